@@ -1,0 +1,21 @@
+# A library of the product or of the host's bundle: NAME is its file name without the ending, FOLDER its place.
+function(meshlo_module target)
+  cmake_parse_arguments(arg "" "NAME;FOLDER;SUFFIX" "SOURCES;LINK" ${ARGN})
+  if(NOT DEFINED arg_SUFFIX)
+    set(arg_SUFFIX .dylib)
+  endif()
+  add_library(${target} MODULE ${arg_SOURCES})
+  set_target_properties(${target} PROPERTIES
+    PREFIX "" OUTPUT_NAME ${arg_NAME} SUFFIX "${arg_SUFFIX}" LIBRARY_OUTPUT_DIRECTORY ${arg_FOLDER})
+  target_include_directories(${target} PRIVATE ${CMAKE_SOURCE_DIR}/src ${CMAKE_SOURCE_DIR})
+  target_link_libraries(${target} PRIVATE ${arg_LINK})
+  target_link_options(${target} PRIVATE -Wl,--exclude-libs,ALL)
+  if(NOT MESHLO_SANITIZE)
+    target_link_options(${target} PRIVATE -Wl,--no-undefined)
+  endif()
+endfunction()
+
+file(GLOB entry CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/core/plugin/*.cpp)
+if(entry)
+  meshlo_module(meshlo NAME Meshlo_x64 FOLDER ${MESHLO_PLUGINS_DIR}/Effects/Meshlo SOURCES ${entry} LINK core-shell)
+endif()

@@ -1,0 +1,124 @@
+#pragma once
+
+#include <functional>
+#include <vector>
+
+#include "runtime/Object.h"
+
+namespace meshlo {
+
+class TPersistent : public TObject {
+  MESHLO_CLASS(TPersistent, TObject)
+ public:
+  /// Takes over the source's values. Raises EConvertError when the two classes do not know each other.
+  virtual void Assign(TPersistent* source);
+  /// The other half of Assign, for a source that knows the target's class.
+  virtual void AssignTo(TPersistent* target);
+};
+
+enum class ComponentOperation { Insert, Remove };
+
+/// A named object in a tree of owners. An owner frees what it owns, last created first. Main thread only.
+class TComponent : public TPersistent {
+  MESHLO_CLASS(TComponent, TPersistent)
+ public:
+  String Name;
+  std::int64_t Tag = 0;
+
+  using TObject::Create;
+  virtual void Create(TComponent* owner);
+  void BeforeDestruction() override;
+  void Destroy() override;
+
+  TComponent* Owner() const { return owner_; }
+  const std::vector<TComponent*>& Components() const { return components_; }
+  TComponent* FindComponent(StringView name) const;
+  void InsertComponent(TComponent* component);
+  void RemoveComponent(TComponent* component);
+
+  /// Asks for a call of Notification(other, Remove) before `other` is freed, wherever it lives.
+  void FreeNotification(TComponent* other);
+  void RemoveFreeNotification(TComponent* other);
+  virtual void Notification(TComponent* component, ComponentOperation operation);
+
+  bool IsLoading() const { return loading_; }
+  bool IsReading() const { return reading_; }
+  bool IsDestroying() const { return destroying_; }
+
+  /// Form definitions: called with the parent of the definition's block, before the block runs.
+  virtual void SetParentComponent(TComponent*) {}
+  virtual void ReadState(FormReader& reader);
+  virtual void Loaded() { loading_ = false; }
+
+ private:
+  friend class FormReader;
+
+  TComponent* owner_ = nullptr;
+  std::vector<TComponent*> components_;     // owned
+  std::vector<TComponent*> notifications_;  // borrowed; each holds this object in its own list too
+  bool loading_ = false;
+  bool reading_ = false;
+  bool destroying_ = false;
+};
+
+/// Builds a form from its definition: nested blocks of C++ in the class's static `Form`.
+///
+///   void TNameEditForm::Form(FormReader& f) {
+///     auto* form = static_cast<TNameEditForm*>(&f.Root);
+///     form->OkBtn = &f.Add<TSysBtn>(u"OkBtn", [&](TSysBtn& b) { b.OnClick = On<&TNameEditForm::OkClick>(form); });
+///   }
+class FormReader {
+ public:
+  TComponent& Root;
+  TComponent* Parent = nullptr;
+
+  explicit FormReader(TComponent& root) : Root(root) {}
+
+  /// A new component of the root, or the one that an ancestor's definition made under this name.
+  template <std::derived_from<TComponent> T, class Body>
+  T& Add(StringView name, Body body) {
+    T* component = dynamic_cast<T*>(Root.FindComponent(name));
+    if (!component) component = Make<T>(name);
+    Read(*component, [&] { body(*component); });
+    return *component;
+  }
+  template <std::derived_from<TComponent> T>
+  T& Add(StringView name) {
+    return Add<T>(name, [](T&) {});
+  }
+
+  void Read(TComponent& component, std::function<void()> body);
+  /// Called by TComponent::ReadState: the block of the component that is being read.
+  void RunBody();
+  /// Runs one class's definition on the root.
+  void RunForm(const Class& type);
+  /// Calls Loaded for everything that was made, in order, the root last.
+  void Finish();
+
+ private:
+  template <class T>
+  T* Make(StringView name) {
+    T* component = new T;
+    static_cast<TComponent*>(component)->loading_ = true;
+    try {
+      component->Create(&Root);
+      component->AfterConstruction();
+    } catch (...) {
+      component->Destroy();
+      delete component;
+      throw;
+    }
+    component->Name = name;
+    made_.push_back(component);
+    return component;
+  }
+
+  std::function<void()> body_;
+  std::vector<TComponent*> made_;
+};
+
+/// Runs the definition of each class from just above `below` down to the root's own, ancestors first.
+/// Returns false when no class of the chain has one.
+bool LoadForm(TComponent& root, const Class& below);
+
+}  // namespace meshlo

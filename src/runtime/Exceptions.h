@@ -1,0 +1,47 @@
+#pragma once
+
+#include <exception>
+#include <string>
+
+#include "runtime/Text.h"
+
+namespace meshlo {
+
+/// The base of all exceptions that the program raises. Derived classes begin with E and are declared with
+/// MESHLO_EXCEPTION where they belong.
+class Exception : public std::exception {
+ public:
+  explicit Exception(String message) : message_(std::move(message)), utf8_(ToUtf8(message_)) {}
+  explicit Exception(std::string_view message) : Exception(ToUtf16(message)) {}
+
+  virtual std::string_view ClassName() const { return "Exception"; }
+  const String& Message() const { return message_; }
+  const char* what() const noexcept override { return utf8_.c_str(); }
+
+ private:
+  String message_;
+  std::string utf8_;
+};
+
+#define MESHLO_EXCEPTION(Name, Base)                              \
+  class Name : public Base {                                      \
+   public:                                                        \
+    using Base::Base;                                             \
+    std::string_view ClassName() const override { return #Name; } \
+  }
+
+MESHLO_EXCEPTION(EStreamError, Exception);
+MESHLO_EXCEPTION(EReadError, EStreamError);
+MESHLO_EXCEPTION(EWriteError, EStreamError);
+MESHLO_EXCEPTION(EFileOpenError, EStreamError);
+MESHLO_EXCEPTION(EFileNotFound, EFileOpenError);
+MESHLO_EXCEPTION(EFileCreateError, EStreamError);
+MESHLO_EXCEPTION(EListError, Exception);
+MESHLO_EXCEPTION(EConvertError, Exception);
+MESHLO_EXCEPTION(EOutOfResources, Exception);
+MESHLO_EXCEPTION(EInvalidOperation, Exception);
+
+/// The message of the exception that is being handled; call it in a catch block.
+String CurrentExceptionMessage();
+
+}  // namespace meshlo

@@ -1,0 +1,87 @@
+#include "runtime/MainQueue.h"
+
+#include <atomic>
+#include <deque>
+#include <future>
+#include <memory>
+#include <mutex>
+#include <thread>
+#include <utility>
+
+namespace meshlo {
+namespace {
+
+struct Entry {
+  MainQueue::Work Work;
+  const void* Owner;
+};
+
+struct State {
+  std::mutex Mutex;
+  std::deque<Entry> Entries;
+  std::function<void()> Wake;
+  std::atomic<std::thread::id> MainThread{std::this_thread::get_id()};
+};
+
+State& Shared() {
+  static State state;
+  return state;
+}
+
+}  // namespace
+
+void MainQueue::SetMainThread() { Shared().MainThread = std::this_thread::get_id(); }
+
+bool MainQueue::OnMainThread() { return Shared().MainThread.load() == std::this_thread::get_id(); }
+
+void MainQueue::Queue(Work work, const void* owner) {
+  std::function<void()> wake;
+  {
+    const std::scoped_lock lock(Shared().Mutex);
+    Shared().Entries.push_back({std::move(work), owner});
+    wake = Shared().Wake;
+  }
+  if (wake) wake();
+}
+
+void MainQueue::Synchronize(Work work) {
+  if (OnMainThread()) return work();
+  auto task = std::make_shared<std::packaged_task<void()>>(std::move(work));
+  Queue([task] { (*task)(); });
+  task->get_future().get();
+}
+
+bool MainQueue::RunQueued() {
+  // One at a time, so that Remove reaches what is still waiting behind the work that calls it.
+  std::size_t count;
+  {
+    const std::scoped_lock lock(Shared().Mutex);
+    count = Shared().Entries.size();
+  }
+  bool ran = false;
+  for (; count > 0; --count) {
+    Work work;
+    {
+      const std::scoped_lock lock(Shared().Mutex);
+      auto& entries = Shared().Entries;
+      if (entries.empty()) break;
+      work = std::move(entries.front().Work);
+      entries.pop_front();
+    }
+    work();
+    ran = true;
+  }
+  return ran;
+}
+
+void MainQueue::Remove(const void* owner) {
+  const std::scoped_lock lock(Shared().Mutex);
+  std::erase_if(Shared().Entries, [owner](const Entry& entry) { return entry.Owner == owner; });
+}
+
+void MainQueue::SetWake(std::function<void()> wake) {
+  const std::scoped_lock lock(Shared().Mutex);
+  Shared().Wake = std::move(wake);
+}
+
+}  // namespace meshlo

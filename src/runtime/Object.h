@@ -1,0 +1,206 @@
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+#include <variant>
+
+#include "runtime/Event.h"
+#include "runtime/Text.h"
+
+// The object model of windows, controls and forms. A constructor only sets fields; Create, Destroy and
+// AfterConstruction are ordinary virtual operations, so that they reach the whole object:
+//
+//   auto* button = New<TSysBtn>(owner);   // new, Create(owner), AfterConstruction()
+//   button->Free();                       // BeforeDestruction(), Destroy(), delete
+//
+// Messages are a switch in Dispatch; "inherited" is Super::Dispatch(message).
+
+namespace meshlo {
+
+class FormReader;
+struct Property;
+
+struct TMessage {
+  std::uint32_t Msg = 0;
+  std::uint32_t Reserved = 0;
+  std::uint64_t WParam = 0;
+  std::int64_t LParam = 0;
+  std::int64_t Result = 0;
+};
+static_assert(sizeof(TMessage) == 32);
+
+/// What is known of a class while the program runs. `const Class*` serves as a class reference.
+struct Class {
+  std::string_view Name;
+  const Class* Base = nullptr;
+  TObject* (*Make)() = nullptr;  // follow with Create; nullptr when the class is abstract
+  std::span<const Property> (*Published)() = nullptr;
+  void (*Form)(FormReader&) = nullptr;
+
+  bool Is(const Class& other) const { return this == &other || (Base && Base->Is(other)); }
+};
+
+/// Stands first in the class.
+#define MESHLO_CLASS(T, Parent)                   \
+ public:                                          \
+  using Super = Parent;                           \
+  static const ::meshlo::Class Info;              \
+  static constexpr std::string_view OwnName = #T; \
+  const ::meshlo::Class& ClassType() const override { return Info; }
+
+/// Stands once in the .cpp file.
+#define MESHLO_DEFINE_CLASS(T) constinit const ::meshlo::Class T::Info = ::meshlo::Describe<T>();
+
+class TObject {
+ public:
+  using Super = void;
+  static const Class Info;
+  static constexpr std::string_view OwnName = "TObject";
+  static std::span<const Property> Published() { return {}; }
+  static void Form(FormReader&) {}
+
+  TObject() = default;
+  virtual ~TObject() = default;
+  TObject(const TObject&) = delete;
+  TObject& operator=(const TObject&) = delete;
+
+  virtual const Class& ClassType() const { return Info; }
+  std::string_view ClassName() const { return ClassType().Name; }
+  bool Is(const Class& other) const { return ClassType().Is(other); }
+
+  void Create() {}
+  virtual void AfterConstruction() {}
+  virtual void BeforeDestruction() {}
+  /// Ends in Super::Destroy(). Also called after a Create that raised, so every field may still be empty.
+  virtual void Destroy() {}
+  virtual void Dispatch(TMessage& message) { DefaultHandler(message); }
+  virtual void DefaultHandler(TMessage&) {}
+
+  void Free() {
+    BeforeDestruction();
+    Destroy();
+    delete this;
+  }
+};
+
+template <std::derived_from<TObject> T, class... Arguments>
+T* New(Arguments&&... arguments) {
+  T* object = new T;
+  try {
+    object->Create(std::forward<Arguments>(arguments)...);
+    object->AfterConstruction();
+  } catch (...) {
+    object->Destroy();
+    delete object;
+    throw;
+  }
+  return object;
+}
+
+/// Frees the object and empties the variable first, so that nothing reached from the destructor sees it.
+template <std::derived_from<TObject> T>
+void FreeAndNil(T*& object) {
+  if (T* old = std::exchange(object, nullptr)) old->Free();
+}
+
+/// Owns an object of this model: `Owned<TBitmap> bitmap(New<TBitmap>())`.
+struct FreeObject {
+  void operator()(TObject* object) const { object->Free(); }
+};
+template <class T>
+using Owned = std::unique_ptr<T, FreeObject>;
+
+template <class T>
+constexpr Class Describe() {
+  Class info{T::OwnName, nullptr, nullptr, &T::Published, &T::Form};
+  if constexpr (!std::is_void_v<typename T::Super>) info.Base = &T::Super::Info;
+  if constexpr (!std::is_abstract_v<T> && std::is_default_constructible_v<T>) {
+    info.Make = [] { return static_cast<TObject*>(new T); };
+  }
+  return info;
+}
+
+/// A published property: reached by name, for translation of texts, object references and sample settings.
+using PropertyValue = std::variant<std::int64_t, double, String, TObject*>;
+
+struct Property {
+  std::string_view Name;
+  PropertyValue (*Get)(TObject&);
+  void (*Set)(TObject&, const PropertyValue&);
+};
+
+namespace detail {
+
+template <class V>
+PropertyValue Pack(V&& value) {
+  using T = std::remove_cvref_t<V>;
+  if constexpr (std::is_pointer_v<T>)
+    return static_cast<TObject*>(value);
+  else if constexpr (std::is_floating_point_v<T>)
+    return static_cast<double>(value);
+  else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
+    return static_cast<std::int64_t>(value);
+  else
+    return String(value);
+}
+
+template <class V>
+std::remove_cvref_t<V> Unpack(const PropertyValue& value) {
+  using T = std::remove_cvref_t<V>;
+  if constexpr (std::is_pointer_v<T>) {
+    auto* object = std::get_if<TObject*>(&value);
+    return object ? dynamic_cast<T>(*object) : nullptr;
+  } else if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>) {
+    if (auto* number = std::get_if<double>(&value)) return static_cast<T>(*number);
+    auto* number = std::get_if<std::int64_t>(&value);
+    return number ? static_cast<T>(*number) : T{};
+  } else {
+    auto* text = std::get_if<String>(&value);
+    return text ? *text : String();
+  }
+}
+
+template <class>
+struct SetterArgument;
+template <class Owner, class Result, class Argument>
+struct SetterArgument<Result (Owner::*)(Argument)> {
+  using Type = Argument;
+};
+
+}  // namespace detail
+
+/// `PublishedField<&TLabel::Caption>("Caption")`
+template <auto Field>
+constexpr Property PublishedField(std::string_view name) {
+  using Owner = typename MemberOf<decltype(Field)>::Type;
+  return {name, [](TObject& object) { return detail::Pack(static_cast<Owner&>(object).*Field); },
+          [](TObject& object, const PropertyValue& value) {
+            auto& field = static_cast<Owner&>(object).*Field;
+            field = detail::Unpack<decltype(field)>(value);
+          }};
+}
+
+/// `PublishedProperty<&TControl::GetHint, &TControl::SetHint>("Hint")`
+template <auto Getter, auto Setter>
+constexpr Property PublishedProperty(std::string_view name) {
+  using Owner = typename MemberOf<decltype(Getter)>::Type;
+  using SetterOwner = typename MemberOf<decltype(Setter)>::Type;
+  return {name, [](TObject& object) { return detail::Pack((static_cast<Owner&>(object).*Getter)()); },
+          [](TObject& object, const PropertyValue& value) {
+            using Argument = typename detail::SetterArgument<decltype(Setter)>::Type;
+            (static_cast<SetterOwner&>(object).*Setter)(detail::Unpack<Argument>(value));
+          }};
+}
+
+/// The property of the class or of its nearest ancestor that has one by this name (case of A to Z ignored).
+const Property* FindProperty(const Class& type, std::string_view name);
+/// Each property once, ancestors first.
+void ForEachProperty(const Class& type, const std::function<void(const Property&)>& visit);
+
+}  // namespace meshlo

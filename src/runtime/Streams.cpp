@@ -1,0 +1,195 @@
+#include "runtime/Streams.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <utility>
+
+namespace meshlo {
+namespace {
+
+std::int64_t Origin(TStream& stream, std::int64_t position, SeekOrigin origin) {
+  return origin == SeekOrigin::Beginning ? 0 : origin == SeekOrigin::Current ? position : stream.Size();
+}
+
+String SystemError() { return ToUtf16(std::strerror(errno)); }
+
+}  // namespace
+
+std::int64_t TStream::Size() {
+  const std::int64_t position = Position();
+  const std::int64_t size = Seek(0, SeekOrigin::End);
+  SetPosition(position);
+  return size;
+}
+
+void TStream::SetSize(std::int64_t) { throw EWriteError("The stream's size cannot be changed"); }
+
+void TStream::ReadBuffer(void* buffer, std::int64_t count) {
+  if (count > 0 && Read(buffer, count) != count) throw EReadError("Stream read error");
+}
+
+void TStream::WriteBuffer(const void* buffer, std::int64_t count) {
+  if (count > 0 && Write(buffer, count) != count) throw EWriteError("Stream write error");
+}
+
+std::vector<std::byte> TStream::ReadRest() {
+  std::vector<std::byte> bytes(static_cast<std::size_t>(std::max<std::int64_t>(0, Remaining())));
+  bytes.resize(static_cast<std::size_t>(Read(bytes.data(), static_cast<std::int64_t>(bytes.size()))));
+  return bytes;
+}
+
+std::int64_t TStream::CopyFrom(TStream& source, std::int64_t count) {
+  if (count == 0) {
+    source.SetPosition(0);
+    count = source.Size();
+  }
+  std::vector<std::byte> block(static_cast<std::size_t>(std::clamp<std::int64_t>(count, 0, 65536)));
+  for (std::int64_t left = count; left > 0;) {
+    const std::int64_t part = std::min<std::int64_t>(left, static_cast<std::int64_t>(block.size()));
+    source.ReadBuffer(block.data(), part);
+    WriteBuffer(block.data(), part);
+    left -= part;
+  }
+  return count;
+}
+
+std::int64_t TMemoryStream::Read(void* buffer, std::int64_t count) {
+  const std::int64_t part = std::clamp<std::int64_t>(Size() - position_, 0, std::max<std::int64_t>(count, 0));
+  if (part > 0) std::memcpy(buffer, bytes_.data() + position_, static_cast<std::size_t>(part));
+  position_ += part;
+  return part;
+}
+
+std::int64_t TMemoryStream::Write(const void* buffer, std::int64_t count) {
+  if (count <= 0) return 0;
+  const std::int64_t end = position_ + count;
+  if (end > Size()) {
+    if (static_cast<std::size_t>(end) > bytes_.capacity())
+      bytes_.reserve(std::max<std::size_t>(static_cast<std::size_t>(end), bytes_.capacity() * 2));
+    bytes_.resize(static_cast<std::size_t>(end));
+  }
+  std::memcpy(bytes_.data() + position_, buffer, static_cast<std::size_t>(count));
+  position_ = end;
+  return count;
+}
+
+std::int64_t TMemoryStream::Seek(std::int64_t offset, SeekOrigin origin) {
+  return position_ = std::max<std::int64_t>(0, Origin(*this, position_, origin) + offset);
+}
+
+void TMemoryStream::SetSize(std::int64_t size) {
+  bytes_.resize(static_cast<std::size_t>(std::max<std::int64_t>(0, size)));
+  position_ = std::min(position_, Size());
+}
+
+void TMemoryStream::Clear() {
+  bytes_.clear();
+  position_ = 0;
+}
+
+TFileStream::TFileStream(StringView path, FileMode mode) {
+  const std::string name = ToUtf8(path);
+  const int flags = mode == FileMode::Read        ? O_RDONLY
+                    : mode == FileMode::ReadWrite ? O_RDWR
+                                                  : O_RDWR | O_CREAT | O_TRUNC;
+  file_ = ::open(name.c_str(), flags | O_CLOEXEC, 0666);
+  struct stat info {};
+  if (file_ >= 0 && ::fstat(file_, &info) == 0 && S_ISDIR(info.st_mode)) {
+    ::close(std::exchange(file_, -1));
+    errno = EISDIR;
+  }
+  if (file_ >= 0) return;
+  if (mode == FileMode::Create)
+    throw EFileCreateError(u"Cannot create file \"" + String(path) + u"\". " + SystemError());
+  const String message = u"Cannot open file \"" + String(path) + u"\". " + SystemError();
+  if (errno == ENOENT) throw EFileNotFound(message);
+  throw EFileOpenError(message);
+}
+
+TFileStream::~TFileStream() {
+  if (file_ >= 0) ::close(file_);
+}
+
+std::int64_t TFileStream::Read(void* buffer, std::int64_t count) {
+  std::int64_t done = 0;
+  while (done < count) {
+    const auto part = ::read(file_, static_cast<char*>(buffer) + done, static_cast<std::size_t>(count - done));
+    if (part < 0 && errno == EINTR) continue;
+    if (part <= 0) break;
+    done += part;
+  }
+  return done;
+}
+
+std::int64_t TFileStream::Write(const void* buffer, std::int64_t count) {
+  std::int64_t done = 0;
+  while (done < count) {
+    const auto part = ::write(file_, static_cast<const char*>(buffer) + done, static_cast<std::size_t>(count - done));
+    if (part < 0 && errno == EINTR) continue;
+    if (part <= 0) break;
+    done += part;
+  }
+  return done;
+}
+
+std::int64_t TFileStream::Seek(std::int64_t offset, SeekOrigin origin) {
+  const int whence = origin == SeekOrigin::Beginning ? SEEK_SET : origin == SeekOrigin::Current ? SEEK_CUR : SEEK_END;
+  const auto position = ::lseek(file_, offset, whence);
+  return position >= 0 ? position : ::lseek(file_, 0, SEEK_CUR);
+}
+
+std::int64_t TFileStream::Size() {
+  struct stat info {};
+  return ::fstat(file_, &info) == 0 ? info.st_size : 0;
+}
+
+void TFileStream::SetSize(std::int64_t size) {
+  if (::ftruncate(file_, size) != 0) throw EWriteError(SystemError());
+}
+
+void ReplaceFile(StringView path, std::span<const std::byte> bytes) {
+  static std::atomic<unsigned> serial{0};
+  const String sibling = String(path) + u"." + IntToText(::getpid()) + u"-" + IntToText(serial++) + u".tmp";
+  const std::string from = ToUtf8(sibling);
+  try {
+    TFileStream file(sibling, FileMode::Create);
+    file.Put(bytes);
+    if (::fsync(file.Handle()) != 0) throw EWriteError(SystemError());
+    struct stat old {};
+    if (::stat(ToUtf8(path).c_str(), &old) == 0) (void)!::fchmod(file.Handle(), old.st_mode & 07777);
+  } catch (...) {
+    ::unlink(from.c_str());
+    throw;
+  }
+  if (::rename(from.c_str(), ToUtf8(path).c_str()) != 0) {
+    const String why = SystemError();
+    ::unlink(from.c_str());
+    throw EFileCreateError(u"Cannot create file \"" + String(path) + u"\". " + why);
+  }
+}
+
+std::vector<std::byte> ReadFile(StringView path) { return TFileStream(path, FileMode::Read).ReadRest(); }
+
+std::span<const std::byte> ByteReader::Take(std::uint64_t count) {
+  if (count > Remaining()) {
+    failed_ = true;
+    position_ = bytes_.size();
+    return {};
+  }
+  const auto part = bytes_.subspan(position_, static_cast<std::size_t>(count));
+  position_ += part.size();
+  return part;
+}
+
+std::size_t ByteReader::BoundedCount(std::uint64_t count, std::size_t itemSize) {
+  if (count <= Remaining() / std::max<std::size_t>(itemSize, 1)) return static_cast<std::size_t>(count);
+  failed_ = true;
+  return 0;
+}
+
+}  // namespace meshlo

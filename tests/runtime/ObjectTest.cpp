@@ -1,0 +1,133 @@
+#include <gtest/gtest.h>
+
+#include "runtime/Component.h"
+#include "runtime/Exceptions.h"
+
+using namespace meshlo;
+
+namespace {
+
+class TPart : public TComponent {
+  MESHLO_CLASS(TPart, TComponent)
+ public:
+  String Caption;
+  double Size = 0;
+  TComponent* Parent = nullptr;
+  std::vector<String>* Log = nullptr;
+
+  static std::span<const Property> Published() {
+    static constexpr Property list[] = {PublishedField<&TPart::Caption>("Caption"),
+                                        PublishedField<&TPart::Size>("Size")};
+    return list;
+  }
+  void SetParentComponent(TComponent* parent) override { Parent = parent; }
+  void Destroy() override {
+    if (Log) Log->push_back(Name);
+    Super::Destroy();
+  }
+  void Notification(TComponent* component, ComponentOperation operation) override {
+    if (Log && operation == ComponentOperation::Remove) Log->push_back(Name + u" lost " + component->Name);
+    Super::Notification(component, operation);
+  }
+};
+MESHLO_DEFINE_CLASS(TPart)
+
+class TBaseForm : public TPart {
+  MESHLO_CLASS(TBaseForm, TPart)
+ public:
+  static void Form(FormReader& f) {
+    f.Add<TPart>(u"Panel", [&](TPart& panel) {
+      panel.Caption = u"base";
+      f.Add<TPart>(u"Button");
+    });
+  }
+};
+MESHLO_DEFINE_CLASS(TBaseForm)
+
+class TDerivedForm : public TBaseForm {
+  MESHLO_CLASS(TDerivedForm, TBaseForm)
+ public:
+  static void Form(FormReader& f) {
+    f.Add<TPart>(u"Panel", [&](TPart& panel) { panel.Caption += u", derived"; });
+  }
+};
+MESHLO_DEFINE_CLASS(TDerivedForm)
+
+class TFailing : public TComponent {
+  MESHLO_CLASS(TFailing, TComponent)
+ public:
+  void Create(TComponent* owner) override {
+    Super::Create(owner);
+    throw Exception("no");
+  }
+};
+MESHLO_DEFINE_CLASS(TFailing)
+
+struct Listener {
+  int Calls = 0;
+  void Hear(TObject*) { ++Calls; }
+  void Ignore(TObject*) {}
+};
+
+}  // namespace
+
+TEST(Event, ComparesCodeAndObject) {
+  Listener a, b;
+  TNotifyEvent event = On<&Listener::Hear>(&a);
+  event(nullptr);
+  EXPECT_EQ(a.Calls, 1);
+  EXPECT_EQ(event, TNotifyEvent(On<&Listener::Hear>(&a)));
+  EXPECT_NE(event, TNotifyEvent(On<&Listener::Hear>(&b)));
+  EXPECT_TRUE(event.SameCode(On<&Listener::Hear>(&b)));
+  EXPECT_FALSE(event.SameCode(On<&Listener::Ignore>(&a)));
+  TNotifyEvent()(nullptr);
+}
+
+TEST(Object, FormsAreBuiltAncestorFirst) {
+  auto* form = New<TDerivedForm>(nullptr);
+  auto* panel = static_cast<TPart*>(form->FindComponent(u"panel"));
+  EXPECT_TRUE(LoadForm(*form, TPart::Info));
+  panel = static_cast<TPart*>(form->FindComponent(u"panel"));
+  ASSERT_TRUE(panel);
+  EXPECT_EQ(panel->Caption, u"base, derived");
+  EXPECT_EQ(panel->Parent, form);
+  EXPECT_EQ(static_cast<TPart*>(form->FindComponent(u"Button"))->Parent, panel);
+  EXPECT_EQ(form->Components().size(), 2u);
+  EXPECT_FALSE(panel->IsLoading());
+  form->Free();
+}
+
+TEST(Object, OwnersFreeTheirComponentsAndTellOthers) {
+  std::vector<String> log;
+  auto* owner = New<TPart>(nullptr);
+  auto* first = New<TPart>(owner);
+  auto* second = New<TPart>(owner);
+  auto* outside = New<TPart>(nullptr);
+  first->Name = u"1";
+  second->Name = u"2";
+  outside->Name = u"outside";
+  first->Log = second->Log = outside->Log = &log;
+  outside->FreeNotification(first);
+  owner->Free();
+  EXPECT_EQ(log, (std::vector<String>{u"1 lost 2", u"2", u"1", u"outside lost 1"}));
+  outside->Free();
+}
+
+TEST(Object, FailedCreationLeavesNothingWithTheOwner) {
+  auto* owner = New<TPart>(nullptr);
+  EXPECT_THROW(New<TFailing>(owner), Exception);
+  EXPECT_TRUE(owner->Components().empty());
+  owner->Free();
+}
+
+TEST(Object, PropertiesAreFoundByName) {
+  auto* form = New<TDerivedForm>(nullptr);
+  const Property* size = FindProperty(form->ClassType(), "size");
+  ASSERT_TRUE(size);
+  size->Set(*form, std::int64_t{3});
+  EXPECT_EQ(std::get<double>(size->Get(*form)), 3);
+  int count = 0;
+  ForEachProperty(form->ClassType(), [&](const Property&) { ++count; });
+  EXPECT_EQ(count, 2);
+  form->Free();
+}

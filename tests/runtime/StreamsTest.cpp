@@ -1,0 +1,48 @@
+#include "runtime/Streams.h"
+
+#include <gtest/gtest.h>
+
+#include "support/TemporaryFolder.h"
+
+using namespace meshlo;
+
+TEST(Streams, ReadStrictlyOrLeniently) {
+  TMemoryStream stream;
+  stream.Put<std::uint32_t>(0x01020304);
+  stream.SetPosition(2);
+  std::uint32_t value = 0;
+  EXPECT_EQ(stream.Read(&value, 4), 2);
+  EXPECT_EQ(value, 0x0102u);
+  stream.SetPosition(2);
+  EXPECT_THROW(stream.Get<std::uint32_t>(), EReadError);
+}
+
+TEST(Streams, WritingPastTheEndFillsWithZeros) {
+  TMemoryStream stream;
+  stream.SetPosition(3);
+  stream.Put<std::uint8_t>(7);
+  ASSERT_EQ(stream.Size(), 4);
+  EXPECT_EQ(stream.Bytes()[0], std::byte{0});
+  EXPECT_EQ(stream.Bytes()[3], std::byte{7});
+}
+
+TEST(Streams, ReplaceFileLeavesNoSiblingAndKeepsTheOldFileOnFailure) {
+  TemporaryFolder folder;
+  const String path = folder.File(u"state");
+  const std::byte old[] = {std::byte{1}};
+  ReplaceFile(path, old);
+  EXPECT_EQ(ReadFile(path).size(), 1u);
+  EXPECT_EQ(folder.Count(), 1u);
+  EXPECT_THROW(ReplaceFile(folder.File(u"missing/state"), old), EFileCreateError);
+  EXPECT_THROW(ReadFile(folder.File(u"missing")), EFileNotFound);
+}
+
+TEST(ByteReader, StaysInsideItsBytes) {
+  const std::byte bytes[6] = {std::byte{1}, {}, {}, {}, std::byte{2}, {}};
+  ByteReader reader(bytes);
+  EXPECT_EQ(reader.Get<std::uint32_t>(), 1u);
+  EXPECT_EQ(reader.BoundedCount(0xFFFFFFFF, 2), 0u);
+  EXPECT_TRUE(reader.Failed());
+  EXPECT_EQ(reader.Get<std::uint32_t>(), 0u);
+  EXPECT_TRUE(reader.AtEnd());
+}

@@ -1,0 +1,9 @@
+#include "support/Paths.h"
+
+// The definitions are given to this file only: every other test object then is the same in any folder, and cached.
+std::string SourceDir() { return MESHLO_SOURCE_DIR; }
+std::string BinDir() { return MESHLO_BIN_DIR; }
+std::string AppDir() { return MESHLO_APP_DIR; }
+std::string SharedDir() { return MESHLO_SHARED_DIR; }
+std::string PluginsDir() { return MESHLO_PLUGINS_DIR; }
+std::string TestPluginsDir() { return MESHLO_TEST_PLUGINS_DIR; }

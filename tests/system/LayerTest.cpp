@@ -1,0 +1,53 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <fstream>
+#include <regex>
+#include <string>
+#include <vector>
+
+#include "support/Paths.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// Bottom first. A file may include its own layer and those before it.
+const std::vector<std::string> layers = {"runtime", "platform", "dsp",      "settings",       "window",     "raster",
+                                         "audio",   "toolkit",  "controls", "core/interface", "core/graph", "hosting",
+                                         "vst",     "plugindb", "editor",   "core/shell",     "core/plugin"};
+
+int LayerOf(const std::string& path) {
+  for (std::size_t i = 0; i < layers.size(); ++i) {
+    if (path.starts_with(layers[i] + "/")) return static_cast<int>(i);
+  }
+  return -1;
+}
+
+}  // namespace
+
+TEST(Layers, NoIncludePointsUpward) {
+  const fs::path root = fs::path(SourceDir()) / "src";
+  const std::regex include(R"re(^\s*#\s*include\s*"([^"]+)")re");
+  int read = 0;
+  for (const auto& entry : fs::recursive_directory_iterator(root)) {
+    const std::string extension = entry.path().extension().string();
+    if (extension != ".h" && extension != ".cpp" && extension != ".inc") continue;
+    const std::string file = fs::relative(entry.path(), root).string();
+    const int layer = LayerOf(file);
+    EXPECT_GE(layer, 0) << file << " is in no layer";
+    ++read;
+    std::ifstream stream(entry.path());
+    std::string line;
+    for (int number = 1; std::getline(stream, line); ++number) {
+      std::smatch match;
+      if (!std::regex_search(line, match, include)) continue;
+      const std::string target = match[1];
+      const int below = LayerOf(target);
+      EXPECT_TRUE(target.find("..") == std::string::npos && below >= 0 && below <= layer)
+          << file << ":" << number << " includes " << target;
+    }
+  }
+  EXPECT_GT(read, 0);
+}
