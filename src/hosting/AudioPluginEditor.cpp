@@ -1,8 +1,15 @@
 #include "hosting/AudioPluginEditor.h"
 
 #include "hosting/BaseAudioPlugin.h"
+#include "platform/BridgeObjects.h"
 
 namespace meshlo {
+
+namespace {
+
+int DisplayScale(TWinControl* /*control*/) { return GetRetinaScale(1); }
+
+}  // namespace
 
 void TBaseAudioPluginEditor::Open(int /*kind*/, TViewHandle parent, int x, int y) {
   if (IsOpen) Close();

@@ -32,9 +32,8 @@ auto GuardedCall(Function&& function) -> std::invoke_result_t<Function&> {
   using Result = std::invoke_result_t<Function&>;
   static_assert(!std::is_reference_v<Result>, "answer a pointer");
   if constexpr (std::is_void_v<Result>) {
-    using Body = std::remove_reference_t<Function>;
-    detail::RunGuarded([](void* body) { (*static_cast<Body*>(body))(); },
-                       const_cast<void*>(static_cast<const volatile void*>(&function)));
+    auto* body = &function;
+    detail::RunGuarded([](void* data) { (**static_cast<decltype(body)*>(data))(); }, &body);
   } else {
     std::optional<Result> result;
     GuardedCall([&] { result.emplace(function()); });
