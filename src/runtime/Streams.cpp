@@ -154,6 +154,11 @@ void TFileStream::SetSize(std::int64_t size) {
 
 void ReplaceFile(StringView path, std::span<const std::byte> bytes) {
   static std::atomic<unsigned> serial{0};
+  struct stat target {};
+  if (::stat(ToUtf8(path).c_str(), &target) == 0 && !S_ISREG(target.st_mode) && !S_ISDIR(target.st_mode)) {
+    TFileStream(path, FileMode::ReadWrite).Put(bytes);  // a device or a pipe is written to, never renamed away
+    return;
+  }
   const String sibling = String(path) + u"." + IntToText(::getpid()) + u"-" + IntToText(serial++) + u".tmp";
   const std::string from = ToUtf8(sibling);
   try {
