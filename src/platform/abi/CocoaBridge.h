@@ -1,0 +1,534 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <cstring>
+#include <string_view>
+
+// What the plug-in and the Cocoa bridge library say to each other: handles, texts, records, ids and the entries.
+// Everything belongs to the main thread, except QNObjectPostCustomEvent and QNCallInMainThread.
+// All coordinates are in pixels from the top left corner.
+
+namespace meshlo {
+
+struct TPaintContext;
+class TControl;
+class TCustomForm;
+class TScreen;
+
+/// An application, window, view, menu, menu item, cursor, timer or monitor of the bridge. Null means none.
+using BridgeHandle = struct BridgeObject*;
+/// A movable memory block, as the clipboard hands them out.
+using GlobalHandle = struct GlobalBlock*;
+using RegionHandle = struct RegionObject*;
+/// The window of a hosted plug-in's editor: the id that the plug-in opens its editor in.
+using VstWindow = void*;
+using VstBundle = struct VstBundleObject*;
+
+/// Counted UTF-16 text. It lives on the C heap, so that either side may release it.
+struct BridgeString {
+  std::int32_t References;
+  std::int32_t Length;
+
+  char16_t* Text() { return reinterpret_cast<char16_t*>(this + 1); }
+  std::u16string_view View() const {
+    return {reinterpret_cast<const char16_t*>(this + 1), static_cast<std::size_t>(Length)};
+  }
+};
+
+/// Counted list of texts, which it owns, or of handles, which it does not.
+struct BridgeArray {
+  std::int32_t References;
+  std::int32_t Count;
+  std::int32_t HoldsStrings;
+  std::int32_t Reserved;
+
+  void** Items() { return reinterpret_cast<void**>(this + 1); }
+  BridgeString* StringAt(std::int32_t index) { return static_cast<BridgeString*>(Items()[index]); }
+  BridgeHandle HandleAt(std::int32_t index) { return static_cast<BridgeHandle>(Items()[index]); }
+};
+
+inline BridgeString* NewBridgeString(std::u16string_view text) {
+  auto* string = static_cast<BridgeString*>(std::malloc(sizeof(BridgeString) + text.size() * sizeof(char16_t)));
+  if (!string) return nullptr;
+  string->References = 1;
+  string->Length = static_cast<std::int32_t>(text.size());
+  if (!text.empty()) std::memcpy(string->Text(), text.data(), text.size() * sizeof(char16_t));
+  return string;
+}
+
+inline void ReleaseBridge(BridgeString* string) {
+  if (string && --string->References == 0) std::free(string);
+}
+
+/// All items are null at first.
+inline BridgeArray* NewBridgeArray(std::int32_t count, bool holdsStrings) {
+  auto* array =
+      static_cast<BridgeArray*>(std::calloc(1, sizeof(BridgeArray) + static_cast<std::size_t>(count) * sizeof(void*)));
+  if (!array) return nullptr;
+  array->References = 1;
+  array->Count = count;
+  array->HoldsStrings = holdsStrings;
+  return array;
+}
+
+inline void ReleaseBridge(BridgeArray* array) {
+  if (!array || --array->References != 0) return;
+  if (array->HoldsStrings) {
+    for (std::int32_t i = 0; i < array->Count; ++i) ReleaseBridge(array->StringAt(i));
+  }
+  std::free(array);
+}
+
+struct BridgePoint {
+  double X = 0;
+  double Y = 0;
+};
+struct BridgeSize {
+  double Width = 0;
+  double Height = 0;
+};
+struct BridgeRect {
+  double X = 0;
+  double Y = 0;
+  double Width = 0;
+  double Height = 0;
+};
+struct RegionRect {
+  std::int32_t X = 0;
+  std::int32_t Y = 0;
+  std::int32_t Width = 0;
+  std::int32_t Height = 0;
+};
+
+/// Property ids for QNObjectGetProp and QNObjectSetProp. In brackets the type in the buffer:
+/// b 32-bit boolean, i 64-bit integer, p pointer or handle, r BridgeRect, z BridgeSize, t BridgePoint,
+/// s BridgeString* (its reader releases it; a writer keeps its own).
+namespace ObjectProp {
+constexpr int Owner = 0;  // p, the framework object behind the handle
+}
+namespace ApplicationProp {
+constexpr int Active = 1000;  // b, read
+constexpr int Module = 1001;  // p, read; for QNModuleGetPath
+}  // namespace ApplicationProp
+namespace WindowProp {
+constexpr int Title = 1000;            // s
+constexpr int Frame = 1001;            // r; a write delivers WindowEvent::FrameChanged before it returns
+constexpr int ContentRect = 1002;      // r, read
+constexpr int Shown = 1003;            // b
+constexpr int Level = 1004;            // i, write; 0 and above stay on top
+constexpr int Style = 1005;            // i, read; WindowStyle bits
+constexpr int MaximumSize = 1006;      // z; 10000 and more is no limit
+constexpr int MinimumSize = 1007;      // z
+constexpr int FocusedView = 1008;      // p
+constexpr int Key = 1009;              // b
+constexpr int State = 1010;            // i, WindowState
+constexpr int MenuValue = 1011;        // i, kept only
+constexpr int MousePosition = 1012;    // t, read
+constexpr int BackgroundColor = 1013;  // i
+constexpr int Opacity = 1015;          // i, 0 to 255
+constexpr int BecomesKey = 1016;       // b; false shows the window without activating it
+constexpr int Visible = 1017;          // b
+constexpr int StoredText = 1018;       // s, kept only
+}  // namespace WindowProp
+namespace ViewProp {
+constexpr int Frame = 1000;         // r; a write delivers ViewEvent::FrameChanged before it returns
+constexpr int Parent = 1001;        // p; null detaches the view
+constexpr int Anchors = 1002;       // i, kept only
+constexpr int ControlSize = 1003;   // i, kept only
+constexpr int Enabled = 1004;       // b, kept only
+constexpr int Shown = 1005;         // b
+constexpr int Text = 1006;          // s, kept only
+constexpr int PaintContext = 1007;  // p, read while the view paints: TPaintContext*
+constexpr int Cursor = 1013;        // p
+constexpr int ToolTip = 1014;       // s
+constexpr int SavedState = 1015;    // i, kept only
+constexpr int Font = 1017;          // BridgeFont, kept only
+constexpr int IsNative = 1018;      // i, read: always 0
+constexpr int TabStop = 1019;       // b, kept only
+constexpr int Scroll = 1198;        // p, write: BridgeScroll*
+constexpr int NativeView = 2500;    // p, read: what stands for the view outside the bridge, which is its handle
+constexpr int DirtyRect = 2600;     // r, read while the view paints
+constexpr int Position = 2700;      // r, write: a frame of unchanged size
+}  // namespace ViewProp
+namespace MonitorProp {
+constexpr int Bounds = 1000;    // r
+constexpr int WorkArea = 1001;  // r
+constexpr int Main = 1002;      // b
+}  // namespace MonitorProp
+namespace MenuItemProp {
+constexpr int Enabled = 1000;        // b
+constexpr int Checked = 1002;        // i
+constexpr int Submenu = 1004;        // p
+constexpr int KeyEquivalent = 1005;  // BridgeKeyEquivalent, written with KeyEquivalentSize
+constexpr int GroupIndex = 1006;     // i
+constexpr int KeyEquivalentSize = 33;
+}  // namespace MenuItemProp
+
+/// Event kinds, by the object that sends them.
+namespace ObjectEvent {
+constexpr int Released = 0;  // the last event of a registration: free its data
+constexpr int Posted = 1;    // BridgeMessage*, which the receiver frees with std::free
+}  // namespace ObjectEvent
+namespace ApplicationEvent {
+constexpr int ActiveChanged = 1000;
+constexpr int TerminateRequest = 1001;  // result 1 refuses
+}  // namespace ApplicationEvent
+namespace WindowEvent {
+constexpr int KeyDown = 2;         // BridgeKey
+constexpr int KeyUp = 3;           // BridgeKey
+constexpr int CloseButton = 1000;  // result 1 keeps the window open
+constexpr int Closed = 1001;
+constexpr int FrameChanged = 1002;
+constexpr int ResizeProposed = 1003;  // BridgeRect, to be corrected in place
+constexpr int FocusChanged = 1004;
+constexpr int KeyChanged = 1005;    // became or ceased to be the key window
+constexpr int StateChanged = 1006;  // minimised or restored
+constexpr int Mouse = 1007;         // BridgeMouse; result 1 means consumed
+constexpr int Gesture = 1011;       // BridgeGesture
+constexpr int EnteredFullScreen = 1013;
+constexpr int LeftFullScreen = 1014;
+}  // namespace WindowEvent
+namespace ViewEvent {
+constexpr int FrameChanged = 1001;
+constexpr int Draw = 1003;         // ViewProp::PaintContext and DirtyRect are valid meanwhile
+constexpr int DragAndDrop = 1004;  // BridgeDrag
+constexpr int MouseActivate = 1005;
+}  // namespace ViewEvent
+/// A menu item was chosen, a timer ticked, a socket can be read, the run loop is about to wait, the displays changed.
+constexpr int FiredEvent = 1000;
+
+/// The record of a posted event, on the C heap. The bridge frees those whose receiver is gone.
+struct BridgeMessage {
+  std::uint32_t Msg = 0;
+  std::uint32_t Reserved = 0;
+  std::uint64_t WParam = 0;
+  std::int64_t LParam = 0;
+  std::int64_t Result = 0;
+};
+static_assert(sizeof(BridgeMessage) == 32);
+
+/// Modifiers and buttons in mouse events, gestures and (the low byte) key events.
+namespace MouseFlag {
+constexpr std::uint64_t Command = 1, Shift = 2, Option = 4, Control = 8;
+constexpr std::uint64_t Left = 0x10, Right = 0x20, Middle = 0x40, Double = 0x80;
+constexpr std::uint64_t Buttons = Left | Right | Middle;
+}  // namespace MouseFlag
+
+/// Modifiers of the native event that is being handled (QNCurrentEventFlags). The Ctrl key of the keyboard is Command.
+namespace EventFlag {
+constexpr std::uint64_t Shift = 0x20000, Control = 0x40000, Option = 0x80000, Command = 0x100000, Function = 0x800000;
+constexpr std::uint64_t LeftShift = 0x2, RightShift = 0x4, LeftCommand = 0x8, RightCommand = 0x10;
+constexpr std::uint64_t LeftOption = 0x20, RightOption = 0x40;
+}  // namespace EventFlag
+
+namespace MouseAction {
+constexpr std::int64_t Down = 0, Up = 1, Move = 2, Wheel = 3;
+}
+namespace EventPhase {
+constexpr std::int32_t None = 0, Began = 1, Changed = 4, Ended = 8, Cancelled = 0x10, MayBegin = 0x20;
+}
+
+struct BridgeMouse {
+  std::int64_t Action = MouseAction::Move;
+  std::int32_t Button = 0;  // 0 left, 1 right, 2 middle
+  std::int32_t Reserved = 0;
+  std::uint64_t Flags = 0;
+  double X = 0;  // in the window's content
+  double Y = 0;
+  double DeltaX = 0;  // wheel, 120 for a notch
+  double DeltaY = 0;
+  std::int32_t Phase = EventPhase::None;
+  std::int32_t Reserved2 = 0;
+  std::int64_t Momentum = 0;
+  std::int32_t PreciseDeltas = 0;
+  std::int32_t Reserved3 = 0;
+};
+static_assert(offsetof(BridgeMouse, Flags) == 16 && offsetof(BridgeMouse, X) == 24);
+static_assert(offsetof(BridgeMouse, DeltaX) == 40 && offsetof(BridgeMouse, Phase) == 56);
+static_assert(offsetof(BridgeMouse, Momentum) == 64 && offsetof(BridgeMouse, PreciseDeltas) == 72);
+
+struct BridgeKey {
+  std::int64_t KeyCode = 0;     // of a Mac keyboard
+  std::uint32_t Character = 0;  // of the key, without the effect of Ctrl
+  std::uint32_t Reserved = 0;
+  std::uint16_t Modifiers = 0;  // MouseFlag
+  std::uint16_t Reserved2[3] = {};
+  std::int64_t TypedCharacter = 0;  // what the key types, 0 for nothing
+  std::uint8_t Repeated = 0;
+  std::uint8_t Reserved3[7] = {};
+};
+static_assert(offsetof(BridgeKey, Modifiers) == 16 && offsetof(BridgeKey, TypedCharacter) == 24);
+static_assert(offsetof(BridgeKey, Repeated) == 32);
+
+struct BridgeGesture {
+  std::int64_t Kind = 0;  // 2 magnification, 3 rotation
+  std::uint64_t Flags = 0;
+  double Value = 0;
+  double Magnification = 0;
+  std::uint64_t Reserved[2] = {};
+  std::int32_t Phase = EventPhase::None;
+  std::int32_t Reserved2 = 0;
+};
+static_assert(offsetof(BridgeGesture, Phase) == 48);
+
+/// Files and text that are dragged over a view.
+struct BridgeDrag {
+  std::int64_t Phase = 0;  // 0 query, 1 enter, 2 over, 3 end
+  double X = 0;            // in the view
+  double Y = 0;
+  std::int32_t Button = 0;   // 1 while the left button is down
+  std::int32_t Action = 0;   // 2 when the data is dropped
+  std::int32_t Effect = 0;   // set by the receiver: 0 none, 1 copy, 2 move, 4 link
+  std::int32_t Effects = 0;  // that the source allows
+  void* Data = nullptr;      // what is dragged, for ProcessDragOver and ProcessDragDrop
+};
+
+struct BridgeFont {
+  BridgeString* Name = nullptr;
+  std::int64_t Size = 0;
+  std::int64_t Color = 0;
+  std::int32_t Bold = 0;
+  std::int32_t Reserved = 0;
+};
+static_assert(sizeof(BridgeFont) == 32);
+
+/// Moves the view's pixels inside Rect by (DX, DY), what is uncovered with them when Flags has 2.
+struct BridgeScroll {
+  std::int32_t DX = 0;
+  std::int32_t DY = 0;
+  const std::int32_t* Rect = nullptr;  // left, top, right, bottom; null is the whole view
+  const std::int32_t* Clip = nullptr;
+  std::int32_t Flags = 0;
+  static constexpr std::int32_t Invalidate = 2;
+};
+
+struct BridgeKeyEquivalent {
+  std::int64_t Key = 0;
+  std::int64_t Reserved = 0;
+  std::int64_t Modifiers = 0;  // Command 1, Shift 2, Option 4
+};
+static_assert(sizeof(BridgeKeyEquivalent) == 24);
+
+namespace WindowStyle {
+constexpr std::int64_t Titled = 1, Closable = 2, Minimisable = 4, Resizable = 8, Tool = 0x20;
+}
+namespace WindowState {
+constexpr int Normal = 0, Minimised = 1, Maximised = 2;
+}
+
+/// QNWindowHitTest answers one of these for a point on the window's frame, anything else elsewhere.
+namespace FramePart {
+constexpr std::int64_t None = -1, Close = 0, Minimise = 1, Zoom = 2, Menu = 3, Help = 4;
+}
+
+namespace AlertType {
+constexpr std::uint8_t Warning = 0, Error = 1, Information = 2, Confirmation = 3;
+}
+namespace AlertButton {
+constexpr std::uint16_t Yes = 1, No = 2, Ok = 4, Cancel = 8, Abort = 0x10, Retry = 0x20, Ignore = 0x40;
+}
+namespace AlertAnswer {
+constexpr std::int64_t Ok = 1, Cancel = 2, Abort = 3, Retry = 4, Ignore = 5, Yes = 6, No = 7;
+}
+
+/// The request of an open or save panel. The bridge writes Result, which the caller releases, and TypeIndex.
+struct BridgePanel {
+  BridgeString* Title = nullptr;
+  BridgeArray* FileTypes = nullptr;  // extensions without a dot
+  BridgeArray* Descriptions = nullptr;
+  BridgeString* Folder = nullptr;
+  BridgeString* FileName = nullptr;
+  std::int32_t AllowMultiple = 0;
+  std::int32_t FoldersOnly = 0;
+  std::int64_t Reserved = 0;
+  std::int64_t TypeIndex = 0;
+  BridgeArray* Result = nullptr;
+};
+static_assert(sizeof(BridgePanel) == 72 && offsetof(BridgePanel, TypeIndex) == 56);
+
+/// What all modules over one application object share. Main thread only. The objects may belong to another module.
+struct TApplicationGlobalState {
+  TControl* CaptureControl;
+  TControl* MouseControl;
+  TControl* PopupWindow;
+  std::uint32_t MouseFlags;
+  std::uint32_t KeyChar;
+  std::uint32_t KeyCode;
+  std::uint32_t Reserved;
+  BridgeHandle ModalView;
+  TScreen* Screen;  // of the module that owns the application
+  void* Reserved2;
+  std::int32_t DragDropActive;
+  std::int32_t Reserved3;
+  TControl* HintControl;
+  std::int64_t WindowOrderChanges;
+  std::int64_t TerminateRequests;
+  TCustomForm* KeyForm;
+  TCustomForm* WindowCapture;
+  TControl* GestureControl;
+  void* HelpHandler[2];  // code and object
+  std::int64_t DragTargetBelow;
+  std::int64_t KeyDispatchDepth;
+};
+static_assert(sizeof(TApplicationGlobalState) == 152);
+static_assert(offsetof(TApplicationGlobalState, ModalView) == 40);
+static_assert(offsetof(TApplicationGlobalState, HintControl) == 72);
+static_assert(offsetof(TApplicationGlobalState, HelpHandler) == 120);
+
+/// Returns the event's result.
+using BridgeCallback = std::int64_t (*)(BridgeHandle sender, void* data, std::int64_t kind, void* payload);
+
+/// Input that is made up: for tests, and for keys that a hosted editor gives back.
+struct BridgeInput {
+  std::int32_t Kind = 0;    // MouseAction, or KeyDown, KeyUp
+  std::int32_t Button = 0;  // 0 left, 1 right, 2 middle
+  std::uint64_t Flags = 0;  // MouseFlag: modifiers
+  double X = 0;             // in the window's content
+  double Y = 0;
+  double DeltaX = 0;
+  double DeltaY = 0;
+  std::int64_t KeyCode = 0;
+  std::uint32_t Character = 0;
+  std::int32_t Clicks = 1;  // 2 for a double click
+  static constexpr std::int32_t KeyDown = 10, KeyUp = 11;
+};
+
+// clang-format off
+/// Every entry that is called, with its type. The order is that of their binding.
+#define MESHLO_COCOA_ENTRIES(X) \
+  X(QNObjectCreate, BridgeHandle()) \
+  X(QNObjectDispose, void(BridgeHandle object)) \
+  X(QNObjectGetProp, void(BridgeHandle object, std::int64_t id, std::int64_t index, void* buffer, std::int64_t size)) \
+  X(QNObjectPostCustomEvent, void(BridgeHandle application, BridgeHandle target, BridgeMessage* message)) \
+  X(QNObjectSetEventHandler, void(BridgeHandle object, BridgeCallback callback, void* data)) \
+  X(QNObjectSetProp, void(BridgeHandle object, std::int64_t id, std::int64_t index, const void* buffer, std::int64_t size)) \
+  X(QNModuleGetPath, BridgeString*(void* module)) \
+  X(QNApplicationCreate, BridgeHandle()) \
+  X(QNApplicationRetain, void(BridgeHandle application)) \
+  X(QNApplicationRelease, void(BridgeHandle application)) \
+  X(QNApplicationProcessMessages, void(BridgeHandle application)) \
+  X(QNApplicationRun, void(BridgeHandle application)) \
+  X(QNApplicationSetMainMenu, void(BridgeHandle application, BridgeHandle menu, void* applicationMenu)) \
+  X(QNApplicationSetTopMosts, void(BridgeHandle application, std::int64_t level)) \
+  X(QNApplicationTerminate, void(BridgeHandle application)) \
+  X(QNApplicationGetGlobalState, TApplicationGlobalState*(BridgeHandle application)) \
+  X(QNApplicationGetHandleFromView, BridgeHandle(BridgeHandle application, void* nativeView)) \
+  X(QNCursorCreateCustomFromPixelsEx, BridgeHandle(const void* pixels1, const void* pixels2, const void* pixels3, const void* pixels4, std::int64_t width, std::int64_t height, double hotX, double hotY)) \
+  X(QNBackingscale, double()) \
+  X(QNCursorCreateStandard, BridgeHandle(std::int64_t kind)) \
+  X(QNCursorActivate, void(BridgeHandle cursor)) \
+  X(QNScreenGetCursorPos, void(BridgePoint* point)) \
+  X(QNScreenSetCursorPos, void(double x, double y)) \
+  X(QNScreenGetFont, void(std::int64_t index, BridgeString** name, std::int32_t* size)) \
+  X(QNScreenGetMetric, std::int64_t(std::int64_t index)) \
+  X(QNScreenGetSystemColor, std::int64_t(std::int64_t color)) \
+  X(QNMonitorCreateAll, BridgeArray*()) \
+  X(QNMonitorContainsWindow, std::int32_t(BridgeHandle monitor, BridgeHandle window)) \
+  X(QNClipboardGetText, BridgeString*()) \
+  X(QNClipboardHasFormat, std::uint8_t(std::uint16_t format)) \
+  X(QNClipboardGetData, GlobalHandle(std::uint32_t format)) \
+  X(QNClipboardSetData, std::int32_t(std::uint32_t format, GlobalHandle data)) \
+  X(QNClipboardSetText, void(BridgeString* text)) \
+  X(QNRegisterClipboardFormat, std::uint32_t(BridgeString* name)) \
+  X(QNTimerCreate, BridgeHandle(std::int64_t milliseconds)) \
+  X(QNRunAlert, std::int64_t(BridgeHandle window, BridgeString* text, BridgeString* information, std::uint8_t type, std::uint16_t buttons, BridgeArray* captions)) \
+  X(QNRunOpenPanel, std::int32_t(BridgePanel* panel)) \
+  X(QNRunSavePanel, std::int32_t(BridgePanel* panel)) \
+  X(QNGetAppKitVersion, double()) \
+  X(QNShellExecute, std::int64_t(BridgeString* operation, BridgeString* file, BridgeString* parameters, BridgeString* folder, BridgeArray* arguments, std::int64_t showCommand)) \
+  X(QNWindowCreate, BridgeHandle(BridgeHandle application, std::int64_t style, BridgeRect frame)) \
+  X(QNWindowClose, void(BridgeHandle window)) \
+  X(QNWindowHitTest, std::int64_t(BridgeHandle window, double x, double y)) \
+  X(QNWindowPostMouseEvent, void(BridgeHandle window, const BridgeMouse* event)) \
+  X(QNWindowSetZOrder, void(BridgeHandle window, std::int64_t front)) \
+  X(QNWindowShowModal, std::int64_t(BridgeHandle window, std::int64_t reserved)) \
+  X(QNWindowToggleFullScreen, void(BridgeHandle window)) \
+  X(QNWindowIgnoreMouseEvents, void(BridgeHandle window, std::int32_t ignore)) \
+  X(QNMenuCreate, BridgeHandle()) \
+  X(QNMenuAddItem, void(BridgeHandle menu, BridgeHandle item)) \
+  X(QNMenuClear, void(BridgeHandle menu)) \
+  X(QNMenuPopup, void(BridgeHandle menu, double x, double y)) \
+  X(QNMenuItemCreate, BridgeHandle(BridgeString* caption)) \
+  X(QNControlCreate, BridgeHandle(BridgeHandle application, BridgeRect frame)) \
+  X(QNControlCreateEmptyNSView, BridgeHandle(BridgeHandle application, BridgeRect frame)) \
+  X(QNControlCreateFromWindowRoot, BridgeHandle(BridgeHandle application, BridgeHandle window)) \
+  X(QNControlInvalidate, void(BridgeHandle view, const BridgeRect* rect)) \
+  X(QNControlSetParent, void(BridgeHandle view, BridgeHandle parent, BridgeHandle nextSibling)) \
+  X(QNControlSetZOrder, void(BridgeHandle view, std::int64_t front)) \
+  X(QNControlUpdate, void(BridgeHandle view)) \
+  X(QNControlMakeTransparent, void(BridgeHandle view)) \
+  X(QNGetMonitorColorSpace, void*()) \
+  X(QNHasRetinaScreen, std::uint8_t()) \
+  X(QNVstWindowCreate, VstWindow(void* parentView, std::uint8_t flag, float width, float height)) \
+  X(QNVstWindowCreate2, VstWindow(void* parentView, std::uint8_t flag1, std::uint8_t flag2, float width, float height)) \
+  X(QNVstWindowSetBounds, void(VstWindow window, float x, float y, float width, float height)) \
+  X(QNVstWindowUpdateParent, void(VstWindow window)) \
+  X(QNMakeScreenshot, std::int32_t(BridgeHandle window, BridgeString* pngFile)) \
+  X(QNGlobalLock, void*(GlobalHandle block)) \
+  X(QNGlobalUnlock, void(GlobalHandle block)) \
+  X(QNGlobalFree, void(GlobalHandle block)) \
+  X(QNGlobalSize, std::int64_t(GlobalHandle block)) \
+  X(QNGlobalAlloc, GlobalHandle(std::int64_t flags, std::int64_t size)) \
+  X(CRegionCreate, RegionHandle()) \
+  X(CRegionDestroy, void(RegionHandle region)) \
+  X(CRegionAdd, void(RegionHandle region, const RegionRect* rect)) \
+  X(CRegionRemove, void(RegionHandle region, const RegionRect* rect)) \
+  X(CRegionClip, void(RegionHandle source, const RegionRect* rect, RegionHandle destination)) \
+  X(CRegionClear, void(RegionHandle region)) \
+  X(CRegionOffsetBy, void(RegionHandle region, std::int64_t dx, std::int64_t dy)) \
+  X(CRegionGetEncompassingRectangle, void(RegionHandle region, RegionRect* rect)) \
+  X(CRegionIsSameAs, std::uint8_t(RegionHandle a, RegionHandle b)) \
+  X(CRegionGetRectangles, void(RegionHandle region, RegionRect* rects, std::int64_t* count)) \
+  X(CRegionDoAnd, void(RegionHandle a, RegionHandle b, RegionHandle destination, RegionHandle scratch)) \
+  X(QNLoadVst, VstBundle(BridgeString* path)) \
+  X(QNUnloadVst, void(VstBundle bundle)) \
+  X(QNCallInMainThread, void(void (*code)(void*), void* data, std::int32_t wait)) \
+  /* The modifiers of the event that is being handled; answers 0 when there is none. */ \
+  X(QNCurrentEventFlags, std::int32_t(std::uint64_t* flags)) \
+  X(QNKeyIsDown, std::int32_t(std::int64_t keyCode)) \
+  X(QNCursorShow, void(std::int32_t show)) \
+  /* These three send FiredEvent until they are disposed: before the run loop waits, when the descriptor can be read, */ \
+  /* and when displays were added or removed. */ \
+  X(QNRunLoopObserverCreate, BridgeHandle()) \
+  X(QNSocketWatchCreate, BridgeHandle(std::int32_t descriptor)) \
+  X(QNDisplayObserverCreate, BridgeHandle()) \
+  /* Whether it is a view of QNControlCreate, which paints; any pointer may be asked about. */ \
+  X(QNViewPaints, std::int32_t(BridgeHandle view)) \
+  /* The window that shows the view, null when it lies in none. */ \
+  X(QNViewGetWindow, BridgeHandle(BridgeHandle view)) \
+  X(QNWindowGetNumber, std::int64_t(BridgeHandle window)) \
+  X(QNWindowFromNumber, BridgeHandle(std::int64_t number)) \
+  /* The frontmost visible window there that stands behind the given one (0: of all); 0 when there is none. */ \
+  X(QNWindowNumberAtPoint, std::int64_t(double x, double y, std::int64_t belowNumber)) \
+  /* Front to back; the caller releases the list. */ \
+  X(QNApplicationGetWindows, BridgeArray*(BridgeHandle application)) \
+  X(QNWindowOrderOut, void(BridgeHandle window)) \
+  X(QNWindowOrderBack, void(BridgeHandle window)) \
+  /* The window follows the mouse until the button is released. */ \
+  X(QNWindowDrag, void(BridgeHandle window)) \
+  X(QNVstWindowClose, void(VstWindow window)) \
+  X(QNBundleGetFunction, void*(VstBundle bundle, const char* name)) \
+  X(QNSendInput, std::int64_t(BridgeHandle window, const BridgeInput* input)) \
+  /* Answers for the next alerts, panels and menus, which then do not appear. A panel without files is cancelled, */ \
+  /* a menu without an item is dismissed. */ \
+  X(QNPrepareAlert, void(std::int64_t answer)) \
+  X(QNPreparePanel, void(BridgeArray* files, std::int64_t typeIndex)) \
+  X(QNPrepareMenu, void(BridgeString* caption))
+
+/// Names that the host's library has too, which nothing calls.
+#define MESHLO_COCOA_UNUSED_ENTRIES(X) \
+  X(QNModuleGetInfoDictionaryValue) X(QNModuleGetResourcePath) X(QNApplicationCreateWithBundleId) \
+  X(QNApplicationSetAsMain) X(QNCursorCreateCustom) X(QNCursorCreateCustomFromPixels) X(getSystemCursorScaling) \
+  X(QNAutoreleasePoolCreate) X(QNRunColorPanel) X(QNRunFontPanel) X(QNRunSelectFolderPanel) X(QNGetFullUserName) \
+  X(QNPlaySound) X(QNDownloadTextFileSynchronous) X(QNIsFileHidden) X(QNGetPhysicalMemory) \
+  X(QNGetProcessUsedMemory) X(QNUnzipFile) X(QNZipFolder) X(QNAddDirectoryWatcher) X(QNRemoveDirectoryWatcher) \
+  X(QNWindowCreateFromNib) X(QNWindowCreateFromWindow) X(QNMenuCreateFromWindow) X(QNControlCreateFromWindow) \
+  X(QNControlRemoveFromWindow) X(QNUpdateWithoutScreenRefresh) X(QNGetMonitorDPI) X(QNParentedViewCreate) \
+  X(QNVstWindowSetPaintCallback) X(QNVstWindowSetSendEventCallback) X(QNGlobalHandle) X(CRegionScrollRect) \
+  X(CRegionIsEmpty) X(Mp3ToPcm2) X(AtomicEnqueue) X(AtomicDequeue) X(QNEnumVideoCaptureDevices) X(QNGetDeviceCaps) \
+  X(QNStartCapture) X(QNStopCapture) X(QNSha256Encode) X(QNIsProcessAlive) X(QNDownloadTextFileSynchronousWithError)
+// clang-format on
+
+}  // namespace meshlo

@@ -1,0 +1,267 @@
+#include "window/Bitmap.h"
+
+#include <cstring>
+#include <mutex>
+#include <utility>
+
+#include "window/BmpFile.h"
+#include "window/Colors.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TBitmap)
+MESHLO_DEFINE_CLASS(TBitmapCanvas)
+
+namespace {
+
+constexpr int bytesPerPixel[] = {4, 1, 3, 4, 4};
+constexpr std::uint32_t clipboardBitmap = 2;
+
+std::mutex imageLock;  // guards every exchange of a bitmap's image
+
+TColor PixelColor(const TBitmapImage& image, std::int32_t x, std::int32_t y) {
+  const std::uint8_t* pixel = image.Row(y) + std::ptrdiff_t{x} * image.BytesPerPixel;
+  return image.BytesPerPixel == 1 ? RGB(*pixel, *pixel, *pixel) : RGB(pixel[0], pixel[1], pixel[2]);
+}
+
+}  // namespace
+
+TBitmapImage::TBitmapImage(std::int32_t width, std::int32_t height, TPixelFormat format)
+    : BytesPerPixel(bytesPerPixel[static_cast<int>(format)]) {
+  if (width < 1 || height < 1) return;
+  const std::int64_t rowSize = (std::int64_t{width} * BytesPerPixel + 15) / 16 * 16;
+  if (rowSize > MaxInt || rowSize > std::int64_t{MaxInt} / height) throw EOutOfResources("Out of memory");
+  Data.reset(static_cast<std::uint8_t*>(std::calloc(height, rowSize)));
+  if (!Data) throw EOutOfResources("Out of memory");
+  Width = width;
+  Height = height;
+  BytesPerRow = static_cast<std::int32_t>(rowSize);
+}
+
+void TBitmap::Create() {
+  Super::Create();
+  image_ = std::make_shared<TBitmapImage>();
+}
+
+void TBitmap::Destroy() {
+  FreeAndNil(canvas_);
+  image_.reset();
+  Super::Destroy();
+}
+
+void TBitmap::UseImage(std::shared_ptr<TBitmapImage> image, TPixelFormat format) {
+  FreeContext();
+  format_ = format;
+  width_ = image->Width;
+  height_ = image->Height;
+  std::scoped_lock lock(imageLock);
+  image_ = std::move(image);
+}
+
+void TBitmap::Assign(TPersistent* source) {
+  auto* bitmap = dynamic_cast<TBitmap*>(source);
+  if (source && !bitmap) return Super::Assign(source);
+  FreeContext();
+  if (bitmap) {
+    std::scoped_lock lock(imageLock);
+    image_ = bitmap->image_;
+    width_ = bitmap->width_;
+    height_ = bitmap->height_;
+    format_ = bitmap->format_;
+    transparent_ = bitmap->transparent_;
+    transparentColor_ = bitmap->transparentColor_;
+  } else {
+    NewImage();
+  }
+  Changed(this);
+}
+
+void TBitmap::NewImage() {
+  auto image = std::make_shared<TBitmapImage>(width_, height_, format_);
+  std::scoped_lock lock(imageLock);
+  image_ = std::move(image);
+}
+
+void TBitmap::CopyImage() {
+  FreeContext();
+  if (!HandleAllocated() || width_ < 1 || height_ < 1) return NewImage();
+  const std::shared_ptr<TBitmapImage> old = image_;
+  TImageSource source = Source();
+  NewImage();
+  GetCanvas()->GetContext().DrawImage(source, {0, 0, old->Width, old->Height});
+}
+
+void TBitmap::Unshare() {
+  if (image_.use_count() > 1) CopyImage();
+}
+
+void TBitmap::Changing(TObject*) { Unshare(); }
+
+void TBitmap::SetWidth(std::int32_t value) {
+  if (value == width_) return;
+  width_ = value;
+  CopyImage();
+}
+
+void TBitmap::SetHeight(std::int32_t value) {
+  if (value == height_) return;
+  height_ = value;
+  CopyImage();
+}
+
+void TBitmap::SetPixelFormat(TPixelFormat value) {
+  if (value == format_) return;
+  format_ = value;
+  CopyImage();
+}
+
+void TBitmap::SetMonochrome(bool value) {
+  if (value) SetPixelFormat(TPixelFormat::pfGray8);
+}
+
+void TBitmap::SetTransparent(bool value) { Super::SetTransparent(value); }
+
+TBitmapCanvas* TBitmap::GetCanvas() {
+  if (!canvas_) {
+    canvas_ = New<TBitmapCanvas>(this);
+    canvas_->OnChange = On<&TBitmap::Changed>(this);
+    canvas_->OnChanging = On<&TBitmap::Changing>(this);
+  }
+  return canvas_;
+}
+
+std::uint8_t* TBitmap::ScanLine(std::int32_t row) {
+  Changing(this);
+  if (!HandleAllocated() || row < 0 || row >= height_) throw EInvalidGraphicOperation("Scan line index out of range");
+  return image_->Row(row);
+}
+
+TColor TBitmap::GetTransparentColor() const {
+  if (transparentColor_ != clDefault) return ColorToRGB(transparentColor_);
+  if (GetMonochrome() || !HandleAllocated()) return 0xFFFFFF;
+  return PixelColor(*image_, 0, height_ - 1);
+}
+
+TImageSource TBitmap::Source() const {
+  TImageSource source{image_->Data.get(), image_->Width, image_->Height, image_->BytesPerRow, image_->BytesPerPixel};
+  // The default format ignores its alpha when a colour is left out instead.
+  source.Opaque = image_->BytesPerPixel == 4 && (format_ == TPixelFormat::pfOpaque32 ||
+                                                 (transparent_ && format_ == TPixelFormat::pfPremultipliedRGBA));
+  if (transparent_) source.KeyColor = GetTransparentColor();
+  return source;
+}
+
+void TBitmap::Draw(TCanvas& canvas, const TRect& rect) { DrawToContext(canvas.GetContext(), rect); }
+
+void TBitmap::DrawToContext(TDrawContext& context, const TRect& rect) {
+  if (HandleAllocated()) context.DrawImage(Source(), rect);
+}
+
+void TBitmap::DrawRect(TDrawContext& context, const TRect& source, const TRect& dest) {
+  if (source == TRect{0, 0, width_, height_}) return DrawToContext(context, dest);
+  const int w1 = source.Width(), h1 = source.Height(), w2 = dest.Width(), h2 = dest.Height();
+  if (w1 == 0 || h1 == 0) return;
+  const int left = dest.Left - MulDiv(source.Left, w2, w1);
+  const int top = dest.Top - MulDiv(source.Top, h2, h1);
+  context.SaveState();
+  context.ClipTo(dest);
+  DrawToContext(context, {left, top, left + MulDiv(width_, w2, w1), top + MulDiv(height_, h2, h1)});
+  context.RestoreState();
+}
+
+void TBitmap::DrawFrom(TDrawContext& context, const TRect& dest, std::int32_t sourceX, std::int32_t sourceY) {
+  DrawRect(context, {sourceX, sourceY, sourceX + dest.Width(), sourceY + dest.Height()}, dest);
+}
+
+void TBitmap::LoadFromStream(TStream& stream) {
+  const std::int64_t start = stream.Position();
+  if (stream.Get<std::uint16_t>() != 0x4D42) RaiseInvalidBitmap();
+  stream.Get<std::uint64_t>();  // file size and reserved words
+  const auto offset = stream.Get<std::uint32_t>();
+  const BmpHeader header = ReadBmpHeader(stream);
+  if (start + offset > 0) stream.SetPosition(start + offset);
+  UseImage(ReadBmpPixels(stream, header), BmpPixelFormat(header));
+}
+
+void TBitmap::SaveToStream(TStream& stream) {
+  if (HandleAllocated()) WriteBmp(stream, *image_);
+}
+
+void TBitmap::ReadData(TStream& stream) {
+  if (stream.Get<std::uint32_t>() != 0) return LoadFromStream(stream);
+  SetWidth(0);
+  SetHeight(0);
+}
+
+void TBitmap::WriteData(TStream& stream) {
+  TMemoryStream file;
+  SaveToStream(file);
+  stream.Put(static_cast<std::uint32_t>(file.Size()));
+  stream.Put(file.Bytes());
+}
+
+void TBitmap::LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) {
+  if (format != clipboardBitmap || data.empty()) throw EInvalidGraphic("Unsupported clipboard format");
+  FreeContext();
+  NewImage();
+  Changed(this);
+}
+
+std::vector<std::byte> TBitmap::SaveToClipboardFormat(std::uint32_t&) { return {}; }
+
+void TBitmap::FreeContext() {
+  if (canvas_) canvas_->FreeContext();
+}
+
+void TBitmapCanvas::Create(TBitmap* bitmap) {
+  Super::Create();
+  bitmap_ = bitmap;
+  ClipRect = {0, 0, bitmap->GetWidth(), bitmap->GetHeight()};
+}
+
+void TBitmapCanvas::Destroy() {
+  FreeContext();
+  Super::Destroy();
+}
+
+void TBitmapCanvas::CreateHandle() {
+  std::scoped_lock lock(OwnLock());
+  const TBitmapImage& image = *bitmap_->image_;
+  if (!image.Data || image.BytesPerPixel == 3) {
+    throw EInvalidOperation("Bitmap canvas does not support the requested format");
+  }
+  target_ = {image.Data.get(), image.Width, image.Height, image.BytesPerRow,
+             image.BytesPerPixel == 1 ? PixelOrder::Gray : PixelOrder::RGBA};
+  SetHandle(&target_);
+  GetContext().SetInterpolation(false);
+  GetContext().SetAntialias(!bitmap_->GetMonochrome());
+}
+
+void TBitmapCanvas::FreeContext() {
+  std::scoped_lock lock(OwnLock());
+  SetHandle(nullptr);
+}
+
+void TBitmapCanvas::CopyRect(const TRect& dest, TCanvas& canvas, const TRect& source) {
+  bitmap_->DrawRect(canvas.GetContext(), source, dest);
+}
+
+TColor TBitmapCanvas::GetPixel(std::int32_t x, std::int32_t y) {
+  const TBitmapImage& image = *bitmap_->image_;
+  return TRect{0, 0, image.Width, image.Height}.Contains({x, y}) ? PixelColor(image, x, y) : -1;
+}
+
+void TBitmapCanvas::SetPixel(std::int32_t x, std::int32_t y, TColor color) {
+  Changing();
+  const TBitmapImage& image = *bitmap_->image_;
+  if (!TRect{0, 0, image.Width, image.Height}.Contains({x, y})) return;
+  std::uint8_t* pixel = image.Row(y) + std::ptrdiff_t{x} * image.BytesPerPixel;
+  const TColor rgb = ColorToRGB(color);
+  pixel[0] = GetRValue(rgb);
+  if (image.BytesPerPixel == 1) return;
+  pixel[1] = GetGValue(rgb);
+  pixel[2] = GetBValue(rgb);
+  if (image.BytesPerPixel == 4) pixel[3] = 255;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,308 @@
+#pragma once
+
+#include "runtime/Component.h"
+#include "window/ControlGeometry.h"
+#include "window/ControlTypes.h"
+#include "window/Messages.h"
+
+namespace meshlo {
+
+class TBasicAction;
+class TCanvas;
+class TControlActionLink;
+class TFont;
+class TPopupMenu;
+struct TEventData;
+struct TPaintContext;
+
+/// The base of everything visible. A plain TControl has no view of its own: its windowed parent hands it the mouse and
+/// paints it. Main thread only, except Invalidate and InvalidateViewRect.
+class TControl : public TComponent {
+  MESHLO_CLASS(TControl, TComponent)
+ public:
+  TControlStyle ControlStyle = DefaultControlStyle;
+  TControlState ControlState = 0;
+  int Opacity = 256;             // from 256 up an opaque control hides what is behind it
+  bool IsForm = false;           // set by forms only
+  bool IsWindowed = false;       // set by TWinControl only: the control has a view
+  bool UsesControlView = false;  // the view paints through this control; else it is a plain native view
+  bool AligningBounds = false;   // new bounds leave the anchors alone
+  TTouchManager Touch;
+  int HelpContext = 0;
+  String HelpKeyword;
+  THelpType HelpType = htKeyword;
+  TPopupMenu* PopupMenu = nullptr;  // borrowed
+  TCanvas* Canvas = nullptr;        // made and owned by the classes that paint
+  TSizeConstraints Constraints{this};
+  TMargins Margins{this};
+  bool AlignWithMargins = false;
+
+  Event<void(TMessage&)> WindowProc;  // at first WndProc
+
+  TNotifyEvent OnClick, OnDblClick, OnResize, OnMouseEnter, OnMouseLeave, OnTouch, OnHint, OnHandleDestroy;
+  TCanResizeEvent OnCanResize;
+  TConstrainedResizeEvent OnConstrainedResize;
+  TContextPopupEvent OnContextPopup;
+  TMouseEvent OnMouseDown, OnMouseUp;
+  TMouseMoveEvent OnMouseMove;
+  TMouseWheelEvent OnMouseWheel, OnMouseWheelHorz;
+  TMouseWheelStepEvent OnMouseWheelDown, OnMouseWheelUp;
+  TMouseActivateEvent OnMouseActivate;
+  TGestureEvent OnGesture;
+
+  static std::span<const Property> Published();
+
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  void Destroy() override;
+
+  // Messages
+  /// Sends a message to this control and returns its result.
+  std::int64_t Perform(std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
+  virtual void WndProc(TMessage& message);
+  void Dispatch(TMessage& message) override;
+  void DefaultHandler(TMessage& message) override;
+
+  // Bounds, relative to the parent's client area
+  int Left() const { return left_; }
+  int Top() const { return top_; }
+  int Width() const { return width_; }
+  int Height() const { return height_; }
+  void SetLeft(int value);
+  void SetTop(int value);
+  void SetWidth(int value);
+  void SetHeight(int value);
+  virtual void SetBounds(int left, int top, int width, int height);
+  TRect BoundsRect() const { return {left_, top_, left_ + width_, top_ + height_}; }
+  void SetBoundsRect(const TRect& rect) { SetBounds(rect.Left, rect.Top, rect.Width(), rect.Height()); }
+  /// Takes over bounds without any check, as after the view moved by itself.
+  void StoreBounds(const TRect& rect);
+  int ExplicitLeft() const { return explicit_.X; }
+  int ExplicitTop() const { return explicit_.Y; }
+  int ExplicitWidth() const { return explicitSize_.X; }
+  int ExplicitHeight() const { return explicitSize_.Y; }
+  virtual void AdjustSize() { SetBounds(left_, top_, width_, height_); }
+  /// Both may correct the size; false refuses it.
+  virtual bool CanResize(int& newWidth, int& newHeight);
+  virtual bool CanAutoSize(int& newWidth, int& newHeight);
+  virtual void ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth, int& maxHeight);
+  /// CanResize, the constraints and the automatic size in one; false when the size is refused.
+  bool CheckNewSize(int& newWidth, int& newHeight);
+  bool DoCanResize(int& newWidth, int& newHeight);
+  virtual void Resize() { OnResize(this); }
+  virtual void ChangeScale(int m, int d) { ChangeScaleDpi(m, d, false); }
+  virtual void ChangeScaleDpi(int m, int d, bool isDpiChange);
+
+  TAlign Align() const { return align_; }
+  void SetAlign(TAlign value);
+  TAnchors Anchors() const { return anchors_; }
+  void SetAnchors(TAnchors value);
+  bool AutoSize() const { return autoSize_; }
+  virtual void SetAutoSize(bool value) { autoSize_ = value; }
+  virtual void RequestAlign();
+  void UpdateExplicitBounds();
+  void UpdateAnchorRules();
+
+  virtual TRect GetClientRect() { return {0, 0, width_, height_}; }
+  int ClientWidth() { return GetClientRect().Right; }
+  int ClientHeight() { return GetClientRect().Bottom; }
+  void SetClientWidth(int value) { SetWidth(width_ - ClientWidth() + value); }
+  void SetClientHeight(int value) { SetHeight(height_ - ClientHeight() + value); }
+  /// Where the client area begins on the screen.
+  virtual TPoint GetClientOrigin();
+  TPoint ClientToScreen(TPoint point);
+  TPoint ScreenToClient(TPoint point);
+
+  // Order among the siblings: the last one is in front
+  virtual void SetZOrderPosition(int position);
+  virtual void SetZOrder(bool topMost);
+  void BringToFront();
+  void SendToBack() { SetZOrder(false); }
+
+  // Properties; a setter does nothing when the value is unchanged
+  TWinControl* Parent() const { return parent_; }
+  virtual void SetParent(TWinControl* value);
+  void SetParentComponent(TComponent* value) override;
+  bool Visible() const { return visible_; }
+  virtual bool GetVisible() const { return visible_; }
+  virtual void SetVisible(bool value);
+  void Show();
+  void Hide() { SetVisible(false); }
+  bool Enabled() const { return enabled_; }
+  virtual void SetEnabled(bool value);
+  TColor Color() const { return color_; }
+  void SetColor(TColor value);
+  bool ParentColor() const { return parentColor_; }
+  void SetParentColor(bool value);
+  /// The colour that children with ParentColor take.
+  virtual TColor GetBackgroundColor() { return color_; }
+  TFont* Font() const { return font_; }
+  void SetFont(TFont* value);
+  bool ParentFont() const { return parentFont_; }
+  void SetParentFont(bool value);
+  const String& Caption() const { return text_; }
+  void SetCaption(const String& value);
+  /// A short and a long text, separated by a bar.
+  const String& Hint() const { return hint_; }
+  void SetHint(const String& value);
+  bool ShowHint() const { return showHint_; }
+  void SetShowHint(bool value);
+  bool ParentShowHint() const { return parentShowHint_; }
+  void SetParentShowHint(bool value);
+  TCursor Cursor() const { return cursor_; }
+  void SetCursor(TCursor value);
+  TBiDiMode BiDiMode() const { return biDiMode_; }
+  virtual void SetBiDiMode(TBiDiMode value);
+  bool ParentBiDiMode() const { return parentBiDiMode_; }
+  virtual void SetParentBiDiMode(bool value);
+  /// 0 regular, 1 small, 2 mini: which system font the control uses.
+  int ControlSize() const { return controlSize_; }
+  void SetControlSize(int value);
+  bool ParentControlSize() const { return parentControlSize_; }
+  TBasicAction* Action() const;
+  void SetAction(TBasicAction* value);
+  virtual void InitiateAction();
+  virtual TPopupMenu* GetPopupMenu() { return PopupMenu; }
+
+  // The view
+  bool HandleAllocated() const { return handle_ != nullptr; }
+  /// Creates the view when there is none. Raises when the control is not windowed.
+  THandle GetHandle();
+  THandle Handle() const { return handle_; }
+  void HandleNeeded();
+  virtual void CreateHandle();
+  virtual void DestroyHandle();
+  void RecreateWnd();
+  TRect GetViewUpdateRect() const;
+
+  // Painting
+  /// Any thread.
+  virtual void Invalidate();
+  /// Any thread. The rectangle is in client coordinates.
+  void InvalidateViewRect(const TRect& rect);
+  virtual void Update();
+  virtual void Repaint();
+  /// Invalidates the control's rectangle in its parent's view.
+  virtual void InvalidateControl(bool isVisible, bool isOpaque);
+  /// Empty unless the control hides what is behind it.
+  virtual TRect GetOpaqueRect();
+  virtual TRect GetRepaintRect() { return {0, 0, width_, height_}; }
+  /// A new region, which the caller deletes with DeleteRgn.
+  virtual THandle GetRepaintRegion();
+  virtual void PaintHandler(TPaintContext* context);
+  virtual void PaintWindow(TPaintContext*) {}
+  /// The paint operation of self-drawn controls.
+  virtual void PaintBackground() {}
+  void MakeTransparent(THandle view = nullptr);
+
+  // Mouse
+  bool MouseInControl() const { return mouseInControl_; }
+  bool MouseCapture() const;
+  void SetMouseCapture(bool value);
+  virtual void Click() { OnClick(this); }
+  virtual void DblClick() { OnDblClick(this); }
+  virtual void MouseDown(TMouseButton button, TShiftState shift, int x, int y);
+  virtual void MouseUp(TMouseButton button, TShiftState shift, int x, int y);
+  virtual void MouseMove(TShiftState shift, int x, int y);
+  virtual TMouseActivate MouseActivate(TMouseButton button, TShiftState shift, int x, int y, int hitTest);
+  /// The answers tell whether the wheel was used.
+  virtual bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos);
+  virtual bool DoMouseWheelDown(TShiftState shift, TPoint mousePos);
+  virtual bool DoMouseWheelUp(TShiftState shift, TPoint mousePos);
+  virtual bool DoMouseWheelHorz(TShiftState shift, int wheelDelta, TPoint mousePos);
+  virtual void MouseWheelHandler(TMessage& message);
+  virtual void DoContextPopup(TPoint mousePos, bool& handled);
+  virtual void HandleGestureEvent(bool& handled, TGestureEventInfo& info);
+  virtual void DoGesture(const TGestureEventInfo&, bool&) {}
+  virtual void DoGetGestureOptions(std::uint8_t& gestures, std::uint8_t& options);
+  virtual void DoTouch() { OnTouch(this); }
+  void SendCancelMode(TControl* sender);
+
+  /// Events of the window library for this control's view.
+  virtual void HandleEvent(TEventData& event);
+  virtual void HandleViewEvent(TEventData& event);
+  virtual void HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint clientPoint, int hitTest);
+
+  // Forms
+  void ReadState(FormReader& reader) override;
+  void Loaded() override;
+  void Notification(TComponent* component, ComponentOperation operation) override;
+
+ protected:
+  friend class TWinControl;
+  friend class TControlActionLink;
+
+  virtual void VisibleChanging() {}
+  virtual void CreateWnd();
+  virtual THandle CreateControlHandle();
+  virtual void DestroyWnd() { DestroyWindowHandle(); }
+  virtual void DestroyWindowHandle();
+  virtual void DisposeHandle();
+  virtual TRect GetViewBounds();
+  virtual void SetViewBounds(const TRect& rect);
+  virtual const Class& GetActionLinkClass() const;
+  /// With `checkDefaults` only properties that still have their default take the action's value.
+  virtual void ActionChange(TBasicAction* sender, bool checkDefaults);
+  void SetHandle(THandle value);
+  void UpdateBoundsFromView();
+  void TakeFontFromView();
+
+ private:
+  void DoActionChange(TObject* sender);
+  void FontChanged(TObject*);
+  bool PerformMouse(std::uint32_t message, std::uint64_t wParam, TPoint point);
+
+  void WMButtonDown(TMessage& message, TMouseButton button, bool isDouble);
+  void WMButtonUp(TMessage& message, TMouseButton button);
+  void WMCancelMode(TMessage& message);
+  void WMContextMenu(TMessage& message);
+  void WMMouseWheel(TMessage& message, bool horizontal);
+  void CMMouseWheel(TMessage& message);
+  void CMFontChanged();
+  void CMCursorChanged();
+  void CMShowHintChanged();
+
+  THandle handle_ = nullptr;
+  TWinControl* parent_ = nullptr;
+  TFont* font_ = nullptr;                     // owned
+  TControlActionLink* actionLink_ = nullptr;  // owned
+  int left_ = 0, top_ = 0, width_ = 0, height_ = 0;
+  TPoint explicit_, explicitSize_;
+  TPoint lastClientSize_;  // as last told by WM_SIZE
+  TPoint anchorRules_, anchorOrigin_, anchorParentSize_;
+  String text_, hint_;
+  TMessage currentMouseMessage_;
+  TColor color_ = clWindow;
+  int scaledFontHeight_ = 0;
+  int wheelAccumulator_ = 0;
+  int controlSize_ = 0;
+  TCursor cursor_ = crDefault;
+  TAlign align_ = alNone;
+  TAnchors anchors_ = akLeft | akTop;
+  TBiDiMode biDiMode_ = bdLeftToRight;
+  TScalingFlags scalingFlags_ = 0;
+  bool autoSize_ = false;
+  bool enabled_ = true;
+  bool visible_ = true;
+  bool showHint_ = false;
+  bool mouseInControl_ = false;
+  bool parentBiDiMode_ = true, parentColor_ = true, parentControlSize_ = true, parentFont_ = true,
+       parentShowHint_ = true;
+};
+
+/// The control behind a view's handle; nullptr for none.
+TControl* FindControl(THandle handle);
+/// The deepest control under a point of the screen, translucent forms left out.
+TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled);
+
+/// The control that gets every mouse event; shared by all modules over the same application.
+TControl* GetCaptureControl();
+void SetCaptureControl(TControl* control);
+
+/// The text before and after the bar, with "Ctrl+" shown as "Cmd+" and "Alt+" as "Opt+".
+String GetShortHint(StringView hint);
+String GetLongHint(StringView hint);
+
+TShiftState KeysToShiftState(TMouseFlags keys);
+
+}  // namespace meshlo

@@ -1,0 +1,148 @@
+#pragma once
+
+#include <cstdint>
+
+#include "runtime/Event.h"
+#include "window/Types.h"
+
+// The enumerations, sets and event types of controls. A set is an integer; its members combine with |.
+
+namespace meshlo {
+
+class TControl;
+class TWinControl;
+
+/// A view, window, menu, cursor or other object of the host's window library; nullptr means none.
+using THandle = void*;
+
+enum TAlign : std::uint8_t { alNone, alTop, alBottom, alLeft, alRight, alClient, alCustom };
+
+using TAnchors = std::uint8_t;
+constexpr TAnchors akLeft = 1, akTop = 2, akRight = 4, akBottom = 8;
+
+enum TBiDiMode : std::uint8_t { bdLeftToRight, bdRightToLeft, bdRightToLeftNoAlign, bdRightToLeftReadingOnly };
+enum TAlignment : std::uint8_t { taLeftJustify, taRightJustify, taCenter };
+enum THelpType : std::uint8_t { htKeyword, htContext };
+enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle };
+enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };
+
+/// ssCtrl is the Command key and ssAlt the Option key. The two upper groups mark touch input.
+using TShiftState = std::uint32_t;
+constexpr TShiftState ssShift = 1, ssAlt = 2, ssCtrl = 4, ssLeft = 8, ssRight = 16, ssMiddle = 32, ssDouble = 64;
+constexpr TShiftState ssSuper = 0x8000, ssExtra1 = 0x10000, ssExtra2 = 0x20000;
+
+/// What the window library says of the mouse and of the keys held with it.
+using TMouseFlags = std::uint32_t;
+constexpr TMouseFlags mfCommand = 1, mfShift = 2, mfOption = 4, mfControl = 8, mfLeft = 16, mfRight = 32, mfMiddle = 64,
+                      mfDouble = 128;
+constexpr TMouseFlags mfButtons = 0xF0;
+
+using TCursor = std::int16_t;
+constexpr TCursor crDefault = 0, crArrow = -2, crCross = -3, crIBeam = -4, crSizeNESW = -6, crSizeNS = -7,
+                  crSizeNWSE = -8, crSizeWE = -9, crUpArrow = -10, crHourGlass = -11, crDrag = -12, crNoDrop = -13,
+                  crHSplit = -14, crVSplit = -15, crMultiDrag = -16, crDataWait = -17, crNo = -18, crAppStart = -19,
+                  crHelp = -20, crHandPoint = -21, crSizeAll = -22;
+
+/// System colours, which ColorToRGB resolves.
+constexpr TColor SystemColor(int index) { return static_cast<TColor>(0xFF000000u | static_cast<unsigned>(index)); }
+constexpr TColor clWindow = SystemColor(0x05), clBtnFace = SystemColor(0x0F), clBtnShadow = SystemColor(0x10),
+                 clBtnText = SystemColor(0x12), clBtnHighlight = SystemColor(0x14);
+
+using TControlStyle = std::uint32_t;
+constexpr TControlStyle csAcceptsControls = 1u << 0;  // a container
+constexpr TControlStyle csCaptureMouse = 1u << 1;     // a left press captures the mouse until the release
+constexpr TControlStyle csClickEvents = 1u << 3;      // a press and release inside calls Click
+constexpr TControlStyle csSetCaption = 1u << 5;
+constexpr TControlStyle csOpaque = 1u << 6;        // paints its whole rectangle
+constexpr TControlStyle csDoubleClicks = 1u << 7;  // without it a double click is a second press
+constexpr TControlStyle csFixedWidth = 1u << 8;    // scaling keeps the width
+constexpr TControlStyle csFixedHeight = 1u << 9;
+constexpr TControlStyle csNoDesignVisible = 1u << 10;
+constexpr TControlStyle csNoStdEvents = 1u << 12;   // no mouse target
+constexpr TControlStyle csActionClient = 1u << 15;  // has an action
+constexpr TControlStyle csNeedsBorderPaint = 1u << 17;
+constexpr TControlStyle csParentBackground = 1u << 18;
+constexpr TControlStyle csIgnoreTouch = 1u << 24;       // leaves events with ssExtra1 but without ssSuper alone
+constexpr TControlStyle csTransparent = 1u << 25;       // a self-drawn control through which its parent shows
+constexpr TControlStyle csAltKeysToControl = 1u << 26;  // keys with Option reach the control before any menu
+constexpr TControlStyle csNativeClick = 1u << 27;       // the view itself reports clicks
+constexpr TControlStyle csNoOwnView = 1u << 28;         // a scrolling container without a view
+constexpr TControlStyle csNativeMouseUp = 1u << 29;     // no mouse-up is sent to the native window by code
+constexpr TControlStyle csNativeView = 1u << 30;        // set for a plain native view when the view is made
+constexpr TControlStyle DefaultControlStyle = csCaptureMouse | csClickEvents | csSetCaption | csDoubleClicks;
+
+using TControlState = std::uint32_t;
+constexpr TControlState csLButtonDown = 1u << 0;
+constexpr TControlState csClicked = 1u << 1;
+constexpr TControlState csPalette = 1u << 2;
+constexpr TControlState csReadingState = 1u << 3;
+constexpr TControlState csAlignmentNeeded = 1u << 4;  // asked for while alignment was off
+constexpr TControlState csFocusing = 1u << 5;
+constexpr TControlState csCreating = 1u << 6;
+constexpr TControlState csPaintCopy = 1u << 7;
+constexpr TControlState csDestroyingHandle = 1u << 9;
+constexpr TControlState csForwardingWheel = 1u << 12;
+constexpr TControlState csAligning = 1u << 14;  // bounds set now are not explicit ones
+constexpr TControlState csFontFromView = 1u << 17;
+
+/// What the next scaling may change.
+using TScalingFlags = std::uint8_t;
+constexpr TScalingFlags sfLeft = 1, sfTop = 2, sfWidth = 4, sfHeight = 8, sfFont = 16, sfDesignSize = 32;
+
+enum TInteractiveGesture : std::uint8_t { igZoom = 1, igPan = 2, igRotate = 4, igTwoFingerTap = 8, igPressAndTap = 16 };
+enum TInteractiveGestureOption : std::uint8_t {
+  igoPanSingleFingerHorizontal = 1,
+  igoPanSingleFingerVertical = 2,
+  igoPanInertia = 4,
+  igoPanGutter = 8,
+  igoParentPassthrough = 16
+};
+enum TTabletOption : std::uint16_t {
+  toPressAndHold = 1,
+  toPenTapFeedback = 2,
+  toPenBarrelFeedback = 4,
+  toTouchUIForceOn = 8,
+  toTouchUIForceOff = 16,
+  toTouchSwitch = 32,
+  toFlicks = 64,
+  toSmoothScrolling = 128,
+  toFlickFallbackKeys = 256
+};
+
+/// The interactive gestures that a control takes. Each field is a set.
+struct TTouchManager {
+  std::uint8_t InteractiveGestures = 0;
+  std::uint8_t InteractiveGestureOptions = 0;
+  std::uint16_t TabletOptions = 0;
+};
+
+constexpr std::int16_t GestureZoom = 259, GesturePan = 260, GestureRotate = 261, GestureTwoFingerTap = 262,
+                       GesturePressAndTap = 263;
+constexpr std::uint8_t gfBegin = 1, gfInertia = 2, gfEnd = 4;
+
+struct TGestureEventInfo {
+  std::int16_t GestureID = 0;
+  TPoint Location;  // screen coordinates on the way to a control, its client coordinates in OnGesture
+  std::uint8_t Flags = 0;
+  double Angle = 0;
+  TPoint InertiaVector;
+  std::int32_t Distance = 0;
+  TPoint TapLocation;
+};
+
+using TMouseEvent = Event<void(TObject* sender, TMouseButton button, TShiftState shift, int x, int y)>;
+using TMouseMoveEvent = Event<void(TObject* sender, TShiftState shift, int x, int y)>;
+using TMouseWheelEvent =
+    Event<void(TObject* sender, TShiftState shift, int wheelDelta, TPoint mousePos, bool& handled)>;
+using TMouseWheelStepEvent = Event<void(TObject* sender, TShiftState shift, TPoint mousePos, bool& handled)>;
+using TMouseActivateEvent = Event<void(TObject* sender, TMouseButton button, TShiftState shift, int x, int y,
+                                       int hitTest, TMouseActivate& activate)>;
+using TContextPopupEvent = Event<void(TObject* sender, TPoint mousePos, bool& handled)>;
+using TCanResizeEvent = Event<void(TObject* sender, int& newWidth, int& newHeight, bool& resize)>;
+using TConstrainedResizeEvent =
+    Event<void(TObject* sender, int& minWidth, int& minHeight, int& maxWidth, int& maxHeight)>;
+using TGestureEvent = Event<void(TObject* sender, const TGestureEventInfo& info, bool& handled)>;
+using TKeyEvent = Event<void(TObject* sender, std::uint16_t& key, TShiftState shift)>;
+using TKeyPressEvent = Event<void(TObject* sender, char16_t& key)>;
+
+}  // namespace meshlo

@@ -1,0 +1,190 @@
+#include "window/DrawContext.h"
+
+#include <array>
+#include <cmath>
+
+namespace meshlo {
+
+namespace {
+
+/// Red, green, blue, alpha; 0 to 255, premultiplied.
+using Pixel = std::array<float, 4>;
+
+Pixel ReadPixel(const TImageSource& image, int x, int y) {
+  const std::uint8_t* p = image.Pixels + std::ptrdiff_t{y} * image.Stride + std::ptrdiff_t{x} * image.BytesPerPixel;
+  const bool gray = image.BytesPerPixel == 1;
+  const std::uint8_t r = p[0], g = gray ? r : p[1], b = gray ? r : p[2];
+  if (image.KeyColor == RGB(r, g, b)) return {};
+  const bool alpha = image.BytesPerPixel == 4 && !image.Opaque;
+  return {float(r), float(g), float(b), alpha ? float(p[3]) : 255.f};
+}
+
+std::uint8_t ToByte(float value) { return static_cast<std::uint8_t>(std::lrint(std::clamp(value, 0.f, 255.f))); }
+
+/// Lays a pixel over the target's, both premultiplied.
+void Over(const TPaintContext& target, int x, int y, const Pixel& pixel) {
+  if (pixel[3] <= 0) return;
+  const float rest = 1 - pixel[3] / 255;
+  auto* row = static_cast<std::uint8_t*>(target.Pixels) + std::ptrdiff_t{y} * target.Stride;
+  if (target.Order == PixelOrder::Gray) {
+    const float gray = 0.299f * pixel[0] + 0.587f * pixel[1] + 0.114f * pixel[2];
+    row[x] = ToByte(gray + row[x] * rest);
+    return;
+  }
+  std::uint8_t* out = row + std::ptrdiff_t{x} * 4;
+  const int red = target.Order == PixelOrder::RGBA ? 0 : 2;
+  out[red] = ToByte(pixel[0] + out[red] * rest);
+  out[1] = ToByte(pixel[1] + out[1] * rest);
+  out[2 - red] = ToByte(pixel[2] + out[2 - red] * rest);
+  out[3] = ToByte(pixel[3] + out[3] * rest);
+}
+
+/// Which source pixels make up each target pixel of one axis.
+struct Taps {
+  int First = 0;
+  std::vector<float> Weights;
+};
+
+std::vector<Taps> AxisTaps(int sourceSize, int destStart, int destSize, int from, int to, bool smooth) {
+  std::vector<Taps> taps(to - from);
+  const double step = double(sourceSize) / destSize;
+  for (int i = from; i < to; ++i) {
+    Taps& tap = taps[i - from];
+    const double start = (i - destStart) * step;
+    if (!smooth || step == 1) {
+      tap = {std::clamp(int(std::floor(start + step / 2)), 0, sourceSize - 1), {1}};
+    } else if (step > 1) {
+      const int last = std::min(int(std::ceil(start + step)), sourceSize);
+      tap.First = int(start);
+      for (int s = tap.First; s < last; ++s) {
+        tap.Weights.push_back(float((std::min(start + step, s + 1.0) - std::max(start, double(s))) / step));
+      }
+    } else {
+      const double center = std::clamp(start + step / 2 - 0.5, 0.0, sourceSize - 1.0);
+      tap.First = std::min(int(center), sourceSize - 1);
+      const float next = float(center - tap.First);
+      tap.Weights = {1 - next};
+      if (next > 0) tap.Weights.push_back(next);
+    }
+  }
+  return taps;
+}
+
+struct Point {
+  double X, Y;
+};
+using Polygon = std::vector<Point>;
+
+/// The part of a convex polygon with side * (coordinate - at) >= 0.
+Polygon Cut(const Polygon& shape, double Point::*coordinate, double at, double side) {
+  Polygon result;
+  for (std::size_t i = 0; i < shape.size(); ++i) {
+    const Point &a = shape[i], &b = shape[(i + 1) % shape.size()];
+    const double da = side * (a.*coordinate - at), db = side * (b.*coordinate - at);
+    if (da >= 0) result.push_back(a);
+    if ((da > 0 && db < 0) || (da < 0 && db > 0)) {
+      const double t = da / (da - db);
+      result.push_back({a.X + (b.X - a.X) * t, a.Y + (b.Y - a.Y) * t});
+    }
+  }
+  return result;
+}
+
+double Area(const Polygon& shape) {
+  double twice = 0;
+  for (std::size_t i = 0; i < shape.size(); ++i) {
+    const Point &a = shape[i], &b = shape[(i + 1) % shape.size()];
+    twice += a.X * b.Y - b.X * a.Y;
+  }
+  return std::abs(twice) / 2;
+}
+
+}  // namespace
+
+TDrawContext::TDrawContext(const TPaintContext& target) : target_(target) {
+  state_.Clip = {0, 0, target.Width, target.Height};
+}
+
+void TDrawContext::RestoreState() {
+  if (saved_.empty()) return;
+  state_ = saved_.back();
+  saved_.pop_back();
+}
+
+void TDrawContext::SetStrokeColor(TColor rgb, float alpha) {
+  state_.Stroke = {float(GetRValue(rgb)), float(GetGValue(rgb)), float(GetBValue(rgb)), alpha};
+}
+
+void TDrawContext::CoverPixel(int x, int y, float coverage) {
+  const auto& [red, green, blue, alpha] = state_.Stroke;
+  const float a = alpha * state_.Alpha * coverage;
+  Over(target_, x, y, {red * a, green * a, blue * a, 255 * a});
+}
+
+void TDrawContext::StrokeLine(double x1, double y1, double x2, double y2) {
+  const double length = std::hypot(x2 - x1, y2 - y1);
+  if (length == 0) return;
+  const double nx = (y1 - y2) / length / 2, ny = (x2 - x1) / length / 2;
+  const Polygon line = {{x1 + nx, y1 + ny}, {x2 + nx, y2 + ny}, {x2 - nx, y2 - ny}, {x1 - nx, y1 - ny}};
+  const auto range = [&](const Polygon& shape, double Point::*coordinate) {
+    const auto [low, high] = std::ranges::minmax(shape, {}, [&](const Point& p) { return p.*coordinate; });
+    return std::pair{low.*coordinate, high.*coordinate};
+  };
+  const auto [top, bottom] = range(line, &Point::Y);
+  const int lastRow = int(std::min(std::ceil(bottom), double(state_.Clip.Bottom)));
+  for (int y = int(std::max(std::floor(top), double(state_.Clip.Top))); y < lastRow; ++y) {
+    const Polygon row = Cut(Cut(line, &Point::Y, y, 1), &Point::Y, y + 1, -1);
+    if (row.size() < 3) continue;
+    const auto [left, right] = range(row, &Point::X);
+    const int last = int(std::min(std::ceil(right), double(state_.Clip.Right)));
+    for (int x = int(std::max(std::floor(left), double(state_.Clip.Left))); x < last; ++x) {
+      const double covered = Area(Cut(Cut(row, &Point::X, x, 1), &Point::X, x + 1, -1));
+      if (covered > 0) CoverPixel(x, y, state_.Antialias ? float(covered) : covered >= 0.5);
+    }
+  }
+}
+
+void TDrawContext::StrokeRectOutline(const TRect& rect) {
+  if (rect.Empty()) return;
+  const TRect box = Intersection(rect, state_.Clip);
+  for (int y = box.Top; y < box.Bottom; ++y) {
+    const bool edge = y == rect.Top || y == rect.Bottom - 1;
+    for (int x = box.Left; x < box.Right; ++x) {
+      if (edge || x == rect.Left || x == rect.Right - 1) CoverPixel(x, y, 1);
+    }
+  }
+}
+
+void TDrawContext::ClearRect(const TRect& rect) {
+  const TRect box = Intersection(rect, state_.Clip);
+  if (box.Empty()) return;
+  const int bytes = target_.Order == PixelOrder::Gray ? 1 : 4;
+  for (int y = box.Top; y < box.Bottom; ++y) {
+    auto* row = static_cast<std::uint8_t*>(target_.Pixels) + std::ptrdiff_t{y} * target_.Stride;
+    std::fill(row + std::ptrdiff_t{box.Left} * bytes, row + std::ptrdiff_t{box.Right} * bytes, 0);
+  }
+}
+
+void TDrawContext::DrawImage(const TImageSource& image, const TRect& dest) {
+  const TRect box = Intersection(dest, state_.Clip);
+  if (box.Empty() || !image.Pixels || image.Width < 1 || image.Height < 1) return;
+  const auto columns = AxisTaps(image.Width, dest.Left, dest.Width(), box.Left, box.Right, state_.Smooth);
+  const auto rows = AxisTaps(image.Height, dest.Top, dest.Height(), box.Top, box.Bottom, state_.Smooth);
+  for (int y = box.Top; y < box.Bottom; ++y) {
+    const Taps& row = rows[y - box.Top];
+    for (int x = box.Left; x < box.Right; ++x) {
+      const Taps& column = columns[x - box.Left];
+      Pixel sum = {};
+      for (std::size_t j = 0; j < row.Weights.size(); ++j) {
+        for (std::size_t i = 0; i < column.Weights.size(); ++i) {
+          const Pixel pixel = ReadPixel(image, column.First + int(i), row.First + int(j));
+          const float weight = row.Weights[j] * column.Weights[i] * state_.Alpha;
+          for (int c = 0; c < 4; ++c) sum[c] += pixel[c] * weight;
+        }
+      }
+      Over(target_, x, y, sum);
+    }
+  }
+}
+
+}  // namespace meshlo

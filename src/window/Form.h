@@ -1,0 +1,173 @@
+#pragma once
+
+#include "window/ScrollingWinControl.h"
+
+namespace meshlo {
+
+class TActionList;
+class TIcon;
+class TMainMenu;
+class TMonitor;
+
+enum TBorderStyle : std::uint8_t { bsNone, bsSingle, bsSizeable, bsDialog, bsToolWindow, bsSizeToolWin };
+enum TFormStyle : std::uint8_t { fsNormal, fsMDIChild, fsMDIForm, fsStayOnTop, fsMacPopupMenu, fsHidesOnDeactivate };
+enum TWindowState : std::uint8_t { wsNormal, wsMinimized, wsMaximized };
+enum TPosition : std::uint8_t {
+  poDesigned,
+  poDefault,
+  poDefaultPosOnly,
+  poDefaultSizeOnly,
+  poScreenCenter,
+  poDesktopCenter,
+  poMainFormCenter,
+  poOwnerFormCenter
+};
+enum TCloseAction : std::uint8_t { caNone, caHide, caFree, caMinimize };
+enum TPopupMode : std::uint8_t { pmNone, pmAuto, pmExplicit };
+
+/// A set.
+using TBorderIcons = std::uint8_t;
+constexpr TBorderIcons biSystemMenu = 1, biMinimize = 2, biMaximize = 4, biHelp = 8;
+
+constexpr int mrNone = 0, mrOk = 1, mrCancel = 2, mrAbort = 3, mrRetry = 4, mrIgnore = 5, mrYes = 6, mrNo = 7;
+
+using TCloseEvent = Event<void(TObject* sender, TCloseAction& action)>;
+using TCloseQueryEvent = Event<void(TObject* sender, bool& canClose)>;
+using TShortCutEvent = Event<void(TWMKey& message, bool& handled)>;
+
+/// A window of its own when it has no parent, else a view inside the parent or inside a view of the host.
+class TCustomForm : public TScrollingWinControl {
+  MESHLO_CLASS(TCustomForm, TScrollingWinControl)
+ public:
+  TNotifyEvent OnActivate, OnDeactivate, OnCreate, OnDestroy, OnShow, OnHide, OnPaint;
+  TCloseEvent OnClose;
+  TCloseQueryEvent OnCloseQuery;
+  TShortCutEvent OnShortCut;
+  bool KeyPreview = false;  // the form sees the keys before its active control
+  TPopupMode PopupMode = pmNone;
+  int PixelsPerInch = 96;
+
+  /// Builds the form from the definitions of its class and of the ancestors below TForm.
+  void Create(TComponent* owner) override;
+  /// An empty form.
+  void CreateNew(TComponent* owner);
+  void AfterConstruction() override;
+  void BeforeDestruction() override;
+  void Destroy() override;
+  void Dispatch(TMessage& message) override;
+  void Loaded() override;
+  void Notification(TComponent* component, ComponentOperation operation) override;
+
+  // Showing
+  void SetVisible(bool value) override;
+  void Show();
+  /// Returns the modal result when the form was closed.
+  virtual int ShowModal();
+  int ModalResult() const { return modalResult_; }
+  /// A value other than 0 ends a modal run.
+  void SetModalResult(int value);
+  void Close();
+  virtual bool CloseQuery();
+  /// Frees the form as soon as the events of now are handled.
+  virtual void Release();
+  bool Released() const { return released_; }
+  bool IsModal() const { return modal_; }
+
+  // Properties
+  TBorderIcons BorderIcons() const { return borderIcons_; }
+  void SetBorderIcons(TBorderIcons value);
+  TBorderStyle BorderStyle() const { return borderStyle_; }
+  void SetBorderStyle(TBorderStyle value);
+  TFormStyle FormStyle() const { return formStyle_; }
+  void SetFormStyle(TFormStyle value);
+  TWindowState WindowState() const { return windowState_; }
+  void SetWindowState(TWindowState value);
+  const TRect& RestoredBounds() const { return restoredBounds_; }
+  void SetRestoredBounds(const TRect& value) { restoredBounds_ = value; }
+  TPosition Position() const { return position_; }
+  void SetPosition(TPosition value);
+  bool AlphaBlend() const { return alphaBlend_; }
+  void SetAlphaBlend(bool value);
+  std::uint8_t AlphaBlendValue() const { return alphaBlendValue_; }
+  void SetAlphaBlendValue(std::uint8_t value);
+  TMainMenu* Menu() const { return menu_; }
+  void SetMenu(TMainMenu* value);
+  TIcon* Icon() const { return icon_; }
+  void SetIcon(TIcon* value);
+  void SetIgnoreMouseEvents(bool value);
+  TMonitor* GetMonitor();
+  /// The new state. With `onlyWhenOn` nothing happens unless full screen was asked for before.
+  bool ToggleFullScreen(bool onlyWhenOn);
+  void SetParent(TWinControl* value) override;
+  void SetParentWindow(THandle value) override;
+  void SetZOrder(bool topMost) override;
+  TPoint GetClientOrigin() override;
+
+  // Focus
+  bool Active() const { return active_; }
+  TWinControl* ActiveControl() const { return activeControl_; }
+  void SetActiveControl(TWinControl* value);
+  void FocusControl(TWinControl* control);
+  void DefocusControl(TWinControl* control, bool removing);
+  void SetFocus() override;
+  bool Focused() override { return active_; }
+  virtual bool SetFocusedControl(TWinControl* control);
+  /// Tells the active control that `sender` takes over, as when it opens a menu.
+  void CancelMode(TControl* sender);
+  virtual bool IsShortCut(TWMKey& message);
+  virtual void UpdateActions();
+
+  void HandleEvent(TEventData& event) override;
+  void HandleKeyEvent(TEventData& event) override;
+  /// Events of the window library for the form's window.
+  virtual void HandleWindowEvent(TEventData& event);
+  void PaintWindow(TPaintContext* context) override;
+  /// The native window; nullptr for a form inside another control.
+  THandle NativeWindow() const { return nativeWindow_; }
+
+ protected:
+  virtual void Activate();
+  virtual void Deactivate();
+  virtual void DoCreate();
+  virtual void DoDestroy();
+  virtual void DoShow() { OnShow(this); }
+  virtual void DoHide() { OnHide(this); }
+  virtual void DoClose(TCloseAction& action) { OnClose(this, action); }
+  void Resizing(int state) override;
+  THandle CreateControlHandle() override;
+  void DisposeHandle() override;
+  TRect GetViewBounds() override;
+  void SetViewBounds(const TRect& rect) override;
+
+ private:
+  THandle nativeWindow_ = nullptr;
+  THandle hostView_ = nullptr;
+  TWinControl* activeControl_ = nullptr;
+  TWinControl* focusedControl_ = nullptr;  // the last one that was told CM_ENTER
+  TMainMenu* menu_ = nullptr;              // borrowed
+  TIcon* icon_ = nullptr;                  // owned
+  std::vector<TActionList*> actionLists_;  // borrowed from the form's components
+  TRect restoredBounds_;
+  int modalResult_ = mrNone;
+  float wheelRemainderX_ = 0, wheelRemainderY_ = 0;
+  double rotationSum_ = 0;
+  TBorderIcons borderIcons_ = biSystemMenu | biMinimize | biMaximize;
+  TBorderStyle borderStyle_ = bsSizeable;
+  TFormStyle formStyle_ = fsNormal;
+  TPosition position_ = poDesigned;
+  TWindowState windowState_ = wsNormal;
+  std::uint8_t alphaBlendValue_ = 255;
+  bool alphaBlend_ = false;
+  bool active_ = false;
+  bool creating_ = false;
+  bool modal_ = false;
+  bool released_ = false;
+  bool freeOnClose_ = false;
+};
+
+/// The base of the program's forms.
+class TForm : public TCustomForm {
+  MESHLO_CLASS(TForm, TCustomForm)
+};
+
+}  // namespace meshlo

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "window/WinControl.h"
+
+namespace meshlo {
+
+class TScrollingWinControl;
+
+/// The range and position of a scrollable area on one axis. Nothing is drawn: self-drawn controls show their own bars.
+class TControlScrollBar {
+ public:
+  TControlScrollBar(TScrollingWinControl* control, bool vertical) : control_(control), vertical_(vertical) {}
+
+  std::uint16_t Increment = 8;
+  std::uint16_t Margin = 0;  // added to the computed range
+  bool Visible = true;
+
+  int Position() const { return position_; }
+  /// Outside form definitions the position is held between 0 and the largest one, which is 0.
+  void SetPosition(int value);
+  int Range() const { return range_; }
+  /// Turns the control's AutoScroll off.
+  void SetRange(int value);
+
+ private:
+  friend class TScrollingWinControl;
+
+  void DoSetRange(int value) { range_ = value > 0 ? value : 0; }
+  void CalcAutoRange();
+
+  TScrollingWinControl* control_;
+  int position_ = 0;
+  int range_ = 0;
+  bool vertical_;
+  bool scaled_ = false;
+};
+
+/// Aligns its children inside an area that can be larger than the control.
+class TScrollingWinControl : public TWinControl {
+  MESHLO_CLASS(TScrollingWinControl, TWinControl)
+ public:
+  TControlScrollBar HorzScrollBar{this, false};
+  TControlScrollBar VertScrollBar{this, true};
+
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  void Dispatch(TMessage& message) override;
+
+  bool AutoScroll() const { return autoScroll_; }
+  void SetAutoScroll(bool value);
+  virtual bool AutoScrollEnabled() { return !AutoSize(); }
+  virtual void AutoScrollInView(TControl* control);
+  void ScrollInView(TControl* control);
+
+  void AdjustClientRect(TRect& rect) override;
+  void AlignControls(TControl* control, TRect& rect) override;
+  void ChangeScaleDpi(int m, int d, bool isDpiChange) override;
+  void DoFlipChildren() override;
+
+ protected:
+  /// 0 normal, 1 minimised, 2 maximised, 255 only the size changed.
+  virtual void Resizing(int) {}
+  THandle CreateControlHandle() override;
+
+ private:
+  friend class TControlScrollBar;
+
+  void CalcAutoRange();
+  void ScaleScrollBars(int m, int d);
+  void WMSize(TMessage& message);
+
+  int autoRangeLevel_ = 0;
+  bool autoScroll_ = false;
+};
+
+}  // namespace meshlo

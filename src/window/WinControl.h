@@ -1,0 +1,189 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "window/Control.h"
+
+namespace meshlo {
+
+class TBrush;
+class TCustomForm;
+
+/// The children that are placed by one pass of an alignment, and which of them is being placed.
+struct TAlignInfo {
+  const std::vector<TControl*>* AlignList = nullptr;
+  int ControlIndex = 0;
+  TAlign Align = alNone;
+};
+
+using TAlignInsertBeforeEvent = Event<bool(TWinControl* sender, TControl* first, TControl* second)>;
+using TAlignPositionEvent = Event<void(TWinControl* sender, TControl* control, int& newLeft, int& newTop, int& newWidth,
+                                       int& newHeight, TRect& alignRect, const TAlignInfo& info)>;
+
+/// A key message: WParam holds the key code, LParam the key data (repeat, scan code, Shift, Control and Alt).
+using TWMKey = TMessage;
+
+/// A control with a view of its own and with children. Plain controls among the children have no view; a class that
+/// holds such children paints them itself.
+class TWinControl : public TControl {
+  MESHLO_CLASS(TWinControl, TControl)
+ public:
+  TNotifyEvent OnEnter, OnExit;
+  TKeyEvent OnKeyDown, OnKeyUp;
+  TKeyPressEvent OnKeyPress;
+  TAlignInsertBeforeEvent OnAlignInsertBefore;
+  TAlignPositionEvent OnAlignPosition;
+  TMargins Padding{this, 0};
+  /// The client size for which the bounds of anchored children in a form definition are meant.
+  TPoint DesignSize;
+
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  /// Inside a view that is not this library's.
+  void CreateParented(THandle parentWindow);
+  void Destroy() override;
+  void Dispatch(TMessage& message) override;
+
+  // Children: first those without a view, then those with one, each from back to front
+  int ControlCount() const { return static_cast<int>(controls_.size() + winControls_.size()); }
+  TControl* GetControl(int index) const;
+  const std::vector<TControl*>& ControlList() const { return controls_; }
+  const std::vector<TWinControl*>& WinControlList() const { return winControls_; }
+  bool ContainsControl(const TControl* control) const;
+  /// The child at a client point, from the front; nullptr when none takes it.
+  TControl* ControlAtPos(TPoint point, bool allowDisabled, bool allowWinControls = true);
+  /// To the children in order, until one leaves a result.
+  void Broadcast(TMessage& message);
+  void NotifyControls(std::uint32_t message);
+  virtual void ShowControl(TControl* control);
+
+  // Alignment
+  void DisableAlign() { ++alignLevel_; }
+  void EnableAlign();
+  bool AlignDisabled() const { return alignLevel_ > 0; }
+  void Realign() { AlignControl(nullptr); }
+  void AlignControl(TControl* control);
+  virtual void AlignControls(TControl* control, TRect& rect);
+  virtual void ControlsAligned() {}
+  virtual void AdjustClientRect(TRect& rect);
+  virtual bool CustomAlignInsertBefore(TControl* first, TControl* second);
+  virtual void CustomAlignPosition(TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
+                                   TRect& alignRect, const TAlignInfo& info);
+  virtual TRect GetControlExtents();
+  /// The client size against which an anchored child is anchored now.
+  virtual void UpdateControlOriginalParentSize(TControl* control, TPoint& size);
+  void RequestAlign() override;
+  bool CanAutoSize(int& newWidth, int& newHeight) override;
+  void ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth, int& maxHeight) override;
+  /// Mirrors the children from left to right.
+  virtual void DoFlipChildren();
+
+  // Bounds
+  TRect GetClientRect() override;
+  TPoint GetClientOrigin() override;
+  void SetBounds(int left, int top, int width, int height) override;
+  void ScaleBy(int m, int d);
+  void ChangeScaleDpi(int m, int d, bool isDpiChange) override;
+  void SetZOrderPosition(int position) override;
+  void SetZOrder(bool topMost) override;
+
+  // Properties
+  TBrush* Brush() const { return brush_; }
+  bool Showing() const { return showing_; }
+  bool TabStop() const { return tabStop_; }
+  void SetTabStop(bool value);
+  int TabOrder() const;
+  void SetTabOrder(int value);
+  bool Ctl3D() const { return ctl3D_; }
+  void SetCtl3D(bool value);
+  bool ParentCtl3D() const { return parentCtl3D_; }
+  void SetParentCtl3D(bool value);
+  bool DoubleBuffered() const { return doubleBuffered_; }
+  void SetDoubleBuffered(bool value);
+  bool ParentDoubleBuffered() const { return parentDoubleBuffered_; }
+  virtual void SetParentDoubleBuffered(bool value);
+  bool ParentBackground() const { return ControlStyle & csParentBackground; }
+  virtual void SetParentBackground(bool value);
+  /// A view of the host that holds this control; nullptr for none.
+  THandle ParentWindow() const { return parentWindow_; }
+  virtual void SetParentWindow(THandle value);
+  virtual THandle GetParentHandle();
+
+  // The view
+  void DestroyHandle() override;
+  void UpdateControlState();
+  void UpdateShowing();
+  /// The native view behind the handle.
+  void* GetNSView();
+  int GetBackingScaleFactor();
+  /// Paints at once what is invalid, at most every 16 ms.
+  void Update() override;
+
+  // Mouse
+  void HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint clientPoint, int hitTest) override;
+
+  // Keys and focus
+  virtual void HandleKeyEvent(TEventData& event);
+  /// Both answer whether the key was consumed.
+  virtual bool DoKeyDown(TWMKey& message);
+  virtual bool DoKeyUp(TWMKey& message);
+  /// A handler consumes the key by setting it to 0.
+  virtual void KeyDown(std::uint16_t& key, TShiftState shift) { OnKeyDown(this, key, shift); }
+  virtual void KeyUp(std::uint16_t& key, TShiftState shift) { OnKeyUp(this, key, shift); }
+  virtual void KeyPress(char16_t& key) { OnKeyPress(this, key); }
+  bool IsMenuKey(TWMKey& message);
+  virtual bool CanFocus();
+  virtual bool Focused();
+  virtual void SetFocus();
+  void RemoveFocus(bool removing);
+  virtual void DoEnter() { OnEnter(this); }
+  virtual void DoExit() { OnExit(this); }
+  virtual void GetTabOrderList(std::vector<TWinControl*>& list);
+  TWinControl* FindNextControl(TWinControl* current, bool goForward, bool checkTabStop, bool checkParent);
+  void SelectNext(TWinControl* current, bool goForward, bool checkTabStop);
+  void SelectFirst();
+
+  // Forms
+  void ReadState(FormReader& reader) override;
+  void Loaded() override;
+
+ protected:
+  void CreateWnd() override;
+  void DisposeHandle() override;
+  void SetViewBounds(const TRect& rect) override;
+  const Class& GetActionLinkClass() const override;
+
+ private:
+  friend class TControl;
+  class AlignPass;
+
+  void InsertControl(TControl* control);
+  void RemoveControl(TControl* control);
+  void Insert(TControl* control);
+  void Remove(TControl* control);
+  THandle ViewAbove(const TWinControl* child) const;
+  void BrushChanged(TObject*) {}
+  void PaddingChanged(TObject*) { Realign(); }
+  void AdjustSizeAfterAlign();
+
+  std::vector<TControl*> controls_;                  // without a view; each child is freed with this control
+  std::vector<TWinControl*> winControls_;            // with a view, back to front
+  std::vector<TWinControl*> tabList_;                // the same in tab order
+  std::vector<TWinControl*>* alignQueue_ = nullptr;  // of the running alignment pass
+  TBrush* brush_ = nullptr;                          // owned
+  TCustomForm* parentWindowHost_ = nullptr;          // owned
+  THandle parentWindow_ = nullptr;
+  std::uint64_t lastUpdateTick_ = 0;
+  int alignLevel_ = 0;
+  int savedViewState_ = 0;
+  bool showing_ = false;
+  bool tabStop_ = false;
+  bool ctl3D_ = false, parentCtl3D_ = true;
+  bool doubleBuffered_ = false, parentDoubleBuffered_ = true;
+};
+
+/// The nearest form around the control; a control without a parent is its own when it is a form.
+TCustomForm* GetParentForm(TControl* control);
+
+}  // namespace meshlo
