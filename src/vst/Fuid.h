@@ -1,8 +1,8 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 
+#include "hosting/Guid.h"
 #include "runtime/Exceptions.h"
 #include "runtime/Text.h"
 
@@ -11,7 +11,7 @@ namespace meshlo {
 /// 16 identifier bytes. They stand in one of two orders:
 /// - GUID order: a 32-bit and two 16-bit numbers in the machine's byte order, then 8 bytes. Identifiers are kept so.
 /// - interface order: the order of the text, in which plug-ins take and give identifiers.
-using IdBytes = std::array<std::uint8_t, 16>;
+using IdBytes = TGuid;
 
 /// From one order to the other, either way.
 constexpr IdBytes SwapIdOrder(IdBytes id) {
