@@ -45,7 +45,7 @@ class TEditorOwner {
   virtual TModularMap& GetMap() = 0;
   virtual TPathManagerWrapper& GetPathManager() = 0;
   /// The host's dispatcher, called in the name of this instance.
-  virtual std::int64_t HostRequest(std::int64_t request, std::int64_t index = 0, std::int64_t value = 0) = 0;
+  virtual std::int64_t AskHost(std::int64_t request, std::int64_t index = 0, std::int64_t value = 0) = 0;
   virtual bool ShowRenameDialog(int x, int y, StringView caption, String& name) = 0;
   virtual void ShowHint(StringView text, StringView prefix = {}) = 0;
   /// Where files stand that are dragged out of the editor.

@@ -24,7 +24,8 @@ THeadlessEditor::THeadlessEditor(TEditorOwner& owner) : owner_(owner) {
 
 void THeadlessEditor::BeforeModuleRequest() {
   const auto& outputs = owner_.GetMap().ToNode->ActiveInputs;
-  const auto main = std::find_if(outputs.begin(), outputs.end(), [](const TModularInput* port) { return port->IsMain; });
+  const auto main =
+      std::find_if(outputs.begin(), outputs.end(), [](const TModularInput* port) { return port->IsMain; });
   owner_.ModuleRequest.ConnectPort = main == outputs.end() ? nullptr : *main;
 }
 
