@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/graph/ModularMap.h"
-#include "hosting/ModularPlugin.h"
 
 namespace meshlo {
 namespace {
@@ -29,7 +28,7 @@ void THeadlessEditor::BeforeModuleRequest() {
   owner_.ModuleRequest.ConnectPort = main == outputs.end() ? nullptr : *main;
 }
 
-void THeadlessEditor::PlaceModule(TModularPlugin& module, TScenePoint place, bool requested) {
+void THeadlessEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {
   positions_[module.ID] = place == AutomaticPlace ? PlaceOf(positions_.size()) : place;
   if (!requested) return;
   const auto& inputs = module.ActiveInputs;

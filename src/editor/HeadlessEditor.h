@@ -25,7 +25,7 @@ class THeadlessEditor final : public TShellEditor {
 
   void BeforeModuleRequest() override;
   void PlaceHostNodes() override {}
-  void PlaceModule(TModularPlugin& module, TScenePoint place, bool requested) override;
+  void PlaceModule(TModularModule& module, TScenePoint place, bool requested) override;
   TScenePoint GetPosition(TModularModule& module) override;
   void SetPosition(TModularModule& module, TScenePoint position) override;
   void UpdateDashboardSheet(TModularPlugin&, DashboardAction) override {}

@@ -80,7 +80,7 @@ class TShellEditor {
   /// Places the two host nodes, when the editor is shown for the first time.
   virtual void PlaceHostNodes() = 0;
   /// A module that joined the graph. `requested`: through the host's own list of plug-ins.
-  virtual void PlaceModule(TModularPlugin& module, TScenePoint place, bool requested) = 0;
+  virtual void PlaceModule(TModularModule& module, TScenePoint place, bool requested) = 0;
   virtual TScenePoint GetPosition(TModularModule& module) = 0;
   virtual void SetPosition(TModularModule& module, TScenePoint position) = 0;
   virtual void UpdateDashboardSheet(TModularPlugin& module, DashboardAction action) = 0;

@@ -12,8 +12,8 @@ namespace meshlo {
 struct TParamLink {
   TModularIO* Port = nullptr;  // nullptr: not linked
   TModularModule* Module = nullptr;
-  std::uint32_t Param = 0;             // the module's own index
-  TModularIOParamProperties Range{};   // as last read from the plug-in
+  std::uint32_t Param = 0;            // the module's own index
+  TModularIOParamProperties Range{};  // as last read from the plug-in
 
   bool IsFloat() const { return Range.InfoWord & 2; }
   /// Between the host's value, which is an integer of the range or the bits of a float, and 0 to 1.

@@ -25,8 +25,8 @@ TTestOutputVoice& TOutputVoicePool::Start(const TTestEventInput* port, std::int6
 
 TTestOutputVoice* TOutputVoicePool::Find(const TTestEventInput* port, std::int64_t tag) const {
   const auto end = voices_.begin() + static_cast<std::ptrdiff_t>(active_);
-  const auto found = std::find_if(voices_.begin(), end,
-                                  [=](const auto& voice) { return voice->Port == port && voice->Tag == tag; });
+  const auto found =
+      std::find_if(voices_.begin(), end, [=](const auto& voice) { return voice->Port == port && voice->Tag == tag; });
   return found == end ? nullptr : found->get();
 }
 
