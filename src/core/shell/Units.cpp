@@ -6,12 +6,13 @@
 #include "platform/Processor.h"
 #include "platform/SignalLibrary.h"
 #include "platform/TesselLibrary.h"
+#include "runtime/Units.h"
 
 namespace meshlo {
 namespace {
 
 // A unit may rely on those above it. Each end undoes what its start did; some units have only one of the two.
-constexpr Unit Units[] = {
+constexpr Unit table[] = {
     // The heap, and what every other unit computes and measures with.
     {"shared heap", InstallBridgeMemoryManager, RestoreMemoryManager},
     {"processor facts", DetectProcessor},
@@ -29,8 +30,12 @@ constexpr Unit Units[] = {
     // Hosted plug-ins and their formats.
 };
 
+constinit UnitRunner runner{table};
+
 }  // namespace
 
-std::span<const Unit> LibraryUnits() { return Units; }
+bool StartUnits() { return runner.StartAll(); }
+void EndUnits() { runner.EndAll(); }
+bool UnitsRunning() { return runner.Running(); }
 
 }  // namespace meshlo

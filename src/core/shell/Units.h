@@ -1,12 +1,11 @@
 #pragma once
 
-#include <span>
-
-#include "runtime/Units.h"
-
 namespace meshlo {
 
-/// All units of the library that need a start or an end, in the order of their start.
-std::span<const Unit> LibraryUnits();
+/// Runs the ordered table of unit starts. False when one failed: the library stays loaded but inert.
+bool StartUnits();
+/// Ends what was started, in reverse.
+void EndUnits();
+bool UnitsRunning();
 
 }  // namespace meshlo

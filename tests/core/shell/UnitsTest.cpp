@@ -2,13 +2,11 @@
 
 #include <gtest/gtest.h>
 
-#include "support/HomeFolder.h"
-
 TEST(LibraryUnits, StartAndEndRepeatedly) {
-  const HomeFolder home;
-  meshlo::UnitRunner runner(meshlo::LibraryUnits());
   for (int i = 0; i < 2; ++i) {
-    EXPECT_TRUE(runner.StartAll());
-    runner.EndAll();
+    EXPECT_TRUE(meshlo::StartUnits());
+    EXPECT_TRUE(meshlo::UnitsRunning());
+    meshlo::EndUnits();
+    EXPECT_FALSE(meshlo::UnitsRunning());
   }
 }
