@@ -94,6 +94,7 @@ void ReadOldLayout(TStream& stream, std::int32_t version, TWrapperStateData& sta
 }  // namespace
 
 std::unique_ptr<TWrapperStateData> LoadWrapperStateData(TStream& stream, bool withParams) {
+  if (stream.Remaining() < 4) return nullptr;
   auto state = std::make_unique<TWrapperStateData>();
   const auto version = stream.Get<std::int32_t>();
   if (version == -1 || version > LastVersion) return nullptr;

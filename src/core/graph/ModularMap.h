@@ -172,9 +172,9 @@ class TModularMap {
   void ReserveOrder();
   void UpdateOrder();
   void SortByLayer();
-  void ProcessLayer(const MapLayer& layer);
+  double ProcessLayer(const MapLayer& layer, double start);
   bool WorthWorkers(const MapLayer& layer) const;
-  void ProcessModule(TModularModule& module);
+  double ProcessModule(TModularModule& module, double start);
   void GatherInputs(const std::vector<TModularInput*>& inputs);
   void ProcessThreadedModules();
   void KeepFailure();

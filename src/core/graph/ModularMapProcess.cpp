@@ -1,7 +1,8 @@
 #include <algorithm>
 
-#include "core/graph/MixLoops.h"
+#include "core/graph/InputMix.h"
 #include "core/graph/ModularMap.h"
+#include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
 #include "platform/ThreadBank.h"
 
@@ -39,7 +40,8 @@ void TModularMap::Process(std::uint32_t frames) {
       module->BeginBlock(frames);
       if (measuring) module->perfItem_->Stop();
     }
-    for (const MapLayer& layer : layers_) ProcessLayer(layer);
+    double now = GetPerformanceSeconds();
+    for (const MapLayer& layer : layers_) now = ProcessLayer(layer, now);
     if (measuring) modulesItem_.Stop();
 
     FromNode->MeasurePeaks(true);
@@ -67,11 +69,13 @@ void TModularMap::Process(std::uint32_t frames) {
   position_ = position_ + frames;
 }
 
-void TModularMap::ProcessLayer(const MapLayer& layer) {
+/// Both functions take the time at which this thread's last module ended, and return that of their own: the clock is
+/// read once for each module.
+double TModularMap::ProcessLayer(const MapLayer& layer, double now) {
   TModularModule* const* const modules = order_.data() + layer.First;
   if (!WorthWorkers(layer)) {
-    for (std::int32_t i = 0; i < layer.ModuleCount; ++i) ProcessModule(*modules[i]);
-    return;
+    for (std::int32_t i = 0; i < layer.ModuleCount; ++i) now = ProcessModule(*modules[i], now);
+    return now;
   }
 
   workList_ = modules;
@@ -81,7 +85,7 @@ void TModularMap::ProcessLayer(const MapLayer& layer) {
   try {
     GraphLock::Job job(lock_);
     for (std::int32_t i = 0; i < layer.ModuleCount; ++i) {
-      if (!modules[i]->runsThreaded_) ProcessModule(*modules[i]);
+      if (!modules[i]->runsThreaded_) now = ProcessModule(*modules[i], now);
     }
     ProcessThreadedModules();
   } catch (...) {
@@ -92,6 +96,7 @@ void TModularMap::ProcessLayer(const MapLayer& layer) {
     workerFailed_.clear();
     std::rethrow_exception(std::exchange(workerFailure_, nullptr));
   }
+  return GetPerformanceSeconds();
 }
 
 bool TModularMap::WorthWorkers(const MapLayer& layer) const {
@@ -118,8 +123,9 @@ void TModularMap::WorkerProc(void* self, ThreadSlot*) {
 
 /// On every thread of a layer at once: each module is taken by the thread that counts down to it.
 void TModularMap::ProcessThreadedModules() {
+  double now = GetPerformanceSeconds();
   for (std::int32_t i; (i = --workRemaining_) >= 0;) {
-    if (workList_[i]->runsThreaded_) ProcessModule(*workList_[i]);
+    if (workList_[i]->runsThreaded_) now = ProcessModule(*workList_[i], now);
   }
 }
 
@@ -127,42 +133,37 @@ void TModularMap::KeepFailure() {
   if (!workerFailed_.test_and_set()) workerFailure_ = std::current_exception();
 }
 
-void TModularMap::ProcessModule(TModularModule& module) {
-  module.perfItem_->Start();
+double TModularMap::ProcessModule(TModularModule& module, double start) {
   GatherInputs(module.ActiveInputs);
   module.Process(blockFrames_);
   CompleteOutputs(module.ActiveOutputs, blockFrames_);
   module.MeasurePeaks(true);
   module.DecayMeters(blockFrames_);
   for (TModularOutput* output : module.ActiveOutputs) output->Events.Swap();
-  module.blockSeconds_ += (module.perfItem_->Stop() - module.blockSeconds_) / 8;
+  const double end = GetPerformanceSeconds();
+  module.perfItem_->Add(end - start);
+  module.blockSeconds_ += (end - start - module.blockSeconds_) / 8;
+  return end;
 }
 
 void TModularMap::GatherInputs(const std::vector<TModularInput*>& inputs) {
-  const int samples = static_cast<int>(2 * blockFrames_);
   for (TModularInput* input : inputs) {
-    bool written = false;
+    const bool audio = input->IOType == PortType::Audio;
+    InputMix mix(input->Buffer(), blockFrames_);
     for (TModularConnection* connection : input->Connections) {
+      const TModularOutput& output = *connection->Output;
       if (connection->Muted) {
         connection->delay_.Clear();
-        continue;
-      }
-      const TModularOutput& output = *connection->Output;
-      for (const TModularEvent& event : output.Events.Events()) input->Events.AddEvent(event);
-      if (output.IOType != PortType::Audio) continue;
-      if (connection->wantedDelay_ > 0) {
+      } else if (!audio) {
+        for (const TModularEvent& event : output.Events.Events()) input->Events.AddEvent(event);
+      } else if (connection->wantedDelay_ > 0) {
         connection->delay_.SetLength(connection->wantedDelay_);
-        connection->delay_.Process(output.Buffer(), connection->Gain, written, input->Buffer(), blockFrames_);
-      } else if (output.FramesWritten == 0) {
-        continue;
-      } else if (written) {
-        AddMonoGain(output.Buffer(), input->Buffer(), samples, connection->Gain);
-      } else {
-        CopyMonoGain(output.Buffer(), input->Buffer(), samples, connection->Gain);
+        mix.AddDelayed(connection->delay_, output.Buffer(), connection->Gain);
+      } else if (output.FramesWritten > 0) {
+        mix.Add(output.Buffer(), connection->Gain);
       }
-      written = true;
     }
-    if (!written && input->IOType == PortType::Audio) std::fill_n(input->Buffer(), samples, 0.0f);
+    if (audio) mix.Finish();
   }
 }
 

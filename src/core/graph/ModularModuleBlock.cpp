@@ -1,8 +1,8 @@
 #include <algorithm>
 
-#include "core/graph/MixLoops.h"
 #include "core/graph/ModularMap.h"
 #include "core/graph/ModularModule.h"
+#include "dsp/Kernels.h"
 
 // What a module does for each block. Audio thread or a worker, under the graph lock.
 

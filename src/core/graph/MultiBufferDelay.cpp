@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/graph/MixLoops.h"
+#include "dsp/Kernels.h"
 
 namespace meshlo {
 
@@ -22,24 +22,22 @@ void TMultiBufferDelay::Clear() {
   silent_ = true;
 }
 
-/// Calls piece(ring, offset, samples) for stretches that do not cross the end of the ring.
-template <class Piece>
-void TMultiBufferDelay::ForEachPiece(std::uint32_t frames, Piece piece) {
-  silent_ = false;
-  for (std::int32_t done = 0, left = static_cast<std::int32_t>(frames); left > 0;) {
-    const std::int32_t count = std::min(length_ - position_, left);
-    piece(ring_.data() + 2 * position_, 2 * done, 2 * count);
+void TMultiBufferDelay::Process(const float* source, float gain, bool add, float* destination, std::uint32_t frames) {
+  const auto mix = add ? AddMonoGain : CopyMonoGain;
+  const auto total = static_cast<std::int32_t>(frames);
+  // Only the newest frames pass through the ring. In a block that is longer than the line, the others come out at once.
+  const std::int32_t stored = std::min(length_, total);
+  const std::int32_t direct = total - stored;
+  for (std::int32_t done = 0; done < stored;) {
+    const std::int32_t count = std::min(length_ - position_, stored - done);
+    float* const ring = ring_.data() + 2 * position_;
+    mix(ring, destination + 2 * done, 2 * count, gain);
+    std::copy_n(source + 2 * (direct + done), 2 * count, ring);
     position_ = position_ + count == length_ ? 0 : position_ + count;
     done += count;
-    left -= count;
   }
-}
-
-void TMultiBufferDelay::Process(const float* source, float gain, bool add, float* destination, std::uint32_t frames) {
-  ForEachPiece(frames, [&](float* ring, std::int32_t offset, std::int32_t samples) {
-    (add ? AddMonoGain : CopyMonoGain)(ring, destination + offset, samples, gain);
-    std::copy_n(source + offset, samples, ring);
-  });
+  mix(source, destination + 2 * stored, 2 * direct, gain);
+  silent_ = false;
 }
 
 }  // namespace meshlo

@@ -17,9 +17,6 @@ class TMultiBufferDelay {
   void Process(const float* source, float gain, bool add, float* destination, std::uint32_t frames);
 
  private:
-  template <class Piece>
-  void ForEachPiece(std::uint32_t frames, Piece piece);
-
   std::vector<float> ring_;
   std::int32_t length_ = 0;
   std::int32_t position_ = 0;

@@ -26,12 +26,10 @@ void TPerformanceItem::Start() {
   stopped_ = false;
 }
 
-double TPerformanceItem::Stop() {
-  if (stopped_) return 0;
+void TPerformanceItem::Stop() {
+  if (stopped_) return;
   stopped_ = true;
-  const double stretch = GetPerformanceSeconds() - startTime_;
-  accumulated_ += stretch;
-  return stretch;
+  accumulated_ += GetPerformanceSeconds() - startTime_;
 }
 
 void TPerformanceItem::StopAndCount(std::uint32_t samples) {

@@ -22,8 +22,9 @@ class TPerformanceItem {
   void SetRate(std::int32_t rate);
   std::int32_t Rate() const { return rate_; }
   void Start();
-  /// Returns the seconds since Start.
-  double Stop();
+  void Stop();
+  /// A stretch that the caller measured.
+  void Add(double seconds) { accumulated_ += seconds; }
   /// Ends the period when enough samples have been counted.
   void StopAndCount(std::uint32_t samples);
   /// Seconds per period, the mean of the last two.
