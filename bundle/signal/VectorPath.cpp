@@ -151,8 +151,8 @@ bool Path::Contains(Point p) const {
     Point from = contour.Points.back();
     for (const Point& to : contour.Points) {
       if ((from.Y <= p.Y) != (to.Y <= p.Y)) {
-        const bool down = to.Y > from.Y;
-        if ((Cross(to - from, p - from) > 0) == down) winding += down ? 1 : -1;
+        const double side = Cross(to - from, p - from);
+        if (to.Y > from.Y ? side > 0 : side < 0) winding += to.Y > from.Y ? 1 : -1;
       }
       from = to;
     }
