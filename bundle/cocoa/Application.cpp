@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QThread>
 #include <clocale>
+#include <cstdlib>
 #include <string>
 #include <vector>
 
@@ -16,6 +17,7 @@ namespace meshlo::cocoa {
 namespace {
 
 QApplication* ownApplication = nullptr;
+bool ended = false;
 bool topMostsFloat = true;
 
 std::vector<Application*>& Applications() {
@@ -56,13 +58,12 @@ void CreateApplication() {
   std::setlocale(LC_ALL, locale.c_str());
   SurviveX11Errors();
   ownApplication->setQuitOnLastWindowClosed(false);
-}
-
-/// The library goes when the process ends. Whoever still holds handles then reaches nothing any more.
-__attribute__((destructor)) void EndApplication() {
-  if (!ownApplication || QCoreApplication::instance() != ownApplication) return;
-  while (!Window::All().empty()) delete Window::All().front();
-  delete std::exchange(ownApplication, nullptr);
+  // From here on the toolkit's own statics go, in an order that it does not know itself. Nothing is torn down: modules
+  // that end later reach no object any more.
+  std::atexit([] {
+    ended = true;
+    ForgetAll([](const Object& object) { return dynamic_cast<const Application*>(&object) == nullptr; });
+  });
 }
 
 }  // namespace
@@ -80,6 +81,7 @@ void Application::GetProperty(int id, const PropertyBuffer& buffer) {
 
 bool StartApplication() {
   static bool watching = false;
+  if (ended) return false;
   if (!QCoreApplication::instance()) CreateApplication();
   StartPosting();
   if (!qobject_cast<QGuiApplication*>(QCoreApplication::instance())) return false;

@@ -113,6 +113,12 @@ Object* Find(const void* handle) {
   return found == registry.Objects.end() ? nullptr : found->second;
 }
 
+void ForgetAll(bool (*test)(const Object&)) {
+  Registry& registry = TheRegistry();
+  const std::lock_guard lock(registry.Lock);
+  std::erase_if(registry.Objects, [test](const auto& entry) { return test(*entry.second); });
+}
+
 void Post(BridgeHandle target, BridgeMessage* message) {
   Registry& registry = TheRegistry();
   const std::lock_guard lock(registry.Lock);

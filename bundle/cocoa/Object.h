@@ -69,6 +69,9 @@ T* FindAs(const void* handle) {
   return dynamic_cast<T*>(Find(handle));
 }
 
+/// Makes the handles of all objects that the test accepts reach nothing. The objects stay as they are.
+void ForgetAll(bool (*test)(const Object&));
+
 /// Any thread. Delivers the message later on the main thread, unless its receiver is gone by then.
 void Post(BridgeHandle target, BridgeMessage* message);
 /// Starts the delivery of what was posted; called when there is a run loop.

@@ -111,3 +111,27 @@ TEST_F(CocoaObject, SharesOneStateRecordPerApplication) {
   Cocoa.QNApplicationRelease(other);
   EXPECT_EQ(Cocoa.QNApplicationGetGlobalState(other), nullptr);
 }
+
+namespace {
+
+/// Ends after everything that was registered while the program ran, as a library does.
+struct LateModule {
+  ~LateModule() {
+    if (!App) return;
+    Cocoa.QNObjectDispose(Cursor);
+    Cocoa.QNObjectDispose(Window);
+    if (!Cocoa.QNApplicationGetGlobalState(App) || Cocoa.QNWindowCreate(App, 0, {0, 0, 10, 10})) std::abort();
+    Cocoa.QNApplicationRelease(App);
+  }
+
+  BridgeHandle App = nullptr, Window = nullptr, Cursor = nullptr;
+} lateModule;
+
+}  // namespace
+
+TEST_F(CocoaObject, SurvivesModulesThatAreUnloadedAfterTheEnd) {
+  lateModule.App = Cocoa.QNApplicationCreate();
+  lateModule.Window = Cocoa.QNWindowCreate(lateModule.App, 0, {0, 0, 10, 10});
+  lateModule.Cursor = Cocoa.QNCursorCreateStandard(-2);
+  EXPECT_NE(lateModule.Window, nullptr);  // the rest happens when this process ends
+}
