@@ -1,10 +1,10 @@
-#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <string_view>
 
 #include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
+#include "vst/BarTime.h"
 #include "vst/VstPlugin.h"
 
 namespace meshlo {
@@ -209,7 +209,7 @@ VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
     info.flags |= kVstTransportPlaying;
     if (host.CycleEnd > host.CycleStart) info.flags |= kVstTransportCycleActive;
   }
-  const double quartersPerBar = StepsPerBeat > 0 ? static_cast<double>(StepsPerBar) / StepsPerBeat : 4.0;
+  const TBarTime bar = ComputeBarTime(*this, host);
   if (request & kVstNanosValid) {
     info.nanoSeconds = static_cast<double>(timeGetTime() - timeOrigin_) * 1e6;
     info.flags |= kVstNanosValid;
@@ -222,9 +222,8 @@ VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
     info.tempo = Tempo;
     info.flags |= kVstTempoValid;
   }
-  if ((request & kVstBarsValid) && quartersPerBar > 0) {
-    // In single precision a position a hair before a bar counts as that bar.
-    info.barStartPos = std::trunc(static_cast<float>(host.Position / quartersPerBar)) * quartersPerBar;
+  if (request & kVstBarsValid) {
+    info.barStartPos = bar.BarStart;
     info.flags |= kVstBarsValid;
   }
   if (cycle) {
@@ -233,13 +232,12 @@ VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
     info.flags |= kVstCyclePosValid;
   }
   if (request & kVstTimeSigValid) {
-    info.timeSigNumerator = static_cast<std::int32_t>(std::ceil(static_cast<float>(quartersPerBar)));
+    info.timeSigNumerator = bar.Numerator;
     info.timeSigDenominator = StepsPerBeat;
     info.flags |= kVstTimeSigValid;
   }
   if ((request & kVstClockValid) && host.SamplesPerClock > 0) {
-    const auto interval = static_cast<std::int64_t>(host.SamplesPerClock);
-    if (SongPosition > 0) info.samplesToNextClock = static_cast<std::int32_t>(interval - SongPosition % interval);
+    info.samplesToNextClock = bar.SamplesToNextClock;
     info.flags |= kVstClockValid;
   }
   timeInfo_ = info;
