@@ -68,58 +68,29 @@ std::shared_ptr<Library> Open(const std::string& path) {
   return library;
 }
 
-class Module final : public IVst3Module {
- public:
-  explicit Module(std::shared_ptr<Library> library) : library_(std::move(library)) {
-    Factory = library_->Factory;
-    if (library_->Factory) library_->Factory->queryInterface(vst3::IPluginFactory2::Iid.data(), &Factory2);
-  }
-
-  void Reserved0() override {}
-  void Reserved1() override {}
-  void Reserved2() override {}
-  void Reserved3() override {}
-  void Reserved4() override {}
-  void Reserved5() override {}
-  void Reserved6() override {}
-  void Reserved7() override {}
-  void Reserved8() override {}
-  void Reserved9() override {}
-  void Reserved10() override {}
-  void Reserved11() override {}
-  void Reserved12() override {}
-  void Reserved13() override {}
-  void Reserved14() override {}
-  void Reserved15() override {}
-  void Reserved16() override {}
-  void Reserved17() override {}
-  void Reserved18() override {}
-  void Reserved19() override {}
-  void Reserved20() override {}
-  void Reserved21() override {}
-  void Reserved22() override {}
-  void Reserved23() override {}
-  void Reserved24() override {}
-
-  void Release() override {
-    if (Factory2) static_cast<vst3::IPluginFactory2*>(Factory2)->release();
-    const std::scoped_lock guard(lock);
-    delete this;
-  }
-  void* CreateView(void* editController) override {
-    return static_cast<vst3::IEditController*>(editController)->createView("editor");
-  }
-
- private:
-  ~Module() = default;
-
-  std::shared_ptr<Library> library_;
+struct Module final : Vst3Module {
+  std::shared_ptr<Library> Owner;
 };
+
+void ReleaseModule(Vst3Module* module) {
+  if (module->Factory2) static_cast<vst3::IPluginFactory2*>(module->Factory2)->release();
+  const std::scoped_lock guard(lock);
+  delete static_cast<Module*>(module);
+}
+
+void* CreateView(Vst3Module*, void* editController) {
+  return static_cast<vst3::IEditController*>(editController)->createView("editor");
+}
+
+constexpr Vst3ModuleEntries entries{{}, ReleaseModule, CreateView};
 
 }  // namespace
 
-MESHLO_EXPORT IVst3Module* CreateVST3Instance(const char16_t* path) {
+MESHLO_EXPORT Vst3Module* CreateVST3Instance(const char16_t* path) {
   const std::scoped_lock guard(lock);
   auto library = Open(LibraryPath(ToUtf8(path)));
-  return library ? new Module(std::move(library)) : nullptr;
+  if (!library) return nullptr;
+  void* factory2 = nullptr;
+  if (library->Factory) library->Factory->queryInterface(vst3::IPluginFactory2::Iid.data(), &factory2);
+  return new Module{{&entries, library->Factory, factory2}, std::move(library)};
 }

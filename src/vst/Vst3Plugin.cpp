@@ -235,7 +235,7 @@ void TVST3Plugin::Unload(bool terminate) {
   processor_.Reset();
   if (terminate && component_) TryGuardedCall([&] { component_->terminate(); });
   component_.Reset();
-  if (IVst3Module* module = std::exchange(module_, nullptr)) TryGuardedCall([&] { module->Release(); });
+  if (Vst3Module* module = std::exchange(module_, nullptr)) TryGuardedCall([&] { module->Release(); });
 }
 
 void TVST3Plugin::UpdatePluginInfo() {

@@ -82,7 +82,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   /// The module's edit controller; nullptr for a shell.
   vst3::IEditController* Controller() const { return controller_.Get(); }
-  IVst3Module* Module() const { return module_; }
+  Vst3Module* Module() const { return module_; }
   /// The editor's view changed its size by itself.
   std::atomic<bool> EditorResizePending{false};
 
@@ -142,7 +142,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   // Mixer channel.
   void NotifyChannelContext(std::span<const char* const> keys);
 
-  IVst3Module* module_ = nullptr;
+  Vst3Module* module_ = nullptr;
   HostRef<TVST3Host> hostObject_;
   PluginRef<vst3::IComponent> component_;
   PluginRef<vst3::IAudioProcessor> processor_;
