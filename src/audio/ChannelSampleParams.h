@@ -6,7 +6,8 @@
 namespace meshlo {
 
 #pragma pack(push, 1)
-/// The settings of a module's own sample, as states and files store them. The defaults are those of an unchanged sample.
+/// The settings of a module's own sample, as states and files store them. The defaults are those of an unchanged
+/// sample.
 struct TSave_ChannelSampleParams {
   double Start = 0;   // part of the trimmed sample
   double Length = 1;  // part of what follows the start

@@ -22,7 +22,8 @@ class TOldPluginAdapter {
   /// True when name and kind were replaced.
   bool FindAdapted(String& name, std::int32_t& kind) const;
   bool IsAdaptedName(std::int32_t kind, StringView name) const;
-  /// Looks into the saved state as well. With `identifyOnly`, and when the answer is false, the stream stays where it was.
+  /// Looks into the saved state as well. With `identifyOnly`, and when the answer is false, the stream stays where it
+  /// was.
   bool AdaptWrapperState(std::int32_t kind, StringView name, TStream& state, TPluginID& identity, bool identifyOnly);
 
  private:

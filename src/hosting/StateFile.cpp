@@ -20,7 +20,7 @@ constexpr std::size_t ChunkHeaderSize = 8;
 constexpr std::size_t SmallestFile = 22;
 constexpr int ProjectFormat = 32;  // read as if it were StateFileFormat, and the other way round
 constexpr std::int32_t FirstWideTextVersion = 11005005;
-constexpr std::int32_t FirstKindVersion = 2005002;         // before, a flag tells the kind
+constexpr std::int32_t FirstKindVersion = 2005002;          // before, a flag tells the kind
 constexpr std::int32_t FirstStretchModeVersion = 11005013;  // before, stretch modes were counted otherwise
 constexpr char16_t WrittenVersion[] = u"11.5.5";
 

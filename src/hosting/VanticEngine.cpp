@@ -304,8 +304,7 @@ std::int64_t TVanticEngine::HostCall43(std::int64_t index, std::int64_t value, v
 }
 
 std::int64_t TVanticEngine::HostCall55(std::int64_t code, std::int64_t index, const char* text, char* buffer,
-                                       std::int64_t a, std::int64_t b, std::int64_t c, std::int64_t d,
-                                       std::int64_t e) {
+                                       std::int64_t a, std::int64_t b, std::int64_t c, std::int64_t d, std::int64_t e) {
   return Serve([&](TVanticPlugin& owner) -> std::int64_t {
     String answer = ToUtf16(buffer);
     const std::int64_t values[5] = {a, b, c, d, e};

@@ -2,7 +2,6 @@
 
 #include "hosting/VanticEngine.h"
 #include "hosting/VanticPlugin.h"
-#include "raster/AnimationTimer.h"
 
 // The numbered requests of native plug-ins.
 
@@ -13,9 +12,7 @@ namespace {
 constexpr std::size_t TextBufferSize = 256;
 constexpr std::uint8_t DefaultReleaseVelocity = 64;
 
-String TextOf(std::int64_t address) {
-  return address ? ToUtf16(reinterpret_cast<const char*>(address)) : String();
-}
+String TextOf(std::int64_t address) { return address ? ToUtf16(reinterpret_cast<const char*>(address)) : String(); }
 
 std::int64_t AddressOf(const void* data) { return reinterpret_cast<std::int64_t>(data); }
 
@@ -30,10 +27,8 @@ struct NoteWord {
 
 void PlayNote(TVanticPlugin& owner, std::int64_t word, std::int64_t velocity) {
   const NoteWord note(word);
-  owner.NoteOn({.Key = note.Key,
-                .Pitch = note.Key,
-                .Velocity = static_cast<std::uint8_t>(velocity),
-                .Channel = note.Channel});
+  owner.NoteOn(
+      {.Key = note.Key, .Pitch = note.Key, .Velocity = static_cast<std::uint8_t>(velocity), .Channel = note.Channel});
 }
 
 void StopNote(TVanticPlugin& owner, std::int64_t word, std::int64_t releaseVelocity) {
@@ -85,8 +80,7 @@ std::int64_t TVanticEngine::AnswerParamMenuEntry(TVanticPlugin& owner, int param
 }
 
 /// Requests that change the plug-in or concern the graph.
-std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, std::int64_t index,
-                                   std::int64_t value) {
+std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value) {
   TAudioPluginHostIf& host = owner.Host();
   const auto number = static_cast<int>(index);
   switch (request) {
@@ -101,9 +95,9 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       return 0;
     case HostRequest::PluginChanged:
       if (value == PluginChange::ParamCount) return Answer(owner, HostRequest::ParamCountChanged, 0, 0);
-      if (value == PluginChange::Programs) host.PluginChanged(PluginChangeFlag::Display, true);
-      if (value == PluginChange::Name) host.PluginChanged(PluginChangeFlag::Controllers, true);
-      if (value == PluginChange::Latency) host.PluginChanged(PluginChangeFlag::VoiceOutputs, true);
+      if (value == PluginChange::Display) host.PluginChanged(PluginChangeFlag::Display, true);
+      if (value == PluginChange::OutputControllers) host.PluginChanged(PluginChangeFlag::Controllers, true);
+      if (value == PluginChange::VoiceOutputs) host.PluginChanged(PluginChangeFlag::VoiceOutputs, true);
       return 0;
     case HostRequest::ParamCountChanged:
       owner.ReadParams();
@@ -165,8 +159,6 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
     case HostRequest::InputName:
     case HostRequest::OutputName:
       return AnswerBusName(owner, request == HostRequest::InputName, index, *reinterpret_cast<TBusName*>(value));
-    case HostRequest::TimerValue:
-      return AnimationInterval();
     case HostRequest::ShowParamMenu:
       owner.ShowParamMenu(number);
       return 0;

@@ -36,7 +36,9 @@ void SetVanticWrapperPaths(StringView effectPath, StringView generatorPath) {
   generatorWrapper = generatorPath;
 }
 
-bool NeedsGeneratorWrapper(std::int32_t kind) { return IsGeneratorKind(kind) && kind != PluginKind::AudioUnitGenerator; }
+bool NeedsGeneratorWrapper(std::int32_t kind) {
+  return IsGeneratorKind(kind) && kind != PluginKind::AudioUnitGenerator;
+}
 
 const String& VanticWrapperPath(std::int32_t kind) {
   return NeedsGeneratorWrapper(kind) ? generatorWrapper : effectWrapper;
@@ -78,8 +80,8 @@ TVanticPlugin::TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& reco
 
   const String path = GetRecordText(record.Path);
   const String name = ExtractFileName(path);
-  isWrapper_ = !name.empty() && (SameText(name, ExtractFileName(effectWrapper)) ||
-                                 SameText(name, ExtractFileName(generatorWrapper)));
+  isWrapper_ = !name.empty() &&
+               (SameText(name, ExtractFileName(effectWrapper)) || SameText(name, ExtractFileName(generatorWrapper)));
   try {
     LoadPlugin(useSdkLibrary);
   } catch (const EForeignCode& error) {
@@ -136,6 +138,8 @@ TVanticPlugin::~TVanticPlugin() {
     static_cast<void>(engine_.release());
   }
 }
+
+TVanticPlugHost& TVanticPlugin::HostObject() const { return *engine_; }
 
 void TVanticPlugin::CallFailed(const Holds& before) {
   failed_ = true;
@@ -344,8 +348,8 @@ bool TVanticPlugin::LoadStateFile(StringView path) {
   OvpLoad::TPluginPresetInfo preset;
   ReadPluginPresetInfo(path, preset);
   if (!SameText(preset.Name, Name)) return false;
-  preset.State.SetPosition(0);
-  SaveRestoreState(preset.State, false, preset.ParamList);
+  TMemoryStream state(std::move(preset.State));
+  SaveRestoreState(state, false, preset.ParamList);
   return true;
 }
 
@@ -372,9 +376,7 @@ bool TVanticPlugin::MatchesPluginInfo(const TPluginRecord& record) {
   return record.Kind == Record.Kind && GetRecordText(record.Path) == GetRecordText(Record.Path);
 }
 
-String TVanticPlugin::GetCategoryName() {
-  return Record.Kind == PluginKind::NativeEffect ? u"Effect" : u"Generator";
-}
+String TVanticPlugin::GetCategoryName() { return Record.Kind == PluginKind::NativeEffect ? u"Effect" : u"Generator"; }
 
 String TVanticPlugin::GetDescription() {
   String text;

@@ -102,6 +102,8 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   std::int64_t Dispatch(std::int64_t id, std::int64_t index = 0, std::int64_t value = 0);
   std::uint32_t InfoFlags() const { return plug_ && plug_->Info ? plug_->Info->Flags : 0; }
   TViewHandle EditorHandle() const { return plug_ ? reinterpret_cast<TViewHandle>(plug_->EditorHandle) : 0; }
+  /// What the plug-in sees as its host.
+  TVanticPlugHost& HostObject() const;
   bool IsWrapper() const { return isWrapper_; }
   /// False when the file holds no state of this plug-in.
   bool LoadStateFile(StringView path);
@@ -189,6 +191,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   void BuildPorts();
   int DefaultActive(std::int64_t direction, int count);
   void ReadParams();
+  void MarkParamsAsFloat(int first, int last);
   bool FindParam(int index, ParamEntry& entry) const;
   std::int32_t FullScale() const { return wideScale_ ? ParamAccess::FullScaleValue : ParamAccess::NarrowScaleValue; }
   void AccessParam(int index, std::int32_t value, std::int32_t flags);

@@ -136,6 +136,13 @@ std::uint32_t TVanticPlugin::QueryParamInfo(int index) {
   return entry.Flags;
 }
 
+void TVanticPlugin::MarkParamsAsFloat(int first, int last) {
+  const std::lock_guard lock(paramLock_);
+  for (int i = std::max(first, 0); i <= last && i < static_cast<int>(params_.size()); ++i) {
+    params_[static_cast<std::size_t>(i)].Flags |= ParamInfoFlag::Float;
+  }
+}
+
 bool TVanticPlugin::FindParam(int index, ParamEntry& entry) const {
   const std::lock_guard lock(paramLock_);
   if (index < 0 || index >= static_cast<int>(params_.size())) return false;

@@ -120,8 +120,8 @@ void TVanticPlugin::NoteOn(const TNoteOn& note) {
 
   std::int64_t handle = -1;
   if (RendersVoices()) {
-    auto* params = InfoFlags() & PlugFlag::FloatVoiceLevels ? &voice.Levels
-                                                            : reinterpret_cast<TVoiceParams*>(&voice.IntLevels);
+    auto* params =
+        InfoFlags() & PlugFlag::FloatVoiceLevels ? &voice.Levels : reinterpret_cast<TVoiceParams*>(&voice.IntLevels);
     Call([&] { handle = plug_->StartVoice(params, reinterpret_cast<std::int64_t>(&voice)); });
   } else {
     SendNoteMessage(NoteOnStatus, note.Channel, static_cast<std::uint8_t>(note.Key), note.Velocity);
@@ -308,17 +308,17 @@ std::int64_t TVanticPlugin::HostVoiceEvent(std::int64_t handle, std::int64_t eve
   const float release = static_cast<float>(voice->ReleaseVelocity) / 127;
   lock.unlock();  // what follows touches foreign memory
   switch (event) {
-    case VoiceEvent::Length:
+    case VoiceQuery::Length:
       return info.Length;
-    case VoiceEvent::Colour:
+    case VoiceQuery::Colour:
       return info.Colour;
-    case VoiceEvent::Velocity:
+    case VoiceQuery::Velocity:
       return FloatBits(info.Velocity);
-    case VoiceEvent::ReleaseVelocity:
+    case VoiceQuery::ReleaseVelocity:
       return FloatBits(release);
-    case VoiceEvent::ReleaseTime:
+    case VoiceQuery::ReleaseTime:
       return FloatBits(2 - release * 2);
-    case VoiceEvent::Info:
+    case VoiceQuery::Info:
       if (source) info = source->GetInfo();
       *reinterpret_cast<TVoiceInfo*>(value) = info;
       return 0;
@@ -427,22 +427,22 @@ void TOutputVoiceCallback::SetParams(TVoiceParams* live, const TVoiceParams& cop
 }
 
 std::int32_t TOutputVoiceCallback::GetLength() {
-  return static_cast<std::int32_t>(plugin_.OutputVoiceEvent(voice_, VoiceEvent::Length));
+  return static_cast<std::int32_t>(plugin_.OutputVoiceEvent(voice_, VoiceQuery::Length));
 }
 std::int32_t TOutputVoiceCallback::GetColor() {
-  return static_cast<std::int32_t>(plugin_.OutputVoiceEvent(voice_, VoiceEvent::Colour));
+  return static_cast<std::int32_t>(plugin_.OutputVoiceEvent(voice_, VoiceQuery::Colour));
 }
-float TOutputVoiceCallback::GetVelocity() { return FromBits(plugin_.OutputVoiceEvent(voice_, VoiceEvent::Velocity)); }
+float TOutputVoiceCallback::GetVelocity() { return FromBits(plugin_.OutputVoiceEvent(voice_, VoiceQuery::Velocity)); }
 float TOutputVoiceCallback::QueryEvent4() {
-  return FromBits(plugin_.OutputVoiceEvent(voice_, VoiceEvent::ReleaseVelocity));
+  return FromBits(plugin_.OutputVoiceEvent(voice_, VoiceQuery::ReleaseVelocity));
 }
 float TOutputVoiceCallback::QueryEvent5() {
-  return FromBits(plugin_.OutputVoiceEvent(voice_, VoiceEvent::ReleaseTime));
+  return FromBits(plugin_.OutputVoiceEvent(voice_, VoiceQuery::ReleaseTime));
 }
 
 TVoiceInfo TOutputVoiceCallback::GetInfo() {
   TVoiceInfo info{-1, 0, 0, 0, {}};
-  plugin_.OutputVoiceEvent(voice_, VoiceEvent::Info, reinterpret_cast<std::int64_t>(&info));
+  plugin_.OutputVoiceEvent(voice_, VoiceQuery::Info, reinterpret_cast<std::int64_t>(&info));
   return info;
 }
 
