@@ -22,8 +22,9 @@ MESHLO_INLINE Pixel Scaled(Pixel pixel, std::uint32_t factor) {
 
 MESHLO_INLINE Pixel Over(Pixel dest, Pixel source) { return source + Scaled(dest, 255 - (source >> 24)); }
 
+/// Not a number gives the first entry.
 MESHLO_INLINE int Entry(float position) {
-  return static_cast<int>(std::min(std::max(position, 0.0f), float{LastEntry}) + 0.5f);
+  return static_cast<int>(std::min(std::max(0.0f, position), float{LastEntry}) + 0.5f);
 }
 
 }  // namespace
@@ -62,23 +63,28 @@ Pixel Paint::ColorOfRow(int y) const {
   return kind_ == Kind::Solid ? color_ : table_[Entry(static_cast<float>(toIndex_({0.5, y + 0.5}).X))];
 }
 
-MESHLO_VECTORIZED void Paint::ColorsOfRow(int x, int y, int length, Pixel* colors) const {
+/// Writes entries, not colours, into `colors`: alone, this has a vector form.
+MESHLO_VECTORIZED void Paint::EntriesOfRow(int x, int y, int length, Pixel* colors) const {
   const Point start = toIndex_({x + 0.5, y + 0.5});
   const auto u = static_cast<float>(start.X), v = static_cast<float>(start.Y);
   const auto du = static_cast<float>(toIndex_.A), dv = static_cast<float>(toIndex_.B);
-  const Pixel* table = table_;
   if (kind_ == Kind::Radial) {
-#pragma GCC ivdep
     for (int i = 0; i < length; ++i) {
       const float a = u + du * static_cast<float>(i), b = v + dv * static_cast<float>(i);
-      colors[i] = table[Entry(std::sqrt(a * a + b * b))];
+      colors[i] = static_cast<Pixel>(Entry(std::sqrt(a * a + b * b)));
     }
-  } else if (kind_ == Kind::Linear) {
-#pragma GCC ivdep
-    for (int i = 0; i < length; ++i) colors[i] = table[Entry(u + du * static_cast<float>(i))];
   } else {
-    std::fill_n(colors, length, color_);
+    for (int i = 0; i < length; ++i) colors[i] = static_cast<Pixel>(Entry(u + du * static_cast<float>(i)));
   }
+}
+
+void Paint::ColorsOfRow(int x, int y, int length, Pixel* colors) const {
+  if (kind_ == Kind::Solid) {
+    std::fill_n(colors, length, color_);
+    return;
+  }
+  EntriesOfRow(x, y, length, colors);
+  for (int i = 0; i < length; ++i) colors[i] = table_[colors[i]];
 }
 
 MESHLO_VECTORIZED void BlendColor(Pixel* dest, int length, Pixel color, int coverage) {

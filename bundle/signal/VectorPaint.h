@@ -30,6 +30,8 @@ class Paint {
  private:
   enum class Kind { None, Solid, Linear, Radial };
 
+  void EntriesOfRow(int x, int y, int length, Pixel* colors) const;
+
   Kind kind_ = Kind::None;
   Pixel color_ = 0;
   Pixel table_[256] = {};

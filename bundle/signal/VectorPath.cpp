@@ -72,11 +72,13 @@ void Path::CubicTo(Point control1, Point control2, Point end) {
 
 /// Points along an arc, without its first.
 void Path::AddArcPoints(Point center, double rx, double ry, double rotation, double start, double sweep) {
-  const Point along = {std::cos(rotation), std::sin(rotation)}, across = {-along.Y, along.X};
+  const Point along = Point{std::cos(rotation), std::sin(rotation)}, across = {-along.Y, along.X};
   const int steps = Steps(std::max(std::fabs(rx), std::fabs(ry)) * sweep * sweep);
+  const Point step = {std::cos(sweep / steps), std::sin(sweep / steps)};
+  Point turned = {std::cos(start), std::sin(start)};
   for (int i = 1; i <= steps; ++i) {
-    const double angle = start + sweep * i / steps;
-    LineTo(center + along * (rx * std::cos(angle)) + across * (ry * std::sin(angle)));
+    turned = {turned.X * step.X - turned.Y * step.Y, turned.X * step.Y + turned.Y * step.X};
+    LineTo(center + along * (rx * turned.X) + across * (ry * turned.Y));
   }
 }
 
