@@ -16,6 +16,8 @@ std::string Hex(std::span<const std::byte> bytes) {
 }
 
 class StateFile : public testing::Test {
+  const TemporaryFolder folder_;
+
  protected:
   const String path_ = folder_.File(u"test.ovs");
 
@@ -33,9 +35,6 @@ class StateFile : public testing::Test {
     ReplaceFile(path_, file.Bytes());
     return OpenHostEventFile(path_, 32, record);
   }
-
- private:
-  TemporaryFolder folder_;
 };
 
 TEST_F(StateFile, WritesOnePluginAndReadsItBack) {
