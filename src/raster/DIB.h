@@ -234,8 +234,7 @@ class TDIB : public TGraphic {
 
  protected:
   /// Cells are scaled apart, so that they do not run into each other; a plain image is one.
-  virtual int CellCount() const { return 1; }
-  virtual std::int32_t CellWidth() const { return width_; }
+  virtual std::vector<TRect> Cells() const { return {BoundsRect()}; }
   virtual void CellsScaled(std::int32_t) {}
 
  private:

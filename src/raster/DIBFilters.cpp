@@ -40,23 +40,22 @@ void TDIB::ScaleImage(int flags, double xFactor, double yFactor) {
   }
   if (bitDepth_ < (flags & nearest ? 8 : 24)) SetBitDepth(24);
 
-  const int cells = CellCount();
-  const std::int32_t cellWidth = cells > 0 ? CellWidth() : width_;
-  const std::int32_t newCellWidth = Scaled(cellWidth, xFactor);
+  const std::vector<TRect> cells = Cells();
   Owned<TDIB> copy = CreateCopy(*this);
-  SetSize(cells > 1 ? cells * newCellWidth : Scaled(width_, xFactor), Scaled(height_, yFactor), bitDepth_);
+  const std::int32_t newCellWidth = Scaled(cells.empty() ? width_ : cells[0].Width(), xFactor);
+  const std::int32_t newWidth = static_cast<std::int32_t>(std::max<std::size_t>(cells.size(), 1)) * newCellWidth;
+  SetSize(newWidth, Scaled(height_, yFactor), bitDepth_);
   CellsScaled(newCellWidth);
   if (!(flags & keepFactors)) {
     xFactor = double(width_) / copy->width_;
     yFactor = double(height_) / copy->height_;
   }
-  if (cells > 1 && interpolation != IPPI_INTER_NN) {
-    for (int i = 0; i < cells; ++i) {
-      const std::int32_t left = static_cast<std::int32_t>(std::int64_t{i} * copy->width_ / cells);
-      const TRect source = {left, 0, std::min(left + cellWidth, copy->width_), copy->height_};
-      const TRect target = {i * newCellWidth, 0, (i + 1) * newCellWidth, height_};
-      copy->ResampleRect(*this, source, target, double(newCellWidth) / source.Width(), yFactor, 0, 0,
+  if (cells.size() > 1 && interpolation != IPPI_INTER_NN) {
+    std::int32_t left = 0;
+    for (const TRect& cell : cells) {
+      copy->ResampleRect(*this, cell, {left, 0, left + newCellWidth, height_}, xFactor, yFactor, 0, 0,
                          interpolation | smoothEdges);
+      left += newCellWidth;
     }
   } else {
     copy->ResampleRect(*this, copy->BoundsRect(), BoundsRect(), xFactor, yFactor, 0, 0, interpolation);
