@@ -74,27 +74,26 @@ PassSize SizeOf(const Pass& pass, const Header& header) {
 }
 
 /// Inflates to exactly `size` bytes. Memory grows with what really comes out, not with what a header claims.
-std::vector<std::uint8_t> Inflate(const std::vector<std::span<const std::byte>>& parts, std::uint64_t size) {
+std::vector<std::uint8_t> Inflate(std::vector<std::byte>& packed, std::uint64_t size) {
   z_stream stream{};
   if (inflateInit(&stream) != Z_OK) Fail("Out of memory");
   const std::unique_ptr<z_stream, int (*)(z_stream*)> end(&stream, &inflateEnd);
+  constexpr std::uint64_t largestStep = 1 << 30;
   std::vector<std::uint8_t> out;
-  std::size_t filled = 0;
-  int status = Z_OK;
-  for (const auto& part : parts) {
-    stream.next_in = reinterpret_cast<Bytef*>(const_cast<std::byte*>(part.data()));
-    stream.avail_in = static_cast<uInt>(part.size());
-    while (stream.avail_in > 0 && filled < size && status == Z_OK) {
-      if (filled == out.size())
-        out.resize(std::min<std::uint64_t>(size, std::max<std::uint64_t>(out.size() * 2, 65536)));
-      const std::size_t room = std::min<std::size_t>(out.size() - filled, 1 << 30);
-      stream.next_out = out.data() + filled;
-      stream.avail_out = static_cast<uInt>(room);
-      status = inflate(&stream, Z_NO_FLUSH);
-      filled += room - stream.avail_out;
-    }
+  std::uint64_t filled = 0, read = 0;
+  while (filled < size) {
+    if (filled == out.size()) out.resize(std::min(size, std::max<std::uint64_t>(filled * 2, 65536)));
+    const auto room = static_cast<uInt>(std::min(out.size() - filled, largestStep));
+    const auto input = static_cast<uInt>(std::min(packed.size() - read, largestStep));
+    stream.next_out = out.data() + filled;
+    stream.avail_out = room;
+    stream.next_in = reinterpret_cast<Bytef*>(packed.data()) + read;
+    stream.avail_in = input;
+    const int status = inflate(&stream, Z_NO_FLUSH);
+    filled += room - stream.avail_out;
+    read += input - stream.avail_in;
+    if (status != Z_OK && filled < size) Fail("The PNG data is damaged or cut off");
   }
-  if (filled < size || status < 0) Fail("The PNG data is damaged or cut off");
   return out;
 }
 
@@ -176,7 +175,7 @@ void PutChunk(TMemoryStream& stream, std::string_view name, std::span<const std:
   stream.WriteBuffer(name.data(), 4);
   stream.WriteBuffer(data.data(), static_cast<std::int64_t>(data.size()));
   uLong sum = crc32(0, reinterpret_cast<const Bytef*>(name.data()), 4);
-  sum = crc32_z(sum, data.data(), data.size());
+  if (!data.empty()) sum = crc32_z(sum, data.data(), data.size());
   stream.Put(Swap(static_cast<std::uint32_t>(sum)));
 }
 
@@ -192,7 +191,7 @@ PngImage DecodePng(std::span<const std::byte> file) {
   std::array<TPixel, 256> palette;
   palette.fill(0xFF000000);
   std::size_t colors = 0;
-  std::vector<std::span<const std::byte>> data;
+  std::vector<std::byte> data;
   for (bool ended = false; !ended;) {
     const std::uint32_t size = Swap(reader.Get<std::uint32_t>());
     const auto named = reader.Take(std::uint64_t{size} + 4);
@@ -220,7 +219,7 @@ PngImage DecodePng(std::span<const std::byte> file) {
       std::memcpy(&image.PixelsPerMeter, chunk.data(), 4);
       image.PixelsPerMeter = Swap(image.PixelsPerMeter);
     } else if (name == "IDAT") {
-      data.push_back(chunk);
+      data.insert(data.end(), chunk.begin(), chunk.end());
     } else if (name == "IEND") {
       ended = true;
     }

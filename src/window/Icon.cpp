@@ -16,7 +16,7 @@ struct Entry {
   std::int32_t Width, Height, ColorCount, Reserved, HotSpotX, HotSpotY;
   std::uint32_t Offset;
 
-  std::int32_t Score() const { return (ColorCount + 256 * Reserved) * 65536 + Width; }
+  std::int64_t Score() const { return (ColorCount + 256 * Reserved) * std::int64_t{65536} + Width; }
 };
 
 Entry ReadEntry(TStream& stream) {
