@@ -102,7 +102,6 @@ class AnimationTimer final : public IAnimationTimer {
   struct Animation {
     AnimationCallback Callback;  // null once it was removed
     void* Data;
-    bool Running = false;
   };
 
   std::vector<Animation>::iterator Find(AnimationCallback callback, void* data) {
@@ -138,21 +137,19 @@ class AnimationTimer final : public IAnimationTimer {
     const std::chrono::duration<double, std::milli> elapsed = now - std::exchange(lastTick_, now);
     frameTime_ = std::clamp(elapsed.count(), interval_ * 0.5, interval_ * mostFrames);
 
-    // By index: callbacks add and remove animations. What is added now starts with the next frame. A callback that runs
-    // a dialog lets the timer tick inside of it, for all but itself.
-    ++ticks_;
+    // By index: callbacks add and remove animations. What is added now starts with the next frame. The timer does not
+    // tick inside of its own tick, also when a callback runs a dialog.
+    ticking_ = true;
     for (std::size_t i = 0, count = animations_.size(); i < count; ++i) {
-      if (!animations_[i].Callback || std::exchange(animations_[i].Running, true)) continue;
       const Animation animation = animations_[i];
-      animation.Callback(animation.Data);
-      animations_[i].Running = false;
+      if (animation.Callback) animation.Callback(animation.Data);
     }
-    --ticks_;
+    ticking_ = false;
     Tidy();
   }
 
   void Tidy() {
-    if (ticks_ > 0) return;
+    if (ticking_) return;
     std::erase_if(animations_, [](const Animation& animation) { return !animation.Callback; });
     if (animations_.empty()) Stop();
   }
@@ -163,7 +160,7 @@ class AnimationTimer final : public IAnimationTimer {
   double frameTime_ = 16;
   std::int32_t interval_ = 16;
   int clients_ = 0;
-  int ticks_ = 0;  // more than one while a callback runs a dialog
+  bool ticking_ = false;
 };
 
 }  // namespace
