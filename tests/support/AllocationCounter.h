@@ -1,6 +1,14 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 
-/// How often any thread of the program has asked for memory, or given some back, through new and delete.
-std::size_t AllocationCount();
+/// Calls of operator new by any thread. A program that reads it gets an operator that counts.
+extern std::atomic<std::size_t> allocationCount;
+
+template <class Work>
+std::size_t CountAllocations(Work work) {
+  const std::size_t before = allocationCount;
+  work();
+  return allocationCount - before;
+}
