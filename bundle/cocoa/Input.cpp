@@ -280,6 +280,11 @@ bool HandleInput(Window& surface, QEvent& event) {
   }
 }
 
+void ForgetButtons() {
+  State().Buttons = 0;
+  State().Pressed = nullptr;
+}
+
 View* ViewAt(Window& surface, const QPoint& position) {
   if (!QRect(QPoint(), surface.Frame().size()).contains(position)) return nullptr;
   View* view = &surface.Root();
