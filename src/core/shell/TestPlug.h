@@ -10,19 +10,47 @@
 
 #include "core/graph/ModularMap.h"
 #include "core/interface/NativePlug.h"
+#include "core/shell/FileCollector.h"
 #include "core/shell/HostPorts.h"
 #include "core/shell/ParamLinkTable.h"
 #include "core/shell/ParamNotifications.h"
+#include "core/shell/PluginCallback.h"
 #include "core/shell/TestMapListener.h"
 #include "core/shell/TestOutputVoice.h"
 #include "editor/EditorOwner.h"
+#include "hosting/ModularPlugin.h"
+#include "hosting/PluginKinds.h"
 
 namespace meshlo {
+
+struct TLoadedState;
 
 /// An audio port of a host node, borrowed.
 struct THostAudioPort {
   TModularIO* IO;
   THostPort* Host;  // the same port
+};
+
+/// What becomes of a module once its plug-in has loaded.
+struct TModulePlacement {
+  TModularIO* ConnectPortA = nullptr;
+  TModularIO* ConnectPortB = nullptr;
+  TScenePoint Place;
+  bool HadState = false;
+  bool MakeCaptionUnique = false;
+  bool NoAutoConnect = false;
+  bool Requested = false;  // the host handed the plug-in over
+  String Caption;
+};
+
+/// How one module is to be created.
+struct TLoadPluginInfo {
+  TMemoryStream* State = nullptr;  // of the plug-in
+  std::uint64_t ID = 0;            // 0: the graph chooses
+  const TIOIDList* SavedIOs = nullptr;
+  String LegacyName;  // the plug-in under which the state was saved
+  std::int32_t LegacyID = 0;
+  TModulePlacement Placement;
 };
 
 /// The main plug-in object: one instance of Meshlo in its host. It owns the graph, moves audio and events between the
@@ -60,7 +88,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   }
   bool ShowRenameDialog(int x, int y, StringView caption, String& name) override;
   void ShowHint(StringView text, StringView prefix) override { TNativeVanticPlug::ShowHint(text, prefix); }
-  String DragFolder() const override { return DataFolder; }
+  String DragFolder() const override { return pluginCallback_->HostPath1; }
   bool IsHostActive() const override { return active_; }
   bool IsEditorHidden() const override { return editorHidden_; }
   std::int32_t GetHostValue21() const override { return hostValue21_; }
@@ -78,7 +106,9 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
  private:
   friend class TTestMapListener;
   friend class TModularMapCallback;
+  friend class TPluginCallback;
 
+  void FindMakerPlugins();
   /// Empties the instance.
   void Reset(bool notify);
 
@@ -104,13 +134,16 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void EndOutputVoicesOf(const TModularIO* port);
   void SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const TTestEventInput& port);
 
+  void ShowEditor(void* parentView);
+  void TakeDroppedFile(const char* name, bool forModule);
+  const char* GetDisplayName();
+  std::int64_t QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback);
   void FetchHostOffset();
   void UpdateSamplesPerTick();
 
   // Saved state
   void MakePortIDsUnique();
   void WriteState(TStream& stream);
-  struct TLoadedState;
   void LoadState(TStream& stream, std::int32_t version);
   void ReadChunks(const TChunkStreamRef& ref, TLoadedState& state);
   void ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
@@ -118,16 +151,49 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk);
   void ApplyEditorRecord(const TLoadedState& state);
 
+  void WriteModule(const TChunkStreamRef& ref, TModularPlugin& module);
+  void ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
+
   // Host parameters
   TParamLink MakeParamLink(TModularIO* port);
+  /// The link with its range as the plug-in tells it now.
+  TParamLink RefreshedLink(std::int32_t index);
+  std::int32_t SetParamLink(TModularPlugin& module, int param, bool notify, bool refresh);
+  void ClearParamLink(std::int32_t index, bool notify);
+  std::int32_t FindParamLink(const TModularPlugin& module, int param) const {
+    return links_.Find(&module, static_cast<std::uint32_t>(param));
+  }
+  void ParamChangedInModule(TModularPlugin& module, int param, float value);
+  /// The host starts anew: the next value that it sends reaches each parameter.
+  void RefreshLinkedParams();
 
+  // Modules
+  template <class Use>
+  void ForEachPlugin(Use use) {
+    const std::scoped_lock lock(linkLock_);
+    for (const auto& module : Map->Modules) {
+      if (auto* plugin = dynamic_cast<TModularPlugin*>(module.get())) use(*plugin);
+    }
+  }
+  TModularPlugin* AddModuleFromRecord(const TPluginRecord& record, const TLoadPluginInfo& info);
+  void AddModuleToMap(TModularPlugin& module);
+  void AddDefaultModule();
+  std::int64_t AddRequestedModule(const TWrapRequest& request);
+  void ApplyHostSettings(TModularPlugin& module);
+  void LoadDefaultPreset(TModularPlugin& module);
+  void ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b);
+  void MakeCaptionUnique(TModularPlugin& module);
+  String ResolvePluginFile(std::int32_t kind, StringView name);
+  void ShowError(StringView text);
+  void ReportThreadingAllowed();
+
+  std::unique_ptr<TPluginCallback> pluginCallback_;
   std::unique_ptr<TModularMapCallback> mapCallback_;
   std::unique_ptr<TTestMapListener> mapListener_;
 
  public:
   std::unique_ptr<TModularMap> Map;
   std::unique_ptr<TShellEditor> Editor;
-  String DataFolder;  // the host's folder for data files
 
  private:
   const std::thread::id mainThread_ = std::this_thread::get_id();
@@ -157,12 +223,22 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   std::atomic<bool> loading_ = false;  // a state is being loaded, blocks do nothing
   bool destroying_ = false;
+  std::string displayName_;
   bool noteInput_ = false;
   bool editorHidden_ = true;
   bool layoutPending_ = true;
   Relaxed<bool> linkVelocity_ = true;
   std::int32_t reportedLatency_ = 0;
   TPerformanceItem processItem_{u"TTestPlug.Process", 22050};
+
+  struct TPendingModule {
+    std::unique_ptr<TModularPlugin> Module;
+    TModulePlacement Placement;
+  };
+  std::vector<TPendingModule> pendingModules_;   // whose plug-ins are loading
+  TModularPlugin* answeredModule_ = nullptr;     // gets the next message 46
+  std::vector<TModularPlugin*> controlModules_;  // that host the maker's controller
+  TFileCollector fileCollector_{*this};
 
   std::recursive_mutex linkLock_;
   TParamLinkTable links_;
