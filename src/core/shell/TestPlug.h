@@ -32,7 +32,7 @@ struct THostAudioPort {
 };
 
 /// What becomes of a module once its plug-in has loaded.
-struct TModulePlacement {
+struct TModulePlacement final : THostTempStorage {
   TModularIO* ConnectPortA = nullptr;
   TModularIO* ConnectPortB = nullptr;
   TScenePoint Place;
@@ -41,16 +41,6 @@ struct TModulePlacement {
   bool NoAutoConnect = false;
   bool Requested = false;  // the host handed the plug-in over
   String Caption;
-};
-
-/// How one module is to be created.
-struct TLoadPluginInfo {
-  TMemoryStream* State = nullptr;  // of the plug-in
-  std::uint64_t ID = 0;            // 0: the graph chooses
-  const TIOIDList* SavedIOs = nullptr;
-  String LegacyName;  // the plug-in under which the state was saved
-  std::int32_t LegacyID = 0;
-  TModulePlacement Placement;
 };
 
 /// The main plug-in object: one instance of Meshlo in its host. It owns the graph, moves audio and events between the
@@ -175,10 +165,14 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
       if (auto* plugin = dynamic_cast<TModularPlugin*>(module.get())) use(*plugin);
     }
   }
-  TModularPlugin* AddModuleFromRecord(const TPluginRecord& record, const TLoadPluginInfo& info);
+  /// nullptr when the plug-in does not load. An ID of 0 lets the graph choose.
+  TModularPlugin* AddModuleFromRecord(const TLoadPluginRec& plugin, TModulePlacement placement = {},
+                                      std::uint64_t id = 0);
+  std::unique_ptr<TModularPlugin> TakePending(TModularPlugin& module);
   void AddModuleToMap(TModularPlugin& module);
   void AddDefaultModule();
-  std::int64_t AddRequestedModule(const TWrapRequest& request);
+  /// False when the plug-in does not load.
+  bool AddRequestedModule(const TWrapRequest& request);
   void ApplyHostSettings(TModularPlugin& module);
   void LoadDefaultPreset(TModularPlugin& module);
   void ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b);
@@ -231,11 +225,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   std::int32_t reportedLatency_ = 0;
   TPerformanceItem processItem_{u"TTestPlug.Process", 22050};
 
-  struct TPendingModule {
-    std::unique_ptr<TModularPlugin> Module;
-    TModulePlacement Placement;
-  };
-  std::vector<TPendingModule> pendingModules_;   // whose plug-ins are loading
+  std::vector<std::unique_ptr<TModularPlugin>> pendingModules_;  // whose plug-ins are loading
   TModularPlugin* answeredModule_ = nullptr;     // gets the next message 46
   std::vector<TModularPlugin*> controlModules_;  // that host the maker's controller
   TFileCollector fileCollector_{*this};

@@ -50,7 +50,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
     case PlugMessage::Capabilities:
       return 2;
     case PlugMessage::CreateModule:
-      return AddRequestedModule(*reinterpret_cast<const TWrapRequest*>(value));
+      return AddRequestedModule(*reinterpret_cast<const TWrapRequest*>(value)) ? 0 : -1;
     case PlugMessage::Active:
       active_ = value != 0;
       Editor->UpdateActivity();

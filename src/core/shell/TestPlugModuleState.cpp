@@ -2,6 +2,7 @@
 
 #include "core/shell/LoadedState.h"
 #include "core/shell/TestPlug.h"
+#include "hosting/OldPluginAdapter.h"
 #include "hosting/WrapperState.h"
 #include "platform/FileNames.h"
 #include "settings/MakerPlugins.h"
@@ -100,6 +101,11 @@ void TTestPlug::WriteModule(const TChunkStreamRef& ref, TModularPlugin& module) 
   };
   putPorts(module.AllInputs);
   putPorts(module.AllOutputs);
+  if (const TChannelSample& sample = module.ChannelSample; !sample.IsEmpty()) {
+    const String stored = RequestText(HostRequest::StoredFileName, 0, HostText(sample.GetFileName()));
+    WriteStringChunk(ref, StateChunk::SampleFile, stored);
+    WriteChunk(ref, StateChunk::SampleSettings, std::as_bytes(std::span(&sample.SaveToRecord(), 1)));
+  }
   WriteChunk(ref, StateChunk::ModuleEnd);
   EndChunkBlock(ref, block);
 }
@@ -111,11 +117,12 @@ struct TModuleBlock {
   THeaderRecord Header;
   TSettingsRecord Settings;
   TIOIDList Ports;
-  std::optional<TMemoryStream> State;
+  std::optional<std::vector<std::byte>> State;
   String PluginName;
   String PluginFile;
   String Caption;
   String SampleFile;  // in the host's stored form
+  std::optional<TSave_ChannelSampleParams> SampleSettings;
 };
 
 void ReadPort(const TPortRecord& record, TIOIDList& ports, std::uint32_t mostInputs, std::uint32_t mostOutputs) {
@@ -145,7 +152,7 @@ TModuleBlock ReadBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
         block.PluginFile = ReadStringChunk(rest, part);
         break;
       case StateChunk::PluginState:
-        if (!block.State) block.State.emplace(ReadChunkData(rest, part));
+        if (!block.State) block.State = ReadChunkData(rest, part);
         break;
       case StateChunk::ModuleSettings:
         block.Settings = TSettingsRecord(rest, part);
@@ -168,39 +175,44 @@ TModuleBlock ReadBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
 
 void TTestPlug::ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state) {
   TModuleBlock block = ReadBlock(ref, chunk);
-  const auto kind = block.Header.Get<std::int32_t>(0);
+  auto kind = block.Header.Get<std::int32_t>(0);
 
-  TLoadPluginInfo info;
-  info.ID = block.Header.Get<std::uint64_t>(4);
-  info.SavedIOs = &block.Ports;
-  info.LegacyName = block.PluginName;
-  info.LegacyID = kind;
+  TLoadPluginRec plugin;
+  plugin.SavedIOs = &block.Ports;
+  plugin.LegacyName = block.PluginName;
+  plugin.LegacyKind = kind;
   if (block.State) {
-    info.State = &*block.State;
+    plugin.State = *block.State;
+    TMemoryStream stream(plugin.State);
     if (SameText(block.PluginName, WrapperPluginName)) {
-      const auto wrapped = LoadWrapperStateData(*block.State, false);
-      block.State->SetPosition(0);
+      const auto wrapped = LoadWrapperStateData(stream, false);
+      stream.SetPosition(0);
       if (wrapped && !wrapped->PluginID.Name.empty()) {
-        info.LegacyName = wrapped->PluginID.Name;
-        info.LegacyID = wrapped->PluginID.Kind;
+        plugin.LegacyName = wrapped->PluginID.Name;
+        plugin.LegacyKind = wrapped->PluginID.Kind;
       }
+    }
+    TPluginID current;
+    if (TOldPluginAdapter().AdaptWrapperState(kind, block.PluginName, stream, current, true)) {
+      block.PluginName = current.Name;
+      kind = current.Kind;
     }
   }
 
-  TPluginRecord record = MakePluginRecord(kind, {}, {});
+  plugin.Info = MakePluginRecord(kind, {}, {});
   if (IsNativeKind(kind)) {
     String file = ResolvePluginFile(kind, block.PluginName);
     if (file.empty()) file = block.PluginFile;
-    record = MakePluginRecord(kind, GetThumbnailAlias(block.PluginName), file);
+    plugin.Info = MakePluginRecord(kind, GetThumbnailAlias(block.PluginName), file);
   } else {
     ShowError(TranslateText(u"Error|The plugin you want to open is of an unknown type."));
   }
 
-  TModularPlugin* const module = AddModuleFromRecord(record, info);
+  TModularPlugin* const module = AddModuleFromRecord(plugin, {}, block.Header.Get<std::uint64_t>(4));
   if (!module) {
     const StringView family = IsNativeKind(kind) ? u"Orvane" : u"";
     ShowError(FormatText(TranslateText(u"Error|Something went wrong loading the %s plugin |%s|."),
-                         {family, GetRecordText(record.Name)}) +
+                         {family, GetRecordText(plugin.Info.Name)}) +
               u"\r\n" + TranslateText(u"Please make sure it's installed and registered properly."));
     return;
   }
@@ -211,8 +223,12 @@ void TTestPlug::ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, 
   module->SetKeyRange(block.Settings.Get<std::int32_t>(12), block.Settings.Get<std::int32_t>(16),
                       block.Settings.Get<std::int32_t>(20));
   module->SetCaption(block.Caption);
-  module->EditorPosition = {block.Header.Get<std::int32_t>(24), block.Header.Get<std::int32_t>(28)};
+  module->SetEditorPosition(block.Header.Get<std::int32_t>(24), block.Header.Get<std::int32_t>(28));
   module->SetThreaded(!(flags & ModuleFlag::ThreadingOff));
+  if (!block.SampleFile.empty()) {
+    module->LoadSampleFile(RequestText(HostRequest::AbsoluteFileName, 0, HostText(block.SampleFile)));
+  }
+  if (block.SampleSettings) module->ChannelSample.LoadFromRecord(*block.SampleSettings);
   if (flags & ModuleFlag::EditorOpen) {
     state.PendingEditors.push_back(module);
     module->SetEditorSheet(block.Header.Get<std::uint8_t>(32));

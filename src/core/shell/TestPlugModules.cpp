@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "core/shell/TestPlug.h"
+#include "hosting/StateFile.h"
 #include "platform/Files.h"
 #include "plugindb/PluginLocator.h"
 #include "settings/MakerPlugins.h"
@@ -39,51 +40,53 @@ std::vector<TModularIO*> PortsOf(const TModularModule& module, bool inputs, Port
 
 void TTestPlug::ShowError(StringView text) { Request(HostRequest::MessageBox, HostText(text), MessageStyle::Warning); }
 
-TModularPlugin* TTestPlug::AddModuleFromRecord(const TPluginRecord& record, const TLoadPluginInfo& info) {
+TModularPlugin* TTestPlug::AddModuleFromRecord(const TLoadPluginRec& plugin, TModulePlacement placement,
+                                               std::uint64_t id) {
   Request(HostRequest::ModulesChanging);
-  pendingModules_.push_back({std::make_unique<TModularPlugin>(Map.get(), *pluginCallback_, info.ID), info.Placement});
-  TModularPlugin* const module = pendingModules_.back().Module.get();
-  pendingModules_.back().Placement.HadState = info.State && info.State->Size() > 0;
-  const auto findPending = [&] {
-    return std::find_if(pendingModules_.begin(), pendingModules_.end(),
-                        [module](const TPendingModule& pending) { return pending.Module.get() == module; });
-  };
+  placement.HadState = !plugin.State.empty();
+  pendingModules_.push_back(std::make_unique<TModularPlugin>(Map.get(), *pluginCallback_, id));
+  TModularPlugin* const module = pendingModules_.back().get();
+  module->HostTemp = std::make_unique<TModulePlacement>(std::move(placement));
   try {
     module->SetSampleRate(Renderer.SampleRate);
     module->SetBlockSize(Map->BlockSize());
     module->SetTempo(tempo_);
     module->SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
-    module->Load(record, info.State, info.SavedIOs, info.LegacyName, info.LegacyID);
+    module->Load(plugin);
   } catch (...) {
-    pendingModules_.erase(findPending());
+    TakePending(*module);
     throw;
   }
-  if (const auto pending = findPending(); pending != pendingModules_.end()) {
-    if (!module->Loaded) {
-      if (module->Loading) return module;  // joins the graph when its plug-in is ready
-      pendingModules_.erase(pending);
-      return nullptr;
-    }
-    AddModuleToMap(*module);
+  if (module->Loading()) return module;  // joins the graph when its plug-in is ready
+  if (!module->Loaded()) {
+    TakePending(*module);
+    return nullptr;
   }
+  AddModuleToMap(*module);
   if (!loading_) Request(HostRequest::ModulesChanged);
   return module;
 }
 
-void TTestPlug::AddModuleToMap(TModularPlugin& module) {
-  const auto found = std::find_if(pendingModules_.begin(), pendingModules_.end(),
-                                  [&module](const TPendingModule& pending) { return pending.Module.get() == &module; });
-  if (found == pendingModules_.end()) return;
-  TPendingModule pending = std::move(*found);
+std::unique_ptr<TModularPlugin> TTestPlug::TakePending(TModularPlugin& module) {
+  const auto found = std::ranges::find(pendingModules_, &module, &std::unique_ptr<TModularPlugin>::get);
+  if (found == pendingModules_.end()) return nullptr;
+  std::unique_ptr<TModularPlugin> taken = std::move(*found);
   pendingModules_.erase(found);
-  if (module.Loaded) {
+  return taken;
+}
+
+void TTestPlug::AddModuleToMap(TModularPlugin& module) {
+  std::unique_ptr<TModularPlugin> owned = TakePending(module);
+  if (!owned) return;  // it joined already
+  if (module.Loaded()) {
+    const std::unique_ptr<THostTempStorage> temp = std::move(module.HostTemp);
+    const auto& placement = static_cast<const TModulePlacement&>(*temp);
     ApplyHostSettings(module);
-    const TModulePlacement& placement = pending.Placement;
     Editor->BeginUpdate();
     {
       const std::scoped_lock links(linkLock_);
       const std::scoped_lock graph(Map->Lock());
-      Map->AddModule(std::move(pending.Module));
+      Map->AddModule(std::move(owned));
     }
     module.SetActive(true);
     if (!loading_) {
@@ -219,34 +222,64 @@ void TTestPlug::ReportThreadingAllowed() {
 }
 
 void TTestPlug::AddDefaultModule() {
-  TLoadPluginInfo info;
   const TMakerPlugins& maker = MakerPlugins();
-  const TPluginRecord record = MakePluginRecord(PluginKind::NativeEffect, maker.Controller, maker.ControllerFile);
-  TModularPlugin* const module = AddModuleFromRecord(record, info);
+  TLoadPluginRec plugin;
+  plugin.Info = MakePluginRecord(PluginKind::NativeEffect, maker.Controller, maker.ControllerFile);
+  TModularPlugin* const module = AddModuleFromRecord(plugin);
   if (!module) return;
   module->SetCaption(maker.ControllerCaption);
   const float scale = Editor->DisplayScale();
   Editor->PlaceModule(*module, {std::floor(50 * scale), std::floor(40 * scale)}, false);
 }
 
-std::int64_t TTestPlug::AddRequestedModule(const TWrapRequest& request) {
+bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
   Editor->BeforeModuleRequest();
   std::int32_t kind = request.Kind;
+  const std::int32_t family = FamilyOf(kind);
   if (ModuleRequest.Kinds != RequestedKinds::AsNamed &&
-      (FamilyOf(kind) == PluginKind::Vst2Effect || FamilyOf(kind) == PluginKind::Vst3Effect)) {
+      (family == PluginKind::Vst2Effect || family == PluginKind::Vst3Effect)) {
     kind = KindFor(ModuleRequest.Kinds == RequestedKinds::Effects, kind);
   }
-  TPluginRecord record = MakePluginRecord(kind, ToUtf16(request.Name ? request.Name : ""),
-                                          ToUtf16(request.FileName ? request.FileName : ""));
-  if (request.Identity) std::memcpy(record.ClassId.data(), request.Identity, record.ClassId.size());
-  TLoadPluginInfo info;
-  info.Placement = {.ConnectPortA = ModuleRequest.ConnectPort,
-                    .ConnectPortB = nullptr,
-                    .Place = ModuleRequest.Place,
-                    .MakeCaptionUnique = true,
-                    .Requested = true,
-                    .Caption = {}};
-  return AddModuleFromRecord(record, info) ? 0 : -1;
+  TLoadPluginRec plugin;
+  plugin.Info = MakePluginRecord(kind, ToUtf16(request.Name ? request.Name : ""),
+                                 ToUtf16(request.FileName ? request.FileName : ""));
+  TGuid& identity = plugin.Info.ClassId;
+  if (request.Identity) std::memcpy(identity.data(), request.Identity, identity.size());
+  TModulePlacement placement;
+  placement.ConnectPortA = ModuleRequest.ConnectPort;
+  placement.Place = ModuleRequest.Place;
+  placement.MakeCaptionUnique = true;
+  placement.Requested = true;
+  return AddModuleFromRecord(plugin, std::move(placement)) != nullptr;
+}
+
+void TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
+  const TMakerPlugins& maker = MakerPlugins();
+  const bool samplerFile =
+      !maker.SamplerExtension.empty() && SameText(WideExtractFileExt(params.FileName), maker.SamplerExtension);
+  OvpLoad::TPluginPresetInfo preset;
+  ReadPluginPresetInfo(samplerFile ? PluginFolder + maker.SamplerTrackPreset : params.FileName, preset);
+  if (preset.PluginName.empty()) return;
+  if (params.SkipOwnPresets && SameText(preset.PluginName, ToUtf16(Info->LongName))) return;
+  const String library = ResolvePluginFile(preset.Kind, preset.PluginName);
+  if (!FileExistsNotDir(library)) return;
+
+  TLoadPluginRec plugin;
+  plugin.Info = MakePluginRecord(preset.Kind, preset.PluginName, library);
+  plugin.State = preset.State;
+  plugin.LegacyName = preset.AdaptedFromName;
+  plugin.LegacyKind = preset.AdaptedFromKind;
+  TModulePlacement placement;
+  placement.ConnectPortA = params.ConnectPortA;
+  placement.ConnectPortB = params.ConnectPortB;
+  placement.Place = params.Place;
+  placement.NoAutoConnect = params.NoAutoConnect;
+  placement.Caption = params.CaptionFromFileName ? ExtractFileNameNoExt(params.FileName) : preset.Name;
+  TModularPlugin* const module = AddModuleFromRecord(plugin, std::move(placement));
+  if (!module) return;
+  if (samplerFile) module->LoadFile(params.FileName, false);
+  module->LoadSampleFile(preset.SampleFileName);
+  module->ChannelSample.LoadFromRecord(preset.SampleParams);
 }
 
 String TTestPlug::ResolvePluginFile(std::int32_t kind, StringView name) {
@@ -257,7 +290,5 @@ String TTestPlug::ResolvePluginFile(std::int32_t kind, StringView name) {
   }
   return LocatePluginFile(RequestText(HostRequest::GetFolder, HostFolder::PluginDatabase), name, kind);
 }
-
-void TTestPlug::AddModuleWithParams(const TPluginLoadParams&) {}
 
 }  // namespace meshlo

@@ -14,9 +14,6 @@ constexpr std::size_t itemNameSize = 129;
 
 constexpr StringView hostTexts[] = {u"Note modulation X", u"Note modulation Y", u"-Generators", u"-Effects"};
 
-/// Set-flags of TModularPlugin::SetParamValue.
-constexpr std::uint32_t updateEditors = 1;
-
 TModularPlugin* PluginOf(const TParamLink& link) { return dynamic_cast<TModularPlugin*>(link.Module); }
 
 }  // namespace
@@ -29,7 +26,7 @@ TParamLink TTestPlug::MakeParamLink(TModularIO* port) {
 TParamLink TTestPlug::RefreshedLink(std::int32_t index) {
   TParamLink link = links_.Get(index);
   if (TModularPlugin* plugin = PluginOf(link); plugin && !link.Range.Fixed) {
-    link.Range = plugin->QueryNativeParamInfo(static_cast<int>(link.Param));
+    plugin->QueryNativeParamInfo(static_cast<int>(link.Param), link.Range);
     links_.SetRange(index, link.Range);
   }
   return link;
@@ -87,7 +84,8 @@ std::int32_t TTestPlug::AccessParam(std::int32_t index, std::int32_t value, std:
       if (flags & ParamAccess::Set) {
         const auto* port = dynamic_cast<const TModularPluginParamInput*>(link.Port);
         if (!port || port->AwaitingValue) {
-          plugin->SetParamValue(param, flags & ParamAccess::UpdateEditor ? updateEditors : 0, normalized);
+          plugin->SetParamValue(param, flags & ParamAccess::UpdateEditor ? TModularPlugin::UpdateEditors : 0u,
+                                normalized);
         }
         ResetFPUState();
         ResetSSEState();
