@@ -77,6 +77,11 @@ struct LimitedRamp {
 
 }  // namespace
 
+bool StartNativeHosting() {
+  InitWaveTables();
+  return true;
+}
+
 TVanticEngine::TVanticEngine(TVanticPlugin& owner) : owner_(&owner) {
   Version = InterfaceVersion;
   Application = HostApplication();
@@ -90,10 +95,6 @@ void TVanticEngine::GrowScratch(std::int32_t frames) {
   scratch_ = std::make_unique<float[]>(size * Scratch.size());
   for (std::size_t i = 0; i < Scratch.size(); ++i) Scratch[i] = scratch_.get() + i * size;
   scratchFrames_ = frames;
-}
-
-void TVanticEngine::ServeFailed(const EForeignCode& error) {
-  if (TVanticPlugin* owner = owner_) owner->Log(u"A call of the plug-in failed: " + error.Message());
 }
 
 void TVanticEngine::LockProcessing() {

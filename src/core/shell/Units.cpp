@@ -1,5 +1,6 @@
 #include "core/shell/Units.h"
 
+#include "hosting/VanticEngine.h"
 #include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
 #include "platform/GuardedCall.h"
@@ -28,6 +29,7 @@ constexpr Unit table[] = {
     // Audio kernels and tables.
 
     // Hosted plug-ins and their formats.
+    {"native hosting", StartNativeHosting},
 };
 
 constinit UnitRunner runner{table};
