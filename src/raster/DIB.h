@@ -5,6 +5,7 @@
 #include <memory>
 #include <span>
 
+#include "raster/Color.h"
 #include "raster/Geometry.h"
 #include "raster/Pixels.h"
 #include "window/Canvas.h"
@@ -180,8 +181,8 @@ class TDIB : public TGraphic {
   void ExtractAlpha(const TDIB& source);
   /// Black with the mask as alpha.
   void AlphaFromMask(const TDIB& mask);
+  /// In place; images of 8 bits are masks. The anchor is the pixel of the mask that takes the average.
   void BoxBlurRect(TRect rect, TPoint maskSize, TPoint anchor);
-  void BoxBlurMask(TRect rect, TPoint maskSize, TPoint anchor);
   void BoxFilterFrom(const TDIB& source, std::int32_t x, std::int32_t y, TRect rect, TPoint maskSize, int borderType);
   /// Puts a blurred shadow of opacity / 16 under the image, which grows by |radius| on each side.
   void AddShadow(int radius, int opacity16, std::int32_t dx, std::int32_t dy);
@@ -194,23 +195,30 @@ class TDIB : public TGraphic {
   void DrawTextRect(TQuickFont& font, StringView text, TRect& rect, std::uint32_t flags, TPixel color, int alpha = 256);
   void DrawTextAt(TQuickFont& font, StringView text, std::uint32_t flags, TPixel color, int alpha, double x, double y);
 
-  // Vector renderer
+  // Vector renderer. Coordinates count from the drawing origin, colours are TColors: red lowest, straight alpha.
 
-  /// Created on first use.
+  /// Created on first use; nil while the host's library is missing. Draws on 32-bit images only.
   VectorRenderer* GetVectorEngine();
   void FreeVectorEngine();
   /// Transform := translation by the drawing origin. The path stays.
   void ResetVectorPath();
+  // After the current transform, and undone by ResetVectorPath. What lies at the pivot ends at the pivot + (dx, dy).
   void VectorScaleAbout(float px, float py, float sx, float sy, float dx, float dy);
   void VectorRotateAbout(float px, float py, float angle, float dx, float dy);
-  /// Colour tables: table 0 colours lines, 1 fills.
-  void SetVectorGradient(TPixel color1, TPixel color2, float curve, int flags, int table);
-  void SetVectorGradient3(TPixel color1, TPixel color2, TPixel color3, int split, float curve1, float curve2, int flags,
-                          int table);
-  void SetVectorAlphaGradient(TPixel color, float level1, float level2, float curve, int flags, int table);
-  void SetVectorAlphaGradientFrom(TPixel color, float level1, float level2, int split, float curve, int table);
+  /// Colours of gradients: table 0 for lines, 1 for fills. Curve and flags are those of BuildGradientRamp.
+  void SetVectorGradient(TColor32 color1, TColor32 color2, float curve, int flags, int table);
+  /// color2 stands at entry `split` of 256.
+  void SetVectorGradient3(TColor32 color1, TColor32 color2, TColor32 color3, int split, float curve1, float curve2,
+                          int flags, int table);
+  /// One colour, brighter by level1 at the start and by level2 at the end, in steps of 0 to 255.
+  void SetVectorAlphaGradient(TColor32 color, float level1, float level2, float curve, int flags, int table);
+  /// The ramp begins at entry `split`, exponentially; before it stands its first colour.
+  void SetVectorAlphaGradientFrom(TColor32 color, float level1, float level2, int split, float curve, int table);
+  /// A disc in the fill paint with a ring around it, `width` wide, in the line paint.
   void VectorDiscWithRing(double cx, double cy, double radius, double width);
+  /// A rectangle whose sides bulge outwards. The colour is a pixel.
   void VectorFillPillow(TPixel color, int alpha, double bulge, double factor, const TRectD& rect);
+  /// A new path: the outline, clockwise from the top left.
   void AddRoundedShapePath(const TCornerGeometry& geometry);
 
   // Graphic and files
@@ -234,8 +242,7 @@ class TDIB : public TGraphic {
 
  protected:
   /// Cells are scaled apart, so that they do not run into each other; a plain image is one.
-  virtual int CellCount() const { return 1; }
-  virtual std::int32_t CellWidth() const { return width_; }
+  virtual std::vector<TRect> Cells() const { return {BoundsRect()}; }
   virtual void CellsScaled(std::int32_t) {}
 
  private:
@@ -245,8 +252,22 @@ class TDIB : public TGraphic {
   void BindCanvas();
   void AttachVectorEngine();
   void SetVectorClip(const TRect& rect);
+  void LoadPNGFile(StringView fileName);
+  void LoadTGAFile(StringView fileName);
+  void LoadVideoLibraryImage(StringView fileName);
+  void LoadThroughPicture(StringView fileName);
   void TakeStored(std::shared_ptr<TDIBSharedImage> image);
+  void TakePixels(std::int32_t width, std::int32_t height, const TPixel* pixels);
   bool ClipSource(const TDIB& dest, std::int32_t& x, std::int32_t& y, TRect& source) const;
+  template <class Alpha>
+  void BlendSpan(std::int32_t left, std::int32_t right, std::int32_t y, TPixel color, Alpha alphaAt);
+  template <class Work>
+  void Inside(const TRect& part, Work draw);
+  template <class Warp>
+  void WarpQuad(Warp warp, TDIB& dest, const TRect& source, const TRect& target, const TQuad& sourceQuad,
+                const TQuad& targetQuad, int interpolation);
+  template <class Work>
+  void MapPixels(const TRect& rect, Work work);
   void WritePatternRow(const TRect& row, const TPixel pattern[4], int alpha);
 
   std::shared_ptr<TDIBSharedImage> shared_;
