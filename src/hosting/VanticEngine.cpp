@@ -77,11 +77,6 @@ struct LimitedRamp {
 
 }  // namespace
 
-bool StartNativeHosting() {
-  InitWaveTables();
-  return true;
-}
-
 TVanticEngine::TVanticEngine(TVanticPlugin& owner) : owner_(&owner) {
   Version = InterfaceVersion;
   Application = HostApplication();

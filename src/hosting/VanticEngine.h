@@ -15,9 +15,6 @@ namespace meshlo {
 
 class TVanticPlugin;
 
-/// Fills the wave tables that every host object shows its plug-in.
-bool StartNativeHosting();
-
 /// The host object of one native plug-in. The plug-in calls it from any thread. Exceptions and faults of our own side
 /// end in it: foreign code cannot pass them on.
 class TVanticEngine final : public TVanticPlugHost {
