@@ -99,7 +99,7 @@ class TCustomForm : public TScrollingWinControl {
   /// The new state. With `onlyWhenOn` nothing happens unless full screen was asked for before.
   bool ToggleFullScreen(bool onlyWhenOn);
   void SetParent(TWinControl* value) override;
-  void SetParentWindow(THandle value) override;
+  void SetParentWindow(BridgeHandle value) override;
   void SetZOrder(bool topMost) override;
   TPoint GetClientOrigin() override;
 
@@ -123,7 +123,7 @@ class TCustomForm : public TScrollingWinControl {
   virtual void HandleWindowEvent(TEventData& event);
   void PaintWindow(TPaintContext* context) override;
   /// The native window; nullptr for a form inside another control.
-  THandle NativeWindow() const { return nativeWindow_; }
+  BridgeHandle NativeWindow() const { return nativeWindow_; }
 
  protected:
   virtual void Activate();
@@ -134,14 +134,14 @@ class TCustomForm : public TScrollingWinControl {
   virtual void DoHide() { OnHide(this); }
   virtual void DoClose(TCloseAction& action) { OnClose(this, action); }
   void Resizing(int state) override;
-  THandle CreateControlHandle() override;
+  BridgeHandle CreateControlHandle() override;
   void DisposeHandle() override;
   TRect GetViewBounds() override;
   void SetViewBounds(const TRect& rect) override;
 
  private:
-  THandle nativeWindow_ = nullptr;
-  THandle hostView_ = nullptr;
+  BridgeHandle nativeWindow_ = nullptr;
+  BridgeHandle hostView_ = nullptr;
   TWinControl* activeControl_ = nullptr;
   TWinControl* focusedControl_ = nullptr;  // the last one that was told CM_ENTER
   TMainMenu* menu_ = nullptr;              // borrowed

@@ -60,7 +60,7 @@ class TScrollingWinControl : public TWinControl {
  protected:
   /// 0 normal, 1 minimised, 2 maximised, 255 only the size changed.
   virtual void Resizing(int) {}
-  THandle CreateControlHandle() override;
+  BridgeHandle CreateControlHandle() override;
 
  private:
   friend class TControlScrollBar;

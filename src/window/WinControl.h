@@ -41,7 +41,7 @@ class TWinControl : public TControl {
   using Super::Create;
   void Create(TComponent* owner) override;
   /// Inside a view that is not this library's.
-  void CreateParented(THandle parentWindow);
+  void CreateParented(BridgeHandle parentWindow);
   void Destroy() override;
   void Dispatch(TMessage& message) override;
 
@@ -106,9 +106,9 @@ class TWinControl : public TControl {
   bool ParentBackground() const { return ControlStyle & csParentBackground; }
   virtual void SetParentBackground(bool value);
   /// A view of the host that holds this control; nullptr for none.
-  THandle ParentWindow() const { return parentWindow_; }
-  virtual void SetParentWindow(THandle value);
-  virtual THandle GetParentHandle();
+  BridgeHandle ParentWindow() const { return parentWindow_; }
+  virtual void SetParentWindow(BridgeHandle value);
+  virtual BridgeHandle GetParentHandle();
 
   // The view
   void DestroyHandle() override;
@@ -152,7 +152,6 @@ class TWinControl : public TControl {
   void CreateWnd() override;
   void DisposeHandle() override;
   void SetViewBounds(const TRect& rect) override;
-  const Class& GetActionLinkClass() const override;
 
  private:
   friend class TControl;
@@ -162,7 +161,7 @@ class TWinControl : public TControl {
   void RemoveControl(TControl* control);
   void Insert(TControl* control);
   void Remove(TControl* control);
-  THandle ViewAbove(const TWinControl* child) const;
+  BridgeHandle ViewAbove(const TWinControl* child) const;
   void BrushChanged(TObject*) {}
   void PaddingChanged(TObject*) { Realign(); }
   void AdjustSizeAfterAlign();
@@ -173,7 +172,7 @@ class TWinControl : public TControl {
   std::vector<TWinControl*>* alignQueue_ = nullptr;  // of the running alignment pass
   TBrush* brush_ = nullptr;                          // owned
   TCustomForm* parentWindowHost_ = nullptr;          // owned
-  THandle parentWindow_ = nullptr;
+  BridgeHandle parentWindow_ = nullptr;
   std::uint64_t lastUpdateTick_ = 0;
   int alignLevel_ = 0;
   int savedViewState_ = 0;
