@@ -7,7 +7,11 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstdlib>
+#include <memory>
 #include <utility>
+
+#include "runtime/DiskName.h"
 
 namespace meshlo {
 namespace {
@@ -93,7 +97,7 @@ void TMemoryStream::Clear() {
 }
 
 TFileStream::TFileStream(StringView path, FileMode mode) {
-  const std::string name = ToUtf8(path);
+  const std::string name = DiskName(path);
   const int flags = mode == FileMode::Read        ? O_RDONLY
                     : mode == FileMode::ReadWrite ? O_RDWR
                                                   : O_RDWR | O_CREAT | O_TRUNC;
@@ -152,25 +156,32 @@ void TFileStream::SetSize(std::int64_t size) {
   if (::ftruncate(file_, size) != 0) throw EWriteError(SystemError());
 }
 
-void ReplaceFile(StringView path, std::span<const std::byte> bytes) {
+void ReplaceFile(StringView path, const std::function<void(TFileStream&)>& write) {
   static std::atomic<unsigned> serial{0};
-  const String sibling = String(path) + u"." + IntToText(::getpid()) + u"-" + IntToText(serial++) + u".tmp";
-  const std::string from = ToUtf8(sibling);
+  std::string name = DiskName(path);
+  // A link stays one: its target is replaced.
+  if (const std::unique_ptr<char, decltype(&::free)> target(::realpath(name.c_str(), nullptr), &::free); target)
+    name = target.get();
+  const std::string sibling = name + "." + std::to_string(::getpid()) + "-" + std::to_string(serial++) + ".tmp";
   try {
-    TFileStream file(sibling, FileMode::Create);
-    file.Put(bytes);
+    TFileStream file(ToUtf16(sibling), FileMode::Create);
+    write(file);
     if (::fsync(file.Handle()) != 0) throw EWriteError(SystemError());
     struct stat old {};
-    if (::stat(ToUtf8(path).c_str(), &old) == 0) (void)!::fchmod(file.Handle(), old.st_mode & 07777);
+    if (::stat(name.c_str(), &old) == 0) (void)!::fchmod(file.Handle(), old.st_mode & 07777);
   } catch (...) {
-    ::unlink(from.c_str());
+    ::unlink(sibling.c_str());
     throw;
   }
-  if (::rename(from.c_str(), ToUtf8(path).c_str()) != 0) {
+  if (::rename(sibling.c_str(), name.c_str()) != 0) {
     const String why = SystemError();
-    ::unlink(from.c_str());
+    ::unlink(sibling.c_str());
     throw EFileCreateError(u"Cannot create file \"" + String(path) + u"\". " + why);
   }
+}
+
+void ReplaceFile(StringView path, std::span<const std::byte> bytes) {
+  ReplaceFile(path, [bytes](TFileStream& file) { file.Put(bytes); });
 }
 
 std::vector<std::byte> ReadFile(StringView path) { return TFileStream(path, FileMode::Read).ReadRest(); }

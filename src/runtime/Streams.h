@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <functional>
 #include <span>
 #include <type_traits>
 #include <vector>
@@ -83,7 +84,8 @@ class TMemoryStream : public TStream {
 
 enum class FileMode { Read, ReadWrite, Create };
 
-/// Unbuffered file access. Raises EFileNotFound, EFileOpenError or EFileCreateError.
+/// Unbuffered file access; the name is matched as DiskName does. Raises EFileNotFound, EFileOpenError or
+/// EFileCreateError.
 class TFileStream : public TStream {
  public:
   TFileStream(StringView path, FileMode mode);
@@ -105,6 +107,8 @@ class TFileStream : public TStream {
 /// Replaces a file as a whole: writes a sibling and renames it, so that a crash or a full disk leaves the old file.
 /// Raises EFileCreateError or EWriteError.
 void ReplaceFile(StringView path, std::span<const std::byte> bytes);
+/// The same for content that `write` puts into the new file; what it raises passes through.
+void ReplaceFile(StringView path, const std::function<void(TFileStream&)>& write);
 /// Raises as TFileStream does.
 std::vector<std::byte> ReadFile(StringView path);
 

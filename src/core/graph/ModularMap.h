@@ -1,0 +1,146 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <exception>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "core/graph/GraphLock.h"
+#include "core/graph/HostModule.h"
+#include "core/graph/ModularConnection.h"
+#include "core/graph/ModularMapListener.h"
+#include "core/graph/PerformanceMonitor.h"
+
+namespace meshlo {
+
+class IThreadBank;
+class TPathManagerWrapper;
+struct ThreadBlock;
+
+/// A saved connection.
+struct TModularConnectionInfo {
+  std::uint64_t InputID = 0;
+  std::uint64_t OutputID = 0;
+  float Gain = 1;
+  bool Muted = false;
+  bool HasType = true;
+  PortType Type = PortType::Audio;
+};
+
+/// The module graph of one instance. Its structure changes on the main thread, blocks run on the audio thread.
+///
+/// Locks, outermost first: the owner's link lock, GraphLock, the owner's output voices. The graph calls its listeners
+/// and frees what it removed outside the lock, unless the caller holds it.
+class TModularMap {
+ public:
+  static constexpr std::uint64_t FromNodeID = 10;
+  static constexpr std::uint64_t ToNodeID = 11;
+  static constexpr std::uint64_t FirstID = 1000;
+
+  // Change them through the operations below.
+  std::vector<std::unique_ptr<TModularModule>> Modules;  // without the two host nodes
+  std::vector<std::unique_ptr<TModularConnection>> Connections;
+  std::unique_ptr<THostModule> FromNode;  // its outputs carry the host's inputs into the graph
+  std::unique_ptr<THostModule> ToNode;    // its inputs collect what goes to the host's outputs
+
+  TPathManagerWrapper* PathManager = nullptr;  // the owner's; the editor finds pictures through it
+  Relaxed<std::uint64_t> NextID = FirstID;
+
+  // Percent of real time, 0 while not measuring.
+  Relaxed<float> CPUTotal = 0;
+  Relaxed<float> CPUOverhead = 0;  // the graph's own work
+  Relaxed<float> CPUModules = 0;
+  Relaxed<float> CPUOther = 0;  // outside the graph
+
+  /// The callback outlives the graph; it may be nullptr.
+  TModularMap(TModularMapCallbackIf* callback, StringView hostName);
+  ~TModularMap();
+  TModularMap(const TModularMap&) = delete;
+  TModularMap& operator=(const TModularMap&) = delete;
+
+  /// Largest number of frames of one block; it is rounded up to a multiple of 32.
+  void SetBlockSize(std::uint32_t frames);
+  std::uint32_t BlockSize() const { return blockSize_; }
+  /// Rates below 2 are ignored.
+  void SetSampleRate(std::int32_t rate);
+  std::int32_t SampleRate() const { return sampleRate_; }
+  /// Fall of a meter per frame.
+  float MeterDecay() const { return meterDecay_; }
+  void SetThreadingEnabled(bool enabled);
+  bool ThreadingEnabled() const { return threadingEnabled_; }
+  /// Measures processing times. The figures start anew.
+  void SetMeasuring(bool measuring);
+  bool Measuring() const { return measuring_; }
+
+  std::uint64_t NewID();
+  void MarkOrderDirty() { orderDirty_.store(true, std::memory_order_relaxed); }
+  /// A module changed its latency.
+  void ModuleChanged(TModularModule*) { MarkOrderDirty(); }
+
+  // Listeners are borrowed and called in the order of adding.
+  void AddListener(TModularMapListener* listener);
+  void RemoveListener(TModularMapListener* listener);
+  template <class... Parameters, class... Arguments>
+  void Notify(void (TModularMapListener::*operation)(Parameters...), Arguments... arguments) {
+    for (std::size_t i = 0; i < listeners_.size(); ++i) (listeners_[i]->*operation)(arguments...);
+  }
+
+  /// Any thread. See GraphLock for what a module may do on a worker.
+  GraphLock& Lock() { return lock_; }
+  /// One lock for all graphs, for the plug-ins that ask for it.
+  static std::recursive_mutex& StaticLock();
+
+  TModularModule* AddModule(std::unique_ptr<TModularModule> module);
+  /// Disconnects and frees it.
+  void RemoveModule(TModularModule* module);
+  /// An input port goes to the "To" node, an output port to the "From" node.
+  void AddHostPort(std::unique_ptr<TModularIO> port, std::int32_t position = -1);
+  void RemoveHostPort(TModularIO* port);
+  void ClearModules();
+  void ClearHostOutputs();
+  void ClearHostInputs();
+  void ClearConnections();
+  /// -1 when absent.
+  std::ptrdiff_t IndexOfModule(const TModularModule* module) const;
+
+  TModularModule* FindModuleByID(std::uint64_t id) const;
+  TModularIO* FindPortByID(std::uint64_t id) const;
+  /// Each is nullptr when no port has that identifier. An ID of 0 is not looked for.
+  std::pair<TModularIO*, TModularIO*> FindPortsByID(std::uint64_t a, std::uint64_t b) const;
+  std::pair<TModularIO*, TModularIO*> FindPortsByIDAndType(std::uint64_t a, std::uint64_t b, PortType type) const;
+
+  std::vector<TModularConnectionInfo> GetConnections() const;
+  /// nullptr when a port is missing or the rules refuse it.
+  TModularConnection* RestoreConnection(const TModularConnectionInfo& info);
+
+  /// Audio thread. One block of at most BlockSize frames: the caller has filled the "From" node's outputs and reads the
+  /// "To" node's inputs afterwards. An exception of a module passes on once no worker runs any more.
+  void Process(std::uint32_t frames);
+  /// Audio thread, after each block. `seconds`: the time of the owner's whole call, over the same period.
+  void ComputeCPUFigures(double seconds);
+  /// The host's sequencer tick.
+  void Tick();
+  /// Brings order and latencies up to date when the structure changed. Each block does so at its start.
+  void UpdateLatencies();
+
+  /// Frames from the host's inputs to its outputs, as last computed.
+  std::int32_t OutputLatency() const { return ToNode->TotalLatency; }
+  std::int64_t Position() const { return position_; }
+
+ private:
+  GraphLock lock_;
+  TModularMapCallbackIf* callback_;
+  std::vector<TModularMapListener*> listeners_;
+
+  std::uint32_t blockSize_ = 0;
+  std::int32_t sampleRate_ = 0;
+  Relaxed<float> meterDecay_ = 0;
+  Relaxed<bool> threadingEnabled_ = true;
+  Relaxed<bool> measuring_ = false;
+  std::atomic<bool> orderDirty_ = true;
+  Relaxed<std::int64_t> position_ = 0;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,114 @@
+#pragma once
+
+#include <cstdint>
+
+#include "hosting/PluginRecord.h"
+#include "hosting/VoiceCallback.h"
+#include "runtime/Text.h"
+
+namespace meshlo {
+
+class TMenuItemList;
+
+/// The program-wide host information record.
+struct THostInfo {
+  std::int32_t Reserved[3] = {};
+  float DisplayScale = 1.0f;
+};
+
+/// One line of the host's menu for a plug-in parameter.
+struct TParamMenuLine {
+  String Text;
+  std::uint32_t Flags = 0;  // 1 disabled, 2 checked
+};
+
+/// A voice that a plug-in plays on one of its voice outputs.
+struct TOutputVoiceStart {
+  std::int32_t Output = 0;
+  std::int64_t Tag = 0;
+  std::uint8_t Velocity = 0;
+  std::uint8_t Colour = 0;   // 0 to 15, the MIDI channel
+  std::int32_t Length = -1;  // samples, -1 when unknown
+  bool Flag = false;
+  TVoiceCallbackIf* Source = nullptr;
+  float Note = 0;       // rounded to a key
+  float ExactNote = 0;  // with its fraction
+};
+
+/// Flags of PluginChanged: what the host is to read again.
+namespace PluginChangeFlag {
+enum : std::uint8_t { Display = 1, ParamCount = 2, Refresh4 = 4, InfoText = 8, Controllers = 16, VoiceOutputs = 32 };
+}
+
+/// What a hosted plug-in of any format calls in its owner. The base answers for a host that does nothing.
+/// Called from the plug-in's own threads: outputs and parameter reports on the audio thread, the rest mostly on the
+/// main thread.
+class TAudioPluginHostIf {
+ public:
+  virtual ~TAudioPluginHostIf() = default;
+
+  /// value: 0 to 1.
+  virtual void ParamChanged(int /*index*/, float /*value*/) {}
+  virtual void EditorResized(bool /*flag*/) {}
+  virtual void ShowHint(StringView /*text*/, int /*level*/) {}
+  virtual void GetTimeInfo(std::uint32_t /*request*/, TTimeInfo& info) { info = {}; }
+  /// message: status, data 1, data 2 and port, the first in the lowest bits.
+  virtual void OutputMidiMessage(std::uint32_t /*message*/, bool /*flag*/, int /*value*/) {}
+  virtual void OutputSysex(int /*port*/, int /*count*/, const void* /*data*/) {}
+  /// True when somebody listens to that output; the caller keeps the voice only then.
+  virtual bool OutputVoiceStart(const TOutputVoiceStart& /*voice*/) { return false; }
+  virtual void OutputVoiceUpdate(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*velocity*/,
+                                 std::uint8_t /*colour*/, bool /*flag*/, float /*note*/) {}
+  virtual void OutputVoiceRelease(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*colour*/, float /*note*/) {}
+  virtual void ShowProgress(int /*percent*/) {}
+  virtual void PluginLoaded() {}
+  /// Between ticks of 960 per quarter note and samples.
+  virtual int ConvertTime(bool /*toSamples*/, int /*amount*/) { return 0; }
+  virtual void Log(StringView /*text*/, bool /*flag*/, int /*indentStep*/, bool /*flag2*/) {}
+  /// Enters (true) or leaves (false) the lock under which the plug-in processes.
+  virtual void LockProcessing(bool /*lock*/) {}
+  virtual bool CanAutomate() { return true; }
+  virtual void PluginChanged(std::uint8_t /*flags*/, bool /*argument*/) {}
+  virtual bool IsBusConnected(int /*index*/, bool /*input*/) { return true; }
+  virtual void LatencyChanged() {}
+  virtual void RequestIdle() {}
+  virtual void IOChanged() {}
+  /// text: a title and a message, separated by a vertical bar. Returns the button.
+  virtual int MessageBox(StringView /*text*/, int /*flags*/) { return 0; }
+  /// value: 0 to 2^30.
+  virtual void OutputParamValue(int /*index*/, std::int32_t /*value*/) {}
+  virtual void ParamsAdded(int /*first*/, int /*last*/) {}
+  /// False when the menu has no such item.
+  virtual bool GetParamMenu(int /*index*/, int /*item*/, TParamMenuLine& line) {
+    line = {};
+    return false;
+  }
+  virtual void ParamMenuCommand(int /*index*/, int /*item*/) {}
+  virtual bool SupportsEditorResize() { return false; }
+  virtual void PopupParamMenu(TMenuItemList& /*items*/, int /*x*/, int /*y*/) {}
+  virtual void VendorInfo(const void* /*data*/) {}
+  virtual bool ResizesEditorAtOnce() { return false; }
+  virtual const THostInfo& GetHostInfo();
+  /// text2 comes back changed.
+  virtual bool HostCallWithText(std::int64_t /*code*/, std::int64_t /*index*/, StringView /*text*/, String& /*text2*/,
+                                const std::int64_t (&/*values*/)[5]) {
+    return false;
+  }
+  /// kind: 1 index, 2 colour, 3 selected, 4 focused, 5 main, 6 volume and 7 pan (float bits), 8 mute and solo,
+  /// 9 number of sends, 10 send level, 11 and 12 maximum volume and send level.
+  virtual std::int32_t GetChannelValue(int /*kind*/) { return 0; }
+  virtual String GetChannelName() { return {}; }
+  virtual void SetChannelValue(int /*kind*/, std::int64_t /*value*/) {}
+};
+
+/// For owners that host a plug-in without a graph.
+class TBaseAudioPluginHost : public TAudioPluginHostIf {
+ public:
+  bool IsBusConnected(int, bool) override { return false; }
+  bool SupportsEditorResize() override { return true; }
+};
+
+/// What a plug-in talks to when it was given no host.
+class TDummyHost final : public TBaseAudioPluginHost {};
+
+}  // namespace meshlo

@@ -1,0 +1,347 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "hosting/AudioPluginEditor.h"
+#include "hosting/AudioPluginHost.h"
+#include "hosting/ParamMenu.h"
+#include "hosting/PluginRecord.h"
+#include "hosting/ShellPluginInfo.h"
+#include "runtime/Streams.h"
+
+namespace meshlo {
+
+struct TMessage;
+
+/// What a plug-in can do, and how the module calls it.
+namespace PluginCapability {
+enum : std::uint32_t {
+  Replacing = 0x100,     // a VST2 plug-in that processes by replacing
+  Buffers = 0x200,       // ProcessBuffers works; a graph's module does not call it
+  Process = 0x400,       // the module calls Process
+  ThreadSafe = 0x20000,  // may run on a worker thread
+  VoicesOnly = 0x40000,  // no audio: only FlushVoices is called
+  WantsTicks = 0x80000,  // Tick is called on each sequencer tick
+  SendsMidi = 0x100000,  // has a MIDI output
+};
+}
+
+/// An audio or event bus of a plug-in.
+struct TBusDescription {
+  std::string Name;  // at most 63 bytes
+  std::int32_t Channels = 2;
+  bool ActiveByDefault = false;
+};
+
+struct TBusState {
+  std::int32_t State = 0;
+  bool Active = false;
+};
+
+/// The buses of one direction. States has as many entries as Buses.
+struct TBusTable {
+  std::vector<TBusDescription> Buses;
+  std::vector<TBusState> States;
+  int MaxExtra = 0;
+  int ActiveExtra = 0;
+
+  int Count() const { return static_cast<int>(Buses.size()); }
+  /// Gives every bus from `first` on its default state.
+  void Reset(int first);
+};
+
+/// One key event as editors get it.
+struct TPluginKeyEvent {
+  std::uint16_t Key = 0;    // Windows virtual key
+  std::uint16_t Shift = 0;  // 1 Shift, 2 Alt, 4 Ctrl, 0x100 Command
+  char16_t Character = 0;
+};
+
+/// A note that starts in a plug-in.
+struct TNoteOn {
+  std::int32_t VoiceIndex = 0;
+  std::int64_t Tag = -1;  // of the voice that this note follows, -1 for a plain note
+  float Key = 0;
+  float Pitch = 0;
+  std::uint8_t Velocity = 0;  // 0 to 127
+  std::uint8_t Channel = 0;   // 0 to 15
+  std::int32_t Length = -1;
+  bool Flag = false;
+  std::int32_t FrameOffset = 0;
+  TVoiceCallbackIf* Source = nullptr;
+};
+
+struct TNoteOff {
+  std::int32_t VoiceIndex = 0;
+  std::int64_t Tag = -1;
+  float Key = 0;
+  std::uint8_t ReleaseVelocity = 64;
+  std::uint8_t Channel = 0;
+  bool Flag = false;
+  std::int32_t FrameOffset = 0;
+};
+
+/// A hosted plug-in of any format. The kind's constructor loads the plug-in, sets Valid, calls UpdatePluginInfo and
+/// adds its editor object; a plug-in that stays invalid has its reason in ErrorText and is freed by its creator.
+///
+/// Created and freed on the main thread. Process, ProcessBuffers, FlushVoices, FinishBlock, Tick, notes, MIDI and
+/// SetParamValue run on the audio thread under the module's processing lock, everything else on the main thread.
+/// Calls into foreign code go through GuardedCall, so any operation may raise EPluginCrash or Exception.
+class TBaseAudioPlugin {
+ public:
+  static constexpr int OptionCount = 12;
+
+  bool Valid = false;
+  bool LoadStatus = true;  // false when the library has no plug-in entry
+  bool Active = false;
+  bool Loading = false;
+  String ErrorText;
+
+  TPluginRecord Record;
+  String Name;
+  String DisplayName;
+  String Vendor;
+  String URL;
+  String Email;
+
+  // What the owner set last.
+  std::int32_t SampleRate;
+  std::int32_t BlockSize;
+  double Tempo;
+  std::int32_t StepsPerBar;
+  std::int32_t StepsPerBeat;
+  std::int32_t PPQ;
+  double SamplesPerTick = 1;
+  double TicksPerStep = 1;
+  bool Playing = false;
+  std::int32_t SongPosition = 0;  // samples
+  bool SongPositionSet = false;
+  std::int32_t InputLatency = 0;
+  std::int32_t OutputLatency = 0;
+  std::int32_t ProcessMode = 512;
+  std::int32_t HostValue21 = 48;
+  float HostValue20 = -1;
+  std::int32_t Polyphony = 0;
+  bool PluginOption = true;
+
+  // What the kind's UpdatePluginInfo says of the plug-in.
+  std::int32_t ParamCount = 0;
+  std::int32_t OutputControllerCount = 0;
+  std::int32_t ProgramCount = 0;
+  TBusTable Inputs;
+  TBusTable Outputs;
+  std::vector<TBusDescription> EventInputs;
+  std::vector<TBusDescription> EventOutputs;
+  bool HasEditor = false;
+  bool NoOwnEditor = false;
+  bool TakesNotes = false;
+  bool IsEffect = false;
+  bool IsGenerator = false;
+  bool IsShell = false;
+  std::uint32_t Capabilities = 0;  // PluginCapability
+  std::int32_t Latency = 0;        // samples
+  TShellPluginInfoList ShellPlugins;
+  float EditorScale = 1;
+  std::int32_t ScaleOverride = -1;
+
+  /// Without a host, a private one with fixed answers serves.
+  TBaseAudioPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings);
+  virtual ~TBaseAudioPlugin();
+  TBaseAudioPlugin(const TBaseAudioPlugin&) = delete;
+  TBaseAudioPlugin& operator=(const TBaseAudioPlugin&) = delete;
+
+  TAudioPluginHostIf& Host() const { return *host_; }
+  bool IsValid() const { return Valid; }
+
+  // From the plug-in to its owner.
+  virtual void NotifyEditorResized(bool flag) { host_->EditorResized(flag); }
+  virtual void NotifyParamChanged(int index, float value) { host_->ParamChanged(index, value); }
+  virtual void RequestHostIdle() { host_->RequestIdle(); }
+  virtual void ShowHint(StringView text, int level) { host_->ShowHint(text, level); }
+  virtual void NotifyPluginChanged(std::uint8_t flags, bool argument) { host_->PluginChanged(flags, argument); }
+  virtual void SendMidiToHost(std::uint32_t message, bool flag, int value) {
+    host_->OutputMidiMessage(message, flag, value);
+  }
+  virtual void SendSysexToHost(int port, int count, const void* data) { host_->OutputSysex(port, count, data); }
+  virtual bool OutputVoiceStart(const TOutputVoiceStart& voice) { return host_->OutputVoiceStart(voice); }
+  virtual void OutputVoiceUpdate(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t colour, bool flag,
+                                 float note) {
+    host_->OutputVoiceUpdate(output, tag, velocity, colour, flag, note);
+  }
+  virtual void OutputVoiceRelease(int output, std::int64_t tag, std::uint8_t colour, float note) {
+    host_->OutputVoiceRelease(output, tag, colour, note);
+  }
+  virtual void NotifyLoaded();
+  virtual int ConvertTime(bool toSamples, int amount) { return host_->ConvertTime(toSamples, amount); }
+  virtual void NotifyIOChanged() { host_->IOChanged(); }
+  virtual void LockProcessing(bool lock) { host_->LockProcessing(lock); }
+  virtual void NotifyLatencyChanged() { host_->LatencyChanged(); }
+  virtual bool IsAutomationEnabled() { return host_->CanAutomate() && GetOption(1); }
+  virtual bool IsBusConnected(int index, bool input) { return host_->IsBusConnected(index, input); }
+  virtual void Log(StringView text, bool flag = false, int indentStep = 0, bool flag2 = false) {
+    host_->Log(text, flag, indentStep, flag2);
+  }
+
+  // Options: 1 allows automation reports, 11 makes the editor follow the display scale; kinds have further ones.
+  virtual bool GetOption(int index) { return options_[static_cast<std::size_t>(index)]; }
+  virtual void SetOption(int index, bool value) { options_[static_cast<std::size_t>(index)] = value; }
+  virtual void GetOptions(std::uint32_t& mask, std::uint32_t& values);
+  virtual void SetOptions(std::uint32_t mask, std::uint32_t values);
+
+  // Processing.
+  virtual void Process(float* const* /*inputs*/, float* const* /*outputs*/, int /*frames*/) {}
+  virtual void ProcessBuffers(float* const* /*inputs*/, float* const* /*outputs*/, int /*frames*/) {}
+  virtual void ProcessBuffersActive(float* const* /*inputs*/, float* const* /*outputs*/, int /*frames*/) {}
+  /// After each processed block.
+  virtual void FlushVoices() {}
+  /// At the end of each block of the graph.
+  virtual void FinishBlock() {}
+  virtual void Reset() {}
+  virtual void Tick() {}
+  /// message: status, data 1, data 2, the first in the lowest bits.
+  virtual void SendMidiMessage(int /*port*/, std::uint32_t /*message*/, int /*frameOffset*/) {}
+  virtual void NoteOn(const TNoteOn& note);
+  virtual void NoteOff(const TNoteOff& note);
+  virtual void KillVoice(std::int32_t /*voiceIndex*/, std::int64_t /*tag*/, float /*key*/, std::uint8_t /*channel*/,
+                         int /*frameOffset*/) {}
+  virtual void AllNotesOff() {}
+  virtual void SetSustain(int /*channel*/, bool /*down*/) {}
+  virtual void SetSostenuto(int /*channel*/, bool /*down*/) {}
+  virtual void SetPitchBend(int /*bus*/, int /*channel*/, int /*cents*/, int /*frameOffset*/) {}
+  virtual void SetPitchBendRange(int /*semitones*/) {}
+
+  // The owner's settings. Overrides call the base first.
+  virtual void SetActive(bool active) { Active = active; }
+  virtual void SetSampleRate(std::int32_t rate);
+  virtual void SetBlockSize(std::int32_t frames) { BlockSize = frames; }
+  virtual void SetTempo(double tempo);
+  /// Refuses steps or ticks below 1.
+  virtual void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq);
+  virtual void SetPlaying(bool playing) { Playing = playing; }
+  /// position: samples.
+  virtual void SetSongPosition(std::int32_t position, bool set, bool notify);
+  virtual void SetProcessMode(std::int32_t mode);
+  virtual void SetIOLatency(std::int32_t input, std::int32_t output);
+  virtual void SetHostValue20(float value) { HostValue20 = value; }
+  virtual void SetHostValue21(std::int32_t value) { HostValue21 = value; }
+  virtual void SetHostValue31(std::int32_t /*value*/) {}
+  virtual void SetPolyphony(std::int32_t value) { Polyphony = value; }
+  virtual void SendVendorValue(std::int32_t /*value*/) {}
+
+  // Parameters. Values are 0 to 1.
+  virtual String GetParamName(int /*index*/) { return {}; }
+  virtual String GetParamDisplay(int /*index*/) { return {}; }
+  virtual String GetParamLabel(int /*index*/) { return {}; }
+  virtual float GetParamValue(int /*index*/) { return 0; }
+  /// Overrides set the value first. forceEditors: the plug-in's editor shows it at once, otherwise a little later.
+  virtual void SetParamValue(int index, float value, bool forceEditors, bool report);
+  virtual void ParamAutomated(int index, float value) { NotifyParamChanged(index, value); }
+  virtual std::int32_t GetParamFlags(int /*index*/) { return 5; }
+  virtual std::int32_t GetParamKind(int /*index*/) { return 0; }
+  virtual void SetPluginSwitch(bool /*value*/) {}
+  virtual std::int32_t GetPluginValue() { return 0; }
+  virtual void ExecuteParamMenuItem(TMenuItemList& /*items*/, int /*index*/) {}
+  virtual String GetOutputControllerName(int /*index*/) { return {}; }
+  /// Brings the editor half of the plug-in up to date with values that were set from outside.
+  virtual void SyncEditorParams() {}
+
+  // Programs.
+  virtual int GetCurrentProgram() { return 0; }
+  virtual String GetProgramName(int /*index*/) { return {}; }
+  virtual void SetCurrentProgram(int /*index*/) {}
+  virtual void SetProgramName(int index, String& name, bool notify);
+
+  // State and files. Problems with outside data are raised as Exception.
+  virtual void SaveRestoreState(TStream& /*stream*/, bool /*save*/, bool /*paramList*/) {}
+  virtual bool LoadVst2Chunk(TStream& /*stream*/, std::int32_t /*uniqueId*/, std::int32_t /*version*/) { return false; }
+  virtual void LoadCubasePreset(TStream& /*stream*/) {}
+  virtual void SaveCubasePreset(TStream& /*stream*/, bool /*asProgram*/) {}
+  virtual bool LoadVstPreset(TStream& /*stream*/) { return false; }
+  virtual bool SaveVstPreset(TStream& /*stream*/) { return false; }
+  virtual void StoreState() {}
+  virtual void RestoreStoredState() {}
+  virtual bool LoadFile(StringView /*fileName*/, bool /*asData*/) { return false; }
+
+  // Identity.
+  virtual bool IsUsable() { return true; }
+  virtual bool MatchesPluginInfo(const TPluginRecord& /*record*/) { return false; }
+  virtual String GetVersionString() { return u"1"; }
+  virtual String GetCategoryName() { return {}; }
+  virtual std::int32_t GetUniqueID() { return 0; }
+  virtual String GetDescription() { return {}; }
+  virtual String GetNoteName(int /*note*/) { return {}; }
+  virtual bool IsDebugMode() { return false; }
+  virtual void UpdatePluginInfo() {}
+  virtual void EnumShellPlugins() {}
+  virtual void AfterLoad() {}
+  virtual void LibraryLoaded(void* /*library*/) {}
+  virtual void LibraryUnloading(void* /*library*/) {}
+
+  // Buses and latency.
+  virtual void BusesChanged(bool refresh);
+  virtual void NotifyBusesChanged() {}
+  virtual void SetBusActive(bool input, int index, bool active);
+  virtual void UpdateLatency(bool /*force*/) {}
+  TBusTable& Buses(bool input) { return input ? Inputs : Outputs; }
+  /// The index of the extra bus that was switched on, -1 when all are.
+  int ActivateNextBus(bool input);
+  void DeactivateBus(bool input, int count);
+  void ResetBusStates(int firstInput, int firstOutput);
+  int ExtraBusIndex(bool input, int port);
+
+  // Editor, main thread.
+  virtual void Idle() {}
+  virtual void UpdateScaleFactor();
+  virtual bool KeyDown(const TPluginKeyEvent& /*event*/) { return false; }
+  virtual bool KeyUp(const TPluginKeyEvent& /*event*/) { return false; }
+  /// delta: 120 for a step of the wheel.
+  virtual bool MouseWheel(int /*delta*/) { return false; }
+  virtual bool HandlesKeyMessages() { return false; }
+  virtual void SetSettingsVisible(bool /*visible*/) {}
+  virtual void SetEditorFlag(bool /*value*/) {}
+  virtual void ForwardWindowMessage(TMessage& /*message*/) {}
+  /// A turn of the mouse wheel at a point of the screen.
+  virtual bool ForwardMouseWheel(int /*x*/, int /*y*/, int /*delta*/, std::uint16_t /*shift*/) { return false; }
+  virtual void HideAllWindows() {}
+  virtual void NotifyPosition(std::int64_t /*topLeft*/, std::int64_t /*bottomRight*/) {}
+  virtual void ChannelInfoChanged(int /*kind*/) {}
+
+  void AddEditor(std::unique_ptr<TBaseAudioPluginEditor> editor) { editors_.push_back(std::move(editor)); }
+  int EditorCount() const { return static_cast<int>(editors_.size()); }
+  TBaseAudioPluginEditor* GetEditor(int index) const;
+  void FreeEditors();
+  void IdleEditors(bool force);
+  void UpdateEditorScales();
+
+  /// Advises the user to restart the host after a plug-in failed in a way that may have damaged its data.
+  void ShowRestartWarning(StringView text);
+
+ protected:
+  std::array<bool, OptionCount> options_{false, true,  true, false, false, false,
+                                         false, false, true, true,  false, false};
+
+ private:
+  void UpdateTiming();
+
+  std::unique_ptr<TDummyHost> ownHost_;
+  TAudioPluginHostIf* host_;
+  std::vector<std::unique_ptr<TBaseAudioPluginEditor>> editors_;
+};
+
+/// Holds the owner's processing lock.
+class ProcessingLock {
+ public:
+  explicit ProcessingLock(TBaseAudioPlugin& plugin) : plugin_(plugin) { plugin_.LockProcessing(true); }
+  ~ProcessingLock() { plugin_.LockProcessing(false); }
+  ProcessingLock(const ProcessingLock&) = delete;
+  ProcessingLock& operator=(const ProcessingLock&) = delete;
+
+ private:
+  TBaseAudioPlugin& plugin_;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,96 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "hosting/Guid.h"
+#include "runtime/Text.h"
+
+namespace meshlo {
+
+/// Family and role of a plug-in. Each family has an effect kind and a generator kind.
+namespace PluginKind {
+enum : std::int32_t {
+  None = -1,
+  Vst2Effect = 0,
+  DirectXEffect = 1,
+  NativeEffect = 2,
+  NativeGenerator = 3,
+  Vst2Generator = 4,
+  DirectXGenerator = 5,
+  Vst3Effect = 7,
+  Vst3Generator = 8,
+  AudioUnitEffect = 9,
+  AudioUnitGenerator = 10,
+};
+}
+
+namespace PluginBits {
+enum : std::uint8_t { Unknown = 0, Bits16 = 1, Bits32 = 2, Bits64 = 3 };
+}
+
+/// "VST (fx)", or "VST" in the short form. Empty for an unknown kind.
+String KindName(std::int32_t kind, bool shortForm);
+/// The effect or the generator kind of the kind's family.
+std::int32_t KindFor(bool effect, std::int32_t kind);
+/// The effect kind stands for the family.
+std::int32_t FamilyOf(std::int32_t kind);
+bool IsEffectKind(std::int32_t kind);
+bool IsGeneratorKind(std::int32_t kind);
+std::int32_t KindFromExtension(StringView fileName);
+/// The folder of the database that holds plug-ins of this kind, as "VST3/".
+String KindFolder(std::int32_t kind);
+
+/// An answer that may not be known yet.
+enum class KnownState { Yes = 0, No = 1, Unknown = 2 };
+/// KindFolder below "Effects/" or "Generators/".
+String RoleKindFolder(std::int32_t kind, KnownState effect, KnownState generator);
+
+struct KindDescription {
+  String Format;   // "VST3 + VST"
+  String Type;     // "Effect", "Synth" or "?"
+  String BitSize;  // "32", "64", "32+64" or "?"
+};
+
+namespace DescribeOption {
+enum : unsigned { AppendBitSize = 1, ShortSeparator = 2, Verified = 4 };
+}
+namespace DescribeBits {
+enum : unsigned { Bits32 = 4, Bits64 = 8 };
+}
+/// pluginType: 1 effect, 2 generator, 0 not known.
+KindDescription DescribeKinds(std::span<const std::int32_t> kinds, unsigned bitSizes, int pluginType, unsigned options);
+
+/// Cuts "_x64", " (64bit)" and the like from the end of a file's base name.
+String StripBitnessDecoration(StringView fileName);
+String MakeSafeFileName(StringView text);
+/// The VST3 class identifier under which a VST2 plug-in is known. plain: 32 digits without braces and dashes.
+String MakeVST2ClassIDText(StringView name, std::uint32_t magic, bool vsePrefix, bool plain);
+TGuid MakeVST2ClassGUID(StringView name, std::uint32_t magic, bool vsePrefix);
+
+struct FoundPluginFile {
+  String Path;
+  std::int64_t Size = 0;
+};
+namespace FindPluginOption {
+enum : unsigned { Subfolders = 1, Hidden = 2 };
+}
+/// Files and bundle folders below `root` with one of the extensions (upper case, with their dot).
+std::vector<FoundPluginFile> FindPluginFiles(StringView root, std::span<const StringView> extensions, unsigned options);
+
+/// The part of a path below the database's "Installed/" folder, and back.
+String InstalledRelativePath(StringView databaseFolder, StringView path);
+String InstalledPath(StringView databaseFolder, StringView relativePath);
+/// Puts a path that was stored on another machine below this one's "Installed/" folder.
+String ResolveInstalledPath(StringView databaseFolder, StringView path);
+/// The key of the file of verified identifiers.
+String VerifiedIDKey(StringView identifier, std::int32_t kind, std::uint8_t bitSize);
+
+constexpr std::uint32_t MakeFourCC(char a, char b, char c, char d) {
+  const auto byte = [](char value) { return std::uint32_t{static_cast<std::uint8_t>(value)}; };
+  return byte(a) << 24 | byte(b) << 16 | byte(c) << 8 | byte(d);
+}
+String FourCCToString(std::uint32_t code);
+
+}  // namespace meshlo

@@ -1,0 +1,58 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+
+#include "hosting/PluginFileInfo.h"
+#include "hosting/PluginKinds.h"
+
+namespace meshlo {
+
+/// One plug-in as the database lists it: its files in all formats and bit sizes, at most one for each, and the state
+/// file that the database keeps for it.
+class TPluginPresetInfo {
+ public:
+  String Name;
+  String KeyText;         // the same for two presets with the same files
+  String PresetFileName;  // full path of the state file
+  std::int32_t BestKind = PluginKind::None;
+  std::int32_t Number = 1;
+
+  const String& Category() const { return category_; }
+  void SetCategory(StringView category);
+  void Clear(bool updateKey);
+
+  void AddFile(std::unique_ptr<TPluginFileInfo> file, bool updateKey);
+  void RemoveFile(std::int32_t kind, std::uint8_t bitSize, bool updateKey);
+  void RemoveFilesWhere(const std::function<bool(TPluginPresetInfo&, TPluginFileInfo&)>& predicate);
+  void SetFileName(std::int32_t kind, std::uint8_t bitSize, StringView fileName, bool removeWhenEmpty);
+  TPluginFileInfo* FindFile(std::int32_t kind, std::uint8_t bitSize) const;
+  String GetFileName(std::int32_t kind, std::uint8_t bitSize) const;
+  bool HasFile(std::int32_t kind, std::uint8_t bitSize) const;
+  int FileCount() const { return static_cast<int>(files_.size()); }
+  /// NoPluginFile when there is none; never to be changed then.
+  TPluginFileInfo& BestFile() const;
+  std::uint8_t BestScanFlags() const;
+  bool HasUsableFile() const;
+  bool HasNewFile() const;
+  KnownState BitSizeState(std::uint8_t bitSize) const;
+  KnownState EffectState() const;
+  KnownState GeneratorState() const;
+  /// True when each file of this preset has a counterpart in the other one (MatchFlag criteria).
+  bool ContainsFilesOf(const TPluginPresetInfo& other, unsigned criteria) const;
+  /// In the order of the slots, until the callback returns false.
+  void ForEachFile(const std::function<bool(int index, TPluginFileInfo& file)>& visit) const;
+  void UpdateBestKind();
+  void UpdateKeyText();
+  KindDescription Describe(bool shortSeparator) const;
+
+  static TPluginFileInfo& NoPluginFile();
+
+ private:
+  String category_;
+  std::map<int, std::unique_ptr<TPluginFileInfo>> files_;  // by slot
+};
+
+}  // namespace meshlo

@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "hosting/Guid.h"
+#include "runtime/Text.h"
+
+namespace meshlo {
+
+/// One of the plug-ins that a shell library offers.
+struct TShellPluginInfo {
+  std::int32_t Kind = 0;  // PluginKind
+  std::uint32_t UniqueId = 0;
+  String Name;
+  TGuid ClassId = {};
+  std::int32_t Inputs = 0;
+  std::int32_t Outputs = 0;
+};
+
+/// Sorted by name; the case of letters is ignored, and each name stands there once.
+class TShellPluginInfoList {
+ public:
+  TShellPluginInfo* AddOrUpdate(StringView name, std::int32_t kind, std::uint32_t uniqueId, const TGuid& classId,
+                                std::int32_t inputs, std::int32_t outputs);
+  void Assign(const TShellPluginInfoList* other);
+  void Clear() { items_.clear(); }
+  int Count() const { return static_cast<int>(items_.size()); }
+  /// nullptr when there is none at the index.
+  TShellPluginInfo* GetItem(int index) const;
+  /// -1 when absent.
+  int IndexOf(StringView name) const;
+
+ private:
+  std::size_t Position(StringView name) const;
+
+  std::vector<std::unique_ptr<TShellPluginInfo>> items_;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <vector>
+
+#include "core/interface/VanticPlug.h"
+
+namespace meshlo {
+
+class TVoiceCallbackListenerIf {
+ public:
+  virtual ~TVoiceCallbackListenerIf() = default;
+  /// Code 0: the voice source goes away and must not be used any more.
+  virtual void Notify(int code) = 0;
+};
+
+/// A voice that others can follow: where it came from answers for its length, colour and levels while it sounds.
+/// Any thread.
+class TVoiceCallbackIf {
+ public:
+  TVoiceCallbackIf() = default;
+  virtual ~TVoiceCallbackIf();
+  TVoiceCallbackIf(const TVoiceCallbackIf&) = delete;
+  TVoiceCallbackIf& operator=(const TVoiceCallbackIf&) = delete;
+
+  virtual std::int32_t GetLength() { return 0; }
+  virtual std::int32_t GetColor() { return 0; }
+  virtual float GetVelocity() { return 0; }
+  virtual float QueryEvent4() { return 0; }
+  virtual float QueryEvent5() { return 0; }
+  virtual TVoiceInfo GetInfo() { return {}; }
+  /// Cents that the owner adds to the pitch of the voice.
+  virtual float GetOwnerValue() { return 0; }
+  /// The levels as they are now, or the copy that was taken when the voice started. nullptr when there are none.
+  virtual const TVoiceParams* GetParams(bool /*cached*/) { return nullptr; }
+
+  /// Both return the number of listeners.
+  virtual int AddListener(TVoiceCallbackListenerIf* listener);
+  /// With `release`, the source may end the voice when nobody listens any more.
+  virtual int RemoveListener(TVoiceCallbackListenerIf* listener, bool release);
+
+  void NotifyListeners(int code);
+  /// Tells all listeners that the voice is gone, and forgets them.
+  void ClearListeners();
+
+ private:
+  std::recursive_mutex lock_;
+  std::vector<TVoiceCallbackListenerIf*> listeners_;  // borrowed
+};
+
+}  // namespace meshlo

@@ -1,0 +1,244 @@
+#include "platform/Files.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <filesystem>
+#include <set>
+
+#include "platform/DynamicLibrary.h"
+#include "runtime/DiskName.h"
+#include "runtime/Streams.h"
+
+namespace fs = std::filesystem;
+
+namespace meshlo {
+namespace {
+
+constexpr int DeepestFolder = 100;
+
+bool Stat(StringView path, struct stat& info) { return ::stat(DiskName(path).c_str(), &info) == 0; }
+
+bool Exists(StringView path) {
+  struct stat info {};
+  return ::lstat(DiskName(path).c_str(), &info) == 0;
+}
+
+/// Without slashes at its end, which would make the system follow a link.
+fs::path ItemPath(StringView path) {
+  while (path.size() > 1 && path.ends_with(u'/')) path.remove_suffix(1);
+  return DiskName(path);
+}
+
+bool IsRealFolder(const fs::path& path) {
+  std::error_code error;
+  return fs::symlink_status(path, error).type() == fs::file_type::directory;
+}
+
+void DeleteTree(const fs::path& folder) {
+  std::error_code error;
+  std::vector<fs::path> entries;
+  for (fs::directory_iterator at(folder, error), end; !error && at != end; at.increment(error))
+    entries.push_back(at->path());
+  for (const fs::path& entry : entries) {
+    if (IsRealFolder(entry)) {
+      DeleteTree(entry);
+    } else if (!fs::remove(entry, error)) {
+      fs::remove(entry, error);
+    }
+  }
+  fs::remove(folder, error);
+}
+
+/// Merges: what exists in the target stays as it is.
+void CopyTree(const fs::path& source, const fs::path& target) {
+  std::error_code error;
+  const auto type = fs::symlink_status(source, error).type();
+  if (type == fs::file_type::directory) {
+    fs::create_directory(target, source, error);
+    for (fs::directory_iterator at(source, error), end; !error && at != end; at.increment(error))
+      CopyTree(at->path(), target / at->path().filename());
+  } else if (type == fs::file_type::symlink) {
+    fs::copy_symlink(source, target, error);
+  } else if (type == fs::file_type::regular) {
+    fs::copy_file(source, target, fs::copy_options::skip_existing, error);
+  }
+}
+
+/// A folder's identity on its disk; links can lead back to one that was visited already.
+using VisitedFolders = std::set<std::pair<dev_t, ino_t>>;
+
+bool FirstVisit(const fs::path& folder, VisitedFolders& visited) {
+  struct stat info {};
+  return ::stat(folder.c_str(), &info) == 0 && visited.emplace(info.st_dev, info.st_ino).second;
+}
+
+struct FolderContent {
+  std::vector<String> Folders, Files;  // names, in byte order
+};
+
+FolderContent ListFolder(StringView folder, bool hidden) {
+  FolderContent content;
+  std::set<fs::path> names;
+  const fs::path path = DiskName(folder);
+  std::error_code error;
+  for (fs::directory_iterator at(path, error), end; !error && at != end; at.increment(error)) {
+    if (hidden || !at->path().filename().native().starts_with('.')) names.insert(at->path());
+  }
+  for (const fs::path& name : names) {
+    const bool isFolder = fs::is_directory(name, error);
+    (isFolder ? content.Folders : content.Files).push_back(ToUtf16(name.filename().native()));
+  }
+  return content;
+}
+
+String FindInTree(StringView name, const String& folder, const std::function<bool()>& abort, int depth,
+                  VisitedFolders& visited) {
+  if (depth > DeepestFolder || (abort && abort()) || !FirstVisit(DiskName(folder), visited)) return {};
+  const String candidate = folder + String(name);
+  const bool bundle = StartsWithText(WideExtractFileExt(candidate), u".vst") && DirectoryExists(candidate);
+  if (bundle || FileExistsNotDir(candidate)) return candidate;
+  for (const String& sub : ListFolder(folder, false).Folders) {
+    if (StartsWithText(WideExtractFileExt(sub), u".vst")) continue;
+    if (String found = FindInTree(name, folder + sub + u"/", abort, depth + 1, visited); !found.empty()) return found;
+    if (abort && abort()) break;
+  }
+  return {};
+}
+
+}  // namespace
+
+bool FileExistsNotDir(StringView path) {
+  struct stat info {};
+  return Stat(path, info) && !S_ISDIR(info.st_mode);
+}
+
+bool DirectoryExists(StringView path) {
+  struct stat info {};
+  return Stat(path, info) && S_ISDIR(info.st_mode);
+}
+
+std::int64_t FileSizeByName(StringView path) {
+  try {
+    return TFileStream(path, FileMode::Read).Size();
+  } catch (const Exception&) {
+    return 0;
+  }
+}
+
+bool IsFileHidden(StringView path) {
+  while (path.ends_with(u'/')) path.remove_suffix(1);
+  return ExtractFileName(path).starts_with(u'.') && Exists(path);
+}
+
+std::time_t FileDateTime(StringView path) {
+  struct stat info {};
+  return Stat(path, info) ? info.st_mtime : 0;
+}
+
+bool IsFolderEmpty(StringView folder) {
+  std::error_code error;
+  return DirectoryExists(folder) && fs::is_empty(DiskName(folder), error) && !error;
+}
+
+bool ForceDirectories(StringView folder) {
+  std::error_code error;
+  fs::create_directories(ItemPath(folder), error);
+  return DirectoryExists(folder);
+}
+
+bool DeleteFile(StringView path) { return ::unlink(DiskName(path).c_str()) == 0; }
+
+bool RenameFile(StringView from, StringView to) { return ::rename(DiskName(from).c_str(), DiskName(to).c_str()) == 0; }
+
+void DeleteFolderTree(StringView folder) {
+  if (folder.empty()) return;
+  const fs::path path = ItemPath(folder);
+  std::error_code error;
+  if (!IsRealFolder(path)) {
+    fs::remove(path, error);
+  } else if (!fs::equivalent(path, "/", error)) {
+    DeleteTree(path);
+  }
+}
+
+void CopyFileOverwrite(StringView source, StringView target, bool overwrite) {
+  TFileStream from(source, FileMode::Read);
+  if (!overwrite && Exists(target)) return;
+  struct stat info {};
+  ::fstat(from.Handle(), &info);
+  ReplaceFile(target, [&](TFileStream& to) {
+    if (info.st_size > 0) to.CopyFrom(from, info.st_size);
+    (void)!::fchmod(to.Handle(), info.st_mode & 0777);
+  });
+}
+
+bool CopyFile(StringView source, StringView target, bool failIfExists) {
+  if (failIfExists && Exists(target)) return false;
+  try {
+    CopyFileOverwrite(source, target, true);
+    return true;
+  } catch (const Exception&) {
+    return false;
+  }
+}
+
+void CopyFolder(StringView source, StringView target) {
+  const fs::path from = ItemPath(source), to = ItemPath(target);
+  std::error_code error;
+  const String inside = ToUtf16(fs::weakly_canonical(from, error).native()) + u"/";
+  // A folder copied into itself would never end.
+  if (ToUtf16(fs::weakly_canonical(to, error).native() + "/").starts_with(inside)) return;
+  CopyTree(from, to);
+}
+
+void MoveFileReplacing(StringView source, StringView target) {
+  const fs::path from = ItemPath(source), to = ItemPath(target);
+  std::error_code error;
+  fs::rename(from, to, error);
+  if (error == std::errc::cross_device_link && !IsRealFolder(from)) {
+    CopyFileOverwrite(source, target, true);
+    fs::remove(from, error);
+  }
+  if (error) throw EInOutError(ToUtf16(error.message()));
+}
+
+String MakeUniqueFileName(StringView path) {
+  if (!Exists(path)) return String(path);
+  const String extension = WideExtractFileExt(path);
+  String base = WideChangeFileExt(path, {});
+  std::int64_t number = 2;
+  const std::size_t mark = base.rfind(u'_');
+  if (mark != String::npos) {
+    const StringView digits = StringView(base).substr(mark + 1);
+    if (digits.size() <= 9 && digits.find_first_not_of(u"0123456789") == StringView::npos) {
+      number = TextToInt(digits, 0) + 1;
+      base.resize(mark);
+    }
+  }
+  String unique;
+  do {
+    unique = base + u"_" + IntToText(number++) + extension;
+  } while (Exists(unique));
+  return unique;
+}
+
+String FindFileInTree(StringView fileName, StringView folder, const std::function<bool()>& abort) {
+  const String name = ExtractFileName(fileName);
+  String top(folder);
+  IncludeTrailingSlash(top);
+  VisitedFolders visited;
+  return name.empty() ? String() : FindInTree(name, top, abort, 0, visited);
+}
+
+String GetTempFolder() {
+  std::error_code error;
+  const fs::path folder = fs::temp_directory_path(error);
+  String path = error ? u"/tmp" : ToUtf16(folder.native());
+  IncludeTrailingSlash(path);
+  return path;
+}
+
+}  // namespace meshlo

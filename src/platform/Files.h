@@ -1,0 +1,52 @@
+#pragma once
+
+#include <ctime>
+#include <functional>
+
+#include "platform/FileNames.h"
+#include "runtime/Exceptions.h"
+
+// Names on disk are matched without regard to letter case, links are followed. Nothing here raises unless it says so.
+
+namespace meshlo {
+
+MESHLO_EXCEPTION(EInOutError, Exception);
+
+bool FileExistsNotDir(StringView path);
+bool DirectoryExists(StringView path);
+/// 0 when it cannot be opened.
+std::int64_t FileSizeByName(StringView path);
+/// Its name begins with a dot.
+bool IsFileHidden(StringView path);
+/// When the file was last changed, in seconds since 1970; 0 when it does not exist.
+std::time_t FileDateTime(StringView path);
+/// False when the folder is missing, too.
+bool IsFolderEmpty(StringView folder);
+
+/// Makes the folder and those above it.
+bool ForceDirectories(StringView folder);
+bool DeleteFile(StringView path);
+bool RenameFile(StringView from, StringView to);
+/// Deletes the folder with all that is in it. A link is removed, never followed; "/" and "" are refused.
+void DeleteFolderTree(StringView folder);
+
+/// False when nothing was copied: also when `failIfExists` is set and the target exists.
+bool CopyFile(StringView source, StringView target, bool failIfExists);
+/// The same, but raises the stream's error when the copy fails. An existing target is left alone unless `overwrite`.
+void CopyFileOverwrite(StringView source, StringView target, bool overwrite);
+/// Copies a tree. Into a folder that has content the source is merged; what exists there stays.
+void CopyFolder(StringView source, StringView target);
+/// Raises EInOutError with the system's words.
+void MoveFileReplacing(StringView source, StringView target);
+
+/// The path itself when it is free, else with "_2", "_3" and so on before its extension.
+String MakeUniqueFileName(StringView path);
+
+/// The first place below the folder, itself included, that holds the file's name; empty when none does. `abort` is
+/// asked once per folder.
+String FindFileInTree(StringView fileName, StringView folder, const std::function<bool()>& abort = nullptr);
+
+/// The folder for temporary files, with its "/".
+String GetTempFolder();
+
+}  // namespace meshlo

@@ -1,0 +1,82 @@
+#include "platform/FloatingPoint.h"
+
+#include <xmmintrin.h>
+
+#include <bit>
+#include <cstring>
+#include <limits>
+
+#include "platform/Processor.h"
+
+namespace meshlo {
+namespace {
+
+constexpr std::uint32_t FlushToZero = 0x8000, MaskAllSse = 0x1F80, DenormalsAreZero = 0x0040;
+constexpr std::uint16_t MaskAllFpu = 0x003F;
+
+std::uint32_t sseControl = FlushToZero | MaskAllSse;
+
+}  // namespace
+
+void LoadFPUControl(FpuControlWord control) {
+  const std::uint16_t word = control;
+  asm volatile("fldcw %0" : : "m"(word));
+}
+
+void ResetFPUState() {
+  asm volatile("fnclex");
+  LoadFPUControl(FpuRoundNearest);
+}
+
+void SetFPURoundNearest() { LoadFPUControl(FpuRoundNearest); }
+void SetFPURoundDown() { LoadFPUControl(FpuRoundDown); }
+
+void ResetSSEState() { _mm_setcsr(sseControl); }
+std::uint32_t SSEControlValue() { return sseControl; }
+
+void MaskFloatingPointExceptions() {
+  std::uint16_t word = 0;
+  asm volatile("fnstcw %0" : "=m"(word));
+  word |= MaskAllFpu;
+  asm volatile("fldcw %0" : : "m"(word));
+  _mm_setcsr(_mm_getcsr() | MaskAllSse);
+}
+
+bool StartFloatingPoint() {
+  if (HasCpuFeature(CpuSse) && HasCpuFeature(CpuDenormalsAreZero)) sseControl |= DenormalsAreZero;
+  ResetSSEState();
+  MaskFloatingPointExceptions();
+  return true;
+}
+
+double ExtendedToDouble(const std::uint8_t (&value)[10]) {
+  std::uint64_t significand = 0;
+  std::uint16_t signAndExponent = 0;
+  std::memcpy(&significand, value, sizeof significand);
+  std::memcpy(&signAndExponent, value + sizeof significand, sizeof signAndExponent);
+  const std::uint64_t sign = std::uint64_t(signAndExponent >> 15) << 63;
+  int exponent = signAndExponent & 0x7FFF;
+
+  constexpr std::uint64_t infinity = 0x7FF0000000000000, quiet = 0x0008000000000000, fraction = 0x000FFFFFFFFFFFFF;
+  if (exponent == 0x7FFF) {
+    const bool number = significand << 1 == 0;
+    return std::bit_cast<double>(sign | infinity | (number ? 0 : quiet | (significand >> 11 & fraction)));
+  }
+  if (significand == 0) return std::bit_cast<double>(sign);
+
+  // Brought to the form 1.f * 2^exponent, then rounded once, to the 53 bits of a normal number or the fewer of a small
+  // one; a carry runs into the exponent by itself.
+  const int shift = std::countl_zero(significand);
+  significand <<= shift;
+  exponent = (exponent ? exponent : 1) - shift - 0x3FFF + 0x3FF;
+  if (exponent >= 0x7FF) return std::bit_cast<double>(sign | infinity);
+  const int drop = 11 + (exponent > 0 ? 0 : 1 - exponent);
+  if (drop > 64) return std::bit_cast<double>(sign);
+  const std::uint64_t kept = drop == 64 ? 0 : significand >> drop;
+  const std::uint64_t rest = significand << (64 - drop), half = std::uint64_t(1) << 63;
+  const std::uint64_t rounded = kept + (rest > half || (rest == half && (kept & 1)) ? 1 : 0);
+  const std::uint64_t biased = exponent > 0 ? std::uint64_t(exponent - 1) << 52 : 0;
+  return std::bit_cast<double>(sign | (biased + rounded));
+}
+
+}  // namespace meshlo

@@ -1,0 +1,97 @@
+#include "platform/LibraryLocator.h"
+
+#include <cstdio>
+#include <mutex>
+
+#include "platform/DynamicLibrary.h"
+#include "platform/FileNames.h"
+#include "platform/Files.h"
+#include "runtime/DiskName.h"
+
+namespace meshlo {
+namespace {
+
+constexpr StringView FontCacheFile = u"libGlyphvaultv2_x64.dylib";
+
+/// A folder that is computed until it is found, and then kept.
+class FoundFolder {
+ public:
+  template <class Find>
+  String Get(Find find) {
+    const std::scoped_lock lock(mutex_);
+    if (folder_.empty()) folder_ = find();
+    return folder_;
+  }
+
+ private:
+  std::mutex mutex_;
+  String folder_;
+};
+
+String WithSharedLibraries(const String& folder) {
+  if (folder.empty()) return {};
+  for (const String& candidate : {folder, folder + u"Shared/"}) {
+    if (FileExistsNotDir(candidate + String(FontCacheFile))) return candidate;
+  }
+  return {};
+}
+
+String FindSharedLibraries() {
+  String folder = GetModuleFolder();
+  if (folder.ends_with(u"/Libs/")) folder += u"../Resources/OV/Shared/";
+  if (folder.starts_with(u"/Library/Audio")) folder += u"../Resources/Shared/";
+  while (!folder.empty()) {
+    if (String found = WithSharedLibraries(folder); !found.empty()) return found;
+    folder.pop_back();
+    folder.resize(folder.rfind(u'/') + 1);
+  }
+  return GetHostEngineFolder();
+}
+
+}  // namespace
+
+String GetModuleFolder() { return ExtractFilePath(GetModuleFileName()); }
+
+String GetSharedLibrariesFolder() {
+  static FoundFolder folder;
+  return folder.Get(FindSharedLibraries);
+}
+
+String FindOVEngineLibrary() { return {}; }
+String GetHostEngineFolder() { return {}; }
+String GetSharedDataFolder() { return {}; }
+String GetHostSettingsFolder(StringView, StringView, unsigned) { return {}; }
+
+String GetX64LibraryName(StringView name) {
+  String base = WideChangeFileExt(name, u"");
+  if (EndsWithText(base, u"_x64")) base.resize(base.size() - 4);
+  return base + u"_x64.dylib";
+}
+
+bool LocateCVLibrary(String& path, StringView name, bool x64, StringView subFolder) {
+  String file(name);
+  if (WideExtractFileExt(file).empty()) file += u".dylib";
+  if (x64) {
+    if (!EndsWithText(name, u"_x64.dylib")) file = WideChangeFileExt(file, u"_x64.dylib");
+    file = ExtractFileName(file);
+  }
+  String folder(subFolder);
+  IncludeTrailingSlash(folder);
+  file = folder + file;
+
+  for (String (*place)() : {&GetModuleFolder, &GetSharedLibrariesFolder, &GetHostEngineFolder}) {
+    path = place() + file;
+    if (FileExistsNotDir(path)) return true;
+  }
+  path = file;
+  std::printf("LocateCVLibrary returns false: %s\n", ToUtf8(GetSharedLibrariesFolder() + file).c_str());
+  return false;
+}
+
+LibraryHandle LoadCVLibrary(StringView name, bool x64, StringView subFolder) {
+  String path;
+  LocateCVLibrary(path, name, x64, subFolder);
+  return LoadLibrary(ToUtf16(DiskName(path)));
+}
+
+}  // namespace meshlo

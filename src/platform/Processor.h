@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace meshlo {
+
+enum CpuFeature : std::uint32_t {
+  CpuX87 = 0x00001,
+  CpuTimeStamp = 0x00002,
+  CpuCompareExchange8 = 0x00004,
+  CpuSysEnter = 0x00008,
+  CpuConditionalMove = 0x00010,
+  CpuMmx = 0x00020,
+  CpuFxSave = 0x00040,
+  CpuSse = 0x00080,
+  CpuSse2 = 0x00100,
+  CpuSse3 = 0x00200,
+  CpuSse4 = 0x00400,  // both 4.1 and 4.2
+  CpuMonitor = 0x00800,
+  CpuCompareExchange16 = 0x01000,
+  Cpu64Bit = 0x02000,
+  CpuAmdMmx = 0x04000,
+  Cpu3DNowExtensions = 0x08000,
+  Cpu3DNow = 0x10000,
+  CpuDenormalsAreZero = 0x20000,
+  CpuAvx = 0x40000,  // and the system saves its registers
+  CpuSsse3 = 0x80000,
+};
+
+enum class CpuVendor : std::uint8_t { Unknown, Amd, Centaur, Cyrix, Intel, Transmeta, NexGen, Rise, Umc, Geode };
+
+struct ProcessorFacts {
+  CpuVendor Vendor = CpuVendor::Unknown;
+  std::uint32_t Signature = 0;
+  std::uint8_t Family = 0;
+  std::uint8_t Model = 0;
+  std::uint32_t Features = 0;  // CpuFeature
+  bool Translated = false;     // runs as translated code on a processor of another architecture
+};
+
+/// Written once, at start.
+const ProcessorFacts& Processor();
+inline bool HasCpuFeature(CpuFeature feature) { return Processor().Features & feature; }
+bool DetectProcessor();
+
+/// What the processor's identification leaves answer.
+struct CpuidLeaves {
+  std::uint32_t HighestLeaf = 0;
+  char Vendor[12] = {};
+  std::uint32_t Signature = 0, Ecx1 = 0, Edx1 = 0;  // leaf 1
+  std::uint32_t EdxExtended = 0;                    // leaf 0x80000001, 0 when it is missing
+  std::uint64_t EnabledState = 0;                   // which registers the system saves
+};
+ProcessorFacts ReadProcessorFacts(const CpuidLeaves& leaves);
+
+int ProcessorCount();
+
+/// Milliseconds of `refreshes` + 1 refreshes of a display that nothing is known of, negative for "estimated".
+int GetRefreshInterval(int refreshes);
+
+}  // namespace meshlo

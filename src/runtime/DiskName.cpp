@@ -1,0 +1,55 @@
+#include "runtime/DiskName.h"
+
+#include <dirent.h>
+#include <sys/stat.h>
+
+#include <memory>
+
+namespace meshlo {
+namespace {
+
+bool Exists(const std::string& path) {
+  struct stat info {};
+  return ::lstat(path.c_str(), &info) == 0;
+}
+
+/// The entry of a folder that matches, the first in byte order when several do; empty when none does.
+std::string FindEntry(const std::string& folder, std::string_view name) {
+  const std::unique_ptr<DIR, int (*)(DIR*)> entries(::opendir(folder.empty() ? "." : folder.c_str()), ::closedir);
+  if (!entries) return {};
+  const String wanted = ToUtf16(name);
+  std::string found;
+  while (const dirent* entry = ::readdir(entries.get())) {
+    const std::string_view candidate = entry->d_name;
+    if (candidate.size() == name.size() && SameText(ToUtf16(candidate), wanted) && (found.empty() || candidate < found))
+      found = candidate;
+  }
+  return found;
+}
+
+}  // namespace
+
+std::string DiskName(StringView path) {
+  const std::string given = ToUtf8(path);
+  if (given.empty() || Exists(given)) return given;
+
+  std::string disk;
+  for (std::size_t from = 0; from < given.size();) {
+    const std::size_t slash = given.find('/', from);
+    const std::size_t end = slash == std::string::npos ? given.size() : slash;
+    const std::string_view element = std::string_view(given).substr(from, end - from);
+    if (element.empty() || Exists(disk + std::string(element))) {
+      disk += element;
+    } else if (const std::string entry = FindEntry(disk, element); !entry.empty()) {
+      disk += entry;
+    } else {
+      return disk + given.substr(from);
+    }
+    if (slash == std::string::npos) break;
+    disk += '/';
+    from = slash + 1;
+  }
+  return disk;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,113 @@
+#include "platform/Files.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "runtime/Streams.h"
+#include "support/TemporaryFolder.h"
+
+using namespace meshlo;
+
+namespace {
+
+void Write(const String& path, std::string_view text = "x") { ReplaceFile(path, std::as_bytes(std::span(text))); }
+
+std::string Read(const String& path) {
+  const auto bytes = ReadFile(path);
+  return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+}  // namespace
+
+TEST(FileNames, TakesPathsApartAtTheLastElement) {
+  EXPECT_EQ(WideExtractFileExt(u"dir.old/file"), u"");
+  EXPECT_EQ(WideExtractFileExt(u"a/b.txt"), u".txt");
+  EXPECT_EQ(WideExtractFileExt(u"name."), u".");
+  EXPECT_EQ(WideChangeFileExt(u"a.b/c", u".x"), u"a.b/c.x");
+  EXPECT_EQ(WideChangeFileExt(u".hidden", u".x"), u".x");
+  EXPECT_EQ(ExtractFilePath(u"/a/b.c"), u"/a/");
+  EXPECT_EQ(ExtractFileNameNoExt(u"/a/b.c"), u"b");
+}
+
+TEST(FileNames, ValidNamesAreOneElementForEverySystem) {
+  EXPECT_EQ(ValidateFileName(u"a/b:c"), u"a_b_c");
+  for (const StringView name : {u"com3", u"..", u"."}) EXPECT_EQ(ValidateFileName(name, u"no"), u"no");
+  EXPECT_EQ(ToUtf8(ValidateFileName(String(300, u'é'))).size(), 254u);
+}
+
+TEST(Files, FindsNamesInAnyLetterCaseAndPrefersTheExactOne) {
+  const TemporaryFolder folder;
+  std::filesystem::create_directory(folder.Path() / "Presets");
+  Write(folder.File(u"Presets/Lead.ovs"), "one");
+  EXPECT_EQ(Read(folder.File(u"PRESETS/lead.OVS")), "one");
+  EXPECT_TRUE(DirectoryExists(folder.File(u"presets/")));
+
+  // Writing under another case replaces the file instead of making a twin.
+  Write(folder.File(u"presets/LEAD.ovs"), "two");
+  EXPECT_EQ(Read(folder.File(u"Presets/Lead.ovs")), "two");
+
+  std::filesystem::copy(folder.Path() / "Presets/Lead.ovs", folder.Path() / "Presets/lead.ovs");
+  Write(folder.File(u"Presets/lead.ovs"), "three");
+  EXPECT_EQ(Read(folder.File(u"Presets/Lead.ovs")), "two");
+}
+
+TEST(Files, MakesUniqueNamesByCountingOn) {
+  const TemporaryFolder folder;
+  for (const StringView name : {u"take.wav", u"take_7.wav", u"take_.wav"}) Write(folder.File(name));
+  EXPECT_EQ(MakeUniqueFileName(folder.File(u"free.wav")), folder.File(u"free.wav"));
+  EXPECT_EQ(MakeUniqueFileName(folder.File(u"take.wav")), folder.File(u"take_2.wav"));
+  EXPECT_EQ(MakeUniqueFileName(folder.File(u"take_7.wav")), folder.File(u"take_8.wav"));
+  EXPECT_EQ(MakeUniqueFileName(folder.File(u"take_.wav")), folder.File(u"take_1.wav"));
+}
+
+TEST(Files, DeletingATreeNeverFollowsLinks) {
+  const TemporaryFolder folder;
+  std::filesystem::create_directories(folder.Path() / "tree/sub");
+  std::filesystem::create_directory(folder.Path() / "kept");
+  Write(folder.File(u"kept/file"));
+  Write(folder.File(u"tree/sub/file"));
+  std::filesystem::create_directory_symlink(folder.Path() / "kept", folder.Path() / "tree/link");
+  std::filesystem::create_directory_symlink(folder.Path() / "kept", folder.Path() / "link");
+
+  DeleteFolderTree(folder.File(u"tree/"));
+  DeleteFolderTree(folder.File(u"link/"));
+  DeleteFolderTree(u"");
+  EXPECT_FALSE(DirectoryExists(folder.File(u"tree")));
+  EXPECT_FALSE(DirectoryExists(folder.File(u"link")));
+  EXPECT_TRUE(FileExistsNotDir(folder.File(u"kept/file")));
+}
+
+TEST(Files, CopiesMergeAndReportWhatWasNotCopied) {
+  const TemporaryFolder folder;
+  Write(folder.File(u"a"), "a");
+  Write(folder.File(u"b"), "b");
+  EXPECT_FALSE(CopyFile(folder.File(u"a"), folder.File(u"b"), true));
+  EXPECT_FALSE(CopyFile(folder.File(u"missing"), folder.File(u"c"), false));
+  EXPECT_EQ(Read(folder.File(u"b")), "b");
+  EXPECT_TRUE(CopyFile(folder.File(u"a"), folder.File(u"b"), false));
+  EXPECT_EQ(Read(folder.File(u"b")), "a");
+
+  std::filesystem::create_directories(folder.Path() / "from/sub");
+  std::filesystem::create_directories(folder.Path() / "to/sub");
+  Write(folder.File(u"from/sub/new"), "new");
+  Write(folder.File(u"from/old"), "changed");
+  Write(folder.File(u"to/old"), "old");
+  CopyFolder(folder.File(u"from/"), folder.File(u"to/"));
+  EXPECT_EQ(Read(folder.File(u"to/old")), "old");
+  EXPECT_EQ(Read(folder.File(u"to/sub/new")), "new");
+  CopyFolder(folder.File(u"from"), folder.File(u"from/sub/inside"));
+  EXPECT_FALSE(DirectoryExists(folder.File(u"from/sub/inside")));
+}
+
+TEST(Files, SearchesATreeOnceThroughLinksInCircles) {
+  const TemporaryFolder folder;
+  std::filesystem::create_directories(folder.Path() / "a/b/Synth.vst3");
+  std::filesystem::create_directory_symlink(folder.Path(), folder.Path() / "a/back");
+  Write(folder.File(u"a/b/x.so"));
+  EXPECT_EQ(FindFileInTree(u"/old/place/x.so", folder.File(u"")), folder.File(u"a/b/x.so"));
+  EXPECT_EQ(FindFileInTree(u"Synth.vst3", folder.File(u"")), folder.File(u"a/b/Synth.vst3"));
+  int asked = 0;
+  EXPECT_EQ(FindFileInTree(u"none", folder.File(u""), [&] { return ++asked > 50; }), u"");
+  EXPECT_LT(asked, 10);
+}
