@@ -3,12 +3,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <cerrno>
-#include <cstdlib>
+#include <algorithm>
 #include <filesystem>
 #include <set>
 
-#include "platform/DynamicLibrary.h"
+#include "platform/StringList.h"
+#include "platform/WideText.h"
 #include "runtime/DiskName.h"
 #include "runtime/Streams.h"
 
@@ -107,6 +107,46 @@ String FindInTree(StringView name, const String& folder, const std::function<boo
   }
   return {};
 }
+
+struct FolderScan {
+  std::span<const String> Extensions;
+  TStringList& List;
+  unsigned Options;
+  VisitedFolders Visited;
+
+  bool Wanted(const String& name) const {
+    const String extension = UpperCase(WideExtractFileExt(name));
+    return Extensions.empty() || std::find(Extensions.begin(), Extensions.end(), extension) != Extensions.end();
+  }
+
+  /// `prefix` is the folder's path from the top one.
+  bool Run(const String& folder, const String& prefix) {
+    if (!FirstVisit(DiskName(folder), Visited)) return false;
+    FolderContent content = ListFolder(folder, Options & ScanHidden);
+    std::erase_if(content.Files, [this](const String& name) { return !Wanted(name); });
+    bool found = !content.Files.empty();
+    if (found && (Options & ScanStopAtFirst)) return true;
+
+    if (Options & ScanSubfolders) {
+      SortNaturally(content.Folders);
+      for (const String& name : content.Folders) {
+        if (Run(folder + name + u"/", prefix + name + u"/")) found = true;
+        if (found && (Options & ScanStopAtFirst)) return true;
+      }
+    }
+    if (Options & ScanWithoutExtension) {
+      for (String& name : content.Files) name = WideChangeFileExt(name, {});
+    }
+    SortNaturally(content.Files);
+    for (const String& name : content.Files) List.Add((Options & ScanRelativeNames ? prefix : folder) + name);
+    return found;
+  }
+
+  static void SortNaturally(std::vector<String>& names) {
+    std::stable_sort(names.begin(), names.end(),
+                     [](const String& a, const String& b) { return CompareNatural(a, b) < 0; });
+  }
+};
 
 }  // namespace
 
@@ -231,6 +271,14 @@ String FindFileInTree(StringView fileName, StringView folder, const std::functio
   IncludeTrailingSlash(top);
   VisitedFolders visited;
   return name.empty() ? String() : FindInTree(name, top, abort, 0, visited);
+}
+
+bool ScanFolderFiles(StringView folder, std::span<const String> extensions, TStringList& list, unsigned options) {
+  String top(folder);
+  IncludeTrailingSlash(top);
+  FolderScan scan{extensions, list, options, {}};
+  const StringListUpdate update(list);
+  return scan.Run(top, {});
 }
 
 String GetTempFolder() {

@@ -2,6 +2,7 @@
 
 #include <ctime>
 #include <functional>
+#include <span>
 
 #include "platform/FileNames.h"
 #include "runtime/Exceptions.h"
@@ -11,6 +12,8 @@
 namespace meshlo {
 
 MESHLO_EXCEPTION(EInOutError, Exception);
+
+class TStringList;
 
 bool FileExistsNotDir(StringView path);
 bool DirectoryExists(StringView path);
@@ -45,6 +48,17 @@ String MakeUniqueFileName(StringView path);
 /// The first place below the folder, itself included, that holds the file's name; empty when none does. `abort` is
 /// asked once per folder.
 String FindFileInTree(StringView fileName, StringView folder, const std::function<bool()>& abort = nullptr);
+
+enum ScanOptions : unsigned {
+  ScanRelativeNames = 1,
+  ScanWithoutExtension = 2,
+  ScanSubfolders = 4,
+  ScanStopAtFirst = 8,  // only answers whether there is one
+  ScanHidden = 16,
+};
+/// Adds the files that have one of the extensions (upper case, with their dots; none means all), those of subfolders
+/// first, each group in natural order. Answers whether anything matched.
+bool ScanFolderFiles(StringView folder, std::span<const String> extensions, TStringList& list, unsigned options);
 
 /// The folder for temporary files, with its "/".
 String GetTempFolder();

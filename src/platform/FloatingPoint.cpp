@@ -24,8 +24,13 @@ void LoadFPUControl(FpuControlWord control) {
 }
 
 void ResetFPUState() {
-  asm volatile("fnclex");
-  LoadFPUControl(FpuRoundNearest);
+  // Clearing costs far more than asking, and is hardly ever needed: this runs around each call of foreign code.
+  constexpr std::uint16_t pendingExceptions = 0x80FF;
+  std::uint16_t status = 0, control = 0;
+  asm volatile("fnstsw %0" : "=a"(status));
+  asm volatile("fnstcw %0" : "=m"(control));
+  if (status & pendingExceptions) asm volatile("fnclex");
+  if (control != FpuRoundNearest) LoadFPUControl(FpuRoundNearest);
 }
 
 void SetFPURoundNearest() { LoadFPUControl(FpuRoundNearest); }

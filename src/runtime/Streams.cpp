@@ -162,6 +162,11 @@ void ReplaceFile(StringView path, const std::function<void(TFileStream&)>& write
   // A link stays one: its target is replaced.
   if (const std::unique_ptr<char, decltype(&::free)> target(::realpath(name.c_str(), nullptr), &::free); target)
     name = target.get();
+  if (struct stat info{}; ::stat(name.c_str(), &info) == 0 && !S_ISREG(info.st_mode) && !S_ISDIR(info.st_mode)) {
+    TFileStream file(path, FileMode::ReadWrite);  // a device or a pipe is written to, never renamed away
+    write(file);
+    return;
+  }
   const std::string sibling = name + "." + std::to_string(::getpid()) + "-" + std::to_string(serial++) + ".tmp";
   try {
     TFileStream file(ToUtf16(sibling), FileMode::Create);

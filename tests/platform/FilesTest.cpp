@@ -1,13 +1,16 @@
 #include "platform/Files.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <filesystem>
 
+#include "platform/StringList.h"
 #include "runtime/Streams.h"
 #include "support/TemporaryFolder.h"
 
 using namespace meshlo;
+using testing::ElementsAre;
 
 namespace {
 
@@ -110,4 +113,25 @@ TEST(Files, SearchesATreeOnceThroughLinksInCircles) {
   int asked = 0;
   EXPECT_EQ(FindFileInTree(u"none", folder.File(u""), [&] { return ++asked > 50; }), u"");
   EXPECT_LT(asked, 10);
+}
+
+TEST(Files, ScansSubfoldersFirstAndInNaturalOrder) {
+  const TemporaryFolder folder;
+  std::filesystem::create_directory(folder.Path() / "Sub");
+  std::filesystem::create_directory_symlink(folder.Path(), folder.Path() / "Sub/back");
+  for (const StringView name : {u"take 10.wav", u"take 2.WAV", u"note.txt", u".hidden.wav", u"Sub/a.wav"})
+    Write(folder.File(name));
+  const String wav[] = {u".WAV"};
+  const auto scan = [&](std::span<const String> extensions, unsigned options) {
+    TStringList list;
+    const bool found = ScanFolderFiles(folder.File(u""), extensions, list, options);
+    EXPECT_EQ(found, (options & ScanStopAtFirst) || list.Count() > 0);
+    return list.ToStringArray();
+  };
+  EXPECT_THAT(scan(wav, ScanRelativeNames | ScanSubfolders), ElementsAre(u"Sub/a.wav", u"take 2.WAV", u"take 10.wav"));
+  EXPECT_THAT(scan(wav, ScanRelativeNames | ScanWithoutExtension | ScanHidden),
+              ElementsAre(u".hidden", u"take 2", u"take 10"));
+  EXPECT_THAT(scan({}, 0),
+              ElementsAre(folder.File(u"note.txt"), folder.File(u"take 2.WAV"), folder.File(u"take 10.wav")));
+  EXPECT_THAT(scan(wav, ScanStopAtFirst), ElementsAre());
 }

@@ -58,7 +58,7 @@ struct TVoiceLevelsInt {
   float Extra[2];
 };
 
-/// The answer to VoiceEvent::Info.
+/// The answer to VoiceQuery::Info.
 struct TVoiceInfo {
   std::int32_t Length;  // -1 when unknown
   std::int32_t Colour;
@@ -238,7 +238,7 @@ enum : std::int32_t {
 }  // namespace ItemName
 
 /// Events of HostVoiceEvent and OutputVoiceEvent. Floats travel as their bits.
-namespace VoiceEvent {
+namespace VoiceQuery {
 enum : std::int64_t {
   Length = 1,
   Colour = 2,
@@ -247,7 +247,7 @@ enum : std::int64_t {
   ReleaseTime = 5,
   Info = 7,  // value: TVoiceInfo*
 };
-}  // namespace VoiceEvent
+}  // namespace VoiceQuery
 
 /// Requests of TVanticPlugHost::HandleMessage, with (index, value). Those named after their number are passed on by
 /// relays and belong to the host.

@@ -1,0 +1,53 @@
+#include <benchmark/benchmark.h>
+
+#include <cstring>
+#include <vector>
+
+#include "dsp/Kernels.h"
+
+using namespace meshlo;
+
+namespace {
+
+// Frames of a block that stays in the first cache, and of buffers that leave the last one.
+constexpr int Block = 512;
+constexpr int Long = 8 << 20;
+
+template <class Kernel>
+void Run(benchmark::State& state, int frames, Kernel kernel) {
+  std::vector<float> source(2 * static_cast<std::size_t>(frames), 0.5f), dest(source.size(), 0.25f);
+  for (auto _ : state) {
+    kernel(source.data(), dest.data(), frames);
+    benchmark::ClobberMemory();
+  }
+  state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(source.size() * sizeof(float)));
+}
+
+template <class Kernel>
+void Register(const char* name, Kernel kernel) {
+  for (int frames : {Block, Long}) {
+    benchmark::RegisterBenchmark((std::string(name) + (frames == Block ? "/block" : "/long")).c_str(),
+                                 [=](benchmark::State& state) { Run(state, frames, kernel); });
+  }
+}
+
+const int registered = [] {
+  Register("memcpy", [](const float* s, float* d, int n) { std::memcpy(d, s, static_cast<std::size_t>(n) * 8); });
+  Register("AddStereo", [](const float* s, float* d, int n) { AddStereo(s, d, n); });
+  Register("AddStereoLR", [](const float* s, float* d, int n) { AddStereoLR(s, d, n, 0.5f, 0.4f); });
+  Register("AddStereoLRRamp",
+           [](const float* s, float* d, int n) { AddStereoLRRamp(s, d, n, 0.5f, 0.4f, 1e-6f, -1e-6f); });
+  Register("AddMonoToStereoLR", [](const float* s, float* d, int n) { AddMonoToStereoLR(s, d, n, 0.5f, 0.4f); });
+  Register("AddMonoToStereoLRRamp",
+           [](const float* s, float* d, int n) { AddMonoToStereoLRRamp(s, d, n, 0.5f, 0.4f, 1e-6f, -1e-6f); });
+  Register("AddMonoGain", [](const float* s, float* d, int n) { AddMonoGain(s, d, 2 * n, 0.5f); });
+  Register("AddMonoGainRamp", [](const float* s, float* d, int n) { AddMonoGainRamp(s, d, 2 * n, 0.5f, 1e-6f); });
+  Register("CopyStereoGain", [](const float* s, float* d, int n) { CopyStereoGain(s, d, n, 0.5f); });
+  Register("CopyStereoMatrix, ramp", [](const float* s, float* d, int n) {
+    CopyStereoMatrix(s, d, n, {0.5f, 0.5f, 0.1f, 0.1f, 1e-6f, 1e-6f, 1e-6f, 1e-6f});
+  });
+  Register("PeakStereo", [](const float* s, float* d, int n) { PeakStereo(s, n, d[0], d[1]); });
+  return 0;
+}();
+
+}  // namespace

@@ -1,0 +1,47 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+namespace meshlo::host {
+
+/// Writes what the plug-in calls on its host, one line a call: the operation and its arguments.
+/// Integers are decimal, floats as %.9g, texts in double quotes, other pointers "ptr".
+class CallLog {
+ public:
+  /// Any thread may call it; nothing is formatted without it.
+  std::function<void(const std::string& line)> Sink;
+
+  template <class... Arguments>
+  void Call(std::string_view operation, Arguments... arguments) const {
+    if (!Sink) return;
+    std::string line(operation);
+    (Append(line, arguments), ...);
+    Sink(line);
+  }
+  /// A numbered request, whose index and value may stand for texts and pointers.
+  void Request(std::int64_t tag, std::int64_t request, std::int64_t index, std::int64_t value) const;
+
+ private:
+  static void AppendInteger(std::string& line, std::int64_t value);
+  static void AppendFloat(std::string& line, double value);
+  static void AppendText(std::string& line, const char* text);
+
+  template <class T>
+  static void Append(std::string& line, T value) {
+    if constexpr (std::is_floating_point_v<T>) {
+      AppendFloat(line, value);
+    } else if constexpr (std::is_convertible_v<T, const char*>) {
+      AppendText(line, value);
+    } else if constexpr (std::is_pointer_v<T>) {
+      line += " ptr";
+    } else {
+      AppendInteger(line, value);
+    }
+  }
+};
+
+}  // namespace meshlo::host

@@ -1,0 +1,278 @@
+#include "host/HostObject.h"
+
+#include <cmath>
+#include <cstring>
+#include <numbers>
+
+#include "runtime/Text.h"
+
+namespace meshlo::host {
+namespace {
+
+constexpr std::size_t NameBufferSize = 256;
+constexpr std::int64_t OkButton = 1;
+constexpr std::int64_t NoButton = 7;
+
+/// Adds frames at levels that glide to their targets. Channels: 1 for a mono source, 2 for a stereo one.
+template <int Channels>
+void AddRamped(const float* source, float* destination, int frames, float targetLeft, float targetRight,
+               float* currentLeft, float* currentRight) {
+  if (frames < 1) return;
+  float left = *currentLeft;
+  float right = *currentRight;
+  const float stepLeft = (targetLeft - left) / static_cast<float>(frames);
+  const float stepRight = (targetRight - right) / static_cast<float>(frames);
+  for (int i = 0; i < frames; ++i) {
+    destination[2 * i] += source[Channels * i] * left;
+    destination[2 * i + 1] += source[Channels * i + Channels - 1] * right;
+    left += stepLeft;
+    right += stepRight;
+  }
+  *currentLeft = targetLeft;
+  *currentRight = targetRight;
+}
+
+}  // namespace
+
+std::int64_t HostObject::HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index, std::int64_t value) {
+  Log.Request(tag, request, index, value);
+  return Answer(request, index, value);
+}
+
+void HostObject::Say(const char* text) const {
+  if (Message && text && *text) Message(text);
+}
+
+std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::int64_t value) {
+  switch (request) {
+    case HostRequest::AbsoluteFileName:
+    case HostRequest::StoredFileName:
+      return value;  // full names are stored
+    case HostRequest::MessageBox:
+      Say(reinterpret_cast<const char*>(index));
+      return value == MessageStyle::Question ? NoButton : OkButton;
+    case HostRequest::GetFolder:
+      return reinterpret_cast<std::int64_t>(MainFolder.c_str());
+    case HostRequest::HostTime: {
+      // Selector 1 asks for milliseconds, the others for the host's own time in samples.
+      const double samples = static_cast<double>(Position.load());
+      const double time = index == 1 ? samples * 1000.0 / Rate : samples;
+      if (value) std::memcpy(reinterpret_cast<void*>(value), &time, sizeof time);
+      return 0;
+    }
+    case HostRequest::PluginMessage:
+      Say(reinterpret_cast<const char*>(value));
+      return 0;
+    case HostRequest::ReportException:
+      Say(reinterpret_cast<const char*>(index));
+      return 0;
+    case HostRequest::CountIO:
+      return index == 0 ? Inputs : Outputs;
+    case HostRequest::InputName:
+    case HostRequest::OutputName: {
+      const int count = request == HostRequest::InputName ? Inputs : Outputs;
+      if (index < 0 || index >= count) return 0;
+      const std::string name = index == 0 ? "Main" : "Bus " + std::to_string(index);
+      CopyUtf8(reinterpret_cast<char*>(value), NameBufferSize, std::string_view(name));
+      return 1;
+    }
+    case HostRequest::PathManager:
+      return reinterpret_cast<std::int64_t>(PathManager);
+    case HostRequest::Translator:
+      return reinterpret_cast<std::int64_t>(static_cast<ITranslator*>(&translator_));
+    case HostRequest::GetText92:
+      CopyUtf8(reinterpret_cast<char*>(value), 1, std::string_view());
+      return 0;
+    default:
+      return 0;
+  }
+}
+
+void HostObject::NotifyParamChanged(std::int64_t tag, std::int32_t index, std::int32_t value) {
+  Log.Call("NotifyParamChanged", tag, index, value);
+}
+
+void HostObject::ShowHint(std::int64_t tag, const char* text) { Log.Call("ShowHint", tag, text); }
+
+void HostObject::PanVolumeToLevelsInt(std::int32_t pan, float volume, float* left, float* right) {
+  Log.Call("PanVolumeToLevelsInt", pan, volume, left, right);
+  const float angle = (static_cast<float>(pan) / 64.0f + 1.0f) * (std::numbers::pi_v<float> / 4.0f);
+  *left = volume * std::cos(angle);
+  *right = volume * std::sin(angle);
+}
+
+void HostObject::PanVolumeToLevels(float pan, float volume, float* left, float* right) {
+  Log.Call("PanVolumeToLevels", pan, volume, left, right);
+  const float angle = (pan + 1.0f) * (std::numbers::pi_v<float> / 4.0f);
+  *left = volume * std::cos(angle);
+  *right = volume * std::sin(angle);
+}
+
+void HostObject::ReleaseVoice(std::int64_t voice) { Log.Call("ReleaseVoice", voice); }
+
+void HostObject::DeleteVoice(std::int64_t voice, std::int64_t flags) { Log.Call("DeleteVoice", voice, flags); }
+
+std::int64_t HostObject::HostVoiceEvent(std::int64_t voice, std::int64_t event, std::int64_t value,
+                                        std::int64_t flags) {
+  Log.Call("HostVoiceEvent", voice, event, value, flags);
+  return 0;
+}
+
+void HostObject::LockProcessing() {
+  Log.Call("LockProcessing");
+  processLock_.lock();
+}
+
+void HostObject::UnlockProcessing() {
+  Log.Call("UnlockProcessing");
+  processLock_.unlock();
+}
+
+void HostObject::SendMIDIOut(std::int64_t tag, std::uint32_t message) { Log.Call("SendMIDIOut", tag, message); }
+
+void HostObject::HostCall23(std::int64_t tag, std::uint32_t message) { Log.Call("HostCall23", tag, message); }
+
+void HostObject::AddMonoToStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
+                                       float targetRight, float* currentLeft, float* currentRight) {
+  Log.Call("AddMonoToStereoRamped", source, destination, frames, targetLeft, targetRight, currentLeft, currentRight);
+  AddRamped<1>(source, destination, frames, targetLeft, targetRight, currentLeft, currentRight);
+}
+
+void HostObject::AddStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
+                                 float targetRight, float* currentLeft, float* currentRight) {
+  Log.Call("AddStereoRamped", source, destination, frames, targetLeft, targetRight, currentLeft, currentRight);
+  AddRamped<2>(source, destination, frames, targetLeft, targetRight, currentLeft, currentRight);
+}
+
+std::int64_t HostObject::PromptText(std::int64_t tag, char* text, std::int64_t value, std::int64_t flags) {
+  Log.Call("PromptText", tag, text, value, flags);
+  return 0;
+}
+
+std::int64_t HostObject::HostCall27(std::int64_t index, std::int64_t value) {
+  Log.Call("HostCall27", index, value);
+  return 0;
+}
+
+std::int64_t HostObject::HostCall28(std::int64_t index, std::int64_t value) {
+  Log.Call("HostCall28", index, value);
+  return 0;
+}
+
+std::int64_t HostObject::HostCall29() {
+  Log.Call("HostCall29");
+  return Position;
+}
+
+double HostObject::HostCall30(std::int64_t value) {
+  Log.Call("HostCall30", value);
+  return static_cast<double>(Position.load());
+}
+
+std::int64_t HostObject::HostCall31(std::int64_t value) {
+  Log.Call("HostCall31", value);
+  return 0;
+}
+
+void HostObject::SendParamValueOut(std::int64_t tag, std::int32_t index, std::int32_t value) {
+  Log.Call("SendParamValueOut", tag, index, value);
+}
+
+float* HostObject::HostCall33(std::int32_t index) {
+  Log.Call("HostCall33", index);
+  return nullptr;
+}
+
+void HostObject::HostCall34() { Log.Call("HostCall34"); }
+
+void HostObject::HostCall35() { Log.Call("HostCall35"); }
+
+std::int64_t HostObject::HostCall36(std::int64_t buffer, void* record) {
+  Log.Call("HostCall36", buffer, record);
+  return 0;
+}
+
+void HostObject::RenderFromWaveTable(std::int32_t group, std::int32_t curve, float* destination, std::int32_t count,
+                                     float a, float b, float c) {
+  Log.Call("RenderFromWaveTable", group, curve, destination, count, a, b, c);
+}
+
+float* HostObject::GetOutputBufferPtr(std::int32_t index) {
+  Log.Call("GetOutputBufferPtr", index);
+  return nullptr;
+}
+
+float* HostObject::GetOutputBufferPtrEx(std::int64_t tag, std::int32_t index) {
+  Log.Call("GetOutputBufferPtrEx", tag, index);
+  return nullptr;
+}
+
+std::int32_t HostObject::ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
+                                          std::uint32_t* colour) {
+  Log.Call("ShowRenameDialog", x, y, caption, name, colour);
+  return 0;
+}
+
+void HostObject::HostCall41() { Log.Call("HostCall41"); }
+
+void HostObject::HostCall42() { Log.Call("HostCall42"); }
+
+std::int64_t HostObject::HostCall43(std::int64_t index, std::int64_t value, void* record) {
+  Log.Call("HostCall43", index, value, record);
+  return 0;
+}
+
+void HostObject::LockVoices(std::int64_t tag) {
+  Log.Call("LockVoices", tag);
+  processLock_.lock();
+}
+
+void HostObject::UnlockVoices(std::int64_t tag) {
+  Log.Call("UnlockVoices", tag);
+  processLock_.unlock();
+}
+
+std::int64_t HostObject::HostCall47(std::int64_t value) {
+  Log.Call("HostCall47", value);
+  return 0;
+}
+
+std::int64_t HostObject::HostCall48(std::int64_t value) {
+  Log.Call("HostCall48", value);
+  return 0;
+}
+
+// The host has no buffers but those of the render call: the record stays as it is.
+void HostObject::GetInputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) {
+  Log.Call("GetInputBufferInfo", tag, index, record);
+}
+
+void HostObject::GetOutputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) {
+  Log.Call("GetOutputBufferInfo", tag, index, record);
+}
+
+std::int64_t HostObject::CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugVoice) {
+  Log.Call("CreateOutputVoice", params, output, plugVoice);
+  return -1;
+}
+
+void HostObject::PlayOutputVoice(std::int64_t voice) { Log.Call("PlayOutputVoice", voice); }
+
+void HostObject::ReleaseOutputVoice(std::int64_t voice) { Log.Call("ReleaseOutputVoice", voice); }
+
+std::int64_t HostObject::HostCall54() {
+  Log.Call("HostCall54");
+  return 0;
+}
+
+std::int64_t HostObject::HostCall55(std::int64_t code, std::int64_t index, const char* text, char* buffer,
+                                    std::int64_t a, std::int64_t b, std::int64_t c, std::int64_t d, std::int64_t e) {
+  Log.Call("HostCall55", code, index, text, buffer, a, b, c, d, e);
+  return 0;
+}
+
+void HostObject::SuspendProcessing() { Log.Call("SuspendProcessing"); }
+
+void HostObject::ResumeProcessing() { Log.Call("ResumeProcessing"); }
+
+}  // namespace meshlo::host

@@ -1,0 +1,90 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <string>
+
+#include "core/interface/VanticPlug.h"
+#include "host/CallLog.h"
+#include "host/HostServices.h"
+
+namespace meshlo::host {
+
+/// What the plug-in sees of its host: one audio input, one audio output and MIDI ports.
+class HostObject : public TVanticPlugHost {
+ public:
+  CallLog Log;
+  /// Messages for the user, as "title|message" or as a line of the plug-in. Any thread.
+  std::function<void(const std::string& text)> Message;
+  std::string MainFolder;  // ends with "/"
+  int Rate = 44100;
+  std::atomic<std::int64_t> Position = 0;  // frames since the song's start
+  int Inputs = 1;
+  int Outputs = 1;
+  IPathManager* PathManager = nullptr;  // borrowed
+
+  HostObject() { Version = 21001001; }
+  virtual ~HostObject() = default;
+
+  std::int64_t HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index, std::int64_t value) override;
+  void NotifyParamChanged(std::int64_t tag, std::int32_t index, std::int32_t value) override;
+  void ShowHint(std::int64_t tag, const char* text) override;
+  void PanVolumeToLevelsInt(std::int32_t pan, float volume, float* left, float* right) override;
+  void ReleaseVoice(std::int64_t voice) override;
+  void DeleteVoice(std::int64_t voice, std::int64_t flags) override;
+  std::int64_t HostVoiceEvent(std::int64_t voice, std::int64_t event, std::int64_t value, std::int64_t flags) override;
+  void LockProcessing() override;
+  void UnlockProcessing() override;
+  void SendMIDIOut(std::int64_t tag, std::uint32_t message) override;
+  void HostCall23(std::int64_t tag, std::uint32_t message) override;
+  void AddMonoToStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
+                             float targetRight, float* currentLeft, float* currentRight) override;
+  void AddStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
+                       float targetRight, float* currentLeft, float* currentRight) override;
+  std::int64_t PromptText(std::int64_t tag, char* text, std::int64_t value, std::int64_t flags) override;
+  std::int64_t HostCall27(std::int64_t index, std::int64_t value) override;
+  std::int64_t HostCall28(std::int64_t index, std::int64_t value) override;
+  std::int64_t HostCall29() override;
+  double HostCall30(std::int64_t value) override;
+  std::int64_t HostCall31(std::int64_t value) override;
+  void SendParamValueOut(std::int64_t tag, std::int32_t index, std::int32_t value) override;
+  float* HostCall33(std::int32_t index) override;
+  void HostCall34() override;
+  void HostCall35() override;
+  std::int64_t HostCall36(std::int64_t buffer, void* record) override;
+  void RenderFromWaveTable(std::int32_t group, std::int32_t curve, float* destination, std::int32_t count, float a,
+                           float b, float c) override;
+  float* GetOutputBufferPtr(std::int32_t index) override;
+  float* GetOutputBufferPtrEx(std::int64_t tag, std::int32_t index) override;
+  std::int32_t ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
+                                std::uint32_t* colour) override;
+  void HostCall41() override;
+  void HostCall42() override;
+  std::int64_t HostCall43(std::int64_t index, std::int64_t value, void* record) override;
+  void PanVolumeToLevels(float pan, float volume, float* left, float* right) override;
+  void LockVoices(std::int64_t tag) override;
+  void UnlockVoices(std::int64_t tag) override;
+  std::int64_t HostCall47(std::int64_t value) override;
+  std::int64_t HostCall48(std::int64_t value) override;
+  void GetInputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) override;
+  void GetOutputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) override;
+  std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugVoice) override;
+  void PlayOutputVoice(std::int64_t voice) override;
+  void ReleaseOutputVoice(std::int64_t voice) override;
+  std::int64_t HostCall54() override;
+  std::int64_t HostCall55(std::int64_t code, std::int64_t index, const char* text, char* buffer, std::int64_t a,
+                          std::int64_t b, std::int64_t c, std::int64_t d, std::int64_t e) override;
+  void SuspendProcessing() override;
+  void ResumeProcessing() override;
+
+ private:
+  std::int64_t Answer(std::int64_t request, std::int64_t index, std::int64_t value);
+  void Say(const char* text) const;
+
+  std::recursive_mutex processLock_;
+  HostTranslator translator_;
+};
+
+}  // namespace meshlo::host

@@ -1,0 +1,157 @@
+#include "host/Options.h"
+
+#include <algorithm>
+#include <charconv>
+#include <string_view>
+
+#include "runtime/Exceptions.h"
+
+namespace meshlo::host {
+namespace {
+
+constexpr std::int64_t MostFrames = std::int64_t(1) << 28;  // a WAV file of 2 GB
+
+[[noreturn]] void Fail(const std::string& why) { throw Exception(why); }
+
+std::string Text(double number) { return ToUtf8(FloatToText(number)); }
+
+template <class Number>
+Number Parse(std::string_view option, std::string_view text, Number least, Number most) {
+  Number number{};
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+  if (error != std::errc() || end != text.data() + text.size() || !(number >= least && number <= most)) {
+    Fail(std::string(option) + " takes a number from " + Text(least) + " to " + Text(most) + ", not \"" +
+         std::string(text) + "\".");
+  }
+  return number;
+}
+
+/// Exactly as many pieces as the form has separators and one more.
+std::vector<std::string_view> Pieces(std::string_view option, std::string_view text, std::string_view separators,
+                                     std::string_view form) {
+  std::vector<std::string_view> pieces;
+  std::string_view rest = text;
+  for (const char separator : separators) {
+    const std::size_t end = rest.find(separator);
+    if (end == std::string_view::npos) break;
+    pieces.push_back(rest.substr(0, end));
+    rest.remove_prefix(end + 1);
+  }
+  pieces.push_back(rest);
+  if (pieces.size() != separators.size() + 1) {
+    Fail(std::string(option) + " takes " + std::string(form) + ", not \"" + std::string(text) + "\".");
+  }
+  return pieces;
+}
+
+void AddNote(Options& options, std::string_view text) {
+  const auto parts = Pieces("--note", text, ",,,", "KEY,VELOCITY,START,LENGTH");
+  const auto key = static_cast<std::uint8_t>(Parse("--note KEY", parts[0], 0, 127));
+  const auto velocity = static_cast<std::uint8_t>(Parse("--note VELOCITY", parts[1], 1, 127));
+  const auto start = Parse<std::int64_t>("--note START", parts[2], 0, MostFrames);
+  const auto length = Parse<std::int64_t>("--note LENGTH", parts[3], 0, MostFrames);
+  options.Midi.push_back({start, {0x90, key, velocity, 0}});
+  options.Midi.push_back({start + length, {0x80, key, 64, 0}});
+}
+
+void AddMidi(Options& options, std::string_view text) {
+  constexpr std::string_view form = "FRAME:HEXBYTES with four bytes (status, data 1, data 2, port)";
+  const auto parts = Pieces("--midi", text, ":", form);
+  std::uint32_t bytes = 0;
+  const auto [end, error] = std::from_chars(parts[1].data(), parts[1].data() + parts[1].size(), bytes, 16);
+  if (parts[1].size() != 8 || error != std::errc() || end != parts[1].data() + 8) {
+    Fail("--midi takes " + std::string(form) + ", not \"" + std::string(text) + "\".");
+  }
+  options.Midi.push_back(
+      {Parse<std::int64_t>("--midi FRAME", parts[0], 0, MostFrames),
+       {std::uint8_t(bytes >> 24), std::uint8_t(bytes >> 16), std::uint8_t(bytes >> 8), std::uint8_t(bytes)}});
+}
+
+void AddParam(Options& options, std::string_view text) {
+  const auto parts = Pieces("--param", text, "=@", "INDEX=VALUE@FRAME");
+  options.Params.push_back({Parse<std::int64_t>("--param FRAME", parts[2], 0, MostFrames),
+                            Parse("--param INDEX", parts[0], 0, 4095), Parse("--param VALUE", parts[1], 0.0, 1.0)});
+}
+
+void SetSize(Options& options, std::string_view text) {
+  const auto parts = Pieces("--size", text, "x", "WIDTHxHEIGHT");
+  options.Width = Parse("--size", parts[0], 1, 16384);
+  options.Height = Parse("--size", parts[1], 1, 16384);
+}
+
+constexpr unsigned Render = 1;
+constexpr unsigned Edit = 2;
+constexpr unsigned Plugins = 4;
+
+struct Command {
+  std::string_view Name;
+  unsigned Bit;
+};
+constexpr Command commands[] = {{"render", Render}, {"edit", Edit}, {"plugins", Plugins}};
+
+struct Option {
+  std::string_view Name;
+  unsigned Commands;
+  bool TakesValue;
+  void (*Set)(Options& options, std::string_view value);
+};
+
+constexpr Option table[] = {
+    {"--in", Render, true, [](Options& o, std::string_view v) { o.In = v; }},
+    {"--out", Render, true, [](Options& o, std::string_view v) { o.Out = v; }},
+    {"--state", Render | Edit, true, [](Options& o, std::string_view v) { o.State = v; }},
+    {"--save", Render | Edit, true, [](Options& o, std::string_view v) { o.Save = v; }},
+    {"--log", Render, true, [](Options& o, std::string_view v) { o.Log = v; }},
+    {"--add", Render | Edit, true, [](Options& o, std::string_view v) { o.Add.emplace_back(v); }},
+    {"--frames", Render, true,
+     [](Options& o, std::string_view v) { o.Frames = Parse<std::int64_t>("--frames", v, 0, MostFrames); }},
+    {"--rate", Render, true, [](Options& o, std::string_view v) { o.Rate = Parse("--rate", v, 1000, 768000); }},
+    {"--block", Render, true, [](Options& o, std::string_view v) { o.Block = Parse("--block", v, 1, 65536); }},
+    {"--note", Render, true, AddNote},
+    {"--midi", Render, true, AddMidi},
+    {"--param", Render, true, AddParam},
+    {"--size", Edit, true, SetSize},
+    {"--picture", Edit, true, [](Options& o, std::string_view v) { o.Picture = v; }},
+    {"--scan", Plugins, false, [](Options& o, std::string_view) { o.Scan = true; }},
+};
+
+template <class Row, std::size_t Count>
+const Row* Find(const Row (&rows)[Count], std::string_view name) {
+  const Row* found = std::find_if(rows, rows + Count, [name](const Row& row) { return row.Name == name; });
+  return found == rows + Count ? nullptr : found;
+}
+
+}  // namespace
+
+const char UsageText[] =
+    "meshlo-host render --out OUT.wav [--in IN.wav] [--frames N] [--rate HZ] [--block N]\n"
+    "                   [--state FILE] [--save FILE] [--add PLUGIN]... [--log FILE]\n"
+    "                   [--note KEY,VELOCITY,START,LENGTH]... [--midi FRAME:HEXBYTES]...\n"
+    "                   [--param INDEX=VALUE@FRAME]...\n"
+    "meshlo-host edit   [--state FILE] [--save FILE] [--add PLUGIN]... [--size WxH] [--picture FILE.png]\n"
+    "meshlo-host plugins [--scan]\n";
+
+Options ParseOptions(std::span<const char* const> words) {
+  Options options;
+  if (words.empty()) Fail("A command is missing.");
+  options.Command = words[0];
+  const Command* command = Find(commands, options.Command);
+  if (!command) Fail("There is no command \"" + options.Command + "\".");
+  for (std::size_t i = 1; i < words.size(); ++i) {
+    const std::string_view word = words[i];
+    const Option* option = Find(table, word);
+    if (!option || !(option->Commands & command->Bit)) {
+      Fail("\"" + options.Command + "\" has no option \"" + std::string(word) + "\".");
+    }
+    if (option->TakesValue && ++i == words.size()) Fail(std::string(word) + " needs a value.");
+    option->Set(options, option->TakesValue ? words[i] : std::string_view());
+  }
+  if (command->Bit == Render && options.Out.empty()) Fail("\"render\" needs --out.");
+  std::stable_sort(options.Midi.begin(), options.Midi.end(),
+                   [](const MidiEvent& a, const MidiEvent& b) { return a.Frame < b.Frame; });
+  std::stable_sort(options.Params.begin(), options.Params.end(),
+                   [](const ParamChange& a, const ParamChange& b) { return a.Frame < b.Frame; });
+  return options;
+}
+
+}  // namespace meshlo::host

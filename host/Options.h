@@ -1,0 +1,48 @@
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "core/interface/VanticPlug.h"
+
+namespace meshlo::host {
+
+/// Something that happens in the block that holds its frame.
+struct MidiEvent {
+  std::int64_t Frame;
+  TMidiMessage Message;
+};
+
+struct ParamChange {
+  std::int64_t Frame;
+  std::int32_t Index;
+  double Value;  // 0 to 1
+};
+
+struct Options {
+  std::string Command;
+  std::string In;
+  std::string Out;
+  std::string State;
+  std::string Save;
+  std::string Log;
+  std::string Picture;
+  std::int64_t Frames = -1;  // -1: as many as the input has
+  int Rate = 0;              // 0: not given
+  int Block = 512;
+  int Width = 0;
+  int Height = 0;
+  bool Scan = false;
+  std::vector<std::string> Add;
+  std::vector<MidiEvent> Midi;
+  std::vector<ParamChange> Params;
+};
+
+/// The words after the program's name. Raises an Exception that says what is wrong with them.
+Options ParseOptions(std::span<const char* const> words);
+
+extern const char UsageText[];
+
+}  // namespace meshlo::host

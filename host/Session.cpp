@@ -1,0 +1,85 @@
+#include "host/Session.h"
+
+#include <dlfcn.h>
+
+#include <bit>
+#include <filesystem>
+#include <iostream>
+
+#include "host/PluginFile.h"
+#include "runtime/Streams.h"
+
+namespace meshlo::host {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::int64_t instanceTag = 1;
+constexpr float tempo = 120.0f;
+constexpr std::int64_t renderMode = 512;
+
+/// The host's engine folder, which stands beside this program's own.
+fs::path EngineFolder() {
+  return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "Orvane.app/Contents/Resources/OV";
+}
+
+}  // namespace
+
+Session::Session(const Options& options) {
+  if (!options.Log.empty()) {
+    log_.open(options.Log, std::ios::trunc);
+    if (!log_) throw Exception("Cannot create file \"" + options.Log + "\".");
+    Host.Log.Sink = [this](const std::string& line) {
+      const std::scoped_lock lock(logLock_);
+      log_ << line << '\n';
+    };
+  }
+  Host.Message = [](const std::string& text) { std::cerr << text << std::endl; };
+
+  const fs::path engine = EngineFolder();
+  Host.MainFolder = engine.string() + "/";
+  const std::string file = (engine / "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib").string();
+  void* library = ::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));
+  auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName));
+  if (!create) throw Exception("\"" + file + "\" is no plug-in: it has no entry " + CreatePlugInstanceName + ".");
+  plug_ = create(&Host, instanceTag);
+  if (!plug_) throw Exception("The plug-in gave no instance.");
+}
+
+// The library stays loaded: plug-ins that it hosts may have left threads and exit handlers behind.
+Session::~Session() {
+  if (plug_) plug_->DestroySelf();
+}
+
+void Session::Start(int rate, int block) {
+  Host.Rate = rate;
+  TTimeSignature signature{16, 4, 96};
+  plug_->HandleMessage(PlugMessage::SampleRate, 0, rate);
+  plug_->HandleMessage(PlugMessage::BlockSize, 0, block);
+  plug_->HandleMessage(PlugMessage::TimeSignature, 0, reinterpret_cast<std::int64_t>(&signature));
+  plug_->HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(tempo), 0);
+  plug_->HandleMessage(PlugMessage::ProcessMode, 0, renderMode);
+  plug_->HandleMessage(PlugMessage::Active, 0, 1);
+}
+
+void Session::LoadState(const std::string& path) {
+  HostStream stream(ReadFile(ToUtf16(path)));
+  plug_->SaveOrLoadState(&stream, 0);
+}
+
+void Session::SaveState(const std::string& path) {
+  HostStream stream;
+  plug_->SaveOrLoadState(&stream, 1);
+  ReplaceFile(ToUtf16(path), stream.Bytes());
+}
+
+void Session::AddPlugin(const std::string& name) {
+  const PluginFile file = FindPluginFile(name);
+  TWrapRequest request{file.Kind, file.Name.c_str(), file.Path.c_str(), nullptr};
+  if (plug_->HandleMessage(PlugMessage::CreateModule, 0, reinterpret_cast<std::int64_t>(&request)) != 0) {
+    throw Exception("The plug-in \"" + name + "\" could not be added.");
+  }
+}
+
+}  // namespace meshlo::host

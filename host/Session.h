@@ -1,0 +1,36 @@
+#pragma once
+
+#include <fstream>
+#include <memory>
+#include <mutex>
+#include <string>
+
+#include "host/HostObject.h"
+#include "host/Options.h"
+
+namespace meshlo::host {
+
+/// The plug-in's library and one instance of it, as a host has them. Raises an Exception when either is missing.
+class Session {
+ public:
+  explicit Session(const Options& options);
+  ~Session();
+  Session(const Session&) = delete;
+  Session& operator=(const Session&) = delete;
+
+  HostObject Host;
+  TVanticPlug& Plug() { return *plug_; }
+
+  /// Tells the plug-in everything that a host says before the first block.
+  void Start(int rate, int block);
+  void LoadState(const std::string& path);
+  void SaveState(const std::string& path);
+  void AddPlugin(const std::string& name);
+
+ private:
+  TVanticPlug* plug_ = nullptr;
+  std::mutex logLock_;
+  std::ofstream log_;
+};
+
+}  // namespace meshlo::host

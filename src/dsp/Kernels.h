@@ -1,0 +1,167 @@
+#pragma once
+
+#include <cstdint>
+
+namespace meshlo {
+
+// Arithmetic over buffers of samples. Stereo is interleaved: a frame is a left value and a right value. Nothing is
+// checked; a count of 0 or less does nothing; source and destination may be the same buffer unless a line says
+// otherwise. No kernel allocates or locks: any thread may call them.
+
+constexpr double Ln2 = 0.6931471805599453;
+constexpr double Ln2Over1200 = Ln2 / 1200;  // one cent
+constexpr float Ln601 = float(6.398594934535208);
+constexpr float Ln11 = float(2.3978952727983707);
+constexpr float InvLn11 = float(0.4170323914242463);
+constexpr float Ln10Over20 = float(0.11512925464970229);
+constexpr float SqrtHalf = float(0.7071067811865475);
+/// Smaller magnitudes are flushed to 0.
+constexpr float DenormalLimit = 0x1p-24f;
+
+// --- Gains. In a ramp, frame i is weighted with gain + i * step.
+
+void AddStereoLR(const float* source, float* dest, int frames, float gainL, float gainR);
+void AddStereoLRRamp(const float* source, float* dest, int frames, float gainL, float gainR, float stepL, float stepR);
+void AddMonoToStereoLR(const float* source, float* dest, int frames, float gainL, float gainR);
+void AddMonoToStereoLRRamp(const float* source, float* dest, int frames, float gainL, float gainR, float stepL,
+                           float stepR);
+void AddMonoGain(const float* source, float* dest, int samples, float gain);
+void AddMonoGainRamp(const float* source, float* dest, int samples, float gain, float step);
+void CopyMonoGain(const float* source, float* dest, int samples, float gain);
+void CopyMonoGainRamp(const float* source, float* dest, int samples, float gain, float step);
+void CopyStereoGain(const float* source, float* dest, int frames, float gain);
+void CopyStereoGainRamp(const float* source, float* dest, int frames, float gain, float step);
+void AddStereoGainRamp(const float* source, float* dest, int frames, float gain, float step);
+void AddStereo(const float* source, float* dest, int frames);
+void AddMonoToStereo(const float* source, float* dest, int frames);
+/// One channel of interleaved stereo; a source and a destination moved by one value address the right channel.
+void AddChannelOfStereo(const float* source, float* dest, int frames);
+/// dest = first * gain + second
+void MixStereoLR(const float* first, const float* second, float* dest, int frames, float gainL, float gainR);
+
+void AddMonoEnvelope(const float* source, float* dest, int samples, const float* envelope);
+void CopyMonoEnvelope(const float* source, float* dest, const float* envelope, int samples);
+/// One envelope value for each frame.
+void CopyStereoEnvelope(const float* source, float* dest, const float* envelope, int frames);
+
+struct TStereoMatrix {
+  float LeftToLeft, RightToRight, RightToLeft, LeftToRight;
+  // Added with every frame.
+  float LeftToLeftStep, RightToRightStep, RightToLeftStep, LeftToRightStep;
+};
+// True when a step was set: the caller then moves its gains on by the length of the block.
+bool CopyStereoMatrix(const float* source, float* dest, int frames, const TStereoMatrix& matrix);
+bool AddStereoMatrix(const float* source, float* dest, int frames, const TStereoMatrix& matrix);
+
+// --- Pan and slope-limited gains
+
+/// 1 selects the linear law, any other value the one of constant power. At first 0.
+void SetPanLaw(int law);
+/// Pan from -1 (left) to 1 (right), limited to that range.
+void ComputePanVolume(float& left, float& right, float pan, float volume);
+void PanSinCos(float& left, float& right, float pan, float volume);
+void PanLinear(float& left, float& right, float pan, float volume);
+
+/// Prepares one block of a ramp towards `target` that moves by at most `maximumStep` a frame: run a ramped kernel with
+/// `start` and `step`. `current` becomes the gain with which the next block begins.
+void InitLimitedRamp(float& step, float& current, float& start, int frames, float target, float maximumStep);
+
+// --- Channel layout, rate and sample format
+
+struct TStereoBufferPair {
+  float* Left;
+  float* Right;
+};
+/// One zeroed block for both channels.
+void AllocStereoWorkBuffer(TStereoBufferPair& buffers, int frames);
+void FreeStereoWorkBuffer(TStereoBufferPair& buffers);
+
+void StereoToMonoSum(const float* source, float* dest, int frames);
+void StereoToMonoGain(const float* source, float* dest, int frames, float gain);
+void StereoToMonoAverage(const float* source, float* dest, int frames);
+/// Half the rate, each pair of frames averaged.
+void DecimateStereo(const float* source, float* dest, int outputFrames);
+void DecimateStereoDouble(const double* source, double* dest, int outputFrames);
+/// Twice the rate. The buffers must not overlap.
+void RepeatStereoFrames(const float* source, float* dest, int sourceFrames);
+/// The buffer has room for the stereo frames.
+void MonoToStereoInPlace(float* buffer, int frames);
+void InterleaveStereo(float* dest, const TStereoBufferPair& source, int frames);
+
+void Int16StereoToSplitFloat(const std::int16_t* source, const TStereoBufferPair& dest, int frames, float scale);
+void Int16ToFloat(const std::int16_t* source, float* dest, int samples, float scale);
+/// Rounded to nearest. What leaves the 16-bit range becomes -32768: clip before.
+void FloatToInt16(const float* source, std::int16_t* dest, int samples, float scale);
+void FloatToInt16Stereo(const float* source, std::int16_t* dest, int frames, float scale);
+/// 32.32 fixed point.
+void DoubleToFixed32(double value, std::int32_t& high, std::uint32_t& low);
+
+// --- Shapes. `table` holds the entries 0 to `last`, and for interpolation one more. Odd-symmetric tables cover inputs
+// from 0 to 1 and are mirrored for negative ones; bipolar tables cover -1 to 1. `drive` scales the input that is looked
+// up; the result is input * dry + entry * wet / 32768.
+
+void ShapeInt16TableInterp(const float* source, float* dest, int samples, const std::int16_t* table, int last,
+                           float dry, float wet, float drive);
+void ShapeInt16Table(const float* source, float* dest, int samples, const std::int16_t* table, int last, float dry,
+                     float wet, float drive);
+void ShapeInt16BipolarInterp(const float* source, float* dest, int samples, const std::int16_t* table, int last,
+                             float dry, float wet, float drive);
+void ShapeInt16Bipolar(const float* source, float* dest, int samples, const std::int16_t* table, int last, float dry,
+                       float wet, float drive);
+/// Odd-symmetric; the result is entry * gain.
+void ShapeFloatTableInterp(const float* source, float* dest, int samples, const float* table, int last, float gain,
+                           float drive);
+
+// --- Filters and dynamics
+
+struct TTwoPoleFilter {
+  float Stiffness;
+  float Damping;
+  double LeftPosition, RightPosition, LeftVelocity, RightVelocity;
+};
+void ResetTwoPoleState(TTwoPoleFilter& filter);
+/// Uses the left state.
+void TwoPoleHighpassMono(TTwoPoleFilter& filter, const float* source, float* dest, int samples);
+void TwoPoleHighpassStereo(TTwoPoleFilter& filter, const float* source, float* dest, int frames);
+/// The stiffness of frame i is `stiffness + i * step`, not the filter's own.
+void TwoPoleLowpassStereoSweep(TTwoPoleFilter& filter, const float* source, float* dest, int frames, float stiffness,
+                               float step);
+
+struct TSoftClipParams {
+  float Threshold, Range, Rate;
+};
+/// Returns how many samples were above the threshold.
+int SoftClip(float* buffer, int samples, const TSoftClipParams& params);
+/// A NaN becomes the limit as well.
+void ClipMagnitude(float* buffer, int samples, float limit);
+void FlushDenormalsFloat(float* buffer, int count);
+void FlushDenormalsDouble(double* buffer, int count);
+
+// --- Levels
+
+/// Largest magnitudes. NaNs do not count.
+void PeakStereo(const float* buffer, int frames, float& left, float& right);
+void PeakMono(const float* buffer, int samples, float& peak);
+bool IsSilent(const float* buffer, int samples, float threshold);
+/// The larger of two values that are not negative.
+float MaxValue(float a, float b);
+/// dest = min(source, dest)
+void MinBuffer(const float* source, float* dest, int samples);
+
+// --- Curves for drawing
+
+/// amplitude * |2 * fraction(k * x) - 1|
+void BufferTriangleWave(const float* source, float* dest, int samples, float k, float amplitude);
+/// (x - 2)^2 * x^2
+void BufferBumpCurve(const float* source, float* dest, int samples);
+/// 1 - a * b^i
+void BufferRiseCurve(float* buffer, int samples, float a, float b);
+
+// --- Resampling quality used where none is chosen
+
+/// Level 1 to 10.
+void SetDefaultResampleQuality(int level);
+/// Interpolation points of the level that is set.
+extern int DefaultResampleQuality;
+
+}  // namespace meshlo

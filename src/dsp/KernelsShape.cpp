@@ -1,0 +1,239 @@
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "dsp/KernelLoops.h"
+#include "dsp/Kernels.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr float Int16Scale = 1.0f / 32768;
+
+/// Reads a table between entries `index` and the next.
+template <class Entry>
+MESHLO_INLINE float Interpolate(const Entry* table, int index, float fraction) {
+  const auto entry = static_cast<float>(table[index]);
+  return entry + (static_cast<float>(table[index + 1]) - entry) * fraction;
+}
+
+/// The entry of an odd-symmetric table at `position`, 0 where the position has no 32-bit index.
+template <class Entry>
+MESHLO_INLINE float LookUpOdd(const Entry* table, int last, double position) {
+  if (!(std::fabs(position) < 0x1p31)) return 0;
+  const int index = static_cast<int>(position);
+  const auto fraction = static_cast<float>(position - index);
+  return index >= 0 ? Interpolate(table, std::min(index, last), fraction)
+                    : -Interpolate(table, std::min(-index, last), -fraction);
+}
+
+}  // namespace
+
+void ShapeInt16TableInterp(const float* source, float* dest, int samples, const std::int16_t* table, int last,
+                           float dry, float wet, float drive) {
+  const double scale = static_cast<double>(drive) * last;
+  const float gain = wet * Int16Scale;
+  ForEach(samples, [=](Index i) { dest[i] = source[i] * dry + LookUpOdd(table, last, source[i] * scale) * gain; });
+}
+
+void ShapeFloatTableInterp(const float* source, float* dest, int samples, const float* table, int last, float gain,
+                           float drive) {
+  const double scale = static_cast<double>(drive) * last;
+  ForEach(samples, [=](Index i) { dest[i] = LookUpOdd(table, last, source[i] * scale) * gain; });
+}
+
+MESHLO_VECTORIZED void ShapeInt16Table(const float* source, float* dest, int samples, const std::int16_t* table,
+                                       int last, float dry, float wet, float drive) {
+  const auto limit = static_cast<float>(last);
+  const float scale = drive * limit, gain = wet * Int16Scale;
+  ForEach(samples, [=](Index i) {
+    const float position = source[i] * scale, distance = std::fabs(position);
+    const auto entry = static_cast<float>(table[RoundSmall(distance < limit ? distance : limit)]);
+    dest[i] = source[i] * dry + std::copysign(1.0f, position) * entry * gain;
+  });
+}
+
+void ShapeInt16BipolarInterp(const float* source, float* dest, int samples, const std::int16_t* table, int last,
+                             float dry, float wet, float drive) {
+  const double half = 0.5 * last, scale = drive * half;
+  const float gain = wet * Int16Scale;
+  ForEach(samples, [=](Index i) {
+    const double position = source[i] * scale + half;
+    const auto fraction = static_cast<float>(position - std::trunc(position));
+    const int index = position > 0 ? static_cast<int>(position < last ? position : last) : 0;
+    dest[i] = source[i] * dry + Interpolate(table, index, fraction) * gain;
+  });
+}
+
+MESHLO_VECTORIZED void ShapeInt16Bipolar(const float* source, float* dest, int samples, const std::int16_t* table,
+                                         int last, float dry, float wet, float drive) {
+  const auto limit = static_cast<float>(last);
+  const float half = 0.5f * limit, scale = drive * half, gain = wet * Int16Scale;
+  ForEach(samples, [=](Index i) {
+    const float position = source[i] * scale + half;
+    const int index = RoundSmall(position > 0 ? (position < limit ? position : limit) : 0.0f);
+    dest[i] = source[i] * dry + static_cast<float>(table[index]) * gain;
+  });
+}
+
+namespace {
+
+/// One channel of a resonator that a spring and a damper tie to the input.
+struct Resonator {
+  double Position, Velocity;
+
+  MESHLO_INLINE void Move(double input, double stiffness) {
+    Velocity += stiffness * (input - Position);
+    Position += Velocity;
+  }
+};
+
+double Flushed(double value) { return std::fabs(value) <= DenormalLimit ? 0 : value; }
+
+}  // namespace
+
+void ResetTwoPoleState(TTwoPoleFilter& filter) {
+  filter.LeftPosition = filter.RightPosition = filter.LeftVelocity = filter.RightVelocity = 0;
+}
+
+void TwoPoleHighpassMono(TTwoPoleFilter& filter, const float* source, float* dest, int samples) {
+  const double stiffness = filter.Stiffness, damping = filter.Damping;
+  Resonator mono{filter.LeftPosition, filter.LeftVelocity};
+  for (int i = 0; i < samples; ++i) {
+    const double input = source[i];
+    mono.Move(input, stiffness);
+    dest[i] = static_cast<float>(input - mono.Position);
+    mono.Velocity *= damping;
+  }
+  filter.LeftPosition = Flushed(mono.Position);
+  filter.LeftVelocity = Flushed(mono.Velocity);
+}
+
+namespace {
+
+template <bool Highpass>
+void FilterStereo(TTwoPoleFilter& filter, const float* source, float* dest, int frames, double stiffness, double step) {
+  const double damping = filter.Damping;
+  Resonator channels[2] = {{filter.LeftPosition, filter.LeftVelocity}, {filter.RightPosition, filter.RightVelocity}};
+  for (int i = 0; i < frames; ++i) {
+    for (int c = 0; c < 2; ++c) {
+      const double input = source[2 * i + c];
+      channels[c].Move(input, stiffness + i * step);
+      dest[2 * i + c] = static_cast<float>(Highpass ? input - channels[c].Position : channels[c].Position);
+      channels[c].Velocity *= damping;
+    }
+  }
+  filter.LeftPosition = Flushed(channels[0].Position);
+  filter.LeftVelocity = Flushed(channels[0].Velocity);
+  filter.RightPosition = Flushed(channels[1].Position);
+  filter.RightVelocity = Flushed(channels[1].Velocity);
+}
+
+}  // namespace
+
+void TwoPoleHighpassStereo(TTwoPoleFilter& filter, const float* source, float* dest, int frames) {
+  FilterStereo<true>(filter, source, dest, frames, filter.Stiffness, 0);
+}
+
+void TwoPoleLowpassStereoSweep(TTwoPoleFilter& filter, const float* source, float* dest, int frames, float stiffness,
+                               float step) {
+  FilterStereo<false>(filter, source, dest, frames, stiffness, step);
+}
+
+int SoftClip(float* buffer, int samples, const TSoftClipParams& params) {
+  const std::uint32_t threshold = Magnitude(params.Threshold);
+  int shaped = 0;
+  for (int i = 0; i < samples; ++i) {
+    if (Magnitude(buffer[i]) <= threshold) continue;
+    const float over = std::fabs(buffer[i]) - params.Threshold;
+    buffer[i] = std::copysign(params.Threshold + params.Range * (1 - std::exp(-params.Rate * over)), buffer[i]);
+    ++shaped;
+  }
+  return shaped;
+}
+
+MESHLO_VECTORIZED void ClipMagnitude(float* buffer, int samples, float limit) {
+  ForEach(samples, [=](Index i) {
+    buffer[i] = std::copysign(std::fabs(buffer[i]) <= limit ? std::fabs(buffer[i]) : limit, buffer[i]);
+  });
+}
+
+MESHLO_VECTORIZED void FlushDenormalsFloat(float* buffer, int count) {
+  ForEach(count, [=](Index i) { buffer[i] = std::fabs(buffer[i]) < DenormalLimit ? 0 : buffer[i]; });
+}
+
+MESHLO_VECTORIZED void FlushDenormalsDouble(double* buffer, int count) {
+  ForEach(count, [=](Index i) { buffer[i] = std::fabs(buffer[i]) < DenormalLimit ? 0 : buffer[i]; });
+}
+
+namespace {
+
+constexpr std::uint32_t Infinity = 0x7F800000;
+
+/// The bits of a magnitude, 0 for a NaN. Unlike numbers, whole vectors of them have a largest one.
+MESHLO_INLINE std::int32_t Level(float value) {
+  const std::uint32_t bits = Magnitude(value);
+  return static_cast<std::int32_t>(bits > Infinity ? 0 : bits);
+}
+
+}  // namespace
+
+MESHLO_VECTORIZED void PeakStereo(const float* buffer, int frames, float& left, float& right) {
+  std::int32_t peakL = 0, peakR = 0;
+  for (Index i = 0; i < frames; ++i) {
+    peakL = std::max(peakL, Level(buffer[2 * i]));
+    peakR = std::max(peakR, Level(buffer[2 * i + 1]));
+  }
+  left = std::bit_cast<float>(peakL);
+  right = std::bit_cast<float>(peakR);
+}
+
+MESHLO_VECTORIZED void PeakMono(const float* buffer, int samples, float& peak) {
+  std::int32_t bits = 0;
+  for (int i = 0; i < samples; ++i) bits = std::max(bits, Level(buffer[i]));
+  peak = std::bit_cast<float>(bits);
+}
+
+bool IsSilent(const float* buffer, int samples, float threshold) {
+  constexpr int step = 1024;  // so that sound is found out early
+  for (; samples > 0; buffer += step, samples -= step) {
+    float peak;
+    PeakMono(buffer, std::min(samples, step), peak);
+    if (peak > std::fabs(threshold)) return false;
+  }
+  return true;
+}
+
+float MaxValue(float a, float b) { return a > b ? a : b; }
+
+MESHLO_VECTORIZED void MinBuffer(const float* source, float* dest, int samples) {
+  ForEach(samples, [=](Index i) { dest[i] = source[i] < dest[i] ? source[i] : dest[i]; });
+}
+
+MESHLO_VECTORIZED void BufferTriangleWave(const float* source, float* dest, int samples, float k, float amplitude) {
+  ForEach(samples, [=](Index i) {
+    const float turns = k * source[i];
+    dest[i] = amplitude * std::fabs(2 * (turns - std::trunc(turns)) - 1);
+  });
+}
+
+MESHLO_VECTORIZED void BufferBumpCurve(const float* source, float* dest, int samples) {
+  ForEach(samples, [=](Index i) {
+    const float x = source[i];
+    dest[i] = (x - 2) * (x - 2) * (x * x);
+  });
+}
+
+void BufferRiseCurve(float* buffer, int samples, float a, float b) {
+  for (int i = 0; i < samples; ++i, a *= b) buffer[i] = 1 - a;
+}
+
+int DefaultResampleQuality = 12;
+
+void SetDefaultResampleQuality(int level) {
+  constexpr int points[] = {1, 3, 8, 12, 16, 32, 64, 128, 256, 256};
+  DefaultResampleQuality = points[std::clamp(level, 1, 10) - 1];
+}
+
+}  // namespace meshlo

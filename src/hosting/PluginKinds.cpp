@@ -1,0 +1,222 @@
+#include "hosting/PluginKinds.h"
+
+#include <algorithm>
+#include <array>
+#include <filesystem>
+
+#include "platform/FileNames.h"
+
+namespace meshlo {
+
+namespace {
+
+struct KindRow {
+  std::int32_t Effect;     // the kinds of the family
+  std::int32_t Generator;  //
+  StringView LongName;
+  StringView ShortName;
+  StringView FamilyName;
+  StringView Folder;
+};
+
+// Indexed by kind; 6 is no plug-in.
+constexpr std::array<KindRow, 11> Kinds{{
+    {0, 4, u"VST (fx)", u"VST", u"VST", u"VST/"},
+    {1, 5, u"DirectX (fx)", u"DX", u"DirectX", u""},
+    {2, 3, u"OV (fx)", u"OV", u"OV", u"Vantic/"},
+    {2, 3, u"OV (gen)", u"OV", u"OV", u"Vantic/"},
+    {0, 4, u"VST (gen)", u"VSTi", u"VST", u"VST/"},
+    {1, 5, u"DirectX (gen)", u"DXi", u"DirectX", u""},
+    {6, 6, u"", u"", u"", u""},
+    {7, 8, u"VST3 (fx)", u"VST3", u"VST3", u"VST3/"},
+    {7, 8, u"VST3 (gen)", u"VST3", u"VST3", u"VST3/"},
+    {9, 10, u"AudioUnit (fx)", u"AU", u"AU", u"AudioUnit/"},
+    {9, 10, u"AudioUnit (gen)", u"AU", u"AU", u"AudioUnit/"},
+}};
+
+const KindRow* RowOf(std::int32_t kind) {
+  return kind >= 0 && kind < static_cast<std::int32_t>(Kinds.size()) ? &Kinds[static_cast<std::size_t>(kind)] : nullptr;
+}
+
+constexpr std::array<StringView, 7> BitnessTokens{u"X64", u"64BIT", u"64", u"X86", u"32BIT", u"X32", u"32"};
+constexpr std::array<std::pair<StringView, StringView>, 9> BitnessPatterns{{
+    {u" (", u")"},
+    {u"(", u")"},
+    {u" [", u"]"},
+    {u"[", u"]"},
+    {u"_", u""},
+    {u"-", u""},
+    {u".", u""},
+    {u" ", u""},
+    {u"", u""},
+}};
+constexpr StringView ForbiddenInFileNames = u"\\/|?*\"<>:";
+constexpr StringView InstalledFolder = u"Installed/";
+constexpr std::uint32_t VstPrefix = 0x565354;
+constexpr std::uint32_t VsePrefix = 0x565345;
+constexpr std::size_t ClassIdNameLength = 9;
+
+String InstalledRoot(StringView databaseFolder) {
+  String root(databaseFolder);
+  IncludeTrailingSlash(root);
+  return root + String(InstalledFolder);
+}
+
+}  // namespace
+
+String KindName(std::int32_t kind, bool shortForm) {
+  const KindRow* row = RowOf(kind);
+  return row ? String(shortForm ? row->ShortName : row->LongName) : String();
+}
+
+std::int32_t KindFor(bool effect, std::int32_t kind) {
+  const KindRow* row = RowOf(kind);
+  if (!row) return kind;
+  return effect ? row->Effect : row->Generator;
+}
+
+std::int32_t FamilyOf(std::int32_t kind) { return KindFor(true, kind); }
+
+bool IsEffectKind(std::int32_t kind) {
+  const KindRow* row = RowOf(kind);
+  return row && row->Effect == kind && row->Effect != row->Generator;
+}
+
+bool IsGeneratorKind(std::int32_t kind) {
+  const KindRow* row = RowOf(kind);
+  return row && row->Generator == kind && row->Effect != row->Generator;
+}
+
+std::int32_t KindFromExtension(StringView fileName) {
+  const String extension = WideExtractFileExt(fileName);
+  if (SameText(extension, u".vst3")) return PluginKind::Vst3Effect;
+  if (SameText(extension, u".component")) return PluginKind::AudioUnitEffect;
+  return PluginKind::Vst2Effect;
+}
+
+String KindFolder(std::int32_t kind) {
+  const KindRow* row = RowOf(kind);
+  return row ? String(row->Folder) : String();
+}
+
+String RoleKindFolder(std::int32_t kind, KnownState effect, KnownState generator) {
+  const String folder = KindFolder(kind);
+  if (effect == KnownState::Yes) return u"Effects/" + folder;
+  if (generator == KnownState::Yes) return u"Generators/" + folder;
+  return folder;
+}
+
+KindDescription DescribeKinds(std::span<const std::int32_t> kinds, unsigned bitSizes, int pluginType,
+                              unsigned options) {
+  KindDescription text;
+  const bool has32 = bitSizes & DescribeBits::Bits32;
+  const bool has64 = bitSizes & DescribeBits::Bits64;
+  text.BitSize = has32 && has64 ? u"32+64" : has32 ? u"32" : has64 ? u"64" : u"?";
+
+  const bool verified = options & DescribeOption::Verified;
+  for (const std::int32_t kind : kinds) {
+    const KindRow* row = RowOf(kind);
+    if (!row || row->FamilyName.empty()) continue;
+    if (!text.Format.empty()) text.Format += options & DescribeOption::ShortSeparator ? u"+" : u" + ";
+    text.Format += row->FamilyName;
+  }
+  if (pluginType == 0 && verified) pluginType = !kinds.empty() && IsEffectKind(kinds.back()) ? 1 : 2;
+  constexpr std::array<StringView, 3> types{u"?", u"Effect", u"Synth"};
+  if (pluginType >= 0 && pluginType < 3) text.Type = types[static_cast<std::size_t>(pluginType)];
+  if (options & DescribeOption::AppendBitSize && !text.Format.empty() && verified) text.Format += u' ' + text.BitSize;
+  return text;
+}
+
+String StripBitnessDecoration(StringView fileName) {
+  const String base = ExtractFileNameNoExt(fileName);
+  for (const StringView token : BitnessTokens) {
+    if (FindText(base, token) == String::npos) continue;
+    for (const auto& [before, after] : BitnessPatterns) {
+      const String ending = String(before).append(token).append(after);
+      if (!EndsWithText(base, ending)) continue;
+      return ExtractFilePath(fileName) + base.substr(0, base.size() - ending.size()) + WideExtractFileExt(fileName);
+    }
+  }
+  return String(fileName);
+}
+
+String MakeSafeFileName(StringView text) {
+  String name(text);
+  for (char16_t& c : name) {
+    if (ForbiddenInFileNames.find(c) != StringView::npos) c = u'-';
+  }
+  if (!name.empty() && name.front() == u'.') name.front() = u'-';
+  return name;
+}
+
+String MakeVST2ClassIDText(StringView name, std::uint32_t magic, bool vsePrefix, bool plain) {
+  String digits = IntToHex(vsePrefix ? VsePrefix : VstPrefix, 6) + IntToHex(magic, 8);
+  for (std::size_t i = 0; i < ClassIdNameLength; ++i) {
+    digits += IntToHex(i < name.size() ? static_cast<std::uint8_t>(ToLower(name[i])) : 0, 2);
+  }
+  if (plain) return digits;
+  for (const std::size_t dash : {20u, 16u, 12u, 8u}) digits.insert(dash, 1, u'-');
+  return u'{' + digits + u'}';
+}
+
+TGuid MakeVST2ClassGUID(StringView name, std::uint32_t magic, bool vsePrefix) {
+  TGuid guid;
+  TextToGuid(MakeVST2ClassIDText(name, magic, vsePrefix, false), guid);
+  return guid;
+}
+
+std::vector<FoundPluginFile> FindPluginFiles(StringView root, std::span<const StringView> extensions,
+                                             unsigned options) {
+  namespace fs = std::filesystem;
+  std::vector<FoundPluginFile> found;
+  if (root.empty()) return found;
+
+  const auto isWanted = [&](const String& name) {
+    const String extension = UpperCase(WideExtractFileExt(name));
+    return std::find(extensions.begin(), extensions.end(), extension) != extensions.end();
+  };
+  std::error_code error;
+  fs::recursive_directory_iterator entry(fs::path(root), fs::directory_options::skip_permission_denied, error);
+  for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
+    const String name = entry->path().filename().u16string();
+    std::error_code ignored;
+    const bool isFolder = entry->is_directory(ignored);
+    const bool isHidden = name.starts_with(u'.') && !(options & FindPluginOption::Hidden);
+    if (!isHidden && isWanted(name)) {
+      const auto size = isFolder ? 0 : entry->file_size(ignored);
+      found.push_back({entry->path().u16string(), ignored ? 0 : static_cast<std::int64_t>(size)});
+      entry.disable_recursion_pending();
+    } else if (isHidden || !(options & FindPluginOption::Subfolders)) {
+      entry.disable_recursion_pending();
+    }
+  }
+  std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.Path < b.Path; });
+  return found;
+}
+
+String InstalledRelativePath(StringView databaseFolder, StringView path) {
+  const String root = InstalledRoot(databaseFolder);
+  const std::size_t position = FindText(path, root);
+  return String(position == StringView::npos ? path : path.substr(position + root.size()));
+}
+
+String InstalledPath(StringView databaseFolder, StringView relativePath) {
+  return InstalledRoot(databaseFolder).append(relativePath);
+}
+
+String ResolveInstalledPath(StringView databaseFolder, StringView path) {
+  return InstalledPath(databaseFolder, InstalledRelativePath(databaseFolder, path));
+}
+
+String VerifiedIDKey(StringView identifier, std::int32_t kind, std::uint8_t bitSize) {
+  const StringView bits = bitSize == PluginBits::Bits32 ? u"32" : bitSize == PluginBits::Bits64 ? u"64" : u"";
+  return KindName(KindFor(true, kind), true).append(u":").append(bits).append(u":").append(identifier);
+}
+
+String FourCCToString(std::uint32_t code) {
+  String text;
+  for (int shift = 24; shift >= 0; shift -= 8) text += static_cast<char16_t>(code >> shift & 0xFF);
+  return text;
+}
+
+}  // namespace meshlo

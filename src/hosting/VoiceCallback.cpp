@@ -1,0 +1,32 @@
+#include "hosting/VoiceCallback.h"
+
+#include <algorithm>
+
+namespace meshlo {
+
+TVoiceCallbackIf::~TVoiceCallbackIf() { NotifyListeners(0); }
+
+int TVoiceCallbackIf::AddListener(TVoiceCallbackListenerIf* listener) {
+  const std::lock_guard lock(lock_);
+  if (std::find(listeners_.begin(), listeners_.end(), listener) == listeners_.end()) listeners_.push_back(listener);
+  return static_cast<int>(listeners_.size());
+}
+
+int TVoiceCallbackIf::RemoveListener(TVoiceCallbackListenerIf* listener, bool /*release*/) {
+  const std::lock_guard lock(lock_);
+  std::erase(listeners_, listener);
+  return static_cast<int>(listeners_.size());
+}
+
+void TVoiceCallbackIf::NotifyListeners(int code) {
+  const std::lock_guard lock(lock_);
+  for (std::size_t i = 0; i < listeners_.size(); ++i) listeners_[i]->Notify(code);
+}
+
+void TVoiceCallbackIf::ClearListeners() {
+  const std::lock_guard lock(lock_);
+  NotifyListeners(0);
+  listeners_.clear();
+}
+
+}  // namespace meshlo

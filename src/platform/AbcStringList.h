@@ -1,0 +1,30 @@
+#pragma once
+
+#include "platform/StringList.h"
+
+namespace meshlo {
+
+/// Names in plain code-unit order, found by binary search. It keeps itself in order; Sorted stays false.
+class TAbcStringlist : public TStringList {
+  MESHLO_CLASS(TAbcStringlist, TStringList)
+ public:
+  TAbcStringlist() = default;
+  TAbcStringlist(bool ignoreCase, bool storeUpperCase) : ignoreCase_(ignoreCase), storeUpperCase_(storeUpperCase) {}
+
+  /// Changes what is stored already, too, when it is set.
+  void SetStoreUpperCase(bool value);
+
+  /// The new index, or -1 when the text is empty or there already (Duplicates decides).
+  int Add(StringView text) { return AddObject(text, nullptr); }
+  int AddObject(StringView text, void* object);
+  int IndexOf(StringView text) const;
+
+ private:
+  bool Search(StringView key, int& index) const;
+  String Key(StringView text) const { return ignoreCase_ ? UpperCase(text) : String(text); }
+
+  bool ignoreCase_ = false;
+  bool storeUpperCase_ = false;
+};
+
+}  // namespace meshlo

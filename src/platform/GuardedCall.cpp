@@ -1,0 +1,187 @@
+#include "platform/GuardedCall.h"
+
+#include <cxxabi.h>
+#include <pthread.h>
+#include <setjmp.h>
+#include <signal.h>
+#include <sys/mman.h>
+
+#include <array>
+#include <atomic>
+#include <mutex>
+#include <new>
+
+#include "platform/FloatingPoint.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr std::array<int, 4> GuardedSignals{SIGSEGV, SIGBUS, SIGFPE, SIGILL};
+constexpr std::size_t SignalStackSize = 64 * 1024;
+
+/// One running guarded call. The innermost one of a thread takes the signal.
+struct Frame {
+  sigjmp_buf Return;
+  Frame* Outer;
+  volatile int Signal;
+  void* volatile Address;
+};
+
+/// Lives in the first page of the thread's signal stack, if the thread needed one. A pthread key and not thread_local:
+/// the handler may run on a thread that never made a guarded call, and must not allocate there.
+struct ThreadState {
+  Frame* Innermost = nullptr;
+  bool OwnsStack = false;
+};
+
+std::atomic<bool> started{false};
+std::mutex startLock;
+pthread_key_t stateKey;
+std::array<struct sigaction, GuardedSignals.size()> previous;
+
+void FreeThreadState(void* value) {
+  auto* state = static_cast<ThreadState*>(value);
+  if (state->OwnsStack) {
+    stack_t off{};
+    off.ss_flags = SS_DISABLE;
+    sigaltstack(&off, nullptr);
+  }
+  munmap(state, SignalStackSize);
+}
+
+/// Mapped, not taken from the heap: the first guarded call of a thread may be on the audio thread.
+ThreadState* MakeThreadState() {
+  void* memory = mmap(nullptr, SignalStackSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+  if (memory == MAP_FAILED) throw EOutOfResources("No memory for a signal stack.");
+  auto* state = new (memory) ThreadState;
+  stack_t current{};
+  sigaltstack(nullptr, &current);
+  if (current.ss_flags & SS_DISABLE) {
+    // A stack overflow leaves no room for the handler on the thread's own stack.
+    stack_t stack{};
+    stack.ss_sp = static_cast<char*>(memory) + sizeof(ThreadState);
+    stack.ss_size = SignalStackSize - sizeof(ThreadState);
+    state->OwnsStack = sigaltstack(&stack, nullptr) == 0;
+  }
+  pthread_setspecific(stateKey, state);
+  return state;
+}
+
+void CallPrevious(int signal, siginfo_t* info, void* context) {
+  std::size_t index = 0;
+  while (GuardedSignals[index] != signal) ++index;
+  const struct sigaction& action = previous[index];
+  if (action.sa_flags & SA_SIGINFO) {
+    action.sa_sigaction(signal, info, context);
+  } else if (action.sa_handler == SIG_DFL || action.sa_handler == SIG_IGN) {
+    // Once the handler returns, the instruction fails again, this time without us. A sent signal is sent again.
+    sigaction(signal, &action, nullptr);
+    if (info->si_code <= 0) raise(signal);
+  } else {
+    action.sa_handler(signal);
+  }
+}
+
+void OnSignal(int signal, siginfo_t* info, void* context) {
+  auto* state = static_cast<ThreadState*>(pthread_getspecific(stateKey));
+  const bool isFault = info->si_code > 0;  // not sent by another process or by kill()
+  if (!isFault || !state || !state->Innermost) {
+    CallPrevious(signal, info, context);
+    return;
+  }
+  Frame* frame = state->Innermost;
+  frame->Signal = signal;
+  frame->Address = info->si_addr;
+  siglongjmp(frame->Return, 1);
+}
+
+String Describe(int signal, void* address) {
+  const String place = u" at " + IntToHex(reinterpret_cast<std::uintptr_t>(address), 16);
+  switch (signal) {
+    case SIGFPE:
+      return u"Division by zero" + place;
+    case SIGILL:
+      return u"Invalid instruction" + place;
+    default:
+      return u"Access violation" + place;
+  }
+}
+
+void ResetFloatingPoint() {
+  ResetFPUState();
+  ResetSSEState();
+}
+
+/// The scope of one guarded call.
+class ActiveFrame {
+ public:
+  ActiveFrame(ThreadState& state, Frame& frame) : state_(state) {
+    frame.Outer = state.Innermost;
+    frame.Signal = 0;
+    state.Innermost = &frame;
+    ResetFloatingPoint();
+  }
+  ~ActiveFrame() {
+    state_.Innermost = state_.Innermost->Outer;
+    ResetFloatingPoint();
+  }
+
+ private:
+  ThreadState& state_;
+};
+
+}  // namespace
+
+bool StartGuardedCalls() {
+  const std::lock_guard lock(startLock);
+  if (started.load(std::memory_order_relaxed)) return true;
+  if (pthread_key_create(&stateKey, FreeThreadState) != 0) return false;
+  struct sigaction action {};
+  action.sa_sigaction = OnSignal;
+  // Not deferred: the handler leaves by a jump, which would keep the signal blocked.
+  action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
+  sigemptyset(&action.sa_mask);
+  for (std::size_t i = 0; i < GuardedSignals.size(); ++i) sigaction(GuardedSignals[i], &action, &previous[i]);
+  started.store(true, std::memory_order_release);
+  return true;
+}
+
+void EndGuardedCalls() {
+  const std::lock_guard lock(startLock);
+  if (!started.load(std::memory_order_relaxed)) return;
+  for (std::size_t i = 0; i < GuardedSignals.size(); ++i) {
+    // Whoever took the signal over after us keeps it.
+    struct sigaction current {};
+    sigaction(GuardedSignals[i], nullptr, &current);
+    if (current.sa_sigaction == OnSignal) sigaction(GuardedSignals[i], &previous[i], nullptr);
+  }
+  // Other threads keep their signal stacks: they may be in use, and cost nothing but their memory.
+  if (void* state = pthread_getspecific(stateKey)) FreeThreadState(state);
+  pthread_key_delete(stateKey);
+  started.store(false, std::memory_order_release);
+}
+
+void detail::RunGuarded(void (*call)(void*), void* data) {
+  if (!started.load(std::memory_order_acquire) && !StartGuardedCalls()) {
+    throw EOutOfResources("Foreign code cannot be guarded.");
+  }
+  auto* state = static_cast<ThreadState*>(pthread_getspecific(stateKey));
+  if (!state) state = MakeThreadState();
+
+  Frame frame;
+  const ActiveFrame active(*state, frame);
+  if (sigsetjmp(frame.Return, 0) != 0) throw EForeignCode(Describe(frame.Signal, frame.Address));
+  try {
+    call(data);
+  } catch (const abi::__forced_unwind&) {
+    throw;  // the thread ends
+  } catch (const std::exception& error) {
+    // A copy: the exception's own class may live in a library that is about to be unloaded.
+    throw EForeignCode(std::string_view(error.what()));
+  } catch (...) {
+    throw EForeignCode("Unknown exception");
+  }
+}
+
+}  // namespace meshlo

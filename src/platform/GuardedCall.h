@@ -1,0 +1,55 @@
+#pragma once
+
+#include <optional>
+#include <type_traits>
+
+#include "runtime/Exceptions.h"
+
+// Every call into code that others wrote (plug-ins, format libraries) goes through GuardedCall:
+//
+//   const int latency = GuardedCall([&] { return plug->HandleMessage(id, 0, 0); });
+//
+// An exception, a bad access, a bad instruction or a division by zero inside becomes an EForeignCode that is raised
+// here, so that the caller's locks unwind. What the foreign code held itself stays as it was. The floating-point state
+// is set to the program's own values before and after. Costs well below 100 ns; any thread, nested calls allowed.
+
+namespace meshlo {
+
+/// Foreign code failed. The message says how.
+MESHLO_EXCEPTION(EForeignCode, Exception);
+
+/// Takes the four signals over, and hands them on to the earlier handlers while no guarded call runs. The first guarded
+/// call does the same when nobody did before.
+bool StartGuardedCalls();
+void EndGuardedCalls();
+
+namespace detail {
+void RunGuarded(void (*call)(void*), void* data);
+}
+
+template <class Function>
+auto GuardedCall(Function&& function) -> std::invoke_result_t<Function&> {
+  using Result = std::invoke_result_t<Function&>;
+  static_assert(!std::is_reference_v<Result>, "answer a pointer");
+  if constexpr (std::is_void_v<Result>) {
+    auto* body = &function;
+    detail::RunGuarded([](void* data) { (**static_cast<decltype(body)*>(data))(); }, &body);
+  } else {
+    std::optional<Result> result;
+    GuardedCall([&] { result.emplace(function()); });
+    return std::move(*result);
+  }
+}
+
+/// For destructors and other places that must go on: false when the foreign code failed.
+template <class Function>
+bool TryGuardedCall(Function&& function) {
+  try {
+    GuardedCall(function);
+    return true;
+  } catch (const EForeignCode&) {
+    return false;
+  }
+}
+
+}  // namespace meshlo

@@ -1,0 +1,136 @@
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <memory>
+#include <vector>
+
+namespace meshlo {
+
+/// How the quick lists grow: by 16 while they are small, by a quarter beyond.
+constexpr int NextQuickCapacity(int capacity) { return capacity + (capacity < 65 ? 16 : capacity / 4); }
+
+/// Pointers to objects that the list does not own. Deleting fills the hole with the last item, unless the order is
+/// kept.
+template <class T>
+class TQuickList {
+ public:
+  using value_type = T*;
+  using const_iterator = typename std::vector<T*>::const_iterator;
+
+  explicit TQuickList(bool keepOrder = false) : keepOrder_(keepOrder) {}
+
+  int Count() const { return static_cast<int>(items_.size()); }
+  bool Empty() const { return items_.empty(); }
+  int Capacity() const { return static_cast<int>(items_.capacity()); }
+  T*& operator[](int index) { return items_[static_cast<std::size_t>(index)]; }
+  T* operator[](int index) const { return items_[static_cast<std::size_t>(index)]; }
+  const_iterator begin() const { return items_.begin(); }
+  const_iterator end() const { return items_.end(); }
+
+  void Add(T* item) { Insert(Count(), item); }
+  void Insert(int index, T* item) {
+    if (Count() == Capacity()) Grow();
+    items_.insert(items_.begin() + index, item);
+  }
+  void Delete(int index) {
+    if (keepOrder_) {
+      items_.erase(items_.begin() + index);
+    } else {
+      items_[static_cast<std::size_t>(index)] = items_.back();
+      items_.pop_back();
+    }
+  }
+  /// -1 when it is not in the list.
+  int IndexOf(const T* item) const {
+    const auto at = std::find(begin(), end(), item);
+    return at == end() ? -1 : static_cast<int>(at - begin());
+  }
+  void Clear() { items_ = {}; }
+  void SetCount(int count) { items_.resize(static_cast<std::size_t>(count)); }
+  void Grow() { items_.reserve(static_cast<std::size_t>(NextQuickCapacity(Capacity()))); }
+
+ protected:
+  std::vector<T*> items_;
+  const bool keepOrder_;
+};
+
+/// A pool: the first ActiveCount items are in use, those behind them wait to be used again. The items are not owned.
+template <class T>
+class TQuickGrowList : public TQuickList<T> {
+ public:
+  using TQuickList<T>::TQuickList;
+
+  int ActiveCount = 0;
+
+  /// A parked item, now active again; nullptr when none is left and a new one must be given to AddActive.
+  T* Reuse() { return ActiveCount < this->Count() ? (*this)[ActiveCount++] : nullptr; }
+  void AddActive(T* item) { this->Insert(ActiveCount++, item); }
+  void ReleaseAt(int index) {
+    const auto place = this->items_.begin() + index, firstParked = this->items_.begin() + --ActiveCount;
+    if (this->keepOrder_)
+      std::rotate(place, place + 1, firstParked + 1);
+    else
+      std::iter_swap(place, firstParked);
+  }
+  /// The index that the item had, -1 when it was not in the list.
+  int Release(const T* item) {
+    const int index = this->IndexOf(item);
+    if (index >= 0 && index < ActiveCount) ReleaseAt(index);
+    return index;
+  }
+  void SetCount(int count) {
+    TQuickList<T>::SetCount(count);
+    ActiveCount = count;
+  }
+  void Clear() {
+    TQuickList<T>::Clear();
+    ActiveCount = 0;
+  }
+};
+
+/// Records that the list owns and keeps for reuse. A new record is value-initialised, a reused one has its old
+/// contents.
+template <class T>
+class TBufList {
+ public:
+  explicit TBufList(bool keepOrder = false) : keepOrder_(keepOrder) {}
+
+  int Count() const { return count_; }
+  int Capacity() const { return static_cast<int>(slots_.size()); }
+  T& operator[](int index) { return *slots_[static_cast<std::size_t>(index)]; }
+  const T& operator[](int index) const { return *slots_[static_cast<std::size_t>(index)]; }
+
+  T& AddBuf() { return InsertBuf(count_); }
+  T& InsertBuf(int index) {
+    if (count_ == Capacity()) slots_.resize(static_cast<std::size_t>(NextQuickCapacity(Capacity())));
+    const auto parked = slots_.begin() + count_++;
+    if (!*parked) *parked = std::make_unique<T>();
+    std::rotate(slots_.begin() + index, parked, parked + 1);
+    return (*this)[index];
+  }
+  void Delete(int index) {
+    const auto place = slots_.begin() + index, last = slots_.begin() + --count_;
+    if (keepOrder_)
+      std::rotate(place, place + 1, last + 1);
+    else
+      std::iter_swap(place, last);
+  }
+  /// Records above the count stay for reuse.
+  void SetCount(int count) {
+    while (count_ < count) AddBuf();
+    count_ = count;
+  }
+  /// Frees the records.
+  void Clear() {
+    slots_.clear();
+    count_ = 0;
+  }
+
+ private:
+  std::vector<std::unique_ptr<T>> slots_;
+  int count_ = 0;
+  const bool keepOrder_;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,79 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+// The host's path manager: it knows by number where the host keeps each kind of data. Texts are zero-terminated UTF-8;
+// answers are written into buffers of PathBufferSize bytes. "Found" is -1, otherwise 0. A root is a kind of location:
+// 0 the user's data, 1 what is installed with the host, 2 downloaded content.
+
+namespace meshlo {
+
+inline constexpr std::size_t PathBufferSize = 1024;
+
+namespace PathId {
+enum : std::uint32_t {
+  Rendered = 1008,
+  PluginDatabase = 1022,
+  Languages = 1039,
+};
+}
+
+namespace PathFlag {
+enum : std::uint32_t { CreateFolder = 1, CreateFolderOfSubPath = 2, WithoutCheck = 4 };
+}
+
+/// Receives the names that ListFiles finds.
+class IPathSearchOutput {
+ public:
+  virtual void Add(const char* name, std::int64_t value) = 0;
+  virtual void Sort() = 0;
+
+ protected:
+  ~IPathSearchOutput() = default;
+};
+
+/// Asked about each entry that EnumerateFiles finds.
+class IPathSearchCallback {
+ public:
+  /// Sets stop to a non-zero value to end the search.
+  virtual void Found(std::uint8_t root, const char* name, const char* folder, std::uint32_t attributes,
+                     std::int32_t* stop, double modified) = 0;
+  /// Instead of Found, for a search that may leave out folders: 1 ends the search, 2 skips this folder.
+  virtual std::int32_t Filter(std::uint8_t root, const char* name, const char* folder, std::uint32_t attributes,
+                              std::int32_t* stop, double modified) = 0;
+
+ protected:
+  ~IPathSearchCallback() = default;
+};
+
+class IPathManager {
+ public:
+  virtual std::int32_t GetRootPath(std::uint32_t path, std::uint8_t root, char* buffer) = 0;
+  /// 255 when no root of the path holds the file.
+  virtual std::uint8_t GetPathRoot(std::uint32_t path, const char* file) = 0;
+  virtual std::int32_t ListFiles(std::uint32_t path, const char* subPath, const char* patterns,
+                                 IPathSearchOutput* output, std::uint32_t flags, std::uint32_t rootMask,
+                                 IPathSearchCallback* callback) = 0;
+  virtual void EnumerateFiles(std::uint32_t path, const char* subPath, const char* mask, std::uint32_t attributes,
+                              IPathSearchCallback* callback, std::uint32_t rootMask, std::uint32_t flags) = 0;
+  virtual void FindFile(std::uint32_t path, const char* name, const char* filter, std::int32_t depth,
+                        std::uint32_t rootMask, char* buffer) = 0;
+  virtual void PickFile(std::uint32_t path, const char* subPath, const char* patterns, std::uint32_t flags,
+                        std::uint32_t rootMask, float position, char* buffer) = 0;
+  virtual std::int32_t GetPath(std::uint32_t path, const char* subPath, std::uint32_t rootMask, std::uint32_t flags,
+                               char* buffer) = 0;
+  virtual std::int32_t FindFileWithExtension(std::uint32_t path, const char* subPath, const char* extension,
+                                             std::int32_t spare, std::uint32_t flags, char* buffer) = 0;
+  virtual void MakeRelative(std::uint32_t path, const char* file, char* buffer) = 0;
+  virtual std::int32_t SplitPath(const char* file, const char* subPath, std::uint32_t* path, std::uint8_t* root,
+                                 char* buffer, std::uint32_t onlyPath) = 0;
+  virtual std::int32_t GetRootSetFolder(std::uint8_t root, std::int32_t set, char* buffer) = 0;
+  virtual void IdentifyPath(const char* file, const char* subPath, std::uint32_t* path, std::uint8_t* root) = 0;
+  virtual void Release() = 0;
+
+ protected:
+  ~IPathManager() = default;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,46 @@
+#include "raster/DIBmp.h"
+
+#include <cmath>
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TDIBmp)
+
+namespace {
+
+/// Upwards to the next whole number; in double precision, where whole numbers stay.
+std::int32_t Ceiling(double value) { return static_cast<std::int32_t>(std::lrint(value + 0.49999996)); }
+
+}  // namespace
+
+void TDIBmp::Assign(TPersistent* source) {
+  if (auto* image = dynamic_cast<TDIBmp*>(source)) {
+    count_ = image->count_;
+    DrawMode = image->DrawMode;
+  }
+  Super::Assign(source);
+}
+
+void TDIBmp::SetILCount(std::int32_t value) {
+  count_ = value;
+  Changed(this);
+}
+
+std::int32_t TDIBmp::GetILCellCount() const { return count_ >= 0 ? count_ : GetWidth() / -count_; }
+
+std::int32_t TDIBmp::GetILCellWidth() const {
+  if (count_ == 0) return 0;
+  return count_ > 0 ? Ceiling(double(GetWidth()) / count_) : -count_;
+}
+
+TRect TDIBmp::GetILCellRect(std::int32_t index) const {
+  std::int32_t left = -index;
+  if (index > 0) left = count_ > 0 ? Ceiling(double(GetWidth()) / count_ * index) : index * -count_;
+  return {left, 0, left + GetILCellWidth(), GetHeight()};
+}
+
+void TDIBmp::CellsScaled(std::int32_t cellWidth) {
+  if (count_ < 0) count_ = -cellWidth;
+}
+
+}  // namespace meshlo

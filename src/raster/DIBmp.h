@@ -1,0 +1,34 @@
+#pragma once
+
+#include "raster/DIB.h"
+
+namespace meshlo {
+
+enum class TDIBmpDrawMode : std::uint8_t { dmNormal, dmTransparent, dmBlend, dmAlphaBlend };
+
+/// An image that holds a row of equal cells, for the states of a button or a set of glyphs.
+class TDIBmp : public TDIB {
+  MESHLO_CLASS(TDIBmp, TDIB)
+ public:
+  TDIBmpDrawMode DrawMode = TDIBmpDrawMode::dmNormal;
+
+  void Assign(TPersistent* source) override;
+
+  /// The number of cells, or minus their width; 0 gives none.
+  std::int32_t ILCount() const { return count_; }
+  void SetILCount(std::int32_t value);
+  std::int32_t GetILCellCount() const;
+  std::int32_t GetILCellWidth() const;
+  /// An index below 1 is minus the left edge in pixels.
+  TRect GetILCellRect(std::int32_t index) const;
+
+ protected:
+  int CellCount() const override { return GetILCellCount(); }
+  std::int32_t CellWidth() const override { return GetILCellWidth(); }
+  void CellsScaled(std::int32_t cellWidth) override;
+
+ private:
+  std::int32_t count_ = 1;
+};
+
+}  // namespace meshlo

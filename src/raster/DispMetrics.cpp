@@ -1,0 +1,56 @@
+#include "raster/DispMetrics.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace meshlo {
+
+TDispMetrics* UnscaledDispMetrics = nullptr;
+TDispMetrics* DefaultDispMetrics = nullptr;
+TDispMetrics* MenuDispMetrics = nullptr;
+TDispMetrics* AltDispMetrics = nullptr;
+TDispMetrics* WholeDispMetrics = nullptr;
+std::int32_t PPIFlags = 0;
+std::int32_t ScaledTwoPixels = 2;
+String DispMetricsNotice;
+
+namespace {
+
+constexpr double designPPI = 96;
+
+/// Down to the next whole number; in double precision, where whole numbers stay.
+std::int32_t Floor(double value) { return static_cast<std::int32_t>(std::lrint(value - 0.4999999601976776)); }
+
+}  // namespace
+
+void TDispMetrics::SetPPI(std::int32_t ppi, std::int32_t textPPI) {
+  const double scale = std::clamp(ppi, 96, 384) / designPPI;
+  Scale = static_cast<float>(scale < 2 ? std::nearbyint(scale * 4) / 4 : std::nearbyint(scale * 2) / 2);
+  GraphicsPPI = static_cast<std::int32_t>(std::lrint(Scale * designPPI));
+  InvScale = 1 / Scale;
+  TextPPI = textPPI;
+  TextScale = static_cast<float>(textPPI / designPPI);
+  constexpr int linesFollowScale = 1;
+  if (GraphicsPPI == 96) {
+    SetLineScale(1);
+  } else {
+    SetLineScale(PPIFlags & linesFollowScale ? Scale : std::max(Scale / 2, 1.f));
+  }
+  ScaleInt = Floor(Scale);
+  ScaledTwoPixels = ScaleTextFloor(2);
+}
+
+void TDispMetrics::SetLineScale(float lineScale) {
+  LineScale = lineScale;
+  LineWidth = Floor(lineScale);
+  ThinLineWidth = std::max(1, Floor(lineScale * 0.55));
+  LineWidthF = static_cast<float>(LineWidth);
+  ThinLineWidthF = static_cast<float>(ThinLineWidth);
+  HalfLineScale = std::max(lineScale / 2, 1.f);
+}
+
+std::int32_t TDispMetrics::ScaleFloor(float value) const { return Floor(value * Scale); }
+
+std::int32_t TDispMetrics::ScaleTextFloor(float value) const { return Floor(value * TextScale); }
+
+}  // namespace meshlo

@@ -1,0 +1,215 @@
+#include "raster/SharedImage.h"
+
+#include <algorithm>
+#include <cstring>
+#include <limits>
+
+#include "window/GraphicsObjects.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr std::int64_t maxSize = std::numeric_limits<std::int32_t>::max();
+constexpr std::uint32_t coreHeader = 12, infoHeader = 40;
+
+[[noreturn]] void RaiseInvalid() { throw EInvalidGraphic("DIB is invalid"); }
+
+std::int64_t RowStride(std::int64_t width, int bitCount) { return (width * bitCount + 31) / 32 * 4; }
+
+/// Bits of red, green and blue in an index of the standard tables, blue lowest.
+struct IndexBits {
+  int Red, Green, Blue;
+};
+IndexBits IndexBitsOf(int bitCount) { return bitCount == 4 ? IndexBits{1, 2, 1} : IndexBits{3, 3, 2}; }
+
+}  // namespace
+
+TDIBSharedImage::TDIBSharedImage(std::int32_t width, std::int32_t height, int bitCount, bool memoryImage)
+    : Width(width), Height(height), BitCount(bitCount), MemoryImage(memoryImage) {
+  constexpr int depths[] = {1, 4, 8, 16, 24, 32};
+  if (width < 1 || height < 1 || std::ranges::find(depths, bitCount) == std::end(depths)) RaiseInvalid();
+  Stride = RowStride(width, bitCount);
+  if (Stride > maxSize / height) RaiseInvalid();
+  if (bitCount == 16) Masks = ColorMasksFromBits(5, 5, 5);
+  Memory.reset(static_cast<std::uint8_t*>(std::calloc(height, Stride)));
+  if (!Memory) throw EOutOfResources("Out of memory");
+}
+
+std::shared_ptr<TDIBSharedImage> TDIBSharedImage::Duplicate(bool memoryImage) const {
+  if (Empty()) return std::make_shared<TDIBSharedImage>();
+  auto copy = std::make_shared<TDIBSharedImage>(Width, Height, BitCount, memoryImage);
+  copy->Masks = Masks;
+  copy->ColorTable = ColorTable;
+  std::memcpy(copy->Memory.get(), Memory.get(), Size());
+  return copy;
+}
+
+unsigned TDIBSharedImage::IndexAt(std::int32_t x, std::int32_t y) const {
+  const std::int64_t bit = std::int64_t{x} * BitCount;
+  return Row(y)[bit / 8] >> (8 - BitCount - bit % 8) & ((1u << BitCount) - 1);
+}
+
+void TDIBSharedImage::SetIndexAt(std::int32_t x, std::int32_t y, unsigned index) {
+  const std::int64_t bit = std::int64_t{x} * BitCount;
+  const int shift = static_cast<int>(8 - BitCount - bit % 8);
+  const unsigned mask = ((1u << BitCount) - 1) << shift;
+  std::uint8_t& byte = Row(y)[bit / 8];
+  byte = static_cast<std::uint8_t>((byte & ~mask) | (index << shift & mask));
+}
+
+TPixel TDIBSharedImage::ColorAt(std::int32_t x, std::int32_t y) const {
+  if (BitCount <= 8) return ColorTable[IndexAt(x, y)] | 0xFF000000;
+  const std::uint8_t* pixel = Row(y) + std::int64_t{x} * (BitCount / 8);
+  std::uint32_t value = 0;
+  std::memcpy(&value, pixel, BitCount / 8);
+  if (BitCount == 32) return value;
+  return BitCount == 24 ? value | 0xFF000000 : UnpackMaskedRGB(Masks, value);
+}
+
+TDIBSharedImage::Colors StandardColorTable(int bitCount) {
+  TDIBSharedImage::Colors colors{};
+  if (bitCount == 1) {
+    colors[1] = 0xFFFFFF;
+    return colors;
+  }
+  const auto [red, green, blue] = IndexBitsOf(bitCount);
+  const auto scale = [](unsigned bits, int width) {
+    const unsigned full = (1u << width) - 1;
+    return (bits & full) * 255 / full;
+  };
+  for (unsigned i = 0; i < 1u << bitCount; ++i) {
+    colors[i] = scale(i >> (green + blue), red) << 16 | scale(i >> blue, green) << 8 | scale(i, blue);
+  }
+  return colors;
+}
+
+unsigned StandardColorIndex(int bitCount, TPixel color) {
+  const unsigned red = color >> 16 & 0xFF, green = color >> 8 & 0xFF, blue = color & 0xFF;
+  if (bitCount == 1) return red * 2 + green * 5 + blue >= 128 * 8;
+  const auto bits = IndexBitsOf(bitCount);
+  const auto quantise = [](unsigned value, int width) { return (value * ((1u << width) - 1) + 127) / 255; };
+  return quantise(red, bits.Red) << (bits.Green + bits.Blue) | quantise(green, bits.Green) << bits.Blue |
+         quantise(blue, bits.Blue);
+}
+
+std::shared_ptr<TDIBSharedImage> TDIBSharedImage::ReadDIB(TStream& stream, std::uint32_t pixelOffset) {
+  const std::int64_t start = stream.Position();
+  std::uint32_t headerSize = 0;
+  const std::int64_t got = stream.Read(&headerSize, sizeof headerSize);
+  if (got == 0) return std::make_shared<TDIBSharedImage>();
+  if (got != sizeof headerSize || (headerSize != coreHeader && headerSize != infoHeader)) RaiseInvalid();
+
+  std::int32_t width, height;
+  int bitCount;
+  std::uint32_t imageSize = 0, colorsUsed = 0;
+  auto compression = DIBCompression::None;
+  if (headerSize == coreHeader) {
+    width = stream.Get<std::uint16_t>();
+    height = stream.Get<std::uint16_t>();
+    stream.Get<std::uint16_t>();  // planes
+    bitCount = stream.Get<std::uint16_t>();
+  } else {
+    width = stream.Get<std::int32_t>();
+    height = stream.Get<std::int32_t>();
+    stream.Get<std::uint16_t>();  // planes
+    bitCount = stream.Get<std::uint16_t>();
+    compression = stream.Get<DIBCompression>();
+    imageSize = stream.Get<std::uint32_t>();
+    stream.Get<std::uint64_t>();  // resolutions
+    colorsUsed = stream.Get<std::uint32_t>();
+    stream.Get<std::uint32_t>();  // colours important
+  }
+  const bool compressed = compression == DIBCompression::RLE8 || compression == DIBCompression::RLE4;
+  if (width < 1 || height == 0 || height == std::numeric_limits<std::int32_t>::min() ||
+      compression > DIBCompression::BitFields ||
+      (compressed && bitCount != (compression == DIBCompression::RLE8 ? 8 : 4))) {
+    RaiseInvalid();
+  }
+  TDIBColorMasks masks = bitCount == 16 ? ColorMasksFromBits(5, 5, 5) : TDIBColorMasks();
+  if (compression == DIBCompression::BitFields) {
+    const auto red = stream.Get<std::uint32_t>(), green = stream.Get<std::uint32_t>(),
+               blue = stream.Get<std::uint32_t>();
+    masks = BuildColorMasks(red, green, blue);
+  }
+  Colors colors{};
+  const std::uint32_t colorCount = std::min(colorsUsed != 0 ? colorsUsed : bitCount <= 8 ? 1u << bitCount : 0u, 256u);
+  for (std::uint32_t i = 0; i < colorCount; ++i) stream.ReadBuffer(&colors[i], headerSize == coreHeader ? 3 : 4);
+  if (start + pixelOffset > stream.Position()) stream.SetPosition(start + pixelOffset);
+
+  const std::int64_t rows = std::abs(std::int64_t{height});
+  if (!compressed && rows > stream.Remaining() / RowStride(width, std::max(bitCount, 1))) {
+    throw EReadError("Stream read error");
+  }
+  // A run of 255 pixels takes two bytes at the least, so a larger image cannot come from this data.
+  if (compressed && RowStride(width, bitCount) > (stream.Remaining() * 128 + 4096) / rows) RaiseInvalid();
+  auto image = std::make_shared<TDIBSharedImage>(width, static_cast<std::int32_t>(rows), bitCount);
+  image->Masks = masks;
+  image->ColorTable = colors;
+  if (compressed) {
+    std::vector<std::byte> data(std::min<std::int64_t>(imageSize != 0 ? imageSize : maxSize, stream.Remaining()));
+    stream.ReadBuffer(data.data(), static_cast<std::int64_t>(data.size()));
+    image->ExpandRLE(data);
+  } else {
+    image->ReadRows(stream, height < 0);
+  }
+  return image;
+}
+
+void TDIBSharedImage::ReadRows(TStream& stream, bool topDown) {
+  if (topDown) return stream.ReadBuffer(Memory.get(), Size());
+  for (std::int32_t y = Height - 1; y >= 0; --y) stream.ReadBuffer(Row(y), Stride);
+}
+
+/// The data's first row is the bottom one. What it leaves out stays colour 0; what lies outside is dropped.
+void TDIBSharedImage::ExpandRLE(std::span<const std::byte> data) {
+  ByteReader reader(data);
+  const auto next = [&] { return reader.Get<std::uint8_t>(); };
+  std::int32_t x = 0, y = Height - 1;
+  const auto put = [&](unsigned index) {
+    if (x < Width) SetIndexAt(x++, y, index);
+  };
+  while (y >= 0 && reader.Remaining() >= 2) {
+    const unsigned count = next(), value = next();
+    if (count > 0) {
+      for (unsigned i = 0; i < count; ++i) put(BitCount == 8 ? value : value >> (i % 2 ? 0 : 4) & 15);
+    } else if (value == 0) {
+      x = 0;
+      --y;
+    } else if (value == 1) {
+      return;
+    } else if (value == 2) {
+      x = std::min(x + next(), Width);
+      y -= next();
+    } else {
+      const unsigned bytes = BitCount == 8 ? value : (value + 1) / 2;
+      const auto run = reader.Take(std::min<std::size_t>(bytes, reader.Remaining()));
+      for (unsigned i = 0; i < value && i * BitCount / 8 < run.size(); ++i) {
+        const unsigned byte = static_cast<unsigned>(run[i * BitCount / 8]);
+        put(BitCount == 8 ? byte : byte >> (i % 2 ? 0 : 4) & 15);
+      }
+      if (bytes % 2) reader.Skip(1);
+    }
+  }
+}
+
+void TDIBSharedImage::WriteDIB(TStream& stream) const {
+  stream.Put(infoHeader);
+  stream.Put(Width);
+  stream.Put(-Height);
+  stream.Put(std::uint16_t{1});
+  stream.Put(static_cast<std::uint16_t>(BitCount));
+  stream.Put(BitCount == 16 ? DIBCompression::BitFields : DIBCompression::None);
+  stream.Put(Size());
+  stream.Put(std::uint64_t{0});
+  stream.Put(std::uint64_t{0});
+  if (BitCount == 16) {
+    stream.Put(Masks.RedMask);
+    stream.Put(Masks.GreenMask);
+    stream.Put(Masks.BlueMask);
+  }
+  stream.WriteBuffer(ColorTable.data(), 4 * ColorTableCount());
+  stream.WriteBuffer(Memory.get(), Size());
+}
+
+}  // namespace meshlo

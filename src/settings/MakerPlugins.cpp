@@ -1,0 +1,10 @@
+#include "settings/MakerPlugins.h"
+
+namespace meshlo {
+
+TMakerPlugins& MakerPlugins() {
+  static TMakerPlugins plugins;
+  return plugins;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "runtime/Text.h"
+
+namespace meshlo {
+
+/// The first character stands in the highest byte; missing characters stay 0, further ones are ignored.
+constexpr std::uint32_t FourCCToInt(std::string_view text) {
+  std::uint32_t code = 0;
+  for (std::size_t i = 0; i < 4; ++i) code = code << 8 | (i < text.size() ? static_cast<unsigned char>(text[i]) : 0);
+  return code;
+}
+
+inline String IntToFourCC(std::uint32_t code) {
+  String text;
+  for (int shift = 24; shift >= 0; shift -= 8) text += static_cast<char16_t>(code >> shift & 0xFF);
+  return text;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <cstdint>
+
+#include "hosting/Guid.h"
+#include "runtime/Exceptions.h"
+#include "runtime/Text.h"
+
+namespace meshlo {
+
+/// 16 identifier bytes. They stand in one of two orders:
+/// - GUID order: a 32-bit and two 16-bit numbers in the machine's byte order, then 8 bytes. Identifiers are kept so.
+/// - interface order: the order of the text, in which plug-ins take and give identifiers.
+using IdBytes = TGuid;
+
+/// From one order to the other, either way.
+constexpr IdBytes SwapIdOrder(IdBytes id) {
+  return {id[3], id[2], id[1], id[0], id[5], id[4], id[7], id[6],
+          id[8], id[9], id[10], id[11], id[12], id[13], id[14], id[15]};
+}
+
+/// The interface order of a published identifier, given as its four 32-bit words.
+constexpr IdBytes InterfaceId(std::uint32_t a, std::uint32_t b, std::uint32_t c, std::uint32_t d) {
+  IdBytes id{};
+  const std::uint32_t words[] = {a, b, c, d};
+  for (std::size_t i = 0; i < id.size(); ++i) id[i] = static_cast<std::uint8_t>(words[i / 4] >> (24 - 8 * (i % 4)));
+  return id;
+}
+
+/// How the digits 9 to 16 of an identifier's text are read. Preset files of either kind are in circulation.
+enum class IdLayout { Guid, Swapped };
+
+/// A class identifier, in GUID order.
+class FUID {
+ public:
+  constexpr FUID() = default;
+  constexpr explicit FUID(const IdBytes& guidOrder) : bytes_(guidOrder) {}
+
+  /// False, and nothing changed, unless the text has exactly 32 characters. Raises EConvertError when one of them is
+  /// no hexadecimal digit.
+  bool FromString(StringView text, IdLayout layout);
+  /// 32 lower-case digits.
+  String ToString() const;
+  /// The same in braces, with hyphens.
+  String ToRegistryString() const;
+
+  const IdBytes& GetData() const { return bytes_; }
+  bool operator==(const FUID&) const = default;
+
+ private:
+  IdBytes bytes_{};
+};
+
+}  // namespace meshlo

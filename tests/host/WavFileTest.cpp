@@ -1,0 +1,75 @@
+#include "host/WavFile.h"
+
+#include <gtest/gtest.h>
+
+#include "runtime/Streams.h"
+#include "support/TemporaryFolder.h"
+
+using namespace meshlo;
+using namespace meshlo::host;
+
+namespace {
+
+/// A WAV file of one format chunk and one data chunk.
+std::vector<std::byte> MakeWav(std::uint16_t tag, std::uint16_t channels, std::uint16_t bits,
+                               std::initializer_list<std::uint8_t> data) {
+  TMemoryStream file;
+  const auto put = [&file](std::string_view text) { file.WriteBuffer(text.data(), std::int64_t(text.size())); };
+  put("RIFF");
+  file.Put(std::uint32_t(36 + data.size()));
+  put("WAVEfmt ");
+  file.Put(std::uint32_t(16));
+  file.Put(tag);
+  file.Put(channels);
+  file.Put(std::uint32_t(48000));
+  file.Put(std::uint32_t(0));
+  file.Put(std::uint16_t(channels * bits / 8));
+  file.Put(bits);
+  put("data");
+  file.Put(std::uint32_t(data.size()));
+  for (const std::uint8_t byte : data) file.Put(byte);
+  return file.Take();
+}
+
+}  // namespace
+
+TEST(WavFile, ReadsIntegersOfAllWidths) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"a.wav");
+  const struct {
+    std::uint16_t Channels, Bits;
+    std::initializer_list<std::uint8_t> Data;
+    std::vector<float> Expected;
+  } cases[] = {
+      {1, 8, {0, 192}, {-1, -1, 0.5f, 0.5f}},
+      {2, 16, {0, 0x40, 0, 0xC0}, {0.5f, -0.5f}},
+      {2, 24, {0, 0, 0x40, 0, 0, 0xC0}, {0.5f, -0.5f}},
+      {1, 32, {0, 0, 0, 0x80}, {-1, -1}},
+  };
+  for (const auto& one : cases) {
+    ReplaceFile(path, MakeWav(1, one.Channels, one.Bits, one.Data));
+    const Sound sound = ReadWav(ToUtf8(path));
+    EXPECT_EQ(sound.Samples, one.Expected) << one.Bits;
+    EXPECT_EQ(sound.Rate, 48000);
+  }
+}
+
+TEST(WavFile, ReadsWhatItWrites) {
+  const TemporaryFolder folder;
+  const std::string path = ToUtf8(folder.File(u"a.wav"));
+  const Sound sound{96000, {1, -1, 0.25f, 2}};
+  WriteWav(path, sound);
+  EXPECT_EQ(ReadWav(path).Samples, sound.Samples);
+  EXPECT_EQ(ReadWav(path).Rate, 96000);
+}
+
+TEST(WavFile, RefusesWhatIsNone) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"a.wav");
+  const std::vector<std::vector<std::byte>> files = {
+      {}, MakeWav(1, 6, 16, {}), MakeWav(2, 1, 4, {}), std::vector<std::byte>(100)};
+  for (const auto& file : files) {
+    ReplaceFile(path, file);
+    EXPECT_THROW(ReadWav(ToUtf8(path)), Exception);
+  }
+}

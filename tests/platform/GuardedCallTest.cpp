@@ -1,0 +1,118 @@
+#include "platform/GuardedCall.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <xmmintrin.h>
+
+#include <mutex>
+#include <stdexcept>
+#include <thread>
+#include <vector>
+
+namespace meshlo {
+namespace {
+
+void WriteToNull() {
+  volatile int* null = nullptr;
+  *null = 1;  // NOLINT
+}
+void DivideByZero() {
+  volatile int zero = 0;
+  volatile int result = 100 / zero;
+  static_cast<void>(result);
+}
+int OverflowStack(int depth) {
+  volatile int block[512] = {};
+  static int (*volatile next)(int) = OverflowStack;
+  block[0] = next(depth + 1);
+  return block[0];
+}
+
+std::string FailureOf(void (*body)()) {
+  try {
+    GuardedCall(body);
+  } catch (const EForeignCode& error) {
+    return error.what();
+  }
+  return "none";
+}
+
+TEST(GuardedCall, TurnsFaultsIntoExceptionsThatNameThem) {
+  const struct {
+    void (*Body)();
+    const char* Message;
+  } cases[] = {
+      {WriteToNull, "Access violation at 0000000000000000"},
+      {DivideByZero, "Division by zero"},
+      {[] { __builtin_trap(); }, "Invalid instruction"},
+      {[] { OverflowStack(0); }, "Access violation"},
+      {[] { throw std::runtime_error("plug-in says no"); }, "plug-in says no"},
+      {[] { throw 5; }, "Unknown exception"},
+      {[] {}, "none"},
+  };
+  for (const auto& test : cases) EXPECT_TRUE(FailureOf(test.Body).starts_with(test.Message)) << test.Message;
+  // The signals are not left blocked: each case works a second time.
+  for (const auto& test : cases) EXPECT_TRUE(FailureOf(test.Body).starts_with(test.Message)) << test.Message;
+}
+
+TEST(GuardedCall, ReleasesTheCallersLocksAndCatchesInTheInnermostCall) {
+  std::mutex outer, inner;
+  bool innerFailed = false;
+  GuardedCall([&] {
+    const std::lock_guard lock(outer);
+    try {
+      const std::lock_guard nested(inner);
+      GuardedCall(WriteToNull);
+    } catch (const EForeignCode&) {
+      innerFailed = true;
+    }
+    EXPECT_FALSE(outer.try_lock());
+  });
+  EXPECT_TRUE(innerFailed);
+  EXPECT_TRUE(inner.try_lock());
+  EXPECT_TRUE(outer.try_lock());
+  inner.unlock();
+  outer.unlock();
+}
+
+TEST(GuardedCall, WorksOnEveryThread) {
+  std::string failures[8];
+  {
+    std::vector<std::jthread> threads;
+    for (std::string& failure : failures) threads.emplace_back([&failure] { failure = FailureOf(WriteToNull); });
+  }
+  for (const std::string& failure : failures) EXPECT_TRUE(failure.starts_with("Access violation"));
+}
+
+TEST(GuardedCall, SetsTheFloatingPointStateBeforeAndAfter) {
+  constexpr unsigned roundingMask = 0x6000;
+  _mm_setcsr(_mm_getcsr() | roundingMask);
+  const unsigned inside = GuardedCall([] {
+    const unsigned state = _mm_getcsr();
+    _mm_setcsr(state | roundingMask);
+    return state;
+  });
+  EXPECT_EQ(inside & roundingMask, 0u);
+  EXPECT_EQ(_mm_getcsr() & roundingMask, 0u);
+}
+
+TEST(GuardedCallDeathTest, LeavesFaultsOutsideToTheEarlierHandler) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  EXPECT_EXIT(
+      {
+        signal(SIGSEGV, [](int) { _exit(7); });
+        StartGuardedCalls();
+        GuardedCall([] {});
+        WriteToNull();
+      },
+      testing::ExitedWithCode(7), "");
+  EXPECT_EXIT(
+      {
+        StartGuardedCalls();
+        WriteToNull();
+      },
+      testing::KilledBySignal(SIGSEGV), "");
+}
+
+}  // namespace
+}  // namespace meshlo

@@ -1,0 +1,66 @@
+#include <cstdlib>
+#include <stdexcept>
+#include <string_view>
+
+#include "plugins/support/SamplePlug.h"
+
+// An effect that fails in the call that the environment names: MESHLO_TEST_FAULT=render:write. The calls are create,
+// message, idle, save, load, param, render, voice and destroy; the faults are write (to address 0), throw, divide and
+// instruction. With "locked" behind the fault it holds the host's processing lock at that moment.
+
+namespace {
+
+using namespace meshlo;
+
+void FailIn(std::string_view call, TVanticPlugHost& host) {
+  const char* variable = std::getenv("MESHLO_TEST_FAULT");
+  if (!variable) return;
+  const std::string_view request(variable);
+  if (!request.starts_with(call) || request.substr(call.size(), 1) != ":") return;
+  const std::string_view fault = request.substr(call.size() + 1);
+  if (fault.ends_with("locked")) host.LockProcessing();
+  volatile int zero = 0;
+  if (fault.starts_with("write")) *reinterpret_cast<volatile int*>(zero) = 1;
+  if (fault.starts_with("throw")) throw std::runtime_error("Faulty does not like this call");
+  if (fault.starts_with("divide")) zero = 1 / zero;
+  if (fault.starts_with("instruction")) __builtin_trap();
+}
+
+class Faulty final : public sample::Plug {
+ public:
+  Faulty(TVanticPlugHost& host, std::int64_t tag) : Plug(host, tag, "Faulty", PlugFlag::TakesVoices, params_) {
+    FailIn("create", host);
+  }
+  ~Faulty() override { FailIn("destroy", host_); }
+
+  std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
+    FailIn("message", host_);
+    return Plug::HandleMessage(id, index, value);
+  }
+  void IdleTick() override { FailIn("idle", host_); }
+  void SaveOrLoadState(IHostStream* stream, std::int32_t save) override {
+    FailIn(save ? "save" : "load", host_);
+    Plug::SaveOrLoadState(stream, save);
+  }
+  std::int32_t AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) override {
+    if (flags & ParamAccess::Set) FailIn("param", host_);
+    return Plug::AccessParam(index, value, flags);
+  }
+  void RenderEffect(const float* source, float* destination, std::int32_t frames) override {
+    FailIn("render", host_);
+    std::copy_n(source, frames * 2, destination);
+  }
+  std::int64_t StartVoice(TVoiceParams*, std::int64_t) override {
+    FailIn("voice", host_);
+    return -1;
+  }
+
+ private:
+  sample::Param params_[1] = {{"Value", 0, 10, 0}};
+};
+
+}  // namespace
+
+SAMPLE_EXPORT TVanticPlug* CreatePlugInstance(TVanticPlugHost* host, std::int64_t tag) {
+  return new Faulty(*host, tag);
+}

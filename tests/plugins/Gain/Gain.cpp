@@ -1,0 +1,55 @@
+#include <array>
+#include <vector>
+
+#include "plugins/support/SamplePlug.h"
+
+// An effect: gain, and a delay that it reports as its latency.
+
+namespace {
+
+using namespace meshlo;
+
+constexpr std::array<sample::Param, 2> Defaults{{
+    {"Gain", 0, 0, sample::FloatBits(0.5f), true},  // 0 to 1 is silence to twice the level
+    {"Latency", 0, 4096, 0},                        // frames
+}};
+
+class Gain final : public sample::Plug {
+ public:
+  Gain(TVanticPlugHost& host, std::int64_t tag) : Plug(host, tag, "Gain", 0, params_) {}
+
+  std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
+    if (id == PlugMessage::Reset) std::fill(delayed_.begin(), delayed_.end(), 0.0f);
+    return Plug::HandleMessage(id, index, value);
+  }
+
+  void RenderEffect(const float* source, float* destination, std::int32_t frames) override {
+    const float gain = Float(0) * 2;
+    for (std::int32_t i = 0; i < frames * 2; ++i) {
+      float value = source[i];
+      if (!delayed_.empty()) {
+        std::swap(value, delayed_[position_]);
+        position_ = (position_ + 1) % delayed_.size();
+      }
+      destination[i] = value * gain;
+    }
+  }
+
+ private:
+  void ParamChanged(std::int32_t index) override {
+    if (index != 1 || delayed_.size() == static_cast<std::size_t>(Int(1)) * 2) return;
+    host_.LockProcessing();
+    delayed_.assign(static_cast<std::size_t>(Int(1)) * 2, 0);
+    position_ = 0;
+    host_.UnlockProcessing();
+    host_.HandleMessage(HostTag, HostRequest::LatencyChanged, 0, Int(1));
+  }
+
+  std::array<sample::Param, 2> params_ = Defaults;
+  std::vector<float> delayed_;  // stereo frames
+  std::size_t position_ = 0;
+};
+
+}  // namespace
+
+SAMPLE_EXPORT TVanticPlug* CreatePlugInstance(TVanticPlugHost* host, std::int64_t tag) { return new Gain(*host, tag); }

@@ -1,0 +1,128 @@
+#include <gtest/gtest.h>
+
+#include "raster/DIB.h"
+#include "raster/DIBmp.h"
+#include "raster/Kernels.h"
+
+namespace meshlo {
+namespace {
+
+constexpr TPixel white = 0xFFFFFFFF, black = 0xFF000000;
+
+int Blue(const TDIB& image, int x, int y) { return static_cast<int>(image.GetPixel(x, y) & 0xFF); }
+
+TEST(Fill, BlendsWhiteOverWhiteAsItsDepthRounds) {
+  for (const auto& [depth, expected] : {std::pair{24, 254}, std::pair{32, 255}}) {
+    auto image = TDIB::CreateDIB(9, 2, depth);
+    image->FillRectAlpha(image->BoundsRect(), white);
+    image->FillRectAlpha(image->BoundsRect(), white, 100);
+    for (int x = 0; x < 9; ++x) EXPECT_EQ(Blue(*image, x, 1), expected) << depth;
+  }
+}
+
+TEST(Fill, FrameFillsOverlappingBandsTwice) {
+  auto image = TDIB::CreateDIB(4, 4);
+  image->FrameRectAlpha({0, 0, 4, 4}, white, 128, 3);
+  for (const auto& [y, expected] : {std::pair{0, 127}, std::pair{1, 191}, std::pair{2, 191}, std::pair{3, 127}}) {
+    EXPECT_EQ(Blue(*image, 0, y), expected);
+  }
+}
+
+TEST(Fill, CoversFractionsOfPixels) {
+  auto image = TDIB::CreateDIB(20, 20);
+  image->FillRectAlpha(image->BoundsRect(), black);
+  image->FillRectF({10.25f, 10.5f, 12.75f, 13.25f}, white, 256);
+  const int expected[][3] = {{11, 11, 255}, {10, 11, 190}, {12, 11, 191}, {11, 10, 126}, {11, 13, 63},
+                             {10, 10, 93},  {12, 10, 94},  {10, 13, 46},  {12, 13, 47},  {13, 11, 0}};
+  for (const auto& [x, y, blue] : expected) EXPECT_EQ(Blue(*image, x, y), blue) << x << "," << y;
+}
+
+TEST(Fill, PaintsNothingForAnEmptyFraction) {
+  auto image = TDIB::CreateDIB(20, 20);
+  image->FillRectF({10.5f, 10, 10.5f, 20}, white, 256);
+  image->FillRectF({2, 5.5f, 8, 5.5f}, white, 256);
+  for (int y = 0; y < 20; ++y) {
+    for (int x = 0; x < 20; ++x) EXPECT_EQ(image->GetPixel(x, y), 0u);
+  }
+}
+
+TEST(Fill, StaysInsideTheClipAfterTheOriginMoved) {
+  auto image = TDIB::CreateDIB(20, 20);
+  image->OffsetOrigin(10, 5);
+  EXPECT_EQ(image->ClipRect(), (TRect{-10, -5, 10, 15}));
+  image->SetClipRect({0, 0, 3, 3});
+  image->FillRectAlpha({-MaxInt, -MaxInt, MaxInt, MaxInt}, white);
+  image->OffsetOrigin(-10, -5);
+  image->ResetClipRect();
+  int filled = 0;
+  for (int y = 0; y < 20; ++y) {
+    for (int x = 0; x < 20; ++x) filled += image->GetPixel(x, y) == white;
+  }
+  EXPECT_EQ(filled, 9);
+  EXPECT_EQ(image->GetPixel(10, 5), white);
+  EXPECT_EQ(image->GetPixel(12, 7), white);
+}
+
+TEST(Fill, ModesTouchWhatTheyName) {
+  auto image = TDIB::CreateDIB(5, 1);
+  image->FillRectAlpha(image->BoundsRect(), 0x00F0F0F0);
+  image->SetDrawMode(TDIBPixelMode::pmAdd);
+  image->FillRectAlpha(image->BoundsRect(), 0x00404040);
+  EXPECT_EQ(image->GetPixel(4, 0), 0x00FFFFFFu);
+  image->SetDrawMode(TDIBPixelMode::pmChannel);
+  image->PixelChannel = 2;
+  image->FillRectAlpha(image->BoundsRect(), 0);
+  EXPECT_EQ(image->GetPixel(4, 0), 0x0000FFFFu);
+}
+
+TEST(Gradient, RampsAreExact) {
+  struct Case {
+    float Curve;
+    int Flags;
+    int Expected[5];
+  };
+  const Case cases[] = {{0, 0, {0, 8160, 16320, 24480, 32640}},
+                        {0.5f, 0, {0, 4335, 10200, 19125, 32640}},
+                        {-0.5f, 0, {0, 13515, 22440, 28305, 32640}},
+                        {0.25f, RampExponential, {0, 5395, 12323, 21218, 32640}},
+                        {0, RampEased, {0, 6248, 18360, 28688, 32640}}};
+  const float start[4] = {}, difference[4] = {32640, 32640, 32640, 32640};
+  for (const Case& c : cases) {
+    std::uint16_t table[5][4];
+    BuildGradientRamp(table, 5, start, difference, c.Curve, c.Flags);
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(table[i][2], c.Expected[i]) << c.Curve << " " << i;
+  }
+}
+
+TEST(Strip, CellsCoverTheWidth) {
+  struct Case {
+    int Width, Count;
+    int Lefts[3];
+    int CellWidth, Cells;
+  };
+  const Case cases[] = {{100, 3, {0, 34, 67}, 34, 3}, {99, 3, {0, 33, 66}, 33, 3}, {100, -20, {0, 20, 40}, 20, 5}};
+  for (const Case& c : cases) {
+    Owned<TDIBmp> strip(New<TDIBmp>());
+    strip->SetSize(c.Width, 10, 32);
+    strip->SetILCount(c.Count);
+    EXPECT_EQ(strip->GetILCellCount(), c.Cells);
+    for (int i = 0; i < 3; ++i) {
+      EXPECT_EQ(strip->GetILCellRect(i).Left, c.Lefts[i]);
+      EXPECT_EQ(strip->GetILCellRect(i).Width(), c.CellWidth);
+    }
+  }
+}
+
+TEST(Strip, DrawingTheLastCellReadsNoFurtherThanTheImage) {
+  Owned<TDIBmp> strip(New<TDIBmp>());
+  strip->SetSize(100, 1, 32);
+  strip->SetILCount(3);
+  strip->FillRectAlpha(strip->BoundsRect(), white);
+  auto target = TDIB::CreateDIB(40, 1);
+  strip->DrawDIB(*target, 0, 0, strip->GetILCellRect(2));
+  EXPECT_EQ(target->GetPixel(32, 0), white);
+  EXPECT_EQ(target->GetPixel(33, 0), 0u);
+}
+
+}  // namespace
+}  // namespace meshlo

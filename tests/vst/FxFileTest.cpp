@@ -1,0 +1,85 @@
+#include "vst/FxFile.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+using namespace meshlo;
+
+namespace {
+
+std::vector<std::byte> Bytes(std::string_view text) {
+  std::vector<std::byte> bytes;
+  for (char c : text) bytes.push_back(static_cast<std::byte>(c));
+  return bytes;
+}
+
+std::string Hex(std::span<const std::byte> bytes) {
+  std::string text;
+  for (std::byte b : bytes) text += ToUtf8(IntToHex(static_cast<std::uint64_t>(b), 2));
+  return text;
+}
+
+FxRecord Program(StringView name, std::vector<float> values) {
+  FxRecord record;
+  record.Count = static_cast<std::int32_t>(values.size());
+  record.ByteSize = static_cast<std::uint32_t>(48 + 4 * values.size());
+  record.FxID = 7;
+  record.Values = std::move(values);
+  record.SetProgramName(name);
+  return record;
+}
+
+}  // namespace
+
+TEST(FxFile, BuildsAChunkProgram) {
+  const auto record = BuildChunkProgram(1, static_cast<std::int32_t>(FourCCToInt("abcd")), 7, Bytes("XYZ"));
+  EXPECT_EQ(Hex(record), "43636E4B000000374650436800000001616263640000000700000001" + std::string(56, '0') +
+                             "0000000358595A");
+}
+
+TEST(FxFile, ABankReadsBackAsItsHeaderAndPrograms) {
+  FxRecord bank;
+  bank.Kind = FxKind::Bank;
+  bank.Count = 2;
+  const FxRecord records[] = {bank, Program(u"Soft", {0.25f, 1}), Program(u"Loud", {0.5f, 0})};
+  TMemoryStream stream;
+  WriteFxChunks(stream, records);
+  stream.SetPosition(0);
+  std::vector<FxRecord> read;
+  ReadFxChunks(stream, read);
+  ASSERT_EQ(read.size(), 3u);
+  EXPECT_EQ(read[0].Kind, FxKind::Bank);
+  EXPECT_EQ(read[2].ProgramName(), u"Loud");
+  EXPECT_EQ(read[1].Values, (std::vector<float>{0.25f, 1}));
+  TMemoryStream again;
+  WriteFxChunks(again, read);
+  EXPECT_EQ(Hex(again.Bytes()), Hex(stream.Bytes()));
+}
+
+TEST(FxFile, AnEmptyChunkSizeMeansTheRestForProgramsOnly) {
+  for (const FxKind kind : {FxKind::ChunkProgram, FxKind::ChunkBank}) {
+    FxRecord record;
+    record.Kind = kind;
+    TMemoryStream stream;
+    WriteFxChunks(stream, {&record, 1});
+    stream.Put(Bytes("tail"));
+    stream.SetPosition(0);
+    std::vector<FxRecord> read;
+    ReadFxChunks(stream, read);
+    ASSERT_EQ(read.size(), 1u);
+    EXPECT_EQ(read[0].Chunk, kind == FxKind::ChunkProgram ? Bytes("tail") : Bytes(""));
+  }
+}
+
+TEST(FxFile, CountsBeyondTheFileAreRefused) {
+  TMemoryStream stream;
+  const FxRecord record = Program(u"x", {1});
+  WriteFxChunks(stream, {&record, 1});
+  stream.SetPosition(24);
+  stream.Put<std::uint32_t>(0xFFFFFF7F);
+  stream.SetPosition(0);
+  std::vector<FxRecord> read;
+  ReadFxChunks(stream, read);
+  EXPECT_TRUE(read.empty());
+}
