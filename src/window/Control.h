@@ -29,7 +29,6 @@ class TControl : public TComponent {
   int HelpContext = 0;
   String HelpKeyword;
   THelpType HelpType = htKeyword;
-  TPopupMenu* PopupMenu = nullptr;  // borrowed
   TCanvas* Canvas = nullptr;        // made and owned by the classes that paint
   TSizeConstraints Constraints{this};
   TMargins Margins{this};
@@ -161,7 +160,13 @@ class TControl : public TComponent {
   /// The control takes the action's texts, state and handler.
   void SetAction(TCustomAction* value);
   virtual void InitiateAction();
-  virtual TPopupMenu* GetPopupMenu() { return PopupMenu; }
+  /// For controls that know actions themselves; true when the action was meant for this one.
+  virtual bool ExecuteAction(TCustomAction*) { return false; }
+  virtual bool UpdateAction(TCustomAction*) { return false; }
+  TPopupMenu* PopupMenu() const { return popupMenu_; }
+  void SetPopupMenu(TPopupMenu* value);
+  /// The menu that the right button opens.
+  virtual TPopupMenu* GetPopupMenu() { return popupMenu_; }
 
   // The view
   bool HandleAllocated() const { return handle_ != nullptr; }
@@ -187,7 +192,7 @@ class TControl : public TComponent {
   virtual TRect GetOpaqueRect();
   virtual TRect GetRepaintRect() { return {0, 0, width_, height_}; }
   /// A new region, which the caller deletes with DeleteRgn.
-  virtual BridgeHandle GetRepaintRegion();
+  virtual RegionHandle GetRepaintRegion();
   virtual void PaintHandler(TPaintContext* context);
   virtual void PaintWindow(TPaintContext*) {}
   /// The paint operation of self-drawn controls.
@@ -242,35 +247,46 @@ class TControl : public TComponent {
   virtual void ActionChange(TCustomAction* sender, bool checkDefaults);
   void SetHandle(BridgeHandle value);
   void UpdateBoundsFromView();
-  void TakeFontFromView();
+  /// Without telling anybody.
+  void StoreCaption(String value) { text_ = std::move(value); }
 
  private:
-  struct MouseDelivery;
+  /// A mouse message on its way through WindowProc.
+  struct MouseDelivery {
+    TMessage Message;
+    MouseDelivery* Outer = nullptr;
+    bool Consumed = true;  // no handler passed it on to DefaultHandler
+    bool Alive = true;     // the control was not freed meanwhile
+
+    bool Carries(const TMessage& m) const {
+      return m.Msg == Message.Msg && m.WParam == Message.WParam && m.LParam == Message.LParam &&
+             m.Result == Message.Result;
+    }
+  };
 
   void ActionExecuteChanged(const TNotifyEvent& execute);
   void FontChanged(TObject*);
   /// True when the message was consumed.
   bool PerformMouse(std::uint32_t message, std::uint64_t wParam, TPoint point);
 
-  void WMButtonDown(TMessage& message, TMouseButton button, bool isDouble);
-  void WMButtonUp(TMessage& message, TMouseButton button);
+  void WMMouse(TMessage& message);
+  void WMMouseWheel(TMessage& message);
   void WMCancelMode(TMessage& message);
   void WMContextMenu(TMessage& message);
-  void WMMouseWheel(TMessage& message, bool horizontal);
   void CMMouseWheel(TMessage& message);
   void CMFontChanged();
   void CMCursorChanged();
-  void CMShowHintChanged();
 
   BridgeHandle handle_ = nullptr;
   TWinControl* parent_ = nullptr;
   TFont* font_ = nullptr;                     // owned
   TCustomAction* action_ = nullptr;           // borrowed
+  TPopupMenu* popupMenu_ = nullptr;           // borrowed
   MouseDelivery* mouseDelivery_ = nullptr;    // the mouse message that is being delivered
   int left_ = 0, top_ = 0, width_ = 0, height_ = 0;
   TPoint explicit_, explicitSize_;
   TPoint lastClientSize_;  // as last told by WM_SIZE
-  TPoint anchorRules_, anchorOrigin_, anchorParentSize_;
+  TPoint anchorRules_, anchorParentSize_;
   String text_, hint_;
   TColor color_ = clWindow;
   int scaledFontHeight_ = 0;
@@ -299,10 +315,15 @@ TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled);
 TControl* GetCaptureControl();
 void SetCaptureControl(TControl* control);
 
+/// 256 is the normal speed.
+extern int HorizontalWheelSpeed, VerticalWheelSpeed;
+
 /// The text before and after the bar, with "Ctrl+" shown as "Cmd+" and "Alt+" as "Opt+".
 String GetShortHint(StringView hint);
 String GetLongHint(StringView hint);
 
 TShiftState KeysToShiftState(std::uint64_t keys);
+/// The anchors that an alignment gives a control.
+TAnchors AnchorsOfAlign(TAlign align);
 
 }  // namespace meshlo

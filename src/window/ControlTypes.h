@@ -74,11 +74,10 @@ constexpr TControlState csPaintCopy = 1u << 7;
 constexpr TControlState csDestroyingHandle = 1u << 9;
 constexpr TControlState csForwardingWheel = 1u << 12;
 constexpr TControlState csAligning = 1u << 14;  // bounds set now are not explicit ones
-constexpr TControlState csFontFromView = 1u << 17;
 
 /// What the next scaling may change.
 using TScalingFlags = std::uint8_t;
-constexpr TScalingFlags sfLeft = 1, sfTop = 2, sfWidth = 4, sfHeight = 8, sfFont = 16, sfDesignSize = 32;
+constexpr TScalingFlags sfLeft = 1, sfTop = 2, sfWidth = 4, sfHeight = 8, sfFont = 16;
 
 enum TInteractiveGesture : std::uint8_t { igZoom = 1, igPan = 2, igRotate = 4, igTwoFingerTap = 8, igPressAndTap = 16 };
 enum TInteractiveGestureOption : std::uint8_t {

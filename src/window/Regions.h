@@ -1,5 +1,7 @@
 #pragma once
 
+#include <vector>
+
 #include "platform/CocoaBridge.h"
 #include "window/Types.h"
 
