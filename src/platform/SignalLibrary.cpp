@@ -1,12 +1,13 @@
 #include "platform/SignalLibrary.h"
 
-#include <dlfcn.h>
-
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
 #include <limits>
 #include <string>
+
+#include "platform/DynamicLibrary.h"
+#include "platform/FloatingPoint.h"
 
 namespace meshlo {
 
@@ -25,22 +26,8 @@ void* others[OtherCount];
 
 constexpr std::int64_t MaxCount = std::numeric_limits<std::int32_t>::max();
 
-void* library = nullptr;
+LibraryHandle library = nullptr;
 bool complete = false;
-
-/// The folder of this library's own file and those above it, each with its shared-libraries folder.
-void* OpenLibrary(const std::string& name) {
-  Dl_info info;
-  if (!dladdr(reinterpret_cast<void*>(&OpenLibrary), &info) || !info.dli_fname) return nullptr;
-  std::string folder = info.dli_fname;
-  for (std::size_t end; (end = folder.rfind('/')) != std::string::npos;) {
-    folder.resize(end);
-    for (const char* below : {"/", "/Shared/", "/Resources/OV/Shared/"}) {
-      if (void* handle = dlopen((folder + below + name).c_str(), RTLD_LAZY | RTLD_GLOBAL)) return handle;
-    }
-  }
-  return nullptr;
-}
 
 }  // namespace
 
@@ -49,19 +36,26 @@ void EndSignalLibrary() { UnloadIppLibrary(); }
 
 bool BindIppLibrary() {
   if (library) return complete;
-  library = OpenLibrary("dsp_vexv2_x64.dylib");
+  library = LoadCVLibrary(u"dsp_vexv2.dylib");
   if (!library) return false;
   complete = true;
-  auto bind = [](void*& slot, const char* name) { complete &= LoadIppFunction(slot, name, false); };
-#define ENTRY(Result, Name, Arguments) bind(reinterpret_cast<void*&>(Name), #Name);
-#define OTHER(Name) bind(others[Other_##Name], #Name);
+  auto find = [](const char* name) {
+    void* entry;
+    complete &= LoadIppFunction(entry, name, false);
+    return entry;
+  };
+#define ENTRY(Result, Name, Arguments) Name = reinterpret_cast<decltype(Name)>(find(#Name));
+#define OTHER(Name) others[Other_##Name] = find(#Name);
 #include "platform/abi/SignalEntries.inc"
+  // Loading a library may change how this thread computes.
+  ResetFPUState();
+  ResetSSEState();
   return complete;
 }
 
 bool LoadIppFunction(void*& slot, const char* name, bool unloadOnFailure) {
-  slot = dlsym(library, name);
-  if (!slot) slot = dlsym(library, (std::string("legacy90") + name).c_str());
+  slot = GetProcAddress(library, name);
+  if (!slot) slot = GetProcAddress(library, (std::string("legacy90") + name).c_str());
   if (slot) return true;
   if (unloadOnFailure) UnloadIppLibrary();
   std::printf("IPP function not found: %s\n", name);
@@ -69,11 +63,11 @@ bool LoadIppFunction(void*& slot, const char* name, bool unloadOnFailure) {
 }
 
 void UnloadIppLibrary() {
-  if (library) dlclose(library);
+  if (library) FreeLibrary(library);
   library = nullptr;
 }
 
-void* GetIppLibraryHandle() { return library; }
+LibraryHandle GetIppLibraryHandle() { return library; }
 
 void IppsMoveBytes(const void* source, void* dest, std::int64_t count) {
   if (count < MaxCount) {

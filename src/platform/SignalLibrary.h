@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "platform/LibraryLocator.h"
 #include "platform/abi/SignalTypes.h"
 
 namespace meshlo {
@@ -22,7 +23,7 @@ bool BindIppLibrary();
 bool LoadIppFunction(void*& slot, const char* name, bool unloadOnFailure);
 void UnloadIppLibrary();
 /// Nil while unbound.
-void* GetIppLibraryHandle();
+LibraryHandle GetIppLibraryHandle();
 
 // For counts beyond the 32 bits of a primitive. Source and destination of a move may overlap.
 void IppsMoveBytes(const void* source, void* dest, std::int64_t count);

@@ -1,7 +1,6 @@
 #include "platform/VectorLibrary.h"
 
-#include <dlfcn.h>
-
+#include "platform/DynamicLibrary.h"
 #include "platform/SignalLibrary.h"
 
 namespace meshlo {
@@ -9,9 +8,9 @@ namespace meshlo {
 VectorRenderer* (*VectorCreateInstance)(void* image) = nullptr;
 
 bool BindVectorEngineFactory() {
-  void* entry = GetIppLibraryHandle() ? dlsym(GetIppLibraryHandle(), "VectorCreateInstance") : nullptr;
-  VectorCreateInstance = reinterpret_cast<VectorRenderer* (*)(void*)>(entry);
-  return entry != nullptr;
+  const LibraryHandle library = GetIppLibraryHandle();
+  VectorCreateInstance = library ? Entry<VectorRenderer*(void*)>(library, "VectorCreateInstance") : nullptr;
+  return VectorCreateInstance != nullptr;
 }
 
 }  // namespace meshlo

@@ -17,7 +17,7 @@ struct Unit {
 /// Starts units in order and ends, in reverse, exactly those that were started. An exception counts as a failed start.
 class UnitRunner {
  public:
-  explicit UnitRunner(std::span<const Unit> units) : units_(units) {}
+  constexpr explicit UnitRunner(std::span<const Unit> units) : units_(units) {}
 
   bool StartAll();
   void EndAll();

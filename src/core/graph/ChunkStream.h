@@ -6,8 +6,15 @@
 
 #include "runtime/Streams.h"
 
-// The framing of saved states: chunks of a 32-bit identifier, a 64-bit size and that many bytes, which may themselves
-// be a sequence of chunks. All numbers are little-endian.
+// The framing of saved states: chunks of a 32-bit identifier, a 64-bit size and that many bytes, little-endian. A block
+// is a chunk with identifier 0 that wraps a sequence of chunks; its reader is given the first one and finds the others
+// with RestOfBlock:
+//
+//   while (ref.More()) {
+//     const TChunkInfo chunk = ReadChunkHeader(ref);
+//     switch (chunk.ID) { ... }
+//     SkipChunk(ref, chunk);
+//   }
 
 namespace meshlo {
 
@@ -31,34 +38,30 @@ struct TChunkStreamRef {
 TChunkStreamRef MakeChunkStreamRef(TStream& stream, ChunkText text);
 
 struct TChunkInfo {
-  std::uint32_t ID = 0;
-  std::int64_t Size = 0;
+  std::uint32_t ID = 0;  // 0 when there is no chunk
   std::int64_t DataPos = 0;
-  std::int64_t OuterEnd = 0;  // where the next chunk starts
+  std::int64_t DataEnd = 0;
+  std::int64_t OuterEnd = 0;  // of the block around it, if any: where the next chunk starts
 };
 
 /// Returns the position of the header.
-std::int64_t WriteChunk(const TChunkStreamRef& ref, std::uint32_t id, std::span<const std::byte> data);
+std::int64_t WriteChunk(const TChunkStreamRef& ref, std::uint32_t id, std::span<const std::byte> data = {});
 void WriteStringChunk(const TChunkStreamRef& ref, std::uint32_t id, StringView text);
 /// What is written until EndChunkBlock becomes the chunk's data.
 std::int64_t BeginChunkBlock(const TChunkStreamRef& ref, std::uint32_t id);
 void EndChunkBlock(const TChunkStreamRef& ref, std::int64_t headerPosition);
 
-/// while (ref.More()) {
-///   const TChunkInfo chunk = ReadChunkHeader(ref);
-///   switch (chunk.ID) { ... }
-///   SkipChunk(ref, chunk);
-/// }
-/// A chunk with ID 0 is a wrapper: the reader is given the chunk inside. Sizes are cut at the end of the sequence.
+/// Sizes are cut at the end of the sequence; a negative one ends it.
 TChunkInfo ReadChunkHeader(const TChunkStreamRef& ref);
 void SkipChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk);
+/// The chunks after this one in its block.
+TChunkStreamRef RestOfBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk);
 /// The chunk's data as a sequence of its own.
 TChunkStreamRef ChunkContents(const TChunkStreamRef& ref, const TChunkInfo& chunk);
-/// At most `limit` bytes; moves to the end of the chunk.
+/// At most `limit` bytes. Moves to the end of the data.
 std::vector<std::byte> ReadChunkData(const TChunkStreamRef& ref, const TChunkInfo& chunk,
                                      std::int64_t limit = INT64_MAX);
 String ReadStringChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk);
-String ReadStringChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, ChunkText text);
 /// One length byte, then that many UTF-8 bytes.
 String ReadShortString(TStream& stream);
 

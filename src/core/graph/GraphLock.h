@@ -4,14 +4,19 @@
 
 namespace meshlo {
 
-/// The lock that a block holds from start to end, and every change of the graph's structure. Re-entrant.
+/// The lock that a block holds from start to end, and that every change of the graph's structure takes. Re-entrant.
 ///
-/// A worker that runs a module for the block counts as a holder: for as long as its Job lives it takes an inner lock,
-/// which only the threads of this block share, instead of waiting for the audio thread, which waits for the worker.
+/// The audio thread waits for its workers, so a module on a worker that locks the graph must not wait for the audio
+/// thread. A thread that runs modules for a block therefore counts as a holder while its Job lives: it takes an inner
+/// lock that only the threads of this block share.
 class GraphLock {
  public:
-  void lock();
-  void unlock();
+  GraphLock() = default;
+  GraphLock(const GraphLock&) = delete;
+  GraphLock& operator=(const GraphLock&) = delete;
+
+  void lock() { Mine().lock(); }
+  void unlock() { Mine().unlock(); }
 
   class Job {
    public:
@@ -21,10 +26,14 @@ class GraphLock {
     Job& operator=(const Job&) = delete;
 
    private:
-    const GraphLock* outer_;
+    friend class GraphLock;
+    GraphLock& lock_;
+    Job* const outer_;  // a module can hold a graph of its own
   };
 
  private:
+  std::recursive_mutex& Mine();
+
   std::recursive_mutex block_;
   std::recursive_mutex workers_;
 };

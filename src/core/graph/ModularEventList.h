@@ -3,9 +3,9 @@
 #include <cstdint>
 #include <vector>
 
-namespace meshlo {
+#include "runtime/Relaxed.h"
 
-class TModularOutput;
+namespace meshlo {
 
 enum class ModularEventKind : std::int32_t {
   None = -1,
@@ -17,30 +17,30 @@ enum class ModularEventKind : std::int32_t {
 };
 
 struct VoiceEvent {
-  std::uint32_t OutputIndex;
-  std::int32_t VoiceTag;  // negative: no voice of the graph
-  float ValueA;           // pitch, as a MIDI key
-  float ValueB;
-  std::uint8_t ByteA;  // velocity
-  std::uint8_t ByteB;  // MIDI channel
-  std::uint32_t IntC;
-  std::uint32_t IntD;
-  std::uint32_t FrameOffset;  // within the block
-  std::uint64_t Data;         // the source voice
+  std::uint32_t OutputIndex = 0;
+  std::int32_t VoiceTag = 0;  // negative: no voice of the graph
+  float ValueA = 0;           // pitch, as a MIDI key
+  float ValueB = 0;
+  std::uint8_t ByteA = 0;  // velocity
+  std::uint8_t ByteB = 0;  // MIDI channel
+  std::uint32_t IntC = 0;
+  std::uint32_t IntD = 0;
+  std::uint32_t FrameOffset = 0;  // within the block
+  std::uint64_t Data = 0;         // the source voice
 };
 
 struct ParamEvent {
-  std::uint64_t SourceID;
-  std::uint32_t ParamID;
-  float Value;  // 0 to 1
-  std::uint32_t Extra;
+  std::uint64_t SourceID = 0;
+  std::uint32_t ParamID = 0;
+  float Value = 0;  // 0 to 1
+  std::uint32_t Extra = 0;
 };
 
 struct MidiEvent {
-  std::uint32_t MidiPort;
-  std::uint8_t Status;
-  std::uint8_t Data1;
-  std::uint8_t Data2;
+  std::uint32_t MidiPort = 0;
+  std::uint8_t Status = 0;
+  std::uint8_t Data1 = 0;
+  std::uint8_t Data2 = 0;
 };
 
 struct TModularEvent {
@@ -56,10 +56,11 @@ struct TModularEvent {
 /// One thread writes at a time; buffers keep their storage.
 class TModularEventList {
  public:
-  /// `meter`: the output whose activity shows that events pass, or nullptr.
-  explicit TModularEventList(TModularOutput* meter) : meter_(meter) {}
-
+  /// Is set to 1 whenever an event is added.
+  void SetMeter(Relaxed<float>* meter) { meter_ = meter; }
   void SetDoubleBuffered(bool doubleBuffered);
+  /// Room for that many events without allocating.
+  void Reserve(std::size_t events);
 
   void AddEvent(const TModularEvent& event);
   void AddVoiceStart(std::uint32_t outputIndex, std::int32_t voiceTag, std::uint8_t byteA, std::uint8_t byteB,
@@ -77,7 +78,7 @@ class TModularEventList {
   void ClearAll();
 
  private:
-  TModularOutput* meter_;
+  Relaxed<float>* meter_ = nullptr;
   bool doubleBuffered_ = false;
   std::vector<TModularEvent> read_;
   std::vector<TModularEvent> write_;  // used when double-buffered

@@ -79,7 +79,7 @@ class TModularModule {
   virtual void RebuildPotentialIOs();
   /// Shows or hides a port. Returns the port, or nullptr when nothing was done.
   virtual TModularIO* ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable);
-  TModularIO* EnablePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable);
+  void EnablePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable);
   /// Hides a port as the list of potential ones would.
   void ReactivateIO(TModularIO* port);
   void RefreshPotentialIOs();
@@ -122,8 +122,13 @@ class TModularModule {
   friend class TModularMap;
 
   Relaxed<bool> threaded_ = true;
+  TPerformanceItem* const perfItem_;  // owned by the graph's monitor
+
+  // The graph's own notes: of a search on the main thread, and of the processing order.
+  std::uint32_t searchMark_ = 0;
+  std::int32_t orderIndex_ = -1;
   bool runsThreaded_ = false;
-  TPerformanceItem* perfItem_;  // owned by the graph's monitor
+  double blockSeconds_ = 250e-6;  // smoothed time of one block; until it has run, a module is worth a worker
 };
 
 }  // namespace meshlo

@@ -23,6 +23,8 @@ class TPerformanceItem {
   std::int32_t Rate() const { return rate_; }
   void Start();
   void Stop();
+  /// A stretch that the caller measured.
+  void Add(double seconds) { accumulated_ += seconds; }
   /// Ends the period when enough samples have been counted.
   void StopAndCount(std::uint32_t samples);
   /// Seconds per period, the mean of the last two.
@@ -31,7 +33,7 @@ class TPerformanceItem {
  private:
   std::int32_t rate_;
   std::int32_t counted_ = 0;
-  bool stopped_ = false;
+  bool stopped_ = true;
   double startTime_ = 0;
   double accumulated_ = 0;
   Relaxed<double> current_ = 0;
@@ -41,7 +43,7 @@ class TPerformanceItem {
 /// Items that share one period.
 class TPerformanceMonitor {
  public:
-  explicit TPerformanceMonitor(std::int32_t rate) : rate_(rate) {}
+  explicit TPerformanceMonitor(std::int32_t rate);
 
   /// The monitor owns the item.
   TPerformanceItem* AddItem(StringView name);

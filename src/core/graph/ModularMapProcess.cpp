@@ -1,0 +1,191 @@
+#include <algorithm>
+
+#include "core/graph/InputMix.h"
+#include "core/graph/ModularMap.h"
+#include "platform/Clock.h"
+#include "platform/FloatingPoint.h"
+#include "platform/ThreadBank.h"
+
+namespace meshlo {
+namespace {
+
+/// Waking the workers and waiting for them takes about half of that, so it pays only for layers with more to do.
+constexpr double WorthWorkersSeconds = 250e-6;
+
+/// Silence after what was written, so that nobody reads the previous block.
+void CompleteOutputs(const std::vector<TModularOutput*>& outputs, std::uint32_t frames) {
+  for (TModularOutput* output : outputs) {
+    if (output->IOType != PortType::Audio || output->FramesWritten >= frames) continue;
+    std::fill(output->Buffer() + 2 * output->FramesWritten, output->Buffer() + 2 * frames, 0.0f);
+  }
+}
+
+}  // namespace
+
+void TModularMap::Process(std::uint32_t frames) {
+  bool latencyChanged;
+  {
+    std::lock_guard hold(lock_);
+    UpdateLatencies();
+    blockFrames_ = frames;
+    const bool measuring = measuring_;
+    if (measuring) processItem_.Start();
+
+    FromNode->BeginBlock(frames);
+    ToNode->BeginBlock(frames);
+    CompleteOutputs(FromNode->ActiveOutputs, frames);
+    if (measuring) modulesItem_.Start();
+    for (const auto& module : Modules) {
+      if (measuring) module->perfItem_->Start();
+      module->BeginBlock(frames);
+      if (measuring) module->perfItem_->Stop();
+    }
+    double now = GetPerformanceSeconds();
+    for (const MapLayer& layer : layers_) now = ProcessLayer(layer, now);
+    if (measuring) modulesItem_.Stop();
+
+    FromNode->MeasurePeaks(true);
+    FromNode->DecayMeters(frames);
+    GatherInputs(ToNode->ActiveInputs);
+
+    FromNode->EndBlock();
+    ToNode->EndBlock();
+    if (measuring) modulesItem_.Start();
+    for (const auto& module : Modules) {
+      if (measuring) module->perfItem_->Start();
+      module->EndBlock();
+      if (measuring) module->perfItem_->StopAndCount(frames);
+    }
+    if (measuring) {
+      modulesItem_.StopAndCount(frames);
+      processItem_.StopAndCount(frames);
+    }
+    latencyChanged = std::exchange(latencyChanged_, false);
+  }
+  if (latencyChanged) {
+    std::lock_guard hold(listenerLock_);
+    Notify(&TModularMapListener::MapLatencyChanged);
+  }
+  position_ = position_ + frames;
+}
+
+/// Both functions take the time at which this thread's last module ended, and return that of their own: the clock is
+/// read once for each module.
+double TModularMap::ProcessLayer(const MapLayer& layer, double now) {
+  TModularModule* const* const modules = order_.data() + layer.First;
+  if (!WorthWorkers(layer)) {
+    for (std::int32_t i = 0; i < layer.ModuleCount; ++i) now = ProcessModule(*modules[i], now);
+    return now;
+  }
+
+  workList_ = modules;
+  workRemaining_ = layer.ModuleCount;
+  workerJob_->JobCount = std::min(workerBank_->ThreadCount(), layer.ThreadedCount);
+  workerBank_->Start(workerJob_);
+  try {
+    GraphLock::Job job(lock_);
+    for (std::int32_t i = 0; i < layer.ModuleCount; ++i) {
+      if (!modules[i]->runsThreaded_) now = ProcessModule(*modules[i], now);
+    }
+    ProcessThreadedModules();
+  } catch (...) {
+    KeepFailure();
+  }
+  workerBank_->Wait(workerJob_);
+  if (workerFailure_) {
+    workerFailed_.clear();
+    std::rethrow_exception(std::exchange(workerFailure_, nullptr));
+  }
+  return GetPerformanceSeconds();
+}
+
+bool TModularMap::WorthWorkers(const MapLayer& layer) const {
+  if (layer.ThreadedCount == 0 || !workerBank_ || !threadingEnabled_) return false;
+  double seconds = 0;
+  for (std::int32_t i = 0; i < layer.ModuleCount; ++i) {
+    const TModularModule& module = *order_[layer.First + i];
+    if (module.runsThreaded_) seconds += module.blockSeconds_;
+  }
+  return seconds >= WorthWorkersSeconds;
+}
+
+void TModularMap::WorkerProc(void* self, ThreadSlot*) {
+  auto& map = *static_cast<TModularMap*>(self);
+  GraphLock::Job job(map.lock_);
+  ResetFPUState();
+  ResetSSEState();
+  try {
+    map.ProcessThreadedModules();
+  } catch (...) {
+    map.KeepFailure();
+  }
+}
+
+/// On every thread of a layer at once: each module is taken by the thread that counts down to it.
+void TModularMap::ProcessThreadedModules() {
+  double now = GetPerformanceSeconds();
+  for (std::int32_t i; (i = --workRemaining_) >= 0;) {
+    if (workList_[i]->runsThreaded_) now = ProcessModule(*workList_[i], now);
+  }
+}
+
+void TModularMap::KeepFailure() {
+  if (!workerFailed_.test_and_set()) workerFailure_ = std::current_exception();
+}
+
+double TModularMap::ProcessModule(TModularModule& module, double start) {
+  GatherInputs(module.ActiveInputs);
+  module.Process(blockFrames_);
+  CompleteOutputs(module.ActiveOutputs, blockFrames_);
+  module.MeasurePeaks(true);
+  module.DecayMeters(blockFrames_);
+  for (TModularOutput* output : module.ActiveOutputs) output->Events.Swap();
+  const double end = GetPerformanceSeconds();
+  module.perfItem_->Add(end - start);
+  module.blockSeconds_ += (end - start - module.blockSeconds_) / 8;
+  return end;
+}
+
+void TModularMap::GatherInputs(const std::vector<TModularInput*>& inputs) {
+  for (TModularInput* input : inputs) {
+    const bool audio = input->IOType == PortType::Audio;
+    InputMix mix(input->Buffer(), blockFrames_);
+    for (TModularConnection* connection : input->Connections) {
+      const TModularOutput& output = *connection->Output;
+      if (connection->Muted) {
+        connection->delay_.Clear();
+      } else if (!audio) {
+        for (const TModularEvent& event : output.Events.Events()) input->Events.AddEvent(event);
+      } else if (connection->wantedDelay_ > 0) {
+        connection->delay_.SetLength(connection->wantedDelay_);
+        mix.AddDelayed(connection->delay_, output.Buffer(), connection->Gain);
+      } else if (output.FramesWritten > 0) {
+        mix.Add(output.Buffer(), connection->Gain);
+      }
+    }
+    if (audio) mix.Finish();
+  }
+}
+
+void TModularMap::ComputeCPUFigures(double seconds) {
+  CPUTotal = 0;
+  CPUOverhead = 0;
+  CPUModules = 0;
+  CPUOther = 0;
+  if (!measuring_) return;
+  std::lock_guard hold(lock_);
+  const double percent = 100.0 * sampleRate_ / processItem_.Rate();
+  for (const auto& module : Modules) {
+    module->CPUSeconds = module->perfItem_->GetValue();
+    module->CPUPercent = static_cast<float>(module->CPUSeconds * percent);
+  }
+  const double total = processItem_.GetValue();
+  if (!(total > 0)) return;
+  const double modules = modulesItem_.GetValue();
+  CPUTotal = static_cast<float>(seconds * percent);
+  CPUOverhead = static_cast<float>(std::max(total - modules, 0.0) * percent);
+  CPUModules = static_cast<float>(modules * percent);
+  CPUOther = static_cast<float>(std::max(seconds - total, 0.0) * percent);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,58 @@
+#include "core/interface/NativePlug.h"
+
+#include <algorithm>
+
+namespace meshlo {
+
+TNativeVanticPlug::TNativeVanticPlug(TVanticPlugHost& host, std::int64_t tag) : Host(host) {
+  HostTag = tag;
+  Request(HostRequest::IdleMode);
+  Request(HostRequest::GetWindow);
+  PathManager = TPathManagerWrapper(reinterpret_cast<IPathManager*>(Request(HostRequest::PathManager)));
+  PluginFolder = RequestText(HostRequest::GetFolder, HostFolder::Main);
+}
+
+TNativeVanticPlug::~TNativeVanticPlug() = default;
+
+String TNativeVanticPlug::RequestText(std::int64_t request, std::int64_t index, std::int64_t value) {
+  const auto* text = reinterpret_cast<const char*>(Request(request, index, value));
+  return text ? ToUtf16(text) : String();
+}
+
+void TNativeVanticPlug::ShowHint(StringView text, StringView prefix) {
+  Host.ShowHint(HostTag, ToUtf8(String(prefix) + String(text)).c_str());
+}
+
+void TNativeVanticPlug::SendHostText(StringView text, StringView prefix) {
+  Request(HostRequest::ShowHint, 0, HostText(String(prefix) + String(text)));
+}
+
+void TNativeVanticPlug::ShowProgress(StringView text, int position, int total) {
+  // The host's mark for progress: one letter from "a" (empty) to "u" (full).
+  const std::int64_t whole = std::max(total, 1);
+  const std::int64_t done = std::clamp<std::int64_t>(position, 0, whole);
+  const String mark = u"^." + String(1, char16_t(u'a' + std::min<std::int64_t>(20, 21 * done / whole)));
+  SendHostText(text, mark);
+}
+
+void TNativeVanticPlug::ReportPluginMessage(StringView message) {
+  const String name = Info ? ToUtf16(Info->LongName) + u" says: " : String();
+  Request(HostRequest::PluginMessage, 0, HostText(name + String(message)));
+}
+
+std::int64_t TNativeVanticPlug::HandleMessage(std::int64_t id, std::int64_t, std::int64_t value) {
+  switch (id) {
+    case PlugMessage::IOChanged:
+      if (value & IOChange::Reregister) {
+        SideInputs.Reregister();
+        SideOutputs.Reregister();
+      }
+      return 0;
+    case PlugMessage::WideScale:
+      return 1;
+    default:
+      return 0;
+  }
+}
+
+}  // namespace meshlo

@@ -1,0 +1,52 @@
+#include "core/shell/TestOutputVoice.h"
+
+#include <algorithm>
+
+namespace meshlo {
+
+void TTestOutputVoice::Attach(TVoiceCallbackIf* voice) {
+  if (TVoiceCallbackIf* old = voice_.exchange(nullptr)) old->RemoveListener(this, voice == nullptr);
+  if (!voice) return;
+  voice_ = voice;
+  voice->AddListener(this);
+}
+
+void TTestOutputVoice::Notify(int code) {
+  if (code == 0) voice_ = nullptr;
+}
+
+TTestOutputVoice& TOutputVoicePool::Start(const TTestEventInput* port, std::int64_t tag) {
+  if (active_ == voices_.size()) voices_.push_back(std::make_unique<TTestOutputVoice>());
+  TTestOutputVoice& voice = *voices_[active_++];
+  voice.Port = port;
+  voice.Tag = tag;
+  return voice;
+}
+
+TTestOutputVoice* TOutputVoicePool::Find(const TTestEventInput* port, std::int64_t tag) const {
+  const auto end = voices_.begin() + static_cast<std::ptrdiff_t>(active_);
+  const auto found =
+      std::find_if(voices_.begin(), end, [=](const auto& voice) { return voice->Port == port && voice->Tag == tag; });
+  return found == end ? nullptr : found->get();
+}
+
+TTestOutputVoice* TOutputVoicePool::FindLast(const TTestEventInput* port) const {
+  for (std::size_t i = active_; i-- > 0;) {
+    if (voices_[i]->Port == port) return voices_[i].get();
+  }
+  return nullptr;
+}
+
+void TOutputVoicePool::End(TTestOutputVoice& voice) {
+  voice.Attach(nullptr);
+  voice.Tag = -1;
+  voice.Port = nullptr;
+  const auto end = voices_.begin() + static_cast<std::ptrdiff_t>(active_);
+  const auto found = std::find_if(voices_.begin(), end, [&voice](const auto& one) { return one.get() == &voice; });
+  if (found == end) return;
+  // The others keep their order: the first of two equal notes ends first.
+  std::rotate(found, found + 1, end);
+  --active_;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,82 @@
+#include "core/shell/TestPlug.h"
+
+#include "editor/HeadlessEditor.h"
+
+namespace meshlo {
+namespace {
+
+constexpr TPlugInfo plugInfo{
+    .Version = 1,
+    .LongName = "Meshlo",
+    .ShortName = "Meshlo",
+    .Flags = PlugFlag::WantsTicks | PlugFlag::ChannelLevels | PlugFlag::WantsWindowMessages,
+    .ParamCount = TParamLinkTable::Size,
+    .DefaultPolyphony = 0,
+    .OutputControllerCount = 0,
+    .OutputVoiceCount = 0,
+    .Reserved = {},
+};
+static_assert(plugInfo.Flags == 0x404020);
+
+}  // namespace
+
+TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag) : TNativeVanticPlug(host, tag) {
+  Info = &plugInfo;
+  mapCallback_ = std::make_unique<TModularMapCallback>(*this);
+  mapListener_ = std::make_unique<TTestMapListener>(*this);
+  Map = std::make_unique<TModularMap>(mapCallback_.get(), u"Orvane");
+  Map->PathManager = &PathManager;
+  Map->SetBlockSize(static_cast<std::uint32_t>(blockSize_));
+  Map->AddListener(mapListener_.get());
+  AddAudioPort(MakeHostAudioPort(Map->FromNode.get(), false, MainPortName(false), 2, 0), false);
+  AddAudioPort(MakeHostAudioPort(Map->ToNode.get(), true, MainPortName(true), 2, 0), false);
+  for (THostModule* node : {Map->FromNode.get(), Map->ToNode.get()}) {
+    const bool isInput = node == Map->ToNode.get();
+    node->OnRebuildPotentialIOs = [this, isInput](THostModule&, auto& inputs, auto& outputs) {
+      inputs.clear();
+      outputs.clear();
+      RebuildPotentialPorts(isInput, isInput ? inputs : outputs);
+    };
+    node->OnActivatePotentialIO = [this](THostModule&, TModularPotentialIO& potential, bool isInput, bool enable) {
+      ActivatePotentialPort(isInput, potential, enable);
+    };
+  }
+  Map->ToNode->OnIOChanged = [this](THostModule&, TModularConnection* connection) {
+    EndOutputVoicesOf(connection->Input);
+  };
+  Editor = std::make_unique<THeadlessEditor>(*this);
+  Request(HostRequest::ThreadingAllowed, 0, 1);
+  ReportNoteInput();
+  reportedLatency_ = Map->OutputLatency();
+  Request(HostRequest::LatencyChanged, 0, reportedLatency_);
+}
+
+TTestPlug::~TTestPlug() {
+  destroying_ = true;
+  Reset(false);
+}
+
+void TTestPlug::Reset(bool notify) {
+  if (notify) Request(HostRequest::ParamNamesChanged, 0, TParamLinkTable::Size - 1);
+  {
+    const std::scoped_lock lock(hostPortLock_);
+    for (auto& ports : hostPorts_) ports.clear();
+  }
+  Map->ClearHostOutputs();
+  Map->ClearHostInputs();
+  Map->ClearModules();
+  Map->NextID = TModularMap::FirstID;
+  Editor->SetPendingEditors({});
+}
+
+bool TTestPlug::ShowRenameDialog(int x, int y, StringView caption, String& name) {
+  char buffer[512];
+  CopyUtf8(buffer, sizeof buffer, name);
+  std::uint32_t colour = UINT32_MAX;  // none to edit
+  if (Host.ShowRenameDialog(x, y, ToUtf8(caption).c_str(), buffer, &colour) == 0) return false;
+  buffer[sizeof buffer - 1] = 0;
+  name = ToUtf16(buffer);
+  return true;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,178 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "core/graph/ModularMap.h"
+#include "core/interface/NativePlug.h"
+#include "core/shell/HostPorts.h"
+#include "core/shell/ParamLinkTable.h"
+#include "core/shell/ParamNotifications.h"
+#include "core/shell/TestMapListener.h"
+#include "core/shell/TestOutputVoice.h"
+#include "editor/EditorOwner.h"
+
+namespace meshlo {
+
+/// An audio port of a host node, borrowed.
+struct THostAudioPort {
+  TModularIO* IO;
+  THostPort* Host;  // the same port
+};
+
+/// The main plug-in object: one instance of Meshlo in its host. It owns the graph, moves audio and events between the
+/// host and the graph's two host nodes, and lets the host automate the parameters of hosted modules.
+///
+/// Locks, outermost first: LinkLock, the graph's lock, the output voices. The host-port lock is a leaf, under which
+/// only the host's buffer calls are made; so are the locks inside the parameter tables.
+class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
+ public:
+  TTestPlug(TVanticPlugHost& host, std::int64_t tag);
+  ~TTestPlug() override;
+
+  // What the host calls.
+  std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override;
+  void SaveOrLoadState(IHostStream* stream, std::int32_t save) override;
+  std::int64_t GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) override;
+  std::int32_t HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t third) override;
+  std::int32_t AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) override;
+  void RenderEffect(const float* source, float* destination, std::int32_t frames) override;
+  void RenderGenerator(float*, std::int32_t&) override {}
+  std::int64_t StartVoice(TVoiceParams* params, std::int64_t hostVoice) override;
+  void ReleaseVoice(std::int64_t) override {}
+  void KillVoice(std::int64_t) override {}
+  std::int64_t VoiceSlot25(std::int64_t, std::int64_t, std::int64_t, std::int64_t) override { return 0; }
+  void OnTick() override { Map->Tick(); }
+  void PlugSlot28() override {}
+  void ReceiveMIDI(const TMidiMessage* message) override;
+  void PlugSlot30(std::int64_t) override {}
+
+  // What the editor calls.
+  TModularMap& GetMap() override { return *Map; }
+  TPathManagerWrapper& GetPathManager() override { return PathManager; }
+  std::int64_t AskHost(std::int64_t request, std::int64_t index, std::int64_t value) override {
+    return Request(request, index, value);
+  }
+  bool ShowRenameDialog(int x, int y, StringView caption, String& name) override;
+  void ShowHint(StringView text, StringView prefix) override { TNativeVanticPlug::ShowHint(text, prefix); }
+  String DragFolder() const override { return DataFolder; }
+  bool IsHostActive() const override { return active_; }
+  bool IsEditorHidden() const override { return editorHidden_; }
+  std::int32_t GetHostValue21() const override { return hostValue21_; }
+  bool GetLinkVelocity() const override { return linkVelocity_; }
+  void SetLinkVelocity(bool link) override;
+  std::recursive_mutex& LinkLock() override { return linkLock_; }
+  std::int32_t IndexOfParamLink(const TModularIO* port) const override { return links_.IndexOf(port); }
+  void FlushParamNotifications() override;
+  void AddModuleWithParams(const TPluginLoadParams& params) override;
+  void DeleteModule(std::size_t index, bool notify, bool clearPending) override;
+  TModularIO* EnableHostEventPort(bool isInput, std::int32_t hostIndex) override;
+
+  float SamplesPerTick() const { return samplesPerTick_; }
+
+ private:
+  friend class TTestMapListener;
+  friend class TModularMapCallback;
+
+  /// Empties the instance.
+  void Reset(bool notify);
+
+  // Host ports
+  /// sorted: by the host's numbers, otherwise at the end.
+  void AddAudioPort(std::unique_ptr<TModularIO> port, bool sorted);
+  void RemoveAudioPort(TModularIO* port);
+  TModularIO* FindEventPort(bool isInput, std::int32_t hostIndex) const;
+  void RebuildPotentialPorts(bool isInput, std::vector<TModularPotentialIO>& potentials);
+  void ActivatePotentialPort(bool isInput, TModularPotentialIO& potential, bool enable);
+  /// Empty when the host has no such input or output.
+  String HostPortName(bool isInput, std::int32_t hostIndex);
+  void UpdateHostPorts(bool deleteInvalid);
+  void SyncSideRegistrations();
+  void ReportNoteInput();
+
+  // Rendering
+  void ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames);
+  void MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames);
+  void SendEventsToHost();
+  void StartOutputVoice(const TTestEventInput& port, const VoiceEvent& event);
+  void EndOutputVoice(const TTestEventInput& port, const VoiceEvent& event);
+  void EndOutputVoicesOf(const TModularIO* port);
+  void SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const TTestEventInput& port);
+
+  void FetchHostOffset();
+  void UpdateSamplesPerTick();
+
+  // Saved state
+  void MakePortIDsUnique();
+  void WriteState(TStream& stream);
+  struct TLoadedState;
+  void LoadState(TStream& stream, std::int32_t version);
+  void ReadChunks(const TChunkStreamRef& ref, TLoadedState& state);
+  void ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
+  void ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
+  void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk);
+  void ApplyEditorRecord(const TLoadedState& state);
+
+  // Host parameters
+  TParamLink MakeParamLink(TModularIO* port);
+
+  std::unique_ptr<TModularMapCallback> mapCallback_;
+  std::unique_ptr<TTestMapListener> mapListener_;
+
+ public:
+  std::unique_ptr<TModularMap> Map;
+  std::unique_ptr<TShellEditor> Editor;
+  String DataFolder;  // the host's folder for data files
+
+ private:
+  const std::thread::id mainThread_ = std::this_thread::get_id();
+
+  // As the host last said
+  std::int32_t processMode_ = 0;
+  std::int32_t blockSize_ = 1024;
+  Relaxed<bool> active_ = true;
+  bool playing_ = false;
+  TTimeSignature signature_{4, 4, 96};
+  std::int64_t hostValue20_ = 0;
+  std::int32_t hostValue21_ = 48;
+  std::int32_t hostValue31_ = 0;
+  std::int32_t inputLatency_ = 0;
+  std::int32_t outputLatency_ = 0;
+  float tempo_ = 120;
+  std::int32_t polyphony_ = 0;
+  std::int32_t midiPan_ = 0;
+  float midiVolume_ = 1;
+  std::int32_t pitchOffset_ = 0;
+
+  std::int32_t ticksPerStep_ = 1;
+  float samplesPerTick_ = 1;
+  Relaxed<std::int64_t> hostTime_ = 0;  // 64 bits as the host gave them
+  Relaxed<bool> fetchHostTime_ = false;
+  std::int32_t hostOffset_ = 0;  // samples
+
+  std::atomic<bool> loading_ = false;  // a state is being loaded, blocks do nothing
+  bool destroying_ = false;
+  bool noteInput_ = false;
+  bool editorHidden_ = true;
+  bool layoutPending_ = true;
+  Relaxed<bool> linkVelocity_ = true;
+  std::int32_t reportedLatency_ = 0;
+  TPerformanceItem processItem_{u"TTestPlug.Process", 22050};
+
+  std::recursive_mutex linkLock_;
+  TParamLinkTable links_;
+  TParamNotifications notifications_{TParamLinkTable::Size};
+
+  std::mutex hostPortLock_;
+  std::array<std::vector<THostAudioPort>, 2> hostPorts_;  // outputs of the "From" node, inputs of the "To" node
+
+  std::mutex outputVoiceLock_;
+  TOutputVoicePool outputVoices_;
+};
+
+}  // namespace meshlo

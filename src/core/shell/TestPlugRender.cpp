@@ -1,0 +1,167 @@
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "core/shell/TestPlug.h"
+#include "dsp/Kernels.h"
+
+namespace meshlo {
+namespace {
+
+constexpr std::uint8_t noteOff = 0x80;
+constexpr std::uint8_t noteOn = 0x90;
+constexpr std::int64_t linkVelocityEvent = 6;
+constexpr std::uint32_t bufferFilled = 1;
+
+/// The host's own buffer for a port, or that of the render call.
+template <class Pointer>
+Pointer BufferOf(const TBufferInfo& info, std::int32_t hostIndex, Pointer callBuffer, std::int32_t start) {
+  return (hostIndex == 0 || !info.Buffer ? callBuffer : Pointer(info.Buffer)) + 2 * std::ptrdiff_t(start);
+}
+
+}  // namespace
+
+void TTestPlug::RenderEffect(const float* source, float* destination, std::int32_t frames) {
+  // The host may ask for more than the block size that it gave.
+  for (std::int32_t start = 0; start < frames && !loading_;) {
+    const std::int32_t count = std::min(frames - start, static_cast<std::int32_t>(Map->BlockSize()));
+    const bool measuring = Map->Measuring();
+    if (measuring) processItem_.Start();
+    ReadHostInputs(source, start, count);
+    Map->Process(static_cast<std::uint32_t>(count));
+    std::fill_n(destination + 2 * std::ptrdiff_t(start), 2 * std::ptrdiff_t(count), 0.0f);
+    MixHostOutputs(destination, start, count);
+    SendEventsToHost();
+    if (measuring) {
+      processItem_.StopAndCount(static_cast<std::uint32_t>(count));
+      Map->ComputeCPUFigures(processItem_.GetValue());
+    }
+    start += count;
+  }
+  if (const std::int32_t latency = Map->OutputLatency(); latency != reportedLatency_ && !loading_) {
+    reportedLatency_ = latency;
+    Request(HostRequest::LatencyChanged, 0, latency);
+  }
+}
+
+void TTestPlug::ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames) {
+  if (fetchHostTime_) {
+    THostTime time{};
+    Request(HostRequest::HostTime, 0, reinterpret_cast<std::int64_t>(&time));
+    hostTime_ = std::bit_cast<std::int64_t>(time.Time);
+    fetchHostTime_ = false;
+  }
+  const std::scoped_lock graph(Map->Lock());
+  const std::scoped_lock ports(hostPortLock_);
+  for (const auto& [port, host] : hostPorts_[false]) {
+    if (!host->HostValid || !port->Enabled || !port->Buffer()) continue;
+    TBufferInfo info{};
+    Host.GetInputBufferInfo(HostTag, host->HostPortIndex, &info);
+    std::copy_n(BufferOf(info, host->HostPortIndex, source, start), 2 * std::ptrdiff_t(frames), port->Buffer());
+    static_cast<TModularOutput*>(port)->FramesWritten = static_cast<std::uint32_t>(frames);
+  }
+}
+
+void TTestPlug::MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames) {
+  const std::scoped_lock graph(Map->Lock());
+  const std::scoped_lock ports(hostPortLock_);
+  for (const auto& [port, host] : hostPorts_[true]) {
+    if (!host->HostValid || !port->Enabled || !port->Buffer()) continue;
+    TBufferInfo info{};
+    Host.GetOutputBufferInfo(HostTag, host->HostPortIndex, &info);
+    AddStereo(port->Buffer(), BufferOf(info, host->HostPortIndex, destination, start), frames);
+    info.Flags = bufferFilled;
+    Host.GetOutputBufferInfo(HostTag, host->HostPortIndex, &info);
+  }
+}
+
+void TTestPlug::SendEventsToHost() {
+  const std::scoped_lock lock(Map->Lock());
+  for (const TModularInput* input : Map->ToNode->ActiveInputs) {
+    const auto* port = dynamic_cast<const TTestEventInput*>(input);
+    if (!port) continue;
+    for (const TModularEvent& event : port->Events.Events()) {
+      switch (event.Kind) {
+        case ModularEventKind::VoiceStart:
+          StartOutputVoice(*port, event.Voice);
+          break;
+        case ModularEventKind::VoiceUpdate:
+        case ModularEventKind::VoiceRelease:
+          EndOutputVoice(*port, event.Voice);
+          break;
+        case ModularEventKind::MidiMessage:
+          SendMIDI(event.Midi.Status, event.Midi.Data1, event.Midi.Data2, *port);
+          break;
+        default:
+          break;
+      }
+    }
+  }
+}
+
+void TTestPlug::SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const TTestEventInput& port) {
+  const TMidiMessage message{status, data1, data2, static_cast<std::uint8_t>(port.HostPortIndex)};
+  Host.SendMIDIOut(HostTag, std::bit_cast<std::uint32_t>(message));
+}
+
+namespace {
+
+/// Voices without a tag of the graph are told apart by their pitch.
+std::int64_t TagOf(const VoiceEvent& event) {
+  return event.VoiceTag >= 0 ? event.VoiceTag : -static_cast<std::int64_t>(event.ValueA);
+}
+
+}  // namespace
+
+void TTestPlug::StartOutputVoice(const TTestEventInput& port, const VoiceEvent& event) {
+  const std::scoped_lock lock(outputVoiceLock_);
+  TTestOutputVoice& voice = outputVoices_.Start(&port, TagOf(event));
+  voice.Attach(reinterpret_cast<TVoiceCallbackIf*>(event.Data));
+  voice.Note = static_cast<std::uint8_t>(static_cast<std::int32_t>(event.ValueA));
+  voice.Channel = event.ByteB & 15;
+  SendMIDI(noteOn | voice.Channel, voice.Note, event.ByteA, port);
+}
+
+void TTestPlug::EndOutputVoice(const TTestEventInput& port, const VoiceEvent& event) {
+  const std::scoped_lock lock(outputVoiceLock_);
+  TTestOutputVoice* voice = outputVoices_.Find(&port, event.VoiceTag);
+  if (!voice) voice = outputVoices_.Find(&port, TagOf(event));
+  if (!voice) return;
+  SendMIDI(noteOff | (event.ByteB & 15), voice->Note, event.ByteA, port);
+  outputVoices_.End(*voice);
+}
+
+void TTestPlug::EndOutputVoicesOf(const TModularIO* port) {
+  const auto* events = dynamic_cast<const TTestEventInput*>(port);
+  if (!events) return;
+  const std::scoped_lock graph(Map->Lock());
+  const std::scoped_lock voices(outputVoiceLock_);
+  while (TTestOutputVoice* voice = outputVoices_.FindLast(events)) {
+    SendMIDI(noteOff | voice->Channel, voice->Note, 0, *events);
+    outputVoices_.End(*voice);
+  }
+}
+
+void TTestPlug::ReceiveMIDI(const TMidiMessage* message) {
+  const std::scoped_lock lock(Map->Lock());
+  for (TModularOutput* output : Map->FromNode->ActiveOutputs) {
+    auto* port = dynamic_cast<TTestEventOutput*>(output);
+    if (!port || port->HostPortIndex != message->Port) continue;
+    port->Events.AddMIDIMessage(message->Port, message->Status, message->Data1, message->Data2);
+    return;
+  }
+}
+
+/// Notes reach the graph as MIDI messages; the main object keeps no voice of the host.
+std::int64_t TTestPlug::StartVoice(TVoiceParams*, std::int64_t hostVoice) {
+  Host.HostVoiceEvent(hostVoice, linkVelocityEvent, linkVelocity_, 0);
+  return -1;
+}
+
+void TTestPlug::SetLinkVelocity(bool link) {
+  Host.LockVoices(HostTag);
+  linkVelocity_ = link;
+  Host.UnlockVoices(HostTag);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,368 @@
+#include <algorithm>
+#include <cmath>
+#include <unordered_set>
+
+#include "core/shell/StateRecord.h"
+#include "core/shell/TestPlug.h"
+#include "platform/FloatingPoint.h"
+#include "platform/OleStream.h"
+#include "settings/Translation.h"
+
+// The saved state of an instance: a version, then a tree of chunks. Main thread.
+
+namespace meshlo {
+namespace {
+
+constexpr std::int32_t currentVersion = 4;
+constexpr std::int32_t firstUtf16Version = 4;
+constexpr std::int32_t firstVersionWithTabOrder = 2;
+constexpr int mostTabs = 256;
+
+namespace GlobalFlag {
+enum : std::uint32_t { LinkVelocityOff = 1, ThreadingOff = 2 };
+}
+namespace HostPortFlag {
+enum : std::uint32_t { FromNode = 1, MainAudio = 2, Enabled = 4 };
+}
+namespace ConnectionFlag {
+enum : std::uint32_t { Muted = 1, HasType = 2 };
+}
+
+using TGlobalRecord = TStateRecord<64>;
+using TEditorRecord = TStateRecord<44>;
+using TTabRecord = TStateRecord<12>;
+using TLinkRecord = TStateRecord<32>;
+using THostPortRecord = TStateRecord<28>;
+using TConnectionRecord = TStateRecord<32>;
+using TViewRecord = TStateRecord<40>;
+using TPositionRecord = TStateRecord<24>;
+
+/// Counts up in every state that is saved and loaded again; nothing else uses it.
+std::int32_t unitCounter = 1;
+
+/// The flag when the condition holds.
+constexpr std::uint32_t When(bool condition, std::uint32_t flag) { return condition ? flag : 0; }
+
+PortType ToPortType(std::uint32_t code) {
+  return code == 1 ? PortType::Event : code == 2 ? PortType::Param : PortType::Audio;
+}
+
+/// The two pages beside the graph once stood the other way round.
+int CurrentTab(int tab, std::int32_t version) {
+  return version < firstVersionWithTabOrder && (tab == 1 || tab == 2) ? 3 - tab : tab;
+}
+
+std::int32_t FloorToInt(float value) {
+  return static_cast<std::int32_t>(std::clamp(std::floor(double(value)), -1e9, 1e9));
+}
+
+}  // namespace
+
+/// What a saved state says of the connections and of the editor, applied once all ports exist.
+struct TTestPlug::TLoadedState {
+  std::int32_t Version = 0;
+  std::uint64_t NextID = 0;
+  std::uint32_t GlobalFlags = 0;
+  TEditorRecord Editor;
+  bool HasEditor = false;
+  std::vector<TTabSize> TabSizes;
+  std::vector<std::pair<std::int32_t, std::uint64_t>> Links;  // host parameter, port
+  std::int32_t LinkCount = 0;
+  std::vector<TModularConnectionInfo> Connections;
+  std::vector<std::pair<std::uint64_t, TScenePoint>> Positions;  // by module
+};
+
+void TTestPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
+  TOleStream host(*stream);
+  if (save) {
+    TMemoryStream state;
+    MakePortIDsUnique();
+    WriteState(state);
+    host.Put(state.Bytes());
+  } else {
+    if (host.Remaining() < 4) return;
+    const auto version = host.Get<std::int32_t>();
+    if (version < 1 || version > currentVersion) return;
+    LoadState(host, version);
+  }
+  ResetFPUState();
+  ResetSSEState();
+}
+
+void TTestPlug::MakePortIDsUnique() {
+  std::unordered_set<std::uint64_t> seen;
+  const auto check = [&](const auto& ports) {
+    for (const auto& port : ports) {
+      while (!seen.insert(port->ID).second) port->SetID(Map->NewID());
+    }
+  };
+  const std::scoped_lock lock(linkLock_);
+  check(Map->FromNode->AllOutputs);
+  check(Map->ToNode->AllInputs);
+  for (const auto& module : Map->Modules) {
+    check(module->AllInputs);
+    check(module->AllOutputs);
+  }
+}
+
+void TTestPlug::WriteState(TStream& stream) {
+  stream.Put(currentVersion);
+  const TChunkStreamRef ref = MakeChunkStreamRef(stream, ChunkText::Utf16);
+  const auto put = [&ref](std::uint32_t id, const auto& record) { WriteChunk(ref, id, record.Bytes()); };
+  const auto block = [&ref](auto write) {
+    const std::int64_t header = BeginChunkBlock(ref, 0);
+    write();
+    EndChunkBlock(ref, header);
+  };
+
+  const std::uint32_t globalFlags =
+      When(!linkVelocity_, GlobalFlag::LinkVelocityOff) | When(!Map->ThreadingEnabled(), GlobalFlag::ThreadingOff);
+  put(StateChunk::Global, TGlobalRecord()
+                              .Put<std::int64_t>(0, static_cast<std::int64_t>(std::uint64_t(Map->NextID)))
+                              .Put(8, unitCounter)
+                              .Put(12, globalFlags));
+
+  const TEditorState editor = Editor->GetState();
+  const TScenePoint from = Editor->GetPosition(*Map->FromNode);
+  const TScenePoint to = Editor->GetPosition(*Map->ToNode);
+  put(StateChunk::Editor, TEditorRecord()
+                              .Put(0, static_cast<std::uint8_t>(std::clamp(editor.Page, 0, 255)))
+                              .Put(17, editor.Flags)
+                              .Put(21, from.X)
+                              .Put(25, from.Y)
+                              .Put(29, to.X)
+                              .Put(33, to.Y));
+  if (editor.Flags & EditorFlag::RememberTabSizes) {
+    const float unscaled = 1 / Editor->DisplayScale();
+    const auto length = [unscaled](std::int32_t value) {
+      return static_cast<std::int32_t>(std::nearbyint(static_cast<float>(value) * unscaled));
+    };
+    for (std::size_t i = 0; i < editor.TabSizes.size(); ++i) {
+      put(StateChunk::TabSize, TTabRecord()
+                                   .Put(0, static_cast<std::int32_t>(i))
+                                   .Put(4, length(editor.TabSizes[i].Width))
+                                   .Put(8, length(editor.TabSizes[i].Height)));
+    }
+  }
+  WriteChunk(ref, StateChunk::Scene, Editor->GetSceneRecord());
+
+  {
+    const std::scoped_lock lock(linkLock_);
+    for (std::int32_t i = 0; i <= links_.HighestUsed(); ++i) {
+      const TParamLink link = links_.Get(i);
+      if (link.Port) put(StateChunk::ParamLink, TLinkRecord().Put(0, link.Port->ID).Put(8, i));
+    }
+  }
+
+  const auto writeHostPorts = [&](const auto& ports) {
+    for (const auto& port : ports) {
+      const auto* host = dynamic_cast<const THostPort*>(port.get());
+      if (!host) continue;
+      const bool mainAudio = port->IOType == PortType::Audio && host->HostPortIndex == 0;
+      const std::uint32_t flags = When(!port->IsInput, HostPortFlag::FromNode) |
+                                  When(mainAudio, HostPortFlag::MainAudio) | When(port->Enabled, HostPortFlag::Enabled);
+      block([&] {
+        put(StateChunk::HostPort, THostPortRecord()
+                                      .Put(0, port->ID)
+                                      .Put(8, static_cast<std::uint32_t>(port->IOType))
+                                      .Put(12, flags)
+                                      .Put(16, static_cast<std::uint8_t>(port->Channels))
+                                      .Put(17, host->HostPortIndex));
+        WriteStringChunk(ref, StateChunk::HostPortName, port->Name);
+        WriteChunk(ref, StateChunk::HostPortEnd, {});
+      });
+    }
+  };
+  writeHostPorts(Map->FromNode->AllOutputs);
+  writeHostPorts(Map->ToNode->AllInputs);
+
+  for (const TModularConnectionInfo& connection : Map->GetConnections()) {
+    block([&] {
+      put(StateChunk::Connection, TConnectionRecord()
+                                      .Put(0, connection.InputID)
+                                      .Put(8, connection.OutputID)
+                                      .Put(16, connection.Gain)
+                                      .Put(20, When(connection.Muted, ConnectionFlag::Muted) | ConnectionFlag::HasType)
+                                      .Put(24, connection.Type));
+      WriteChunk(ref, StateChunk::ConnectionEnd, {});
+    });
+  }
+
+  const auto [viewWidth, viewHeight] = Editor->GetViewSize();
+  put(StateChunk::View, TViewRecord().Put(0, 1.0f).Put(12, viewWidth).Put(16, viewHeight));
+  for (const auto& module : Map->Modules) {
+    const TScenePoint position = Editor->GetPosition(*module);
+    block([&] {
+      put(StateChunk::Position, TPositionRecord().Put(0, module->ID).Put(8, position.X).Put(12, position.Y));
+    });
+  }
+  WriteChunk(ref, StateChunk::End, {});
+}
+
+void TTestPlug::LoadState(TStream& stream, std::int32_t version) {
+  TLoadedState state;
+  state.Version = version;
+  loading_ = true;
+  Editor->BeginUpdate();
+  const auto finish = [this] {
+    Editor->EndUpdate();
+    Editor->UpdateActivity();
+    loading_ = false;
+    Editor->FinishLoad();
+  };
+  try {
+    Reset(false);
+    Editor->ClearScene();
+    ReadChunks(MakeChunkStreamRef(stream, version >= firstUtf16Version ? ChunkText::Utf16 : ChunkText::Ansi), state);
+    Request(HostRequest::PluginChanged);
+    ApplyEditorRecord(state);
+  } catch (...) {
+    finish();
+    throw;
+  }
+  finish();
+  ReportNoteInput();
+  SyncSideRegistrations();
+  Editor->OpenPendingEditors();
+}
+
+void TTestPlug::ApplyEditorRecord(const TLoadedState& state) {
+  if (!state.HasEditor) return;
+  TEditorState editor;
+  editor.Page = CurrentTab(state.Editor.Get<std::uint8_t>(0), state.Version);
+  editor.Flags = state.Editor.Get<std::uint32_t>(17);
+  if (editor.Flags & EditorFlag::RememberTabSizes) editor.TabSizes = state.TabSizes;
+  Editor->SetState(editor);
+  const auto place = [&](THostModule& node, std::size_t offset) {
+    Editor->SetPosition(
+        node, {std::nearbyint(state.Editor.Get<float>(offset)), std::nearbyint(state.Editor.Get<float>(offset + 4))});
+  };
+  place(*Map->FromNode, 21);
+  place(*Map->ToNode, 29);
+  layoutPending_ = false;
+}
+
+void TTestPlug::ReadChunks(const TChunkStreamRef& ref, TLoadedState& state) {
+  // New modules and ports draw their identifiers after all saved ones.
+  const std::int64_t start = ref.Stream.Position();
+  while (ref.More()) {
+    const TChunkInfo chunk = ReadChunkHeader(ref);
+    if (chunk.ID == StateChunk::Global) ReadGlobalRecord(ref, chunk, state);
+    if (chunk.ID == StateChunk::Global || chunk.ID == StateChunk::End) break;
+    SkipChunk(ref, chunk);
+  }
+  ref.Stream.SetPosition(start);
+
+  while (ref.More()) {
+    const TChunkInfo chunk = ReadChunkHeader(ref);
+    if (chunk.ID == StateChunk::End) break;
+    ReadChunk(ref, chunk, state);
+    SkipChunk(ref, chunk);
+  }
+
+  for (const auto& [index, port] : state.Links) links_.Set(index, MakeParamLink(Map->FindPortByID(port)));
+  for (const TModularConnectionInfo& connection : state.Connections) Map->RestoreConnection(connection);
+  for (const auto& [id, position] : state.Positions) {
+    if (TModularModule* module = Map->FindModuleByID(id)) Editor->SetPosition(*module, position);
+  }
+  Map->NextID = std::max<std::uint64_t>(Map->NextID, state.NextID);
+  linkVelocity_ = !(state.GlobalFlags & GlobalFlag::LinkVelocityOff);
+  Map->SetThreadingEnabled(!(state.GlobalFlags & GlobalFlag::ThreadingOff));
+}
+
+void TTestPlug::ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state) {
+  const TGlobalRecord record(ref, chunk);
+  state.NextID = static_cast<std::uint64_t>(std::max<std::int64_t>(1, record.Get<std::int64_t>(0)));
+  state.GlobalFlags = record.Get<std::uint32_t>(12);
+  Map->NextID = state.NextID;
+  unitCounter = std::max(1, record.Get<std::int32_t>(8));
+}
+
+void TTestPlug::ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state) {
+  switch (chunk.ID) {
+    case StateChunk::Editor:
+      state.Editor = TEditorRecord(ref, chunk);
+      state.HasEditor = true;
+      break;
+    case StateChunk::TabSize: {
+      const TTabRecord record(ref, chunk);
+      const int tab = CurrentTab(record.Get<std::int32_t>(0), state.Version);
+      if (tab < 0 || tab >= mostTabs) break;
+      if (state.TabSizes.size() <= std::size_t(tab)) state.TabSizes.resize(std::size_t(tab) + 1);
+      const float scale = Editor->DisplayScale();
+      state.TabSizes[std::size_t(tab)] = {FloorToInt(static_cast<float>(record.Get<std::int32_t>(4)) * scale),
+                                          FloorToInt(static_cast<float>(record.Get<std::int32_t>(8)) * scale)};
+      break;
+    }
+    case StateChunk::Scene:
+      Editor->SetSceneRecord(ReadChunkData(ref, chunk, 4096));
+      break;
+    case StateChunk::ParamLink: {
+      const TLinkRecord record(ref, chunk);
+      // Old states number their links by their order alone.
+      const std::int32_t stored = record.Get<std::int32_t>(8);
+      const std::int32_t index = stored == 0 ? state.LinkCount : stored;
+      ++state.LinkCount;
+      if (index >= 0 && index < TParamLinkTable::Size) state.Links.emplace_back(index, record.Get<std::uint64_t>(0));
+      break;
+    }
+    case StateChunk::Connection: {
+      const TConnectionRecord record(ref, chunk);
+      const std::uint32_t flags = record.Get<std::uint32_t>(20);
+      state.Connections.push_back({.InputID = record.Get<std::uint64_t>(0),
+                                   .OutputID = record.Get<std::uint64_t>(8),
+                                   .Gain = record.Get<float>(16),
+                                   .Muted = (flags & ConnectionFlag::Muted) != 0,
+                                   .HasType = (flags & ConnectionFlag::HasType) != 0,
+                                   .Type = ToPortType(record.Get<std::uint8_t>(24))});
+      break;
+    }
+    case StateChunk::HostPort:
+      ReadHostPort(ref, chunk);
+      break;
+    case StateChunk::Position: {
+      const TPositionRecord record(ref, chunk);
+      state.Positions.push_back({record.Get<std::uint64_t>(0), {record.Get<float>(8), record.Get<float>(12)}});
+      break;
+    }
+    default:
+      break;
+  }
+}
+
+void TTestPlug::ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
+  const THostPortRecord record(ref, chunk);
+  String name;
+  ForEachSibling(ref, chunk, StateChunk::HostPortEnd, [&](const TChunkStreamRef& block, const TChunkInfo& sibling) {
+    if (sibling.ID != StateChunk::HostPortName) return false;
+    name = ReadStringChunk(block, sibling);
+    return true;
+  });
+  const std::uint32_t flags = record.Get<std::uint32_t>(12);
+  const bool isInput = !(flags & HostPortFlag::FromNode);
+  const auto id = record.Get<std::uint64_t>(0);
+  const auto hostIndex = record.Get<std::int32_t>(17);
+  THostModule* const node = isInput ? Map->ToNode.get() : Map->FromNode.get();
+  std::unique_ptr<TModularIO> port;
+  switch (record.Get<std::uint32_t>(8)) {
+    case 0:
+      if (name.empty()) name = MainPortName(isInput);
+      port = MakeHostAudioPort(node, isInput, name, record.Get<std::uint8_t>(16), hostIndex, id);
+      break;
+    case 1:
+      if (!isInput && name == u"Notes") return;  // a port of old versions
+      if (name.empty()) name = ReplaceAll(TranslateText(u"MIDI Port %d"), u"%d", IntToText(hostIndex));
+      port = MakeHostEventPort(node, isInput, name, hostIndex, id);
+      break;
+    default:
+      return;
+  }
+  port->SetEnabled((flags & HostPortFlag::Enabled) != 0);
+  if (port->IOType == PortType::Audio) {
+    AddAudioPort(std::move(port), false);
+  } else {
+    Map->AddHostPort(std::move(port));
+  }
+}
+
+}  // namespace meshlo

@@ -1,0 +1,55 @@
+#include "editor/HeadlessEditor.h"
+
+#include <algorithm>
+
+#include "core/graph/ModularMap.h"
+
+namespace meshlo {
+namespace {
+
+constexpr TScenePoint fromNodePlace{40, 320};
+constexpr TScenePoint toNodePlace{560, 320};
+
+/// Modules stand in rows of four above the host nodes, in the order of adding.
+TScenePoint PlaceOf(std::size_t index) {
+  return {40.0f + 150.0f * static_cast<float>(index % 4), 40.0f + 90.0f * static_cast<float>(index / 4)};
+}
+
+}  // namespace
+
+THeadlessEditor::THeadlessEditor(TEditorOwner& owner) : owner_(owner) {
+  owner.ModuleRequest.Kinds = RequestedKinds::AsNamed;
+}
+
+void THeadlessEditor::BeforeModuleRequest() {
+  const auto& outputs = owner_.GetMap().ToNode->ActiveInputs;
+  const auto main =
+      std::find_if(outputs.begin(), outputs.end(), [](const TModularInput* port) { return port->IsMain; });
+  owner_.ModuleRequest.ConnectPort = main == outputs.end() ? nullptr : *main;
+}
+
+void THeadlessEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {
+  positions_[module.ID] = place == AutomaticPlace ? PlaceOf(positions_.size()) : place;
+  if (!requested) return;
+  const auto& inputs = module.ActiveInputs;
+  const auto notes = std::find_if(inputs.begin(), inputs.end(),
+                                  [](const TModularInput* port) { return port->IOType == PortType::Event; });
+  if (notes == inputs.end()) return;
+  if (TModularIO* midi = owner_.EnableHostEventPort(false, 0)) midi->ConnectTo(*notes);
+}
+
+TScenePoint THeadlessEditor::GetPosition(TModularModule& module) {
+  const auto found = positions_.find(module.ID);
+  if (found != positions_.end()) return found->second;
+  if (module.ID == TModularMap::FromNodeID) return fromNodePlace;
+  return module.ID == TModularMap::ToNodeID ? toNodePlace : TScenePoint{0, 0};
+}
+
+void THeadlessEditor::SetPosition(TModularModule& module, TScenePoint position) { positions_[module.ID] = position; }
+
+void THeadlessEditor::SetSceneRecord(std::span<const std::byte> record) {
+  sceneRecord_.assign(record.begin(), record.end());
+  sceneRecord_.resize(sceneRecordSize);
+}
+
+}  // namespace meshlo

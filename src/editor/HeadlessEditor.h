@@ -1,0 +1,59 @@
+#pragma once
+
+#include <unordered_map>
+
+#include "editor/EditorOwner.h"
+
+namespace meshlo {
+
+/// The editor of an instance that renders without a display. It keeps what belongs to the saved state, and does for a
+/// module that the host hands over what a user would do first: the module goes in front of the main audio output, and
+/// the host's first MIDI port plays it.
+class THeadlessEditor final : public TShellEditor {
+ public:
+  explicit THeadlessEditor(TEditorOwner& owner);
+
+  void Show(void*) override {}
+  void Hide() override {}
+  void* ViewHandle() override { return nullptr; }
+  void GetSize(std::int32_t& width, std::int32_t& height) override { width = height = 0; }
+  void Snapshot(TSnapshotRequest&) override {}
+  void Tick() override {}
+  void UpdateActivity() override {}
+  void SetHostValue21(std::int32_t) override {}
+  void Relayout() override {}
+
+  void BeforeModuleRequest() override;
+  void PlaceHostNodes() override {}
+  void PlaceModule(TModularModule& module, TScenePoint place, bool requested) override;
+  TScenePoint GetPosition(TModularModule& module) override;
+  void SetPosition(TModularModule& module, TScenePoint position) override;
+  void UpdateDashboardSheet(TModularPlugin&, DashboardAction) override {}
+
+  void SetPendingEditors(std::span<TModularPlugin* const>) override {}
+  void OpenPendingEditors() override {}
+  bool IsModuleEditorOpen(TModularPlugin&) override { return false; }
+  void HideAllPluginWindows() override {}
+  void SaveModulePreset(TModularPlugin&, bool, std::int64_t) override {}
+
+  void BeginUpdate() override {}
+  void EndUpdate() override {}
+  void ClearScene() override { positions_.clear(); }
+  void FinishLoad() override {}
+  TEditorState GetState() override { return state_; }
+  void SetState(const TEditorState& state) override { state_ = state; }
+  std::vector<std::byte> GetSceneRecord() override { return sceneRecord_; }
+  void SetSceneRecord(std::span<const std::byte> record) override;
+  std::pair<std::int32_t, std::int32_t> GetViewSize() override { return {}; }
+  float DisplayScale() override { return 1; }
+
+ private:
+  static constexpr std::size_t sceneRecordSize = 324;
+
+  TEditorOwner& owner_;
+  TEditorState state_;
+  std::vector<std::byte> sceneRecord_ = std::vector<std::byte>(sceneRecordSize);  // zeros: show everything
+  std::unordered_map<std::uint64_t, TScenePoint> positions_;                      // by module
+};
+
+}  // namespace meshlo

@@ -1,0 +1,139 @@
+#include "hosting/WrapperState.h"
+
+#include <optional>
+
+#include "core/graph/ChunkStream.h"
+#include "hosting/PluginKinds.h"
+
+namespace meshlo {
+namespace {
+
+constexpr std::int32_t WrittenVersion = 8;
+constexpr std::int32_t FirstChunkedVersion = 5;
+constexpr std::int32_t FirstUtf8Version = 9;
+constexpr std::int32_t LastVersion = 10;
+
+enum : std::uint32_t {
+  OptionsChunk = 2,
+  KindChunk = 50,
+  IdChunk = 51,
+  ClassIdChunk = 52,
+  DataChunk = 53,  // last
+  NameChunk = 54,
+  PathChunk = 55,
+  VendorChunk = 56,
+};
+
+enum : std::uint32_t {
+  DefaultOptions = 0x407908,
+  Only64BitOption = 0x400,
+  OneBitSizeOption = 0x100000,
+};
+
+/// The values at the start of a plug-in's data, when it keeps them in the wrapper's own form.
+std::optional<std::vector<float>> ReadParams(ByteReader data) {
+  constexpr std::int32_t foreignData = 123456;
+  const auto header = data.Get<std::int32_t>();
+  if (header == foreignData || header < -9) return {};
+  if (header <= -6) data.Skip(1);
+  std::int64_t marker = header >= 0 ? -1 : -3;
+  if (header <= -5) {
+    marker = data.Get<std::int32_t>();
+    if (marker == -2) marker = data.Get<std::int64_t>();
+  }
+  if (header <= -6) data.Skip(4);
+  std::int32_t count = header;
+  if (header == -2 || (header <= -5 && (marker == 0 || marker == -1))) count = data.Get<std::int32_t>();
+  if (count < 0 || data.BoundedCount(static_cast<std::uint64_t>(count), sizeof(float)) != std::size_t(count) ||
+      data.Failed()) {
+    return {};
+  }
+  std::vector<float> params(static_cast<std::size_t>(count));
+  for (float& param : params) param = data.Get<float>();
+  return params;
+}
+
+void ReadChunks(TStream& stream, std::int32_t version, bool withParams, TWrapperStateData& state) {
+  const auto ref = MakeChunkStreamRef(stream, version < FirstUtf8Version ? ChunkText::Ansi : ChunkText::Utf8);
+  while (ref.More()) {
+    const TChunkInfo chunk = ReadChunkHeader(ref);
+    switch (chunk.ID) {
+      case KindChunk:
+        state.PluginID.Kind = ByteReader(ReadChunkData(ref, chunk, 4)).Get<std::int32_t>();
+        break;
+      case NameChunk:
+        state.PluginID.Name = ReadStringChunk(ref, chunk);
+        break;
+      case DataChunk:
+        if (withParams) state.Params = ReadParams(ByteReader(ReadChunkData(ref, chunk))).value_or(state.Params);
+        break;
+    }
+    SkipChunk(ref, chunk);
+  }
+}
+
+/// Versions below 5. Leaves the stream after what it read.
+void ReadOldLayout(TStream& stream, std::int32_t version, TWrapperStateData& state) {
+  const std::int64_t start = stream.Position();
+  const std::vector<std::byte> bytes = stream.ReadRest();
+  ByteReader reader(bytes);
+  if (version == 3) reader.Skip(4);
+  reader.Skip(4);
+  const auto present = reader.Get<std::int32_t>();
+  const auto kind = reader.Get<std::int32_t>();
+  if (present != 0 && (kind == PluginKind::Vst2Effect || kind == PluginKind::Vst2Generator)) {
+    reader.Skip(4);
+    const auto name = reader.Take(reader.Get<std::uint8_t>());
+    state.PluginID = {ToUtf16({reinterpret_cast<const char*>(name.data()), name.size()}), kind};
+    reader.Skip(reader.Get<std::uint32_t>());
+    if (version >= 2) reader.Skip(reader.Get<std::uint32_t>());
+  }
+  stream.SetPosition(start + static_cast<std::int64_t>(reader.Position()));
+}
+
+}  // namespace
+
+std::unique_ptr<TWrapperStateData> LoadWrapperStateData(TStream& stream, bool withParams) {
+  if (stream.Remaining() < 4) return nullptr;
+  auto state = std::make_unique<TWrapperStateData>();
+  const auto version = stream.Get<std::int32_t>();
+  if (version == -1 || version > LastVersion) return nullptr;
+  if (version >= FirstChunkedVersion) {
+    ReadChunks(stream, version, withParams, *state);
+  } else {
+    ReadOldLayout(stream, version, *state);
+  }
+  if (state->PluginID.Name.empty() && state->Params.empty()) return nullptr;
+  return state;
+}
+
+void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool only64Bit, bool oneBitSize,
+                           StringView vendor, std::span<const std::byte> data) {
+  stream.Put(WrittenVersion);
+  const auto ref = MakeChunkStreamRef(stream, ChunkText::Ansi);
+
+  TMemoryStream options;
+  options.Put(std::uint8_t{0});
+  options.Put(std::int32_t{-1});
+  options.Put(std::int32_t{-1});
+  options.Put(DefaultOptions | (only64Bit ? Only64BitOption : 0u) | (oneBitSize ? OneBitSizeOption : 0u));
+  options.SetPosition(17);
+  options.Put(std::uint8_t{1});
+  options.SetSize(25);
+  WriteChunk(ref, OptionsChunk, options.Bytes());
+
+  const std::int32_t kind[4] = {plugin.Kind, 0, 0, 0};
+  WriteChunk(ref, KindChunk, std::as_bytes(std::span(kind)));
+  const bool vst2 = plugin.Kind == PluginKind::Vst2Effect || plugin.Kind == PluginKind::Vst2Generator;
+  const bool vst3 = plugin.Kind == PluginKind::Vst3Effect || plugin.Kind == PluginKind::Vst3Generator;
+  if (!vst3) WriteChunk(ref, IdChunk, std::as_bytes(std::span(&plugin.SubPluginId, 1)));
+  if (!vst2) WriteChunk(ref, ClassIdChunk, std::as_bytes(std::span(plugin.ClassId)));
+
+  const String name = GetRecordText(plugin.Name), path = GetRecordText(plugin.Path);
+  if (!name.empty()) WriteStringChunk(ref, NameChunk, name);
+  if (!path.empty()) WriteStringChunk(ref, PathChunk, path);
+  if (!vendor.empty()) WriteStringChunk(ref, VendorChunk, vendor);
+  if (!data.empty()) WriteChunk(ref, DataChunk, data);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,32 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "hosting/PluginRecord.h"
+#include "runtime/Streams.h"
+
+// The stream in which the host's plug-in wrapper stores which plug-in it hosts, and that plug-in's data.
+
+namespace meshlo {
+
+struct TPluginID {
+  String Name;
+  std::int32_t Kind = 0;  // PluginKind
+};
+
+struct TWrapperStateData {
+  TPluginID PluginID;
+  std::vector<float> Params;
+};
+
+/// Reads from the stream's position. The parameter values are read when asked for and stored in a form that is known.
+/// nullptr when there is neither a name nor a value.
+std::unique_ptr<TWrapperStateData> LoadWrapperStateData(TStream& stream, bool withParams);
+
+/// `only64Bit`: the plug-in has no 32-bit file; `oneBitSize`: it does not have both. The plug-in's own data follows
+/// when there is any.
+void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool only64Bit, bool oneBitSize,
+                           StringView vendor, std::span<const std::byte> data = {});
+
+}  // namespace meshlo

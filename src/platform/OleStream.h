@@ -1,0 +1,31 @@
+#pragma once
+
+#include "platform/abi/HostStream.h"
+#include "runtime/Streams.h"
+
+namespace meshlo {
+
+/// A call of the host's stream failed; the code is in the message.
+MESHLO_EXCEPTION(EOleSysError, Exception);
+MESHLO_EXCEPTION(ERangeError, Exception);
+
+/// A stream object of the host as a TStream. Positions stay below 2 GB: the host's own stream counts no further.
+/// Raises EOleSysError when the host reports a failure. Its size is never changed.
+class TOleStream final : public TStream {
+ public:
+  /// Holds a reference for as long as it lives.
+  explicit TOleStream(IHostStream& stream) : stream_(stream) { stream_.AddRef(); }
+  ~TOleStream() override { stream_.Release(); }
+  TOleStream(const TOleStream&) = delete;
+  TOleStream& operator=(const TOleStream&) = delete;
+
+  std::int64_t Read(void* buffer, std::int64_t count) override;
+  std::int64_t Write(const void* buffer, std::int64_t count) override;
+  std::int64_t Seek(std::int64_t offset, SeekOrigin origin) override;
+  void SetSize(std::int64_t size) override;
+
+ private:
+  IHostStream& stream_;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,84 @@
+#include "core/shell/TestPlug.h"
+
+#include <bit>
+
+#include "core/shell/PlugFixture.h"
+#include "support/StateBuilder.h"
+
+using namespace meshlo;
+using testing::ElementsAre;
+
+class TestPlugTest : public PlugTest {
+ public:
+  void SetSignature(TTimeSignature signature) {
+    Plug.HandleMessage(PlugMessage::TimeSignature, 0, reinterpret_cast<std::int64_t>(&signature));
+  }
+};
+
+TEST_F(TestPlugTest, RendersMoreFramesThanTheBlockSize) {
+  Load(state::Version() + state::MainPorts() + state::Connection(1001, 1000, 1) + state::End());
+  const auto [source, destination] = Render(2500);
+  EXPECT_EQ(destination, source);
+}
+
+TEST_F(TestPlugTest, CountsSamplesPerTick) {
+  SetSignature({16, 4, 96});
+  EXPECT_EQ(Plug.SamplesPerTick(), 229.6875f);
+  Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(90.0f), 0);
+  EXPECT_EQ(Plug.SamplesPerTick(), 306.25f);
+  SetSignature({16, 0, 96});
+  EXPECT_EQ(Plug.SamplesPerTick(), 306.25f) << "no beat to count by";
+}
+
+TEST_F(TestPlugTest, RegistersEachSideInputOnce) {
+  Host.Inputs = 4;
+  Plug.SideInputs.SetIO(0, 9);
+  Plug.SideInputs.SetIO(1, 3);
+  Plug.SideInputs.SetIO(1, 3);
+  Plug.SideInputs.SetIO(0, 0);
+  Plug.SideInputs.SetIO(1, 0);
+  EXPECT_THAT(Host.Calls("HandleMessage 7 72"),
+              ElementsAre("HandleMessage 7 72 3 1", "HandleMessage 7 72 3 1", "HandleMessage 7 72 3 0"));
+}
+
+TEST_F(TestPlugTest, PassesNotesBetweenMidiPorts) {
+  Load(state::Version() + state::HostPort(1, 1, 5, 0, 2, u"In") + state::HostPort(2, 1, 4, 0, 5, u"Out") +
+       state::Connection(2, 1, 1, false, 1) + state::End());
+  EXPECT_THAT(Host.Calls("HandleMessage 7 5 "), ElementsAre("HandleMessage 7 5 0 1"));
+  const TMidiMessage note{0x90, 60, 100, 2};
+  const TMidiMessage elsewhere{0x90, 61, 100, 3};
+  Plug.ReceiveMIDI(&note);
+  Plug.ReceiveMIDI(&elsewhere);
+  Render(16);
+  Render(16);
+  const TMidiMessage sent{0x90, 60, 100, 5};
+  EXPECT_THAT(Host.Calls("SendMIDIOut"),
+              ElementsAre("SendMIDIOut 7 " + std::to_string(std::bit_cast<std::uint32_t>(sent))));
+}
+
+TEST_F(TestPlugTest, OffersTheHostsPortsAndShowsTheChosenOnes) {
+  Host.Outputs = 6;
+  THostModule& node = *Plug.GetMap().ToNode;
+  node.RefreshPotentialIOs();
+  ASSERT_EQ(node.PotentialInputs.size(), 6u + 256u);
+  EXPECT_EQ(node.PotentialInputs[0].Name, u"Main (Audio output)");
+  EXPECT_EQ(node.PotentialInputs[6 + 7].Name, u"MIDI port 7");
+  const auto enable = [&](int index, bool on) {
+    node.RefreshPotentialIOs();
+    node.EnablePotentialIO(node.PotentialInputs[std::size_t(index)], true, on);
+  };
+  for (const int index : {1, 5, 3}) enable(index, true);
+  std::vector<String> names;
+  for (const auto& port : node.AllInputs) names.push_back(port->Name);
+  EXPECT_THAT(names, ElementsAre(u"Audio output", u"Bus 1", u"Bus 3", u"Bus 5"));
+
+  // The host lost its outputs from 4 on.
+  Host.Forget();
+  Host.Outputs = 4;
+  Plug.HandleMessage(PlugMessage::IOChanged, 0, IOChange::Layout | IOChange::Reregister);
+  EXPECT_EQ(node.AllInputs.size(), 3u);
+  enable(3, false);
+  EXPECT_EQ(node.AllInputs.size(), 2u);
+  const auto calls = Host.Calls("HandleMessage 7 73");
+  EXPECT_EQ(std::count(calls.begin(), calls.end(), "HandleMessage 7 73 3 0"), 1);
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include <algorithm>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "host/HostObject.h"
+
+/// A host that keeps a line for each call of the plug-in, as the host program logs them.
+class RecordingHost : public meshlo::host::HostObject {
+ public:
+  RecordingHost() {
+    Log.Sink = [this](const std::string& line) {
+      const std::scoped_lock lock(lock_);
+      calls_.push_back(line);
+    };
+  }
+
+  /// The calls that begin with the text, since the last call of Forget.
+  std::vector<std::string> Calls(std::string_view start = {}) const {
+    const std::scoped_lock lock(lock_);
+    std::vector<std::string> found;
+    std::copy_if(calls_.begin(), calls_.end(), std::back_inserter(found),
+                 [start](const std::string& call) { return call.starts_with(start); });
+    return found;
+  }
+  void Forget() {
+    const std::scoped_lock lock(lock_);
+    calls_.clear();
+  }
+
+ private:
+  mutable std::mutex lock_;
+  std::vector<std::string> calls_;
+};
