@@ -23,3 +23,5 @@ foreach(folder IN LISTS MESHLO_LAYERS)
   endif()
   set(below ${layer})
 endforeach()
+
+set_source_files_properties(src/platform/Version.cpp PROPERTIES COMPILE_DEFINITIONS "MESHLO_VERSION=\"${PROJECT_VERSION}\"")

@@ -6,12 +6,17 @@
 #include "platform/DynamicLibrary.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"
+#include "platform/Registry.h"
+#include "platform/ShellFolders.h"
+#include "platform/Version.h"
 #include "runtime/DiskName.h"
 
 namespace meshlo {
 namespace {
 
 constexpr StringView FontCacheFile = u"libGlyphvaultv2_x64.dylib";
+constexpr StringView EngineFile = u"OVEngine_x64.dylib";
+constexpr StringView PathsKey = u"Software\\Corvalis\\Shared\\Paths";
 
 /// A folder that is computed until it is found, and then kept.
 class FoundFolder {
@@ -27,6 +32,14 @@ class FoundFolder {
   std::mutex mutex_;
   String folder_;
 };
+
+String TextOrNothing(const TRegistry& store, StringView name) {
+  try {
+    return store.ReadString(name);
+  } catch (const ERegistryException&) {
+    return {};
+  }
+}
 
 String WithSharedLibraries(const String& folder) {
   if (folder.empty()) return {};
@@ -57,10 +70,54 @@ String GetSharedLibrariesFolder() {
   return folder.Get(FindSharedLibraries);
 }
 
-String FindOVEngineLibrary() { return {}; }
-String GetHostEngineFolder() { return {}; }
-String GetSharedDataFolder() { return {}; }
-String GetHostSettingsFolder(StringView, StringView, unsigned) { return {}; }
+String FindOVEngineLibrary() {
+  for (const RegistryKey root : {CurrentUserRoot, MachineRoot}) {
+    TRegistry store(root);
+    if (!store.OpenKeyReadOnly(PathsKey)) continue;
+    const String engine = TextOrNothing(store, u"Orvane engine");
+    if (!engine.empty()) return ExtractFilePath(engine) + String(EngineFile);
+  }
+  return {};
+}
+
+String GetHostEngineFolder() {
+  static FoundFolder folder;
+  return folder.Get([] {
+    String found = ExtractFilePath(FindOVEngineLibrary());
+    if (found.ends_with(u"/Libs/")) found += u"../Resources/OV/";
+    return found;
+  });
+}
+
+String GetSharedDataFolder() {
+  String folder = TRegIniFile().ReadString(PathsKey, u"Shared data", {});
+  if (folder.empty()) folder = GetSpecialFolderPath(DocumentsFolder) + u"Corvalis";
+  IncludeTrailingSlash(folder);
+  return folder;
+}
+
+String GetHostSettingsFolder(StringView engineFolder, StringView versionText, unsigned flags) {
+  String version;
+  if (!(flags & SettingsOfAllVersions)) {
+    VersionNumber number = ParseVersionNumber(versionText);
+    if (number[0] == 0) {
+      String engine(engineFolder);
+      IncludeTrailingSlash(engine);
+      engine = engine.empty() ? FindOVEngineLibrary() : engine + String(EngineFile);
+      number = ParseVersionNumber(GetFileVersionText(engine, NormalizedVersion | PlainSeparators));
+      if (number[0] == 0) return {};
+    }
+    // From the ninth on, a minor version has settings of its own.
+    constexpr int firstOwnMinor = 9;
+    version = IntToText(number[0]);
+    if (number[1] >= firstOwnMinor) version += u"." + IntToText(number[1]);
+    if (flags & SettingsOfBeta) version += u" beta";
+    version += u"/";
+  }
+  String folder = u"Settings/" + version;
+  if (!(flags & SettingsWithoutHostName)) folder = u"Orvane/" + folder;
+  return flags & SettingsInSharedData ? GetSharedDataFolder() + folder : folder;
+}
 
 String GetX64LibraryName(StringView name) {
   String base = WideChangeFileExt(name, u"");

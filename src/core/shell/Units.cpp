@@ -1,13 +1,33 @@
 #include "core/shell/Units.h"
 
+#include "platform/Clock.h"
+#include "platform/FloatingPoint.h"
+#include "platform/GuardedCall.h"
+#include "platform/Processor.h"
+#include "platform/SignalLibrary.h"
+#include "platform/TesselLibrary.h"
 #include "runtime/Units.h"
 
 namespace meshlo {
 namespace {
 
-// In the order in which they need each other.
+// A unit may rely on those above it. Each end undoes what its start did; some units have only one of the two.
 constexpr Unit table[] = {
-    {.Name = "main thread"},
+    // The heap, and what every other unit computes and measures with.
+    {"shared heap", InstallBridgeMemoryManager, RestoreMemoryManager},
+    {"processor facts", DetectProcessor},
+    {"floating point", StartFloatingPoint},
+    {"clock", StartClock},
+    {"guarded calls", StartGuardedCalls, EndGuardedCalls},
+
+    // The host's libraries.
+    {"signal processing", StartSignalLibrary, EndSignalLibrary},
+
+    // Windows: mouse, screen, application; then what draws into them.
+
+    // Audio kernels and tables.
+
+    // Hosted plug-ins and their formats.
 };
 
 constinit UnitRunner runner{table};

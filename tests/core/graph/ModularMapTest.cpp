@@ -114,6 +114,7 @@ TEST(ModularMap, OrdersModulesByLayer) {
   a.Out().ConnectTo(&c.In());
   b.Out().ConnectTo(&c.In())->Muted = true;
   graph.HostIn().ConnectTo(&d.In());
+  graph.Map.SetThreadingEnabled(false);  // layers run in order either way, modules of one layer only on one thread
   std::u16string order;
   for (const auto& module : graph.Map.Modules) {
     static_cast<TestModule&>(*module).Work = [&](TestModule& self, std::uint32_t) { order += self.Name; };

@@ -1,0 +1,209 @@
+#include "platform/abi/ThreadBank.h"
+
+#include <linux/futex.h>
+#include <sched.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <climits>
+#include <mutex>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+#include "bundle/Export.h"
+
+using namespace meshlo;
+
+namespace {
+
+using Word = std::atomic<std::uint32_t>;
+
+void SleepWhile(Word& word, std::uint32_t value) {
+  ::syscall(SYS_futex, &word, FUTEX_WAIT_PRIVATE, value, nullptr, nullptr, 0);
+}
+
+void Wake(Word& word, int threads) { ::syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, threads, nullptr, nullptr, 0); }
+
+/// Looks again and again for a short time, since the next layer of a graph follows at once. False when it was in vain.
+template <class Test>
+bool SpinUntil(Test test) {
+  constexpr auto patience = std::chrono::microseconds(30);
+  constexpr int looksPerClock = 32;
+  const auto end = std::chrono::steady_clock::now() + patience;
+  do {
+    for (int i = 0; i < looksPerClock; ++i) {
+      if (test()) return true;
+      __builtin_ia32_pause();
+    }
+  } while (std::chrono::steady_clock::now() < end);
+  return false;
+}
+
+/// A running batch. Its jobs are handed out from the last to the first by counting down.
+struct alignas(64) Batch {
+  std::atomic<std::uint64_t> Ticket{0};  // serial number << 32 | jobs not handed out yet
+  std::atomic<ThreadBlock*> Block{nullptr};
+  Word Running{0};  // jobs that have not returned
+  std::atomic<bool> Taken{false};
+
+  /// The job's number, -1 when none is left. Nobody frees the block while one of its jobs is out.
+  int TakeJob(ThreadBlock*& block) {
+    std::uint64_t ticket = Ticket.load(std::memory_order_acquire);
+    while (static_cast<std::uint32_t>(ticket) > 0) {
+      block = Block.load(std::memory_order_acquire);
+      if (Ticket.compare_exchange_weak(ticket, ticket - 1, std::memory_order_acq_rel, std::memory_order_acquire))
+        return static_cast<int>(static_cast<std::uint32_t>(ticket)) - 1;
+    }
+    return -1;
+  }
+
+  bool RunJob() {
+    ThreadBlock* block = nullptr;
+    const int job = TakeJob(block);
+    if (job < 0) return false;
+    block->Callback(block->UserData, block->Slots() + job);
+    if (Running.fetch_sub(1, std::memory_order_acq_rel) == 1) Wake(Running, 1);
+    return true;
+  }
+};
+
+/// The real-time priority of an audio thread is that of the workers it waits for.
+class Priority {
+ public:
+  static int OfThisThread() {
+    sched_param parameters{};
+    const int policy = ::sched_getscheduler(0) & ~SCHED_RESET_ON_FORK;
+    const bool realTime = policy == SCHED_FIFO || policy == SCHED_RR;
+    return realTime && ::sched_getparam(0, &parameters) == 0 ? parameters.sched_priority : 0;
+  }
+  static void Adopt(int priority) {
+    sched_param parameters{};
+    parameters.sched_priority = priority;
+    ::sched_setscheduler(0, priority ? SCHED_RR : SCHED_OTHER, &parameters);
+  }
+};
+
+/// Workers that sleep until a batch starts, and the batches that run. Starting and waiting take no lock.
+class ThreadBank : public IThreadBank {
+ public:
+  /// False when the system gives no thread.
+  bool Acquire() {
+    const std::scoped_lock lock(clientsMutex_);
+    if (clients_ == 0) {
+      stop_ = false;
+      try {
+        for (int i = 0; i < CountProcessors(); ++i) workers_.emplace_back([this] { Work(); });
+      } catch (const std::system_error&) {
+        if (workers_.empty()) return false;
+      }
+    }
+    ++clients_;
+    return true;
+  }
+
+  void Release() override {
+    const std::scoped_lock lock(clientsMutex_);
+    if (--clients_ > 0) return;
+    stop_ = true;
+    Call(INT_MAX);
+    for (std::thread& worker : workers_) worker.join();
+    workers_.clear();
+  }
+
+  std::int32_t ThreadCount() override { return static_cast<std::int32_t>(workers_.size()); }
+
+  void Start(ThreadBlock* block) override {
+    block->Batch = 0;
+    if (block->JobCount <= 0) return;
+    for (Batch& batch : batches_) {
+      if (batch.Taken.load(std::memory_order_relaxed) || batch.Taken.exchange(true, std::memory_order_acquire))
+        continue;
+      const auto jobs = static_cast<std::uint32_t>(block->JobCount);
+      batch.Block.store(block, std::memory_order_relaxed);
+      batch.Running.store(jobs, std::memory_order_relaxed);
+      const std::uint64_t serial = (batch.Ticket.load(std::memory_order_relaxed) >> 32) + 1;
+      batch.Ticket.store(serial << 32 | jobs, std::memory_order_release);
+      block->Batch = reinterpret_cast<std::uintptr_t>(&batch);
+      priority_.store(Priority::OfThisThread(), std::memory_order_relaxed);
+      Call(block->JobCount);
+      return;
+    }
+  }
+
+  void Wait(ThreadBlock* block) override {
+    if (!block->Batch) {
+      // All places were taken: the caller does it alone.
+      for (int job = block->JobCount; job-- > 0;) block->Callback(block->UserData, block->Slots() + job);
+      return;
+    }
+    Batch& batch = *reinterpret_cast<Batch*>(block->Batch);
+    // Taking part costs nothing, and a job that starts a batch of its own cannot wait for itself.
+    while (batch.RunJob()) {
+    }
+    const auto done = [&batch] { return batch.Running.load(std::memory_order_acquire) == 0; };
+    while (!done()) {
+      if (SpinUntil(done)) break;
+      if (const std::uint32_t running = batch.Running.load(std::memory_order_acquire))
+        SleepWhile(batch.Running, running);
+    }
+    block->Batch = 0;
+    batch.Taken.store(false, std::memory_order_release);
+  }
+
+ private:
+  static int CountProcessors() {
+    cpu_set_t set;
+    return ::sched_getaffinity(0, sizeof set, &set) == 0 ? CPU_COUNT(&set) : 1;
+  }
+
+  /// Makes workers look for jobs.
+  void Call(int threads) {
+    calls_.fetch_add(1, std::memory_order_seq_cst);
+    if (sleepers_.load(std::memory_order_seq_cst) > 0) Wake(calls_, threads);
+  }
+
+  bool RunAnyJob() {
+    bool any = false;
+    for (Batch& batch : batches_) {
+      while (batch.RunJob()) any = true;
+    }
+    return any;
+  }
+
+  void Work() {
+    int priority = 0;
+    while (!stop_.load(std::memory_order_acquire)) {
+      const std::uint32_t call = calls_.load(std::memory_order_seq_cst);
+      if (const int wanted = priority_.load(std::memory_order_relaxed); wanted != priority)
+        Priority::Adopt(priority = wanted);
+      if (RunAnyJob() || SpinUntil([&] { return calls_.load(std::memory_order_acquire) != call; })) continue;
+      sleepers_.fetch_add(1, std::memory_order_seq_cst);
+      SleepWhile(calls_, call);
+      sleepers_.fetch_sub(1, std::memory_order_relaxed);
+    }
+  }
+
+  static constexpr int MostBatches = 32;
+  Batch batches_[MostBatches];
+  Word calls_{0};
+  std::atomic<int> sleepers_{0};
+  std::atomic<int> priority_{0};
+  std::atomic<bool> stop_{false};
+
+  std::mutex clientsMutex_;
+  int clients_ = 0;
+  std::vector<std::thread> workers_;
+};
+
+}  // namespace
+
+/// Audio and drawing have threads of their own, so that a picture never keeps a block waiting.
+MESHLO_EXPORT IThreadBank* AcquireSharedThreadBank(std::uint32_t flag, ThreadBlock**, std::int32_t, std::int32_t,
+                                                   ThreadCallback, void*) {
+  static ThreadBank* const banks = new ThreadBank[2];
+  ThreadBank& bank = banks[flag == 0 ? 0 : 1];
+  return bank.Acquire() ? &bank : nullptr;
+}

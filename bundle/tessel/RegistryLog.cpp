@@ -1,0 +1,251 @@
+#include "bundle/tessel/RegistryLog.h"
+
+#include <fcntl.h>
+#include <pwd.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <zlib.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <filesystem>
+#include <random>
+#include <thread>
+#include <vector>
+
+namespace fs = std::filesystem;
+
+namespace {
+
+// A line: checksum of the rest, time in nanoseconds, change. "%08lx %016lx change"
+constexpr std::size_t ChecksumLength = 9, TimeLength = 17;
+constexpr std::string_view NameMark = "log ";  // the first change names the log; a compacted one is a new log
+constexpr off_t SmallestCompaction = 64 * 1024;
+constexpr auto LockPatience = std::chrono::milliseconds(500);
+
+std::string LogPath() {
+  const char* home = std::getenv("HOME");
+  if (!home || !*home) {
+    const passwd* user = ::getpwuid(::getuid());
+    home = user && user->pw_dir ? user->pw_dir : "/tmp";
+  }
+  return std::string(home) + "/Library/Preferences/Corvalis/registry";
+}
+
+std::string CopyOf(const std::string& path) { return path + ".copy"; }
+
+std::string ReadFrom(int file, off_t from) {
+  struct stat info {};
+  std::string text;
+  if (file < 0 || ::fstat(file, &info) != 0 || info.st_size <= from) return text;
+  text.resize(static_cast<std::size_t>(info.st_size - from));
+  const ssize_t count = ::pread(file, text.data(), text.size(), from);
+  text.resize(static_cast<std::size_t>(std::max<ssize_t>(count, 0)));
+  return text;
+}
+
+std::string ReadAll(const std::string& path) {
+  const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+  std::string text = ReadFrom(file, 0);
+  if (file >= 0) ::close(file);
+  return text;
+}
+
+bool WriteAll(int file, std::string_view text) {
+  return ::write(file, text.data(), text.size()) == static_cast<ssize_t>(text.size());
+}
+
+/// A file of this process beside the log; the caller gives it its place. Empty when it could not be written.
+std::string WriteSibling(const std::string& path, std::string_view text) {
+  std::string sibling = path + "." + std::to_string(::getpid()) + ".tmp";
+  const int file = ::open(sibling.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+  if (file < 0) return {};
+  const bool written = WriteAll(file, text) && ::fsync(file) == 0;
+  ::close(file);
+  if (written) return sibling;
+  ::unlink(sibling.c_str());
+  return {};
+}
+
+bool Replace(const std::string& path, std::string_view text) {
+  const std::string sibling = WriteSibling(path, text);
+  return !sibling.empty() && ::rename(sibling.c_str(), path.c_str()) == 0;
+}
+
+std::string Checksum(std::string_view text) {
+  char digits[ChecksumLength + 1];
+  std::snprintf(digits, sizeof digits, "%08lx ",
+                ::crc32(0, reinterpret_cast<const Bytef*>(text.data()), static_cast<uInt>(text.size())));
+  return digits;
+}
+
+/// The line feed comes first: it ends a line that a crash left unfinished.
+std::string Line(std::string_view change) {
+  char time[TimeLength + 1];
+  std::snprintf(time, sizeof time, "%016lx ",
+                static_cast<unsigned long>(std::chrono::system_clock::now().time_since_epoch().count()));
+  const std::string text = time + std::string(change);
+  return "\n" + Checksum(text) + text;
+}
+
+std::string NewLogName() {
+  std::random_device random;
+  return Line(std::string(NameMark) + std::to_string(random()) + std::to_string(random()));
+}
+
+/// The line without its checksum; empty when it is damaged.
+std::string_view Checked(std::string_view line) {
+  if (line.size() <= ChecksumLength + TimeLength) return {};
+  const std::string_view text = line.substr(ChecksumLength);
+  return line.starts_with(Checksum(text)) ? text : std::string_view();
+}
+
+/// The sound lines of a log, without their checksums.
+std::vector<std::string_view> SoundLines(std::string_view text, bool& damaged) {
+  std::vector<std::string_view> lines;
+  while (!text.empty()) {
+    const std::size_t end = std::min(text.size(), text.find('\n'));
+    if (const std::string_view line = Checked(text.substr(0, end)); !line.empty())
+      lines.push_back(line);
+    else if (end > 0)
+      damaged = true;
+    text.remove_prefix(std::min(text.size(), end + 1));
+  }
+  return lines;
+}
+
+std::string_view LogName(const std::vector<std::string_view>& lines) {
+  const std::string_view change = lines.empty() ? std::string_view() : lines.front().substr(TimeLength);
+  return change.starts_with(NameMark) ? change : std::string_view();
+}
+
+}  // namespace
+
+void RegistryLog::Close() {
+  if (file_ >= 0) ::close(file_);
+  file_ = -1;
+}
+
+bool RegistryLog::IsCurrentFile() const {
+  struct stat opened {
+  }, named{};
+  return file_ >= 0 && ::fstat(file_, &opened) == 0 && ::stat(path_.c_str(), &named) == 0 &&
+         opened.st_ino == named.st_ino && opened.st_dev == named.st_dev;
+}
+
+bool RegistryLog::Open() {
+  path_ = LogPath();
+  std::error_code error;
+  fs::create_directories(fs::path(path_).parent_path(), error);
+  const auto open = [this] { return (file_ = ::open(path_.c_str(), O_RDWR | O_APPEND | O_CLOEXEC)) >= 0; };
+  if (open()) return true;
+  std::string text = ReadAll(CopyOf(path_));
+  if (text.empty()) text = NewLogName();
+  // Another process may do the same at this moment: a link, unlike a renaming, replaces nothing.
+  if (const std::string sibling = WriteSibling(path_, text); !sibling.empty()) {
+    (void)!::link(sibling.c_str(), path_.c_str());
+    ::unlink(sibling.c_str());
+  }
+  return open();
+}
+
+bool RegistryLog::Lock(int mode) const {
+  const auto end = std::chrono::steady_clock::now() + LockPatience;
+  while (::flock(file_, mode | LOCK_NB) != 0) {
+    if (std::chrono::steady_clock::now() > end) return false;
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  return true;
+}
+
+void RegistryLog::Refresh() {
+  struct stat info {};
+  if (path_ != LogPath() || !IsCurrentFile() || ::fstat(file_, &info) != 0 || info.st_size < read_) return Load();
+  if (info.st_size > read_) ReplayNew(ReadFrom(file_, read_));
+}
+
+void RegistryLog::ReplayNew(std::string_view text) {
+  while (!text.empty()) {
+    const std::size_t end = std::min(text.size(), text.find('\n', 1));
+    const std::string_view line = Checked(text.substr(1, end - 1));
+    // The last line may still be on its way; it is read again next time.
+    if (line.empty() && end == text.size()) return;
+    if (!line.empty()) owner_.Replay(line.substr(TimeLength));
+    text.remove_prefix(end);
+    read_ += static_cast<off_t>(end);
+  }
+}
+
+void RegistryLog::Load() {
+  Close();
+  owner_.Reset();
+  read_ = 0;
+  if (!Open()) return;
+  // With the lock nobody is between the two files, and what differs is damage. Without it they still serve to read.
+  const bool locked = ::flock(file_, LOCK_EX | LOCK_NB) == 0;
+  const std::string copy = ReadAll(CopyOf(path_)), text = ReadFrom(file_, 0);
+  bool damaged = false;
+  std::vector<std::string_view> lines = SoundLines(text, damaged);
+  if (text != copy) {
+    const std::vector<std::string_view> copied = SoundLines(copy, damaged);
+    if (LogName(lines).empty() || LogName(lines) == LogName(copied)) {
+      const std::size_t own = lines.size();
+      lines.insert(lines.end(), copied.begin(), copied.end());
+      std::stable_sort(lines.begin(), lines.end(), [](std::string_view a, std::string_view b) {
+        return a.substr(0, TimeLength) < b.substr(0, TimeLength);
+      });
+      lines.erase(std::unique(lines.begin(), lines.end()), lines.end());
+      damaged |= lines.size() != own;
+    }
+    damaged |= lines.size() != copied.size();
+  }
+  for (const std::string_view line : lines) {
+    if (!line.substr(TimeLength).starts_with(NameMark)) owner_.Replay(line.substr(TimeLength));
+  }
+  const std::size_t last = std::min(text.size(), text.rfind('\n'));
+  const bool whole = last < text.size() && !Checked(std::string_view(text).substr(last + 1)).empty();
+  read_ = static_cast<off_t>(whole ? text.size() : last);
+  compactAbove_ = std::max<off_t>(SmallestCompaction, read_ * 2);
+  if (damaged && locked) Compact();
+  if (locked) ::flock(file_, LOCK_UN);
+}
+
+meshlo::RegistryStatus RegistryLog::Append(std::string_view change) {
+  const std::string line = Line(change);
+  for (Refresh(); file_ >= 0; Refresh()) {
+    // Appending asks no more than that nobody replaces the files meanwhile.
+    if (!Lock(LOCK_SH)) return meshlo::RegistryLocked;
+    if (!IsCurrentFile()) continue;
+    const bool written = WriteAll(file_, line);
+    if (const int copy = ::open(CopyOf(path_).c_str(), O_WRONLY | O_APPEND | O_CLOEXEC); written && copy >= 0) {
+      (void)WriteAll(copy, line);
+      ::close(copy);
+    }
+    ::flock(file_, LOCK_UN);
+    Refresh();
+    if (read_ > compactAbove_ && ::flock(file_, LOCK_EX | LOCK_NB) == 0) {
+      Compact();
+      ::flock(file_, LOCK_UN);
+    }
+    return written ? meshlo::RegistrySuccess : meshlo::RegistryWriteFault;
+  }
+  return meshlo::RegistryAccessDenied;
+}
+
+bool RegistryLog::Flush() {
+  Refresh();
+  return file_ >= 0 && ::fsync(file_) == 0;
+}
+
+void RegistryLog::Compact() {
+  if (!IsCurrentFile()) return;
+  ReplayNew(ReadFrom(file_, read_));
+  std::string text = NewLogName();
+  owner_.Snapshot([&](std::string_view change) { text += Line(change); });
+  compactAbove_ = std::max<off_t>(SmallestCompaction, static_cast<off_t>(text.size()) * 2);
+  // The copy first: nobody writes to it before the new log stands.
+  if (Replace(CopyOf(path_), text)) Replace(path_, text);
+}

@@ -1,0 +1,88 @@
+#include "platform/ShellFolders.h"
+
+#include <pwd.h>
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "platform/Files.h"
+#include "platform/StringList.h"
+
+namespace meshlo {
+namespace {
+
+constexpr StringView Applications = u"/opt/", Fonts = u"/usr/share/fonts/truetype/";
+
+/// The home folder also without the variable.
+String UserFolder() {
+  String home = GetHomeFolder();
+  if (home.empty()) {
+    const passwd* user = ::getpwuid(::getuid());
+    home = ToUtf16(user && user->pw_dir ? user->pw_dir : "/");
+  }
+  ExcludeTrailingSlash(home);
+  return home;
+}
+
+/// A folder that the desktop lets the user name: XDG_DOCUMENTS_DIR="$HOME/Dokumente"
+String DesktopEntry(StringView name, StringView usual) {
+  const char* config = std::getenv("XDG_CONFIG_HOME");
+  const String file = (config && *config ? ToUtf16(config) : UserFolder() + u"/.config") + u"/user-dirs.dirs";
+  String folder;
+  if (FileExistsNotDir(file)) {
+    try {
+      TStringList entries;
+      entries.LoadFromFile(file);
+      folder = ReplaceAll(ReplaceAll(entries.Value(name), u"\"", u""), u"$HOME", UserFolder());
+    } catch (const Exception&) {
+    }
+  }
+  if (!folder.starts_with(u'/')) folder = UserFolder() + String(usual);
+  return ForceDirectories(folder) ? folder : String();
+}
+
+}  // namespace
+
+String GetHomeFolder() {
+  const char* home = std::getenv("HOME");
+  return home ? ToUtf16(home) : String();
+}
+
+String GetUserLibraryFolder() { return UserFolder() + u"/Library"; }
+
+String GetShellFolder(int number) {
+  String folder;
+  switch (number) {
+    case ProgramsFolder:
+    case DocumentsFolder:
+    case AppDataFolder:
+      folder = DesktopEntry(u"XDG_DOCUMENTS_DIR", u"/Documents");
+      break;
+    case DesktopFolder:
+    case CommonDesktopFolder:
+      folder = DesktopEntry(u"XDG_DESKTOP_DIR", u"/Desktop");
+      break;
+    case ProgramFilesFolder:
+    case CommonFilesFolder:
+      folder = Applications;
+      break;
+    case UserProfileFolder:
+      folder = UserFolder();
+      break;
+  }
+  IncludeTrailingSlash(folder);
+  return folder;
+}
+
+String GetSpecialFolderPath(int number) {
+  switch (number) {
+    case DocumentsFolder:
+      return GetHomeFolder() + u"/Documents/";
+    case FontsFolder:
+      return String(Fonts);
+    default:
+      return {};
+  }
+}
+
+}  // namespace meshlo

@@ -1,0 +1,201 @@
+#include "platform/Registry.h"
+
+#include <fcntl.h>
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <sys/file.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <fstream>
+
+#include "platform/LibraryLocator.h"
+#include "platform/MemIniFile.h"
+#include "platform/Version.h"
+#include "support/HomeFolder.h"
+
+using namespace meshlo;
+using testing::ElementsAre;
+
+namespace {
+
+constexpr StringView Key = u"Software\\Corvalis\\Test";
+
+struct Store : HomeFolder {
+  String File = TemporaryFolder::File(u"Library/Preferences/Corvalis/registry");
+
+  void Write(StringView name, std::int32_t value) {
+    TRegistry registry;
+    ASSERT_TRUE(registry.OpenKey(Key, true));
+    registry.WriteInteger(name, value);
+  }
+  std::int32_t Read(StringView name) { return TRegIniFile().ReadInteger(Key, name, -1); }
+  /// As another process would find it: the library reads its file anew when the home folder's name changes.
+  void Reopen() { ::setenv("HOME", (std::string(std::getenv("HOME")) + "/.").c_str(), 1); }
+};
+
+std::string ReadText(const String& path) {
+  std::ifstream file(ToUtf8(path), std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+void WriteText(const String& path, std::string_view text) { std::ofstream(ToUtf8(path), std::ios::binary) << text; }
+
+}  // namespace
+
+TEST(Registry, KeepsEveryKindOfValue) {
+  Store store;
+  const unsigned char bytes[] = {0, 9, 10, 255};
+  {
+    TRegistry registry;
+    EXPECT_FALSE(registry.OpenKeyReadOnly(Key));
+    ASSERT_TRUE(registry.OpenKey(u"Software/Corvalis\\Test/", true));
+    registry.WriteString(u"Text", u"a\tb\n%é\\");
+    registry.WriteString(u"Empty", u"");
+    registry.WriteInteger(u"Number", -7);
+    registry.WriteFloat(u"Float", 0.1);
+    registry.WriteBinaryData(u"Bytes", bytes, sizeof bytes);
+  }
+  store.Reopen();
+  TRegistry registry;
+  ASSERT_TRUE(registry.OpenKeyReadOnly(u"SOFTWARE\\corvalis\\test"));
+  EXPECT_EQ(registry.ReadString(u"text"), u"a\tb\n%é\\");
+  EXPECT_TRUE(registry.ValueExists(u"Empty"));
+  EXPECT_EQ(registry.ReadInteger(u"Number"), -7);
+  EXPECT_EQ(registry.ReadFloat(u"Float"), 0.1);
+  EXPECT_EQ(registry.ReadBinaryData(u"Bytes")->size(), sizeof bytes);
+  EXPECT_EQ(registry.ReadInteger(u"Text"), std::nullopt);
+  EXPECT_THROW(registry.ReadString(u"Number"), ERegistryException);
+  EXPECT_THAT(registry.GetValueNames(), ElementsAre(u"Bytes", u"Empty", u"Float", u"Number", u"Text"));
+  EXPECT_FALSE(TRegistry(MachineRoot).KeyExists(Key));
+}
+
+TEST(Registry, DeletesAKeyWithAllBelowIt) {
+  Store store;
+  TRegistry registry;
+  for (const StringView key : {u"A\\B\\C", u"A\\D", u"AB"}) ASSERT_TRUE(registry.OpenKey(key, true));
+  ASSERT_TRUE(registry.OpenKeyReadOnly(u"A"));
+  EXPECT_THAT(registry.GetKeyNames(), ElementsAre(u"B", u"D"));
+  EXPECT_TRUE(registry.DeleteKey(u"A"));
+  EXPECT_FALSE(registry.KeyExists(u"A\\B\\C"));
+  EXPECT_TRUE(registry.KeyExists(u"AB"));
+  EXPECT_THROW(registry.WriteInteger(u"x", 1), ERegistryException);
+}
+
+TEST(Registry, LosesNothingToDamage) {
+  const struct {
+    const char* Name;
+    void (*Damage)(std::string& text);
+  } damages[] = {
+      {"a torn last line", [](std::string& text) { text.resize(text.size() - 3); }},
+      {"half of the file", [](std::string& text) { text.resize(text.size() / 2); }},
+      {"zeros in the middle", [](std::string& text) { text.replace(text.size() / 2, 40, 40, '\0'); }},
+      {"an empty file", [](std::string& text) { text.clear(); }},
+      {"another file", [](std::string& text) { text = "<plist/>\n"; }},
+  };
+  for (const auto& damage : damages) {
+    SCOPED_TRACE(damage.Name);
+    Store store;
+    for (int i = 0; i < 20; ++i) store.Write(u"v" + IntToText(i % 10), i);
+    std::string text = ReadText(store.File);
+    damage.Damage(text);
+    WriteText(store.File, text);
+    store.Reopen();
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(store.Read(u"v" + IntToText(i)), i + 10);
+    store.Write(u"new", 1);
+    store.Reopen();
+    EXPECT_EQ(store.Read(u"new"), 1);
+    EXPECT_EQ(store.Read(u"v9"), 19);
+  }
+}
+
+TEST(Registry, SeveralProcessesWriteAtOnce) {
+  Store store;
+  constexpr int processes = 4, values = 300;
+  std::vector<pid_t> children;
+  for (int id = 0; id < processes; ++id) {
+    if (const pid_t child = ::fork()) {
+      children.push_back(child);
+      continue;
+    }
+    // Long texts make the file grow past the size at which it is written anew.
+    TRegistry registry;
+    bool stored = registry.OpenKey(Key, true);
+    for (int i = 0; stored && i < values; ++i) {
+      registry.WriteString(u"shared" + IntToText(id), String(200, u'x') + IntToText(i));
+      registry.WriteInteger(IntToText(id) + u"." + IntToText(i), i);
+    }
+    ::_exit(stored ? 0 : 1);
+  }
+  for (const pid_t child : children) {
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+  }
+  for (int id = 0; id < processes; ++id) {
+    for (int i = 0; i < values; ++i) ASSERT_EQ(store.Read(IntToText(id) + u"." + IntToText(i)), i) << id;
+  }
+  EXPECT_LT(ReadText(store.File).size(), 250'000u);
+}
+
+TEST(Registry, SaysWhenAnotherProcessHoldsTheFile) {
+  Store store;
+  store.Write(u"old", 1);
+  const int file = ::open(ToUtf8(store.File).c_str(), O_RDONLY | O_CLOEXEC);
+  ASSERT_EQ(::flock(file, LOCK_EX), 0);
+  EXPECT_EQ(store.Read(u"old"), 1);
+  EXPECT_FALSE(TRegIniFile().WriteInteger(Key, u"new", 2));
+  ::close(file);
+  EXPECT_TRUE(TRegIniFile().WriteInteger(Key, u"new", 2));
+  EXPECT_EQ(store.Read(u"old"), 1);
+}
+
+TEST(MemIniFile, ReadsAndWritesSections) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"settings.ini");
+  WriteText(path, "; note\n[Main]\nName = A=B \nCount=3\nbad=x\n\n[Other]\n");
+  TMemIniFile file(path);
+  EXPECT_EQ(file.ReadString(u"main", u"NAME", u""), u"A=B");
+  EXPECT_EQ(file.ReadInteger(u"Main", u"count", 0), 3);
+  EXPECT_EQ(file.ReadInteger(u"Main", u"bad", 5), 5);
+  EXPECT_EQ(file.ReadFloat(u"Main", u"none", 0.5), 0.5);
+  file.WriteString(u"New", u"Text", u"two\nlines");
+  file.WriteFloat(u"New", u"Float", 0.1f);
+  file.EraseSection(u"Other");
+  file.UpdateFile();
+  const TMemIniFile again(path);
+  EXPECT_EQ(again.ReadString(u"New", u"Text", u""), u"two lines");
+  EXPECT_EQ(static_cast<float>(again.ReadFloat(u"New", u"Float", 0)), 0.1f);
+  EXPECT_THAT(again.ReadSections(), ElementsAre(u"Main", u"New"));
+}
+
+TEST(LibraryLocator, FindsTheHostsLibrariesFromThisProgram) {
+  Store store;
+  EXPECT_TRUE(EndsWithText(GetSharedLibrariesFolder(), u"/Contents/Libs/../Resources/OV/Shared/"));
+  String path;
+  EXPECT_TRUE(LocateCVLibrary(path, u"libtessel"));
+  EXPECT_TRUE(path.ends_with(u"/libtessel_x64.dylib"));
+  EXPECT_FALSE(LocateCVLibrary(path, u"cvdsp.x", true, u"sub"));
+  EXPECT_EQ(path, u"sub/cvdsp_x64.dylib");
+  EXPECT_EQ(GetX64LibraryName(u"a/Foo_X64.dylib"), u"a/Foo_x64.dylib");
+}
+
+TEST(LibraryLocator, SettingsFolderCarriesTheVersion) {
+  Store store;
+  TRegIniFile().WriteString(u"Software\\Corvalis\\Shared\\Paths", u"Shared data", u"/data");
+  EXPECT_EQ(GetHostSettingsFolder(u"", u"21.0", SettingsInSharedData), u"/data/Orvane/Settings/21/");
+  EXPECT_EQ(GetHostSettingsFolder(u"", u"20.9.1", SettingsWithoutHostName | SettingsOfBeta), u"Settings/20.9 beta/");
+  EXPECT_EQ(GetHostSettingsFolder(u"", u"", SettingsInSharedData | SettingsOfAllVersions), u"/data/Orvane/Settings/");
+  EXPECT_EQ(GetHostSettingsFolder(u"", u"", SettingsInSharedData), u"");
+
+  // An engine that says its version itself.
+  WriteText(store.TemporaryFolder::File(u"OVEngine_x64.dylib"), std::string("..ProductVersion=21, 9, 3\0..", 28));
+  EXPECT_EQ(GetHostSettingsFolder(store.TemporaryFolder::File(u""), u"", 0), u"Orvane/Settings/21.9/");
+}
+
+TEST(Version, NormalTextsHaveTwoNumbersAtLeast) {
+  EXPECT_EQ(NormalizeVersionText(u"5"), u"5.0");
+  EXPECT_EQ(NormalizeVersionText(u"5.2.0.0"), u"5.2");
+  EXPECT_EQ(NormalizeVersionText(u"5.2.0.7"), u"5.2.0.7");
+  EXPECT_EQ(ParseVersionNumber(u"1.x.5.4.9"), (VersionNumber{1, 0, 5, 4}));
+}
