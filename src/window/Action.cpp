@@ -115,8 +115,8 @@ bool TCustomActionList::IsShortCut(TWMKey& message) {
   const TShortCut wanted = ShortCut(LowWord(message.WParam), KeyDataToShiftState(message.LParam));
   if (wanted == 0) return false;
   const auto found = std::ranges::find_if(actions_, [wanted](TCustomAction* action) {
-    return action->ShortCut() == wanted || std::ranges::find(action->SecondaryShortCuts, wanted) !=
-                                               action->SecondaryShortCuts.end();
+    return action->ShortCut() == wanted ||
+           std::ranges::find(action->SecondaryShortCuts, wanted) != action->SecondaryShortCuts.end();
   });
   return found != actions_.end() && (*found)->HandleShortCut();
 }

@@ -92,7 +92,7 @@ class TCustomAction : public TComponent {
 class TCustomActionList : public TComponent {
   MESHLO_CLASS(TCustomActionList, TComponent)
  public:
-  Event<void(TCustomAction* action, bool& handled)> OnExecute, OnUpdate;
+  Event<void(TCustomAction*action, bool&handled)> OnExecute, OnUpdate;
 
   void Destroy() override;
 

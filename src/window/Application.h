@@ -31,7 +31,7 @@ class TApplication : public TComponent {
   Event<void(TMsg& message, bool& handled)> OnMessage;
   /// In place of the message that ShowException would show.
   Event<void(TObject* sender, const Exception& exception)> OnException;
-  Event<void(TCustomAction* action, bool& handled)> OnActionExecute, OnActionUpdate;
+  Event<void(TCustomAction*action, bool&handled)> OnActionExecute, OnActionUpdate;
   TShortCutEvent OnShortCut;
   TCustomForm* CloseQueryForm = nullptr;  // the one that is asked whether it may close
   TCustomForm* MenuOwnerForm = nullptr;   // the one whose menu the application shows

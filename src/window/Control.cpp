@@ -15,6 +15,8 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TControl)
 
+TControl::MouseDelivery* TControl::newestDelivery_ = nullptr;
+
 namespace {
 
 /// Sets bits for the time of a block.
@@ -48,7 +50,9 @@ void TControl::Create(TComponent* owner) {
 }
 
 void TControl::Destroy() {
-  for (MouseDelivery* delivery = mouseDelivery_; delivery; delivery = delivery->Outer) delivery->Alive = false;
+  for (MouseDelivery* delivery = newestDelivery_; delivery; delivery = delivery->Outer) {
+    if (delivery->Target == this) delivery->Target = nullptr;
+  }
   if (Application) Application->ControlDestroyed(this);
   SetParent(nullptr);
   DestroyHandle();
@@ -82,7 +86,8 @@ void TControl::Dispatch(TMessage& message) {
     case WM_CANCELMODE:
       return WMCancelMode(message);
     case WM_MOUSEACTIVATE:
-      message.Result = parent_ ? parent_->Perform(WM_MOUSEACTIVATE, message.WParam, message.LParam) : maActivateAndEat;
+      message.Result = maActivateAndEat;
+      if (parent_) message.Result = parent_->Perform(WM_MOUSEACTIVATE, message.WParam, message.LParam);
       return;
     case WM_CONTEXTMENU:
       return WMContextMenu(message);
@@ -153,10 +158,9 @@ void TControl::Dispatch(TMessage& message) {
       return;
     case CM_INVALIDATE:
       if (message.WParam == 0 && message.LParam == 0) return Invalidate();
-      return InvalidateViewRect({static_cast<std::int32_t>(message.WParam),
-                                 static_cast<std::int32_t>(message.WParam >> 32),
-                                 static_cast<std::int32_t>(message.LParam),
-                                 static_cast<std::int32_t>(message.LParam >> 32)});
+      return InvalidateViewRect(
+          {static_cast<std::int32_t>(message.WParam), static_cast<std::int32_t>(message.WParam >> 32),
+           static_cast<std::int32_t>(message.LParam), static_cast<std::int32_t>(message.LParam >> 32)});
     default:
       return Super::Dispatch(message);
   }
@@ -165,8 +169,8 @@ void TControl::Dispatch(TMessage& message) {
 void TControl::DefaultHandler(TMessage& message) {
   const bool mouse =
       IsMouseMessage(message.Msg) || (message.Msg >= WM_NCMOUSEMOVE && message.Msg <= WM_NCMBUTTONDBLCLK);
-  if (mouse && mouseDelivery_ && mouseDelivery_->Carries(message)) {
-    mouseDelivery_->Consumed = false;
+  if (mouse && newestDelivery_ && newestDelivery_->Carries(this, message)) {
+    newestDelivery_->Consumed = false;
   } else if (message.Msg == WM_LBUTTONUP && !(ControlStyle & csNativeMouseUp)) {
     // Code ends a press itself: the native window must not wait for the release any more.
     TCustomForm* form = GetParentForm(this);
@@ -178,8 +182,7 @@ void TControl::DefaultHandler(TMessage& message) {
     event.Y = point.Y - form->Top();
     Cocoa.QNWindowPostMouseEvent(form->NativeWindow(), &event);
   } else if (message.Msg >= WM_KEYDOWN && message.Msg <= WM_KEYLAST) {
-    if (TCustomForm* form = GetParentForm(this))
-      form->Perform(CM_DIALOGKEY, LowWord(message.WParam), message.LParam);
+    if (TCustomForm* form = GetParentForm(this)) form->Perform(CM_DIALOGKEY, LowWord(message.WParam), message.LParam);
   } else {
     Super::DefaultHandler(message);
   }

@@ -29,7 +29,7 @@ class TControl : public TComponent {
   int HelpContext = 0;
   String HelpKeyword;
   THelpType HelpType = htKeyword;
-  TCanvas* Canvas = nullptr;        // made and owned by the classes that paint
+  TCanvas* Canvas = nullptr;  // made and owned by the classes that paint
   TSizeConstraints Constraints{this};
   TMargins Margins{this};
   bool AlignWithMargins = false;
@@ -251,15 +251,23 @@ class TControl : public TComponent {
   void StoreCaption(String value) { text_ = std::move(value); }
 
  private:
-  /// A mouse message on its way through WindowProc.
+  /// A mouse message on its way through a control's WindowProc.
   struct MouseDelivery {
+    TControl* Target;  // nullptr when it was freed meanwhile
     TMessage Message;
-    MouseDelivery* Outer = nullptr;
     bool Consumed = true;  // no handler passed it on to DefaultHandler
-    bool Alive = true;     // the control was not freed meanwhile
+    MouseDelivery* Outer;
 
-    bool Carries(const TMessage& m) const {
-      return m.Msg == Message.Msg && m.WParam == Message.WParam && m.LParam == Message.LParam &&
+    MouseDelivery(TControl* target, const TMessage& message)
+        : Target(target), Message(message), Outer(newestDelivery_) {
+      newestDelivery_ = this;
+    }
+    ~MouseDelivery() { newestDelivery_ = Outer; }
+    MouseDelivery(const MouseDelivery&) = delete;
+    MouseDelivery& operator=(const MouseDelivery&) = delete;
+
+    bool Carries(const TControl* control, const TMessage& m) const {
+      return control == Target && m.Msg == Message.Msg && m.WParam == Message.WParam && m.LParam == Message.LParam &&
              m.Result == Message.Result;
     }
   };
@@ -277,12 +285,13 @@ class TControl : public TComponent {
   void CMFontChanged();
   void CMCursorChanged();
 
+  static MouseDelivery* newestDelivery_;
+
   BridgeHandle handle_ = nullptr;
   TWinControl* parent_ = nullptr;
-  TFont* font_ = nullptr;                     // owned
-  TCustomAction* action_ = nullptr;           // borrowed
-  TPopupMenu* popupMenu_ = nullptr;           // borrowed
-  MouseDelivery* mouseDelivery_ = nullptr;    // the mouse message that is being delivered
+  TFont* font_ = nullptr;            // owned
+  TCustomAction* action_ = nullptr;  // borrowed
+  TPopupMenu* popupMenu_ = nullptr;  // borrowed
   int left_ = 0, top_ = 0, width_ = 0, height_ = 0;
   TPoint explicit_, explicitSize_;
   TPoint lastClientSize_;  // as last told by WM_SIZE

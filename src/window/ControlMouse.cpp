@@ -34,10 +34,10 @@ String MacShortCuts(String hint) {
 }  // namespace
 
 TShiftState KeysToShiftState(std::uint64_t keys) {
-  constexpr std::pair<std::uint64_t, TShiftState> bits[] = {
-      {MouseFlag::Command, ssCtrl}, {MouseFlag::Shift, ssShift},  {MouseFlag::Option, ssAlt},
-      {MouseFlag::Left, ssLeft},    {MouseFlag::Right, ssRight},  {MouseFlag::Middle, ssMiddle},
-      {MouseFlag::Double, ssDouble}};
+  constexpr std::pair<std::uint64_t, TShiftState> bits[] = {{MouseFlag::Command, ssCtrl}, {MouseFlag::Shift, ssShift},
+                                                            {MouseFlag::Option, ssAlt},   {MouseFlag::Left, ssLeft},
+                                                            {MouseFlag::Right, ssRight},  {MouseFlag::Middle, ssMiddle},
+                                                            {MouseFlag::Double, ssDouble}};
   TShiftState shift = 0;
   for (const auto& [flag, state] : bits) {
     if (keys & flag) shift |= state;
@@ -81,31 +81,23 @@ void TControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint cl
     if (press && (mouse.Flags & MouseFlag::Double)) message += WM_LBUTTONDBLCLK - WM_LBUTTONDOWN;
   }
   const bool nonClient = MouseCapture() ? nonClientCapture : hitTest != HTCLIENT;
-  const bool consumed =
-      nonClient ? PerformMouse(message - (WM_MOUSEMOVE - WM_NCMOUSEMOVE), static_cast<std::uint32_t>(hitTest), screenPoint)
-                : PerformMouse(message, static_cast<std::uint32_t>(mouse.Flags), clientPoint);
+  const bool consumed = nonClient ? PerformMouse(message - (WM_MOUSEMOVE - WM_NCMOUSEMOVE),
+                                                 static_cast<std::uint32_t>(hitTest), screenPoint)
+                                  : PerformMouse(message, static_cast<std::uint32_t>(mouse.Flags), clientPoint);
   if (consumed) event.Result = 1;
 }
 
 bool TControl::PerformMouse(std::uint32_t number, std::uint64_t wParam, TPoint point) {
   TMessage message{number, 0, wParam, PointToLParam(point), 0};
   if (handle_ && Application && Application->HookMessage(handle_, message)) return true;
-  MouseDelivery delivery{message, mouseDelivery_};
-  mouseDelivery_ = &delivery;
-  struct Guard {
-    TControl* Control;
-    MouseDelivery& Delivery;
-    ~Guard() {
-      if (Delivery.Alive) Control->mouseDelivery_ = Delivery.Outer;
-    }
-  } guard{this, delivery};
+  MouseDelivery delivery(this, message);
   WindowProc(message);
   return delivery.Consumed;
 }
 
 void TControl::WMMouse(TMessage& message) {
-  const MouseDelivery* delivery = mouseDelivery_;
-  const auto gone = [delivery] { return delivery && !delivery->Alive; };
+  const MouseDelivery* delivery = newestDelivery_ && newestDelivery_->Target == this ? newestDelivery_ : nullptr;
+  const auto gone = [delivery] { return delivery && !delivery->Target; };
   const TPoint at = LParamToPoint(message.LParam);
   const TShiftState shift = KeysToShiftState(LowWord(message.WParam));
   const bool events = !(ControlStyle & csNoStdEvents);
@@ -196,9 +188,7 @@ void TControl::CMMouseWheel(TMessage& message) {
   const TPoint at = LParamToPoint(message.LParam);
   const bool handled =
       message.Msg == CM_MOUSEWHEEL ? DoMouseWheel(shift, delta, at) : DoMouseWheelHorz(shift, delta, at);
-  message.Result = handled   ? 1
-                   : parent_ ? parent_->Perform(message.Msg, message.WParam, message.LParam)
-                             : 0;
+  message.Result = handled ? 1 : parent_ ? parent_->Perform(message.Msg, message.WParam, message.LParam) : 0;
 }
 
 bool TControl::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) {
@@ -293,8 +283,8 @@ void TControl::HandleGestureEvent(bool& handled, TGestureEventInfo& info) {
   if (gesture >= 0 && gesture < 5 && (Touch.InteractiveGestures & 1 << gesture)) {
     TGestureEventInfo local = info;
     local.Location = ScreenToClient(info.Location);
-    const bool ignored = info.GestureID == GesturePan && (info.Flags & gfInertia) &&
-                         !(Touch.InteractiveGestureOptions & igoPanInertia);
+    const bool ignored =
+        info.GestureID == GesturePan && (info.Flags & gfInertia) && !(Touch.InteractiveGestureOptions & igoPanInertia);
     if (!ignored) {
       OnGesture(this, local, handled);
       if (!handled) DoGesture(local, handled);
@@ -306,8 +296,7 @@ void TControl::HandleGestureEvent(bool& handled, TGestureEventInfo& info) {
 
 TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled) {
   if (!Application || !Application->Handle()) return nullptr;
-  const std::int64_t number =
-      Cocoa.QNWindowNumberAtPoint(screenPoint.X, screenPoint.Y, GlobalState().DragTargetBelow);
+  const std::int64_t number = Cocoa.QNWindowNumberAtPoint(screenPoint.X, screenPoint.Y, GlobalState().DragTargetBelow);
   if (number == 0) return nullptr;
   TControl* found = FindControl(Cocoa.QNWindowFromNumber(number));
   if (!found || !found->IsForm || static_cast<TCustomForm*>(found)->AlphaBlend()) return nullptr;

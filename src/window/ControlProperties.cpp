@@ -192,9 +192,9 @@ void TControl::ReadState(FormReader& reader) {
   Super::ReadState(reader);
   ControlState &= ~csReadingState;
   if (!parent_) return;
-  for (const std::uint32_t message : {CM_PARENTCOLORCHANGED, CM_PARENTFONTCHANGED, CM_PARENTSHOWHINTCHANGED,
-                                      CM_PARENTBIDIMODECHANGED, CM_PARENTDOUBLEBUFFEREDCHANGED,
-                                      CM_PARENTTABLETOPTIONSCHANGED}) {
+  for (const std::uint32_t message :
+       {CM_PARENTCOLORCHANGED, CM_PARENTFONTCHANGED, CM_PARENTSHOWHINTCHANGED, CM_PARENTBIDIMODECHANGED,
+        CM_PARENTDOUBLEBUFFEREDCHANGED, CM_PARENTTABLETOPTIONSCHANGED}) {
     Perform(message);
   }
 }

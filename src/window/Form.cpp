@@ -453,7 +453,8 @@ void TCustomForm::CMDialogNavKey(TMessage& message) {
 bool TCustomForm::IsShortCut(TWMKey& message) {
   bool handled = false;
   OnShortCut(message, handled);
-  return handled || std::ranges::any_of(actionLists_, [&](TCustomActionList* list) { return list->IsShortCut(message); });
+  return handled ||
+         std::ranges::any_of(actionLists_, [&](TCustomActionList* list) { return list->IsShortCut(message); });
 }
 
 void TCustomForm::CMAction(TMessage& message) {

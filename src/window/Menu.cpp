@@ -31,8 +31,7 @@ TMenuItem* Find(TMenuItem* parent, Matches matches) {
 
 TMenuItem* FindShortCut(TMenuItem* root, TShortCut shortCut, const HiddenItems& hidden) {
   return Find(root, [&](TMenuItem* item) {
-    return item->ShortCut() == shortCut &&
-           std::ranges::find(hidden, item, &TMenuItem::Watch::Item) == hidden.end();
+    return item->ShortCut() == shortCut && std::ranges::find(hidden, item, &TMenuItem::Watch::Item) == hidden.end();
   });
 }
 
@@ -101,8 +100,7 @@ void TMenu::MenuChanged(TObject*, TMenuItem* source, bool rebuild) {
 }
 
 bool TMenu::DispatchCommand(std::uint16_t command, const TMenuItem* item) {
-  TMenuItem* found =
-      Find(items_, [&](TMenuItem* i) { return i->Command() == command && (!item || item == i); });
+  TMenuItem* found = Find(items_, [&](TMenuItem* i) { return i->Command() == command && (!item || item == i); });
   if (found) found->Click();
   return found != nullptr;
 }

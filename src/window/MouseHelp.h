@@ -1,5 +1,6 @@
 #pragma once
 
+#include "runtime/Text.h"
 #include "window/ControlTypes.h"
 
 namespace meshlo {

@@ -100,9 +100,7 @@ void TScreen::AddCustomCursor(int id, BridgeHandle cursor) {
   if (!IsCustomCursor(id)) customCursors_.push_back(id);
 }
 
-bool TScreen::IsCustomCursor(int id) const {
-  return std::ranges::find(customCursors_, id) != customCursors_.end();
-}
+bool TScreen::IsCustomCursor(int id) const { return std::ranges::find(customCursors_, id) != customCursors_.end(); }
 
 void TScreen::SetCursor(TCursor value) {
   if (cursor_ == value) return;

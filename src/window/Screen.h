@@ -42,7 +42,7 @@ class TScreen : public TComponent {
   TWinControl* ActiveControl = nullptr;
   TCustomForm* ActiveCustomForm = nullptr;
   TForm* ActiveForm = nullptr;
-  TCustomForm* FocusedForm = nullptr;  // the one that was told CM_ACTIVATE last
+  TCustomForm* FocusedForm = nullptr;         // the one that was told CM_ACTIVATE last
   std::vector<TCustomForm*> SaveFocusedList;  // what modal runs took the focus from
 
   using Super::Create;

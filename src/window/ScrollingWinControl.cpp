@@ -6,9 +6,7 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TScrollingWinControl)
 
-void TControlScrollBar::SetPosition(int value) {
-  position_ = control_->IsReading() ? value : 0;
-}
+void TControlScrollBar::SetPosition(int value) { position_ = control_->IsReading() ? value : 0; }
 
 void TControlScrollBar::SetRange(int value) {
   control_->autoScroll_ = false;

@@ -9,11 +9,12 @@ namespace {
 constexpr std::uint16_t KeyMask = 0x1FFF;
 
 String KeyName(int key) {
-  static constexpr StringView navigation[] = {u"Space", u"PgUp", u"PgDn", u"End", u"Home", u"Left", u"Up", u"Right", u"Down"};
+  static constexpr StringView navigation[] = {u"Space", u"PgUp", u"PgDn",  u"End", u"Home",
+                                              u"Left",  u"Up",   u"Right", u"Down"};
   if (key >= 32 && key <= 40) return String(navigation[key - 32]);
   if ((key >= '0' && key <= '9') || (key >= 'A' && key <= 'Z')) return String(1, static_cast<char16_t>(key));
   if (key >= 96 && key <= 105) return String(1, static_cast<char16_t>(u'0' + key - 96));
-  if (key >= 112 && key <= 135) return u"F" + IntToText(key - 111);
+  if (key >= 112 && key <= 135) return String(1, u'F').append(IntToText(key - 111));
   switch (key) {
     case 8:
       return u"BkSp";
@@ -48,8 +49,11 @@ void ShortCutToKey(TShortCut shortCut, std::uint16_t& key, TShiftState& shift) {
 String ShortCutToText(TShortCut shortCut) {
   const String name = KeyName(shortCut & 0xFF);
   if (name.empty()) return {};
-  return String(shortCut & scShift ? u"Shift+" : u"") + (shortCut & scCtrl ? u"Cmd+" : u"") +
-         (shortCut & scAlt ? u"Opt+" : u"") + name;
+  String text;
+  if (shortCut & scShift) text += u"Shift+";
+  if (shortCut & scCtrl) text += u"Cmd+";
+  if (shortCut & scAlt) text += u"Opt+";
+  return text += name;
 }
 
 TShortCut TextToShortCut(StringView text) {

@@ -76,8 +76,7 @@ void TWinControl::Dispatch(TMessage& message) {
       Super::Dispatch(message);
       return NotifyControls(CM_PARENTFONTCHANGED);
     case CM_CURSORCHANGED:
-      if (HandleAllocated() && Screen)
-        ObjectSetPropHandle(Handle(), ViewProp::Cursor, Screen->GetCursors(Cursor()));
+      if (HandleAllocated() && Screen) ObjectSetPropHandle(Handle(), ViewProp::Cursor, Screen->GetCursors(Cursor()));
       if (!GetCapture() && GlobalState().MouseControl == this) WMSetCursor();
       return;
     case CM_PARENTCTL3DCHANGED:
@@ -195,7 +194,8 @@ void TWinControl::RemoveControl(TControl* control) {
   } else if (HandleAllocated()) {
     control->InvalidateControl(control->GetVisible(), false);
   }
-  if (control->HandleAllocated() && HandleAllocated()) ObjectSetPropHandle(control->Handle(), ViewProp::Parent, nullptr);
+  if (control->HandleAllocated() && HandleAllocated())
+    ObjectSetPropHandle(control->Handle(), ViewProp::Parent, nullptr);
   Remove(control);
   Perform(CM_CONTROLLISTCHANGE, child, 0);
   Realign();
@@ -346,8 +346,7 @@ void TWinControl::ScaleBy(int m, int d) {
 void TWinControl::ChangeScaleDpi(int m, int d, bool isDpiChange) {
   const AlignLock lock(*this);
   for (int i = 0; i < ControlCount(); ++i) GetControl(i)->ChangeScale(m, d);
-  if (m != d && IsLoading())
-    DesignSize = {MulDiv(DesignSize.X, m, d), MulDiv(DesignSize.Y, m, d)};
+  if (m != d && IsLoading()) DesignSize = {MulDiv(DesignSize.X, m, d), MulDiv(DesignSize.Y, m, d)};
   Super::ChangeScaleDpi(m, d, isDpiChange);
   Padding.SetBounds(MulDiv(Padding.Left(), m, d), MulDiv(Padding.Top(), m, d), MulDiv(Padding.Right(), m, d),
                     MulDiv(Padding.Bottom(), m, d));
@@ -370,7 +369,8 @@ void TWinControl::SetZOrderPosition(int position) {
 }
 
 void TWinControl::SetZOrder(bool topMost) {
-  if (Parent()) SetZOrderPosition(topMost ? Parent()->ControlCount() - 1 : static_cast<int>(Parent()->controls_.size()));
+  if (Parent())
+    SetZOrderPosition(topMost ? Parent()->ControlCount() - 1 : static_cast<int>(Parent()->controls_.size()));
 }
 
 void TWinControl::SetCtl3D(bool value) {

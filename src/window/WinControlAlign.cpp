@@ -34,9 +34,9 @@ void PlaceAnchored(bool nearAnchor, bool farAnchor, int rule, int oldParent, int
 
 /// What the children on one axis ask of their container's client size.
 struct AxisLimits {
-  int Min = 0, Max = 0;        // of the client area; 0 is no limit
+  int Min = 0, Max = 0;            // of the client area; 0 is no limit
   int MinFound = 0, MaxFound = 0;  // raised or lowered by a child that spans the axis
-  int Stacked = 0;             // the size of the children that stand beside those
+  int Stacked = 0;                 // the size of the children that stand beside those
 
   void Span(int childMin, int childMax) {
     if (childMin > 0 && Min < childMin) MinFound = std::max(MinFound, Min = childMin);
@@ -102,8 +102,9 @@ void TWinControl::AlignControls(TControl* control, TRect& rect) {
   // Children that change size meanwhile are laid out again afterwards, by the outermost container that aligns.
   AlignQueue own;
   const bool outermost = !alignQueue_ && !(Parent() && Parent()->alignQueue_);
-  const auto borrowed = std::exchange(
-      alignQueue_, alignQueue_ ? alignQueue_ : outermost ? &own : Parent()->alignQueue_);
+  const auto borrowed = std::exchange(alignQueue_, alignQueue_ ? alignQueue_
+                                                   : outermost ? &own
+                                                               : Parent()->alignQueue_);
   struct Guard {
     TWinControl& Control;
     AlignQueue* Before;
@@ -142,8 +143,7 @@ void TWinControl::PlaceChildren(TControl* first, TAlign align, TRect& rect) {
   for (int i = 0; i < ControlCount(); ++i) {
     TControl* child = GetControl(i);
     if (child == first || child->Align() != align) continue;
-    if (align != alNone && !Counts(child) &&
-        (~child->ControlStyle & (csAcceptsControls | csNoDesignVisible)) != 0) {
+    if (align != alNone && !Counts(child) && (~child->ControlStyle & (csAcceptsControls | csNoDesignVisible)) != 0) {
       continue;
     }
     list.insert(std::ranges::find_if(list, [&](TControl* other) { return before(child, other); }), child);

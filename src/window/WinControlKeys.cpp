@@ -181,8 +181,9 @@ TWinControl* TWinControl::FindNextControl(TWinControl* current, bool goForward, 
   if (list.empty()) return nullptr;
   const std::size_t count = list.size();
   const auto found = std::ranges::find(list, current);
-  const std::size_t start =
-      found != list.end() ? static_cast<std::size_t>(found - list.begin()) : goForward ? count - 1 : 0;
+  const std::size_t start = found != list.end() ? static_cast<std::size_t>(found - list.begin())
+                            : goForward         ? count - 1
+                                                : 0;
   std::size_t i = start;
   do {
     i = goForward ? (i + 1) % count : (i + count - 1) % count;

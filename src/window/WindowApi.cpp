@@ -17,8 +17,8 @@ BridgeHandle HandleOf(TControl* control) { return control && control->HandleAllo
 
 struct ModifierKey {
   int Key;
-  std::uint64_t Held;  // in the event's flags
-  std::uint64_t Side;  // 0 for either side
+  std::uint64_t Held;   // in the event's flags
+  std::uint64_t Side;   // 0 for either side
   std::uint64_t Mouse;  // the same key in the shared mouse flags
 };
 
