@@ -263,7 +263,8 @@ static_assert(offsetof(BridgeKey, Modifiers) == 16 && offsetof(BridgeKey, TypedC
 static_assert(offsetof(BridgeKey, Repeated) == 32);
 
 struct BridgeGesture {
-  std::int64_t Kind = 0;  // 2 magnification, 3 rotation
+  static constexpr std::int64_t Zoom = 2, Rotation = 3;
+  std::int64_t Kind = Zoom;
   std::uint64_t Flags = 0;
   double Value = 0;
   double Magnification = 0;
@@ -496,6 +497,8 @@ struct BridgeInput {
   X(QNDisplayObserverCreate, BridgeHandle()) \
   /* Whether it is a view of QNControlCreate, which paints; any pointer may be asked about. */ \
   X(QNViewPaints, std::int32_t(BridgeHandle view)) \
+  /* Back to front; the caller releases the list. */ \
+  X(QNViewGetChildren, BridgeArray*(BridgeHandle view)) \
   /* The window that shows the view, null when it lies in none. */ \
   X(QNViewGetWindow, BridgeHandle(BridgeHandle view)) \
   X(QNWindowGetNumber, std::int64_t(BridgeHandle window)) \
@@ -528,7 +531,7 @@ struct BridgeInput {
   X(QNControlRemoveFromWindow) X(QNUpdateWithoutScreenRefresh) X(QNGetMonitorDPI) X(QNParentedViewCreate) \
   X(QNVstWindowSetPaintCallback) X(QNVstWindowSetSendEventCallback) X(QNGlobalHandle) X(CRegionScrollRect) \
   X(CRegionIsEmpty) X(Mp3ToPcm2) X(AtomicEnqueue) X(AtomicDequeue) X(QNEnumVideoCaptureDevices) X(QNGetDeviceCaps) \
-  X(QNStartCapture) X(QNStopCapture) X(QNSha256Encode) X(QNIsProcessAlive) X(QNDownloadTextFileSynchronousWithError)
+  X(QNStartCapture) X(QNStopCapture) X(QNSha256Encode) X(QNDownloadTextFileSynchronousWithError)
 // clang-format on
 
 }  // namespace meshlo

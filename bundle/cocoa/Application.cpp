@@ -1,0 +1,166 @@
+#include "bundle/cocoa/Application.h"
+
+#include <QApplication>
+#include <QThread>
+#include <clocale>
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+#include "bundle/cocoa/KeyWindow.h"
+#include "bundle/cocoa/NativeWindow.h"
+#include "bundle/cocoa/Window.h"
+#include "bundle/cocoa/X11.h"
+
+namespace meshlo::cocoa {
+
+namespace {
+
+QApplication* ownApplication = nullptr;
+bool ended = false;
+bool topMostsFloat = true;
+
+std::vector<Application*>& Applications() {
+  static auto* applications = new std::vector<Application*>;
+  return *applications;
+}
+
+/// Sets a variable of the environment for as long as the toolkit starts.
+class TemporaryVariable {
+ public:
+  TemporaryVariable(const char* name, const char* value)
+      : name_(name), existed_(qEnvironmentVariableIsSet(name)), old_(qgetenv(name)) {
+    qputenv(name, value);
+  }
+  ~TemporaryVariable() { existed_ ? qputenv(name_, old_) : qunsetenv(name_); }
+
+ private:
+  const char* name_;
+  bool existed_;
+  QByteArray old_;
+};
+
+void CreateApplication() {
+  // The toolkit ends the process when it cannot reach a display, so that has to be known before.
+  const QByteArray wished = qgetenv("QT_QPA_PLATFORM");
+  const bool offscreen = wished == "offscreen" || !CanReachX11();
+  static char program[] = "meshlo", platformOption[] = "-platform", themeOption[] = "-platformtheme";
+  static char platform[] = "offscreen", x11[] = "xcb", theme[] = "generic";
+  static char* arguments[] = {program, platformOption, offscreen ? platform : x11, themeOption, theme, nullptr};
+  static int count = 5;
+
+  // Pixels are those of the screen, and nothing is drawn with OpenGL.
+  const TemporaryVariable scaling("QT_ENABLE_HIGHDPI_SCALING", "0");
+  const TemporaryVariable openGl("QT_XCB_GL_INTEGRATION", "none");
+  // The process shares one locale, which the toolkit would change.
+  const std::string locale = std::setlocale(LC_ALL, nullptr);
+  ownApplication = new QApplication(count, arguments);
+  std::setlocale(LC_ALL, locale.c_str());
+  SurviveX11Errors();
+  ownApplication->setQuitOnLastWindowClosed(false);
+  // From here on the toolkit's own statics go, in an order that it does not know itself. Nothing is torn down: modules
+  // that end later reach no object any more.
+  std::atexit([] {
+    ended = true;
+    ForgetAll([](const Object& object) { return dynamic_cast<const Application*>(&object) == nullptr; });
+  });
+}
+
+}  // namespace
+
+void Application::GetProperty(int id, const PropertyBuffer& buffer) {
+  switch (id) {
+    case ApplicationProp::Active:
+      return buffer.PutBool(ApplicationIsActive());
+    case ApplicationProp::Module:
+      return buffer.Put(this);
+    default:
+      return Object::GetProperty(id, buffer);
+  }
+}
+
+bool StartApplication() {
+  static bool watching = false;
+  if (ended) return false;
+  if (!QCoreApplication::instance()) CreateApplication();
+  StartPosting();
+  if (!qobject_cast<QGuiApplication*>(QCoreApplication::instance())) return false;
+  if (!std::exchange(watching, true)) WatchNativeFocus();
+  return true;
+}
+
+bool HasX11() { return QGuiApplication::platformName() == "xcb"; }
+bool IsOffscreen() { return !HasX11() && !QGuiApplication::platformName().startsWith("wayland"); }
+bool TopMostsFloat() { return topMostsFloat; }
+
+void SendToApplications(int event) {
+  for (Application* application : std::vector(Applications())) {
+    if (std::find(Applications().begin(), Applications().end(), application) != Applications().end()) {
+      application->Send(event);
+    }
+  }
+}
+
+}  // namespace meshlo::cocoa
+
+namespace meshlo {
+
+using namespace cocoa;
+
+BridgeHandle QNApplicationCreate() {
+  StartApplication();
+  auto* application = new Application;
+  Applications().push_back(application);
+  return application->Handle();
+}
+
+void QNApplicationRetain(BridgeHandle application) {
+  if (auto* found = FindAs<Application>(application)) ++found->References;
+}
+
+void QNApplicationRelease(BridgeHandle application) {
+  auto* found = FindAs<Application>(application);
+  if (!found || --found->References > 0) return;
+  std::erase(Applications(), found);
+  delete found;
+}
+
+void QNApplicationProcessMessages(BridgeHandle) { QCoreApplication::processEvents(); }
+
+void QNApplicationRun(BridgeHandle) { QCoreApplication::exec(); }
+
+void QNApplicationTerminate(BridgeHandle application) {
+  auto* found = FindAs<Application>(application);
+  if (!found || !ownApplication) return;
+  if (found->Send(ApplicationEvent::TerminateRequest) == 0) QCoreApplication::quit();
+}
+
+/// There is no menu bar outside of windows here.
+void QNApplicationSetMainMenu(BridgeHandle, BridgeHandle, void*) {}
+
+void QNApplicationSetTopMosts(BridgeHandle, std::int64_t level) {
+  if (std::exchange(topMostsFloat, level > 0) == (level > 0)) return;
+  for (Window* window : Window::All()) window->ApplyFlags();
+}
+
+TApplicationGlobalState* QNApplicationGetGlobalState(BridgeHandle application) {
+  auto* found = FindAs<Application>(application);
+  return found ? &found->State : nullptr;
+}
+
+BridgeString* QNModuleGetPath(void*) {
+  static BridgeString* path = ToBridge(QCoreApplication::applicationFilePath());
+  return path;
+}
+
+double QNGetAppKitVersion() { return 2022.0; }
+
+void QNCallInMainThread(void (*code)(void*), void* data, std::int32_t wait) {
+  QCoreApplication* application = QCoreApplication::instance();
+  if (!application) return;
+  if (application->thread() == QThread::currentThread() && wait) return code(data);
+  QMetaObject::invokeMethod(
+      application, [code, data] { code(data); }, wait ? Qt::BlockingQueuedConnection : Qt::QueuedConnection);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "bundle/cocoa/Object.h"
+
+namespace meshlo::cocoa {
+
+/// An application object. There can be several over the one run loop: modules make their own and later share the
+/// host's, with the state that belongs to it.
+class Application : public Object {
+ public:
+  TApplicationGlobalState State{};
+  int References = 0;
+
+  void GetProperty(int id, const PropertyBuffer& buffer) override;
+};
+
+/// Makes the toolkit's application unless the process has one. Without a display it works off screen. False when the
+/// process runs one that cannot show windows.
+bool StartApplication();
+/// There is a display that foreign windows can be shown on.
+bool HasX11();
+/// Nobody can see a window or answer a dialog.
+bool IsOffscreen();
+/// Stay-on-top windows do so only while the program is active.
+bool TopMostsFloat();
+void SendToApplications(int event);
+
+}  // namespace meshlo::cocoa

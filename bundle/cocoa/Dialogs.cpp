@@ -1,0 +1,178 @@
+#include "bundle/cocoa/Dialogs.h"
+
+#include <QFileDialog>
+#include <QMessageBox>
+#include <QPushButton>
+#include <cstdio>
+
+#include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/KeyWindow.h"
+#include "bundle/cocoa/NativeWindow.h"
+#include "bundle/cocoa/Window.h"
+
+namespace meshlo::cocoa {
+
+namespace {
+
+struct ButtonKind {
+  std::uint16_t Bit;
+  QMessageBox::StandardButton Button;
+  std::int64_t Answer;
+};
+
+/// In the order in which captions are given. Without anybody to ask, the first offered one of the last is taken.
+constexpr ButtonKind ButtonKinds[] = {
+    {AlertButton::Yes, QMessageBox::Yes, AlertAnswer::Yes},
+    {AlertButton::No, QMessageBox::No, AlertAnswer::No},
+    {AlertButton::Ok, QMessageBox::Ok, AlertAnswer::Ok},
+    {AlertButton::Cancel, QMessageBox::Cancel, AlertAnswer::Cancel},
+    {AlertButton::Abort, QMessageBox::Abort, AlertAnswer::Abort},
+    {AlertButton::Retry, QMessageBox::Retry, AlertAnswer::Retry},
+    {AlertButton::Ignore, QMessageBox::Ignore, AlertAnswer::Ignore},
+};
+constexpr std::uint16_t HarmlessButtons[] = {AlertButton::Cancel, AlertButton::No, AlertButton::Abort, AlertButton::Ok};
+
+struct PanelAnswer {
+  QStringList Files;
+  std::int64_t TypeIndex;
+};
+
+PreparedAnswers<std::int64_t>& AlertAnswers() {
+  static auto* answers = new PreparedAnswers<std::int64_t>;
+  return *answers;
+}
+PreparedAnswers<PanelAnswer>& PanelAnswers() {
+  static auto* answers = new PreparedAnswers<PanelAnswer>;
+  return *answers;
+}
+
+std::int64_t HarmlessAnswer(std::uint16_t buttons) {
+  for (const std::uint16_t harmless : HarmlessButtons) {
+    if (!(buttons & harmless)) continue;
+    return std::find_if(std::begin(ButtonKinds), std::end(ButtonKinds),
+                        [harmless](const ButtonKind& kind) { return kind.Bit == harmless; })
+        ->Answer;
+  }
+  return AlertAnswer::Cancel;
+}
+
+QMessageBox::Icon IconOf(std::uint8_t type) {
+  switch (type) {
+    case AlertType::Warning:
+      return QMessageBox::Warning;
+    case AlertType::Error:
+      return QMessageBox::Critical;
+    case AlertType::Confirmation:
+      return QMessageBox::Question;
+    default:
+      return QMessageBox::Information;
+  }
+}
+
+std::int64_t AskUser(BridgeHandle window, const QString& text, const QString& information, std::uint8_t type,
+                     std::uint16_t buttons, BridgeArray* captions) {
+  QMessageBox box(IconOf(type), QString(), text);
+  box.setInformativeText(information);
+  std::int32_t caption = 0;
+  for (const ButtonKind& kind : ButtonKinds) {
+    if (!(buttons & kind.Bit)) continue;
+    QPushButton* button = box.addButton(kind.Button);
+    if (captions && caption < captions->Count) button->setText(FromBridge(captions->StringAt(caption++)));
+  }
+  AttachTo(box, window);
+  const int pressed = box.exec();
+  ReclaimKeyboard();
+  for (const ButtonKind& kind : ButtonKinds) {
+    if (kind.Button == pressed) return kind.Answer;
+  }
+  return AlertAnswer::Cancel;
+}
+
+QString FilterOf(BridgePanel& panel, std::int32_t index) {
+  const QString pattern = "*." + FromBridge(panel.FileTypes->StringAt(index));
+  const QString description =
+      panel.Descriptions && index < panel.Descriptions->Count ? FromBridge(panel.Descriptions->StringAt(index)) : "";
+  return QStringLiteral("%1 (%2)").arg(description.section('(', 0, 0).trimmed(), pattern).trimmed();
+}
+
+std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
+  QFileDialog dialog(nullptr, FromBridge(panel.Title), FromBridge(panel.Folder));
+  dialog.setOption(QFileDialog::DontUseNativeDialog);
+  dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
+  dialog.setFileMode(panel.FoldersOnly     ? QFileDialog::Directory
+                     : save                ? QFileDialog::AnyFile
+                     : panel.AllowMultiple ? QFileDialog::ExistingFiles
+                                           : QFileDialog::ExistingFile);
+  QStringList filters;
+  const std::int32_t types = panel.FileTypes ? panel.FileTypes->Count : 0;
+  for (std::int32_t i = 0; i < types; ++i) {
+    if (panel.FileTypes->StringAt(i)->Length > 0) filters += FilterOf(panel, i);
+  }
+  if (!filters.isEmpty()) {
+    dialog.setNameFilters(filters);
+    if (panel.TypeIndex >= 0 && panel.TypeIndex < filters.size()) dialog.selectNameFilter(filters[panel.TypeIndex]);
+  }
+  if (const QString name = FromBridge(panel.FileName); !name.isEmpty()) dialog.selectFile(name);
+  const auto useSuffix = [&](const QString& filter) {
+    dialog.setDefaultSuffix(filter.section("*.", -1).chopped(filter.endsWith(')')));
+  };
+  if (save && !filters.isEmpty()) {
+    useSuffix(dialog.selectedNameFilter());
+    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, useSuffix);
+  }
+  AttachTo(dialog, nullptr);
+  const bool accepted = dialog.exec() == QDialog::Accepted;
+  ReclaimKeyboard();
+  if (!accepted) return std::nullopt;
+  return PanelAnswer{dialog.selectedFiles(), std::max<qsizetype>(filters.indexOf(dialog.selectedNameFilter()), 0)};
+}
+
+std::int32_t RunPanel(BridgePanel& panel, bool save) {
+  std::optional<PanelAnswer> answer = PanelAnswers().Take();
+  if (!answer) {
+    if (!StartApplication() || IsOffscreen()) return 0;
+    answer = AskForFiles(panel, save);
+  }
+  if (!answer || answer->Files.isEmpty()) return 0;
+  panel.TypeIndex = answer->TypeIndex;
+  panel.Result = NewBridgeArray(static_cast<std::int32_t>(answer->Files.size()), true);
+  for (int i = 0; i < answer->Files.size(); ++i) panel.Result->Items()[i] = ToBridge(answer->Files[i]);
+  return -1;
+}
+
+}  // namespace
+
+void AttachTo(QWidget& dialog, BridgeHandle window) {
+  Window* owner = FindAs<Window>(window);
+  if (!owner) owner = KeyWindow();
+  dialog.winId();  // makes the native window
+  if (owner && owner->Visible()) dialog.windowHandle()->setTransientParent(&owner->Surface().Native());
+}
+
+}  // namespace meshlo::cocoa
+
+namespace meshlo {
+
+using namespace cocoa;
+
+std::int64_t QNRunAlert(BridgeHandle window, BridgeString* text, BridgeString* information, std::uint8_t type,
+                        std::uint16_t buttons, BridgeArray* captions) {
+  if (const auto answer = AlertAnswers().Take()) return *answer;
+  const QString message = FromBridge(text), more = FromBridge(information);
+  if (StartApplication() && !IsOffscreen()) return AskUser(window, message, more, type, buttons, captions);
+  std::printf("%s\n", qUtf8Printable(more.isEmpty() ? message : message + ' ' + more));
+  return HarmlessAnswer(buttons);
+}
+
+std::int32_t QNRunOpenPanel(BridgePanel* panel) { return RunPanel(*panel, false); }
+std::int32_t QNRunSavePanel(BridgePanel* panel) { return RunPanel(*panel, true); }
+
+void QNPrepareAlert(std::int64_t answer) { AlertAnswers().Add(answer); }
+
+void QNPreparePanel(BridgeArray* files, std::int64_t typeIndex) {
+  PanelAnswer answer{{}, typeIndex};
+  for (std::int32_t i = 0; files && i < files->Count; ++i) answer.Files += FromBridge(files->StringAt(i));
+  PanelAnswers().Add(std::move(answer));
+}
+
+}  // namespace meshlo

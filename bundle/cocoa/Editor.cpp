@@ -1,0 +1,98 @@
+#include "bundle/cocoa/Editor.h"
+
+#include <vector>
+
+#include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/NativeWindow.h"
+#include "bundle/cocoa/Window.h"
+#include "bundle/cocoa/X11.h"
+
+namespace meshlo::cocoa {
+
+namespace {
+
+bool opened = false;
+
+std::vector<Editor*>& Editors() {
+  static auto* editors = new std::vector<Editor*>;
+  return *editors;
+}
+
+}  // namespace
+
+Editor::Editor(View& view, const QSize& size) : view_(&view), native_(new QWindow), place_(QPoint(), size) {
+  opened = true;
+  SurviveX11Errors();
+  view.Editors.push_back(this);
+  Editors().push_back(this);
+  native_->setFlags(Qt::FramelessWindowHint);
+  FollowView();
+  SetX11Background(native_->winId(), 0);
+}
+
+Editor::~Editor() {
+  std::erase(Editors(), this);
+  if (view_) std::erase(view_->Editors, this);
+  delete native_;
+}
+
+Editor* Editor::Find(VstWindow window) {
+  for (Editor* editor : Editors()) {
+    if (editor->Id() == window) return editor;
+  }
+  return nullptr;
+}
+
+void Editor::SetBounds(const QRect& bounds) {
+  if (!view_) return;
+  place_ = bounds.translated(-view_->ScreenOrigin());
+  FollowView();
+}
+
+void Editor::FollowView() {
+  if (!view_) return;
+  Window* surface = view_->Surface();
+  QWindow* parent = surface ? &surface->Native() : nullptr;
+  if (native_->parent() != parent) native_->setParent(parent);
+  native_->setGeometry(place_.translated(view_->Origin()));
+  native_->setVisible(parent && view_->Visible() && !place_.isEmpty());
+}
+
+void Editor::ViewGone() {
+  view_ = nullptr;
+  native_->hide();
+  native_->setParent(nullptr);
+}
+
+bool EditorsWereOpened() { return opened; }
+
+}  // namespace meshlo::cocoa
+
+namespace meshlo {
+
+using namespace cocoa;
+
+VstWindow QNVstWindowCreate(void* parentView, std::uint8_t, float width, float height) {
+  View* view = FindAs<View>(parentView);
+  if (!view || !HasX11()) return nullptr;
+  return (new Editor(*view, QSize(static_cast<int>(width), static_cast<int>(height))))->Id();
+}
+
+VstWindow QNVstWindowCreate2(void* parentView, std::uint8_t flag, std::uint8_t, float width, float height) {
+  return QNVstWindowCreate(parentView, flag, width, height);
+}
+
+void QNVstWindowSetBounds(VstWindow window, float x, float y, float width, float height) {
+  if (Editor* editor = Editor::Find(window)) {
+    editor->SetBounds(
+        QRect(static_cast<int>(x), static_cast<int>(y), static_cast<int>(width), static_cast<int>(height)));
+  }
+}
+
+void QNVstWindowUpdateParent(VstWindow window) {
+  if (Editor* editor = Editor::Find(window)) editor->Raise();
+}
+
+void QNVstWindowClose(VstWindow window) { delete Editor::Find(window); }
+
+}  // namespace meshlo

@@ -1,0 +1,38 @@
+#pragma once
+
+#include <QRect>
+#include <QWindow>
+
+#include "bundle/cocoa/Entries.h"
+
+namespace meshlo::cocoa {
+
+class View;
+
+/// A native window in which a hosted plug-in opens its editor. It lies over a view, moves and hides with it, and is
+/// known by its X11 id.
+class Editor {
+ public:
+  Editor(View& view, const QSize& size);
+  ~Editor();
+
+  static Editor* Find(VstWindow window);
+
+  VstWindow Id() const { return reinterpret_cast<VstWindow>(native_->winId()); }
+  /// In screen coordinates.
+  void SetBounds(const QRect& bounds);
+  void Raise() { native_->raise(); }
+  /// The view moved, was hidden, or hangs in another window.
+  void FollowView();
+  void ViewGone();
+
+ private:
+  View* view_;
+  QWindow* native_;
+  QRect place_;  // in the view
+};
+
+/// Any, since the process started.
+bool EditorsWereOpened();
+
+}  // namespace meshlo::cocoa

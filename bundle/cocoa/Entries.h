@@ -1,0 +1,17 @@
+#pragma once
+
+#include "platform/abi/CocoaBridge.h"
+
+// Declares every entry with the type that the plug-in calls it by, so that a definition that differs does not compile.
+
+namespace meshlo {
+
+extern "C" {
+#define MESHLO_ENTRY(name, ...)   \
+  using name##Type = __VA_ARGS__; \
+  __attribute__((visibility("default"))) name##Type name;
+MESHLO_COCOA_ENTRIES(MESHLO_ENTRY)
+#undef MESHLO_ENTRY
+}
+
+}  // namespace meshlo

@@ -1,0 +1,365 @@
+#include "bundle/cocoa/Input.h"
+
+#include <QCursor>
+#include <QElapsedTimer>
+#include <QGuiApplication>
+#include <QInputMethodEvent>
+#include <QMouseEvent>
+#include <QNativeGestureEvent>
+#include <QStyleHints>
+#include <QWheelEvent>
+#include <cmath>
+#include <cstdlib>
+#include <optional>
+#include <set>
+
+#include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/Cursor.h"
+#include "bundle/cocoa/KeyWindow.h"
+#include "bundle/cocoa/Keys.h"
+#include "bundle/cocoa/ToolTip.h"
+#include "bundle/cocoa/Window.h"
+#include "bundle/cocoa/X11.h"
+
+namespace meshlo::cocoa {
+
+namespace {
+
+/// What the windows-style mouse activation answers when the window shall not become the key window.
+constexpr std::int64_t NoActivate = 3, NoActivateAndEat = 4;
+
+struct Click {
+  BridgeHandle Window = nullptr;
+  int Button = -1;
+  QPoint Position;
+  QElapsedTimer Time;
+};
+
+struct WindowDrag {
+  BridgeHandle Window = nullptr;
+  QPoint Grip;  // of the pointer in the window
+};
+
+struct InputState {
+  BridgeHandle Pressed = nullptr;  // gets the mouse until all buttons are up
+  std::uint64_t Buttons = 0;
+  Click LastClick;
+  WindowDrag Dragging;
+  std::set<int> KeysDown;
+  std::uint64_t Modifiers = 0;           // MouseFlag bits
+  bool Seen = false;                     // any event yet
+  std::optional<QPoint> MadeUpPosition;  // of made-up input, until the real mouse moves
+};
+
+InputState& State() {
+  static auto* state = new InputState;
+  return *state;
+}
+
+constexpr std::uint64_t ButtonFlag(int button) {
+  return button == 0 ? MouseFlag::Left : button == 1 ? MouseFlag::Right : MouseFlag::Middle;
+}
+
+bool IsDoubleClick(const Window& window, int button, const QPoint& position) {
+  Click& last = State().LastClick;
+  const QStyleHints& hints = *QGuiApplication::styleHints();
+  const bool again = last.Window == window.Handle() && last.Button == button &&
+                     (last.Position - position).manhattanLength() <= hints.mouseDoubleClickDistance() &&
+                     !last.Time.hasExpired(hints.mouseDoubleClickInterval());
+  last.Window = again ? nullptr : window.Handle();  // a third click begins anew
+  last.Button = button;
+  last.Position = position;
+  last.Time.start();
+  return again;
+}
+
+/// False when the click must not reach the window.
+bool Activate(Window& window) {
+  if (KeyWindow() == &window) return true;
+  const BridgeHandle self = window.Handle();
+  const std::int64_t answer = window.Root().Send(ViewEvent::MouseActivate);
+  if (!Find(self)) return false;
+  if (answer != NoActivate && answer != NoActivateAndEat) {
+    window.Surface().SetZOrder(true);
+    SetKeyWindow(&window);
+  }
+  return answer != NoActivateAndEat && Find(self);
+}
+
+Window* MouseTarget(Window& surface, const QPoint& position) {
+  if (Window* pressed = FindAs<Window>(State().Pressed)) return pressed;
+  View* view = ViewAt(surface, position);
+  return view ? view->EventWindow() : &surface;
+}
+
+bool DragWindow(std::int64_t action) {
+  WindowDrag& drag = State().Dragging;
+  Window* window = FindAs<Window>(drag.Window);
+  if (!window || action == MouseAction::Up) {
+    drag.Window = nullptr;
+    return false;
+  }
+  if (action == MouseAction::Move) window->SetFrame(QRect(PointerPosition() - drag.Grip, window->Frame().size()));
+  return true;
+}
+
+/// `position` in the surface's pixels. Answers whether somebody consumed the event.
+bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
+  if (surface.Blocked() || DragWindow(mouse.Action)) return false;
+  Window* window = MouseTarget(surface, position);
+  if (window->Blocked()) return false;
+  const BridgeHandle target = window->Handle();
+  InputState& state = State();
+  if (mouse.Action == MouseAction::Down) {
+    if (!state.Buttons) state.Pressed = target;
+    state.Buttons |= ButtonFlag(mouse.Button);
+    HideToolTip();
+    if (!Activate(*window)) return false;
+  } else if (mouse.Action == MouseAction::Up) {
+    state.Buttons &= ~ButtonFlag(mouse.Button);
+    if (!state.Buttons) state.Pressed = nullptr;
+  } else if (mouse.Action == MouseAction::Move && !state.Buttons) {
+    View* view = ViewAt(surface, position);
+    FollowCursor(view);
+    FollowToolTip(view);
+  }
+  mouse.Flags |= state.Buttons;
+  const QPoint inWindow = position - window->Root().Origin();
+  mouse.X = inWindow.x();
+  mouse.Y = inWindow.y();
+  return window->Send(WindowEvent::Mouse, &mouse) != 0;
+}
+
+void NoteModifiers(Qt::KeyboardModifiers modifiers) {
+  State().Modifiers = FlagsOf(modifiers);
+  State().Seen = true;
+}
+
+bool HandleMouse(Window& surface, const QMouseEvent& event) {
+  NoteModifiers(event.modifiers());
+  State().MadeUpPosition.reset();
+  BridgeMouse mouse;
+  const bool press = event.type() == QEvent::MouseButtonPress;
+  mouse.Action = press                                        ? MouseAction::Down
+                 : event.type() == QEvent::MouseButtonRelease ? MouseAction::Up
+                                                              : MouseAction::Move;
+  if (mouse.Action != MouseAction::Move) {
+    mouse.Button = event.button() == Qt::LeftButton ? 0 : event.button() == Qt::RightButton ? 1 : 2;
+    if (!(event.button() & (Qt::LeftButton | Qt::RightButton | Qt::MiddleButton))) return false;
+  }
+  mouse.Flags = State().Modifiers;
+  const QPoint position = event.position().toPoint();
+  if (press && IsDoubleClick(surface, mouse.Button, position)) mouse.Flags |= MouseFlag::Double;
+  return SendMouse(surface, mouse, position);
+}
+
+bool HandleWheel(Window& surface, const QWheelEvent& event) {
+  NoteModifiers(event.modifiers());
+  BridgeMouse mouse;
+  mouse.Action = MouseAction::Wheel;
+  mouse.Flags = State().Modifiers;
+  mouse.DeltaX = event.angleDelta().x();
+  mouse.DeltaY = event.angleDelta().y();
+  // The platform turns the wheel sideways while Alt is held, which is for the program to decide.
+  if (mouse.Flags & MouseFlag::Option && mouse.DeltaY == 0) std::swap(mouse.DeltaX, mouse.DeltaY);
+  return SendMouse(surface, mouse, event.position().toPoint());
+}
+
+bool SendKey(Window& surface, int kind, BridgeKey key) {
+  Window* target = KeyWindow() && !KeyWindow()->Blocked() ? KeyWindow() : &surface;
+  if (target->Blocked()) return false;
+  const BridgeHandle window = surface.Handle();
+  if (target->Send(kind, &key) != 0) return true;
+  // What embedded content has no use for is for the window around it.
+  Window* around = FindAs<Window>(window);
+  return around && around != target && !around->Blocked() && around->Send(kind, &key) != 0;
+}
+
+bool HandleKey(Window& surface, const QKeyEvent& event) {
+  const bool down = event.type() == QEvent::KeyPress;
+  const int macKey = MacKeyOf(event);
+  State().Seen = true;
+  if (down) {
+    State().KeysDown.insert(macKey);
+  } else if (!event.isAutoRepeat()) {
+    State().KeysDown.erase(macKey);
+  }
+  // The event of a modifier tells what was held before it.
+  NoteModifiers(QGuiApplication::queryKeyboardModifiers());
+  if (IsModifierKey(macKey) || (!down && event.isAutoRepeat())) return false;
+  State().Modifiers = FlagsOf(event.modifiers());
+  return SendKey(surface, down ? WindowEvent::KeyDown : WindowEvent::KeyUp, ToBridgeKey(event));
+}
+
+/// Characters that were composed of several keys.
+bool HandleComposed(Window& surface, const QInputMethodEvent& event) {
+  for (const QChar character : event.commitString()) {
+    BridgeKey key;
+    key.KeyCode = MacKey::None;
+    key.Character = character.unicode();
+    key.TypedCharacter = character.unicode();
+    SendKey(surface, WindowEvent::KeyDown, key);
+    SendKey(surface, WindowEvent::KeyUp, key);
+  }
+  return true;
+}
+
+bool HandleGesture(Window& surface, const QNativeGestureEvent& event) {
+  BridgeGesture gesture;
+  switch (event.gestureType()) {
+    case Qt::BeginNativeGesture:
+      gesture.Phase = EventPhase::Began;
+      break;
+    case Qt::EndNativeGesture:
+      gesture.Phase = EventPhase::Ended;
+      break;
+    case Qt::ZoomNativeGesture:
+    case Qt::RotateNativeGesture:
+      gesture.Phase = EventPhase::Changed;
+      break;
+    default:
+      return false;
+  }
+  gesture.Kind = event.gestureType() == Qt::RotateNativeGesture ? BridgeGesture::Rotation : BridgeGesture::Zoom;
+  gesture.Flags = State().Modifiers;
+  gesture.Value = event.value();
+  gesture.Magnification = event.value();
+  if (surface.Blocked()) return false;
+  return MouseTarget(surface, event.position().toPoint())->Send(WindowEvent::Gesture, &gesture) != 0;
+}
+
+std::uint64_t EventFlags() {
+  const InputState& state = State();
+  const auto held = [&](int key) { return state.KeysDown.contains(key); };
+  struct Modifier {
+    std::uint64_t Flag, Class, Left, Right;
+    int RightKey;
+  };
+  constexpr Modifier modifiers[] = {
+      {MouseFlag::Shift, EventFlag::Shift, EventFlag::LeftShift, EventFlag::RightShift, MacKey::RightShift},
+      {MouseFlag::Command, EventFlag::Command, EventFlag::LeftCommand, EventFlag::RightCommand, MacKey::RightCommand},
+      {MouseFlag::Option, EventFlag::Option, EventFlag::LeftOption, EventFlag::RightOption, MacKey::RightOption},
+      {MouseFlag::Control, EventFlag::Control, 0, 0, MacKey::RightControl},
+  };
+  std::uint64_t flags = 0;
+  for (const Modifier& modifier : modifiers) {
+    if (state.Modifiers & modifier.Flag) {
+      flags |= modifier.Class | (held(modifier.RightKey) ? modifier.Right : modifier.Left);
+    }
+  }
+  return flags;
+}
+
+}  // namespace
+
+bool HandleInput(Window& surface, QEvent& event) {
+  switch (event.type()) {
+    case QEvent::MouseButtonPress:
+    case QEvent::MouseButtonRelease:
+    case QEvent::MouseMove:
+      HandleMouse(surface, static_cast<QMouseEvent&>(event));
+      return true;
+    case QEvent::MouseButtonDblClick:
+      return true;  // comes in addition to the press
+    case QEvent::Leave:
+      FollowToolTip(nullptr);
+      return false;
+    case QEvent::Wheel:
+      HandleWheel(surface, static_cast<QWheelEvent&>(event));
+      return true;
+    case QEvent::KeyPress:
+    case QEvent::KeyRelease:
+      event.setAccepted(HandleKey(surface, static_cast<QKeyEvent&>(event)));
+      return true;
+    case QEvent::InputMethod:
+      return HandleComposed(surface, static_cast<QInputMethodEvent&>(event));
+    case QEvent::NativeGesture:
+      return HandleGesture(surface, static_cast<QNativeGestureEvent&>(event));
+    default:
+      return false;
+  }
+}
+
+View* ViewAt(Window& surface, const QPoint& position) {
+  if (!QRect(QPoint(), surface.Frame().size()).contains(position)) return nullptr;
+  View* view = &surface.Root();
+  for (QPoint inside = position;;) {
+    const auto& children = view->Children();
+    const auto hit = std::find_if(children.rbegin(), children.rend(), [&](const View* child) {
+      return child->Shown() && (!child->RootOf() || child->RootOf()->Shown()) && child->Frame().contains(inside);
+    });
+    if (hit == children.rend()) return view;
+    view = *hit;
+    inside -= view->Frame().topLeft();
+  }
+}
+
+QPoint PointerPosition() {
+  const auto& madeUp = State().MadeUpPosition;
+  return madeUp ? *madeUp : QCursor::pos();
+}
+
+}  // namespace meshlo::cocoa
+
+namespace meshlo {
+
+using namespace cocoa;
+
+std::int32_t QNCurrentEventFlags(std::uint64_t* flags) {
+  *flags = EventFlags();
+  return State().Seen;
+}
+
+std::int32_t QNKeyIsDown(std::int64_t keyCode) {
+  const int evdev = EvdevFromMacKey(static_cast<int>(keyCode));
+  return State().KeysDown.contains(static_cast<int>(keyCode)) || (HasX11() && evdev >= 0 && X11KeyIsDown(evdev));
+}
+
+void QNScreenGetCursorPos(BridgePoint* point) {
+  const QPoint position = PointerPosition();
+  *point = {double(position.x()), double(position.y())};
+}
+
+void QNScreenSetCursorPos(double x, double y) {
+  const QPoint position(static_cast<int>(x), static_cast<int>(y));
+  if (State().MadeUpPosition) State().MadeUpPosition = position;
+  QCursor::setPos(position);
+}
+
+void QNWindowDrag(BridgeHandle window) {
+  Window* found = FindAs<Window>(window);
+  if (found && !found->Embedded() && State().Buttons) {
+    State().Dragging = {window, PointerPosition() - found->Frame().topLeft()};
+  }
+}
+
+std::int64_t QNSendInput(BridgeHandle window, const BridgeInput* input) {
+  Window* found = FindAs<Window>(window);
+  if (!found || !found->Visible()) return 0;
+  InputState& state = State();
+  state.Seen = true;
+  state.Modifiers = input->Flags & ~MouseFlag::Buttons;
+  Window& surface = found->Surface();
+  if (input->Kind == BridgeInput::KeyDown || input->Kind == BridgeInput::KeyUp) {
+    const bool down = input->Kind == BridgeInput::KeyDown;
+    const int macKey = static_cast<int>(input->KeyCode);
+    down ? void(state.KeysDown.insert(macKey)) : void(state.KeysDown.erase(macKey));
+    BridgeKey key;
+    key.KeyCode = input->KeyCode;
+    key.Character = input->Character;
+    key.Modifiers = static_cast<std::uint16_t>(state.Modifiers);
+    if (!(state.Modifiers & (MouseFlag::Command | MouseFlag::Option))) key.TypedCharacter = input->Character;
+    return SendKey(surface, down ? WindowEvent::KeyDown : WindowEvent::KeyUp, key);
+  }
+  BridgeMouse mouse;
+  mouse.Action = input->Kind;
+  mouse.Button = input->Button;
+  mouse.Flags = state.Modifiers | (input->Clicks == 2 ? MouseFlag::Double : 0);
+  mouse.DeltaX = input->DeltaX;
+  mouse.DeltaY = input->DeltaY;
+  const QPoint position = found->Root().Origin() + QPoint(static_cast<int>(input->X), static_cast<int>(input->Y));
+  state.MadeUpPosition = surface.Frame().topLeft() + position;
+  return SendMouse(surface, mouse, position);
+}
+
+}  // namespace meshlo

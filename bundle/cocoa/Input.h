@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QEvent>
+#include <QPoint>
+
+namespace meshlo::cocoa {
+
+class View;
+class Window;
+
+/// Passes a mouse, wheel, key or gesture event on to the window it belongs to. False for other events.
+bool HandleInput(Window& surface, QEvent& event);
+/// The deepest shown view there, in the window's pixels.
+View* ViewAt(Window& surface, const QPoint& position);
+/// The pointer in screen coordinates.
+QPoint PointerPosition();
+
+}  // namespace meshlo::cocoa

@@ -1,0 +1,111 @@
+#include "bundle/cocoa/KeyWindow.h"
+
+#include <QGuiApplication>
+
+#include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/NativeWindow.h"
+#include "bundle/cocoa/Window.h"
+#include "bundle/cocoa/X11.h"
+
+namespace meshlo::cocoa {
+
+namespace {
+
+Window* keyWindow = nullptr;
+bool active = false;
+
+/// Those that were key, the last one first.
+std::vector<Window*>& History() {
+  static auto* history = new std::vector<Window*>;
+  return *history;
+}
+
+void SetActive(bool value) {
+  if (std::exchange(active, value) != value) SendToApplications(ApplicationEvent::ActiveChanged);
+}
+
+void Announce(Window* from, Window* to) {
+  const BridgeHandle next = to ? to->Handle() : nullptr;
+  if (from) from->Send(WindowEvent::KeyChanged);
+  if (Find(next) && keyWindow == to) to->Send(WindowEvent::KeyChanged);
+}
+
+void ChangeKey(Window* window) {
+  if (window == keyWindow) return;
+  if (window) {
+    std::erase(History(), window);
+    History().insert(History().begin(), window);
+  }
+  Announce(std::exchange(keyWindow, window), window);
+}
+
+/// The visible window that was key last; `surface` limits it to those that are shown there.
+Window* LastKey(const NativeWindow* surface) {
+  for (Window* window : History()) {
+    if (window->Visible() && !window->Blocked() && (!surface || &window->Surface().Native() == surface)) return window;
+  }
+  return nullptr;
+}
+
+/// The keyboard went to a window inside one of ours, such as the editor of a hosted plug-in.
+bool FocusIsInside() {
+  const auto chain = X11FocusChain();
+  return std::any_of(Window::All().begin(), Window::All().end(), [&](Window* window) {
+    return window->Native().handle() && std::find(chain.begin(), chain.end(), window->Native().winId()) != chain.end();
+  });
+}
+
+void NativeFocusChanged(QWindow* focus) {
+  if (!focus) {
+    if (FocusIsInside()) return;
+    ChangeKey(nullptr);
+    return SetActive(false);
+  }
+  SetActive(true);
+  auto* native = dynamic_cast<NativeWindow*>(focus);
+  if (!native || !native->Owner() || (keyWindow && &keyWindow->Surface().Native() == native)) return;
+  Window* last = LastKey(native);
+  ChangeKey(last ? last : native->Owner());
+}
+
+}  // namespace
+
+Window* KeyWindow() { return keyWindow; }
+
+void SetKeyWindow(Window* window) {
+  ChangeKey(window);
+  if (keyWindow != window) return;
+  ReclaimKeyboard();
+  if (!HasX11()) SetActive(window != nullptr);
+}
+
+void LeaveKeyWindow(Window& window) {
+  if (keyWindow != &window) return;
+  std::erase(History(), &window);
+  Window* next = LastKey(nullptr);
+  History().push_back(&window);
+  SetKeyWindow(next);
+}
+
+void ForgetKeyWindow(Window& window) {
+  std::erase(History(), &window);
+  if (keyWindow != &window) return;
+  keyWindow = nullptr;
+  SetKeyWindow(LastKey(nullptr));
+}
+
+void ReclaimKeyboard() {
+  if (!keyWindow) return;
+  NativeWindow& native = keyWindow->Surface().Native();
+  // Menus get their keys from the window that opened them.
+  if (native.isVisible() && native.type() != Qt::ToolTip) native.requestActivate();
+}
+
+void WatchNativeFocus() {
+  if (!HasX11()) return;  // others activate every window that appears
+  QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, &NativeFocusChanged);
+}
+
+bool ApplicationIsActive() { return active; }
+
+}  // namespace meshlo::cocoa

@@ -1,0 +1,81 @@
+#include "bundle/cocoa/NativeWindow.h"
+
+#include <QEvent>
+#include <QExposeEvent>
+#include <QInputMethodEvent>
+
+#include "bundle/cocoa/Drag.h"
+#include "bundle/cocoa/Input.h"
+#include "bundle/cocoa/Window.h"
+
+namespace meshlo::cocoa {
+
+namespace {
+
+/// Reports of an earlier place can still arrive this long after a window was moved.
+constexpr int SettleMilliseconds = 250;
+
+}  // namespace
+
+NativeWindow::NativeWindow(class Window& owner) : owner_(&owner) {
+  setSurfaceType(QSurface::RasterSurface);
+  settle_.setSingleShot(true);
+  QObject::connect(&settle_, &QTimer::timeout, this, [this] { GeometryChanged(); });
+}
+
+void NativeWindow::Detach() {
+  owner_ = nullptr;
+  settle_.stop();
+  hide();
+  handling_ > 0 ? deleteLater() : delete this;
+}
+
+void NativeWindow::Place(const QRect& geometry) {
+  if (geometry == this->geometry()) return;
+  placed_.start();
+  setGeometry(geometry);
+}
+
+void NativeWindow::GeometryChanged() {
+  if (!owner_ || geometry() == owner_->Frame() || !isVisible()) return;
+  if (placed_.isValid() && !placed_.hasExpired(SettleMilliseconds)) return settle_.start(SettleMilliseconds);
+  owner_->NativeMoved(geometry());
+}
+
+bool NativeWindow::event(QEvent* event) {
+  if (!owner_) return QWindow::event(event);
+  ++handling_;
+  bool handled = true;
+  switch (event->type()) {
+    case QEvent::Expose:
+      if (isExposed()) owner_->Content().ShowAgain();
+      break;
+    case QEvent::UpdateRequest:
+      owner_->Content().PaintNow();
+      break;
+    case QEvent::Move:
+    case QEvent::Resize:
+      GeometryChanged();
+      break;
+    case QEvent::WindowStateChange:
+      owner_->NativeStateChanged(windowStates());
+      break;
+    case QEvent::Close:
+      event->ignore();
+      owner_->CloseRequested();
+      break;
+    case QEvent::InputMethodQuery: {
+      auto* query = static_cast<QInputMethodQueryEvent*>(event);
+      query->setValue(Qt::ImEnabled, true);
+      query->accept();
+      break;
+    }
+    default:
+      handled = HandleInput(*owner_, *event) || HandleDrag(*owner_, *event) || QWindow::event(event);
+      break;
+  }
+  --handling_;
+  return handled;
+}
+
+}  // namespace meshlo::cocoa

@@ -1,0 +1,166 @@
+#include "bundle/cocoa/Object.h"
+
+#include <QCoreApplication>
+#include <QObject>
+#include <deque>
+#include <memory>
+#include <mutex>
+#include <unordered_map>
+
+namespace meshlo::cocoa {
+
+namespace {
+
+/// Far from addresses and window ids; the lowest bits stay free for callers that mark a handle with them.
+constexpr std::uintptr_t FirstHandle = 0x0BD0'0000'0000, HandleStep = 16;
+
+struct PostedMessage {
+  BridgeHandle Target;
+  BridgeMessage* Message;
+};
+
+/// Alive until the process ends, since handles are asked about even then.
+struct Registry {
+  std::mutex Lock;
+  std::unordered_map<const void*, Object*> Objects;
+  std::uintptr_t Next = FirstHandle;
+  std::deque<PostedMessage> Posted;
+  QObject* Deliverer = nullptr;
+};
+
+Registry& TheRegistry() {
+  static auto* registry = new Registry;
+  return *registry;
+}
+
+class PostDeliverer : public QObject {
+ public:
+  bool event(QEvent* event) override {
+    if (event->type() != QEvent::User) return QObject::event(event);
+    Registry& registry = TheRegistry();
+    std::unique_lock lock(registry.Lock);
+    // Messages that are posted meanwhile wait for their own event, so that input is not starved.
+    for (auto count = registry.Posted.size(); count > 0 && !registry.Posted.empty(); --count) {
+      const PostedMessage posted = registry.Posted.front();
+      registry.Posted.pop_front();
+      lock.unlock();
+      if (Object* target = Find(posted.Target)) {
+        target->Send(ObjectEvent::Posted, posted.Message);
+      } else {
+        std::free(posted.Message);
+      }
+      lock.lock();
+    }
+    return true;
+  }
+};
+
+}  // namespace
+
+BridgeString* ToBridge(const QString& text) {
+  return NewBridgeString({reinterpret_cast<const char16_t*>(text.utf16()), static_cast<std::size_t>(text.size())});
+}
+
+QString FromBridge(const BridgeString* text) {
+  return text ? QString::fromUtf16(text->View().data(), text->Length) : QString();
+}
+
+Object::Object() {
+  Registry& registry = TheRegistry();
+  const std::lock_guard lock(registry.Lock);
+  handle_ = reinterpret_cast<BridgeHandle>(registry.Next);
+  registry.Next += HandleStep;
+  registry.Objects.emplace(handle_, this);
+}
+
+Object::~Object() {
+  Registry& registry = TheRegistry();
+  {
+    const std::lock_guard lock(registry.Lock);
+    registry.Objects.erase(handle_);
+    std::erase_if(registry.Posted, [this](const PostedMessage& posted) {
+      if (posted.Target != handle_) return false;
+      std::free(posted.Message);
+      return true;
+    });
+  }
+  SetEventHandler(nullptr, nullptr);
+}
+
+std::int64_t Object::Send(std::int64_t kind, void* payload) {
+  if (callback_) return callback_(handle_, data_, kind, payload);
+  if (kind == ObjectEvent::Posted) std::free(payload);
+  return 0;
+}
+
+void Object::SetEventHandler(BridgeCallback callback, void* data) {
+  const auto oldCallback = std::exchange(callback_, callback);
+  void* const oldData = std::exchange(data_, data);
+  if (oldCallback) oldCallback(handle_, oldData, ObjectEvent::Released, nullptr);
+}
+
+void Object::GetProperty(int id, const PropertyBuffer& buffer) {
+  const auto kept = kept_.find(id);
+  buffer.Put(kept == kept_.end() ? Kept{} : kept->second);
+}
+
+void Object::SetProperty(int id, const PropertyBuffer& buffer) { kept_[id] = buffer.Take<Kept>(); }
+
+Object* Find(const void* handle) {
+  Registry& registry = TheRegistry();
+  const std::lock_guard lock(registry.Lock);
+  const auto found = registry.Objects.find(handle);
+  return found == registry.Objects.end() ? nullptr : found->second;
+}
+
+void ForgetAll(bool (*test)(const Object&)) {
+  Registry& registry = TheRegistry();
+  const std::lock_guard lock(registry.Lock);
+  std::erase_if(registry.Objects, [test](const auto& entry) { return test(*entry.second); });
+}
+
+void Post(BridgeHandle target, BridgeMessage* message) {
+  Registry& registry = TheRegistry();
+  const std::lock_guard lock(registry.Lock);
+  if (!registry.Objects.contains(target)) return std::free(message);
+  registry.Posted.push_back({target, message});
+  if (registry.Deliverer) QCoreApplication::postEvent(registry.Deliverer, new QEvent(QEvent::User));
+}
+
+void StartPosting() {
+  Registry& registry = TheRegistry();
+  const std::lock_guard lock(registry.Lock);
+  if (registry.Deliverer) return;
+  registry.Deliverer = new PostDeliverer;
+  QCoreApplication::postEvent(registry.Deliverer, new QEvent(QEvent::User));
+}
+
+}  // namespace meshlo::cocoa
+
+namespace meshlo {
+
+using namespace cocoa;
+
+BridgeHandle QNObjectCreate() { return (new Object)->Handle(); }
+
+void QNObjectDispose(BridgeHandle object) { delete Find(object); }
+
+void QNObjectGetProp(BridgeHandle object, std::int64_t id, std::int64_t, void* buffer, std::int64_t size) {
+  std::memset(buffer, 0, static_cast<std::size_t>(size));
+  if (Object* found = Find(object)) found->GetProperty(static_cast<int>(id), {buffer, static_cast<std::size_t>(size)});
+}
+
+void QNObjectSetProp(BridgeHandle object, std::int64_t id, std::int64_t, const void* buffer, std::int64_t size) {
+  if (size == MenuItemProp::KeyEquivalentSize) size = sizeof(BridgeKeyEquivalent);
+  if (Object* found = Find(object)) {
+    found->SetProperty(static_cast<int>(id), {const_cast<void*>(buffer), static_cast<std::size_t>(size)});
+  }
+}
+
+void QNObjectPostCustomEvent(BridgeHandle, BridgeHandle target, BridgeMessage* message) { Post(target, message); }
+
+void QNObjectSetEventHandler(BridgeHandle object, BridgeCallback callback, void* data) {
+  if (Object* found = Find(object)) found->SetEventHandler(callback, data);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,206 @@
+#include "bundle/cocoa/Pixels.h"
+
+#include <utility>
+
+#include "bundle/cocoa/NativeWindow.h"
+#include "bundle/cocoa/Region.h"
+#include "bundle/cocoa/Window.h"
+#include "platform/abi/PaintContext.h"
+
+namespace meshlo::cocoa {
+
+namespace {
+
+struct CurrentDraw {
+  const View* Painting = nullptr;
+  TPaintContext Context;
+  QRect Dirty;  // in the view
+};
+CurrentDraw* currentDraw = nullptr;
+
+void Fill(QImage& image, const QRegion& region, std::uint32_t pixel) {
+  for (const QRect& rect : region) {
+    for (int y = rect.top(); y <= rect.bottom(); ++y) {
+      auto* row = reinterpret_cast<std::uint32_t*>(const_cast<uchar*>(image.constScanLine(y)));
+      std::fill_n(row + rect.left(), rect.width(), pixel);
+    }
+  }
+}
+
+}  // namespace
+
+TPaintContext* Pixels::ContextOf(const View& view) {
+  return currentDraw && currentDraw->Painting == &view ? &currentDraw->Context : nullptr;
+}
+
+QRect Pixels::DirtyRectOf(const View& view) {
+  return currentDraw && currentDraw->Painting == &view ? currentDraw->Dirty : QRect();
+}
+
+void Pixels::Invalidate(const View& view, const QRect& rect) {
+  const Item* item = ItemOf(view);
+  if (!item) return;
+  dirty_ += item->Visible & rect;
+  Schedule();
+}
+
+void Pixels::Expose(const QRect& rect) {
+  dirty_ += rect;
+  exposed_ += rect;
+  Schedule();
+}
+
+void Pixels::ExposeAll() { Expose(QRect(QPoint(), window_.Frame().size())); }
+
+void Pixels::SetBackground(std::int64_t color) {
+  const auto red = color & 0xFF, green = color >> 8 & 0xFF, blue = color >> 16 & 0xFF;
+  background_ = static_cast<std::uint32_t>(0xFF000000 | red << 16 | green << 8 | blue);
+  ExposeAll();
+}
+
+void Pixels::Schedule() {
+  if (!painting_) window_.Native().requestUpdate();
+}
+
+void Pixels::Arrange() {
+  if (std::exchange(arranged_, true)) return;
+  items_.clear();
+  const QRect content(QPoint(), window_.Frame().size());
+  QRegion remaining(content);
+  Collect(window_.Root(), QPoint(), content, remaining);
+}
+
+void Pixels::Collect(View& view, const QPoint& origin, const QRect& clip, QRegion& remaining) {
+  if (!view.Shown() || (view.RootOf() && !view.RootOf()->Shown())) return;
+  const QRect bounds(origin, view.Frame().size());
+  const QRect visible = bounds & clip;
+  if (visible.isEmpty()) return;
+  const auto& children = view.Children();
+  for (auto child = children.rbegin(); child != children.rend(); ++child) {
+    Collect(**child, origin + (*child)->Frame().topLeft(), visible, remaining);
+  }
+  if (!view.Paints()) return;
+  QRegion own = remaining & visible;
+  if (own.isEmpty()) return;
+  if (view.Opaque()) remaining -= visible;
+  items_.push_back({view.Handle(), bounds, std::move(own), &view == &window_.Root(), view.Opaque()});
+}
+
+const Pixels::Item* Pixels::ItemOf(const View& view) {
+  Arrange();
+  const auto found = std::find_if(items_.begin(), items_.end(),
+                                  [handle = view.Handle()](const Item& item) { return item.View == handle; });
+  return found == items_.end() ? nullptr : &*found;
+}
+
+void Pixels::PaintNow() {
+  NativeWindow& native = window_.Native();
+  const QSize size = window_.Frame().size();
+  if (painting_ || size.isEmpty() || !native.isVisible() || !native.handle()) return;
+  if (!store_) store_ = std::make_shared<QBackingStore>(&native);
+  if (store_->size() != size) {
+    store_->resize(size);
+    dirty_ = exposed_ = QRect(QPoint(), size);
+  }
+  const QRect content(QPoint(), size);
+  const QRegion region = dirty_ & content;
+  const QRegion exposed = exposed_ & content;
+  const QRegion shown = std::exchange(moved_, {}) + region;
+  dirty_ = exposed_ = QRegion();
+  if (shown.isEmpty()) return;
+
+  const auto store = store_;  // outlives a window that is disposed of while it paints
+  if (!region.isEmpty()) {
+    painting_ = true;
+    store->beginPaint(region);
+    auto* image = static_cast<QImage*>(store->paintDevice());
+    const bool alive = PaintItems(*image, region, exposed);
+    store->endPaint();
+    if (!alive) return;
+    painting_ = false;
+  }
+  store->flush(shown);
+  if (!dirty_.isEmpty()) Schedule();
+}
+
+bool Pixels::PaintItems(QImage& image, const QRegion& region, const QRegion& exposed) {
+  Arrange();
+  const BridgeHandle window = window_.Handle();
+  const std::uint32_t background = translucent_ ? 0 : background_;
+  // A copy, since a view that paints may rearrange others; what moved is painted again afterwards.
+  const std::vector<Item> items = items_;
+  RegionObject update;
+  for (auto item = items.rbegin(); item != items.rend(); ++item) {
+    QRegion part = item->Visible & region;
+    if (part.isEmpty()) continue;
+    if (item->Root) {
+      Fill(image, part, background);
+    } else if (item->Opaque && !exposed.isEmpty()) {
+      Fill(image, part & exposed, background);
+    }
+    View* view = FindAs<View>(item->View);
+    if (!view) continue;
+    const QPoint origin = item->Bounds.topLeft();
+    part.translate(-origin);
+    update.Area = std::move(part);
+    CurrentDraw draw;
+    draw.Painting = view;
+    draw.Dirty = update.Area.boundingRect();
+    // The view's corner may lie outside of the image; only what is visible is written to.
+    const auto corner = reinterpret_cast<std::intptr_t>(image.constBits()) +
+                        std::intptr_t{origin.y()} * image.bytesPerLine() + std::intptr_t{origin.x()} * 4;
+    draw.Context.Pixels = reinterpret_cast<void*>(corner);
+    draw.Context.Width = item->Bounds.width();
+    draw.Context.Height = item->Bounds.height();
+    draw.Context.Stride = static_cast<std::int32_t>(image.bytesPerLine());
+    draw.Context.UpdateRegion = &update;
+    CurrentDraw* const outer = std::exchange(currentDraw, &draw);
+    view->Send(ViewEvent::Draw);
+    currentDraw = outer;
+    if (!Find(window)) return false;
+  }
+  return true;
+}
+
+void Pixels::ShowAgain() {
+  if (store_ && store_->size() == window_.Frame().size()) moved_ = QRect(QPoint(), store_->size());
+  PaintNow();
+}
+
+void Pixels::Scroll(const View& view, const QRect& rect, const QPoint& distance, bool invalidateUncovered) {
+  if (distance.isNull()) return;
+  const Item* item = ItemOf(view);
+  const QRect content(QPoint(), window_.Frame().size());
+  const bool movable = item && item->Opaque && !translucent_ && !painting_ && store_ &&
+                       store_->size() == content.size() && content.contains(rect) &&
+                       (QRegion(rect) - item->Visible).isEmpty() && !exposed_.intersects(rect);
+  const QRect target = rect.translated(distance) & rect;
+  if (!movable || target.isEmpty()) return Invalidate(view, rect);
+
+  store_->beginPaint(target);
+  auto& image = *static_cast<QImage*>(store_->paintDevice());
+  const int rows = target.height();
+  for (int i = 0; i < rows; ++i) {
+    const int y = distance.y() > 0 ? target.bottom() - i : target.top() + i;
+    auto* to = const_cast<uchar*>(image.constScanLine(y)) + target.left() * 4;
+    const auto* from = image.constScanLine(y - distance.y()) + (target.left() - distance.x()) * 4;
+    std::memmove(to, from, static_cast<std::size_t>(target.width()) * 4);
+  }
+  store_->endPaint();
+
+  const QRegion stale = (dirty_ & rect).translated(distance) & rect;
+  dirty_ = dirty_ - rect + stale;
+  if (invalidateUncovered) dirty_ += QRegion(rect) - target;
+  moved_ += target;
+  Schedule();
+}
+
+QImage Pixels::Picture() {
+  PaintNow();
+  if (!store_) return {};
+  const QImage& image = *static_cast<QImage*>(store_->paintDevice());
+  return image.copy(QRect(QPoint(), window_.Frame().size()))
+      .convertToFormat(translucent_ ? QImage::Format_ARGB32 : QImage::Format_RGB32);
+}
+
+}  // namespace meshlo::cocoa

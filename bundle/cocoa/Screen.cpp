@@ -1,0 +1,105 @@
+#include <QFontDatabase>
+#include <QGuiApplication>
+#include <QScreen>
+#include <array>
+
+#include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/Window.h"
+
+namespace meshlo::cocoa {
+
+namespace {
+
+constexpr int ScrollBarWidth = 15;
+/// Of the system fonts: controls, small controls, mini controls, menus, tool tips.
+constexpr std::int32_t FontSizes[] = {13, 11, 9, 13, 11};
+
+/// Red in the low byte.
+constexpr std::int64_t Color(std::int64_t rgb) { return (rgb & 0xFF) << 16 | (rgb & 0xFF00) | rgb >> 16; }
+
+/// By the number of the system colour.
+constexpr std::array SystemColors = {
+    Color(0xC8C8C8), Color(0x000000), Color(0x99B4D1), Color(0xBFCDDB),  // scroll bar, desktop, captions
+    Color(0xF0F0F0), Color(0xFFFFFF), Color(0x646464), Color(0x000000),  // menu, window, its frame, menu text
+    Color(0x000000), Color(0x000000), Color(0xB4B4B4), Color(0xF4F7FC),  // window text, caption text, borders
+    Color(0xABABAB), Color(0x0078D7), Color(0xFFFFFF), Color(0xF0F0F0),  // workspace, highlight and its text, button
+    Color(0xA0A0A0), Color(0x6D6D6D), Color(0x000000), Color(0x000000),  // shadow, grey text, button text, caption
+    Color(0xFFFFFF), Color(0x696969), Color(0xE3E3E3), Color(0x000000),  // button highlight, 3D edges, info text
+    Color(0xFFFFE1), Color(0x000000), Color(0x0066CC), Color(0xB9D1EA),  // info, unused, hot text, caption gradients
+    Color(0xD7E4F2), Color(0x3399FF), Color(0xF0F0F0),                   // and menu highlight, menu bar
+};
+
+class Monitor : public Object {
+ public:
+  explicit Monitor(const QScreen& screen)
+      : bounds_(screen.geometry()),
+        workArea_(screen.availableGeometry()),
+        main_(&screen == QGuiApplication::primaryScreen()) {}
+
+  const QRect& Bounds() const { return bounds_; }
+
+  void GetProperty(int id, const PropertyBuffer& buffer) override {
+    switch (id) {
+      case MonitorProp::Bounds:
+        return buffer.Put(cocoa::ToBridge(bounds_));
+      case MonitorProp::WorkArea:
+        return buffer.Put(cocoa::ToBridge(workArea_));
+      case MonitorProp::Main:
+        return buffer.PutBool(main_);
+      default:
+        return Object::GetProperty(id, buffer);
+    }
+  }
+
+ private:
+  QRect bounds_;
+  QRect workArea_;
+  bool main_;
+};
+
+}  // namespace
+
+}  // namespace meshlo::cocoa
+
+namespace meshlo {
+
+using namespace cocoa;
+
+BridgeArray* QNMonitorCreateAll() {
+  const QList<QScreen*> screens = StartApplication() ? QGuiApplication::screens() : QList<QScreen*>();
+  BridgeArray* list = NewBridgeArray(static_cast<std::int32_t>(screens.size()), false);
+  for (int i = 0; i < screens.size(); ++i) list->Items()[i] = (new Monitor(*screens[i]))->Handle();
+  return list;
+}
+
+std::int32_t QNMonitorContainsWindow(BridgeHandle monitor, BridgeHandle window) {
+  const auto* found = FindAs<Monitor>(monitor);
+  const auto* shown = FindAs<Window>(window);
+  return found && shown && found->Bounds().contains(shown->Frame().center());
+}
+
+void QNScreenGetFont(std::int64_t index, BridgeString** name, std::int32_t* size) {
+  static BridgeString* family =
+      ToBridge(StartApplication() ? QFontDatabase::systemFont(QFontDatabase::GeneralFont).family() : QString());
+  *name = family;
+  *size = FontSizes[static_cast<std::size_t>(index) < std::size(FontSizes) ? index : 0];
+}
+
+std::int64_t QNScreenGetMetric(std::int64_t) { return ScrollBarWidth; }
+
+std::int64_t QNScreenGetSystemColor(std::int64_t color) {
+  if (color >= 0) return color;
+  const auto index = static_cast<std::size_t>(color & 0xFF);
+  return index < SystemColors.size() ? SystemColors[index] : 0;
+}
+
+double QNBackingscale() { return 1.0; }
+std::uint8_t QNHasRetinaScreen() { return 0; }
+
+/// All pixels are in the screen's own colours; callers only keep the address.
+void* QNGetMonitorColorSpace() {
+  static char colorSpace = 0;
+  return &colorSpace;
+}
+
+}  // namespace meshlo

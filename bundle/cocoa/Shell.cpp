@@ -1,0 +1,75 @@
+#include <dlfcn.h>
+
+#include <QDesktopServices>
+#include <QDir>
+#include <QFileInfo>
+#include <QProcess>
+#include <QUrl>
+
+#include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/Editor.h"
+
+// Opening documents and programs, and loading plug-in bundles.
+
+namespace meshlo {
+
+struct VstBundleObject {
+  void* Library;
+  QByteArray File;
+};
+
+using namespace cocoa;
+
+namespace {
+
+/// The answers of the call that callers know: above 32 it worked.
+constexpr std::int64_t ShellDone = 42, ShellNotFound = 2, ShellFailed = 31;
+
+/// A plug-in is a library, or a folder with one inside for each kind of machine.
+QString LibraryIn(const QString& path) {
+  const QFileInfo info(path);
+  if (!info.isDir()) return path;
+  const QDir folder(path + "/Contents/x86_64-linux");
+  const QString usual = folder.filePath(info.completeBaseName() + ".so");
+  if (QFileInfo::exists(usual)) return usual;
+  const QStringList libraries = folder.entryList({"*.so"}, QDir::Files);
+  return libraries.isEmpty() ? usual : folder.filePath(libraries.first());
+}
+
+}  // namespace
+
+std::int64_t QNShellExecute(BridgeString*, BridgeString* file, BridgeString*, BridgeString* folder,
+                            BridgeArray* arguments, std::int64_t) {
+  StartApplication();
+  const QString target = FromBridge(file);
+  const QUrl address(target);
+  if (address.scheme().size() > 1) return QDesktopServices::openUrl(address) ? ShellDone : ShellFailed;
+  const QFileInfo info(target);
+  if (!info.exists()) return ShellNotFound;
+  if (info.isFile() && info.isExecutable()) {
+    QStringList list;
+    for (std::int32_t i = 0; arguments && i < arguments->Count; ++i) list += FromBridge(arguments->StringAt(i));
+    return QProcess::startDetached(info.absoluteFilePath(), list, FromBridge(folder)) ? ShellDone : ShellFailed;
+  }
+  return QDesktopServices::openUrl(QUrl::fromLocalFile(info.absoluteFilePath())) ? ShellDone : ShellFailed;
+}
+
+VstBundle QNLoadVst(BridgeString* path) {
+  const QByteArray file = QFile::encodeName(LibraryIn(FromBridge(path)));
+  void* library = dlopen(file.constData(), RTLD_NOW | RTLD_LOCAL);
+  return library ? new VstBundleObject{library, file} : nullptr;
+}
+
+void QNUnloadVst(VstBundle bundle) {
+  if (!bundle) return;
+  // Toolkits leave threads and handlers behind once they showed a window.
+  if (EditorsWereOpened()) dlopen(bundle->File.constData(), RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
+  dlclose(bundle->Library);
+  delete bundle;
+}
+
+void* QNBundleGetFunction(VstBundle bundle, const char* name) {
+  return bundle ? dlsym(bundle->Library, name) : nullptr;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,417 @@
+#include "bundle/cocoa/Window.h"
+
+#include <QGuiApplication>
+#include <QScreen>
+#include <cmath>
+
+#include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/KeyWindow.h"
+#include "bundle/cocoa/NativeWindow.h"
+
+namespace meshlo::cocoa {
+
+namespace {
+
+std::int64_t lastNumber = 0;
+std::int64_t lastShow = 0;
+
+std::vector<Window*>& Windows() {
+  static auto* windows = new std::vector<Window*>;
+  return *windows;
+}
+
+std::vector<Window*>& ModalWindows() {
+  static auto* windows = new std::vector<Window*>;
+  return *windows;
+}
+
+}  // namespace
+
+Window::Window(std::int64_t style, const QRect& frame)
+    : native_(new NativeWindow(*this)), frame_(frame), style_(style), number_(++lastNumber) {
+  Windows().push_back(this);
+  ApplyFlags();
+}
+
+Window::~Window() {
+  std::erase(Windows(), this);
+  std::erase(ModalWindows(), this);
+  if (modalLoop_) modalLoop_->quit();
+  ForgetKeyWindow(*this);
+  delete root_;
+  pixels_.Release();
+  native_->Detach();
+}
+
+const std::vector<Window*>& Window::All() { return Windows(); }
+
+View& Window::Root() {
+  if (!root_) {
+    root_ = new View(QRect(QPoint(), frame_.size()), true);
+    root_->SetRootOf(this);
+  }
+  return *root_;
+}
+
+void Window::RootGone() {
+  root_ = nullptr;
+  pixels_.Rearranged();
+}
+
+void Window::RootMoved() {
+  if (!Embedded()) Root().Resize(frame_.size());
+  UpdateNative();
+}
+
+Window& Window::Surface() { return *Root().Surface(); }
+
+QRect Window::Frame() const { return Embedded() ? QRect(root_->ScreenOrigin(), root_->Frame().size()) : frame_; }
+
+void Window::SetFrame(const QRect& frame) {
+  if (Embedded()) return root_->SetFrame(QRect(root_->Frame().topLeft(), frame.size()));
+  if (frame == frame_) return;
+  const bool resized = frame.size() != frame_.size();
+  frame_ = frame;
+  if (resized) {
+    Root().Resize(frame.size());
+    pixels_.ExposeAll();
+  }
+  UpdateNative();
+  const BridgeHandle self = Handle();
+  Send(WindowEvent::FrameChanged);
+  if (!Find(self)) return;
+  // What is embedded here moved on the screen, too.
+  for (Window* window : std::vector(Windows())) {
+    if (Find(self) && window->Embedded() && &window->Surface() == this) window->Send(WindowEvent::FrameChanged);
+  }
+}
+
+void Window::UpdateNative() {
+  const bool visible = shown_ && !Embedded() && !frame_.isEmpty();
+  if (visible) {
+    const bool fixed = (style_ & WindowStyle::Titled) && !(style_ & WindowStyle::Resizable);
+    native_->setMinimumSize(fixed ? frame_.size() : minimum_);
+    native_->setMaximumSize(fixed ? frame_.size() : maximum_);
+    native_->Place(frame_);
+  }
+  if (visible != native_->isVisible()) {
+    native_->setProperty("_q_showWithoutActivating", !becomesKey_);
+    native_->setVisible(visible);
+  }
+}
+
+void Window::ApplyFlags() {
+  const bool floating = level_ >= 0;
+  Qt::WindowFlags flags;
+  if (style_ & WindowStyle::Titled) {
+    flags = (style_ & WindowStyle::Tool ? Qt::Tool : Qt::Window) | Qt::CustomizeWindowHint | Qt::WindowTitleHint;
+    if (style_ & WindowStyle::Closable) flags |= Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint;
+    if (style_ & WindowStyle::Minimisable) flags |= Qt::WindowMinimizeButtonHint;
+    if (style_ & WindowStyle::Resizable) flags |= Qt::WindowMaximizeButtonHint;
+    if (floating && TopMostsFloat()) flags |= Qt::WindowStaysOnTopHint;
+  } else {
+    // A window manager would move and frame menus and pictures that follow the mouse.
+    flags = (floating ? Qt::ToolTip : Qt::Window) | Qt::FramelessWindowHint;
+  }
+  if (ignoresMouse_) flags |= Qt::WindowTransparentForInput;
+  if (native_->flags() != flags) native_->setFlags(flags);
+}
+
+void Window::SetShown(bool shown) {
+  if (shown == shown_) return;
+  shown_ = shown;
+  Root().Rearranged();
+  Surface().Content().ExposeAll();
+  if (shown) {
+    shownAt_ = ++lastShow;
+    SetZOrder(true);
+  }
+  UpdateNative();
+  if (!shown) return LeaveKeyWindow(*this);
+  if (becomesKey_) SetKeyWindow(this);
+}
+
+void Window::SetZOrder(bool front) {
+  auto& windows = Windows();
+  std::erase(windows, this);
+  const auto sameLevel = [floating = level_ >= 0](const Window* window) { return (window->level_ >= 0) == floating; };
+  const auto first = std::find_if(windows.begin(), windows.end(), sameLevel);
+  if (front) {
+    windows.insert(level_ >= 0 ? windows.begin() : first, this);
+    if (native_->isVisible() && HasX11()) native_->raise();
+  } else {
+    const auto last = std::find_if(windows.rbegin(), windows.rend(), sameLevel);
+    windows.insert(last.base(), this);
+    if (native_->isVisible() && HasX11()) native_->lower();
+  }
+}
+
+void Window::SetState(int state) {
+  if (state == state_) return;
+  state_ = state;
+  native_->setWindowState(state == WindowState::Minimised   ? Qt::WindowMinimized
+                          : state == WindowState::Maximised ? Qt::WindowMaximized
+                                                            : Qt::WindowNoState);
+  Send(WindowEvent::StateChanged);
+}
+
+void Window::ToggleFullScreen() {
+  const QScreen* screen = QGuiApplication::screenAt(frame_.center());
+  if (!screen) screen = QGuiApplication::primaryScreen();
+  fullScreen_ = !fullScreen_;
+  if (fullScreen_) normalFrame_ = frame_;
+  native_->setWindowState(fullScreen_ ? Qt::WindowFullScreen : Qt::WindowNoState);
+  const BridgeHandle self = Handle();
+  // Without a window manager nobody else would resize the window.
+  SetFrame(fullScreen_ ? screen->geometry() : normalFrame_);
+  if (Find(self)) Send(fullScreen_ ? WindowEvent::EnteredFullScreen : WindowEvent::LeftFullScreen);
+}
+
+void Window::Close() {
+  if (modalLoop_) modalLoop_->quit();
+  if (closing_) return;
+  closing_ = true;
+  const BridgeHandle self = Handle();
+  SetShown(false);
+  if (Find(self)) Send(WindowEvent::Closed);
+  if (Find(self)) closing_ = false;
+}
+
+void Window::RunModal() {
+  if (modalLoop_) return;
+  const BridgeHandle self = Handle();
+  QEventLoop loop;
+  modalLoop_ = &loop;
+  ModalWindows().push_back(this);
+  SetShown(true);
+  if (Find(self)) {
+    shownAt_ = ++lastShow;
+    SetKeyWindow(this);
+  }
+  if (Find(self)) loop.exec();
+  if (!Find(self)) return;
+  std::erase(ModalWindows(), this);
+  modalLoop_ = nullptr;
+}
+
+bool Window::Blocked() {
+  if (ModalWindows().empty()) return false;
+  const Window* modal = ModalWindows().back();
+  return this != modal && &Surface() != modal && Surface().shownAt_ < modal->shownAt_;
+}
+
+void Window::IgnoreMouse(bool ignore) {
+  ignoresMouse_ = ignore;
+  ApplyFlags();
+}
+
+void Window::MakeTranslucent() {
+  if (pixels_.Translucent()) return;
+  pixels_.MakeTranslucent();
+  QSurfaceFormat format = native_->requestedFormat();
+  format.setAlphaBufferSize(8);
+  const bool visible = native_->isVisible();
+  pixels_.Release();
+  native_->destroy();  // the format is that of its creation
+  native_->setFormat(format);
+  if (visible) native_->setVisible(true);
+  pixels_.ExposeAll();
+}
+
+void Window::NativeMoved(const QRect& frame) {
+  const BridgeHandle self = Handle();
+  BridgeRect proposed = cocoa::ToBridge(frame);
+  if (frame.size() != frame_.size()) Send(WindowEvent::ResizeProposed, &proposed);
+  if (Find(self)) SetFrame(ToQRect(proposed));
+}
+
+void Window::NativeStateChanged(Qt::WindowStates states) {
+  const int state = states & Qt::WindowMinimized   ? WindowState::Minimised
+                    : states & Qt::WindowMaximized ? WindowState::Maximised
+                                                   : WindowState::Normal;
+  if (state == std::exchange(state_, state)) return;
+  Send(WindowEvent::StateChanged);
+}
+
+void Window::CloseRequested() {
+  if (Blocked()) return;
+  const BridgeHandle self = Handle();
+  if (Send(WindowEvent::CloseButton) == 0 && Find(self)) Close();
+}
+
+void Window::GetProperty(int id, const PropertyBuffer& buffer) {
+  const auto putSize = [&](const QSize& size) { buffer.Put(BridgeSize{double(size.width()), double(size.height())}); };
+  switch (id) {
+    case WindowProp::Title:
+      return buffer.Put(cocoa::ToBridge(title_));
+    case WindowProp::Frame:
+    case WindowProp::ContentRect:
+      return buffer.Put(cocoa::ToBridge(Frame()));
+    case WindowProp::Shown:
+      return buffer.PutBool(shown_);
+    case WindowProp::Style:
+      return buffer.Put(style_);
+    case WindowProp::MaximumSize:
+      return putSize(maximum_);
+    case WindowProp::MinimumSize:
+      return putSize(minimum_);
+    case WindowProp::FocusedView:
+      return buffer.Put(Find(focusedView_) ? focusedView_ : nullptr);
+    case WindowProp::Key:
+      return buffer.PutBool(KeyWindow() == this);
+    case WindowProp::State:
+      return buffer.Put<std::int64_t>(state_);
+    case WindowProp::MousePosition: {
+      BridgePoint point;
+      QNScreenGetCursorPos(&point);
+      return buffer.Put(BridgePoint{point.X - Frame().x(), point.Y - Frame().y()});
+    }
+    case WindowProp::Visible:
+      return buffer.PutBool(Visible());
+    case WindowProp::StoredText:
+      return buffer.Put(cocoa::ToBridge(storedText_));
+    default:
+      return Object::GetProperty(id, buffer);
+  }
+}
+
+void Window::SetProperty(int id, const PropertyBuffer& buffer) {
+  const auto takeSize = [&] {
+    const auto size = buffer.Take<BridgeSize>();
+    return QSize(static_cast<int>(size.Width), static_cast<int>(size.Height));
+  };
+  switch (id) {
+    case WindowProp::Title:
+      title_ = FromBridge(buffer.Take<BridgeString*>());
+      return native_->setTitle(title_);
+    case WindowProp::Frame:
+      return SetFrame(ToQRect(buffer.Take<BridgeRect>()));
+    case WindowProp::Shown:
+    case WindowProp::Visible:
+      return SetShown(buffer.TakeBool());
+    case WindowProp::Level:
+      level_ = buffer.Take<std::int32_t>();
+      ApplyFlags();
+      return SetZOrder(true);
+    case WindowProp::MaximumSize:
+      maximum_ = takeSize();
+      return UpdateNative();
+    case WindowProp::MinimumSize:
+      minimum_ = takeSize();
+      return UpdateNative();
+    case WindowProp::FocusedView: {
+      const auto view = buffer.Take<BridgeHandle>();
+      if (view != std::exchange(focusedView_, view)) Send(WindowEvent::FocusChanged);
+      return;
+    }
+    case WindowProp::Key:
+      if (buffer.TakeBool()) {
+        SetKeyWindow(this);
+      } else if (KeyWindow() == this) {
+        LeaveKeyWindow(*this);
+      }
+      return;
+    case WindowProp::State:
+      return SetState(buffer.Take<std::int32_t>());
+    case WindowProp::BackgroundColor:
+      return pixels_.SetBackground(QNScreenGetSystemColor(buffer.Take<std::int32_t>()));
+    case WindowProp::Opacity:
+      return native_->setOpacity(buffer.Take<std::int32_t>() / 255.0);
+    case WindowProp::BecomesKey:
+      becomesKey_ = buffer.TakeBool();
+      return;
+    case WindowProp::StoredText:
+      storedText_ = FromBridge(buffer.Take<BridgeString*>());
+      return;
+    default:
+      return Object::SetProperty(id, buffer);
+  }
+}
+
+}  // namespace meshlo::cocoa
+
+namespace meshlo {
+
+using namespace cocoa;
+
+BridgeHandle QNWindowCreate(BridgeHandle, std::int64_t style, BridgeRect frame) {
+  if (!StartApplication()) return nullptr;
+  return (new Window(style, ToQRect(frame)))->Handle();
+}
+
+void QNWindowClose(BridgeHandle window) {
+  if (Window* found = FindAs<Window>(window)) found->Close();
+}
+
+/// The frame belongs to the window manager, which handles the mouse there.
+std::int64_t QNWindowHitTest(BridgeHandle, double, double) { return FramePart::None; }
+
+/// No native tracking of the mouse is running that would have to be told.
+void QNWindowPostMouseEvent(BridgeHandle, const BridgeMouse*) {}
+
+void QNWindowSetZOrder(BridgeHandle window, std::int64_t front) {
+  if (Window* found = FindAs<Window>(window)) found->SetZOrder(front != 0);
+}
+
+std::int64_t QNWindowShowModal(BridgeHandle window, std::int64_t) {
+  if (Window* found = FindAs<Window>(window)) found->RunModal();
+  return 0;
+}
+
+void QNWindowToggleFullScreen(BridgeHandle window) {
+  if (Window* found = FindAs<Window>(window)) found->ToggleFullScreen();
+}
+
+void QNWindowIgnoreMouseEvents(BridgeHandle window, std::int32_t ignore) {
+  if (Window* found = FindAs<Window>(window)) found->IgnoreMouse(ignore != 0);
+}
+
+std::int64_t QNWindowGetNumber(BridgeHandle window) {
+  const Window* found = FindAs<Window>(window);
+  return found ? found->Number() : 0;
+}
+
+BridgeHandle QNWindowFromNumber(std::int64_t number) {
+  for (const Window* window : Window::All()) {
+    if (window->Number() == number) return window->Handle();
+  }
+  return nullptr;
+}
+
+std::int64_t QNWindowNumberAtPoint(double x, double y, std::int64_t belowNumber) {
+  const QPoint point(static_cast<int>(std::floor(x)), static_cast<int>(std::floor(y)));
+  bool below = belowNumber == 0;
+  for (Window* window : Window::All()) {
+    if (!below) {
+      below = window->Number() == belowNumber;
+    } else if (!window->Embedded() && window->Visible() && window->TakesMouse() && window->Frame().contains(point)) {
+      return window->Number();
+    }
+  }
+  return 0;
+}
+
+BridgeArray* QNApplicationGetWindows(BridgeHandle) {
+  const auto& windows = Window::All();
+  BridgeArray* list = NewBridgeArray(static_cast<std::int32_t>(windows.size()), false);
+  for (std::size_t i = 0; i < windows.size(); ++i) list->Items()[i] = windows[i]->Handle();
+  return list;
+}
+
+void QNWindowOrderOut(BridgeHandle window) {
+  if (Window* found = FindAs<Window>(window)) found->SetShown(false);
+}
+
+void QNWindowOrderBack(BridgeHandle window) {
+  Window* found = FindAs<Window>(window);
+  if (!found) return;
+  found->SetShown(true);
+  found->SetZOrder(false);
+}
+
+std::int32_t QNMakeScreenshot(BridgeHandle window, BridgeString* pngFile) {
+  Window* found = FindAs<Window>(window);
+  return found && found->Surface().Content().Picture().save(FromBridge(pngFile), "PNG");
+}
+
+}  // namespace meshlo

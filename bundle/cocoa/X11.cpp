@@ -1,0 +1,59 @@
+#include "bundle/cocoa/X11.h"
+
+#include <X11/Xlib.h>
+
+namespace meshlo::cocoa {
+
+namespace {
+
+constexpr int FirstEvdevCode = 8;  // X counts its keys from here
+
+Display* Connection() {
+  static Display* display = XOpenDisplay(nullptr);
+  return display;
+}
+
+int IgnoreError(Display*, XErrorEvent*) { return 0; }
+
+}  // namespace
+
+bool CanReachX11() { return Connection() != nullptr; }
+
+void SurviveX11Errors() { XSetErrorHandler(IgnoreError); }
+
+std::vector<std::uintptr_t> X11FocusChain() {
+  std::vector<std::uintptr_t> chain;
+  Display* display = Connection();
+  if (!display) return chain;
+  Window window = None;
+  int revert = 0;
+  XGetInputFocus(display, &window, &revert);
+  while (window > PointerRoot) {
+    chain.push_back(window);
+    Window root = None, parent = None, *children = nullptr;
+    unsigned count = 0;
+    if (!XQueryTree(display, window, &root, &parent, &children, &count)) break;
+    if (children) XFree(children);
+    window = parent;
+  }
+  return chain;
+}
+
+bool X11KeyIsDown(int code) {
+  Display* display = Connection();
+  if (!display) return false;
+  char keys[32] = {};
+  XQueryKeymap(display, keys);
+  const int key = code + FirstEvdevCode;
+  return keys[key / 8] >> key % 8 & 1;
+}
+
+void SetX11Background(std::uintptr_t window, std::uint32_t rgb) {
+  Display* display = Connection();
+  if (!display) return;
+  XSetWindowBackground(display, window, rgb & 0xFFFFFF);
+  XClearWindow(display, window);
+  XFlush(display);
+}
+
+}  // namespace meshlo::cocoa

@@ -1,0 +1,22 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+// The few things that are asked of the X server directly. They use a connection of their own. The Xlib headers stay
+// in X11.cpp, since their macros break others.
+
+namespace meshlo::cocoa {
+
+bool CanReachX11();
+/// An error of any connection in the process, also a hosted plug-in's, would end it otherwise. Plug-ins may replace
+/// the handler, so call this again before one of them opens a window.
+void SurviveX11Errors();
+/// The window that has the keyboard, and all around it.
+std::vector<std::uintptr_t> X11FocusChain();
+/// `code` as evdev counts.
+bool X11KeyIsDown(int code);
+/// What shows in a window until somebody paints.
+void SetX11Background(std::uintptr_t window, std::uint32_t rgb);
+
+}  // namespace meshlo::cocoa

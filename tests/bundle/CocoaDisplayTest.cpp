@@ -1,0 +1,50 @@
+#include "bundle/CocoaFixture.h"
+#include "support/VirtualDisplay.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+/// On a real X server.
+class CocoaDisplay : public CocoaTest {
+ protected:
+  void SetUp() override {
+    static const bool running = StartVirtualDisplay();
+    ASSERT_TRUE(running);
+    CocoaTest::SetUp();
+  }
+};
+
+TEST_F(CocoaDisplay, ShowsWhatTheViewsPaint) {
+  TestWindow window(app_, {100, 80, 300, 230});
+  ColorView view(app_, window.Root, {10, 10, 60, 60}, 0xFF12AB34);
+  ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(120, 100) == 0x12AB34; }));
+  EXPECT_EQ(ScreenPixel(105, 85), 0xFF0000u) << "the background, red in the low byte";
+  EXPECT_EQ(ObjectGetPropRect(window.Window, WindowProp::Frame), (TRect{100, 80, 300, 230}));
+
+  ObjectSetPropRect(window.Window, WindowProp::Frame, {300, 200, 500, 400});
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(320, 220) == 0x12AB34; }));
+  EXPECT_EQ(ObjectGetPropRect(window.Window, WindowProp::Frame), (TRect{300, 200, 500, 400}));
+}
+
+TEST_F(CocoaDisplay, EmbedsAForeignWindowThatFollowsItsView) {
+  TestWindow window(app_, {100, 100, 500, 400});
+  window.Show();
+  const BridgeHandle place = Cocoa.QNControlCreateEmptyNSView(app_, {20, 30, 220, 130});
+  Cocoa.QNControlSetParent(place, window.Root, nullptr);
+  const VstWindow editor = CreateVstWindow(place, true, 200, 100);
+  ASSERT_NE(editor, nullptr);
+
+  OpenForeignWindow(reinterpret_cast<std::uintptr_t>(editor), 200, 100, 0xC0FFEE);
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(125, 135) == 0xC0FFEE; }));
+
+  ObjectSetPropRect(place, ViewProp::Frame, {100, 30, 300, 130});
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(205, 135) == 0xC0FFEE && ScreenPixel(125, 135) != 0xC0FFEE; }));
+  SetVstWindowBounds(editor, 250, 130, 200, 100);
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(255, 135) == 0xC0FFEE && ScreenPixel(205, 135) != 0xC0FFEE; }));
+  ObjectSetPropBool(place, ViewProp::Shown, false);
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(255, 135) != 0xC0FFEE; }));
+  CloseVstWindow(editor);
+  EXPECT_EQ(CreateVstWindow(nullptr, true, 10, 10), nullptr);
+}

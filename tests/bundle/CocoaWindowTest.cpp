@@ -1,0 +1,173 @@
+#include "bundle/CocoaFixture.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+class CocoaWindow : public CocoaTest {};
+
+TEST_F(CocoaWindow, DeliversFrameChangesBeforeTheWriteReturns) {
+  TestWindow window(app_, {10, 20, 210, 120});
+  const BridgeHandle view = Cocoa.QNControlCreate(app_, {0, 0, 10, 10});
+  Cocoa.QNControlSetParent(view, window.Root, nullptr);
+  EventLog windowEvents(window.Window), viewEvents(view);
+  TRect seen;
+  viewEvents.Then = [&](TEventData&) { seen = ObjectGetPropRect(view, ViewProp::Frame); };
+
+  ObjectSetPropRect(view, ViewProp::Frame, {3, 4, 53, 64});
+  EXPECT_EQ(viewEvents.Kinds, std::vector{ViewEvent::FrameChanged});
+  EXPECT_EQ(seen, (TRect{3, 4, 53, 64}));
+  ObjectSetPropRect(view, ViewProp::Position, {5, 6, 55, 66});
+  EXPECT_EQ(viewEvents.Count(ViewEvent::FrameChanged), 2);
+  ObjectSetPropRect(view, ViewProp::Frame, {5, 6, 55, 66});
+  EXPECT_EQ(viewEvents.Count(ViewEvent::FrameChanged), 2) << "nothing changed";
+
+  ObjectSetPropRect(window.Window, WindowProp::Frame, {30, 40, 330, 240});
+  EXPECT_EQ(windowEvents.Kinds, std::vector{WindowEvent::FrameChanged});
+  EXPECT_EQ(ObjectGetPropRect(window.Window, WindowProp::Frame), (TRect{30, 40, 330, 240}));
+  EXPECT_EQ(ObjectGetPropRect(window.Root, ViewProp::Frame), (TRect{0, 0, 300, 200}));
+}
+
+TEST_F(CocoaWindow, PaintsOnlyWhatIsVisibleAndDirty) {
+  TestWindow window(app_, {0, 0, 100, 100});
+  ColorView back(app_, window.Root, {10, 10, 60, 60}, 0xFF0000FF);
+  ColorView front(app_, window.Root, {40, 10, 90, 60}, 0xFF00FF00);
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] { return back.Draws > 0 && front.Draws > 0; }));
+  EXPECT_EQ(back.LastDirty, (TRect{0, 0, 30, 50})) << "the front view covers the rest";
+
+  back.Draws = front.Draws = 0;
+  const BridgeRect covered{35, 0, 10, 10}, partly{20, 5, 30, 10};
+  Cocoa.QNControlInvalidate(back.View, &covered);
+  Cocoa.QNControlUpdate(back.View);
+  EXPECT_EQ(back.Draws, 0);
+  Cocoa.QNControlInvalidate(back.View, &partly);
+  Cocoa.QNControlUpdate(back.View);
+  EXPECT_EQ(back.Draws, 1);
+  EXPECT_EQ(back.LastDirty, (TRect{20, 5, 30, 15}));
+  EXPECT_EQ(front.Draws, 0);
+
+  Cocoa.QNControlSetZOrder(back.View, -1);
+  Cocoa.QNControlUpdate(back.View);
+  EXPECT_EQ(back.LastDirty, (TRect{0, 0, 50, 50}));
+}
+
+TEST_F(CocoaWindow, HandsKeyStateAndFocusOverAtOnce) {
+  TestWindow first(app_, {0, 0, 100, 100}), second(app_, {50, 0, 150, 100});
+  EventLog firstEvents(first.Window), secondEvents(second.Window);
+  first.Show();
+  EXPECT_TRUE(ObjectGetPropBool(first.Window, WindowProp::Key));
+  ObjectSetPropBool(second.Window, WindowProp::BecomesKey, false);
+  second.Show();
+  EXPECT_TRUE(ObjectGetPropBool(first.Window, WindowProp::Key)) << "shown without taking the keys";
+
+  firstEvents.Kinds.clear();
+  ObjectSetPropBool(second.Window, WindowProp::Key, true);
+  EXPECT_EQ(firstEvents.Kinds, std::vector{WindowEvent::KeyChanged});
+  EXPECT_EQ(secondEvents.Count(WindowEvent::KeyChanged), 1);
+  ObjectSetPropHandle(second.Window, WindowProp::FocusedView, second.Root);
+  EXPECT_EQ(secondEvents.Count(WindowEvent::FocusChanged), 1);
+  EXPECT_EQ(ObjectGetPropHandle(second.Window, WindowProp::FocusedView), second.Root);
+
+  second.Show(false);
+  EXPECT_TRUE(ObjectGetPropBool(first.Window, WindowProp::Key)) << "goes back to the window that had it";
+}
+
+TEST_F(CocoaWindow, SendsTheMouseToTheWindowUnderItAndHoldsItWhilePressed) {
+  TestWindow window(app_, {100, 100, 300, 300});
+  window.Show();
+  EventLog events(window.Window);
+  BridgeMouse last;
+  events.Then = [&](TEventData& event) {
+    if (event.Kind != WindowEvent::Mouse) return;
+    last = event.As<BridgeMouse>();
+    event.Result = 1;
+  };
+  BridgeInput input;
+  input.Kind = MouseAction::Down;
+  input.X = 20;
+  input.Y = 30;
+  input.Flags = MouseFlag::Shift;
+  EXPECT_EQ(Cocoa.QNSendInput(window.Window, &input), 1);
+  EXPECT_EQ(last.Flags, MouseFlag::Shift | MouseFlag::Left);
+  EXPECT_EQ(last.X, 20);
+  BridgePoint cursor;
+  Cocoa.QNScreenGetCursorPos(&cursor);
+  EXPECT_EQ(cursor.X, 120);
+  EXPECT_EQ(cursor.Y, 130);
+
+  input.Kind = MouseAction::Move;
+  input.X = -50;
+  Cocoa.QNSendInput(window.Window, &input);
+  EXPECT_EQ(last.X, -50) << "the pressed button keeps the mouse in the window";
+  input.Kind = MouseAction::Up;
+  Cocoa.QNSendInput(window.Window, &input);
+  EXPECT_EQ(last.Action, MouseAction::Up);
+  EXPECT_EQ(last.Flags, MouseFlag::Shift);
+  EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(120, 130, 0), Cocoa.QNWindowGetNumber(window.Window));
+  EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(120, 130, Cocoa.QNWindowGetNumber(window.Window)), 0);
+}
+
+TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
+  TestWindow behind(app_, {0, 0, 100, 100}), modal(app_, {200, 0, 300, 100}), menu(app_, {400, 0, 500, 100});
+  behind.Show();
+  EventLog behindEvents(behind.Window), modalEvents(modal.Window), menuEvents(menu.Window);
+  const BridgeHandle timer = Cocoa.QNTimerCreate(1);
+  EventLog ticks(timer);
+  ticks.Then = [&](TEventData&) {
+    Cocoa.QNObjectDispose(timer);
+    menu.Show();
+    BridgeInput click;
+    click.Kind = MouseAction::Down;
+    for (TestWindow* window : {&behind, &modal, &menu}) Cocoa.QNSendInput(window->Window, &click);
+    click.Kind = MouseAction::Up;
+    Cocoa.QNSendInput(menu.Window, &click);
+    Cocoa.QNWindowClose(modal.Window);
+  };
+  Cocoa.QNWindowShowModal(modal.Window, 0);
+  EXPECT_EQ(ticks.Count(FiredEvent), 1);
+  EXPECT_EQ(behindEvents.Count(WindowEvent::Mouse), 0);
+  EXPECT_GT(modalEvents.Count(WindowEvent::Mouse), 0);
+  EXPECT_EQ(modalEvents.Count(WindowEvent::Closed), 1);
+}
+
+TEST_F(CocoaWindow, LivesOnInsideAViewOfAnotherWindow) {
+  TestWindow host(app_, {100, 100, 400, 300}, WindowStyle::Titled), editor(app_, {0, 0, 80, 60});
+  const BridgeHandle place = Cocoa.QNControlCreateEmptyNSView(app_, {20, 30, 200, 150});
+  Cocoa.QNControlSetParent(place, host.Root, nullptr);
+  EXPECT_TRUE(IsQNControlView(host.Root));
+  EXPECT_FALSE(IsQNControlView(place));
+  host.Show();
+  ColorView content(app_, editor.Root, {0, 0, 80, 60}, 0xFF123456);
+  Cocoa.QNControlSetParent(editor.Root, place, nullptr);
+  editor.Show();
+  EXPECT_EQ(ObjectGetPropRect(editor.Window, WindowProp::Frame), (TRect{120, 130, 200, 190}));
+  EXPECT_EQ(Cocoa.QNViewGetWindow(content.View), host.Window);
+  ASSERT_TRUE(RunUntil([&] { return content.Draws > 0; }));
+
+  EventLog editorEvents(editor.Window), hostEvents(host.Window);
+  double x = 0;
+  editorEvents.Then = [&](TEventData& event) {
+    if (event.Kind == WindowEvent::Mouse) x = event.As<BridgeMouse>().X;
+  };
+  BridgeInput click;
+  click.Kind = MouseAction::Down;
+  click.X = 25;
+  click.Y = 35;
+  Cocoa.QNSendInput(host.Window, &click);
+  EXPECT_EQ(editorEvents.Count(WindowEvent::Mouse), 1);
+  EXPECT_EQ(hostEvents.Count(WindowEvent::Mouse), 0);
+  EXPECT_EQ(x, 5);
+  EXPECT_TRUE(ObjectGetPropBool(editor.Window, WindowProp::Key));
+
+  BridgeInput key;
+  key.Kind = BridgeInput::KeyDown;
+  Cocoa.QNSendInput(host.Window, &key);
+  EXPECT_EQ(editorEvents.Count(WindowEvent::KeyDown), 1);
+  EXPECT_EQ(hostEvents.Count(WindowEvent::KeyDown), 1) << "nobody inside had use for it";
+
+  ObjectSetPropRect(editor.Window, WindowProp::Frame, {0, 0, 100, 90});
+  EXPECT_EQ(ObjectGetPropRect(editor.Window, WindowProp::Frame), (TRect{120, 130, 220, 220}))
+      << "only the size is its own";
+  ObjectSetPropRect(host.Window, WindowProp::Frame, {0, 0, 300, 200});
+  EXPECT_EQ(ObjectGetPropRect(editor.Window, WindowProp::Frame), (TRect{20, 30, 120, 120}));
+}

@@ -1,0 +1,62 @@
+#include "support/VirtualDisplay.h"
+
+#include <X11/Xlib.h>
+#include <X11/Xutil.h>
+#include <fcntl.h>
+#include <sys/prctl.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <csignal>
+#include <cstdlib>
+#include <string>
+
+namespace {
+
+Display* Connection() {
+  static Display* display = XOpenDisplay(nullptr);
+  return display;
+}
+
+}  // namespace
+
+bool StartVirtualDisplay() {
+  int numberPipe[2];
+  if (pipe(numberPipe) != 0) return false;
+  const pid_t server = fork();
+  if (server == 0) {
+    prctl(PR_SET_PDEATHSIG, SIGTERM);
+    const int nowhere = open("/dev/null", O_RDWR);
+    dup2(nowhere, STDOUT_FILENO);
+    dup2(nowhere, STDERR_FILENO);
+    const std::string descriptor = std::to_string(numberPipe[1]);
+    execlp("Xvfb", "Xvfb", "-displayfd", descriptor.c_str(), "-screen", "0", "1280x960x24", "-nolisten", "tcp",
+           nullptr);
+    _exit(127);
+  }
+  close(numberPipe[1]);
+  // The server writes its number once it can be reached.
+  std::string number;
+  for (char digit; read(numberPipe[0], &digit, 1) == 1 && digit != '\n';) number += digit;
+  close(numberPipe[0]);
+  if (number.empty()) {
+    if (server > 0) waitpid(server, nullptr, 0);
+    return false;
+  }
+  setenv("DISPLAY", (":" + number).c_str(), 1);
+  unsetenv("QT_QPA_PLATFORM");
+  return true;
+}
+
+std::uint32_t ScreenPixel(int x, int y) {
+  XImage* image = XGetImage(Connection(), DefaultRootWindow(Connection()), x, y, 1, 1, AllPlanes, ZPixmap);
+  const auto pixel = static_cast<std::uint32_t>(XGetPixel(image, 0, 0));
+  XDestroyImage(image);
+  return pixel & 0xFFFFFF;
+}
+
+void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb) {
+  const auto w = static_cast<unsigned>(width), h = static_cast<unsigned>(height);
+  XMapWindow(Connection(), XCreateSimpleWindow(Connection(), parent, 0, 0, w, h, 0, 0, rgb));
+  XSync(Connection(), False);
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <cstdint>
+
+/// Starts an X server without a screen, which ends with this process. Call it before the bridge is bound: the process
+/// then shows real windows there. False when there is no such server.
+bool StartVirtualDisplay();
+
+/// What the screen shows there, as 0xRRGGBB.
+std::uint32_t ScreenPixel(int x, int y);
+/// A window of another program, as it were, that fills its parent's top left corner with one colour.
+void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
