@@ -3,8 +3,9 @@
 #include <dlfcn.h>
 
 #include <cstdio>
-#include <filesystem>
 #include <string>
+
+#include "platform/LibraryLocator.h"
 
 namespace meshlo {
 
@@ -13,23 +14,6 @@ TCocoaBridge Cocoa;
 namespace {
 
 constexpr const char* FrameworkFile = "QuenloCocoa_x64.framework/QuenloCocoa_x64";
-
-/// The host keeps its shared libraries below one of the folders that this code's own file lies in.
-std::string FrameworkPath() {
-  Dl_info info{};
-  if (!dladdr(reinterpret_cast<void*>(&BindQuenloCocoa), &info) || !info.dli_fname) return FrameworkFile;
-  std::error_code error;
-  const auto module = std::filesystem::weakly_canonical(info.dli_fname, error);
-  std::string first;
-  for (auto folder = module.parent_path();; folder = folder.parent_path()) {
-    for (const char* place : {"Shared", "Resources/OV/Shared", "Contents/Resources/OV/Shared"}) {
-      const auto path = folder / place / FrameworkFile;
-      if (std::filesystem::exists(path, error)) return path;
-      if (first.empty()) first = path;
-    }
-    if (folder == folder.parent_path()) return first;
-  }
-}
 
 void ReportMissing(const std::string& what) { std::printf("Could not locate: %s\n", what.c_str()); }
 
@@ -44,7 +28,7 @@ bool BindEntry(void* library, const char* name, Function& entry) {
 
 bool BindQuenloCocoa() {
   if (Cocoa.QNObjectDispose) return true;
-  const std::string path = FrameworkPath();
+  const std::string path = ToUtf8(GetSharedLibrariesFolder()) + FrameworkFile;
   void* library = dlopen(path.c_str(), RTLD_LAZY | RTLD_LOCAL);
   if (!library) {
     ReportMissing(path);

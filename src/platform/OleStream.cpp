@@ -11,10 +11,6 @@ void Check(std::int32_t result) {
   if (result < 0) throw EOleSysError(u"OLE error " + IntToHex(static_cast<std::uint32_t>(result), 8));
 }
 
-void CheckRange(std::int64_t value) {
-  if (value < INT32_MIN || value > INT32_MAX) throw ERangeError("Range error");
-}
-
 /// Moves a block in pieces that the host's call can count, until one comes back short.
 template <class Byte, class Move>
 std::int64_t MovePieces(Byte* buffer, std::int64_t count, Move move) {
@@ -42,13 +38,9 @@ std::int64_t TOleStream::Write(const void* buffer, std::int64_t count) {
 }
 
 std::int64_t TOleStream::Seek(std::int64_t offset, SeekOrigin origin) {
-  CheckRange(offset);
   std::uint64_t position = 0;
   Check(stream_.Seek(offset, static_cast<std::uint32_t>(origin), &position));
-  CheckRange(static_cast<std::int64_t>(position));
   return static_cast<std::int64_t>(position);
 }
-
-void TOleStream::SetSize(std::int64_t size) { CheckRange(size); }
 
 }  // namespace meshlo

@@ -7,10 +7,9 @@ namespace meshlo {
 
 /// A call of the host's stream failed; the code is in the message.
 MESHLO_EXCEPTION(EOleSysError, Exception);
-MESHLO_EXCEPTION(ERangeError, Exception);
 
-/// A stream object of the host as a TStream. Positions stay below 2 GB: the host's own stream counts no further.
-/// Raises EOleSysError when the host reports a failure. Its size is never changed.
+/// A stream object of the host as a TStream. Raises EOleSysError when the host reports a failure. Its size is never
+/// changed.
 class TOleStream final : public TStream {
  public:
   /// Holds a reference for as long as it lives.
@@ -22,7 +21,7 @@ class TOleStream final : public TStream {
   std::int64_t Read(void* buffer, std::int64_t count) override;
   std::int64_t Write(const void* buffer, std::int64_t count) override;
   std::int64_t Seek(std::int64_t offset, SeekOrigin origin) override;
-  void SetSize(std::int64_t size) override;
+  void SetSize(std::int64_t) override {}
 
  private:
   IHostStream& stream_;

@@ -15,7 +15,7 @@ using IdBytes = TGuid;
 
 /// From one order to the other, either way.
 constexpr IdBytes SwapIdOrder(IdBytes id) {
-  return {id[3], id[2], id[1], id[0], id[5], id[4], id[7], id[6],
+  return {id[3], id[2], id[1],  id[0],  id[5],  id[4],  id[7],  id[6],
           id[8], id[9], id[10], id[11], id[12], id[13], id[14], id[15]};
 }
 

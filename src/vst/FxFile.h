@@ -25,11 +25,11 @@ struct FxRecord {
   std::int32_t Version = 1;
   std::int32_t FxID = 0;
   std::int32_t FxVersion = 0;
-  std::int32_t Count = 0;              // parameters of a Program, else programs
-  std::array<char, 28> Name{};         // programs; zero-padded
-  std::array<char, 128> Reserved{};    // banks
-  std::vector<float> Values;           // Program
-  std::vector<std::byte> Chunk;        // ChunkProgram, ChunkBank
+  std::int32_t Count = 0;            // parameters of a Program, else programs
+  std::array<char, 28> Name{};       // programs; zero-padded
+  std::array<char, 128> Reserved{};  // banks
+  std::vector<float> Values;         // Program
+  std::vector<std::byte> Chunk;      // ChunkProgram, ChunkBank
 
   String ProgramName() const;
   /// At most 27 characters are kept.

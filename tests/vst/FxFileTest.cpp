@@ -34,8 +34,8 @@ FxRecord Program(StringView name, std::vector<float> values) {
 
 TEST(FxFile, BuildsAChunkProgram) {
   const auto record = BuildChunkProgram(1, static_cast<std::int32_t>(FourCCToInt("abcd")), 7, Bytes("XYZ"));
-  EXPECT_EQ(Hex(record), "43636E4B000000374650436800000001616263640000000700000001" + std::string(56, '0') +
-                             "0000000358595A");
+  EXPECT_EQ(Hex(record),
+            "43636E4B000000374650436800000001616263640000000700000001" + std::string(56, '0') + "0000000358595A");
 }
 
 TEST(FxFile, ABankReadsBackAsItsHeaderAndPrograms) {

@@ -62,22 +62,26 @@ class VectorRenderer {
   virtual void SetLineCap(int cap) = 0;
   virtual void SetLineJoin(int join) = 0;
 
-  /// 256 entries of red, green, blue and alpha, each 128 times the colour's byte (0 to 32640). Gradients read them as
-  /// they stand when the gradient is set; a table set later replaces the colours of the gradient that is set.
+  /// 256 entries of red, green, blue and alpha, each 128 times the colour's byte (0 to 32640), for the gradients of a
+  /// paint.
   virtual void SetColorTable(int paint, const std::uint16_t* entries) = 0;
+  // Gradients go through the transform when they are set.
   virtual void SetLinearGradient(double x1, double y1, double x2, double y2, int paint) = 0;
   virtual void SetRadialGradient(double cx, double cy, double radius, int paint) = 0;
   /// `aspect` stretches the radius horizontally. `unused` is passed as 0.
   virtual void SetRadialGradientFocus(double cx, double cy, double radius, double unused, double aspect, int paint) = 0;
 
-  // Drawn at once, filled and stroked as the paints are set.
+  // Drawn at once with the line paint.
   virtual void DrawLine(double x1, double y1, double x2, double y2) = 0;
+  virtual void DrawCurve(double x1, double y1, double c1x, double c1y, double c2x, double c2y, double x2,
+                         double y2) = 0;
+  virtual void DrawArc(double cx, double cy, double rx, double ry, double start, double sweep) = 0;
+  // Drawn at once with the fill paint.
   virtual void FillRectangle(double left, double top, double right, double bottom) = 0;
   virtual void FillRoundedRect(double left, double top, double right, double bottom, double radius) = 0;
   virtual void DrawEllipse(double cx, double cy, double rx, double ry) = 0;
-  virtual void DrawArc(double cx, double cy, double rx, double ry, double start, double sweep) = 0;
 
-  // The path goes through the transform as it is built, and stays after DrawPath.
+  // The path stays after DrawPath, which takes it through the transform of that moment.
   virtual void BeginPath() = 0;
   virtual void MoveTo(double x, double y) = 0;
   virtual void LineTo(double x, double y) = 0;
@@ -91,7 +95,7 @@ class VectorRenderer {
   virtual void ClosePath() = 0;
   /// `mode` is a VectorPathMode.
   virtual void DrawPath(int mode) = 0;
-  /// True when the path covers the point. `unused` is passed as 0.
+  /// True when the path covers the point, both without the transform. `unused` is passed as 0.
   virtual bool HitTest(double x, double y, int unused) = 0;
 
  protected:

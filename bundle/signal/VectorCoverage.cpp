@@ -1,0 +1,114 @@
+#include "bundle/signal/VectorCoverage.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+namespace meshlo {
+
+void Coverage::Begin(const ClipBox& clip) {
+  clip_ = clip;
+  clip_.Right = std::max(clip.Left, clip.Right);
+  clip_.Bottom = std::max(clip.Top, clip.Bottom);
+  edges_.clear();
+  right_ = 0;
+}
+
+void Coverage::AddLine(Point from, Point to, float weight) {
+  if (from.Y > to.Y) {
+    std::swap(from, to);
+    weight = -weight;
+  }
+  const double top = std::max<double>(from.Y, clip_.Top), bottom = std::min<double>(to.Y, clip_.Bottom);
+  if (!(top < bottom)) return;
+  const double slope = (to.X - from.X) / (to.Y - from.Y);
+  const double width = clip_.Right - clip_.Left;
+  const double x0 = from.X - clip_.Left + (top - from.Y) * slope, x1 = from.X - clip_.Left + (bottom - from.Y) * slope;
+  if (!std::isfinite(x0) || !std::isfinite(x1)) return;
+  if (std::min(x0, x1) >= width) return;
+  if (std::max(x0, x1) <= 0) return AddEdge(top, bottom, 0, 0, weight);
+  if (std::min(x0, x1) >= 0 && std::max(x0, x1) <= width) return AddEdge(top, bottom, x0, slope, weight);
+
+  // What lies left of the clip box covers its first pixel in full; what lies right of it covers nothing.
+  const double atLeft = std::clamp(top - x0 / slope, top, bottom);
+  const double atRight = std::clamp(top + (width - x0) / slope, top, bottom);
+  const auto xAt = [&](double y) { return std::clamp(x0 + (y - top) * slope, 0.0, width); };
+  if (slope > 0) {
+    AddEdge(top, atLeft, 0, 0, weight);
+    AddEdge(atLeft, atRight, xAt(atLeft), slope, weight);
+  } else {
+    AddEdge(atRight, atLeft, xAt(atRight), slope, weight);
+    AddEdge(atLeft, bottom, 0, 0, weight);
+  }
+}
+
+void Coverage::AddEdge(double top, double bottom, double x, double slope, float weight) {
+  if (!(top < bottom)) return;
+  edges_.push_back({top, bottom, x, slope, weight, -1});
+  right_ = std::max({right_, x, x + (bottom - top) * slope});
+}
+
+void Coverage::SortByRow() {
+  firstRow_ = lastRow_ = 0;
+  if (edges_.empty()) return;
+  double top = edges_[0].Top, bottom = edges_[0].Bottom;
+  for (const Edge& edge : edges_) {
+    top = std::min(top, edge.Top);
+    bottom = std::max(bottom, edge.Bottom);
+  }
+  firstRow_ = static_cast<int>(std::floor(top));
+  lastRow_ = static_cast<int>(std::ceil(bottom));
+  rows_.assign(static_cast<std::size_t>(lastRow_ - firstRow_), -1);
+  for (std::size_t i = 0; i < edges_.size(); ++i) {
+    int& first = rows_[static_cast<std::size_t>(static_cast<int>(std::floor(edges_[i].Top)) - firstRow_)];
+    edges_[i].Next = std::exchange(first, static_cast<int>(i));
+  }
+  active_.clear();
+  // An edge changes the cell in which it lies and the next one.
+  const std::size_t count = static_cast<std::size_t>(right_) + 3;
+  cells_.resize(std::max(cells_.size(), count));
+  touched_.assign(count / 64 + 1, 0);
+}
+
+void Coverage::AccumulateRow(int y) {
+  for (int i = rows_[static_cast<std::size_t>(y - firstRow_)]; i >= 0; i = edges_[static_cast<std::size_t>(i)].Next) {
+    active_.push_back(i);
+  }
+  for (std::size_t k = 0; k < active_.size();) {
+    const Edge& edge = edges_[static_cast<std::size_t>(active_[k])];
+    const double top = std::max<double>(edge.Top, y), bottom = std::min<double>(edge.Bottom, y + 1);
+    Accumulate(static_cast<float>(bottom - top) * edge.Weight, edge.X + (top - edge.Top) * edge.Slope,
+               edge.X + (bottom - edge.Top) * edge.Slope);
+    if (edge.Bottom > y + 1) {
+      ++k;
+    } else {
+      active_[k] = active_.back();
+      active_.pop_back();
+    }
+  }
+}
+
+/// A line of this height within one row covers what lies right of it.
+void Coverage::Accumulate(float height, double x0, double x1) {
+  if (x0 > x1) std::swap(x0, x1);
+  const int first = static_cast<int>(x0), last = static_cast<int>(x1);
+  if (first == last) {
+    const float beyond = height * static_cast<float>((x0 + x1) * 0.5 - first);
+    Add(first, height - beyond);
+    Add(first + 1, beyond);
+    return;
+  }
+  const double heightPerPixel = height / (x1 - x0);
+  double passed = 0, before = 0;
+  for (int cell = first; cell <= last; ++cell) {
+    const double from = std::max<double>(x0, cell), to = std::min<double>(x1, cell + 1);
+    const double inside = heightPerPixel * (to - from);
+    const double covered = passed + inside * (cell + 1 - (from + to) * 0.5);
+    Add(cell, static_cast<float>(covered - before));
+    before = covered;
+    passed += inside;
+  }
+  Add(last + 1, static_cast<float>(height - before));
+}
+
+}  // namespace meshlo

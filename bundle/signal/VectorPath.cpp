@@ -1,0 +1,165 @@
+#include "bundle/signal/VectorPath.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace meshlo {
+
+double Length(Point p) { return std::sqrt(Dot(p, p)); }
+
+Transform Transform::Then(const Transform& next) const {
+  const Point origin = next({E, F});
+  return {next.A * A + next.C * B,
+          next.B * A + next.D * B,
+          next.A * C + next.C * D,
+          next.B * C + next.D * D,
+          origin.X,
+          origin.Y};
+}
+
+Transform Transform::Inverse() const {
+  const double area = A * D - B * C;
+  if (!(std::fabs(area) > 1e-30)) return {0, 0, 0, 0, 0, 0};
+  return {D / area, -B / area, -C / area, A / area, (C * F - D * E) / area, (B * E - A * F) / area};
+}
+
+void Path::Clear() {
+  points_.clear();
+  contours_.clear();
+}
+
+void Path::MoveTo(Point p) {
+  contours_.push_back({points_.size(), false});
+  points_.push_back(p);
+}
+
+void Path::LineTo(Point p) {
+  if (contours_.empty()) {
+    MoveTo({});
+  } else if (contours_.back().Closed) {
+    MoveTo(points_[contours_.back().Start]);
+  }
+  points_.push_back(p);
+}
+
+/// Even steps along a curve whose second derivative stays below a limit.
+int Path::Steps(double secondDerivative) const {
+  constexpr double most = 1000;
+  const double steps = std::ceil(std::sqrt(secondDerivative / (8 * tolerance_)));
+  return static_cast<int>(steps > 1 ? std::min(steps, most) : 1);
+}
+
+void Path::QuadTo(Point control, Point end) {
+  const Point start = Current();
+  const int steps = Steps(2 * Length(start - control * 2 + end));
+  for (int i = 1; i < steps; ++i) {
+    const double t = static_cast<double>(i) / steps, u = 1 - t;
+    LineTo(start * (u * u) + control * (2 * u * t) + end * (t * t));
+  }
+  LineTo(end);
+}
+
+void Path::CubicTo(Point control1, Point control2, Point end) {
+  const Point start = Current();
+  const int steps = Steps(6 * std::max(Length(start - control1 * 2 + control2), Length(control1 - control2 * 2 + end)));
+  for (int i = 1; i < steps; ++i) {
+    const double t = static_cast<double>(i) / steps, u = 1 - t;
+    LineTo(start * (u * u * u) + control1 * (3 * u * u * t) + control2 * (3 * u * t * t) + end * (t * t * t));
+  }
+  LineTo(end);
+}
+
+/// Points along an arc, without its first.
+void Path::AddArcPoints(Point center, double rx, double ry, double rotation, double start, double sweep) {
+  const Point along = Point{std::cos(rotation), std::sin(rotation)}, across = {-along.Y, along.X};
+  const int steps = Steps(std::max(std::fabs(rx), std::fabs(ry)) * sweep * sweep);
+  const Point step = {std::cos(sweep / steps), std::sin(sweep / steps)};
+  Point turned = {std::cos(start), std::sin(start)};
+  for (int i = 1; i <= steps; ++i) {
+    turned = {turned.X * step.X - turned.Y * step.Y, turned.X * step.Y + turned.Y * step.X};
+    LineTo(center + along * (rx * turned.X) + across * (ry * turned.Y));
+  }
+}
+
+void Path::ArcTo(double rx, double ry, double rotation, bool largeArc, bool sweep, Point end) {
+  const Point start = Current();
+  rx = std::fabs(rx);
+  ry = std::fabs(ry);
+  if (start == end) return;
+  if (!(rx > 0 && ry > 0)) return LineTo(end);
+  // Half the way, seen in units of the radii along the axes of the ellipse.
+  const Point along = {std::cos(rotation), std::sin(rotation)}, half = (start - end) * 0.5;
+  Point p = {Dot(half, along) / rx, Cross(along, half) / ry};
+  const double distance = Dot(p, p);
+  if (distance > 1) {  // the ellipse grows until it reaches both points
+    const double growth = std::sqrt(distance);
+    rx *= growth;
+    ry *= growth;
+    p = p * (1 / growth);
+  }
+  const double side = largeArc == sweep ? -1 : 1;
+  const double toCenter = side * std::sqrt(std::max(0.0, 1 / distance - 1));
+  const Point c = {toCenter * p.Y, -toCenter * p.X};
+  const Point middle = (start + end) * 0.5;
+  const Point center = middle + along * (c.X * rx) + Point{-along.Y, along.X} * (c.Y * ry);
+  const double first = std::atan2(p.Y - c.Y, p.X - c.X), last = std::atan2(-p.Y - c.Y, -p.X - c.X);
+  constexpr double turn = 2 * std::numbers::pi;
+  double angle = last - first;
+  if (sweep && angle < 0) angle += turn;
+  if (!sweep && angle > 0) angle -= turn;
+  AddArcPoints(center, rx, ry, rotation, first, angle);
+  points_.back() = end;
+}
+
+void Path::Close() {
+  if (!contours_.empty()) contours_.back().Closed = true;
+}
+
+void Path::AddArc(Point center, double rx, double ry, double start, double sweep) {
+  MoveTo(center + Point{rx * std::cos(start), ry * std::sin(start)});
+  AddArcPoints(center, rx, ry, 0, start, sweep);
+}
+
+void Path::AddEllipse(Point center, double rx, double ry, bool clockwise) {
+  AddArc(center, rx, ry, 0, clockwise ? 2 * std::numbers::pi : -2 * std::numbers::pi);
+  Close();
+}
+
+void Path::AddRectangle(double left, double top, double right, double bottom, double radius) {
+  const double r = std::min({radius, std::fabs(right - left) / 2, std::fabs(bottom - top) / 2});
+  if (!(r > 0)) {
+    MoveTo({left, top});
+    LineTo({right, top});
+    LineTo({right, bottom});
+    LineTo({left, bottom});
+  } else {
+    constexpr double quarter = std::numbers::pi / 2;
+    const double rx = right < left ? -r : r, ry = bottom < top ? -r : r;
+    AddArc({left + rx, top + ry}, rx, ry, 2 * quarter, quarter);
+    const Point centers[] = {{right - rx, top + ry}, {right - rx, bottom - ry}, {left + rx, bottom - ry}};
+    for (int i = 0; i < 3; ++i) {
+      const double start = (i - 1) * quarter;
+      LineTo(centers[i] + Point{rx * std::cos(start), ry * std::sin(start)});
+      AddArcPoints(centers[i], rx, ry, 0, start, quarter);
+    }
+  }
+  Close();
+}
+
+bool Path::Contains(Point p) const {
+  int winding = 0;
+  ForEach([&](const Contour& contour) {
+    Point from = contour.Points.back();
+    for (const Point& to : contour.Points) {
+      if ((from.Y <= p.Y) != (to.Y <= p.Y)) {
+        const double side = Cross(to - from, p - from);
+        if (to.Y > from.Y ? side > 0 : side < 0) winding += to.Y > from.Y ? 1 : -1;
+      }
+      from = to;
+    }
+  });
+  return winding != 0;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,157 @@
+#include "bundle/signal/VectorStroke.h"
+
+#include <cmath>
+#include <numbers>
+#include <numeric>
+
+namespace meshlo {
+
+namespace {
+
+constexpr double TooClose = 1e-6;
+constexpr double GentleTurn = 0.87;  // cosine of 30 degrees: joined without a corner
+constexpr double MiterLimit = 4;
+
+/// On the screen, where y grows downwards.
+Point LeftOf(Point direction) { return {direction.Y, -direction.X}; }
+
+/// The tangent of half the angle by which the way turns to the right.
+double HalfTurn(Point before, Point after) {
+  constexpr double most = 10;  // a path that turns back on itself
+  return std::clamp(Cross(before, after) / std::max(1 + Dot(before, after), 1e-9), -most, most);
+}
+
+}  // namespace
+
+double Stroker::OutsideOf(const Path& path) {
+  double area = 0;
+  path.ForEach([&](const Path::Contour& contour) {
+    Point from = contour.Points.back();
+    for (const Point& to : contour.Points) {
+      area += Cross(from, to);
+      from = to;
+    }
+  });
+  return area < 0 ? -1 : 1;
+}
+
+bool Stroker::Prepare(const Path::Contour& contour) {
+  points_.clear();
+  for (const Point& p : contour.Points) {
+    if (points_.empty() || Length(p - points_.back()) > TooClose) points_.push_back(p);
+  }
+  closed_ = contour.Closed || style_.Band;
+  while (closed_ && points_.size() > 1 && Length(points_.front() - points_.back()) <= TooClose) points_.pop_back();
+  if (points_.size() < 3) closed_ = false;
+  if (!closed_ && style_.Band) return false;
+
+  directions_.clear();
+  lengths_.clear();
+  for (std::size_t i = 0; i < points_.size(); ++i) {
+    const Point way = points_[(i + 1) % points_.size()] - points_[i];
+    const double length = Length(way);
+    lengths_.push_back(length);
+    directions_.push_back(length > 0 ? way * (1 / length) : Point{1, 0});
+  }
+  return true;
+}
+
+void Stroker::OutlineOpen(double halfWidth) {
+  outline_.clear();
+  const std::size_t last = points_.size() - 1;
+  const Point start = directions_[0], end = directions_[last > 0 ? last - 1 : 0];
+  for (std::size_t i = 1; i < last; ++i) {
+    AddJoin(points_[i], directions_[i - 1], directions_[i], halfWidth, std::min(lengths_[i - 1], lengths_[i]));
+  }
+  AddCap(points_[last], end, halfWidth);
+  for (std::size_t i = last; i-- > 1;) {
+    AddJoin(points_[i], directions_[i] * -1, directions_[i - 1] * -1, halfWidth,
+            std::min(lengths_[i - 1], lengths_[i]));
+  }
+  AddCap(points_[0], start * -1, halfWidth);
+}
+
+Point Stroker::Meeting(std::size_t before, std::size_t after, double distance) const {
+  const Point u = directions_[before], v = directions_[after];
+  const Point end = points_[(before + 1) % points_.size()] + LeftOf(u) * distance;
+  const Point start = points_[after] + LeftOf(v) * distance;
+  const double turn = Cross(u, v);
+  if (std::fabs(turn) < 1e-9) return (end + start) * 0.5;
+  return end + u * (Cross(start - end, v) / turn);
+}
+
+void Stroker::KeepLines(double distance) {
+  kept_.resize(points_.size());
+  std::iota(kept_.begin(), kept_.end(), std::size_t{0});
+  for (bool changed = true; changed && kept_.size() > 2;) {
+    const std::size_t count = kept_.size();
+    meetings_.resize(count);  // of each line with the one before
+    for (std::size_t i = 0; i < count; ++i) {
+      meetings_[i] = Meeting(kept_[(i + count - 1) % count], kept_[i], distance);
+    }
+    std::size_t left = 0;
+    for (std::size_t i = 0; i < count; ++i) {
+      const Point way = meetings_[(i + 1) % count] - meetings_[i];
+      if (Dot(way, directions_[kept_[i]]) > 0) kept_[left++] = kept_[i];
+    }
+    changed = left < count;
+    kept_.resize(left);
+  }
+}
+
+bool Stroker::OutlineMoved(double distance) {
+  outline_.clear();
+  KeepLines(distance);
+  const std::size_t count = kept_.size();
+  if (count < 3) return false;
+  for (std::size_t i = 0; i < count; ++i) {
+    const std::size_t before = kept_[(i + count - 1) % count], after = kept_[i];
+    if ((before + 1) % points_.size() == after) {
+      AddJoin(points_[after], directions_[before], directions_[after], distance, lengths_[after]);
+    } else {
+      outline_.push_back(meetings_[i]);
+    }
+  }
+  return true;
+}
+
+/// The way around a corner at a distance to the left; `room` is how far the neighbouring corners are.
+void Stroker::AddJoin(Point corner, Point before, Point after, double distance, double room) {
+  const double cosine = Dot(before, after), turn = Cross(before, after);
+  const Point from = LeftOf(before) * distance, to = LeftOf(after) * distance;
+  const Point meeting = corner + (from + to) * (1 / std::max(1 + cosine, 1e-9));
+  if (cosine > GentleTurn) {
+    outline_.push_back(meeting);
+  } else if (turn * distance < 0) {  // the inner side
+    if (std::fabs(distance * HalfTurn(before, after)) <= room) {
+      outline_.push_back(meeting);
+    } else {
+      outline_.insert(outline_.end(), {corner + from, corner, corner + to});
+    }
+  } else if (style_.Join == VectorJoinMiter && 2 <= MiterLimit * MiterLimit * (1 + cosine)) {
+    outline_.push_back(meeting);
+  } else if (style_.Join == VectorJoinRound) {
+    AddArc(corner, from, std::atan2(turn, cosine));
+  } else {
+    outline_.insert(outline_.end(), {corner + from, corner + to});
+  }
+}
+
+void Stroker::AddCap(Point end, Point direction, double distance) {
+  const Point left = LeftOf(direction) * distance;
+  if (style_.Cap == VectorCapRound) return AddArc(end, left, std::numbers::pi);
+  const Point tip = end + direction * (style_.Cap == VectorCapSquare ? distance : 0);
+  outline_.insert(outline_.end(), {tip + left, tip - left});
+}
+
+/// Turns an arm around its centre, clockwise on the screen.
+void Stroker::AddArc(Point center, Point arm, double angle) {
+  const double step = std::sqrt(8 * tolerance_ / std::max(Length(arm), tolerance_));
+  const int steps = static_cast<int>(std::ceil(std::fabs(angle) / step));
+  for (int i = 0; i <= steps; ++i) {
+    const double turned = steps > 0 ? angle * i / steps : 0, c = std::cos(turned), s = std::sin(turned);
+    outline_.push_back(center + Point{arm.X * c - arm.Y * s, arm.X * s + arm.Y * c});
+  }
+}
+
+}  // namespace meshlo

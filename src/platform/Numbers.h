@@ -1,0 +1,48 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <limits>
+
+#include "runtime/Exceptions.h"
+
+namespace meshlo {
+
+MESHLO_EXCEPTION(EDivByZero, Exception);
+
+constexpr std::uint32_t SwapBytes32(std::uint32_t value) { return __builtin_bswap32(value); }
+
+/// a * b / c without an overflow in between, cut toward zero. Raises EDivByZero when c is 0 or the result does not fit.
+inline std::int64_t MulDiv64(std::int64_t a, std::int64_t b, std::int64_t c) {
+  using Wide = __int128;
+  const Wide result = c ? Wide(a) * b / c : 0;
+  if (!c || result < std::numeric_limits<std::int64_t>::min() || result > std::numeric_limits<std::int64_t>::max())
+    throw EDivByZero("Division by zero");
+  return static_cast<std::int64_t>(result);
+}
+
+/// Computed in single precision, halves to the even neighbour.
+inline std::int64_t ScaleInt(std::int32_t value, float factor) {
+  return static_cast<std::int64_t>(std::nearbyint(static_cast<float>(value) * factor));
+}
+
+// Single precision over the library's double precision.
+
+inline void SinCosSingle(float angle, float& sine, float& cosine) {
+  sine = static_cast<float>(std::sin(static_cast<double>(angle)));
+  cosine = static_cast<float>(std::cos(static_cast<double>(angle)));
+}
+inline float TanSingle(float x) { return static_cast<float>(std::tan(static_cast<double>(x))); }
+inline float ArcTan2Single(float y, float x) {
+  return static_cast<float>(std::atan2(static_cast<double>(y), static_cast<double>(x)));
+}
+/// Cuts x + 0.5 toward zero, so that negative halves go up, too.
+inline float RoundHalfUpSingle(float x) { return std::trunc(x + 0.5f); }
+
+/// By repeated squaring; anything to the power of 0 is 1.
+float IntPowerSingle(std::int32_t exponent, float base);
+/// Whole positive exponents are exact for any base. A negative base gives NaN with all others.
+float PowerSingle(float base, float exponent);
+
+}  // namespace meshlo

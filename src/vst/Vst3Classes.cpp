@@ -1,0 +1,33 @@
+#include "vst/Vst3Classes.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "hosting/PluginKinds.h"
+#include "platform/GuardedCall.h"
+#include "vst/Vst3Objects.h"
+
+namespace meshlo {
+
+using namespace vst3;
+
+std::vector<TVST3ClassInfo> ListVST3Classes(IPluginFactory* factory, IPluginFactory2* factory2) {
+  std::vector<TVST3ClassInfo> classes;
+  const std::int32_t count = GuardedCall([&] { return factory->countClasses(); });
+  for (std::int32_t i = 0; i < count; ++i) {
+    PClassInfo info{};
+    if (GuardedCall([&] { return factory->getClassInfo(i, &info); }) != kResultOk) continue;
+    if (TextOf(info.category) != u"Audio Module Class") continue;
+    PClassInfo2 info2{};
+    const bool isInstrument = factory2 &&
+                              GuardedCall([&] { return factory2->getClassInfo2(i, &info2); }) == kResultOk &&
+                              TextOf(info2.subCategories).find(u"Instrument") != String::npos;
+    IdBytes id;
+    std::copy_n(info.cid, id.size(), id.begin());
+    classes.push_back(
+        {SwapIdOrder(id), isInstrument ? PluginKind::Vst3Generator : PluginKind::Vst3Effect, TextOf(info.name)});
+  }
+  return classes;
+}
+
+}  // namespace meshlo

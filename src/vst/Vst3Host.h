@@ -1,0 +1,56 @@
+#pragma once
+
+#include "vst/Vst3Menus.h"
+#include "vst/Vst3Objects.h"
+
+namespace meshlo {
+
+class TVST3Plugin;
+
+/// What one VST 3 plug-in knows of its host: every host interface that it may ask for. It outlives the hosted plug-in
+/// while the module still keeps references, and then answers without effect.
+class TVST3Host final : public HostObject<vst3::IHostApplication, vst3::IComponentHandler, vst3::IComponentHandler3,
+                                          vst3::IUnitHandler, vst3::IHostCommandHandler, vst3::IContextInfoProvider2> {
+ public:
+  explicit TVST3Host(TVST3Plugin& plugin) : plugin_(&plugin) {}
+
+  /// While it is off, edits and restarts are accepted and ignored.
+  bool Enabled = false;
+  /// The hosted plug-in goes away.
+  void Detach();
+  TVST3Plugin* Plugin() const { return plugin_; }
+
+  vst3::tresult queryInterface(const std::uint8_t* iid, void** obj) override;
+
+  vst3::tresult getName(vst3::TChar* name) override;
+  vst3::tresult createInstance(std::uint8_t* cid, std::uint8_t* iid, void** obj) override;
+
+  vst3::tresult beginEdit(vst3::ParamID) override { return vst3::kResultOk; }
+  vst3::tresult performEdit(vst3::ParamID id, vst3::ParamValue value) override;
+  vst3::tresult endEdit(vst3::ParamID) override { return vst3::kResultOk; }
+  vst3::tresult restartComponent(std::int32_t flags) override;
+
+  vst3::IContextMenu* createContextMenu(vst3::IPlugView* plugView, const vst3::ParamID* paramID) override;
+
+  vst3::tresult notifyUnitSelection(std::int32_t) override { return vst3::kResultOk; }
+  vst3::tresult notifyProgramListChange(std::int32_t listId, std::int32_t programIndex) override;
+
+  vst3::ICommandList* createParamCommands(vst3::ParamID tag) override;
+  vst3::tresult popupCommandMenu(vst3::ICommandList* commandList, std::int32_t x, std::int32_t y,
+                                 vst3::IPlugView* view) override;
+
+  // What the plug-in asks and changes of its mixer channel.
+  vst3::tresult getContextInfoValue(std::int32_t& value, const char* id) override;
+  vst3::tresult getContextInfoString(vst3::TChar* string, std::int32_t maxCharCount, const char* id) override;
+  vst3::tresult getContextInfoValue(double& value, const char* id) override;
+  vst3::tresult setContextInfoValue(const char* id, double value) override;
+  vst3::tresult setContextInfoValue(const char* id, std::int32_t value) override;
+  vst3::tresult setContextInfoString(const char* id, vst3::TChar* string) override;
+
+ private:
+  TVST3Plugin* plugin_;
+  std::vector<HostRef<TVST3ContextMenu>> menus_;  // one per parameter that was asked for
+  std::vector<HostRef<TVST3CommandList>> commands_;
+};
+
+}  // namespace meshlo

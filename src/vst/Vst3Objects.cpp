@@ -1,0 +1,125 @@
+#include "vst/Vst3Objects.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace meshlo {
+
+using namespace vst3;
+
+tresult TVST3ParamValueQueue::getPoint(std::int32_t index, std::int32_t& sampleOffset, ParamValue& value) {
+  if (index < 0 || index >= getPointCount()) return kResultFalse;
+  const Point& point = points_[static_cast<std::size_t>(index)];
+  sampleOffset = point.SampleOffset;
+  value = point.Value;
+  return kResultOk;
+}
+
+tresult TVST3ParamValueQueue::addPoint(std::int32_t sampleOffset, ParamValue value, std::int32_t& index) {
+  const auto place = std::ranges::lower_bound(points_, sampleOffset, {}, &Point::SampleOffset);
+  index = static_cast<std::int32_t>(place - points_.begin());
+  if (place != points_.end() && place->SampleOffset == sampleOffset) {
+    place->Value = value;
+  } else {
+    points_.insert(place, {sampleOffset, value});
+  }
+  return kResultOk;
+}
+
+IParamValueQueue* TVST3ParameterChanges::getParameterData(std::int32_t index) {
+  return index >= 0 && index < getParameterCount() ? queues_[static_cast<std::size_t>(index)].get() : nullptr;
+}
+
+IParamValueQueue* TVST3ParameterChanges::addParameterData(const ParamID& id, std::int32_t& index) {
+  std::size_t i = 0;
+  while (i < active_ && queues_[i]->getParameterId() != id) ++i;
+  if (i == active_) {
+    if (active_ == queues_.size()) queues_.push_back(MakeHostObject<TVST3ParamValueQueue>());
+    queues_[active_++]->Restart(id);
+  }
+  index = static_cast<std::int32_t>(i);
+  return queues_[i].get();
+}
+
+tresult TVST3EventList::getEvent(std::int32_t index, Event& e) {
+  const bool found = index >= 0 && index < getEventCount();
+  e = found ? events_[static_cast<std::size_t>(index)] : Event{};
+  return found ? kResultOk : kResultFalse;
+}
+
+tresult TVST3EventList::addEvent(Event& e) {
+  events_.push_back(e);
+  return kResultOk;
+}
+
+void TVST3EventList::SortByTime() {
+  for (std::size_t i = 1; i < events_.size(); ++i) {
+    for (std::size_t k = i; k > 0 && events_[k].sampleOffset < events_[k - 1].sampleOffset; --k) {
+      std::swap(events_[k], events_[k - 1]);
+    }
+  }
+}
+
+tresult TVST3BStream::read(void* buffer, std::int32_t numBytes, std::int32_t* numBytesRead) {
+  const auto count = static_cast<std::int32_t>(Memory.Read(buffer, numBytes));
+  if (numBytesRead) *numBytesRead = count;
+  return kResultOk;
+}
+
+tresult TVST3BStream::write(void* buffer, std::int32_t numBytes, std::int32_t* numBytesWritten) {
+  const auto count = static_cast<std::int32_t>(Memory.Write(buffer, numBytes));
+  if (numBytesWritten) *numBytesWritten = count;
+  return kResultOk;
+}
+
+tresult TVST3BStream::seek(std::int64_t pos, std::int32_t mode, std::int64_t* result) {
+  const std::int64_t size = Memory.Size();
+  const std::int64_t base = mode == kIBSeekCur ? Memory.Position() : mode == kIBSeekEnd ? size : 0;
+  if (mode >= kIBSeekSet && mode <= kIBSeekEnd) Memory.SetPosition(std::clamp<std::int64_t>(base + pos, 0, size));
+  if (result) *result = Memory.Position();
+  return kResultOk;
+}
+
+tresult TVST3BStream::tell(std::int64_t* pos) {
+  if (!pos) return kInvalidArgument;
+  *pos = Memory.Position();
+  return kResultOk;
+}
+
+tresult TVST3AttributeList::Set(const char* id, Value value) {
+  if (!id) return kInvalidArgument;
+  values_.insert_or_assign(id, std::move(value));
+  return kResultOk;
+}
+
+tresult TVST3AttributeList::setString(const char* id, const TChar* string) {
+  return Set(id, string ? String(string) : String());
+}
+
+tresult TVST3AttributeList::getString(const char* id, TChar* string, std::uint32_t sizeInBytes) {
+  const std::size_t capacity = sizeInBytes / sizeof(TChar);
+  CopyText(string, capacity, {});
+  const String* text = Find<String>(id);
+  if (text) CopyText(string, capacity, *text);
+  return text ? kResultOk : kResultFalse;
+}
+
+tresult TVST3AttributeList::setBinary(const char* id, const void* data, std::uint32_t sizeInBytes) {
+  const auto* bytes = static_cast<const std::byte*>(data);
+  return Set(id, bytes ? std::vector(bytes, bytes + sizeInBytes) : std::vector<std::byte>());
+}
+
+tresult TVST3AttributeList::getBinary(const char* id, const void*& data, std::uint32_t& sizeInBytes) {
+  const auto* bytes = Find<std::vector<std::byte>>(id);
+  data = bytes ? bytes->data() : nullptr;
+  sizeInBytes = bytes ? static_cast<std::uint32_t>(bytes->size()) : 0;
+  return bytes ? kResultOk : kResultFalse;
+}
+
+void CopyText(TChar* buffer, std::size_t capacity, StringView text) {
+  if (!buffer || capacity == 0) return;
+  const std::size_t count = std::min(text.size(), capacity - 1);
+  std::fill(std::copy_n(text.data(), count, buffer), buffer + capacity, u'\0');
+}
+
+}  // namespace meshlo

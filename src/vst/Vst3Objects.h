@@ -1,0 +1,218 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "platform/GuardedCall.h"
+#include "runtime/Streams.h"
+#include "vst/Vst3Abi.h"
+
+namespace meshlo {
+
+inline bool SameId(const std::uint8_t* a, const IdBytes& b) { return std::equal(b.begin(), b.end(), a); }
+
+/// A reference to an interface of a plug-in, given back on destruction.
+template <class T>
+class PluginRef {
+ public:
+  PluginRef() = default;
+  /// Takes over the caller's reference.
+  explicit PluginRef(T* object) : object_(object) {}
+  PluginRef(PluginRef&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+  PluginRef& operator=(PluginRef&& other) noexcept {
+    std::swap(object_, other.object_);
+    other.Reset();
+    return *this;
+  }
+  ~PluginRef() { Reset(); }
+
+  void Reset() {
+    if (T* object = std::exchange(object_, nullptr)) TryGuardedCall([&] { object->release(); });
+  }
+  T* Get() const { return object_; }
+  T* operator->() const { return object_; }
+  explicit operator bool() const { return object_ != nullptr; }
+
+  /// Another interface of the object; empty when it has none.
+  template <class Other>
+  PluginRef<Other> Query() const {
+    void* found = nullptr;
+    if (!object_) return {};
+    const vst3::tresult result = GuardedCall([&] { return object_->queryInterface(Other::Iid.data(), &found); });
+    return PluginRef<Other>(result == vst3::kResultOk ? static_cast<Other*>(found) : nullptr);
+  }
+
+ private:
+  T* object_ = nullptr;
+};
+
+/// An object of ours that plug-ins may keep references to. Created with one reference, the creator's.
+template <class First, class... Others>
+class HostObject : public First, public Others... {
+ public:
+  virtual ~HostObject() = default;
+
+  vst3::tresult queryInterface(const std::uint8_t* iid, void** obj) override {
+    *obj = nullptr;
+    if (SameId(iid, vst3::FUnknown::Iid)) *obj = static_cast<First*>(this);
+    Offer<First>(iid, obj);
+    (Offer<Others>(iid, obj), ...);
+    if (!*obj) return vst3::kNoInterface;
+    addRef();
+    return vst3::kResultOk;
+  }
+  std::uint32_t addRef() override { return ++references_; }
+  std::uint32_t release() override {
+    const std::uint32_t left = --references_;
+    if (left == 0) delete this;
+    return left;
+  }
+
+ private:
+  template <class Interface>
+  void Offer(const std::uint8_t* iid, void** obj) {
+    if (SameId(iid, Interface::Iid)) *obj = static_cast<Interface*>(this);
+  }
+
+  std::atomic<std::uint32_t> references_{1};
+};
+
+struct ReleaseHostObject {
+  template <class T>
+  void operator()(T* object) const {
+    object->release();
+  }
+};
+/// The creator's reference.
+template <class T>
+using HostRef = std::unique_ptr<T, ReleaseHostObject>;
+
+template <class T, class... Arguments>
+HostRef<T> MakeHostObject(Arguments&&... arguments) {
+  return HostRef<T>(new T(std::forward<Arguments>(arguments)...));
+}
+
+/// The values of one parameter in a block, in the order of their time.
+class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
+ public:
+  void Restart(vst3::ParamID id) {
+    id_ = id;
+    points_.clear();
+  }
+  vst3::ParamID getParameterId() override { return id_; }
+  std::int32_t getPointCount() override { return static_cast<std::int32_t>(points_.size()); }
+  vst3::tresult getPoint(std::int32_t index, std::int32_t& sampleOffset, vst3::ParamValue& value) override;
+  /// Takes the place of a value at the same time.
+  vst3::tresult addPoint(std::int32_t sampleOffset, vst3::ParamValue value, std::int32_t& index) override;
+
+ private:
+  struct Point {
+    std::int32_t SampleOffset;
+    vst3::ParamValue Value;
+  };
+  vst3::ParamID id_ = 0;
+  std::vector<Point> points_;
+};
+
+/// The parameter changes of a block. Queues are used again, so that a running plug-in allocates nothing.
+class TVST3ParameterChanges final : public HostObject<vst3::IParameterChanges> {
+ public:
+  void Clear() { active_ = 0; }
+  std::int32_t getParameterCount() override { return static_cast<std::int32_t>(active_); }
+  vst3::IParamValueQueue* getParameterData(std::int32_t index) override;
+  vst3::IParamValueQueue* addParameterData(const vst3::ParamID& id, std::int32_t& index) override;
+
+ private:
+  std::vector<HostRef<TVST3ParamValueQueue>> queues_;  // the first `active_` belong to the block
+  std::size_t active_ = 0;
+};
+
+class TVST3EventList final : public HostObject<vst3::IEventList> {
+ public:
+  void Clear() { events_.clear(); }
+  std::int32_t getEventCount() override { return static_cast<std::int32_t>(events_.size()); }
+  vst3::tresult getEvent(std::int32_t index, vst3::Event& e) override;
+  vst3::tresult addEvent(vst3::Event& e) override;
+  /// Equal times stay in the order in which they came.
+  void SortByTime();
+
+ private:
+  std::vector<vst3::Event> events_;
+};
+
+/// A plug-in's state in memory.
+class TVST3BStream final : public HostObject<vst3::IBStream> {
+ public:
+  TMemoryStream Memory;
+
+  TVST3BStream() = default;
+  explicit TVST3BStream(std::span<const std::byte> bytes) : Memory(bytes) {}
+
+  vst3::tresult read(void* buffer, std::int32_t numBytes, std::int32_t* numBytesRead) override;
+  vst3::tresult write(void* buffer, std::int32_t numBytes, std::int32_t* numBytesWritten) override;
+  vst3::tresult seek(std::int64_t pos, std::int32_t mode, std::int64_t* result) override;
+  vst3::tresult tell(std::int64_t* pos) override;
+};
+
+class TVST3AttributeList final : public HostObject<vst3::IAttributeList> {
+ public:
+  void Clear() { values_.clear(); }
+  vst3::tresult setInt(const char* id, std::int64_t value) override { return Set(id, value); }
+  vst3::tresult getInt(const char* id, std::int64_t& value) override { return Get(id, value); }
+  vst3::tresult setFloat(const char* id, double value) override { return Set(id, value); }
+  vst3::tresult getFloat(const char* id, double& value) override { return Get(id, value); }
+  vst3::tresult setString(const char* id, const vst3::TChar* string) override;
+  vst3::tresult getString(const char* id, vst3::TChar* string, std::uint32_t sizeInBytes) override;
+  vst3::tresult setBinary(const char* id, const void* data, std::uint32_t sizeInBytes) override;
+  vst3::tresult getBinary(const char* id, const void*& data, std::uint32_t& sizeInBytes) override;
+
+ private:
+  using Value = std::variant<std::int64_t, double, String, std::vector<std::byte>>;
+
+  vst3::tresult Set(const char* id, Value value);
+  template <class T>
+  const T* Find(const char* id) const {
+    const auto found = id ? values_.find(id) : values_.end();
+    return found == values_.end() ? nullptr : std::get_if<T>(&found->second);
+  }
+  template <class T>
+  vst3::tresult Get(const char* id, T& value) const {
+    const T* found = Find<T>(id);
+    if (found) value = *found;
+    return found ? vst3::kResultOk : vst3::kResultFalse;
+  }
+
+  std::map<std::string, Value, std::less<>> values_;
+};
+
+class TVST3Message final : public HostObject<vst3::IMessage> {
+ public:
+  const char* getMessageID() override { return id_.c_str(); }
+  void setMessageID(const char* id) override { id_ = id ? id : ""; }
+  /// Borrowed.
+  vst3::IAttributeList* getAttributes() override { return attributes_.get(); }
+
+ private:
+  std::string id_;
+  HostRef<TVST3AttributeList> attributes_ = MakeHostObject<TVST3AttributeList>();
+};
+
+/// Copies text and its terminating zero into a foreign buffer of `capacity` units.
+void CopyText(vst3::TChar* buffer, std::size_t capacity, StringView text);
+/// Stops at the buffer's end when the terminating zero is missing.
+template <std::size_t N>
+String TextOf(const vst3::TChar (&buffer)[N]) {
+  return String(buffer, std::find(buffer, buffer + N - 1, u'\0'));
+}
+template <std::size_t N>
+String TextOf(const char (&buffer)[N]) {
+  return ToUtf16(std::string_view(buffer, static_cast<std::size_t>(std::find(buffer, buffer + N - 1, '\0') - buffer)));
+}
+
+}  // namespace meshlo

@@ -1,0 +1,252 @@
+#include <algorithm>
+#include <cstdlib>
+
+#include "platform/Files.h"
+#include "platform/StringList.h"
+#include "vst/Vst3Plugin.h"
+
+namespace meshlo {
+
+using namespace vst3;
+
+String SanitizeFileName(StringView text) {
+  String name(text);
+  for (char16_t& c : name) {
+    if (StringView(u"\"*/:<>?\\|").find(c) != StringView::npos) c = u'_';
+  }
+  return name;
+}
+
+void TVST3Plugin::UpdateParameterList() {
+  std::vector<ParamSlot> params;
+  const std::int32_t count = controller_ ? GuardedCall([&] { return controller_->getParameterCount(); }) : 0;
+  for (std::int32_t i = 0; i < count; ++i) {
+    ParamSlot slot{};
+    GuardedCall([&] { controller_->getParameterInfo(i, slot.Info); });
+    params.push_back(slot);
+  }
+  const std::scoped_lock lock(paramLock_);
+  params_ = std::move(params);
+  editorParamsPending_ = false;
+  RebuildParamIndexMap();
+}
+
+void TVST3Plugin::RebuildParamIndexMap() {
+  slotOfIndex_.assign(slotOfIndex_.size(), -1);
+  for (std::size_t slot = 0; slot < params_.size(); ++slot) {
+    const auto [known, isNew] = indexOfId_.try_emplace(params_[slot].Info.id, static_cast<int>(slotOfIndex_.size()));
+    if (isNew) slotOfIndex_.push_back(-1);
+    int& place = slotOfIndex_[static_cast<std::size_t>(known->second)];
+    if (place < 0) place = static_cast<int>(slot);
+  }
+  ParamCount = static_cast<std::int32_t>(slotOfIndex_.size());
+}
+
+TVST3Plugin::ParamSlot* TVST3Plugin::SlotOf(int index) {
+  if (index < 0 || static_cast<std::size_t>(index) >= slotOfIndex_.size()) return nullptr;
+  const int slot = slotOfIndex_[static_cast<std::size_t>(index)];
+  return slot < 0 ? nullptr : &params_[static_cast<std::size_t>(slot)];
+}
+
+int TVST3Plugin::ParamIndexOf(ParamID id) {
+  const std::scoped_lock lock(paramLock_);
+  const auto found = indexOfId_.find(id);
+  return found == indexOfId_.end() ? -1 : found->second;
+}
+
+String TVST3Plugin::GetParamName(int index) {
+  const std::scoped_lock lock(paramLock_);
+  const ParamSlot* slot = SlotOf(index);
+  return slot ? TextOf(slot->Info.title) : String();
+}
+
+String TVST3Plugin::GetParamLabel(int index) {
+  const std::scoped_lock lock(paramLock_);
+  const ParamSlot* slot = SlotOf(index);
+  return slot ? TextOf(slot->Info.units) : String();
+}
+
+float TVST3Plugin::GetParamValue(int index) {
+  ParamID id;
+  {
+    const std::scoped_lock lock(paramLock_);
+    const ParamSlot* slot = SlotOf(index);
+    if (!slot) return 0;
+    if (slot->Pending) return static_cast<float>(slot->EditorValue);
+    id = slot->Info.id;
+  }
+  return static_cast<float>(GuardedCall([&] { return controller_->getParamNormalized(id); }));
+}
+
+String TVST3Plugin::GetParamDisplay(int index) {
+  ParamID id;
+  {
+    const std::scoped_lock lock(paramLock_);
+    const ParamSlot* slot = SlotOf(index);
+    if (!slot) return {};
+    id = slot->Info.id;
+  }
+  const double value = GetParamValue(index);
+  struct {
+    String128 Text;
+    TChar Spare[128];
+  } answer{};
+  const tresult result = GuardedCall([&] { return controller_->getParamStringByValue(id, value, answer.Text); });
+  return result == kResultOk ? TextOf(answer.Text) : String();
+}
+
+std::int32_t TVST3Plugin::GetParamFlags(int index) {
+  enum Flags { Automatable = 1, ReadOnly = 2, Plain = 4, Bypass = 8 };
+  const std::scoped_lock lock(paramLock_);
+  const ParamSlot* slot = SlotOf(index);
+  if (!slot) return 0;
+  const std::int32_t info = slot->Info.flags;
+  const bool bypass = info & kIsBypass;
+  return (info & kCanAutomate ? Automatable | (bypass ? 0 : Plain) : 0) | (info & kIsReadOnly ? ReadOnly : 0) |
+         (bypass ? Bypass : 0);
+}
+
+void TVST3Plugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
+  ParamID id = 0;
+  bool known;
+  {
+    const std::scoped_lock lock(paramLock_);
+    const ParamSlot* slot = SlotOf(index);
+    known = slot != nullptr;
+    if (slot) id = slot->Info.id;
+  }
+  if (known) QueueParamChange(id, 0, value);
+  TBaseAudioPlugin::SetParamValue(index, value, forceEditors, report);
+}
+
+void TVST3Plugin::QueueParamChange(ParamID id, int frameOffset, double value, bool toProcessor) {
+  if (toProcessor) {
+    const std::scoped_lock lock(inputLock_);
+    std::int32_t index;
+    pendingChanges_->addParameterData(id, index)->addPoint(frameOffset, value, index);
+  }
+  const std::scoped_lock lock(paramLock_);
+  const auto known = indexOfId_.find(id);
+  if (known == indexOfId_.end()) return;
+  if (ParamSlot* slot = SlotOf(known->second)) {
+    slot->EditorValue = value;
+    slot->Pending = true;
+    editorParamsPending_ = true;
+  }
+}
+
+void TVST3Plugin::SyncEditorParams() {
+  TBaseAudioPlugin::SyncEditorParams();
+  FlushEditorParams();
+}
+
+void TVST3Plugin::FlushEditorParams() {
+  if (!editorParamsPending_.exchange(false) || !controller_) return;
+  std::vector<std::pair<ParamID, double>> changes;
+  {
+    const std::scoped_lock lock(paramLock_);
+    for (ParamSlot& slot : params_) {
+      if (std::exchange(slot.Pending, false)) changes.emplace_back(slot.Info.id, slot.EditorValue);
+    }
+  }
+  for (const auto& [id, value] : changes) GuardedCall([&] { controller_->setParamNormalized(id, value); });
+}
+
+void TVST3Plugin::UpdatePrograms() {
+  constexpr std::int32_t mostPrograms = 65536;
+  programs_.clear();
+  const std::int32_t lists = unitInfo_ ? GuardedCall([&] { return unitInfo_->getProgramListCount(); }) : 0;
+  for (std::int32_t i = 0; i < lists; ++i) {
+    ProgramListInfo list{};
+    if (GuardedCall([&] { return unitInfo_->getProgramListInfo(i, list); }) != kResultOk) continue;
+    UnitInfo unit{};
+    GuardedCall([&] { unitInfo_->getUnitInfo(i, unit); });
+    for (std::int32_t p = 0; p < std::min(list.programCount, mostPrograms); ++p) {
+      programs_.push_back({unit.id, list.id, p});
+    }
+  }
+  ScanPresetFiles();
+  ProgramCount = static_cast<std::int32_t>(programs_.size() + presetFiles_.size());
+  currentProgram_ = std::clamp(currentProgram_, 0, std::max(0, ProgramCount - 1));
+}
+
+void TVST3Plugin::ScanPresetFiles() {
+  const char* home = std::getenv("HOME");
+  const struct {
+    const char16_t* Prefix;
+    String Folder;
+  } places[] = {
+      {u"VST - User/", home ? ToUtf16(home) + u"/.vst3/presets/" : String()},
+      {u"VST - User factory/", u"/usr/local/share/vst3/presets/"},
+      {u"VST - Shared/", u"/usr/share/vst3/presets/"},
+  };
+  static const String extensions[] = {u".VSTPRESET"};
+  const String below = SanitizeFileName(Vendor) + u"/" + SanitizeFileName(Name) + u"/";
+  presetFiles_.clear();
+  for (const auto& place : places) {
+    if (place.Folder.empty() || !DirectoryExists(place.Folder + below)) continue;
+    TStringList names;
+    ScanFolderFiles(place.Folder + below, extensions, names, ScanRelativeNames | ScanWithoutExtension | ScanSubfolders);
+    for (const auto& item : names) {
+      presetFiles_.push_back({place.Prefix + item.Text, place.Folder + below + item.Text + u".vstpreset"});
+    }
+  }
+}
+
+String TVST3Plugin::GetProgramName(int index) {
+  if (index < 0) return {};
+  const auto i = static_cast<std::size_t>(index);
+  if (i >= programs_.size()) {
+    return i - programs_.size() < presetFiles_.size() ? presetFiles_[i - programs_.size()].Name : String();
+  }
+  struct {
+    String128 Text;
+    TChar Spare[128];
+  } answer{};
+  const Program& program = programs_[i];
+  const tresult result =
+      GuardedCall([&] { return unitInfo_->getProgramName(program.List, program.Index, answer.Text); });
+  return result == kResultOk ? TextOf(answer.Text) : String();
+}
+
+void TVST3Plugin::SetProgramName(int index, String& name, bool) { name = GetProgramName(index); }
+
+void TVST3Plugin::SetCurrentProgram(int index) {
+  if (index < 0 || index >= ProgramCount) return;
+  const auto i = static_cast<std::size_t>(index);
+  if (i >= programs_.size()) {
+    const String& path = presetFiles_[i - programs_.size()].Path;
+    if (!FileExistsNotDir(path)) return;
+    TFileStream file(path, FileMode::Read);
+    if (LoadVstPreset(file)) currentProgram_ = index;
+    return;
+  }
+  const Program& program = programs_[i];
+  ParamID id = 0;
+  bool hasParam = false;
+  {
+    const std::scoped_lock lock(paramLock_);
+    for (const ParamSlot& slot : params_) {
+      if (!(slot.Info.flags & kIsProgramChange) || slot.Info.unitId != program.Unit) continue;
+      id = slot.Info.id;
+      hasParam = true;
+      break;
+    }
+  }
+  if (hasParam) {
+    QueueParamChange(id, 0, GuardedCall([&] { return controller_->plainParamToNormalized(id, program.Index); }));
+    currentProgram_ = index;
+    return;
+  }
+  if (!programData_ || GuardedCall([&] { return programData_->programDataSupported(program.List); }) != kResultOk)
+    return;
+  const auto data = MakeHostObject<TVST3BStream>();
+  if (GuardedCall([&] { return programData_->getProgramData(program.List, program.Index, data.get()); }) != kResultOk) {
+    return;
+  }
+  data->Memory.SetPosition(0);
+  GuardedCall([&] { unitInfo_->setUnitProgramData(program.List, program.Index, data.get()); });
+  currentProgram_ = index;
+}
+
+}  // namespace meshlo

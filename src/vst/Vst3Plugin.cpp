@@ -1,0 +1,461 @@
+#include "vst/Vst3Plugin.h"
+
+#include <algorithm>
+
+#include "hosting/PluginKinds.h"
+#include "platform/Clock.h"
+#include "platform/FontCacheLibrary.h"
+#include "vst/Vst3Classes.h"
+
+namespace meshlo {
+
+using namespace vst3;
+
+namespace {
+
+constexpr std::uint32_t BaseCapabilities = 0x51981E;
+constexpr std::uint32_t SeveralInputs = 0x80;
+constexpr std::uint32_t SeveralOutputs = 0x40;
+constexpr std::uint32_t Processes32Bit = 0x2000;
+constexpr std::uint32_t Processes64Bit = 0x4000;
+constexpr std::int32_t OfflineModes = 0x12;  // of ProcessMode
+constexpr std::int32_t MaxBuses = 256;
+
+BusDirections Direction(bool input) { return input ? kInput : kOutput; }
+
+/// Every key of the mixer channel that a plug-in may want to know.
+constexpr const char* ChannelKeys[] = {"name", "index", "color", "selected",  "focused",     "volume",
+                                       "pan",  "mute",  "solo",  "maxVolume", "maxSendlevel"};
+
+}  // namespace
+
+TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings)
+    : TBaseAudioPlugin(host, record, settings),
+      hostObject_(MakeHostObject<TVST3Host>(*this)),
+      channelInfo_(MakeHostObject<TVST3AttributeList>()),
+      pendingChanges_(MakeHostObject<TVST3ParameterChanges>()),
+      inputChanges_(MakeHostObject<TVST3ParameterChanges>()),
+      outputChanges_(MakeHostObject<TVST3ParameterChanges>()),
+      pendingEvents_(MakeHostObject<TVST3EventList>()),
+      inputEvents_(MakeHostObject<TVST3EventList>()),
+      outputEvents_(MakeHostObject<TVST3EventList>()),
+      startTick_(timeGetTime()) {
+  Log(u"TVST3Plugin.Create", true, 1);
+  try {
+    Valid = Load();
+  } catch (const Exception& e) {
+    Log(u"EXCEPTION! \"" + e.Message() + u"\"", true);
+    ErrorText = e.Message();
+    Valid = false;
+  }
+  if (!Valid) Unload(true);
+  try {
+    UpdatePluginInfo();
+  } catch (const Exception& e) {
+    ErrorText = e.Message();
+    Valid = false;
+  }
+  Log(u"Finished (TVST3Plugin.Create)", true, -1);
+}
+
+TVST3Plugin::~TVST3Plugin() {
+  Log(u"TVST3Plugin.Destroy", true, 1);
+  try {
+    SetProcessingActive(false);
+  } catch (const Exception& e) {
+    Log(u"EXCEPTION! \"" + e.Message() + u"\"", true);
+  }
+  Unload(true);
+  hostObject_->Detach();
+  Log(u"Finished (TVST3Plugin.Destroy)", true, -1);
+}
+
+template <class T>
+PluginRef<T> TVST3Plugin::CreateInstance(const std::uint8_t* classId) {
+  auto* factory = static_cast<IPluginFactory*>(module_->Factory);
+  void* object = nullptr;
+  const tresult result = GuardedCall([&] { return factory->createInstance(classId, T::Iid.data(), &object); });
+  return PluginRef<T>(result == kResultOk ? static_cast<T*>(object) : nullptr);
+}
+
+bool TVST3Plugin::Load() {
+  const auto fail = [&](StringView trace, StringView reason) {
+    Log(trace, true, -1);
+    ErrorText = reason;
+    return false;
+  };
+  Log(u"TVST3Plugin.LoadPlugin", true, 1);
+  auto* create = FontCacheEntry<CreateVst3InstanceFunction>("CreateVST3Instance");
+  LoadStatus = create != nullptr;
+  if (!create) return fail(u"LoadHostDLL failed - EXIT", u"The host cannot load VST3 plug-ins");
+  const String path = GetRecordText(Record.Path);
+  module_ = GuardedCall([&] { return create(path.c_str()); });
+  if (!module_) return fail(u"InstanceInfo not assigned - EXIT", u"The module cannot be loaded");
+  if (!module_->Factory) return fail(u"InstanceInfo.Factory not assigned - EXIT", u"The module has no plug-ins");
+
+  auto* factory = static_cast<IPluginFactory*>(module_->Factory);
+  void* factory3 = nullptr;
+  if (GuardedCall([&] { return factory->queryInterface(IPluginFactory3::Iid.data(), &factory3); }) == kResultOk) {
+    const PluginRef<IPluginFactory3> withContext(static_cast<IPluginFactory3*>(factory3));
+    GuardedCall([&] { withContext->setHostContext(static_cast<IHostApplication*>(hostObject_.get())); });
+  }
+  if (ChooseClass()) {
+    Log(u"Finished early 1", true, -1);
+    return true;
+  }
+  if (!CreateComponent()) return fail(u"Finished early 2", u"The module cannot make the plug-in");
+  if (!CreateController()) return fail(u"Finished early 3", u"The plug-in has no edit controller");
+  processor_ = component_.Query<IAudioProcessor>();
+  if (!processor_) return fail(u"Finished early 4", u"The plug-in does not process audio");
+
+  GuardedCall([&] { controller_->setComponentHandler(hostObject_.get()); });
+  ConnectComponents();
+  if (!singleComponent_) {
+    const auto state = MakeHostObject<TVST3BStream>();
+    if (GuardedCall([&] { return component_->getState(state.get()); }) == kResultOk) {
+      state->Memory.SetPosition(0);
+      GuardedCall([&] { controller_->setComponentState(state.get()); });
+    }
+  }
+  SetupProcessing();
+  NotifyChannelContext(ChannelKeys);
+  hostObject_->Enabled = true;
+  Log(u"Finished (TVST3Plugin.LoadPlugin)", true, -1);
+  return true;
+}
+
+/// True when the module offers several classes and none was chosen: the instance then is a shell.
+bool TVST3Plugin::ChooseClass() {
+  const auto classes =
+      ListVST3Classes(static_cast<IPluginFactory*>(module_->Factory), static_cast<IPluginFactory2*>(module_->Factory2));
+  const TVST3ClassInfo* chosen = nullptr;
+  if (IsEmptyGuid(Record.ClassId)) {
+    if (classes.size() > 1) {
+      for (const TVST3ClassInfo& c : classes) ShellPlugins.AddOrUpdate(c.Name, c.Kind, 0, c.ClassId, 0, 0);
+      IsShell = true;
+    } else if (!classes.empty()) {
+      chosen = &classes.front();
+    }
+  } else {
+    const auto found = std::ranges::find(classes, Record.ClassId, &TVST3ClassInfo::ClassId);
+    if (found != classes.end()) chosen = &*found;
+  }
+  if (chosen) {
+    Record.ClassId = chosen->ClassId;
+    Record.Kind = chosen->Kind;
+    SetRecordText(Record.Name, chosen->Name);
+    Name = DisplayName = chosen->Name;
+  }
+  ReadFactoryInfo();
+  if (IsShell) {
+    module_->Release();
+    module_ = nullptr;
+  }
+  return IsShell;
+}
+
+bool TVST3Plugin::CreateComponent() {
+  component_ = CreateInstance<IComponent>(SwapIdOrder(Record.ClassId).data());
+  auto* context = static_cast<IHostApplication*>(hostObject_.get());
+  if (component_ && GuardedCall([&] { return component_->initialize(context); }) != kResultOk) component_.Reset();
+  return static_cast<bool>(component_);
+}
+
+bool TVST3Plugin::CreateController() {
+  controller_ = component_.Query<IEditController>();
+  singleComponent_ = static_cast<bool>(controller_);
+  if (singleComponent_) return true;
+  IdBytes id{};
+  if (GuardedCall([&] { return component_->getControllerClassId(id.data()); }) != kResultOk || IsEmptyGuid(id)) {
+    return false;
+  }
+  controller_ = CreateInstance<IEditController>(id.data());
+  auto* context = static_cast<IHostApplication*>(hostObject_.get());
+  if (controller_ && GuardedCall([&] { return controller_->initialize(context); }) != kResultOk) controller_.Reset();
+  return static_cast<bool>(controller_);
+}
+
+void TVST3Plugin::ReadFactoryInfo() {
+  auto* factory = static_cast<IPluginFactory*>(module_->Factory);
+  auto* factory2 = static_cast<IPluginFactory2*>(module_->Factory2);
+  PFactoryInfo info{};
+  if (GuardedCall([&] { return factory->getFactoryInfo(&info); }) == kResultOk) {
+    Vendor = TextOf(info.vendor);
+    URL = TextOf(info.url);
+    Email = TextOf(info.email);
+  }
+  if (!factory2) return;
+  const IdBytes id = SwapIdOrder(Record.ClassId);
+  const std::int32_t count = GuardedCall([&] { return factory->countClasses(); });
+  for (std::int32_t i = 0; i < count; ++i) {
+    PClassInfo2 c{};
+    if (GuardedCall([&] { return factory2->getClassInfo2(i, &c); }) != kResultOk || !SameId(c.cid, id)) continue;
+    category_ = TextOf(c.subCategories);
+    version_ = TextOf(c.version);
+    if (version_.empty()) version_ = TextOf(c.sdkVersion);
+    if (const String vendor = TextOf(c.vendor); !vendor.empty()) Vendor = vendor;
+  }
+}
+
+void TVST3Plugin::ConnectComponents() {
+  componentPoint_ = component_.Query<IConnectionPoint>();
+  programData_ = component_.Query<IProgramListData>();
+  unitInfo_ = controller_.Query<IUnitInfo>();
+  midiMapping_ = controller_.Query<IMidiMapping>();
+  controllerPoint_ = controller_.Query<IConnectionPoint>();
+  contextHandler2_ = controller_.Query<IContextInfoHandler2>();
+  if (!contextHandler2_) contextHandler_ = controller_.Query<IContextInfoHandler>();
+  infoListener_ = controller_.Query<IInfoListener>();
+  if (singleComponent_ || !componentPoint_ || !controllerPoint_) return;
+  if (GuardedCall([&] { return componentPoint_->connect(controllerPoint_.Get()); }) == kResultOk) {
+    GuardedCall([&] { controllerPoint_->connect(componentPoint_.Get()); });
+  }
+}
+
+void TVST3Plugin::Unload(bool terminate) {
+  for (int i = 0; i < EditorCount(); ++i) GetEditor(i)->Close();
+  FreeEditors();
+  programData_.Reset();
+  if (!singleComponent_ && componentPoint_ && controllerPoint_) {
+    TryGuardedCall([&] { componentPoint_->disconnect(controllerPoint_.Get()); });
+    TryGuardedCall([&] { controllerPoint_->disconnect(componentPoint_.Get()); });
+  }
+  componentPoint_.Reset();
+  controllerPoint_.Reset();
+  unitInfo_.Reset();
+  midiMapping_.Reset();
+  contextHandler_.Reset();
+  contextHandler2_.Reset();
+  infoListener_.Reset();
+  if (terminate && controller_) {
+    TryGuardedCall([&] { controller_->setComponentHandler(nullptr); });
+    if (!singleComponent_) TryGuardedCall([&] { controller_->terminate(); });
+  }
+  controller_.Reset();
+  processor_.Reset();
+  if (terminate && component_) TryGuardedCall([&] { component_->terminate(); });
+  component_.Reset();
+  if (Vst3Module* module = std::exchange(module_, nullptr)) TryGuardedCall([&] { module->Release(); });
+}
+
+void TVST3Plugin::UpdatePluginInfo() {
+  Capabilities = 0;
+  TBaseAudioPlugin::UpdatePluginInfo();
+  if (!Valid || !component_) return;
+  const bool wasActive = processing_;
+  SetProcessingActive(false);
+  NoOwnEditor = EditorCount() == 0;
+  HasEditor = !NoOwnEditor;
+  IsGenerator = Record.Kind == PluginKind::Vst3Generator;
+  IsEffect = !IsGenerator;
+  Capabilities |= PluginCapability::Buffers | PluginCapability::Replacing;
+  UpdateParameterList();
+  const int oldInputs = Inputs.Count(), oldOutputs = Outputs.Count();
+  UpdateAudioBuses(true);
+  UpdateAudioBuses(false);
+  ApplyBusArrangements();
+  if (Inputs.Count() > 1) Capabilities |= SeveralInputs;
+  if (Outputs.Count() > 1) Capabilities |= SeveralOutputs;
+  ResetBusStates(oldInputs, oldOutputs);
+  UpdateEventBuses(true);
+  UpdateEventBuses(false);
+  UpdateLatency(false);
+  UpdatePrograms();
+  TakesNotes = true;
+  const auto processes = [&](std::int32_t size) {
+    return GuardedCall([&] { return processor_->canProcessSampleSize(size); }) == kResultOk;
+  };
+  if (processes(kSample32)) Capabilities |= Processes32Bit;
+  if (processes(kSample64)) Capabilities |= Processes64Bit;
+  Capabilities |= BaseCapabilities;
+  SetProcessingActive(wasActive);
+}
+
+void TVST3Plugin::UpdateAudioBuses(bool input) {
+  TBusTable& table = Buses(input);
+  const BusDirections direction = Direction(input);
+  table.Buses.clear();
+  const std::int32_t count =
+      std::min(GuardedCall([&] { return component_->getBusCount(kAudio, direction); }), MaxBuses);
+  for (std::int32_t i = 0; i < count; ++i) {
+    BusInfo info{};
+    if (GuardedCall([&] { return component_->getBusInfo(kAudio, direction, i, info); }) != kResultOk) continue;
+    const bool active = info.flags & kDefaultActive;
+    table.Buses.push_back(
+        {std::string(CutUtf8(ToUtf8(TextOf(info.name)), 63)), std::max(0, info.channelCount), active});
+    if (active) GuardedCall([&] { component_->activateBus(kAudio, direction, i, true); });
+  }
+  table.States.resize(table.Buses.size());
+}
+
+void TVST3Plugin::UpdateEventBuses(bool input) {
+  auto& buses = input ? EventInputs : EventOutputs;
+  const BusDirections direction = Direction(input);
+  buses.clear();
+  const std::int32_t count =
+      std::min(GuardedCall([&] { return component_->getBusCount(kEvent, direction); }), MaxBuses);
+  for (std::int32_t i = 0; i < count; ++i) {
+    BusInfo info{};
+    if (GuardedCall([&] { return component_->getBusInfo(kEvent, direction, i, info); }) != kResultOk) continue;
+    buses.push_back({std::string(CutUtf8(ToUtf8(TextOf(info.name)), 63)), info.channelCount, true});
+    GuardedCall([&] { component_->activateBus(kEvent, direction, i, true); });  // some ignore events otherwise
+  }
+}
+
+void TVST3Plugin::ApplyBusArrangements() {
+  if (!processor_) return;
+  const auto arrangements = [](const TBusTable& table) {
+    std::vector<SpeakerArrangement> list;
+    for (const TBusDescription& bus : table.Buses) list.push_back(bus.Channels == 1 ? kMono : kStereo);
+    return list;
+  };
+  auto inputs = arrangements(Inputs), outputs = arrangements(Outputs);
+  const tresult result = GuardedCall(
+      [&] { return processor_->setBusArrangements(inputs.data(), Inputs.Count(), outputs.data(), Outputs.Count()); });
+  Log(u"SetBusArrangements result = " + IntToText(result), true);
+  for (const bool input : {true, false}) {
+    TBusTable& table = Buses(input);
+    for (int i = 0; i < table.Count(); ++i) {
+      // The plug-in may keep another arrangement than the one that was asked for.
+      BusInfo info{};
+      if (GuardedCall([&] { return component_->getBusInfo(kAudio, Direction(input), i, info); }) == kResultOk) {
+        table.Buses[static_cast<std::size_t>(i)].Channels = std::max(0, info.channelCount);
+      }
+      const bool active = table.States[static_cast<std::size_t>(i)].Active;
+      GuardedCall([&] { component_->activateBus(kAudio, Direction(input), i, active); });
+    }
+  }
+}
+
+void TVST3Plugin::SetBusActive(bool input, int index, bool active) {
+  const TBusTable& table = Buses(input);
+  if (index < 0 || index >= table.Count()) return;
+  const bool changed = table.States[static_cast<std::size_t>(index)].Active != active;
+  TBaseAudioPlugin::SetBusActive(input, index, active);
+  if (changed && component_) GuardedCall([&] { component_->activateBus(kAudio, Direction(input), index, active); });
+}
+
+void TVST3Plugin::SetupProcessing() {
+  if (!processor_) return;
+  const bool wasActive = processing_;
+  SetProcessingActive(false);
+  ProcessSetup setup{ProcessMode & OfflineModes ? kOffline : kRealtime, kSample32, BlockSize,
+                     static_cast<double>(SampleRate)};
+  if (GuardedCall([&] { return processor_->setupProcessing(setup); }) != kResultOk) {
+    ShowHint(u"setup processing failed!", 0);
+  }
+  SetProcessingActive(wasActive);
+}
+
+void TVST3Plugin::SetProcessingActive(bool active) {
+  if (!component_ || !processor_ || active == processing_) return;
+  if (active) {
+    ApplyBusArrangements();
+    GuardedCall([&] { component_->setActive(true); });
+    GuardedCall([&] { processor_->setProcessing(true); });
+    startTick_ = timeGetTime();
+    processing_ = true;
+  } else {
+    processing_ = false;
+    GuardedCall([&] { processor_->setProcessing(false); });
+    GuardedCall([&] { component_->setActive(false); });
+  }
+}
+
+void TVST3Plugin::SetActive(bool active) {
+  TBaseAudioPlugin::SetActive(active);
+  SetProcessingActive(active);
+}
+
+void TVST3Plugin::Reset() {
+  if (!processing_) return;
+  SetProcessingActive(false);
+  SetProcessingActive(true);
+}
+
+void TVST3Plugin::SetSampleRate(std::int32_t rate) {
+  TBaseAudioPlugin::SetSampleRate(rate);
+  SetupProcessing();
+}
+
+void TVST3Plugin::SetBlockSize(std::int32_t frames) {
+  TBaseAudioPlugin::SetBlockSize(frames);
+  SetupProcessing();
+}
+
+void TVST3Plugin::SetProcessMode(std::int32_t mode) {
+  TBaseAudioPlugin::SetProcessMode(mode);
+  SetupProcessing();
+}
+
+void TVST3Plugin::SetIOLatency(std::int32_t input, std::int32_t output) {
+  TBaseAudioPlugin::SetIOLatency(input, output);
+  const auto latency = processor_.Query<IAudioPresentationLatency>();
+  if (!latency) return;
+  for (const bool isInput : {true, false}) {
+    const auto samples = static_cast<std::uint32_t>(std::max(0, isInput ? input : output));
+    for (int i = 0; i < Buses(isInput).Count(); ++i) {
+      GuardedCall([&] { latency->setAudioPresentationLatencySamples(Direction(isInput), i, samples); });
+    }
+  }
+}
+
+void TVST3Plugin::UpdateLatency(bool notify) {
+  const std::uint32_t samples = processor_ ? GuardedCall([&] { return processor_->getLatencySamples(); }) : 0;
+  const auto latency = static_cast<std::int32_t>(std::min<std::uint32_t>(samples, INT32_MAX));
+  if (latency == Latency) return;
+  Latency = latency;
+  if (notify) NotifyLatencyChanged();
+}
+
+void TVST3Plugin::Idle() {
+  if (EditorResizePending.exchange(false)) NotifyEditorResized(true);
+}
+
+void TVST3Plugin::NotifyChannelContext(std::span<const char* const> keys) {
+  if (contextHandler2_) {
+    for (const char* key : keys) GuardedCall([&] { contextHandler2_->notifyContextInfoChange(key); });
+  } else if (contextHandler_) {
+    GuardedCall([&] { contextHandler_->notifyContextInfoChange(); });
+  }
+  if (!infoListener_) return;
+  const String name = Host().GetChannelName();
+  channelInfo_->Clear();
+  channelInfo_->setString("channel name", name.c_str());
+  channelInfo_->setInt("channel name length", static_cast<std::int64_t>(name.size()));
+  channelInfo_->setInt("channel color", Host().GetChannelValue(2));
+  channelInfo_->setInt("channel index", Host().GetChannelValue(1) + 1);
+  GuardedCall([&] { infoListener_->setChannelContextInfos(channelInfo_.get()); });
+}
+
+void TVST3Plugin::ChannelInfoChanged(int kind) {
+  static constexpr const char* keys[] = {"name",      "index",     "color",     "selected",    "focused",
+                                         "main",      "volume",    "pan",       "mute",        "solo",
+                                         "sendcount", "sendlevel", "maxVolume", "maxSendlevel"};
+  constexpr int mute = 8;  // tells of both mute and solo, so the kinds behind it stand one further
+  if (kind < 0 || kind > 12) return NotifyChannelContext({});
+  const auto first = static_cast<std::size_t>(kind > mute ? kind + 1 : kind);
+  NotifyChannelContext(std::span(keys).subspan(first, kind == mute ? 2 : 1));
+}
+
+void TVST3Plugin::AddHostParamMenuItems(TMenuItemList& items, int index) {
+  enum LineFlags : std::uint32_t { Disabled = 1, Checked = 2 };
+  TParamMenuLine line;
+  for (int i = 0; Host().GetParamMenu(index, i, line); ++i) {
+    std::uint32_t flags = ParamMenuFlag::RunByHost;
+    if (!(line.Flags & Disabled)) flags |= ParamMenuFlag::Enabled;
+    if (line.Flags & Checked) flags |= ParamMenuFlag::Checked;
+    if (line.Text == u"-") flags |= ParamMenuFlag::Separator;
+    items.AddItem(index, i, line.Text, flags);
+  }
+}
+
+void TVST3Plugin::ExecuteParamMenuItem(TMenuItemList& items, int index) {
+  if (index < 0 || index >= items.Count()) return;
+  if (TVST3ContextMenu* menu = TVST3ContextMenu::Of(items)) return menu->Execute(index);
+  const TParamMenuInfo item = *items.GetItem(index);
+  if (item.Flags & ParamMenuFlag::RunByHost) Host().ParamMenuCommand(item.Param, item.Command);
+  items.Clear();
+}
+
+}  // namespace meshlo

@@ -1,0 +1,186 @@
+#pragma once
+
+#include <atomic>
+#include <mutex>
+#include <unordered_map>
+#include <vector>
+
+#include "hosting/BaseAudioPlugin.h"
+#include "platform/abi/Vst3Module.h"
+#include "vst/Vst3Host.h"
+#include "vst/Vst3Objects.h"
+
+namespace meshlo {
+
+/// Hosts one class of a VST 3 module. Without a class identifier, a module of several classes becomes a shell that
+/// lists them and plays nothing.
+///
+/// Parameters are known to the host by an index that a parameter keeps when the module orders or extends its list
+/// anew; the indexes are saved with the state.
+class TVST3Plugin final : public TBaseAudioPlugin {
+ public:
+  TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings);
+  ~TVST3Plugin() override;
+
+  // Set-up and identity.
+  void UpdatePluginInfo() override;
+  void SetBusActive(bool input, int index, bool active) override;
+  void SetActive(bool active) override;
+  void Reset() override;
+  void SetSampleRate(std::int32_t rate) override;
+  void SetBlockSize(std::int32_t frames) override;
+  void SetProcessMode(std::int32_t mode) override;
+  void SetIOLatency(std::int32_t input, std::int32_t output) override;
+  void UpdateLatency(bool notify) override;
+  void Idle() override;
+  String GetCategoryName() override { return category_; }
+  String GetVersionString() override { return version_; }
+  bool MatchesPluginInfo(const TPluginRecord& record) override { return record.ClassId == Record.ClassId; }
+
+  // Processing.
+  void ProcessBuffers(float* const* inputs, float* const* outputs, int frames) override;
+  void ProcessBuffersActive(float* const* inputs, float* const* outputs, int frames) override;
+  void SendMidiMessage(int port, std::uint32_t message, int frameOffset) override;
+  void NoteOn(const TNoteOn& note) override;
+  void NoteOff(const TNoteOff& note) override;
+  void SetPitchBend(int bus, int channel, int cents, int frameOffset) override;
+  void SetPitchBendRange(int semitones) override { pitchBendRange_ = semitones < 1 ? 2 : semitones; }
+
+  // Parameters and programs.
+  String GetParamName(int index) override;
+  String GetParamLabel(int index) override;
+  String GetParamDisplay(int index) override;
+  float GetParamValue(int index) override;
+  std::int32_t GetParamFlags(int index) override;
+  void SetParamValue(int index, float value, bool forceEditors, bool report) override;
+  void SyncEditorParams() override;
+  int GetCurrentProgram() override { return currentProgram_; }
+  String GetProgramName(int index) override;
+  void SetCurrentProgram(int index) override;
+  void SetProgramName(int index, String& name, bool notify) override;
+
+  // State.
+  void SaveRestoreState(TStream& stream, bool save, bool paramList) override;
+  bool LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int32_t version) override;
+  bool LoadVstPreset(TStream& stream) override;
+  bool SaveVstPreset(TStream& stream) override;
+  void StoreState() override;
+  void RestoreStoredState() override;
+
+  // Menus and the mixer channel.
+  void ExecuteParamMenuItem(TMenuItemList& items, int index) override;
+  void ChannelInfoChanged(int kind) override;
+  /// Appends the host's own menu entries for the parameter.
+  void AddHostParamMenuItems(TMenuItemList& items, int index);
+
+  /// -1 when the module has no such parameter.
+  int ParamIndexOf(vst3::ParamID id);
+  /// Any thread. A value for the module's next block and for its editor.
+  void QueueParamChange(vst3::ParamID id, int frameOffset, double value, bool toProcessor = true);
+  void UpdateParameterList();
+  void UpdatePrograms();
+
+  /// The module's edit controller; nullptr for a shell.
+  vst3::IEditController* Controller() const { return controller_.Get(); }
+  Vst3Module* Module() const { return module_; }
+  /// The editor's view changed its size by itself.
+  std::atomic<bool> EditorResizePending{false};
+
+ private:
+  struct ParamSlot {
+    vst3::ParameterInfo Info;
+    double EditorValue = 0;
+    bool Pending = false;  // EditorValue was not given to the controller yet
+  };
+  struct Program {
+    std::int32_t Unit, List, Index;
+  };
+  struct PresetFile {
+    String Name;  // as shown
+    String Path;
+  };
+  /// The buffers of all buses of one direction in a block.
+  using BusBuffers = std::vector<vst3::AudioBusBuffers>;
+
+  // Loading.
+  bool Load();
+  bool ChooseClass();
+  bool CreateComponent();
+  bool CreateController();
+  void ConnectComponents();
+  void Unload(bool terminate);
+  void ReadFactoryInfo();
+  template <class T>
+  PluginRef<T> CreateInstance(const std::uint8_t* classId);
+
+  // Buses and activation.
+  void UpdateAudioBuses(bool input);
+  void UpdateEventBuses(bool input);
+  void ApplyBusArrangements();
+  void SetupProcessing();
+  void SetProcessingActive(bool active);
+
+  // Processing.
+  void FillBusBuffers(BusBuffers& buffers, TBusTable& table, float* const* channels);
+  void FillContext(vst3::ProcessContext& context);
+  void ForwardOutputs();
+  void AddEvent(vst3::Event event);
+  bool MidiParam(int bus, int channel, int controller, vst3::ParamID& id);
+
+  // Parameters. Call with paramLock_ held.
+  ParamSlot* SlotOf(int index);
+  void RebuildParamIndexMap();
+  void FlushEditorParams();
+  void ScanPresetFiles();
+
+  // State.
+  bool GetState(TVST3BStream& stream, bool ofController);
+  void SetState(std::span<const std::byte> component, std::span<const std::byte> controller, bool hasController);
+  void ReportStateError(StringView what, StringView consequence);
+  void RestoreParamMap(std::span<const std::byte> chunk);
+
+  // Mixer channel.
+  void NotifyChannelContext(std::span<const char* const> keys);
+
+  Vst3Module* module_ = nullptr;
+  HostRef<TVST3Host> hostObject_;
+  PluginRef<vst3::IComponent> component_;
+  PluginRef<vst3::IAudioProcessor> processor_;
+  PluginRef<vst3::IEditController> controller_;
+  bool singleComponent_ = false;  // the component is its own controller
+  PluginRef<vst3::IConnectionPoint> componentPoint_, controllerPoint_;
+  PluginRef<vst3::IUnitInfo> unitInfo_;
+  PluginRef<vst3::IMidiMapping> midiMapping_;
+  PluginRef<vst3::IProgramListData> programData_;
+  PluginRef<vst3::IContextInfoHandler> contextHandler_;
+  PluginRef<vst3::IContextInfoHandler2> contextHandler2_;
+  PluginRef<vst3::IInfoListener> infoListener_;
+  HostRef<TVST3AttributeList> channelInfo_;
+  String version_, category_;
+
+  // A block. The pending lists are written by any thread under inputLock_, the others by the audio thread.
+  std::mutex inputLock_;
+  HostRef<TVST3ParameterChanges> pendingChanges_, inputChanges_, outputChanges_;
+  HostRef<TVST3EventList> pendingEvents_, inputEvents_, outputEvents_;
+  BusBuffers inputBuffers_, outputBuffers_;
+  bool processing_ = false;
+  std::uint32_t startTick_ = 0;  // milliseconds
+  int pitchBendRange_ = 2;       // semitones
+
+  std::mutex paramLock_;  // leaf: nothing is called under it
+  std::vector<ParamSlot> params_;
+  std::vector<int> slotOfIndex_;  // -1 when the module has the parameter no more
+  std::unordered_map<vst3::ParamID, int> indexOfId_;
+  std::atomic<bool> editorParamsPending_{false};
+
+  std::vector<Program> programs_;
+  std::vector<PresetFile> presetFiles_;  // programs behind those of the module
+  int currentProgram_ = 0;
+
+  std::vector<std::byte> storedComponent_, storedController_;
+};
+
+/// A file name in which nothing separates folders.
+String SanitizeFileName(StringView text);
+
+}  // namespace meshlo

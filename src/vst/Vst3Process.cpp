@@ -1,0 +1,231 @@
+#include <algorithm>
+#include <cmath>
+
+#include "platform/Clock.h"
+#include "vst/BarTime.h"
+#include "vst/Vst3Plugin.h"
+
+namespace meshlo {
+
+using namespace vst3;
+
+namespace {
+
+constexpr std::int32_t OfflineModes = 0x12;  // of ProcessMode
+constexpr double TicksPerQuarter = 960;      // of ConvertTime
+
+std::int32_t NoteId(std::int64_t tag) { return tag == 0 || tag == -1 ? -1 : static_cast<std::int32_t>(tag); }
+
+std::uint32_t PackMidi(int status, int channel, int data1, int data2) {
+  return static_cast<std::uint32_t>((status | std::clamp(channel, 0, 15)) | (data1 & 0x7F) << 8 | (data2 & 0x7F) << 16);
+}
+
+}  // namespace
+
+void TVST3Plugin::FillBusBuffers(BusBuffers& buffers, TBusTable& table, float* const* channels) {
+  buffers.resize(table.Buses.size());
+  for (std::size_t i = 0; i < buffers.size(); ++i) {
+    const std::int32_t count = table.Buses[i].Channels;
+    const std::uint64_t allSilent = count >= 64 ? ~0ull : (1ull << count) - 1;
+    buffers[i] = {count, table.States[i].Active ? 0 : allSilent, channels};
+    channels += count;
+  }
+}
+
+void TVST3Plugin::FillContext(ProcessContext& context) {
+  constexpr std::uint32_t everything = 15;
+  TTimeInfo time;
+  Host().GetTimeInfo(everything, time);
+  const TBarTime bar = ComputeBarTime(*this, time);
+  context.state = kSystemTimeValid | kProjectTimeMusicValid | kTempoValid | kBarPositionValid | kCycleValid |
+                  kTimeSigValid | kClockValid | kContTimeValid;
+  if (Playing) context.state |= kPlaying;
+  if (Playing && time.CycleEnd > time.CycleStart) context.state |= kCycleActive;
+  context.sampleRate = SampleRate;
+  context.projectTimeSamples = SongPosition;
+  context.systemTime = static_cast<std::int64_t>(timeGetTime() - startTick_) * 1'000'000;
+  context.projectTimeMusic = time.Position;
+  context.barPositionMusic = bar.BarStart;
+  context.cycleStartMusic = time.CycleStart;
+  context.cycleEndMusic = time.CycleEnd;
+  context.tempo = Tempo;
+  context.timeSigNumerator = bar.Numerator;
+  context.timeSigDenominator = StepsPerBeat;
+  context.samplesToNextClock = bar.SamplesToNextClock;
+}
+
+void TVST3Plugin::ProcessBuffers(float* const* inputs, float* const* outputs, int frames) {
+  if (!processor_ || IsShell) return;
+  {
+    const std::scoped_lock lock(inputLock_);
+    std::swap(pendingChanges_, inputChanges_);
+    std::swap(pendingEvents_, inputEvents_);
+  }
+  inputEvents_->SortByTime();
+  outputChanges_->Clear();
+  outputEvents_->Clear();
+  FillBusBuffers(inputBuffers_, Inputs, inputs);
+  FillBusBuffers(outputBuffers_, Outputs, outputs);
+  ProcessContext context{};
+  FillContext(context);
+
+  ProcessData data{};
+  data.processMode = ProcessMode & OfflineModes ? kOffline : kRealtime;
+  data.symbolicSampleSize = kSample32;
+  data.numSamples = frames;
+  data.numInputs = frames ? Inputs.Count() : 0;
+  data.numOutputs = frames ? Outputs.Count() : 0;
+  data.inputs = inputBuffers_.data();
+  data.outputs = outputBuffers_.data();
+  data.inputParameterChanges = inputChanges_.get();
+  data.outputParameterChanges = outputChanges_.get();
+  data.inputEvents = inputEvents_.get();
+  data.outputEvents = outputEvents_.get();
+  data.processContext = &context;
+  const std::uint32_t latency = GuardedCall([&] {
+    processor_->process(data);
+    return processor_->getLatencySamples();  // some change it while they run, and do not tell
+  });
+  inputChanges_->Clear();
+  inputEvents_->Clear();
+  ForwardOutputs();
+  if (static_cast<std::int32_t>(latency) != Latency) UpdateLatency(true);
+}
+
+void TVST3Plugin::ProcessBuffersActive(float* const* inputs, float* const* outputs, int frames) {
+  if (IsShell) return;
+  SetProcessingActive(true);
+  ProcessBuffers(inputs, outputs, frames);
+}
+
+void TVST3Plugin::ForwardOutputs() {
+  for (std::int32_t i = 0; i < outputChanges_->getParameterCount(); ++i) {
+    IParamValueQueue* queue = outputChanges_->getParameterData(i);
+    std::int32_t offset = 0;
+    ParamValue value = 0;
+    if (queue->getPoint(queue->getPointCount() - 1, offset, value) == kResultOk) {
+      QueueParamChange(queue->getParameterId(), offset, value, false);
+    }
+  }
+  for (std::int32_t i = 0; i < outputEvents_->getEventCount(); ++i) {
+    Event event;
+    outputEvents_->getEvent(i, event);
+    const auto velocity = [](float v) { return static_cast<int>(std::lrint(std::clamp(v, 0.f, 1.f) * 127)); };
+    switch (event.type) {
+      case kNoteOnEvent:
+        SendMidiToHost(PackMidi(0x90, event.noteOn.channel, event.noteOn.pitch, velocity(event.noteOn.velocity)), true,
+                       -1);
+        break;
+      case kNoteOffEvent:
+        SendMidiToHost(PackMidi(0x80, event.noteOff.channel, event.noteOff.pitch, velocity(event.noteOff.velocity)),
+                       true, -1);
+        break;
+      case kLegacyMIDICCOutEvent:
+        SendMidiToHost(PackMidi(0xB0, event.midiCCOut.channel, event.midiCCOut.controlNumber, event.midiCCOut.value),
+                       true, -1);
+        break;
+      case kDataEvent:
+        if (event.data.type == kMidiSysEx) SendSysexToHost(0, static_cast<int>(event.data.size), event.data.bytes);
+        break;
+      default:
+        break;
+    }
+  }
+}
+
+void TVST3Plugin::AddEvent(Event event) {
+  event.ppqPosition = ConvertTime(false, SongPosition + event.sampleOffset) / TicksPerQuarter;
+  const std::scoped_lock lock(inputLock_);
+  pendingEvents_->addEvent(event);
+}
+
+void TVST3Plugin::NoteOn(const TNoteOn& note) {
+  if (!TakesNotes) return;
+  const float rounded = std::nearbyint(note.Pitch);
+  Event event{};
+  event.busIndex = 0;
+  event.sampleOffset = note.FrameOffset;
+  event.flags = note.Flag ? kIsLive : 0;
+  event.type = kNoteOnEvent;
+  event.noteOn.channel = note.Channel;
+  event.noteOn.pitch = static_cast<std::int16_t>(std::clamp(rounded, 0.f, 127.f));
+  event.noteOn.tuning = (note.Pitch - rounded) * 100;
+  event.noteOn.velocity = static_cast<float>(note.Velocity) / 127;
+  event.noteOn.length = std::max(0, note.Length);
+  event.noteOn.noteId = NoteId(note.Tag);
+  AddEvent(event);
+}
+
+void TVST3Plugin::NoteOff(const TNoteOff& note) {
+  if (!TakesNotes) return;
+  Event event{};
+  event.sampleOffset = note.FrameOffset;
+  event.flags = note.Flag ? kIsLive : 0;
+  event.type = kNoteOffEvent;
+  event.noteOff.channel = note.Channel;
+  event.noteOff.pitch = static_cast<std::int16_t>(std::clamp(std::nearbyint(note.Key), 0.f, 127.f));
+  event.noteOff.velocity = static_cast<float>(note.ReleaseVelocity) / 127;
+  event.noteOff.noteId = NoteId(note.Tag);
+  AddEvent(event);
+}
+
+bool TVST3Plugin::MidiParam(int bus, int channel, int controller, ParamID& id) {
+  return midiMapping_ && GuardedCall([&] {
+                           return midiMapping_->getMidiControllerAssignment(bus, static_cast<std::int16_t>(channel),
+                                                                            static_cast<std::int16_t>(controller), id);
+                         }) == kResultOk;
+}
+
+void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffset) {
+  const int status = message & 0xF0, channel = message & 0x0F;
+  const auto data1 = static_cast<std::uint8_t>(message >> 8 & 0x7F),
+             data2 = static_cast<std::uint8_t>(message >> 16 & 0x7F);
+  ParamID id = 0;
+  switch (status) {
+    case 0x90:
+      if (data2 > 0) {
+        return NoteOn({.Tag = 0,
+                       .Key = float(data1),
+                       .Pitch = float(data1),
+                       .Velocity = data2,
+                       .Channel = static_cast<std::uint8_t>(channel),
+                       .FrameOffset = frameOffset});
+      }
+      [[fallthrough]];  // a note-on without velocity ends the note
+    case 0x80:
+      return NoteOff({.Tag = 0,
+                      .Key = float(data1),
+                      .ReleaseVelocity = data2,
+                      .Channel = static_cast<std::uint8_t>(channel),
+                      .FrameOffset = frameOffset});
+    case 0xB0:
+      if (MidiParam(port, channel, data1, id)) QueueParamChange(id, frameOffset, data2 / 127.0);
+      return;
+    case 0xC0: {
+      // Program changes have a parameter of their own.
+      const std::scoped_lock lock(paramLock_);
+      const auto found =
+          std::ranges::find_if(params_, [](const ParamSlot& p) { return p.Info.flags & kIsProgramChange; });
+      if (found == params_.end()) return;
+      id = found->Info.id;
+    }
+      return QueueParamChange(id, frameOffset, data1 / 127.0);
+    case 0xD0:
+      if (MidiParam(port, channel, kAfterTouch, id)) QueueParamChange(id, frameOffset, data1 / 127.0);
+      return;
+    case 0xE0:
+      if (MidiParam(port, channel, kPitchBend, id)) QueueParamChange(id, frameOffset, (data2 * 128 + data1) / 16384.0);
+      return;
+    default:
+      return;
+  }
+}
+
+void TVST3Plugin::SetPitchBend(int bus, int channel, int cents, int frameOffset) {
+  ParamID id = 0;
+  if (!MidiParam(bus, channel, kPitchBend, id)) return;
+  const double range = pitchBendRange_ * 100.0;
+  QueueParamChange(id, frameOffset, (cents + range) / (range * 2));
+}
+
+}  // namespace meshlo

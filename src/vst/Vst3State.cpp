@@ -1,0 +1,243 @@
+#include "core/graph/ChunkStream.h"
+#include "settings/Translation.h"
+#include "vst/FxFile.h"
+#include "vst/Vst3Plugin.h"
+#include "vst/VstPlugin.h"
+#include "vst/VstPresetFile.h"
+
+// The saved state is a version and a sequence of chunks.
+
+namespace meshlo {
+
+using namespace vst3;
+
+namespace {
+
+constexpr std::uint32_t StateVersion = 1;
+enum StateChunk : std::uint32_t { Options = 1, ControllerState = 2, ComponentState = 3, ParamMap = 4 };
+constexpr std::size_t OptionRecordSize = 64;
+constexpr std::uint32_t CyclePositionsBit = 1;
+constexpr int CyclePositionsOption = 2;
+constexpr int HasStoredStateOption = 5;
+constexpr int WarningIcon = 48;
+
+/// Plug-ins without a state of one kind answer that they do not implement it.
+bool Took(tresult result) { return result == kResultOk || result == kNotImplemented; }
+
+/// A VST 2 bank as the VST 3 version of a plug-in expects it.
+std::vector<std::byte> WrapVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk) {
+  TMemoryStream stream;
+  constexpr std::uint32_t headerSize = 8, wrapVersion = 1, bypass = 0;
+  for (std::uint32_t number : {FourCCToInt("VstW"), headerSize, wrapVersion, bypass}) {
+    stream.Put(__builtin_bswap32(number));
+  }
+  FxRecord bank;
+  bank.Kind = FxKind::ChunkBank;
+  bank.Version = 2;
+  bank.FxID = uniqueId;
+  bank.FxVersion = version;
+  bank.Count = 1;
+  bank.ByteSize = static_cast<std::uint32_t>(152 + chunk.size());
+  bank.Chunk = std::move(chunk);
+  WriteFxChunks(stream, {&bank, 1});
+  return stream.Take();
+}
+
+}  // namespace
+
+void TVST3Plugin::ReportStateError(StringView what, StringView consequence) {
+  const String message = ReplaceAll(TranslateText(what), u"%s", Name) + u"\r\n" + TranslateText(consequence);
+  Log(message, false, 0, true);
+  Host().MessageBox(message, WarningIcon);
+}
+
+bool TVST3Plugin::GetState(TVST3BStream& stream, bool ofController) {
+  try {
+    return GuardedCall([&] { return ofController ? controller_->getState(&stream) : component_->getState(&stream); }) ==
+           kResultOk;
+  } catch (const Exception& e) {
+    Log(u"  Exception message: " + e.Message());
+    ReportStateError(u"Error|There was an error getting the state of the VST3 plugin \"%s\".",
+                     u"The state wasn't saved.");
+    return false;
+  }
+}
+
+void TVST3Plugin::SetState(std::span<const std::byte> component, std::span<const std::byte> controller,
+                           bool hasController) {
+  bool reported = false;
+  const auto give = [&](std::span<const std::byte> bytes, auto call, StringView consequence) {
+    const auto stream = MakeHostObject<TVST3BStream>(bytes);
+    try {
+      GuardedCall([&] { call(stream.get()); });
+    } catch (const Exception& e) {
+      if (!reported) {
+        ReportStateError(u"Error|There was an error setting the state of the VST3 plugin \"%s\".", consequence);
+      }
+      reported = true;
+      Log(u"  Exception message: " + e.Message());
+    }
+  };
+  if (!component.empty()) {
+    constexpr StringView consequence = u"The component state wasn't restored.";
+    give(
+        component, [&](IBStream* s) { component_->setState(s); }, consequence);
+    if (!singleComponent_)
+      give(
+          component, [&](IBStream* s) { controller_->setComponentState(s); }, consequence);
+  }
+  if (hasController) {
+    give(
+        controller, [&](IBStream* s) { controller_->setState(s); }, u"The controller state wasn't restored.");
+  }
+}
+
+void TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
+  if (!component_ || IsShell) return;
+  if (save) {
+    stream.Put(StateVersion);
+    const TChunkStreamRef chunks = MakeChunkStreamRef(stream, ChunkText::Utf16);
+    TMemoryStream options;
+    options.Put(GetOption(CyclePositionsOption) ? CyclePositionsBit : 0u);
+    options.SetSize(OptionRecordSize);
+    WriteChunk(chunks, Options, options.Bytes());
+    FlushEditorParams();
+    if (const auto state = MakeHostObject<TVST3BStream>(); GetState(*state, false)) {
+      WriteChunk(chunks, ComponentState, state->Memory.Bytes());
+    }
+    if (const auto state = MakeHostObject<TVST3BStream>(); GetState(*state, true)) {
+      WriteChunk(chunks, ControllerState, state->Memory.Bytes());
+    }
+    TMemoryStream map;
+    {
+      const std::scoped_lock lock(paramLock_);
+      map.Put(static_cast<std::uint32_t>(slotOfIndex_.size()));
+      for (int i = 0; i < ParamCount; ++i) {
+        const ParamSlot* slot = SlotOf(i);
+        map.Put(slot ? static_cast<std::int32_t>(slot->Info.id) : -1);
+      }
+    }
+    WriteChunk(chunks, ParamMap, map.Bytes());
+    return;
+  }
+
+  std::uint32_t version = 0;
+  if (stream.Read(&version, sizeof version) != sizeof version || version > StateVersion) return;
+  const TChunkStreamRef chunks = MakeChunkStreamRef(stream, ChunkText::Utf16);
+  std::vector<std::byte> component, controller, map;
+  bool hasController = false;
+  while (chunks.More()) {
+    const TChunkInfo chunk = ReadChunkHeader(chunks);
+    switch (chunk.ID) {
+      case Options: {
+        const auto bytes = ReadChunkData(chunks, chunk, OptionRecordSize);
+        SetOption(CyclePositionsOption, ByteReader(bytes).Get<std::uint32_t>() & CyclePositionsBit);
+        break;
+      }
+      case ComponentState:
+        component = ReadChunkData(chunks, chunk);
+        break;
+      case ControllerState:
+        controller = ReadChunkData(chunks, chunk);
+        hasController = true;
+        break;
+      case ParamMap:
+        map = ReadChunkData(chunks, chunk);
+        break;
+      default:
+        break;
+    }
+    SkipChunk(chunks, chunk);
+  }
+  SetState(component, controller, hasController);
+  RestoreParamMap(map);
+}
+
+void TVST3Plugin::RestoreParamMap(std::span<const std::byte> chunk) {
+  ByteReader reader(chunk);
+  const std::size_t count = reader.BoundedCount(reader.Get<std::uint32_t>(), sizeof(std::int32_t));
+  if (count == 0) return;
+  const std::scoped_lock lock(paramLock_);
+  indexOfId_.clear();
+  slotOfIndex_.assign(count, -1);
+  for (std::size_t i = 0; i < count; ++i) {
+    const auto id = reader.Get<std::int32_t>();
+    if (id != -1) indexOfId_.emplace(static_cast<ParamID>(id), static_cast<int>(i));
+  }
+  RebuildParamIndexMap();
+}
+
+void TVST3Plugin::StoreState() {
+  if (!component_) return;
+  const auto component = MakeHostObject<TVST3BStream>(), controller = MakeHostObject<TVST3BStream>();
+  storedComponent_.clear();
+  storedController_.clear();
+  const bool stored = GetState(*component, false);
+  if (stored) storedComponent_ = component->Memory.Take();
+  if (stored && GetState(*controller, true)) storedController_ = controller->Memory.Take();
+  SetOption(HasStoredStateOption, stored);
+}
+
+void TVST3Plugin::RestoreStoredState() {
+  if (component_) SetState(storedComponent_, storedController_, !storedController_.empty());
+}
+
+bool TVST3Plugin::LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int32_t version) {
+  bool cyclePositions = true;
+  std::vector<std::byte> chunk = ReadVst2StateChunk(stream, cyclePositions);
+  if (chunk.empty() || !component_) return false;
+  const auto state = MakeHostObject<TVST3BStream>(WrapVst2Bank(uniqueId, version, std::move(chunk)));
+  try {
+    const bool taken = GuardedCall([&] { return component_->setState(state.get()); }) == kResultOk;
+    state->Memory.SetPosition(0);
+    if (!singleComponent_) GuardedCall([&] { controller_->setComponentState(state.get()); });
+    SetOption(CyclePositionsOption, cyclePositions);
+    return taken;
+  } catch (const Exception& e) {
+    Log(u"  Exception message: " + e.Message());
+    Host().MessageBox(
+        ReplaceAll(
+            TranslateText(u"Error|There was an error setting the state of a VST2 plugin in the VST3 plugin \"%s\"."),
+            u"%s", Name),
+        WarningIcon);
+    return false;
+  }
+}
+
+bool TVST3Plugin::LoadVstPreset(TStream& stream) {
+  using Block = TVSTPresetFile::Block;
+  const auto preset = TVSTPresetFile::Read(stream);
+  if (!component_ || !preset || !preset->IsFor(FUID(Record.ClassId)) || !preset->Has(Block::ComponentState))
+    return false;
+  const auto give = [&](Block block, auto call) {
+    const auto window = MakeHostObject<TVST3BStream>(preset->Data(block));
+    return Took(GuardedCall([&] { return call(window.get()); }));
+  };
+  if (!give(Block::ComponentState, [&](IBStream* s) { return component_->setState(s); })) return false;
+  if (!singleComponent_ &&
+      !give(Block::ComponentState, [&](IBStream* s) { return controller_->setComponentState(s); })) {
+    return false;
+  }
+  return !preset->Has(Block::ControllerState) ||
+         give(Block::ControllerState, [&](IBStream* s) { return controller_->setState(s); });
+}
+
+bool TVST3Plugin::SaveVstPreset(TStream& stream) {
+  using Block = TVSTPresetFile::Block;
+  if (!component_) return false;
+  TVSTPresetFile preset{FUID(Record.ClassId)};
+  const auto take = [&](Block block, auto call) {
+    const auto state = MakeHostObject<TVST3BStream>();
+    const bool took = Took(GuardedCall([&] { return call(state.get()); }));
+    if (took) preset.Add(block, state->Memory.Take());
+    return took;
+  };
+  if (!take(Block::ComponentState, [&](IBStream* s) { return component_->getState(s); }) ||
+      !take(Block::ControllerState, [&](IBStream* s) { return controller_->getState(s); })) {
+    return false;
+  }
+  preset.Write(stream);
+  return true;
+}
+
+}  // namespace meshlo

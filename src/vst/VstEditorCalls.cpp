@@ -1,0 +1,35 @@
+#include "vst/VstKeys.h"
+#include "vst/VstPlugin.h"
+
+namespace meshlo {
+
+using namespace vst2;
+
+void TVSTPlugin::ResizeEditors(int width, int height) {
+  if (!Host().ResizesEditorAtOnce()) {
+    pendingWidth_ = width;
+    pendingHeight_ = height;
+    editorSize_ = EditorSize::Pending;
+    return;
+  }
+  for (int i = 0; i < EditorCount(); ++i) {
+    TBaseAudioPluginEditor& editor = *GetEditor(i);
+    editor.SetBounds(editor.Left, editor.Top, width, height);
+  }
+  NotifyEditorResized(false);
+}
+
+bool TVSTPlugin::SendEditorKey(bool down, const TPluginKeyEvent& event) {
+  const TBaseAudioPluginEditor* editor = GetEditor(0);
+  if (!editor || !editor->IsOpen) return false;
+  const VstKeyCode code = MakeVstKeyCode(event);
+  return Dispatch(down ? effEditKeyDown : effEditKeyUp, code.character, code.virt, nullptr, code.modifier) == 1;
+}
+
+bool TVSTPlugin::MouseWheel(int delta) {
+  constexpr float deltaPerStep = 120;
+  return Dispatch(effVendorSpecific, FourCCToInt("stCA"), FourCCToInt("Whee"), nullptr,
+                  static_cast<float>(delta) / deltaPerStep) != 0;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,247 @@
+#include <cmath>
+#include <cstring>
+#include <string_view>
+
+#include "platform/Clock.h"
+#include "platform/FloatingPoint.h"
+#include "vst/BarTime.h"
+#include "vst/VstPlugin.h"
+
+namespace meshlo {
+
+using namespace vst2;
+
+namespace {
+
+constexpr std::int32_t HostVstVersion = 2400;
+constexpr std::int32_t HostVersion = 10010;
+constexpr std::int32_t AutomatableParameters = 2560;
+constexpr std::int32_t OfflineModes = 0x12;  // of ProcessMode
+constexpr const char* HostVendor = "Corvalis";
+constexpr const char* HostProduct = "Vantic Wrapper";
+
+std::intptr_t CopyText(void* target, const char* text) {
+  if (!target) return 0;
+  std::strcpy(static_cast<char*>(target), text);
+  return 1;
+}
+
+std::intptr_t HostCanDo(const char* what, TVSTPlugin* plugin) {
+  if (!what) return 0;
+  const std::string_view text = what;
+  if (text == "sizeWindow") return !plugin || plugin->Host().SupportsEditorResize() ? 1 : -1;
+  for (const std::string_view yes : {"sendVstEvents", "sendVstMidiEvent", "supportShell", "sendVstTimeInfo",
+                                     "supplyIdle", "acceptIOChanges", "receiveVstMidiEvent", "shellCategory"}) {
+    if (text == yes) return 1;
+  }
+  for (const std::string_view no :
+       {"receiveVstEvents", "receiveVstTimeInfo", "reportConnectionChanges", "asyncProcessing", "offline"}) {
+    if (text == no) return -1;
+  }
+  return 0;
+}
+
+void ResetFloatingPoint() {
+  ResetFPUState();
+  ResetSSEState();
+}
+
+}  // namespace
+
+std::intptr_t TVSTPlugin::HostCallback(AEffect* effect, std::int32_t opcode, std::int32_t index, std::intptr_t value,
+                                       void* ptr, float opt) {
+  // An exception must not cross the plug-in's own frames.
+  try {
+    auto* plugin = effect ? reinterpret_cast<TVSTPlugin*>(effect->resvd1) : nullptr;
+    if (!plugin) plugin = underConstruction_;
+    const bool resetState = plugin && !plugin->GetOption(KeepFloatingPoint);
+    if (resetState) ResetFloatingPoint();
+    const std::intptr_t answer = Answer(plugin, effect != nullptr, opcode, index, value, ptr, opt);
+    if (resetState) ResetFloatingPoint();
+    return answer;
+  } catch (...) {
+    return 0;
+  }
+}
+
+std::intptr_t TVSTPlugin::Answer(TVSTPlugin* plugin, bool hasEffect, std::int32_t opcode, std::int32_t index,
+                                 std::intptr_t value, void* ptr, float opt) {
+  switch (opcode) {
+    case audioMasterVersion:
+      return HostVstVersion;
+    case audioMasterCurrentId:
+      return plugin && (plugin->Record.Flags & PluginRecordFlag::SubPlugin) ? plugin->uniqueId_ : 0;
+    case audioMasterGetVendorString:
+      return CopyText(ptr, HostVendor);
+    case audioMasterGetProductString:
+      return CopyText(ptr, HostProduct);
+    case audioMasterGetVendorVersion:
+      return HostVersion;
+    case audioMasterCanDo:
+      return HostCanDo(static_cast<const char*>(ptr), plugin);
+    case audioMasterUpdateDisplay:
+      if (hasEffect && plugin) plugin->UpdateDisplay();
+      return 0;
+    default:
+      return hasEffect && plugin && plugin->effect_ ? plugin->HandleHostOpcode(opcode, index, value, ptr, opt) : 0;
+  }
+}
+
+void TVSTPlugin::UpdateDisplay() {
+  if (closing_ || updatingDisplay_) return;
+  if (Loading || gettingChunk_) {
+    displayUpdateDeferred_ = true;
+    return;
+  }
+  struct Running {
+    bool& Flag;
+    explicit Running(bool& flag) : Flag(flag) { Flag = true; }
+    ~Running() { Flag = false; }
+  } running(updatingDisplay_);
+
+  if (GetOption(EditorIdle)) {
+    bool anyOpen = false;
+    for (int i = 0; i < EditorCount(); ++i) {
+      if (!GetEditor(i)->IsOpen) continue;
+      GetEditor(i)->Idle();
+      anyOpen = true;
+    }
+    if (anyOpen) NotifyEditorResized(true);
+  }
+  if (GetOption(TrackPrograms)) TrackProgramChange();
+  UpdateLatency(true);
+  std::uint8_t changes = PluginChangeFlag::Display | PluginChangeFlag::Refresh4;
+  if (effect_) {
+    changes |= PluginChangeFlag::ParamCount;
+    if (creating_ && effect_->numParams != ParamCount) UpdatePluginInfo();
+  }
+  NotifyPluginChanged(changes, true);
+}
+
+void TVSTPlugin::RunDeferredDisplayUpdate() {
+  if (std::exchange(displayUpdateDeferred_, false)) UpdateDisplay();
+}
+
+std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr,
+                                           float opt) {
+  switch (opcode) {
+    case audioMasterAutomate:
+      if (index >= 0 && index < effect_->numParams && IsAutomationEnabled()) ParamAutomated(index, opt);
+      return 0;
+    case audioMasterIdle:
+      RequestHostIdle();
+      if (!Loading) Idle();
+      editorSize_ = EditorSize::Check;
+      return 0;
+    case audioMasterPinConnected:
+      return !IsBusConnected(index, value == 0);
+    case audioMasterWantMidi:
+      wantsMidi_ = true;
+      TakesNotes = true;
+      return 0;
+    case audioMasterGetTime: {
+      VstTimeInfo* info = FillTimeInfo(static_cast<std::int32_t>(value));
+      if (ptr) std::memcpy(ptr, info, sizeof *info);
+      return reinterpret_cast<std::intptr_t>(info);
+    }
+    case audioMasterProcessEvents:
+      if (ptr) SendEventsToHost(*static_cast<const VstEvents*>(ptr));
+      return 0;
+    case audioMasterTempoAt:
+      return std::lrint(Tempo * 10000);
+    case audioMasterGetNumAutomatableParameters:
+      return AutomatableParameters;
+    case audioMasterIOChanged:
+      UpdateLatency(true);
+      UpdatePluginInfo();
+      NotifyIOChanged();
+      return 1;
+    case audioMasterNeedIdle:
+      needsIdle_ = true;
+      if (!Loading && !idling_) {
+        idling_ = true;
+        Idle();
+        idling_ = false;
+      }
+      return 0;
+    case audioMasterSizeWindow:
+      ResizeEditors(index, static_cast<int>(value));
+      return 1;
+    case audioMasterGetSampleRate:
+      return SampleRate;
+    case audioMasterGetBlockSize:
+      return BlockSize;
+    case audioMasterGetInputLatency:
+      return InputLatency;
+    case audioMasterGetOutputLatency:
+      return OutputLatency;
+    case audioMasterWillReplaceOrAccumulate:
+      return Capabilities & PluginCapability::Replacing ? 1 : 2;
+    case audioMasterGetCurrentProcessLevel:
+      return ProcessMode & OfflineModes ? kVstProcessLevelOffline : kVstProcessLevelUnknown;
+    case audioMasterGetAutomationState:
+      return kVstAutomationReadWrite;
+    case audioMasterVendorSpecific:
+      return VendorSpecific(index, value, ptr, opt);
+    case audioMasterGetLanguage:
+      return kVstLangEnglish;
+    case audioMasterGetDirectory:
+      return reinterpret_cast<std::intptr_t>(directory_.c_str());
+    default:
+      return 0;
+  }
+}
+
+VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
+  constexpr std::uint32_t position = 1, clock = 2, cycleBounds = 8;
+  VstTimeInfo info{};
+  info.samplePos = SongPosition;
+  info.sampleRate = SampleRate;
+  info.flags = kVstAutomationWriting | kVstAutomationReading;
+  if (playStateChanged_.exchange(false) || std::exchange(SongPositionSet, false)) info.flags |= kVstTransportChanged;
+
+  const bool cycle = (request & kVstCyclePosValid) && GetOption(CyclePositions);
+  TTimeInfo host;
+  if (Playing || cycle || (request & (kVstPpqPosValid | kVstBarsValid | kVstClockValid))) {
+    Host().GetTimeInfo(position | (request & kVstClockValid ? clock : 0) | (cycle || Playing ? cycleBounds : 0), host);
+  }
+  if (Playing) {
+    info.flags |= kVstTransportPlaying;
+    if (host.CycleEnd > host.CycleStart) info.flags |= kVstTransportCycleActive;
+  }
+  const TBarTime bar = ComputeBarTime(*this, host);
+  if (request & kVstNanosValid) {
+    info.nanoSeconds = static_cast<double>(timeGetTime() - timeOrigin_) * 1e6;
+    info.flags |= kVstNanosValid;
+  }
+  if (request & kVstPpqPosValid) {
+    info.ppqPos = host.Position;
+    info.flags |= kVstPpqPosValid;
+  }
+  if (request & kVstTempoValid) {
+    info.tempo = Tempo;
+    info.flags |= kVstTempoValid;
+  }
+  if (request & kVstBarsValid) {
+    info.barStartPos = bar.BarStart;
+    info.flags |= kVstBarsValid;
+  }
+  if (cycle) {
+    info.cycleStartPos = host.CycleStart;
+    info.cycleEndPos = host.CycleEnd;
+    info.flags |= kVstCyclePosValid;
+  }
+  if (request & kVstTimeSigValid) {
+    info.timeSigNumerator = bar.Numerator;
+    info.timeSigDenominator = StepsPerBeat;
+    info.flags |= kVstTimeSigValid;
+  }
+  if ((request & kVstClockValid) && host.SamplesPerClock > 0) {
+    info.samplesToNextClock = bar.SamplesToNextClock;
+    info.flags |= kVstClockValid;
+  }
+  timeInfo_ = info;
+  return &timeInfo_;
+}
+
+}  // namespace meshlo

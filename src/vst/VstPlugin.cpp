@@ -1,0 +1,385 @@
+#include "vst/VstPlugin.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <cstring>
+
+#include "platform/Clock.h"
+#include "platform/FileNames.h"
+#include "platform/GuardedCall.h"
+
+namespace meshlo {
+
+using namespace vst2;
+
+namespace {
+
+constexpr std::uint32_t BaseCapabilities = 0x11381D;
+constexpr std::uint32_t SeveralInputs = 0x80;
+constexpr std::uint32_t SeveralOutputs = 0x40;
+constexpr std::int32_t ProcessesInPlace = static_cast<std::int32_t>(0x80000000);  // of AEffect::flags; not published
+
+/// Plug-ins call the host before their entry has returned, so that only one can be created at a time.
+std::recursive_mutex creation;
+
+String TitleCaseWords(String text) {
+  for (std::size_t i = 0; i < text.size(); ++i) {
+    if (i == 0 || text[i - 1] == u' ') text[i] = ToUpper(text[i]);
+  }
+  return text;
+}
+
+/// Like the text of a name and an id: "VST", the id, the first nine characters of the lower-case name.
+FUID ClassIdOf(StringView name, std::int32_t uniqueId) {
+  IdBytes id = InterfaceId(FourCCToInt("VST") | (static_cast<std::uint32_t>(uniqueId) >> 24),
+                           static_cast<std::uint32_t>(uniqueId) << 8, 0, 0);
+  const std::string lower = ToUtf8(LowerCase(name));
+  std::copy_n(lower.begin(), std::min<std::size_t>(lower.size(), 9), id.begin() + 7);
+  return FUID(SwapIdOrder(id));
+}
+
+/// "2.4", "2.4.1": the parts of 2410, without zeros at the end.
+String VersionText(std::intptr_t version) {
+  if (version < 2) return u"1.0";
+  if (version == 2) return u"2.0";
+  const std::intptr_t digits[] = {version / 1000 % 10, version / 100 % 10, version / 10 % 10, version % 10};
+  const int count = digits[3] ? 4 : digits[2] ? 3 : 2;
+  String text;
+  for (int i = 0; i < count; ++i) text += (i ? u"." : u"") + IntToText(digits[i]);
+  return text;
+}
+
+}  // namespace
+
+constinit std::atomic<TVSTPlugin*> TVSTPlugin::underConstruction_{nullptr};
+
+String VstCategoryName(std::intptr_t category, bool isSynth) {
+  static constexpr const char16_t* names[] = {u"Effect",      u"Synth",   u"Analysis",    u"Mastering",
+                                              u"Spacializer", u"Room FX", u"Surround FX", u"Restoration",
+                                              u"Offline",     u"Shell",   u"Generator"};
+  if (category >= 1 && category <= std::ssize(names)) return names[category - 1];
+  return isSynth ? u"Synth" : u"Effect";
+}
+
+std::intptr_t TVSTPlugin::Dispatch(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr, float opt) {
+  if (!effect_) return 0;
+  return GuardedCall([&] { return effect_->dispatcher(effect_, opcode, index, value, ptr, opt); });
+}
+
+String TVSTPlugin::ReadText(std::int32_t opcode, std::int32_t index, std::intptr_t value, std::size_t limit) {
+  std::array<char, 2048> buffer{};  // plug-ins overrun the lengths that the interface names
+  Dispatch(opcode, index, value, buffer.data());
+  return ToUtf16(std::string_view(
+      buffer.data(),
+      std::find(buffer.begin(), buffer.begin() + static_cast<std::ptrdiff_t>(limit), '\0') - buffer.begin()));
+}
+
+TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
+                       StringView entryName)
+    : TBaseAudioPlugin(host, record, settings), timeOrigin_(timeGetTime()) {
+  const String path = GetRecordText(Record.Path);
+  Log(u"Create VST plugin: file=\"" + path + u"\" id=" + IntToFourCC(static_cast<std::uint32_t>(Record.SubPluginId)),
+      false, 1);
+  options_[CyclePositions] = true;
+  {
+    const std::scoped_lock lock(creation);
+    underConstruction_ = this;
+    Loading = true;
+    try {
+      Load(entryName);
+      if (effect_) SetUp();
+    } catch (const Exception& e) {
+      ErrorText = e.Message();
+      Log(u"EXCEPTION: " + e.Message());
+      Valid = false;
+    }
+    underConstruction_ = nullptr;
+    Loading = false;
+    creating_ = false;
+  }
+  if (!Valid) {
+    if (effect_) TryGuardedCall([&] { effect_->dispatcher(effect_, effClose, 0, 0, nullptr, 0); });
+    effect_ = nullptr;
+    UnloadLibrary();
+  }
+  UpdatePluginInfo();
+  if (Valid) {
+    if (vstVersion_ < 2 && NoOwnEditor && !IsShell) {
+      std::vector<String> names;
+      for (int i = 0; i < ParamCount; ++i) names.push_back(ReadText(effGetParamName, i));
+      vst1ParamNames_ = std::move(names);
+    }
+    if (IsShell) {
+      if ((Record.Flags & PluginRecordFlag::ShellList) && Record.ShellList) {
+        ShellPlugins.Assign(reinterpret_cast<const TShellPluginInfoList*>(Record.ShellList));
+      } else {
+        EnumShellPlugins();
+      }
+      Record.ShellList = 0;
+      Record.Flags &= ~std::uint32_t{PluginRecordFlag::ShellList};
+    }
+    Vendor = ReadText(effGetVendorString);
+    if (IdBytes id; QueryVst3ClassID(id)) Record.ClassId = SwapIdOrder(id);
+    if (displayUpdateDeferred_) RunDeferredDisplayUpdate();
+  }
+  Log(u"Finished (Create)", false, -1);
+}
+
+void TVSTPlugin::Load(StringView entryName) {
+  const String path = GetRecordText(Record.Path);
+  Log(u"loading dll");
+  Log(u"  filename=" + path);
+  bundle_ = LoadVstBundle(path);
+  LoadStatus = bundle_ != nullptr;
+  if (!bundle_) {
+    Log(u"Failed to load plugin dll (handle=0)");
+    ErrorText = u"The library cannot be loaded";
+    return;
+  }
+  Log(u"dll loaded");
+  LibraryLoaded(bundle_);
+
+  void* entry = entryName.empty() ? nullptr : GetBundleFunction(bundle_, ToUtf8(entryName).c_str());
+  for (const char* name : {"VSTPluginMain", "main"}) {
+    if (!entry) entry = GetBundleFunction(bundle_, name);
+  }
+  LoadStatus = entry != nullptr;
+  if (!entry) {
+    Log(u"Finished (failed to find import function)", false, -1);
+    ErrorText = u"The library has no plug-in entry";
+    return UnloadLibrary();
+  }
+  Log(u"found main function");
+  directory_ = ToUtf8(ExtractFilePath(path)).substr(0, 1023);
+  Log(u"dll path: " + ToUtf16(directory_));
+  uniqueId_ = Record.Flags & PluginRecordFlag::SubPlugin ? Record.SubPluginId : 0;
+
+  Log(u"Call main", false, 1);
+  AEffect* effect = nullptr;
+  try {
+    effect = GuardedCall([&] { return reinterpret_cast<EntryPoint>(entry)(&TVSTPlugin::HostCallback); });
+  } catch (const Exception& e) {
+    Log(u"main() crashed - EXCEPTION: " + e.Message());
+    ErrorText = e.Message();
+  }
+  Log(u"Finished (call main)", false, -1);
+  if (!effect || effect->magic != kEffectMagic) {
+    Log(u"Finished (no effect)", false, -1);
+    if (ErrorText.empty()) ErrorText = u"The library gives no plug-in";
+    return UnloadLibrary();
+  }
+  effect_ = effect;
+  effect_->resvd1 = reinterpret_cast<std::intptr_t>(this);
+  if ((Record.Flags & PluginRecordFlag::SubPlugin) && uniqueId_) effect_->uniqueID = uniqueId_;
+  uniqueId_ = effect_->uniqueID;
+}
+
+void TVSTPlugin::SetUp() {
+  SetSampleRate(SampleRate);
+  SetBlockSize(BlockSize);
+  Dispatch(effOpen);
+  SetSampleRate(SampleRate);
+  SetBlockSize(BlockSize);
+  Valid = true;
+  SetActive(true);
+
+  Name = ExtractFileNameNoExt(GetRecordText(Record.Path));
+  if (Name.starts_with(u"Vantic ")) Name = TitleCaseWords(Name);
+  if (const String own = ReadText(effGetEffectName); !own.empty()) Name = own;
+  Dispatch(effSetEditKnobMode, 0, kLinearMode);
+  IsShell = Dispatch(effGetPlugCategory) == kPlugCategShell;
+  SendContentScale();
+  vstVersion_ = static_cast<std::int32_t>(Dispatch(effGetVstVersion));
+  isVst1_ = vstVersion_ < 2 && !IsShell;
+  if (isVst1_) {
+    std::vector<String> names;
+    for (int i = 0; i < effect_->numPrograms; ++i) names.push_back(ReadProgramName(i, true));
+    vst1ProgramNames_ = std::move(names);
+  }
+  SelectProgram(0);
+  if (!GetOption(OwnPrograms)) currentProgram_ = CaptureProgramState();
+  CacheVst1Programs();
+}
+
+void TVSTPlugin::UnloadLibrary() {
+  if (!bundle_) return;
+  LibraryUnloading(bundle_);
+  try {
+    GuardedCall([&] { UnloadVstBundle(bundle_); });
+  } catch (const Exception& e) {
+    Log(u"EXCEPTION: " + e.Message());
+  }
+  bundle_ = nullptr;
+}
+
+TVSTPlugin::~TVSTPlugin() {
+  Log(u"TVSTPlugin.Destroy", false, 1);
+  closing_ = true;
+  for (int i = 0; i < EditorCount(); ++i) {
+    try {
+      GetEditor(i)->Close();
+    } catch (const Exception& e) {
+      Log(u"EXCEPTION: " + e.Message());
+    }
+  }
+  if (Active) SetActive(false);
+  FreeEditors();
+  if (effect_) TryGuardedCall([&] { effect_->dispatcher(effect_, effClose, 0, 0, nullptr, 0); });
+  effect_ = nullptr;
+  UnloadLibrary();
+  Log(u"Finished (VSTPlugin.Destroy)", false, -1);
+}
+
+void TVSTPlugin::UpdatePluginInfo() {
+  Capabilities = 0;
+  TBaseAudioPlugin::UpdatePluginInfo();
+  if (!Valid) return;
+  ParamCount = std::max(0, effect_->numParams);
+  const int oldInputs = Inputs.Count(), oldOutputs = Outputs.Count();
+  ReadBusLayout(Inputs, effect_->numInputs, effGetInputProperties);
+  ReadBusLayout(Outputs, effect_->numOutputs, effGetOutputProperties);
+  if (Inputs.Count() > 1) Capabilities |= SeveralInputs;
+  if (Outputs.Count() > 1) Capabilities |= SeveralOutputs;
+  ResetBusStates(oldInputs, oldOutputs);
+  NoOwnEditor = !HasFlag(effFlagsHasEditor);
+  HasEditor = !NoOwnEditor || EditorCount() > 0;
+  IsGenerator = HasFlag(effFlagsIsSynth);
+  IsEffect = !IsGenerator;
+  if (HasFlag(ProcessesInPlace)) Capabilities |= PluginCapability::Process;
+  Capabilities |= PluginCapability::Buffers;
+  if (HasFlag(effFlagsCanReplacing)) Capabilities |= PluginCapability::Replacing;
+  Latency = std::max(0, effect_->initialDelay);
+  ProgramCount = std::max(0, effect_->numPrograms);
+  const std::intptr_t midi = Dispatch(effCanDo, 0, 0, const_cast<char*>("receiveVstMidiEvent"));
+  TakesNotes = static_cast<std::int32_t>(midi) >= 0 || wantsMidi_;
+  Capabilities |= BaseCapabilities;
+}
+
+void TVSTPlugin::ReadBusLayout(TBusTable& table, std::int32_t pins, std::int32_t opcode) {
+  std::vector<TBusDescription>& buses = table.Buses;
+  buses.clear();
+  int openPairs = 0;
+  for (std::int32_t pin = 0; pin < pins; ++pin) {
+    struct {
+      VstPinProperties Pin;
+      char Spare[128];
+    } answer{};
+    if (opcode == effGetOutputProperties) answer.Pin.flags = kVstPinIsActive;
+    if (Dispatch(opcode, pin, 0, &answer) == 0) {
+      if (pin % 2 == 1 && !buses.empty()) {
+        buses.back().Channels = 2;
+      } else {
+        buses.push_back({{}, 1, true});
+      }
+      continue;
+    }
+    const VstPinProperties& properties = answer.Pin;
+    const std::string label(CutUtf8({properties.label, strnlen(properties.label, sizeof properties.label)}, 63));
+    const bool isStereo = properties.flags & kVstPinIsStereo;
+    if (!buses.empty() && openPairs == 1 && (buses.back().Channels == 2 || !isStereo)) {
+      openPairs = 0;
+      std::string& name = buses.back().Name;
+      if (name != label) name = CutUtf8(name + " / " + label, 63);
+    } else {
+      buses.push_back({label, isStereo ? 2 : 1, (properties.flags & kVstPinIsActive) != 0});
+      if (isStereo) ++openPairs;
+    }
+  }
+  table.States.resize(buses.size());
+}
+
+void TVSTPlugin::SetActive(bool active) {
+  const bool old = Active;
+  try {
+    TBaseAudioPlugin::SetActive(active);
+    if (active) timeOrigin_ = timeGetTime();
+    if (!effect_ || !Valid) return;
+    if (old != active) Dispatch(effMainsChanged, 0, active);
+    if (active) UpdateLatency(true);
+  } catch (const Exception& e) {
+    Log(u"EXCEPTION in TVSTPlugin.SetActive: " + e.Message());
+  }
+}
+
+void TVSTPlugin::SetSampleRate(std::int32_t rate) {
+  TBaseAudioPlugin::SetSampleRate(rate);
+  if (Active) Dispatch(effMainsChanged, 0, 0);
+  Dispatch(effSetSampleRate, 0, rate, nullptr, static_cast<float>(rate));
+  if (Active) Dispatch(effMainsChanged, 0, 1);
+}
+
+void TVSTPlugin::SetBlockSize(std::int32_t frames) {
+  TBaseAudioPlugin::SetBlockSize(frames);
+  if (Active) Dispatch(effMainsChanged, 0, 0);
+  Dispatch(effSetBlockSize, 0, frames);
+  if (Active) Dispatch(effMainsChanged, 0, 1);
+}
+
+void TVSTPlugin::Reset() {
+  if (Active) {
+    SetActive(false);
+    SetActive(true);
+  }
+  TBaseAudioPlugin::Reset();
+}
+
+void TVSTPlugin::EnumShellPlugins() {
+  if (!effect_ || ShellPlugins.Count() > 0) return;
+  constexpr int mostPlugins = 4096;  // a library that repeats itself must end
+  for (int i = 0; i < mostPlugins; ++i) {
+    std::array<char, 1024> name{};
+    const auto id = static_cast<std::uint32_t>(Dispatch(effShellGetNextPlugin, 0, 0, name.data()));
+    if (!id || !name[0]) return;
+    ShellPlugins.AddOrUpdate(ToUtf16({name.data(), strnlen(name.data(), 64)}), Record.Kind, id, {}, Inputs.Count(),
+                             Outputs.Count());
+  }
+}
+
+bool TVSTPlugin::MatchesPluginInfo(const TPluginRecord& record) {
+  return (record.Kind == 0 || record.Kind == 4) && record.SubPluginId == Record.SubPluginId &&
+         SameText(GetRecordText(record.Path), GetRecordText(Record.Path));
+}
+
+String TVSTPlugin::GetVersionString() { return effect_ ? VersionText(Dispatch(effGetVstVersion)) : String(); }
+
+String TVSTPlugin::GetCategoryName() { return VstCategoryName(Dispatch(effGetPlugCategory), IsGenerator); }
+
+void TVSTPlugin::SendContentScale() {
+  if (!CanDo("supportsViewDpiScaling")) return;
+  Dispatch(effVendorSpecific, FourCCToInt("PreS"), FourCCToInt("AeCs"), nullptr, Host().GetHostInfo().DisplayScale);
+}
+
+bool TVSTPlugin::QueryVst3ClassID(IdBytes& id) {
+  std::array<std::uint8_t, 256> buffer{};
+  const bool known = Dispatch(effVendorSpecific, FourCCToInt("stCa"), FourCCToInt("FUID"), buffer.data()) != 0;
+  std::copy_n(buffer.begin(), id.size(), id.begin());
+  if (!known) id = {};
+  return known && !IsEmptyGuid(id);
+}
+
+FUID TVSTPlugin::GetVst3ClassID() {
+  IdBytes id;
+  return QueryVst3ClassID(id) ? FUID(SwapIdOrder(id)) : ClassIdOf(Name, uniqueId_);
+}
+
+void TVSTPlugin::SendVendorValue(std::int32_t value) { Dispatch(effVendorSpecific, FourCCToInt("CVVS"), 7, &value); }
+
+std::intptr_t TVSTPlugin::VendorSpecific(std::int32_t index, std::intptr_t value, void* ptr, float opt) {
+  if (static_cast<std::uint32_t>(index) == FourCCToInt("CVvi") && value == 256) {
+    // Five numbers, the last being the count of 32-byte items that follow.
+    constexpr std::size_t headerSize = 20, itemSize = 32;
+    constexpr std::int32_t mostItems = 4096;
+    if (!ptr) return 0;
+    std::int32_t count;
+    std::memcpy(&count, static_cast<const char*>(ptr) + headerSize - sizeof count, sizeof count);
+    if (count < 0 || count > mostItems) return 0;
+    const auto* bytes = static_cast<const std::byte*>(ptr);
+    const std::vector<std::byte> copy(bytes, bytes + headerSize + itemSize * static_cast<std::size_t>(count));
+    Host().VendorInfo(copy.data());
+    return 0;
+  }
+  return OnVendorSpecific ? OnVendorSpecific(*this, index, value, ptr, opt) : 0;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,215 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "hosting/BaseAudioPlugin.h"
+#include "platform/BridgeObjects.h"
+#include "vst/Fuid.h"
+#include "vst/FxFile.h"
+#include "vst/Vst2Abi.h"
+
+namespace meshlo {
+
+/// A program as it was when it was selected: its chunk, or its parameter values.
+struct TProgramState {
+  int Program = -1;
+  String Name;
+  String Folder;  // shown before the name
+  std::vector<std::byte> Chunk;
+  std::vector<float> Values;
+
+  bool IsValid() const { return Program >= 0; }
+};
+
+/// Hosts one VST 2 plug-in.
+///
+/// Option 6 decides the program model. Clear, the default: the state of the current program is kept, and put back
+/// before another program is selected, so that edits do not change the stored program; the saved state holds only the
+/// current program. Set: the plug-in's own programs are used as they are.
+class TVSTPlugin final : public TBaseAudioPlugin {
+ public:
+  enum Option {
+    CyclePositions = 2,
+    HasStoredState = 5,
+    OwnPrograms = 6,
+    EditorIdle = 8,
+    TrackPrograms = 9,
+    KeepFloatingPoint = 10
+  };
+
+  using VendorSpecificHandler =
+      std::function<std::intptr_t(TVSTPlugin&, std::int32_t index, std::intptr_t value, void* ptr, float opt)>;
+  VendorSpecificHandler OnVendorSpecific;
+
+  /// entryName: an export that is tried first, or empty.
+  TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
+             StringView entryName = {});
+  ~TVSTPlugin() override;
+
+  // Activation and identity.
+  void Reset() override;
+  void SetSampleRate(std::int32_t rate) override;
+  void SetBlockSize(std::int32_t frames) override;
+  void SetActive(bool active) override;
+  bool MatchesPluginInfo(const TPluginRecord& record) override;
+  String GetVersionString() override;
+  String GetCategoryName() override;
+  std::int32_t GetUniqueID() override { return effect_ ? effect_->uniqueID : 0; }
+  void SendVendorValue(std::int32_t value) override;
+  void UpdatePluginInfo() override;
+  void EnumShellPlugins() override;
+
+  // Parameters and programs.
+  void SetOption(int index, bool value) override;
+  String GetParamName(int index) override;
+  String GetParamDisplay(int index) override;
+  String GetParamLabel(int index) override;
+  float GetParamValue(int index) override;
+  void SetParamValue(int index, float value, bool forceEditors, bool report) override;
+  int GetCurrentProgram() override { return GetProgramIndex(); }
+  String GetProgramName(int index) override;
+  void SetCurrentProgram(int index) override;
+  void SetProgramName(int index, String& name, bool notify) override;
+  void StoreState() override;
+  void RestoreStoredState() override;
+
+  // Processing.
+  void Process(float* const* inputs, float* const* outputs, int frames) override;
+  void ProcessBuffers(float* const* inputs, float* const* outputs, int frames) override;
+  void SendMidiMessage(int port, std::uint32_t message, int frameOffset) override;
+  void NoteOn(const TNoteOn& note) override;
+  void NoteOff(const TNoteOff& note) override;
+  void SetTempo(double tempo) override;
+  void SetPlaying(bool playing) override;
+  String GetNoteName(int note) override;
+  void Idle() override;
+  void UpdateLatency(bool notify) override;
+
+  // State and files.
+  void SaveRestoreState(TStream& stream, bool save, bool paramList) override;
+  void LoadCubasePreset(TStream& stream) override;
+  void SaveCubasePreset(TStream& stream, bool asProgram) override;
+  bool LoadVstPreset(TStream& stream) override;
+
+  // Editor.
+  bool KeyDown(const TPluginKeyEvent& event) override { return SendEditorKey(true, event); }
+  bool KeyUp(const TPluginKeyEvent& event) override { return SendEditorKey(false, event); }
+  bool MouseWheel(int delta) override;
+  /// The plug-in asked for another size of its editor.
+  void ResizeEditors(int width, int height);
+
+  /// The class id of the VST 3 plug-in that replaces this one: as the plug-in says it, else made of its name and id.
+  FUID GetVst3ClassID();
+
+  /// One call of the plug-in's dispatcher. Raises EForeignCode when it fails, answers 0 without a plug-in.
+  std::intptr_t Dispatch(std::int32_t opcode, std::int32_t index = 0, std::intptr_t value = 0, void* ptr = nullptr,
+                         float opt = 0);
+  bool HasFlag(std::int32_t flag) const { return effect_ && (effect_->flags & flag); }
+  bool CanDo(const char* text) { return Dispatch(vst2::effCanDo, 0, 0, const_cast<char*>(text)) != 0; }
+
+  /// What every plug-in gets as its host. Any thread.
+  static std::intptr_t HostCallback(vst2::AEffect* effect, std::int32_t opcode, std::int32_t index, std::intptr_t value,
+                                    void* ptr, float opt);
+
+ private:
+  friend class TVSTPluginEditor;
+  enum class EditorSize { Settled, Pending, Check };
+
+  // Loading.
+  void Load(StringView entryName);
+  void SetUp();
+  void UnloadLibrary();
+  void ReadBusLayout(TBusTable& table, std::int32_t pins, std::int32_t opcode);
+  String ReadText(std::int32_t opcode, std::int32_t index = 0, std::intptr_t value = 0, std::size_t limit = 512);
+  bool QueryVst3ClassID(IdBytes& id);
+  void SendContentScale();
+
+  // Host callback.
+  static std::intptr_t Answer(TVSTPlugin* plugin, bool hasEffect, std::int32_t opcode, std::int32_t index,
+                              std::intptr_t value, void* ptr, float opt);
+  std::intptr_t HandleHostOpcode(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr, float opt);
+  std::intptr_t VendorSpecific(std::int32_t index, std::intptr_t value, void* ptr, float opt);
+  void UpdateDisplay();
+  void RunDeferredDisplayUpdate();
+  vst2::VstTimeInfo* FillTimeInfo(std::int32_t request);
+
+  // Programs.
+  int GetProgramIndex() { return static_cast<int>(Dispatch(vst2::effGetProgram)); }
+  void SelectProgram(int index);
+  String ReadProgramName(int index, bool direct);
+  void WriteProgramName(int index, StringView name, bool notify);
+  TProgramState CaptureProgramState();
+  void ApplyProgramState(const TProgramState& state);
+  void TrackProgramChange();
+  void CacheVst1Programs();
+
+  // Processing.
+  void Queue(const vst2::VstMidiEvent& event);
+  void QueueNote(std::uint8_t status, float pitch, std::uint8_t velocity, bool realtime, int frameOffset);
+  void SendEvents();
+  void SendEventsToHost(const vst2::VstEvents& events);
+
+  // State.
+  void SaveState(TStream& stream);
+  void SaveValues(TStream& stream);
+  void RestoreState(TStream& stream);
+  void RestoreValues(TStream& stream, std::int32_t version, std::int32_t count, bool allPrograms, int& program);
+  void RestoreChunk(std::span<const std::byte> chunk, bool asProgram);
+  std::span<const std::byte> GetChunk(bool asProgram);
+  bool ConfirmPresetID(std::int32_t id);
+  FxRecord ProgramRecord(int program);
+  void ReportStateError(StringView what, StringView consequence);
+
+  bool SendEditorKey(bool down, const TPluginKeyEvent& event);
+
+  static std::atomic<TVSTPlugin*> underConstruction_;  // asked for by plug-ins whose entry has not returned yet
+
+  vst2::AEffect* effect_ = nullptr;  // the plug-in's
+  VstBundle bundle_ = nullptr;
+  std::int32_t uniqueId_ = 0;  // of the shell's sub-plug-in while it loads, then the plug-in's own
+  std::int32_t vstVersion_ = 0;
+  std::string directory_;
+
+  bool creating_ = true;
+  bool closing_ = false;
+  bool updatingDisplay_ = false;
+  bool displayUpdateDeferred_ = false;
+  bool gettingChunk_ = false;
+  bool wantsMidi_ = false;
+  bool needsIdle_ = false;
+  bool idling_ = false;
+  bool isVst1_ = false;
+  bool trackingProgram_ = false;
+  std::atomic<bool> playStateChanged_{false};
+  std::uint32_t timeOrigin_ = 0;  // milliseconds
+  vst2::VstTimeInfo timeInfo_{};
+
+  EditorSize editorSize_ = EditorSize::Settled;
+  int pendingWidth_ = 0;
+  int pendingHeight_ = 0;
+
+  std::optional<std::vector<String>> vst1ProgramNames_;
+  std::optional<std::vector<String>> vst1ParamNames_;
+  TProgramState currentProgram_;
+  TProgramState storedState_;
+  std::vector<TProgramState> vst1Programs_;
+
+  std::mutex eventLock_;
+  std::vector<vst2::VstMidiEvent> queuedEvents_;  // any thread, under eventLock_
+  std::vector<vst2::VstMidiEvent> sentEvents_;    // audio thread
+  std::vector<std::intptr_t> eventBlock_;         // a VstEvents with as many pointers as sentEvents_ may need
+};
+
+/// "Synth", "Effect", ...
+String VstCategoryName(std::intptr_t category, bool isSynth);
+/// Meters drawn with 19 characters of DEL and "-" get characters that fonts have.
+String ConvertBarDisplay(StringView text, char16_t filled, char16_t empty);
+
+/// The bank chunk inside a saved VST 2 state; empty when it holds none. `cyclePositions` is the saved option.
+std::vector<std::byte> ReadVst2StateChunk(TStream& stream, bool& cyclePositions);
+
+}  // namespace meshlo

@@ -1,0 +1,222 @@
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "platform/GuardedCall.h"
+#include "vst/VstPlugin.h"
+
+namespace meshlo {
+
+using namespace vst2;
+
+namespace {
+
+constexpr std::intptr_t AllCategories = -1;
+
+}  // namespace
+
+String ConvertBarDisplay(StringView text, char16_t filled, char16_t empty) {
+  constexpr std::size_t barLength = 19;
+  constexpr char16_t del = 127;
+  String bar(text);
+  if (text.size() != barLength) return bar;
+  for (char16_t& c : bar) {
+    if (c != del && c != u'-') return String(text);
+    c = c == del ? filled : empty;
+  }
+  return bar;
+}
+
+String TVSTPlugin::GetParamName(int index) {
+  if (index < 0 || index >= ParamCount) return {};
+  if (vst1ParamNames_ && static_cast<std::size_t>(index) < vst1ParamNames_->size()) {
+    return (*vst1ParamNames_)[static_cast<std::size_t>(index)];
+  }
+  return ReadText(effGetParamName, index);
+}
+
+String TVSTPlugin::GetParamLabel(int index) {
+  return index >= 0 && index < ParamCount ? ReadText(effGetParamLabel, index) : String();
+}
+
+String TVSTPlugin::GetParamDisplay(int index) {
+  return index >= 0 && index < ParamCount ? ConvertBarDisplay(ReadText(effGetParamDisplay, index), u'|', u'\'')
+                                          : String();
+}
+
+float TVSTPlugin::GetParamValue(int index) {
+  if (!effect_ || index < 0 || index >= effect_->numParams) return 0;
+  return GuardedCall([&] { return effect_->getParameter(effect_, index); });
+}
+
+void TVSTPlugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
+  if (effect_ && index >= 0 && index < effect_->numParams) {
+    const auto set = [&] { GuardedCall([&] { effect_->setParameter(effect_, index, value); }); };
+    if (NoOwnEditor) {
+      const ProcessingLock lock(*this);
+      set();
+    } else {
+      set();
+    }
+    IdleEditors(forceEditors);
+  }
+  TBaseAudioPlugin::SetParamValue(index, value, forceEditors, report);
+}
+
+void TVSTPlugin::SelectProgram(int index) {
+  if (vst1Programs_.empty() && index == GetProgramIndex()) return;
+  Dispatch(effSetProgram, 0, index);
+}
+
+String TVSTPlugin::ReadProgramName(int index, bool direct) {
+  if (!effect_ || index < 0 || index >= effect_->numPrograms) return {};
+  const int current = GetProgramIndex();
+  if (!direct && vst1ProgramNames_ && index != current && static_cast<std::size_t>(index) < vst1ProgramNames_->size()) {
+    return (*vst1ProgramNames_)[static_cast<std::size_t>(index)];
+  }
+  std::array<char, 2048> buffer{};
+  const auto text = [&] { return ToUtf16({buffer.data(), strnlen(buffer.data(), 512)}); };
+  if (Dispatch(effGetProgramNameIndexed, index, AllCategories, buffer.data()) >= 1) return text();
+  buffer.fill(0);
+  if (index == current) {
+    Dispatch(effGetProgramName, 0, 0, buffer.data());
+    return text();
+  }
+  Dispatch(effBeginSetProgram);
+  SelectProgram(index);
+  const auto back = [&] {
+    SelectProgram(current);
+    Dispatch(effEndSetProgram);
+  };
+  try {
+    Dispatch(effGetProgramName, 0, 0, buffer.data());
+  } catch (...) {
+    back();
+    throw;
+  }
+  back();
+  return text();
+}
+
+void TVSTPlugin::WriteProgramName(int index, StringView name, bool notify) {
+  std::array<char, 2048> buffer{};
+  CopyUtf8(buffer.data(), 64, name);
+  const int current = GetProgramIndex();
+  if (index != current) SelectProgram(index);
+  Dispatch(effSetProgramName, 0, 0, buffer.data());
+  Dispatch(effGetProgramName, 0, 0, buffer.data());
+  if (index != current) SelectProgram(current);
+  if (notify) NotifyPluginChanged(PluginChangeFlag::Display, true);
+}
+
+String TVSTPlugin::GetProgramName(int index) {
+  if (!Valid) return {};
+  if (!GetOption(OwnPrograms) && currentProgram_.IsValid() && index == GetProgramIndex()) {
+    return currentProgram_.Folder.empty() ? currentProgram_.Name
+                                          : currentProgram_.Folder + u"\\" + currentProgram_.Name;
+  }
+  try {
+    return ReadProgramName(index, false);
+  } catch (const Exception&) {
+    return {};
+  }
+}
+
+void TVSTPlugin::SetProgramName(int index, String& name, bool notify) {
+  if (GetOption(OwnPrograms)) {
+    WriteProgramName(index, name, notify);
+  } else {
+    name = GetProgramName(index);
+  }
+}
+
+void TVSTPlugin::SetCurrentProgram(int index) {
+  if (!GetOption(OwnPrograms) && currentProgram_.IsValid()) {
+    // The program that the user leaves gets back what it was when it was selected.
+    if (GetProgramIndex() != currentProgram_.Program) SelectProgram(currentProgram_.Program);
+    ApplyProgramState(currentProgram_);
+  } else if (index >= 0 && static_cast<std::size_t>(index) < vst1Programs_.size()) {
+    ApplyProgramState(vst1Programs_[static_cast<std::size_t>(index)]);
+  }
+  SelectProgram(index);
+  if (!GetOption(OwnPrograms)) currentProgram_ = CaptureProgramState();
+  IdleEditors(true);
+}
+
+void TVSTPlugin::SetOption(int index, bool value) {
+  const bool old = GetOption(index);
+  TBaseAudioPlugin::SetOption(index, value);
+  if (index != OwnPrograms) return;
+  if (!value) {
+    currentProgram_ = CaptureProgramState();
+  } else if (!old) {
+    currentProgram_ = {};
+  }
+}
+
+std::span<const std::byte> TVSTPlugin::GetChunk(bool asProgram) {
+  void* data = nullptr;
+  const std::intptr_t size = Dispatch(effGetChunk, asProgram, 0, &data);
+  return data && size > 0 ? std::span(static_cast<const std::byte*>(data), static_cast<std::size_t>(size))
+                          : std::span<const std::byte>();
+}
+
+TProgramState TVSTPlugin::CaptureProgramState() {
+  TProgramState state;
+  if (!effect_) return state;
+  if (HasFlag(effFlagsProgramChunks)) {
+    const auto chunk = GetChunk(true);
+    state.Chunk.assign(chunk.begin(), chunk.end());
+  } else {
+    for (int i = 0; i < effect_->numParams; ++i) state.Values.push_back(GetParamValue(i));
+  }
+  if (state.Chunk.empty() && state.Values.empty()) return state;
+  state.Program = GetProgramIndex();
+  state.Name = ReadProgramName(state.Program, true);
+  return state;
+}
+
+void TVSTPlugin::ApplyProgramState(const TProgramState& state) {
+  if (!effect_ || !state.IsValid()) return;
+  if (HasFlag(effFlagsProgramChunks)) {
+    RestoreChunk(state.Chunk, true);
+  } else {
+    const int count = std::min(effect_->numParams, static_cast<std::int32_t>(state.Values.size()));
+    for (int i = 0; i < count; ++i) SetParamValue(i, state.Values[static_cast<std::size_t>(i)], true, false);
+  }
+  WriteProgramName(GetProgramIndex(), state.Name, true);
+}
+
+void TVSTPlugin::StoreState() {
+  storedState_ = CaptureProgramState();
+  SetOption(HasStoredState, true);
+}
+
+void TVSTPlugin::RestoreStoredState() { ApplyProgramState(storedState_); }
+
+void TVSTPlugin::TrackProgramChange() {
+  if (!effect_ || trackingProgram_) return;
+  trackingProgram_ = true;
+  try {
+    if (!GetOption(OwnPrograms) && GetProgramIndex() != currentProgram_.Program)
+      currentProgram_ = CaptureProgramState();
+  } catch (...) {
+    trackingProgram_ = false;
+    throw;
+  }
+  trackingProgram_ = false;
+}
+
+void TVSTPlugin::CacheVst1Programs() {
+  if (vstVersion_ >= 2 || HasFlag(effFlagsProgramChunks)) return;
+  const int current = GetProgramIndex();
+  std::vector<TProgramState> programs;
+  for (int i = 0; i < effect_->numPrograms; ++i) {
+    Dispatch(effSetProgram, 0, i);
+    programs.push_back(CaptureProgramState());
+  }
+  Dispatch(effSetProgram, 0, current);
+  vst1Programs_ = std::move(programs);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,62 @@
+#include "platform/abi/AnimationTimer.h"
+
+#include "bundle/CocoaFixture.h"
+#include "platform/FontCacheLibrary.h"
+
+using namespace meshlo;
+
+namespace {
+
+class AnimationTimer : public meshlo::testing::CocoaTest {
+ protected:
+  void SetUp() override {
+    CocoaTest::SetUp();
+    const auto acquire = FontCacheEntry<AcquireSharedAnimTimerFunction>("AcquireSharedAnimTimer");
+    ASSERT_TRUE(acquire);
+    timer_ = acquire();
+    timer_->SetInterval(2);
+  }
+  void TearDown() override {
+    timer_->Release();
+    CocoaTest::TearDown();
+  }
+
+  struct Animation {
+    IAnimationTimer* Timer;
+    int Frames = 0;
+    std::function<void()> Then = nullptr;
+
+    static void Step(void* data) {
+      auto* self = static_cast<Animation*>(data);
+      ++self->Frames;
+      if (self->Then) self->Then();
+    }
+    AnimationStatus Start() { return Timer->Register(Step, this); }
+  };
+
+  IAnimationTimer* timer_ = nullptr;
+};
+
+}  // namespace
+
+TEST_F(AnimationTimer, RunsWhatIsRegisteredOncePerFrame) {
+  Animation first{timer_}, second{timer_};
+  EXPECT_FALSE(timer_->Unregister(Animation::Step, &first));
+  EXPECT_EQ(first.Start(), AnimationStarted);
+  EXPECT_EQ(first.Start(), AnimationAlreadyRuns);
+  EXPECT_EQ(second.Start(), AnimationStarted);
+  // One removes itself and the other, and a third begins, all from inside a frame.
+  Animation third{timer_};
+  first.Then = [&] {
+    if (first.Frames < 3) return;
+    EXPECT_GE(timer_->ElapsedFrames(), 1);
+    EXPECT_GT(timer_->FrameTime(), 0);
+    EXPECT_TRUE(timer_->RemoveAll(&first));
+    EXPECT_TRUE(timer_->Unregister(Animation::Step, &second));
+    third.Start();
+  };
+  ASSERT_TRUE(RunUntil([&] { return third.Frames == 2; }));
+  EXPECT_EQ(first.Frames, 3);
+  EXPECT_EQ(second.Frames, 2);
+  EXPECT_TRUE(timer_->RemoveAll(&third));
+}

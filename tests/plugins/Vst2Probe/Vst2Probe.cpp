@@ -1,0 +1,107 @@
+#include "plugins/Vst2Probe/Vst2Probe.h"
+
+#include <cstring>
+
+using namespace meshlo::vst2;
+
+#define EXPORT extern "C" __attribute__((visibility("default")))
+
+// An effect of three parameters that multiplies its input by the first one.
+
+namespace {
+
+constexpr int ParamCount = 3;
+
+Vst2Probe probe;
+
+struct Plugin {
+  AEffect Effect{};
+  int Program = 0;
+  float Values[4][ParamCount] = {};
+  std::string Names[4] = {"One", "Two", "Three", "Four"};
+};
+
+Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
+
+std::intptr_t Dispatch(AEffect* effect, std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr,
+                       float) {
+  Plugin& plugin = Of(effect);
+  std::string call = std::to_string(opcode) + " " + std::to_string(index) + " " + std::to_string(value);
+  if (opcode == effSetChunk) call += " " + std::string(static_cast<char*>(ptr), static_cast<std::size_t>(value));
+  if (opcode == effCanDo) call += std::string(" ") + static_cast<char*>(ptr);
+  probe.Calls.push_back(call);
+  switch (opcode) {
+    case effClose:
+      delete &plugin;
+      probe.Effect = nullptr;
+      return 0;
+    case effSetProgram:
+      if (value >= 0 && value < effect->numPrograms) plugin.Program = static_cast<int>(value);
+      return 0;
+    case effGetProgram:
+      return plugin.Program;
+    case effSetProgramName:
+      plugin.Names[plugin.Program] = static_cast<char*>(ptr);
+      return 0;
+    case effGetProgramName:
+      std::strcpy(static_cast<char*>(ptr), plugin.Names[plugin.Program].c_str());
+      return 0;
+    case effGetParamName:
+      std::strcpy(static_cast<char*>(ptr), ("Param " + std::to_string(index)).c_str());
+      return 0;
+    case effGetChunk:
+      if (probe.CrashInChunk) *static_cast<volatile int*>(nullptr) = 0;
+      *static_cast<void**>(ptr) = probe.Chunk.data();
+      return static_cast<std::intptr_t>(probe.Chunk.size());
+    case effSetChunk:
+      probe.Chunk.assign(static_cast<char*>(ptr), static_cast<std::size_t>(value));
+      return 1;
+    case effProcessEvents: {
+      const auto* events = static_cast<VstEvents*>(ptr);
+      for (int i = 0; i < events->numEvents; ++i) {
+        const VstEvent* const* list = events->events;
+        probe.Events.push_back(*reinterpret_cast<const VstMidiEvent*>(list[i]));
+      }
+      return 1;
+    }
+    case effGetVstVersion:
+      return 2400;
+    case effCanDo:
+      return std::strcmp(static_cast<char*>(ptr), "receiveVstMidiEvent") == 0 ? (probe.TakesMidi ? 1 : -1) : 0;
+    default:
+      return 0;
+  }
+}
+
+void Process(AEffect* effect, float** inputs, float** outputs, std::int32_t frames) {
+  const float gain = Of(effect).Values[Of(effect).Program][0];
+  for (int channel = 0; channel < effect->numOutputs; ++channel) {
+    for (int i = 0; i < frames; ++i) outputs[channel][i] = inputs[channel][i] * gain;
+  }
+}
+
+}  // namespace
+
+EXPORT Vst2Probe* GetProbe() { return &probe; }
+
+EXPORT AEffect* VSTPluginMain(HostCallback host) {
+  probe.HostVersionFromEntry = host(nullptr, audioMasterVersion, 0, 0, nullptr, 0);
+  auto* plugin = new Plugin;
+  AEffect& effect = plugin->Effect;
+  effect.magic = kEffectMagic;
+  effect.object = plugin;
+  effect.dispatcher = Dispatch;
+  effect.setParameter = [](AEffect* e, std::int32_t index, float value) { Of(e).Values[Of(e).Program][index] = value; };
+  effect.getParameter = [](AEffect* e, std::int32_t index) { return Of(e).Values[Of(e).Program][index]; };
+  effect.processReplacing = Process;
+  effect.numPrograms = probe.Programs;
+  effect.numParams = ParamCount;
+  effect.numInputs = effect.numOutputs = probe.Pins;
+  effect.flags = effFlagsCanReplacing | (probe.Chunks ? effFlagsProgramChunks : 0);
+  effect.initialDelay = probe.Latency;
+  effect.uniqueID = 0x50524F42;
+  effect.version = 7;
+  probe.Effect = &effect;
+  probe.Host = host;
+  return &effect;
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "vst/Vst2Abi.h"
+
+/// Shared by the probe plug-in and the tests that load it: how it behaves, and what it was asked.
+struct Vst2Probe {
+  // Set before a plug-in is created.
+  bool Chunks = false;
+  bool TakesMidi = true;
+  int Programs = 2;
+  int Pins = 4;
+  bool CrashInChunk = false;
+  int Latency = 0;
+
+  // What happened since Clear.
+  std::vector<std::string> Calls;  // "opcode index value text"
+  std::vector<meshlo::vst2::VstMidiEvent> Events;
+  std::string Chunk = "abc";
+  std::intptr_t HostVersionFromEntry = 0;
+
+  // The last plug-in that was created.
+  meshlo::vst2::AEffect* Effect = nullptr;
+  meshlo::vst2::HostCallback Host = nullptr;
+};
+
+/// Exported by the library as "GetProbe".
+using GetVst2Probe = Vst2Probe*();

@@ -1,0 +1,265 @@
+#include "vst/VstPlugin.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <cstring>
+
+#include "platform/DynamicLibrary.h"
+#include "plugins/Vst2Probe/Vst2Probe.h"
+#include "support/Paths.h"
+
+using namespace meshlo;
+using namespace meshlo::vst2;
+
+namespace {
+
+class RecordingHost : public TBaseAudioPluginHost {
+ public:
+  std::vector<String> Messages;
+  std::vector<std::uint32_t> Midi;
+  int Latencies = 0;
+  TTimeInfo Time;
+
+  int MessageBox(StringView text, int) override {
+    Messages.emplace_back(text);
+    return 0;
+  }
+  void OutputMidiMessage(std::uint32_t message, bool, int) override { Midi.push_back(message); }
+  void LatencyChanged() override { ++Latencies; }
+  void GetTimeInfo(std::uint32_t, TTimeInfo& info) override { info = Time; }
+};
+
+class Vst2 : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(BindQuenloCocoa());
+    path_ = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
+    library_ = LoadLibrary(path_);
+    ASSERT_TRUE(library_);
+    probe_ = Entry<GetVst2Probe>(library_, "GetProbe")();
+    *probe_ = {};
+  }
+  void TearDown() override { FreeLibrary(library_); }
+
+  std::unique_ptr<TVSTPlugin> Make() {
+    auto plugin = std::make_unique<TVSTPlugin>(&host_, MakePluginRecord(0, u"Probe", path_), THostSettings());
+    EXPECT_TRUE(plugin->IsValid()) << ToUtf8(plugin->ErrorText);
+    return plugin;
+  }
+  static std::vector<std::byte> Save(TVSTPlugin& plugin) {
+    TMemoryStream stream;
+    plugin.SaveRestoreState(stream, true, false);
+    return stream.Take();
+  }
+  static void Load(TVSTPlugin& plugin, std::span<const std::byte> state) {
+    TMemoryStream stream(state);
+    plugin.SaveRestoreState(stream, false, false);
+  }
+  template <class... T>
+  static std::vector<std::byte> Blob(T... values) {
+    TMemoryStream stream;
+    (stream.Put(values), ...);
+    return stream.Take();
+  }
+
+  RecordingHost host_;
+  String path_;
+  LibraryHandle library_ = nullptr;
+  Vst2Probe* probe_ = nullptr;
+};
+
+}  // namespace
+
+TEST_F(Vst2, OpensAndSetsUpInAFixedOrder) {
+  const auto plugin = Make();
+  const std::vector<std::string> expected = {
+      "10 0 44100", "11 0 1024", "0 0 0",  "10 0 44100", "11 0 1024",
+      "12 0 1",     "45 0 0",    "61 0 2", "35 0 0",     "51 0 0 supportsViewDpiScaling",
+      "58 0 0"};
+  ASSERT_GE(probe_->Calls.size(), expected.size());
+  EXPECT_EQ(std::vector(probe_->Calls.begin(), probe_->Calls.begin() + std::ssize(expected)), expected);
+  EXPECT_EQ(probe_->HostVersionFromEntry, 2400);
+  EXPECT_EQ(plugin->Name, u"Vst2Probe");
+  EXPECT_EQ(plugin->GetVersionString(), u"2.4");
+}
+
+TEST_F(Vst2, PinsWithoutPropertiesBecomeStereoBuses) {
+  probe_->Pins = 5;
+  const auto plugin = Make();
+  ASSERT_EQ(plugin->Inputs.Count(), 3);
+  EXPECT_EQ(plugin->Inputs.Buses[1].Channels, 2);
+  EXPECT_EQ(plugin->Inputs.Buses[2].Channels, 1);
+}
+
+TEST_F(Vst2, NotesArriveInTimeOrderWithTheirDetune) {
+  const auto plugin = Make();
+  std::array<std::array<float, 8>, 4> buffers{};
+  float* channels[] = {buffers[0].data(), buffers[1].data(), buffers[2].data(), buffers[3].data()};
+  plugin->NoteOn({.Pitch = 127.8f, .Velocity = 1, .FrameOffset = 4});
+  plugin->NoteOn({.Pitch = 60.25f, .Velocity = 100, .Channel = 2});
+  plugin->NoteOff({.Key = -3, .ReleaseVelocity = 9, .FrameOffset = 4});
+  plugin->ProcessBuffers(channels, channels, 8);
+  ASSERT_EQ(probe_->Events.size(), 3u);
+  const VstMidiEvent& first = probe_->Events[0];
+  EXPECT_EQ(first.midiData[0], 0x92);
+  EXPECT_EQ(first.midiData[1], 60);
+  EXPECT_EQ(first.midiData[2], 100);
+  EXPECT_EQ(first.detune, 25);
+  EXPECT_EQ(probe_->Events[1].midiData[1], 127);
+  EXPECT_EQ(probe_->Events[1].detune, -20);
+  EXPECT_EQ(probe_->Events[2].midiData[0], 0x80);
+  EXPECT_EQ(probe_->Events[2].midiData[1], 0);
+  EXPECT_EQ(probe_->Events[2].noteOffVelocity, 9);
+}
+
+TEST_F(Vst2, NotesAreDroppedForPluginsWithoutMidi) {
+  probe_->TakesMidi = false;
+  const auto plugin = Make();
+  float silence[8] = {};
+  float* channels[] = {silence, silence, silence, silence};
+  plugin->NoteOn({.Pitch = 60, .Velocity = 100});
+  probe_->Calls.clear();
+  plugin->ProcessBuffers(channels, channels, 8);
+  EXPECT_TRUE(probe_->Calls.empty());
+}
+
+TEST_F(Vst2, StateComesBackInBothProgramModels) {
+  for (const bool ownPrograms : {false, true}) {
+    for (const bool chunks : {false, true}) {
+      probe_->Chunks = chunks;
+      std::vector<std::byte> state;
+      {
+        const auto plugin = Make();
+        plugin->SetOption(TVSTPlugin::OwnPrograms, ownPrograms);
+        plugin->SetCurrentProgram(1);
+        plugin->SetParamValue(2, 0.75f, false, false);
+        probe_->Chunk = "settings";
+        state = Save(*plugin);
+      }
+      probe_->Chunk = "";
+      const auto plugin = Make();
+      Load(*plugin, state);
+      EXPECT_EQ(plugin->GetCurrentProgram(), 1);
+      EXPECT_EQ(plugin->GetOption(TVSTPlugin::OwnPrograms), ownPrograms);
+      if (chunks) {
+        EXPECT_EQ(probe_->Chunk, "settings");
+        EXPECT_EQ(state.size(), 21u + 8);
+      } else {
+        EXPECT_EQ(plugin->GetParamValue(2), 0.75f);
+        EXPECT_EQ(state.size(), ownPrograms ? 21u + 4 + 2 * 12 + 4 + 50 : 66u);
+      }
+    }
+  }
+  EXPECT_TRUE(host_.Messages.empty());
+}
+
+TEST_F(Vst2, OldStatesAreRead) {
+  probe_->Chunks = true;
+  const auto chunked = Make();
+  Load(*chunked,
+       Blob<std::int32_t, std::uint8_t, std::int32_t, std::int32_t, char, char, char>(-6, 0, 3, 1, 'x', 'y', 'z'));
+  EXPECT_EQ(chunked->GetCurrentProgram(), 1);
+  EXPECT_NE(std::ranges::find(probe_->Calls, "24 1 3 xyz"), probe_->Calls.end());
+  EXPECT_FALSE(chunked->GetOption(TVSTPlugin::OwnPrograms));
+
+  probe_->Chunks = false;
+  const auto plain = Make();
+  Load(*plain, Blob<std::int32_t, float, float>(2, 0.25f, 0.5f));
+  EXPECT_EQ(plain->GetParamValue(0), 0.25f);
+  EXPECT_EQ(plain->GetParamValue(1), 0.5f);
+  EXPECT_TRUE(host_.Messages.empty());
+}
+
+TEST_F(Vst2, DamagedStatesAreReportedAndLeaveTheProgramModel) {
+  probe_->Chunks = true;
+  const auto plugin = Make();
+  const std::vector<std::byte> states[] = {
+      Blob<std::int32_t, std::uint8_t, std::int32_t, std::int64_t, std::int32_t>(-9, 1, -2, INT64_MAX, 0),
+      Blob<std::int32_t, float>(0x7FFFFFFF, 1),
+      Blob<std::uint16_t>(1),
+  };
+  for (const auto& state : states) {
+    host_.Messages.clear();
+    Load(*plugin, state);
+    EXPECT_EQ(host_.Messages.size(), 1u);
+    EXPECT_FALSE(plugin->GetOption(TVSTPlugin::OwnPrograms));
+    EXPECT_EQ(probe_->Chunk, "abc");
+  }
+}
+
+TEST_F(Vst2, ACrashWhileSavingIsReported) {
+  probe_->Chunks = true;
+  const auto plugin = Make();
+  probe_->CrashInChunk = true;
+  EXPECT_EQ(Save(*plugin).size(), 5u);
+  ASSERT_EQ(host_.Messages.size(), 1u);
+  EXPECT_NE(host_.Messages[0].find(u"\"Vst2Probe\""), String::npos);
+  probe_->CrashInChunk = false;
+}
+
+TEST_F(Vst2, LeavingAProgramPutsItsValuesBack) {
+  const auto plugin = Make();
+  plugin->SetParamValue(0, 0.5f, false, false);
+  plugin->SetCurrentProgram(1);
+  plugin->SetCurrentProgram(0);
+  EXPECT_EQ(plugin->GetParamValue(0), 0);
+  plugin->SetOption(TVSTPlugin::OwnPrograms, true);
+  plugin->SetParamValue(0, 0.5f, false, false);
+  plugin->SetCurrentProgram(1);
+  plugin->SetCurrentProgram(0);
+  EXPECT_EQ(plugin->GetParamValue(0), 0.5f);
+}
+
+TEST_F(Vst2, BanksAreWrittenAndReadBack) {
+  const auto plugin = Make();
+  plugin->SetOption(TVSTPlugin::OwnPrograms, true);
+  plugin->SetParamValue(1, 0.25f, false, false);
+  TMemoryStream bank;
+  plugin->SaveCubasePreset(bank, false);
+  plugin->SetParamValue(1, 0.75f, false, false);
+  bank.SetPosition(0);
+  plugin->LoadCubasePreset(bank);
+  EXPECT_EQ(plugin->GetParamValue(1), 0.25f);
+  bank.SetPosition(16);
+  bank.Put<std::int32_t>(1);  // another plug-in's
+  plugin->SetParamValue(1, 0.75f, false, false);
+  bank.SetPosition(0);
+  plugin->LoadCubasePreset(bank);
+  EXPECT_EQ(plugin->GetParamValue(1), 0.75f);
+}
+
+TEST_F(Vst2, AnswersTheMusicalTime) {
+  const auto plugin = Make();
+  host_.Time.Position = 9.5;
+  plugin->SetTimeSignature(16, 4, 96);
+  plugin->SetTempo(120);
+  plugin->SetPlaying(true);
+  const auto ask = [&](std::intptr_t mask) {
+    return *reinterpret_cast<VstTimeInfo*>(probe_->Host(probe_->Effect, audioMasterGetTime, 0, mask, nullptr, 0));
+  };
+  const VstTimeInfo info = ask(kVstPpqPosValid | kVstBarsValid | kVstTempoValid | kVstTimeSigValid | kVstClockValid);
+  EXPECT_EQ(info.ppqPos, 9.5);
+  EXPECT_EQ(info.barStartPos, 8);
+  EXPECT_EQ(info.tempo, 120);
+  EXPECT_EQ(info.timeSigNumerator, 4);
+  EXPECT_EQ(info.timeSigDenominator, 4);
+  EXPECT_TRUE(info.flags & kVstTransportChanged);
+  EXPECT_FALSE(info.flags & kVstTransportCycleActive);
+  EXPECT_FALSE(ask(0).flags & kVstTransportChanged);
+  EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterTempoAt, 0, 0, nullptr, 0), 1200000);
+}
+
+TEST_F(Vst2, FollowsTheLatencyOfThePlugin) {
+  const auto plugin = Make();
+  probe_->Effect->initialDelay = 480;
+  probe_->Host(probe_->Effect, audioMasterIOChanged, 0, 0, nullptr, 0);
+  EXPECT_EQ(plugin->Latency, 480);
+  EXPECT_EQ(host_.Latencies, 1);
+}
+
+TEST(ConvertBarDisplay, DrawsMetersOnly) {
+  const String meter = String(10, char16_t(127)) + String(9, u'-');
+  EXPECT_EQ(ConvertBarDisplay(meter, u'|', u'\''), String(10, u'|') + String(9, u'\''));
+  EXPECT_EQ(ConvertBarDisplay(meter + u"-", u'|', u'\''), meter + u"-");
+}
