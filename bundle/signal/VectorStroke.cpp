@@ -99,7 +99,18 @@ void Stroker::KeepLines(double distance) {
   }
 }
 
-bool Stroker::OutlineMoved(double distance) {
+bool Stroker::Move(double distance) {
+  outline_.clear();
+  double length = 0;
+  for (std::size_t i = 0; i < points_.size(); ++i) {
+    const std::size_t before = (i + points_.size() - 1) % points_.size();
+    AddJoin(points_[i], directions_[before], directions_[i], distance, std::min(lengths_[before], lengths_[i]));
+    length += lengths_[i] + 2 * distance * HalfTurn(directions_[before], directions_[i]);
+  }
+  return length > 0;
+}
+
+bool Stroker::MoveExactly(double distance) {
   outline_.clear();
   KeepLines(distance);
   const std::size_t count = kept_.size();

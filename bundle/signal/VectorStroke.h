@@ -36,12 +36,16 @@ class Stroker {
       }
       const double outer = outside * style.Outer, inner = outside * (style.Outer - style.Width);
       if (style.Width < 0) {
-        if (OutlineMoved(outer)) add(outline_, 1.0f);
+        if (MoveExactly(outer)) add(outline_, 1.0f);
         return;
       }
-      // Between the edge further to the left and the other one the sum is 1, whichever way the path runs.
-      if (OutlineMoved(std::max(outer, inner))) add(outline_, 1.0f);
-      if (OutlineMoved(std::min(outer, inner))) add(outline_, -1.0f);
+      // Between the edge further to the left and the other one the sum is 1, whichever way the path runs. Where the
+      // line holds the path itself, an edge that turns over in a tight bend does so inside the line, and adds nothing.
+      const bool holdsPath = outer * inner <= 0;
+      for (const double distance : {std::max(outer, inner), std::min(outer, inner)}) {
+        const bool left = holdsPath ? Move(distance) : MoveExactly(distance);
+        if (left) add(outline_, distance == std::max(outer, inner) ? 1.0f : -1.0f);
+      }
     });
   }
 
@@ -51,8 +55,10 @@ class Stroker {
   /// Takes over a contour without repeated points; false when it cannot be drawn.
   bool Prepare(const Path::Contour& contour);
   void OutlineOpen(double halfWidth);
-  /// The closed contour, moved to its left; false when it shrank away.
-  bool OutlineMoved(double distance);
+  // The closed contour, moved to its left; false when it shrank away.
+  bool Move(double distance);
+  /// Without the loops that tight bends make.
+  bool MoveExactly(double distance);
   /// Drops the lines that a move would turn around.
   void KeepLines(double distance);
   /// Where the ends of two lines meet after the move.

@@ -62,6 +62,8 @@ class TAudioPluginHostIf {
   virtual void OutputVoiceRelease(int /*output*/, std::int64_t /*tag*/, std::uint8_t /*colour*/, float /*note*/) {}
   virtual void ShowProgress(int /*percent*/) {}
   virtual void PluginLoaded() {}
+  /// Foreign code of the plug-in failed. From now on the plug-in is not called any more and answers defaults.
+  virtual void PluginFailed(StringView message) { Log(message, false, 0, false); }
   /// Between ticks of 960 per quarter note and samples.
   virtual int ConvertTime(bool /*toSamples*/, int /*amount*/) { return 0; }
   virtual void Log(StringView /*text*/, bool /*flag*/, int /*indentStep*/, bool /*flag2*/) {}

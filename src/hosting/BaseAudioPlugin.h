@@ -90,7 +90,8 @@ struct TNoteOff {
 ///
 /// Created and freed on the main thread. Process, ProcessBuffers, FlushVoices, FinishBlock, Tick, notes, MIDI and
 /// SetParamValue run on the audio thread under the module's processing lock, everything else on the main thread.
-/// Calls into foreign code go through GuardedCall, so any operation may raise EPluginCrash or Exception.
+/// Calls into foreign code go through GuardedCall. When one fails, Process, notes, Tick and everything about state and
+/// files raise EForeignCode; other operations tell the owner (TAudioPluginHostIf::PluginFailed) and answer a default.
 class TBaseAudioPlugin {
  public:
   static constexpr int OptionCount = 12;

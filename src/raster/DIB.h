@@ -5,6 +5,7 @@
 #include <memory>
 #include <span>
 
+#include "raster/Color.h"
 #include "raster/Geometry.h"
 #include "raster/Pixels.h"
 #include "window/Canvas.h"
@@ -194,23 +195,30 @@ class TDIB : public TGraphic {
   void DrawTextRect(TQuickFont& font, StringView text, TRect& rect, std::uint32_t flags, TPixel color, int alpha = 256);
   void DrawTextAt(TQuickFont& font, StringView text, std::uint32_t flags, TPixel color, int alpha, double x, double y);
 
-  // Vector renderer
+  // Vector renderer. Coordinates count from the drawing origin, colours are TColors: red lowest, straight alpha.
 
-  /// Created on first use.
+  /// Created on first use; nil while the host's library is missing. Draws on 32-bit images only.
   VectorRenderer* GetVectorEngine();
   void FreeVectorEngine();
   /// Transform := translation by the drawing origin. The path stays.
   void ResetVectorPath();
+  // After the current transform, and undone by ResetVectorPath. What lies at the pivot ends at the pivot + (dx, dy).
   void VectorScaleAbout(float px, float py, float sx, float sy, float dx, float dy);
   void VectorRotateAbout(float px, float py, float angle, float dx, float dy);
-  /// Colour tables: table 0 colours lines, 1 fills.
-  void SetVectorGradient(TPixel color1, TPixel color2, float curve, int flags, int table);
-  void SetVectorGradient3(TPixel color1, TPixel color2, TPixel color3, int split, float curve1, float curve2, int flags,
-                          int table);
-  void SetVectorAlphaGradient(TPixel color, float level1, float level2, float curve, int flags, int table);
-  void SetVectorAlphaGradientFrom(TPixel color, float level1, float level2, int split, float curve, int table);
+  /// Colours of gradients: table 0 for lines, 1 for fills. Curve and flags are those of BuildGradientRamp.
+  void SetVectorGradient(TColor32 color1, TColor32 color2, float curve, int flags, int table);
+  /// color2 stands at entry `split` of 256.
+  void SetVectorGradient3(TColor32 color1, TColor32 color2, TColor32 color3, int split, float curve1, float curve2,
+                          int flags, int table);
+  /// One colour, brighter by level1 at the start and by level2 at the end, in steps of 0 to 255.
+  void SetVectorAlphaGradient(TColor32 color, float level1, float level2, float curve, int flags, int table);
+  /// The ramp begins at entry `split`, exponentially; before it stands its first colour.
+  void SetVectorAlphaGradientFrom(TColor32 color, float level1, float level2, int split, float curve, int table);
+  /// A disc in the fill paint with a ring around it, `width` wide, in the line paint.
   void VectorDiscWithRing(double cx, double cy, double radius, double width);
+  /// A rectangle whose sides bulge outwards. The colour is a pixel.
   void VectorFillPillow(TPixel color, int alpha, double bulge, double factor, const TRectD& rect);
+  /// A new path: the outline, clockwise from the top left.
   void AddRoundedShapePath(const TCornerGeometry& geometry);
 
   // Graphic and files

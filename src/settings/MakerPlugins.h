@@ -1,8 +1,25 @@
 #pragma once
 
+#include <cstdint>
+#include <vector>
+
 #include "runtime/Text.h"
 
 namespace meshlo {
+
+/// A plug-in that old states name otherwise.
+struct TLegacyPlugin {
+  enum class Rule {
+    ByName,        // the name alone decides
+    FormerVst,     // as before; the old parameter values are in the wrapper's state
+    ByStateChunk,  // only states of a certain content belong to the new plug-in
+  };
+  std::int32_t OldKind;
+  String OldName;
+  std::int32_t NewKind;
+  String NewName;
+  Rule AdaptRule;
+};
 
 /// The plug-ins of the host's maker that get a treatment of their own. What is empty does not exist.
 struct TMakerPlugins {
@@ -11,6 +28,7 @@ struct TMakerPlugins {
   String Sampler;             // in lower case, as it stands in the names of its libraries
   String SamplerExtension;    // of its program files, in upper case and with the dot
   String SamplerTrackPreset;  // the state file that opens them, relative to the host's main folder
+  std::vector<TLegacyPlugin> Legacy;
 };
 
 /// Set once, before the first instance.

@@ -334,7 +334,7 @@ enum : std::int64_t {
 
 /// Values of HostRequest::PluginChanged that a hosted plug-in sends.
 namespace PluginChange {
-enum : std::int64_t { ParamCount = 0, Programs = 6, Name = 7, Latency = 9 };
+enum : std::int64_t { ParamCount = 0, Display = 6, OutputControllers = 7, VoiceOutputs = 9 };
 }
 
 /// Folder indexes of HostRequest::GetFolder.

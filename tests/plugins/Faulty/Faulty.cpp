@@ -12,27 +12,30 @@ namespace {
 
 using namespace meshlo;
 
-void FailIn(std::string_view call, TVanticPlugHost& host) {
+void FailIn(std::string_view call, TVanticPlugHost* host) {
   const char* variable = std::getenv("MESHLO_TEST_FAULT");
   if (!variable) return;
   const std::string_view request(variable);
   if (!request.starts_with(call) || request.substr(call.size(), 1) != ":") return;
   const std::string_view fault = request.substr(call.size() + 1);
-  if (fault.ends_with("locked")) host.LockProcessing();
+  if (fault.ends_with("locked")) host->LockProcessing();
   volatile int zero = 0;
   if (fault.starts_with("write")) *reinterpret_cast<volatile int*>(zero) = 1;
   if (fault.starts_with("throw")) throw std::runtime_error("Faulty does not like this call");
-  if (fault.starts_with("divide")) zero = 1 / zero;
+  if (fault.starts_with("divide")) zero = 100 / zero;
   if (fault.starts_with("instruction")) __builtin_trap();
 }
 
 class Faulty final : public sample::Plug {
  public:
-  Faulty(TVanticPlugHost& host, std::int64_t tag) : Plug(host, tag, "Faulty", PlugFlag::TakesVoices, params_) {
+  Faulty(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Faulty", PlugFlag::TakesVoices, params_) {
     FailIn("create", host);
   }
-  ~Faulty() override { FailIn("destroy", host_); }
 
+  void DestroySelf() override {
+    FailIn("destroy", host_);
+    Plug::DestroySelf();
+  }
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
     FailIn("message", host_);
     return Plug::HandleMessage(id, index, value);
@@ -61,6 +64,4 @@ class Faulty final : public sample::Plug {
 
 }  // namespace
 
-SAMPLE_EXPORT TVanticPlug* CreatePlugInstance(TVanticPlugHost* host, std::int64_t tag) {
-  return new Faulty(*host, tag);
-}
+SAMPLE_PLUGIN(Faulty)

@@ -16,7 +16,7 @@ constexpr std::array<sample::Param, 2> Defaults{{
 
 class Gain final : public sample::Plug {
  public:
-  Gain(TVanticPlugHost& host, std::int64_t tag) : Plug(host, tag, "Gain", 0, params_) {}
+  Gain(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Gain", 0, params_) {}
 
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
     if (id == PlugMessage::Reset) std::fill(delayed_.begin(), delayed_.end(), 0.0f);
@@ -38,11 +38,11 @@ class Gain final : public sample::Plug {
  private:
   void ParamChanged(std::int32_t index) override {
     if (index != 1 || delayed_.size() == static_cast<std::size_t>(Int(1)) * 2) return;
-    host_.LockProcessing();
+    host_->LockProcessing();
     delayed_.assign(static_cast<std::size_t>(Int(1)) * 2, 0);
     position_ = 0;
-    host_.UnlockProcessing();
-    host_.HandleMessage(HostTag, HostRequest::LatencyChanged, 0, Int(1));
+    host_->UnlockProcessing();
+    host_->HandleMessage(HostTag, HostRequest::LatencyChanged, 0, Int(1));
   }
 
   std::array<sample::Param, 2> params_ = Defaults;
@@ -52,4 +52,4 @@ class Gain final : public sample::Plug {
 
 }  // namespace
 
-SAMPLE_EXPORT TVanticPlug* CreatePlugInstance(TVanticPlugHost* host, std::int64_t tag) { return new Gain(*host, tag); }
+SAMPLE_PLUGIN(Gain)

@@ -28,7 +28,7 @@ struct Voice {
 
 class Tone final : public sample::Plug {
  public:
-  Tone(TVanticPlugHost& host, std::int64_t tag)
+  Tone(TVanticPlugHost* host, std::int64_t tag)
       : Plug(host, tag, "Tone", PlugFlag::Generator | PlugFlag::FloatVoiceLevels, params_) {
     info_.OutputVoiceCount = 1;
     info_.DefaultPolyphony = static_cast<std::int32_t>(voices_.size());
@@ -58,7 +58,7 @@ class Tone final : public sample::Plug {
       if (voices_[i].HostVoice != -1) continue;
       voices_[i] = {hostVoice, -1, params};
       const auto handle = static_cast<std::int64_t>(i);
-      if (Int(2)) voices_[i].Echo = host_.CreateOutputVoice(params, 0, handle);
+      if (Int(2)) voices_[i].Echo = host_->CreateOutputVoice(params, 0, handle);
       return handle;
     }
     return -1;
@@ -75,17 +75,17 @@ class Tone final : public sample::Plug {
   }
 
   std::int64_t OutputVoiceEvent(std::int64_t handle, std::int64_t event, std::int64_t value, std::int64_t) override {
-    return host_.HostVoiceEvent(voices_[static_cast<std::size_t>(handle)].HostVoice, event, value, 0);
+    return host_->HostVoiceEvent(voices_[static_cast<std::size_t>(handle)].HostVoice, event, value, 0);
   }
   void KillOutputVoice(std::int64_t handle) override { voices_[static_cast<std::size_t>(handle)].Echo = -1; }
 
  private:
   void EndEcho(Voice& voice) {
-    if (voice.Echo != -1) host_.ReleaseOutputVoice(std::exchange(voice.Echo, -1));
+    if (voice.Echo != -1) host_->ReleaseOutputVoice(std::exchange(voice.Echo, -1));
   }
   void End(Voice& voice) {
     EndEcho(voice);
-    host_.DeleteVoice(std::exchange(voice.HostVoice, -1), 0);
+    host_->DeleteVoice(std::exchange(voice.HostVoice, -1), 0);
   }
 
   std::array<sample::Param, 3> params_ = Defaults;
@@ -94,4 +94,4 @@ class Tone final : public sample::Plug {
 
 }  // namespace
 
-SAMPLE_EXPORT TVanticPlug* CreatePlugInstance(TVanticPlugHost* host, std::int64_t tag) { return new Tone(*host, tag); }
+SAMPLE_PLUGIN(Tone)

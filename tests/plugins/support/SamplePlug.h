@@ -26,7 +26,7 @@ struct Param {
 /// Keeps parameters, saves them, and does nothing else. Integer parameters use the wide scale.
 class Plug : public meshlo::TVanticPlug {
  public:
-  Plug(meshlo::TVanticPlugHost& host, std::int64_t tag, const char* name, std::uint32_t flags, std::span<Param> params)
+  Plug(meshlo::TVanticPlugHost* host, std::int64_t tag, const char* name, std::uint32_t flags, std::span<Param> params)
       : host_(host), params_(params) {
     HostTag = tag;
     info_.Version = 1;
@@ -111,7 +111,7 @@ class Plug : public meshlo::TVanticPlug {
   std::int32_t Int(std::size_t index) const { return params_[index].Value; }
   float Float(std::size_t index) const { return std::bit_cast<float>(params_[index].Value); }
 
-  meshlo::TVanticPlugHost& host_;
+  meshlo::TVanticPlugHost* host_;
   meshlo::TPlugInfo info_{};
   std::int32_t sampleRate_ = 44100;
 
@@ -123,5 +123,9 @@ constexpr std::int32_t FloatBits(float value) { return std::bit_cast<std::int32_
 
 }  // namespace sample
 
-// Not inline: each plug-in is one source file and exports it.
-SAMPLE_EXPORT void SetExternalAppHandle(void*) {}
+/// The exports of a plug-in.
+#define SAMPLE_PLUGIN(Class)                                                                               \
+  SAMPLE_EXPORT void SetExternalAppHandle(void*) {}                                                        \
+  SAMPLE_EXPORT meshlo::TVanticPlug* CreatePlugInstance(meshlo::TVanticPlugHost* host, std::int64_t tag) { \
+    return new Class(host, tag);                                                                           \
+  }

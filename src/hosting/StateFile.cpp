@@ -1,0 +1,485 @@
+#include "hosting/StateFile.h"
+
+#include <algorithm>
+#include <functional>
+#include <optional>
+
+#include "hosting/EventStream.h"
+#include "hosting/OldPluginAdapter.h"
+#include "hosting/PluginKinds.h"
+#include "platform/Files.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr std::array<char, 4> HeaderMagic{'O', 'V', 'h', 'd'};
+constexpr std::array<char, 4> DataMagic{'O', 'V', 'd', 't'};
+constexpr std::int32_t HeaderLength = 6;
+constexpr std::size_t ChunkHeaderSize = 8;
+constexpr std::size_t SmallestFile = 22;
+constexpr int ProjectFormat = 32;  // read as if it were StateFileFormat, and the other way round
+constexpr std::int32_t FirstWideTextVersion = 11005005;
+constexpr std::int32_t FirstKindVersion = 2005002;          // before, a flag tells the kind
+constexpr std::int32_t FirstStretchModeVersion = 11005013;  // before, stretch modes were counted otherwise
+constexpr char16_t WrittenVersion[] = u"11.5.5";
+
+enum Event : std::uint8_t {
+  ChannelFlag = 14,
+  ChannelValue = 21,
+  NewChannel = 64,
+  SampleValue = 69,
+  SampleFlags = 70,
+  SampleCut = 71,
+  SamplePreamp = 74,
+  SampleDecay = 75,
+  SampleAttack = 76,
+  SampleResonance = 83,
+  SampleStereoDelay = 85,
+  SampleTimeWarp = 86,
+  SampleSine = 131,
+  SampleReverb = 139,
+  ChannelName = 192,
+  Text194 = 194,
+  Text195 = 195,
+  SampleFile = 196,
+  Data198 = 198,
+  VersionText = 199,
+  Text200 = 200,
+  PluginName = 201,
+  DisplayName = 203,
+  Text206 = 206,
+  Text207 = 207,
+  PluginInfo = 212,
+  PluginState = 213,
+  SampleSettings = 215,
+  Data237 = 237,
+};
+
+/// The data of event 212.
+#pragma pack(push, 1)
+struct TStoredPluginInfo {
+  std::uint8_t Reserved1[8] = {};
+  std::int32_t Kind = 0;
+  std::int32_t Reserved2 = 0;
+  std::uint32_t Flags = 0;
+  std::uint8_t Reserved3[32] = {};
+};
+/// The data of event 215, as far as it is read.
+struct TStoredSampleSettings {
+  std::uint8_t Reserved1[9];
+  std::uint8_t CenterDC;
+  std::uint8_t Reserved2[70];
+  std::uint8_t Normalize;
+  std::uint8_t FlipY;
+  std::uint8_t Reserved3[2];
+  std::int32_t SmoothLoop;
+  std::int32_t Trim;
+  std::uint8_t Reserved4[4];
+  std::int32_t StretchTime;
+  std::int32_t PitchShift;
+  std::int32_t TimeMul;
+  std::int32_t StretchMode;
+  std::uint8_t Reserved5[16];
+  double Start;
+  double Length;
+  std::uint8_t Reserved6[24];
+};
+#pragma pack(pop)
+static_assert(sizeof(TStoredPluginInfo) == 52 && offsetof(TStoredPluginInfo, Flags) == 16);
+static_assert(sizeof(TStoredSampleSettings) == 168 && offsetof(TStoredSampleSettings, SmoothLoop) == 84);
+static_assert(offsetof(TStoredSampleSettings, StretchTime) == 96 && offsetof(TStoredSampleSettings, Start) == 128);
+
+constexpr std::uint32_t GeneratorFlag = 0x10;
+constexpr std::uint32_t OldDirectXFlag = 0x10000;
+constexpr std::uint32_t MissingFlags = 1;
+
+/// Test builds count on from the last release: only their part above it, if any, is a version.
+std::int32_t FixBetaBuildNumber(std::int32_t build) {
+  constexpr std::int32_t firstBeta = 3000;
+  if (build > firstBeta) return build - firstBeta;
+  return build == firstBeta || (build >= 422 && build <= 999) ? 1 : 0;
+}
+
+std::int32_t VersionToNumber(StringView text) {
+  constexpr std::int32_t betaVersion = 20099;
+  const std::vector<String> parts = Split(text, u'.');
+  std::int32_t number = 0;
+  for (std::size_t i = 0; i < 3; ++i) {
+    auto part = i < parts.size() ? static_cast<std::int32_t>(TextToInt(parts[i], 0)) : 0;
+    if (i == 2 && number == betaVersion) part = FixBetaBuildNumber(part);
+    number = static_cast<std::int32_t>(static_cast<std::uint32_t>(number) * 1000 + static_cast<std::uint32_t>(part));
+  }
+  return number;
+}
+
+template <class T>
+void CopyStart(T& record, std::span<const std::byte> data) {
+  std::memcpy(&record, data.data(), std::min(data.size(), sizeof record));
+}
+
+void ConvertOldSampleParams(std::span<const std::byte> data, std::int32_t version, TSave_ChannelSampleParams& params) {
+  TStoredSampleSettings stored{};
+  CopyStart(stored, data);
+  const auto toByte = [](std::uint8_t flag) -> std::uint8_t { return flag ? 255 : 0; };
+  params.Start = stored.Start;
+  params.Length = stored.Length;
+  params.SmoothLoop = stored.SmoothLoop;
+  params.Trim = stored.Trim;
+  params.CenterDC = toByte(stored.CenterDC);
+  params.Normalize = toByte(stored.Normalize);
+  params.FlipY = toByte(stored.FlipY);
+  params.StretchTime = stored.StretchTime;
+  params.PitchShift = stored.PitchShift;
+  params.TimeMul = stored.TimeMul;
+  params.StretchMode = stored.StretchMode;
+  params.TimeMulFactor = 1;
+  if (version < FirstStretchModeVersion) {
+    constexpr std::array<std::int32_t, 10> modes{0, 6, 6, 7, 7, 8, 9, 3, 4, 5};
+    params.StretchMode = modes[static_cast<std::size_t>(std::clamp(stored.StretchMode, 0, 9))];
+  }
+}
+
+class Parser {
+ public:
+  Parser(std::span<const std::byte> events, std::uint32_t wanted, TOvpDataRecord& record)
+      : events_(events), wanted_(wanted), record_(record) {}
+
+  void Run() {
+    // A last single byte cannot be an event.
+    while (events_.Remaining() > 1) {
+      events_.ReadEvent(PluginState);
+      Handle();
+    }
+  }
+
+ private:
+  void Handle();
+  bool HandleSampleParam();
+  void HandleText();
+  void ReadPluginName();
+  void ReadDisplayName();
+  void ReadPluginInfo();
+  void ReadPluginState();
+  void Unwrap(TStream& state);
+  void StoreState(std::span<const std::byte> state);
+  void AddPluginName(String name);
+
+  OvpLoad::TOvpChannel* Channel() { return record_.Channels.empty() ? nullptr : &record_.Channels.back(); }
+  OvpLoad::TPluginPresetInfo* Preset() { return record_.Presets.empty() ? nullptr : &record_.Presets.back(); }
+  bool Wants(std::uint32_t part) const { return wanted_ & part; }
+
+  TEventsHandler_Read events_;
+  const std::uint32_t wanted_;
+  TOvpDataRecord& record_;
+  TOldPluginAdapter adapter_;
+  String pluginName_;
+  String displayName_;
+  TStoredPluginInfo info_;
+};
+
+void Parser::Handle() {
+  switch (events_.Id) {
+    case NewChannel:
+      record_.Channels.emplace_back();
+      record_.Parts |= StateFilePart::Channels;
+      break;
+    case ChannelFlag:
+      if (Channel()) Channel()->Flag = events_.Number == 1;
+      break;
+    case ChannelValue:
+      if (Channel()) Channel()->Value = events_.Number;
+      break;
+    case Data198:
+      if (!Wants(StateFilePart::Data198) || events_.Data.empty()) break;
+      record_.Data198.assign(events_.Data.begin(), events_.Data.end());
+      record_.Parts |= StateFilePart::Data198;
+      break;
+    case PluginInfo:
+      ReadPluginInfo();
+      break;
+    case PluginState:
+      ReadPluginState();
+      break;
+    case SampleSettings:
+      ConvertOldSampleParams(events_.Data, record_.Version, record_.SampleParams);
+      break;
+    case Data237:
+      record_.Data237 = {};
+      CopyStart(record_.Data237, events_.Data);
+      break;
+    default:
+      if (!HandleSampleParam()) HandleText();
+  }
+}
+
+bool Parser::HandleSampleParam() {
+  TSave_ChannelSampleParams& params = record_.SampleParams;
+  const auto word = static_cast<std::uint16_t>(events_.Number);
+  const auto highWord = static_cast<std::uint16_t>(static_cast<std::uint32_t>(events_.Number) >> 16);
+  constexpr std::uint16_t minimumCut = 16, maximumCut = 1024, maximumResonance = 640;
+  switch (events_.Id) {
+    case SampleValue:
+      params.Value = word;
+      return true;
+    case SampleFlags:
+      params.Flags = word;
+      return true;
+    case SampleCut:
+      params.Cut = std::clamp(word, minimumCut, maximumCut);
+      return true;
+    case SamplePreamp:
+      params.Preamp = word;
+      return true;
+    case SampleDecay:
+      params.Decay = word;
+      return true;
+    case SampleAttack:
+      params.Attack = word;
+      return true;
+    case SampleResonance:
+      params.Resonance = std::min(word, maximumResonance);
+      return true;
+    case SampleStereoDelay:
+      params.StereoDelay = word;
+      return true;
+    case SampleTimeWarp:
+      params.TimeWarp = word;
+      return true;
+    case SampleSine:
+      params.SineVolume = word;
+      params.Sine = highWord;
+      return true;
+    case SampleReverb:
+      params.ReverbValue = word;
+      params.ReverbType = highWord;
+      return true;
+    default:
+      return false;
+  }
+}
+
+void Parser::HandleText() {
+  switch (events_.Id) {
+    case ChannelName:
+      if (Channel()) Channel()->Name = events_.ReadText();
+      break;
+    case Text194:
+      if (!Wants(StateFilePart::Text194)) break;
+      record_.Text194 = events_.ReadText();
+      record_.Parts |= StateFilePart::Text194;
+      break;
+    case Text195:
+      if (!Wants(StateFilePart::Text195)) break;
+      record_.Text195 = events_.ReadText();
+      record_.Parts |= StateFilePart::Text195;
+      break;
+    case SampleFile:
+      record_.SampleFileName = events_.ReadText();
+      break;
+    case VersionText:
+      record_.VersionText = events_.ReadText();
+      record_.Version = VersionToNumber(record_.VersionText);
+      events_.WideText = record_.Version >= FirstWideTextVersion;
+      break;
+    case Text200:
+      record_.Text200 = events_.ReadText();
+      break;
+    case Text206:
+      record_.Text206 = events_.ReadText();
+      break;
+    case Text207:
+      record_.Text207 = events_.ReadText();
+      break;
+    case PluginName:
+      ReadPluginName();
+      break;
+    case DisplayName:
+      ReadDisplayName();
+      break;
+    default:
+      break;
+  }
+}
+
+void Parser::AddPluginName(String name) {
+  record_.PluginNames.push_back(std::move(name));
+  record_.Parts |= StateFilePart::PluginNames;
+}
+
+void Parser::ReadPluginName() {
+  pluginName_ = events_.ReadText();
+  if (displayName_.empty()) displayName_ = pluginName_;
+  if (!Wants(StateFilePart::Unwrap) || !SameText(pluginName_, u"vantic wrapper")) AddPluginName(pluginName_);
+  if (Channel() && Channel()->Name.empty()) Channel()->Name = pluginName_;
+}
+
+void Parser::ReadDisplayName() {
+  displayName_ = events_.ReadText();
+  if (Preset() && !SameText(record_.AdaptedFromName, u"vantic wrapper")) Preset()->Name = displayName_;
+  if (!Wants(StateFilePart::Text194) || pluginName_.empty() || SameText(pluginName_, displayName_)) return;
+  if (!record_.PluginNames.empty() && record_.PluginNames.back() == pluginName_) {
+    record_.PluginNames.back() += u" (" + displayName_ + u")";
+  }
+}
+
+void Parser::ReadPluginInfo() {
+  CopyStart(info_, events_.Data);
+  if (events_.Data.size() < offsetof(TStoredPluginInfo, Reserved3)) info_.Flags = MissingFlags;
+  if (record_.Version < FirstKindVersion) info_.Kind = info_.Flags & OldDirectXFlag ? 1 : 0;
+
+  const String oldName = pluginName_;
+  const std::int32_t oldKind = info_.Kind;
+  std::int32_t kind = info_.Kind;
+  if (adapter_.FindAdapted(pluginName_, kind)) {
+    info_.Kind = kind;
+    record_.AdaptedFromName = oldName;
+    record_.AdaptedFromKind = oldKind;
+  }
+  if (!Wants(StateFilePart::Presets)) return;
+  OvpLoad::TPluginPresetInfo& preset = record_.Presets.emplace_back();
+  preset.Name = displayName_;
+  preset.PluginName = pluginName_;
+  preset.IsEffect = !(info_.Flags & GeneratorFlag);
+  preset.Kind = info_.Kind == PluginKind::NativeEffect && !preset.IsEffect ? PluginKind::NativeGenerator : info_.Kind;
+}
+
+void Parser::ReadPluginState() {
+  if (pluginName_.empty()) pluginName_ = displayName_;
+  if (Wants(StateFilePart::Unwrap) && SameText(pluginName_, u"vantic wrapper")) {
+    TMemoryStream state(events_.Data);
+    Unwrap(state);
+  }
+  if (Wants(StateFilePart::Presets) && Preset()) StoreState(events_.Data);
+}
+
+void Parser::Unwrap(TStream& state) {
+  const auto wrapped = LoadWrapperStateData(state, false);
+  if (!wrapped) return;
+  const String wrapperName = pluginName_;
+  pluginName_ = wrapped->PluginID.Name;
+  const std::int32_t wrappedKind = static_cast<std::int8_t>(wrapped->PluginID.Kind);
+  std::int32_t kind = wrappedKind;
+  if (adapter_.FindAdapted(pluginName_, kind)) {
+    record_.AdaptedFromName = wrapperName;
+    record_.AdaptedFromKind = wrappedKind;
+    if (Preset()) {
+      Preset()->PluginName = pluginName_;
+      if (Preset()->Name == wrapperName) Preset()->Name = pluginName_;
+    }
+  }
+  const bool decorate = Wants(StateFilePart::Text194) && displayName_ != pluginName_;
+  AddPluginName(decorate ? pluginName_ + u" (" + displayName_ + u")" : pluginName_);
+}
+
+void Parser::StoreState(std::span<const std::byte> state) {
+  OvpLoad::TPluginPresetInfo& preset = *Preset();
+  switch (info_.Kind) {
+    case PluginKind::Vst2Effect:
+    case PluginKind::Vst2Generator: {
+      const auto count = static_cast<std::uint32_t>(state.size() / sizeof(std::uint32_t));
+      TMemoryStream list;
+      list.Put(count);
+      list.Put(state.first(count * sizeof(std::uint32_t)));
+      list.SetSize(static_cast<std::int64_t>(state.size() + sizeof count));
+      preset.State = list.Take();
+      preset.ParamList = true;
+      break;
+    }
+    case PluginKind::DirectXEffect:
+    case PluginKind::NativeEffect:
+    case PluginKind::NativeGenerator:
+    case PluginKind::DirectXGenerator:
+      preset.State.assign(state.begin(), state.end());
+      break;
+    default:
+      break;
+  }
+}
+
+bool TakeMagic(ByteReader& reader, const std::array<char, 4>& magic) {
+  const auto bytes = reader.Take(magic.size());
+  return !bytes.empty() && std::memcmp(bytes.data(), magic.data(), magic.size()) == 0;
+}
+
+bool AcceptsFormat(int format, int wanted) {
+  const auto isInterchangeable = [](int value) { return value == ProjectFormat || value == StateFileFormat; };
+  return format == wanted || (isInterchangeable(format) && isInterchangeable(wanted));
+}
+
+}  // namespace
+
+StateFileResult OpenHostEventFile(StringView fileName, int wantedFormat, TOvpDataRecord& record) {
+  const std::uint32_t wanted = record.Parts;
+  record = {};
+  if (!FileExistsNotDir(fileName)) return StateFileResult::Done;
+
+  const std::vector<std::byte> file = ReadFile(fileName);
+  ByteReader reader(file);
+  if (file.size() < SmallestFile || !TakeMagic(reader, HeaderMagic)) return StateFileResult::NotAStateFile;
+  const auto headerLength = reader.Get<std::int32_t>();
+  const int format = reader.Get<std::uint16_t>();
+  if (!AcceptsFormat(format, wantedFormat)) return StateFileResult::OtherFormat;
+  if (headerLength < 0) return StateFileResult::NotAStateFile;
+
+  ByteReader data(file);
+  data.Skip(ChunkHeaderSize + static_cast<std::size_t>(headerLength));
+  if (!TakeMagic(data, DataMagic)) return StateFileResult::NotAStateFile;
+  data.Skip(sizeof(std::int32_t));
+  Parser(data.Take(data.Remaining()), wanted, record).Run();
+  return StateFileResult::Done;
+}
+
+bool ReadPluginPresetInfo(StringView fileName, OvpLoad::TPluginPresetInfo& info) {
+  info.IsEffect = false;
+  info.ParamList = false;
+  info.State.clear();
+  TOvpDataRecord record;
+  record.Parts = StateFilePart::PluginNames | StateFilePart::Unwrap | StateFilePart::Presets;
+  const StateFileResult result = OpenHostEventFile(fileName, ProjectFormat, record);
+  if (result != StateFileResult::Done || record.Presets.empty()) return false;
+
+  info = std::move(record.Presets.front());
+  if (info.Kind == PluginKind::NativeEffect && !info.IsEffect) info.Kind = PluginKind::NativeGenerator;
+  if (info.Name.empty()) {
+    info.Name = info.PluginName;
+  } else if (info.PluginName.empty()) {
+    info.PluginName = info.Name;
+  }
+  info.AdaptedFromName = std::move(record.AdaptedFromName);
+  info.AdaptedFromKind = record.AdaptedFromKind;
+  info.SampleFileName = std::move(record.SampleFileName);
+  info.SampleParams = record.SampleParams;
+  return true;
+}
+
+void WriteSinglePluginStateFile(TStream& stream, int format, const TOVPluginInfo& info) {
+  stream.Put(std::as_bytes(std::span(HeaderMagic)));
+  stream.Put(HeaderLength);
+  stream.Put(static_cast<std::uint16_t>(format));
+  stream.Put<std::uint16_t>(2);
+  stream.Put<std::uint16_t>(48);
+  const std::int64_t dataHeader = stream.Position();
+  stream.Put<std::uint64_t>(0);
+
+  TEventsHandler_Write events(stream);
+  events.WriteText(VersionText, WrittenVersion);
+  events.WideText = true;
+  if (format == StateFileFormat) {
+    const bool isKnown = info.Kind >= 0 && info.Kind <= PluginKind::Vst3Generator;
+    TStoredPluginInfo stored;
+    stored.Kind = isKnown ? FamilyOf(info.Kind) : 0;
+    stored.Flags = info.IsGenerator ? GeneratorFlag : 0;
+    events.WriteText(PluginName, info.PluginName);
+    events.WriteData(PluginInfo, std::as_bytes(std::span(&stored, 1)));
+    if (info.DisplayName != info.PluginName) events.WriteText(DisplayName, info.DisplayName);
+    const bool isNative = info.Kind == PluginKind::NativeEffect || info.Kind == PluginKind::NativeGenerator;
+    if (isNative && info.State.data()) events.WriteData(PluginState, info.State);
+  }
+  const std::int64_t end = stream.Position();
+  stream.SetPosition(dataHeader);
+  stream.Put(std::as_bytes(std::span(DataMagic)));
+  stream.Put(static_cast<std::int32_t>(end - dataHeader - static_cast<std::int64_t>(ChunkHeaderSize)));
+}
+
+}  // namespace meshlo

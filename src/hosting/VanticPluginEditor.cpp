@@ -1,0 +1,66 @@
+#include "hosting/VanticPluginEditor.h"
+
+#include "hosting/VanticPlugin.h"
+
+namespace meshlo {
+
+TVanticPluginEditor::TVanticPluginEditor(TVanticPlugin& plugin) : TBaseAudioPluginEditor(plugin), plugin_(plugin) {
+  Usable = true;
+}
+
+void TVanticPluginEditor::ShowIn(TViewHandle view) {
+  plugin_.Dispatch(PlugMessage::ShowEditor, 0, static_cast<std::int64_t>(view));
+}
+
+void TVanticPluginEditor::Open(int kind, TViewHandle parent, int x, int y) {
+  TBaseAudioPluginEditor::Open(kind, parent, x, y);
+  view_ = parent;
+  plugin_.Dispatch(PlugMessage::SettingsVisible, 0, 0);
+  IsOpen = true;
+  ShowIn(view_);
+  plugin_.Dispatch(PlugMessage::SettingsVisible, 0, 0);
+  UpdateScale();
+  SetBounds(Left, Top, Width, Height);
+  IsOpen = shown_ = GetViewHandle() != 0;
+}
+
+void TVanticPluginEditor::Close() {
+  ShowIn(0);
+  shown_ = false;
+  TBaseAudioPluginEditor::Close();
+}
+
+void TVanticPluginEditor::SetVisible(bool visible) {
+  if (!visible) {
+    ShowIn(0);
+  } else if (!shown_) {
+    ShowIn(view_);
+    SetBounds(Left, Top, Width, Height);
+  }
+  shown_ = visible;
+  TBaseAudioPluginEditor::SetVisible(visible);
+}
+
+void TVanticPluginEditor::SetPosition(int x, int y) { TBaseAudioPluginEditor::SetPosition(x, y); }
+
+void TVanticPluginEditor::SetBounds(int /*x*/, int /*y*/, int& width, int& height) {
+  Width = width;
+  Height = height;
+}
+
+void TVanticPluginEditor::RefreshBounds() {
+  UpdateScale();
+  SetBounds(Left, Top, Width, Height);
+}
+
+void TVanticPluginEditor::UpdateScale() { TBaseAudioPluginEditor::UpdateScale(); }
+
+TViewHandle TVanticPluginEditor::GetViewHandle() { return plugin_.EditorHandle(); }
+
+void TVanticPluginEditor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
+  TBaseAudioPluginEditor::GetSizeLimits(limits, step);
+  plugin_.Dispatch(PlugMessage::EditorSize, reinterpret_cast<std::int64_t>(&limits),
+                   reinterpret_cast<std::int64_t>(&step));
+}
+
+}  // namespace meshlo

@@ -1,0 +1,92 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+#include "hosting/VoiceCallback.h"
+
+namespace meshlo {
+
+class TVanticPlugin;
+
+enum class VoiceStage : std::uint8_t {
+  Sounding,
+  Ended,           // by the plug-in
+  Released,        //
+  ReleasePending,  // a pedal that held the released voice went up
+};
+
+/// A note that a native plug-in plays. The plug-in knows the voice by this object's address. Under the plug-in's voice
+/// lock.
+class TVanticVoice final : public TVoiceCallbackListenerIf {
+ public:
+  static constexpr std::int64_t Free = -1;
+
+  TVoiceParams Levels{};
+  struct {
+    TVoiceLevelsInt Initial, Final;
+  } IntLevels{};  // the same for plug-ins that read integers
+  std::int64_t Tag = Free;
+  float Pitch = 0;          // a key number, with fractions
+  float Transposition = 0;  // cents
+  std::uint8_t Channel = 0;
+  std::uint8_t Velocity = 0;
+  std::uint8_t ReleaseVelocity = 0;
+  VoiceStage Stage = VoiceStage::Sounding;
+  bool Killed = false;
+  bool HeldBySostenuto = false;
+  bool ReleaseSent = false;  // the plug-in knows of the release
+  std::int64_t Handle = -1;  // the plug-in's
+
+  ~TVanticVoice() override { Attach(nullptr); }
+  /// Follows the voice that this note comes from, nullptr for none.
+  void Attach(TVoiceCallbackIf* source);
+  TVoiceCallbackIf* Source() const { return source_; }
+  void Notify(int code) override;
+  void Reset();
+
+ private:
+  std::atomic<TVoiceCallbackIf*> source_{nullptr};
+};
+
+struct TOutputVoice;
+
+/// What modules downstream see of a voice that a native plug-in plays on one of its voice outputs.
+class TOutputVoiceCallback final : public TVoiceCallbackIf {
+ public:
+  std::atomic<bool> NoListeners{false};
+
+  TOutputVoiceCallback(TVanticPlugin& plugin, TOutputVoice& voice) : plugin_(plugin), voice_(voice) {}
+  void SetParams(TVoiceParams* live, const TVoiceParams& copy);
+
+  std::int32_t GetLength() override;
+  std::int32_t GetColor() override;
+  float GetVelocity() override;
+  float QueryEvent4() override;
+  float QueryEvent5() override;
+  TVoiceInfo GetInfo() override;
+  const TVoiceParams* GetParams(bool cached) override { return cached || !live_ ? &copy_ : live_; }
+  int AddListener(TVoiceCallbackListenerIf* listener) override;
+  int RemoveListener(TVoiceCallbackListenerIf* listener, bool release) override;
+
+ private:
+  TVanticPlugin& plugin_;
+  TOutputVoice& voice_;
+  const TVoiceParams* live_ = nullptr;  // the plug-in's own record
+  TVoiceParams copy_{};
+};
+
+/// Under the plug-in's output voice lock. The plug-in knows the voice by this object's address.
+struct TOutputVoice {
+  TOutputVoiceCallback Callback;
+  bool Played = false;
+  std::int64_t PlugHandle = -1;
+  std::int32_t Output = 0;
+  std::int64_t Tag = TVanticVoice::Free;
+  float Note = 0;
+  std::uint8_t Colour = 0;  // 0 to 15
+
+  explicit TOutputVoice(TVanticPlugin& plugin) : Callback(plugin, *this) {}
+};
+
+}  // namespace meshlo

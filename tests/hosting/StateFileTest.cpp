@@ -1,0 +1,157 @@
+#include "hosting/StateFile.h"
+
+#include <gmock/gmock.h>
+
+#include "hosting/EventStream.h"
+#include "settings/MakerPlugins.h"
+#include "support/TemporaryFolder.h"
+
+namespace meshlo {
+namespace {
+
+std::string Hex(std::span<const std::byte> bytes) {
+  std::string text;
+  for (const std::byte byte : bytes) text += ToUtf8(IntToHex(static_cast<std::uint8_t>(byte), 2));
+  return text;
+}
+
+class StateFile : public testing::Test {
+  const TemporaryFolder folder_;
+
+ protected:
+  const String path_ = folder_.File(u"test.ovs");
+
+  /// A file with the events that `write` adds.
+  template <class Write>
+  StateFileResult Open(Write write, TOvpDataRecord& record) {
+    TMemoryStream file;
+    WriteSinglePluginStateFile(file, 0, {});
+    file.SetPosition(8);
+    file.Put<std::uint16_t>(StateFileFormat);
+    file.SetPosition(22);
+    TEventsHandler_Write events(file);
+    write(events, file);
+    file.SetSize(file.Position());
+    ReplaceFile(path_, file.Bytes());
+    return OpenHostEventFile(path_, 32, record);
+  }
+};
+
+TEST_F(StateFile, WritesOnePluginAndReadsItBack) {
+  const std::vector<std::byte> state{std::byte{1}, std::byte{2}, std::byte{3}};
+  TMemoryStream file;
+  WriteSinglePluginStateFile(file, StateFileFormat, {u"Synth", u"Synth", 3, state, true});
+  EXPECT_EQ(Hex(file.Bytes()),
+            "4F56686406000000300002003000"
+            "4F56647452000000"
+            "C70731312E352E3500"
+            "C90C530079006E00740068000000"
+            "D434"
+            "0000000000000000020000000000000010000000"
+            "0000000000000000000000000000000000000000000000000000000000000000"
+            "D503010203");
+
+  ReplaceFile(path_, file.Bytes());
+  OvpLoad::TPluginPresetInfo preset;
+  ASSERT_TRUE(ReadPluginPresetInfo(path_, preset));
+  EXPECT_EQ(preset.Name, u"Synth");
+  EXPECT_EQ(preset.Kind, 3);
+  EXPECT_FALSE(preset.IsEffect);
+  EXPECT_EQ(preset.State, state);
+}
+
+TEST_F(StateFile, TellsFilesOfOtherKindsApart) {
+  TOvpDataRecord record;
+  EXPECT_EQ(OpenHostEventFile(path_, 32, record), StateFileResult::Done);  // missing
+  TMemoryStream file;
+  WriteSinglePluginStateFile(file, 33, {u"A", u"A", 2, {}, false});
+  ReplaceFile(path_, file.Bytes());
+  EXPECT_EQ(OpenHostEventFile(path_, 32, record), StateFileResult::OtherFormat);
+  EXPECT_EQ(OpenHostEventFile(path_, 33, record), StateFileResult::Done);
+  ReplaceFile(path_, file.Bytes().first(21));
+  EXPECT_EQ(OpenHostEventFile(path_, 33, record), StateFileResult::NotAStateFile);
+  file.SetPosition(4);
+  file.Put<std::int32_t>(-9);  // the header's length
+  ReplaceFile(path_, file.Bytes());
+  EXPECT_EQ(OpenHostEventFile(path_, 33, record), StateFileResult::NotAStateFile);
+}
+
+TEST_F(StateFile, BoundsTheSizesThatAFileClaims) {
+  TOvpDataRecord record;
+  record.Parts = StateFilePart::Presets;
+  const auto cutState = [](TEventsHandler_Write& events, TStream& file) {
+    events.WriteText(201, u"A");
+    events.WriteData(212, std::vector<std::byte>(52));
+    file.Put<std::uint8_t>(213);
+    file.Put<std::uint32_t>(0x7FFFFFFF);  // four bytes of a size, the last of which ends it
+    file.Put<std::uint32_t>(0x04030201);
+  };
+  EXPECT_EQ(Open(cutState, record), StateFileResult::Done);
+  ASSERT_EQ(record.Presets.size(), 1u);
+  EXPECT_EQ(Hex(record.Presets[0].State), "0100000001020304");  // a list of one value, as VST2 plug-ins have
+
+  const auto endless = [](TEventsHandler_Write&, TStream& file) {
+    file.Put<std::uint8_t>(200);
+    for (int i = 0; i < 12; ++i) file.Put<std::uint8_t>(0xFF);
+  };
+  EXPECT_THROW(Open(endless, record), EReadError);
+  const auto tooLong = [](TEventsHandler_Write&, TStream& file) { file.Put<std::uint32_t>(0x00017FC8); };
+  EXPECT_THROW(Open(tooLong, record), EReadError);
+}
+
+TEST_F(StateFile, ReadsWideTextsAfterTheVersionThatWritesThem) {
+  TOvpDataRecord record;
+  const auto texts = [](TEventsHandler_Write& events, TStream&) {
+    events.WriteText(206, u"narrow");
+    events.WriteText(199, u"11.5.4");
+    events.WriteText(200, u"still narrow");
+    events.WriteText(199, u"11.5.5");
+    events.WideText = true;
+    events.WriteText(207, u"wide");
+  };
+  EXPECT_EQ(Open(texts, record), StateFileResult::Done);
+  EXPECT_EQ(record.Version, 11005005);
+  EXPECT_EQ(record.Text206, u"narrow");
+  EXPECT_EQ(record.Text200, u"still narrow");
+  EXPECT_EQ(record.Text207, u"wide");
+}
+
+TEST_F(StateFile, ReadsSampleSettingsWithinTheirLimits) {
+  TOvpDataRecord record;
+  const auto settings = [](TEventsHandler_Write& events, TStream& file) {
+    events.WriteText(199, u"11.5.5");
+    std::vector<std::byte> stored(168);
+    stored[80] = std::byte{1};   // normalised
+    stored[108] = std::byte{1};  // a stretch mode that is counted otherwise now
+    events.WriteData(215, stored);
+    const std::pair<int, int> words[] = {{71, 5000}, {83, 1000}, {75, 7}};
+    for (const auto& [id, value] : words) {
+      file.Put(static_cast<std::uint8_t>(id));
+      file.Put(static_cast<std::uint16_t>(value));
+    }
+  };
+  EXPECT_EQ(Open(settings, record), StateFileResult::Done);
+  EXPECT_EQ(record.SampleParams.Normalize, 255);
+  EXPECT_EQ(record.SampleParams.StretchMode, 6);
+  EXPECT_EQ(record.SampleParams.Cut, 1024);
+  EXPECT_EQ(record.SampleParams.Resonance, 640);
+  EXPECT_EQ(record.SampleParams.Decay, 7);
+}
+
+TEST_F(StateFile, KnowsRenamedPlugins) {
+  MakerPlugins().Legacy = {{0, u"Old Delay", 2, u"Delay", TLegacyPlugin::Rule::FormerVst}};
+  TMemoryStream file;
+  WriteSinglePluginStateFile(file, StateFileFormat, {u"old delay", u"Mine", 4, {}, false});
+  ReplaceFile(path_, file.Bytes());
+  OvpLoad::TPluginPresetInfo preset;
+  ASSERT_TRUE(ReadPluginPresetInfo(path_, preset));
+  MakerPlugins().Legacy.clear();
+  EXPECT_EQ(preset.PluginName, u"Delay");
+  EXPECT_EQ(preset.Name, u"Mine");
+  EXPECT_EQ(preset.Kind, 2);
+  EXPECT_EQ(preset.AdaptedFromName, u"old delay");
+  EXPECT_EQ(preset.AdaptedFromKind, 0);
+}
+
+}  // namespace
+}  // namespace meshlo

@@ -1,0 +1,171 @@
+#include "raster/BtnFrames.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "platform/SignalLibrary.h"
+#include "platform/VectorLibrary.h"
+#include "raster/DIB.h"
+
+using namespace meshlo;
+
+namespace {
+
+TBtnFrameInfo Frame(TBtnCornerStyle corners, float width = 40, float height = 20) {
+  static const TDispMetrics metrics;
+  TBtnFrameInfo info;
+  info.Rect = {0, 0, width, height};
+  info.Metrics = &metrics;
+  SetAllCorners(info.Corners, corners);
+  return info;
+}
+
+}  // namespace
+
+TEST(BtnFrames, BorderStylesAreSetsOfFlags) {
+  for (int i = 0; i <= bsOpaqueDoubleAlt; ++i) {
+    const auto style = static_cast<TQuickBorderStyle>(i);
+    EXPECT_EQ(BorderStyleFromEx(BorderStyleToEx(style)), style == bsUnknown ? bsNone : style);
+    EXPECT_EQ(BorderLineCount(style), i <= bsRaised ? 0 : i <= bsRoomSingle ? 1 : 2) << i;
+  }
+  EXPECT_EQ(BorderStyleFromEx(bsxSingle | bsxDouble), bsUnknown);
+  EXPECT_EQ(BorderLineCount(TQuickBorderStyleEx(bsxSingle | bsxDouble)), 1);
+  EXPECT_EQ(BorderLineCount(TQuickBorderStyleEx(bsxRoom)), 0);
+}
+
+TEST(BtnFrames, CornersTakeTheirRadiiFromTheFrame) {
+  struct Case {
+    TBtnCornerStyle Kind;
+    float X, Y, Curve;
+    int Mode;
+  };
+  const auto outOfRange = static_cast<TBtnCornerStyle>(200);
+  for (const Case& c : {Case{BC_Square, 0, 0, 1, 0}, Case{outOfRange, 0, 0, 1, 0}, Case{BC_Rounded_Full, 10, 10, 1, 1},
+                        Case{BC_Balloon_Full, 20, 10, 0.5f, 1}, Case{BC_Arrow_In_H, -3.85f, 10, 0.45f, 4},
+                        Case{BC_Drop_V, 20, 10, 1, 1}, Case{BC_Arrow_Out_V, 20, 16, 0.225f, 3},
+                        Case{BC_Skew_V, 40, 26.363961f, 0.3f, 9}, Case{BC_Pad_Full, 9, 9, 0.76f, 13}}) {
+    TCornerGeometry geometry;
+    GetCornerGeometry(Frame(c.Kind), geometry);
+    for (std::size_t i = 0; i < 4; ++i) {
+      EXPECT_FLOAT_EQ(geometry.RadiusX[i], c.X) << int(c.Kind);
+      EXPECT_FLOAT_EQ(geometry.RadiusY[i], c.Y) << int(c.Kind);
+      EXPECT_FLOAT_EQ(geometry.Curve[i], c.Curve) << int(c.Kind);
+      EXPECT_EQ(geometry.Mode[i], c.Mode) << int(c.Kind);
+    }
+    EXPECT_FLOAT_EQ(geometry.Rect.Left, c.X < 0 ? 3.85f : 0);
+    EXPECT_FLOAT_EQ(geometry.Rect.Right, c.X < 0 ? 36.15f : 40);
+  }
+}
+
+TEST(BtnFrames, LeavesRoomForTheCaption) {
+  TBtnFrameInfo square = Frame(BC_Square), full = Frame(BC_Rounded_Full);
+  ShrinkToFrameContent(square);
+  EXPECT_FLOAT_EQ(square.Rect.Left, 0x1p-16f);
+  EXPECT_FLOAT_EQ(square.Rect.Bottom, 20 - 0x1p-16f);
+  ShrinkToFrameContent(full);
+  EXPECT_NEAR(full.Rect.Left, 2.5, 1e-4);
+  EXPECT_NEAR(full.Rect.Right, 37.5, 1e-4);
+  float first, last;
+  GetFrameInnerSpan(Frame(BC_Rounded_Full), false, first, last);
+  EXPECT_EQ(first, 10);
+  EXPECT_EQ(last, 30);
+  GetFrameInnerSpan(Frame(BC_Bean), true, first, last);
+  EXPECT_EQ(last, 20);
+}
+
+TEST(BtnFrames, ClassicBordersAreOnePixelWide) {
+  ShadeBase shade;
+  ShadeBaseInit(shade, 0x808080, 86);
+  const TPixel dark = SwapRedBlueOpaque(shade.Dark), light = SwapRedBlueOpaque(shade.Light);
+  const TPixel corner = SwapRedBlueOpaque(ShadeBaseApply(shade, 1.75f)), black = 0xFF000000;
+  struct Case {
+    TQuickBorderStyle Style;
+    TPixel TopLeft, Top, Right, BottomRight, Inner;
+  };
+  for (const Case& c :
+       {Case{bsRaised, corner, light, dark, dark, 0}, Case{bsSingle, dark, dark, light, corner, 0},
+        Case{bsDouble, dark, dark, light, corner, black}, Case{bsFlatDouble, light, light, light, light, black},
+        Case{bsBlack, black, black, black, black, 0}, Case{bsRounded, 0, 0, 0, 0, 0},
+        Case{bsOpaqueDouble, 0, 0, 0, 0, 0}}) {
+    const Owned<TDIB> image = TDIB::CreateDIB(12, 12);
+    DrawQuickBorder(c.Style, *image, {1, 1, 11, 11}, shade);
+    EXPECT_EQ(image->GetPixel(1, 1), c.TopLeft) << int(c.Style);
+    EXPECT_EQ(image->GetPixel(5, 1), c.Top) << int(c.Style);
+    EXPECT_EQ(image->GetPixel(10, 5), c.Right) << int(c.Style);
+    EXPECT_EQ(image->GetPixel(10, 10), c.BottomRight) << int(c.Style);
+    EXPECT_EQ(image->GetPixel(2, 5), c.Inner) << int(c.Style);
+    EXPECT_EQ(image->GetPixel(0, 0), 0u);
+  }
+}
+
+namespace {
+
+class DIBVector : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(StartSignalLibrary());
+    ASSERT_TRUE(BindVectorEngineFactory());
+    image_ = TDIB::CreateDIB(60, 40);
+    ASSERT_NE(image_->GetVectorEngine(), nullptr);
+  }
+  int Alpha(int x, int y) const { return static_cast<int>(image_->GetPixel(x, y) >> 24); }
+
+  Owned<TDIB> image_;
+};
+
+}  // namespace
+
+TEST_F(DIBVector, DrawsAndHitsShapedFrames) {
+  const TBtnFrameInfo pill = Frame(BC_Rounded_Full);
+  EXPECT_TRUE(FrameShapeHitTest(pill, *image_, 20, 1));
+  EXPECT_FALSE(FrameShapeHitTest(pill, *image_, 1, 1));
+  image_->GetVectorEngine()->SetFillColor(0xFF0000FF);
+  image_->GetVectorEngine()->DrawPath(VectorFillPath);
+  EXPECT_EQ(image_->GetPixel(20, 0), 0xFFFF0000) << "red, from top to bottom";
+  EXPECT_EQ(image_->GetPixel(20, 19), 0xFFFF0000);
+  EXPECT_EQ(Alpha(20, 20), 0);
+  double area = 0;
+  for (int y = 0; y < 40; ++y) {
+    for (int x = 0; x < 60; ++x) area += Alpha(x, y) / 255.0;
+  }
+  EXPECT_NEAR(area, 20 * 20 + M_PI * 100, 0.5);
+}
+
+TEST_F(DIBVector, FollowsTheOriginAndTheClip) {
+  image_->OffsetOrigin(10, 5);
+  image_->SetClipRect({0, 0, 8, 8});
+  VectorRenderer* renderer = image_->GetVectorEngine();
+  renderer->SetFillColor(0xFF000000);
+  image_->VectorScaleAbout(2, 2, 2, 3, 1, 0);
+  renderer->FillRectangle(2, 2, 4, 3);  // becomes 3, 2 to 7, 5
+  image_->ResetVectorPath();
+  renderer->FillRectangle(0, 7, 20, 20);
+  for (int y = -5; y < 35; ++y) {
+    for (int x = -10; x < 50; ++x) {
+      const bool scaled = x >= 3 && x < 7 && y >= 2 && y < 5, strip = y == 7 && x >= 0 && x < 8;
+      ASSERT_EQ(Alpha(x, y), scaled || strip ? 255 : 0) << x << ", " << y;
+    }
+  }
+}
+
+TEST_F(DIBVector, GradientTablesMeetAtTheirSplit) {
+  VectorRenderer* renderer = image_->GetVectorEngine();
+  const auto entry = [&](int index) {
+    renderer->SetLinearGradient(0.5 - index, 0, 255.5 - index, 0, VectorFillPaint);
+    renderer->FillRectangle(0, 0, 1, 1);
+    return image_->GetPixel(0, 0);
+  };
+  image_->SetVectorGradient3(0xFF0000FF, 0xFF00FF00, 0xFFFF0000, 128, 0, 0, 0, VectorFillPaint);
+  EXPECT_EQ(entry(0), 0xFFFF0000);
+  EXPECT_EQ(entry(127), 0xFF00FF00);
+  EXPECT_EQ(entry(128), 0xFF00FF00);
+  EXPECT_EQ(entry(255), 0xFF0000FF);
+  image_->SetVectorAlphaGradient(0xFF804020, -64, 300, 0, 0, VectorFillPaint);
+  EXPECT_EQ(entry(0), 0xFF000040);
+  EXPECT_EQ(entry(255), 0xFFFFFFFF);
+  image_->SetVectorAlphaGradientFrom(0xFF000000, 16, 128, 100, -1, VectorFillPaint);
+  EXPECT_EQ(entry(0), 0xFF101010);
+  EXPECT_EQ(entry(100), 0xFF101010);
+  EXPECT_EQ(entry(255), 0xFF808080);
+}
