@@ -23,5 +23,7 @@ foreach(folder IN LISTS MESHLO_LAYERS)
   endif()
   set(below ${layer})
 endforeach()
+find_package(ZLIB REQUIRED)
+target_link_libraries(raster PUBLIC ZLIB::ZLIB)
 
 set_source_files_properties(src/platform/Version.cpp PROPERTIES COMPILE_DEFINITIONS "MESHLO_VERSION=\"${PROJECT_VERSION}\"")

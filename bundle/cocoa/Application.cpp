@@ -44,7 +44,7 @@ void CreateApplication() {
   // The toolkit ends the process when it cannot reach a display, so that has to be known before.
   const QByteArray wished = qgetenv("QT_QPA_PLATFORM");
   const bool offscreen = wished == "offscreen" || !CanReachX11();
-  static char program[] = "meshlo", platformOption[] = "-platform", themeOption[] = "-platformtheme";
+  static char program[] = "Orvane", platformOption[] = "-platform", themeOption[] = "-platformtheme";
   static char platform[] = "offscreen", x11[] = "xcb", theme[] = "generic";
   static char* arguments[] = {program, platformOption, offscreen ? platform : x11, themeOption, theme, nullptr};
   static int count = 5;

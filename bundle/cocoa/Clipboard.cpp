@@ -55,7 +55,7 @@ void Collect() {
 
 std::unique_ptr<QMimeData> NextContents(const QClipboard& clipboard) {
   auto contents = std::make_unique<QMimeData>();
-  if (collecting && clipboard.ownsClipboard()) {
+  if (collecting) {
     const QMimeData* current = clipboard.mimeData();
     for (const QString& name : current->formats()) contents->setData(name, current->data(name));
   }

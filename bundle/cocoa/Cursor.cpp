@@ -43,7 +43,13 @@ constexpr Qt::CursorShape StandardShapes[] = {
 
 BridgeHandle lastView = nullptr;
 
+QCursor& Current() {
+  static auto* current = new QCursor;
+  return *current;
+}
+
 void Show(const QCursor& shape) {
+  Current() = shape;
   for (Window* window : Window::All()) {
     if (window->Native().isVisible()) window->Native().setCursor(shape);
   }
@@ -58,6 +64,8 @@ void FollowCursor(View* view) {
     if (const auto* cursor = FindAs<Cursor>(view->Cursor())) return Show(cursor->Shape);
   }
 }
+
+const QCursor& CurrentCursor() { return Current(); }
 
 }  // namespace meshlo::cocoa
 

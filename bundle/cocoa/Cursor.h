@@ -17,4 +17,7 @@ class Cursor : public Object {
 /// The pointer came over this view: shows the cursor that the view or one around it asks for.
 void FollowCursor(View* view);
 
+/// The one that was activated last.
+const QCursor& CurrentCursor();
+
 }  // namespace meshlo::cocoa

@@ -88,11 +88,32 @@ std::int64_t AskUser(BridgeHandle window, const QString& text, const QString& in
   return AlertAnswer::Cancel;
 }
 
-QString FilterOf(BridgePanel& panel, std::int32_t index) {
-  const QString pattern = "*." + FromBridge(panel.FileTypes->StringAt(index));
-  const QString description =
-      panel.Descriptions && index < panel.Descriptions->Count ? FromBridge(panel.Descriptions->StringAt(index)) : "";
-  return QStringLiteral("%1 (%2)").arg(description.section('(', 0, 0).trimmed(), pattern).trimmed();
+struct TypeFilter {
+  QString Text;
+  std::int64_t FirstType;
+};
+
+/// One filter for each run of types with the same description.
+std::vector<TypeFilter> FiltersOf(BridgePanel& panel) {
+  std::vector<TypeFilter> filters;
+  QString group, patterns;
+  const std::int32_t types = panel.FileTypes ? panel.FileTypes->Count : 0;
+  for (std::int32_t i = 0; i < types; ++i) {
+    const QString type = FromBridge(panel.FileTypes->StringAt(i));
+    if (type.isEmpty()) continue;
+    const bool described = panel.Descriptions && i < panel.Descriptions->Count;
+    // The patterns that a description names in brackets are written anew.
+    const QString description =
+        described ? FromBridge(panel.Descriptions->StringAt(i)).section('(', 0, 0).trimmed() : "";
+    if (filters.empty() || description != group) {
+      filters.push_back({{}, i});
+      patterns.clear();
+    }
+    group = description;
+    patterns += (patterns.isEmpty() ? "*." : " *.") + type;
+    filters.back().Text = QStringLiteral("%1 (%2)").arg(description, patterns).trimmed();
+  }
+  return filters;
 }
 
 std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
@@ -103,18 +124,16 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
                      : save                ? QFileDialog::AnyFile
                      : panel.AllowMultiple ? QFileDialog::ExistingFiles
                                            : QFileDialog::ExistingFile);
+  const std::vector<TypeFilter> types = FiltersOf(panel);
   QStringList filters;
-  const std::int32_t types = panel.FileTypes ? panel.FileTypes->Count : 0;
-  for (std::int32_t i = 0; i < types; ++i) {
-    if (panel.FileTypes->StringAt(i)->Length > 0) filters += FilterOf(panel, i);
-  }
-  if (!filters.isEmpty()) {
-    dialog.setNameFilters(filters);
-    if (panel.TypeIndex >= 0 && panel.TypeIndex < filters.size()) dialog.selectNameFilter(filters[panel.TypeIndex]);
+  for (const TypeFilter& type : types) filters += type.Text;
+  if (!filters.isEmpty()) dialog.setNameFilters(filters);
+  for (const TypeFilter& type : types) {
+    if (type.FirstType <= panel.TypeIndex) dialog.selectNameFilter(type.Text);
   }
   if (const QString name = FromBridge(panel.FileName); !name.isEmpty()) dialog.selectFile(name);
   const auto useSuffix = [&](const QString& filter) {
-    dialog.setDefaultSuffix(filter.section("*.", -1).chopped(filter.endsWith(')')));
+    dialog.setDefaultSuffix(filter.section("*.", 1, 1).section(' ', 0, 0).remove(')'));
   };
   if (save && !filters.isEmpty()) {
     useSuffix(dialog.selectedNameFilter());
@@ -124,7 +143,8 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
   const bool accepted = dialog.exec() == QDialog::Accepted;
   ReclaimKeyboard();
   if (!accepted) return std::nullopt;
-  return PanelAnswer{dialog.selectedFiles(), std::max<qsizetype>(filters.indexOf(dialog.selectedNameFilter()), 0)};
+  const auto chosen = filters.indexOf(dialog.selectedNameFilter());
+  return PanelAnswer{dialog.selectedFiles(), chosen < 0 ? 0 : types[static_cast<std::size_t>(chosen)].FirstType};
 }
 
 std::int32_t RunPanel(BridgePanel& panel, bool save) {

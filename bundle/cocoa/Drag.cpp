@@ -1,9 +1,187 @@
 #include "bundle/cocoa/Drag.h"
 
+#include <QDrag>
+#include <QDropEvent>
+#include <QMimeData>
+#include <QUrl>
+#include <memory>
+
+#include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/Cursor.h"
+#include "bundle/cocoa/Dialogs.h"
+#include "bundle/cocoa/Input.h"
+#include "bundle/cocoa/KeyWindow.h"
+#include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/Window.h"
 
 namespace meshlo::cocoa {
 
-bool HandleDrag(Window&, QEvent&) { return false; }
+namespace {
+
+BridgeHandle lastView = nullptr;
+
+PreparedAnswers<std::int32_t>& DragAnswers() {
+  static auto* answers = new PreparedAnswers<std::int32_t>;
+  return *answers;
+}
+
+struct ActionPair {
+  Qt::DropAction Native;
+  std::int32_t Effect;
+};
+constexpr ActionPair Actions[] = {
+    {Qt::CopyAction, DropEffect::Copy}, {Qt::MoveAction, DropEffect::Move}, {Qt::LinkAction, DropEffect::Link}};
+
+std::int32_t ToEffects(Qt::DropActions actions) {
+  std::int32_t effects = DropEffect::None;
+  for (const ActionPair& pair : Actions) effects |= actions & pair.Native ? pair.Effect : 0;
+  return effects;
+}
+
+Qt::DropActions ToActions(std::int32_t effects) {
+  Qt::DropActions actions;
+  for (const ActionPair& pair : Actions) actions |= effects & pair.Effect ? pair.Native : Qt::IgnoreAction;
+  return actions;
+}
+
+struct ReleaseParts {
+  void operator()(BridgeDragData* data) const {
+    ReleaseBridge(data->Files);
+    ReleaseBridge(data->Text);
+    delete data;
+  }
+};
+using OwnedDragData = std::unique_ptr<BridgeDragData, ReleaseParts>;
+
+OwnedDragData ReadData(const QMimeData& mime) {
+  OwnedDragData data(new BridgeDragData);
+  QStringList files;
+  for (const QUrl& url : mime.urls()) {
+    if (url.isLocalFile()) files += url.toLocalFile();
+  }
+  data->Files = NewBridgeArray(static_cast<std::int32_t>(files.size()), true);
+  for (int i = 0; i < files.size(); ++i) data->Files->Items()[i] = ToBridge(files[i]);
+  if (mime.hasText()) data->Text = ToBridge(mime.text());
+  return data;
+}
+
+View* Receiver(Window& surface, const QPoint& position) {
+  View* view = ViewAt(surface, position);
+  while (view && !view->HasEventHandler()) view = view->Parent();
+  return view;
+}
+
+/// Tells the view that was left and the one that was entered. `event` is over the surface at `position`.
+void SendDrag(Window& surface, const QPoint& position, BridgeDrag& event) {
+  View* view = event.Phase == DragPhase::End ? nullptr : Receiver(surface, position);
+  const BridgeHandle handle = view ? view->Handle() : nullptr;
+  const BridgeHandle left = std::exchange(lastView, handle);
+  if (left != handle) {
+    BridgeDrag end;
+    end.Phase = DragPhase::End;
+    if (View* old = FindAs<View>(left)) old->Send(ViewEvent::DragAndDrop, &end);
+    event.Phase = DragPhase::Enter;
+  }
+  const auto send = [&] {
+    View* receiver = FindAs<View>(handle);
+    if (!receiver) return;
+    const QPoint inView = position - receiver->Origin();
+    event.X = inView.x();
+    event.Y = inView.y();
+    receiver->Send(ViewEvent::DragAndDrop, &event);
+  };
+  if (event.Phase == DragPhase::Enter) {
+    const std::int32_t action = std::exchange(event.Action, 0);
+    send();
+    event.Action = action;
+    event.Phase = DragPhase::Over;
+  }
+  send();
+  if (event.Action == BridgeDrag::Dropped) lastView = nullptr;
+}
+
+void HandleDrop(Window& surface, QDropEvent& drop, bool dropped) {
+  const OwnedDragData data = ReadData(*drop.mimeData());
+  BridgeDrag event;
+  event.Phase = DragPhase::Over;
+  event.Button = !dropped;
+  event.Action = dropped ? BridgeDrag::Dropped : 0;
+  event.Allowed = ToEffects(drop.possibleActions());
+  event.Data = data.get();
+  SendDrag(surface, drop.position().toPoint(), event);
+  const Qt::DropActions actions = ToActions(event.Effect & event.Allowed);
+  for (const ActionPair& pair : Actions) {
+    if (!(actions & pair.Native)) continue;
+    drop.setDropAction(pair.Native);
+    return drop.accept();
+  }
+  drop.setDropAction(Qt::IgnoreAction);
+  drop.ignore();
+}
+
+}  // namespace
+
+bool HandleDrag(Window& surface, QEvent& event) {
+  switch (event.type()) {
+    case QEvent::DragEnter:
+    case QEvent::DragMove:
+      HandleDrop(surface, static_cast<QDropEvent&>(event), false);
+      return true;
+    case QEvent::Drop:
+      HandleDrop(surface, static_cast<QDropEvent&>(event), true);
+      return true;
+    case QEvent::DragLeave: {
+      BridgeDrag end;
+      end.Phase = DragPhase::End;
+      SendDrag(surface, {}, end);
+      return true;
+    }
+    default:
+      return false;
+  }
+}
 
 }  // namespace meshlo::cocoa
+
+namespace meshlo {
+
+using namespace cocoa;
+
+std::int32_t QNRunDrag(const BridgeDragData* data, std::int32_t allowed, BridgeDragFeedback feedback, void* context) {
+  if (const auto answer = DragAnswers().Take()) {
+    if (feedback) feedback(context, *answer);
+    return *answer;
+  }
+  if (!KeyWindow() || IsOffscreen()) return DropEffect::None;
+  auto* mime = new QMimeData;
+  QList<QUrl> urls;
+  for (std::int32_t i = 0; data->Files && i < data->Files->Count; ++i) {
+    urls += QUrl::fromLocalFile(FromBridge(data->Files->StringAt(i)));
+  }
+  if (!urls.isEmpty()) mime->setUrls(urls);
+  if (data->Text) mime->setText(FromBridge(data->Text));
+
+  auto* drag = new QDrag(&KeyWindow()->Surface().Native());  // deletes itself afterwards
+  drag->setMimeData(mime);
+  const auto showEffect = [=](Qt::DropAction action) {
+    if (!feedback) return;
+    feedback(context, ToEffects(action));
+    if (const QPixmap picture = CurrentCursor().pixmap(); !picture.isNull()) drag->setDragCursor(picture, action);
+  };
+  QObject::connect(drag, &QDrag::actionChanged, drag, showEffect);
+  showEffect(Qt::IgnoreAction);
+  const Qt::DropAction done = drag->exec(ToActions(allowed));
+  ForgetButtons();
+  return ToEffects(done);
+}
+
+void QNSendDrag(BridgeHandle window, BridgeDrag* event) {
+  Window* found = FindAs<Window>(window);
+  if (!found || !found->Visible()) return;
+  const QPoint position(static_cast<int>(event->X), static_cast<int>(event->Y));
+  SendDrag(found->Surface(), found->Root().Origin() + position, *event);
+}
+
+void QNPrepareDrag(std::int32_t effect) { DragAnswers().Add(effect); }
+
+}  // namespace meshlo

@@ -116,6 +116,7 @@ bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
     HideToolTip();
     if (!Activate(*window)) return false;
   } else if (mouse.Action == MouseAction::Up) {
+    if (!(state.Buttons & ButtonFlag(mouse.Button))) return false;  // a dialog or drag got the press
     state.Buttons &= ~ButtonFlag(mouse.Button);
     if (!state.Buttons) state.Pressed = nullptr;
   } else if (mouse.Action == MouseAction::Move && !state.Buttons) {
@@ -181,8 +182,8 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
   State().Seen = true;
   if (down) {
     State().KeysDown.insert(macKey);
-  } else if (!event.isAutoRepeat()) {
-    State().KeysDown.erase(macKey);
+  } else if (!event.isAutoRepeat() && State().KeysDown.erase(macKey) == 0) {
+    return false;  // a dialog got the press
   }
   // The event of a modifier tells what was held before it.
   NoteModifiers(QGuiApplication::queryKeyboardModifiers());
@@ -278,6 +279,11 @@ bool HandleInput(Window& surface, QEvent& event) {
     default:
       return false;
   }
+}
+
+void ForgetButtons() {
+  State().Buttons = 0;
+  State().Pressed = nullptr;
 }
 
 View* ViewAt(Window& surface, const QPoint& position) {

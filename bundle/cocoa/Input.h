@@ -10,6 +10,8 @@ class Window;
 
 /// Passes a mouse, wheel, key or gesture event on to the window it belongs to. False for other events.
 bool HandleInput(Window& surface, QEvent& event);
+/// The buttons were released where no window could see it.
+void ForgetButtons();
 /// The deepest shown view there, in the window's pixels.
 View* ViewAt(Window& surface, const QPoint& position);
 /// The pointer in screen coordinates.

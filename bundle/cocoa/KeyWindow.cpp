@@ -1,6 +1,8 @@
 #include "bundle/cocoa/KeyWindow.h"
 
+#include <QElapsedTimer>
 #include <QGuiApplication>
+#include <QTimer>
 
 #include "bundle/cocoa/Application.h"
 #include "bundle/cocoa/NativeWindow.h"
@@ -11,8 +13,22 @@ namespace meshlo::cocoa {
 
 namespace {
 
+/// Reports of focus that was moved before can still arrive this long after the keyboard was asked for.
+constexpr int SettleMilliseconds = 250;
+
 Window* keyWindow = nullptr;
 bool active = false;
+
+struct Request {
+  QElapsedTimer Time;
+  QTimer Settled;
+};
+
+/// The last time the window system was asked for the keyboard.
+Request& LastRequest() {
+  static auto* request = new Request;
+  return *request;
+}
 
 /// Those that were key, the last one first.
 std::vector<Window*>& History() {
@@ -56,6 +72,8 @@ bool FocusIsInside() {
 }
 
 void NativeFocusChanged(QWindow* focus) {
+  const Request& request = LastRequest();
+  if (request.Time.isValid() && !request.Time.hasExpired(SettleMilliseconds)) return;
   if (!focus) {
     if (FocusIsInside()) return;
     ChangeKey(nullptr);
@@ -98,12 +116,18 @@ void ReclaimKeyboard() {
   if (!keyWindow) return;
   NativeWindow& native = keyWindow->Surface().Native();
   // Menus get their keys from the window that opened them.
-  if (native.isVisible() && native.type() != Qt::ToolTip) native.requestActivate();
+  if (!native.isVisible() || native.type() == Qt::ToolTip || native.isActive()) return;
+  LastRequest().Time.start();
+  LastRequest().Settled.start(SettleMilliseconds);
+  native.requestActivate();
 }
 
 void WatchNativeFocus() {
   if (!HasX11()) return;  // others activate every window that appears
   QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, &NativeFocusChanged);
+  QTimer& settled = LastRequest().Settled;
+  settled.setSingleShot(true);
+  QObject::connect(&settled, &QTimer::timeout, qGuiApp, [] { NativeFocusChanged(QGuiApplication::focusWindow()); });
 }
 
 bool ApplicationIsActive() { return active; }

@@ -35,7 +35,10 @@ QKeySequence KeySequenceOf(const BridgeKeyEquivalent& equivalent) {
 class MenuItem : public Object {
  public:
   explicit MenuItem(const QString& caption) : Native(QString(caption).replace('&', "&&")) {
-    if (caption == "-") Native.setSeparator(true);
+    if (caption == "-") {
+      Native.setSeparator(true);
+      Native.setText({});
+    }
     QObject::connect(&Native, &QAction::triggered, &Native, [this] { Send(FiredEvent); });
   }
 

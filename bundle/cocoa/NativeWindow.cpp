@@ -6,6 +6,7 @@
 
 #include "bundle/cocoa/Drag.h"
 #include "bundle/cocoa/Input.h"
+#include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/Window.h"
 
 namespace meshlo::cocoa {
@@ -48,7 +49,11 @@ bool NativeWindow::event(QEvent* event) {
   bool handled = true;
   switch (event->type()) {
     case QEvent::Expose:
-      if (isExposed()) owner_->Content().ShowAgain();
+      if (isExposed()) {
+        owner_->Content().ShowAgain();
+        // Only a window that is on the screen can get the keyboard.
+        if (KeyWindow() && &KeyWindow()->Surface() == owner_) ReclaimKeyboard();
+      }
       break;
     case QEvent::UpdateRequest:
       owner_->Content().PaintNow();

@@ -45,6 +45,7 @@ class Object {
   /// The receiver may dispose of this object while it handles the event.
   std::int64_t Send(std::int64_t kind, void* payload = nullptr);
   void SetEventHandler(BridgeCallback callback, void* data);
+  bool HasEventHandler() const { return callback_ != nullptr; }
 
   /// What a class does not know itself is kept and given back.
   virtual void GetProperty(int id, const PropertyBuffer& buffer);

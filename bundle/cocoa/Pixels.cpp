@@ -83,14 +83,14 @@ void Pixels::Collect(View& view, const QPoint& origin, const QRect& clip, QRegio
   QRegion own = remaining & visible;
   if (own.isEmpty()) return;
   if (view.Opaque()) remaining -= visible;
+  view.PaintIndex = items_.size();
   items_.push_back({view.Handle(), bounds, std::move(own), &view == &window_.Root(), view.Opaque()});
 }
 
 const Pixels::Item* Pixels::ItemOf(const View& view) {
   Arrange();
-  const auto found = std::find_if(items_.begin(), items_.end(),
-                                  [handle = view.Handle()](const Item& item) { return item.View == handle; });
-  return found == items_.end() ? nullptr : &*found;
+  const bool known = view.PaintIndex < items_.size() && items_[view.PaintIndex].View == view.Handle();
+  return known ? &items_[view.PaintIndex] : nullptr;
 }
 
 void Pixels::PaintNow() {

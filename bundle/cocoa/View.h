@@ -74,6 +74,8 @@ class View : public Object {
   BridgeHandle Cursor() const { return cursor_; }
   const QString& ToolTip() const { return toolTip_; }
 
+  /// Where the painter of its surface keeps it, if it does.
+  std::size_t PaintIndex = 0;
   /// Native windows that lie over this view and go where it goes.
   std::vector<Editor*> Editors;
 

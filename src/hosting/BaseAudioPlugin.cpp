@@ -124,6 +124,12 @@ void TBaseAudioPlugin::SetBusActive(bool input, int index, bool active) {
   }
 }
 
+int TBaseAudioPlugin::ChannelCount(bool input) {
+  int count = 0;
+  for (const TBusDescription& bus : Buses(input).Buses) count += bus.Channels;
+  return count;
+}
+
 int TBaseAudioPlugin::ActivateNextBus(bool input) {
   TBusTable& buses = Buses(input);
   if (buses.ActiveExtra >= buses.MaxExtra) return -1;

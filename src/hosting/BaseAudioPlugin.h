@@ -288,6 +288,8 @@ class TBaseAudioPlugin {
   virtual void SetBusActive(bool input, int index, bool active);
   virtual void UpdateLatency(bool /*force*/) {}
   TBusTable& Buses(bool input) { return input ? Inputs : Outputs; }
+  /// How many buffers ProcessBuffers reads or writes.
+  virtual int ChannelCount(bool input);
   /// The index of the extra bus that was switched on, -1 when all are.
   int ActivateNextBus(bool input);
   void DeactivateBus(bool input, int count);

@@ -1,5 +1,6 @@
 #include "hosting/WrapperState.h"
 
+#include <cstring>
 #include <optional>
 
 #include "core/graph/ChunkStream.h"
@@ -22,6 +23,7 @@ enum : std::uint32_t {
   NameChunk = 54,
   PathChunk = 55,
   VendorChunk = 56,
+  ValuesChunk = 57,
 };
 
 enum : std::uint32_t {
@@ -108,7 +110,7 @@ std::unique_ptr<TWrapperStateData> LoadWrapperStateData(TStream& stream, bool wi
 }
 
 void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool only64Bit, bool oneBitSize,
-                           StringView vendor, std::span<const std::byte> data) {
+                           StringView vendor, std::span<const std::byte> data, std::span<const float> values) {
   stream.Put(WrittenVersion);
   const auto ref = MakeChunkStreamRef(stream, ChunkText::Ansi);
 
@@ -133,7 +135,52 @@ void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool on
   if (!name.empty()) WriteStringChunk(ref, NameChunk, name);
   if (!path.empty()) WriteStringChunk(ref, PathChunk, path);
   if (!vendor.empty()) WriteStringChunk(ref, VendorChunk, vendor);
+  if (!values.empty()) WriteChunk(ref, ValuesChunk, std::as_bytes(values));
   if (!data.empty()) WriteChunk(ref, DataChunk, data);
+}
+
+bool ReadWrapperContents(TStream& stream, TWrapperContents& contents) {
+  contents = {};
+  std::int32_t version = 0;
+  if (stream.Read(&version, sizeof version) != sizeof version) return false;
+  if (version < FirstChunkedVersion || version > LastVersion) return false;
+  const auto ref = MakeChunkStreamRef(stream, version < FirstUtf8Version ? ChunkText::Ansi : ChunkText::Utf8);
+  TPluginRecord& plugin = contents.Plugin;
+  plugin.Kind = PluginKind::None;
+  while (ref.More()) {
+    const TChunkInfo chunk = ReadChunkHeader(ref);
+    const auto number = [&] { return ByteReader(ReadChunkData(ref, chunk, 4)).Get<std::int32_t>(); };
+    switch (chunk.ID) {
+      case KindChunk:
+        plugin.Kind = number();
+        break;
+      case IdChunk:
+        plugin.SubPluginId = number();
+        break;
+      case ClassIdChunk:
+        if (const auto id = ReadChunkData(ref, chunk, sizeof(TGuid)); id.size() == sizeof(TGuid)) {
+          std::memcpy(plugin.ClassId.data(), id.data(), id.size());
+        }
+        break;
+      case NameChunk:
+        SetRecordText(plugin.Name, ReadStringChunk(ref, chunk));
+        break;
+      case PathChunk:
+        SetRecordText(plugin.Path, ReadStringChunk(ref, chunk));
+        break;
+      case ValuesChunk: {
+        const std::vector<std::byte> bytes = ReadChunkData(ref, chunk);
+        contents.Values.resize(bytes.size() / sizeof(float));
+        std::memcpy(contents.Values.data(), bytes.data(), contents.Values.size() * sizeof(float));
+        break;
+      }
+      case DataChunk:
+        contents.Data = ReadChunkData(ref, chunk);
+        break;
+    }
+    SkipChunk(ref, chunk);
+  }
+  return plugin.Kind != PluginKind::None && (plugin.Path[0] || plugin.Name[0]);
 }
 
 }  // namespace meshlo

@@ -20,6 +20,15 @@ struct TWrapperStateData {
   std::vector<float> Params;
 };
 
+/// All that the wrapper needs to bring its plug-in back.
+struct TWrapperContents {
+  TPluginRecord Plugin;
+  std::vector<std::byte> Data;  // the plug-in's own state
+  std::vector<float> Values;    // of its parameters, for plug-ins whose state leaves some out
+};
+/// False when the stream holds no state that names a plug-in.
+bool ReadWrapperContents(TStream& stream, TWrapperContents& contents);
+
 /// Reads from the stream's position. The parameter values are read when asked for and stored in a form that is known.
 /// nullptr when there is neither a name nor a value.
 std::unique_ptr<TWrapperStateData> LoadWrapperStateData(TStream& stream, bool withParams);
@@ -27,6 +36,6 @@ std::unique_ptr<TWrapperStateData> LoadWrapperStateData(TStream& stream, bool wi
 /// `only64Bit`: the plug-in has no 32-bit file; `oneBitSize`: it does not have both. The plug-in's own data follows
 /// when there is any.
 void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool only64Bit, bool oneBitSize,
-                           StringView vendor, std::span<const std::byte> data = {});
+                           StringView vendor, std::span<const std::byte> data = {}, std::span<const float> values = {});
 
 }  // namespace meshlo

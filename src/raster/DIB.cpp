@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "raster/JPEGImage.h"
 #include "raster/SharedImage.h"
+#include "window/Picture.h"
 
 namespace meshlo {
 
@@ -179,6 +181,11 @@ void TDIB::Assign(TPersistent* source) {
       image->DrawDIB(*this, 0, 0, image->BoundsRect());
     }
     Changed(this);
+  } else if (auto* jpeg = dynamic_cast<TJPEGImage*>(source)) {
+    if (jpeg->GetEmpty()) return ReleasePixels();
+    TakePixels(jpeg->GetWidth(), jpeg->GetHeight(), jpeg->GetBits().data());
+  } else if (auto* picture = dynamic_cast<TPicture*>(source)) {
+    Assign(picture->Graphic());
   } else if (auto* graphic = dynamic_cast<TGraphic*>(source)) {
     ReleasePixels();
     SetSize(graphic->GetWidth(), graphic->GetHeight(), 32);

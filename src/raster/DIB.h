@@ -181,8 +181,8 @@ class TDIB : public TGraphic {
   void ExtractAlpha(const TDIB& source);
   /// Black with the mask as alpha.
   void AlphaFromMask(const TDIB& mask);
+  /// In place; images of 8 bits are masks. The anchor is the pixel of the mask that takes the average.
   void BoxBlurRect(TRect rect, TPoint maskSize, TPoint anchor);
-  void BoxBlurMask(TRect rect, TPoint maskSize, TPoint anchor);
   void BoxFilterFrom(const TDIB& source, std::int32_t x, std::int32_t y, TRect rect, TPoint maskSize, int borderType);
   /// Puts a blurred shadow of opacity / 16 under the image, which grows by |radius| on each side.
   void AddShadow(int radius, int opacity16, std::int32_t dx, std::int32_t dy);
@@ -242,8 +242,7 @@ class TDIB : public TGraphic {
 
  protected:
   /// Cells are scaled apart, so that they do not run into each other; a plain image is one.
-  virtual int CellCount() const { return 1; }
-  virtual std::int32_t CellWidth() const { return width_; }
+  virtual std::vector<TRect> Cells() const { return {BoundsRect()}; }
   virtual void CellsScaled(std::int32_t) {}
 
  private:
@@ -253,8 +252,22 @@ class TDIB : public TGraphic {
   void BindCanvas();
   void AttachVectorEngine();
   void SetVectorClip(const TRect& rect);
+  void LoadPNGFile(StringView fileName);
+  void LoadTGAFile(StringView fileName);
+  void LoadVideoLibraryImage(StringView fileName);
+  void LoadThroughPicture(StringView fileName);
   void TakeStored(std::shared_ptr<TDIBSharedImage> image);
+  void TakePixels(std::int32_t width, std::int32_t height, const TPixel* pixels);
   bool ClipSource(const TDIB& dest, std::int32_t& x, std::int32_t& y, TRect& source) const;
+  template <class Alpha>
+  void BlendSpan(std::int32_t left, std::int32_t right, std::int32_t y, TPixel color, Alpha alphaAt);
+  template <class Work>
+  void Inside(const TRect& part, Work draw);
+  template <class Warp>
+  void WarpQuad(Warp warp, TDIB& dest, const TRect& source, const TRect& target, const TQuad& sourceQuad,
+                const TQuad& targetQuad, int interpolation);
+  template <class Work>
+  void MapPixels(const TRect& rect, Work work);
   void WritePatternRow(const TRect& row, const TPixel pattern[4], int alpha);
 
   std::shared_ptr<TDIBSharedImage> shared_;

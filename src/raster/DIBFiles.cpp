@@ -1,13 +1,53 @@
+#include <cmath>
+#include <cstdio>
 #include <cstring>
 
+#include "platform/Files.h"
+#include "platform/VideoLibrary.h"
+#include "platform/abi/VideoLibrary.h"
 #include "raster/DIB.h"
+#include "raster/PngFile.h"
 #include "raster/SharedImage.h"
+#include "window/Picture.h"
 
 namespace meshlo {
 
-void TDIB::LoadFromFile(StringView fileName) { Super::LoadFromFile(fileName); }
+namespace {
 
-void TDIB::SaveToFile(StringView fileName) { Super::SaveToFile(fileName); }
+constexpr double inchesPerMeter = 39.37007874015748;
+
+void ReportUnreadable(StringView fileName) {
+  std::fprintf(stderr, "Unable to Open file: %s\r\nFile may be corrupt or saved in wrong format.\n",
+               ToUtf8(fileName).c_str());
+}
+
+}  // namespace
+
+void TDIB::LoadFromFile(StringView fileName) {
+  if (!FileExistsNotDir(fileName)) std::printf("****File missing: %s\n", ToUtf8(fileName).c_str());
+  if (EndsWithText(fileName, u".bmp")) {
+    Super::LoadFromFile(fileName);
+  } else if (EndsWithText(fileName, u".png")) {
+    LoadPNGFile(fileName);
+  } else if (EndsWithText(fileName, u".tga")) {
+    LoadTGAFile(fileName);
+  } else if (EndsWithText(fileName, u".webp")) {
+    LoadVideoLibraryImage(fileName);
+  } else {
+    LoadThroughPicture(fileName);
+  }
+  if (!GetEmpty() && bitDepth_ < 24) SetBitDepth(24);
+}
+
+void TDIB::SaveToFile(StringView fileName) {
+  TMemoryStream stream;
+  if (EndsWithText(fileName, u".png")) {
+    WritePNGStream(stream);
+  } else {
+    SaveToStream(stream);
+  }
+  ReplaceFile(fileName, stream.Bytes());
+}
 
 void TDIB::LoadFromStream(TStream& stream) {
   constexpr std::int64_t headerSize = 14;
@@ -28,6 +68,15 @@ void TDIB::TakeStored(std::shared_ptr<TDIBSharedImage> image) {
   if (!GetEmpty() && bitDepth_ < 24) SetBitDepth(24);
 }
 
+/// Straight 32-bit pixels become this image's.
+void TDIB::TakePixels(std::int32_t width, std::int32_t height, const TPixel* pixels) {
+  auto image = std::make_shared<TDIBSharedImage>(width, height, 32);
+  std::memcpy(image->Memory.get(), pixels, image->Size());
+  SetSharedImage(std::move(image));
+  if (PremultipliedAlpha) PremultiplyRect(BoundsRect().Moved(-originX_, -originY_));
+  Changed(this);
+}
+
 void TDIB::SaveToStream(TStream& stream) {
   if (GetEmpty() || external_) return;
   const std::uint32_t offset = 14 + shared_->BitmapInfoSize();
@@ -41,6 +90,80 @@ void TDIB::SaveToStream(TStream& stream) {
 
 void TDIB::WriteData(TStream& stream) {
   if (!GetEmpty() && !external_) shared_->WriteDIB(stream);
+}
+
+void TDIB::LoadPNGFile(StringView fileName) {
+  try {
+    TFileStream stream(fileName, FileMode::Read);
+    ReadPNGStream(stream);
+  } catch (const Exception&) {
+    ReportUnreadable(fileName);
+  }
+}
+
+void TDIB::ReadPNGStream(TStream& stream) {
+  const PngImage image = DecodePng(stream.ReadRest());
+  TakePixels(image.Width, image.Height, image.Pixels.data());
+  PPI = static_cast<std::int32_t>(std::lrint(std::clamp(image.PixelsPerMeter / inchesPerMeter, 96.0, 1e6)));
+}
+
+void TDIB::WritePNGStream(TStream& stream, int flags) {
+  constexpr int unfiltered = 2;
+  if (GetEmpty() || bitDepth_ < 24) return;
+  std::vector<std::uint8_t> rows(std::size_t(width_) * height_ * 3);
+  std::uint8_t* out = rows.data();
+  for (std::int32_t y = 0; y < height_; ++y) {
+    const std::uint8_t* pixel = ScanLine(y);
+    for (std::int32_t x = 0; x < width_; ++x, pixel += bytesPerPixel_, out += 3) {
+      out[0] = pixel[2], out[1] = pixel[1], out[2] = pixel[0];
+    }
+  }
+  const auto perMeter = static_cast<std::uint32_t>(std::lrint(std::max(96, PPI) * inchesPerMeter));
+  stream.Put(EncodePng(width_, height_, perMeter, !(flags & unfiltered), rows));
+}
+
+void TDIB::LoadTGAFile(StringView fileName) {
+  constexpr int trueColor = 2, topDown = 0x20;
+  TFileStream stream(fileName, FileMode::Read);
+  std::uint8_t header[18];
+  stream.ReadBuffer(header, sizeof header);
+  const int width = header[12] | header[13] << 8, height = header[14] | header[15] << 8;
+  const int depth = header[16] == 15 ? 16 : header[16];
+  const std::int64_t rowSize = std::int64_t{width} * depth / 8;
+  const bool known = depth == 8 || depth == 16 || depth == 24 || depth == 32;
+  if (header[2] != trueColor || !known || width == 0 || height == 0) throw EInvalidGraphic("DIB is invalid");
+  stream.SetPosition(stream.Position() + header[0]);  // past the text that identifies the image
+  if (rowSize * height > stream.Remaining()) throw EReadError("Stream read error");
+  auto image = std::make_shared<TDIBSharedImage>(width, height, depth);
+  if (depth == 8) {
+    for (TPixel i = 0; i < 256; ++i) image->ColorTable[i] = i * 0x010101;
+  }
+  for (int i = 0; i < height; ++i) {
+    stream.ReadBuffer(image->Row(header[17] & topDown ? i : height - 1 - i), rowSize);
+  }
+  SetSharedImage(std::move(image));
+  Changed(this);
+}
+
+void TDIB::LoadVideoLibraryImage(StringView fileName) {
+  auto* load = CVVideoEntry<CVVideoLoadBitmapFunction>("CVVideo_LoadBitmap");
+  const auto take = [](void* target, std::int32_t width, std::int32_t height, std::int32_t, std::int32_t,
+                       const void* pixels) {
+    static_cast<TDIB*>(target)->TakePixels(width, height, static_cast<const TPixel*>(pixels));
+  };
+  if (!load || load(ToUtf8(fileName).c_str(), this, take) != 0) {
+    throw Exception(u"Could not open: " + String(fileName));
+  }
+}
+
+void TDIB::LoadThroughPicture(StringView fileName) {
+  try {
+    Owned<TPicture> picture(New<TPicture>());
+    picture->LoadFromFile(fileName);
+    Assign(picture->Graphic());
+  } catch (const Exception&) {
+    ReportUnreadable(fileName);
+  }
 }
 
 void TDIB::LoadFromClipboardFormat(std::uint32_t, std::span<const std::byte> data) {

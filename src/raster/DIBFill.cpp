@@ -4,6 +4,7 @@
 
 #include "raster/Color.h"
 #include "raster/DIB.h"
+#include "raster/FloatColor.h"
 #include "raster/Kernels.h"
 
 namespace meshlo {
@@ -14,26 +15,6 @@ TPixel* Pixels(std::uint8_t* address) { return reinterpret_cast<TPixel*>(address
 
 /// Just below a half, so that whole values keep their place.
 constexpr double almostHalf = 0.49999996;
-
-using FloatColor = std::array<double, 4>;
-
-FloatColor UnpackFloatColor(TPixel color) {
-  return {double(color & 0xFF), double(color >> 8 & 0xFF), double(color >> 16 & 0xFF), double(color >> 24)};
-}
-
-FloatColor MixColors(const FloatColor& a, const FloatColor& b, double t) {
-  FloatColor mixed;
-  for (int i = 0; i < 4; ++i) mixed[i] = a[i] + (b[i] - a[i]) * t;
-  return mixed;
-}
-
-TPixel PackFloatColor(const FloatColor& color) {
-  TPixel pixel = 0;
-  for (int i = 0; i < 4; ++i) {
-    pixel |= static_cast<TPixel>(std::clamp(std::nearbyint(color[i]), 0.0, 255.0)) << 8 * i;
-  }
-  return pixel;
-}
 
 }  // namespace
 

@@ -39,6 +39,12 @@ TRect TDIBmp::GetILCellRect(std::int32_t index) const {
   return {left, 0, left + GetILCellWidth(), GetHeight()};
 }
 
+std::vector<TRect> TDIBmp::Cells() const {
+  std::vector<TRect> cells;
+  for (std::int32_t i = 0; i < GetILCellCount(); ++i) cells.push_back(Intersection(GetILCellRect(i), BoundsRect()));
+  return cells;
+}
+
 void TDIBmp::CellsScaled(std::int32_t cellWidth) {
   if (count_ < 0) count_ = -cellWidth;
 }

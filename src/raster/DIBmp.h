@@ -23,8 +23,7 @@ class TDIBmp : public TDIB {
   TRect GetILCellRect(std::int32_t index) const;
 
  protected:
-  int CellCount() const override { return GetILCellCount(); }
-  std::int32_t CellWidth() const override { return GetILCellWidth(); }
+  std::vector<TRect> Cells() const override;
   void CellsScaled(std::int32_t cellWidth) override;
 
  private:

@@ -29,6 +29,8 @@ class TQuickFont : public TPersistent {
 
   const std::string& Name() const { return name_; }
   void SetName(std::string_view value);
+  /// Names a face of the table without taking values from one.
+  void SetFaceName(std::string_view value) { name_ = value; }
   const String& FileName() const { return fileName_; }
   void SetFileName(StringView value);
   float Height() const { return params_.Height; }
@@ -93,6 +95,7 @@ class TQuickFont : public TPersistent {
   void FromWindowFont(const TFont& font);
   IGlyphFont* GlyphFont();
   const TQFMetrics& Metrics();
+  TRectD Measure(StringView text, std::uint32_t flags);
 
   std::string name_;
   String fileName_;

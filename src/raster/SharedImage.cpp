@@ -136,6 +136,7 @@ std::shared_ptr<TDIBSharedImage> TDIBSharedImage::ReadDIB(TStream& stream, std::
   const std::uint32_t colorCount = std::min(colorsUsed != 0 ? colorsUsed : bitCount <= 8 ? 1u << bitCount : 0u, 256u);
   for (std::uint32_t i = 0; i < colorCount; ++i) stream.ReadBuffer(&colors[i], headerSize == coreHeader ? 3 : 4);
   if (start + pixelOffset > stream.Position()) stream.SetPosition(start + pixelOffset);
+  if (stream.Remaining() < 0) throw EReadError("Stream read error");
 
   const std::int64_t rows = std::abs(std::int64_t{height});
   if (!compressed && rows > stream.Remaining() / RowStride(width, std::max(bitCount, 1))) {

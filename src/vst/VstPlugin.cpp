@@ -289,6 +289,12 @@ void TVSTPlugin::ReadBusLayout(TBusTable& table, std::int32_t pins, std::int32_t
   table.States.resize(buses.size());
 }
 
+int TVSTPlugin::ChannelCount(bool input) {
+  // A plug-in that describes its pins oddly still gets a buffer for each.
+  const int pins = !effect_ ? 0 : input ? effect_->numInputs : effect_->numOutputs;
+  return std::max(pins, TBaseAudioPlugin::ChannelCount(input));
+}
+
 void TVSTPlugin::SetActive(bool active) {
   const bool old = Active;
   try {

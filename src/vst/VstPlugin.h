@@ -61,6 +61,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   std::int32_t GetUniqueID() override { return effect_ ? effect_->uniqueID : 0; }
   void SendVendorValue(std::int32_t value) override;
   void UpdatePluginInfo() override;
+  int ChannelCount(bool input) override;
   void EnumShellPlugins() override;
 
   // Parameters and programs.

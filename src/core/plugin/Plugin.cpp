@@ -1,6 +1,7 @@
 #include "core/interface/NativePlugLibrary.h"
 #include "core/shell/TestPlug.h"
 #include "core/shell/Units.h"
+#include "settings/HostLanguage.h"
 
 #define MESHLO_EXPORT extern "C" __attribute__((visibility("default")))
 
@@ -17,5 +18,6 @@ MESHLO_EXPORT void SetExternalAppHandle(void* application) { meshlo::SetHostAppl
 /// A new instance, nullptr when the library could not start.
 MESHLO_EXPORT meshlo::TVanticPlug* CreatePlugInstance(meshlo::TVanticPlugHost* host, std::int64_t tag) {
   if (!host || !meshlo::UnitsRunning()) return nullptr;
+  meshlo::SetupHostLanguage([=](std::int64_t request) { return host->HandleMessage(tag, request, 0, 0); });
   return new meshlo::TTestPlug(*host, tag);
 }

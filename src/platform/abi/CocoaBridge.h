@@ -274,17 +274,36 @@ struct BridgeGesture {
 };
 static_assert(offsetof(BridgeGesture, Phase) == 48);
 
-/// Files and text that are dragged over a view.
-struct BridgeDrag {
-  std::int64_t Phase = 0;  // 0 query, 1 enter, 2 over, 3 end
-  double X = 0;            // in the view
-  double Y = 0;
-  std::int32_t Button = 0;   // 1 while the left button is down
-  std::int32_t Action = 0;   // 2 when the data is dropped
-  std::int32_t Effect = 0;   // set by the receiver: 0 none, 1 copy, 2 move, 4 link
-  std::int32_t Effects = 0;  // that the source allows
-  void* Data = nullptr;      // what is dragged, for ProcessDragOver and ProcessDragDrop
+/// What is dragged.
+struct BridgeDragData {
+  BridgeArray* Files = nullptr;  // paths
+  BridgeString* Text = nullptr;
 };
+
+/// What a drop does. The values are bits.
+namespace DropEffect {
+constexpr std::int32_t None = 0, Copy = 1, Move = 2, Link = 4;
+}
+
+namespace DragPhase {
+constexpr std::int64_t Query = 0, Enter = 1, Over = 2, End = 3;
+}
+
+/// Something that is dragged over a view.
+struct BridgeDrag {
+  std::int64_t Phase = DragPhase::Enter;
+  double X = 0;  // in the view
+  double Y = 0;
+  std::int32_t Button = 0;  // 1 while the left button is down
+  std::int32_t Action = 0;  // Dropped with the last event of a drop
+  std::int32_t Effect = 0;  // set by the receiver: what a drop here does
+  std::int32_t Allowed = 0;
+  const BridgeDragData* Data = nullptr;
+  static constexpr std::int32_t Dropped = 2;
+};
+
+/// Called while something is dragged out, whenever the effect of a drop changes. The cursor that it activates is shown.
+using BridgeDragFeedback = void (*)(void* context, std::int32_t effect);
 
 struct BridgeFont {
   BridgeString* Name = nullptr;
@@ -511,14 +530,19 @@ struct BridgeInput {
   X(QNWindowOrderBack, void(BridgeHandle window)) \
   /* The window follows the mouse until the button is released. */ \
   X(QNWindowDrag, void(BridgeHandle window)) \
+  /* Drags files or text out of the program and answers the effect once they were dropped. */ \
+  X(QNRunDrag, std::int32_t(const BridgeDragData* data, std::int32_t allowed, BridgeDragFeedback feedback, void* context)) \
   X(QNVstWindowClose, void(VstWindow window)) \
   X(QNBundleGetFunction, void*(VstBundle bundle, const char* name)) \
+  /* Made-up input. A drag event's position is in the window's content. */ \
   X(QNSendInput, std::int64_t(BridgeHandle window, const BridgeInput* input)) \
-  /* Answers for the next alerts, panels and menus, which then do not appear. A panel without files is cancelled, */ \
-  /* a menu without an item is dismissed. */ \
+  X(QNSendDrag, void(BridgeHandle window, BridgeDrag* event)) \
+  /* Answers for the next alerts, panels, menus and drags, which then do not appear. A panel without files is */ \
+  /* cancelled, a menu without an item is dismissed. */ \
   X(QNPrepareAlert, void(std::int64_t answer)) \
   X(QNPreparePanel, void(BridgeArray* files, std::int64_t typeIndex)) \
-  X(QNPrepareMenu, void(BridgeString* caption))
+  X(QNPrepareMenu, void(BridgeString* caption)) \
+  X(QNPrepareDrag, void(std::int32_t effect))
 
 /// Names that the host's library has too, which nothing calls.
 #define MESHLO_COCOA_UNUSED_ENTRIES(X) \

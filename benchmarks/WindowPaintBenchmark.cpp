@@ -1,0 +1,70 @@
+#include <benchmark/benchmark.h>
+
+#include <cstdlib>
+#include <vector>
+
+#include "platform/BridgeObjects.h"
+#include "platform/abi/PaintContext.h"
+
+// A full repaint of a large window with 500 views that each fill their rectangle, beside the bare fills.
+
+using namespace meshlo;
+
+namespace {
+
+constexpr int Columns = 25, Rows = 20, CellWidth = 76, CellHeight = 54;
+constexpr int Width = Columns * CellWidth, Height = Rows * CellHeight;
+
+void Fill(void* pixels, int stride, int width, int height, std::uint32_t color) {
+  auto* row = static_cast<std::uint8_t*>(pixels);
+  for (int y = 0; y < height; ++y, row += stride) std::fill_n(reinterpret_cast<std::uint32_t*>(row), width, color);
+}
+
+struct FilledView {
+  BridgeHandle View;
+
+  void Handle(TEventData& event) {
+    if (event.Kind != ViewEvent::Draw) return;
+    const auto& context = *static_cast<TPaintContext*>(ObjectGetPropPointer(View, ViewProp::PaintContext));
+    Fill(context.Pixels, context.Stride, context.Width, context.Height, 0xFF336699);
+  }
+};
+
+void BareFills(benchmark::State& state) {
+  std::vector<std::uint32_t> pixels(std::size_t{Width} * Height);
+  for (auto _ : state) {
+    for (int row = 0; row < Rows; ++row) {
+      for (int column = 0; column < Columns; ++column) {
+        Fill(&pixels[std::size_t(row) * CellHeight * Width + std::size_t(column) * CellWidth], Width * 4, CellWidth,
+             CellHeight, 0xFF336699);
+      }
+    }
+    benchmark::ClobberMemory();
+  }
+}
+BENCHMARK(BareFills);
+
+void RepaintWindow(benchmark::State& state) {
+  if (!BindQuenloCocoa()) return state.SkipWithError("no window library");
+  const BridgeHandle app = Cocoa.QNApplicationCreate();
+  const BridgeHandle window = Cocoa.QNWindowCreate(app, 0, {0, 0, Width, Height});
+  const BridgeHandle root = Cocoa.QNControlCreateFromWindowRoot(app, window);
+  std::vector<FilledView> views(Columns * Rows);
+  for (int i = 0; i < Columns * Rows; ++i) {
+    views[i].View = Cocoa.QNControlCreate(app, {double(i % Columns * CellWidth), double(i / Columns * CellHeight),
+                                                CellWidth, CellHeight});
+    ObjectSetEventHandler(views[i].View, On<&FilledView::Handle>(&views[i]));
+    Cocoa.QNControlSetParent(views[i].View, root, nullptr);
+  }
+  ObjectSetPropBool(window, WindowProp::Shown, true);
+  Cocoa.QNApplicationProcessMessages(app);
+  for (auto _ : state) {
+    for (const FilledView& view : views) Cocoa.QNControlInvalidate(view.View, nullptr);
+    Cocoa.QNControlUpdate(root);
+  }
+  for (const FilledView& view : views) Cocoa.QNObjectDispose(view.View);
+  Cocoa.QNObjectDispose(window);
+}
+BENCHMARK(RepaintWindow);
+
+}  // namespace

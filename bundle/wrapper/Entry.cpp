@@ -1,0 +1,32 @@
+#include "bundle/Export.h"
+#include "bundle/wrapper/Wrapper.h"
+#include "platform/Clock.h"
+#include "platform/CocoaBridge.h"
+#include "platform/FloatingPoint.h"
+#include "platform/GuardedCall.h"
+#include "platform/Processor.h"
+#include "runtime/Units.h"
+
+using namespace meshlo;
+
+namespace {
+
+constexpr Unit units[] = {
+    {"processor facts", DetectProcessor},
+    {"floating point", StartFloatingPoint},
+    {"clock", StartClock},
+    {"guarded calls", StartGuardedCalls, EndGuardedCalls},
+    {"window library", BindQuenloCocoa},
+};
+constinit UnitRunner runner{units};
+
+__attribute__((constructor)) void LoadLibrary() { runner.StartAll(); }
+__attribute__((destructor)) void UnloadLibrary() { runner.EndAll(); }
+
+}  // namespace
+
+MESHLO_EXPORT void SetExternalAppHandle(void*) {}
+
+MESHLO_EXPORT TVanticPlug* CreatePlugInstance(TVanticPlugHost* host, std::int64_t tag) {
+  return host && runner.Running() ? new TVanticWrapper(*host, tag) : nullptr;
+}

@@ -1,0 +1,273 @@
+#include "bundle/wrapper/Wrapper.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "hosting/PluginKinds.h"
+#include "platform/Files.h"
+#include "platform/OleStream.h"
+#include "vst/Vst3Plugin.h"
+#include "vst/VstPlugin.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr char LongName[] = "Vantic Wrapper";  // saved projects know modules of foreign formats by it
+constexpr bool IsGenerator = WRAPPER_IS_GENERATOR;
+constexpr int FirstExtraOutput = 5;  // behind the main output and four sends
+
+std::unique_ptr<TBaseAudioPlugin> MakePlugin(TAudioPluginHostIf& host, const TPluginRecord& record,
+                                             const THostSettings& settings) {
+  switch (FamilyOf(record.Kind)) {
+    case PluginKind::Vst2Effect:
+      return std::make_unique<TVSTPlugin>(&host, record, settings);
+    case PluginKind::Vst3Effect:
+      return std::make_unique<TVST3Plugin>(&host, record, settings);
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace
+
+TVanticWrapper::TVanticWrapper(TVanticPlugHost& host, std::int64_t tag) : TNativeVanticPlug(host, tag) {
+  info_.Version = 1;
+  info_.LongName = LongName;
+  info_.ShortName = shortName_.c_str();
+  info_.Flags = PlugFlag::ChannelLevels | PlugFlag::FloatVoiceLevels | PlugFlag::ThreadSafe |
+                (IsGenerator ? PlugFlag::Generator : 0u);
+  Info = &info_;
+  contents_.Plugin.Kind = PluginKind::None;
+  Request(HostRequest::IdleMode, 0, IdleWhen::Always);
+}
+
+TVanticWrapper::~TVanticWrapper() { Forget(); }
+
+void TVanticWrapper::Forget() {
+  std::unique_ptr<TBaseAudioPlugin> old;
+  {
+    const RenderLock lock(Host);
+    old = std::move(hosted_);
+  }
+}
+
+void TVanticWrapper::Create(const TPluginRecord& record) {
+  Forget();
+  contents_ = {record, {}, {}};
+  auto plugin = MakePlugin(hostIf_, record, settings_);
+  if (!plugin || !plugin->IsValid()) {
+    const String reason = plugin ? plugin->ErrorText : u"Unknown format";
+    ReportPluginMessage(u"\"" + GetRecordText(record.Name) + u"\" could not be loaded. " + reason);
+    return;
+  }
+  contents_.Plugin = plugin->Record;
+  {
+    const RenderLock lock(Host);
+    hosted_ = std::move(plugin);
+  }
+  PrepareBuffers();
+  hosted_->SetPlaying(playing_);
+  TellAll();
+}
+
+void TVanticWrapper::TellAll() {
+  shortName_ = ToUtf8(hosted_->DisplayName.empty() ? hosted_->Name : hosted_->DisplayName);
+  info_.ShortName = shortName_.c_str();
+  Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));
+  Request(HostRequest::WantsNotes, 0, hosted_->TakesNotes);
+  Request(HostRequest::ProgramCount, 0, hosted_->ProgramCount);
+  TellChanges(PluginChangeFlag::ParamCount);
+  TellLatency();
+}
+
+void TVanticWrapper::TellLatency() {
+  if (hosted_) Request(HostRequest::LatencyChanged, 0, hosted_->Latency);
+}
+
+void TVanticWrapper::TellChanges(std::uint8_t flags) {
+  if (!hosted_) return;
+  if (flags & PluginChangeFlag::ParamCount) {
+    info_.ParamCount = hosted_->ParamCount;
+    Request(HostRequest::ParamCountChanged);
+  }
+  if (flags & PluginChangeFlag::Display) Request(HostRequest::PluginChanged, 0, PluginChange::Display);
+}
+
+void TVanticWrapper::Channels::Resize(int channels, int frames) {
+  Samples.assign(static_cast<std::size_t>(channels) * static_cast<std::size_t>(frames), 0.f);
+  Pointers.resize(static_cast<std::size_t>(channels));
+  for (std::size_t i = 0; i < Pointers.size(); ++i) Pointers[i] = Samples.data() + i * static_cast<std::size_t>(frames);
+}
+
+void TVanticWrapper::PrepareBuffers() {
+  if (!hosted_) return;
+  const int frames = std::max(1, settings_.BlockSize);
+  Channels inputs, outputs;
+  inputs.Resize(hosted_->ChannelCount(true), frames);
+  outputs.Resize(hosted_->ChannelCount(false), frames);
+  const RenderLock lock(Host);
+  std::swap(inputs_, inputs);
+  std::swap(outputs_, outputs);
+}
+
+/// The first bus takes the sound itself, the others the host's side inputs.
+void TVanticWrapper::ReadInputs(const float* source, std::int32_t offset, std::int32_t frames) {
+  std::size_t channel = 0;
+  for (int bus = 0; bus < hosted_->Inputs.Count(); ++bus) {
+    const float* stereo = source;
+    if (bus > 0) {
+      TBufferInfo info{};
+      Host.GetInputBufferInfo(HostTag, bus, &info);
+      stereo = info.Buffer;
+    }
+    const int count = hosted_->Inputs.Buses[static_cast<std::size_t>(bus)].Channels;
+    if (stereo) stereo += 2 * offset;
+    for (int c = 0; c < count; ++c, ++channel) {
+      float* target = inputs_.Pointers[channel];
+      if (!stereo || c > 1) {
+        std::fill_n(target, frames, 0.f);
+      } else if (count == 1) {
+        for (std::int32_t i = 0; i < frames; ++i) target[i] = 0.5f * (stereo[2 * i] + stereo[2 * i + 1]);
+      } else {
+        for (std::int32_t i = 0; i < frames; ++i) target[i] = stereo[2 * i + c];
+      }
+    }
+  }
+}
+
+void TVanticWrapper::WriteOutputs(float* destination, std::int32_t offset, std::int32_t frames) {
+  std::size_t channel = 0;
+  for (int bus = 0; bus < hosted_->Outputs.Count(); ++bus) {
+    const int count = hosted_->Outputs.Buses[static_cast<std::size_t>(bus)].Channels;
+    const float* left = count > 0 ? outputs_.Pointers[channel] : nullptr;
+    const float* right = count > 1 ? outputs_.Pointers[channel + 1] : left;
+    channel += static_cast<std::size_t>(count);
+    if (!left) continue;
+    if (bus == 0) {
+      float* target = destination + 2 * offset;
+      for (std::int32_t i = 0; i < frames; ++i) {
+        target[2 * i] = left[i];
+        target[2 * i + 1] = right[i];
+      }
+      continue;
+    }
+    TBufferInfo info{};
+    const int output = FirstExtraOutput + bus - 1;
+    Host.GetOutputBufferInfo(HostTag, output, &info);
+    if (!info.Buffer) continue;
+    float* target = info.Buffer + 2 * offset;
+    for (std::int32_t i = 0; i < frames; ++i) {
+      target[2 * i] += left[i];
+      target[2 * i + 1] += right[i];
+    }
+    info.Flags = 1;
+    Host.GetOutputBufferInfo(HostTag, output, &info);
+  }
+}
+
+void TVanticWrapper::Render(const float* source, float* destination, std::int32_t frames) {
+  if (!hosted_) {
+    if (source && source != destination) std::copy_n(source, 2 * frames, destination);
+    if (!source) std::fill_n(destination, 2 * frames, 0.f);
+    return;
+  }
+  const std::int32_t most = std::max(1, settings_.BlockSize);
+  for (std::int32_t offset = 0; offset < frames; offset += most) {
+    const std::int32_t count = std::min(most, frames - offset);
+    hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), false, false);
+    ReadInputs(source, offset, count);
+    hosted_->ProcessBuffersActive(inputs_.Pointers.data(), outputs_.Pointers.data(), count);
+    if (hosted_->Outputs.Count() == 0) {
+      std::fill_n(destination + 2 * offset, 2 * count, 0.f);
+    }
+    WriteOutputs(destination, offset, count);
+    AdvancePosition(count);
+  }
+}
+
+void TVanticWrapper::RenderEffect(const float* source, float* destination, std::int32_t frames) {
+  Render(source, destination, frames);
+}
+
+void TVanticWrapper::RenderGenerator(float* destination, std::int32_t& frames) {
+  Render(nullptr, destination, frames);
+  EndVoices();
+}
+
+void TVanticWrapper::AdvancePosition(std::int32_t frames) {
+  if (!playing_) return;
+  position_.Samples += frames;
+  position_.Quarters += frames * settings_.Tempo / (60.0 * std::max(1, settings_.SampleRate));
+}
+
+void TVanticWrapper::ReadSongPosition() {
+  THostTime time{};  // milliseconds
+  Request(HostRequest::HostTime, 1, reinterpret_cast<std::int64_t>(&time));
+  if (!std::isfinite(time.Time) || time.Time < 0) return;
+  position_.Samples = std::llrint(time.Time * settings_.SampleRate / 1000);
+  position_.Quarters = time.Time * settings_.Tempo / 60000;
+}
+
+void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
+  TOleStream adapter(*stream);
+  if (save) {
+    SaveState(adapter);
+  } else {
+    LoadState(adapter);
+  }
+}
+
+void TVanticWrapper::SaveState(TStream& stream) {
+  if (contents_.Plugin.Kind == PluginKind::None) return;
+  TMemoryStream data;
+  std::vector<float> values;
+  if (hosted_) {
+    hosted_->SaveRestoreState(data, true, false);
+    for (int i = 0; i < hosted_->ParamCount; ++i) values.push_back(hosted_->GetParamValue(i));
+  } else {
+    data.Put(std::span<const std::byte>(contents_.Data));
+    values = contents_.Values;
+  }
+  WriteWrapperStateData(stream, contents_.Plugin, false, false, hosted_ ? hosted_->Vendor : String(), data.Bytes(),
+                        values);
+}
+
+void TVanticWrapper::LoadState(TStream& stream) {
+  TWrapperContents contents;
+  if (!ReadWrapperContents(stream, contents)) return;
+  const bool sameFile = hosted_ &&
+                        SameText(GetRecordText(contents.Plugin.Path), GetRecordText(contents_.Plugin.Path)) &&
+                        contents.Plugin.SubPluginId == contents_.Plugin.SubPluginId &&
+                        contents.Plugin.ClassId == contents_.Plugin.ClassId;
+  if (!sameFile) Create(contents.Plugin);
+  if (!hosted_) {
+    contents_ = std::move(contents);
+    return;
+  }
+  TMemoryStream data(std::move(contents.Data));
+  if (data.Size() > 0) hosted_->SaveRestoreState(data, false, false);
+  // Some plug-ins leave a setting out of their own state.
+  constexpr float tolerance = 1e-6f;
+  const auto count = std::min<std::size_t>(contents.Values.size(), static_cast<std::size_t>(hosted_->ParamCount));
+  for (std::size_t i = 0; i < count; ++i) {
+    const int index = static_cast<int>(i);
+    if (std::abs(hosted_->GetParamValue(index) - contents.Values[i]) > tolerance) {
+      hosted_->SetParamValue(index, contents.Values[i], false, false);
+    }
+  }
+  TellAll();
+}
+
+bool TVanticWrapper::LoadFile(StringView path) {
+  if (!hosted_ || !FileExistsNotDir(path)) return false;
+  const String extension = LowerCase(WideExtractFileExt(path));
+  TFileStream file(path, FileMode::Read);
+  if (extension == u".vstpreset") return hosted_->LoadVstPreset(file);
+  if (extension != u".fxp" && extension != u".fxb") return false;
+  hosted_->LoadCubasePreset(file);
+  return true;
+}
+
+}  // namespace meshlo

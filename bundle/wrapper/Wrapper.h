@@ -1,0 +1,109 @@
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <vector>
+
+#include "bundle/wrapper/WrapperHost.h"
+#include "core/interface/NativePlug.h"
+#include "hosting/BaseAudioPlugin.h"
+#include "hosting/WrapperState.h"
+
+namespace meshlo {
+
+/// A native plug-in that hosts one plug-in of another format. It is told which by PlugMessage::CreateModule, or by the
+/// state that it loads. A plug-in that cannot be loaded leaves its state untouched for the next save; an effect then
+/// passes its input on.
+class TVanticWrapper final : public TNativeVanticPlug {
+ public:
+  TVanticWrapper(TVanticPlugHost& host, std::int64_t tag);
+  ~TVanticWrapper() override;
+
+  std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override;
+  void IdleTick() override;
+  void SaveOrLoadState(IHostStream* stream, std::int32_t save) override;
+  std::int64_t GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) override;
+  std::int32_t HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t third) override;
+  std::int32_t AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) override;
+  void RenderEffect(const float* source, float* destination, std::int32_t frames) override;
+  void RenderGenerator(float* destination, std::int32_t& frames) override;
+  std::int64_t StartVoice(TVoiceParams* params, std::int64_t hostVoice) override;
+  void ReleaseVoice(std::int64_t handle) override;
+  void KillVoice(std::int64_t handle) override;
+  std::int64_t VoiceSlot25(std::int64_t, std::int64_t, std::int64_t, std::int64_t) override { return 0; }
+  void OnTick() override {}
+  void PlugSlot28() override {}
+  void ReceiveMIDI(const TMidiMessage* message) override;
+  void PlugSlot30(std::int64_t) override {}
+
+  // What the hosted plug-in reports, through WrapperHost.
+  void TellLatency();
+  void TellChanges(std::uint8_t flags);
+  /// The hosted plug-in has other buses now.
+  void PrepareBuffers();
+
+  /// The musical time at the start of the block that is rendered.
+  struct Position {
+    double Quarters = 0;
+    std::int64_t Samples = 0;
+  };
+  const Position& SongTime() const { return position_; }
+  TBaseAudioPlugin* Hosted() const { return hosted_.get(); }
+
+ private:
+  /// Blocks the audio thread's render calls meanwhile.
+  class RenderLock {
+   public:
+    explicit RenderLock(TVanticPlugHost& host) : host_(host) { host_.LockProcessing(); }
+    ~RenderLock() { host_.UnlockProcessing(); }
+    RenderLock(const RenderLock&) = delete;
+    RenderLock& operator=(const RenderLock&) = delete;
+
+   private:
+    TVanticPlugHost& host_;
+  };
+
+  /// One direction's sound in a block: a buffer per channel, the channels of all buses one after the other.
+  struct Channels {
+    std::vector<float> Samples;
+    std::vector<float*> Pointers;
+
+    void Resize(int channels, int frames);
+  };
+
+  struct Voice {
+    std::int64_t HostVoice = 0;
+    float Key = 0;
+    std::uint8_t Channel = 0;
+    enum { Free, Sounding, Ended } State = Free;
+  };
+
+  void Create(const TPluginRecord& record);
+  void TellAll();
+  void Forget();
+  void SaveState(TStream& stream);
+  void LoadState(TStream& stream);
+  bool LoadFile(StringView path);
+  void ReadSongPosition();
+  void AdvancePosition(std::int32_t frames);
+
+  void Render(const float* source, float* destination, std::int32_t frames);
+  void ReadInputs(const float* source, std::int32_t offset, std::int32_t frames);
+  void WriteOutputs(float* destination, std::int32_t offset, std::int32_t frames);
+  void EndVoices();
+  std::int64_t VoiceValue(std::int64_t hostVoice, std::int64_t query);
+
+  TPlugInfo info_{};
+  std::string shortName_ = "Vantic Wrapper";
+  WrapperHost hostIf_{*this};
+  THostSettings settings_;
+  std::unique_ptr<TBaseAudioPlugin> hosted_;
+  TWrapperContents contents_;  // which plug-in it is; its state too while it cannot be loaded
+
+  Channels inputs_, outputs_;
+  Position position_;
+  bool playing_ = false;
+  std::vector<Voice> voices_;
+};
+
+}  // namespace meshlo

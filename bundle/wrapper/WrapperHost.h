@@ -1,0 +1,38 @@
+#pragma once
+
+#include "hosting/AudioPluginHost.h"
+
+namespace meshlo {
+
+class TVanticWrapper;
+
+/// What the hosted plug-in knows as its host: the host of the wrapper itself.
+class WrapperHost final : public TAudioPluginHostIf {
+ public:
+  explicit WrapperHost(TVanticWrapper& wrapper) : wrapper_(wrapper) {}
+
+  void ParamChanged(int index, float value) override;
+  void EditorResized(bool flag) override;
+  void ShowHint(StringView text, int level) override;
+  void GetTimeInfo(std::uint32_t request, TTimeInfo& info) override;
+  void OutputMidiMessage(std::uint32_t message, bool flag, int value) override;
+  void OutputSysex(int port, int count, const void* data) override;
+  int ConvertTime(bool toSamples, int amount) override;
+  void Log(StringView text, bool flag, int indentStep, bool flag2) override;
+  void LockProcessing(bool lock) override;
+  void PluginChanged(std::uint8_t flags, bool argument) override;
+  void LatencyChanged() override;
+  void IOChanged() override;
+  int MessageBox(StringView text, int flags) override;
+  bool GetParamMenu(int index, int item, TParamMenuLine& line) override;
+  void ParamMenuCommand(int index, int item) override;
+  bool SupportsEditorResize() override { return true; }
+  bool ResizesEditorAtOnce() override { return true; }
+
+ private:
+  double SamplesPerQuarter() const;
+
+  TVanticWrapper& wrapper_;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,160 @@
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "bundle/wrapper/Wrapper.h"
+
+// What the host tells and asks by number.
+
+namespace meshlo {
+
+std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
+  const auto number = static_cast<std::int32_t>(value);
+  switch (id) {
+    case PlugMessage::CreateModule: {
+      const auto& request = *reinterpret_cast<const TWrapRequest*>(value);
+      TPluginRecord record = MakePluginRecord(request.Kind, ToUtf16(request.Name), ToUtf16(request.FileName));
+      if (request.Identity) {
+        std::memcpy(reinterpret_cast<std::byte*>(&record) + PluginIdentityOffset, request.Identity,
+                    sizeof record - PluginIdentityOffset);
+      }
+      Create(record);
+      return hosted_ != nullptr;
+    }
+    case PlugMessage::SampleRate: {
+      if (number < 2) return 0;
+      settings_.SampleRate = number;
+      const RenderLock lock(Host);
+      if (hosted_) hosted_->SetSampleRate(number);
+      return 0;
+    }
+    case PlugMessage::BlockSize: {
+      if (number < 1) return 0;
+      settings_.BlockSize = number;
+      {
+        const RenderLock lock(Host);
+        if (hosted_) hosted_->SetBlockSize(number);
+      }
+      PrepareBuffers();
+      return 0;
+    }
+    case PlugMessage::TimeSignature: {
+      const auto& signature = *reinterpret_cast<const TTimeSignature*>(value);
+      if (signature.StepsPerBeat < 1 || signature.TicksPerQuarter < 1) return 0;
+      settings_.StepsPerBar = signature.StepsPerBar;
+      settings_.StepsPerBeat = signature.StepsPerBeat;
+      settings_.PPQ = signature.TicksPerQuarter;
+      if (hosted_) hosted_->SetTimeSignature(signature.StepsPerBar, signature.StepsPerBeat, signature.TicksPerQuarter);
+      return 0;
+    }
+    case PlugMessage::Playing:
+      playing_ = value != 0;
+      ReadSongPosition();
+      if (hosted_) hosted_->SetPlaying(playing_);
+      return 0;
+    case PlugMessage::SongPosition:
+      ReadSongPosition();
+      if (hosted_) hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), true, true);
+      return 0;
+    case PlugMessage::ParamInfo:
+      return ParamInfoFlag::Float;
+    default:
+      break;
+  }
+  if (!hosted_) return TNativeVanticPlug::HandleMessage(id, index, value);
+  switch (id) {
+    case PlugMessage::ProcessMode: {
+      const RenderLock lock(Host);
+      hosted_->SetProcessMode(number);
+      return 0;
+    }
+    case PlugMessage::Reset: {
+      const RenderLock lock(Host);
+      hosted_->Reset();
+      return 0;
+    }
+    case PlugMessage::Active: {
+      const RenderLock lock(Host);
+      hosted_->SetActive(value != 0);
+      return 0;
+    }
+    case PlugMessage::SelectProgram:
+      hosted_->SetCurrentProgram(static_cast<int>(index));
+      return 0;
+    case PlugMessage::FileDropped:
+      return value ? LoadFile(ToUtf16(reinterpret_cast<const char*>(value))) : 0;
+    case PlugMessage::HostLatencies:
+      hosted_->SetIOLatency(static_cast<std::int32_t>(index), number);
+      return 0;
+    case PlugMessage::ParamKind:
+      return hosted_->GetParamKind(static_cast<int>(index));
+    default:
+      return TNativeVanticPlug::HandleMessage(id, index, value);
+  }
+}
+
+std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t) {
+  if (event == HostEvent::Tempo) {
+    const auto tempo = std::bit_cast<float>(value);
+    if (!(tempo > 0)) return 0;
+    settings_.Tempo = tempo;
+    if (hosted_) hosted_->SetTempo(tempo);
+  } else if (event == HostEvent::Pitch && hosted_) {
+    hosted_->SetPitchBend(0, 0, value, 0);
+  }
+  return 0;
+}
+
+void TVanticWrapper::IdleTick() {
+  if (!hosted_) return;
+  hosted_->SyncEditorParams();
+  hosted_->Idle();
+  hosted_->UpdateLatency(true);
+}
+
+std::int64_t TVanticWrapper::GetItemName(std::int32_t section, std::int32_t index, std::int32_t, char* buffer) {
+  constexpr std::size_t capacity = 256;
+  String text;
+  if (hosted_) {
+    switch (section) {
+      case ItemName::Param:
+        text = hosted_->GetParamName(index);
+        break;
+      case ItemName::ParamValue:
+        text = Trim(hosted_->GetParamDisplay(index) + u" " + hosted_->GetParamLabel(index));
+        break;
+      case ItemName::Note:
+        text = hosted_->GetNoteName(index);
+        break;
+      case ItemName::Program:
+        text = hosted_->GetProgramName(index);
+        break;
+      default:
+        break;
+    }
+  }
+  CopyUtf8(buffer, capacity, text);
+  return 0;
+}
+
+/// Every parameter travels as the bits of a float in 0 to 1.
+std::int32_t TVanticWrapper::AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) {
+  if (!hosted_ || index < 0 || index >= hosted_->ParamCount) return 0;
+  if (flags & ParamAccess::Set) {
+    const float number = flags & ParamAccess::FullScale
+                             ? static_cast<float>(static_cast<double>(value) / ParamAccess::FullScaleValue)
+                             : std::bit_cast<float>(value);
+    hosted_->SetParamValue(index, number, flags & ParamAccess::UpdateEditor, false);
+  }
+  if (flags & ParamAccess::Get) return std::bit_cast<std::int32_t>(hosted_->GetParamValue(index));
+  return value;
+}
+
+void TVanticWrapper::ReceiveMIDI(const TMidiMessage* message) {
+  if (!hosted_) return;
+  const std::uint32_t packed =
+      message->Status | std::uint32_t{message->Data1} << 8 | std::uint32_t{message->Data2} << 16;
+  hosted_->SendMidiMessage(message->Port, packed, 0);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,68 @@
+#include "raster/AnimationTimer.h"
+
+#include <cmath>
+#include <utility>
+
+#include "platform/FontCacheLibrary.h"
+
+namespace meshlo {
+
+float AnimationSmoothing = 1;
+std::int32_t SmoothingFactor = 128;
+
+namespace {
+
+constexpr double toOnePercent = -4.605170185988091;  // ln 0.01
+
+IAnimationTimer* timer = nullptr;
+std::int32_t interval = 16;
+
+IAnimationTimer* AcquireAnimTimer() {
+  if (!timer) {
+    if (auto* acquire = FontCacheEntry<AcquireSharedAnimTimerFunction>("AcquireSharedAnimTimer")) timer = acquire();
+    if (timer) timer->SetInterval(interval);
+  }
+  return timer;
+}
+
+}  // namespace
+
+bool RegisterAnimation(AnimationCallback callback, void* data, bool runNow) {
+  IAnimationTimer* shared = AcquireAnimTimer();
+  const AnimationStatus status = shared ? shared->Register(callback, data) : AnimationFailed;
+  if (runNow && status != AnimationAlreadyRuns) callback(data);
+  return status != AnimationFailed;
+}
+
+bool UnregisterAnimation(AnimationCallback callback, void* data) { return timer && timer->Unregister(callback, data); }
+
+bool RemoveAnimationsOf(void* data) { return timer && timer->RemoveAll(data); }
+
+void SetAnimationInterval(std::int32_t milliseconds) {
+  interval = milliseconds;
+  if (timer) timer->SetInterval(milliseconds);
+  AnimationSmoothing =
+      SmoothingFactor > 0
+          ? static_cast<float>(1 - std::exp(milliseconds * toOnePercent / (SmoothingFactor * 1.07421875)))
+          : 1;
+}
+
+std::int32_t AnimationInterval() { return interval; }
+
+std::int32_t GetElapsedAnimationFrames() { return timer ? timer->ElapsedFrames() : 1; }
+
+float AnimationDecay(float timeConstant) {
+  if (timeConstant < 1) return 0;
+  const double frameTime = timer ? timer->FrameTime() : interval;
+  return static_cast<float>(std::exp(frameTime * toOnePercent / timeConstant));
+}
+
+void SetAnimationTimerOption(std::int32_t, std::int32_t value) {
+  if (timer) timer->SetOption(value);
+}
+
+void ReleaseAnimTimer() {
+  if (timer) std::exchange(timer, nullptr)->Release();
+}
+
+}  // namespace meshlo

@@ -1,0 +1,272 @@
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+#include "raster/DIB.h"
+#include "raster/Kernels.h"
+#include "raster/WaveSpan.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr float pi = std::numbers::pi_v<float>;
+
+int Round(double value) { return static_cast<int>(std::lrint(std::clamp(value, -1e9, 1e9))); }
+
+/// To the nearest of 0 to 256, ties to even, without a branch so that loops of it become vectors.
+int ToAlpha(float value) {
+  constexpr float wholeNumbersOnly = 12582912;  // 1.5 * 2^23
+  value = value > 0 ? value : 0;
+  value = value < 256 ? value : 256;
+  return static_cast<int>((value + wholeNumbersOnly) - wholeNumbersOnly);
+}
+
+TRect RoundBox(float cx, float cy, float rx, float ry) {
+  return {Round(cx - rx - 0.5) + 1, Round(cy - ry - 0.5) + 1, Round(cx + rx + 0.5), Round(cy + ry + 0.5)};
+}
+
+/// The pixels of one row that a disc's edge crosses on either side, and what lies between them.
+struct Chord {
+  Chord(const TRect& box, float cx, float dy, float radius, float core) {
+    const double outer = std::sqrt(std::max(double(radius) * radius - double(dy) * dy, 0.0)) + 0.5;
+    const double inner = std::sqrt(std::max(double(core) * core - double(dy) * dy, 0.0)) - 0.5;
+    const int center = std::clamp(Round(cx), box.Left, box.Right);
+    Left = std::max(Round(cx - outer), box.Left);
+    LeftEnd = std::clamp(Round(cx - inner) + 1, Left, std::max(center, Left));
+    Right = std::min(Round(cx + outer) + 1, box.Right);
+    RightStart = std::clamp(Round(cx + inner), std::min(center, Right), Right);
+  }
+  int Left, LeftEnd, RightStart, Right;
+};
+
+/// Falls from 1 to 0 with `u`, straight when the curve is 0 and bent by it otherwise.
+class Falloff {
+ public:
+  explicit Falloff(float curve) : curve_(std::max(curve, -0.999f)), log_(std::log(curve_ + 1)) {}
+  float operator()(float u) const { return std::min(curve_ == 0 ? u : (std::exp(u * log_) - 1) / curve_, 1.f); }
+
+ private:
+  float curve_, log_;
+};
+
+}  // namespace
+
+/// Blends each pixel of a row with an alpha of its own; `alphaAt(x)` answers 0 to 256.
+template <class Alpha>
+void TDIB::BlendSpan(std::int32_t left, std::int32_t right, std::int32_t y, TPixel color, Alpha alphaAt) {
+  if (bitDepth_ != 32 || pixelMode_ != TDIBPixelMode::pmNormal) {
+    for (std::int32_t x = left; x < right; ++x) {
+      if (const int alpha = alphaAt(x); alpha > 0) BlendPixel(x, y, color, alpha);
+    }
+    return;
+  }
+  constexpr int chunk = 64;
+  std::uint16_t alphas[chunk];
+  for (std::int32_t x = left; x < right; x += chunk) {
+    const int count = std::min(chunk, right - x);
+    for (int i = 0; i < count; ++i) alphas[i] = static_cast<std::uint16_t>(alphaAt(x + i));
+    BlendRowAlphas(reinterpret_cast<TPixel*>(PixelAddress(x, y)), count, color, alphas);
+  }
+}
+
+void TDIB::FillCircleAA(TPixel color, float cx, float cy, float inner, float radius, float opacity) {
+  TRect box = RoundBox(cx, cy, radius, radius);
+  if (bytesPerPixel_ < 3 || !(radius > 0) || !(opacity > 0) || !ClipToRect(box)) return;
+  const float a = std::min(opacity, 1.f) * 256;
+  const float hole = std::max(inner - 1, 0.0009765625f);
+  const float edgeScale = 0.5f / radius, holeScale = 0.5f / hole;
+  const bool disc = inner == 0;
+  for (std::int32_t y = box.Top; y < box.Bottom; ++y) {
+    const float dy = y - cy;
+    const auto coverage = [&](std::int32_t x) {
+      const float dx = x - cx, d2 = dx * dx + dy * dy;
+      const float edge = std::min((radius * radius - d2) * edgeScale, 1.f);
+      return inner > 1 ? edge * std::min((d2 - hole * hole) * holeScale, 1.f) : edge;
+    };
+    const auto rounded = [&](std::int32_t x) { return ToAlpha(coverage(x) * a); };
+    if (disc) {
+      const Chord chord(box, cx, dy, radius, radius - 1);
+      BlendSpan(chord.Left, chord.LeftEnd, y, color, rounded);
+      FillRectAlpha({chord.LeftEnd, y, chord.RightStart, y + 1}, color, Round(a));
+      BlendSpan(chord.RightStart, chord.Right, y, color, rounded);
+    } else if (radius < 1.25f * inner) {
+      const Chord chord(box, cx, dy, radius, hole);
+      BlendSpan(chord.Left, chord.LeftEnd, y, color, rounded);
+      BlendSpan(chord.RightStart, chord.Right, y, color, rounded);
+    } else {
+      BlendSpan(box.Left, box.Right, y, color,
+                [&](std::int32_t x) { return static_cast<int>(std::max(coverage(x), 0.f) * a); });
+    }
+  }
+}
+
+void TDIB::FillCircleAASubpixel(TPixel color, float cx, float cy, float inner, float radius, float opacity) {
+  SetDrawMode(TDIBPixelMode::pmChannel);
+  for (PixelChannel = 0; PixelChannel < 3; ++PixelChannel) {
+    FillCircleAA(color, cx + (PixelChannel - 1) / 3.f, cy, inner, radius, opacity);
+  }
+  PixelChannel = 0;
+  SetDrawMode(TDIBPixelMode::pmNormal);
+}
+
+void TDIB::FillGlowCircleAA(TPixel color, float cx, float cy, float inner, float outer, float opacity, float curve) {
+  TRect box = RoundBox(cx, cy, outer, outer);
+  if (bytesPerPixel_ < 3 || !(outer > inner) || !ClipToRect(box)) return;
+  const Falloff falloff(curve);
+  for (std::int32_t y = box.Top; y < box.Bottom; ++y) {
+    const float dy = y - cy;
+    BlendSpan(box.Left, box.Right, y, color, [&](std::int32_t x) {
+      const float dx = x - cx, d = std::sqrt(dx * dx + dy * dy);
+      if (d >= outer) return 0;
+      return ToAlpha(falloff((outer - d) / (outer - inner)) * std::min(d - inner + 1, 1.f) * opacity * 256);
+    });
+  }
+}
+
+void TDIB::FillSoftCircleAA(TPixel color, float cx, float cy, float inner, float outer, float opacity, bool steep) {
+  TRect box = RoundBox(cx, cy, outer, outer);
+  if (bytesPerPixel_ < 3 || !(outer > inner) || !ClipToRect(box)) return;
+  for (std::int32_t y = box.Top; y < box.Bottom; ++y) {
+    const float dy = y - cy;
+    BlendSpan(box.Left, box.Right, y, color, [&](std::int32_t x) {
+      const float dx = x - cx, d = std::sqrt(dx * dx + dy * dy);
+      float v = std::max((d - inner) / (outer - inner), 0.f);
+      if (steep) v = v * v * v * v;
+      return ToAlpha(v * std::min(outer - d, 1.f) * opacity * 256);
+    });
+  }
+}
+
+void TDIB::FillEllipseAA(TPixel color, float cx, float cy, float radius, float aspect, float opacity, float curve) {
+  TRect box = RoundBox(cx, cy, radius, radius * aspect);
+  if (bytesPerPixel_ < 3 || !(radius > 0) || !(aspect > 0) || !ClipToRect(box)) return;
+  const Falloff falloff(curve);
+  const int level = static_cast<int>(color >> 24);
+  const bool addsGray =
+      pixelMode_ == TDIBPixelMode::pmAdd && bitDepth_ == 32 && color == static_cast<TPixel>(level) * 0x01010101;
+  for (std::int32_t y = box.Top; y < box.Bottom; ++y) {
+    const float dy = (y - cy) / aspect;
+    const auto intensity = [&](std::int32_t x) {
+      const float dx = x - cx, d = std::sqrt(dx * dx + dy * dy);
+      return d < radius ? falloff(1 - d / radius) * opacity * 256 : 0;
+    };
+    if (addsGray) {
+      // Rounded once, so that faint lights do not vanish.
+      for (std::int32_t x = box.Left; x < box.Right; ++x) {
+        SetPixel(x, y, static_cast<TPixel>(std::min(ToAlpha(intensity(x) * level / 256), 255)) * 0x01010101);
+      }
+    } else {
+      BlendSpan(box.Left, box.Right, y, color, [&](std::int32_t x) { return ToAlpha(intensity(x)); });
+    }
+  }
+}
+
+void TDIB::DrawRadialShapeAA(TPixel color, int count, int flags, float cx, float cy, float inner, float radius,
+                             float opacity, float angleOffset, float ringFrequency, float ringDepth, float bias) {
+  constexpr int plainSectors = 1, squared = 2, bumped = 4, darkCenter = 8, ripples = 16, alongAxis = 32;
+  TRect box = RoundBox(cx, cy, radius, radius);
+  if (bytesPerPixel_ < 3 || !(radius > 0) || !ClipToRect(box)) return;
+  const float a = opacity * 256;
+  const auto triangle = [](float x) { return std::abs(2 * (x - std::floor(x)) - 1); };
+  const auto shade = [&](float dx, float dy, float d) {
+    const float q = std::abs(dy) < 0x1p-16f ? 65536 : 1 / dy;
+    float v;
+    if (flags & alongAxis) {
+      v = std::atan(dx * q * dx * q) * 0.6366197f;
+    } else {
+      const float angle = std::atan(dx * q) + (q < 0 ? pi / 2 : 3 * pi / 2) + angleOffset + 3 * pi / 2;
+      v = triangle(angle * count / (2 * pi));
+      if (!(flags & plainSectors)) v *= v;
+    }
+    if (bias < 0) v = bias > -1 ? std::max(v + bias, 0.f) / (bias + 1) : 0;
+    if (flags & squared) v *= v;
+    if (flags & bumped) v = static_cast<float>(BumpCurve(v));
+    if (bias > 0) v += bias;
+    if (flags & darkCenter) v *= 1 - (1 - d / radius) * (1 - d / radius);
+    if (flags & ripples) v *= 1 - ringDepth * triangle(d * 0.5f * ringFrequency);
+    return v;
+  };
+  for (std::int32_t y = box.Top; y < box.Bottom; ++y) {
+    const float dy = y - cy;
+    const auto alphaAt = [&](std::int32_t x) {
+      const float dx = x - cx, d = std::sqrt(dx * dx + dy * dy);
+      float coverage = std::min(radius - d, 1.f);
+      if (inner > 0) coverage *= std::min(d - inner + 1, 1.f);
+      return coverage > 0 ? ToAlpha(coverage * a * shade(dx, dy, d)) : 0;
+    };
+    const Chord chord(box, cx, dy, radius, inner > 0 ? std::max(inner - 1, 0.f) : 0);
+    if (inner > 0) {
+      BlendSpan(chord.Left, chord.LeftEnd, y, color, alphaAt);
+      BlendSpan(chord.RightStart, chord.Right, y, color, alphaAt);
+    } else {
+      BlendSpan(chord.Left, chord.Right, y, color, alphaAt);
+    }
+  }
+}
+
+void TDIB::DrawLineAA(TPixel color, std::uint32_t caps, float x1, float y1, float x2, float y2, float halfWidth,
+                      float opacity) {
+  float dx = x2 - x1, dy = y2 - y1;
+  const float length = std::hypot(dx, dy);
+  if (caps != 0 && length > 0) {
+    const float start = std::min((caps >> 8 & 0xFF) * halfWidth / 255, length / 2) / length;
+    const float end = std::min((caps >> 24) * halfWidth / 255, length / 2) / length;
+    x1 += dx * start, y1 += dy * start;
+    x2 -= dx * end, y2 -= dy * end;
+    dx = x2 - x1, dy = y2 - y1;
+  }
+  TRect box = {Round(std::min(x1, x2) - halfWidth - 0.5) + 1, Round(std::min(y1, y2) - halfWidth - 0.5) + 1,
+               Round(std::max(x1, x2) + halfWidth + 0.5), Round(std::max(y1, y2) + halfWidth + 0.5)};
+  if (bytesPerPixel_ < 3 || !(halfWidth > 0) || !ClipToRect(box)) return;
+  const float a = opacity * 256, squaredLength = dx * dx + dy * dy;
+  const float perLength = squaredLength > 0 ? 1 / squaredLength : 0;
+  const bool level = std::abs(dy) <= 0x1p-16f;
+  const float slope = level ? 0 : dx / dy;
+  const float reach = halfWidth * std::sqrt(1 + slope * slope);  // along the row, to the line's edges
+  for (std::int32_t y = box.Top; y < box.Bottom; ++y) {
+    const double center = x1 + double(y - y1) * slope;
+    const int left = level ? box.Left : std::max(Round(center - reach), box.Left);
+    const int right = level ? box.Right : std::min(Round(center + reach) + 1, box.Right);
+    BlendSpan(left, right, y, color, [&](std::int32_t x) {
+      const float px = x - x1, py = y - y1;
+      const float t = std::clamp((px * dx + py * dy) * perLength, 0.f, 1.f);
+      const float ex = px - t * dx, ey = py - t * dy;
+      return ToAlpha(std::min(halfWidth - std::sqrt(ex * ex + ey * ey), 1.f) * a);
+    });
+  }
+}
+
+void UpdateWaveSpan(TWaveSpan& span, int thickness, int flags, float v1, float v2) {
+  const float low = std::min(v1, v2), high = std::max(v1, v2);
+  if (!(flags & WaveSpanFirst)) {
+    span.PrevLow = span.Low;
+    span.PrevHigh = span.High;
+  }
+  const bool joined = !(flags & (WaveSpanFirst | WaveSpanApart));
+  span.Low = joined ? std::min(low, span.LastMin) : low;
+  span.High = joined ? std::max(high, span.LastMax) : high;
+  const float widening = std::max((thickness - 1) / 8.f, -std::max(span.High - span.Low, 0.f) / 2);
+  span.Low -= widening;
+  span.High += widening;
+  if (flags & WaveSpanFirst) {
+    span.PrevLow = span.Low;
+    span.PrevHigh = span.High;
+  }
+  span.LastMin = low;
+  span.LastMax = high;
+}
+
+void TDIB::DrawWaveSpanAA(std::int32_t x, TPixel color, int gamma, int alpha, float a, float b, float c, float d) {
+  if (bytesPerPixel_ < 3 || x < clip_.Left || x >= clip_.Right) return;
+  const float top = std::min(a, b), topEnd = std::max(a, b), bottom = std::max(c, d), bottomStart = std::min(c, d);
+  const auto& table = GammaTable(gamma);
+  const int last = std::min(Round(bottom + 0.49999996) + 1, clip_.Bottom);
+  for (int y = std::max(Round(top - 0.49999996), clip_.Top); y < last; ++y) {
+    const float rise = std::clamp((y - top + 1) * 256 / (topEnd - top + 1), 0.f, 256.f);
+    const float fall = std::clamp(1 - (y - bottomStart) / (bottom - bottomStart + 1), 0.f, 1.f);
+    BlendPixel(x, y, color, table[ToAlpha(rise * fall)] * alpha >> 8);
+  }
+}
+
+}  // namespace meshlo

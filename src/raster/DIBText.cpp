@@ -1,0 +1,72 @@
+#include <cmath>
+
+#include "raster/DIB.h"
+#include "raster/QuickFont.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr double farAway = 1048576;
+
+TRect Rounded(const TRectD& rect) {
+  const auto round = [](double value) { return static_cast<std::int32_t>(std::lrint(std::clamp(value, -1e9, 1e9))); };
+  return {round(rect.Left), round(rect.Top), round(rect.Right), round(rect.Bottom)};
+}
+
+}  // namespace
+
+void TDIB::DrawTextRectF(TQuickFont& font, StringView text, TRectD& rect, std::uint32_t flags, TPixel color,
+                         int alpha) {
+  const std::uint32_t measuring = flags & (TextReturnRect | TextReturnRectFromClip);
+  if (alpha < 1 && !measuring) return;
+  const TRect oldClip = clip_;
+  if (flags & TextClip && !IntersectClipRect(Rounded(rect))) {
+    SetClipRect(oldClip);
+    if (measuring) rect = {};
+    return;
+  }
+  const String terminated(text);
+  const double top = clip_.Top - font.YOffset;
+  TQFTextRequest request;
+  // Glyphs are drawn into 32-bit pixels only; any other image gets an area without one.
+  if (bitDepth_ == 32 && !clip_.Empty()) {
+    request.Pixels = PixelAddress(clip_.Left, clip_.Top);
+    request.Stride = static_cast<std::uint32_t>(stride_);
+    request.ClipWidth = clip_.Width();
+    request.ClipHeight = clip_.Height();
+  }
+  request.Left = rect.Left - clip_.Left;
+  request.Top = rect.Top - top;
+  request.Right = rect.Right - clip_.Left;
+  request.Bottom = rect.Bottom - top;
+  request.Text = terminated.c_str();
+  request.Color = color;
+  request.Alpha = std::min(alpha, 256);
+  request.Flags = flags;
+  font.LayoutText(request);
+  if (measuring) {
+    const double shift = measuring == TextReturnRectFromClip ? clip_.Top : top;
+    rect = {request.Left + clip_.Left, request.Top + shift, request.Right + clip_.Left, request.Bottom + shift};
+  }
+  if (flags & TextClip) SetClipRect(oldClip);
+}
+
+void TDIB::DrawTextRect(TQuickFont& font, StringView text, TRect& rect, std::uint32_t flags, TPixel color, int alpha) {
+  TRectD exact = {double(rect.Left), double(rect.Top), double(rect.Right), double(rect.Bottom)};
+  DrawTextRectF(font, text, exact, flags, color, alpha);
+  if (flags & (TextReturnRect | TextReturnRectFromClip)) rect = Rounded(exact);
+}
+
+void TDIB::DrawTextAt(TQuickFont& font, StringView text, std::uint32_t flags, TPixel color, int alpha, double x,
+                      double y) {
+  const std::uint32_t across = flags & TextHorizontalMask, down = flags & TextVerticalMask;
+  TRectD rect = {x, y, x, y};
+  if (across != TextLeft) rect.Left -= farAway;
+  if (across != TextRight) rect.Right += farAway;
+  if (down == TextBottom || down == TextVCenter) rect.Top -= farAway;
+  if (down != TextBottom) rect.Bottom += farAway;
+  DrawTextRectF(font, text, rect, flags, color, alpha);
+}
+
+}  // namespace meshlo

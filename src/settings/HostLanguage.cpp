@@ -1,0 +1,32 @@
+#include "settings/HostLanguage.h"
+
+#include <array>
+
+#include "platform/abi/Translator.h"
+#include "settings/Translation.h"
+
+namespace meshlo {
+namespace {
+
+// The host's dispatcher requests.
+constexpr std::int64_t pathManagerRequest = 71;
+constexpr std::int64_t translatorRequest = 86;
+
+/// The host sees single line feeds, the program uses pairs of carriage return and line feed.
+String AskTranslator(ITranslator& host, StringView text) {
+  const std::string utf8 = ToUtf8(ReplaceAll(text, u"\r\n", u"\n"));
+  if (utf8.size() == 1 || utf8.size() >= std::size_t(TranslatorBufferSize)) return String(text);
+  std::array<char, TranslatorBufferSize + 1> buffer{};
+  host.Translate(utf8.c_str(), buffer.data(), TranslatorBufferSize);
+  return ReplaceAll(ReplaceAll(ToUtf16(buffer.data()), u"\r\n", u"\n"), u"\n", u"\r\n");
+}
+
+}  // namespace
+
+void SetupHostLanguage(const std::function<std::int64_t(std::int64_t)>& ask) {
+  ask(pathManagerRequest);  // hosts expect it first; catalogues of our own would be looked up through it
+  auto* const host = reinterpret_cast<ITranslator*>(ask(translatorRequest));
+  if (host) SetTranslator([host](StringView text) { return AskTranslator(*host, text); });
+}
+
+}  // namespace meshlo

@@ -1,0 +1,255 @@
+#include "window/ImageList.h"
+
+#include <algorithm>
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TChangeLink)
+MESHLO_DEFINE_CLASS(TCustomImageList)
+
+namespace {
+
+constexpr std::uint32_t drawMask = 16;
+constexpr std::int32_t largestSize = 32768;
+
+[[noreturn]] void RaiseInvalidSize() { throw EInvalidOperation("Invalid image size"); }
+
+}  // namespace
+
+void TChangeLink::Destroy() {
+  if (Sender) Sender->UnRegisterChanges(this);
+  Super::Destroy();
+}
+
+void TChangeLink::Change() { OnChange(Sender); }
+
+void TCustomImageList::Create(TComponent* owner) {
+  Super::Create(owner);
+  Initialize();
+}
+
+void TCustomImageList::Initialize() { CheckSize(width_, height_); }
+
+void TCustomImageList::Destroy() {
+  while (!clients_.empty()) UnRegisterChanges(clients_.back());
+  FreeStrip();
+  FreeAndNil(mono_);
+  Super::Destroy();
+}
+
+void TCustomImageList::Assign(TPersistent* source) {
+  if (!source) return FreeStrip();
+  auto* list = dynamic_cast<TCustomImageList*>(source);
+  if (!list) return Super::Assign(source);
+  AllocStrip();
+  Masked = list->Masked;
+  ImageType = list->ImageType;
+  SetDrawingStyle(list->drawingStyle_);
+  ShareImages = list->ShareImages;
+  BlendColor = list->BlendColor;
+}
+
+void TCustomImageList::CheckSize(std::int32_t width, std::int32_t height) const {
+  if (width < 1 || width > largestSize || height < 1 || height > largestSize) RaiseInvalidSize();
+}
+
+void TCustomImageList::Resize(std::int32_t width, std::int32_t height) {
+  CheckSize(width, height);
+  width_ = width;
+  height_ = height;
+  AllocStrip();
+  FreeAndNil(mono_);
+  Change();
+}
+
+void TCustomImageList::SetWidth(std::int32_t value) {
+  if (value != width_) Resize(value, height_);
+}
+
+void TCustomImageList::SetHeight(std::int32_t value) {
+  if (value != height_) Resize(width_, value);
+}
+
+void TCustomImageList::SetDrawingStyle(TDrawingStyle value) {
+  if (value == drawingStyle_) return;
+  drawingStyle_ = value;
+  Change();
+}
+
+void TCustomImageList::SetBkColor(TColor value) {
+  bkColor_ = value;
+  Change();
+}
+
+/// One empty row.
+void TCustomImageList::AllocStrip() {
+  Owned<TBitmap> strip(New<TBitmap>());
+  strip->SetPixelFormat(TPixelFormat::pfPremultiplied32);
+  strip->SetSize(std::max(4, AllocBy) * width_, height_);
+  FreeAndNil(strip_);
+  strip_ = strip.release();
+  count_ = 0;
+}
+
+void TCustomImageList::FreeStrip() {
+  FreeAndNil(strip_);
+  count_ = 0;
+  Change();
+}
+
+std::int32_t TCustomImageList::GetCapacity() const { return strip_ ? Columns() * (strip_->GetHeight() / height_) : 0; }
+
+void TCustomImageList::SetCapacity(std::int64_t count) {
+  if (!strip_) AllocStrip();
+  const std::int64_t rows = (count + Columns() - 1) / Columns();
+  if (rows > MaxInt / height_) RaiseInvalidSize();
+  strip_->SetHeight(static_cast<std::int32_t>(height_ * rows));
+}
+
+TRect TCustomImageList::GetImageRect(std::int32_t index) {
+  if (!strip_) AllocStrip();
+  const std::int32_t left = index % Columns() * width_, top = index / Columns() * height_;
+  return {left, top, left + width_, top + height_};
+}
+
+std::int32_t TCustomImageList::GetImageCount(const TBitmap& image, const TBitmap* mask) const {
+  const std::int32_t count = (image.GetWidth() / width_) * (image.GetHeight() / height_);
+  const bool sameSize = !mask || (mask->GetWidth() == image.GetWidth() && mask->GetHeight() == image.GetHeight());
+  if (image.GetWidth() % width_ != 0 || image.GetHeight() % height_ != 0 || count == 0 || !sameSize) {
+    RaiseInvalidSize();
+  }
+  return count;
+}
+
+std::int32_t TCustomImageList::Add(TBitmap* image, TBitmap* mask) {
+  const std::int32_t added = image ? GetImageCount(*image, mask) : 1, first = count_;
+  SetCapacity(std::int64_t{count_} + added);
+  count_ += added;
+  PutImages(first, image, mask);
+  return first;
+}
+
+void TCustomImageList::PutImages(std::int32_t index, TBitmap* image, TBitmap* mask) {
+  if (!strip_) return;
+  Owned<TBitmap> masked;
+  if (image && mask) {
+    GetImageCount(*image, mask);
+    masked.reset(New<TBitmap>());
+    masked->Assign(image);
+    masked->SetPixelFormat(TPixelFormat::pfPremultiplied32);
+    const TBitmapImage& hidden = mask->Image();
+    for (std::int32_t y = 0; y < hidden.Height; ++y) {
+      std::uint8_t* pixel = masked->ScanLine(y);
+      const std::uint8_t* hides = hidden.Row(y);
+      for (std::int32_t x = 0; x < hidden.Width; ++x, pixel += 4, hides += hidden.BytesPerPixel) {
+        if (*hides != 0) std::fill_n(pixel, 4, 0);
+      }
+    }
+    image = masked.get();
+  }
+  if (image) {
+    const std::int32_t count = std::min(GetImageCount(*image, nullptr), GetCapacity() - index);
+    const std::int32_t columns = image->GetWidth() / width_;
+    for (std::int32_t i = 0; i < count; ++i) {
+      const TRect cell = GetImageRect(index + i);
+      strip_->GetCanvas()->ClearRect(cell);
+      image->DrawFrom(strip_->GetCanvas()->GetContext(), cell, i % columns * width_, i / columns * height_);
+    }
+  }
+  Change();
+}
+
+bool TCustomImageList::GetBitmap(std::int32_t index, TBitmap* image) {
+  if (!image || !strip_ || index < 0 || index >= count_) return false;
+  image->SetHeight(height_);
+  image->SetWidth(width_);
+  Draw(*image->GetCanvas(), 0, 0, index);
+  return true;
+}
+
+void TCustomImageList::Draw(TCanvas& canvas, std::int32_t x, std::int32_t y, std::int32_t index, bool enabled) {
+  Draw(canvas, x, y, index, drawingStyle_, ImageType, enabled);
+}
+
+void TCustomImageList::Draw(TCanvas& canvas, std::int32_t x, std::int32_t y, std::int32_t index,
+                            TDrawingStyle drawingStyle, TImageType imageType, bool enabled) {
+  constexpr std::uint32_t styles[] = {2, 4, 0, 1};
+  const std::uint32_t type = imageType == TImageType::itMask ? drawMask : 0;
+  if (strip_) DoDraw(index, canvas, x, y, styles[static_cast<int>(drawingStyle)] | type, enabled);
+}
+
+void TCustomImageList::DoDraw(std::int32_t index, TCanvas& canvas, std::int32_t x, std::int32_t y, std::uint32_t style,
+                              bool enabled) {
+  if (!strip_ || index < 0 || index >= GetCapacity()) return;
+  const TRect cell = GetImageRect(index);
+  if (style & drawMask) {
+    if (!mono_) {
+      mono_ = New<TBitmap>();
+      mono_->SetMonochrome(true);
+      mono_->SetSize(width_, height_);
+    }
+    for (std::int32_t row = 0; row < height_; ++row) {
+      const std::uint8_t* pixel = strip_->Image().Row(cell.Top + row) + std::ptrdiff_t{cell.Left} * 4;
+      std::uint8_t* out = mono_->ScanLine(row);
+      for (std::int32_t column = 0; column < width_; ++column) out[column] = 255 - pixel[column * 4 + 3];
+    }
+    canvas.Draw(x, y, mono_);
+    return;
+  }
+  constexpr float disabledOpacity = 0.5f;
+  if (!enabled) {
+    canvas.SaveState();
+    canvas.GetContext().SetAlpha(disabledOpacity);
+  }
+  strip_->DrawRect(canvas.GetContext(), cell, {x, y, x + width_, y + height_});
+  if (!enabled) canvas.RestoreState();
+}
+
+void TCustomImageList::Change() {
+  if (UpdateCount > 0) return;
+  const auto clients = clients_;
+  for (TChangeLink* link : clients) {
+    if (std::ranges::find(clients_, link) != clients_.end()) link->Change();
+  }
+  OnChange(this);
+}
+
+void TCustomImageList::RegisterChanges(TChangeLink* link) {
+  link->Sender = this;
+  clients_.push_back(link);
+}
+
+void TCustomImageList::UnRegisterChanges(TChangeLink* link) {
+  if (std::erase(clients_, link) > 0) link->Sender = nullptr;
+}
+
+void TCustomImageList::ReadData(TStream& stream) {
+  const auto fail = [] { throw EReadError("Failed to read ImageList data from stream"); };
+  constexpr std::uint16_t magic = 19529, version = 0x0101, hasMask = 1;
+  std::uint16_t header[14];
+  if (stream.Read(header, sizeof header) != sizeof header || header[0] != magic || header[1] != version) fail();
+  const std::uint16_t count = header[2], growBy = header[4], width = header[5], height = header[6], flags = header[9];
+  if (width == 0 || height == 0 || width > largestSize || height > largestSize) fail();
+
+  Owned<TBitmap> image(New<TBitmap>()), mask;
+  try {
+    image->LoadFromStream(stream);
+    if (flags & hasMask) {
+      mask.reset(New<TBitmap>());
+      mask->LoadFromStream(stream);
+    }
+    // The strip can be no larger than a row more than the images need.
+    const std::int64_t cells = std::int64_t{image->GetWidth() / width} * (image->GetHeight() / height);
+    AllocBy = static_cast<std::int32_t>(std::min<std::int64_t>(growBy, std::max<std::int64_t>(cells, 4)));
+    width_ = width;
+    height_ = height;
+    AllocStrip();
+    FreeAndNil(mono_);
+    Add(image.get(), mask.get());
+  } catch (const Exception&) {
+    fail();
+  }
+  count_ = std::min<std::int32_t>(count, count_);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,104 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <vector>
+
+#include "runtime/Component.h"
+#include "window/Bitmap.h"
+
+namespace meshlo {
+
+class TCustomImageList;
+
+/// Tells one user of an image list that the list changed.
+class TChangeLink : public TObject {
+  MESHLO_CLASS(TChangeLink, TObject)
+ public:
+  TCustomImageList* Sender = nullptr;  // the list it is registered with
+  TNotifyEvent OnChange;
+
+  void Destroy() override;
+  virtual void Change();
+};
+
+enum class TDrawingStyle : std::uint8_t { dsFocus, dsSelected, dsNormal, dsTransparent };
+enum class TImageType : std::uint8_t { itImage, itMask };
+
+/// Small images of one size, kept in rows of one bitmap.
+class TCustomImageList : public TComponent {
+  MESHLO_CLASS(TCustomImageList, TComponent)
+ public:
+  std::int32_t AllocBy = 4;  // images in a row of a new strip, 4 at least
+  bool Masked = true;
+  bool ShareImages = false;
+  TImageType ImageType = TImageType::itImage;
+  TColor BlendColor = clNone;
+  std::int32_t UpdateCount = 0;  // while above 0 nobody is told of changes
+  TNotifyEvent OnChange;
+
+  void Create(TComponent* owner) override;
+  void Destroy() override;
+  void Assign(TPersistent* source) override;
+
+  std::int32_t Width() const { return width_; }
+  std::int32_t Height() const { return height_; }
+  /// A new size drops all images.
+  void SetWidth(std::int32_t value);
+  void SetHeight(std::int32_t value);
+  TDrawingStyle DrawingStyle() const { return drawingStyle_; }
+  void SetDrawingStyle(TDrawingStyle value);
+  TColor BkColor() const { return bkColor_; }
+  void SetBkColor(TColor value);
+  bool HandleAllocated() const { return strip_ != nullptr; }
+
+  std::int32_t GetCount() const { return count_; }
+  /// How many images the strip has room for.
+  std::int32_t GetCapacity() const;
+  /// In the strip.
+  TRect GetImageRect(std::int32_t index);
+  /// Adds the images of a bitmap, whose size is a multiple of the list's; where the mask is not black they are
+  /// transparent. Without a bitmap one transparent image. Returns the index of the first.
+  std::int32_t Add(TBitmap* image, TBitmap* mask);
+  /// Writes the cells of a bitmap over the images from `index` on.
+  void PutImages(std::int32_t index, TBitmap* image, TBitmap* mask);
+  bool GetBitmap(std::int32_t index, TBitmap* image);
+
+  void Draw(TCanvas& canvas, std::int32_t x, std::int32_t y, std::int32_t index, bool enabled = true);
+  void Draw(TCanvas& canvas, std::int32_t x, std::int32_t y, std::int32_t index, TDrawingStyle drawingStyle,
+            TImageType imageType, bool enabled = true);
+
+  virtual void Change();
+  void RegisterChanges(TChangeLink* link);
+  void UnRegisterChanges(TChangeLink* link);
+  virtual TPoint GetHotSpot() const { return {}; }
+
+  /// Raises EReadError for what is not an image list.
+  virtual void ReadData(TStream& stream);
+
+ protected:
+  virtual void Initialize();
+  /// `style` holds 16 for the mask.
+  virtual void DoDraw(std::int32_t index, TCanvas& canvas, std::int32_t x, std::int32_t y, std::uint32_t style,
+                      bool enabled);
+  void AllocStrip();
+  void FreeStrip();
+
+ private:
+  std::int32_t Columns() const { return strip_->GetWidth() / width_; }
+  std::int32_t GetImageCount(const TBitmap& image, const TBitmap* mask) const;
+  void SetCapacity(std::int64_t count);
+  void CheckSize(std::int32_t width, std::int32_t height) const;
+  void Resize(std::int32_t width, std::int32_t height);
+
+  std::int32_t height_ = 16;
+  std::int32_t width_ = 16;
+  std::int32_t count_ = 0;
+  TDrawingStyle drawingStyle_ = TDrawingStyle::dsNormal;
+  TColor bkColor_ = clNone;
+  std::vector<TChangeLink*> clients_;  // borrowed
+  TBitmap* strip_ = nullptr;           // owned
+  TBitmap* mono_ = nullptr;            // owned, made by the first mask that is drawn
+};
+
+}  // namespace meshlo

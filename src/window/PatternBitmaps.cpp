@@ -1,0 +1,44 @@
+#include "window/PatternBitmaps.h"
+
+#include <map>
+#include <mutex>
+#include <utility>
+
+#include "window/Bitmap.h"
+#include "window/Colors.h"
+
+namespace meshlo {
+
+namespace {
+
+std::mutex patternLock;
+
+auto& Patterns() {
+  static std::map<std::pair<TColor, TColor>, Owned<TBitmap>> patterns;
+  return patterns;
+}
+
+}  // namespace
+
+TBitmap* AllocPatternBitmap(TColor background, TColor foreground) {
+  constexpr int size = 8;
+  const std::pair colors(ColorToRGB(background), ColorToRGB(foreground));
+  std::scoped_lock lock(patternLock);
+  Owned<TBitmap>& pattern = Patterns()[colors];
+  if (!pattern) {
+    Owned<TBitmap> made(New<TBitmap>());
+    made->SetSize(size, size);
+    for (int y = 0; y < size; ++y) {
+      for (int x = y % 2; x < size; x += 2) made->GetCanvas()->SetPixel(x, y, colors.second);
+    }
+    pattern = std::move(made);
+  }
+  return pattern.get();
+}
+
+void FreePatternBitmaps() {
+  std::scoped_lock lock(patternLock);
+  Patterns().clear();
+}
+
+}  // namespace meshlo

@@ -1,0 +1,50 @@
+#include "settings/HostLanguage.h"
+
+#include <gtest/gtest.h>
+
+#include <cstdio>
+
+#include "platform/abi/Translator.h"
+#include "settings/Translation.h"
+
+using namespace meshlo;
+
+namespace {
+
+class Brackets final : public ITranslator {
+ public:
+  std::string Seen;
+
+  void Own0() override {}
+  void Own1() override {}
+  void Own2() override {}
+  void Own3() override {}
+  void Own4() override {}
+  void Own5() override {}
+  void Own6() override {}
+  void Own7() override {}
+  void Own8() override {}
+  void Own9() override {}
+  void Own10() override {}
+  void Own11() override {}
+  void Own12() override {}
+  void Translate(const char* text, char* buffer, std::int32_t size) override {
+    Seen = text;
+    std::snprintf(buffer, static_cast<std::size_t>(size), "<%s>", text);
+  }
+};
+
+}  // namespace
+
+TEST(HostLanguage, AsksTheHostsTranslator) {
+  Brackets host;
+  SetupHostLanguage([&host](std::int64_t request) {
+    return request == 86 ? reinterpret_cast<std::int64_t>(static_cast<ITranslator*>(&host)) : 0;
+  });
+  EXPECT_EQ(TranslateText(u"Title|one\r\ntwo"), u"<Title|one\r\ntwo>");
+  EXPECT_EQ(host.Seen, "Title|one\ntwo");
+  EXPECT_EQ(TranslateText(u"-"), u"-");
+  EXPECT_EQ(TranslateText(String(5000, u'a')), String(5000, u'a'));
+  SetTranslator(nullptr);
+  EXPECT_EQ(TranslateText(u"Title"), u"Title");
+}

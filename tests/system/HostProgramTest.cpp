@@ -1,0 +1,95 @@
+#include <gmock/gmock.h>
+#include <stdio.h>
+#include <sys/wait.h>
+
+#include <string>
+
+#include "runtime/Streams.h"
+#include "support/Paths.h"
+#include "support/StateBuilder.h"
+#include "support/TemporaryFolder.h"
+
+using namespace meshlo;
+using testing::HasSubstr;
+
+namespace {
+
+struct Outcome {
+  int Code = -1;
+  std::string Output;  // of both streams
+};
+
+Outcome RunHost(const std::string& arguments) {
+  Outcome outcome;
+  FILE* pipe = ::popen((BinDir() + "/meshlo-host " + arguments + " 2>&1").c_str(), "r");
+  if (!pipe) return outcome;
+  char buffer[4096];
+  for (std::size_t count; (count = ::fread(buffer, 1, sizeof buffer, pipe)) > 0;) outcome.Output.append(buffer, count);
+  const int status = ::pclose(pipe);
+  if (WIFEXITED(status)) outcome.Code = WEXITSTATUS(status);
+  return outcome;
+}
+
+class HostProgramTest : public testing::Test {
+ public:
+  std::string File(StringView name) const { return ToUtf8(folder_.File(name)); }
+  void Write(StringView name, std::string_view bytes) const {
+    ReplaceFile(folder_.File(name), std::as_bytes(std::span(bytes)));
+  }
+  std::string Read(StringView name) const {
+    const auto bytes = ReadFile(folder_.File(name));
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+  }
+
+ private:
+  TemporaryFolder folder_;
+};
+
+}  // namespace
+
+TEST_F(HostProgramTest, RendersAStateAndSavesIt) {
+  Write(u"a.state",
+        state::Version() + state::Global() + state::MainPorts() + state::Connection(1001, 1000, 0.5f) + state::End());
+  const std::string samples = state::Numbers(1.0f, -1.0f, 0.5f, 0.25f);
+  Write(u"in.wav", "RIFF" + state::Number(std::uint32_t(36 + samples.size())) + "WAVEfmt " +
+                       state::Numbers(16u, std::uint16_t(3), std::uint16_t(2), 48000u, 384000u, std::uint16_t(8),
+                                      std::uint16_t(32)) +
+                       "data" + state::Number(std::uint32_t(samples.size())) + samples);
+  const Outcome outcome =
+      RunHost("render --frames 3 --block 1 --in " + File(u"in.wav") + " --out " + File(u"out.wav") + " --state " +
+              File(u"a.state") + " --save " + File(u"b.state") + " --log " + File(u"log"));
+  EXPECT_EQ(outcome.Code, 0) << outcome.Output;
+  EXPECT_TRUE(Read(u"out.wav").ends_with(state::Numbers(0.5f, -0.5f, 0.25f, 0.125f, 0.0f, 0.0f)));
+  EXPECT_THAT(Read(u"b.state"), HasSubstr(state::Connection(1001, 1000, 0.5f)));
+  EXPECT_THAT(Read(u"log"), HasSubstr("\nGetInputBufferInfo 1 0 ptr\nGetOutputBufferInfo 1 0 ptr\n"));
+}
+
+TEST_F(HostProgramTest, SaysWhatIsWrong) {
+  const std::string out = " --out " + File(u"out.wav");
+  Write(u"text.wav", "no sound");
+  const struct {
+    std::string Arguments;
+    std::string Message;
+  } cases[] = {
+      {"", "command"},
+      {"sing", "sing"},
+      {"render", "--out"},
+      {"render --loud" + out, "--loud"},
+      {"render --frames" + out, "--frames"},
+      {"render --frames many" + out, "many"},
+      {"render --note 60,0,0,0" + out, "VELOCITY"},
+      {"render --midi 0:90" + out, "HEXBYTES"},
+      {"render --param 1=0.5" + out, "INDEX=VALUE@FRAME"},
+      {"render --in " + File(u"missing.wav") + out, "missing.wav"},
+      {"render --in " + File(u"text.wav") + out, "text.wav"},
+      {"render --state " + File(u"missing.state") + out, "missing.state"},
+      {"render --add " + File(u"missing.so") + out, "missing.so"},
+      {"render --out " + File(u"no/folder.wav"), "folder.wav"},
+      {"render --log " + File(u"no/log") + out, "no/log"},
+  };
+  for (const auto& one : cases) {
+    const Outcome outcome = RunHost(one.Arguments);
+    EXPECT_EQ(outcome.Code, 1) << one.Arguments;
+    EXPECT_THAT(outcome.Output, HasSubstr(one.Message));
+  }
+}
