@@ -59,13 +59,6 @@ class BareLoops {
         {std::move(sources), std::make_unique<float[]>(2 * Frames), std::make_unique<float[]>(2 * Frames)});
     return modules_.size() - 1;
   }
-  void Mix() {
-    for (Module& module : modules_) {
-      for (std::size_t i = 0; i < module.Sources.size(); ++i) {
-        (i ? AddMonoGain : CopyMonoGain)(modules_[module.Sources[i]].Out.get(), module.In.get(), 2 * Frames, 0.5f);
-      }
-    }
-  }
   void Process() {
     for (Module& module : modules_) {
       double start = GetPerformanceSeconds();
@@ -102,17 +95,15 @@ double Median(std::vector<double>& values) {
 }
 
 void Compare(benchmark::State& state, Graph& graph, BareLoops& bare) {
-  std::vector<double> graphTimes, bareTimes, mixTimes;
+  std::vector<double> graphTimes, bareTimes;
   for (int i = 0; i < 20; ++i) graph.Process();
   for (auto _ : state) {
     graphTimes.push_back(Seconds([&] { graph.Process(); }));
     bareTimes.push_back(Seconds([&] { bare.Process(); }));
-    mixTimes.push_back(Seconds([&] { bare.Mix(); }));
     state.SetIterationTime(graphTimes.back());
   }
   const double median = Median(graphTimes);
   state.counters["ratio"] = median / Median(bareTimes);
-  state.counters["mix ratio"] = median / Median(mixTimes);
   state.counters["ns/module"] = median * 1e9 / static_cast<double>(graph.Map.Modules.size());
 }
 
@@ -193,5 +184,55 @@ BENCHMARK(Layers)
     ->ArgsProduct({{20}, {0, 1}, {0, 100}})
     ->UseManualTime()
     ->Unit(benchmark::kMicrosecond);
+
+/// Layers of 16 modules, each fed by two of the layer before: order and latencies after a change.
+void Reorder(benchmark::State& state) {
+  constexpr int width = 16;
+  Graph graph;
+  for (int i = 0; i < state.range(0); ++i) {
+    TModularModule* module = graph.Add();
+    for (int above : {i - width, i - width / 2 * 3}) {
+      if (above >= 0) Connect(graph.Map.Modules[above].get(), module);
+    }
+  }
+  for (auto _ : state) {
+    graph.Map.MarkOrderDirty();
+    graph.Map.UpdateLatencies();
+  }
+}
+BENCHMARK(Reorder)->Arg(250)->Arg(1000)->Arg(4000)->Unit(benchmark::kMicrosecond);
+
+/// Eight modules that work for 2 ms, in one layer. "speed-up" is against the same on one thread.
+void Workers(benchmark::State& state) {
+  class BusyModule : public CopyModule {
+   public:
+    using CopyModule::CopyModule;
+    void Process(std::uint32_t) override {
+      for (int i = 0; i < Rounds; ++i) benchmark::DoNotOptimize(value_ = value_ * 0.999f + 1);
+    }
+    int Rounds = 100000;
+
+   private:
+    float value_ = 0;
+  };
+  Graph graph;
+  std::vector<BusyModule*> modules;
+  for (int i = 0; i < 8; ++i) {
+    modules.push_back(static_cast<BusyModule*>(graph.Map.AddModule(std::make_unique<BusyModule>(&graph.Map, false))));
+  }
+  const double probe = Seconds([&] { modules[0]->Process(Frames); });
+  for (BusyModule* module : modules) module->Rounds = static_cast<int>(module->Rounds * 0.002 / probe);
+
+  std::vector<double> threadedTimes, singleTimes;
+  for (auto _ : state) {
+    graph.Map.SetThreadingEnabled(true);
+    threadedTimes.push_back(Seconds([&] { graph.Process(); }));
+    graph.Map.SetThreadingEnabled(false);
+    singleTimes.push_back(Seconds([&] { graph.Process(); }));
+    state.SetIterationTime(threadedTimes.back());
+  }
+  state.counters["speed-up"] = Median(singleTimes) / Median(threadedTimes);
+}
+BENCHMARK(Workers)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
 }  // namespace

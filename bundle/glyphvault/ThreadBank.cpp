@@ -2,6 +2,7 @@
 
 #include <linux/futex.h>
 #include <sched.h>
+#include <signal.h>
 #include <sys/syscall.h>
 #include <unistd.h>
 
@@ -86,6 +87,23 @@ class Priority {
   }
 };
 
+/// Threads that are started meanwhile leave the process's signals to the host's own threads. Faults stay their own.
+class OnlyFaultSignals {
+ public:
+  OnlyFaultSignals() {
+    sigset_t others;
+    ::sigfillset(&others);
+    for (const int fault : {SIGSEGV, SIGBUS, SIGILL, SIGFPE}) ::sigdelset(&others, fault);
+    ::pthread_sigmask(SIG_SETMASK, &others, &old_);
+  }
+  ~OnlyFaultSignals() { ::pthread_sigmask(SIG_SETMASK, &old_, nullptr); }
+  OnlyFaultSignals(const OnlyFaultSignals&) = delete;
+  OnlyFaultSignals& operator=(const OnlyFaultSignals&) = delete;
+
+ private:
+  sigset_t old_;
+};
+
 /// Workers that sleep until a batch starts, and the batches that run. Starting and waiting take no lock.
 class ThreadBank : public IThreadBank {
  public:
@@ -94,6 +112,7 @@ class ThreadBank : public IThreadBank {
     const std::scoped_lock lock(clientsMutex_);
     if (clients_ == 0) {
       stop_ = false;
+      const OnlyFaultSignals signals;
       try {
         for (int i = 0; i < CountProcessors(); ++i) workers_.emplace_back([this] { Work(); });
       } catch (const std::system_error&) {

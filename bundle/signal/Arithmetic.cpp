@@ -4,6 +4,17 @@
 
 #include "bundle/signal/Entries.h"
 
+// The system's mathematics library has forms of these for whole vectors, exact to a few units of the last place.
+extern "C" {
+#define MESHLO_VECTOR_FORM __attribute__((simd("notinbranch")))
+MESHLO_VECTOR_FORM double sin(double) noexcept;
+MESHLO_VECTOR_FORM float expf(float) noexcept;
+MESHLO_VECTOR_FORM float logf(float) noexcept;
+MESHLO_VECTOR_FORM float log10f(float) noexcept;
+MESHLO_VECTOR_FORM float atanf(float) noexcept;
+MESHLO_VECTOR_FORM float atan2f(float, float) noexcept;
+}
+
 namespace meshlo {
 
 MESHLO_VECTORIZED IppStatus ippsAdd_32f_I(const float* source, float* values, int count) {
@@ -51,24 +62,24 @@ MESHLO_VECTORIZED IppStatus ippsRound_32f(const float* source, float* dest, int 
   });
 }
 
-IppStatus ippsExp_32f_A11(const float* source, float* dest, int count) {
-  return Each(count, [=](int i) { dest[i] = std::exp(source[i]); });
+MESHLO_VECTORIZED IppStatus ippsExp_32f_A11(const float* source, float* dest, int count) {
+  return Each(count, [=](int i) { dest[i] = ::expf(source[i]); });
 }
 IppStatus ippsExp_32f_I(float* values, int count) { return ippsExp_32f_A11(values, values, count); }
-IppStatus ippsLn_32f_A11(const float* source, float* dest, int count) {
-  return Each(count, [=](int i) { dest[i] = std::log(source[i]); });
+MESHLO_VECTORIZED IppStatus ippsLn_32f_A11(const float* source, float* dest, int count) {
+  return Each(count, [=](int i) { dest[i] = ::logf(source[i]); });
 }
-IppStatus ippsLog10_32f_A11(const float* source, float* dest, int count) {
-  return Each(count, [=](int i) { dest[i] = std::log10(source[i]); });
+MESHLO_VECTORIZED IppStatus ippsLog10_32f_A11(const float* source, float* dest, int count) {
+  return Each(count, [=](int i) { dest[i] = ::log10f(source[i]); });
 }
-IppStatus ippsSin_64f_A50(const double* source, double* dest, int count) {
-  return Each(count, [=](int i) { dest[i] = std::sin(source[i]); });
+MESHLO_VECTORIZED IppStatus ippsSin_64f_A50(const double* source, double* dest, int count) {
+  return Each(count, [=](int i) { dest[i] = ::sin(source[i]); });
 }
-IppStatus ippsAtan_32f_A11(const float* source, float* dest, int count) {
-  return Each(count, [=](int i) { dest[i] = std::atan(source[i]); });
+MESHLO_VECTORIZED IppStatus ippsAtan_32f_A11(const float* source, float* dest, int count) {
+  return Each(count, [=](int i) { dest[i] = ::atanf(source[i]); });
 }
-IppStatus ippsAtan2_32f_A21(const float* y, const float* x, float* dest, int count) {
-  return Each(count, [=](int i) { dest[i] = std::atan2(y[i], x[i]); });
+MESHLO_VECTORIZED IppStatus ippsAtan2_32f_A21(const float* y, const float* x, float* dest, int count) {
+  return Each(count, [=](int i) { dest[i] = ::atan2f(y[i], x[i]); });
 }
 MESHLO_VECTORIZED IppStatus ippsSqrt_32f_A21(const float* source, float* dest, int count) {
   return Each(count, [=](int i) { dest[i] = std::sqrt(source[i]); });

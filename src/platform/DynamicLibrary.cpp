@@ -5,11 +5,16 @@
 
 #include <filesystem>
 
+#include "runtime/DiskName.h"
+
 namespace meshlo {
 
 LibraryHandle LoadLibrary(StringView name) {
   ::dlerror();
-  return name.empty() ? nullptr : ::dlopen(ToUtf8(name).c_str(), RTLD_LAZY | RTLD_GLOBAL);
+  if (name.empty()) return nullptr;
+  // A bare name is for the system's own search.
+  const std::string file = name.find(u'/') == StringView::npos ? ToUtf8(name) : DiskName(name);
+  return ::dlopen(file.c_str(), RTLD_LAZY | RTLD_GLOBAL);
 }
 
 bool FreeLibrary(LibraryHandle library) { return library && ::dlclose(library) == 0; }

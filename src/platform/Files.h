@@ -32,6 +32,8 @@ bool DeleteFile(StringView path);
 bool RenameFile(StringView from, StringView to);
 /// Deletes the folder with all that is in it. A link is removed, never followed; "/" and "" are refused.
 void DeleteFolderTree(StringView folder);
+/// Moves a file or folder to the user's trash. False when that failed; it then is where it was.
+bool MoveToTrash(StringView path);
 
 /// False when nothing was copied: also when `failIfExists` is set and the target exists.
 bool CopyFile(StringView source, StringView target, bool failIfExists);

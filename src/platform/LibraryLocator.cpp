@@ -9,7 +9,6 @@
 #include "platform/Registry.h"
 #include "platform/ShellFolders.h"
 #include "platform/Version.h"
-#include "runtime/DiskName.h"
 
 namespace meshlo {
 namespace {
@@ -148,7 +147,7 @@ bool LocateCVLibrary(String& path, StringView name, bool x64, StringView subFold
 LibraryHandle LoadCVLibrary(StringView name, bool x64, StringView subFolder) {
   String path;
   LocateCVLibrary(path, name, x64, subFolder);
-  return LoadLibrary(ToUtf16(DiskName(path)));
+  return LoadLibrary(path);
 }
 
 }  // namespace meshlo

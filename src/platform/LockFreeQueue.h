@@ -45,8 +45,10 @@ class TLFFIFO {
     readLimit_ = writePos_.load(std::memory_order_acquire);
     bool any = false;
     for (Node* node; (node = readPos_.load(std::memory_order_relaxed)) != readLimit_; any = true) {
-      readPos_.store(node->Next, std::memory_order_release);
-      handle(node->Next->Value);
+      // From here on the old node is the writer's, its link included.
+      node = node->Next;
+      readPos_.store(node, std::memory_order_release);
+      handle(node->Value);
     }
     return any;
   }

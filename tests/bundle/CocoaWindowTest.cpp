@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include "bundle/CocoaFixture.h"
 
 using namespace meshlo;
@@ -170,4 +172,21 @@ TEST_F(CocoaWindow, LivesOnInsideAViewOfAnotherWindow) {
       << "only the size is its own";
   ObjectSetPropRect(host.Window, WindowProp::Frame, {0, 0, 300, 200});
   EXPECT_EQ(ObjectGetPropRect(editor.Window, WindowProp::Frame), (TRect{20, 30, 120, 120}));
+}
+
+TEST_F(CocoaWindow, LeavesNothingOfAThousandWindows) {
+  const auto openAndCloseThousand = [&] {
+    for (int i = 0; i < 1000; ++i) {
+      TestWindow window(app_, {0, 0, 300, 200});
+      ColorView view(app_, window.Root, {10, 10, 60, 60}, 0xFF0000FF);
+      window.Show();
+      Cocoa.QNControlUpdate(window.Root);
+      EXPECT_EQ(view.Draws, 1);
+    }
+    Cocoa.QNApplicationProcessMessages(app_);
+  };
+  for (int i = 0; i < 4; ++i) openAndCloseThousand();  // the toolkit's tables grow to their size
+  const auto before = mallinfo2().uordblks;
+  openAndCloseThousand();
+  EXPECT_LT(mallinfo2().uordblks, before + 10'000);
 }

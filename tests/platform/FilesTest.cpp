@@ -7,7 +7,7 @@
 
 #include "platform/StringList.h"
 #include "runtime/Streams.h"
-#include "support/TemporaryFolder.h"
+#include "support/HomeFolder.h"
 
 using namespace meshlo;
 using testing::ElementsAre;
@@ -134,4 +134,18 @@ TEST(Files, ScansSubfoldersFirstAndInNaturalOrder) {
   EXPECT_THAT(scan({}, 0),
               ElementsAre(folder.File(u"note.txt"), folder.File(u"take 2.WAV"), folder.File(u"take 10.wav")));
   EXPECT_THAT(scan(wav, ScanStopAtFirst), ElementsAre());
+}
+
+TEST(Files, TheTrashKeepsFilesAndWhereTheyWere) {
+  const HomeFolder home;
+  ::unsetenv("XDG_DATA_HOME");
+  for (int i = 0; i < 2; ++i) {
+    Write(home.File(u"my take.wav"), std::to_string(i));
+    EXPECT_TRUE(MoveToTrash(home.File(u"My Take.wav")));
+    EXPECT_FALSE(FileExistsNotDir(home.File(u"my take.wav")));
+  }
+  EXPECT_FALSE(MoveToTrash(home.File(u"my take.wav")));
+  const String trash = home.File(u".local/share/Trash/");
+  EXPECT_EQ(Read(trash + u"files/my take.wav") + Read(trash + u"files/my take.2.wav"), "01");
+  EXPECT_NE(Read(trash + u"info/my take.2.wav.trashinfo").find("/my%20take.wav\n"), std::string::npos);
 }

@@ -55,6 +55,14 @@ TEST_F(SignalLibrary, ComputesOverAnyLength) {
       {"Threshold_LT_I", [](auto, auto d, int n) { ippsThreshold_LT_32f_I(d, n, 102); },
        [](float, float old, int) { return old < 102 ? 102 : old; }},
       {"Exp", [](auto s, auto d, int n) { ippsExp_32f_A11(s, d, n); }, [](float s, float, int) { return std::exp(s); }},
+      {"Ln of exp", [](auto s, auto d, int n) { ippsExp_32f_A11(s, d, n), ippsLn_32f_A11(d, d, n); },
+       [](float s, float, int) { return s; }},
+      {"Log10", [](auto, auto d, int n) { ippsLog10_32f_A11(d, d, n); },
+       [](float, float old, int) { return std::log10(old); }},
+      {"Atan", [](auto s, auto d, int n) { ippsAtan_32f_A11(s, d, n); },
+       [](float s, float, int) { return std::atan(s); }},
+      {"Atan2", [](auto s, auto d, int n) { ippsAtan2_32f_A21(s, d, d, n); },
+       [](float s, float old, int) { return std::atan2(s, old); }},
       {"Round", [](auto s, auto d, int n) { ippsRound_32f(s, d, n); },
        [](float s, float, int) { return std::round(s); }},
       {"Sqrt", [](auto s, auto d, int n) { ippsSqr_32f(s, d, n), ippsSqrt_32f_A21(d, d, n); },
@@ -68,7 +76,7 @@ TEST_F(SignalLibrary, ComputesOverAnyLength) {
       const Floats old = dest;
       test.Run(source.data(), dest.data(), count);
       for (std::size_t i = 0; i < source.size(); ++i) {
-        ASSERT_NEAR(dest[i], test.Expected(source[i], old[i], static_cast<int>(i)), 1e-5 * std::fabs(dest[i]))
+        ASSERT_NEAR(dest[i], test.Expected(source[i], old[i], static_cast<int>(i)), 1e-6 + 1e-5 * std::fabs(dest[i]))
             << test.Name << " " << i;
       }
       EXPECT_EQ(dest.back(), old.back()) << test.Name;

@@ -119,8 +119,9 @@ class TModularMap {
   /// nullptr when a port is missing or the rules refuse it.
   TModularConnection* RestoreConnection(const TModularConnectionInfo& info);
 
-  /// Audio thread. One block of at most BlockSize frames: the caller has filled the "From" node's outputs and reads the
-  /// "To" node's inputs afterwards. An exception of a module passes on when no worker runs any more.
+  /// Audio thread. One block of at most BlockSize frames. The caller fills the "From" node's outputs before and reads
+  /// the "To" node's inputs afterwards, both under Lock(). An exception of a module passes on when no worker runs any
+  /// more.
   void Process(std::uint32_t frames);
   /// Audio thread, after each block. `seconds`: the time of the owner's whole call, over the same period.
   void ComputeCPUFigures(double seconds);

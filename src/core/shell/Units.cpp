@@ -1,11 +1,13 @@
 #include "core/shell/Units.h"
 
+#include "dsp/WaveTables.h"
 #include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
 #include "platform/GuardedCall.h"
 #include "platform/Processor.h"
 #include "platform/SignalLibrary.h"
 #include "platform/TesselLibrary.h"
+#include "platform/VectorLibrary.h"
 #include "runtime/Units.h"
 
 namespace meshlo {
@@ -22,10 +24,12 @@ constexpr Unit table[] = {
 
     // The host's libraries.
     {"signal processing", StartSignalLibrary, EndSignalLibrary},
+    {"vector renderer", BindVectorEngineFactory},
 
     // Windows: mouse, screen, application; then what draws into them.
 
     // Audio kernels and tables.
+    {"wave tables", [] { return InitWaveTables(), true; }},
 
     // Hosted plug-ins and their formats.
 };

@@ -1,0 +1,339 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <climits>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "audio/ChannelSample.h"
+#include "core/graph/ModularMap.h"
+#include "hosting/ModularPluginCallback.h"
+#include "hosting/PluginWindow.h"
+#include "hosting/VanticPlugin.h"
+
+namespace meshlo {
+
+class TAudioPluginCallback;
+class TModularPluginFormCallback;
+class TOVPluginCallback;
+
+/// The port index of a parameter port says in its top four bits what it belongs to.
+namespace ParamPort {
+constexpr std::uint32_t IndexMask = 0x0FFFFFFF;
+constexpr std::uint32_t Parameter = 0;
+constexpr std::uint32_t OutputController = 0x10000000;
+
+constexpr std::uint32_t MakeID(std::uint32_t kind, std::uint32_t index) { return kind + (index & IndexMask); }
+constexpr int IndexOf(std::uint32_t id) { return static_cast<int>(id & IndexMask); }
+constexpr std::uint32_t KindOf(std::uint32_t id) { return id & ~IndexMask; }
+}  // namespace ParamPort
+
+/// The input of one plug-in parameter.
+class TModularPluginParamInput final : public TModularInput {
+ public:
+  Relaxed<bool> AwaitingValue = true;     // the host may set the parameter: no wire has
+  Relaxed<bool> ChangedByPlugin = false;  // outside a change of its state
+
+  TModularPluginParamInput(TModularModule* module, StringView name, std::uint64_t id)
+      : TModularInput(module, name, PortType::Param, 0, id) {}
+};
+
+/// What the owner keeps with a module until it joins the graph.
+struct THostTempStorage {
+  virtual ~THostTempStorage() = default;
+};
+
+/// What a module loads.
+struct TLoadPluginRec {
+  TPluginRecord Info;
+  std::span<const std::byte> State;     // of the plug-in; empty for a new one
+  const TIOIDList* SavedIOs = nullptr;  // identifiers for the ports
+  // Under which the state was saved; empty when it is this plug-in's.
+  String LegacyName;
+  std::int32_t LegacyKind = 0;
+};
+
+/// How a plug-in's editor is shown.
+struct TEditorOpenRequest {
+  int X = 0;  // 0 and 0: where the window was, or next to the anchor
+  int Y = 0;
+  bool KeepOpen = false;  // only shows or hides an editor that stays open
+  TViewHandle Anchor = 0;
+};
+enum class EditorMode { Show, Hide, Toggle };
+
+/// The graph module that hosts one plug-in: a native one, or the wrapper with a plug-in of another format in it.
+///
+/// Main thread, unless stated. The audio thread processes under the graph lock; whatever it reads changes under that
+/// lock.
+class TModularPlugin final : public TModularModule {
+ public:
+  TModularPluginCallbackIntf& Callback;
+  std::unique_ptr<THostTempStorage> HostTemp;
+  TPluginRecord PluginRecord;
+  String LibraryBaseName;
+
+  std::int32_t LowestKey = 0;
+  std::int32_t HighestKey = INT_MAX;
+  std::int32_t RootNote = 60;
+  Relaxed<std::int32_t> LastTweakedParam = -1;
+  Relaxed<std::uint32_t> LastTweakTime = 0;  // milliseconds of GetTickCount
+
+  TChannelSample ChannelSample;
+
+  /// Then give it the host's settings and call Load.
+  TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& callback, std::uint64_t id = 0);
+  ~TModularPlugin() override;
+
+  // --- Loading
+
+  /// Free the module when it is neither Loaded nor Loading afterwards.
+  void Load(const TLoadPluginRec& request);
+  /// Called by Load, or later by a plug-in that loads in the background.
+  void FinishLoad();
+  void Unload();
+  bool Loaded() const { return loaded_; }
+  bool Loading() const { return loading_; }
+  /// nullptr while nothing is loaded.
+  TVanticPlugin* Plugin() const { return plugin_.get(); }
+  /// After a crash, too.
+  bool Disabled() const { return disabled_; }
+  const String& LastMessage() const { return lastMessage_; }
+  bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
+  /// The host maker's controller plug-in.
+  bool IsControlPlugin() const;
+
+  // --- What the host says. The plug-in gets it, and a later one as well.
+
+  void SetSampleRate(std::int32_t rate);
+  void SetTempo(float tempo);
+  void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq);
+  void SetProcessMode(std::int32_t mode);
+  void SetPlaying(bool playing);
+  void SetIOLatency(std::int32_t input, std::int32_t output);
+  void SetActive(bool active);
+  void SetSampleRenderer(const TAudioRenderer* renderer) { ChannelSample.Renderer = renderer; }
+  // These go to the plug-in that is there.
+  void SetHostValue21(std::int32_t value);
+  void SetHostValue31(std::int32_t value);
+  void SetSongPosition(std::int32_t samples);
+  void SetMidiPan(std::int32_t pan);  // -64 to 64
+  void SetMidiVolume(float volume);
+  void SetHostEvent4(std::int32_t value);
+  void Reset();
+  /// Stops what sounds.
+  void SetKeyRange(std::int32_t lowest, std::int32_t highest, std::int32_t root);
+
+  // --- Parameters, 0 to 1. Any thread.
+
+  enum SetParamFlag : unsigned { UpdateEditors = 1, Report = 2, FromWire = 4 };
+  void SetParamValue(int index, unsigned flags, float value);
+  float GetParamValue(int index);
+  std::int32_t GetParamKind(int index);
+  String GetNativeParamText(int index, float value);
+  /// Reads what the plug-in says of the parameter into the properties; they stay when it does not exist.
+  void QueryNativeParamInfo(int index, TModularIOParamProperties& properties);
+  std::int64_t NativeParamQuery(TParamTextQuery& record);
+
+  // --- Further calls of the plug-in
+
+  /// A file that the plug-in uses; empty when there is none at the index.
+  String GetNativeText(int index);
+  std::int64_t NativeMessage48(std::int64_t index);
+  std::int64_t NativeDispatch(std::int64_t id, std::int64_t index, std::int64_t value);
+  bool LoadFile(StringView fileName, bool asData);
+  void Idle();
+  void HideAllWindows();
+  void ForwardWindowMessage(TMessage& message);
+  bool ForwardKeyEvent(bool down, const TPluginKeyEvent& event);
+  bool ForwardMouseWheel(int x, int y, int delta, std::uint16_t shift);
+
+  // --- Ports
+
+  TModularInput* VoiceInput() const { return voiceInput_; }
+  TModularOutput* MidiOutput() const { return midiOutput_; }
+  TModularIO* FindParamPort(bool isInput, std::uint32_t portIndex) const;
+  /// For the controller plug-in: gives a parameter or controller a port, with a name of its own when there is one.
+  void ExposeControlPort(int index, StringView name);
+  int ControlPortCount() const;
+
+  // --- Presets: the plug-in's programs, then the files of the database
+
+  int GetPresetCount();
+  void GetPresetLists(std::vector<String>& programs, std::vector<String>& files);
+  String GetPresetName(int index);
+  int GetCurrentPreset() const { return currentPreset_; }
+  void SetCurrentPreset(int index);
+  void LoadPreset(StringView fileName);
+  /// Replaces the file as a whole.
+  void SavePreset(StringView fileName);
+  /// An exception of the plug-in passes on.
+  void SaveRestorePluginState(TStream& stream, bool save);
+  bool LoadSampleFile(StringView fileName);
+
+  // --- Editor
+
+  /// Shows the editor in a window of its own, or inside `parent`.
+  void ShowEditor(EditorMode mode, TViewHandle parent = 0, const TEditorOpenRequest& request = {});
+  bool EditorOpen() const { return editorOpen_; }
+  TPluginWindow* EditorForm() const { return editorForm_.get(); }
+  TViewHandle GetEditorHandle() const { return editorForm_ ? editorForm_->GetHandle() : 0; }
+  bool IsEditorFocused() const { return editorForm_ && editorOpen_ && editorForm_->IsFocused(); }
+  /// What the host shows as the name of the part that has the focus.
+  String GetFocusName();
+  /// Hides the window.
+  void RememberEditorPosition();
+  std::pair<int, int> GetEditorPosition() const;
+  void SetEditorPosition(int left, int top) { editorPosition_ = {left, top}; }
+  int GetEditorSheet() const { return editorForm_ ? editorForm_->GetActiveSheet() : 0; }
+  void SetEditorSheet(int sheet);
+  std::pair<int, int> GetEditorSize() const;
+  const TEditorSizeLimits& EditorSizeLimits() const { return editorSizeLimits_; }
+  const TEditorSizeStep& EditorSizeStep() const { return editorSizeStep_; }
+  void UpdateEditorLimits();
+  void SetEditorBounds(int x, int y, int width, int height);
+  /// Moves the window into the host's visible area. Each value packs two 32-bit numbers, the lower one first.
+  void FitEditorToArea(std::int64_t topLeft, std::int64_t bottomRight);
+  void SetSettingsVisible(bool visible);
+  bool SettingsVisible() const { return settingsVisible_; }
+
+  // --- TModularModule
+
+  void SetName(StringView name) override;
+  void SetCaption(StringView caption) override;
+  void ClearIOs() override;
+  void UpdateIOActive(TModularIO* port) override;
+  void RebuildPotentialIOs() override;
+  TModularIO* ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) override;
+  void PotentialIOReady(TModularIO* port) override;
+  void AddPortGroup(bool isInput) override;
+  void SetBlockSize(std::uint32_t frames) override;
+  void Tick() override { tickPending_ = true; }
+  void Process(std::uint32_t frames) override;
+  void EndBlock() override;
+  void IOChanged(TModularConnection* connection) override;
+  String GetInfoText() const override { return ownInfoText_.empty() ? InfoText : ownInfoText_; }
+  bool IsDebugMode() const override { return plugin_ && plugin_->IsDebugMode(); }
+  Stats GetStats() const override;
+
+ private:
+  friend class TAudioPluginCallback;
+  friend class TModularPluginFormCallback;
+  friend class TOVPluginCallback;
+
+  /// How the plug-in is called in each block, beside its FinishBlock.
+  enum class CallMode : std::uint8_t { Process, None, FlushVoices };
+  /// A note that was started and not ended yet.
+  struct HeldNote {
+    std::int32_t VoiceIndex;
+    std::int64_t Tag;
+    float Key;
+    std::uint8_t Channel;
+    std::uint8_t MidiPort;
+  };
+
+  void StorePlugin(std::unique_ptr<TVanticPlugin> plugin);
+  void RestoreState(const TIOIDList* savedIOs);
+  void UpdateLatency(bool notify);
+  void UpdateTiming();
+
+  void HandleEvent(const TModularInput& input, const TModularEvent& event);
+  void HandleMidi(const MidiEvent& event);
+  void StartNote(const TNoteOn& note, std::uint8_t midiPort = 0);
+  void EndNote(const TNoteOff& note);
+  void ReleaseHeldNotes();
+  void Crashed();
+  void ReportCrash(StringView reason);
+
+  void BuildAudioPorts(const TIOIDList* saved);
+  void BuildEventPorts(const TIOIDList* saved);
+  void BuildParamPortsFromSaved(const TIOIDList& saved);
+  void EnsureSavedParamPorts(const TIOIDList& saved);
+  void CollectNamedControllers();
+  TIOIDList CollectPortIDs() const;
+  void CreateAudioPort(bool isInput, int bus, const TIOIDList* saved, bool active, bool removable);
+  void AddBusPort(bool isInput, const TIOIDList* saved);
+  void RebuildAudioPorts();
+  void UpdateBuffers();
+  TModularIO* CreateParamPort(bool isInput, const TModularIODescription& entry);
+  TModularIO* CreateParamPort(bool isInput, std::uint32_t index, StringView name = {});
+  void RemoveParamPort(bool isInput, std::uint32_t portIndex);
+  TModularPotentialIO* FindPotentialParamInput(int index);
+  void RemoveParamPortsAbove(int last);
+  void RefreshParamInputNames();
+  void RefreshControllerOutputs();
+  void RefreshVoiceOutputNames();
+
+  void ListPresets();
+  String PresetFolder() const;
+  void SampleProcessed();
+  void OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
+  void CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request);
+
+  std::unique_ptr<TAudioPluginCallback> audioCallback_;
+  std::unique_ptr<TOVPluginCallback> nativeCallback_;
+  std::unique_ptr<TModularPluginFormCallback> formCallback_;
+  std::unique_ptr<TVanticPlugin> plugin_;
+
+  // The load that is under way.
+  TLoadPluginRec loadRec_;
+  std::vector<std::byte> loadState_;
+  std::unique_ptr<TVanticPlugin> loadedPlugin_;
+  bool loaded_ = false;
+  bool loading_ = false;
+  int pendingPluginOption_ = -1;
+
+  // What the host said last.
+  std::int32_t sampleRate_ = 44100;
+  std::uint32_t blockSize_ = 0;
+  float tempo_ = 120;
+  std::int32_t stepsPerBar_ = 0;
+  std::int32_t stepsPerBeat_ = 0;
+  std::int32_t ppq_ = 0;
+  std::int32_t ticksPerStep_ = 1;
+  std::int32_t ticksPerBar_ = 16;
+  float samplesPerTick_ = 1;
+
+  // Of the audio thread.
+  std::atomic<bool> disabled_ = true;
+  std::atomic<bool> tickPending_ = false;
+  std::atomic<bool> rawMidiInput_ = false;
+  CallMode callMode_ = CallMode::Process;
+  std::vector<float*> inputPointers_;  // by bus
+  std::vector<float*> outputPointers_;
+  std::vector<HeldNote> heldNotes_;
+
+  String lastMessage_;
+  String ownInfoText_;  // of the plug-in
+  bool restoringState_ = false;
+  bool flagsChangedWhileRestoring_ = false;
+
+  // Ports, borrowed from the lists of the module.
+  TModularInput* voiceInput_ = nullptr;
+  TModularOutput* midiOutput_ = nullptr;
+  std::vector<TModularOutput*> voiceOutputs_;
+  std::vector<TModularInput*> paramInputs_;
+  std::vector<TModularOutput*> paramOutputs_;
+  std::vector<int> namedControllers_;
+  std::unique_ptr<TIOIDList> savedIOIDs_;
+
+  struct PresetFile {
+    String Name;  // below the preset folder
+    std::uint8_t Root;
+  };
+  std::unique_ptr<std::vector<PresetFile>> presetFiles_;  // once listed
+  int currentPreset_ = -1;
+
+  std::unique_ptr<TPluginWindow> editorForm_;
+  bool editorOpen_ = false;
+  bool settingsVisible_ = false;
+  bool inKeyEvent_ = false;
+  int editorSheet_ = -1;
+  TEditorSizeLimits editorSizeLimits_;
+  TEditorSizeStep editorSizeStep_{1, 1};
+  std::pair<int, int> editorPosition_;
+};
+
+}  // namespace meshlo

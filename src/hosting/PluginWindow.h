@@ -1,0 +1,100 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "hosting/AudioPluginEditor.h"
+#include "runtime/Text.h"
+
+// The window around a hosted plug-in belongs to the editor. A module knows it by these two classes.
+
+namespace meshlo {
+
+class TBaseAudioPlugin;
+class TChannelSample;
+
+/// What the window asks of its module. Main thread only.
+class TPluginFormCallbackIntf {
+ public:
+  virtual ~TPluginFormCallbackIntf() = default;
+
+  /// The user closes the window, which is hidden and stays.
+  virtual void FormClose() = 0;
+  virtual void FormHide() = 0;
+  /// The caption was double-clicked: the module wants another name.
+  virtual void FormChanged() = 0;
+
+  virtual bool HasPresets(bool refresh) = 0;
+  virtual void GetPresetInfo(std::vector<String>& programs, std::vector<String>& files) = 0;
+  virtual void StepPreset(int delta) = 0;
+  virtual void SelectPreset(int index) = 0;
+  virtual int GetCurrentPreset() = 0;
+  virtual void SavePresetAs(bool drag, std::int64_t value) = 0;
+  virtual bool GetMenuAsTree() = 0;
+  virtual void SetMenuAsTree(bool value) = 0;
+  virtual void ShowPluginInBrowser() = 0;
+
+  virtual void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) = 0;
+  virtual void SetEditorBounds(int x, int y, int width, int height) = 0;
+  /// True when the host used the key. shift: 1 Shift, 2 Alt, 4 Ctrl, 0x100 Command.
+  virtual bool KeyDown(bool down, int key, std::uint16_t shift, std::int64_t extra) = 0;
+  virtual void ShowHint(StringView text, bool direct) = 0;
+  virtual std::int64_t HostRequest53() = 0;
+  virtual void HostRequest16(std::int64_t value, std::int64_t index) = 0;
+
+  virtual TChannelSample& GetChannelSample() = 0;
+  /// Lets the user choose a file.
+  virtual void SampleCommand() = 0;
+  virtual void ShowSampleInBrowser() = 0;
+  virtual bool ClearSample() = 0;
+  virtual void FilesDropping() = 0;
+  virtual String GetDataPath() = 0;
+};
+
+/// The window itself. It opens the first editor of the plug-in inside its own view. Main thread only.
+class TPluginWindow {
+ public:
+  struct Bounds {
+    int Left = 0;
+    int Top = 0;
+    int Right = 0;
+    int Bottom = 0;
+    bool operator==(const Bounds&) const = default;
+  };
+
+  /// The window does its own share afterwards in any case.
+  std::function<void(const std::vector<String>& fileNames)> OnFilesDropped;
+
+  virtual ~TPluginWindow() = default;
+
+  virtual TBaseAudioPlugin* AttachedPlugin() const = 0;
+  virtual void AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback) = 0;
+  virtual TViewHandle GetHandle() const = 0;
+
+  virtual void Show() = 0;
+  virtual void Hide() = 0;
+  virtual void BringToFront() = 0;
+  virtual bool IsVisible() const = 0;
+  virtual bool IsFocused() const = 0;
+  virtual Bounds GetBounds() const = 0;
+  virtual void SetBounds(const Bounds& bounds) = 0;
+  virtual void PlaceNextTo(TViewHandle anchor) = 0;
+
+  virtual void SetCaption(StringView caption) = 0;
+  /// Caption, frame and size limits follow the module.
+  virtual void UpdateCaption() = 0;
+  virtual void SetPresetName(StringView name) = 0;
+  virtual void UpdateSampleSheet() = 0;
+  /// 0 is the plug-in's editor, the others are pages of settings.
+  virtual int GetActiveSheet() const = 0;
+  virtual void SetActiveSheet(int sheet) = 0;
+  /// A key that the plug-in did not use. True when the window did.
+  virtual bool ForwardKey(bool down, int key, std::uint16_t shift, std::int64_t extra) = 0;
+};
+
+/// Set by the editor at its start. Without it, hosted plug-ins have no windows.
+extern std::unique_ptr<TPluginWindow> (*CreatePluginWindow)();
+
+}  // namespace meshlo

@@ -1,0 +1,93 @@
+// The user's trash as desktops keep it: a folder with the files, and beside it one with a note for each, which says
+// where the file came from. A disk that is not the home folder's has a trash of its own.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdlib>
+#include <ctime>
+#include <filesystem>
+
+#include "platform/Files.h"
+#include "platform/ShellFolders.h"
+#include "runtime/DiskName.h"
+
+namespace fs = std::filesystem;
+
+namespace meshlo {
+namespace {
+
+std::string EscapedPath(const std::string& path) {
+  std::string escaped;
+  for (const char byte : path) {
+    const auto c = static_cast<unsigned char>(byte);
+    const bool plain = (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || (c >= '0' && c <= '9') ||
+                       std::string_view("/-_.~").find(byte) != std::string_view::npos;
+    escaped += plain ? std::string(1, byte) : "%" + ToUtf8(IntToHex(c, 2));
+  }
+  return escaped;
+}
+
+/// Makes the note under a name that is still free; that name, or nothing when it cannot be made.
+std::string WriteNote(const fs::path& trash, const fs::path& item, const std::string& origin) {
+  char date[32];
+  const std::time_t now = std::time(nullptr);
+  std::tm local{};
+  std::strftime(date, sizeof date, "%Y-%m-%dT%H:%M:%S", ::localtime_r(&now, &local));
+  const std::string note = "[Trash Info]\nPath=" + EscapedPath(origin) + "\nDeletionDate=" + date + "\n";
+  for (int number = 1;; ++number) {
+    const std::string name =
+        item.stem().native() + (number > 1 ? "." + std::to_string(number) : "") + item.extension().native();
+    const std::string file = trash / "info" / (name + ".trashinfo");
+    const int handle = ::open(file.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
+    if (handle < 0 && errno == EEXIST) continue;
+    if (handle < 0) return {};
+    const bool written = ::write(handle, note.data(), note.size()) == static_cast<ssize_t>(note.size());
+    ::close(handle);
+    if (written) return name;
+    ::unlink(file.c_str());
+    return {};
+  }
+}
+
+bool MoveInto(const fs::path& trash, const fs::path& item, const std::string& origin) {
+  std::error_code error;
+  fs::create_directories(trash / "files", error);
+  fs::create_directories(trash / "info", error);
+  const std::string name = WriteNote(trash, item, origin);
+  if (name.empty()) return false;
+  fs::rename(item, trash / "files" / name, error);
+  if (error) ::unlink((trash / "info" / (name + ".trashinfo")).c_str());
+  return !error;
+}
+
+/// The top folder of the disk that holds the item.
+fs::path TopFolder(const fs::path& item) {
+  struct stat info {
+  }, above{};
+  fs::path top = item.parent_path();
+  if (::stat(top.c_str(), &info) != 0) return {};
+  while (top != top.parent_path() && ::stat(top.parent_path().c_str(), &above) == 0 && above.st_dev == info.st_dev)
+    top = top.parent_path();
+  return top;
+}
+
+}  // namespace
+
+bool MoveToTrash(StringView path) {
+  std::error_code error;
+  fs::path item = fs::absolute(DiskName(path), error).lexically_normal();
+  if (!item.has_filename()) item = item.parent_path();
+  if (!fs::exists(fs::symlink_status(item, error)) || item == item.root_path()) return false;
+
+  const char* data = std::getenv("XDG_DATA_HOME");
+  const fs::path home =
+      data && *data ? fs::path(data) : fs::path(ToUtf8(GetShellFolder(UserProfileFolder))) / ".local/share";
+  if (MoveInto(home / "Trash", item, item)) return true;
+  const fs::path top = TopFolder(item);
+  const std::string own = ".Trash-" + std::to_string(::getuid());
+  return !top.empty() && MoveInto(top / own, item, item.lexically_relative(top));
+}
+
+}  // namespace meshlo
