@@ -125,7 +125,15 @@ void QNApplicationRelease(BridgeHandle application) {
   delete found;
 }
 
-void QNApplicationProcessMessages(BridgeHandle) { QCoreApplication::processEvents(); }
+void QNApplicationProcessMessages(BridgeHandle) {
+  static int depth = 0;
+  ++depth;
+  QCoreApplication::processEvents();
+  // Only a run loop of the toolkit's own deletes what waits for the end of its event.
+  if (--depth == 0 && QThread::currentThread()->loopLevel() == 0) {
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+  }
+}
 
 void QNApplicationRun(BridgeHandle) { QCoreApplication::exec(); }
 
