@@ -53,7 +53,10 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   TTestPlug(TVanticPlugHost& host, std::int64_t tag);
   ~TTestPlug() override;
 
+  void UITick() override;
+
   // What the host calls.
+  void IdleTick() override;
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override;
   void SaveOrLoadState(IHostStream* stream, std::int32_t save) override;
   std::int64_t GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) override;
@@ -125,6 +128,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const TTestEventInput& port);
 
   void ShowEditor(void* parentView);
+  void EndUITicksWhenHidden();
   void TakeDroppedFile(const char* name, bool forModule);
   const char* GetDisplayName();
   std::int64_t QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback);

@@ -1,8 +1,10 @@
 #include <bit>
 #include <cmath>
 
+#include "core/interface/NativePlugLibrary.h"
 #include "core/shell/TestPlug.h"
 #include "platform/FileNames.h"
+#include "runtime/MainQueue.h"
 
 namespace meshlo {
 
@@ -13,6 +15,7 @@ constexpr std::int32_t wholeSize = 0x10000;
 }  // namespace
 
 std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
+  const ProgressScope progress = PassProgressOn();
   std::int64_t answer = id == PlugMessage::ShowEditor ? 0 : TNativeVanticPlug::HandleMessage(id, index, value);
   const auto number = static_cast<std::int32_t>(value);
   switch (id) {
@@ -131,13 +134,37 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
 void TTestPlug::ShowEditor(void* parentView) {
   editorHidden_ = parentView == nullptr;
   if (parentView) {
+    StartUITicks();
     Editor->Show(parentView);
     if (std::exchange(layoutPending_, false)) Editor->PlaceHostNodes();
   } else {
     if (Editor->GetState().Flags & EditorFlag::HidePluginsOnClose) Editor->HideAllPluginWindows();
+    EndUITicksWhenHidden();
     Editor->Hide();
   }
   EditorHandle = Editor->ViewHandle();
+}
+
+/// The periodic work goes on while the editor of a hosted module is open.
+void TTestPlug::EndUITicksWhenHidden() {
+  bool open = !editorHidden_;
+  ForEachPlugin([&](TModularPlugin& module) {
+    open |= !module.IsControlPlugin() && Editor->IsModuleEditorOpen(module);
+  });
+  if (!open) EndUITicks();
+}
+
+void TTestPlug::UITick() {
+  ForEachPlugin([](TModularPlugin& module) { module.Idle(); });
+  Editor->Tick();
+  FlushParamNotifications();
+}
+
+/// Without an application there is neither a timer nor a run loop: the host's idle call does the work of both.
+void TTestPlug::IdleTick() {
+  if (HostApplication()) return;
+  MainQueue::RunQueued();
+  GuardedUITick();
 }
 
 void TTestPlug::TakeDroppedFile(const char* name, bool forModule) {

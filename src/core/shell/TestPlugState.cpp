@@ -52,6 +52,7 @@ std::int32_t FloorToInt(float value) {
 }  // namespace
 
 void TTestPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
+  const ProgressScope progress = PassProgressOn();
   TOleStream host(*stream);
   if (save) {
     TMemoryStream state;
