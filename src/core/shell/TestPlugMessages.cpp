@@ -109,6 +109,11 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
     case PlugMessage::HideAllWindows:
       Editor->HideAllPluginWindows();
       break;
+    case PlugMessage::Snapshot: {
+      auto& request = *reinterpret_cast<TSnapshotRequest*>(value);
+      if (EditorHandle && request.Width == 0) Editor->Snapshot(request);
+      break;
+    }
     case PlugMessage::DisplayName:
       return reinterpret_cast<std::int64_t>(GetDisplayName());
     case PlugMessage::Position: {
