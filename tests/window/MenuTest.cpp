@@ -54,7 +54,7 @@ class Menus : public WindowTest {
     TMenuItem* Last = nullptr;
     void Click(TObject* sender) {
       ++Clicks;
-      Last = static_cast<TMenuItem*>(sender);
+      Last = dynamic_cast<TMenuItem*>(sender);
     }
     void FreeMenu(TObject* sender) {
       ++Clicks;

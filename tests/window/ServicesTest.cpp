@@ -103,8 +103,8 @@ TEST(ValueText, ReadsNumbersPercentagesAndFractions) {
     StringView Text;
     double Value;
   };
-  for (const Case& c : {Case{u"50%", 0.5}, Case{u"50", 0.5}, Case{u"0.25", 0.25}, Case{u"1", 1}, Case{u"3/4", 0.75},
-                        Case{u"3/0", 3}}) {
+  for (const Case& c :
+       {Case{u"50%", 0.5}, Case{u"50", 0.5}, Case{u"0.25", 0.25}, Case{u"1", 1}, Case{u"3/4", 0.75}, Case{u"3/0", 3}}) {
     double value = -1;
     EXPECT_TRUE(ParseValueText(c.Text, value));
     EXPECT_EQ(value, c.Value) << ToUtf8(c.Text);
@@ -116,7 +116,8 @@ TEST(ValueText, ReadsNumbersPercentagesAndFractions) {
 }
 
 TEST_F(WindowServices, FileDialogsOfferTypesAndRememberFolders) {
-  EXPECT_EQ(ParseFilter(u"Audio|*.wav; *.aif|All|*.*"), (std::vector<TFileType>{{u"wav", u"Audio"}, {u"aif", u"Audio"}}));
+  EXPECT_EQ(ParseFilter(u"Audio|*.wav; *.aif|All|*.*"),
+            (std::vector<TFileType>{{u"wav", u"Audio"}, {u"aif", u"Audio"}}));
   EXPECT_TRUE(ParseFilter(u"Audio").empty());
 
   const auto choose = [](std::initializer_list<StringView> files, int type) {
