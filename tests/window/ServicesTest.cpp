@@ -3,6 +3,7 @@
 #include "support/WindowFixture.h"
 #include "window/Clipboard.h"
 #include "window/Dialogs.h"
+#include "window/DropFiles.h"
 #include "window/MessageWindow.h"
 #include "window/MouseHelp.h"
 #include "window/Regions.h"
@@ -194,4 +195,79 @@ TEST_F(WindowServices, MonitorsHoldPoints) {
   EXPECT_FALSE(first->BoundsRect().Empty());
   EXPECT_EQ(Screen->MonitorFromPoint({-5000, -5000}), first);
   EXPECT_EQ(Screen->DesktopRect().Left, 0);
+}
+
+TEST_F(WindowServices, DroppedFilesReachTheControlThatTakesThem) {
+  struct Listener {
+    std::vector<String> Files;
+    TPoint At;
+    void Over(TObject*, TShiftState, TPoint point, std::int32_t& effect) {
+      if (point.X > 50) effect = DropEffect::None;
+    }
+    void Drop(TObject* sender, TShiftState, TPoint point, std::int32_t&) {
+      Files = static_cast<TDropFileTarget*>(sender)->Files;
+      At = point;
+    }
+  } listener;
+  TForm* form = ShowForm({100, 100, 300, 200});
+  auto* panel = New<TWinControl>(form);
+  panel->SetParent(form);
+  panel->SetBounds(10, 10, 100, 50);
+  auto* child = New<TWinControl>(form);
+  child->SetParent(panel);
+  child->SetBounds(0, 0, 20, 20);
+  Owned<TDropFileTarget> target(New<TDropFileTarget>(nullptr));
+  target->OnDragOver = On<&Listener::Over>(&listener);
+  target->OnDrop = On<&Listener::Drop>(&listener);
+  target->Register(panel);
+
+  const TBridgeList files(NewBridgeArray(1, true));
+  files->Items()[0] = NewBridgeString(u"/tmp/a.wav");
+  BridgeDragData data;
+  data.Files = files.get();
+  const auto drag = [&](double x, double y, std::int32_t action, std::int32_t allowed) {
+    BridgeDrag event;
+    event.Phase = DragPhase::Over;
+    event.X = x;
+    event.Y = y;
+    event.Action = action;
+    event.Allowed = allowed;
+    event.Data = &data;
+    Cocoa.QNSendDrag(form->NativeWindow(), &event);
+    return event.Effect;
+  };
+  constexpr std::int32_t all = DropEffect::Copy | DropEffect::Move | DropEffect::Link;
+  EXPECT_EQ(drag(15, 15, 0, all), DropEffect::Copy) << "over a child of the target";
+  EXPECT_EQ(drag(90, 15, 0, all), DropEffect::None) << "refused there";
+  EXPECT_EQ(drag(15, 15, 0, DropEffect::Move), DropEffect::None);
+  EXPECT_EQ(drag(5, 5, 0, all), DropEffect::None) << "beside it";
+  EXPECT_EQ(drag(40, 30, BridgeDrag::Dropped, all), DropEffect::Copy);
+  EXPECT_EQ(listener.Files, std::vector<String>{u"/tmp/a.wav"});
+  EXPECT_EQ(listener.At, (TPoint{30, 20}));
+  panel->Free();
+  EXPECT_EQ(drag(40, 30, 0, all), DropEffect::None);
+  form->Free();
+}
+
+TEST_F(WindowServices, FilesAreDraggedOutAfterTheyWereWritten) {
+  struct Listener {
+    std::string Log;
+    bool Allow = true;
+    void Drop(TObject* sender, std::int32_t, bool& go) {
+      Log += "write ";
+      static_cast<TDropFileSource*>(sender)->Files = {u"/tmp/a.wav"};
+      go = Allow;
+    }
+    void After(TObject*, TDragResult) { Log += "after "; }
+  } listener;
+  Owned<TDropFileSource> source(New<TDropFileSource>(nullptr));
+  source->DragTypes = DropEffect::Copy | DropEffect::Link;
+  source->OnDrop = On<&Listener::Drop>(&listener);
+  source->OnAfterDrop = On<&Listener::After>(&listener);
+  Cocoa.QNPrepareDrag(DropEffect::Link);
+  EXPECT_EQ(source->Execute(), drDropLink);
+  listener.Allow = false;
+  EXPECT_EQ(source->Execute(), drCancel);
+  EXPECT_EQ(listener.Log, "write after write ");
+  EXPECT_EQ(GlobalState().DragDropActive, 0);
 }
