@@ -43,7 +43,8 @@ void EndWindowFramework() {
   EndExceptionReports();
   SetHostExceptionHook(nullptr);
   EndMenus();
-  // What the application owns may still ask it.
+  // Nothing may call into this library once it is unloaded, and what the application owns may still ask it.
+  while (!Screen->CustomForms().empty()) Screen->CustomForms().back()->Free();
   while (!Application->Components().empty()) Application->Components().back()->Free();
   FreeAndNil(Application);
   FreeAndNil(Screen);

@@ -96,13 +96,7 @@ struct KeyEater {
 
 }  // namespace
 
-class Forms : public WindowTest {
- protected:
-  void TearDown() override {
-    for (TCustomForm* form : std::vector(Screen->CustomForms())) form->Free();
-    WindowTest::TearDown();
-  }
-};
+class Forms : public WindowTest {};
 
 TEST_F(Forms, AreBuiltFromTheirDefinitionAndPlacedOnce) {
   auto* dialog = New<TDialog>(nullptr);
@@ -346,6 +340,26 @@ TEST_F(ApplicationObject, TellsControlsThatTheMouseCameAndWent) {
   EXPECT_EQ(GlobalState().MouseControl, nullptr);
   Application->Idle();
   form->Free();
+}
+
+TEST_F(ApplicationObject, FollowsTheMouseInsideTheHostToo) {
+  struct Script {
+    TDialog* Dialog;
+    int Ticks = 0;
+    void Tick(TObject*) {
+      if (++Ticks == 1) Mouse(Dialog, MouseAction::Move, 5, 5);
+      if (Dialog->First->MouseInControl() || Ticks == 100) Dialog->SetModalResult(Ticks < 100 ? mrOk : mrCancel);
+    }
+  };
+  const BridgeHandle host = Cocoa.QNApplicationCreate();
+  Application->AdoptExternalHandle(host);
+  auto* dialog = New<TDialog>(nullptr);
+  Script script{dialog};
+  auto* timer = New<TTimer>(dialog);
+  timer->SetInterval(10);
+  timer->SetOnTimer(On<&Script::Tick>(&script));
+  EXPECT_EQ(dialog->ShowModal(), mrOk);
+  dialog->Free();
 }
 
 TEST_F(ApplicationObject, AsksItsMainFormBeforeItEnds) {

@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "platform/ShellExecute.h"
 #include "support/WindowFixture.h"
 #include "window/Clipboard.h"
 #include "window/Dialogs.h"
@@ -270,4 +271,29 @@ TEST_F(WindowServices, FilesAreDraggedOutAfterTheyWereWritten) {
   EXPECT_EQ(source->Execute(), drCancel);
   EXPECT_EQ(listener.Log, "write after write ");
   EXPECT_EQ(GlobalState().DragDropActive, 0);
+}
+
+TEST_F(WindowServices, ProgramsGetTheirParametersOneByOne) {
+  static std::vector<String> arguments;
+  const auto real = Cocoa.QNShellExecute;
+  Cocoa.QNShellExecute = [](BridgeString*, BridgeString*, BridgeString*, BridgeString*, BridgeArray* list,
+                            std::int64_t) -> std::int64_t {
+    arguments.clear();
+    for (std::int32_t i = 0; i < list->Count; ++i) arguments.push_back(CFStringToString(list->StringAt(i)));
+    return 33;
+  };
+  EXPECT_GT(ShellExecute(u"open", u"\"/bin/true\"", u"a \"b c\" d"), ShellErrors);
+  EXPECT_EQ(arguments, (std::vector<String>{u"a", u"b c", u"d"}));
+  ShellExecute(u"open", u"/bin/true", u"\"x y\"");
+  EXPECT_EQ(arguments, std::vector<String>{u"x y"});
+  Cocoa.QNShellExecute = real;
+}
+
+TEST_F(WindowServices, FormsLeaveAMonitorThatIsGone) {
+  TForm* form = ShowForm({100, 100, 300, 200});
+  form->SetBounds(-5000, -5000, 200, 100);
+  form->DisplaysChanged();
+  const TRect area = Screen->Monitors(0)->WorkAreaRect();
+  EXPECT_EQ(form->BoundsRect(), (TRect{area.Left, area.Top, area.Left + 200, area.Top + 100}));
+  form->Free();
 }
