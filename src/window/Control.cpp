@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <memory>
 
+#include "platform/DragDrop.h"
 #include "runtime/Exceptions.h"
 #include "runtime/MainQueue.h"
 #include "window/Application.h"
@@ -288,12 +289,28 @@ void TControl::HandleViewEvent(TEventData& event) {
     case ViewEvent::Draw:
       Perform(WM_PAINT, reinterpret_cast<std::uint64_t>(ObjectGetPropPointer(handle_, ViewProp::PaintContext)));
       return;
+    case ViewEvent::DragAndDrop:
+      return HandleDragEvent(event);
     case ViewEvent::MouseActivate:
       event.Result = static_cast<std::int32_t>(Perform(WM_MOUSEACTIVATE));
       return;
     default:
       return;
   }
+}
+
+void TControl::HandleDragEvent(TEventData& event) {
+  auto& drag = event.As<BridgeDrag>();
+  if (drag.Phase == DragPhase::Query) {
+    event.Result = 1;
+    return;
+  }
+  TControl* target = drag.Phase == DragPhase::End ? nullptr : this;
+  while (target && !DragDrop().IsDragDropRegistered(target->handle_)) target = target->parent_;
+  const TPoint screen = ClientToScreen(NSPointToPoint({drag.X, drag.Y}));
+  const auto process =
+      target && drag.Action == BridgeDrag::Dropped ? DragDrop().ProcessDragDrop : DragDrop().ProcessDragOver;
+  process(target ? target->handle_ : nullptr, PointToNSPoint(screen), &drag);
 }
 
 void TControl::UpdateBoundsFromView() {

@@ -46,6 +46,8 @@ class TCustomForm : public TScrollingWinControl {
   bool KeyPreview = false;  // the form sees the keys before its active control
   TPopupMode PopupMode = pmNone;
   int PixelsPerInch = 96;
+  bool ScreenSnap = false;  // for classes that move their window: it sticks to the edges of the screen,
+  int SnapBuffer = 10;      // from this distance on
 
   using Super::Create;
   /// Builds the form from the definitions of its class and of the ancestors below TForm.

@@ -244,7 +244,9 @@ void TCustomForm::DisplaysChanged() {
   const TRect area = GetMonitor()->WorkAreaRect();
   if (windowState_ == wsMaximized) return SetBoundsRect(area);
   const TRect left = Intersection(BoundsRect(), area);
-  SetBoundsRect(left.Empty() ? TRect() : left);
+  if (!left.Empty()) return SetBoundsRect(left);
+  // Its monitor is gone: it comes to the one that is there.
+  SetBounds(area.Left, area.Top, std::min(Width(), area.Width()), std::min(Height(), area.Height()));
 }
 
 void TCustomForm::SetParentWindow(BridgeHandle value) {

@@ -54,10 +54,8 @@ void TWinControl::Dispatch(TMessage& message) {
       return;
     case WM_SETCURSOR:
       return WMSetCursor();
-    case WM_KEYDOWN: {
-      std::uint16_t key = LowWord(message.WParam);
-      return KeyDown(key, 0);
-    }
+    case WM_KEYDOWN:
+      return WMKeyDown(message);
     case CN_KEYDOWN:
       return CNKeyDown(message);
     case CN_KEYUP:

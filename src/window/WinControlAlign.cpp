@@ -267,7 +267,9 @@ void TWinControl::AdjustSizeAfterAlign() {
 }
 
 void TWinControl::UpdateControlOriginalParentSize(TControl*, TPoint& size) {
-  if (IsLoading() && DesignSize != TPoint()) {
+  const TWinControl* definition = this;
+  while (definition && !definition->IsLoading()) definition = definition->Parent();
+  if (definition && DesignSize != TPoint()) {
     size = DesignSize;
   } else if (HandleAllocated()) {
     const TRect client = GetClientRect();

@@ -147,6 +147,16 @@ std::int16_t GetKeyState(int key) {
   return 0;
 }
 
+TShiftState KeyboardStateToShiftState() {
+  constexpr std::pair<int, TShiftState> keys[] = {
+      {VK_SHIFT, ssShift}, {VK_CONTROL, ssCtrl}, {VK_MENU, ssAlt}, {VK_LBUTTON, ssLeft}, {VK_RBUTTON, ssRight}};
+  TShiftState shift = 0;
+  for (const auto& [key, state] : keys) {
+    if (IsKeyDown(key)) shift |= state;
+  }
+  return shift;
+}
+
 int GetSystemMetrics(int index) {
   switch (index) {
     case SM_CXCURSOR:

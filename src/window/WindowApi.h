@@ -77,6 +77,8 @@ enum VirtualKey : int {
 /// Negative while the key or mouse button is down.
 std::int16_t GetKeyState(int key);
 inline bool IsKeyDown(int key) { return GetKeyState(key) < 0; }
+/// The modifier keys and mouse buttons that are down.
+TShiftState KeyboardStateToShiftState();
 
 constexpr int SM_CXVSCROLL = 2, SM_CYHSCROLL = 3, SM_CXCURSOR = 13, SM_CYCURSOR = 14, SM_CYVSCROLL = 20,
               SM_CXHSCROLL = 21, SM_CXEDGE = 45, SM_CYEDGE = 46, SM_CXDRAG = 68, SM_CYDRAG = 69;
