@@ -38,6 +38,8 @@ Session::Session(const Options& options) {
 
   const fs::path engine = EngineFolder();
   Host.MainFolder = engine.string() + "/";
+  paths_ = std::make_unique<TOVPathManager>(ToUtf16(Host.MainFolder));
+  Host.PathManager = paths_->Interface();
   const std::string file = (engine / "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib").string();
   void* library = ::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));

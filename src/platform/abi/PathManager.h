@@ -23,6 +23,30 @@ namespace PathFlag {
 enum : std::uint32_t { CreateFolder = 1, CreateFolderOfSubPath = 2, WithoutCheck = 4 };
 }
 
+namespace ListFlag {
+enum : std::uint32_t {
+  Sorted = 1,
+  RelativeNames = 2,
+  WithoutExtension = 4,
+  Subfolders = 8,
+  StopAtFirst = 0x10,
+  Hidden = 0x20,
+  NumberByRootAndIndex = 0x40,  // the root in the top byte
+  NumberByRoot = 0x80,
+};
+}
+
+namespace EnumerateFlag {
+enum : std::uint32_t {
+  RelativeFolders = 2,
+  WithoutExtension = 4,
+  Subfolders = 8,
+  StopAtFirst = 0x10,
+  Hidden = 0x20,
+  AskFilter = 0x100,  // Filter is asked in place of Found
+};
+}
+
 /// Receives the names that ListFiles finds.
 class IPathSearchOutput {
  public:
@@ -31,6 +55,15 @@ class IPathSearchOutput {
 
  protected:
   ~IPathSearchOutput() = default;
+};
+
+/// Gives each file that ListFiles found its number in the output.
+class IPathListCallback {
+ public:
+  virtual std::int64_t NumberOf(std::int32_t index, std::uint8_t root, const char* name) = 0;
+
+ protected:
+  ~IPathListCallback() = default;
 };
 
 /// Asked about each entry that EnumerateFiles finds.
@@ -54,7 +87,7 @@ class IPathManager {
   virtual std::uint8_t GetPathRoot(std::uint32_t path, const char* file) = 0;
   virtual std::int32_t ListFiles(std::uint32_t path, const char* subPath, const char* patterns,
                                  IPathSearchOutput* output, std::uint32_t flags, std::uint32_t rootMask,
-                                 IPathSearchCallback* callback) = 0;
+                                 IPathListCallback* callback) = 0;
   virtual void EnumerateFiles(std::uint32_t path, const char* subPath, const char* mask, std::uint32_t attributes,
                               IPathSearchCallback* callback, std::uint32_t rootMask, std::uint32_t flags) = 0;
   virtual void FindFile(std::uint32_t path, const char* name, const char* filter, std::int32_t depth,
