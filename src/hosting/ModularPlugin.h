@@ -1,10 +1,11 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <climits>
 #include <memory>
+#include <mutex>
 #include <span>
+#include <thread>
 #include <vector>
 
 #include "audio/ChannelSample.h"
@@ -100,7 +101,6 @@ class TModularPlugin final : public TModularModule {
   TVanticPlugin* Plugin() const { return plugin_.get(); }
   /// After a crash, too.
   bool Disabled() const { return disabled_; }
-  const String& LastMessage() const { return lastMessage_; }
   bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
   /// The host maker's controller plug-in.
   bool IsControlPlugin() const;
@@ -128,8 +128,8 @@ class TModularPlugin final : public TModularModule {
 
   // --- Parameters, 0 to 1. Any thread.
 
-  enum SetParamFlag : unsigned { UpdateEditors = 1, Report = 2, FromWire = 4 };
-  void SetParamValue(int index, unsigned flags, float value);
+  /// `report`: the change goes on to a linked host parameter.
+  void SetParamValue(int index, float value, bool updateEditor, bool report);
   float GetParamValue(int index);
   std::int32_t GetParamKind(int index);
   String GetNativeParamText(int index, float value);
@@ -157,7 +157,7 @@ class TModularPlugin final : public TModularModule {
   TModularIO* FindParamPort(bool isInput, std::uint32_t portIndex) const;
   /// For the controller plug-in: gives a parameter or controller a port, with a name of its own when there is one.
   void ExposeControlPort(int index, StringView name);
-  int ControlPortCount() const;
+  static constexpr int MaxControlPorts = 4096;
 
   // --- Presets: the plug-in's programs, then the files of the database
 
@@ -203,6 +203,7 @@ class TModularPlugin final : public TModularModule {
 
   void SetName(StringView name) override;
   void SetCaption(StringView caption) override;
+  void DeleteIO(TModularIO* port) override;
   void ClearIOs() override;
   void UpdateIOActive(TModularIO* port) override;
   void RebuildPotentialIOs() override;
@@ -232,37 +233,57 @@ class TModularPlugin final : public TModularModule {
     float Key;
     std::uint8_t Channel;
     std::uint8_t MidiPort;
+
+    bool Matches(std::int64_t tag, float key, std::uint8_t channel) const {
+      return Tag == tag && (tag != -1 || (Key == key && Channel == channel));
+    }
+  };
+  /// An event for one of the outputs: the voice output of that number, the MIDI output, or the controller's.
+  struct OutputEvent {
+    PortType Type;
+    std::uint32_t PortIndex;
+    TModularEvent Event;
   };
 
-  void StorePlugin(std::unique_ptr<TVanticPlugin> plugin);
-  void RestoreState(const TIOIDList* savedIOs);
-  void UpdateLatency(bool notify);
+  std::unique_ptr<TVanticPlugin> CreatePlugin();
+  void BuildPorts();
+  void RestoreState();
+  void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
+  void UpdateLatency();
   void UpdateTiming();
 
-  void HandleEvent(const TModularInput& input, const TModularEvent& event);
+  // Audio thread, or a worker.
+  void HandleEvent(TModularInput& input, const TModularEvent& event);
   void HandleMidi(const MidiEvent& event);
   void StartNote(const TNoteOn& note, std::uint8_t midiPort = 0);
   void EndNote(const TNoteOff& note);
+  void ForgetNote(std::int64_t tag, float key, std::uint8_t channel);
   void ReleaseHeldNotes();
-  void Crashed();
-  void ReportCrash(StringView reason);
+  void Crashed(StringView reason);
+
+  // Any thread.
+  /// What the plug-in says of itself is read on the main thread: it may hold a lock that the audio thread waits for.
+  void QueueChanges(unsigned changes);
+  void ApplyChanges();
+  void SendEvent(const OutputEvent& event);
+  void SendWaitingEvents();
+  TModularOutput* FindOutput(PortType type, std::uint32_t portIndex) const;
 
   void BuildAudioPorts(const TIOIDList* saved);
   void BuildEventPorts(const TIOIDList* saved);
-  void BuildParamPortsFromSaved(const TIOIDList& saved);
-  void EnsureSavedParamPorts(const TIOIDList& saved);
+  void BuildSavedParamPorts(const TIOIDList& saved);
   void CollectNamedControllers();
-  TIOIDList CollectPortIDs() const;
   void CreateAudioPort(bool isInput, int bus, const TIOIDList* saved, bool active, bool removable);
   void AddBusPort(bool isInput, const TIOIDList* saved);
   void RebuildAudioPorts();
-  void UpdateBuffers();
+  void UpdatePointers();
   TModularIO* CreateParamPort(bool isInput, const TModularIODescription& entry);
-  TModularIO* CreateParamPort(bool isInput, std::uint32_t index, StringView name = {});
-  void RemoveParamPort(bool isInput, std::uint32_t portIndex);
+  TModularIO* ShowParamPort(bool isInput, std::uint32_t portIndex, StringView name = {});
+  void HideParamPort(bool isInput, std::uint32_t portIndex);
   TModularPotentialIO* FindPotentialParamInput(int index);
-  void RemoveParamPortsAbove(int last);
-  void RefreshParamInputNames();
+  String ParamPortLabel(std::uint32_t portIndex) const;
+  void RemoveControllerOutputs(int first, int last);
+  void RefreshParamPorts();
   void RefreshControllerOutputs();
   void RefreshVoiceOutputNames();
 
@@ -280,6 +301,7 @@ class TModularPlugin final : public TModularModule {
   // The load that is under way.
   TLoadPluginRec loadRec_;
   std::vector<std::byte> loadState_;
+  TIOIDList loadIOs_;
   std::unique_ptr<TVanticPlugin> loadedPlugin_;
   bool loaded_ = false;
   bool loading_ = false;
@@ -296,16 +318,22 @@ class TModularPlugin final : public TModularModule {
   std::int32_t ticksPerBar_ = 16;
   float samplesPerTick_ = 1;
 
-  // Of the audio thread.
   std::atomic<bool> disabled_ = true;
   std::atomic<bool> tickPending_ = false;
-  std::atomic<bool> rawMidiInput_ = false;
+  std::atomic<bool> rawMidiInput_ = false;  // notes reach the plug-in as MIDI messages
+  std::atomic<unsigned> pendingChanges_ = 0;
+  std::atomic<std::thread::id> blockThread_;  // runs the plug-in's part of a block
+  std::mutex waitingEventsLock_;              // a leaf
+  std::vector<OutputEvent> waitingEvents_;    // sent by other threads
+
+  // Under the graph lock.
   CallMode callMode_ = CallMode::Process;
-  std::vector<float*> inputPointers_;  // by bus
+  std::vector<float*> inputPointers_;  // by bus; more than there are buses, so that no plug-in reaches beyond
   std::vector<float*> outputPointers_;
+  std::vector<float> spareInput_;  // for buses without a port
+  std::vector<float> spareOutput_;
   std::vector<HeldNote> heldNotes_;
 
-  String lastMessage_;
   String ownInfoText_;  // of the plug-in
   bool restoringState_ = false;
   bool flagsChangedWhileRestoring_ = false;
@@ -314,10 +342,10 @@ class TModularPlugin final : public TModularModule {
   TModularInput* voiceInput_ = nullptr;
   TModularOutput* midiOutput_ = nullptr;
   std::vector<TModularOutput*> voiceOutputs_;
-  std::vector<TModularInput*> paramInputs_;
-  std::vector<TModularOutput*> paramOutputs_;
+  std::vector<TModularIO*> paramInputs_;  // new ones by index, restored ones at the end
+  std::vector<TModularIO*> paramOutputs_;
   std::vector<int> namedControllers_;
-  std::unique_ptr<TIOIDList> savedIOIDs_;
+  TIOIDList savedIOs_;
 
   struct PresetFile {
     String Name;  // below the preset folder
