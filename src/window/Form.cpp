@@ -233,7 +233,10 @@ void TCustomForm::CMShowingChanged() {
     if (HandleAllocated()) ObjectSetPropBool(Handle(), ViewProp::Shown, Showing());
     return;
   }
-  if (Showing()) PlaceByPosition();
+  if (Showing()) {
+    PlaceByPosition();
+    ObjectSetPropBool(nativeWindow_, WindowProp::BecomesKey, ActivatesWhenShown || modal_);
+  }
   if (!modal_) ObjectSetPropBool(nativeWindow_, WindowProp::Shown, Showing());
   if (Showing()) Perform(WM_SIZE, 0xFFFFFFFF, PointToLParam({ClientWidth(), ClientHeight()}));
 }

@@ -45,6 +45,7 @@ class TCustomForm : public TScrollingWinControl {
   TShortCutEvent OnShortCut;
   bool KeyPreview = false;  // the form sees the keys before its active control
   TPopupMode PopupMode = pmNone;
+  bool ActivatesWhenShown = true;  // false: the window that has the keys keeps them
   int PixelsPerInch = 96;
   bool ScreenSnap = false;  // for classes that move their window: it sticks to the edges of the screen,
   int SnapBuffer = 10;      // from this distance on
