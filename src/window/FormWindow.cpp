@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <memory>
 
+#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/GraphicsObjects.h"
@@ -352,9 +353,7 @@ void TCustomForm::HandleKeyEvent(TEventData& event) {
   if (state.DragDropActive && !state.ModalView) return;
   TControl* capture = state.CaptureControl;
   if (capture && capture->IsWindowed && state.KeyDispatchDepth == 0) {
-    struct Guard {
-      ~Guard() { --GlobalState().KeyDispatchDepth; }
-    } guard;
+    const AtExit handled([] { --GlobalState().KeyDispatchDepth; });
     ++state.KeyDispatchDepth;
     return static_cast<TWinControl*>(capture)->HandleKeyEvent(event);
   }
