@@ -184,6 +184,7 @@ class TCustomForm : public TScrollingWinControl {
   TAlign alignBeforeMaximize_ = alNone;
   std::uint8_t alphaBlendValue_ = 255;
   bool alphaBlend_ = false;
+  bool ignoresMouse_ = false;
   bool active_ = false;
   bool creating_ = false;
   bool visibleWanted_ = false;  // what the definition says, for when the form is complete

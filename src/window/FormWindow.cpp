@@ -58,7 +58,10 @@ BridgeHandle TCustomForm::CreateControlHandle() {
   ObjectSetPropInt(nativeWindow_, WindowProp::BackgroundColor, Color());
   PushFormStyle();
   PushOpacity();
-  return Cocoa.QNControlCreateFromWindowRoot(application, nativeWindow_);
+  if (ignoresMouse_) SetIgnoreMouseEvents(true);
+  const BridgeHandle view = Cocoa.QNControlCreateFromWindowRoot(application, nativeWindow_);
+  if (hostView_) Cocoa.QNControlSetParent(view, hostView_, nullptr);
+  return view;
 }
 
 void TCustomForm::DisposeHandle() {
@@ -124,6 +127,7 @@ void TCustomForm::UpdateMenu() {
 }
 
 void TCustomForm::SetIgnoreMouseEvents(bool value) {
+  ignoresMouse_ = value;
   if (nativeWindow_) Cocoa.QNWindowIgnoreMouseEvents(nativeWindow_, value);
 }
 

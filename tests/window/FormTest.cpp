@@ -279,6 +279,8 @@ TEST_F(Forms, MayStandInAViewOfTheHost) {
   EXPECT_EQ(dialog->ClientToScreen({1, 2}), (TPoint{101, 102}));
   ObjectSetPropRect(host, WindowProp::Frame, {150, 100, 550, 400});
   EXPECT_EQ(dialog->ClientToScreen({1, 2}), (TPoint{151, 102}));
+  dialog->SetBorderStyle(bsSingle);  // makes the window anew
+  EXPECT_EQ(dialog->ClientToScreen({1, 2}), (TPoint{151, 102}));
   struct Listener {
     int Clicks = 0;
     void Click(TObject*) { ++Clicks; }
