@@ -1,5 +1,6 @@
 #include "bundle/cocoa/Application.h"
 
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QThread>
 #include <clocale>
@@ -166,6 +167,10 @@ double QNGetAppKitVersion() { return 2022.0; }
 void QNCallInMainThread(void (*code)(void*), void* data, std::int32_t wait) {
   QCoreApplication* application = QCoreApplication::instance();
   if (!application) return;
+  if (!code) {
+    if (auto* dispatcher = QAbstractEventDispatcher::instance(application->thread())) dispatcher->wakeUp();
+    return;
+  }
   if (application->thread() == QThread::currentThread() && wait) return code(data);
   QMetaObject::invokeMethod(
       application, [code, data] { code(data); }, wait ? Qt::BlockingQueuedConnection : Qt::QueuedConnection);

@@ -28,6 +28,7 @@ void ReportHostException(const String& message, const String& stackTrace) {
 bool StartWindowFramework() {
   if (!BindQuenloCocoa()) return false;
   MainQueue::SetMainThread();
+  MainQueue::SetWake([] { Cocoa.QNCallInMainThread(nullptr, nullptr, 0); });
   SetSystemColorSource(PlatformColor);
   Screen = New<TScreen>(nullptr);
   Application = New<TApplication>(nullptr);
@@ -40,6 +41,7 @@ bool StartWindowFramework() {
 
 void EndWindowFramework() {
   if (!Application) return;
+  MainQueue::SetWake(nullptr);
   EndExceptionReports();
   SetHostExceptionHook(nullptr);
   EndMenus();
