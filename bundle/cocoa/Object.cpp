@@ -23,6 +23,7 @@ struct PostedMessage {
 struct Registry {
   std::mutex Lock;
   std::unordered_map<const void*, Object*> Objects;
+  std::unordered_map<const void*, Object*> Forgotten;  // still in memory, but nobody finds them
   std::uintptr_t Next = FirstHandle;
   std::deque<PostedMessage> Posted;
   QObject* Deliverer = nullptr;
@@ -116,7 +117,11 @@ Object* Find(const void* handle) {
 void ForgetAll(bool (*test)(const Object&)) {
   Registry& registry = TheRegistry();
   const std::lock_guard lock(registry.Lock);
-  std::erase_if(registry.Objects, [test](const auto& entry) { return test(*entry.second); });
+  for (auto entry = registry.Objects.begin(); entry != registry.Objects.end();) {
+    const auto next = std::next(entry);
+    if (test(*entry->second)) registry.Forgotten.insert(registry.Objects.extract(entry));
+    entry = next;
+  }
 }
 
 void Post(BridgeHandle target, BridgeMessage* message) {

@@ -1,9 +1,11 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 #include "hosting/AudioPluginEditor.h"
@@ -11,6 +13,7 @@
 #include "hosting/ParamMenu.h"
 #include "hosting/PluginRecord.h"
 #include "hosting/ShellPluginInfo.h"
+#include "platform/GuardedCall.h"
 #include "runtime/Streams.h"
 
 namespace meshlo {
@@ -57,7 +60,7 @@ struct TBusTable {
 /// One key event as editors get it.
 struct TPluginKeyEvent {
   std::uint16_t Key = 0;    // Windows virtual key
-  std::uint16_t Shift = 0;  // 1 Shift, 2 Alt, 4 Ctrl, 0x100 Command
+  std::uint32_t Shift = 0;  // TShiftState
   char16_t Character = 0;
 };
 
@@ -308,7 +311,7 @@ class TBaseAudioPlugin {
   virtual void SetEditorFlag(bool /*value*/) {}
   virtual void ForwardWindowMessage(TMessage& /*message*/) {}
   /// A turn of the mouse wheel at a point of the screen.
-  virtual bool ForwardMouseWheel(int /*x*/, int /*y*/, int /*delta*/, std::uint16_t /*shift*/) { return false; }
+  virtual bool ForwardMouseWheel(int /*x*/, int /*y*/, int /*delta*/, std::uint32_t /*shift*/) { return false; }
   virtual void HideAllWindows() {}
   virtual void NotifyPosition(std::int64_t /*topLeft*/, std::int64_t /*bottomRight*/) {}
   virtual void ChannelInfoChanged(int /*kind*/) {}
@@ -324,12 +327,42 @@ class TBaseAudioPlugin {
   void ShowRestartWarning(StringView text);
 
  protected:
+  /// Calls the plug-in's own code. A failure marks the plug-in as failed and is raised on; a failed plug-in is not
+  /// called again, and the answer is a default.
+  template <class Function>
+  std::invoke_result_t<Function&> Call(Function&& function) {
+    if (failed_ || !HasPlugin()) return std::invoke_result_t<Function&>();
+    try {
+      return GuardedCall(function);
+    } catch (const EForeignCode&) {
+      failed_ = true;
+      ReleaseForeignLocks();
+      throw;
+    }
+  }
+  /// The same for callers that can do nothing about a failure: the owner is told, and the answer is a default.
+  template <class Function>
+  std::invoke_result_t<Function&> Ask(Function&& function) {
+    try {
+      return Call(function);
+    } catch (const EForeignCode& error) {
+      host_->PluginFailed(error.Message());
+      return std::invoke_result_t<Function&>();
+    }
+  }
+  bool HasFailed() const { return failed_; }
+  /// False while there is no plug-in object to call.
+  virtual bool HasPlugin() const { return true; }
+  /// Gives back what the plug-in's code took through its host object and holds in this thread.
+  virtual void ReleaseForeignLocks() {}
+
   std::array<bool, OptionCount> options_{false, true,  true, false, false, false,
                                          false, false, true, true,  false, false};
 
  private:
   void UpdateTiming();
 
+  std::atomic<bool> failed_{false};
   std::unique_ptr<TDummyHost> ownHost_;
   TAudioPluginHostIf* host_;
   std::vector<std::unique_ptr<TBaseAudioPluginEditor>> editors_;

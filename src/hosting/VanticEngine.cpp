@@ -92,10 +92,6 @@ void TVanticEngine::GrowScratch(std::int32_t frames) {
   scratchFrames_ = frames;
 }
 
-void TVanticEngine::ServeFailed(const EForeignCode& error) {
-  if (TVanticPlugin* owner = owner_) owner->Log(u"A call of the plug-in failed: " + error.Message());
-}
-
 void TVanticEngine::LockProcessing() {
   TVanticPlugin* owner = owner_;
   if (!owner) return;

@@ -91,15 +91,8 @@ class TVanticEngine final : public TVanticPlugHost {
   std::invoke_result_t<Function&, TVanticPlugin&> Serve(Function&& function) {
     using Result = std::invoke_result_t<Function&, TVanticPlugin&>;
     TVanticPlugin* owner = owner_;
-    if (!owner) return Result();
-    try {
-      return GuardedCall([&] { return function(*owner); });
-    } catch (const EForeignCode& error) {
-      ServeFailed(error);
-      return Result();
-    }
+    return owner ? ServeForeign([&] { return function(*owner); }) : Result();
   }
-  void ServeFailed(const EForeignCode& error);
   std::int64_t Answer(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value);
   std::int64_t AnswerModule(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value);
   std::int64_t AnswerText(StringView text);

@@ -93,16 +93,12 @@ TVanticPlugin::TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& reco
 void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
   const String path = GetRecordText(Record.Path);
   const auto tag = reinterpret_cast<std::int64_t>(this);
-  const Holds before = CurrentHolds();
-  try {
-    plug_ = GuardedCall([&] {
-      return path.empty() ? module_.CreateHostedPlugin(engine_.get(), *this)
-                          : LoadNativePlugLibrary(path, tag, *engine_, library_, useSdkLibrary);
-    });
-  } catch (const EForeignCode&) {
-    CallFailed(before);
-    throw;
-  }
+  loading_ = true;
+  plug_ = Call([&] {
+    return path.empty() ? module_.CreateHostedPlugin(engine_.get(), *this)
+                        : LoadNativePlugLibrary(path, tag, *engine_, library_, useSdkLibrary);
+  });
+  loading_ = false;
   if (!plug_ || !plug_->Info) return;
 
   Valid = true;
@@ -126,7 +122,7 @@ void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
 TVanticPlugin::~TVanticPlugin() {
   FreeEditors();
   KillAllVoices();
-  bool clean = !failed_;
+  bool clean = !HasFailed();
   if (TVanticPlug* plug = std::exchange(plug_, nullptr); plug && clean) {
     clean = TryGuardedCall([plug] { plug->DestroySelf(); });
   }
@@ -141,11 +137,9 @@ TVanticPlugin::~TVanticPlugin() {
 
 TVanticPlugHost& TVanticPlugin::HostObject() const { return *engine_; }
 
-void TVanticPlugin::CallFailed(const Holds& before) {
-  failed_ = true;
-  const Holds now = CurrentHolds();
-  for (int i = before.Process; i < now.Process; ++i) engine_->UnlockProcessing();
-  for (int i = before.Static; i < now.Static; ++i) engine_->HostCall48(0);
+void TVanticPlugin::ReleaseForeignLocks() {
+  while (processHolds_.Depth() > 0) engine_->UnlockProcessing();
+  while (staticHolds_.Depth() > 0) engine_->HostCall48(0);
 }
 
 std::int64_t TVanticPlugin::Dispatch(std::int64_t id, std::int64_t index, std::int64_t value) {

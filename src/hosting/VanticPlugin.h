@@ -10,7 +10,6 @@
 #include "hosting/ForeignHolds.h"
 #include "hosting/VanticPluginHost.h"
 #include "hosting/VanticVoice.h"
-#include "platform/GuardedCall.h"
 #include "platform/LibraryLocator.h"
 #include "platform/LockFreeQueue.h"
 #include "platform/QuickList.h"
@@ -90,7 +89,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   void SetSettingsVisible(bool visible) override;
   void SetEditorFlag(bool value) override;
   void ForwardWindowMessage(TMessage& message) override;
-  bool ForwardMouseWheel(int x, int y, int delta, std::uint16_t shift) override;
+  bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) override;
   void HideAllWindows() override;
   void NotifyPosition(std::int64_t topLeft, std::int64_t bottomRight) override;
 
@@ -153,37 +152,9 @@ class TVanticPlugin final : public TBaseAudioPlugin {
     float Pan = 0;
   };
   struct BlockBuffers;
-  struct Holds {
-    int Process = 0;
-    int Static = 0;
-  };
 
-  /// Calls the plug-in. A failure marks it as failed, gives back the locks that it held and is raised on; a failed
-  /// plug-in is not called again.
-  template <class Function>
-  std::invoke_result_t<Function&> Call(Function&& function) {
-    using Result = std::invoke_result_t<Function&>;
-    if (!plug_ || failed_) return Result();
-    const Holds before = CurrentHolds();
-    try {
-      return GuardedCall(function);
-    } catch (const EForeignCode&) {
-      CallFailed(before);
-      throw;
-    }
-  }
-  /// The same for callers that cannot do anything about a failure: the owner is told, and the answer is a default.
-  template <class Function>
-  std::invoke_result_t<Function&> Ask(Function&& function) {
-    try {
-      return Call(function);
-    } catch (const EForeignCode& error) {
-      Host().PluginFailed(error.Message());
-      return std::invoke_result_t<Function&>();
-    }
-  }
-  Holds CurrentHolds() const { return {processHolds_.Depth(), staticHolds_.Depth()}; }
-  void CallFailed(const Holds& before);
+  bool HasPlugin() const override { return plug_ || loading_; }
+  void ReleaseForeignLocks() override;
   void LoadPlugin(bool useSdkLibrary);
   void SendHostEvent(std::int32_t event, std::int32_t value, std::int32_t third = 0);
   String ItemText(std::int32_t section, std::int32_t index, std::int32_t value = 0);
@@ -223,8 +194,8 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   std::unique_ptr<TVanticEngine> engine_;
   LibraryHandle library_ = nullptr;
   TOVPluginHostIf& module_;
-  std::atomic<bool> failed_{false};
   bool isWrapper_ = false;
+  bool loading_ = false;  // the library is being called for the first time
   bool wideScale_ = false;
   bool rawMidiInput_ = false;
   bool inSettingsCall_ = false;

@@ -7,7 +7,7 @@ namespace meshlo {
 
 void TVanticPlugin::ShowParamMenu(int /*index*/) {}
 void TVanticPlugin::ForwardWindowMessage(TMessage& /*message*/) {}
-bool TVanticPlugin::ForwardMouseWheel(int /*x*/, int /*y*/, int /*delta*/, std::uint16_t /*shift*/) { return false; }
+bool TVanticPlugin::ForwardMouseWheel(int /*x*/, int /*y*/, int /*delta*/, std::uint32_t /*shift*/) { return false; }
 
 std::int32_t TVanticEngine::ShowRenameDialog(std::int32_t, std::int32_t, const char*, char*, std::uint32_t*) {
   return 0;

@@ -52,4 +52,15 @@ bool TryGuardedCall(Function&& function) {
   }
 }
 
+/// Our side of a call that comes from foreign code, which cannot pass exceptions on. When it fails, or meets bad memory
+/// that it was given, the answer is a default.
+template <class Function>
+std::invoke_result_t<Function&> ServeForeign(Function&& function) {
+  try {
+    return GuardedCall(function);
+  } catch (const EForeignCode&) {
+    return std::invoke_result_t<Function&>();
+  }
+}
+
 }  // namespace meshlo

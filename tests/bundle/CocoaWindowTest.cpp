@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include "bundle/CocoaFixture.h"
 
 using namespace meshlo;
@@ -49,6 +51,26 @@ TEST_F(CocoaWindow, PaintsOnlyWhatIsVisibleAndDirty) {
   Cocoa.QNControlSetZOrder(back.View, -1);
   Cocoa.QNControlUpdate(back.View);
   EXPECT_EQ(back.LastDirty, (TRect{0, 0, 50, 50}));
+}
+
+TEST_F(CocoaWindow, StartsTranslucentContentClear) {
+  TestWindow window(app_, {0, 0, 100, 100});
+  window.Show();
+  std::uint32_t found = 1;
+  EventLog events(window.Root);
+  events.Then = [&](TEventData& event) {
+    if (event.Kind != ViewEvent::Draw) return;
+    const auto* context = static_cast<TPaintContext*>(ObjectGetPropPointer(window.Root, ViewProp::PaintContext));
+    found = std::exchange(*static_cast<std::uint32_t*>(context->Pixels), 0x80004000);
+  };
+  Cocoa.QNControlUpdate(window.Root);
+  EXPECT_EQ(found >> 24, 0xFFu) << "a window has a background";
+  Cocoa.QNControlMakeTransparent(window.Root);
+  for (int i = 0; i < 2; ++i) {
+    Cocoa.QNControlInvalidate(window.Root, nullptr);
+    Cocoa.QNControlUpdate(window.Root);
+    EXPECT_EQ(found, 0u);
+  }
 }
 
 TEST_F(CocoaWindow, HandsKeyStateAndFocusOverAtOnce) {
@@ -170,4 +192,21 @@ TEST_F(CocoaWindow, LivesOnInsideAViewOfAnotherWindow) {
       << "only the size is its own";
   ObjectSetPropRect(host.Window, WindowProp::Frame, {0, 0, 300, 200});
   EXPECT_EQ(ObjectGetPropRect(editor.Window, WindowProp::Frame), (TRect{20, 30, 120, 120}));
+}
+
+TEST_F(CocoaWindow, LeavesNothingOfAThousandWindows) {
+  const auto openAndCloseThousand = [&] {
+    for (int i = 0; i < 1000; ++i) {
+      TestWindow window(app_, {0, 0, 300, 200});
+      ColorView view(app_, window.Root, {10, 10, 60, 60}, 0xFF0000FF);
+      window.Show();
+      Cocoa.QNControlUpdate(window.Root);
+      EXPECT_EQ(view.Draws, 1);
+    }
+    Cocoa.QNApplicationProcessMessages(app_);
+  };
+  for (int i = 0; i < 4; ++i) openAndCloseThousand();  // the toolkit's tables grow to their size
+  const auto before = mallinfo2().uordblks;
+  openAndCloseThousand();
+  EXPECT_LT(mallinfo2().uordblks, before + 10'000);
 }

@@ -21,6 +21,7 @@ struct RecordingHost : TAudioPluginHostIf {
   std::vector<std::string> LogLines;
   std::vector<int> Changes;
   int LatencyChanges = 0;
+  int IOChanges = 0;
   int VoiceUpdates = 0;
   int VoiceReleases = 0;
   bool Listens = true;  // somebody hears the voice outputs
@@ -35,6 +36,7 @@ struct RecordingHost : TAudioPluginHostIf {
   void OutputVoiceUpdate(int, std::int64_t, std::uint8_t, std::uint8_t, bool, float) override { ++VoiceUpdates; }
   void OutputVoiceRelease(int, std::int64_t, std::uint8_t, float) override { ++VoiceReleases; }
   void LatencyChanged() override { ++LatencyChanges; }
+  void IOChanged() override { ++IOChanges; }
   void PluginChanged(std::uint8_t flags, bool) override { Changes.push_back(flags); }
   void PluginFailed(StringView message) override { Failures.push_back(ToUtf8(message)); }
   void Log(StringView text, bool, int, bool) override { LogLines.push_back(ToUtf8(text)); }

@@ -1,0 +1,451 @@
+#include "hosting/GenericPlugin.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "hosting/GenericPluginEditor.h"
+#include "hosting/GenericPluginHost.h"
+#include "hosting/PluginFileInfo.h"
+#include "platform/DynamicLibrary.h"
+#include "platform/Files.h"
+#include "runtime/MainQueue.h"
+#include "window/ControlTypes.h"
+
+namespace meshlo {
+
+namespace {
+
+using TextBuffer = std::array<char, generic::TextSize>;
+
+String FromBuffer(const char* text, std::size_t size) {
+  return ToUtf16(std::string_view(text, std::find(text, text + size, '\0')));
+}
+
+/// Both texts may fill their fields.
+template <std::size_t Size>
+void FillField(char (&field)[Size], StringView text) {
+  const std::string utf8 = ToUtf8(text);
+  const std::string_view cut = CutUtf8(utf8, Size);
+  std::fill(std::copy(cut.begin(), cut.end(), field), std::end(field), '\0');
+}
+
+generic::Description Describe(const TPluginRecord& record) {
+  generic::Description description{};
+  description.Kind = record.Kind;
+  FillField(description.Name, GetRecordText(record.Name));
+  FillField(description.Path, GetRecordText(record.Path));
+  description.ClassId = record.ClassId;
+  description.UniqueId = record.SubPluginId;
+  return description;
+}
+
+struct Bit {
+  std::uint32_t From;
+  std::uint32_t To;
+};
+
+std::uint32_t Translate(std::uint32_t bits, std::span<const Bit> table) {
+  std::uint32_t result = 0;
+  for (const Bit& bit : table) {
+    if (bits & bit.From) result |= bit.To;
+  }
+  return result;
+}
+
+constexpr Bit CapabilityBits[] = {
+    {1, PluginCapability::Process},
+    {2, PluginCapability::Buffers},
+    {4, PluginCapability::Replacing},
+    {8, 0x10000},
+    {16, PluginCapability::VoicesOnly},
+    {32, PluginCapability::WantsTicks},
+    {64, 0x1},
+    {128, 0x2},
+};
+constexpr std::uint32_t SideInputs = 0x80;
+constexpr std::uint32_t SideOutputs = 0x40;
+
+constexpr Bit ModifierBits[] = {
+    {ssShift, generic::Modifier::Shift},   {ssCtrl, generic::Modifier::Ctrl},     {ssAlt, generic::Modifier::Alt},
+    {ssLeft, generic::Modifier::Left},     {ssRight, generic::Modifier::Right},   {ssMiddle, generic::Modifier::Middle},
+    {ssDouble, generic::Modifier::Double}, {ssExtra1, generic::Modifier::Extra1}, {ssExtra2, generic::Modifier::Extra2},
+    {ssSuper, generic::Modifier::Super},
+};
+
+/// The stream that the plug-in reads and writes.
+class TGenericPluginStream final : public generic::IStream {
+ public:
+  TMemoryStream Memory;
+
+  TGenericPluginStream() = default;
+  ~TGenericPluginStream() = default;
+  /// Holds the rest of the source, from its start.
+  explicit TGenericPluginStream(TStream& source) : Memory(source.ReadRest()) {}
+
+  std::int64_t GetSize() override { return Memory.Size(); }
+  std::int64_t GetPosition() override { return Memory.Position(); }
+  void SetPosition(std::int64_t position) override {
+    ServeForeign([&] { Memory.SetPosition(position); });
+  }
+  std::int32_t Read(void* buffer, std::int32_t count) override {
+    return ServeForeign([&] { return static_cast<std::int32_t>(Memory.Read(buffer, std::max(count, 0))); });
+  }
+  std::int32_t Write(const void* buffer, std::int32_t count) override {
+    return ServeForeign([&] { return static_cast<std::int32_t>(Memory.Write(buffer, std::max(count, 0))); });
+  }
+};
+
+}  // namespace
+
+TGenericPlugin::TGenericPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
+                               StringView libraryPath)
+    : TBaseAudioPlugin(host, record, settings), hostObject_(std::make_unique<TGenericPluginHost>(*this)) {
+  try {
+    LoadPlugin(libraryPath, settings);
+  } catch (const EForeignCode& error) {
+    Valid = false;
+    ErrorText = error.Message();
+  }
+}
+
+void TGenericPlugin::LoadPlugin(StringView libraryPath, const THostSettings& settings) {
+  const generic::Description description = Describe(Record);
+  plug_ = GuardedCall([&]() -> generic::IPlugin* {
+    library_ = LoadLibrary(libraryPath);
+    auto* create = library_ ? Entry<generic::CreatePluginFunction>(library_, generic::CreatePluginName) : nullptr;
+    return create ? create(hostObject_.get(), &description) : nullptr;
+  });
+  if (!plug_ || !Call([&] { return plug_->Initialize(&settings); })) return;
+  Loading = false;
+  Valid = true;
+  ReadInfo();
+}
+
+TGenericPlugin::~TGenericPlugin() {
+  FreeEditors();
+  hostObject_->Orphan();
+  generic::IPlugin* plug = std::exchange(plug_, nullptr);
+  if (HasFailed()) {
+    // What failed may have left threads behind: its library and its host object stay.
+    static_cast<void>(hostObject_.release());
+    return;
+  }
+  if (!plug) {
+    if (library_) TryGuardedCall([&] { FreeLibrary(library_); });
+    return;
+  }
+  // The plug-in may be on the call stack: its object goes when the main thread is idle again, its library after it.
+  TryGuardedCall([&] { plug->Close(); });
+  MainQueue::Queue([plug, library = library_, host = std::shared_ptr<TGenericPluginHost>(std::move(hostObject_))] {
+    if (TryGuardedCall([&] { plug->Destroy(); })) TryGuardedCall([&] { FreeLibrary(library); });
+  });
+}
+
+void TGenericPlugin::ReadInfo() {
+  Active = Ask([&] { return plug_->IsActive(); }) == 1;
+  generic::Description description{};
+  Ask([&] { plug_->GetDescription(&description); });
+  DisplayName = FromBuffer(description.Name, generic::TextSize - 1);
+  UpdatePluginInfo();
+  if (!HasEditor || EditorCount() > 0) return;
+  generic::IEditor* editor = Ask([&] { return plug_->GetEditor(); });
+  AddEditor(std::make_unique<TGenericPluginEditor>(*this, editor));
+}
+
+void TGenericPlugin::NotifyLoaded() {
+  Loading = false;
+  ReadInfo();
+  TBaseAudioPlugin::NotifyLoaded();
+}
+
+void TGenericPlugin::ReadBuses(bool input) {
+  TBusTable& buses = Buses(input);
+  const int oldCount = buses.Count();
+  std::vector<TBusDescription> descriptions;
+  Ask([&] {
+    generic::IBusList* list = input ? plug_->GetInputs() : plug_->GetOutputs();
+    const std::int32_t count = list ? list->GetCount() : 0;
+    for (std::int32_t i = 0; i < count; ++i) {
+      TBusDescription& bus = descriptions.emplace_back();
+      generic::BusInfo info{};
+      if (!list->GetBus(i, &info)) continue;
+      info.Name[generic::TextSize - 1] = 0;
+      bus.Name = CutUtf8(info.Name, 63);
+      bus.Channels = info.Channels;
+      bus.ActiveByDefault = (info.Flag == 1) == input;
+    }
+  });
+  buses.Buses = std::move(descriptions);
+  buses.Reset(oldCount);
+}
+
+void TGenericPlugin::UpdatePluginInfo() {
+  if (!plug_) return;
+  Ask([&] { plug_->BeforeInfo(); });
+  Capabilities = Translate(Ask([&] { return plug_->GetCapabilities(); }), CapabilityBits);
+  ReadBuses(true);
+  ReadBuses(false);
+  if (Inputs.Count() > 1) Capabilities |= SideInputs;
+  if (Outputs.Count() > 1) Capabilities |= SideOutputs;
+  OutputControllerCount = 0;
+  ParamCount = Ask([&] { return plug_->GetParamCount(); });
+  EventOutputs.clear();
+  HasEditor = Ask([&] { return plug_->HasEditor(); }) == 1;
+  TakesNotes = true;
+  const std::uint16_t type = Ask([&] { return plug_->GetType(); });
+  IsEffect = type == PluginType::Effect;
+  IsGenerator = type == PluginType::Generator;
+  UpdateLatency(false);
+  Polyphony = 0;
+  ProgramCount = Ask([&] { return plug_->GetProgramCount(); });
+  Vendor = GetText(generic::Text::Vendor);
+  URL = GetText(generic::Text::URL);
+  Email = GetText(generic::Text::Email);
+}
+
+void TGenericPlugin::UpdateLatency(bool force) {
+  const std::int32_t latency = Ask([&] { return plug_->GetLatency(force); });
+  if (latency == Latency) return;
+  Latency = latency;
+  if (force) NotifyLatencyChanged();
+}
+
+String TGenericPlugin::GetText(std::int32_t number) {
+  TextBuffer text{};
+  Ask([&] { plug_->GetText(number, text.data()); });
+  return FromBuffer(text.data(), text.size() - 1);
+}
+
+// Processing.
+
+void TGenericPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
+  Call([&] { plug_->Process(inputs, outputs, frames); });
+}
+void TGenericPlugin::ProcessBuffers(float* const* inputs, float* const* outputs, int frames) {
+  Call([&] { plug_->ProcessBuffers(inputs, outputs, frames); });
+}
+void TGenericPlugin::FlushVoices() {
+  Call([&] { plug_->FlushVoices(); });
+}
+void TGenericPlugin::Tick() {
+  Call([&] { plug_->Tick(); });
+}
+void TGenericPlugin::Reset() {
+  TBaseAudioPlugin::Reset();
+  Ask([&] { plug_->Reset(); });
+}
+void TGenericPlugin::SendMidiMessage(int port, std::uint32_t message, int frameOffset) {
+  Call([&] { plug_->SendMidiMessage(port, message, frameOffset); });
+}
+void TGenericPlugin::NoteOn(const TNoteOn& note) {
+  Call([&] {
+    plug_->NoteOn(note.VoiceIndex, note.Tag, note.Key, note.Pitch, note.Velocity, note.Channel, note.Length, note.Flag,
+                  note.FrameOffset);
+  });
+}
+void TGenericPlugin::NoteOff(const TNoteOff& note) {
+  Call([&] {
+    plug_->NoteOff(note.VoiceIndex, note.Tag, note.Key, note.ReleaseVelocity, note.Channel, note.Flag,
+                   note.FrameOffset);
+  });
+}
+void TGenericPlugin::KillVoice(std::int32_t voiceIndex, std::int64_t tag, float key, std::uint8_t channel,
+                               int frameOffset) {
+  Call([&] { plug_->KillVoice(voiceIndex, tag, key, channel, frameOffset); });
+}
+void TGenericPlugin::AllNotesOff() {
+  Call([&] { plug_->AllNotesOff(); });
+}
+void TGenericPlugin::SetSustain(int channel, bool down) {
+  Call([&] { plug_->SetSustain(static_cast<std::uint8_t>(channel), down); });
+}
+void TGenericPlugin::SetSostenuto(int channel, bool down) {
+  Call([&] { plug_->SetSostenuto(static_cast<std::uint8_t>(channel), down); });
+}
+void TGenericPlugin::SetPitchBend(int bus, int channel, int cents, int frameOffset) {
+  Call([&] { plug_->SetPitchBend(bus, static_cast<std::uint8_t>(channel), cents, frameOffset); });
+}
+void TGenericPlugin::SetPitchBendRange(int semitones) {
+  Ask([&] { plug_->SetPitchBendRange(semitones); });
+}
+
+// Settings.
+
+void TGenericPlugin::SetActive(bool active) {
+  TBaseAudioPlugin::SetActive(active);
+  Ask([&] { plug_->SetActive(active); });
+  Active = Ask([&] { return plug_->IsActive(); }) == 1;
+}
+void TGenericPlugin::SetSampleRate(std::int32_t rate) {
+  TBaseAudioPlugin::SetSampleRate(rate);
+  Ask([&] { plug_->SetSampleRate(rate); });
+}
+void TGenericPlugin::SetBlockSize(std::int32_t frames) {
+  TBaseAudioPlugin::SetBlockSize(frames);
+  Ask([&] { plug_->SetBlockSize(frames); });
+}
+void TGenericPlugin::SetTempo(double tempo) {
+  TBaseAudioPlugin::SetTempo(tempo);
+  Ask([&] { plug_->SetTempo(tempo); });
+}
+void TGenericPlugin::SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq) {
+  TBaseAudioPlugin::SetTimeSignature(stepsPerBar, stepsPerBeat, ppq);
+  const generic::TimeSignature signature{StepsPerBar, StepsPerBeat, PPQ};
+  Ask([&] { plug_->SetTimeSignature(&signature); });
+}
+void TGenericPlugin::SetPlaying(bool playing) {
+  TBaseAudioPlugin::SetPlaying(playing);
+  Ask([&] { plug_->SetPlaying(playing); });
+}
+void TGenericPlugin::SetSongPosition(std::int32_t position, bool set, bool notify) {
+  TBaseAudioPlugin::SetSongPosition(position, set, notify);
+  Ask([&] { plug_->SetSongPosition(position, set, notify); });
+}
+void TGenericPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
+  TBaseAudioPlugin::SetIOLatency(input, output);
+  Ask([&] { plug_->SetIOLatency(input, output); });
+}
+void TGenericPlugin::SetHostValue20(float value) {
+  TBaseAudioPlugin::SetHostValue20(value);
+  Ask([&] { plug_->SetHostValue20(value); });
+}
+void TGenericPlugin::SetHostValue21(std::int32_t value) {
+  TBaseAudioPlugin::SetHostValue21(value);
+  Ask([&] { plug_->SetHostValue21(value); });
+}
+void TGenericPlugin::SetPolyphony(std::int32_t value) {
+  TBaseAudioPlugin::SetPolyphony(value);
+  Ask([&] { plug_->SetPolyphony(value); });
+}
+
+// Parameters and programs.
+
+String TGenericPlugin::GetParamName(int index) {
+  TextBuffer text{};
+  Ask([&] { plug_->GetParamName(index, text.data(), generic::TextSize); });
+  return FromBuffer(text.data(), text.size() - 1);
+}
+String TGenericPlugin::GetParamDisplay(int index) {
+  TextBuffer text{};
+  Ask([&] { plug_->GetParamDisplay(index, text.data(), generic::TextSize, false); });
+  return FromBuffer(text.data(), text.size() - 1);
+}
+String TGenericPlugin::GetParamLabel(int index) {
+  TextBuffer text{};
+  Ask([&] { plug_->GetParamLabel(index, text.data(), generic::TextSize); });
+  return FromBuffer(text.data(), text.size() - 1);
+}
+float TGenericPlugin::GetParamValue(int index) {
+  return Ask([&] { return plug_->GetParamValue(index, false); });
+}
+void TGenericPlugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
+  Ask([&] { plug_->SetParamValue(index, value, report, forceEditors); });
+}
+void TGenericPlugin::SetPluginSwitch(bool value) {
+  Ask([&] { plug_->SetSwitch(value); });
+}
+std::int32_t TGenericPlugin::GetPluginValue() {
+  return Ask([&] { return plug_->GetValue(); });
+}
+int TGenericPlugin::GetCurrentProgram() {
+  return Ask([&] { return plug_->GetCurrentProgram(); });
+}
+String TGenericPlugin::GetProgramName(int index) {
+  TextBuffer text{};
+  Ask([&] { plug_->GetProgramName(index, false, text.data(), generic::TextSize); });
+  return FromBuffer(text.data(), text.size() - 1);
+}
+void TGenericPlugin::SetCurrentProgram(int index) {
+  Ask([&] { plug_->SetCurrentProgram(index, false); });
+}
+void TGenericPlugin::SetProgramName(int index, String& name, bool notify) {
+  const std::string text = ToUtf8(name);
+  Ask([&] { plug_->SetProgramName(index, text.c_str(), notify); });
+  name = GetProgramName(index);
+}
+
+// State and files.
+
+void TGenericPlugin::SaveRestoreState(TStream& stream, bool save, bool paramList) {
+  if (save) {
+    TGenericPluginStream state;
+    Call([&] { plug_->SaveState(&state, 0); });
+    stream.Put(state.Memory.Bytes());
+  } else {
+    TGenericPluginStream state(stream);
+    Call([&] { plug_->LoadState(&state, paramList); });
+  }
+}
+void TGenericPlugin::LoadCubasePreset(TStream& stream) {
+  TGenericPluginStream preset(stream);
+  Call([&] { plug_->LoadCubasePreset(&preset); });
+}
+void TGenericPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
+  TGenericPluginStream preset;
+  Call([&] { plug_->SaveCubasePreset(&preset, asProgram); });
+  stream.Put(preset.Memory.Bytes());
+}
+bool TGenericPlugin::LoadVstPreset(TStream& stream) {
+  TGenericPluginStream preset(stream);
+  Call([&] { plug_->LoadVstPreset(&preset); });
+  return true;
+}
+void TGenericPlugin::StoreState() {
+  Ask([&] { plug_->StoreState(); });
+}
+void TGenericPlugin::RestoreStoredState() {
+  Ask([&] { plug_->RestoreStoredState(); });
+}
+bool TGenericPlugin::LoadFile(StringView fileName, bool /*asData*/) {
+  const std::string name = ToUtf8(fileName);
+  return Call([&] { return plug_->LoadFile(name.c_str()); }) == 1;
+}
+
+// Identity.
+
+bool TGenericPlugin::MatchesPluginInfo(const TPluginRecord& record) {
+  const generic::Description description = Describe(record);
+  return Ask([&] { return plug_->IsSamePlugin(&description); }) == 1;
+}
+String TGenericPlugin::GetVersionString() { return GetText(generic::Text::Version); }
+String TGenericPlugin::GetCategoryName() { return GetText(generic::Text::Category); }
+std::int32_t TGenericPlugin::GetUniqueID() {
+  generic::Description description{};
+  Ask([&] { plug_->GetDescription(&description); });
+  return description.UniqueId;
+}
+void TGenericPlugin::NotifyBusesChanged() {
+  Ask([&] { plug_->NotifyBusesChanged(); });
+}
+
+// The user.
+
+void TGenericPlugin::Idle() {
+  TBaseAudioPlugin::Idle();
+  Ask([&] { plug_->Idle(); });
+}
+bool TGenericPlugin::KeyDown(const TPluginKeyEvent& event) {
+  return Ask([&] { return plug_->KeyDown(event.Key, Translate(event.Shift, ModifierBits)); }) == 1;
+}
+bool TGenericPlugin::KeyUp(const TPluginKeyEvent& event) {
+  return Ask([&] { return plug_->KeyUp(event.Key, Translate(event.Shift, ModifierBits)); }) == 1;
+}
+bool TGenericPlugin::MouseWheel(int delta) {
+  return Ask([&] { return plug_->MouseWheel(delta); }) == 1;
+}
+bool TGenericPlugin::HandlesKeyMessages() {
+  return Ask([&] { return plug_->HandlesKeyMessages(); }) == 1;
+}
+void TGenericPlugin::SetSettingsVisible(bool visible) {
+  Ask([&] { plug_->SetSettingsVisible(visible); });
+}
+void TGenericPlugin::SetEditorFlag(bool value) {
+  Ask([&] { plug_->SetEditorFlag(value); });
+}
+bool TGenericPlugin::ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) {
+  const std::int64_t point = std::int64_t{y} << 32 | static_cast<std::uint32_t>(x);
+  return Ask([&] { return plug_->ForwardMouseWheel(point, delta, Translate(shift, ModifierBits)); }) == 1;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,130 @@
+#include "hosting/GenericPluginHost.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr std::uint32_t ResizesEditorsFlag = 1;
+constexpr std::uint8_t BusesChangedBit = 64;
+constexpr std::uint8_t PluginChangeBits = BusesChangedBit - 1;
+
+}  // namespace
+
+TGenericPluginHost::TGenericPluginHost(TBaseAudioPlugin& plugin)
+    : plugin_(&plugin), flags_(plugin.Host().SupportsEditorResize() ? ResizesEditorsFlag : 0) {}
+
+void TGenericPluginHost::PluginLoaded() {
+  Serve([&](TBaseAudioPlugin& plugin) { plugin.NotifyLoaded(); });
+}
+
+void TGenericPluginHost::ParamAutomated(std::int32_t index, float value) {
+  Serve([&](TBaseAudioPlugin& plugin) { plugin.ParamAutomated(index, value); });
+}
+
+void TGenericPluginHost::EditorResized(generic::Bool flag) {
+  Serve([&](TBaseAudioPlugin& plugin) {
+    if (TBaseAudioPluginEditor* editor = plugin.GetEditor(0)) editor->UpdateScale();
+    plugin.Host().EditorResized(flag == 1);
+  });
+}
+
+void TGenericPluginHost::LatencyChanged() {
+  Serve([&](TBaseAudioPlugin& plugin) {
+    plugin.UpdateLatency(false);
+    plugin.Host().LatencyChanged();
+  });
+}
+
+void TGenericPluginHost::PluginChanged(std::uint8_t changes, generic::Bool flag) {
+  Serve([&](TBaseAudioPlugin& plugin) {
+    if (changes & PluginChangeBits) plugin.Host().PluginChanged(changes & PluginChangeBits, flag == 1);
+    if (changes & BusesChangedBit) plugin.Host().IOChanged();
+  });
+}
+
+void TGenericPluginHost::OutputParamValue(std::int32_t index, std::int32_t value) {
+  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().OutputParamValue(index, value); });
+}
+
+void TGenericPluginHost::ParamsAdded(std::int32_t first, std::int32_t count) {
+  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().ParamsAdded(first, count); });
+}
+
+void TGenericPluginHost::ShowHint(const char* text, generic::Bool flag) {
+  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().ShowHint(ToUtf16(text), flag == 1); });
+}
+
+std::uint32_t TGenericPluginHost::MessageBox(const char* text, std::uint32_t flags) {
+  return Serve([&](TBaseAudioPlugin& plugin) {
+    return static_cast<std::uint32_t>(plugin.Host().MessageBox(ToUtf16(text), static_cast<int>(flags)));
+  });
+}
+
+void TGenericPluginHost::Log(const char* text, generic::Bool flag, std::int32_t indentStep, generic::Bool flag2) {
+  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().Log(ToUtf16(text), flag == 1, indentStep, flag2 == 1); });
+}
+
+void TGenericPluginHost::ShowProgress(std::int32_t percent) {
+  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().ShowProgress(percent); });
+}
+
+void TGenericPluginHost::RequestIdle() {
+  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().RequestIdle(); });
+}
+
+generic::Bool TGenericPluginHost::ResizesEditorAtOnce() {
+  return Serve([&](TBaseAudioPlugin& plugin) { return plugin.Host().ResizesEditorAtOnce(); });
+}
+
+generic::Bool TGenericPluginHost::CanAutomate() {
+  return Serve([&](TBaseAudioPlugin& plugin) { return plugin.Host().CanAutomate(); });
+}
+
+generic::Bool TGenericPluginHost::IsBusConnected(std::int32_t index, generic::Bool input) {
+  return Serve([&](TBaseAudioPlugin& plugin) { return plugin.Host().IsBusConnected(index, input == 1); });
+}
+
+void TGenericPluginHost::GetTimeInfo(std::uint32_t request, TTimeInfo* info) {
+  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().GetTimeInfo(request, *info); });
+}
+
+std::int32_t TGenericPluginHost::ConvertTime(generic::Bool toSamples, std::int32_t amount) {
+  return Serve([&](TBaseAudioPlugin& plugin) { return plugin.Host().ConvertTime(toSamples == 1, amount); });
+}
+
+void TGenericPluginHost::OutputMidiMessage(std::uint32_t message, generic::Bool flag) {
+  Serve([&](TBaseAudioPlugin& plugin) { plugin.SendMidiToHost(message, flag == 1, -1); });
+}
+
+void TGenericPluginHost::OutputSysex(std::uint8_t port, const void* data, std::uint32_t count) {
+  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().OutputSysex(port, static_cast<int>(count), data); });
+}
+
+generic::Bool TGenericPluginHost::OutputVoiceStart(std::int32_t output, std::int64_t tag, std::uint8_t velocity,
+                                                   std::uint8_t colour, std::int32_t length, generic::Bool flag,
+                                                   std::uint32_t note) {
+  return Serve([&](TBaseAudioPlugin& plugin) {
+    const auto key = static_cast<float>(note);
+    return plugin.Host().OutputVoiceStart({.Output = output,
+                                           .Tag = tag,
+                                           .Velocity = velocity,
+                                           .Colour = colour,
+                                           .Length = length,
+                                           .Flag = flag != 0,
+                                           .Note = key,
+                                           .ExactNote = key});
+  });
+}
+
+void TGenericPluginHost::OutputVoiceUpdate(std::int32_t output, std::int64_t tag, std::uint8_t velocity,
+                                           std::uint8_t colour, generic::Bool flag, std::int32_t note) {
+  Serve([&](TBaseAudioPlugin& plugin) {
+    plugin.Host().OutputVoiceUpdate(output, tag, velocity, colour, flag != 0, static_cast<float>(note));
+  });
+}
+
+void TGenericPluginHost::OutputVoiceRelease(std::int32_t output, std::int64_t tag, std::uint8_t colour) {
+  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().OutputVoiceRelease(output, tag, colour, 0); });
+}
+
+}  // namespace meshlo

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "hosting/BaseAudioPlugin.h"
+#include "hosting/GenericInterface.h"
+
+namespace meshlo {
+
+/// What a generic plug-in talks to. Exceptions of our own side end here.
+class TGenericPluginHost final : public generic::IHost {
+ public:
+  explicit TGenericPluginHost(TBaseAudioPlugin& plugin);
+  ~TGenericPluginHost() = default;
+  /// The plug-in goes before its foreign half does: calls do nothing from now on.
+  void Orphan() { plugin_ = nullptr; }
+
+  std::uint32_t GetFlags() override { return flags_; }
+  std::uint16_t GetVersion() override { return 64; }
+  void PluginLoaded() override;
+  void ParamAutomated(std::int32_t index, float value) override;
+  void EditorResized(generic::Bool flag) override;
+  void LatencyChanged() override;
+  void PluginChanged(std::uint8_t changes, generic::Bool flag) override;
+  void Entry8(std::int64_t, std::int64_t, std::int64_t) override {}
+  void Entry9(std::int64_t, std::int64_t, std::int64_t) override {}
+  void OutputParamValue(std::int32_t index, std::int32_t value) override;
+  void ParamsAdded(std::int32_t first, std::int32_t count) override;
+  void ShowHint(const char* text, generic::Bool flag) override;
+  std::uint32_t MessageBox(const char* text, std::uint32_t flags) override;
+  void Log(const char* text, generic::Bool flag, std::int32_t indentStep, generic::Bool flag2) override;
+  void ShowProgress(std::int32_t percent) override;
+  void RequestIdle() override;
+  generic::Bool ResizesEditorAtOnce() override;
+  generic::Bool CanAutomate() override;
+  generic::Bool IsBusConnected(std::int32_t index, generic::Bool input) override;
+  void GetTimeInfo(std::uint32_t request, TTimeInfo* info) override;
+  std::int32_t ConvertTime(generic::Bool toSamples, std::int32_t amount) override;
+  void OutputMidiMessage(std::uint32_t message, generic::Bool flag) override;
+  void OutputSysex(std::uint8_t port, const void* data, std::uint32_t count) override;
+  generic::Bool OutputVoiceStart(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t colour,
+                                 std::int32_t length, generic::Bool flag, std::uint32_t note) override;
+  void OutputVoiceUpdate(std::int32_t output, std::int64_t tag, std::uint8_t velocity, std::uint8_t colour,
+                         generic::Bool flag, std::int32_t note) override;
+  void OutputVoiceRelease(std::int32_t output, std::int64_t tag, std::uint8_t colour) override;
+  generic::IHost* GetSelf() override { return this; }
+
+ private:
+  template <class Function>
+  std::invoke_result_t<Function&, TBaseAudioPlugin&> Serve(Function&& function) {
+    TBaseAudioPlugin* plugin = plugin_;
+    if (!plugin) return std::invoke_result_t<Function&, TBaseAudioPlugin&>();
+    return ServeForeign([&] { return function(*plugin); });
+  }
+
+  std::atomic<TBaseAudioPlugin*> plugin_;
+  std::uint32_t flags_ = 0;
+};
+
+}  // namespace meshlo

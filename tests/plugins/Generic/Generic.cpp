@@ -1,0 +1,141 @@
+#include <algorithm>
+#include <cstdio>
+#include <cstring>
+#include <iterator>
+
+#include "hosting/GenericInterface.h"
+
+// A plug-in of a format that a library serves: an effect that scales its input by "Level". Loads only under the name
+// "Level", and fails its initialization under any other.
+
+namespace {
+
+using namespace meshlo::generic;
+
+class Buses final : public IBusList {
+ public:
+  explicit Buses(const char* name) : name_(name) {}
+  ~Buses() = default;
+  std::int32_t GetCount() override { return 2; }
+  Bool GetBus(std::int32_t index, BusInfo* info) override {
+    std::sprintf(info->Name, "%s %d", name_, index + 1);
+    info->Channels = 2;
+    info->Flag = index == 0 ? 1 : 0;
+    return 1;
+  }
+
+ private:
+  const char* name_;
+};
+
+class Level final : public IPlugin {
+ public:
+  Level(IHost* host, const Description& description) : host_(host), description_(description) {}
+  ~Level() = default;
+
+  void Destroy() override { delete this; }
+  Bool Initialize(const meshlo::THostSettings*) override { return std::strcmp(description_.Name, "Level") == 0; }
+  void Close() override {}
+  void BeforeInfo() override {}
+  void Reset() override {}
+  Bool IsActive() override { return active_; }
+  void SetActive(Bool active) override { active_ = active; }
+  void SetSampleRate(std::int32_t) override {}
+  void SetBlockSize(std::int32_t) override {}
+  void SetTempo(double) override {}
+  void SetTimeSignature(const TimeSignature*) override {}
+  void SetPlaying(Bool) override {}
+  void SetSongPosition(std::int32_t, Bool, Bool) override {}
+  void Entry13() override {}
+  void SetIOLatency(std::int32_t, std::int32_t) override {}
+  void SetHostValue20(float) override {}
+  void SetSustain(std::uint8_t, Bool) override {}
+  void SetSostenuto(std::uint8_t, Bool) override {}
+  void Process(float* const* inputs, float* const* outputs, std::int32_t frames) override {
+    std::transform(inputs[0], inputs[0] + frames * 2, outputs[0], [this](float value) { return value * level_; });
+  }
+  void ProcessBuffers(float* const*, float* const*, std::int32_t) override {}
+  void FlushVoices() override {}
+  void SendMidiMessage(std::int32_t, std::uint32_t, std::int32_t) override {}
+  void NoteOn(std::int32_t, std::int64_t, float, float, std::uint8_t, std::uint8_t, std::int32_t, Bool,
+              std::int32_t) override {}
+  void NoteOff(std::int32_t, std::int64_t, float, std::uint8_t, std::uint8_t, Bool, std::int32_t) override {}
+  void KillVoice(std::int32_t, std::int64_t, float, std::uint8_t, std::int32_t) override {}
+  void AllNotesOff() override {}
+  void Tick() override {}
+  void SaveState(IStream* stream, std::int32_t) override { stream->Write(&level_, sizeof level_); }
+  void LoadState(IStream* stream, std::int32_t) override { stream->Read(&level_, sizeof level_); }
+  void Idle() override {}
+  void SetHostValue21(std::int32_t) override {}
+  std::int32_t GetParamCount() override { return 1; }
+  void GetParamName(std::int32_t, char* text, std::int32_t) override { std::strcpy(text, "Level"); }
+  void GetParamDisplay(std::int32_t, char* text, std::int32_t size, Bool) override {
+    std::snprintf(text, static_cast<std::size_t>(size), "%.2f", static_cast<double>(level_));
+  }
+  void GetParamLabel(std::int32_t, char*, std::int32_t) override {}
+  float GetParamValue(std::int32_t, Bool) override { return level_; }
+  void SetParamValue(std::int32_t index, float value, Bool report, Bool) override {
+    level_ = value;
+    if (report) host_->ParamAutomated(index, value);
+  }
+  void Entry37() override {}
+  void SetSwitch(Bool) override {}
+  void Entry39() override {}
+  void SetPitchBend(std::int32_t, std::uint8_t, std::int32_t, std::int32_t) override {}
+  void SetPitchBendRange(std::int32_t) override {}
+  std::int32_t GetValue() override { return 0; }
+  std::int32_t GetProgramCount() override { return 0; }
+  std::int32_t GetCurrentProgram() override { return 0; }
+  void GetProgramName(std::int32_t, Bool, char*, std::int32_t) override {}
+  void SetCurrentProgram(std::int32_t, Bool) override {}
+  void SetProgramName(std::int32_t, const char*, Bool) override {}
+  void LoadCubasePreset(IStream*) override {}
+  void SaveCubasePreset(IStream*, Bool) override {}
+  void LoadVstPreset(IStream*) override {}
+  void StoreState() override {}
+  void RestoreStoredState() override {}
+  Bool LoadFile(const char*) override { return 0; }
+  void GetDescription(Description* description) override { *description = description_; }
+  Bool IsSamePlugin(const Description* description) override {
+    return std::strcmp(description->Name, description_.Name) == 0;
+  }
+  Bool HandlesKeyMessages() override { return 0; }
+  std::uint16_t GetType() override { return 1; }
+  std::uint32_t GetCapabilities() override { return 0x5; }
+  void SetPolyphony(std::int32_t) override {}
+  void Entry60() override {}
+  Bool KeyDown(std::uint16_t, std::uint32_t modifiers) override {
+    host_->OutputParamValue(0, static_cast<std::int32_t>(modifiers));
+    return 1;
+  }
+  Bool KeyUp(std::uint16_t, std::uint32_t) override { return 0; }
+  IBusList* GetInputs() override { return &inputs_; }
+  IBusList* GetOutputs() override { return &outputs_; }
+  void Entry65() override {}
+  void NotifyBusesChanged() override { host_->PluginChanged(0x41, 1); }
+  void Entry67() override {}
+  Bool MouseWheel(std::int32_t) override { return 0; }
+  void SetSettingsVisible(Bool) override {}
+  void SetEditorFlag(Bool) override {}
+  Bool ForwardMouseWheel(std::int64_t, std::int32_t, std::uint32_t) override { return 0; }
+  Bool HasEditor() override { return 0; }
+  IEditor* GetEditor() override { return nullptr; }
+  void Entry74() override {}
+  void Entry75() override {}
+  void GetText(std::int32_t number, char* text) override { std::sprintf(text, "Text %d", number); }
+  std::int32_t GetLatency(Bool) override { return 12; }
+
+ private:
+  IHost* host_;
+  Description description_;
+  Buses inputs_{"In"};
+  Buses outputs_{"Out"};
+  Bool active_ = 0;
+  float level_ = 0.5f;
+};
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default"))) IPlugin* CreatePlugin(IHost* host, const Description* description) {
+  return new Level(host, *description);
+}
