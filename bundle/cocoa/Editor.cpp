@@ -43,6 +43,11 @@ Editor* Editor::Find(VstWindow window) {
   return nullptr;
 }
 
+bool Editor::AnyIn(Window& surface) {
+  return std::any_of(Editors().begin(), Editors().end(),
+                     [&](const Editor* editor) { return editor->view_ && editor->view_->Surface() == &surface; });
+}
+
 void Editor::SetBounds(const QRect& bounds) {
   if (!view_) return;
   place_ = bounds.translated(-view_->ScreenOrigin());

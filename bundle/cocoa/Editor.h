@@ -17,6 +17,8 @@ class Editor {
   ~Editor();
 
   static Editor* Find(VstWindow window);
+  /// Any lies over a view of this window.
+  static bool AnyIn(class Window& surface);
 
   VstWindow Id() const { return reinterpret_cast<VstWindow>(native_->winId()); }
   /// In screen coordinates.

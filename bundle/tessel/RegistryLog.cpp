@@ -8,6 +8,7 @@
 #include <zlib.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -152,9 +153,14 @@ bool RegistryLog::Open() {
   return open();
 }
 
-bool RegistryLog::Lock(int mode) const {
+/// Without waiting. On a disk that knows no locks there is nobody to wait for.
+bool RegistryLog::TryLock(int mode) const {
+  return ::flock(file_, mode | LOCK_NB) == 0 || (errno != EWOULDBLOCK && errno != EINTR);
+}
+
+bool RegistryLog::LockToAppend() const {
   const auto end = std::chrono::steady_clock::now() + LockPatience;
-  while (::flock(file_, mode | LOCK_NB) != 0) {
+  while (!TryLock(LOCK_SH)) {
     if (std::chrono::steady_clock::now() > end) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
@@ -185,7 +191,7 @@ void RegistryLog::Load() {
   read_ = 0;
   if (!Open()) return;
   // With the lock nobody is between the two files, and what differs is damage. Without it they still serve to read.
-  const bool locked = ::flock(file_, LOCK_EX | LOCK_NB) == 0;
+  const bool locked = TryLock(LOCK_EX);
   const std::string copy = ReadAll(CopyOf(path_)), text = ReadFrom(file_, 0);
   bool damaged = false;
   std::vector<std::string_view> lines = SoundLines(text, damaged);
@@ -217,7 +223,7 @@ meshlo::RegistryStatus RegistryLog::Append(std::string_view change) {
   const std::string line = Line(change);
   for (Refresh(); file_ >= 0; Refresh()) {
     // Appending asks no more than that nobody replaces the files meanwhile.
-    if (!Lock(LOCK_SH)) return meshlo::RegistryLocked;
+    if (!LockToAppend()) return meshlo::RegistryLocked;
     if (!IsCurrentFile()) continue;
     const bool written = WriteAll(file_, line);
     if (const int copy = ::open(CopyOf(path_).c_str(), O_WRONLY | O_APPEND | O_CLOEXEC); written && copy >= 0) {
@@ -226,7 +232,7 @@ meshlo::RegistryStatus RegistryLog::Append(std::string_view change) {
     }
     ::flock(file_, LOCK_UN);
     Refresh();
-    if (read_ > compactAbove_ && ::flock(file_, LOCK_EX | LOCK_NB) == 0) {
+    if (read_ > compactAbove_ && TryLock(LOCK_EX)) {
       Compact();
       ::flock(file_, LOCK_UN);
     }

@@ -38,7 +38,8 @@ class RegistryLog {
   bool Open();
   void Close();
   bool IsCurrentFile() const;
-  bool Lock(int mode) const;
+  bool TryLock(int mode) const;
+  bool LockToAppend() const;
   void Load();
   void ReplayNew(std::string_view text);
   /// Under the exclusive lock. Replaces both files by what is in force.

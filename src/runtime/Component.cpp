@@ -104,6 +104,7 @@ void FormReader::RunBody() {
 }
 
 void FormReader::RunForm(const Class& type) {
+  Root.loading_ = true;
   Read(Root, [&] { type.Form(*this); });
 }
 

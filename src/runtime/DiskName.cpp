@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <memory>
 
 namespace meshlo {
@@ -13,16 +14,22 @@ bool Exists(const std::string& path) {
   return ::lstat(path.c_str(), &info) == 0;
 }
 
+bool SameName(std::string_view a, std::string_view b) {
+  // Only A to Z have a case here, and their bytes stand for nothing else in UTF-8.
+  const auto same = [](char x, char y) {
+    return x == y || ToLower(static_cast<unsigned char>(x)) == ToLower(static_cast<unsigned char>(y));
+  };
+  return std::equal(a.begin(), a.end(), b.begin(), b.end(), same);
+}
+
 /// The entry of a folder that matches, the first in byte order when several do; empty when none does.
 std::string FindEntry(const std::string& folder, std::string_view name) {
   const std::unique_ptr<DIR, int (*)(DIR*)> entries(::opendir(folder.empty() ? "." : folder.c_str()), ::closedir);
   if (!entries) return {};
-  const String wanted = ToUtf16(name);
   std::string found;
   while (const dirent* entry = ::readdir(entries.get())) {
     const std::string_view candidate = entry->d_name;
-    if (candidate.size() == name.size() && SameText(ToUtf16(candidate), wanted) && (found.empty() || candidate < found))
-      found = candidate;
+    if (SameName(candidate, name) && (found.empty() || candidate < found)) found = candidate;
   }
   return found;
 }

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <exception>
+#include <span>
 #include <string>
 
 #include "runtime/Text.h"
@@ -11,16 +13,20 @@ namespace meshlo {
 /// MESHLO_EXCEPTION where they belong.
 class Exception : public std::exception {
  public:
-  explicit Exception(String message) : message_(std::move(message)), utf8_(ToUtf8(message_)) {}
+  explicit Exception(String message);
   explicit Exception(std::string_view message) : Exception(ToUtf16(message)) {}
 
   virtual std::string_view ClassName() const { return "Exception"; }
   const String& Message() const { return message_; }
   const char* what() const noexcept override { return utf8_.c_str(); }
+  /// Where it was raised, the innermost call first.
+  std::span<void* const> CallStack() const { return {frames_.data(), frameCount_}; }
 
  private:
   String message_;
   std::string utf8_;
+  std::array<void*, 24> frames_;
+  std::size_t frameCount_;
 };
 
 #define MESHLO_EXCEPTION(Name, Base)                              \

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/BridgeObjects.h"
 #include "runtime/Component.h"
 #include "window/ControlGeometry.h"
 #include "window/ControlTypes.h"
@@ -7,13 +8,10 @@
 
 namespace meshlo {
 
-class TBasicAction;
 class TCanvas;
-class TControlActionLink;
+class TCustomAction;
 class TFont;
 class TPopupMenu;
-struct TEventData;
-struct TPaintContext;
 
 /// The base of everything visible. A plain TControl has no view of its own: its windowed parent hands it the mouse and
 /// paints it. Main thread only, except Invalidate and InvalidateViewRect.
@@ -31,8 +29,7 @@ class TControl : public TComponent {
   int HelpContext = 0;
   String HelpKeyword;
   THelpType HelpType = htKeyword;
-  TPopupMenu* PopupMenu = nullptr;  // borrowed
-  TCanvas* Canvas = nullptr;        // made and owned by the classes that paint
+  TCanvas* Canvas = nullptr;  // made and owned by the classes that paint
   TSizeConstraints Constraints{this};
   TMargins Margins{this};
   bool AlignWithMargins = false;
@@ -159,16 +156,23 @@ class TControl : public TComponent {
   int ControlSize() const { return controlSize_; }
   void SetControlSize(int value);
   bool ParentControlSize() const { return parentControlSize_; }
-  TBasicAction* Action() const;
-  void SetAction(TBasicAction* value);
+  TCustomAction* Action() const { return action_; }
+  /// The control takes the action's texts, state and handler.
+  void SetAction(TCustomAction* value);
   virtual void InitiateAction();
-  virtual TPopupMenu* GetPopupMenu() { return PopupMenu; }
+  /// For controls that know actions themselves; true when the action was meant for this one.
+  virtual bool ExecuteAction(TCustomAction*) { return false; }
+  virtual bool UpdateAction(TCustomAction*) { return false; }
+  TPopupMenu* PopupMenu() const { return popupMenu_; }
+  void SetPopupMenu(TPopupMenu* value);
+  /// The menu that the right button opens.
+  virtual TPopupMenu* GetPopupMenu() { return popupMenu_; }
 
   // The view
   bool HandleAllocated() const { return handle_ != nullptr; }
   /// Creates the view when there is none. Raises when the control is not windowed.
-  THandle GetHandle();
-  THandle Handle() const { return handle_; }
+  BridgeHandle GetHandle();
+  BridgeHandle Handle() const { return handle_; }
   void HandleNeeded();
   virtual void CreateHandle();
   virtual void DestroyHandle();
@@ -188,12 +192,12 @@ class TControl : public TComponent {
   virtual TRect GetOpaqueRect();
   virtual TRect GetRepaintRect() { return {0, 0, width_, height_}; }
   /// A new region, which the caller deletes with DeleteRgn.
-  virtual THandle GetRepaintRegion();
+  virtual RegionHandle GetRepaintRegion();
   virtual void PaintHandler(TPaintContext* context);
   virtual void PaintWindow(TPaintContext*) {}
   /// The paint operation of self-drawn controls.
   virtual void PaintBackground() {}
-  void MakeTransparent(THandle view = nullptr);
+  void MakeTransparent(BridgeHandle view = nullptr);
 
   // Mouse
   bool MouseInControl() const { return mouseInControl_; }
@@ -230,48 +234,70 @@ class TControl : public TComponent {
 
  protected:
   friend class TWinControl;
-  friend class TControlActionLink;
 
   virtual void VisibleChanging() {}
   virtual void CreateWnd();
-  virtual THandle CreateControlHandle();
+  virtual BridgeHandle CreateControlHandle();
   virtual void DestroyWnd() { DestroyWindowHandle(); }
   virtual void DestroyWindowHandle();
   virtual void DisposeHandle();
   virtual TRect GetViewBounds();
   virtual void SetViewBounds(const TRect& rect);
-  virtual const Class& GetActionLinkClass() const;
   /// With `checkDefaults` only properties that still have their default take the action's value.
-  virtual void ActionChange(TBasicAction* sender, bool checkDefaults);
-  void SetHandle(THandle value);
+  virtual void ActionChange(TCustomAction* sender, bool checkDefaults);
+  void SetHandle(BridgeHandle value);
   void UpdateBoundsFromView();
-  void TakeFontFromView();
+  /// Without telling anybody.
+  void StoreCaption(String value) { text_ = std::move(value); }
 
  private:
-  void DoActionChange(TObject* sender);
+  /// A mouse message on its way through a control's WindowProc.
+  struct MouseDelivery {
+    TControl* Target;  // nullptr when it was freed meanwhile
+    TMessage Message;
+    bool Consumed = true;  // no handler passed it on to DefaultHandler
+    MouseDelivery* Outer;
+
+    MouseDelivery(TControl* target, const TMessage& message)
+        : Target(target), Message(message), Outer(newestDelivery_) {
+      newestDelivery_ = this;
+    }
+    ~MouseDelivery() { newestDelivery_ = Outer; }
+    MouseDelivery(const MouseDelivery&) = delete;
+    MouseDelivery& operator=(const MouseDelivery&) = delete;
+
+    bool Carries(const TControl* control, const TMessage& m) const {
+      return control == Target && m.Msg == Message.Msg && m.WParam == Message.WParam && m.LParam == Message.LParam &&
+             m.Result == Message.Result;
+    }
+  };
+
+  void ActionExecuteChanged(const TNotifyEvent& execute);
+  void HandleDragEvent(TEventData& event);
   void FontChanged(TObject*);
+  /// True when the message was consumed.
   bool PerformMouse(std::uint32_t message, std::uint64_t wParam, TPoint point);
 
-  void WMButtonDown(TMessage& message, TMouseButton button, bool isDouble);
-  void WMButtonUp(TMessage& message, TMouseButton button);
+  void WMMouse(TMessage& message);
+  void WMMouseWheel(TMessage& message);
   void WMCancelMode(TMessage& message);
   void WMContextMenu(TMessage& message);
-  void WMMouseWheel(TMessage& message, bool horizontal);
   void CMMouseWheel(TMessage& message);
   void CMFontChanged();
   void CMCursorChanged();
-  void CMShowHintChanged();
 
-  THandle handle_ = nullptr;
+  static MouseDelivery* newestDelivery_;
+
+  BridgeHandle handle_ = nullptr;
   TWinControl* parent_ = nullptr;
-  TFont* font_ = nullptr;                     // owned
-  TControlActionLink* actionLink_ = nullptr;  // owned
+  TFont* font_ = nullptr;            // owned
+  TCustomAction* action_ = nullptr;  // borrowed
+  TPopupMenu* popupMenu_ = nullptr;  // borrowed
   int left_ = 0, top_ = 0, width_ = 0, height_ = 0;
   TPoint explicit_, explicitSize_;
   TPoint lastClientSize_;  // as last told by WM_SIZE
-  TPoint anchorRules_, anchorOrigin_, anchorParentSize_;
+  TPoint anchorRules_, anchorParentSize_;
   String text_, hint_;
-  TMessage currentMouseMessage_;
   TColor color_ = clWindow;
   int scaledFontHeight_ = 0;
   int wheelAccumulator_ = 0;
@@ -291,7 +317,7 @@ class TControl : public TComponent {
 };
 
 /// The control behind a view's handle; nullptr for none.
-TControl* FindControl(THandle handle);
+TControl* FindControl(BridgeHandle handle);
 /// The deepest control under a point of the screen, translucent forms left out.
 TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled);
 
@@ -299,10 +325,15 @@ TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled);
 TControl* GetCaptureControl();
 void SetCaptureControl(TControl* control);
 
+/// 256 is the normal speed.
+extern int HorizontalWheelSpeed, VerticalWheelSpeed;
+
 /// The text before and after the bar, with "Ctrl+" shown as "Cmd+" and "Alt+" as "Opt+".
 String GetShortHint(StringView hint);
 String GetLongHint(StringView hint);
 
-TShiftState KeysToShiftState(TMouseFlags keys);
+TShiftState KeysToShiftState(std::uint64_t keys);
+/// The anchors that an alignment gives a control.
+TAnchors AnchorsOfAlign(TAlign align);
 
 }  // namespace meshlo

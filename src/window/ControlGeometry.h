@@ -22,6 +22,7 @@ class TSizeConstraints {
   void SetMaxWidth(int value) { SetLimit(1, value); }
   void SetMinHeight(int value) { SetLimit(2, value); }
   void SetMinWidth(int value) { SetLimit(3, value); }
+  void Scale(int m, int d);
 
  private:
   void SetLimit(int index, int value);

@@ -12,9 +12,6 @@ namespace meshlo {
 class TControl;
 class TWinControl;
 
-/// A view, window, menu, cursor or other object of the host's window library; nullptr means none.
-using THandle = void*;
-
 enum TAlign : std::uint8_t { alNone, alTop, alBottom, alLeft, alRight, alClient, alCustom };
 
 using TAnchors = std::uint8_t;
@@ -30,12 +27,6 @@ enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, ma
 using TShiftState = std::uint32_t;
 constexpr TShiftState ssShift = 1, ssAlt = 2, ssCtrl = 4, ssLeft = 8, ssRight = 16, ssMiddle = 32, ssDouble = 64;
 constexpr TShiftState ssSuper = 0x8000, ssExtra1 = 0x10000, ssExtra2 = 0x20000;
-
-/// What the window library says of the mouse and of the keys held with it.
-using TMouseFlags = std::uint32_t;
-constexpr TMouseFlags mfCommand = 1, mfShift = 2, mfOption = 4, mfControl = 8, mfLeft = 16, mfRight = 32, mfMiddle = 64,
-                      mfDouble = 128;
-constexpr TMouseFlags mfButtons = 0xF0;
 
 using TCursor = std::int16_t;
 constexpr TCursor crDefault = 0, crArrow = -2, crCross = -3, crIBeam = -4, crSizeNESW = -6, crSizeNS = -7,
@@ -83,11 +74,10 @@ constexpr TControlState csPaintCopy = 1u << 7;
 constexpr TControlState csDestroyingHandle = 1u << 9;
 constexpr TControlState csForwardingWheel = 1u << 12;
 constexpr TControlState csAligning = 1u << 14;  // bounds set now are not explicit ones
-constexpr TControlState csFontFromView = 1u << 17;
 
 /// What the next scaling may change.
 using TScalingFlags = std::uint8_t;
-constexpr TScalingFlags sfLeft = 1, sfTop = 2, sfWidth = 4, sfHeight = 8, sfFont = 16, sfDesignSize = 32;
+constexpr TScalingFlags sfLeft = 1, sfTop = 2, sfWidth = 4, sfHeight = 8, sfFont = 16;
 
 enum TInteractiveGesture : std::uint8_t { igZoom = 1, igPan = 2, igRotate = 4, igTwoFingerTap = 8, igPressAndTap = 16 };
 enum TInteractiveGestureOption : std::uint8_t {

@@ -4,8 +4,8 @@
 
 namespace meshlo {
 
-class TActionList;
-class TIcon;
+class TControlCanvas;
+class TCustomActionList;
 class TMainMenu;
 class TMonitor;
 
@@ -45,8 +45,12 @@ class TCustomForm : public TScrollingWinControl {
   TShortCutEvent OnShortCut;
   bool KeyPreview = false;  // the form sees the keys before its active control
   TPopupMode PopupMode = pmNone;
+  bool ActivatesWhenShown = true;  // false: the window that has the keys keeps them
   int PixelsPerInch = 96;
+  bool ScreenSnap = false;  // for classes that move their window: it sticks to the edges of the screen,
+  int SnapBuffer = 10;      // from this distance on
 
+  using Super::Create;
   /// Builds the form from the definitions of its class and of the ancestors below TForm.
   void Create(TComponent* owner) override;
   /// An empty form.
@@ -68,6 +72,7 @@ class TCustomForm : public TScrollingWinControl {
   void SetModalResult(int value);
   void Close();
   virtual bool CloseQuery();
+  virtual void DoClose(TCloseAction& action) { OnClose(this, action); }
   /// Frees the form as soon as the events of now are handled.
   virtual void Release();
   bool Released() const { return released_; }
@@ -92,14 +97,19 @@ class TCustomForm : public TScrollingWinControl {
   void SetAlphaBlendValue(std::uint8_t value);
   TMainMenu* Menu() const { return menu_; }
   void SetMenu(TMainMenu* value);
-  TIcon* Icon() const { return icon_; }
-  void SetIcon(TIcon* value);
   void SetIgnoreMouseEvents(bool value);
   TMonitor* GetMonitor();
   /// The new state. With `onlyWhenOn` nothing happens unless full screen was asked for before.
   bool ToggleFullScreen(bool onlyWhenOn);
+  /// One form fills its screen.
+  static bool FullScreenActive();
+  /// The application minimises all its windows, and brings them back.
+  void MinimizeForApplication();
+  void RestoreForApplication();
+  /// Displays came or went.
+  void DisplaysChanged();
   void SetParent(TWinControl* value) override;
-  void SetParentWindow(THandle value) override;
+  void SetParentWindow(BridgeHandle value) override;
   void SetZOrder(bool topMost) override;
   TPoint GetClientOrigin() override;
 
@@ -117,13 +127,12 @@ class TCustomForm : public TScrollingWinControl {
   virtual bool IsShortCut(TWMKey& message);
   virtual void UpdateActions();
 
-  void HandleEvent(TEventData& event) override;
   void HandleKeyEvent(TEventData& event) override;
   /// Events of the window library for the form's window.
   virtual void HandleWindowEvent(TEventData& event);
   void PaintWindow(TPaintContext* context) override;
   /// The native window; nullptr for a form inside another control.
-  THandle NativeWindow() const { return nativeWindow_; }
+  BridgeHandle NativeWindow() const { return nativeWindow_; }
 
  protected:
   virtual void Activate();
@@ -132,22 +141,37 @@ class TCustomForm : public TScrollingWinControl {
   virtual void DoDestroy();
   virtual void DoShow() { OnShow(this); }
   virtual void DoHide() { OnHide(this); }
-  virtual void DoClose(TCloseAction& action) { OnClose(this, action); }
   void Resizing(int state) override;
-  THandle CreateControlHandle() override;
+  BridgeHandle CreateControlHandle() override;
   void DisposeHandle() override;
   TRect GetViewBounds() override;
   void SetViewBounds(const TRect& rect) override;
 
  private:
-  THandle nativeWindow_ = nullptr;
-  THandle hostView_ = nullptr;
+  bool CloseAndAct();
+  void CloseNow();
+  void CMShowingChanged();
+  void CMDialogNavKey(TMessage& message);
+  void CMAction(TMessage& message);
+  void WMNCCalcSize(TMessage& message);
+  void PlaceByPosition();
+  void FocusActiveControl();
+  void ApplyWindowState();
+  void PushFormStyle();
+  void PushOpacity();
+  void UpdateMenu();
+  void WindowMouseEvent(TEventData& event);
+  void WindowGestureEvent(TEventData& event);
+  int HitTestAt(TPoint screen, TPoint client);
+
+  BridgeHandle nativeWindow_ = nullptr;
+  BridgeHandle hostView_ = nullptr;  // the view of the host that holds the form's
   TWinControl* activeControl_ = nullptr;
-  TWinControl* focusedControl_ = nullptr;  // the last one that was told CM_ENTER
-  TMainMenu* menu_ = nullptr;              // borrowed
-  TIcon* icon_ = nullptr;                  // owned
-  std::vector<TActionList*> actionLists_;  // borrowed from the form's components
-  TRect restoredBounds_;
+  TWinControl* focusedControl_ = nullptr;        // the last one that was told CM_ENTER
+  TMainMenu* menu_ = nullptr;                    // borrowed
+  TControlCanvas* formCanvas_ = nullptr;         // owned
+  std::vector<TCustomActionList*> actionLists_;  // those of the form's components
+  TRect restoredBounds_;                         // to return to from maximised
   int modalResult_ = mrNone;
   float wheelRemainderX_ = 0, wheelRemainderY_ = 0;
   double rotationSum_ = 0;
@@ -156,13 +180,18 @@ class TCustomForm : public TScrollingWinControl {
   TFormStyle formStyle_ = fsNormal;
   TPosition position_ = poDesigned;
   TWindowState windowState_ = wsNormal;
+  TWindowState stateBeforeMinimize_ = wsNormal;
+  TAlign alignBeforeMaximize_ = alNone;
   std::uint8_t alphaBlendValue_ = 255;
   bool alphaBlend_ = false;
+  bool ignoresMouse_ = false;
   bool active_ = false;
   bool creating_ = false;
+  bool visibleWanted_ = false;  // what the definition says, for when the form is complete
   bool modal_ = false;
   bool released_ = false;
   bool freeOnClose_ = false;
+  bool minimizedByApplication_ = false;
 };
 
 /// The base of the program's forms.

@@ -55,18 +55,17 @@ class TScrollingWinControl : public TWinControl {
   void AdjustClientRect(TRect& rect) override;
   void AlignControls(TControl* control, TRect& rect) override;
   void ChangeScaleDpi(int m, int d, bool isDpiChange) override;
-  void DoFlipChildren() override;
 
  protected:
   /// 0 normal, 1 minimised, 2 maximised, 255 only the size changed.
   virtual void Resizing(int) {}
-  THandle CreateControlHandle() override;
+  BridgeHandle CreateControlHandle() override;
+  bool FlipsChild(TControl*) override { return true; }
 
  private:
   friend class TControlScrollBar;
 
   void CalcAutoRange();
-  void ScaleScrollBars(int m, int d);
   void WMSize(TMessage& message);
 
   int autoRangeLevel_ = 0;

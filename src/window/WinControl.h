@@ -9,6 +9,15 @@ namespace meshlo {
 
 class TBrush;
 class TCustomForm;
+class TForm;
+
+/// The key event that is being handled, or the last one.
+struct TKeyInfo {
+  std::int64_t NativeCode = 0;  // of a Mac keyboard
+  std::uint8_t Character = 0;
+  std::int32_t KeyData = 0;
+};
+extern TKeyInfo LastKey;
 
 /// The children that are placed by one pass of an alignment, and which of them is being placed.
 struct TAlignInfo {
@@ -41,7 +50,7 @@ class TWinControl : public TControl {
   using Super::Create;
   void Create(TComponent* owner) override;
   /// Inside a view that is not this library's.
-  void CreateParented(THandle parentWindow);
+  void CreateParented(BridgeHandle parentWindow);
   void Destroy() override;
   void Dispatch(TMessage& message) override;
 
@@ -106,9 +115,9 @@ class TWinControl : public TControl {
   bool ParentBackground() const { return ControlStyle & csParentBackground; }
   virtual void SetParentBackground(bool value);
   /// A view of the host that holds this control; nullptr for none.
-  THandle ParentWindow() const { return parentWindow_; }
-  virtual void SetParentWindow(THandle value);
-  virtual THandle GetParentHandle();
+  BridgeHandle ParentWindow() const { return parentWindow_; }
+  virtual void SetParentWindow(BridgeHandle value);
+  virtual BridgeHandle GetParentHandle();
 
   // The view
   void DestroyHandle() override;
@@ -152,31 +161,59 @@ class TWinControl : public TControl {
   void CreateWnd() override;
   void DisposeHandle() override;
   void SetViewBounds(const TRect& rect) override;
-  const Class& GetActionLinkClass() const override;
+  /// Whether DoFlipChildren moves the child.
+  virtual bool FlipsChild(TControl* child) { return child->Owner() == Owner(); }
+
+  BridgeHandle parentWindow_ = nullptr;
 
  private:
   friend class TControl;
-  class AlignPass;
+
+  /// Controls that a running alignment still has to lay out. A control that is freed meanwhile leaves all of them.
+  struct AlignQueue {
+    std::vector<TWinControl*> Controls;
+    AlignQueue* Older;
+
+    AlignQueue() : Older(newest_) { newest_ = this; }
+    ~AlignQueue() { newest_ = Older; }
+    AlignQueue(const AlignQueue&) = delete;
+    AlignQueue& operator=(const AlignQueue&) = delete;
+  };
+
+  struct AlignLock {
+    TWinControl& Control;
+    explicit AlignLock(TWinControl& control) : Control(control) { control.DisableAlign(); }
+    ~AlignLock() { Control.EnableAlign(); }
+  };
 
   void InsertControl(TControl* control);
   void RemoveControl(TControl* control);
   void Insert(TControl* control);
   void Remove(TControl* control);
-  THandle ViewAbove(const TWinControl* child) const;
-  void BrushChanged(TObject*) {}
+  BridgeHandle ViewAbove(const TWinControl* child) const;
   void PaddingChanged(TObject*) { Realign(); }
   void AdjustSizeAfterAlign();
+  void PlaceChildren(TControl* first, TAlign align, TRect& rect);
+  void PlaceChild(TControl* child, TRect& rect, const TAlignInfo& info);
+  void ProcessAlignQueue(AlignQueue& queue);
+  void WMSize(TMessage& message);
+  void WMSetCursor();
+  void CMRecreateWnd();
+  void WMKeyDown(TMessage& message);
+  void CNKeyDown(TMessage& message);
+  void CNKeyUp(TMessage& message);
 
-  std::vector<TControl*> controls_;                  // without a view; each child is freed with this control
-  std::vector<TWinControl*> winControls_;            // with a view, back to front
-  std::vector<TWinControl*> tabList_;                // the same in tab order
-  std::vector<TWinControl*>* alignQueue_ = nullptr;  // of the running alignment pass
-  TBrush* brush_ = nullptr;                          // owned
-  TCustomForm* parentWindowHost_ = nullptr;          // owned
-  THandle parentWindow_ = nullptr;
-  std::uint64_t lastUpdateTick_ = 0;
+  static AlignQueue* newest_;
+
+  std::vector<TControl*> controls_;        // without a view; each child is freed with this control
+  std::vector<TWinControl*> winControls_;  // with a view, back to front
+  std::vector<TWinControl*> tabList_;      // the same in tab order
+  AlignQueue* alignQueue_ = nullptr;       // of the running alignment pass
+  TBrush* brush_ = nullptr;                // owned
+  TForm* parentWindowHost_ = nullptr;      // owned
+  std::uint32_t lastUpdateTick_ = 0;
   int alignLevel_ = 0;
-  int savedViewState_ = 0;
+  bool updated_ = false;
   bool showing_ = false;
   bool tabStop_ = false;
   bool ctl3D_ = false, parentCtl3D_ = true;

@@ -48,3 +48,31 @@ TEST_F(CocoaDisplay, EmbedsAForeignWindowThatFollowsItsView) {
   CloseVstWindow(editor);
   EXPECT_EQ(CreateVstWindow(nullptr, true, 10, 10), nullptr);
 }
+
+TEST_F(CocoaDisplay, SendsKeysAsAMacKeyboardDoes) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  EventLog events(window.Window);
+  std::vector<BridgeKey> keys;
+  events.Then = [&](TEventData& event) {
+    if (event.Kind == WindowEvent::KeyDown) keys.push_back(event.As<BridgeKey>());
+  };
+  window.Show();
+  constexpr int A = 30, Up = 103;
+  ASSERT_TRUE(RunUntil([&] {
+    if (keys.empty()) PressKey(A);  // the keyboard arrives once the window is on the screen
+    return !keys.empty();
+  }));
+  EXPECT_EQ(keys[0].KeyCode, 0);
+  EXPECT_EQ(keys[0].Character, U'a');
+  EXPECT_EQ(keys[0].TypedCharacter, 'a');
+
+  keys.clear();
+  PressKey(Up);
+  PressKey(A, true);
+  ASSERT_TRUE(RunUntil([&] { return !keys.empty() && keys.back().Modifiers != 0; }));
+  const BridgeKey& command = keys.back();
+  EXPECT_EQ(keys[keys.size() - 2].KeyCode, 126);
+  EXPECT_EQ(command.Modifiers, MouseFlag::Command);
+  EXPECT_EQ(command.Character, U'a');
+  EXPECT_LT(command.TypedCharacter, 32) << "a command types no letter";
+}

@@ -53,6 +53,26 @@ TEST_F(CocoaWindow, PaintsOnlyWhatIsVisibleAndDirty) {
   EXPECT_EQ(back.LastDirty, (TRect{0, 0, 50, 50}));
 }
 
+TEST_F(CocoaWindow, StartsTranslucentContentClear) {
+  TestWindow window(app_, {0, 0, 100, 100});
+  window.Show();
+  std::uint32_t found = 1;
+  EventLog events(window.Root);
+  events.Then = [&](TEventData& event) {
+    if (event.Kind != ViewEvent::Draw) return;
+    const auto* context = static_cast<TPaintContext*>(ObjectGetPropPointer(window.Root, ViewProp::PaintContext));
+    found = std::exchange(*static_cast<std::uint32_t*>(context->Pixels), 0x80004000);
+  };
+  Cocoa.QNControlUpdate(window.Root);
+  EXPECT_EQ(found >> 24, 0xFFu) << "a window has a background";
+  Cocoa.QNControlMakeTransparent(window.Root);
+  for (int i = 0; i < 2; ++i) {
+    Cocoa.QNControlInvalidate(window.Root, nullptr);
+    Cocoa.QNControlUpdate(window.Root);
+    EXPECT_EQ(found, 0u);
+  }
+}
+
 TEST_F(CocoaWindow, HandsKeyStateAndFocusOverAtOnce) {
   TestWindow first(app_, {0, 0, 100, 100}), second(app_, {50, 0, 150, 100});
   EventLog firstEvents(first.Window), secondEvents(second.Window);

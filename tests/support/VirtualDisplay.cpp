@@ -60,3 +60,19 @@ void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32
   XMapWindow(Connection(), XCreateSimpleWindow(Connection(), parent, 0, 0, w, h, 0, 0, rgb));
   XSync(Connection(), False);
 }
+
+void PressKey(int code, bool control) {
+  XKeyEvent event{};
+  int revert = 0;
+  XGetInputFocus(Connection(), &event.window, &revert);
+  event.display = Connection();
+  event.root = DefaultRootWindow(Connection());
+  event.same_screen = True;
+  event.keycode = static_cast<unsigned>(code + 8);  // X counts from there
+  event.state = control ? ControlMask : 0;
+  for (const int type : {KeyPress, KeyRelease}) {
+    event.type = type;
+    XSendEvent(Connection(), event.window, True, KeyPressMask, reinterpret_cast<XEvent*>(&event));
+  }
+  XSync(Connection(), False);
+}

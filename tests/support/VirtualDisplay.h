@@ -10,3 +10,5 @@ bool StartVirtualDisplay();
 std::uint32_t ScreenPixel(int x, int y);
 /// A window of another program, as it were, that fills its parent's top left corner with one colour.
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
+/// A key press and release for the window that has the keyboard. The code is that of evdev (30 is A).
+void PressKey(int code, bool control = false);

@@ -504,6 +504,7 @@ struct BridgeInput {
   X(CRegionDoAnd, void(RegionHandle a, RegionHandle b, RegionHandle destination, RegionHandle scratch)) \
   X(QNLoadVst, VstBundle(BridgeString* path)) \
   X(QNUnloadVst, void(VstBundle bundle)) \
+  /* Any thread. Without code it only makes the run loop go round once. */ \
   X(QNCallInMainThread, void(void (*code)(void*), void* data, std::int32_t wait)) \
   /* The modifiers of the event that is being handled; answers 0 when there is none. */ \
   X(QNCurrentEventFlags, std::int32_t(std::uint64_t* flags)) \

@@ -1,0 +1,123 @@
+#include <algorithm>
+#include <cmath>
+#include <filesystem>
+#include <utility>
+
+#include "bundle/glyphvault/GlyphSource.h"
+#include "runtime/Text.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr double unitsPerPixel = 64;
+constexpr const char* systemFonts = "/usr/share/fonts/truetype";
+
+/// Fonts of other systems, and what looks most like them here.
+constexpr std::pair<const char*, const char*> substitutes[] = {
+    {"tahoma.ttf", "DejaVuSans.ttf"},        {"verdana.ttf", "DejaVuSans.ttf"},
+    {"arial.ttf", "OpenSans-Regular.ttf"},   {"segoeui.ttf", "OpenSans-Regular.ttf"},
+    {"segoeuisl.ttf", "OpenSans-Light.ttf"}, {"lucon.ttf", "DejaVuSansMono.ttf"},
+    {"consola.ttf", "DejaVuSansMono.ttf"},
+};
+
+class FontFile final : public GlyphSource {
+ public:
+  FontFile(FT_Face face, const TQFFontParams& params) : face_(face), loadFlags_(FT_LOAD_NO_BITMAP) {
+    FT_Set_Char_Size(face_, 0, static_cast<FT_F26Dot6>(std::lrint(params.Height * unitsPerPixel)), 72, 72);
+    loadFlags_ |= params.Hinting == QFH_None       ? FT_LOAD_NO_HINTING
+                  : params.Hinting == QFH_Internal ? FT_LOAD_DEFAULT
+                                                   : FT_LOAD_TARGET_LIGHT;
+    const double scale = params.Height / face_->units_per_EM;
+    metrics_.Ascent = face_->ascender * scale;
+    metrics_.Descent = -face_->descender * scale;
+    metrics_.LineSpacing = std::max<double>(face_->height * scale, metrics_.Ascent + metrics_.Descent);
+    metrics_.EmWidth = params.Height * params.Aspect;
+    metrics_.CapitalHeight = metrics_.Ascent * 0.7;
+    if (GlyphOutline capital; Load(U'H', capital)) {
+      FT_BBox box;
+      FT_Outline_Get_CBox(&capital.Outline, &box);
+      metrics_.CapitalHeight = static_cast<double>(box.yMax) / unitsPerPixel;
+    }
+  }
+  ~FontFile() override { FT_Done_Face(face_); }
+
+  const GlyphMetrics& Metrics() const override { return metrics_; }
+
+  bool Load(char32_t code, GlyphOutline& glyph) override {
+    const FT_UInt index = FT_Get_Char_Index(face_, code);
+    if (index == 0 || FT_Load_Glyph(face_, index, loadFlags_) != 0 || face_->glyph->format != FT_GLYPH_FORMAT_OUTLINE) {
+      return false;
+    }
+    glyph = GlyphOutline::CopyOf(face_->glyph->outline);
+    glyph.Advance = static_cast<double>(face_->glyph->linearHoriAdvance) / 65536;
+    return true;
+  }
+
+ private:
+  FT_Face face_;
+  FT_Int32 loadFlags_;
+  GlyphMetrics metrics_;
+};
+
+}  // namespace
+
+GlyphOutline::GlyphOutline(int points, int contours) { FT_Outline_New(FreeType(), points, contours, &Outline); }
+
+GlyphOutline::~GlyphOutline() {
+  if (Outline.points) FT_Outline_Done(FreeType(), &Outline);
+}
+
+GlyphOutline::GlyphOutline(GlyphOutline&& other) noexcept
+    : Outline(std::exchange(other.Outline, {})), Advance(other.Advance) {}
+
+GlyphOutline& GlyphOutline::operator=(GlyphOutline&& other) noexcept {
+  std::swap(Outline, other.Outline);
+  Advance = other.Advance;
+  return *this;
+}
+
+GlyphOutline GlyphOutline::CopyOf(FT_Outline& outline) {
+  GlyphOutline copy(outline.n_points, outline.n_contours);
+  FT_Outline_Copy(&outline, &copy.Outline);
+  return copy;
+}
+
+FT_Library FreeType() {
+  static const FT_Library library = [] {
+    FT_Library made = nullptr;
+    FT_Init_FreeType(&made);
+    return made;
+  }();
+  return library;
+}
+
+std::unique_ptr<GlyphSource> OpenFontFile(const std::string& path, const TQFFontParams& params) {
+  FT_Face face = nullptr;
+  if (path.empty() || FT_New_Face(FreeType(), path.c_str(), 0, &face) != 0) return nullptr;
+  if (FT_IS_SCALABLE(face)) return std::make_unique<FontFile>(face, params);
+  FT_Done_Face(face);
+  return nullptr;
+}
+
+std::string FindFontFile(const std::string& path) {
+  namespace fs = std::filesystem;
+  std::error_code ignored;
+  if (fs::is_regular_file(path, ignored)) return path;
+  String name = ToUtf16(fs::path(path).filename().string());
+  for (const auto& [missing, present] : substitutes) {
+    if (SameText(name, ToUtf16(missing))) name = ToUtf16(present);
+  }
+  // Packages keep their fonts in folders of their own.
+  for (const auto& entry : fs::recursive_directory_iterator(systemFonts, ignored)) {
+    if (SameText(ToUtf16(entry.path().filename().string()), name)) return entry.path().string();
+  }
+  return {};
+}
+
+std::string FallbackFontFile() {
+  static const std::string file = FindFontFile("DejaVuSans.ttf");
+  return file;
+}
+
+}  // namespace meshlo

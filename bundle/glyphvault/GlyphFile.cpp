@@ -1,0 +1,255 @@
+#include <charconv>
+#include <cmath>
+#include <fstream>
+#include <map>
+#include <optional>
+#include <sstream>
+#include <string_view>
+#include <vector>
+
+#include "bundle/glyphvault/GlyphSource.h"
+#include "bundle/signal/VectorPath.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr double unitsPerPixel = 64;
+
+/// Reads the letters and numbers of a path.
+class PathText {
+ public:
+  explicit PathText(std::string_view text) : text_(text) {}
+
+  char Letter() {
+    SkipBlanks();
+    if (text_.empty() || !std::isalpha(static_cast<unsigned char>(text_[0]))) return 0;
+    const char letter = text_[0];
+    text_.remove_prefix(1);
+    return letter;
+  }
+  bool MoreNumbers() {
+    SkipBlanks();
+    return !text_.empty() && !std::isalpha(static_cast<unsigned char>(text_[0]));
+  }
+  double Number() {
+    SkipBlanks();
+    double value = 0;
+    const auto [end, error] = std::from_chars(text_.data(), text_.data() + text_.size(), value);
+    // What is no number is skipped, so that a misprint cannot hold the reader up.
+    text_.remove_prefix(error == std::errc() ? end - text_.data() : std::min<std::size_t>(1, text_.size()));
+    return value;
+  }
+  Point Place() {
+    const double x = Number();
+    return {x, Number()};
+  }
+
+ private:
+  void SkipBlanks() { text_.remove_prefix(std::min(text_.find_first_not_of(" ,\t\r"), text_.size())); }
+  std::string_view text_;
+};
+
+/// Collects contours that all turn the same way, so that shapes that overlap stay filled.
+class OutlineBuilder {
+ public:
+  /// Coordinates are the file's; `scale` leads to pixels and `baseline` is where y is 0 in the font.
+  OutlineBuilder(double scale, double baseline) : scale_(scale), baseline_(baseline) {}
+
+  void AddFilled(const Path& path) {
+    GlyphOutline shape = ToOutline(path);
+    Append(shape.Outline);
+  }
+
+  void AddStroked(const Path& path, double width) {
+    GlyphOutline shape = ToOutline(path);
+    FT_Stroker stroker = nullptr;
+    if (FT_Stroker_New(FreeType(), &stroker) != 0) return;
+    const auto radius = static_cast<FT_Fixed>(std::lrint(width * scale_ * unitsPerPixel / 2));
+    FT_Stroker_Set(stroker, radius, FT_STROKER_LINECAP_BUTT, FT_STROKER_LINEJOIN_MITER_FIXED, 4 << 16);
+    // Each contour is a shape of its own: its sides come out as a pair.
+    path.ForEach([&](const Path::Contour& contour) {
+      if (contour.Points.size() < 2) return;
+      FT_Stroker_Rewind(stroker);
+      FT_Vector place = ToVector(contour.Points[0]);
+      FT_Stroker_BeginSubPath(stroker, &place, !contour.Closed);
+      for (const Point& point : contour.Points.subspan(1)) {
+        place = ToVector(point);
+        FT_Stroker_LineTo(stroker, &place);
+      }
+      FT_Stroker_EndSubPath(stroker);
+      FT_UInt points = 0, contours = 0;
+      FT_Stroker_GetCounts(stroker, &points, &contours);
+      GlyphOutline line(static_cast<int>(points), static_cast<int>(contours));
+      line.Outline.n_points = line.Outline.n_contours = 0;
+      FT_Stroker_Export(stroker, &line.Outline);
+      Append(line.Outline);
+    });
+    FT_Stroker_Done(stroker);
+  }
+
+  GlyphOutline Take(double advance) {
+    GlyphOutline glyph(static_cast<int>(points_.size()), static_cast<int>(ends_.size()));
+    std::copy(points_.begin(), points_.end(), glyph.Outline.points);
+    std::copy(tags_.begin(), tags_.end(), glyph.Outline.tags);
+    std::copy(ends_.begin(), ends_.end(), glyph.Outline.contours);
+    glyph.Advance = advance * scale_;
+    return glyph;
+  }
+
+ private:
+  FT_Vector ToVector(Point p) const {
+    return {std::lrint(p.X * scale_ * unitsPerPixel), std::lrint((baseline_ - p.Y) * scale_ * unitsPerPixel)};
+  }
+
+  GlyphOutline ToOutline(const Path& path) const {
+    std::vector<FT_Vector> points;
+    std::vector<short> ends;
+    path.ForEach([&](const Path::Contour& contour) {
+      if (contour.Points.size() < 3) return;
+      for (const Point& point : contour.Points) points.push_back(ToVector(point));
+      ends.push_back(static_cast<short>(points.size() - 1));
+    });
+    GlyphOutline shape(static_cast<int>(points.size()), static_cast<int>(ends.size()));
+    std::copy(points.begin(), points.end(), shape.Outline.points);
+    std::fill_n(shape.Outline.tags, points.size(), FT_CURVE_TAG_ON);
+    std::copy(ends.begin(), ends.end(), shape.Outline.contours);
+    return shape;
+  }
+
+  void Append(FT_Outline& shape) {
+    if (shape.n_points == 0 || points_.size() + shape.n_points > 32000) return;
+    if (FT_Outline_Get_Orientation(&shape) == FT_ORIENTATION_POSTSCRIPT) FT_Outline_Reverse(&shape);
+    const auto first = static_cast<short>(points_.size());
+    points_.insert(points_.end(), shape.points, shape.points + shape.n_points);
+    tags_.insert(tags_.end(), shape.tags, shape.tags + shape.n_points);
+    for (int i = 0; i < shape.n_contours; ++i) ends_.push_back(static_cast<short>(first + shape.contours[i]));
+  }
+
+  double scale_, baseline_;
+  std::vector<FT_Vector> points_;
+  std::vector<char> tags_;
+  std::vector<short> ends_;
+};
+
+/// The glyphs as the file has them; each is drawn when it is asked for.
+class GlyphFile final : public GlyphSource {
+ public:
+  GlyphFile(std::istream& file, const TQFFontParams& params) {
+    for (std::string line; std::getline(file, line);) ReadLine(line);
+    scale_ = params.Height / em_;
+    metrics_.Ascent = baseline_ * scale_;
+    metrics_.Descent = (em_ - baseline_) * scale_;
+    metrics_.LineSpacing = metrics_.EmWidth = params.Height;
+    // Shapes keep the distance from the top that they have from the bottom.
+    metrics_.CapitalHeight = std::max(2 * baseline_ - em_, 0.0) * scale_;
+  }
+
+  const GlyphMetrics& Metrics() const override { return metrics_; }
+
+  bool Load(char32_t code, GlyphOutline& glyph) override {
+    const auto found = glyphs_.find(code);
+    if (found == glyphs_.end()) return false;
+    OutlineBuilder builder(scale_, baseline_);
+    Draw(found->second.Path, builder);
+    glyph = builder.Take(found->second.Advance);
+    return true;
+  }
+
+ private:
+  struct Glyph {
+    double Advance;
+    std::string Path;
+  };
+
+  void ReadLine(const std::string& line) {
+    std::istringstream words(line);
+    std::string name;
+    if (!(words >> name) || name.starts_with("//")) return;
+    if (name == "em") {
+      words >> em_ >> name >> baseline_;
+      return;
+    }
+    Glyph glyph;
+    if (!(words >> glyph.Advance)) return;
+    std::getline(words, glyph.Path);
+    char32_t code = static_cast<unsigned char>(name[0]);
+    if (name.starts_with("U+")) code = static_cast<char32_t>(std::stoul(name.substr(2), nullptr, 16));
+    glyphs_[code] = std::move(glyph);
+  }
+
+  void Draw(std::string_view text, OutlineBuilder& builder) const {
+    PathText reader(text);
+    Path path;
+    path.SetTolerance(0.02 / scale_);
+    double width = 0;  // of lines; 0 fills
+    const auto finish = [&] {
+      width > 0 ? builder.AddStroked(path, width) : builder.AddFilled(path);
+      path.Clear();
+    };
+    while (const char letter = reader.Letter()) {
+      if (letter == 'S' || letter == 'F') {
+        finish();
+        width = letter == 'S' ? reader.Number() : 0;
+        continue;
+      }
+      if (letter == 'Z') path.Close();
+      while (reader.MoreNumbers()) {
+        switch (letter) {
+          case 'M':
+            path.MoveTo(reader.Place());
+            break;
+          case 'L':
+            path.LineTo(reader.Place());
+            break;
+          case 'H':
+            path.LineTo({reader.Number(), path.Current().Y});
+            break;
+          case 'V':
+            path.LineTo({path.Current().X, reader.Number()});
+            break;
+          case 'Q': {
+            const Point control = reader.Place();
+            path.QuadTo(control, reader.Place());
+            break;
+          }
+          case 'C': {
+            const Point first = reader.Place(), second = reader.Place();
+            path.CubicTo(first, second, reader.Place());
+            break;
+          }
+          case 'A': {
+            const Point radius = reader.Place();
+            const double rotation = reader.Number();
+            const bool large = reader.Number() != 0, sweep = reader.Number() != 0;
+            path.ArcTo(radius.X, radius.Y, rotation, large, sweep, reader.Place());
+            break;
+          }
+          case 'O': {
+            const Point center = reader.Place();
+            const double radius = reader.Number();
+            path.AddEllipse(center, std::abs(radius), std::abs(radius), radius > 0);
+            break;
+          }
+          default:
+            reader.Number();
+        }
+      }
+    }
+    finish();
+  }
+
+  double em_ = 16, baseline_ = 16, scale_ = 1;
+  std::map<char32_t, Glyph> glyphs_;
+  GlyphMetrics metrics_;
+};
+
+}  // namespace
+
+std::unique_ptr<GlyphSource> OpenGlyphFile(const std::string& path, const TQFFontParams& params) {
+  std::ifstream file(path);
+  if (!file) return nullptr;
+  return std::make_unique<GlyphFile>(file, params);
+}
+
+}  // namespace meshlo

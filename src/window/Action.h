@@ -1,0 +1,108 @@
+#pragma once
+
+#include <vector>
+
+#include "window/ShortCut.h"
+#include "window/WinControl.h"
+
+namespace meshlo {
+
+class TCustomActionList;
+
+/// A command: its texts, state and handler, taken over by the menu items and controls that it is assigned to.
+class TCustomAction : public TComponent {
+  MESHLO_CLASS(TCustomAction, TComponent)
+ public:
+  using ExecuteChanged = Event<void(const TNotifyEvent& execute)>;
+
+  TNotifyEvent OnChange, OnUpdate;
+  Event<void(String& hint, bool& canShow)> OnHint;
+  std::vector<TShortCut> SecondaryShortCuts;
+  int GroupIndex = 0;
+  bool AutoCheck = false;
+  bool DisableIfNoHandler = true;
+
+  void Destroy() override;
+  void SetParentComponent(TComponent* value) override;
+  void AssignTo(TPersistent* target) override;
+
+  /// False when it is disabled or nobody handled it: the list, the application, the action's own handler, the forms.
+  virtual bool Execute();
+  virtual bool Update();
+  virtual bool HandleShortCut() { return Execute(); }
+  /// False when no hint is to be shown.
+  virtual bool DoHint(String& hint);
+
+  const TNotifyEvent& OnExecute() const { return onExecute_; }
+  void SetOnExecute(TNotifyEvent value);
+  const String& Caption() const { return caption_; }
+  void SetCaption(const String& value) { Store(caption_, value); }
+  const String& Hint() const { return hint_; }
+  void SetHint(const String& value) { Store(hint_, value); }
+  bool Enabled() const { return enabled_; }
+  void SetEnabled(bool value) { Store(enabled_, value); }
+  bool Visible() const { return visible_; }
+  void SetVisible(bool value) { Store(visible_, value); }
+  bool Checked() const { return checked_; }
+  /// Unchecks the others of its group.
+  void SetChecked(bool value);
+  int HelpContext() const { return helpContext_; }
+  void SetHelpContext(int value) { Store(helpContext_, value); }
+  int ImageIndex() const { return imageIndex_; }
+  void SetImageIndex(int value) { Store(imageIndex_, value); }
+  TShortCut ShortCut() const { return shortCut_; }
+  void SetShortCut(TShortCut value) { Store(shortCut_, value); }
+
+  TCustomActionList* ActionList() const { return list_; }
+  void SetActionList(TCustomActionList* value);
+
+  /// `changed` is told a new handler before it takes effect.
+  void AddClient(TComponent* client, ExecuteChanged changed) { clients_.push_back({client, changed}); }
+  void RemoveClient(TComponent* client);
+
+ private:
+  friend class TCustomActionList;
+  struct Client {
+    TComponent* Component;
+    ExecuteChanged Changed;
+  };
+
+  template <class T>
+  void Store(T& field, const T& value) {
+    if (field == value) return;
+    field = value;
+    OnChange(this);
+  }
+  bool SendToForms(std::uint32_t message);
+
+  std::vector<Client> clients_;
+  TCustomActionList* list_ = nullptr;
+  TNotifyEvent onExecute_;
+  String caption_, hint_;
+  int helpContext_ = 0;
+  int imageIndex_ = -1;
+  TShortCut shortCut_ = 0;
+  bool enabled_ = true;
+  bool visible_ = true;
+  bool checked_ = false;
+  bool checking_ = false;
+};
+
+/// Actions that belong together; a form asks its lists for shortcuts.
+class TCustomActionList : public TComponent {
+  MESHLO_CLASS(TCustomActionList, TComponent)
+ public:
+  Event<void(TCustomAction*action, bool&handled)> OnExecute, OnUpdate;
+
+  void Destroy() override;
+
+  const std::vector<TCustomAction*>& Actions() const { return actions_; }
+  bool IsShortCut(TWMKey& message);
+
+ private:
+  friend class TCustomAction;
+
+  std::vector<TCustomAction*> actions_;  // freed with the list
+};
+
+}  // namespace meshlo

@@ -1,0 +1,358 @@
+#include "window/Application.h"
+
+#include <algorithm>
+#include <cstdio>
+
+#include "platform/ExceptionReport.h"
+#include "runtime/MainQueue.h"
+#include "window/Action.h"
+#include "window/Dialogs.h"
+#include "window/Menu.h"
+#include "window/Screen.h"
+#include "window/Timer.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TApplication)
+
+TApplication* Application = nullptr;
+unsigned FocusChangeCount = 0;
+bool SuppressIdleHints = false;
+
+namespace {
+
+constexpr int IdleInterval = 50;
+
+void ReportBridgeException() {
+  if (Application) Application->HandleException(Application);
+}
+
+/// Who asks for help is answered by the module that owns the application.
+bool CallHelpHandler(std::int64_t context) {
+  void* const* handler = GlobalState().HelpHandler;
+  if (!handler[0]) return false;
+  std::uint8_t callHelp = 1;
+  using Handler = std::uint8_t (*)(void* self, std::uint16_t command, std::int64_t data, std::uint8_t* callHelp);
+  constexpr std::uint16_t HelpContextCommand = 1;
+  return reinterpret_cast<Handler>(handler[0])(handler[1], HelpContextCommand, context, &callHelp) != 0;
+}
+
+}  // namespace
+
+void TApplication::Create(TComponent* owner) {
+  Super::Create(owner);
+  SetBridgeExceptionHandler(ReportBridgeException);
+  handle_ = Cocoa.QNApplicationCreate();
+  Cocoa.QNApplicationRetain(handle_);
+  ObjectSetEventHandler(handle_, On<&TApplication::HandleAppEvent>(this));
+  runLoopObserver_ = Cocoa.QNRunLoopObserverCreate();
+  ObjectSetEventHandler(runLoopObserver_, On<&TApplication::HandleRunLoop>(this));
+}
+
+void TApplication::Destroy() {
+  Cocoa.QNObjectDispose(runLoopObserver_);
+  if (!adopted_) ObjectSetEventHandler(handle_, {});
+  Super::Destroy();
+  Cocoa.QNApplicationRelease(std::exchange(handle_, nullptr));
+  SetBridgeExceptionHandler(nullptr);
+}
+
+void TApplication::AdoptExternalHandle(BridgeHandle hostApplication) {
+  if (adopted_ || !hostApplication || hostApplication == handle_) return;
+  ObjectSetEventHandler(handle_, {});
+  Cocoa.QNApplicationRelease(handle_);
+  handle_ = hostApplication;
+  Cocoa.QNApplicationRetain(handle_);
+  adopted_ = true;
+}
+
+void TApplication::StartIdleTimer() {
+  auto* timer = New<TTimer>(this);
+  timer->SetInterval(IdleInterval);
+  timer->SetOnTimer(On<&TApplication::IdleTimerTick>(this));
+}
+
+void TApplication::IdleTimerTick(TObject* sender) {
+  if (!adopted_) return Idle();
+  static_cast<TTimer*>(sender)->SetEnabled(false);
+}
+
+void TApplication::HandleRunLoop(TEventData&) {
+  if (!MainQueue::OnMainThread()) return;
+  MainQueue::RunQueued();
+  // The host's idle work knows only its own windows' controls while it does not share this framework.
+  if (!adopted_) return;
+  if (const TPoint cursor = GetCursorPos(); cursor != lastCursor_) {
+    lastCursor_ = cursor;
+    DoMouseIdle();
+  }
+}
+
+void TApplication::HandleAppEvent(TEventData& event) {
+  switch (event.Kind) {
+    case ApplicationEvent::ActiveChanged: {
+      const bool active = ObjectGetPropBool(handle_, ApplicationProp::Active);
+      if (active == std::exchange(active_, active)) return;
+      // Windows that stay on top do so only while the program is the active one.
+      constexpr int Floating = 2, Normal = 0;
+      Cocoa.QNApplicationSetTopMosts(handle_, active ? Floating : Normal);
+      return active ? OnActivate(this) : OnDeactivate(this);
+    }
+    case ApplicationEvent::TerminateRequest:
+      return RequestTermination(event);
+    default:
+      return;
+  }
+}
+
+void TApplication::RequestTermination(TEventData& event) {
+  if (terminated_) return;
+  if (mainForm_) {
+    TCloseAction action = caHide;
+    const bool may = mainForm_->CloseQuery();
+    if (may) mainForm_->DoClose(action);
+    if (!may || action == caNone) {
+      event.Result = 1;
+      return;
+    }
+  }
+  terminated_ = true;
+}
+
+void TApplication::Terminate() {
+  terminated_ = true;
+  ++GlobalState().TerminateRequests;
+  Cocoa.QNApplicationTerminate(handle_);
+}
+
+void TApplication::ProcessMessages() { Cocoa.QNApplicationProcessMessages(handle_); }
+
+void TApplication::UpdateMainMenu() {
+  TMainMenu* menu = mainForm_ ? mainForm_->Menu() : nullptr;
+  MenuOwnerForm = menu ? mainForm_ : nullptr;
+  Cocoa.QNApplicationSetMainMenu(handle_, menu ? menu->Items()->GetHandle() : nullptr, nullptr);
+}
+
+void TApplication::ModalStarted() {
+  if (++modalLevel_ == 1) OnModalBegin(this);
+}
+
+void TApplication::ModalFinished() {
+  if (--modalLevel_ == 0) OnModalEnd(this);
+}
+
+void TApplication::Minimize() {
+  if (!mainForm_) return;
+  mainForm_->MinimizeForApplication();
+  if (!mainForm_->NativeWindow()) return;
+  const TBridgeList windows(Cocoa.QNApplicationGetWindows(handle_));
+  for (std::int32_t i = 0; windows && i < windows->Count; ++i) {
+    const BridgeHandle window = windows->HandleAt(i);
+    if (window == mainForm_->NativeWindow() || !ObjectGetPropBool(window, WindowProp::Visible)) continue;
+    hiddenWindows_.push_back(Cocoa.QNWindowGetNumber(window));
+    Cocoa.QNWindowOrderOut(window);
+  }
+}
+
+void TApplication::Restore() {
+  if (mainForm_ && mainForm_->WindowState() == wsMinimized) {
+    mainForm_->RestoreForApplication();
+    const auto hidden = std::exchange(hiddenWindows_, {});
+    for (std::size_t i = hidden.size(); i-- > 0;) {
+      if (const BridgeHandle window = Cocoa.QNWindowFromNumber(hidden[i])) Cocoa.QNWindowOrderBack(window);
+    }
+  }
+  OnRestore(this);
+}
+
+void TApplication::SetHint(const String& value) {
+  if (hint_ == value) return;
+  hint_ = value;
+  OnHint(this);
+}
+
+void TApplication::BroadcastHint(const String& value) {
+  const String before = std::exchange(hint_, value);
+  OnHint(this);
+  hint_ = before;
+}
+
+void TApplication::Idle() {
+  if (!SuppressIdleHints) {
+    TControl* control = DoMouseIdle();
+    if (!control) {
+      SetHint({});
+    } else if (GlobalState().HintControl != control) {
+      SetHint(GetLongHint(GetHint(control)));
+    }
+  }
+  MainQueue::RunQueued();
+  try {
+    bool done = true;
+    OnIdle(this, done);
+  } catch (...) {
+    HandleException(this);
+  }
+}
+
+String TApplication::GetHint(TControl* control) {
+  while (control && control->Hint().empty()) control = control->Parent();
+  if (!control) return {};
+  if (!control->OnHint || GetCapture()) return control->Hint();
+  control->OnHint(control);
+  return {};
+}
+
+TControl* TApplication::DoMouseIdle() {
+  if (TControl* capture = GetCaptureControl()) return capture;
+  TControl* target = FindDragTarget(GetCursorPos(), true);
+  if (target == GlobalState().MouseControl) return target;
+  if (TControl* last = GlobalState().MouseControl) last->Perform(CM_MOUSELEAVE);
+  GlobalState().MouseControl = target;
+  if (target) target->Perform(CM_MOUSEENTER);
+  // The handlers may have freed it.
+  target = GlobalState().MouseControl;
+  if (target) {
+    target->Perform(CM_CURSORCHANGED);
+  } else if (Screen) {
+    SetCursor(Screen->GetCursors(crDefault));
+  }
+  return target;
+}
+
+bool TApplication::ExecuteAction(TCustomAction* action) {
+  bool handled = false;
+  OnActionExecute(action, handled);
+  return handled;
+}
+
+bool TApplication::UpdateAction(TCustomAction* action) {
+  bool handled = false;
+  OnActionUpdate(action, handled);
+  return handled;
+}
+
+bool TApplication::DispatchAction(std::uint32_t message, TCustomAction* action) {
+  const auto parameter = reinterpret_cast<std::int64_t>(action);
+  TCustomForm* active = Screen ? Screen->ActiveForm : nullptr;
+  if (active && active->Perform(message, 0, parameter) == 1) return true;
+  if (mainForm_ && mainForm_ != active && mainForm_->Perform(message, 0, parameter) == 1) return true;
+  if (action->Enabled() && action->DisableIfNoHandler) action->SetEnabled(static_cast<bool>(action->OnExecute()));
+  return false;
+}
+
+bool TApplication::IsShortCut(TWMKey& message) {
+  bool handled = false;
+  OnShortCut(message, handled);
+  return handled || (mainForm_ && mainForm_->Enabled() && modalLevel_ == 0 && mainForm_->IsShortCut(message));
+}
+
+bool TApplication::HookMessage(BridgeHandle window, const TMessage& message) {
+  if (!OnMessage) return false;
+  TMsg record{window, message.Msg, message.WParam, message.LParam};
+  bool handled = false;
+  OnMessage(record, handled);
+  return handled;
+}
+
+bool TApplication::IsKeyMsg(BridgeHandle window, const TMessage& message) {
+  if (message.Msg < WM_KEYDOWN || message.Msg > WM_KEYLAST) return false;
+  BridgeHandle target = GetCapture();
+  if (!target) target = window;
+  return SendMessage(target, CN_BASE + message.Msg, message.WParam, message.LParam) != 0;
+}
+
+bool TApplication::HelpContext(int context) { return CallHelpHandler(context); }
+
+void TApplication::InvokeActiveControlHelp() {
+  const TScreen* screen = GlobalState().Screen;
+  if (!screen) screen = Screen;
+  if (screen && screen->ActiveControl) HelpContext(screen->ActiveControl->HelpContext);
+}
+
+void TApplication::DefaultHandler(TMessage& message) {
+  message.Result = 0;
+  try {
+    switch (message.Msg) {
+      case CM_APPKEYDOWN:
+        message.Result = IsShortCut(message);
+        return;
+      case CM_INVOKEHELP:
+        CallHelpHandler(message.LParam);
+        return;
+      case CM_ACTIONUPDATE:
+      case CM_ACTIONEXECUTE:
+        message.Result = DispatchAction(message.Msg, reinterpret_cast<TCustomAction*>(message.LParam));
+        return;
+      default:
+        return;
+    }
+  } catch (...) {
+    HandleException(this);
+  }
+}
+
+void TApplication::HandleException(TObject* sender) {
+  try {
+    throw;
+  } catch (const EAbort&) {
+  } catch (const Exception& exception) {
+    if (OnException) return OnException(sender, exception);
+    ShowException(exception);
+  } catch (const std::exception& exception) {
+    ShowException(Exception(exception.what()));
+  } catch (...) {
+    ShowException(Exception("Unknown exception"));
+  }
+}
+
+void TApplication::ShowException(const Exception& exception) {
+  const std::string text = exception.what();
+  const auto calls = exception.CallStack();
+  const auto address = calls.empty() ? 0 : reinterpret_cast<std::uint64_t>(calls.front());
+  std::fprintf(stderr, "Exception at address %s with message:\n%s\n", ToUtf8(IntToHex(address, 16)).c_str(),
+               text.c_str());
+  String message = exception.Message();
+  if (!text.empty() && text.back() > '.') message += u'.';
+  if (MainQueue::OnMainThread()) {
+    MessageDlg(message, AlertType::Error, AlertButton::Ok);
+  } else {
+    std::printf("%s\n", ToUtf8(message).c_str());
+  }
+}
+
+int TApplication::MessageBox(const String& text, const String&, int flags) {
+  constexpr std::uint16_t buttons[] = {AlertButton::Ok,
+                                       AlertButton::Ok | AlertButton::Cancel,
+                                       AlertButton::Abort | AlertButton::Retry | AlertButton::Ignore,
+                                       AlertButton::Yes | AlertButton::No | AlertButton::Cancel,
+                                       AlertButton::Yes | AlertButton::No,
+                                       AlertButton::Retry | AlertButton::Cancel,
+                                       AlertButton::Yes | AlertButton::No,
+                                       AlertButton::Retry | AlertButton::Cancel};
+  const bool error = flags & MB_ICONERROR, question = flags & MB_ICONQUESTION;
+  const std::uint8_t type = error && question ? AlertType::Warning
+                            : error           ? AlertType::Error
+                            : question        ? AlertType::Confirmation
+                                              : AlertType::Information;
+  return MessageDlg(text, type, buttons[flags & 7]);
+}
+
+void TApplication::ControlDestroyed(TControl* control) {
+  if (mainForm_ == control) mainForm_ = nullptr;
+  if (CloseQueryForm == control) CloseQueryForm = nullptr;
+  if (MenuOwnerForm == control) MenuOwnerForm = nullptr;
+  ForgetInput(control);
+}
+
+void TApplication::ForgetInput(TControl* control) {
+  TApplicationGlobalState& state = GlobalState();
+  for (TControl** reference :
+       {&state.CaptureControl, &state.MouseControl, &state.HintControl, &state.GestureControl, &state.PopupWindow}) {
+    if (*reference == control) *reference = nullptr;
+  }
+  if (Screen) Screen->Forget(control);
+}
+
+}  // namespace meshlo

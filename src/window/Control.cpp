@@ -1,0 +1,376 @@
+#include "window/Control.h"
+
+#include <cstdlib>
+#include <memory>
+
+#include "platform/DragDrop.h"
+#include "runtime/Exceptions.h"
+#include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
+#include "window/Application.h"
+#include "window/Form.h"
+#include "window/GraphicsObjects.h"
+#include "window/Regions.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TControl)
+
+TControl::MouseDelivery* TControl::newestDelivery_ = nullptr;
+
+namespace {
+
+/// A rectangle in the two parameters of a message, so that a dropped message leaves nothing behind.
+std::uint64_t PackPair(std::int32_t low, std::int32_t high) {
+  return static_cast<std::uint32_t>(low) | static_cast<std::uint64_t>(static_cast<std::uint32_t>(high)) << 32;
+}
+
+}  // namespace
+
+std::span<const Property> TControl::Published() {
+  static constexpr Property list[] = {
+      PublishedProperty<&TControl::Caption, &TControl::SetCaption>("Caption"),
+      PublishedProperty<&TControl::Hint, &TControl::SetHint>("Hint"),
+  };
+  return list;
+}
+
+void TControl::Create(TComponent* owner) {
+  Super::Create(owner);
+  font_ = New<TFont>();
+  font_->OnChange = On<&TControl::FontChanged>(this);
+  WindowProc = On<&TControl::WndProc>(this);
+}
+
+void TControl::Destroy() {
+  for (MouseDelivery* delivery = newestDelivery_; delivery; delivery = delivery->Outer) {
+    if (delivery->Target == this) delivery->Target = nullptr;
+  }
+  if (Application) Application->ControlDestroyed(this);
+  SetParent(nullptr);
+  DestroyHandle();
+  SetAction(nullptr);
+  FreeAndNil(font_);
+  Super::Destroy();
+}
+
+std::int64_t TControl::Perform(std::uint32_t message, std::uint64_t wParam, std::int64_t lParam) {
+  TMessage record{message, 0, wParam, lParam, 0};
+  WindowProc(record);
+  return record.Result;
+}
+
+void TControl::WndProc(TMessage& message) {
+  if (!IsMouseMessage(message.Msg)) return Dispatch(message);
+  if (!(ControlStyle & csDoubleClicks) &&
+      (message.Msg == WM_LBUTTONDBLCLK || message.Msg == WM_RBUTTONDBLCLK || message.Msg == WM_MBUTTONDBLCLK)) {
+    message.Msg -= WM_LBUTTONDBLCLK - WM_LBUTTONDOWN;
+  }
+  if (message.Msg == WM_LBUTTONDOWN || message.Msg == WM_LBUTTONDBLCLK) ControlState |= csLButtonDown;
+  if (message.Msg == WM_LBUTTONUP) ControlState &= ~csLButtonDown;
+  Dispatch(message);
+}
+
+void TControl::Dispatch(TMessage& message) {
+  switch (message.Msg) {
+    case WM_PAINT:
+      Super::Dispatch(message);
+      return PaintHandler(reinterpret_cast<TPaintContext*>(message.WParam));
+    case WM_CANCELMODE:
+      return WMCancelMode(message);
+    case WM_MOUSEACTIVATE:
+      message.Result = maActivateAndEat;
+      if (parent_) message.Result = parent_->Perform(WM_MOUSEACTIVATE, message.WParam, message.LParam);
+      return;
+    case WM_CONTEXTMENU:
+      return WMContextMenu(message);
+    case WM_NCLBUTTONDOWN:
+    case WM_NCLBUTTONUP:
+    case WM_LBUTTONDOWN:
+    case WM_LBUTTONUP:
+    case WM_LBUTTONDBLCLK:
+    case WM_RBUTTONDOWN:
+    case WM_RBUTTONUP:
+    case WM_RBUTTONDBLCLK:
+    case WM_MBUTTONDOWN:
+    case WM_MBUTTONUP:
+    case WM_MBUTTONDBLCLK:
+    case WM_MOUSEMOVE:
+      return WMMouse(message);
+    case WM_MOUSEWHEEL:
+    case WM_MOUSEHWHEEL:
+      return WMMouseWheel(message);
+    case CM_PARENTFONTCHANGED:
+      if (!parentFont_) return;
+      SetFont(message.WParam ? reinterpret_cast<TFont*>(message.LParam) : parent_ ? parent_->Font() : font_);
+      parentFont_ = true;
+      return;
+    case CM_PARENTCOLORCHANGED:
+      if (!parentColor_) return;
+      SetColor(message.WParam ? static_cast<TColor>(message.LParam) : parent_ ? parent_->Color() : color_);
+      parentColor_ = true;
+      return;
+    case CM_HITTEST:
+      message.Result = 1;
+      return;
+    case CM_VISIBLECHANGED:
+      return InvalidateControl(true, visible_ && (ControlStyle & csOpaque));
+    case CM_ENABLEDCHANGED:
+      if (handle_) ObjectSetPropBool(handle_, ViewProp::Enabled, enabled_);
+      return;
+    case CM_COLORCHANGED:
+      return Invalidate();
+    case CM_FONTCHANGED:
+      return CMFontChanged();
+    case CM_CURSORCHANGED:
+      return CMCursorChanged();
+    case CM_MOUSEENTER:
+      mouseInControl_ = true;
+      if (parent_) parent_->Perform(CM_MOUSEENTER, 0, reinterpret_cast<std::int64_t>(this));
+      return OnMouseEnter(this);
+    case CM_MOUSELEAVE:
+      if (parent_) parent_->Perform(CM_MOUSELEAVE, 0, reinterpret_cast<std::int64_t>(this));
+      mouseInControl_ = false;
+      return OnMouseLeave(this);
+    case CM_SHOWHINTCHANGED:
+      if (handle_) ObjectSetPropString(handle_, ViewProp::ToolTip, showHint_ ? GetShortHint(hint_) : String());
+      return;
+    case CM_PARENTSHOWHINTCHANGED:
+      if (!parentShowHint_) return;
+      if (parent_) SetShowHint(parent_->ShowHint());
+      parentShowHint_ = true;
+      return;
+    case CM_RECREATEWND:
+      DestroyHandle();
+      return CreateHandle();
+    case CM_MOUSEWHEEL:
+    case CM_MOUSEWHEELHORZ:
+      return CMMouseWheel(message);
+    case CM_CONTROLSIZECHANGED:
+      if (handle_) ObjectSetPropInt(handle_, ViewProp::ControlSize, controlSize_);
+      return;
+    case CM_INVALIDATE:
+      if (message.WParam == 0 && message.LParam == 0) return Invalidate();
+      return InvalidateViewRect(
+          {static_cast<std::int32_t>(message.WParam), static_cast<std::int32_t>(message.WParam >> 32),
+           static_cast<std::int32_t>(message.LParam), static_cast<std::int32_t>(message.LParam >> 32)});
+    default:
+      return Super::Dispatch(message);
+  }
+}
+
+void TControl::DefaultHandler(TMessage& message) {
+  const bool mouse =
+      IsMouseMessage(message.Msg) || (message.Msg >= WM_NCMOUSEMOVE && message.Msg <= WM_NCMBUTTONDBLCLK);
+  if (mouse && newestDelivery_ && newestDelivery_->Carries(this, message)) {
+    newestDelivery_->Consumed = false;
+  } else if (message.Msg == WM_LBUTTONUP && !(ControlStyle & csNativeMouseUp)) {
+    // Code ends a press itself: the native window must not wait for the release any more.
+    TCustomForm* form = GetParentForm(this);
+    if (!form || !form->NativeWindow()) return;
+    const TPoint point = ClientToScreen(LParamToPoint(message.LParam));
+    BridgeMouse event;
+    event.Action = MouseAction::Up;
+    event.X = point.X - form->Left();
+    event.Y = point.Y - form->Top();
+    Cocoa.QNWindowPostMouseEvent(form->NativeWindow(), &event);
+  } else if (message.Msg >= WM_KEYDOWN && message.Msg <= WM_KEYLAST) {
+    if (TCustomForm* form = GetParentForm(this)) form->Perform(CM_DIALOGKEY, LowWord(message.WParam), message.LParam);
+  } else {
+    Super::DefaultHandler(message);
+  }
+}
+
+BridgeHandle TControl::GetHandle() {
+  if (!IsWindowed) throw Exception("fail on gethandle");
+  HandleNeeded();
+  return handle_;
+}
+
+void TControl::HandleNeeded() {
+  if (handle_) return;
+  if (parent_) parent_->HandleNeeded();
+  CreateHandle();
+}
+
+void TControl::CreateHandle() {
+  if (handle_) return;
+  const AtExit created([this] { ControlState &= ~csCreating; });
+  ControlState |= csCreating;
+  CreateWnd();
+}
+
+void TControl::CreateWnd() {
+  if (IsWindowed) SetHandle(CreateControlHandle());
+  if (!handle_) return;
+  if (parent_ && parent_->Handle())
+    Cocoa.QNControlSetParent(handle_, parent_->Handle(), parent_->ViewAbove(static_cast<TWinControl*>(this)));
+  if (!IsForm || parent_) ObjectSetPropBool(handle_, ViewProp::Shown, false);
+  Perform(CM_CONTROLSIZECHANGED);
+  ObjectSetPropInt(handle_, ViewProp::Anchors, 3);
+  if (showHint_ && !hint_.empty()) Perform(CM_SHOWHINTCHANGED);
+  Perform(CM_FONTCHANGED);
+  Perform(CM_CURSORCHANGED);
+}
+
+BridgeHandle TControl::CreateControlHandle() {
+  const BridgeHandle application = Application ? Application->Handle() : nullptr;
+  const BridgeRect frame = RectToNSRect(BoundsRect());
+  return UsesControlView ? Cocoa.QNControlCreate(application, frame)
+                         : Cocoa.QNControlCreateEmptyNSView(application, frame);
+}
+
+void TControl::SetHandle(BridgeHandle value) {
+  handle_ = value;
+  if (!value) return;
+  if (ObjectGetPropInt(value, ViewProp::IsNative) == 1) ControlStyle |= csNativeView;
+  ObjectSetPropPointer(value, ObjectProp::Owner, this);
+  ObjectSetEventHandler(value, On<&TControl::HandleEvent>(this));
+}
+
+void TControl::DestroyHandle() {
+  if (!handle_) return;
+  OnHandleDestroy(this);
+  DestroyWnd();
+}
+
+void TControl::DestroyWindowHandle() {
+  const AtExit destroyed([this] { ControlState &= ~csDestroyingHandle; });
+  ControlState |= csDestroyingHandle;
+  DisposeHandle();
+  handle_ = nullptr;
+}
+
+void TControl::DisposeHandle() {
+  Perform(WM_DESTROY);
+  if (const BridgeHandle handle = std::exchange(handle_, nullptr)) Cocoa.QNObjectDispose(handle);
+}
+
+void TControl::RecreateWnd() {
+  if (handle_) Perform(CM_RECREATEWND);
+}
+
+TRect TControl::GetViewBounds() { return ObjectGetPropRect(handle_, ViewProp::Frame); }
+
+void TControl::SetViewBounds(const TRect& rect) {
+  const bool sameSize = rect.Width() == width_ && rect.Height() == height_;
+  ObjectSetPropRect(handle_, sameSize ? ViewProp::Position : ViewProp::Frame, rect);
+}
+
+TRect TControl::GetViewUpdateRect() const {
+  return handle_ ? ObjectGetPropRect(handle_, ViewProp::DirtyRect) : TRect();
+}
+
+void TControl::HandleEvent(TEventData& event) {
+  switch (event.Kind) {
+    case ObjectEvent::Posted: {
+      const std::unique_ptr<BridgeMessage, void (*)(void*)> posted(&event.As<BridgeMessage>(), std::free);
+      TMessage message{posted->Msg, 0, posted->WParam, posted->LParam, 0};
+      return WindowProc(message);
+    }
+    case FiredEvent:
+      if (ControlStyle & csNativeClick) Click();
+      return;
+    default:
+      return HandleViewEvent(event);
+  }
+}
+
+void TControl::HandleViewEvent(TEventData& event) {
+  switch (event.Kind) {
+    case ViewEvent::FrameChanged:
+      return UpdateBoundsFromView();
+    case ViewEvent::Draw:
+      Perform(WM_PAINT, reinterpret_cast<std::uint64_t>(ObjectGetPropPointer(handle_, ViewProp::PaintContext)));
+      return;
+    case ViewEvent::DragAndDrop:
+      return HandleDragEvent(event);
+    case ViewEvent::MouseActivate:
+      event.Result = static_cast<std::int32_t>(Perform(WM_MOUSEACTIVATE));
+      return;
+    default:
+      return;
+  }
+}
+
+void TControl::HandleDragEvent(TEventData& event) {
+  auto& drag = event.As<BridgeDrag>();
+  if (drag.Phase == DragPhase::Query) {
+    event.Result = 1;
+    return;
+  }
+  TControl* target = drag.Phase == DragPhase::End ? nullptr : this;
+  while (target && !DragDrop().IsDragDropRegistered(target->handle_)) target = target->parent_;
+  const TPoint screen = ClientToScreen(NSPointToPoint({drag.X, drag.Y}));
+  const auto process =
+      target && drag.Action == BridgeDrag::Dropped ? DragDrop().ProcessDragDrop : DragDrop().ProcessDragOver;
+  process(target ? target->handle_ : nullptr, PointToNSPoint(screen), &drag);
+}
+
+void TControl::UpdateBoundsFromView() {
+  if (const TRect bounds = GetViewBounds(); bounds != BoundsRect()) {
+    StoreBounds(bounds);
+    RequestAlign();
+  }
+  const TRect client = GetClientRect();
+  if (TPoint(client.Right, client.Bottom) == lastClientSize_) return;
+  lastClientSize_ = {client.Right, client.Bottom};
+  if (!IsLoading()) Perform(WM_SIZE, 0xFFFFFFFF, PointToLParam(lastClientSize_));
+}
+
+void TControl::PaintHandler(TPaintContext* context) {
+  Perform(WM_ERASEBKGND, reinterpret_cast<std::uint64_t>(context));
+  PaintWindow(context);
+}
+
+void TControl::Invalidate() {
+  const BridgeHandle handle = handle_;
+  if (!handle) return;
+  if (!MainQueue::OnMainThread()) return PostMessage(handle, CM_INVALIDATE);
+  if (UsesControlView) Cocoa.QNControlInvalidate(handle, nullptr);
+}
+
+void TControl::InvalidateViewRect(const TRect& rect) {
+  const BridgeHandle handle = handle_;
+  if (!handle || rect.Empty()) return;
+  if (!MainQueue::OnMainThread()) {
+    return PostMessage(handle, CM_INVALIDATE, PackPair(rect.Left, rect.Top),
+                       static_cast<std::int64_t>(PackPair(rect.Right, rect.Bottom)));
+  }
+  if (!UsesControlView) return;
+  TRect view = rect;
+  Perform(WM_NCCALCSIZE, 0, reinterpret_cast<std::int64_t>(&view));
+  const BridgeRect area = RectToNSRect(TRect{0, 0, rect.Width(), rect.Height()}.Moved(view.Left, view.Top));
+  Cocoa.QNControlInvalidate(handle, &area);
+}
+
+void TControl::Update() {
+  if (parent_) parent_->Update();
+}
+
+void TControl::Repaint() {
+  Invalidate();
+  Update();
+}
+
+void TControl::InvalidateControl(bool isVisible, bool /*isOpaque*/) {
+  if (isVisible && parent_) parent_->InvalidateViewRect(BoundsRect());
+}
+
+TRect TControl::GetOpaqueRect() {
+  return (ControlStyle & csOpaque) && Opacity >= 256 ? TRect{0, 0, width_, height_} : TRect();
+}
+
+RegionHandle TControl::GetRepaintRegion() { return CreateRectRgnIndirect(GetRepaintRect()); }
+
+void TControl::MakeTransparent(BridgeHandle view) {
+  if (!view && UsesControlView) view = handle_;
+  if (view) Cocoa.QNControlMakeTransparent(view);
+}
+
+TControl* FindControl(BridgeHandle handle) {
+  return handle ? static_cast<TControl*>(ObjectGetPropPointer(handle, ObjectProp::Owner)) : nullptr;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "window/Canvas.h"
+
+namespace meshlo {
+
+class TControl;
+
+/// Draws on a control's view while that is being painted.
+class TControlCanvas : public TCanvas {
+  MESHLO_CLASS(TControlCanvas, TCanvas)
+ public:
+  TControl* Control = nullptr;
+
+  void SetHandle(TPaintContext* value) override;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,317 @@
+#include <cmath>
+
+#include "window/Application.h"
+#include "window/Control.h"
+#include "window/Form.h"
+#include "window/Menu.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+int HorizontalWheelSpeed = 256;
+int VerticalWheelSpeed = 256;
+
+namespace {
+
+constexpr int WheelNotch = 120;
+
+/// The capture began outside the client area, so the messages that follow are non-client ones.
+bool nonClientCapture = false;
+
+int ScaledWheel(int speed, double delta) { return static_cast<int>(std::nearbyint(speed * (1.0 / 512) * delta * 2)); }
+
+std::uint64_t WheelParam(std::uint64_t low, int delta) {
+  return (low & 0xFFFF) | static_cast<std::uint64_t>(static_cast<std::uint16_t>(delta)) << 16;
+}
+
+String MacShortCuts(String hint) {
+  for (const auto& [from, to] : {std::pair<StringView, StringView>{u"Ctrl+", u"Cmd+"}, {u"Alt+", u"Opt+"}}) {
+    if (const auto at = hint.find(from); at != String::npos) hint.replace(at, from.size(), to);
+  }
+  return hint;
+}
+
+}  // namespace
+
+TShiftState KeysToShiftState(std::uint64_t keys) {
+  constexpr std::pair<std::uint64_t, TShiftState> bits[] = {{MouseFlag::Command, ssCtrl}, {MouseFlag::Shift, ssShift},
+                                                            {MouseFlag::Option, ssAlt},   {MouseFlag::Left, ssLeft},
+                                                            {MouseFlag::Right, ssRight},  {MouseFlag::Middle, ssMiddle},
+                                                            {MouseFlag::Double, ssDouble}};
+  TShiftState shift = 0;
+  for (const auto& [flag, state] : bits) {
+    if (keys & flag) shift |= state;
+  }
+  return shift;
+}
+
+TControl* GetCaptureControl() { return GlobalState().CaptureControl; }
+
+void SetCaptureControl(TControl* control) {
+  nonClientCapture = false;
+  GlobalState().CaptureControl = control;
+}
+
+bool TControl::MouseCapture() const { return GetCaptureControl() == this; }
+
+void TControl::SetMouseCapture(bool value) {
+  if (MouseCapture() != value) SetCaptureControl(value ? this : nullptr);
+}
+
+void TControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint clientPoint, int hitTest) {
+  if (!enabled_) return;
+  auto& mouse = event.As<BridgeMouse>();
+  if (mouse.Action == MouseAction::Wheel) {
+    const int horizontal = ScaledWheel(HorizontalWheelSpeed, mouse.DeltaX);
+    const int vertical = ScaledWheel(VerticalWheelSpeed, mouse.DeltaY);
+    bool consumed = vertical != 0 && PerformMouse(WM_MOUSEWHEEL, WheelParam(mouse.Flags, vertical), screenPoint);
+    if (horizontal != 0) consumed |= PerformMouse(WM_MOUSEHWHEEL, WheelParam(mouse.Flags, -horizontal), screenPoint);
+    if (consumed) event.Result = 1;
+    return;
+  }
+  const bool press = mouse.Action == MouseAction::Down;
+  std::uint32_t message = press ? WM_LBUTTONDOWN : mouse.Action == MouseAction::Up ? WM_LBUTTONUP : WM_MOUSEMOVE;
+  if (message != WM_MOUSEMOVE) {
+    int button = mouse.Button;
+    if (button == 0 && (mouse.Flags & MouseFlag::Control)) {
+      button = 1;
+      mouse.Flags = (mouse.Flags & ~MouseFlag::Left) | MouseFlag::Right;
+    }
+    message += button == 1 ? WM_RBUTTONDOWN - WM_LBUTTONDOWN : button == 2 ? WM_MBUTTONDOWN - WM_LBUTTONDOWN : 0;
+    if (press && (mouse.Flags & MouseFlag::Double)) message += WM_LBUTTONDBLCLK - WM_LBUTTONDOWN;
+  }
+  const bool nonClient = MouseCapture() ? nonClientCapture : hitTest != HTCLIENT;
+  const bool consumed = nonClient ? PerformMouse(message - (WM_MOUSEMOVE - WM_NCMOUSEMOVE),
+                                                 static_cast<std::uint32_t>(hitTest), screenPoint)
+                                  : PerformMouse(message, static_cast<std::uint32_t>(mouse.Flags), clientPoint);
+  if (consumed) event.Result = 1;
+}
+
+bool TControl::PerformMouse(std::uint32_t number, std::uint64_t wParam, TPoint point) {
+  TMessage message{number, 0, wParam, PointToLParam(point), 0};
+  if (handle_ && Application && Application->HookMessage(handle_, message)) return true;
+  MouseDelivery delivery(this, message);
+  WindowProc(message);
+  return delivery.Consumed;
+}
+
+void TControl::WMMouse(TMessage& message) {
+  const MouseDelivery* delivery = newestDelivery_ && newestDelivery_->Target == this ? newestDelivery_ : nullptr;
+  const auto gone = [delivery] { return delivery && !delivery->Target; };
+  const TPoint at = LParamToPoint(message.LParam);
+  const TShiftState shift = KeysToShiftState(LowWord(message.WParam));
+  const bool events = !(ControlStyle & csNoStdEvents);
+  const auto down = [&](TMouseButton button) {
+    if (events) MouseDown(button, shift, at.X, at.Y);
+  };
+  const auto up = [&](TMouseButton button) {
+    if (events) MouseUp(button, shift, at.X, at.Y);
+  };
+
+  switch (message.Msg) {
+    case WM_NCLBUTTONDOWN:
+      Super::Dispatch(message);
+      SetMouseCapture(true);
+      nonClientCapture = true;
+      return;
+    case WM_NCLBUTTONUP:
+      Super::Dispatch(message);
+      return SetMouseCapture(false);
+    case WM_LBUTTONDOWN:
+    case WM_LBUTTONDBLCLK:
+      SendCancelMode(this);
+      Super::Dispatch(message);
+      if (ControlStyle & csCaptureMouse) SetMouseCapture(true);
+      if (ControlStyle & csClickEvents) {
+        if (message.Msg == WM_LBUTTONDBLCLK) {
+          DblClick();
+          if (gone()) return;
+        } else if (!(ControlStyle & csNativeClick)) {
+          ControlState |= csClicked;
+        }
+      }
+      return down(mbLeft);
+    case WM_LBUTTONUP:
+      Super::Dispatch(message);
+      GlobalState().MouseFlags &= ~static_cast<std::uint32_t>(MouseFlag::Left);
+      if (ControlStyle & csCaptureMouse) SetMouseCapture(false);
+      if (ControlState & csClicked) {
+        ControlState &= ~csClicked;
+        if (GetClientRect().Contains(at)) Click();
+        if (gone()) return;
+      }
+      return up(mbLeft);
+    case WM_RBUTTONUP:
+      Super::Dispatch(message);
+      GlobalState().MouseFlags &= ~static_cast<std::uint32_t>(MouseFlag::Right);
+      up(mbRight);
+      if (!gone()) Perform(WM_CONTEXTMENU, 0, PointToLParam(ClientToScreen(at)));
+      return;
+    case WM_MBUTTONUP:
+      Super::Dispatch(message);
+      return up(mbMiddle);
+    case WM_MOUSEMOVE:
+      Super::Dispatch(message);
+      if (events) MouseMove(shift, at.X, at.Y);
+      return;
+    default:
+      Super::Dispatch(message);
+      return down(message.Msg >= WM_MBUTTONDOWN ? mbMiddle : mbRight);
+  }
+}
+
+void TControl::WMCancelMode(TMessage& message) {
+  Super::Dispatch(message);
+  if (!MouseCapture()) {
+    ControlState &= ~csLButtonDown;
+    return;
+  }
+  SetMouseCapture(false);
+  if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam({-1, -1}));
+}
+
+void TControl::WMMouseWheel(TMessage& message) {
+  TShiftState shift = KeysToShiftState(LowWord(message.WParam));
+  if (message.Msg == WM_MOUSEHWHEEL && !(shift & ssShift)) shift |= ssDouble;
+  message.WParam = (message.WParam & ~std::uint64_t{0xFF}) | (shift & 0xFF);
+  MouseWheelHandler(message);
+  if (message.Result == 0) Super::Dispatch(message);
+}
+
+void TControl::MouseWheelHandler(TMessage& message) {
+  message.Result = Perform(CM_MOUSEWHEEL, message.WParam, message.LParam);
+}
+
+void TControl::CMMouseWheel(TMessage& message) {
+  const TShiftState shift = message.WParam & 0xFF;
+  const int delta = HighWord(message.WParam);
+  const TPoint at = LParamToPoint(message.LParam);
+  const bool handled =
+      message.Msg == CM_MOUSEWHEEL ? DoMouseWheel(shift, delta, at) : DoMouseWheelHorz(shift, delta, at);
+  message.Result = handled ? 1 : parent_ ? parent_->Perform(message.Msg, message.WParam, message.LParam) : 0;
+}
+
+bool TControl::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) {
+  bool handled = false;
+  OnMouseWheel(this, shift, wheelDelta, mousePos, handled);
+  if (handled) return true;
+  wheelAccumulator_ += wheelDelta;
+  while (std::abs(wheelAccumulator_) >= WheelNotch) {
+    const bool down = wheelAccumulator_ < 0;
+    wheelAccumulator_ += down ? WheelNotch : -WheelNotch;
+    handled = down ? DoMouseWheelDown(shift, mousePos) : DoMouseWheelUp(shift, mousePos);
+  }
+  return handled;
+}
+
+bool TControl::DoMouseWheelDown(TShiftState shift, TPoint mousePos) {
+  bool handled = false;
+  OnMouseWheelDown(this, shift, mousePos, handled);
+  return handled;
+}
+
+bool TControl::DoMouseWheelUp(TShiftState shift, TPoint mousePos) {
+  bool handled = false;
+  OnMouseWheelUp(this, shift, mousePos, handled);
+  return handled;
+}
+
+bool TControl::DoMouseWheelHorz(TShiftState shift, int wheelDelta, TPoint mousePos) {
+  bool handled = false;
+  OnMouseWheelHorz(this, shift, wheelDelta, mousePos, handled);
+  return handled;
+}
+
+void TControl::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
+  OnMouseDown(this, button, shift, x, y);
+}
+
+void TControl::MouseUp(TMouseButton button, TShiftState shift, int x, int y) { OnMouseUp(this, button, shift, x, y); }
+
+void TControl::MouseMove(TShiftState shift, int x, int y) { OnMouseMove(this, shift, x, y); }
+
+TMouseActivate TControl::MouseActivate(TMouseButton button, TShiftState shift, int x, int y, int hitTest) {
+  TMouseActivate activate = maDefault;
+  OnMouseActivate(this, button, shift, x, y, hitTest, activate);
+  return activate;
+}
+
+void TControl::DoContextPopup(TPoint mousePos, bool& handled) { OnContextPopup(this, mousePos, handled); }
+
+void TControl::WMContextMenu(TMessage& message) {
+  const TPoint screen = LParamToPoint(message.LParam);
+  const TPoint client = ScreenToClient(screen);
+  if (!GetClientRect().Contains(client)) return;
+  bool handled = false;
+  DoContextPopup(client, handled);
+  message.Result = handled;
+  if (handled) return;
+  TPopupMenu* menu = GetPopupMenu();
+  if (menu && menu->AutoPopup) {
+    SendCancelMode(this);
+    menu->SetPopupComponent(this);
+    message.Result = 1;
+    menu->Popup(screen.X, screen.Y);
+  } else if (!menu && parent_) {
+    parent_->WindowProc(message);
+  }
+}
+
+void TControl::SendCancelMode(TControl* sender) {
+  for (TControl* control = this; control; control = control->parent_) {
+    if (control->IsForm) static_cast<TCustomForm*>(control)->CancelMode(sender);
+  }
+}
+
+void TControl::DoGetGestureOptions(std::uint8_t& gestures, std::uint8_t& options) {
+  gestures = Touch.InteractiveGestures;
+  options = Touch.InteractiveGestureOptions;
+}
+
+void TControl::HandleGestureEvent(bool& handled, TGestureEventInfo& info) {
+  if (handled) return;
+  TControl* owner = GlobalState().GestureControl;
+  if (owner && owner != this) return owner->HandleGestureEvent(handled, info);
+  if (!owner && (info.Flags & gfBegin) && IsWindowed) {
+    auto* self = static_cast<TWinControl*>(this);
+    if (TControl* child = self->ControlAtPos(ScreenToClient(info.Location), false)) {
+      child->HandleGestureEvent(handled, info);
+      if (handled) return;
+    }
+  }
+  const int gesture = info.GestureID - GestureZoom;
+  if (gesture >= 0 && gesture < 5 && (Touch.InteractiveGestures & 1 << gesture)) {
+    TGestureEventInfo local = info;
+    local.Location = ScreenToClient(info.Location);
+    const bool ignored =
+        info.GestureID == GesturePan && (info.Flags & gfInertia) && !(Touch.InteractiveGestureOptions & igoPanInertia);
+    if (!ignored) {
+      OnGesture(this, local, handled);
+      if (!handled) DoGesture(local, handled);
+    }
+  }
+  if ((info.Flags & gfBegin) && handled) GlobalState().GestureControl = this;
+  if ((info.Flags & gfEnd) && GlobalState().GestureControl == this) GlobalState().GestureControl = nullptr;
+}
+
+TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled) {
+  if (!Application || !Application->Handle()) return nullptr;
+  const std::int64_t number = Cocoa.QNWindowNumberAtPoint(screenPoint.X, screenPoint.Y, GlobalState().DragTargetBelow);
+  if (number == 0) return nullptr;
+  TControl* found = FindControl(Cocoa.QNWindowFromNumber(number));
+  if (!found || !found->IsForm || static_cast<TCustomForm*>(found)->AlphaBlend()) return nullptr;
+  for (TControl* next = found; next && next->IsWindowed;) {
+    next = static_cast<TWinControl*>(next)->ControlAtPos(next->ScreenToClient(screenPoint), allowDisabled);
+    if (next) found = next;
+  }
+  return found;
+}
+
+String GetLongHint(StringView hint) {
+  const auto bar = hint.find(u'|');
+  return MacShortCuts(String(bar == StringView::npos ? hint : hint.substr(bar + 1)));
+}
+
+String GetShortHint(StringView hint) { return MacShortCuts(String(hint.substr(0, hint.find(u'|')))); }
+
+}  // namespace meshlo

@@ -1,0 +1,498 @@
+#include "window/Form.h"
+
+#include <algorithm>
+
+#include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
+#include "window/Action.h"
+#include "window/Application.h"
+#include "window/ControlCanvas.h"
+#include "window/GraphicsObjects.h"
+#include "window/Menu.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+// The life of a form: made, shown, run modally, closed, freed; and the focus inside it.
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TCustomForm)
+MESHLO_DEFINE_CLASS(TForm)
+
+namespace {
+
+/// Offers a control and everything visible below it to `take` until that answers true.
+template <class Take>
+bool WalkChildren(TWinControl* container, Take take) {
+  if (!container->Showing()) return false;
+  for (int i = 0; i < container->ControlCount(); ++i) {
+    TControl* child = container->GetControl(i);
+    if (child->GetVisible() && take(child)) return true;
+    if (child->IsWindowed && WalkChildren(static_cast<TWinControl*>(child), take)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+void TCustomForm::CreateNew(TComponent* owner) {
+  Super::Create(owner);
+  IsForm = true;
+  UsesControlView = true;
+  ControlStyle = csAcceptsControls | DefaultControlStyle;
+  SetBounds(0, 0, 320, 240);
+  formCanvas_ = New<TControlCanvas>();
+  formCanvas_->Control = this;
+  Canvas = formCanvas_;
+  HorzScrollBar.Visible = VertScrollBar.Visible = false;
+  if (Screen) {
+    PixelsPerInch = Screen->PixelsPerInch();
+    Screen->AddForm(this);
+  }
+  SetVisible(false);
+  SetColor(clBtnFace);
+  SetParentColor(false);
+  SetParentFont(false);
+  SetCtl3D(true);
+}
+
+void TCustomForm::Create(TComponent* owner) {
+  CreateNew(owner);
+  const During creating(creating_, true);
+  LoadForm(*this, TForm::Info);
+  HandleNeeded();
+}
+
+void TCustomForm::AfterConstruction() {
+  Super::AfterConstruction();
+  DoCreate();
+  if (Visible()) Show();
+}
+
+void TCustomForm::BeforeDestruction() {
+  if (IsDestroying()) return;
+  if (Screen) std::erase(Screen->SaveFocusedList, this);
+  if (Visible()) Hide();
+  DoDestroy();
+  Super::BeforeDestruction();
+}
+
+void TCustomForm::Destroy() {
+  MainQueue::Remove(this);
+  const bool isMain = Application && Application->MainForm() == this;
+  SetParentWindow(nullptr);
+  if (Application) {
+    TApplicationGlobalState& state = GlobalState();
+    if (state.KeyForm == this) state.KeyForm = nullptr;
+    if (state.WindowCapture == this) state.WindowCapture = nullptr;
+    if (Application->MenuOwnerForm == this) Application->UpdateMainMenu();
+  }
+  DestroyHandle();
+  if (Screen) Screen->RemoveForm(this);
+  Super::Destroy();
+  Canvas = nullptr;
+  FreeAndNil(formCanvas_);
+  if (isMain) Application->Terminate();
+}
+
+void TCustomForm::DoCreate() {
+  try {
+    OnCreate(this);
+  } catch (...) {
+    if (!Application) throw;
+    Application->HandleException(this);
+  }
+  if (visibleWanted_) SetVisible(true);
+}
+
+void TCustomForm::DoDestroy() {
+  try {
+    OnDestroy(this);
+  } catch (...) {
+    if (Application) Application->HandleException(this);
+  }
+}
+
+void TCustomForm::Loaded() {
+  Super::Loaded();
+  if (TWinControl* first = std::exchange(activeControl_, nullptr)) {
+    SetActiveControl(first);
+  } else {
+    FocusActiveControl();
+  }
+}
+
+void TCustomForm::Notification(TComponent* component, ComponentOperation operation) {
+  Super::Notification(component, operation);
+  if (auto* list = dynamic_cast<TCustomActionList*>(component)) {
+    if (operation == ComponentOperation::Insert) {
+      actionLists_.push_back(list);
+    } else {
+      std::erase(actionLists_, list);
+    }
+  } else if (operation == ComponentOperation::Remove && component == menu_) {
+    SetMenu(nullptr);
+  }
+}
+
+void TCustomForm::Dispatch(TMessage& message) {
+  switch (message.Msg) {
+    case WM_CLOSE:
+    case CM_RELEASE:
+      return CloseNow();
+    case WM_NCCALCSIZE:
+      return WMNCCalcSize(message);
+    case CM_DIALOGNAVKEY:
+      return CMDialogNavKey(message);
+    case CM_COLORCHANGED:
+      Super::Dispatch(message);
+      if (nativeWindow_) ObjectSetPropInt(nativeWindow_, WindowProp::BackgroundColor, Color());
+      return;
+    case CM_TEXTCHANGED:
+      if (nativeWindow_) ObjectSetPropString(nativeWindow_, WindowProp::Title, Caption());
+      return;
+    case CM_SHOWINGCHANGED:
+      return CMShowingChanged();
+    case CM_FREEFORM:
+      if (!modal_) return Free();
+      // The modal run still needs the form.
+      released_ = false;
+      freeOnClose_ = true;
+      return SetModalResult(mrCancel);
+    case CM_ACTIONUPDATE:
+    case CM_ACTIONEXECUTE:
+      return CMAction(message);
+    default:
+      return Super::Dispatch(message);
+  }
+}
+
+void TCustomForm::SetVisible(bool value) {
+  if (creating_) {
+    visibleWanted_ = value;
+    return;
+  }
+  if (value && PopupMode == pmExplicit && formStyle_ != fsHidesOnDeactivate) SetFormStyle(fsStayOnTop);
+  Super::SetVisible(value);
+}
+
+void TCustomForm::Show() {
+  SetVisible(true);
+  BringToFront();
+  Invalidate();
+  if (!nativeWindow_) active_ = true;
+}
+
+void TCustomForm::SetPosition(TPosition value) {
+  if (position_ == value) return;
+  position_ = value;
+  if (!Visible() || creating_) return;
+  Hide();
+  Show();
+}
+
+void TCustomForm::PlaceByPosition() {
+  if (!Screen) return;
+  TRect area;
+  const auto formOrMonitor = [](TCustomForm* form) {
+    return form ? form->BoundsRect() : Screen->MainMonitor()->WorkAreaRect();
+  };
+  TCustomForm* main = Application ? Application->MainForm() : nullptr;
+  switch (std::exchange(position_, poDefault)) {
+    case poScreenCenter:
+      area = Screen->MainMonitor()->WorkAreaRect();
+      break;
+    case poDesktopCenter:
+      area = Screen->DesktopRect();
+      break;
+    case poMainFormCenter:
+      area = formOrMonitor(main);
+      break;
+    case poOwnerFormCenter: {
+      auto* owner = dynamic_cast<TCustomForm*>(Owner());
+      area = formOrMonitor(owner ? owner : main);
+      break;
+    }
+    default:
+      return;
+  }
+  SetBounds((area.Left + area.Right - Width()) / 2, (area.Top + area.Bottom - Height()) / 2, Width(), Height());
+}
+
+void TCustomForm::CMShowingChanged() {
+  try {
+    Showing() ? DoShow() : DoHide();
+  } catch (...) {
+    if (!Application) throw;
+    Application->HandleException(this);
+  }
+  if (!nativeWindow_) {
+    if (HandleAllocated()) ObjectSetPropBool(Handle(), ViewProp::Shown, Showing());
+    return;
+  }
+  if (Showing()) {
+    PlaceByPosition();
+    ObjectSetPropBool(nativeWindow_, WindowProp::BecomesKey, ActivatesWhenShown || modal_);
+  }
+  if (!modal_) ObjectSetPropBool(nativeWindow_, WindowProp::Shown, Showing());
+  if (Showing()) Perform(WM_SIZE, 0xFFFFFFFF, PointToLParam({ClientWidth(), ClientHeight()}));
+}
+
+int TCustomForm::ShowModal() {
+  HandleNeeded();
+  if (!nativeWindow_ || modal_) return modalResult_;
+  if (TControl* capture = GetCaptureControl()) {
+    capture->Perform(WM_CANCELMODE);
+    capture->Perform(WM_CAPTURECHANGED);
+  }
+  modalResult_ = mrNone;
+  struct ModalRun {
+    TCustomForm& Form;
+    BridgeHandle ViewBefore = std::exchange(GlobalState().ModalView, Form.Handle());
+
+    explicit ModalRun(TCustomForm& form) : Form(form) {
+      Application->ModalStarted();
+      Form.modal_ = true;
+      Screen->SaveFocusedList.insert(Screen->SaveFocusedList.begin(), Screen->FocusedForm);
+      Screen->FocusedForm = &Form;
+    }
+    ~ModalRun() {
+      auto& saved = Screen->SaveFocusedList;
+      Screen->FocusedForm = saved.empty() ? nullptr : saved.front();
+      if (!saved.empty()) saved.erase(saved.begin());
+      Form.modal_ = false;
+      Application->ModalFinished();
+      GlobalState().ModalView = ViewBefore;
+    }
+  };
+  {
+    const ModalRun run(*this);
+    Show();
+    PostMessage(Handle(), WM_NCACTIVATE, 1);
+    Cocoa.QNWindowShowModal(nativeWindow_, 0);
+    Hide();
+  }
+  if (freeOnClose_) Release();
+  return modalResult_;
+}
+
+void TCustomForm::SetModalResult(int value) {
+  if (modalResult_ == mrNone && value != mrNone && modal_) PostMessage(Handle(), CM_RELEASE);
+  modalResult_ = value;
+}
+
+void TCustomForm::Close() {
+  if (modal_) return SetModalResult(mrCancel);
+  Perform(CM_RELEASE);
+}
+
+bool TCustomForm::CloseQuery() {
+  const AtExit asked([] {
+    if (Application) Application->CloseQueryForm = nullptr;
+  });
+  if (Application) Application->CloseQueryForm = this;
+  bool canClose = true;
+  OnCloseQuery(this, canClose);
+  return canClose;
+}
+
+/// The protocol of closing; true when the window is to go.
+bool TCustomForm::CloseAndAct() {
+  TWinControl* focused = activeControl_;
+  SetActiveControl(nullptr);
+  TCloseAction action = caNone;
+  const AtExit refocus([&] {
+    if (action != caNone || !focused) return;
+    std::vector<TWinControl*> controls;  // the handlers may have freed it
+    GetTabOrderList(controls);
+    if (std::ranges::find(controls, focused) != controls.end()) SetActiveControl(focused);
+  });
+  if (!CloseQuery()) return false;
+  TCloseAction wanted = caHide;
+  DoClose(wanted);
+  action = wanted;
+  if (action == caNone) return false;
+  if (Application && Application->MainForm() == this) {
+    Application->Terminate();
+    return false;
+  }
+  freeOnClose_ = action == caFree;
+  if (action != caMinimize || modal_) return true;
+  SetWindowState(wsMinimized);
+  return false;
+}
+
+void TCustomForm::CloseNow() {
+  if (!CloseAndAct()) return;
+  if (nativeWindow_) Cocoa.QNWindowClose(nativeWindow_);
+  Hide();
+  if (freeOnClose_ && !modal_) Release();
+}
+
+void TCustomForm::Release() {
+  if (std::exchange(released_, true)) return;
+  MainQueue::Queue([this] { Perform(CM_FREEFORM); }, this);
+}
+
+void TCustomForm::Activate() {
+  active_ = true;
+  TCustomForm* inner = activeControl_ ? GetParentForm(activeControl_) : nullptr;
+  if (inner && inner != this) inner->Perform(CM_ACTIVATE);
+  PostMessage(Handle(), WM_NCACTIVATE, 1);
+  OnActivate(this);
+}
+
+void TCustomForm::Deactivate() {
+  active_ = false;
+  TCustomForm* inner = activeControl_ ? GetParentForm(activeControl_) : nullptr;
+  if (inner && inner != this) inner->Perform(CM_DEACTIVATE);
+  PostMessage(Handle(), WM_NCACTIVATE, 0);
+  OnDeactivate(this);
+}
+
+void TCustomForm::SetFocus() {
+  if (!nativeWindow_) return Activate();
+  if (GlobalState().KeyForm != this) ++GlobalState().WindowOrderChanges;
+  ObjectSetPropBool(nativeWindow_, WindowProp::Key, true);
+}
+
+void TCustomForm::SetActiveControl(TWinControl* value) {
+  if (activeControl_ == value) return;
+  activeControl_ = value;
+  if (IsLoading() || (value && !value->HandleAllocated())) return;
+  if (!nativeWindow_) return FocusActiveControl();
+  const BridgeHandle view = value && value->TabStop() ? value->Handle() : nullptr;
+  if (ObjectGetPropHandle(nativeWindow_, WindowProp::FocusedView) == view) return FocusActiveControl();
+  ObjectSetPropHandle(nativeWindow_, WindowProp::FocusedView, view);
+}
+
+void TCustomForm::FocusActiveControl() {
+  if (!active_ || IsDestroying()) return;
+  const BridgeHandle view = nativeWindow_ ? ObjectGetPropHandle(nativeWindow_, WindowProp::FocusedView) : nullptr;
+  TControl* target = FindControl(view);
+  if (!target) target = activeControl_;
+  if (!target || !target->IsWindowed) target = this;
+  target->Perform(WM_SETFOCUS);
+}
+
+void TCustomForm::FocusControl(TWinControl* control) {
+  SetActiveControl(control);
+  SetFocus();
+}
+
+void TCustomForm::DefocusControl(TWinControl* control, bool removing) {
+  if (removing && focusedControl_ && control->ContainsControl(focusedControl_)) focusedControl_ = control->Parent();
+  if (activeControl_ && control->ContainsControl(activeControl_)) SetActiveControl(nullptr);
+}
+
+void TCustomForm::CancelMode(TControl* sender) {
+  if (active_ && activeControl_) activeControl_->Perform(CM_CANCELMODE, 0, reinterpret_cast<std::int64_t>(sender));
+}
+
+bool TCustomForm::SetFocusedControl(TWinControl* control) {
+  ++FocusChangeCount;
+  activeControl_ = control == this ? nullptr : control;
+  if (Screen->ActiveControl && Screen->ActiveControl != control) Screen->ActiveControl->Perform(WM_KILLFOCUS);
+  Screen->ActiveControl = control;
+  Screen->SetActiveForm(this);
+  if (control->ControlState & csFocusing) return false;
+  const AtExit focused([control] { control->ControlState &= ~csFocusing; });
+  control->ControlState |= csFocusing;
+
+  // Each of these may move the focus elsewhere, which ends this change.
+  if (Screen->FocusedForm != this) {
+    TCustomForm* before = std::exchange(Screen->FocusedForm, nullptr);
+    if (before && !SendFocusMessage(before, CM_DEACTIVATE)) return false;
+    Screen->FocusedForm = this;
+    if (!SendFocusMessage(this, CM_ACTIVATE)) return false;
+  }
+  if (!focusedControl_) focusedControl_ = this;
+  if (focusedControl_ != control) {
+    while (focusedControl_ && !focusedControl_->ContainsControl(control)) {
+      TWinControl* left = focusedControl_;
+      focusedControl_ = left->Parent();
+      if (!SendFocusMessage(left, CM_EXIT)) return false;
+    }
+    while (focusedControl_ != control) {
+      TWinControl* next = control;
+      while (next->Parent() != focusedControl_) next = next->Parent();
+      focusedControl_ = next;
+      if (!SendFocusMessage(next, CM_ENTER)) return false;
+    }
+    for (TWinControl* parent = control->Parent(); parent; parent = parent->Parent()) {
+      if (auto* scrolling = dynamic_cast<TScrollingWinControl*>(parent)) scrolling->AutoScrollInView(control);
+    }
+    Perform(CM_FOCUSCHANGED, 0, reinterpret_cast<std::int64_t>(control));
+  }
+  Screen->UpdateLastActive();
+  return true;
+}
+
+void TCustomForm::CMDialogNavKey(TMessage& message) {
+  if (IsKeyDown(VK_MENU)) return;
+  const int key = LowWord(message.WParam);
+  if (key == VK_TAB && !IsKeyDown(VK_CONTROL)) {
+    SelectNext(activeControl_, !IsKeyDown(VK_SHIFT), true);
+    message.Result = 1;
+  } else if (key >= VK_LEFT && key <= VK_DOWN) {
+    if (!activeControl_ || !activeControl_->Parent()) return;
+    activeControl_->Parent()->SelectNext(activeControl_, key == VK_RIGHT || key == VK_DOWN, false);
+    message.Result = 1;
+  } else {
+    Super::Dispatch(message);
+  }
+}
+
+bool TCustomForm::IsShortCut(TWMKey& message) {
+  bool handled = false;
+  OnShortCut(message, handled);
+  return handled ||
+         std::ranges::any_of(actionLists_, [&](TCustomActionList* list) { return list->IsShortCut(message); });
+}
+
+void TCustomForm::CMAction(TMessage& message) {
+  if (!Showing()) return;
+  auto* action = reinterpret_cast<TCustomAction*>(message.LParam);
+  const auto offer = [&](TControl* control) {
+    return message.Msg == CM_ACTIONEXECUTE ? control->ExecuteAction(action) : control->UpdateAction(action);
+  };
+  if ((activeControl_ && offer(activeControl_)) || offer(this) || WalkChildren(this, offer)) message.Result = 1;
+}
+
+void TCustomForm::UpdateActions() {
+  if (!Showing()) return;
+  InitiateAction();
+  if (menu_) menu_->Items()->InitiateActions();
+  WalkChildren(this, [](TControl* control) {
+    if (control->ControlStyle & csActionClient) control->InitiateAction();
+    return false;
+  });
+}
+
+void TCustomForm::PaintWindow(TPaintContext* context) {
+  if (!context || !OnPaint) return;
+  const AtExit painted([canvas = formCanvas_] {
+    canvas->SetHandle(nullptr);
+    canvas->Unlock();
+  });
+  formCanvas_->Lock();
+  formCanvas_->SetHandle(context);
+  formCanvas_->SetBrush(Brush());
+  OnPaint(this);
+}
+
+void TCustomForm::Resizing(int state) {
+  constexpr int OnlySize = 255;
+  if (state != OnlySize) windowState_ = static_cast<TWindowState>(state);
+  if (state != wsMinimized) RequestAlign();
+}
+
+TCustomForm* GetParentForm(TControl* control) {
+  if (!control) return nullptr;
+  if (!control->Parent()) return control->IsForm ? static_cast<TCustomForm*>(control) : nullptr;
+  TWinControl* parent = control->Parent();
+  while (parent && !parent->IsForm) parent = parent->Parent();
+  return static_cast<TCustomForm*>(parent);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,458 @@
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+#include <memory>
+
+#include "runtime/Scope.h"
+#include "window/Application.h"
+#include "window/Form.h"
+#include "window/GraphicsObjects.h"
+#include "window/Menu.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+// A form's native window: how it is made, what it is told, and the events that come from it.
+
+namespace meshlo {
+namespace {
+
+bool fullScreenActive = false;
+bool fullScreenRequested = false;
+
+constexpr double NoSizeLimit = 10000;
+constexpr int WheelNotch = 120;
+
+std::int64_t WindowStyleOf(TBorderStyle border, TBorderIcons icons) {
+  if (border == bsNone || border == bsSingle) return 0;
+  std::int64_t style = WindowStyle::Titled;
+  if (icons & biSystemMenu) style |= WindowStyle::Closable;
+  if (icons & biMinimize) style |= WindowStyle::Minimisable;
+  if (border == bsSizeable || border == bsSizeToolWin) style |= WindowStyle::Resizable;
+  if (border == bsToolWindow || border == bsSizeToolWin) style |= WindowStyle::Tool;
+  return style;
+}
+
+/// Whole notches of a fine wheel, what is left over being carried to the next event.
+double TakeNotches(float& remainder, double delta) {
+  remainder += static_cast<float>(delta * 0.1);
+  const float whole = std::trunc(remainder);
+  remainder -= whole;
+  return whole * WheelNotch;
+}
+
+}  // namespace
+
+bool TCustomForm::FullScreenActive() { return fullScreenActive; }
+
+BridgeHandle TCustomForm::CreateControlHandle() {
+  if (Parent()) return Super::CreateControlHandle();
+  const BridgeHandle application = Application ? Application->Handle() : nullptr;
+  nativeWindow_ =
+      Cocoa.QNWindowCreate(application, WindowStyleOf(borderStyle_, borderIcons_), RectToNSRect(BoundsRect()));
+  if (!nativeWindow_) return nullptr;
+  ObjectSetPropPointer(nativeWindow_, ObjectProp::Owner, static_cast<TControl*>(this));
+  ObjectSetEventHandler(nativeWindow_, On<&TCustomForm::HandleWindowEvent>(this));
+  ObjectSetPropSize(nativeWindow_, WindowProp::MinimumSize, 0, 0);
+  ObjectSetPropSize(nativeWindow_, WindowProp::MaximumSize, NoSizeLimit, NoSizeLimit);
+  Perform(CM_TEXTCHANGED);
+  ObjectSetPropInt(nativeWindow_, WindowProp::BackgroundColor, Color());
+  PushFormStyle();
+  PushOpacity();
+  if (ignoresMouse_) SetIgnoreMouseEvents(true);
+  const BridgeHandle view = Cocoa.QNControlCreateFromWindowRoot(application, nativeWindow_);
+  if (hostView_) Cocoa.QNControlSetParent(view, hostView_, nullptr);
+  return view;
+}
+
+void TCustomForm::DisposeHandle() {
+  Super::DisposeHandle();
+  if (!nativeWindow_) return;
+  if (Application) Application->ForgetInput(this);
+  Cocoa.QNObjectDispose(std::exchange(nativeWindow_, nullptr));
+  active_ = false;
+}
+
+void TCustomForm::PushFormStyle() {
+  // From 0 up the window stays above the others.
+  constexpr int FirstFloating = fsStayOnTop;
+  if (nativeWindow_) ObjectSetPropInt(nativeWindow_, WindowProp::Level, formStyle_ - FirstFloating);
+}
+
+void TCustomForm::PushOpacity() {
+  if (nativeWindow_) ObjectSetPropInt(nativeWindow_, WindowProp::Opacity, alphaBlend_ ? alphaBlendValue_ : 255);
+}
+
+void TCustomForm::SetFormStyle(TFormStyle value) {
+  if (formStyle_ == value) return;
+  formStyle_ = value;
+  PushFormStyle();
+}
+
+void TCustomForm::SetAlphaBlend(bool value) {
+  if (alphaBlend_ == value) return;
+  alphaBlend_ = value;
+  PushOpacity();
+}
+
+void TCustomForm::SetAlphaBlendValue(std::uint8_t value) {
+  if (alphaBlendValue_ == value) return;
+  alphaBlendValue_ = value;
+  PushOpacity();
+}
+
+void TCustomForm::SetBorderIcons(TBorderIcons value) {
+  if (borderIcons_ == value) return;
+  borderIcons_ = value;
+  RecreateWnd();
+}
+
+void TCustomForm::SetBorderStyle(TBorderStyle value) {
+  if (borderStyle_ == value) return;
+  borderStyle_ = value;
+  RecreateWnd();
+}
+
+void TCustomForm::SetMenu(TMainMenu* value) {
+  if (menu_ == value) return;
+  if (menu_) RemoveFreeNotification(menu_);
+  menu_ = value;
+  FreeNotification(value);
+  UpdateMenu();
+}
+
+void TCustomForm::UpdateMenu() {
+  if (!menu_ || !active_ || modal_ || !Application) return;
+  Application->MenuOwnerForm = this;
+  Cocoa.QNApplicationSetMainMenu(Application->Handle(), menu_->Items()->GetHandle(), nullptr);
+}
+
+void TCustomForm::SetIgnoreMouseEvents(bool value) {
+  ignoresMouse_ = value;
+  if (nativeWindow_) Cocoa.QNWindowIgnoreMouseEvents(nativeWindow_, value);
+}
+
+void TCustomForm::SetZOrder(bool topMost) {
+  if (!nativeWindow_) return Super::SetZOrder(topMost);
+  if (!modal_) Cocoa.QNWindowSetZOrder(nativeWindow_, topMost ? -1 : 0);
+}
+
+TRect TCustomForm::GetViewBounds() {
+  return nativeWindow_ ? ObjectGetPropRect(nativeWindow_, WindowProp::Frame) : Super::GetViewBounds();
+}
+
+void TCustomForm::SetViewBounds(const TRect& rect) {
+  if (!nativeWindow_) return Super::SetViewBounds(rect);
+  ObjectSetPropRect(nativeWindow_, WindowProp::Frame, rect);
+}
+
+TPoint TCustomForm::GetClientOrigin() {
+  if (!nativeWindow_) return Super::GetClientOrigin();
+  TRect client = BoundsRect();
+  Perform(WM_NCCALCSIZE, 0, reinterpret_cast<std::int64_t>(&client));
+  return {client.Left, client.Top};
+}
+
+void TCustomForm::WMNCCalcSize(TMessage& message) {
+  if (nativeWindow_) {
+    const TRect frame = ObjectGetPropRect(nativeWindow_, WindowProp::Frame);
+    const TRect content = ObjectGetPropRect(nativeWindow_, WindowProp::ContentRect);
+    auto& rect = *reinterpret_cast<TRect*>(message.LParam);
+    rect = {rect.Left + content.Left - frame.Left, rect.Top + content.Top - frame.Top,
+            rect.Right + content.Right - frame.Right, rect.Bottom + content.Bottom - frame.Bottom};
+  }
+  Super::Dispatch(message);
+}
+
+TMonitor* TCustomForm::GetMonitor() {
+  TCustomForm* form = Parent() ? GetParentForm(this) : this;
+  const auto find = [&]() -> TMonitor* {
+    for (int i = 0; i < Screen->MonitorCount(); ++i) {
+      if (Cocoa.QNMonitorContainsWindow(Screen->Monitors(i)->Handle(), form->nativeWindow_)) return Screen->Monitors(i);
+    }
+    return nullptr;
+  };
+  if (form && form->nativeWindow_) {
+    if (TMonitor* monitor = find()) return monitor;
+    Screen->RefreshMonitors();
+    if (TMonitor* monitor = find()) return monitor;
+  }
+  return Screen->Monitors(0);
+}
+
+void TCustomForm::SetWindowState(TWindowState value) {
+  if (windowState_ == value) return;
+  windowState_ = value;
+  ApplyWindowState();
+}
+
+void TCustomForm::ApplyWindowState() {
+  if (!nativeWindow_) {
+    if (!Parent()) return;
+    if (windowState_ == wsMaximized) {
+      restoredBounds_ = BoundsRect();
+      alignBeforeMaximize_ = Align();
+      SetBounds(0, 0, Parent()->ClientWidth(), Parent()->ClientHeight());
+      SetAlign(alClient);
+    } else if (windowState_ == wsNormal) {
+      SetAlign(alignBeforeMaximize_);
+      if (restoredBounds_.Width() > 0) SetBoundsRect(restoredBounds_);
+    }
+    return;
+  }
+  switch (windowState_) {
+    case wsNormal:
+      if (fullScreenActive && Application && Application->MainForm() == this) ToggleFullScreen(false);
+      if (restoredBounds_.Width() > 0) SetBoundsRect(restoredBounds_);
+      break;
+    case wsMinimized:
+      if (fullScreenActive) {
+        ToggleFullScreen(false);
+        break;
+      }
+      ObjectSetPropInt(nativeWindow_, WindowProp::State, WindowState::Minimised);
+      break;
+    case wsMaximized: {
+      const TRect target = GetMonitor()->WorkAreaRect();
+      if (target.Width() != Width() || target.Height() != Height()) {
+        restoredBounds_ = {Left(), Top(), Left() + std::min(Width(), target.Width()),
+                           Top() + std::min(Height(), target.Height())};
+      }
+      SetBoundsRect(target);
+      break;
+    }
+  }
+}
+
+void TCustomForm::MinimizeForApplication() {
+  minimizedByApplication_ = true;
+  if (windowState_ == wsMinimized) return;
+  stateBeforeMinimize_ = windowState_;
+  SetWindowState(wsMinimized);
+}
+
+void TCustomForm::RestoreForApplication() {
+  ObjectSetPropInt(nativeWindow_, WindowProp::State, WindowState::Normal);
+  SetWindowState(stateBeforeMinimize_);
+  Show();
+}
+
+bool TCustomForm::ToggleFullScreen(bool onlyWhenOn) {
+  if (onlyWhenOn && !fullScreenRequested) return false;
+  if (!nativeWindow_) return fullScreenActive;
+  const bool active = !fullScreenActive;
+  Cocoa.QNWindowToggleFullScreen(nativeWindow_);
+  return fullScreenActive = fullScreenRequested = active;
+}
+
+void TCustomForm::DisplaysChanged() {
+  if (!Visible() || !nativeWindow_ || hostView_) return;
+  const TRect area = GetMonitor()->WorkAreaRect();
+  if (windowState_ == wsMaximized) return SetBoundsRect(area);
+  const TRect left = Intersection(BoundsRect(), area);
+  if (!left.Empty()) return SetBoundsRect(left);
+  // Its monitor is gone: it comes to the one that is there.
+  SetBounds(area.Left, area.Top, std::min(Width(), area.Width()), std::min(Height(), area.Height()));
+}
+
+void TCustomForm::SetParentWindow(BridgeHandle value) {
+  if (parentWindow_ == value) return;
+  if (hostView_) {
+    Cocoa.QNControlSetParent(Handle(), nullptr, nullptr);
+    hostView_ = nullptr;
+  }
+  SetParent(nullptr);
+  parentWindow_ = value;
+  if (!value) return;
+  TControl* owner = IsQNControlView(value) ? FindControl(value) : nullptr;
+  if (owner && owner->IsWindowed) return SetParent(static_cast<TWinControl*>(owner));
+  HandleNeeded();
+  hostView_ = value;
+  Cocoa.QNControlSetParent(Handle(), hostView_, nullptr);
+  UpdateBoundsFromView();
+}
+
+void TCustomForm::SetParent(TWinControl* value) {
+  if (value == Parent() || value == this) return;
+  if (!Parent()) {
+    DestroyHandle();
+    SetBounds(0, 0, Width(), Height());
+  }
+  Super::SetParent(value);
+  if (!value) {
+    DestroyHandle();
+    UpdateControlState();
+  }
+  if (Visible() && !IsDestroying()) Show();
+}
+
+void TCustomForm::HandleWindowEvent(TEventData& event) {
+  switch (event.Kind) {
+    case ObjectEvent::Posted:
+      return HandleEvent(event);
+    case WindowEvent::KeyDown:
+      GlobalState().KeyCode = static_cast<std::uint32_t>(event.As<BridgeKey>().TypedCharacter);
+      GlobalState().KeyChar = event.As<BridgeKey>().Character;
+      return HandleKeyEvent(event);
+    case WindowEvent::KeyUp:
+      HandleKeyEvent(event);
+      GlobalState().KeyChar = GlobalState().KeyCode = 0;
+      return;
+    case WindowEvent::CloseButton:
+      event.Result = !CloseAndAct();
+      return;
+    case WindowEvent::Closed:
+      if (modal_) return Cocoa.QNWindowClose(nativeWindow_);
+      Hide();
+      if (freeOnClose_) Release();
+      return;
+    case WindowEvent::FrameChanged: {
+      UpdateBoundsFromView();
+      TWindowPos position{nullptr, nullptr, 0, 0, ClientWidth(), ClientHeight(), 0};
+      Perform(WM_WINDOWPOSCHANGED, 0, reinterpret_cast<std::int64_t>(&position));
+      return;
+    }
+    case WindowEvent::ResizeProposed: {
+      auto& proposed = event.As<BridgeRect>();
+      int width = static_cast<int>(std::nearbyint(proposed.Width));
+      int height = static_cast<int>(std::nearbyint(proposed.Height));
+      if (!DoCanResize(width, height)) {
+        width = Width();
+        height = Height();
+      }
+      proposed.Width = width;
+      proposed.Height = height;
+      TWindowPos position{nullptr, nullptr, 0, 0, ClientWidth(), ClientHeight(), 0};
+      Perform(WM_WINDOWPOSCHANGING, 0, reinterpret_cast<std::int64_t>(&position));
+      return;
+    }
+    case WindowEvent::FocusChanged:
+      return FocusActiveControl();
+    case WindowEvent::KeyChanged:
+      active_ = ObjectGetPropBool(nativeWindow_, WindowProp::Key);
+      FocusActiveControl();
+      if (!active_) return Deactivate();
+      UpdateMenu();
+      return Activate();
+    case WindowEvent::StateChanged:
+      if (!std::exchange(minimizedByApplication_, false) && Application) Application->Restore();
+      Perform(WM_SIZE, windowState_, PointToLParam({Width(), Height()}));
+      return;
+    case WindowEvent::Mouse:
+      GlobalState().MouseFlags |= static_cast<std::uint32_t>(event.As<BridgeMouse>().Flags & 0xF0);
+      return WindowMouseEvent(event);
+    case WindowEvent::Gesture:
+      return WindowGestureEvent(event);
+    case WindowEvent::EnteredFullScreen:
+    case WindowEvent::LeftFullScreen:
+      fullScreenActive = event.Kind == WindowEvent::EnteredFullScreen;
+      if (windowState_ == wsMaximized) ApplyWindowState();
+      return;
+    default:
+      return;
+  }
+}
+
+void TCustomForm::HandleKeyEvent(TEventData& event) {
+  TApplicationGlobalState& state = GlobalState();
+  if (state.DragDropActive && !state.ModalView) return;
+  TControl* capture = state.CaptureControl;
+  if (capture && capture->IsWindowed && state.KeyDispatchDepth == 0) {
+    const AtExit handled([] { --GlobalState().KeyDispatchDepth; });
+    ++state.KeyDispatchDepth;
+    return static_cast<TWinControl*>(capture)->HandleKeyEvent(event);
+  }
+  if (activeControl_) return activeControl_->HandleKeyEvent(event);
+  Super::HandleKeyEvent(event);
+}
+
+int TCustomForm::HitTestAt(TPoint screen, TPoint client) {
+  const TRect bounds = BoundsRect();
+  if (borderStyle_ == bsSizeable || borderStyle_ == bsSizeToolWin) {
+    constexpr int Band = 3;
+    const TRect outer{bounds.Left - Band, bounds.Top - Band, bounds.Right + Band + 1, bounds.Bottom + Band + 1};
+    if (outer.Contains(screen) && !bounds.Contains(screen)) return HTBOTTOMRIGHT;
+  }
+  if (!bounds.Contains(screen)) return HTNOWHERE;
+  if (GetClientRect().Contains(client)) return HTCLIENT;
+  switch (Cocoa.QNWindowHitTest(nativeWindow_, screen.X, screen.Y)) {
+    case FramePart::Close:
+      return HTCLOSE;
+    case FramePart::Minimise:
+      return HTMINBUTTON;
+    case FramePart::Zoom:
+      return HTMAXBUTTON;
+    case FramePart::Menu:
+      return HTSYSMENU;
+    case FramePart::Help:
+      return HTHELP;
+    default:
+      return HTCAPTION;
+  }
+}
+
+void TCustomForm::WindowMouseEvent(TEventData& event) {
+  TApplicationGlobalState& state = GlobalState();
+  if (state.GestureControl) return;
+  auto& mouse = event.As<BridgeMouse>();
+  const bool press = mouse.Action == MouseAction::Down;
+  if (press) {
+    state.KeyForm = this;
+    state.WindowOrderChanges = 0;
+    if (mouse.Button == 0) state.WindowCapture = this;
+  } else if (mouse.Action == MouseAction::Up && mouse.Button == 0) {
+    state.WindowCapture = nullptr;
+  }
+  if (mouse.Action == MouseAction::Wheel) {
+    if (mouse.Momentum != 0) return;
+    if (mouse.PreciseDeltas) {
+      if (mouse.Phase == EventPhase::Began || mouse.Phase == EventPhase::MayBegin)
+        wheelRemainderX_ = wheelRemainderY_ = 0;
+      mouse.DeltaX = TakeNotches(wheelRemainderX_, mouse.DeltaX);
+      mouse.DeltaY = TakeNotches(wheelRemainderY_, mouse.DeltaY);
+    }
+  }
+  const TPoint client = NSPointToPoint({mouse.X, mouse.Y});
+  const TPoint screen = ClientToScreen(client);
+  HandleMouseEvent(event, screen, client, HitTestAt(screen, client));
+  // The form may be gone by now.
+  if (!press) return;
+  TApplicationGlobalState& after = GlobalState();
+  if (after.WindowOrderChanges > 0) event.Result = 1;
+  after.WindowOrderChanges = 0;
+  after.KeyForm = nullptr;
+}
+
+void TCustomForm::WindowGestureEvent(TEventData& event) {
+  constexpr std::int64_t Magnification = 2, Rotation = 3;
+  const auto gesture = event.As<BridgeGesture>();
+  const bool begins = gesture.Phase == EventPhase::Began;
+  const bool ends = gesture.Phase == EventPhase::Ended || gesture.Phase == EventPhase::Cancelled;
+  if (!begins && !ends && gesture.Phase != EventPhase::Changed) return;
+  if (gesture.Kind != Magnification && gesture.Kind != Rotation) return;
+  TGestureEventInfo info;
+  info.GestureID = gesture.Kind == Rotation ? GestureRotate : GestureZoom;
+  info.Location = GetCursorPos();
+  info.Flags = begins ? gfBegin : ends ? gfEnd : 0;
+  if (gesture.Kind == Rotation) {
+    rotationSum_ = (begins ? 0 : rotationSum_) + gesture.Value;
+    info.Angle = rotationSum_ * 0.02;
+  } else {
+    info.Distance = static_cast<int>(std::nearbyint(gesture.Value * 0.2));
+  }
+  bool handled = false;
+  HandleGestureEvent(handled, info);
+  if (handled || gesture.Kind != Magnification) return;
+  // A zoom that nobody takes scrolls with the Command key held.
+  const TPoint at = ScreenToClient(info.Location);
+  BridgeMouse wheel;
+  wheel.Action = MouseAction::Wheel;
+  wheel.Flags = gesture.Flags | MouseFlag::Command;
+  wheel.X = at.X;
+  wheel.Y = at.Y;
+  wheel.DeltaY = std::nearbyint(gesture.Magnification * 600);
+  wheel.PreciseDeltas = -1;
+  TEventData scroll(Handle(), WindowEvent::Mouse, &wheel);
+  WindowMouseEvent(scroll);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,57 @@
+#include "window/Framework.h"
+
+#include "platform/ExceptionReport.h"
+#include "runtime/MainQueue.h"
+#include "window/Application.h"
+#include "window/Colors.h"
+#include "window/Menu.h"
+#include "window/Regions.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+namespace {
+
+TColor PlatformColor(TColor color) { return static_cast<TColor>(Cocoa.QNScreenGetSystemColor(color)); }
+
+void ReportHostException(const String& message, const String& stackTrace) {
+  if (!Application) return;
+  try {
+    throw EHostException(message, stackTrace);
+  } catch (...) {
+    Application->HandleException(Application);
+  }
+}
+
+}  // namespace
+
+bool StartWindowFramework() {
+  if (!BindQuenloCocoa()) return false;
+  MainQueue::SetMainThread();
+  MainQueue::SetWake([] { Cocoa.QNCallInMainThread(nullptr, nullptr, 0); });
+  SetSystemColorSource(PlatformColor);
+  Screen = New<TScreen>(nullptr);
+  Application = New<TApplication>(nullptr);
+  Application->ShowHint = true;
+  SetHostExceptionHook(ReportHostException);
+  StartExceptionReports();
+  Application->StartIdleTimer();
+  return true;
+}
+
+void EndWindowFramework() {
+  if (!Application) return;
+  MainQueue::SetWake(nullptr);
+  EndExceptionReports();
+  SetHostExceptionHook(nullptr);
+  EndMenus();
+  // Nothing may call into this library once it is unloaded, and what the application owns may still ask it.
+  while (!Screen->CustomForms().empty()) Screen->CustomForms().back()->Free();
+  while (!Application->Components().empty()) Application->Components().back()->Free();
+  FreeAndNil(Application);
+  FreeAndNil(Screen);
+  SetSystemColorSource(nullptr);
+  EndRegions();
+}
+
+}  // namespace meshlo

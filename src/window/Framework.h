@@ -1,0 +1,10 @@
+#pragma once
+
+namespace meshlo {
+
+/// Brings up the window framework: Mouse, Screen and Application exist afterwards. False when the host's window library
+/// is missing.
+bool StartWindowFramework();
+void EndWindowFramework();
+
+}  // namespace meshlo

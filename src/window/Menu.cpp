@@ -1,0 +1,181 @@
+#include "window/Menu.h"
+
+#include <algorithm>
+#include <list>
+
+#include "window/Application.h"
+#include "window/KeyCodes.h"
+#include "window/MessageWindow.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TMenu)
+MESHLO_DEFINE_CLASS(TMainMenu)
+MESHLO_DEFINE_CLASS(TPopupMenu)
+
+namespace {
+
+using HiddenItems = std::list<TMenuItem::Watch>;
+
+/// Depth first, in order.
+template <class Matches>
+TMenuItem* Find(TMenuItem* parent, Matches matches) {
+  for (int i = 0; i < parent->Count(); ++i) {
+    TMenuItem* item = parent->Items(i);
+    if (matches(item)) return item;
+    if (TMenuItem* found = Find(item, matches)) return found;
+  }
+  return nullptr;
+}
+
+TMenuItem* FindShortCut(TMenuItem* root, TShortCut shortCut, const HiddenItems& hidden) {
+  return Find(root, [&](TMenuItem* item) {
+    return item->ShortCut() == shortCut && std::ranges::find(hidden, item, &TMenuItem::Watch::Item) == hidden.end();
+  });
+}
+
+/// The child of `ancestor` that is or holds the item; nullptr when the item lies elsewhere.
+TMenuItem* StepToward(const TMenuItem* ancestor, TMenuItem* item) {
+  while (item && item->Parent() != ancestor) item = item->Parent();
+  return item;
+}
+
+/// False when the item is disabled.
+bool ClickForShortCut(TMenuItem* item) {
+  if (!item->Enabled()) return false;
+  TMenuItem::Watch watch(item);
+  try {
+    item->InitiateActions();
+    if (watch.Item) item->Click();
+  } catch (...) {
+    if (!Application) throw;
+    Application->HandleException(Application);
+  }
+  return true;
+}
+
+struct PopupList {
+  std::vector<TPopupMenu*> Menus;
+  BridgeHandle Window = nullptr;
+
+  void HandleMessage(TMessage& message) {
+    if (message.Msg != WM_COMMAND) return;
+    const auto* item = reinterpret_cast<const TMenuItem*>(message.LParam);
+    std::ranges::any_of(std::vector(Menus),
+                        [&](TPopupMenu* menu) { return menu->DispatchCommand(LowWord(message.WParam), item); });
+  }
+};
+
+PopupList& Popups() {
+  static PopupList list;
+  return list;
+}
+
+}  // namespace
+
+void TMenu::Create(TComponent* owner) {
+  Super::Create(owner);
+  items_ = CreateMenuItem();
+  items_->menu_ = this;
+  items_->onChange_ = On<&TMenu::MenuChanged>(this);
+  items_->SetAutoHotkeys(maAutomatic);
+  items_->SetAutoLineReduction(maAutomatic);
+}
+
+void TMenu::Destroy() {
+  FreeAndNil(items_);
+  Super::Destroy();
+}
+
+void TMenu::Loaded() {
+  Super::Loaded();
+  OnChange(this, nullptr, false);
+}
+
+TMenuItem* TMenu::CreateMenuItem() { return New<TMenuItem>(nullptr); }
+
+void TMenu::MenuChanged(TObject*, TMenuItem* source, bool rebuild) {
+  if (!IsLoading() && !IsDestroying()) OnChange(this, source, rebuild);
+}
+
+bool TMenu::DispatchCommand(std::uint16_t command, const TMenuItem* item) {
+  TMenuItem* found = Find(items_, [&](TMenuItem* i) { return i->Command() == command && (!item || item == i); });
+  if (found) found->Click();
+  return found != nullptr;
+}
+
+bool TMenu::IsShortCut(TWMKey& message) {
+  const TShortCut wanted = meshlo::ShortCut(message.WParam & 0xFF, KeyDataToShiftState(message.LParam));
+  if ((wanted & 0xFF) == 0) return false;
+  // Opening a menu may make its items anew, so everything from the root down to the item is clicked, and what was
+  // found is looked up again after each click.
+  constexpr int MostAttempts = 16;
+  TMenuItem::Watch root(items_);
+  HiddenItems hidden;
+  bool found = false;
+  for (int attempt = 0; attempt < MostAttempts && root.Item; ++attempt) {
+    TMenuItem::Watch target(FindShortCut(root.Item, wanted, hidden));
+    if (!target.Item) break;
+    found = true;
+    TMenuItem::Watch clicked(root.Item);
+    for (;;) {
+      if (!clicked.Item->IsEffectivelyVisible()) {
+        hidden.emplace_back(target.Item);
+        break;
+      }
+      const bool last = clicked.Item == target.Item;
+      if (!ClickForShortCut(clicked.Item) || last || !root.Item) return true;
+      if (!target.Item || target.Item->ShortCut() != wanted) target.Item = FindShortCut(root.Item, wanted, hidden);
+      if (!target.Item) return true;
+      TMenuItem* next = clicked.Item ? StepToward(clicked.Item, target.Item) : nullptr;
+      if (!next) break;
+      clicked.Item = next;
+    }
+  }
+  return found;
+}
+
+void TPopupMenu::Create(TComponent* owner) {
+  Super::Create(owner);
+  Items()->OnClick = On<&TPopupMenu::DoPopup>(this);
+  Popups().Menus.push_back(this);
+}
+
+void TPopupMenu::Destroy() {
+  std::erase(Popups().Menus, this);
+  Super::Destroy();
+}
+
+void TPopupMenu::Notification(TComponent* component, ComponentOperation operation) {
+  Super::Notification(component, operation);
+  if (operation == ComponentOperation::Remove && component == popupComponent_) popupComponent_ = nullptr;
+}
+
+void TPopupMenu::SetPopupComponent(TComponent* value) {
+  if (popupComponent_ == value) return;
+  if (popupComponent_) RemoveFreeNotification(popupComponent_);
+  popupComponent_ = value;
+  FreeNotification(value);
+}
+
+void TPopupMenu::Popup(int x, int y) {
+  SetCaptureControl(nullptr);
+  popupPoint_ = {x, y};
+  DoPopup(this);
+  Items()->InternalRethinkHotkeys(false);
+  Items()->InternalRethinkLines(false);
+  Items()->RebuildHandle();
+  // A chosen item may free the menu, so nothing follows.
+  Cocoa.QNMenuPopup(Items()->GetHandle(), x, y);
+}
+
+BridgeHandle GetPopupListWindow() {
+  PopupList& list = Popups();
+  if (!list.Window) list.Window = AllocateHWnd(On<&PopupList::HandleMessage>(&list));
+  return list.Window;
+}
+
+void EndMenus() { DeallocateHWnd(std::exchange(Popups().Window, nullptr)); }
+
+}  // namespace meshlo

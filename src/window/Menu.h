@@ -1,0 +1,79 @@
+#pragma once
+
+#include "window/MenuItem.h"
+#include "window/WinControl.h"
+
+namespace meshlo {
+
+/// A tree of menu items under a root that is not shown itself.
+class TMenu : public TComponent {
+  MESHLO_CLASS(TMenu, TComponent)
+ public:
+  TMenuChangeEvent OnChange;
+
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  void Destroy() override;
+  void Loaded() override;
+
+  TMenuItem* Items() const { return items_; }
+  TMenuAutoFlag AutoHotkeys() const { return Items()->AutoHotkeys() == maManual ? maManual : maAutomatic; }
+  void SetAutoHotkeys(TMenuAutoFlag value) { items_->SetAutoHotkeys(value); }
+  TMenuAutoFlag AutoLineReduction() const { return Items()->AutoLineReduction() == maManual ? maManual : maAutomatic; }
+  void SetAutoLineReduction(TMenuAutoFlag value) { items_->SetAutoLineReduction(value); }
+
+  /// Clicks the item that has the key as its shortcut, after all that it lies in. False when there is none.
+  virtual bool IsShortCut(TWMKey& message);
+  /// Clicks the item with the command, unless `item` is given and is another.
+  bool DispatchCommand(std::uint16_t command, const TMenuItem* item = nullptr);
+  virtual void MenuChanged(TObject* sender, TMenuItem* source, bool rebuild);
+
+ protected:
+  virtual TMenuItem* CreateMenuItem();
+
+ private:
+  TMenuItem* items_ = nullptr;  // owned
+};
+
+class TMainMenu : public TMenu {
+  MESHLO_CLASS(TMainMenu, TMenu)
+};
+
+enum TPopupAlignment : std::uint8_t { paLeft, paRight, paCenter };
+enum TTrackButton : std::uint8_t { tbRightButton, tbLeftButton };
+
+/// A menu that opens at a point of the screen.
+class TPopupMenu : public TMenu {
+  MESHLO_CLASS(TPopupMenu, TMenu)
+ public:
+  TNotifyEvent OnPopup;
+  TPopupAlignment Alignment = paLeft;
+  TTrackButton TrackButton = tbRightButton;
+  bool AutoPopup = true;  // opens for the context menu of its controls
+
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  void Destroy() override;
+  void Notification(TComponent* component, ComponentOperation operation) override;
+
+  /// Returns when the menu has closed; the chosen item was clicked by then.
+  virtual void Popup(int x, int y);
+  virtual void DoPopup(TObject*) { OnPopup(this); }
+  TPoint PopupPoint() const { return popupPoint_; }
+  void SetPopupPoint(TPoint value) { popupPoint_ = value; }
+  /// The control that the menu opened for.
+  TComponent* PopupComponent() const { return popupComponent_; }
+  void SetPopupComponent(TComponent* value);
+
+ private:
+  TPoint popupPoint_{-1, -1};
+  TComponent* popupComponent_ = nullptr;
+};
+
+/// WM_COMMAND with a command and its item, sent or posted here, clicks the item if it still exists.
+BridgeHandle GetPopupListWindow();
+constexpr std::uint32_t WM_COMMAND = 0x0111;
+
+void EndMenus();
+
+}  // namespace meshlo

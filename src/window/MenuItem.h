@@ -1,0 +1,174 @@
+#pragma once
+
+#include <vector>
+
+#include "platform/BridgeObjects.h"
+#include "runtime/Component.h"
+#include "runtime/Exceptions.h"
+#include "window/ShortCut.h"
+
+namespace meshlo {
+
+class TCanvas;
+class TCustomAction;
+class TMenu;
+class TMenuItem;
+
+MESHLO_EXCEPTION(EMenuError, Exception);
+
+enum TMenuAutoFlag : std::uint8_t { maAutomatic, maManual, maParent };
+enum TMenuBreak : std::uint8_t { mbNone, mbBreak, mbBarBreak };
+
+/// `source` is the item that changed, nullptr for the root. With `rebuild` the items shown differ.
+using TMenuChangeEvent = Event<void(TObject* sender, TMenuItem* source, bool rebuild)>;
+using TMenuDrawItemEvent = Event<void(TObject* sender, TCanvas* canvas, const TRect& rect, bool selected)>;
+using TAdvancedMenuDrawItemEvent =
+    Event<void(TObject* sender, TCanvas* canvas, const TRect& rect, std::uint16_t state)>;
+using TMenuMeasureItemEvent = Event<void(TObject* sender, TCanvas* canvas, int& width, int& height)>;
+
+/// An entry of a menu, with the entries of its sub-menu.
+class TMenuItem : public TComponent {
+  MESHLO_CLASS(TMenuItem, TComponent)
+ public:
+  TNotifyEvent OnClick;
+  TMenuDrawItemEvent OnDrawItem;
+  TAdvancedMenuDrawItemEvent OnAdvancedDrawItem;
+  TMenuMeasureItemEvent OnMeasureItem;
+  String Hint;
+  int HelpContext = 0;
+  bool AutoCheck = false;  // a click toggles Checked
+
+  static std::span<const Property> Published();
+
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  void Destroy() override;
+  void Loaded() override;
+  void Notification(TComponent* component, ComponentOperation operation) override;
+  void SetParentComponent(TComponent* value) override;
+  void AssignTo(TPersistent* target) override;
+
+  // Sub-items; an item is freed with its parent
+  int Count() const { return static_cast<int>(items_.size()); }
+  /// Raises EMenuError for an index that does not exist.
+  TMenuItem* Items(int index) const;
+  TMenuItem* operator[](int index) const { return Items(index); }
+  void Insert(int index, TMenuItem* item);
+  void Add(TMenuItem* item) { Insert(Count(), item); }
+  /// These take the item out without freeing it.
+  void Delete(int index);
+  void Remove(TMenuItem* item);
+  /// Frees all sub-items.
+  void Clear();
+  int IndexOf(const TMenuItem* item) const;
+  TMenuItem* Parent() const { return parent_; }
+  int MenuIndex() const { return parent_ ? parent_->IndexOf(this) : -1; }
+  void SetMenuIndex(int value);
+  TMenu* GetParentMenu() const;
+
+  // Properties
+  const String& Caption() const { return caption_; }
+  /// "&" marks the hotkey; a caption that begins with "-" is a separator.
+  void SetCaption(const String& value);
+  bool Checked() const { return checked_; }
+  void SetChecked(bool value);
+  bool Enabled() const { return enabled_; }
+  void SetEnabled(bool value);
+  bool Default() const { return default_; }
+  void SetDefault(bool value);
+  bool RadioItem() const { return radioItem_; }
+  void SetRadioItem(bool value);
+  bool Visible() const { return visible_; }
+  void SetVisible(bool value);
+  std::uint8_t GroupIndex() const { return groupIndex_; }
+  /// Raises EMenuError when an item before this one has a greater one.
+  void SetGroupIndex(std::uint8_t value);
+  int ImageIndex() const { return imageIndex_; }
+  int* GetImageIndexRef() { return &imageIndex_; }
+  void SetImageIndex(int value);
+  TShortCut ShortCut() const { return shortCut_; }
+  void SetShortCut(TShortCut value);
+  TMenuBreak Break() const { return break_; }
+  void SetBreak(TMenuBreak value);
+  TMenuAutoFlag AutoHotkeys() const { return autoHotkeys_; }
+  void SetAutoHotkeys(TMenuAutoFlag value);
+  TMenuAutoFlag AutoLineReduction() const { return autoLineReduction_; }
+  void SetAutoLineReduction(TMenuAutoFlag value);
+  TCustomAction* Action() const { return action_; }
+  void SetAction(TCustomAction* value);
+  /// Unique among the items that exist.
+  std::uint16_t Command() const { return command_; }
+
+  virtual void Click();
+  virtual bool IsLine() const { return !caption_.empty() && caption_[0] == u'-'; }
+  virtual bool IsEffectivelyVisible() const;
+  virtual void InitiateAction();
+  void InitiateActions();
+  virtual void MenuChanged(bool rebuild);
+  virtual void VerifyGroupIndex(int position, std::uint8_t value);
+
+  /// Hides separators at the ends and doubled ones.
+  void RethinkLines();
+  /// As the menu's and item's settings say; both answer whether anything changed.
+  bool InternalRethinkLines(bool force);
+  bool InternalRethinkHotkeys(bool force);
+
+  /// The native menu of the sub-items, made on first use.
+  virtual BridgeHandle GetHandle();
+  virtual void RebuildHandle();
+
+  /// A reference that becomes empty when the item is freed. Lives on the stack.
+  class Watch {
+   public:
+    explicit Watch(TMenuItem* item) : Item(item), next_(first_) { first_ = this; }
+    ~Watch();
+    Watch(const Watch&) = delete;
+    Watch& operator=(const Watch&) = delete;
+
+    TMenuItem* Item;
+
+   private:
+    friend class TMenuItem;
+    static Watch* first_;
+    Watch* next_;
+  };
+
+ private:
+  friend class TMenu;
+
+  template <class T>
+  void Store(T& field, const T& value, bool rebuild);
+  void SubItemChanged(TObject* sender, TMenuItem* source, bool rebuild);
+  void ActionChange(bool checkDefaults);
+  void ActionExecuteChanged(const TNotifyEvent& execute);
+  void TurnSiblingsOff();
+  bool IsAutomatic(TMenuAutoFlag TMenuItem::*flag) const;
+  BridgeHandle GetNativeItem();
+  void UpdateNativeItem();
+  void PopulateMenu();
+  void HandleNativeEvent(TEventData& event);
+
+  std::vector<TMenuItem*> items_;
+  TMenuItem* parent_ = nullptr;
+  TMenu* menu_ = nullptr;  // of the root item only
+  TMenuChangeEvent onChange_;
+  TCustomAction* action_ = nullptr;    // borrowed
+  BridgeHandle handle_ = nullptr;      // the native menu of the sub-items
+  BridgeHandle nativeItem_ = nullptr;  // this item's entry in the parent's native menu
+  String caption_;
+  int imageIndex_ = -1;
+  std::uint16_t command_ = 0;
+  TShortCut shortCut_ = 0;
+  TMenuBreak break_ = mbNone;
+  TMenuAutoFlag autoHotkeys_ = maParent;
+  TMenuAutoFlag autoLineReduction_ = maParent;
+  std::uint8_t groupIndex_ = 0;
+  bool checked_ = false;
+  bool enabled_ = true;
+  bool default_ = false;
+  bool radioItem_ = false;
+  bool visible_ = true;
+  bool recreateNative_ = false;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,44 @@
+#include "window/MessageWindow.h"
+
+#include <cstdlib>
+#include <map>
+#include <memory>
+
+#include "platform/BridgeObjects.h"
+
+namespace meshlo {
+namespace {
+
+struct Receiver {
+  Event<void(TMessage&)> Method;
+
+  void HandleEvent(TEventData& event) {
+    if (event.Kind != ObjectEvent::Posted) return;
+    const std::unique_ptr<BridgeMessage, void (*)(void*)> posted(&event.As<BridgeMessage>(), std::free);
+    TMessage message{posted->Msg, 0, posted->WParam, posted->LParam, 0};
+    const auto method = Method;  // the call may end this receiver
+    method(message);
+  }
+};
+
+std::map<BridgeHandle, std::unique_ptr<Receiver>>& Receivers() {
+  static std::map<BridgeHandle, std::unique_ptr<Receiver>> receivers;
+  return receivers;
+}
+
+}  // namespace
+
+BridgeHandle AllocateHWnd(Event<void(TMessage&)> method) {
+  const BridgeHandle handle = Cocoa.QNObjectCreate();
+  auto& receiver = Receivers()[handle] = std::make_unique<Receiver>(Receiver{method});
+  ObjectSetEventHandler(handle, On<&Receiver::HandleEvent>(receiver.get()));
+  return handle;
+}
+
+void DeallocateHWnd(BridgeHandle handle) {
+  if (!handle) return;
+  Cocoa.QNObjectDispose(handle);
+  Receivers().erase(handle);
+}
+
+}  // namespace meshlo

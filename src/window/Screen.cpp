@@ -1,0 +1,176 @@
+#include "window/Screen.h"
+
+#include <algorithm>
+
+#include "window/Application.h"
+#include "window/Form.h"
+#include "window/GraphicsObjects.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TScreen)
+
+TScreen* Screen = nullptr;
+
+TRect TMonitor::WorkAreaRect() const {
+  return TCustomForm::FullScreenActive() ? BoundsRect() : ObjectGetPropRect(handle_, MonitorProp::WorkArea);
+}
+
+void TScreen::Create(TComponent* owner) {
+  Super::Create(owner);
+  pixelsPerInch_ = Cocoa.QNHasRetinaScreen() ? 192 : 96;
+  displayObserver_ = Cocoa.QNDisplayObserverCreate();
+  ObjectSetEventHandler(displayObserver_, On<&TScreen::DisplaysChanged>(this));
+}
+
+void TScreen::DisplaysChanged(TEventData& event) {
+  if (event.Kind != FiredEvent) return;
+  RefreshMonitors();
+  for (TCustomForm* form : std::vector(customForms_)) form->DisplaysChanged();
+}
+
+void TScreen::Destroy() {
+  Cocoa.QNObjectDispose(displayObserver_);
+  for (int id = FirstCursor; id <= LastCursor; ++id) {
+    if (!IsCustomCursor(id)) DestroyCursor(cursors_[static_cast<std::size_t>(id - FirstCursor)]);
+  }
+  for (TFont*& font : fonts_) FreeAndNil(font);
+  monitors_.clear();
+  Super::Destroy();
+}
+
+void TScreen::AddForm(TCustomForm* form) {
+  customForms_.push_back(form);
+  if (form->Is(TForm::Info)) forms_.push_back(static_cast<TForm*>(form));
+}
+
+void TScreen::RemoveForm(TCustomForm* form) {
+  std::erase(customForms_, form);
+  std::erase(forms_, form);
+}
+
+void TScreen::SetActiveForm(TCustomForm* form) {
+  const auto toFront = [form](auto& list) {
+    if (const auto found = std::ranges::find(list, form); found != list.end())
+      std::rotate(list.begin(), found, found + 1);
+  };
+  ActiveCustomForm = form;
+  ActiveForm = form->Is(TForm::Info) ? static_cast<TForm*>(form) : nullptr;
+  toFront(customForms_);
+  toFront(forms_);
+}
+
+void TScreen::UpdateLastActive() {
+  if (ActiveCustomForm != lastActiveCustomForm_) {
+    lastActiveCustomForm_ = ActiveCustomForm;
+    OnActiveFormChange(this);
+  }
+  if (ActiveControl != lastActiveControl_) {
+    lastActiveControl_ = ActiveControl;
+    OnActiveControlChange(this);
+  }
+}
+
+void TScreen::Forget(TControl* control) {
+  if (ActiveControl == control) ActiveControl = nullptr;
+  if (ActiveCustomForm == control) {
+    ActiveCustomForm = nullptr;
+    ActiveForm = nullptr;
+  }
+  if (FocusedForm == control) FocusedForm = nullptr;
+  std::erase(SaveFocusedList, control);
+  UpdateLastActive();
+}
+
+void TScreen::CreateCursors() {
+  if (cursorsMade_) return;
+  cursorsMade_ = true;
+  for (int id = FirstCursor; id <= 0; ++id) SetCursors(id, Cocoa.QNCursorCreateStandard(id));
+}
+
+BridgeHandle TScreen::GetCursors(int id) {
+  CreateCursors();
+  if (id < FirstCursor || id > LastCursor) id = 0;
+  return cursors_[static_cast<std::size_t>(id - FirstCursor)];
+}
+
+void TScreen::SetCursors(int id, BridgeHandle cursor) {
+  CreateCursors();
+  if (id < FirstCursor || id > LastCursor) return;
+  BridgeHandle& place = cursors_[static_cast<std::size_t>(id - FirstCursor)];
+  if (place == cursor) return;
+  if (!IsCustomCursor(id)) DestroyCursor(place);
+  place = cursor;
+}
+
+void TScreen::AddCustomCursor(int id, BridgeHandle cursor) {
+  SetCursors(id, cursor);
+  if (!IsCustomCursor(id)) customCursors_.push_back(id);
+}
+
+bool TScreen::IsCustomCursor(int id) const { return std::ranges::find(customCursors_, id) != customCursors_.end(); }
+
+void TScreen::SetCursor(TCursor value) {
+  if (cursor_ == value) return;
+  cursor_ = value;
+  meshlo::SetCursor(GetCursors(value));
+}
+
+TFont* TScreen::GetSystemFont(int controlSize) {
+  const std::size_t index = controlSize == 1 || controlSize == 2 ? static_cast<std::size_t>(controlSize) : 0;
+  if (!fonts_[index]) {
+    fonts_[index] = New<TFont>();
+    BridgeString* name = nullptr;
+    std::int32_t size = 0;
+    Cocoa.QNScreenGetFont(static_cast<std::int64_t>(index), &name, &size);
+    if (name) fonts_[index]->SetName(CFStringToString(name));
+    if (size > 0) fonts_[index]->SetSize(size);
+  }
+  return fonts_[index];
+}
+
+const std::vector<std::unique_ptr<TMonitor>>& TScreen::AllMonitors() {
+  if (monitors_.empty()) RefreshMonitors();
+  return monitors_;
+}
+
+void TScreen::RefreshMonitors() {
+  monitors_.clear();
+  const TBridgeList all(Cocoa.QNMonitorCreateAll());
+  for (std::int32_t i = 0; all && i < all->Count; ++i)
+    monitors_.push_back(std::make_unique<TMonitor>(all->HandleAt(i), i));
+}
+
+TMonitor* TScreen::MonitorFromPoint(TPoint point) {
+  const auto found = std::ranges::find_if(AllMonitors(), [&](auto& m) { return m->WorkAreaRect().Contains(point); });
+  return found == monitors_.end() ? Monitors(0) : found->get();
+}
+
+TMonitor* TScreen::MonitorFromWindow(BridgeHandle window) {
+  const TControl* control = FindControl(window);
+  return control ? MonitorFromPoint({control->Left(), control->Top()}) : Monitors(0);
+}
+
+TMonitor* TScreen::MainMonitor() {
+  const auto found = std::ranges::find_if(AllMonitors(), [](auto& m) { return m->IsMain(); });
+  return found == monitors_.end() ? Monitors(0) : found->get();
+}
+
+TRect TScreen::DesktopRect() {
+  TRect desktop;
+  for (const auto& monitor : AllMonitors()) {
+    const TRect r = monitor->BoundsRect();
+    desktop = {std::min(desktop.Left, r.Left), std::min(desktop.Top, r.Top), std::max(desktop.Right, r.Right),
+               std::max(desktop.Bottom, r.Bottom)};
+  }
+  return desktop;
+}
+
+bool SendFocusMessage(TWinControl* control, std::uint32_t message) {
+  const unsigned before = FocusChangeCount;
+  control->Perform(message);
+  return FocusChangeCount == before;
+}
+
+}  // namespace meshlo

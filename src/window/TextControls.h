@@ -1,0 +1,53 @@
+#pragma once
+
+#include "platform/StringList.h"
+#include "window/WinControl.h"
+
+namespace meshlo {
+
+/// The text of one line, kept in step with a native text view that a derived class brings. There is no selection.
+class TCustomEdit : public TWinControl {
+  MESHLO_CLASS(TCustomEdit, TWinControl)
+ public:
+  TNotifyEvent OnChange;
+  bool ReadOnly = false;
+
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  void Dispatch(TMessage& message) override;
+  void HandleViewEvent(TEventData& event) override;
+
+  virtual void Change() { OnChange(this); }
+  virtual void Clear() { SetCaption({}); }
+  /// The user changed the text since the program set it.
+  bool Modified() const { return modified_; }
+
+ protected:
+  void CreateWnd() override;
+  BridgeHandle CreateControlHandle() override { return nullptr; }
+  virtual int HeightOfSize(int controlSize) const;
+
+ private:
+  void PushText();
+
+  bool modified_ = false;
+};
+
+/// Several lines of text.
+class TCustomMemo : public TCustomEdit {
+  MESHLO_CLASS(TCustomMemo, TCustomEdit)
+ public:
+  /// Changes of the lines become the memo's text.
+  TStringList Lines;
+
+  using Super::Create;
+  void Create(TComponent* owner) override;
+
+ protected:
+  int HeightOfSize(int) const override { return Height(); }
+
+ private:
+  void LinesChanged(TStringList&);
+};
+
+}  // namespace meshlo

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "platform/BridgeObjects.h"
+#include "runtime/Component.h"
+
+namespace meshlo {
+
+/// Fires OnTimer again and again on the main thread. Every change of a property starts the period anew.
+class TTimer : public TComponent {
+  MESHLO_CLASS(TTimer, TComponent)
+ public:
+  void Destroy() override;
+
+  bool Enabled() const { return enabled_; }
+  void SetEnabled(bool value);
+  /// Milliseconds; without a positive one the timer stands still.
+  int Interval() const { return interval_; }
+  void SetInterval(int value);
+  const TNotifyEvent& OnTimer() const { return onTimer_; }
+  void SetOnTimer(TNotifyEvent value);
+
+  virtual void Timer() { onTimer_(this); }
+
+ private:
+  void UpdateTimer();
+  void HandleEvent(TEventData& event);
+
+  BridgeHandle timer_ = nullptr;
+  TNotifyEvent onTimer_;
+  int interval_ = 1000;
+  bool enabled_ = true;
+};
+
+}  // namespace meshlo

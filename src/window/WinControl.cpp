@@ -1,0 +1,473 @@
+#include "window/WinControl.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/Clock.h"
+#include "window/Application.h"
+#include "window/Form.h"
+#include "window/GraphicsObjects.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TWinControl)
+
+TWinControl::AlignQueue* TWinControl::newest_ = nullptr;
+
+void TWinControl::Create(TComponent* owner) {
+  Super::Create(owner);
+  brush_ = New<TBrush>();
+  brush_->SetColor(Color());
+  Padding.OnChange = On<&TWinControl::PaddingChanged>(this);
+  IsWindowed = true;
+}
+
+void TWinControl::CreateParented(BridgeHandle parentWindow) {
+  Create(nullptr);
+  SetParentWindow(parentWindow);
+}
+
+void TWinControl::Destroy() {
+  for (AlignQueue* queue = newest_; queue; queue = queue->Older) std::erase(queue->Controls, this);
+  if (parentWindow_) SetParentWindow(nullptr);
+  if (Parent()) RemoveFocus(true);
+  if (HandleAllocated()) DestroyWindowHandle();
+  while (ControlCount() > 0) {
+    TControl* child = GetControl(ControlCount() - 1);
+    const bool embedded = child->IsWindowed && static_cast<TWinControl*>(child)->parentWindow_;
+    Remove(child);
+    // What sits in a view of the host belongs to that view's owner.
+    if (!embedded) child->Free();
+  }
+  FreeAndNil(brush_);
+  Super::Destroy();
+}
+
+void TWinControl::Dispatch(TMessage& message) {
+  switch (message.Msg) {
+    case WM_SIZE:
+      return WMSize(message);
+    case WM_SETFOCUS:
+      if (TCustomForm* form = GetParentForm(this)) form->SetFocusedControl(this);
+      return;
+    case WM_SETCURSOR:
+      return WMSetCursor();
+    case WM_KEYDOWN:
+      return WMKeyDown(message);
+    case CN_KEYDOWN:
+      return CNKeyDown(message);
+    case CN_KEYUP:
+      return CNKeyUp(message);
+    case CM_DIALOGNAVKEY:
+    case CM_DIALOGKEY:
+      return Broadcast(message);
+    case CM_VISIBLECHANGED:
+      if (!Visible() && Parent()) RemoveFocus(false);
+      return UpdateControlState();
+    case CM_COLORCHANGED:
+      Super::Dispatch(message);
+      brush_->SetColor(Color());
+      return NotifyControls(CM_PARENTCOLORCHANGED);
+    case CM_FONTCHANGED:
+      Super::Dispatch(message);
+      return NotifyControls(CM_PARENTFONTCHANGED);
+    case CM_CURSORCHANGED:
+      if (HandleAllocated() && Screen) ObjectSetPropHandle(Handle(), ViewProp::Cursor, Screen->GetCursors(Cursor()));
+      if (!GetCapture() && GlobalState().MouseControl == this) WMSetCursor();
+      return;
+    case CM_PARENTCTL3DCHANGED:
+      if (!parentCtl3D_) return;
+      if (message.WParam || Parent()) SetCtl3D(message.WParam ? message.LParam != 0 : Parent()->Ctl3D());
+      parentCtl3D_ = true;
+      return;
+    case CM_SHOWINGCHANGED:
+      if (HandleAllocated()) ObjectSetPropBool(Handle(), ViewProp::Shown, showing_);
+      return;
+    case CM_ENTER:
+      return DoEnter();
+    case CM_EXIT:
+      return DoExit();
+    case CM_SHOWHINTCHANGED:
+      Super::Dispatch(message);
+      return NotifyControls(CM_PARENTSHOWHINTCHANGED);
+    case CM_RECREATEWND:
+      return CMRecreateWnd();
+    case CM_DOUBLEBUFFEREDCHANGED:
+      Super::Dispatch(message);
+      NotifyControls(CM_PARENTDOUBLEBUFFEREDCHANGED);
+      return Invalidate();
+    case CM_PARENTDOUBLEBUFFEREDCHANGED:
+      if (!parentDoubleBuffered_) return;
+      if (Parent()) SetDoubleBuffered(Parent()->DoubleBuffered());
+      parentDoubleBuffered_ = true;
+      return;
+    case CM_CONTROLSIZECHANGED:
+      Super::Dispatch(message);
+      for (int i = 0; i < ControlCount(); ++i) {
+        if (GetControl(i)->ParentControlSize()) GetControl(i)->SetControlSize(ControlSize());
+      }
+      return;
+    default:
+      return Super::Dispatch(message);
+  }
+}
+
+TControl* TWinControl::GetControl(int index) const {
+  const auto i = static_cast<std::size_t>(index);
+  return i < controls_.size() ? controls_[i] : winControls_.at(i - controls_.size());
+}
+
+bool TWinControl::ContainsControl(const TControl* control) const {
+  while (control && control != this) control = control->Parent();
+  return control != nullptr;
+}
+
+void TWinControl::Broadcast(TMessage& message) {
+  for (int i = 0; i < ControlCount() && message.Result == 0; ++i) GetControl(i)->WindowProc(message);
+}
+
+void TWinControl::NotifyControls(std::uint32_t message) {
+  TMessage record{message, 0, 0, 0, 0};
+  Broadcast(record);
+}
+
+void TWinControl::ShowControl(TControl*) {
+  if (Parent()) Parent()->ShowControl(this);
+}
+
+void TWinControl::Insert(TControl* control) {
+  if (control->IsWindowed) {
+    winControls_.push_back(static_cast<TWinControl*>(control));
+    tabList_.push_back(static_cast<TWinControl*>(control));
+  } else {
+    controls_.push_back(control);
+  }
+  control->parent_ = this;
+}
+
+void TWinControl::Remove(TControl* control) {
+  if (control->IsWindowed) {
+    std::erase(tabList_, control);
+    std::erase(winControls_, control);
+  } else {
+    std::erase(controls_, control);
+  }
+  control->parent_ = nullptr;
+}
+
+void TWinControl::InsertControl(TControl* control) {
+  const auto child = reinterpret_cast<std::uint64_t>(control);
+  Perform(CM_CONTROLLISTCHANGE, child, 1);
+  Insert(control);
+  if (!control->IsReading()) {
+    for (const std::uint32_t message :
+         {CM_PARENTCOLORCHANGED, CM_PARENTFONTCHANGED, CM_PARENTSHOWHINTCHANGED, CM_PARENTBIDIMODECHANGED,
+          CM_PARENTDOUBLEBUFFEREDCHANGED, CM_PARENTCTL3DCHANGED}) {
+      if (message != CM_PARENTCTL3DCHANGED || control->IsWindowed) control->Perform(message);
+    }
+    UpdateControlState();
+    if (!control->Name.empty() && !Name.empty() && control->IsWindowed) {
+      if (control->HandleAllocated() && !HandleAllocated()) {
+        HandleNeeded();
+      } else if (!control->HandleAllocated() && HandleAllocated()) {
+        control->HandleNeeded();
+      }
+    }
+    if (control->HandleAllocated() && HandleAllocated()) {
+      ObjectSetPropHandle(control->Handle(), ViewProp::Parent, Handle());
+      control->SetViewBounds(control->BoundsRect());
+    }
+    AlignControl(control);
+  }
+  Perform(CM_CONTROLCHANGE, child, 1);
+}
+
+void TWinControl::RemoveControl(TControl* control) {
+  const auto child = reinterpret_cast<std::uint64_t>(control);
+  Perform(CM_CONTROLCHANGE, child, 0);
+  if (control->IsWindowed) {
+    static_cast<TWinControl*>(control)->RemoveFocus(true);
+  } else if (HandleAllocated()) {
+    control->InvalidateControl(control->GetVisible(), false);
+  }
+  if (control->HandleAllocated() && HandleAllocated())
+    ObjectSetPropHandle(control->Handle(), ViewProp::Parent, nullptr);
+  Remove(control);
+  Perform(CM_CONTROLLISTCHANGE, child, 0);
+  Realign();
+}
+
+void TWinControl::CreateWnd() {
+  Super::CreateWnd();
+  if (!HandleAllocated()) return;
+  Perform(WM_SIZE, 0, PointToLParam(lastClientSize_));
+  ObjectSetPropBool(Handle(), ViewProp::TabStop, tabStop_);
+}
+
+BridgeHandle TWinControl::ViewAbove(const TWinControl* child) const {
+  auto sibling = std::ranges::find(winControls_, child);
+  if (sibling != winControls_.end()) ++sibling;
+  const auto found = std::find_if(sibling, winControls_.end(), [](TWinControl* c) { return c->HandleAllocated(); });
+  return found == winControls_.end() ? nullptr : (*found)->Handle();
+}
+
+void TWinControl::DestroyHandle() {
+  if (!HandleAllocated()) return;
+  for (int i = 0; i < ControlCount(); ++i) GetControl(i)->DestroyHandle();
+  Super::DestroyHandle();
+}
+
+void TWinControl::DisposeHandle() {
+  for (TWinControl* child : winControls_) {
+    if (child->HandleAllocated()) child->DestroyWindowHandle();
+  }
+  Super::DisposeHandle();
+  showing_ = false;
+}
+
+void TWinControl::CMRecreateWnd() {
+  const bool wasFocused = Focused();
+  DestroyHandle();
+  UpdateControlState();
+  if (!wasFocused || !HandleAllocated()) return;
+  TCustomForm* form = GetParentForm(this);
+  if (IsForm) {
+    SetFocus();
+  } else if (form && form->NativeWindow()) {
+    ObjectSetPropHandle(form->NativeWindow(), WindowProp::FocusedView, Handle());
+  }
+}
+
+void TWinControl::UpdateControlState() {
+  for (TWinControl* parent = Parent(); parent; parent = parent->Parent()) {
+    if (!parent->showing_) return;
+  }
+  UpdateShowing();
+}
+
+void TWinControl::UpdateShowing() {
+  const bool showing = Visible() && !IsLoading();
+  if (showing) {
+    if (!HandleAllocated()) CreateHandle();
+    // A copy, since a control may leave or come while its siblings are shown.
+    for (TWinControl* child : std::vector(winControls_)) {
+      if (std::ranges::find(winControls_, child) != winControls_.end()) child->UpdateShowing();
+    }
+  }
+  if (!HandleAllocated() || showing_ == showing) return;
+  showing_ = showing;
+  try {
+    Perform(CM_SHOWINGCHANGED);
+  } catch (...) {
+    showing_ = !showing;
+    throw;
+  }
+}
+
+void* TWinControl::GetNSView() { return ObjectGetPropPointer(GetHandle(), ViewProp::NativeView); }
+
+int TWinControl::GetBackingScaleFactor() { return static_cast<int>(std::nearbyint(Cocoa.QNBackingscale())); }
+
+BridgeHandle TWinControl::GetParentHandle() {
+  if (parentWindow_) return parentWindow_;
+  return Parent() ? Parent()->GetHandle() : nullptr;
+}
+
+void TWinControl::SetParentWindow(BridgeHandle value) {
+  if (parentWindow_ == value) return;
+  parentWindow_ = value;
+  if (!value) {
+    SetParent(nullptr);
+    FreeAndNil(parentWindowHost_);
+    return;
+  }
+  TControl* owner = IsQNControlView(value) ? FindControl(value) : nullptr;
+  if (owner && owner->IsWindowed) return SetParent(static_cast<TWinControl*>(owner));
+  parentWindowHost_ = new TForm;
+  parentWindowHost_->CreateNew(nullptr);
+  parentWindowHost_->AfterConstruction();
+  parentWindowHost_->SetBorderStyle(bsNone);
+  parentWindowHost_->SetBounds(0, 0, Width(), Height());
+  parentWindowHost_->SetParentWindow(value);
+  parentWindowHost_->Show();
+  SetParent(parentWindowHost_);
+}
+
+TRect TWinControl::GetClientRect() {
+  TRect client{0, 0, Width(), Height()};
+  Perform(WM_NCCALCSIZE, 0, reinterpret_cast<std::int64_t>(&client));
+  return client.Moved(-client.Left, -client.Top);
+}
+
+TPoint TWinControl::GetClientOrigin() {
+  const TPoint origin = Super::GetClientOrigin();
+  TRect client = TRect{0, 0, Width(), Height()}.Moved(origin.X, origin.Y);
+  Perform(WM_NCCALCSIZE, 0, reinterpret_cast<std::int64_t>(&client));
+  return {client.Left, client.Top};
+}
+
+void TWinControl::SetBounds(int left, int top, int width, int height) {
+  if (HandleAllocated() && width != 0 && height != 0) {
+    TWindowPos position;
+    position.Handle = Handle();
+    position.X = left;
+    position.Y = top;
+    position.Width = width;
+    position.Height = height;
+    Perform(WM_WINDOWPOSCHANGING, 0, reinterpret_cast<std::int64_t>(&position));
+    if (!Application || Application->MainForm() != this) {
+      left = position.X;
+      top = position.Y;
+    }
+  }
+  Super::SetBounds(left, top, width, height);
+  UpdateAnchorRules();
+  UpdateExplicitBounds();
+  RequestAlign();
+}
+
+void TWinControl::SetViewBounds(const TRect& rect) {
+  if (parentWindow_ && parentWindowHost_) {
+    parentWindowHost_->SetBounds(parentWindowHost_->Left(), parentWindowHost_->Top(), rect.Width(), rect.Height());
+  }
+  Super::SetViewBounds(rect);
+}
+
+void TWinControl::ScaleBy(int m, int d) {
+  const TRect before = BoundsRect();
+  ChangeScale(m, d);
+  SetBounds(before.Left, before.Top, Width(), Height());
+}
+
+void TWinControl::ChangeScaleDpi(int m, int d, bool isDpiChange) {
+  const AlignLock lock(*this);
+  for (int i = 0; i < ControlCount(); ++i) GetControl(i)->ChangeScale(m, d);
+  if (m != d && IsLoading()) DesignSize = {MulDiv(DesignSize.X, m, d), MulDiv(DesignSize.Y, m, d)};
+  Super::ChangeScaleDpi(m, d, isDpiChange);
+  Padding.SetBounds(MulDiv(Padding.Left(), m, d), MulDiv(Padding.Top(), m, d), MulDiv(Padding.Right(), m, d),
+                    MulDiv(Padding.Bottom(), m, d));
+}
+
+void TWinControl::SetZOrderPosition(int position) {
+  if (!Parent()) return;
+  auto& siblings = Parent()->winControls_;
+  const auto self = std::ranges::find(siblings, this);
+  if (self == siblings.end()) return;
+  const int last = static_cast<int>(siblings.size()) - 1;
+  position = std::clamp(position - static_cast<int>(Parent()->controls_.size()), 0, last);
+  const auto target = siblings.begin() + position;
+  if (self < target) {
+    std::rotate(self, self + 1, target + 1);
+  } else {
+    std::rotate(target, self, self + 1);
+  }
+  if (HandleAllocated() && Parent()->HandleAllocated())
+    Cocoa.QNControlSetParent(Handle(), Parent()->Handle(), Parent()->ViewAbove(this));
+}
+
+void TWinControl::SetZOrder(bool topMost) {
+  if (Parent())
+    SetZOrderPosition(topMost ? Parent()->ControlCount() - 1 : static_cast<int>(Parent()->controls_.size()));
+}
+
+void TWinControl::SetCtl3D(bool value) {
+  if (ctl3D_ == value) return;
+  ctl3D_ = value;
+  parentCtl3D_ = false;
+  Perform(CM_CTL3DCHANGED);
+}
+
+void TWinControl::SetParentCtl3D(bool value) {
+  if (parentCtl3D_ == value) return;
+  parentCtl3D_ = value;
+  if (Parent() && !IsReading()) Perform(CM_PARENTCTL3DCHANGED);
+}
+
+void TWinControl::SetDoubleBuffered(bool value) {
+  if (doubleBuffered_ == value) return;
+  doubleBuffered_ = value;
+  parentDoubleBuffered_ = false;
+  Perform(CM_DOUBLEBUFFEREDCHANGED);
+}
+
+void TWinControl::SetParentDoubleBuffered(bool value) {
+  if (parentDoubleBuffered_ == value) return;
+  parentDoubleBuffered_ = value;
+  if (Parent() && !IsReading()) Perform(CM_PARENTDOUBLEBUFFEREDCHANGED);
+}
+
+void TWinControl::SetParentBackground(bool value) {
+  if (ParentBackground() == value) return;
+  ControlStyle ^= csParentBackground;
+  Invalidate();
+}
+
+void TWinControl::SetTabStop(bool value) {
+  if (tabStop_ == value) return;
+  tabStop_ = value;
+  if (HandleAllocated()) ObjectSetPropBool(Handle(), ViewProp::TabStop, value);
+  Perform(CM_TABSTOPCHANGED);
+}
+
+void TWinControl::Update() {
+  constexpr std::uint32_t ShortestInterval = 16;
+  if (!HandleAllocated()) return;
+  const std::uint32_t now = GetTickCount();
+  if (updated_ && now - lastUpdateTick_ < ShortestInterval) return;
+  Cocoa.QNControlUpdate(Handle());
+  lastUpdateTick_ = now;
+  updated_ = true;
+}
+
+TControl* TWinControl::ControlAtPos(TPoint point, bool allowDisabled, bool allowWinControls) {
+  if (!GetClientRect().Contains(point)) return nullptr;
+  for (int i = ControlCount(); i-- > 0;) {
+    TControl* child = GetControl(i);
+    const TPoint inside{point.X - child->Left(), point.Y - child->Top()};
+    if (child->GetClientRect().Contains(inside) && child->GetVisible() && (child->Enabled() || allowDisabled) &&
+        !(child->ControlStyle & csNoStdEvents) && (!child->IsWindowed || allowWinControls) &&
+        child->Perform(CM_HITTEST, 0, PointToLParam(inside)) != 0) {
+      return child;
+    }
+  }
+  return nullptr;
+}
+
+void TWinControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint clientPoint, int hitTest) {
+  TControl* capture = GetCaptureControl();
+  if (capture && capture != this) {
+    const TPoint point = capture->ScreenToClient(screenPoint);
+    return capture->HandleMouseEvent(event, screenPoint, point,
+                                     capture->GetClientRect().Contains(point) ? HTCLIENT : HTNOWHERE);
+  }
+  if (!capture && hitTest == HTCLIENT && (ControlStyle & csNoOwnView)) hitTest = HTVSCROLL;
+  if (!capture && hitTest == HTCLIENT) {
+    if (event.As<BridgeMouse>().Action == MouseAction::Down && IsForm) {
+      auto* form = static_cast<TCustomForm*>(this);
+      if (!form->NativeWindow() && !form->Active()) Perform(WM_SETFOCUS);
+    }
+    TControl* child = ControlAtPos(clientPoint, false);
+    if (child) {
+      TPoint point{clientPoint.X - child->Left(), clientPoint.Y - child->Top()};
+      TRect view = child->GetClientRect();
+      child->Perform(WM_NCCALCSIZE, 0, reinterpret_cast<std::int64_t>(&view));
+      const int inside = view.Contains(point) ? HTCLIENT : HTNOWHERE;
+      return child->HandleMouseEvent(event, screenPoint, {point.X - view.Left, point.Y - view.Top}, inside);
+    }
+  }
+  Super::HandleMouseEvent(event, screenPoint, clientPoint, hitTest);
+}
+
+void TWinControl::WMSetCursor() {
+  if (!Screen) return;
+  TCursor cursor = Screen->Cursor();
+  if (cursor == crDefault) {
+    if (TControl* child = ControlAtPos(ScreenToClient(GetCursorPos()), false, false)) cursor = child->Cursor();
+  }
+  if (cursor == crDefault) cursor = Cursor();
+  meshlo::SetCursor(Screen->GetCursors(cursor));
+}
+
+}  // namespace meshlo

@@ -1,0 +1,385 @@
+#include <algorithm>
+#include <map>
+
+#include "runtime/Scope.h"
+#include "window/Form.h"
+#include "window/WinControl.h"
+
+// Placement of the children inside their container, and the size that a container takes from them.
+
+namespace meshlo {
+namespace {
+
+/// How often one control may be laid out again in a pass, when it does not settle.
+constexpr int MostRealignments = 11;
+
+bool Counts(TControl* child) { return child->GetVisible(); }
+
+TRect BoundsWithMargins(const TControl* c) {
+  const TMargins& m = c->Margins;
+  const int left = m.GetControlBound(0), top = m.GetControlBound(1);
+  return {left, top, left + m.GetControlBound(2), top + m.GetControlBound(3)};
+}
+
+/// One axis of an anchored child: its start and size after the parent went from `oldParent` to `newParent`.
+void PlaceAnchored(bool nearAnchor, bool farAnchor, int rule, int oldParent, int newParent, int& start, int& size) {
+  const int grown = newParent - (oldParent - rule);
+  if (farAnchor && nearAnchor) {
+    size = grown;
+  } else if (farAnchor) {
+    start = grown;
+  } else if (!nearAnchor) {
+    start = MulDiv(rule, newParent, oldParent) - size / 2;
+  }
+}
+
+/// What the children on one axis ask of their container's client size.
+struct AxisLimits {
+  int Min = 0, Max = 0;            // of the client area; 0 is no limit
+  int MinFound = 0, MaxFound = 0;  // raised or lowered by a child that spans the axis
+  int Stacked = 0;                 // the size of the children that stand beside those
+
+  void Span(int childMin, int childMax) {
+    if (childMin > 0 && Min < childMin) MinFound = std::max(MinFound, Min = childMin);
+    if (childMax > 0 && childMax < Max) MaxFound = std::max(MaxFound, Max = childMax);
+  }
+  void Finish(int border) {
+    if (MinFound > 0) Min = std::max(Min, MinFound + Stacked);
+    if (MaxFound > 0 && (Max == 0 || Max < MaxFound + Stacked)) Max = MaxFound + Stacked;
+    if (Min > 0) Min += border;
+    if (Max > 0) Max += border;
+  }
+};
+
+}  // namespace
+
+void TWinControl::EnableAlign() {
+  if (--alignLevel_ == 0 && (ControlState & csAlignmentNeeded)) Realign();
+}
+
+void TWinControl::AlignControl(TControl* control) {
+  if (!HandleAllocated() || IsDestroying()) return;
+  if (alignLevel_ > 0) {
+    ControlState |= csAlignmentNeeded;
+    return;
+  }
+  const AtExit aligned([this] {
+    ControlState &= ~csAlignmentNeeded;
+    --alignLevel_;
+  });
+  ++alignLevel_;
+  TRect rect = GetClientRect();
+  AlignControls(control, rect);
+}
+
+void TWinControl::AdjustClientRect(TRect& rect) {
+  rect = {rect.Left + Padding.Left(), rect.Top + Padding.Top(), rect.Right - Padding.Right(),
+          rect.Bottom - Padding.Bottom()};
+}
+
+bool TWinControl::CustomAlignInsertBefore(TControl* first, TControl* second) {
+  return OnAlignInsertBefore(this, first, second);
+}
+
+void TWinControl::CustomAlignPosition(TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
+                                      TRect& alignRect, const TAlignInfo& info) {
+  OnAlignPosition(this, control, newLeft, newTop, newWidth, newHeight, alignRect, info);
+}
+
+void TWinControl::AlignControls(TControl* control, TRect& rect) {
+  const bool work = [&] {
+    for (int i = ControlCount(); i-- > 0;) {
+      if (GetControl(i)->Align() != alNone || GetControl(i)->Anchors() != (akLeft | akTop)) return true;
+    }
+    return false;
+  }();
+  if (!work) {
+    if (AutoSize() && showing_) AdjustSizeAfterAlign();
+    return;
+  }
+  // Children that change size meanwhile are laid out again afterwards, by the outermost container that aligns.
+  AlignQueue own;
+  AlignQueue* outer = alignQueue_ ? alignQueue_ : Parent() ? Parent()->alignQueue_ : nullptr;
+  const During queued(alignQueue_, outer ? outer : &own);
+
+  AdjustClientRect(rect);
+  for (const TAlign align : {alTop, alBottom, alLeft, alRight, alClient, alCustom, alNone}) {
+    PlaceChildren(control, align, rect);
+  }
+  ControlsAligned();
+  if (showing_) AdjustSizeAfterAlign();
+  if (!outer) ProcessAlignQueue(own);
+}
+
+void TWinControl::PlaceChildren(TControl* first, TAlign align, TRect& rect) {
+  const auto before = [&](TControl* a, TControl* b) {
+    const TRect x = BoundsWithMargins(a), y = BoundsWithMargins(b);
+    switch (align) {
+      case alTop:
+        return x.Top < y.Top;
+      case alBottom:
+        return x.Bottom >= y.Bottom;
+      case alLeft:
+        return x.Left < y.Left;
+      case alRight:
+        return x.Right >= y.Right;
+      case alCustom:
+        return CustomAlignInsertBefore(a, b);
+      default:
+        return false;
+    }
+  };
+  std::vector<TControl*> list;
+  if (first && first->Align() == align && (align == alNone || Counts(first))) list.push_back(first);
+  for (int i = 0; i < ControlCount(); ++i) {
+    TControl* child = GetControl(i);
+    if (child == first || child->Align() != align) continue;
+    if (align != alNone && !Counts(child) && (~child->ControlStyle & (csAcceptsControls | csNoDesignVisible)) != 0) {
+      continue;
+    }
+    list.insert(std::ranges::find_if(list, [&](TControl* other) { return before(child, other); }), child);
+  }
+  for (std::size_t i = 0; i < list.size(); ++i) {
+    PlaceChild(list[i], rect, {&list, static_cast<int>(i), align});
+  }
+}
+
+void TWinControl::PlaceChild(TControl* child, TRect& rect, const TAlignInfo& info) {
+  rect.Right = std::max(rect.Right, rect.Left);
+  rect.Bottom = std::max(rect.Bottom, rect.Top);
+  const TAlign align = info.Align;
+  TMargins& margins = child->Margins;
+
+  const TPoint old = child->anchorParentSize_;
+  if ((align == alNone || child->Anchors() != AnchorsOfAlign(align)) && old.X != 0 && old.Y != 0) {
+    const TRect bounds = BoundsWithMargins(child);
+    int left = bounds.Left, top = bounds.Top, width = bounds.Width(), height = bounds.Height();
+    const TRect client = HandleAllocated() ? GetClientRect() : TRect{0, 0, Width(), Height()};
+    const TAnchors anchors = child->Anchors();
+    PlaceAnchored(anchors & akLeft, anchors & akRight, child->anchorRules_.X, old.X,
+                  client.Right - Padding.Left() - Padding.Right(), left, width);
+    PlaceAnchored(anchors & akTop, anchors & akBottom, child->anchorRules_.Y, old.Y,
+                  client.Bottom - Padding.Top() - Padding.Bottom(), top, height);
+    margins.SetControlBounds(left, top, width, height, true);
+  }
+  if (align == alNone) return;
+
+  const bool ownWidth = align == alLeft || align == alRight || align == alCustom;
+  const bool ownHeight = align == alTop || align == alBottom || align == alCustom;
+  int width = ownWidth ? margins.GetControlBound(2) : rect.Width();
+  int height = ownHeight ? margins.GetControlBound(3) : rect.Height();
+  int left = rect.Left, top = rect.Top;
+  switch (align) {
+    case alTop:
+      rect.Top += height;
+      break;
+    case alBottom:
+      top = rect.Bottom -= height;
+      break;
+    case alLeft:
+      rect.Left += width;
+      break;
+    case alRight:
+      left = rect.Right -= width;
+      break;
+    case alCustom:
+      left = child->Left();
+      top = child->Top();
+      CustomAlignPosition(child, left, top, width, height, rect, info);
+      break;
+    default:
+      break;
+  }
+  margins.SetControlBounds(left, top, width, height, true);
+
+  // A child may refuse the size; what it leaves or takes too much goes to the next.
+  const int refusedWidth = width - margins.GetControlBound(2);
+  const int refusedHeight = height - margins.GetControlBound(3);
+  if (align == alTop) rect.Top -= refusedHeight;
+  if (align == alBottom || align == alClient) rect.Bottom += refusedHeight;
+  if (align == alLeft) rect.Left -= refusedWidth;
+  if (align == alRight || align == alClient) rect.Right += refusedWidth;
+}
+
+void TWinControl::ProcessAlignQueue(AlignQueue& queue) {
+  AlignQueue batch, done;  // done: once for each time that a control was laid out
+  std::map<TWinControl*, int> counts;
+  while (!queue.Controls.empty()) {
+    std::swap(batch.Controls, queue.Controls);
+    while (!batch.Controls.empty()) {
+      TWinControl* control = batch.Controls.back();
+      batch.Controls.pop_back();
+      if (++counts[control] > MostRealignments) continue;
+      done.Controls.push_back(control);
+      control->alignQueue_ = &queue;
+      const AtExit forget([control, &done] {
+        if (std::ranges::find(done.Controls, control) != done.Controls.end()) control->alignQueue_ = nullptr;
+      });
+      control->Realign();
+    }
+  }
+  while (!done.Controls.empty()) {
+    TWinControl* control = done.Controls.back();
+    done.Controls.pop_back();
+    if (!control->IsLoading()) control->Resize();
+  }
+}
+
+void TWinControl::RequestAlign() {
+  TWinControl* parent = Parent();
+  if (!parent || parent->alignQueue_ || !alignQueue_) return Super::RequestAlign();
+  const During lent(parent->alignQueue_, alignQueue_);
+  Super::RequestAlign();
+}
+
+void TWinControl::WMSize(TMessage& message) {
+  UpdateExplicitBounds();
+  Super::Dispatch(message);
+  AlignQueue* queue = Parent() && Parent()->alignQueue_ ? Parent()->alignQueue_ : alignQueue_;
+  if (queue) {
+    if (std::ranges::find(queue->Controls, this) == queue->Controls.end()) queue->Controls.push_back(this);
+    return;
+  }
+  Realign();
+  if (!IsLoading()) Resize();
+}
+
+void TWinControl::AdjustSizeAfterAlign() {
+  int width = Width(), height = Height();
+  if (CheckNewSize(width, height) && (width != Width() || height != Height())) AdjustSize();
+}
+
+void TWinControl::UpdateControlOriginalParentSize(TControl*, TPoint& size) {
+  const TWinControl* definition = this;
+  while (definition && !definition->IsLoading()) definition = definition->Parent();
+  if (definition && DesignSize != TPoint()) {
+    size = DesignSize;
+  } else if (HandleAllocated()) {
+    const TRect client = GetClientRect();
+    size = {client.Right, client.Bottom};
+  } else {
+    size = {Width(), Height()};
+  }
+  size.X -= Padding.Left() + Padding.Right();
+  size.Y -= Padding.Top() + Padding.Bottom();
+}
+
+TRect TWinControl::GetControlExtents() {
+  TRect extents{MaxInt, MaxInt, 0, 0};
+  for (int i = 0; i < ControlCount(); ++i) {
+    if (!Counts(GetControl(i))) continue;
+    const TRect bounds = BoundsWithMargins(GetControl(i));
+    extents = {std::min(extents.Left, bounds.Left), std::min(extents.Top, bounds.Top),
+               std::max(extents.Right, bounds.Right), std::max(extents.Bottom, bounds.Bottom)};
+  }
+  return extents;
+}
+
+bool TWinControl::CanAutoSize(int& newWidth, int& newHeight) {
+  if (!HandleAllocated() || Align() == alClient) return true;
+  const TAlign align = Align();
+  const bool horizontal = align == alNone || align == alLeft || align == alRight;
+  const bool vertical = align == alNone || align == alTop || align == alBottom;
+  const TRect extents = GetControlExtents();
+  TRect client = GetClientRect();
+  AdjustClientRect(client);
+  const bool empty = extents.Left == MaxInt;
+  if (!empty) {
+    const int dx = horizontal ? extents.Left - client.Left : 0;
+    const int dy = vertical ? extents.Top - client.Top : 0;
+    const AlignLock lock(*this);
+    for (int i = 0; i < ControlCount(); ++i) {
+      TControl* child = GetControl(i);
+      if (Counts(child)) child->SetBounds(child->Left() - dx, child->Top() - dy, child->Width(), child->Height());
+    }
+    ControlState &= ~csAlignmentNeeded;
+  }
+  const auto size = [empty](int extent, int own, int clientSize) {
+    return empty || extent < 1 ? 0 : extent + own - clientSize;
+  };
+  if (horizontal) {
+    newWidth = size(extents.Width(), Width(), client.Width());
+    if (align == alRight) RequestAlign();
+  }
+  if (vertical) {
+    newHeight = size(extents.Height(), Height(), client.Height());
+    if (align == alBottom) RequestAlign();
+  }
+  return true;
+}
+
+void TWinControl::ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth, int& maxHeight) {
+  TRect client;
+  if (HandleAllocated() && ControlCount() > 0) {
+    client = GetClientRect();
+    AdjustClientRect(client);
+  }
+  if (!client.Empty()) {
+    const int borderX = Margins.GetControlBound(2) - client.Width();
+    const int borderY = Margins.GetControlBound(3) - client.Height();
+    const auto inside = [](int limit, int border) { return limit > 0 ? limit - border : limit; };
+    AxisLimits x{inside(minWidth, borderX), inside(maxWidth, borderX)};
+    AxisLimits y{inside(minHeight, borderY), inside(maxHeight, borderY)};
+    for (int i = 0; i < ControlCount(); ++i) {
+      TControl* child = GetControl(i);
+      if (!Counts(child)) continue;
+      const TSizeConstraints& limits = child->Constraints;
+      int childMinX = std::max(limits.MinWidth(), 0), childMaxX = std::max(limits.MaxWidth(), 0);
+      int childMinY = std::max(limits.MinHeight(), 0), childMaxY = std::max(limits.MaxHeight(), 0);
+      child->ConstrainedResize(childMinX, childMinY, childMaxX, childMaxY);
+      const TRect bounds = BoundsWithMargins(child);
+      const TAlign align = child->Align();
+      const auto place = [&](AxisLimits& axis, bool spans, bool stacks, TAnchors both, int childMin, int childMax,
+                             int size, int room) {
+        if (align == alNone) {
+          if ((child->Anchors() & both) != both) return;
+          const int beside = room - size;
+          axis.Span(childMin > 0 ? childMin + beside : 0, childMax > 0 ? childMax + beside : 0);
+        } else if (spans || align == alClient) {
+          axis.Span(childMin, childMax);
+        } else if (stacks) {
+          axis.Stacked += size;
+        }
+      };
+      const bool row = align == alTop || align == alBottom, column = align == alLeft || align == alRight;
+      place(x, row, !row, akLeft | akRight, childMinX, childMaxX, bounds.Width(), client.Width());
+      place(y, column, !column, akTop | akBottom, childMinY, childMaxY, bounds.Height(), client.Height());
+    }
+    x.Finish(borderX);
+    y.Finish(borderY);
+    minWidth = x.Min;
+    maxWidth = x.Max;
+    minHeight = y.Min;
+    maxHeight = y.Max;
+  }
+  Super::ConstrainedResize(minWidth, minHeight, maxWidth, maxHeight);
+}
+
+void TWinControl::DoFlipChildren() {
+  const int width = ClientWidth();
+  std::vector<TControl*> flipped;
+  for (int i = 0; i < ControlCount(); ++i) {
+    TControl* child = GetControl(i);
+    if (!FlipsChild(child)) continue;
+    child->SetLeft(width - child->Width() - child->Left());
+    flipped.push_back(child);
+  }
+  for (TControl* child : flipped) child->Perform(CM_MIRRORED);
+}
+
+void TWinControl::ReadState(FormReader& reader) {
+  {
+    const AlignLock lock(*this);
+    Super::ReadState(reader);
+  }
+  if (Parent()) Perform(CM_PARENTCTL3DCHANGED);
+  UpdateControlState();
+}
+
+void TWinControl::Loaded() {
+  Super::Loaded();
+  if (Parent()) Perform(CM_PARENTCTL3DCHANGED);
+  UpdateControlState();
+}
+
+}  // namespace meshlo

@@ -1,0 +1,235 @@
+#include <algorithm>
+
+#include "runtime/Scope.h"
+#include "window/Application.h"
+#include "window/Form.h"
+#include "window/KeyCodes.h"
+#include "window/Menu.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+// Keys on their way to the control that takes them, and the focus.
+
+namespace meshlo {
+
+TKeyInfo LastKey;
+
+namespace {
+
+constexpr std::int32_t RepeatBit = 0x40000000;
+
+/// The control that has seen the key already and now gets it as a message, for classes that handle that.
+const TWinControl* keyDownSeen = nullptr;
+
+/// What a control wants for itself instead of letting the form navigate.
+constexpr std::int64_t DLGC_WANTARROWS = 1, DLGC_WANTTAB = 2, DLGC_WANTALLKEYS = 4;
+
+std::int64_t DialogKeyMask(int key) {
+  switch (key) {
+    case VK_TAB:
+      return DLGC_WANTTAB;
+    case VK_LEFT:
+    case VK_UP:
+    case VK_RIGHT:
+    case VK_DOWN:
+      return DLGC_WANTARROWS;
+    case VK_RETURN:
+    case VK_EXECUTE:
+    case VK_ESCAPE:
+    case VK_CANCEL:
+      return DLGC_WANTALLKEYS;
+    default:
+      return 0;
+  }
+}
+
+bool FunctionKeyHeld() {
+  std::uint64_t flags = 0;
+  return Cocoa.QNCurrentEventFlags(&flags) && (flags & EventFlag::Function);
+}
+
+}  // namespace
+
+void TWinControl::HandleKeyEvent(TEventData& event) {
+  const auto& key = event.As<BridgeKey>();
+  int code = MacKeyCodeToVK(key.KeyCode, key.Character);
+  if (code == VK_RETURN && FunctionKeyHeld()) code = VK_INSERT;
+  const TShiftState shift = KeysToShiftState(key.Modifiers);
+  const std::int32_t data =
+      MacKeyCodeToScanCode(key.KeyCode) << 16 | ShiftStateToKeyData(shift) | (key.Repeated ? RepeatBit : 0);
+  LastKey = {key.KeyCode, static_cast<std::uint8_t>(key.Character), data};
+
+  const bool down = event.Kind == WindowEvent::KeyDown;
+  TWMKey message{down ? WM_KEYDOWN : WM_KEYUP, 0, static_cast<std::uint64_t>(code), data, 0};
+  bool consumed = false;
+  if (down) {
+    if (code == VK_F1) {
+      if (Application) Application->InvokeActiveControlHelp();
+      event.Result = 1;
+      return;
+    }
+    const bool bypass = (ControlStyle & csAltKeysToControl) && (shift & ssAlt);
+    consumed = !bypass && IsMenuKey(message);
+    if (!consumed && Application) {
+      if (!bypass) consumed = Application->HookMessage(Handle(), message);
+      if (!consumed) consumed = Application->IsKeyMsg(Handle(), message);
+    }
+    if (!consumed) consumed = DoKeyDown(message);
+  } else {
+    consumed = (Application && Application->HookMessage(Handle(), message)) || DoKeyUp(message);
+  }
+  if (consumed) event.Result = 1;
+}
+
+bool TWinControl::IsMenuKey(TWMKey& message) {
+  for (TWinControl* control = this; control; control = control->Parent()) {
+    if (control->PopupMenu() && control->PopupMenu()->IsShortCut(message)) return true;
+  }
+  if (TCustomForm* form = GetParentForm(this); form && form->IsShortCut(message)) return true;
+  if (!Application) return false;
+  TMessage application{CM_APPKEYDOWN, 0, message.WParam, message.LParam, 0};
+  Application->Dispatch(application);
+  return application.Result != 0;
+}
+
+bool TWinControl::DoKeyDown(TWMKey& message) {
+  std::uint16_t key = LowWord(message.WParam);
+  const TShiftState shift = KeyDataToShiftState(message.LParam);
+  auto character = static_cast<char16_t>(GlobalState().KeyCode);
+  const auto offer = [&](TWinControl* control) {
+    control->KeyDown(key, shift);
+    if (character != 0) {
+      control->KeyPress(character);
+      if (character == 0) return true;
+    }
+    return key == 0;
+  };
+  TCustomForm* form = GetParentForm(this);
+  if (form && form != this && form->KeyPreview && offer(form)) return true;
+  if (IsForm) {
+    form = static_cast<TCustomForm*>(this);
+    if (offer(this)) return true;
+  }
+  TWinControl* active = form ? form->ActiveControl() : nullptr;
+  if (active && offer(active)) return true;
+  if (form && this != form && this != active && offer(this)) return true;
+
+  TWinControl* target = active ? active : this;
+  if ((!active || character != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, character)) return true;
+  if (!active || !active->HandleAllocated()) return false;
+  const During seen(keyDownSeen, active);
+  return active->Perform(WM_KEYDOWN, message.WParam, message.LParam) != 0;
+}
+
+void TWinControl::WMKeyDown(TMessage& message) {
+  if (keyDownSeen == this) return;
+  std::uint16_t key = LowWord(message.WParam);
+  KeyDown(key, 0);
+}
+
+bool TWinControl::DoKeyUp(TWMKey& message) {
+  TCustomForm* form = GetParentForm(this);
+  if (form && form != this && form->KeyPreview && form->DoKeyUp(message)) return true;
+  std::uint16_t key = LowWord(message.WParam);
+  KeyUp(key, KeyDataToShiftState(message.LParam));
+  return key == 0;
+}
+
+void TWinControl::CNKeyDown(TMessage& message) {
+  message.Result = 1;
+  if (IsMenuKey(message)) return;
+  const int key = LowWord(message.WParam);
+  if (Perform(CM_DESCENDANTKEY, static_cast<std::uint64_t>(key), reinterpret_cast<std::int64_t>(this))) return;
+  const std::int64_t mask = DialogKeyMask(key);
+  if (mask && !Perform(CM_WANTSPECIALKEY, static_cast<std::uint64_t>(key)) && !(Perform(WM_GETDLGCODE) & mask)) {
+    TCustomForm* form = GetParentForm(this);
+    if (form && form->Perform(CM_DIALOGNAVKEY, static_cast<std::uint64_t>(key), message.LParam)) return;
+  }
+  message.Result = 0;
+}
+
+void TWinControl::CNKeyUp(TMessage& message) {
+  const int key = LowWord(message.WParam);
+  if (DialogKeyMask(key)) message.Result = Perform(CM_WANTSPECIALKEY, static_cast<std::uint64_t>(key));
+}
+
+bool TWinControl::CanFocus() {
+  const TCustomForm* form = GetParentForm(this);
+  if (!form) return false;
+  for (TWinControl* control = this; control && control != form; control = control->Parent()) {
+    if (!control->Visible() || !control->Enabled()) return false;
+  }
+  return true;
+}
+
+bool TWinControl::Focused() {
+  const TCustomForm* form = GetParentForm(this);
+  return form && form->Active() && form->ActiveControl() == this;
+}
+
+void TWinControl::SetFocus() {
+  if (TCustomForm* form = GetParentForm(this)) form->FocusControl(this);
+}
+
+void TWinControl::RemoveFocus(bool removing) {
+  if (TCustomForm* form = GetParentForm(this)) form->DefocusControl(this, removing);
+}
+
+void TWinControl::GetTabOrderList(std::vector<TWinControl*>& list) {
+  for (TWinControl* child : tabList_) {
+    list.push_back(child);
+    child->GetTabOrderList(list);
+  }
+  // Forms inside other controls are reached from the main form.
+  if (!Screen || !Application || Application->MainForm() != this) return;
+  for (TCustomForm* form : Screen->CustomForms()) {
+    if (form != this && form->Parent()) list.push_back(form);
+  }
+}
+
+TWinControl* TWinControl::FindNextControl(TWinControl* current, bool goForward, bool checkTabStop, bool checkParent) {
+  std::vector<TWinControl*> list;
+  GetTabOrderList(list);
+  if (list.empty()) return nullptr;
+  const std::size_t count = list.size();
+  const auto found = std::ranges::find(list, current);
+  const std::size_t start = found != list.end() ? static_cast<std::size_t>(found - list.begin())
+                            : goForward         ? count - 1
+                                                : 0;
+  std::size_t i = start;
+  do {
+    i = goForward ? (i + 1) % count : (i + count - 1) % count;
+    TWinControl* control = list[i];
+    if (control->CanFocus() && (!checkTabStop || control->TabStop()) && (!checkParent || control->Parent() == this))
+      return control;
+  } while (i != start);
+  return nullptr;
+}
+
+void TWinControl::SelectNext(TWinControl* current, bool goForward, bool checkTabStop) {
+  if (TWinControl* next = FindNextControl(current, goForward, checkTabStop, !checkTabStop)) next->SetFocus();
+}
+
+void TWinControl::SelectFirst() {
+  TCustomForm* form = GetParentForm(this);
+  if (!form) return;
+  TWinControl* first = FindNextControl(nullptr, true, true, false);
+  if (!first) first = FindNextControl(nullptr, true, false, false);
+  if (first) form->SetActiveControl(first);
+}
+
+int TWinControl::TabOrder() const {
+  if (!Parent()) return -1;
+  const auto& siblings = Parent()->tabList_;
+  return static_cast<int>(std::ranges::find(siblings, this) - siblings.begin());
+}
+
+void TWinControl::SetTabOrder(int value) {
+  // A definition's controls keep the order in which they were made.
+  if ((ControlState & csReadingState) || !Parent()) return;
+  auto& siblings = Parent()->tabList_;
+  std::erase(siblings, this);
+  siblings.insert(siblings.begin() + std::clamp(value, 0, static_cast<int>(siblings.size())), this);
+}
+
+}  // namespace meshlo

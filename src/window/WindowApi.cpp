@@ -1,0 +1,172 @@
+#include "window/WindowApi.h"
+
+#include <cstdlib>
+#include <map>
+#include <new>
+#include <utility>
+
+#include "window/Application.h"
+#include "window/Screen.h"
+
+namespace meshlo {
+namespace {
+
+BridgeHandle currentCursor = nullptr;
+
+BridgeHandle HandleOf(TControl* control) { return control && control->HandleAllocated() ? control->Handle() : nullptr; }
+
+struct ModifierKey {
+  int Key;
+  std::uint64_t Held;   // in the event's flags
+  std::uint64_t Side;   // 0 for either side
+  std::uint64_t Mouse;  // the same key in the shared mouse flags
+};
+
+constexpr ModifierKey ModifierKeys[] = {
+    {VK_SHIFT, EventFlag::Shift, 0, MouseFlag::Shift},
+    {VK_LSHIFT, EventFlag::Shift, EventFlag::LeftShift, MouseFlag::Shift},
+    {VK_RSHIFT, EventFlag::Shift, EventFlag::RightShift, 0},
+    {VK_CONTROL, EventFlag::Command, 0, MouseFlag::Command},
+    {VK_LCONTROL, EventFlag::Command, EventFlag::LeftCommand, MouseFlag::Command},
+    {VK_RCONTROL, EventFlag::Command, EventFlag::RightCommand, 0},
+    {VK_MENU, EventFlag::Option, 0, MouseFlag::Option},
+    {VK_LMENU, EventFlag::Option, EventFlag::LeftOption, MouseFlag::Option},
+    {VK_RMENU, EventFlag::Option, EventFlag::RightOption, 0},
+};
+
+constexpr std::int64_t MacEscape = 53;
+constexpr std::int16_t KeyDownState = -2;
+
+}  // namespace
+
+TApplicationGlobalState& GlobalState() {
+  static TApplicationGlobalState none{};
+  TApplicationGlobalState* state =
+      Application && Application->Handle() ? Cocoa.QNApplicationGetGlobalState(Application->Handle()) : nullptr;
+  return state ? *state : none;
+}
+
+void PostMessage(BridgeHandle target, std::uint32_t message, std::uint64_t wParam, std::int64_t lParam) {
+  if (!target || !Cocoa.QNObjectPostCustomEvent) return;
+  void* block = std::malloc(sizeof(BridgeMessage));
+  if (!block) return;
+  const BridgeHandle application = Application ? Application->Handle() : nullptr;
+  Cocoa.QNObjectPostCustomEvent(application, target, new (block) BridgeMessage{message, 0, wParam, lParam, 0});
+}
+
+std::int64_t SendMessage(BridgeHandle target, std::uint32_t message, std::uint64_t wParam, std::int64_t lParam) {
+  TControl* control = FindControl(target);
+  return control ? control->Perform(message, wParam, lParam) : 0;
+}
+
+void SetFocus(BridgeHandle target) {
+  if (target) SendMessage(target, WM_SETFOCUS);
+}
+
+BridgeHandle GetFocus() {
+  const TScreen* screen = GlobalState().Screen;
+  if (!screen) screen = Screen;
+  if (!screen) return nullptr;
+  if (screen->ActiveControl) return HandleOf(screen->ActiveControl);
+  return screen->ActiveForm ? HandleOf(screen->ActiveForm->ActiveControl()) : nullptr;
+}
+
+BridgeHandle GetParent(BridgeHandle window) {
+  const TControl* control = FindControl(window);
+  return control && control->Parent() ? control->Parent()->GetHandle() : nullptr;
+}
+
+bool IsWindowVisible(BridgeHandle window) {
+  for (TControl* control = FindControl(window); control; control = control->Parent()) {
+    if (!control->Visible()) return false;
+  }
+  return true;
+}
+
+void SetWindowOrder(BridgeHandle window, bool front) {
+  Cocoa.QNWindowSetZOrder(window, front ? -1 : 0);
+  ++GlobalState().WindowOrderChanges;
+}
+
+BridgeHandle SetCapture(BridgeHandle window) {
+  TControl* before = std::exchange(GlobalState().CaptureControl, FindControl(window));
+  return HandleOf(before);
+}
+
+void ReleaseCapture() {
+  GlobalState().WindowCapture = nullptr;
+  GlobalState().CaptureControl = nullptr;
+}
+
+BridgeHandle GetCapture() {
+  const BridgeHandle control = HandleOf(GlobalState().CaptureControl);
+  return control ? control : HandleOf(GlobalState().WindowCapture);
+}
+
+TPoint GetCursorPos() {
+  BridgePoint point;
+  Cocoa.QNScreenGetCursorPos(&point);
+  return NSPointToPoint(point);
+}
+
+void SetCursorPos(int x, int y) { Cocoa.QNScreenSetCursorPos(x, y); }
+void ShowCursor(bool show) { Cocoa.QNCursorShow(show); }
+
+void SetCursor(BridgeHandle cursor) {
+  Cocoa.QNCursorActivate(cursor);
+  currentCursor = cursor;
+}
+
+BridgeHandle GetCursor() { return currentCursor; }
+
+void DestroyCursor(BridgeHandle cursor) {
+  if (cursor == currentCursor) currentCursor = nullptr;
+  if (cursor) Cocoa.QNObjectDispose(cursor);
+}
+
+std::int16_t GetKeyState(int key) {
+  if (key == VK_ESCAPE) return Cocoa.QNKeyIsDown(MacEscape) ? -1 : 0;
+  const std::uint32_t mouse = GlobalState().MouseFlags;
+  if (key == VK_LBUTTON) return mouse & MouseFlag::Left ? KeyDownState : 0;
+  if (key == VK_RBUTTON) return mouse & MouseFlag::Right ? KeyDownState : 0;
+  std::uint64_t held = 0;
+  if (!Cocoa.QNCurrentEventFlags(&held)) return 0;
+  for (const ModifierKey& modifier : ModifierKeys) {
+    if (modifier.Key != key) continue;
+    const bool down = (held & modifier.Held) && (!modifier.Side || (held & modifier.Side));
+    return down || (mouse & modifier.Mouse) ? KeyDownState : 0;
+  }
+  return 0;
+}
+
+TShiftState KeyboardStateToShiftState() {
+  constexpr std::pair<int, TShiftState> keys[] = {
+      {VK_SHIFT, ssShift}, {VK_CONTROL, ssCtrl}, {VK_MENU, ssAlt}, {VK_LBUTTON, ssLeft}, {VK_RBUTTON, ssRight}};
+  TShiftState shift = 0;
+  for (const auto& [key, state] : keys) {
+    if (IsKeyDown(key)) shift |= state;
+  }
+  return shift;
+}
+
+int GetSystemMetrics(int index) {
+  switch (index) {
+    case SM_CXCURSOR:
+    case SM_CYCURSOR:
+      return 16;
+    case SM_CXEDGE:
+    case SM_CYEDGE:
+    case SM_CXDRAG:
+    case SM_CYDRAG:
+      return 1;
+    case SM_CXVSCROLL:
+    case SM_CYHSCROLL:
+    case SM_CYVSCROLL:
+    case SM_CXHSCROLL:
+      return static_cast<int>(Cocoa.QNScreenGetMetric(0));
+    default:
+      return 0;
+  }
+}
+
+}  // namespace meshlo

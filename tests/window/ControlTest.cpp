@@ -1,0 +1,301 @@
+#include <thread>
+
+#include "runtime/MainQueue.h"
+#include "support/WindowFixture.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+namespace {
+
+/// Writes down what happens to it.
+class TProbe : public TWinControl {
+  MESHLO_CLASS(TProbe, TWinControl)
+ public:
+  std::vector<std::string> Log;
+  std::vector<TMessage> Sizes;
+
+  using Super::Create;
+  void Dispatch(TMessage& message) override {
+    if (message.Msg == WM_SIZE) Sizes.push_back(message);
+    Super::Dispatch(message);
+  }
+  void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override {
+    Note("down", button, shift, x, y);
+    Super::MouseDown(button, shift, x, y);
+  }
+  void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override {
+    Note("up", button, shift, x, y);
+    Super::MouseUp(button, shift, x, y);
+  }
+  void Click() override { Log.push_back("click"); }
+  void DblClick() override { Log.push_back("double"); }
+
+ private:
+  void Note(std::string what, int button, TShiftState shift, int x, int y) {
+    Log.push_back(what + " " + std::to_string(button) + " at " + std::to_string(x) + "," + std::to_string(y) +
+                  (shift & ssDouble ? " twice" : ""));
+  }
+};
+MESHLO_DEFINE_CLASS(TProbe)
+
+using Log = std::vector<std::string>;
+
+}  // namespace
+
+class Controls : public WindowTest {
+ protected:
+  void SetUp() override {
+    WindowTest::SetUp();
+    form_ = ShowForm({100, 100, 300, 200});
+    probe_ = New<TProbe>(form_);
+    probe_->SetParent(form_);
+    probe_->SetBounds(20, 10, 80, 40);
+    probe_->Log.clear();
+    probe_->Sizes.clear();
+  }
+  void TearDown() override {
+    if (form_) form_->Free();
+    WindowTest::TearDown();
+  }
+
+  TForm* form_ = nullptr;
+  TProbe* probe_ = nullptr;
+};
+
+TEST_F(Controls, BoundsAreInForceOnTheNextLine) {
+  ASSERT_TRUE(probe_->HandleAllocated());
+  probe_->SetBounds(3, 4, 50, 60);
+  EXPECT_EQ(probe_->BoundsRect(), (TRect{3, 4, 53, 64}));
+  EXPECT_EQ(ObjectGetPropRect(probe_->Handle(), ViewProp::Frame), probe_->BoundsRect());
+  ASSERT_EQ(probe_->Sizes.size(), 1u);
+  EXPECT_EQ(probe_->Sizes[0].WParam, 0xFFFFFFFF);
+  EXPECT_EQ(probe_->Sizes[0].LParam, 0x003C0032);
+  probe_->SetLeft(9);
+  EXPECT_EQ(probe_->Sizes.size(), 1u) << "moved, not resized";
+}
+
+TEST_F(Controls, ClicksReachTheControlUnderTheMouse) {
+  Click(form_, 25, 15);
+  EXPECT_EQ(probe_->Log, (Log{"down 0 at 5,5", "click", "up 0 at 5,5"}));
+  probe_->Log.clear();
+  Click(form_, 10, 5);
+  EXPECT_TRUE(probe_->Log.empty());
+  // The press holds the mouse; a release outside is no click.
+  Mouse(form_, MouseAction::Down, 25, 15);
+  EXPECT_TRUE(probe_->MouseCapture());
+  Mouse(form_, MouseAction::Up, 5, 5);
+  EXPECT_EQ(probe_->Log, (Log{"down 0 at 5,5", "up 0 at -15,-5"}));
+  EXPECT_FALSE(probe_->MouseCapture());
+}
+
+TEST_F(Controls, DoubleClicksAreSecondPressesWithoutTheStyle) {
+  Click(form_, 25, 15, 0, 0, 2);
+  EXPECT_EQ(probe_->Log, (Log{"double", "down 0 at 5,5 twice", "up 0 at 5,5"}));
+  probe_->Log.clear();
+  probe_->ControlStyle &= ~csDoubleClicks;
+  Click(form_, 25, 15, 0, 0, 2);
+  EXPECT_EQ(probe_->Log, (Log{"down 0 at 5,5 twice", "click", "up 0 at 5,5"}));
+}
+
+TEST_F(Controls, ControlClickIsARightClickThatOpensTheMenuOnRelease) {
+  struct Listener {
+    TPoint At{-1, -1};
+    void Popup(TObject*, TPoint at, bool& handled) {
+      At = at;
+      handled = true;
+    }
+  } listener;
+  probe_->OnContextPopup = On<&Listener::Popup>(&listener);
+  Click(form_, 25, 15, 0, MouseFlag::Control);
+  EXPECT_EQ(probe_->Log, (Log{"down 1 at 5,5", "up 1 at 5,5"}));
+  EXPECT_EQ(listener.At, (TPoint{5, 5}));
+}
+
+TEST_F(Controls, DisabledAndHiddenControlsLetTheMouseThrough) {
+  probe_->SetEnabled(false);
+  EXPECT_EQ(form_->ControlAtPos({25, 15}, false), nullptr);
+  EXPECT_EQ(form_->ControlAtPos({25, 15}, true), probe_);
+  Click(form_, 25, 15);
+  EXPECT_TRUE(probe_->Log.empty());
+  probe_->SetVisible(false);
+  EXPECT_EQ(form_->ControlAtPos({25, 15}, true), nullptr);
+}
+
+TEST_F(Controls, WheelStepsAddUp) {
+  struct Listener {
+    int Up = 0, Down = 0;
+    void OnUp(TObject*, TShiftState, TPoint, bool& handled) { ++Up, handled = true; }
+    void OnDown(TObject*, TShiftState, TPoint, bool& handled) { ++Down, handled = true; }
+  } listener;
+  probe_->OnMouseWheelUp = On<&Listener::OnUp>(&listener);
+  probe_->OnMouseWheelDown = On<&Listener::OnDown>(&listener);
+  const auto turn = [&](int delta) { probe_->DoMouseWheel(0, delta, {}); };
+  turn(40);
+  turn(40);
+  EXPECT_EQ(listener.Up, 0);
+  turn(40);
+  EXPECT_EQ(listener.Up, 1);
+  turn(-130);
+  EXPECT_EQ(listener.Down, 1);
+  turn(-110);
+  EXPECT_EQ(listener.Down, 2) << "10 were left over";
+}
+
+TEST_F(Controls, FineWheelEventsGiveWholeNotches) {
+  struct Listener {
+    std::vector<int> Deltas;
+    void Wheel(TObject*, TShiftState, int delta, TPoint, bool& handled) {
+      Deltas.push_back(delta);
+      handled = true;
+    }
+  } listener;
+  form_->OnMouseWheel = On<&Listener::Wheel>(&listener);
+  std::vector<int> deltas;
+  for (int i = 0; i < 7; ++i) {
+    BridgeMouse wheel;
+    wheel.Action = MouseAction::Wheel;
+    wheel.X = wheel.Y = 150;
+    wheel.DeltaY = 3;
+    wheel.PreciseDeltas = -1;
+    TEventData event(form_->NativeWindow(), WindowEvent::Mouse, &wheel);
+    form_->HandleWindowEvent(event);
+    deltas.push_back(listener.Deltas.empty() ? 0 : listener.Deltas.back());
+    listener.Deltas.clear();
+  }
+  EXPECT_EQ(deltas, (std::vector{0, 0, 0, 120, 0, 0, 120}));
+}
+
+TEST_F(Controls, UnusedWheelStepsClimbToTheParents) {
+  struct Listener {
+    TShiftState Shift = 0;
+    void Wheel(TObject*, TShiftState shift, int, TPoint, bool& handled) {
+      Shift = shift;
+      handled = true;
+    }
+  } listener;
+  form_->OnMouseWheel = On<&Listener::Wheel>(&listener);
+  EXPECT_EQ(probe_->Perform(WM_MOUSEHWHEEL, 120u << 16, 0), 1);
+  EXPECT_EQ(listener.Shift, ssDouble) << "sideways";
+}
+
+TEST_F(Controls, ReleasesByCodeTellTheWindowOnce) {
+  static int posted;
+  posted = 0;
+  const auto real = Cocoa.QNWindowPostMouseEvent;
+  Cocoa.QNWindowPostMouseEvent = [](BridgeHandle, const BridgeMouse*) { ++posted; };
+  Click(form_, 25, 15);
+  EXPECT_EQ(posted, 0);
+  probe_->Perform(WM_LBUTTONUP, 0, 0);
+  EXPECT_EQ(posted, 1);
+  probe_->ControlStyle |= csNativeMouseUp;
+  probe_->Perform(WM_LBUTTONUP, 0, 0);
+  EXPECT_EQ(posted, 1);
+  Cocoa.QNWindowPostMouseEvent = real;
+}
+
+TEST_F(Controls, ConstraintsPullEachOtherAndHoldTheSize) {
+  TSizeConstraints& limits = probe_->Constraints;
+  limits.SetMinWidth(80);
+  limits.SetMaxWidth(50);
+  EXPECT_EQ(limits.MinWidth(), 50);
+  limits.SetMinWidth(200);
+  EXPECT_EQ(limits.MaxWidth(), 200);
+  limits.SetMaxWidth(0);
+  limits.SetMinWidth(50);
+  limits.SetMaxWidth(100);
+  probe_->SetWidth(150);
+  EXPECT_EQ(probe_->Width(), 100);
+  probe_->SetWidth(20);
+  EXPECT_EQ(probe_->Width(), 50);
+}
+
+TEST_F(Controls, ScalingKeepsNeighboursTogether) {
+  auto* control = New<TControl>(form_);
+  control->SetBounds(5, 0, 11, 9);
+  control->ChangeScale(2, 1);
+  EXPECT_EQ(control->BoundsRect(), (TRect{10, 0, 32, 18}));
+  control->SetBounds(5, 0, 11, 9);
+  control->Constraints.SetMinWidth(3);
+  control->Constraints.SetMaxWidth(30);
+  control->ChangeScale(1, 3);
+  EXPECT_EQ(control->Left(), 1);
+  EXPECT_EQ(control->Width(), 4);
+  EXPECT_EQ(control->Constraints.MaxWidth(), 10);
+}
+
+TEST_F(Controls, ChildrenFollowTheirParentsColourUntilTheyHaveTheirOwn) {
+  form_->SetColor(0x112233);
+  EXPECT_EQ(probe_->Color(), 0x112233);
+  EXPECT_TRUE(probe_->ParentColor());
+  probe_->SetColor(0x445566);
+  form_->SetColor(0x010203);
+  EXPECT_EQ(probe_->Color(), 0x445566);
+  form_->Font()->SetSize(20);
+  EXPECT_EQ(probe_->Font()->Size(), 20);
+  EXPECT_TRUE(probe_->ParentFont());
+  EXPECT_THROW(probe_->SetParent(probe_), EInvalidOperation);
+}
+
+TEST_F(Controls, InvalidationFromAnotherThreadHappensOnTheMainThread) {
+  static int direct;
+  direct = 0;
+  const auto real = Cocoa.QNControlInvalidate;
+  form_->SetColor(0x223344);
+  Cocoa.QNControlInvalidate = [](BridgeHandle, const BridgeRect* rect) {
+    EXPECT_TRUE(MainQueue::OnMainThread());
+    EXPECT_TRUE(!rect || rect->Width == 7);
+    ++direct;
+  };
+  std::thread([&] {
+    form_->Invalidate();
+    form_->InvalidateViewRect({1, 2, 8, 9});
+  }).join();
+  EXPECT_EQ(direct, 0);
+  EXPECT_TRUE(RunUntil([] { return direct == 2; }));
+  Cocoa.QNControlInvalidate = real;
+}
+
+TEST_F(Controls, UpdatesReachTheViewEvery16Milliseconds) {
+  static int updates;
+  updates = 0;
+  const auto real = Cocoa.QNControlUpdate;
+  Cocoa.QNControlUpdate = [](BridgeHandle) { ++updates; };
+  probe_->Update();
+  probe_->Update();
+  EXPECT_EQ(updates, 1);
+  std::this_thread::sleep_for(std::chrono::milliseconds(20));
+  probe_->Update();
+  EXPECT_EQ(updates, 2);
+  Cocoa.QNControlUpdate = real;
+}
+
+TEST_F(Controls, AControlMayFreeItselfInItsClick) {
+  struct Listener {
+    TControl* Control;
+    void Click(TObject*) { Control->Free(); }
+  };
+  auto* button = New<TControl>(form_);
+  button->SetParent(form_);
+  button->SetBounds(150, 60, 20, 20);
+  Listener listener{button};
+  button->OnClick = On<&Listener::Click>(&listener);
+  Click(form_, 155, 65);
+  EXPECT_TRUE(form_->ControlList().empty());
+  EXPECT_EQ(GetCaptureControl(), nullptr);
+}
+
+TEST_F(Controls, MessagesForAFreedControlAreDropped) {
+  PostMessage(probe_->Handle(), CM_INVALIDATE);
+  const BridgeHandle handle = probe_->Handle();
+  probe_->Free();
+  PostMessage(handle, CM_INVALIDATE);
+  EXPECT_EQ(SendMessage(handle, CM_HITTEST), 0);
+  RunFor(std::chrono::milliseconds(20));
+}
+
+TEST(Hints, HaveAShortAndALongPart) {
+  EXPECT_EQ(GetShortHint(u"Save (Ctrl+S)|Writes the file"), u"Save (Cmd+S)");
+  EXPECT_EQ(GetLongHint(u"Save|Alt+S writes the file"), u"Opt+S writes the file");
+  EXPECT_EQ(GetLongHint(u"Save"), u"Save");
+}
