@@ -329,6 +329,7 @@ enum : std::int64_t {
   EditorWindow = 89,      // window, 0 or 1
   ModulesChanging = 91,   //
   GetText92 = 92,         // 0, buffer of 512 bytes
+  GuardServices = 1000,   // answers GuardServices*, 0 from a host that has none
 };
 }  // namespace HostRequest
 
