@@ -50,14 +50,18 @@ void TModularPlugin::Load(const TLoadPluginRec& request) {
   loading_ = true;
   PluginRecord = request.Info;
   LibraryBaseName = BaseNameOf(GetRecordText(PluginRecord.Path));
-  load_ = std::make_unique<LoadInProgress>(request);
+  load_ = std::make_unique<LoadInProgress>();
+  load_->State.assign(request.State.begin(), request.State.end());
+  if (request.SavedIOs) load_->SavedIOs = *request.SavedIOs;
+  load_->LegacyName = request.LegacyName;
+  load_->LegacyKind = request.LegacyKind;
   load_->Plugin = CreatePlugin();
   if (!load_->Plugin || !load_->Plugin->Loading) FinishLoad();
 }
 
 std::unique_ptr<TVanticPlugin> TModularPlugin::CreatePlugin() {
-  const THostSettings settings{sampleRate_,  static_cast<std::int32_t>(blockSize_), tempo_, stepsPerBar_,
-                               stepsPerBeat_, ppq_};
+  const THostSettings settings{sampleRate_, static_cast<std::int32_t>(blockSize_), tempo_, stepsPerBar_, stepsPerBeat_,
+                               ppq_};
   if (PluginRecord.Kind == PluginKind::NativeEffect || PluginRecord.Kind == PluginKind::NativeGenerator) {
     return std::make_unique<TVanticPlugin>(audioCallback_.get(), PluginRecord, settings, *nativeCallback_);
   }
@@ -78,11 +82,12 @@ void TModularPlugin::FinishLoad() {
     if (pendingPluginOption_ >= 0) load->Plugin->PluginOption = pendingPluginOption_ != 0;
     SetPlugin(std::move(load->Plugin));
     savedIOs_ = load->SavedIOs;
-    BuildPorts(load->HasSavedIOs ? &savedIOs_ : nullptr);
+    BuildPorts();
     RestoreState(*load);
-    if (load->HasSavedIOs) ShowSavedParamPorts(savedIOs_);
     plugin_->AfterLoad();
     plugin_->UpdatePluginInfo();
+    ApplyChanges();
+    ShowSavedParamPorts();
     SetName(plugin_->Name);
     InfoText = GetRecordText(plugin_->Record.Name);
     SetCaption(plugin_->DisplayName);
@@ -104,10 +109,12 @@ void TModularPlugin::RestoreState(const LoadInProgress& load) {
   try {
     TOldPluginAdapter adapter;
     TPluginID identity;
-    if (!load.LegacyName.empty() && adapter.AdaptWrapperState(load.LegacyKind, load.LegacyName, state, identity, false) &&
+    if (!load.LegacyName.empty() &&
+        adapter.AdaptWrapperState(load.LegacyKind, load.LegacyName, state, identity, false) &&
         !adapter.Params.empty()) {
       const int count = std::min(plugin_->ParamCount, static_cast<int>(adapter.Params.size()));
-      for (int i = 0; i < count; ++i) plugin_->SetParamValue(i, adapter.Params[static_cast<std::size_t>(i)], true, false);
+      for (int i = 0; i < count; ++i)
+        plugin_->SetParamValue(i, adapter.Params[static_cast<std::size_t>(i)], true, false);
     } else {
       SaveRestorePluginState(state, false);
     }
@@ -162,7 +169,6 @@ void TModularPlugin::SetTempo(float tempo) {
   tempo_ = tempo;
   if (plugin_) plugin_->SetTempo(tempo);
   UpdateTiming();
-  ChannelSample.ProjectTempo = tempo;
 }
 
 void TModularPlugin::SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq) {
@@ -178,10 +184,14 @@ void TModularPlugin::SetTimeSignature(std::int32_t stepsPerBar, std::int32_t ste
 void TModularPlugin::UpdateTiming() {
   constexpr float stepsPerBeatAndSecond = 15;  // a beat has four steps, a minute 60 seconds
   if (tempo_ > 0) {
-    samplesPerTick_ = static_cast<float>(sampleRate_) * stepsPerBeatAndSecond /
-                      (static_cast<float>(ticksPerStep_) * tempo_);
+    samplesPerTick_ =
+        static_cast<float>(sampleRate_) * stepsPerBeatAndSecond / (static_cast<float>(ticksPerStep_) * tempo_);
   }
-  ChannelSample.SetTimeInfo(ticksPerStep_, ticksPerStep_ * stepsPerBar_, ppq_, samplesPerTick_);
+  ChannelSample.TicksPerStep = ticksPerStep_;
+  ChannelSample.TicksPerBar = ticksPerStep_ * stepsPerBar_;
+  ChannelSample.PPQ = ppq_;
+  ChannelSample.SamplesPerTick = samplesPerTick_;
+  ChannelSample.ProjectTempo = tempo_;
 }
 
 void TModularPlugin::SetProcessMode(std::int32_t mode) {
@@ -242,8 +252,9 @@ void TModularPlugin::SetKeyRange(std::int32_t lowest, std::int32_t highest, std:
   plugin_->AllNotesOff();
 }
 
-void TModularPlugin::SetParamValue(int index, float value, bool updateEditor, bool report) {
-  if (plugin_ && index >= 0 && index < plugin_->ParamCount) plugin_->SetParamValue(index, value, updateEditor, report);
+void TModularPlugin::SetParamValue(int index, unsigned flags, float value) {
+  if (!plugin_ || index < 0 || index >= plugin_->ParamCount) return;
+  plugin_->SetParamValue(index, value, flags & UpdateEditors, flags & Report);
 }
 
 float TModularPlugin::GetParamValue(int index) {
@@ -288,7 +299,7 @@ void TModularPlugin::ForwardWindowMessage(TMessage& message) {
   if (plugin_) plugin_->ForwardWindowMessage(message);
 }
 
-bool TModularPlugin::ForwardMouseWheel(int x, int y, int delta, std::uint16_t shift) {
+bool TModularPlugin::ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) {
   return plugin_ && plugin_->ForwardMouseWheel(x, y, delta, shift);
 }
 
@@ -296,10 +307,6 @@ TModularModule::Stats TModularPlugin::GetStats() const {
   if (!plugin_) return {};
   return {plugin_->Inputs.MaxExtra, plugin_->Outputs.MaxExtra, plugin_->Inputs.ActiveExtra,
           plugin_->Outputs.ActiveExtra};
-}
-
-void TModularPlugin::QueueChanges(unsigned changes) {
-  if (pendingChanges_.fetch_or(changes) == 0) MainQueue::Queue([this] { ApplyChanges(); }, this);
 }
 
 }  // namespace meshlo

@@ -1,7 +1,6 @@
 #include <algorithm>
 
 #include "hosting/ModularPlugin.h"
-#include "platform/Clock.h"
 #include "runtime/MainQueue.h"
 #include "settings/Translation.h"
 
@@ -120,12 +119,13 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
     case ModularEventKind::VoiceRelease:
       if (!inKeyRange()) break;
       ForgetNote(voice.VoiceTag, voice.ValueA, voice.ByteB);
-      plugin_->KillVoice(static_cast<std::int32_t>(voice.OutputIndex), voice.VoiceTag, voice.ValueA, voice.ByteB, frame);
+      plugin_->KillVoice(static_cast<std::int32_t>(voice.OutputIndex), voice.VoiceTag, voice.ValueA, voice.ByteB,
+                         frame);
       break;
     case ModularEventKind::ParamValue: {
       auto* param = dynamic_cast<TModularPluginParamInput*>(&input);
       if (!param || ParamPort::KindOf(param->PortIndex) != ParamPort::Parameter) break;
-      SetParamValue(ParamPort::IndexOf(param->PortIndex), event.Param.Value, false, false);
+      SetParamValue(ParamPort::IndexOf(param->PortIndex), 0, event.Param.Value);
       if (!(event.Param.Extra & 1)) param->AwaitingValue = false;
       break;
     }
@@ -183,8 +183,10 @@ void TModularPlugin::ReleaseHeldNotes() {
   try {
     for (const HeldNote& note : heldNotes_) {
       if (rawMidiInput_ && note.Tag == -1) {
-        plugin_->SendMidiMessage(0, PackMidi(NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key),
-                                             MiddleReleaseVelocity, note.MidiPort), 0);
+        plugin_->SendMidiMessage(
+            0,
+            PackMidi(NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key), MiddleReleaseVelocity, note.MidiPort),
+            0);
       } else {
         plugin_->NoteOff({.VoiceIndex = note.VoiceIndex, .Tag = note.Tag, .Key = note.Key, .Channel = note.Channel});
       }
@@ -230,11 +232,15 @@ void TModularPlugin::SendWaitingEvents() {
   waitingEvents_.clear();
 }
 
-/// Voice output n has the port index n + 1, the MIDI output 0.
+/// The MIDI output has the port index 0, voice output n has n + 1.
 TModularOutput* TModularPlugin::FindOutput(PortType type, std::uint32_t portIndex) const {
   if (type == PortType::Param) return static_cast<TModularOutput*>(FindParamPort(false, portIndex));
-  if (portIndex == 0) return midiOutput_;
-  return portIndex <= voiceOutputs_.size() ? voiceOutputs_[portIndex - 1] : nullptr;
+  return portIndex == 0 ? midiOutput_ : VoiceOutput(static_cast<int>(portIndex) - 1);
+}
+
+TModularOutput* TModularPlugin::VoiceOutput(int index) const {
+  const bool exists = index >= 0 && index < static_cast<int>(voiceOutputs_.size());
+  return exists ? voiceOutputs_[static_cast<std::size_t>(index)] : nullptr;
 }
 
 }  // namespace meshlo
