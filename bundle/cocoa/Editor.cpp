@@ -54,6 +54,11 @@ void Editor::SetBounds(const QRect& bounds) {
   FollowView();
 }
 
+void Editor::SetSize(const QSize& size) {
+  place_.setSize(size);
+  FollowView();
+}
+
 void Editor::FollowView() {
   if (!view_) return;
   Window* surface = view_->Surface();
@@ -96,6 +101,17 @@ void QNVstWindowSetBounds(VstWindow window, float x, float y, float width, float
 
 void QNVstWindowUpdateParent(VstWindow window) {
   if (Editor* editor = Editor::Find(window)) editor->Raise();
+}
+
+void QNVstWindowSetSize(VstWindow window, double width, double height) {
+  if (Editor* editor = Editor::Find(window)) {
+    editor->SetSize(QSize(static_cast<int>(width), static_cast<int>(height)));
+  }
+}
+
+void QNVstWindowGetSize(VstWindow window, BridgeSize* size) {
+  const Editor* editor = Editor::Find(window);
+  *size = editor ? BridgeSize{double(editor->Size().width()), double(editor->Size().height())} : BridgeSize{};
 }
 
 void QNVstWindowClose(VstWindow window) { delete Editor::Find(window); }

@@ -23,6 +23,8 @@ class Editor {
   VstWindow Id() const { return reinterpret_cast<VstWindow>(native_->winId()); }
   /// In screen coordinates.
   void SetBounds(const QRect& bounds);
+  void SetSize(const QSize& size);
+  QSize Size() const { return place_.size(); }
   void Raise() { native_->raise(); }
   /// The view moved, was hidden, or hangs in another window.
   void FollowView();

@@ -534,6 +534,9 @@ struct BridgeInput {
   /* Drags files or text out of the program and answers the effect once they were dropped. */ \
   X(QNRunDrag, std::int32_t(const BridgeDragData* data, std::int32_t allowed, BridgeDragFeedback feedback, void* context)) \
   X(QNVstWindowClose, void(VstWindow window)) \
+  /* Keeps its place over the view. Without a size it is hidden. */ \
+  X(QNVstWindowSetSize, void(VstWindow window, double width, double height)) \
+  X(QNVstWindowGetSize, void(VstWindow window, BridgeSize* size)) \
   X(QNBundleGetFunction, void*(VstBundle bundle, const char* name)) \
   /* Made-up input. A drag event's position is in the window's content. */ \
   X(QNSendInput, std::int64_t(BridgeHandle window, const BridgeInput* input)) \
