@@ -5,8 +5,10 @@
 
 #include "platform/BridgeObjects.h"
 #include "platform/abi/PaintContext.h"
+#include "window/Application.h"
+#include "window/Framework.h"
 
-// A full repaint of a large window with 500 views that each fill their rectangle, beside the bare fills.
+// A full repaint of a large window with 500 views, or controls, that each fill their rectangle, beside the bare fills.
 
 using namespace meshlo;
 
@@ -51,8 +53,8 @@ void RepaintWindow(benchmark::State& state) {
   const BridgeHandle root = Cocoa.QNControlCreateFromWindowRoot(app, window);
   std::vector<FilledView> views(Columns * Rows);
   for (int i = 0; i < Columns * Rows; ++i) {
-    views[i].View = Cocoa.QNControlCreate(app, {double(i % Columns * CellWidth), double(i / Columns * CellHeight),
-                                                CellWidth, CellHeight});
+    views[i].View = Cocoa.QNControlCreate(
+        app, {double(i % Columns * CellWidth), double(i / Columns * CellHeight), CellWidth, CellHeight});
     ObjectSetEventHandler(views[i].View, On<&FilledView::Handle>(&views[i]));
     Cocoa.QNControlSetParent(views[i].View, root, nullptr);
   }
@@ -66,5 +68,38 @@ void RepaintWindow(benchmark::State& state) {
   Cocoa.QNObjectDispose(window);
 }
 BENCHMARK(RepaintWindow);
+
+class TFilledControl : public TWinControl {
+  MESHLO_CLASS(TFilledControl, TWinControl)
+ public:
+  void PaintWindow(TPaintContext* context) override {
+    Fill(context->Pixels, context->Stride, context->Width, context->Height, 0xFF336699);
+  }
+};
+MESHLO_DEFINE_CLASS(TFilledControl)
+
+void RepaintForm(benchmark::State& state) {
+  if (!StartWindowFramework()) return state.SkipWithError("no window library");
+  auto* form = new TForm;
+  form->CreateNew(nullptr);
+  form->AfterConstruction();
+  form->SetBorderStyle(bsNone);
+  form->SetBounds(0, 0, Width, Height);
+  for (int i = 0; i < Columns * Rows; ++i) {
+    auto* control = New<TFilledControl>(form);
+    control->UsesControlView = true;
+    control->SetBounds(i % Columns * CellWidth, i / Columns * CellHeight, CellWidth, CellHeight);
+    control->SetParent(form);
+  }
+  form->Show();
+  Application->ProcessMessages();
+  for (auto _ : state) {
+    for (TWinControl* control : form->WinControlList()) control->Invalidate();
+    Cocoa.QNControlUpdate(form->Handle());
+  }
+  form->Free();
+  EndWindowFramework();
+}
+BENCHMARK(RepaintForm);
 
 }  // namespace

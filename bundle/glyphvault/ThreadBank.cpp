@@ -22,11 +22,31 @@ namespace {
 
 using Word = std::atomic<std::uint32_t>;
 
-void SleepWhile(Word& word, std::uint32_t value) {
-  ::syscall(SYS_futex, &word, FUTEX_WAIT_PRIVATE, value, nullptr, nullptr, 0);
+/// Sleepers of one word are told apart by bits.
+constexpr std::uint32_t Everyone = FUTEX_BITSET_MATCH_ANY;
+
+void SleepWhile(Word& word, std::uint32_t value, std::uint32_t me = Everyone) {
+  ::syscall(SYS_futex, &word, FUTEX_WAIT_BITSET_PRIVATE, value, nullptr, nullptr, me);
 }
 
-void Wake(Word& word, int threads) { ::syscall(SYS_futex, &word, FUTEX_WAKE_PRIVATE, threads, nullptr, nullptr, 0); }
+void Wake(Word& word, int threads, std::uint32_t who = Everyone) {
+  ::syscall(SYS_futex, &word, FUTEX_WAKE_BITSET_PRIVATE, threads, nullptr, nullptr, who);
+}
+
+/// The processors that the process may use.
+struct Processors {
+  cpu_set_t All{};
+  std::vector<int> Numbers;
+
+  Processors() {
+    if (::sched_getaffinity(0, sizeof All, &All) != 0) CPU_SET(0, &All);
+    for (int i = 0; i < CPU_SETSIZE; ++i) {
+      if (CPU_ISSET(i, &All)) Numbers.push_back(i);
+    }
+  }
+};
+
+constexpr std::uint32_t BitOf(int processor) { return std::uint32_t(1) << (processor % 32); }
 
 /// Looks again and again for a short time, since the next layer of a graph follows at once. False when it was in vain.
 template <class Test>
@@ -114,7 +134,7 @@ class ThreadBank : public IThreadBank {
       stop_ = false;
       const OnlyFaultSignals signals;
       try {
-        for (int i = 0; i < CountProcessors(); ++i) workers_.emplace_back([this] { Work(); });
+        for (const int home : processors_.Numbers) workers_.emplace_back([this, home] { Work(home); });
       } catch (const std::system_error&) {
         if (workers_.empty()) return false;
       }
@@ -127,7 +147,7 @@ class ThreadBank : public IThreadBank {
     const std::scoped_lock lock(clientsMutex_);
     if (--clients_ > 0) return;
     stop_ = true;
-    Call(INT_MAX);
+    Call(INT_MAX, Everyone);
     for (std::thread& worker : workers_) worker.join();
     workers_.clear();
   }
@@ -147,7 +167,8 @@ class ThreadBank : public IThreadBank {
       batch.Ticket.store(serial << 32 | jobs, std::memory_order_release);
       block->Batch = reinterpret_cast<std::uintptr_t>(&batch);
       priority_.store(Priority::OfThisThread(), std::memory_order_relaxed);
-      Call(block->JobCount);
+      // The worker that would take this thread's own processor stays asleep: this thread takes part itself.
+      Call(block->JobCount, ~BitOf(::sched_getcpu()));
       return;
     }
   }
@@ -173,15 +194,10 @@ class ThreadBank : public IThreadBank {
   }
 
  private:
-  static int CountProcessors() {
-    cpu_set_t set;
-    return ::sched_getaffinity(0, sizeof set, &set) == 0 ? CPU_COUNT(&set) : 1;
-  }
-
   /// Makes workers look for jobs.
-  void Call(int threads) {
+  void Call(int threads, std::uint32_t who) {
     calls_.fetch_add(1, std::memory_order_seq_cst);
-    if (sleepers_.load(std::memory_order_seq_cst) > 0) Wake(calls_, threads);
+    if (sleepers_.load(std::memory_order_seq_cst) > 0) Wake(calls_, threads, who);
   }
 
   bool RunAnyJob() {
@@ -192,7 +208,10 @@ class ThreadBank : public IThreadBank {
     return any;
   }
 
-  void Work() {
+  void Work(int home) {
+    cpu_set_t own;
+    CPU_ZERO(&own);
+    CPU_SET(home, &own);
     int priority = 0;
     while (!stop_.load(std::memory_order_acquire)) {
       const std::uint32_t call = calls_.load(std::memory_order_seq_cst);
@@ -200,11 +219,16 @@ class ThreadBank : public IThreadBank {
         Priority::Adopt(priority = wanted);
       if (RunAnyJob() || SpinUntil([&] { return calls_.load(std::memory_order_acquire) != call; })) continue;
       sleepers_.fetch_add(1, std::memory_order_seq_cst);
-      SleepWhile(calls_, call);
+      // Woken together, threads land on each other's processors and wait there. So each is called to its own, and may
+      // leave it as soon as it runs.
+      ::sched_setaffinity(0, sizeof own, &own);
+      SleepWhile(calls_, call, BitOf(home));
+      ::sched_setaffinity(0, sizeof processors_.All, &processors_.All);
       sleepers_.fetch_sub(1, std::memory_order_relaxed);
     }
   }
 
+  const Processors processors_;
   static constexpr int MostBatches = 32;
   Batch batches_[MostBatches];
   Word calls_{0};

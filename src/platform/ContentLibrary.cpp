@@ -1,14 +1,14 @@
 #include "platform/ContentLibrary.h"
 
-#include "platform/BridgeObjects.h"
 #include "platform/Lines.h"
+#include "platform/ShellExecute.h"
 
 namespace meshlo {
 namespace {
 
 constexpr StringView ItemPage = u"https://www.corvalis.example/content/?item=";
 constexpr StringView SupportPage = u"https://www.corvalis.example/support/content/";
-constexpr std::int64_t ShowMaximized = 3;
+constexpr int ShowMaximized = 3;
 
 }  // namespace
 
@@ -17,9 +17,7 @@ String ContentLibraryAddress(StringView name) {
 }
 
 void OpenContentLibraryPage(StringView name) {
-  if (!Cocoa.QNShellExecute) return;
-  const TBridgeText operation = StringToCFString(u"open"), address = StringToCFString(ContentLibraryAddress(name));
-  Cocoa.QNShellExecute(operation.get(), address.get(), nullptr, nullptr, nullptr, ShowMaximized);
+  ShellExecute(u"open", ContentLibraryAddress(name), {}, {}, ShowMaximized);
 }
 
 }  // namespace meshlo

@@ -17,8 +17,8 @@ namespace meshlo {
 namespace {
 
 constexpr int AddressDigits = 16;
-/// A side thread may hold what the main thread waits for, so it must not wait for the report without end.
-constexpr auto LongestWait = std::chrono::seconds(5);
+/// A side thread may hold what the main thread waits for, so it must not wait without end for the report to begin.
+constexpr auto LongestWait = std::chrono::seconds(2);
 
 std::atomic<void (*)(const String&, const String&)> hostExceptionHook{nullptr};
 std::terminate_handler previousHandler = nullptr;
@@ -43,12 +43,17 @@ void ShowReport(const String& message, const String& stackTrace) {
 void ReportException(const Exception& exception) {
   const String message = DescribeException(exception), details = GetExceptionDetails(exception);
   if (MainQueue::OnMainThread()) return ShowReport(message, details);
-  const auto shown = std::make_shared<std::promise<void>>();
+  struct Progress {
+    std::promise<void> Begun, Done;
+  };
+  const auto progress = std::make_shared<Progress>();
   MainQueue::Queue([=] {
+    progress->Begun.set_value();
     ShowReport(message, details);
-    shown->set_value();
+    progress->Done.set_value();
   });
-  shown->get_future().wait_for(LongestWait);
+  if (progress->Begun.get_future().wait_for(LongestWait) == std::future_status::ready)
+    progress->Done.get_future().wait();
 }
 
 [[noreturn]] void ReportAndEnd() {

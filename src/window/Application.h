@@ -73,6 +73,9 @@ class TApplication : public TComponent {
   /// Tells the controls which of them is under the mouse, and returns it.
   TControl* DoMouseIdle();
 
+  /// Events of the window library for the own native application.
+  void HandleAppEvent(TEventData& event);
+
   bool ExecuteAction(TCustomAction* action);
   bool UpdateAction(TCustomAction* action);
   bool IsShortCut(TWMKey& message);
@@ -95,7 +98,6 @@ class TApplication : public TComponent {
   void ForgetInput(TControl* control);
 
  private:
-  void HandleAppEvent(TEventData& event);
   void RequestTermination(TEventData& event);
   void HandleRunLoop(TEventData& event);
   void IdleTimerTick(TObject* sender);

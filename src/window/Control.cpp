@@ -3,8 +3,10 @@
 #include <cstdlib>
 #include <memory>
 
+#include "platform/DragDrop.h"
 #include "runtime/Exceptions.h"
 #include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/GraphicsObjects.h"
@@ -18,14 +20,6 @@ MESHLO_DEFINE_CLASS(TControl)
 TControl::MouseDelivery* TControl::newestDelivery_ = nullptr;
 
 namespace {
-
-/// Sets bits for the time of a block.
-struct StateScope {
-  TControlState& State;
-  TControlState Bits;
-  StateScope(TControlState& state, TControlState bits) : State(state), Bits(bits) { State |= Bits; }
-  ~StateScope() { State &= ~Bits; }
-};
 
 /// A rectangle in the two parameters of a message, so that a dropped message leaves nothing behind.
 std::uint64_t PackPair(std::int32_t low, std::int32_t high) {
@@ -202,7 +196,8 @@ void TControl::HandleNeeded() {
 
 void TControl::CreateHandle() {
   if (handle_) return;
-  const StateScope creating(ControlState, csCreating);
+  const AtExit created([this] { ControlState &= ~csCreating; });
+  ControlState |= csCreating;
   CreateWnd();
 }
 
@@ -241,7 +236,8 @@ void TControl::DestroyHandle() {
 }
 
 void TControl::DestroyWindowHandle() {
-  const StateScope destroying(ControlState, csDestroyingHandle);
+  const AtExit destroyed([this] { ControlState &= ~csDestroyingHandle; });
+  ControlState |= csDestroyingHandle;
   DisposeHandle();
   handle_ = nullptr;
 }
@@ -288,12 +284,28 @@ void TControl::HandleViewEvent(TEventData& event) {
     case ViewEvent::Draw:
       Perform(WM_PAINT, reinterpret_cast<std::uint64_t>(ObjectGetPropPointer(handle_, ViewProp::PaintContext)));
       return;
+    case ViewEvent::DragAndDrop:
+      return HandleDragEvent(event);
     case ViewEvent::MouseActivate:
       event.Result = static_cast<std::int32_t>(Perform(WM_MOUSEACTIVATE));
       return;
     default:
       return;
   }
+}
+
+void TControl::HandleDragEvent(TEventData& event) {
+  auto& drag = event.As<BridgeDrag>();
+  if (drag.Phase == DragPhase::Query) {
+    event.Result = 1;
+    return;
+  }
+  TControl* target = drag.Phase == DragPhase::End ? nullptr : this;
+  while (target && !DragDrop().IsDragDropRegistered(target->handle_)) target = target->parent_;
+  const TPoint screen = ClientToScreen(NSPointToPoint({drag.X, drag.Y}));
+  const auto process =
+      target && drag.Action == BridgeDrag::Dropped ? DragDrop().ProcessDragDrop : DragDrop().ProcessDragOver;
+  process(target ? target->handle_ : nullptr, PointToNSPoint(screen), &drag);
 }
 
 void TControl::UpdateBoundsFromView() {

@@ -273,6 +273,7 @@ class TControl : public TComponent {
   };
 
   void ActionExecuteChanged(const TNotifyEvent& execute);
+  void HandleDragEvent(TEventData& event);
   void FontChanged(TObject*);
   /// True when the message was consumed.
   bool PerformMouse(std::uint32_t message, std::uint64_t wParam, TPoint point);

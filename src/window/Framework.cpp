@@ -1,7 +1,7 @@
 #include "window/Framework.h"
 
-#include "platform/Clock.h"
 #include "platform/ExceptionReport.h"
+#include "runtime/MainQueue.h"
 #include "window/Application.h"
 #include "window/Colors.h"
 #include "window/Menu.h"
@@ -27,7 +27,8 @@ void ReportHostException(const String& message, const String& stackTrace) {
 
 bool StartWindowFramework() {
   if (!BindQuenloCocoa()) return false;
-  StartClock();
+  MainQueue::SetMainThread();
+  MainQueue::SetWake([] { Cocoa.QNCallInMainThread(nullptr, nullptr, 0); });
   SetSystemColorSource(PlatformColor);
   Screen = New<TScreen>(nullptr);
   Application = New<TApplication>(nullptr);
@@ -40,10 +41,12 @@ bool StartWindowFramework() {
 
 void EndWindowFramework() {
   if (!Application) return;
+  MainQueue::SetWake(nullptr);
   EndExceptionReports();
   SetHostExceptionHook(nullptr);
   EndMenus();
-  // What the application owns may still ask it.
+  // Nothing may call into this library once it is unloaded, and what the application owns may still ask it.
+  while (!Screen->CustomForms().empty()) Screen->CustomForms().back()->Free();
   while (!Application->Components().empty()) Application->Components().back()->Free();
   FreeAndNil(Application);
   FreeAndNil(Screen);

@@ -20,9 +20,18 @@ TRect TMonitor::WorkAreaRect() const {
 void TScreen::Create(TComponent* owner) {
   Super::Create(owner);
   pixelsPerInch_ = Cocoa.QNHasRetinaScreen() ? 192 : 96;
+  displayObserver_ = Cocoa.QNDisplayObserverCreate();
+  ObjectSetEventHandler(displayObserver_, On<&TScreen::DisplaysChanged>(this));
+}
+
+void TScreen::DisplaysChanged(TEventData& event) {
+  if (event.Kind != FiredEvent) return;
+  RefreshMonitors();
+  for (TCustomForm* form : std::vector(customForms_)) form->DisplaysChanged();
 }
 
 void TScreen::Destroy() {
+  Cocoa.QNObjectDispose(displayObserver_);
   for (int id = FirstCursor; id <= LastCursor; ++id) {
     if (!IsCustomCursor(id)) DestroyCursor(cursors_[static_cast<std::size_t>(id - FirstCursor)]);
   }

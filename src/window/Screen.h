@@ -92,6 +92,8 @@ class TScreen : public TComponent {
  private:
   static constexpr int FirstCursor = -25, LastCursor = 250;
 
+  void DisplaysChanged(TEventData& event);
+
   const std::vector<std::unique_ptr<TMonitor>>& AllMonitors();
   void CreateCursors();
 
@@ -103,6 +105,7 @@ class TScreen : public TComponent {
   std::array<TFont*, 3> fonts_{};  // owned; regular, small and mini controls
   TWinControl* lastActiveControl_ = nullptr;
   TCustomForm* lastActiveCustomForm_ = nullptr;
+  BridgeHandle displayObserver_ = nullptr;
   int pixelsPerInch_ = 96;
   TCursor cursor_ = crDefault;
   bool cursorsMade_ = false;

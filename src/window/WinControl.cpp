@@ -54,10 +54,8 @@ void TWinControl::Dispatch(TMessage& message) {
       return;
     case WM_SETCURSOR:
       return WMSetCursor();
-    case WM_KEYDOWN: {
-      std::uint16_t key = LowWord(message.WParam);
-      return KeyDown(key, 0);
-    }
+    case WM_KEYDOWN:
+      return WMKeyDown(message);
     case CN_KEYDOWN:
       return CNKeyDown(message);
     case CN_KEYUP:
@@ -365,7 +363,8 @@ void TWinControl::SetZOrderPosition(int position) {
   } else {
     std::rotate(target, self, self + 1);
   }
-  if (HandleAllocated()) Cocoa.QNControlSetZOrder(Handle(), position == last ? -1 : 0);
+  if (HandleAllocated() && Parent()->HandleAllocated())
+    Cocoa.QNControlSetParent(Handle(), Parent()->Handle(), Parent()->ViewAbove(this));
 }
 
 void TWinControl::SetZOrder(bool topMost) {

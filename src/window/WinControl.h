@@ -199,6 +199,7 @@ class TWinControl : public TControl {
   void WMSize(TMessage& message);
   void WMSetCursor();
   void CMRecreateWnd();
+  void WMKeyDown(TMessage& message);
   void CNKeyDown(TMessage& message);
   void CNKeyUp(TMessage& message);
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/KeyCodes.h"
@@ -16,6 +17,9 @@ TKeyInfo LastKey;
 namespace {
 
 constexpr std::int32_t RepeatBit = 0x40000000;
+
+/// The control that has seen the key already and now gets it as a message, for classes that handle that.
+const TWinControl* keyDownSeen = nullptr;
 
 /// What a control wants for itself instead of letting the form navigate.
 constexpr std::int64_t DLGC_WANTARROWS = 1, DLGC_WANTTAB = 2, DLGC_WANTALLKEYS = 4;
@@ -112,7 +116,15 @@ bool TWinControl::DoKeyDown(TWMKey& message) {
 
   TWinControl* target = active ? active : this;
   if ((!active || character != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, character)) return true;
-  return active && active->HandleAllocated() && active->Perform(WM_KEYDOWN, message.WParam, message.LParam) != 0;
+  if (!active || !active->HandleAllocated()) return false;
+  const During seen(keyDownSeen, active);
+  return active->Perform(WM_KEYDOWN, message.WParam, message.LParam) != 0;
+}
+
+void TWinControl::WMKeyDown(TMessage& message) {
+  if (keyDownSeen == this) return;
+  std::uint16_t key = LowWord(message.WParam);
+  KeyDown(key, 0);
 }
 
 bool TWinControl::DoKeyUp(TWMKey& message) {

@@ -83,14 +83,6 @@ bool IsWindowVisible(BridgeHandle window) {
   return true;
 }
 
-void ShowWithoutActivating(TCustomForm* form) {
-  form->HandleNeeded();
-  const BridgeHandle window = form->NativeWindow();
-  if (window) ObjectSetPropBool(window, WindowProp::BecomesKey, false);
-  form->Show();
-  if (window) ObjectSetPropBool(window, WindowProp::BecomesKey, true);
-}
-
 void SetWindowOrder(BridgeHandle window, bool front) {
   Cocoa.QNWindowSetZOrder(window, front ? -1 : 0);
   ++GlobalState().WindowOrderChanges;
@@ -145,6 +137,16 @@ std::int16_t GetKeyState(int key) {
     return down || (mouse & modifier.Mouse) ? KeyDownState : 0;
   }
   return 0;
+}
+
+TShiftState KeyboardStateToShiftState() {
+  constexpr std::pair<int, TShiftState> keys[] = {
+      {VK_SHIFT, ssShift}, {VK_CONTROL, ssCtrl}, {VK_MENU, ssAlt}, {VK_LBUTTON, ssLeft}, {VK_RBUTTON, ssRight}};
+  TShiftState shift = 0;
+  for (const auto& [key, state] : keys) {
+    if (IsKeyDown(key)) shift |= state;
+  }
+  return shift;
 }
 
 int GetSystemMetrics(int index) {

@@ -8,8 +8,6 @@
 
 namespace meshlo {
 
-class TCustomForm;
-
 /// What all modules over one application object share: capture, hover, open menu, the key being handled.
 TApplicationGlobalState& GlobalState();
 
@@ -25,8 +23,6 @@ BridgeHandle GetFocus();
 BridgeHandle GetParent(BridgeHandle window);
 /// False when the control or one of its parents is hidden.
 bool IsWindowVisible(BridgeHandle window);
-/// Shows a form without making it the active one.
-void ShowWithoutActivating(TCustomForm* form);
 /// Brings a window to the front or sends it behind the others.
 void SetWindowOrder(BridgeHandle window, bool front);
 
@@ -77,6 +73,8 @@ enum VirtualKey : int {
 /// Negative while the key or mouse button is down.
 std::int16_t GetKeyState(int key);
 inline bool IsKeyDown(int key) { return GetKeyState(key) < 0; }
+/// The modifier keys and mouse buttons that are down.
+TShiftState KeyboardStateToShiftState();
 
 constexpr int SM_CXVSCROLL = 2, SM_CYHSCROLL = 3, SM_CXCURSOR = 13, SM_CYCURSOR = 14, SM_CYVSCROLL = 20,
               SM_CXHSCROLL = 21, SM_CXEDGE = 45, SM_CYEDGE = 46, SM_CXDRAG = 68, SM_CYDRAG = 69;

@@ -9,6 +9,7 @@
 #include "platform/TesselLibrary.h"
 #include "platform/VectorLibrary.h"
 #include "runtime/Units.h"
+#include "window/Framework.h"
 
 namespace meshlo {
 namespace {
@@ -27,6 +28,7 @@ constexpr Unit table[] = {
     {"vector renderer", BindVectorEngineFactory},
 
     // Windows: mouse, screen, application; then what draws into them.
+    {"window framework", StartWindowFramework, EndWindowFramework},
 
     // Audio kernels and tables.
     {"wave tables", [] { return InitWaveTables(), true; }},

@@ -14,6 +14,7 @@ inline constexpr std::size_t PathBufferSize = 1024;
 namespace PathId {
 enum : std::uint32_t {
   Rendered = 1008,
+  PluginPresets = 1011,
   PluginDatabase = 1022,
   Languages = 1039,
 };
@@ -21,6 +22,19 @@ enum : std::uint32_t {
 
 namespace PathFlag {
 enum : std::uint32_t { CreateFolder = 1, CreateFolderOfSubPath = 2, WithoutCheck = 4 };
+}
+
+namespace ListFlag {
+enum : std::uint32_t {
+  Sorted = 1,
+  RelativeNames = 2,
+  WithoutExtension = 4,
+  Subfolders = 8,
+  StopAtFirst = 0x10,
+  Hidden = 0x20,
+  NumberByRootAndIndex = 0x40,  // the root in the top byte
+  NumberByRoot = 0x80,
+};
 }
 
 /// Receives the names that ListFiles finds.

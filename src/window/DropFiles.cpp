@@ -1,0 +1,125 @@
+#include "window/DropFiles.h"
+
+#include <algorithm>
+
+#include "runtime/Scope.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TDropFileTarget)
+MESHLO_DEFINE_CLASS(TDropFileSource)
+
+std::int32_t SingleDropEffect(std::int32_t effects) { return effects & -effects; }
+
+/// What the platform knows of one control that takes files.
+struct TDropFileTarget::Receiver final : IDropTarget {
+  TDropFileTarget& Owner;
+  TWinControl* Control;
+  BridgeHandle View;  // as it was registered; the control may get another
+
+  Receiver(TDropFileTarget& owner, TWinControl* control) : Owner(owner), Control(control), View(control->GetHandle()) {
+    DragDrop().RegisterDragDrop(View, this);
+  }
+  ~Receiver() { DragDrop().RevokeDragDrop(View); }
+  Receiver(const Receiver&) = delete;
+  Receiver& operator=(const Receiver&) = delete;
+
+  void Take(const BridgeDragData& data) {
+    Owner.Files.clear();
+    for (std::int32_t i = 0; data.Files && i < data.Files->Count; ++i)
+      Owner.Files.push_back(CFStringToString(data.Files->StringAt(i)));
+  }
+  std::int32_t DragEnter(const BridgeDragData& data, BridgePoint position, std::int32_t allowed) override {
+    Take(data);
+    return DragOver(position, allowed);
+  }
+  std::int32_t DragOver(BridgePoint position, std::int32_t allowed) override {
+    return Owner.Offer(Owner.OnDragOver, Control, position, allowed);
+  }
+  void DragLeave() override {
+    Owner.Target = nullptr;
+    Owner.OnLeave(&Owner);
+  }
+  std::int32_t Drop(const BridgeDragData& data, BridgePoint position, std::int32_t allowed) override {
+    Take(data);
+    return Owner.Offer(Owner.OnDrop, Control, position, allowed);
+  }
+};
+
+TDropFileTarget::TDropFileTarget() = default;
+TDropFileTarget::~TDropFileTarget() = default;
+
+void TDropFileTarget::Destroy() {
+  UnregisterAll();
+  Super::Destroy();
+}
+
+void TDropFileTarget::Notification(TComponent* component, ComponentOperation operation) {
+  Super::Notification(component, operation);
+  if (operation != ComponentOperation::Remove) return;
+  std::erase_if(receivers_, [component](const auto& receiver) { return receiver->Control == component; });
+  if (Target == component) Target = nullptr;
+}
+
+void TDropFileTarget::Register(TWinControl* control) {
+  Unregister(control);
+  receivers_.push_back(std::make_unique<Receiver>(*this, control));
+  FreeNotification(control);
+}
+
+void TDropFileTarget::Unregister(TWinControl* control) {
+  std::erase_if(receivers_, [control](const auto& receiver) { return receiver->Control == control; });
+  RemoveFreeNotification(control);
+}
+
+void TDropFileTarget::UnregisterAll() {
+  while (!receivers_.empty()) Unregister(receivers_.back()->Control);
+}
+
+std::int32_t TDropFileTarget::Offer(TDropEvent& event, TWinControl* control, BridgePoint position,
+                                    std::int32_t allowed) {
+  Target = control;
+  const TPoint point = control->ScreenToClient(NSPointToPoint(position));
+  const TShiftState shift = KeysToShiftState(GlobalState().MouseFlags);
+  std::int32_t effect = allowed & DragTypes;
+  OnGetDropEffect(this, shift, point, effect);
+  effect = Files.empty() ? DropEffect::None : SingleDropEffect(effect & allowed);
+  if (effect != DropEffect::None) event(this, shift, point, effect);
+  return effect;
+}
+
+TDragResult TDropFileSource::Execute() {
+  const std::int32_t first = SingleDropEffect(DragTypes);
+  bool continueDrop = first != DropEffect::None;
+  if (continueDrop) OnDrop(this, first, continueDrop);
+  if (!continueDrop || Files.empty()) return drCancel;
+
+  const TBridgeList files(NewBridgeArray(static_cast<std::int32_t>(Files.size()), true));
+  for (std::size_t i = 0; i < Files.size(); ++i) files->Items()[i] = NewBridgeString(Files[i]);
+  BridgeDragData data;
+  data.Files = files.get();
+  const auto feedback = [](void* self, std::int32_t effect) {
+    auto* source = static_cast<TDropFileSource*>(self);
+    bool useDefaultCursors = true;
+    source->OnFeedback(source, effect, useDefaultCursors);
+    if (useDefaultCursors) SetCursor(Screen->GetCursors(effect == DropEffect::None ? crNoDrop : crDrag));
+  };
+  std::int32_t effect = DropEffect::None;
+  {
+    ReleaseCapture();
+    // Forms leave the keys alone meanwhile, so that Escape ends the drag and nothing else.
+    const AtExit ended([] { --GlobalState().DragDropActive; });
+    ++GlobalState().DragDropActive;
+    DragDrop().DoDragDrop(&data, feedback, this, DragTypes, &effect);
+  }
+  const TDragResult result = effect & DropEffect::Copy   ? drDropCopy
+                             : effect & DropEffect::Move ? drDropMove
+                             : effect & DropEffect::Link ? drDropLink
+                                                         : drCancel;
+  OnAfterDrop(this, result);
+  return result;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,430 @@
+#include <string>
+#include <vector>
+
+#include "support/WindowFixture.h"
+#include "window/Menu.h"
+#include "window/Timer.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+namespace {
+
+using Log = std::vector<std::string>;
+
+/// A control that takes the keys and writes down what reaches it.
+class TField : public TWinControl {
+  MESHLO_CLASS(TField, TWinControl)
+ public:
+  Log* Keys = nullptr;
+  String Typed;
+
+  using Super::Create;
+  void Create(TComponent* owner) override {
+    Super::Create(owner);
+    SetTabStop(true);
+  }
+  void KeyDown(std::uint16_t& key, TShiftState shift) override {
+    if (Keys) Keys->push_back(ToUtf8(Name) + " down " + std::to_string(key));
+    Super::KeyDown(key, shift);
+  }
+  void KeyPress(char16_t& key) override {
+    Typed += key;
+    Super::KeyPress(key);
+  }
+  void DoEnter() override {
+    if (Keys) Keys->push_back(ToUtf8(Name) + " enter");
+  }
+  void DoExit() override {
+    if (Keys) Keys->push_back(ToUtf8(Name) + " exit");
+  }
+};
+MESHLO_DEFINE_CLASS(TField)
+
+class TDialog : public TForm {
+  MESHLO_CLASS(TDialog, TForm)
+ public:
+  TField* First = nullptr;
+  TField* Second = nullptr;
+  Log Events;
+  TCloseAction Action = caHide;
+  bool MayClose = true;
+
+  static void Form(FormReader& f) {
+    auto* self = static_cast<TDialog*>(&f.Root);
+    self->SetBorderStyle(bsNone);
+    self->SetBounds(0, 0, 120, 80);
+    self->SetPosition(poScreenCenter);
+    self->First = &f.Add<TField>(u"First", [](TField& c) { c.SetBounds(0, 0, 50, 20); });
+    self->Second = &f.Add<TField>(u"Second", [](TField& c) { c.SetBounds(0, 30, 50, 20); });
+    self->OnCreate = On<&TDialog::Created>(self);
+    self->OnShow = On<&TDialog::Shown>(self);
+    self->OnClose = On<&TDialog::Closing>(self);
+    self->OnCloseQuery = On<&TDialog::Query>(self);
+    self->OnDestroy = On<&TDialog::Destroyed>(self);
+  }
+
+  static int Alive;
+  void AfterConstruction() override {
+    ++Alive;
+    Super::AfterConstruction();
+  }
+
+ private:
+  void Created(TObject*) { Events.push_back("create"); }
+  void Shown(TObject*) { Events.push_back("show"); }
+  void Query(TObject*, bool& may) {
+    Events.push_back("query");
+    may = MayClose;
+  }
+  void Closing(TObject*, TCloseAction& action) {
+    Events.push_back("close");
+    action = Action;
+  }
+  void Destroyed(TObject*) { --Alive; }
+};
+MESHLO_DEFINE_CLASS(TDialog)
+int TDialog::Alive = 0;
+
+struct KeyEater {
+  int Calls = 0;
+  void Down(TObject*, std::uint16_t& key, TShiftState) {
+    ++Calls;
+    key = 0;
+  }
+};
+
+}  // namespace
+
+class Forms : public WindowTest {};
+
+TEST_F(Forms, AreBuiltFromTheirDefinitionAndPlacedOnce) {
+  auto* dialog = New<TDialog>(nullptr);
+  EXPECT_EQ(dialog->Events, (Log{"create"}));
+  EXPECT_FALSE(dialog->Visible());
+  EXPECT_TRUE(dialog->HandleAllocated());
+  dialog->Show();
+  const TRect area = Screen->MainMonitor()->WorkAreaRect();
+  EXPECT_EQ(dialog->Left(), (area.Left + area.Right - 120) / 2);
+  EXPECT_TRUE(dialog->First->Showing());
+  dialog->SetBounds(7, 8, 120, 80);
+  dialog->Hide();
+  dialog->Show();
+  EXPECT_EQ(dialog->Left(), 7);
+}
+
+TEST_F(Forms, ARefusedCloseLeavesEverythingAsItWas) {
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->Show();
+  dialog->FocusControl(dialog->Second);
+  dialog->MayClose = false;
+  dialog->Close();
+  EXPECT_TRUE(dialog->Visible());
+  EXPECT_EQ(dialog->ActiveControl(), dialog->Second);
+  EXPECT_EQ(Application->CloseQueryForm, nullptr);
+  dialog->MayClose = true;
+  dialog->Action = caNone;
+  dialog->Close();
+  EXPECT_TRUE(dialog->Visible());
+  dialog->Action = caHide;
+  dialog->Events.clear();
+  dialog->Close();
+  EXPECT_FALSE(dialog->Visible());
+  EXPECT_EQ(dialog->Events, (Log{"query", "close"}));
+  dialog->Show();
+  EXPECT_TRUE(ObjectGetPropBool(dialog->NativeWindow(), WindowProp::Visible));
+}
+
+TEST_F(Forms, AreFreedAfterTheEventThatClosedThem) {
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->Show();
+  dialog->Action = caFree;
+  dialog->Close();
+  EXPECT_EQ(TDialog::Alive, 1);
+  EXPECT_TRUE(RunUntil([] { return TDialog::Alive == 0; }));
+  EXPECT_TRUE(Screen->CustomForms().empty());
+}
+
+TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
+  struct Script {
+    TDialog* Dialog;
+    TDialog* Outer;
+    BridgeHandle ModalView = nullptr;
+    int Level = 0;
+    void Tick(TObject* timer) {
+      static_cast<TTimer*>(timer)->SetEnabled(false);
+      ModalView = GlobalState().ModalView;
+      Level = Application->ModalLevel();
+      Dialog->SetModalResult(mrOk);
+      Dialog->SetModalResult(mrYes);
+    }
+  };
+  auto* outer = New<TDialog>(nullptr);
+  outer->Show();
+  auto* dialog = New<TDialog>(nullptr);
+  Script script{dialog, outer};
+  auto* timer = New<TTimer>(dialog);
+  timer->SetInterval(10);
+  timer->SetOnTimer(On<&Script::Tick>(&script));
+  dialog->Action = caFree;  // takes effect after the run
+  EXPECT_EQ(dialog->ShowModal(), mrYes);
+  EXPECT_EQ(script.ModalView, dialog->Handle());
+  EXPECT_EQ(script.Level, 1);
+  EXPECT_EQ(Application->ModalLevel(), 0);
+  EXPECT_EQ(GlobalState().ModalView, nullptr);
+  EXPECT_FALSE(dialog->Visible());
+  EXPECT_TRUE(RunUntil([] { return TDialog::Alive == 1; }));
+}
+
+TEST_F(Forms, KeysGoToTheActiveControlAfterTheFormsPreview) {
+  auto* dialog = New<TDialog>(nullptr);
+  Log log;
+  dialog->First->Keys = dialog->Second->Keys = &log;
+  dialog->Show();
+  dialog->FocusControl(dialog->First);
+  PressKey(dialog, MacKey::A, U'a');
+  EXPECT_EQ(log, (Log{"First enter", "First down 65"}));
+  EXPECT_EQ(dialog->First->Typed, u"a");
+  log.clear();
+  dialog->Second->SetFocus();
+  EXPECT_EQ(log, (Log{"First exit", "Second enter"}));
+  EXPECT_TRUE(dialog->Second->Focused());
+
+  KeyEater eater;
+  dialog->OnKeyDown = On<&KeyEater::Down>(&eater);
+  dialog->KeyPreview = true;
+  log.clear();
+  EXPECT_TRUE(PressKey(dialog, MacKey::S));
+  EXPECT_EQ(eater.Calls, 1);
+  EXPECT_TRUE(log.empty());
+  dialog->SetActiveControl(nullptr);
+  PressKey(dialog, MacKey::S);
+  EXPECT_EQ(eater.Calls, 2) << "once, although it is both the preview and the receiver";
+}
+
+TEST_F(Forms, TabMovesThroughTheTabStops) {
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->Show();
+  TField *a = dialog->First, *b = dialog->Second, *c = New<TField>(dialog);
+  c->SetParent(dialog);
+  EXPECT_EQ(dialog->FindNextControl(nullptr, true, true, false), a);
+  EXPECT_EQ(dialog->FindNextControl(c, true, true, false), a);
+  EXPECT_EQ(dialog->FindNextControl(a, false, true, false), c);
+  c->SetTabOrder(0);
+  EXPECT_EQ(a->TabOrder(), 1);
+  c->SetTabOrder(99);
+  EXPECT_EQ(c->TabOrder(), 2);
+
+  dialog->FocusControl(a);
+  PressKey(dialog, MacKey::Tab);
+  EXPECT_EQ(dialog->ActiveControl(), b);
+  c->SetEnabled(false);
+  PressKey(dialog, MacKey::Tab);
+  EXPECT_EQ(dialog->ActiveControl(), a);
+  PressKey(dialog, MacKey::Tab, 0, MouseFlag::Shift);
+  EXPECT_EQ(dialog->ActiveControl(), b);
+}
+
+TEST_F(Forms, AFreedControlGivesTheFocusBackToTheForm) {
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->Show();
+  dialog->FocusControl(dialog->First);
+  EXPECT_EQ(Screen->ActiveControl, dialog->First);
+  dialog->First->Free();
+  EXPECT_EQ(dialog->ActiveControl(), nullptr);
+  EXPECT_EQ(Screen->ActiveControl, dialog);
+  PressKey(dialog, MacKey::A, U'a');
+  dialog->Second->SetFocus();
+  EXPECT_TRUE(dialog->Second->Focused());
+}
+
+TEST_F(Forms, MayLeaveTheKeysWhereTheyAre) {
+  TForm* first = ShowForm({0, 0, 100, 100});
+  EXPECT_TRUE(first->Active());
+  auto* palette = New<TDialog>(nullptr);
+  palette->ActivatesWhenShown = false;
+  palette->Show();
+  EXPECT_TRUE(first->Active());
+  EXPECT_FALSE(palette->Active());
+  palette->SetFocus();
+  EXPECT_TRUE(palette->Active());
+  EXPECT_FALSE(first->Active());
+  palette->Hide();
+  EXPECT_TRUE(first->Active());
+}
+
+TEST_F(Forms, MayStandInsideOtherControls) {
+  TForm* outer = ShowForm({50, 50, 350, 250});
+  auto* inner = New<TDialog>(nullptr);
+  inner->SetParent(outer);
+  inner->SetBounds(10, 20, 100, 60);
+  inner->Show();
+  EXPECT_EQ(inner->NativeWindow(), nullptr);
+  EXPECT_TRUE(inner->Showing());
+  EXPECT_EQ(inner->ClientToScreen({0, 0}), (TPoint{60, 70}));
+  EXPECT_EQ(GetParentForm(inner), outer);
+  EXPECT_EQ(GetParentForm(inner->First), inner);
+  inner->SetParent(nullptr);
+  EXPECT_NE(inner->NativeWindow(), nullptr);
+}
+
+TEST_F(Forms, MayStandInAViewOfTheHost) {
+  const BridgeHandle host = Cocoa.QNWindowCreate(Application->Handle(), 0, {100, 100, 400, 300});
+  const BridgeHandle root = Cocoa.QNControlCreateFromWindowRoot(Application->Handle(), host);
+  ObjectSetPropBool(host, WindowProp::Shown, true);
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->SetParentWindow(root);
+  dialog->SetBounds(0, 0, 200, 100);
+  dialog->Show();
+  EXPECT_EQ(dialog->ClientToScreen({1, 2}), (TPoint{101, 102}));
+  ObjectSetPropRect(host, WindowProp::Frame, {150, 100, 550, 400});
+  EXPECT_EQ(dialog->ClientToScreen({1, 2}), (TPoint{151, 102}));
+  dialog->SetBorderStyle(bsSingle);  // makes the window anew
+  EXPECT_EQ(dialog->ClientToScreen({1, 2}), (TPoint{151, 102}));
+  struct Listener {
+    int Clicks = 0;
+    void Click(TObject*) { ++Clicks; }
+  } listener;
+  dialog->First->OnClick = On<&Listener::Click>(&listener);
+  Click(dialog, 5, 5);
+  EXPECT_EQ(listener.Clicks, 1);
+  dialog->Free();
+  Cocoa.QNObjectDispose(host);
+}
+
+TEST_F(Forms, CanChangeTheirBorderWhileShown) {
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->Show();
+  const BridgeHandle before = dialog->NativeWindow();
+  dialog->SetBorderStyle(bsSizeable);
+  EXPECT_NE(dialog->NativeWindow(), before);
+  EXPECT_EQ(ObjectGetPropInt(dialog->NativeWindow(), WindowProp::Style),
+            WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Minimisable | WindowStyle::Resizable);
+  EXPECT_TRUE(dialog->Showing() && dialog->First->Showing());
+  EXPECT_TRUE(ObjectGetPropBool(dialog->NativeWindow(), WindowProp::Visible));
+}
+
+TEST_F(Forms, MaximiseAndComeBack) {
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->SetPosition(poDesigned);
+  dialog->Show();
+  dialog->SetBounds(30, 40, 150, 90);
+  dialog->SetWindowState(wsMaximized);
+  EXPECT_EQ(dialog->BoundsRect(), dialog->GetMonitor()->WorkAreaRect());
+  dialog->SetWindowState(wsNormal);
+  EXPECT_EQ(dialog->BoundsRect(), (TRect{30, 40, 180, 130}));
+}
+
+class ApplicationObject : public WindowTest {};
+
+TEST_F(ApplicationObject, TakesOverTheHostsOnce) {
+  const BridgeHandle first = Cocoa.QNApplicationCreate(), second = Cocoa.QNApplicationCreate();
+  Cocoa.QNApplicationRetain(first);
+  Cocoa.QNApplicationRetain(second);
+  Application->AdoptExternalHandle(Application->Handle());
+  EXPECT_FALSE(Application->HostHandleAdopted());
+  Application->AdoptExternalHandle(first);
+  EXPECT_EQ(Application->Handle(), first);
+  Application->AdoptExternalHandle(second);
+  EXPECT_EQ(Application->Handle(), first);
+  EXPECT_EQ(&GlobalState(), Cocoa.QNApplicationGetGlobalState(first));
+  RunFor(std::chrono::milliseconds(80));
+  auto* timer = dynamic_cast<TTimer*>(Application->Components().front());
+  ASSERT_TRUE(timer);
+  EXPECT_FALSE(timer->Enabled()) << "the host has its own idle work";
+  Cocoa.QNApplicationRelease(first);
+  Cocoa.QNApplicationRelease(second);
+}
+
+TEST_F(ApplicationObject, TellsControlsThatTheMouseCameAndWent) {
+  TForm* form = ShowForm({0, 0, 200, 100});
+  auto* a = New<TControl>(form);
+  a->SetParent(form);
+  a->SetBounds(0, 0, 50, 50);
+  a->SetHint(u"short|long");
+  Mouse(form, MouseAction::Move, 10, 10);
+  Application->Idle();
+  EXPECT_TRUE(a->MouseInControl());
+  EXPECT_TRUE(form->MouseInControl());
+  EXPECT_EQ(Application->Hint(), u"long");
+  Mouse(form, MouseAction::Move, 100, 10);
+  Application->Idle();
+  EXPECT_FALSE(a->MouseInControl());
+  EXPECT_EQ(Application->Hint(), u"");
+  Mouse(form, MouseAction::Move, 10, 10);
+  Application->Idle();
+  a->Free();
+  EXPECT_EQ(GlobalState().MouseControl, nullptr);
+  Application->Idle();
+  form->Free();
+}
+
+TEST_F(ApplicationObject, FollowsTheMouseInsideTheHostToo) {
+  struct Script {
+    TDialog* Dialog;
+    int Ticks = 0;
+    void Tick(TObject*) {
+      if (++Ticks == 1) Mouse(Dialog, MouseAction::Move, 5, 5);
+      if (Dialog->First->MouseInControl() || Ticks == 100) Dialog->SetModalResult(Ticks < 100 ? mrOk : mrCancel);
+    }
+  };
+  const BridgeHandle host = Cocoa.QNApplicationCreate();
+  Application->AdoptExternalHandle(host);
+  auto* dialog = New<TDialog>(nullptr);
+  Script script{dialog};
+  auto* timer = New<TTimer>(dialog);
+  timer->SetInterval(10);
+  timer->SetOnTimer(On<&Script::Tick>(&script));
+  EXPECT_EQ(dialog->ShowModal(), mrOk);
+  dialog->Free();
+}
+
+TEST_F(ApplicationObject, AsksItsMainFormBeforeItEnds) {
+  auto* form = New<TDialog>(nullptr);
+  Application->SetMainForm(form);
+  form->Show();
+  const auto request = [] {
+    TEventData event(Application->Handle(), ApplicationEvent::TerminateRequest, nullptr);
+    Application->HandleAppEvent(event);
+    return event.Result;
+  };
+  form->MayClose = false;
+  EXPECT_EQ(request(), 1);
+  EXPECT_FALSE(Application->Terminated());
+  form->MayClose = true;
+  EXPECT_EQ(request(), 0);
+  EXPECT_TRUE(Application->Terminated());
+  form->Free();
+  EXPECT_EQ(Application->MainForm(), nullptr);
+}
+
+TEST_F(ApplicationObject, HandsExceptionsOfHandlersToOneHandler) {
+  struct Listener {
+    String Message;
+    void Fail(TObject*) { throw EInvalidOperation("no"); }
+    void Stop(TObject*) { throw EAbort("silent"); }
+    void Exception(TObject*, const meshlo::Exception& e) { Message = e.Message(); }
+  } listener;
+  Application->OnException = On<&Listener::Exception>(&listener);
+  TForm* form = ShowForm({0, 0, 200, 100});
+  form->OnClick = On<&Listener::Fail>(&listener);
+  Click(form, 5, 5);
+  EXPECT_EQ(listener.Message, u"no");
+  listener.Message.clear();
+  form->OnClick = On<&Listener::Stop>(&listener);
+  Click(form, 5, 5);
+  EXPECT_EQ(listener.Message, u"");
+  form->Free();
+}
+
+TEST_F(ApplicationObject, LeavesNothingBehindAfterAThousandForms) {
+  for (int i = 0; i < 1000; ++i) {
+    auto* form = New<TDialog>(nullptr);
+    if (i % 10 == 0) form->Show();
+    form->Free();
+  }
+  EXPECT_TRUE(Screen->CustomForms().empty());
+  EXPECT_EQ(TDialog::Alive, 0);
+  const TBridgeList windows(Cocoa.QNApplicationGetWindows(Application->Handle()));
+  EXPECT_EQ(windows->Count, 0);
+}

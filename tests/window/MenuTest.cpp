@@ -1,0 +1,267 @@
+#include "support/WindowFixture.h"
+#include "window/Action.h"
+#include "window/KeyCodes.h"
+#include "window/Menu.h"
+#include "window/ShortCut.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+TEST(ShortCuts, ReadWindowsTextsAndShowMacOnes) {
+  struct Case {
+    StringView Text;
+    TShortCut Code;
+    StringView Shown;
+  };
+  const Case cases[] = {{u"Ctrl+S", 0x4053, u"Cmd+S"},
+                        {u"^F5", 0x4074, u"Cmd+F5"},
+                        {u"shift+alt+del", 0xA02E, u"Shift+Opt+Del"},
+                        {u"alt+^f12", 0xC07B, u"Cmd+Opt+F12"},
+                        {u"ctrl+shift+pgdn", 0x6022, u"Shift+Cmd+PgDn"},
+                        {u"0", 0x30, u"0"},
+                        {u"Cmd+S", 0, u""},
+                        {u"Ctrl+", 0, u""}};
+  for (const Case& c : cases) {
+    EXPECT_EQ(TextToShortCut(c.Text), c.Code) << ToUtf8(c.Text);
+    EXPECT_EQ(ShortCutToText(c.Code), c.Shown) << ToUtf8(c.Text);
+  }
+  EXPECT_EQ(ShortCutToText(0xE070), u"Shift+Cmd+Opt+F1");
+  EXPECT_EQ(ShortCutToText(0x2060), u"Shift+0");
+  EXPECT_EQ(ShortCutToText(0x405B), u"");
+  EXPECT_EQ(ShortCut(256, ssShift), 0);
+}
+
+TEST(ShortCuts, HotkeyMarks) {
+  EXPECT_EQ(StripHotkeys(u"&Save && &go&"), u"Save & go");
+  EXPECT_EQ(GetHotkey(u"&Save && &go"), u'g');
+  EXPECT_EQ(GetHotkey(u"R&&B"), 0);
+  EXPECT_TRUE(IsAccel('S', u"&save"));
+}
+
+TEST(KeyCodes, FollowTheKeyThenItsCharacterThenItsPlace) {
+  EXPECT_EQ(MacKeyCodeToVK(123, 0), VK_LEFT);
+  EXPECT_EQ(MacKeyCodeToVK(0, 'q'), 'Q') << "another layout";
+  EXPECT_EQ(MacKeyCodeToVK(0, 0x444), 'A') << "a layout without Latin letters";
+  EXPECT_EQ(MacKeyCodeToVK(10, 0xA7), 255);
+  EXPECT_EQ(MacKeyCodeToScanCode(0), 30);
+  EXPECT_EQ(MacKeyCodeToScanCode(60), 54);
+}
+
+class Menus : public WindowTest {
+ protected:
+  struct Listener {
+    int Clicks = 0;
+    TMenuItem* Last = nullptr;
+    void Click(TObject* sender) {
+      ++Clicks;
+      Last = dynamic_cast<TMenuItem*>(sender);
+    }
+    void FreeMenu(TObject* sender) {
+      ++Clicks;
+      static_cast<TMenuItem*>(sender)->GetParentMenu()->Free();
+    }
+  };
+
+  void SetUp() override {
+    WindowTest::SetUp();
+    menu_ = New<TPopupMenu>(nullptr);
+  }
+
+  TMenuItem* Add(const String& caption, TMenuItem* parent = nullptr) {
+    auto* item = New<TMenuItem>(menu_);
+    item->SetCaption(caption);
+    item->OnClick = On<&Listener::Click>(&listener_);
+    (parent ? parent : menu_->Items())->Add(item);
+    return item;
+  }
+  std::vector<String> Captions() {
+    std::vector<String> captions;
+    for (int i = 0; i < menu_->Items()->Count(); ++i) captions.push_back((*menu_->Items())[i]->Caption());
+    return captions;
+  }
+  static TWMKey KeyMessage(TShortCut shortCut) {
+    std::uint16_t key;
+    TShiftState shift;
+    ShortCutToKey(shortCut, key, shift);
+    return {WM_KEYDOWN, 0, key, ShiftStateToKeyData(shift), 0};
+  }
+
+  Listener listener_;
+  TPopupMenu* menu_ = nullptr;
+};
+
+TEST_F(Menus, GiveEveryItemAHotkeyOfItsOwn) {
+  for (const char16_t* caption : {u"Open", u"Options", u"Close", u"-", u"&Save", u"&Save As"}) Add(caption);
+  EXPECT_TRUE(menu_->Items()->InternalRethinkHotkeys(false));
+  EXPECT_EQ(Captions(), (std::vector<String>{u"&Open", u"O&ptions", u"&Close", u"-", u"&Save", u"S&ave As"}));
+  menu_->Free();
+}
+
+TEST_F(Menus, HideSeparatorsThatSeparateNothing) {
+  for (const char16_t* caption : {u"-", u"A", u"-", u"-x", u"B", u"-"}) Add(caption);
+  menu_->Items()->RethinkLines();
+  std::vector<bool> visible;
+  for (int i = 0; i < 6; ++i) visible.push_back((*menu_->Items())[i]->Visible());
+  EXPECT_EQ(visible, (std::vector<bool>{false, true, false, true, true, false}));
+  menu_->Free();
+}
+
+TEST_F(Menus, KeepGroupsInOrderAndOneRadioItemChecked) {
+  TMenuItem *a = Add(u"a"), *b = Add(u"b"), *c = Add(u"c");
+  for (TMenuItem* item : {a, b, c}) item->SetRadioItem(true);
+  a->SetChecked(true);
+  b->SetChecked(true);
+  EXPECT_FALSE(a->Checked());
+  c->SetGroupIndex(2);
+  c->SetChecked(true);
+  EXPECT_TRUE(b->Checked());
+  b->SetGroupIndex(1);
+  a->SetGroupIndex(1);
+  EXPECT_THROW(c->SetGroupIndex(0), EMenuError);
+  EXPECT_EQ(c->GroupIndex(), 2);
+  EXPECT_THROW(menu_->Items()->Add(a), EMenuError);
+  a->SetMenuIndex(1000);
+  EXPECT_EQ(a->MenuIndex(), 2);
+  menu_->Free();
+}
+
+TEST_F(Menus, PopUpAndClickWhatIsChosen) {
+  Add(u"&First");
+  TMenuItem* sub = Add(u"More");
+  TMenuItem* inner = Add(u"Inner", sub);
+  inner->AutoCheck = true;
+  Cocoa.QNPrepareMenu(StringToCFString(u"Inner").get());
+  menu_->Popup(10, 20);
+  EXPECT_EQ(listener_.Last, inner);
+  EXPECT_TRUE(inner->Checked());
+  EXPECT_EQ(menu_->PopupPoint(), (TPoint{10, 20}));
+
+  inner->SetCaption(u"Renamed");
+  Cocoa.QNPrepareMenu(StringToCFString(u"Renamed").get());
+  menu_->Popup(10, 20);
+  EXPECT_EQ(listener_.Clicks, 2);
+  inner->SetEnabled(false);
+  inner->Click();
+  EXPECT_EQ(listener_.Clicks, 2);
+  EXPECT_FALSE(inner->Checked());
+  menu_->Free();
+}
+
+TEST_F(Menus, MayBeFreedByTheItemThatWasChosen) {
+  Add(u"Delete")->OnClick = On<&Listener::FreeMenu>(&listener_);
+  Cocoa.QNPrepareMenu(StringToCFString(u"Delete").get());
+  menu_->Popup(0, 0);
+  EXPECT_EQ(listener_.Clicks, 1);
+
+  menu_ = New<TPopupMenu>(nullptr);
+  TMenuItem* item = Add(u"Delete");
+  item->SetShortCut(0x4044);
+  item->OnClick = On<&Listener::FreeMenu>(&listener_);
+  TWMKey key = KeyMessage(0x4044);
+  EXPECT_TRUE(menu_->IsShortCut(key));
+  EXPECT_EQ(listener_.Clicks, 2);
+}
+
+TEST_F(Menus, ShortCutsOpenTheWayToTheirItem) {
+  struct Builder {
+    TPopupMenu* Menu;
+    TNotifyEvent Click;
+    int Opened = 0;
+    void Open(TObject*) {
+      ++Opened;
+      Menu->Items()->Clear();
+      auto* item = New<TMenuItem>(Menu);
+      item->SetShortCut(0x4053);
+      item->OnClick = Click;
+      Menu->Items()->Add(item);
+    }
+  } builder{menu_, On<&Listener::Click>(&listener_)};
+  menu_->OnPopup = On<&Builder::Open>(&builder);
+  TMenuItem* hidden = Add(u"hidden");
+  hidden->SetShortCut(0x4053);
+  TWMKey key = KeyMessage(0x4053);
+  EXPECT_TRUE(menu_->IsShortCut(key));
+  EXPECT_EQ(builder.Opened, 1);
+  EXPECT_EQ(listener_.Clicks, 1) << "the item that opening the menu made";
+
+  menu_->OnPopup = {};
+  menu_->Items()->Clear();
+  hidden = Add(u"hidden");
+  TMenuItem* visible = Add(u"visible");
+  hidden->SetShortCut(0x4053);
+  visible->SetShortCut(0x4053);
+  hidden->SetVisible(false);
+  EXPECT_TRUE(menu_->IsShortCut(key));
+  EXPECT_EQ(listener_.Last, visible);
+  visible->SetEnabled(false);
+  listener_.Clicks = 0;
+  EXPECT_TRUE(menu_->IsShortCut(key)) << "found, but not clicked";
+  EXPECT_EQ(listener_.Clicks, 0);
+  menu_->Free();
+}
+
+TEST_F(Menus, CommandsForFreedItemsAreDropped) {
+  TMenuItem* item = Add(u"a");
+  const auto send = [](std::uint16_t command, const TMenuItem* target) {
+    PostMessage(GetPopupListWindow(), WM_COMMAND, command, reinterpret_cast<std::int64_t>(target));
+    RunFor(std::chrono::milliseconds(5));
+  };
+  send(item->Command(), item);
+  EXPECT_EQ(listener_.Clicks, 1);
+  const std::uint16_t command = item->Command();
+  item->Free();
+  TMenuItem* other = Add(u"b");
+  EXPECT_EQ(other->Command(), command);
+  send(command, other + 1);
+  EXPECT_EQ(listener_.Clicks, 1);
+  menu_->Free();
+}
+
+TEST_F(Menus, OpenForTheRightButtonAndTakeTheControlsShortCuts) {
+  TForm* form = ShowForm({0, 0, 100, 100});
+  form->SetPopupMenu(menu_);
+  TMenuItem* item = Add(u"Entry");
+  item->SetShortCut(0x4053);
+  Cocoa.QNPrepareMenu(StringToCFString(u"Entry").get());
+  Click(form, 30, 30, 1);
+  EXPECT_EQ(listener_.Clicks, 1);
+  EXPECT_EQ(menu_->PopupComponent(), form);
+  EXPECT_TRUE(PressKey(form, MacKey::S, U's', MouseFlag::Command));
+  EXPECT_EQ(listener_.Clicks, 2);
+  menu_->Free();
+  EXPECT_EQ(form->PopupMenu(), nullptr);
+  form->Free();
+}
+
+TEST_F(Menus, TakeTheirStateFromAnAction) {
+  auto* list = New<TCustomActionList>(nullptr);
+  auto* action = New<TCustomAction>(nullptr);
+  action->SetActionList(list);
+  action->SetCaption(u"Save");
+  action->SetShortCut(0x4053);
+  action->SetOnExecute(On<&Listener::Click>(&listener_));
+  TMenuItem* item = Add(u"old");
+  item->OnClick = {};
+  item->SetAction(action);
+  EXPECT_EQ(item->Caption(), u"Save");
+  EXPECT_EQ(item->ShortCut(), 0x4053);
+  item->Click();
+  EXPECT_EQ(listener_.Clicks, 1);
+  action->SetCaption(u"New");
+  EXPECT_EQ(item->Caption(), u"Save") << "taken once";
+
+  action->AutoCheck = true;
+  action->GroupIndex = 2;
+  action->Execute();
+  action->Execute();
+  EXPECT_TRUE(action->Checked()) << "one of a group stays checked";
+  action->SetEnabled(false);
+  EXPECT_FALSE(action->Execute());
+  action->SetEnabled(true);
+  action->SecondaryShortCuts = {TextToShortCut(u"Ctrl+Shift+N")};
+  TWMKey key = KeyMessage(0x604E);
+  EXPECT_TRUE(list->IsShortCut(key));
+  list->Free();
+  EXPECT_EQ(item->Action(), nullptr);
+  menu_->Free();
+}
