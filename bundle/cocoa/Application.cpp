@@ -1,8 +1,10 @@
 #include "bundle/cocoa/Application.h"
 
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QThread>
 #include <clocale>
+#include <cstdio>
 #include <cstdlib>
 #include <string>
 #include <vector>
@@ -40,6 +42,13 @@ class TemporaryVariable {
   QByteArray old_;
 };
 
+/// From here on the toolkit goes, its statics in an order that it does not know itself. Nothing is torn down: modules
+/// that end later reach no object any more, except for the state that they share.
+void EndToolkit() {
+  ended = true;
+  ForgetAll([](const Object& object) { return dynamic_cast<const Application*>(&object) == nullptr; });
+}
+
 void CreateApplication() {
   // The toolkit ends the process when it cannot reach a display, so that has to be known before.
   const QByteArray wished = qgetenv("QT_QPA_PLATFORM");
@@ -54,16 +63,17 @@ void CreateApplication() {
   const TemporaryVariable openGl("QT_XCB_GL_INTEGRATION", "none");
   // The process shares one locale, which the toolkit would change.
   const std::string locale = std::setlocale(LC_ALL, nullptr);
+  // Its remarks on the user's folders are of no use to who renders on a server.
+  const QtMessageHandler messages =
+      qInstallMessageHandler([](QtMsgType type, const QMessageLogContext&, const QString& text) {
+        if (type == QtCriticalMsg || type == QtFatalMsg) std::fprintf(stderr, "%s\n", qUtf8Printable(text));
+      });
   ownApplication = new QApplication(count, arguments);
+  qInstallMessageHandler(messages);
   std::setlocale(LC_ALL, locale.c_str());
   SurviveX11Errors();
   ownApplication->setQuitOnLastWindowClosed(false);
-  // From here on the toolkit's own statics go, in an order that it does not know itself. Nothing is torn down: modules
-  // that end later reach no object any more.
-  std::atexit([] {
-    ended = true;
-    ForgetAll([](const Object& object) { return dynamic_cast<const Application*>(&object) == nullptr; });
-  });
+  std::atexit(EndToolkit);
 }
 
 }  // namespace
@@ -85,7 +95,10 @@ bool StartApplication() {
   if (!QCoreApplication::instance()) CreateApplication();
   StartPosting();
   if (!qobject_cast<QGuiApplication*>(QCoreApplication::instance())) return false;
-  if (!std::exchange(watching, true)) WatchNativeFocus();
+  if (!std::exchange(watching, true)) {
+    WatchNativeFocus();
+    qAddPostRoutine(EndToolkit);  // somebody else's application may end before the process does
+  }
   return true;
 }
 
@@ -166,6 +179,10 @@ double QNGetAppKitVersion() { return 2022.0; }
 void QNCallInMainThread(void (*code)(void*), void* data, std::int32_t wait) {
   QCoreApplication* application = QCoreApplication::instance();
   if (!application) return;
+  if (!code) {
+    if (auto* dispatcher = QAbstractEventDispatcher::instance(application->thread())) dispatcher->wakeUp();
+    return;
+  }
   if (application->thread() == QThread::currentThread() && wait) return code(data);
   QMetaObject::invokeMethod(
       application, [code, data] { code(data); }, wait ? Qt::BlockingQueuedConnection : Qt::QueuedConnection);

@@ -43,9 +43,19 @@ Editor* Editor::Find(VstWindow window) {
   return nullptr;
 }
 
+bool Editor::AnyIn(Window& surface) {
+  return std::any_of(Editors().begin(), Editors().end(),
+                     [&](const Editor* editor) { return editor->view_ && editor->view_->Surface() == &surface; });
+}
+
 void Editor::SetBounds(const QRect& bounds) {
   if (!view_) return;
   place_ = bounds.translated(-view_->ScreenOrigin());
+  FollowView();
+}
+
+void Editor::SetSize(const QSize& size) {
+  place_.setSize(size);
   FollowView();
 }
 
@@ -91,6 +101,17 @@ void QNVstWindowSetBounds(VstWindow window, float x, float y, float width, float
 
 void QNVstWindowUpdateParent(VstWindow window) {
   if (Editor* editor = Editor::Find(window)) editor->Raise();
+}
+
+void QNVstWindowSetSize(VstWindow window, double width, double height) {
+  if (Editor* editor = Editor::Find(window)) {
+    editor->SetSize(QSize(static_cast<int>(width), static_cast<int>(height)));
+  }
+}
+
+void QNVstWindowGetSize(VstWindow window, BridgeSize* size) {
+  const Editor* editor = Editor::Find(window);
+  *size = editor ? BridgeSize{double(editor->Size().width()), double(editor->Size().height())} : BridgeSize{};
 }
 
 void QNVstWindowClose(VstWindow window) { delete Editor::Find(window); }

@@ -17,10 +17,14 @@ class Editor {
   ~Editor();
 
   static Editor* Find(VstWindow window);
+  /// Any lies over a view of this window.
+  static bool AnyIn(class Window& surface);
 
   VstWindow Id() const { return reinterpret_cast<VstWindow>(native_->winId()); }
   /// In screen coordinates.
   void SetBounds(const QRect& bounds);
+  void SetSize(const QSize& size);
+  QSize Size() const { return place_.size(); }
   void Raise() { native_->raise(); }
   /// The view moved, was hidden, or hangs in another window.
   void FollowView();

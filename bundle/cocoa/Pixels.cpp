@@ -38,9 +38,15 @@ QRect Pixels::DirtyRectOf(const View& view) {
 }
 
 void Pixels::Invalidate(const View& view, const QRect& rect) {
-  const Item* item = ItemOf(view);
-  if (!item) return;
-  dirty_ += item->Visible & rect;
+  if (!view.Paints()) return;
+  if (arranged_) {
+    const Item* item = ItemOf(view);
+    if (!item) return;
+    dirty_ += item->Visible & rect;
+  } else {
+    // While views are being moved about, working out what covers what each time costs more than painting too much.
+    dirty_ += rect;
+  }
   Schedule();
 }
 

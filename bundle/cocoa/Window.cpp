@@ -1,10 +1,12 @@
 #include "bundle/cocoa/Window.h"
 
 #include <QGuiApplication>
+#include <QPixmap>
 #include <QScreen>
 #include <cmath>
 
 #include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/Editor.h"
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/NativeWindow.h"
 
@@ -411,7 +413,14 @@ void QNWindowOrderBack(BridgeHandle window) {
 
 std::int32_t QNMakeScreenshot(BridgeHandle window, BridgeString* pngFile) {
   Window* found = FindAs<Window>(window);
-  return found && found->Surface().Content().Picture().save(FromBridge(pngFile), "PNG");
+  if (!found) return 0;
+  Window& surface = found->Surface();
+  QImage picture = surface.Content().Picture();
+  // What foreign windows show there only the screen knows.
+  if (Editor::AnyIn(surface) && surface.Native().isVisible()) {
+    picture = surface.Native().screen()->grabWindow(surface.Native().winId()).toImage();
+  }
+  return picture.save(FromBridge(pngFile), "PNG");
 }
 
 }  // namespace meshlo

@@ -1,14 +1,12 @@
 #include "platform/abi/AnimationTimer.h"
 
-#include <dlfcn.h>
-
 #include <algorithm>
 #include <chrono>
 #include <cmath>
-#include <string>
 #include <utility>
 #include <vector>
 
+#include "bundle/CocoaEntry.h"
 #include "bundle/Export.h"
 #include "platform/abi/CocoaBridge.h"
 
@@ -26,15 +24,9 @@ struct BridgeTimers {
 
   bool Bind() {
     if (Create && SetHandler && Dispose) return true;
-    Dl_info info{};
-    if (!::dladdr(reinterpret_cast<void*>(&Bridge), &info) || !info.dli_fname) return false;
-    const std::string file = info.dli_fname;
-    const std::string bridge = file.substr(0, file.rfind('/') + 1) + "QuenloCocoa_x64.framework/QuenloCocoa_x64";
-    void* library = ::dlopen(bridge.c_str(), RTLD_LAZY | RTLD_NOLOAD);
-    if (!library) return false;
-    Create = reinterpret_cast<decltype(Create)>(::dlsym(library, "QNTimerCreate"));
-    SetHandler = reinterpret_cast<decltype(SetHandler)>(::dlsym(library, "QNObjectSetEventHandler"));
-    Dispose = reinterpret_cast<decltype(Dispose)>(::dlsym(library, "QNObjectDispose"));
+    Create = CocoaEntry<BridgeHandle(std::int64_t)>("QNTimerCreate");
+    SetHandler = CocoaEntry<void(BridgeHandle, BridgeCallback, void*)>("QNObjectSetEventHandler");
+    Dispose = CocoaEntry<void(BridgeHandle)>("QNObjectDispose");
     return Create && SetHandler && Dispose;
   }
   static BridgeTimers& Bridge() {

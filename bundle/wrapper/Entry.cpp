@@ -15,7 +15,6 @@ constexpr Unit units[] = {
     {"processor facts", DetectProcessor},
     {"floating point", StartFloatingPoint},
     {"clock", StartClock},
-    {"guarded calls", StartGuardedCalls, EndGuardedCalls},
     {"window library", BindQuenloCocoa},
 };
 constinit UnitRunner runner{units};
@@ -28,5 +27,8 @@ __attribute__((destructor)) void UnloadLibrary() { runner.EndAll(); }
 MESHLO_EXPORT void SetExternalAppHandle(void*) {}
 
 MESHLO_EXPORT TVanticPlug* CreatePlugInstance(TVanticPlugHost* host, std::int64_t tag) {
-  return host && runner.Running() ? new TVanticWrapper(*host, tag) : nullptr;
+  if (!host || !runner.Running()) return nullptr;
+  const std::int64_t services = host->HandleMessage(tag, HostRequest::GuardServices, 0, 0);
+  UseGuardServices(reinterpret_cast<const GuardServices*>(services));
+  return new TVanticWrapper(*host, tag);
 }

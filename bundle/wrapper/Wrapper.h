@@ -84,6 +84,9 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void SaveState(TStream& stream);
   void LoadState(TStream& stream);
   bool LoadFile(StringView path);
+  void ShowEditor(TViewHandle parent);
+  void FollowEditorWindow();
+  void GetEditorSize(TEditorSizeLimits& limits, TEditorSizeStep& step);
   void ReadSongPosition();
   void AdvancePosition(std::int32_t frames);
 

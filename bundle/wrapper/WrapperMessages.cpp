@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "bundle/wrapper/Wrapper.h"
+#include "platform/BridgeObjects.h"
 
 // What the host tells and asks by number.
 
@@ -86,11 +87,43 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     case PlugMessage::HostLatencies:
       hosted_->SetIOLatency(static_cast<std::int32_t>(index), number);
       return 0;
+    case PlugMessage::ShowEditor:
+      ShowEditor(static_cast<TViewHandle>(value));
+      return TNativeVanticPlug::HandleMessage(id, index, value);
+    case PlugMessage::EditorSize:
+      GetEditorSize(*reinterpret_cast<TEditorSizeLimits*>(index), *reinterpret_cast<TEditorSizeStep*>(value));
+      return 0;
     case PlugMessage::ParamKind:
       return hosted_->GetParamKind(static_cast<int>(index));
     default:
       return TNativeVanticPlug::HandleMessage(id, index, value);
   }
+}
+
+void TVanticWrapper::ShowEditor(TViewHandle parent) {
+  TBaseAudioPluginEditor* editor = hosted_->GetEditor(0);
+  if (!editor) return;
+  if (parent) {
+    editor->Open(0, parent, 0, 0);
+  } else {
+    editor->Close();
+  }
+  EditorHandle = editor->IsOpen ? reinterpret_cast<void*>(editor->GetViewHandle()) : nullptr;
+}
+
+/// The host resizes the window; the editor follows, as far as it can.
+void TVanticWrapper::FollowEditorWindow() {
+  TBaseAudioPluginEditor* editor = EditorHandle ? hosted_->GetEditor(0) : nullptr;
+  if (!editor) return;
+  const TPoint size = GetVstWindowSize(EditorHandle);
+  if (size.X == editor->Width && size.Y == editor->Height) return;
+  int width = size.X, height = size.Y;
+  editor->SetBounds(editor->Left, editor->Top, width, height);
+  Request(HostRequest::EditorResized);
+}
+
+void TVanticWrapper::GetEditorSize(TEditorSizeLimits& limits, TEditorSizeStep& step) {
+  if (TBaseAudioPluginEditor* editor = hosted_->GetEditor(0)) editor->GetSizeLimits(limits, step);
 }
 
 std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t) {
@@ -110,6 +143,7 @@ void TVanticWrapper::IdleTick() {
   hosted_->SyncEditorParams();
   hosted_->Idle();
   hosted_->UpdateLatency(true);
+  FollowEditorWindow();
 }
 
 std::int64_t TVanticWrapper::GetItemName(std::int32_t section, std::int32_t index, std::int32_t, char* buffer) {

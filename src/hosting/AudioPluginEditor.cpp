@@ -2,12 +2,13 @@
 
 #include "hosting/BaseAudioPlugin.h"
 #include "platform/BridgeObjects.h"
+#include "window/WinControl.h"
 
 namespace meshlo {
 
 namespace {
 
-int DisplayScale(TWinControl* /*control*/) { return GetRetinaScale(1); }
+int DisplayScale(TWinControl* control) { return GetRetinaScale(control ? control->GetBackingScaleFactor() : 1); }
 
 }  // namespace
 

@@ -1,10 +1,12 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <climits>
 #include <memory>
+#include <mutex>
+#include <optional>
 #include <span>
+#include <thread>
 #include <vector>
 
 #include "audio/ChannelSample.h"
@@ -47,11 +49,11 @@ struct THostTempStorage {
 
 /// What a module loads.
 struct TLoadPluginRec {
-  TPluginRecord Info;
+  TPluginRecord Info{};
   std::span<const std::byte> State;     // of the plug-in; empty for a new one
   const TIOIDList* SavedIOs = nullptr;  // identifiers for the ports
   // Under which the state was saved; empty when it is this plug-in's.
-  String LegacyName;
+  String LegacyName{};
   std::int32_t LegacyKind = 0;
 };
 
@@ -100,22 +102,22 @@ class TModularPlugin final : public TModularModule {
   TVanticPlugin* Plugin() const { return plugin_.get(); }
   /// After a crash, too.
   bool Disabled() const { return disabled_; }
-  const String& LastMessage() const { return lastMessage_; }
   bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
   /// The host maker's controller plug-in.
   bool IsControlPlugin() const;
 
-  // --- What the host says. The plug-in gets it, and a later one as well.
+  // --- What the host says
 
+  // A plug-in that is loaded later gets these, too.
   void SetSampleRate(std::int32_t rate);
   void SetTempo(float tempo);
   void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq);
+
   void SetProcessMode(std::int32_t mode);
   void SetPlaying(bool playing);
   void SetIOLatency(std::int32_t input, std::int32_t output);
   void SetActive(bool active);
   void SetSampleRenderer(const TAudioRenderer* renderer) { ChannelSample.Renderer = renderer; }
-  // These go to the plug-in that is there.
   void SetHostValue21(std::int32_t value);
   void SetHostValue31(std::int32_t value);
   void SetSongPosition(std::int32_t samples);
@@ -128,7 +130,7 @@ class TModularPlugin final : public TModularModule {
 
   // --- Parameters, 0 to 1. Any thread.
 
-  enum SetParamFlag : unsigned { UpdateEditors = 1, Report = 2, FromWire = 4 };
+  enum SetParamFlag : unsigned { UpdateEditors = 1, Report = 2 };
   void SetParamValue(int index, unsigned flags, float value);
   float GetParamValue(int index);
   std::int32_t GetParamKind(int index);
@@ -148,7 +150,7 @@ class TModularPlugin final : public TModularModule {
   void HideAllWindows();
   void ForwardWindowMessage(TMessage& message);
   bool ForwardKeyEvent(bool down, const TPluginKeyEvent& event);
-  bool ForwardMouseWheel(int x, int y, int delta, std::uint16_t shift);
+  bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift);
 
   // --- Ports
 
@@ -157,7 +159,7 @@ class TModularPlugin final : public TModularModule {
   TModularIO* FindParamPort(bool isInput, std::uint32_t portIndex) const;
   /// For the controller plug-in: gives a parameter or controller a port, with a name of its own when there is one.
   void ExposeControlPort(int index, StringView name);
-  int ControlPortCount() const;
+  static constexpr int MaxControlPorts = 4096;
 
   // --- Presets: the plug-in's programs, then the files of the database
 
@@ -203,6 +205,7 @@ class TModularPlugin final : public TModularModule {
 
   void SetName(StringView name) override;
   void SetCaption(StringView caption) override;
+  void DeleteIO(TModularIO* port) override;
   void ClearIOs() override;
   void UpdateIOActive(TModularIO* port) override;
   void RebuildPotentialIOs() override;
@@ -233,54 +236,88 @@ class TModularPlugin final : public TModularModule {
     std::uint8_t Channel;
     std::uint8_t MidiPort;
   };
+  struct LoadInProgress {
+    std::unique_ptr<TVanticPlugin> Plugin;
+    std::vector<std::byte> State;
+    std::optional<TIOIDList> SavedIOs;
+    String LegacyName;
+    std::int32_t LegacyKind;
+  };
+  /// Beside those of PluginChangeFlag.
+  enum Change : unsigned { AudioPortsChanged = 0x100, EventPortsChanged = 0x200 };
+  /// An event for one of the outputs: the voice output of that number, the MIDI output, or the controller's.
+  struct OutputEvent {
+    PortType Type;
+    std::uint32_t PortIndex;
+    TModularEvent Event;
+  };
 
-  void StorePlugin(std::unique_ptr<TVanticPlugin> plugin);
-  void RestoreState(const TIOIDList* savedIOs);
-  void UpdateLatency(bool notify);
+  std::unique_ptr<TVanticPlugin> CreatePlugin();
+  void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
+  void RestoreState(const LoadInProgress& load);
   void UpdateTiming();
 
-  void HandleEvent(const TModularInput& input, const TModularEvent& event);
+  // Audio thread, or a worker.
+  void HandleEvent(TModularInput& input, const TModularEvent& event);
   void HandleMidi(const MidiEvent& event);
-  void StartNote(const TNoteOn& note, std::uint8_t midiPort = 0);
+  void StartNote(const TNoteOn& note);
   void EndNote(const TNoteOff& note);
+  void RememberNote(const HeldNote& note);
+  void ForgetNote(std::int64_t tag, float key, std::uint8_t channel);
   void ReleaseHeldNotes();
-  void Crashed();
-  void ReportCrash(StringView reason);
+  void UpdateLatency();
+  void Crashed(StringView reason);
 
-  void BuildAudioPorts(const TIOIDList* saved);
-  void BuildEventPorts(const TIOIDList* saved);
-  void BuildParamPortsFromSaved(const TIOIDList& saved);
-  void EnsureSavedParamPorts(const TIOIDList& saved);
-  void CollectNamedControllers();
-  TIOIDList CollectPortIDs() const;
-  void CreateAudioPort(bool isInput, int bus, const TIOIDList* saved, bool active, bool removable);
-  void AddBusPort(bool isInput, const TIOIDList* saved);
-  void RebuildAudioPorts();
-  void UpdateBuffers();
+  // Any thread.
+  void QueueChanges(unsigned changes);
+  void ApplyChanges();
+  void SendEvent(const OutputEvent& event);
+  void SendWaitingEvents();
+  TModularOutput* FindOutput(PortType type, std::uint32_t portIndex) const;
+  TModularOutput* VoiceOutput(int index) const;
+
+  void BuildPorts();
+  void BuildEventPorts();
+  void ShowSavedParamPorts();
+  TModularIODescription FindSaved(bool isInput, std::uint32_t index, PortType type) const;
+  bool HasPort(std::uint64_t id) const;
+  void CreateAudioPort(bool isInput, int bus, bool removable);
+  String AudioPortName(bool isInput, int bus) const;
+  std::vector<TModularIO*> AudioPorts(bool isInput) const;
+  void RebuildAudioPorts(bool isInput);
+  void UpdatePointers();
   TModularIO* CreateParamPort(bool isInput, const TModularIODescription& entry);
-  TModularIO* CreateParamPort(bool isInput, std::uint32_t index, StringView name = {});
-  void RemoveParamPort(bool isInput, std::uint32_t portIndex);
+  String ParamPortName(std::uint32_t portIndex) const;
+  TModularIO* ShowParamPort(bool isInput, std::uint32_t portIndex);
+  void HideParamPort(bool isInput, std::uint32_t portIndex);
   TModularPotentialIO* FindPotentialParamInput(int index);
-  void RemoveParamPortsAbove(int last);
-  void RefreshParamInputNames();
+  void MarkChangedByPlugin(int param);
+  void HideControllerOutputs(int first, int last);
+  void RefreshParamPorts();
   void RefreshControllerOutputs();
   void RefreshVoiceOutputNames();
 
+  struct PresetFile {
+    String Name;  // below the preset folder
+    std::uint8_t Root;
+  };
   void ListPresets();
+  int ProgramCount() const;
+  const PresetFile* FindPresetFile(int index) const;
   String PresetFolder() const;
   void SampleProcessed();
+  TBaseAudioPluginEditor* FirstEditor() const;
   void OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
   void CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request);
+  void PlaceEditor(const TEditorOpenRequest& request);
+  void KeepEditorPosition();
 
   std::unique_ptr<TAudioPluginCallback> audioCallback_;
   std::unique_ptr<TOVPluginCallback> nativeCallback_;
   std::unique_ptr<TModularPluginFormCallback> formCallback_;
   std::unique_ptr<TVanticPlugin> plugin_;
 
-  // The load that is under way.
-  TLoadPluginRec loadRec_;
-  std::vector<std::byte> loadState_;
-  std::unique_ptr<TVanticPlugin> loadedPlugin_;
+  std::unique_ptr<LoadInProgress> load_;
   bool loaded_ = false;
   bool loading_ = false;
   int pendingPluginOption_ = -1;
@@ -293,19 +330,25 @@ class TModularPlugin final : public TModularModule {
   std::int32_t stepsPerBeat_ = 0;
   std::int32_t ppq_ = 0;
   std::int32_t ticksPerStep_ = 1;
-  std::int32_t ticksPerBar_ = 16;
   float samplesPerTick_ = 1;
 
-  // Of the audio thread.
   std::atomic<bool> disabled_ = true;
   std::atomic<bool> tickPending_ = false;
-  std::atomic<bool> rawMidiInput_ = false;
+  std::atomic<bool> rawMidiInput_ = false;  // notes reach the plug-in as MIDI messages
+  std::atomic<unsigned> pendingChanges_ = 0;
+  std::atomic<std::thread::id> blockThread_;  // runs the plug-in's part of a block
+  std::atomic<bool> eventsWait_ = false;
+  std::mutex waitingEventsLock_;            // a leaf
+  std::vector<OutputEvent> waitingEvents_;  // sent by other threads
+
+  // Under the graph lock.
   CallMode callMode_ = CallMode::Process;
-  std::vector<float*> inputPointers_;  // by bus
+  std::vector<float*> inputPointers_;  // by bus; more than there are buses, so that no plug-in reaches beyond
   std::vector<float*> outputPointers_;
+  std::vector<float> spareInput_;  // for buses without a port
+  std::vector<float> spareOutput_;
   std::vector<HeldNote> heldNotes_;
 
-  String lastMessage_;
   String ownInfoText_;  // of the plug-in
   bool restoringState_ = false;
   bool flagsChangedWhileRestoring_ = false;
@@ -314,16 +357,13 @@ class TModularPlugin final : public TModularModule {
   TModularInput* voiceInput_ = nullptr;
   TModularOutput* midiOutput_ = nullptr;
   std::vector<TModularOutput*> voiceOutputs_;
-  std::vector<TModularInput*> paramInputs_;
-  std::vector<TModularOutput*> paramOutputs_;
+  mutable std::mutex paramPortsLock_;     // a leaf; the main thread alone changes the two lists
+  std::vector<TModularIO*> paramInputs_;  // new ones by index, restored ones at the end
+  std::vector<TModularIO*> paramOutputs_;
   std::vector<int> namedControllers_;
-  std::unique_ptr<TIOIDList> savedIOIDs_;
+  std::optional<TIOIDList> savedIOs_;  // of the last load
 
-  struct PresetFile {
-    String Name;  // below the preset folder
-    std::uint8_t Root;
-  };
-  std::unique_ptr<std::vector<PresetFile>> presetFiles_;  // once listed
+  std::optional<std::vector<PresetFile>> presetFiles_;  // once listed
   int currentPreset_ = -1;
 
   std::unique_ptr<TPluginWindow> editorForm_;

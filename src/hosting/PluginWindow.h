@@ -7,6 +7,7 @@
 
 #include "hosting/AudioPluginEditor.h"
 #include "runtime/Text.h"
+#include "window/ControlTypes.h"
 
 // The window around a hosted plug-in belongs to the editor. A module knows it by these two classes.
 
@@ -14,6 +15,13 @@ namespace meshlo {
 
 class TBaseAudioPlugin;
 class TChannelSample;
+
+/// Keys travel to and from native plug-ins with these flags.
+namespace KeyFlag {
+enum : int { Down = 1, Shift = 2, Ctrl = 4, Alt = 8, Command = 16 };
+int FromShiftState(bool down, TShiftState shift);
+TShiftState ToShiftState(int flags);
+}  // namespace KeyFlag
 
 /// What the window asks of its module. Main thread only.
 class TPluginFormCallbackIntf {
@@ -38,8 +46,8 @@ class TPluginFormCallbackIntf {
 
   virtual void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) = 0;
   virtual void SetEditorBounds(int x, int y, int width, int height) = 0;
-  /// True when the host used the key. shift: 1 Shift, 2 Alt, 4 Ctrl, 0x100 Command.
-  virtual bool KeyDown(bool down, int key, std::uint16_t shift, std::int64_t extra) = 0;
+  /// True when the host used the key.
+  virtual bool KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) = 0;
   virtual void ShowHint(StringView text, bool direct) = 0;
   virtual std::int64_t HostRequest53() = 0;
   virtual void HostRequest16(std::int64_t value, std::int64_t index) = 0;
@@ -91,7 +99,7 @@ class TPluginWindow {
   virtual int GetActiveSheet() const = 0;
   virtual void SetActiveSheet(int sheet) = 0;
   /// A key that the plug-in did not use. True when the window did.
-  virtual bool ForwardKey(bool down, int key, std::uint16_t shift, std::int64_t extra) = 0;
+  virtual bool ForwardKey(bool down, int key, TShiftState shift, std::int64_t extra) = 0;
 };
 
 /// Set by the editor at its start. Without it, hosted plug-ins have no windows.

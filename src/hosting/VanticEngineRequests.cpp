@@ -2,6 +2,8 @@
 
 #include "hosting/VanticEngine.h"
 #include "hosting/VanticPlugin.h"
+#include "platform/ContentLibrary.h"
+#include "raster/AnimationTimer.h"
 
 // The numbered requests of native plug-ins.
 
@@ -159,6 +161,13 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
     case HostRequest::InputName:
     case HostRequest::OutputName:
       return AnswerBusName(owner, request == HostRequest::InputName, index, *reinterpret_cast<TBusName*>(value));
+    case HostRequest::TimerValue:
+      return AnimationInterval();
+    case HostRequest::GuardServices:
+      return AddressOf(OwnGuardServices());
+    case HostRequest::OpenContentPage:
+      OpenContentLibraryPage(value ? TextOf(value) : owner.module_.GetInfoText());
+      return 0;
     case HostRequest::ShowParamMenu:
       owner.ShowParamMenu(number);
       return 0;

@@ -176,18 +176,13 @@ struct TVanticPlugin::BlockBuffers {
 };
 
 void TVanticPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
-  const float* source = Inputs.Count() > 0 ? inputs[0] : nullptr;
-  float* destination = Outputs.Count() > 0 ? outputs[0] : nullptr;
-  const auto passBy = [&] {
-    if (source && destination) std::copy_n(source, frames * 2, destination);
-  };
-  if (InfoFlags() & PlugFlag::NoAudio) {
-    passBy();
-  } else {
+  {
     const std::lock_guard lock(processLock_);
     const BlockBuffers buffers(*this, inputs, outputs);
-    if (suspendCount_ > 0 || !Active) {
-      passBy();
+    const float* source = Inputs.Count() > 0 ? inputs[0] : nullptr;
+    float* destination = Outputs.Count() > 0 ? outputs[0] : nullptr;
+    if (InfoFlags() & PlugFlag::NoAudio || suspendCount_ > 0 || !Active) {
+      if (source && destination) std::copy_n(source, frames * 2, destination);
     } else if (InfoFlags() & PlugFlag::Generator) {
       Call([&] { plug_->RenderGenerator(destination, frames); });
     } else {

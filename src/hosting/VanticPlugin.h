@@ -28,6 +28,18 @@ bool NeedsGeneratorWrapper(std::int32_t kind);
 /// under the output voice lock.
 class TVanticPlugin final : public TBaseAudioPlugin {
  public:
+  /// The values of a parameter, as the plug-in counts them.
+  struct ParamEntry {
+    std::int32_t Minimum = 0;
+    std::int32_t Maximum = 0;
+    std::uint32_t Flags = 0;  // ParamInfoFlag
+
+    bool IsFloat() const { return Flags & ParamInfoFlag::Float; }
+    /// The plug-in's own value as 0 to 1, and back.
+    float ToFloat(std::int32_t raw) const;
+    std::int32_t FromFloat(float value) const;
+  };
+
   TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
                 TOVPluginHostIf& module, bool useSdkLibrary = true);
   ~TVanticPlugin() override;
@@ -112,8 +124,8 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   /// A value of a preset file's parameter list: the bits of a float in 0 to 1 when normalized, else as the plug-in
   /// itself counts.
   void SetParamRaw(int index, std::int32_t value, bool forceEditors, bool normalized);
-  /// Reads the parameter's range and type again; answers its ParamInfoFlag.
-  std::uint32_t QueryParamInfo(int index);
+  /// Reads the parameter's range and type again.
+  ParamEntry QueryParamInfo(int index);
   /// A file of the plug-in; empty when there is none at the index.
   String GetPluginText(int index);
   std::int64_t SendMessage48(std::int64_t index) { return Dispatch(PlugMessage::Pass48, index); }
@@ -135,16 +147,6 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   friend class TVanticEngine;
   friend class TOutputVoiceCallback;
 
-  struct ParamEntry {
-    std::int32_t Minimum = 0;
-    std::int32_t Maximum = 0;
-    std::uint32_t Flags = 0;  // ParamInfoFlag
-
-    bool IsFloat() const { return Flags & ParamInfoFlag::Float; }
-    /// The plug-in's own value as 0 to 1, and back.
-    float ToFloat(std::int32_t raw) const;
-    std::int32_t FromFloat(float value) const;
-  };
   struct ChannelState {
     bool Sustain = false;
     bool Sostenuto = false;

@@ -1,6 +1,7 @@
 #include "hosting/VanticPluginEditor.h"
 
 #include "hosting/VanticPlugin.h"
+#include "platform/BridgeObjects.h"
 
 namespace meshlo {
 
@@ -41,11 +42,22 @@ void TVanticPluginEditor::SetVisible(bool visible) {
   TBaseAudioPluginEditor::SetVisible(visible);
 }
 
-void TVanticPluginEditor::SetPosition(int x, int y) { TBaseAudioPluginEditor::SetPosition(x, y); }
+void TVanticPluginEditor::SetPosition(int x, int y) {
+  if (const BridgeHandle view = PaintedView()) {
+    const TRect frame = ObjectGetPropRect(view, ViewProp::Frame);
+    ObjectSetPropRect(view, ViewProp::Position, {x, y, x + frame.Width(), y + frame.Height()});
+  }
+  TBaseAudioPluginEditor::SetPosition(x, y);
+}
 
-void TVanticPluginEditor::SetBounds(int /*x*/, int /*y*/, int& width, int& height) {
+void TVanticPluginEditor::SetBounds(int x, int y, int& width, int& height) {
   Width = width;
   Height = height;
+  if (const BridgeHandle view = PaintedView()) {
+    if (plugin_.HandlesKeyMessages()) ObjectSetPropRect(view, ViewProp::Frame, {x, y, x + width, y + height});
+  } else if (const TViewHandle window = GetViewHandle()) {
+    SetVstWindowSize(reinterpret_cast<VstWindow>(window), width, height);
+  }
 }
 
 void TVanticPluginEditor::RefreshBounds() {
@@ -53,7 +65,24 @@ void TVanticPluginEditor::RefreshBounds() {
   SetBounds(Left, Top, Width, Height);
 }
 
-void TVanticPluginEditor::UpdateScale() { TBaseAudioPluginEditor::UpdateScale(); }
+void TVanticPluginEditor::UpdateScale() {
+  if (const BridgeHandle view = PaintedView()) {
+    const TRect frame = ObjectGetPropRect(view, ViewProp::Frame);
+    Width = frame.Width();
+    Height = frame.Height();
+  } else if (const TViewHandle window = GetViewHandle()) {
+    const TPoint size = GetVstWindowSize(reinterpret_cast<VstWindow>(window));
+    Width = size.X;
+    Height = size.Y;
+  }
+  TBaseAudioPluginEditor::UpdateScale();
+}
+
+/// The plug-in's view when it is one of the window framework; others are native windows.
+BridgeHandle TVanticPluginEditor::PaintedView() {
+  void* view = reinterpret_cast<void*>(GetViewHandle());
+  return IsQNControlView(view) ? static_cast<BridgeHandle>(view) : nullptr;
+}
 
 TViewHandle TVanticPluginEditor::GetViewHandle() { return plugin_.EditorHandle(); }
 

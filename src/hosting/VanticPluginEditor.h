@@ -1,6 +1,7 @@
 #pragma once
 
 #include "hosting/AudioPluginEditor.h"
+#include "platform/CocoaBridge.h"
 
 namespace meshlo {
 
@@ -23,6 +24,7 @@ class TVanticPluginEditor final : public TBaseAudioPluginEditor {
 
  private:
   void ShowIn(TViewHandle view);
+  BridgeHandle PaintedView();
 
   TVanticPlugin& plugin_;
   TViewHandle view_ = 0;  // what the plug-in was given

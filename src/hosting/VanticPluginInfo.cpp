@@ -42,19 +42,23 @@ void TVanticPlugin::BuildPorts() {
   const int outputs = hasAudio ? FixedOutputs + Outputs.ActiveExtra : Outputs.Count();
   const int activeInputs = DefaultActive(0, inputs);
   const int activeOutputs = DefaultActive(1, outputs);
-  Inputs.Buses.clear();
-  for (int i = 0; i < inputs; ++i) Inputs.Buses.push_back({InputName(i), 2, i < activeInputs});
-  Outputs.Buses.clear();
-  for (int i = 0; i < outputs; ++i) Outputs.Buses.push_back({OutputName(i), 2, i < activeOutputs});
+  // Built aside: the audio thread looks at the old tables meanwhile.
+  std::vector<TBusDescription> inputBuses, outputBuses;
+  for (int i = 0; i < inputs; ++i) inputBuses.push_back({InputName(i), 2, i < activeInputs});
+  for (int i = 0; i < outputs; ++i) outputBuses.push_back({OutputName(i), 2, i < activeOutputs});
 
   const int voiceOutputs = std::clamp(plug_->Info->OutputVoiceCount, 0, MaxVoiceOutputs);
   const int activeVoiceOutputs = DefaultActive(2, voiceOutputs);
-  EventOutputs.clear();
+  std::vector<TBusDescription> eventOutputs;
   for (int i = 0; i < voiceOutputs; ++i) {
     std::string name = ToUtf8(ItemText(ItemName::VoiceOutput, i));
     if (name.empty()) name = "Voice output " + std::to_string(i + 1);
-    EventOutputs.push_back({std::string(CutUtf8(name, MaxBusName)), VoiceOutputChannels, i < activeVoiceOutputs});
+    eventOutputs.push_back({std::string(CutUtf8(name, MaxBusName)), VoiceOutputChannels, i < activeVoiceOutputs});
   }
+  const std::lock_guard lock(processLock_);
+  Inputs.Buses.swap(inputBuses);
+  Outputs.Buses.swap(outputBuses);
+  EventOutputs.swap(eventOutputs);
   ResetBusStates(0, 0);
 }
 
@@ -123,9 +127,9 @@ void TVanticPlugin::ReadParams() {
   ParamCount = static_cast<std::int32_t>(params_.size());
 }
 
-std::uint32_t TVanticPlugin::QueryParamInfo(int index) {
+TVanticPlugin::ParamEntry TVanticPlugin::QueryParamInfo(int index) {
   ParamEntry entry;
-  if (!FindParam(index, entry)) return 0;
+  if (!FindParam(index, entry)) return entry;
   Ask([&] {
     entry.Flags = static_cast<std::uint32_t>(plug_->HandleMessage(PlugMessage::ParamInfo, index, 0));
     entry.Minimum = plug_->AccessParam(index, 0, ParamAccess::FullScale);
@@ -133,7 +137,7 @@ std::uint32_t TVanticPlugin::QueryParamInfo(int index) {
   });
   const std::lock_guard lock(paramLock_);
   if (index < static_cast<int>(params_.size())) params_[static_cast<std::size_t>(index)] = entry;
-  return entry.Flags;
+  return entry;
 }
 
 void TVanticPlugin::MarkParamsAsFloat(int first, int last) {

@@ -131,6 +131,12 @@ void SetVstWindowBounds(VstWindow window, float x, float y, float width, float h
   Cocoa.QNVstWindowSetBounds(window, x, y, width, height);
   UpdateVstWindowParent(window);
 }
+void SetVstWindowSize(VstWindow window, int width, int height) { Cocoa.QNVstWindowSetSize(window, width, height); }
+TPoint GetVstWindowSize(VstWindow window) {
+  BridgeSize size;
+  Cocoa.QNVstWindowGetSize(window, &size);
+  return {std::int32_t(size.Width), std::int32_t(size.Height)};
+}
 void UpdateVstWindowParent(VstWindow window) { Cocoa.QNVstWindowUpdateParent(window); }
 
 }  // namespace meshlo

@@ -91,6 +91,10 @@ VstWindow CreateVstWindow2(void* parentView, bool flag1, bool flag2, float width
 void CloseVstWindow(VstWindow window);
 /// In screen coordinates.
 void SetVstWindowBounds(VstWindow window, float x, float y, float width, float height);
+/// Keeps its place over the view. Without a size it is hidden.
+void SetVstWindowSize(VstWindow window, int width, int height);
+/// 0 and 0 when there is no such window.
+TPoint GetVstWindowSize(VstWindow window);
 /// Puts the window in front of the views around it.
 void UpdateVstWindowParent(VstWindow window);
 

@@ -32,6 +32,12 @@ String ExtractFileNameNoExt(StringView path) { return WideChangeFileExt(ExtractF
 
 String ExtractFilePath(StringView path) { return String(path.substr(0, path.rfind(u'/') + 1)); }
 
+String ExtractFolderName(StringView path) {
+  String folder = ExtractFilePath(path);
+  ExcludeTrailingSlash(folder);
+  return ExtractFileName(folder);
+}
+
 void IncludeTrailingSlash(String& path) {
   if (!path.empty() && path.back() != u'/') path += u'/';
 }

@@ -15,6 +15,8 @@ String ExtractFileName(StringView path);
 String ExtractFileNameNoExt(StringView path);
 /// The folder with its "/"; empty when there is none.
 String ExtractFilePath(StringView path);
+/// The name of the folder that holds the file.
+String ExtractFolderName(StringView path);
 
 void IncludeTrailingSlash(String& path);
 void ExcludeTrailingSlash(String& path);

@@ -2,7 +2,6 @@
 
 #include <cxxabi.h>
 #include <pthread.h>
-#include <setjmp.h>
 #include <signal.h>
 #include <sys/mman.h>
 
@@ -20,22 +19,15 @@ namespace {
 constexpr std::array<int, 4> GuardedSignals{SIGSEGV, SIGBUS, SIGFPE, SIGILL};
 constexpr std::size_t SignalStackSize = 64 * 1024;
 
-/// One running guarded call. The innermost one of a thread takes the signal.
-struct Frame {
-  sigjmp_buf Return;
-  Frame* Outer;
-  volatile int Signal;
-  void* volatile Address;
-};
-
 /// Lives in the first page of the thread's signal stack, if the thread needed one. A pthread key and not thread_local:
 /// the handler may run on a thread that never made a guarded call, and must not allocate there.
 struct ThreadState {
-  Frame* Innermost = nullptr;
+  GuardFrame* Innermost = nullptr;
   bool OwnsStack = false;
 };
 
 std::atomic<bool> started{false};
+std::atomic<const GuardServices*> services{nullptr};  // of the host, when it has some
 std::mutex startLock;
 pthread_key_t stateKey;
 std::array<struct sigaction, GuardedSignals.size()> previous;
@@ -53,7 +45,7 @@ void FreeThreadState(void* value) {
 /// Mapped, not taken from the heap: the first guarded call of a thread may be on the audio thread.
 ThreadState* MakeThreadState() {
   void* memory = mmap(nullptr, SignalStackSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
-  if (memory == MAP_FAILED) throw EOutOfResources("No memory for a signal stack.");
+  if (memory == MAP_FAILED) return nullptr;
   auto* state = new (memory) ThreadState;
   stack_t current{};
   sigaltstack(nullptr, &current);
@@ -90,7 +82,7 @@ void OnSignal(int signal, siginfo_t* info, void* context) {
     CallPrevious(signal, info, context);
     return;
   }
-  Frame* frame = state->Innermost;
+  GuardFrame* frame = state->Innermost;
   frame->Signal = signal;
   frame->Address = info->si_addr;
   siglongjmp(frame->Return, 1);
@@ -116,20 +108,27 @@ void ResetFloatingPoint() {
 /// The scope of one guarded call.
 class ActiveFrame {
  public:
-  ActiveFrame(ThreadState& state, Frame& frame) : state_(state) {
-    frame.Outer = state.Innermost;
+  ActiveFrame(GuardFrame*& innermost, GuardFrame& frame) : innermost_(innermost) {
+    frame.Outer = innermost;
     frame.Signal = 0;
-    state.Innermost = &frame;
+    innermost = &frame;
     ResetFloatingPoint();
   }
   ~ActiveFrame() {
-    state_.Innermost = state_.Innermost->Outer;
+    innermost_ = innermost_->Outer;
     ResetFloatingPoint();
   }
 
  private:
-  ThreadState& state_;
+  GuardFrame*& innermost_;
 };
+
+GuardFrame** OwnInnermost() {
+  if (!started.load(std::memory_order_acquire) && !StartGuardedCalls()) return nullptr;
+  auto* state = static_cast<ThreadState*>(pthread_getspecific(stateKey));
+  if (!state) state = MakeThreadState();
+  return state ? &state->Innermost : nullptr;
+}
 
 }  // namespace
 
@@ -162,15 +161,21 @@ void EndGuardedCalls() {
   started.store(false, std::memory_order_release);
 }
 
-void detail::RunGuarded(void (*call)(void*), void* data) {
-  if (!started.load(std::memory_order_acquire) && !StartGuardedCalls()) {
-    throw EOutOfResources("Foreign code cannot be guarded.");
-  }
-  auto* state = static_cast<ThreadState*>(pthread_getspecific(stateKey));
-  if (!state) state = MakeThreadState();
+const GuardServices* OwnGuardServices() {
+  static constexpr GuardServices own{OwnInnermost};
+  const GuardServices* outer = services.load(std::memory_order_acquire);
+  return outer ? outer : &own;
+}
 
-  Frame frame;
-  const ActiveFrame active(*state, frame);
+void UseGuardServices(const GuardServices* outer) { services.store(outer, std::memory_order_release); }
+
+void detail::RunGuarded(void (*call)(void*), void* data) {
+  const GuardServices* outer = services.load(std::memory_order_acquire);
+  GuardFrame** innermost = outer ? outer->Innermost() : OwnInnermost();
+  if (!innermost) throw EOutOfResources("Foreign code cannot be guarded.");
+
+  GuardFrame frame;
+  const ActiveFrame active(*innermost, frame);
   if (sigsetjmp(frame.Return, 0) != 0) throw EForeignCode(Describe(frame.Signal, frame.Address));
   try {
     call(data);

@@ -3,6 +3,7 @@
 #include <optional>
 #include <type_traits>
 
+#include "platform/abi/GuardServices.h"
 #include "runtime/Exceptions.h"
 
 // Every call into code that others wrote (plug-ins, format libraries) goes through GuardedCall:
@@ -22,6 +23,11 @@ MESHLO_EXCEPTION(EForeignCode, Exception);
 /// call does the same when nobody did before.
 bool StartGuardedCalls();
 void EndGuardedCalls();
+
+/// What a host gives to its plug-ins, and what a plug-in uses from then on in place of handlers of its own. A plug-in
+/// that got none, from a host that knows no such thing, does without.
+const GuardServices* OwnGuardServices();
+void UseGuardServices(const GuardServices* services);
 
 namespace detail {
 void RunGuarded(void (*call)(void*), void* data);

@@ -6,6 +6,7 @@
 #include "platform/Clock.h"
 #include "platform/FontCacheLibrary.h"
 #include "vst/Vst3Classes.h"
+#include "vst/Vst3Editor.h"
 
 namespace meshlo {
 
@@ -117,6 +118,7 @@ bool TVST3Plugin::Load() {
       GuardedCall([&] { controller_->setComponentState(state.get()); });
     }
   }
+  AddEditor(std::make_unique<TVST3Editor>(*this));
   SetupProcessing();
   NotifyChannelContext(ChannelKeys);
   hostObject_->Enabled = true;
@@ -215,6 +217,7 @@ void TVST3Plugin::ConnectComponents() {
 void TVST3Plugin::Unload(bool terminate) {
   for (int i = 0; i < EditorCount(); ++i) GetEditor(i)->Close();
   FreeEditors();
+  runLoop_->Clear();
   programData_.Reset();
   if (!singleComponent_ && componentPoint_ && controllerPoint_) {
     TryGuardedCall([&] { componentPoint_->disconnect(controllerPoint_.Get()); });
@@ -410,6 +413,22 @@ void TVST3Plugin::UpdateLatency(bool notify) {
 
 void TVST3Plugin::Idle() {
   if (EditorResizePending.exchange(false)) NotifyEditorResized(true);
+}
+
+bool TVST3Plugin::KeyDown(const TPluginKeyEvent& event) {
+  auto* editor = static_cast<TVST3Editor*>(GetEditor(0));
+  return editor && editor->HandleKey(true, event);
+}
+
+bool TVST3Plugin::KeyUp(const TPluginKeyEvent& event) {
+  auto* editor = static_cast<TVST3Editor*>(GetEditor(0));
+  return editor && editor->HandleKey(false, event);
+}
+
+bool TVST3Plugin::MouseWheel(int delta) {
+  constexpr float deltaPerStep = 120;
+  auto* editor = static_cast<TVST3Editor*>(GetEditor(0));
+  return editor && editor->HandleWheel(static_cast<float>(delta) / deltaPerStep);
 }
 
 void TVST3Plugin::NotifyChannelContext(std::span<const char* const> keys) {

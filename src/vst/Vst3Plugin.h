@@ -9,6 +9,7 @@
 #include "platform/abi/Vst3Module.h"
 #include "vst/Vst3Host.h"
 #include "vst/Vst3Objects.h"
+#include "vst/Vst3RunLoop.h"
 
 namespace meshlo {
 
@@ -80,6 +81,12 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void UpdateParameterList();
   void UpdatePrograms();
 
+  // Editor.
+  bool KeyDown(const TPluginKeyEvent& event) override;
+  bool KeyUp(const TPluginKeyEvent& event) override;
+  bool MouseWheel(int delta) override;
+  TVST3RunLoop& RunLoop() const { return *runLoop_; }
+
   /// The module's edit controller; nullptr for a shell.
   vst3::IEditController* Controller() const { return controller_.Get(); }
   Vst3Module* Module() const { return module_; }
@@ -144,6 +151,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   Vst3Module* module_ = nullptr;
   HostRef<TVST3Host> hostObject_;
+  HostRef<TVST3RunLoop> runLoop_ = MakeHostObject<TVST3RunLoop>();
   PluginRef<vst3::IComponent> component_;
   PluginRef<vst3::IAudioProcessor> processor_;
   PluginRef<vst3::IEditController> controller_;

@@ -108,7 +108,7 @@ void TVST3Plugin::ForwardOutputs() {
     }
   }
   for (std::int32_t i = 0; i < outputEvents_->getEventCount(); ++i) {
-    Event event;
+    vst3::Event event;
     outputEvents_->getEvent(i, event);
     const auto velocity = [](float v) { return static_cast<int>(std::lrint(std::clamp(v, 0.f, 1.f) * 127)); };
     switch (event.type) {
@@ -133,7 +133,7 @@ void TVST3Plugin::ForwardOutputs() {
   }
 }
 
-void TVST3Plugin::AddEvent(Event event) {
+void TVST3Plugin::AddEvent(vst3::Event event) {
   event.ppqPosition = ConvertTime(false, SongPosition + event.sampleOffset) / TicksPerQuarter;
   const std::scoped_lock lock(inputLock_);
   pendingEvents_->addEvent(event);
@@ -142,7 +142,7 @@ void TVST3Plugin::AddEvent(Event event) {
 void TVST3Plugin::NoteOn(const TNoteOn& note) {
   if (!TakesNotes) return;
   const float rounded = std::nearbyint(note.Pitch);
-  Event event{};
+  vst3::Event event{};
   event.busIndex = 0;
   event.sampleOffset = note.FrameOffset;
   event.flags = note.Flag ? kIsLive : 0;
@@ -158,7 +158,7 @@ void TVST3Plugin::NoteOn(const TNoteOn& note) {
 
 void TVST3Plugin::NoteOff(const TNoteOff& note) {
   if (!TakesNotes) return;
-  Event event{};
+  vst3::Event event{};
   event.sampleOffset = note.FrameOffset;
   event.flags = note.Flag ? kIsLive : 0;
   event.type = kNoteOffEvent;

@@ -8,6 +8,7 @@
 #include "platform/Clock.h"
 #include "platform/FileNames.h"
 #include "platform/GuardedCall.h"
+#include "vst/VstPluginEditor.h"
 
 namespace meshlo {
 
@@ -197,6 +198,7 @@ void TVSTPlugin::SetUp() {
     for (int i = 0; i < effect_->numPrograms; ++i) names.push_back(ReadProgramName(i, true));
     vst1ProgramNames_ = std::move(names);
   }
+  if (HasFlag(effFlagsHasEditor)) AddEditor(std::make_unique<TVSTPluginEditor>(*this));
   SelectProgram(0);
   if (!GetOption(OwnPrograms)) currentProgram_ = CaptureProgramState();
   CacheVst1Programs();

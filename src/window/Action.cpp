@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/KeyCodes.h"
 
@@ -81,11 +82,7 @@ void TCustomAction::SetOnExecute(TNotifyEvent value) {
 
 void TCustomAction::SetChecked(bool value) {
   if (checking_ || checked_ == value) return;
-  struct Guard {
-    bool& Flag;
-    ~Guard() { Flag = false; }
-  } guard{checking_};
-  checking_ = true;
+  const During checking(checking_, true);
   checked_ = value;
   if (value && GroupIndex > 0 && list_) {
     for (TCustomAction* other : list_->actions_) {

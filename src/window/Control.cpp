@@ -6,6 +6,7 @@
 #include "platform/DragDrop.h"
 #include "runtime/Exceptions.h"
 #include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/GraphicsObjects.h"
@@ -19,14 +20,6 @@ MESHLO_DEFINE_CLASS(TControl)
 TControl::MouseDelivery* TControl::newestDelivery_ = nullptr;
 
 namespace {
-
-/// Sets bits for the time of a block.
-struct StateScope {
-  TControlState& State;
-  TControlState Bits;
-  StateScope(TControlState& state, TControlState bits) : State(state), Bits(bits) { State |= Bits; }
-  ~StateScope() { State &= ~Bits; }
-};
 
 /// A rectangle in the two parameters of a message, so that a dropped message leaves nothing behind.
 std::uint64_t PackPair(std::int32_t low, std::int32_t high) {
@@ -203,7 +196,8 @@ void TControl::HandleNeeded() {
 
 void TControl::CreateHandle() {
   if (handle_) return;
-  const StateScope creating(ControlState, csCreating);
+  const AtExit created([this] { ControlState &= ~csCreating; });
+  ControlState |= csCreating;
   CreateWnd();
 }
 
@@ -242,7 +236,8 @@ void TControl::DestroyHandle() {
 }
 
 void TControl::DestroyWindowHandle() {
-  const StateScope destroying(ControlState, csDestroyingHandle);
+  const AtExit destroyed([this] { ControlState &= ~csDestroyingHandle; });
+  ControlState |= csDestroyingHandle;
   DisposeHandle();
   handle_ = nullptr;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/Scope.h"
 #include "window/Control.h"
 
 namespace meshlo {
@@ -66,14 +67,8 @@ void TMargins::SetControlBounds(int left, int top, int width, int height, bool a
     height -= Top() + Bottom();
   }
   if (!aligning) return c.SetBounds(left, top, width, height);
-  struct Guard {
-    TControl& Control;
-    ~Guard() {
-      Control.AligningBounds = false;
-      Control.ControlState &= ~csAligning;
-    }
-  } guard{c};
-  c.AligningBounds = true;
+  const During keepAnchors(c.AligningBounds, true);
+  const AtExit aligned([&c] { c.ControlState &= ~csAligning; });
   c.ControlState |= csAligning;
   c.SetBounds(left, top, width, height);
 }

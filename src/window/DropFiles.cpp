@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/Scope.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
@@ -105,15 +106,12 @@ TDragResult TDropFileSource::Execute() {
     source->OnFeedback(source, effect, useDefaultCursors);
     if (useDefaultCursors) SetCursor(Screen->GetCursors(effect == DropEffect::None ? crNoDrop : crDrag));
   };
-  // Forms leave the keys alone meanwhile, so that Escape ends the drag and nothing else.
-  struct ActiveDrag {
-    ActiveDrag() { ++GlobalState().DragDropActive; }
-    ~ActiveDrag() { --GlobalState().DragDropActive; }
-  };
   std::int32_t effect = DropEffect::None;
   {
     ReleaseCapture();
-    const ActiveDrag active;
+    // Forms leave the keys alone meanwhile, so that Escape ends the drag and nothing else.
+    const AtExit ended([] { --GlobalState().DragDropActive; });
+    ++GlobalState().DragDropActive;
     DragDrop().DoDragDrop(&data, feedback, this, DragTypes, &effect);
   }
   const TDragResult result = effect & DropEffect::Copy   ? drDropCopy

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
 #include "window/Action.h"
 #include "window/Application.h"
 #include "window/ControlCanvas.h"
@@ -57,11 +58,7 @@ void TCustomForm::CreateNew(TComponent* owner) {
 
 void TCustomForm::Create(TComponent* owner) {
   CreateNew(owner);
-  struct Guard {
-    bool& Flag;
-    ~Guard() { Flag = false; }
-  } guard{creating_};
-  creating_ = true;
+  const During creating(creating_, true);
   LoadForm(*this, TForm::Info);
   HandleNeeded();
 }
@@ -233,7 +230,10 @@ void TCustomForm::CMShowingChanged() {
     if (HandleAllocated()) ObjectSetPropBool(Handle(), ViewProp::Shown, Showing());
     return;
   }
-  if (Showing()) PlaceByPosition();
+  if (Showing()) {
+    PlaceByPosition();
+    ObjectSetPropBool(nativeWindow_, WindowProp::BecomesKey, ActivatesWhenShown || modal_);
+  }
   if (!modal_) ObjectSetPropBool(nativeWindow_, WindowProp::Shown, Showing());
   if (Showing()) Perform(WM_SIZE, 0xFFFFFFFF, PointToLParam({ClientWidth(), ClientHeight()}));
 }
@@ -287,11 +287,9 @@ void TCustomForm::Close() {
 }
 
 bool TCustomForm::CloseQuery() {
-  struct Guard {
-    ~Guard() {
-      if (Application) Application->CloseQueryForm = nullptr;
-    }
-  } guard;
+  const AtExit asked([] {
+    if (Application) Application->CloseQueryForm = nullptr;
+  });
   if (Application) Application->CloseQueryForm = this;
   bool canClose = true;
   OnCloseQuery(this, canClose);
@@ -303,14 +301,12 @@ bool TCustomForm::CloseAndAct() {
   TWinControl* focused = activeControl_;
   SetActiveControl(nullptr);
   TCloseAction action = caNone;
-  struct Guard {
-    TCustomForm& Form;
-    TWinControl* Focused;
-    const TCloseAction& Action;
-    ~Guard() {
-      if (Action == caNone && Form.ContainsControl(Focused)) Form.SetActiveControl(Focused);
-    }
-  } guard{*this, focused, action};
+  const AtExit refocus([&] {
+    if (action != caNone || !focused) return;
+    std::vector<TWinControl*> controls;  // the handlers may have freed it
+    GetTabOrderList(controls);
+    if (std::ranges::find(controls, focused) != controls.end()) SetActiveControl(focused);
+  });
   if (!CloseQuery()) return false;
   TCloseAction wanted = caHide;
   DoClose(wanted);
@@ -400,10 +396,7 @@ bool TCustomForm::SetFocusedControl(TWinControl* control) {
   Screen->ActiveControl = control;
   Screen->SetActiveForm(this);
   if (control->ControlState & csFocusing) return false;
-  struct Guard {
-    TWinControl* Control;
-    ~Guard() { Control->ControlState &= ~csFocusing; }
-  } guard{control};
+  const AtExit focused([control] { control->ControlState &= ~csFocusing; });
   control->ControlState |= csFocusing;
 
   // Each of these may move the focus elsewhere, which ends this change.
@@ -478,13 +471,10 @@ void TCustomForm::UpdateActions() {
 
 void TCustomForm::PaintWindow(TPaintContext* context) {
   if (!context || !OnPaint) return;
-  struct Guard {
-    TControlCanvas& Canvas;
-    ~Guard() {
-      Canvas.SetHandle(nullptr);
-      Canvas.Unlock();
-    }
-  } guard{*formCanvas_};
+  const AtExit painted([canvas = formCanvas_] {
+    canvas->SetHandle(nullptr);
+    canvas->Unlock();
+  });
   formCanvas_->Lock();
   formCanvas_->SetHandle(context);
   formCanvas_->SetBrush(Brush());

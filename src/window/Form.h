@@ -45,6 +45,7 @@ class TCustomForm : public TScrollingWinControl {
   TShortCutEvent OnShortCut;
   bool KeyPreview = false;  // the form sees the keys before its active control
   TPopupMode PopupMode = pmNone;
+  bool ActivatesWhenShown = true;  // false: the window that has the keys keeps them
   int PixelsPerInch = 96;
   bool ScreenSnap = false;  // for classes that move their window: it sticks to the edges of the screen,
   int SnapBuffer = 10;      // from this distance on
@@ -183,6 +184,7 @@ class TCustomForm : public TScrollingWinControl {
   TAlign alignBeforeMaximize_ = alNone;
   std::uint8_t alphaBlendValue_ = 255;
   bool alphaBlend_ = false;
+  bool ignoresMouse_ = false;
   bool active_ = false;
   bool creating_ = false;
   bool visibleWanted_ = false;  // what the definition says, for when the form is complete

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <memory>
 
+#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/GraphicsObjects.h"
@@ -57,7 +58,10 @@ BridgeHandle TCustomForm::CreateControlHandle() {
   ObjectSetPropInt(nativeWindow_, WindowProp::BackgroundColor, Color());
   PushFormStyle();
   PushOpacity();
-  return Cocoa.QNControlCreateFromWindowRoot(application, nativeWindow_);
+  if (ignoresMouse_) SetIgnoreMouseEvents(true);
+  const BridgeHandle view = Cocoa.QNControlCreateFromWindowRoot(application, nativeWindow_);
+  if (hostView_) Cocoa.QNControlSetParent(view, hostView_, nullptr);
+  return view;
 }
 
 void TCustomForm::DisposeHandle() {
@@ -123,6 +127,7 @@ void TCustomForm::UpdateMenu() {
 }
 
 void TCustomForm::SetIgnoreMouseEvents(bool value) {
+  ignoresMouse_ = value;
   if (nativeWindow_) Cocoa.QNWindowIgnoreMouseEvents(nativeWindow_, value);
 }
 
@@ -352,9 +357,7 @@ void TCustomForm::HandleKeyEvent(TEventData& event) {
   if (state.DragDropActive && !state.ModalView) return;
   TControl* capture = state.CaptureControl;
   if (capture && capture->IsWindowed && state.KeyDispatchDepth == 0) {
-    struct Guard {
-      ~Guard() { --GlobalState().KeyDispatchDepth; }
-    } guard;
+    const AtExit handled([] { --GlobalState().KeyDispatchDepth; });
     ++state.KeyDispatchDepth;
     return static_cast<TWinControl*>(capture)->HandleKeyEvent(event);
   }

@@ -5,6 +5,7 @@
 #include "window/Application.h"
 #include "window/Colors.h"
 #include "window/Menu.h"
+#include "window/PatternBitmaps.h"
 #include "window/Regions.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
@@ -28,6 +29,7 @@ void ReportHostException(const String& message, const String& stackTrace) {
 bool StartWindowFramework() {
   if (!BindQuenloCocoa()) return false;
   MainQueue::SetMainThread();
+  MainQueue::SetWake([] { Cocoa.QNCallInMainThread(nullptr, nullptr, 0); });
   SetSystemColorSource(PlatformColor);
   Screen = New<TScreen>(nullptr);
   Application = New<TApplication>(nullptr);
@@ -40,12 +42,14 @@ bool StartWindowFramework() {
 
 void EndWindowFramework() {
   if (!Application) return;
+  MainQueue::SetWake(nullptr);
   EndExceptionReports();
   SetHostExceptionHook(nullptr);
   EndMenus();
   // Nothing may call into this library once it is unloaded, and what the application owns may still ask it.
   while (!Screen->CustomForms().empty()) Screen->CustomForms().back()->Free();
   while (!Application->Components().empty()) Application->Components().back()->Free();
+  FreePatternBitmaps();
   FreeAndNil(Application);
   FreeAndNil(Screen);
   SetSystemColorSource(nullptr);

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "runtime/Scope.h"
+
 namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TScrollingWinControl)
@@ -48,12 +50,8 @@ void TScrollingWinControl::Dispatch(TMessage& message) {
 }
 
 void TScrollingWinControl::WMSize(TMessage& message) {
-  struct Guard {
-    int& Level;
-    ~Guard() { --Level; }
-  };
   {
-    const Guard guard{++autoRangeLevel_};
+    const During keepRanges(autoRangeLevel_, autoRangeLevel_ + 1);
     Super::Dispatch(message);
     constexpr int OnlySize = 255;
     const std::uint64_t state = message.WParam;

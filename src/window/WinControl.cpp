@@ -363,7 +363,8 @@ void TWinControl::SetZOrderPosition(int position) {
   } else {
     std::rotate(target, self, self + 1);
   }
-  if (HandleAllocated()) Cocoa.QNControlSetZOrder(Handle(), position == last ? -1 : 0);
+  if (HandleAllocated() && Parent()->HandleAllocated())
+    Cocoa.QNControlSetParent(Handle(), Parent()->Handle(), Parent()->ViewAbove(this));
 }
 
 void TWinControl::SetZOrder(bool topMost) {

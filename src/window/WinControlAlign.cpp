@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <map>
 
+#include "runtime/Scope.h"
 #include "window/Form.h"
 #include "window/WinControl.h"
 
@@ -62,13 +63,10 @@ void TWinControl::AlignControl(TControl* control) {
     ControlState |= csAlignmentNeeded;
     return;
   }
-  struct Guard {
-    TWinControl& Control;
-    ~Guard() {
-      Control.ControlState &= ~csAlignmentNeeded;
-      --Control.alignLevel_;
-    }
-  } guard{*this};
+  const AtExit aligned([this] {
+    ControlState &= ~csAlignmentNeeded;
+    --alignLevel_;
+  });
   ++alignLevel_;
   TRect rect = GetClientRect();
   AlignControls(control, rect);
@@ -101,15 +99,8 @@ void TWinControl::AlignControls(TControl* control, TRect& rect) {
   }
   // Children that change size meanwhile are laid out again afterwards, by the outermost container that aligns.
   AlignQueue own;
-  const bool outermost = !alignQueue_ && !(Parent() && Parent()->alignQueue_);
-  const auto borrowed = std::exchange(alignQueue_, alignQueue_ ? alignQueue_
-                                                   : outermost ? &own
-                                                               : Parent()->alignQueue_);
-  struct Guard {
-    TWinControl& Control;
-    AlignQueue* Before;
-    ~Guard() { Control.alignQueue_ = Before; }
-  } guard{*this, borrowed};
+  AlignQueue* outer = alignQueue_ ? alignQueue_ : Parent() ? Parent()->alignQueue_ : nullptr;
+  const During queued(alignQueue_, outer ? outer : &own);
 
   AdjustClientRect(rect);
   for (const TAlign align : {alTop, alBottom, alLeft, alRight, alClient, alCustom, alNone}) {
@@ -117,7 +108,7 @@ void TWinControl::AlignControls(TControl* control, TRect& rect) {
   }
   ControlsAligned();
   if (showing_) AdjustSizeAfterAlign();
-  if (outermost) ProcessAlignQueue(own);
+  if (!outer) ProcessAlignQueue(own);
 }
 
 void TWinControl::PlaceChildren(TControl* first, TAlign align, TRect& rect) {
@@ -221,13 +212,9 @@ void TWinControl::ProcessAlignQueue(AlignQueue& queue) {
       if (++counts[control] > MostRealignments) continue;
       done.Controls.push_back(control);
       control->alignQueue_ = &queue;
-      struct Guard {
-        TWinControl* Control;
-        const AlignQueue& Done;
-        ~Guard() {
-          if (std::ranges::find(Done.Controls, Control) != Done.Controls.end()) Control->alignQueue_ = nullptr;
-        }
-      } guard{control, done};
+      const AtExit forget([control, &done] {
+        if (std::ranges::find(done.Controls, control) != done.Controls.end()) control->alignQueue_ = nullptr;
+      });
       control->Realign();
     }
   }
@@ -241,11 +228,7 @@ void TWinControl::ProcessAlignQueue(AlignQueue& queue) {
 void TWinControl::RequestAlign() {
   TWinControl* parent = Parent();
   if (!parent || parent->alignQueue_ || !alignQueue_) return Super::RequestAlign();
-  struct Guard {
-    TWinControl* Parent;
-    ~Guard() { Parent->alignQueue_ = nullptr; }
-  } guard{parent};
-  parent->alignQueue_ = alignQueue_;
+  const During lent(parent->alignQueue_, alignQueue_);
   Super::RequestAlign();
 }
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/KeyCodes.h"
@@ -116,10 +117,7 @@ bool TWinControl::DoKeyDown(TWMKey& message) {
   TWinControl* target = active ? active : this;
   if ((!active || character != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, character)) return true;
   if (!active || !active->HandleAllocated()) return false;
-  struct Guard {
-    const TWinControl* Before;
-    ~Guard() { keyDownSeen = Before; }
-  } guard{std::exchange(keyDownSeen, active)};
+  const During seen(keyDownSeen, active);
   return active->Perform(WM_KEYDOWN, message.WParam, message.LParam) != 0;
 }
 

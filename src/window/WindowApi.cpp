@@ -83,14 +83,6 @@ bool IsWindowVisible(BridgeHandle window) {
   return true;
 }
 
-void ShowWithoutActivating(TCustomForm* form) {
-  form->HandleNeeded();
-  const BridgeHandle window = form->NativeWindow();
-  if (window) ObjectSetPropBool(window, WindowProp::BecomesKey, false);
-  form->Show();
-  if (window) ObjectSetPropBool(window, WindowProp::BecomesKey, true);
-}
-
 void SetWindowOrder(BridgeHandle window, bool front) {
   Cocoa.QNWindowSetZOrder(window, front ? -1 : 0);
   ++GlobalState().WindowOrderChanges;

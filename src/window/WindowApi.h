@@ -8,8 +8,6 @@
 
 namespace meshlo {
 
-class TCustomForm;
-
 /// What all modules over one application object share: capture, hover, open menu, the key being handled.
 TApplicationGlobalState& GlobalState();
 
@@ -25,8 +23,6 @@ BridgeHandle GetFocus();
 BridgeHandle GetParent(BridgeHandle window);
 /// False when the control or one of its parents is hidden.
 bool IsWindowVisible(BridgeHandle window);
-/// Shows a form without making it the active one.
-void ShowWithoutActivating(TCustomForm* form);
 /// Brings a window to the front or sends it behind the others.
 void SetWindowOrder(BridgeHandle window, bool front);
 

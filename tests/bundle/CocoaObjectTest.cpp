@@ -1,3 +1,4 @@
+#include <atomic>
 #include <thread>
 
 #include "bundle/CocoaFixture.h"
@@ -91,6 +92,26 @@ TEST_F(CocoaObject, WatchesSocketsAndTheRunLoop) {
   Cocoa.QNObjectDispose(observer);
   close(ends[0]);
   close(ends[1]);
+}
+
+TEST_F(CocoaObject, GoesRoundOnceWhenAnotherThreadWakesTheRunLoop) {
+  const BridgeHandle observer = Cocoa.QNRunLoopObserverCreate(), tooLate = Cocoa.QNTimerCreate(2000);
+  EventLog waiting(observer), late(tooLate);
+  std::atomic<bool> woken = false;
+  waiting.Then = [&](TEventData&) {
+    if (woken) Cocoa.QNApplicationTerminate(app_);
+  };
+  late.Then = waiting.Then;
+  std::thread waker([&] {
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    woken = true;
+    Cocoa.QNCallInMainThread(nullptr, nullptr, 0);
+  });
+  Cocoa.QNApplicationRun(app_);
+  waker.join();
+  EXPECT_TRUE(late.Kinds.empty());
+  Cocoa.QNObjectDispose(observer);
+  Cocoa.QNObjectDispose(tooLate);
 }
 
 TEST_F(CocoaObject, ConvertsRectanglesTowardZero) {

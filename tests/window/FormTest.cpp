@@ -238,6 +238,21 @@ TEST_F(Forms, AFreedControlGivesTheFocusBackToTheForm) {
   EXPECT_TRUE(dialog->Second->Focused());
 }
 
+TEST_F(Forms, MayLeaveTheKeysWhereTheyAre) {
+  TForm* first = ShowForm({0, 0, 100, 100});
+  EXPECT_TRUE(first->Active());
+  auto* palette = New<TDialog>(nullptr);
+  palette->ActivatesWhenShown = false;
+  palette->Show();
+  EXPECT_TRUE(first->Active());
+  EXPECT_FALSE(palette->Active());
+  palette->SetFocus();
+  EXPECT_TRUE(palette->Active());
+  EXPECT_FALSE(first->Active());
+  palette->Hide();
+  EXPECT_TRUE(first->Active());
+}
+
 TEST_F(Forms, MayStandInsideOtherControls) {
   TForm* outer = ShowForm({50, 50, 350, 250});
   auto* inner = New<TDialog>(nullptr);
@@ -263,6 +278,8 @@ TEST_F(Forms, MayStandInAViewOfTheHost) {
   dialog->Show();
   EXPECT_EQ(dialog->ClientToScreen({1, 2}), (TPoint{101, 102}));
   ObjectSetPropRect(host, WindowProp::Frame, {150, 100, 550, 400});
+  EXPECT_EQ(dialog->ClientToScreen({1, 2}), (TPoint{151, 102}));
+  dialog->SetBorderStyle(bsSingle);  // makes the window anew
   EXPECT_EQ(dialog->ClientToScreen({1, 2}), (TPoint{151, 102}));
   struct Listener {
     int Clicks = 0;

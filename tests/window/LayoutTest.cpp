@@ -10,8 +10,9 @@ namespace {
 class TPanel : public TWinControl {
   MESHLO_CLASS(TPanel, TWinControl)
  public:
-  int Resizes = 0;
+  int Resizes = 0, Painted = 0;
   void Resize() override { ++Resizes; }
+  void PaintWindow(TPaintContext*) override { ++Painted; }
 };
 MESHLO_DEFINE_CLASS(TPanel)
 
@@ -192,6 +193,21 @@ TEST_F(Layout, OrderAmongSiblingsIsThatOfTheViews) {
   EXPECT_EQ(form_->WinControlList().front(), a);
   EXPECT_EQ(form_->ControlAtPos({5, 5}, false), b);
   EXPECT_EQ(form_->ControlAtPos({5, 5}, false, false), flat);
+
+  // What is seen must be what the mouse meets, in every place.
+  TPanel* c = Add({0, 0, 50, 50});
+  for (TPanel* panel : {a, b, c}) panel->UsesControlView = true;
+  for (TPanel* panel : {a, b, c}) panel->RecreateWnd();
+  c->SetZOrderPosition(2);
+  EXPECT_EQ(form_->WinControlList(), (std::vector<TWinControl*>{a, c, b}));
+  b->SetVisible(false);
+  form_->Invalidate();
+  a->Painted = c->Painted = 0;
+  a->Invalidate();
+  c->Invalidate();
+  Cocoa.QNControlUpdate(form_->Handle());
+  EXPECT_EQ(c->Painted, 1);
+  EXPECT_EQ(a->Painted, 0) << "covered";
 }
 
 TEST_F(Layout, ShowsAViewExactlyWhileAllAroundItAreShown) {

@@ -37,6 +37,8 @@ class TPathManagerWrapper {
  public:
   explicit TPathManagerWrapper(IPathManager* manager) : manager_(manager) {}
 
+  IPathManager* Manager() const { return manager_; }
+
   /// Empty when the host finds nothing.
   String GetPath(std::uint32_t path, StringView subPath = {}, std::uint32_t rootMask = 0,
                  std::uint32_t flags = PathFlag::WithoutCheck) const;

@@ -134,6 +134,7 @@ namespace PlugFlag {
 enum : std::uint32_t {
   Generator = 1u << 0,       // renders through RenderGenerator, otherwise through RenderEffect
   Hybrid = 1u << 2,          // refused by our host side; a generator with it takes notes as MIDI messages
+  TakesSamples = 1u << 3,    // an audio file that is dropped on its window becomes its sample
   TakesVoices = 1u << 4,     // an effect that renders voices
   WantsTicks = 1u << 5,      // OnTick on every sequencer tick
   NoAudio = 1u << 6,         // processes no audio
@@ -329,6 +330,7 @@ enum : std::int64_t {
   EditorWindow = 89,      // window, 0 or 1
   ModulesChanging = 91,   //
   GetText92 = 92,         // 0, buffer of 512 bytes
+  GuardServices = 1000,   // answers GuardServices*, 0 from a host that has none
 };
 }  // namespace HostRequest
 

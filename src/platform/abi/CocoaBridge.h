@@ -504,6 +504,7 @@ struct BridgeInput {
   X(CRegionDoAnd, void(RegionHandle a, RegionHandle b, RegionHandle destination, RegionHandle scratch)) \
   X(QNLoadVst, VstBundle(BridgeString* path)) \
   X(QNUnloadVst, void(VstBundle bundle)) \
+  /* Any thread. Without code it only makes the run loop go round once. */ \
   X(QNCallInMainThread, void(void (*code)(void*), void* data, std::int32_t wait)) \
   /* The modifiers of the event that is being handled; answers 0 when there is none. */ \
   X(QNCurrentEventFlags, std::int32_t(std::uint64_t* flags)) \
@@ -533,6 +534,9 @@ struct BridgeInput {
   /* Drags files or text out of the program and answers the effect once they were dropped. */ \
   X(QNRunDrag, std::int32_t(const BridgeDragData* data, std::int32_t allowed, BridgeDragFeedback feedback, void* context)) \
   X(QNVstWindowClose, void(VstWindow window)) \
+  /* Keeps its place over the view. Without a size it is hidden. */ \
+  X(QNVstWindowSetSize, void(VstWindow window, double width, double height)) \
+  X(QNVstWindowGetSize, void(VstWindow window, BridgeSize* size)) \
   X(QNBundleGetFunction, void*(VstBundle bundle, const char* name)) \
   /* Made-up input. A drag event's position is in the window's content. */ \
   X(QNSendInput, std::int64_t(BridgeHandle window, const BridgeInput* input)) \

@@ -14,6 +14,7 @@ inline constexpr std::size_t PathBufferSize = 1024;
 namespace PathId {
 enum : std::uint32_t {
   Rendered = 1008,
+  PluginPresets = 1011,
   PluginDatabase = 1022,
   Languages = 1039,
 };

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "hosting/AudioPluginHost.h"
+
+namespace meshlo {
+
+class TModularPlugin;
+
+/// What a hosted plug-in of any format calls in its module.
+class TAudioPluginCallback final : public TAudioPluginHostIf {
+ public:
+  explicit TAudioPluginCallback(TModularPlugin& module) : module_(module) {}
+
+  void ParamChanged(int index, float value) override;
+  void EditorResized(bool flag) override;
+  void ShowHint(StringView text, int level) override;
+  void OutputMidiMessage(std::uint32_t message, bool flag, int value) override;
+  bool OutputVoiceStart(const TOutputVoiceStart& voice) override;
+  void OutputVoiceUpdate(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t colour, bool flag,
+                         float note) override;
+  void OutputVoiceRelease(int output, std::int64_t tag, std::uint8_t colour, float note) override;
+  void ShowProgress(int percent) override;
+  void PluginLoaded() override;
+  void PluginFailed(StringView message) override;
+  int ConvertTime(bool toSamples, int amount) override;
+  void Log(StringView text, bool flag, int indentStep, bool flag2) override;
+  void LockProcessing(bool lock) override;
+  void PluginChanged(std::uint8_t flags, bool argument) override;
+  bool IsBusConnected(int index, bool input) override;
+  void IOChanged() override;
+  int MessageBox(StringView text, int flags) override;
+  void OutputParamValue(int index, std::int32_t value) override;
+  void ParamsAdded(int first, int last) override;
+  bool GetParamMenu(int index, int item, TParamMenuLine& line) override;
+  void ParamMenuCommand(int index, int item) override;
+  bool HostCallWithText(std::int64_t code, std::int64_t index, StringView text, String& text2,
+                        const std::int64_t (&values)[5]) override;
+
+ private:
+  TModularPlugin& module_;
+};
+
+}  // namespace meshlo

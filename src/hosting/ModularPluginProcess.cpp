@@ -1,0 +1,246 @@
+#include <algorithm>
+
+#include "hosting/ModularPlugin.h"
+#include "runtime/MainQueue.h"
+#include "settings/Translation.h"
+
+// What a hosted module does for each block. Audio thread or a worker, under the graph lock.
+
+namespace meshlo {
+namespace {
+
+constexpr std::uint8_t NoteOff = 0x80, NoteOn = 0x90;
+constexpr std::uint8_t MiddleReleaseVelocity = 64;
+
+constexpr std::uint32_t PackMidi(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, std::uint8_t port) {
+  return std::uint32_t{status} | std::uint32_t{data1} << 8 | std::uint32_t{data2} << 16 | std::uint32_t{port} << 24;
+}
+
+/// Marks the calling thread as the one that runs the plug-in's part of a block.
+class BlockScope {
+ public:
+  explicit BlockScope(std::atomic<std::thread::id>& thread) : thread_(thread) {
+    thread_.store(std::this_thread::get_id(), std::memory_order_relaxed);
+  }
+  ~BlockScope() { thread_.store({}, std::memory_order_relaxed); }
+
+ private:
+  std::atomic<std::thread::id>& thread_;
+};
+
+}  // namespace
+
+void TModularPlugin::Process(std::uint32_t frames) {
+  if (disabled_) return;
+  const BlockScope scope(blockThread_);
+  if (eventsWait_.exchange(false, std::memory_order_acquire)) SendWaitingEvents();
+  for (TModularOutput* output : ActiveOutputs) {
+    if (output->IOType != PortType::Audio) continue;
+    std::fill_n(output->Buffer(), 2 * std::size_t{frames}, 0.0f);
+    output->FramesWritten = frames;
+  }
+  try {
+    for (TModularInput* input : ActiveInputs) {
+      for (const TModularEvent& event : input->Events.Events()) HandleEvent(*input, event);
+    }
+    if (tickPending_.exchange(false) && plugin_->Capabilities & PluginCapability::WantsTicks) plugin_->Tick();
+    if (!SkipProcessing) {
+      switch (callMode_) {
+        case CallMode::Process:
+          plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames));
+          break;
+        case CallMode::FlushVoices:
+          plugin_->FlushVoices();
+          break;
+        case CallMode::None:
+          break;
+      }
+    }
+  } catch (...) {
+    Crashed(CurrentExceptionMessage());
+  }
+  int voices = 0, outputVoices = 0;
+  plugin_->GetVoiceCounts(voices, outputVoices);
+  VoiceCount = voices;
+  OutputVoiceCount = outputVoices;
+}
+
+void TModularPlugin::EndBlock() {
+  TModularModule::EndBlock();
+  if (disabled_) return;
+  const BlockScope scope(blockThread_);
+  try {
+    plugin_->FinishBlock();
+  } catch (...) {
+    Crashed(CurrentExceptionMessage());
+  }
+  // Some plug-ins know their latency only now, or change it while they run, and tell nobody.
+  if (std::clamp(+plugin_->Latency, 0, TModularMap::MaxLatency) != OwnLatency) UpdateLatency();
+}
+
+void TModularPlugin::UpdateLatency() {
+  SetOwnLatency(plugin_ ? +plugin_->Latency : 0);
+  Map->ModuleChanged(this);
+  Callback.LatencyChanged(*this);
+}
+
+void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& event) {
+  const VoiceEvent& voice = event.Voice;
+  const auto inKeyRange = [&] {
+    return static_cast<float>(LowestKey) <= voice.ValueA && voice.ValueA <= static_cast<float>(HighestKey);
+  };
+  const bool flag = voice.IntD & 1;
+  const auto frame = static_cast<std::int32_t>(voice.FrameOffset);
+  switch (event.Kind) {
+    case ModularEventKind::VoiceStart:
+      if (!inKeyRange()) break;
+      plugin_->RootNote = static_cast<std::uint8_t>(RootNote);
+      StartNote({.VoiceIndex = static_cast<std::int32_t>(voice.OutputIndex),
+                 .Tag = voice.VoiceTag,
+                 .Key = voice.ValueA,
+                 .Pitch = voice.ValueB,
+                 .Velocity = voice.ByteA,
+                 .Channel = voice.ByteB,
+                 .Length = static_cast<std::int32_t>(voice.IntC),
+                 .Flag = flag,
+                 .FrameOffset = frame,
+                 .Source = reinterpret_cast<TVoiceCallbackIf*>(voice.Data)});
+      break;
+    case ModularEventKind::VoiceUpdate:
+      if (!inKeyRange()) break;
+      EndNote({.VoiceIndex = static_cast<std::int32_t>(voice.OutputIndex),
+               .Tag = voice.VoiceTag,
+               .Key = voice.ValueA,
+               .ReleaseVelocity = voice.ByteA,
+               .Channel = voice.ByteB,
+               .Flag = flag,
+               .FrameOffset = frame});
+      break;
+    case ModularEventKind::VoiceRelease:
+      if (!inKeyRange()) break;
+      ForgetNote(voice.VoiceTag, voice.ValueA, voice.ByteB);
+      plugin_->KillVoice(static_cast<std::int32_t>(voice.OutputIndex), voice.VoiceTag, voice.ValueA, voice.ByteB,
+                         frame);
+      break;
+    case ModularEventKind::ParamValue: {
+      auto* param = dynamic_cast<TModularPluginParamInput*>(&input);
+      if (!param || ParamPort::KindOf(param->PortIndex) != ParamPort::Parameter) break;
+      SetParamValue(ParamPort::IndexOf(param->PortIndex), 0, event.Param.Value);
+      if (!(event.Param.Extra & 1)) param->AwaitingValue = false;
+      break;
+    }
+    case ModularEventKind::MidiMessage:
+      HandleMidi(event.Midi);
+      break;
+    case ModularEventKind::None:
+      break;
+  }
+}
+
+void TModularPlugin::HandleMidi(const MidiEvent& event) {
+  const std::uint8_t message = event.Status & 0xF0;
+  const std::uint8_t channel = event.Status & 0x0F;
+  const auto port = static_cast<std::uint8_t>(event.MidiPort);
+  const float key = event.Data1;
+  const bool starts = message == NoteOn && event.Data2 > 0;
+  const bool ends = message == NoteOff || (message == NoteOn && event.Data2 == 0);
+  if (rawMidiInput_ || !(starts || ends)) {
+    if (ends) ForgetNote(-1, key, channel);
+    if (starts) RememberNote({0, -1, key, channel, port});
+    plugin_->SendMidiMessage(0, PackMidi(event.Status, event.Data1, event.Data2, port), 0);
+  } else if (ends) {
+    EndNote({.Key = key, .ReleaseVelocity = event.Data2, .Channel = channel});
+  } else if (LowestKey <= event.Data1 && event.Data1 <= HighestKey) {
+    StartNote({.Key = key, .Pitch = key, .Velocity = event.Data2, .Channel = channel, .Length = 0});
+  }
+}
+
+void TModularPlugin::StartNote(const TNoteOn& note) {
+  RememberNote({note.VoiceIndex, note.Tag, note.Key, note.Channel, 0});
+  plugin_->NoteOn(note);
+}
+
+void TModularPlugin::EndNote(const TNoteOff& note) {
+  ForgetNote(note.Tag, note.Key, note.Channel);
+  plugin_->NoteOff(note);
+}
+
+void TModularPlugin::RememberNote(const HeldNote& note) {
+  if (heldNotes_.size() < heldNotes_.capacity()) heldNotes_.push_back(note);
+}
+
+void TModularPlugin::ForgetNote(std::int64_t tag, float key, std::uint8_t channel) {
+  const auto note = std::ranges::find_if(heldNotes_, [&](auto& held) {
+    return held.Tag == tag && (tag != -1 || (held.Key == key && held.Channel == channel));
+  });
+  if (note != heldNotes_.end()) heldNotes_.erase(note);
+}
+
+/// Real note-offs, since not every plug-in listens to the message that ends all notes.
+void TModularPlugin::ReleaseHeldNotes() {
+  std::lock_guard hold(Map->Lock());
+  if (disabled_) return;
+  try {
+    for (const HeldNote& note : heldNotes_) {
+      if (rawMidiInput_ && note.Tag == -1) {
+        plugin_->SendMidiMessage(
+            0,
+            PackMidi(NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key), MiddleReleaseVelocity, note.MidiPort),
+            0);
+      } else {
+        plugin_->NoteOff({.VoiceIndex = note.VoiceIndex, .Tag = note.Tag, .Key = note.Key, .Channel = note.Channel});
+      }
+    }
+  } catch (...) {
+    Crashed(CurrentExceptionMessage());
+  }
+  heldNotes_.clear();
+}
+
+/// A wire that carried notes was removed: nobody will end them.
+void TModularPlugin::IOChanged(TModularConnection* connection) {
+  if (connection->Input->Module == this && connection->Input->IOType == PortType::Event) ReleaseHeldNotes();
+}
+
+/// Any thread. The module stays in the graph, silent.
+void TModularPlugin::Crashed(StringView reason) {
+  if (disabled_.exchange(true)) return;
+  for (TModularOutput* output : ActiveOutputs) {
+    if (output->IOType == PortType::Audio) std::fill_n(output->Buffer(), 2 * std::size_t{output->FramesWritten}, 0.0f);
+  }
+  const String message = ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", plugin_->Name);
+  Callback.LogMessage(message);
+  Callback.LogDebug(u"EXCEPTION (Process) " + String(reason), 0, false);
+  MainQueue::Queue([this, message] { Callback.ShowHintMsg(u"^e^h" + message, false); }, this);
+}
+
+void TModularPlugin::SendEvent(const OutputEvent& event) {
+  if (blockThread_.load(std::memory_order_relaxed) == std::this_thread::get_id()) {
+    if (TModularOutput* output = FindOutput(event.Type, event.PortIndex)) output->Events.AddEvent(event.Event);
+    return;
+  }
+  std::lock_guard hold(waitingEventsLock_);
+  waitingEvents_.push_back(event);
+  eventsWait_.store(true, std::memory_order_release);
+}
+
+void TModularPlugin::SendWaitingEvents() {
+  std::lock_guard hold(waitingEventsLock_);
+  for (const OutputEvent& event : waitingEvents_) {
+    if (TModularOutput* output = FindOutput(event.Type, event.PortIndex)) output->Events.AddEvent(event.Event);
+  }
+  waitingEvents_.clear();
+}
+
+/// The MIDI output has the port index 0, voice output n has n + 1.
+TModularOutput* TModularPlugin::FindOutput(PortType type, std::uint32_t portIndex) const {
+  if (type == PortType::Param) return static_cast<TModularOutput*>(FindParamPort(false, portIndex));
+  return portIndex == 0 ? midiOutput_ : VoiceOutput(static_cast<int>(portIndex) - 1);
+}
+
+TModularOutput* TModularPlugin::VoiceOutput(int index) const {
+  const bool exists = index >= 0 && index < static_cast<int>(voiceOutputs_.size());
+  return exists ? voiceOutputs_[static_cast<std::size_t>(index)] : nullptr;
+}
+
+}  // namespace meshlo

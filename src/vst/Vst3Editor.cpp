@@ -1,0 +1,193 @@
+#include "vst/Vst3Editor.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "vst/Vst3Plugin.h"
+#include "window/ControlTypes.h"
+
+namespace meshlo {
+
+using namespace vst3;
+
+namespace {
+
+constexpr char PlatformType[] = "X11EmbedWindowID";
+
+struct KeyRange {
+  std::uint16_t First;  // Windows virtual keys
+  std::uint16_t Last;
+  std::int16_t Code;  // of the first
+};
+constexpr KeyRange KeyRanges[] = {
+    {8, 9, 1},    {12, 13, 3},   {16, 17, 54},   {19, 19, 5},    {27, 27, 6},    {32, 32, 7},
+    {33, 34, 15}, {35, 35, 9},   {36, 36, 10},   {37, 40, 11},   {41, 42, 17},   {44, 47, 20},
+    {93, 93, 58}, {96, 105, 24}, {106, 111, 34}, {112, 123, 40}, {144, 145, 52},
+};
+constexpr std::int16_t FirstCharacterCode = 128;
+
+int WidthOf(const ViewRect& rect) { return rect.right - rect.left; }
+int HeightOf(const ViewRect& rect) { return rect.bottom - rect.top; }
+
+}  // namespace
+
+std::int16_t KeyToVirtualKey(std::uint16_t key, char16_t character) {
+  for (const KeyRange& range : KeyRanges) {
+    if (key >= range.First && key <= range.Last) return static_cast<std::int16_t>(range.Code + key - range.First);
+  }
+  character = ToUpper(character);
+  const bool isKnown = (character >= u'0' && character <= u'9') || (character >= u'A' && character <= u'Z');
+  return isKnown ? static_cast<std::int16_t>(FirstCharacterCode + character - u'0') : std::int16_t{0};
+}
+
+tresult TVST3EditorFrame::queryInterface(const std::uint8_t* iid, void** obj) {
+  if (SameId(iid, IRunLoop::Iid) && editor_) {
+    return static_cast<TVST3Plugin&>(editor_->Plugin).RunLoop().queryInterface(iid, obj);
+  }
+  return HostObject::queryInterface(iid, obj);
+}
+
+tresult TVST3EditorFrame::resizeView(IPlugView* /*view*/, ViewRect* newSize) {
+  if (!newSize) return kInvalidArgument;
+  if (editor_) editor_->ViewResized(*newSize);
+  return kResultOk;
+}
+
+TVST3Editor::TVST3Editor(TVST3Plugin& plugin)
+    : TBaseAudioPluginEditor(plugin), plugin_(plugin), frame_(MakeHostObject<TVST3EditorFrame>(*this)) {
+  Usable = true;
+}
+
+TVST3Editor::~TVST3Editor() {
+  Close();
+  frame_->Detach();
+}
+
+template <class Function>
+tresult TVST3Editor::Ask(Function function) {
+  if (!view_) return kResultFalse;
+  try {
+    return GuardedCall([&] { return function(*view_.Get()); });
+  } catch (const EForeignCode& error) {
+    plugin_.Host().PluginFailed(error.Message());
+    return kInternalError;
+  }
+}
+
+bool TVST3Editor::CreateView() {
+  IEditController* controller = plugin_.Controller();
+  if (!controller || !plugin_.Module()) return false;
+  TryGuardedCall(
+      [&] { view_ = PluginRef<IPlugView>(static_cast<IPlugView*>(plugin_.Module()->CreateView(controller))); });
+  if (Ask([](IPlugView& view) { return view.isPlatformTypeSupported(PlatformType); }) != kResultOk) {
+    view_.Reset();
+    return false;
+  }
+  if (const auto scaling = view_.Query<IPlugViewContentScaleSupport>()) {
+    TryGuardedCall([&] { scaling->setContentScaleFactor(plugin_.Host().GetHostInfo().DisplayScale); });
+  }
+  Ask([&](IPlugView& view) { return view.setFrame(frame_.get()); });
+  return true;
+}
+
+void TVST3Editor::ReleaseView() {
+  Ask([](IPlugView& view) { return view.setFrame(nullptr); });
+  view_.Reset();
+}
+
+void TVST3Editor::Open(int kind, TViewHandle parent, int x, int y) {
+  TBaseAudioPluginEditor::Open(kind, parent, x, y);
+  if (!window_.Open(parent)) return;
+  Usable = CreateView();
+  if (!Usable) return window_.Close();
+  UpdateScale();
+  window_.SetSize(std::max(Width, 1), std::max(Height, 1));
+  IsOpen = Ask([&](IPlugView& view) { return view.attached(window_.Id(), PlatformType); }) == kResultOk;
+  if (IsOpen) {
+    UpdateScale();
+    window_.SetSize(Width, Height);
+  } else {
+    ReleaseView();
+    window_.Close();
+  }
+}
+
+void TVST3Editor::Close() {
+  if (IsOpen) {
+    Ask([](IPlugView& view) { return view.removed(); });
+    ReleaseView();
+  }
+  window_.Close();
+  TBaseAudioPluginEditor::Close();
+}
+
+void TVST3Editor::SetVisible(bool visible) {
+  TBaseAudioPluginEditor::SetVisible(visible);
+  window_.SetSize(visible ? Width : 0, visible ? Height : 0);
+}
+
+void TVST3Editor::UpdateScale() {
+  TBaseAudioPluginEditor::UpdateScale();
+  if (!view_) return;
+  ViewRect size{};
+  const bool isKnown = Ask([&](IPlugView& view) { return view.getSize(&size); }) == kResultOk;
+  Width = isKnown ? WidthOf(size) : 0;
+  Height = isKnown ? HeightOf(size) : 0;
+}
+
+void TVST3Editor::SetBounds(int x, int y, int& width, int& height) {
+  TBaseAudioPluginEditor::SetBounds(x, y, width, height);
+  if (!view_) return;
+  ViewRect wanted{x, y, x + width, y + height}, current{};
+  Ask([&](IPlugView& view) {
+    view.checkSizeConstraint(&wanted);
+    return view.getSize(&current);
+  });
+  Width = width = WidthOf(wanted);
+  Height = height = HeightOf(wanted);
+  window_.SetSize(width, height);
+  if (WidthOf(current) != width || HeightOf(current) != height) {
+    Ask([&](IPlugView& view) { return view.onSize(&wanted); });
+  }
+}
+
+void TVST3Editor::ViewResized(ViewRect& size) {
+  Width = WidthOf(size);
+  Height = HeightOf(size);
+  window_.SetSize(Width, Height);
+  Ask([&](IPlugView& view) { return view.onSize(&size); });
+  plugin_.EditorResizePending = true;
+}
+
+void TVST3Editor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
+  TBaseAudioPluginEditor::GetSizeLimits(limits, step);
+  const bool canResize = Ask([](IPlugView& view) { return view.canResize(); }) == kResultOk;
+  if (!canResize) {
+    limits = {Width, Height, Width, Height};
+    return;
+  }
+  // What the view makes of the smallest and of the largest size.
+  constexpr std::int32_t largest = 16384;
+  ViewRect least{0, 0, 1, 1}, most{0, 0, largest, largest};
+  Ask([&](IPlugView& view) {
+    view.checkSizeConstraint(&least);
+    return view.checkSizeConstraint(&most);
+  });
+  limits = {WidthOf(least), HeightOf(least), WidthOf(most), HeightOf(most)};
+}
+
+bool TVST3Editor::HandleKey(bool isDown, const TPluginKeyEvent& event) {
+  constexpr std::uint32_t passedModifiers = ssShift | ssAlt | ssCtrl;  // numbered as VST 3 does
+  const auto modifiers = static_cast<std::int16_t>(event.Shift & passedModifiers);
+  const std::int16_t code = KeyToVirtualKey(event.Key, event.Character);
+  return Ask([&](IPlugView& view) {
+           return isDown ? view.onKeyDown(event.Character, code, modifiers)
+                         : view.onKeyUp(event.Character, code, modifiers);
+         }) == kResultOk;
+}
+
+bool TVST3Editor::HandleWheel(float steps) {
+  return Ask([&](IPlugView& view) { return view.onWheel(steps); }) == kResultOk;
+}
+
+}  // namespace meshlo

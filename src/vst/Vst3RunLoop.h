@@ -1,0 +1,30 @@
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "platform/BridgeObjects.h"
+#include "vst/Vst3Objects.h"
+
+namespace meshlo {
+
+/// Gives editors their time: timers and file descriptors, served on the main thread until the plug-in takes its handler
+/// back.
+class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
+ public:
+  vst3::tresult registerEventHandler(vst3::IEventHandler* handler, int fd) override;
+  vst3::tresult unregisterEventHandler(vst3::IEventHandler* handler) override;
+  vst3::tresult registerTimer(vst3::ITimerHandler* handler, std::uint64_t milliseconds) override;
+  vst3::tresult unregisterTimer(vst3::ITimerHandler* handler) override;
+  /// Forgets what a plug-in left behind.
+  void Clear() { sources_.clear(); }
+
+ private:
+  struct Source;
+  vst3::tresult Add(vst3::FUnknown* handler, BridgeHandle object, std::function<void()> fire);
+  vst3::tresult Remove(vst3::FUnknown* handler);
+
+  std::vector<std::shared_ptr<Source>> sources_;
+};
+
+}  // namespace meshlo

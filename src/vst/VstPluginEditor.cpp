@@ -1,0 +1,115 @@
+#include "vst/VstPluginEditor.h"
+
+#include "vst/VstPlugin.h"
+
+namespace meshlo {
+
+using namespace vst2;
+
+namespace {
+
+// Until a plug-in that knows its size only later says it.
+constexpr int ProvisionalWidth = 400;
+constexpr int ProvisionalHeight = 300;
+/// Most editors draw and handle their events only when they are called.
+constexpr int IdleInterval = 25;  // milliseconds
+
+}  // namespace
+
+TVSTPluginEditor::TVSTPluginEditor(TVSTPlugin& plugin) : TBaseAudioPluginEditor(plugin), plugin_(plugin) {
+  Usable = plugin.HasFlag(effFlagsHasEditor);
+}
+
+void TVSTPluginEditor::Open(int kind, TViewHandle parent, int x, int y) {
+  TBaseAudioPluginEditor::Open(kind, parent, x, y);
+  if (!plugin_.HasFlag(effFlagsHasEditor) || !window_.Open(parent)) return;
+  UpdateScale();
+  const bool isSizeKnown = Width > 0 && Height > 0;
+  window_.SetSize(isSizeKnown ? Width : ProvisionalWidth, isSizeKnown ? Height : ProvisionalHeight);
+  try {
+    plugin_.Dispatch(effEditOpen, 0, 0, window_.Id());
+    IsOpen = true;
+    UpdateScale();
+    plugin_.Dispatch(effSetEditKnobMode, 0, kLinearMode);
+  } catch (const EForeignCode& error) {
+    plugin_.Host().PluginFailed(error.Message());
+    Width = Height = 0;
+  }
+  Usable = Width > 0 && Height > 0;
+  if (Usable) {
+    window_.SetSize(Width, Height);
+    StartTimer();
+  } else {
+    Close();
+  }
+}
+
+void TVSTPluginEditor::StartTimer() {
+  timer_ = Cocoa.QNTimerCreate(IdleInterval);
+  ObjectSetEventHandler(timer_, On<&TVSTPluginEditor::HandleTimer>(this));
+}
+
+void TVSTPluginEditor::StopTimer() {
+  if (BridgeHandle timer = std::exchange(timer_, nullptr)) Cocoa.QNObjectDispose(timer);
+}
+
+void TVSTPluginEditor::HandleTimer(TEventData& event) {
+  if (event.Kind == FiredEvent && IsOpen) Idle();
+}
+
+void TVSTPluginEditor::Close() {
+  StopTimer();
+  if (IsOpen) {
+    IsOpen = false;
+    try {
+      plugin_.Dispatch(effEditClose);
+    } catch (const EForeignCode& error) {
+      plugin_.Host().PluginFailed(error.Message());
+    }
+  }
+  window_.Close();
+  TBaseAudioPluginEditor::Close();
+}
+
+void TVSTPluginEditor::SetVisible(bool visible) {
+  TBaseAudioPluginEditor::SetVisible(visible);
+  window_.SetSize(visible ? Width : 0, visible ? Height : 0);
+}
+
+void TVSTPluginEditor::SetBounds(int x, int y, int& width, int& height) {
+  TBaseAudioPluginEditor::SetBounds(x, y, width, height);
+  window_.SetSize(width, height);
+}
+
+void TVSTPluginEditor::UpdateScale() {
+  TBaseAudioPluginEditor::UpdateScale();
+  if (!window_) return;
+  ERect* bounds = nullptr;
+  try {
+    plugin_.Dispatch(effEditGetRect, 0, 0, &bounds);
+    GuardedCall([&] {
+      if (!bounds) return;
+      Width = bounds->right - bounds->left;
+      Height = bounds->bottom - bounds->top;
+    });
+  } catch (const EForeignCode& error) {
+    plugin_.Host().PluginFailed(error.Message());
+  }
+}
+
+void TVSTPluginEditor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
+  limits = {Width, Height, Width, Height};
+  step = {};
+}
+
+void TVSTPluginEditor::Idle() {
+  if (!IsOpen || !plugin_.GetOption(TVSTPlugin::EditorIdle)) return;
+  try {
+    plugin_.Dispatch(effEditIdle);
+  } catch (const EForeignCode& error) {
+    StopTimer();
+    plugin_.Host().PluginFailed(error.Message());
+  }
+}
+
+}  // namespace meshlo

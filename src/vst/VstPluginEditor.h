@@ -1,0 +1,34 @@
+#pragma once
+
+#include "vst/EditorWindow.h"
+
+namespace meshlo {
+
+class TVSTPlugin;
+
+class TVSTPluginEditor final : public TBaseAudioPluginEditor {
+ public:
+  explicit TVSTPluginEditor(TVSTPlugin& plugin);
+  ~TVSTPluginEditor() override { Close(); }
+
+  void Open(int kind, TViewHandle parent, int x, int y) override;
+  void Close() override;
+  void SetVisible(bool visible) override;
+  void SetBounds(int x, int y, int& width, int& height) override;
+  /// Asks the plug-in, while there is a window for it.
+  void UpdateScale() override;
+  TViewHandle GetViewHandle() override { return reinterpret_cast<TViewHandle>(window_.Id()); }
+  void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
+  void Idle() override;
+
+ private:
+  void StartTimer();
+  void StopTimer();
+  void HandleTimer(TEventData& event);
+
+  TVSTPlugin& plugin_;
+  TEditorWindow window_;
+  BridgeHandle timer_ = nullptr;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,259 @@
+#include "hosting/ModularPlugin.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
+
+#include "runtime/MainQueue.h"
+#include "support/GraphModules.h"
+#include "support/ModuleOwner.h"
+#include "support/TemporaryFolder.h"
+
+using namespace meshlo;
+using testing::Each;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class ModularPluginTest : public testing::Test {
+ public:
+  ModuleOwner Owner;
+  TestGraph Graph{64};
+
+  TModularPlugin& Add(const std::string& name, std::int32_t kind = 2, TLoadPluginRec request = {}) {
+    request.Info = SamplePluginRecord(name, kind);
+    TModularPlugin* module = AddHostedModule(Graph.Map, Owner, request);
+    if (!module) throw std::runtime_error("cannot load " + name);
+    return *module;
+  }
+  /// Between the host's input and output.
+  TModularPlugin& AddEffect(const std::string& name) {
+    TModularPlugin& module = Add(name);
+    Graph.HostIn().ConnectTo(module.AllInputs[0].get());
+    module.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+    return module;
+  }
+  float Render(float value = 1) { return Graph.Process(std::vector<float>(64, value)).back(); }
+  float Peak() {
+    float peak = 0;
+    for (const float value : Graph.Process(std::vector<float>(64))) peak = std::max(peak, std::abs(value));
+    return peak;
+  }
+  static TModularPotentialIO& Potential(TModularPlugin& module, bool isInput, std::uint64_t index) {
+    module.RefreshPotentialIOs();
+    for (TModularPotentialIO& potential : isInput ? module.PotentialInputs : module.PotentialOutputs) {
+      if (potential.IOType == PortType::Param && potential.IndexOrID == index) return potential;
+    }
+    throw std::out_of_range("no such potential port");
+  }
+};
+
+/// Fails in one call of the plug-in "Faulty".
+class Fault {
+ public:
+  explicit Fault(const char* fault) { ::setenv("MESHLO_TEST_FAULT", fault, 1); }
+  ~Fault() { ::unsetenv("MESHLO_TEST_FAULT"); }
+};
+
+}  // namespace
+
+TEST_F(ModularPluginTest, ProcessesThroughThePlugin) {
+  TModularPlugin& gain = AddEffect("Gain");
+  EXPECT_EQ(gain.Name, u"Gain");
+  EXPECT_EQ(gain.LibraryBaseName, u"Gain");
+  EXPECT_FLOAT_EQ(Render(), 1);
+  gain.SetParamValue(0, 0, 0.25f);
+  EXPECT_FLOAT_EQ(Render(), 0.5f);
+  gain.SkipProcessing = true;
+  EXPECT_FLOAT_EQ(Render(), 0);
+}
+
+TEST_F(ModularPluginTest, FollowsTheLatencyOfThePlugin) {
+  TModularPlugin& gain = AddEffect("Gain");
+  Graph.HostIn().ConnectTo(&Graph.HostOut());
+  gain.SetParamValue(1, 0, 10.0f / 4096);
+  Render(0);
+  Render(0);
+  EXPECT_EQ(Graph.Map.OutputLatency(), 10);
+  std::vector<float> impulse(64);
+  impulse[0] = 1;
+  const std::vector<float> heard = Graph.Process(impulse);
+  EXPECT_FLOAT_EQ(heard[10], 2) << "both paths at once";
+  EXPECT_FLOAT_EQ(heard[0], 0);
+}
+
+TEST_F(ModularPluginTest, PlaysNotesUntilTheirWireGoes) {
+  TModularPlugin& tone = Add("Tone", 3);
+  TestModule& keys = Graph.Add(u"Keys", 0, 0);
+  keys.AddIO(CreateModularEventIO(&keys, u"Out", false));
+  ASSERT_NE(tone.VoiceInput(), nullptr);
+  keys.Out().ConnectTo(tone.VoiceInput());
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  std::uint8_t velocity = 0;
+  keys.Work = [&](TestModule& self, std::uint32_t) {
+    if (velocity) self.Out().Events.AddMIDIMessage(0, 0x90, 60, velocity);
+    velocity = 0;
+  };
+  EXPECT_EQ(Peak(), 0);
+  velocity = 100;
+  Peak();
+  EXPECT_GT(Peak(), 0.1f);
+  keys.Out().Disconnect(tone.VoiceInput());
+  for (int block = 0; block < 20; ++block) Peak();
+  EXPECT_EQ(Peak(), 0);
+
+  tone.SetKeyRange(0, 59, 60);
+  keys.Out().ConnectTo(tone.VoiceInput());
+  velocity = 100;
+  Peak();
+  EXPECT_EQ(Peak(), 0) << "outside the key range";
+}
+
+TEST_F(ModularPluginTest, MovesParametersThroughPorts) {
+  TModularPlugin& gain = AddEffect("Gain");
+  gain.EnablePotentialIO(Potential(gain, true, 1), true, true);
+  gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
+  EXPECT_THAT(Owner.LinkedParams, ElementsAre(1, 0));
+  EXPECT_EQ(gain.AllInputs.back()->Name, u"2. Latency") << "in the order of the parameters";
+
+  auto* port = dynamic_cast<TModularPluginParamInput*>(gain.FindParamPort(true, 0));
+  ASSERT_NE(port, nullptr);
+  EXPECT_EQ(port->Properties.InfoWord & ParamInfoFlag::Float, std::uint32_t{ParamInfoFlag::Float});
+  TestModule& source = Graph.Add(u"Source", 0, 0);
+  source.AddIO(CreateModularParamIO(&source, u"Out", false));
+  source.Out().ConnectTo(port);
+  source.Work = [](TestModule& self, std::uint32_t) { self.Out().Events.AddParamValue(0, 0, 0, 0.25f); };
+  EXPECT_FLOAT_EQ(Render(), 0.5f);
+  EXPECT_FALSE(port->AwaitingValue);
+
+  gain.EnablePotentialIO(Potential(gain, true, 0), true, false);
+  EXPECT_EQ(gain.FindParamPort(true, 0), nullptr);
+  EXPECT_THAT(Owner.LinkedParams, ElementsAre(1));
+}
+
+TEST_F(ModularPluginTest, RestoresStateAndPorts) {
+  TMemoryStream state;
+  TIOIDList ports;
+  {
+    TModularPlugin& gain = AddEffect("Gain");
+    gain.SetParamValue(0, 0, 0.25f);
+    gain.AddPortGroup(false);
+    gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
+    gain.SaveRestorePluginState(state, true);
+    for (const bool isInput : {true, false}) {
+      const auto save = [&](const auto& list) {
+        for (const auto& port : list) {
+          ports.Side(isInput).push_back({port->IOType, port->GetPortIndex(), port->ID, port->Enabled, port->Removable});
+        }
+      };
+      isInput ? save(gain.AllInputs) : save(gain.AllOutputs);
+    }
+    Graph.Map.RemoveModule(&gain);
+  }
+  TModularPlugin& gain = Add("Gain", 2, {.State = state.Bytes(), .SavedIOs = &ports});
+  EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
+  for (const bool isInput : {true, false}) {
+    std::vector<std::uint64_t> saved, restored;
+    for (const auto& port : ports.Side(isInput)) saved.push_back(port.ID);
+    const auto collect = [&](const auto& list) {
+      for (const auto& port : list) restored.push_back(port->ID);
+    };
+    isInput ? collect(gain.AllInputs) : collect(gain.AllOutputs);
+    EXPECT_EQ(restored, saved);
+  }
+}
+
+TEST_F(ModularPluginTest, AddsAndRemovesBuses) {
+  TModularPlugin& gain = AddEffect("Gain");
+  const std::size_t before = gain.AllOutputs.size();
+  gain.AddPortGroup(false);
+  gain.AddPortGroup(false);
+  ASSERT_EQ(gain.AllOutputs.size(), before + 2);
+  EXPECT_EQ(gain.GetStats().OutCount, 2);
+  EXPECT_FLOAT_EQ(Render(), 1);
+  gain.ReactivateIO(gain.AllOutputs[before].get());
+  EXPECT_EQ(gain.AllOutputs.size(), before + 1);
+  EXPECT_EQ(gain.GetStats().OutCount, 1);
+  EXPECT_EQ(gain.AllOutputs.back()->GetPortIndex(), before) << "the one behind moves up";
+  EXPECT_FLOAT_EQ(Render(), 1);
+}
+
+TEST_F(ModularPluginTest, SilencesAPluginThatFails) {
+  for (const char* fault : {"render:write", "render:throw", "render:divide", "render:instruction locked"}) {
+    TModularPlugin& faulty = AddEffect("Faulty");
+    EXPECT_FLOAT_EQ(Render(), 1);
+    Owner.Log.clear();
+    {
+      const Fault now(fault);
+      EXPECT_FLOAT_EQ(Render(), 0) << fault;
+    }
+    EXPECT_THAT(Owner.Log, ElementsAre(u"\"Faulty\" crashed while processing. Disabled."));
+    EXPECT_TRUE(faulty.Disabled());
+    TModularPlugin& other = AddEffect("Gain");
+    EXPECT_FLOAT_EQ(Render(), 1) << "the rest plays on";
+    Graph.Map.RemoveModule(&other);
+    Graph.Map.RemoveModule(&faulty);
+  }
+}
+
+TEST_F(ModularPluginTest, KeepsAModuleWhoseStateFails) {
+  const Fault fault("load:write");
+  const std::vector<std::byte> state(4);
+  TModularPlugin& faulty = Add("Faulty", 2, {.State = state});
+  EXPECT_TRUE(faulty.Loaded());
+  EXPECT_FALSE(Owner.Log.empty());
+  Render();
+}
+
+TEST_F(ModularPluginTest, LeavesNothingWhenThePluginIsMissing) {
+  EXPECT_THROW(Add("Missing"), std::runtime_error);
+  EXPECT_TRUE(Graph.Map.Modules.empty());
+}
+
+TEST_F(ModularPluginTest, SavesAndLoadsPresets) {
+  const TemporaryFolder folder;
+  const String file = ToUtf16((folder.Path() / "Loud.ovs").string());
+  TModularPlugin& gain = AddEffect("Gain");
+  gain.SetParamValue(0, 0, 0.75f);
+  gain.SavePreset(file);
+  gain.SetParamValue(0, 0, 0);
+  gain.LoadPreset(file + u"x");
+  EXPECT_EQ(gain.GetParamValue(0), 0);
+  gain.LoadPreset(file);
+  EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.75f);
+  EXPECT_EQ(gain.GetPresetCount(), 0);
+}
+
+TEST_F(ModularPluginTest, ConvertsMusicalTime) {
+  TModularPlugin& gain = Add("Gain");
+  gain.SetSampleRate(44100);
+  gain.SetTempo(120);
+  TAudioPluginHostIf& host = gain.Plugin()->Host();
+  gain.SetTimeSignature(16, 4, 96);
+  EXPECT_EQ(host.ConvertTime(true, 960), 22051);
+  EXPECT_EQ(host.ConvertTime(false, 22051), 960);
+  EXPECT_EQ(host.ConvertTime(false, 1000), 44);
+  gain.SetTimeSignature(16, 0, 96);
+  EXPECT_EQ(host.ConvertTime(true, 960), 22051) << "refused";
+  EXPECT_EQ(gain.ChannelSample.TicksPerBar, 384);
+  EXPECT_EQ(gain.ChannelSample.SamplesPerTick, 229.6875f);
+}
+
+TEST_F(ModularPluginTest, OffersAMenuForParameters) {
+  TModularPlugin& gain = AddEffect("Gain");
+  TAudioPluginHostIf& host = gain.Plugin()->Host();
+  TParamMenuLine line;
+  EXPECT_FALSE(host.GetParamMenu(7, 0, line));
+  EXPECT_TRUE(host.GetParamMenu(0, 2, line));
+  EXPECT_EQ(line.Text, u"&Copy value (50%)");
+  host.ParamMenuCommand(0, 0);
+  EXPECT_NE(gain.FindParamPort(true, 0), nullptr);
+  EXPECT_TRUE(host.GetParamMenu(0, 2, line));
+  EXPECT_EQ(line.Text, u"Host 0.0");
+  host.ParamMenuCommand(0, 0);
+  EXPECT_NE(gain.FindParamPort(true, 0), nullptr) << "the user said no";
+  Owner.Button = 6;
+  host.ParamMenuCommand(0, 0);
+  EXPECT_EQ(gain.FindParamPort(true, 0), nullptr);
+}

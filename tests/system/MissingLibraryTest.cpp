@@ -1,0 +1,41 @@
+#include <dlfcn.h>
+#include <gmock/gmock.h>
+
+#include "support/Paths.h"
+#include "support/TemporaryFolder.h"
+
+namespace fs = std::filesystem;
+
+/// The plug-in in an application folder that lacks one of the host's libraries.
+class MissingLibrary : public testing::TestWithParam<const char*> {};
+
+TEST_P(MissingLibrary, LeavesThePlugInInertAndTheHostAlive) {
+  const TemporaryFolder folder;
+  const fs::path engine = folder.Path() / "Orvane.app/Contents/Resources/OV";
+  const fs::path plugin = engine / "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib";
+  fs::create_directories(engine / "Shared");
+  fs::create_directories(plugin.parent_path());
+  fs::copy(PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib", plugin);
+  for (const auto& entry : fs::directory_iterator(SharedDir())) {
+    if (entry.path().filename() != GetParam()) {
+      fs::create_symlink(entry.path(), engine / "Shared" / entry.path().filename());
+    }
+  }
+  ::setenv("HOME", folder.Path().c_str(), 1);  // no settings that name another place
+
+  testing::internal::CaptureStdout();
+  void* library = ::dlopen(plugin.c_str(), RTLD_NOW | RTLD_LOCAL);
+  ASSERT_NE(library, nullptr) << ::dlerror();
+  std::fflush(stdout);
+  EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::AllOf(testing::StartsWith("Could not locate: "),
+                                                                     testing::HasSubstr(fs::path(GetParam()).stem())));
+
+  const auto create = reinterpret_cast<void* (*)(void* host, std::int64_t tag)>(::dlsym(library, "CreatePlugInstance"));
+  ASSERT_NE(create, nullptr);
+  int host = 0;
+  EXPECT_EQ(create(&host, 1), nullptr);
+  EXPECT_EQ(::dlclose(library), 0);
+}
+
+INSTANTIATE_TEST_SUITE_P(Libraries, MissingLibrary,
+                         testing::Values("QuenloCocoa_x64.framework", "libtessel_x64.dylib"));

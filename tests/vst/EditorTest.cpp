@@ -1,0 +1,79 @@
+#include <set>
+
+#include "bundle/CocoaFixture.h"
+#include "hosting/NativeHost.h"
+#include "hosting/PluginKinds.h"
+#include "support/HomeFolder.h"
+#include "support/VirtualDisplay.h"
+
+// Editors of installed plug-ins in real windows, each inside the wrapper as a module hosts it.
+
+namespace meshlo {
+namespace {
+
+struct EditorCase {
+  const char* Name;
+  std::int32_t Kind;
+  const char* Path;
+  int Width;
+  int Height;
+};
+
+void PrintTo(const EditorCase& editor, std::ostream* stream) { *stream << editor.Name; }
+
+class Editor : public testing::CocoaTest, public ::testing::WithParamInterface<EditorCase> {
+ protected:
+  void SetUp() override {
+    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
+    ASSERT_TRUE(StartVirtualDisplay());
+    CocoaTest::SetUp();
+    const String file = u"/Vantic Wrapper/Vantic Wrapper_x64.dylib";
+    SetVanticWrapperPaths(ToUtf16(PluginsDir()) + u"/Effects" + file, ToUtf16(PluginsDir()) + u"/Generators" + file);
+  }
+
+  HomeFolder home_;
+};
+
+TEST_P(Editor, AppearsWhole) {
+  const EditorCase& expected = GetParam();
+  testing::TestWindow window(app_, {20, 20, 1220, 720});
+  window.Show();
+  const BridgeHandle place = Cocoa.QNControlCreateEmptyNSView(app_, {0, 0, 1200, 700});
+  Cocoa.QNControlSetParent(place, window.Root, nullptr);
+
+  test::RecordingHost host;
+  test::RecordingModule module;
+  const auto plugin = TVanticPlugin::CreateVanticPlugin(
+      &host, MakePluginRecord(expected.Kind, ToUtf16(expected.Name), ToUtf16(expected.Path)), THostSettings(), module);
+  ASSERT_TRUE(plugin);
+  TBaseAudioPluginEditor& editor = *plugin->GetEditor(0);
+  for (int round = 0; round < 2; ++round) {  // opens again after it was closed
+    editor.Open(0, reinterpret_cast<TViewHandle>(place), 0, 0);
+    EXPECT_TRUE(editor.IsOpen);
+    const auto isPainted = [&] {
+      plugin->Idle();
+      editor.RefreshBounds();
+      std::set<std::uint32_t> colours;
+      for (int x = 0; x < editor.Width; x += 16) {
+        for (int y = 0; y < editor.Height; y += 16) colours.insert(ScreenPixel(20 + x, 20 + y));
+      }
+      return editor.Width == expected.Width && editor.Height == expected.Height && colours.size() > 3;
+    };
+    EXPECT_TRUE(RunUntil(isPainted)) << editor.Width << " x " << editor.Height;
+    editor.Close();
+    EXPECT_FALSE(editor.IsOpen);
+  }
+  EXPECT_TRUE(host.Failures.empty());
+}
+
+constexpr EditorCase Cases[] = {
+    {"ZamCompVst3", PluginKind::Vst3Effect, "/usr/lib/vst3/ZamComp.vst3", 800, 107},
+    {"ZaMaximX2", PluginKind::Vst2Effect, "/usr/lib/vst/ZaMaximX2-vst.so", 561, 107},
+    {"DragonflyHall", PluginKind::Vst2Effect, "/usr/lib/lxvst/DragonflyHallReverb-vst.so", 920, 345},
+    {"LspCompDelay", PluginKind::Vst2Effect, "/usr/lib/vst/lsp-plugins/comp-delay-stereo.so", 812, 210},
+};
+INSTANTIATE_TEST_SUITE_P(Installed, Editor, ::testing::ValuesIn(Cases),
+                         [](const auto& info) { return std::string(info.param.Name); });
+
+}  // namespace
+}  // namespace meshlo

@@ -1,0 +1,78 @@
+#include <gtest/gtest.h>
+
+#include "hosting/NativeHost.h"
+#include "platform/CocoaBridge.h"
+#include "platform/DynamicLibrary.h"
+#include "plugins/Vst2Probe/Vst2Probe.h"
+
+// Plug-ins of foreign formats as a module hosts them: inside the wrapper, which is a library of its own.
+
+namespace meshlo {
+namespace {
+
+class Wrapper : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(BindQuenloCocoa());
+    const String file = u"/Vantic Wrapper/Vantic Wrapper_x64.dylib";
+    SetVanticWrapperPaths(ToUtf16(PluginsDir()) + u"/Effects" + file, ToUtf16(PluginsDir()) + u"/Generators" + file);
+    library_ = LoadLibrary(probePath_);
+    ASSERT_TRUE(library_);
+    probe_ = Entry<GetVst2Probe>(library_, "GetProbe")();
+    *probe_ = {};
+  }
+  void TearDown() override { FreeLibrary(library_); }
+
+  std::unique_ptr<TVanticPlugin> Host(std::int32_t kind) {
+    auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(kind, u"Probe", probePath_),
+                                                    THostSettings(), module_);
+    EXPECT_TRUE(plugin);
+    return plugin;
+  }
+
+  const String probePath_ = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
+  LibraryHandle library_ = nullptr;
+  Vst2Probe* probe_ = nullptr;
+  test::RecordingHost host_;
+  test::RecordingModule module_;
+};
+
+TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
+  const auto plugin = Host(0);
+  EXPECT_TRUE(plugin->IsWrapper());
+  EXPECT_EQ(plugin->Name, u"Vantic Wrapper");
+  EXPECT_EQ(plugin->DisplayName, u"Probe");
+  EXPECT_EQ(plugin->ParamCount, 3);
+  EXPECT_EQ(plugin->GetParamName(1), u"Param 1");
+  plugin->SetParamValue(0, 0.5f, false, false);
+  EXPECT_NEAR(plugin->GetParamValue(0), 0.5f, 1e-6f);
+}
+
+TEST_F(Wrapper, CatchesACrashWhereItHappensWhicheverLibrariesCameAndWent) {
+  auto effect = Host(0);
+  auto generator = Host(4);
+  probe_->Chunks = true;
+  effect = Host(0);
+  generator.reset();
+  probe_->CrashInChunk = true;
+  TMemoryStream state;
+  effect->SaveRestoreState(state, true, false);
+  probe_->CrashInChunk = false;
+  // The wrapper dealt with it: its plug-in lives on, and no lock was left behind.
+  EXPECT_TRUE(host_.Failures.empty());
+  EXPECT_GT(state.Size(), 0);
+  std::thread([&] {
+    effect->EnterProcessLock();
+    effect->LeaveProcessLock();
+  }).join();
+  EXPECT_EQ(effect->GetParamName(1), u"Param 1");
+
+  effect.reset();
+  ::setenv("MESHLO_TEST_FAULT", "render:write", 1);
+  test::HostedPlugin faulty("Faulty");
+  EXPECT_THROW(faulty.Render(), EForeignCode);
+  ::unsetenv("MESHLO_TEST_FAULT");
+}
+
+}  // namespace
+}  // namespace meshlo
