@@ -18,10 +18,8 @@ constexpr std::int64_t instanceTag = 1;
 constexpr float tempo = 120.0f;
 constexpr std::int64_t renderMode = 512;
 
-/// The host's engine folder, which stands beside this program's own.
-fs::path EngineFolder() {
-  return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "Orvane.app/Contents/Resources/OV";
-}
+/// The host's engine folder: "Resources/OV" beside the folder of this program.
+fs::path EngineFolder() { return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "Resources/OV"; }
 
 }  // namespace
 

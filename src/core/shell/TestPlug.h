@@ -230,8 +230,8 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   TPerformanceItem processItem_{u"TTestPlug.Process", 22050};
 
   std::vector<std::unique_ptr<TModularPlugin>> pendingModules_;  // whose plug-ins are loading
-  TModularPlugin* answeredModule_ = nullptr;     // gets the next message 46
-  std::vector<TModularPlugin*> controlModules_;  // that host the maker's controller
+  TModularPlugin* answeredModule_ = nullptr;                     // gets the next message 46
+  std::vector<TModularPlugin*> controlModules_;                  // that host the maker's controller
   TFileCollector fileCollector_{*this};
 
   std::recursive_mutex linkLock_;

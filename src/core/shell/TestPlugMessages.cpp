@@ -153,9 +153,8 @@ void TTestPlug::ShowEditor(void* parentView) {
 /// The periodic work goes on while the editor of a hosted module is open.
 void TTestPlug::EndUITicksWhenHidden() {
   bool open = !editorHidden_;
-  ForEachPlugin([&](TModularPlugin& module) {
-    open |= !module.IsControlPlugin() && Editor->IsModuleEditorOpen(module);
-  });
+  ForEachPlugin(
+      [&](TModularPlugin& module) { open |= !module.IsControlPlugin() && Editor->IsModuleEditorOpen(module); });
   if (!open) EndUITicks();
 }
 

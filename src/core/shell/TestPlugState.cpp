@@ -301,6 +301,9 @@ void TTestPlug::ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, T
                                    .Type = ToPortType(record.Get<std::uint8_t>(24))});
       break;
     }
+    case StateChunk::Module:
+      ReadModule(ref, chunk, state);
+      break;
     case StateChunk::HostPort:
       ReadHostPort(ref, chunk);
       break;
