@@ -15,7 +15,7 @@ namespace {
 
 /// The image of everything that has no pixels.
 const std::shared_ptr<TDIBSharedImage>& EmptySharedDIB() {
-  static const auto empty = std::make_shared<TDIBSharedImage>();
+  static const auto& empty = *new std::shared_ptr(std::make_shared<TDIBSharedImage>());  // outlives EndRaster
   return empty;
 }
 

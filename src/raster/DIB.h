@@ -224,6 +224,9 @@ class TDIB : public TGraphic {
   // Graphic and files
 
   void Assign(TPersistent* source) override;
+  /// False when there is no picture on the clipboard, or none that can be read.
+  bool PasteFromClipboard();
+  bool CopyToClipboard();
   /// Nothing is drawn: images are painted by DrawDIB and its like.
   void Draw(TCanvas&, const TRect&) override {}
   /// BMP, PNG, TGA, WEBP and whatever a picture can load; at least 24 bits per pixel. Raises when it cannot.

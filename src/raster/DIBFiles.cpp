@@ -8,6 +8,7 @@
 #include "raster/DIB.h"
 #include "raster/PngFile.h"
 #include "raster/SharedImage.h"
+#include "window/Clipboard.h"
 #include "window/Picture.h"
 
 namespace meshlo {
@@ -164,6 +165,24 @@ void TDIB::LoadThroughPicture(StringView fileName) {
   } catch (const Exception&) {
     ReportUnreadable(fileName);
   }
+}
+
+bool TDIB::PasteFromClipboard() {
+  TMemoryStream stream;
+  if (GetClipboardDataToStream(CF_BITMAP, stream) == 0) return false;
+  try {
+    ReadPNGStream(stream);
+  } catch (const Exception&) {
+    return false;
+  }
+  return true;
+}
+
+bool TDIB::CopyToClipboard() {
+  TMemoryStream stream;
+  WritePNGStream(stream);
+  stream.SetPosition(0);
+  return stream.Size() > 0 && PutClipboardData(CF_BITMAP, stream);
 }
 
 void TDIB::LoadFromClipboardFormat(std::uint32_t, std::span<const std::byte> data) {

@@ -93,24 +93,25 @@ void TDIB::FillRoundRectGradient(const TRect& r, int radius, TPixel color1, TPix
                                  bool roundTR, bool roundBL, bool roundBR) {
   constexpr int withoutEnds = 1;
   radius = CornerRadius(r, radius);
-  const auto colorAt = [&](int y) {
-    const double t = double(y - r.Top + 1) / std::max(r.Height() + 1, 1);
-    return PackFloatColor(MixColors(UnpackFloatColor(color1), UnpackFloatColor(color2), t));
+  // One gradient for all parts, each of which shows its own piece of it.
+  const auto fill = [&](const TRect& part) {
+    Inside(part, [&] { FillRectGradient(r, color1, color2, alpha, withoutEnds); });
   };
-  const TPixel upper = colorAt(r.Top + radius), lower = colorAt(r.Bottom - radius);
-  FillRectGradient({r.Left + radius, r.Top, r.Right - radius, r.Bottom}, color1, color2, alpha, withoutEnds);
-  FillRectGradient({r.Left, r.Top + radius, r.Right, r.Bottom - radius}, upper, lower, alpha, withoutEnds);
+  fill({r.Left + radius, r.Top, r.Right - radius, r.Top + radius});
+  fill({r.Left, r.Top + radius, r.Right, r.Bottom - radius});
+  fill({r.Left + radius, r.Bottom - radius, r.Right - radius, r.Bottom});
+  const FloatColor from = UnpackFloatColor(color1), to = UnpackFloatColor(color2);
   for (const Corner& corner : Corners(r, radius, roundTL, roundTR, roundBL, roundBR)) {
-    Inside(corner.Square, [&] {
-      if (corner.Round) {
-        const TPixel color = corner.AtTop ? upper : lower;
-        FillCircleAA(color, corner.CenterX, corner.CenterY, 0, radius + 1.f, alpha / 256.f);
-      } else if (corner.AtTop) {
-        FillRectGradient(corner.Square, color1, upper, alpha, withoutEnds);
-      } else {
-        FillRectGradient(corner.Square, lower, color2, alpha, withoutEnds);
-      }
-    });
+    const TRect& square = corner.Square;
+    if (!corner.Round) {
+      fill(square);
+      continue;
+    }
+    for (int y = square.Top; y < square.Bottom; ++y) {
+      const TPixel color = PackFloatColor(MixColors(from, to, double(y - r.Top + 1) / (r.Height() + 1)));
+      Inside({square.Left, y, square.Right, y + 1},
+             [&] { FillCircleAA(color, corner.CenterX, corner.CenterY, 0, radius + 1.f, alpha / 256.f); });
+    }
   }
 }
 

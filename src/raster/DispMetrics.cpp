@@ -2,6 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
+
+#include "raster/Cursors.h"
+#include "raster/QuickFont.h"
+#include "raster/ScratchImages.h"
+#include "raster/UISettings.h"
+#include "window/Screen.h"
 
 namespace meshlo {
 
@@ -17,6 +24,8 @@ String DispMetricsNotice;
 namespace {
 
 constexpr double designPPI = 96;
+constexpr TDispMetrics** allSets[] = {&UnscaledDispMetrics, &DefaultDispMetrics, &MenuDispMetrics, &AltDispMetrics,
+                                      &WholeDispMetrics};
 
 /// Down to the next whole number; in double precision, where whole numbers stay.
 std::int32_t Floor(double value) { return static_cast<std::int32_t>(std::lrint(value - 0.4999999601976776)); }
@@ -52,5 +61,42 @@ void TDispMetrics::SetLineScale(float lineScale) {
 std::int32_t TDispMetrics::ScaleFloor(float value) const { return Floor(value * Scale); }
 
 std::int32_t TDispMetrics::ScaleTextFloor(float value) const { return Floor(value * TextScale); }
+
+void ApplyGUIScale(std::int32_t ppi, std::int32_t menuPPI, std::int32_t altPPI, std::int32_t wholePPI,
+                   std::int32_t textPPI) {
+  constexpr std::int32_t smallestDesktop = 512;  // design pixels that must fit
+  if (ppi < 96) ppi = std::max(Screen->PixelsPerInch(), 96);
+  if (menuPPI < 96) menuPPI = ppi;
+  if (altPPI < 96) altPPI = ppi;
+  const std::int32_t limit = Screen->DesktopRect().Height() * 96 / smallestDesktop;
+  if (limit < std::max({ppi, menuPPI, altPPI})) {
+    ppi = std::min(ppi, limit);
+    menuPPI = std::min(menuPPI, limit);
+    altPPI = std::min(altPPI, limit);
+    DispMetricsNotice = u"The GUI scaling factor has been clipped for safety on this desktop.";
+  }
+  if (wholePPI < 96) wholePPI = ppi;
+  if (textPPI < 96) textPPI = ppi;
+  DefaultDispMetrics->SetPPI(ppi, textPPI);
+  MenuDispMetrics->SetPPI(menuPPI, textPPI);
+  AltDispMetrics->SetPPI(altPPI, textPPI);
+  WholeDispMetrics->SetPPI((wholePPI + 48) / 96 * 96, textPPI);
+  SetInputDeviceType(InputDeviceType, true);
+  FreeAllScratchDIBs();
+}
+
+void InitDispMetrics() {
+  if (UnscaledDispMetrics) return;
+  for (TDispMetrics** set : allSets) *set = new TDispMetrics;
+  const std::int32_t ppi = Screen->PixelsPerInch();
+  ApplyGUIScale(ppi, ppi, ppi, ppi, ppi);
+  ReadSharedUISettings();
+  InitQuickFonts();
+  InitCursors();
+}
+
+void DoneDispMetrics() {
+  for (TDispMetrics** set : allSets) delete std::exchange(*set, nullptr);
+}
 
 }  // namespace meshlo

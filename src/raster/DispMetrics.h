@@ -55,6 +55,4 @@ void DoneDispMetrics();
 /// A value below 96 leaves the choice to the screen.
 void ApplyGUIScale(std::int32_t ppi, std::int32_t menuPPI, std::int32_t altPPI, std::int32_t wholePPI,
                    std::int32_t textPPI);
-void ReadSharedUISettings();
-
 }  // namespace meshlo

@@ -21,7 +21,7 @@ struct Table {
 };
 
 Table& Fonts() {
-  static Table table;
+  static auto& table = *new Table;  // outlives EndRaster
   return table;
 }
 

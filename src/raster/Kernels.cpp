@@ -17,123 +17,135 @@ namespace meshlo {
 
 namespace {
 
-constexpr int step = 4;  // pixels
+constexpr int step = 8;  // pixels
 
-using Bytes = std::uint8_t __attribute__((vector_size(16)));
-using Words = std::uint16_t __attribute__((vector_size(32)));  // one per byte of four pixels
-using Quads = std::uint64_t __attribute__((vector_size(32)));  // one per pixel
+using Bytes = std::uint8_t __attribute__((vector_size(32)));
+using Words = std::uint16_t __attribute__((vector_size(32)));  // two for each pixel
+using Longs = std::uint32_t __attribute__((vector_size(32)));  // one for each pixel
 
-// Vectors travel by reference: passing them by value depends on the processor the code is compiled for.
-MESHLO_INLINE inline void Load(const void* pixels, Words& words) {
-  Bytes bytes;
-  std::memcpy(&bytes, pixels, sizeof bytes);
-  words = __builtin_convertvector(bytes, Words);
+/// Eight pixels, with their bytes in two halves: blue and red, green and alpha. So each byte has room above it, and
+/// none has to change its place. Vectors travel by reference: passing them by value depends on the processor.
+struct Pixels {
+  Words BlueRed, GreenAlpha;
+};
+
+MESHLO_INLINE inline void Load(const void* from, Pixels& pixels) {
+  Words both;
+  std::memcpy(&both, from, sizeof both);
+  pixels.BlueRed = both & 0xFF;
+  pixels.GreenAlpha = both >> 8;
 }
 
-MESHLO_INLINE inline void Store(void* pixels, const Words& words) {
-  const Bytes bytes = __builtin_convertvector(words, Bytes);
-  std::memcpy(pixels, &bytes, sizeof bytes);
+/// Takes the upper byte of each word.
+MESHLO_INLINE inline void StoreHigh(void* to, const Pixels& pixels) {
+  const Words both = pixels.BlueRed >> 8 | (pixels.GreenAlpha & 0xFF00);
+  std::memcpy(to, &both, sizeof both);
 }
 
-MESHLO_INLINE inline void Saturate(Words& words) { words = words > 255 ? Words{} + 255 : words; }
-
-MESHLO_INLINE inline void SpreadAlpha(const Words& pixels, Words& alphas) {
-  alphas = __builtin_shuffle(pixels, Words{3, 3, 3, 3, 7, 7, 7, 7, 11, 11, 11, 11, 15, 15, 15, 15});
+MESHLO_INLINE inline void Repeat(TPixel color, Pixels& pixels) {
+  const Longs all = Longs{} + color;
+  Load(&all, pixels);
 }
 
-MESHLO_INLINE inline void Repeat(TPixel color, Words& words) {
-  const TPixel four[step] = {color, color, color, color};
-  Load(four, words);
-}
-
-/// Runs `work(row, source)` on four pixels at a time; the last few go through a buffer of their own.
-template <class Work>
-MESHLO_INLINE inline void EachStep(TPixel* row, const TPixel* source, int count, Work work) {
+/// Runs `work(row, source)` on eight pixels at a time; the last few go through a buffer of their own.
+template <class Source, class Work>
+MESHLO_INLINE inline void EachStep(TPixel* row, const Source* source, int count, Work work) {
   for (; count >= step; count -= step, row += step, source += step) work(row, source);
   if (count <= 0) return;
-  TPixel rest[step] = {}, restSource[step] = {};
+  TPixel rest[step] = {};
+  Source restSource[step] = {};
   std::memcpy(rest, row, count * sizeof(TPixel));
-  std::memcpy(restSource, source, count * sizeof(TPixel));
+  std::memcpy(restSource, source, count * sizeof(Source));
   work(rest, restSource);
   std::memcpy(row, rest, count * sizeof(TPixel));
 }
 
-MESHLO_INLINE inline void Over(TPixel* row, Words& source) {
-  Words pixels, alphas;
-  Load(row, pixels);
-  SpreadAlpha(source, alphas);
-  pixels = source + ((pixels + 1) * (255 - alphas) >> 8);
-  Saturate(pixels);
-  Store(row, pixels);
+/// old * (256 - alpha) + color * alpha; the words of `alpha` belong to both halves.
+MESHLO_INLINE inline void Mix(TPixel* to, const Pixels& colors, const Words& alpha) {
+  Pixels pixels;
+  Load(to, pixels);
+  const Words rest = 256 - alpha;
+  pixels.BlueRed = pixels.BlueRed * rest + colors.BlueRed * alpha;
+  pixels.GreenAlpha = pixels.GreenAlpha * rest + colors.GreenAlpha * alpha;
+  StoreHigh(to, pixels);
+}
+
+MESHLO_INLINE inline void AddSaturated(TPixel* to, const Bytes& a, const Bytes& b) {
+  Bytes sum = a + b;
+  sum |= reinterpret_cast<Bytes>(sum < a);
+  std::memcpy(to, &sum, sizeof sum);
+}
+
+MESHLO_INLINE inline void Over(TPixel* to, const Bytes& source) {
+  Longs alpha;
+  std::memcpy(&alpha, &source, sizeof alpha);
+  alpha >>= 24;
+  alpha |= alpha << 16;
+  Words rest;
+  std::memcpy(&rest, &alpha, sizeof rest);
+  rest = 255 - rest;
+  Pixels pixels;
+  Load(to, pixels);
+  pixels.BlueRed = (pixels.BlueRed + 1) * rest;
+  pixels.GreenAlpha = (pixels.GreenAlpha + 1) * rest;
+  Bytes below;
+  StoreHigh(&below, pixels);
+  AddSaturated(to, source, below);
 }
 
 }  // namespace
 
-void FillRow(TPixel* row, int count, TPixel color) { std::fill_n(row, count, color); }
+MESHLO_CLONES void FillRow(TPixel* row, int count, TPixel color) { std::fill_n(row, count, color); }
 
 MESHLO_CLONES void BlendRow(TPixel* row, int count, TPixel color, int alpha) {
-  Words term;
-  Repeat(color, term);
-  term *= static_cast<std::uint16_t>(alpha);
-  const auto rest = static_cast<std::uint16_t>(256 - alpha);
-  EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINE {
-    Words pixels;
-    Load(to, pixels);
-    pixels = (pixels * rest + term) >> 8;
-    Store(to, pixels);
-  });
+  Pixels colors;
+  Repeat(color, colors);
+  const Words alphas = Words{} + static_cast<std::uint16_t>(alpha);
+  EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINE { Mix(to, colors, alphas); });
 }
 
 MESHLO_CLONES void BlendRowAlphas(TPixel* row, int count, TPixel color, const std::uint16_t* alphas) {
-  Words colors;
+  Pixels colors;
   Repeat(color, colors);
-  const auto blend = [&](TPixel* to, const std::uint16_t* from) MESHLO_INLINE {
-    Quads spread = {from[0], from[1], from[2], from[3]};
+  EachStep(row, alphas, count, [&](TPixel* to, const std::uint16_t* from) MESHLO_INLINE {
+    using Eight = std::uint16_t __attribute__((vector_size(16)));
+    Eight eight;
+    std::memcpy(&eight, from, sizeof eight);
+    Longs spread = __builtin_convertvector(eight, Longs);
     spread |= spread << 16;
-    spread |= spread << 32;
-    const Words alpha = (Words)spread;
-    Words pixels;
-    Load(to, pixels);
-    pixels = (pixels * (256 - alpha) + colors * alpha) >> 8;
-    Store(to, pixels);
-  };
-  for (; count >= step; count -= step, row += step, alphas += step) blend(row, alphas);
-  if (count <= 0) return;
-  TPixel rest[step] = {};
-  std::uint16_t restAlphas[step] = {};
-  std::memcpy(rest, row, count * sizeof(TPixel));
-  std::memcpy(restAlphas, alphas, count * sizeof(std::uint16_t));
-  blend(rest, restAlphas);
-  std::memcpy(row, rest, count * sizeof(TPixel));
+    Words alpha;
+    std::memcpy(&alpha, &spread, sizeof alpha);
+    Mix(to, colors, alpha);
+  });
 }
 
 MESHLO_CLONES void OverRow(TPixel* row, const TPixel* source, int count) {
   EachStep(row, source, count, [](TPixel* to, const TPixel* from) MESHLO_INLINE {
-    Words pixels;
-    Load(from, pixels);
-    Over(to, pixels);
+    Bytes bytes;
+    std::memcpy(&bytes, from, sizeof bytes);
+    Over(to, bytes);
   });
 }
 
 MESHLO_CLONES void OverRowAlpha(TPixel* row, const TPixel* source, int count, int alpha) {
-  const auto factor = static_cast<std::uint16_t>(alpha);
+  const Words factor = Words{} + static_cast<std::uint16_t>(alpha);
   EachStep(row, source, count, [&](TPixel* to, const TPixel* from) MESHLO_INLINE {
-    Words pixels;
-    Load(from, pixels);
-    pixels = pixels * factor >> 8;
-    Over(to, pixels);
+    Pixels scaled;
+    Load(from, scaled);
+    scaled.BlueRed *= factor;
+    scaled.GreenAlpha *= factor;
+    Bytes bytes;
+    StoreHigh(&bytes, scaled);
+    Over(to, bytes);
   });
 }
 
 MESHLO_CLONES void MixRow(TPixel* row, const TPixel* source, int count, int alpha) {
-  const auto factor = static_cast<std::uint16_t>(alpha);
-  const auto rest = static_cast<std::uint16_t>(256 - alpha);
+  const Words alphas = Words{} + static_cast<std::uint16_t>(alpha);
   EachStep(row, source, count, [&](TPixel* to, const TPixel* from) MESHLO_INLINE {
-    Words pixels, other;
-    Load(to, pixels);
-    Load(from, other);
-    pixels = (pixels * rest + other * factor) >> 8;
-    Store(to, pixels);
+    Pixels colors;
+    Load(from, colors);
+    Mix(to, colors, alphas);
   });
 }
 
@@ -150,25 +162,25 @@ void FillPattern(TPixel* row, int count, const TPixel pattern[4]) {
 }
 
 MESHLO_CLONES void AddPattern(TPixel* row, int count, const TPixel pattern[4]) {
-  Words term;
-  Load(pattern, term);
+  Bytes term;
+  std::memcpy(&term, pattern, 16);
+  std::memcpy(reinterpret_cast<char*>(&term) + 16, pattern, 16);
   EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINE {
-    Words pixels;
-    Load(to, pixels);
-    pixels += term;
-    Saturate(pixels);
-    Store(to, pixels);
+    Bytes bytes;
+    std::memcpy(&bytes, to, sizeof bytes);
+    AddSaturated(to, bytes, term);
   });
 }
 
 MESHLO_CLONES void SubtractPattern(TPixel* row, int count, const TPixel pattern[4]) {
-  Words term;
-  Load(pattern, term);
+  Bytes term;
+  std::memcpy(&term, pattern, 16);
+  std::memcpy(reinterpret_cast<char*>(&term) + 16, pattern, 16);
   EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINE {
-    Words pixels;
-    Load(to, pixels);
-    pixels = pixels > term ? pixels - term : Words{};
-    Store(to, pixels);
+    Bytes bytes;
+    std::memcpy(&bytes, to, sizeof bytes);
+    bytes = (bytes - term) & reinterpret_cast<Bytes>(bytes > term);
+    std::memcpy(to, &bytes, sizeof bytes);
   });
 }
 

@@ -14,7 +14,7 @@ struct Scratch {
 };
 
 std::vector<Scratch>& Pool() {
-  static std::vector<Scratch> pool;
+  static auto& pool = *new std::vector<Scratch>;  // outlives EndRaster
   return pool;
 }
 

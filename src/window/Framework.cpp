@@ -5,6 +5,7 @@
 #include "window/Application.h"
 #include "window/Colors.h"
 #include "window/Menu.h"
+#include "window/PatternBitmaps.h"
 #include "window/Regions.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
@@ -48,6 +49,7 @@ void EndWindowFramework() {
   // Nothing may call into this library once it is unloaded, and what the application owns may still ask it.
   while (!Screen->CustomForms().empty()) Screen->CustomForms().back()->Free();
   while (!Application->Components().empty()) Application->Components().back()->Free();
+  FreePatternBitmaps();
   FreeAndNil(Application);
   FreeAndNil(Screen);
   SetSystemColorSource(nullptr);

@@ -14,7 +14,7 @@ namespace {
 std::mutex patternLock;
 
 auto& Patterns() {
-  static std::map<std::pair<TColor, TColor>, Owned<TBitmap>> patterns;
+  static auto& patterns = *new std::map<std::pair<TColor, TColor>, Owned<TBitmap>>;  // outlives FreePatternBitmaps
   return patterns;
 }
 

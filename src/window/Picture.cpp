@@ -19,7 +19,9 @@ struct FileFormat {
 };
 
 std::vector<FileFormat>& Formats() {
-  static std::vector<FileFormat> formats = {{&TIcon::Info, u"ico", u"Icons"}, {&TBitmap::Info, u"bmp", u"Bitmaps"}};
+  // Outlives the ends of the units, which take their formats back.
+  static auto& formats =
+      *new std::vector<FileFormat>{{&TIcon::Info, u"ico", u"Icons"}, {&TBitmap::Info, u"bmp", u"Bitmaps"}};
   return formats;
 }
 

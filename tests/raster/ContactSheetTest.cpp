@@ -9,6 +9,7 @@
 #include "raster/DIB.h"
 #include "raster/DispMetrics.h"
 #include "raster/FontTable.h"
+#include "raster/WaveSpan.h"
 #include "support/Paths.h"
 
 // Writes a picture of everything that can be drawn, at three scales, for people to look at. Each test also checks that
@@ -89,6 +90,100 @@ TEST_P(ContactSheet, Text) {
                          TextLeft | TextVCenter | TextNoAccelerator, ink);
     });
   }
+}
+
+TEST_P(ContactSheet, FillsAndShapes) {
+  const float scale = GetParam();
+  Sheet sheet("shapes", scale, 6, 110, 74, 30);
+  // Boundaries of a cell as fractions of a pixel, for what takes them.
+  const auto edges = [](const TRect& r, float by) {
+    return TRectF{r.Left + by, r.Top + by, r.Right - by, r.Bottom - by};
+  };
+  const auto cx = [](const TRect& r) { return (r.Left + r.Right) / 2.f; };
+  const auto cy = [](const TRect& r) { return (r.Top + r.Bottom) / 2.f; };
+  const auto radius = [](const TRect& r) { return std::min(r.Width(), r.Height()) / 2.f - 1; };
+  sheet.Cell(u"FillRectAlpha", [&](TDIB& image, TRect r) { image.FillRectAlpha(r, accent, 160); });
+  sheet.Cell(u"FillRectF", [&](TDIB& image, TRect r) { image.FillRectF(edges(r, 2.5f), accent, 256); });
+  sheet.Cell(u"FrameRectAlpha", [&](TDIB& image, TRect r) { image.FrameRectAlpha(r, accent, 256, sheet.S(2)); });
+  sheet.Cell(u"FramedFillRect", [&](TDIB& image, TRect r) { image.FramedFillRect(r, ink, blue, 200, sheet.S(1)); });
+  sheet.Cell(u"BevelRect", [&](TDIB& image, TRect r) { image.BevelRect(r, ink, 0xFF14171A, 256, sheet.S(2)); });
+  sheet.Cell(u"FillRectGradient",
+             [&](TDIB& image, TRect r) { image.FillRectGradient(r, 0xFF3D444C, 0xFF22262B, 256); });
+  sheet.Cell(u"Gradient, squared", [&](TDIB& image, TRect r) { image.FillRectGradient(r, accent, blue, 256, 2); });
+  for (int style = 0; style <= 4; ++style) {
+    sheet.Cell(u"FillHatchRect " + IntToText(style),
+               [&](TDIB& image, TRect r) { image.FillHatchRect(r, 0xFF3D444C, accent, 0xFF22262B, style); });
+  }
+  sheet.Cell(u"FillRoundRect", [&](TDIB& image, TRect r) { image.FillRoundRect(r, sheet.S(8), blue, 256); });
+  sheet.Cell(u"Two round corners",
+             [&](TDIB& image, TRect r) { image.FillRoundRect(r, sheet.S(12), blue, 200, true, false, false, true); });
+  sheet.Cell(u"FrameRoundRect",
+             [&](TDIB& image, TRect r) { image.FrameRoundRect(r, sheet.S(8), sheet.S(2), ink, 256); });
+  sheet.Cell(u"FillRoundRectGradient",
+             [&](TDIB& image, TRect r) { image.FillRoundRectGradient(r, sheet.S(8), 0xFF5A6672, 0xFF22262B, 256); });
+  sheet.Cell(u"FillCircleAA", [&](TDIB& image, TRect r) { image.FillCircleAA(accent, cx(r), cy(r), 0, radius(r), 1); });
+  sheet.Cell(u"Ring", [&](TDIB& image, TRect r) {
+    image.FillCircleAA(accent, cx(r), cy(r), radius(r) - 3 * scale, radius(r), 1);
+  });
+  sheet.Cell(u"Wide ring",
+             [&](TDIB& image, TRect r) { image.FillCircleAA(accent, cx(r), cy(r), radius(r) / 2, radius(r), 1); });
+  sheet.Cell(u"Subpixel disc",
+             [&](TDIB& image, TRect r) { image.FillCircleAASubpixel(ink, cx(r), cy(r), 0, radius(r), 1); });
+  sheet.Cell(u"FillGlowCircleAA",
+             [&](TDIB& image, TRect r) { image.FillGlowCircleAA(accent, cx(r), cy(r), 4, radius(r) + 4, 1, 8); });
+  sheet.Cell(u"FillSoftCircleAA",
+             [&](TDIB& image, TRect r) { image.FillSoftCircleAA(blue, cx(r), cy(r), 0, radius(r), 1, true); });
+  sheet.Cell(u"FillEllipseAA",
+             [&](TDIB& image, TRect r) { image.FillEllipseAA(blue, cx(r), cy(r), r.Width() / 2.f, 0.5f, 1, 0); });
+  for (const int flags : {0, 5, 12, 30, 36}) {
+    sheet.Cell(u"Radial, flags " + IntToText(flags), [&](TDIB& image, TRect r) {
+      image.FillCircleAA(0xFF3D444C, cx(r), cy(r), 0, radius(r), 1);
+      image.SetDrawMode(TDIBPixelMode::pmAdd);
+      image.DrawRadialShapeAA(0x00606060, 3, flags, cx(r), cy(r), 0, radius(r), 1, 0.5f, 0.3f, 0.5f, 0);
+      image.SetDrawMode(TDIBPixelMode::pmNormal);
+    });
+  }
+  sheet.Cell(u"DrawLineAA", [&](TDIB& image, TRect r) {
+    for (int i = 0; i <= 4; ++i) {
+      const float y = r.Top + r.Height() * i / 4.f;
+      image.DrawLineAA(i % 2 ? accent : ink, 0, r.Left + 2.f, cy(r), r.Right - 4.f, y, (0.5f + i * 0.3f) * scale, 1);
+    }
+  });
+  sheet.Cell(u"DrawWaveSpanAA", [&](TDIB& image, TRect r) {
+    TWaveSpan span;
+    for (int x = r.Left; x < r.Right; ++x) {
+      const float phase = (x - r.Left) / scale * 0.35f, size = r.Height() * 0.45f;
+      UpdateWaveSpan(span, 1, x == r.Left ? WaveSpanFirst : 0, cy(r) + std::sin(phase) * size,
+                     cy(r) + std::sin(phase + 0.35f / scale) * size);
+      image.DrawWaveSpanAA(x, blue, 1, 256, span.PrevLow, span.Low, span.PrevHigh, span.High);
+    }
+  });
+}
+
+TEST_P(ContactSheet, ImagesInImages) {
+  Sheet sheet("images", GetParam(), 5, 110, 74, 10);
+  Owned<TDIB> picture = TDIB::CreateDIB(40, 40);
+  picture->FillCircleAA(accent, 20, 20, 0, 18, 1);
+  picture->FillCircleAA(blue, 14, 14, 0, 8, 0.8f);
+  const auto copy = [&] { return TDIB::CreateCopy(*picture); };
+  const TRect all = picture->BoundsRect();
+  sheet.Cell(u"DrawDIB", [&](TDIB& image, TRect r) { picture->DrawDIB(image, r.Left, r.Top, all); });
+  sheet.Cell(u"DrawDIBAlpha 256", [&](TDIB& image, TRect r) { picture->DrawDIBAlpha(image, r.Left, r.Top, all, 256); });
+  sheet.Cell(u"DrawDIBAlpha 96", [&](TDIB& image, TRect r) { picture->DrawDIBAlpha(image, r.Left, r.Top, all, 96); });
+  sheet.Cell(u"CopyDIBAlpha", [&](TDIB& image, TRect r) { picture->CopyDIBAlpha(image, r.Left, r.Top, all, 128); });
+  const auto transformed = [&](StringView caption, auto change) {
+    sheet.Cell(caption, [&](TDIB& image, TRect r) {
+      const auto changed = copy();
+      change(*changed);
+      changed->DrawDIBAlpha(image, r.Left, r.Top, changed->BoundsRect(), 256);
+    });
+  };
+  transformed(u"ScaleImage", [&](TDIB& image) { image.ScaleImageUniform(0, 1.2 * GetParam()); });
+  transformed(u"Scaled down", [&](TDIB& image) { image.ScaleImageUniform(0, 0.5 * GetParam()); });
+  transformed(u"GrayscaleRect", [](TDIB& image) { image.GrayscaleRect(image.BoundsRect()); });
+  transformed(u"BoxBlurRect", [](TDIB& image) { image.BoxBlurRect(image.BoundsRect(), {5, 5}, {2, 2}); });
+  transformed(u"AddShadow", [](TDIB& image) { image.AddShadow(3, 12, 2, 2); });
+  transformed(u"MultiplyRect", [](TDIB& image) { image.MultiplyRect(image.BoundsRect(), 0.5f); });
 }
 
 /// The codes of a glyph file, in its order.

@@ -8,6 +8,7 @@
 #include "platform/SignalLibrary.h"
 #include "platform/TesselLibrary.h"
 #include "platform/VectorLibrary.h"
+#include "raster/Raster.h"
 #include "runtime/Units.h"
 #include "window/Framework.h"
 
@@ -29,6 +30,7 @@ constexpr Unit table[] = {
 
     // Windows: mouse, screen, application; then what draws into them.
     {"window framework", StartWindowFramework, EndWindowFramework},
+    {"raster graphics", StartRaster, EndRaster},
 
     // Audio kernels and tables.
     {"wave tables", [] { return InitWaveTables(), true; }},

@@ -1,0 +1,201 @@
+#include <benchmark/benchmark.h>
+#include <QFont>
+#include <QFontDatabase>
+#include <QGuiApplication>
+#include <QImage>
+#include <QPainter>
+
+#include <cstring>
+#include <string>
+
+#include "platform/SignalLibrary.h"
+#include "raster/DIB.h"
+#include "raster/FontTable.h"
+
+// What the raster image draws beside the same picture by Qt's raster painter. Run both in one process:
+//   bench-raster --benchmark_filter=Text
+
+namespace {
+
+using namespace meshlo;
+
+constexpr int width = 1024, height = 768;
+constexpr TPixel solid = 0xFF3A6EA5, translucent = 0x80402010;
+constexpr char16_t caption[] = u"Plugin picker: 48 effects, gain 0.75 dB";
+
+struct Ours {
+  Ours() {
+    StartSignalLibrary();
+    InitQuickFonts();
+    Image->FillRectAlpha(Image->BoundsRect(), 0xFF202428);
+    Picture->FillRectAlpha(Picture->BoundsRect(), translucent);
+    Font->SetFileName(u"OpenSans-Regular");
+    Font->SetHeight(13);
+  }
+  Owned<TDIB> Image = TDIB::CreateDIB(width, height), Picture = TDIB::CreateDIB(width, height);
+  Owned<TQuickFont> Font{New<TQuickFont>()};
+};
+Ours& Own() {
+  static Ours ours;
+  return ours;
+}
+
+struct Theirs {
+  Theirs() : Image(width, height, QImage::Format_ARGB32_Premultiplied), Picture(Image), Painter(&Image) {
+    Image.fill(0xFF202428);
+    Picture.fill(translucent);
+    Painter.setRenderHint(QPainter::Antialiasing);
+    Painter.setPen(Qt::NoPen);
+    const int id = QFontDatabase::addApplicationFont("/usr/share/fonts/truetype/open-sans/OpenSans-Regular.ttf");
+    Font = QFont(QFontDatabase::applicationFontFamilies(id).value(0));
+    Font.setPixelSize(13);
+    Font.setHintingPreference(QFont::PreferVerticalHinting);
+    Painter.setFont(Font);
+  }
+  QImage Image, Picture;
+  QPainter Painter;
+  QFont Font;
+};
+QPainter& Qt6() {
+  static int count = 1;
+  static char name[] = "bench", *arguments[] = {name, nullptr};
+  static QGuiApplication application(count, arguments);
+  static Theirs theirs;
+  return theirs.Painter;
+}
+const QImage& QtPicture() {
+  static const QImage picture = [] {
+    QImage image(width, height, QImage::Format_ARGB32_Premultiplied);
+    image.fill(translucent);
+    return image;
+  }();
+  return picture;
+}
+
+template <class Draw>
+void Time(benchmark::State& state, Draw draw) {
+  for (auto _ : state) {
+    draw();
+    benchmark::ClobberMemory();
+  }
+}
+
+struct Comparison {
+  const char* Name;
+  void (*Own)(TDIB& image);
+  void (*Qt)(QPainter& painter);
+};
+
+const QColor solidColor = QColor::fromRgba(solid);
+
+const Comparison comparisons[] = {
+    {"OpaqueFill",
+     [](TDIB& image) {
+       image.FillRectAlpha({0, 0, width, height}, solid);
+     },
+     [](QPainter& painter) { painter.fillRect(0, 0, width, height, solidColor); }},
+    {"ManySmallFills",
+     [](TDIB& image) {
+       for (int i = 0; i < 500; ++i) image.FillRectAlpha({i, i, i + 40, i + 20}, solid);
+     },
+     [](QPainter& painter) {
+       for (int i = 0; i < 500; ++i) painter.fillRect(i, i, 40, 20, solidColor);
+     }},
+    {"AlphaFill",
+     [](TDIB& image) {
+       image.FillRectAlpha({0, 0, width, height}, solid, 100);
+     },
+     [](QPainter& painter) { painter.fillRect(0, 0, width, height, QColor::fromRgba(0x643A6EA5)); }},
+    {"OpaqueCopy", [](TDIB& image) { Own().Picture->DrawDIB(image, 0, 0, image.BoundsRect()); },
+     [](QPainter& painter) {
+       painter.setCompositionMode(QPainter::CompositionMode_Source);
+       painter.drawImage(0, 0, QtPicture());
+       painter.setCompositionMode(QPainter::CompositionMode_SourceOver);
+     }},
+    {"BlendImage", [](TDIB& image) { Own().Picture->DrawDIBAlpha(image, 0, 0, image.BoundsRect(), 256); },
+     [](QPainter& painter) { painter.drawImage(0, 0, QtPicture()); }},
+    {"BlendImageFaded", [](TDIB& image) { Own().Picture->DrawDIBAlpha(image, 0, 0, image.BoundsRect(), 100); },
+     [](QPainter& painter) {
+       painter.setOpacity(100 / 256.0);
+       painter.drawImage(0, 0, QtPicture());
+       painter.setOpacity(1);
+     }},
+    {"Text",
+     [](TDIB& image) {
+       for (int i = 0; i < 40; ++i) {
+         TRect rect = {10, i * 18, 500, i * 18 + 18};
+         image.DrawTextRect(*Own().Font, caption, rect, TextVCenter | TextNoAccelerator, 0xFFE0E4E8);
+       }
+     },
+     [](QPainter& painter) {
+       static const QString text = QString::fromUtf16(caption);
+       painter.setPen(QColor(0xE0, 0xE4, 0xE8));
+       for (int i = 0; i < 40; ++i) painter.drawText(QRect(10, i * 18, 490, 18), Qt::AlignVCenter, text);
+       painter.setPen(Qt::NoPen);
+     }},
+    {"SmallDiscs",
+     [](TDIB& image) {
+       for (int i = 0; i < 100; ++i) image.FillCircleAA(solid, 20.f + i * 9, 30, 0, 8, 1);
+     },
+     [](QPainter& painter) {
+       painter.setBrush(solidColor);
+       for (int i = 0; i < 100; ++i) painter.drawEllipse(QPointF(20 + i * 9, 30), 8, 8);
+     }},
+    {"LargeDisc", [](TDIB& image) { image.FillCircleAA(solid, 400, 380, 0, 350, 0.9f); },
+     [](QPainter& painter) {
+       painter.setBrush(QColor::fromRgba(0xE63A6EA5));
+       painter.drawEllipse(QPointF(400, 380), 350, 350);
+     }},
+    {"Rings",
+     [](TDIB& image) {
+       for (int i = 0; i < 20; ++i) image.FillCircleAA(solid, 60.f + i * 40, 80, 17, 20, 1);
+     },
+     [](QPainter& painter) {
+       painter.setBrush(Qt::NoBrush);
+       painter.setPen(QPen(solidColor, 3));
+       for (int i = 0; i < 20; ++i) painter.drawEllipse(QPointF(60 + i * 40, 80), 18.5, 18.5);
+       painter.setPen(Qt::NoPen);
+     }},
+    {"RoundRects",
+     [](TDIB& image) {
+       for (int i = 0; i < 50; ++i) image.FillRoundRect({i * 18, 100, i * 18 + 80, 126}, 6, solid, 256);
+     },
+     [](QPainter& painter) {
+       painter.setBrush(solidColor);
+       for (int i = 0; i < 50; ++i) painter.drawRoundedRect(QRectF(i * 18, 100, 80, 26), 6, 6);
+     }},
+    {"Lines",
+     [](TDIB& image) {
+       for (int i = 0; i < 50; ++i) image.DrawLineAA(solid, 0, 10, 300, 900, i * 14.f, 1, 1);
+     },
+     [](QPainter& painter) {
+       painter.setPen(QPen(solidColor, 2, Qt::SolidLine, Qt::RoundCap));
+       for (int i = 0; i < 50; ++i) painter.drawLine(QPointF(10, 300), QPointF(900, i * 14));
+       painter.setPen(Qt::NoPen);
+     }},
+};
+
+const bool registered = [] {
+  benchmark::RegisterBenchmark("Memory/Set", [](benchmark::State& state) {
+    TDIB& image = *Own().Image;
+    Time(state, [&] { std::memset(image.ScanLine(0), 7, image.GetSize()); });
+  });
+  benchmark::RegisterBenchmark("Memory/Copy", [](benchmark::State& state) {
+    TDIB &image = *Own().Image, &picture = *Own().Picture;
+    Time(state, [&] { std::memcpy(image.ScanLine(0), picture.ScanLine(0), image.GetSize()); });
+  });
+  for (const Comparison& comparison : comparisons) {
+    const std::string name = comparison.Name;
+    benchmark::RegisterBenchmark((name + "/Own").c_str(), [&](benchmark::State& state) {
+      TDIB& image = *Own().Image;
+      Time(state, [&] { comparison.Own(image); });
+    });
+    benchmark::RegisterBenchmark((name + "/Qt").c_str(), [&](benchmark::State& state) {
+      QPainter& painter = Qt6();
+      Time(state, [&] { comparison.Qt(painter); });
+    });
+  }
+  return true;
+}();
+
+}  // namespace
