@@ -38,10 +38,17 @@ bool IsGenerator(const std::string& path) {
 
 }  // namespace
 
-PluginFile FindPluginFile(const std::string& name) {
+PluginFile FindPluginFile(const std::string& name, const std::string& hostFolder) {
   namespace fs = std::filesystem;
   std::error_code ignored;
-  const fs::path path = fs::absolute(name, ignored);
+  for (const char* role : {"Effects", "Generators"}) {
+    const fs::path installed = fs::path(hostFolder) / "Plugins/Vantic" / role / name / (name + "_x64.dylib");
+    if (name.find('/') == std::string::npos && fs::exists(installed, ignored)) {
+      return {role[0] == 'E' ? nativeEffect : nativeGenerator, name, installed.string()};
+    }
+  }
+  fs::path path = fs::absolute(name, ignored).lexically_normal();
+  if (!path.has_filename()) path = path.parent_path();  // a bundle's folder, written with a slash
   if (!fs::exists(path, ignored)) throw Exception("There is no plug-in \"" + name + "\".");
   const String file = ToUtf16(path.filename().string());
   for (const Ending& ending : endings) {

@@ -75,7 +75,7 @@ void Session::SaveState(const std::string& path) {
 }
 
 void Session::AddPlugin(const std::string& name) {
-  const PluginFile file = FindPluginFile(name);
+  const PluginFile file = FindPluginFile(name, Host.MainFolder);
   TWrapRequest request{file.Kind, file.Name.c_str(), file.Path.c_str(), nullptr};
   if (plug_->HandleMessage(PlugMessage::CreateModule, 0, reinterpret_cast<std::int64_t>(&request)) != 0) {
     throw Exception("The plug-in \"" + name + "\" could not be added.");

@@ -20,7 +20,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
                     sizeof record - PluginIdentityOffset);
       }
       Create(record);
-      return hosted_ != nullptr;
+      return hosted_ ? 0 : -1;
     }
     case PlugMessage::SampleRate: {
       if (number < 2) return 0;

@@ -295,6 +295,7 @@ void TVST3Plugin::UpdateAudioBuses(bool input) {
     if (active) GuardedCall([&] { component_->activateBus(kAudio, direction, i, true); });
   }
   table.States.resize(table.Buses.size());
+  (input ? inputBuffers_ : outputBuffers_).resize(table.Buses.size());
 }
 
 void TVST3Plugin::UpdateEventBuses(bool input) {

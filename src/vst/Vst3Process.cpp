@@ -23,7 +23,6 @@ std::uint32_t PackMidi(int status, int channel, int data1, int data2) {
 }  // namespace
 
 void TVST3Plugin::FillBusBuffers(BusBuffers& buffers, TBusTable& table, float* const* channels) {
-  buffers.resize(table.Buses.size());
   for (std::size_t i = 0; i < buffers.size(); ++i) {
     const std::int32_t count = table.Buses[i].Channels;
     const std::uint64_t allSilent = count >= 64 ? ~0ull : (1ull << count) - 1;

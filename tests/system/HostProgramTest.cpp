@@ -51,6 +51,22 @@ TEST_F(HostProgramTest, RendersAStateAndSavesIt) {
   EXPECT_THAT(Read(u"log"), HasSubstr("\nGetInputBufferInfo 1 0 ptr\nGetOutputBufferInfo 1 0 ptr\n"));
 }
 
+TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
+  const auto plugin = [](const std::string& name) {
+    return " --add " + TestPluginsDir() + "/" + name + "/" + name + "_x64.dylib";
+  };
+  const std::string notes = "render --frames 20000 --note 69,100,500,9000 --save " + File(u"a.state");
+  const Outcome first = RunHost(notes + plugin("Tone") + plugin("Gain") + " --out " + File(u"a.wav"));
+  EXPECT_EQ(first.Code, 0) << first.Output;
+  const std::string saved = Read(u"a.state");
+  const Outcome second = RunHost(notes + " --state " + File(u"a.state") + " --out " + File(u"b.wav"));
+  EXPECT_EQ(second.Code, 0) << second.Output;
+  EXPECT_EQ(second.Output, "");
+  EXPECT_NE(Read(u"a.wav").find_first_not_of('\0', 100), std::string::npos) << "silence";
+  EXPECT_TRUE(Read(u"a.wav") == Read(u"b.wav"));
+  EXPECT_TRUE(Read(u"a.state") == saved);
+}
+
 TEST_F(HostProgramTest, SaysWhatIsWrong) {
   const std::string out = " --out " + File(u"out.wav");
   Write(u"text.wav", "no sound");
@@ -71,6 +87,7 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --in " + File(u"text.wav") + out, "text.wav"},
       {"render --state " + File(u"missing.state") + out, "missing.state"},
       {"render --add " + File(u"missing.so") + out, "missing.so"},
+      {"render --add " + SharedDir() + "/libtessel_x64.dylib" + out, "could not be added"},
       {"render --out " + File(u"no/folder.wav"), "folder.wav"},
       {"render --log " + File(u"no/log") + out, "no/log"},
   };
