@@ -56,10 +56,10 @@ TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
     return " --add " + TestPluginsDir() + "/" + name + "/" + name + "_x64.dylib";
   };
   const std::string notes = "render --frames 20000 --note 69,100,500,9000 --save " + File(u"a.state");
-  const Outcome first = RunHost(notes + plugin("Tone") + plugin("Gain") + " --out " + File(u"a.wav"));
+  const ProgramOutcome first = RunHost(notes + plugin("Tone") + plugin("Gain") + " --out " + File(u"a.wav"));
   EXPECT_EQ(first.Code, 0) << first.Output;
   const std::string saved = Read(u"a.state");
-  const Outcome second = RunHost(notes + " --state " + File(u"a.state") + " --out " + File(u"b.wav"));
+  const ProgramOutcome second = RunHost(notes + " --state " + File(u"a.state") + " --out " + File(u"b.wav"));
   EXPECT_EQ(second.Code, 0) << second.Output;
   EXPECT_EQ(second.Output, "");
   EXPECT_NE(Read(u"a.wav").find_first_not_of('\0', 100), std::string::npos) << "silence";
