@@ -24,6 +24,7 @@
 namespace meshlo {
 
 struct TLoadedState;
+class TControllerRecords;
 
 /// An audio port of a host node, borrowed.
 struct THostAudioPort {
@@ -142,6 +143,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void ReadChunks(const TChunkStreamRef& ref, TLoadedState& state);
   void ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
   void ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
+  void ConvertControllers(const TControllerRecords& controllers);
   void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk);
   void ApplyEditorRecord(const TLoadedState& state);
 
