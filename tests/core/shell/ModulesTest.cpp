@@ -1,6 +1,7 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <future>
 #include <numeric>
 #include <thread>
 
@@ -144,6 +145,19 @@ TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
   Plug.DeleteModule(0, true, true);
   EXPECT_EQ(ItemName(0, 0), "");
   EXPECT_EQ(Plug.AccessParam(0, half, set), std::bit_cast<std::int32_t>(0.5f)) << "nobody there";
+}
+
+TEST_F(ModulesTest, NeverLetsTheAudioThreadWaitForAnEdit) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 0);
+  const std::scoped_lock edit(Plug.LinkLock());
+  const auto audio = std::async(std::launch::async, [this] {
+    Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(90.0f), 0);
+    Plug.AccessParam(0, ParamAccess::FullScaleValue / 4, ParamAccess::Set | ParamAccess::FullScale);
+    return Gain();
+  });
+  ASSERT_EQ(audio.wait_for(std::chrono::seconds(5)), std::future_status::ready);
 }
 
 TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
