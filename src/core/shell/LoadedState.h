@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/graph/ModularMap.h"
-#include "core/shell/StateRecord.h"
+#include "core/shell/ControllerRecords.h"
 #include "editor/ShellEditor.h"
 
 namespace meshlo {
@@ -24,7 +24,8 @@ struct TLoadedState {
   std::int32_t LinkCount = 0;
   std::vector<TModularConnectionInfo> Connections;
   std::vector<std::pair<std::uint64_t, TScenePoint>> Positions;  // by module
-  std::vector<TModularPlugin*> PendingEditors;                   // whose windows were open
+  TControllerRecords Controllers;
+  std::vector<TModularPlugin*> PendingEditors;  // whose windows were open
 };
 
 /// The flag when the condition holds.

@@ -24,6 +24,7 @@
 namespace meshlo {
 
 struct TLoadedState;
+class TControllerRecords;
 
 /// An audio port of a host node, borrowed.
 struct THostAudioPort {
@@ -142,6 +143,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void ReadChunks(const TChunkStreamRef& ref, TLoadedState& state);
   void ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
   void ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
+  void ConvertControllers(const TControllerRecords& controllers);
   void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk);
   void ApplyEditorRecord(const TLoadedState& state);
 
@@ -162,9 +164,27 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void RefreshLinkedParams();
 
   // Modules
+
+  /// Keeps every module where it is. The main thread holds the link lock for that, also through slow work as a save or
+  /// the end of a plug-in; other threads never wait for it, and hold the graph lock instead.
+  class ModuleHold {
+   public:
+    explicit ModuleHold(TTestPlug& plug) {
+      if (std::this_thread::get_id() == plug.mainThread_) {
+        links_ = std::unique_lock(plug.linkLock_);
+      } else {
+        graph_ = std::unique_lock(plug.Map->Lock());
+      }
+    }
+
+   private:
+    std::unique_lock<std::recursive_mutex> links_;
+    std::unique_lock<GraphLock> graph_;
+  };
+
   template <class Use>
   void ForEachPlugin(Use use) {
-    const std::scoped_lock lock(linkLock_);
+    const ModuleHold hold(*this);
     for (const auto& module : Map->Modules) {
       if (auto* plugin = dynamic_cast<TModularPlugin*>(module.get())) use(*plugin);
     }

@@ -197,7 +197,7 @@ const char* TTestPlug::GetDisplayName() {
 /// A question about a host parameter goes to the plug-in behind it, with that plug-in's own index.
 std::int64_t TTestPlug::QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback) {
   auto* const query = id == PlugMessage::ParamText ? reinterpret_cast<TParamTextQuery*>(value) : nullptr;
-  const std::scoped_lock lock(linkLock_);
+  const ModuleHold hold(*this);
   const TParamLink link = links_.Get(query ? query->Param : static_cast<std::int32_t>(index));
   auto* const plugin = dynamic_cast<TModularPlugin*>(link.Module);
   if (!plugin) return fallback;

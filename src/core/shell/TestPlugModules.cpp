@@ -82,13 +82,13 @@ void TTestPlug::AddModuleToMap(TModularPlugin& module) {
     const std::unique_ptr<THostTempStorage> temp = std::move(module.HostTemp);
     const auto& placement = static_cast<const TModulePlacement&>(*temp);
     ApplyHostSettings(module);
+    module.SetActive(true);  // before the first block that has it
     Editor->BeginUpdate();
     {
       const std::scoped_lock links(linkLock_);
       const std::scoped_lock graph(Map->Lock());
       Map->AddModule(std::move(owned));
     }
-    module.SetActive(true);
     if (!loading_) {
       if (!placement.HadState) LoadDefaultPreset(module);
       if (!placement.NoAutoConnect) ConnectNewModule(module, placement.ConnectPortA, placement.ConnectPortB);

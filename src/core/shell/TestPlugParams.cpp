@@ -75,7 +75,7 @@ void TTestPlug::FlushParamNotifications() {
 std::int32_t TTestPlug::AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) {
   std::int32_t answer = value;
   {
-    const std::scoped_lock lock(linkLock_);
+    const ModuleHold hold(*this);
     const TParamLink link = RefreshedLink(index);
     float normalized = flags & ParamAccess::FullScale ? static_cast<float>(value / double(ParamAccess::FullScaleValue))
                                                       : link.ToNormalized(value);
@@ -103,12 +103,12 @@ std::int64_t TTestPlug::GetItemName(std::int32_t section, std::int32_t index, st
   String text;
   switch (section) {
     case ItemName::Param: {
-      const std::scoped_lock lock(linkLock_);
+      const ModuleHold hold(*this);
       if (const TParamLink link = links_.Get(index); link.Port) text = link.Module->Caption + u" - " + link.Port->Name;
       break;
     }
     case ItemName::ParamValue: {
-      const std::scoped_lock lock(linkLock_);
+      const ModuleHold hold(*this);
       const TParamLink link = RefreshedLink(index);
       if (TModularPlugin* plugin = PluginOf(link)) {
         text = plugin->GetNativeParamText(static_cast<int>(link.Param), link.ToNormalized(value));
@@ -127,7 +127,7 @@ std::int64_t TTestPlug::GetItemName(std::int32_t section, std::int32_t index, st
 }
 
 void TTestPlug::RefreshLinkedParams() {
-  const std::scoped_lock lock(linkLock_);
+  const ModuleHold hold(*this);
   for (std::int32_t i = 0; i <= links_.HighestUsed(); ++i) {
     auto* port = dynamic_cast<TModularPluginParamInput*>(links_.Get(i).Port);
     if (!port) continue;

@@ -244,7 +244,11 @@ void TTestPlug::ReadChunks(const TChunkStreamRef& ref, TLoadedState& state) {
     SkipChunk(ref, chunk);
   }
 
-  for (const auto& [index, port] : state.Links) links_.Set(index, MakeParamLink(Map->FindPortByID(port)));
+  ConvertControllers(state.Controllers);
+  for (const auto& [index, port] : state.Links) {
+    links_.Set(index, MakeParamLink(Map->FindPortByID(port)));
+    RefreshedLink(index);
+  }
   for (const TModularConnectionInfo& connection : state.Connections) Map->RestoreConnection(connection);
   for (const auto& [id, position] : state.Positions) {
     if (TModularModule* module = Map->FindModuleByID(id)) Editor->SetPosition(*module, position);
@@ -252,6 +256,31 @@ void TTestPlug::ReadChunks(const TChunkStreamRef& ref, TLoadedState& state) {
   Map->NextID = std::max<std::uint64_t>(Map->NextID, state.NextID);
   linkVelocity_ = !(state.GlobalFlags & GlobalFlag::LinkVelocityOff);
   Map->SetThreadingEnabled(!(state.GlobalFlags & GlobalFlag::ThreadingOff));
+}
+
+void TTestPlug::ConvertControllers(const TControllerRecords& controllers) {
+  if (controllers.Records().empty() || controlModules_.empty()) return;
+  TModularPlugin& module = *controlModules_.front();
+  TMemoryStream pluginState;
+  controllers.WritePluginState(pluginState);
+  pluginState.SetPosition(0);
+  module.SaveRestorePluginState(pluginState, false);
+
+  int control = 0;
+  const auto expose = [&](const TControllerRecords::Slot& slot) {
+    const int index = control++;
+    if (!slot.Exposed || index >= TModularPlugin::MaxControlPorts) return;
+    module.ExposeControlPort(index, {});
+    // What was wired to the control finds the port by its old identifier.
+    const auto number = static_cast<std::uint32_t>(index);
+    TModularIO* port = module.FindParamPort(false, ParamPort::MakeID(ParamPort::OutputController, number));
+    if (!port) port = module.FindParamPort(true, number);
+    if (port && slot.PortID != 0) port->SetID(slot.PortID);
+  };
+  for (const TControllerRecords::Record& record : controllers.Records()) {
+    expose(record.Slots[0]);
+    if (record.HasSecondSlot()) expose(record.Slots[1]);
+  }
 }
 
 void TTestPlug::ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state) {
@@ -301,6 +330,12 @@ void TTestPlug::ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, T
                                    .Type = ToPortType(record.Get<std::uint8_t>(24))});
       break;
     }
+    case StateChunk::Controller:
+      state.Controllers.ReadController(ref, chunk);
+      break;
+    case StateChunk::ControllerExtra:
+      state.Controllers.ReadExtra(ref, chunk);
+      break;
     case StateChunk::Module:
       ReadModule(ref, chunk, state);
       break;

@@ -1,10 +1,12 @@
 #include <atomic>
 #include <chrono>
 #include <cmath>
+#include <future>
 #include <numeric>
 #include <thread>
 
 #include "core/shell/PlugFixture.h"
+#include "settings/MakerPlugins.h"
 #include "support/Paths.h"
 #include "support/StateBuilder.h"
 
@@ -103,6 +105,22 @@ TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
   EXPECT_FLOAT_EQ(Gain(), 1);
 }
 
+TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {
+  TMakerPlugins& maker = MakerPlugins();
+  const TMakerPlugins before = maker;
+  maker.Controller = u"Gain";
+  maker.ControllerCaption = u"Controls";
+  maker.ControllerFile = ToUtf16(TestPluginsDir() + "/Gain/Gain_x64.dylib");
+  constexpr std::uint64_t port = 777;
+  Load(state::Version(2) + state::Global() +
+       state::Block({state::Chunk(1150, state::Numbers(0, std::uint64_t(5)) + state::Zeros(12)),
+                     state::Chunk(1152, "Cutoff"), state::Chunk(1153, state::Numbers(port, 0, 0, 1) + state::Zeros(16)),
+                     state::Chunk(1151)}) +
+       state::Chunk(1100, state::Numbers(port, 7) + state::Zeros(20)) + state::MainPorts() + state::End());
+  EXPECT_EQ(ItemName(0, 7), "Controls - 1. Gain");
+  maker = before;
+}
+
 TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
@@ -129,6 +147,19 @@ TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
   EXPECT_EQ(Plug.AccessParam(0, half, set), std::bit_cast<std::int32_t>(0.5f)) << "nobody there";
 }
 
+TEST_F(ModulesTest, NeverLetsTheAudioThreadWaitForAnEdit) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 0);
+  const std::scoped_lock edit(Plug.LinkLock());
+  const auto audio = std::async(std::launch::async, [this] {
+    Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(90.0f), 0);
+    Plug.AccessParam(0, ParamAccess::FullScaleValue / 4, ParamAccess::Set | ParamAccess::FullScale);
+    return Gain();
+  });
+  ASSERT_EQ(audio.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+}
+
 TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
   TModularPlugin* const modules[] = {Add("Gain"), Add("Gain")};
   for (TModularPlugin* module : modules) {
@@ -144,11 +175,12 @@ TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
       for (TModularPlugin* module : modules) module->Callback.ParamValueChanged(*module, 0, 0.5f);
       Plug.RenderEffect(buffer.data(), buffer.data(), 64);
       ++blocks;
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
     }
   });
   const auto start = std::chrono::steady_clock::now();
   const int before = blocks;
-  for (int i = 0; i < 200; ++i) {
+  for (int i = 0; i < 1000; ++i) {
     ASSERT_TRUE(Add("Gain"));
     Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get()), 0);
     Plug.DeleteModule(2, true, true);
