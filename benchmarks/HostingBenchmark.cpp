@@ -1,11 +1,15 @@
 #include <benchmark/benchmark.h>
+#include <dlfcn.h>
 
 #include "hosting/NativeHost.h"
+#include "hosting/PluginKinds.h"
+#include "platform/CocoaBridge.h"
 #include "plugins/support/SamplePlug.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
+#include "vst/Vst2Abi.h"
 
-// A block of a native plug-in, called directly, through its host and through its module.
+// A block of a plug-in, called directly, through its host and through its module.
 
 namespace meshlo {
 namespace {
@@ -51,6 +55,36 @@ void RenderModule(benchmark::State& state) {
   }
 }
 BENCHMARK(RenderModule);
+
+constexpr char VstPath[] = "/usr/lib/vst/ZamComp-vst.so";
+
+void RenderVstDirectly(benchmark::State& state) {
+  void* library = dlopen(VstPath, RTLD_NOW);
+  auto* entry = reinterpret_cast<vst2::EntryPoint>(dlsym(library, "main"));
+  vst2::AEffect* effect = entry([](vst2::AEffect*, std::int32_t opcode, std::int32_t, std::intptr_t, void*, float) {
+    return std::intptr_t{opcode == vst2::audioMasterVersion ? 2400 : 0};
+  });
+  effect->dispatcher(effect, vst2::effOpen, 0, 0, nullptr, 0);
+  effect->dispatcher(effect, vst2::effSetSampleRate, 0, 0, nullptr, 44100);
+  effect->dispatcher(effect, vst2::effSetBlockSize, 0, Frames, nullptr, 0);
+  effect->dispatcher(effect, vst2::effMainsChanged, 0, 1, nullptr, 0);
+  std::vector<float> channels(Frames * 4, 0.1f);
+  float* inputs[] = {&channels[0], &channels[Frames]};
+  float* outputs[] = {&channels[Frames * 2], &channels[Frames * 3]};
+  for (auto step : state) effect->processReplacing(effect, inputs, outputs, Frames);
+  effect->dispatcher(effect, vst2::effClose, 0, 0, nullptr, 0);
+}
+BENCHMARK(RenderVstDirectly);
+
+void RenderVstHosted(benchmark::State& state) {
+  BindQuenloCocoa();
+  const String wrapper = ToUtf16(PluginsDir()) + u"/Effects/Vantic Wrapper/Vantic Wrapper_x64.dylib";
+  SetVanticWrapperPaths(wrapper, wrapper);
+  test::HostedPlugin hosted(PluginKind::Vst2Effect, ToUtf16(VstPath));
+  std::ranges::fill(hosted.Input, 0.1f);
+  for (auto step : state) hosted.Render();
+}
+BENCHMARK(RenderVstHosted);
 
 }  // namespace
 }  // namespace meshlo

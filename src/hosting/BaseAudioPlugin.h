@@ -200,7 +200,10 @@ class TBaseAudioPlugin {
   // Processing.
   virtual void Process(float* const* /*inputs*/, float* const* /*outputs*/, int /*frames*/) {}
   virtual void ProcessBuffers(float* const* /*inputs*/, float* const* /*outputs*/, int /*frames*/) {}
-  virtual void ProcessBuffersActive(float* const* /*inputs*/, float* const* /*outputs*/, int /*frames*/) {}
+  /// The same for a plug-in that may still have to start processing.
+  virtual void ProcessBuffersActive(float* const* inputs, float* const* outputs, int frames) {
+    ProcessBuffers(inputs, outputs, frames);
+  }
   /// After each processed block.
   virtual void FlushVoices() {}
   /// At the end of each block of the graph.

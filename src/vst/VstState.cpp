@@ -242,7 +242,9 @@ void TVSTPlugin::RestoreValues(TStream& stream, std::int32_t version, std::int32
       SelectProgram(GetProgramIndex() + 1);
       index = 0;
     }
-    SetParamValue(index++, value, false, false);
+    // Some plug-ins sound otherwise once one of their defaults was set.
+    if (GetParamValue(index) != value) SetParamValue(index, value, false, false);
+    ++index;
   }
   if (stream.Remaining() >= 4) {
     const std::int32_t names = BoundedCount(stream, stream.Get<std::int32_t>(), StoredNameSize);

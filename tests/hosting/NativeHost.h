@@ -145,6 +145,13 @@ struct HostedPlugin {
     if (Plugin->Valid) Plugin->SetActive(true);
   }
 
+  /// A plug-in of another format, inside the wrapper.
+  HostedPlugin(std::int32_t kind, const String& path)
+      : Plugin(TVanticPlugin::CreateVanticPlugin(&Host, MakePluginRecord(kind, u"Plug-in", path),
+                                                 THostSettings{.BlockSize = Frames}, Module)) {
+    if (Plugin) Plugin->SetActive(true);
+  }
+
   /// Renders one block and returns the main output's first value.
   float Render() {
     float* inputs[] = {Input.data()};

@@ -48,6 +48,21 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
   EXPECT_NEAR(plugin->GetParamValue(0), 0.5f, 1e-6f);
 }
 
+TEST_F(Wrapper, FollowsALatencyThatIsToldAfterTheFirstBlock) {
+  const auto plugin = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(0, u"ZaMaximX2", u"/usr/lib/vst/ZaMaximX2-vst.so"), THostSettings(), module_);
+  ASSERT_TRUE(plugin);
+  plugin->SetActive(true);
+  std::vector<float> buffer(2 * 64);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->Process(inputs, outputs, 64);
+  host_.LatencyChanges = 0;
+  plugin->Idle();
+  EXPECT_EQ(plugin->Latency, 480);
+  EXPECT_EQ(host_.LatencyChanges, 1);
+}
+
 TEST_F(Wrapper, CatchesACrashWhereItHappensWhicheverLibrariesCameAndWent) {
   auto effect = Host(0);
   auto generator = Host(4);
