@@ -74,7 +74,7 @@ void TDIB::TakePixels(std::int32_t width, std::int32_t height, const TPixel* pix
   auto image = std::make_shared<TDIBSharedImage>(width, height, 32);
   std::memcpy(image->Memory.get(), pixels, image->Size());
   SetSharedImage(std::move(image));
-  if (PremultipliedAlpha) PremultiplyRect(BoundsRect().Moved(-originX_, -originY_));
+  if (PremultipliedAlpha) PremultiplyRect(AllPixels());
   Changed(this);
 }
 

@@ -16,7 +16,7 @@ namespace {
 using Bytes = std::vector<std::uint8_t>;
 
 void Put(Bytes& bytes, std::uint64_t value, int size) {
-  for (int i = 0; i < size; ++i) bytes.push_back(static_cast<std::uint8_t>(value >> 8 * i));
+  for (; size > 0; --size, value >>= 8) bytes.push_back(static_cast<std::uint8_t>(value));
 }
 
 /// A BMP file with a 40-byte header; `rest` holds masks, colour table and pixels.
