@@ -59,7 +59,8 @@ void TextLayout::Decode() {
   std::uint8_t opacity = 255;
   bool underline = false;
   const char16_t* text = request_.Text ? request_.Text : u"";
-  for (std::int32_t i = 0; text[i];) {
+  std::int32_t& i = length_;
+  while (text[i]) {
     const std::int32_t index = i;
     char32_t code = text[i++];
     if (code >= 0xD800 && code < 0xDC00 && text[i] >= 0xDC00 && text[i] < 0xE000) {
@@ -293,44 +294,54 @@ void TextLayout::DrawGlyph(const GlyphBitmap& glyph, int x, int y, int opacity) 
   }
 }
 
+/// Code units without a glyph stand, without width, where the next one begins.
 void TextLayout::WritePositions() {
+  std::int32_t next = 0;
+  const auto put = [&](std::int32_t end, double left, double right, double top) {
+    while (next < end) {
+      request_.Positions[next++] = {static_cast<float>(left), static_cast<float>(right), static_cast<float>(top)};
+    }
+  };
   for (std::size_t i = 0; i < lines_.size(); ++i) {
     const Line& line = lines_[i];
-    const auto top = static_cast<float>(top_ + static_cast<double>(i) * lineHeight_);
+    const double top = top_ + static_cast<double>(i) * lineHeight_;
     // The break after the line belongs to it.
-    const std::size_t end = i + 1 < lines_.size() ? lines_[i + 1].First : items_.size();
+    const bool last = i + 1 == lines_.size();
+    const std::size_t end = last ? items_.size() : lines_[i + 1].First;
     double x = line.Left;
     for (std::size_t j = line.First; j < end; ++j) {
       const Item& item = items_[j];
       const double left = j < line.End ? line.Left + item.X : x;
       x = left + item.Advance;
-      for (std::int32_t unit = 0; unit < item.Length; ++unit) {
-        request_.Positions[item.Index + unit] = {static_cast<float>(unit == 0 ? left : x), static_cast<float>(x), top};
-      }
+      put(item.Index, left, left, top);
+      put(item.Index + 1, left, x, top);
+      put(item.Index + item.Length, x, x, top);
     }
+    if (last) put(length_ + 1, x, x, top);
   }
 }
 
+/// The room that the lines take, the pixels that are covered, or what holds both.
 void TextLayout::WriteRectangle() {
-  if (Has(TextReturnRectFromClip)) {
-    // What is covered, to the pixel: cursors are cut to it.
+  constexpr double far = std::numeric_limits<double>::max();
+  double left = far, top = far, right = -far, bottom = -far;
+  const auto include = [&](double l, double t, double r, double b) {
+    left = std::min(left, l), top = std::min(top, t);
+    right = std::max(right, r), bottom = std::max(bottom, b);
+  };
+  if (Has(TextReturnCovered)) {
     const Ink ink = InkBox();
     const double baseline = BaselineOf(0);
-    request_.Left = ink.Left;
-    request_.Top = ink.Top + baseline;
-    request_.Right = ink.Right;
-    request_.Bottom = ink.Bottom + baseline;
-    return;
+    if (ink.Left < ink.Right) include(ink.Left, ink.Top + baseline, ink.Right, ink.Bottom + baseline);
   }
-  double left = std::numeric_limits<double>::max(), right = std::numeric_limits<double>::lowest();
-  for (const Line& line : lines_) {
-    left = std::min(left, line.Left);
-    right = std::max(right, line.Left + line.Width);
+  if (Has(TextReturnRect) || left > right) {
+    const double end = top_ + static_cast<double>(lines_.size()) * lineHeight_;
+    for (const Line& line : lines_) include(line.Left, top_, line.Left + line.Width, end);
   }
   request_.Left = left;
+  request_.Top = top;
   request_.Right = right;
-  request_.Top = top_;
-  request_.Bottom = top_ + static_cast<double>(lines_.size()) * lineHeight_;
+  request_.Bottom = bottom;
 }
 
 void GlyphFont::Layout(TQFTextRequest* request) { TextLayout(*this, *request).Run(); }

@@ -57,6 +57,7 @@ class TextLayout {
   TQFTextRequest& request_;
   std::vector<Item>& items_;
   std::vector<Line>& lines_;
+  std::int32_t length_ = 0;  // of the text, in code units
   double lineHeight_;
   double top_ = 0;
 };

@@ -118,6 +118,38 @@ TEST_F(Text, TellsWhereEachCharacterStands) {
   EXPECT_NEAR(positions[1].Right, 5 + Width(u"ab"), 0.01);
 }
 
+TEST_F(Text, CharactersWithoutAGlyphHaveAPlaceToo) {
+  TRectD rect = {5, 3, 500, 100};
+  const double nextLine = 3 + font_->RawLineHeight();
+  // A code that dims, a break of two characters, and a last line without any.
+  const auto positions = font_->LayoutTextPositions(u"a\uE5A0b\r\n", rect, TextNoAccelerator);
+  ASSERT_EQ(positions.size(), 6u);
+  EXPECT_EQ(positions[1].Left, positions[0].Right);
+  EXPECT_EQ(positions[1].Right, positions[2].Left);
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(positions[i].Top, 3) << i;
+  EXPECT_EQ(positions[4].Left, positions[2].Right);
+  EXPECT_EQ(positions[5].Left, 5);
+  EXPECT_NEAR(positions[5].Top, nextLine, 0.01);
+}
+
+TEST_F(Text, MeasuresItsRoomItsPixelsOrBoth) {
+  const auto measure = [&](StringView text, std::uint32_t flags) {
+    TRectD rect = {20, 10, 180, 90};
+    image_->DrawTextRectF(*font_, text, rect, flags | TextNoAccelerator, white, 0);
+    return rect;
+  };
+  for (const StringView text : {u"ace", u"gj"}) {
+    const TRectD room = measure(text, TextReturnRect), pixels = measure(text, TextReturnCovered);
+    const TRectD both = measure(text, TextReturnRect | TextReturnCovered);
+    EXPECT_NEAR(room.Bottom - room.Top, font_->RawLineHeight(), 0.01);
+    EXPECT_LT(pixels.Bottom - pixels.Top, room.Bottom - room.Top);
+    EXPECT_EQ(both.Left, std::min(room.Left, pixels.Left));
+    EXPECT_EQ(both.Right, std::max(room.Right, pixels.Right));
+    EXPECT_EQ(both.Bottom, std::max(room.Bottom, pixels.Bottom));
+  }
+  EXPECT_LT(measure(u"ace", TextReturnCovered).Bottom, measure(u"gj", TextReturnCovered).Bottom);
+}
+
 TEST_F(Text, CodesInsideTakeNoRoom) {
   EXPECT_EQ(Width(u"a\uE4FFb"), Width(u"ab"));
   EXPECT_EQ(Width(u"a\uE5A0b"), Width(u"ab"));
