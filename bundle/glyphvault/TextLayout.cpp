@@ -12,13 +12,15 @@ namespace {
 constexpr char32_t ellipsis = U'\u2026';
 constexpr std::uint32_t ellipses = TextEndEllipsis | TextStartEllipsis | TextMidEllipsis;
 
+/// Halves always go the same way: positions count from the part that is painted, and text must not move with it.
+int Round(double value) { return static_cast<int>(std::floor(std::clamp(value, -1e8, 1e8) + 0.5)); }
+
 bool IsBlank(char32_t code) { return code == U' ' || code == U'\t' || code == U'\u3000'; }
 
 /// Where a glyph begins: the whole pixel and the quarter after it.
 struct Place {
   Place(double x, bool whole) {
-    const int quarters = whole ? GlyphFont::Phases * static_cast<int>(std::lrint(x))
-                               : static_cast<int>(std::floor(x * GlyphFont::Phases + 0.5));
+    const int quarters = whole ? GlyphFont::Phases * Round(x) : Round(x * GlyphFont::Phases);
     Pixel = quarters >> 2;
     Phase = quarters & 3;
   }
@@ -203,15 +205,15 @@ void TextLayout::PlaceLines() {
   }
 }
 
-double TextLayout::BaselineOf(std::size_t line) const {
-  return std::nearbyint(top_ + static_cast<double>(line) * lineHeight_ + std::nearbyint(font_.Metrics().Ascent));
+int TextLayout::BaselineOf(std::size_t line) const {
+  return Round(top_ + static_cast<double>(line) * lineHeight_ + std::nearbyint(font_.Metrics().Ascent));
 }
 
 TextLayout::Ink TextLayout::InkBox() {
   constexpr int far = std::numeric_limits<int>::max() / 2;
   Ink ink = {far, far, -far, -far};
   for (std::size_t i = 0; i < lines_.size(); ++i) {
-    const int baseline = static_cast<int>(std::lrint(static_cast<double>(i) * lineHeight_));
+    const int baseline = BaselineOf(i);
     for (std::size_t j = lines_[i].First; j < lines_[i].End; ++j) {
       const Place place(lines_[i].Left + items_[j].X, font_.IsGlyphFont());
       const GlyphBitmap& glyph = font_.Bitmap(items_[j].Code, place.Phase);
@@ -239,6 +241,7 @@ double TextLayout::BlockTop() {
     case TextVCenterCapitals:
       return middle + (metrics.CapitalHeight - more) / 2 - ascent;
     case TextVCenterGlyph: {
+      top_ = -ascent;
       const Ink ink = InkBox();
       return middle - (ink.Top + ink.Bottom) / 2.0 - ascent;
     }
@@ -250,7 +253,7 @@ double TextLayout::BlockTop() {
 void TextLayout::Draw() {
   for (std::size_t i = 0; i < lines_.size(); ++i) {
     const Line& line = lines_[i];
-    const int baseline = static_cast<int>(BaselineOf(i));
+    const int baseline = BaselineOf(i);
     for (std::size_t j = line.First; j < line.End; ++j) {
       const Item& item = items_[j];
       if (IsBlank(item.Code)) continue;
@@ -331,8 +334,7 @@ void TextLayout::WriteRectangle() {
   };
   if (Has(TextReturnCovered)) {
     const Ink ink = InkBox();
-    const double baseline = BaselineOf(0);
-    if (ink.Left < ink.Right) include(ink.Left, ink.Top + baseline, ink.Right, ink.Bottom + baseline);
+    if (ink.Left < ink.Right) include(ink.Left, ink.Top, ink.Right, ink.Bottom);
   }
   if (Has(TextReturnRect) || left > right) {
     const double end = top_ + static_cast<double>(lines_.size()) * lineHeight_;

@@ -42,9 +42,9 @@ class TextLayout {
   void Spread(Line& line);
   void PlaceLines();
   double BlockTop();
-  /// The pixels that the text covers, with the first baseline at 0.
+  /// The pixels that the text covers.
   Ink InkBox();
-  double BaselineOf(std::size_t line) const;
+  int BaselineOf(std::size_t line) const;
   void Draw();
   void DrawGlyph(const GlyphBitmap& glyph, int x, int y, int opacity);
   void WritePositions();

@@ -72,6 +72,26 @@ TEST_F(Text, StandsWhereItsFlagsSay) {
   EXPECT_NEAR(Ink().Top + Ink().Bottom, 100, 1);
 }
 
+TEST_F(Text, StandsStillWhenOnlyAPartIsPainted) {
+  for (const char* face : {"P_CVGlyphs", "P_Normal"}) {
+    font_->SetName(face);
+    const auto paint = [&](const TRect& clip) {
+      auto image = TDIB::CreateDIB(40, 40);
+      image->SetClipRect(clip);
+      TRect box = {3, 3, 24, 24};  // an odd size: half a pixel is left over on each side
+      image->DrawTextRect(*font_, u"oa", box, TextHCenter | TextVCenter, white);
+      return image;
+    };
+    const auto whole = paint({0, 0, 40, 40});
+    for (int shift = 1; shift < 8; ++shift) {
+      const auto part = paint({shift, shift, 40, 40});
+      for (int y = shift; y < 40; ++y) {
+        for (int x = shift; x < 40; ++x) ASSERT_EQ(part->GetPixel(x, y), whole->GetPixel(x, y)) << face << shift;
+      }
+    }
+  }
+}
+
 TEST_F(Text, CapitalsAreAsHighAsTheFontSays) {
   for (const float height : {9.f, 11.f, 16.f, 40.f}) {
     font_->SetHeight(height);
