@@ -10,6 +10,8 @@ extern std::int32_t FancyAnimationsLevel;  // 0 none to 3
 extern bool MenuTransparency;
 /// 0 mouse, anything else touch-style input.
 extern std::int32_t InputDeviceType;
+/// The platform reports no touch hardware: no control asks for touch messages, and none arrive.
+constexpr bool TouchAvailable = false;
 
 /// Called after the settings above or the scale changed, for what the controls derive from them.
 extern void (*OnUISettingsChanged)();

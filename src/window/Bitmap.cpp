@@ -119,8 +119,6 @@ void TBitmap::SetMonochrome(bool value) {
   if (value) SetPixelFormat(TPixelFormat::pfGray8);
 }
 
-void TBitmap::SetTransparent(bool value) { Super::SetTransparent(value); }
-
 TBitmapCanvas* TBitmap::GetCanvas() {
   if (!canvas_) {
     canvas_ = New<TBitmapCanvas>(this);

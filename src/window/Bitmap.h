@@ -50,7 +50,6 @@ class TBitmap : public TGraphic {
   std::int32_t GetWidth() const override { return width_; }
   void SetHeight(std::int32_t value) override;
   void SetWidth(std::int32_t value) override;
-  void SetTransparent(bool value) override;
   TPixelFormat PixelFormat() const { return format_; }
   void SetPixelFormat(TPixelFormat value);
   bool GetMonochrome() const { return format_ == TPixelFormat::pfGray8; }

@@ -69,7 +69,7 @@ void TCanvas::RequiredState(TCanvasState required) {
     CreateHandle();
     if (!handle_) throw EInvalidOperation("Canvas does not allow drawing");
   }
-  if (needed & csPenValid) ApplyPen();
+  if (needed & csPenValid && pen_) ApplyPen();
   state_ |= needed;
 }
 

@@ -1,0 +1,233 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "raster/DIB.h"
+#include "raster/FontTable.h"
+
+namespace meshlo {
+namespace {
+
+constexpr TPixel black = 0xFF000000, white = 0xFFFFFFFF;
+
+class Text : public testing::Test {
+ protected:
+  static void SetUpTestSuite() {
+    InitQuickFonts();
+    ASSERT_NE(FontCache_AcquireFont, nullptr);
+  }
+  void SetUp() override {
+    font_->SetName("P_Normal");
+    image_->FillRectAlpha(image_->BoundsRect(), black);
+  }
+
+  /// Where pixels differ from the black ground.
+  TRect Ink() const {
+    TRect ink = {MaxInt, MaxInt, 0, 0};
+    for (int y = 0; y < image_->GetHeight(); ++y) {
+      for (int x = 0; x < image_->GetWidth(); ++x) {
+        if ((image_->GetPixel(x, y) & 0xFF) < 64) continue;
+        ink = {std::min(ink.Left, x), std::min(ink.Top, y), std::max(ink.Right, x + 1), std::max(ink.Bottom, y + 1)};
+      }
+    }
+    return ink;
+  }
+  /// Draws into `rect` and answers where the text was laid out.
+  TRectD Draw(StringView text, std::uint32_t flags, TRectD rect = {20, 10, 180, 90}) {
+    image_->FillRectAlpha(image_->BoundsRect(), black);
+    image_->DrawTextRectF(*font_, text, rect, flags | TextReturnRect, white);
+    return rect;
+  }
+  double Width(StringView text) {
+    double width, height;
+    font_->TextExtentF(text, width, height, TextNoAccelerator);
+    return width;
+  }
+
+  Owned<TDIB> image_ = TDIB::CreateDIB(200, 100);
+  Owned<TQuickFont> font_{New<TQuickFont>()};
+};
+
+TEST_F(Text, StandsWhereItsFlagsSay) {
+  const struct {
+    std::uint32_t Flags;
+    double X, Y;  // of the laid-out rectangle: 0 at the start, 1 at the end of the given one
+  } places[] = {{TextLeft | TextTop, 0, 0}, {TextRight | TextBottom, 1, 1}, {TextHCenter | TextVCenter, 0.5, 0.5}};
+  for (const auto& place : places) {
+    const TRectD rect = Draw(u"HxH", place.Flags);
+    const double freeX = 160 - (rect.Right - rect.Left), freeY = 80 - (rect.Bottom - rect.Top);
+    EXPECT_NEAR(rect.Left, 20 + freeX * place.X, 0.01);
+    EXPECT_NEAR(rect.Top, 10 + freeY * place.Y, 0.01);
+    const TRect ink = Ink();
+    EXPECT_GE(ink.Left, std::floor(rect.Left));
+    EXPECT_LE(ink.Right, std::ceil(rect.Right));
+    EXPECT_GE(ink.Top, std::floor(rect.Top));
+    EXPECT_LE(ink.Bottom, std::ceil(rect.Bottom));
+  }
+  Draw(u"H", TextBaseline, {20, 50, 180, 90});
+  EXPECT_EQ(Ink().Bottom, 50);
+  Draw(u"H", TextVCenterCapitals);
+  EXPECT_NEAR(Ink().Top + Ink().Bottom, 100, 1);
+  Draw(u"_", TextVCenterGlyph);
+  EXPECT_NEAR(Ink().Top + Ink().Bottom, 100, 1);
+}
+
+TEST_F(Text, StandsStillWhenOnlyAPartIsPainted) {
+  for (const char* face : {"P_CVGlyphs", "P_Normal"}) {
+    font_->SetName(face);
+    const auto paint = [&](const TRect& clip) {
+      auto image = TDIB::CreateDIB(40, 40);
+      image->SetClipRect(clip);
+      TRect box = {3, 3, 24, 24};  // an odd size: half a pixel is left over on each side
+      image->DrawTextRect(*font_, u"oa", box, TextHCenter | TextVCenter, white);
+      return image;
+    };
+    const auto whole = paint({0, 0, 40, 40});
+    for (int shift = 1; shift < 8; ++shift) {
+      const auto part = paint({shift, shift, 40, 40});
+      for (int y = shift; y < 40; ++y) {
+        for (int x = shift; x < 40; ++x) ASSERT_EQ(part->GetPixel(x, y), whole->GetPixel(x, y)) << face << shift;
+      }
+    }
+  }
+}
+
+TEST_F(Text, CapitalsAreAsHighAsTheFontSays) {
+  for (const float height : {9.f, 11.f, 16.f, 40.f}) {
+    font_->SetHeight(height);
+    Draw(u"H", TextBaseline, {20, 60, 180, 90});
+    EXPECT_NEAR(Ink().Height(), font_->TextHeight(), 1) << height;
+    EXPECT_NEAR(font_->TextHeight(), 0.72 * height, 0.8) << height;
+  }
+}
+
+TEST_F(Text, CutsWhatDoesNotFit) {
+  const String text = u"abcdefghijklmnopqrstuvwxyz";
+  const TRectD narrow = {20, 10, 90, 40};
+  for (const std::uint32_t flags : {TextEndEllipsis + 0u, TextMidEllipsis + 0u, TextEndEllipsis | TextStartEllipsis}) {
+    const TRectD rect = Draw(text, flags, narrow);
+    EXPECT_LE(rect.Right, narrow.Right + 0.01) << flags;
+    EXPECT_GT(rect.Right, narrow.Right - 16) << flags;
+  }
+  EXPECT_GT(Draw(text, 0, narrow).Right, 100);
+  EXPECT_NEAR(Draw(u"ab", TextEndEllipsis, narrow).Right, 20 + Width(u"ab"), 0.01);
+}
+
+TEST_F(Text, BreaksLinesBetweenWordsOrAnywhere) {
+  const double line = font_->RawLineHeight();
+  const auto lines = [&](StringView text, std::uint32_t flags, double width) {
+    const TRectD rect = Draw(text, flags, {0, 0, width, 100});
+    return std::lround((rect.Bottom - rect.Top) / line);
+  };
+  const double word = Width(u"wwww") + 1;
+  EXPECT_EQ(lines(u"wwww wwww wwww", TextWordBreak, word), 3);
+  EXPECT_EQ(lines(u"wwww wwww wwww", 0, word), 1);
+  EXPECT_EQ(lines(u"wwwwwwww", TextWordBreak, word), 2);
+  EXPECT_EQ(lines(u"wwwwwwwwww", TextCharBreak, word), 3);
+  EXPECT_EQ(lines(u"a\r\nb\n\nc", 0, word), 4);
+}
+
+TEST_F(Text, TellsWhereEachCharacterStands) {
+  TRectD rect = {5, 3, 500, 100};
+  const auto positions = font_->LayoutTextPositions(u"ab\nc", rect, TextNoAccelerator);
+  EXPECT_EQ(positions[0].Left, 5);
+  EXPECT_EQ(positions[1].Left, positions[0].Right);
+  EXPECT_EQ(positions[0].Top, 3);
+  EXPECT_EQ(positions[3].Left, 5);
+  EXPECT_NEAR(positions[3].Top, 3 + font_->RawLineHeight(), 0.01);
+  EXPECT_NEAR(positions[1].Right, 5 + Width(u"ab"), 0.01);
+}
+
+TEST_F(Text, CharactersWithoutAGlyphHaveAPlaceToo) {
+  TRectD rect = {5, 3, 500, 100};
+  const double nextLine = 3 + font_->RawLineHeight();
+  // A code that dims, a break of two characters, and a last line without any.
+  const auto positions = font_->LayoutTextPositions(u"a\uE5A0b\r\n", rect, TextNoAccelerator);
+  ASSERT_EQ(positions.size(), 6u);
+  EXPECT_EQ(positions[1].Left, positions[0].Right);
+  EXPECT_EQ(positions[1].Right, positions[2].Left);
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(positions[i].Top, 3) << i;
+  EXPECT_EQ(positions[4].Left, positions[2].Right);
+  EXPECT_EQ(positions[5].Left, 5);
+  EXPECT_NEAR(positions[5].Top, nextLine, 0.01);
+}
+
+TEST_F(Text, MeasuresItsRoomItsPixelsOrBoth) {
+  const auto measure = [&](StringView text, std::uint32_t flags) {
+    TRectD rect = {20, 10, 180, 90};
+    image_->DrawTextRectF(*font_, text, rect, flags | TextNoAccelerator, white, 0);
+    return rect;
+  };
+  for (const StringView text : {u"ace", u"gj"}) {
+    const TRectD room = measure(text, TextReturnRect), pixels = measure(text, TextReturnCovered);
+    const TRectD both = measure(text, TextReturnRect | TextReturnCovered);
+    EXPECT_NEAR(room.Bottom - room.Top, font_->RawLineHeight(), 0.01);
+    EXPECT_LT(pixels.Bottom - pixels.Top, room.Bottom - room.Top);
+    EXPECT_EQ(both.Left, std::min(room.Left, pixels.Left));
+    EXPECT_EQ(both.Right, std::max(room.Right, pixels.Right));
+    EXPECT_EQ(both.Bottom, std::max(room.Bottom, pixels.Bottom));
+  }
+  EXPECT_LT(measure(u"ace", TextReturnCovered).Bottom, measure(u"gj", TextReturnCovered).Bottom);
+}
+
+TEST_F(Text, CodesInsideTakeNoRoom) {
+  EXPECT_EQ(Width(u"a\uE4FFb"), Width(u"ab"));
+  EXPECT_EQ(Width(u"a\uE5A0b"), Width(u"ab"));
+  const auto brightest = [&](StringView text) {
+    Draw(text, TextNoAccelerator);
+    TPixel most = 0;
+    for (int i = 0; i < 200 * 100; ++i) most = std::max(most, image_->GetPixel(i % 200, i / 200) & 0xFF);
+    return most;
+  };
+  const TPixel full = brightest(u"HHH");
+  EXPECT_EQ(brightest(u"\uE580HHH\uE5FF"), full / 2);
+  EXPECT_EQ(brightest(u"\uE500HHH"), 0u);
+}
+
+TEST_F(Text, AnAcceleratorIsUnderlinedAndItsSignHidden) {
+  EXPECT_NEAR(Draw(u"&HH", 0).Right, Draw(u"HH", 0).Right, 0.01);
+  Draw(u"HH", TextBaseline, {20, 50, 180, 90});
+  const int plain = Ink().Bottom;
+  Draw(u"&HH", TextBaseline, {20, 50, 180, 90});
+  EXPECT_GT(Ink().Bottom, plain);
+  EXPECT_GT(Draw(u"&HH", TextNoAccelerator).Right, Draw(u"HH", 0).Right + 3);
+}
+
+TEST_F(Text, SpreadsToTheWidth) {
+  EXPECT_NEAR(Draw(u"ab cd", TextFillWidth, {20, 10, 50, 40}).Right, 50, 0.01);
+  font_->MaxXSpacing = 2;
+  EXPECT_NEAR(Draw(u"abc", TextFillWidth).Right, 20 + Width(u"abc") + 4, 0.01);
+}
+
+TEST_F(Text, KeepsTheAlphaOfWhatItIsDrawnOn) {
+  auto clear = TDIB::CreateDIB(60, 30);
+  TRect rect = clear->BoundsRect();
+  clear->DrawTextRect(*font_, u"HHH", rect, TextVCenter | TextOnTransparent, 0xFF804020);
+  for (int y = 0; y < 30; ++y) {
+    for (int x = 0; x < 60; ++x) {
+      const TPixel pixel = clear->GetPixel(x, y), alpha = pixel >> 24;
+      ASSERT_NEAR(pixel >> 16 & 0xFF, 0x80 * alpha / 255.0, 1.01);
+    }
+  }
+}
+
+TEST_F(Text, AnyRequestIsAnswered) {
+  const String texts[] = {
+      u"", u"\n", u"&", u"\xD800", u"\xDC00x", u"\x202E\x0301", String(3000, u'W'), u"\x4E2D\xD83D\xDE00"};
+  const TRectD rects[] = {{0, 0, 0, 0}, {50, 50, 20, 20}, {-1e6, -1e6, 1e6, 1e6}, {1e5, 1e5, 2e5, 2e5}};
+  for (const String& text : texts) {
+    for (const TRectD& rect : rects) {
+      for (std::uint32_t flags = 1; flags < 0x8000000; flags *= 2) {
+        for (const std::uint32_t more : {0u, TextWordBreak | TextMidEllipsis | TextFillWidth | TextVCenterGlyph}) {
+          TRectD at = rect;
+          image_->DrawTextRectF(*font_, text, at, (flags | more) & ~TextCharPositions, white);
+        }
+      }
+      TRectD at = rect;
+      font_->LayoutTextPositions(text, at, TextWordBreak);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace meshlo
