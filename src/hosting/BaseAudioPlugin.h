@@ -33,6 +33,10 @@ enum : std::uint32_t {
 };
 }
 
+namespace ParamFlag {
+enum : std::int32_t { Automatable = 1, ReadOnly = 2, Plain = 4, Bypass = 8 };
+}
+
 /// An audio or event bus of a plug-in.
 struct TBusDescription {
   std::string Name;  // at most 63 bytes
@@ -247,7 +251,7 @@ class TBaseAudioPlugin {
   /// Overrides set the value first. forceEditors: the plug-in's editor shows it at once, otherwise a little later.
   virtual void SetParamValue(int index, float value, bool forceEditors, bool report);
   virtual void ParamAutomated(int index, float value) { NotifyParamChanged(index, value); }
-  virtual std::int32_t GetParamFlags(int /*index*/) { return 5; }
+  virtual std::int32_t GetParamFlags(int /*index*/) { return ParamFlag::Automatable | ParamFlag::Plain; }
   virtual std::int32_t GetParamKind(int /*index*/) { return 0; }
   virtual void SetPluginSwitch(bool /*value*/) {}
   virtual std::int32_t GetPluginValue() { return 0; }

@@ -1,8 +1,11 @@
 #include "raster/BtnFrames.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cmath>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "platform/SignalLibrary.h"
 #include "platform/VectorLibrary.h"
@@ -130,6 +133,85 @@ TEST_F(DIBVector, DrawsAndHitsShapedFrames) {
     for (int x = 0; x < 60; ++x) area += Alpha(x, y) / 255.0;
   }
   EXPECT_NEAR(area, 20 * 20 + M_PI * 100, 0.5);
+}
+
+namespace {
+
+/// Writes down how a path is built; everything else is a blank.
+class PathRecorder final : public VectorRenderer {
+ public:
+  std::vector<std::pair<std::string, std::vector<double>>> Calls;
+
+  void BeginPath() override { Calls.clear(); }
+  void MoveTo(double x, double y) override { Calls.push_back({"move", {x, y}}); }
+  void LineTo(double x, double y) override { Calls.push_back({"line", {x, y}}); }
+  void CubicTo(double ax, double ay, double bx, double by, double x, double y) override {
+    Calls.push_back({"cubic", {ax, ay, bx, by, x, y}});
+  }
+  void HorLineTo(double) override { Calls.push_back({"other", {}}); }
+  void ArcTo(double, double, double, bool, bool, double, double) override { Calls.push_back({"other", {}}); }
+  void QuadTo(double, double, double, double) override { Calls.push_back({"other", {}}); }
+  void AddEllipse(double, double, double, double, int) override { Calls.push_back({"other", {}}); }
+  void ClosePath() override { Calls.push_back({"close", {}}); }
+  void DrawPath(int) override { Calls.push_back({"draw", {}}); }
+
+  void Destroy() override {}
+  void AttachPixels(void*, int, int, int) override {}
+  void SetClipBox(int, int, int, int) override {}
+  void SetResolutionScale(double) override {}
+  void ResetState() override {}
+  void ResetTransform() override {}
+  void Translate(double, double) override {}
+  void Scale(double, double) override {}
+  void Rotate(double) override {}
+  void SetBlendMode(int) override {}
+  void SetFillColor(std::uint32_t) override {}
+  void SetLineColor(std::uint32_t) override {}
+  void NoFill() override {}
+  void NoLine() override {}
+  void SetLineWidth(double) override {}
+  void SetStrokeWidths(double, double) override {}
+  void SetLineCap(int) override {}
+  void SetLineJoin(int) override {}
+  void SetColorTable(int, const std::uint16_t*) override {}
+  void SetLinearGradient(double, double, double, double, int) override {}
+  void SetRadialGradient(double, double, double, int) override {}
+  void SetRadialGradientFocus(double, double, double, double, double, int) override {}
+  void DrawLine(double, double, double, double) override {}
+  void DrawCurve(double, double, double, double, double, double, double, double) override {}
+  void DrawArc(double, double, double, double, double, double) override {}
+  void FillRectangle(double, double, double, double) override {}
+  void FillRoundedRect(double, double, double, double, double) override {}
+  void DrawEllipse(double, double, double, double) override {}
+  bool HitTest(double, double, int) override { return false; }
+};
+
+PathRecorder recorder;
+
+}  // namespace
+
+TEST(Outline, RunsClockwiseWithoutEmptyLines) {
+  const auto create = std::exchange(VectorCreateInstance, [](void*) -> VectorRenderer* { return &recorder; });
+  const Owned<TDIB> image = TDIB::CreateDIB(60, 40);
+  AddFrameShapePath(Frame(BC_Rounded_Full), *image);
+  constexpr double k = 4.47715, right = 40 - k, bottom = 20 - k;
+  const decltype(recorder.Calls) expected = {{"move", {0, 10}},
+                                             {"cubic", {0, k, k, 0, 10, 0}},
+                                             {"line", {30, 0}},
+                                             {"cubic", {right, 0, 40, k, 40, 10}},
+                                             {"cubic", {40, bottom, right, 20, 30, 20}},
+                                             {"line", {10, 20}},
+                                             {"cubic", {k, 20, 0, bottom, 0, 10}},
+                                             {"close", {}}};
+  ASSERT_EQ(recorder.Calls.size(), expected.size());
+  for (std::size_t i = 0; i < expected.size(); ++i) {
+    EXPECT_EQ(recorder.Calls[i].first, expected[i].first);
+    EXPECT_THAT(recorder.Calls[i].second, testing::Pointwise(testing::DoubleNear(1e-4), expected[i].second)) << i;
+  }
+  AddFrameShapePath(Frame(BC_Square), *image);
+  EXPECT_EQ(recorder.Calls.size(), 5u) << "a plain rectangle";
+  image->FreeVectorEngine();
+  VectorCreateInstance = create;
 }
 
 TEST_F(DIBVector, FollowsTheOriginAndTheClip) {
