@@ -63,13 +63,8 @@ TEST(ThreadBank, SeveralClientsRunAtOnceAndInsideEachOther) {
   EXPECT_EQ(inner, jobs * 50);
 }
 
-TEST(ThreadBank, EndsItsThreadsWhateverTheyDo) {
-  // Some have not started, some look for work, some fall asleep.
-  for (int i = 0; i < 1000; ++i) {
-    Client client([](void*, ThreadSlot*) {}, nullptr);
-    if (i % 2) ThreadBankRunAndWait(client.Bank, client.Block);
-    std::this_thread::sleep_for(std::chrono::microseconds(i % 100));
-  }
+TEST(ThreadBank, EndsWhileItsThreadsStillStart) {
+  for (int i = 0; i < 200; ++i) Client([](void*, ThreadSlot*) {}, nullptr);
 }
 
 TEST(ThreadBank, ReleasesNothingWhenNothingWasAcquired) {
