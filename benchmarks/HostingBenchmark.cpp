@@ -8,11 +8,13 @@
 #include "platform/FontCacheLibrary.h"
 #include "platform/abi/Vst3Module.h"
 #include "plugins/support/SamplePlug.h"
+#include "support/GraphModules.h"
+#include "support/ModuleOwner.h"
 #include "vst/Vst2Abi.h"
 #include "vst/Vst3Classes.h"
 #include "vst/Vst3Objects.h"
 
-// A block of a plug-in, called directly and through its host.
+// A block of a plug-in, called directly, through its host and through its module.
 
 namespace meshlo {
 namespace {
@@ -53,6 +55,20 @@ void RenderHosted(benchmark::State& state) {
   for (auto step : state) hosted.Render();
 }
 BENCHMARK(RenderHosted);
+
+/// As a module of a graph, without the graph's own share.
+void RenderModule(benchmark::State& state) {
+  ModuleOwner owner;
+  TestGraph graph(Frames);
+  TLoadPluginRec request;
+  request.Info = SamplePluginRecord("Gain");
+  TModularPlugin* module = AddHostedModule(graph.Map, owner, request);
+  for (auto step : state) {
+    module->Process(Frames);
+    module->EndBlock();
+  }
+}
+BENCHMARK(RenderModule);
 
 constexpr char Vst2Path[] = "/usr/lib/vst/ZaMaximX2-vst.so";
 constexpr char Vst3Path[] = "/usr/lib/vst3/ZaMaximX2.vst3";

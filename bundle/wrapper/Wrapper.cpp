@@ -212,12 +212,14 @@ void TVanticWrapper::ReadSongPosition() {
 }
 
 void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
-  TOleStream adapter(*stream);
-  if (save) {
-    SaveState(adapter);
-  } else {
-    LoadState(adapter);
-  }
+  ReportProblems([&] {
+    TOleStream adapter(*stream);
+    if (save) {
+      SaveState(adapter);
+    } else {
+      LoadState(adapter);
+    }
+  });
 }
 
 void TVanticWrapper::SaveState(TStream& stream) {
