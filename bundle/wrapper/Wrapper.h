@@ -96,7 +96,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void Forget();
   void SaveState(TStream& stream);
   void LoadState(TStream& stream);
-  bool LoadFile(StringView path);
+  void LoadFile(StringView path);
   void ShowEditor(TViewHandle parent);
   void FollowEditorWindow();
   void GetEditorSize(TEditorSizeLimits& limits, TEditorSizeStep& step);
