@@ -167,7 +167,9 @@ void ReplaceFile(StringView path, const std::function<void(TFileStream&)>& write
     write(file);
     return;
   }
-  const std::string sibling = name + "." + std::to_string(::getpid()) + "-" + std::to_string(serial++) + ".tmp";
+  // A name of its own: one made from the file's could be too long.
+  const std::string sibling = name.substr(0, name.rfind('/') + 1) + ".replace-" + std::to_string(::getpid()) + "-" +
+                              std::to_string(serial++) + ".tmp";
   try {
     TFileStream file(ToUtf16(sibling), FileMode::Create);
     write(file);

@@ -28,7 +28,7 @@ TEST(Streams, WritingPastTheEndFillsWithZeros) {
 
 TEST(Streams, ReplaceFileLeavesNoSiblingAndKeepsTheOldFileOnFailure) {
   TemporaryFolder folder;
-  const String path = folder.File(u"state");
+  const String path = folder.File(String(255, u'n'));  // the longest name there is
   const std::byte old[] = {std::byte{1}};
   ReplaceFile(path, old);
   EXPECT_EQ(ReadFile(path).size(), 1u);
