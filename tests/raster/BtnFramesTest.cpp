@@ -10,6 +10,7 @@
 #include "platform/SignalLibrary.h"
 #include "platform/VectorLibrary.h"
 #include "raster/DIB.h"
+#include "raster/QuickFont.h"
 
 using namespace meshlo;
 
@@ -227,6 +228,40 @@ TEST_F(DIBVector, FollowsTheOriginAndTheClip) {
     for (int x = -10; x < 50; ++x) {
       const bool scaled = x >= 3 && x < 7 && y >= 2 && y < 5, strip = y == 7 && x >= 0 && x < 8;
       ASSERT_EQ(Alpha(x, y), scaled || strip ? 255 : 0) << x << ", " << y;
+    }
+  }
+}
+
+/// A view's pixels come without a size: the clip rectangle alone says where they end.
+TEST_F(DIBVector, PaintsIntoBorrowedPixelsAsIntoItsOwn) {
+  InitQuickFonts();
+  const auto paint = [](TDIB& image) {
+    image.OffsetOrigin(3, 4);
+    image.FillRectGradient({0, 0, 50, 30}, 0xFF203040, 0xFF8090A0, 256);
+    image.FillRoundRect({2, 2, 30, 20}, 5, 0xFFE0A030, 200);
+    image.DrawLineAA(0xFFFFFFFF, 0, 1, 1, 40, 25, 1.5f, 0.8f);
+    AddFrameShapePath(Frame(BC_Bean), image);
+    image.GetVectorEngine()->SetFillColor(0x800000FF);
+    image.GetVectorEngine()->DrawPath(VectorFillPath);
+    Owned<TQuickFont> font(New<TQuickFont>());
+    TRect rect = {0, 0, 50, 30};
+    image.DrawTextRect(*font, u"Text", rect, TextHCenter | TextVCenter | TextClip, 0xFFFFFFFF);
+    Owned<TDIB> picture = TDIB::CreateDIB(9, 9);
+    picture->FillRectAlpha(picture->BoundsRect(), 0x80400000);
+    picture->DrawDIBAlpha(image, 40, 20, picture->BoundsRect(), 256);
+    image.OffsetOrigin(-3, -4);
+  };
+  constexpr TPixel untouched = 0x12345678;
+  const TRect clip = {5, 6, 47, 31};
+  std::vector<TPixel> pixels(60 * 40, untouched);
+  const Owned<TDIB> borrowed = TDIB::CreateOnBits(pixels.data(), MaxInt, MaxInt, 60 * 4);
+  borrowed->SetClipRect(clip);
+  paint(*borrowed);
+  image_->FillRectAlpha(image_->BoundsRect(), untouched);
+  paint(*image_);
+  for (int y = 0; y < 40; ++y) {
+    for (int x = 0; x < 60; ++x) {
+      ASSERT_EQ(pixels[y * 60 + x], clip.Contains({x, y}) ? image_->GetPixel(x, y) : untouched) << x << ", " << y;
     }
   }
 }

@@ -167,10 +167,15 @@ TEST_F(ImageFile, PngComesBackAsItWasSaved) {
 }
 
 TEST_F(ImageFile, DecodedImagesArePremultipliedOnce) {
-  LoadFixture("halves.webp");
-  EXPECT_EQ(image_->GetPixel(0, 0), 0xFFFF0000u);
-  EXPECT_EQ(image_->GetPixel(0, 7), 0x80800000u);
-  EXPECT_EQ(image_->GetPixel(7, 7), 0x80000080u);
+  // A palette of 4 bits with alpha; seven passes of 16 bits.
+  for (const char* name : {"halves.webp", "palette.png", "interlaced.png"}) {
+    LoadFixture(name);
+    const int last = image_->GetWidth() - 1;
+    EXPECT_EQ(image_->GetPixel(0, 0), 0xFFFF0000u) << name;
+    EXPECT_EQ(image_->GetPixel(last, 0), 0xFF0000FFu) << name;
+    EXPECT_EQ(image_->GetPixel(0, 7), 0x80800000u) << name;
+    EXPECT_EQ(image_->GetPixel(last, 7), 0x80000080u) << name;
+  }
 }
 
 TEST_F(ImageFile, LoadsJpegThroughItsGraphic) {
