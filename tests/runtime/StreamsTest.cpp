@@ -33,7 +33,12 @@ TEST(Streams, ReplaceFileLeavesNoSiblingAndKeepsTheOldFileOnFailure) {
   ReplaceFile(path, old);
   EXPECT_EQ(ReadFile(path).size(), 1u);
   EXPECT_EQ(folder.Count(), 1u);
-  EXPECT_THROW(ReplaceFile(folder.File(u"missing/state"), old), EFileCreateError);
+  try {
+    ReplaceFile(folder.File(u"missing/state"), old);
+    ADD_FAILURE();
+  } catch (const EFileCreateError& error) {
+    EXPECT_NE(error.Message().find(u"missing/state\""), String::npos);
+  }
   EXPECT_THROW(ReadFile(folder.File(u"missing")), EFileNotFound);
 }
 
