@@ -128,13 +128,6 @@ void TControl::SetCursor(TCursor value) {
   Perform(CM_CURSORCHANGED);
 }
 
-void TControl::CMCursorChanged() {
-  if (!Screen) return;
-  const BridgeHandle cursor = Screen->GetCursors(cursor_);
-  if (handle_) ObjectSetPropHandle(handle_, ViewProp::Cursor, cursor);
-  if (Screen->Cursor() != cursor_ && GlobalState().MouseControl == this) meshlo::SetCursor(cursor);
-}
-
 void TControl::SetBiDiMode(TBiDiMode value) {
   if (biDiMode_ == value) return;
   biDiMode_ = value;
