@@ -14,6 +14,7 @@
 #include "hosting/PluginRecord.h"
 #include "hosting/ShellPluginInfo.h"
 #include "platform/GuardedCall.h"
+#include "runtime/Relaxed.h"
 #include "runtime/Streams.h"
 
 namespace meshlo {
@@ -105,7 +106,7 @@ class TBaseAudioPlugin {
 
   bool Valid = false;
   bool LoadStatus = true;  // false when the library has no plug-in entry
-  bool Active = false;
+  Relaxed<bool> Active = false;
   bool Loading = false;
   String ErrorText;
 
@@ -137,7 +138,7 @@ class TBaseAudioPlugin {
   bool PluginOption = true;
 
   // What the kind's UpdatePluginInfo says of the plug-in.
-  std::int32_t ParamCount = 0;
+  Relaxed<std::int32_t> ParamCount = 0;
   std::int32_t OutputControllerCount = 0;
   std::int32_t ProgramCount = 0;
   TBusTable Inputs;
@@ -150,8 +151,8 @@ class TBaseAudioPlugin {
   bool IsEffect = false;
   bool IsGenerator = false;
   bool IsShell = false;
-  std::uint32_t Capabilities = 0;  // PluginCapability
-  std::int32_t Latency = 0;        // samples
+  Relaxed<std::uint32_t> Capabilities = 0;  // PluginCapability
+  Relaxed<std::int32_t> Latency = 0;        // samples
   TShellPluginInfoList ShellPlugins;
   float EditorScale = 1;
   std::int32_t ScaleOverride = -1;

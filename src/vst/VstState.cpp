@@ -290,7 +290,7 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
   const FxRecord& first = records.front();
   const int current = GetProgramIndex();
   const auto setValues = [&](const FxRecord& record, bool forceEditors) {
-    const int count = std::min(ParamCount, static_cast<std::int32_t>(record.Values.size()));
+    const int count = std::min<std::int32_t>(ParamCount, static_cast<std::int32_t>(record.Values.size()));
     for (int i = 0; i < count; ++i) SetParamValue(i, record.Values[static_cast<std::size_t>(i)], forceEditors, true);
   };
   const bool isChunk = first.Kind == FxKind::ChunkProgram || first.Kind == FxKind::ChunkBank;

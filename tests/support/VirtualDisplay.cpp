@@ -20,6 +20,11 @@ Display* Connection() {
 
 }  // namespace
 
+/// Asked by the leak check, where the tests are built with it: the desktop's message bus keeps its connection.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+  return "leak:libdbus-1";
+}
+
 bool StartVirtualDisplay() {
   int numberPipe[2];
   if (pipe(numberPipe) != 0) return false;
