@@ -276,6 +276,17 @@ TEST_F(CocoaWindow, LivesOnInsideAViewOfAnotherWindow) {
       << "only the size is its own";
   ObjectSetPropRect(host.Window, WindowProp::Frame, {0, 0, 300, 200});
   EXPECT_EQ(ObjectGetPropRect(editor.Window, WindowProp::Frame), (TRect{20, 30, 120, 120}));
+
+  std::uint32_t found = 0;
+  EventLog rootEvents(editor.Root);
+  rootEvents.Then = [&](TEventData& event) {
+    if (event.Kind != ViewEvent::Draw) return;
+    const auto* context = static_cast<TPaintContext*>(ObjectGetPropPointer(editor.Root, ViewProp::PaintContext));
+    found = static_cast<std::uint32_t*>(context->Pixels)[context->Width - 1];
+  };
+  ObjectSetPropInt(editor.Window, WindowProp::BackgroundColor, 0x102030);
+  Cocoa.QNControlUpdate(host.Root);
+  EXPECT_EQ(found, 0xFF302010) << "and it keeps its background";
 }
 
 TEST_F(CocoaWindow, LeavesNothingOfAThousandWindows) {
