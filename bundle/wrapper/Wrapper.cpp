@@ -212,12 +212,14 @@ void TVanticWrapper::ReadSongPosition() {
 }
 
 void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
-  TOleStream adapter(*stream);
-  if (save) {
-    SaveState(adapter);
-  } else {
-    LoadState(adapter);
-  }
+  ReportProblems([&] {
+    TOleStream adapter(*stream);
+    if (save) {
+      SaveState(adapter);
+    } else {
+      LoadState(adapter);
+    }
+  });
 }
 
 void TVanticWrapper::SaveState(TStream& stream) {
@@ -261,14 +263,15 @@ void TVanticWrapper::LoadState(TStream& stream) {
   TellAll();
 }
 
-bool TVanticWrapper::LoadFile(StringView path) {
-  if (!hosted_ || !FileExistsNotDir(path)) return false;
+void TVanticWrapper::LoadFile(StringView path) {
+  if (!hosted_ || !FileExistsNotDir(path)) return;
   const String extension = LowerCase(WideExtractFileExt(path));
   TFileStream file(path, FileMode::Read);
-  if (extension == u".vstpreset") return hosted_->LoadVstPreset(file);
-  if (extension != u".fxp" && extension != u".fxb") return false;
-  hosted_->LoadCubasePreset(file);
-  return true;
+  if (extension == u".vstpreset") {
+    hosted_->LoadVstPreset(file);
+  } else if (extension == u".fxp" || extension == u".fxb") {
+    hosted_->LoadCubasePreset(file);
+  }
 }
 
 }  // namespace meshlo
