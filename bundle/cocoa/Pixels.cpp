@@ -61,7 +61,9 @@ void Pixels::ExposeAll() { Expose(QRect(QPoint(), window_.Frame().size())); }
 void Pixels::SetBackground(std::int64_t color) {
   const auto red = color & 0xFF, green = color >> 8 & 0xFF, blue = color >> 16 & 0xFF;
   background_ = static_cast<std::uint32_t>(0xFF000000 | red << 16 | green << 8 | blue);
-  ExposeAll();
+  // The content may be shown by another window.
+  window_.Root().Rearranged();
+  window_.Root().Exposed();
 }
 
 void Pixels::Schedule() {
@@ -90,7 +92,9 @@ void Pixels::Collect(View& view, const QPoint& origin, const QRect& clip, QRegio
   if (own.isEmpty()) return;
   if (view.Opaque()) remaining -= visible;
   view.PaintIndex = items_.size();
-  items_.push_back({view.Handle(), bounds, std::move(own), &view == &window_.Root(), view.Opaque()});
+  const bool content = view.RootOf() && (view.Opaque() || view.RootOf() == &window_);
+  items_.push_back(
+      {view.Handle(), bounds, std::move(own), view.EventWindow()->Content().Background(), content, view.Opaque()});
 }
 
 const Pixels::Item* Pixels::ItemOf(const View& view) {
@@ -132,17 +136,16 @@ void Pixels::PaintNow() {
 bool Pixels::PaintItems(QImage& image, const QRegion& region, const QRegion& exposed) {
   Arrange();
   const BridgeHandle window = window_.Handle();
-  const std::uint32_t background = translucent_ ? 0 : background_;
   // A copy, since a view that paints may rearrange others; what moved is painted again afterwards.
   const std::vector<Item> items = items_;
   RegionObject update;
   for (auto item = items.rbegin(); item != items.rend(); ++item) {
     QRegion part = item->Visible & region;
     if (part.isEmpty()) continue;
-    if (item->Root) {
-      Fill(image, part, background);
+    if (item->Content) {
+      Fill(image, part, item->Background);
     } else if (item->Opaque && !exposed.isEmpty()) {
-      Fill(image, part & exposed, background);
+      Fill(image, part & exposed, item->Background);
     }
     View* view = FindAs<View>(item->View);
     if (!view) continue;

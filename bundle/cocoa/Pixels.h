@@ -49,10 +49,12 @@ class Pixels {
     BridgeHandle View;
     QRect Bounds;
     QRegion Visible;
-    bool Root;
+    std::uint32_t Background;
+    bool Content;  // of a window, also of one inside another: starts with the background
     bool Opaque;
   };
 
+  std::uint32_t Background() const { return translucent_ ? 0 : background_; }
   void Arrange();
   void Collect(View& view, const QPoint& origin, const QRect& clip, QRegion& remaining);
   const Item* ItemOf(const View& view);

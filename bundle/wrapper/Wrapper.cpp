@@ -63,12 +63,13 @@ void TVanticWrapper::Create(const TPluginRecord& record) {
     return;
   }
   contents_.Plugin = plugin->Record;
+  plugin->SetActive(active_);  // not in the first block
+  plugin->SetPlaying(playing_);
   {
     const RenderLock lock(Host);
     hosted_ = std::move(plugin);
+    PrepareBuffers();
   }
-  PrepareBuffers();
-  hosted_->SetPlaying(playing_);
   TellAll();
 }
 
@@ -211,12 +212,14 @@ void TVanticWrapper::ReadSongPosition() {
 }
 
 void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
-  TOleStream adapter(*stream);
-  if (save) {
-    SaveState(adapter);
-  } else {
-    LoadState(adapter);
-  }
+  ReportProblems([&] {
+    TOleStream adapter(*stream);
+    if (save) {
+      SaveState(adapter);
+    } else {
+      LoadState(adapter);
+    }
+  });
 }
 
 void TVanticWrapper::SaveState(TStream& stream) {
@@ -260,14 +263,15 @@ void TVanticWrapper::LoadState(TStream& stream) {
   TellAll();
 }
 
-bool TVanticWrapper::LoadFile(StringView path) {
-  if (!hosted_ || !FileExistsNotDir(path)) return false;
+void TVanticWrapper::LoadFile(StringView path) {
+  if (!hosted_ || !FileExistsNotDir(path)) return;
   const String extension = LowerCase(WideExtractFileExt(path));
   TFileStream file(path, FileMode::Read);
-  if (extension == u".vstpreset") return hosted_->LoadVstPreset(file);
-  if (extension != u".fxp" && extension != u".fxb") return false;
-  hosted_->LoadCubasePreset(file);
-  return true;
+  if (extension == u".vstpreset") {
+    hosted_->LoadVstPreset(file);
+  } else if (extension == u".fxp" || extension == u".fxb") {
+    hosted_->LoadCubasePreset(file);
+  }
 }
 
 }  // namespace meshlo

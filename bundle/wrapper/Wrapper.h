@@ -78,12 +78,25 @@ class TVanticWrapper final : public TNativeVanticPlug {
     enum { Free, Sounding, Ended } State = Free;
   };
 
+  /// For work with files and states: the host is told of their problems. A plug-in that fails is another matter, which
+  /// the host finds out by the exception.
+  template <class Work>
+  void ReportProblems(Work work) {
+    try {
+      work();
+    } catch (const EForeignCode&) {
+      throw;
+    } catch (const Exception& problem) {
+      ReportPluginMessage(problem.Message());
+    }
+  }
+
   void Create(const TPluginRecord& record);
   void TellAll();
   void Forget();
   void SaveState(TStream& stream);
   void LoadState(TStream& stream);
-  bool LoadFile(StringView path);
+  void LoadFile(StringView path);
   void ShowEditor(TViewHandle parent);
   void FollowEditorWindow();
   void GetEditorSize(TEditorSizeLimits& limits, TEditorSizeStep& step);
@@ -106,7 +119,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   Channels inputs_, outputs_;
   Position position_;
   bool playing_ = false;
-  std::vector<Voice> voices_;
+  bool active_ = false;
+  std::vector<Voice> voices_ = std::vector<Voice>(64);  // more are made when they are needed
 };
 
 }  // namespace meshlo

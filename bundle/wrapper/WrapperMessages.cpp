@@ -57,6 +57,12 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       ReadSongPosition();
       if (hosted_) hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), true, true);
       return 0;
+    case PlugMessage::Active: {
+      active_ = value != 0;
+      const RenderLock lock(Host);
+      if (hosted_) hosted_->SetActive(active_);
+      return 0;
+    }
     case PlugMessage::ParamInfo:
       return ParamInfoFlag::Float;
     default:
@@ -74,16 +80,12 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       hosted_->Reset();
       return 0;
     }
-    case PlugMessage::Active: {
-      const RenderLock lock(Host);
-      hosted_->SetActive(value != 0);
-      return 0;
-    }
     case PlugMessage::SelectProgram:
-      hosted_->SetCurrentProgram(static_cast<int>(index));
+      ReportProblems([&] { hosted_->SetCurrentProgram(static_cast<int>(index)); });
       return 0;
     case PlugMessage::FileDropped:
-      return value ? LoadFile(ToUtf16(reinterpret_cast<const char*>(value))) : 0;
+      if (value) ReportProblems([&] { LoadFile(ToUtf16(reinterpret_cast<const char*>(value))); });
+      return 0;
     case PlugMessage::HostLatencies:
       hosted_->SetIOLatency(static_cast<std::int32_t>(index), number);
       return 0;

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "runtime/MainQueue.h"
+#include "support/AudioThread.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
 #include "support/TemporaryFolder.h"
@@ -88,7 +89,7 @@ TEST_F(ModularPluginTest, PlaysNotesUntilTheirWireGoes) {
   TestModule& keys = Graph.Add(u"Keys", 0, 0);
   keys.AddIO(CreateModularEventIO(&keys, u"Out", false));
   ASSERT_NE(tone.VoiceInput(), nullptr);
-  keys.Out().ConnectTo(tone.VoiceInput());
+  TModularConnection* wire = keys.Out().ConnectTo(tone.VoiceInput());
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   std::uint8_t velocity = 0;
   keys.Work = [&](TestModule& self, std::uint32_t) {
@@ -96,6 +97,13 @@ TEST_F(ModularPluginTest, PlaysNotesUntilTheirWireGoes) {
     velocity = 0;
   };
   EXPECT_EQ(Peak(), 0);
+  velocity = 100;
+  Peak();
+  EXPECT_GT(Peak(), 0.1f);
+  wire->Muted = true;
+  for (int block = 0; block < 20; ++block) Peak();
+  EXPECT_EQ(Peak(), 0);
+  wire->Muted = false;
   velocity = 100;
   Peak();
   EXPECT_GT(Peak(), 0.1f);
@@ -256,4 +264,28 @@ TEST_F(ModularPluginTest, OffersAMenuForParameters) {
   Owner.Button = 6;
   host.ParamMenuCommand(0, 0);
   EXPECT_EQ(gain.FindParamPort(true, 0), nullptr);
+}
+
+TEST_F(ModularPluginTest, ChangesWhileItPlays) {
+  TModularPlugin& gain = AddEffect("Gain");
+  TModularPlugin& tone = Add("Tone", 3);
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  const AudioThread audio([&] { Render(); });
+  for (int i = 0; i < 100; ++i) {
+    gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
+    gain.AddPortGroup(i % 2);
+    gain.SetParamValue(1, TModularPlugin::Report, static_cast<float>(i % 7) / 4096);
+    tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
+    tone.Plugin()->HostObject().HandleMessage(0, HostRequest::ParamCountChanged, 0, 0);
+    tone.SetPlaying(i % 2);
+    TModularPlugin& added = AddEffect("Gain");
+    added.SetParamValue(0, 0, 0.25f);
+    if (i % 20 == 0) Graph.Map.SetBlockSize(static_cast<std::uint32_t>(64 + i));
+    MainQueue::RunQueued();
+    gain.EnablePotentialIO(Potential(gain, true, 0), true, false);
+    const auto& ports = i % 2 ? gain.AllInputs.back()->Removable : gain.AllOutputs.back()->Removable;
+    if (ports)
+      gain.ReactivateIO(i % 2 ? static_cast<TModularIO*>(gain.AllInputs.back().get()) : gain.AllOutputs.back().get());
+    Graph.Map.RemoveModule(&added);
+  }
 }

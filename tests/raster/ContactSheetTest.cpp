@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
 
 #include "platform/SignalLibrary.h"
 #include "platform/VectorLibrary.h"
+#include "raster/BtnFrames.h"
 #include "raster/DIB.h"
 #include "raster/DispMetrics.h"
 #include "raster/FontTable.h"
@@ -255,6 +257,34 @@ TEST_P(ContactSheet, Vectors) {
     renderer.SetLineWidth(2 * scale);
     renderer.DrawPath(VectorStrokePath);
   });
+}
+
+/// Every corner shape on a button.
+TEST_P(ContactSheet, Frames) {
+  TDispMetrics metrics;
+  metrics.SetSinglePPI(static_cast<int>(96 * GetParam()));
+  Sheet sheet("frames", GetParam(), 8, 90, 66, BC_Skew_H2 + 1);
+  constexpr TBtnCornerStyle upright[] = {BC_Rounded_Full_V, BC_Bulge_V, BC_Drop_V,    BC_Bean_V,     BC_Arrow_In_V,
+                                         BC_Arrow_Out_V,    BC_Skew_V,  BC_AltSkew_V, BC_SharpSkew_V};
+  for (int kind = BC_Square; kind <= BC_Skew_H2; ++kind) {
+    sheet.Cell(u"Corners " + IntToText(kind), [&](TDIB& image, TRect r) {
+      const float x = (r.Left + r.Right) / 2.f, y = (r.Top + r.Bottom) / 2.f;
+      const bool tall = std::ranges::find(upright, kind) != std::end(upright);
+      const float width = metrics.ScaleFloat(tall ? 20 : 70), height = metrics.ScaleFloat(tall ? 40 : 20);
+      TBtnFrameInfo info;
+      info.Rect = {x - width / 2, y - height / 2, x + width / 2, y + height / 2};
+      info.Metrics = &metrics;
+      SetAllCorners(info.Corners, static_cast<TBtnCornerStyle>(kind));
+      // These reach over a whole side, so that opposite corners share them.
+      if (kind >= BC_Skew_H) info.Corners[1] = info.Corners[3] = BC_Square;
+      AddFrameShapePath(info, image);
+      VectorRenderer* renderer = image.GetVectorEngine();
+      renderer->SetFillColor(ExchangeRedBlue(blue));
+      renderer->SetLineColor(ExchangeRedBlue(ink));
+      renderer->SetStrokeWidths(0, metrics.LineWidth);
+      renderer->DrawPath(VectorFillAndStrokePath);
+    });
+  }
 }
 
 /// The codes of a glyph file, in its order.

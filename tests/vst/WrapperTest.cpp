@@ -56,9 +56,8 @@ TEST_F(Wrapper, FollowsALatencyThatIsToldAfterTheFirstBlock) {
   std::vector<float> buffer(2 * 64);
   float* inputs[] = {buffer.data()};
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
-  plugin->Process(inputs, outputs, 64);
   host_.LatencyChanges = 0;
-  plugin->Idle();
+  plugin->Process(inputs, outputs, 64);
   EXPECT_EQ(plugin->Latency, 480);
   EXPECT_EQ(host_.LatencyChanges, 1);
 }
@@ -87,6 +86,30 @@ TEST_F(Wrapper, CatchesACrashWhereItHappensWhicheverLibrariesCameAndWent) {
   test::HostedPlugin faulty("Faulty");
   EXPECT_THROW(faulty.Render(), EForeignCode);
   ::unsetenv("MESHLO_TEST_FAULT");
+}
+
+TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
+  for (const bool wasSaved : {false, true}) {
+    const auto plugin = Host(0);
+    plugin->SetActive(true);
+    plugin->SetParamValue(0, 0.75f, false, false);
+    TMemoryStream state;
+    if (wasSaved) plugin->SaveRestoreState(state, true, false);
+    std::vector<float> buffer(2 * 64);
+    float* inputs[] = {buffer.data()};
+    float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+    probe_->CrashInProcess = true;
+    EXPECT_THROW(plugin->Process(inputs, outputs, 64), EForeignCode);
+    probe_->CrashInProcess = false;
+    state.Clear();
+    plugin->SaveRestoreState(state, true, false);
+
+    TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);  // nobody says which plug-in it is
+    state.SetPosition(0);
+    reloaded.SaveRestoreState(state, false, false);
+    EXPECT_EQ(reloaded.GetParamName(1), u"Param 1");
+    EXPECT_EQ(reloaded.GetParamValue(0), wasSaved ? 0.75f : 0);
+  }
 }
 
 }  // namespace
