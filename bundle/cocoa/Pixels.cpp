@@ -39,7 +39,7 @@ QRect Pixels::DirtyRectOf(const View& view) {
 
 void Pixels::Invalidate(const View& view, const QRect& rect) {
   if (!view.Paints()) return;
-  if (arranged_) {
+  if (items_) {
     const Item* item = ItemOf(view);
     if (!item) return;
     dirty_ += item->Visible & rect;
@@ -71,8 +71,8 @@ void Pixels::Schedule() {
 }
 
 void Pixels::Arrange() {
-  if (std::exchange(arranged_, true)) return;
-  items_.clear();
+  if (items_) return;
+  items_ = std::make_shared<std::vector<Item>>();
   const QRect content(QPoint(), window_.Frame().size());
   QRegion remaining(content);
   Collect(window_.Root(), QPoint(), content, remaining);
@@ -91,16 +91,16 @@ void Pixels::Collect(View& view, const QPoint& origin, const QRect& clip, QRegio
   QRegion own = remaining & visible;
   if (own.isEmpty()) return;
   if (view.Opaque()) remaining -= visible;
-  view.PaintIndex = items_.size();
+  view.PaintIndex = items_->size();
   const bool content = view.RootOf() && (view.Opaque() || view.RootOf() == &window_);
-  items_.push_back(
+  items_->push_back(
       {view.Handle(), bounds, std::move(own), view.EventWindow()->Content().Background(), content, view.Opaque()});
 }
 
 const Pixels::Item* Pixels::ItemOf(const View& view) {
   Arrange();
-  const bool known = view.PaintIndex < items_.size() && items_[view.PaintIndex].View == view.Handle();
-  return known ? &items_[view.PaintIndex] : nullptr;
+  const bool known = view.PaintIndex < items_->size() && (*items_)[view.PaintIndex].View == view.Handle();
+  return known ? &(*items_)[view.PaintIndex] : nullptr;
 }
 
 void Pixels::PaintNow() {
@@ -136,10 +136,10 @@ void Pixels::PaintNow() {
 bool Pixels::PaintItems(QImage& image, const QRegion& region, const QRegion& exposed) {
   Arrange();
   const BridgeHandle window = window_.Handle();
-  // A copy, since a view that paints may rearrange others; what moved is painted again afterwards.
-  const std::vector<Item> items = items_;
+  // Those of now, since a view that paints may rearrange others; what moved is painted again afterwards.
+  const auto items = items_;
   RegionObject update;
-  for (auto item = items.rbegin(); item != items.rend(); ++item) {
+  for (auto item = items->rbegin(); item != items->rend(); ++item) {
     QRegion part = item->Visible & region;
     if (part.isEmpty()) continue;
     if (item->Content) {

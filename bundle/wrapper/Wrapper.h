@@ -63,7 +63,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
     TVanticPlugHost& host_;
   };
 
-  /// One direction's sound in a block: a buffer per channel, the channels of all buses one after the other.
+  /// One direction's sound in a block: a buffer per channel, the channels of all buses one after the other; for
+  /// plug-ins that take stereo frames a buffer per bus.
   struct Channels {
     std::vector<float> Samples;
     std::vector<float*> Pointers;
@@ -117,6 +118,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   TWrapperContents contents_;  // which plug-in it is; its state too while it cannot be loaded
 
   Channels inputs_, outputs_;
+  bool stereoBuses_ = false;
   Position position_;
   bool playing_ = false;
   bool active_ = false;
