@@ -446,7 +446,8 @@ void TCustomForm::CMDialogNavKey(TMessage& message) {
 bool TCustomForm::IsShortCut(TWMKey& message) {
   bool handled = false;
   OnShortCut(message, handled);
-  return handled ||
+  // No menu bar of the platform takes the keys of the main menu.
+  return handled || (menu_ && menu_->IsShortCut(message)) ||
          std::ranges::any_of(actionLists_, [&](TCustomActionList* list) { return list->IsShortCut(message); });
 }
 

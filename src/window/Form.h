@@ -87,6 +87,8 @@ class TCustomForm : public TScrollingWinControl {
   void SetFormStyle(TFormStyle value);
   TWindowState WindowState() const { return windowState_; }
   void SetWindowState(TWindowState value);
+  /// The state to which a minimised form comes back.
+  TWindowState StateBeforeMinimize() const { return stateBeforeMinimize_; }
   const TRect& RestoredBounds() const { return restoredBounds_; }
   void SetRestoredBounds(const TRect& value) { restoredBounds_ = value; }
   TPosition Position() const { return position_; }
@@ -103,9 +105,6 @@ class TCustomForm : public TScrollingWinControl {
   bool ToggleFullScreen(bool onlyWhenOn);
   /// One form fills its screen.
   static bool FullScreenActive();
-  /// The application minimises all its windows, and brings them back.
-  void MinimizeForApplication();
-  void RestoreForApplication();
   /// Displays came or went.
   void DisplaysChanged();
   void SetParent(TWinControl* value) override;
@@ -142,6 +141,7 @@ class TCustomForm : public TScrollingWinControl {
   virtual void DoShow() { OnShow(this); }
   virtual void DoHide() { OnHide(this); }
   void Resizing(int state) override;
+  void CreateWnd() override;
   BridgeHandle CreateControlHandle() override;
   void DisposeHandle() override;
   TRect GetViewBounds() override;
@@ -157,6 +157,7 @@ class TCustomForm : public TScrollingWinControl {
   void PlaceByPosition();
   void FocusActiveControl();
   void ApplyWindowState();
+  void RestoreBounds();
   void PushFormStyle();
   void PushOpacity();
   void UpdateMenu();
@@ -171,7 +172,7 @@ class TCustomForm : public TScrollingWinControl {
   TMainMenu* menu_ = nullptr;                    // borrowed
   TControlCanvas* formCanvas_ = nullptr;         // owned
   std::vector<TCustomActionList*> actionLists_;  // those of the form's components
-  TRect restoredBounds_;                         // to return to from maximised
+  TRect restoredBounds_;                         // to return to from maximised; empty otherwise
   int modalResult_ = mrNone;
   float wheelRemainderX_ = 0, wheelRemainderY_ = 0;
   double rotationSum_ = 0;
@@ -191,7 +192,6 @@ class TCustomForm : public TScrollingWinControl {
   bool modal_ = false;
   bool released_ = false;
   bool freeOnClose_ = false;
-  bool minimizedByApplication_ = false;
 };
 
 /// The base of the program's forms.

@@ -315,7 +315,60 @@ TEST_F(Forms, MaximiseAndComeBack) {
   EXPECT_EQ(dialog->BoundsRect(), (TRect{30, 40, 180, 130}));
 }
 
+TEST_F(Forms, StayMaximisedThroughANewWindow) {
+  TForm* form = New<TForm>(nullptr);
+  form->SetBounds(30, 40, 150, 90);
+  form->SetWindowState(wsMaximized);  // before there is a window
+  form->Show();
+  const TRect area = form->GetMonitor()->WorkAreaRect();
+  EXPECT_EQ(form->BoundsRect(), area);
+  form->SetBorderStyle(bsNone);
+  EXPECT_EQ(form->WindowState(), wsMaximized);
+  form->SetWindowState(wsNormal);
+  EXPECT_EQ(form->BoundsRect(), (TRect{30, 40, 180, 130}));
+  form->SetBounds(0, 0, 150, 90);
+  form->SetWindowState(wsMinimized);
+  form->SetWindowState(wsNormal);
+  EXPECT_EQ(form->BoundsRect(), (TRect{0, 0, 150, 90})) << "where it was last";
+}
+
+TEST_F(Forms, GiveTheKeysToTheirFirstTabStop) {
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->First->SetEnabled(false);
+  dialog->Show();
+  PressKey(dialog, MacKey::A, U'a');
+  EXPECT_EQ(dialog->Second->Typed, u"a");
+}
+
 class ApplicationObject : public WindowTest {};
+
+TEST_F(ApplicationObject, MinimisesAndRestoresAllItsWindows) {
+  struct Listener {
+    int Restored = 0;
+    void Restore(TObject*) { ++Restored; }
+  } listener;
+  Application->OnRestore = On<&Listener::Restore>(&listener);
+  TForm *main = ShowForm({0, 0, 100, 100}), *palette = ShowForm({100, 0, 200, 100});
+  Application->SetMainForm(main);
+  const auto shown = [](const TForm* form) { return ObjectGetPropBool(form->NativeWindow(), WindowProp::Visible); };
+  const auto state = [main] { return ObjectGetPropInt(main->NativeWindow(), WindowProp::State); };
+  Application->Minimize();
+  EXPECT_EQ(state(), WindowState::Minimised);
+  EXPECT_FALSE(shown(palette));
+  EXPECT_EQ(listener.Restored, 0);
+  Application->Restore();
+  EXPECT_EQ(state(), WindowState::Normal);
+  EXPECT_TRUE(shown(palette));
+  EXPECT_TRUE(main->Active());
+  EXPECT_EQ(listener.Restored, 1);
+
+  Application->Minimize();
+  ObjectSetPropInt(main->NativeWindow(), WindowProp::State, WindowState::Normal);  // as the user does
+  EXPECT_EQ(main->WindowState(), wsNormal);
+  EXPECT_TRUE(shown(palette));
+  EXPECT_EQ(listener.Restored, 2);
+  Application->OnRestore = {};
+}
 
 TEST_F(ApplicationObject, TakesOverTheHostsOnce) {
   const BridgeHandle first = Cocoa.QNApplicationCreate(), second = Cocoa.QNApplicationCreate();
