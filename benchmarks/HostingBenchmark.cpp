@@ -5,9 +5,11 @@
 #include "hosting/PluginKinds.h"
 #include "platform/CocoaBridge.h"
 #include "plugins/support/SamplePlug.h"
+#include "support/GraphModules.h"
+#include "support/ModuleOwner.h"
 #include "vst/Vst2Abi.h"
 
-// A block of a plug-in, called directly and through its host.
+// A block of a plug-in, called directly, through its host and through its module.
 
 namespace meshlo {
 namespace {
@@ -39,6 +41,20 @@ void RenderHosted(benchmark::State& state) {
   for (auto step : state) hosted.Render();
 }
 BENCHMARK(RenderHosted);
+
+/// As a module of a graph, without the graph's own share.
+void RenderModule(benchmark::State& state) {
+  ModuleOwner owner;
+  TestGraph graph(Frames);
+  TLoadPluginRec request;
+  request.Info = SamplePluginRecord("Gain");
+  TModularPlugin* module = AddHostedModule(graph.Map, owner, request);
+  for (auto step : state) {
+    module->Process(Frames);
+    module->EndBlock();
+  }
+}
+BENCHMARK(RenderModule);
 
 constexpr char VstPath[] = "/usr/lib/vst/ZamComp-vst.so";
 

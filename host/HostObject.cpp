@@ -77,7 +77,7 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
       return 1;
     }
     case HostRequest::PathManager:
-      return reinterpret_cast<std::int64_t>(static_cast<IPathManager*>(&pathManager_));
+      return reinterpret_cast<std::int64_t>(PathManager);
     case HostRequest::Translator:
       return reinterpret_cast<std::int64_t>(static_cast<ITranslator*>(&translator_));
     case HostRequest::GetText92:

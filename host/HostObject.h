@@ -9,6 +9,7 @@
 #include "core/interface/VanticPlug.h"
 #include "host/CallLog.h"
 #include "host/HostServices.h"
+#include "platform/abi/PathManager.h"
 
 namespace meshlo::host {
 
@@ -23,6 +24,7 @@ class HostObject : public TVanticPlugHost {
   std::atomic<std::int64_t> Position = 0;  // frames since the song's start
   int Inputs = 1;
   int Outputs = 1;
+  IPathManager* PathManager = nullptr;  // borrowed
 
   HostObject() { Version = 21001001; }
   virtual ~HostObject() = default;
@@ -83,7 +85,6 @@ class HostObject : public TVanticPlugHost {
   void Say(const char* text) const;
 
   std::recursive_mutex processLock_;
-  HostPathManager pathManager_;
   HostTranslator translator_;
 };
 

@@ -59,15 +59,6 @@ std::int32_t HostStream::UnlockRegion(std::uint64_t, std::uint64_t, std::uint32_
 std::int32_t HostStream::Stat(void*, std::uint32_t) { return NotImplemented; }
 std::int32_t HostStream::Clone(IHostStream**) { return NotImplemented; }
 
-void HostPathManager::MakeRelative(std::uint32_t, const char* file, char* buffer) {
-  CopyUtf8(buffer, PathBufferSize, std::string_view(file));
-}
-
-void HostPathManager::IdentifyPath(const char*, const char*, std::uint32_t* path, std::uint8_t* root) {
-  *path = 0;
-  *root = 255;
-}
-
 void HostTranslator::Translate(const char* text, char* buffer, std::int32_t size) {
   CopyUtf8(buffer, static_cast<std::size_t>(std::max(size, 0)), std::string_view(text));
 }

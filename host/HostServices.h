@@ -6,7 +6,6 @@
 #include <vector>
 
 #include "platform/abi/HostStream.h"
-#include "platform/abi/PathManager.h"
 #include "platform/abi/Translator.h"
 
 namespace meshlo::host {
@@ -40,37 +39,6 @@ class HostStream final : public IHostStream {
   std::vector<std::byte> bytes_;
   std::size_t position_ = 0;
   std::uint32_t references_ = 1;
-};
-
-/// This host keeps no data folders of its own: nothing is ever found.
-class HostPathManager final : public IPathManager {
- public:
-  std::int32_t GetRootPath(std::uint32_t, std::uint8_t, char*) override { return 0; }
-  std::uint8_t GetPathRoot(std::uint32_t, const char*) override { return 255; }
-  std::int32_t ListFiles(std::uint32_t, const char*, const char*, IPathSearchOutput*, std::uint32_t, std::uint32_t,
-                         IPathSearchCallback*) override {
-    return 0;
-  }
-  void EnumerateFiles(std::uint32_t, const char*, const char*, std::uint32_t, IPathSearchCallback*, std::uint32_t,
-                      std::uint32_t) override {}
-  void FindFile(std::uint32_t, const char*, const char*, std::int32_t, std::uint32_t, char* buffer) override {
-    *buffer = 0;
-  }
-  void PickFile(std::uint32_t, const char*, const char*, std::uint32_t, std::uint32_t, float, char* buffer) override {
-    *buffer = 0;
-  }
-  std::int32_t GetPath(std::uint32_t, const char*, std::uint32_t, std::uint32_t, char*) override { return 0; }
-  std::int32_t FindFileWithExtension(std::uint32_t, const char*, const char*, std::int32_t, std::uint32_t,
-                                     char*) override {
-    return 0;
-  }
-  void MakeRelative(std::uint32_t path, const char* file, char* buffer) override;
-  std::int32_t SplitPath(const char*, const char*, std::uint32_t*, std::uint8_t*, char*, std::uint32_t) override {
-    return 0;
-  }
-  std::int32_t GetRootSetFolder(std::uint8_t, std::int32_t, char*) override { return 0; }
-  void IdentifyPath(const char* file, const char* subPath, std::uint32_t* path, std::uint8_t* root) override;
-  void Release() override {}
 };
 
 /// Answers every text with itself.

@@ -1,32 +1,60 @@
 #include "host/PluginFile.h"
 
+#include <dlfcn.h>
+
 #include <filesystem>
 
+#include "host/HostObject.h"
 #include "runtime/Exceptions.h"
 #include "runtime/Text.h"
 
 namespace meshlo::host {
 namespace {
 
+constexpr std::int32_t nativeEffect = 2;
+constexpr std::int32_t nativeGenerator = 3;
+
 struct Ending {
   StringView Text;
   std::int32_t Kind;
 };
-constexpr Ending endings[] = {{u"_x64.dylib", 2}, {u".vst3", 7}, {u".so", 0}, {u".vst", 0}, {u".dll", 0}};
+constexpr Ending endings[] = {{u"_x64.dylib", nativeEffect}, {u".vst3", 7}, {u".so", 0}, {u".vst", 0}, {u".dll", 0}};
+
+/// Only an instance of a native plug-in tells whether it is a generator.
+bool IsGenerator(const std::string& path) {
+  void* const library = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  if (!library) return false;
+  bool generator = false;
+  if (auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName))) {
+    HostObject host;
+    if (TVanticPlug* plug = create(&host, 0)) {
+      generator = plug->Info && plug->Info->Flags & PlugFlag::Generator;
+      plug->DestroySelf();
+    }
+  }
+  ::dlclose(library);
+  return generator;
+}
 
 }  // namespace
 
-PluginFile FindPluginFile(const std::string& name) {
+PluginFile FindPluginFile(const std::string& name, const std::string& hostFolder) {
   namespace fs = std::filesystem;
   std::error_code ignored;
-  const fs::path path = fs::absolute(name, ignored);
+  for (const char* role : {"Effects", "Generators"}) {
+    const fs::path installed = fs::path(hostFolder) / "Plugins/Vantic" / role / name / (name + "_x64.dylib");
+    if (name.find('/') == std::string::npos && fs::exists(installed, ignored)) {
+      return {role[0] == 'E' ? nativeEffect : nativeGenerator, name, installed.string()};
+    }
+  }
+  fs::path path = fs::absolute(name, ignored).lexically_normal();
+  if (!path.has_filename()) path = path.parent_path();  // a bundle's folder, written with a slash
   if (!fs::exists(path, ignored)) throw Exception("There is no plug-in \"" + name + "\".");
   const String file = ToUtf16(path.filename().string());
   for (const Ending& ending : endings) {
     if (!EndsWithText(file, ending.Text)) continue;
     PluginFile plugin{ending.Kind, ToUtf8(file.substr(0, file.size() - ending.Text.size())), path.string()};
-    const bool native = plugin.Kind == 2;
-    if (native && path.string().find("/Generators/") != std::string::npos) plugin.Kind = 3;
+    if (plugin.Kind == nativeEffect && IsGenerator(plugin.Path)) plugin.Kind = nativeGenerator;
     return plugin;
   }
   throw Exception("\"" + name + "\" is no plug-in of a known kind.");

@@ -12,7 +12,8 @@ struct PluginFile {
   std::string Path;
 };
 
-/// Raises an Exception when there is no such file, or it is no plug-in.
-PluginFile FindPluginFile(const std::string& name);
+/// name: a path, or the name of a native plug-in that is installed below the host's main folder. Raises an Exception
+/// when there is no such file, or it is no plug-in.
+PluginFile FindPluginFile(const std::string& name, const std::string& hostFolder);
 
 }  // namespace meshlo::host

@@ -18,10 +18,8 @@ constexpr std::int64_t instanceTag = 1;
 constexpr float tempo = 120.0f;
 constexpr std::int64_t renderMode = 512;
 
-/// The host's engine folder, which stands beside this program's own.
-fs::path EngineFolder() {
-  return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "Orvane.app/Contents/Resources/OV";
-}
+/// The host's engine folder: "Resources/OV" beside the folder of this program.
+fs::path EngineFolder() { return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "Resources/OV"; }
 
 }  // namespace
 
@@ -38,6 +36,8 @@ Session::Session(const Options& options) {
 
   const fs::path engine = EngineFolder();
   Host.MainFolder = engine.string() + "/";
+  paths_ = std::make_unique<TOVPathManager>(ToUtf16(Host.MainFolder));
+  Host.PathManager = paths_->Interface();
   const std::string file = (engine / "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib").string();
   void* library = ::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));
@@ -75,7 +75,7 @@ void Session::SaveState(const std::string& path) {
 }
 
 void Session::AddPlugin(const std::string& name) {
-  const PluginFile file = FindPluginFile(name);
+  const PluginFile file = FindPluginFile(name, Host.MainFolder);
   TWrapRequest request{file.Kind, file.Name.c_str(), file.Path.c_str(), nullptr};
   if (plug_->HandleMessage(PlugMessage::CreateModule, 0, reinterpret_cast<std::int64_t>(&request)) != 0) {
     throw Exception("The plug-in \"" + name + "\" could not be added.");

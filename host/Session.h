@@ -7,6 +7,7 @@
 
 #include "host/HostObject.h"
 #include "host/Options.h"
+#include "settings/HostPaths.h"
 
 namespace meshlo::host {
 
@@ -28,6 +29,7 @@ class Session {
   void AddPlugin(const std::string& name);
 
  private:
+  std::unique_ptr<TOVPathManager> paths_;
   TVanticPlug* plug_ = nullptr;
   std::mutex logLock_;
   std::ofstream log_;

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
+#include <unordered_map>
 #include <utility>
 
 #include "bundle/glyphvault/GlyphSource.h"
@@ -100,19 +101,32 @@ std::unique_ptr<GlyphSource> OpenFontFile(const std::string& path, const TQFFont
   return nullptr;
 }
 
+namespace {
+
+/// Paths by their names in lower case. Packages keep their fonts in folders of their own.
+const std::unordered_map<String, std::string>& InstalledFonts() {
+  static const auto& fonts = *[] {
+    auto* found = new std::unordered_map<String, std::string>;
+    std::error_code ignored;
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(systemFonts, ignored)) {
+      found->emplace(LowerCase(ToUtf16(entry.path().filename().string())), entry.path().string());
+    }
+    return found;
+  }();
+  return fonts;
+}
+
+}  // namespace
+
 std::string FindFontFile(const std::string& path) {
-  namespace fs = std::filesystem;
   std::error_code ignored;
-  if (fs::is_regular_file(path, ignored)) return path;
-  String name = ToUtf16(fs::path(path).filename().string());
+  if (std::filesystem::is_regular_file(path, ignored)) return path;
+  String name = LowerCase(ToUtf16(std::filesystem::path(path).filename().string()));
   for (const auto& [missing, present] : substitutes) {
-    if (SameText(name, ToUtf16(missing))) name = ToUtf16(present);
+    if (name == ToUtf16(missing)) name = LowerCase(ToUtf16(present));
   }
-  // Packages keep their fonts in folders of their own.
-  for (const auto& entry : fs::recursive_directory_iterator(systemFonts, ignored)) {
-    if (SameText(ToUtf16(entry.path().filename().string()), name)) return entry.path().string();
-  }
-  return {};
+  const auto found = InstalledFonts().find(name);
+  return found == InstalledFonts().end() ? std::string() : found->second;
 }
 
 std::string FallbackFontFile() {

@@ -12,13 +12,15 @@ namespace {
 constexpr char32_t ellipsis = U'\u2026';
 constexpr std::uint32_t ellipses = TextEndEllipsis | TextStartEllipsis | TextMidEllipsis;
 
+/// Halves always go the same way: positions count from the part that is painted, and text must not move with it.
+int Round(double value) { return static_cast<int>(std::floor(std::clamp(value, -1e8, 1e8) + 0.5)); }
+
 bool IsBlank(char32_t code) { return code == U' ' || code == U'\t' || code == U'\u3000'; }
 
 /// Where a glyph begins: the whole pixel and the quarter after it.
 struct Place {
   Place(double x, bool whole) {
-    const int quarters = whole ? GlyphFont::Phases * static_cast<int>(std::lrint(x))
-                               : static_cast<int>(std::floor(x * GlyphFont::Phases + 0.5));
+    const int quarters = whole ? GlyphFont::Phases * Round(x) : Round(x * GlyphFont::Phases);
     Pixel = quarters >> 2;
     Phase = quarters & 3;
   }
@@ -59,7 +61,8 @@ void TextLayout::Decode() {
   std::uint8_t opacity = 255;
   bool underline = false;
   const char16_t* text = request_.Text ? request_.Text : u"";
-  for (std::int32_t i = 0; text[i];) {
+  std::int32_t& i = length_;
+  while (text[i]) {
     const std::int32_t index = i;
     char32_t code = text[i++];
     if (code >= 0xD800 && code < 0xDC00 && text[i] >= 0xDC00 && text[i] < 0xE000) {
@@ -202,15 +205,15 @@ void TextLayout::PlaceLines() {
   }
 }
 
-double TextLayout::BaselineOf(std::size_t line) const {
-  return std::nearbyint(top_ + static_cast<double>(line) * lineHeight_ + std::nearbyint(font_.Metrics().Ascent));
+int TextLayout::BaselineOf(std::size_t line) const {
+  return Round(top_ + static_cast<double>(line) * lineHeight_ + std::nearbyint(font_.Metrics().Ascent));
 }
 
 TextLayout::Ink TextLayout::InkBox() {
   constexpr int far = std::numeric_limits<int>::max() / 2;
   Ink ink = {far, far, -far, -far};
   for (std::size_t i = 0; i < lines_.size(); ++i) {
-    const int baseline = static_cast<int>(std::lrint(static_cast<double>(i) * lineHeight_));
+    const int baseline = BaselineOf(i);
     for (std::size_t j = lines_[i].First; j < lines_[i].End; ++j) {
       const Place place(lines_[i].Left + items_[j].X, font_.IsGlyphFont());
       const GlyphBitmap& glyph = font_.Bitmap(items_[j].Code, place.Phase);
@@ -238,6 +241,7 @@ double TextLayout::BlockTop() {
     case TextVCenterCapitals:
       return middle + (metrics.CapitalHeight - more) / 2 - ascent;
     case TextVCenterGlyph: {
+      top_ = -ascent;
       const Ink ink = InkBox();
       return middle - (ink.Top + ink.Bottom) / 2.0 - ascent;
     }
@@ -249,7 +253,7 @@ double TextLayout::BlockTop() {
 void TextLayout::Draw() {
   for (std::size_t i = 0; i < lines_.size(); ++i) {
     const Line& line = lines_[i];
-    const int baseline = static_cast<int>(BaselineOf(i));
+    const int baseline = BaselineOf(i);
     for (std::size_t j = line.First; j < line.End; ++j) {
       const Item& item = items_[j];
       if (IsBlank(item.Code)) continue;
@@ -293,44 +297,53 @@ void TextLayout::DrawGlyph(const GlyphBitmap& glyph, int x, int y, int opacity) 
   }
 }
 
+/// Code units without a glyph stand, without width, where the next one begins.
 void TextLayout::WritePositions() {
+  std::int32_t next = 0;
+  const auto put = [&](std::int32_t end, double left, double right, double top) {
+    while (next < end) {
+      request_.Positions[next++] = {static_cast<float>(left), static_cast<float>(right), static_cast<float>(top)};
+    }
+  };
   for (std::size_t i = 0; i < lines_.size(); ++i) {
     const Line& line = lines_[i];
-    const auto top = static_cast<float>(top_ + static_cast<double>(i) * lineHeight_);
+    const double top = top_ + static_cast<double>(i) * lineHeight_;
     // The break after the line belongs to it.
-    const std::size_t end = i + 1 < lines_.size() ? lines_[i + 1].First : items_.size();
+    const bool last = i + 1 == lines_.size();
+    const std::size_t end = last ? items_.size() : lines_[i + 1].First;
     double x = line.Left;
     for (std::size_t j = line.First; j < end; ++j) {
       const Item& item = items_[j];
       const double left = j < line.End ? line.Left + item.X : x;
       x = left + item.Advance;
-      for (std::int32_t unit = 0; unit < item.Length; ++unit) {
-        request_.Positions[item.Index + unit] = {static_cast<float>(unit == 0 ? left : x), static_cast<float>(x), top};
-      }
+      put(item.Index, left, left, top);
+      put(item.Index + 1, left, x, top);
+      put(item.Index + item.Length, x, x, top);
     }
+    if (last) put(length_ + 1, x, x, top);
   }
 }
 
+/// The room that the lines take, the pixels that are covered, or what holds both.
 void TextLayout::WriteRectangle() {
-  if (Has(TextReturnRectFromClip)) {
-    // What is covered, to the pixel: cursors are cut to it.
+  constexpr double far = std::numeric_limits<double>::max();
+  double left = far, top = far, right = -far, bottom = -far;
+  const auto include = [&](double l, double t, double r, double b) {
+    left = std::min(left, l), top = std::min(top, t);
+    right = std::max(right, r), bottom = std::max(bottom, b);
+  };
+  if (Has(TextReturnCovered)) {
     const Ink ink = InkBox();
-    const double baseline = BaselineOf(0);
-    request_.Left = ink.Left;
-    request_.Top = ink.Top + baseline;
-    request_.Right = ink.Right;
-    request_.Bottom = ink.Bottom + baseline;
-    return;
+    if (ink.Left < ink.Right) include(ink.Left, ink.Top, ink.Right, ink.Bottom);
   }
-  double left = std::numeric_limits<double>::max(), right = std::numeric_limits<double>::lowest();
-  for (const Line& line : lines_) {
-    left = std::min(left, line.Left);
-    right = std::max(right, line.Left + line.Width);
+  if (Has(TextReturnRect) || left > right) {
+    const double end = top_ + static_cast<double>(lines_.size()) * lineHeight_;
+    for (const Line& line : lines_) include(line.Left, top_, line.Left + line.Width, end);
   }
   request_.Left = left;
+  request_.Top = top;
   request_.Right = right;
-  request_.Top = top_;
-  request_.Bottom = top_ + static_cast<double>(lines_.size()) * lineHeight_;
+  request_.Bottom = bottom;
 }
 
 void GlyphFont::Layout(TQFTextRequest* request) { TextLayout(*this, *request).Run(); }

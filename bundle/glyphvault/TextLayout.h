@@ -42,9 +42,9 @@ class TextLayout {
   void Spread(Line& line);
   void PlaceLines();
   double BlockTop();
-  /// The pixels that the text covers, with the first baseline at 0.
+  /// The pixels that the text covers.
   Ink InkBox();
-  double BaselineOf(std::size_t line) const;
+  int BaselineOf(std::size_t line) const;
   void Draw();
   void DrawGlyph(const GlyphBitmap& glyph, int x, int y, int opacity);
   void WritePositions();
@@ -57,6 +57,7 @@ class TextLayout {
   TQFTextRequest& request_;
   std::vector<Item>& items_;
   std::vector<Line>& lines_;
+  std::int32_t length_ = 0;  // of the text, in code units
   double lineHeight_;
   double top_ = 0;
 };

@@ -213,8 +213,10 @@ class ThreadBank : public IThreadBank {
     CPU_ZERO(&own);
     CPU_SET(home, &own);
     int priority = 0;
-    while (!stop_.load(std::memory_order_acquire)) {
+    for (;;) {
+      // Before it looks at anything else: whatever comes later changes the number, and the thread will not sleep.
       const std::uint32_t call = calls_.load(std::memory_order_seq_cst);
+      if (stop_.load(std::memory_order_acquire)) return;
       if (const int wanted = priority_.load(std::memory_order_relaxed); wanted != priority)
         Priority::Adopt(priority = wanted);
       if (RunAnyJob() || SpinUntil([&] { return calls_.load(std::memory_order_acquire) != call; })) continue;

@@ -63,12 +63,13 @@ void TVanticWrapper::Create(const TPluginRecord& record) {
     return;
   }
   contents_.Plugin = plugin->Record;
+  plugin->SetActive(active_);  // not in the first block
+  plugin->SetPlaying(playing_);
   {
     const RenderLock lock(Host);
     hosted_ = std::move(plugin);
+    PrepareBuffers();
   }
-  PrepareBuffers();
-  hosted_->SetPlaying(playing_);
   TellAll();
 }
 

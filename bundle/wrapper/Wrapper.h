@@ -106,7 +106,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   Channels inputs_, outputs_;
   Position position_;
   bool playing_ = false;
-  std::vector<Voice> voices_;
+  bool active_ = false;
+  std::vector<Voice> voices_ = std::vector<Voice>(64);  // more are made when they are needed
 };
 
 }  // namespace meshlo

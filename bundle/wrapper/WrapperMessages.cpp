@@ -20,7 +20,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
                     sizeof record - PluginIdentityOffset);
       }
       Create(record);
-      return hosted_ != nullptr;
+      return hosted_ ? 0 : -1;
     }
     case PlugMessage::SampleRate: {
       if (number < 2) return 0;
@@ -57,6 +57,12 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       ReadSongPosition();
       if (hosted_) hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), true, true);
       return 0;
+    case PlugMessage::Active: {
+      active_ = value != 0;
+      const RenderLock lock(Host);
+      if (hosted_) hosted_->SetActive(active_);
+      return 0;
+    }
     case PlugMessage::ParamInfo:
       return ParamInfoFlag::Float;
     default:
@@ -72,11 +78,6 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     case PlugMessage::Reset: {
       const RenderLock lock(Host);
       hosted_->Reset();
-      return 0;
-    }
-    case PlugMessage::Active: {
-      const RenderLock lock(Host);
-      hosted_->SetActive(value != 0);
       return 0;
     }
     case PlugMessage::SelectProgram:

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <utility>
 
+#include "runtime/MainQueue.h"
+
 namespace meshlo {
 
 namespace {
@@ -172,6 +174,7 @@ void TBaseAudioPlugin::FreeEditors() {
 }
 
 void TBaseAudioPlugin::IdleEditors(bool force) {
+  if (!MainQueue::OnMainThread()) return;  // parameters change on the audio thread, too
   for (int i = 0; i < EditorCount(); ++i) {
     if (TBaseAudioPluginEditor* editor = GetEditor(i); editor && (force || !editor->SkipIdle)) editor->Idle();
   }

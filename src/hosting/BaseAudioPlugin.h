@@ -14,6 +14,7 @@
 #include "hosting/PluginRecord.h"
 #include "hosting/ShellPluginInfo.h"
 #include "platform/GuardedCall.h"
+#include "runtime/Relaxed.h"
 #include "runtime/Streams.h"
 
 namespace meshlo {
@@ -31,6 +32,10 @@ enum : std::uint32_t {
   WantsTicks = 0x80000,  // Tick is called on each sequencer tick
   SendsMidi = 0x100000,  // has a MIDI output
 };
+}
+
+namespace ParamFlag {
+enum : std::int32_t { Automatable = 1, ReadOnly = 2, Plain = 4, Bypass = 8 };
 }
 
 /// An audio or event bus of a plug-in.
@@ -101,7 +106,7 @@ class TBaseAudioPlugin {
 
   bool Valid = false;
   bool LoadStatus = true;  // false when the library has no plug-in entry
-  bool Active = false;
+  Relaxed<bool> Active = false;
   bool Loading = false;
   String ErrorText;
 
@@ -133,7 +138,7 @@ class TBaseAudioPlugin {
   bool PluginOption = true;
 
   // What the kind's UpdatePluginInfo says of the plug-in.
-  std::int32_t ParamCount = 0;
+  Relaxed<std::int32_t> ParamCount = 0;
   std::int32_t OutputControllerCount = 0;
   std::int32_t ProgramCount = 0;
   TBusTable Inputs;
@@ -146,8 +151,8 @@ class TBaseAudioPlugin {
   bool IsEffect = false;
   bool IsGenerator = false;
   bool IsShell = false;
-  std::uint32_t Capabilities = 0;  // PluginCapability
-  std::int32_t Latency = 0;        // samples
+  Relaxed<std::uint32_t> Capabilities = 0;  // PluginCapability
+  Relaxed<std::int32_t> Latency = 0;        // samples
   TShellPluginInfoList ShellPlugins;
   float EditorScale = 1;
   std::int32_t ScaleOverride = -1;
@@ -247,7 +252,7 @@ class TBaseAudioPlugin {
   /// Overrides set the value first. forceEditors: the plug-in's editor shows it at once, otherwise a little later.
   virtual void SetParamValue(int index, float value, bool forceEditors, bool report);
   virtual void ParamAutomated(int index, float value) { NotifyParamChanged(index, value); }
-  virtual std::int32_t GetParamFlags(int /*index*/) { return 5; }
+  virtual std::int32_t GetParamFlags(int /*index*/) { return ParamFlag::Automatable | ParamFlag::Plain; }
   virtual std::int32_t GetParamKind(int /*index*/) { return 0; }
   virtual void SetPluginSwitch(bool /*value*/) {}
   virtual std::int32_t GetPluginValue() { return 0; }

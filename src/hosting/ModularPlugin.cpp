@@ -112,7 +112,7 @@ void TModularPlugin::RestoreState(const LoadInProgress& load) {
     if (!load.LegacyName.empty() &&
         adapter.AdaptWrapperState(load.LegacyKind, load.LegacyName, state, identity, false) &&
         !adapter.Params.empty()) {
-      const int count = std::min(plugin_->ParamCount, static_cast<int>(adapter.Params.size()));
+      const int count = std::min<int>(plugin_->ParamCount, static_cast<int>(adapter.Params.size()));
       for (int i = 0; i < count; ++i)
         plugin_->SetParamValue(i, adapter.Params[static_cast<std::size_t>(i)], true, false);
     } else {

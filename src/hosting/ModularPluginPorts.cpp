@@ -363,7 +363,7 @@ void TModularPlugin::RebuildPotentialIOs() {
       listEvents(AllOutputs, midiOutput_);
     }
     if (!plugin_) continue;
-    const int count = isInput ? plugin_->ParamCount : plugin_->OutputControllerCount;
+    const int count = isInput ? +plugin_->ParamCount : plugin_->OutputControllerCount;
     for (int i = 0; i < count; ++i) {
       const std::uint32_t id = ParamPort::MakeID(isInput ? ParamPort::Parameter : ParamPort::OutputController,
                                                  static_cast<std::uint32_t>(i));

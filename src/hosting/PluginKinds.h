@@ -36,6 +36,9 @@ String KindName(std::int32_t kind, bool shortForm);
 std::int32_t KindFor(bool effect, std::int32_t kind);
 /// The effect kind stands for the family.
 std::int32_t FamilyOf(std::int32_t kind);
+constexpr bool IsNativeKind(std::int32_t kind) {
+  return kind == PluginKind::NativeEffect || kind == PluginKind::NativeGenerator;
+}
 bool IsEffectKind(std::int32_t kind);
 bool IsGeneratorKind(std::int32_t kind);
 std::int32_t KindFromExtension(StringView fileName);

@@ -58,8 +58,8 @@ std::unique_ptr<TVanticPlugin> TVanticPlugin::CreateVanticPlugin(TAudioPluginHos
   const std::string file = ToUtf8(GetRecordText(record.Path));
   const auto* identity = reinterpret_cast<const std::byte*>(&record) + PluginIdentityOffset;
   TWrapRequest request{record.Kind, name.c_str(), file.c_str(), identity};
-  plugin->Dispatch(PlugMessage::CreateModule, 0, reinterpret_cast<std::int64_t>(&request));
-  return plugin;
+  const std::int64_t answer = plugin->Dispatch(PlugMessage::CreateModule, 0, reinterpret_cast<std::int64_t>(&request));
+  return answer < 0 ? nullptr : std::move(plugin);
 }
 
 TVanticPlugin::TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,

@@ -401,7 +401,6 @@ void TVanticPlugin::EndOutputVoice(TOutputVoice& voice) {
 }
 
 void TVanticPlugin::FinishBlock() {
-  if (EventOutputs.empty()) return;
   for (;;) {
     TOutputVoice* unheard = nullptr;
     {

@@ -70,7 +70,7 @@ BridgeHandle CreateFontCursor(char16_t glyph, std::int32_t id, std::uint32_t col
     TQFTextRequest request;
     request.Right = request.Bottom = 1048576;
     request.Text = text.c_str();
-    request.Flags = TextReturnRectFromClip | TextMeasureOnly | TextOnTransparent | TextNoAccelerator | TextBaseline;
+    request.Flags = TextReturnCovered | TextMeasureOnly | TextOnTransparent | TextNoAccelerator | TextBaseline;
     cursorFont->LayoutText(request);
     const TPoint origin = {Up(-request.Left), Up(-request.Top)};
     if (n == 0) {

@@ -214,9 +214,11 @@ bool TDIB::IntersectClipRect(const TRect& rect, int flags) {
   return !clip_.Empty();
 }
 
-void TDIB::ResetClipRect() {
-  SetClipRect(MovedSaturating(BoundsRect(), -std::int64_t{originX_}, -std::int64_t{originY_}));
+TRect TDIB::AllPixels() const {
+  return MovedSaturating(BoundsRect(), -std::int64_t{originX_}, -std::int64_t{originY_});
 }
+
+void TDIB::ResetClipRect() { SetClipRect(AllPixels()); }
 
 bool TDIB::ClipToRect(TRect& rect) const {
   rect = Intersection(rect, clip_);

@@ -86,6 +86,8 @@ class TDIB : public TGraphic {
 
   std::int32_t OriginX() const { return originX_; }
   std::int32_t OriginY() const { return originY_; }
+  /// The whole image, counted from the origin.
+  TRect AllPixels() const;
   void OffsetOrigin(std::int32_t dx, std::int32_t dy, int flags = ClipImage | ClipVector);
   const TRect& ClipRect() const { return clip_; }
   void SetClipRect(const TRect& rect, int flags = ClipImage | ClipVector);

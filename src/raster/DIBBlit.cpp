@@ -27,15 +27,11 @@ void CopyRow(std::uint8_t* to, int toBytes, const std::uint8_t* from, int fromBy
 
 /// As ClipBlit, with the source cut to this image first.
 bool TDIB::ClipSource(const TDIB& dest, std::int32_t& x, std::int32_t& y, TRect& source) const {
-  const std::int64_t left = std::max<std::int64_t>(source.Left, -std::int64_t{originX_});
-  const std::int64_t top = std::max<std::int64_t>(source.Top, -std::int64_t{originY_});
-  const std::int64_t right = std::min<std::int64_t>(source.Right, std::int64_t{width_} - originX_);
-  const std::int64_t bottom = std::min<std::int64_t>(source.Bottom, std::int64_t{height_} - originY_);
-  if (left >= right || top >= bottom || !bits_ || !dest.bits_) return false;
-  x += static_cast<std::int32_t>(left - source.Left);
-  y += static_cast<std::int32_t>(top - source.Top);
-  source = {static_cast<std::int32_t>(left), static_cast<std::int32_t>(top), static_cast<std::int32_t>(right),
-            static_cast<std::int32_t>(bottom)};
+  const TRect inside = Intersection(source, AllPixels());
+  if (inside.Empty() || !bits_ || !dest.bits_) return false;
+  x += inside.Left - source.Left;
+  y += inside.Top - source.Top;
+  source = inside;
   return ClipBlit(dest, x, y, source);
 }
 
@@ -115,11 +111,11 @@ void TDIB::ComposeDIBAlpha(TDIB& source2, std::int32_t x2, std::int32_t y2, TDIB
 
 void TDIB::CopyWithBorder(TDIB& dest, std::int32_t x, std::int32_t y, const TRect& area, TPoint topLeft,
                           TPoint bottomRight, bool replicate) {
-  const TRect source = Intersection(area, BoundsRect().Moved(-originX_, -originY_));
+  const TRect source = Intersection(area, AllPixels());
   if (source.Empty() || bitDepth_ != dest.bitDepth_) return;
   const TRect target = {x, y, x + topLeft.X + source.Width() + bottomRight.X,
                         y + topLeft.Y + source.Height() + bottomRight.Y};
-  const TRect drawn = Intersection(target, dest.BoundsRect().Moved(-dest.originX_, -dest.originY_));
+  const TRect drawn = Intersection(target, dest.AllPixels());
   for (std::int32_t ty = drawn.Top; ty < drawn.Bottom; ++ty) {
     const std::int32_t sy = source.Top + ty - y - topLeft.Y;
     for (std::int32_t tx = drawn.Left; tx < drawn.Right; ++tx) {

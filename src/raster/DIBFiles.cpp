@@ -8,7 +8,10 @@
 #include "raster/DIB.h"
 #include "raster/PngFile.h"
 #include "raster/SharedImage.h"
+#include "runtime/MainQueue.h"
+#include "window/Application.h"
 #include "window/Clipboard.h"
+#include "window/Dialogs.h"
 #include "window/Picture.h"
 
 namespace meshlo {
@@ -18,8 +21,13 @@ namespace {
 constexpr double inchesPerMeter = 39.37007874015748;
 
 void ReportUnreadable(StringView fileName) {
-  std::fprintf(stderr, "Unable to Open file: %s\r\nFile may be corrupt or saved in wrong format.\n",
-               ToUtf8(fileName).c_str());
+  const String message =
+      u"Unable to Open file: " + String(fileName) + u"\r\nFile may be corrupt or saved in wrong format.";
+  if (Application && MainQueue::OnMainThread()) {
+    MessageDlg(message, AlertType::Error, AlertButton::Ok);
+  } else {
+    std::fprintf(stderr, "%s\n", ToUtf8(message).c_str());
+  }
 }
 
 }  // namespace
@@ -74,7 +82,7 @@ void TDIB::TakePixels(std::int32_t width, std::int32_t height, const TPixel* pix
   auto image = std::make_shared<TDIBSharedImage>(width, height, 32);
   std::memcpy(image->Memory.get(), pixels, image->Size());
   SetSharedImage(std::move(image));
-  if (PremultipliedAlpha) PremultiplyRect(BoundsRect().Moved(-originX_, -originY_));
+  if (PremultipliedAlpha) PremultiplyRect(AllPixels());
   Changed(this);
 }
 

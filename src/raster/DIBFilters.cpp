@@ -65,8 +65,8 @@ void TDIB::ScaleImage(int flags, double xFactor, double yFactor) {
 
 void TDIB::ResampleRect(TDIB& dest, TRect source, const TRect& area, double xFactor, double yFactor, double xShift,
                         double yShift, int interpolation) {
-  source = Intersection(source, BoundsRect().Moved(-originX_, -originY_));
-  const TRect target = Intersection(area, dest.BoundsRect().Moved(-dest.originX_, -dest.originY_));
+  source = Intersection(source, AllPixels());
+  const TRect target = Intersection(area, dest.AllPixels());
   if (source.Empty() || target.Empty() || bitDepth_ != dest.bitDepth_ || bitDepth_ < 8) return;
   if (interpolation & (zeroBorder | replicateBorder)) {
     Owned<TDIB> bordered = CreateDIB(source.Width() + 2 * borderWidth, source.Height() + 2 * borderWidth, bitDepth_);
@@ -93,8 +93,8 @@ void TDIB::ResampleRect(TDIB& dest, TRect source, const TRect& area, double xFac
 template <class Warp>
 void TDIB::WarpQuad(Warp warp, TDIB& dest, const TRect& source, const TRect& target, const TQuad& sourceQuad,
                     const TQuad& targetQuad, int interpolation) {
-  const TRect from = Intersection(source, BoundsRect().Moved(-originX_, -originY_));
-  const TRect to = Intersection(target, dest.BoundsRect().Moved(-dest.originX_, -dest.originY_));
+  const TRect from = Intersection(source, AllPixels());
+  const TRect to = Intersection(target, dest.AllPixels());
   if (bitDepth_ != 32 || dest.bitDepth_ != 32 || from.Empty() || to.Empty()) return;
   double corners[2][4][2];
   for (int i = 0; i < 4; ++i) {
@@ -147,7 +147,7 @@ void TDIB::AddRect(TRect rect, int amount) {
 }
 
 void TDIB::PremultiplyRect(TRect rect) {
-  rect = Intersection(rect, BoundsRect().Moved(-originX_, -originY_));
+  rect = Intersection(rect, AllPixels());
   if (bitDepth_ != 32 || rect.Empty()) return;
   ippiAlphaPremul_8u_AC4IR(PixelAddress(rect.Left, rect.Top), static_cast<int>(stride_), {rect.Width(), rect.Height()});
 }
@@ -164,7 +164,7 @@ void TDIB::MapPixels(const TRect& rect, Work work) {
 }
 
 void TDIB::UnpremultiplyRect(TRect rect) {
-  rect = Intersection(rect, BoundsRect().Moved(-originX_, -originY_));
+  rect = Intersection(rect, AllPixels());
   if (bitDepth_ != 32) return;
   MapPixels(rect, [](TPixel pixel) {
     const TPixel alpha = pixel >> 24;
@@ -204,7 +204,7 @@ void TDIB::AlphaFromMask(const TDIB& mask) {
 
 void TDIB::BoxBlurRect(TRect rect, TPoint maskSize, TPoint anchor) {
   // Each result reads the mask around it: only pixels with all of it inside the rectangle change.
-  rect = Intersection(rect, BoundsRect().Moved(-originX_, -originY_));
+  rect = Intersection(rect, AllPixels());
   const IppiSize size = {rect.Width() - maskSize.X + 1, rect.Height() - maskSize.Y + 1};
   const bool inside = anchor.X >= 0 && anchor.Y >= 0 && anchor.X < maskSize.X && anchor.Y < maskSize.Y;
   if (!inside || size.width < 1 || size.height < 1 || bitDepth_ < 8) return;
@@ -218,7 +218,7 @@ void TDIB::BoxBlurRect(TRect rect, TPoint maskSize, TPoint anchor) {
 void TDIB::BoxFilterFrom(const TDIB& source, std::int32_t x, std::int32_t y, TRect rect, TPoint maskSize,
                          int borderType) {
   if (bitDepth_ != 32 || source.bitDepth_ != 32 || !ClipToRect(rect)) return;
-  const TRect from = source.BoundsRect().Moved(-source.originX_, -source.originY_);
+  const TRect from = source.AllPixels();
   if (!from.Contains({x, y})) return;
   const IppiSize size = {std::min(rect.Width(), from.Right - x), std::min(rect.Height(), from.Bottom - y)};
   const IppiSize mask = {maskSize.X, maskSize.Y};

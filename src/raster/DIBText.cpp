@@ -18,7 +18,7 @@ TRect Rounded(const TRectD& rect) {
 
 void TDIB::DrawTextRectF(TQuickFont& font, StringView text, TRectD& rect, std::uint32_t flags, TPixel color,
                          int alpha) {
-  const std::uint32_t measuring = flags & (TextReturnRect | TextReturnRectFromClip);
+  const std::uint32_t measuring = flags & (TextReturnRect | TextReturnCovered);
   if (alpha < 1 && !measuring) return;
   const TRect oldClip = clip_;
   if (flags & TextClip && !IntersectClipRect(Rounded(rect))) {
@@ -46,7 +46,7 @@ void TDIB::DrawTextRectF(TQuickFont& font, StringView text, TRectD& rect, std::u
   request.Flags = flags;
   font.LayoutText(request);
   if (measuring) {
-    const double shift = measuring == TextReturnRectFromClip ? clip_.Top : top;
+    const double shift = measuring == TextReturnCovered ? clip_.Top : top;
     rect = {request.Left + clip_.Left, request.Top + shift, request.Right + clip_.Left, request.Bottom + shift};
   }
   if (flags & TextClip) SetClipRect(oldClip);
@@ -55,7 +55,7 @@ void TDIB::DrawTextRectF(TQuickFont& font, StringView text, TRectD& rect, std::u
 void TDIB::DrawTextRect(TQuickFont& font, StringView text, TRect& rect, std::uint32_t flags, TPixel color, int alpha) {
   TRectD exact = {double(rect.Left), double(rect.Top), double(rect.Right), double(rect.Bottom)};
   DrawTextRectF(font, text, exact, flags, color, alpha);
-  if (flags & (TextReturnRect | TextReturnRectFromClip)) rect = Rounded(exact);
+  if (flags & (TextReturnRect | TextReturnCovered)) rect = Rounded(exact);
 }
 
 void TDIB::DrawTextAt(TQuickFont& font, StringView text, std::uint32_t flags, TPixel color, int alpha, double x,

@@ -13,7 +13,7 @@ namespace {
 
 constexpr double unbounded = 1048576;  // as far as any layout reaches
 constexpr double almostHalf = 0.49999999999999983;
-constexpr std::uint32_t measuring = TextReturnRect | TextReturnRectFromClip;
+constexpr std::uint32_t measuring = TextReturnRect | TextReturnCovered;
 // Placement, ellipses and breaks mean nothing to a rectangle without an end.
 constexpr std::uint32_t notForMeasuring = 0x2DFB;
 
@@ -184,7 +184,7 @@ void TQuickFont::TextExtent(StringView text, std::int32_t& width, std::int32_t& 
 
 std::vector<TQFCharPos> TQuickFont::LayoutTextPositions(StringView text, TRectD& rect, std::uint32_t flags) {
   const String terminated(text);
-  std::vector<TQFCharPos> positions(text.size());
+  std::vector<TQFCharPos> positions(text.size() + 1);
   TQFTextRequest request;
   request.Left = rect.Left;
   request.Top = rect.Top;

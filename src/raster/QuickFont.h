@@ -70,7 +70,7 @@ class TQuickFont : public TPersistent {
   /// Bit 0 of `options` counts the width from the left edge of the layout instead of from the text's.
   void TextExtentF(StringView text, double& width, double& height, std::uint32_t flags = 0, int options = 0);
   void TextExtent(StringView text, std::int32_t& width, std::int32_t& height, std::uint32_t flags = 0);
-  /// One position for each character of the text.
+  /// One position for each code unit of the text, and one for its end.
   std::vector<TQFCharPos> LayoutTextPositions(StringView text, TRectD& rect, std::uint32_t flags);
   void LayoutText(TQFTextRequest& request);
 

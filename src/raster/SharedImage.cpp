@@ -153,6 +153,7 @@ std::shared_ptr<TDIBSharedImage> TDIBSharedImage::ReadDIB(TStream& stream, std::
     image->ExpandRLE(data);
   } else {
     image->ReadRows(stream, height < 0);
+    if (bitCount == 32 && masks != TDIBColorMasks()) image->OrderChannels();
   }
   return image;
 }
@@ -160,6 +161,13 @@ std::shared_ptr<TDIBSharedImage> TDIBSharedImage::ReadDIB(TStream& stream, std::
 void TDIBSharedImage::ReadRows(TStream& stream, bool topDown) {
   if (topDown) return stream.ReadBuffer(Memory.get(), Size());
   for (std::int32_t y = Height - 1; y >= 0; --y) stream.ReadBuffer(Row(y), Stride);
+}
+
+/// Puts the channels of 32-bit pixels where all images have them.
+void TDIBSharedImage::OrderChannels() {
+  auto* pixels = reinterpret_cast<TPixel*>(Memory.get());
+  for (std::int64_t i = 0; i < Size() / 4; ++i) pixels[i] = UnpackMaskedRGB(Masks, pixels[i]);
+  Masks = {};
 }
 
 /// The data's first row is the bottom one. What it leaves out stays colour 0; what lies outside is dropped.

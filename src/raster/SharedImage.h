@@ -53,6 +53,7 @@ class TDIBSharedImage {
 
  private:
   void ReadRows(TStream& stream, bool topDown);
+  void OrderChannels();
   void ExpandRLE(std::span<const std::byte> data);
 };
 

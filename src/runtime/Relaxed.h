@@ -18,6 +18,8 @@ class Relaxed {
     value_.store(value, std::memory_order_relaxed);
     return value;
   }
+  /// For the one thread that writes.
+  T operator|=(T bits) { return *this = *this | bits; }
   Relaxed& operator=(const Relaxed& other) {
     *this = T(other);
     return *this;

@@ -134,6 +134,17 @@ String ReplaceAll(StringView text, StringView what, StringView with) {
   return result.append(text.substr(from));
 }
 
+String FormatText(StringView text, std::initializer_list<StringView> values) {
+  String result;
+  for (const StringView value : values) {
+    const std::size_t next = std::min(text.find(u"%s"), text.find(u"%d"));
+    if (next == StringView::npos) break;
+    result.append(text.substr(0, next)).append(value);
+    text.remove_prefix(next + 2);
+  }
+  return result.append(text);
+}
+
 std::vector<String> Split(StringView text, char16_t separator) {
   std::vector<String> pieces;
   for (std::size_t at; (at = text.find(separator)) != StringView::npos; text.remove_prefix(at + 1)) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -32,6 +33,8 @@ std::size_t FindText(StringView text, StringView part, std::size_t from = 0);
 /// Cuts blanks and control characters from both ends.
 String Trim(StringView text);
 String ReplaceAll(StringView text, StringView what, StringView with);
+/// Puts the values in turn where the text has "%s" or "%d".
+String FormatText(StringView text, std::initializer_list<StringView> values);
 /// n separators give n + 1 pieces; an empty text gives one empty piece.
 std::vector<String> Split(StringView text, char16_t separator);
 

@@ -82,23 +82,12 @@ tresult TVST3Host::performEdit(ParamID id, ParamValue value) {
 }
 
 tresult TVST3Host::restartComponent(std::int32_t flags) {
-  if (!Enabled) return kResultOk;
-  if (flags & (kReloadComponent | kIoChanged)) {
-    plugin_->UpdatePluginInfo();
-  } else if (flags & (kParamValuesChanged | kParamTitlesChanged)) {
-    plugin_->UpdateParameterList();
-  }
-  if (flags & kReloadComponent) flags |= kIoChanged | kParamValuesChanged | kLatencyChanged | kParamTitlesChanged;
-  if (flags & kIoChanged) plugin_->NotifyIOChanged();
-  if (flags & kLatencyChanged) plugin_->UpdateLatency(true);
-  if (flags & (kParamValuesChanged | kParamTitlesChanged)) {
-    plugin_->NotifyPluginChanged(PluginChangeFlag::ParamCount, true);
-  }
+  if (Enabled) plugin_->RequestRestart(flags);
   return kResultOk;
 }
 
 tresult TVST3Host::notifyProgramListChange(std::int32_t, std::int32_t) {
-  if (Enabled) plugin_->UpdatePrograms();
+  if (Enabled) plugin_->RequestPrograms();
   return kResultOk;
 }
 

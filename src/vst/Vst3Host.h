@@ -15,7 +15,7 @@ class TVST3Host final : public HostObject<vst3::IHostApplication, vst3::ICompone
   explicit TVST3Host(TVST3Plugin& plugin) : plugin_(&plugin) {}
 
   /// While it is off, edits and restarts are accepted and ignored.
-  bool Enabled = false;
+  std::atomic<bool> Enabled{false};
   /// The hosted plug-in goes away.
   void Detach();
   TVST3Plugin* Plugin() const { return plugin_; }

@@ -26,6 +26,10 @@ tresult TVST3ParamValueQueue::addPoint(std::int32_t sampleOffset, ParamValue val
   return kResultOk;
 }
 
+void TVST3ParameterChanges::Reserve(std::size_t count) {
+  while (queues_.size() < count) queues_.push_back(MakeHostObject<TVST3ParamValueQueue>());
+}
+
 IParamValueQueue* TVST3ParameterChanges::getParameterData(std::int32_t index) {
   return index >= 0 && index < getParameterCount() ? queues_[static_cast<std::size_t>(index)].get() : nullptr;
 }

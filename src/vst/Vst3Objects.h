@@ -101,6 +101,7 @@ HostRef<T> MakeHostObject(Arguments&&... arguments) {
 /// The values of one parameter in a block, in the order of their time.
 class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
  public:
+  TVST3ParamValueQueue() { points_.reserve(UsualPoints); }
   void Restart(vst3::ParamID id) {
     id_ = id;
     points_.clear();
@@ -112,6 +113,7 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
   vst3::tresult addPoint(std::int32_t sampleOffset, vst3::ParamValue value, std::int32_t& index) override;
 
  private:
+  static constexpr std::size_t UsualPoints = 8;
   struct Point {
     std::int32_t SampleOffset;
     vst3::ParamValue Value;
@@ -124,6 +126,8 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
 class TVST3ParameterChanges final : public HostObject<vst3::IParameterChanges> {
  public:
   void Clear() { active_ = 0; }
+  /// Makes queues for that many parameters before they are needed.
+  void Reserve(std::size_t count);
   std::int32_t getParameterCount() override { return static_cast<std::int32_t>(active_); }
   vst3::IParamValueQueue* getParameterData(std::int32_t index) override;
   vst3::IParamValueQueue* addParameterData(const vst3::ParamID& id, std::int32_t& index) override;
@@ -135,6 +139,7 @@ class TVST3ParameterChanges final : public HostObject<vst3::IParameterChanges> {
 
 class TVST3EventList final : public HostObject<vst3::IEventList> {
  public:
+  TVST3EventList() { events_.reserve(UsualEvents); }
   void Clear() { events_.clear(); }
   std::int32_t getEventCount() override { return static_cast<std::int32_t>(events_.size()); }
   vst3::tresult getEvent(std::int32_t index, vst3::Event& e) override;
@@ -143,6 +148,7 @@ class TVST3EventList final : public HostObject<vst3::IEventList> {
   void SortByTime();
 
  private:
+  static constexpr std::size_t UsualEvents = 256;  // of a block; more are taken, too
   std::vector<vst3::Event> events_;
 };
 

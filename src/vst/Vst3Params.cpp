@@ -19,14 +19,15 @@ String SanitizeFileName(StringView text) {
 
 void TVST3Plugin::UpdateParameterList() {
   std::vector<ParamSlot> params;
-  const std::int32_t count = controller_ ? GuardedCall([&] { return controller_->getParameterCount(); }) : 0;
-  for (std::int32_t i = 0; i < count; ++i) {
-    ParamSlot slot{};
-    GuardedCall([&] { controller_->getParameterInfo(i, slot.Info); });
-    params.push_back(slot);
+  if (controller_) {
+    GuardedCall([&] {
+      params.resize(static_cast<std::size_t>(std::max(0, controller_->getParameterCount())));
+      std::int32_t index = 0;
+      for (ParamSlot& slot : params) controller_->getParameterInfo(index++, slot.Info);
+    });
   }
   const std::scoped_lock lock(paramLock_);
-  params_ = std::move(params);
+  params_.swap(params);
   editorParamsPending_ = false;
   RebuildParamIndexMap();
 }
@@ -54,16 +55,21 @@ int TVST3Plugin::ParamIndexOf(ParamID id) {
   return found == indexOfId_.end() ? -1 : found->second;
 }
 
-String TVST3Plugin::GetParamName(int index) {
+bool TVST3Plugin::FindParam(int index, ParameterInfo& info) {
   const std::scoped_lock lock(paramLock_);
   const ParamSlot* slot = SlotOf(index);
-  return slot ? TextOf(slot->Info.title) : String();
+  if (slot) info = slot->Info;
+  return slot != nullptr;
+}
+
+String TVST3Plugin::GetParamName(int index) {
+  ParameterInfo info;
+  return FindParam(index, info) ? TextOf(info.title) : String();
 }
 
 String TVST3Plugin::GetParamLabel(int index) {
-  const std::scoped_lock lock(paramLock_);
-  const ParamSlot* slot = SlotOf(index);
-  return slot ? TextOf(slot->Info.units) : String();
+  ParameterInfo info;
+  return FindParam(index, info) ? TextOf(info.units) : String();
 }
 
 float TVST3Plugin::GetParamValue(int index) {
@@ -79,43 +85,30 @@ float TVST3Plugin::GetParamValue(int index) {
 }
 
 String TVST3Plugin::GetParamDisplay(int index) {
-  ParamID id;
-  {
-    const std::scoped_lock lock(paramLock_);
-    const ParamSlot* slot = SlotOf(index);
-    if (!slot) return {};
-    id = slot->Info.id;
-  }
+  ParameterInfo info;
+  if (!FindParam(index, info)) return {};
   const double value = GetParamValue(index);
   struct {
     String128 Text;
     TChar Spare[128];
   } answer{};
-  const tresult result = GuardedCall([&] { return controller_->getParamStringByValue(id, value, answer.Text); });
+  const tresult result = GuardedCall([&] { return controller_->getParamStringByValue(info.id, value, answer.Text); });
   return result == kResultOk ? TextOf(answer.Text) : String();
 }
 
 std::int32_t TVST3Plugin::GetParamFlags(int index) {
-  enum Flags { Automatable = 1, ReadOnly = 2, Plain = 4, Bypass = 8 };
-  const std::scoped_lock lock(paramLock_);
-  const ParamSlot* slot = SlotOf(index);
-  if (!slot) return 0;
-  const std::int32_t info = slot->Info.flags;
-  const bool bypass = info & kIsBypass;
-  return (info & kCanAutomate ? Automatable | (bypass ? 0 : Plain) : 0) | (info & kIsReadOnly ? ReadOnly : 0) |
-         (bypass ? Bypass : 0);
+  ParameterInfo info;
+  if (!FindParam(index, info)) return 0;
+  std::int32_t flags = info.flags & kIsReadOnly ? ParamFlag::ReadOnly : 0;
+  if (info.flags & kIsBypass) flags |= ParamFlag::Bypass;
+  if (info.flags & kCanAutomate) flags |= ParamFlag::Automatable | (info.flags & kIsBypass ? 0 : ParamFlag::Plain);
+  return flags;
 }
 
 void TVST3Plugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
-  ParamID id = 0;
-  bool known;
-  {
-    const std::scoped_lock lock(paramLock_);
-    const ParamSlot* slot = SlotOf(index);
-    known = slot != nullptr;
-    if (slot) id = slot->Info.id;
-  }
-  if (known) QueueParamChange(id, 0, value);
+  ParameterInfo info;
+  if (!FindParam(index, info) || info.flags & kIsReadOnly) return;
+  QueueParamChange(info.id, 0, value);
   TBaseAudioPlugin::SetParamValue(index, value, forceEditors, report);
 }
 
@@ -143,6 +136,7 @@ void TVST3Plugin::SyncEditorParams() {
 void TVST3Plugin::FlushEditorParams() {
   if (!editorParamsPending_.exchange(false) || !controller_) return;
   std::vector<std::pair<ParamID, double>> changes;
+  changes.reserve(static_cast<std::size_t>(ParamCount));
   {
     const std::scoped_lock lock(paramLock_);
     for (ParamSlot& slot : params_) {
@@ -150,6 +144,17 @@ void TVST3Plugin::FlushEditorParams() {
     }
   }
   for (const auto& [id, value] : changes) GuardedCall([&] { controller_->setParamNormalized(id, value); });
+}
+
+/// A state that is loaded counts more than what was set before.
+void TVST3Plugin::DropParamChanges() {
+  {
+    const std::scoped_lock lock(inputLock_);
+    pendingChanges_->Clear();
+  }
+  const std::scoped_lock lock(paramLock_);
+  for (ParamSlot& slot : params_) slot.Pending = false;
+  editorParamsPending_ = false;
 }
 
 void TVST3Plugin::UpdatePrograms() {

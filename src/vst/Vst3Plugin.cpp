@@ -21,6 +21,7 @@ constexpr std::uint32_t Processes32Bit = 0x2000;
 constexpr std::uint32_t Processes64Bit = 0x4000;
 constexpr std::int32_t OfflineModes = 0x12;  // of ProcessMode
 constexpr std::int32_t MaxBuses = 256;
+constexpr std::size_t MaxPreparedQueues = 512;  // of parameters that change in one block
 
 BusDirections Direction(bool input) { return input ? kInput : kOutput; }
 
@@ -56,11 +57,15 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
     ErrorText = e.Message();
     Valid = false;
   }
+  for (const auto& changes : {pendingChanges_.get(), inputChanges_.get(), outputChanges_.get()}) {
+    changes->Reserve(std::min<std::size_t>(params_.size(), MaxPreparedQueues));
+  }
   Log(u"Finished (TVST3Plugin.Create)", true, -1);
 }
 
 TVST3Plugin::~TVST3Plugin() {
   Log(u"TVST3Plugin.Destroy", true, 1);
+  hostObject_->Enabled = false;
   try {
     SetProcessingActive(false);
   } catch (const Exception& e) {
@@ -245,6 +250,7 @@ void TVST3Plugin::UpdatePluginInfo() {
   Capabilities = 0;
   TBaseAudioPlugin::UpdatePluginInfo();
   if (!Valid || !component_) return;
+  const ProcessingLock lock(*this);
   const bool wasActive = processing_;
   SetProcessingActive(false);
   NoOwnEditor = EditorCount() == 0;
@@ -289,6 +295,7 @@ void TVST3Plugin::UpdateAudioBuses(bool input) {
     if (active) GuardedCall([&] { component_->activateBus(kAudio, direction, i, true); });
   }
   table.States.resize(table.Buses.size());
+  (input ? inputBuffers_ : outputBuffers_).resize(table.Buses.size());
 }
 
 void TVST3Plugin::UpdateEventBuses(bool input) {
@@ -411,7 +418,24 @@ void TVST3Plugin::UpdateLatency(bool notify) {
   if (notify) NotifyLatencyChanged();
 }
 
+void TVST3Plugin::Restart(std::int32_t flags) {
+  constexpr std::int32_t paramsChanged = kParamValuesChanged | kParamTitlesChanged;
+  if (flags & kReloadComponent) flags |= kIoChanged | kLatencyChanged | paramsChanged;
+  if (flags & kIoChanged) {
+    const ProcessingLock lock(*this);  // the owner's buffers change with the buses
+    UpdatePluginInfo();
+    NotifyIOChanged();
+  } else if (flags & paramsChanged) {
+    UpdateParameterList();
+  }
+  if (flags & ProgramsChanged) UpdatePrograms();
+  if (flags & kLatencyChanged) UpdateLatency(true);
+  if (flags & paramsChanged) NotifyPluginChanged(PluginChangeFlag::ParamCount, true);
+  if (flags & ProgramsChanged) NotifyPluginChanged(PluginChangeFlag::Display, true);
+}
+
 void TVST3Plugin::Idle() {
+  if (const std::int32_t flags = restartRequests_.exchange(0)) Restart(flags);
   if (EditorResizePending.exchange(false)) NotifyEditorResized(true);
 }
 

@@ -78,8 +78,11 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   int ParamIndexOf(vst3::ParamID id);
   /// Any thread. A value for the module's next block and for its editor.
   void QueueParamChange(vst3::ParamID id, int frameOffset, double value, bool toProcessor = true);
-  void UpdateParameterList();
-  void UpdatePrograms();
+  /// Any thread. The module has other parameters, buses, ... than before (flags of restartComponent): the next Idle
+  /// reads them.
+  void RequestRestart(std::int32_t flags) { restartRequests_ |= flags; }
+  /// The same for the list of programs.
+  void RequestPrograms() { restartRequests_ |= ProgramsChanged; }
 
   // Editor.
   bool KeyDown(const TPluginKeyEvent& event) override;
@@ -95,7 +98,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
  private:
   struct ParamSlot {
-    vst3::ParameterInfo Info;
+    vst3::ParameterInfo Info{};
     double EditorValue = 0;
     bool Pending = false;  // EditorValue was not given to the controller yet
   };
@@ -106,6 +109,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
     String Name;  // as shown
     String Path;
   };
+  static constexpr std::int32_t ProgramsChanged = 1 << 30;  // beside the flags of restartComponent
   /// The buffers of all buses of one direction in a block.
   using BusBuffers = std::vector<vst3::AudioBusBuffers>;
 
@@ -121,6 +125,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   PluginRef<T> CreateInstance(const std::uint8_t* classId);
 
   // Buses and activation.
+  void Restart(std::int32_t flags);
   void UpdateAudioBuses(bool input);
   void UpdateEventBuses(bool input);
   void ApplyBusArrangements();
@@ -133,11 +138,16 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void ForwardOutputs();
   void AddEvent(vst3::Event event);
   bool MidiParam(int bus, int channel, int controller, vst3::ParamID& id);
+  void SelectProgramParam(int program);
 
-  // Parameters. Call with paramLock_ held.
-  ParamSlot* SlotOf(int index);
-  void RebuildParamIndexMap();
+  // Parameters and programs.
+  void UpdateParameterList();
+  ParamSlot* SlotOf(int index);  // with paramLock_ held
+  void RebuildParamIndexMap();   // the same
+  bool FindParam(int index, vst3::ParameterInfo& info);
   void FlushEditorParams();
+  void DropParamChanges();
+  void UpdatePrograms();
   void ScanPresetFiles();
 
   // State.
@@ -175,6 +185,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::uint32_t startTick_ = 0;  // milliseconds
   int pitchBendRange_ = 2;       // semitones
 
+  std::atomic<std::int32_t> restartRequests_{0};
   std::mutex paramLock_;  // leaf: nothing is called under it
   std::vector<ParamSlot> params_;
   std::vector<int> slotOfIndex_;  // -1 when the module has the parameter no more

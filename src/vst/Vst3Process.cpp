@@ -23,7 +23,6 @@ std::uint32_t PackMidi(int status, int channel, int data1, int data2) {
 }  // namespace
 
 void TVST3Plugin::FillBusBuffers(BusBuffers& buffers, TBusTable& table, float* const* channels) {
-  buffers.resize(table.Buses.size());
   for (std::size_t i = 0; i < buffers.size(); ++i) {
     const std::int32_t count = table.Buses[i].Channels;
     const std::uint64_t allSilent = count >= 64 ? ~0ull : (1ull << count) - 1;
@@ -201,15 +200,8 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
     case 0xB0:
       if (MidiParam(port, channel, data1, id)) QueueParamChange(id, frameOffset, data2 / 127.0);
       return;
-    case 0xC0: {
-      // Program changes have a parameter of their own.
-      const std::scoped_lock lock(paramLock_);
-      const auto found =
-          std::ranges::find_if(params_, [](const ParamSlot& p) { return p.Info.flags & kIsProgramChange; });
-      if (found == params_.end()) return;
-      id = found->Info.id;
-    }
-      return QueueParamChange(id, frameOffset, data1 / 127.0);
+    case 0xC0:
+      return SelectProgramParam(data1);
     case 0xD0:
       if (MidiParam(port, channel, kAfterTouch, id)) QueueParamChange(id, frameOffset, data1 / 127.0);
       return;
@@ -219,6 +211,22 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
     default:
       return;
   }
+}
+
+/// Program changes have a parameter of their own, with a step for each program.
+void TVST3Plugin::SelectProgramParam(int program) {
+  ParamID id = 0;
+  double value = 0;
+  {
+    const std::scoped_lock lock(paramLock_);
+    const auto found =
+        std::ranges::find_if(params_, [](const ParamSlot& p) { return p.Info.flags & kIsProgramChange; });
+    if (found == params_.end()) return;
+    const std::int32_t last = found->Info.stepCount > 0 ? found->Info.stepCount : 127;
+    id = found->Info.id;
+    value = static_cast<double>(std::min(program, last)) / last;
+  }
+  QueueParamChange(id, 0, value);
 }
 
 void TVST3Plugin::SetPitchBend(int bus, int channel, int cents, int frameOffset) {

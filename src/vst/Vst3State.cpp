@@ -65,6 +65,7 @@ bool TVST3Plugin::GetState(TVST3BStream& stream, bool ofController) {
 
 void TVST3Plugin::SetState(std::span<const std::byte> component, std::span<const std::byte> controller,
                            bool hasController) {
+  DropParamChanges();
   bool reported = false;
   const auto give = [&](std::span<const std::byte> bytes, auto call, StringView consequence) {
     const auto stream = MakeHostObject<TVST3BStream>(bytes);

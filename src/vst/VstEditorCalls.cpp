@@ -1,3 +1,4 @@
+#include "runtime/MainQueue.h"
 #include "vst/VstKeys.h"
 #include "vst/VstPlugin.h"
 
@@ -6,12 +7,12 @@ namespace meshlo {
 using namespace vst2;
 
 void TVSTPlugin::ResizeEditors(int width, int height) {
-  if (!Host().ResizesEditorAtOnce()) {
-    pendingWidth_ = width;
-    pendingHeight_ = height;
-    editorSize_ = EditorSize::Pending;
+  if (width <= 0 || height <= 0 || width > UINT16_MAX || height > UINT16_MAX) return;
+  if (!MainQueue::OnMainThread()) {
+    wantedEditorSize_ = static_cast<std::uint32_t>(width << 16 | height);
     return;
   }
+  if (!Host().ResizesEditorAtOnce()) return;
   for (int i = 0; i < EditorCount(); ++i) {
     TBaseAudioPluginEditor& editor = *GetEditor(i);
     editor.SetBounds(editor.Left, editor.Top, width, height);

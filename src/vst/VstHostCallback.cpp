@@ -1,9 +1,11 @@
+#include <xmmintrin.h>
+
 #include <cmath>
 #include <cstring>
 #include <string_view>
 
 #include "platform/Clock.h"
-#include "platform/FloatingPoint.h"
+#include "runtime/MainQueue.h"
 #include "vst/BarTime.h"
 #include "vst/VstPlugin.h"
 
@@ -41,27 +43,17 @@ std::intptr_t HostCanDo(const char* what, TVSTPlugin* plugin) {
   return 0;
 }
 
-void ResetFloatingPoint() {
-  ResetFPUState();
-  ResetSSEState();
-}
-
 }  // namespace
 
 std::intptr_t TVSTPlugin::HostCallback(AEffect* effect, std::int32_t opcode, std::int32_t index, std::intptr_t value,
                                        void* ptr, float opt) {
-  // An exception must not cross the plug-in's own frames.
-  try {
-    auto* plugin = effect ? reinterpret_cast<TVSTPlugin*>(effect->resvd1) : nullptr;
-    if (!plugin) plugin = underConstruction_;
-    const bool resetState = plugin && !plugin->GetOption(KeepFloatingPoint);
-    if (resetState) ResetFloatingPoint();
-    const std::intptr_t answer = Answer(plugin, effect != nullptr, opcode, index, value, ptr, opt);
-    if (resetState) ResetFloatingPoint();
-    return answer;
-  } catch (...) {
-    return 0;
-  }
+  auto* plugin = effect ? reinterpret_cast<TVSTPlugin*>(effect->resvd1) : nullptr;
+  if (!plugin) plugin = underConstruction_;
+  const unsigned control = _mm_getcsr();
+  const std::intptr_t answer =
+      ServeForeign([&] { return Answer(plugin, effect != nullptr, opcode, index, value, ptr, opt); });
+  if (plugin && plugin->GetOption(KeepFloatingPoint)) _mm_setcsr(control);
+  return answer;
 }
 
 std::intptr_t TVSTPlugin::Answer(TVSTPlugin* plugin, bool hasEffect, std::int32_t opcode, std::int32_t index,
@@ -80,7 +72,7 @@ std::intptr_t TVSTPlugin::Answer(TVSTPlugin* plugin, bool hasEffect, std::int32_
     case audioMasterCanDo:
       return HostCanDo(static_cast<const char*>(ptr), plugin);
     case audioMasterUpdateDisplay:
-      if (hasEffect && plugin) plugin->UpdateDisplay();
+      if (hasEffect && plugin) plugin->requests_ |= DisplayUpdate;
       return 0;
     default:
       return hasEffect && plugin && plugin->effect_ ? plugin->HandleHostOpcode(opcode, index, value, ptr, opt) : 0;
@@ -88,17 +80,6 @@ std::intptr_t TVSTPlugin::Answer(TVSTPlugin* plugin, bool hasEffect, std::int32_
 }
 
 void TVSTPlugin::UpdateDisplay() {
-  if (closing_ || updatingDisplay_) return;
-  if (Loading || gettingChunk_) {
-    displayUpdateDeferred_ = true;
-    return;
-  }
-  struct Running {
-    bool& Flag;
-    explicit Running(bool& flag) : Flag(flag) { Flag = true; }
-    ~Running() { Flag = false; }
-  } running(updatingDisplay_);
-
   if (GetOption(EditorIdle)) {
     bool anyOpen = false;
     for (int i = 0; i < EditorCount(); ++i) {
@@ -110,16 +91,14 @@ void TVSTPlugin::UpdateDisplay() {
   }
   if (GetOption(TrackPrograms)) TrackProgramChange();
   UpdateLatency(true);
-  std::uint8_t changes = PluginChangeFlag::Display | PluginChangeFlag::Refresh4;
-  if (effect_) {
-    changes |= PluginChangeFlag::ParamCount;
-    if (creating_ && effect_->numParams != ParamCount) UpdatePluginInfo();
-  }
-  NotifyPluginChanged(changes, true);
+  if (effect_->numParams != ParamCount) UpdatePluginInfo();
+  NotifyPluginChanged(PluginChangeFlag::Display | PluginChangeFlag::ParamCount | PluginChangeFlag::Refresh4, true);
 }
 
-void TVSTPlugin::RunDeferredDisplayUpdate() {
-  if (std::exchange(displayUpdateDeferred_, false)) UpdateDisplay();
+void TVSTPlugin::UpdateIO() {
+  const ProcessingLock lock(*this);  // the owner's buffers change with the pins
+  UpdatePluginInfo();
+  NotifyIOChanged();
 }
 
 std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr,
@@ -130,8 +109,8 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
       return 0;
     case audioMasterIdle:
       RequestHostIdle();
-      if (!Loading) Idle();
-      editorSize_ = EditorSize::Check;
+      if (!Loading && MainQueue::OnMainThread()) Idle();
+      requests_ |= EditorSizeCheck;
       return 0;
     case audioMasterPinConnected:
       return !IsBusConnected(index, value == 0);
@@ -153,16 +132,10 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
       return AutomatableParameters;
     case audioMasterIOChanged:
       UpdateLatency(true);
-      UpdatePluginInfo();
-      NotifyIOChanged();
+      requests_ |= IOChange;
       return 1;
     case audioMasterNeedIdle:
       needsIdle_ = true;
-      if (!Loading && !idling_) {
-        idling_ = true;
-        Idle();
-        idling_ = false;
-      }
       return 0;
     case audioMasterSizeWindow:
       ResizeEditors(index, static_cast<int>(value));
@@ -240,8 +213,9 @@ VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
     info.samplesToNextClock = bar.SamplesToNextClock;
     info.flags |= kVstClockValid;
   }
-  timeInfo_ = info;
-  return &timeInfo_;
+  VstTimeInfo& answer = time_[MainQueue::OnMainThread()];
+  answer = info;
+  return &answer;
 }
 
 }  // namespace meshlo

@@ -8,6 +8,7 @@
 #include "platform/Clock.h"
 #include "platform/FileNames.h"
 #include "platform/GuardedCall.h"
+#include "runtime/Scope.h"
 #include "vst/VstPluginEditor.h"
 
 namespace meshlo {
@@ -19,6 +20,7 @@ namespace {
 constexpr std::uint32_t BaseCapabilities = 0x11381D;
 constexpr std::uint32_t SeveralInputs = 0x80;
 constexpr std::uint32_t SeveralOutputs = 0x40;
+constexpr std::size_t UsualEvents = 512;                                          // of a block; more are taken, too
 constexpr std::int32_t ProcessesInPlace = static_cast<std::int32_t>(0x80000000);  // of AEffect::flags; not published
 
 /// Plug-ins call the host before their entry has returned, so that only one can be created at a time.
@@ -83,48 +85,50 @@ TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, co
   Log(u"Create VST plugin: file=\"" + path + u"\" id=" + IntToFourCC(static_cast<std::uint32_t>(Record.SubPluginId)),
       false, 1);
   options_[CyclePositions] = true;
-  {
-    const std::scoped_lock lock(creation);
-    underConstruction_ = this;
-    Loading = true;
-    try {
+  queuedEvents_.reserve(UsualEvents);
+  sentEvents_.reserve(UsualEvents);
+  eventBlock_.resize(EventBlockHeader + UsualEvents);
+  try {
+    {
+      const std::scoped_lock lock(creation);
+      underConstruction_ = this;
+      Loading = true;
+      const AtExit created([this] {
+        underConstruction_ = nullptr;
+        Loading = false;
+      });
       Load(entryName);
       if (effect_) SetUp();
-    } catch (const Exception& e) {
-      ErrorText = e.Message();
-      Log(u"EXCEPTION: " + e.Message());
-      Valid = false;
     }
-    underConstruction_ = nullptr;
-    Loading = false;
-    creating_ = false;
+    UpdatePluginInfo();
+    if (Valid) ReadNames();
+  } catch (const Exception& e) {
+    ErrorText = e.Message();
+    Log(u"EXCEPTION: " + e.Message());
+    Valid = false;
   }
-  if (!Valid) {
-    if (effect_) TryGuardedCall([&] { effect_->dispatcher(effect_, effClose, 0, 0, nullptr, 0); });
-    effect_ = nullptr;
-    UnloadLibrary();
-  }
-  UpdatePluginInfo();
-  if (Valid) {
-    if (vstVersion_ < 2 && NoOwnEditor && !IsShell) {
-      std::vector<String> names;
-      for (int i = 0; i < ParamCount; ++i) names.push_back(ReadText(effGetParamName, i));
-      vst1ParamNames_ = std::move(names);
-    }
-    if (IsShell) {
-      if ((Record.Flags & PluginRecordFlag::ShellList) && Record.ShellList) {
-        ShellPlugins.Assign(reinterpret_cast<const TShellPluginInfoList*>(Record.ShellList));
-      } else {
-        EnumShellPlugins();
-      }
-      Record.ShellList = 0;
-      Record.Flags &= ~std::uint32_t{PluginRecordFlag::ShellList};
-    }
-    Vendor = ReadText(effGetVendorString);
-    if (IdBytes id; QueryVst3ClassID(id)) Record.ClassId = SwapIdOrder(id);
-    if (displayUpdateDeferred_) RunDeferredDisplayUpdate();
-  }
+  requests_ = 0;
+  if (!Valid) Unload();
   Log(u"Finished (Create)", false, -1);
+}
+
+void TVSTPlugin::ReadNames() {
+  if (vstVersion_ < 2 && NoOwnEditor && !IsShell) {
+    std::vector<String> names;
+    for (int i = 0; i < ParamCount; ++i) names.push_back(ReadText(effGetParamName, i));
+    vst1ParamNames_ = std::move(names);
+  }
+  if (IsShell) {
+    if ((Record.Flags & PluginRecordFlag::ShellList) && Record.ShellList) {
+      ShellPlugins.Assign(reinterpret_cast<const TShellPluginInfoList*>(Record.ShellList));
+    } else {
+      EnumShellPlugins();
+    }
+    Record.ShellList = 0;
+    Record.Flags &= ~std::uint32_t{PluginRecordFlag::ShellList};
+  }
+  Vendor = ReadText(effGetVendorString);
+  if (IdBytes id; QueryVst3ClassID(id)) Record.ClassId = SwapIdOrder(id);
 }
 
 void TVSTPlugin::Load(StringView entryName) {
@@ -149,7 +153,7 @@ void TVSTPlugin::Load(StringView entryName) {
   if (!entry) {
     Log(u"Finished (failed to find import function)", false, -1);
     ErrorText = u"The library has no plug-in entry";
-    return UnloadLibrary();
+    return;
   }
   Log(u"found main function");
   directory_ = ToUtf8(ExtractFilePath(path)).substr(0, 1023);
@@ -168,7 +172,7 @@ void TVSTPlugin::Load(StringView entryName) {
   if (!effect || effect->magic != kEffectMagic) {
     Log(u"Finished (no effect)", false, -1);
     if (ErrorText.empty()) ErrorText = u"The library gives no plug-in";
-    return UnloadLibrary();
+    return;
   }
   effect_ = effect;
   effect_->resvd1 = reinterpret_cast<std::intptr_t>(this);
@@ -204,7 +208,10 @@ void TVSTPlugin::SetUp() {
   CacheVst1Programs();
 }
 
-void TVSTPlugin::UnloadLibrary() {
+void TVSTPlugin::Unload() {
+  FreeEditors();
+  if (effect_) TryGuardedCall([&] { effect_->dispatcher(effect_, effClose, 0, 0, nullptr, 0); });
+  effect_ = nullptr;
   if (!bundle_) return;
   LibraryUnloading(bundle_);
   try {
@@ -217,19 +224,8 @@ void TVSTPlugin::UnloadLibrary() {
 
 TVSTPlugin::~TVSTPlugin() {
   Log(u"TVSTPlugin.Destroy", false, 1);
-  closing_ = true;
-  for (int i = 0; i < EditorCount(); ++i) {
-    try {
-      GetEditor(i)->Close();
-    } catch (const Exception& e) {
-      Log(u"EXCEPTION: " + e.Message());
-    }
-  }
   if (Active) SetActive(false);
-  FreeEditors();
-  if (effect_) TryGuardedCall([&] { effect_->dispatcher(effect_, effClose, 0, 0, nullptr, 0); });
-  effect_ = nullptr;
-  UnloadLibrary();
+  Unload();
   Log(u"Finished (VSTPlugin.Destroy)", false, -1);
 }
 
@@ -238,12 +234,21 @@ void TVSTPlugin::UpdatePluginInfo() {
   TBaseAudioPlugin::UpdatePluginInfo();
   if (!Valid) return;
   ParamCount = std::max(0, effect_->numParams);
-  const int oldInputs = Inputs.Count(), oldOutputs = Outputs.Count();
-  ReadBusLayout(Inputs, effect_->numInputs, effGetInputProperties);
-  ReadBusLayout(Outputs, effect_->numOutputs, effGetOutputProperties);
+  const int inputChannels = std::max(0, effect_->numInputs), outputChannels = std::max(0, effect_->numOutputs);
+  std::vector<TBusDescription> inputs = ReadBusLayout(inputChannels, effGetInputProperties),
+                               outputs = ReadBusLayout(outputChannels, effGetOutputProperties);
+  {
+    const ProcessingLock lock(*this);  // blocks are laid out by these
+    const int oldInputs = Inputs.Count(), oldOutputs = Outputs.Count();
+    Inputs.Buses.swap(inputs);
+    Outputs.Buses.swap(outputs);
+    ResetBusStates(oldInputs, oldOutputs);
+    // A plug-in that describes its pins oddly still gets a buffer for each.
+    inputChannels_ = std::max(inputChannels, TBaseAudioPlugin::ChannelCount(true));
+    outputChannels_ = std::max(outputChannels, TBaseAudioPlugin::ChannelCount(false));
+  }
   if (Inputs.Count() > 1) Capabilities |= SeveralInputs;
   if (Outputs.Count() > 1) Capabilities |= SeveralOutputs;
-  ResetBusStates(oldInputs, oldOutputs);
   NoOwnEditor = !HasFlag(effFlagsHasEditor);
   HasEditor = !NoOwnEditor || EditorCount() > 0;
   IsGenerator = HasFlag(effFlagsIsSynth);
@@ -258,9 +263,8 @@ void TVSTPlugin::UpdatePluginInfo() {
   Capabilities |= BaseCapabilities;
 }
 
-void TVSTPlugin::ReadBusLayout(TBusTable& table, std::int32_t pins, std::int32_t opcode) {
-  std::vector<TBusDescription>& buses = table.Buses;
-  buses.clear();
+std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::int32_t opcode) {
+  std::vector<TBusDescription> buses;
   int openPairs = 0;
   for (std::int32_t pin = 0; pin < pins; ++pin) {
     struct {
@@ -288,13 +292,7 @@ void TVSTPlugin::ReadBusLayout(TBusTable& table, std::int32_t pins, std::int32_t
       if (isStereo) ++openPairs;
     }
   }
-  table.States.resize(buses.size());
-}
-
-int TVSTPlugin::ChannelCount(bool input) {
-  // A plug-in that describes its pins oddly still gets a buffer for each.
-  const int pins = !effect_ ? 0 : input ? effect_->numInputs : effect_->numOutputs;
-  return std::max(pins, TBaseAudioPlugin::ChannelCount(input));
+  return buses;
 }
 
 void TVSTPlugin::SetActive(bool active) {

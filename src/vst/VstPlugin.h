@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <functional>
 #include <mutex>
@@ -61,7 +62,8 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   std::int32_t GetUniqueID() override { return effect_ ? effect_->uniqueID : 0; }
   void SendVendorValue(std::int32_t value) override;
   void UpdatePluginInfo() override;
-  int ChannelCount(bool input) override;
+  /// As of the last UpdatePluginInfo, whatever the plug-in has changed since.
+  int ChannelCount(bool input) override { return input ? inputChannels_ : outputChannels_; }
   void EnumShellPlugins() override;
 
   // Parameters and programs.
@@ -117,14 +119,16 @@ class TVSTPlugin final : public TBaseAudioPlugin {
                                     void* ptr, float opt);
 
  private:
-  friend class TVSTPluginEditor;
-  enum class EditorSize { Settled, Pending, Check };
+  static constexpr std::size_t EventBlockHeader = offsetof(vst2::VstEvents, events) / sizeof(std::intptr_t);
+  /// What the plug-in asked for from inside a call, on any of its threads. The next Idle does it.
+  enum Request : unsigned { DisplayUpdate = 1, IOChange = 2, EditorSizeCheck = 4 };
 
   // Loading.
   void Load(StringView entryName);
   void SetUp();
-  void UnloadLibrary();
-  void ReadBusLayout(TBusTable& table, std::int32_t pins, std::int32_t opcode);
+  void ReadNames();
+  void Unload();
+  std::vector<TBusDescription> ReadBusLayout(std::int32_t pins, std::int32_t opcode);
   String ReadText(std::int32_t opcode, std::int32_t index = 0, std::intptr_t value = 0, std::size_t limit = 512);
   bool QueryVst3ClassID(IdBytes& id);
   void SendContentScale();
@@ -135,7 +139,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   std::intptr_t HandleHostOpcode(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr, float opt);
   std::intptr_t VendorSpecific(std::int32_t index, std::intptr_t value, void* ptr, float opt);
   void UpdateDisplay();
-  void RunDeferredDisplayUpdate();
+  void UpdateIO();
   vst2::VstTimeInfo* FillTimeInfo(std::int32_t request);
 
   // Programs.
@@ -151,7 +155,9 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   // Processing.
   void Queue(const vst2::VstMidiEvent& event);
   void QueueNote(std::uint8_t status, float pitch, std::uint8_t velocity, bool realtime, int frameOffset);
-  void SendEvents();
+  void TakeQueuedEvents();
+  void Render(void (*process)(vst2::AEffect*, float**, float**, std::int32_t), float* const* inputs,
+              float* const* outputs, int frames);
   void SendEventsToHost(const vst2::VstEvents& events);
 
   // State.
@@ -160,7 +166,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void RestoreState(TStream& stream);
   void RestoreValues(TStream& stream, std::int32_t version, std::int32_t count, bool allPrograms, int& program);
   void RestoreChunk(std::span<const std::byte> chunk, bool asProgram);
-  std::span<const std::byte> GetChunk(bool asProgram);
+  std::vector<std::byte> GetChunk(bool asProgram);
   bool ConfirmPresetID(std::int32_t id);
   FxRecord ProgramRecord(int program);
   void ReportStateError(StringView what, StringView consequence);
@@ -175,23 +181,17 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   std::int32_t vstVersion_ = 0;
   std::string directory_;
 
-  bool creating_ = true;
-  bool closing_ = false;
-  bool updatingDisplay_ = false;
-  bool displayUpdateDeferred_ = false;
-  bool gettingChunk_ = false;
-  bool wantsMidi_ = false;
-  bool needsIdle_ = false;
+  std::atomic<unsigned> requests_{0};
+  std::atomic<std::uint32_t> wantedEditorSize_{0};  // width << 16 | height; 0 for none
+  std::atomic<bool> wantsMidi_{false};
+  std::atomic<bool> needsIdle_{false};
   bool idling_ = false;
   bool isVst1_ = false;
-  bool trackingProgram_ = false;
+  int inputChannels_ = 0;
+  int outputChannels_ = 0;
   std::atomic<bool> playStateChanged_{false};
-  std::uint32_t timeOrigin_ = 0;  // milliseconds
-  vst2::VstTimeInfo timeInfo_{};
-
-  EditorSize editorSize_ = EditorSize::Settled;
-  int pendingWidth_ = 0;
-  int pendingHeight_ = 0;
+  std::uint32_t timeOrigin_ = 0;             // milliseconds
+  std::array<vst2::VstTimeInfo, 2> time_{};  // the last answer for the main thread and for others
 
   std::optional<std::vector<String>> vst1ProgramNames_;
   std::optional<std::vector<String>> vst1ParamNames_;

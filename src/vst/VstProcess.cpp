@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "platform/GuardedCall.h"
+#include "runtime/Scope.h"
 #include "vst/VstPlugin.h"
 
 namespace meshlo {
@@ -50,48 +51,51 @@ void TVSTPlugin::NoteOff(const TNoteOff& note) {
             note.FrameOffset);
 }
 
-void TVSTPlugin::SendEvents() {
+void TVSTPlugin::TakeQueuedEvents() {
   sentEvents_.clear();
   {
     const std::scoped_lock lock(eventLock_);
     std::swap(queuedEvents_, sentEvents_);
   }
-  if (!TakesNotes) return;
   // Plug-ins expect them in time order; equal times stay in the order in which they came.
   for (std::size_t i = 1; i < sentEvents_.size(); ++i) {
     for (std::size_t k = i; k > 0 && sentEvents_[k].deltaFrames < sentEvents_[k - 1].deltaFrames; --k) {
       std::swap(sentEvents_[k], sentEvents_[k - 1]);
     }
   }
-  constexpr std::size_t headerWords = offsetof(VstEvents, events) / sizeof(std::intptr_t);
-  eventBlock_.resize(std::max(eventBlock_.size(), headerWords + std::max<std::size_t>(sentEvents_.size(), 2)));
+  eventBlock_.resize(std::max(eventBlock_.size(), EventBlockHeader + sentEvents_.size()));
   eventBlock_[0] = static_cast<std::intptr_t>(sentEvents_.size());  // numEvents is the low half of the first word
-  eventBlock_[1] = 0;
   for (std::size_t i = 0; i < sentEvents_.size(); ++i) {
-    eventBlock_[headerWords + i] = reinterpret_cast<std::intptr_t>(&sentEvents_[i]);
+    eventBlock_[EventBlockHeader + i] = reinterpret_cast<std::intptr_t>(&sentEvents_[i]);
   }
-  Dispatch(effProcessEvents, 0, 0, eventBlock_.data());
+}
+
+void TVSTPlugin::Render(void (*process)(AEffect*, float**, float**, std::int32_t), float* const* inputs,
+                        float* const* outputs, int frames) {
+  TakeQueuedEvents();
+  GuardedCall([&] {
+    if (TakesNotes) effect_->dispatcher(effect_, effProcessEvents, 0, 0, eventBlock_.data(), 0);
+    if (process) process(effect_, const_cast<float**>(inputs), const_cast<float**>(outputs), frames);
+  });
+  // Some plug-ins change it while they run, and do not tell.
+  if (std::max(0, effect_->initialDelay) != Latency) UpdateLatency(true);
 }
 
 void TVSTPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
-  SendEvents();
-  if (!(Capabilities & PluginCapability::Process) || !effect_) return;
-  GuardedCall(
-      [&] { effect_->processReplacing(effect_, const_cast<float**>(inputs), const_cast<float**>(outputs), frames); });
+  if (!effect_) return;
+  Render(Capabilities & PluginCapability::Process ? effect_->processReplacing : nullptr, inputs, outputs, frames);
 }
 
 void TVSTPlugin::ProcessBuffers(float* const* inputs, float* const* outputs, int frames) {
-  SendEvents();
   if (!effect_) return;
   const bool replaces =
       effect_->processReplacing && ((Capabilities & PluginCapability::Replacing) || !effect_->process);
-  const auto process = replaces ? effect_->processReplacing : effect_->process;
-  if (!replaces) {
-    for (std::int32_t i = 0; i < effect_->numOutputs; ++i) std::fill_n(outputs[i], frames, 0.f);
+  // It has got more pins, and the owner has no buffers for them yet.
+  const bool grown = effect_->numInputs > inputChannels_ || effect_->numOutputs > outputChannels_;
+  if (!replaces || grown) {
+    for (int i = 0; i < outputChannels_; ++i) std::fill_n(outputs[i], frames, 0.f);
   }
-  if (process) {
-    GuardedCall([&] { process(effect_, const_cast<float**>(inputs), const_cast<float**>(outputs), frames); });
-  }
+  Render(grown ? nullptr : replaces ? effect_->processReplacing : effect_->process, inputs, outputs, frames);
 }
 
 void TVSTPlugin::SendEventsToHost(const VstEvents& events) {
@@ -136,21 +140,23 @@ String TVSTPlugin::GetNoteName(int note) {
 }
 
 void TVSTPlugin::Idle() {
-  bool resize = editorSize_ == EditorSize::Pending;
+  if (idling_ || !effect_) return;  // plug-ins ask for it from inside
+  const During idling(idling_, true);
+  const unsigned requests = requests_.exchange(0);
+  if (requests & IOChange) UpdateIO();
+  if (requests & DisplayUpdate) UpdateDisplay();
   TBaseAudioPluginEditor* editor = GetEditor(0);
-  if (editorSize_ == EditorSize::Check && editor && editor->IsOpen) {
+  const bool isOpen = editor && editor->IsOpen;
+  if (isOpen && requests & EditorSizeCheck) {
     const int width = editor->Width, height = editor->Height;
     editor->UpdateScale();
-    if (editor->Width != width || editor->Height != height) {
-      resize = true;
-      pendingWidth_ = editor->Width;
-      pendingHeight_ = editor->Height;
-    }
+    if (editor->Width != width || editor->Height != height) ResizeEditors(editor->Width, editor->Height);
   }
-  editorSize_ = EditorSize::Settled;
-  if (resize) ResizeEditors(pendingWidth_, pendingHeight_);
+  if (const std::uint32_t size = wantedEditorSize_.exchange(0)) {
+    ResizeEditors(static_cast<int>(size >> 16), static_cast<int>(size & 0xFFFF));
+  }
   if (needsIdle_) needsIdle_ = Dispatch(effIdle) == 1;
-  if (editor && editor->IsOpen) Dispatch(effEditIdle);
+  if (isOpen) Dispatch(effEditIdle);
 }
 
 }  // namespace meshlo

@@ -111,11 +111,11 @@ void TVSTPlugin::WriteProgramName(int index, StringView name, bool notify) {
 
 String TVSTPlugin::GetProgramName(int index) {
   if (!Valid) return {};
-  if (!GetOption(OwnPrograms) && currentProgram_.IsValid() && index == GetProgramIndex()) {
-    return currentProgram_.Folder.empty() ? currentProgram_.Name
-                                          : currentProgram_.Folder + u"\\" + currentProgram_.Name;
-  }
   try {
+    if (!GetOption(OwnPrograms) && currentProgram_.IsValid() && index == GetProgramIndex()) {
+      return currentProgram_.Folder.empty() ? currentProgram_.Name
+                                            : currentProgram_.Folder + u"\\" + currentProgram_.Name;
+    }
     return ReadProgramName(index, false);
   } catch (const Exception&) {
     return {};
@@ -154,19 +154,20 @@ void TVSTPlugin::SetOption(int index, bool value) {
   }
 }
 
-std::span<const std::byte> TVSTPlugin::GetChunk(bool asProgram) {
-  void* data = nullptr;
-  const std::intptr_t size = Dispatch(effGetChunk, asProgram, 0, &data);
-  return data && size > 0 ? std::span(static_cast<const std::byte*>(data), static_cast<std::size_t>(size))
-                          : std::span<const std::byte>();
+std::vector<std::byte> TVSTPlugin::GetChunk(bool asProgram) {
+  return GuardedCall([&] {
+    void* data = nullptr;
+    const std::intptr_t size = effect_->dispatcher(effect_, effGetChunk, asProgram, 0, &data, 0);
+    const auto* bytes = static_cast<const std::byte*>(data);
+    return data && size > 0 ? std::vector(bytes, bytes + size) : std::vector<std::byte>();
+  });
 }
 
 TProgramState TVSTPlugin::CaptureProgramState() {
   TProgramState state;
   if (!effect_) return state;
   if (HasFlag(effFlagsProgramChunks)) {
-    const auto chunk = GetChunk(true);
-    state.Chunk.assign(chunk.begin(), chunk.end());
+    state.Chunk = GetChunk(true);
   } else {
     for (int i = 0; i < effect_->numParams; ++i) state.Values.push_back(GetParamValue(i));
   }
@@ -195,16 +196,7 @@ void TVSTPlugin::StoreState() {
 void TVSTPlugin::RestoreStoredState() { ApplyProgramState(storedState_); }
 
 void TVSTPlugin::TrackProgramChange() {
-  if (!effect_ || trackingProgram_) return;
-  trackingProgram_ = true;
-  try {
-    if (!GetOption(OwnPrograms) && GetProgramIndex() != currentProgram_.Program)
-      currentProgram_ = CaptureProgramState();
-  } catch (...) {
-    trackingProgram_ = false;
-    throw;
-  }
-  trackingProgram_ = false;
+  if (!GetOption(OwnPrograms) && GetProgramIndex() != currentProgram_.Program) currentProgram_ = CaptureProgramState();
 }
 
 void TVSTPlugin::CacheVst1Programs() {

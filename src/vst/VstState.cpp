@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "platform/GuardedCall.h"
+#include "runtime/Scope.h"
 #include "settings/Translation.h"
 #include "vst/VstPlugin.h"
 #include "vst/VstPresetFile.h"
@@ -83,26 +84,28 @@ void TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/
     Log(u"Finished (SAVE)", false, -1);
     return;
   }
-  Loading = true;
-  displayUpdateDeferred_ = false;
-  const bool oldOwnPrograms = GetOption(OwnPrograms);
+  const During loading(Loading, true);
   try {
-    RestoreState(stream);
+    const int oldProgram = GetProgramIndex();
+    const bool oldOwnPrograms = GetOption(OwnPrograms);
+    try {
+      RestoreState(stream);
+    } catch (...) {
+      options_[OwnPrograms] = oldOwnPrograms;
+      SelectProgram(oldProgram);
+      throw;
+    }
   } catch (const EReadError&) {
-    options_[OwnPrograms] = oldOwnPrograms;
     ReportStateError(u"Error|An error occurred reading the state of the plugin \"%s\".",
                      u"The project may still work, but might be unstable. We suggest you revert to a backup of your "
                      u"project.");
   } catch (const Exception& e) {
-    options_[OwnPrograms] = oldOwnPrograms;
     Log(e.Message());
     ShowRestartWarning(
         ReplaceAll(TranslateText(u"Error|There was an error loading the settings for the plugin \"%s\"."), u"%s",
                    Name) +
         u"\r\n" + TranslateText(u"Its settings are not loaded."));
   }
-  Loading = false;
-  RunDeferredDisplayUpdate();
   Log(u"Finished (RESTORE)", false, -1);
 }
 
@@ -114,16 +117,9 @@ void TVSTPlugin::SaveState(TStream& stream) {
                                        (GetOption(TrackPrograms) ? TracksPrograms : 0) | (chunks ? ProgramChunks : 0)));
   std::vector<std::byte> chunk;
   if (chunks) {
-    displayUpdateDeferred_ = false;
-    gettingChunk_ = true;
     try {
-      // Copied at once: the plug-in may reuse its memory in the display update that follows.
-      const auto data = GetChunk(false);
-      chunk.assign(data.begin(), data.end());
-      gettingChunk_ = false;
-      RunDeferredDisplayUpdate();
+      chunk = GetChunk(false);
     } catch (const Exception& e) {
-      gettingChunk_ = false;
       Log(u"EXCEPTION (effGetChunk): " + e.Message());
       ShowRestartWarning(ReplaceAll(TranslateText(u"Error|There was an error retrieving the settings from the VST "
                                                   u"plugin \"%s\". Its settings will not be saved."),
@@ -294,7 +290,7 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
   const FxRecord& first = records.front();
   const int current = GetProgramIndex();
   const auto setValues = [&](const FxRecord& record, bool forceEditors) {
-    const int count = std::min(ParamCount, static_cast<std::int32_t>(record.Values.size()));
+    const int count = std::min<std::int32_t>(ParamCount, static_cast<std::int32_t>(record.Values.size()));
     for (int i = 0; i < count; ++i) SetParamValue(i, record.Values[static_cast<std::size_t>(i)], forceEditors, true);
   };
   const bool isChunk = first.Kind == FxKind::ChunkProgram || first.Kind == FxKind::ChunkBank;
@@ -340,11 +336,10 @@ void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
   std::vector<FxRecord> records(1);
   FxRecord& first = records.front();
   if (HasFlag(effFlagsProgramChunks)) {
-    const auto chunk = GetChunk(asProgram);
+    first.Chunk = GetChunk(asProgram);
     first.Kind = asProgram ? FxKind::ChunkProgram : FxKind::ChunkBank;
     first.Count = asProgram ? 1 : effect_->numPrograms;
-    first.Chunk.assign(chunk.begin(), chunk.end());
-    first.ByteSize = static_cast<std::uint32_t>((asProgram ? 52 : 152) + chunk.size());
+    first.ByteSize = static_cast<std::uint32_t>((asProgram ? 52 : 152) + first.Chunk.size());
   } else if (asProgram) {
     first = ProgramRecord(current);
   } else {

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "runtime/MainQueue.h"
+#include "support/AudioThread.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
 #include "support/TemporaryFolder.h"
@@ -256,4 +257,28 @@ TEST_F(ModularPluginTest, OffersAMenuForParameters) {
   Owner.Button = 6;
   host.ParamMenuCommand(0, 0);
   EXPECT_EQ(gain.FindParamPort(true, 0), nullptr);
+}
+
+TEST_F(ModularPluginTest, ChangesWhileItPlays) {
+  TModularPlugin& gain = AddEffect("Gain");
+  TModularPlugin& tone = Add("Tone", 3);
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  const AudioThread audio([&] { Render(); });
+  for (int i = 0; i < 100; ++i) {
+    gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
+    gain.AddPortGroup(i % 2);
+    gain.SetParamValue(1, TModularPlugin::Report, static_cast<float>(i % 7) / 4096);
+    tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
+    tone.Plugin()->HostObject().HandleMessage(0, HostRequest::ParamCountChanged, 0, 0);
+    tone.SetPlaying(i % 2);
+    TModularPlugin& added = AddEffect("Gain");
+    added.SetParamValue(0, 0, 0.25f);
+    if (i % 20 == 0) Graph.Map.SetBlockSize(static_cast<std::uint32_t>(64 + i));
+    MainQueue::RunQueued();
+    gain.EnablePotentialIO(Potential(gain, true, 0), true, false);
+    const auto& ports = i % 2 ? gain.AllInputs.back()->Removable : gain.AllOutputs.back()->Removable;
+    if (ports)
+      gain.ReactivateIO(i % 2 ? static_cast<TModularIO*>(gain.AllInputs.back().get()) : gain.AllOutputs.back().get());
+    Graph.Map.RemoveModule(&added);
+  }
 }

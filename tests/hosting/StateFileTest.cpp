@@ -131,11 +131,11 @@ TEST_F(StateFile, ReadsSampleSettingsWithinTheirLimits) {
     }
   };
   EXPECT_EQ(Open(settings, record), StateFileResult::Done);
-  EXPECT_EQ(record.SampleParams.Normalize, 255);
-  EXPECT_EQ(record.SampleParams.StretchMode, 6);
-  EXPECT_EQ(record.SampleParams.Cut, 1024);
-  EXPECT_EQ(record.SampleParams.Resonance, 640);
-  EXPECT_EQ(record.SampleParams.Decay, 7);
+  EXPECT_EQ(+record.SampleParams.Normalize, 255);
+  EXPECT_EQ(+record.SampleParams.StretchMode, 6);
+  EXPECT_EQ(+record.SampleParams.Cut, 1024);
+  EXPECT_EQ(+record.SampleParams.Resonance, 640);
+  EXPECT_EQ(+record.SampleParams.Decay, 7);
 }
 
 TEST_F(StateFile, KnowsRenamedPlugins) {

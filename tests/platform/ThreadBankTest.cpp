@@ -63,6 +63,10 @@ TEST(ThreadBank, SeveralClientsRunAtOnceAndInsideEachOther) {
   EXPECT_EQ(inner, jobs * 50);
 }
 
+TEST(ThreadBank, EndsWhileItsThreadsStillStart) {
+  for (int i = 0; i < 200; ++i) Client([](void*, ThreadSlot*) {}, nullptr);
+}
+
 TEST(ThreadBank, ReleasesNothingWhenNothingWasAcquired) {
   ThreadBlock* block = nullptr;
   IThreadBank* bank = nullptr;

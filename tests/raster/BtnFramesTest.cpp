@@ -1,12 +1,16 @@
 #include "raster/BtnFrames.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cmath>
+#include <string>
+#include <utility>
+#include <vector>
 
 #include "platform/SignalLibrary.h"
 #include "platform/VectorLibrary.h"
 #include "raster/DIB.h"
+#include "raster/QuickFont.h"
 
 using namespace meshlo;
 
@@ -132,6 +136,85 @@ TEST_F(DIBVector, DrawsAndHitsShapedFrames) {
   EXPECT_NEAR(area, 20 * 20 + M_PI * 100, 0.5);
 }
 
+namespace {
+
+/// Writes down how a path is built; everything else is a blank.
+class PathRecorder final : public VectorRenderer {
+ public:
+  std::vector<std::pair<std::string, std::vector<double>>> Calls;
+
+  void BeginPath() override { Calls.clear(); }
+  void MoveTo(double x, double y) override { Calls.push_back({"move", {x, y}}); }
+  void LineTo(double x, double y) override { Calls.push_back({"line", {x, y}}); }
+  void CubicTo(double ax, double ay, double bx, double by, double x, double y) override {
+    Calls.push_back({"cubic", {ax, ay, bx, by, x, y}});
+  }
+  void HorLineTo(double) override { Calls.push_back({"other", {}}); }
+  void ArcTo(double, double, double, bool, bool, double, double) override { Calls.push_back({"other", {}}); }
+  void QuadTo(double, double, double, double) override { Calls.push_back({"other", {}}); }
+  void AddEllipse(double, double, double, double, int) override { Calls.push_back({"other", {}}); }
+  void ClosePath() override { Calls.push_back({"close", {}}); }
+  void DrawPath(int) override { Calls.push_back({"draw", {}}); }
+
+  void Destroy() override {}
+  void AttachPixels(void*, int, int, int) override {}
+  void SetClipBox(int, int, int, int) override {}
+  void SetResolutionScale(double) override {}
+  void ResetState() override {}
+  void ResetTransform() override {}
+  void Translate(double, double) override {}
+  void Scale(double, double) override {}
+  void Rotate(double) override {}
+  void SetBlendMode(int) override {}
+  void SetFillColor(std::uint32_t) override {}
+  void SetLineColor(std::uint32_t) override {}
+  void NoFill() override {}
+  void NoLine() override {}
+  void SetLineWidth(double) override {}
+  void SetStrokeWidths(double, double) override {}
+  void SetLineCap(int) override {}
+  void SetLineJoin(int) override {}
+  void SetColorTable(int, const std::uint16_t*) override {}
+  void SetLinearGradient(double, double, double, double, int) override {}
+  void SetRadialGradient(double, double, double, int) override {}
+  void SetRadialGradientFocus(double, double, double, double, double, int) override {}
+  void DrawLine(double, double, double, double) override {}
+  void DrawCurve(double, double, double, double, double, double, double, double) override {}
+  void DrawArc(double, double, double, double, double, double) override {}
+  void FillRectangle(double, double, double, double) override {}
+  void FillRoundedRect(double, double, double, double, double) override {}
+  void DrawEllipse(double, double, double, double) override {}
+  bool HitTest(double, double, int) override { return false; }
+};
+
+PathRecorder recorder;
+
+}  // namespace
+
+TEST(Outline, RunsClockwiseWithoutEmptyLines) {
+  const auto create = std::exchange(VectorCreateInstance, [](void*) -> VectorRenderer* { return &recorder; });
+  const Owned<TDIB> image = TDIB::CreateDIB(60, 40);
+  AddFrameShapePath(Frame(BC_Rounded_Full), *image);
+  constexpr double k = 4.47715, right = 40 - k, bottom = 20 - k;
+  const decltype(recorder.Calls) expected = {{"move", {0, 10}},
+                                             {"cubic", {0, k, k, 0, 10, 0}},
+                                             {"line", {30, 0}},
+                                             {"cubic", {right, 0, 40, k, 40, 10}},
+                                             {"cubic", {40, bottom, right, 20, 30, 20}},
+                                             {"line", {10, 20}},
+                                             {"cubic", {k, 20, 0, bottom, 0, 10}},
+                                             {"close", {}}};
+  ASSERT_EQ(recorder.Calls.size(), expected.size());
+  for (std::size_t i = 0; i < expected.size(); ++i) {
+    EXPECT_EQ(recorder.Calls[i].first, expected[i].first);
+    EXPECT_THAT(recorder.Calls[i].second, testing::Pointwise(testing::DoubleNear(1e-4), expected[i].second)) << i;
+  }
+  AddFrameShapePath(Frame(BC_Square), *image);
+  EXPECT_EQ(recorder.Calls.size(), 5u) << "a plain rectangle";
+  image->FreeVectorEngine();
+  VectorCreateInstance = create;
+}
+
 TEST_F(DIBVector, FollowsTheOriginAndTheClip) {
   image_->OffsetOrigin(10, 5);
   image_->SetClipRect({0, 0, 8, 8});
@@ -145,6 +228,40 @@ TEST_F(DIBVector, FollowsTheOriginAndTheClip) {
     for (int x = -10; x < 50; ++x) {
       const bool scaled = x >= 3 && x < 7 && y >= 2 && y < 5, strip = y == 7 && x >= 0 && x < 8;
       ASSERT_EQ(Alpha(x, y), scaled || strip ? 255 : 0) << x << ", " << y;
+    }
+  }
+}
+
+/// A view's pixels come without a size: the clip rectangle alone says where they end.
+TEST_F(DIBVector, PaintsIntoBorrowedPixelsAsIntoItsOwn) {
+  InitQuickFonts();
+  const auto paint = [](TDIB& image) {
+    image.OffsetOrigin(3, 4);
+    image.FillRectGradient({0, 0, 50, 30}, 0xFF203040, 0xFF8090A0, 256);
+    image.FillRoundRect({2, 2, 30, 20}, 5, 0xFFE0A030, 200);
+    image.DrawLineAA(0xFFFFFFFF, 0, 1, 1, 40, 25, 1.5f, 0.8f);
+    AddFrameShapePath(Frame(BC_Bean), image);
+    image.GetVectorEngine()->SetFillColor(0x800000FF);
+    image.GetVectorEngine()->DrawPath(VectorFillPath);
+    Owned<TQuickFont> font(New<TQuickFont>());
+    TRect rect = {0, 0, 50, 30};
+    image.DrawTextRect(*font, u"Text", rect, TextHCenter | TextVCenter | TextClip, 0xFFFFFFFF);
+    Owned<TDIB> picture = TDIB::CreateDIB(9, 9);
+    picture->FillRectAlpha(picture->BoundsRect(), 0x80400000);
+    picture->DrawDIBAlpha(image, 40, 20, picture->BoundsRect(), 256);
+    image.OffsetOrigin(-3, -4);
+  };
+  constexpr TPixel untouched = 0x12345678;
+  const TRect clip = {5, 6, 47, 31};
+  std::vector<TPixel> pixels(60 * 40, untouched);
+  const Owned<TDIB> borrowed = TDIB::CreateOnBits(pixels.data(), MaxInt, MaxInt, 60 * 4);
+  borrowed->SetClipRect(clip);
+  paint(*borrowed);
+  image_->FillRectAlpha(image_->BoundsRect(), untouched);
+  paint(*image_);
+  for (int y = 0; y < 40; ++y) {
+    for (int x = 0; x < 60; ++x) {
+      ASSERT_EQ(pixels[y * 60 + x], clip.Contains({x, y}) ? image_->GetPixel(x, y) : untouched) << x << ", " << y;
     }
   }
 }

@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <filesystem>
 #include <fstream>
 
 #include "platform/SignalLibrary.h"
 #include "platform/VectorLibrary.h"
+#include "raster/BtnFrames.h"
 #include "raster/DIB.h"
 #include "raster/DispMetrics.h"
 #include "raster/FontTable.h"
@@ -184,6 +186,105 @@ TEST_P(ContactSheet, ImagesInImages) {
   transformed(u"BoxBlurRect", [](TDIB& image) { image.BoxBlurRect(image.BoundsRect(), {5, 5}, {2, 2}); });
   transformed(u"AddShadow", [](TDIB& image) { image.AddShadow(3, 12, 2, 2); });
   transformed(u"MultiplyRect", [](TDIB& image) { image.MultiplyRect(image.BoundsRect(), 0.5f); });
+}
+
+TEST_P(ContactSheet, Vectors) {
+  const float scale = GetParam();
+  Sheet sheet("vectors", scale, 7, 90, 66, 21);
+  const auto engine = [](TDIB& image) {
+    VectorRenderer* renderer = image.GetVectorEngine();
+    renderer->ResetState();
+    renderer->SetFillColor(ExchangeRedBlue(blue));
+    renderer->SetLineColor(ExchangeRedBlue(ink));
+    return renderer;
+  };
+  for (int mode = 0; mode <= 13; ++mode) {
+    sheet.Cell(u"Corner " + IntToText(mode), [&](TDIB& image, TRect r) {
+      VectorRenderer* renderer = engine(image);
+      TCornerGeometry shape;
+      shape.Rect = {float(r.Left), float(r.Top), float(r.Right), float(r.Bottom)};
+      shape.RadiusX.fill(10 * scale);
+      shape.RadiusY.fill(10 * scale);
+      shape.Curve.fill(0.5f);
+      shape.Mode.fill(static_cast<std::uint8_t>(mode));
+      image.AddRoundedShapePath(shape);
+      renderer->SetStrokeWidths(0, 1.5 * scale);
+      renderer->DrawPath(VectorFillAndStrokePath);
+    });
+  }
+  const TColor32 first = ExchangeRedBlue(accent), middle = ExchangeRedBlue(ink), last = ExchangeRedBlue(blue);
+  const auto gradient = [&](StringView caption, auto draw) {
+    sheet.Cell(caption, [&](TDIB& image, TRect r) { draw(image, *engine(image), r); });
+  };
+  gradient(u"Linear", [&](TDIB& image, VectorRenderer& renderer, TRect r) {
+    image.SetVectorGradient(first, last, 0, 0, 1);
+    renderer.SetLinearGradient(r.Left, r.Top, r.Right, r.Bottom, 1);
+    renderer.NoLine();
+    renderer.FillRoundedRect(r.Left, r.Top, r.Right, r.Bottom, 6 * scale);
+  });
+  gradient(u"Three colours", [&](TDIB& image, VectorRenderer& renderer, TRect r) {
+    image.SetVectorGradient3(first, middle, last, 128, 0, 0, 0, 1);
+    renderer.SetLinearGradient(r.Left, r.Top, r.Left, r.Bottom, 1);
+    renderer.NoLine();
+    renderer.FillRoundedRect(r.Left, r.Top, r.Right, r.Bottom, 6 * scale);
+  });
+  gradient(u"Radial", [&](TDIB& image, VectorRenderer& renderer, TRect r) {
+    image.SetVectorGradient(first, first & 0xFFFFFF, 0, 0, 1);
+    const double cx = (r.Left + r.Right) / 2.0, cy = (r.Top + r.Bottom) / 2.0;
+    renderer.SetRadialGradientFocus(cx, cy, r.Height() / 2.0, 0, double(r.Width()) / r.Height(), 1);
+    renderer.NoLine();
+    renderer.FillRectangle(r.Left, r.Top, r.Right, r.Bottom);
+  });
+  gradient(u"Disc with ring", [&](TDIB& image, VectorRenderer&, TRect r) {
+    const double radius = r.Height() / 2.0 - 4 * scale;
+    image.VectorDiscWithRing((r.Left + r.Right) / 2.0, (r.Top + r.Bottom) / 2.0, radius, 3 * scale);
+  });
+  gradient(u"Pillow", [&](TDIB& image, VectorRenderer&, TRect r) {
+    const double bulge = 4 * scale;
+    image.VectorFillPillow(accent, 256, bulge, 0.3, {r.Left + bulge, r.Top + bulge, r.Right - bulge, r.Bottom - bulge});
+  });
+  gradient(u"Turned", [&](TDIB& image, VectorRenderer& renderer, TRect r) {
+    image.VectorRotateAbout((r.Left + r.Right) / 2.f, (r.Top + r.Bottom) / 2.f, 0.5f, 0, 0);
+    const double x = (r.Left + r.Right) / 2.0, y = (r.Top + r.Bottom) / 2.0, half = 12 * scale;
+    renderer.FillRectangle(x - half, y - half, x + half, y + half);
+    image.ResetVectorPath();
+  });
+  gradient(u"Curves", [&](TDIB&, VectorRenderer& renderer, TRect r) {
+    renderer.BeginPath();
+    renderer.MoveTo(r.Left, r.Bottom);
+    renderer.CubicTo(r.Left + 20 * scale, r.Top - 10 * scale, r.Right - 20 * scale, r.Bottom + 10 * scale, r.Right,
+                     r.Top);
+    renderer.SetLineWidth(2 * scale);
+    renderer.DrawPath(VectorStrokePath);
+  });
+}
+
+/// Every corner shape on a button.
+TEST_P(ContactSheet, Frames) {
+  TDispMetrics metrics;
+  metrics.SetSinglePPI(static_cast<int>(96 * GetParam()));
+  Sheet sheet("frames", GetParam(), 8, 90, 66, BC_Skew_H2 + 1);
+  constexpr TBtnCornerStyle upright[] = {BC_Rounded_Full_V, BC_Bulge_V, BC_Drop_V,    BC_Bean_V,     BC_Arrow_In_V,
+                                         BC_Arrow_Out_V,    BC_Skew_V,  BC_AltSkew_V, BC_SharpSkew_V};
+  for (int kind = BC_Square; kind <= BC_Skew_H2; ++kind) {
+    sheet.Cell(u"Corners " + IntToText(kind), [&](TDIB& image, TRect r) {
+      const float x = (r.Left + r.Right) / 2.f, y = (r.Top + r.Bottom) / 2.f;
+      const bool tall = std::ranges::find(upright, kind) != std::end(upright);
+      const float width = metrics.ScaleFloat(tall ? 20 : 70), height = metrics.ScaleFloat(tall ? 40 : 20);
+      TBtnFrameInfo info;
+      info.Rect = {x - width / 2, y - height / 2, x + width / 2, y + height / 2};
+      info.Metrics = &metrics;
+      SetAllCorners(info.Corners, static_cast<TBtnCornerStyle>(kind));
+      // These reach over a whole side, so that opposite corners share them.
+      if (kind >= BC_Skew_H) info.Corners[1] = info.Corners[3] = BC_Square;
+      AddFrameShapePath(info, image);
+      VectorRenderer* renderer = image.GetVectorEngine();
+      renderer->SetFillColor(ExchangeRedBlue(blue));
+      renderer->SetLineColor(ExchangeRedBlue(ink));
+      renderer->SetStrokeWidths(0, metrics.LineWidth);
+      renderer->DrawPath(VectorFillAndStrokePath);
+    });
+  }
 }
 
 /// The codes of a glyph file, in its order.

@@ -89,6 +89,7 @@ TEST_F(ImageFile, ReadsBmpDepthsAndMasks) {
   const Case cases[] = {
       {"15 bits", Bmp(1, 1, 16, 0, {0x00, 0x7C, 0, 0}), 0xFF0000},
       {"565 masks", Bmp(1, 1, 16, 3, {0x00, 0xF8, 0, 0, 0xE0, 7, 0, 0, 0x1F, 0, 0, 0, 0xE0, 7, 0, 0}), 0x00FF00},
+      {"red lowest", Bmp(1, 1, 32, 3, {0xFF, 0, 0, 0, 0, 0xFF, 0, 0, 0, 0, 0xFF, 0, 1, 2, 3, 0}), 0x010203},
       {"4 bits", Bmp(2, 1, 4, 0, GreyTable(16) + Bytes{0x31, 0, 0, 0}), 0x303030},
       {"1 bit", Bmp(8, 1, 1, 0, Bytes{0, 0, 0, 0, 9, 8, 7, 0} + Bytes{0x80, 0, 0, 0}), 0x070809},
       {"300 colours", Bmp(1, 1, 8, 0, manyColors + Bytes{2, 0, 0, 0}, 300, 14 + 40 + 1200), 0x202020}};
@@ -166,10 +167,15 @@ TEST_F(ImageFile, PngComesBackAsItWasSaved) {
 }
 
 TEST_F(ImageFile, DecodedImagesArePremultipliedOnce) {
-  LoadFixture("halves.webp");
-  EXPECT_EQ(image_->GetPixel(0, 0), 0xFFFF0000u);
-  EXPECT_EQ(image_->GetPixel(0, 7), 0x80800000u);
-  EXPECT_EQ(image_->GetPixel(7, 7), 0x80000080u);
+  // A palette of 4 bits with alpha; seven passes of 16 bits.
+  for (const char* name : {"halves.webp", "palette.png", "interlaced.png"}) {
+    LoadFixture(name);
+    const int last = image_->GetWidth() - 1;
+    EXPECT_EQ(image_->GetPixel(0, 0), 0xFFFF0000u) << name;
+    EXPECT_EQ(image_->GetPixel(last, 0), 0xFF0000FFu) << name;
+    EXPECT_EQ(image_->GetPixel(0, 7), 0x80800000u) << name;
+    EXPECT_EQ(image_->GetPixel(last, 7), 0x80000080u) << name;
+  }
 }
 
 TEST_F(ImageFile, LoadsJpegThroughItsGraphic) {

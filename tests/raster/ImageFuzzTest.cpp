@@ -133,7 +133,7 @@ TEST_F(ImageFuzz, Bmp) {
 TEST_F(ImageFuzz, Png) {
   TMemoryStream saved;
   Sample(32)->WritePNGStream(saved);
-  Fuzz({saved.Take()}, [](Bytes bytes) {
+  Fuzz({saved.Take(), Fixture("palette.png"), Fixture("interlaced.png")}, [](Bytes bytes) {
     // Right checksums let the damage through to the decoder.
     for (std::size_t at = 8; at + 12 <= bytes.size();) {
       std::uint32_t size;

@@ -53,7 +53,7 @@ TEST_F(TextRequest, CountsFromTheClipRectangle) {
 }
 
 TEST_F(TextRequest, AnswersWhereTheTextLies) {
-  for (const auto& [flags, top] : {std::pair{TextReturnRect, 8.5}, std::pair{TextReturnRectFromClip, 10.0}}) {
+  for (const auto& [flags, top] : {std::pair{TextReturnRect, 8.5}, std::pair{TextReturnCovered, 10.0}}) {
     TRectD rect = {12, 8, 50, 30};
     image_->DrawTextRectF(*font_, u"text", rect, flags, 0, 0);
     EXPECT_EQ(std::tuple(rect.Left, rect.Top, rect.Right, rect.Bottom), std::tuple(13.0, top, 30.0, top + 10));

@@ -72,6 +72,26 @@ TEST_F(Text, StandsWhereItsFlagsSay) {
   EXPECT_NEAR(Ink().Top + Ink().Bottom, 100, 1);
 }
 
+TEST_F(Text, StandsStillWhenOnlyAPartIsPainted) {
+  for (const char* face : {"P_CVGlyphs", "P_Normal"}) {
+    font_->SetName(face);
+    const auto paint = [&](const TRect& clip) {
+      auto image = TDIB::CreateDIB(40, 40);
+      image->SetClipRect(clip);
+      TRect box = {3, 3, 24, 24};  // an odd size: half a pixel is left over on each side
+      image->DrawTextRect(*font_, u"oa", box, TextHCenter | TextVCenter, white);
+      return image;
+    };
+    const auto whole = paint({0, 0, 40, 40});
+    for (int shift = 1; shift < 8; ++shift) {
+      const auto part = paint({shift, shift, 40, 40});
+      for (int y = shift; y < 40; ++y) {
+        for (int x = shift; x < 40; ++x) ASSERT_EQ(part->GetPixel(x, y), whole->GetPixel(x, y)) << face << shift;
+      }
+    }
+  }
+}
+
 TEST_F(Text, CapitalsAreAsHighAsTheFontSays) {
   for (const float height : {9.f, 11.f, 16.f, 40.f}) {
     font_->SetHeight(height);
@@ -116,6 +136,38 @@ TEST_F(Text, TellsWhereEachCharacterStands) {
   EXPECT_EQ(positions[3].Left, 5);
   EXPECT_NEAR(positions[3].Top, 3 + font_->RawLineHeight(), 0.01);
   EXPECT_NEAR(positions[1].Right, 5 + Width(u"ab"), 0.01);
+}
+
+TEST_F(Text, CharactersWithoutAGlyphHaveAPlaceToo) {
+  TRectD rect = {5, 3, 500, 100};
+  const double nextLine = 3 + font_->RawLineHeight();
+  // A code that dims, a break of two characters, and a last line without any.
+  const auto positions = font_->LayoutTextPositions(u"a\uE5A0b\r\n", rect, TextNoAccelerator);
+  ASSERT_EQ(positions.size(), 6u);
+  EXPECT_EQ(positions[1].Left, positions[0].Right);
+  EXPECT_EQ(positions[1].Right, positions[2].Left);
+  for (int i = 0; i < 5; ++i) EXPECT_EQ(positions[i].Top, 3) << i;
+  EXPECT_EQ(positions[4].Left, positions[2].Right);
+  EXPECT_EQ(positions[5].Left, 5);
+  EXPECT_NEAR(positions[5].Top, nextLine, 0.01);
+}
+
+TEST_F(Text, MeasuresItsRoomItsPixelsOrBoth) {
+  const auto measure = [&](StringView text, std::uint32_t flags) {
+    TRectD rect = {20, 10, 180, 90};
+    image_->DrawTextRectF(*font_, text, rect, flags | TextNoAccelerator, white, 0);
+    return rect;
+  };
+  for (const StringView text : {u"ace", u"gj"}) {
+    const TRectD room = measure(text, TextReturnRect), pixels = measure(text, TextReturnCovered);
+    const TRectD both = measure(text, TextReturnRect | TextReturnCovered);
+    EXPECT_NEAR(room.Bottom - room.Top, font_->RawLineHeight(), 0.01);
+    EXPECT_LT(pixels.Bottom - pixels.Top, room.Bottom - room.Top);
+    EXPECT_EQ(both.Left, std::min(room.Left, pixels.Left));
+    EXPECT_EQ(both.Right, std::max(room.Right, pixels.Right));
+    EXPECT_EQ(both.Bottom, std::max(room.Bottom, pixels.Bottom));
+  }
+  EXPECT_LT(measure(u"ace", TextReturnCovered).Bottom, measure(u"gj", TextReturnCovered).Bottom);
 }
 
 TEST_F(Text, CodesInsideTakeNoRoom) {

@@ -1,11 +1,10 @@
 #include <gmock/gmock.h>
-#include <stdio.h>
-#include <sys/wait.h>
 
 #include <string>
 
 #include "runtime/Streams.h"
 #include "support/Paths.h"
+#include "support/RunProgram.h"
 #include "support/StateBuilder.h"
 #include "support/TemporaryFolder.h"
 
@@ -14,20 +13,8 @@ using testing::HasSubstr;
 
 namespace {
 
-struct Outcome {
-  int Code = -1;
-  std::string Output;  // of both streams
-};
-
-Outcome RunHost(const std::string& arguments) {
-  Outcome outcome;
-  FILE* pipe = ::popen((BinDir() + "/meshlo-host " + arguments + " 2>&1").c_str(), "r");
-  if (!pipe) return outcome;
-  char buffer[4096];
-  for (std::size_t count; (count = ::fread(buffer, 1, sizeof buffer, pipe)) > 0;) outcome.Output.append(buffer, count);
-  const int status = ::pclose(pipe);
-  if (WIFEXITED(status)) outcome.Code = WEXITSTATUS(status);
-  return outcome;
+ProgramOutcome RunHost(const std::string& arguments) {
+  return RunProgram(BinDir() + "/meshlo-host " + arguments + " 2>&1");
 }
 
 class HostProgramTest : public testing::Test {
@@ -55,13 +42,29 @@ TEST_F(HostProgramTest, RendersAStateAndSavesIt) {
                        state::Numbers(16u, std::uint16_t(3), std::uint16_t(2), 48000u, 384000u, std::uint16_t(8),
                                       std::uint16_t(32)) +
                        "data" + state::Number(std::uint32_t(samples.size())) + samples);
-  const Outcome outcome =
+  const ProgramOutcome outcome =
       RunHost("render --frames 3 --block 1 --in " + File(u"in.wav") + " --out " + File(u"out.wav") + " --state " +
               File(u"a.state") + " --save " + File(u"b.state") + " --log " + File(u"log"));
   EXPECT_EQ(outcome.Code, 0) << outcome.Output;
   EXPECT_TRUE(Read(u"out.wav").ends_with(state::Numbers(0.5f, -0.5f, 0.25f, 0.125f, 0.0f, 0.0f)));
   EXPECT_THAT(Read(u"b.state"), HasSubstr(state::Connection(1001, 1000, 0.5f)));
   EXPECT_THAT(Read(u"log"), HasSubstr("\nGetInputBufferInfo 1 0 ptr\nGetOutputBufferInfo 1 0 ptr\n"));
+}
+
+TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
+  const auto plugin = [](const std::string& name) {
+    return " --add " + TestPluginsDir() + "/" + name + "/" + name + "_x64.dylib";
+  };
+  const std::string notes = "render --frames 20000 --note 69,100,500,9000 --save " + File(u"a.state");
+  const ProgramOutcome first = RunHost(notes + plugin("Tone") + plugin("Gain") + " --out " + File(u"a.wav"));
+  EXPECT_EQ(first.Code, 0) << first.Output;
+  const std::string saved = Read(u"a.state");
+  const ProgramOutcome second = RunHost(notes + " --state " + File(u"a.state") + " --out " + File(u"b.wav"));
+  EXPECT_EQ(second.Code, 0) << second.Output;
+  EXPECT_EQ(second.Output, "");
+  EXPECT_NE(Read(u"a.wav").find_first_not_of('\0', 100), std::string::npos) << "silence";
+  EXPECT_TRUE(Read(u"a.wav") == Read(u"b.wav"));
+  EXPECT_TRUE(Read(u"a.state") == saved);
 }
 
 TEST_F(HostProgramTest, SaysWhatIsWrong) {
@@ -84,11 +87,12 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --in " + File(u"text.wav") + out, "text.wav"},
       {"render --state " + File(u"missing.state") + out, "missing.state"},
       {"render --add " + File(u"missing.so") + out, "missing.so"},
+      {"render --add " + SharedDir() + "/libtessel_x64.dylib" + out, "could not be added"},
       {"render --out " + File(u"no/folder.wav"), "folder.wav"},
       {"render --log " + File(u"no/log") + out, "no/log"},
   };
   for (const auto& one : cases) {
-    const Outcome outcome = RunHost(one.Arguments);
+    const ProgramOutcome outcome = RunHost(one.Arguments);
     EXPECT_EQ(outcome.Code, 1) << one.Arguments;
     EXPECT_THAT(outcome.Output, HasSubstr(one.Message));
   }

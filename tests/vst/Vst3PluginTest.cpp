@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "platform/FontCacheLibrary.h"
+#include "support/AllocationCounter.h"
 
 using namespace meshlo;
 
@@ -123,6 +124,22 @@ TEST_F(Vst3, EditsInThePluginReachHostAndProcessor) {
   ASSERT_EQ(host_.Changes.size(), 1u);
   EXPECT_EQ(host_.Changes[0].first, plugin->ParamIndexOf(info.id));
   EXPECT_EQ(plugin->GetParamValue(host_.Changes[0].first), 0.5f);
+}
+
+TEST_F(Vst3, BlocksWithNotesAndAutomationAllocateNothing) {
+  const auto plugin = Make(u"ZamComp");
+  plugin->SetActive(true);
+  float silence[64] = {};
+  float* channels[] = {silence, silence, silence, silence};
+  const std::size_t allocations = CountAllocations([&] {
+    for (int block = 0; block < 100; ++block) {
+      plugin->NoteOn({.Pitch = 60, .Velocity = 100});
+      for (int i = 0; i < plugin->ParamCount; ++i)
+        plugin->SetParamValue(i, 0.01f * static_cast<float>(block), false, false);
+      plugin->ProcessBuffers(channels, channels, 64);
+    }
+  });
+  EXPECT_EQ(allocations, 0u);
 }
 
 TEST_F(Vst3, WhatIsNoModuleStaysInvalid) {

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <cstring>
+#include <thread>
 
 #include "platform/DynamicLibrary.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
@@ -174,6 +175,7 @@ TEST_F(Vst2, OldStatesAreRead) {
 TEST_F(Vst2, DamagedStatesAreReportedAndLeaveTheProgramModel) {
   probe_->Chunks = true;
   const auto plugin = Make();
+  plugin->SetCurrentProgram(1);
   const std::vector<std::byte> states[] = {
       Blob<std::int32_t, std::uint8_t, std::int32_t, std::int64_t, std::int32_t>(-9, 1, -2, INT64_MAX, 0),
       Blob<std::int32_t, float>(0x7FFFFFFF, 1),
@@ -184,6 +186,7 @@ TEST_F(Vst2, DamagedStatesAreReportedAndLeaveTheProgramModel) {
     Load(*plugin, state);
     EXPECT_EQ(host_.Messages.size(), 1u);
     EXPECT_FALSE(plugin->GetOption(TVSTPlugin::OwnPrograms));
+    EXPECT_EQ(plugin->GetCurrentProgram(), 1);
     EXPECT_EQ(probe_->Chunk, "abc");
   }
 }
@@ -256,6 +259,22 @@ TEST_F(Vst2, FollowsTheLatencyOfThePlugin) {
   probe_->Host(probe_->Effect, audioMasterIOChanged, 0, 0, nullptr, 0);
   EXPECT_EQ(plugin->Latency, 480);
   EXPECT_EQ(host_.Latencies, 1);
+}
+
+TEST_F(Vst2, PinsThatAppearWhileItRunsWaitForTheNextIdle) {
+  const auto plugin = Make();
+  plugin->SetParamValue(0, 1, false, false);
+  probe_->Effect->numInputs = probe_->Effect->numOutputs = 6;
+  std::thread([&] { probe_->Host(probe_->Effect, audioMasterIOChanged, 0, 0, nullptr, 0); }).join();
+  ASSERT_EQ(plugin->ChannelCount(false), 4);
+  std::array<std::array<float, 8>, 4> buffers;
+  float* channels[] = {buffers[0].data(), buffers[1].data(), buffers[2].data(), buffers[3].data()};
+  for (auto& buffer : buffers) buffer.fill(1);
+  plugin->ProcessBuffers(channels, channels, 8);
+  EXPECT_EQ(buffers[3][7], 0);
+  plugin->Idle();
+  EXPECT_EQ(plugin->ChannelCount(false), 6);
+  EXPECT_EQ(plugin->Outputs.Count(), 3);
 }
 
 TEST(ConvertBarDisplay, DrawsMetersOnly) {

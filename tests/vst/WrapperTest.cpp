@@ -56,9 +56,8 @@ TEST_F(Wrapper, FollowsALatencyThatIsToldAfterTheFirstBlock) {
   std::vector<float> buffer(2 * 64);
   float* inputs[] = {buffer.data()};
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
-  plugin->Process(inputs, outputs, 64);
   host_.LatencyChanges = 0;
-  plugin->Idle();
+  plugin->Process(inputs, outputs, 64);
   EXPECT_EQ(plugin->Latency, 480);
   EXPECT_EQ(host_.LatencyChanges, 1);
 }

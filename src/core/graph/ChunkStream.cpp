@@ -91,7 +91,7 @@ String ReadStringChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
   const std::vector<std::byte> data = ReadChunkData(ref, chunk);
   if (ref.Text != ChunkText::Utf16) return ToUtf16({reinterpret_cast<const char*>(data.data()), data.size()});
   String text(data.size() / 2, u'\0');
-  std::memcpy(text.data(), data.data(), 2 * text.size());
+  if (!text.empty()) std::memcpy(text.data(), data.data(), 2 * text.size());
   return text;
 }
 

@@ -1,18 +1,33 @@
 #include "core/interface/NativePlug.h"
 
 #include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "core/interface/PlugHelper.h"
 
 namespace meshlo {
 
 TNativeVanticPlug::TNativeVanticPlug(TVanticPlugHost& host, std::int64_t tag) : Host(host) {
   HostTag = tag;
   Request(HostRequest::IdleMode);
+  PlugHelper().Add(*this);
   Request(HostRequest::GetWindow);
   PathManager = TPathManagerWrapper(reinterpret_cast<IPathManager*>(Request(HostRequest::PathManager)));
   PluginFolder = RequestText(HostRequest::GetFolder, HostFolder::Main);
 }
 
-TNativeVanticPlug::~TNativeVanticPlug() = default;
+TNativeVanticPlug::~TNativeVanticPlug() { PlugHelper().Remove(*this); }
+
+void TNativeVanticPlug::StartUITicks() { PlugHelper().EditorShown(*this); }
+void TNativeVanticPlug::EndUITicks() { PlugHelper().EditorHidden(*this); }
+
+void TNativeVanticPlug::GuardedUITick() {
+  if (std::exchange(inUITick_, true)) return;  // a tick may run a dialog
+  const auto finish = [this](void*) { inUITick_ = false; };
+  const std::unique_ptr<void, decltype(finish)> guard(this, finish);
+  UITick();
+}
 
 String TNativeVanticPlug::RequestText(std::int64_t request, std::int64_t index, std::int64_t value) {
   const auto* text = reinterpret_cast<const char*>(Request(request, index, value));
@@ -33,6 +48,12 @@ void TNativeVanticPlug::ShowProgress(StringView text, int position, int total) {
   const std::int64_t done = std::clamp<std::int64_t>(position, 0, whole);
   const String mark = u"^." + String(1, char16_t(u'a' + std::min<std::int64_t>(20, 21 * done / whole)));
   SendHostText(text, mark);
+}
+
+ProgressScope TNativeVanticPlug::PassProgressOn() {
+  return ProgressScope([this](const void*, std::int32_t value, std::int32_t total) {
+    total > 0 ? ShowProgress(ProgressText(), value, total) : SendHostText(ProgressText());
+  });
 }
 
 void TNativeVanticPlug::ReportPluginMessage(StringView message) {

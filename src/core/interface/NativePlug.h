@@ -6,6 +6,7 @@
 #include "core/interface/RegisteredSideIO.h"
 #include "core/interface/VanticPlug.h"
 #include "dsp/AudioRenderer.h"
+#include "platform/Progress.h"
 
 namespace meshlo {
 
@@ -45,11 +46,14 @@ class TNativeVanticPlug : public TVanticPlug {
   void ShowHint(StringView text, StringView prefix = {});
   void SendHostText(StringView text, StringView prefix = {});
   void ShowProgress(StringView text, int position, int total);
+  /// Tells the host how far long operations of this thread are, for as long as the answer lives.
+  [[nodiscard]] ProgressScope PassProgressOn();
   /// A line for the host's log, in the name of this plug-in.
   void ReportPluginMessage(StringView message);
 
-  /// Periodic work of the editor, while one is shown.
+  /// Periodic work of the editor, while one is shown: between StartUITicks and EndUITicks.
   virtual void UITick() {}
+  void GuardedUITick();
 
   void DestroySelf() override { delete this; }
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override;
@@ -58,6 +62,13 @@ class TNativeVanticPlug : public TVanticPlug {
   std::int64_t PlugSlot26(std::int64_t, std::int64_t, std::int64_t) override { return 0; }
   std::int64_t OutputVoiceEvent(std::int64_t, std::int64_t, std::int64_t, std::int64_t) override { return 0; }
   void KillOutputVoice(std::int64_t) override {}
+
+ protected:
+  void StartUITicks();
+  void EndUITicks();
+
+ private:
+  bool inUITick_ = false;
 };
 
 }  // namespace meshlo

@@ -37,7 +37,7 @@ String TPathManagerWrapper::GetPathByID(std::uint32_t path, std::uint8_t root) c
 
 bool TPathManagerWrapper::FindFiles(std::uint32_t path, StringView folder, std::span<const String> masks,
                                     TSearchDirStringList& list, std::uint32_t flags, std::uint32_t rootMask,
-                                    IPathSearchCallback* callback) const {
+                                    IPathListCallback* callback) const {
   std::string joined;
   for (const String& mask : masks) {
     if (mask.empty()) continue;

@@ -44,7 +44,7 @@ class TPathManagerWrapper {
                  std::uint32_t flags = PathFlag::WithoutCheck) const;
   String GetPathByID(std::uint32_t path, std::uint8_t root) const;
   bool FindFiles(std::uint32_t path, StringView folder, std::span<const String> masks, TSearchDirStringList& list,
-                 std::uint32_t flags, std::uint32_t rootMask, IPathSearchCallback* callback = nullptr) const;
+                 std::uint32_t flags, std::uint32_t rootMask, IPathListCallback* callback = nullptr) const;
   void FindFilesWithCallback(std::uint32_t path, StringView folder, StringView mask, std::uint32_t attributes,
                              IPathSearchCallback& callback, std::uint32_t rootMask, std::uint32_t flags) const;
 

@@ -156,7 +156,7 @@ enum : std::int64_t {
   SampleRate = 4,      // value: Hz
   EditorSize = 5,      // index: int32[4], value: int32[2], both filled by the plug-in
   Capabilities = 7,    // answers 2
-  CreateModule = 8,    // value: TWrapRequest*
+  CreateModule = 8,    // value: TWrapRequest*; answers -1 when the plug-in does not load
   SelectProgram = 9,   // index
   SampleData = 10,     // value: the processed sample
   Active = 11,         // value: 0 or 1

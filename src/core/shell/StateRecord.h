@@ -80,6 +80,7 @@ enum : std::uint32_t {
   ModuleName = 5008,
   ModulePort = 5009,
   ModuleCaption = 5010,
+  PluginFile = 5011,
 };
 }  // namespace StateChunk
 

@@ -12,7 +12,6 @@ class TTestMapListener final : public TModularMapListener {
   explicit TTestMapListener(TTestPlug& main) : main_(main) {}
 
   void ModuleAdded(TModularModule* module) override;
-  void ModuleIOsChanged(TModularModule* module) override;
   void IONameChanged(TModularIO* port) override;
   void ModuleNameChanged(TModularModule* module) override;
   void ModuleRemoving(TModularModule* module) override;

@@ -1,6 +1,8 @@
 #include "core/shell/TestPlug.h"
 
 #include "editor/HeadlessEditor.h"
+#include "plugindb/PluginLocator.h"
+#include "settings/MakerPlugins.h"
 
 namespace meshlo {
 namespace {
@@ -22,6 +24,8 @@ static_assert(plugInfo.Flags == 0x404020);
 
 TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag) : TNativeVanticPlug(host, tag) {
   Info = &plugInfo;
+  FindMakerPlugins();
+  pluginCallback_ = std::make_unique<TPluginCallback>(*this);
   mapCallback_ = std::make_unique<TModularMapCallback>(*this);
   mapListener_ = std::make_unique<TTestMapListener>(*this);
   Map = std::make_unique<TModularMap>(mapCallback_.get(), u"Orvane");
@@ -47,8 +51,21 @@ TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag) : TNativeVanticPlu
   Editor = std::make_unique<THeadlessEditor>(*this);
   Request(HostRequest::ThreadingAllowed, 0, 1);
   ReportNoteInput();
+  AddDefaultModule();
   reportedLatency_ = Map->OutputLatency();
   Request(HostRequest::LatencyChanged, 0, reportedLatency_);
+}
+
+/// Once for all instances: the plug-ins of the host's maker that modules rely on.
+void TTestPlug::FindMakerPlugins() {
+  static bool found = false;
+  if (std::exchange(found, true)) return;
+  InitPluginDatabase(PluginFolder);
+  const String effectWrapper = ResolvePluginFile(PluginKind::NativeEffect, WrapperPluginName);
+  const String generatorWrapper = ResolvePluginFile(PluginKind::NativeGenerator, WrapperPluginName);
+  SetVanticWrapperPaths(effectWrapper, generatorWrapper);
+  TMakerPlugins& maker = MakerPlugins();
+  maker.ControllerFile = ResolvePluginFile(PluginKind::NativeEffect, maker.Controller);
 }
 
 TTestPlug::~TTestPlug() {
@@ -58,13 +75,15 @@ TTestPlug::~TTestPlug() {
 
 void TTestPlug::Reset(bool notify) {
   if (notify) Request(HostRequest::ParamNamesChanged, 0, TParamLinkTable::Size - 1);
+  while (!Map->Modules.empty()) DeleteModule(0, notify, false);
+  pendingModules_.clear();
+  links_.ClearAll();
   {
     const std::scoped_lock lock(hostPortLock_);
     for (auto& ports : hostPorts_) ports.clear();
   }
   Map->ClearHostOutputs();
   Map->ClearHostInputs();
-  Map->ClearModules();
   Map->NextID = TModularMap::FirstID;
   Editor->SetPendingEditors({});
 }

@@ -10,19 +10,38 @@
 
 #include "core/graph/ModularMap.h"
 #include "core/interface/NativePlug.h"
+#include "core/shell/FileCollector.h"
 #include "core/shell/HostPorts.h"
 #include "core/shell/ParamLinkTable.h"
 #include "core/shell/ParamNotifications.h"
+#include "core/shell/PluginCallback.h"
 #include "core/shell/TestMapListener.h"
 #include "core/shell/TestOutputVoice.h"
 #include "editor/EditorOwner.h"
+#include "hosting/ModularPlugin.h"
+#include "hosting/PluginKinds.h"
 
 namespace meshlo {
+
+struct TLoadedState;
+class TControllerRecords;
 
 /// An audio port of a host node, borrowed.
 struct THostAudioPort {
   TModularIO* IO;
   THostPort* Host;  // the same port
+};
+
+/// What becomes of a module once its plug-in has loaded.
+struct TModulePlacement final : THostTempStorage {
+  TModularIO* ConnectPortA = nullptr;
+  TModularIO* ConnectPortB = nullptr;
+  TScenePoint Place;
+  bool HadState = false;
+  bool MakeCaptionUnique = false;
+  bool NoAutoConnect = false;
+  bool Requested = false;  // the host handed the plug-in over
+  String Caption;
 };
 
 /// The main plug-in object: one instance of Meshlo in its host. It owns the graph, moves audio and events between the
@@ -35,7 +54,10 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   TTestPlug(TVanticPlugHost& host, std::int64_t tag);
   ~TTestPlug() override;
 
+  void UITick() override;
+
   // What the host calls.
+  void IdleTick() override;
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override;
   void SaveOrLoadState(IHostStream* stream, std::int32_t save) override;
   std::int64_t GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) override;
@@ -60,7 +82,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   }
   bool ShowRenameDialog(int x, int y, StringView caption, String& name) override;
   void ShowHint(StringView text, StringView prefix) override { TNativeVanticPlug::ShowHint(text, prefix); }
-  String DragFolder() const override { return DataFolder; }
+  String DragFolder() const override { return pluginCallback_->HostPath1; }
   bool IsHostActive() const override { return active_; }
   bool IsEditorHidden() const override { return editorHidden_; }
   std::int32_t GetHostValue21() const override { return hostValue21_; }
@@ -78,7 +100,9 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
  private:
   friend class TTestMapListener;
   friend class TModularMapCallback;
+  friend class TPluginCallback;
 
+  void FindMakerPlugins();
   /// Empties the instance.
   void Reset(bool notify);
 
@@ -104,30 +128,90 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void EndOutputVoicesOf(const TModularIO* port);
   void SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const TTestEventInput& port);
 
+  void ShowEditor(void* parentView);
+  void EndUITicksWhenHidden();
+  void TakeDroppedFile(const char* name, bool forModule);
+  const char* GetDisplayName();
+  std::int64_t QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback);
   void FetchHostOffset();
   void UpdateSamplesPerTick();
 
   // Saved state
   void MakePortIDsUnique();
   void WriteState(TStream& stream);
-  struct TLoadedState;
   void LoadState(TStream& stream, std::int32_t version);
   void ReadChunks(const TChunkStreamRef& ref, TLoadedState& state);
   void ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
   void ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
+  void ConvertControllers(const TControllerRecords& controllers);
   void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk);
   void ApplyEditorRecord(const TLoadedState& state);
 
+  void WriteModule(const TChunkStreamRef& ref, TModularPlugin& module);
+  void ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
+
   // Host parameters
   TParamLink MakeParamLink(TModularIO* port);
+  /// The link with its range as the plug-in tells it now.
+  TParamLink RefreshedLink(std::int32_t index);
+  std::int32_t SetParamLink(TModularPlugin& module, int param, bool notify, bool refresh);
+  void ClearParamLink(std::int32_t index, bool notify);
+  std::int32_t FindParamLink(const TModularPlugin& module, int param) const {
+    return links_.Find(&module, static_cast<std::uint32_t>(param));
+  }
+  void ParamChangedInModule(TModularPlugin& module, int param, float value);
+  /// The host starts anew: the next value that it sends reaches each parameter.
+  void RefreshLinkedParams();
 
+  // Modules
+
+  /// Keeps every module where it is. The main thread holds the link lock for that, also through slow work as a save or
+  /// the end of a plug-in; other threads never wait for it, and hold the graph lock instead.
+  class ModuleHold {
+   public:
+    explicit ModuleHold(TTestPlug& plug) {
+      if (std::this_thread::get_id() == plug.mainThread_) {
+        links_ = std::unique_lock(plug.linkLock_);
+      } else {
+        graph_ = std::unique_lock(plug.Map->Lock());
+      }
+    }
+
+   private:
+    std::unique_lock<std::recursive_mutex> links_;
+    std::unique_lock<GraphLock> graph_;
+  };
+
+  template <class Use>
+  void ForEachPlugin(Use use) {
+    const ModuleHold hold(*this);
+    for (const auto& module : Map->Modules) {
+      if (auto* plugin = dynamic_cast<TModularPlugin*>(module.get())) use(*plugin);
+    }
+  }
+  /// nullptr when the plug-in does not load. An ID of 0 lets the graph choose.
+  TModularPlugin* AddModuleFromRecord(const TLoadPluginRec& plugin, TModulePlacement placement = {},
+                                      std::uint64_t id = 0);
+  std::unique_ptr<TModularPlugin> TakePending(TModularPlugin& module);
+  void AddModuleToMap(TModularPlugin& module);
+  void AddDefaultModule();
+  /// False when the plug-in does not load.
+  bool AddRequestedModule(const TWrapRequest& request);
+  void ApplyHostSettings(TModularPlugin& module);
+  void LoadDefaultPreset(TModularPlugin& module);
+  void ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b);
+  void MakeCaptionUnique(TModularPlugin& module);
+  String ResolvePluginFile(std::int32_t kind, StringView name);
+  void ShowError(StringView text);
+  void ReportThreadingAllowed();
+
+  std::unique_ptr<TPluginCallback> pluginCallback_;
   std::unique_ptr<TModularMapCallback> mapCallback_;
   std::unique_ptr<TTestMapListener> mapListener_;
 
  public:
   std::unique_ptr<TModularMap> Map;
   std::unique_ptr<TShellEditor> Editor;
-  String DataFolder;  // the host's folder for data files
 
  private:
   const std::thread::id mainThread_ = std::this_thread::get_id();
@@ -157,12 +241,18 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   std::atomic<bool> loading_ = false;  // a state is being loaded, blocks do nothing
   bool destroying_ = false;
+  std::string displayName_;
   bool noteInput_ = false;
   bool editorHidden_ = true;
   bool layoutPending_ = true;
   Relaxed<bool> linkVelocity_ = true;
   std::int32_t reportedLatency_ = 0;
   TPerformanceItem processItem_{u"TTestPlug.Process", 22050};
+
+  std::vector<std::unique_ptr<TModularPlugin>> pendingModules_;  // whose plug-ins are loading
+  TModularPlugin* answeredModule_ = nullptr;                     // gets the next message 46
+  std::vector<TModularPlugin*> controlModules_;                  // that host the maker's controller
+  TFileCollector fileCollector_{*this};
 
   std::recursive_mutex linkLock_;
   TParamLinkTable links_;

@@ -79,7 +79,7 @@ void TTestPlug::RebuildPotentialPorts(bool isInput, std::vector<TModularPotentia
     potential.IndexOrID = static_cast<std::uint64_t>(i);
     potential.Port = FindEventPort(isInput, i);
     potential.Enabled = potential.Port && potential.Port->Enabled;
-    potential.Name = potential.Port ? potential.Port->Name : ReplaceAll(midiName, u"%d", IntToText(i));
+    potential.Name = potential.Port ? potential.Port->Name : FormatText(midiName, {IntToText(i)});
     potentials.push_back(std::move(potential));
   }
 }
@@ -128,7 +128,7 @@ void TTestPlug::ActivatePotentialPort(bool isInput, TModularPotentialIO& potenti
 }
 
 TModularIO* TTestPlug::EnableHostEventPort(bool isInput, std::int32_t hostIndex) {
-  TModularPotentialIO potential{.Name = ReplaceAll(TranslateText(u"MIDI port %d"), u"%d", IntToText(hostIndex)),
+  TModularPotentialIO potential{.Name = FormatText(TranslateText(u"MIDI port %d"), {IntToText(hostIndex)}),
                                 .IOType = PortType::Event,
                                 .IndexOrID = static_cast<std::uint64_t>(hostIndex),
                                 .Port = FindEventPort(isInput, hostIndex)};

@@ -2,7 +2,7 @@
 #include <cmath>
 #include <unordered_set>
 
-#include "core/shell/StateRecord.h"
+#include "core/shell/LoadedState.h"
 #include "core/shell/TestPlug.h"
 #include "platform/FloatingPoint.h"
 #include "platform/OleStream.h"
@@ -16,6 +16,7 @@ namespace {
 constexpr std::int32_t currentVersion = 4;
 constexpr std::int32_t firstUtf16Version = 4;
 constexpr std::int32_t firstVersionWithTabOrder = 2;
+constexpr std::int32_t firstVersionWithoutDefaultModule = 3;
 constexpr int mostTabs = 256;
 
 namespace GlobalFlag {
@@ -29,7 +30,6 @@ enum : std::uint32_t { Muted = 1, HasType = 2 };
 }
 
 using TGlobalRecord = TStateRecord<64>;
-using TEditorRecord = TStateRecord<44>;
 using TTabRecord = TStateRecord<12>;
 using TLinkRecord = TStateRecord<32>;
 using THostPortRecord = TStateRecord<28>;
@@ -39,13 +39,6 @@ using TPositionRecord = TStateRecord<24>;
 
 /// Counts up in every state that is saved and loaded again; nothing else uses it.
 std::int32_t unitCounter = 1;
-
-/// The flag when the condition holds.
-constexpr std::uint32_t When(bool condition, std::uint32_t flag) { return condition ? flag : 0; }
-
-PortType ToPortType(std::uint32_t code) {
-  return code == 1 ? PortType::Event : code == 2 ? PortType::Param : PortType::Audio;
-}
 
 /// The two pages beside the graph once stood the other way round.
 int CurrentTab(int tab, std::int32_t version) {
@@ -58,21 +51,8 @@ std::int32_t FloorToInt(float value) {
 
 }  // namespace
 
-/// What a saved state says of the connections and of the editor, applied once all ports exist.
-struct TTestPlug::TLoadedState {
-  std::int32_t Version = 0;
-  std::uint64_t NextID = 0;
-  std::uint32_t GlobalFlags = 0;
-  TEditorRecord Editor;
-  bool HasEditor = false;
-  std::vector<TTabSize> TabSizes;
-  std::vector<std::pair<std::int32_t, std::uint64_t>> Links;  // host parameter, port
-  std::int32_t LinkCount = 0;
-  std::vector<TModularConnectionInfo> Connections;
-  std::vector<std::pair<std::uint64_t, TScenePoint>> Positions;  // by module
-};
-
 void TTestPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
+  const ProgressScope progress = PassProgressOn();
   TOleStream host(*stream);
   if (save) {
     TMemoryStream state;
@@ -148,6 +128,7 @@ void TTestPlug::WriteState(TStream& stream) {
 
   {
     const std::scoped_lock lock(linkLock_);
+    ForEachPlugin([&](TModularPlugin& module) { WriteModule(ref, module); });
     for (std::int32_t i = 0; i <= links_.HighestUsed(); ++i) {
       const TParamLink link = links_.Get(i);
       if (link.Port) put(StateChunk::ParamLink, TLinkRecord().Put(0, link.Port->ID).Put(8, i));
@@ -215,6 +196,7 @@ void TTestPlug::LoadState(TStream& stream, std::int32_t version) {
     Editor->ClearScene();
     ReadChunks(MakeChunkStreamRef(stream, version >= firstUtf16Version ? ChunkText::Utf16 : ChunkText::Ansi), state);
     Request(HostRequest::PluginChanged);
+    Editor->SetPendingEditors(state.PendingEditors);
     ApplyEditorRecord(state);
   } catch (...) {
     finish();
@@ -222,6 +204,7 @@ void TTestPlug::LoadState(TStream& stream, std::int32_t version) {
   }
   finish();
   ReportNoteInput();
+  ReportThreadingAllowed();
   SyncSideRegistrations();
   Editor->OpenPendingEditors();
 }
@@ -253,6 +236,7 @@ void TTestPlug::ReadChunks(const TChunkStreamRef& ref, TLoadedState& state) {
   }
   ref.Stream.SetPosition(start);
 
+  if (state.Version < firstVersionWithoutDefaultModule) AddDefaultModule();
   while (ref.More()) {
     const TChunkInfo chunk = ReadChunkHeader(ref);
     if (chunk.ID == StateChunk::End) break;
@@ -260,7 +244,11 @@ void TTestPlug::ReadChunks(const TChunkStreamRef& ref, TLoadedState& state) {
     SkipChunk(ref, chunk);
   }
 
-  for (const auto& [index, port] : state.Links) links_.Set(index, MakeParamLink(Map->FindPortByID(port)));
+  ConvertControllers(state.Controllers);
+  for (const auto& [index, port] : state.Links) {
+    links_.Set(index, MakeParamLink(Map->FindPortByID(port)));
+    RefreshedLink(index);
+  }
   for (const TModularConnectionInfo& connection : state.Connections) Map->RestoreConnection(connection);
   for (const auto& [id, position] : state.Positions) {
     if (TModularModule* module = Map->FindModuleByID(id)) Editor->SetPosition(*module, position);
@@ -268,6 +256,31 @@ void TTestPlug::ReadChunks(const TChunkStreamRef& ref, TLoadedState& state) {
   Map->NextID = std::max<std::uint64_t>(Map->NextID, state.NextID);
   linkVelocity_ = !(state.GlobalFlags & GlobalFlag::LinkVelocityOff);
   Map->SetThreadingEnabled(!(state.GlobalFlags & GlobalFlag::ThreadingOff));
+}
+
+void TTestPlug::ConvertControllers(const TControllerRecords& controllers) {
+  if (controllers.Records().empty() || controlModules_.empty()) return;
+  TModularPlugin& module = *controlModules_.front();
+  TMemoryStream pluginState;
+  controllers.WritePluginState(pluginState);
+  pluginState.SetPosition(0);
+  module.SaveRestorePluginState(pluginState, false);
+
+  int control = 0;
+  const auto expose = [&](const TControllerRecords::Slot& slot) {
+    const int index = control++;
+    if (!slot.Exposed || index >= TModularPlugin::MaxControlPorts) return;
+    module.ExposeControlPort(index, {});
+    // What was wired to the control finds the port by its old identifier.
+    const auto number = static_cast<std::uint32_t>(index);
+    TModularIO* port = module.FindParamPort(false, ParamPort::MakeID(ParamPort::OutputController, number));
+    if (!port) port = module.FindParamPort(true, number);
+    if (port && slot.PortID != 0) port->SetID(slot.PortID);
+  };
+  for (const TControllerRecords::Record& record : controllers.Records()) {
+    expose(record.Slots[0]);
+    if (record.HasSecondSlot()) expose(record.Slots[1]);
+  }
 }
 
 void TTestPlug::ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state) {
@@ -317,6 +330,15 @@ void TTestPlug::ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, T
                                    .Type = ToPortType(record.Get<std::uint8_t>(24))});
       break;
     }
+    case StateChunk::Controller:
+      state.Controllers.ReadController(ref, chunk);
+      break;
+    case StateChunk::ControllerExtra:
+      state.Controllers.ReadExtra(ref, chunk);
+      break;
+    case StateChunk::Module:
+      ReadModule(ref, chunk, state);
+      break;
     case StateChunk::HostPort:
       ReadHostPort(ref, chunk);
       break;
@@ -351,7 +373,7 @@ void TTestPlug::ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk
       break;
     case 1:
       if (!isInput && name == u"Notes") return;  // a port of old versions
-      if (name.empty()) name = ReplaceAll(TranslateText(u"MIDI Port %d"), u"%d", IntToText(hostIndex));
+      if (name.empty()) name = FormatText(TranslateText(u"MIDI Port %d"), {IntToText(hostIndex)});
       port = MakeHostEventPort(node, isInput, name, hostIndex, id);
       break;
     default:

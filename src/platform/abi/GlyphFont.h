@@ -49,7 +49,7 @@ enum TextFlag : std::uint32_t {
   TextClip = 0x40000,
   TextMeasureOnly = 0x80000,
   TextReturnRect = 0x100000,
-  TextReturnRectFromClip = 0x200000,  // the pixels that are covered, whatever the font's offset
+  TextReturnCovered = 0x200000,  // only the covered pixels, with the font's offset; with TextReturnRect, both together
   TextKeepInside = 0x2000000,
   TextFullAccess = 0x4000000,
   TextCharPositions = 0x8000000,
@@ -91,7 +91,7 @@ struct TQFTextRequest {
   std::int32_t Alpha = 0;                           // 0 to 256
   std::uint32_t Flags = 0;
   double XSpacing = 0, YSpacing = 1, MaxXSpacing = 0;
-  TQFCharPos* Positions = nullptr;  // one for each character, with TextCharPositions
+  TQFCharPos* Positions = nullptr;  // with TextCharPositions: one for each code unit and one for the end
 };
 static_assert(sizeof(TQFTextRequest) == 108);
 static_assert(offsetof(TQFTextRequest, Left) == 24 && offsetof(TQFTextRequest, Text) == 56);

@@ -37,6 +37,17 @@ enum : std::uint32_t {
 };
 }
 
+namespace EnumerateFlag {
+enum : std::uint32_t {
+  RelativeFolders = 2,
+  WithoutExtension = 4,
+  Subfolders = 8,
+  StopAtFirst = 0x10,
+  Hidden = 0x20,
+  AskFilter = 0x100,  // Filter is asked in place of Found
+};
+}
+
 /// Receives the names that ListFiles finds.
 class IPathSearchOutput {
  public:
@@ -45,6 +56,15 @@ class IPathSearchOutput {
 
  protected:
   ~IPathSearchOutput() = default;
+};
+
+/// Gives each file that ListFiles found its number in the output.
+class IPathListCallback {
+ public:
+  virtual std::int64_t NumberOf(std::int32_t index, std::uint8_t root, const char* name) = 0;
+
+ protected:
+  ~IPathListCallback() = default;
 };
 
 /// Asked about each entry that EnumerateFiles finds.
@@ -68,7 +88,7 @@ class IPathManager {
   virtual std::uint8_t GetPathRoot(std::uint32_t path, const char* file) = 0;
   virtual std::int32_t ListFiles(std::uint32_t path, const char* subPath, const char* patterns,
                                  IPathSearchOutput* output, std::uint32_t flags, std::uint32_t rootMask,
-                                 IPathSearchCallback* callback) = 0;
+                                 IPathListCallback* callback) = 0;
   virtual void EnumerateFiles(std::uint32_t path, const char* subPath, const char* mask, std::uint32_t attributes,
                               IPathSearchCallback* callback, std::uint32_t rootMask, std::uint32_t flags) = 0;
   virtual void FindFile(std::uint32_t path, const char* name, const char* filter, std::int32_t depth,

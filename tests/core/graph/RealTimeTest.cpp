@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "support/AllocationCounter.h"
+#include "support/AudioThread.h"
 #include "support/GraphModules.h"
 
 // Blocks on an audio thread while the main thread edits.
@@ -39,33 +40,6 @@ void BuildBusyGraph(TestGraph& graph) {
     module.Out().ConnectTo(&graph.HostOut());
   }
 }
-
-/// A thread that processes blocks as long as it lives.
-class AudioThread {
- public:
-  explicit AudioThread(std::function<void()> block)
-      : thread_([this, block = std::move(block)] {
-          while (!stop_) {
-            block();
-            ++Blocks;
-          }
-        }) {}
-  ~AudioThread() {
-    stop_ = true;
-    thread_.join();
-  }
-  /// Waits for whole blocks that start from now on.
-  void Await(int blocks) {
-    const int end = Blocks + blocks + 1;
-    while (Blocks < end) std::this_thread::yield();
-  }
-
-  std::atomic<int> Blocks{0};
-
- private:
-  std::atomic<bool> stop_{false};
-  std::thread thread_;
-};
 
 void BusyFor(std::chrono::microseconds time) {
   const auto end = std::chrono::steady_clock::now() + time;

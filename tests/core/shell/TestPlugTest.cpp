@@ -3,6 +3,7 @@
 #include <bit>
 
 #include "core/shell/PlugFixture.h"
+#include "support/AllocationCounter.h"
 #include "support/StateBuilder.h"
 
 using namespace meshlo;
@@ -81,4 +82,22 @@ TEST_F(TestPlugTest, OffersTheHostsPortsAndShowsTheChosenOnes) {
   EXPECT_EQ(node.AllInputs.size(), 2u);
   const auto calls = Host.Calls("HandleMessage 7 73");
   EXPECT_EQ(std::count(calls.begin(), calls.end(), "HandleMessage 7 73 3 0"), 1);
+}
+
+TEST_F(TestPlugTest, RendersWithoutAllocating) {
+  Load(state::Version() + state::MainPorts() + state::HostPort(1, 1, 5, 0, 0, u"In") +
+       state::HostPort(2, 1, 4, 0, 0, u"Out") + state::Connection(1001, 1000, 1) +
+       state::Connection(2, 1, 1, false, 1) + state::End());
+  Host.Log.Sink = nullptr;
+  std::vector<float> source(2 * 512), destination(source.size());
+  const auto render = [&](int blocks) {
+    for (int block = 0; block < blocks; ++block) {
+      const TMidiMessage note{std::uint8_t(block % 2 ? 0x80 : 0x90), 60, 100, 0};
+      Plug.ReceiveMIDI(&note);
+      Plug.OnTick();
+      Plug.RenderEffect(source.data(), destination.data(), 512);
+    }
+  };
+  render(10);
+  EXPECT_EQ(CountAllocations([&] { render(100); }), 0u);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cstdint>
 #include <cstdio>
@@ -87,7 +88,7 @@ class Plug : public meshlo::TVanticPlug {
       value = param.Minimum + static_cast<std::int32_t>(part * (param.Maximum - param.Minimum) + 0.5);
     }
     if (flags & meshlo::ParamAccess::Set) {
-      param.Value = value;
+      std::atomic_ref(param.Value) = value;
       ParamChanged(index);
     }
     return flags & (meshlo::ParamAccess::Set | meshlo::ParamAccess::Get) ? param.Value : value;
@@ -108,8 +109,9 @@ class Plug : public meshlo::TVanticPlug {
 
  protected:
   virtual void ParamChanged(std::int32_t /*index*/) {}
-  std::int32_t Int(std::size_t index) const { return params_[index].Value; }
-  float Float(std::size_t index) const { return std::bit_cast<float>(params_[index].Value); }
+  /// Blocks read the values while other threads set them.
+  std::int32_t Int(std::size_t index) const { return std::atomic_ref(params_[index].Value); }
+  float Float(std::size_t index) const { return std::bit_cast<float>(Int(index)); }
 
   meshlo::TVanticPlugHost* host_;
   meshlo::TPlugInfo info_{};

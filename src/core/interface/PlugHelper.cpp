@@ -1,0 +1,85 @@
+#include "core/interface/PlugHelper.h"
+
+#include <algorithm>
+
+#include "core/interface/NativePlug.h"
+#include "raster/AnimationTimer.h"
+#include "window/Application.h"
+
+namespace meshlo {
+namespace {
+
+void Tick(void* plug) { static_cast<TNativeVanticPlug*>(plug)->GuardedUITick(); }
+
+}  // namespace
+
+TPlugHelper& PlugHelper() {
+  static TPlugHelper helper;
+  return helper;
+}
+
+void TPlugHelper::Add(TNativeVanticPlug& plug) {
+  instances_.push_back(&plug);
+  if (!Application) return;
+  Application->OnException = On<&TPlugHelper::HandleException>(this);
+  Application->OnHint = On<&TPlugHelper::ShowHint>(this);
+  SuppressIdleHints = true;  // Hover takes the place of the framework's own search
+}
+
+void TPlugHelper::Remove(TNativeVanticPlug& plug) {
+  EditorHidden(plug);
+  std::erase(instances_, &plug);
+  if (!instances_.empty() || !Application) return;
+  Application->OnException = nullptr;
+  Application->OnHint = nullptr;
+}
+
+void TPlugHelper::EditorShown(TNativeVanticPlug& plug) {
+  if (std::ranges::find(editors_, &plug) != editors_.end()) return;
+  if (editors_.empty()) RegisterAnimation(&TPlugHelper::Hover, this);
+  editors_.push_back(&plug);
+  RegisterAnimation(&Tick, &plug);
+}
+
+void TPlugHelper::EditorHidden(TNativeVanticPlug& plug) {
+  if (std::erase(editors_, &plug) == 0) return;
+  UnregisterAnimation(&Tick, &plug);
+  if (editors_.empty()) UnregisterAnimation(&TPlugHelper::Hover, this);
+}
+
+/// The hint of the control under the mouse becomes the application's, which tells ShowHint when it changes.
+void TPlugHelper::Hover(void* self) {
+  if (!Application || GetCaptureControl()) return;
+  TControl* const control = Application->DoMouseIdle();
+  if (!control) return;
+  static_cast<TPlugHelper*>(self)->hovered_ = control;
+  Application->SetHint(control->Hint());
+  static_cast<TPlugHelper*>(self)->hovered_ = nullptr;
+}
+
+void TPlugHelper::ShowHint(TObject*) {
+  if (instances_.empty()) return;
+  TNativeVanticPlug* const owner = FindOwner(hovered_);
+  (owner ? owner : instances_.front())->ShowHint(GetLongHint(Application->Hint()));
+}
+
+/// The instance whose editor holds the control.
+TNativeVanticPlug* TPlugHelper::FindOwner(const TControl* control) const {
+  for (; control; control = control->Parent()) {
+    const auto* const window = dynamic_cast<const TWinControl*>(control);
+    if (!window || !window->HandleAllocated()) continue;
+    const auto found = std::find_if(instances_.rbegin(), instances_.rend(), [window](const TNativeVanticPlug* plug) {
+      return plug->EditorHandle && plug->EditorHandle == window->Handle();
+    });
+    if (found != instances_.rend()) return *found;
+  }
+  return nullptr;
+}
+
+/// The latest instance tells its host.
+void TPlugHelper::HandleException(TObject*, const Exception& exception) {
+  const String name = ToUtf16(exception.ClassName());
+  instances_.back()->Request(HostRequest::ReportException, HostText(exception.Message()), HostText(name));
+}
+
+}  // namespace meshlo

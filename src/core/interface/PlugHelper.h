@@ -1,0 +1,38 @@
+#pragma once
+
+#include <vector>
+
+#include "runtime/Exceptions.h"
+
+namespace meshlo {
+
+class TControl;
+class TNativeVanticPlug;
+class TObject;
+
+/// Knows all live instances of the library and which of them show an editor. It leads what happens in the windows of
+/// the library, hints and exceptions, to the host of the instance concerned. Main thread only.
+class TPlugHelper {
+ public:
+  const std::vector<TNativeVanticPlug*>& Instances() const { return instances_; }
+
+  void Add(TNativeVanticPlug& plug);
+  void Remove(TNativeVanticPlug& plug);
+  /// From now on the instance gets its UITick.
+  void EditorShown(TNativeVanticPlug& plug);
+  void EditorHidden(TNativeVanticPlug& plug);
+
+ private:
+  static void Hover(void* self);
+  void ShowHint(TObject* sender);
+  void HandleException(TObject* sender, const Exception& exception);
+  TNativeVanticPlug* FindOwner(const TControl* control) const;
+
+  std::vector<TNativeVanticPlug*> instances_;  // in the order of creation
+  std::vector<TNativeVanticPlug*> editors_;
+  const TControl* hovered_ = nullptr;  // while its hint is shown
+};
+
+TPlugHelper& PlugHelper();
+
+}  // namespace meshlo

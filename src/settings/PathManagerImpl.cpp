@@ -1,0 +1,289 @@
+#include "settings/PathManagerImpl.h"
+
+#include <algorithm>
+#include <filesystem>
+#include <random>
+
+#include "platform/FileNames.h"
+#include "platform/Files.h"
+#include "platform/StringList.h"
+#include "runtime/DiskName.h"
+
+namespace meshlo {
+namespace {
+
+constexpr std::int32_t found = -1;
+constexpr std::uint8_t noRoot = 255;
+constexpr std::uint32_t folderAttribute = 0x10;
+constexpr std::uint32_t hiddenAttribute = 2;
+constexpr std::uint32_t archiveAttribute = 0x20;
+
+String ToPath(const char* text) { return ReplaceAll(ToUtf16(text ? text : ""), u"\\", u"/"); }
+
+std::int32_t Answer(char* buffer, StringView text) {
+  CopyUtf8(buffer, PathBufferSize, text);
+  return text.empty() ? 0 : found;
+}
+
+/// "*" and "?" stand for any text and any letter; the case of letters is ignored.
+bool MatchesMask(StringView name, StringView mask) {
+  if (mask.empty() || mask == u"*.*") return true;
+  std::size_t n = 0, m = 0, star = StringView::npos, from = 0;
+  while (n < name.size()) {
+    if (m < mask.size() && mask[m] == u'*') {
+      star = m++;
+      from = n;
+    } else if (m < mask.size() && (mask[m] == u'?' || ToLower(mask[m]) == ToLower(name[n]))) {
+      ++m;
+      ++n;
+    } else if (star != StringView::npos) {
+      m = star + 1;
+      n = ++from;
+    } else {
+      return false;
+    }
+  }
+  while (m < mask.size() && mask[m] == u'*') ++m;
+  return m == mask.size();
+}
+
+/// The candidate exists, or its folder could be made.
+bool Accept(StringView candidate, std::uint32_t flags, std::uint32_t createFlag) {
+  if (flags & PathFlag::WithoutCheck) return true;
+  if (FileExistsNotDir(candidate) || DirectoryExists(candidate)) return true;
+  if (!(flags & createFlag)) return false;
+  const String folder = ExtractFilePath(candidate);
+  return ForceDirectories(folder) && DirectoryExists(folder);
+}
+
+}  // namespace
+
+template <class Use>
+void TPathManagerImpl::ForEachFolder(std::uint32_t path, std::uint32_t rootMask, Use use) const {
+  for (const std::uint8_t root : owner_.Roots()) {
+    if (rootMask != 0 && !(root < 32 && rootMask & (1u << root))) continue;
+    const String folder = owner_.GetPathByID(path, root);
+    if (folder.empty() || !DirectoryExists(folder)) continue;
+    if (!use(root, folder) || !owner_.HasSeveralLocations(path)) return;
+  }
+}
+
+std::int32_t TPathManagerImpl::GetRootPath(std::uint32_t path, std::uint8_t root, char* buffer) {
+  return Answer(buffer, owner_.GetPathByID(path, root));
+}
+
+std::uint8_t TPathManagerImpl::GetPathRoot(std::uint32_t path, const char* file) {
+  const String name = ToPath(file);
+  for (const std::uint8_t root : owner_.Roots()) {
+    const String folder = owner_.GetPathByID(path, root);
+    if (!folder.empty() && StartsWithText(name, folder)) return root;
+  }
+  return noRoot;
+}
+
+std::vector<TPathManagerImpl::FoundFile> TPathManagerImpl::Search(std::uint32_t path, const char* subPath,
+                                                                  const char* patterns, std::uint32_t flags,
+                                                                  std::uint32_t rootMask) const {
+  std::vector<String> extensions;
+  for (const String& pattern : Split(UpperCase(ToUtf16(patterns ? patterns : "")), u'|')) {
+    if (!pattern.empty()) extensions.push_back(pattern);
+  }
+  const unsigned options = (flags >> 1) & 31;
+  std::vector<FoundFile> files;
+  const auto scan = [&](std::uint8_t root, const String& folder) {
+    TStringList names;
+    ScanFolderFiles(folder, extensions, names, options);
+    for (const auto& item : names) files.push_back({item.Text, root});
+    return true;
+  };
+  const String below = ToPath(subPath);
+  if (path == 0) {
+    scan(noRoot, below);
+  } else {
+    ForEachFolder(path, rootMask, [&](std::uint8_t root, const String& folder) { return scan(root, folder + below); });
+  }
+  return files;
+}
+
+std::int32_t TPathManagerImpl::ListFiles(std::uint32_t path, const char* subPath, const char* patterns,
+                                         IPathSearchOutput* output, std::uint32_t flags, std::uint32_t rootMask,
+                                         IPathListCallback* callback) {
+  std::vector<FoundFile> files = Search(path, subPath, patterns, flags, rootMask);
+  if (flags & ListFlag::Sorted) {
+    std::ranges::stable_sort(files,
+                             [](const FoundFile& a, const FoundFile& b) { return CompareText(a.Name, b.Name) < 0; });
+  }
+  for (std::size_t i = 0; i < files.size(); ++i) {
+    const std::string name = ToUtf8(files[i].Name);
+    auto number = static_cast<std::int64_t>(i);
+    if (flags & ListFlag::NumberByRoot) {
+      number = files[i].Root;
+    } else if (flags & ListFlag::NumberByRootAndIndex) {
+      number = std::int64_t{files[i].Root} << 24 | (number & 0xFFFFFF);
+    }
+    if (callback) number = callback->NumberOf(static_cast<std::int32_t>(i), files[i].Root, name.c_str());
+    if (output) output->Add(name.c_str(), number);
+  }
+  return files.empty() ? 0 : found;
+}
+
+void TPathManagerImpl::PickFile(std::uint32_t path, const char* subPath, const char* patterns, std::uint32_t flags,
+                                std::uint32_t rootMask, float position, char* buffer) {
+  const std::vector<FoundFile> files = Search(path, subPath, patterns, flags, rootMask);
+  *buffer = 0;
+  if (files.empty()) return;
+  std::size_t index;
+  if (position >= 0 && position <= 1) {
+    index = std::min(static_cast<std::size_t>(static_cast<double>(files.size()) * double(position)), files.size() - 1);
+  } else {
+    index = std::uniform_int_distribution<std::size_t>(0, files.size() - 1)(*std::make_unique<std::random_device>());
+  }
+  Answer(buffer, files[index].Name);
+}
+
+void TPathManagerImpl::EnumerateFiles(std::uint32_t path, const char* subPath, const char* mask,
+                                      std::uint32_t attributes, IPathSearchCallback* callback, std::uint32_t rootMask,
+                                      std::uint32_t flags) {
+  namespace fs = std::filesystem;
+  if (!callback) return;
+  if (flags & EnumerateFlag::Hidden) attributes |= hiddenAttribute;
+  const String maskText = ToUtf16(mask ? mask : "");
+  std::int32_t stop = 0;
+
+  const std::function<void(std::uint8_t, const String&, const String&)> scan = [&](std::uint8_t root, const String& top,
+                                                                                   const String& below) {
+    std::vector<String> subfolders;
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(DiskName(top + below), error)) {
+      const String name = ToUtf16(entry.path().filename().string());
+      const bool isFolder = entry.is_directory(error);
+      const bool hidden = name.starts_with(u'.');
+      if (hidden && !(flags & EnumerateFlag::Hidden)) continue;
+      const std::uint32_t own = (isFolder ? folderAttribute : archiveAttribute) | (hidden ? hiddenAttribute : 0);
+      bool descend = isFolder && flags & EnumerateFlag::Subfolders;
+      if (MatchesMask(name, maskText) && (!isFolder || attributes & folderAttribute)) {
+        const bool shorten = !isFolder && flags & EnumerateFlag::WithoutExtension;
+        const std::string shown = ToUtf8(shorten ? ExtractFileNameNoExt(name) : name);
+        const std::string folder = ToUtf8(flags & EnumerateFlag::RelativeFolders ? below : top + below);
+        constexpr double secondsPerDay = 86400;
+        constexpr double daysBefore1970 = 25569;  // since 30 December 1899
+        const double modified = static_cast<double>(FileDateTime(top + below + name)) / secondsPerDay + daysBefore1970;
+        if (flags & EnumerateFlag::AskFilter) {
+          const std::int32_t answer = callback->Filter(root, shown.c_str(), folder.c_str(), own, &stop, modified);
+          if (answer & 1) stop = 1;
+          if (answer & 2) descend = false;
+        } else {
+          callback->Found(root, shown.c_str(), folder.c_str(), own, &stop, modified);
+        }
+        if (flags & EnumerateFlag::StopAtFirst) stop = 1;
+        if (stop) return;
+      }
+      if (descend && !entry.is_symlink(error)) subfolders.push_back(below + name + u"/");
+    }
+    for (const String& subfolder : subfolders) {
+      scan(root, top, subfolder);
+      if (stop) return;
+    }
+  };
+
+  String below = ToPath(subPath);
+  if (!below.empty()) IncludeTrailingSlash(below);
+  if (path == 0) return scan(noRoot, below, {});
+  ForEachFolder(path, rootMask, [&](std::uint8_t root, const String& folder) {
+    scan(root, folder + below, {});
+    return stop == 0;
+  });
+}
+
+void TPathManagerImpl::FindFile(std::uint32_t path, const char* name, const char*, std::int32_t, std::uint32_t rootMask,
+                                char* buffer) {
+  const String file = ToPath(name);
+  String result;
+  if (path == 0) {
+    result = FindFileInTree(ExtractFileName(file), ExtractFilePath(file));
+  } else {
+    ForEachFolder(path, rootMask, [&](std::uint8_t, const String& folder) {
+      result = FindFileInTree(file, folder);
+      return result.empty();
+    });
+  }
+  Answer(buffer, result);
+}
+
+String TPathManagerImpl::FindPath(std::uint32_t path, const String& subPath, std::uint32_t rootMask,
+                                  std::uint32_t flags) const {
+  if (path == 0) return Accept(subPath, flags, PathFlag::CreateFolderOfSubPath) ? subPath : String();
+  for (const std::uint8_t root : owner_.Roots()) {
+    if (rootMask != 0 && !(root < 32 && rootMask & (1u << root))) continue;
+    const String folder = owner_.GetPathByID(path, root);
+    if (folder.empty()) continue;
+    String candidate = folder + subPath;
+    if (Accept(candidate, flags, PathFlag::CreateFolder)) return candidate;
+  }
+  return {};
+}
+
+std::int32_t TPathManagerImpl::GetPath(std::uint32_t path, const char* subPath, std::uint32_t rootMask,
+                                       std::uint32_t flags, char* buffer) {
+  return Answer(buffer, FindPath(path, ToPath(subPath), rootMask, flags));
+}
+
+std::int32_t TPathManagerImpl::FindFileWithExtension(std::uint32_t path, const char* subPath, const char* extension,
+                                                     std::int32_t, std::uint32_t flags, char* buffer) {
+  for (const std::uint8_t root : owner_.Roots()) {
+    if (root >= 32) continue;
+    String candidate = FindPath(path, ToPath(subPath), 1u << root, flags | PathFlag::WithoutCheck);
+    if (candidate.empty()) continue;
+    ExcludeTrailingSlash(candidate);
+    candidate = WideChangeFileExt(candidate, ToUtf16(extension ? extension : ""));
+    if (flags & PathFlag::WithoutCheck || FileExistsNotDir(candidate)) return Answer(buffer, candidate);
+  }
+  return Answer(buffer, {});
+}
+
+void TPathManagerImpl::MakeRelative(std::uint32_t path, const char* file, char* buffer) {
+  const String name = ToPath(file);
+  const std::uint8_t root = GetPathRoot(path, file);
+  const std::size_t length = root == noRoot ? 0 : owner_.GetPathByID(path, root).size();
+  Answer(buffer, StringView(name).substr(length));
+}
+
+TPathManagerImpl::Owner TPathManagerImpl::FindOwner(StringView file, StringView subPath, std::uint32_t onlyPath) const {
+  Owner owner;
+  std::size_t longest = 0;
+  for (const std::uint32_t path : owner_.Paths()) {
+    if (onlyPath != 0 && path != onlyPath) continue;
+    for (const std::uint8_t root : owner_.Roots()) {
+      const String folder = owner_.GetPathByID(path, root);
+      if (folder.empty()) continue;
+      String matched = folder;
+      if (!subPath.empty() && owner_.StandsForBase(path)) matched.append(subPath).append(u"/");
+      if (matched.size() <= longest || !StartsWithText(file, matched)) continue;
+      longest = matched.size();
+      owner = {path, root, folder};
+    }
+  }
+  return owner;
+}
+
+std::int32_t TPathManagerImpl::SplitPath(const char* file, const char* subPath, std::uint32_t* path, std::uint8_t* root,
+                                         char* buffer, std::uint32_t onlyPath) {
+  const String name = ToPath(file);
+  const Owner owner = FindOwner(name, ToPath(subPath), onlyPath);
+  *path = owner.Path;
+  *root = owner.Root;
+  Answer(buffer, StringView(name).substr(owner.Folder.size()));
+  return owner.Root == noRoot ? 0 : found;
+}
+
+void TPathManagerImpl::IdentifyPath(const char* file, const char* subPath, std::uint32_t* path, std::uint8_t* root) {
+  const Owner owner = FindOwner(ToPath(file), ToPath(subPath), 0);
+  *path = owner.Path;
+  *root = owner.Root;
+}
+
+std::int32_t TPathManagerImpl::GetRootSetFolder(std::uint8_t root, std::int32_t set, char* buffer) {
+  return Answer(buffer, owner_.GetRootSetFolder(root, set));
+}
+
+}  // namespace meshlo

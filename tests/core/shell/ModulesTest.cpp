@@ -1,0 +1,192 @@
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <future>
+#include <numeric>
+#include <thread>
+
+#include "core/shell/PlugFixture.h"
+#include "settings/MakerPlugins.h"
+#include "support/Paths.h"
+#include "support/StateBuilder.h"
+
+using namespace meshlo;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class ModulesTest : public PlugTest {
+ public:
+  ModulesTest() {
+    Host.Message = [this](const std::string& text) { Messages.push_back(text); };
+  }
+
+  /// As the host hands over a plug-in that the user picked.
+  TModularPlugin* Add(const std::string& name, std::int32_t kind = 2) {
+    const std::string path = TestPluginsDir() + "/" + name + "/" + name + "_x64.dylib";
+    TWrapRequest request{kind, name.c_str(), path.c_str(), nullptr};
+    if (Plug.HandleMessage(PlugMessage::CreateModule, 0, reinterpret_cast<std::int64_t>(&request)) != 0) return nullptr;
+    return dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get());
+  }
+  /// Gives a parameter an input port, which links it to a host parameter.
+  void Expose(TModularPlugin& module, int param) {
+    module.RefreshPotentialIOs();
+    for (TModularPotentialIO& potential : module.PotentialInputs) {
+      if (potential.IOType != PortType::Param || potential.IndexOrID != std::uint64_t(param)) continue;
+      module.EnablePotentialIO(potential, true, true);
+      return;
+    }
+    FAIL() << "no parameter " << param;
+  }
+  std::string ItemName(std::int32_t section, std::int32_t index, std::int32_t value = 0) {
+    char buffer[256];
+    Plug.GetItemName(section, index, value, buffer);
+    return buffer;
+  }
+  float Gain(int frames = 64) {
+    const auto [source, destination] = Render(frames);
+    return destination.back() / source.back();
+  }
+
+  std::vector<std::string> Messages;
+};
+
+TEST_F(ModulesTest, BuildsAChainInFrontOfTheMainOutput) {
+  TModularPlugin* const first = Add("Gain");
+  ASSERT_TRUE(first);
+  EXPECT_FLOAT_EQ(Gain(), 1);
+  first->SetParamValue(0, 0, 0.25f);
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+  TModularPlugin* const second = Add("Gain");
+  ASSERT_TRUE(second);
+  second->SetParamValue(0, 0, 0.25f);
+  EXPECT_FLOAT_EQ(Gain(), 0.25f);
+  EXPECT_EQ(first->Caption, u"Gain");
+  EXPECT_EQ(second->Caption, u"Gain 2");
+  EXPECT_EQ(first->AllOutputs[0]->Connections.size(), 1u);
+  EXPECT_EQ(first->AllOutputs[0]->Connections[0]->Input->Module, second);
+}
+
+TEST_F(ModulesTest, PlaysNotesOfTheFirstMidiPort) {
+  ASSERT_TRUE(Add("Tone", 3));
+  Render(64);
+  const TMidiMessage note{0x90, 69, 100, 0};
+  Plug.ReceiveMIDI(&note);
+  Render(512);
+  const auto [source, destination] = Render(512);
+  EXPECT_GT(*std::max_element(destination.begin(), destination.end()), 0.1f);
+}
+
+TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  module->SetParamValue(0, 0, 0.125f);
+  Expose(*module, 1);
+  Expose(*module, 0);
+  const std::string saved = Save();
+  for (int round = 0; round < 2; ++round) {
+    Load(saved);
+    EXPECT_THAT(Messages, IsEmpty());
+    ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+    EXPECT_FLOAT_EQ(Gain(), 0.25f);
+    EXPECT_EQ(ItemName(0, 0), "Gain - 2. Latency");
+    EXPECT_EQ(ItemName(0, 1), "Gain - 1. Gain");
+    EXPECT_EQ(Save(), saved);
+  }
+}
+
+TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
+  const std::string module =
+      state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 1u, 1u) + state::Zeros(16)),
+                    state::Chunk(5004, state::Utf16(u"Missing")), state::Chunk(5001)});
+  Load(state::Version() + state::Global() + module + state::MainPorts() + state::Connection(1001, 1000, 1) +
+       state::End());
+  EXPECT_THAT(Messages, ElementsAre("Error|Something went wrong loading the Orvane plugin |Missing|.\r\n"
+                                    "Please make sure it's installed and registered properly."));
+  EXPECT_FLOAT_EQ(Gain(), 1);
+}
+
+TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {
+  TMakerPlugins& maker = MakerPlugins();
+  const TMakerPlugins before = maker;
+  maker.Controller = u"Gain";
+  maker.ControllerCaption = u"Controls";
+  maker.ControllerFile = ToUtf16(TestPluginsDir() + "/Gain/Gain_x64.dylib");
+  constexpr std::uint64_t port = 777;
+  Load(state::Version(2) + state::Global() +
+       state::Block({state::Chunk(1150, state::Numbers(0, std::uint64_t(5)) + state::Zeros(12)),
+                     state::Chunk(1152, "Cutoff"), state::Chunk(1153, state::Numbers(port, 0, 0, 1) + state::Zeros(16)),
+                     state::Chunk(1151)}) +
+       state::Chunk(1100, state::Numbers(port, 7) + state::Zeros(20)) + state::MainPorts() + state::End());
+  EXPECT_EQ(ItemName(0, 7), "Controls - 1. Gain");
+  maker = before;
+}
+
+TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 0);
+  Expose(*module, 1);
+  constexpr std::int32_t half = ParamAccess::FullScaleValue / 2;
+  constexpr std::int32_t set = ParamAccess::Set | ParamAccess::FullScale;
+  EXPECT_EQ(Plug.AccessParam(0, half / 2, set), std::bit_cast<std::int32_t>(0.25f));
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+  EXPECT_EQ(Plug.AccessParam(1, half, set), 2048) << "an integer from 0 to 4096";
+  EXPECT_EQ(Plug.AccessParam(1, 0, ParamAccess::Get), 2048);
+  EXPECT_EQ(ItemName(1, 1, 1024), "1024");
+  EXPECT_EQ(Plug.HandleMessage(PlugMessage::ParamInfo, 0, 0), ParamInfoFlag::Float);
+  EXPECT_EQ(ItemName(0, 2), "");
+  EXPECT_EQ(ItemName(4, 99), "");
+
+  // The plug-in's latency reaches the host.
+  Render(64);
+  Render(64);
+  EXPECT_EQ(Host.Calls("HandleMessage 7 30 ").back(), "HandleMessage 7 30 0 2048");
+
+  Plug.DeleteModule(0, true, true);
+  EXPECT_EQ(ItemName(0, 0), "");
+  EXPECT_EQ(Plug.AccessParam(0, half, set), std::bit_cast<std::int32_t>(0.5f)) << "nobody there";
+}
+
+TEST_F(ModulesTest, NeverLetsTheAudioThreadWaitForAnEdit) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 0);
+  const std::scoped_lock edit(Plug.LinkLock());
+  const auto audio = std::async(std::launch::async, [this] {
+    Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(90.0f), 0);
+    Plug.AccessParam(0, ParamAccess::FullScaleValue / 4, ParamAccess::Set | ParamAccess::FullScale);
+    return Gain();
+  });
+  ASSERT_EQ(audio.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+}
+
+TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
+  TModularPlugin* const modules[] = {Add("Gain"), Add("Gain")};
+  for (TModularPlugin* module : modules) {
+    ASSERT_TRUE(module);
+    Expose(*module, 0);
+  }
+  Host.Log.Sink = nullptr;
+  std::atomic<bool> done = false;
+  std::atomic<int> blocks = 0;
+  std::thread audio([&] {
+    std::vector<float> buffer(2 * 64);
+    while (!done) {
+      for (TModularPlugin* module : modules) module->Callback.ParamValueChanged(*module, 0, 0.5f);
+      Plug.RenderEffect(buffer.data(), buffer.data(), 64);
+      ++blocks;
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+    }
+  });
+  const auto start = std::chrono::steady_clock::now();
+  const int before = blocks;
+  for (int i = 0; i < 1000; ++i) {
+    ASSERT_TRUE(Add("Gain"));
+    Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get()), 0);
+    Plug.DeleteModule(2, true, true);
+  }
+  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  EXPECT_GT(blocks, before);
+  done = true;
+  audio.join();
+}

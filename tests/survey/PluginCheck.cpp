@@ -1,0 +1,203 @@
+#include "survey/PluginCheck.h"
+
+#include <cmath>
+
+#include "host/WavFile.h"
+#include "hosting/NativeHost.h"
+#include "hosting/PluginKinds.h"
+#include "platform/CocoaBridge.h"
+#include "support/HomeFolder.h"
+#include "support/RunProgram.h"
+#include "vst/Vst3Plugin.h"
+#include "vst/VstPlugin.h"
+
+namespace meshlo::survey {
+namespace {
+
+constexpr int Frames = 256;
+constexpr int Blocks = 24;
+constexpr double SameSound = 1e-3;
+
+using Sound = std::vector<float>;
+
+Sound Noise(std::size_t count) {
+  Sound noise(count);
+  std::uint32_t random = 1;
+  for (float& value : noise) {
+    random = random * 1664525 + 1013904223;
+    value = static_cast<float>(static_cast<std::int32_t>(random)) * 0x1p-33f;
+  }
+  return noise;
+}
+
+/// A plug-in of either VST format, hosted directly or inside the wrapper.
+class Instance {
+ public:
+  Instance(Level level, std::int32_t kind, const String& path) : isWrapped_(level == Level::Wrapper) {
+    const TPluginRecord record = MakePluginRecord(kind, u"Plug-in", path);
+    const THostSettings settings{.BlockSize = Frames};
+    if (isWrapped_) {
+      plugin_ = TVanticPlugin::CreateVanticPlugin(&host_, record, settings, module_);
+    } else if (FamilyOf(kind) == PluginKind::Vst3Effect) {
+      plugin_ = std::make_unique<TVST3Plugin>(&host_, record, settings);
+    } else {
+      plugin_ = std::make_unique<TVSTPlugin>(&host_, record, settings);
+    }
+    if (plugin_ && plugin_->IsValid()) plugin_->SetActive(true);
+  }
+
+  bool IsValid() const { return plugin_ && plugin_->IsValid() && host_.Failures.empty(); }
+  std::string Failure() const {
+    if (!host_.Failures.empty()) return host_.Failures.front();
+    if (!module_.Messages.empty()) return module_.Messages.front();
+    return plugin_ ? ToUtf8(plugin_->ErrorText) : "there is no wrapper";
+  }
+  TBaseAudioPlugin* operator->() const { return plugin_.get(); }
+
+  std::vector<std::byte> Save() {
+    TMemoryStream state;
+    plugin_->SaveRestoreState(state, true, false);
+    return state.Take();
+  }
+  void Load(const std::vector<std::byte>& bytes) {
+    TMemoryStream state(bytes);
+    plugin_->SaveRestoreState(state, false, false);
+  }
+
+  /// The answer to noise and one note.
+  Sound Render() {
+    plugin_->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
+    const Sound sound = Render(Noise(Frames * 2 * Blocks));
+    plugin_->NoteOff({.Key = 60});
+    return sound;
+  }
+  void RenderSilence() { Render(Sound(Frames * 2)); }
+
+ private:
+  Sound Render(const Sound& source) {
+    // The wrapper takes stereo frames for each bus, the formats' classes a buffer for each channel.
+    const auto buffers = [this](bool input) {
+      const int count = isWrapped_ ? plugin_->Buses(input).Count() : plugin_->ChannelCount(input);
+      return std::vector<Sound>(static_cast<std::size_t>(count), Sound(Frames * 2));
+    };
+    const auto pointers = [](std::vector<Sound>& list) {
+      std::vector<float*> result;
+      for (Sound& buffer : list) result.push_back(buffer.data());
+      return result;
+    };
+    std::vector<Sound> inputs = buffers(true), outputs = buffers(false);
+    const std::vector<float*> in = pointers(inputs), out = pointers(outputs);
+    Sound sound;
+    for (std::size_t start = 0; start < source.size(); start += Frames * 2) {
+      for (Sound& input : inputs) std::copy_n(&source[start], Frames * 2, input.data());
+      if (isWrapped_) {
+        plugin_->Process(in.data(), out.data(), Frames);
+      } else {
+        plugin_->ProcessBuffers(in.data(), out.data(), Frames);
+      }
+      plugin_->FinishBlock();
+      if (!outputs.empty()) sound.insert(sound.end(), outputs[0].begin(), outputs[0].end());
+    }
+    return sound;
+  }
+
+  test::RecordingHost host_;
+  test::RecordingModule module_;
+  const bool isWrapped_;
+  std::unique_ptr<TBaseAudioPlugin> plugin_;
+};
+
+/// 0 for the same sound.
+double Difference(const Sound& a, const Sound& b) {
+  if (a.size() != b.size()) return 1;
+  double difference = 0, power = 1e-9;
+  for (std::size_t i = 0; i < a.size(); ++i) {
+    difference += std::pow(a[i] - b[i], 2);
+    power += std::pow(a[i], 2);
+  }
+  return std::sqrt(difference / power);
+}
+
+/// `again` is another sound of the restored state: noise and random delays make the two differ, too.
+std::string Compare(const Sound& original, const Sound& restored, const Sound& again) {
+  for (const float value : restored) {
+    if (!std::isfinite(value)) return "renders what is no number";
+  }
+  const double difference = Difference(original, restored);
+  if (difference <= SameSound + 2 * Difference(restored, again)) return {};
+  return "sounds otherwise once restored, by " + std::to_string(difference);
+}
+
+std::string CheckInstances(Level level, std::int32_t kind, const String& path, const std::vector<bool>& isReadOnly) {
+  Instance first(level, kind, path), second(level, kind, path), third(level, kind, path);
+  if (!first.IsValid()) return "does not load: " + first.Failure();
+  for (int i = 0; i < first->ParamCount; i += 3) {
+    first->SetParamValue(i, 0.5f * first->GetParamValue(i) + 0.2f, false, false);
+  }
+  if (level == Level::Format) {  // whose state is the plug-in's own, and plug-ins get values with a block
+    for (Instance* instance : {&first, &second, &third}) instance->RenderSilence();
+  }
+  first->SyncEditorParams();
+  first->Idle();
+  const std::vector<std::byte> state = first.Save();
+  second.Load(state);
+  third.Load(state);
+  // The wrapper keeps the values beside the plug-in's own state, which may round them.
+  for (int i = 0; level == Level::Wrapper && i < first->ParamCount; ++i) {
+    if (isReadOnly[static_cast<std::size_t>(i)]) continue;
+    if (std::abs(first->GetParamValue(i) - second->GetParamValue(i)) > 1e-3f) {
+      return "restores parameter " + std::to_string(i) + " \"" + ToUtf8(first->GetParamName(i)) + "\" as " +
+             std::to_string(second->GetParamValue(i)) + ", not " + std::to_string(first->GetParamValue(i));
+    }
+  }
+  for (Instance* instance : {&first, &second, &third}) instance->Render();  // until changes have faded in
+  const Sound original = first.Render(), restored = second.Render(), again = third.Render();
+  for (Instance* instance : {&first, &second, &third}) {
+    if (!instance->IsValid()) return "fails: " + instance->Failure();
+  }
+  return Compare(original, restored, again);
+}
+
+std::string CheckInHostProgram(const TemporaryFolder& folder, const std::string& path) {
+  const auto quoted = [](const std::string& text) { return "'" + text + "'"; };
+  const auto file = [&](StringView name) { return ToUtf8(folder.File(name)); };
+  host::WriteWav(file(u"noise.wav"), {.Samples = Noise(40000)});
+  std::string problem;
+  const auto render = [&](const std::string& source, StringView name) {
+    const ProgramOutcome outcome = RunProgram(quoted(BinDir() + "/meshlo-host") + " render --note 60,100,0,15000 " +
+                                              source + " --in " + quoted(file(u"noise.wav")) + " --save " +
+                                              quoted(file(u"saved")) + " --out " + quoted(file(name)) + " 2>&1");
+    const bool crashed = outcome.Output.find(" crashed ") != std::string::npos;
+    if (problem.empty() && (outcome.Code != 0 || crashed)) {
+      problem = "the host program answers " + std::to_string(outcome.Code) + ": " + outcome.Output;
+    }
+    return problem.empty() ? host::ReadWav(file(name)).Samples : Sound();
+  };
+  const Sound original = render("--add " + quoted(path), u"1.wav");
+  ::rename(file(u"saved").c_str(), file(u"state").c_str());
+  const Sound restored = render("--state " + quoted(file(u"state")), u"2.wav"),
+              again = render("--state " + quoted(file(u"state")), u"3.wav");
+  return problem.empty() ? Compare(original, restored, again) : problem;
+}
+
+}  // namespace
+
+std::string CheckPlugin(Level level, const std::string& path) {
+  const HomeFolder home;
+  if (!BindQuenloCocoa()) return "the window library is missing";
+  const String wrapper = u"/Vantic Wrapper/Vantic Wrapper_x64.dylib";
+  SetVanticWrapperPaths(ToUtf16(PluginsDir()) + u"/Effects" + wrapper,
+                        ToUtf16(PluginsDir()) + u"/Generators" + wrapper);
+  std::int32_t kind = KindFromExtension(ToUtf16(path));
+  std::vector<bool> isReadOnly;
+  {
+    const Instance probe(Level::Format, kind, ToUtf16(path));
+    if (!probe->LoadStatus) return NoPlugin;
+    kind = KindFor(!probe->IsGenerator, kind);
+    for (int i = 0; i < probe->ParamCount; ++i) isReadOnly.push_back(probe->GetParamFlags(i) & ParamFlag::ReadOnly);
+  }
+  return level == Level::Program ? CheckInHostProgram(home, path)
+                                 : CheckInstances(level, kind, ToUtf16(path), isReadOnly);
+}
+
+}  // namespace meshlo::survey

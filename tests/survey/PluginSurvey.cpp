@@ -1,0 +1,90 @@
+#include <algorithm>
+#include <atomic>
+#include <cstring>
+#include <iostream>
+#include <thread>
+#include <vector>
+
+#include "hosting/PluginKinds.h"
+#include "support/RunProgram.h"
+#include "survey/PluginCheck.h"
+
+// Takes every installed plug-in whose path contains one of the arguments through its life, each in a process of its
+// own, and lists those that fail. Without arguments all of them.
+
+using namespace meshlo;
+using namespace meshlo::survey;
+
+namespace {
+
+constexpr const char* LevelNames[] = {"format", "wrapper", "program"};
+
+struct Case {
+  Level HostedAs;
+  std::string Path;
+  std::string Problem;
+};
+
+std::vector<std::string> InstalledPlugins(const std::vector<std::string>& parts) {
+  constexpr struct {
+    StringView Folder, Extension;
+  } places[] = {{u"/usr/lib/vst", u".SO"}, {u"/usr/lib/lxvst", u".SO"}, {u"/usr/lib/vst3", u".VST3"}};
+  std::vector<std::string> paths;
+  for (const auto& place : places) {
+    const StringView extensions[] = {place.Extension};
+    for (const FoundPluginFile& found : FindPluginFiles(place.Folder, extensions, FindPluginOption::Subfolders)) {
+      const std::string path = ToUtf8(found.Path);
+      const auto isIn = [&](const std::string& part) { return path.find(part) != std::string::npos; };
+      if (parts.empty() || std::ranges::any_of(parts, isIn)) paths.push_back(path);
+    }
+  }
+  return paths;
+}
+
+void Run(Case& test, const std::string& program) {
+  // Without a display: some plug-ins end the process when they are asked for their editor too early.
+  const ProgramOutcome outcome =
+      RunProgram("env -u DISPLAY QT_QPA_PLATFORM=offscreen timeout 60 '" + program + "' --check " +
+                 std::to_string(static_cast<int>(test.HostedAs)) + " '" + test.Path + "' 2>/dev/null");
+  const std::size_t mark = outcome.Output.rfind('\1');  // plug-ins write lines of their own
+  test.Problem = mark == std::string::npos ? "ends the process with " + std::to_string(outcome.Code)
+                                           : outcome.Output.substr(mark + 1);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  if (count == 4 && std::strcmp(arguments[1], "--check") == 0) {
+    const std::string problem = CheckPlugin(static_cast<Level>(std::stoi(arguments[2])), arguments[3]);
+    std::cout << '\1' << problem << std::flush;
+    return 0;
+  }
+  std::vector<Case> cases;
+  for (const std::string& path : InstalledPlugins({arguments + 1, arguments + count})) {
+    for (const Level level : {Level::Format, Level::Wrapper, Level::Program}) cases.push_back({level, path, {}});
+  }
+  std::atomic<std::size_t> next{0};
+  {
+    std::vector<std::jthread> workers;
+    for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency() / 2); ++i) {
+      workers.emplace_back([&] {
+        for (std::size_t n; (n = next++) < cases.size();) Run(cases[n], arguments[0]);
+      });
+    }
+  }
+  int checked[3] = {}, failed[3] = {};
+  for (const Case& test : cases) {
+    if (test.Problem == NoPlugin) continue;
+    const auto level = static_cast<std::size_t>(test.HostedAs);
+    ++checked[level];
+    if (test.Problem.empty()) continue;
+    ++failed[level];
+    std::cout << test.Path << " (" << LevelNames[level] << ") " << test.Problem << "\n";
+  }
+  bool good = true;
+  for (std::size_t level = 0; level < 3; ++level) {
+    std::cout << LevelNames[level] << ": " << checked[level] - failed[level] << " of " << checked[level] << " good\n";
+    good = good && checked[level] > 0 && failed[level] * 20 <= checked[level];  // 95 of 100
+  }
+  return good ? 0 : 1;
+}
