@@ -149,11 +149,12 @@ void TApplication::ModalFinished() {
 void TApplication::Minimize() {
   if (!mainForm_) return;
   mainForm_->SetWindowState(wsMinimized);
-  if (!mainForm_ || !mainForm_->NativeWindow()) return;
+  const BridgeHandle main = mainForm_ ? mainForm_->NativeWindow() : nullptr;
+  if (!main) return;
   const TBridgeList windows(Cocoa.QNApplicationGetWindows(handle_));
   for (std::int32_t i = 0; windows && i < windows->Count; ++i) {
     const BridgeHandle window = windows->HandleAt(i);
-    if (window == mainForm_->NativeWindow() || !ObjectGetPropBool(window, WindowProp::Visible)) continue;
+    if (window == main || !ObjectGetPropBool(window, WindowProp::Visible)) continue;
     hiddenWindows_.push_back(Cocoa.QNWindowGetNumber(window));
     Cocoa.QNWindowOrderOut(window);
   }
@@ -217,10 +218,9 @@ TControl* TApplication::DoMouseIdle() {
   if (TControl* capture = GetCaptureControl()) return capture;
   TControl* target = FindDragTarget(GetCursorPos(), true);
   if (target == GlobalState().MouseControl) return target;
-  if (TControl* last = GlobalState().MouseControl) last->Perform(CM_MOUSELEAVE);
-  GlobalState().MouseControl = target;
-  if (target) target->Perform(CM_MOUSEENTER);
-  // The handlers may have freed it.
+  // The handlers may free the new one, which empties the reference.
+  if (TControl* last = std::exchange(GlobalState().MouseControl, target)) last->Perform(CM_MOUSELEAVE);
+  if ((target = GlobalState().MouseControl)) target->Perform(CM_MOUSEENTER);
   target = GlobalState().MouseControl;
   if (target) {
     target->Perform(CM_CURSORCHANGED);
@@ -352,6 +352,9 @@ void TApplication::ControlDestroyed(TControl* control) {
   if (mainForm_ == control) mainForm_ = nullptr;
   if (CloseQueryForm == control) CloseQueryForm = nullptr;
   if (MenuOwnerForm == control) MenuOwnerForm = nullptr;
+  if (Screen) {
+    for (TCustomForm* form : Screen->CustomForms()) form->ControlDestroyed(control);
+  }
   ForgetInput(control);
 }
 

@@ -192,7 +192,8 @@ void TControl::HandleNeeded() {
 }
 
 void TControl::CreateHandle() {
-  if (handle_) return;
+  // Handlers may ask for the view while it is being made or goes.
+  if (handle_ || IsDestroying() || (ControlState & (csCreating | csDestroyingHandle))) return;
   const AtExit created([this] { ControlState &= ~csCreating; });
   ControlState |= csCreating;
   CreateWnd();

@@ -76,7 +76,7 @@ class TCustomForm : public TScrollingWinControl {
   /// Frees the form as soon as the events of now are handled.
   virtual void Release();
   bool Released() const { return released_; }
-  bool IsModal() const { return modal_; }
+  bool IsModal() const { return modalRun_ != nullptr; }
 
   // Properties
   TBorderIcons BorderIcons() const { return borderIcons_; }
@@ -121,6 +121,8 @@ class TCustomForm : public TScrollingWinControl {
   void SetFocus() override;
   bool Focused() override { return active_; }
   virtual bool SetFocusedControl(TWinControl* control);
+  /// The control is on its way out. It need not lie in this form: one of a form inside can be the active one.
+  void ControlDestroyed(const TControl* control);
   /// Tells the active control that `sender` takes over, as when it opens a menu.
   void CancelMode(TControl* sender);
   virtual bool IsShortCut(TWMKey& message);
@@ -148,6 +150,8 @@ class TCustomForm : public TScrollingWinControl {
   void SetViewBounds(const TRect& rect) override;
 
  private:
+  struct ModalRun;
+
   bool CloseAndAct();
   void CloseNow();
   void CMShowingChanged();
@@ -170,6 +174,7 @@ class TCustomForm : public TScrollingWinControl {
   TWinControl* activeControl_ = nullptr;
   TWinControl* focusedControl_ = nullptr;        // the last one that was told CM_ENTER
   TMainMenu* menu_ = nullptr;                    // borrowed
+  ModalRun* modalRun_ = nullptr;                 // lives in ShowModal
   TControlCanvas* formCanvas_ = nullptr;         // owned
   std::vector<TCustomActionList*> actionLists_;  // those of the form's components
   TRect restoredBounds_;                         // to return to from maximised; empty otherwise
@@ -189,7 +194,6 @@ class TCustomForm : public TScrollingWinControl {
   bool active_ = false;
   bool creating_ = false;
   bool visibleWanted_ = false;  // what the definition says, for when the form is complete
-  bool modal_ = false;
   bool released_ = false;
   bool freeOnClose_ = false;
 };

@@ -128,7 +128,7 @@ void TCustomForm::SetMenu(TMainMenu* value) {
 }
 
 void TCustomForm::UpdateMenu() {
-  if (!menu_ || !active_ || modal_ || !Application) return;
+  if (!menu_ || !active_ || IsModal() || !Application) return;
   Application->MenuOwnerForm = this;
   Cocoa.QNApplicationSetMainMenu(Application->Handle(), menu_->Items()->GetHandle(), nullptr);
 }
@@ -140,7 +140,7 @@ void TCustomForm::SetIgnoreMouseEvents(bool value) {
 
 void TCustomForm::SetZOrder(bool topMost) {
   if (!nativeWindow_) return Super::SetZOrder(topMost);
-  if (!modal_) Cocoa.QNWindowSetZOrder(nativeWindow_, topMost ? -1 : 0);
+  if (!IsModal()) Cocoa.QNWindowSetZOrder(nativeWindow_, topMost ? -1 : 0);
 }
 
 TRect TCustomForm::GetViewBounds() {
@@ -304,7 +304,7 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       event.Result = !CloseAndAct();
       return;
     case WindowEvent::Closed:
-      if (modal_) return Cocoa.QNWindowClose(nativeWindow_);
+      if (IsModal()) return Cocoa.QNWindowClose(nativeWindow_);
       Hide();
       if (freeOnClose_) Release();
       return;

@@ -268,6 +268,29 @@ TEST_F(Forms, MayStandInsideOtherControls) {
   EXPECT_NE(inner->NativeWindow(), nullptr);
 }
 
+TEST_F(Forms, ForgetWhatIsFreed) {
+  TForm* outer = ShowForm({50, 50, 350, 250});
+  auto* inner = New<TDialog>(nullptr);
+  inner->SetParent(outer);
+  inner->Show();
+  outer->SetActiveControl(inner->First);
+  inner->FocusControl(inner->Second);
+  inner->First->Free();
+  PressKey(outer, MacKey::A, U'a');
+  EXPECT_EQ(outer->ActiveControl(), nullptr);
+
+  // The host may end a plug-in while its dialog is open.
+  struct Script {
+    TDialog* Dialog;
+    void Tick(TObject*) { Dialog->Free(); }
+  } script{New<TDialog>(nullptr)};
+  auto* timer = New<TTimer>(script.Dialog);
+  timer->SetInterval(1);
+  timer->SetOnTimer(On<&Script::Tick>(&script));
+  EXPECT_EQ(script.Dialog->ShowModal(), mrCancel);
+  EXPECT_EQ(Application->ModalLevel(), 0);
+}
+
 TEST_F(Forms, MayStandInAViewOfTheHost) {
   const BridgeHandle host = Cocoa.QNWindowCreate(Application->Handle(), 0, {100, 100, 400, 300});
   const BridgeHandle root = Cocoa.QNControlCreateFromWindowRoot(Application->Handle(), host);
