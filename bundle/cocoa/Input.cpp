@@ -95,7 +95,7 @@ Window* MouseTarget(Window& surface, const QPoint& position) {
 bool DragWindow(std::int64_t action) {
   WindowDrag& drag = State().Dragging;
   Window* window = FindAs<Window>(drag.Window);
-  if (!window || action == MouseAction::Up) {
+  if (!window || action == MouseAction::Up || !State().Buttons) {
     drag.Window = nullptr;
     return false;
   }
@@ -149,6 +149,9 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
     if (!(event.button() & (Qt::LeftButton | Qt::RightButton | Qt::MiddleButton))) return false;
   }
   mouse.Flags = State().Modifiers;
+  // Releases may have gone elsewhere, as to a dialog that opened during a press.
+  State().Buttons &= FlagsOf(event.buttons() ^ event.button());
+  if (!State().Buttons) State().Pressed = nullptr;
   const QPoint position = event.position().toPoint();
   if (press && IsDoubleClick(surface, mouse.Button, position)) mouse.Flags |= MouseFlag::Double;
   return SendMouse(surface, mouse, position);

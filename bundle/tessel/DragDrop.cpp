@@ -32,7 +32,7 @@ struct DropTargets {
 };
 
 DropTargets& Targets() {
-  static DropTargets targets;
+  static DropTargets& targets = *new DropTargets;  // still asked while the process ends
   return targets;
 }
 

@@ -108,7 +108,11 @@ void TAudioPluginCallback::PluginLoaded() {
 }
 
 void TAudioPluginCallback::PluginFailed(StringView message) {
-  if (module_.plugin_) module_.Crashed(message);
+  if (module_.loading_) {
+    module_.Callback.LogMessage(message);
+  } else if (module_.plugin_) {
+    module_.Crashed(message);
+  }
 }
 
 int TAudioPluginCallback::ConvertTime(bool toSamples, int amount) {

@@ -269,6 +269,7 @@ class TModularPlugin final : public TModularModule {
   void Crashed(StringView reason);
 
   // Any thread.
+  bool InBlock() const;
   void QueueChanges(unsigned changes);
   void ApplyChanges();
   void SendEvent(const OutputEvent& event);

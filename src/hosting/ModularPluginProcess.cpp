@@ -123,10 +123,9 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
                          frame);
       break;
     case ModularEventKind::ParamValue: {
-      auto* param = dynamic_cast<TModularPluginParamInput*>(&input);
-      if (!param || ParamPort::KindOf(param->PortIndex) != ParamPort::Parameter) break;
-      SetParamValue(ParamPort::IndexOf(param->PortIndex), 0, event.Param.Value);
-      if (!(event.Param.Extra & 1)) param->AwaitingValue = false;
+      if (input.IOType != PortType::Param || ParamPort::KindOf(input.PortIndex) != ParamPort::Parameter) break;
+      SetParamValue(ParamPort::IndexOf(input.PortIndex), 0, event.Param.Value);
+      if (!(event.Param.Extra & 1)) static_cast<TModularPluginParamInput&>(input).AwaitingValue = false;
       break;
     }
     case ModularEventKind::MidiMessage:
@@ -197,7 +196,7 @@ void TModularPlugin::ReleaseHeldNotes() {
   heldNotes_.clear();
 }
 
-/// A wire that carried notes was removed: nobody will end them.
+/// A wire that carried notes is silent from now on: nobody will end them.
 void TModularPlugin::IOChanged(TModularConnection* connection) {
   if (connection->Input->Module == this && connection->Input->IOType == PortType::Event) ReleaseHeldNotes();
 }
@@ -205,8 +204,11 @@ void TModularPlugin::IOChanged(TModularConnection* connection) {
 /// Any thread. The module stays in the graph, silent.
 void TModularPlugin::Crashed(StringView reason) {
   if (disabled_.exchange(true)) return;
-  for (TModularOutput* output : ActiveOutputs) {
-    if (output->IOType == PortType::Audio) std::fill_n(output->Buffer(), 2 * std::size_t{output->FramesWritten}, 0.0f);
+  if (InBlock()) {
+    for (TModularOutput* output : ActiveOutputs) {
+      if (output->IOType != PortType::Audio) continue;
+      std::fill_n(output->Buffer(), 2 * std::size_t{output->FramesWritten}, 0.0f);
+    }
   }
   const String message = ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", plugin_->Name);
   Callback.LogMessage(message);
@@ -214,8 +216,12 @@ void TModularPlugin::Crashed(StringView reason) {
   MainQueue::Queue([this, message] { Callback.ShowHintMsg(u"^e^h" + message, false); }, this);
 }
 
+bool TModularPlugin::InBlock() const {
+  return blockThread_.load(std::memory_order_relaxed) == std::this_thread::get_id();
+}
+
 void TModularPlugin::SendEvent(const OutputEvent& event) {
-  if (blockThread_.load(std::memory_order_relaxed) == std::this_thread::get_id()) {
+  if (InBlock()) {
     if (TModularOutput* output = FindOutput(event.Type, event.PortIndex)) output->Events.AddEvent(event.Event);
     return;
   }

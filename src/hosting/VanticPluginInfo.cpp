@@ -47,7 +47,7 @@ void TVanticPlugin::BuildPorts() {
   for (int i = 0; i < inputs; ++i) inputBuses.push_back({InputName(i), 2, i < activeInputs});
   for (int i = 0; i < outputs; ++i) outputBuses.push_back({OutputName(i), 2, i < activeOutputs});
 
-  const int voiceOutputs = std::clamp(plug_->Info->OutputVoiceCount, 0, MaxVoiceOutputs);
+  const int voiceOutputs = std::clamp(+plug_->Info->OutputVoiceCount, 0, MaxVoiceOutputs);
   const int activeVoiceOutputs = DefaultActive(2, voiceOutputs);
   std::vector<TBusDescription> eventOutputs;
   for (int i = 0; i < voiceOutputs; ++i) {
@@ -69,7 +69,7 @@ void TVanticPlugin::UpdatePluginInfo() {
   if (IsEffect) Inputs.MaxExtra = MaxExtraBuses;
   BuildPorts();
   ReadParams();
-  OutputControllerCount = std::max(info.OutputControllerCount, 0);
+  OutputControllerCount = std::max(+info.OutputControllerCount, 0);
   Name = ToUtf16(info.LongName ? info.LongName : "");
   DisplayName = ToUtf16(info.ShortName ? info.ShortName : "");
   HasEditor = true;
@@ -112,7 +112,7 @@ std::int32_t TVanticPlugin::ParamEntry::FromFloat(float value) const {
 
 void TVanticPlugin::ReadParams() {
   // Built aside: the audio thread reads the old table meanwhile.
-  std::vector<ParamEntry> params(static_cast<std::size_t>(std::max(plug_->Info->ParamCount, 0)));
+  std::vector<ParamEntry> params(static_cast<std::size_t>(std::max(+plug_->Info->ParamCount, 0)));
   const std::int32_t fullScale = FullScale();
   Ask([&] {
     for (std::size_t i = 0; i < params.size(); ++i) {

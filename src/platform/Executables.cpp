@@ -46,6 +46,8 @@ bool StartsWith(std::span<const std::byte> bytes, const std::array<unsigned char
 }
 
 unsigned FileBits(const std::string& path) {
+  std::error_code error;
+  if (!fs::is_regular_file(path, error)) return 0;  // a pipe would not answer
   std::array<std::byte, 8 + FatRecordSize * MostFatRecords> header{};
   std::span<const std::byte> bytes;
   try {
@@ -76,7 +78,7 @@ unsigned BundleBits(const std::string& path) {
   std::error_code error;
   for (const char* folder : BundleFolders) {
     for (fs::directory_iterator at(fs::path(path) / folder, error), end; !error && at != end; at.increment(error)) {
-      if (at->is_regular_file(error)) bits |= FileBits(at->path().native());
+      bits |= FileBits(at->path().native());
     }
   }
   return bits;
@@ -86,7 +88,7 @@ unsigned BundleBits(const std::string& path) {
 
 TArchitecture GetExecutableArchitecture(StringView path) {
   const std::string disk = DiskName(path);
-  const unsigned bits = DirectoryExists(path) ? BundleBits(disk) : FileExistsNotDir(path) ? FileBits(disk) : 0;
+  const unsigned bits = DirectoryExists(path) ? BundleBits(disk) : FileBits(disk);
   return static_cast<TArchitecture>(bits);
 }
 

@@ -57,7 +57,8 @@ String FindSharedLibraries() {
     folder.pop_back();
     folder.resize(folder.rfind(u'/') + 1);
   }
-  return GetHostEngineFolder();
+  const String engine = GetHostEngineFolder(), found = WithSharedLibraries(engine);
+  return found.empty() ? engine : found;
 }
 
 }  // namespace

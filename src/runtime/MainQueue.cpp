@@ -24,7 +24,7 @@ struct State {
 };
 
 State& Shared() {
-  static State state;
+  static State& state = *new State;  // still asked while the process ends
   return state;
 }
 

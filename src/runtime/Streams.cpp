@@ -9,6 +9,7 @@
 #include <cerrno>
 #include <cstdlib>
 #include <memory>
+#include <optional>
 #include <utility>
 
 #include "runtime/DiskName.h"
@@ -167,13 +168,20 @@ void ReplaceFile(StringView path, const std::function<void(TFileStream&)>& write
     write(file);
     return;
   }
-  const std::string sibling = name + "." + std::to_string(::getpid()) + "-" + std::to_string(serial++) + ".tmp";
+  // A name of its own: one made from the file's could be too long.
+  const std::string sibling = name.substr(0, name.rfind('/') + 1) + ".replace-" + std::to_string(::getpid()) + "-" +
+                              std::to_string(serial++) + ".tmp";
   try {
-    TFileStream file(ToUtf16(sibling), FileMode::Create);
-    write(file);
-    if (::fsync(file.Handle()) != 0) throw EWriteError(SystemError());
+    std::optional<TFileStream> file;
+    try {
+      file.emplace(ToUtf16(sibling), FileMode::Create);
+    } catch (const EFileCreateError& error) {
+      throw EFileCreateError(ReplaceAll(error.Message(), ToUtf16(sibling), path));
+    }
+    write(*file);
+    if (::fsync(file->Handle()) != 0) throw EWriteError(SystemError());
     struct stat old {};
-    if (::stat(name.c_str(), &old) == 0) (void)!::fchmod(file.Handle(), old.st_mode & 07777);
+    if (::stat(name.c_str(), &old) == 0) (void)!::fchmod(file->Handle(), old.st_mode & 07777);
   } catch (...) {
     ::unlink(sibling.c_str());
     throw;

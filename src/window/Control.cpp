@@ -14,7 +14,8 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TControl)
 
-TControl::MouseDelivery* TControl::newestDelivery_ = nullptr;
+TControlWatch* TControlWatch::newest_ = nullptr;
+TControl::MouseDelivery* TControl::currentDelivery_ = nullptr;
 
 namespace {
 
@@ -24,6 +25,12 @@ std::uint64_t PackPair(std::int32_t low, std::int32_t high) {
 }
 
 }  // namespace
+
+void TControlWatch::Freed(const TControl* control) {
+  for (TControlWatch* watch = newest_; watch; watch = watch->older_) {
+    if (watch->control_ == control) watch->control_ = nullptr;
+  }
+}
 
 std::span<const Property> TControl::Published() {
   static constexpr Property list[] = {
@@ -41,9 +48,7 @@ void TControl::Create(TComponent* owner) {
 }
 
 void TControl::Destroy() {
-  for (MouseDelivery* delivery = newestDelivery_; delivery; delivery = delivery->Outer) {
-    if (delivery->Target == this) delivery->Target = nullptr;
-  }
+  TControlWatch::Freed(this);
   if (Application) Application->ControlDestroyed(this);
   SetParent(nullptr);
   DestroyHandle();
@@ -115,21 +120,25 @@ void TControl::Dispatch(TMessage& message) {
       return InvalidateControl(true, visible_ && (ControlStyle & csOpaque));
     case CM_ENABLEDCHANGED:
       if (handle_) ObjectSetPropBool(handle_, ViewProp::Enabled, enabled_);
+      // A disabled control would keep the mouse for good, since no release reaches it.
+      if (!enabled_ && MouseCapture()) Perform(WM_CANCELMODE);
       return;
     case CM_COLORCHANGED:
       return Invalidate();
     case CM_FONTCHANGED:
       return CMFontChanged();
     case CM_CURSORCHANGED:
-      return CMCursorChanged();
+      if (parent_ && GlobalState().MouseControl == this) parent_->ShowCursorOver(this);
+      return;
     case CM_MOUSEENTER:
-      mouseInControl_ = true;
-      if (parent_) parent_->Perform(CM_MOUSEENTER, 0, reinterpret_cast<std::int64_t>(this));
-      return OnMouseEnter(this);
-    case CM_MOUSELEAVE:
-      if (parent_) parent_->Perform(CM_MOUSELEAVE, 0, reinterpret_cast<std::int64_t>(this));
-      mouseInControl_ = false;
-      return OnMouseLeave(this);
+    case CM_MOUSELEAVE: {
+      const TControlWatch self(this);
+      const bool entered = message.Msg == CM_MOUSEENTER;
+      mouseInControl_ = entered;
+      if (parent_) parent_->Perform(message.Msg, 0, reinterpret_cast<std::int64_t>(this));
+      if (self) (entered ? OnMouseEnter : OnMouseLeave)(this);
+      return;
+    }
     case CM_SHOWHINTCHANGED:
       if (handle_) ObjectSetPropString(handle_, ViewProp::ToolTip, showHint_ ? GetShortHint(hint_) : String());
       return;
@@ -160,8 +169,8 @@ void TControl::Dispatch(TMessage& message) {
 void TControl::DefaultHandler(TMessage& message) {
   const bool mouse =
       IsMouseMessage(message.Msg) || (message.Msg >= WM_NCMOUSEMOVE && message.Msg <= WM_NCMBUTTONDBLCLK);
-  if (mouse && newestDelivery_ && newestDelivery_->Carries(this, message)) {
-    newestDelivery_->Consumed = false;
+  if (mouse && currentDelivery_ && currentDelivery_->Carries(this, message)) {
+    currentDelivery_->Consumed = false;
   } else if (message.Msg == WM_LBUTTONUP && !(ControlStyle & csNativeMouseUp)) {
     // Code ends a press itself: the native window must not wait for the release any more.
     TCustomForm* form = GetParentForm(this);

@@ -13,6 +13,24 @@ class TCustomAction;
 class TFont;
 class TPopupMenu;
 
+/// Becomes empty when the control is freed, for code that goes on after somebody's handler. Lives on the stack.
+class TControlWatch {
+ public:
+  explicit TControlWatch(TControl* control) : control_(control), older_(std::exchange(newest_, this)) {}
+  ~TControlWatch() { newest_ = older_; }
+  TControlWatch(const TControlWatch&) = delete;
+  TControlWatch& operator=(const TControlWatch&) = delete;
+
+  explicit operator bool() const { return control_ != nullptr; }
+  bool operator==(const TControl* control) const { return control_ == control; }
+  static void Freed(const TControl* control);
+
+ private:
+  TControl* control_;
+  TControlWatch* older_;
+  static TControlWatch* newest_;
+};
+
 /// The base of everything visible. A plain TControl has no view of its own: its windowed parent hands it the mouse and
 /// paints it. Main thread only, except Invalidate and InvalidateViewRect.
 class TControl : public TComponent {
@@ -253,21 +271,12 @@ class TControl : public TComponent {
  private:
   /// A mouse message on its way through a control's WindowProc.
   struct MouseDelivery {
-    TControl* Target;  // nullptr when it was freed meanwhile
+    TControlWatch Target;
     TMessage Message;
     bool Consumed = true;  // no handler passed it on to DefaultHandler
-    MouseDelivery* Outer;
-
-    MouseDelivery(TControl* target, const TMessage& message)
-        : Target(target), Message(message), Outer(newestDelivery_) {
-      newestDelivery_ = this;
-    }
-    ~MouseDelivery() { newestDelivery_ = Outer; }
-    MouseDelivery(const MouseDelivery&) = delete;
-    MouseDelivery& operator=(const MouseDelivery&) = delete;
 
     bool Carries(const TControl* control, const TMessage& m) const {
-      return control == Target && m.Msg == Message.Msg && m.WParam == Message.WParam && m.LParam == Message.LParam &&
+      return Target == control && m.Msg == Message.Msg && m.WParam == Message.WParam && m.LParam == Message.LParam &&
              m.Result == Message.Result;
     }
   };
@@ -284,9 +293,8 @@ class TControl : public TComponent {
   void WMContextMenu(TMessage& message);
   void CMMouseWheel(TMessage& message);
   void CMFontChanged();
-  void CMCursorChanged();
 
-  static MouseDelivery* newestDelivery_;
+  static MouseDelivery* currentDelivery_;
 
   BridgeHandle handle_ = nullptr;
   TWinControl* parent_ = nullptr;

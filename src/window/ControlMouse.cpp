@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/Control.h"
 #include "window/Form.h"
@@ -29,6 +30,19 @@ String MacShortCuts(String hint) {
     if (const auto at = hint.find(from); at != String::npos) hint.replace(at, from.size(), to);
   }
   return hint;
+}
+
+/// The control of the view, else of the frontmost view inside it at the point: forms also live in views of the host.
+TControl* FindControlInView(BridgeHandle view, TPoint point) {
+  if (TControl* control = FindControl(view)) return control->GetVisible() ? control : nullptr;
+  const TBridgeList children(Cocoa.QNViewGetChildren(view));
+  for (std::int32_t i = children->Count; i-- > 0;) {
+    const BridgeHandle child = children->HandleAt(i);
+    const TRect frame = ObjectGetPropRect(child, ViewProp::Frame);
+    if (!frame.Contains(point) || !ObjectGetPropBool(child, ViewProp::Shown)) continue;
+    if (TControl* control = FindControlInView(child, {point.X - frame.Left, point.Y - frame.Top})) return control;
+  }
+  return nullptr;
 }
 
 }  // namespace
@@ -64,8 +78,10 @@ void TControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint cl
   if (mouse.Action == MouseAction::Wheel) {
     const int horizontal = ScaledWheel(HorizontalWheelSpeed, mouse.DeltaX);
     const int vertical = ScaledWheel(VerticalWheelSpeed, mouse.DeltaY);
+    const TControlWatch self(this);
     bool consumed = vertical != 0 && PerformMouse(WM_MOUSEWHEEL, WheelParam(mouse.Flags, vertical), screenPoint);
-    if (horizontal != 0) consumed |= PerformMouse(WM_MOUSEHWHEEL, WheelParam(mouse.Flags, -horizontal), screenPoint);
+    if (self && horizontal != 0)
+      consumed |= PerformMouse(WM_MOUSEHWHEEL, WheelParam(mouse.Flags, -horizontal), screenPoint);
     if (consumed) event.Result = 1;
     return;
   }
@@ -90,14 +106,14 @@ void TControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint cl
 bool TControl::PerformMouse(std::uint32_t number, std::uint64_t wParam, TPoint point) {
   TMessage message{number, 0, wParam, PointToLParam(point), 0};
   if (handle_ && Application && Application->HookMessage(handle_, message)) return true;
-  MouseDelivery delivery(this, message);
+  MouseDelivery delivery{TControlWatch(this), message};
+  const During current(currentDelivery_, &delivery);
   WindowProc(message);
   return delivery.Consumed;
 }
 
 void TControl::WMMouse(TMessage& message) {
-  const MouseDelivery* delivery = newestDelivery_ && newestDelivery_->Target == this ? newestDelivery_ : nullptr;
-  const auto gone = [delivery] { return delivery && !delivery->Target; };
+  const TControlWatch self(this);
   const TPoint at = LParamToPoint(message.LParam);
   const TShiftState shift = KeysToShiftState(LowWord(message.WParam));
   const bool events = !(ControlStyle & csNoStdEvents);
@@ -125,7 +141,7 @@ void TControl::WMMouse(TMessage& message) {
       if (ControlStyle & csClickEvents) {
         if (message.Msg == WM_LBUTTONDBLCLK) {
           DblClick();
-          if (gone()) return;
+          if (!self) return;
         } else if (!(ControlStyle & csNativeClick)) {
           ControlState |= csClicked;
         }
@@ -138,14 +154,14 @@ void TControl::WMMouse(TMessage& message) {
       if (ControlState & csClicked) {
         ControlState &= ~csClicked;
         if (GetClientRect().Contains(at)) Click();
-        if (gone()) return;
+        if (!self) return;
       }
       return up(mbLeft);
     case WM_RBUTTONUP:
       Super::Dispatch(message);
       GlobalState().MouseFlags &= ~static_cast<std::uint32_t>(MouseFlag::Right);
       up(mbRight);
-      if (!gone()) Perform(WM_CONTEXTMENU, 0, PointToLParam(ClientToScreen(at)));
+      if (self) Perform(WM_CONTEXTMENU, 0, PointToLParam(ClientToScreen(at)));
       return;
     case WM_MBUTTONUP:
       Super::Dispatch(message);
@@ -192,16 +208,17 @@ void TControl::CMMouseWheel(TMessage& message) {
 }
 
 bool TControl::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) {
+  const TControlWatch self(this);
   bool handled = false;
   OnMouseWheel(this, shift, wheelDelta, mousePos, handled);
-  if (handled) return true;
+  if (handled || !self) return true;
   wheelAccumulator_ += wheelDelta;
-  while (std::abs(wheelAccumulator_) >= WheelNotch) {
+  while (self && std::abs(wheelAccumulator_) >= WheelNotch) {
     const bool down = wheelAccumulator_ < 0;
     wheelAccumulator_ += down ? WheelNotch : -WheelNotch;
     handled = down ? DoMouseWheelDown(shift, mousePos) : DoMouseWheelUp(shift, mousePos);
   }
-  return handled;
+  return handled || !self;
 }
 
 bool TControl::DoMouseWheelDown(TShiftState shift, TPoint mousePos) {
@@ -298,7 +315,10 @@ TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled) {
   if (!Application || !Application->Handle()) return nullptr;
   const std::int64_t number = Cocoa.QNWindowNumberAtPoint(screenPoint.X, screenPoint.Y, GlobalState().DragTargetBelow);
   if (number == 0) return nullptr;
-  TControl* found = FindControl(Cocoa.QNWindowFromNumber(number));
+  const BridgeHandle window = Cocoa.QNWindowFromNumber(number);
+  const TRect content = ObjectGetPropRect(window, WindowProp::ContentRect);
+  TControl* found = FindControlInView(Cocoa.QNControlCreateFromWindowRoot(Application->Handle(), window),
+                                      {screenPoint.X - content.Left, screenPoint.Y - content.Top});
   if (!found || !found->IsForm || static_cast<TCustomForm*>(found)->AlphaBlend()) return nullptr;
   for (TControl* next = found; next && next->IsWindowed;) {
     next = static_cast<TWinControl*>(next)->ControlAtPos(next->ScreenToClient(screenPoint), allowDisabled);

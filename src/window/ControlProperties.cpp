@@ -23,8 +23,6 @@ void TControl::SetParent(TWinControl* value) {
   if (!value) return;
   value->InsertControl(this);
   UpdateAnchorRules();
-  if (parentColor_) SetColor(value->Color());
-  if (parentShowHint_) SetShowHint(value->ShowHint());
   if (parentControlSize_) SetControlSize(value->ControlSize());
 }
 
@@ -126,13 +124,6 @@ void TControl::SetCursor(TCursor value) {
   if (cursor_ == value) return;
   cursor_ = value;
   Perform(CM_CURSORCHANGED);
-}
-
-void TControl::CMCursorChanged() {
-  if (!Screen) return;
-  const BridgeHandle cursor = Screen->GetCursors(cursor_);
-  if (handle_) ObjectSetPropHandle(handle_, ViewProp::Cursor, cursor);
-  if (Screen->Cursor() != cursor_ && GlobalState().MouseControl == this) meshlo::SetCursor(cursor);
 }
 
 void TControl::SetBiDiMode(TBiDiMode value) {

@@ -34,12 +34,18 @@ void TWinControl::Destroy() {
   if (parentWindow_) SetParentWindow(nullptr);
   if (Parent()) RemoveFocus(true);
   if (HandleAllocated()) DestroyWindowHandle();
+  // What sits in a view of the host belongs to that view's owner.
+  const auto embedded = [](TComponent* component) {
+    const auto* control = dynamic_cast<TWinControl*>(component);
+    return control && control->parentWindow_;
+  };
   while (ControlCount() > 0) {
     TControl* child = GetControl(ControlCount() - 1);
-    const bool embedded = child->IsWindowed && static_cast<TWinControl*>(child)->parentWindow_;
     Remove(child);
-    // What sits in a view of the host belongs to that view's owner.
-    if (!embedded) child->Free();
+    if (!embedded(child)) child->Free();
+  }
+  for (std::size_t i = Components().size(); i-- > 0;) {
+    if (embedded(Components()[i])) RemoveComponent(Components()[i]);
   }
   FreeAndNil(brush_);
   Super::Destroy();
@@ -53,7 +59,7 @@ void TWinControl::Dispatch(TMessage& message) {
       if (TCustomForm* form = GetParentForm(this)) form->SetFocusedControl(this);
       return;
     case WM_SETCURSOR:
-      return WMSetCursor();
+      return ShowCursorOver(ControlAtPos(ScreenToClient(GetCursorPos()), false, false));
     case WM_KEYDOWN:
       return WMKeyDown(message);
     case CN_KEYDOWN:
@@ -75,7 +81,7 @@ void TWinControl::Dispatch(TMessage& message) {
       return NotifyControls(CM_PARENTFONTCHANGED);
     case CM_CURSORCHANGED:
       if (HandleAllocated() && Screen) ObjectSetPropHandle(Handle(), ViewProp::Cursor, Screen->GetCursors(Cursor()));
-      if (!GetCapture() && GlobalState().MouseControl == this) WMSetCursor();
+      if (!GetCapture() && GlobalState().MouseControl == this) Perform(WM_SETCURSOR);
       return;
     case CM_PARENTCTL3DCHANGED:
       if (!parentCtl3D_) return;
@@ -167,7 +173,8 @@ void TWinControl::InsertControl(TControl* control) {
           CM_PARENTDOUBLEBUFFEREDCHANGED, CM_PARENTCTL3DCHANGED}) {
       if (message != CM_PARENTCTL3DCHANGED || control->IsWindowed) control->Perform(message);
     }
-    UpdateControlState();
+    // While this control is showing, so are its other children that shall be.
+    (showing_ && control->IsWindowed ? static_cast<TWinControl*>(control) : this)->UpdateControlState();
     if (!control->Name.empty() && !Name.empty() && control->IsWindowed) {
       if (control->HandleAllocated() && !HandleAllocated()) {
         HandleNeeded();
@@ -202,6 +209,10 @@ void TWinControl::RemoveControl(TControl* control) {
 void TWinControl::CreateWnd() {
   Super::CreateWnd();
   if (!HandleAllocated()) return;
+  // Children may have brought views along from another parent.
+  for (TWinControl* child : winControls_) {
+    if (child->HandleAllocated()) ObjectSetPropHandle(child->Handle(), ViewProp::Parent, Handle());
+  }
   Perform(WM_SIZE, 0, PointToLParam(lastClientSize_));
   ObjectSetPropBool(Handle(), ViewProp::TabStop, tabStop_);
 }
@@ -437,6 +448,13 @@ TControl* TWinControl::ControlAtPos(TPoint point, bool allowDisabled, bool allow
 
 void TWinControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint clientPoint, int hitTest) {
   TControl* capture = GetCaptureControl();
+  const auto& mouse = event.As<BridgeMouse>();
+  if (capture && (capture->ControlState & csLButtonDown) && mouse.Action == MouseAction::Move &&
+      !(mouse.Flags & MouseFlag::Left)) {
+    // Somebody else got the release, as a dialog that opened during the press.
+    capture->Perform(WM_CANCELMODE);
+    return;
+  }
   if (capture && capture != this) {
     const TPoint point = capture->ScreenToClient(screenPoint);
     return capture->HandleMouseEvent(event, screenPoint, point,
@@ -444,7 +462,7 @@ void TWinControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint
   }
   if (!capture && hitTest == HTCLIENT && (ControlStyle & csNoOwnView)) hitTest = HTVSCROLL;
   if (!capture && hitTest == HTCLIENT) {
-    if (event.As<BridgeMouse>().Action == MouseAction::Down && IsForm) {
+    if (mouse.Action == MouseAction::Down && IsForm) {
       auto* form = static_cast<TCustomForm*>(this);
       if (!form->NativeWindow() && !form->Active()) Perform(WM_SETFOCUS);
     }
@@ -460,12 +478,10 @@ void TWinControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint
   Super::HandleMouseEvent(event, screenPoint, clientPoint, hitTest);
 }
 
-void TWinControl::WMSetCursor() {
+void TWinControl::ShowCursorOver(const TControl* child) {
   if (!Screen) return;
   TCursor cursor = Screen->Cursor();
-  if (cursor == crDefault) {
-    if (TControl* child = ControlAtPos(ScreenToClient(GetCursorPos()), false, false)) cursor = child->Cursor();
-  }
+  if (cursor == crDefault && child) cursor = child->Cursor();
   if (cursor == crDefault) cursor = Cursor();
   meshlo::SetCursor(Screen->GetCursors(cursor));
 }

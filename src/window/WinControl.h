@@ -197,7 +197,8 @@ class TWinControl : public TControl {
   void PlaceChild(TControl* child, TRect& rect, const TAlignInfo& info);
   void ProcessAlignQueue(AlignQueue& queue);
   void WMSize(TMessage& message);
-  void WMSetCursor();
+  /// Shows the cursor for the mouse over this control, or over a child of it that has no view.
+  void ShowCursorOver(const TControl* child);
   void CMRecreateWnd();
   void WMKeyDown(TMessage& message);
   void CNKeyDown(TMessage& message);

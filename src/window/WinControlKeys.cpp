@@ -69,10 +69,10 @@ void TWinControl::HandleKeyEvent(TEventData& event) {
       return;
     }
     const bool bypass = (ControlStyle & csAltKeysToControl) && (shift & ssAlt);
-    consumed = !bypass && IsMenuKey(message);
-    if (!consumed && Application) {
-      if (!bypass) consumed = Application->HookMessage(Handle(), message);
-      if (!consumed) consumed = Application->IsKeyMsg(Handle(), message);
+    if (!bypass) {
+      consumed =
+          IsMenuKey(message) ||
+          (Application && (Application->HookMessage(Handle(), message) || Application->IsKeyMsg(Handle(), message)));
     }
     if (!consumed) consumed = DoKeyDown(message);
   } else {
@@ -96,13 +96,15 @@ bool TWinControl::DoKeyDown(TWMKey& message) {
   std::uint16_t key = LowWord(message.WParam);
   const TShiftState shift = KeyDataToShiftState(message.LParam);
   auto character = static_cast<char16_t>(GlobalState().KeyCode);
+  const TControlWatch self(this);
+  // Also true when a handler freed one of those that the key is meant for.
   const auto offer = [&](TWinControl* control) {
+    const TControlWatch receiver(control);
+    const auto ends = [&](int remaining) { return remaining == 0 || !receiver || !self; };
     control->KeyDown(key, shift);
-    if (character != 0) {
-      control->KeyPress(character);
-      if (character == 0) return true;
-    }
-    return key == 0;
+    if (!receiver || character == 0) return ends(key);
+    control->KeyPress(character);
+    return ends(character) || key == 0;
   };
   TCustomForm* form = GetParentForm(this);
   if (form && form != this && form->KeyPreview && offer(form)) return true;
@@ -115,7 +117,9 @@ bool TWinControl::DoKeyDown(TWMKey& message) {
   if (form && this != form && this != active && offer(this)) return true;
 
   TWinControl* target = active ? active : this;
+  const TControlWatch receiver(target);
   if ((!active || character != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, character)) return true;
+  if (!receiver) return true;
   if (!active || !active->HandleAllocated()) return false;
   const During seen(keyDownSeen, active);
   return active->Perform(WM_KEYDOWN, message.WParam, message.LParam) != 0;

@@ -89,7 +89,7 @@ TEST_F(ModularPluginTest, PlaysNotesUntilTheirWireGoes) {
   TestModule& keys = Graph.Add(u"Keys", 0, 0);
   keys.AddIO(CreateModularEventIO(&keys, u"Out", false));
   ASSERT_NE(tone.VoiceInput(), nullptr);
-  keys.Out().ConnectTo(tone.VoiceInput());
+  TModularConnection* wire = keys.Out().ConnectTo(tone.VoiceInput());
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   std::uint8_t velocity = 0;
   keys.Work = [&](TestModule& self, std::uint32_t) {
@@ -97,6 +97,13 @@ TEST_F(ModularPluginTest, PlaysNotesUntilTheirWireGoes) {
     velocity = 0;
   };
   EXPECT_EQ(Peak(), 0);
+  velocity = 100;
+  Peak();
+  EXPECT_GT(Peak(), 0.1f);
+  wire->Muted = true;
+  for (int block = 0; block < 20; ++block) Peak();
+  EXPECT_EQ(Peak(), 0);
+  wire->Muted = false;
   velocity = 100;
   Peak();
   EXPECT_GT(Peak(), 0.1f);

@@ -2,8 +2,8 @@
 
 #include <gmock/gmock.h>
 
-#include "core/graph/ChunkStream.h"
 #include "hosting/PluginKinds.h"
+#include "support/ChunkIds.h"
 
 using namespace meshlo;
 using testing::ElementsAre;
@@ -35,13 +35,7 @@ std::vector<std::uint32_t> Chunks(std::int32_t kind) {
   TMemoryStream stream;
   WriteWrapperStateData(stream, MakePluginRecord(kind, u"Echo", u"/echo"), true, true, u"Maker");
   stream.SetPosition(4);
-  std::vector<std::uint32_t> ids;
-  for (const auto ref = MakeChunkStreamRef(stream, ChunkText::Ansi); ref.More();) {
-    const TChunkInfo chunk = ReadChunkHeader(ref);
-    ids.push_back(chunk.ID);
-    SkipChunk(ref, chunk);
-  }
-  return ids;
+  return ChunkIds(stream);
 }
 
 }  // namespace

@@ -108,6 +108,7 @@ TEST(GuardedCallDeathTest, LeavesFaultsOutsideToTheEarlierHandler) {
       testing::ExitedWithCode(7), "");
   EXPECT_EXIT(
       {
+        signal(SIGSEGV, SIG_DFL);  // a sanitizer has a handler of its own
         StartGuardedCalls();
         WriteToNull();
       },

@@ -28,12 +28,17 @@ TEST(Streams, WritingPastTheEndFillsWithZeros) {
 
 TEST(Streams, ReplaceFileLeavesNoSiblingAndKeepsTheOldFileOnFailure) {
   TemporaryFolder folder;
-  const String path = folder.File(u"state");
+  const String path = folder.File(String(255, u'n'));  // the longest name there is
   const std::byte old[] = {std::byte{1}};
   ReplaceFile(path, old);
   EXPECT_EQ(ReadFile(path).size(), 1u);
   EXPECT_EQ(folder.Count(), 1u);
-  EXPECT_THROW(ReplaceFile(folder.File(u"missing/state"), old), EFileCreateError);
+  try {
+    ReplaceFile(folder.File(u"missing/state"), old);
+    ADD_FAILURE();
+  } catch (const EFileCreateError& error) {
+    EXPECT_NE(error.Message().find(u"missing/state\""), String::npos);
+  }
   EXPECT_THROW(ReadFile(folder.File(u"missing")), EFileNotFound);
 }
 

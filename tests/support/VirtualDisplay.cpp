@@ -20,6 +20,11 @@ Display* Connection() {
 
 }  // namespace
 
+/// Asked by the leak check, where the tests are built with it: the desktop's message bus keeps its connection.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+  return "leak:libdbus-1";
+}
+
 bool StartVirtualDisplay() {
   int numberPipe[2];
   if (pipe(numberPipe) != 0) return false;
@@ -74,5 +79,10 @@ void PressKey(int code, bool control) {
     event.type = type;
     XSendEvent(Connection(), event.window, True, KeyPressMask, reinterpret_cast<XEvent*>(&event));
   }
+  XSync(Connection(), False);
+}
+
+void MakeX11Error() {
+  XMapWindow(Connection(), ~0u >> 4);  // there is none
   XSync(Connection(), False);
 }

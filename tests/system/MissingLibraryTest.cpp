@@ -1,6 +1,10 @@
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 
+#include <fstream>
+
+#include "platform/abi/Registry.h"
+#include "support/HomeFolder.h"
 #include "support/Paths.h"
 #include "support/TemporaryFolder.h"
 
@@ -39,3 +43,33 @@ TEST_P(MissingLibrary, LeavesThePlugInInertAndTheHostAlive) {
 
 INSTANTIATE_TEST_SUITE_P(Libraries, MissingLibrary,
                          testing::Values("QuenloCocoa_x64.framework", "libtessel_x64.dylib"));
+
+/// Far from the host's application folder, only the settings tell where that is.
+TEST(LibrarySearch, FollowsTheSettingsToTheHost) {
+  using namespace meshlo;
+  const HomeFolder home;
+  const std::string engine = AppDir() + "/Contents/Libs/OVEngine_x64.dylib";
+  fs::create_directories(home.Path() / "Library/Preferences");
+  std::ofstream(home.Path() / "Library/Preferences/com.corvalis.shared.ini") << "[Paths]\nOrvane engine=" << engine;
+
+  void* store = ::dlopen((SharedDir() + "/libtessel_x64.dylib").c_str(), RTLD_NOW | RTLD_LOCAL);
+  ASSERT_NE(store, nullptr) << ::dlerror();
+#define MESHLO_ENTRY(name, arguments)                                                   \
+  const auto name = reinterpret_cast<std::int32_t(*) arguments>(::dlsym(store, #name)); \
+  ASSERT_NE(name, nullptr);
+  MESHLO_REGISTRY_ENTRIES(MESHLO_ENTRY)
+#undef MESHLO_ENTRY
+  RegistryKey key = 0;
+  const String path = ToUtf16(engine);
+  RegCreateKeyExW(CurrentUserRoot, u"Software\\Corvalis\\Shared\\Paths", 0, nullptr, 0, 0, nullptr, &key, nullptr);
+  EXPECT_EQ(RegSetValueExW(key, u"Orvane engine", 0, RegistryString, path.c_str(), 2 * (path.size() + 1)), 0);
+
+  const fs::path plugin = home.Path() / "Meshlo_x64.dylib";
+  fs::copy(PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib", plugin);
+  testing::internal::CaptureStdout();
+  void* library = ::dlopen(plugin.c_str(), RTLD_NOW | RTLD_LOCAL);
+  std::fflush(stdout);
+  EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
+  ASSERT_NE(library, nullptr) << ::dlerror();
+  ::dlclose(library);
+}

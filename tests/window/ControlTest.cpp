@@ -2,6 +2,8 @@
 
 #include "runtime/MainQueue.h"
 #include "support/WindowFixture.h"
+#include "window/Menu.h"
+#include "window/ScrollingWinControl.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -231,6 +233,14 @@ TEST_F(Controls, ChildrenFollowTheirParentsColourUntilTheyHaveTheirOwn) {
   probe_->SetColor(0x445566);
   form_->SetColor(0x010203);
   EXPECT_EQ(probe_->Color(), 0x445566);
+
+  FormReader reader(*form_);
+  TProbe* defined = nullptr;
+  reader.Read(*form_, [&] { defined = &reader.Add<TProbe>(u"Defined"); });
+  reader.Finish();
+  form_->SetColor(0x0A0B0C);
+  EXPECT_EQ(defined->Color(), 0x0A0B0C) << "made by a form definition";
+
   form_->Font()->SetSize(20);
   EXPECT_EQ(probe_->Font()->Size(), 20);
   EXPECT_TRUE(probe_->ParentFont());
@@ -283,6 +293,126 @@ TEST_F(Controls, AControlMayFreeItselfInItsClick) {
   Click(form_, 155, 65);
   EXPECT_TRUE(form_->ControlList().empty());
   EXPECT_EQ(GetCaptureControl(), nullptr);
+}
+
+TEST_F(Controls, MayBeFreedByTheKeyOrWheelStepTheyGet) {
+  struct Killer {
+    TControl* Victim;
+    void Free() { std::exchange(Victim, nullptr)->Free(); }
+    void Key(TObject*, std::uint16_t&, TShiftState) { Free(); }
+    void Wheel(TObject*, TShiftState, int, TPoint, bool&) { Free(); }
+  };
+  Killer key{probe_};
+  probe_->OnKeyDown = On<&Killer::Key>(&key);
+  probe_->SetFocus();
+  PressKey(form_, MacKey::Return, '\r');
+  EXPECT_EQ(form_->ControlCount(), 0);
+
+  auto* control = New<TControl>(form_);
+  control->SetParent(form_);
+  control->SetBounds(0, 0, 50, 50);
+  Killer wheel{control};
+  control->OnMouseWheel = On<&Killer::Wheel>(&wheel);
+  BridgeInput turn;
+  turn.Kind = MouseAction::Wheel;
+  turn.X = turn.Y = 5;
+  turn.DeltaX = turn.DeltaY = 120;
+  Cocoa.QNSendInput(form_->NativeWindow(), &turn);
+  EXPECT_EQ(form_->ControlCount(), 0);
+}
+
+TEST_F(Controls, APressEndsWithoutAClickWhenItsReleaseIsLost) {
+  Mouse(form_, MouseAction::Down, 25, 15);
+  BridgeMouse move;  // no button is down any more
+  TEventData event(form_->NativeWindow(), WindowEvent::Mouse, &move);
+  form_->HandleWindowEvent(event);
+  EXPECT_EQ(probe_->Log, (Log{"down 0 at 5,5", "up 0 at -1,-1"}));
+  EXPECT_EQ(GetCaptureControl(), nullptr);
+  Mouse(form_, MouseAction::Up, 25, 15);
+
+  Mouse(form_, MouseAction::Down, 25, 15);
+  probe_->SetEnabled(false);
+  EXPECT_EQ(GetCaptureControl(), nullptr) << "no event reaches a disabled control";
+}
+
+TEST_F(Controls, KeysWithOptionPassTheMenusByWhenTheStyleSaysSo) {
+  struct Listener {
+    int Clicks = 0, Keys = 0;
+    void Click(TObject*) { ++Clicks; }
+    void Key(TObject*, std::uint16_t&, TShiftState) { ++Keys; }
+  } listener;
+  auto* menu = New<TPopupMenu>(form_);
+  auto* item = New<TMenuItem>(menu);
+  item->SetShortCut(ShortCut('S', ssAlt));
+  item->OnClick = On<&Listener::Click>(&listener);
+  menu->Items()->Add(item);
+  form_->SetPopupMenu(menu);
+  probe_->OnKeyDown = On<&Listener::Key>(&listener);
+  probe_->SetFocus();
+  PressKey(form_, MacKey::S, 's', MouseFlag::Option);
+  EXPECT_EQ(std::pair(listener.Clicks, listener.Keys), std::pair(1, 0));
+  probe_->ControlStyle |= csAltKeysToControl;
+  PressKey(form_, MacKey::S, 's', MouseFlag::Option);
+  EXPECT_EQ(std::pair(listener.Clicks, listener.Keys), std::pair(1, 1));
+}
+
+TEST_F(Controls, TheCursorIsThatOfWhatLiesUnderTheMouse) {
+  auto* hand = New<TControl>(form_);
+  hand->SetParent(form_);
+  hand->SetBounds(150, 0, 50, 50);
+  hand->SetCursor(crHandPoint);
+  auto* plain = New<TControl>(form_);
+  plain->SetParent(form_);
+  plain->SetBounds(200, 0, 50, 50);
+  probe_->SetCursor(crIBeam);
+  const auto shows = [&](int x, TCursor cursor) {
+    Mouse(form_, MouseAction::Move, x, 15);
+    Application->DoMouseIdle();
+    return GetCursor() == Screen->GetCursors(cursor);
+  };
+  EXPECT_TRUE(shows(25, crIBeam));
+  EXPECT_TRUE(shows(160, crHandPoint));
+  EXPECT_TRUE(shows(210, crDefault));
+  Screen->SetCursor(crHourGlass);
+  EXPECT_TRUE(shows(160, crHourGlass)) << "while the program is busy";
+  Screen->SetCursor(crDefault);
+}
+
+TEST_F(Controls, WhatSitsInAForeignViewOutlivesIt) {
+  auto* box = New<TProbe>(form_);
+  box->UsesControlView = true;
+  box->SetParent(form_);
+  auto* guest = New<TProbe>(box);
+  guest->SetParentWindow(box->Handle());
+  ASSERT_EQ(guest->Parent(), box);
+  box->Free();
+  EXPECT_EQ(guest->Parent(), nullptr);
+  EXPECT_EQ(guest->Owner(), nullptr);
+  guest->Free();
+}
+
+TEST_F(Controls, ScrollRangesHoldTheChildren) {
+  auto* area = New<TScrollingWinControl>(form_);
+  area->SetParent(form_);
+  area->SetBounds(0, 0, 100, 100);
+  const auto add = [&](TAlign align, int top, int height) {
+    auto* child = New<TControl>(area);
+    child->SetBounds(0, top, 10, height);
+    child->SetParent(area);
+    child->SetAlign(align);
+  };
+  add(alTop, 120, 50);
+  add(alBottom, 0, 30);
+  area->VertScrollBar.Margin = 5;
+  area->SetAutoScroll(true);
+  EXPECT_EQ(area->VertScrollBar.Range(), 205);
+  TRect rect = area->GetClientRect();
+  area->AdjustClientRect(rect);
+  EXPECT_EQ(rect, (TRect{0, 0, 100, 205}));
+  area->VertScrollBar.SetPosition(40);
+  EXPECT_EQ(area->VertScrollBar.Position(), 0);
+  area->VertScrollBar.SetRange(300);
+  EXPECT_FALSE(area->AutoScroll());
 }
 
 TEST_F(Controls, MessagesForAFreedControlAreDropped) {

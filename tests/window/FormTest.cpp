@@ -311,6 +311,8 @@ TEST_F(Forms, MayStandInAViewOfTheHost) {
   dialog->First->OnClick = On<&Listener::Click>(&listener);
   Click(dialog, 5, 5);
   EXPECT_EQ(listener.Clicks, 1);
+  Application->DoMouseIdle();
+  EXPECT_TRUE(dialog->First->MouseInControl());
   dialog->Free();
   Cocoa.QNObjectDispose(host);
 }

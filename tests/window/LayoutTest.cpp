@@ -1,3 +1,5 @@
+#include <functional>
+#include <random>
 #include <string>
 
 #include "support/WindowFixture.h"
@@ -222,4 +224,52 @@ TEST_F(Layout, ShowsAViewExactlyWhileAllAroundItAreShown) {
   EXPECT_FALSE(inner->Showing());
   outer->SetVisible(true);
   EXPECT_TRUE(inner->Showing() && shown(inner));
+}
+
+TEST_F(Layout, ViewsFollowTheirControlsThroughAnyChange) {
+  std::mt19937 random(1);
+  const auto any = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+  const auto place = [&] { return TRect{0, 0, any(150), any(150)}.Moved(any(200) - 20, any(200) - 20); };
+  std::vector<TWinControl*> all{form_};
+  const std::function<void(TWinControl*)> collect = [&](TWinControl* parent) {
+    for (TWinControl* child : parent->WinControlList()) {
+      all.push_back(child);
+      collect(child);
+    }
+  };
+  const std::function<void(TWinControl*, bool)> check = [&](TWinControl* parent, bool showing) {
+    std::vector<BridgeHandle> expected, views;
+    for (TWinControl* child : parent->WinControlList()) {
+      EXPECT_TRUE(!showing || child->Showing() == child->Visible());
+      if (child->HandleAllocated()) {
+        expected.push_back(child->Handle());
+        EXPECT_EQ(ObjectGetPropRect(child->Handle(), ViewProp::Frame), child->BoundsRect());
+        EXPECT_EQ(ObjectGetPropBool(child->Handle(), ViewProp::Shown), child->Showing());
+      }
+      check(child, showing && child->Visible());
+    }
+    if (!parent->HandleAllocated()) return;
+    const TBridgeList list(Cocoa.QNViewGetChildren(parent->Handle()));
+    for (int i = 0; i < list->Count; ++i) views.push_back(list->HandleAt(i));
+    EXPECT_EQ(views, expected);
+  };
+  for (int step = 0; step < 2000 && !HasFailure(); ++step) {
+    all.resize(1);
+    collect(form_);
+    TWinControl* control = all[static_cast<std::size_t>(any(static_cast<int>(all.size())))];
+    TWinControl* other = all[static_cast<std::size_t>(any(static_cast<int>(all.size())))];
+    const int change = control == form_ ? 0 : any(10);
+    if (change == 0 && all.size() < 12) Add(place(), alNone, other);
+    if (change == 1 && any(3) == 0) control->Free();
+    if (change == 2 && !control->ContainsControl(other)) control->SetParent(other);
+    if (change == 3) control->SetVisible(!control->Visible());
+    if (change == 4) control->SetAlign(static_cast<TAlign>(any(alCustom)));
+    if (change == 5) control->SetAnchors(static_cast<TAnchors>(akLeft | akTop | any(16)));
+    if (change == 6) control->SetBoundsRect(place());
+    if (change == 7) control->SetZOrderPosition(any(6));
+    if (change == 8) control->RecreateWnd();
+    if (change == 9) form_->SetBounds(0, 0, 100 + any(300), 100 + any(200));
+    check(form_, true);
+    EXPECT_FALSE(HasFailure()) << "after change " << change << " in step " << step;
+  }
 }

@@ -23,6 +23,7 @@ class TModularConnection {
 
   TMultiBufferDelay delay_;
   std::uint32_t wantedDelay_ = 0;  // frames, as the last computation of the latencies found
+  bool wasMuted_ = false;          // in the last block
 };
 
 }  // namespace meshlo

@@ -74,7 +74,7 @@ class TModularIO {
   void SetName(StringView name);
   void SetID(std::uint64_t id) { ID = id; }
 
-  /// A connection of this port is being removed.
+  /// A connection of this port is being removed, or one that carries events was muted.
   virtual void IOChanged(TModularConnection* connection);
   /// Audio thread, for active ports: the start and the end of each block.
   virtual void PrepareBlock() {}

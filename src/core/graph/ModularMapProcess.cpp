@@ -152,8 +152,12 @@ void TModularMap::GatherInputs(const std::vector<TModularInput*>& inputs) {
     InputMix mix(input->Buffer(), blockFrames_);
     for (TModularConnection* connection : input->Connections) {
       const TModularOutput& output = *connection->Output;
-      if (connection->Muted) {
+      const bool muted = connection->Muted;
+      const bool wasMuted = std::exchange(connection->wasMuted_, muted);
+      if (muted) {
         connection->delay_.Clear();
+        // Notes that sound would never hear of their end.
+        if (!audio && !wasMuted) input->IOChanged(connection);
       } else if (!audio) {
         for (const TModularEvent& event : output.Events.Events()) input->Events.AddEvent(event);
       } else if (connection->wantedDelay_ > 0) {
@@ -168,20 +172,19 @@ void TModularMap::GatherInputs(const std::vector<TModularInput*>& inputs) {
 }
 
 void TModularMap::ComputeCPUFigures(double seconds) {
-  CPUTotal = 0;
-  CPUOverhead = 0;
-  CPUModules = 0;
-  CPUOther = 0;
-  if (!measuring_) return;
-  std::lock_guard hold(lock_);
-  const double percent = 100.0 * sampleRate_ / processItem_.Rate();
-  for (const auto& module : Modules) {
-    module->CPUSeconds = module->perfItem_->GetValue();
-    module->CPUPercent = static_cast<float>(module->CPUSeconds * percent);
+  double total = 0, modules = 0, percent = 0;
+  if (measuring_) {
+    std::lock_guard hold(lock_);
+    percent = 100.0 * sampleRate_ / processItem_.Rate();
+    for (const auto& module : Modules) {
+      module->CPUSeconds = module->perfItem_->GetValue();
+      module->CPUPercent = static_cast<float>(module->CPUSeconds * percent);
+    }
+    total = processItem_.GetValue();
+    modules = modulesItem_.GetValue();
   }
-  const double total = processItem_.GetValue();
-  if (!(total > 0)) return;
-  const double modules = modulesItem_.GetValue();
+  // Until the first period is over, all are 0.
+  if (!(total > 0)) percent = 0;
   CPUTotal = static_cast<float>(seconds * percent);
   CPUOverhead = static_cast<float>(std::max(total - modules, 0.0) * percent);
   CPUModules = static_cast<float>(modules * percent);

@@ -107,7 +107,7 @@ class TModularModule {
   virtual void MeasurePeaks(bool applyGain);
   virtual void DecayMeters(std::uint32_t frames);
 
-  /// A connection of one of the ports is being removed.
+  /// A connection of one of the ports is being removed, or one that carries events was muted.
   virtual void IOChanged(TModularConnection*) {}
 
   virtual TDIBmp* GetImage() const { return nullptr; }

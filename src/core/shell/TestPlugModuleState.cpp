@@ -67,8 +67,7 @@ void TTestPlug::WriteModule(const TChunkStreamRef& ref, TModularPlugin& module) 
   TMemoryStream state;
   try {
     module.SaveRestorePluginState(state, true);
-  } catch (...) {
-    state.Clear();
+  } catch (...) {  // what it was last is in there
     ReportPluginMessage(FormatText(TranslateText(u"The state of \"%s\" could not be saved: %s"),
                                    {module.Caption, CurrentExceptionMessage()}));
   }

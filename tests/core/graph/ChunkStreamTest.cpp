@@ -2,23 +2,13 @@
 
 #include <gtest/gtest.h>
 
+#include "support/ChunkIds.h"
+
 using namespace meshlo;
 
 namespace {
 
 std::span<const std::byte> Bytes(std::string_view text) { return std::as_bytes(std::span(text)); }
-
-/// The identifiers that a reader is given.
-std::vector<std::uint32_t> Ids(TMemoryStream& stream) {
-  stream.SetPosition(0);
-  std::vector<std::uint32_t> ids;
-  for (const auto ref = MakeChunkStreamRef(stream, ChunkText::Ansi); ref.More();) {
-    const TChunkInfo chunk = ReadChunkHeader(ref);
-    ids.push_back(chunk.ID);
-    SkipChunk(ref, chunk);
-  }
-  return ids;
-}
 
 }  // namespace
 
@@ -83,7 +73,8 @@ TEST(ChunkStream, SurvivesDamagedSizes) {
   };
   for (const std::int64_t size : {std::int64_t{-12}, INT64_MIN, INT64_MAX, std::int64_t{1} << 40}) {
     TMemoryStream stream = withSize(size);
-    EXPECT_EQ(Ids(stream), (std::vector<std::uint32_t>{1, 2})) << size;
+    stream.SetPosition(0);
+    EXPECT_EQ(ChunkIds(stream), (std::vector<std::uint32_t>{1, 2})) << size;
     stream.SetPosition(12);
     const auto ref = MakeChunkStreamRef(stream, ChunkText::Utf16);
     EXPECT_LE(ReadStringChunk(ref, ReadChunkHeader(ref)).size(), 2u);
@@ -94,5 +85,5 @@ TEST(ChunkStream, SurvivesDamagedSizes) {
   EXPECT_EQ(ReadStringChunk(ref, ReadChunkHeader(ref)).size(), 2u);
 
   TMemoryStream cut(Bytes("short"));
-  EXPECT_EQ(Ids(cut), std::vector<std::uint32_t>{0});
+  EXPECT_EQ(ChunkIds(cut), std::vector<std::uint32_t>{0});
 }

@@ -74,6 +74,7 @@ std::intptr_t Dispatch(AEffect* effect, std::int32_t opcode, std::int32_t index,
 }
 
 void Process(AEffect* effect, float** inputs, float** outputs, std::int32_t frames) {
+  if (probe.CrashInProcess) *static_cast<volatile int*>(nullptr) = 0;
   const float gain = Of(effect).Values[Of(effect).Program][0];
   for (int channel = 0; channel < effect->numOutputs; ++channel) {
     for (int i = 0; i < frames; ++i) outputs[channel][i] = inputs[channel][i] * gain;

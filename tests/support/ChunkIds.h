@@ -1,0 +1,14 @@
+#pragma once
+
+#include "core/graph/ChunkStream.h"
+
+/// The identifiers of the chunks from the stream's position to its end, as a reader is given them.
+inline std::vector<std::uint32_t> ChunkIds(meshlo::TStream& stream) {
+  std::vector<std::uint32_t> ids;
+  for (const auto ref = MakeChunkStreamRef(stream, meshlo::ChunkText::Ansi); ref.More();) {
+    const meshlo::TChunkInfo chunk = ReadChunkHeader(ref);
+    ids.push_back(chunk.ID);
+    SkipChunk(ref, chunk);
+  }
+  return ids;
+}
