@@ -1,6 +1,6 @@
 #include "core/shell/TestPlug.h"
 
-#include "editor/HeadlessEditor.h"
+#include "core/interface/NativePlugLibrary.h"
 #include "plugindb/PluginLocator.h"
 #include "settings/MakerPlugins.h"
 
@@ -22,7 +22,8 @@ static_assert(plugInfo.Flags == 0x404020);
 
 }  // namespace
 
-TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag) : TNativeVanticPlug(host, tag) {
+TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
+    : TNativeVanticPlug(host, tag), hasWindows_(HostApplication() != nullptr) {
   Info = &plugInfo;
   FindMakerPlugins();
   pluginCallback_ = std::make_unique<TPluginCallback>(*this);
@@ -48,7 +49,7 @@ TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag) : TNativeVanticPlu
   Map->ToNode->OnIOChanged = [this](THostModule&, TModularConnection* connection) {
     EndOutputVoicesOf(connection->Input);
   };
-  Editor = std::make_unique<THeadlessEditor>(*this);
+  Editor = CreateShellEditor(*this);
   Request(HostRequest::ThreadingAllowed, 0, 1);
   ReportNoteInput();
   AddDefaultModule();

@@ -215,6 +215,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
  private:
   const std::thread::id mainThread_ = std::this_thread::get_id();
+  const bool hasWindows_;
 
   // As the host last said
   std::int32_t processMode_ = 0;

@@ -1,7 +1,6 @@
 #include <bit>
 #include <cmath>
 
-#include "core/interface/NativePlugLibrary.h"
 #include "core/shell/TestPlug.h"
 #include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
@@ -166,7 +165,7 @@ void TTestPlug::UITick() {
 
 /// Without an application there is neither a timer nor a run loop: the host's idle call does the work of both.
 void TTestPlug::IdleTick() {
-  if (HostApplication()) return;
+  if (hasWindows_) return;
   MainQueue::RunQueued();
   GuardedUITick();
 }
