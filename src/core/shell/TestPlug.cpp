@@ -20,6 +20,8 @@ constexpr TPlugInfo plugInfo{
 };
 static_assert(plugInfo.Flags == 0x404020);
 
+constexpr std::uint32_t blockSizeAtStart = 1024;  // until the host says
+
 }  // namespace
 
 TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
@@ -31,7 +33,7 @@ TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
   mapListener_ = std::make_unique<TTestMapListener>(*this);
   Map = std::make_unique<TModularMap>(mapCallback_.get(), u"Orvane");
   Map->PathManager = &PathManager;
-  Map->SetBlockSize(static_cast<std::uint32_t>(blockSize_));
+  Map->SetBlockSize(blockSizeAtStart);
   Map->AddListener(mapListener_.get());
   AddAudioPort(MakeHostAudioPort(Map->FromNode.get(), false, MainPortName(false), 2, 0), false);
   AddAudioPort(MakeHostAudioPort(Map->ToNode.get(), true, MainPortName(true), 2, 0), false);
@@ -72,6 +74,8 @@ void TTestPlug::FindMakerPlugins() {
 TTestPlug::~TTestPlug() {
   destroying_ = true;
   Reset(false);
+  Editor.reset();
+  Map.reset();
 }
 
 void TTestPlug::Reset(bool notify) {

@@ -32,7 +32,6 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       break;
     case PlugMessage::BlockSize:
       if (number < 1) break;
-      blockSize_ = number;
       Map->SetBlockSize(static_cast<std::uint32_t>(number));
       break;
     case PlugMessage::SampleRate:
@@ -79,9 +78,6 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       return reinterpret_cast<std::int64_t>(fileCollector_.NextFile(index != 0));
     case PlugMessage::FileDropped:
       TakeDroppedFile(reinterpret_cast<const char*>(value), index == 1);
-      break;
-    case PlugMessage::HostValue20:
-      hostValue20_ = value;
       break;
     case PlugMessage::HostValue21:
       hostValue21_ = number;
@@ -227,17 +223,11 @@ std::int32_t TTestPlug::HandleHostEvent(std::int32_t event, std::int32_t value, 
       tempo_ = std::bit_cast<float>(value);
       UpdateSamplesPerTick();
       break;
-    case HostEvent::Polyphony:
-      polyphony_ = value;
-      break;
     case HostEvent::MidiPan:
       midiPan_ = third;
       break;
     case HostEvent::MidiVolume:
       midiVolume_ = std::bit_cast<float>(third);
-      break;
-    case HostEvent::Pitch:
-      pitchOffset_ = value;
       break;
     default:
       break;
