@@ -9,6 +9,7 @@
 #include "platform/FileNames.h"
 #include "platform/GuardedCall.h"
 #include "runtime/Scope.h"
+#include "settings/Translation.h"
 #include "vst/VstPluginEditor.h"
 
 namespace meshlo {
@@ -135,7 +136,13 @@ void TVSTPlugin::Load(StringView entryName) {
   const String path = GetRecordText(Record.Path);
   Log(u"loading dll");
   Log(u"  filename=" + path);
-  bundle_ = LoadVstBundle(path);
+  try {
+    bundle_ = GuardedCall([&] { return LoadVstBundle(path); });
+  } catch (const EForeignCode&) {
+    // The system's loader stays locked for other threads.
+    ShowRestartWarning(ReplaceAll(TranslateText(u"Error|The plugin \"%s\" crashed while it was loaded."), u"%s", Name));
+    throw;
+  }
   LoadStatus = bundle_ != nullptr;
   if (!bundle_) {
     Log(u"Failed to load plugin dll (handle=0)");
