@@ -7,6 +7,7 @@
 
 #include "core/shell/PlugFixture.h"
 #include "settings/MakerPlugins.h"
+#include "support/AllocationCounter.h"
 #include "support/Paths.h"
 #include "support/StateBuilder.h"
 
@@ -74,6 +75,23 @@ TEST_F(ModulesTest, PlaysNotesOfTheFirstMidiPort) {
   Render(512);
   const auto [source, destination] = Render(512);
   EXPECT_GT(*std::max_element(destination.begin(), destination.end()), 0.1f);
+}
+
+TEST_F(ModulesTest, PlaysWithoutAllocating) {
+  ASSERT_TRUE(Add("Tone", 3));
+  ASSERT_TRUE(Add("Gain"));
+  Host.Log.Sink = nullptr;
+  std::vector<float> buffer(2 * 512);
+  const auto play = [&](int blocks) {
+    for (int block = 0; block < blocks; ++block) {
+      const TMidiMessage note{std::uint8_t(block % 2 ? 0x80 : 0x90), std::uint8_t(60 + block % 12 / 2), 100, 0};
+      Plug.ReceiveMIDI(&note);
+      Plug.OnTick();
+      Plug.RenderEffect(buffer.data(), buffer.data(), 512);
+    }
+  };
+  play(50);
+  EXPECT_EQ(CountAllocations([&] { play(500); }), 0u);
 }
 
 TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
