@@ -4,10 +4,15 @@
 #include "hosting/NativeHost.h"
 #include "hosting/PluginKinds.h"
 #include "platform/CocoaBridge.h"
+#include "platform/FloatingPoint.h"
+#include "platform/FontCacheLibrary.h"
+#include "platform/abi/Vst3Module.h"
 #include "plugins/support/SamplePlug.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
 #include "vst/Vst2Abi.h"
+#include "vst/Vst3Classes.h"
+#include "vst/Vst3Objects.h"
 
 // A block of a plug-in, called directly, through its host and through its module.
 
@@ -15,6 +20,15 @@ namespace meshlo {
 namespace {
 
 constexpr int Frames = test::HostedPlugin::Frames;
+
+/// What a VST 3 plug-in must know of its host.
+class Application final : public HostObject<vst3::IHostApplication> {
+  vst3::tresult getName(vst3::TChar* name) override {
+    *name = 0;
+    return vst3::kResultOk;
+  }
+  vst3::tresult createInstance(std::uint8_t*, std::uint8_t*, void**) override { return vst3::kNotImplemented; }
+};
 
 class Gain final : public sample::Plug {
  public:
@@ -56,10 +70,18 @@ void RenderModule(benchmark::State& state) {
 }
 BENCHMARK(RenderModule);
 
-constexpr char VstPath[] = "/usr/lib/vst/ZamComp-vst.so";
+constexpr char Vst2Path[] = "/usr/lib/vst/ZaMaximX2-vst.so";
+constexpr char Vst3Path[] = "/usr/lib/vst3/ZaMaximX2.vst3";
 
-void RenderVstDirectly(benchmark::State& state) {
-  void* library = dlopen(VstPath, RTLD_NOW);
+/// Two inputs and two outputs.
+struct VstBuffers {
+  std::vector<float> Samples = std::vector<float>(Frames * 4, 0.1f);
+  float* Inputs[2] = {&Samples[0], &Samples[Frames]};
+  float* Outputs[2] = {&Samples[Frames * 2], &Samples[Frames * 3]};
+};
+
+void RenderVst2Directly(benchmark::State& state) {
+  void* library = dlopen(Vst2Path, RTLD_NOW);
   auto* entry = reinterpret_cast<vst2::EntryPoint>(dlsym(library, "main"));
   vst2::AEffect* effect = entry([](vst2::AEffect*, std::int32_t opcode, std::int32_t, std::intptr_t, void*, float) {
     return std::intptr_t{opcode == vst2::audioMasterVersion ? 2400 : 0};
@@ -68,23 +90,58 @@ void RenderVstDirectly(benchmark::State& state) {
   effect->dispatcher(effect, vst2::effSetSampleRate, 0, 0, nullptr, 44100);
   effect->dispatcher(effect, vst2::effSetBlockSize, 0, Frames, nullptr, 0);
   effect->dispatcher(effect, vst2::effMainsChanged, 0, 1, nullptr, 0);
-  std::vector<float> channels(Frames * 4, 0.1f);
-  float* inputs[] = {&channels[0], &channels[Frames]};
-  float* outputs[] = {&channels[Frames * 2], &channels[Frames * 3]};
-  for (auto step : state) effect->processReplacing(effect, inputs, outputs, Frames);
+  VstBuffers buffers;
+  for (auto step : state) effect->processReplacing(effect, buffers.Inputs, buffers.Outputs, Frames);
   effect->dispatcher(effect, vst2::effClose, 0, 0, nullptr, 0);
 }
-BENCHMARK(RenderVstDirectly);
+BENCHMARK(RenderVst2Directly);
 
-void RenderVstHosted(benchmark::State& state) {
+void RenderVst3Directly(benchmark::State& state) {
+  using namespace vst3;
+  BindQuenloCocoa();
+  Vst3Module* module = FontCacheEntry<CreateVst3InstanceFunction>("CreateVST3Instance")(ToUtf16(Vst3Path).c_str());
+  auto* factory = static_cast<IPluginFactory*>(module->Factory);
+  const TGuid id = ListVST3Classes(factory, static_cast<IPluginFactory2*>(module->Factory2)).front().ClassId;
+  void* object = nullptr;
+  factory->createInstance(SwapIdOrder(id).data(), IComponent::Iid.data(), &object);
+  const PluginRef<IComponent> component(static_cast<IComponent*>(object));
+  const auto application = MakeHostObject<Application>();
+  component->initialize(application.get());
+  const auto processor = component.Query<IAudioProcessor>();
+  ProcessSetup setup{kRealtime, kSample32, Frames, 44100};
+  processor->setupProcessing(setup);
+  component->setActive(true);
+  processor->setProcessing(true);
+  ResetSSEState();
+
+  VstBuffers buffers;
+  AudioBusBuffers inputs{2, 0, buffers.Inputs}, outputs{2, 0, buffers.Outputs};
+  ProcessData data{};
+  data.numSamples = Frames;
+  data.numInputs = data.numOutputs = 1;
+  data.inputs = &inputs;
+  data.outputs = &outputs;
+  const auto changes = MakeHostObject<TVST3ParameterChanges>();
+  data.outputParameterChanges = changes.get();
+  for (auto step : state) {
+    processor->process(data);
+    changes->Clear();
+  }
+  component->terminate();
+}
+BENCHMARK(RenderVst3Directly);
+
+/// As a module of the graph does it: inside the wrapper.
+void RenderVstHosted(benchmark::State& state, std::int32_t kind, const char* path) {
   BindQuenloCocoa();
   const String wrapper = ToUtf16(PluginsDir()) + u"/Effects/Vantic Wrapper/Vantic Wrapper_x64.dylib";
   SetVanticWrapperPaths(wrapper, wrapper);
-  test::HostedPlugin hosted(PluginKind::Vst2Effect, ToUtf16(VstPath));
+  test::HostedPlugin hosted(kind, ToUtf16(path));
   std::ranges::fill(hosted.Input, 0.1f);
   for (auto step : state) hosted.Render();
 }
-BENCHMARK(RenderVstHosted);
+BENCHMARK_CAPTURE(RenderVstHosted, Vst2, PluginKind::Vst2Effect, Vst2Path);
+BENCHMARK_CAPTURE(RenderVstHosted, Vst3, PluginKind::Vst3Effect, Vst3Path);
 
 }  // namespace
 }  // namespace meshlo

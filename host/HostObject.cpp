@@ -1,5 +1,6 @@
 #include "host/HostObject.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <numbers>
@@ -33,6 +34,10 @@ void AddRamped(const float* source, float* destination, int frames, float target
 }
 
 }  // namespace
+
+void HostTranslator::Translate(const char* text, char* buffer, std::int32_t size) {
+  CopyUtf8(buffer, static_cast<std::size_t>(std::max(size, 0)), std::string_view(text));
+}
 
 std::int64_t HostObject::HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index, std::int64_t value) {
   Log.Request(tag, request, index, value);

@@ -8,10 +8,16 @@
 
 #include "core/interface/VanticPlug.h"
 #include "host/CallLog.h"
-#include "host/HostServices.h"
 #include "platform/abi/PathManager.h"
+#include "platform/abi/Translator.h"
 
 namespace meshlo::host {
+
+/// Answers every text with itself.
+class HostTranslator final : public ITranslator {
+ public:
+  void Translate(const char* text, char* buffer, std::int32_t size) override;
+};
 
 /// What the plug-in sees of its host: one audio input, one audio output and MIDI ports.
 class HostObject : public TVanticPlugHost {

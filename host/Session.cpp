@@ -7,7 +7,7 @@
 #include <iostream>
 
 #include "host/PluginFile.h"
-#include "runtime/Streams.h"
+#include "platform/StreamAdapter.h"
 
 namespace meshlo::host {
 namespace {
@@ -64,14 +64,20 @@ void Session::Start(int rate, int block) {
 }
 
 void Session::LoadState(const std::string& path) {
-  HostStream stream(ReadFile(ToUtf16(path)));
-  plug_->SaveOrLoadState(&stream, 0);
+  TMemoryStream state(ReadFile(ToUtf16(path)));
+  TStreamAdapter stream(state);
+  try {
+    plug_->SaveOrLoadState(&stream, 0);
+  } catch (const std::exception& error) {
+    std::cerr << "The state \"" << path << "\" was not restored as a whole: " << error.what() << std::endl;
+  }
 }
 
 void Session::SaveState(const std::string& path) {
-  HostStream stream;
+  TMemoryStream state;
+  TStreamAdapter stream(state);
   plug_->SaveOrLoadState(&stream, 1);
-  ReplaceFile(ToUtf16(path), stream.Bytes());
+  ReplaceFile(ToUtf16(path), state.Bytes());
 }
 
 void Session::AddPlugin(const std::string& name) {

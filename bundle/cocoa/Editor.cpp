@@ -55,6 +55,7 @@ void Editor::SetBounds(const QRect& bounds) {
 }
 
 void Editor::SetSize(const QSize& size) {
+  SurviveX11Errors();  // again: toolkits that plug-ins bring along end the process on an error
   place_.setSize(size);
   FollowView();
 }

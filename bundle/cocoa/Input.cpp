@@ -95,7 +95,7 @@ Window* MouseTarget(Window& surface, const QPoint& position) {
 bool DragWindow(std::int64_t action) {
   WindowDrag& drag = State().Dragging;
   Window* window = FindAs<Window>(drag.Window);
-  if (!window || action == MouseAction::Up) {
+  if (!window || action == MouseAction::Up || !State().Buttons) {
     drag.Window = nullptr;
     return false;
   }

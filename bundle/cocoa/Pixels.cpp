@@ -39,7 +39,7 @@ QRect Pixels::DirtyRectOf(const View& view) {
 
 void Pixels::Invalidate(const View& view, const QRect& rect) {
   if (!view.Paints()) return;
-  if (arranged_) {
+  if (items_) {
     const Item* item = ItemOf(view);
     if (!item) return;
     dirty_ += item->Visible & rect;
@@ -61,7 +61,9 @@ void Pixels::ExposeAll() { Expose(QRect(QPoint(), window_.Frame().size())); }
 void Pixels::SetBackground(std::int64_t color) {
   const auto red = color & 0xFF, green = color >> 8 & 0xFF, blue = color >> 16 & 0xFF;
   background_ = static_cast<std::uint32_t>(0xFF000000 | red << 16 | green << 8 | blue);
-  ExposeAll();
+  // The content may be shown by another window.
+  window_.Root().Rearranged();
+  window_.Root().Exposed();
 }
 
 void Pixels::Schedule() {
@@ -69,8 +71,8 @@ void Pixels::Schedule() {
 }
 
 void Pixels::Arrange() {
-  if (std::exchange(arranged_, true)) return;
-  items_.clear();
+  if (items_) return;
+  items_ = std::make_shared<std::vector<Item>>();
   const QRect content(QPoint(), window_.Frame().size());
   QRegion remaining(content);
   Collect(window_.Root(), QPoint(), content, remaining);
@@ -89,14 +91,16 @@ void Pixels::Collect(View& view, const QPoint& origin, const QRect& clip, QRegio
   QRegion own = remaining & visible;
   if (own.isEmpty()) return;
   if (view.Opaque()) remaining -= visible;
-  view.PaintIndex = items_.size();
-  items_.push_back({view.Handle(), bounds, std::move(own), &view == &window_.Root(), view.Opaque()});
+  view.PaintIndex = items_->size();
+  const bool content = view.RootOf() && (view.Opaque() || view.RootOf() == &window_);
+  items_->push_back(
+      {view.Handle(), bounds, std::move(own), view.EventWindow()->Content().Background(), content, view.Opaque()});
 }
 
 const Pixels::Item* Pixels::ItemOf(const View& view) {
   Arrange();
-  const bool known = view.PaintIndex < items_.size() && items_[view.PaintIndex].View == view.Handle();
-  return known ? &items_[view.PaintIndex] : nullptr;
+  const bool known = view.PaintIndex < items_->size() && (*items_)[view.PaintIndex].View == view.Handle();
+  return known ? &(*items_)[view.PaintIndex] : nullptr;
 }
 
 void Pixels::PaintNow() {
@@ -132,17 +136,16 @@ void Pixels::PaintNow() {
 bool Pixels::PaintItems(QImage& image, const QRegion& region, const QRegion& exposed) {
   Arrange();
   const BridgeHandle window = window_.Handle();
-  const std::uint32_t background = translucent_ ? 0 : background_;
-  // A copy, since a view that paints may rearrange others; what moved is painted again afterwards.
-  const std::vector<Item> items = items_;
+  // Those of now, since a view that paints may rearrange others; what moved is painted again afterwards.
+  const auto items = items_;
   RegionObject update;
-  for (auto item = items.rbegin(); item != items.rend(); ++item) {
+  for (auto item = items->rbegin(); item != items->rend(); ++item) {
     QRegion part = item->Visible & region;
     if (part.isEmpty()) continue;
-    if (item->Root) {
-      Fill(image, part, background);
+    if (item->Content) {
+      Fill(image, part, item->Background);
     } else if (item->Opaque && !exposed.isEmpty()) {
-      Fill(image, part & exposed, background);
+      Fill(image, part & exposed, item->Background);
     }
     View* view = FindAs<View>(item->View);
     if (!view) continue;

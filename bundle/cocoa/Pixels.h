@@ -25,7 +25,7 @@ class Pixels {
   void Expose(const QRect& rect);
   void ExposeAll();
   /// Views moved, came or went.
-  void Rearranged() { arranged_ = false; }
+  void Rearranged() { items_ = nullptr; }
   /// Moves what the view shows in `rect`.
   void Scroll(const View& view, const QRect& rect, const QPoint& distance, bool invalidateUncovered);
   void SetBackground(std::int64_t color);
@@ -49,10 +49,12 @@ class Pixels {
     BridgeHandle View;
     QRect Bounds;
     QRegion Visible;
-    bool Root;
+    std::uint32_t Background;
+    bool Content;  // of a window, also of one inside another: starts with the background
     bool Opaque;
   };
 
+  std::uint32_t Background() const { return translucent_ ? 0 : background_; }
   void Arrange();
   void Collect(View& view, const QPoint& origin, const QRect& clip, QRegion& remaining);
   const Item* ItemOf(const View& view);
@@ -62,13 +64,12 @@ class Pixels {
 
   Window& window_;
   std::shared_ptr<QBackingStore> store_;
-  std::vector<Item> items_;  // front to back
+  std::shared_ptr<std::vector<Item>> items_;  // front to back; null until they are arranged
   QRegion dirty_;
   QRegion exposed_;  // part of dirty_
   QRegion moved_;    // painted, but not shown yet
   std::uint32_t background_ = 0xFFF0F0F0;
   bool translucent_ = false;
-  bool arranged_ = false;
   bool painting_ = false;
 };
 

@@ -25,15 +25,17 @@ namespace {
 /// The answers of the call that callers know: above 32 it worked.
 constexpr std::int64_t ShellDone = 42, ShellNotFound = 2, ShellFailed = 31;
 
-/// A plug-in is a library, or a folder with one inside for each kind of machine.
+/// A plug-in is a library, or a folder with one inside, which may have further ones for other kinds of machine.
 QString LibraryIn(const QString& path) {
   const QFileInfo info(path);
   if (!info.isDir()) return path;
-  const QDir folder(path + "/Contents/x86_64-linux");
-  const QString usual = folder.filePath(info.completeBaseName() + ".so");
-  if (QFileInfo::exists(usual)) return usual;
-  const QStringList libraries = folder.entryList({"*.so"}, QDir::Files);
-  return libraries.isEmpty() ? usual : folder.filePath(libraries.first());
+  for (const QDir& folder : {QDir(path + "/Contents/x86_64-linux"), QDir(path)}) {
+    const QString usual = folder.filePath(info.completeBaseName() + ".so");
+    if (QFileInfo::exists(usual)) return usual;
+    const QStringList libraries = folder.entryList({"*.so"}, QDir::Files);
+    if (!libraries.isEmpty()) return folder.filePath(libraries.first());
+  }
+  return path;
 }
 
 }  // namespace

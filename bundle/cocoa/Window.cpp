@@ -405,10 +405,9 @@ void QNWindowOrderOut(BridgeHandle window) {
 }
 
 void QNWindowOrderBack(BridgeHandle window) {
-  Window* found = FindAs<Window>(window);
-  if (!found) return;
-  found->SetShown(true);
-  found->SetZOrder(false);
+  if (Window* found = FindAs<Window>(window)) found->SetShown(true);
+  // Who is told of the new key window may have disposed of this one.
+  if (Window* found = FindAs<Window>(window)) found->SetZOrder(false);
 }
 
 std::int32_t QNMakeScreenshot(BridgeHandle window, BridgeString* pngFile) {

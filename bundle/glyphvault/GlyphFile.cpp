@@ -173,8 +173,8 @@ class GlyphFile final : public GlyphSource {
     Glyph glyph;
     if (!(words >> glyph.Advance)) return;
     std::getline(words, glyph.Path);
-    char32_t code = static_cast<unsigned char>(name[0]);
-    if (name.starts_with("U+")) code = static_cast<char32_t>(std::stoul(name.substr(2), nullptr, 16));
+    std::uint32_t code = static_cast<unsigned char>(name[0]);
+    if (name.starts_with("U+")) std::from_chars(name.data() + 2, name.data() + name.size(), code, 16);
     glyphs_[code] = std::move(glyph);
   }
 

@@ -32,7 +32,7 @@ struct Library {
   }
 };
 
-std::mutex lock;  // modules are entered and left one at a time
+std::mutex lock;  // of the table; never held while a module runs, which may fail and not come back
 
 std::map<std::string, std::weak_ptr<Library>>& Loaded() {
   static std::map<std::string, std::weak_ptr<Library>> libraries;
@@ -54,7 +54,10 @@ Function* Find(void* library, const char* name) {
 }
 
 std::shared_ptr<Library> Open(const std::string& path) {
-  if (auto known = Loaded()[path].lock()) return known;
+  {
+    const std::scoped_lock guard(lock);
+    if (auto known = Loaded()[path].lock()) return known;
+  }
   auto library = std::make_shared<Library>();
   // Toolkits and threads of an editor may stay behind, so the code must stay, too.
   library->Handle = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
@@ -64,6 +67,7 @@ std::shared_ptr<Library> Open(const std::string& path) {
   if (!enter || !getFactory || !enter(library->Handle)) return nullptr;
   library->Exit = Find<bool()>(library->Handle, "ModuleExit");
   library->Factory = getFactory();
+  const std::scoped_lock guard(lock);
   Loaded()[path] = library;
   return library;
 }
@@ -74,7 +78,6 @@ struct Module final : Vst3Module {
 
 void ReleaseModule(Vst3Module* module) {
   if (module->Factory2) static_cast<vst3::IPluginFactory2*>(module->Factory2)->release();
-  const std::scoped_lock guard(lock);
   delete static_cast<Module*>(module);
 }
 
@@ -87,7 +90,6 @@ constexpr Vst3ModuleEntries entries{{}, ReleaseModule, CreateView};
 }  // namespace
 
 MESHLO_EXPORT Vst3Module* CreateVST3Instance(const char16_t* path) {
-  const std::scoped_lock guard(lock);
   auto library = Open(LibraryPath(ToUtf8(path)));
   if (!library) return nullptr;
   void* factory2 = nullptr;

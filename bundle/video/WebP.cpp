@@ -23,8 +23,13 @@ std::vector<std::uint8_t> ReadFile(const char* fileName) {
 
 MESHLO_EXPORT std::int32_t CVVideo_LoadBitmap(const char* fileName, void* userData,
                                               meshlo::CVVideoBitmapCallback* callback) {
+  // A plain area takes next to no data, so a file may be small for its picture, but not for one of any size.
+  constexpr std::size_t ordinaryPixels = 1 << 24, mostPerByte = 4096;
   const std::vector<std::uint8_t> bytes = ReadFile(fileName);
   int width = 0, height = 0;
+  if (!WebPGetInfo(bytes.data(), bytes.size(), &width, &height)) return 1;
+  const std::size_t count = static_cast<std::size_t>(width) * static_cast<std::size_t>(height);
+  if (count > ordinaryPixels && count > bytes.size() * mostPerByte) return 1;
   const std::unique_ptr<std::uint8_t, void (*)(void*)> pixels(
       WebPDecodeBGRA(bytes.data(), bytes.size(), &width, &height), &WebPFree);
   if (!pixels) return 1;

@@ -4,9 +4,11 @@
 #include <bit>
 #include <cmath>
 
+#include "hosting/GenericPlugin.h"
 #include "hosting/PluginKinds.h"
 #include "platform/Files.h"
 #include "platform/OleStream.h"
+#include "plugindb/GenericFormat.h"
 #include "vst/Vst3Plugin.h"
 #include "vst/VstPlugin.h"
 
@@ -19,14 +21,16 @@ constexpr bool IsGenerator = WRAPPER_IS_GENERATOR;
 constexpr int FirstExtraOutput = 5;  // behind the main output and four sends
 
 std::unique_ptr<TBaseAudioPlugin> MakePlugin(TAudioPluginHostIf& host, const TPluginRecord& record,
-                                             const THostSettings& settings) {
+                                             const THostSettings& settings, StringView hostFolder) {
   switch (FamilyOf(record.Kind)) {
     case PluginKind::Vst2Effect:
       return std::make_unique<TVSTPlugin>(&host, record, settings);
     case PluginKind::Vst3Effect:
       return std::make_unique<TVST3Plugin>(&host, record, settings);
-    default:
-      return nullptr;
+    default: {
+      const String library = FindFormatLibrary(hostFolder, record.Kind);
+      return library.empty() ? nullptr : std::make_unique<TGenericPlugin>(&host, record, settings, library);
+    }
   }
 }
 
@@ -56,7 +60,7 @@ void TVanticWrapper::Forget() {
 void TVanticWrapper::Create(const TPluginRecord& record) {
   Forget();
   contents_ = {record, {}, {}};
-  auto plugin = MakePlugin(hostIf_, record, settings_);
+  auto plugin = MakePlugin(hostIf_, record, settings_, PluginFolder);
   if (!plugin || !plugin->IsValid()) {
     const String reason = plugin ? plugin->ErrorText : u"Unknown format";
     ReportPluginMessage(u"\"" + GetRecordText(record.Name) + u"\" could not be loaded. " + reason);
@@ -105,26 +109,40 @@ void TVanticWrapper::Channels::Resize(int channels, int frames) {
 void TVanticWrapper::PrepareBuffers() {
   if (!hosted_) return;
   const int frames = std::max(1, settings_.BlockSize);
+  const bool stereoBuses = !(hosted_->Capabilities & PluginCapability::Buffers);
   Channels inputs, outputs;
-  inputs.Resize(hosted_->ChannelCount(true), frames);
-  outputs.Resize(hosted_->ChannelCount(false), frames);
+  if (stereoBuses) {
+    inputs.Resize(hosted_->Inputs.Count(), 2 * frames);
+    outputs.Resize(hosted_->Outputs.Count(), 2 * frames);
+  } else {
+    inputs.Resize(hosted_->ChannelCount(true), frames);
+    outputs.Resize(hosted_->ChannelCount(false), frames);
+  }
   const RenderLock lock(Host);
+  stereoBuses_ = stereoBuses;
   std::swap(inputs_, inputs);
   std::swap(outputs_, outputs);
 }
 
-/// The first bus takes the sound itself, the others the host's side inputs.
+/// The first bus takes the sound itself, the others the module's further inputs.
 void TVanticWrapper::ReadInputs(const float* source, std::int32_t offset, std::int32_t frames) {
+  const int buses = hosted_->Inputs.Count();
+  const auto hostInputs = buses > 1 ? Request(HostRequest::CountIO, 0) : 1;
   std::size_t channel = 0;
-  for (int bus = 0; bus < hosted_->Inputs.Count(); ++bus) {
+  for (int bus = 0; bus < buses; ++bus) {
     const float* stereo = source;
     if (bus > 0) {
       TBufferInfo info{};
-      Host.GetInputBufferInfo(HostTag, bus, &info);
+      if (bus < hostInputs) Host.GetInputBufferInfo(HostTag, bus, &info);
       stereo = info.Buffer;
     }
-    const int count = hosted_->Inputs.Buses[static_cast<std::size_t>(bus)].Channels;
     if (stereo) stereo += 2 * offset;
+    if (stereoBuses_) {
+      float* target = inputs_.Pointers[static_cast<std::size_t>(bus)];
+      stereo ? std::copy_n(stereo, 2 * frames, target) : std::fill_n(target, 2 * frames, 0.f);
+      continue;
+    }
+    const int count = hosted_->Inputs.Buses[static_cast<std::size_t>(bus)].Channels;
     for (int c = 0; c < count; ++c, ++channel) {
       float* target = inputs_.Pointers[channel];
       if (!stereo || c > 1) {
@@ -138,34 +156,42 @@ void TVanticWrapper::ReadInputs(const float* source, std::int32_t offset, std::i
   }
 }
 
+/// The first bus is the sound itself. The others are added to the module's further outputs, as far as it has them.
 void TVanticWrapper::WriteOutputs(float* destination, std::int32_t offset, std::int32_t frames) {
+  const int buses = hosted_->Outputs.Count();
+  const auto hostOutputs = buses > 1 ? Request(HostRequest::CountIO, 1) : 1;
+  const std::ptrdiff_t step = stereoBuses_ ? 2 : 1;
+  bool isSilent = true;
   std::size_t channel = 0;
-  for (int bus = 0; bus < hosted_->Outputs.Count(); ++bus) {
-    const int count = hosted_->Outputs.Buses[static_cast<std::size_t>(bus)].Channels;
-    const float* left = count > 0 ? outputs_.Pointers[channel] : nullptr;
-    const float* right = count > 1 ? outputs_.Pointers[channel + 1] : left;
+  for (int bus = 0; bus < buses; ++bus) {
+    const int count = stereoBuses_ ? 1 : hosted_->Outputs.Buses[static_cast<std::size_t>(bus)].Channels;
+    if (count == 0) continue;
+    const float* left = outputs_.Pointers[channel];
+    const float* right = stereoBuses_ ? left + 1 : count > 1 ? outputs_.Pointers[channel + 1] : left;
     channel += static_cast<std::size_t>(count);
-    if (!left) continue;
     if (bus == 0) {
       float* target = destination + 2 * offset;
       for (std::int32_t i = 0; i < frames; ++i) {
-        target[2 * i] = left[i];
-        target[2 * i + 1] = right[i];
+        target[2 * i] = left[i * step];
+        target[2 * i + 1] = right[i * step];
       }
+      isSilent = false;
       continue;
     }
-    TBufferInfo info{};
     const int output = FirstExtraOutput + bus - 1;
+    if (output >= hostOutputs) continue;
+    TBufferInfo info{};
     Host.GetOutputBufferInfo(HostTag, output, &info);
     if (!info.Buffer) continue;
     float* target = info.Buffer + 2 * offset;
     for (std::int32_t i = 0; i < frames; ++i) {
-      target[2 * i] += left[i];
-      target[2 * i + 1] += right[i];
+      target[2 * i] += left[i * step];
+      target[2 * i + 1] += right[i * step];
     }
     info.Flags = 1;
     Host.GetOutputBufferInfo(HostTag, output, &info);
   }
+  if (isSilent) std::fill_n(destination + 2 * offset, 2 * frames, 0.f);
 }
 
 void TVanticWrapper::Render(const float* source, float* destination, std::int32_t frames) {
@@ -179,9 +205,10 @@ void TVanticWrapper::Render(const float* source, float* destination, std::int32_
     const std::int32_t count = std::min(most, frames - offset);
     hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), false, false);
     ReadInputs(source, offset, count);
-    hosted_->ProcessBuffersActive(inputs_.Pointers.data(), outputs_.Pointers.data(), count);
-    if (hosted_->Outputs.Count() == 0) {
-      std::fill_n(destination + 2 * offset, 2 * count, 0.f);
+    if (stereoBuses_) {
+      hosted_->Process(inputs_.Pointers.data(), outputs_.Pointers.data(), count);
+    } else {
+      hosted_->ProcessBuffersActive(inputs_.Pointers.data(), outputs_.Pointers.data(), count);
     }
     WriteOutputs(destination, offset, count);
     AdvancePosition(count);
@@ -212,12 +239,14 @@ void TVanticWrapper::ReadSongPosition() {
 }
 
 void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
-  TOleStream adapter(*stream);
-  if (save) {
-    SaveState(adapter);
-  } else {
-    LoadState(adapter);
-  }
+  ReportProblems([&] {
+    TOleStream adapter(*stream);
+    if (save) {
+      SaveState(adapter);
+    } else {
+      LoadState(adapter);
+    }
+  });
 }
 
 void TVanticWrapper::SaveState(TStream& stream) {
@@ -261,14 +290,15 @@ void TVanticWrapper::LoadState(TStream& stream) {
   TellAll();
 }
 
-bool TVanticWrapper::LoadFile(StringView path) {
-  if (!hosted_ || !FileExistsNotDir(path)) return false;
+void TVanticWrapper::LoadFile(StringView path) {
+  if (!hosted_ || !FileExistsNotDir(path)) return;
   const String extension = LowerCase(WideExtractFileExt(path));
   TFileStream file(path, FileMode::Read);
-  if (extension == u".vstpreset") return hosted_->LoadVstPreset(file);
-  if (extension != u".fxp" && extension != u".fxb") return false;
-  hosted_->LoadCubasePreset(file);
-  return true;
+  if (extension == u".vstpreset") {
+    hosted_->LoadVstPreset(file);
+  } else if (extension == u".fxp" || extension == u".fxb") {
+    hosted_->LoadCubasePreset(file);
+  }
 }
 
 }  // namespace meshlo

@@ -63,7 +63,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
     TVanticPlugHost& host_;
   };
 
-  /// One direction's sound in a block: a buffer per channel, the channels of all buses one after the other.
+  /// One direction's sound in a block: a buffer per channel, the channels of all buses one after the other; for
+  /// plug-ins that take stereo frames a buffer per bus.
   struct Channels {
     std::vector<float> Samples;
     std::vector<float*> Pointers;
@@ -78,12 +79,25 @@ class TVanticWrapper final : public TNativeVanticPlug {
     enum { Free, Sounding, Ended } State = Free;
   };
 
+  /// For work with files and states: the host is told of their problems. A plug-in that fails is another matter, which
+  /// the host finds out by the exception.
+  template <class Work>
+  void ReportProblems(Work work) {
+    try {
+      work();
+    } catch (const EForeignCode&) {
+      throw;
+    } catch (const Exception& problem) {
+      ReportPluginMessage(problem.Message());
+    }
+  }
+
   void Create(const TPluginRecord& record);
   void TellAll();
   void Forget();
   void SaveState(TStream& stream);
   void LoadState(TStream& stream);
-  bool LoadFile(StringView path);
+  void LoadFile(StringView path);
   void ShowEditor(TViewHandle parent);
   void FollowEditorWindow();
   void GetEditorSize(TEditorSizeLimits& limits, TEditorSizeStep& step);
@@ -104,6 +118,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   TWrapperContents contents_;  // which plug-in it is; its state too while it cannot be loaded
 
   Channels inputs_, outputs_;
+  bool stereoBuses_ = false;
   Position position_;
   bool playing_ = false;
   bool active_ = false;

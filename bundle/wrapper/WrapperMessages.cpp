@@ -81,10 +81,11 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       return 0;
     }
     case PlugMessage::SelectProgram:
-      hosted_->SetCurrentProgram(static_cast<int>(index));
+      ReportProblems([&] { hosted_->SetCurrentProgram(static_cast<int>(index)); });
       return 0;
     case PlugMessage::FileDropped:
-      return value ? LoadFile(ToUtf16(reinterpret_cast<const char*>(value))) : 0;
+      if (value) ReportProblems([&] { LoadFile(ToUtf16(reinterpret_cast<const char*>(value))); });
+      return 0;
     case PlugMessage::HostLatencies:
       hosted_->SetIOLatency(static_cast<std::int32_t>(index), number);
       return 0;

@@ -236,7 +236,32 @@ class IHost {
   ~IHost() = default;
 };
 
-/// The library's export.
+/// A format that a library serves.
+class IFormat {
+ public:
+  virtual const char* GetName() = 0;
+  virtual std::int32_t GetKind() = 0;  // PluginKind of its effects
+  virtual void* CreateScanner() = 0;
+  virtual void GetPluginIDText(const Description* plugin, char* text, std::int32_t size) = 0;
+  virtual std::uint32_t GetCapabilities() = 0;
+
+ protected:
+  ~IFormat() = default;
+};
+
+class IFormatList {
+ public:
+  virtual void Release() = 0;
+  virtual std::int32_t GetCount() = 0;
+  virtual IFormat* GetFormat(std::int32_t index) = 0;
+
+ protected:
+  ~IFormatList() = default;
+};
+
+/// The library's exports.
+using CreateFormatListFunction = IFormatList*();
+inline constexpr char CreateFormatListName[] = "CreateFormatList";
 using CreatePluginFunction = IPlugin*(IHost* host, const Description* description);
 inline constexpr char CreatePluginName[] = "CreatePlugin";
 

@@ -9,6 +9,7 @@
 #include "hosting/StateFile.h"
 #include "hosting/VanticEngine.h"
 #include "hosting/VanticPluginEditor.h"
+#include "hosting/WrapperState.h"
 #include "platform/DynamicLibrary.h"
 #include "platform/Files.h"
 #include "platform/StreamAdapter.h"
@@ -58,6 +59,9 @@ std::unique_ptr<TVanticPlugin> TVanticPlugin::CreateVanticPlugin(TAudioPluginHos
   const std::string file = ToUtf8(GetRecordText(record.Path));
   const auto* identity = reinterpret_cast<const std::byte*>(&record) + PluginIdentityOffset;
   TWrapRequest request{record.Kind, name.c_str(), file.c_str(), identity};
+  TMemoryStream freshState;
+  WriteWrapperStateData(freshState, record, false, false, {});
+  plugin->lastState_ = freshState.Take();
   const std::int64_t answer = plugin->Dispatch(PlugMessage::CreateModule, 0, reinterpret_cast<std::int64_t>(&request));
   return answer < 0 ? nullptr : std::move(plugin);
 }
@@ -325,11 +329,29 @@ void TVanticPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramLis
     }
     ~Suspension() { Plugin.ResumeProcessing(); }
   };
-  std::optional<Suspension> suspension;
-  if (!save) suspension.emplace(*this);
-  TStreamAdapter adapter(stream);
-  Call([&] { plug_->SaveOrLoadState(&adapter, save ? SaveFlag : 0); });
-  if (save) adapter.RaiseError();
+  if (!save) {
+    const Suspension suspension(*this);
+    lastState_ = stream.ReadRest();
+    TMemoryStream state(lastState_);
+    TStreamAdapter adapter(state);
+    Call([&] { plug_->SaveOrLoadState(&adapter, 0); });
+    return;
+  }
+  // A plug-in that has failed, or fails now, is saved as it was known last.
+  const auto put = [&] { stream.Put(std::span<const std::byte>(lastState_)); };
+  if (!HasFailed()) {
+    TMemoryStream state;
+    TStreamAdapter adapter(state);
+    try {
+      Call([&] { plug_->SaveOrLoadState(&adapter, SaveFlag); });
+    } catch (const EForeignCode&) {
+      put();
+      throw;
+    }
+    adapter.RaiseError();
+    lastState_ = state.Take();
+  }
+  put();
 }
 
 bool TVanticPlugin::LoadStateFile(StringView path) {

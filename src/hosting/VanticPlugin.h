@@ -203,6 +203,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   bool inSettingsCall_ = false;
   std::int64_t idleMode_ = IdleWhen::EditorOpen;
   int currentProgram_ = 0;
+  std::vector<std::byte> lastState_;  // as it was saved or loaded last
 
   std::vector<ParamEntry> params_;
   mutable std::mutex paramLock_;  // a leaf, held for a few instructions

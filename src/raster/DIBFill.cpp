@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <cstdlib>
 
 #include "raster/Color.h"
 #include "raster/DIB.h"
@@ -25,6 +26,12 @@ void TDIB::FillRectAlpha(const TRect& area, TPixel color, int alpha) {
   const int width = rect.Width();
   const TPixel scaled = ColorScaleARGB(color, alpha);
   const TPixel pattern[4] = {scaled, scaled, scaled, scaled};
+  const std::int64_t step = PixelAddress(rect.Left, rect.Top + 1) - PixelAddress(rect.Left, rect.Top);
+  if (pixelMode_ == TDIBPixelMode::pmNormal && bytesPerPixel_ == 4 && alpha == 256 && std::abs(step) == 4 * width) {
+    // Rows without a gap are one long row.
+    return FillRow(Pixels(PixelAddress(rect.Left, step > 0 ? rect.Top : rect.Bottom - 1)), width * rect.Height(),
+                   color);
+  }
   for (std::int32_t y = rect.Top; y < rect.Bottom; ++y) {
     std::uint8_t* row = PixelAddress(rect.Left, y);
     if (pixelMode_ == TDIBPixelMode::pmNormal && bytesPerPixel_ == 4) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <cwchar>
 
 // Compiled twice, for processors with and without 256-bit integer vectors. Sanitizers start before such functions are
 // resolved, so their builds have the plain ones only.
@@ -95,7 +96,12 @@ MESHLO_INLINE inline void Over(TPixel* to, const Bytes& source) {
 
 }  // namespace
 
-MESHLO_CLONES void FillRow(TPixel* row, int count, TPixel color) { std::fill_n(row, count, color); }
+// The C library fills 32-bit values as fast as bytes.
+static_assert(sizeof(wchar_t) == sizeof(TPixel));
+void FillRow(TPixel* row, int count, TPixel color) {
+  std::wmemset(reinterpret_cast<wchar_t*>(row), static_cast<wchar_t>(color),
+               static_cast<std::size_t>(std::max(count, 0)));
+}
 
 MESHLO_CLONES void BlendRow(TPixel* row, int count, TPixel color, int alpha) {
   Pixels colors;

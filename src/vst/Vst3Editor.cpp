@@ -97,18 +97,18 @@ void TVST3Editor::ReleaseView() {
 
 void TVST3Editor::Open(int kind, TViewHandle parent, int x, int y) {
   TBaseAudioPluginEditor::Open(kind, parent, x, y);
-  if (!window_.Open(parent)) return;
+  if (!panel_.Open(parent)) return;
   Usable = CreateView();
-  if (!Usable) return window_.Close();
+  if (!Usable) return panel_.Close();
   UpdateScale();
-  window_.SetSize(std::max(Width, 1), std::max(Height, 1));
-  IsOpen = Ask([&](IPlugView& view) { return view.attached(window_.Id(), PlatformType); }) == kResultOk;
+  panel_.SetSize(std::max(Width, 1), std::max(Height, 1));
+  IsOpen = Ask([&](IPlugView& view) { return view.attached(panel_.Id(), PlatformType); }) == kResultOk;
   if (IsOpen) {
     UpdateScale();
-    window_.SetSize(Width, Height);
+    panel_.SetSize(Width, Height);
   } else {
     ReleaseView();
-    window_.Close();
+    panel_.Close();
   }
 }
 
@@ -117,13 +117,13 @@ void TVST3Editor::Close() {
     Ask([](IPlugView& view) { return view.removed(); });
     ReleaseView();
   }
-  window_.Close();
+  panel_.Close();
   TBaseAudioPluginEditor::Close();
 }
 
 void TVST3Editor::SetVisible(bool visible) {
   TBaseAudioPluginEditor::SetVisible(visible);
-  window_.SetSize(visible ? Width : 0, visible ? Height : 0);
+  panel_.SetSize(visible ? Width : 0, visible ? Height : 0);
 }
 
 void TVST3Editor::UpdateScale() {
@@ -145,7 +145,7 @@ void TVST3Editor::SetBounds(int x, int y, int& width, int& height) {
   });
   Width = width = WidthOf(wanted);
   Height = height = HeightOf(wanted);
-  window_.SetSize(width, height);
+  panel_.SetSize(width, height);
   if (WidthOf(current) != width || HeightOf(current) != height) {
     Ask([&](IPlugView& view) { return view.onSize(&wanted); });
   }
@@ -154,7 +154,7 @@ void TVST3Editor::SetBounds(int x, int y, int& width, int& height) {
 void TVST3Editor::ViewResized(ViewRect& size) {
   Width = WidthOf(size);
   Height = HeightOf(size);
-  window_.SetSize(Width, Height);
+  panel_.SetSize(Width, Height);
   Ask([&](IPlugView& view) { return view.onSize(&size); });
   plugin_.EditorResizePending = true;
 }

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "hosting/BaseAudioPlugin.h"
-#include "vst/EditorWindow.h"
 #include "vst/Vst3Objects.h"
+#include "vst/VstPanel.h"
 
 namespace meshlo {
 
@@ -34,7 +34,7 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
   /// The size that the view accepts comes back.
   void SetBounds(int x, int y, int& width, int& height) override;
   void UpdateScale() override;
-  TViewHandle GetViewHandle() override { return reinterpret_cast<TViewHandle>(window_.Id()); }
+  TViewHandle GetViewHandle() override { return reinterpret_cast<TViewHandle>(panel_.Id()); }
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
 
   bool HandleKey(bool isDown, const TPluginKeyEvent& event);
@@ -52,7 +52,7 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
   TVST3Plugin& plugin_;
   HostRef<TVST3EditorFrame> frame_;
   PluginRef<vst3::IPlugView> view_;
-  TEditorWindow window_;
+  TVSTPanel panel_;
 };
 
 /// The virtual key code of VST 3 for a Windows one; 0 when there is none.

@@ -247,9 +247,9 @@ void TVST3Plugin::Unload(bool terminate) {
 }
 
 void TVST3Plugin::UpdatePluginInfo() {
-  Capabilities = 0;
   TBaseAudioPlugin::UpdatePluginInfo();
   if (!Valid || !component_) return;
+  std::uint32_t capabilities = BaseCapabilities;
   const ProcessingLock lock(*this);
   const bool wasActive = processing_;
   SetProcessingActive(false);
@@ -257,14 +257,14 @@ void TVST3Plugin::UpdatePluginInfo() {
   HasEditor = !NoOwnEditor;
   IsGenerator = Record.Kind == PluginKind::Vst3Generator;
   IsEffect = !IsGenerator;
-  Capabilities |= PluginCapability::Buffers | PluginCapability::Replacing;
+  capabilities |= PluginCapability::Buffers | PluginCapability::Replacing;
   UpdateParameterList();
   const int oldInputs = Inputs.Count(), oldOutputs = Outputs.Count();
   UpdateAudioBuses(true);
   UpdateAudioBuses(false);
   ApplyBusArrangements();
-  if (Inputs.Count() > 1) Capabilities |= SeveralInputs;
-  if (Outputs.Count() > 1) Capabilities |= SeveralOutputs;
+  if (Inputs.Count() > 1) capabilities |= SeveralInputs;
+  if (Outputs.Count() > 1) capabilities |= SeveralOutputs;
   ResetBusStates(oldInputs, oldOutputs);
   UpdateEventBuses(true);
   UpdateEventBuses(false);
@@ -274,9 +274,9 @@ void TVST3Plugin::UpdatePluginInfo() {
   const auto processes = [&](std::int32_t size) {
     return GuardedCall([&] { return processor_->canProcessSampleSize(size); }) == kResultOk;
   };
-  if (processes(kSample32)) Capabilities |= Processes32Bit;
-  if (processes(kSample64)) Capabilities |= Processes64Bit;
-  Capabilities |= BaseCapabilities;
+  if (processes(kSample32)) capabilities |= Processes32Bit;
+  if (processes(kSample64)) capabilities |= Processes64Bit;
+  Capabilities = capabilities;
   SetProcessingActive(wasActive);
 }
 

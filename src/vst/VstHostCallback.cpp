@@ -105,7 +105,10 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
                                            float opt) {
   switch (opcode) {
     case audioMasterAutomate:
-      if (index >= 0 && index < effect_->numParams && IsAutomationEnabled()) ParamAutomated(index, opt);
+      // Asked for, since some editors send the value in the parameter's own unit.
+      if (index >= 0 && index < effect_->numParams && IsAutomationEnabled()) {
+        ParamAutomated(index, GetParamValue(index));
+      }
       return 0;
     case audioMasterIdle:
       RequestHostIdle();

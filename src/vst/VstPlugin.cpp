@@ -9,6 +9,7 @@
 #include "platform/FileNames.h"
 #include "platform/GuardedCall.h"
 #include "runtime/Scope.h"
+#include "settings/Translation.h"
 #include "vst/VstPluginEditor.h"
 
 namespace meshlo {
@@ -135,7 +136,13 @@ void TVSTPlugin::Load(StringView entryName) {
   const String path = GetRecordText(Record.Path);
   Log(u"loading dll");
   Log(u"  filename=" + path);
-  bundle_ = LoadVstBundle(path);
+  try {
+    bundle_ = GuardedCall([&] { return LoadVstBundle(path); });
+  } catch (const EForeignCode&) {
+    // The system's loader stays locked for other threads.
+    ShowRestartWarning(ReplaceAll(TranslateText(u"Error|The plugin \"%s\" crashed while it was loaded."), u"%s", Name));
+    throw;
+  }
   LoadStatus = bundle_ != nullptr;
   if (!bundle_) {
     Log(u"Failed to load plugin dll (handle=0)");
@@ -230,9 +237,9 @@ TVSTPlugin::~TVSTPlugin() {
 }
 
 void TVSTPlugin::UpdatePluginInfo() {
-  Capabilities = 0;
   TBaseAudioPlugin::UpdatePluginInfo();
   if (!Valid) return;
+  std::uint32_t capabilities = BaseCapabilities;
   ParamCount = std::max(0, effect_->numParams);
   const int inputChannels = std::max(0, effect_->numInputs), outputChannels = std::max(0, effect_->numOutputs);
   std::vector<TBusDescription> inputs = ReadBusLayout(inputChannels, effGetInputProperties),
@@ -247,20 +254,20 @@ void TVSTPlugin::UpdatePluginInfo() {
     inputChannels_ = std::max(inputChannels, TBaseAudioPlugin::ChannelCount(true));
     outputChannels_ = std::max(outputChannels, TBaseAudioPlugin::ChannelCount(false));
   }
-  if (Inputs.Count() > 1) Capabilities |= SeveralInputs;
-  if (Outputs.Count() > 1) Capabilities |= SeveralOutputs;
+  if (Inputs.Count() > 1) capabilities |= SeveralInputs;
+  if (Outputs.Count() > 1) capabilities |= SeveralOutputs;
   NoOwnEditor = !HasFlag(effFlagsHasEditor);
   HasEditor = !NoOwnEditor || EditorCount() > 0;
   IsGenerator = HasFlag(effFlagsIsSynth);
   IsEffect = !IsGenerator;
-  if (HasFlag(ProcessesInPlace)) Capabilities |= PluginCapability::Process;
-  Capabilities |= PluginCapability::Buffers;
-  if (HasFlag(effFlagsCanReplacing)) Capabilities |= PluginCapability::Replacing;
+  if (HasFlag(ProcessesInPlace)) capabilities |= PluginCapability::Process;
+  capabilities |= PluginCapability::Buffers;
+  if (HasFlag(effFlagsCanReplacing)) capabilities |= PluginCapability::Replacing;
   Latency = std::max(0, effect_->initialDelay);
   ProgramCount = std::max(0, effect_->numPrograms);
   const std::intptr_t midi = Dispatch(effCanDo, 0, 0, const_cast<char*>("receiveVstMidiEvent"));
   TakesNotes = static_cast<std::int32_t>(midi) >= 0 || wantsMidi_;
-  Capabilities |= BaseCapabilities;
+  Capabilities = capabilities;
 }
 
 std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::int32_t opcode) {

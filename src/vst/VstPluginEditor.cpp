@@ -22,12 +22,12 @@ TVSTPluginEditor::TVSTPluginEditor(TVSTPlugin& plugin) : TBaseAudioPluginEditor(
 
 void TVSTPluginEditor::Open(int kind, TViewHandle parent, int x, int y) {
   TBaseAudioPluginEditor::Open(kind, parent, x, y);
-  if (!plugin_.HasFlag(effFlagsHasEditor) || !window_.Open(parent)) return;
+  if (!plugin_.HasFlag(effFlagsHasEditor) || !panel_.Open(parent)) return;
   UpdateScale();
   const bool isSizeKnown = Width > 0 && Height > 0;
-  window_.SetSize(isSizeKnown ? Width : ProvisionalWidth, isSizeKnown ? Height : ProvisionalHeight);
+  panel_.SetSize(isSizeKnown ? Width : ProvisionalWidth, isSizeKnown ? Height : ProvisionalHeight);
   try {
-    plugin_.Dispatch(effEditOpen, 0, 0, window_.Id());
+    plugin_.Dispatch(effEditOpen, 0, 0, panel_.Id());
     IsOpen = true;
     UpdateScale();
     plugin_.Dispatch(effSetEditKnobMode, 0, kLinearMode);
@@ -37,7 +37,7 @@ void TVSTPluginEditor::Open(int kind, TViewHandle parent, int x, int y) {
   }
   Usable = Width > 0 && Height > 0;
   if (Usable) {
-    window_.SetSize(Width, Height);
+    panel_.SetSize(Width, Height);
     StartTimer();
   } else {
     Close();
@@ -67,23 +67,23 @@ void TVSTPluginEditor::Close() {
       plugin_.Host().PluginFailed(error.Message());
     }
   }
-  window_.Close();
+  panel_.Close();
   TBaseAudioPluginEditor::Close();
 }
 
 void TVSTPluginEditor::SetVisible(bool visible) {
   TBaseAudioPluginEditor::SetVisible(visible);
-  window_.SetSize(visible ? Width : 0, visible ? Height : 0);
+  panel_.SetSize(visible ? Width : 0, visible ? Height : 0);
 }
 
 void TVSTPluginEditor::SetBounds(int x, int y, int& width, int& height) {
   TBaseAudioPluginEditor::SetBounds(x, y, width, height);
-  window_.SetSize(width, height);
+  panel_.SetSize(width, height);
 }
 
 void TVSTPluginEditor::UpdateScale() {
   TBaseAudioPluginEditor::UpdateScale();
-  if (!window_) return;
+  if (!panel_) return;
   ERect* bounds = nullptr;
   try {
     plugin_.Dispatch(effEditGetRect, 0, 0, &bounds);

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "vst/EditorWindow.h"
+#include "vst/VstPanel.h"
 
 namespace meshlo {
 
@@ -17,7 +17,7 @@ class TVSTPluginEditor final : public TBaseAudioPluginEditor {
   void SetBounds(int x, int y, int& width, int& height) override;
   /// Asks the plug-in, while there is a window for it.
   void UpdateScale() override;
-  TViewHandle GetViewHandle() override { return reinterpret_cast<TViewHandle>(window_.Id()); }
+  TViewHandle GetViewHandle() override { return reinterpret_cast<TViewHandle>(panel_.Id()); }
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
   void Idle() override;
 
@@ -27,7 +27,7 @@ class TVSTPluginEditor final : public TBaseAudioPluginEditor {
   void HandleTimer(TEventData& event);
 
   TVSTPlugin& plugin_;
-  TEditorWindow window_;
+  TVSTPanel panel_;
   BridgeHandle timer_ = nullptr;
 };
 

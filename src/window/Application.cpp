@@ -5,6 +5,7 @@
 
 #include "platform/ExceptionReport.h"
 #include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
 #include "window/Action.h"
 #include "window/Dialogs.h"
 #include "window/Menu.h"
@@ -91,6 +92,9 @@ void TApplication::HandleRunLoop(TEventData&) {
 
 void TApplication::HandleAppEvent(TEventData& event) {
   switch (event.Kind) {
+    case ObjectEvent::Posted:
+      HookMessage(handle_, TakePostedMessage(event));
+      return;
     case ApplicationEvent::ActiveChanged: {
       const bool active = ObjectGetPropBool(handle_, ApplicationProp::Active);
       if (active == std::exchange(active_, active)) return;
@@ -144,25 +148,30 @@ void TApplication::ModalFinished() {
 
 void TApplication::Minimize() {
   if (!mainForm_) return;
-  mainForm_->MinimizeForApplication();
-  if (!mainForm_->NativeWindow()) return;
+  mainForm_->SetWindowState(wsMinimized);
+  const BridgeHandle main = mainForm_ ? mainForm_->NativeWindow() : nullptr;
+  if (!main) return;
   const TBridgeList windows(Cocoa.QNApplicationGetWindows(handle_));
   for (std::int32_t i = 0; windows && i < windows->Count; ++i) {
     const BridgeHandle window = windows->HandleAt(i);
-    if (window == mainForm_->NativeWindow() || !ObjectGetPropBool(window, WindowProp::Visible)) continue;
+    if (window == main || !ObjectGetPropBool(window, WindowProp::Visible)) continue;
     hiddenWindows_.push_back(Cocoa.QNWindowGetNumber(window));
     Cocoa.QNWindowOrderOut(window);
   }
 }
 
 void TApplication::Restore() {
+  if (restoring_) return;  // the main form tells of its own change
+  const During restoring(restoring_, true);
   if (mainForm_ && mainForm_->WindowState() == wsMinimized) {
-    mainForm_->RestoreForApplication();
-    const auto hidden = std::exchange(hiddenWindows_, {});
-    for (std::size_t i = hidden.size(); i-- > 0;) {
-      if (const BridgeHandle window = Cocoa.QNWindowFromNumber(hidden[i])) Cocoa.QNWindowOrderBack(window);
-    }
+    mainForm_->SetWindowState(mainForm_->StateBeforeMinimize());
+    if (mainForm_) mainForm_->Show();
   }
+  const auto hidden = std::exchange(hiddenWindows_, {});
+  for (std::size_t i = hidden.size(); i-- > 0;) {
+    if (const BridgeHandle window = Cocoa.QNWindowFromNumber(hidden[i])) Cocoa.QNWindowOrderBack(window);
+  }
+  if (mainForm_ && !hidden.empty()) mainForm_->SetFocus();
   OnRestore(this);
 }
 
@@ -189,6 +198,7 @@ void TApplication::Idle() {
   }
   MainQueue::RunQueued();
   try {
+    if (Screen && Screen->ActiveCustomForm) Screen->ActiveCustomForm->UpdateActions();
     bool done = true;
     OnIdle(this, done);
   } catch (...) {
@@ -208,10 +218,9 @@ TControl* TApplication::DoMouseIdle() {
   if (TControl* capture = GetCaptureControl()) return capture;
   TControl* target = FindDragTarget(GetCursorPos(), true);
   if (target == GlobalState().MouseControl) return target;
-  if (TControl* last = GlobalState().MouseControl) last->Perform(CM_MOUSELEAVE);
-  GlobalState().MouseControl = target;
-  if (target) target->Perform(CM_MOUSEENTER);
-  // The handlers may have freed it.
+  // The handlers may free the new one, which empties the reference.
+  if (TControl* last = std::exchange(GlobalState().MouseControl, target)) last->Perform(CM_MOUSELEAVE);
+  if ((target = GlobalState().MouseControl)) target->Perform(CM_MOUSEENTER);
   target = GlobalState().MouseControl;
   if (target) {
     target->Perform(CM_CURSORCHANGED);
@@ -314,7 +323,7 @@ void TApplication::ShowException(const Exception& exception) {
   std::fprintf(stderr, "Exception at address %s with message:\n%s\n", ToUtf8(IntToHex(address, 16)).c_str(),
                text.c_str());
   String message = exception.Message();
-  if (!text.empty() && text.back() > '.') message += u'.';
+  if (!text.empty() && static_cast<unsigned char>(text.back()) > '.') message += u'.';
   if (MainQueue::OnMainThread()) {
     MessageDlg(message, AlertType::Error, AlertButton::Ok);
   } else {
@@ -343,6 +352,9 @@ void TApplication::ControlDestroyed(TControl* control) {
   if (mainForm_ == control) mainForm_ = nullptr;
   if (CloseQueryForm == control) CloseQueryForm = nullptr;
   if (MenuOwnerForm == control) MenuOwnerForm = nullptr;
+  if (Screen) {
+    for (TCustomForm* form : Screen->CustomForms()) form->ControlDestroyed(control);
+  }
   ForgetInput(control);
 }
 

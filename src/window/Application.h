@@ -114,6 +114,7 @@ class TApplication : public TComponent {
   bool active_ = false;
   bool adopted_ = false;
   bool terminated_ = false;
+  bool restoring_ = false;
 };
 
 /// Exists while the window framework runs.

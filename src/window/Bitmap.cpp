@@ -1,5 +1,7 @@
 #include "window/Bitmap.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <mutex>
 #include <utility>
@@ -22,6 +24,31 @@ std::mutex imageLock;  // guards every exchange of a bitmap's image
 TColor PixelColor(const TBitmapImage& image, std::int32_t x, std::int32_t y) {
   const std::uint8_t* pixel = image.Row(y) + std::ptrdiff_t{x} * image.BytesPerPixel;
   return image.BytesPerPixel == 1 ? RGB(*pixel, *pixel, *pixel) : RGB(pixel[0], pixel[1], pixel[2]);
+}
+
+/// Copies what fits, in the format of the target. With `opaque` the source's fourth byte means nothing.
+void CopyPixels(const TBitmapImage& source, bool opaque, const TBitmapImage& target) {
+  const std::int32_t width = std::min(source.Width, target.Width), height = std::min(source.Height, target.Height);
+  const int from = source.BytesPerPixel, to = target.BytesPerPixel;
+  for (std::int32_t y = 0; y < height; ++y) {
+    const std::uint8_t* in = source.Row(y);
+    std::uint8_t* out = target.Row(y);
+    if (from == to && !opaque) {
+      std::memcpy(out, in, static_cast<std::size_t>(width) * to);
+      continue;
+    }
+    for (std::int32_t x = 0; x < width; ++x, in += from, out += to) {
+      const std::uint8_t red = in[0], green = from == 1 ? red : in[1], blue = from == 1 ? red : in[2];
+      if (to == 1) {
+        *out = static_cast<std::uint8_t>(std::lrint(0.299f * red + 0.587f * green + 0.114f * blue));
+        continue;
+      }
+      out[0] = red;
+      out[1] = green;
+      out[2] = blue;
+      if (to == 4) out[3] = from == 4 && !opaque ? in[3] : 255;
+    }
+  }
 }
 
 }  // namespace
@@ -82,37 +109,31 @@ void TBitmap::NewImage() {
   image_ = std::move(image);
 }
 
-void TBitmap::CopyImage() {
+void TBitmap::Reshape(std::int32_t width, std::int32_t height, TPixelFormat format) {
+  auto image = std::make_shared<TBitmapImage>(width, height, format);
+  if (image_->Data && image->Data) CopyPixels(*image_, format_ == TPixelFormat::pfOpaque32, *image);
   FreeContext();
-  if (!HandleAllocated() || width_ < 1 || height_ < 1) return NewImage();
-  const std::shared_ptr<TBitmapImage> old = image_;
-  TImageSource source = Source();
-  NewImage();
-  GetCanvas()->GetContext().DrawImage(source, {0, 0, old->Width, old->Height});
+  width_ = width;
+  height_ = height;
+  format_ = format;
+  std::scoped_lock lock(imageLock);
+  image_ = std::move(image);
 }
 
-void TBitmap::Unshare() {
-  if (image_.use_count() > 1) CopyImage();
+void TBitmap::Changing(TObject*) {
+  if (image_.use_count() > 1) Reshape(width_, height_, format_);
 }
-
-void TBitmap::Changing(TObject*) { Unshare(); }
 
 void TBitmap::SetWidth(std::int32_t value) {
-  if (value == width_) return;
-  width_ = value;
-  CopyImage();
+  if (value != width_) Reshape(value, height_, format_);
 }
 
 void TBitmap::SetHeight(std::int32_t value) {
-  if (value == height_) return;
-  height_ = value;
-  CopyImage();
+  if (value != height_) Reshape(width_, value, format_);
 }
 
 void TBitmap::SetPixelFormat(TPixelFormat value) {
-  if (value == format_) return;
-  format_ = value;
-  CopyImage();
+  if (value != format_) Reshape(width_, height_, value);
 }
 
 void TBitmap::SetMonochrome(bool value) {
@@ -230,6 +251,7 @@ void TBitmapCanvas::CreateHandle() {
   }
   target_ = {image.Data.get(), image.Width, image.Height, image.BytesPerRow,
              image.BytesPerPixel == 1 ? PixelOrder::Gray : PixelOrder::RGBA};
+  ClipRect = {0, 0, image.Width, image.Height};
   SetHandle(&target_);
   GetContext().SetInterpolation(false);
   GetContext().SetAntialias(!bitmap_->GetMonochrome());

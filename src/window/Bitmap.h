@@ -91,8 +91,8 @@ class TBitmap : public TGraphic {
 
   void NewImage();
   void UseImage(std::shared_ptr<TBitmapImage> image, TPixelFormat format);
-  void CopyImage();
-  void Unshare();
+  /// Takes an image of its own with the old content. Nothing changes when there is no memory for it.
+  void Reshape(std::int32_t width, std::int32_t height, TPixelFormat format);
   TImageSource Source() const;
 
   std::shared_ptr<TBitmapImage> image_;

@@ -9,7 +9,7 @@ namespace {
 
 constexpr std::uint16_t signature = 0x4D42;  // "BM"
 constexpr std::uint32_t fileHeaderSize = 14;
-constexpr std::uint32_t infoHeaderSize = 40;
+constexpr std::uint32_t infoHeaderSize = 40, longestHeaderSize = 124;
 
 std::int64_t RowSize(std::int64_t width, int bitCount) { return (width * bitCount + 31) / 32 * 4; }
 
@@ -19,7 +19,7 @@ void RaiseInvalidBitmap() { throw EInvalidGraphic("Bitmap image is not valid"); 
 
 BmpHeader ReadBmpHeader(TStream& stream) {
   BmpHeader header;
-  stream.Get<std::uint32_t>();  // its own size
+  const auto size = stream.Get<std::uint32_t>();
   header.Width = stream.Get<std::int32_t>();
   header.Height = stream.Get<std::int32_t>();
   const auto planes = stream.Get<std::uint16_t>();
@@ -33,6 +33,8 @@ BmpHeader ReadBmpHeader(TStream& stream) {
   if (compression != 0 || planes != 1 || std::ranges::find(depths, header.BitCount) == std::end(depths)) {
     RaiseInvalidBitmap();
   }
+  // Later versions of the header are longer; the palette follows all of it.
+  if (size > infoHeaderSize && size <= longestHeaderSize) stream.SetPosition(stream.Position() + size - infoHeaderSize);
   if (header.BitCount <= 8) {
     const std::uint32_t count = colorsUsed != 0 ? colorsUsed : 1u << header.BitCount;
     if (count > 256) RaiseInvalidBitmap();

@@ -1,8 +1,5 @@
 #include "window/Control.h"
 
-#include <cstdlib>
-#include <memory>
-
 #include "platform/DragDrop.h"
 #include "runtime/Exceptions.h"
 #include "runtime/MainQueue.h"
@@ -204,7 +201,8 @@ void TControl::HandleNeeded() {
 }
 
 void TControl::CreateHandle() {
-  if (handle_) return;
+  // Handlers may ask for the view while it is being made or goes.
+  if (handle_ || IsDestroying() || (ControlState & (csCreating | csDestroyingHandle))) return;
   const AtExit created([this] { ControlState &= ~csCreating; });
   ControlState |= csCreating;
   CreateWnd();
@@ -274,8 +272,7 @@ TRect TControl::GetViewUpdateRect() const {
 void TControl::HandleEvent(TEventData& event) {
   switch (event.Kind) {
     case ObjectEvent::Posted: {
-      const std::unique_ptr<BridgeMessage, void (*)(void*)> posted(&event.As<BridgeMessage>(), std::free);
-      TMessage message{posted->Msg, 0, posted->WParam, posted->LParam, 0};
+      TMessage message = TakePostedMessage(event);
       return WindowProc(message);
     }
     case FiredEvent:

@@ -32,6 +32,19 @@ String MacShortCuts(String hint) {
   return hint;
 }
 
+/// The control of the view, else of the frontmost view inside it at the point: forms also live in views of the host.
+TControl* FindControlInView(BridgeHandle view, TPoint point) {
+  if (TControl* control = FindControl(view)) return control->GetVisible() ? control : nullptr;
+  const TBridgeList children(Cocoa.QNViewGetChildren(view));
+  for (std::int32_t i = children->Count; i-- > 0;) {
+    const BridgeHandle child = children->HandleAt(i);
+    const TRect frame = ObjectGetPropRect(child, ViewProp::Frame);
+    if (!frame.Contains(point) || !ObjectGetPropBool(child, ViewProp::Shown)) continue;
+    if (TControl* control = FindControlInView(child, {point.X - frame.Left, point.Y - frame.Top})) return control;
+  }
+  return nullptr;
+}
+
 }  // namespace
 
 TShiftState KeysToShiftState(std::uint64_t keys) {
@@ -302,7 +315,10 @@ TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled) {
   if (!Application || !Application->Handle()) return nullptr;
   const std::int64_t number = Cocoa.QNWindowNumberAtPoint(screenPoint.X, screenPoint.Y, GlobalState().DragTargetBelow);
   if (number == 0) return nullptr;
-  TControl* found = FindControl(Cocoa.QNWindowFromNumber(number));
+  const BridgeHandle window = Cocoa.QNWindowFromNumber(number);
+  const TRect content = ObjectGetPropRect(window, WindowProp::ContentRect);
+  TControl* found = FindControlInView(Cocoa.QNControlCreateFromWindowRoot(Application->Handle(), window),
+                                      {screenPoint.X - content.Left, screenPoint.Y - content.Top});
   if (!found || !found->IsForm || static_cast<TCustomForm*>(found)->AlphaBlend()) return nullptr;
   for (TControl* next = found; next && next->IsWindowed;) {
     next = static_cast<TWinControl*>(next)->ControlAtPos(next->ScreenToClient(screenPoint), allowDisabled);

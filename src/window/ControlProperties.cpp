@@ -23,8 +23,6 @@ void TControl::SetParent(TWinControl* value) {
   if (!value) return;
   value->InsertControl(this);
   UpdateAnchorRules();
-  if (parentColor_) SetColor(value->Color());
-  if (parentShowHint_) SetShowHint(value->ShowHint());
   if (parentControlSize_) SetControlSize(value->ControlSize());
 }
 

@@ -35,6 +35,29 @@ bool WalkChildren(TWinControl* container, Take take) {
 
 }  // namespace
 
+/// What a modal run changes for its time.
+struct TCustomForm::ModalRun {
+  TCustomForm* Form;  // nullptr when it was freed meanwhile
+  BridgeHandle ViewBefore = std::exchange(GlobalState().ModalView, Form->Handle());
+
+  explicit ModalRun(TCustomForm* form) : Form(form) {
+    Application->ModalStarted();
+    Form->modalRun_ = this;
+    Screen->SaveFocusedList.insert(Screen->SaveFocusedList.begin(), Screen->FocusedForm);
+    Screen->FocusedForm = Form;
+  }
+  ~ModalRun() {
+    auto& saved = Screen->SaveFocusedList;
+    Screen->FocusedForm = saved.empty() ? nullptr : saved.front();
+    if (!saved.empty()) saved.erase(saved.begin());
+    if (Form) Form->modalRun_ = nullptr;
+    Application->ModalFinished();
+    GlobalState().ModalView = ViewBefore;
+  }
+  ModalRun(const ModalRun&) = delete;
+  ModalRun& operator=(const ModalRun&) = delete;
+};
+
 void TCustomForm::CreateNew(TComponent* owner) {
   Super::Create(owner);
   IsForm = true;
@@ -78,6 +101,7 @@ void TCustomForm::BeforeDestruction() {
 }
 
 void TCustomForm::Destroy() {
+  if (modalRun_) modalRun_->Form = nullptr;
   MainQueue::Remove(this);
   const bool isMain = Application && Application->MainForm() == this;
   SetParentWindow(nullptr);
@@ -154,7 +178,7 @@ void TCustomForm::Dispatch(TMessage& message) {
     case CM_SHOWINGCHANGED:
       return CMShowingChanged();
     case CM_FREEFORM:
-      if (!modal_) return Free();
+      if (!IsModal()) return Free();
       // The modal run still needs the form.
       released_ = false;
       freeOnClose_ = true;
@@ -232,57 +256,39 @@ void TCustomForm::CMShowingChanged() {
   }
   if (Showing()) {
     PlaceByPosition();
-    ObjectSetPropBool(nativeWindow_, WindowProp::BecomesKey, ActivatesWhenShown || modal_);
+    ObjectSetPropBool(nativeWindow_, WindowProp::BecomesKey, ActivatesWhenShown || IsModal());
   }
-  if (!modal_) ObjectSetPropBool(nativeWindow_, WindowProp::Shown, Showing());
+  if (!IsModal()) ObjectSetPropBool(nativeWindow_, WindowProp::Shown, Showing());
   if (Showing()) Perform(WM_SIZE, 0xFFFFFFFF, PointToLParam({ClientWidth(), ClientHeight()}));
 }
 
 int TCustomForm::ShowModal() {
   HandleNeeded();
-  if (!nativeWindow_ || modal_) return modalResult_;
+  if (!nativeWindow_ || IsModal()) return modalResult_;
   if (TControl* capture = GetCaptureControl()) {
     capture->Perform(WM_CANCELMODE);
     capture->Perform(WM_CAPTURECHANGED);
   }
   modalResult_ = mrNone;
-  struct ModalRun {
-    TCustomForm& Form;
-    BridgeHandle ViewBefore = std::exchange(GlobalState().ModalView, Form.Handle());
-
-    explicit ModalRun(TCustomForm& form) : Form(form) {
-      Application->ModalStarted();
-      Form.modal_ = true;
-      Screen->SaveFocusedList.insert(Screen->SaveFocusedList.begin(), Screen->FocusedForm);
-      Screen->FocusedForm = &Form;
-    }
-    ~ModalRun() {
-      auto& saved = Screen->SaveFocusedList;
-      Screen->FocusedForm = saved.empty() ? nullptr : saved.front();
-      if (!saved.empty()) saved.erase(saved.begin());
-      Form.modal_ = false;
-      Application->ModalFinished();
-      GlobalState().ModalView = ViewBefore;
-    }
-  };
   {
-    const ModalRun run(*this);
+    ModalRun run(this);
     Show();
-    PostMessage(Handle(), WM_NCACTIVATE, 1);
-    Cocoa.QNWindowShowModal(nativeWindow_, 0);
-    Hide();
+    if (run.Form) PostMessage(Handle(), WM_NCACTIVATE, 1);
+    if (run.Form) Cocoa.QNWindowShowModal(nativeWindow_, 0);
+    if (run.Form) Hide();
+    if (!run.Form) return mrCancel;
   }
   if (freeOnClose_) Release();
   return modalResult_;
 }
 
 void TCustomForm::SetModalResult(int value) {
-  if (modalResult_ == mrNone && value != mrNone && modal_) PostMessage(Handle(), CM_RELEASE);
+  if (modalResult_ == mrNone && value != mrNone && IsModal()) PostMessage(Handle(), CM_RELEASE);
   modalResult_ = value;
 }
 
 void TCustomForm::Close() {
-  if (modal_) return SetModalResult(mrCancel);
+  if (IsModal()) return SetModalResult(mrCancel);
   Perform(CM_RELEASE);
 }
 
@@ -317,7 +323,7 @@ bool TCustomForm::CloseAndAct() {
     return false;
   }
   freeOnClose_ = action == caFree;
-  if (action != caMinimize || modal_) return true;
+  if (action != caMinimize || IsModal()) return true;
   SetWindowState(wsMinimized);
   return false;
 }
@@ -326,11 +332,11 @@ void TCustomForm::CloseNow() {
   if (!CloseAndAct()) return;
   if (nativeWindow_) Cocoa.QNWindowClose(nativeWindow_);
   Hide();
-  if (freeOnClose_ && !modal_) Release();
+  if (freeOnClose_ && !IsModal()) Release();
 }
 
 void TCustomForm::Release() {
-  if (std::exchange(released_, true)) return;
+  if (IsDestroying() || std::exchange(released_, true)) return;
   MainQueue::Queue([this] { Perform(CM_FREEFORM); }, this);
 }
 
@@ -383,6 +389,11 @@ void TCustomForm::FocusControl(TWinControl* control) {
 void TCustomForm::DefocusControl(TWinControl* control, bool removing) {
   if (removing && focusedControl_ && control->ContainsControl(focusedControl_)) focusedControl_ = control->Parent();
   if (activeControl_ && control->ContainsControl(activeControl_)) SetActiveControl(nullptr);
+}
+
+void TCustomForm::ControlDestroyed(const TControl* control) {
+  if (activeControl_ == control) activeControl_ = nullptr;
+  if (focusedControl_ == control) focusedControl_ = nullptr;
 }
 
 void TCustomForm::CancelMode(TControl* sender) {
@@ -446,7 +457,8 @@ void TCustomForm::CMDialogNavKey(TMessage& message) {
 bool TCustomForm::IsShortCut(TWMKey& message) {
   bool handled = false;
   OnShortCut(message, handled);
-  return handled ||
+  // No menu bar of the platform takes the keys of the main menu.
+  return handled || (menu_ && menu_->IsShortCut(message)) ||
          std::ranges::any_of(actionLists_, [&](TCustomActionList* list) { return list->IsShortCut(message); });
 }
 

@@ -76,7 +76,7 @@ class TCustomForm : public TScrollingWinControl {
   /// Frees the form as soon as the events of now are handled.
   virtual void Release();
   bool Released() const { return released_; }
-  bool IsModal() const { return modal_; }
+  bool IsModal() const { return modalRun_ != nullptr; }
 
   // Properties
   TBorderIcons BorderIcons() const { return borderIcons_; }
@@ -87,6 +87,8 @@ class TCustomForm : public TScrollingWinControl {
   void SetFormStyle(TFormStyle value);
   TWindowState WindowState() const { return windowState_; }
   void SetWindowState(TWindowState value);
+  /// The state to which a minimised form comes back.
+  TWindowState StateBeforeMinimize() const { return stateBeforeMinimize_; }
   const TRect& RestoredBounds() const { return restoredBounds_; }
   void SetRestoredBounds(const TRect& value) { restoredBounds_ = value; }
   TPosition Position() const { return position_; }
@@ -103,9 +105,6 @@ class TCustomForm : public TScrollingWinControl {
   bool ToggleFullScreen(bool onlyWhenOn);
   /// One form fills its screen.
   static bool FullScreenActive();
-  /// The application minimises all its windows, and brings them back.
-  void MinimizeForApplication();
-  void RestoreForApplication();
   /// Displays came or went.
   void DisplaysChanged();
   void SetParent(TWinControl* value) override;
@@ -122,6 +121,8 @@ class TCustomForm : public TScrollingWinControl {
   void SetFocus() override;
   bool Focused() override { return active_; }
   virtual bool SetFocusedControl(TWinControl* control);
+  /// The control is on its way out. It need not lie in this form: one of a form inside can be the active one.
+  void ControlDestroyed(const TControl* control);
   /// Tells the active control that `sender` takes over, as when it opens a menu.
   void CancelMode(TControl* sender);
   virtual bool IsShortCut(TWMKey& message);
@@ -142,12 +143,15 @@ class TCustomForm : public TScrollingWinControl {
   virtual void DoShow() { OnShow(this); }
   virtual void DoHide() { OnHide(this); }
   void Resizing(int state) override;
+  void CreateWnd() override;
   BridgeHandle CreateControlHandle() override;
   void DisposeHandle() override;
   TRect GetViewBounds() override;
   void SetViewBounds(const TRect& rect) override;
 
  private:
+  struct ModalRun;
+
   bool CloseAndAct();
   void CloseNow();
   void CMShowingChanged();
@@ -157,6 +161,7 @@ class TCustomForm : public TScrollingWinControl {
   void PlaceByPosition();
   void FocusActiveControl();
   void ApplyWindowState();
+  void RestoreBounds();
   void PushFormStyle();
   void PushOpacity();
   void UpdateMenu();
@@ -169,9 +174,10 @@ class TCustomForm : public TScrollingWinControl {
   TWinControl* activeControl_ = nullptr;
   TWinControl* focusedControl_ = nullptr;        // the last one that was told CM_ENTER
   TMainMenu* menu_ = nullptr;                    // borrowed
+  ModalRun* modalRun_ = nullptr;                 // lives in ShowModal
   TControlCanvas* formCanvas_ = nullptr;         // owned
   std::vector<TCustomActionList*> actionLists_;  // those of the form's components
-  TRect restoredBounds_;                         // to return to from maximised
+  TRect restoredBounds_;                         // to return to from maximised; empty otherwise
   int modalResult_ = mrNone;
   float wheelRemainderX_ = 0, wheelRemainderY_ = 0;
   double rotationSum_ = 0;
@@ -188,10 +194,8 @@ class TCustomForm : public TScrollingWinControl {
   bool active_ = false;
   bool creating_ = false;
   bool visibleWanted_ = false;  // what the definition says, for when the form is complete
-  bool modal_ = false;
   bool released_ = false;
   bool freeOnClose_ = false;
-  bool minimizedByApplication_ = false;
 };
 
 /// The base of the program's forms.

@@ -64,6 +64,13 @@ BridgeHandle TCustomForm::CreateControlHandle() {
   return view;
 }
 
+void TCustomForm::CreateWnd() {
+  const TWindowState state = windowState_;
+  Super::CreateWnd();
+  windowState_ = state;  // the new window told its size as that of a normal one
+  if (nativeWindow_ && windowState_ != wsNormal) ApplyWindowState();
+}
+
 void TCustomForm::DisposeHandle() {
   Super::DisposeHandle();
   if (!nativeWindow_) return;
@@ -121,7 +128,7 @@ void TCustomForm::SetMenu(TMainMenu* value) {
 }
 
 void TCustomForm::UpdateMenu() {
-  if (!menu_ || !active_ || modal_ || !Application) return;
+  if (!menu_ || !active_ || IsModal() || !Application) return;
   Application->MenuOwnerForm = this;
   Cocoa.QNApplicationSetMainMenu(Application->Handle(), menu_->Items()->GetHandle(), nullptr);
 }
@@ -133,7 +140,7 @@ void TCustomForm::SetIgnoreMouseEvents(bool value) {
 
 void TCustomForm::SetZOrder(bool topMost) {
   if (!nativeWindow_) return Super::SetZOrder(topMost);
-  if (!modal_) Cocoa.QNWindowSetZOrder(nativeWindow_, topMost ? -1 : 0);
+  if (!IsModal()) Cocoa.QNWindowSetZOrder(nativeWindow_, topMost ? -1 : 0);
 }
 
 TRect TCustomForm::GetViewBounds() {
@@ -181,8 +188,14 @@ TMonitor* TCustomForm::GetMonitor() {
 
 void TCustomForm::SetWindowState(TWindowState value) {
   if (windowState_ == value) return;
-  windowState_ = value;
+  const TWindowState before = std::exchange(windowState_, value);
+  if (value == wsMinimized) stateBeforeMinimize_ = before;
   ApplyWindowState();
+  if (before == wsMinimized && nativeWindow_ && Application) Application->Restore();
+}
+
+void TCustomForm::RestoreBounds() {
+  if (restoredBounds_.Width() > 0) SetBoundsRect(std::exchange(restoredBounds_, {}));
 }
 
 void TCustomForm::ApplyWindowState() {
@@ -193,19 +206,22 @@ void TCustomForm::ApplyWindowState() {
       alignBeforeMaximize_ = Align();
       SetBounds(0, 0, Parent()->ClientWidth(), Parent()->ClientHeight());
       SetAlign(alClient);
-    } else if (windowState_ == wsNormal) {
+    } else if (windowState_ == wsNormal && restoredBounds_.Width() > 0) {
       SetAlign(alignBeforeMaximize_);
-      if (restoredBounds_.Width() > 0) SetBoundsRect(restoredBounds_);
+      RestoreBounds();
     }
     return;
   }
+  if (windowState_ != wsMinimized && ObjectGetPropInt(nativeWindow_, WindowProp::State) == WindowState::Minimised)
+    ObjectSetPropInt(nativeWindow_, WindowProp::State, WindowState::Normal);
   switch (windowState_) {
     case wsNormal:
       if (fullScreenActive && Application && Application->MainForm() == this) ToggleFullScreen(false);
-      if (restoredBounds_.Width() > 0) SetBoundsRect(restoredBounds_);
+      RestoreBounds();
       break;
     case wsMinimized:
       if (fullScreenActive) {
+        windowState_ = stateBeforeMinimize_;
         ToggleFullScreen(false);
         break;
       }
@@ -221,19 +237,6 @@ void TCustomForm::ApplyWindowState() {
       break;
     }
   }
-}
-
-void TCustomForm::MinimizeForApplication() {
-  minimizedByApplication_ = true;
-  if (windowState_ == wsMinimized) return;
-  stateBeforeMinimize_ = windowState_;
-  SetWindowState(wsMinimized);
-}
-
-void TCustomForm::RestoreForApplication() {
-  ObjectSetPropInt(nativeWindow_, WindowProp::State, WindowState::Normal);
-  SetWindowState(stateBeforeMinimize_);
-  Show();
 }
 
 bool TCustomForm::ToggleFullScreen(bool onlyWhenOn) {
@@ -301,7 +304,7 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       event.Result = !CloseAndAct();
       return;
     case WindowEvent::Closed:
-      if (modal_) return Cocoa.QNWindowClose(nativeWindow_);
+      if (IsModal()) return Cocoa.QNWindowClose(nativeWindow_);
       Hide();
       if (freeOnClose_) Release();
       return;
@@ -329,14 +332,17 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       return FocusActiveControl();
     case WindowEvent::KeyChanged:
       active_ = ObjectGetPropBool(nativeWindow_, WindowProp::Key);
+      if (active_ && !activeControl_) SetActiveControl(FindNextControl(nullptr, true, true, false));
       FocusActiveControl();
       if (!active_) return Deactivate();
       UpdateMenu();
       return Activate();
-    case WindowEvent::StateChanged:
-      if (!std::exchange(minimizedByApplication_, false) && Application) Application->Restore();
+    case WindowEvent::StateChanged: {
+      const bool minimized = ObjectGetPropInt(nativeWindow_, WindowProp::State) == WindowState::Minimised;
+      if (minimized != (windowState_ == wsMinimized)) SetWindowState(minimized ? wsMinimized : stateBeforeMinimize_);
       Perform(WM_SIZE, windowState_, PointToLParam({Width(), Height()}));
       return;
+    }
     case WindowEvent::Mouse:
       GlobalState().MouseFlags |= static_cast<std::uint32_t>(event.As<BridgeMouse>().Flags & 0xF0);
       return WindowMouseEvent(event);

@@ -14,6 +14,14 @@ constexpr std::int32_t largestSize = 32768;
 
 [[noreturn]] void RaiseInvalidSize() { throw EInvalidOperation("Invalid image size"); }
 
+/// How many images of this size the bitmap holds; raises unless they fill it, and the mask has its size.
+std::int32_t CellsIn(const TBitmap& image, const TBitmap* mask, std::int32_t width, std::int32_t height) {
+  const std::int32_t count = (image.GetWidth() / width) * (image.GetHeight() / height);
+  const bool sameSize = !mask || (mask->GetWidth() == image.GetWidth() && mask->GetHeight() == image.GetHeight());
+  if (image.GetWidth() % width != 0 || image.GetHeight() % height != 0 || count == 0 || !sameSize) RaiseInvalidSize();
+  return count;
+}
+
 }  // namespace
 
 void TChangeLink::Destroy() {
@@ -22,6 +30,14 @@ void TChangeLink::Destroy() {
 }
 
 void TChangeLink::Change() { OnChange(Sender); }
+
+void WatchImages(TChangeLink*& link, TCustomImageList* list, TNotifyEvent onChange) {
+  FreeAndNil(link);
+  if (!list) return;
+  link = New<TChangeLink>();
+  link->OnChange = onChange;
+  list->RegisterChanges(link);
+}
 
 void TCustomImageList::Create(TComponent* owner) {
   Super::Create(owner);
@@ -112,17 +128,8 @@ TRect TCustomImageList::GetImageRect(std::int32_t index) {
   return {left, top, left + width_, top + height_};
 }
 
-std::int32_t TCustomImageList::GetImageCount(const TBitmap& image, const TBitmap* mask) const {
-  const std::int32_t count = (image.GetWidth() / width_) * (image.GetHeight() / height_);
-  const bool sameSize = !mask || (mask->GetWidth() == image.GetWidth() && mask->GetHeight() == image.GetHeight());
-  if (image.GetWidth() % width_ != 0 || image.GetHeight() % height_ != 0 || count == 0 || !sameSize) {
-    RaiseInvalidSize();
-  }
-  return count;
-}
-
 std::int32_t TCustomImageList::Add(TBitmap* image, TBitmap* mask) {
-  const std::int32_t added = image ? GetImageCount(*image, mask) : 1, first = count_;
+  const std::int32_t added = image ? CellsIn(*image, mask, width_, height_) : 1, first = count_;
   SetCapacity(std::int64_t{count_} + added);
   count_ += added;
   PutImages(first, image, mask);
@@ -133,7 +140,7 @@ void TCustomImageList::PutImages(std::int32_t index, TBitmap* image, TBitmap* ma
   if (!strip_) return;
   Owned<TBitmap> masked;
   if (image && mask) {
-    GetImageCount(*image, mask);
+    CellsIn(*image, mask, width_, height_);
     masked.reset(New<TBitmap>());
     masked->Assign(image);
     masked->SetPixelFormat(TPixelFormat::pfPremultiplied32);
@@ -148,7 +155,7 @@ void TCustomImageList::PutImages(std::int32_t index, TBitmap* image, TBitmap* ma
     image = masked.get();
   }
   if (image) {
-    const std::int32_t count = std::min(GetImageCount(*image, nullptr), GetCapacity() - index);
+    const std::int32_t count = std::min(CellsIn(*image, nullptr, width_, height_), GetCapacity() - index);
     const std::int32_t columns = image->GetWidth() / width_;
     for (std::int32_t i = 0; i < count; ++i) {
       const TRect cell = GetImageRect(index + i);
@@ -238,9 +245,9 @@ void TCustomImageList::ReadData(TStream& stream) {
       mask.reset(New<TBitmap>());
       mask->LoadFromStream(stream);
     }
-    // The strip can be no larger than a row more than the images need.
-    const std::int64_t cells = std::int64_t{image->GetWidth() / width} * (image->GetHeight() / height);
-    AllocBy = static_cast<std::int32_t>(std::min<std::int64_t>(growBy, std::max<std::int64_t>(cells, 4)));
+    // No room is made for a size that the images do not have, nor for more than they need.
+    const std::int32_t cells = CellsIn(*image, mask.get(), width, height);
+    AllocBy = std::min<std::int32_t>(growBy, std::max(cells, 4));
     width_ = width;
     height_ = height;
     AllocStrip();

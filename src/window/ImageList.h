@@ -86,7 +86,6 @@ class TCustomImageList : public TComponent {
 
  private:
   std::int32_t Columns() const { return strip_->GetWidth() / width_; }
-  std::int32_t GetImageCount(const TBitmap& image, const TBitmap* mask) const;
   void SetCapacity(std::int64_t count);
   void CheckSize(std::int32_t width, std::int32_t height) const;
   void Resize(std::int32_t width, std::int32_t height);
@@ -100,5 +99,8 @@ class TCustomImageList : public TComponent {
   TBitmap* strip_ = nullptr;           // owned
   TBitmap* mono_ = nullptr;            // owned, made by the first mask that is drawn
 };
+
+/// Lets the user of an image list hear of the changes of `list` and of no other any more; nullptr for none.
+void WatchImages(TChangeLink*& link, TCustomImageList* list, TNotifyEvent onChange);
 
 }  // namespace meshlo

@@ -4,6 +4,7 @@
 #include <list>
 
 #include "window/Application.h"
+#include "window/ImageList.h"
 #include "window/KeyCodes.h"
 #include "window/MessageWindow.h"
 #include "window/WindowApi.h"
@@ -20,9 +21,8 @@ using HiddenItems = std::list<TMenuItem::Watch>;
 
 /// Depth first, in order.
 template <class Matches>
-TMenuItem* Find(TMenuItem* parent, Matches matches) {
-  for (int i = 0; i < parent->Count(); ++i) {
-    TMenuItem* item = parent->Items(i);
+TMenuItem* Find(const TMenuItem* parent, Matches matches) {
+  for (TMenuItem* item : parent->MergedItems()) {
     if (matches(item)) return item;
     if (TMenuItem* found = Find(item, matches)) return found;
   }
@@ -33,6 +33,12 @@ TMenuItem* FindShortCut(TMenuItem* root, TShortCut shortCut, const HiddenItems& 
   return Find(root, [&](TMenuItem* item) {
     return item->ShortCut() == shortCut && std::ranges::find(hidden, item, &TMenuItem::Watch::Item) == hidden.end();
   });
+}
+
+/// Above an item of a menu that is merged with another stands its own menu's root.
+TMenuItem* RootOf(TMenuItem* item) {
+  while (item->Parent()) item = item->Parent();
+  return item;
 }
 
 /// The child of `ancestor` that is or holds the item; nullptr when the item lies elsewhere.
@@ -84,6 +90,7 @@ void TMenu::Create(TComponent* owner) {
 }
 
 void TMenu::Destroy() {
+  FreeAndNil(imageChanges_);
   FreeAndNil(items_);
   Super::Destroy();
 }
@@ -93,16 +100,40 @@ void TMenu::Loaded() {
   OnChange(this, nullptr, false);
 }
 
+void TMenu::Notification(TComponent* component, ComponentOperation operation) {
+  Super::Notification(component, operation);
+  if (operation == ComponentOperation::Remove && component == images_) SetImages(nullptr);
+}
+
+void TMenu::SetImages(TCustomImageList* value) {
+  if (images_) RemoveFreeNotification(images_);
+  images_ = value;
+  FreeNotification(value);
+  WatchImages(imageChanges_, value, On<&TMenu::ImageListChanged>(this));
+  if (items_) items_->UpdateItems();
+}
+
+void TMenu::SetOwnerDraw(bool value) {
+  if (ownerDraw_ == value) return;
+  ownerDraw_ = value;
+  items_->UpdateItems();
+}
+
 TMenuItem* TMenu::CreateMenuItem() { return New<TMenuItem>(nullptr); }
 
 void TMenu::MenuChanged(TObject*, TMenuItem* source, bool rebuild) {
   if (!IsLoading() && !IsDestroying()) OnChange(this, source, rebuild);
 }
 
+TMenuItem* TMenu::FindItem(std::uint16_t command) const {
+  return Find(items_, [command](const TMenuItem* item) { return item->Command() == command; });
+}
+
 bool TMenu::DispatchCommand(std::uint16_t command, const TMenuItem* item) {
-  TMenuItem* found = Find(items_, [&](TMenuItem* i) { return i->Command() == command && (!item || item == i); });
-  if (found) found->Click();
-  return found != nullptr;
+  TMenuItem* found = FindItem(command);
+  if (!found || (item && item != found)) return false;
+  found->Click();
+  return true;
 }
 
 bool TMenu::IsShortCut(TWMKey& message) {
@@ -118,7 +149,7 @@ bool TMenu::IsShortCut(TWMKey& message) {
     TMenuItem::Watch target(FindShortCut(root.Item, wanted, hidden));
     if (!target.Item) break;
     found = true;
-    TMenuItem::Watch clicked(root.Item);
+    TMenuItem::Watch clicked(RootOf(target.Item));
     for (;;) {
       if (!clicked.Item->IsEffectivelyVisible()) {
         hidden.emplace_back(target.Item);

@@ -15,6 +15,7 @@ class TMenu : public TComponent {
   void Create(TComponent* owner) override;
   void Destroy() override;
   void Loaded() override;
+  void Notification(TComponent* component, ComponentOperation operation) override;
 
   TMenuItem* Items() const { return items_; }
   TMenuAutoFlag AutoHotkeys() const { return Items()->AutoHotkeys() == maManual ? maManual : maAutomatic; }
@@ -22,6 +23,14 @@ class TMenu : public TComponent {
   TMenuAutoFlag AutoLineReduction() const { return Items()->AutoLineReduction() == maManual ? maManual : maAutomatic; }
   void SetAutoLineReduction(TMenuAutoFlag value) { items_->SetAutoLineReduction(value); }
 
+  /// What the items' ImageIndex refers to.
+  TCustomImageList* Images() const { return images_; }
+  void SetImages(TCustomImageList* value);
+  bool OwnerDraw() const { return ownerDraw_; }
+  void SetOwnerDraw(bool value);
+
+  /// The first item, depth first; nullptr when there is none.
+  TMenuItem* FindItem(std::uint16_t command) const;
   /// Clicks the item that has the key as its shortcut, after all that it lies in. False when there is none.
   virtual bool IsShortCut(TWMKey& message);
   /// Clicks the item with the command, unless `item` is given and is another.
@@ -32,7 +41,12 @@ class TMenu : public TComponent {
   virtual TMenuItem* CreateMenuItem();
 
  private:
-  TMenuItem* items_ = nullptr;  // owned
+  void ImageListChanged(TObject*) { items_->UpdateItems(); }
+
+  TMenuItem* items_ = nullptr;           // owned
+  TCustomImageList* images_ = nullptr;   // borrowed
+  TChangeLink* imageChanges_ = nullptr;  // owned, with the images
+  bool ownerDraw_ = false;
 };
 
 class TMainMenu : public TMenu {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "window/Action.h"
+#include "window/ImageList.h"
 #include "window/Menu.h"
 
 namespace meshlo {
@@ -63,9 +64,12 @@ void TMenuItem::Destroy() {
   }
   if (parent_) parent_->Remove(this);
   while (!items_.empty()) items_.front()->Free();
+  MergeWith(nullptr);
   if (handle_) Cocoa.QNObjectDispose(std::exchange(handle_, nullptr));
   if (nativeItem_) Cocoa.QNObjectDispose(std::exchange(nativeItem_, nullptr));
   SetAction(nullptr);
+  FreeAndNil(imageChanges_);
+  FreeAndNil(bitmap_);
   Commands().Give(command_);
   Super::Destroy();
 }
@@ -73,11 +77,15 @@ void TMenuItem::Destroy() {
 void TMenuItem::Loaded() {
   Super::Loaded();
   if (action_) ActionChange(true);
+  if (std::exchange(rebuildWhenRead_, false)) RebuildHandle();
 }
 
 void TMenuItem::Notification(TComponent* component, ComponentOperation operation) {
   Super::Notification(component, operation);
-  if (operation == ComponentOperation::Remove && component == action_) SetAction(nullptr);
+  if (operation != ComponentOperation::Remove) return;
+  if (component == action_) SetAction(nullptr);
+  if (component == subMenuImages_) SetSubMenuImages(nullptr);
+  if (component == merged_) MergeWith(nullptr);
 }
 
 void TMenuItem::SetParentComponent(TComponent* value) {
@@ -106,15 +114,19 @@ TMenuItem* TMenuItem::Items(int index) const {
   return items_[static_cast<std::size_t>(index)];
 }
 
+bool TMenuItem::LiesIn(const TMenuItem* item) const {
+  return item == this || (parent_ && parent_->LiesIn(item)) || (mergedWith_ && mergedWith_->LiesIn(item));
+}
+
 void TMenuItem::Insert(int index, TMenuItem* item) {
-  if (item->parent_) throw EMenuError("Menu inserted twice");
+  if (item->parent_ || LiesIn(item)) throw EMenuError("Menu inserted twice");
   if (index < 0 || index > Count()) throw EMenuError("Menu index out of range");
   if (index > 0) item->groupIndex_ = std::max(item->groupIndex_, Items(index - 1)->groupIndex_);
   VerifyGroupIndex(index, item->groupIndex_);
   items_.insert(items_.begin() + index, item);
   item->parent_ = this;
   item->onChange_ = On<&TMenuItem::SubItemChanged>(this);
-  if (handle_) RebuildHandle();
+  if (HasNativeMenu()) RebuildHandle();
   MenuChanged(Count() == 1);
 }
 
@@ -123,7 +135,7 @@ void TMenuItem::Delete(int index) {
   items_.erase(items_.begin() + index);
   item->parent_ = nullptr;
   item->onChange_ = {};
-  if (handle_) RebuildHandle();
+  if (HasNativeMenu()) RebuildHandle();
   MenuChanged(Count() == 0);
 }
 
@@ -224,9 +236,43 @@ void TMenuItem::MenuChanged(bool rebuild) {
 }
 
 void TMenuItem::SubItemChanged(TObject*, TMenuItem* source, bool rebuild) {
-  if (rebuild && handle_) RebuildHandle();
+  if (rebuild && HasNativeMenu()) RebuildHandle();
   if (parent_) return parent_->SubItemChanged(this, source, false);
   if (auto* menu = dynamic_cast<TMainMenu*>(menu_)) menu->MenuChanged(nullptr, nullptr, false);
+}
+
+TBitmap* TMenuItem::Bitmap() {
+  if (!bitmap_) bitmap_ = New<TBitmap>();
+  bitmap_->SetTransparent(true);
+  return bitmap_;
+}
+
+void TMenuItem::SetBitmap(TBitmap* value) {
+  Bitmap()->Assign(value);
+  MenuChanged(true);
+}
+
+void TMenuItem::SetSubMenuImages(TCustomImageList* value) {
+  if (subMenuImages_) RemoveFreeNotification(subMenuImages_);
+  subMenuImages_ = value;
+  FreeNotification(value);
+  WatchImages(imageChanges_, value, On<&TMenuItem::ImageListChanged>(this));
+  UpdateItems();
+}
+
+TCustomImageList* TMenuItem::GetImageList() const {
+  const TMenuItem* item = parent_;
+  while (item && !item->subMenuImages_) item = item->parent_;
+  if (item) return item->subMenuImages_;
+  const TMenu* menu = GetParentMenu();
+  return menu ? menu->Images() : nullptr;
+}
+
+void TMenuItem::AdvancedDrawItem(TCanvas* canvas, const TRect& rect, std::uint16_t state) {
+  const TMenu* menu = GetParentMenu();
+  if (!menu || !(menu->OwnerDraw() || GetImageList())) return;
+  DrawItem(canvas, rect, state & 1);
+  OnAdvancedDrawItem(this, canvas, rect, state);
 }
 
 void TMenuItem::Click() {
@@ -284,64 +330,6 @@ void TMenuItem::ActionChange(bool checkDefaults) {
   if (takes(shortCut_ == 0)) SetShortCut(action.ShortCut());
   if (takes(visible_)) SetVisible(action.Visible());
   if (takes(!OnClick)) OnClick = action.OnExecute();
-}
-
-BridgeHandle TMenuItem::GetHandle() {
-  if (!handle_) {
-    handle_ = Cocoa.QNMenuCreate();
-    if (!handle_) throw EMenuError("Out of system resources");
-    PopulateMenu();
-  }
-  return handle_;
-}
-
-void TMenuItem::PopulateMenu() {
-  if (dynamic_cast<TMainMenu*>(menu_)) {
-    InternalRethinkHotkeys(false);
-    InternalRethinkLines(false);
-  }
-  for (TMenuItem* item : items_) {
-    if (!item->visible_) continue;
-    const BridgeHandle native = item->GetNativeItem();
-    if (!item->items_.empty()) ObjectSetPropHandle(native, MenuItemProp::Submenu, item->GetHandle());
-    Cocoa.QNMenuAddItem(handle_, native);
-  }
-}
-
-void TMenuItem::RebuildHandle() {
-  if (IsDestroying() || IsReading()) return;
-  Cocoa.QNMenuClear(GetHandle());
-  PopulateMenu();
-  MenuChanged(false);
-}
-
-BridgeHandle TMenuItem::GetNativeItem() {
-  if (std::exchange(recreateNative_, false) && nativeItem_) Cocoa.QNObjectDispose(std::exchange(nativeItem_, nullptr));
-  if (!nativeItem_) {
-    nativeItem_ = Cocoa.QNMenuItemCreate(StringToCFString(StripHotkeys(caption_)).get());
-    UpdateNativeItem();
-    ObjectSetEventHandler(nativeItem_, On<&TMenuItem::HandleNativeEvent>(this));
-  }
-  return nativeItem_;
-}
-
-void TMenuItem::UpdateNativeItem() {
-  if (!nativeItem_) return;
-  ObjectSetPropBool(nativeItem_, MenuItemProp::Enabled, enabled_);
-  ObjectSetPropInt(nativeItem_, MenuItemProp::Checked, checked_);
-  ObjectSetPropInt(nativeItem_, MenuItemProp::GroupIndex, groupIndex_);
-  constexpr std::uint16_t F1 = 112, F4 = 115;
-  std::uint16_t key = 0;
-  TShiftState shift = 0;
-  ShortCutToKey(shortCut_, key, shift);
-  if (key == F1) key = 0;
-  if (key == F4 && shift == ssCtrl) key = 'W';  // what closes a window here
-  const BridgeKeyEquivalent equivalent = BuildKeyEquivalent(key, shift & ssCtrl, shift & ssShift, shift & ssAlt);
-  Cocoa.QNObjectSetProp(nativeItem_, MenuItemProp::KeyEquivalent, 0, &equivalent, MenuItemProp::KeyEquivalentSize);
-}
-
-void TMenuItem::HandleNativeEvent(TEventData& event) {
-  if (event.Kind == FiredEvent) Click();
 }
 
 bool TMenuItem::IsAutomatic(TMenuAutoFlag TMenuItem::*flag) const {

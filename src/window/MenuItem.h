@@ -9,8 +9,11 @@
 
 namespace meshlo {
 
+class TBitmap;
 class TCanvas;
+class TChangeLink;
 class TCustomAction;
+class TCustomImageList;
 class TMenu;
 class TMenuItem;
 
@@ -65,6 +68,11 @@ class TMenuItem : public TComponent {
   int MenuIndex() const { return parent_ ? parent_->IndexOf(this) : -1; }
   void SetMenuIndex(int value);
   TMenu* GetParentMenu() const;
+  /// Shows the entries of `menu` among this item's: a group of theirs takes the place of the one here with the same
+  /// index. nullptr ends it. The entries stay `menu`'s.
+  void MergeWith(TMenuItem* menu);
+  /// The entries as they are shown.
+  std::vector<TMenuItem*> MergedItems() const;
 
   // Properties
   const String& Caption() const { return caption_; }
@@ -98,6 +106,20 @@ class TMenuItem : public TComponent {
   void SetAction(TCustomAction* value);
   /// Unique among the items that exist.
   std::uint16_t Command() const { return command_; }
+
+  // For those who draw menus themselves: native ones show neither images nor what the events paint
+  /// Made when it is first asked for.
+  TBitmap* Bitmap();
+  /// Takes a copy.
+  void SetBitmap(TBitmap* value);
+  TCustomImageList* SubMenuImages() const { return subMenuImages_; }
+  void SetSubMenuImages(TCustomImageList* value);
+  /// The list that ImageIndex refers to: of the nearest item above that has one, else the menu's.
+  TCustomImageList* GetImageList() const;
+  virtual void DrawItem(TCanvas* canvas, const TRect& rect, bool selected) { OnDrawItem(this, canvas, rect, selected); }
+  /// Bit 0 of `state` marks the selected item.
+  virtual void AdvancedDrawItem(TCanvas* canvas, const TRect& rect, std::uint16_t state);
+  virtual void MeasureItem(TCanvas* canvas, int& width, int& height) { OnMeasureItem(this, canvas, width, height); }
 
   virtual void Click();
   virtual bool IsLine() const { return !caption_.empty() && caption_[0] == u'-'; }
@@ -139,6 +161,12 @@ class TMenuItem : public TComponent {
   template <class T>
   void Store(T& field, const T& value, bool rebuild);
   void SubItemChanged(TObject* sender, TMenuItem* source, bool rebuild);
+  void ImageListChanged(TObject*) { UpdateItems(); }
+  /// Every level is made anew.
+  void UpdateItems();
+  bool HasNativeMenu() const { return handle_ || mergedWith_; }
+  /// It is this item, or this one's entries are shown somewhere below it.
+  bool LiesIn(const TMenuItem* item) const;
   void ActionChange(bool checkDefaults);
   void ActionExecuteChanged(const TNotifyEvent& execute);
   void TurnSiblingsOff();
@@ -152,9 +180,14 @@ class TMenuItem : public TComponent {
   TMenuItem* parent_ = nullptr;
   TMenu* menu_ = nullptr;  // of the root item only
   TMenuChangeEvent onChange_;
-  TCustomAction* action_ = nullptr;    // borrowed
-  BridgeHandle handle_ = nullptr;      // the native menu of the sub-items
-  BridgeHandle nativeItem_ = nullptr;  // this item's entry in the parent's native menu
+  TMenuItem* merged_ = nullptr;                // the item whose entries are shown here too
+  TMenuItem* mergedWith_ = nullptr;            // the item that shows this one's
+  TCustomAction* action_ = nullptr;            // borrowed
+  TCustomImageList* subMenuImages_ = nullptr;  // borrowed
+  TChangeLink* imageChanges_ = nullptr;        // owned, with the images
+  TBitmap* bitmap_ = nullptr;                  // owned
+  BridgeHandle handle_ = nullptr;              // the native menu of the sub-items
+  BridgeHandle nativeItem_ = nullptr;          // this item's entry in the parent's native menu
   String caption_;
   int imageIndex_ = -1;
   std::uint16_t command_ = 0;
@@ -169,6 +202,7 @@ class TMenuItem : public TComponent {
   bool radioItem_ = false;
   bool visible_ = true;
   bool recreateNative_ = false;
+  bool rebuildWhenRead_ = false;
 };
 
 }  // namespace meshlo

@@ -1,10 +1,9 @@
 #include "window/MessageWindow.h"
 
-#include <cstdlib>
 #include <map>
 #include <memory>
 
-#include "platform/BridgeObjects.h"
+#include "window/WindowApi.h"
 
 namespace meshlo {
 namespace {
@@ -14,8 +13,7 @@ struct Receiver {
 
   void HandleEvent(TEventData& event) {
     if (event.Kind != ObjectEvent::Posted) return;
-    const std::unique_ptr<BridgeMessage, void (*)(void*)> posted(&event.As<BridgeMessage>(), std::free);
-    TMessage message{posted->Msg, 0, posted->WParam, posted->LParam, 0};
+    TMessage message = TakePostedMessage(event);
     const auto method = Method;  // the call may end this receiver
     method(message);
   }

@@ -5,7 +5,9 @@
 #include <new>
 #include <utility>
 
+#include "runtime/Scope.h"
 #include "window/Application.h"
+#include "window/Regions.h"
 #include "window/Screen.h"
 
 namespace meshlo {
@@ -54,6 +56,13 @@ void PostMessage(BridgeHandle target, std::uint32_t message, std::uint64_t wPara
   Cocoa.QNObjectPostCustomEvent(application, target, new (block) BridgeMessage{message, 0, wParam, lParam, 0});
 }
 
+TMessage TakePostedMessage(TEventData& event) {
+  const auto& posted = event.As<BridgeMessage>();
+  const TMessage message{posted.Msg, 0, posted.WParam, posted.LParam, 0};
+  std::free(std::exchange(event.Payload, nullptr));
+  return message;
+}
+
 std::int64_t SendMessage(BridgeHandle target, std::uint32_t message, std::uint64_t wParam, std::int64_t lParam) {
   TControl* control = FindControl(target);
   return control ? control->Perform(message, wParam, lParam) : 0;
@@ -86,6 +95,45 @@ bool IsWindowVisible(BridgeHandle window) {
 void SetWindowOrder(BridgeHandle window, bool front) {
   Cocoa.QNWindowSetZOrder(window, front ? -1 : 0);
   ++GlobalState().WindowOrderChanges;
+}
+
+void ShowWindow(BridgeHandle window, int command) {
+  TControl* control = FindControl(window);
+  if (!control || !control->IsForm) return;
+  auto* form = static_cast<TCustomForm*>(control);
+  if (command == SW_HIDE) return form->Hide();
+  const During activates(form->ActivatesWhenShown, form->ActivatesWhenShown && command != SW_SHOWNOACTIVATE);
+  form->Show();
+}
+
+TRect GetClientRect(BridgeHandle window) {
+  TControl* control = FindControl(window);
+  return control ? control->GetClientRect() : TRect();
+}
+
+TRect GetWindowRect(BridgeHandle window) {
+  TControl* control = FindControl(window);
+  if (!control) return {};
+  const TPoint origin = control->GetClientOrigin();
+  return control->GetClientRect().Moved(origin.X, origin.Y);
+}
+
+void InvalidateRect(BridgeHandle window, const TRect* rect) {
+  TControl* control = FindControl(window);
+  if (control) rect ? control->InvalidateViewRect(*rect) : control->Invalidate();
+}
+
+void RedrawWindow(BridgeHandle window, RegionHandle region) {
+  if (!region) return InvalidateRect(window);
+  const TRect box = GetRgnBox(region);
+  InvalidateRect(window, &box);
+}
+
+void ScrollWindow(BridgeHandle window, int dx, int dy, const TRect& rect, const TRect& clip) {
+  const std::int32_t from[] = {rect.Left, rect.Top, rect.Right, rect.Bottom};
+  const std::int32_t inside[] = {clip.Left, clip.Top, clip.Right, clip.Bottom};
+  const BridgeScroll scroll{dx, dy, from, inside, BridgeScroll::Invalidate};
+  ObjectSetPropPointer(window, ViewProp::Scroll, &scroll);
 }
 
 BridgeHandle SetCapture(BridgeHandle window) {

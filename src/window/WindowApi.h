@@ -1,7 +1,8 @@
 #pragma once
 
-#include "platform/CocoaBridge.h"
+#include "platform/BridgeObjects.h"
 #include "window/ControlTypes.h"
+#include "window/Messages.h"
 
 // Windows-style services over the host's window library. A window handle is the handle of a view or window; the
 // control behind it is found with FindControl. Main thread only, except PostMessage.
@@ -14,6 +15,8 @@ TApplicationGlobalState& GlobalState();
 /// The target's event handler gets the message later, on the main thread; it is dropped when the target is gone by
 /// then. Any thread.
 void PostMessage(BridgeHandle target, std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
+/// The message of a Posted event. Its record is freed.
+TMessage TakePostedMessage(TEventData& event);
 /// The answer of the control behind the handle, 0 without one.
 std::int64_t SendMessage(BridgeHandle target, std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
 
@@ -25,6 +28,18 @@ BridgeHandle GetParent(BridgeHandle window);
 bool IsWindowVisible(BridgeHandle window);
 /// Brings a window to the front or sends it behind the others.
 void SetWindowOrder(BridgeHandle window, bool front);
+/// Only for forms.
+void ShowWindow(BridgeHandle window, int command);
+constexpr int SW_HIDE = 0, SW_SHOWNORMAL = 1, SW_SHOWNOACTIVATE = 4;
+
+/// The client area of the control behind the handle, in its own coordinates and on the screen.
+TRect GetClientRect(BridgeHandle window);
+TRect GetWindowRect(BridgeHandle window);
+/// Without a rectangle or region all of it.
+void InvalidateRect(BridgeHandle window, const TRect* rect = nullptr);
+void RedrawWindow(BridgeHandle window, RegionHandle region = nullptr);
+/// Moves the pixels inside `rect`, of which nothing leaves `clip`, and paints anew what is uncovered.
+void ScrollWindow(BridgeHandle window, int dx, int dy, const TRect& rect, const TRect& clip);
 
 BridgeHandle SetCapture(BridgeHandle window);
 void ReleaseCapture();

@@ -1,5 +1,8 @@
 #include <malloc.h>
 
+#include <random>
+#include <span>
+
 #include "bundle/CocoaFixture.h"
 
 using namespace meshlo;
@@ -51,6 +54,87 @@ TEST_F(CocoaWindow, PaintsOnlyWhatIsVisibleAndDirty) {
   Cocoa.QNControlSetZOrder(back.View, -1);
   Cocoa.QNControlUpdate(back.View);
   EXPECT_EQ(back.LastDirty, (TRect{0, 0, 50, 50}));
+}
+
+TEST_F(CocoaWindow, ScrollsWhatIsPaintedAndWhatIsStillToBePainted) {
+  constexpr int Width = 60, Height = 40;
+  std::mt19937 random(1);
+  const auto any = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+  std::uint32_t content[Height][Width];
+  const auto renew = [&](const TRect& rect) {
+    for (int y = rect.Top; y < rect.Bottom; ++y) {
+      for (int x = rect.Left; x < rect.Right; ++x) content[y][x] = random() | 0xFF000000;
+    }
+  };
+  renew({0, 0, Width, Height});
+
+  TestWindow window(app_, {0, 0, 100, 100});
+  const BridgeHandle view = Cocoa.QNControlCreate(app_, {10, 10, Width, Height});
+  Cocoa.QNControlSetParent(view, window.Root, nullptr);
+  EventLog events(view);
+  TPaintContext shown;
+  const auto row = [&](int y) {
+    return reinterpret_cast<std::uint32_t*>(static_cast<std::byte*>(shown.Pixels) + std::ptrdiff_t{y} * shown.Stride);
+  };
+  events.Then = [&](TEventData& event) {
+    if (event.Kind != ViewEvent::Draw) return;
+    shown = *static_cast<TPaintContext*>(ObjectGetPropPointer(view, ViewProp::PaintContext));
+    RegionRect parts[199];
+    std::int64_t count = std::size(parts);
+    Cocoa.CRegionGetRectangles(static_cast<RegionHandle>(shown.UpdateRegion), parts, &count);
+    for (const RegionRect& part : std::span(parts, static_cast<std::size_t>(count))) {
+      for (int y = part.Y; y < part.Y + part.Height; ++y) std::copy_n(&content[y][part.X], part.Width, row(y) + part.X);
+    }
+  };
+  window.Show();
+  Cocoa.QNControlUpdate(view);
+
+  for (int step = 0; step < 1000; ++step) {
+    const TRect rect{any(Width / 2), any(Height / 2), Width - any(Width / 2), Height - any(Height / 2)};
+    if (any(3) == 0) {
+      renew(rect);
+      const BridgeRect area = RectToNSRect(rect);
+      Cocoa.QNControlInvalidate(view, &area);
+    } else {
+      const int dx = any(21) - 10, dy = any(21) - 10;
+      const std::int32_t edges[] = {rect.Left, rect.Top, rect.Right, rect.Bottom};
+      const BridgeScroll scroll{dx, dy, edges, nullptr, BridgeScroll::Invalidate};
+      std::uint32_t before[Height][Width];
+      std::memcpy(before, content, sizeof content);
+      renew(rect);
+      const TRect target = Intersection(rect, rect.Moved(dx, dy));
+      for (int y = target.Top; y < target.Bottom; ++y) {
+        std::copy_n(&before[y - dy][target.Left - dx], std::max(target.Width(), 0), &content[y][target.Left]);
+      }
+      ObjectSetPropPointer(view, ViewProp::Scroll, &scroll);
+    }
+    if (any(3) != 0) continue;
+    Cocoa.QNControlUpdate(view);
+    for (int y = 0; y < Height; ++y) {
+      ASSERT_TRUE(std::equal(content[y], content[y] + Width, row(y))) << "row " << y << " after step " << step;
+    }
+  }
+  Cocoa.QNObjectDispose(view);
+}
+
+TEST_F(CocoaWindow, FollowsTheMouseUntilTheRelease) {
+  TestWindow window(app_, {100, 100, 300, 300});
+  window.Show();
+  const auto send = [&](std::int64_t action, double x, double y) {
+    BridgeInput input;
+    input.Kind = static_cast<std::int32_t>(action);
+    input.X = x;
+    input.Y = y;
+    Cocoa.QNSendInput(window.Window, &input);
+    const TRect frame = ObjectGetPropRect(window.Window, WindowProp::Frame);
+    return TPoint(frame.Left, frame.Top);
+  };
+  send(MouseAction::Down, 20, 30);
+  Cocoa.QNWindowDrag(window.Window);
+  EXPECT_EQ(send(MouseAction::Move, 25, 32), (TPoint{105, 102}));
+  EXPECT_EQ(send(MouseAction::Move, 19, 30), (TPoint{104, 102}));
+  send(MouseAction::Up, 20, 30);
+  EXPECT_EQ(send(MouseAction::Move, 60, 60), (TPoint{104, 102}));
 }
 
 TEST_F(CocoaWindow, StartsTranslucentContentClear) {
@@ -192,6 +276,17 @@ TEST_F(CocoaWindow, LivesOnInsideAViewOfAnotherWindow) {
       << "only the size is its own";
   ObjectSetPropRect(host.Window, WindowProp::Frame, {0, 0, 300, 200});
   EXPECT_EQ(ObjectGetPropRect(editor.Window, WindowProp::Frame), (TRect{20, 30, 120, 120}));
+
+  std::uint32_t found = 0;
+  EventLog rootEvents(editor.Root);
+  rootEvents.Then = [&](TEventData& event) {
+    if (event.Kind != ViewEvent::Draw) return;
+    const auto* context = static_cast<TPaintContext*>(ObjectGetPropPointer(editor.Root, ViewProp::PaintContext));
+    found = static_cast<std::uint32_t*>(context->Pixels)[context->Width - 1];
+  };
+  ObjectSetPropInt(editor.Window, WindowProp::BackgroundColor, 0x102030);
+  Cocoa.QNControlUpdate(host.Root);
+  EXPECT_EQ(found, 0xFF302010) << "and it keeps its background";
 }
 
 TEST_F(CocoaWindow, LeavesNothingOfAThousandWindows) {

@@ -49,6 +49,7 @@ struct RecordingHost : TAudioPluginHostIf {
 struct RecordingModule : TOVPluginHostIf {
   std::recursive_mutex StaticLock;
   std::uint64_t LastId = 0;
+  String HostFolder = u"/host/";
   bool RawMidi = false;
   String InfoText;
   std::vector<std::string> Messages;
@@ -108,7 +109,7 @@ struct RecordingModule : TOVPluginHostIf {
   std::int64_t HostRequest69() override { return 0; }
   void HostRequest70(std::int64_t, StringView) override {}
   void HostRequest15(std::int64_t) override {}
-  String GetHostPath(std::int64_t, std::int64_t) override { return u"/host/"; }
+  String GetHostPath(std::int64_t, std::int64_t) override { return HostFolder; }
   std::int64_t GetPathManager() override { return 0; }
   void SetPluginOption(bool) override {}
   std::int64_t HostRequest83(std::int64_t, std::int64_t) override { return 0; }

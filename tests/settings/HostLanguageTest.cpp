@@ -15,19 +15,6 @@ class Brackets final : public ITranslator {
  public:
   std::string Seen;
 
-  void Own0() override {}
-  void Own1() override {}
-  void Own2() override {}
-  void Own3() override {}
-  void Own4() override {}
-  void Own5() override {}
-  void Own6() override {}
-  void Own7() override {}
-  void Own8() override {}
-  void Own9() override {}
-  void Own10() override {}
-  void Own11() override {}
-  void Own12() override {}
   void Translate(const char* text, char* buffer, std::int32_t size) override {
     Seen = text;
     std::snprintf(buffer, static_cast<std::size_t>(size), "<%s>", text);

@@ -81,3 +81,8 @@ void PressKey(int code, bool control) {
   }
   XSync(Connection(), False);
 }
+
+void MakeX11Error() {
+  XMapWindow(Connection(), ~0u >> 4);  // there is none
+  XSync(Connection(), False);
+}

@@ -12,3 +12,5 @@ std::uint32_t ScreenPixel(int x, int y);
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
 /// A key press and release for the window that has the keyboard. The code is that of evdev (30 is A).
 void PressKey(int code, bool control = false);
+/// An error of this process, which its error handler hears of. Xlib's own ends the process.
+void MakeX11Error();

@@ -11,6 +11,9 @@
 
 // Takes every installed plug-in whose path contains one of the arguments through its life, each in a process of its
 // own, and lists those that fail. Without arguments all of them.
+//
+// Known to fail at the first level, where only the plug-in's own state counts: amsynth, which leaves a setting out of
+// it, and MaPitchshift, PingPongPan and ZamGrains, which sound by what they played before.
 
 using namespace meshlo;
 using namespace meshlo::survey;

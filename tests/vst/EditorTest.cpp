@@ -60,6 +60,7 @@ TEST_P(Editor, AppearsWhole) {
       return editor.Width == expected.Width && editor.Height == expected.Height && colours.size() > 3;
     };
     EXPECT_TRUE(RunUntil(isPainted)) << editor.Width << " x " << editor.Height;
+    MakeX11Error();
     editor.Close();
     EXPECT_FALSE(editor.IsOpen);
   }
@@ -70,6 +71,8 @@ constexpr EditorCase Cases[] = {
     {"ZamCompVst3", PluginKind::Vst3Effect, "/usr/lib/vst3/ZamComp.vst3", 800, 107},
     {"ZaMaximX2", PluginKind::Vst2Effect, "/usr/lib/vst/ZaMaximX2-vst.so", 561, 107},
     {"DragonflyHall", PluginKind::Vst2Effect, "/usr/lib/lxvst/DragonflyHallReverb-vst.so", 920, 345},
+    {"Amsynth", PluginKind::Vst2Generator, "/usr/lib/vst/amsynth_vst.so", 600, 400},
+    {"LspCompressor", PluginKind::Vst2Effect, "/usr/lib/vst/lsp-plugins/compressor-stereo.so", 972, 525},
     {"LspCompDelay", PluginKind::Vst2Effect, "/usr/lib/vst/lsp-plugins/comp-delay-stereo.so", 812, 210},
 };
 INSTANTIATE_TEST_SUITE_P(Installed, Editor, ::testing::ValuesIn(Cases),

@@ -1,9 +1,14 @@
 #include <gtest/gtest.h>
 
+#include <array>
+#include <filesystem>
+
 #include "hosting/NativeHost.h"
+#include "hosting/PluginKinds.h"
 #include "platform/CocoaBridge.h"
 #include "platform/DynamicLibrary.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
+#include "support/TemporaryFolder.h"
 
 // Plug-ins of foreign formats as a module hosts them: inside the wrapper, which is a library of its own.
 
@@ -86,6 +91,69 @@ TEST_F(Wrapper, CatchesACrashWhereItHappensWhicheverLibrariesCameAndWent) {
   test::HostedPlugin faulty("Faulty");
   EXPECT_THROW(faulty.Render(), EForeignCode);
   ::unsetenv("MESHLO_TEST_FAULT");
+}
+
+TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
+  const auto plugin = Host(0);  // with two stereo inputs and outputs
+  plugin->SetActive(true);
+  plugin->SetParamValue(0, 1, false, false);
+  std::array<std::array<float, 2 * 64>, 8> buffers{};
+  buffers[0].fill(0.5f);
+  buffers[1].fill(0.25f);
+  float* inputs[] = {buffers[0].data(), buffers[1].data()};
+  float* outputs[] = {buffers[2].data(), buffers[3].data(), buffers[4].data(),
+                      buffers[5].data(), buffers[6].data(), buffers[7].data()};
+  plugin->Process(inputs, outputs, 64);
+  EXPECT_EQ(buffers[2][0], 0.5f);
+  EXPECT_EQ(buffers[6][0], 0);  // the last send
+  plugin->ActivateNextBus(true);
+  plugin->ActivateNextBus(false);
+  plugin->Process(inputs, outputs, 64);
+  EXPECT_EQ(buffers[6][0], 0);
+  EXPECT_EQ(buffers[7][0], 0.25f);
+}
+
+TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
+  for (const bool wasSaved : {false, true}) {
+    const auto plugin = Host(0);
+    plugin->SetActive(true);
+    plugin->SetParamValue(0, 0.75f, false, false);
+    TMemoryStream state;
+    if (wasSaved) plugin->SaveRestoreState(state, true, false);
+    std::vector<float> buffer(2 * 64);
+    float* inputs[] = {buffer.data()};
+    float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+    probe_->CrashInProcess = true;
+    EXPECT_THROW(plugin->Process(inputs, outputs, 64), EForeignCode);
+    probe_->CrashInProcess = false;
+    state.Clear();
+    plugin->SaveRestoreState(state, true, false);
+
+    TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);  // nobody says which plug-in it is
+    state.SetPosition(0);
+    reloaded.SaveRestoreState(state, false, false);
+    EXPECT_EQ(reloaded.GetParamName(1), u"Param 1");
+    EXPECT_EQ(reloaded.GetParamValue(0), wasSaved ? 0.75f : 0);
+  }
+}
+
+TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {
+  const TemporaryFolder folder;
+  const std::filesystem::path formats = folder.Path() / "System/Plugin Formats";
+  std::filesystem::create_directories(formats);
+  std::filesystem::copy(TestPluginsDir() + "/Generic/Generic_x64.dylib", formats);
+  ReplaceFile((formats / "formats.txt").u16string(), std::as_bytes(std::span("Missing=None\nLevel=Generic", 26)));
+  module_.HostFolder = folder.Path().u16string() + u"/";
+  const auto plugin = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u"/plugins/level"), THostSettings(), module_);
+  ASSERT_TRUE(plugin);
+  EXPECT_EQ(plugin->DisplayName, u"Level");
+  plugin->SetActive(true);
+  std::vector<float> buffer(2 * 64, 1.0f);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->Process(inputs, outputs, 64);
+  EXPECT_EQ(buffer[0], 0.5f);
 }
 
 }  // namespace

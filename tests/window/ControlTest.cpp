@@ -233,6 +233,14 @@ TEST_F(Controls, ChildrenFollowTheirParentsColourUntilTheyHaveTheirOwn) {
   probe_->SetColor(0x445566);
   form_->SetColor(0x010203);
   EXPECT_EQ(probe_->Color(), 0x445566);
+
+  FormReader reader(*form_);
+  TProbe* defined = nullptr;
+  reader.Read(*form_, [&] { defined = &reader.Add<TProbe>(u"Defined"); });
+  reader.Finish();
+  form_->SetColor(0x0A0B0C);
+  EXPECT_EQ(defined->Color(), 0x0A0B0C) << "made by a form definition";
+
   form_->Font()->SetSize(20);
   EXPECT_EQ(probe_->Font()->Size(), 20);
   EXPECT_TRUE(probe_->ParentFont());

@@ -268,6 +268,29 @@ TEST_F(Forms, MayStandInsideOtherControls) {
   EXPECT_NE(inner->NativeWindow(), nullptr);
 }
 
+TEST_F(Forms, ForgetWhatIsFreed) {
+  TForm* outer = ShowForm({50, 50, 350, 250});
+  auto* inner = New<TDialog>(nullptr);
+  inner->SetParent(outer);
+  inner->Show();
+  outer->SetActiveControl(inner->First);
+  inner->FocusControl(inner->Second);
+  inner->First->Free();
+  PressKey(outer, MacKey::A, U'a');
+  EXPECT_EQ(outer->ActiveControl(), nullptr);
+
+  // The host may end a plug-in while its dialog is open.
+  struct Script {
+    TDialog* Dialog;
+    void Tick(TObject*) { Dialog->Free(); }
+  } script{New<TDialog>(nullptr)};
+  auto* timer = New<TTimer>(script.Dialog);
+  timer->SetInterval(1);
+  timer->SetOnTimer(On<&Script::Tick>(&script));
+  EXPECT_EQ(script.Dialog->ShowModal(), mrCancel);
+  EXPECT_EQ(Application->ModalLevel(), 0);
+}
+
 TEST_F(Forms, MayStandInAViewOfTheHost) {
   const BridgeHandle host = Cocoa.QNWindowCreate(Application->Handle(), 0, {100, 100, 400, 300});
   const BridgeHandle root = Cocoa.QNControlCreateFromWindowRoot(Application->Handle(), host);
@@ -288,6 +311,8 @@ TEST_F(Forms, MayStandInAViewOfTheHost) {
   dialog->First->OnClick = On<&Listener::Click>(&listener);
   Click(dialog, 5, 5);
   EXPECT_EQ(listener.Clicks, 1);
+  Application->DoMouseIdle();
+  EXPECT_TRUE(dialog->First->MouseInControl());
   dialog->Free();
   Cocoa.QNObjectDispose(host);
 }
@@ -315,7 +340,60 @@ TEST_F(Forms, MaximiseAndComeBack) {
   EXPECT_EQ(dialog->BoundsRect(), (TRect{30, 40, 180, 130}));
 }
 
+TEST_F(Forms, StayMaximisedThroughANewWindow) {
+  TForm* form = New<TForm>(nullptr);
+  form->SetBounds(30, 40, 150, 90);
+  form->SetWindowState(wsMaximized);  // before there is a window
+  form->Show();
+  const TRect area = form->GetMonitor()->WorkAreaRect();
+  EXPECT_EQ(form->BoundsRect(), area);
+  form->SetBorderStyle(bsNone);
+  EXPECT_EQ(form->WindowState(), wsMaximized);
+  form->SetWindowState(wsNormal);
+  EXPECT_EQ(form->BoundsRect(), (TRect{30, 40, 180, 130}));
+  form->SetBounds(0, 0, 150, 90);
+  form->SetWindowState(wsMinimized);
+  form->SetWindowState(wsNormal);
+  EXPECT_EQ(form->BoundsRect(), (TRect{0, 0, 150, 90})) << "where it was last";
+}
+
+TEST_F(Forms, GiveTheKeysToTheirFirstTabStop) {
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->First->SetEnabled(false);
+  dialog->Show();
+  PressKey(dialog, MacKey::A, U'a');
+  EXPECT_EQ(dialog->Second->Typed, u"a");
+}
+
 class ApplicationObject : public WindowTest {};
+
+TEST_F(ApplicationObject, MinimisesAndRestoresAllItsWindows) {
+  struct Listener {
+    int Restored = 0;
+    void Restore(TObject*) { ++Restored; }
+  } listener;
+  Application->OnRestore = On<&Listener::Restore>(&listener);
+  TForm *main = ShowForm({0, 0, 100, 100}), *palette = ShowForm({100, 0, 200, 100});
+  Application->SetMainForm(main);
+  const auto shown = [](const TForm* form) { return ObjectGetPropBool(form->NativeWindow(), WindowProp::Visible); };
+  const auto state = [main] { return ObjectGetPropInt(main->NativeWindow(), WindowProp::State); };
+  Application->Minimize();
+  EXPECT_EQ(state(), WindowState::Minimised);
+  EXPECT_FALSE(shown(palette));
+  EXPECT_EQ(listener.Restored, 0);
+  Application->Restore();
+  EXPECT_EQ(state(), WindowState::Normal);
+  EXPECT_TRUE(shown(palette));
+  EXPECT_TRUE(main->Active());
+  EXPECT_EQ(listener.Restored, 1);
+
+  Application->Minimize();
+  ObjectSetPropInt(main->NativeWindow(), WindowProp::State, WindowState::Normal);  // as the user does
+  EXPECT_EQ(main->WindowState(), wsNormal);
+  EXPECT_TRUE(shown(palette));
+  EXPECT_EQ(listener.Restored, 2);
+  Application->OnRestore = {};
+}
 
 TEST_F(ApplicationObject, TakesOverTheHostsOnce) {
   const BridgeHandle first = Cocoa.QNApplicationCreate(), second = Cocoa.QNApplicationCreate();

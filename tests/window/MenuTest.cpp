@@ -1,5 +1,6 @@
 #include "support/WindowFixture.h"
 #include "window/Action.h"
+#include "window/ImageList.h"
 #include "window/KeyCodes.h"
 #include "window/Menu.h"
 #include "window/ShortCut.h"
@@ -231,6 +232,104 @@ TEST_F(Menus, OpenForTheRightButtonAndTakeTheControlsShortCuts) {
   menu_->Free();
   EXPECT_EQ(form->PopupMenu(), nullptr);
   form->Free();
+}
+
+TEST_F(Menus, OfAFormTakeItsKeys) {
+  TForm* form = ShowForm({0, 0, 100, 100});
+  auto* main = New<TMainMenu>(form);
+  form->SetMenu(main);
+  TMenuItem* item = Add(u"Save", main->Items());
+  item->SetShortCut(0x4053);
+  EXPECT_TRUE(PressKey(form, MacKey::S, U's', MouseFlag::Command));
+  EXPECT_EQ(listener_.Last, item);
+  main->Free();
+  EXPECT_FALSE(PressKey(form, MacKey::S, U's', MouseFlag::Command));
+  form->Free();
+}
+
+TEST_F(Menus, ShowThoseThatAreMergedInPlaceOfTheirOwnGroups) {
+  const auto add = [this](const String& caption, std::uint8_t group, TMenu* menu) {
+    TMenuItem* item = Add(caption, menu->Items());
+    item->SetGroupIndex(group);
+    return item;
+  };
+  auto* other = New<TPopupMenu>(nullptr);
+  for (const auto& [caption, group] : {std::pair(u"a0", 0), {u"a1", 1}, {u"a3", 3}}) add(caption, group, menu_);
+  add(u"b1", 1, other);
+  TMenuItem* last = add(u"b2", 2, other);
+  last->SetShortCut(0x4053);
+  menu_->Items()->MergeWith(other->Items());
+  const auto shown = [this] {
+    String text;
+    for (const TMenuItem* item : menu_->Items()->MergedItems()) text += StripHotkeys(item->Caption()) + u" ";
+    return text;
+  };
+  EXPECT_EQ(shown(), u"a0 b1 b2 a3 ");
+  Cocoa.QNPrepareMenu(StringToCFString(u"b2").get());
+  menu_->Popup(0, 0);
+  EXPECT_EQ(listener_.Last, last);
+  TWMKey key = KeyMessage(0x4053);
+  EXPECT_TRUE(menu_->IsShortCut(key));
+  EXPECT_EQ(listener_.Clicks, 2);
+  last->SetCaption(u"new");
+  Cocoa.QNPrepareMenu(StringToCFString(u"new").get());
+  menu_->Popup(0, 0);
+  EXPECT_EQ(listener_.Clicks, 3);
+  other->Free();
+  EXPECT_EQ(shown(), u"a0 a1 a3 ");
+  menu_->Free();
+}
+
+TEST_F(Menus, NameTheImagesOfTheirItems) {
+  struct Drawer {
+    std::string Log;
+    void Draw(TObject*, TCanvas*, const TRect&, bool selected) { Log += selected ? "selected " : "plain "; }
+    void Changed(TObject*, TMenuItem*, bool) { Log += "changed "; }
+  } drawer;
+  auto* images = New<TCustomImageList>(nullptr);
+  TMenuItem* sub = Add(u"More");
+  TMenuItem* inner = Add(u"Inner", sub);
+  inner->OnDrawItem = On<&Drawer::Draw>(&drawer);
+  inner->AdvancedDrawItem(nullptr, {}, 1);
+  EXPECT_EQ(drawer.Log, "") << "without images the menu draws itself";
+  menu_->SetImages(images);
+  EXPECT_EQ(inner->GetImageList(), images);
+  inner->AdvancedDrawItem(nullptr, {}, 1);
+  EXPECT_EQ(drawer.Log, "selected ");
+  drawer.Log.clear();
+  menu_->Items()->GetHandle();
+  menu_->OnChange = On<&Drawer::Changed>(&drawer);
+  images->Add(nullptr, nullptr);
+  EXPECT_NE(drawer.Log, "");
+  auto* others = New<TCustomImageList>(nullptr);
+  sub->SetSubMenuImages(others);
+  EXPECT_EQ(inner->GetImageList(), others);
+  others->Free();
+  images->Free();
+  EXPECT_EQ(inner->GetImageList(), nullptr);
+  menu_->Free();
+}
+
+TEST_F(Menus, ActionsUpdateThemselvesWhenNothingHappens) {
+  struct Updater {
+    int Updates = 0;
+    void Update(TObject* action) {
+      ++Updates;
+      static_cast<TCustomAction*>(action)->SetEnabled(Updates > 1);
+    }
+  } updater;
+  TForm* form = ShowForm({0, 0, 100, 100});
+  auto* action = New<TCustomAction>(form);
+  action->OnUpdate = On<&Updater::Update>(&updater);
+  action->SetOnExecute(On<&Listener::Click>(&listener_));
+  auto* button = New<TControl>(form);
+  button->SetParent(form);
+  button->SetAction(action);
+  Application->Idle();
+  EXPECT_EQ(updater.Updates, 1);
+  EXPECT_FALSE(action->Enabled());
+  form->Free();
+  menu_->Free();
 }
 
 TEST_F(Menus, TakeTheirStateFromAnAction) {

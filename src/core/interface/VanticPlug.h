@@ -13,7 +13,7 @@ namespace meshlo {
 
 #pragma pack(push, 1)
 /// What a plug-in says of itself.
-struct TPlugInfo {
+struct alignas(4) TPlugInfo {
   std::uint32_t Version;
   const char* LongName;
   const char* ShortName;

@@ -9,19 +9,19 @@ inline constexpr std::int32_t TranslatorBufferSize = 4096;
 /// The host's translator. The first 13 operations belong to its own kind of object and are never called.
 class ITranslator {
  public:
-  virtual void Own0() = 0;
-  virtual void Own1() = 0;
-  virtual void Own2() = 0;
-  virtual void Own3() = 0;
-  virtual void Own4() = 0;
-  virtual void Own5() = 0;
-  virtual void Own6() = 0;
-  virtual void Own7() = 0;
-  virtual void Own8() = 0;
-  virtual void Own9() = 0;
-  virtual void Own10() = 0;
-  virtual void Own11() = 0;
-  virtual void Own12() = 0;
+  virtual void Own0() {}
+  virtual void Own1() {}
+  virtual void Own2() {}
+  virtual void Own3() {}
+  virtual void Own4() {}
+  virtual void Own5() {}
+  virtual void Own6() {}
+  virtual void Own7() {}
+  virtual void Own8() {}
+  virtual void Own9() {}
+  virtual void Own10() {}
+  virtual void Own11() {}
+  virtual void Own12() {}
   /// Both texts are zero-terminated UTF-8; size is that of the buffer.
   virtual void Translate(const char* text, char* buffer, std::int32_t size) = 0;
 

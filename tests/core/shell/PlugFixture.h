@@ -8,7 +8,7 @@
 
 #include "core/shell/TestPlug.h"
 #include "core/shell/Units.h"
-#include "host/HostServices.h"
+#include "platform/StreamAdapter.h"
 #include "support/RecordingHost.h"
 
 /// One instance in a host that records what it is asked.
@@ -20,15 +20,16 @@ class PlugTest : public testing::Test {
   ~PlugTest() override { Plug.DestroySelf(); }
 
   void Load(std::string_view state) {
-    meshlo::host::HostStream stream(std::as_bytes(std::span(state)));
+    meshlo::TMemoryStream bytes(std::as_bytes(std::span(state)));
+    meshlo::TStreamAdapter stream(bytes);
     Plug.SaveOrLoadState(&stream, 0);
-    EXPECT_EQ(stream.References(), 1u);
+    EXPECT_EQ(stream.Release(), 0u) << "the plug-in kept the stream";
   }
   std::string Save() {
-    meshlo::host::HostStream stream;
+    meshlo::TMemoryStream state;
+    meshlo::TStreamAdapter stream(state);
     Plug.SaveOrLoadState(&stream, -1);
-    const auto bytes = stream.Bytes();
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+    return {reinterpret_cast<const char*>(state.Bytes().data()), state.Bytes().size()};
   }
   /// Renders a ramp of that many frames and returns source and destination.
   std::pair<std::vector<float>, std::vector<float>> Render(int frames) {

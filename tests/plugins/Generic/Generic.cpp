@@ -134,7 +134,24 @@ class Level final : public IPlugin {
   float level_ = 0.5f;
 };
 
+class LevelFormat final : public IFormat, public IFormatList {
+ public:
+  const char* GetName() override { return "Level format"; }
+  std::int32_t GetKind() override { return 9; }
+  void* CreateScanner() override { return nullptr; }
+  void GetPluginIDText(const Description*, char*, std::int32_t) override {}
+  std::uint32_t GetCapabilities() override { return 0; }
+  void Release() override {}
+  std::int32_t GetCount() override { return 1; }
+  IFormat* GetFormat(std::int32_t) override { return this; }
+};
+
 }  // namespace
+
+extern "C" __attribute__((visibility("default"))) IFormatList* CreateFormatList() {
+  static LevelFormat format;
+  return &format;
+}
 
 extern "C" __attribute__((visibility("default"))) IPlugin* CreatePlugin(IHost* host, const Description* description) {
   return new Level(host, *description);

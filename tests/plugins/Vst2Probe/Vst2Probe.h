@@ -13,6 +13,7 @@ struct Vst2Probe {
   int Programs = 2;
   int Pins = 4;
   bool CrashInChunk = false;
+  bool CrashInProcess = false;
   int Latency = 0;
 
   // What happened since Clear.

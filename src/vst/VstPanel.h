@@ -7,12 +7,12 @@ namespace meshlo {
 
 /// The native window in which a plug-in opens its editor, over a view of the host. Without a display there is none, and
 /// nothing may be asked of the plug-in's editor then: some plug-ins end the process.
-class TEditorWindow {
+class TVSTPanel {
  public:
-  TEditorWindow() = default;
-  ~TEditorWindow() { Close(); }
-  TEditorWindow(const TEditorWindow&) = delete;
-  TEditorWindow& operator=(const TEditorWindow&) = delete;
+  TVSTPanel() = default;
+  ~TVSTPanel() { Close(); }
+  TVSTPanel(const TVSTPanel&) = delete;
+  TVSTPanel& operator=(const TVSTPanel&) = delete;
 
   /// Hidden until it has a size.
   bool Open(TViewHandle parent) {

@@ -1,0 +1,158 @@
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <random>
+
+#include "window/Icon.h"
+#include "window/ImageList.h"
+
+namespace meshlo {
+namespace {
+
+constexpr TColor Red = 0x0000FF, Green = 0x00FF00, Black = 0, White = 0xFFFFFF;
+
+Owned<TBitmap> Filled(int width, int height, TColor color) {
+  Owned<TBitmap> bitmap(New<TBitmap>());
+  bitmap->SetSize(width, height);
+  for (int y = 0; y < height; ++y) {
+    for (int x = 0; x < width; ++x) bitmap->GetCanvas()->SetPixel(x, y, color);
+  }
+  return bitmap;
+}
+
+void PutIconEntry(TStream& stream, int size, int colors, std::uint32_t offset) {
+  for (const int value : {size, size, colors, 0}) stream.Put(static_cast<std::uint8_t>(value));
+  stream.Put(std::uint32_t{0x00050003});  // hot spot 3, 5
+  stream.Put(std::uint32_t{0});
+  stream.Put(offset);
+}
+
+/// A cursor file with an entry that is not there and a 2 x 2 image in red, its top left pixel masked.
+TMemoryStream CursorFile() {
+  TMemoryStream file;
+  for (const int value : {0, 2, 2}) file.Put(static_cast<std::uint16_t>(value));
+  PutIconEntry(file, 16, 0, 0xFFFFFFFF);
+  PutIconEntry(file, 2, 16, 6 + 2 * 16);
+  for (const std::uint32_t value : {40, 2, 4, 0x00200001, 0, 0, 0, 0, 0, 0}) file.Put(value);
+  for (int pixel = 0; pixel < 4; ++pixel) file.Put(std::uint32_t{0x00FF0000});
+  file.Put(std::uint32_t{0});
+  file.Put(std::uint32_t{0x80});
+  file.SetPosition(0);
+  return file;
+}
+
+TMemoryStream ImageListFile() {
+  TMemoryStream file;
+  for (const int value : {19529, 0x0101, 3, 3, 4, 2, 2, 0, 0, 1, 0, 0, 0, 0})
+    file.Put(static_cast<std::uint16_t>(value));
+  Filled(8, 2, Green)->SaveToStream(file);
+  Filled(8, 2, Black)->SaveToStream(file);
+  file.SetPosition(0);
+  return file;
+}
+
+TEST(Bitmap, KeepsItsPixelsWhateverItsShape) {
+  Owned<TBitmap> bitmap = Filled(4, 4, Red), other(New<TBitmap>());
+  bitmap->GetCanvas()->SetPixel(2, 1, Black);
+  bitmap->SetTransparent(true);  // leaves out the colour at the bottom left
+  other->Assign(bitmap.get());
+  bitmap->ScanLine(0)[0] = 0x80;
+  EXPECT_EQ(bitmap->GetTransparentColor(), Red);
+  EXPECT_EQ(other->GetCanvas()->GetPixel(0, 0), Red);
+  bitmap->SetPixelFormat(TPixelFormat::pfRGB24);
+  bitmap->SetSize(3, 6);
+  EXPECT_EQ(bitmap->GetCanvas()->GetPixel(0, 0), 0x80);
+  EXPECT_EQ(bitmap->GetCanvas()->GetPixel(1, 3), Red);
+  EXPECT_EQ(bitmap->GetCanvas()->GetPixel(1, 5), Black);
+  EXPECT_THROW(bitmap->SetHeight(MaxInt), EOutOfResources);
+  EXPECT_THROW(bitmap->ScanLine(6), EInvalidGraphicOperation);
+}
+
+TEST(Icon, TakesTheImageWithTheMostColorsAndItsMask) {
+  Owned<TIcon> icon(New<TIcon>());
+  TMemoryStream file = CursorFile();
+  icon->LoadFromStream(file);
+  EXPECT_EQ(icon->GetWidth(), 2);
+  EXPECT_EQ(icon->HotSpotX, 3);
+  EXPECT_EQ(icon->HotSpotY, 5);
+  Owned<TBitmap> paper = Filled(2, 2, Green);
+  paper->GetCanvas()->Draw(0, 0, icon.get());
+  EXPECT_EQ(paper->GetCanvas()->GetPixel(0, 0), Green);
+  EXPECT_EQ(paper->GetCanvas()->GetPixel(1, 0), Red);
+  EXPECT_THROW(icon->SetWidth(16), EInvalidGraphicOperation);
+}
+
+TEST(ImageList, KeepsImagesInRowsAndDrawsThem) {
+  Owned<TCustomImageList> list(New<TCustomImageList>(nullptr));
+  Owned<TBitmap> images = Filled(64, 16, Red), mask = Filled(64, 16, Black);
+  mask->GetCanvas()->SetPixel(17, 0, White);
+  EXPECT_EQ(list->Add(images.get(), mask.get()), 0);
+  for (int i = 0; i < 4; ++i) list->Add(images.get(), nullptr);
+  EXPECT_EQ(list->GetCount(), 20);
+  EXPECT_EQ(list->GetImageRect(19), (TRect{48, 64, 64, 80}));
+  EXPECT_THROW(list->Add(Filled(20, 16, Red).get(), nullptr), EInvalidOperation);
+
+  const auto drawn = [&](int index, bool enabled, TImageType type) {
+    Owned<TBitmap> paper = Filled(16, 16, Green);
+    list->Draw(*paper->GetCanvas(), 0, 0, index, TDrawingStyle::dsNormal, type, enabled);
+    return std::pair(paper->GetCanvas()->GetPixel(1, 0), paper->GetCanvas()->GetPixel(2, 0));
+  };
+  EXPECT_EQ(drawn(1, true, TImageType::itImage), std::pair(Green, Red));
+  EXPECT_EQ(drawn(1, false, TImageType::itImage), std::pair(Green, RGB(128, 128, 0)));
+  EXPECT_EQ(drawn(1, true, TImageType::itMask), std::pair(White, Black));
+  EXPECT_FALSE(list->GetBitmap(20, images.get()));
+
+  TMemoryStream file = ImageListFile();
+  list->ReadData(file);
+  EXPECT_EQ(list->GetCount(), 3);
+  EXPECT_EQ(list->Width(), 2);
+  EXPECT_TRUE(list->GetBitmap(2, images.get()));
+  EXPECT_EQ(images->GetCanvas()->GetPixel(1, 1), Green);
+}
+
+TEST(Images, DamagedFilesAreRefusedOrReadAsFarAsTheyGo) {
+  TMemoryStream bmp;
+  Owned<TBitmap> gray = Filled(9, 5, Red);
+  gray->SetMonochrome(true);
+  gray->SaveToStream(bmp);
+  struct Case {
+    std::vector<std::byte> File;
+    std::function<void(TStream&, TCanvas&)> Load;
+  };
+  const auto graphic = [](TGraphic* made, TStream& stream, TCanvas& canvas) {
+    const Owned<TGraphic> owner(made);
+    made->LoadFromStream(stream);
+    canvas.Draw(-1, -1, made);
+  };
+  const auto bytes = [](TMemoryStream stream) { return std::vector(stream.Bytes().begin(), stream.Bytes().end()); };
+  const Case cases[] = {
+      {bytes(std::move(bmp)), [&](TStream& s, TCanvas& canvas) { graphic(New<TBitmap>(), s, canvas); }},
+      {bytes(CursorFile()), [&](TStream& s, TCanvas& canvas) { graphic(New<TIcon>(), s, canvas); }},
+      {bytes(ImageListFile()), [](TStream& s, TCanvas& canvas) {
+         const Owned<TCustomImageList> list(New<TCustomImageList>(nullptr));
+         list->ReadData(s);
+         for (int i = 0; i < list->GetCount(); ++i) list->Draw(canvas, i, 0, i);
+       }}};
+  Owned<TBitmap> paper = Filled(8, 8, White);
+  std::mt19937 random(1);
+  int read = 0;
+  for (const Case& c : cases) {
+    for (int round = 0; round < 3000; ++round) {
+      auto damaged = c.File;
+      constexpr unsigned char telling[] = {0, 1, 2, 4, 0x7F, 0x80, 0xFF};
+      for (auto changes = random() % 4; changes > 0; --changes)
+        damaged[random() % std::min<std::size_t>(damaged.size(), 90)] = std::byte{telling[random() % 7]};
+      if (round % 5 == 0) damaged.resize(random() % damaged.size());
+      TMemoryStream stream(damaged);
+      try {
+        c.Load(stream, *paper->GetCanvas());
+        ++read;
+      } catch (const Exception&) {
+      }
+    }
+  }
+  EXPECT_GT(read, 1500) << "those without damage, and with harmless one";
+}
+
+}  // namespace
+}  // namespace meshlo
