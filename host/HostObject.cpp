@@ -83,8 +83,10 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
     }
     case HostRequest::PathManager:
       return reinterpret_cast<std::int64_t>(PathManager);
-    case HostRequest::Translator:
-      return reinterpret_cast<std::int64_t>(static_cast<ITranslator*>(&translator_));
+    case HostRequest::Translator: {
+      static HostTranslator translator;  // libraries keep it when their instance is gone
+      return reinterpret_cast<std::int64_t>(static_cast<ITranslator*>(&translator));
+    }
     case HostRequest::GetText92:
       CopyUtf8(reinterpret_cast<char*>(value), 1, std::string_view());
       return 0;

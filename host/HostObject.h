@@ -91,7 +91,6 @@ class HostObject : public TVanticPlugHost {
   void Say(const char* text) const;
 
   std::recursive_mutex processLock_;
-  HostTranslator translator_;
 };
 
 }  // namespace meshlo::host

@@ -73,6 +73,7 @@ void TTestPlug::FindMakerPlugins() {
 
 TTestPlug::~TTestPlug() {
   destroying_ = true;
+  EndUITicks();
   Reset(false);
   Editor.reset();
   Map.reset();

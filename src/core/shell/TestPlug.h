@@ -185,8 +185,9 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   template <class Use>
   void ForEachPlugin(Use use) {
     const ModuleHold hold(*this);
-    for (const auto& module : Map->Modules) {
-      if (auto* plugin = dynamic_cast<TModularPlugin*>(module.get())) use(*plugin);
+    // By index: a plug-in may run a dialog, while which the user adds another.
+    for (std::size_t i = 0; i < Map->Modules.size(); ++i) {
+      if (auto* plugin = dynamic_cast<TModularPlugin*>(Map->Modules[i].get())) use(*plugin);
     }
   }
   /// nullptr when the plug-in does not load. An ID of 0 lets the graph choose.
