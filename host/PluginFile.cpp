@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "host/HostObject.h"
+#include "platform/GuardedCall.h"
 #include "runtime/Exceptions.h"
 #include "runtime/Text.h"
 
@@ -25,14 +26,15 @@ bool IsGenerator(const std::string& path) {
   void* const library = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) return false;
   bool generator = false;
-  if (auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName))) {
-    HostObject host;
-    if (TVanticPlug* plug = create(&host, 0)) {
-      generator = plug->Info && plug->Info->Flags & PlugFlag::Generator;
-      plug->DestroySelf();
-    }
-  }
-  ::dlclose(library);
+  HostObject host;
+  const bool good = TryGuardedCall([&] {
+    auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName));
+    TVanticPlug* plug = create ? create(&host, 0) : nullptr;
+    if (!plug) return;
+    generator = plug->Info && plug->Info->Flags & PlugFlag::Generator;
+    plug->DestroySelf();
+  });
+  if (good) ::dlclose(library);  // what failed may have left threads behind
   return generator;
 }
 

@@ -119,7 +119,8 @@ void TModularPlugin::RestoreState(const LoadInProgress& load) {
       SaveRestorePluginState(state, false);
     }
   } catch (const Exception& error) {
-    Callback.LogMessage(error.Message());
+    Callback.LogMessage(FormatText(TranslateText(u"The state of \"%s\" could not be restored: %s"),
+                                   {plugin_->DisplayName, error.Message()}));
   }
 }
 
