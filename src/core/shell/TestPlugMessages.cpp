@@ -222,12 +222,18 @@ std::int32_t TTestPlug::HandleHostEvent(std::int32_t event, std::int32_t value, 
       if (!(std::bit_cast<float>(value) > 0)) break;
       tempo_ = std::bit_cast<float>(value);
       UpdateSamplesPerTick();
+      ForEachPlugin([this](TModularPlugin& module) { module.SetTempo(tempo_); });
       break;
     case HostEvent::MidiPan:
       midiPan_ = third;
+      ForEachPlugin([this](TModularPlugin& module) { module.SetMidiPan(midiPan_); });
       break;
     case HostEvent::MidiVolume:
       midiVolume_ = std::bit_cast<float>(third);
+      ForEachPlugin([this](TModularPlugin& module) { module.SetMidiVolume(midiVolume_); });
+      break;
+    case HostEvent::Pitch:
+      ForEachPlugin([value](TModularPlugin& module) { module.SetHostEvent4(value); });
       break;
     default:
       break;

@@ -98,6 +98,8 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   module->SetParamValue(0, 0, 0.125f);
+  module->LoadSampleFile(ToUtf16(TestPluginsDir() + "/Gain/Gain_x64.dylib"));
+  module->ChannelSample.LoadFromRecord({.Length = 0.5, .PitchShift = 100});
   Expose(*module, 1);
   Expose(*module, 0);
   const std::string saved = Save();
@@ -136,6 +138,7 @@ TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {
                      state::Chunk(1151)}) +
        state::Chunk(1100, state::Numbers(port, 7) + state::Zeros(20)) + state::MainPorts() + state::End());
   EXPECT_EQ(ItemName(0, 7), "Controls - 1. Gain");
+  EXPECT_EQ(ItemName(0, 0), "");
   maker = before;
 }
 
@@ -163,6 +166,13 @@ TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
   Plug.DeleteModule(0, true, true);
   EXPECT_EQ(ItemName(0, 0), "");
   EXPECT_EQ(Plug.AccessParam(0, half, set), std::bit_cast<std::int32_t>(0.5f)) << "nobody there";
+}
+
+TEST_F(ModulesTest, TellsPluginsWhenTheTempoChanges) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(90.0f), 0);
+  EXPECT_EQ(module->ChannelSample.ProjectTempo, 90);
 }
 
 TEST_F(ModulesTest, NeverLetsTheAudioThreadWaitForAnEdit) {
