@@ -140,6 +140,7 @@ void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
     std::lock_guard hold(Map->Lock());
     plugin_.swap(plugin);
     heldNotes_.clear();
+    pedals_ = {};
   }
   UpdatePointers();
 }

@@ -9,6 +9,7 @@
 #include "platform/DynamicLibrary.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "support/TemporaryFolder.h"
+#include "support/Wrapper.h"
 
 // Plug-ins of foreign formats as a module hosts them: inside the wrapper, which is a library of its own.
 
@@ -19,8 +20,7 @@ class Wrapper : public testing::Test {
  protected:
   void SetUp() override {
     ASSERT_TRUE(BindQuenloCocoa());
-    const String file = u"/Vantic Wrapper/Vantic Wrapper_x64.dylib";
-    SetVanticWrapperPaths(ToUtf16(PluginsDir()) + u"/Effects" + file, ToUtf16(PluginsDir()) + u"/Generators" + file);
+    UseBuiltWrapper();
     library_ = LoadLibrary(probePath_);
     ASSERT_TRUE(library_);
     probe_ = Entry<GetVst2Probe>(library_, "GetProbe")();
