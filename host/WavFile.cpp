@@ -98,26 +98,28 @@ void WriteWav(const std::string& path, const Sound& sound) {
   const std::uint64_t bytes = sound.Samples.size() * sizeof(float);
   constexpr std::uint32_t headerSize = 50;  // after the first two words: form type, format and fact chunk, data header
   if (bytes > UINT32_MAX - headerSize) throw Exception("\"" + path + "\" would be longer than a WAV file can be.");
-  TMemoryStream file;
-  file.Put(IdOf("RIFF"));
-  file.Put(static_cast<std::uint32_t>(headerSize + bytes));
-  file.Put(IdOf("WAVE"));
-  file.Put(IdOf("fmt "));
-  file.Put(std::uint32_t(18));
-  file.Put(FormatFloat);
-  file.Put(std::uint16_t(2));
-  file.Put(static_cast<std::uint32_t>(sound.Rate));
-  file.Put(static_cast<std::uint32_t>(sound.Rate) * 8u);
-  file.Put(std::uint16_t(8));
-  file.Put(std::uint16_t(32));
-  file.Put(std::uint16_t(0));
-  file.Put(IdOf("fact"));
-  file.Put(std::uint32_t(4));
-  file.Put(static_cast<std::uint32_t>(sound.Frames()));
-  file.Put(IdOf("data"));
-  file.Put(static_cast<std::uint32_t>(bytes));
-  file.Put(std::as_bytes(std::span(sound.Samples)));
-  ReplaceFile(ToUtf16(path), file.Bytes());
+  TMemoryStream header;
+  header.Put(IdOf("RIFF"));
+  header.Put(static_cast<std::uint32_t>(headerSize + bytes));
+  header.Put(IdOf("WAVE"));
+  header.Put(IdOf("fmt "));
+  header.Put(std::uint32_t(18));
+  header.Put(FormatFloat);
+  header.Put(std::uint16_t(2));
+  header.Put(static_cast<std::uint32_t>(sound.Rate));
+  header.Put(static_cast<std::uint32_t>(sound.Rate) * 8u);
+  header.Put(std::uint16_t(8));
+  header.Put(std::uint16_t(32));
+  header.Put(std::uint16_t(0));
+  header.Put(IdOf("fact"));
+  header.Put(std::uint32_t(4));
+  header.Put(static_cast<std::uint32_t>(sound.Frames()));
+  header.Put(IdOf("data"));
+  header.Put(static_cast<std::uint32_t>(bytes));
+  ReplaceFile(ToUtf16(path), [&](TFileStream& file) {
+    file.Put(header.Bytes());
+    file.Put(std::as_bytes(std::span(sound.Samples)));
+  });
 }
 
 }  // namespace meshlo::host

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
@@ -107,5 +108,10 @@ class TShellEditor {
   /// Screen units per unscaled unit.
   virtual float DisplayScale() = 0;
 };
+
+class TEditorOwner;
+
+/// The editor with its windows, or the headless one for an instance that the host creates without an application.
+std::unique_ptr<TShellEditor> CreateShellEditor(TEditorOwner& owner);
 
 }  // namespace meshlo

@@ -1,6 +1,6 @@
 #include "core/shell/TestPlug.h"
 
-#include "editor/HeadlessEditor.h"
+#include "core/interface/NativePlugLibrary.h"
 #include "plugindb/PluginLocator.h"
 #include "settings/MakerPlugins.h"
 
@@ -20,9 +20,12 @@ constexpr TPlugInfo plugInfo{
 };
 static_assert(plugInfo.Flags == 0x404020);
 
+constexpr std::uint32_t blockSizeAtStart = 1024;  // until the host says
+
 }  // namespace
 
-TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag) : TNativeVanticPlug(host, tag) {
+TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
+    : TNativeVanticPlug(host, tag), hasWindows_(HostApplication() != nullptr) {
   Info = &plugInfo;
   FindMakerPlugins();
   pluginCallback_ = std::make_unique<TPluginCallback>(*this);
@@ -30,7 +33,7 @@ TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag) : TNativeVanticPlu
   mapListener_ = std::make_unique<TTestMapListener>(*this);
   Map = std::make_unique<TModularMap>(mapCallback_.get(), u"Orvane");
   Map->PathManager = &PathManager;
-  Map->SetBlockSize(static_cast<std::uint32_t>(blockSize_));
+  Map->SetBlockSize(blockSizeAtStart);
   Map->AddListener(mapListener_.get());
   AddAudioPort(MakeHostAudioPort(Map->FromNode.get(), false, MainPortName(false), 2, 0), false);
   AddAudioPort(MakeHostAudioPort(Map->ToNode.get(), true, MainPortName(true), 2, 0), false);
@@ -48,7 +51,7 @@ TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag) : TNativeVanticPlu
   Map->ToNode->OnIOChanged = [this](THostModule&, TModularConnection* connection) {
     EndOutputVoicesOf(connection->Input);
   };
-  Editor = std::make_unique<THeadlessEditor>(*this);
+  Editor = CreateShellEditor(*this);
   Request(HostRequest::ThreadingAllowed, 0, 1);
   ReportNoteInput();
   AddDefaultModule();
@@ -71,6 +74,8 @@ void TTestPlug::FindMakerPlugins() {
 TTestPlug::~TTestPlug() {
   destroying_ = true;
   Reset(false);
+  Editor.reset();
+  Map.reset();
 }
 
 void TTestPlug::Reset(bool notify) {

@@ -215,33 +215,30 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
  private:
   const std::thread::id mainThread_ = std::this_thread::get_id();
+  const bool hasWindows_;
 
   // As the host last said
   std::int32_t processMode_ = 0;
-  std::int32_t blockSize_ = 1024;
   Relaxed<bool> active_ = true;
   bool playing_ = false;
   TTimeSignature signature_{4, 4, 96};
-  std::int64_t hostValue20_ = 0;
   std::int32_t hostValue21_ = 48;
   std::int32_t hostValue31_ = 0;
   std::int32_t inputLatency_ = 0;
   std::int32_t outputLatency_ = 0;
-  float tempo_ = 120;
-  std::int32_t polyphony_ = 0;
-  std::int32_t midiPan_ = 0;
-  float midiVolume_ = 1;
-  std::int32_t pitchOffset_ = 0;
+  // These come with the audio.
+  Relaxed<float> tempo_ = 120;
+  Relaxed<std::int32_t> midiPan_ = 0;
+  Relaxed<float> midiVolume_ = 1;
 
-  std::int32_t ticksPerStep_ = 1;
-  float samplesPerTick_ = 1;
+  Relaxed<std::int32_t> ticksPerStep_ = 1;
+  Relaxed<float> samplesPerTick_ = 1;
   Relaxed<std::int64_t> hostTime_ = 0;  // 64 bits as the host gave them
   Relaxed<bool> fetchHostTime_ = false;
   std::int32_t hostOffset_ = 0;  // samples
 
   std::atomic<bool> loading_ = false;  // a state is being loaded, blocks do nothing
   bool destroying_ = false;
-  std::string displayName_;
   bool noteInput_ = false;
   bool editorHidden_ = true;
   bool layoutPending_ = true;
@@ -253,6 +250,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   TModularPlugin* answeredModule_ = nullptr;                     // gets the next message 46
   std::vector<TModularPlugin*> controlModules_;                  // that host the maker's controller
   TFileCollector fileCollector_{*this};
+  std::string displayName_;  // as last answered
 
   std::recursive_mutex linkLock_;
   TParamLinkTable links_;

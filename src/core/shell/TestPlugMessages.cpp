@@ -1,7 +1,6 @@
 #include <bit>
 #include <cmath>
 
-#include "core/interface/NativePlugLibrary.h"
 #include "core/shell/TestPlug.h"
 #include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
@@ -33,7 +32,6 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       break;
     case PlugMessage::BlockSize:
       if (number < 1) break;
-      blockSize_ = number;
       Map->SetBlockSize(static_cast<std::uint32_t>(number));
       break;
     case PlugMessage::SampleRate:
@@ -80,9 +78,6 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       return reinterpret_cast<std::int64_t>(fileCollector_.NextFile(index != 0));
     case PlugMessage::FileDropped:
       TakeDroppedFile(reinterpret_cast<const char*>(value), index == 1);
-      break;
-    case PlugMessage::HostValue20:
-      hostValue20_ = value;
       break;
     case PlugMessage::HostValue21:
       hostValue21_ = number;
@@ -166,7 +161,7 @@ void TTestPlug::UITick() {
 
 /// Without an application there is neither a timer nor a run loop: the host's idle call does the work of both.
 void TTestPlug::IdleTick() {
-  if (HostApplication()) return;
+  if (hasWindows_) return;
   MainQueue::RunQueued();
   GuardedUITick();
 }
@@ -227,18 +222,18 @@ std::int32_t TTestPlug::HandleHostEvent(std::int32_t event, std::int32_t value, 
       if (!(std::bit_cast<float>(value) > 0)) break;
       tempo_ = std::bit_cast<float>(value);
       UpdateSamplesPerTick();
-      break;
-    case HostEvent::Polyphony:
-      polyphony_ = value;
+      ForEachPlugin([this](TModularPlugin& module) { module.SetTempo(tempo_); });
       break;
     case HostEvent::MidiPan:
       midiPan_ = third;
+      ForEachPlugin([this](TModularPlugin& module) { module.SetMidiPan(midiPan_); });
       break;
     case HostEvent::MidiVolume:
       midiVolume_ = std::bit_cast<float>(third);
+      ForEachPlugin([this](TModularPlugin& module) { module.SetMidiVolume(midiVolume_); });
       break;
     case HostEvent::Pitch:
-      pitchOffset_ = value;
+      ForEachPlugin([value](TModularPlugin& module) { module.SetHostEvent4(value); });
       break;
     default:
       break;

@@ -137,6 +137,12 @@ void ReadPort(const TPortRecord& record, TIOIDList& ports, std::uint32_t mostInp
                   .FixedProperties = !(flags & PortFlag::OwnProperties)});
 }
 
+/// Settings that are cut off count for nothing.
+void ReadSampleSettings(std::span<const std::byte> data, std::optional<TSave_ChannelSampleParams>& settings) {
+  if (data.size() < sizeof(TSave_ChannelSampleParams)) return;
+  std::memcpy(&settings.emplace(), data.data(), sizeof(TSave_ChannelSampleParams));
+}
+
 TModuleBlock ReadBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
   TModuleBlock block;
   block.Header = THeaderRecord(ref, chunk);
@@ -161,6 +167,12 @@ TModuleBlock ReadBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
         break;
       case StateChunk::ModuleCaption:
         block.Caption = ReadStringChunk(rest, part);
+        break;
+      case StateChunk::SampleFile:
+        block.SampleFile = ReadStringChunk(rest, part);
+        break;
+      case StateChunk::SampleSettings:
+        ReadSampleSettings(ReadChunkData(rest, part, sizeof(TSave_ChannelSampleParams)), block.SampleSettings);
         break;
       default:
         break;

@@ -77,8 +77,10 @@ std::int32_t TTestPlug::AccessParam(std::int32_t index, std::int32_t value, std:
   {
     const ModuleHold hold(*this);
     const TParamLink link = RefreshedLink(index);
-    float normalized = flags & ParamAccess::FullScale ? static_cast<float>(value / double(ParamAccess::FullScaleValue))
-                                                      : link.ToNormalized(value);
+    if (flags & ParamAccess::FullScale) {
+      value = link.FromNormalized(static_cast<float>(value / double(ParamAccess::FullScaleValue)));
+    }
+    float normalized = link.ToNormalized(value);
     if (TModularPlugin* plugin = PluginOf(link)) {
       const int param = static_cast<int>(link.Param);
       if (flags & ParamAccess::Set) {

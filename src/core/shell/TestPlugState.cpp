@@ -281,6 +281,7 @@ void TTestPlug::ConvertControllers(const TControllerRecords& controllers) {
     expose(record.Slots[0]);
     if (record.HasSecondSlot()) expose(record.Slots[1]);
   }
+  links_.ClearAll();  // new ports link themselves, but the state says where
 }
 
 void TTestPlug::ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state) {

@@ -7,6 +7,7 @@
 
 #include "core/shell/PlugFixture.h"
 #include "settings/MakerPlugins.h"
+#include "support/AllocationCounter.h"
 #include "support/Paths.h"
 #include "support/StateBuilder.h"
 
@@ -76,10 +77,29 @@ TEST_F(ModulesTest, PlaysNotesOfTheFirstMidiPort) {
   EXPECT_GT(*std::max_element(destination.begin(), destination.end()), 0.1f);
 }
 
+TEST_F(ModulesTest, PlaysWithoutAllocating) {
+  ASSERT_TRUE(Add("Tone", 3));
+  ASSERT_TRUE(Add("Gain"));
+  Host.Log.Sink = nullptr;
+  std::vector<float> buffer(2 * 512);
+  const auto play = [&](int blocks) {
+    for (int block = 0; block < blocks; ++block) {
+      const TMidiMessage note{std::uint8_t(block % 2 ? 0x80 : 0x90), std::uint8_t(60 + block % 12 / 2), 100, 0};
+      Plug.ReceiveMIDI(&note);
+      Plug.OnTick();
+      Plug.RenderEffect(buffer.data(), buffer.data(), 512);
+    }
+  };
+  play(50);
+  EXPECT_EQ(CountAllocations([&] { play(500); }), 0u);
+}
+
 TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   module->SetParamValue(0, 0, 0.125f);
+  module->LoadSampleFile(ToUtf16(TestPluginsDir() + "/Gain/Gain_x64.dylib"));
+  module->ChannelSample.LoadFromRecord({.Length = 0.5, .PitchShift = 100});
   Expose(*module, 1);
   Expose(*module, 0);
   const std::string saved = Save();
@@ -118,6 +138,7 @@ TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {
                      state::Chunk(1151)}) +
        state::Chunk(1100, state::Numbers(port, 7) + state::Zeros(20)) + state::MainPorts() + state::End());
   EXPECT_EQ(ItemName(0, 7), "Controls - 1. Gain");
+  EXPECT_EQ(ItemName(0, 0), "");
   maker = before;
 }
 
@@ -145,6 +166,13 @@ TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
   Plug.DeleteModule(0, true, true);
   EXPECT_EQ(ItemName(0, 0), "");
   EXPECT_EQ(Plug.AccessParam(0, half, set), std::bit_cast<std::int32_t>(0.5f)) << "nobody there";
+}
+
+TEST_F(ModulesTest, TellsPluginsWhenTheTempoChanges) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(90.0f), 0);
+  EXPECT_EQ(module->ChannelSample.ProjectTempo, 90);
 }
 
 TEST_F(ModulesTest, NeverLetsTheAudioThreadWaitForAnEdit) {

@@ -69,6 +69,7 @@ TEST_F(StateTest, SavesAFreshInstanceInFixedOrder) {
   EXPECT_THAT(ChunksOf(std::string_view(bytes).substr(4)),
               ElementsAre(ChunkSize{1000, 64}, ChunkSize{1002, 44}, ChunkSize{1004, 324}, ChunkSize{0, 86},
                           ChunkSize{0, 88}, ChunkSize{1500, 40}, ChunkSize{1001, 0}));
+  EXPECT_EQ(bytes.substr(16, 8), state::Number(std::int64_t(1003))) << "two ports, and the module that every one gets";
 }
 
 TEST_F(StateTest, SavesWhatItLoaded) {
