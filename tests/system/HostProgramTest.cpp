@@ -67,6 +67,36 @@ TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
   EXPECT_TRUE(Read(u"a.state") == saved);
 }
 
+TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
+  const std::string add =
+      "render --frames 64 --out " + File(u"out.wav") + " --add " + TestPluginsDir() + "/Faulty/Faulty_x64.dylib";
+  const struct {
+    const char* Fault;
+    int Code;
+    std::string Message;
+  } cases[] = {{"create:write", 1, "could not be added"}, {"render:write", 0, "crashed"}, {"destroy:write", 0, ""}};
+  for (const auto& one : cases) {
+    setenv("MESHLO_TEST_FAULT", one.Fault, 1);
+    const ProgramOutcome outcome = RunHost(add);
+    EXPECT_EQ(outcome.Code, one.Code) << one.Fault;
+    EXPECT_THAT(outcome.Output, HasSubstr(one.Message));
+  }
+  unsetenv("MESHLO_TEST_FAULT");
+}
+
+TEST_F(HostProgramTest, SaysWhatIsLostOfAState) {
+  const std::string good = state::Version() + state::Global() + state::MainPorts() + state::End();
+  Write(u"cut.state", good.substr(0, good.size() - 1));
+  Write(u"later.state", state::Version(5) + good.substr(4));
+  for (const auto& [name, message] :
+       {std::pair("cut.state", "damaged"), std::pair("later.state", "no known version")}) {
+    const ProgramOutcome outcome =
+        RunHost("render --frames 64 --out " + File(u"out.wav") + " --state " + File(ToUtf16(name)));
+    EXPECT_EQ(outcome.Code, 0);
+    EXPECT_THAT(outcome.Output, HasSubstr(message));
+  }
+}
+
 TEST_F(HostProgramTest, SaysWhatIsWrong) {
   const std::string out = " --out " + File(u"out.wav");
   Write(u"text.wav", "no sound");
