@@ -11,7 +11,10 @@ function(meshlo_module target)
   target_link_libraries(${target} PRIVATE ${arg_LINK})
   # Entries have plain names; what the C++ library's templates leave behind stays inside.
   target_link_options(${target} PRIVATE -Wl,--exclude-libs,ALL -Wl,--version-script=${CMAKE_SOURCE_DIR}/cmake/exports.map)
-  if(NOT MESHLO_SANITIZE)
+  if(MESHLO_SANITIZE)
+    # Stays in memory, so that a report about it can name its functions.
+    target_link_options(${target} PRIVATE -Wl,-z,nodelete)
+  else()
     target_link_options(${target} PRIVATE -Wl,--no-undefined)
   endif()
 endfunction()

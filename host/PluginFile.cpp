@@ -21,20 +21,22 @@ struct Ending {
 };
 constexpr Ending endings[] = {{u"_x64.dylib", nativeEffect}, {u".vst3", 7}, {u".so", 0}, {u".vst", 0}, {u".dll", 0}};
 
-/// Only an instance of a native plug-in tells whether it is a generator.
+/// Only an instance of a native plug-in tells whether it is a generator. One that fails here fails again, and is told
+/// of, when Meshlo loads it.
 bool IsGenerator(const std::string& path) {
   void* const library = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) return false;
   bool generator = false;
-  HostObject host;
-  const bool good = TryGuardedCall([&] {
-    auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName));
-    TVanticPlug* plug = create ? create(&host, 0) : nullptr;
-    if (!plug) return;
-    generator = plug->Info && plug->Info->Flags & PlugFlag::Generator;
-    plug->DestroySelf();
-  });
-  if (good) ::dlclose(library);  // what failed may have left threads behind
+  if (auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName))) {
+    TryGuardedCall([&] {
+      HostObject host;
+      if (TVanticPlug* plug = create(&host, 0)) {
+        generator = plug->Info && plug->Info->Flags & PlugFlag::Generator;
+        plug->DestroySelf();
+      }
+    });
+  }
+  ::dlclose(library);
   return generator;
 }
 

@@ -26,10 +26,19 @@ bool Exists(StringView path) {
   return ::lstat(DiskName(path).c_str(), &info) == 0;
 }
 
-/// Without slashes at its end, which would make the system follow a link.
-fs::path ItemPath(StringView path) {
+/// Slashes at its end would make the system follow a link.
+StringView WithoutEndingSlashes(StringView path) {
   while (path.size() > 1 && path.ends_with(u'/')) path.remove_suffix(1);
-  return DiskName(path);
+  return path;
+}
+
+fs::path ItemPath(StringView path) { return DiskName(WithoutEndingSlashes(path)); }
+
+/// Where an item goes. When only the letter case of its name changes, the disk already has that name, in the old case.
+fs::path NewPlace(const fs::path& item, StringView target) {
+  fs::path place = ItemPath(target);
+  if (place == item) place.replace_filename(ToUtf8(ExtractFileName(WithoutEndingSlashes(target))));
+  return place;
 }
 
 bool IsRealFolder(const fs::path& path) {
@@ -191,7 +200,10 @@ bool ForceDirectories(StringView folder) {
 
 bool DeleteFile(StringView path) { return ::unlink(DiskName(path).c_str()) == 0; }
 
-bool RenameFile(StringView from, StringView to) { return ::rename(DiskName(from).c_str(), DiskName(to).c_str()) == 0; }
+bool RenameFile(StringView from, StringView to) {
+  const fs::path item = ItemPath(from);
+  return ::rename(item.c_str(), NewPlace(item, to).c_str()) == 0;
+}
 
 void DeleteFolderTree(StringView folder) {
   if (folder.empty()) return;
@@ -235,7 +247,7 @@ void CopyFolder(StringView source, StringView target) {
 }
 
 void MoveFileReplacing(StringView source, StringView target) {
-  const fs::path from = ItemPath(source), to = ItemPath(target);
+  const fs::path from = ItemPath(source), to = NewPlace(from, target);
   std::error_code error;
   fs::rename(from, to, error);
   if (error == std::errc::cross_device_link && !IsRealFolder(from)) {

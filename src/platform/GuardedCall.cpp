@@ -18,6 +18,11 @@ namespace {
 
 constexpr std::array<int, 4> GuardedSignals{SIGSEGV, SIGBUS, SIGFPE, SIGILL};
 constexpr std::size_t SignalStackSize = 64 * 1024;
+#ifdef __SANITIZE_THREAD__
+constexpr int SaveSignalMask = 1;  // the sanitizer blocks all signals while a handler runs
+#else
+constexpr int SaveSignalMask = 0;
+#endif
 
 /// Lives in the first page of the thread's signal stack, if the thread needed one. A pthread key and not thread_local:
 /// the handler may run on a thread that never made a guarded call, and must not allocate there.
@@ -176,7 +181,7 @@ void detail::RunGuarded(void (*call)(void*), void* data) {
 
   GuardFrame frame;
   const ActiveFrame active(*innermost, frame);
-  if (sigsetjmp(frame.Return, 0) != 0) throw EForeignCode(Describe(frame.Signal, frame.Address));
+  if (sigsetjmp(frame.Return, SaveSignalMask) != 0) throw EForeignCode(Describe(frame.Signal, frame.Address));
   try {
     call(data);
   } catch (const abi::__forced_unwind&) {

@@ -103,6 +103,16 @@ TEST(Files, CopiesMergeAndReportWhatWasNotCopied) {
   EXPECT_FALSE(DirectoryExists(folder.File(u"from/sub/inside")));
 }
 
+TEST(Files, RenamingChangesTheCaseOfAName) {
+  const TemporaryFolder folder;
+  Write(folder.File(u"lead"), "a");
+  EXPECT_TRUE(RenameFile(folder.File(u"LEAD"), folder.File(u"Lead")));
+  EXPECT_TRUE(std::filesystem::exists(folder.Path() / "Lead"));
+  MoveFileReplacing(folder.File(u"lead"), folder.File(u"LeaD"));
+  EXPECT_TRUE(std::filesystem::exists(folder.Path() / "LeaD"));
+  EXPECT_EQ(folder.Count(), 1u);
+}
+
 TEST(Files, SearchesATreeOnceThroughLinksInCircles) {
   const TemporaryFolder folder;
   std::filesystem::create_directories(folder.Path() / "a/b/Synth.vst3");

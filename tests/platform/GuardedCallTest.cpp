@@ -12,11 +12,11 @@
 namespace meshlo {
 namespace {
 
-void WriteToNull() {
+[[gnu::noipa, gnu::no_sanitize("thread", "undefined")]] void WriteToNull() {
   volatile int* null = nullptr;
   *null = 1;  // NOLINT
 }
-void DivideByZero() {
+[[gnu::noipa, gnu::no_sanitize("undefined")]] void DivideByZero() {
   volatile int zero = 0;
   volatile int result = 100 / zero;
   static_cast<void>(result);

@@ -5,6 +5,16 @@
 
 std::atomic<std::size_t> allocationCount{0};
 
+#ifdef __SANITIZE_ADDRESS__
+extern "C" int __sanitizer_install_malloc_and_free_hooks(void (*allocated)(const volatile void*, std::size_t),
+                                                         void (*freed)(const volatile void*));
+
+// The sanitizer compares each operator new with its delete, and has all of them.
+[[gnu::constructor]] static void CountAllocationsOfTheSanitizer() {
+  __sanitizer_install_malloc_and_free_hooks([](const volatile void*, std::size_t) { ++allocationCount; },
+                                            [](const volatile void*) {});
+}
+#else
 void* operator new(std::size_t size) {
   ++allocationCount;
   if (void* memory = std::malloc(size ? size : 1)) return memory;
@@ -12,3 +22,4 @@ void* operator new(std::size_t size) {
 }
 void operator delete(void* memory) noexcept { std::free(memory); }
 void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+#endif

@@ -115,6 +115,19 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
   ::unsetenv("MESHLO_TEST_FAULT");
 }
 
+TEST_F(HostProgramTest, SaysWhatIsLostOfAState) {
+  const std::string good = state::Version() + state::Global() + state::MainPorts() + state::End();
+  Write(u"cut.state", good.substr(0, good.size() - 1));
+  Write(u"later.state", state::Version(5) + good.substr(4));
+  for (const auto& [name, message] :
+       {std::pair("cut.state", "damaged"), std::pair("later.state", "no known version")}) {
+    const ProgramOutcome outcome =
+        RunHost("render --frames 64 --out " + File(u"out.wav") + " --state " + File(ToUtf16(name)));
+    EXPECT_EQ(outcome.Code, 0);
+    EXPECT_THAT(outcome.Output, HasSubstr(message));
+  }
+}
+
 TEST_F(HostProgramTest, SaysWhatIsWrong) {
   const std::string out = " --out " + File(u"out.wav");
   Write(u"text.wav", "no sound");

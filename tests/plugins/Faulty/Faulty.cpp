@@ -12,7 +12,7 @@ namespace {
 
 using namespace meshlo;
 
-void FailIn(std::string_view call, TVanticPlugHost* host) {
+[[gnu::no_sanitize("undefined")]] void FailIn(std::string_view call, TVanticPlugHost* host) {
   const char* variable = std::getenv("MESHLO_TEST_FAULT");
   if (!variable) return;
   const std::string_view request(variable);

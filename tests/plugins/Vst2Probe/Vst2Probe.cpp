@@ -23,8 +23,8 @@ struct Plugin {
 
 Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
 
-std::intptr_t Dispatch(AEffect* effect, std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr,
-                       float) {
+[[gnu::no_sanitize("undefined")]] std::intptr_t Dispatch(AEffect* effect, std::int32_t opcode, std::int32_t index,
+                                                         std::intptr_t value, void* ptr, float) {
   Plugin& plugin = Of(effect);
   std::string call = std::to_string(opcode) + " " + std::to_string(index) + " " + std::to_string(value);
   if (opcode == effSetChunk) call += " " + std::string(static_cast<char*>(ptr), static_cast<std::size_t>(value));
