@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "host/HostObject.h"
+#include "platform/GuardedCall.h"
 #include "runtime/Exceptions.h"
 #include "runtime/Text.h"
 
@@ -20,17 +21,20 @@ struct Ending {
 };
 constexpr Ending endings[] = {{u"_x64.dylib", nativeEffect}, {u".vst3", 7}, {u".so", 0}, {u".vst", 0}, {u".dll", 0}};
 
-/// Only an instance of a native plug-in tells whether it is a generator.
+/// Only an instance of a native plug-in tells whether it is a generator. One that fails here fails again, and is told
+/// of, when Meshlo loads it.
 bool IsGenerator(const std::string& path) {
   void* const library = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) return false;
   bool generator = false;
   if (auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName))) {
-    HostObject host;
-    if (TVanticPlug* plug = create(&host, 0)) {
-      generator = plug->Info && plug->Info->Flags & PlugFlag::Generator;
-      plug->DestroySelf();
-    }
+    TryGuardedCall([&] {
+      HostObject host;
+      if (TVanticPlug* plug = create(&host, 0)) {
+        generator = plug->Info && plug->Info->Flags & PlugFlag::Generator;
+        plug->DestroySelf();
+      }
+    });
   }
   ::dlclose(library);
   return generator;

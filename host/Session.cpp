@@ -68,6 +68,11 @@ void Session::LoadState(const std::string& path) {
   TStreamAdapter stream(state);
   try {
     plug_->SaveOrLoadState(&stream, 0);
+    // The plug-in reads the version and leaves the rest alone when it does not know it.
+    constexpr std::int64_t versionSize = 4;
+    if (state.Position() <= versionSize) {
+      std::cerr << "The state \"" << path << "\" is of no known version: nothing was restored." << std::endl;
+    }
   } catch (const std::exception& error) {
     std::cerr << "The state \"" << path << "\" was not restored as a whole: " << error.what() << std::endl;
   }

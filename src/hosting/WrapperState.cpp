@@ -171,7 +171,7 @@ bool ReadWrapperContents(TStream& stream, TWrapperContents& contents) {
       case ValuesChunk: {
         const std::vector<std::byte> bytes = ReadChunkData(ref, chunk);
         contents.Values.resize(bytes.size() / sizeof(float));
-        std::memcpy(contents.Values.data(), bytes.data(), contents.Values.size() * sizeof(float));
+        if (!contents.Values.empty()) std::memcpy(contents.Values.data(), bytes.data(), bytes.size() / 4 * 4);
         break;
       }
       case DataChunk:

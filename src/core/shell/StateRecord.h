@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <cmath>
 #include <cstring>
 #include <span>
 
@@ -23,6 +24,11 @@ class TStateRecord {
     T value;
     std::memcpy(&value, bytes_.data() + offset, sizeof value);
     return value;
+  }
+  /// Infinities and what is no number read as the fallback.
+  float GetFinite(std::size_t offset, float fallback) const {
+    const auto value = Get<float>(offset);
+    return std::isfinite(value) ? value : fallback;
   }
   template <StoredValue T>
   TStateRecord& Put(std::size_t offset, T value) {

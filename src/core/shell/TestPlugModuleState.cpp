@@ -114,7 +114,7 @@ namespace {
 /// A module block as it was read.
 struct TModuleBlock {
   THeaderRecord Header;
-  TSettingsRecord Settings;
+  std::optional<TSettingsRecord> Settings;
   TIOIDList Ports;
   std::optional<std::vector<std::byte>> State;
   String PluginName;
@@ -160,7 +160,7 @@ TModuleBlock ReadBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
         if (!block.State) block.State = ReadChunkData(rest, part);
         break;
       case StateChunk::ModuleSettings:
-        block.Settings = TSettingsRecord(rest, part);
+        block.Settings.emplace(rest, part);
         break;
       case StateChunk::ModulePort:
         ReadPort(TPortRecord(rest, part), block.Ports, inputs, outputs);
@@ -229,10 +229,12 @@ void TTestPlug::ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, 
   }
 
   const auto flags = block.Header.Get<std::uint32_t>(12);
-  module->OutputGain = block.Settings.Get<float>(0);
-  module->SkipProcessing = (block.Settings.Get<std::uint32_t>(8) & skipProcessingFlag) != 0;
-  module->SetKeyRange(block.Settings.Get<std::int32_t>(12), block.Settings.Get<std::int32_t>(16),
-                      block.Settings.Get<std::int32_t>(20));
+  if (const auto& settings = block.Settings) {
+    module->OutputGain = settings->GetFinite(0, 1);
+    module->SkipProcessing = (settings->Get<std::uint32_t>(8) & skipProcessingFlag) != 0;
+    module->SetKeyRange(settings->Get<std::int32_t>(12), settings->Get<std::int32_t>(16),
+                        settings->Get<std::int32_t>(20));
+  }
   module->SetCaption(block.Caption);
   module->SetEditorPosition(block.Header.Get<std::int32_t>(24), block.Header.Get<std::int32_t>(28));
   module->SetThreaded(!(flags & ModuleFlag::ThreadingOff));

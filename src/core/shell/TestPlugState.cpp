@@ -217,8 +217,8 @@ void TTestPlug::ApplyEditorRecord(const TLoadedState& state) {
   if (editor.Flags & EditorFlag::RememberTabSizes) editor.TabSizes = state.TabSizes;
   Editor->SetState(editor);
   const auto place = [&](THostModule& node, std::size_t offset) {
-    Editor->SetPosition(
-        node, {std::nearbyint(state.Editor.Get<float>(offset)), std::nearbyint(state.Editor.Get<float>(offset + 4))});
+    Editor->SetPosition(node, {std::nearbyint(state.Editor.GetFinite(offset, 0)),
+                               std::nearbyint(state.Editor.GetFinite(offset + 4, 0))});
   };
   place(*Map->FromNode, 21);
   place(*Map->ToNode, 29);
@@ -237,12 +237,17 @@ void TTestPlug::ReadChunks(const TChunkStreamRef& ref, TLoadedState& state) {
   ref.Stream.SetPosition(start);
 
   if (state.Version < firstVersionWithoutDefaultModule) AddDefaultModule();
+  bool complete = state.Version < currentVersion;  // old states may lack the end
   while (ref.More()) {
     const TChunkInfo chunk = ReadChunkHeader(ref);
-    if (chunk.ID == StateChunk::End) break;
+    if (chunk.ID == StateChunk::End) {
+      complete = true;
+      break;
+    }
     ReadChunk(ref, chunk, state);
     SkipChunk(ref, chunk);
   }
+  if (!complete) ReportPluginMessage(TranslateText(u"The saved state is damaged. What could be read was restored."));
 
   ConvertControllers(state.Controllers);
   for (const auto& [index, port] : state.Links) {
@@ -325,7 +330,7 @@ void TTestPlug::ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, T
       const std::uint32_t flags = record.Get<std::uint32_t>(20);
       state.Connections.push_back({.InputID = record.Get<std::uint64_t>(0),
                                    .OutputID = record.Get<std::uint64_t>(8),
-                                   .Gain = record.Get<float>(16),
+                                   .Gain = record.GetFinite(16, 1),
                                    .Muted = (flags & ConnectionFlag::Muted) != 0,
                                    .HasType = (flags & ConnectionFlag::HasType) != 0,
                                    .Type = ToPortType(record.Get<std::uint8_t>(24))});
@@ -345,7 +350,7 @@ void TTestPlug::ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, T
       break;
     case StateChunk::Position: {
       const TPositionRecord record(ref, chunk);
-      state.Positions.push_back({record.Get<std::uint64_t>(0), {record.Get<float>(8), record.Get<float>(12)}});
+      state.Positions.push_back({record.Get<std::uint64_t>(0), {record.GetFinite(8, 0), record.GetFinite(12, 0)}});
       break;
     }
     default:

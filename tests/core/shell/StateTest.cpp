@@ -1,4 +1,5 @@
 #include <chrono>
+#include <cmath>
 
 #include "core/shell/PlugFixture.h"
 #include "runtime/Streams.h"
@@ -116,10 +117,16 @@ TEST_F(StateTest, SurvivesDamagedStates) {
     const auto [source, destination] = Render(64);
     EXPECT_EQ(destination, Times(source, 0.5f));
   }
+  Load(head + state::Connection(1001, 1000, NAN) + state::End());
+  const auto [source, destination] = Render(64);
+  EXPECT_EQ(destination, source);
   // Cut off at every place.
   const Bytes whole = head + state::Connection(1001, 1000, 0.5f) + state::End();
-  for (std::size_t size = 0; size < whole.size(); ++size) {
+  std::size_t reports = 0;
+  Host.Message = [&reports](const std::string&) { ++reports; };
+  for (std::size_t size = 4; size < whole.size(); ++size) {
     Load(whole.substr(0, size));
     Render(8);
   }
+  EXPECT_EQ(reports, whole.size() - 4);
 }

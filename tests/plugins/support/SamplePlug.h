@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cmath>
 #include <cstdint>
 #include <cstdio>
 #include <cstring>
@@ -15,6 +16,8 @@
 #define SAMPLE_EXPORT extern "C" __attribute__((visibility("default")))
 
 namespace sample {
+
+constexpr std::int32_t FloatBits(float value) { return std::bit_cast<std::int32_t>(value); }
 
 struct Param {
   const char* Name;
@@ -61,7 +64,7 @@ class Plug : public meshlo::TVanticPlug {
       } else {
         std::uint32_t done = 0;
         if (stream->Read(&value, sizeof value, &done) < 0 || done != sizeof value) return;
-        params_[i].Value = value;
+        params_[i].Value = Clamped(params_[i], value);
         ParamChanged(static_cast<std::int32_t>(i));
       }
     }
@@ -118,10 +121,14 @@ class Plug : public meshlo::TVanticPlug {
   std::int32_t sampleRate_ = 44100;
 
  private:
+  /// Stored values may be damaged.
+  static std::int32_t Clamped(const Param& param, std::int32_t value) {
+    if (!param.IsFloat) return std::clamp(value, param.Minimum, param.Maximum);
+    return FloatBits(std::fmin(std::fmax(std::bit_cast<float>(value), 0.0f), 1.0f));
+  }
+
   std::span<Param> params_;
 };
-
-constexpr std::int32_t FloatBits(float value) { return std::bit_cast<std::int32_t>(value); }
 
 }  // namespace sample
 
