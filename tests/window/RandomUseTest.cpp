@@ -10,18 +10,6 @@ using namespace meshlo::testing;
 
 namespace {
 
-class TPanel : public TWinControl {
-  MESHLO_CLASS(TPanel, TWinControl)
- public:
-  using Super::Create;
-  void Create(TComponent* owner) override {
-    Super::Create(owner);
-    UsesControlView = true;
-    SetTabStop(true);
-  }
-};
-MESHLO_DEFINE_CLASS(TPanel)
-
 /// Does to forms and controls whatever comes to its mind, also from inside their handlers.
 class Chaos {
  public:
@@ -49,6 +37,7 @@ class Chaos {
         return;
       case 1:
       case 2:
+        Cocoa.QNPrepareMenu(StringToCFString(u"Item").get());  // for the right button
         for (const auto kind : {MouseAction::Down, MouseAction::Up, std::int64_t{BridgeInput::KeyDown}}) {
           input.Kind = static_cast<std::int32_t>(kind);
           Cocoa.QNSendInput(window, &input);
@@ -84,7 +73,9 @@ class Chaos {
   }
   void AddChild(TWinControl* parent) {
     TComponent* owner = GetParentForm(parent);
-    TControl* child = Below(3) ? New<TPanel>(owner) : New<TControl>(owner);
+    TControl* child = Below(3) ? New<TWinControl>(owner) : New<TControl>(owner);
+    child->UsesControlView = true;
+    if (child->IsWindowed) static_cast<TWinControl*>(child)->SetTabStop(true);
     child->SetParent(parent);
     child->SetBounds(Below(100), Below(100), Below(150), Below(150));
     child->SetAlign(static_cast<TAlign>(Below(alCustom)));

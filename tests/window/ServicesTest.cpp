@@ -59,6 +59,33 @@ TEST_F(WindowServices, WindowsAreReachedThroughTheirHandles) {
   form->Free();
 }
 
+TEST_F(WindowServices, ScrollingPaintsOnlyWhatItUncovers) {
+  class TPaper : public TWinControl {
+   public:
+    TRect Painted;
+    void PaintWindow(TPaintContext*) override { Painted = GetViewUpdateRect(); }
+  };
+  TForm* form = ShowForm({0, 0, 100, 100});
+  auto* paper = New<TPaper>(form);
+  paper->UsesControlView = true;
+  paper->SetParent(form);
+  paper->SetBounds(10, 10, 60, 50);
+  const auto painted = [paper] {
+    paper->Painted = {};
+    RunFor(std::chrono::milliseconds(30));
+    return paper->Painted;
+  };
+  const TRect all{0, 0, 60, 50}, part{5, 5, 20, 20};
+  EXPECT_EQ(painted(), all);
+  ScrollWindow(paper->Handle(), 0, 10, all, all);
+  EXPECT_EQ(painted(), (TRect{0, 0, 60, 10}));
+  InvalidateRect(paper->Handle(), &part);
+  EXPECT_EQ(painted(), part);
+  RedrawWindow(paper->Handle());
+  EXPECT_EQ(painted(), all);
+  form->Free();
+}
+
 TEST_F(WindowServices, TextControlsFollowTheirViews) {
   /// Brings the view that the classes themselves leave to others.
   class TField : public TCustomEdit {
