@@ -1,5 +1,7 @@
 #pragma once
 
+#include "runtime/Relaxed.h"
+
 namespace meshlo {
 
 /// The rate at which the plug-in renders, with what follows from it. Read without a lock.
@@ -11,7 +13,7 @@ class TAudioRenderer {
   void SetSampleRate(int rate);
   double SamplesForMs(double milliseconds) const { return SampleRate * milliseconds * 0.001; }
 
-  int SampleRate = 44100;
+  Relaxed<int> SampleRate = 44100;
   double InvSampleRate = 0;  // seconds per frame
   double RateRatio = 0;      // 44100 / rate
   double RadPerHz = 0;       // phase step of an oscillator at 1 Hz

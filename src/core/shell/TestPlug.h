@@ -190,6 +190,13 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
       if (auto* plugin = dynamic_cast<TModularPlugin*>(Map->Modules[i].get())) use(*plugin);
     }
   }
+  /// Main thread: for what plug-ins and modules read in the middle of a block.
+  template <class Use>
+  void ForEachPluginBetweenBlocks(Use use) {
+    const std::scoped_lock links(linkLock_);
+    const std::scoped_lock blocks(Map->Lock());
+    ForEachPlugin(use);
+  }
   /// nullptr when the plug-in does not load. An ID of 0 lets the graph choose.
   TModularPlugin* AddModuleFromRecord(const TLoadPluginRec& plugin, TModulePlacement placement = {},
                                       std::uint64_t id = 0);

@@ -37,10 +37,9 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
     case PlugMessage::SampleRate:
       if (number < 1) break;
       Renderer.SetSampleRate(number);
-      UpdateSamplesPerTick();
-      ForEachPlugin([&](TModularPlugin& module) { module.SetSampleRate(number); });
       Map->SetSampleRate(number);
-      processItem_.SetRate(number / 2);
+      UpdateSamplesPerTick();
+      ForEachPluginBetweenBlocks([&](TModularPlugin& module) { module.SetSampleRate(number); });
       break;
     case PlugMessage::EditorSize: {
       auto* const size = reinterpret_cast<std::int32_t*>(index);
@@ -70,7 +69,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       signature_ = *reinterpret_cast<const TTimeSignature*>(value);
       if (signature_.StepsPerBeat != 0) ticksPerStep_ = signature_.TicksPerQuarter / signature_.StepsPerBeat;
       UpdateSamplesPerTick();
-      ForEachPlugin([this](TModularPlugin& module) {
+      ForEachPluginBetweenBlocks([this](TModularPlugin& module) {
         module.SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
       });
       break;

@@ -26,7 +26,10 @@ void TTestPlug::RenderEffect(const float* source, float* destination, std::int32
   for (std::int32_t start = 0; start < frames && !loading_;) {
     const std::int32_t count = std::min(frames - start, static_cast<std::int32_t>(Map->BlockSize()));
     const bool measuring = Map->Measuring();
-    if (measuring) processItem_.Start();
+    if (measuring) {
+      if (const std::int32_t rate = Map->SampleRate() / 2; rate != processItem_.Rate()) processItem_.SetRate(rate);
+      processItem_.Start();
+    }
     ReadHostInputs(source, start, count);
     Map->Process(static_cast<std::uint32_t>(count));
     std::fill_n(destination + 2 * std::ptrdiff_t(start), 2 * std::ptrdiff_t(count), 0.0f);

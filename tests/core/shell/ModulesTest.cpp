@@ -165,6 +165,8 @@ TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
     std::vector<float> buffer(2 * 64);
     while (!done) {
       for (TModularPlugin* module : modules) module->Callback.ParamValueChanged(*module, 0, 0.5f);
+      Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(blocks % 2 ? 90.0f : 120.0f), 0);
+      Plug.AccessParam(0, blocks, ParamAccess::Set | ParamAccess::FullScale);
       Plug.RenderEffect(buffer.data(), buffer.data(), 64);
       ++blocks;
       std::this_thread::sleep_for(std::chrono::microseconds(50));
@@ -176,6 +178,7 @@ TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
     ASSERT_TRUE(Add("Gain"));
     Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get()), 0);
     Plug.DeleteModule(2, true, true);
+    Plug.HandleMessage(PlugMessage::SampleRate, 0, i % 2 ? 44100 : 48000);
   }
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
   EXPECT_GT(blocks, before);

@@ -58,13 +58,13 @@ class Plug : public meshlo::TVanticPlug {
   void IdleTick() override {}
   void SaveOrLoadState(meshlo::IHostStream* stream, std::int32_t save) override {
     for (std::size_t i = 0; i < params_.size(); ++i) {
-      std::int32_t value = params_[i].Value;
+      std::int32_t value = Int(i);
       if (save) {
         stream->Write(&value, sizeof value, nullptr);
       } else {
         std::uint32_t done = 0;
         if (stream->Read(&value, sizeof value, &done) < 0 || done != sizeof value) return;
-        params_[i].Value = Clamped(params_[i], value);
+        std::atomic_ref(params_[i].Value) = Clamped(params_[i], value);
         ParamChanged(static_cast<std::int32_t>(i));
       }
     }
@@ -94,7 +94,7 @@ class Plug : public meshlo::TVanticPlug {
       std::atomic_ref(param.Value) = value;
       ParamChanged(index);
     }
-    return flags & (meshlo::ParamAccess::Set | meshlo::ParamAccess::Get) ? param.Value : value;
+    return flags & (meshlo::ParamAccess::Set | meshlo::ParamAccess::Get) ? Int(static_cast<std::size_t>(index)) : value;
   }
   void RenderEffect(const float*, float*, std::int32_t) override {}
   void RenderGenerator(float*, std::int32_t&) override {}
