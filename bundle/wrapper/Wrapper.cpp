@@ -298,11 +298,13 @@ void TVanticWrapper::LoadState(TStream& stream) {
   }
   TMemoryStream data(std::move(contents.Data));
   if (data.Size() > 0) hosted_->SaveRestoreState(data, false, false);
-  // Some plug-ins leave a setting out of their own state.
+  // Some plug-ins leave a setting out of their own state. Another version of the plug-in may count its parameters
+  // otherwise.
   constexpr float tolerance = 1e-6f;
-  const auto count = std::min<std::size_t>(contents.Values.size(), static_cast<std::size_t>(hosted_->ParamCount));
-  for (std::size_t i = 0; i < count; ++i) {
+  const bool isSameVersion = std::ssize(contents.Values) == hosted_->ParamCount;
+  for (std::size_t i = 0; isSameVersion && i < contents.Values.size(); ++i) {
     const int index = static_cast<int>(i);
+    if (hosted_->GetParamFlags(index) & ParamFlag::ReadOnly) continue;
     if (std::abs(hosted_->GetParamValue(index) - contents.Values[i]) > tolerance) {
       hosted_->SetParamValue(index, contents.Values[i], false, false);
     }

@@ -99,6 +99,22 @@ TEST_F(Wrapper, CatchesACrashWhereItHappensWhicheverLibrariesCameAndWent) {
   ::unsetenv("MESHLO_TEST_FAULT");
 }
 
+TEST_F(Wrapper, PlaysVoicesWhereTheirModuleTransposesThem) {
+  struct : TVoiceCallbackIf {
+    TVoiceParams Params{{0, 1, 6000, {}}, {0, 1, 0, {}}};
+    const TVoiceParams* GetParams(bool) override { return &Params; }
+  } middleC;
+  const auto plugin = Host(4);
+  plugin->SetActive(true);
+  plugin->RootNote = 48;
+  plugin->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100, .Source = &middleC});
+  std::vector<float> buffer(2 * 64);
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->Process(outputs, outputs, 64);
+  ASSERT_EQ(probe_->Events.size(), 1u);
+  EXPECT_EQ(probe_->Events[0].midiData[1], 72);
+}
+
 TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
   const auto plugin = Host(0);  // with two stereo inputs and outputs
   plugin->SetActive(true);

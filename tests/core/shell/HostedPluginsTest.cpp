@@ -128,3 +128,45 @@ TEST_F(HostedPluginsTest, KeepTheirWiresAndLinksWhileTheirFileIsMissing) {
   EXPECT_FLOAT_EQ(Gain(), 0.5f);
   EXPECT_EQ(Save(), saved);
 }
+
+TEST_F(HostedPluginsTest, KeepEverySettingInTheProject) {
+  // Its own state leaves one out.
+  TModularPlugin* module = AddInstalled("amsynth_vst", AsEffect);
+  ASSERT_TRUE(module);
+  std::vector<float> values;
+  for (int i = 0; i < module->Plugin()->ParamCount; ++i) {
+    module->SetParamValue(i, 0, 0.5f * module->GetParamValue(i) + 0.2f);
+    values.push_back(module->GetParamValue(i));  // rounded by the plug-in
+  }
+  EXPECT_GT(values.size(), 30u);
+  Load(Save());
+  module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get());
+  ASSERT_EQ(module->Plugin()->ParamCount, std::ssize(values));
+  for (int i = 0; i < std::ssize(values); ++i) {
+    EXPECT_NEAR(module->GetParamValue(i), values[static_cast<std::size_t>(i)], 1e-3f) << i;
+  }
+}
+
+TEST_F(HostedPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
+  TModularPlugin* const limiter = AddFile("Limiter", "/usr/lib/vst/lsp-plugins/limiter-stereo.so", AsEffect);
+  ASSERT_TRUE(limiter);
+  Plug.Map->FromNode->ActiveOutputs[0]->ConnectTo(Plug.Map->ToNode->ActiveInputs[0]);
+  int lookahead = 0;
+  while (limiter->Plugin()->GetParamName(lookahead) != u"lk") ASSERT_LT(++lookahead, limiter->Plugin()->ParamCount);
+  for (const auto& [value, latency] : {std::pair(0.1f, 7), std::pair(0.9f, 519)}) {
+    limiter->SetParamValue(lookahead, 0, value);
+    std::vector<float> sound(2 * 4 * Frames);
+    Plug.RenderEffect(sound.data(), sound.data(), Frames);  // the plug-in learns of it, then the graph
+    sound[0] = 0.25f;
+    for (int i = 0; i < 4; ++i) {
+      float* const block = &sound[static_cast<std::size_t>(i * 2 * Frames)];
+      Plug.RenderEffect(block, block, Frames);
+    }
+    std::vector<int> spikes;
+    for (int i = 0; i < 4 * Frames; ++i) {
+      if (std::abs(sound[static_cast<std::size_t>(2 * i)]) > 0.01f) spikes.push_back(i);
+    }
+    EXPECT_THAT(spikes, testing::ElementsAre(latency));
+    EXPECT_EQ(Host.Calls("HandleMessage 7 30 ").back(), "HandleMessage 7 30 0 " + std::to_string(latency));
+  }
+}
