@@ -218,7 +218,10 @@ void TVSTPlugin::RestoreState(TStream& stream) {
 }
 
 void TVSTPlugin::RestoreChunk(std::span<const std::byte> chunk, bool asProgram) {
-  Dispatch(effSetChunk, asProgram, static_cast<std::intptr_t>(chunk.size()), const_cast<std::byte*>(chunk.data()));
+  // Some plug-ins take it for a text, and read on to its end.
+  std::vector<std::byte> text(chunk.begin(), chunk.end());
+  text.resize(chunk.size() + sizeof(char32_t));
+  Dispatch(effSetChunk, asProgram, static_cast<std::intptr_t>(chunk.size()), text.data());
 }
 
 void TVSTPlugin::RestoreValues(TStream& stream, std::int32_t version, std::int32_t count, bool allPrograms,

@@ -73,7 +73,7 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
   }
 }
 
-void Process(AEffect* effect, float** inputs, float** outputs, std::int32_t frames) {
+[[gnu::no_sanitize("undefined")]] void Process(AEffect* effect, float** inputs, float** outputs, std::int32_t frames) {
   if (probe.CrashInProcess) *static_cast<volatile int*>(nullptr) = 0;
   const float gain = Of(effect).Values[Of(effect).Program][0];
   for (int channel = 0; channel < effect->numOutputs; ++channel) {
