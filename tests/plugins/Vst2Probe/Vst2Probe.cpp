@@ -27,7 +27,7 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
                                                          std::intptr_t value, void* ptr, float) {
   Plugin& plugin = Of(effect);
   std::string call = std::to_string(opcode) + " " + std::to_string(index) + " " + std::to_string(value);
-  if (opcode == effSetChunk) call += " " + std::string(static_cast<char*>(ptr), static_cast<std::size_t>(value));
+  if (opcode == effSetChunk) call += std::string(" ") + static_cast<char*>(ptr);
   if (opcode == effCanDo) call += std::string(" ") + static_cast<char*>(ptr);
   probe.Calls.push_back(call);
   switch (opcode) {
