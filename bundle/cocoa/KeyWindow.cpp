@@ -82,6 +82,11 @@ void NativeFocusChanged(QWindow* focus) {
   SetActive(true);
   auto* native = dynamic_cast<NativeWindow*>(focus);
   if (!native || !native->Owner() || (keyWindow && &keyWindow->Surface().Native() == native)) return;
+  if (Window* modal = native->Owner()->BlockedBy()) {
+    // The user clicked on a window that waits for a dialog, which comes back to the front.
+    modal->SetZOrder(true);
+    return SetKeyWindow(modal);
+  }
   Window* last = LastKey(native);
   ChangeKey(last ? last : native->Owner());
 }

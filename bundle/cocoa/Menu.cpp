@@ -35,9 +35,9 @@ QKeySequence KeySequenceOf(const BridgeKeyEquivalent& equivalent) {
 class MenuItem : public Object {
  public:
   explicit MenuItem(const QString& caption) : Native(QString(caption).replace('&', "&&")) {
-    if (caption == "-") {
+    if (caption.startsWith('-')) {
       Native.setSeparator(true);
-      Native.setText({});
+      Native.setText(Native.text().mid(1));
     }
     QObject::connect(&Native, &QAction::triggered, &Native, [this] { Send(FiredEvent); });
   }

@@ -196,10 +196,9 @@ void Window::RunModal() {
   modalLoop_ = nullptr;
 }
 
-bool Window::Blocked() {
-  if (ModalWindows().empty()) return false;
-  const Window* modal = ModalWindows().back();
-  return this != modal && &Surface() != modal && Surface().shownAt_ < modal->shownAt_;
+Window* Window::BlockedBy() {
+  Window* modal = ModalWindows().empty() ? nullptr : ModalWindows().back();
+  return modal && this != modal && &Surface() != modal && Surface().shownAt_ < modal->shownAt_ ? modal : nullptr;
 }
 
 void Window::IgnoreMouse(bool ignore) {

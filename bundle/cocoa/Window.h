@@ -48,8 +48,9 @@ class Window : public Object {
   void Close();
   /// Returns when the window was closed.
   void RunModal();
-  /// A modal window appeared after this one and keeps input away from it.
-  bool Blocked();
+  /// The modal window that appeared after this one and keeps input away from it; nullptr for none.
+  Window* BlockedBy();
+  bool Blocked() { return BlockedBy() != nullptr; }
   void IgnoreMouse(bool ignore);
   bool TakesMouse() const { return !ignoresMouse_; }
   void MakeTranslucent();

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "hosting/GenericPlugin.h"
 #include "hosting/PluginKinds.h"
@@ -59,6 +60,7 @@ void TVanticWrapper::Forget() {
 void TVanticWrapper::Create(const TPluginRecord& record) {
   Forget();
   contents_ = {record, {}, {}};
+  failure_ = nullptr;
   auto plugin = MakePlugin(hostIf_, record, settings_, PluginFolder);
   if (!plugin || !plugin->IsValid()) {
     const String reason = plugin ? plugin->ErrorText : u"Unknown format";
@@ -74,6 +76,22 @@ void TVanticWrapper::Create(const TPluginRecord& record) {
     PrepareBuffers();
   }
   TellAll();
+}
+
+/// Some VST 2 plug-ins know their latency only once they have processed, and the graph has to align its branches before
+/// the first block that is heard: a short silent one comes first.
+void TVanticWrapper::LearnLatency() {
+  if (!hosted_ || FamilyOf(contents_.Plugin.Kind) != PluginKind::Vst2Effect) return;
+  hosted_->SetActive(true);
+  try {
+    hosted_->ProcessBuffersActive(inputs_.Pointers.data(), outputs_.Pointers.data(), 1);
+  } catch (const EForeignCode&) {
+    failure_ = std::current_exception();
+    return;
+  }
+  hosted_->SetActive(false);
+  hosted_->SetActive(active_);
+  TellLatency();
 }
 
 void TVanticWrapper::TellAll() {
@@ -199,6 +217,7 @@ void TVanticWrapper::Render(const float* source, float* destination, std::int32_
     if (!source) std::fill_n(destination, 2 * frames, 0.f);
     return;
   }
+  if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
   const std::int32_t most = std::max(1, settings_.BlockSize);
   for (std::int32_t offset = 0; offset < frames; offset += most) {
     const std::int32_t count = std::min(most, frames - offset);
@@ -273,20 +292,24 @@ void TVanticWrapper::LoadState(TStream& stream) {
   if (!sameFile) Create(contents.Plugin);
   if (!hosted_) {
     contents_ = std::move(contents);
+    Request(HostRequest::WantsNotes, 0, 1);  // a wire that brings it notes is to stay
     return;
   }
   TMemoryStream data(std::move(contents.Data));
   if (data.Size() > 0) hosted_->SaveRestoreState(data, false, false);
-  // Some plug-ins leave a setting out of their own state.
+  // Some plug-ins leave a setting out of their own state. Another version of the plug-in may count its parameters
+  // otherwise.
   constexpr float tolerance = 1e-6f;
-  const auto count = std::min<std::size_t>(contents.Values.size(), static_cast<std::size_t>(hosted_->ParamCount));
-  for (std::size_t i = 0; i < count; ++i) {
+  const bool isSameVersion = std::ssize(contents.Values) == hosted_->ParamCount;
+  for (std::size_t i = 0; isSameVersion && i < contents.Values.size(); ++i) {
     const int index = static_cast<int>(i);
+    if (hosted_->GetParamFlags(index) & ParamFlag::ReadOnly) continue;
     if (std::abs(hosted_->GetParamValue(index) - contents.Values[i]) > tolerance) {
       hosted_->SetParamValue(index, contents.Values[i], false, false);
     }
   }
   TellAll();
+  if (!sameFile) LearnLatency();
 }
 
 void TVanticWrapper::LoadFile(StringView path) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <exception>
 #include <memory>
 #include <vector>
 
@@ -92,6 +93,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   }
 
   void Create(const TPluginRecord& record);
+  void LearnLatency();
   void TellAll();
   void Forget();
   void SaveState(TStream& stream);
@@ -114,7 +116,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   WrapperHost hostIf_{*this};
   THostSettings settings_;
   std::unique_ptr<TBaseAudioPlugin> hosted_;
-  TWrapperContents contents_;  // which plug-in it is; its state too while it cannot be loaded
+  TWrapperContents contents_;   // which plug-in it is; its state too while it cannot be loaded
+  std::exception_ptr failure_;  // of a block that nobody heard, raised by the next one
 
   Channels inputs_, outputs_;
   bool stereoBuses_ = false;

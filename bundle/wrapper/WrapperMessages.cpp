@@ -19,6 +19,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
                     sizeof record - PluginIdentityOffset);
       }
       Create(record);
+      LearnLatency();
       return hosted_ ? 0 : -1;
     }
     case PlugMessage::SampleRate: {

@@ -18,7 +18,8 @@ std::int64_t TVanticWrapper::StartVoice(TVoiceParams* params, std::int64_t hostV
   const float velocity = std::bit_cast<float>(static_cast<std::int32_t>(VoiceValue(hostVoice, VoiceQuery::Velocity)));
   Voice voice;
   voice.HostVoice = hostVoice;
-  voice.Key = params->Initial.Pitch / 100;
+  constexpr float middleC = 60;
+  voice.Key = middleC + params->Final.Pitch / 100;  // the module may transpose
   voice.Channel = static_cast<std::uint8_t>(VoiceValue(hostVoice, VoiceQuery::Colour) & 15);
   voice.State = Voice::Sounding;
   auto place = std::ranges::find(voices_, Voice::Free, &Voice::State);

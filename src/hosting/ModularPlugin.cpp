@@ -119,7 +119,8 @@ void TModularPlugin::RestoreState(const LoadInProgress& load) {
       SaveRestorePluginState(state, false);
     }
   } catch (const Exception& error) {
-    Callback.LogMessage(error.Message());
+    Callback.LogMessage(FormatText(TranslateText(u"The state of \"%s\" could not be restored: %s"),
+                                   {plugin_->DisplayName, error.Message()}));
   }
 }
 
@@ -139,6 +140,7 @@ void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
     std::lock_guard hold(Map->Lock());
     plugin_.swap(plugin);
     heldNotes_.clear();
+    pedals_ = {};
   }
   UpdatePointers();
 }

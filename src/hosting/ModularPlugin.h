@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <atomic>
+#include <bitset>
 #include <climits>
 #include <memory>
 #include <mutex>
@@ -264,6 +266,7 @@ class TModularPlugin final : public TModularModule {
   void EndNote(const TNoteOff& note);
   void RememberNote(const HeldNote& note);
   void ForgetNote(std::int64_t tag, float key, std::uint8_t channel);
+  void SetPedal(std::uint8_t controller, std::uint8_t channel, bool down);
   void ReleaseHeldNotes();
   void UpdateLatency();
   void Crashed(StringView reason);
@@ -349,6 +352,7 @@ class TModularPlugin final : public TModularModule {
   std::vector<float> spareInput_;  // for buses without a port
   std::vector<float> spareOutput_;
   std::vector<HeldNote> heldNotes_;
+  std::array<std::bitset<2>, 16> pedals_;  // down, by channel: sustain and sostenuto
 
   String ownInfoText_;  // of the plug-in
   bool restoringState_ = false;

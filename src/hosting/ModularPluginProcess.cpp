@@ -9,7 +9,9 @@
 namespace meshlo {
 namespace {
 
-constexpr std::uint8_t NoteOff = 0x80, NoteOn = 0x90;
+constexpr std::uint8_t NoteOff = 0x80, NoteOn = 0x90, Control = 0xB0;
+constexpr std::array<std::uint8_t, 2> PedalControllers{64, 66};
+constexpr std::uint8_t PedalIsDown = 64;
 constexpr std::uint8_t MiddleReleaseVelocity = 64;
 
 constexpr std::uint32_t PackMidi(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, std::uint8_t port) {
@@ -143,6 +145,7 @@ void TModularPlugin::HandleMidi(const MidiEvent& event) {
   const float key = event.Data1;
   const bool starts = message == NoteOn && event.Data2 > 0;
   const bool ends = message == NoteOff || (message == NoteOn && event.Data2 == 0);
+  if (message == Control) SetPedal(event.Data1, channel, event.Data2 >= PedalIsDown);
   if (rawMidiInput_ || !(starts || ends)) {
     if (ends) ForgetNote(-1, key, channel);
     if (starts) RememberNote({0, -1, key, channel, port});
@@ -175,7 +178,14 @@ void TModularPlugin::ForgetNote(std::int64_t tag, float key, std::uint8_t channe
   if (note != heldNotes_.end()) heldNotes_.erase(note);
 }
 
-/// Real note-offs, since not every plug-in listens to the message that ends all notes.
+void TModularPlugin::SetPedal(std::uint8_t controller, std::uint8_t channel, bool down) {
+  const auto pedal = std::ranges::find(PedalControllers, controller) - PedalControllers.begin();
+  if (pedal == std::ssize(PedalControllers)) return;
+  pedals_[channel][static_cast<std::size_t>(pedal)] = down;
+  pedal == 0 ? plugin_->SetSustain(channel, down) : plugin_->SetSostenuto(channel, down);
+}
+
+/// Real note-offs, since not every plug-in listens to the message that ends all notes. Pedals go up, too.
 void TModularPlugin::ReleaseHeldNotes() {
   std::lock_guard hold(Map->Lock());
   if (disabled_) return;
@@ -188,6 +198,13 @@ void TModularPlugin::ReleaseHeldNotes() {
             0);
       } else {
         plugin_->NoteOff({.VoiceIndex = note.VoiceIndex, .Tag = note.Tag, .Key = note.Key, .Channel = note.Channel});
+      }
+    }
+    for (std::uint8_t channel = 0; channel < pedals_.size(); ++channel) {
+      for (std::size_t pedal = 0; pedal < PedalControllers.size(); ++pedal) {
+        if (!pedals_[channel][pedal]) continue;
+        SetPedal(PedalControllers[pedal], channel, false);
+        plugin_->SendMidiMessage(0, PackMidi(Control | channel, PedalControllers[pedal], 0, 0), 0);
       }
     }
   } catch (...) {
@@ -210,7 +227,8 @@ void TModularPlugin::Crashed(StringView reason) {
       std::fill_n(output->Buffer(), 2 * std::size_t{output->FramesWritten}, 0.0f);
     }
   }
-  const String message = ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", plugin_->Name);
+  const String& name = plugin_->IsWrapper() ? plugin_->DisplayName : plugin_->Name;
+  const String message = ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", name);
   Callback.LogMessage(message);
   Callback.LogDebug(u"EXCEPTION (Process) " + String(reason), 0, false);
   MainQueue::Queue([this, message] { Callback.ShowHintMsg(u"^e^h" + message, false); }, this);

@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <filesystem>
+#include <set>
 
 #include "platform/FileNames.h"
 
 namespace meshlo {
+
+namespace fs = std::filesystem;
 
 namespace {
 
@@ -61,6 +64,33 @@ String InstalledRoot(StringView databaseFolder) {
   IncludeTrailingSlash(root);
   return root + String(InstalledFolder);
 }
+
+struct PluginFileSearch {
+  std::span<const StringView> Extensions;
+  unsigned Options;
+  std::vector<FoundPluginFile> Found{};
+  std::set<fs::path> Seen{};  // links may lead back
+
+  void LookInto(const fs::path& folder) {
+    std::error_code error;
+    const fs::path place = fs::canonical(folder, error);
+    if (error || !Seen.insert(place).second) return;
+    for (fs::directory_iterator entry(folder, error); !error && entry != fs::directory_iterator();
+         entry.increment(error)) {
+      const String name = entry->path().filename().u16string();
+      if (name.starts_with(u'.') && !(Options & FindPluginOption::Hidden)) continue;
+      std::error_code ignored;
+      const bool isFolder = entry->is_directory(ignored);
+      const String extension = UpperCase(WideExtractFileExt(name));
+      if (std::find(Extensions.begin(), Extensions.end(), extension) != Extensions.end()) {
+        const auto size = isFolder ? 0 : entry->file_size(ignored);
+        Found.push_back({entry->path().u16string(), ignored ? 0 : static_cast<std::int64_t>(size)});
+      } else if (isFolder && Options & FindPluginOption::Subfolders) {
+        LookInto(entry->path());
+      }
+    }
+  }
+};
 
 }  // namespace
 
@@ -167,31 +197,11 @@ TGuid MakeVST2ClassGUID(StringView name, std::uint32_t magic, bool vsePrefix) {
 
 std::vector<FoundPluginFile> FindPluginFiles(StringView root, std::span<const StringView> extensions,
                                              unsigned options) {
-  namespace fs = std::filesystem;
-  std::vector<FoundPluginFile> found;
-  if (root.empty()) return found;
-
-  const auto isWanted = [&](const String& name) {
-    const String extension = UpperCase(WideExtractFileExt(name));
-    return std::find(extensions.begin(), extensions.end(), extension) != extensions.end();
-  };
-  std::error_code error;
-  fs::recursive_directory_iterator entry(fs::path(root), fs::directory_options::skip_permission_denied, error);
-  for (; !error && entry != fs::recursive_directory_iterator(); entry.increment(error)) {
-    const String name = entry->path().filename().u16string();
-    std::error_code ignored;
-    const bool isFolder = entry->is_directory(ignored);
-    const bool isHidden = name.starts_with(u'.') && !(options & FindPluginOption::Hidden);
-    if (!isHidden && isWanted(name)) {
-      const auto size = isFolder ? 0 : entry->file_size(ignored);
-      found.push_back({entry->path().u16string(), ignored ? 0 : static_cast<std::int64_t>(size)});
-      entry.disable_recursion_pending();
-    } else if (isHidden || !(options & FindPluginOption::Subfolders)) {
-      entry.disable_recursion_pending();
-    }
-  }
-  std::sort(found.begin(), found.end(), [](const auto& a, const auto& b) { return a.Path < b.Path; });
-  return found;
+  if (root.empty()) return {};
+  PluginFileSearch search{extensions, options};
+  search.LookInto(fs::path(root));
+  std::sort(search.Found.begin(), search.Found.end(), [](const auto& a, const auto& b) { return a.Path < b.Path; });
+  return std::move(search.Found);
 }
 
 String InstalledRelativePath(StringView databaseFolder, StringView path) {

@@ -160,7 +160,9 @@ class TCustomForm : public TScrollingWinControl {
   void WMNCCalcSize(TMessage& message);
   void PlaceByPosition();
   void FocusActiveControl();
+  bool HasTitleBar() const { return borderStyle_ > bsSingle; }
   void ApplyWindowState();
+  void NativeStateChanged();
   void RestoreBounds();
   void PushFormStyle();
   void PushOpacity();

@@ -212,10 +212,10 @@ void TCustomForm::ApplyWindowState() {
     }
     return;
   }
-  if (windowState_ != wsMinimized && ObjectGetPropInt(nativeWindow_, WindowProp::State) == WindowState::Minimised)
-    ObjectSetPropInt(nativeWindow_, WindowProp::State, WindowState::Normal);
+  const auto setNative = [this](int state) { ObjectSetPropInt(nativeWindow_, WindowProp::State, state); };
   switch (windowState_) {
     case wsNormal:
+      setNative(WindowState::Normal);
       if (fullScreenActive && Application && Application->MainForm() == this) ToggleFullScreen(false);
       RestoreBounds();
       break;
@@ -225,7 +225,7 @@ void TCustomForm::ApplyWindowState() {
         ToggleFullScreen(false);
         break;
       }
-      ObjectSetPropInt(nativeWindow_, WindowProp::State, WindowState::Minimised);
+      setNative(WindowState::Minimised);
       break;
     case wsMaximized: {
       const TRect target = GetMonitor()->WorkAreaRect();
@@ -233,10 +233,23 @@ void TCustomForm::ApplyWindowState() {
         restoredBounds_ = {Left(), Top(), Left() + std::min(Width(), target.Width()),
                            Top() + std::min(Height(), target.Height())};
       }
+      // Where there is a title bar the window manager makes room for it.
+      if (!HasTitleBar()) setNative(WindowState::Normal);
       SetBoundsRect(target);
+      if (HasTitleBar()) setNative(WindowState::Maximised);
       break;
     }
   }
+}
+
+/// By the user, or in answer to the program.
+void TCustomForm::NativeStateChanged() {
+  const int native = ObjectGetPropInt(nativeWindow_, WindowProp::State);
+  const bool minimized = native == WindowState::Minimised;
+  if (minimized != (windowState_ == wsMinimized)) return SetWindowState(minimized ? wsMinimized : stateBeforeMinimize_);
+  if (minimized || !HasTitleBar()) return;
+  windowState_ = native == WindowState::Maximised ? wsMaximized : wsNormal;
+  if (windowState_ == wsNormal) RestoreBounds();
 }
 
 bool TCustomForm::ToggleFullScreen(bool onlyWhenOn) {
@@ -337,12 +350,10 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       if (!active_) return Deactivate();
       UpdateMenu();
       return Activate();
-    case WindowEvent::StateChanged: {
-      const bool minimized = ObjectGetPropInt(nativeWindow_, WindowProp::State) == WindowState::Minimised;
-      if (minimized != (windowState_ == wsMinimized)) SetWindowState(minimized ? wsMinimized : stateBeforeMinimize_);
+    case WindowEvent::StateChanged:
+      NativeStateChanged();
       Perform(WM_SIZE, windowState_, PointToLParam({Width(), Height()}));
       return;
-    }
     case WindowEvent::Mouse:
       GlobalState().MouseFlags |= static_cast<std::uint32_t>(event.As<BridgeMouse>().Flags & 0xF0);
       return WindowMouseEvent(event);

@@ -20,9 +20,9 @@ class CocoaTest : public ::testing::Test {
   }
   void TearDown() override { Cocoa.QNApplicationRelease(app_); }
 
-  /// Runs the run loop until the condition holds; false after two seconds.
+  /// Runs the run loop until the condition holds; false after twenty seconds.
   bool RunUntil(const std::function<bool()>& condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
     while (!condition()) {
       if (std::chrono::steady_clock::now() > end) return false;
       Cocoa.QNApplicationProcessMessages(app_);

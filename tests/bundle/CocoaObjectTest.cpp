@@ -70,6 +70,7 @@ TEST_F(CocoaObject, TimersTickUntilTheyAreDisposed) {
   ticks.Then = [&](TEventData&) {
     if (ticks.Kinds.size() == 3) Cocoa.QNObjectDispose(timer);
   };
+  ASSERT_TRUE(RunUntil([&] { return ticks.Kinds.size() >= 3; }));
   const BridgeHandle other = Cocoa.QNTimerCreate(30);
   EventLog otherTicks(other);
   ASSERT_TRUE(RunUntil([&] { return otherTicks.Kinds.size() == 2; }));

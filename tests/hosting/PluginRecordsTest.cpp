@@ -68,18 +68,21 @@ TEST(PluginKinds, DerivesTheClassIdOfAVst2Plugin) {
 }
 
 TEST(PluginKinds, FindsBundlesAndFilesButNothingInsideABundle) {
-  const TemporaryFolder folder;
+  const TemporaryFolder folder, elsewhere;
   namespace fs = std::filesystem;
   const fs::path& root = folder.Path();
   fs::create_directories(root / "One.vst3" / "Contents" / "Inner.vst3");
   fs::create_directories(root / "more" / "Two.VST3");
   std::ofstream(root / "more" / "Three.so") << "12345";
+  std::ofstream(elsewhere.Path() / "Four.so");
+  fs::create_directory_symlink(elsewhere.Path(), root / "linked");
+  fs::create_directory_symlink(root, root / "more" / "back");
   const StringView extensions[] = {u".VST3", u".SO"};
   std::vector<std::string> names;
   for (const auto& file : FindPluginFiles(root.u16string(), extensions, FindPluginOption::Subfolders)) {
     names.push_back(fs::path(file.Path).lexically_relative(root).string() + " " + std::to_string(file.Size));
   }
-  EXPECT_THAT(names, testing::ElementsAre("One.vst3 0", "more/Three.so 5", "more/Two.VST3 0"));
+  EXPECT_THAT(names, testing::ElementsAre("One.vst3 0", "linked/Four.so 0", "more/Three.so 5", "more/Two.VST3 0"));
   EXPECT_THAT(FindPluginFiles(root.u16string(), extensions, 0), testing::SizeIs(1));
 }
 

@@ -21,9 +21,7 @@ Display* Connection() {
 }  // namespace
 
 /// Asked by the leak check, where the tests are built with it: the desktop's message bus keeps its connection.
-extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
-  return "leak:libdbus-1";
-}
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() { return "leak:libdbus-1"; }
 
 bool StartVirtualDisplay() {
   int numberPipe[2];
@@ -63,6 +61,14 @@ std::uint32_t ScreenPixel(int x, int y) {
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb) {
   const auto w = static_cast<unsigned>(width), h = static_cast<unsigned>(height);
   XMapWindow(Connection(), XCreateSimpleWindow(Connection(), parent, 0, 0, w, h, 0, 0, rgb));
+  XSync(Connection(), False);
+}
+
+void FocusWindowAt(int x, int y) {
+  Window root = DefaultRootWindow(Connection()), found = 0;
+  int inX = 0, inY = 0;
+  XTranslateCoordinates(Connection(), root, root, x, y, &inX, &inY, &found);
+  if (found) XSetInputFocus(Connection(), found, RevertToParent, CurrentTime);
   XSync(Connection(), False);
 }
 

@@ -10,6 +10,8 @@ bool StartVirtualDisplay();
 std::uint32_t ScreenPixel(int x, int y);
 /// A window of another program, as it were, that fills its parent's top left corner with one colour.
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
+/// Gives the keyboard to the window that shows there, as a window manager does when the user clicks on it.
+void FocusWindowAt(int x, int y);
 /// A key press and release for the window that has the keyboard. The code is that of evdev (30 is A).
 void PressKey(int code, bool control = false);
 /// An error of this process, which its error handler hears of. Xlib's own ends the process.

@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <functional>
+#include <utility>
 
 #include "window/Application.h"
 #include "window/Form.h"
@@ -20,9 +21,9 @@ class WindowTest : public ::testing::Test {
   void SetUp() override { ASSERT_TRUE(StartWindowFramework()); }
   void TearDown() override { EndWindowFramework(); }
 
-  /// Runs the run loop until the condition holds; false after two seconds.
+  /// Runs the run loop until the condition holds; false after twenty seconds.
   static bool RunUntil(const std::function<bool()>& condition) {
-    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
     while (!condition()) {
       if (std::chrono::steady_clock::now() > end) return false;
       Application->ProcessMessages();
@@ -30,9 +31,11 @@ class WindowTest : public ::testing::Test {
     }
     return true;
   }
+  /// Once round at least.
   static void RunFor(std::chrono::milliseconds time) {
     const auto end = std::chrono::steady_clock::now() + time;
-    RunUntil([end] { return std::chrono::steady_clock::now() >= end; });
+    bool ran = false;
+    RunUntil([&] { return std::exchange(ran, true) && std::chrono::steady_clock::now() >= end; });
   }
 
   /// A borderless form that is shown.

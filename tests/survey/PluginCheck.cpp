@@ -8,6 +8,7 @@
 #include "platform/CocoaBridge.h"
 #include "support/HomeFolder.h"
 #include "support/RunProgram.h"
+#include "support/Wrapper.h"
 #include "vst/Vst3Plugin.h"
 #include "vst/VstPlugin.h"
 
@@ -185,9 +186,7 @@ std::string CheckInHostProgram(const TemporaryFolder& folder, const std::string&
 std::string CheckPlugin(Level level, const std::string& path) {
   const HomeFolder home;
   if (!BindQuenloCocoa()) return "the window library is missing";
-  const String wrapper = u"/Vantic Wrapper/Vantic Wrapper_x64.dylib";
-  SetVanticWrapperPaths(ToUtf16(PluginsDir()) + u"/Effects" + wrapper,
-                        ToUtf16(PluginsDir()) + u"/Generators" + wrapper);
+  UseBuiltWrapper();
   std::int32_t kind = KindFromExtension(ToUtf16(path));
   std::vector<bool> isReadOnly;
   {

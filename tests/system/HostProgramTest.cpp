@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <string>
+#include <vector>
 
 #include "runtime/Streams.h"
 #include "support/Paths.h"
@@ -16,6 +19,13 @@ namespace {
 
 ProgramOutcome RunHost(const std::string& arguments) {
   return RunProgram(BinDir() + "/meshlo-host " + arguments + " 2>&1");
+}
+
+/// A file of stereo frames.
+std::string Wav(const std::string& samples) {
+  return "RIFF" + state::Number(std::uint32_t(36 + samples.size())) + "WAVEfmt " +
+         state::Numbers(16u, std::uint16_t(3), std::uint16_t(2), 48000u, 384000u, std::uint16_t(8), std::uint16_t(32)) +
+         "data" + state::Number(std::uint32_t(samples.size())) + samples;
 }
 
 class HostProgramTest : public testing::Test {
@@ -38,11 +48,7 @@ class HostProgramTest : public testing::Test {
 TEST_F(HostProgramTest, RendersAStateAndSavesIt) {
   Write(u"a.state",
         state::Version() + state::Global() + state::MainPorts() + state::Connection(1001, 1000, 0.5f) + state::End());
-  const std::string samples = state::Numbers(1.0f, -1.0f, 0.5f, 0.25f);
-  Write(u"in.wav", "RIFF" + state::Number(std::uint32_t(36 + samples.size())) + "WAVEfmt " +
-                       state::Numbers(16u, std::uint16_t(3), std::uint16_t(2), 48000u, 384000u, std::uint16_t(8),
-                                      std::uint16_t(32)) +
-                       "data" + state::Number(std::uint32_t(samples.size())) + samples);
+  Write(u"in.wav", Wav(state::Numbers(1.0f, -1.0f, 0.5f, 0.25f)));
   const ProgramOutcome outcome =
       RunHost("render --frames 3 --block 1 --in " + File(u"in.wav") + " --out " + File(u"out.wav") + " --state " +
               File(u"a.state") + " --save " + File(u"b.state") + " --log " + File(u"log"));
@@ -68,21 +74,46 @@ TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
   EXPECT_TRUE(Read(u"a.state") == saved);
 }
 
+TEST_F(HostProgramTest, KeepsParallelBranchesAlignedFromTheFirstFrame) {
+  Write(u"in.wav", Wav(state::Numbers(0.25f, 0.25f) + state::Zeros(8 * 2047)));
+  const std::string files = "render --in " + File(u"in.wav") + " --out " + File(u"out.wav");
+  // It knows its latency only once it has processed.
+  ASSERT_EQ(RunHost(files + " --add /usr/lib/vst/ZaMaximX2-vst.so --save " + File(u"a.state")).Code, 0);
+  std::string saved = Read(u"a.state");
+  saved.insert(saved.size() - state::End().size(), state::Connection(1001, 1000, 1));
+  Write(u"a.state", saved);
+  ASSERT_EQ(RunHost(files + " --state " + File(u"a.state")).Code, 0);
+  const std::string bytes = Read(u"out.wav");
+  std::vector<float> heard(2 * 2048);
+  ASSERT_GT(bytes.size(), heard.size() * sizeof(float));
+  std::memcpy(heard.data(), bytes.data() + bytes.size() - heard.size() * sizeof(float), heard.size() * sizeof(float));
+  std::vector<std::size_t> spikes;
+  for (std::size_t i = 0; i < heard.size(); i += 2) {
+    if (std::abs(heard[i]) > 0.05f) spikes.push_back(i / 2);
+  }
+  EXPECT_THAT(spikes, testing::ElementsAre(480));
+  EXPECT_NEAR(heard[2 * 480], 0.5f, 1e-3f);
+}
+
 TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
-  const std::string add =
-      "render --frames 64 --out " + File(u"out.wav") + " --add " + TestPluginsDir() + "/Faulty/Faulty_x64.dylib";
   const struct {
-    const char* Fault;
+    std::string Fault;
     int Code;
     std::string Message;
-  } cases[] = {{"create:write", 1, "could not be added"}, {"render:write", 0, "crashed"}, {"destroy:write", 0, ""}};
+  } cases[] = {
+      {"create:write", 1, "could not be added"},
+      {"render:write", 0, "\"Faulty\" crashed while processing. Disabled."},
+      {"save:write", 0, "The state of \"Faulty\" could not be saved"},
+      {"destroy:write", 0, ""},
+  };
   for (const auto& one : cases) {
-    setenv("MESHLO_TEST_FAULT", one.Fault, 1);
-    const ProgramOutcome outcome = RunHost(add);
-    EXPECT_EQ(outcome.Code, one.Code) << one.Fault;
+    ::setenv("MESHLO_TEST_FAULT", one.Fault.c_str(), 1);
+    const ProgramOutcome outcome = RunHost("render --out " + File(u"out.wav") + " --save " + File(u"a.state") +
+                                           " --add " + TestPluginsDir() + "/Faulty/Faulty_x64.dylib");
+    EXPECT_EQ(outcome.Code, one.Code) << one.Fault << outcome.Output;
     EXPECT_THAT(outcome.Output, HasSubstr(one.Message));
   }
-  unsetenv("MESHLO_TEST_FAULT");
+  ::unsetenv("MESHLO_TEST_FAULT");
 }
 
 TEST_F(HostProgramTest, SaysWhatIsLostOfAState) {

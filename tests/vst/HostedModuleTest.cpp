@@ -5,6 +5,7 @@
 #include "platform/CocoaBridge.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
+#include "support/Wrapper.h"
 
 // Installed plug-ins as modules of a graph.
 
@@ -17,8 +18,7 @@ class HostedModule : public testing::Test {
  protected:
   void SetUp() override {
     ASSERT_TRUE(BindQuenloCocoa());
-    const String file = u"/Vantic Wrapper/Vantic Wrapper_x64.dylib";
-    SetVanticWrapperPaths(ToUtf16(PluginsDir()) + u"/Effects" + file, ToUtf16(PluginsDir()) + u"/Generators" + file);
+    UseBuiltWrapper();
   }
 
   ModuleOwner owner_;

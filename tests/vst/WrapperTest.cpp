@@ -9,6 +9,7 @@
 #include "platform/DynamicLibrary.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "support/TemporaryFolder.h"
+#include "support/Wrapper.h"
 
 // Plug-ins of foreign formats as a module hosts them: inside the wrapper, which is a library of its own.
 
@@ -19,8 +20,7 @@ class Wrapper : public testing::Test {
  protected:
   void SetUp() override {
     ASSERT_TRUE(BindQuenloCocoa());
-    const String file = u"/Vantic Wrapper/Vantic Wrapper_x64.dylib";
-    SetVanticWrapperPaths(ToUtf16(PluginsDir()) + u"/Effects" + file, ToUtf16(PluginsDir()) + u"/Generators" + file);
+    UseBuiltWrapper();
     library_ = LoadLibrary(probePath_);
     ASSERT_TRUE(library_);
     probe_ = Entry<GetVst2Probe>(library_, "GetProbe")();
@@ -53,17 +53,23 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
   EXPECT_NEAR(plugin->GetParamValue(0), 0.5f, 1e-6f);
 }
 
-TEST_F(Wrapper, FollowsALatencyThatIsToldAfterTheFirstBlock) {
+TEST_F(Wrapper, KnowsALatencyThatThePluginTellsOnlyOnceItProcesses) {
   const auto plugin = TVanticPlugin::CreateVanticPlugin(
       &host_, MakePluginRecord(0, u"ZaMaximX2", u"/usr/lib/vst/ZaMaximX2-vst.so"), THostSettings(), module_);
   ASSERT_TRUE(plugin);
+  EXPECT_EQ(plugin->Latency, 480);
+}
+
+TEST_F(Wrapper, FollowsALatencyThatChangesWithoutNotice) {
+  const auto plugin = Host(0);
   plugin->SetActive(true);
   std::vector<float> buffer(2 * 64);
   float* inputs[] = {buffer.data()};
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
   host_.LatencyChanges = 0;
+  probe_->Effect->initialDelay = 100;
   plugin->Process(inputs, outputs, 64);
-  EXPECT_EQ(plugin->Latency, 480);
+  EXPECT_EQ(plugin->Latency, 100);
   EXPECT_EQ(host_.LatencyChanges, 1);
 }
 
@@ -91,6 +97,22 @@ TEST_F(Wrapper, CatchesACrashWhereItHappensWhicheverLibrariesCameAndWent) {
   test::HostedPlugin faulty("Faulty");
   EXPECT_THROW(faulty.Render(), EForeignCode);
   ::unsetenv("MESHLO_TEST_FAULT");
+}
+
+TEST_F(Wrapper, PlaysVoicesWhereTheirModuleTransposesThem) {
+  struct : TVoiceCallbackIf {
+    TVoiceParams Params{{0, 1, 6000, {}}, {0, 1, 0, {}}};
+    const TVoiceParams* GetParams(bool) override { return &Params; }
+  } middleC;
+  const auto plugin = Host(4);
+  plugin->SetActive(true);
+  plugin->RootNote = 48;
+  plugin->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100, .Source = &middleC});
+  std::vector<float> buffer(2 * 64);
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->Process(outputs, outputs, 64);
+  ASSERT_EQ(probe_->Events.size(), 1u);
+  EXPECT_EQ(probe_->Events[0].midiData[1], 72);
 }
 
 TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {

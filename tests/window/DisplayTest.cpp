@@ -3,6 +3,7 @@
 #include "support/VirtualDisplay.h"
 #include "support/WindowFixture.h"
 #include "window/Menu.h"
+#include "window/Timer.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -188,5 +189,36 @@ TEST_F(DisplayedForm, IsShownClickedTypedIntoAndPhotographed) {
   if (const char* keep = std::getenv("MESHLO_PICTURES"))
     std::filesystem::copy(ToUtf8(picture), std::string(keep) + "/form.png",
                           std::filesystem::copy_options::overwrite_existing);
+  form->Free();
+}
+
+TEST_F(DisplayedForm, ADialogTakesTheKeysBackFromWhatItBlocks) {
+  struct Script {
+    TForm* Dialog;
+    TField* Field;
+    int Ticks = 0;
+    void Tick(TObject*) {
+      constexpr int Shown = 40, Settled = 80, TooLate = 400, A = 30;
+      ++Ticks;
+      if (Ticks == Shown) FocusWindowAt(210, 160);
+      if (Ticks > Settled) ::PressKey(A);
+      if (!Field->Caption().empty()) return Dialog->SetModalResult(mrOk);
+      if (Ticks > TooLate) Dialog->SetModalResult(mrCancel);
+    }
+  };
+  auto* form = New<TDemonstration>(nullptr);
+  form->Show();
+  auto* dialog = New<TForm>(nullptr);
+  dialog->SetBounds(700, 500, 200, 100);
+  auto* field = New<TField>(dialog);
+  field->SetParent(dialog);
+  field->SetBounds(10, 10, 100, 24);
+  Script script{dialog, field};
+  auto* timer = New<TTimer>(dialog);
+  timer->SetInterval(10);
+  timer->SetOnTimer(On<&Script::Tick>(&script));
+  EXPECT_EQ(dialog->ShowModal(), mrOk);
+  EXPECT_EQ(form->Name->Caption(), u"");
+  dialog->Free();
   form->Free();
 }

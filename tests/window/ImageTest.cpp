@@ -3,8 +3,10 @@
 #include <functional>
 #include <random>
 
+#include "support/TemporaryFolder.h"
 #include "window/Icon.h"
 #include "window/ImageList.h"
+#include "window/Picture.h"
 
 namespace meshlo {
 namespace {
@@ -66,6 +68,46 @@ TEST(Bitmap, KeepsItsPixelsWhateverItsShape) {
   EXPECT_EQ(bitmap->GetCanvas()->GetPixel(1, 5), Black);
   EXPECT_THROW(bitmap->SetHeight(MaxInt), EOutOfResources);
   EXPECT_THROW(bitmap->ScanLine(6), EInvalidGraphicOperation);
+}
+
+TEST(Canvas, LinesCoverWholePixelsAndLeaveOutTheirEnd) {
+  const auto row = [](int from, int to, TPenStyle style) {
+    Owned<TBitmap> paper = Filled(6, 3, White);
+    TBitmapCanvas& canvas = *paper->GetCanvas();
+    canvas.Pen()->SetColor(Red);
+    canvas.Pen()->SetStyle(style);
+    canvas.Brush()->SetColor(Green);
+    canvas.FrameRect({5, 0, 6, 3});
+    canvas.MoveTo(from, 1);
+    canvas.LineTo(to, 1);
+    std::string pixels;
+    for (int x = 0; x < 6; ++x) {
+      const TColor color = canvas.GetPixel(x, 1);
+      pixels += color == Red ? 'r' : color == Green ? 'g' : color == White ? '.' : '?';
+    }
+    return pixels;
+  };
+  EXPECT_EQ(row(1, 4, TPenStyle::psSolid), ".rrr.g");
+  EXPECT_EQ(row(4, 1, TPenStyle::psSolid), "..rrrg");
+  EXPECT_EQ(row(1, 4, TPenStyle::psClear), ".....g");
+}
+
+TEST(Picture, KeepsItsGraphicWithTheNameOfItsClass) {
+  Owned<TPicture> picture(New<TPicture>()), copy(New<TPicture>());
+  picture->SetGraphic(Filled(3, 2, Red).get());
+  TMemoryStream data;
+  picture->WriteData(data);
+  data.SetPosition(0);
+  copy->ReadData(data);
+  ASSERT_TRUE(copy->Graphic());
+  EXPECT_TRUE(copy->Graphic()->Equals(picture->Graphic()));
+  const TemporaryFolder folder;
+  copy->Graphic()->SaveToFile(folder.File(u"a.BMP"));
+  picture->SetGraphic(nullptr);
+  picture->LoadFromFile(folder.File(u"a.BMP"));
+  EXPECT_TRUE(copy->Graphic()->Equals(picture->Graphic()));
+  EXPECT_THROW(picture->LoadFromFile(u"a.xyz"), EInvalidGraphic);
+  EXPECT_TRUE(picture->Graphic()) << "the old one stays";
 }
 
 TEST(Icon, TakesTheImageWithTheMostColorsAndItsMask) {

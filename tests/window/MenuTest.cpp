@@ -245,6 +245,7 @@ TEST_F(Menus, OfAFormTakeItsKeys) {
   main->Free();
   EXPECT_FALSE(PressKey(form, MacKey::S, U's', MouseFlag::Command));
   form->Free();
+  menu_->Free();
 }
 
 TEST_F(Menus, ShowThoseThatAreMergedInPlaceOfTheirOwnGroups) {

@@ -8,6 +8,7 @@
 #include "window/MessageWindow.h"
 #include "window/MouseHelp.h"
 #include "window/Regions.h"
+#include "window/TextControls.h"
 #include "window/Timer.h"
 
 using namespace meshlo;
@@ -37,6 +38,87 @@ TEST_F(WindowServices, RegionsKeepExactAreas) {
   EXPECT_EQ(reused, a);
   for (HRGN region : {b, result, band, reused}) DeleteRgn(region);
   EXPECT_EQ(LiveRegionCount(), 0);
+}
+
+TEST_F(WindowServices, WindowsAreReachedThroughTheirHandles) {
+  TForm* form = New<TForm>(nullptr);
+  form->SetBorderStyle(bsNone);
+  form->SetBounds(20, 30, 100, 80);
+  TForm* other = ShowForm({0, 0, 100, 100});
+  const BridgeHandle handle = form->GetHandle();
+  ShowWindow(handle, SW_SHOWNOACTIVATE);
+  EXPECT_TRUE(form->Showing());
+  EXPECT_TRUE(other->Active());
+  ShowWindow(handle, SW_SHOWNORMAL);
+  EXPECT_TRUE(form->Visible());
+  EXPECT_EQ(GetWindowRect(handle), (TRect{20, 30, 120, 110}));
+  EXPECT_EQ(GetClientRect(handle), (TRect{0, 0, 100, 80}));
+  ShowWindow(handle, SW_HIDE);
+  EXPECT_FALSE(form->Showing());
+  other->Free();
+  form->Free();
+}
+
+TEST_F(WindowServices, ScrollingPaintsOnlyWhatItUncovers) {
+  class TPaper : public TWinControl {
+   public:
+    TRect Painted;
+    void PaintWindow(TPaintContext*) override { Painted = GetViewUpdateRect(); }
+  };
+  TForm* form = ShowForm({0, 0, 100, 100});
+  auto* paper = New<TPaper>(form);
+  paper->UsesControlView = true;
+  paper->SetParent(form);
+  paper->SetBounds(10, 10, 60, 50);
+  const auto painted = [paper] {
+    paper->Painted = {};
+    RunFor(std::chrono::milliseconds(30));
+    return paper->Painted;
+  };
+  const TRect all{0, 0, 60, 50}, part{5, 5, 20, 20};
+  EXPECT_EQ(painted(), all);
+  ScrollWindow(paper->Handle(), 0, 10, all, all);
+  EXPECT_EQ(painted(), (TRect{0, 0, 60, 10}));
+  InvalidateRect(paper->Handle(), &part);
+  EXPECT_EQ(painted(), part);
+  RedrawWindow(paper->Handle());
+  EXPECT_EQ(painted(), all);
+  form->Free();
+}
+
+TEST_F(WindowServices, TextControlsFollowTheirViews) {
+  /// Brings the view that the classes themselves leave to others.
+  class TField : public TCustomEdit {
+   public:
+    BridgeHandle CreateControlHandle() override { return TControl::CreateControlHandle(); }
+  };
+  struct Listener {
+    int Changes = 0;
+    void Change(TObject*) { ++Changes; }
+  } listener;
+  TForm* form = ShowForm({0, 0, 200, 100});
+  auto* field = New<TField>(form);
+  field->SetParent(form);
+  field->OnChange = On<&Listener::Change>(&listener);
+  field->SetCaption(u"program");
+  EXPECT_EQ(ObjectGetPropString(field->GetHandle(), ViewProp::Text), u"program");
+  EXPECT_EQ(listener.Changes, 1);
+  EXPECT_FALSE(field->Modified());
+  ObjectSetPropString(field->Handle(), ViewProp::Text, u"user");
+  TEventData changed(field->Handle(), 1002, nullptr);
+  field->HandleEvent(changed);
+  EXPECT_EQ(field->Caption(), u"user");
+  EXPECT_EQ(listener.Changes, 2);
+  EXPECT_TRUE(field->Modified());
+  field->SetControlSize(1);
+  EXPECT_EQ(field->Height(), 19);
+
+  auto* memo = New<TCustomMemo>(form);
+  memo->Lines.Add(u"one");
+  memo->Lines.Add(u"two");
+  EXPECT_EQ(memo->Caption(), memo->Lines.Text());
+  EXPECT_TRUE(memo->Caption().starts_with(u"one"));
+  form->Free();
 }
 
 TEST_F(WindowServices, TimersRunOnlyWhenTheyCan) {

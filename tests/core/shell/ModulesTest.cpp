@@ -5,7 +5,7 @@
 #include <numeric>
 #include <thread>
 
-#include "core/shell/PlugFixture.h"
+#include "core/shell/ModulesFixture.h"
 #include "settings/MakerPlugins.h"
 #include "support/AllocationCounter.h"
 #include "support/Paths.h"
@@ -14,42 +14,6 @@
 using namespace meshlo;
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-class ModulesTest : public PlugTest {
- public:
-  ModulesTest() {
-    Host.Message = [this](const std::string& text) { Messages.push_back(text); };
-  }
-
-  /// As the host hands over a plug-in that the user picked.
-  TModularPlugin* Add(const std::string& name, std::int32_t kind = 2) {
-    const std::string path = TestPluginsDir() + "/" + name + "/" + name + "_x64.dylib";
-    TWrapRequest request{kind, name.c_str(), path.c_str(), nullptr};
-    if (Plug.HandleMessage(PlugMessage::CreateModule, 0, reinterpret_cast<std::int64_t>(&request)) != 0) return nullptr;
-    return dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get());
-  }
-  /// Gives a parameter an input port, which links it to a host parameter.
-  void Expose(TModularPlugin& module, int param) {
-    module.RefreshPotentialIOs();
-    for (TModularPotentialIO& potential : module.PotentialInputs) {
-      if (potential.IOType != PortType::Param || potential.IndexOrID != std::uint64_t(param)) continue;
-      module.EnablePotentialIO(potential, true, true);
-      return;
-    }
-    FAIL() << "no parameter " << param;
-  }
-  std::string ItemName(std::int32_t section, std::int32_t index, std::int32_t value = 0) {
-    char buffer[256];
-    Plug.GetItemName(section, index, value, buffer);
-    return buffer;
-  }
-  float Gain(int frames = 64) {
-    const auto [source, destination] = Render(frames);
-    return destination.back() / source.back();
-  }
-
-  std::vector<std::string> Messages;
-};
 
 TEST_F(ModulesTest, BuildsAChainInFrontOfTheMainOutput) {
   TModularPlugin* const first = Add("Gain");

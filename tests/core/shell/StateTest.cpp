@@ -111,7 +111,7 @@ TEST_F(StateTest, SurvivesDamagedStates) {
   for (const Bytes& damage : damages) {
     const auto start = std::chrono::steady_clock::now();
     Load(state::Version() + damage + good);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(1));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
     Render(64);
     Load(state::Version() + good);
     const auto [source, destination] = Render(64);

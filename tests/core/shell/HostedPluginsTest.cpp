@@ -1,0 +1,172 @@
+#include <cmath>
+#include <filesystem>
+
+#include "core/shell/ModulesFixture.h"
+#include "support/TemporaryFolder.h"
+#include "support/Wrapper.h"
+
+using namespace meshlo;
+using testing::IsEmpty;
+
+// Plug-ins of other makers, hosted as the user's host would have them.
+
+namespace {
+
+constexpr int Frames = 512;
+constexpr std::int32_t AsEffect = 0, AsGenerator = 4, Native = 3;
+
+class HostedPluginsTest : public ModulesTest {
+ public:
+  HostedPluginsTest() { UseBuiltWrapper(); }
+
+  TModularPlugin* AddInstalled(const std::string& name, std::int32_t kind) {
+    return kind == Native ? Add(name, kind) : AddFile(name, "/usr/lib/vst/" + name + ".so", kind);
+  }
+  void RemoveAll() {
+    while (!Plug.Map->Modules.empty()) Plug.DeleteModule(0, true, true);
+  }
+  static void RemoveWires(TModularIO& port) {
+    while (!port.Connections.empty()) port.Disconnect(port.Connections[0]->OtherEnd(&port));
+  }
+
+  void SetPlaying(bool playing) { Plug.HandleMessage(PlugMessage::Playing, 0, playing); }
+  void Send(std::uint8_t status, std::uint8_t data1, std::uint8_t data2) {
+    const TMidiMessage message{status, data1, data2, 0};
+    Plug.ReceiveMIDI(&message);
+  }
+  /// Of the last of so many blocks.
+  double Loudness(int blocks) {
+    const std::vector<float> silence(2 * Frames);
+    std::vector<float> heard(2 * Frames);
+    for (int i = 0; i < blocks; ++i) {
+      Plug.RenderEffect(silence.data(), heard.data(), Frames);
+      Plug.IdleTick();
+    }
+    double power = 0;
+    for (const float value : heard) power += value * value;
+    return std::sqrt(power / static_cast<double>(heard.size()));
+  }
+};
+
+}  // namespace
+
+TEST_F(HostedPluginsTest, EndHeldNotes) {
+  enum Ending { WireGoes, PlayerGoes, PlaybackStops };
+  for (const std::string name : {"Kars-vst", "Nekobi-vst", "amsynth_vst"}) {
+    for (const std::int32_t kind : {AsEffect, AsGenerator}) {
+      for (const Ending ending : {WireGoes, PlayerGoes, PlaybackStops}) {
+        SCOPED_TRACE(name + " " + std::to_string(kind) + " " + std::to_string(ending));
+        SetPlaying(true);
+        TModularPlugin* const player = ending == PlayerGoes ? Add("Tone", Native) : nullptr;
+        TModularPlugin* const instrument = AddInstalled(name, kind);
+        ASSERT_TRUE(instrument && instrument->VoiceInput());
+        if (player) {
+          player->SetParamValue(2, 0, 1);  // it repeats its notes
+          RemoveWires(*instrument->VoiceInput());
+          for (const auto& output : player->AllOutputs) {
+            if (output->IOType == PortType::Event) output->ConnectTo(instrument->VoiceInput());
+          }
+        }
+        Send(0x90, 57, 100);
+        const double held = Loudness(20);
+        EXPECT_GT(held, 0.01);
+        if (ending == WireGoes) RemoveWires(*instrument->VoiceInput());
+        if (ending == PlayerGoes) Plug.DeleteModule(0, true, true);
+        if (ending == PlaybackStops) SetPlaying(false);
+        EXPECT_LT(Loudness(30), held / 1000);
+        RemoveAll();
+      }
+    }
+  }
+}
+
+TEST_F(HostedPluginsTest, SustainNotesUntilThePedalIsUpOrPlaybackStops) {
+  const std::pair<std::string, std::int32_t> instruments[] = {
+      {"Tone", Native}, {"amsynth_vst", AsEffect}, {"amsynth_vst", AsGenerator}};
+  for (const auto& [name, kind] : instruments) {
+    for (const bool lift : {true, false}) {
+      SCOPED_TRACE(name + " " + std::to_string(kind) + " " + std::to_string(lift));
+      ASSERT_TRUE(AddInstalled(name, kind));
+      SetPlaying(true);
+      Send(0xB0, 64, 127);
+      Send(0x90, 57, 100);
+      Loudness(4);
+      Send(0x80, 57, 64);
+      const double held = Loudness(20);
+      EXPECT_GT(held, 0.01);
+      if (lift) {
+        Send(0xB0, 64, 0);
+      } else {
+        SetPlaying(false);
+      }
+      EXPECT_LT(Loudness(30), held / 1000);
+      RemoveAll();
+    }
+  }
+}
+
+TEST_F(HostedPluginsTest, KeepTheirWiresAndLinksWhileTheirFileIsMissing) {
+  const TemporaryFolder folder;
+  const std::filesystem::path file = folder.Path() / "Probe.so", away = folder.Path() / "away";
+  std::filesystem::copy(TestPluginsDir() + "/Vst2Probe.so", file);
+  TModularPlugin* const module = AddFile("Probe", file, AsEffect);
+  ASSERT_TRUE(module);
+  module->SetParamValue(0, 0, 0.5f);
+  Expose(*module, 1);
+  ASSERT_EQ(module->VoiceInput()->Connections.size(), 1u);
+  const std::string saved = Save();
+  EXPECT_THAT(Messages, IsEmpty());
+
+  std::filesystem::rename(file, away);
+  Load(saved);
+  EXPECT_EQ(Messages.size(), 1u);
+  const std::string savedWithout = Save();
+  std::filesystem::rename(away, file);
+  Load(savedWithout);
+  EXPECT_EQ(Messages.size(), 1u);
+  EXPECT_EQ(ItemName(0, 0), "Probe - 2. Param 1");
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+  EXPECT_EQ(Save(), saved);
+}
+
+TEST_F(HostedPluginsTest, KeepEverySettingInTheProject) {
+  // Its own state leaves one out.
+  TModularPlugin* module = AddInstalled("amsynth_vst", AsEffect);
+  ASSERT_TRUE(module);
+  std::vector<float> values;
+  for (int i = 0; i < module->Plugin()->ParamCount; ++i) {
+    module->SetParamValue(i, 0, 0.5f * module->GetParamValue(i) + 0.2f);
+    values.push_back(module->GetParamValue(i));  // rounded by the plug-in
+  }
+  EXPECT_GT(values.size(), 30u);
+  Load(Save());
+  module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get());
+  ASSERT_EQ(module->Plugin()->ParamCount, std::ssize(values));
+  for (int i = 0; i < std::ssize(values); ++i) {
+    EXPECT_NEAR(module->GetParamValue(i), values[static_cast<std::size_t>(i)], 1e-3f) << i;
+  }
+}
+
+TEST_F(HostedPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
+  TModularPlugin* const limiter = AddFile("Limiter", "/usr/lib/vst/lsp-plugins/limiter-stereo.so", AsEffect);
+  ASSERT_TRUE(limiter);
+  Plug.Map->FromNode->ActiveOutputs[0]->ConnectTo(Plug.Map->ToNode->ActiveInputs[0]);
+  int lookahead = 0;
+  while (limiter->Plugin()->GetParamName(lookahead) != u"lk") ASSERT_LT(++lookahead, limiter->Plugin()->ParamCount);
+  for (const auto& [value, latency] : {std::pair(0.1f, 7), std::pair(0.9f, 519)}) {
+    limiter->SetParamValue(lookahead, 0, value);
+    std::vector<float> sound(2 * 4 * Frames);
+    Plug.RenderEffect(sound.data(), sound.data(), Frames);  // the plug-in learns of it, then the graph
+    sound[0] = 0.25f;
+    for (int i = 0; i < 4; ++i) {
+      float* const block = &sound[static_cast<std::size_t>(i * 2 * Frames)];
+      Plug.RenderEffect(block, block, Frames);
+    }
+    std::vector<int> spikes;
+    for (int i = 0; i < 4 * Frames; ++i) {
+      if (std::abs(sound[static_cast<std::size_t>(2 * i)]) > 0.01f) spikes.push_back(i);
+    }
+    EXPECT_THAT(spikes, testing::ElementsAre(latency));
+    EXPECT_EQ(Host.Calls("HandleMessage 7 30 ").back(), "HandleMessage 7 30 0 " + std::to_string(latency));
+  }
+}

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "hosting/VanticPlugin.h"
+#include "support/Paths.h"
+
+/// Lets modules host plug-ins of foreign formats, through the wrapper that was built.
+inline void UseBuiltWrapper() {
+  const meshlo::String folder = meshlo::ToUtf16(PluginsDir());
+  const meshlo::String file = u"/Vantic Wrapper/Vantic Wrapper_x64.dylib";
+  meshlo::SetVanticWrapperPaths(folder + u"/Effects" + file, folder + u"/Generators" + file);
+}
