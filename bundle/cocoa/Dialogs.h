@@ -3,6 +3,7 @@
 #include <QWidget>
 #include <deque>
 #include <optional>
+#include <utility>
 
 #include "bundle/cocoa/Object.h"
 

@@ -8,8 +8,6 @@
 #include <QNativeGestureEvent>
 #include <QStyleHints>
 #include <QWheelEvent>
-#include <cmath>
-#include <cstdlib>
 #include <optional>
 #include <set>
 

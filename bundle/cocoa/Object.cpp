@@ -3,7 +3,6 @@
 #include <QCoreApplication>
 #include <QObject>
 #include <deque>
-#include <memory>
 #include <mutex>
 #include <unordered_map>
 

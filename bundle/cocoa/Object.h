@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cstring>
 #include <map>
-#include <string>
 
 #include "bundle/cocoa/Entries.h"
 

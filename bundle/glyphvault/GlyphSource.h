@@ -5,7 +5,6 @@
 #include FT_OUTLINE_H
 #include FT_STROKER_H
 
-#include <cstdint>
 #include <memory>
 #include <string>
 

@@ -1,7 +1,6 @@
 #include "bundle/wrapper/Wrapper.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <utility>
 

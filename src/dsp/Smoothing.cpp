@@ -5,6 +5,7 @@
 #include <numbers>
 
 #include "dsp/Kernels.h"
+#include "platform/Numbers.h"
 
 namespace meshlo {
 
@@ -24,7 +25,7 @@ void InitWeighted(TSmoothingCoefs& coefs, double time, double shape) {
 }
 
 void InitFractional(TSmoothingCoefs& coefs, double time, double shape) {
-  const double poles = std::nearbyint(shape + 0.49999999999999983);
+  const int poles = RoundUpToInt(shape);
   double stageTime = time / std::sqrt(shape);
   for (int k = 0; k < 3; ++k) {
     if (k == poles - 1) stageTime *= 1 - (poles - shape);

@@ -11,9 +11,6 @@
 namespace meshlo {
 namespace {
 
-constexpr int QuestionWithYesAndNo = 36;
-constexpr int YesButton = 6;
-
 // Lines of the menu of a plug-in parameter. The host's own follow the first two when the parameter has a port.
 enum MenuItem { Activate = 0, Separator = 1, CopyValue = 2, PasteValue = 3 };
 constexpr int FirstHostItem = 2;
@@ -190,7 +187,7 @@ void TAudioPluginCallback::ParamMenuCommand(int index, int item) {
   if (potential->Port) {
     if (item == Activate) {
       const String question = TranslateText(u"Do you want to disable this input?");
-      if (module_.Callback.MessageBox(question, QuestionWithYesAndNo) == YesButton) {
+      if (module_.Callback.MessageBox(question, MessageStyle::Question) == MessageStyle::YesButton) {
         module_.EnablePotentialIO(*potential, true, false);
       }
     } else if (item >= FirstHostItem) {

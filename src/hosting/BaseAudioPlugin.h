@@ -24,6 +24,8 @@ struct TMessage;
 /// What a plug-in can do, and how the module calls it.
 namespace PluginCapability {
 enum : std::uint32_t {
+  SeveralOutputs = 0x40,  // buses
+  SeveralInputs = 0x80,
   Replacing = 0x100,     // a VST2 plug-in that processes by replacing
   Buffers = 0x200,       // ProcessBuffers works; a graph's module does not call it
   Process = 0x400,       // the module calls Process
@@ -165,6 +167,8 @@ class TBaseAudioPlugin {
 
   TAudioPluginHostIf& Host() const { return *host_; }
   bool IsValid() const { return Valid; }
+  /// The host renders to a file, in either of its two ways.
+  bool IsOffline() const { return ProcessMode & 0x12; }
 
   // From the plug-in to its owner.
   virtual void NotifyEditorResized(bool flag) { host_->EditorResized(flag); }

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/WideText.h"
+
 namespace meshlo {
 
 namespace {
@@ -41,8 +43,7 @@ void TEventsHandler_Read::ReadEvent(std::uint8_t mayBeCut) {
 
 String TEventsHandler_Read::ReadText() const {
   if (!WideText) {
-    const auto* text = reinterpret_cast<const char*>(Data.data());
-    return ToUtf16(std::string_view(text, std::find(text, text + Data.size(), '\0')));
+    return AnsiBufToString(reinterpret_cast<const char*>(Data.data()), Data.size());
   }
   String text(Data.size() / sizeof(char16_t), u'\0');
   std::memcpy(text.data(), Data.data(), text.size() * sizeof(char16_t));

@@ -9,6 +9,7 @@
 #include "hosting/PluginFileInfo.h"
 #include "platform/DynamicLibrary.h"
 #include "platform/Files.h"
+#include "platform/WideText.h"
 #include "runtime/MainQueue.h"
 #include "window/ControlTypes.h"
 
@@ -17,10 +18,6 @@ namespace meshlo {
 namespace {
 
 using TextBuffer = std::array<char, generic::TextSize>;
-
-String FromBuffer(const char* text, std::size_t size) {
-  return ToUtf16(std::string_view(text, std::find(text, text + size, '\0')));
-}
 
 /// Both texts may fill their fields.
 template <std::size_t Size>
@@ -146,7 +143,7 @@ void TGenericPlugin::ReadInfo() {
   Active = Ask([&] { return plug_->IsActive(); }) == 1;
   generic::Description description{};
   Ask([&] { plug_->GetDescription(&description); });
-  DisplayName = FromBuffer(description.Name, generic::TextSize - 1);
+  DisplayName = AnsiBufToString(description.Name, generic::TextSize - 1);
   UpdatePluginInfo();
   if (!HasEditor || EditorCount() > 0) return;
   generic::IEditor* editor = Ask([&] { return plug_->GetEditor(); });
@@ -214,7 +211,7 @@ void TGenericPlugin::UpdateLatency(bool force) {
 String TGenericPlugin::GetText(std::int32_t number) {
   TextBuffer text{};
   Ask([&] { plug_->GetText(number, text.data()); });
-  return FromBuffer(text.data(), text.size() - 1);
+  return AnsiBufToString(text.data(), text.size() - 1);
 }
 
 // Processing.
@@ -324,17 +321,17 @@ void TGenericPlugin::SetPolyphony(std::int32_t value) {
 String TGenericPlugin::GetParamName(int index) {
   TextBuffer text{};
   Ask([&] { plug_->GetParamName(index, text.data(), generic::TextSize); });
-  return FromBuffer(text.data(), text.size() - 1);
+  return AnsiBufToString(text.data(), text.size() - 1);
 }
 String TGenericPlugin::GetParamDisplay(int index) {
   TextBuffer text{};
   Ask([&] { plug_->GetParamDisplay(index, text.data(), generic::TextSize, false); });
-  return FromBuffer(text.data(), text.size() - 1);
+  return AnsiBufToString(text.data(), text.size() - 1);
 }
 String TGenericPlugin::GetParamLabel(int index) {
   TextBuffer text{};
   Ask([&] { plug_->GetParamLabel(index, text.data(), generic::TextSize); });
-  return FromBuffer(text.data(), text.size() - 1);
+  return AnsiBufToString(text.data(), text.size() - 1);
 }
 float TGenericPlugin::GetParamValue(int index) {
   return Ask([&] { return plug_->GetParamValue(index, false); });
@@ -354,7 +351,7 @@ int TGenericPlugin::GetCurrentProgram() {
 String TGenericPlugin::GetProgramName(int index) {
   TextBuffer text{};
   Ask([&] { plug_->GetProgramName(index, false, text.data(), generic::TextSize); });
-  return FromBuffer(text.data(), text.size() - 1);
+  return AnsiBufToString(text.data(), text.size() - 1);
 }
 void TGenericPlugin::SetCurrentProgram(int index) {
   Ask([&] { plug_->SetCurrentProgram(index, false); });

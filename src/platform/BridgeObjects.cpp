@@ -1,7 +1,6 @@
 #include "platform/BridgeObjects.h"
 
 #include <cstdio>
-#include <exception>
 
 #include "runtime/Exceptions.h"
 
@@ -104,13 +103,6 @@ bool IsAppKit833OrLater() { return Cocoa.QNGetAppKitVersion() >= 833.0; }
 std::int32_t GetRetinaScale(std::int32_t value) { return Cocoa.QNHasRetinaScreen() ? 2 : value; }
 
 bool IsQNControlView(void* view) { return view && Cocoa.QNViewPaints(static_cast<BridgeHandle>(view)) != 0; }
-
-bool FileIsHidden(StringView path) {
-  while (!path.empty() && path.back() == u'/') path.remove_suffix(1);
-  const auto slash = path.rfind(u'/');
-  const StringView name = slash == StringView::npos ? path : path.substr(slash + 1);
-  return !name.empty() && name.front() == u'.';
-}
 
 BridgeKeyEquivalent BuildKeyEquivalent(std::int64_t key, bool control, bool shift, bool alt) {
   return {key, 0, (control ? 1 : 0) | (shift ? 2 : 0) | (alt ? 4 : 0)};

@@ -76,8 +76,6 @@ bool IsAppKit833OrLater();
 std::int32_t GetRetinaScale(std::int32_t value);
 /// True when the native view is one of the bridge's own views that paint, false for null and for plain ones.
 bool IsQNControlView(void* view);
-/// A name that begins with a dot.
-bool FileIsHidden(StringView path);
 BridgeKeyEquivalent BuildKeyEquivalent(std::int64_t key, bool control, bool shift, bool alt);
 
 VstBundle LoadVstBundle(StringView path);

@@ -10,7 +10,6 @@
 namespace meshlo {
 
 LibraryHandle LoadLibrary(StringView name) {
-  ::dlerror();
   if (name.empty()) return nullptr;
   // A bare name is for the system's own search.
   const std::string file = name.find(u'/') == StringView::npos ? ToUtf8(name) : DiskName(name);
@@ -19,15 +18,7 @@ LibraryHandle LoadLibrary(StringView name) {
 
 bool FreeLibrary(LibraryHandle library) { return library && ::dlclose(library) == 0; }
 
-void* GetProcAddress(LibraryHandle library, const char* name) {
-  ::dlerror();
-  return library ? ::dlsym(library, name) : nullptr;
-}
-
-String LibraryError() {
-  const char* error = ::dlerror();
-  return error ? ToUtf16(error) : String();
-}
+void* GetProcAddress(LibraryHandle library, const char* name) { return library ? ::dlsym(library, name) : nullptr; }
 
 String GetModuleFileName() {
   // Kept from the first call, when the current folder still is the one that a relative name refers to.

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <string_view>
-
 #include "platform/LibraryLocator.h"
 
 namespace meshlo {
@@ -17,9 +15,6 @@ template <class Function>
 Function* Entry(LibraryHandle library, const char* name) {
   return reinterpret_cast<Function*>(GetProcAddress(library, name));
 }
-
-/// Why the last LoadLibrary or GetProcAddress of this thread failed.
-String LibraryError();
 
 /// The path of the file that holds this code; empty when the system does not know it.
 String GetModuleFileName();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 #include "runtime/Exceptions.h"
 
 namespace meshlo {

@@ -177,7 +177,7 @@ std::int64_t FileSizeByName(StringView path) {
   }
 }
 
-bool IsFileHidden(StringView path) {
+bool FileIsHidden(StringView path) {
   while (path.ends_with(u'/')) path.remove_suffix(1);
   return ExtractFileName(path).starts_with(u'.') && Exists(path);
 }

@@ -19,8 +19,8 @@ bool FileExistsNotDir(StringView path);
 bool DirectoryExists(StringView path);
 /// 0 when it cannot be opened.
 std::int64_t FileSizeByName(StringView path);
-/// Its name begins with a dot.
-bool IsFileHidden(StringView path);
+/// Its name begins with a dot. False when it does not exist.
+bool FileIsHidden(StringView path);
 /// When the file was last changed, in seconds since 1970; 0 when it does not exist.
 std::time_t FileDateTime(StringView path);
 /// False when the folder is missing, too.

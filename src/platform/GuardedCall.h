@@ -2,6 +2,7 @@
 
 #include <optional>
 #include <type_traits>
+#include <utility>
 
 #include "platform/abi/GuardServices.h"
 #include "runtime/Exceptions.h"

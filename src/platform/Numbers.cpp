@@ -1,5 +1,7 @@
 #include "platform/Numbers.h"
 
+#include <cstdlib>
+
 namespace meshlo {
 
 float IntPowerSingle(std::int32_t exponent, float base) {

@@ -11,7 +11,15 @@ namespace meshlo {
 
 MESHLO_EXCEPTION(EDivByZero, Exception);
 
+/// Between the byte order of the machine and the other one.
 constexpr std::uint32_t SwapBytes32(std::uint32_t value) { return __builtin_bswap32(value); }
+
+/// Halves go to the even neighbour. What is out of range stays a large number.
+inline std::int32_t RoundToInt(double value) {
+  return static_cast<std::int32_t>(std::lrint(std::clamp(value, -1e9, 1e9)));
+}
+/// Up to the next whole number. What an error in the last digits puts above a whole number stays with it.
+inline std::int32_t RoundUpToInt(double value) { return RoundToInt(value + 0.49999999999999983); }
 
 /// a * b / c without an overflow in between, cut toward zero. Raises EDivByZero when c is 0 or the result does not fit.
 inline std::int64_t MulDiv64(std::int64_t a, std::int64_t b, std::int64_t c) {

@@ -4,10 +4,12 @@
 #include <sched.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 #include <iterator>
+#include <string_view>
 #include <thread>
+
+#include "platform/Numbers.h"
 
 namespace meshlo {
 namespace {
@@ -123,7 +125,7 @@ int ProcessorCount() {
 
 int GetRefreshInterval(int refreshes) {
   constexpr double refresh = 1000.0 / 60;
-  return -static_cast<int>(std::nearbyint((refreshes + 1) * refresh - 0.49999999999999983));
+  return RoundUpToInt(-(refreshes + 1) * refresh);
 }
 
 }  // namespace meshlo

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "dsp/Smoothing.h"
 #include "platform/FontCacheLibrary.h"
 
 namespace meshlo {
@@ -11,8 +12,6 @@ float AnimationSmoothing = 1;
 std::int32_t SmoothingFactor = 128;
 
 namespace {
-
-constexpr double toOnePercent = -4.605170185988091;  // ln 0.01
 
 IAnimationTimer* timer = nullptr;
 std::int32_t interval = 16;
@@ -43,7 +42,7 @@ void SetAnimationInterval(std::int32_t milliseconds) {
   if (timer) timer->SetInterval(milliseconds);
   AnimationSmoothing =
       SmoothingFactor > 0
-          ? static_cast<float>(1 - std::exp(milliseconds * toOnePercent / (SmoothingFactor * 1.07421875)))
+          ? static_cast<float>(1 - std::exp(milliseconds * LnOnePercent / (SmoothingFactor * 1.07421875)))
           : 1;
 }
 
@@ -54,7 +53,7 @@ std::int32_t GetElapsedAnimationFrames() { return timer ? timer->ElapsedFrames()
 float AnimationDecay(float timeConstant) {
   if (timeConstant < 1) return 0;
   const double frameTime = timer ? timer->FrameTime() : interval;
-  return static_cast<float>(std::exp(frameTime * toOnePercent / timeConstant));
+  return static_cast<float>(std::exp(frameTime * LnOnePercent / timeConstant));
 }
 
 void SetAnimationTimerOption(std::int32_t, std::int32_t value) {

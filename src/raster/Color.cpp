@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "platform/Numbers.h"
+#include "raster/Pixels.h"
+
 namespace meshlo {
 
 namespace {
@@ -23,8 +26,6 @@ TColor32 MapBytes(TColor32 color, int count, Work work) {
 
 /// Scaled by 65536.
 int Luma16(TColor32 color) { return Byte(color, 0) * 19595 + Byte(color, 1) * 38470 + Byte(color, 2) * 7471; }
-
-int Round(double value) { return static_cast<int>(std::lrint(std::clamp(value, -1e9, 1e9))); }
 
 float Fraction(float hue) { return hue - std::floor(hue); }
 
@@ -48,13 +49,11 @@ TColor32 BlendColors(TColor32 a, TColor32 b, int t) {
 
 int ColorLuma(TColor32 color) { return Luma16(color) >> 16; }
 
-TColor32 SwapRedBlueOpaque(TColor32 color) {
-  return topByte | (color & 0xFF00) | (color & 0xFF) << 16 | (color >> 16 & 0xFF);
-}
+TColor32 SwapRedBlueOpaque(TColor32 color) { return ExchangeRedBlue(color) | topByte; }
 
 float MakeBevelColorsEven(TColor32 color, TColor32& dark, TColor32& light, float amount) {
   const float distance = static_cast<float>(Luma16(color) * double(amount) / (1 << 24));
-  const int n = Round(distance);
+  const int n = RoundToInt(distance);
   dark = ColorAddBrightness(color, -n);
   light = ColorAddBrightness(color, n);
   return distance;
@@ -62,8 +61,8 @@ float MakeBevelColorsEven(TColor32 color, TColor32& dark, TColor32& light, float
 
 void MakeBevelColors(TColor32 color, TColor32& dark, TColor32& light, float darkAmount, float lightAmount) {
   const double luma = Luma16(color) / double(1 << 24);
-  dark = ColorAddBrightness(color, -Round(darkAmount * luma));
-  light = ColorAddBrightness(color, Round(lightAmount * luma));
+  dark = ColorAddBrightness(color, -RoundToInt(darkAmount * luma));
+  light = ColorAddBrightness(color, RoundToInt(lightAmount * luma));
 }
 
 void ShadeBaseInit(ShadeBase& shade, TColor32 color, float amount) {
@@ -72,7 +71,7 @@ void ShadeBaseInit(ShadeBase& shade, TColor32 color, float amount) {
 }
 
 TColor32 ShadeBaseApply(const ShadeBase& shade, float t) {
-  return ColorAddBrightness(shade.Color, Round(shade.Factor * t));
+  return ColorAddBrightness(shade.Color, RoundToInt(shade.Factor * t));
 }
 
 TColor32 ColorMatchLuminance(TColor32 color, TColor32 reference, int w1, int w2) {
@@ -133,7 +132,7 @@ void ColorToHSL(TColor32 color, float& h, float& l, float& s) {
 TColor32 HSLToColor(float h, float l, float s) {
   float r, g, b;
   HSLToRGBFloat(r, g, b, h, l, s);
-  const auto byte = [](float value) { return static_cast<TColor32>(Round(value * 255.0)) & 0xFF; };
+  const auto byte = [](float value) { return static_cast<TColor32>(RoundToInt(value * 255.0)) & 0xFF; };
   return byte(r) | byte(g) << 8 | byte(b) << 16;
 }
 
@@ -168,7 +167,8 @@ TColor32 ColorShiftDamped(TColor32 color, bool strong, float divisor) {
   const TColor32 contrast = ContrastColor(color, strong);
   if (strong) return contrast | topByte;
   if (divisor == 0) return contrast;
-  return MapBytes(contrast, 3, [&](int c, int i) { return Round((c + (divisor - 1) * Byte(color, i)) / divisor); });
+  return MapBytes(contrast, 3,
+                  [&](int c, int i) { return RoundToInt((c + (divisor - 1) * Byte(color, i)) / divisor); });
 }
 
 }  // namespace meshlo

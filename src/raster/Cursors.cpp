@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
 
 #include "platform/CocoaBridge.h"
+#include "platform/Numbers.h"
 #include "raster/DIB.h"
 #include "raster/QuickFont.h"
 #include "raster/UISettings.h"
@@ -28,8 +28,6 @@ constexpr char16_t touchPointer = u'u';
 
 TQuickFont* cursorFont = nullptr;
 bool ready = false;
-
-std::int32_t Up(double value) { return static_cast<std::int32_t>(std::lrint(value + 0.49999999999999983)); }
 
 /// In one colour with a black edge, as the bridge takes it: red first, alpha not multiplied in. The glyph's origin
 /// comes to lie at `origin`.
@@ -57,13 +55,13 @@ BridgeHandle CreateFontCursor(char16_t glyph, std::int32_t id, std::uint32_t col
     cursorFont->SetHinting(QFH_Internal);
   }
   const double scale = Cocoa.QNBackingscale();
-  const int sizeFactor = cursorSize * static_cast<int>(std::lrint(scale));
+  const int sizeFactor = cursorSize * RoundToInt(scale);
   const String text(1, glyph);
   std::array<Owned<TDIB>, imageCount> images;
   std::int32_t size = 0;
   TPoint hotSpot;
   for (int n = 0; n < imageCount; ++n) {
-    const int wanted = static_cast<int>(std::lrint((n + 1) * cursorSize * scale));
+    const int wanted = RoundToInt((n + 1) * cursorSize * scale);
     cursorFont->SetWeight(1.25f);
     cursorFont->SetFilter(QFF_None);
     cursorFont->SetHeight(static_cast<float>(std::clamp(wanted * sizeFactor / 32, 16, 64)));
@@ -72,12 +70,12 @@ BridgeHandle CreateFontCursor(char16_t glyph, std::int32_t id, std::uint32_t col
     request.Text = text.c_str();
     request.Flags = TextReturnCovered | TextMeasureOnly | TextOnTransparent | TextNoAccelerator | TextBaseline;
     cursorFont->LayoutText(request);
-    const TPoint origin = {Up(-request.Left), Up(-request.Top)};
+    const TPoint origin = {RoundUpToInt(-request.Left), RoundUpToInt(-request.Top)};
     if (n == 0) {
-      const std::int32_t extent = std::max(origin.X + Up(request.Right), origin.Y + Up(request.Bottom));
+      const std::int32_t extent =
+          std::max(origin.X + RoundUpToInt(request.Right), origin.Y + RoundUpToInt(request.Bottom));
       size = std::max((extent + 15) / 16 * 16, cursorSize);
-      hotSpot = {static_cast<std::int32_t>(std::lrint(origin.X / scale)),
-                 static_cast<std::int32_t>(std::lrint(origin.Y / scale))};
+      hotSpot = {RoundToInt(origin.X / scale), RoundToInt(origin.Y / scale)};
     }
     images[n] = TDIB::CreateDIB((n + 1) * size, (n + 1) * size);
     DrawCursor(*images[n], text, origin, color);

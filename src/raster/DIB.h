@@ -28,6 +28,32 @@ enum class TDIBPixelMode : std::uint8_t {
 /// For ClipRect and origin changes: the vector renderer follows. A set.
 constexpr int ClipImage = 1, ClipVector = 2;
 
+/// For FillRectGradient: neither end shows its pure colour, the second colour comes late, the pattern starts where
+/// SetTextOffsets said. A set.
+constexpr int GradientWithoutEnds = 1, GradientSquared = 2, GradientKeepsPattern = 4;
+
+/// For ScaleImage and SetPPI; without any, shrinking averages and growing keeps edges sharp. A set.
+enum TScaleFlags : int {
+  ScaleNearest = 1,
+  ScaleWithoutAverage = 2,
+  ScaleExactly = 4,  // by the factors given, though the size is whole
+  ScaleIntoTransparent = 0x10000,
+  ScaleOverEdge = 0x20000,  // the last pixels go on beyond it
+};
+
+/// What DrawRadialShapeAA makes of the light of its sectors. A set.
+enum TRadialShapeFlags : int {
+  RadialPlainSectors = 1,
+  RadialSquared = 2,
+  RadialBumped = 4,
+  RadialDarkCenter = 8,
+  RadialRipples = 16,
+  RadialAlongAxis = 32,  // one beam up and down in place of sectors
+};
+
+/// For WritePNGStream: larger, and written faster.
+constexpr int PngUnfiltered = 2;
+
 /// The software image into which everything is painted: 24 or 32 bits per pixel, rows from the top. Coordinates count
 /// from the drawing origin, drawing ends at ClipRect, and colours are 0xAARRGGBB. An alpha of 256 is opaque.
 /// Assigned images share their pixels: drawing shows in all of them, a new size belongs to one. Main thread only.

@@ -10,8 +10,6 @@ namespace meshlo {
 
 namespace {
 
-TPixel* Pixels(std::uint8_t* address) { return reinterpret_cast<TPixel*>(address); }
-
 void CopyRow(std::uint8_t* to, int toBytes, const std::uint8_t* from, int fromBytes, int count) {
   if (toBytes == fromBytes) {
     std::memmove(to, from, std::size_t(count) * toBytes);
@@ -53,7 +51,7 @@ void TDIB::DrawDIB(TDIB& dest, std::int32_t x, std::int32_t y, TRect source) {
 void TDIB::MakeRectOpaque(TRect rect) {
   if (bitDepth_ != 32 || !ClipToRect(rect)) return;
   for (std::int32_t y = rect.Top; y < rect.Bottom; ++y) {
-    TPixel* row = Pixels(PixelAddress(rect.Left, y));
+    TPixel* row = PixelsAt(PixelAddress(rect.Left, y));
     for (int i = 0; i < rect.Width(); ++i) row[i] |= 0xFF000000;
   }
 }
@@ -79,8 +77,8 @@ void TDIB::DrawDIBAlpha(TDIB& dest, std::int32_t x, std::int32_t y, TRect source
   if (alpha == 0 || bitDepth_ != 32 || dest.bitDepth_ != 32 || !ClipSource(dest, x, y, source)) return;
   const int width = source.Width();
   for (int i = 0; i < source.Height(); ++i) {
-    TPixel* to = Pixels(dest.PixelAddress(x, y + i));
-    const TPixel* from = Pixels(PixelAddress(source.Left, source.Top + i));
+    TPixel* to = PixelsAt(dest.PixelAddress(x, y + i));
+    const TPixel* from = PixelsAt(PixelAddress(source.Left, source.Top + i));
     if (alpha < 0) {
       MixRow(to, from, width, std::min(-alpha, 256));
     } else if (alpha < 256) {
@@ -159,7 +157,7 @@ void TDIB::TrimTransparentBorders() {
   if (bitDepth_ != 32 || GetEmpty()) return;
   TRect content = {MaxInt, MaxInt, 0, 0};
   for (std::int32_t y = 0; y < height_; ++y) {
-    const TPixel* row = Pixels(ScanLine(y));
+    const TPixel* row = PixelsAt(ScanLine(y));
     for (std::int32_t x = 0; x < width_; ++x) {
       if (row[x] == 0) continue;
       content = {std::min(content.Left, x), std::min(content.Top, y), std::max(content.Right, x + 1), y + 1};

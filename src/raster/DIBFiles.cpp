@@ -117,7 +117,6 @@ void TDIB::ReadPNGStream(TStream& stream) {
 }
 
 void TDIB::WritePNGStream(TStream& stream, int flags) {
-  constexpr int unfiltered = 2;
   if (GetEmpty() || bitDepth_ < 24) return;
   std::vector<std::uint8_t> rows(std::size_t(width_) * height_ * 3);
   std::uint8_t* out = rows.data();
@@ -128,7 +127,7 @@ void TDIB::WritePNGStream(TStream& stream, int flags) {
     }
   }
   const auto perMeter = static_cast<std::uint32_t>(std::lrint(std::max(96, PPI) * inchesPerMeter));
-  stream.Put(EncodePng(width_, height_, perMeter, !(flags & unfiltered), rows));
+  stream.Put(EncodePng(width_, height_, perMeter, !(flags & PngUnfiltered), rows));
 }
 
 void TDIB::LoadTGAFile(StringView fileName) {

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <cstdlib>
 
@@ -11,8 +10,6 @@
 namespace meshlo {
 
 namespace {
-
-TPixel* Pixels(std::uint8_t* address) { return reinterpret_cast<TPixel*>(address); }
 
 /// Just below a half, so that whole values keep their place.
 constexpr double almostHalf = 0.49999996;
@@ -29,21 +26,21 @@ void TDIB::FillRectAlpha(const TRect& area, TPixel color, int alpha) {
   const std::int64_t step = PixelAddress(rect.Left, rect.Top + 1) - PixelAddress(rect.Left, rect.Top);
   if (pixelMode_ == TDIBPixelMode::pmNormal && bytesPerPixel_ == 4 && alpha == 256 && std::abs(step) == 4 * width) {
     // Rows without a gap are one long row.
-    return FillRow(Pixels(PixelAddress(rect.Left, step > 0 ? rect.Top : rect.Bottom - 1)), width * rect.Height(),
+    return FillRow(PixelsAt(PixelAddress(rect.Left, step > 0 ? rect.Top : rect.Bottom - 1)), width * rect.Height(),
                    color);
   }
   for (std::int32_t y = rect.Top; y < rect.Bottom; ++y) {
     std::uint8_t* row = PixelAddress(rect.Left, y);
     if (pixelMode_ == TDIBPixelMode::pmNormal && bytesPerPixel_ == 4) {
       if (alpha == 256) {
-        FillRow(Pixels(row), width, color);
+        FillRow(PixelsAt(row), width, color);
       } else {
-        BlendRow(Pixels(row), width, color, alpha);
+        BlendRow(PixelsAt(row), width, color, alpha);
       }
     } else if (pixelMode_ == TDIBPixelMode::pmAdd) {
-      bytesPerPixel_ == 4 ? AddPattern(Pixels(row), width, pattern) : AddBytes(row, width, scaled);
+      bytesPerPixel_ == 4 ? AddPattern(PixelsAt(row), width, pattern) : AddBytes(row, width, scaled);
     } else if (pixelMode_ == TDIBPixelMode::pmSubtract) {
-      bytesPerPixel_ == 4 ? SubtractPattern(Pixels(row), width, pattern) : SubtractBytes(row, width, scaled);
+      bytesPerPixel_ == 4 ? SubtractPattern(PixelsAt(row), width, pattern) : SubtractBytes(row, width, scaled);
     } else {
       // Channels of 24-bit images are cut down apart, those of 32 bits together.
       const bool channel = pixelMode_ == TDIBPixelMode::pmChannel;
@@ -133,7 +130,7 @@ void TDIB::FillRectF(const TRectF& rect, TPixel color, int alpha, int gamma) {
 
 /// Writes a pattern of four pixels, of which the first belongs to the row's first pixel.
 void TDIB::WritePatternRow(const TRect& row, const TPixel pattern[4], int alpha) {
-  TPixel* pixels = Pixels(PixelAddress(row.Left, row.Top));
+  TPixel* pixels = PixelsAt(PixelAddress(row.Left, row.Top));
   const int width = row.Width();
   switch (pixelMode_) {
     case TDIBPixelMode::pmAdd:
@@ -150,18 +147,18 @@ void TDIB::WritePatternRow(const TRect& row, const TPixel pattern[4], int alpha)
 }
 
 void TDIB::FillRectGradient(const TRect& area, TPixel color1, TPixel color2, int alpha, int flags) {
-  constexpr int withoutEnds = 1, squared = 2, keepOrigin = 4;
   TRect rect = area;
   if (bitDepth_ != 32 || alpha < 1 || !ClipToRect(rect)) return;
-  if (!(flags & keepOrigin)) SetTextOffsets(static_cast<std::uint8_t>(area.Left), static_cast<std::uint8_t>(area.Top));
+  if (!(flags & GradientKeepsPattern))
+    SetTextOffsets(static_cast<std::uint8_t>(area.Left), static_cast<std::uint8_t>(area.Top));
 
-  const int ends = flags & withoutEnds ? 1 : 0;
+  const int ends = flags & GradientWithoutEnds ? 1 : 0;
   const double span = std::max(area.Height() - 1 + 2 * ends, 1);
   const double strength = std::min(alpha, 256) / 256.0;
   const FloatColor from = UnpackFloatColor(color1), to = UnpackFloatColor(color2);
   for (std::int32_t y = rect.Top; y < rect.Bottom; ++y) {
     double t = (y - area.Top + ends) / span;
-    if (flags & squared) t *= t;
+    if (flags & GradientSquared) t *= t;
     const FloatColor color = MixColors(from, to, t);
     TPixel pattern[4];
     for (int i = 0; i < 4; ++i) {
@@ -175,7 +172,7 @@ void TDIB::FillRectGradient(const TRect& area, TPixel color1, TPixel color2, int
     }
     WritePatternRow({rect.Left, y, rect.Right, y + 1}, pattern, alpha);
   }
-  if (!(flags & keepOrigin)) ClearTextOffsets();
+  if (!(flags & GradientKeepsPattern)) ClearTextOffsets();
 }
 
 void TDIB::FillHatchRect(const TRect& area, TPixel color1, TPixel color2, TPixel color3, int style) {

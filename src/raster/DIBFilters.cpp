@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <vector>
 
 #include "platform/SignalLibrary.h"
@@ -11,7 +12,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr int zeroBorder = 0x10000, replicateBorder = 0x20000, smoothEdges = 0x40000000;
+constexpr int smoothEdges = 0x40000000;
 constexpr int borderWidth = 3;  // as far as the widest kernel reaches
 
 IppiRect ToRegion(const TRect& rect) { return {rect.Left, rect.Top, rect.Width(), rect.Height()}; }
@@ -31,14 +32,14 @@ void TDIB::SetPPI(std::int32_t value, int flags) {
 }
 
 void TDIB::ScaleImage(int flags, double xFactor, double yFactor) {
-  constexpr int nearest = 1, neverAverage = 2, keepFactors = 4;
   if (GetEmpty() || external_ || !(xFactor > 0) || !(yFactor > 0)) return;
   int interpolation = IPPI_INTER_NN;
-  if (!(flags & nearest)) {
-    const bool average = std::min(xFactor, yFactor) < 1 && !(flags & neverAverage);
-    interpolation = (average ? IPPI_INTER_SUPER : IPPI_INTER_LANCZOS) | (flags & (zeroBorder | replicateBorder));
+  if (!(flags & ScaleNearest)) {
+    const bool average = std::min(xFactor, yFactor) < 1 && !(flags & ScaleWithoutAverage);
+    interpolation =
+        (average ? IPPI_INTER_SUPER : IPPI_INTER_LANCZOS) | (flags & (ScaleIntoTransparent | ScaleOverEdge));
   }
-  if (bitDepth_ < (flags & nearest ? 8 : 24)) SetBitDepth(24);
+  if (bitDepth_ < (flags & ScaleNearest ? 8 : 24)) SetBitDepth(24);
 
   const std::vector<TRect> cells = Cells();
   Owned<TDIB> copy = CreateCopy(*this);
@@ -46,7 +47,7 @@ void TDIB::ScaleImage(int flags, double xFactor, double yFactor) {
   const std::int32_t newWidth = static_cast<std::int32_t>(std::max<std::size_t>(cells.size(), 1)) * newCellWidth;
   SetSize(newWidth, Scaled(height_, yFactor), bitDepth_);
   CellsScaled(newCellWidth);
-  if (!(flags & keepFactors)) {
+  if (!(flags & ScaleExactly)) {
     xFactor = double(width_) / copy->width_;
     yFactor = double(height_) / copy->height_;
   }
@@ -68,12 +69,13 @@ void TDIB::ResampleRect(TDIB& dest, TRect source, const TRect& area, double xFac
   source = Intersection(source, AllPixels());
   const TRect target = Intersection(area, dest.AllPixels());
   if (source.Empty() || target.Empty() || bitDepth_ != dest.bitDepth_ || bitDepth_ < 8) return;
-  if (interpolation & (zeroBorder | replicateBorder)) {
+  if (interpolation & (ScaleIntoTransparent | ScaleOverEdge)) {
     Owned<TDIB> bordered = CreateDIB(source.Width() + 2 * borderWidth, source.Height() + 2 * borderWidth, bitDepth_);
     const TPoint border = {borderWidth, borderWidth};
-    CopyWithBorder(*bordered, 0, 0, source, border, border, interpolation & replicateBorder);
+    CopyWithBorder(*bordered, 0, 0, source, border, border, interpolation & ScaleOverEdge);
     return bordered->ResampleRect(dest, bordered->BoundsRect(), area, xFactor, yFactor, xShift - borderWidth * xFactor,
-                                  yShift - borderWidth * yFactor, interpolation & ~(zeroBorder | replicateBorder));
+                                  yShift - borderWidth * yFactor,
+                                  interpolation & ~(ScaleIntoTransparent | ScaleOverEdge));
   }
   xShift += area.Left - source.Left * xFactor;
   yShift += area.Top - source.Top * yFactor;
@@ -120,7 +122,7 @@ void TDIB::MultiplyRect(TRect rect, float factor) {
   int n = static_cast<int>(std::lrint(std::clamp(factor * 256, 0.f, 65535.f)));
   if (bitDepth_ == 32) {
     for (std::int32_t y = rect.Top; y < rect.Bottom; ++y) {
-      ScaleRow(reinterpret_cast<TPixel*>(PixelAddress(rect.Left, y)), rect.Width(), n);
+      ScaleRow(PixelsAt(PixelAddress(rect.Left, y)), rect.Width(), n);
     }
     return;
   }
@@ -139,7 +141,7 @@ void TDIB::AddRect(TRect rect, int amount) {
   for (std::int32_t y = rect.Top; y < rect.Bottom; ++y) {
     std::uint8_t* row = PixelAddress(rect.Left, y);
     if (bitDepth_ == 32) {
-      (amount > 0 ? AddPattern : SubtractPattern)(reinterpret_cast<TPixel*>(row), rect.Width(), pattern);
+      (amount > 0 ? AddPattern : SubtractPattern)(PixelsAt(row), rect.Width(), pattern);
     } else {
       (amount > 0 ? AddBytes : SubtractBytes)(row, rect.Width(), level);
     }
@@ -197,7 +199,7 @@ void TDIB::AlphaFromMask(const TDIB& mask) {
   if (bitDepth_ != 32 || mask.bitDepth_ != 8) return;
   for (std::int32_t y = 0; y < std::min(height_, mask.height_); ++y) {
     const std::uint8_t* from = mask.ScanLine(y);
-    auto* to = reinterpret_cast<TPixel*>(ScanLine(y));
+    TPixel* to = PixelsAt(ScanLine(y));
     for (std::int32_t x = 0; x < std::min(width_, mask.width_); ++x) to[x] = TPixel{from[x]} << 24;
   }
 }

@@ -91,11 +91,10 @@ void TDIB::FrameRoundRect(const TRect& r, int radius, int width, TPixel color, i
 
 void TDIB::FillRoundRectGradient(const TRect& r, int radius, TPixel color1, TPixel color2, int alpha, bool roundTL,
                                  bool roundTR, bool roundBL, bool roundBR) {
-  constexpr int withoutEnds = 1;
   radius = CornerRadius(r, radius);
   // One gradient for all parts, each of which shows its own piece of it.
   const auto fill = [&](const TRect& part) {
-    Inside(part, [&] { FillRectGradient(r, color1, color2, alpha, withoutEnds); });
+    Inside(part, [&] { FillRectGradient(r, color1, color2, alpha, GradientWithoutEnds); });
   };
   fill({r.Left + radius, r.Top, r.Right - radius, r.Top + radius});
   fill({r.Left, r.Top + radius, r.Right, r.Bottom - radius});

@@ -1,7 +1,9 @@
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <numbers>
 
+#include "platform/Numbers.h"
 #include "raster/DIB.h"
 #include "raster/Kernels.h"
 #include "raster/WaveSpan.h"
@@ -12,8 +14,6 @@ namespace {
 
 constexpr float pi = std::numbers::pi_v<float>;
 
-int Round(double value) { return static_cast<int>(std::lrint(std::clamp(value, -1e9, 1e9))); }
-
 /// To the nearest of 0 to 256, ties to even, without a branch so that loops of it become vectors.
 int ToAlpha(float value) {
   constexpr float wholeNumbersOnly = 12582912;  // 1.5 * 2^23
@@ -23,7 +23,8 @@ int ToAlpha(float value) {
 }
 
 TRect RoundBox(float cx, float cy, float rx, float ry) {
-  return {Round(cx - rx - 0.5) + 1, Round(cy - ry - 0.5) + 1, Round(cx + rx + 0.5), Round(cy + ry + 0.5)};
+  return {RoundToInt(cx - rx - 0.5) + 1, RoundToInt(cy - ry - 0.5) + 1, RoundToInt(cx + rx + 0.5),
+          RoundToInt(cy + ry + 0.5)};
 }
 
 /// The pixels of one row that a disc's edge crosses on either side, and what lies between them.
@@ -31,11 +32,11 @@ struct Chord {
   Chord(const TRect& box, float cx, float dy, float radius, float core) {
     const double outer = std::sqrt(std::max(double(radius) * radius - double(dy) * dy, 0.0)) + 0.5;
     const double inner = std::sqrt(std::max(double(core) * core - double(dy) * dy, 0.0)) - 0.5;
-    const int center = std::clamp(Round(cx), box.Left, box.Right);
-    Left = std::max(Round(cx - outer), box.Left);
-    LeftEnd = std::clamp(Round(cx - inner) + 1, Left, std::max(center, Left));
-    Right = std::min(Round(cx + outer) + 1, box.Right);
-    RightStart = std::clamp(Round(cx + inner), std::min(center, Right), Right);
+    const int center = std::clamp(RoundToInt(cx), box.Left, box.Right);
+    Left = std::max(RoundToInt(cx - outer), box.Left);
+    LeftEnd = std::clamp(RoundToInt(cx - inner) + 1, Left, std::max(center, Left));
+    Right = std::min(RoundToInt(cx + outer) + 1, box.Right);
+    RightStart = std::clamp(RoundToInt(cx + inner), std::min(center, Right), Right);
   }
   int Left, LeftEnd, RightStart, Right;
 };
@@ -66,7 +67,7 @@ void TDIB::BlendSpan(std::int32_t left, std::int32_t right, std::int32_t y, TPix
   for (std::int32_t x = left; x < right; x += chunk) {
     const int count = std::min(chunk, right - x);
     for (int i = 0; i < count; ++i) alphas[i] = static_cast<std::uint16_t>(alphaAt(x + i));
-    BlendRowAlphas(reinterpret_cast<TPixel*>(PixelAddress(x, y)), count, color, alphas);
+    BlendRowAlphas(PixelsAt(PixelAddress(x, y)), count, color, alphas);
   }
 }
 
@@ -88,7 +89,7 @@ void TDIB::FillCircleAA(TPixel color, float cx, float cy, float inner, float rad
     if (disc) {
       const Chord chord(box, cx, dy, radius, radius - 1);
       BlendSpan(chord.Left, chord.LeftEnd, y, color, rounded);
-      FillRectAlpha({chord.LeftEnd, y, chord.RightStart, y + 1}, color, Round(a));
+      FillRectAlpha({chord.LeftEnd, y, chord.RightStart, y + 1}, color, RoundToInt(a));
       BlendSpan(chord.RightStart, chord.Right, y, color, rounded);
     } else if (radius < 1.25f * inner) {
       const Chord chord(box, cx, dy, radius, hole);
@@ -164,7 +165,6 @@ void TDIB::FillEllipseAA(TPixel color, float cx, float cy, float radius, float a
 
 void TDIB::DrawRadialShapeAA(TPixel color, int count, int flags, float cx, float cy, float inner, float radius,
                              float opacity, float angleOffset, float ringFrequency, float ringDepth, float bias) {
-  constexpr int plainSectors = 1, squared = 2, bumped = 4, darkCenter = 8, ripples = 16, alongAxis = 32;
   TRect box = RoundBox(cx, cy, radius, radius);
   if (bytesPerPixel_ < 3 || !(radius > 0) || !ClipToRect(box)) return;
   const float a = opacity * 256;
@@ -172,19 +172,19 @@ void TDIB::DrawRadialShapeAA(TPixel color, int count, int flags, float cx, float
   const auto shade = [&](float dx, float dy, float d) {
     const float q = std::abs(dy) < 0x1p-16f ? 65536 : 1 / dy;
     float v;
-    if (flags & alongAxis) {
+    if (flags & RadialAlongAxis) {
       v = std::atan(dx * q * dx * q) * 0.6366197f;
     } else {
       const float angle = std::atan(dx * q) + (q < 0 ? pi / 2 : 3 * pi / 2) + angleOffset + 3 * pi / 2;
       v = triangle(angle * count / (2 * pi));
-      if (!(flags & plainSectors)) v *= v;
+      if (!(flags & RadialPlainSectors)) v *= v;
     }
     if (bias < 0) v = bias > -1 ? std::max(v + bias, 0.f) / (bias + 1) : 0;
-    if (flags & squared) v *= v;
-    if (flags & bumped) v = static_cast<float>(BumpCurve(v));
+    if (flags & RadialSquared) v *= v;
+    if (flags & RadialBumped) v = static_cast<float>(BumpCurve(v));
     if (bias > 0) v += bias;
-    if (flags & darkCenter) v *= 1 - (1 - d / radius) * (1 - d / radius);
-    if (flags & ripples) v *= 1 - ringDepth * triangle(d * 0.5f * ringFrequency);
+    if (flags & RadialDarkCenter) v *= 1 - (1 - d / radius) * (1 - d / radius);
+    if (flags & RadialRipples) v *= 1 - ringDepth * triangle(d * 0.5f * ringFrequency);
     return v;
   };
   for (std::int32_t y = box.Top; y < box.Bottom; ++y) {
@@ -216,8 +216,8 @@ void TDIB::DrawLineAA(TPixel color, std::uint32_t caps, float x1, float y1, floa
     x2 -= dx * end, y2 -= dy * end;
     dx = x2 - x1, dy = y2 - y1;
   }
-  TRect box = {Round(std::min(x1, x2) - halfWidth - 0.5) + 1, Round(std::min(y1, y2) - halfWidth - 0.5) + 1,
-               Round(std::max(x1, x2) + halfWidth + 0.5), Round(std::max(y1, y2) + halfWidth + 0.5)};
+  TRect box = {RoundToInt(std::min(x1, x2) - halfWidth - 0.5) + 1, RoundToInt(std::min(y1, y2) - halfWidth - 0.5) + 1,
+               RoundToInt(std::max(x1, x2) + halfWidth + 0.5), RoundToInt(std::max(y1, y2) + halfWidth + 0.5)};
   if (bytesPerPixel_ < 3 || !(halfWidth > 0) || !ClipToRect(box)) return;
   const float a = opacity * 256, squaredLength = dx * dx + dy * dy;
   const float perLength = squaredLength > 0 ? 1 / squaredLength : 0;
@@ -226,8 +226,8 @@ void TDIB::DrawLineAA(TPixel color, std::uint32_t caps, float x1, float y1, floa
   const float reach = halfWidth * std::sqrt(1 + slope * slope);  // along the row, to the line's edges
   for (std::int32_t y = box.Top; y < box.Bottom; ++y) {
     const double center = x1 + double(y - y1) * slope;
-    const int left = level ? box.Left : std::max(Round(center - reach), box.Left);
-    const int right = level ? box.Right : std::min(Round(center + reach) + 1, box.Right);
+    const int left = level ? box.Left : std::max(RoundToInt(center - reach), box.Left);
+    const int right = level ? box.Right : std::min(RoundToInt(center + reach) + 1, box.Right);
     BlendSpan(left, right, y, color, [&](std::int32_t x) {
       const float px = x - x1, py = y - y1;
       const float t = std::clamp((px * dx + py * dy) * perLength, 0.f, 1.f);
@@ -261,8 +261,8 @@ void TDIB::DrawWaveSpanAA(std::int32_t x, TPixel color, int gamma, int alpha, fl
   if (bytesPerPixel_ < 3 || x < clip_.Left || x >= clip_.Right) return;
   const float top = std::min(a, b), topEnd = std::max(a, b), bottom = std::max(c, d), bottomStart = std::min(c, d);
   const auto& table = GammaTable(gamma);
-  const int last = std::min(Round(bottom + 0.49999996) + 1, clip_.Bottom);
-  for (int y = std::max(Round(top - 0.49999996), clip_.Top); y < last; ++y) {
+  const int last = std::min(RoundToInt(bottom + 0.49999996) + 1, clip_.Bottom);
+  for (int y = std::max(RoundToInt(top - 0.49999996), clip_.Top); y < last; ++y) {
     const float rise = std::clamp((y - top + 1) * 256 / (topEnd - top + 1), 0.f, 256.f);
     const float fall = std::clamp(1 - (y - bottomStart) / (bottom - bottomStart + 1), 0.f, 1.f);
     BlendPixel(x, y, color, table[ToAlpha(rise * fall)] * alpha >> 8);

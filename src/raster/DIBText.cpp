@@ -1,5 +1,4 @@
-#include <cmath>
-
+#include "platform/Numbers.h"
 #include "raster/DIB.h"
 #include "raster/QuickFont.h"
 
@@ -10,8 +9,7 @@ namespace {
 constexpr double farAway = 1048576;
 
 TRect Rounded(const TRectD& rect) {
-  const auto round = [](double value) { return static_cast<std::int32_t>(std::lrint(std::clamp(value, -1e9, 1e9))); };
-  return {round(rect.Left), round(rect.Top), round(rect.Right), round(rect.Bottom)};
+  return {RoundToInt(rect.Left), RoundToInt(rect.Top), RoundToInt(rect.Right), RoundToInt(rect.Bottom)};
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <utility>
 
 #include "platform/VectorLibrary.h"
 #include "raster/DIB.h"

@@ -1,6 +1,7 @@
 #include "raster/FontTable.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "platform/FileNames.h"
 #include "platform/Files.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 #include <cstring>
 #include <cwchar>
 
@@ -46,6 +47,11 @@ MESHLO_INLINE inline void StoreHigh(void* to, const Pixels& pixels) {
 MESHLO_INLINE inline void Repeat(TPixel color, Pixels& pixels) {
   const Longs all = Longs{} + color;
   Load(&all, pixels);
+}
+
+MESHLO_INLINE inline void Repeat(const TPixel pattern[4], Bytes& all) {
+  std::memcpy(&all, pattern, 16);
+  std::memcpy(reinterpret_cast<char*>(&all) + 16, pattern, 16);
 }
 
 /// Runs `work(row, source)` on eight pixels at a time; the last few go through a buffer of their own.
@@ -169,8 +175,7 @@ void FillPattern(TPixel* row, int count, const TPixel pattern[4]) {
 
 MESHLO_CLONES void AddPattern(TPixel* row, int count, const TPixel pattern[4]) {
   Bytes term;
-  std::memcpy(&term, pattern, 16);
-  std::memcpy(reinterpret_cast<char*>(&term) + 16, pattern, 16);
+  Repeat(pattern, term);
   EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINE {
     Bytes bytes;
     std::memcpy(&bytes, to, sizeof bytes);
@@ -180,8 +185,7 @@ MESHLO_CLONES void AddPattern(TPixel* row, int count, const TPixel pattern[4]) {
 
 MESHLO_CLONES void SubtractPattern(TPixel* row, int count, const TPixel pattern[4]) {
   Bytes term;
-  std::memcpy(&term, pattern, 16);
-  std::memcpy(reinterpret_cast<char*>(&term) + 16, pattern, 16);
+  Repeat(pattern, term);
   EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINE {
     Bytes bytes;
     std::memcpy(&bytes, to, sizeof bytes);

@@ -7,6 +7,8 @@ namespace meshlo {
 /// A pixel: 0xAARRGGBB, in memory blue, green, red, alpha. Images of 32 bits keep their colours premultiplied.
 using TPixel = std::uint32_t;
 
+inline TPixel* PixelsAt(std::uint8_t* address) { return reinterpret_cast<TPixel*>(address); }
+
 /// Where red, green and blue lie in the pixels of a stored image.
 struct TDIBColorMasks {
   std::uint32_t RedMask = 0xFF0000, GreenMask = 0xFF00, BlueMask = 0xFF;

@@ -10,6 +10,7 @@
 #include <memory>
 #include <string_view>
 
+#include "platform/Numbers.h"
 #include "runtime/Streams.h"
 
 namespace meshlo {
@@ -20,8 +21,6 @@ constexpr std::array<std::uint8_t, 8> signature = {137, 80, 78, 71, 13, 10, 26, 
 enum ColorType { Grey = 0, RGBType = 2, Palette = 3, GreyAlpha = 4, RGBA = 6 };
 
 [[noreturn]] void Fail(const char* why) { throw EPNGError(std::string_view(why)); }
-
-std::uint32_t Swap(std::uint32_t value) { return __builtin_bswap32(value); }
 
 struct Header {
   std::int32_t Width, Height;
@@ -38,8 +37,8 @@ struct Header {
 Header ReadHeader(std::span<const std::byte> chunk) {
   ByteReader reader(chunk);
   Header header;
-  header.Width = static_cast<std::int32_t>(Swap(reader.Get<std::uint32_t>()));
-  header.Height = static_cast<std::int32_t>(Swap(reader.Get<std::uint32_t>()));
+  header.Width = static_cast<std::int32_t>(SwapBytes32(reader.Get<std::uint32_t>()));
+  header.Height = static_cast<std::int32_t>(SwapBytes32(reader.Get<std::uint32_t>()));
   header.Depth = reader.Get<std::uint8_t>();
   header.Type = reader.Get<std::uint8_t>();
   const int compression = reader.Get<std::uint8_t>(), filter = reader.Get<std::uint8_t>();
@@ -171,12 +170,12 @@ class PixelReader {
 };
 
 void PutChunk(TMemoryStream& stream, std::string_view name, std::span<const std::uint8_t> data) {
-  stream.Put(Swap(static_cast<std::uint32_t>(data.size())));
+  stream.Put(SwapBytes32(static_cast<std::uint32_t>(data.size())));
   stream.WriteBuffer(name.data(), 4);
   stream.WriteBuffer(data.data(), static_cast<std::int64_t>(data.size()));
   uLong sum = crc32(0, reinterpret_cast<const Bytef*>(name.data()), 4);
   if (!data.empty()) sum = crc32_z(sum, data.data(), data.size());
-  stream.Put(Swap(static_cast<std::uint32_t>(sum)));
+  stream.Put(SwapBytes32(static_cast<std::uint32_t>(sum)));
 }
 
 }  // namespace
@@ -193,9 +192,9 @@ PngImage DecodePng(std::span<const std::byte> file) {
   std::size_t colors = 0;
   std::vector<std::byte> data;
   for (bool ended = false; !ended;) {
-    const std::uint32_t size = Swap(reader.Get<std::uint32_t>());
+    const std::uint32_t size = SwapBytes32(reader.Get<std::uint32_t>());
     const auto named = reader.Take(std::uint64_t{size} + 4);
-    const std::uint32_t sum = Swap(reader.Get<std::uint32_t>());
+    const std::uint32_t sum = SwapBytes32(reader.Get<std::uint32_t>());
     if (reader.Failed()) Fail("The PNG file is cut off");
     const std::string_view name(reinterpret_cast<const char*>(named.data()), 4);
     const auto chunk = named.subspan(4);
@@ -217,7 +216,7 @@ PngImage DecodePng(std::span<const std::byte> file) {
       }
     } else if (name == "pHYs" && chunk.size() == 9 && byte(8) == 1) {
       std::memcpy(&image.PixelsPerMeter, chunk.data(), 4);
-      image.PixelsPerMeter = Swap(image.PixelsPerMeter);
+      image.PixelsPerMeter = SwapBytes32(image.PixelsPerMeter);
     } else if (name == "IDAT") {
       data.insert(data.end(), chunk.begin(), chunk.end());
     } else if (name == "IEND") {
@@ -280,7 +279,7 @@ std::vector<std::byte> EncodePng(std::int32_t width, std::int32_t height, std::u
 
   TMemoryStream stream;
   stream.WriteBuffer(signature.data(), signature.size());
-  const auto big = [](std::uint32_t value) { return std::bit_cast<std::array<std::uint8_t, 4>>(Swap(value)); };
+  const auto big = [](std::uint32_t value) { return std::bit_cast<std::array<std::uint8_t, 4>>(SwapBytes32(value)); };
   std::vector<std::uint8_t> chunk;
   const auto append = [&](std::span<const std::uint8_t> bytes) {
     chunk.insert(chunk.end(), bytes.begin(), bytes.end());

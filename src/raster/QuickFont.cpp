@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
 
+#include "platform/Numbers.h"
 #include "raster/FontTable.h"
 
 namespace meshlo {
@@ -12,12 +14,9 @@ MESHLO_DEFINE_CLASS(TQuickFont)
 namespace {
 
 constexpr double unbounded = 1048576;  // as far as any layout reaches
-constexpr double almostHalf = 0.49999999999999983;
 constexpr std::uint32_t measuring = TextReturnRect | TextReturnCovered;
 // Placement, ellipses and breaks mean nothing to a rectangle without an end.
 constexpr std::uint32_t notForMeasuring = 0x2DFB;
-
-std::int32_t Round(double value) { return static_cast<std::int32_t>(std::lrint(value)); }
 
 }  // namespace
 
@@ -178,8 +177,8 @@ void TQuickFont::TextExtentF(StringView text, double& width, double& height, std
 
 void TQuickFont::TextExtent(StringView text, std::int32_t& width, std::int32_t& height, std::uint32_t flags) {
   const TRectD rect = Measure(text, flags);
-  width = Round(rect.Right + almostHalf);
-  height = Round(rect.Bottom);
+  width = RoundUpToInt(rect.Right);
+  height = RoundToInt(rect.Bottom);
 }
 
 std::vector<TQFCharPos> TQuickFont::LayoutTextPositions(StringView text, TRectD& rect, std::uint32_t flags) {
@@ -198,14 +197,14 @@ std::vector<TQFCharPos> TQuickFont::LayoutTextPositions(StringView text, TRectD&
   return positions;
 }
 
-std::int32_t TQuickFont::LineHeight() { return Round(Metrics().LineSpacing * YSpacing); }
+std::int32_t TQuickFont::LineHeight() { return RoundToInt(Metrics().LineSpacing * YSpacing); }
 
-std::int32_t TQuickFont::CenteredHeight() { return 2 * Metrics().Ascent - Round(Metrics().TextHeight) - 1; }
+std::int32_t TQuickFont::CenteredHeight() { return 2 * Metrics().Ascent - RoundToInt(Metrics().TextHeight) - 1; }
 
 std::int32_t TQuickFont::RowHeight(float factor) {
-  const std::int32_t text = Round(Metrics().TextHeight);
+  const std::int32_t text = RoundToInt(Metrics().TextHeight);
   // An odd margin puts the text into the middle.
-  return text + ((Round(Metrics().TextHeight * 2.5 * factor) - text) | 1);
+  return text + ((RoundToInt(Metrics().TextHeight * 2.5 * factor) - text) | 1);
 }
 
 float TQuickFont::ItalicSlant() {

@@ -165,7 +165,7 @@ void TDIBSharedImage::ReadRows(TStream& stream, bool topDown) {
 
 /// Puts the channels of 32-bit pixels where all images have them.
 void TDIBSharedImage::OrderChannels() {
-  auto* pixels = reinterpret_cast<TPixel*>(Memory.get());
+  TPixel* pixels = PixelsAt(Memory.get());
   for (std::int64_t i = 0; i < Size() / 4; ++i) pixels[i] = UnpackMaskedRGB(Masks, pixels[i]);
   Masks = {};
 }

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
-#include <vector>
 
 #include "raster/Pixels.h"
 #include "runtime/Streams.h"

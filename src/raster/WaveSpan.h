@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 namespace meshlo {
 
 /// The vertical extent of a waveform in one column of pixels and in the column before.

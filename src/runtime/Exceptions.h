@@ -42,7 +42,6 @@ MESHLO_EXCEPTION(EWriteError, EStreamError);
 MESHLO_EXCEPTION(EFileOpenError, EStreamError);
 MESHLO_EXCEPTION(EFileNotFound, EFileOpenError);
 MESHLO_EXCEPTION(EFileCreateError, EStreamError);
-MESHLO_EXCEPTION(EListError, Exception);
 MESHLO_EXCEPTION(EConvertError, Exception);
 MESHLO_EXCEPTION(EOutOfResources, Exception);
 MESHLO_EXCEPTION(EInvalidOperation, Exception);

@@ -13,7 +13,7 @@ enum RootSet { Host, Plugins, Data, Settings, VersionSettings, Downloads, RootSe
 struct PathRow {
   std::uint32_t Path;
   RootSet Set;
-  std::uint32_t Flags;         // TPathManager::PathFlag
+  std::uint32_t Flags;         // TPathManager::PathTrait
   const char16_t* Folders[3];  // by root; nullptr for none
 };
 

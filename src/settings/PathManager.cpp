@@ -1,7 +1,5 @@
 #include "settings/PathManager.h"
 
-#include <algorithm>
-
 #include "platform/FileNames.h"
 #include "platform/Files.h"
 #include "settings/PathManagerImpl.h"

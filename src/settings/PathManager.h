@@ -1,9 +1,7 @@
 #pragma once
 
-#include <array>
 #include <map>
 #include <memory>
-#include <optional>
 #include <vector>
 
 #include "platform/abi/PathManager.h"
@@ -16,7 +14,7 @@ namespace meshlo {
 /// All folders end with "/".
 class TPathManager {
  public:
-  enum PathFlag : std::uint32_t {
+  enum PathTrait : std::uint32_t {
     SeveralLocations = 1,  // searches go on after a root whose folder exists
     BaseFolderItself = 2,  // an empty folder stands for the base folder
   };

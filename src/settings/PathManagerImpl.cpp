@@ -9,6 +9,8 @@
 #include "platform/StringList.h"
 #include "runtime/DiskName.h"
 
+namespace fs = std::filesystem;
+
 namespace meshlo {
 namespace {
 
@@ -141,57 +143,71 @@ void TPathManagerImpl::PickFile(std::uint32_t path, const char* subPath, const c
   Answer(buffer, files[index].Name);
 }
 
-void TPathManagerImpl::EnumerateFiles(std::uint32_t path, const char* subPath, const char* mask,
-                                      std::uint32_t attributes, IPathSearchCallback* callback, std::uint32_t rootMask,
-                                      std::uint32_t flags) {
-  namespace fs = std::filesystem;
-  if (!callback) return;
-  if (flags & EnumerateFlag::Hidden) attributes |= hiddenAttribute;
-  const String maskText = ToUtf16(mask ? mask : "");
-  std::int32_t stop = 0;
+namespace {
 
-  const std::function<void(std::uint8_t, const String&, const String&)> scan = [&](std::uint8_t root, const String& top,
-                                                                                   const String& below) {
+/// A search that asks its caller about each entry.
+struct Enumeration {
+  IPathSearchCallback& Callback;
+  String Mask;
+  std::uint32_t Attributes, Flags;
+  std::int32_t Stop = 0;
+
+  /// Files first, then the subfolders. `below` leads from the top folder to this one.
+  void Scan(std::uint8_t root, const String& top, const String& below) {
     std::vector<String> subfolders;
     std::error_code error;
     for (const auto& entry : fs::directory_iterator(DiskName(top + below), error)) {
       const String name = ToUtf16(entry.path().filename().string());
       const bool isFolder = entry.is_directory(error);
-      const bool hidden = name.starts_with(u'.');
-      if (hidden && !(flags & EnumerateFlag::Hidden)) continue;
-      const std::uint32_t own = (isFolder ? folderAttribute : archiveAttribute) | (hidden ? hiddenAttribute : 0);
-      bool descend = isFolder && flags & EnumerateFlag::Subfolders;
-      if (MatchesMask(name, maskText) && (!isFolder || attributes & folderAttribute)) {
-        const bool shorten = !isFolder && flags & EnumerateFlag::WithoutExtension;
-        const std::string shown = ToUtf8(shorten ? ExtractFileNameNoExt(name) : name);
-        const std::string folder = ToUtf8(flags & EnumerateFlag::RelativeFolders ? below : top + below);
-        constexpr double secondsPerDay = 86400;
-        constexpr double daysBefore1970 = 25569;  // since 30 December 1899
-        const double modified = static_cast<double>(FileDateTime(top + below + name)) / secondsPerDay + daysBefore1970;
-        if (flags & EnumerateFlag::AskFilter) {
-          const std::int32_t answer = callback->Filter(root, shown.c_str(), folder.c_str(), own, &stop, modified);
-          if (answer & 1) stop = 1;
-          if (answer & 2) descend = false;
-        } else {
-          callback->Found(root, shown.c_str(), folder.c_str(), own, &stop, modified);
-        }
-        if (flags & EnumerateFlag::StopAtFirst) stop = 1;
-        if (stop) return;
+      if (name.starts_with(u'.') && !(Flags & EnumerateFlag::Hidden)) continue;
+      bool descend = isFolder && Flags & EnumerateFlag::Subfolders;
+      if (MatchesMask(name, Mask) && (!isFolder || Attributes & folderAttribute)) {
+        descend &= Tell(root, top, below, name, isFolder);
+        if (Stop) return;
       }
       if (descend && !entry.is_symlink(error)) subfolders.push_back(below + name + u"/");
     }
     for (const String& subfolder : subfolders) {
-      scan(root, top, subfolder);
-      if (stop) return;
+      Scan(root, top, subfolder);
+      if (Stop) return;
     }
-  };
+  }
 
+ private:
+  /// False when the caller wants to leave out this folder.
+  bool Tell(std::uint8_t root, const String& top, const String& below, const String& name, bool isFolder) {
+    constexpr double secondsPerDay = 86400;
+    constexpr double daysBefore1970 = 25569;  // since 30 December 1899
+    const std::uint32_t attributes =
+        (isFolder ? folderAttribute : archiveAttribute) | (name.starts_with(u'.') ? hiddenAttribute : 0);
+    const bool shorten = !isFolder && Flags & EnumerateFlag::WithoutExtension;
+    const std::string shown = ToUtf8(shorten ? ExtractFileNameNoExt(name) : name);
+    const std::string folder = ToUtf8(Flags & EnumerateFlag::RelativeFolders ? below : top + below);
+    const double modified = static_cast<double>(FileDateTime(top + below + name)) / secondsPerDay + daysBefore1970;
+    std::int32_t answer = 0;
+    if (Flags & EnumerateFlag::AskFilter) {
+      answer = Callback.Filter(root, shown.c_str(), folder.c_str(), attributes, &Stop, modified);
+    } else {
+      Callback.Found(root, shown.c_str(), folder.c_str(), attributes, &Stop, modified);
+    }
+    if (answer & 1 || Flags & EnumerateFlag::StopAtFirst) Stop = 1;
+    return !(answer & 2);
+  }
+};
+
+}  // namespace
+
+void TPathManagerImpl::EnumerateFiles(std::uint32_t path, const char* subPath, const char* mask,
+                                      std::uint32_t attributes, IPathSearchCallback* callback, std::uint32_t rootMask,
+                                      std::uint32_t flags) {
+  if (!callback) return;
+  Enumeration search{*callback, ToUtf16(mask ? mask : ""), attributes, flags};
   String below = ToPath(subPath);
-  if (!below.empty()) IncludeTrailingSlash(below);
-  if (path == 0) return scan(noRoot, below, {});
+  IncludeTrailingSlash(below);
+  if (path == 0) return search.Scan(noRoot, below, {});
   ForEachFolder(path, rootMask, [&](std::uint8_t root, const String& folder) {
-    scan(root, folder + below, {});
-    return stop == 0;
+    search.Scan(root, folder + below, {});
+    return search.Stop == 0;
   });
 }
 

@@ -2,20 +2,20 @@
 
 #include <algorithm>
 #include <bit>
-#include <string_view>
+
+#include "platform/Numbers.h"
+#include "platform/WideText.h"
 
 namespace meshlo {
 namespace {
 
 constexpr std::uint32_t ChunkMagic = FourCCToInt("CcnK");
 
-std::uint32_t Swap(std::uint32_t value) { return __builtin_bswap32(value); }
-
 /// Numbers and values of these files are big-endian.
 class BigEndianReader : public ByteReader {
  public:
   using ByteReader::ByteReader;
-  std::uint32_t Number() { return Swap(Get<std::uint32_t>()); }
+  std::uint32_t Number() { return SwapBytes32(Get<std::uint32_t>()); }
   std::int32_t Signed() { return static_cast<std::int32_t>(Number()); }
 };
 
@@ -49,14 +49,11 @@ bool ReadBody(BigEndianReader& reader, FxRecord& record) {
   return !reader.Failed();
 }
 
-void PutNumber(TStream& stream, std::uint32_t value) { stream.Put(Swap(value)); }
+void PutNumber(TStream& stream, std::uint32_t value) { stream.Put(SwapBytes32(value)); }
 
 }  // namespace
 
-String FxRecord::ProgramName() const {
-  const std::string_view text(Name.data(), Name.size() - 1);
-  return ToUtf16(text.substr(0, text.find('\0')));
-}
+String FxRecord::ProgramName() const { return AnsiBufToString(Name.data(), Name.size() - 1); }
 
 void FxRecord::SetProgramName(StringView name) {
   Name.fill(0);

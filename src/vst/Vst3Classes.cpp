@@ -1,7 +1,6 @@
 #include "vst/Vst3Classes.h"
 
 #include <algorithm>
-#include <string_view>
 
 #include "hosting/PluginKinds.h"
 #include "platform/GuardedCall.h"

@@ -1,7 +1,6 @@
 #include "vst/Vst3Editor.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "vst/Vst3Plugin.h"
 #include "window/ControlTypes.h"

@@ -1,7 +1,8 @@
 #include "vst/Vst3Objects.h"
 
 #include <algorithm>
-#include <cstring>
+
+#include "vst/SortByTime.h"
 
 namespace meshlo {
 
@@ -56,13 +57,7 @@ tresult TVST3EventList::addEvent(Event& e) {
   return kResultOk;
 }
 
-void TVST3EventList::SortByTime() {
-  for (std::size_t i = 1; i < events_.size(); ++i) {
-    for (std::size_t k = i; k > 0 && events_[k].sampleOffset < events_[k - 1].sampleOffset; --k) {
-      std::swap(events_[k], events_[k - 1]);
-    }
-  }
-}
+void TVST3EventList::SortByTime() { meshlo::SortByTime(events_, &Event::sampleOffset); }
 
 tresult TVST3BStream::read(void* buffer, std::int32_t numBytes, std::int32_t* numBytesRead) {
   const auto count = static_cast<std::int32_t>(Memory.Read(buffer, numBytes));

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "platform/GuardedCall.h"
+#include "platform/WideText.h"
 #include "runtime/Streams.h"
 #include "vst/Vst3Abi.h"
 
@@ -144,7 +145,6 @@ class TVST3EventList final : public HostObject<vst3::IEventList> {
   std::int32_t getEventCount() override { return static_cast<std::int32_t>(events_.size()); }
   vst3::tresult getEvent(std::int32_t index, vst3::Event& e) override;
   vst3::tresult addEvent(vst3::Event& e) override;
-  /// Equal times stay in the order in which they came.
   void SortByTime();
 
  private:
@@ -218,7 +218,7 @@ String TextOf(const vst3::TChar (&buffer)[N]) {
 }
 template <std::size_t N>
 String TextOf(const char (&buffer)[N]) {
-  return ToUtf16(std::string_view(buffer, static_cast<std::size_t>(std::find(buffer, buffer + N - 1, '\0') - buffer)));
+  return AnsiBufToString(buffer, N - 1);
 }
 
 }  // namespace meshlo

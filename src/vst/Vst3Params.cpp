@@ -1,7 +1,7 @@
 #include <algorithm>
-#include <cstdlib>
 
 #include "platform/Files.h"
+#include "platform/ShellFolders.h"
 #include "platform/StringList.h"
 #include "vst/Vst3Plugin.h"
 
@@ -176,12 +176,12 @@ void TVST3Plugin::UpdatePrograms() {
 }
 
 void TVST3Plugin::ScanPresetFiles() {
-  const char* home = std::getenv("HOME");
+  const String home = GetHomeFolder();
   const struct {
     const char16_t* Prefix;
     String Folder;
   } places[] = {
-      {u"VST - User/", home ? ToUtf16(home) + u"/.vst3/presets/" : String()},
+      {u"VST - User/", home.empty() ? String() : home + u"/.vst3/presets/"},
       {u"VST - User factory/", u"/usr/local/share/vst3/presets/"},
       {u"VST - Shared/", u"/usr/share/vst3/presets/"},
   };

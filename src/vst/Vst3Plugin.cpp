@@ -15,11 +15,8 @@ using namespace vst3;
 namespace {
 
 constexpr std::uint32_t BaseCapabilities = 0x51981E;
-constexpr std::uint32_t SeveralInputs = 0x80;
-constexpr std::uint32_t SeveralOutputs = 0x40;
 constexpr std::uint32_t Processes32Bit = 0x2000;
 constexpr std::uint32_t Processes64Bit = 0x4000;
-constexpr std::int32_t OfflineModes = 0x12;  // of ProcessMode
 constexpr std::int32_t MaxBuses = 256;
 constexpr std::size_t MaxPreparedQueues = 512;  // of parameters that change in one block
 
@@ -263,8 +260,8 @@ void TVST3Plugin::UpdatePluginInfo() {
   UpdateAudioBuses(true);
   UpdateAudioBuses(false);
   ApplyBusArrangements();
-  if (Inputs.Count() > 1) capabilities |= SeveralInputs;
-  if (Outputs.Count() > 1) capabilities |= SeveralOutputs;
+  if (Inputs.Count() > 1) capabilities |= PluginCapability::SeveralInputs;
+  if (Outputs.Count() > 1) capabilities |= PluginCapability::SeveralOutputs;
   ResetBusStates(oldInputs, oldOutputs);
   UpdateEventBuses(true);
   UpdateEventBuses(false);
@@ -349,8 +346,7 @@ void TVST3Plugin::SetupProcessing() {
   if (!processor_) return;
   const bool wasActive = processing_;
   SetProcessingActive(false);
-  ProcessSetup setup{ProcessMode & OfflineModes ? kOffline : kRealtime, kSample32, BlockSize,
-                     static_cast<double>(SampleRate)};
+  ProcessSetup setup{IsOffline() ? kOffline : kRealtime, kSample32, BlockSize, static_cast<double>(SampleRate)};
   if (GuardedCall([&] { return processor_->setupProcessing(setup); }) != kResultOk) {
     ShowHint(u"setup processing failed!", 0);
   }

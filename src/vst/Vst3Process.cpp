@@ -11,8 +11,7 @@ using namespace vst3;
 
 namespace {
 
-constexpr std::int32_t OfflineModes = 0x12;  // of ProcessMode
-constexpr double TicksPerQuarter = 960;      // of ConvertTime
+constexpr double TicksPerQuarter = 960;  // of ConvertTime
 
 std::int32_t NoteId(std::int64_t tag) { return tag == 0 || tag == -1 ? -1 : static_cast<std::int32_t>(tag); }
 
@@ -69,7 +68,7 @@ void TVST3Plugin::ProcessBuffers(float* const* inputs, float* const* outputs, in
   FillContext(context);
 
   ProcessData data{};
-  data.processMode = ProcessMode & OfflineModes ? kOffline : kRealtime;
+  data.processMode = IsOffline() ? kOffline : kRealtime;
   data.symbolicSampleSize = kSample32;
   data.numSamples = frames;
   data.numInputs = frames ? Inputs.Count() : 0;

@@ -1,6 +1,5 @@
 #include "vst/Vst3RunLoop.h"
 
-#include <algorithm>
 #include <functional>
 
 namespace meshlo {

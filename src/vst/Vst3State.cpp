@@ -1,4 +1,5 @@
 #include "core/graph/ChunkStream.h"
+#include "platform/Numbers.h"
 #include "settings/Translation.h"
 #include "vst/FxFile.h"
 #include "vst/Vst3Plugin.h"
@@ -17,9 +18,6 @@ constexpr std::uint32_t StateVersion = 1;
 enum StateChunk : std::uint32_t { Options = 1, ControllerState = 2, ComponentState = 3, ParamMap = 4 };
 constexpr std::size_t OptionRecordSize = 64;
 constexpr std::uint32_t CyclePositionsBit = 1;
-constexpr int CyclePositionsOption = 2;
-constexpr int HasStoredStateOption = 5;
-constexpr int WarningIcon = 48;
 
 /// Plug-ins without a state of one kind answer that they do not implement it.
 bool Took(tresult result) { return result == kResultOk || result == kNotImplemented; }
@@ -29,7 +27,7 @@ std::vector<std::byte> WrapVst2Bank(std::int32_t uniqueId, std::int32_t version,
   TMemoryStream stream;
   constexpr std::uint32_t headerSize = 8, wrapVersion = 1, bypass = 0;
   for (std::uint32_t number : {FourCCToInt("VstW"), headerSize, wrapVersion, bypass}) {
-    stream.Put(__builtin_bswap32(number));
+    stream.Put(SwapBytes32(number));
   }
   FxRecord bank;
   bank.Kind = FxKind::ChunkBank;
@@ -48,7 +46,7 @@ std::vector<std::byte> WrapVst2Bank(std::int32_t uniqueId, std::int32_t version,
 void TVST3Plugin::ReportStateError(StringView what, StringView consequence) {
   const String message = ReplaceAll(TranslateText(what), u"%s", Name) + u"\r\n" + TranslateText(consequence);
   Log(message, false, 0, true);
-  Host().MessageBox(message, WarningIcon);
+  Host().MessageBox(message, MessageStyle::Warning);
 }
 
 bool TVST3Plugin::GetState(TVST3BStream& stream, bool ofController) {
@@ -99,7 +97,7 @@ void TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*
     stream.Put(StateVersion);
     const TChunkStreamRef chunks = MakeChunkStreamRef(stream, ChunkText::Utf16);
     TMemoryStream options;
-    options.Put(GetOption(CyclePositionsOption) ? CyclePositionsBit : 0u);
+    options.Put(GetOption(TVSTPlugin::CyclePositions) ? CyclePositionsBit : 0u);
     options.SetSize(OptionRecordSize);
     WriteChunk(chunks, Options, options.Bytes());
     FlushEditorParams();
@@ -132,7 +130,7 @@ void TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*
     switch (chunk.ID) {
       case Options: {
         const auto bytes = ReadChunkData(chunks, chunk, OptionRecordSize);
-        SetOption(CyclePositionsOption, ByteReader(bytes).Get<std::uint32_t>() & CyclePositionsBit);
+        SetOption(TVSTPlugin::CyclePositions, ByteReader(bytes).Get<std::uint32_t>() & CyclePositionsBit);
         break;
       }
       case ComponentState:
@@ -176,7 +174,7 @@ void TVST3Plugin::StoreState() {
   const bool stored = GetState(*component, false);
   if (stored) storedComponent_ = component->Memory.Take();
   if (stored && GetState(*controller, true)) storedController_ = controller->Memory.Take();
-  SetOption(HasStoredStateOption, stored);
+  SetOption(TVSTPlugin::HasStoredState, stored);
 }
 
 void TVST3Plugin::RestoreStoredState() {
@@ -192,7 +190,7 @@ bool TVST3Plugin::LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int
     const bool taken = GuardedCall([&] { return component_->setState(state.get()); }) == kResultOk;
     state->Memory.SetPosition(0);
     if (!singleComponent_) GuardedCall([&] { controller_->setComponentState(state.get()); });
-    SetOption(CyclePositionsOption, cyclePositions);
+    SetOption(TVSTPlugin::CyclePositions, cyclePositions);
     return taken;
   } catch (const Exception& e) {
     Log(u"  Exception message: " + e.Message());
@@ -200,7 +198,7 @@ bool TVST3Plugin::LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int
         ReplaceAll(
             TranslateText(u"Error|There was an error setting the state of a VST2 plugin in the VST3 plugin \"%s\"."),
             u"%s", Name),
-        WarningIcon);
+        MessageStyle::Warning);
     return false;
   }
 }

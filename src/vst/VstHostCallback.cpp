@@ -18,7 +18,6 @@ namespace {
 constexpr std::int32_t HostVstVersion = 2400;
 constexpr std::int32_t HostVersion = 10010;
 constexpr std::int32_t AutomatableParameters = 2560;
-constexpr std::int32_t OfflineModes = 0x12;  // of ProcessMode
 constexpr const char* HostVendor = "Corvalis";
 constexpr const char* HostProduct = "Vantic Wrapper";
 
@@ -154,7 +153,7 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
     case audioMasterWillReplaceOrAccumulate:
       return Capabilities & PluginCapability::Replacing ? 1 : 2;
     case audioMasterGetCurrentProcessLevel:
-      return ProcessMode & OfflineModes ? kVstProcessLevelOffline : kVstProcessLevelUnknown;
+      return IsOffline() ? kVstProcessLevelOffline : kVstProcessLevelUnknown;
     case audioMasterGetAutomationState:
       return kVstAutomationReadWrite;
     case audioMasterVendorSpecific:

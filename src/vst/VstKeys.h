@@ -1,7 +1,5 @@
 #pragma once
 
-#include <cstdint>
-
 #include "hosting/BaseAudioPlugin.h"
 #include "vst/Vst2Abi.h"
 

@@ -8,6 +8,7 @@
 #include "platform/Clock.h"
 #include "platform/FileNames.h"
 #include "platform/GuardedCall.h"
+#include "platform/WideText.h"
 #include "runtime/Scope.h"
 #include "settings/Translation.h"
 #include "vst/VstPluginEditor.h"
@@ -19,8 +20,6 @@ using namespace vst2;
 namespace {
 
 constexpr std::uint32_t BaseCapabilities = 0x11381D;
-constexpr std::uint32_t SeveralInputs = 0x80;
-constexpr std::uint32_t SeveralOutputs = 0x40;
 constexpr std::size_t UsualEvents = 512;                                          // of a block; more are taken, too
 constexpr std::int32_t ProcessesInPlace = static_cast<std::int32_t>(0x80000000);  // of AEffect::flags; not published
 
@@ -74,9 +73,7 @@ std::intptr_t TVSTPlugin::Dispatch(std::int32_t opcode, std::int32_t index, std:
 String TVSTPlugin::ReadText(std::int32_t opcode, std::int32_t index, std::intptr_t value, std::size_t limit) {
   std::array<char, 2048> buffer{};  // plug-ins overrun the lengths that the interface names
   Dispatch(opcode, index, value, buffer.data());
-  return ToUtf16(std::string_view(
-      buffer.data(),
-      std::find(buffer.begin(), buffer.begin() + static_cast<std::ptrdiff_t>(limit), '\0') - buffer.begin()));
+  return AnsiBufToString(buffer.data(), limit);
 }
 
 TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
@@ -254,8 +251,8 @@ void TVSTPlugin::UpdatePluginInfo() {
     inputChannels_ = std::max(inputChannels, TBaseAudioPlugin::ChannelCount(true));
     outputChannels_ = std::max(outputChannels, TBaseAudioPlugin::ChannelCount(false));
   }
-  if (Inputs.Count() > 1) capabilities |= SeveralInputs;
-  if (Outputs.Count() > 1) capabilities |= SeveralOutputs;
+  if (Inputs.Count() > 1) capabilities |= PluginCapability::SeveralInputs;
+  if (Outputs.Count() > 1) capabilities |= PluginCapability::SeveralOutputs;
   NoOwnEditor = !HasFlag(effFlagsHasEditor);
   HasEditor = !NoOwnEditor || EditorCount() > 0;
   IsGenerator = HasFlag(effFlagsIsSynth);
@@ -344,8 +341,7 @@ void TVSTPlugin::EnumShellPlugins() {
     std::array<char, 1024> name{};
     const auto id = static_cast<std::uint32_t>(Dispatch(effShellGetNextPlugin, 0, 0, name.data()));
     if (!id || !name[0]) return;
-    ShellPlugins.AddOrUpdate(ToUtf16({name.data(), strnlen(name.data(), 64)}), Record.Kind, id, {}, Inputs.Count(),
-                             Outputs.Count());
+    ShellPlugins.AddOrUpdate(AnsiBufToString(name.data(), 64), Record.Kind, id, {}, Inputs.Count(), Outputs.Count());
   }
 }
 

@@ -1,7 +1,8 @@
 #include "vst/VstPresetFile.h"
 
 #include <algorithm>
-#include <string_view>
+
+#include "platform/Numbers.h"
 
 namespace meshlo {
 namespace {
@@ -14,8 +15,8 @@ constexpr std::size_t IdDigits = 32;
 constexpr std::int64_t HeaderSize = 48;
 
 /// Codes stand in the file as four characters, first one first.
-std::uint32_t GetCode(ByteReader& reader) { return __builtin_bswap32(reader.Get<std::uint32_t>()); }
-void PutCode(TStream& stream, std::uint32_t code) { stream.Put(__builtin_bswap32(code)); }
+std::uint32_t GetCode(ByteReader& reader) { return SwapBytes32(reader.Get<std::uint32_t>()); }
+void PutCode(TStream& stream, std::uint32_t code) { stream.Put(SwapBytes32(code)); }
 
 std::span<const std::byte> Window(std::span<const std::byte> file, std::int64_t offset, std::int64_t size) {
   const auto length = static_cast<std::int64_t>(file.size());

@@ -1,9 +1,10 @@
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "platform/GuardedCall.h"
+#include "platform/WideText.h"
 #include "runtime/Scope.h"
+#include "vst/SortByTime.h"
 #include "vst/VstPlugin.h"
 
 namespace meshlo {
@@ -57,12 +58,7 @@ void TVSTPlugin::TakeQueuedEvents() {
     const std::scoped_lock lock(eventLock_);
     std::swap(queuedEvents_, sentEvents_);
   }
-  // Plug-ins expect them in time order; equal times stay in the order in which they came.
-  for (std::size_t i = 1; i < sentEvents_.size(); ++i) {
-    for (std::size_t k = i; k > 0 && sentEvents_[k].deltaFrames < sentEvents_[k - 1].deltaFrames; --k) {
-      std::swap(sentEvents_[k], sentEvents_[k - 1]);
-    }
-  }
+  SortByTime(sentEvents_, &VstMidiEvent::deltaFrames);
   eventBlock_.resize(std::max(eventBlock_.size(), EventBlockHeader + sentEvents_.size()));
   eventBlock_[0] = static_cast<std::intptr_t>(sentEvents_.size());  // numEvents is the low half of the first word
   for (std::size_t i = 0; i < sentEvents_.size(); ++i) {
@@ -136,7 +132,7 @@ String TVSTPlugin::GetNoteName(int note) {
   name.thisProgramIndex = GetProgramIndex();
   name.thisKeyNumber = note;
   if (Dispatch(effGetMidiKeyName, 0, 0, &name) == 0) return {};
-  return ToUtf16({name.keyName, strnlen(name.keyName, sizeof name.keyName - 1)});
+  return AnsiBufToString(name.keyName, sizeof name.keyName - 1);
 }
 
 void TVSTPlugin::Idle() {

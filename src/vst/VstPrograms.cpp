@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "platform/GuardedCall.h"
+#include "platform/WideText.h"
 #include "vst/VstPlugin.h"
 
 namespace meshlo {
@@ -75,7 +75,7 @@ String TVSTPlugin::ReadProgramName(int index, bool direct) {
     return (*vst1ProgramNames_)[static_cast<std::size_t>(index)];
   }
   std::array<char, 2048> buffer{};
-  const auto text = [&] { return ToUtf16({buffer.data(), strnlen(buffer.data(), 512)}); };
+  const auto text = [&] { return AnsiBufToString(buffer.data(), 512); };
   if (Dispatch(effGetProgramNameIndexed, index, AllCategories, buffer.data()) >= 1) return text();
   buffer.fill(0);
   if (index == current) {

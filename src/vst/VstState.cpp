@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <array>
-#include <utility>
 
 #include "platform/GuardedCall.h"
 #include "runtime/Scope.h"
@@ -21,9 +20,6 @@ constexpr std::int32_t StateVersion = -9;
 constexpr std::int32_t EmptyStateMarker = 123456;
 constexpr std::int32_t LongSizeFollows = -2;
 constexpr std::size_t StoredNameSize = 25;
-constexpr int WarningIcon = 48;
-constexpr int AskYesNo = 36;
-constexpr int AnswerYes = 6;
 
 enum StateFlag : std::uint8_t { AllPrograms = 1, NoCyclePositions = 2, TracksPrograms = 4, ProgramChunks = 8 };
 
@@ -73,7 +69,7 @@ void WriteStoredName(TStream& stream, StringView name) {
 void TVSTPlugin::ReportStateError(StringView what, StringView consequence) {
   const String message = ReplaceAll(TranslateText(what), u"%s", Name) + u"\r\n" + TranslateText(consequence);
   Log(message);
-  Host().MessageBox(message, WarningIcon);
+  Host().MessageBox(message, MessageStyle::Warning);
 }
 
 void TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
@@ -218,7 +214,10 @@ void TVSTPlugin::RestoreState(TStream& stream) {
 }
 
 void TVSTPlugin::RestoreChunk(std::span<const std::byte> chunk, bool asProgram) {
-  Dispatch(effSetChunk, asProgram, static_cast<std::intptr_t>(chunk.size()), const_cast<std::byte*>(chunk.data()));
+  // Some plug-ins take it for a text, and read on to its end.
+  std::vector<std::byte> text(chunk.begin(), chunk.end());
+  text.resize(chunk.size() + sizeof(char32_t));
+  Dispatch(effSetChunk, asProgram, static_cast<std::intptr_t>(chunk.size()), text.data());
 }
 
 void TVSTPlugin::RestoreValues(TStream& stream, std::int32_t version, std::int32_t count, bool allPrograms,
@@ -276,7 +275,7 @@ std::vector<std::byte> ReadVst2StateChunk(TStream& stream, bool& cyclePositions)
 bool TVSTPlugin::ConfirmPresetID(std::int32_t id) {
   if (id != 0) return id == uniqueId_;
   return Host().MessageBox(TranslateText(u"This preset has an invalid ID. Do you want to try to load it anyway?"),
-                           AskYesNo) == AnswerYes;
+                           MessageStyle::Question) == MessageStyle::YesButton;
 }
 
 void TVSTPlugin::LoadCubasePreset(TStream& stream) {

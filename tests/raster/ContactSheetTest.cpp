@@ -111,7 +111,8 @@ TEST_P(ContactSheet, FillsAndShapes) {
   sheet.Cell(u"BevelRect", [&](TDIB& image, TRect r) { image.BevelRect(r, ink, 0xFF14171A, 256, sheet.S(2)); });
   sheet.Cell(u"FillRectGradient",
              [&](TDIB& image, TRect r) { image.FillRectGradient(r, 0xFF3D444C, 0xFF22262B, 256); });
-  sheet.Cell(u"Gradient, squared", [&](TDIB& image, TRect r) { image.FillRectGradient(r, accent, blue, 256, 2); });
+  sheet.Cell(u"Gradient, squared",
+             [&](TDIB& image, TRect r) { image.FillRectGradient(r, accent, blue, 256, GradientSquared); });
   for (int style = 0; style <= 4; ++style) {
     sheet.Cell(u"FillHatchRect " + IntToText(style),
                [&](TDIB& image, TRect r) { image.FillHatchRect(r, 0xFF3D444C, accent, 0xFF22262B, style); });

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <functional>
 #include <thread>
+#include <utility>
 
 /// A thread that processes blocks as long as it lives.
 class AudioThread {

@@ -1,6 +1,7 @@
 #include <dlfcn.h>
 #include <gmock/gmock.h>
 
+#include <cstdio>
 #include <fstream>
 
 #include "platform/abi/Registry.h"

@@ -406,10 +406,9 @@ TEST_F(ApplicationObject, TakesOverTheHostsOnce) {
   Application->AdoptExternalHandle(second);
   EXPECT_EQ(Application->Handle(), first);
   EXPECT_EQ(&GlobalState(), Cocoa.QNApplicationGetGlobalState(first));
-  RunFor(std::chrono::milliseconds(80));
   auto* timer = dynamic_cast<TTimer*>(Application->Components().front());
   ASSERT_TRUE(timer);
-  EXPECT_FALSE(timer->Enabled()) << "the host has its own idle work";
+  EXPECT_TRUE(RunUntil([timer] { return !timer->Enabled(); })) << "the host has its own idle work";
   Cocoa.QNApplicationRelease(first);
   Cocoa.QNApplicationRelease(second);
 }

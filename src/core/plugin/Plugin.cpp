@@ -1,3 +1,5 @@
+#include <cstdlib>
+
 #include "core/interface/NativePlugLibrary.h"
 #include "core/shell/TestPlug.h"
 #include "core/shell/Units.h"
@@ -8,8 +10,17 @@
 
 namespace {
 
-__attribute__((constructor)) void LoadLibrary() { meshlo::StartUnits(); }
-__attribute__((destructor)) void UnloadLibrary() { meshlo::EndUnits(); }
+bool processEnds = false;
+
+__attribute__((constructor)) void LoadLibrary() {
+  std::atexit([] { processEnds = true; });
+  meshlo::StartUnits();
+}
+/// With the process, the static objects that the units use have ended before, and those of other libraries as well.
+/// What is left then goes with the process.
+__attribute__((destructor)) void UnloadLibrary() {
+  if (!processEnds) meshlo::EndUnits();
+}
 
 }  // namespace
 

@@ -10,6 +10,7 @@
 #include "support/AllocationCounter.h"
 #include "support/Paths.h"
 #include "support/StateBuilder.h"
+#include "support/Wrapper.h"
 
 using namespace meshlo;
 using testing::ElementsAre;
@@ -76,6 +77,30 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
     EXPECT_EQ(ItemName(0, 1), "Gain - 1. Gain");
     EXPECT_EQ(Save(), saved);
   }
+}
+
+TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
+  UseBuiltWrapper();
+  TModularPlugin* const module = AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", 0);
+  ASSERT_TRUE(module);
+  module->SetParamValue(0, 0, 0.5f);
+  Expose(*module, 1);
+  ASSERT_EQ(module->VoiceInput()->Connections.size(), 1u);
+  const std::string saved = Save();
+  EXPECT_THAT(Messages, IsEmpty());
+
+  const auto rename = [](std::string state, const std::string& from, const std::string& to) {
+    const std::size_t place = state.find(from);
+    EXPECT_NE(place, std::string::npos);
+    return state.replace(place, from.size(), to);
+  };
+  Load(rename(saved, "/Vst2Probe.so", "/Vst2Other.so"));
+  EXPECT_EQ(Messages.size(), 1u);
+  Load(rename(Save(), "/Vst2Other.so", "/Vst2Probe.so"));
+  EXPECT_EQ(Messages.size(), 1u);
+  EXPECT_EQ(ItemName(0, 0), "Probe - 2. Param 1");
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+  EXPECT_EQ(Save(), saved);
 }
 
 TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {

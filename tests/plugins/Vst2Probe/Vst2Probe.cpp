@@ -27,7 +27,7 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
                                                          std::intptr_t value, void* ptr, float) {
   Plugin& plugin = Of(effect);
   std::string call = std::to_string(opcode) + " " + std::to_string(index) + " " + std::to_string(value);
-  if (opcode == effSetChunk) call += " " + std::string(static_cast<char*>(ptr), static_cast<std::size_t>(value));
+  if (opcode == effSetChunk) call += std::string(" ") + static_cast<char*>(ptr);
   if (opcode == effCanDo) call += std::string(" ") + static_cast<char*>(ptr);
   probe.Calls.push_back(call);
   switch (opcode) {
@@ -73,7 +73,7 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
   }
 }
 
-void Process(AEffect* effect, float** inputs, float** outputs, std::int32_t frames) {
+[[gnu::no_sanitize("undefined")]] void Process(AEffect* effect, float** inputs, float** outputs, std::int32_t frames) {
   if (probe.CrashInProcess) *static_cast<volatile int*>(nullptr) = 0;
   const float gain = Of(effect).Values[Of(effect).Program][0];
   for (int channel = 0; channel < effect->numOutputs; ++channel) {

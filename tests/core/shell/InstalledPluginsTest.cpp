@@ -1,23 +1,20 @@
 #include <cmath>
-#include <filesystem>
 
 #include "core/shell/ModulesFixture.h"
-#include "support/TemporaryFolder.h"
 #include "support/Wrapper.h"
 
 using namespace meshlo;
-using testing::IsEmpty;
 
-// Plug-ins of other makers, hosted as the user's host would have them.
+// Plug-ins of other makers, hosted as the user's host would have them. They leak memory of their own.
 
 namespace {
 
 constexpr int Frames = 512;
 constexpr std::int32_t AsEffect = 0, AsGenerator = 4, Native = 3;
 
-class HostedPluginsTest : public ModulesTest {
+class InstalledPluginsTest : public ModulesTest {
  public:
-  HostedPluginsTest() { UseBuiltWrapper(); }
+  InstalledPluginsTest() { UseBuiltWrapper(); }
 
   TModularPlugin* AddInstalled(const std::string& name, std::int32_t kind) {
     return kind == Native ? Add(name, kind) : AddFile(name, "/usr/lib/vst/" + name + ".so", kind);
@@ -50,7 +47,7 @@ class HostedPluginsTest : public ModulesTest {
 
 }  // namespace
 
-TEST_F(HostedPluginsTest, EndHeldNotes) {
+TEST_F(InstalledPluginsTest, EndHeldNotes) {
   enum Ending { WireGoes, PlayerGoes, PlaybackStops };
   for (const std::string name : {"Kars-vst", "Nekobi-vst", "amsynth_vst"}) {
     for (const std::int32_t kind : {AsEffect, AsGenerator}) {
@@ -80,7 +77,7 @@ TEST_F(HostedPluginsTest, EndHeldNotes) {
   }
 }
 
-TEST_F(HostedPluginsTest, SustainNotesUntilThePedalIsUpOrPlaybackStops) {
+TEST_F(InstalledPluginsTest, SustainNotesUntilThePedalIsUpOrPlaybackStops) {
   const std::pair<std::string, std::int32_t> instruments[] = {
       {"Tone", Native}, {"amsynth_vst", AsEffect}, {"amsynth_vst", AsGenerator}};
   for (const auto& [name, kind] : instruments) {
@@ -105,31 +102,7 @@ TEST_F(HostedPluginsTest, SustainNotesUntilThePedalIsUpOrPlaybackStops) {
   }
 }
 
-TEST_F(HostedPluginsTest, KeepTheirWiresAndLinksWhileTheirFileIsMissing) {
-  const TemporaryFolder folder;
-  const std::filesystem::path file = folder.Path() / "Probe.so", away = folder.Path() / "away";
-  std::filesystem::copy(TestPluginsDir() + "/Vst2Probe.so", file);
-  TModularPlugin* const module = AddFile("Probe", file, AsEffect);
-  ASSERT_TRUE(module);
-  module->SetParamValue(0, 0, 0.5f);
-  Expose(*module, 1);
-  ASSERT_EQ(module->VoiceInput()->Connections.size(), 1u);
-  const std::string saved = Save();
-  EXPECT_THAT(Messages, IsEmpty());
-
-  std::filesystem::rename(file, away);
-  Load(saved);
-  EXPECT_EQ(Messages.size(), 1u);
-  const std::string savedWithout = Save();
-  std::filesystem::rename(away, file);
-  Load(savedWithout);
-  EXPECT_EQ(Messages.size(), 1u);
-  EXPECT_EQ(ItemName(0, 0), "Probe - 2. Param 1");
-  EXPECT_FLOAT_EQ(Gain(), 0.5f);
-  EXPECT_EQ(Save(), saved);
-}
-
-TEST_F(HostedPluginsTest, KeepEverySettingInTheProject) {
+TEST_F(InstalledPluginsTest, KeepEverySettingInTheProject) {
   // Its own state leaves one out.
   TModularPlugin* module = AddInstalled("amsynth_vst", AsEffect);
   ASSERT_TRUE(module);
@@ -147,7 +120,7 @@ TEST_F(HostedPluginsTest, KeepEverySettingInTheProject) {
   }
 }
 
-TEST_F(HostedPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
+TEST_F(InstalledPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
   TModularPlugin* const limiter = AddFile("Limiter", "/usr/lib/vst/lsp-plugins/limiter-stereo.so", AsEffect);
   ASSERT_TRUE(limiter);
   Plug.Map->FromNode->ActiveOutputs[0]->ConnectTo(Plug.Map->ToNode->ActiveInputs[0]);
