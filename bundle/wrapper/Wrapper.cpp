@@ -105,6 +105,7 @@ void TVanticWrapper::TellAll() {
   shortName_ = ToUtf8(hosted_->DisplayName.empty() ? hosted_->Name : hosted_->DisplayName);
   info_.ShortName = shortName_.c_str();
   Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));
+  Request(HostRequest::SetInfoText, 0, HostText(ToUtf16(shortName_)));  // each plug-in has presets of its own
   Request(HostRequest::WantsNotes, 0, hosted_->TakesNotes);
   Request(HostRequest::ProgramCount, 0, hosted_->ProgramCount);
   TellChanges(PluginChangeFlag::ParamCount);

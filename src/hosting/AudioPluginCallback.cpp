@@ -151,9 +151,11 @@ bool TAudioPluginCallback::IsBusConnected(int index, bool input) {
 
 int TAudioPluginCallback::MessageBox(StringView text, int flags) { return module_.Callback.MessageBox(text, flags); }
 
-/// The controllers of that range are new ones: what their ports stood for is gone.
-void TAudioPluginCallback::ParamsAdded(int first, int last) {
-  MainQueue::Queue([this, first, last] { module_.HideControllerOutputs(first, last); }, &module_);
+/// The controllers of that range are new ones: what their ports stood for is gone. While the plug-in loads there are
+/// no such ports yet, and those that the project brings later stand for the new ones.
+void TAudioPluginCallback::ParamsAdded(int first, int count) {
+  if (module_.loading_) return;
+  MainQueue::Queue([this, first, count] { module_.HideControllerOutputs(first, count); }, &module_);
 }
 
 bool TAudioPluginCallback::GetParamMenu(int index, int item, TParamMenuLine& line) {

@@ -30,7 +30,7 @@ class TAudioPluginCallback final : public TAudioPluginHostIf {
   void IOChanged() override;
   int MessageBox(StringView text, int flags) override;
   void OutputParamValue(int index, std::int32_t value) override;
-  void ParamsAdded(int first, int last) override;
+  void ParamsAdded(int first, int count) override;
   bool GetParamMenu(int index, int item, TParamMenuLine& line) override;
   void ParamMenuCommand(int index, int item) override;
   bool HostCallWithText(std::int64_t code, std::int64_t index, StringView text, String& text2,

@@ -79,7 +79,7 @@ class TAudioPluginHostIf {
   virtual int MessageBox(StringView /*text*/, int /*flags*/) { return 0; }
   /// value: 0 to 2^30.
   virtual void OutputParamValue(int /*index*/, std::int32_t /*value*/) {}
-  virtual void ParamsAdded(int /*first*/, int /*last*/) {}
+  virtual void ParamsAdded(int /*first*/, int /*count*/) {}
   /// False when the menu has no such item.
   virtual bool GetParamMenu(int /*index*/, int /*item*/, TParamMenuLine& line) {
     line = {};

@@ -131,6 +131,7 @@ void TModularPlugin::Unload() {
   SetPlugin(nullptr);
   ClearIOs();
   rawMidiInput_ = false;
+  ownInfoText_.clear();
   loaded_ = false;
 }
 

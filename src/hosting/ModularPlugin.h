@@ -52,7 +52,7 @@ struct THostTempStorage {
 /// What a module loads.
 struct TLoadPluginRec {
   TPluginRecord Info{};
-  std::span<const std::byte> State;     // of the plug-in; empty for a new one
+  std::span<const std::byte> State{};   // of the plug-in; empty for a new one
   const TIOIDList* SavedIOs = nullptr;  // identifiers for the ports
   // Under which the state was saved; empty when it is this plug-in's.
   String LegacyName{};
@@ -270,6 +270,7 @@ class TModularPlugin final : public TModularModule {
   void ReleaseHeldNotes();
   void UpdateLatency();
   void Crashed(StringView reason);
+  void EndSentNotes();
 
   // Any thread.
   bool InBlock() const;
@@ -296,7 +297,7 @@ class TModularPlugin final : public TModularModule {
   void HideParamPort(bool isInput, std::uint32_t portIndex);
   TModularPotentialIO* FindPotentialParamInput(int index);
   void MarkChangedByPlugin(int param);
-  void HideControllerOutputs(int first, int last);
+  void HideControllerOutputs(int first, int count);
   void RefreshParamPorts();
   void RefreshControllerOutputs();
   void RefreshVoiceOutputNames();

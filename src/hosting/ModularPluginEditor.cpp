@@ -48,8 +48,8 @@ void TModularPlugin::OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle pare
     if (CreatePluginWindow) editorForm_ = CreatePluginWindow();
     if (!editorForm_) return;
   }
-  const bool attached = editorForm_ && editorForm_->AttachedPlugin() == plugin_.get();
-  if (editorForm_ && !(request.KeepOpen && editor.IsOpen && attached)) {
+  const bool showsIt = editorForm_ && editorForm_->IsVisible() && editorForm_->AttachedPlugin() == plugin_.get();
+  if (editorForm_ && !(request.KeepOpen && editor.IsOpen && showsIt)) {
     editorForm_->AttachPlugin(*plugin_, *formCallback_);
     editorForm_->SetCaption(Caption);
     editorForm_->OnFilesDropped = [this](const std::vector<String>& files) {
@@ -62,7 +62,7 @@ void TModularPlugin::OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle pare
     editor.Open(0, parent, request.X, request.Y);
   }
   if (editorForm_) {
-    if (attached) {
+    if (showsIt) {
       editorForm_->BringToFront();
     } else {
       editorForm_->Show();
@@ -89,7 +89,7 @@ void TModularPlugin::PlaceEditor(const TEditorOpenRequest& request) {
 void TModularPlugin::CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request) {
   if (!editorForm_ && !editor.IsOpen) return;
   if (editorForm_) editorForm_->Hide();
-  if (request.KeepOpen) {
+  if (request.KeepOpen && !editorForm_) {  // no editor outlives the window that it is in
     editor.SetVisible(false);
   } else if (editor.IsOpen) {
     editor.Close();

@@ -279,10 +279,10 @@ void TModularPlugin::MarkChangedByPlugin(int param) {
   }
 }
 
-void TModularPlugin::HideControllerOutputs(int first, int last) {
+void TModularPlugin::HideControllerOutputs(int first, int count) {
   for (TModularIO* port : std::vector(paramOutputs_)) {
     const int controller = ParamPort::IndexOf(port->PortIndex);
-    if (first <= controller && controller <= last) HideParamPort(false, port->PortIndex);
+    if (first <= controller && controller - first < count) HideParamPort(false, port->PortIndex);
   }
 }
 

@@ -231,7 +231,20 @@ void TModularPlugin::Crashed(StringView reason) {
   const String message = ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", name);
   Callback.LogMessage(message);
   Callback.LogDebug(u"EXCEPTION (Process) " + String(reason), 0, false);
-  MainQueue::Queue([this, message] { Callback.ShowHintMsg(u"^e^h" + message, false); }, this);
+  MainQueue::Queue(
+      [this, message] {
+        EndSentNotes();
+        Callback.ShowHintMsg(u"^e^h" + message, false);
+      },
+      this);
+}
+
+/// The modules behind this one would wait for ever for the ends of the notes that it sent.
+void TModularPlugin::EndSentNotes() {
+  for (const auto& output : AllOutputs) {
+    if (output->IOType != PortType::Event) continue;
+    for (TModularConnection* connection : output->Connections) connection->Input->IOChanged(connection);
+  }
 }
 
 bool TModularPlugin::InBlock() const {

@@ -86,8 +86,8 @@ BridgeHandle TVanticPluginEditor::PaintedView() {
 
 TViewHandle TVanticPluginEditor::GetViewHandle() { return plugin_.EditorHandle(); }
 
+/// A plug-in that says nothing keeps the caller's limits.
 void TVanticPluginEditor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
-  TBaseAudioPluginEditor::GetSizeLimits(limits, step);
   plugin_.Dispatch(PlugMessage::EditorSize, reinterpret_cast<std::int64_t>(&limits),
                    reinterpret_cast<std::int64_t>(&step));
 }

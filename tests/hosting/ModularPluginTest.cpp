@@ -4,9 +4,13 @@
 
 #include <cstdlib>
 
+#include "core/interface/PathManagerWrapper.h"
+#include "platform/Files.h"
 #include "runtime/MainQueue.h"
+#include "settings/HostPaths.h"
 #include "support/AudioThread.h"
 #include "support/GraphModules.h"
+#include "support/HomeFolder.h"
 #include "support/ModuleOwner.h"
 #include "support/TemporaryFolder.h"
 
@@ -233,6 +237,30 @@ TEST_F(ModularPluginTest, SavesAndLoadsPresets) {
   EXPECT_EQ(gain.GetPresetCount(), 0);
 }
 
+TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
+  const HomeFolder home;
+  TOVPathManager paths(home.File(u""));
+  TPathManagerWrapper manager(paths.Interface());
+  Graph.Map.PathManager = &manager;
+  TModularPlugin& gain = AddEffect("Gain");
+  const String folder = manager.GetPathByID(PathId::PluginPresets, 0) + u"Effects/";
+  for (const StringView name : {u"Gain", u"Tone"}) EXPECT_TRUE(ForceDirectories(folder + String(name)));
+  gain.SavePreset(folder + u"Tone/Other.ovs");
+  for (const float value : {0.25f, 0.75f}) {
+    gain.SetParamValue(0, 0, value);
+    gain.SavePreset(folder + (value > 0.5f ? u"Gain/Loud.ovs" : u"Gain/Calm.ovs"));
+  }
+  gain.Plugin()->HostObject().HandleMessage(0, HostRequest::ProgramCount, 0, 3);
+  EXPECT_EQ(gain.GetPresetCount(), 5);
+  EXPECT_EQ(gain.GetPresetName(4), u"Loud");
+  gain.SetCurrentPreset(3);
+  EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
+  gain.SetCurrentPreset(7);
+  EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
+  EXPECT_EQ(gain.GetPresetName(7), u"");
+  Graph.Map.PathManager = nullptr;
+}
+
 TEST_F(ModularPluginTest, ConvertsMusicalTime) {
   TModularPlugin& gain = Add("Gain");
   gain.SetSampleRate(44100);
@@ -288,4 +316,21 @@ TEST_F(ModularPluginTest, ChangesWhileItPlays) {
       gain.ReactivateIO(i % 2 ? static_cast<TModularIO*>(gain.AllInputs.back().get()) : gain.AllOutputs.back().get());
     Graph.Map.RemoveModule(&added);
   }
+}
+
+TEST_F(ModularPluginTest, EndsTheNotesThatACrashedModuleSent) {
+  TModularPlugin& player = Add("Tone", 3);
+  TModularPlugin& tone = Add("Tone", 3);
+  player.SetParamValue(2, 0, 1);  // it repeats its notes
+  player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  player.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
+  Peak();
+  EXPECT_GT(Peak(), 0.1f);
+  player.Plugin()->Host().PluginFailed(u"a crash");
+  for (int block = 0; block < 20; ++block) {
+    MainQueue::RunQueued();
+    Peak();
+  }
+  EXPECT_EQ(Peak(), 0);
 }

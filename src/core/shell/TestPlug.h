@@ -123,6 +123,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames);
   void MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames);
   void SendEventsToHost();
+  void FollowMidiNote(const TTestEventInput& port, const MidiEvent& event);
   void StartOutputVoice(const TTestEventInput& port, const VoiceEvent& event);
   void EndOutputVoice(const TTestEventInput& port, const VoiceEvent& event);
   void EndOutputVoicesOf(const TModularIO* port);

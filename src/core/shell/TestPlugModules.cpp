@@ -121,7 +121,12 @@ void TTestPlug::LoadDefaultPreset(TModularPlugin& module) {
   const String name = ValidateFileName(module.Name, {});
   if (name.empty()) return;
   const String file = PluginFolder + u"Data/System/Default/" + name + u".OVS";
-  if (FileExistsNotDir(file)) module.LoadPreset(file);
+  try {
+    module.LoadPreset(file);
+  } catch (...) {  // the module is there all the same
+    ReportPluginMessage(FormatText(TranslateText(u"The preset %s could not be loaded: %s"),
+                                   {ExtractFileName(file), CurrentExceptionMessage()}));
+  }
 }
 
 void TTestPlug::MakeCaptionUnique(TModularPlugin& module) {

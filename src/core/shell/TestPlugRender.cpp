@@ -93,6 +93,7 @@ void TTestPlug::SendEventsToHost() {
           EndOutputVoice(*port, event.Voice);
           break;
         case ModularEventKind::MidiMessage:
+          FollowMidiNote(*port, event.Midi);
           SendMIDI(event.Midi.Status, event.Midi.Data1, event.Midi.Data2, *port);
           break;
         default:
@@ -114,7 +115,27 @@ std::int64_t TagOf(const VoiceEvent& event) {
   return event.VoiceTag >= 0 ? event.VoiceTag : -static_cast<std::int64_t>(event.ValueA);
 }
 
+/// MIDI notes are told apart by channel and key, and from all voices.
+std::int64_t TagOf(std::uint8_t channel, std::uint8_t key) { return INT64_MIN + channel * 256 + key; }
+
 }  // namespace
+
+/// So that the note ends with the wire that brought it.
+void TTestPlug::FollowMidiNote(const TTestEventInput& port, const MidiEvent& event) {
+  const int message = event.Status & 0xF0;
+  if (message != noteOn && message != noteOff) return;
+  const std::uint8_t channel = event.Status & 15;
+  const std::int64_t tag = TagOf(channel, event.Data1);
+  const std::scoped_lock lock(outputVoiceLock_);
+  TTestOutputVoice* const voice = outputVoices_.Find(&port, tag);
+  if (message == noteOff || event.Data2 == 0) {
+    if (voice) outputVoices_.End(*voice);
+  } else if (!voice) {
+    TTestOutputVoice& started = outputVoices_.Start(&port, tag);
+    started.Note = event.Data1;
+    started.Channel = channel;
+  }
+}
 
 void TTestPlug::StartOutputVoice(const TTestEventInput& port, const VoiceEvent& event) {
   const std::scoped_lock lock(outputVoiceLock_);

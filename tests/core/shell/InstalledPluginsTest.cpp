@@ -1,6 +1,8 @@
 #include <cmath>
 
 #include "core/shell/ModulesFixture.h"
+#include "plugindb/PluginLocator.h"
+#include "support/TemporaryFolder.h"
 #include "support/Wrapper.h"
 
 using namespace meshlo;
@@ -14,7 +16,11 @@ constexpr std::int32_t AsEffect = 0, AsGenerator = 4, Native = 3;
 
 class InstalledPluginsTest : public ModulesTest {
  public:
-  InstalledPluginsTest() { UseBuiltWrapper(); }
+  InstalledPluginsTest() {
+    UseBuiltWrapper();
+    const String plugins = ToUtf16(PluginsDir());
+    InitPluginDatabase(plugins.substr(0, plugins.rfind(u"Plugins/")));  // where presets look for the wrapper
+  }
 
   TModularPlugin* AddInstalled(const std::string& name, std::int32_t kind) {
     return kind == Native ? Add(name, kind) : AddFile(name, "/usr/lib/vst/" + name + ".so", kind);
@@ -142,4 +148,36 @@ TEST_F(InstalledPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
     EXPECT_THAT(spikes, testing::ElementsAre(latency));
     EXPECT_EQ(Host.Calls("HandleMessage 7 30 ").back(), "HandleMessage 7 30 0 " + std::to_string(latency));
   }
+}
+
+TEST_F(InstalledPluginsTest, HearNothingOfUnconnectedModulesThatComeAndGo) {
+  const TemporaryFolder folder;
+  TPluginLoadParams late;
+  late.FileName = folder.File(u"Late.ovs");
+  late.NoAutoConnect = true;
+  TModularPlugin* const limiter = AddFile("Limiter", "/usr/lib/vst/lsp-plugins/limiter-stereo.so", AsEffect);
+  ASSERT_TRUE(limiter);
+  limiter->SavePreset(late.FileName);
+  const auto render = [&](bool edit) {
+    RemoveAll();
+    EXPECT_TRUE(AddInstalled("ZaMaximX2-vst", AsEffect));
+    std::vector<float> heard;
+    for (int block = 0; block < 30; ++block) {
+      std::vector<float> sound(2 * Frames);
+      for (int i = 0; i < 2 * Frames; ++i) {
+        sound[static_cast<std::size_t>(i)] = std::sin(static_cast<float>(block * Frames + i / 2) * 0.05f);
+      }
+      Plug.RenderEffect(sound.data(), sound.data(), Frames);
+      Plug.IdleTick();
+      heard.insert(heard.end(), sound.begin(), sound.end());
+      if (!edit) continue;
+      Plug.AddModuleWithParams(late);
+      EXPECT_GT(Plug.Map->Modules.size(), 1u);
+      if (block % 3) Plug.DeleteModule(1, true, true);
+    }
+    return heard;
+  };
+  const std::vector<float> heard = render(false);
+  EXPECT_GT(*std::ranges::max_element(heard), 0.1f);
+  EXPECT_TRUE(render(true) == heard);
 }

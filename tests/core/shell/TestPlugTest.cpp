@@ -52,9 +52,12 @@ TEST_F(TestPlugTest, PassesNotesBetweenMidiPorts) {
   Plug.ReceiveMIDI(&elsewhere);
   Render(16);
   Render(16);
-  const TMidiMessage sent{0x90, 60, 100, 5};
-  EXPECT_THAT(Host.Calls("SendMIDIOut"),
-              ElementsAre("SendMIDIOut 7 " + std::to_string(std::bit_cast<std::uint32_t>(sent))));
+  const auto sent = [](std::uint8_t status, std::uint8_t velocity) {
+    return "SendMIDIOut 7 " + std::to_string(std::bit_cast<std::uint32_t>(TMidiMessage{status, 60, velocity, 5}));
+  };
+  EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x90, 100)));
+  Plug.GetMap().ClearConnections();
+  EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x90, 100), sent(0x80, 0))) << "the note ends with its wire";
 }
 
 TEST_F(TestPlugTest, OffersTheHostsPortsAndShowsTheChosenOnes) {

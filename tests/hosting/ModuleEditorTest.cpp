@@ -1,0 +1,131 @@
+#include <gmock/gmock.h>
+
+#include "hosting/ModularPlugin.h"
+#include "support/GraphModules.h"
+#include "support/ModuleOwner.h"
+
+// A module's editor in a window of its own.
+
+namespace meshlo {
+namespace {
+
+/// Opens the editor as long as it is visible, as the real window does.
+class FakeWindow final : public TPluginWindow {
+ public:
+  static inline FakeWindow* Last = nullptr;
+
+  TPluginFormCallbackIntf* Callback = nullptr;
+  TBaseAudioPlugin* Plugin = nullptr;
+  Bounds Place{0, 0, 300, 200};
+  bool Visible = false;
+  int Sheet = 0;
+  TViewHandle Neighbour = 0;
+  String PresetName;
+
+  FakeWindow() { Last = this; }
+  ~FakeWindow() override { Last = nullptr; }
+
+  TBaseAudioPlugin* AttachedPlugin() const override { return Plugin; }
+  void AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback) override {
+    Plugin = &plugin;
+    Callback = &callback;
+  }
+  TViewHandle GetHandle() const override { return 1; }
+  void Show() override { SetVisible(true); }
+  void Hide() override {
+    if (std::exchange(Visible, false)) Callback->FormHide();
+    SetVisible(false);
+  }
+  void BringToFront() override {}
+  bool IsVisible() const override { return Visible; }
+  bool IsFocused() const override { return Visible; }
+  Bounds GetBounds() const override { return Place; }
+  void SetBounds(const Bounds& bounds) override { Place = bounds; }
+  void PlaceNextTo(TViewHandle anchor) override { Neighbour = anchor; }
+  void SetCaption(StringView) override {}
+  void UpdateCaption() override {}
+  void SetPresetName(StringView name) override { PresetName = name; }
+  void UpdateSampleSheet() override {}
+  int GetActiveSheet() const override { return Sheet; }
+  void SetActiveSheet(int sheet) override { Sheet = sheet; }
+  bool ForwardKey(bool, int, TShiftState, std::int64_t) override { return false; }
+
+ private:
+  void SetVisible(bool visible) {
+    Visible = visible;
+    TBaseAudioPluginEditor& editor = *Plugin->GetEditor(0);
+    editor.IsOpen = visible;
+    editor.Width = 300;
+    editor.Height = 200;
+  }
+};
+
+class ModuleEditor : public testing::Test {
+ protected:
+  ModuleEditor() {
+    CreatePluginWindow = []() -> std::unique_ptr<TPluginWindow> { return std::make_unique<FakeWindow>(); };
+    module_ = AddHostedModule(graph_.Map, owner_, {.Info = SamplePluginRecord("Gain")});
+  }
+  ~ModuleEditor() override { CreatePluginWindow = nullptr; }
+
+  ModuleOwner owner_;
+  TestGraph graph_{64};
+  TModularPlugin* module_ = nullptr;
+};
+
+TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
+  module_->SetEditorSheet(2);
+  module_->ShowEditor(EditorMode::Toggle, 0, {.Anchor = 7});
+  ASSERT_TRUE(FakeWindow::Last);
+  EXPECT_TRUE(module_->EditorOpen());
+  EXPECT_EQ(FakeWindow::Last->Neighbour, 7u);
+  EXPECT_EQ(FakeWindow::Last->Sheet, 2);
+  FakeWindow::Last->SetBounds({200, 100, 500, 300});
+  module_->ShowEditor(EditorMode::Toggle);
+  EXPECT_FALSE(FakeWindow::Last);
+  EXPECT_FALSE(module_->EditorOpen());
+  module_->ShowEditor(EditorMode::Toggle);
+  EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{200, 100, 500, 300}));
+
+  // Hidden only, by the user or with the others.
+  FakeWindow* const window = FakeWindow::Last;
+  module_->RememberEditorPosition();
+  EXPECT_FALSE(module_->EditorOpen());
+  module_->ShowEditor(EditorMode::Show, 0, {.KeepOpen = true});
+  EXPECT_TRUE(window == FakeWindow::Last && window->Visible);
+  module_->ShowEditor(EditorMode::Hide, 0, {.KeepOpen = true});
+  EXPECT_FALSE(FakeWindow::Last);
+  EXPECT_FALSE(module_->Plugin()->GetEditor(0)->IsOpen);
+}
+
+TEST_F(ModuleEditor, HasAFixedSizeUnlessThePluginSaysOtherwise) {
+  module_->ShowEditor(EditorMode::Show);
+  EXPECT_EQ(module_->EditorSizeLimits().MinWidth, 300);
+  EXPECT_EQ(module_->EditorSizeLimits().MaxHeight, 200);
+  EXPECT_EQ(module_->EditorSizeStep().X, 1);
+}
+
+TEST_F(ModuleEditor, MovesIntoTheVisibleArea) {
+  module_->ShowEditor(EditorMode::Show);
+  const auto packed = [](std::int64_t x, std::int64_t y) { return x | y << 32; };
+  FakeWindow::Last->SetBounds({750, 10, 1050, 210});
+  module_->FitEditorToArea(packed(0, 20), packed(1000, 600));
+  EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{700, 20, 1000, 220}));
+  module_->FitEditorToArea(packed(0, 0), packed(250, 600));
+  EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{0, 20, 250, 220})) << "cut: it is wider than the area";
+}
+
+TEST_F(ModuleEditor, StepsThroughThePresetsInARing) {
+  module_->ShowEditor(EditorMode::Show);
+  EXPECT_FALSE(FakeWindow::Last->Callback->HasPresets(true));
+  FakeWindow::Last->Callback->StepPreset(1);
+  EXPECT_EQ(module_->GetCurrentPreset(), -1);
+  module_->Plugin()->HostObject().HandleMessage(0, HostRequest::ProgramCount, 0, 5);
+  FakeWindow::Last->Callback->StepPreset(-1);
+  EXPECT_EQ(module_->GetCurrentPreset(), 4);
+  FakeWindow::Last->Callback->StepPreset(1);
+  EXPECT_EQ(module_->GetCurrentPreset(), 0);
+}
+
+}  // namespace
+}  // namespace meshlo
