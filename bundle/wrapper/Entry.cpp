@@ -5,6 +5,7 @@
 #include "platform/FloatingPoint.h"
 #include "platform/GuardedCall.h"
 #include "platform/Processor.h"
+#include "runtime/MainQueue.h"
 #include "runtime/Units.h"
 
 using namespace meshlo;
@@ -19,7 +20,10 @@ constexpr Unit units[] = {
 };
 constinit UnitRunner runner{units};
 
-__attribute__((constructor)) void LoadLibrary() { runner.StartAll(); }
+__attribute__((constructor)) void LoadLibrary() {
+  MainQueue::SetMainThread();
+  runner.StartAll();
+}
 __attribute__((destructor)) void UnloadLibrary() { runner.EndAll(); }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include "platform/Files.h"
 #include "platform/OleStream.h"
 #include "plugindb/GenericFormat.h"
+#include "runtime/MainQueue.h"
 #include "vst/Vst3Plugin.h"
 #include "vst/VstPlugin.h"
 
@@ -47,7 +48,10 @@ TVanticWrapper::TVanticWrapper(TVanticPlugHost& host, std::int64_t tag) : TNativ
   Request(HostRequest::IdleMode, 0, IdleWhen::Always);
 }
 
-TVanticWrapper::~TVanticWrapper() { Forget(); }
+TVanticWrapper::~TVanticWrapper() {
+  Forget();
+  MainQueue::RunQueued();  // what goes later goes now: this library may be the next to go
+}
 
 void TVanticWrapper::Forget() {
   std::unique_ptr<TBaseAudioPlugin> old;
@@ -70,6 +74,8 @@ void TVanticWrapper::Create(const TPluginRecord& record) {
   contents_.Plugin = plugin->Record;
   plugin->SetActive(active_);  // not in the first block
   plugin->SetPlaying(playing_);
+  plugin->SetIOLatency(inputLatency_, outputLatency_);
+  if (processMode_ != plugin->ProcessMode) plugin->SetProcessMode(processMode_);
   {
     const RenderLock lock(Host);
     hosted_ = std::move(plugin);
@@ -95,6 +101,7 @@ void TVanticWrapper::LearnLatency() {
 }
 
 void TVanticWrapper::TellAll() {
+  if (!hosted_) return;
   shortName_ = ToUtf8(hosted_->DisplayName.empty() ? hosted_->Name : hosted_->DisplayName);
   info_.ShortName = shortName_.c_str();
   Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));
@@ -250,6 +257,7 @@ void TVanticWrapper::AdvancePosition(std::int32_t frames) {
 }
 
 void TVanticWrapper::ReadSongPosition() {
+  const RenderLock lock(Host);
   THostTime time{};  // milliseconds
   Request(HostRequest::HostTime, 1, reinterpret_cast<std::int64_t>(&time));
   if (!std::isfinite(time.Time) || time.Time < 0) return;

@@ -41,6 +41,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void TellChanges(std::uint8_t flags);
   /// The hosted plug-in has other buses now.
   void PrepareBuffers();
+  /// The hosted plug-in is another one now, or has finished loading.
+  void TellAll();
 
   /// The musical time at the start of the block that is rendered.
   struct Position {
@@ -94,7 +96,6 @@ class TVanticWrapper final : public TNativeVanticPlug {
 
   void Create(const TPluginRecord& record);
   void LearnLatency();
-  void TellAll();
   void Forget();
   void SaveState(TStream& stream);
   void LoadState(TStream& stream);
@@ -104,6 +105,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void GetEditorSize(TEditorSizeLimits& limits, TEditorSizeStep& step);
   void ReadSongPosition();
   void AdvancePosition(std::int32_t frames);
+  void BendPitch(std::int32_t cents);
 
   void Render(const float* source, float* destination, std::int32_t frames);
   void ReadInputs(const float* source, std::int32_t offset, std::int32_t frames);
@@ -124,6 +126,9 @@ class TVanticWrapper final : public TNativeVanticPlug {
   Position position_;
   bool playing_ = false;
   bool active_ = false;
+  std::int32_t processMode_ = 512;
+  std::int32_t inputLatency_ = 0;
+  std::int32_t outputLatency_ = 0;
   std::vector<Voice> voices_ = std::vector<Voice>(64);  // more are made when they are needed
 };
 

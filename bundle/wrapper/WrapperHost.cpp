@@ -39,6 +39,11 @@ void WrapperHost::OutputSysex(int port, int, const void* data) {
   wrapper_.Request(HostRequest::Sysex, port, reinterpret_cast<std::int64_t>(data));
 }
 
+void WrapperHost::PluginLoaded() {
+  wrapper_.PrepareBuffers();
+  wrapper_.TellAll();
+}
+
 int WrapperHost::ConvertTime(bool toSamples, int amount) {
   const double samplesPerTick = SamplesPerQuarter() / TicksPerQuarter;
   if (samplesPerTick <= 0) return 0;

@@ -17,6 +17,7 @@ class WrapperHost final : public TAudioPluginHostIf {
   void GetTimeInfo(std::uint32_t request, TTimeInfo& info) override;
   void OutputMidiMessage(std::uint32_t message, bool flag, int value) override;
   void OutputSysex(int port, int count, const void* data) override;
+  void PluginLoaded() override;
   int ConvertTime(bool toSamples, int amount) override;
   void Log(StringView text, bool flag, int indentStep, bool flag2) override;
   void LockProcessing(bool lock) override;

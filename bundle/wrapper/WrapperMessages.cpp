@@ -1,8 +1,11 @@
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
 #include "bundle/wrapper/Wrapper.h"
+#include "hosting/PluginKinds.h"
 #include "platform/BridgeObjects.h"
+#include "runtime/MainQueue.h"
 
 // What the host tells and asks by number.
 
@@ -31,11 +34,9 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     }
     case PlugMessage::BlockSize: {
       if (number < 1) return 0;
+      const RenderLock lock(Host);
       settings_.BlockSize = number;
-      {
-        const RenderLock lock(Host);
-        if (hosted_) hosted_->SetBlockSize(number);
-      }
+      if (hosted_) hosted_->SetBlockSize(number);
       PrepareBuffers();
       return 0;
     }
@@ -63,6 +64,17 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       if (hosted_) hosted_->SetActive(active_);
       return 0;
     }
+    case PlugMessage::ProcessMode: {
+      processMode_ = number;
+      const RenderLock lock(Host);
+      if (hosted_) hosted_->SetProcessMode(number);
+      return 0;
+    }
+    case PlugMessage::HostLatencies:
+      inputLatency_ = static_cast<std::int32_t>(index);
+      outputLatency_ = number;
+      if (hosted_) hosted_->SetIOLatency(inputLatency_, outputLatency_);
+      return 0;
     case PlugMessage::ParamInfo:
       return ParamInfoFlag::Float;
     default:
@@ -70,11 +82,6 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
   }
   if (!hosted_) return TNativeVanticPlug::HandleMessage(id, index, value);
   switch (id) {
-    case PlugMessage::ProcessMode: {
-      const RenderLock lock(Host);
-      hosted_->SetProcessMode(number);
-      return 0;
-    }
     case PlugMessage::Reset: {
       const RenderLock lock(Host);
       hosted_->Reset();
@@ -85,9 +92,6 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       return 0;
     case PlugMessage::FileDropped:
       if (value) ReportProblems([&] { LoadFile(ToUtf16(reinterpret_cast<const char*>(value))); });
-      return 0;
-    case PlugMessage::HostLatencies:
-      hosted_->SetIOLatency(static_cast<std::int32_t>(index), number);
       return 0;
     case PlugMessage::ShowEditor:
       ShowEditor(static_cast<TViewHandle>(value));
@@ -119,7 +123,11 @@ void TVanticWrapper::FollowEditorWindow() {
   if (!editor) return;
   const TPoint size = GetVstWindowSize(EditorHandle);
   if (size.X == editor->Width && size.Y == editor->Height) return;
-  int width = size.X, height = size.Y;
+  TEditorSizeLimits limits;
+  TEditorSizeStep step;
+  editor->GetSizeLimits(limits, step);
+  int width = std::clamp(size.X, limits.MinWidth, std::max(limits.MinWidth, limits.MaxWidth));
+  int height = std::clamp(size.Y, limits.MinHeight, std::max(limits.MinHeight, limits.MaxHeight));
   editor->SetBounds(editor->Left, editor->Top, width, height);
   Request(HostRequest::EditorResized);
 }
@@ -135,12 +143,22 @@ std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t va
     settings_.Tempo = tempo;
     if (hosted_) hosted_->SetTempo(tempo);
   } else if (event == HostEvent::Pitch && hosted_) {
-    hosted_->SetPitchBend(0, 0, value, 0);
+    BendPitch(value);
   }
   return 0;
 }
 
+/// VST 2 knows the pitch wheel only, which reaches two semitones by common consent.
+void TVanticWrapper::BendPitch(std::int32_t cents) {
+  if (FamilyOf(contents_.Plugin.Kind) != PluginKind::Vst2Effect) return hosted_->SetPitchBend(0, 0, cents, 0);
+  constexpr std::int32_t middle = 0x2000, range = 200;
+  constexpr std::uint32_t pitchWheel = 0xE0;
+  const auto position = static_cast<std::uint32_t>(middle + std::clamp(cents, -range, range) * (middle - 1) / range);
+  hosted_->SendMidiMessage(0, pitchWheel | (position & 0x7F) << 8 | position >> 7 << 16, 0);
+}
+
 void TVanticWrapper::IdleTick() {
+  MainQueue::RunQueued();
   if (!hosted_) return;
   hosted_->SyncEditorParams();
   hosted_->Idle();

@@ -169,11 +169,12 @@ void TGenericPlugin::ReadBuses(bool input) {
       if (!list->GetBus(i, &info)) continue;
       info.Name[generic::TextSize - 1] = 0;
       bus.Name = CutUtf8(info.Name, 63);
-      bus.Channels = info.Channels;
+      bus.Channels = std::max(info.Channels, 0);
       bus.ActiveByDefault = (info.Flag == 1) == input;
     }
   });
-  buses.Buses = std::move(descriptions);
+  const ProcessingLock lock(*this);  // blocks are laid out by these
+  buses.Buses.swap(descriptions);
   buses.Reset(oldCount);
 }
 

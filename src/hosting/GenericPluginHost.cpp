@@ -38,7 +38,10 @@ void TGenericPluginHost::LatencyChanged() {
 void TGenericPluginHost::PluginChanged(std::uint8_t changes, generic::Bool flag) {
   Serve([&](TBaseAudioPlugin& plugin) {
     if (changes & PluginChangeBits) plugin.Host().PluginChanged(changes & PluginChangeBits, flag == 1);
-    if (changes & BusesChangedBit) plugin.Host().IOChanged();
+    if (!(changes & BusesChangedBit)) return;
+    const ProcessingLock lock(plugin);  // the owner's buffers change with the buses
+    plugin.UpdatePluginInfo();
+    plugin.Host().IOChanged();
   });
 }
 

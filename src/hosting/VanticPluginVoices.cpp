@@ -20,11 +20,13 @@ constexpr int MiddleC = 60;
 constexpr float Cents = 100;  // per key
 constexpr float MiddleCCents = MiddleC * Cents;
 
+std::uint8_t KeyByte(float key) { return static_cast<std::uint8_t>(std::clamp(key, 0.0f, 255.0f)); }
+
 /// The tag of a note that follows no voice is made of its channel and key.
 std::int64_t MakeVoiceTag(float key, std::uint8_t channel, std::int64_t tag) {
   constexpr std::uint64_t plainNote = 1ull << 63;
   if (tag != TVanticVoice::Free) return tag;
-  return static_cast<std::int64_t>(plainNote + channel * 256u + static_cast<std::uint8_t>(key));
+  return static_cast<std::int64_t>(plainNote + channel * 256u + KeyByte(key));
 }
 
 /// Velocity 100 is unity, and 0 is silence.
@@ -66,6 +68,7 @@ void TVanticVoice::Reset() {
   Attach(nullptr);
   Tag = Free;
   Handle = -1;
+  ReleaseVelocity = 0;
   Stage = VoiceStage::Sounding;
   Killed = HeldBySostenuto = ReleaseSent = false;
 }
@@ -124,7 +127,7 @@ void TVanticPlugin::NoteOn(const TNoteOn& note) {
         InfoFlags() & PlugFlag::FloatVoiceLevels ? &voice.Levels : reinterpret_cast<TVoiceParams*>(&voice.IntLevels);
     Call([&] { handle = plug_->StartVoice(params, reinterpret_cast<std::int64_t>(&voice)); });
   } else {
-    SendNoteMessage(NoteOnStatus, note.Channel, static_cast<std::uint8_t>(note.Key), note.Velocity);
+    SendNoteMessage(NoteOnStatus, note.Channel, KeyByte(note.Key), note.Velocity);
     handle = 1;
   }
   const std::lock_guard voiceLock(voiceLock_);
@@ -139,7 +142,7 @@ void TVanticPlugin::NoteOn(const TNoteOn& note) {
 
 void TVanticPlugin::NoteOff(const TNoteOff& note) {
   if (!RendersVoices()) {
-    SendNoteMessage(NoteOffStatus, note.Channel, static_cast<std::uint8_t>(note.Key), note.ReleaseVelocity);
+    SendNoteMessage(NoteOffStatus, note.Channel, KeyByte(note.Key), note.ReleaseVelocity);
   }
   const std::lock_guard processLock(processLock_);
   const std::lock_guard voiceLock(voiceLock_);
@@ -240,7 +243,8 @@ void TVanticPlugin::SetSustain(int channel, bool down) {
   ChannelState& state = channels_[static_cast<std::size_t>(channel)];
   if (state.Sustain && !down) {
     for (int i = 0; i < voices_.ActiveCount; ++i) {
-      if (voices_[i]->Stage == VoiceStage::Released) voices_[i]->Stage = VoiceStage::ReleasePending;
+      TVanticVoice& voice = *voices_[i];
+      if (voice.Stage == VoiceStage::Released && !voice.HeldBySostenuto) voice.Stage = VoiceStage::ReleasePending;
     }
   }
   state.Sustain = down;
@@ -394,7 +398,6 @@ void TVanticPlugin::ReleaseOutputVoice(std::int64_t handle) {
 void TVanticPlugin::EndOutputVoice(TOutputVoice& voice) {
   // The record may serve another voice as soon as it is released.
   const std::int64_t plugHandle = voice.PlugHandle;
-  voice.Callback.NoListeners = false;
   ReleaseOutputVoice(reinterpret_cast<std::int64_t>(&voice));
   const std::lock_guard lock(processLock_);
   Ask([&] { plug_->KillOutputVoice(plugHandle); });
@@ -406,7 +409,7 @@ void TVanticPlugin::FinishBlock() {
     {
       const std::lock_guard lock(outputVoiceLock_);
       for (int i = 0; i < outputVoices_.ActiveCount && !unheard; ++i) {
-        if (outputVoices_[i]->Callback.NoListeners) unheard = outputVoices_[i];
+        if (outputVoices_[i]->Callback.IsAbandoned()) unheard = outputVoices_[i];
       }
     }
     if (!unheard) return;
@@ -422,7 +425,6 @@ std::int64_t TVanticPlugin::OutputVoiceEvent(const TOutputVoice& voice, std::int
 void TOutputVoiceCallback::SetParams(TVoiceParams* live, const TVoiceParams& copy) {
   live_ = live;
   copy_ = copy;
-  NoListeners = false;
 }
 
 std::int32_t TOutputVoiceCallback::GetLength() {
@@ -445,17 +447,9 @@ TVoiceInfo TOutputVoiceCallback::GetInfo() {
   return info;
 }
 
-int TOutputVoiceCallback::AddListener(TVoiceCallbackListenerIf* listener) {
-  NoListeners = false;
-  return TVoiceCallbackIf::AddListener(listener);
-}
-
 int TOutputVoiceCallback::RemoveListener(TVoiceCallbackListenerIf* listener, bool release) {
   const int count = TVoiceCallbackIf::RemoveListener(listener, release);
-  if (count == 0) {
-    NoListeners = true;
-    if (release) plugin_.EndOutputVoice(voice_);
-  }
+  if (count == 0 && release) plugin_.EndOutputVoice(voice_);
   return count;
 }
 

@@ -54,8 +54,6 @@ struct TOutputVoice;
 /// What modules downstream see of a voice that a native plug-in plays on one of its voice outputs.
 class TOutputVoiceCallback final : public TVoiceCallbackIf {
  public:
-  std::atomic<bool> NoListeners{false};
-
   TOutputVoiceCallback(TVanticPlugin& plugin, TOutputVoice& voice) : plugin_(plugin), voice_(voice) {}
   void SetParams(TVoiceParams* live, const TVoiceParams& copy);
 
@@ -66,7 +64,6 @@ class TOutputVoiceCallback final : public TVoiceCallbackIf {
   float QueryEvent5() override;
   TVoiceInfo GetInfo() override;
   const TVoiceParams* GetParams(bool cached) override { return cached || !live_ ? &copy_ : live_; }
-  int AddListener(TVoiceCallbackListenerIf* listener) override;
   int RemoveListener(TVoiceCallbackListenerIf* listener, bool release) override;
 
  private:

@@ -8,6 +8,7 @@ TVoiceCallbackIf::~TVoiceCallbackIf() { NotifyListeners(0); }
 
 int TVoiceCallbackIf::AddListener(TVoiceCallbackListenerIf* listener) {
   const std::lock_guard lock(lock_);
+  wasHeard_ = true;
   if (std::find(listeners_.begin(), listeners_.end(), listener) == listeners_.end()) listeners_.push_back(listener);
   return static_cast<int>(listeners_.size());
 }
@@ -16,6 +17,11 @@ int TVoiceCallbackIf::RemoveListener(TVoiceCallbackListenerIf* listener, bool /*
   const std::lock_guard lock(lock_);
   std::erase(listeners_, listener);
   return static_cast<int>(listeners_.size());
+}
+
+bool TVoiceCallbackIf::IsAbandoned() {
+  const std::lock_guard lock(lock_);
+  return wasHeard_ && listeners_.empty();
 }
 
 void TVoiceCallbackIf::NotifyListeners(int code) {
@@ -27,6 +33,7 @@ void TVoiceCallbackIf::ClearListeners() {
   const std::lock_guard lock(lock_);
   NotifyListeners(0);
   listeners_.clear();
+  wasHeard_ = false;
 }
 
 }  // namespace meshlo

@@ -39,6 +39,8 @@ class TVoiceCallbackIf {
   virtual int AddListener(TVoiceCallbackListenerIf* listener);
   /// With `release`, the source may end the voice when nobody listens any more.
   virtual int RemoveListener(TVoiceCallbackListenerIf* listener, bool release);
+  /// Somebody listened, and nobody does any more.
+  bool IsAbandoned();
 
   void NotifyListeners(int code);
   /// Tells all listeners that the voice is gone, and forgets them.
@@ -47,6 +49,7 @@ class TVoiceCallbackIf {
  private:
   std::recursive_mutex lock_;
   std::vector<TVoiceCallbackListenerIf*> listeners_;  // borrowed
+  bool wasHeard_ = false;
 };
 
 }  // namespace meshlo

@@ -180,6 +180,7 @@ bool ReadWrapperContents(TStream& stream, TWrapperContents& contents) {
     }
     SkipChunk(ref, chunk);
   }
+  if (plugin.SubPluginId != 0) plugin.Flags |= PluginRecordFlag::SubPlugin;
   return plugin.Kind != PluginKind::None && (plugin.Path[0] || plugin.Name[0]);
 }
 

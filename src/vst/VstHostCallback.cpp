@@ -90,7 +90,7 @@ void TVSTPlugin::UpdateDisplay() {
   }
   if (GetOption(TrackPrograms)) TrackProgramChange();
   UpdateLatency(true);
-  if (effect_->numParams != ParamCount) UpdatePluginInfo();
+  if (effect_->numParams != ParamCount) UpdateIO();
   NotifyPluginChanged(PluginChangeFlag::Display | PluginChangeFlag::ParamCount | PluginChangeFlag::Refresh4, true);
 }
 

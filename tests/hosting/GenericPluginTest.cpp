@@ -67,6 +67,7 @@ TEST_F(GenericPlugin, TranslatesKeysAndChanges) {
   plugin->NotifyBusesChanged();
   EXPECT_THAT(host_.Changes, ElementsAre(1));
   EXPECT_EQ(host_.IOChanges, 1);
+  EXPECT_EQ(plugin->Inputs.Count(), 3);
 }
 
 TEST_F(GenericPlugin, StaysInvalidWhenItsInitializationFails) {

@@ -53,7 +53,8 @@ struct RecordingModule : TOVPluginHostIf {
   bool RawMidi = false;
   String InfoText;
   std::vector<std::string> Messages;
-  String PortName;  // empty: the module does not know
+  double Milliseconds = 0;  // of the song
+  String PortName;          // empty: the module does not know
 
   TVanticPlug* CreateHostedPlugin(TVanticPlugHost*, TVanticPlugin&) override { return Hosted; }
   void SetRawMidiInput(bool on) override { RawMidi = on; }
@@ -87,7 +88,9 @@ struct RecordingModule : TOVPluginHostIf {
   std::int64_t HostCall31(std::int64_t) override { return 0; }
   void LockStatic() override { StaticLock.lock(); }
   void UnlockStatic() override { StaticLock.unlock(); }
-  void HostTimeQuery(int, std::int64_t, std::int64_t) override {}
+  void HostTimeQuery(int, std::int64_t, std::int64_t record) override {
+    reinterpret_cast<THostTime*>(record)->Time = Milliseconds;
+  }
   bool QueryHostRange(std::int64_t, std::int64_t (&range)[2]) override {
     range[0] = 1;
     range[1] = 2;

@@ -182,6 +182,10 @@ TEST(VanticPlugin, HoldsReleasedNotesWhileAPedalIsDown) {
   plugin.NoteOff({.Key = 62});
   plugin.NoteOff({.Key = 64});
   EXPECT_THAT(probe.TakeCalls(), ElementsAre("release 4"));
+  plugin.SetSustain(0, true);
+  plugin.SetSustain(0, false);
+  plugin.FlushVoices();
+  EXPECT_THAT(probe.TakeCalls(), ElementsAre());  // each pedal holds its own notes
   plugin.SetSostenuto(0, false);
   plugin.FlushVoices();
   EXPECT_THAT(probe.TakeCalls(), ElementsAre("release 3"));

@@ -60,6 +60,9 @@ TEST_P(Editor, AppearsWhole) {
       return editor.Width == expected.Width && editor.Height == expected.Height && colours.size() > 3;
     };
     EXPECT_TRUE(RunUntil(isPainted)) << editor.Width << " x " << editor.Height;
+    int width = 200, height = 150;  // more than the editor gives way
+    editor.SetBounds(0, 0, width, height);
+    EXPECT_TRUE(RunUntil(isPainted)) << editor.Width << " x " << editor.Height;
     MakeX11Error();
     editor.Close();
     EXPECT_FALSE(editor.IsOpen);

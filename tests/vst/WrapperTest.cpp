@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <array>
 #include <filesystem>
@@ -52,6 +52,71 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
   EXPECT_EQ(plugin->GetParamName(1), u"Param 1");
   plugin->SetParamValue(0, 0.5f, false, false);
   EXPECT_NEAR(plugin->GetParamValue(0), 0.5f, 1e-6f);
+  probe_->Host(probe_->Effect, vst2::audioMasterAutomate, 0, 0, nullptr, 0.5f);
+  EXPECT_THAT(host_.Params, testing::ElementsAre(testing::Pair(0, 0.5f)));
+
+  EXPECT_EQ(plugin->ProgramCount, 2);
+  EXPECT_EQ(plugin->GetProgramName(1), u"Two");
+  plugin->SetCurrentProgram(1);
+  EXPECT_EQ(plugin->GetParamValue(0), 0);
+}
+
+TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
+  const auto plugin = Host(0);
+  plugin->SetActive(true);
+  module_.Milliseconds = 1000;
+  plugin->SetPlaying(true);
+  std::vector<float> buffer(2 * 441);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->Process(inputs, outputs, 441);
+  plugin->SetTempo(60);
+  plugin->Process(inputs, outputs, 441);
+  vst2::VstTimeInfo time{};
+  const auto ask = [&] {
+    probe_->Host(probe_->Effect, vst2::audioMasterGetTime, 0, vst2::kVstPpqPosValid | vst2::kVstTempoValid, &time, 0);
+    return time.ppqPos;
+  };
+  EXPECT_NEAR(ask(), 2.03, 1e-9);
+  EXPECT_EQ(time.tempo, 60);
+  EXPECT_TRUE(time.flags & vst2::kVstTransportPlaying);
+  module_.Milliseconds = 500;
+  plugin->SetSongPosition(22050, true, false);
+  EXPECT_NEAR(ask(), 0.5, 1e-9);
+}
+
+TEST_F(Wrapper, TurnsTheHostsPitchIntoPitchBend) {
+  const auto plugin = Host(4);
+  plugin->SetActive(true);
+  std::vector<float> buffer(2 * 64);
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  for (const int cents : {0, 100, -5000}) static_cast<TVanticPlugin&>(*plugin).SetHostEvent4(cents);
+  plugin->Process(outputs, outputs, 64);
+  std::vector<int> positions;
+  for (const auto& event : probe_->Events) {
+    EXPECT_EQ(event.midiData[0], 0xE0);
+    positions.push_back(event.midiData[1] | event.midiData[2] << 7);
+  }
+  EXPECT_THAT(positions, testing::ElementsAre(0x2000, 0x2FFF, 1));
+}
+
+TEST_F(Wrapper, LoadsThePluginThatAStateNames) {
+  TPluginRecord record = MakePluginRecord(0, u"Probe", probePath_);
+  record.SubPluginId = 0x41424344;  // one of a shell
+  record.Flags = PluginRecordFlag::SubPlugin;
+  const auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, record, THostSettings(), module_);
+  ASSERT_TRUE(plugin);
+  TMemoryStream state;
+  plugin->SaveRestoreState(state, true, false);
+  probe_->IdFromEntry = 0;
+
+  TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);
+  reloaded.SetProcessMode(0x10);  // to a file
+  state.SetPosition(0);
+  reloaded.SaveRestoreState(state, false, false);
+  EXPECT_EQ(probe_->IdFromEntry, 0x41424344);
+  const auto level = probe_->Host(probe_->Effect, vst2::audioMasterGetCurrentProcessLevel, 0, 0, nullptr, 0);
+  EXPECT_EQ(level, vst2::kVstProcessLevelOffline);
 }
 
 TEST_F(Wrapper, KnowsALatencyThatThePluginTellsOnlyOnceItProcesses) {
@@ -167,7 +232,7 @@ TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {
   std::filesystem::copy(TestPluginsDir() + "/Generic/Generic_x64.dylib", formats);
   ReplaceFile((formats / "formats.txt").u16string(), std::as_bytes(std::span("Missing=None\nLevel=Generic", 26)));
   module_.HostFolder = folder.Path().u16string() + u"/";
-  const auto plugin = TVanticPlugin::CreateVanticPlugin(
+  auto plugin = TVanticPlugin::CreateVanticPlugin(
       &host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u"/plugins/level"), THostSettings(), module_);
   ASSERT_TRUE(plugin);
   EXPECT_EQ(plugin->DisplayName, u"Level");
@@ -177,6 +242,13 @@ TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
   plugin->Process(inputs, outputs, 64);
   EXPECT_EQ(buffer[0], 0.5f);
+
+  const LibraryHandle library = LoadLibrary((formats / "Generic_x64.dylib").u16string());
+  const auto countPlugins = Entry<int()>(library, "CountLivePlugins");
+  EXPECT_EQ(countPlugins(), 1);
+  plugin.reset();
+  EXPECT_EQ(countPlugins(), 0);
+  FreeLibrary(library);
 }
 
 }  // namespace

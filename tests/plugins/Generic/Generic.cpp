@@ -11,11 +11,15 @@ namespace {
 
 using namespace meshlo::generic;
 
+int livePlugins = 0;
+
 class Buses final : public IBusList {
  public:
+  std::int32_t Count = 2;
+
   explicit Buses(const char* name) : name_(name) {}
   ~Buses() = default;
-  std::int32_t GetCount() override { return 2; }
+  std::int32_t GetCount() override { return Count; }
   Bool GetBus(std::int32_t index, BusInfo* info) override {
     std::sprintf(info->Name, "%s %d", name_, index + 1);
     info->Channels = 2;
@@ -29,8 +33,8 @@ class Buses final : public IBusList {
 
 class Level final : public IPlugin {
  public:
-  Level(IHost* host, const Description& description) : host_(host), description_(description) {}
-  ~Level() = default;
+  Level(IHost* host, const Description& description) : host_(host), description_(description) { ++livePlugins; }
+  ~Level() { --livePlugins; }
 
   void Destroy() override { delete this; }
   Bool Initialize(const meshlo::THostSettings*) override { return std::strcmp(description_.Name, "Level") == 0; }
@@ -111,7 +115,10 @@ class Level final : public IPlugin {
   IBusList* GetInputs() override { return &inputs_; }
   IBusList* GetOutputs() override { return &outputs_; }
   void Entry65() override {}
-  void NotifyBusesChanged() override { host_->PluginChanged(0x41, 1); }
+  void NotifyBusesChanged() override {
+    inputs_.Count = 3;
+    host_->PluginChanged(0x41, 1);
+  }
   void Entry67() override {}
   Bool MouseWheel(std::int32_t) override { return 0; }
   void SetSettingsVisible(Bool) override {}
@@ -155,3 +162,5 @@ extern "C" __attribute__((visibility("default"))) IFormatList* CreateFormatList(
 extern "C" __attribute__((visibility("default"))) IPlugin* CreatePlugin(IHost* host, const Description* description) {
   return new Level(host, *description);
 }
+
+extern "C" __attribute__((visibility("default"))) int CountLivePlugins() { return livePlugins; }

@@ -87,6 +87,7 @@ EXPORT Vst2Probe* GetProbe() { return &probe; }
 
 EXPORT AEffect* VSTPluginMain(HostCallback host) {
   probe.HostVersionFromEntry = host(nullptr, audioMasterVersion, 0, 0, nullptr, 0);
+  probe.IdFromEntry = host(nullptr, audioMasterCurrentId, 0, 0, nullptr, 0);
   auto* plugin = new Plugin;
   AEffect& effect = plugin->Effect;
   effect.magic = kEffectMagic;

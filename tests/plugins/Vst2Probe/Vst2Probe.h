@@ -21,6 +21,7 @@ struct Vst2Probe {
   std::vector<meshlo::vst2::VstMidiEvent> Events;
   std::string Chunk = "abc";
   std::intptr_t HostVersionFromEntry = 0;
+  std::intptr_t IdFromEntry = 0;  // which plug-in of a shell is wanted
 
   // The last plug-in that was created.
   meshlo::vst2::AEffect* Effect = nullptr;
