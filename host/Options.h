@@ -13,6 +13,7 @@ namespace meshlo::host {
 struct MidiEvent {
   std::int64_t Frame;
   TMidiMessage Message;
+  std::int64_t Since;  // the frame at which the note began that ends here, else Frame
 };
 
 struct ParamChange {
