@@ -142,6 +142,8 @@ void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
     plugin_.swap(plugin);
     heldNotes_.clear();
     pedals_ = {};
+    std::lock_guard holdEvents(waitingEventsLock_);
+    waitingEvents_.clear();
   }
   UpdatePointers();
 }

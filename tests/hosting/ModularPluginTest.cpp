@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
+#include <functional>
+#include <thread>
 
 #include "core/interface/PathManagerWrapper.h"
 #include "platform/Files.h"
@@ -204,6 +206,37 @@ TEST_F(ModularPluginTest, SilencesAPluginThatFails) {
     EXPECT_TRUE(faulty.Disabled());
     TModularPlugin& other = AddEffect("Gain");
     EXPECT_FLOAT_EQ(Render(), 1) << "the rest plays on";
+    Graph.Map.RemoveModule(&other);
+    Graph.Map.RemoveModule(&faulty);
+  }
+}
+
+TEST_F(ModularPluginTest, SilencesAPluginThatFailsBetweenBlocks) {
+  const struct {
+    const char* Fault;
+    std::function<void(TModularPlugin&)> Do;
+  } cases[] = {
+      {"message:write locked", [](auto& module) { module.SetSampleRate(48000); }},
+      {"message:throw", [](auto& module) { module.SetPlaying(true); }},
+      {"param:divide", [](auto& module) { module.SetParamValue(0, 0, 1); }},
+      {"param:write locked", [](auto& module) { module.SetParamValue(0, 0, 1); }},
+      {"idle:write",
+       [](auto& module) {
+         module.Plugin()->HostObject().HandleMessage(0, HostRequest::IdleMode, 0, IdleWhen::Always);
+         module.Idle();
+       }},
+  };
+  for (const auto& [fault, act] : cases) {
+    TModularPlugin& faulty = AddEffect("Faulty");
+    TModularPlugin& other = AddEffect("Gain");
+    EXPECT_FLOAT_EQ(Render(), 2) << "both";
+    Owner.Log.clear();
+    {
+      const Fault now(fault);
+      act(faulty);
+    }
+    EXPECT_THAT(Owner.Log, ElementsAre(u"\"Faulty\" crashed while processing. Disabled.")) << fault;
+    std::thread([&] { EXPECT_FLOAT_EQ(Render(), 1) << fault; }).join();
     Graph.Map.RemoveModule(&other);
     Graph.Map.RemoveModule(&faulty);
   }

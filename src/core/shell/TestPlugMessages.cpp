@@ -4,6 +4,7 @@
 #include "core/shell/TestPlug.h"
 #include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
+#include "settings/Translation.h"
 
 namespace meshlo {
 
@@ -169,13 +170,18 @@ void TTestPlug::TakeDroppedFile(const char* name, bool forModule) {
   TModularPlugin* const module = std::exchange(RequestingModule, nullptr);
   const String file = ToUtf16(name ? name : "");
   if (!SameText(WideExtractFileExt(file), u".ovs")) return;
-  if (forModule && module) {
-    module->LoadFile(file, true);
-  } else {
-    TPluginLoadParams params;
-    params.FileName = file;
-    params.CaptionFromFileName = false;
-    AddModuleWithParams(params);
+  try {
+    if (forModule && module) {
+      module->LoadFile(file, true);
+    } else {
+      TPluginLoadParams params;
+      params.FileName = file;
+      params.CaptionFromFileName = false;
+      AddModuleWithParams(params);
+    }
+  } catch (...) {
+    ShowError(FormatText(TranslateText(u"Error|The file |%s| could not be loaded: %s"),
+                         {ExtractFileName(file), CurrentExceptionMessage()}));
   }
 }
 

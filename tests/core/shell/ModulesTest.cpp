@@ -10,6 +10,7 @@
 #include "support/AllocationCounter.h"
 #include "support/Paths.h"
 #include "support/StateBuilder.h"
+#include "support/TemporaryFolder.h"
 #include "support/Wrapper.h"
 
 using namespace meshlo;
@@ -112,6 +113,18 @@ TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
   EXPECT_THAT(Messages, ElementsAre("Error|Something went wrong loading the Orvane plugin |Missing|.\r\n"
                                     "Please make sure it's installed and registered properly."));
   EXPECT_FLOAT_EQ(Gain(), 1);
+}
+
+TEST_F(ModulesTest, SaysThatADroppedFileIsDamaged) {
+  const TemporaryFolder folder;
+  const String file = folder.File(u"Cut.ovs");
+  ASSERT_TRUE(Add("Gain"));
+  dynamic_cast<TModularPlugin&>(*Plug.Map->Modules[0]).SavePreset(file);
+  const std::vector<std::byte> bytes = ReadFile(file);
+  ReplaceFile(file, std::span(bytes).first(40));  // ends within a text
+  Plug.HandleMessage(PlugMessage::FileDropped, 0, reinterpret_cast<std::int64_t>(ToUtf8(file).c_str()));
+  EXPECT_EQ(Plug.Map->Modules.size(), 1u);
+  EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("|Cut.ovs| could not be loaded")));
 }
 
 TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {
