@@ -81,7 +81,9 @@ class Level final : public IPlugin {
   void SetPlaying(Bool) override {}
   void SetSongPosition(std::int32_t, Bool, Bool) override {}
   void Entry13() override {}
-  void SetIOLatency(std::int32_t, std::int32_t) override {}
+  [[gnu::no_sanitize("undefined")]] void SetIOLatency(std::int32_t input, std::int32_t) override {
+    if (input < 0) *static_cast<volatile int*>(nullptr) = input;  // nobody thought of that
+  }
   void SetHostValue20(float) override {}
   void SetSustain(std::uint8_t, Bool) override {}
   void SetSostenuto(std::uint8_t, Bool) override {}
