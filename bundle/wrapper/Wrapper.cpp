@@ -91,13 +91,17 @@ void TVanticWrapper::LearnLatency() {
   hosted_->SetActive(true);
   try {
     hosted_->ProcessBuffersActive(inputs_.Pointers.data(), outputs_.Pointers.data(), 1);
-  } catch (const EForeignCode&) {
-    failure_ = std::current_exception();
-    return;
+  } catch (const EForeignCode& error) {
+    return FailNextBlock(error.Message());
   }
   hosted_->SetActive(false);
   hosted_->SetActive(active_);
   TellLatency();
+}
+
+void TVanticWrapper::FailNextBlock(StringView message) {
+  const RenderLock lock(Host);
+  failure_ = std::make_exception_ptr(EForeignCode(String(message)));
 }
 
 void TVanticWrapper::TellAll() {

@@ -43,6 +43,9 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void PrepareBuffers();
   /// The hosted plug-in is another one now, or has finished loading.
   void TellAll();
+  /// The hosted plug-in crashed where its host does not hear of it: the next block reports that, as if it crashed
+  /// there.
+  void FailNextBlock(StringView message);
 
   /// The musical time at the start of the block that is rendered.
   struct Position {
@@ -119,7 +122,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   THostSettings settings_;
   std::unique_ptr<TBaseAudioPlugin> hosted_;
   TWrapperContents contents_;   // which plug-in it is; its state too while it cannot be loaded
-  std::exception_ptr failure_;  // of a block that nobody heard, raised by the next one
+  std::exception_ptr failure_;  // raised by the next block
 
   Channels inputs_, outputs_;
   bool stereoBuses_ = false;

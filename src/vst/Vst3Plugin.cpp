@@ -219,7 +219,7 @@ void TVST3Plugin::ConnectComponents() {
 void TVST3Plugin::Unload(bool terminate) {
   for (int i = 0; i < EditorCount(); ++i) GetEditor(i)->Close();
   FreeEditors();
-  runLoop_->Clear();
+  runLoop_->Close();
   programData_.Reset();
   if (!singleComponent_ && componentPoint_ && controllerPoint_) {
     TryGuardedCall([&] { componentPoint_->disconnect(controllerPoint_.Get()); });

@@ -66,7 +66,8 @@ String VstCategoryName(std::intptr_t category, bool isSynth) {
 }
 
 std::intptr_t TVSTPlugin::Dispatch(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr, float opt) {
-  if (!effect_) return 0;
+  // After a crash in a block its locks may be held for ever, and the editor's timer would wait for them.
+  if (!effect_ || HasFailed()) return 0;
   return GuardedCall([&] { return effect_->dispatcher(effect_, opcode, index, value, ptr, opt); });
 }
 
@@ -214,6 +215,12 @@ void TVSTPlugin::SetUp() {
 
 void TVSTPlugin::Unload() {
   FreeEditors();
+  if (effect_ && HasFailed()) {
+    // It may have left threads behind: it stays, and knows us no more.
+    std::exchange(effect_, nullptr)->resvd1 = Abandoned;
+    bundle_ = nullptr;
+    return;
+  }
   if (effect_) TryGuardedCall([&] { effect_->dispatcher(effect_, effClose, 0, 0, nullptr, 0); });
   effect_ = nullptr;
   if (!bundle_) return;

@@ -249,6 +249,13 @@ TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {
   plugin.reset();
   EXPECT_EQ(countPlugins(), 0);
   FreeLibrary(library);
+
+  // A crash that its caller can do nothing about silences the module all the same.
+  plugin = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u"/plugins/level"), THostSettings(), module_);
+  plugin->SetActive(true);
+  plugin->SetIOLatency(-1, 0);
+  EXPECT_THROW(plugin->Process(inputs, outputs, 64), EForeignCode);
 }
 
 }  // namespace
