@@ -52,7 +52,7 @@ void AddNote(Options& options, std::string_view text) {
   const auto velocity = static_cast<std::uint8_t>(Parse("--note VELOCITY", parts[1], 1, 127));
   const auto start = Parse<std::int64_t>("--note START", parts[2], 0, MostFrames);
   const auto length = Parse<std::int64_t>("--note LENGTH", parts[3], 0, MostFrames);
-  options.Midi.push_back({start, {0x90, key, velocity, 0}, start});
+  options.Midi.push_back({start, {0x90, key, velocity, 0}});
   options.Midi.push_back({start + length, {0x80, key, 64, 0}, start});
 }
 
@@ -64,11 +64,9 @@ void AddMidi(Options& options, std::string_view text) {
   if (parts[1].size() != 8 || error != std::errc() || end != parts[1].data() + 8) {
     Fail("--midi takes " + std::string(form) + ", not \"" + std::string(text) + "\".");
   }
-  const auto frame = Parse<std::int64_t>("--midi FRAME", parts[0], 0, MostFrames);
   options.Midi.push_back(
-      {frame,
-       {std::uint8_t(bytes >> 24), std::uint8_t(bytes >> 16), std::uint8_t(bytes >> 8), std::uint8_t(bytes)},
-       frame});
+      {Parse<std::int64_t>("--midi FRAME", parts[0], 0, MostFrames),
+       {std::uint8_t(bytes >> 24), std::uint8_t(bytes >> 16), std::uint8_t(bytes >> 8), std::uint8_t(bytes)}});
 }
 
 void AddParam(Options& options, std::string_view text) {
@@ -110,8 +108,7 @@ constexpr Option table[] = {
     {"--frames", Render, true,
      [](Options& o, std::string_view v) { o.Frames = Parse<std::int64_t>("--frames", v, 0, MostFrames); }},
     {"--rate", Render, true, [](Options& o, std::string_view v) { o.Rate = Parse("--rate", v, 1000, 768000); }},
-    {"--block", Render, true,
-     [](Options& o, std::string_view v) { o.Block = Parse("--block", v, 1, MostBlockFrames); }},
+    {"--block", Render, true, [](Options& o, std::string_view v) { o.Block = Parse("--block", v, 1, MostBlockFrames); }},
     {"--note", Render, true, AddNote},
     {"--midi", Render, true, AddMidi},
     {"--param", Render, true, AddParam},
@@ -152,9 +149,8 @@ Options ParseOptions(std::span<const char* const> words) {
     option->Set(options, option->TakesValue ? words[i] : std::string_view());
   }
   if (command->Bit == Render && options.Out.empty()) Fail("\"render\" needs --out.");
-  // A note ends before another one of its key begins in the same frame.
   std::stable_sort(options.Midi.begin(), options.Midi.end(), [](const MidiEvent& a, const MidiEvent& b) {
-    return std::tie(a.Frame, a.Since) < std::tie(b.Frame, b.Since);
+    return std::tie(a.Frame, a.NoteStart) < std::tie(b.Frame, b.NoteStart);
   });
   std::stable_sort(options.Params.begin(), options.Params.end(),
                    [](const ParamChange& a, const ParamChange& b) { return a.Frame < b.Frame; });
