@@ -11,6 +11,9 @@
 
 namespace meshlo {
 
+/// In longer blocks, which are handed over in pieces, some plug-ins write beyond buffers of their own.
+constexpr std::int32_t LongestBlock = 4096;
+
 std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
   switch (id) {
     case PlugMessage::CreateModule: {
@@ -78,8 +81,8 @@ void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64
       return;
     case PlugMessage::BlockSize:
       if (number < 1) return;
-      settings_.BlockSize = number;
-      if (hosted_) hosted_->SetBlockSize(number);
+      settings_.BlockSize = std::min(number, LongestBlock);
+      if (hosted_) hosted_->SetBlockSize(settings_.BlockSize);
       PrepareBuffers();
       return;
     case PlugMessage::TimeSignature: {

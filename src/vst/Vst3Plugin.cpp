@@ -4,6 +4,7 @@
 
 #include "hosting/PluginKinds.h"
 #include "platform/Clock.h"
+#include "platform/DynamicLibrary.h"
 #include "platform/FontCacheLibrary.h"
 #include "vst/Vst3Classes.h"
 #include "vst/Vst3Editor.h"
@@ -93,7 +94,7 @@ bool TVST3Plugin::Load() {
   if (!create) return fail(u"LoadHostDLL failed - EXIT", u"The host cannot load VST3 plug-ins");
   const String path = GetRecordText(Record.Path);
   module_ = GuardedCall([&] { return create(path.c_str()); });
-  if (!module_) return fail(u"InstanceInfo not assigned - EXIT", u"The module cannot be loaded");
+  if (!module_) return fail(u"InstanceInfo not assigned - EXIT", LastLibraryError(u"The module cannot be loaded"));
   if (!module_->Factory) return fail(u"InstanceInfo.Factory not assigned - EXIT", u"The module has no plug-ins");
 
   auto* factory = static_cast<IPluginFactory*>(module_->Factory);
@@ -115,7 +116,7 @@ bool TVST3Plugin::Load() {
   ConnectComponents();
   if (!singleComponent_) {
     const auto state = MakeHostObject<TVST3BStream>();
-    if (GuardedCall([&] { return component_->getState(state.get()); }) == kResultOk) {
+    if (GuardedCall([&] { return component_->getState(state.get()); }) == kResultOk && state->Memory.Size() > 0) {
       state->Memory.SetPosition(0);
       GuardedCall([&] { controller_->setComponentState(state.get()); });
     }

@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "platform/Clock.h"
+#include "platform/DynamicLibrary.h"
 #include "platform/FileNames.h"
 #include "platform/GuardedCall.h"
 #include "platform/WideText.h"
@@ -143,8 +144,8 @@ void TVSTPlugin::Load(StringView entryName) {
   }
   LoadStatus = bundle_ != nullptr;
   if (!bundle_) {
+    ErrorText = LastLibraryError(u"The library cannot be loaded");
     Log(u"Failed to load plugin dll (handle=0)");
-    ErrorText = u"The library cannot be loaded";
     return;
   }
   Log(u"dll loaded");

@@ -86,6 +86,26 @@ TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
   EXPECT_NEAR(ask(), 0.5, 1e-9);
 }
 
+TEST_F(Wrapper, HandsLongBlocksOverInPieces) {
+  const auto plugin = Host(0);
+  plugin->SetBlockSize(10000);
+  plugin->SetActive(true);
+  plugin->SetParamValue(0, 1, false, false);
+  std::vector<float> source(2 * 10000, 0.5f), heard(2 * 10000);
+  float* inputs[] = {source.data()};
+  float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->Process(inputs, outputs, 10000);
+  EXPECT_THAT(probe_->Calls, testing::Contains("11 0 4096"));
+  EXPECT_EQ(probe_->LongestBlock, 4096);
+  EXPECT_EQ(heard, source);
+}
+
+TEST_F(Wrapper, SaysWhyAPluginDoesNotLoad) {
+  module_.Messages.clear();
+  TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Lost", u"/no/Lost.so"), THostSettings(), module_);
+  EXPECT_THAT(module_.Messages, testing::ElementsAre(testing::HasSubstr("/no/Lost.so: cannot open")));
+}
+
 TEST_F(Wrapper, TurnsTheHostsPitchIntoPitchBend) {
   const auto plugin = Host(4);
   plugin->SetActive(true);
