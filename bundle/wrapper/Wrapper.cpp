@@ -261,7 +261,6 @@ void TVanticWrapper::AdvancePosition(std::int32_t frames) {
 }
 
 void TVanticWrapper::ReadSongPosition() {
-  const RenderLock lock(Host);
   THostTime time{};  // milliseconds
   Request(HostRequest::HostTime, 1, reinterpret_cast<std::int64_t>(&time));
   if (!std::isfinite(time.Time) || time.Time < 0) return;
@@ -329,6 +328,7 @@ void TVanticWrapper::LoadFile(StringView path) {
   if (!hosted_ || !FileExistsNotDir(path)) return;
   const String extension = LowerCase(WideExtractFileExt(path));
   TFileStream file(path, FileMode::Read);
+  const Suspension suspension(Host);
   if (extension == u".vstpreset") {
     hosted_->LoadVstPreset(file);
   } else if (extension == u".fxp" || extension == u".fxb") {

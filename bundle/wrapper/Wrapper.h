@@ -68,6 +68,21 @@ class TVanticWrapper final : public TNativeVanticPlug {
     TVanticPlugHost& host_;
   };
 
+  /// Blocks pass the plug-in by, as while a state is loaded.
+  class Suspension {
+   public:
+    explicit Suspension(TVanticPlugHost& host) : host_(host) {
+      host_.SuspendProcessing();
+      const RenderLock end(host_);  // of the block that is being rendered
+    }
+    ~Suspension() { host_.ResumeProcessing(); }
+    Suspension(const Suspension&) = delete;
+    Suspension& operator=(const Suspension&) = delete;
+
+   private:
+    TVanticPlugHost& host_;
+  };
+
   /// One direction's sound in a block: a buffer per channel, the channels of all buses one after the other; for
   /// plug-ins that take stereo frames a buffer per bus.
   struct Channels {
@@ -100,6 +115,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void Create(const TPluginRecord& record);
   void LearnLatency();
   void Forget();
+  void TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value);
   void SaveState(TStream& stream);
   void LoadState(TStream& stream);
   void LoadFile(StringView path);

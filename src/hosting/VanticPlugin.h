@@ -202,7 +202,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   bool isWrapper_ = false;
   bool loading_ = false;  // the library is being called for the first time
   bool wideScale_ = false;
-  bool rawMidiInput_ = false;
+  Relaxed<bool> rawMidiInput_ = false;
   bool inSettingsCall_ = false;
   std::int64_t idleMode_ = IdleWhen::EditorOpen;
   int currentProgram_ = 0;

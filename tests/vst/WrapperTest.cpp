@@ -8,6 +8,7 @@
 #include "platform/CocoaBridge.h"
 #include "platform/DynamicLibrary.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
+#include "support/AudioThread.h"
 #include "support/TemporaryFolder.h"
 #include "support/Wrapper.h"
 
@@ -219,6 +220,36 @@ TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
   plugin->Process(inputs, outputs, 64);
   EXPECT_EQ(buffers[6][0], 0);
   EXPECT_EQ(buffers[7][0], 0.25f);
+}
+
+TEST_F(Wrapper, TakesSettingsWhileItPlays) {
+  const auto plugin = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(PluginKind::Vst3Effect, u"ZamComp", u"/usr/lib/vst3/ZamComp.vst3"), THostSettings(),
+      module_);
+  ASSERT_TRUE(plugin);
+  plugin->SetActive(true);
+  std::vector<float> buffer(2 * 512);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  AudioThread audio([&] { plugin->Process(inputs, outputs, 512); });
+  TMemoryStream state;
+  plugin->SaveRestoreState(state, true, false);
+  for (int i = 0; i < 20; ++i) {
+    plugin->SetBlockSize(i % 2 ? 64 : 2048);
+    plugin->SetSampleRate(i % 2 ? 44100 : 48000);
+    plugin->SetTempo(100 + i);
+    plugin->SetTimeSignature(4, 4, i % 2 ? 96 : 48);
+    plugin->SetPlaying(i % 2);
+    plugin->SetSongPosition(i, true, false);
+    plugin->SetProcessMode(i % 2 ? 512 : 16);
+    plugin->SetParamValue(0, 0.5f, false, false);
+    state.SetPosition(0);
+    plugin->SaveRestoreState(state, false, false);
+    plugin->Reset();
+    plugin->Idle();
+    audio.Await(1);
+  }
+  EXPECT_TRUE(host_.Failures.empty());
 }
 
 TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
