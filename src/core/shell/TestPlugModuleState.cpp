@@ -150,6 +150,8 @@ TModuleBlock ReadBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
   const auto outputs = block.Header.Get<std::uint32_t>(20);
   ForEachSibling(ref, chunk, StateChunk::ModuleEnd, [&](const TChunkStreamRef& rest, const TChunkInfo& part) {
     switch (part.ID) {
+      case StateChunk::Module:
+        return false;  // the end of this one is missing
       case StateChunk::PluginName:
         block.PluginName = PluginFolderName(ReadStringChunk(rest, part));
         break;

@@ -93,6 +93,17 @@ TEST_F(StateTest, GivesPortsWithOneIdentifierTheirOwn) {
   EXPECT_NE(saved.find(state::HostPort(5000, 0, 5, 2, 1, u"Second input")), Bytes::npos);
 }
 
+TEST_F(StateTest, LetsTheUserEnableAPortThatWasSavedDisabled) {
+  constexpr std::uint32_t mainAudio = 2;
+  Load(state::Version() + state::HostPort(1001, 0, mainAudio, 2, 0, u"Audio output") + state::End());
+  THostModule& node = *Plug.GetMap().ToNode;
+  EXPECT_TRUE(node.ActiveInputs.empty());
+  node.RefreshPotentialIOs();
+  node.EnablePotentialIO(node.PotentialInputs[0], true, true);
+  ASSERT_EQ(node.ActiveInputs.size(), 1u);
+  EXPECT_EQ(node.ActiveInputs[0]->ID, 1001u);
+}
+
 TEST_F(StateTest, SurvivesDamagedStates) {
   const Bytes good = state::MainPorts() + state::Connection(1001, 1000, 0.5f) + state::End();
   const Bytes damages[] = {
