@@ -60,11 +60,28 @@ TEST(RealTime, AllocatesNothingAfterTheFirstBlocks) {
       graph.Map.ComputeCPUFigures(1);
     }
   };
-  EXPECT_GT(CountAllocations(blocks), 0u) << "the delay lines";
+  blocks();
   EXPECT_EQ(CountAllocations(blocks), 0u);
-  // An edit that needs no longer line than before.
-  graph.HostIn().DisconnectAt(0);
-  EXPECT_EQ(CountAllocations(blocks), 0u);
+}
+
+TEST(RealTime, LongerDelaysAllocateNothingInTheNextBlock) {
+  TestGraph graph(512);
+  BuildBusyGraph(graph);
+  const auto block = [&] { graph.Map.Process(512); };
+  for (int i = 0; i < 50; ++i) block();
+  for (int edit = 1; edit < 4; ++edit) {
+    // A late module whose output meets all others, then one of the others without its own delay.
+    TestModule& late = graph.Add();
+    late.SetOwnLatency(5000 * edit);
+    graph.HostIn().ConnectTo(&late.In());
+    late.Out().ConnectTo(&static_cast<TestModule&>(*graph.Map.Modules[8]).In());
+    EXPECT_EQ(CountAllocations(block), 0u) << "a new wire";
+    late.SetOwnLatency(8000 * edit);
+    graph.Map.ModuleChanged(&late);
+    EXPECT_EQ(CountAllocations(block), 0u) << "a module that became later";
+    graph.HostIn().DisconnectAt(0);
+    EXPECT_EQ(CountAllocations(block), 0u) << "a wire less";
+  }
 }
 
 TEST(RealTime, EditsDoNotDisturbOtherConnections) {
