@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <string_view>
+#include <tuple>
 
 #include "runtime/Exceptions.h"
 
@@ -51,7 +52,7 @@ void AddNote(Options& options, std::string_view text) {
   const auto start = Parse<std::int64_t>("--note START", parts[2], 0, MostFrames);
   const auto length = Parse<std::int64_t>("--note LENGTH", parts[3], 0, MostFrames);
   options.Midi.push_back({start, {0x90, key, velocity, 0}});
-  options.Midi.push_back({start + length, {0x80, key, 64, 0}});
+  options.Midi.push_back({start + length, {0x80, key, 64, 0}, start});
 }
 
 void AddMidi(Options& options, std::string_view text) {
@@ -147,8 +148,9 @@ Options ParseOptions(std::span<const char* const> words) {
     option->Set(options, option->TakesValue ? words[i] : std::string_view());
   }
   if (command->Bit == Render && options.Out.empty()) Fail("\"render\" needs --out.");
-  std::stable_sort(options.Midi.begin(), options.Midi.end(),
-                   [](const MidiEvent& a, const MidiEvent& b) { return a.Frame < b.Frame; });
+  std::stable_sort(options.Midi.begin(), options.Midi.end(), [](const MidiEvent& a, const MidiEvent& b) {
+    return std::tie(a.Frame, a.NoteStart) < std::tie(b.Frame, b.NoteStart);
+  });
   std::stable_sort(options.Params.begin(), options.Params.end(),
                    [](const ParamChange& a, const ParamChange& b) { return a.Frame < b.Frame; });
   return options;

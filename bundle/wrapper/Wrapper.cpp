@@ -91,13 +91,17 @@ void TVanticWrapper::LearnLatency() {
   hosted_->SetActive(true);
   try {
     hosted_->ProcessBuffersActive(inputs_.Pointers.data(), outputs_.Pointers.data(), 1);
-  } catch (const EForeignCode&) {
-    failure_ = std::current_exception();
-    return;
+  } catch (const EForeignCode& error) {
+    return FailNextBlock(error.Message());
   }
   hosted_->SetActive(false);
   hosted_->SetActive(active_);
   TellLatency();
+}
+
+void TVanticWrapper::FailNextBlock(StringView message) {
+  const RenderLock lock(Host);
+  failure_ = std::make_exception_ptr(EForeignCode(String(message)));
 }
 
 void TVanticWrapper::TellAll() {
@@ -257,7 +261,6 @@ void TVanticWrapper::AdvancePosition(std::int32_t frames) {
 }
 
 void TVanticWrapper::ReadSongPosition() {
-  const RenderLock lock(Host);
   THostTime time{};  // milliseconds
   Request(HostRequest::HostTime, 1, reinterpret_cast<std::int64_t>(&time));
   if (!std::isfinite(time.Time) || time.Time < 0) return;
@@ -325,6 +328,7 @@ void TVanticWrapper::LoadFile(StringView path) {
   if (!hosted_ || !FileExistsNotDir(path)) return;
   const String extension = LowerCase(WideExtractFileExt(path));
   TFileStream file(path, FileMode::Read);
+  const Suspension suspension(Host);
   if (extension == u".vstpreset") {
     hosted_->LoadVstPreset(file);
   } else if (extension == u".fxp" || extension == u".fxb") {

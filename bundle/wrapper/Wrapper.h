@@ -43,6 +43,9 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void PrepareBuffers();
   /// The hosted plug-in is another one now, or has finished loading.
   void TellAll();
+  /// The hosted plug-in crashed where its host does not hear of it: the next block reports that, as if it crashed
+  /// there.
+  void FailNextBlock(StringView message);
 
   /// The musical time at the start of the block that is rendered.
   struct Position {
@@ -60,6 +63,21 @@ class TVanticWrapper final : public TNativeVanticPlug {
     ~RenderLock() { host_.UnlockProcessing(); }
     RenderLock(const RenderLock&) = delete;
     RenderLock& operator=(const RenderLock&) = delete;
+
+   private:
+    TVanticPlugHost& host_;
+  };
+
+  /// Blocks pass the plug-in by, as while a state is loaded.
+  class Suspension {
+   public:
+    explicit Suspension(TVanticPlugHost& host) : host_(host) {
+      host_.SuspendProcessing();
+      const RenderLock end(host_);  // of the block that is being rendered
+    }
+    ~Suspension() { host_.ResumeProcessing(); }
+    Suspension(const Suspension&) = delete;
+    Suspension& operator=(const Suspension&) = delete;
 
    private:
     TVanticPlugHost& host_;
@@ -97,6 +115,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void Create(const TPluginRecord& record);
   void LearnLatency();
   void Forget();
+  void TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value);
   void SaveState(TStream& stream);
   void LoadState(TStream& stream);
   void LoadFile(StringView path);
@@ -119,7 +138,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   THostSettings settings_;
   std::unique_ptr<TBaseAudioPlugin> hosted_;
   TWrapperContents contents_;   // which plug-in it is; its state too while it cannot be loaded
-  std::exception_ptr failure_;  // of a block that nobody heard, raised by the next one
+  std::exception_ptr failure_;  // raised by the next block
 
   Channels inputs_, outputs_;
   bool stereoBuses_ = false;

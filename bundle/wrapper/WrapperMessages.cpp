@@ -11,8 +11,15 @@
 
 namespace meshlo {
 
+/// In longer blocks some plug-ins write beyond buffers of their own. They get such a block in equal pieces, since
+/// others only work with blocks of the size that they were told.
+static std::int32_t PieceOf(std::int32_t block) {
+  constexpr std::int32_t longest = 4096;
+  const std::int32_t pieces = (block - 1) / longest + 1;
+  return (block - 1) / pieces + 1;
+}
+
 std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
-  const auto number = static_cast<std::int32_t>(value);
   switch (id) {
     case PlugMessage::CreateModule: {
       const auto& request = *reinterpret_cast<const TWrapRequest*>(value);
@@ -25,56 +32,18 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       LearnLatency();
       return hosted_ ? 0 : -1;
     }
-    case PlugMessage::SampleRate: {
-      if (number < 2) return 0;
-      settings_.SampleRate = number;
-      const RenderLock lock(Host);
-      if (hosted_) hosted_->SetSampleRate(number);
-      return 0;
-    }
-    case PlugMessage::BlockSize: {
-      if (number < 1) return 0;
-      const RenderLock lock(Host);
-      settings_.BlockSize = number;
-      if (hosted_) hosted_->SetBlockSize(number);
-      PrepareBuffers();
-      return 0;
-    }
-    case PlugMessage::TimeSignature: {
-      const auto& signature = *reinterpret_cast<const TTimeSignature*>(value);
-      if (signature.StepsPerBeat < 1 || signature.TicksPerQuarter < 1) return 0;
-      settings_.StepsPerBar = signature.StepsPerBar;
-      settings_.StepsPerBeat = signature.StepsPerBeat;
-      settings_.PPQ = signature.TicksPerQuarter;
-      if (hosted_) hosted_->SetTimeSignature(signature.StepsPerBar, signature.StepsPerBeat, signature.TicksPerQuarter);
-      return 0;
-    }
+    case PlugMessage::SampleRate:
+    case PlugMessage::BlockSize:
+    case PlugMessage::TimeSignature:
     case PlugMessage::Playing:
-      playing_ = value != 0;
-      ReadSongPosition();
-      if (hosted_) hosted_->SetPlaying(playing_);
-      return 0;
     case PlugMessage::SongPosition:
-      ReadSongPosition();
-      if (hosted_) hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), true, true);
-      return 0;
-    case PlugMessage::Active: {
-      active_ = value != 0;
+    case PlugMessage::Active:
+    case PlugMessage::ProcessMode:
+    case PlugMessage::HostLatencies: {
       const RenderLock lock(Host);
-      if (hosted_) hosted_->SetActive(active_);
+      TakeSetting(id, index, value);
       return 0;
     }
-    case PlugMessage::ProcessMode: {
-      processMode_ = number;
-      const RenderLock lock(Host);
-      if (hosted_) hosted_->SetProcessMode(number);
-      return 0;
-    }
-    case PlugMessage::HostLatencies:
-      inputLatency_ = static_cast<std::int32_t>(index);
-      outputLatency_ = number;
-      if (hosted_) hosted_->SetIOLatency(inputLatency_, outputLatency_);
-      return 0;
     case PlugMessage::ParamInfo:
       return ParamInfoFlag::Float;
     default:
@@ -103,6 +72,57 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       return hosted_->GetParamKind(static_cast<int>(index));
     default:
       return TNativeVanticPlug::HandleMessage(id, index, value);
+  }
+}
+
+/// Between blocks. What is set while there is no plug-in yet is for the one that comes.
+void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value) {
+  const auto number = static_cast<std::int32_t>(value);
+  switch (id) {
+    case PlugMessage::SampleRate:
+      if (number < 2) return;
+      settings_.SampleRate = number;
+      if (hosted_) hosted_->SetSampleRate(number);
+      return;
+    case PlugMessage::BlockSize:
+      if (number < 1) return;
+      settings_.BlockSize = PieceOf(number);
+      if (hosted_) hosted_->SetBlockSize(settings_.BlockSize);
+      PrepareBuffers();
+      return;
+    case PlugMessage::TimeSignature: {
+      const auto& signature = *reinterpret_cast<const TTimeSignature*>(value);
+      if (signature.StepsPerBeat < 1 || signature.TicksPerQuarter < 1) return;
+      settings_.StepsPerBar = signature.StepsPerBar;
+      settings_.StepsPerBeat = signature.StepsPerBeat;
+      settings_.PPQ = signature.TicksPerQuarter;
+      if (hosted_) hosted_->SetTimeSignature(signature.StepsPerBar, signature.StepsPerBeat, signature.TicksPerQuarter);
+      return;
+    }
+    case PlugMessage::Playing:
+      playing_ = value != 0;
+      ReadSongPosition();
+      if (hosted_) hosted_->SetPlaying(playing_);
+      return;
+    case PlugMessage::SongPosition:
+      ReadSongPosition();
+      if (hosted_) hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), true, true);
+      return;
+    case PlugMessage::Active:
+      active_ = value != 0;
+      if (hosted_) hosted_->SetActive(active_);
+      return;
+    case PlugMessage::ProcessMode:
+      processMode_ = number;
+      if (hosted_) hosted_->SetProcessMode(number);
+      return;
+    case PlugMessage::HostLatencies:
+      inputLatency_ = static_cast<std::int32_t>(index);
+      outputLatency_ = number;
+      if (hosted_) hosted_->SetIOLatency(inputLatency_, outputLatency_);
+      return;
+    default:
+      return;
   }
 }
 
@@ -137,6 +157,7 @@ void TVanticWrapper::GetEditorSize(TEditorSizeLimits& limits, TEditorSizeStep& s
 }
 
 std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t) {
+  const RenderLock lock(Host);
   if (event == HostEvent::Tempo) {
     const auto tempo = std::bit_cast<float>(value);
     if (!(tempo > 0)) return 0;

@@ -167,6 +167,8 @@ class TBaseAudioPlugin {
 
   TAudioPluginHostIf& Host() const { return *host_; }
   bool IsValid() const { return Valid; }
+  /// Its own code failed, and is not called again.
+  bool HasFailed() const { return failed_; }
   /// The host renders to a file, in either of its two ways.
   bool IsOffline() const { return ProcessMode & 0x12; }
 
@@ -362,7 +364,6 @@ class TBaseAudioPlugin {
       return std::invoke_result_t<Function&>();
     }
   }
-  bool HasFailed() const { return failed_; }
   /// False while there is no plug-in object to call.
   virtual bool HasPlugin() const { return true; }
   /// Gives back what the plug-in's code took through its host object and holds in this thread.

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "dsp/Kernels.h"
 #include "hosting/ModularPlugin.h"
 #include "runtime/MainQueue.h"
 #include "settings/Translation.h"
@@ -60,6 +61,10 @@ void TModularPlugin::Process(std::uint32_t frames) {
     }
   } catch (...) {
     Crashed(CurrentExceptionMessage());
+  }
+  // One such sample would silence reverbs and filters behind it for good.
+  for (TModularOutput* output : ActiveOutputs) {
+    if (output->IOType == PortType::Audio) ZeroNonFinite(output->Buffer(), static_cast<int>(2 * frames));
   }
   int voices = 0, outputVoices = 0;
   plugin_->GetVoiceCounts(voices, outputVoices);

@@ -161,7 +161,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   Vst3Module* module_ = nullptr;
   HostRef<TVST3Host> hostObject_;
-  HostRef<TVST3RunLoop> runLoop_ = MakeHostObject<TVST3RunLoop>();
+  HostRef<TVST3RunLoop> runLoop_ = MakeHostObject<TVST3RunLoop>(*this);
   PluginRef<vst3::IComponent> component_;
   PluginRef<vst3::IAudioProcessor> processor_;
   PluginRef<vst3::IEditController> controller_;

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <cstdlib>
 #include <functional>
 #include <thread>
@@ -74,6 +75,13 @@ TEST_F(ModularPluginTest, ProcessesThroughThePlugin) {
   EXPECT_FLOAT_EQ(Render(), 0.5f);
   gain.SkipProcessing = true;
   EXPECT_FLOAT_EQ(Render(), 0);
+}
+
+TEST_F(ModularPluginTest, KeepsWhatIsNoNumberFromOtherModules) {
+  AddEffect("Gain");
+  EXPECT_EQ(Render(std::nanf("")), 0);
+  EXPECT_EQ(Render(-HUGE_VALF), 0);
+  EXPECT_FLOAT_EQ(Render(1), 1);
 }
 
 TEST_F(ModularPluginTest, FollowsTheLatencyOfThePlugin) {

@@ -116,6 +116,12 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
   ::unsetenv("MESHLO_TEST_FAULT");
 }
 
+TEST_F(HostProgramTest, SaysThatAParameterIsNotLinked) {
+  const ProgramOutcome outcome = RunHost("render --frames 64 --param 7=0.5@0 --out " + File(u"out.wav"));
+  EXPECT_EQ(outcome.Code, 0);
+  EXPECT_THAT(outcome.Output, HasSubstr("--param 7 has no effect"));
+}
+
 TEST_F(HostProgramTest, SaysWhatIsLostOfAState) {
   const std::string good = state::Version() + state::Global() + state::MainPorts() + state::End();
   Write(u"cut.state", good.substr(0, good.size() - 1));

@@ -110,7 +110,7 @@ TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
                     state::Chunk(5004, state::Utf16(u"Missing")), state::Chunk(5001)});
   Load(state::Version() + state::Global() + module + state::MainPorts() + state::Connection(1001, 1000, 1) +
        state::End());
-  EXPECT_THAT(Messages, ElementsAre("Error|Something went wrong loading the Orvane plugin |Missing|.\r\n"
+  EXPECT_THAT(Messages, ElementsAre("Error: Something went wrong loading the Orvane plugin \"Missing\".\n"
                                     "Please make sure it's installed and registered properly."));
   EXPECT_FLOAT_EQ(Gain(), 1);
 }
@@ -124,7 +124,7 @@ TEST_F(ModulesTest, SaysThatADroppedFileIsDamaged) {
   ReplaceFile(file, std::span(bytes).first(40));  // ends within a text
   Plug.HandleMessage(PlugMessage::FileDropped, 0, reinterpret_cast<std::int64_t>(ToUtf8(file).c_str()));
   EXPECT_EQ(Plug.Map->Modules.size(), 1u);
-  EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("|Cut.ovs| could not be loaded")));
+  EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("\"Cut.ovs\" could not be loaded")));
 }
 
 TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {

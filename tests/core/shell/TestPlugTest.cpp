@@ -1,6 +1,7 @@
 #include "core/shell/TestPlug.h"
 
 #include <bit>
+#include <cmath>
 
 #include "core/shell/PlugFixture.h"
 #include "support/AllocationCounter.h"
@@ -20,6 +21,14 @@ TEST_F(TestPlugTest, RendersMoreFramesThanTheBlockSize) {
   Load(state::Version() + state::MainPorts() + state::Connection(1001, 1000, 1) + state::End());
   const auto [source, destination] = Render(2500);
   EXPECT_EQ(destination, source);
+}
+
+TEST_F(TestPlugTest, TakesSilenceForWhatIsNoNumber) {
+  Load(state::Version() + state::MainPorts() + state::Connection(1001, 1000, 1) + state::End());
+  const float source[] = {std::nanf(""), 1, 2, HUGE_VALF};
+  float destination[4];
+  Plug.RenderEffect(source, destination, 2);
+  EXPECT_THAT(destination, ElementsAre(0, 1, 2, 0));
 }
 
 TEST_F(TestPlugTest, CountsSamplesPerTick) {
