@@ -171,7 +171,10 @@ void TModularMap::GatherInputs(const std::vector<TModularInput*>& inputs) {
         // Notes that sound would never hear of their end.
         if (!audio && !wasMuted) input->IOChanged(connection);
       } else if (!audio) {
-        for (const TModularEvent& event : output.Events.Events()) input->Events.AddEvent(event);
+        for (TModularEvent event : output.Events.Events()) {
+          event.Wire = connection;
+          input->Events.AddEvent(event);
+        }
       } else if (connection->delay_ > 0) {
         MixDelayed(*connection, mix);
       } else if (output.FramesWritten > 0) {

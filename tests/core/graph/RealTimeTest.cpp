@@ -85,7 +85,8 @@ TEST(RealTime, LongerDelaysAllocateNothingInTheNextBlock) {
 }
 
 TEST(RealTime, EditsDoNotDisturbOtherConnections) {
-  // A ramp runs through a delayed path that nobody touches; everything else changes all the time.
+  // A ramp runs through a delayed path that nobody touches; everything else changes all the time. Some of the others
+  // hear the ramp, too, from further back each time.
   TestGraph graph(64);
   TestModule& late = graph.Add(u"Late");
   late.SetOwnLatency(100);
@@ -113,6 +114,12 @@ TEST(RealTime, EditsDoNotDisturbOtherConnections) {
     TestModule& added = graph.Add(u"Added", 2, 2);
     added.SetOwnLatency(i % 7);
     graph.HostIn().ConnectTo(&added.In());
+    if (i % 20 == 0) {
+      TestModule& later = graph.Add(u"Later");
+      later.SetOwnLatency(100 * i);
+      later.Out().ConnectTo(&added.In(1));
+      ramp.Out().ConnectTo(&added.In(1));
+    }
     TModularConnection* connection = added.Out().ConnectTo(&graph.HostOut());
     connection->Gain = 0.25f;
     connection->Muted = i % 2;
