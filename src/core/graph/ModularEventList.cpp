@@ -66,9 +66,4 @@ void TModularEventList::Swap() {
   read_.swap(write_);
 }
 
-void TModularEventList::ClearAll() {
-  read_.clear();
-  write_.clear();
-}
-
 }  // namespace meshlo
