@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "core/shell/ModulesFixture.h"
+#include "plugindb/PluginLocator.h"
 #include "settings/MakerPlugins.h"
 #include "support/AllocationCounter.h"
 #include "support/ChunkTree.h"
@@ -145,6 +146,19 @@ TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
   EXPECT_EQ(ItemName(0, 0), "Probe - 2. Param 1");
   EXPECT_FLOAT_EQ(Gain(), 0.5f);
   EXPECT_EQ(Save(), saved);
+}
+
+TEST_F(ModulesTest, FindsAPluginAgainBesideAnInstalledOneOfItsName) {
+  const TemporaryFolder host;
+  const std::filesystem::path installed = host.Path() / "Plugins/Vantic/Effects/Gain";
+  std::filesystem::create_directories(installed);
+  std::filesystem::copy(TestPluginsDir() + "/Controls/Controls_x64.dylib", installed / "Gain_x64.dylib");
+  InitPluginDatabase(host.File(u""));
+  ASSERT_TRUE(Add("Gain"));
+  Load(Save());
+  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+  EXPECT_EQ(Plug.Map->Modules[0]->Name, u"Gain");
+  InitPluginDatabase(Plug.PluginFolder);
 }
 
 TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
