@@ -148,6 +148,21 @@ TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
   EXPECT_EQ(Save(), saved);
 }
 
+TEST_F(ModulesTest, KeepsTheWindowsOfAProjectWithoutADisplay) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  const auto header = [&](std::uint32_t flags, std::int32_t x, std::int32_t y, std::uint8_t page) {
+    return state::Chunk(5000, state::Numbers(2, module->ID, flags, 1u, 5u, x, y, page) + state::Zeros(7));
+  };
+  std::string saved = Save();
+  const std::size_t place = saved.find(header(0, 0, 0, 0));
+  ASSERT_NE(place, std::string::npos);
+  const std::string open = header(1, 30, 40, 2);
+  saved.replace(place, open.size(), open);
+  Load(saved);
+  EXPECT_TRUE(Save() == saved);
+}
+
 TEST_F(ModulesTest, FindsAPluginAgainBesideAnInstalledOneOfItsName) {
   const TemporaryFolder host;
   const std::filesystem::path installed = host.Path() / "Plugins/Vantic/Effects/Gain";
