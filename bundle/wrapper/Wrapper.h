@@ -31,7 +31,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void ReleaseVoice(std::int64_t handle) override;
   void KillVoice(std::int64_t handle) override;
   std::int64_t VoiceSlot25(std::int64_t, std::int64_t, std::int64_t, std::int64_t) override { return 0; }
-  void OnTick() override {}
+  void OnTick() override;
   void PlugSlot28() override {}
   void ReceiveMIDI(const TMidiMessage* message) override;
   void PlugSlot30(std::int64_t) override {}
@@ -125,6 +125,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void ReadSongPosition();
   void AdvancePosition(std::int32_t frames);
   void BendPitch(std::int32_t cents);
+  String GetParamText(std::int32_t index, float value);
 
   void Render(const float* source, float* destination, std::int32_t frames);
   void ReadInputs(const float* source, std::int32_t offset, std::int32_t frames);
@@ -148,6 +149,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   std::int32_t processMode_ = 512;
   std::int32_t inputLatency_ = 0;
   std::int32_t outputLatency_ = 0;
+  Relaxed<std::int32_t> lastParam_ = -1;  // that was set, and to what
+  Relaxed<float> lastValue_ = 0;
   std::vector<Voice> voices_ = std::vector<Voice>(64);  // more are made when they are needed
 };
 

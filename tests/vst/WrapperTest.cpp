@@ -53,6 +53,8 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
   EXPECT_EQ(plugin->GetParamName(1), u"Param 1");
   plugin->SetParamValue(0, 0.5f, false, false);
   EXPECT_NEAR(plugin->GetParamValue(0), 0.5f, 1e-6f);
+  EXPECT_EQ(plugin->GetParamDisplay(0), u"high");
+  EXPECT_EQ(plugin->GetParamDisplayFor(0, 0.25f), u"25%");  // VST 2 plug-ins tell the text of their own value only
   probe_->Host(probe_->Effect, vst2::audioMasterAutomate, 0, 0, nullptr, 0.5f);
   EXPECT_THAT(host_.Params, testing::ElementsAre(testing::Pair(0, 0.5f)));
 
