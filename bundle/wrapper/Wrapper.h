@@ -112,7 +112,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
     }
   }
 
-  void Create(const TPluginRecord& record);
+  bool Create(const TPluginRecord& record);
   void LearnLatency();
   void Forget();
   void TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value);
@@ -138,7 +138,10 @@ class TVanticWrapper final : public TNativeVanticPlug {
   WrapperHost hostIf_{*this};
   THostSettings settings_;
   std::unique_ptr<TBaseAudioPlugin> hosted_;
-  TWrapperContents contents_;   // which plug-in it is; its state too while it cannot be loaded
+  TViewHandle editorParent_ = 0;        // while the editor is to be seen
+  TPluginRecord record_;                // of the hosted plug-in
+  std::vector<std::byte> unusedState_;  // of a plug-in that cannot be loaded
+  Relaxed<bool> creating_ = false;
   std::exception_ptr failure_;  // raised by the next block
 
   Channels inputs_, outputs_;

@@ -25,9 +25,9 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
         std::memcpy(reinterpret_cast<std::byte*>(&record) + PluginIdentityOffset, request.Identity,
                     sizeof record - PluginIdentityOffset);
       }
-      Create(record);
+      if (!Create(record)) return -1;
       LearnLatency();
-      return hosted_ ? 0 : -1;
+      return 0;
     }
     case PlugMessage::SampleRate:
     case PlugMessage::BlockSize:
@@ -139,6 +139,8 @@ void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64
 }
 
 void TVanticWrapper::ShowEditor(TViewHandle parent) {
+  editorParent_ = parent;
+  EditorHandle = nullptr;
   TBaseAudioPluginEditor* editor = hosted_->GetEditor(0);
   if (!editor) return;
   if (parent) {
@@ -185,7 +187,7 @@ std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t va
 
 /// VST 2 knows the pitch wheel only, which reaches two semitones by common consent.
 void TVanticWrapper::BendPitch(std::int32_t cents) {
-  if (FamilyOf(contents_.Plugin.Kind) != PluginKind::Vst2Effect) return hosted_->SetPitchBend(0, 0, cents, 0);
+  if (FamilyOf(record_.Kind) != PluginKind::Vst2Effect) return hosted_->SetPitchBend(0, 0, cents, 0);
   constexpr std::int32_t middle = 0x2000, range = 200;
   constexpr std::uint32_t pitchWheel = 0xE0;
   const auto position = static_cast<std::uint32_t>(middle + std::clamp(cents, -range, range) * (middle - 1) / range);
