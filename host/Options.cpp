@@ -11,6 +11,7 @@ namespace meshlo::host {
 namespace {
 
 constexpr std::int64_t MostFrames = std::int64_t(1) << 28;  // a WAV file of 2 GB
+constexpr int MostBlockFrames = 1 << 20;
 
 [[noreturn]] void Fail(const std::string& why) { throw Exception(why); }
 
@@ -107,7 +108,7 @@ constexpr Option table[] = {
     {"--frames", Render, true,
      [](Options& o, std::string_view v) { o.Frames = Parse<std::int64_t>("--frames", v, 0, MostFrames); }},
     {"--rate", Render, true, [](Options& o, std::string_view v) { o.Rate = Parse("--rate", v, 1000, 768000); }},
-    {"--block", Render, true, [](Options& o, std::string_view v) { o.Block = Parse("--block", v, 1, 65536); }},
+    {"--block", Render, true, [](Options& o, std::string_view v) { o.Block = Parse("--block", v, 1, MostBlockFrames); }},
     {"--note", Render, true, AddNote},
     {"--midi", Render, true, AddMidi},
     {"--param", Render, true, AddParam},

@@ -12,8 +12,13 @@
 
 namespace meshlo {
 
-/// In longer blocks, which are handed over in pieces, some plug-ins write beyond buffers of their own.
-constexpr std::int32_t LongestBlock = 4096;
+/// In longer blocks some plug-ins write beyond buffers of their own. They get such a block in equal pieces, since
+/// others only work with blocks of the size that they were told.
+static std::int32_t PieceOf(std::int32_t block) {
+  constexpr std::int32_t longest = 4096;
+  const std::int32_t pieces = (block - 1) / longest + 1;
+  return (block - 1) / pieces + 1;
+}
 
 std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
   const auto number = static_cast<std::int32_t>(value);
@@ -98,7 +103,7 @@ void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64
       return;
     case PlugMessage::BlockSize:
       if (number < 1) return;
-      settings_.BlockSize = std::min(number, LongestBlock);
+      settings_.BlockSize = PieceOf(number);
       if (hosted_) hosted_->SetBlockSize(settings_.BlockSize);
       PrepareBuffers();
       return;

@@ -116,7 +116,7 @@ bool TVST3Plugin::Load() {
   ConnectComponents();
   if (!singleComponent_) {
     const auto state = MakeHostObject<TVST3BStream>();
-    if (GuardedCall([&] { return component_->getState(state.get()); }) == kResultOk && state->Memory.Size() > 0) {
+    if (GuardedCall([&] { return component_->getState(state.get()); }) == kResultOk) {
       state->Memory.SetPosition(0);
       GuardedCall([&] { controller_->setComponentState(state.get()); });
     }

@@ -90,17 +90,17 @@ TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
   EXPECT_NEAR(ask(), 0.5, 1e-9);
 }
 
-TEST_F(Wrapper, HandsLongBlocksOverInPieces) {
+TEST_F(Wrapper, HandsLongBlocksOverInEqualPieces) {
   const auto plugin = Host(0);
-  plugin->SetBlockSize(10000);
+  plugin->SetBlockSize(12000);
   plugin->SetActive(true);
   plugin->SetParamValue(0, 1, false, false);
-  std::vector<float> source(2 * 10000, 0.5f), heard(2 * 10000);
+  std::vector<float> source(2 * 12000, 0.5f), heard(2 * 12000);
   float* inputs[] = {source.data()};
   float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
-  plugin->Process(inputs, outputs, 10000);
-  EXPECT_THAT(probe_->Calls, testing::Contains("11 0 4096"));
-  EXPECT_EQ(probe_->LongestBlock, 4096);
+  plugin->Process(inputs, outputs, 12000);
+  EXPECT_THAT(probe_->Calls, testing::Contains("11 0 4000"));
+  EXPECT_EQ(probe_->LongestBlock, 4000);
   EXPECT_EQ(heard, source);
 }
 

@@ -97,6 +97,10 @@ class TModularIO {
 
 class TModularInput : public TModularIO {
  public:
+  /// The connections in the order in which they are mixed, that of their outputs' identifiers: a restored graph gives
+  /// the same sum to the last bit, however it was wired.
+  std::vector<TModularConnection*> Sources;
+
   TModularInput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0)
       : TModularIO(module, name, type, true, channels, id) {}
 };

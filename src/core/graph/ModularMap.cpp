@@ -234,6 +234,8 @@ TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* o
     Connections.push_back(std::move(owned));
     input->Connections.push_back(connection);
     output->Connections.push_back(connection);
+    const auto idOf = [](const TModularConnection* source) { return source->Output->ID; };
+    input->Sources.insert(std::ranges::upper_bound(input->Sources, output->ID, {}, idOf), connection);
     ReserveOrder();
     MarkOrderDirty();
   }
@@ -255,6 +257,7 @@ void TModularMap::Disconnect(TModularConnection* connection) {
          {static_cast<TModularIO*>(connection->Input), static_cast<TModularIO*>(connection->Output)}) {
       takeOut(port->Connections, std::ranges::find(port->Connections, connection));
     }
+    std::erase(connection->Input->Sources, connection);
     removed =
         takeOut(Connections, std::ranges::find(Connections, connection, &std::unique_ptr<TModularConnection>::get));
     MarkOrderDirty();

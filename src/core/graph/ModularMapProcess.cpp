@@ -150,7 +150,7 @@ void TModularMap::GatherInputs(const std::vector<TModularInput*>& inputs) {
   for (TModularInput* input : inputs) {
     const bool audio = input->IOType == PortType::Audio;
     InputMix mix(input->Buffer(), blockFrames_);
-    for (TModularConnection* connection : input->Connections) {
+    for (TModularConnection* connection : input->Sources) {
       const TModularOutput& output = *connection->Output;
       const bool muted = connection->Muted;
       const bool wasMuted = std::exchange(connection->wasMuted_, muted);

@@ -145,6 +145,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
   void ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
   void ConvertControllers(const TControllerRecords& controllers);
+  TModularIO* FindLinkedPort(std::uint64_t id) const;
   void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk);
   void ApplyEditorRecord(const TLoadedState& state);
 

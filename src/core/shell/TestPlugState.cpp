@@ -62,7 +62,7 @@ void TTestPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   } else {
     if (host.Remaining() < 4) return;
     const auto version = host.Get<std::int32_t>();
-    if (version < 1 || version > currentVersion) return;
+    if (version < 0 || version > currentVersion) return;
     LoadState(host, version);
   }
   ResetFPUState();
@@ -251,7 +251,7 @@ void TTestPlug::ReadChunks(const TChunkStreamRef& ref, TLoadedState& state) {
 
   ConvertControllers(state.Controllers);
   for (const auto& [index, port] : state.Links) {
-    links_.Set(index, MakeParamLink(Map->FindPortByID(port)));
+    links_.Set(index, MakeParamLink(FindLinkedPort(port)));
     RefreshedLink(index);
   }
   for (const TModularConnectionInfo& connection : state.Connections) Map->RestoreConnection(connection);
@@ -287,6 +287,14 @@ void TTestPlug::ConvertControllers(const TControllerRecords& controllers) {
     if (record.HasSecondSlot()) expose(record.Slots[1]);
   }
   links_.ClearAll();  // new ports link themselves, but the state says where
+}
+
+/// The host moves a control that sends its value, not the output that it sends it to.
+TModularIO* TTestPlug::FindLinkedPort(std::uint64_t id) const {
+  TModularIO* const port = Map->FindPortByID(id);
+  if (!port || port->IsInput) return port;
+  const auto* plugin = dynamic_cast<const TModularPlugin*>(port->Module);
+  return plugin ? plugin->FindParamPort(true, port->PortIndex & ParamPort::IndexMask) : nullptr;
 }
 
 void TTestPlug::ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state) {

@@ -146,6 +146,18 @@ TEST(ModularMap, SumsSourcesTimesGain) {
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
 }
 
+TEST(ModularMap, MixesToTheSameSumHoweverItWasWired) {
+  std::array<std::size_t, 3> order{0, 1, 2};
+  do {
+    TestGraph graph;
+    TestModule* const copies[] = {&graph.Add(), &graph.Add(), &graph.Add()};
+    constexpr float gains[] = {1e9f, -1e9f, 1};  // the last one is lost beside one of the others alone
+    for (TestModule* copy : copies) graph.HostIn().ConnectTo(&copy->In());
+    for (const std::size_t i : order) copies[i]->Out().ConnectTo(&graph.HostOut())->Gain = gains[i];
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
+  } while (std::ranges::next_permutation(order).found);
+}
+
 TEST(ModularMap, NeverReplaysThePreviousBlock) {
   TestGraph graph;
   TestModule& module = graph.Add();

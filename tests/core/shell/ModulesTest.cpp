@@ -110,7 +110,7 @@ TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
                     state::Chunk(5004, state::Utf16(u"Missing")), state::Chunk(5001)});
   Load(state::Version() + state::Global() + module + state::MainPorts() + state::Connection(1001, 1000, 1) +
        state::End());
-  EXPECT_THAT(Messages, ElementsAre("Error|Something went wrong loading the Orvane plugin |Missing|.\r\n"
+  EXPECT_THAT(Messages, ElementsAre("Error: Something went wrong loading the Orvane plugin \"Missing\".\n"
                                     "Please make sure it's installed and registered properly."));
   EXPECT_FLOAT_EQ(Gain(), 1);
 }
@@ -124,24 +124,41 @@ TEST_F(ModulesTest, SaysThatADroppedFileIsDamaged) {
   ReplaceFile(file, std::span(bytes).first(40));  // ends within a text
   Plug.HandleMessage(PlugMessage::FileDropped, 0, reinterpret_cast<std::int64_t>(ToUtf8(file).c_str()));
   EXPECT_EQ(Plug.Map->Modules.size(), 1u);
-  EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("|Cut.ovs| could not be loaded")));
+  EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("\"Cut.ovs\" could not be loaded")));
 }
 
 TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {
   TMakerPlugins& maker = MakerPlugins();
   const TMakerPlugins before = maker;
-  maker.Controller = u"Gain";
-  maker.ControllerCaption = u"Controls";
-  maker.ControllerFile = ToUtf16(TestPluginsDir() + "/Gain/Gain_x64.dylib");
-  constexpr std::uint64_t port = 777;
+  maker.Controller = u"Controls";
+  maker.ControllerCaption = u"Pad";
+  maker.ControllerFile = ToUtf16(TestPluginsDir() + "/Controls/Controls_x64.dylib");
+  // One control of two dimensions, both moved by the host. The second one moves the gain of another module.
+  constexpr std::uint64_t x = 777, y = 778, gain = 779;
+  const auto slot = [](std::uint64_t port) {
+    return state::Chunk(1153, state::Numbers(port, 0, 0, 1) + state::Zeros(16));
+  };
+  const auto link = [](std::uint64_t port, std::int32_t index) {
+    return state::Chunk(1100, state::Numbers(port, index) + state::Zeros(20));
+  };
   Load(state::Version(2) + state::Global() +
-       state::Block({state::Chunk(1150, state::Numbers(0, std::uint64_t(5)) + state::Zeros(12)),
-                     state::Chunk(1152, "Cutoff"), state::Chunk(1153, state::Numbers(port, 0, 0, 1) + state::Zeros(16)),
-                     state::Chunk(1151)}) +
-       state::Chunk(1100, state::Numbers(port, 7) + state::Zeros(20)) + state::MainPorts() + state::End());
-  EXPECT_EQ(ItemName(0, 7), "Controls - 1. Gain");
-  EXPECT_EQ(ItemName(0, 0), "");
+       state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 2u, 1u) + state::Zeros(16)),
+                     state::Chunk(5011, TestPluginsDir() + "/Gain/Gain_x64.dylib"),
+                     state::Chunk(5009, state::Numbers(0u, 0u, std::uint64_t(780), 3u) + state::Zeros(8)),
+                     state::Chunk(5009, state::Numbers(2u, 0u, gain, 3u) + state::Zeros(8)),
+                     state::Chunk(5009, state::Numbers(0u, 0u, std::uint64_t(781), 2u) + state::Zeros(8)),
+                     state::Chunk(5001)}) +
+       state::Block({state::Chunk(1150, state::Numbers(1, std::uint64_t(5)) + state::Zeros(12)),
+                     state::Chunk(1152, "Cutoff"), slot(x), slot(y), state::Chunk(1151)}) +
+       link(x, 7) + link(y, 9) + state::MainPorts() + state::Connection(gain, y, 1, false, 2) +
+       state::Connection(780, 1000, 1) + state::Connection(1001, 781, 1) + state::End());
   maker = before;
+  EXPECT_EQ(ItemName(0, 7), "Pad - 1. X");
+  EXPECT_EQ(ItemName(0, 9), "Pad - 2. Y");
+  EXPECT_EQ(ItemName(0, 0), "");
+  Plug.AccessParam(9, ParamAccess::FullScaleValue / 4, ParamAccess::Set | ParamAccess::FullScale);
+  Render(64);
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
 }
 
 TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
