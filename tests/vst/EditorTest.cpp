@@ -38,6 +38,7 @@ class EditorTest : public testing::CocoaTest {
 };
 
 class Editor : public EditorTest, public ::testing::WithParamInterface<EditorCase> {};
+using InstalledEditors = EditorTest;
 
 TEST_P(Editor, AppearsWhole) {
   const EditorCase& expected = GetParam();
@@ -74,7 +75,7 @@ TEST_P(Editor, AppearsWhole) {
   EXPECT_TRUE(host_.Failures.empty());
 }
 
-TEST_F(EditorTest, GivesWayToThatOfAnotherPlugin) {
+TEST_F(InstalledEditors, GiveWayToEachOther) {
   testing::TestWindow window(app_, {20, 20, 1220, 720});
   window.Show();
   const auto load = [&](std::int32_t kind, const char16_t* path) {
