@@ -123,10 +123,10 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames);
   void MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames);
   void SendEventsToHost();
-  void FollowMidiNote(const TTestEventInput& port, const MidiEvent& event);
-  void StartOutputVoice(const TTestEventInput& port, const VoiceEvent& event);
-  void EndOutputVoice(const TTestEventInput& port, const VoiceEvent& event);
-  void EndOutputVoicesOf(const TModularIO* port);
+  void FollowMidiNote(const TModularEvent& event);
+  void StartOutputVoice(const TTestEventInput& port, const TModularEvent& event);
+  void EndOutputVoice(const TTestEventInput& port, const TModularEvent& event);
+  void EndOutputVoicesOf(const TModularConnection* wire);
   void SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const TTestEventInput& port);
 
   void ShowEditor(void* parentView);
