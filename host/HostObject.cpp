@@ -33,6 +33,15 @@ void AddRamped(const float* source, float* destination, int frames, float target
   *currentRight = targetRight;
 }
 
+/// A message box shows "title|message", with bars around names, and lines that end as on Windows.
+std::string PlainMessage(const char* text) {
+  std::string plain = text ? text : "";
+  std::erase(plain, '\r');
+  if (const std::size_t title = plain.find('|'); title != std::string::npos) plain.replace(title, 1, ": ");
+  std::ranges::replace(plain, '|', '"');
+  return plain;
+}
+
 }  // namespace
 
 void HostTranslator::Translate(const char* text, char* buffer, std::int32_t size) {
@@ -54,7 +63,7 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
     case HostRequest::StoredFileName:
       return value;  // full names are stored
     case HostRequest::MessageBox:
-      Say(reinterpret_cast<const char*>(index));
+      Say(PlainMessage(reinterpret_cast<const char*>(index)).c_str());
       return value == MessageStyle::Question ? NoButton : OkButton;
     case HostRequest::GetFolder:
       return reinterpret_cast<std::int64_t>(MainFolder.c_str());

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 #include <string_view>
+#include <tuple>
 
 #include "runtime/Exceptions.h"
 
@@ -10,6 +11,7 @@ namespace meshlo::host {
 namespace {
 
 constexpr std::int64_t MostFrames = std::int64_t(1) << 28;  // a WAV file of 2 GB
+constexpr int MostBlockFrames = 1 << 20;
 
 [[noreturn]] void Fail(const std::string& why) { throw Exception(why); }
 
@@ -51,7 +53,7 @@ void AddNote(Options& options, std::string_view text) {
   const auto start = Parse<std::int64_t>("--note START", parts[2], 0, MostFrames);
   const auto length = Parse<std::int64_t>("--note LENGTH", parts[3], 0, MostFrames);
   options.Midi.push_back({start, {0x90, key, velocity, 0}});
-  options.Midi.push_back({start + length, {0x80, key, 64, 0}});
+  options.Midi.push_back({start + length, {0x80, key, 64, 0}, start});
 }
 
 void AddMidi(Options& options, std::string_view text) {
@@ -106,7 +108,8 @@ constexpr Option table[] = {
     {"--frames", Render, true,
      [](Options& o, std::string_view v) { o.Frames = Parse<std::int64_t>("--frames", v, 0, MostFrames); }},
     {"--rate", Render, true, [](Options& o, std::string_view v) { o.Rate = Parse("--rate", v, 1000, 768000); }},
-    {"--block", Render, true, [](Options& o, std::string_view v) { o.Block = Parse("--block", v, 1, 65536); }},
+    {"--block", Render, true,
+     [](Options& o, std::string_view v) { o.Block = Parse("--block", v, 1, MostBlockFrames); }},
     {"--note", Render, true, AddNote},
     {"--midi", Render, true, AddMidi},
     {"--param", Render, true, AddParam},
@@ -143,12 +146,13 @@ Options ParseOptions(std::span<const char* const> words) {
     if (!option || !(option->Commands & command->Bit)) {
       Fail("\"" + options.Command + "\" has no option \"" + std::string(word) + "\".");
     }
-    if (option->TakesValue && ++i == words.size()) Fail(std::string(word) + " needs a value.");
+    if (option->TakesValue && (++i == words.size() || !*words[i])) Fail(std::string(word) + " needs a value.");
     option->Set(options, option->TakesValue ? words[i] : std::string_view());
   }
   if (command->Bit == Render && options.Out.empty()) Fail("\"render\" needs --out.");
-  std::stable_sort(options.Midi.begin(), options.Midi.end(),
-                   [](const MidiEvent& a, const MidiEvent& b) { return a.Frame < b.Frame; });
+  std::stable_sort(options.Midi.begin(), options.Midi.end(), [](const MidiEvent& a, const MidiEvent& b) {
+    return std::tie(a.Frame, a.NoteStart) < std::tie(b.Frame, b.NoteStart);
+  });
   std::stable_sort(options.Params.begin(), options.Params.end(),
                    [](const ParamChange& a, const ParamChange& b) { return a.Frame < b.Frame; });
   return options;

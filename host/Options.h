@@ -13,6 +13,7 @@ namespace meshlo::host {
 struct MidiEvent {
   std::int64_t Frame;
   TMidiMessage Message;
+  std::int64_t NoteStart = Frame;  // a note ends before others start at the same frame
 };
 
 struct ParamChange {

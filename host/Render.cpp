@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <iostream>
+#include <set>
 
 #include "host/Session.h"
 #include "host/WavFile.h"
@@ -26,6 +27,18 @@ void Pass(std::span<const Event>& events, std::int64_t end, Use use) {
 
 std::int64_t TicksBefore(std::int64_t frame, int rate) {
   return static_cast<std::int64_t>(std::ceil(static_cast<double>(frame) * ticksPerSecond / rate));
+}
+
+/// A host's parameter moves nothing until the project links it to a parameter of a module.
+void ReportUnlinked(TVanticPlug& plug, std::span<const ParamChange> params) {
+  std::set<std::int32_t> indexes;
+  for (const ParamChange& change : params) indexes.insert(change.Index);
+  for (const std::int32_t index : indexes) {
+    char name[256] = "";
+    plug.GetItemName(ItemName::Param, index, 0, name);
+    if (*name) continue;
+    std::cerr << "--param " << index << " has no effect: no parameter of a module is linked to it." << std::endl;
+  }
 }
 
 void RenderBlocks(const Options& options, Session& session, const Sound& in, Sound& out) {
@@ -80,6 +93,7 @@ void Render(const Options& options) {
   session.Start(out.Rate, options.Block);
   if (!options.State.empty()) session.LoadState(options.State);
   for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
+  ReportUnlinked(session.Plug(), options.Params);
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 1);
   RenderBlocks(options, session, in, out);
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 0);

@@ -36,7 +36,7 @@ Format ReadFormat(ByteReader chunk) {
   return format;
 }
 
-/// The value of one little-endian integer sample, scaled to -1..1. 8-bit samples are unsigned.
+/// The value of one little-endian integer sample, scaled to -1..1. Samples of one byte are unsigned.
 float IntegerSample(const std::byte* bytes, int width) {
   if (width == 1) return (static_cast<float>(bytes[0]) - 128.0f) / 128.0f;
   std::uint32_t value = 0;
@@ -51,7 +51,7 @@ Sound ReadWav(const std::string& path) {
   const std::vector<std::byte> file = ReadFile(ToUtf16(path));
   ByteReader reader(file);
   if (reader.Get<std::uint32_t>() != IdOf("RIFF")) fail("is no WAV file.");
-  reader.Skip(4);
+  const std::uint64_t formEnd = 8 + std::uint64_t(reader.Get<std::uint32_t>());
   if (reader.Get<std::uint32_t>() != IdOf("WAVE")) fail("is no WAV file.");
 
   Format format;
@@ -59,7 +59,9 @@ Sound ReadWav(const std::string& path) {
   bool found = false;
   while (!found && reader.Remaining() >= 8) {
     const auto id = reader.Get<std::uint32_t>();
-    const auto size = reader.Get<std::uint32_t>();
+    std::uint64_t size = reader.Get<std::uint32_t>();
+    // A recorder that was cut off never came back to fill in the sizes.
+    if (id == IdOf("data") && size == 0 && formEnd <= reader.Position()) size = reader.Remaining();
     const auto body = reader.Take(std::min<std::uint64_t>(size, reader.Remaining()));
     if (size % 2 == 1 && !reader.AtEnd()) reader.Skip(1);
     if (id == IdOf("fmt ")) format = ReadFormat(ByteReader(body));
@@ -72,10 +74,10 @@ Sound ReadWav(const std::string& path) {
   if (format.Channels < 1 || format.Channels > 2) fail("is neither mono nor stereo.");
   if (format.Rate < 1 || format.Rate > 1000000) fail("has no valid sample rate.");
   const bool isFloat = format.Tag == FormatFloat && format.Bits == 32;
-  const bool isInteger = format.Tag == FormatInteger && format.Bits % 8 == 0 && format.Bits >= 8 && format.Bits <= 32;
+  const bool isInteger = format.Tag == FormatInteger && format.Bits >= 1 && format.Bits <= 32;
   if (!isFloat && !isInteger) fail("holds samples of a kind that is not read (integers and 32-bit floats are).");
 
-  const std::size_t width = format.Bits / 8u;
+  const std::size_t width = (format.Bits + 7u) / 8u;  // fewer bits stand at the upper end of their bytes
   const std::size_t frames = data.size() / (width * format.Channels);
   Sound sound;
   sound.Rate = static_cast<int>(format.Rate);

@@ -50,6 +50,8 @@ int WrapperHost::ConvertTime(bool toSamples, int amount) {
   return static_cast<int>(std::lrint(toSamples ? amount * samplesPerTick : amount / samplesPerTick));
 }
 
+void WrapperHost::PluginFailed(StringView message) { wrapper_.FailNextBlock(message); }
+
 void WrapperHost::Log(StringView, bool, int, bool) {}
 
 void WrapperHost::LockProcessing(bool lock) {

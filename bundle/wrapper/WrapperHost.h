@@ -19,6 +19,7 @@ class WrapperHost final : public TAudioPluginHostIf {
   void OutputSysex(int port, int count, const void* data) override;
   void PluginLoaded() override;
   int ConvertTime(bool toSamples, int amount) override;
+  void PluginFailed(StringView message) override;
   void Log(StringView text, bool flag, int indentStep, bool flag2) override;
   void LockProcessing(bool lock) override;
   void PluginChanged(std::uint8_t flags, bool argument) override;

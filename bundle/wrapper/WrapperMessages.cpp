@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 
 #include "bundle/wrapper/Wrapper.h"
@@ -11,6 +12,14 @@
 
 namespace meshlo {
 
+/// In longer blocks some plug-ins write beyond buffers of their own. They get such a block in equal pieces, since
+/// others only work with blocks of the size that they were told.
+static std::int32_t PieceOf(std::int32_t block) {
+  constexpr std::int32_t longest = 4096;
+  const std::int32_t pieces = (block - 1) / longest + 1;
+  return (block - 1) / pieces + 1;
+}
+
 std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
   const auto number = static_cast<std::int32_t>(value);
   switch (id) {
@@ -21,60 +30,22 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
         std::memcpy(reinterpret_cast<std::byte*>(&record) + PluginIdentityOffset, request.Identity,
                     sizeof record - PluginIdentityOffset);
       }
-      Create(record);
+      if (!Create(record)) return -1;
       LearnLatency();
-      return hosted_ ? 0 : -1;
-    }
-    case PlugMessage::SampleRate: {
-      if (number < 2) return 0;
-      settings_.SampleRate = number;
-      const RenderLock lock(Host);
-      if (hosted_) hosted_->SetSampleRate(number);
       return 0;
     }
-    case PlugMessage::BlockSize: {
-      if (number < 1) return 0;
-      const RenderLock lock(Host);
-      settings_.BlockSize = number;
-      if (hosted_) hosted_->SetBlockSize(number);
-      PrepareBuffers();
-      return 0;
-    }
-    case PlugMessage::TimeSignature: {
-      const auto& signature = *reinterpret_cast<const TTimeSignature*>(value);
-      if (signature.StepsPerBeat < 1 || signature.TicksPerQuarter < 1) return 0;
-      settings_.StepsPerBar = signature.StepsPerBar;
-      settings_.StepsPerBeat = signature.StepsPerBeat;
-      settings_.PPQ = signature.TicksPerQuarter;
-      if (hosted_) hosted_->SetTimeSignature(signature.StepsPerBar, signature.StepsPerBeat, signature.TicksPerQuarter);
-      return 0;
-    }
+    case PlugMessage::SampleRate:
+    case PlugMessage::BlockSize:
+    case PlugMessage::TimeSignature:
     case PlugMessage::Playing:
-      playing_ = value != 0;
-      ReadSongPosition();
-      if (hosted_) hosted_->SetPlaying(playing_);
-      return 0;
     case PlugMessage::SongPosition:
-      ReadSongPosition();
-      if (hosted_) hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), true, true);
-      return 0;
-    case PlugMessage::Active: {
-      active_ = value != 0;
+    case PlugMessage::Active:
+    case PlugMessage::ProcessMode:
+    case PlugMessage::HostLatencies: {
       const RenderLock lock(Host);
-      if (hosted_) hosted_->SetActive(active_);
+      TakeSetting(id, index, value);
       return 0;
     }
-    case PlugMessage::ProcessMode: {
-      processMode_ = number;
-      const RenderLock lock(Host);
-      if (hosted_) hosted_->SetProcessMode(number);
-      return 0;
-    }
-    case PlugMessage::HostLatencies:
-      inputLatency_ = static_cast<std::int32_t>(index);
-      outputLatency_ = number;
-      if (hosted_) hosted_->SetIOLatency(inputLatency_, outputLatency_);
-      return 0;
     case PlugMessage::ParamInfo:
       return ParamInfoFlag::Float;
     default:
@@ -99,6 +70,21 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     case PlugMessage::EditorSize:
       GetEditorSize(*reinterpret_cast<TEditorSizeLimits*>(index), *reinterpret_cast<TEditorSizeStep*>(value));
       return 0;
+    case PlugMessage::HostValue20:
+      hosted_->SetHostValue20(std::bit_cast<float>(number));
+      return 0;
+    case PlugMessage::HostValue21:
+      hosted_->SetHostValue21(number);
+      return 0;
+    case PlugMessage::HostValue31:
+      hosted_->SetHostValue31(number);
+      return 0;
+    case PlugMessage::EditorFlag:
+      hosted_->SetEditorFlag(value != 0);
+      return 0;
+    case PlugMessage::SettingsVisible:
+      hosted_->SetSettingsVisible(value != 0);
+      return 0;
     case PlugMessage::ParamKind:
       return hosted_->GetParamKind(static_cast<int>(index));
     default:
@@ -106,7 +92,60 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
   }
 }
 
+/// Between blocks. What is set while there is no plug-in yet is for the one that comes.
+void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value) {
+  const auto number = static_cast<std::int32_t>(value);
+  switch (id) {
+    case PlugMessage::SampleRate:
+      if (number < 2) return;
+      settings_.SampleRate = number;
+      if (hosted_) hosted_->SetSampleRate(number);
+      return;
+    case PlugMessage::BlockSize:
+      if (number < 1) return;
+      settings_.BlockSize = PieceOf(number);
+      if (hosted_) hosted_->SetBlockSize(settings_.BlockSize);
+      PrepareBuffers();
+      return;
+    case PlugMessage::TimeSignature: {
+      const auto& signature = *reinterpret_cast<const TTimeSignature*>(value);
+      if (signature.StepsPerBeat < 1 || signature.TicksPerQuarter < 1) return;
+      settings_.StepsPerBar = signature.StepsPerBar;
+      settings_.StepsPerBeat = signature.StepsPerBeat;
+      settings_.PPQ = signature.TicksPerQuarter;
+      if (hosted_) hosted_->SetTimeSignature(signature.StepsPerBar, signature.StepsPerBeat, signature.TicksPerQuarter);
+      return;
+    }
+    case PlugMessage::Playing:
+      playing_ = value != 0;
+      ReadSongPosition();
+      if (hosted_) hosted_->SetPlaying(playing_);
+      return;
+    case PlugMessage::SongPosition:
+      ReadSongPosition();
+      if (hosted_) hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), true, true);
+      return;
+    case PlugMessage::Active:
+      active_ = value != 0;
+      if (hosted_) hosted_->SetActive(active_);
+      return;
+    case PlugMessage::ProcessMode:
+      processMode_ = number;
+      if (hosted_) hosted_->SetProcessMode(number);
+      return;
+    case PlugMessage::HostLatencies:
+      inputLatency_ = static_cast<std::int32_t>(index);
+      outputLatency_ = number;
+      if (hosted_) hosted_->SetIOLatency(inputLatency_, outputLatency_);
+      return;
+    default:
+      return;
+  }
+}
+
 void TVanticWrapper::ShowEditor(TViewHandle parent) {
+  editorParent_ = parent;
+  EditorHandle = nullptr;
   TBaseAudioPluginEditor* editor = hosted_->GetEditor(0);
   if (!editor) return;
   if (parent) {
@@ -137,11 +176,14 @@ void TVanticWrapper::GetEditorSize(TEditorSizeLimits& limits, TEditorSizeStep& s
 }
 
 std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t) {
+  const RenderLock lock(Host);
   if (event == HostEvent::Tempo) {
     const auto tempo = std::bit_cast<float>(value);
     if (!(tempo > 0)) return 0;
     settings_.Tempo = tempo;
     if (hosted_) hosted_->SetTempo(tempo);
+  } else if (event == HostEvent::Polyphony && hosted_) {
+    hosted_->SetPolyphony(value);
   } else if (event == HostEvent::Pitch && hosted_) {
     BendPitch(value);
   }
@@ -150,7 +192,7 @@ std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t va
 
 /// VST 2 knows the pitch wheel only, which reaches two semitones by common consent.
 void TVanticWrapper::BendPitch(std::int32_t cents) {
-  if (FamilyOf(contents_.Plugin.Kind) != PluginKind::Vst2Effect) return hosted_->SetPitchBend(0, 0, cents, 0);
+  if (FamilyOf(record_.Kind) != PluginKind::Vst2Effect) return hosted_->SetPitchBend(0, 0, cents, 0);
   constexpr std::int32_t middle = 0x2000, range = 200;
   constexpr std::uint32_t pitchWheel = 0xE0;
   const auto position = static_cast<std::uint32_t>(middle + std::clamp(cents, -range, range) * (middle - 1) / range);
@@ -166,7 +208,7 @@ void TVanticWrapper::IdleTick() {
   FollowEditorWindow();
 }
 
-std::int64_t TVanticWrapper::GetItemName(std::int32_t section, std::int32_t index, std::int32_t, char* buffer) {
+std::int64_t TVanticWrapper::GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) {
   constexpr std::size_t capacity = 256;
   String text;
   if (hosted_) {
@@ -175,7 +217,7 @@ std::int64_t TVanticWrapper::GetItemName(std::int32_t section, std::int32_t inde
         text = hosted_->GetParamName(index);
         break;
       case ItemName::ParamValue:
-        text = Trim(hosted_->GetParamDisplay(index) + u" " + hosted_->GetParamLabel(index));
+        text = GetParamText(index, std::bit_cast<float>(value));
         break;
       case ItemName::Note:
         text = hosted_->GetNoteName(index);
@@ -191,6 +233,15 @@ std::int64_t TVanticWrapper::GetItemName(std::int32_t section, std::int32_t inde
   return 0;
 }
 
+/// The host asks for other values than the current one, too. A plug-in may have rounded the one that it got last.
+String TVanticWrapper::GetParamText(std::int32_t index, float value) {
+  const auto isAt = [value](float other) { return std::abs(value - other) < 1e-6f; };
+  const bool isCurrent = isAt(hosted_->GetParamValue(index)) || (lastParam_ == index && isAt(lastValue_));
+  const String text = isCurrent ? hosted_->GetParamDisplay(index) : hosted_->GetParamDisplayFor(index, value);
+  if (text.empty() && !isCurrent) return IntToText(std::lrint(value * 100)) + u"%";
+  return Trim(text + u" " + hosted_->GetParamLabel(index));
+}
+
 /// Every parameter travels as the bits of a float in 0 to 1.
 std::int32_t TVanticWrapper::AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) {
   if (!hosted_ || index < 0 || index >= hosted_->ParamCount) return 0;
@@ -199,9 +250,15 @@ std::int32_t TVanticWrapper::AccessParam(std::int32_t index, std::int32_t value,
                              ? static_cast<float>(static_cast<double>(value) / ParamAccess::FullScaleValue)
                              : std::bit_cast<float>(value);
     hosted_->SetParamValue(index, number, flags & ParamAccess::UpdateEditor, false);
+    lastParam_ = index;
+    lastValue_ = number;
   }
   if (flags & ParamAccess::Get) return std::bit_cast<std::int32_t>(hosted_->GetParamValue(index));
   return value;
+}
+
+void TVanticWrapper::OnTick() {
+  if (hosted_) hosted_->Tick();
 }
 
 void TVanticWrapper::ReceiveMIDI(const TMidiMessage* message) {

@@ -136,6 +136,8 @@ int SoftClip(float* buffer, int samples, const TSoftClipParams& params);
 void ClipMagnitude(float* buffer, int samples, float limit);
 void FlushDenormalsFloat(float* buffer, int count);
 void FlushDenormalsDouble(double* buffer, int count);
+/// Infinities and NaNs become 0.
+void ZeroNonFinite(float* buffer, int samples);
 
 // --- Levels
 

@@ -179,6 +179,10 @@ MESHLO_INLINE std::int32_t Level(float value) {
 
 }  // namespace
 
+MESHLO_VECTORIZED void ZeroNonFinite(float* buffer, int samples) {
+  ForEach(samples, [=](Index i) { buffer[i] = Magnitude(buffer[i]) < Infinity ? buffer[i] : 0; });
+}
+
 MESHLO_VECTORIZED void PeakStereo(const float* buffer, int frames, float& left, float& right) {
   std::int32_t peakL = 0, peakR = 0;
   for (Index i = 0; i < frames; ++i) {

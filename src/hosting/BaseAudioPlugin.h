@@ -167,6 +167,8 @@ class TBaseAudioPlugin {
 
   TAudioPluginHostIf& Host() const { return *host_; }
   bool IsValid() const { return Valid; }
+  /// Its own code failed, and is not called again.
+  bool HasFailed() const { return failed_; }
   /// The host renders to a file, in either of its two ways.
   bool IsOffline() const { return ProcessMode & 0x12; }
 
@@ -251,6 +253,8 @@ class TBaseAudioPlugin {
   // Parameters. Values are 0 to 1.
   virtual String GetParamName(int /*index*/) { return {}; }
   virtual String GetParamDisplay(int /*index*/) { return {}; }
+  /// The text for a value that the parameter need not have; empty from plug-ins that cannot tell.
+  virtual String GetParamDisplayFor(int /*index*/, float /*value*/) { return {}; }
   virtual String GetParamLabel(int /*index*/) { return {}; }
   virtual float GetParamValue(int /*index*/) { return 0; }
   /// Overrides set the value first. forceEditors: the plug-in's editor shows it at once, otherwise a little later.
@@ -362,7 +366,6 @@ class TBaseAudioPlugin {
       return std::invoke_result_t<Function&>();
     }
   }
-  bool HasFailed() const { return failed_; }
   /// False while there is no plug-in object to call.
   virtual bool HasPlugin() const { return true; }
   /// Gives back what the plug-in's code took through its host object and holds in this thread.

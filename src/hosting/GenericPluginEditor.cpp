@@ -13,6 +13,15 @@ TGenericPluginEditor::~TGenericPluginEditor() {
   if (window_) Close();
 }
 
+void TGenericPluginEditor::CloseWindow() {
+  if (window_) CloseVstWindow(std::exchange(window_, nullptr));
+}
+
+/// The native window is as large as the editor.
+void TGenericPluginEditor::FitWindow() {
+  if (window_) SetVstWindowSize(window_, Width, Height);
+}
+
 void TGenericPluginEditor::Open(int kind, TViewHandle parent, int x, int y) {
   TBaseAudioPluginEditor::Open(kind, parent, x, y);
   if (!editor_) return;
@@ -22,12 +31,13 @@ void TGenericPluginEditor::Open(int kind, TViewHandle parent, int x, int y) {
   if (!window_) return;
   plugin_.Ask([&] { editor_->Open(window_, x, y); });
   IsOpen = plugin_.Ask([&] { return editor_->IsOpen(); }) == 1;
+  if (!IsOpen) return CloseWindow();
   UpdateScale();
 }
 
 void TGenericPluginEditor::Close() {
   if (editor_) plugin_.Ask([&] { editor_->Close(); });
-  if (window_) CloseVstWindow(std::exchange(window_, nullptr));
+  CloseWindow();
   TBaseAudioPluginEditor::Close();
 }
 
@@ -49,6 +59,7 @@ void TGenericPluginEditor::SetBounds(int x, int y, int& width, int& height) {
   plugin_.Ask([&] { editor_->SetBounds(x, y, &width, &height); });
   Width = width;
   Height = height;
+  FitWindow();
 }
 
 void TGenericPluginEditor::RefreshBounds() {
@@ -66,6 +77,7 @@ void TGenericPluginEditor::UpdateScale() {
   TEditorSizeLimits limits;
   TEditorSizeStep step;
   GetSizeLimits(limits, step);
+  FitWindow();
   Resizable = limits.MinWidth != limits.MaxWidth || limits.MinHeight != limits.MaxHeight;
 }
 

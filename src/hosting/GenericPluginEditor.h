@@ -30,6 +30,9 @@ class TGenericPluginEditor final : public TBaseAudioPluginEditor {
   void AfterIdle() override;
 
  private:
+  void CloseWindow();
+  void FitWindow();
+
   TGenericPlugin& plugin_;
   generic::IEditor* editor_;
   VstWindow window_ = nullptr;

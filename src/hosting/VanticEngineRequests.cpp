@@ -102,7 +102,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       if (value == PluginChange::VoiceOutputs) host.PluginChanged(PluginChangeFlag::VoiceOutputs, true);
       return 0;
     case HostRequest::ParamCountChanged:
-      owner.ReadParams();
+      owner.ReadParams(false);
       host.PluginChanged(PluginChangeFlag::ParamCount, true);
       return 0;
     case HostRequest::ParamsAreFloat:

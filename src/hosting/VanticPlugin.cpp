@@ -20,7 +20,6 @@ namespace {
 
 constexpr int ParamNotice = 0;  // the kind of queued notices
 constexpr int ParamNoticeCount = 64;
-constexpr int VoicesAtStart = 64;
 constexpr std::int64_t SaveFlag = -1;
 constexpr int StandardProcessMode = 512;
 constexpr int Message17Value = 4;
@@ -74,8 +73,7 @@ TVanticPlugin::TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& reco
       paramNotices_(ParamNoticeCount) {
   IsEffect = record.Kind == PluginKind::NativeEffect;
   IsGenerator = !IsEffect;
-  // Parked, so that the first notes do not allocate on the audio thread.
-  for (int i = 0; i < VoicesAtStart; ++i) {
+  while (ownedVoices_.size() < PreparedVoices) {
     ownedVoices_.push_back(std::make_unique<TVanticVoice>());
     voices_.Add(ownedVoices_.back().get());
   }
@@ -129,6 +127,7 @@ TVanticPlugin::~TVanticPlugin() {
   bool clean = !HasFailed();
   if (TVanticPlug* plug = std::exchange(plug_, nullptr); plug && clean) {
     clean = TryGuardedCall([plug] { plug->DestroySelf(); });
+    ReleaseForeignLocks();
   }
   if (clean) {
     if (library_) TryGuardedCall([this] { FreeLibrary(library_); });
@@ -197,6 +196,7 @@ void TVanticPlugin::Process(float* const* inputs, float* const* outputs, int fra
 }
 
 void TVanticPlugin::Reset() {
+  const std::lock_guard lock(processLock_);  // plug-ins clear what they render from
   Dispatch(PlugMessage::Reset);
   KillAllVoices();
 }

@@ -32,9 +32,10 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   struct ParamEntry {
     std::int32_t Minimum = 0;
     std::int32_t Maximum = 0;
-    std::uint32_t Flags = 0;  // ParamInfoFlag
+    std::uint32_t Flags = 0;     // ParamInfoFlag
+    bool IsMarkedFloat = false;  // by HostRequest::ParamsAreFloat
 
-    bool IsFloat() const { return Flags & ParamInfoFlag::Float; }
+    bool IsFloat() const { return IsMarkedFloat || Flags & ParamInfoFlag::Float; }
     /// The plug-in's own value as 0 to 1, and back.
     float ToFloat(std::int32_t raw) const;
     std::int32_t FromFloat(float value) const;
@@ -76,6 +77,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
 
   String GetParamName(int index) override;
   String GetParamDisplay(int index) override;
+  String GetParamDisplayFor(int index, float value) override;
   float GetParamValue(int index) override;
   void SetParamValue(int index, float value, bool forceEditors, bool report) override;
   std::int32_t GetParamKind(int index) override;
@@ -120,7 +122,6 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   bool LoadStateFile(StringView path);
   void KillAllVoices();
   void GetVoiceCounts(int& voices, int& outputVoices) const;
-  String GetParamDisplayFor(int index, float value);
   /// A value of a preset file's parameter list: the bits of a float in 0 to 1 when normalized, else as the plug-in
   /// itself counts.
   void SetParamRaw(int index, std::int32_t value, bool forceEditors, bool normalized);
@@ -154,6 +155,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
     float Pan = 0;
   };
   struct BlockBuffers;
+  static constexpr std::size_t PreparedVoices = 64;  // parked, so that the audio thread seldom allocates
 
   bool HasPlugin() const override { return plug_ || loading_; }
   void ReleaseForeignLocks() override;
@@ -163,7 +165,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
 
   void BuildPorts();
   int DefaultActive(std::int64_t direction, int count);
-  void ReadParams();
+  void ReadParams(bool keepMarks);
   void MarkParamsAsFloat(int first, int last);
   bool FindParam(int index, ParamEntry& entry) const;
   std::int32_t FullScale() const { return wideScale_ ? ParamAccess::FullScaleValue : ParamAccess::NarrowScaleValue; }
@@ -184,6 +186,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   void DeleteHostVoice(std::int64_t voice, bool killed);
   std::int64_t HostVoiceEvent(std::int64_t voice, std::int64_t event, std::int64_t value);
 
+  void PrepareOutputVoices();
   std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugHandle);
   void PlayOutputVoice(std::int64_t handle);
   void ReleaseOutputVoice(std::int64_t handle);
@@ -199,7 +202,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   bool isWrapper_ = false;
   bool loading_ = false;  // the library is being called for the first time
   bool wideScale_ = false;
-  bool rawMidiInput_ = false;
+  Relaxed<bool> rawMidiInput_ = false;
   bool inSettingsCall_ = false;
   std::int64_t idleMode_ = IdleWhen::EditorOpen;
   int currentProgram_ = 0;

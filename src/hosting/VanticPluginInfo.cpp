@@ -55,6 +55,7 @@ void TVanticPlugin::BuildPorts() {
     if (name.empty()) name = "Voice output " + std::to_string(i + 1);
     eventOutputs.push_back({std::string(CutUtf8(name, MaxBusName)), VoiceOutputChannels, i < activeVoiceOutputs});
   }
+  if (!eventOutputs.empty()) PrepareOutputVoices();
   const std::lock_guard lock(processLock_);
   Inputs.Buses.swap(inputBuses);
   Outputs.Buses.swap(outputBuses);
@@ -68,7 +69,7 @@ void TVanticPlugin::UpdatePluginInfo() {
   Outputs.MaxExtra = MaxExtraBuses;
   if (IsEffect) Inputs.MaxExtra = MaxExtraBuses;
   BuildPorts();
-  ReadParams();
+  ReadParams(true);
   OutputControllerCount = std::max(+info.OutputControllerCount, 0);
   Name = ToUtf16(info.LongName ? info.LongName : "");
   DisplayName = ToUtf16(info.ShortName ? info.ShortName : "");
@@ -110,7 +111,8 @@ std::int32_t TVanticPlugin::ParamEntry::FromFloat(float value) const {
   return static_cast<std::int32_t>(Minimum + std::nearbyint(range * std::clamp(value, 0.0f, 1.0f)));
 }
 
-void TVanticPlugin::ReadParams() {
+/// The marks of float parameters last until the plug-in itself says that its parameters changed.
+void TVanticPlugin::ReadParams(bool keepMarks) {
   // Built aside: the audio thread reads the old table meanwhile.
   std::vector<ParamEntry> params(static_cast<std::size_t>(std::max(+plug_->Info->ParamCount, 0)));
   const std::int32_t fullScale = FullScale();
@@ -123,6 +125,9 @@ void TVanticPlugin::ReadParams() {
     }
   });
   const std::lock_guard lock(paramLock_);
+  if (keepMarks && params.size() == params_.size()) {
+    for (std::size_t i = 0; i < params.size(); ++i) params[i].IsMarkedFloat = params_[i].IsMarkedFloat;
+  }
   params_.swap(params);
   ParamCount = static_cast<std::int32_t>(params_.size());
 }
@@ -143,7 +148,7 @@ TVanticPlugin::ParamEntry TVanticPlugin::QueryParamInfo(int index) {
 void TVanticPlugin::MarkParamsAsFloat(int first, int last) {
   const std::lock_guard lock(paramLock_);
   for (int i = std::max(first, 0); i <= last && i < static_cast<int>(params_.size()); ++i) {
-    params_[static_cast<std::size_t>(i)].Flags |= ParamInfoFlag::Float;
+    params_[static_cast<std::size_t>(i)].IsMarkedFloat = true;
   }
 }
 
@@ -184,7 +189,7 @@ void TVanticPlugin::SetParamRaw(int index, std::int32_t value, bool forceEditors
   if (normalized) {
     value = entry.FromFloat(std::bit_cast<float>(value));
   } else if (entry.IsFloat()) {
-    const ParamEntry integer{entry.Minimum, entry.Maximum, 0};
+    const ParamEntry integer{entry.Minimum, entry.Maximum};
     value = std::bit_cast<std::int32_t>(integer.ToFloat(value));
   }
   AccessParam(index, value, ParamAccess::Set | (forceEditors ? ParamAccess::UpdateEditor : 0));

@@ -333,6 +333,14 @@ std::int64_t TVanticPlugin::HostVoiceEvent(std::int64_t handle, std::int64_t eve
 
 // Output voices. Nothing foreign runs under their lock.
 
+void TVanticPlugin::PrepareOutputVoices() {
+  const std::lock_guard lock(outputVoiceLock_);
+  while (ownedOutputVoices_.size() < PreparedVoices) {
+    ownedOutputVoices_.push_back(std::make_unique<TOutputVoice>(*this));
+    outputVoices_.Add(ownedOutputVoices_.back().get());
+  }
+}
+
 std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugHandle) {
   const TVoiceParams levels = *params;
   std::unique_lock lock(outputVoiceLock_);

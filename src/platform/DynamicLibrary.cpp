@@ -20,6 +20,11 @@ bool FreeLibrary(LibraryHandle library) { return library && ::dlclose(library) =
 
 void* GetProcAddress(LibraryHandle library, const char* name) { return library ? ::dlsym(library, name) : nullptr; }
 
+String LastLibraryError(StringView otherwise) {
+  const char* error = ::dlerror();
+  return error ? ToUtf16(error) : String(otherwise);
+}
+
 String GetModuleFileName() {
   // Kept from the first call, when the current folder still is the one that a relative name refers to.
   static const String name = [] {

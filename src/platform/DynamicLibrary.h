@@ -10,6 +10,10 @@ LibraryHandle LoadLibrary(StringView name);
 bool FreeLibrary(LibraryHandle library);
 void* GetProcAddress(LibraryHandle library, const char* name);
 
+/// Why the calling thread could not open a library or find its entry, in the system's words. `otherwise` when the
+/// system does not know.
+String LastLibraryError(StringView otherwise);
+
 /// An entry as a function pointer: `auto create = Entry<void*()>(library, "CreateThing")`.
 template <class Function>
 Function* Entry(LibraryHandle library, const char* name) {

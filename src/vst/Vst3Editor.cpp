@@ -64,7 +64,7 @@ TVST3Editor::~TVST3Editor() {
 
 template <class Function>
 tresult TVST3Editor::Ask(Function function) {
-  if (!view_) return kResultFalse;
+  if (!view_ || plugin_.HasFailed()) return kResultFalse;
   try {
     return GuardedCall([&] { return function(*view_.Get()); });
   } catch (const EForeignCode& error) {

@@ -4,6 +4,7 @@
 
 #include "hosting/PluginKinds.h"
 #include "platform/Clock.h"
+#include "platform/DynamicLibrary.h"
 #include "platform/FontCacheLibrary.h"
 #include "vst/Vst3Classes.h"
 #include "vst/Vst3Editor.h"
@@ -93,7 +94,7 @@ bool TVST3Plugin::Load() {
   if (!create) return fail(u"LoadHostDLL failed - EXIT", u"The host cannot load VST3 plug-ins");
   const String path = GetRecordText(Record.Path);
   module_ = GuardedCall([&] { return create(path.c_str()); });
-  if (!module_) return fail(u"InstanceInfo not assigned - EXIT", u"The module cannot be loaded");
+  if (!module_) return fail(u"InstanceInfo not assigned - EXIT", LastLibraryError(u"The module cannot be loaded"));
   if (!module_->Factory) return fail(u"InstanceInfo.Factory not assigned - EXIT", u"The module has no plug-ins");
 
   auto* factory = static_cast<IPluginFactory*>(module_->Factory);
@@ -219,7 +220,7 @@ void TVST3Plugin::ConnectComponents() {
 void TVST3Plugin::Unload(bool terminate) {
   for (int i = 0; i < EditorCount(); ++i) GetEditor(i)->Close();
   FreeEditors();
-  runLoop_->Clear();
+  runLoop_->Close();
   programData_.Reset();
   if (!singleComponent_ && componentPoint_ && controllerPoint_) {
     TryGuardedCall([&] { componentPoint_->disconnect(controllerPoint_.Get()); });

@@ -80,7 +80,7 @@ void TVST3Plugin::ProcessBuffers(float* const* inputs, float* const* outputs, in
   data.inputEvents = inputEvents_.get();
   data.outputEvents = outputEvents_.get();
   data.processContext = &context;
-  const std::uint32_t latency = GuardedCall([&] {
+  const std::uint32_t latency = Call([&] {
     processor_->process(data);
     return processor_->getLatencySamples();  // some change it while they run, and do not tell
   });

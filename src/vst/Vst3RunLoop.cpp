@@ -12,13 +12,15 @@ struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
   BridgeHandle Object;
   std::function<void()> Fire;
 
-  Source(FUnknown* handler, BridgeHandle object, std::function<void()> fire)
-      : Handler(handler), Object(object), Fire(std::move(fire)) {
+  const TBaseAudioPlugin& Plugin;
+
+  Source(const TBaseAudioPlugin& plugin, FUnknown* handler, BridgeHandle object, std::function<void()> fire)
+      : Handler(handler), Object(object), Fire(std::move(fire)), Plugin(plugin) {
     TryGuardedCall([&] { Handler->addRef(); });
     ObjectSetEventHandler(Object, On<&Source::HandleEvent>(this));
   }
   ~Source() {
-    Cocoa.QNObjectDispose(Object);
+    Stop();
     TryGuardedCall([&] { Handler->release(); });
   }
   Source(const Source&) = delete;
@@ -27,13 +29,17 @@ struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
   void HandleEvent(TEventData& event) {
     if (event.Kind != FiredEvent) return;
     const std::shared_ptr<Source> running = shared_from_this();
-    if (!TryGuardedCall(Fire)) Fire = [] {};
+    // A plug-in that has crashed may hold locks for ever, and a descriptor that nobody reads fires without end.
+    if (Plugin.HasFailed() || !TryGuardedCall(Fire)) Stop();
+  }
+  void Stop() {
+    if (BridgeHandle object = std::exchange(Object, nullptr)) Cocoa.QNObjectDispose(object);
   }
 };
 
 tresult TVST3RunLoop::Add(FUnknown* handler, BridgeHandle object, std::function<void()> fire) {
   if (!object) return kResultFalse;
-  sources_.push_back(std::make_shared<Source>(handler, object, std::move(fire)));
+  sources_.push_back(std::make_shared<Source>(*plugin_, handler, object, std::move(fire)));
   return kResultOk;
 }
 
@@ -43,14 +49,14 @@ tresult TVST3RunLoop::Remove(FUnknown* handler) {
 }
 
 tresult TVST3RunLoop::registerEventHandler(IEventHandler* handler, int fd) {
-  if (!handler || fd < 0) return kInvalidArgument;
+  if (!handler || fd < 0 || !plugin_) return kInvalidArgument;
   return Add(handler, Cocoa.QNSocketWatchCreate(fd), [handler, fd] { handler->onFDIsSet(fd); });
 }
 
 tresult TVST3RunLoop::unregisterEventHandler(IEventHandler* handler) { return Remove(handler); }
 
 tresult TVST3RunLoop::registerTimer(ITimerHandler* handler, std::uint64_t milliseconds) {
-  if (!handler || milliseconds == 0) return kInvalidArgument;
+  if (!handler || milliseconds == 0 || !plugin_) return kInvalidArgument;
   return Add(handler, Cocoa.QNTimerCreate(static_cast<std::int64_t>(milliseconds)), [handler] { handler->onTimer(); });
 }
 

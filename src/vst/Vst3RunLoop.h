@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "hosting/BaseAudioPlugin.h"
 #include "platform/BridgeObjects.h"
 #include "vst/Vst3Objects.h"
 
@@ -12,18 +13,24 @@ namespace meshlo {
 /// back.
 class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
  public:
+  explicit TVST3RunLoop(const TBaseAudioPlugin& plugin) : plugin_(&plugin) {}
+
   vst3::tresult registerEventHandler(vst3::IEventHandler* handler, int fd) override;
   vst3::tresult unregisterEventHandler(vst3::IEventHandler* handler) override;
   vst3::tresult registerTimer(vst3::ITimerHandler* handler, std::uint64_t milliseconds) override;
   vst3::tresult unregisterTimer(vst3::ITimerHandler* handler) override;
-  /// Forgets what a plug-in left behind.
-  void Clear() { sources_.clear(); }
+  /// The plug-in goes: forgets what it left behind, and takes nothing more.
+  void Close() {
+    plugin_ = nullptr;
+    sources_.clear();
+  }
 
  private:
   struct Source;
   vst3::tresult Add(vst3::FUnknown* handler, BridgeHandle object, std::function<void()> fire);
   vst3::tresult Remove(vst3::FUnknown* handler);
 
+  const TBaseAudioPlugin* plugin_;
   std::vector<std::shared_ptr<Source>> sources_;
 };
 

@@ -46,6 +46,7 @@ std::intptr_t HostCanDo(const char* what, TVSTPlugin* plugin) {
 
 std::intptr_t TVSTPlugin::HostCallback(AEffect* effect, std::int32_t opcode, std::int32_t index, std::intptr_t value,
                                        void* ptr, float opt) {
+  if (effect && effect->resvd1 == Abandoned) return 0;
   auto* plugin = effect ? reinterpret_cast<TVSTPlugin*>(effect->resvd1) : nullptr;
   if (!plugin) plugin = underConstruction_;
   const unsigned control = _mm_getcsr();

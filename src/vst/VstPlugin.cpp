@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "platform/Clock.h"
+#include "platform/DynamicLibrary.h"
 #include "platform/FileNames.h"
 #include "platform/GuardedCall.h"
 #include "platform/WideText.h"
@@ -66,7 +67,8 @@ String VstCategoryName(std::intptr_t category, bool isSynth) {
 }
 
 std::intptr_t TVSTPlugin::Dispatch(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr, float opt) {
-  if (!effect_) return 0;
+  // After a crash in a block its locks may be held for ever, and the editor's timer would wait for them.
+  if (!effect_ || HasFailed()) return 0;
   return GuardedCall([&] { return effect_->dispatcher(effect_, opcode, index, value, ptr, opt); });
 }
 
@@ -142,8 +144,8 @@ void TVSTPlugin::Load(StringView entryName) {
   }
   LoadStatus = bundle_ != nullptr;
   if (!bundle_) {
+    ErrorText = LastLibraryError(u"The library cannot be loaded");
     Log(u"Failed to load plugin dll (handle=0)");
-    ErrorText = u"The library cannot be loaded";
     return;
   }
   Log(u"dll loaded");
@@ -214,6 +216,12 @@ void TVSTPlugin::SetUp() {
 
 void TVSTPlugin::Unload() {
   FreeEditors();
+  if (effect_ && HasFailed()) {
+    // It may have left threads behind: it stays, and knows us no more.
+    std::exchange(effect_, nullptr)->resvd1 = Abandoned;
+    bundle_ = nullptr;
+    return;
+  }
   if (effect_) TryGuardedCall([&] { effect_->dispatcher(effect_, effClose, 0, 0, nullptr, 0); });
   effect_ = nullptr;
   if (!bundle_) return;

@@ -119,6 +119,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
                                     void* ptr, float opt);
 
  private:
+  static constexpr std::intptr_t Abandoned = -1;  // in place of its host object: a crashed plug-in that was left behind
   static constexpr std::size_t EventBlockHeader = offsetof(vst2::VstEvents, events) / sizeof(std::intptr_t);
   /// What the plug-in asked for from inside a call, on any of its threads. The next Idle does it.
   enum Request : unsigned { DisplayUpdate = 1, IOChange = 2, EditorSizeCheck = 4 };

@@ -54,6 +54,7 @@ void TVSTPluginEditor::StopTimer() {
 }
 
 void TVSTPluginEditor::HandleTimer(TEventData& event) {
+  if (plugin_.HasFailed()) return StopTimer();
   if (event.Kind == FiredEvent && IsOpen) Idle();
 }
 

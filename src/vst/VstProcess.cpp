@@ -69,7 +69,7 @@ void TVSTPlugin::TakeQueuedEvents() {
 void TVSTPlugin::Render(void (*process)(AEffect*, float**, float**, std::int32_t), float* const* inputs,
                         float* const* outputs, int frames) {
   TakeQueuedEvents();
-  GuardedCall([&] {
+  Call([&] {
     if (TakesNotes) effect_->dispatcher(effect_, effProcessEvents, 0, 0, eventBlock_.data(), 0);
     if (process) process(effect_, const_cast<float**>(inputs), const_cast<float**>(outputs), frames);
   });

@@ -223,6 +223,8 @@ TEST(Kernels, LimitsAndMeasuresLevels) {
   FlushDenormalsFloat(tiny.data(), 5);
   EXPECT_EQ(Buffer(tiny.begin(), tiny.end() - 1), (Buffer{0, 0, 1e-7f, -infinity}));
   EXPECT_TRUE(std::isnan(tiny[4]));
+  ZeroNonFinite(tiny.data(), 5);
+  EXPECT_EQ(tiny, (Buffer{0, 0, 1e-7f, 0, 0}));
 
   Buffer frames(2 * 37, 0.25f);
   frames[70] = -3;

@@ -45,6 +45,7 @@ TEST(WavFile, ReadsIntegersOfAllWidths) {
       {2, 16, {0, 0x40, 0, 0xC0}, {0.5f, -0.5f}},
       {2, 24, {0, 0, 0x40, 0, 0, 0xC0}, {0.5f, -0.5f}},
       {1, 32, {0, 0, 0, 0x80}, {-1, -1}},
+      {1, 12, {0, 0x40}, {0.5f, 0.5f}},
   };
   for (const auto& one : cases) {
     ReplaceFile(path, MakeWav(1, one.Channels, one.Bits, one.Data));
@@ -52,6 +53,22 @@ TEST(WavFile, ReadsIntegersOfAllWidths) {
     EXPECT_EQ(sound.Samples, one.Expected) << one.Bits;
     EXPECT_EQ(sound.Rate, 48000);
   }
+}
+
+TEST(WavFile, ReadsARecordingThatWasCutOff) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"a.wav");
+  constexpr std::size_t riffSize = 4, dataSize = 40;
+  std::vector<std::byte> file = MakeWav(1, 2, 16, {0, 0x40, 0, 0xC0});
+  std::fill_n(file.begin() + dataSize, 4, std::byte());
+  ReplaceFile(path, file);
+  EXPECT_EQ(ReadWav(ToUtf8(path)).Frames(), 0u) << "other chunks follow";
+  std::fill_n(file.begin() + riffSize, 4, std::byte());
+  ReplaceFile(path, file);
+  EXPECT_EQ(ReadWav(ToUtf8(path)).Samples, (std::vector<float>{0.5f, -0.5f}));
+  std::fill_n(file.begin() + dataSize, 4, std::byte(0xFF));
+  ReplaceFile(path, file);
+  EXPECT_EQ(ReadWav(ToUtf8(path)).Samples, (std::vector<float>{0.5f, -0.5f}));
 }
 
 TEST(WavFile, ReadsWhatItWrites) {

@@ -22,13 +22,16 @@ class ProbePlug final : public sample::Plug {
   std::vector<std::int64_t> HostVoices;
   TVoiceParams* Voice = nullptr;
   std::int64_t Answer32 = 0;  // to the question for the buses that are on at first
+  bool WideScale = true;
 
   ProbePlug(std::uint32_t flags, std::int32_t voiceOutputs = 0) : Plug(nullptr, 0, "Probe", flags, params_) {
     info_.OutputVoiceCount = voiceOutputs;
   }
   void DestroySelf() override {}
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
-    return id == PlugMessage::DefaultActive ? Answer32 : Plug::HandleMessage(id, index, value);
+    if (id == PlugMessage::DefaultActive) return Answer32;
+    if (id == PlugMessage::WideScale) return WideScale;
+    return Plug::HandleMessage(id, index, value);
   }
   std::int32_t AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) override {
     if (flags & ParamAccess::Set) Calls.push_back("set " + std::to_string(value) + " " + std::to_string(flags));
@@ -142,6 +145,32 @@ TEST(VanticPlugin, ScalesParametersBothWays) {
   plugin.SetParamRaw(0, 7, false, false);
   EXPECT_THAT(probe.TakeCalls(), ElementsAre("set 3 1", "set 7 1"));
   EXPECT_EQ(plugin.GetParamDisplayFor(0, 0.9f), u"9");
+}
+
+TEST(VanticPlugin, KnowsPluginsThatCountTo65536) {
+  ProbePlug probe(0);
+  probe.WideScale = false;
+  HostedPlugin hosted(probe);
+  hosted.Plugin->SetParamValue(0, 0.5f, true, false);
+  EXPECT_THAT(probe.TakeCalls(), ElementsAre("set 32768 49"));
+  hosted.Plugin->HostObject().SendParamValueOut(0, 1, 32768);
+  EXPECT_THAT(hosted.Host.Outputs, ElementsAre(Pair(1, 1 << 29)));
+}
+
+TEST(VanticPlugin, RemembersWhichParametersAreFloats) {
+  ProbePlug probe(0);
+  HostedPlugin hosted(probe);
+  TVanticPlugHost& host = hosted.Plugin->HostObject();
+  const auto report = [&] {
+    host.NotifyParamChanged(0, 0, sample::FloatBits(0.75f));
+    return hosted.Host.Params.back().second;
+  };
+  host.HandleMessage(0, HostRequest::ParamsAreFloat, 0, 99);
+  EXPECT_EQ(report(), 0.75f);
+  hosted.Plugin->ActivateNextBus(false);
+  EXPECT_EQ(report(), 0.75f);
+  host.HandleMessage(0, HostRequest::ParamCountChanged, 0, 0);
+  EXPECT_NE(report(), 0.75f);
 }
 
 TEST(VanticPlugin, GivesPlainNotesTheirLevels) {
@@ -330,6 +359,11 @@ TEST_P(FaultyPlugin, NeverTakesItsHostDownOrKeepsItsLocks) {
       plugin.LeaveProcessLock();
     }).join();
     tryTo([&] { faulty.Render(); });
+    faulty.Plugin.reset();
+    std::thread([&] {
+      const std::unique_lock lock(faulty.Module.StaticLock, std::try_to_lock);
+      EXPECT_TRUE(lock) << fault;
+    }).join();
   }
 }
 

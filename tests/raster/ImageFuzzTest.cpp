@@ -1,81 +1,24 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
-#include <chrono>
-#include <cstdlib>
 #include <cstring>
 #include <fstream>
-#include <random>
 
 #include "platform/SignalLibrary.h"
 #include "raster/DIB.h"
 #include "raster/JPEGImage.h"
+#include "support/Fuzz.h"
 #include "support/Paths.h"
 #include "support/TemporaryFolder.h"
 #include "window/Icon.h"
 #include "window/ImageList.h"
 
-// Damaged images of every format. Runs a moment with the tests; MESHLO_FUZZ_SECONDS gives each format more time, best
-// in a build with the address sanitizer.
+// Damaged images of every format.
 
 namespace meshlo {
 namespace {
 
-using Bytes = std::vector<std::byte>;
-
-/// Changes, cuts, repeats and swaps bytes, with a liking for the values at which sizes overflow.
-class Mutator {
- public:
-  explicit Mutator(unsigned seed) : random_(seed) {}
-
-  Bytes operator()(Bytes bytes) {
-    for (std::size_t changes = 1 + Below(4); changes > 0 && !bytes.empty(); --changes) {
-      const std::size_t at = Below(Below(2) ? bytes.size() : std::min<std::size_t>(bytes.size(), 64));
-      const std::size_t length = 1 + Below(std::min<std::size_t>(bytes.size() - at, 16));
-      switch (Below(5)) {
-        case 0:
-          bytes[at] = std::byte(Below(256));
-          break;
-        case 1: {
-          constexpr std::uint32_t limits[] = {0,      1,       0x7F,       0x80,       0xFF, 0x7FFF,
-                                              0xFFFF, 0x10000, 0x7FFFFFFF, 0x80000000, ~0u};
-          std::memcpy(&bytes[at], &limits[Below(std::size(limits))], std::min<std::size_t>(4, bytes.size() - at));
-          break;
-        }
-        case 2:
-          bytes.resize(at);
-          break;
-        case 3:
-          bytes.insert(bytes.begin() + at, length, bytes[at]);
-          break;
-        default:
-          bytes.erase(bytes.begin() + at, bytes.begin() + at + length);
-      }
-    }
-    return bytes;
-  }
-
- private:
-  std::size_t Below(std::size_t limit) { return random_() % limit; }
-  std::minstd_rand random_;
-};
-
 Bytes Fixture(const char* name) { return ReadFile(ToUtf16(SourceDir() + "/tests/raster/images/" + name)); }
-
-/// Loads damaged copies of the seeds until the time is up. Reads every pixel that came out.
-void Fuzz(const std::vector<Bytes>& seeds, const std::function<void(const Bytes&)>& load) {
-  const char* seconds = std::getenv("MESHLO_FUZZ_SECONDS");
-  const auto end =
-      std::chrono::steady_clock::now() + std::chrono::milliseconds(seconds ? std::atoi(seconds) * 1000 : 500);
-  int loads = 0;
-  for (unsigned seed = 1; std::chrono::steady_clock::now() < end; ++seed, ++loads) {
-    try {
-      load(Mutator(seed)(seeds[seed % seeds.size()]));
-    } catch (const Exception&) {
-    }
-  }
-  testing::Test::RecordProperty("loads", loads);
-}
 
 TPixel Sum(const TDIB& image) {
   TPixel sum = 0;

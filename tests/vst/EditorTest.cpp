@@ -1,6 +1,7 @@
 #include <set>
 
 #include "bundle/CocoaFixture.h"
+#include "hosting/GenericPlugin.h"
 #include "hosting/NativeHost.h"
 #include "hosting/PluginKinds.h"
 #include "support/HomeFolder.h"
@@ -21,7 +22,7 @@ struct EditorCase {
 
 void PrintTo(const EditorCase& editor, std::ostream* stream) { *stream << editor.Name; }
 
-class Editor : public testing::CocoaTest, public ::testing::WithParamInterface<EditorCase> {
+class EditorTest : public testing::CocoaTest {
  protected:
   void SetUp() override {
     if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
@@ -32,7 +33,12 @@ class Editor : public testing::CocoaTest, public ::testing::WithParamInterface<E
   }
 
   HomeFolder home_;
+  test::RecordingHost host_;
+  test::RecordingModule module_;
 };
+
+class Editor : public EditorTest, public ::testing::WithParamInterface<EditorCase> {};
+using InstalledEditors = EditorTest;
 
 TEST_P(Editor, AppearsWhole) {
   const EditorCase& expected = GetParam();
@@ -41,10 +47,9 @@ TEST_P(Editor, AppearsWhole) {
   const BridgeHandle place = Cocoa.QNControlCreateEmptyNSView(app_, {0, 0, 1200, 700});
   Cocoa.QNControlSetParent(place, window.Root, nullptr);
 
-  test::RecordingHost host;
-  test::RecordingModule module;
   const auto plugin = TVanticPlugin::CreateVanticPlugin(
-      &host, MakePluginRecord(expected.Kind, ToUtf16(expected.Name), ToUtf16(expected.Path)), THostSettings(), module);
+      &host_, MakePluginRecord(expected.Kind, ToUtf16(expected.Name), ToUtf16(expected.Path)), THostSettings(),
+      module_);
   ASSERT_TRUE(plugin);
   TBaseAudioPluginEditor& editor = *plugin->GetEditor(0);
   for (int round = 0; round < 2; ++round) {  // opens again after it was closed
@@ -67,7 +72,44 @@ TEST_P(Editor, AppearsWhole) {
     editor.Close();
     EXPECT_FALSE(editor.IsOpen);
   }
-  EXPECT_TRUE(host.Failures.empty());
+  EXPECT_TRUE(host_.Failures.empty());
+}
+
+TEST_F(InstalledEditors, GiveWayToEachOther) {
+  testing::TestWindow window(app_, {20, 20, 1220, 720});
+  window.Show();
+  const auto load = [&](std::int32_t kind, const char16_t* path) {
+    return TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(kind, u"Plug-in", path), THostSettings(),
+                                             module_);
+  };
+  const auto first = load(PluginKind::Vst3Effect, u"/usr/lib/vst3/ZamComp.vst3");
+  const auto second = load(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
+  ASSERT_TRUE(first && second);
+  TBaseAudioPluginEditor& editor = *first->GetEditor(0);
+  editor.Open(0, reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  EXPECT_EQ(editor.Width, 800);
+  TMemoryStream state;
+  second->SaveRestoreState(state, true, false);
+  state.SetPosition(0);
+  first->SaveRestoreState(state, false, false);
+  first->Idle();
+  EXPECT_EQ(editor.Width, 561);
+}
+
+TEST_F(EditorTest, AgreesOnASizeWithItsHost) {
+  testing::TestWindow window(app_, {20, 20, 820, 420});
+  window.Show();
+  TGenericPlugin plugin(&host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u""), THostSettings(),
+                        ToUtf16(TestPluginsDir() + "/Generic/Generic_x64.dylib"));
+  TBaseAudioPluginEditor& editor = *plugin.GetEditor(0);
+  editor.Open(0, reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  ASSERT_TRUE(editor.IsOpen);
+  const auto size = [&] { return GetVstWindowSize(reinterpret_cast<VstWindow>(editor.GetViewHandle())); };
+  EXPECT_EQ(size(), (TPoint{300, 150}));
+  int width = 500, height = 400;
+  editor.SetBounds(0, 0, width, height);
+  EXPECT_EQ(height, 250);
+  EXPECT_EQ(size(), (TPoint{500, 250}));
 }
 
 constexpr EditorCase Cases[] = {

@@ -201,6 +201,21 @@ TEST_F(Vst2, ACrashWhileSavingIsReported) {
   probe_->CrashInChunk = false;
 }
 
+TEST_F(Vst2, ACrashWhileProcessingIsTheLastCall) {
+  auto plugin = Make();
+  probe_->CrashInProcess = true;
+  std::array<float, 8> samples{};
+  std::array<float*, 4> buffers;
+  buffers.fill(samples.data());
+  EXPECT_THROW(plugin->ProcessBuffers(buffers.data(), buffers.data(), 8), EForeignCode);
+  probe_->Calls.clear();
+  plugin->Idle();
+  plugin->SetTempo(90);
+  plugin->ProcessBuffers(buffers.data(), buffers.data(), 8);
+  plugin.reset();
+  EXPECT_TRUE(probe_->Calls.empty());
+}
+
 TEST_F(Vst2, LeavingAProgramPutsItsValuesBack) {
   const auto plugin = Make();
   plugin->SetParamValue(0, 0.5f, false, false);

@@ -1,13 +1,16 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <array>
 #include <filesystem>
 
 #include "hosting/NativeHost.h"
 #include "hosting/PluginKinds.h"
+#include "hosting/WrapperState.h"
 #include "platform/CocoaBridge.h"
 #include "platform/DynamicLibrary.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
+#include "support/AudioThread.h"
 #include "support/TemporaryFolder.h"
 #include "support/Wrapper.h"
 
@@ -52,6 +55,8 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
   EXPECT_EQ(plugin->GetParamName(1), u"Param 1");
   plugin->SetParamValue(0, 0.5f, false, false);
   EXPECT_NEAR(plugin->GetParamValue(0), 0.5f, 1e-6f);
+  EXPECT_EQ(plugin->GetParamDisplay(0), u"high");
+  EXPECT_EQ(plugin->GetParamDisplayFor(0, 0.25f), u"25%");  // VST 2 plug-ins tell the text of their own value only
   probe_->Host(probe_->Effect, vst2::audioMasterAutomate, 0, 0, nullptr, 0.5f);
   EXPECT_THAT(host_.Params, testing::ElementsAre(testing::Pair(0, 0.5f)));
 
@@ -83,6 +88,26 @@ TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
   module_.Milliseconds = 500;
   plugin->SetSongPosition(22050, true, false);
   EXPECT_NEAR(ask(), 0.5, 1e-9);
+}
+
+TEST_F(Wrapper, HandsLongBlocksOverInEqualPieces) {
+  const auto plugin = Host(0);
+  plugin->SetBlockSize(12000);
+  plugin->SetActive(true);
+  plugin->SetParamValue(0, 1, false, false);
+  std::vector<float> source(2 * 12000, 0.5f), heard(2 * 12000);
+  float* inputs[] = {source.data()};
+  float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->Process(inputs, outputs, 12000);
+  EXPECT_THAT(probe_->Calls, testing::Contains("11 0 4000"));
+  EXPECT_EQ(probe_->LongestBlock, 4000);
+  EXPECT_EQ(heard, source);
+}
+
+TEST_F(Wrapper, SaysWhyAPluginDoesNotLoad) {
+  module_.Messages.clear();
+  TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Lost", u"/no/Lost.so"), THostSettings(), module_);
+  EXPECT_THAT(module_.Messages, testing::ElementsAre(testing::HasSubstr("/no/Lost.so: cannot open")));
 }
 
 TEST_F(Wrapper, TurnsTheHostsPitchIntoPitchBend) {
@@ -201,6 +226,58 @@ TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
   EXPECT_EQ(buffers[7][0], 0.25f);
 }
 
+TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
+  const auto known = Host(0);
+  TMemoryStream lost, unknown;
+  WriteWrapperStateData(lost, MakePluginRecord(0, u"Lost", u"/lost.so"), false, false, u"Vendor",
+                        std::as_bytes(std::span("data")));
+  unknown.Put(std::int32_t{12});  // a version to come
+  for (TMemoryStream* state : {&lost, &unknown}) {
+    TVanticPlugin reloaded(&host_, known->Record, THostSettings(), module_);
+    state->SetPosition(0);
+    module_.Messages.clear();
+    reloaded.SaveRestoreState(*state, false, false);
+    EXPECT_EQ(module_.Messages.size(), 1u);
+    TMemoryStream saved;
+    reloaded.SaveRestoreState(saved, true, false);
+    EXPECT_TRUE(std::ranges::equal(saved.Bytes(), state->Bytes()));
+
+    state->SetPosition(0);
+    known->SaveRestoreState(*state, false, false);
+    EXPECT_EQ(known->GetParamName(1), u"Param 1");  // it stays
+  }
+}
+
+TEST_F(Wrapper, TakesSettingsWhileItPlays) {
+  const auto plugin = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(PluginKind::Vst3Effect, u"ZamComp", u"/usr/lib/vst3/ZamComp.vst3"), THostSettings(),
+      module_);
+  ASSERT_TRUE(plugin);
+  plugin->SetActive(true);
+  std::vector<float> buffer(2 * 512);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  AudioThread audio([&] { plugin->Process(inputs, outputs, 512); });
+  TMemoryStream state;
+  plugin->SaveRestoreState(state, true, false);
+  for (int i = 0; i < 20; ++i) {
+    plugin->SetBlockSize(i % 2 ? 64 : 2048);
+    plugin->SetSampleRate(i % 2 ? 44100 : 48000);
+    plugin->SetTempo(100 + i);
+    plugin->SetTimeSignature(4, 4, i % 2 ? 96 : 48);
+    plugin->SetPlaying(i % 2);
+    plugin->SetSongPosition(i, true, false);
+    plugin->SetProcessMode(i % 2 ? 512 : 16);
+    plugin->SetParamValue(0, 0.5f, false, false);
+    state.SetPosition(0);
+    plugin->SaveRestoreState(state, false, false);
+    plugin->Reset();
+    plugin->Idle();
+    audio.Await(1);
+  }
+  EXPECT_TRUE(host_.Failures.empty());
+}
+
 TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
   for (const bool wasSaved : {false, true}) {
     const auto plugin = Host(0);
@@ -249,6 +326,13 @@ TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {
   plugin.reset();
   EXPECT_EQ(countPlugins(), 0);
   FreeLibrary(library);
+
+  // A crash that its caller can do nothing about silences the module all the same.
+  plugin = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u"/plugins/level"), THostSettings(), module_);
+  plugin->SetActive(true);
+  plugin->SetIOLatency(-1, 0);
+  EXPECT_THROW(plugin->Process(inputs, outputs, 64), EForeignCode);
 }
 
 }  // namespace

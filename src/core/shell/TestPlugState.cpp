@@ -18,6 +18,7 @@ constexpr std::int32_t firstUtf16Version = 4;
 constexpr std::int32_t firstVersionWithTabOrder = 2;
 constexpr std::int32_t firstVersionWithoutDefaultModule = 3;
 constexpr int mostTabs = 256;
+constexpr std::size_t mostHostPorts = 4096;  // far more than hosts have; each takes some kilobytes
 
 namespace GlobalFlag {
 enum : std::uint32_t { LinkVelocityOff = 1, ThreadingOff = 2 };
@@ -62,7 +63,7 @@ void TTestPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   } else {
     if (host.Remaining() < 4) return;
     const auto version = host.Get<std::int32_t>();
-    if (version < 1 || version > currentVersion) return;
+    if (version < 0 || version > currentVersion) return;
     LoadState(host, version);
   }
   ResetFPUState();
@@ -251,7 +252,7 @@ void TTestPlug::ReadChunks(const TChunkStreamRef& ref, TLoadedState& state) {
 
   ConvertControllers(state.Controllers);
   for (const auto& [index, port] : state.Links) {
-    links_.Set(index, MakeParamLink(Map->FindPortByID(port)));
+    links_.Set(index, MakeParamLink(FindLinkedPort(port)));
     RefreshedLink(index);
   }
   for (const TModularConnectionInfo& connection : state.Connections) Map->RestoreConnection(connection);
@@ -287,6 +288,14 @@ void TTestPlug::ConvertControllers(const TControllerRecords& controllers) {
     if (record.HasSecondSlot()) expose(record.Slots[1]);
   }
   links_.ClearAll();  // new ports link themselves, but the state says where
+}
+
+/// The host moves a control that sends its value, not the output that it sends it to.
+TModularIO* TTestPlug::FindLinkedPort(std::uint64_t id) const {
+  TModularIO* const port = Map->FindPortByID(id);
+  if (!port || port->IsInput) return port;
+  const auto* plugin = dynamic_cast<const TModularPlugin*>(port->Module);
+  return plugin ? plugin->FindParamPort(true, port->PortIndex & ParamPort::IndexMask) : nullptr;
 }
 
 void TTestPlug::ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state) {
@@ -359,6 +368,7 @@ void TTestPlug::ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, T
 }
 
 void TTestPlug::ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
+  if (Map->FromNode->AllOutputs.size() + Map->ToNode->AllInputs.size() >= mostHostPorts) return;
   const THostPortRecord record(ref, chunk);
   String name;
   ForEachSibling(ref, chunk, StateChunk::HostPortEnd, [&](const TChunkStreamRef& block, const TChunkInfo& sibling) {

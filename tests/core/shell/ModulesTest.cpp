@@ -6,8 +6,10 @@
 #include <thread>
 
 #include "core/shell/ModulesFixture.h"
+#include "plugindb/PluginLocator.h"
 #include "settings/MakerPlugins.h"
 #include "support/AllocationCounter.h"
+#include "support/ChunkTree.h"
 #include "support/Paths.h"
 #include "support/StateBuilder.h"
 #include "support/TemporaryFolder.h"
@@ -80,6 +82,48 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
   }
 }
 
+/// Texts of 8 bits and, without blocks, the parts of a module or connection one after another.
+std::string InOldLayout(std::string_view saved, std::int32_t version, bool blocks) {
+  constexpr std::uint32_t texts[] = {1010, 1402, 5004, 5006, 5008, 5010, 5011};
+  std::vector<state::ChunkTree> old;
+  for (state::ChunkTree& chunk : state::ReadChunks(std::as_bytes(std::span(saved)).subspan(4))) {
+    for (state::ChunkTree& part : chunk.Parts) {
+      if (std::ranges::count(texts, part.ID) == 0) continue;
+      const std::string text =
+          ToUtf8({reinterpret_cast<const char16_t*>(part.Data.data()), part.Data.size() / sizeof(char16_t)});
+      const auto bytes = std::as_bytes(std::span(text));
+      part.Data.assign(bytes.begin(), bytes.end());
+    }
+    if (blocks || chunk.Parts.empty()) {
+      old.push_back(std::move(chunk));
+    } else {
+      std::ranges::move(chunk.Parts, std::back_inserter(old));
+    }
+  }
+  TMemoryStream stream;
+  stream.Put(version);
+  state::WriteChunks(stream, old);
+  return {reinterpret_cast<const char*>(stream.Bytes().data()), stream.Bytes().size()};
+}
+
+TEST_F(ModulesTest, ReadsAllVersionsOfAState) {
+  for (const std::string name : {"Tone", "Gain"}) {
+    TModularPlugin* const module = Add(name, name == "Tone" ? 3 : 2);
+    ASSERT_TRUE(module);
+    module->SetParamValue(0, 0, 0.25f);
+    Expose(*module, 0);
+  }
+  const std::string saved = Save();
+  constexpr std::size_t afterNextID = 24;  // before version 3 the module that every instance gets takes one
+  for (std::int32_t version = 0; version <= 3; ++version) {
+    for (const bool blocks : {true, false}) {
+      Load(state::Version() + state::End());
+      Load(InOldLayout(saved, version, blocks));
+      EXPECT_TRUE(Save().substr(afterNextID) == saved.substr(afterNextID)) << version << blocks;
+    }
+  }
+}
+
 TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
   UseBuiltWrapper();
   TModularPlugin* const module = AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", 0);
@@ -104,13 +148,41 @@ TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
   EXPECT_EQ(Save(), saved);
 }
 
+TEST_F(ModulesTest, KeepsTheWindowsOfAProjectWithoutADisplay) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  const auto header = [&](std::uint32_t flags, std::int32_t x, std::int32_t y, std::uint8_t page) {
+    return state::Chunk(5000, state::Numbers(2, module->ID, flags, 1u, 5u, x, y, page) + state::Zeros(7));
+  };
+  std::string saved = Save();
+  const std::size_t place = saved.find(header(0, 0, 0, 0));
+  ASSERT_NE(place, std::string::npos);
+  const std::string open = header(1, 30, 40, 2);
+  saved.replace(place, open.size(), open);
+  Load(saved);
+  EXPECT_TRUE(Save() == saved);
+}
+
+TEST_F(ModulesTest, FindsAPluginAgainBesideAnInstalledOneOfItsName) {
+  const TemporaryFolder host;
+  const std::filesystem::path installed = host.Path() / "Plugins/Vantic/Effects/Gain";
+  std::filesystem::create_directories(installed);
+  std::filesystem::copy(TestPluginsDir() + "/Controls/Controls_x64.dylib", installed / "Gain_x64.dylib");
+  InitPluginDatabase(host.File(u""));
+  ASSERT_TRUE(Add("Gain"));
+  Load(Save());
+  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+  EXPECT_EQ(Plug.Map->Modules[0]->Name, u"Gain");
+  InitPluginDatabase(Plug.PluginFolder);
+}
+
 TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
   const std::string module =
       state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 1u, 1u) + state::Zeros(16)),
                     state::Chunk(5004, state::Utf16(u"Missing")), state::Chunk(5001)});
   Load(state::Version() + state::Global() + module + state::MainPorts() + state::Connection(1001, 1000, 1) +
        state::End());
-  EXPECT_THAT(Messages, ElementsAre("Error|Something went wrong loading the Orvane plugin |Missing|.\r\n"
+  EXPECT_THAT(Messages, ElementsAre("Error: Something went wrong loading the Orvane plugin \"Missing\".\n"
                                     "Please make sure it's installed and registered properly."));
   EXPECT_FLOAT_EQ(Gain(), 1);
 }
@@ -124,24 +196,41 @@ TEST_F(ModulesTest, SaysThatADroppedFileIsDamaged) {
   ReplaceFile(file, std::span(bytes).first(40));  // ends within a text
   Plug.HandleMessage(PlugMessage::FileDropped, 0, reinterpret_cast<std::int64_t>(ToUtf8(file).c_str()));
   EXPECT_EQ(Plug.Map->Modules.size(), 1u);
-  EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("|Cut.ovs| could not be loaded")));
+  EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("\"Cut.ovs\" could not be loaded")));
 }
 
 TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {
   TMakerPlugins& maker = MakerPlugins();
   const TMakerPlugins before = maker;
-  maker.Controller = u"Gain";
-  maker.ControllerCaption = u"Controls";
-  maker.ControllerFile = ToUtf16(TestPluginsDir() + "/Gain/Gain_x64.dylib");
-  constexpr std::uint64_t port = 777;
+  maker.Controller = u"Controls";
+  maker.ControllerCaption = u"Pad";
+  maker.ControllerFile = ToUtf16(TestPluginsDir() + "/Controls/Controls_x64.dylib");
+  // One control of two dimensions, both moved by the host. The second one moves the gain of another module.
+  constexpr std::uint64_t x = 777, y = 778, gain = 779;
+  const auto slot = [](std::uint64_t port) {
+    return state::Chunk(1153, state::Numbers(port, 0, 0, 1) + state::Zeros(16));
+  };
+  const auto link = [](std::uint64_t port, std::int32_t index) {
+    return state::Chunk(1100, state::Numbers(port, index) + state::Zeros(20));
+  };
   Load(state::Version(2) + state::Global() +
-       state::Block({state::Chunk(1150, state::Numbers(0, std::uint64_t(5)) + state::Zeros(12)),
-                     state::Chunk(1152, "Cutoff"), state::Chunk(1153, state::Numbers(port, 0, 0, 1) + state::Zeros(16)),
-                     state::Chunk(1151)}) +
-       state::Chunk(1100, state::Numbers(port, 7) + state::Zeros(20)) + state::MainPorts() + state::End());
-  EXPECT_EQ(ItemName(0, 7), "Controls - 1. Gain");
-  EXPECT_EQ(ItemName(0, 0), "");
+       state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 2u, 1u) + state::Zeros(16)),
+                     state::Chunk(5011, TestPluginsDir() + "/Gain/Gain_x64.dylib"),
+                     state::Chunk(5009, state::Numbers(0u, 0u, std::uint64_t(780), 3u) + state::Zeros(8)),
+                     state::Chunk(5009, state::Numbers(2u, 0u, gain, 3u) + state::Zeros(8)),
+                     state::Chunk(5009, state::Numbers(0u, 0u, std::uint64_t(781), 2u) + state::Zeros(8)),
+                     state::Chunk(5001)}) +
+       state::Block({state::Chunk(1150, state::Numbers(1, std::uint64_t(5)) + state::Zeros(12)),
+                     state::Chunk(1152, "Cutoff"), slot(x), slot(y), state::Chunk(1151)}) +
+       link(x, 7) + link(y, 9) + state::MainPorts() + state::Connection(gain, y, 1, false, 2) +
+       state::Connection(780, 1000, 1) + state::Connection(1001, 781, 1) + state::End());
   maker = before;
+  EXPECT_EQ(ItemName(0, 7), "Pad - 1. X");
+  EXPECT_EQ(ItemName(0, 9), "Pad - 2. Y");
+  EXPECT_EQ(ItemName(0, 0), "");
+  Plug.AccessParam(9, ParamAccess::FullScaleValue / 4, ParamAccess::Set | ParamAccess::FullScale);
+  Render(64);
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
 }
 
 TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {

@@ -5,8 +5,8 @@
 #include "plugins/support/SamplePlug.h"
 
 // An effect that fails in the call that the environment names: MESHLO_TEST_FAULT=render:write. The calls are create,
-// message, idle, save, load, param, render, voice and destroy; the faults are write (to address 0), throw, divide and
-// instruction. With "locked" behind the fault it holds the host's processing lock at that moment.
+// message, idle, save, load, param, render, voice, destroy and exit (of the process); the faults are write (to address
+// 0), throw, divide and instruction. With "locked" behind the fault it holds two locks of the host at that moment.
 
 namespace {
 
@@ -18,13 +18,20 @@ using namespace meshlo;
   const std::string_view request(variable);
   if (!request.starts_with(call) || request.substr(call.size(), 1) != ":") return;
   const std::string_view fault = request.substr(call.size() + 1);
-  if (fault.ends_with("locked")) host->LockProcessing();
+  if (fault.ends_with("locked")) {
+    host->LockProcessing();
+    host->HostCall47(0);  // of all graphs
+  }
   volatile int zero = 0;
   if (fault.starts_with("write")) *reinterpret_cast<volatile int*>(zero) = 1;
   if (fault.starts_with("throw")) throw std::runtime_error("Faulty does not like this call");
   if (fault.starts_with("divide")) zero = 100 / zero;
   if (fault.starts_with("instruction")) __builtin_trap();
 }
+
+struct AtExit {
+  ~AtExit() { FailIn("exit", nullptr); }
+} atExit;
 
 class Faulty final : public sample::Plug {
  public:

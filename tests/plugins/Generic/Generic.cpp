@@ -31,6 +31,37 @@ class Buses final : public IBusList {
   const char* name_;
 };
 
+/// Half as high as it is wide.
+class Editor final : public IEditor {
+ public:
+  ~Editor() = default;
+  Bool IsOpen() override { return view_ != nullptr; }
+  void Open(void* view, std::int32_t, std::int32_t) override { view_ = view; }
+  void Close() override { view_ = nullptr; }
+  Bool IsVisible() override { return 1; }
+  void SetVisible(Bool) override {}
+  void GetBounds(std::int32_t* left, std::int32_t* top, std::int32_t* width, std::int32_t* height) override {
+    *left = *top = 0;
+    *width = width_;
+    *height = width_ / 2;
+  }
+  void SetPosition(std::int32_t, std::int32_t) override {}
+  void SetBounds(std::int32_t, std::int32_t, std::int32_t* width, std::int32_t* height) override {
+    width_ = *width;
+    *height = width_ / 2;
+  }
+  void RefreshBounds() override {}
+  void UpdateScale() override {}
+  void* GetView() override { return view_; }
+  void GetSizeLimits(SizeLimits* limits) override { *limits = {100, 50, 800, 400}; }
+  void Idle() override {}
+  void AfterIdle() override {}
+
+ private:
+  void* view_ = nullptr;
+  std::int32_t width_ = 300;
+};
+
 class Level final : public IPlugin {
  public:
   Level(IHost* host, const Description& description) : host_(host), description_(description) { ++livePlugins; }
@@ -50,7 +81,9 @@ class Level final : public IPlugin {
   void SetPlaying(Bool) override {}
   void SetSongPosition(std::int32_t, Bool, Bool) override {}
   void Entry13() override {}
-  void SetIOLatency(std::int32_t, std::int32_t) override {}
+  [[gnu::no_sanitize("undefined")]] void SetIOLatency(std::int32_t input, std::int32_t) override {
+    if (input < 0) *static_cast<volatile int*>(nullptr) = input;  // nobody thought of that
+  }
   void SetHostValue20(float) override {}
   void SetSustain(std::uint8_t, Bool) override {}
   void SetSostenuto(std::uint8_t, Bool) override {}
@@ -124,8 +157,8 @@ class Level final : public IPlugin {
   void SetSettingsVisible(Bool) override {}
   void SetEditorFlag(Bool) override {}
   Bool ForwardMouseWheel(std::int64_t, std::int32_t, std::uint32_t) override { return 0; }
-  Bool HasEditor() override { return 0; }
-  IEditor* GetEditor() override { return nullptr; }
+  Bool HasEditor() override { return 1; }
+  IEditor* GetEditor() override { return &editor_; }
   void Entry74() override {}
   void Entry75() override {}
   void GetText(std::int32_t number, char* text) override { std::sprintf(text, "Text %d", number); }
@@ -136,6 +169,7 @@ class Level final : public IPlugin {
   Description description_;
   Buses inputs_{"In"};
   Buses outputs_{"Out"};
+  Editor editor_;
   Bool active_ = 0;
   float level_ = 0.5f;
 };

@@ -1,5 +1,6 @@
 #include "plugins/Vst2Probe/Vst2Probe.h"
 
+#include <algorithm>
 #include <cstring>
 
 using namespace meshlo::vst2;
@@ -49,6 +50,9 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
     case effGetParamName:
       std::strcpy(static_cast<char*>(ptr), ("Param " + std::to_string(index)).c_str());
       return 0;
+    case effGetParamDisplay:
+      std::strcpy(static_cast<char*>(ptr), plugin.Values[plugin.Program][index] < 0.5f ? "low" : "high");
+      return 0;
     case effGetChunk:
       if (probe.CrashInChunk) *static_cast<volatile int*>(nullptr) = 0;
       *static_cast<void**>(ptr) = probe.Chunk.data();
@@ -75,6 +79,7 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
 
 [[gnu::no_sanitize("undefined")]] void Process(AEffect* effect, float** inputs, float** outputs, std::int32_t frames) {
   if (probe.CrashInProcess) *static_cast<volatile int*>(nullptr) = 0;
+  probe.LongestBlock = std::max(probe.LongestBlock, frames);
   const float gain = Of(effect).Values[Of(effect).Program][0];
   for (int channel = 0; channel < effect->numOutputs; ++channel) {
     for (int i = 0; i < frames; ++i) outputs[channel][i] = inputs[channel][i] * gain;

@@ -19,6 +19,7 @@ struct Vst2Probe {
   // What happened since Clear.
   std::vector<std::string> Calls;  // "opcode index value text"
   std::vector<meshlo::vst2::VstMidiEvent> Events;
+  int LongestBlock = 0;
   std::string Chunk = "abc";
   std::intptr_t HostVersionFromEntry = 0;
   std::intptr_t IdFromEntry = 0;  // which plug-in of a shell is wanted

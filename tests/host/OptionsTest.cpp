@@ -1,0 +1,17 @@
+#include "host/Options.h"
+
+#include <gmock/gmock.h>
+
+using namespace meshlo::host;
+
+TEST(Options, EndsANoteBeforeTheNextOneOfItsKeyStarts) {
+  const char* const words[] = {"render", "--out",       "a.wav",  "--note",     "60,100,500,10",
+                               "--note", "60,90,0,500", "--note", "61,80,500,0"};
+  std::vector<std::pair<int, int>> events;  // status and key
+  for (const MidiEvent& event : ParseOptions(words).Midi) {
+    events.emplace_back(event.Message.Status, event.Message.Data1);
+  }
+  using testing::Pair;
+  EXPECT_THAT(events, testing::ElementsAre(Pair(0x90, 60), Pair(0x80, 60), Pair(0x90, 60), Pair(0x90, 61),
+                                           Pair(0x80, 61), Pair(0x80, 60)));
+}
