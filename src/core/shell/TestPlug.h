@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -113,8 +114,8 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   TModularIO* FindEventPort(bool isInput, std::int32_t hostIndex) const;
   void RebuildPotentialPorts(bool isInput, std::vector<TModularPotentialIO>& potentials);
   void ActivatePotentialPort(bool isInput, TModularPotentialIO& potential, bool enable);
-  /// Empty when the host has no such input or output.
-  String HostPortName(bool isInput, std::int32_t hostIndex);
+  /// None when the host has no such input or output.
+  std::optional<String> HostPortName(bool isInput, std::int32_t hostIndex);
   void UpdateHostPorts(bool deleteInvalid);
   void SyncSideRegistrations();
   void ReportNoteInput();

@@ -50,6 +50,9 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
     case effGetParamName:
       std::strcpy(static_cast<char*>(ptr), ("Param " + std::to_string(index)).c_str());
       return 0;
+    case effGetParamDisplay:
+      std::strcpy(static_cast<char*>(ptr), plugin.Values[plugin.Program][index] < 0.5f ? "low" : "high");
+      return 0;
     case effGetChunk:
       if (probe.CrashInChunk) *static_cast<volatile int*>(nullptr) = 0;
       *static_cast<void**>(ptr) = probe.Chunk.data();
