@@ -255,6 +255,24 @@ TEST_F(ModularPluginTest, AddsAndRemovesBuses) {
   EXPECT_FLOAT_EQ(Render(), 1);
 }
 
+TEST_F(ModularPluginTest, FollowsTheBusesOfThePlugin) {
+  TModularPlugin& gain = AddEffect("Gain");
+  TVanticPlugin& plugin = *gain.Plugin();
+  const std::uint64_t main = gain.AllInputs[0]->ID;
+  for (const std::size_t count : {2u, 3u, 2u, 1u}) {
+    if (count > gain.AllInputs.size()) {
+      plugin.ActivateNextBus(true);
+    } else {
+      plugin.DeactivateBus(true, 0);
+    }
+    plugin.Host().IOChanged();
+    MainQueue::RunQueued();
+    EXPECT_EQ(gain.AllInputs.size(), count);
+    EXPECT_EQ(gain.AllInputs[0]->ID, main);
+    EXPECT_FLOAT_EQ(Render(), 1) << "its wire is still there";
+  }
+}
+
 TEST_F(ModularPluginTest, SilencesAPluginThatFails) {
   for (const char* fault : {"render:write", "render:throw", "render:divide", "render:instruction locked"}) {
     TModularPlugin& faulty = AddEffect("Faulty");
