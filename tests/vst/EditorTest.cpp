@@ -38,6 +38,7 @@ class EditorTest : public testing::CocoaTest {
 };
 
 class Editor : public EditorTest, public ::testing::WithParamInterface<EditorCase> {};
+using InstalledEditors = EditorTest;
 
 TEST_P(Editor, AppearsWhole) {
   const EditorCase& expected = GetParam();
@@ -72,6 +73,27 @@ TEST_P(Editor, AppearsWhole) {
     EXPECT_FALSE(editor.IsOpen);
   }
   EXPECT_TRUE(host_.Failures.empty());
+}
+
+TEST_F(InstalledEditors, GiveWayToEachOther) {
+  testing::TestWindow window(app_, {20, 20, 1220, 720});
+  window.Show();
+  const auto load = [&](std::int32_t kind, const char16_t* path) {
+    return TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(kind, u"Plug-in", path), THostSettings(),
+                                             module_);
+  };
+  const auto first = load(PluginKind::Vst3Effect, u"/usr/lib/vst3/ZamComp.vst3");
+  const auto second = load(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
+  ASSERT_TRUE(first && second);
+  TBaseAudioPluginEditor& editor = *first->GetEditor(0);
+  editor.Open(0, reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  EXPECT_EQ(editor.Width, 800);
+  TMemoryStream state;
+  second->SaveRestoreState(state, true, false);
+  state.SetPosition(0);
+  first->SaveRestoreState(state, false, false);
+  first->Idle();
+  EXPECT_EQ(editor.Width, 561);
 }
 
 TEST_F(EditorTest, AgreesOnASizeWithItsHost) {

@@ -7,6 +7,7 @@
 
 #include "core/graph/LinkedObjectList.h"
 #include "core/graph/ModularEventList.h"
+#include "core/graph/MultiBufferDelay.h"
 #include "runtime/Relaxed.h"
 #include "runtime/Text.h"
 
@@ -46,8 +47,7 @@ class TModularIO {
   TModularEventList Events;
   TModularIOParamProperties Properties;
 
-  /// Disconnects what is still connected.
-  virtual ~TModularIO();
+  virtual ~TModularIO() = default;
   TModularIO(const TModularIO&) = delete;
   TModularIO& operator=(const TModularIO&) = delete;
 
@@ -103,6 +103,7 @@ class TModularInput : public TModularIO {
 
   TModularInput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0)
       : TModularIO(module, name, type, true, channels, id) {}
+  ~TModularInput() override { DisconnectAll(); }
 };
 
 class TModularOutput : public TModularIO {
@@ -112,8 +113,15 @@ class TModularOutput : public TModularIO {
   Relaxed<float> Activity = 0;          // 0 to 1
 
   TModularOutput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0);
+  ~TModularOutput() override { DisconnectAll(); }
 
   void ClearEvents() override;
+
+ private:
+  friend class TModularMap;
+
+  TMultiBufferDelay history_;
+  std::int32_t longestDelay_ = 0;  // of its connections
 };
 
 /// New ports without channels; add them with TModularModule::AddIO.

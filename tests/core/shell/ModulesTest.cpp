@@ -6,8 +6,10 @@
 #include <thread>
 
 #include "core/shell/ModulesFixture.h"
+#include "plugindb/PluginLocator.h"
 #include "settings/MakerPlugins.h"
 #include "support/AllocationCounter.h"
+#include "support/ChunkTree.h"
 #include "support/Paths.h"
 #include "support/StateBuilder.h"
 #include "support/TemporaryFolder.h"
@@ -80,6 +82,48 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
   }
 }
 
+/// Texts of 8 bits and, without blocks, the parts of a module or connection one after another.
+std::string InOldLayout(std::string_view saved, std::int32_t version, bool blocks) {
+  constexpr std::uint32_t texts[] = {1010, 1402, 5004, 5006, 5008, 5010, 5011};
+  std::vector<state::ChunkTree> old;
+  for (state::ChunkTree& chunk : state::ReadChunks(std::as_bytes(std::span(saved)).subspan(4))) {
+    for (state::ChunkTree& part : chunk.Parts) {
+      if (std::ranges::count(texts, part.ID) == 0) continue;
+      const std::string text =
+          ToUtf8({reinterpret_cast<const char16_t*>(part.Data.data()), part.Data.size() / sizeof(char16_t)});
+      const auto bytes = std::as_bytes(std::span(text));
+      part.Data.assign(bytes.begin(), bytes.end());
+    }
+    if (blocks || chunk.Parts.empty()) {
+      old.push_back(std::move(chunk));
+    } else {
+      std::ranges::move(chunk.Parts, std::back_inserter(old));
+    }
+  }
+  TMemoryStream stream;
+  stream.Put(version);
+  state::WriteChunks(stream, old);
+  return {reinterpret_cast<const char*>(stream.Bytes().data()), stream.Bytes().size()};
+}
+
+TEST_F(ModulesTest, ReadsAllVersionsOfAState) {
+  for (const std::string name : {"Tone", "Gain"}) {
+    TModularPlugin* const module = Add(name, name == "Tone" ? 3 : 2);
+    ASSERT_TRUE(module);
+    module->SetParamValue(0, 0, 0.25f);
+    Expose(*module, 0);
+  }
+  const std::string saved = Save();
+  constexpr std::size_t afterNextID = 24;  // before version 3 the module that every instance gets takes one
+  for (std::int32_t version = 0; version <= 3; ++version) {
+    for (const bool blocks : {true, false}) {
+      Load(state::Version() + state::End());
+      Load(InOldLayout(saved, version, blocks));
+      EXPECT_TRUE(Save().substr(afterNextID) == saved.substr(afterNextID)) << version << blocks;
+    }
+  }
+}
+
 TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
   UseBuiltWrapper();
   TModularPlugin* const module = AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", 0);
@@ -102,6 +146,34 @@ TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
   EXPECT_EQ(ItemName(0, 0), "Probe - 2. Param 1");
   EXPECT_FLOAT_EQ(Gain(), 0.5f);
   EXPECT_EQ(Save(), saved);
+}
+
+TEST_F(ModulesTest, KeepsTheWindowsOfAProjectWithoutADisplay) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  const auto header = [&](std::uint32_t flags, std::int32_t x, std::int32_t y, std::uint8_t page) {
+    return state::Chunk(5000, state::Numbers(2, module->ID, flags, 1u, 5u, x, y, page) + state::Zeros(7));
+  };
+  std::string saved = Save();
+  const std::size_t place = saved.find(header(0, 0, 0, 0));
+  ASSERT_NE(place, std::string::npos);
+  const std::string open = header(1, 30, 40, 2);
+  saved.replace(place, open.size(), open);
+  Load(saved);
+  EXPECT_TRUE(Save() == saved);
+}
+
+TEST_F(ModulesTest, FindsAPluginAgainBesideAnInstalledOneOfItsName) {
+  const TemporaryFolder host;
+  const std::filesystem::path installed = host.Path() / "Plugins/Vantic/Effects/Gain";
+  std::filesystem::create_directories(installed);
+  std::filesystem::copy(TestPluginsDir() + "/Controls/Controls_x64.dylib", installed / "Gain_x64.dylib");
+  InitPluginDatabase(host.File(u""));
+  ASSERT_TRUE(Add("Gain"));
+  Load(Save());
+  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+  EXPECT_EQ(Plug.Map->Modules[0]->Name, u"Gain");
+  InitPluginDatabase(Plug.PluginFolder);
 }
 
 TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
