@@ -121,6 +121,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void ReportNoteInput();
 
   // Rendering
+  void FetchHostTime();
   /// Holds the graph lock for those below. Returns how many of the frames, from `start`, made up the block.
   std::int32_t RenderBlock(const float* source, float* destination, std::int32_t start, std::int32_t frames);
   void ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames);

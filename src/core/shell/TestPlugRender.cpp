@@ -24,6 +24,7 @@ Pointer BufferOf(const TBufferInfo& info, std::int32_t hostIndex, Pointer callBu
 void TTestPlug::RenderEffect(const float* source, float* destination, std::int32_t frames) {
   // The host may ask for more than the block size that it gave.
   for (std::int32_t start = 0; start < frames && !loading_;) {
+    FetchHostTime();
     start += RenderBlock(source, destination, start, frames - start);
   }
   if (const std::int32_t latency = Map->OutputLatency(); latency != reportedLatency_ && !loading_) {
@@ -32,8 +33,16 @@ void TTestPlug::RenderEffect(const float* source, float* destination, std::int32
   }
 }
 
+void TTestPlug::FetchHostTime() {
+  if (!fetchHostTime_) return;
+  THostTime time{};
+  Request(HostRequest::HostTime, 0, reinterpret_cast<std::int64_t>(&time));
+  hostTime_ = std::bit_cast<std::int64_t>(time.Time);
+  fetchHostTime_ = false;
+}
+
 std::int32_t TTestPlug::RenderBlock(const float* source, float* destination, std::int32_t start, std::int32_t frames) {
-  // To the end: buffers may get smaller between blocks, and the events refer to voices of the modules.
+  // To the end: another block size has to wait, and the events refer to voices of the modules.
   const std::scoped_lock lock(Map->Lock());
   frames = std::min(frames, static_cast<std::int32_t>(Map->BlockSize()));
   const bool measuring = Map->Measuring();
@@ -54,12 +63,6 @@ std::int32_t TTestPlug::RenderBlock(const float* source, float* destination, std
 }
 
 void TTestPlug::ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames) {
-  if (fetchHostTime_) {
-    THostTime time{};
-    Request(HostRequest::HostTime, 0, reinterpret_cast<std::int64_t>(&time));
-    hostTime_ = std::bit_cast<std::int64_t>(time.Time);
-    fetchHostTime_ = false;
-  }
   const std::scoped_lock ports(hostPortLock_);
   for (const auto& [port, host] : hostPorts_[false]) {
     if (!host->HostValid || !port->Enabled || !port->Buffer()) continue;

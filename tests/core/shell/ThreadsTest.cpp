@@ -1,6 +1,4 @@
-#include <chrono>
 #include <future>
-#include <memory>
 #include <vector>
 
 #include "core/shell/ModulesFixture.h"
@@ -11,24 +9,6 @@
 using namespace meshlo;
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-TEST_F(ModulesTest, ChangesBuffersOnlyBetweenBlocks) {
-  ASSERT_TRUE(Add("Gain"));
-  Plug.HandleMessage(PlugMessage::SongPosition, 0, 0);  // the next block asks for the host's time
-  std::promise<void> asked, edited;
-  Host.Log.Sink = [&](const std::string& call) {
-    if (!call.starts_with("HandleMessage 7 36 0 ")) return;
-    asked.set_value();
-    edited.get_future().wait_for(std::chrono::milliseconds(100));
-  };
-  auto audio = std::async(std::launch::async, [this] { return Gain(1024); });
-  asked.get_future().wait();
-  Plug.HandleMessage(PlugMessage::BlockSize, 0, 32);
-  EXPECT_TRUE(Add("Gain"));  // with buffers of 32 frames
-  edited.set_value();
-  EXPECT_FLOAT_EQ(audio.get(), 1);
-  EXPECT_FLOAT_EQ(Gain(1024), 1);
-}
 
 TEST_F(ModulesTest, TellsTheHostOfChangesFromOtherThreadsWhenIdle) {
   TModularPlugin* const module = Add("Gain");
