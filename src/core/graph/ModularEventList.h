@@ -78,6 +78,8 @@ class TModularEventList {
   const std::vector<TModularEvent>& Events() const { return read_; }
   void Swap();
   void Clear() { read_.clear(); }
+  /// Drops what a wire brought.
+  void Forget(const TModularConnection* wire);
 
  private:
   Relaxed<float>* meter_ = nullptr;

@@ -6,6 +6,8 @@
 #include "hosting/OldPluginAdapter.h"
 #include "hosting/WrapperState.h"
 #include "platform/FileNames.h"
+#include "platform/Files.h"
+#include "plugindb/PluginLocator.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 
@@ -59,7 +61,7 @@ void TTestPlug::WriteModule(const TChunkStreamRef& ref, TModularPlugin& module) 
     const String name = PluginFolderName(file);
     WriteStringChunk(ref, StateChunk::PluginName, name);
     // Only a plug-in that is not installed with the host needs its place remembered.
-    if (ResolvePluginFile(module.PluginRecord.Kind, name) != file) {
+    if (LocatePluginFile({}, name, module.PluginRecord.Kind) != file) {
       WriteStringChunk(ref, StateChunk::PluginFile, file);
     }
   }
@@ -210,14 +212,16 @@ void TTestPlug::ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, 
     TPluginID current;
     if (TOldPluginAdapter().AdaptWrapperState(kind, block.PluginName, stream, current, true)) {
       block.PluginName = current.Name;
+      block.PluginFile.clear();
       kind = current.Kind;
     }
   }
 
   plugin.Info = MakePluginRecord(kind, {}, {});
   if (IsNativeKind(kind)) {
-    String file = ResolvePluginFile(kind, block.PluginName);
-    if (file.empty()) file = block.PluginFile;
+    String file = block.PluginFile;
+    if (!FileExistsNotDir(file)) file = ResolvePluginFile(kind, block.PluginName);
+    if (file.empty()) file = block.PluginFile;  // the message names it
     plugin.Info = MakePluginRecord(kind, GetThumbnailAlias(block.PluginName), file);
   } else {
     ShowError(TranslateText(u"Error|The plugin you want to open is of an unknown type."));

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "core/shell/TestPlug.h"
 #include "hosting/StateFile.h"
@@ -131,13 +132,12 @@ void TTestPlug::LoadDefaultPreset(TModularPlugin& module) {
 
 void TTestPlug::MakeCaptionUnique(TModularPlugin& module) {
   const String base = module.Caption;
-  const auto taken = [&](const String& caption) {
-    bool found = false;
-    ForEachPlugin([&](TModularPlugin& other) { found |= &other != &module && other.Caption == caption; });
-    return found;
-  };
+  std::set<String> taken;
+  ForEachPlugin([&](TModularPlugin& other) {
+    if (&other != &module) taken.insert(other.Caption);
+  });
   String candidate = base;
-  for (int number = 2; taken(candidate); ++number) candidate = base + u" " + IntToText(number);
+  for (int number = 2; taken.contains(candidate); ++number) candidate = base + u" " + IntToText(number);
   if (candidate != base) module.SetCaption(candidate);
 }
 
@@ -207,8 +207,7 @@ void TTestPlug::DeleteModule(std::size_t index, bool notify, bool clearPending) 
     for (const bool inputs : {true, false}) {
       const std::vector<TModularIO*> ports = PortsOf(*module, inputs, PortType::Param);
       for (const TModularIO* port : ports) {
-        const std::int32_t link = links_.Find(module, port->GetPortIndex());
-        if (link >= 0) ClearParamLink(link, notify && port == ports.back());
+        ClearParamLinks(*module, port->GetPortIndex(), notify && port == ports.back());
       }
     }
     Map->RemoveModule(module);
