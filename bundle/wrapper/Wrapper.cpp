@@ -70,6 +70,7 @@ bool TVanticWrapper::Create(const TPluginRecord& record) {
     ReportPluginMessage(u"\"" + GetRecordText(record.Name) + u"\" could not be loaded. " + reason);
     return false;
   }
+  if (plugin->IsShell && !(record.Flags & PluginRecordFlag::SubPlugin)) return CreateFirstOf(*plugin);
   const TViewHandle editorParent = editorParent_;
   if (hosted_) ShowEditor(0);
   Forget();
@@ -91,6 +92,19 @@ bool TVanticWrapper::Create(const TPluginRecord& record) {
     Request(HostRequest::EditorResized);
   }
   return true;
+}
+
+/// Nobody chose one of the plug-ins that the library offers.
+bool TVanticWrapper::CreateFirstOf(const TBaseAudioPlugin& shell) {
+  TPluginRecord record = shell.Record;
+  record.Flags |= PluginRecordFlag::SubPlugin;
+  if (const TShellPluginInfo* first = shell.ShellPlugins.GetItem(0)) {
+    record.Kind = first->Kind;
+    record.ClassId = first->ClassId;
+    record.SubPluginId = static_cast<std::int32_t>(first->UniqueId);
+    SetRecordText(record.Name, first->Name);
+  }
+  return Create(record);
 }
 
 /// Some VST 2 plug-ins know their latency only once they have processed, and the graph has to align its branches before

@@ -113,6 +113,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   }
 
   bool Create(const TPluginRecord& record);
+  bool CreateFirstOf(const TBaseAudioPlugin& shell);
   void LearnLatency();
   void Forget();
   void TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value);

@@ -226,6 +226,13 @@ TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
   EXPECT_EQ(buffers[7][0], 0.25f);
 }
 
+TEST_F(Wrapper, TakesTheFirstPluginOfAShell) {
+  probe_->IsShell = true;
+  const auto plugin = Host(0);
+  EXPECT_EQ(probe_->IdFromEntry, 0x4F6E6C79);
+  EXPECT_EQ(plugin->ParamCount, 3);
+}
+
 TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
   const auto known = Host(0);
   TMemoryStream lost, unknown;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 using namespace meshlo::vst2;
 
@@ -68,6 +69,12 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       }
       return 1;
     }
+    case effGetPlugCategory:
+      return probe.IsShell && probe.IdFromEntry == 0 ? kPlugCategShell : 0;
+    case effShellGetNextPlugin:
+      if (!std::exchange(probe.IsShell, false)) return 0;
+      std::strcpy(static_cast<char*>(ptr), "Only");
+      return 0x4F6E6C79;
     case effGetVstVersion:
       return 2400;
     case effCanDo:
