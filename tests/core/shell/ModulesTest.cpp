@@ -378,3 +378,32 @@ TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
   done = true;
   audio.join();
 }
+
+TEST_F(ModulesTest, LoadsAndSavesWhileBlocksRun) {
+  std::string states[2];
+  for (std::string& state : states) {
+    for (const std::string name : {"Tone", "Gain", "Gain"}) ASSERT_TRUE(Add(name, name == "Tone" ? 3 : 2));
+    Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get()), 0);
+    state = Save();
+  }
+  Host.Log.Sink = nullptr;
+  std::atomic<bool> done = false;
+  std::thread audio([&] {
+    std::vector<float> buffer(2 * 64);
+    for (int block = 0; !done; ++block) {
+      const TMidiMessage note{std::uint8_t(block % 2 ? 0x80 : 0x90), 60, 100, 0};
+      Plug.ReceiveMIDI(&note);
+      Plug.AccessParam(0, block, ParamAccess::Set | ParamAccess::FullScale);
+      Plug.RenderEffect(buffer.data(), buffer.data(), 64);
+      std::this_thread::sleep_for(std::chrono::microseconds(20));
+    }
+  });
+  for (int i = 0; i < 100; ++i) {
+    Load(states[i % 2]);
+    Save();
+  }
+  done = true;
+  audio.join();
+  Load(states[0]);
+  EXPECT_TRUE(Save() == states[0]);
+}
