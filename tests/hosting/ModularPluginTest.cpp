@@ -11,6 +11,7 @@
 #include "platform/Files.h"
 #include "runtime/MainQueue.h"
 #include "settings/HostPaths.h"
+#include "support/AllocationCounter.h"
 #include "support/AudioThread.h"
 #include "support/GraphModules.h"
 #include "support/HomeFolder.h"
@@ -181,6 +182,33 @@ TEST_F(ModularPluginTest, MovesParametersThroughPorts) {
   EXPECT_THAT(Owner.LinkedParams, ElementsAre(1));
 }
 
+TEST_F(ModularPluginTest, SendsControllersThroughPorts) {
+  constexpr std::uint32_t secondController = ParamPort::OutputController + 1;
+  TModularPlugin& controls = AddEffect("Controls");
+  TModularPlugin& gain = AddEffect("Gain");
+  controls.EnablePotentialIO(Potential(controls, false, secondController), false, true);
+  gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
+  TModularIO* const port = controls.FindParamPort(false, secondController);
+  ASSERT_TRUE(port && port->ConnectTo(gain.FindParamPort(true, 0)));
+  EXPECT_EQ(port->Name, u"2. Y");
+  controls.SetParamValue(1, 0, 0.25f);
+  Render();
+  EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
+
+  // The plug-in announces its controllers with each state: those that the project has ports for stay.
+  TIOIDList ports;
+  ports.Side(false).push_back({.Type = PortType::Param, .Index = secondController, .ID = 4711, .Enabled = true});
+  TMemoryStream state;
+  controls.SaveRestorePluginState(state, true);
+  TModularPlugin& restored = Add("Controls", 2, {.State = state.Bytes(), .SavedIOs = &ports});
+  MainQueue::RunQueued();
+  ASSERT_TRUE(restored.FindParamPort(false, secondController));
+  EXPECT_EQ(restored.FindParamPort(false, secondController)->ID, 4711u);
+  restored.Plugin()->HostObject().HandleMessage(0, HostRequest::OutputControllers, 1, 1);
+  MainQueue::RunQueued();
+  EXPECT_FALSE(restored.FindParamPort(false, secondController)) << "a new one";
+}
+
 TEST_F(ModularPluginTest, RestoresStateAndPorts) {
   TMemoryStream state;
   TIOIDList ports;
@@ -226,6 +254,24 @@ TEST_F(ModularPluginTest, AddsAndRemovesBuses) {
   EXPECT_EQ(gain.GetStats().OutCount, 1);
   EXPECT_EQ(gain.AllOutputs.back()->GetPortIndex(), before) << "the one behind moves up";
   EXPECT_FLOAT_EQ(Render(), 1);
+}
+
+TEST_F(ModularPluginTest, FollowsTheBusesOfThePlugin) {
+  TModularPlugin& gain = AddEffect("Gain");
+  TVanticPlugin& plugin = *gain.Plugin();
+  const std::uint64_t main = gain.AllInputs[0]->ID;
+  for (const std::size_t count : {2u, 3u, 2u, 1u}) {
+    if (count > gain.AllInputs.size()) {
+      plugin.ActivateNextBus(true);
+    } else {
+      plugin.DeactivateBus(true, 0);
+    }
+    plugin.Host().IOChanged();
+    MainQueue::RunQueued();
+    EXPECT_EQ(gain.AllInputs.size(), count);
+    EXPECT_EQ(gain.AllInputs[0]->ID, main);
+    EXPECT_FLOAT_EQ(Render(), 1) << "its wire is still there";
+  }
 }
 
 TEST_F(ModularPluginTest, SilencesAPluginThatFails) {
@@ -384,6 +430,34 @@ TEST_F(ModularPluginTest, ChangesWhileItPlays) {
       gain.ReactivateIO(i % 2 ? static_cast<TModularIO*>(gain.AllInputs.back().get()) : gain.AllOutputs.back().get());
     Graph.Map.RemoveModule(&added);
   }
+}
+
+TEST_F(ModularPluginTest, PlaysNotesWithoutAllocating) {
+  TestModule& keys = Graph.Add(u"Keys", 0, 0);
+  keys.AddIO(std::make_unique<TModularOutput>(&keys, u"Notes", PortType::Event, 16));
+  TModularPlugin& player = Add("Tone", 3);
+  TModularPlugin& tone = Add("Tone", 3);
+  player.SetParamValue(2, 0, 1);  // it repeats its notes
+  keys.Out().ConnectTo(player.VoiceInput());
+  player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  std::uint8_t status = 0;
+  keys.Work = [&](TestModule& module, std::uint32_t) {
+    for (std::uint8_t key = 60; status && key < 64; ++key) module.Out().Events.AddMIDIMessage(0, status, key, 100);
+  };
+  const auto play = [&] {
+    for (const int now : {0x90, 0, 0, 0x80, 0, 0}) {
+      status = static_cast<std::uint8_t>(now);
+      Graph.Map.Tick();
+      std::lock_guard hold(Graph.Map.Lock());
+      Graph.Map.Process(64);
+    }
+  };
+  Render();
+  EXPECT_EQ(CountAllocations(play), 0u);
+  status = 0x90;
+  Render();
+  EXPECT_GT(Peak(), 0.1f);
 }
 
 TEST_F(ModularPluginTest, LetsNotesFadeWhoseModuleIsGone) {

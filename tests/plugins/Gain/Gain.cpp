@@ -19,7 +19,11 @@ class Gain final : public sample::Plug {
   Gain(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Gain", 0, params_) {}
 
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
-    if (id == PlugMessage::Reset) std::fill(delayed_.begin(), delayed_.end(), 0.0f);
+    if (id == PlugMessage::Reset) {
+      host_->LockProcessing();
+      std::fill(delayed_.begin(), delayed_.end(), 0.0f);
+      host_->UnlockProcessing();
+    }
     return Plug::HandleMessage(id, index, value);
   }
 
