@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "bundle/wrapper/Wrapper.h"
+#include "core/interface/Midi.h"
 #include "hosting/PluginKinds.h"
 #include "platform/BridgeObjects.h"
 #include "runtime/MainQueue.h"
@@ -42,7 +43,10 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     case PlugMessage::Active:
     case PlugMessage::ProcessMode:
     case PlugMessage::HostLatencies: {
+      const bool newTime = id == PlugMessage::Playing || id == PlugMessage::SongPosition;
+      const double time = newTime ? AskSongTime() : 0;
       const RenderLock lock(Host);
+      if (newTime) SetSongTime(time);
       const bool newRate = id == PlugMessage::SampleRate && number != settings_.SampleRate;
       TakeSetting(id, index, value);
       if (newRate) LearnLatency();
@@ -120,11 +124,9 @@ void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64
     }
     case PlugMessage::Playing:
       playing_ = value != 0;
-      ReadSongPosition();
       if (hosted_) hosted_->SetPlaying(playing_);
       return;
     case PlugMessage::SongPosition:
-      ReadSongPosition();
       if (hosted_) hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), true, true);
       return;
     case PlugMessage::Active:
@@ -265,9 +267,7 @@ void TVanticWrapper::OnTick() {
 
 void TVanticWrapper::ReceiveMIDI(const TMidiMessage* message) {
   if (!hosted_) return;
-  const std::uint32_t packed =
-      message->Status | std::uint32_t{message->Data1} << 8 | std::uint32_t{message->Data2} << 16;
-  hosted_->SendMidiMessage(message->Port, packed, 0);
+  hosted_->SendMidiMessage(message->Port, PackMidi(message->Status, message->Data1, message->Data2), 0);
 }
 
 }  // namespace meshlo
