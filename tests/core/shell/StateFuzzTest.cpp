@@ -162,7 +162,6 @@ class RandomEdits {
 TEST_F(StateFuzz, RestoresWhateverWasEdited) {
   UseBuiltWrapper();
   Host.Inputs = 4;
-  Plug.Map->SetThreadingEnabled(false);  // the probe writes down its calls
   Host.Log.Sink = nullptr;
   const auto sound = [this] {
     const std::vector<float> silence(2 * 512);
