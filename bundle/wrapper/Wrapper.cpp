@@ -356,7 +356,8 @@ void TVanticWrapper::LoadFile(StringView path) {
   TFileStream file(path, FileMode::Read);
   const Suspension suspension(Host);
   if (extension == u".vstpreset") {
-    hosted_->LoadVstPreset(file);
+    if (!hosted_->LoadVstPreset(file)) return ShowHint(u"^eThis preset is not for this plugin");
+    TellChanges(PluginChangeFlag::Display);
   } else if (extension == u".fxp" || extension == u".fxb") {
     hosted_->LoadCubasePreset(file);
   }

@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "hosting/NativeHost.h"
 #include "runtime/MainQueue.h"
 #include "window/ControlTypes.h"
@@ -16,7 +18,7 @@ class GenericPlugin : public testing::Test {
  protected:
   std::unique_ptr<TGenericPlugin> Load(StringView name) {
     return std::make_unique<TGenericPlugin>(&host_, MakePluginRecord(9, name, u"/plugins/level"), THostSettings(),
-                                            ToUtf16(TestPluginsDir() + "/Generic/Generic_x64.dylib"));
+                                            ToUtf16(TestPluginFile("Generic")));
   }
   ~GenericPlugin() override { MainQueue::RunQueued(); }
 
@@ -68,6 +70,10 @@ TEST_F(GenericPlugin, TranslatesKeysAndChanges) {
   EXPECT_THAT(host_.Changes, ElementsAre(1));
   EXPECT_EQ(host_.IOChanges, 1);
   EXPECT_EQ(plugin->Inputs.Count(), 3);
+  std::thread([&] { plugin->NotifyBusesChanged(); }).join();
+  EXPECT_EQ(host_.IOChanges, 1);  // the main thread does it later
+  MainQueue::RunQueued();
+  EXPECT_EQ(host_.IOChanges, 2);
 }
 
 TEST_F(GenericPlugin, StaysInvalidWhenItsInitializationFails) {

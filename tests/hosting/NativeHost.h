@@ -20,6 +20,7 @@ struct RecordingHost : TAudioPluginHostIf {
   std::vector<std::string> Failures;
   std::vector<std::string> LogLines;
   std::vector<int> Changes;
+  std::vector<std::string> Hints;
   int LatencyChanges = 0;
   int IOChanges = 0;
   int VoiceUpdates = 0;
@@ -36,6 +37,7 @@ struct RecordingHost : TAudioPluginHostIf {
   void OutputVoiceUpdate(int, std::int64_t, std::uint8_t, std::uint8_t, bool, float) override { ++VoiceUpdates; }
   void OutputVoiceRelease(int, std::int64_t, std::uint8_t, float) override { ++VoiceReleases; }
   void LatencyChanged() override { ++LatencyChanges; }
+  void ShowHint(StringView text, int) override { Hints.push_back(ToUtf8(text)); }
   void IOChanged() override { ++IOChanges; }
   void PluginChanged(std::uint8_t flags, bool) override { Changes.push_back(flags); }
   void PluginFailed(StringView message) override { Failures.push_back(ToUtf8(message)); }
@@ -149,7 +151,7 @@ struct HostedPlugin {
   std::vector<std::vector<float>> Output = std::vector<std::vector<float>>(37, std::vector<float>(Frames * 2));
 
   explicit HostedPlugin(const std::string& name, std::int32_t kind = 2) {
-    const String path = ToUtf16(TestPluginsDir() + "/" + name + "/" + name + "_x64.dylib");
+    const String path = ToUtf16(TestPluginFile(name));
     Plugin = std::make_unique<TVanticPlugin>(&Host, MakePluginRecord(kind, ToUtf16(name), path),
                                              THostSettings{.BlockSize = Frames}, Module);
     if (Plugin->Valid) Plugin->SetActive(true);

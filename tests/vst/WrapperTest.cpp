@@ -13,6 +13,7 @@
 #include "support/AudioThread.h"
 #include "support/TemporaryFolder.h"
 #include "support/Wrapper.h"
+#include "vst/VstPlugin.h"
 
 // Plug-ins of foreign formats as a module hosts them: inside the wrapper, which is a library of its own.
 
@@ -226,6 +227,27 @@ TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
   EXPECT_EQ(buffers[7][0], 0.25f);
 }
 
+TEST_F(Wrapper, LoadsPresetFiles) {
+  const TemporaryFolder folder;
+  TVSTPlugin source(nullptr, MakePluginRecord(0, u"Probe", probePath_), THostSettings());
+  source.SetParamValue(0, 0.75f, false, false);
+  TMemoryStream preset;
+  source.SaveCubasePreset(preset, true);
+  ReplaceFile(folder.File(u"Loud.FXP"), preset.Bytes());
+  const auto plugin = Host(0);
+  EXPECT_TRUE(plugin->LoadFile(folder.File(u"Loud.FXP"), false));
+  EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
+  EXPECT_TRUE(host_.Hints.empty());
+  for (const auto* broken : {u"Broken.fxp", u"Broken.vstpreset"}) {
+    ReplaceFile(folder.File(broken), preset.Bytes().first(40));
+    plugin->LoadFile(folder.File(broken), false);
+    EXPECT_EQ(host_.Hints.size(), 1u);
+    EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
+    host_.Hints.clear();
+  }
+  EXPECT_TRUE(host_.Failures.empty());
+}
+
 TEST_F(Wrapper, TakesTheFirstPluginOfAShell) {
   probe_->IsShell = true;
   const auto plugin = Host(0);
@@ -313,7 +335,7 @@ TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {
   const TemporaryFolder folder;
   const std::filesystem::path formats = folder.Path() / "System/Plugin Formats";
   std::filesystem::create_directories(formats);
-  std::filesystem::copy(TestPluginsDir() + "/Generic/Generic_x64.dylib", formats);
+  std::filesystem::copy(TestPluginFile("Generic"), formats);
   ReplaceFile((formats / "formats.txt").u16string(), std::as_bytes(std::span("Missing=None\nLevel=Generic", 26)));
   module_.HostFolder = folder.Path().u16string() + u"/";
   auto plugin = TVanticPlugin::CreateVanticPlugin(

@@ -14,8 +14,6 @@ class TObject;
 /// the library, hints and exceptions, to the host of the instance concerned. Main thread only.
 class TPlugHelper {
  public:
-  const std::vector<TNativeVanticPlug*>& Instances() const { return instances_; }
-
   void Add(TNativeVanticPlug& plug);
   void Remove(TNativeVanticPlug& plug);
   /// From now on the instance gets its UITick.
@@ -30,7 +28,7 @@ class TPlugHelper {
 
   std::vector<TNativeVanticPlug*> instances_;  // in the order of creation
   std::vector<TNativeVanticPlug*> editors_;
-  const TControl* hovered_ = nullptr;  // while its hint is shown
+  const TControl* hovered_ = nullptr;  // the last one; only to compare
 };
 
 TPlugHelper& PlugHelper();

@@ -41,12 +41,16 @@ class Gain final : public sample::Plug {
 
  private:
   void ParamChanged(std::int32_t index) override {
-    if (index != 1 || delayed_.size() == static_cast<std::size_t>(Int(1)) * 2) return;
+    if (index != 1) return;
     host_->LockProcessing();
-    delayed_.assign(static_cast<std::size_t>(Int(1)) * 2, 0);
-    position_ = 0;
+    const std::size_t size = static_cast<std::size_t>(Int(1)) * 2;
+    const bool changed = size != delayed_.size();
+    if (changed) {
+      delayed_.assign(size, 0);
+      position_ = 0;
+    }
     host_->UnlockProcessing();
-    host_->HandleMessage(HostTag, HostRequest::LatencyChanged, 0, Int(1));
+    if (changed) host_->HandleMessage(HostTag, HostRequest::LatencyChanged, 0, Int(1));
   }
 
   std::array<sample::Param, 2> params_ = Defaults;
