@@ -61,8 +61,16 @@ void TVanticWrapper::Forget() {
   }
 }
 
-/// False when the plug-in cannot be loaded: then all stays as it was.
-bool TVanticWrapper::Create(const TPluginRecord& record) {
+/// A file may hold another plug-in by now, which has no use for the settings of the one that was saved.
+bool TVanticWrapper::IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedId) {
+  if (savedId == 0 || plugin.GetUniqueID() == savedId) return true;
+  ReportPluginMessage(u"\"" + GetRecordText(plugin.Record.Name) + u"\" could not be loaded. Its file \"" +
+                      GetRecordText(plugin.Record.Path) + u"\" holds another plug-in now, \"" + plugin.Name + u"\".");
+  return false;
+}
+
+/// False when the plug-in cannot be loaded: then all stays as it was. savedId: its unique id, 0 when that is not known.
+bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   const During creating(creating_, true);
   auto plugin = MakePlugin(hostIf_, record, settings_, PluginFolder);
   if (!plugin || !plugin->IsValid() || plugin->HasFailed()) {
@@ -70,6 +78,7 @@ bool TVanticWrapper::Create(const TPluginRecord& record) {
     ReportPluginMessage(u"\"" + GetRecordText(record.Name) + u"\" could not be loaded. " + reason);
     return false;
   }
+  if (!IsSavedPlugin(*plugin, savedId)) return false;
   if (plugin->IsShell && !(record.Flags & PluginRecordFlag::SubPlugin)) return CreateFirstOf(*plugin);
   const TViewHandle editorParent = editorParent_;
   if (hosted_) ShowEditor(0);
@@ -317,7 +326,7 @@ void TVanticWrapper::SaveState(TStream& stream) {
   hosted_->SaveRestoreState(data, true, false);
   std::vector<float> values;
   for (int i = 0; i < hosted_->ParamCount; ++i) values.push_back(hosted_->GetParamValue(i));
-  WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, data.Bytes(), values);
+  WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, data.Bytes(), values, hosted_->GetUniqueID());
 }
 
 void TVanticWrapper::LoadState(TStream& stream) {
@@ -332,7 +341,7 @@ void TVanticWrapper::LoadState(TStream& stream) {
   const bool sameFile = hosted_ && SameText(GetRecordText(contents.Plugin.Path), GetRecordText(record_.Path)) &&
                         contents.Plugin.SubPluginId == record_.SubPluginId &&
                         contents.Plugin.ClassId == record_.ClassId;
-  if (!sameFile && !Create(contents.Plugin)) return;
+  if (sameFile ? !IsSavedPlugin(*hosted_, contents.UniqueId) : !Create(contents.Plugin, contents.UniqueId)) return;
   TMemoryStream data(std::move(contents.Data));
   if (data.Size() > 0) hosted_->SaveRestoreState(data, false, false);
   // Some plug-ins leave a setting out of their own state. Another version of the plug-in may count its parameters

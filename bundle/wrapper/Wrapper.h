@@ -112,7 +112,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
     }
   }
 
-  bool Create(const TPluginRecord& record);
+  bool Create(const TPluginRecord& record, std::int32_t savedId = 0);
+  bool IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedId);
   bool CreateFirstOf(const TBaseAudioPlugin& shell);
   void LearnLatency();
   void Forget();

@@ -257,11 +257,14 @@ TEST_F(Wrapper, TakesTheFirstPluginOfAShell) {
 
 TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
   const auto known = Host(0);
-  TMemoryStream lost, unknown;
+  TMemoryStream lost, replaced, unknown;
   WriteWrapperStateData(lost, MakePluginRecord(0, u"Lost", u"/lost.so"), false, false, u"Vendor",
                         std::as_bytes(std::span("data")));
+  const float values[] = {0.75f, 0, 0};
+  WriteWrapperStateData(replaced, MakePluginRecord(0, u"Probe", probePath_), false, false, u"Vendor", {}, values,
+                        probe_->Effect->uniqueID + 1);
   unknown.Put(std::int32_t{12});  // a version to come
-  for (TMemoryStream* state : {&lost, &unknown}) {
+  for (TMemoryStream* state : {&lost, &replaced, &unknown}) {
     TVanticPlugin reloaded(&host_, known->Record, THostSettings(), module_);
     state->SetPosition(0);
     module_.Messages.clear();
@@ -274,6 +277,7 @@ TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
     state->SetPosition(0);
     known->SaveRestoreState(*state, false, false);
     EXPECT_EQ(known->GetParamName(1), u"Param 1");  // it stays
+    EXPECT_EQ(known->GetParamValue(0), 0);
   }
 }
 

@@ -39,6 +39,10 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       return 0;
     case effSetProgram:
       if (value >= 0 && value < effect->numPrograms) plugin.Program = static_cast<int>(value);
+      if (probe.ForgetsEdits) {
+        probe.Chunk = "factory";
+        std::ranges::fill(plugin.Values[plugin.Program], 0.f);
+      }
       return 0;
     case effGetProgram:
       return plugin.Program;
@@ -53,6 +57,9 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       return 0;
     case effGetParamDisplay:
       std::strcpy(static_cast<char*>(ptr), plugin.Values[plugin.Program][index] < 0.5f ? "low" : "high");
+      return 0;
+    case effMainsChanged:
+      if (probe.CrashWhenActivated) *static_cast<volatile int*>(nullptr) = 0;
       return 0;
     case effGetChunk:
       if (probe.CrashInChunk) *static_cast<volatile int*>(nullptr) = 0;
