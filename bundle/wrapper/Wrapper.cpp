@@ -173,8 +173,22 @@ void TVanticWrapper::Channels::Resize(int channels, int frames) {
   for (std::size_t i = 0; i < Pointers.size(); ++i) Pointers[i] = Samples.data() + i * static_cast<std::size_t>(frames);
 }
 
+/// A side chain is on once the module has an input for it, a further output likewise.
+void TVanticWrapper::ActivateBuses() {
+  for (const bool input : {true, false}) {
+    const auto ports = Request(HostRequest::CountIO, input ? 0 : 1);
+    const int firstPort = input ? 1 : FirstExtraOutput;
+    const TBusTable& table = hosted_->Buses(input);
+    for (int bus = 1; bus < table.Count(); ++bus) {
+      const bool isOn = table.Buses[static_cast<std::size_t>(bus)].ActiveByDefault || firstPort + bus - 1 < ports;
+      hosted_->SetBusActive(input, bus, isOn);
+    }
+  }
+}
+
 void TVanticWrapper::PrepareBuffers() {
   if (!hosted_) return;
+  ActivateBuses();
   const int frames = std::max(1, settings_.BlockSize);
   const bool stereoBuses = !(hosted_->Capabilities & PluginCapability::Buffers);
   Channels inputs, outputs;

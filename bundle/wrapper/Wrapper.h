@@ -116,6 +116,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   bool IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedId);
   bool CreateFirstOf(const TBaseAudioPlugin& shell);
   void LearnLatency();
+  void ActivateBuses();
   void Forget();
   void TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value);
   void SaveState(TStream& stream);

@@ -129,6 +129,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void SetUp();
   void ReadNames();
   void ReadProgramNames();
+  void SetChangedValues(std::span<const float> values);
   void Unload();
   std::vector<TBusDescription> ReadBusLayout(std::int32_t pins, std::int32_t opcode);
   String ReadText(std::int32_t opcode, std::int32_t index = 0, std::intptr_t value = 0, std::size_t limit = 512);

@@ -70,15 +70,27 @@ void TVSTPlugin::SelectProgram(int index) {
   Dispatch(effSetProgram, 0, index);
 }
 
-/// Plug-ins that name only their current program have to select the others for it. That is heard, and takes the edits
-/// of the current program from some, so it is done before there are any.
+/// Plug-ins that name only their current program have to select the others for it. That is heard, and some forget with
+/// it what they were set to: it is done once, before they play.
 void TVSTPlugin::ReadProgramNames() {
   std::array<char, 2048> name{};
   if (effect_->numPrograms < 2) return;
   if (!isVst1_ && Dispatch(effGetProgramNameIndexed, 1, AllCategories, name.data()) >= 1) return;
+  const std::vector<std::byte> chunk = HasFlag(effFlagsProgramChunks) ? GetChunk(true) : std::vector<std::byte>();
+  std::vector<float> values;
+  for (int i = 0; i < effect_->numParams; ++i) values.push_back(GetParamValue(i));
   std::vector<String> names;
   for (int i = 0; i < effect_->numPrograms; ++i) names.push_back(ReadProgramName(i, true));
   programNames_ = std::move(names);
+  if (!chunk.empty()) RestoreChunk(chunk, true);
+  SetChangedValues(values);
+}
+
+void TVSTPlugin::SetChangedValues(std::span<const float> values) {
+  for (int i = 0; i < effect_->numParams && static_cast<std::size_t>(i) < values.size(); ++i) {
+    const float value = values[static_cast<std::size_t>(i)];
+    if (GetParamValue(i) != value) SetParamValue(i, value, false, false);
+  }
 }
 
 String TVSTPlugin::ReadProgramName(int index, bool direct) {

@@ -157,7 +157,9 @@ TEST_F(Vst2, StateComesBackInBothProgramModels) {
 
 TEST_F(Vst2, EditsSurviveWherePluginsForgetThemWithEachProgram) {
   probe_->ForgetsEdits = true;
+  probe_->FirstValue = 0.25f;
   const auto plain = Make();
+  EXPECT_EQ(plain->GetParamValue(0), 0.25f);
   plain->SetCurrentProgram(1);
   plain->SetParamValue(0, 0.75f, false, false);
   EXPECT_EQ(plain->GetProgramName(0), u"One");

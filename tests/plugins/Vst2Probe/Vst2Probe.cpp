@@ -118,6 +118,7 @@ EXPORT AEffect* VSTPluginMain(HostCallback host) {
   probe.IdFromEntry = host(nullptr, audioMasterCurrentId, 0, 0, nullptr, 0);
   auto* plugin = new Plugin;
   AEffect& effect = plugin->Effect;
+  plugin->Values[0][0] = probe.FirstValue;
   effect.magic = kEffectMagic;
   effect.object = plugin;
   effect.dispatcher = Dispatch;
