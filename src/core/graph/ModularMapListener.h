@@ -18,7 +18,7 @@ class TModularMapListener {
 
   /// The modules, ports and connections are gone.
   virtual void MapDestroying() {}
-  /// Audio thread, after the block, without the graph lock.
+  /// Audio thread, after the block.
   virtual void MapLatencyChanged() {}
   virtual void ModuleAdded(TModularModule*) {}
   virtual void ModulePluginChanged(TModularModule*) {}
