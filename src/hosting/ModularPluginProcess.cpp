@@ -207,7 +207,7 @@ void TModularPlugin::SetPedal(const HeldPedal& pedal, bool down) {
 
 /// Real note-offs, since not every plug-in listens to the message that ends all notes. Pedals go up, too.
 void TModularPlugin::ReleaseHeldNotes(const TModularConnection* wire) {
-  std::lock_guard hold(Map->Lock());
+  const std::scoped_lock hold(Map->Lock());
   if (disabled_) return;
   const auto ends = [&](const HeldNote& held) { return !wire || held.Wire == wire; };
   try {
@@ -291,13 +291,13 @@ void TModularPlugin::SendEvent(const OutputEvent& event) {
     if (TModularOutput* output = FindOutput(event.Type, event.PortIndex)) output->Events.AddEvent(event.Event);
     return;
   }
-  std::lock_guard hold(waitingEventsLock_);
+  const std::scoped_lock hold(waitingEventsLock_);
   waitingEvents_.push_back(event);
   eventsWait_.store(true, std::memory_order_release);
 }
 
 void TModularPlugin::SendWaitingEvents() {
-  std::lock_guard hold(waitingEventsLock_);
+  const std::scoped_lock hold(waitingEventsLock_);
   for (const OutputEvent& event : waitingEvents_) {
     if (TModularOutput* output = FindOutput(event.Type, event.PortIndex)) output->Events.AddEvent(event.Event);
   }
