@@ -25,6 +25,7 @@ constexpr RequestKind requestKinds[] = {
     {HostRequest::MessageBox, Kind::Text, Kind::Integer},
     {HostRequest::ShowHint, Kind::Integer, Kind::Text},
     {HostRequest::StoredFileName, Kind::Integer, Kind::Text},
+    {HostRequest::OpenContentPage, Kind::Integer, Kind::Text},
     {HostRequest::Request32, Kind::Integer, Kind::Text},
     {HostRequest::SetInfoText, Kind::Integer, Kind::Text},
     {HostRequest::HostTime, Kind::Integer, Kind::Pointer},

@@ -108,7 +108,8 @@ constexpr Option table[] = {
     {"--frames", Render, true,
      [](Options& o, std::string_view v) { o.Frames = Parse<std::int64_t>("--frames", v, 0, MostFrames); }},
     {"--rate", Render, true, [](Options& o, std::string_view v) { o.Rate = Parse("--rate", v, 1000, 768000); }},
-    {"--block", Render, true, [](Options& o, std::string_view v) { o.Block = Parse("--block", v, 1, MostBlockFrames); }},
+    {"--block", Render, true,
+     [](Options& o, std::string_view v) { o.Block = Parse("--block", v, 1, MostBlockFrames); }},
     {"--note", Render, true, AddNote},
     {"--midi", Render, true, AddMidi},
     {"--param", Render, true, AddParam},
@@ -145,7 +146,7 @@ Options ParseOptions(std::span<const char* const> words) {
     if (!option || !(option->Commands & command->Bit)) {
       Fail("\"" + options.Command + "\" has no option \"" + std::string(word) + "\".");
     }
-    if (option->TakesValue && ++i == words.size()) Fail(std::string(word) + " needs a value.");
+    if (option->TakesValue && (++i == words.size() || !*words[i])) Fail(std::string(word) + " needs a value.");
     option->Set(options, option->TakesValue ? words[i] : std::string_view());
   }
   if (command->Bit == Render && options.Out.empty()) Fail("\"render\" needs --out.");

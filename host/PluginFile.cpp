@@ -22,7 +22,7 @@ struct Ending {
 constexpr Ending endings[] = {{u"_x64.dylib", nativeEffect}, {u".vst3", 7}, {u".so", 0}, {u".vst", 0}, {u".dll", 0}};
 
 /// Only an instance of a native plug-in tells whether it is a generator. One that crashes here does so again when
-/// Meshlo loads it, which tells of it.
+/// Meshlo loads it, which tells of it. The library stays loaded, since Meshlo wants it next.
 bool IsGenerator(const std::string& path) {
   void* const library = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));
@@ -36,7 +36,6 @@ bool IsGenerator(const std::string& path) {
       }
     });
   }
-  ::dlclose(library);
   return generator;
 }
 

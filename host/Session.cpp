@@ -50,6 +50,7 @@ Session::Session(const Options& options) {
 // The library stays loaded: plug-ins that it hosts may have left threads and exit handlers behind.
 Session::~Session() {
   if (plug_) plug_->DestroySelf();
+  if (log_.is_open() && !log_.flush()) std::cerr << "The log was not written as a whole." << std::endl;
 }
 
 void Session::Start(int rate, int block) {

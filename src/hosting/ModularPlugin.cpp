@@ -37,6 +37,7 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
       formCallback_(std::make_unique<TModularPluginFormCallback>(*this)),
       blockSize_(map->BlockSize()) {
   heldNotes_.reserve(MaxHeldNotes);
+  heldPedals_.reserve(MaxHeldNotes);
   ChannelSample.OnProcessed = [this] { SampleProcessed(); };
 }
 
@@ -141,7 +142,7 @@ void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
     std::lock_guard hold(Map->Lock());
     plugin_.swap(plugin);
     heldNotes_.clear();
-    pedals_ = {};
+    heldPedals_.clear();
     std::lock_guard holdEvents(waitingEventsLock_);
     waitingEvents_.clear();
   }

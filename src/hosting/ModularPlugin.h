@@ -1,8 +1,6 @@
 #pragma once
 
-#include <array>
 #include <atomic>
-#include <bitset>
 #include <climits>
 #include <memory>
 #include <mutex>
@@ -232,11 +230,17 @@ class TModularPlugin final : public TModularModule {
   enum class CallMode : std::uint8_t { Process, None, FlushVoices };
   /// A note that was started and not ended yet.
   struct HeldNote {
+    const TModularConnection* Wire;  // that brought it
     std::int32_t VoiceIndex;
     std::int64_t Tag;
     float Key;
     std::uint8_t Channel;
     std::uint8_t MidiPort;
+  };
+  struct HeldPedal {
+    const TModularConnection* Wire;
+    std::uint8_t Channel;
+    std::uint8_t Controller;
   };
   struct LoadInProgress {
     std::unique_ptr<TVanticPlugin> Plugin;
@@ -261,13 +265,15 @@ class TModularPlugin final : public TModularModule {
 
   // Audio thread, or a worker.
   void HandleEvent(TModularInput& input, const TModularEvent& event);
-  void HandleMidi(const MidiEvent& event);
-  void StartNote(const TNoteOn& note);
-  void EndNote(const TNoteOff& note);
+  void HandleMidi(const MidiEvent& event, const TModularConnection* wire);
+  void StartNote(const TNoteOn& note, const TModularConnection* wire);
+  void EndNote(const TNoteOff& note, const TModularConnection* wire);
   void RememberNote(const HeldNote& note);
-  void ForgetNote(std::int64_t tag, float key, std::uint8_t channel);
-  void SetPedal(std::uint8_t controller, std::uint8_t channel, bool down);
-  void ReleaseHeldNotes();
+  void ForgetNote(std::int64_t tag, float key, std::uint8_t channel, const TModularConnection* wire);
+  void SetPedal(const HeldPedal& pedal, bool down);
+  /// Those that a wire brought, or all.
+  void ReleaseHeldNotes(const TModularConnection* wire = nullptr);
+  void ReleasePedals(const TModularConnection* wire);
   void UpdateLatency();
   void Crashed(StringView reason);
   void EndSentNotes();
@@ -353,7 +359,7 @@ class TModularPlugin final : public TModularModule {
   std::vector<float> spareInput_;  // for buses without a port
   std::vector<float> spareOutput_;
   std::vector<HeldNote> heldNotes_;
-  std::array<std::bitset<2>, 16> pedals_;  // down, by channel: sustain and sostenuto
+  std::vector<HeldPedal> heldPedals_;
 
   String ownInfoText_;  // of the plug-in
   bool restoringState_ = false;

@@ -11,7 +11,7 @@ namespace meshlo {
 namespace {
 
 constexpr std::uint8_t NoteOff = 0x80, NoteOn = 0x90, Control = 0xB0;
-constexpr std::array<std::uint8_t, 2> PedalControllers{64, 66};
+constexpr std::uint8_t SustainController = 64, SostenutoController = 66;
 constexpr std::uint8_t PedalIsDown = 64;
 constexpr std::uint8_t MiddleReleaseVelocity = 64;
 
@@ -87,7 +87,11 @@ void TModularPlugin::EndBlock() {
 
 void TModularPlugin::UpdateLatency() {
   SetOwnLatency(plugin_ ? +plugin_->Latency : 0);
-  Map->ModuleChanged(this);
+  if (InBlock()) {
+    Map->MarkOrderDirty();
+  } else {
+    Map->ModuleChanged(this);
+  }
   Callback.LatencyChanged(*this);
 }
 
@@ -111,7 +115,8 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
                  .Length = static_cast<std::int32_t>(voice.IntC),
                  .Flag = flag,
                  .FrameOffset = frame,
-                 .Source = reinterpret_cast<TVoiceCallbackIf*>(voice.Data)});
+                 .Source = reinterpret_cast<TVoiceCallbackIf*>(voice.Data)},
+                event.Wire);
       break;
     case ModularEventKind::VoiceUpdate:
       if (!inKeyRange()) break;
@@ -121,11 +126,12 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
                .ReleaseVelocity = voice.ByteA,
                .Channel = voice.ByteB,
                .Flag = flag,
-               .FrameOffset = frame});
+               .FrameOffset = frame},
+              event.Wire);
       break;
     case ModularEventKind::VoiceRelease:
       if (!inKeyRange()) break;
-      ForgetNote(voice.VoiceTag, voice.ValueA, voice.ByteB);
+      ForgetNote(voice.VoiceTag, voice.ValueA, voice.ByteB, event.Wire);
       plugin_->KillVoice(static_cast<std::int32_t>(voice.OutputIndex), voice.VoiceTag, voice.ValueA, voice.ByteB,
                          frame);
       break;
@@ -136,39 +142,39 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
       break;
     }
     case ModularEventKind::MidiMessage:
-      HandleMidi(event.Midi);
+      HandleMidi(event.Midi, event.Wire);
       break;
     case ModularEventKind::None:
       break;
   }
 }
 
-void TModularPlugin::HandleMidi(const MidiEvent& event) {
+void TModularPlugin::HandleMidi(const MidiEvent& event, const TModularConnection* wire) {
   const std::uint8_t message = event.Status & 0xF0;
   const std::uint8_t channel = event.Status & 0x0F;
   const auto port = static_cast<std::uint8_t>(event.MidiPort);
   const float key = event.Data1;
   const bool starts = message == NoteOn && event.Data2 > 0;
   const bool ends = message == NoteOff || (message == NoteOn && event.Data2 == 0);
-  if (message == Control) SetPedal(event.Data1, channel, event.Data2 >= PedalIsDown);
+  if (message == Control) SetPedal({wire, channel, event.Data1}, event.Data2 >= PedalIsDown);
   if (rawMidiInput_ || !(starts || ends)) {
-    if (ends) ForgetNote(-1, key, channel);
-    if (starts) RememberNote({0, -1, key, channel, port});
+    if (ends) ForgetNote(-1, key, channel, wire);
+    if (starts) RememberNote({wire, 0, -1, key, channel, port});
     plugin_->SendMidiMessage(0, PackMidi(event.Status, event.Data1, event.Data2, port), 0);
   } else if (ends) {
-    EndNote({.Key = key, .ReleaseVelocity = event.Data2, .Channel = channel});
+    EndNote({.Key = key, .ReleaseVelocity = event.Data2, .Channel = channel}, wire);
   } else if (LowestKey <= event.Data1 && event.Data1 <= HighestKey) {
-    StartNote({.Key = key, .Pitch = key, .Velocity = event.Data2, .Channel = channel, .Length = 0});
+    StartNote({.Key = key, .Pitch = key, .Velocity = event.Data2, .Channel = channel, .Length = 0}, wire);
   }
 }
 
-void TModularPlugin::StartNote(const TNoteOn& note) {
-  RememberNote({note.VoiceIndex, note.Tag, note.Key, note.Channel, 0});
+void TModularPlugin::StartNote(const TNoteOn& note, const TModularConnection* wire) {
+  RememberNote({wire, note.VoiceIndex, note.Tag, note.Key, note.Channel, 0});
   plugin_->NoteOn(note);
 }
 
-void TModularPlugin::EndNote(const TNoteOff& note) {
-  ForgetNote(note.Tag, note.Key, note.Channel);
+void TModularPlugin::EndNote(const TNoteOff& note, const TModularConnection* wire) {
+  ForgetNote(note.Tag, note.Key, note.Channel, wire);
   plugin_->NoteOff(note);
 }
 
@@ -176,51 +182,75 @@ void TModularPlugin::RememberNote(const HeldNote& note) {
   if (heldNotes_.size() < heldNotes_.capacity()) heldNotes_.push_back(note);
 }
 
-void TModularPlugin::ForgetNote(std::int64_t tag, float key, std::uint8_t channel) {
-  const auto note = std::ranges::find_if(heldNotes_, [&](auto& held) {
+/// The wire's own note, if it has one: several may hold the same key.
+void TModularPlugin::ForgetNote(std::int64_t tag, float key, std::uint8_t channel, const TModularConnection* wire) {
+  const auto matches = [&](const HeldNote& held) {
     return held.Tag == tag && (tag != -1 || (held.Key == key && held.Channel == channel));
-  });
+  };
+  auto note = std::ranges::find_if(heldNotes_, [&](auto& held) { return held.Wire == wire && matches(held); });
+  if (note == heldNotes_.end()) note = std::ranges::find_if(heldNotes_, matches);
   if (note != heldNotes_.end()) heldNotes_.erase(note);
 }
 
-void TModularPlugin::SetPedal(std::uint8_t controller, std::uint8_t channel, bool down) {
-  const auto pedal = std::ranges::find(PedalControllers, controller) - PedalControllers.begin();
-  if (pedal == std::ssize(PedalControllers)) return;
-  pedals_[channel][static_cast<std::size_t>(pedal)] = down;
-  pedal == 0 ? plugin_->SetSustain(channel, down) : plugin_->SetSostenuto(channel, down);
+void TModularPlugin::SetPedal(const HeldPedal& pedal, bool down) {
+  if (pedal.Controller != SustainController && pedal.Controller != SostenutoController) return;
+  std::erase_if(heldPedals_, [&](const HeldPedal& held) {
+    return held.Channel == pedal.Channel && held.Controller == pedal.Controller && (!down || held.Wire == pedal.Wire);
+  });
+  if (down && heldPedals_.size() < heldPedals_.capacity()) heldPedals_.push_back(pedal);
+  if (pedal.Controller == SustainController) {
+    plugin_->SetSustain(pedal.Channel, down);
+  } else {
+    plugin_->SetSostenuto(pedal.Channel, down);
+  }
 }
 
 /// Real note-offs, since not every plug-in listens to the message that ends all notes. Pedals go up, too.
-void TModularPlugin::ReleaseHeldNotes() {
+void TModularPlugin::ReleaseHeldNotes(const TModularConnection* wire) {
   std::lock_guard hold(Map->Lock());
   if (disabled_) return;
+  const auto ends = [&](const HeldNote& held) { return !wire || held.Wire == wire; };
   try {
     for (const HeldNote& note : heldNotes_) {
-      if (rawMidiInput_ && note.Tag == -1) {
-        plugin_->SendMidiMessage(
-            0,
-            PackMidi(NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key), MiddleReleaseVelocity, note.MidiPort),
-            0);
-      } else {
+      if (!ends(note)) continue;
+      if (!rawMidiInput_ || note.Tag != -1) {
         plugin_->NoteOff({.VoiceIndex = note.VoiceIndex, .Tag = note.Tag, .Key = note.Key, .Channel = note.Channel});
+        continue;
       }
+      // A MIDI message would end the same key of another wire, too.
+      const bool heldElsewhere = std::ranges::any_of(heldNotes_, [&](const HeldNote& other) {
+        return !ends(other) && other.Tag == -1 && other.Key == note.Key && other.Channel == note.Channel;
+      });
+      if (heldElsewhere) continue;
+      plugin_->SendMidiMessage(
+          0,
+          PackMidi(NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key), MiddleReleaseVelocity, note.MidiPort),
+          0);
     }
-    for (std::uint8_t channel = 0; channel < pedals_.size(); ++channel) {
-      for (std::size_t pedal = 0; pedal < PedalControllers.size(); ++pedal) {
-        if (!pedals_[channel][pedal]) continue;
-        SetPedal(PedalControllers[pedal], channel, false);
-        plugin_->SendMidiMessage(0, PackMidi(Control | channel, PedalControllers[pedal], 0, 0), 0);
-      }
-    }
+    ReleasePedals(wire);
   } catch (...) {
     Crashed(CurrentExceptionMessage());
   }
-  heldNotes_.clear();
+  std::erase_if(heldNotes_, ends);
+}
+
+void TModularPlugin::ReleasePedals(const TModularConnection* wire) {
+  for (std::size_t i = heldPedals_.size(); i-- > 0;) {
+    const HeldPedal pedal = heldPedals_[i];
+    if (wire && pedal.Wire != wire) continue;
+    heldPedals_.erase(heldPedals_.begin() + static_cast<std::ptrdiff_t>(i));
+    const bool heldElsewhere = std::ranges::any_of(heldPedals_, [&](const HeldPedal& other) {
+      return other.Channel == pedal.Channel && other.Controller == pedal.Controller;
+    });
+    if (heldElsewhere) continue;
+    SetPedal(pedal, false);
+    plugin_->SendMidiMessage(0, PackMidi(Control | pedal.Channel, pedal.Controller, 0, 0), 0);
+  }
 }
 
 /// A wire that carried notes is silent from now on: nobody will end them.
 void TModularPlugin::IOChanged(TModularConnection* connection) {
-  if (connection->Input->Module == this && connection->Input->IOType == PortType::Event) ReleaseHeldNotes();
+  if (connection->Input->Module == this && connection->Input->IOType == PortType::Event) ReleaseHeldNotes(connection);
 }
 
 /// Any thread. The module stays in the graph, silent.

@@ -158,13 +158,21 @@ void TFileStream::SetSize(std::int64_t size) {
 
 void ReplaceFile(StringView path, const std::function<void(TFileStream&)>& write) {
   static std::atomic<unsigned> serial{0};
+  const auto fail = [path] { throw EWriteError(u"Cannot write file \"" + String(path) + u"\". " + SystemError()); };
+  const auto fill = [&](TFileStream& file) {
+    try {
+      write(file);
+    } catch (const EWriteError&) {
+      fail();
+    }
+  };
   std::string name = DiskName(path);
   // A link stays one: its target is replaced.
   if (const std::unique_ptr<char, decltype(&::free)> target(::realpath(name.c_str(), nullptr), &::free); target)
     name = target.get();
   if (struct stat info{}; ::stat(name.c_str(), &info) == 0 && !S_ISREG(info.st_mode) && !S_ISDIR(info.st_mode)) {
     TFileStream file(path, FileMode::ReadWrite);  // a device or a pipe is written to, never renamed away
-    write(file);
+    fill(file);
     return;
   }
   // A name of its own: one made from the file's could be too long.
@@ -177,8 +185,8 @@ void ReplaceFile(StringView path, const std::function<void(TFileStream&)>& write
     } catch (const EFileCreateError& error) {
       throw EFileCreateError(ReplaceAll(error.Message(), ToUtf16(sibling), path));
     }
-    write(*file);
-    if (::fsync(file->Handle()) != 0) throw EWriteError(SystemError());
+    fill(*file);
+    if (::fsync(file->Handle()) != 0) fail();
     struct stat old {};
     if (::stat(name.c_str(), &old) == 0) (void)!::fchmod(file->Handle(), old.st_mode & 07777);
   } catch (...) {

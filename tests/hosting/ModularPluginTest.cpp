@@ -132,6 +132,33 @@ TEST_F(ModularPluginTest, PlaysNotesUntilTheirWireGoes) {
   EXPECT_EQ(Peak(), 0) << "outside the key range";
 }
 
+TEST_F(ModularPluginTest, EndsOnlyTheNotesOfTheWireThatGoes) {
+  TModularPlugin& tone = Add("Tone", 3);
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  const auto add = [&](std::uint8_t key) -> TestModule& {
+    TestModule& keys = Graph.Add(u"Keys", 0, 0);
+    keys.AddIO(CreateModularEventIO(&keys, u"Out", false));
+    keys.Out().ConnectTo(tone.VoiceInput());
+    keys.Work = [key, started = false](TestModule& self, std::uint32_t) mutable {
+      if (!std::exchange(started, true)) {
+        self.Out().Events.AddMIDIMessage(0, 0xB0, 64, 127);
+        self.Out().Events.AddMIDIMessage(0, 0x90, key, 100);
+      }
+    };
+    return keys;
+  };
+  TestModule& low = add(60);
+  TestModule& high = add(72);
+  Peak();
+  EXPECT_EQ(tone.VoiceCount, 2);
+  high.Out().DisconnectAll();
+  for (int block = 0; block < 20; ++block) Peak();
+  EXPECT_GT(Peak(), 0.1f);
+  low.Out().Connections[0]->Muted = true;
+  for (int block = 0; block < 20; ++block) Peak();
+  EXPECT_EQ(Peak(), 0) << "the pedal went up, too";
+}
+
 TEST_F(ModularPluginTest, MovesParametersThroughPorts) {
   TModularPlugin& gain = AddEffect("Gain");
   gain.EnablePotentialIO(Potential(gain, true, 1), true, true);

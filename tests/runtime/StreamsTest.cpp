@@ -26,6 +26,15 @@ TEST(Streams, WritingPastTheEndFillsWithZeros) {
   EXPECT_EQ(stream.Bytes()[3], std::byte{7});
 }
 
+TEST(Streams, SayWhichFileCannotBeWrittenAndWhy) {
+  try {
+    ReplaceFile(u"/dev/full", std::vector<std::byte>(1));
+    FAIL();
+  } catch (const EWriteError& error) {
+    EXPECT_EQ(error.Message(), u"Cannot write file \"/dev/full\". No space left on device");
+  }
+}
+
 TEST(Streams, ReplaceFileLeavesNoSiblingAndKeepsTheOldFileOnFailure) {
   TemporaryFolder folder;
   const String path = folder.File(String(255, u'n'));  // the longest name there is

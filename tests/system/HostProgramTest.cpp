@@ -105,6 +105,7 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
       {"render:write", 0, "\"Faulty\" crashed while processing. Disabled."},
       {"save:write", 0, "The state of \"Faulty\" could not be saved"},
       {"destroy:write", 0, ""},
+      {"exit:write", 0, ""},
   };
   for (const auto& one : cases) {
     ::setenv("MESHLO_TEST_FAULT", one.Fault.c_str(), 1);
@@ -147,6 +148,7 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render", "--out"},
       {"render --loud" + out, "--loud"},
       {"render --frames" + out, "--frames"},
+      {"render --state ''" + out, "--state"},
       {"render --frames many" + out, "many"},
       {"render --note 60,0,0,0" + out, "VELOCITY"},
       {"render --midi 0:90" + out, "HEXBYTES"},

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dsp/KernelLoops.h"
+#include "dsp/Kernels.h"
 
 namespace meshlo {
 
@@ -41,6 +42,13 @@ MESHLO_VECTORIZED void InputMix::Flush() {
   }
   written_ = written_ || count_ > 0;
   count_ = 0;
+}
+
+void InputMix::AddPart(std::uint32_t first, std::span<const float> source, float gain) {
+  if (source.size() == 2 * std::size_t{frames_}) return Add(source.data(), gain);
+  Finish();
+  written_ = true;
+  AddMonoGain(source.data(), sum_ + 2 * first, static_cast<int>(source.size()), gain);
 }
 
 void InputMix::Finish() {

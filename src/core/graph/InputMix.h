@@ -1,12 +1,13 @@
 #pragma once
 
 #include <array>
-
-#include "core/graph/MultiBufferDelay.h"
+#include <cstddef>
+#include <cstdint>
+#include <span>
 
 namespace meshlo {
 
-/// Sums the sources of one input. Undelayed ones are taken four at a time, which saves most of the traffic of the sum.
+/// Sums the sources of one input. They are taken four at a time, which saves most of the traffic of the sum.
 class InputMix {
  public:
   InputMix(float* sum, std::uint32_t frames) : sum_(sum), frames_(frames) {}
@@ -15,10 +16,8 @@ class InputMix {
     waiting_[count_++] = {source, gain};
     if (count_ == waiting_.size()) Flush();
   }
-  void AddDelayed(TMultiBufferDelay& line, const float* source, float gain) {
-    line.Process(source, gain, written_, sum_, frames_);
-    written_ = true;
-  }
+  /// For a source that sounds in a part of the frames.
+  void AddPart(std::uint32_t first, std::span<const float> source, float gain);
   /// Silence when there was no source.
   void Finish();
 

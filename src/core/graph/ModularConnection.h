@@ -1,7 +1,6 @@
 #pragma once
 
 #include "core/graph/ModularIO.h"
-#include "core/graph/MultiBufferDelay.h"
 
 namespace meshlo {
 
@@ -21,9 +20,10 @@ class TModularConnection {
  private:
   friend class TModularMap;
 
-  TMultiBufferDelay delay_;
-  std::uint32_t wantedDelay_ = 0;  // frames, as the last computation of the latencies found
-  bool wasMuted_ = false;          // in the last block
+  // In frames. A connection starts silent, and does so again when its delay changes or its mute ends.
+  std::int32_t delay_ = 0;
+  std::int32_t silence_ = 0;  // what is left of it
+  bool wasMuted_ = false;     // in the last block
 };
 
 }  // namespace meshlo

@@ -7,6 +7,8 @@
 
 namespace meshlo {
 
+class TModularConnection;
+
 enum class ModularEventKind : std::int32_t {
   None = -1,
   VoiceStart = 2,
@@ -50,6 +52,7 @@ struct TModularEvent {
     ParamEvent Param;
     MidiEvent Midi;
   };
+  const TModularConnection* Wire = nullptr;  // that brought it to an input
 };
 
 /// The events of one block at one port. What is added to a double-buffered list can be read after the next Swap.

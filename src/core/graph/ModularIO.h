@@ -7,6 +7,7 @@
 
 #include "core/graph/LinkedObjectList.h"
 #include "core/graph/ModularEventList.h"
+#include "core/graph/MultiBufferDelay.h"
 #include "runtime/Relaxed.h"
 #include "runtime/Text.h"
 
@@ -114,6 +115,12 @@ class TModularOutput : public TModularIO {
   TModularOutput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0);
 
   void ClearEvents() override;
+
+ private:
+  friend class TModularMap;
+
+  TMultiBufferDelay history_;
+  std::int32_t longestDelay_ = 0;  // of its connections
 };
 
 /// New ports without channels; add them with TModularModule::AddIO.

@@ -37,6 +37,8 @@ void TModularMap::SetBlockSize(std::uint32_t frames) {
   FromNode->SetBlockSize(frames);
   ToNode->SetBlockSize(frames);
   for (const auto& module : Modules) module->SetBlockSize(frames);
+  historiesShort_ = true;
+  GrowHistories();
 }
 
 void TModularMap::SetSampleRate(std::int32_t rate) {
@@ -226,19 +228,33 @@ TModularConnection* TModularMap::RestoreConnection(const TModularConnectionInfo&
   return connection;
 }
 
+/// Order and latencies follow at once: what they need is allocated here, not by the next block.
+template <class Change>
+void TModularMap::Edit(Change change) {
+  {
+    std::lock_guard hold(lock_);
+    change();
+    ReserveOrder();
+    MarkOrderDirty();
+    UpdateLatencies();
+  }
+  GrowHistories();
+}
+
+void TModularMap::ModuleChanged(TModularModule*) {
+  Edit([] {});
+}
+
 TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* output) {
   auto owned = std::make_unique<TModularConnection>(input, output);
   TModularConnection* connection = owned.get();
-  {
-    std::lock_guard hold(lock_);
+  Edit([&] {
     Connections.push_back(std::move(owned));
     input->Connections.push_back(connection);
     output->Connections.push_back(connection);
     const auto idOf = [](const TModularConnection* source) { return source->Output->ID; };
     input->Sources.insert(std::ranges::upper_bound(input->Sources, output->ID, {}, idOf), connection);
-    ReserveOrder();
-    MarkOrderDirty();
-  }
+  });
   Notify(&TModularMapListener::Connected, connection);
   return connection;
 }
@@ -251,8 +267,7 @@ void TModularMap::Disconnect(TModularConnection* connection) {
     return taken;
   };
   std::unique_ptr<TModularConnection> removed;
-  {
-    std::lock_guard hold(lock_);
+  Edit([&] {
     for (TModularIO* port :
          {static_cast<TModularIO*>(connection->Input), static_cast<TModularIO*>(connection->Output)}) {
       takeOut(port->Connections, std::ranges::find(port->Connections, connection));
@@ -260,8 +275,8 @@ void TModularMap::Disconnect(TModularConnection* connection) {
     std::erase(connection->Input->Sources, connection);
     removed =
         takeOut(Connections, std::ranges::find(Connections, connection, &std::unique_ptr<TModularConnection>::get));
-    MarkOrderDirty();
-  }
+    connection->Output->longestDelay_ = 0;
+  });
   connection->Input->IOChanged(connection);
   connection->Output->IOChanged(connection);
   Notify(&TModularMapListener::Disconnecting, connection);

@@ -16,6 +16,7 @@
 
 namespace meshlo {
 
+class InputMix;
 class IThreadBank;
 class TPathManagerWrapper;
 struct ThreadBlock;
@@ -80,8 +81,8 @@ class TModularMap {
 
   std::uint64_t NewID() { return NextID++; }
   void MarkOrderDirty() { orderDirty_.store(true, std::memory_order_relaxed); }
-  /// A module changed its latency.
-  void ModuleChanged(TModularModule*) { MarkOrderDirty(); }
+  /// A module changed its latency outside of blocks. One that does so inside a block marks the order dirty.
+  void ModuleChanged(TModularModule* module);
 
   // Listeners are borrowed and called in the order of adding.
   void AddListener(TModularMapListener* listener);
@@ -127,8 +128,9 @@ class TModularMap {
   void ComputeCPUFigures(double seconds);
   /// The host's sequencer tick.
   void Tick();
-  /// Brings order and latencies up to date when the structure changed. Each block does so at its start.
-  void UpdateLatencies();
+  /// Brings order and latencies up to date when the structure changed, and returns whether it had. Each block does so
+  /// at its start.
+  bool UpdateLatencies();
 
   /// Frames from the host's inputs to its outputs, as last computed.
   std::int32_t OutputLatency() const { return ToNode->TotalLatency; }
@@ -160,6 +162,8 @@ class TModularMap {
   };
 
   // Main thread.
+  template <class Change>
+  void Edit(Change change);
   TModularConnection* Connect(TModularInput* input, TModularOutput* output);
   void Disconnect(TModularConnection* connection);
   Reachable MarkReachable(TModularModule* start, bool downstream);
@@ -168,7 +172,11 @@ class TModularMap {
   TPerformanceItem* AddPerformanceItem(StringView moduleName);
   void RemovePerformanceItem(TPerformanceItem* item);
 
+  void GrowHistories();
+
   // Under the lock.
+  template <class Visit>
+  void ForEachOutput(Visit visit);
   void ResetItems();
   void ReserveOrder();
   void UpdateOrder();
@@ -177,6 +185,8 @@ class TModularMap {
   bool WorthWorkers(const MapLayer& layer) const;
   double ProcessModule(TModularModule& module, double start);
   void GatherInputs(const std::vector<TModularInput*>& inputs);
+  void MixDelayed(TModularConnection& connection, InputMix& mix) const;
+  void KeepHistories(const TModularModule& module);
   void ProcessThreadedModules();
   void KeepFailure();
   static void WorkerProc(void* map, ThreadSlot*);
@@ -195,7 +205,9 @@ class TModularMap {
   Relaxed<std::int64_t> position_ = 0;
 
   std::atomic<bool> orderDirty_ = true;
+  bool orderChanged_ = false;           // until the owner was told
   bool latencyChanged_ = false;         // until the listeners were told
+  bool historiesShort_ = false;         // a connection wants to read from further back than its output keeps
   std::vector<TModularModule*> order_;  // layer by layer, in each as in Modules
   std::vector<MapLayer> layers_;
   std::vector<OrderNode> orderNodes_;

@@ -39,7 +39,7 @@ class TModularMapCallbackIf {
   virtual ~TModularMapCallbackIf() = default;
 
   virtual void LogMessage(StringView text, bool toHost) = 0;
-  /// The processing order was computed anew. Holds the graph lock.
+  /// The processing order was computed anew. Audio thread, at the start of the next block, under the graph lock.
   virtual void OrderChanged() = 0;
 };
 

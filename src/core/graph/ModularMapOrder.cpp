@@ -20,12 +20,47 @@ void TModularMap::ReserveOrder() {
   reserve(orderTargets_, Connections.size());
 }
 
-void TModularMap::UpdateLatencies() {
-  if (!orderDirty_.exchange(false, std::memory_order_relaxed)) return;
+bool TModularMap::UpdateLatencies() {
+  if (!orderDirty_.exchange(false, std::memory_order_relaxed)) return false;
   const std::int32_t outputLatency = ToNode->TotalLatency;
   UpdateOrder();
   if (!Modules.empty() || ToNode->TotalLatency != outputLatency) latencyChanged_ = true;
-  if (callback_) callback_->OrderChanged();
+  orderChanged_ = true;
+  return true;
+}
+
+template <class Visit>
+void TModularMap::ForEachOutput(Visit visit) {
+  for (TModularOutput* output : FromNode->ActiveOutputs) visit(*output);
+  for (const auto& module : Modules) {
+    for (TModularOutput* output : module->ActiveOutputs) visit(*output);
+  }
+}
+
+/// Gives the outputs what their delayed connections read. Blocks go on while it allocates.
+void TModularMap::GrowHistories() {
+  std::vector<TMultiBufferDelay> built;  // and then the old ones
+  for (;;) {
+    std::vector<std::uint32_t> wanted;
+    {
+      std::lock_guard hold(lock_);
+      if (!historiesShort_) return;
+      std::size_t next = 0;
+      ForEachOutput([&](TModularOutput& output) {
+        const std::uint32_t length = output.longestDelay_ + blockSize_;
+        if (output.longestDelay_ == 0 || output.history_.Length() >= length) return;
+        if (next < built.size() && built[next].Length() >= length) {
+          built[next].Continue(output.history_);
+          std::swap(built[next++], output.history_);
+        } else {
+          wanted.push_back(length);
+        }
+      });
+      historiesShort_ = !wanted.empty();
+    }
+    built.clear();
+    for (const std::uint32_t length : wanted) built.emplace_back(length);
+  }
 }
 
 void TModularMap::UpdateOrder() {
@@ -45,7 +80,8 @@ void TModularMap::UpdateOrder() {
       if (source >= 0 && target >= 0) visit(*connection, source, target);
     }
   };
-  forEachConnection([&](auto&, std::int32_t source, std::int32_t target) {
+  forEachConnection([&](TModularConnection& connection, std::int32_t source, std::int32_t target) {
+    connection.Output->longestDelay_ = 0;
     ++orderNodes_[source].TargetEnd;
     ++orderNodes_[target].Waiting;
   });
@@ -78,8 +114,13 @@ void TModularMap::UpdateOrder() {
   }
 
   forEachConnection([&](TModularConnection& connection, std::int32_t source, std::int32_t target) {
-    const std::int32_t delay = orderNodes_[target].InputLatency - orderNodes_[source].TotalLatency;
-    connection.wantedDelay_ = std::min(delay, MaxLatency);
+    TModularOutput& output = *connection.Output;
+    if (output.IOType != PortType::Audio) return;
+    const std::int32_t delay =
+        std::min(orderNodes_[target].InputLatency - orderNodes_[source].TotalLatency, MaxLatency);
+    if (delay != std::exchange(connection.delay_, delay)) connection.silence_ = delay;
+    output.longestDelay_ = std::max(output.longestDelay_, delay);
+    if (delay > 0 && output.history_.Length() < delay + blockSize_) historiesShort_ = true;
   });
   for (std::int32_t i = 0; i < count; ++i) {
     Modules[i]->Layer = orderNodes_[i].Layer;
@@ -116,7 +157,7 @@ void TModularMap::SortByLayer() {
 
 void TModularMap::Tick() {
   std::lock_guard hold(lock_);
-  UpdateLatencies();
+  if (UpdateLatencies()) GrowHistories();
   for (TModularModule* module : order_) {
     if (module->WantsTicks) module->Tick();
   }

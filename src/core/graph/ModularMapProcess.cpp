@@ -22,11 +22,21 @@ void CompleteOutputs(const std::vector<TModularOutput*>& outputs, std::uint32_t 
 
 }  // namespace
 
+void TModularMap::KeepHistories(const TModularModule& module) {
+  for (TModularOutput* output : module.ActiveOutputs) {
+    if (output->longestDelay_ > 0 && output->history_.Length() >= blockFrames_) {
+      output->history_.Write(output->Buffer(), blockFrames_);
+    }
+  }
+}
+
 void TModularMap::Process(std::uint32_t frames) {
   bool latencyChanged;
   {
     std::lock_guard hold(lock_);
-    UpdateLatencies();
+    // A module that changed its latency inside the last block has left the memory to this one.
+    if (UpdateLatencies()) GrowHistories();
+    if (std::exchange(orderChanged_, false) && callback_) callback_->OrderChanged();
     blockFrames_ = frames;
     const bool measuring = measuring_;
     if (measuring) processItem_.Start();
@@ -34,6 +44,7 @@ void TModularMap::Process(std::uint32_t frames) {
     FromNode->BeginBlock(frames);
     ToNode->BeginBlock(frames);
     CompleteOutputs(FromNode->ActiveOutputs, frames);
+    KeepHistories(*FromNode);
     if (measuring) modulesItem_.Start();
     for (const auto& module : Modules) {
       if (measuring) module->perfItem_->Start();
@@ -139,6 +150,7 @@ double TModularMap::ProcessModule(TModularModule& module, double start) {
   CompleteOutputs(module.ActiveOutputs, blockFrames_);
   module.MeasurePeaks(true);
   module.DecayMeters(blockFrames_);
+  KeepHistories(module);
   for (TModularOutput* output : module.ActiveOutputs) output->Events.Swap();
   const double end = GetPerformanceSeconds();
   module.perfItem_->Add(end - start);
@@ -155,19 +167,37 @@ void TModularMap::GatherInputs(const std::vector<TModularInput*>& inputs) {
       const bool muted = connection->Muted;
       const bool wasMuted = std::exchange(connection->wasMuted_, muted);
       if (muted) {
-        connection->delay_.Clear();
+        connection->silence_ = connection->delay_;
         // Notes that sound would never hear of their end.
         if (!audio && !wasMuted) input->IOChanged(connection);
       } else if (!audio) {
-        for (const TModularEvent& event : output.Events.Events()) input->Events.AddEvent(event);
-      } else if (connection->wantedDelay_ > 0) {
-        connection->delay_.SetLength(connection->wantedDelay_);
-        mix.AddDelayed(connection->delay_, output.Buffer(), connection->Gain);
+        for (TModularEvent event : output.Events.Events()) {
+          event.Wire = connection;
+          input->Events.AddEvent(event);
+        }
+      } else if (connection->delay_ > 0) {
+        MixDelayed(*connection, mix);
       } else if (output.FramesWritten > 0) {
         mix.Add(output.Buffer(), connection->Gain);
       }
     }
     if (audio) mix.Finish();
+  }
+}
+
+void TModularMap::MixDelayed(TModularConnection& connection, InputMix& mix) const {
+  const TMultiBufferDelay& history = connection.Output->history_;
+  const auto distance = static_cast<std::uint32_t>(connection.delay_) + blockFrames_;
+  if (history.Length() < distance) {  // its memory is on the way
+    connection.silence_ = connection.delay_;
+    return;
+  }
+  const std::uint32_t silent = std::min(static_cast<std::uint32_t>(connection.silence_), blockFrames_);
+  connection.silence_ -= static_cast<std::int32_t>(silent);
+  for (std::uint32_t done = silent; done < blockFrames_;) {
+    const std::span<const float> part = history.Read(distance - done, blockFrames_ - done);
+    mix.AddPart(done, part, connection.Gain);
+    done += static_cast<std::uint32_t>(part.size() / 2);
   }
 }
 

@@ -1,26 +1,29 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <vector>
 
 namespace meshlo {
 
-/// Delays interleaved stereo frames by a whole number of them.
+/// The last interleaved stereo frames of an output. Each delayed connection reads from as far back as it wants.
 class TMultiBufferDelay {
  public:
-  std::int32_t Length() const { return length_; }
-  /// Silences the line when the length changes. Allocates only for a length above all before.
-  void SetLength(std::int32_t frames);
-  void Clear();
-  /// Takes the source in. What comes out of the line, times `gain`, replaces the destination or is added to it.
-  /// Needs a length above 0.
-  void Process(const float* source, float gain, bool add, float* destination, std::uint32_t frames);
+  TMultiBufferDelay() = default;
+  explicit TMultiBufferDelay(std::uint32_t frames) : ring_(2 * std::size_t{frames}), length_(frames) {}
+
+  std::uint32_t Length() const { return length_; }
+  /// Not more frames than the length.
+  void Write(const float* source, std::uint32_t frames);
+  /// The frames from `distance` before the end of the last block on: at most `frames`, fewer where the ring wraps.
+  std::span<const float> Read(std::uint32_t distance, std::uint32_t frames) const;
+  /// Takes over the frames of a shorter line.
+  void Continue(const TMultiBufferDelay& other);
 
  private:
   std::vector<float> ring_;
-  std::int32_t length_ = 0;
-  std::int32_t position_ = 0;
-  bool silent_ = true;
+  std::uint32_t length_ = 0;
+  std::uint32_t position_ = 0;
 };
 
 }  // namespace meshlo

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "core/graph/ModularConnection.h"
+
 namespace meshlo {
 
 void TTestOutputVoice::Attach(TVoiceCallbackIf* voice) {
@@ -15,32 +17,38 @@ void TTestOutputVoice::Notify(int code) {
   if (code == 0) voice_ = nullptr;
 }
 
-TTestOutputVoice& TOutputVoicePool::Start(const TTestEventInput* port, std::int64_t tag) {
+TTestOutputVoice& TOutputVoicePool::Start(const TModularConnection* wire, std::int64_t tag) {
   if (active_ == voices_.size()) voices_.push_back(std::make_unique<TTestOutputVoice>());
   TTestOutputVoice& voice = *voices_[active_++];
-  voice.Port = port;
+  voice.Wire = wire;
   voice.Tag = tag;
   return voice;
 }
 
-TTestOutputVoice* TOutputVoicePool::Find(const TTestEventInput* port, std::int64_t tag) const {
+TTestOutputVoice* TOutputVoicePool::Find(const TModularConnection* wire, std::int64_t tag) const {
   const auto end = voices_.begin() + static_cast<std::ptrdiff_t>(active_);
   const auto found =
-      std::find_if(voices_.begin(), end, [=](const auto& voice) { return voice->Port == port && voice->Tag == tag; });
+      std::find_if(voices_.begin(), end, [=](const auto& voice) { return voice->Wire == wire && voice->Tag == tag; });
   return found == end ? nullptr : found->get();
 }
 
-TTestOutputVoice* TOutputVoicePool::FindLast(const TTestEventInput* port) const {
+TTestOutputVoice* TOutputVoicePool::FindLast(const TModularConnection* wire) const {
   for (std::size_t i = active_; i-- > 0;) {
-    if (voices_[i]->Port == port) return voices_[i].get();
+    if (voices_[i]->Wire == wire) return voices_[i].get();
   }
   return nullptr;
+}
+
+bool TOutputVoicePool::Holds(const TModularIO* port, std::uint8_t channel, std::uint8_t note) const {
+  return std::any_of(voices_.begin(), voices_.begin() + static_cast<std::ptrdiff_t>(active_), [=](const auto& voice) {
+    return voice->Wire->Input == port && voice->Channel == channel && voice->Note == note;
+  });
 }
 
 void TOutputVoicePool::End(TTestOutputVoice& voice) {
   voice.Attach(nullptr);
   voice.Tag = -1;
-  voice.Port = nullptr;
+  voice.Wire = nullptr;
   const auto end = voices_.begin() + static_cast<std::ptrdiff_t>(active_);
   const auto found = std::find_if(voices_.begin(), end, [&voice](const auto& one) { return one.get() == &voice; });
   if (found == end) return;

@@ -9,7 +9,8 @@
 
 namespace meshlo {
 
-class TTestEventInput;
+class TModularConnection;
+class TModularIO;
 
 /// A note that the graph has started at the host. It follows the voice that it came from.
 class TTestOutputVoice final : public TVoiceCallbackListenerIf {
@@ -17,7 +18,7 @@ class TTestOutputVoice final : public TVoiceCallbackListenerIf {
   std::int64_t Tag = -1;
   std::uint8_t Note = 0;
   std::uint8_t Channel = 0;
-  const TTestEventInput* Port = nullptr;  // through which it went out
+  const TModularConnection* Wire = nullptr;  // that brought it to a MIDI port
 
   ~TTestOutputVoice() override { Attach(nullptr); }
 
@@ -32,10 +33,12 @@ class TTestOutputVoice final : public TVoiceCallbackListenerIf {
 /// The notes that sound at the host. Guarded by its owner; grows but never frees while the graph plays.
 class TOutputVoicePool {
  public:
-  TTestOutputVoice& Start(const TTestEventInput* port, std::int64_t tag);
-  TTestOutputVoice* Find(const TTestEventInput* port, std::int64_t tag) const;
-  /// The last one of a port.
-  TTestOutputVoice* FindLast(const TTestEventInput* port) const;
+  TTestOutputVoice& Start(const TModularConnection* wire, std::int64_t tag);
+  TTestOutputVoice* Find(const TModularConnection* wire, std::int64_t tag) const;
+  /// The last one of a wire.
+  TTestOutputVoice* FindLast(const TModularConnection* wire) const;
+  /// Whether a wire to that port holds the key.
+  bool Holds(const TModularIO* port, std::uint8_t channel, std::uint8_t note) const;
   void End(TTestOutputVoice& voice);
 
  private:

@@ -48,9 +48,7 @@ TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
       ActivatePotentialPort(isInput, potential, enable);
     };
   }
-  Map->ToNode->OnIOChanged = [this](THostModule&, TModularConnection* connection) {
-    EndOutputVoicesOf(connection->Input);
-  };
+  Map->ToNode->OnIOChanged = [this](THostModule&, TModularConnection* connection) { EndOutputVoicesOf(connection); };
   Editor = CreateShellEditor(*this);
   Request(HostRequest::ThreadingAllowed, 0, 1);
   ReportNoteInput();

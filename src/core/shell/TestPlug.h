@@ -4,6 +4,7 @@
 #include <atomic>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -113,8 +114,8 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   TModularIO* FindEventPort(bool isInput, std::int32_t hostIndex) const;
   void RebuildPotentialPorts(bool isInput, std::vector<TModularPotentialIO>& potentials);
   void ActivatePotentialPort(bool isInput, TModularPotentialIO& potential, bool enable);
-  /// Empty when the host has no such input or output.
-  String HostPortName(bool isInput, std::int32_t hostIndex);
+  /// None when the host has no such input or output.
+  std::optional<String> HostPortName(bool isInput, std::int32_t hostIndex);
   void UpdateHostPorts(bool deleteInvalid);
   void SyncSideRegistrations();
   void ReportNoteInput();
@@ -123,10 +124,10 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames);
   void MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames);
   void SendEventsToHost();
-  void FollowMidiNote(const TTestEventInput& port, const MidiEvent& event);
-  void StartOutputVoice(const TTestEventInput& port, const VoiceEvent& event);
-  void EndOutputVoice(const TTestEventInput& port, const VoiceEvent& event);
-  void EndOutputVoicesOf(const TModularIO* port);
+  void FollowMidiNote(const TModularEvent& event);
+  void StartOutputVoice(const TTestEventInput& port, const TModularEvent& event);
+  void EndOutputVoice(const TTestEventInput& port, const TModularEvent& event);
+  void EndOutputVoicesOf(const TModularConnection* wire);
   void SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const TTestEventInput& port);
 
   void ShowEditor(void* parentView);

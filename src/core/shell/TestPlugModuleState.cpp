@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <optional>
 
 #include "core/shell/LoadedState.h"
@@ -20,6 +21,7 @@ namespace PortFlag {
 enum : std::uint32_t { Input = 1, Enabled = 2, Removable = 4, OwnProperties = 8 };
 }
 constexpr std::uint32_t skipProcessingFlag = 1;
+constexpr std::uint32_t mostPorts = 4096;  // of each side of a module
 
 using THeaderRecord = TStateRecord<40>;
 using TSettingsRecord = TStateRecord<40>;
@@ -146,10 +148,12 @@ void ReadSampleSettings(std::span<const std::byte> data, std::optional<TSave_Cha
 TModuleBlock ReadBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
   TModuleBlock block;
   block.Header = THeaderRecord(ref, chunk);
-  const auto inputs = block.Header.Get<std::uint32_t>(16);
-  const auto outputs = block.Header.Get<std::uint32_t>(20);
+  const auto inputs = std::min(block.Header.Get<std::uint32_t>(16), mostPorts);
+  const auto outputs = std::min(block.Header.Get<std::uint32_t>(20), mostPorts);
   ForEachSibling(ref, chunk, StateChunk::ModuleEnd, [&](const TChunkStreamRef& rest, const TChunkInfo& part) {
     switch (part.ID) {
+      case StateChunk::Module:
+        return false;  // the end of this one is missing
       case StateChunk::PluginName:
         block.PluginName = PluginFolderName(ReadStringChunk(rest, part));
         break;

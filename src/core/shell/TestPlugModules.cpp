@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <set>
 
 #include "core/shell/TestPlug.h"
 #include "hosting/StateFile.h"
@@ -131,13 +132,12 @@ void TTestPlug::LoadDefaultPreset(TModularPlugin& module) {
 
 void TTestPlug::MakeCaptionUnique(TModularPlugin& module) {
   const String base = module.Caption;
-  const auto taken = [&](const String& caption) {
-    bool found = false;
-    ForEachPlugin([&](TModularPlugin& other) { found |= &other != &module && other.Caption == caption; });
-    return found;
-  };
+  std::set<String> taken;
+  ForEachPlugin([&](TModularPlugin& other) {
+    if (&other != &module) taken.insert(other.Caption);
+  });
   String candidate = base;
-  for (int number = 2; taken(candidate); ++number) candidate = base + u" " + IntToText(number);
+  for (int number = 2; taken.contains(candidate); ++number) candidate = base + u" " + IntToText(number);
   if (candidate != base) module.SetCaption(candidate);
 }
 

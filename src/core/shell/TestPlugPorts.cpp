@@ -42,10 +42,10 @@ void TTestPlug::RemoveAudioPort(TModularIO* port) {
   Map->RemoveHostPort(port);
 }
 
-String TTestPlug::HostPortName(bool isInput, std::int32_t hostIndex) {
+std::optional<String> TTestPlug::HostPortName(bool isInput, std::int32_t hostIndex) {
   char name[nameBufferSize + 1] = {};
   const std::int64_t request = isInput ? HostRequest::OutputName : HostRequest::InputName;
-  if (Request(request, hostIndex, reinterpret_cast<std::int64_t>(name)) == 0) return {};
+  if (Request(request, hostIndex, reinterpret_cast<std::int64_t>(name)) == 0) return std::nullopt;
   return ToUtf16(name);
 }
 
@@ -54,9 +54,9 @@ void TTestPlug::RebuildPotentialPorts(bool isInput, std::vector<TModularPotentia
   const auto count =
       static_cast<std::int32_t>(std::clamp<std::int64_t>(Request(HostRequest::CountIO, isInput), 0, 4096));
   for (std::int32_t i = -count; i <= count; ++i) {
-    const String name = HostPortName(isInput, i);
-    if (name.empty()) continue;
-    TModularPotentialIO potential{.Name = name, .IOType = PortType::Audio, .IndexOrID = static_cast<std::uint64_t>(i)};
+    const std::optional<String> name = HostPortName(isInput, i);
+    if (!name) continue;
+    TModularPotentialIO potential{.Name = *name, .IOType = PortType::Audio, .IndexOrID = static_cast<std::uint64_t>(i)};
     if (i == 0) potential.Name += u" (" + String(MainPortName(isInput)) + u")";
     potential.IsMain = i == 0;
     {
@@ -68,7 +68,7 @@ void TTestPlug::RebuildPotentialPorts(bool isInput, std::vector<TModularPotentia
     }
     if (potential.Port) {
       potential.Enabled = potential.Port->Enabled;
-      if (i != 0) potential.Port->SetName(name);
+      if (i != 0) potential.Port->SetName(*name);
     }
     potentials.push_back(std::move(potential));
   }
@@ -104,6 +104,9 @@ void TTestPlug::ActivatePotentialPort(bool isInput, TModularPotentialIO& potenti
       auto port = MakeHostAudioPort(node, isInput, name, stereo, hostIndex);
       potential.Port = port.get();
       AddAudioPort(std::move(port), true);
+    } else if (enable && !potential.Port->Enabled) {  // as a state left it
+      potential.Port->SetEnabled(true);
+      node->UpdateIOActive(potential.Port);
     } else if (!enable && potential.Port) {
       RemoveAudioPort(std::exchange(potential.Port, nullptr));
     }
@@ -157,9 +160,7 @@ void TTestPlug::UpdateHostPorts(bool deleteInvalid) {
   }
   SyncSideRegistrations();
   for (const THostAudioPort& port : renamed) {
-    if (const String name = HostPortName(port.IO->IsInput, port.Host->HostPortIndex); !name.empty()) {
-      port.IO->SetName(name);
-    }
+    if (const auto name = HostPortName(port.IO->IsInput, port.Host->HostPortIndex)) port.IO->SetName(*name);
   }
   for (TModularIO* port : deleted) Map->RemoveHostPort(port);
 }

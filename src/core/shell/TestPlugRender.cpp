@@ -87,14 +87,14 @@ void TTestPlug::SendEventsToHost() {
     for (const TModularEvent& event : port->Events.Events()) {
       switch (event.Kind) {
         case ModularEventKind::VoiceStart:
-          StartOutputVoice(*port, event.Voice);
+          StartOutputVoice(*port, event);
           break;
         case ModularEventKind::VoiceUpdate:
         case ModularEventKind::VoiceRelease:
-          EndOutputVoice(*port, event.Voice);
+          EndOutputVoice(*port, event);
           break;
         case ModularEventKind::MidiMessage:
-          FollowMidiNote(*port, event.Midi);
+          FollowMidiNote(event);
           SendMIDI(event.Midi.Status, event.Midi.Data1, event.Midi.Data2, *port);
           break;
         default:
@@ -122,48 +122,51 @@ std::int64_t TagOf(std::uint8_t channel, std::uint8_t key) { return INT64_MIN + 
 }  // namespace
 
 /// So that the note ends with the wire that brought it.
-void TTestPlug::FollowMidiNote(const TTestEventInput& port, const MidiEvent& event) {
-  const int message = event.Status & 0xF0;
+void TTestPlug::FollowMidiNote(const TModularEvent& event) {
+  const MidiEvent& midi = event.Midi;
+  const int message = midi.Status & 0xF0;
   if (message != noteOn && message != noteOff) return;
-  const std::uint8_t channel = event.Status & 15;
-  const std::int64_t tag = TagOf(channel, event.Data1);
+  const std::uint8_t channel = midi.Status & 15;
+  const std::int64_t tag = TagOf(channel, midi.Data1);
   const std::scoped_lock lock(outputVoiceLock_);
-  TTestOutputVoice* const voice = outputVoices_.Find(&port, tag);
-  if (message == noteOff || event.Data2 == 0) {
+  TTestOutputVoice* const voice = outputVoices_.Find(event.Wire, tag);
+  if (message == noteOff || midi.Data2 == 0) {
     if (voice) outputVoices_.End(*voice);
   } else if (!voice) {
-    TTestOutputVoice& started = outputVoices_.Start(&port, tag);
-    started.Note = event.Data1;
+    TTestOutputVoice& started = outputVoices_.Start(event.Wire, tag);
+    started.Note = midi.Data1;
     started.Channel = channel;
   }
 }
 
-void TTestPlug::StartOutputVoice(const TTestEventInput& port, const VoiceEvent& event) {
+void TTestPlug::StartOutputVoice(const TTestEventInput& port, const TModularEvent& event) {
   const std::scoped_lock lock(outputVoiceLock_);
-  TTestOutputVoice& voice = outputVoices_.Start(&port, TagOf(event));
-  voice.Attach(reinterpret_cast<TVoiceCallbackIf*>(event.Data));
-  voice.Note = static_cast<std::uint8_t>(static_cast<std::int32_t>(event.ValueA));
-  voice.Channel = event.ByteB & 15;
-  SendMIDI(noteOn | voice.Channel, voice.Note, event.ByteA, port);
+  TTestOutputVoice& voice = outputVoices_.Start(event.Wire, TagOf(event.Voice));
+  voice.Attach(reinterpret_cast<TVoiceCallbackIf*>(event.Voice.Data));
+  voice.Note = static_cast<std::uint8_t>(static_cast<std::int32_t>(event.Voice.ValueA));
+  voice.Channel = event.Voice.ByteB & 15;
+  SendMIDI(noteOn | voice.Channel, voice.Note, event.Voice.ByteA, port);
 }
 
-void TTestPlug::EndOutputVoice(const TTestEventInput& port, const VoiceEvent& event) {
+void TTestPlug::EndOutputVoice(const TTestEventInput& port, const TModularEvent& event) {
   const std::scoped_lock lock(outputVoiceLock_);
-  TTestOutputVoice* voice = outputVoices_.Find(&port, event.VoiceTag);
-  if (!voice) voice = outputVoices_.Find(&port, TagOf(event));
+  TTestOutputVoice* voice = outputVoices_.Find(event.Wire, event.Voice.VoiceTag);
+  if (!voice) voice = outputVoices_.Find(event.Wire, TagOf(event.Voice));
   if (!voice) return;
-  SendMIDI(noteOff | (event.ByteB & 15), voice->Note, event.ByteA, port);
+  SendMIDI(noteOff | (event.Voice.ByteB & 15), voice->Note, event.Voice.ByteA, port);
   outputVoices_.End(*voice);
 }
 
-void TTestPlug::EndOutputVoicesOf(const TModularIO* port) {
-  const auto* events = dynamic_cast<const TTestEventInput*>(port);
-  if (!events) return;
+/// The wire is silent from now on. A key that another wire to the port holds sounds on.
+void TTestPlug::EndOutputVoicesOf(const TModularConnection* wire) {
+  const auto* port = dynamic_cast<const TTestEventInput*>(wire->Input);
+  if (!port) return;
   const std::scoped_lock graph(Map->Lock());
   const std::scoped_lock voices(outputVoiceLock_);
-  while (TTestOutputVoice* voice = outputVoices_.FindLast(events)) {
-    SendMIDI(noteOff | voice->Channel, voice->Note, 0, *events);
+  while (TTestOutputVoice* voice = outputVoices_.FindLast(wire)) {
+    const std::uint8_t channel = voice->Channel, note = voice->Note;
     outputVoices_.End(*voice);
+    if (!outputVoices_.Holds(port, channel, note)) SendMIDI(noteOff | channel, note, 0, *port);
   }
 }
 

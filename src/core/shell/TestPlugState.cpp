@@ -18,6 +18,7 @@ constexpr std::int32_t firstUtf16Version = 4;
 constexpr std::int32_t firstVersionWithTabOrder = 2;
 constexpr std::int32_t firstVersionWithoutDefaultModule = 3;
 constexpr int mostTabs = 256;
+constexpr std::size_t mostHostPorts = 4096;  // far more than hosts have; each takes some kilobytes
 
 namespace GlobalFlag {
 enum : std::uint32_t { LinkVelocityOff = 1, ThreadingOff = 2 };
@@ -367,6 +368,7 @@ void TTestPlug::ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, T
 }
 
 void TTestPlug::ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
+  if (Map->FromNode->AllOutputs.size() + Map->ToNode->AllInputs.size() >= mostHostPorts) return;
   const THostPortRecord record(ref, chunk);
   String name;
   ForEachSibling(ref, chunk, StateChunk::HostPortEnd, [&](const TChunkStreamRef& block, const TChunkInfo& sibling) {

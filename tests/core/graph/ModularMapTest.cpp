@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <chrono>
+#include <deque>
 #include <numeric>
 
 #include "support/GraphModules.h"
@@ -34,6 +35,20 @@ std::vector<float> Ramp(float first, std::size_t count) {
   std::vector<float> ramp(count);
   std::iota(ramp.begin(), ramp.end(), first);
   return ramp;
+}
+
+/// Makes a module late by that many frames.
+void DelayBy(TestGraph& graph, TestModule& module, std::int32_t frames) {
+  module.Work = [last = std::deque<float>(2 * frames)](TestModule& self, std::uint32_t count) mutable {
+    for (std::uint32_t i = 0; i < 2 * count; ++i) {
+      last.push_back(self.In().Buffer()[i]);
+      self.Out().Buffer()[i] = last.front();
+      last.pop_front();
+    }
+    self.Out().FramesWritten = count;
+  };
+  module.SetOwnLatency(frames);
+  graph.Map.ModuleChanged(&module);
 }
 
 std::vector<std::u16string> LayersOf(TestGraph& graph) {
@@ -94,8 +109,8 @@ TEST(ModularMap, TellsListenersInOrder) {
 }
 
 TEST(ModularMap, TellsOfNewLatenciesAlsoWhenATickFoundThem) {
-  TestGraph graph;
   Log log;
+  TestGraph graph;
   graph.Add();
   graph.Map.AddListener(&log);
   graph.Map.Tick();
@@ -182,14 +197,7 @@ TEST(ModularMap, AlignsPathsOfDifferentLatency) {
     graph.HostIn().ConnectTo(&module->In());
     module->Out().ConnectTo(&graph.HostOut());
   }
-  TMultiBufferDelay line;
-  line.SetLength(3);
-  slow.Work = [&](TestModule& self, std::uint32_t frames) {
-    line.Process(self.In().Buffer(), 1, false, self.Out().Buffer(), frames);
-    self.Out().FramesWritten = frames;
-  };
-  slow.SetOwnLatency(3);
-  graph.Map.ModuleChanged(&slow);
+  DelayBy(graph, slow, 3);
   EXPECT_THAT(graph.Process(Ramp(1, 5)), ElementsAre(0, 0, 0, 2, 4));
   EXPECT_THAT(graph.Process(Ramp(6, 2)), ElementsAre(6, 8));
   EXPECT_THAT(graph.Process(Ramp(8, 3)), ElementsAre(10, 12, 14));
@@ -201,28 +209,62 @@ TEST(ModularMap, AlignsPathsOfDifferentLatency) {
   EXPECT_THAT(graph.Process(Ramp(11, 3)), ElementsAre(16, 18, 20));
 }
 
-TEST(MultiBufferDelay, DelaysByItsLength) {
-  TMultiBufferDelay line;
-  const auto process = [&](float first) {
-    std::vector<float> source(10), result(10);
-    for (int i = 0; i < 10; ++i) source[i] = first + static_cast<float>(i / 2);
-    line.Process(source.data(), 1, false, result.data(), 5);
-    std::vector<float> left(5);
-    for (int i = 0; i < 5; ++i) {
-      left[i] = result[2 * i];
-      EXPECT_EQ(result[2 * i + 1], left[i]);
-    }
-    return left;
+TEST(ModularMap, StartsADelayedConnectionSilent) {
+  TestGraph graph;
+  TestModule& silent = graph.Add(u"Silent", 1, 1);
+  silent.Work = [](TestModule&, std::uint32_t) {};
+  graph.HostIn().ConnectTo(&silent.In());
+  silent.Out().ConnectTo(&graph.HostOut());
+  TModularConnection* late = graph.HostIn().ConnectTo(&graph.HostOut());
+  const auto delayBy = [&](std::int32_t frames) {
+    silent.SetOwnLatency(frames);
+    graph.Map.ModuleChanged(&silent);
   };
-  line.SetLength(3);
-  EXPECT_THAT(process(1), ElementsAre(0, 0, 0, 1, 2));
-  EXPECT_THAT(process(6), ElementsAre(3, 4, 5, 6, 7));
-  line.SetLength(2);
-  EXPECT_THAT(process(11), ElementsAre(0, 0, 11, 12, 13));
-  line.SetLength(7);
-  EXPECT_THAT(process(1), Each(0));
-  EXPECT_THAT(process(6), ElementsAre(0, 0, 1, 2, 3));
-  EXPECT_THAT(process(11), ElementsAre(4, 5, 6, 7, 8));
+  delayBy(3);
+  EXPECT_THAT(graph.Process(Ramp(1, 5)), ElementsAre(0, 0, 0, 1, 2));
+  EXPECT_THAT(graph.Process(Ramp(6, 5)), ElementsAre(3, 4, 5, 6, 7));
+  delayBy(2);
+  EXPECT_THAT(graph.Process(Ramp(11, 5)), ElementsAre(0, 0, 11, 12, 13));
+  delayBy(7);
+  EXPECT_THAT(graph.Process(Ramp(1, 5)), Each(0));
+  EXPECT_THAT(graph.Process(Ramp(6, 5)), ElementsAre(0, 0, 1, 2, 3));
+  EXPECT_THAT(graph.Process(Ramp(11, 5)), ElementsAre(4, 5, 6, 7, 8));
+  late->Muted = true;
+  EXPECT_THAT(graph.Process(Ramp(16, 5)), Each(0));
+  late->Muted = false;
+  EXPECT_THAT(graph.Process(Ramp(21, 5)), Each(0));
+  EXPECT_THAT(graph.Process(Ramp(26, 5)), ElementsAre(0, 0, 21, 22, 23));
+}
+
+TEST(ModularMap, DelaysEachConnectionOfAnOutputByItsOwnTime) {
+  // One source, heard directly and beside modules of every latency; blocks of all sizes, which change on the way.
+  TestGraph graph(32);
+  constexpr std::array latencies{1, 30, 64, 200, 1000};
+  std::vector<TestModule*> targets;
+  for (const int latency : latencies) {
+    TestModule& slow = graph.Add();
+    TestModule& target = graph.Add(u"Target", 2, 0);
+    graph.HostIn().ConnectTo(&slow.In());
+    slow.Out().ConnectTo(&target.In(0));
+    graph.HostIn().ConnectTo(&target.In(1));
+    slow.SetOwnLatency(latency);
+    graph.Map.ModuleChanged(&slow);
+    targets.push_back(&target);
+  }
+  std::size_t time = 0;
+  for (int block = 0; block < 200; ++block) {
+    if (block == 100) graph.Map.SetBlockSize(256);
+    const std::size_t frames = block < 100 ? 1 + block * 7 % 32 : 1 + block * 53 % 256;
+    graph.Process(Ramp(static_cast<float>(time), frames));
+    for (std::size_t i = 0; i < latencies.size(); ++i) {
+      for (std::size_t frame = 0; frame < frames; ++frame) {
+        const auto now = static_cast<float>(time + frame);
+        const float heard = targets[i]->In(1).Buffer()[2 * frame];
+        ASSERT_EQ(heard, std::max(0.0f, now - latencies[i])) << latencies[i] << " at " << now;
+      }
+    }
+    time += frames;
+  }
 }
 
 TEST(ModularMap, SavesAndRestoresConnections) {

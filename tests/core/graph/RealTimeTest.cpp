@@ -60,15 +60,33 @@ TEST(RealTime, AllocatesNothingAfterTheFirstBlocks) {
       graph.Map.ComputeCPUFigures(1);
     }
   };
-  EXPECT_GT(CountAllocations(blocks), 0u) << "the delay lines";
-  EXPECT_EQ(CountAllocations(blocks), 0u);
-  // An edit that needs no longer line than before.
-  graph.HostIn().DisconnectAt(0);
+  blocks();
   EXPECT_EQ(CountAllocations(blocks), 0u);
 }
 
+TEST(RealTime, LongerDelaysAllocateNothingInTheNextBlock) {
+  TestGraph graph(512);
+  BuildBusyGraph(graph);
+  const auto block = [&] { graph.Map.Process(512); };
+  for (int i = 0; i < 50; ++i) block();
+  for (int edit = 1; edit < 4; ++edit) {
+    // A late module whose output meets all others, then one of the others without its own delay.
+    TestModule& late = graph.Add();
+    late.SetOwnLatency(5000 * edit);
+    graph.HostIn().ConnectTo(&late.In());
+    late.Out().ConnectTo(&static_cast<TestModule&>(*graph.Map.Modules[8]).In());
+    EXPECT_EQ(CountAllocations(block), 0u) << "a new wire";
+    late.SetOwnLatency(8000 * edit);
+    graph.Map.ModuleChanged(&late);
+    EXPECT_EQ(CountAllocations(block), 0u) << "a module that became later";
+    graph.HostIn().DisconnectAt(0);
+    EXPECT_EQ(CountAllocations(block), 0u) << "a wire less";
+  }
+}
+
 TEST(RealTime, EditsDoNotDisturbOtherConnections) {
-  // A ramp runs through a delayed path that nobody touches; everything else changes all the time.
+  // A ramp runs through a delayed path that nobody touches; everything else changes all the time. Some of the others
+  // hear the ramp, too, from further back each time.
   TestGraph graph(64);
   TestModule& late = graph.Add(u"Late");
   late.SetOwnLatency(100);
@@ -96,6 +114,12 @@ TEST(RealTime, EditsDoNotDisturbOtherConnections) {
     TestModule& added = graph.Add(u"Added", 2, 2);
     added.SetOwnLatency(i % 7);
     graph.HostIn().ConnectTo(&added.In());
+    if (i % 20 == 0) {
+      TestModule& later = graph.Add(u"Later");
+      later.SetOwnLatency(100 * i);
+      later.Out().ConnectTo(&added.In(1));
+      ramp.Out().ConnectTo(&added.In(1));
+    }
     TModularConnection* connection = added.Out().ConnectTo(&graph.HostOut());
     connection->Gain = 0.25f;
     connection->Muted = i % 2;

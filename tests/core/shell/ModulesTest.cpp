@@ -8,6 +8,7 @@
 #include "core/shell/ModulesFixture.h"
 #include "settings/MakerPlugins.h"
 #include "support/AllocationCounter.h"
+#include "support/ChunkTree.h"
 #include "support/Paths.h"
 #include "support/StateBuilder.h"
 #include "support/TemporaryFolder.h"
@@ -77,6 +78,48 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
     EXPECT_EQ(ItemName(0, 0), "Gain - 2. Latency");
     EXPECT_EQ(ItemName(0, 1), "Gain - 1. Gain");
     EXPECT_EQ(Save(), saved);
+  }
+}
+
+/// Texts of 8 bits and, without blocks, the parts of a module or connection one after another.
+std::string InOldLayout(std::string_view saved, std::int32_t version, bool blocks) {
+  constexpr std::uint32_t texts[] = {1010, 1402, 5004, 5006, 5008, 5010, 5011};
+  std::vector<state::ChunkTree> old;
+  for (state::ChunkTree& chunk : state::ReadChunks(std::as_bytes(std::span(saved)).subspan(4))) {
+    for (state::ChunkTree& part : chunk.Parts) {
+      if (std::ranges::count(texts, part.ID) == 0) continue;
+      const std::string text =
+          ToUtf8({reinterpret_cast<const char16_t*>(part.Data.data()), part.Data.size() / sizeof(char16_t)});
+      const auto bytes = std::as_bytes(std::span(text));
+      part.Data.assign(bytes.begin(), bytes.end());
+    }
+    if (blocks || chunk.Parts.empty()) {
+      old.push_back(std::move(chunk));
+    } else {
+      std::ranges::move(chunk.Parts, std::back_inserter(old));
+    }
+  }
+  TMemoryStream stream;
+  stream.Put(version);
+  state::WriteChunks(stream, old);
+  return {reinterpret_cast<const char*>(stream.Bytes().data()), stream.Bytes().size()};
+}
+
+TEST_F(ModulesTest, ReadsAllVersionsOfAState) {
+  for (const std::string name : {"Tone", "Gain"}) {
+    TModularPlugin* const module = Add(name, name == "Tone" ? 3 : 2);
+    ASSERT_TRUE(module);
+    module->SetParamValue(0, 0, 0.25f);
+    Expose(*module, 0);
+  }
+  const std::string saved = Save();
+  constexpr std::size_t afterNextID = 24;  // before version 3 the module that every instance gets takes one
+  for (std::int32_t version = 0; version <= 3; ++version) {
+    for (const bool blocks : {true, false}) {
+      Load(state::Version() + state::End());
+      Load(InOldLayout(saved, version, blocks));
+      EXPECT_TRUE(Save().substr(afterNextID) == saved.substr(afterNextID)) << version << blocks;
+    }
   }
 }
 

@@ -1,53 +1,23 @@
 #include "core/shell/ModulesFixture.h"
+#include "support/ChunkTree.h"
 #include "support/Fuzz.h"
 #include "support/Wrapper.h"
 
 // Damaged states of an instance with hosted plug-ins.
 
 using namespace meshlo;
+using state::ReadChunks;
+using state::WriteChunks;
 
 namespace {
 
-/// A chunk, or a block of chunks.
-struct Chunk {
-  std::uint32_t ID = 0;
-  Bytes Data;
-  std::vector<Chunk> Parts;
-};
-
-std::vector<Chunk> ReadChunks(std::span<const std::byte> bytes) {
-  std::vector<Chunk> chunks;
-  for (ByteReader reader(bytes); !reader.AtEnd();) {
-    Chunk& chunk = chunks.emplace_back();
-    chunk.ID = reader.Get<std::uint32_t>();
-    const auto data = reader.Take(reader.Get<std::uint64_t>());
-    if (chunk.ID == 0) {
-      chunk.Parts = ReadChunks(data);
-    } else {
-      chunk.Data.assign(data.begin(), data.end());
-    }
-  }
-  return chunks;
-}
-
-void WriteChunks(TMemoryStream& stream, const std::vector<Chunk>& chunks) {
-  for (const Chunk& chunk : chunks) {
-    TMemoryStream data;
-    data.Put(chunk.Data);
-    WriteChunks(data, chunk.Parts);
-    stream.Put(chunk.ID);
-    stream.Put(data.Size());
-    stream.Put(data.Bytes());
-  }
-}
-
 /// Damages what the chunks hold and how they follow each other, and leaves their sizes true.
-void Damage(std::vector<Chunk>& chunks, unsigned seed) {
+void Damage(std::vector<state::ChunkTree>& chunks, unsigned seed) {
   std::minstd_rand random(seed);
   const std::size_t at = random() % chunks.size();
-  Chunk& chunk = chunks[at];
+  state::ChunkTree& chunk = chunks[at];
   if (!chunk.Parts.empty() && random() % 4) return Damage(chunk.Parts, static_cast<unsigned>(random()));
-  const Chunk other = chunks[random() % chunks.size()];
+  const state::ChunkTree other = chunks[random() % chunks.size()];
   switch (random() % 6) {
     case 0:
       chunks.insert(chunks.begin() + static_cast<std::ptrdiff_t>(random() % chunks.size()), other);
@@ -78,12 +48,12 @@ TEST_F(StateFuzz, NeverEndsTheInstance) {
   Plug.EnableHostEventPort(false, 3);
   const std::string saved = Save();
   const std::vector<float> sound = Render(64).second;
-  const std::vector<Chunk> chunks = ReadChunks(std::as_bytes(std::span(saved)).subspan(4));
+  const std::vector<state::ChunkTree> chunks = ReadChunks(std::as_bytes(std::span(saved)).subspan(4));
   Host.Log.Sink = nullptr;
   Host.Message = nullptr;
 
   FuzzFor([&](unsigned seed) {
-    std::vector<Chunk> damaged = chunks;
+    std::vector<state::ChunkTree> damaged = chunks;
     for (unsigned i = 0; i <= seed % 3; ++i) Damage(damaged, seed + i);
     TMemoryStream state;
     state.Put(std::int32_t(seed % 8 ? 4 : seed / 8 % 5));
@@ -95,7 +65,7 @@ TEST_F(StateFuzz, NeverEndsTheInstance) {
     Save();
     if (seed % 16) return;
     Load(saved);
-    ASSERT_EQ(Save(), saved) << seed;
+    ASSERT_TRUE(Save() == saved) << seed;
   });
   Load(saved);
   EXPECT_EQ(Render(64).second, sound);

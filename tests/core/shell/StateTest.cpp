@@ -93,8 +93,21 @@ TEST_F(StateTest, GivesPortsWithOneIdentifierTheirOwn) {
   EXPECT_NE(saved.find(state::HostPort(5000, 0, 5, 2, 1, u"Second input")), Bytes::npos);
 }
 
+TEST_F(StateTest, LetsTheUserEnableAPortThatWasSavedDisabled) {
+  constexpr std::uint32_t mainAudio = 2;
+  Load(state::Version() + state::HostPort(1001, 0, mainAudio, 2, 0, u"Audio output") + state::End());
+  THostModule& node = *Plug.GetMap().ToNode;
+  EXPECT_TRUE(node.ActiveInputs.empty());
+  node.RefreshPotentialIOs();
+  node.EnablePotentialIO(node.PotentialInputs[0], true, true);
+  ASSERT_EQ(node.ActiveInputs.size(), 1u);
+  EXPECT_EQ(node.ActiveInputs[0]->ID, 1001u);
+}
+
 TEST_F(StateTest, SurvivesDamagedStates) {
   const Bytes good = state::MainPorts() + state::Connection(1001, 1000, 0.5f) + state::End();
+  Bytes manyPorts;
+  for (std::int32_t i = 0; i < 20000; ++i) manyPorts += state::HostPort(5000 + std::uint64_t(i), 0, 5, 2, i, u"In");
   const Bytes damages[] = {
       state::DamagedChunk(1002, -12),
       state::Chunk(1402, "abcde"),
@@ -107,11 +120,13 @@ TEST_F(StateTest, SurvivesDamagedStates) {
       state::Block(
           {state::Chunk(5000, state::Numbers(2, std::uint64_t(9), 0, 0x7FFFFFFF, 0x7FFFFFFF) + state::Zeros(12)),
            state::Chunk(5001)}),
+      manyPorts,
   };
   for (const Bytes& damage : damages) {
     const auto start = std::chrono::steady_clock::now();
     Load(state::Version() + damage + good);
     EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    EXPECT_LE(Plug.Map->FromNode->AllOutputs.size(), 4096u);
     Render(64);
     Load(state::Version() + good);
     const auto [source, destination] = Render(64);

@@ -5,8 +5,8 @@
 #include "plugins/support/SamplePlug.h"
 
 // An effect that fails in the call that the environment names: MESHLO_TEST_FAULT=render:write. The calls are create,
-// message, idle, save, load, param, render, voice and destroy; the faults are write (to address 0), throw, divide and
-// instruction. With "locked" behind the fault it holds two locks of the host at that moment.
+// message, idle, save, load, param, render, voice, destroy and exit (of the process); the faults are write (to address
+// 0), throw, divide and instruction. With "locked" behind the fault it holds two locks of the host at that moment.
 
 namespace {
 
@@ -28,6 +28,10 @@ using namespace meshlo;
   if (fault.starts_with("divide")) zero = 100 / zero;
   if (fault.starts_with("instruction")) __builtin_trap();
 }
+
+struct AtExit {
+  ~AtExit() { FailIn("exit", nullptr); }
+} atExit;
 
 class Faulty final : public sample::Plug {
  public:
