@@ -118,9 +118,10 @@ std::vector<std::string_view> SoundLines(std::string_view text, bool& damaged) {
   return lines;
 }
 
-std::string_view LogName(const std::vector<std::string_view>& lines) {
-  const std::string_view change = lines.empty() ? std::string_view() : lines.front().substr(TimeLength);
-  return change.starts_with(NameMark) ? change : std::string_view();
+/// Time and name of a log, which orders logs by their age. Empty when the line is lost.
+std::string_view BeginningOf(const std::vector<std::string_view>& lines) {
+  const bool named = !lines.empty() && lines.front().substr(TimeLength).starts_with(NameMark);
+  return named ? lines.front() : std::string_view();
 }
 
 }  // namespace
@@ -141,8 +142,8 @@ bool RegistryLog::Open() {
   path_ = LogPath();
   std::error_code error;
   fs::create_directories(fs::path(path_).parent_path(), error);
-  const auto open = [this] { return (file_ = ::open(path_.c_str(), O_RDWR | O_APPEND | O_CLOEXEC)) >= 0; };
-  if (open()) return true;
+  const auto open = [this](int access) { return (file_ = ::open(path_.c_str(), access | O_CLOEXEC)) >= 0; };
+  if (open(O_RDWR | O_APPEND) || open(O_RDONLY)) return true;
   std::string text = ReadAll(CopyOf(path_));
   if (text.empty()) text = NewLogName();
   // Another process may do the same at this moment: a link, unlike a renaming, replaces nothing.
@@ -150,7 +151,7 @@ bool RegistryLog::Open() {
     (void)!::link(sibling.c_str(), path_.c_str());
     ::unlink(sibling.c_str());
   }
-  return open();
+  return open(O_RDWR | O_APPEND);
 }
 
 /// Without waiting. On a disk that knows no locks there is nobody to wait for.
@@ -197,7 +198,8 @@ void RegistryLog::Load() {
   std::vector<std::string_view> lines = SoundLines(text, damaged);
   if (text != copy) {
     const std::vector<std::string_view> copied = SoundLines(copy, damaged);
-    if (LogName(lines).empty() || LogName(lines) == LogName(copied)) {
+    // The copy may be of a newer log, when a crash came between the two replacements. An older one tells nothing.
+    if (BeginningOf(lines) <= BeginningOf(copied)) {
       const std::size_t own = lines.size();
       lines.insert(lines.end(), copied.begin(), copied.end());
       std::stable_sort(lines.begin(), lines.end(), [](std::string_view a, std::string_view b) {

@@ -125,7 +125,8 @@ TVanticPlugin::~TVanticPlugin() {
   FreeEditors();
   KillAllVoices();
   bool clean = !HasFailed();
-  if (TVanticPlug* plug = std::exchange(plug_, nullptr); plug && clean) {
+  TVanticPlug* const plug = std::exchange(plug_, nullptr);
+  if (plug && clean) {
     clean = TryGuardedCall([plug] { plug->DestroySelf(); });
     ReleaseForeignLocks();
   }
@@ -134,7 +135,8 @@ TVanticPlugin::~TVanticPlugin() {
   } else {
     // What failed may have left threads behind: its library and its host object stay.
     engine_->Orphan();
-    static_cast<void>(engine_.release());
+    LeaveBehind(engine_.release());
+    LeaveBehind(plug);
   }
 }
 

@@ -110,6 +110,19 @@ TEST(Registry, LosesNothingToDamage) {
   }
 }
 
+TEST(Registry, LosesNothingWhenTheFilesAreOfDifferentAge) {
+  Store store;
+  store.Write(u"value", 1);
+  const std::string old = ReadText(store.File);
+  // Enough for both files to be written anew.
+  for (int i = 0; i < 500; ++i) TRegIniFile().WriteString(Key, u"text", String(200, u'x') + IntToText(i));
+  store.Write(u"value", 2);
+  ASSERT_LT(ReadText(store.File).size(), 100'000u);
+  WriteText(store.File, old);
+  store.Reopen();
+  EXPECT_EQ(store.Read(u"value"), 2);
+}
+
 TEST(Registry, SeveralProcessesWriteAtOnce) {
   Store store;
   constexpr int processes = 4, values = 300;
