@@ -10,6 +10,7 @@
 #include "platform/OleStream.h"
 #include "plugindb/GenericFormat.h"
 #include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
 #include "vst/Vst3Plugin.h"
 #include "vst/VstPlugin.h"
 
@@ -44,7 +45,6 @@ TVanticWrapper::TVanticWrapper(TVanticPlugHost& host, std::int64_t tag) : TNativ
   info_.Flags = PlugFlag::ChannelLevels | PlugFlag::FloatVoiceLevels | PlugFlag::ThreadSafe |
                 (IsGenerator ? PlugFlag::Generator : 0u);
   Info = &info_;
-  contents_.Plugin.Kind = PluginKind::None;
   Request(HostRequest::IdleMode, 0, IdleWhen::Always);
 }
 
@@ -61,17 +61,21 @@ void TVanticWrapper::Forget() {
   }
 }
 
-void TVanticWrapper::Create(const TPluginRecord& record) {
-  Forget();
-  contents_ = {record, {}, {}};
-  failure_ = nullptr;
+/// False when the plug-in cannot be loaded: then all stays as it was.
+bool TVanticWrapper::Create(const TPluginRecord& record) {
+  const During creating(creating_, true);
   auto plugin = MakePlugin(hostIf_, record, settings_, PluginFolder);
-  if (!plugin || !plugin->IsValid()) {
+  if (!plugin || !plugin->IsValid() || plugin->HasFailed()) {
     const String reason = plugin ? plugin->ErrorText : u"Unknown format";
     ReportPluginMessage(u"\"" + GetRecordText(record.Name) + u"\" could not be loaded. " + reason);
-    return;
+    return false;
   }
-  contents_.Plugin = plugin->Record;
+  if (plugin->IsShell && !(record.Flags & PluginRecordFlag::SubPlugin)) return CreateFirstOf(*plugin);
+  const TViewHandle editorParent = editorParent_;
+  if (hosted_) ShowEditor(0);
+  Forget();
+  record_ = plugin->Record;
+  unusedState_.clear();
   plugin->SetActive(active_);  // not in the first block
   plugin->SetPlaying(playing_);
   plugin->SetIOLatency(inputLatency_, outputLatency_);
@@ -79,15 +83,34 @@ void TVanticWrapper::Create(const TPluginRecord& record) {
   {
     const RenderLock lock(Host);
     hosted_ = std::move(plugin);
+    failure_ = nullptr;
     PrepareBuffers();
   }
   TellAll();
+  if (editorParent) {
+    ShowEditor(editorParent);
+    Request(HostRequest::EditorResized);
+  }
+  return true;
+}
+
+/// Nobody chose one of the plug-ins that the library offers.
+bool TVanticWrapper::CreateFirstOf(const TBaseAudioPlugin& shell) {
+  TPluginRecord record = shell.Record;
+  record.Flags |= PluginRecordFlag::SubPlugin;
+  if (const TShellPluginInfo* first = shell.ShellPlugins.GetItem(0)) {
+    record.Kind = first->Kind;
+    record.ClassId = first->ClassId;
+    record.SubPluginId = static_cast<std::int32_t>(first->UniqueId);
+    SetRecordText(record.Name, first->Name);
+  }
+  return Create(record);
 }
 
 /// Some VST 2 plug-ins know their latency only once they have processed, and the graph has to align its branches before
 /// the first block that is heard: a short silent one comes first.
 void TVanticWrapper::LearnLatency() {
-  if (!hosted_ || FamilyOf(contents_.Plugin.Kind) != PluginKind::Vst2Effect) return;
+  if (!hosted_ || FamilyOf(record_.Kind) != PluginKind::Vst2Effect) return;
   hosted_->SetActive(true);
   try {
     hosted_->ProcessBuffersActive(inputs_.Pointers.data(), outputs_.Pointers.data(), 1);
@@ -100,6 +123,7 @@ void TVanticWrapper::LearnLatency() {
 }
 
 void TVanticWrapper::FailNextBlock(StringView message) {
+  if (creating_ && MainQueue::OnMainThread()) return;  // Create finds out by itself
   const RenderLock lock(Host);
   failure_ = std::make_exception_ptr(EForeignCode(String(message)));
 }
@@ -108,6 +132,8 @@ void TVanticWrapper::TellAll() {
   if (!hosted_) return;
   shortName_ = ToUtf8(hosted_->DisplayName.empty() ? hosted_->Name : hosted_->DisplayName);
   info_.ShortName = shortName_.c_str();
+  const bool wantsTicks = hosted_->Capabilities & PluginCapability::WantsTicks;
+  info_.Flags = (info_.Flags & ~PlugFlag::WantsTicks) | (wantsTicks ? PlugFlag::WantsTicks : 0u);
   Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));
   Request(HostRequest::SetInfoText, 0, HostText(ToUtf16(shortName_)));  // each plug-in has presets of its own
   Request(HostRequest::WantsNotes, 0, hosted_->TakesNotes);
@@ -243,6 +269,7 @@ void TVanticWrapper::Render(const float* source, float* destination, std::int32_
     WriteOutputs(destination, offset, count);
     AdvancePosition(count);
   }
+  hosted_->FlushVoices();
 }
 
 void TVanticWrapper::RenderEffect(const float* source, float* destination, std::int32_t frames) {
@@ -280,33 +307,27 @@ void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
 }
 
 void TVanticWrapper::SaveState(TStream& stream) {
-  if (contents_.Plugin.Kind == PluginKind::None) return;
+  if (!hosted_) return stream.Put(std::span<const std::byte>(unusedState_));
   TMemoryStream data;
+  hosted_->SaveRestoreState(data, true, false);
   std::vector<float> values;
-  if (hosted_) {
-    hosted_->SaveRestoreState(data, true, false);
-    for (int i = 0; i < hosted_->ParamCount; ++i) values.push_back(hosted_->GetParamValue(i));
-  } else {
-    data.Put(std::span<const std::byte>(contents_.Data));
-    values = contents_.Values;
-  }
-  WriteWrapperStateData(stream, contents_.Plugin, false, false, hosted_ ? hosted_->Vendor : String(), data.Bytes(),
-                        values);
+  for (int i = 0; i < hosted_->ParamCount; ++i) values.push_back(hosted_->GetParamValue(i));
+  WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, data.Bytes(), values);
 }
 
 void TVanticWrapper::LoadState(TStream& stream) {
-  TWrapperContents contents;
-  if (!ReadWrapperContents(stream, contents)) return;
-  const bool sameFile = hosted_ &&
-                        SameText(GetRecordText(contents.Plugin.Path), GetRecordText(contents_.Plugin.Path)) &&
-                        contents.Plugin.SubPluginId == contents_.Plugin.SubPluginId &&
-                        contents.Plugin.ClassId == contents_.Plugin.ClassId;
-  if (!sameFile) Create(contents.Plugin);
+  TMemoryStream state(stream.ReadRest());
+  if (state.Size() == 0) return;
   if (!hosted_) {
-    contents_ = std::move(contents);
+    unusedState_.assign(state.Bytes().begin(), state.Bytes().end());
     Request(HostRequest::WantsNotes, 0, 1);  // a wire that brings it notes is to stay
-    return;
   }
+  TWrapperContents contents;
+  if (!ReadWrapperContents(state, contents)) throw EReadError("The state names no plug-in.");
+  const bool sameFile = hosted_ && SameText(GetRecordText(contents.Plugin.Path), GetRecordText(record_.Path)) &&
+                        contents.Plugin.SubPluginId == record_.SubPluginId &&
+                        contents.Plugin.ClassId == record_.ClassId;
+  if (!sameFile && !Create(contents.Plugin)) return;
   TMemoryStream data(std::move(contents.Data));
   if (data.Size() > 0) hosted_->SaveRestoreState(data, false, false);
   // Some plug-ins leave a setting out of their own state. Another version of the plug-in may count its parameters

@@ -31,7 +31,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void ReleaseVoice(std::int64_t handle) override;
   void KillVoice(std::int64_t handle) override;
   std::int64_t VoiceSlot25(std::int64_t, std::int64_t, std::int64_t, std::int64_t) override { return 0; }
-  void OnTick() override {}
+  void OnTick() override;
   void PlugSlot28() override {}
   void ReceiveMIDI(const TMidiMessage* message) override;
   void PlugSlot30(std::int64_t) override {}
@@ -112,7 +112,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
     }
   }
 
-  void Create(const TPluginRecord& record);
+  bool Create(const TPluginRecord& record);
+  bool CreateFirstOf(const TBaseAudioPlugin& shell);
   void LearnLatency();
   void Forget();
   void TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value);
@@ -125,6 +126,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void ReadSongPosition();
   void AdvancePosition(std::int32_t frames);
   void BendPitch(std::int32_t cents);
+  String GetParamText(std::int32_t index, float value);
 
   void Render(const float* source, float* destination, std::int32_t frames);
   void ReadInputs(const float* source, std::int32_t offset, std::int32_t frames);
@@ -137,7 +139,10 @@ class TVanticWrapper final : public TNativeVanticPlug {
   WrapperHost hostIf_{*this};
   THostSettings settings_;
   std::unique_ptr<TBaseAudioPlugin> hosted_;
-  TWrapperContents contents_;   // which plug-in it is; its state too while it cannot be loaded
+  TViewHandle editorParent_ = 0;        // while the editor is to be seen
+  TPluginRecord record_;                // of the hosted plug-in
+  std::vector<std::byte> unusedState_;  // of a plug-in that cannot be loaded
+  Relaxed<bool> creating_ = false;
   std::exception_ptr failure_;  // raised by the next block
 
   Channels inputs_, outputs_;
@@ -148,6 +153,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   std::int32_t processMode_ = 512;
   std::int32_t inputLatency_ = 0;
   std::int32_t outputLatency_ = 0;
+  Relaxed<std::int32_t> lastParam_ = -1;  // that was set, and to what
+  Relaxed<float> lastValue_ = 0;
   std::vector<Voice> voices_ = std::vector<Voice>(64);  // more are made when they are needed
 };
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 
 #include "bundle/wrapper/Wrapper.h"
@@ -20,6 +21,7 @@ static std::int32_t PieceOf(std::int32_t block) {
 }
 
 std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
+  const auto number = static_cast<std::int32_t>(value);
   switch (id) {
     case PlugMessage::CreateModule: {
       const auto& request = *reinterpret_cast<const TWrapRequest*>(value);
@@ -28,9 +30,9 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
         std::memcpy(reinterpret_cast<std::byte*>(&record) + PluginIdentityOffset, request.Identity,
                     sizeof record - PluginIdentityOffset);
       }
-      Create(record);
+      if (!Create(record)) return -1;
       LearnLatency();
-      return hosted_ ? 0 : -1;
+      return 0;
     }
     case PlugMessage::SampleRate:
     case PlugMessage::BlockSize:
@@ -67,6 +69,21 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       return TNativeVanticPlug::HandleMessage(id, index, value);
     case PlugMessage::EditorSize:
       GetEditorSize(*reinterpret_cast<TEditorSizeLimits*>(index), *reinterpret_cast<TEditorSizeStep*>(value));
+      return 0;
+    case PlugMessage::HostValue20:
+      hosted_->SetHostValue20(std::bit_cast<float>(number));
+      return 0;
+    case PlugMessage::HostValue21:
+      hosted_->SetHostValue21(number);
+      return 0;
+    case PlugMessage::HostValue31:
+      hosted_->SetHostValue31(number);
+      return 0;
+    case PlugMessage::EditorFlag:
+      hosted_->SetEditorFlag(value != 0);
+      return 0;
+    case PlugMessage::SettingsVisible:
+      hosted_->SetSettingsVisible(value != 0);
       return 0;
     case PlugMessage::ParamKind:
       return hosted_->GetParamKind(static_cast<int>(index));
@@ -127,6 +144,8 @@ void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64
 }
 
 void TVanticWrapper::ShowEditor(TViewHandle parent) {
+  editorParent_ = parent;
+  EditorHandle = nullptr;
   TBaseAudioPluginEditor* editor = hosted_->GetEditor(0);
   if (!editor) return;
   if (parent) {
@@ -163,6 +182,8 @@ std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t va
     if (!(tempo > 0)) return 0;
     settings_.Tempo = tempo;
     if (hosted_) hosted_->SetTempo(tempo);
+  } else if (event == HostEvent::Polyphony && hosted_) {
+    hosted_->SetPolyphony(value);
   } else if (event == HostEvent::Pitch && hosted_) {
     BendPitch(value);
   }
@@ -171,7 +192,7 @@ std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t va
 
 /// VST 2 knows the pitch wheel only, which reaches two semitones by common consent.
 void TVanticWrapper::BendPitch(std::int32_t cents) {
-  if (FamilyOf(contents_.Plugin.Kind) != PluginKind::Vst2Effect) return hosted_->SetPitchBend(0, 0, cents, 0);
+  if (FamilyOf(record_.Kind) != PluginKind::Vst2Effect) return hosted_->SetPitchBend(0, 0, cents, 0);
   constexpr std::int32_t middle = 0x2000, range = 200;
   constexpr std::uint32_t pitchWheel = 0xE0;
   const auto position = static_cast<std::uint32_t>(middle + std::clamp(cents, -range, range) * (middle - 1) / range);
@@ -187,7 +208,7 @@ void TVanticWrapper::IdleTick() {
   FollowEditorWindow();
 }
 
-std::int64_t TVanticWrapper::GetItemName(std::int32_t section, std::int32_t index, std::int32_t, char* buffer) {
+std::int64_t TVanticWrapper::GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) {
   constexpr std::size_t capacity = 256;
   String text;
   if (hosted_) {
@@ -196,7 +217,7 @@ std::int64_t TVanticWrapper::GetItemName(std::int32_t section, std::int32_t inde
         text = hosted_->GetParamName(index);
         break;
       case ItemName::ParamValue:
-        text = Trim(hosted_->GetParamDisplay(index) + u" " + hosted_->GetParamLabel(index));
+        text = GetParamText(index, std::bit_cast<float>(value));
         break;
       case ItemName::Note:
         text = hosted_->GetNoteName(index);
@@ -212,6 +233,15 @@ std::int64_t TVanticWrapper::GetItemName(std::int32_t section, std::int32_t inde
   return 0;
 }
 
+/// The host asks for other values than the current one, too. A plug-in may have rounded the one that it got last.
+String TVanticWrapper::GetParamText(std::int32_t index, float value) {
+  const auto isAt = [value](float other) { return std::abs(value - other) < 1e-6f; };
+  const bool isCurrent = isAt(hosted_->GetParamValue(index)) || (lastParam_ == index && isAt(lastValue_));
+  const String text = isCurrent ? hosted_->GetParamDisplay(index) : hosted_->GetParamDisplayFor(index, value);
+  if (text.empty() && !isCurrent) return IntToText(std::lrint(value * 100)) + u"%";
+  return Trim(text + u" " + hosted_->GetParamLabel(index));
+}
+
 /// Every parameter travels as the bits of a float in 0 to 1.
 std::int32_t TVanticWrapper::AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) {
   if (!hosted_ || index < 0 || index >= hosted_->ParamCount) return 0;
@@ -220,9 +250,15 @@ std::int32_t TVanticWrapper::AccessParam(std::int32_t index, std::int32_t value,
                              ? static_cast<float>(static_cast<double>(value) / ParamAccess::FullScaleValue)
                              : std::bit_cast<float>(value);
     hosted_->SetParamValue(index, number, flags & ParamAccess::UpdateEditor, false);
+    lastParam_ = index;
+    lastValue_ = number;
   }
   if (flags & ParamAccess::Get) return std::bit_cast<std::int32_t>(hosted_->GetParamValue(index));
   return value;
+}
+
+void TVanticWrapper::OnTick() {
+  if (hosted_) hosted_->Tick();
 }
 
 void TVanticWrapper::ReceiveMIDI(const TMidiMessage* message) {

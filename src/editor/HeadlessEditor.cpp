@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/graph/ModularMap.h"
+#include "hosting/ModularPlugin.h"
 
 namespace meshlo {
 namespace {
@@ -46,6 +47,13 @@ TScenePoint THeadlessEditor::GetPosition(TModularModule& module) {
 }
 
 void THeadlessEditor::SetPosition(TModularModule& module, TScenePoint position) { positions_[module.ID] = position; }
+
+void THeadlessEditor::SetPendingEditors(std::span<TModularPlugin* const> modules) {
+  pendingEditors_.clear();
+  for (const TModularPlugin* module : modules) pendingEditors_.insert(module->ID);
+}
+
+bool THeadlessEditor::IsModuleEditorOpen(TModularPlugin& module) { return openEditors_.contains(module.ID); }
 
 void THeadlessEditor::SetSceneRecord(std::span<const std::byte> record) {
   sceneRecord_.assign(record.begin(), record.end());

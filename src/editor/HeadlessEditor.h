@@ -1,6 +1,7 @@
 #pragma once
 
 #include <unordered_map>
+#include <unordered_set>
 
 #include "editor/EditorOwner.h"
 
@@ -30,9 +31,9 @@ class THeadlessEditor final : public TShellEditor {
   void SetPosition(TModularModule& module, TScenePoint position) override;
   void UpdateDashboardSheet(TModularPlugin&, DashboardAction) override {}
 
-  void SetPendingEditors(std::span<TModularPlugin* const>) override {}
-  void OpenPendingEditors() override {}
-  bool IsModuleEditorOpen(TModularPlugin&) override { return false; }
+  void SetPendingEditors(std::span<TModularPlugin* const> modules) override;
+  void OpenPendingEditors() override { openEditors_ = std::move(pendingEditors_); }
+  bool IsModuleEditorOpen(TModularPlugin& module) override;
   void HideAllPluginWindows() override {}
   void SaveModulePreset(TModularPlugin&, bool, std::int64_t) override {}
 
@@ -54,6 +55,8 @@ class THeadlessEditor final : public TShellEditor {
   TEditorState state_;
   std::vector<std::byte> sceneRecord_ = std::vector<std::byte>(sceneRecordSize);  // zeros: show everything
   std::unordered_map<std::uint64_t, TScenePoint> positions_;                      // by module
+  // Modules whose windows a loaded state shows, for the next one that has a display.
+  std::unordered_set<std::uint64_t> pendingEditors_, openEditors_;
 };
 
 }  // namespace meshlo

@@ -253,6 +253,8 @@ class TBaseAudioPlugin {
   // Parameters. Values are 0 to 1.
   virtual String GetParamName(int /*index*/) { return {}; }
   virtual String GetParamDisplay(int /*index*/) { return {}; }
+  /// The text for a value that the parameter need not have; empty from plug-ins that cannot tell.
+  virtual String GetParamDisplayFor(int /*index*/, float /*value*/) { return {}; }
   virtual String GetParamLabel(int /*index*/) { return {}; }
   virtual float GetParamValue(int /*index*/) { return 0; }
   /// Overrides set the value first. forceEditors: the plug-in's editor shows it at once, otherwise a little later.

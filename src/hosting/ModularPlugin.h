@@ -189,7 +189,7 @@ class TModularPlugin final : public TModularModule {
   void RememberEditorPosition();
   std::pair<int, int> GetEditorPosition() const;
   void SetEditorPosition(int left, int top) { editorPosition_ = {left, top}; }
-  int GetEditorSheet() const { return editorForm_ ? editorForm_->GetActiveSheet() : 0; }
+  int GetEditorSheet() const { return editorForm_ ? editorForm_->GetActiveSheet() : editorSheet_; }
   void SetEditorSheet(int sheet);
   std::pair<int, int> GetEditorSize() const;
   const TEditorSizeLimits& EditorSizeLimits() const { return editorSizeLimits_; }

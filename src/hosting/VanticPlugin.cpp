@@ -123,6 +123,11 @@ void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
 
 TVanticPlugin::~TVanticPlugin() {
   FreeEditors();
+  {
+    // Other modules read the voices that they follow in their blocks.
+    const ProcessingLock lock(*this);
+    for (const auto& voice : ownedOutputVoices_) voice->Callback.ClearListeners();
+  }
   KillAllVoices();
   bool clean = !HasFailed();
   TVanticPlug* const plug = std::exchange(plug_, nullptr);

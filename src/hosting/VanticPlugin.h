@@ -77,6 +77,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
 
   String GetParamName(int index) override;
   String GetParamDisplay(int index) override;
+  String GetParamDisplayFor(int index, float value) override;
   float GetParamValue(int index) override;
   void SetParamValue(int index, float value, bool forceEditors, bool report) override;
   std::int32_t GetParamKind(int index) override;
@@ -121,7 +122,6 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   bool LoadStateFile(StringView path);
   void KillAllVoices();
   void GetVoiceCounts(int& voices, int& outputVoices) const;
-  String GetParamDisplayFor(int index, float value);
   /// A value of a preset file's parameter list: the bits of a float in 0 to 1 when normalized, else as the plug-in
   /// itself counts.
   void SetParamRaw(int index, std::int32_t value, bool forceEditors, bool normalized);

@@ -97,7 +97,8 @@ void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool wit
 }
 
 void TVanticPlugin::RefreshVoices() {
-  const std::lock_guard lock(voiceLock_);
+  const std::lock_guard processLock(processLock_);  // no voice is half made
+  const std::lock_guard voiceLock(voiceLock_);
   const bool withOwnerValue = !isWrapper_ && !(Capabilities & PluginCapability::SendsMidi);
   for (int i = 0; i < voices_.ActiveCount; ++i) UpdateVoiceParams(*voices_[i], false, withOwnerValue);
 }

@@ -84,10 +84,9 @@ float TVST3Plugin::GetParamValue(int index) {
   return static_cast<float>(GuardedCall([&] { return controller_->getParamNormalized(id); }));
 }
 
-String TVST3Plugin::GetParamDisplay(int index) {
+String TVST3Plugin::GetParamDisplayFor(int index, float value) {
   ParameterInfo info;
   if (!FindParam(index, info)) return {};
-  const double value = GetParamValue(index);
   struct {
     String128 Text;
     TChar Spare[128];

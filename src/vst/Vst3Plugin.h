@@ -50,7 +50,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   // Parameters and programs.
   String GetParamName(int index) override;
   String GetParamLabel(int index) override;
-  String GetParamDisplay(int index) override;
+  String GetParamDisplay(int index) override { return GetParamDisplayFor(index, GetParamValue(index)); }
+  String GetParamDisplayFor(int index, float value) override;
   float GetParamValue(int index) override;
   std::int32_t GetParamFlags(int index) override;
   void SetParamValue(int index, float value, bool forceEditors, bool report) override;

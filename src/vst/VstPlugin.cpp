@@ -54,6 +54,12 @@ String VersionText(std::intptr_t version) {
   return text;
 }
 
+/// Buffers and tables are made by these.
+bool HasPlausibleCounts(const AEffect& effect) {
+  constexpr std::int32_t mostPins = 1024, mostParams = 1 << 20;
+  return std::max(effect.numInputs, effect.numOutputs) <= mostPins && effect.numParams <= mostParams;
+}
+
 }  // namespace
 
 constinit std::atomic<TVSTPlugin*> TVSTPlugin::underConstruction_{nullptr};
@@ -175,7 +181,7 @@ void TVSTPlugin::Load(StringView entryName) {
     ErrorText = e.Message();
   }
   Log(u"Finished (call main)", false, -1);
-  if (!effect || effect->magic != kEffectMagic) {
+  if (!effect || effect->magic != kEffectMagic || !HasPlausibleCounts(*effect)) {
     Log(u"Finished (no effect)", false, -1);
     if (ErrorText.empty()) ErrorText = u"The library gives no plug-in";
     return;

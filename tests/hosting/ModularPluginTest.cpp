@@ -386,6 +386,24 @@ TEST_F(ModularPluginTest, ChangesWhileItPlays) {
   }
 }
 
+TEST_F(ModularPluginTest, LetsNotesFadeWhoseModuleIsGone) {
+  TModularPlugin& tone = Add("Tone", 3);
+  tone.SetParamValue(1, 0, 1);  // a long release
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  AudioThread audio([&] {
+    Graph.Map.Tick();
+    Render();
+  });
+  for (int i = 0; i < 50; ++i) {
+    TModularPlugin& player = Add("Tone", 3);
+    player.SetParamValue(2, 0, 1);  // it repeats its notes
+    player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
+    player.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
+    audio.Await(2);
+    Graph.Map.RemoveModule(&player);
+  }
+}
+
 TEST_F(ModularPluginTest, EndsTheNotesThatACrashedModuleSent) {
   TModularPlugin& player = Add("Tone", 3);
   TModularPlugin& tone = Add("Tone", 3);

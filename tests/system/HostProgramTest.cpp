@@ -82,7 +82,8 @@ TEST_F(HostProgramTest, KeepsParallelBranchesAlignedFromTheFirstFrame) {
   std::string saved = Read(u"a.state");
   saved.insert(saved.size() - state::End().size(), state::Connection(1001, 1000, 1));
   Write(u"a.state", saved);
-  ASSERT_EQ(RunHost(files + " --state " + File(u"a.state")).Code, 0);
+  ASSERT_EQ(RunHost(files + " --state " + File(u"a.state") + " --log " + File(u"log")).Code, 0);
+  EXPECT_THAT(Read(u"log"), HasSubstr("\nHandleMessage 1 30 0 480\n")) << "the host is told";
   const std::string bytes = Read(u"out.wav");
   std::vector<float> heard(2 * 2048);
   ASSERT_GT(bytes.size(), heard.size() * sizeof(float));

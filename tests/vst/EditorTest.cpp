@@ -4,7 +4,10 @@
 #include "hosting/GenericPlugin.h"
 #include "hosting/NativeHost.h"
 #include "hosting/PluginKinds.h"
+#include "runtime/MainQueue.h"
+#include "support/GraphModules.h"
 #include "support/HomeFolder.h"
+#include "support/ModuleOwner.h"
 #include "support/VirtualDisplay.h"
 
 // Editors of installed plug-ins in real windows, each inside the wrapper as a module hosts it.
@@ -38,6 +41,7 @@ class EditorTest : public testing::CocoaTest {
 };
 
 class Editor : public EditorTest, public ::testing::WithParamInterface<EditorCase> {};
+using InstalledEditors = EditorTest;
 
 TEST_P(Editor, AppearsWhole) {
   const EditorCase& expected = GetParam();
@@ -74,6 +78,27 @@ TEST_P(Editor, AppearsWhole) {
   EXPECT_TRUE(host_.Failures.empty());
 }
 
+TEST_F(InstalledEditors, GiveWayToEachOther) {
+  testing::TestWindow window(app_, {20, 20, 1220, 720});
+  window.Show();
+  const auto load = [&](std::int32_t kind, const char16_t* path) {
+    return TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(kind, u"Plug-in", path), THostSettings(),
+                                             module_);
+  };
+  const auto first = load(PluginKind::Vst3Effect, u"/usr/lib/vst3/ZamComp.vst3");
+  const auto second = load(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
+  ASSERT_TRUE(first && second);
+  TBaseAudioPluginEditor& editor = *first->GetEditor(0);
+  editor.Open(0, reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  EXPECT_EQ(editor.Width, 800);
+  TMemoryStream state;
+  second->SaveRestoreState(state, true, false);
+  state.SetPosition(0);
+  first->SaveRestoreState(state, false, false);
+  first->Idle();
+  EXPECT_EQ(editor.Width, 561);
+}
+
 TEST_F(EditorTest, AgreesOnASizeWithItsHost) {
   testing::TestWindow window(app_, {20, 20, 820, 420});
   window.Show();
@@ -88,6 +113,38 @@ TEST_F(EditorTest, AgreesOnASizeWithItsHost) {
   editor.SetBounds(0, 0, width, height);
   EXPECT_EQ(height, 250);
   EXPECT_EQ(size(), (TPoint{500, 250}));
+}
+
+/// Inside a view of the owner, as the module shows it there.
+TEST_P(Editor, FollowsItsModule) {
+  const EditorCase& expected = GetParam();
+  testing::TestWindow window(app_, {20, 20, 1220, 720});
+  window.Show();
+  const BridgeHandle place = Cocoa.QNControlCreateEmptyNSView(app_, {0, 0, 1200, 700});
+  Cocoa.QNControlSetParent(place, window.Root, nullptr);
+
+  ModuleOwner owner;
+  TestGraph graph;
+  TLoadPluginRec request;
+  request.Info = MakePluginRecord(expected.Kind, ToUtf16(expected.Name), ToUtf16(expected.Path));
+  TModularPlugin* const module = AddHostedModule(graph.Map, owner, request);
+  ASSERT_TRUE(module);
+  module->ShowEditor(EditorMode::Toggle, reinterpret_cast<TViewHandle>(place));
+  EXPECT_TRUE(module->EditorOpen());
+  const std::pair size{expected.Width, expected.Height};
+  const auto isWhole = [&] {
+    module->Idle();
+    MainQueue::RunQueued();
+    const TEditorSizeLimits& limits = module->EditorSizeLimits();  // none of them can be resized
+    return module->GetEditorSize() == size && std::pair(limits.MinWidth, limits.MinHeight) == size &&
+           std::pair(limits.MaxWidth, limits.MaxHeight) == size;
+  };
+  EXPECT_TRUE(RunUntil(isWhole)) << module->GetEditorSize().first << " x " << module->GetEditorSize().second << " in "
+                                 << module->EditorSizeLimits().MinWidth << " to "
+                                 << module->EditorSizeLimits().MaxWidth;
+  module->ShowEditor(EditorMode::Toggle);
+  EXPECT_FALSE(module->EditorOpen());
+  EXPECT_FALSE(module->Disabled());
 }
 
 constexpr EditorCase Cases[] = {

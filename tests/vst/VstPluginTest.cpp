@@ -277,19 +277,26 @@ TEST_F(Vst2, FollowsTheLatencyOfThePlugin) {
 }
 
 TEST_F(Vst2, PinsThatAppearWhileItRunsWaitForTheNextIdle) {
-  const auto plugin = Make();
-  plugin->SetParamValue(0, 1, false, false);
-  probe_->Effect->numInputs = probe_->Effect->numOutputs = 6;
-  std::thread([&] { probe_->Host(probe_->Effect, audioMasterIOChanged, 0, 0, nullptr, 0); }).join();
-  ASSERT_EQ(plugin->ChannelCount(false), 4);
-  std::array<std::array<float, 8>, 4> buffers;
-  float* channels[] = {buffers[0].data(), buffers[1].data(), buffers[2].data(), buffers[3].data()};
-  for (auto& buffer : buffers) buffer.fill(1);
-  plugin->ProcessBuffers(channels, channels, 8);
-  EXPECT_EQ(buffers[3][7], 0);
-  plugin->Idle();
-  EXPECT_EQ(plugin->ChannelCount(false), 6);
-  EXPECT_EQ(plugin->Outputs.Count(), 3);
+  for (const bool isTold : {true, false}) {
+    const auto plugin = Make();
+    plugin->SetParamValue(0, 1, false, false);
+    probe_->Effect->numInputs = probe_->Effect->numOutputs = 6;
+    if (isTold) std::thread([&] { probe_->Host(probe_->Effect, audioMasterIOChanged, 0, 0, nullptr, 0); }).join();
+    ASSERT_EQ(plugin->ChannelCount(false), 4);
+    std::array<std::array<float, 8>, 4> buffers;
+    float* channels[] = {buffers[0].data(), buffers[1].data(), buffers[2].data(), buffers[3].data()};
+    for (auto& buffer : buffers) buffer.fill(1);
+    plugin->ProcessBuffers(channels, channels, 8);
+    EXPECT_EQ(buffers[3][7], 0);
+    plugin->Idle();
+    EXPECT_EQ(plugin->ChannelCount(false), 6);
+    EXPECT_EQ(plugin->Outputs.Count(), 3);
+  }
+}
+
+TEST_F(Vst2, RefusesAPluginWithPinsBeyondReason) {
+  probe_->Pins = INT32_MAX;
+  EXPECT_FALSE(TVSTPlugin(&host_, MakePluginRecord(0, u"Probe", path_), THostSettings()).IsValid());
 }
 
 TEST(ConvertBarDisplay, DrawsMetersOnly) {

@@ -1,10 +1,12 @@
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <array>
 #include <filesystem>
 
 #include "hosting/NativeHost.h"
 #include "hosting/PluginKinds.h"
+#include "hosting/WrapperState.h"
 #include "platform/CocoaBridge.h"
 #include "platform/DynamicLibrary.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
@@ -53,6 +55,8 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
   EXPECT_EQ(plugin->GetParamName(1), u"Param 1");
   plugin->SetParamValue(0, 0.5f, false, false);
   EXPECT_NEAR(plugin->GetParamValue(0), 0.5f, 1e-6f);
+  EXPECT_EQ(plugin->GetParamDisplay(0), u"high");
+  EXPECT_EQ(plugin->GetParamDisplayFor(0, 0.25f), u"25%");  // VST 2 plug-ins tell the text of their own value only
   probe_->Host(probe_->Effect, vst2::audioMasterAutomate, 0, 0, nullptr, 0.5f);
   EXPECT_THAT(host_.Params, testing::ElementsAre(testing::Pair(0, 0.5f)));
 
@@ -220,6 +224,35 @@ TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
   plugin->Process(inputs, outputs, 64);
   EXPECT_EQ(buffers[6][0], 0);
   EXPECT_EQ(buffers[7][0], 0.25f);
+}
+
+TEST_F(Wrapper, TakesTheFirstPluginOfAShell) {
+  probe_->IsShell = true;
+  const auto plugin = Host(0);
+  EXPECT_EQ(probe_->IdFromEntry, 0x4F6E6C79);
+  EXPECT_EQ(plugin->ParamCount, 3);
+}
+
+TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
+  const auto known = Host(0);
+  TMemoryStream lost, unknown;
+  WriteWrapperStateData(lost, MakePluginRecord(0, u"Lost", u"/lost.so"), false, false, u"Vendor",
+                        std::as_bytes(std::span("data")));
+  unknown.Put(std::int32_t{12});  // a version to come
+  for (TMemoryStream* state : {&lost, &unknown}) {
+    TVanticPlugin reloaded(&host_, known->Record, THostSettings(), module_);
+    state->SetPosition(0);
+    module_.Messages.clear();
+    reloaded.SaveRestoreState(*state, false, false);
+    EXPECT_EQ(module_.Messages.size(), 1u);
+    TMemoryStream saved;
+    reloaded.SaveRestoreState(saved, true, false);
+    EXPECT_TRUE(std::ranges::equal(saved.Bytes(), state->Bytes()));
+
+    state->SetPosition(0);
+    known->SaveRestoreState(*state, false, false);
+    EXPECT_EQ(known->GetParamName(1), u"Param 1");  // it stays
+  }
 }
 
 TEST_F(Wrapper, TakesSettingsWhileItPlays) {

@@ -66,6 +66,10 @@ void TModularEventList::Swap() {
   read_.swap(write_);
 }
 
+void TModularEventList::Forget(const TModularConnection* wire) {
+  std::erase_if(read_, [=](const TModularEvent& event) { return event.Wire == wire; });
+}
+
 void TModularEventList::ClearAll() {
   read_.clear();
   write_.clear();

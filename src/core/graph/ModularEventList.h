@@ -79,6 +79,8 @@ class TModularEventList {
   void Swap();
   void Clear() { read_.clear(); }
   void ClearAll();
+  /// Drops what a wire brought.
+  void Forget(const TModularConnection* wire);
 
  private:
   Relaxed<float>* meter_ = nullptr;

@@ -20,8 +20,6 @@ TModularIO::TModularIO(TModularModule* module, StringView name, PortType type, b
   if (type != PortType::Audio) Events.Reserve(ReservedEvents);
 }
 
-TModularIO::~TModularIO() { DisconnectAll(); }
-
 TModularConnection* TModularIO::ConnectTo(TModularIO* other) {
   if (!other || !CanConnect(other, true, true) || IsConnectedTo(other)) return nullptr;
   return IsInput ? Module->Map->Connect(static_cast<TModularInput*>(this), static_cast<TModularOutput*>(other))

@@ -47,8 +47,7 @@ class TModularIO {
   TModularEventList Events;
   TModularIOParamProperties Properties;
 
-  /// Disconnects what is still connected.
-  virtual ~TModularIO();
+  virtual ~TModularIO() = default;
   TModularIO(const TModularIO&) = delete;
   TModularIO& operator=(const TModularIO&) = delete;
 
@@ -104,6 +103,7 @@ class TModularInput : public TModularIO {
 
   TModularInput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0)
       : TModularIO(module, name, type, true, channels, id) {}
+  ~TModularInput() override { DisconnectAll(); }
 };
 
 class TModularOutput : public TModularIO {
@@ -113,6 +113,7 @@ class TModularOutput : public TModularIO {
   Relaxed<float> Activity = 0;          // 0 to 1
 
   TModularOutput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0);
+  ~TModularOutput() override { DisconnectAll(); }
 
   void ClearEvents() override;
 

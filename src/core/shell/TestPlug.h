@@ -121,6 +121,8 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void ReportNoteInput();
 
   // Rendering
+  void FetchHostTime();
+  // Both under the graph lock.
   void ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames);
   void MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames);
   void SendEventsToHost();

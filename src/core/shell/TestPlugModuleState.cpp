@@ -6,6 +6,7 @@
 #include "hosting/OldPluginAdapter.h"
 #include "hosting/WrapperState.h"
 #include "platform/FileNames.h"
+#include "platform/Files.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 
@@ -210,14 +211,16 @@ void TTestPlug::ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, 
     TPluginID current;
     if (TOldPluginAdapter().AdaptWrapperState(kind, block.PluginName, stream, current, true)) {
       block.PluginName = current.Name;
+      block.PluginFile.clear();
       kind = current.Kind;
     }
   }
 
   plugin.Info = MakePluginRecord(kind, {}, {});
   if (IsNativeKind(kind)) {
-    String file = ResolvePluginFile(kind, block.PluginName);
-    if (file.empty()) file = block.PluginFile;
+    String file = block.PluginFile;
+    if (!FileExistsNotDir(file)) file = ResolvePluginFile(kind, block.PluginName);
+    if (file.empty()) file = block.PluginFile;  // the message names it
     plugin.Info = MakePluginRecord(kind, GetThumbnailAlias(block.PluginName), file);
   } else {
     ShowError(TranslateText(u"Error|The plugin you want to open is of an unknown type."));

@@ -24,6 +24,8 @@ Pointer BufferOf(const TBufferInfo& info, std::int32_t hostIndex, Pointer callBu
 void TTestPlug::RenderEffect(const float* source, float* destination, std::int32_t frames) {
   // The host may ask for more than the block size that it gave.
   for (std::int32_t start = 0; start < frames && !loading_;) {
+    FetchHostTime();
+    std::unique_lock graph(Map->Lock());  // another block size has to wait
     const std::int32_t count = std::min(frames - start, static_cast<std::int32_t>(Map->BlockSize()));
     const bool measuring = Map->Measuring();
     if (measuring) {
@@ -34,6 +36,7 @@ void TTestPlug::RenderEffect(const float* source, float* destination, std::int32
     Map->Process(static_cast<std::uint32_t>(count));
     std::fill_n(destination + 2 * std::ptrdiff_t(start), 2 * std::ptrdiff_t(count), 0.0f);
     MixHostOutputs(destination, start, count);
+    graph.unlock();
     SendEventsToHost();
     if (measuring) {
       processItem_.StopAndCount(static_cast<std::uint32_t>(count));
@@ -47,14 +50,15 @@ void TTestPlug::RenderEffect(const float* source, float* destination, std::int32
   }
 }
 
+void TTestPlug::FetchHostTime() {
+  if (!fetchHostTime_) return;
+  THostTime time{};
+  Request(HostRequest::HostTime, 0, reinterpret_cast<std::int64_t>(&time));
+  hostTime_ = std::bit_cast<std::int64_t>(time.Time);
+  fetchHostTime_ = false;
+}
+
 void TTestPlug::ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames) {
-  if (fetchHostTime_) {
-    THostTime time{};
-    Request(HostRequest::HostTime, 0, reinterpret_cast<std::int64_t>(&time));
-    hostTime_ = std::bit_cast<std::int64_t>(time.Time);
-    fetchHostTime_ = false;
-  }
-  const std::scoped_lock graph(Map->Lock());
   const std::scoped_lock ports(hostPortLock_);
   for (const auto& [port, host] : hostPorts_[false]) {
     if (!host->HostValid || !port->Enabled || !port->Buffer()) continue;
@@ -67,7 +71,6 @@ void TTestPlug::ReadHostInputs(const float* source, std::int32_t start, std::int
 }
 
 void TTestPlug::MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames) {
-  const std::scoped_lock graph(Map->Lock());
   const std::scoped_lock ports(hostPortLock_);
   for (const auto& [port, host] : hostPorts_[true]) {
     if (!host->HostValid || !port->Enabled || !port->Buffer()) continue;

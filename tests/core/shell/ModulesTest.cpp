@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "core/shell/ModulesFixture.h"
+#include "plugindb/PluginLocator.h"
 #include "settings/MakerPlugins.h"
 #include "support/AllocationCounter.h"
 #include "support/ChunkTree.h"
@@ -145,6 +146,34 @@ TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
   EXPECT_EQ(ItemName(0, 0), "Probe - 2. Param 1");
   EXPECT_FLOAT_EQ(Gain(), 0.5f);
   EXPECT_EQ(Save(), saved);
+}
+
+TEST_F(ModulesTest, KeepsTheWindowsOfAProjectWithoutADisplay) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  const auto header = [&](std::uint32_t flags, std::int32_t x, std::int32_t y, std::uint8_t page) {
+    return state::Chunk(5000, state::Numbers(2, module->ID, flags, 1u, 5u, x, y, page) + state::Zeros(7));
+  };
+  std::string saved = Save();
+  const std::size_t place = saved.find(header(0, 0, 0, 0));
+  ASSERT_NE(place, std::string::npos);
+  const std::string open = header(1, 30, 40, 2);
+  saved.replace(place, open.size(), open);
+  Load(saved);
+  EXPECT_TRUE(Save() == saved);
+}
+
+TEST_F(ModulesTest, FindsAPluginAgainBesideAnInstalledOneOfItsName) {
+  const TemporaryFolder host;
+  const std::filesystem::path installed = host.Path() / "Plugins/Vantic/Effects/Gain";
+  std::filesystem::create_directories(installed);
+  std::filesystem::copy(TestPluginsDir() + "/Controls/Controls_x64.dylib", installed / "Gain_x64.dylib");
+  InitPluginDatabase(host.File(u""));
+  ASSERT_TRUE(Add("Gain"));
+  Load(Save());
+  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+  EXPECT_EQ(Plug.Map->Modules[0]->Name, u"Gain");
+  InitPluginDatabase(Plug.PluginFolder);
 }
 
 TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {

@@ -5,6 +5,8 @@
 
 #include "core/shell/PlugFixture.h"
 #include "support/AllocationCounter.h"
+#include "support/AudioThread.h"
+#include "support/GraphModules.h"
 #include "support/StateBuilder.h"
 
 using namespace meshlo;
@@ -21,6 +23,21 @@ TEST_F(TestPlugTest, RendersMoreFramesThanTheBlockSize) {
   Load(state::Version() + state::MainPorts() + state::Connection(1001, 1000, 1) + state::End());
   const auto [source, destination] = Render(2500);
   EXPECT_EQ(destination, source);
+}
+
+TEST_F(TestPlugTest, NeverAsksAModuleForMoreThanTheBlockSize) {
+  auto owned = std::make_unique<TestModule>(Plug.Map.get(), u"Module");
+  std::atomic<int> tooMany = 0;
+  owned->Work = [&](TestModule&, std::uint32_t frames) { tooMany += frames > Plug.Map->BlockSize(); };
+  Plug.Map->AddModule(std::move(owned));
+  Host.Log.Sink = nullptr;
+  std::vector<float> buffer(2 * 1024);
+  AudioThread audio([&] { Plug.RenderEffect(buffer.data(), buffer.data(), 1024); });
+  for (int i = 0; i < 200; ++i) {
+    Plug.HandleMessage(PlugMessage::BlockSize, 0, i % 2 ? 1024 : 32);
+    audio.Await(1);
+  }
+  EXPECT_EQ(tooMany, 0);
 }
 
 TEST_F(TestPlugTest, TakesSilenceForWhatIsNoNumber) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 using namespace meshlo::vst2;
 
@@ -50,6 +51,9 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
     case effGetParamName:
       std::strcpy(static_cast<char*>(ptr), ("Param " + std::to_string(index)).c_str());
       return 0;
+    case effGetParamDisplay:
+      std::strcpy(static_cast<char*>(ptr), plugin.Values[plugin.Program][index] < 0.5f ? "low" : "high");
+      return 0;
     case effGetChunk:
       if (probe.CrashInChunk) *static_cast<volatile int*>(nullptr) = 0;
       *static_cast<void**>(ptr) = probe.Chunk.data();
@@ -65,6 +69,12 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       }
       return 1;
     }
+    case effGetPlugCategory:
+      return probe.IsShell && probe.IdFromEntry == 0 ? kPlugCategShell : 0;
+    case effShellGetNextPlugin:
+      if (!std::exchange(probe.IsShell, false)) return 0;
+      std::strcpy(static_cast<char*>(ptr), "Only");
+      return 0x4F6E6C79;
     case effGetVstVersion:
       return 2400;
     case effCanDo:

@@ -15,6 +15,7 @@ struct Vst2Probe {
   bool CrashInChunk = false;
   bool CrashInProcess = false;
   int Latency = 0;
+  bool IsShell = false;  // of one plug-in, "Only"
 
   // What happened since Clear.
   std::vector<std::string> Calls;  // "opcode index value text"
