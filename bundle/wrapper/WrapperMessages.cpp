@@ -43,7 +43,9 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     case PlugMessage::ProcessMode:
     case PlugMessage::HostLatencies: {
       const RenderLock lock(Host);
+      const bool newRate = id == PlugMessage::SampleRate && number != settings_.SampleRate;
       TakeSetting(id, index, value);
+      if (newRate) LearnLatency();
       return 0;
     }
     case PlugMessage::ParamInfo:

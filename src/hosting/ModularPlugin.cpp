@@ -168,6 +168,7 @@ void TModularPlugin::SetCaption(StringView caption) {
 void TModularPlugin::SetSampleRate(std::int32_t rate) {
   sampleRate_ = rate;
   if (plugin_) plugin_->SetSampleRate(rate);
+  FollowLatency();
   UpdateTiming();
 }
 

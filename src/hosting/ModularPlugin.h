@@ -275,6 +275,7 @@ class TModularPlugin final : public TModularModule {
   void ReleaseHeldNotes(const TModularConnection* wire = nullptr);
   void ReleasePedals(const TModularConnection* wire);
   void UpdateLatency();
+  void FollowLatency();
   void Crashed(StringView reason);
   void EndSentNotes();
 

@@ -81,8 +81,11 @@ void TModularPlugin::EndBlock() {
   } catch (...) {
     Crashed(CurrentExceptionMessage());
   }
-  // Some plug-ins know their latency only now, or change it while they run, and tell nobody.
-  if (std::clamp(+plugin_->Latency, 0, TModularMap::MaxLatency) != OwnLatency) UpdateLatency();
+  FollowLatency();  // some plug-ins change it while they run, and tell nobody
+}
+
+void TModularPlugin::FollowLatency() {
+  if (plugin_ && std::clamp(+plugin_->Latency, 0, TModularMap::MaxLatency) != OwnLatency) UpdateLatency();
 }
 
 void TModularPlugin::UpdateLatency() {

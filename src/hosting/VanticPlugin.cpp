@@ -300,7 +300,8 @@ void TVanticPlugin::SetMidiPan(float pan) {
   if (pan == channels_[0].Pan) return;
   for (ChannelState& channel : channels_) channel.Pan = pan;
   if (Capabilities & PluginCapability::SendsMidi) {
-    SendHostEvent(HostEvent::MidiPan, 0, static_cast<std::int32_t>(std::nearbyint(pan * 64)) + 64);
+    const auto position = static_cast<std::int32_t>(std::nearbyint(pan * 64));
+    SendHostEvent(HostEvent::MidiPan, position + 64, position);
   }
 }
 

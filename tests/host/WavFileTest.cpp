@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "runtime/Streams.h"
+#include "support/Fuzz.h"
 #include "support/TemporaryFolder.h"
 
 using namespace meshlo;
@@ -89,4 +90,15 @@ TEST(WavFile, RefusesWhatIsNone) {
     ReplaceFile(path, file);
     EXPECT_THROW(ReadWav(ToUtf8(path)), Exception);
   }
+}
+
+TEST(WavFile, SurvivesDamage) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"a.wav");
+  const std::vector<Bytes> samples = {MakeWav(1, 2, 24, {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12}),
+                                      MakeWav(3, 1, 32, {0, 0, 128, 63, 0, 0, 128, 63})};
+  Fuzz(samples, [&](const Bytes& bytes) {
+    ReplaceFile(path, bytes);
+    EXPECT_LE(ReadWav(ToUtf8(path)).Samples.size(), 2 * bytes.size());
+  });
 }

@@ -181,6 +181,33 @@ TEST_F(ModularPluginTest, MovesParametersThroughPorts) {
   EXPECT_THAT(Owner.LinkedParams, ElementsAre(1));
 }
 
+TEST_F(ModularPluginTest, SendsControllersThroughPorts) {
+  constexpr std::uint32_t secondController = ParamPort::OutputController + 1;
+  TModularPlugin& controls = AddEffect("Controls");
+  TModularPlugin& gain = AddEffect("Gain");
+  controls.EnablePotentialIO(Potential(controls, false, secondController), false, true);
+  gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
+  TModularIO* const port = controls.FindParamPort(false, secondController);
+  ASSERT_TRUE(port && port->ConnectTo(gain.FindParamPort(true, 0)));
+  EXPECT_EQ(port->Name, u"2. Y");
+  controls.SetParamValue(1, 0, 0.25f);
+  Render();
+  EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
+
+  // The plug-in announces its controllers with each state: those that the project has ports for stay.
+  TIOIDList ports;
+  ports.Side(false).push_back({.Type = PortType::Param, .Index = secondController, .ID = 4711, .Enabled = true});
+  TMemoryStream state;
+  controls.SaveRestorePluginState(state, true);
+  TModularPlugin& restored = Add("Controls", 2, {.State = state.Bytes(), .SavedIOs = &ports});
+  MainQueue::RunQueued();
+  ASSERT_TRUE(restored.FindParamPort(false, secondController));
+  EXPECT_EQ(restored.FindParamPort(false, secondController)->ID, 4711u);
+  restored.Plugin()->HostObject().HandleMessage(0, HostRequest::OutputControllers, 1, 1);
+  MainQueue::RunQueued();
+  EXPECT_FALSE(restored.FindParamPort(false, secondController)) << "a new one";
+}
+
 TEST_F(ModularPluginTest, RestoresStateAndPorts) {
   TMemoryStream state;
   TIOIDList ports;
@@ -226,6 +253,24 @@ TEST_F(ModularPluginTest, AddsAndRemovesBuses) {
   EXPECT_EQ(gain.GetStats().OutCount, 1);
   EXPECT_EQ(gain.AllOutputs.back()->GetPortIndex(), before) << "the one behind moves up";
   EXPECT_FLOAT_EQ(Render(), 1);
+}
+
+TEST_F(ModularPluginTest, FollowsTheBusesOfThePlugin) {
+  TModularPlugin& gain = AddEffect("Gain");
+  TVanticPlugin& plugin = *gain.Plugin();
+  const std::uint64_t main = gain.AllInputs[0]->ID;
+  for (const std::size_t count : {2u, 3u, 2u, 1u}) {
+    if (count > gain.AllInputs.size()) {
+      plugin.ActivateNextBus(true);
+    } else {
+      plugin.DeactivateBus(true, 0);
+    }
+    plugin.Host().IOChanged();
+    MainQueue::RunQueued();
+    EXPECT_EQ(gain.AllInputs.size(), count);
+    EXPECT_EQ(gain.AllInputs[0]->ID, main);
+    EXPECT_FLOAT_EQ(Render(), 1) << "its wire is still there";
+  }
 }
 
 TEST_F(ModularPluginTest, SilencesAPluginThatFails) {

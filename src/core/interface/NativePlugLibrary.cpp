@@ -18,7 +18,9 @@ bool NeedsAdapters(StringView library) {
 
 }  // namespace
 
-void SetHostApplication(void* application) { hostApplication = application; }
+void SetHostApplication(void* application) {
+  if (!hostApplication) hostApplication = application;
+}
 
 void* HostApplication() { return hostApplication; }
 

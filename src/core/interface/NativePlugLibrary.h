@@ -13,7 +13,7 @@ String SdkLibraryName(StringView path);
 TVanticPlug* LoadNativePlugLibrary(StringView path, std::int64_t tag, TVanticPlugHost& host, LibraryHandle& library,
                                    bool useSdkLibrary, bool forceAdapters = false);
 
-/// The application object that the host handed over, nullptr when it has not. Native plug-ins get it as well.
+/// The application object that the host handed over first, nullptr when it has not. Native plug-ins get it as well.
 void SetHostApplication(void* application);
 void* HostApplication();
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/interface/NativePlug.h"
+#include "platform/ExceptionReport.h"
 #include "raster/AnimationTimer.h"
 #include "window/Application.h"
 
@@ -78,8 +79,8 @@ TNativeVanticPlug* TPlugHelper::FindOwner(const TControl* control) const {
 
 /// The latest instance tells its host.
 void TPlugHelper::HandleException(TObject*, const Exception& exception) {
-  const String name = ToUtf16(exception.ClassName());
-  instances_.back()->Request(HostRequest::ReportException, HostText(exception.Message()), HostText(name));
+  instances_.back()->Request(HostRequest::ReportException, HostText(exception.Message()),
+                             HostText(DescribeException(exception)));
 }
 
 }  // namespace meshlo

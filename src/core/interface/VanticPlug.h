@@ -154,7 +154,7 @@ enum : std::int64_t {
   Reset = 2,           //
   BlockSize = 3,       // value: frames
   SampleRate = 4,      // value: Hz
-  EditorSize = 5,      // index: int32[4], value: int32[2], both filled by the plug-in
+  EditorSize = 5,      // index: int32[4], smallest and largest size; value: int32[2], steps; filled by the plug-in
   Capabilities = 7,    // answers 2
   CreateModule = 8,    // value: TWrapRequest*; answers -1 when the plug-in does not load
   SelectProgram = 9,   // index
@@ -180,7 +180,7 @@ enum : std::int64_t {
   Snapshot = 35,        // value: TSnapshotRequest*
   PluginOption = 36,    // value: 0 or 1
   DisplayName = 37,     // answers a text
-  Position = 39,        // index, value: int32[2]
+  Position = 39,        // value: int64[2], top left and bottom right of the visible area, x in the lower half
   Loaded = 40,          //
   Answer46 = 46,        // index, value
   DebugMode = 47,       // answers 0 or 1
@@ -205,8 +205,8 @@ namespace HostEvent {
 enum : std::int32_t {
   Tempo = 0,       // value: float bits, beats per minute
   Polyphony = 1,   // value
-  MidiPan = 2,     // third value: 0 to 128
-  MidiVolume = 3,  // third value: float bits
+  MidiPan = 2,     // value: 0 to 128, third value: -64 to 64
+  MidiVolume = 3,  // value: 0 to 127, third value: float bits, 0 to 1
   Pitch = 4,       // value
 };
 }  // namespace HostEvent

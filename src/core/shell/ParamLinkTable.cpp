@@ -12,15 +12,15 @@ float TParamLink::ToNormalized(std::int32_t value) const {
   return range == 0 ? 0 : static_cast<float>((double(value) - Range.Minimum) / range);
 }
 
-std::int32_t TParamLink::FromNormalized(float value) const {
-  if (IsFloat()) return std::bit_cast<std::int32_t>(value);
+std::int32_t TParamLink::FromNormalized(double value) const {
+  if (IsFloat()) return std::bit_cast<std::int32_t>(static_cast<float>(value));
   const double range = double(Range.Maximum) - Range.Minimum;
-  const double whole = Range.Minimum + std::nearbyint(range * double(value));
+  const double whole = Range.Minimum + std::nearbyint(range * value);
   if (!(whole >= INT32_MIN && whole <= INT32_MAX)) return Range.Minimum;
   return static_cast<std::int32_t>(whole);
 }
 
-TParamLink TParamLinkTable::Get(std::int32_t index) const {
+TParamLink TParamLinkTable::Get(std::int64_t index) const {
   if (index < 0 || index >= Size) return {};
   const std::scoped_lock lock(lock_);
   return links_[static_cast<std::size_t>(index)];
@@ -44,10 +44,11 @@ void TParamLinkTable::Set(std::int32_t index, const TParamLink& link) {
   while (highestUsed_ >= 0 && !links_[static_cast<std::size_t>(highestUsed_)].Port) --highestUsed_;
 }
 
-void TParamLinkTable::SetRange(std::int32_t index, const TModularIOParamProperties& range) {
+void TParamLinkTable::UpdateRange(std::int64_t index, const TParamLink& link) {
   if (index < 0 || index >= Size) return;
   const std::scoped_lock lock(lock_);
-  links_[static_cast<std::size_t>(index)].Range = range;
+  TParamLink& entry = links_[static_cast<std::size_t>(index)];
+  if (entry.Port == link.Port) entry.Range = link.Range;
 }
 
 void TParamLinkTable::ClearAll() {

@@ -18,7 +18,7 @@ struct TParamLink {
   bool IsFloat() const { return Range.InfoWord & 2; }
   /// Between the host's value, which is an integer of the range or the bits of a float, and 0 to 1.
   float ToNormalized(std::int32_t value) const;
-  std::int32_t FromNormalized(float value) const;
+  std::int32_t FromNormalized(double value) const;
 };
 
 /// The links of the host's parameters. Any thread; the lock inside is a leaf, so that a plug-in may report a change in
@@ -30,11 +30,12 @@ class TParamLinkTable {
   TParamLinkTable() : links_(Size) {}
 
   /// Not linked for an index outside the table.
-  TParamLink Get(std::int32_t index) const;
+  TParamLink Get(std::int64_t index) const;
   /// Takes the lowest free index; -1 when all are taken.
   std::int32_t Add(const TParamLink& link);
   void Set(std::int32_t index, const TParamLink& link);
-  void SetRange(std::int32_t index, const TModularIOParamProperties& range);
+  /// Takes the range of the link, unless another one has its place by now.
+  void UpdateRange(std::int64_t index, const TParamLink& link);
   void Clear(std::int32_t index) { Set(index, {}); }
   void ClearAll();
 

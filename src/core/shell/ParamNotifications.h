@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <vector>
@@ -26,6 +27,7 @@ class TParamNotifications {
     std::int32_t Value = 0;
     bool Pending = false;
   };
+  std::atomic<bool> pending_ = false;
   std::mutex lock_;
   std::vector<Entry> entries_;
   std::int32_t highest_ = -1;

@@ -64,8 +64,8 @@ void TPluginCallback::SetParamLink(TModularPlugin& module, int param, bool link,
   if (!isInput) return;
   if (link) {
     main_.SetParamLink(module, param, !main_.loading_, true);
-  } else if (const std::int32_t index = main_.FindParamLink(module, param); index >= 0) {
-    main_.ClearParamLink(index, !main_.loading_);
+  } else {
+    main_.ClearParamLinks(module, static_cast<std::uint32_t>(param), !main_.loading_);
   }
 }
 

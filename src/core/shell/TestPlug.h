@@ -122,7 +122,8 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   // Rendering
   void FetchHostTime();
-  // Both under the graph lock.
+  /// Holds the graph lock for those below. Returns how many of the frames, from `start`, made up the block.
+  std::int32_t RenderBlock(const float* source, float* destination, std::int32_t start, std::int32_t frames);
   void ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames);
   void MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames);
   void SendEventsToHost();
@@ -158,9 +159,11 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   // Host parameters
   TParamLink MakeParamLink(TModularIO* port);
   /// The link with its range as the plug-in tells it now.
-  TParamLink RefreshedLink(std::int32_t index);
+  TParamLink RefreshedLink(std::int64_t index);
   std::int32_t SetParamLink(TModularPlugin& module, int param, bool notify, bool refresh);
   void ClearParamLink(std::int32_t index, bool notify);
+  /// All of one parameter: a saved state may link it to several of the host's.
+  void ClearParamLinks(const TModularModule& module, std::uint32_t param, bool notify);
   std::int32_t FindParamLink(const TModularPlugin& module, int param) const {
     return links_.Find(&module, static_cast<std::uint32_t>(param));
   }

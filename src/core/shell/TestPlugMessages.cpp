@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <bit>
 #include <cmath>
 
@@ -10,7 +11,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr std::int32_t wholeSize = 0x10000;
+constexpr std::int32_t wholeSize = 0x10000;  // the editor's largest width and height
 
 }  // namespace
 
@@ -28,6 +29,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       break;
     case PlugMessage::Reset:
       FetchHostOffset();
+      Map->ResetCounters();
       ForEachPlugin([](TModularPlugin& module) { module.Reset(); });
       RefreshLinkedParams();
       break;
@@ -46,6 +48,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       auto* const size = reinterpret_cast<std::int32_t*>(index);
       Editor->GetSize(size[0], size[1]);
       size[2] = size[3] = wholeSize;
+      if (EditorHandle) std::fill_n(reinterpret_cast<std::int32_t*>(value), 2, 1);
       break;
     }
     case PlugMessage::Capabilities:
@@ -88,9 +91,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       UpdateHostPorts(value & IOChange::Reregister);
       break;
     case PlugMessage::ParamInfo:
-      if (links_.Get(static_cast<std::int32_t>(index)).Port) {
-        answer = RefreshedLink(static_cast<std::int32_t>(index)).Range.InfoWord;
-      }
+      if (const TParamLink link = RefreshedLink(index); link.Port) answer = link.Range.InfoWord;
       break;
     case PlugMessage::HostLatencies:
       inputLatency_ = static_cast<std::int32_t>(index);
@@ -198,7 +199,7 @@ const char* TTestPlug::GetDisplayName() {
 std::int64_t TTestPlug::QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback) {
   auto* const query = id == PlugMessage::ParamText ? reinterpret_cast<TParamTextQuery*>(value) : nullptr;
   const ModuleHold hold(*this);
-  const TParamLink link = links_.Get(query ? query->Param : static_cast<std::int32_t>(index));
+  const TParamLink link = links_.Get(query ? query->Param : index);
   auto* const plugin = dynamic_cast<TModularPlugin*>(link.Module);
   if (!plugin) return fallback;
   if (!query) return plugin->GetParamKind(static_cast<int>(link.Param));

@@ -7,6 +7,7 @@
 #include "hosting/WrapperState.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"
+#include "plugindb/PluginLocator.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 
@@ -60,7 +61,7 @@ void TTestPlug::WriteModule(const TChunkStreamRef& ref, TModularPlugin& module) 
     const String name = PluginFolderName(file);
     WriteStringChunk(ref, StateChunk::PluginName, name);
     // Only a plug-in that is not installed with the host needs its place remembered.
-    if (ResolvePluginFile(module.PluginRecord.Kind, name) != file) {
+    if (LocatePluginFile({}, name, module.PluginRecord.Kind) != file) {
       WriteStringChunk(ref, StateChunk::PluginFile, file);
     }
   }

@@ -207,8 +207,7 @@ void TTestPlug::DeleteModule(std::size_t index, bool notify, bool clearPending) 
     for (const bool inputs : {true, false}) {
       const std::vector<TModularIO*> ports = PortsOf(*module, inputs, PortType::Param);
       for (const TModularIO* port : ports) {
-        const std::int32_t link = links_.Find(module, port->GetPortIndex());
-        if (link >= 0) ClearParamLink(link, notify && port == ports.back());
+        ClearParamLinks(*module, port->GetPortIndex(), notify && port == ports.back());
       }
     }
     Map->RemoveModule(module);

@@ -23,11 +23,11 @@ TParamLink TTestPlug::MakeParamLink(TModularIO* port) {
   return {.Port = port, .Module = port->Module, .Param = port->GetPortIndex(), .Range = port->Properties};
 }
 
-TParamLink TTestPlug::RefreshedLink(std::int32_t index) {
+TParamLink TTestPlug::RefreshedLink(std::int64_t index) {
   TParamLink link = links_.Get(index);
   if (TModularPlugin* plugin = PluginOf(link); plugin && !link.Range.Fixed) {
     plugin->QueryNativeParamInfo(static_cast<int>(link.Param), link.Range);
-    links_.SetRange(index, link.Range);
+    links_.UpdateRange(index, link);
   }
   return link;
 }
@@ -56,6 +56,10 @@ void TTestPlug::ClearParamLink(std::int32_t index, bool notify) {
   Request(HostRequest::PluginChanged);
 }
 
+void TTestPlug::ClearParamLinks(const TModularModule& module, std::uint32_t param, bool notify) {
+  for (std::int32_t index; (index = links_.Find(&module, param)) >= 0;) ClearParamLink(index, notify);
+}
+
 /// Any thread: plug-ins report changes in the middle of a block.
 void TTestPlug::ParamChangedInModule(TModularPlugin& module, int param, float value) {
   const std::int32_t index = FindParamLink(module, param);
@@ -78,7 +82,7 @@ std::int32_t TTestPlug::AccessParam(std::int32_t index, std::int32_t value, std:
     const ModuleHold hold(*this);
     const TParamLink link = RefreshedLink(index);
     if (flags & ParamAccess::FullScale) {
-      value = link.FromNormalized(static_cast<float>(value / double(ParamAccess::FullScaleValue)));
+      value = link.FromNormalized(value / double(ParamAccess::FullScaleValue));
     }
     float normalized = link.ToNormalized(value);
     if (TModularPlugin* plugin = PluginOf(link)) {

@@ -25,24 +25,7 @@ void TTestPlug::RenderEffect(const float* source, float* destination, std::int32
   // The host may ask for more than the block size that it gave.
   for (std::int32_t start = 0; start < frames && !loading_;) {
     FetchHostTime();
-    std::unique_lock graph(Map->Lock());  // another block size has to wait
-    const std::int32_t count = std::min(frames - start, static_cast<std::int32_t>(Map->BlockSize()));
-    const bool measuring = Map->Measuring();
-    if (measuring) {
-      if (const std::int32_t rate = Map->SampleRate() / 2; rate != processItem_.Rate()) processItem_.SetRate(rate);
-      processItem_.Start();
-    }
-    ReadHostInputs(source, start, count);
-    Map->Process(static_cast<std::uint32_t>(count));
-    std::fill_n(destination + 2 * std::ptrdiff_t(start), 2 * std::ptrdiff_t(count), 0.0f);
-    MixHostOutputs(destination, start, count);
-    graph.unlock();
-    SendEventsToHost();
-    if (measuring) {
-      processItem_.StopAndCount(static_cast<std::uint32_t>(count));
-      Map->ComputeCPUFigures(processItem_.GetValue());
-    }
-    start += count;
+    start += RenderBlock(source, destination, start, frames - start);
   }
   if (const std::int32_t latency = Map->OutputLatency(); latency != reportedLatency_ && !loading_) {
     reportedLatency_ = latency;
@@ -56,6 +39,27 @@ void TTestPlug::FetchHostTime() {
   Request(HostRequest::HostTime, 0, reinterpret_cast<std::int64_t>(&time));
   hostTime_ = std::bit_cast<std::int64_t>(time.Time);
   fetchHostTime_ = false;
+}
+
+std::int32_t TTestPlug::RenderBlock(const float* source, float* destination, std::int32_t start, std::int32_t frames) {
+  // To the end: another block size has to wait, and the events refer to voices of the modules.
+  const std::scoped_lock lock(Map->Lock());
+  frames = std::min(frames, static_cast<std::int32_t>(Map->BlockSize()));
+  const bool measuring = Map->Measuring();
+  if (measuring) {
+    if (const std::int32_t rate = Map->SampleRate() / 2; rate != processItem_.Rate()) processItem_.SetRate(rate);
+    processItem_.Start();
+  }
+  ReadHostInputs(source, start, frames);
+  Map->Process(static_cast<std::uint32_t>(frames));
+  std::fill_n(destination + 2 * std::ptrdiff_t(start), 2 * std::ptrdiff_t(frames), 0.0f);
+  MixHostOutputs(destination, start, frames);
+  SendEventsToHost();
+  if (measuring) {
+    processItem_.StopAndCount(static_cast<std::uint32_t>(frames));
+    Map->ComputeCPUFigures(processItem_.GetValue());
+  }
+  return frames;
 }
 
 void TTestPlug::ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames) {
@@ -83,7 +87,6 @@ void TTestPlug::MixHostOutputs(float* destination, std::int32_t start, std::int3
 }
 
 void TTestPlug::SendEventsToHost() {
-  const std::scoped_lock lock(Map->Lock());
   for (const TModularInput* input : Map->ToNode->ActiveInputs) {
     const auto* port = dynamic_cast<const TTestEventInput*>(input);
     if (!port) continue;

@@ -132,10 +132,8 @@ TEST_F(InstalledPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
   Plug.Map->FromNode->ActiveOutputs[0]->ConnectTo(Plug.Map->ToNode->ActiveInputs[0]);
   int lookahead = 0;
   while (limiter->Plugin()->GetParamName(lookahead) != u"lk") ASSERT_LT(++lookahead, limiter->Plugin()->ParamCount);
-  for (const auto& [value, latency] : {std::pair(0.1f, 7), std::pair(0.9f, 519)}) {
-    limiter->SetParamValue(lookahead, 0, value);
+  const auto expectOneSpike = [this](int latency) {
     std::vector<float> sound(2 * 4 * Frames);
-    Plug.RenderEffect(sound.data(), sound.data(), Frames);  // the plug-in learns of it, then the graph
     sound[0] = 0.25f;
     for (int i = 0; i < 4; ++i) {
       float* const block = &sound[static_cast<std::size_t>(i * 2 * Frames)];
@@ -147,7 +145,14 @@ TEST_F(InstalledPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
     }
     EXPECT_THAT(spikes, testing::ElementsAre(latency));
     EXPECT_EQ(Host.Calls("HandleMessage 7 30 ").back(), "HandleMessage 7 30 0 " + std::to_string(latency));
+  };
+  for (const auto& [value, latency] : {std::pair(0.1f, 7), std::pair(0.9f, 519)}) {
+    limiter->SetParamValue(lookahead, 0, value);
+    Loudness(1);  // the plug-in learns of it, then the graph
+    expectOneSpike(latency);
   }
+  Plug.HandleMessage(PlugMessage::SampleRate, 0, 88200);
+  expectOneSpike(1038);
 }
 
 TEST_F(InstalledPluginsTest, HearNothingOfUnconnectedModulesThatComeAndGo) {

@@ -259,6 +259,73 @@ TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
   EXPECT_EQ(Plug.AccessParam(0, half, set), std::bit_cast<std::int32_t>(0.5f)) << "nobody there";
 }
 
+TEST_F(ModulesTest, ForgetsEveryLinkToADeletedModule) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 0);
+  std::string saved = Save();
+  const std::uint64_t port = module->FindParamPort(true, 0)->ID;
+  saved.insert(saved.size() - state::End().size(), state::Chunk(1100, state::Numbers(port, 5) + state::Zeros(20)));
+  Load(saved);
+  EXPECT_EQ(ItemName(0, 0), "Gain - 1. Gain");
+  EXPECT_EQ(ItemName(0, 5), "Gain - 1. Gain");
+  Plug.DeleteModule(0, true, true);
+  EXPECT_EQ(ItemName(0, 0), "");
+  EXPECT_EQ(ItemName(0, 5), "");
+}
+
+TEST_F(ModulesTest, SoundsTheSameInPiecesOfAnyLength) {
+  TModularPlugin* const first = Add("Gain");
+  TModularPlugin* const second = Add("Gain");
+  ASSERT_TRUE(first && second);
+  second->SetParamValue(1, 0, 0.025f);  // 102 frames late
+  ASSERT_TRUE(first->AllOutputs[0]->ConnectTo(Plug.Map->ToNode->AllInputs[0].get()));
+  constexpr int frames = 3000;
+  std::vector<float> source(2 * frames);
+  std::iota(source.begin(), source.end(), 1.0f);
+  const auto render = [&](const std::vector<int>& pieces) {
+    std::vector<float> output(source.size());
+    Plug.RenderEffect(output.data(), output.data(), frames);  // what came before has sounded
+    int done = 0;
+    for (std::size_t i = 0; done < frames; ++i) {
+      const int piece = std::min(pieces[i % pieces.size()], frames - done);
+      Plug.RenderEffect(source.data() + 2 * done, output.data() + 2 * done, piece);
+      done += piece;
+    }
+    return output;
+  };
+  const std::vector<float> whole = render({frames});
+  EXPECT_EQ(whole[2 * 101], 0);
+  EXPECT_EQ(whole[2 * 102], 2) << "both ways, in time";
+  for (const auto& pieces : {std::vector<int>{1}, {0, 1, 31, 33}, {1023, 1025}}) EXPECT_EQ(render(pieces), whole);
+}
+
+TEST_F(ModulesTest, PlaysVoicesAtTheHostUntilNobodyHoldsThem) {
+  TModularPlugin* const tone = Add("Tone", 3);
+  ASSERT_TRUE(tone);
+  tone->SetParamValue(2, 0, 1);  // repeats its notes at its voice output
+  const auto isVoice = [](const auto& port) { return port->IOType == PortType::Event; };
+  ASSERT_TRUE((*std::ranges::find_if(tone->AllOutputs, isVoice))->ConnectTo(Plug.EnableHostEventPort(true, 3)));
+  const auto play = [this](std::uint8_t status, std::uint8_t key, std::uint8_t velocity) {
+    const TMidiMessage note{status, key, velocity, 0};
+    Plug.ReceiveMIDI(&note);
+    Render(64);
+  };
+  const auto sent = [](std::uint8_t status, std::uint8_t key, std::uint8_t velocity) {
+    return "SendMIDIOut 7 " + std::to_string(std::bit_cast<std::uint32_t>(TMidiMessage{status, key, velocity, 3}));
+  };
+  play(0x92, 60, 100);
+  play(0x92, 64, 90);
+  play(0x82, 60, 40);
+  EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x92, 60, 100), sent(0x92, 64, 90), sent(0x82, 60, 40)));
+  Host.Forget();
+  Load(Save());
+  EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x82, 64, 0))) << "its module is gone";
+  play(0x92, 62, 80);
+  Plug.DeleteModule(0, true, true);
+  EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x82, 64, 0), sent(0x92, 62, 80), sent(0x82, 62, 0)));
+}
+
 TEST_F(ModulesTest, TellsPluginsWhenTheTempoChanges) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
@@ -311,4 +378,33 @@ TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
   EXPECT_GT(blocks, before);
   done = true;
   audio.join();
+}
+
+TEST_F(ModulesTest, LoadsAndSavesWhileBlocksRun) {
+  std::string states[2];
+  for (std::string& state : states) {
+    for (const std::string name : {"Tone", "Gain", "Gain"}) ASSERT_TRUE(Add(name, name == "Tone" ? 3 : 2));
+    Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get()), 0);
+    state = Save();
+  }
+  Host.Log.Sink = nullptr;
+  std::atomic<bool> done = false;
+  std::thread audio([&] {
+    std::vector<float> buffer(2 * 64);
+    for (int block = 0; !done; ++block) {
+      const TMidiMessage note{std::uint8_t(block % 2 ? 0x80 : 0x90), 60, 100, 0};
+      Plug.ReceiveMIDI(&note);
+      Plug.AccessParam(0, block, ParamAccess::Set | ParamAccess::FullScale);
+      Plug.RenderEffect(buffer.data(), buffer.data(), 64);
+      std::this_thread::sleep_for(std::chrono::microseconds(20));
+    }
+  });
+  for (int i = 0; i < 100; ++i) {
+    Load(states[i % 2]);
+    Save();
+  }
+  done = true;
+  audio.join();
+  Load(states[0]);
+  EXPECT_TRUE(Save() == states[0]);
 }

@@ -19,12 +19,13 @@ class PlugTest : public testing::Test {
   PlugTest() : Owner(new meshlo::TTestPlug(Host, 7)), Plug(*Owner) {}
   ~PlugTest() override { Plug.DestroySelf(); }
 
-  void Load(std::string_view state) {
+  static void LoadInto(meshlo::TTestPlug& plug, std::string_view state) {
     meshlo::TMemoryStream bytes(std::as_bytes(std::span(state)));
     meshlo::TStreamAdapter stream(bytes);
-    Plug.SaveOrLoadState(&stream, 0);
+    plug.SaveOrLoadState(&stream, 0);
     EXPECT_EQ(stream.Release(), 0u) << "the plug-in kept the stream";
   }
+  void Load(std::string_view state) { LoadInto(Plug, state); }
   std::string Save() {
     meshlo::TMemoryStream state;
     meshlo::TStreamAdapter stream(state);

@@ -19,6 +19,11 @@ class Controls final : public sample::Plug {
   std::int64_t GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) override {
     return Plug::GetItemName(section == ItemName::OutputController ? ItemName::Param : section, index, value, buffer);
   }
+  /// A state may bring other controllers: it announces them.
+  void SaveOrLoadState(IHostStream* stream, std::int32_t save) override {
+    Plug::SaveOrLoadState(stream, save);
+    if (!save) host_->HandleMessage(HostTag, HostRequest::OutputControllers, 0, info_.OutputControllerCount);
+  }
   void RenderEffect(const float* source, float* destination, std::int32_t frames) override {
     std::copy_n(source, frames * 2, destination);
     for (std::size_t i = 0; i < params_.size(); ++i) {
