@@ -26,16 +26,16 @@ constexpr Ending endings[] = {{u"_x64.dylib", nativeEffect}, {u".vst3", 7}, {u".
 bool IsGenerator(const std::string& path) {
   void* const library = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));
+  auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName));
+  if (!create) throw Exception("\"" + path + "\" is no plug-in: it has no entry " + CreatePlugInstanceName + ".");
   bool generator = false;
-  if (auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName))) {
-    TryGuardedCall([&] {
-      HostObject host;
-      if (TVanticPlug* plug = create(&host, 0)) {
-        generator = plug->Info && plug->Info->Flags & PlugFlag::Generator;
-        plug->DestroySelf();
-      }
-    });
-  }
+  TryGuardedCall([&] {
+    HostObject host;
+    if (TVanticPlug* plug = create(&host, 0)) {
+      generator = plug->Info && plug->Info->Flags & PlugFlag::Generator;
+      plug->DestroySelf();
+    }
+  });
   return generator;
 }
 

@@ -19,7 +19,7 @@ class TVoiceCallbackListenerIf {
 /// Any thread.
 class TVoiceCallbackIf {
  public:
-  TVoiceCallbackIf() = default;
+  TVoiceCallbackIf() { listeners_.reserve(8); }  // they come on the audio thread
   virtual ~TVoiceCallbackIf();
   TVoiceCallbackIf(const TVoiceCallbackIf&) = delete;
   TVoiceCallbackIf& operator=(const TVoiceCallbackIf&) = delete;

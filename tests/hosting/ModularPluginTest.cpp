@@ -11,6 +11,7 @@
 #include "platform/Files.h"
 #include "runtime/MainQueue.h"
 #include "settings/HostPaths.h"
+#include "support/AllocationCounter.h"
 #include "support/AudioThread.h"
 #include "support/GraphModules.h"
 #include "support/HomeFolder.h"
@@ -429,6 +430,34 @@ TEST_F(ModularPluginTest, ChangesWhileItPlays) {
       gain.ReactivateIO(i % 2 ? static_cast<TModularIO*>(gain.AllInputs.back().get()) : gain.AllOutputs.back().get());
     Graph.Map.RemoveModule(&added);
   }
+}
+
+TEST_F(ModularPluginTest, PlaysNotesWithoutAllocating) {
+  TestModule& keys = Graph.Add(u"Keys", 0, 0);
+  keys.AddIO(std::make_unique<TModularOutput>(&keys, u"Notes", PortType::Event, 16));
+  TModularPlugin& player = Add("Tone", 3);
+  TModularPlugin& tone = Add("Tone", 3);
+  player.SetParamValue(2, 0, 1);  // it repeats its notes
+  keys.Out().ConnectTo(player.VoiceInput());
+  player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  std::uint8_t status = 0;
+  keys.Work = [&](TestModule& module, std::uint32_t) {
+    for (std::uint8_t key = 60; status && key < 64; ++key) module.Out().Events.AddMIDIMessage(0, status, key, 100);
+  };
+  const auto play = [&] {
+    for (const int now : {0x90, 0, 0, 0x80, 0, 0}) {
+      status = static_cast<std::uint8_t>(now);
+      Graph.Map.Tick();
+      std::lock_guard hold(Graph.Map.Lock());
+      Graph.Map.Process(64);
+    }
+  };
+  Render();
+  EXPECT_EQ(CountAllocations(play), 0u);
+  status = 0x90;
+  Render();
+  EXPECT_GT(Peak(), 0.1f);
 }
 
 TEST_F(ModularPluginTest, LetsNotesFadeWhoseModuleIsGone) {

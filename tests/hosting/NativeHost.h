@@ -59,21 +59,21 @@ struct RecordingModule : TOVPluginHostIf {
   TVanticPlug* CreateHostedPlugin(TVanticPlugHost*, TVanticPlugin&) override { return Hosted; }
   void SetRawMidiInput(bool on) override { RawMidi = on; }
   String HostRequest14(StringView text) override { return u"/songs/" + String(text); }
-  void HostRequest16(std::int64_t, std::int64_t) override {}
+  void HostRequest16(std::int64_t value, std::int64_t index) override { Note(16, value, index); }
   String HostRequest28(StringView text) override { return String(text); }
-  void HostRequest32(StringView, bool) override {}
-  void HostRequest42(StringView, std::int64_t) override {}
-  void HostRequest43(StringView) override {}
-  void ShowFileInBrowser(StringView) override {}
+  void HostRequest32(StringView text, bool flag) override { Note(32, text, flag); }
+  void HostRequest42(StringView text, std::int64_t index) override { Note(42, text, index); }
+  void HostRequest43(StringView text) override { Note(43, text); }
+  void ShowFileInBrowser(StringView file) override { Note(44, file); }
   void LogMessage(StringView text) override { Messages.push_back(ToUtf8(text)); }
   std::int64_t GetHostWindow() override { return 0; }
-  std::int64_t HostRequest48() override { return 0; }
-  void HostRequest49(StringView) override {}
-  void SetSettingsVisible(bool) override {}
+  std::int64_t HostRequest48() override { return Note(48); }
+  void HostRequest49(StringView text) override { Note(49, text); }
+  void SetSettingsVisible(bool visible) override { Note(55, visible); }
   String HostRequest7(StringView, std::int64_t) override { return {}; }
   void SetInfoText(StringView text) override { InfoText = text; }
   String GetInfoText() override { return InfoText; }
-  void HostRequest17(std::int64_t, std::int64_t) override {}
+  void HostRequest17(std::int64_t index, std::int64_t value) override { Note(17, index, value); }
   bool HostCall26(String& text, std::int64_t, std::int64_t, std::int64_t) override {
     text = u"edited " + text;
     return true;
@@ -81,8 +81,8 @@ struct RecordingModule : TOVPluginHostIf {
   std::int64_t HostCall27(std::int64_t index, std::int64_t value) override { return index * 100 + value; }
   std::int64_t HostCall36(void*, std::int64_t) override { return 0; }
   std::int64_t HostCall43(void*, std::int64_t, std::int64_t) override { return 0; }
-  void ShowPluginEditor(std::int64_t) override {}
-  void SetThreadingAllowed(bool) override {}
+  void ShowPluginEditor(std::int64_t value) override { Note(53, value); }
+  void SetThreadingAllowed(bool allowed) override { Note(33, allowed); }
   std::int32_t GetHostTimeInt() override { return 4711; }
   double GetHostTimeFloat() override { return 4711.5; }
   std::int64_t HostCall31(std::int64_t) override { return 0; }
@@ -101,29 +101,41 @@ struct RecordingModule : TOVPluginHostIf {
     name = PortName;
     return !PortName.empty();
   }
-  void HostRequest57(std::int64_t, std::int64_t) override {}
-  void HostRequest59() override {}
-  void HostRequest60(std::int64_t, std::int64_t) override {}
+  void HostRequest57(std::int64_t index, std::int64_t value) override { Note(57, index, value); }
+  void HostRequest59() override { Note(59); }
+  void HostRequest60(std::int64_t index, std::int64_t value) override { Note(60, index, value); }
   String HostRequest61(std::int64_t) override { return {}; }
-  void HostRequest63() override {}
-  void HostRequest64() override {}
-  bool ForwardKey(int, int, std::int64_t) override { return false; }
-  void HostRequest66(std::int64_t, std::int64_t) override {}
-  std::int64_t HostRequest69() override { return 0; }
-  void HostRequest70(std::int64_t, StringView) override {}
-  void HostRequest15(std::int64_t) override {}
+  void HostRequest63() override { Note(63); }
+  void HostRequest64() override { Note(64); }
+  bool ForwardKey(int key, int flags, std::int64_t extra) override { return Note(65, key, flags, extra); }
+  void HostRequest66(std::int64_t index, std::int64_t value) override { Note(66, index, value); }
+  std::int64_t HostRequest69() override { return Note(69); }
+  void HostRequest70(std::int64_t index, StringView text) override { Note(70, index, text); }
+  void HostRequest15(std::int64_t value) override { Note(15, value); }
   String GetHostPath(std::int64_t, std::int64_t) override { return HostFolder; }
   std::int64_t GetPathManager() override { return 0; }
-  void SetPluginOption(bool) override {}
-  std::int64_t HostRequest83(std::int64_t, std::int64_t) override { return 0; }
-  std::int64_t HostRequest84(std::int64_t, std::int64_t) override { return 0; }
-  void ReportEditorWindow(std::int64_t, std::int64_t) override {}
+  void SetPluginOption(bool flag) override { Note(67, flag); }
+  std::int64_t HostRequest83(std::int64_t index, std::int64_t value) override { return Note(83, index, value); }
+  std::int64_t HostRequest84(std::int64_t index, std::int64_t value) override { return Note(84, index, value); }
+  void ReportEditorWindow(std::int64_t window, std::int64_t shown) override { Note(89, window, shown); }
   void OpenSampleFile() override {}
   String HostRequest92() override { return {}; }
   std::uint32_t GetHostValue() override { return 12; }
   bool GetIOBuffer(bool, int, TBufferInfo&) override { return false; }
 
-  TVanticPlug* Hosted = nullptr;  // the answer for a record without a file
+  TVanticPlug* Hosted = nullptr;      // the answer for a record without a file
+  std::vector<std::string> Requests;  // that were passed on: the number, then the arguments
+
+ private:
+  static std::string TextOf(StringView text) { return ToUtf8(text); }
+  static std::string TextOf(std::int64_t value) { return std::to_string(value); }
+  template <class... T>
+  bool Note(const T&... values) {
+    std::string line;
+    ((line += (line.empty() ? "" : " ") + TextOf(values)), ...);
+    Requests.push_back(line);
+    return true;
+  }
 };
 
 /// One of the sample plug-ins, hosted and switched on.

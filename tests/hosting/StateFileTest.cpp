@@ -2,8 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <fstream>
+
 #include "hosting/EventStream.h"
+#include "hosting/WrapperState.h"
 #include "settings/MakerPlugins.h"
+#include "support/Fuzz.h"
 #include "support/TemporaryFolder.h"
 
 namespace meshlo {
@@ -97,6 +101,24 @@ TEST_F(StateFile, BoundsTheSizesThatAFileClaims) {
   EXPECT_THROW(Open(endless, record), EReadError);
   const auto tooLong = [](TEventsHandler_Write&, TStream& file) { file.Put<std::uint32_t>(0x00017FC8); };
   EXPECT_THROW(Open(tooLong, record), EReadError);
+}
+
+TEST_F(StateFile, SurvivesDamage) {
+  TMemoryStream wrapped;
+  WriteWrapperStateData(wrapped, MakePluginRecord(0, u"Delay", u"/plugins/delay.so"), false, false, u"Maker");
+  TMemoryStream file;
+  WriteSinglePluginStateFile(file, StateFileFormat, {u"Vantic Wrapper", u"Mine", 2, wrapped.Bytes(), false});
+  const Bytes whole(file.Bytes().begin(), file.Bytes().end());
+  int found = 0;
+  FuzzFor([&](unsigned seed) {
+    const Bytes bytes = Mutator(seed)(whole);
+    std::ofstream(ToUtf8(path_), std::ios::binary)
+        .write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+    OvpLoad::TPluginPresetInfo preset;
+    found += ReadPluginPresetInfo(path_, preset);
+    EXPECT_LE(preset.State.size(), bytes.size() + sizeof(std::uint32_t));
+  });
+  EXPECT_GT(found, 0);
 }
 
 TEST_F(StateFile, ReadsWideTextsAfterTheVersionThatWritesThem) {

@@ -309,6 +309,38 @@ TEST(VanticPlugin, AnswersTheRequestsOfItsPlugin) {
   EXPECT_TRUE(hosted.Host.Failures.empty());
 }
 
+TEST(VanticPlugin, PassesRequestsOnToItsModule) {
+  ProbePlug probe(0);
+  HostedPlugin hosted(probe);
+  const auto text = reinterpret_cast<std::int64_t>("text");
+  constexpr std::int64_t key = 65 << 16 | 2;
+  const struct {
+    std::int64_t Request, Index, Value;
+    const char* Expected;
+    std::int64_t Answer = 0;
+  } cases[] = {
+      {15, 7, 8, "15 7"},           {16, 7, 8, "16 8 7"},       {17, 7, 8, "17 7 8"},
+      {32, 1, text, "32 text 1"},   {32, 2, text, "32 text 0"}, {33, 0, 1, "33 1"},
+      {42, 7, text, "42 text 7"},   {43, 0, text, "43 text"},   {44, 0, text, "44 text"},
+      {48, 0, 0, "48", 1},          {49, 0, text, "49 text"},   {53, 0, 8, "53 8"},
+      {55, 0, 1, "55 1"},           {57, 7, 8, "57 7 8"},       {59, 0, 0, "59"},
+      {60, 7, 8, "60 7 8"},         {63, 0, 0, "63"},           {64, 0, 0, "64"},
+      {65, key, 8, "65 65 2 8", 1}, {66, 7, 8, "66 7 8"},       {67, 0, 1, "67 1"},
+      {69, 0, 0, "69", 1},          {70, 7, text, "70 7 text"}, {83, 7, 8, "83 7 8", 1},
+      {84, 7, 8, "84 7 8", 1},      {89, 7, 1, "89 7 1"},
+  };
+  for (const auto& c : cases) {
+    hosted.Module.Requests.clear();
+    EXPECT_EQ(hosted.Plugin->HostObject().HandleMessage(0, c.Request, c.Index, c.Value), c.Answer) << c.Expected;
+    EXPECT_THAT(hosted.Module.Requests, ElementsAre(c.Expected));
+  }
+  hosted.Module.Requests.clear();
+  for (const int nothing : {1, 4, 6, 8, 11, 12, 23, 24, 34, 39, 40, 62, 72, 73, 74, 99, -1}) {
+    EXPECT_EQ(hosted.Plugin->HostObject().HandleMessage(0, nothing, 7, 8), 0) << nothing;
+  }
+  EXPECT_THAT(hosted.Module.Requests, ElementsAre());
+}
+
 TEST(VanticPlugin, LoadsStateFilesOfItsOwnKindOnly) {
   const TemporaryFolder folder;
   HostedPlugin gain("Gain"), tone("Tone", 3);

@@ -158,7 +158,7 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --in " + File(u"text.wav") + out, "text.wav"},
       {"render --state " + File(u"missing.state") + out, "missing.state"},
       {"render --add " + File(u"missing.so") + out, "missing.so"},
-      {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "could not be added"},
+      {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "is no plug-in"},
       {"render --out " + File(u"no/folder.wav"), "folder.wav"},
       {"render --log " + File(u"no/log") + out, "no/log"},
   };

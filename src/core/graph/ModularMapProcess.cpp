@@ -34,7 +34,8 @@ void TModularMap::Process(std::uint32_t frames) {
   bool latencyChanged;
   {
     std::lock_guard hold(lock_);
-    // A module that changed its latency inside the last block has left the memory to this one.
+    // Edits have allocated what they need. A module that changed its latency inside a block has not, and cannot wait
+    // for another thread: offline, much would be rendered without the delay.
     if (UpdateLatencies()) GrowHistories();
     if (std::exchange(orderChanged_, false) && callback_) callback_->OrderChanged();
     blockFrames_ = frames;

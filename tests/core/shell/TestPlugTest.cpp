@@ -2,6 +2,8 @@
 
 #include <bit>
 #include <cmath>
+#include <map>
+#include <random>
 
 #include "core/shell/PlugFixture.h"
 #include "support/AllocationCounter.h"
@@ -109,6 +111,42 @@ TEST_F(TestPlugTest, EndsOnlyTheNotesOfTheWireThatGoes) {
   EXPECT_EQ(calls[4], sent(0x80, 60, 0));
   map.FindPortByID(2)->DisconnectAll();
   EXPECT_EQ(Host.Calls("SendMIDIOut").size(), 7u);
+}
+
+TEST_F(TestPlugTest, LeavesNoNoteHangingWhileWiresComeAndGo) {
+  Load(state::Version() + state::HostPort(1, 1, 5, 0, 1, u"A") + state::HostPort(2, 1, 5, 0, 2, u"B") +
+       state::HostPort(3, 1, 4, 0, 5, u"Out") + state::End());
+  Host.Forget();
+  TModularMap& map = Plug.GetMap();
+  {
+    std::mt19937 keys(1), edits(2);
+    AudioThread audio([&] {
+      for (std::uint8_t port : {1, 2}) {
+        const TMidiMessage note{std::uint8_t(keys() % 2 ? 0x90 : 0x80), std::uint8_t(60 + keys() % 4), 100, port};
+        Plug.ReceiveMIDI(&note);
+      }
+      Render(16);
+    });
+    for (int i = 0; i < 500; ++i) {
+      if (i % 20 == 0) audio.Await(1);
+      TModularIO* const source = map.FindPortByID(1 + edits() % 2);
+      if (source->Connections.empty()) {
+        source->ConnectTo(map.FindPortByID(3));
+      } else if (edits() % 2) {
+        source->DisconnectAll();
+      } else {
+        source->Connections[0]->Muted = !source->Connections[0]->Muted;
+      }
+    }
+  }
+  map.ClearConnections();
+  std::map<int, bool> sounds;
+  for (const std::string& call : Host.Calls("SendMIDIOut 7 ")) {
+    const auto message = std::bit_cast<TMidiMessage>(static_cast<std::uint32_t>(std::stoul(call.substr(14))));
+    sounds[message.Data1] = message.Status == 0x90;
+  }
+  EXPECT_FALSE(sounds.empty());
+  for (const auto& [key, on] : sounds) EXPECT_FALSE(on) << key;
 }
 
 TEST_F(TestPlugTest, OffersTheHostsPortsAndShowsTheChosenOnes) {
