@@ -287,12 +287,17 @@ void TVanticWrapper::AdvancePosition(std::int32_t frames) {
   position_.Quarters += frames * settings_.Tempo / (60.0 * std::max(1, settings_.SampleRate));
 }
 
-void TVanticWrapper::ReadSongPosition() {
-  THostTime time{};  // milliseconds
+/// Not under the render lock: the host may wait for its audio thread.
+double TVanticWrapper::AskSongTime() {
+  THostTime time{};
   Request(HostRequest::HostTime, 1, reinterpret_cast<std::int64_t>(&time));
-  if (!std::isfinite(time.Time) || time.Time < 0) return;
-  position_.Samples = std::llrint(time.Time * settings_.SampleRate / 1000);
-  position_.Quarters = time.Time * settings_.Tempo / 60000;
+  return time.Time;
+}
+
+void TVanticWrapper::SetSongTime(double milliseconds) {
+  if (!std::isfinite(milliseconds) || milliseconds < 0) return;
+  position_.Samples = std::llrint(milliseconds * settings_.SampleRate / 1000);
+  position_.Quarters = milliseconds * settings_.Tempo / 60000;
 }
 
 void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {

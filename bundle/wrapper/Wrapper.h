@@ -123,7 +123,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void ShowEditor(TViewHandle parent);
   void FollowEditorWindow();
   void GetEditorSize(TEditorSizeLimits& limits, TEditorSizeStep& step);
-  void ReadSongPosition();
+  double AskSongTime();
+  void SetSongTime(double milliseconds);
   void AdvancePosition(std::int32_t frames);
   void BendPitch(std::int32_t cents);
   String GetParamText(std::int32_t index, float value);

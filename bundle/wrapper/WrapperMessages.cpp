@@ -42,7 +42,10 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     case PlugMessage::Active:
     case PlugMessage::ProcessMode:
     case PlugMessage::HostLatencies: {
+      const bool newTime = id == PlugMessage::Playing || id == PlugMessage::SongPosition;
+      const double time = newTime ? AskSongTime() : 0;
       const RenderLock lock(Host);
+      if (newTime) SetSongTime(time);
       const bool newRate = id == PlugMessage::SampleRate && number != settings_.SampleRate;
       TakeSetting(id, index, value);
       if (newRate) LearnLatency();
@@ -120,11 +123,9 @@ void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64
     }
     case PlugMessage::Playing:
       playing_ = value != 0;
-      ReadSongPosition();
       if (hosted_) hosted_->SetPlaying(playing_);
       return;
     case PlugMessage::SongPosition:
-      ReadSongPosition();
       if (hosted_) hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), true, true);
       return;
     case PlugMessage::Active:

@@ -1,5 +1,7 @@
 #include "hosting/GenericPluginHost.h"
 
+#include "runtime/MainQueue.h"
+
 namespace meshlo {
 
 namespace {
@@ -13,8 +15,16 @@ constexpr std::uint8_t PluginChangeBits = BusesChangedBit - 1;
 TGenericPluginHost::TGenericPluginHost(TBaseAudioPlugin& plugin)
     : plugin_(&plugin), flags_(plugin.Host().SupportsEditorResize() ? ResizesEditorsFlag : 0) {}
 
+TGenericPluginHost::~TGenericPluginHost() { MainQueue::Remove(this); }
+
+/// For what reads the plug-in's information again, whichever thread the plug-in reports it on.
+void TGenericPluginHost::ServeOnMainThread(void (*function)(TBaseAudioPlugin&)) {
+  if (MainQueue::OnMainThread()) return Serve(function);
+  MainQueue::Queue([this, function] { Serve(function); }, this);
+}
+
 void TGenericPluginHost::PluginLoaded() {
-  Serve([&](TBaseAudioPlugin& plugin) { plugin.NotifyLoaded(); });
+  ServeOnMainThread([](TBaseAudioPlugin& plugin) { plugin.NotifyLoaded(); });
 }
 
 void TGenericPluginHost::ParamAutomated(std::int32_t index, float value) {
@@ -36,9 +46,11 @@ void TGenericPluginHost::LatencyChanged() {
 }
 
 void TGenericPluginHost::PluginChanged(std::uint8_t changes, generic::Bool flag) {
-  Serve([&](TBaseAudioPlugin& plugin) {
-    if (changes & PluginChangeBits) plugin.Host().PluginChanged(changes & PluginChangeBits, flag == 1);
-    if (!(changes & BusesChangedBit)) return;
+  if (const std::uint8_t bits = changes & PluginChangeBits) {
+    Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().PluginChanged(bits, flag == 1); });
+  }
+  if (!(changes & BusesChangedBit)) return;
+  ServeOnMainThread([](TBaseAudioPlugin& plugin) {
     const ProcessingLock lock(plugin);  // the owner's buffers change with the buses
     plugin.UpdatePluginInfo();
     plugin.Host().IOChanged();

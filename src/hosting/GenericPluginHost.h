@@ -9,7 +9,7 @@ namespace meshlo {
 class TGenericPluginHost final : public generic::IHost {
  public:
   explicit TGenericPluginHost(TBaseAudioPlugin& plugin);
-  ~TGenericPluginHost() = default;
+  ~TGenericPluginHost();
   /// The plug-in goes before its foreign half does: calls do nothing from now on.
   void Orphan() { plugin_ = nullptr; }
 
@@ -50,6 +50,8 @@ class TGenericPluginHost final : public generic::IHost {
     if (!plugin) return std::invoke_result_t<Function&, TBaseAudioPlugin&>();
     return ServeForeign([&] { return function(*plugin); });
   }
+
+  void ServeOnMainThread(void (*function)(TBaseAudioPlugin&));
 
   std::atomic<TBaseAudioPlugin*> plugin_;
   std::uint32_t flags_ = 0;

@@ -203,7 +203,6 @@ void TVanticPlugin::Process(float* const* inputs, float* const* outputs, int fra
 }
 
 void TVanticPlugin::Reset() {
-  const std::lock_guard lock(processLock_);  // plug-ins clear what they render from
   Dispatch(PlugMessage::Reset);
   KillAllVoices();
 }

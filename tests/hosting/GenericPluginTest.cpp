@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <thread>
+
 #include "hosting/NativeHost.h"
 #include "runtime/MainQueue.h"
 #include "window/ControlTypes.h"
@@ -68,6 +70,10 @@ TEST_F(GenericPlugin, TranslatesKeysAndChanges) {
   EXPECT_THAT(host_.Changes, ElementsAre(1));
   EXPECT_EQ(host_.IOChanges, 1);
   EXPECT_EQ(plugin->Inputs.Count(), 3);
+  std::thread([&] { plugin->NotifyBusesChanged(); }).join();
+  EXPECT_EQ(host_.IOChanges, 1);  // the main thread does it later
+  MainQueue::RunQueued();
+  EXPECT_EQ(host_.IOChanges, 2);
 }
 
 TEST_F(GenericPlugin, StaysInvalidWhenItsInitializationFails) {

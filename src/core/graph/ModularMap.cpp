@@ -188,23 +188,28 @@ std::pair<TModularIO*, TModularIO*> TModularMap::FindPortsByIDAndType(std::uint6
 std::vector<TModularConnectionInfo> TModularMap::GetConnections() const {
   std::vector<TModularConnectionInfo> infos;
   std::unordered_set<const TModularConnection*> listed;  // both ports of a connection list it
-  const auto list = [&](const auto& ports) {
-    for (const auto* port : ports) {
+  const auto listType = [&](const auto& ports, PortType type) {
+    for (const auto& port : ports) {
+      if (port->IOType != type || !port->Enabled) continue;
       for (const TModularConnection* connection : port->Connections) {
         if (!listed.insert(connection).second) continue;
         infos.push_back({.InputID = connection->Input->ID,
                          .OutputID = connection->Output->ID,
                          .Gain = connection->Gain,
                          .Muted = connection->Muted,
-                         .Type = connection->Input->IOType});
+                         .Type = type});
       }
     }
   };
-  list(FromNode->ActiveOutputs);
-  list(ToNode->ActiveInputs);
+  // In the order that a restored graph has, too. That of the ports in their lists depends on what was edited.
+  const auto list = [&](const auto& ports) {
+    for (const PortType type : {PortType::Audio, PortType::Event, PortType::Param}) listType(ports, type);
+  };
+  list(FromNode->AllOutputs);
+  list(ToNode->AllInputs);
   for (const auto& module : Modules) {
-    list(module->ActiveInputs);
-    list(module->ActiveOutputs);
+    list(module->AllInputs);
+    list(module->AllOutputs);
   }
   return infos;
 }

@@ -7,6 +7,12 @@
 #include "core/interface/PlugHelper.h"
 
 namespace meshlo {
+namespace {
+
+/// The host's mark for progress: one letter from "a" (0, empty) to "u" (20, full).
+String ProgressMark(std::int64_t step) { return u"^." + String(1, char16_t(u'a' + step)); }
+
+}  // namespace
 
 TNativeVanticPlug::TNativeVanticPlug(TVanticPlugHost& host, std::int64_t tag) : Host(host) {
   HostTag = tag;
@@ -43,16 +49,15 @@ void TNativeVanticPlug::SendHostText(StringView text, StringView prefix) {
 }
 
 void TNativeVanticPlug::ShowProgress(StringView text, int position, int total) {
-  // The host's mark for progress: one letter from "a" (empty) to "u" (full).
   const std::int64_t whole = std::max(total, 1);
   const std::int64_t done = std::clamp<std::int64_t>(position, 0, whole);
-  const String mark = u"^." + String(1, char16_t(u'a' + std::min<std::int64_t>(20, 21 * done / whole)));
-  SendHostText(text, mark);
+  SendHostText(text, ProgressMark(std::min<std::int64_t>(20, 21 * done / whole)));
 }
 
 ProgressScope TNativeVanticPlug::PassProgressOn() {
   return ProgressScope([this](const void*, std::int32_t value, std::int32_t total) {
-    total > 0 ? ShowProgress(ProgressText(), value, total) : SendHostText(ProgressText());
+    SendHostText(ProgressText(),
+                 total < 1 ? String() : ProgressMark(20 * std::clamp<std::int64_t>(value, 0, total) / total));
   });
 }
 

@@ -6,6 +6,7 @@
 #include "platform/ExceptionReport.h"
 #include "raster/AnimationTimer.h"
 #include "window/Application.h"
+#include "window/WindowApi.h"
 
 namespace meshlo {
 namespace {
@@ -48,19 +49,24 @@ void TPlugHelper::EditorHidden(TNativeVanticPlug& plug) {
   if (editors_.empty()) UnregisterAnimation(&TPlugHelper::Hover, this);
 }
 
-/// The hint of the control under the mouse becomes the application's, which tells ShowHint when it changes.
+/// The hint of the control under the mouse becomes the application's, which tells ShowHint when it changes. Later hints
+/// are about the same control, until the mouse is over another one.
 void TPlugHelper::Hover(void* self) {
   if (!Application || GetCaptureControl()) return;
   TControl* const control = Application->DoMouseIdle();
   if (!control) return;
-  static_cast<TPlugHelper*>(self)->hovered_ = control;
-  Application->SetHint(control->Hint());
-  static_cast<TPlugHelper*>(self)->hovered_ = nullptr;
+  static_cast<TPlugHelper*>(self)->hovered_ = GlobalState().HintControl = control;
+  if (control->OnHint) {
+    control->OnHint(control);
+  } else {
+    Application->SetHint(control->Hint());
+  }
 }
 
 void TPlugHelper::ShowHint(TObject*) {
   if (instances_.empty()) return;
-  TNativeVanticPlug* const owner = FindOwner(hovered_);
+  // The shared state forgets a control that goes; another library may have put in one of its own.
+  TNativeVanticPlug* const owner = FindOwner(GlobalState().HintControl == hovered_ ? hovered_ : nullptr);
   (owner ? owner : instances_.front())->ShowHint(GetLongHint(Application->Hint()));
 }
 

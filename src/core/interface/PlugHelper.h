@@ -30,7 +30,7 @@ class TPlugHelper {
 
   std::vector<TNativeVanticPlug*> instances_;  // in the order of creation
   std::vector<TNativeVanticPlug*> editors_;
-  const TControl* hovered_ = nullptr;  // while its hint is shown
+  const TControl* hovered_ = nullptr;  // the last one; only to compare
 };
 
 TPlugHelper& PlugHelper();

@@ -136,10 +136,10 @@ void TTestPlug::WriteState(TStream& stream) {
     }
   }
 
-  const auto writeHostPorts = [&](const auto& ports) {
+  const auto writeHostPorts = [&](const auto& ports, PortType type) {
     for (const auto& port : ports) {
       const auto* host = dynamic_cast<const THostPort*>(port.get());
-      if (!host) continue;
+      if (!host || port->IOType != type) continue;
       const bool mainAudio = port->IOType == PortType::Audio && host->HostPortIndex == 0;
       const std::uint32_t flags = When(!port->IsInput, HostPortFlag::FromNode) |
                                   When(mainAudio, HostPortFlag::MainAudio) | When(port->Enabled, HostPortFlag::Enabled);
@@ -155,8 +155,9 @@ void TTestPlug::WriteState(TStream& stream) {
       });
     }
   };
-  writeHostPorts(Map->FromNode->AllOutputs);
-  writeHostPorts(Map->ToNode->AllInputs);
+  // By type, as they come back.
+  for (const PortType type : {PortType::Audio, PortType::Event}) writeHostPorts(Map->FromNode->AllOutputs, type);
+  for (const PortType type : {PortType::Audio, PortType::Event}) writeHostPorts(Map->ToNode->AllInputs, type);
 
   for (const TModularConnectionInfo& connection : Map->GetConnections()) {
     block([&] {

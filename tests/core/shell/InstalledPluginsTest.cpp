@@ -2,6 +2,8 @@
 
 #include "core/shell/ModulesFixture.h"
 #include "plugindb/PluginLocator.h"
+#include "support/AudioThread.h"
+#include "support/Fuzz.h"
 #include "support/TemporaryFolder.h"
 #include "support/Wrapper.h"
 
@@ -185,4 +187,50 @@ TEST_F(InstalledPluginsTest, HearNothingOfUnconnectedModulesThatComeAndGo) {
   const std::vector<float> heard = render(false);
   EXPECT_GT(*std::ranges::max_element(heard), 0.1f);
   EXPECT_TRUE(render(true) == heard);
+}
+
+TEST_F(InstalledPluginsTest, PlayOnWhateverTheUserDoes) {
+  const std::pair<std::string, std::int32_t> plugins[] = {
+      {"ZamComp-vst", AsEffect}, {"amsynth_vst", AsGenerator}, {"ZaMaximX2-vst", AsEffect}, {"Tone", Native}};
+  Host.Log.Sink = nullptr;
+  std::vector<float> sound(2 * Frames);
+  const AudioThread audio([&] {
+    std::ranges::fill(sound, 0.1f);
+    Plug.RenderEffect(sound.data(), sound.data(), Frames);
+  });
+  FuzzFor([&](unsigned seed) {
+    std::minstd_rand random(seed);
+    const auto below = [&random](int limit) { return static_cast<int>(random() % static_cast<unsigned>(limit)); };
+    const auto& [name, kind] = plugins[seed % std::size(plugins)];
+    ASSERT_TRUE(AddInstalled(name, kind));
+    for (int i = 0; i < 10; ++i) {
+      auto& module = dynamic_cast<TModularPlugin&>(*Plug.Map->Modules[random() % Plug.Map->Modules.size()]);
+      switch (below(7)) {
+        case 0:
+          Send(below(2) ? 0x90 : 0x80, static_cast<std::uint8_t>(40 + below(8)), 100);
+          break;
+        case 1:
+          SetPlaying(below(2));
+          break;
+        case 2:
+          Plug.HandleMessage(PlugMessage::BlockSize, 0, 64 << below(5));
+          break;
+        case 3:
+          Plug.HandleMessage(PlugMessage::SampleRate, 0, below(2) ? 44100 : 96000);
+          break;
+        case 4:
+          module.SetParamValue(below(module.Plugin()->ParamCount), 0, static_cast<float>(below(100)) / 100);
+          break;
+        case 5:
+          module.AddPortGroup(below(2));
+          break;
+        case 6:
+          Load(Save());
+          break;
+      }
+      Plug.IdleTick();
+    }
+    while (Plug.Map->Modules.size() > 5) Plug.DeleteModule(static_cast<std::size_t>(below(5)), true, true);
+  });
+  EXPECT_THAT(Messages, testing::IsEmpty());
 }

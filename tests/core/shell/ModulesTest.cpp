@@ -304,8 +304,7 @@ TEST_F(ModulesTest, PlaysVoicesAtTheHostUntilNobodyHoldsThem) {
   TModularPlugin* const tone = Add("Tone", 3);
   ASSERT_TRUE(tone);
   tone->SetParamValue(2, 0, 1);  // repeats its notes at its voice output
-  const auto isVoice = [](const auto& port) { return port->IOType == PortType::Event; };
-  ASSERT_TRUE((*std::ranges::find_if(tone->AllOutputs, isVoice))->ConnectTo(Plug.EnableHostEventPort(true, 3)));
+  ASSERT_TRUE(tone->AllOutputs.back()->ConnectTo(Plug.EnableHostEventPort(true, 3)));
   const auto play = [this](std::uint8_t status, std::uint8_t key, std::uint8_t velocity) {
     const TMidiMessage note{status, key, velocity, 0};
     Plug.ReceiveMIDI(&note);

@@ -1,4 +1,6 @@
+#include <functional>
 #include <future>
+#include <random>
 #include <vector>
 
 #include "core/shell/ModulesFixture.h"
@@ -53,4 +55,84 @@ TEST_F(ModulesTest, PlaysWhileOtherInstancesComeAndGo) {
     }
     plugs[first]->DestroySelf();
   }
+}
+
+/// What the host's main thread, its audio thread and the user may do at once, in any order.
+TEST_F(ModulesTest, StandsEveryOrderOfCallsAndEdits) {
+  TModularPlugin* const tone = Add("Tone", 3);
+  ASSERT_TRUE(tone && Add("Gain") && Add("Gain"));
+  tone->SetParamValue(2, 0, 1);  // sends its notes on
+  tone->AllOutputs.back()->ConnectTo(Plug.EnableHostEventPort(true, 0));
+  const std::string saved = Save();
+  Host.Log.Sink = nullptr;
+
+  std::minstd_rand audioRandom;
+  std::vector<float> buffer(2 * 3000);
+  const AudioThread audio([&] {
+    const auto random = [&](unsigned limit) { return static_cast<std::int32_t>(audioRandom() % limit); };
+    const TMidiMessage note{std::uint8_t(random(2) ? 0x90 : 0x80), std::uint8_t(60 + random(12)), 100, 0};
+    Plug.ReceiveMIDI(&note);
+    Plug.OnTick();
+    for (int event = 0; event < 5; ++event) {
+      Plug.HandleHostEvent(event, std::bit_cast<std::int32_t>(60.0f + static_cast<float>(random(100))), random(64));
+    }
+    Plug.AccessParam(random(8), random(ParamAccess::FullScaleValue), ParamAccess::Set | ParamAccess::FullScale);
+    Plug.RenderEffect(buffer.data(), buffer.data(), random(3000));
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+  });
+
+  std::minstd_rand mainRandom;
+  const auto random = [&](std::size_t limit) { return mainRandom() % limit; };
+  auto& modules = Plug.Map->Modules;
+  auto& wires = Plug.Map->Connections;
+  const auto anyPlugin = [&]() -> TModularPlugin& {
+    return dynamic_cast<TModularPlugin&>(*modules[random(modules.size())]);
+  };
+  const auto send = [&](std::int64_t id, std::int64_t value = 0) { Plug.HandleMessage(id, 0, value); };
+  const std::function<void()> edits[] = {
+      [&] { send(PlugMessage::Reset); },
+      [&] { send(PlugMessage::Playing, random(2)); },
+      [&] { send(PlugMessage::SongPosition); },
+      [&] { send(PlugMessage::SampleRate, random(2) ? 44100 : 96000); },
+      [&] { send(PlugMessage::BlockSize, 1 + random(2000)); },
+      [&] {
+        TTimeSignature signature{16, static_cast<std::int32_t>(random(6)), 96};
+        send(PlugMessage::TimeSignature, reinterpret_cast<std::int64_t>(&signature));
+      },
+      [&] {
+        Host.Inputs = Host.Outputs = 1 + static_cast<int>(random(6));
+        send(PlugMessage::IOChanged, random(4));
+      },
+      [&] {
+        const bool isInput = random(2);
+        THostModule& node = isInput ? *Plug.Map->ToNode : *Plug.Map->FromNode;
+        node.RefreshPotentialIOs();
+        node.EnablePotentialIO((isInput ? node.PotentialInputs : node.PotentialOutputs)[random(10)], isInput,
+                               random(2));
+      },
+      [&] {
+        if (!wires.empty()) wires[random(wires.size())]->Muted = random(2);
+      },
+      [&] {
+        if (!wires.empty() && random(4) == 0) wires.back()->Input->Disconnect(wires.back()->Output);
+      },
+      [&] { anyPlugin().AllOutputs[0]->ConnectTo(anyPlugin().AllInputs[0].get()); },
+      [&] { anyPlugin().SetParamValue(static_cast<int>(random(2)), 0, static_cast<float>(random(100)) / 100); },
+      [&] { Expose(anyPlugin(), static_cast<int>(random(2))); },
+      [&] {
+        if (modules.size() < 12) Add(random(2) ? "Gain" : "Tone", random(2) ? 2 : 3);
+      },
+      [&] {
+        if (modules.size() > 2) Plug.DeleteModule(random(modules.size()), random(2), true);
+      },
+      [&] {
+        if (random(4) == 0) Load(random(2) ? saved : Save());
+      },
+      [&] {
+        Plug.Map->SetMeasuring(random(2));
+        Plug.IdleTick();
+      },
+  };
+  for (int i = 0; i < 3000; ++i) edits[random(std::size(edits))]();
+  EXPECT_THAT(Messages, IsEmpty());
 }

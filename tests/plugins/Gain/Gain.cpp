@@ -19,7 +19,11 @@ class Gain final : public sample::Plug {
   Gain(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Gain", 0, params_) {}
 
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
-    if (id == PlugMessage::Reset) std::fill(delayed_.begin(), delayed_.end(), 0.0f);
+    if (id == PlugMessage::Reset) {
+      host_->LockProcessing();
+      std::fill(delayed_.begin(), delayed_.end(), 0.0f);
+      host_->UnlockProcessing();
+    }
     return Plug::HandleMessage(id, index, value);
   }
 
@@ -37,12 +41,16 @@ class Gain final : public sample::Plug {
 
  private:
   void ParamChanged(std::int32_t index) override {
-    if (index != 1 || delayed_.size() == static_cast<std::size_t>(Int(1)) * 2) return;
+    if (index != 1) return;
     host_->LockProcessing();
-    delayed_.assign(static_cast<std::size_t>(Int(1)) * 2, 0);
-    position_ = 0;
+    const std::size_t size = static_cast<std::size_t>(Int(1)) * 2;
+    const bool changed = size != delayed_.size();
+    if (changed) {
+      delayed_.assign(size, 0);
+      position_ = 0;
+    }
     host_->UnlockProcessing();
-    host_->HandleMessage(HostTag, HostRequest::LatencyChanged, 0, Int(1));
+    if (changed) host_->HandleMessage(HostTag, HostRequest::LatencyChanged, 0, Int(1));
   }
 
   std::array<sample::Param, 2> params_ = Defaults;
