@@ -5,6 +5,7 @@
 #include <string_view>
 #include <tuple>
 
+#include "core/interface/Midi.h"
 #include "runtime/Exceptions.h"
 
 namespace meshlo::host {
@@ -52,8 +53,8 @@ void AddNote(Options& options, std::string_view text) {
   const auto velocity = static_cast<std::uint8_t>(Parse("--note VELOCITY", parts[1], 1, 127));
   const auto start = Parse<std::int64_t>("--note START", parts[2], 0, MostFrames);
   const auto length = Parse<std::int64_t>("--note LENGTH", parts[3], 0, MostFrames);
-  options.Midi.push_back({start, {0x90, key, velocity, 0}});
-  options.Midi.push_back({start + length, {0x80, key, 64, 0}, start});
+  options.Midi.push_back({start, {MidiStatus::NoteOn, key, velocity, 0}});
+  options.Midi.push_back({start + length, {MidiStatus::NoteOff, key, 64, 0}, start});
 }
 
 void AddMidi(Options& options, std::string_view text) {

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "bundle/wrapper/Wrapper.h"
+#include "core/interface/Midi.h"
 #include "hosting/PluginKinds.h"
 #include "platform/BridgeObjects.h"
 #include "runtime/MainQueue.h"
@@ -266,9 +267,7 @@ void TVanticWrapper::OnTick() {
 
 void TVanticWrapper::ReceiveMIDI(const TMidiMessage* message) {
   if (!hosted_) return;
-  const std::uint32_t packed =
-      message->Status | std::uint32_t{message->Data1} << 8 | std::uint32_t{message->Data2} << 16;
-  hosted_->SendMidiMessage(message->Port, packed, 0);
+  hosted_->SendMidiMessage(message->Port, PackMidi(message->Status, message->Data1, message->Data2), 0);
 }
 
 }  // namespace meshlo

@@ -4,18 +4,16 @@
 #include <cmath>
 #include <utility>
 
+#include "core/interface/Midi.h"
 #include "runtime/MainQueue.h"
 
 namespace meshlo {
 
 namespace {
 
-constexpr std::uint32_t NoteOnStatus = 0x90;
-constexpr std::uint32_t NoteOffStatus = 0x80;
-
 std::uint32_t NoteMessage(std::uint32_t status, std::uint8_t channel, float key, std::uint8_t velocity) {
   const float data1 = std::nearbyint(std::clamp(key, 0.0f, 127.0f));
-  return (status + (channel & 15u)) | static_cast<std::uint32_t>(data1) << 8 | std::uint32_t{velocity} << 16;
+  return PackMidi(status | (channel & 15u), static_cast<std::uint32_t>(data1), velocity);
 }
 
 }  // namespace
@@ -61,12 +59,12 @@ void TBaseAudioPlugin::SetOptions(std::uint32_t mask, std::uint32_t values) {
 
 void TBaseAudioPlugin::NoteOn(const TNoteOn& note) {
   const ProcessingLock lock(*this);
-  SendMidiMessage(0, NoteMessage(NoteOnStatus, note.Channel, note.Pitch, note.Velocity), note.FrameOffset);
+  SendMidiMessage(0, NoteMessage(MidiStatus::NoteOn, note.Channel, note.Pitch, note.Velocity), note.FrameOffset);
 }
 
 void TBaseAudioPlugin::NoteOff(const TNoteOff& note) {
   const ProcessingLock lock(*this);
-  SendMidiMessage(0, NoteMessage(NoteOffStatus, note.Channel, note.Key, note.ReleaseVelocity), note.FrameOffset);
+  SendMidiMessage(0, NoteMessage(MidiStatus::NoteOff, note.Channel, note.Key, note.ReleaseVelocity), note.FrameOffset);
 }
 
 void TBaseAudioPlugin::UpdateTiming() {

@@ -11,12 +11,6 @@ constexpr std::array<std::size_t, 16> ByteOrder{3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10
 
 constexpr bool DashBefore(std::size_t byte) { return byte == 4 || byte == 6 || byte == 8 || byte == 10; }
 
-int HexDigit(char16_t c) {
-  if (c >= u'0' && c <= u'9') return c - u'0';
-  c = ToLower(c);
-  return c >= u'a' && c <= u'f' ? c - u'a' + 10 : -1;
-}
-
 }  // namespace
 
 String GuidToText(const TGuid& guid) {
@@ -36,8 +30,8 @@ bool TextToGuid(StringView text, TGuid& guid) {
   std::size_t position = 0;
   for (std::size_t i = 0; i < guid.size(); ++i) {
     if (DashBefore(i) && text[position++] != u'-') return false;
-    const int high = HexDigit(text[position++]);
-    const int low = HexDigit(text[position++]);
+    const int high = HexDigitValue(text[position++]);
+    const int low = HexDigitValue(text[position++]);
     if (high < 0 || low < 0) return false;
     result[ByteOrder[i]] = static_cast<std::uint8_t>(high * 16 + low);
   }

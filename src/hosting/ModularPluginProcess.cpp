@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "core/interface/Midi.h"
 #include "dsp/Kernels.h"
 #include "hosting/ModularPlugin.h"
 #include "runtime/MainQueue.h"
@@ -14,10 +15,6 @@ constexpr std::uint8_t NoteOff = 0x80, NoteOn = 0x90, Control = 0xB0;
 constexpr std::uint8_t SustainController = 64, SostenutoController = 66;
 constexpr std::uint8_t PedalIsDown = 64;
 constexpr std::uint8_t MiddleReleaseVelocity = 64;
-
-constexpr std::uint32_t PackMidi(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, std::uint8_t port) {
-  return std::uint32_t{status} | std::uint32_t{data1} << 8 | std::uint32_t{data2} << 16 | std::uint32_t{port} << 24;
-}
 
 /// Marks the calling thread as the one that runs the plug-in's part of a block.
 class BlockScope {
@@ -157,9 +154,9 @@ void TModularPlugin::HandleMidi(const MidiEvent& event, const TModularConnection
   const std::uint8_t channel = event.Status & 0x0F;
   const auto port = static_cast<std::uint8_t>(event.MidiPort);
   const float key = event.Data1;
-  const bool starts = message == NoteOn && event.Data2 > 0;
-  const bool ends = message == NoteOff || (message == NoteOn && event.Data2 == 0);
-  if (message == Control) SetPedal({wire, channel, event.Data1}, event.Data2 >= PedalIsDown);
+  const bool starts = message == MidiStatus::NoteOn && event.Data2 > 0;
+  const bool ends = message == MidiStatus::NoteOff || (message == MidiStatus::NoteOn && event.Data2 == 0);
+  if (message == MidiStatus::Controller) SetPedal({wire, channel, event.Data1}, event.Data2 >= PedalIsDown);
   if (rawMidiInput_ || !(starts || ends)) {
     if (ends) ForgetNote(-1, key, channel, wire);
     if (starts) RememberNote({wire, 0, -1, key, channel, port});
@@ -225,10 +222,10 @@ void TModularPlugin::ReleaseHeldNotes(const TModularConnection* wire) {
         return !ends(other) && other.Tag == -1 && other.Key == note.Key && other.Channel == note.Channel;
       });
       if (heldElsewhere) continue;
-      plugin_->SendMidiMessage(
-          0,
-          PackMidi(NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key), MiddleReleaseVelocity, note.MidiPort),
-          0);
+      plugin_->SendMidiMessage(0,
+                               PackMidi(MidiStatus::NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key),
+                                        MiddleReleaseVelocity, note.MidiPort),
+                               0);
     }
     ReleasePedals(wire);
   } catch (...) {
@@ -247,7 +244,7 @@ void TModularPlugin::ReleasePedals(const TModularConnection* wire) {
     });
     if (heldElsewhere) continue;
     SetPedal(pedal, false);
-    plugin_->SendMidiMessage(0, PackMidi(Control | pedal.Channel, pedal.Controller, 0, 0), 0);
+    plugin_->SendMidiMessage(0, PackMidi(MidiStatus::Controller | pedal.Channel, pedal.Controller, 0, 0), 0);
   }
 }
 

@@ -223,10 +223,4 @@ String VerifiedIDKey(StringView identifier, std::int32_t kind, std::uint8_t bitS
   return KindName(KindFor(true, kind), true).append(u":").append(bits).append(u":").append(identifier);
 }
 
-String FourCCToString(std::uint32_t code) {
-  String text;
-  for (int shift = 24; shift >= 0; shift -= 8) text += static_cast<char16_t>(code >> shift & 0xFF);
-  return text;
-}
-
 }  // namespace meshlo

@@ -90,10 +90,4 @@ String ResolveInstalledPath(StringView databaseFolder, StringView path);
 /// The key of the file of verified identifiers.
 String VerifiedIDKey(StringView identifier, std::int32_t kind, std::uint8_t bitSize);
 
-constexpr std::uint32_t MakeFourCC(char a, char b, char c, char d) {
-  const auto byte = [](char value) { return std::uint32_t{static_cast<std::uint8_t>(value)}; };
-  return byte(a) << 24 | byte(b) << 16 | byte(c) << 8 | byte(d);
-}
-String FourCCToString(std::uint32_t code);
-
 }  // namespace meshlo

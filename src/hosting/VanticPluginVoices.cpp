@@ -2,6 +2,7 @@
 #include <bit>
 #include <cmath>
 
+#include "core/interface/Midi.h"
 #include "dsp/Kernels.h"
 #include "hosting/VanticEngine.h"
 #include "hosting/VanticPlugin.h"
@@ -12,10 +13,6 @@ namespace meshlo {
 
 namespace {
 
-constexpr std::uint8_t NoteOnStatus = 0x90;
-constexpr std::uint8_t NoteOffStatus = 0x80;
-constexpr std::uint8_t ControlStatus = 0xB0;
-constexpr std::uint8_t AllNotesOffController = 123;
 constexpr int MiddleC = 60;
 constexpr float Cents = 100;  // per key
 constexpr float MiddleCCents = MiddleC * Cents;
@@ -78,7 +75,7 @@ bool TVanticPlugin::RendersVoices() const {
 }
 
 void TVanticPlugin::SendNoteMessage(std::uint8_t status, std::uint8_t channel, std::uint8_t data1, std::uint8_t data2) {
-  SendMidiMessage(0, (status | (channel & 15u)) | data1 << 8 | data2 << 16, 0);
+  SendMidiMessage(0, PackMidi(status | (channel & 15u), data1, data2), 0);
 }
 
 void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withOwnerValue) {
@@ -128,7 +125,7 @@ void TVanticPlugin::NoteOn(const TNoteOn& note) {
         InfoFlags() & PlugFlag::FloatVoiceLevels ? &voice.Levels : reinterpret_cast<TVoiceParams*>(&voice.IntLevels);
     Call([&] { handle = plug_->StartVoice(params, reinterpret_cast<std::int64_t>(&voice)); });
   } else {
-    SendNoteMessage(NoteOnStatus, note.Channel, KeyByte(note.Key), note.Velocity);
+    SendNoteMessage(MidiStatus::NoteOn, note.Channel, KeyByte(note.Key), note.Velocity);
     handle = 1;
   }
   const std::lock_guard voiceLock(voiceLock_);
@@ -143,7 +140,7 @@ void TVanticPlugin::NoteOn(const TNoteOn& note) {
 
 void TVanticPlugin::NoteOff(const TNoteOff& note) {
   if (!RendersVoices()) {
-    SendNoteMessage(NoteOffStatus, note.Channel, KeyByte(note.Key), note.ReleaseVelocity);
+    SendNoteMessage(MidiStatus::NoteOff, note.Channel, KeyByte(note.Key), note.ReleaseVelocity);
   }
   const std::lock_guard processLock(processLock_);
   const std::lock_guard voiceLock(voiceLock_);
@@ -165,7 +162,7 @@ void TVanticPlugin::KillVoice(std::int32_t /*voiceIndex*/, std::int64_t tag, flo
 }
 
 void TVanticPlugin::AllNotesOff() {
-  if (!RendersVoices()) SendNoteMessage(ControlStatus, 0, AllNotesOffController, 0);
+  if (!RendersVoices()) SendNoteMessage(MidiStatus::Controller, 0, MidiController::AllNotesOff, 0);
   const std::lock_guard processLock(processLock_);
   const std::lock_guard voiceLock(voiceLock_);
   for (int i = 0; i < voices_.ActiveCount; ++i) {

@@ -40,6 +40,12 @@ std::vector<String> Split(StringView text, char16_t separator);
 
 String IntToText(std::int64_t value);
 String IntToHex(std::uint64_t value, int digits);
+/// The value of a hexadecimal digit in either case, -1 for another character.
+constexpr int HexDigitValue(char16_t c) {
+  if (c >= u'0' && c <= u'9') return c - u'0';
+  c = ToLower(c);
+  return c >= u'a' && c <= u'f' ? c - u'a' + 10 : -1;
+}
 /// Decimal, or hexadecimal after "$" or "0x", with blanks around it allowed; the fallback when anything else is there.
 std::int64_t TextToInt(StringView text, std::int64_t fallback);
 bool ParseInt(StringView text, std::int64_t& value);

@@ -6,10 +6,9 @@ namespace meshlo {
 namespace {
 
 int DigitValue(char16_t c) {
-  const char16_t lower = ToLower(c);
-  if (c >= u'0' && c <= u'9') return c - u'0';
-  if (lower >= u'a' && lower <= u'f') return lower - u'a' + 10;
-  throw EConvertError(u"\"" + String(1, c) + u"\" is not a hexadecimal digit");
+  const int value = HexDigitValue(c);
+  if (value < 0) throw EConvertError(u"\"" + String(1, c) + u"\" is not a hexadecimal digit");
+  return value;
 }
 
 }  // namespace
@@ -26,19 +25,11 @@ bool FUID::FromString(StringView text, IdLayout layout) {
 }
 
 String FUID::ToString() const {
-  String text;
-  for (std::uint8_t byte : SwapIdOrder(bytes_)) text += LowerCase(IntToHex(byte, 2));
-  return text;
+  String digits = ToRegistryString();
+  std::erase_if(digits, [](char16_t c) { return HexDigitValue(c) < 0; });
+  return digits;
 }
 
-String FUID::ToRegistryString() const {
-  const String digits = ToString();
-  String text = u"{";
-  for (std::size_t i = 0; i < digits.size(); ++i) {
-    if (i == 8 || i == 12 || i == 16 || i == 20) text += u'-';
-    text += digits[i];
-  }
-  return text + u"}";
-}
+String FUID::ToRegistryString() const { return LowerCase(GuidToText(bytes_)); }
 
 }  // namespace meshlo

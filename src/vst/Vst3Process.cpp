@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/interface/Midi.h"
 #include "platform/Clock.h"
 #include "vst/BarTime.h"
 #include "vst/Vst3Plugin.h"
@@ -15,8 +16,8 @@ constexpr double TicksPerQuarter = 960;  // of ConvertTime
 
 std::int32_t NoteId(std::int64_t tag) { return tag == 0 || tag == -1 ? -1 : static_cast<std::int32_t>(tag); }
 
-std::uint32_t PackMidi(int status, int channel, int data1, int data2) {
-  return static_cast<std::uint32_t>((status | std::clamp(channel, 0, 15)) | (data1 & 0x7F) << 8 | (data2 & 0x7F) << 16);
+std::uint32_t OutputMessage(std::uint8_t status, int channel, int data1, int data2) {
+  return PackMidi(status | std::clamp(channel, 0, 15), data1 & 0x7F, data2 & 0x7F);
 }
 
 }  // namespace
@@ -111,15 +112,18 @@ void TVST3Plugin::ForwardOutputs() {
     const auto velocity = [](float v) { return static_cast<int>(std::lrint(std::clamp(v, 0.f, 1.f) * 127)); };
     switch (event.type) {
       case kNoteOnEvent:
-        SendMidiToHost(PackMidi(0x90, event.noteOn.channel, event.noteOn.pitch, velocity(event.noteOn.velocity)), true,
-                       -1);
+        SendMidiToHost(OutputMessage(MidiStatus::NoteOn, event.noteOn.channel, event.noteOn.pitch,
+                                     velocity(event.noteOn.velocity)),
+                       true, -1);
         break;
       case kNoteOffEvent:
-        SendMidiToHost(PackMidi(0x80, event.noteOff.channel, event.noteOff.pitch, velocity(event.noteOff.velocity)),
+        SendMidiToHost(OutputMessage(MidiStatus::NoteOff, event.noteOff.channel, event.noteOff.pitch,
+                                     velocity(event.noteOff.velocity)),
                        true, -1);
         break;
       case kLegacyMIDICCOutEvent:
-        SendMidiToHost(PackMidi(0xB0, event.midiCCOut.channel, event.midiCCOut.controlNumber, event.midiCCOut.value),
+        SendMidiToHost(OutputMessage(MidiStatus::Controller, event.midiCCOut.channel, event.midiCCOut.controlNumber,
+                                     event.midiCCOut.value),
                        true, -1);
         break;
       case kDataEvent:
@@ -180,7 +184,7 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
              data2 = static_cast<std::uint8_t>(message >> 16 & 0x7F);
   ParamID id = 0;
   switch (status) {
-    case 0x90:
+    case MidiStatus::NoteOn:
       if (data2 > 0) {
         return NoteOn({.Tag = 0,
                        .Key = float(data1),
@@ -189,22 +193,22 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
                        .Channel = static_cast<std::uint8_t>(channel),
                        .FrameOffset = frameOffset});
       }
-      [[fallthrough]];  // a note-on without velocity ends the note
-    case 0x80:
+      [[fallthrough]];
+    case MidiStatus::NoteOff:
       return NoteOff({.Tag = 0,
                       .Key = float(data1),
                       .ReleaseVelocity = data2,
                       .Channel = static_cast<std::uint8_t>(channel),
                       .FrameOffset = frameOffset});
-    case 0xB0:
+    case MidiStatus::Controller:
       if (MidiParam(port, channel, data1, id)) QueueParamChange(id, frameOffset, data2 / 127.0);
       return;
-    case 0xC0:
+    case MidiStatus::Program:
       return SelectProgramParam(data1);
-    case 0xD0:
+    case MidiStatus::ChannelPressure:
       if (MidiParam(port, channel, kAfterTouch, id)) QueueParamChange(id, frameOffset, data1 / 127.0);
       return;
-    case 0xE0:
+    case MidiStatus::PitchBend:
       if (MidiParam(port, channel, kPitchBend, id)) QueueParamChange(id, frameOffset, (data2 * 128 + data1) / 16384.0);
       return;
     default:

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/interface/Midi.h"
 #include "platform/GuardedCall.h"
 #include "platform/WideText.h"
 #include "runtime/Scope.h"
@@ -38,18 +39,18 @@ void TVSTPlugin::QueueNote(std::uint8_t status, float pitch, std::uint8_t veloci
   event.midiData[1] = static_cast<std::uint8_t>(std::clamp(rounded, 0.f, 127.f));
   event.midiData[2] = velocity;
   event.detune = static_cast<std::int8_t>(std::nearbyint((pitch - rounded) * 100));
-  if ((status & 0xF0) == 0x80) event.noteOffVelocity = velocity;
+  if ((status & 0xF0) == MidiStatus::NoteOff) event.noteOffVelocity = velocity;
   Queue(event);
 }
 
 void TVSTPlugin::NoteOn(const TNoteOn& note) {
-  QueueNote(static_cast<std::uint8_t>(0x90 | (note.Channel & 15)), note.Pitch, note.Velocity, note.Flag,
+  QueueNote(static_cast<std::uint8_t>(MidiStatus::NoteOn | (note.Channel & 15)), note.Pitch, note.Velocity, note.Flag,
             note.FrameOffset);
 }
 
 void TVSTPlugin::NoteOff(const TNoteOff& note) {
-  QueueNote(static_cast<std::uint8_t>(0x80 | (note.Channel & 15)), note.Key, note.ReleaseVelocity, note.Flag,
-            note.FrameOffset);
+  QueueNote(static_cast<std::uint8_t>(MidiStatus::NoteOff | (note.Channel & 15)), note.Key, note.ReleaseVelocity,
+            note.Flag, note.FrameOffset);
 }
 
 void TVSTPlugin::TakeQueuedEvents() {

@@ -18,7 +18,7 @@ class GenericPlugin : public testing::Test {
  protected:
   std::unique_ptr<TGenericPlugin> Load(StringView name) {
     return std::make_unique<TGenericPlugin>(&host_, MakePluginRecord(9, name, u"/plugins/level"), THostSettings(),
-                                            ToUtf16(TestPluginsDir() + "/Generic/Generic_x64.dylib"));
+                                            ToUtf16(TestPluginFile("Generic")));
   }
   ~GenericPlugin() override { MainQueue::RunQueued(); }
 

@@ -149,7 +149,7 @@ struct HostedPlugin {
   std::vector<std::vector<float>> Output = std::vector<std::vector<float>>(37, std::vector<float>(Frames * 2));
 
   explicit HostedPlugin(const std::string& name, std::int32_t kind = 2) {
-    const String path = ToUtf16(TestPluginsDir() + "/" + name + "/" + name + "_x64.dylib");
+    const String path = ToUtf16(TestPluginFile(name));
     Plugin = std::make_unique<TVanticPlugin>(&Host, MakePluginRecord(kind, ToUtf16(name), path),
                                              THostSettings{.BlockSize = Frames}, Module);
     if (Plugin->Valid) Plugin->SetActive(true);

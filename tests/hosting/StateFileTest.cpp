@@ -8,16 +8,11 @@
 #include "hosting/WrapperState.h"
 #include "settings/MakerPlugins.h"
 #include "support/Fuzz.h"
+#include "support/Hex.h"
 #include "support/TemporaryFolder.h"
 
 namespace meshlo {
 namespace {
-
-std::string Hex(std::span<const std::byte> bytes) {
-  std::string text;
-  for (const std::byte byte : bytes) text += ToUtf8(IntToHex(static_cast<std::uint8_t>(byte), 2));
-  return text;
-}
 
 class StateFile : public testing::Test {
   const TemporaryFolder folder_;
@@ -45,7 +40,7 @@ TEST_F(StateFile, WritesOnePluginAndReadsItBack) {
   const std::vector<std::byte> state{std::byte{1}, std::byte{2}, std::byte{3}};
   TMemoryStream file;
   WriteSinglePluginStateFile(file, StateFileFormat, {u"Synth", u"Synth", 3, state, true});
-  EXPECT_EQ(Hex(file.Bytes()),
+  EXPECT_EQ(ToHex(file.Bytes()),
             "4F56686406000000300002003000"
             "4F56647452000000"
             "C70731312E352E3500"
@@ -92,7 +87,7 @@ TEST_F(StateFile, BoundsTheSizesThatAFileClaims) {
   };
   EXPECT_EQ(Open(cutState, record), StateFileResult::Done);
   ASSERT_EQ(record.Presets.size(), 1u);
-  EXPECT_EQ(Hex(record.Presets[0].State), "0100000001020304");  // a list of one value, as VST2 plug-ins have
+  EXPECT_EQ(ToHex(record.Presets[0].State), "0100000001020304");  // a list of one value, as VST2 plug-ins have
 
   const auto endless = [](TEventsHandler_Write&, TStream& file) {
     file.Put<std::uint8_t>(200);

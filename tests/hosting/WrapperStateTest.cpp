@@ -4,19 +4,12 @@
 
 #include "hosting/PluginKinds.h"
 #include "support/ChunkIds.h"
+#include "support/Hex.h"
 
 using namespace meshlo;
 using testing::ElementsAre;
 
 namespace {
-
-std::vector<std::byte> Hex(std::string_view text) {
-  std::vector<std::byte> bytes;
-  for (std::size_t i = 0; i + 1 < text.size(); i += 2) {
-    bytes.push_back(std::byte(std::stoi(std::string(text.substr(i, 2)), nullptr, 16)));
-  }
-  return bytes;
-}
 
 std::unique_ptr<TWrapperStateData> Load(std::span<const std::byte> bytes, bool withParams = true) {
   TMemoryStream stream(bytes);
@@ -27,7 +20,7 @@ std::unique_ptr<TWrapperStateData> Load(std::span<const std::byte> bytes, bool w
 std::vector<std::byte> StateWith(std::string_view dataHex) {
   TMemoryStream stream;
   WriteWrapperStateData(stream, MakePluginRecord(PluginKind::Vst2Effect, u"Echo", u""), false, false, u"",
-                        Hex(dataHex));
+                        FromHex(dataHex));
   return stream.Take();
 }
 
@@ -48,7 +41,7 @@ TEST(WrapperState, NamesThePlugin) {
   EXPECT_EQ(state->PluginID.Name, u"Fl\u00FCgel");
   EXPECT_EQ(state->PluginID.Kind, PluginKind::Vst3Generator);
 
-  for (const char* version : {"0B000000", "FFFFFFFF", "0800"}) EXPECT_EQ(Load(Hex(version)), nullptr) << version;
+  for (const char* version : {"0B000000", "FFFFFFFF", "0800"}) EXPECT_EQ(Load(FromHex(version)), nullptr) << version;
 }
 
 TEST(WrapperState, IdentifiesByNumberOrClass) {
@@ -70,12 +63,12 @@ TEST(WrapperState, ReadsParametersWhereTheyAre) {
 TEST(WrapperState, ReadsTheOldLayout) {
   // Version 2: unused, present, kind 4, unused, "Echo", 2 bytes of data, 1 byte at the end; then another owner's byte.
   TMemoryStream stream(
-      Hex("020000000000000001000000040000000000000004"
-          "4563686F02000000AABB01000000CCDD"));
+      FromHex("020000000000000001000000040000000000000004"
+              "4563686F02000000AABB01000000CCDD"));
   const auto state = LoadWrapperStateData(stream, true);
   ASSERT_NE(state, nullptr);
   EXPECT_EQ(state->PluginID.Name, u"Echo");
   EXPECT_EQ(state->PluginID.Kind, PluginKind::Vst2Generator);
   EXPECT_EQ(stream.Remaining(), 1);
-  EXPECT_EQ(Load(Hex("0200000000000000010000000700000000000000044563686F")), nullptr) << "kind 7";
+  EXPECT_EQ(Load(FromHex("0200000000000000010000000700000000000000044563686F")), nullptr) << "kind 7";
 }

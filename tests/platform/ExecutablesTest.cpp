@@ -6,18 +6,16 @@
 
 #include "platform/DynamicLibrary.h"
 #include "runtime/Streams.h"
+#include "support/Hex.h"
 #include "support/TemporaryFolder.h"
 
 using namespace meshlo;
 
 namespace {
 
-String Hex(const TemporaryFolder& folder, StringView name, std::string_view digits) {
-  std::vector<std::byte> bytes;
-  for (std::size_t i = 0; i + 1 < digits.size(); i += 2)
-    bytes.push_back(std::byte(std::stoi(std::string(digits.substr(i, 2)), nullptr, 16)));
+String Write(const TemporaryFolder& folder, StringView name, std::string_view digits) {
   const String path = folder.File(name);
-  ReplaceFile(path, bytes);
+  ReplaceFile(path, FromHex(digits));
   return path;
 }
 
@@ -61,13 +59,13 @@ TEST(Executables, TellsProcessorsApart) {
   };
   const TemporaryFolder folder;
   for (const auto& test : cases)
-    EXPECT_EQ(GetExecutableArchitecture(Hex(folder, u"file", test.Bytes)), test.Expected) << test.Name;
+    EXPECT_EQ(GetExecutableArchitecture(Write(folder, u"file", test.Bytes)), test.Expected) << test.Name;
   EXPECT_FALSE(IsMacExecutable(folder.File(u"missing")));
   EXPECT_EQ(GetExecutableBitSize(GetModuleFileName()), bit64);
 
   std::filesystem::create_directories(folder.Path() / "A.vst3/Contents/x86_64-linux");
   EXPECT_FALSE(IsMacExecutable(folder.File(u"A.vst3")));
-  Hex(folder, u"A.vst3/Contents/x86_64-linux/A.so", elf + "3e00");
+  Write(folder, u"A.vst3/Contents/x86_64-linux/A.so", elf + "3e00");
   EXPECT_EQ(GetExecutableArchitecture(folder.File(u"A.vst3/")), archIntel);
 }
 

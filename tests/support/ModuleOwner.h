@@ -107,7 +107,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
 
 /// One of the sample plug-ins.
 inline meshlo::TPluginRecord SamplePluginRecord(const std::string& name, std::int32_t kind = 2) {
-  const std::string path = TestPluginsDir() + "/" + name + "/" + name + "_x64.dylib";
+  const std::string path = TestPluginFile(name);
   return meshlo::MakePluginRecord(kind, meshlo::ToUtf16(name), meshlo::ToUtf16(path));
 }
 

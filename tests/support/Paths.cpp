@@ -7,3 +7,7 @@ std::string AppDir() { return MESHLO_APP_DIR; }
 std::string SharedDir() { return MESHLO_SHARED_DIR; }
 std::string PluginsDir() { return MESHLO_PLUGINS_DIR; }
 std::string TestPluginsDir() { return MESHLO_TEST_PLUGINS_DIR; }
+
+std::string TestPluginFile(const std::string& name) {
+  return TestPluginsDir() + "/" + name + "/" + name + "_x64.dylib";
+}

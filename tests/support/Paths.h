@@ -9,3 +9,6 @@ std::string AppDir();          // the host's application folder
 std::string SharedDir();       // the bundle's libraries
 std::string PluginsDir();      // native plug-ins: Effects/NAME/, Generators/NAME/
 std::string TestPluginsDir();  // small plug-ins that the tests host
+
+/// The library of one of them.
+std::string TestPluginFile(const std::string& name);

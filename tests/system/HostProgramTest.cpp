@@ -59,9 +59,7 @@ TEST_F(HostProgramTest, RendersAStateAndSavesIt) {
 }
 
 TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
-  const auto plugin = [](const std::string& name) {
-    return " --add " + Quoted(TestPluginsDir() + "/" + name + "/" + name + "_x64.dylib");
-  };
+  const auto plugin = [](const std::string& name) { return " --add " + Quoted(TestPluginFile(name)); };
   const std::string notes = "render --frames 20000 --note 69,100,500,9000 --save " + File(u"a.state");
   const ProgramOutcome first = RunHost(notes + plugin("Tone") + plugin("Gain") + " --out " + File(u"a.wav"));
   EXPECT_EQ(first.Code, 0) << first.Output;
@@ -111,7 +109,7 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
   for (const auto& one : cases) {
     ::setenv("MESHLO_TEST_FAULT", one.Fault.c_str(), 1);
     const ProgramOutcome outcome = RunHost("render --out " + File(u"out.wav") + " --save " + File(u"a.state") +
-                                           " --add " + Quoted(TestPluginsDir() + "/Faulty/Faulty_x64.dylib"));
+                                           " --add " + Quoted(TestPluginFile("Faulty")));
     EXPECT_EQ(outcome.Code, one.Code) << one.Fault << outcome.Output;
     EXPECT_THAT(outcome.Output, HasSubstr(one.Message));
   }

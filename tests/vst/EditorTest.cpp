@@ -103,7 +103,7 @@ TEST_F(EditorTest, AgreesOnASizeWithItsHost) {
   testing::TestWindow window(app_, {20, 20, 820, 420});
   window.Show();
   TGenericPlugin plugin(&host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u""), THostSettings(),
-                        ToUtf16(TestPluginsDir() + "/Generic/Generic_x64.dylib"));
+                        ToUtf16(TestPluginFile("Generic")));
   TBaseAudioPluginEditor& editor = *plugin.GetEditor(0);
   editor.Open(0, reinterpret_cast<TViewHandle>(window.Root), 0, 0);
   ASSERT_TRUE(editor.IsOpen);

@@ -4,6 +4,8 @@
 
 #include <string>
 
+#include "support/Hex.h"
+
 using namespace meshlo;
 
 namespace {
@@ -12,12 +14,6 @@ std::vector<std::byte> Bytes(std::string_view text) {
   std::vector<std::byte> bytes;
   for (char c : text) bytes.push_back(static_cast<std::byte>(c));
   return bytes;
-}
-
-std::string Hex(std::span<const std::byte> bytes) {
-  std::string text;
-  for (std::byte b : bytes) text += ToUtf8(IntToHex(static_cast<std::uint64_t>(b), 2));
-  return text;
 }
 
 FxRecord Program(StringView name, std::vector<float> values) {
@@ -34,7 +30,7 @@ FxRecord Program(StringView name, std::vector<float> values) {
 
 TEST(FxFile, BuildsAChunkProgram) {
   const auto record = BuildChunkProgram(1, static_cast<std::int32_t>(FourCCToInt("abcd")), 7, Bytes("XYZ"));
-  EXPECT_EQ(Hex(record),
+  EXPECT_EQ(ToHex(record),
             "43636E4B000000374650436800000001616263640000000700000001" + std::string(56, '0') + "0000000358595A");
 }
 
@@ -54,7 +50,7 @@ TEST(FxFile, ABankReadsBackAsItsHeaderAndPrograms) {
   EXPECT_EQ(read[1].Values, (std::vector<float>{0.25f, 1}));
   TMemoryStream again;
   WriteFxChunks(again, read);
-  EXPECT_EQ(Hex(again.Bytes()), Hex(stream.Bytes()));
+  EXPECT_EQ(ToHex(again.Bytes()), ToHex(stream.Bytes()));
 }
 
 TEST(FxFile, AnEmptyChunkSizeMeansTheRestForProgramsOnly) {

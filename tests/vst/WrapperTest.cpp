@@ -313,7 +313,7 @@ TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {
   const TemporaryFolder folder;
   const std::filesystem::path formats = folder.Path() / "System/Plugin Formats";
   std::filesystem::create_directories(formats);
-  std::filesystem::copy(TestPluginsDir() + "/Generic/Generic_x64.dylib", formats);
+  std::filesystem::copy(TestPluginFile("Generic"), formats);
   ReplaceFile((formats / "formats.txt").u16string(), std::as_bytes(std::span("Missing=None\nLevel=Generic", 26)));
   module_.HostFolder = folder.Path().u16string() + u"/";
   auto plugin = TVanticPlugin::CreateVanticPlugin(

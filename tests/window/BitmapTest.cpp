@@ -2,16 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include "support/Hex.h"
+
 namespace meshlo {
 namespace {
-
-std::vector<std::byte> FromHex(std::string_view hex) {
-  std::vector<std::byte> bytes;
-  for (std::size_t i = 0; i < hex.size(); i += 2) {
-    bytes.push_back(std::byte(std::stoi(std::string(hex.substr(i, 2)), nullptr, 16)));
-  }
-  return bytes;
-}
 
 constexpr std::string_view fourBitBmp =
     "424d4a0000000000000042000000280000000300000002000000010004000000000000000000000000000000000003000000000000000000"

@@ -65,11 +65,6 @@ TChunkStreamRef RestOfBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk)
   return {ref.Stream, ref.Text, chunk.OuterEnd};
 }
 
-TChunkStreamRef ChunkContents(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
-  ref.Stream.SetPosition(chunk.DataPos);
-  return {ref.Stream, ref.Text, chunk.DataEnd};
-}
-
 std::vector<std::byte> ReadChunkData(const TChunkStreamRef& ref, const TChunkInfo& chunk, std::int64_t limit) {
   // In pieces, so that a stream that is shorter than it says costs no memory.
   constexpr std::int64_t piece = 1 << 20;

@@ -56,8 +56,6 @@ TChunkInfo ReadChunkHeader(const TChunkStreamRef& ref);
 void SkipChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk);
 /// The chunks after this one in its block.
 TChunkStreamRef RestOfBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk);
-/// The chunk's data as a sequence of its own.
-TChunkStreamRef ChunkContents(const TChunkStreamRef& ref, const TChunkInfo& chunk);
 /// At most `limit` bytes. Moves to the end of the data.
 std::vector<std::byte> ReadChunkData(const TChunkStreamRef& ref, const TChunkInfo& chunk,
                                      std::int64_t limit = INT64_MAX);

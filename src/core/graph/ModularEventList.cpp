@@ -70,9 +70,4 @@ void TModularEventList::Forget(const TModularConnection* wire) {
   std::erase_if(read_, [=](const TModularEvent& event) { return event.Wire == wire; });
 }
 
-void TModularEventList::ClearAll() {
-  read_.clear();
-  write_.clear();
-}
-
 }  // namespace meshlo

@@ -78,7 +78,6 @@ class TModularEventList {
   const std::vector<TModularEvent>& Events() const { return read_; }
   void Swap();
   void Clear() { read_.clear(); }
-  void ClearAll();
   /// Drops what a wire brought.
   void Forget(const TModularConnection* wire);
 

@@ -14,8 +14,6 @@ class TObject;
 /// the library, hints and exceptions, to the host of the instance concerned. Main thread only.
 class TPlugHelper {
  public:
-  const std::vector<TNativeVanticPlug*>& Instances() const { return instances_; }
-
   void Add(TNativeVanticPlug& plug);
   void Remove(TNativeVanticPlug& plug);
   /// From now on the instance gets its UITick.

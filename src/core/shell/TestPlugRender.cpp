@@ -2,14 +2,13 @@
 #include <bit>
 #include <cmath>
 
+#include "core/interface/Midi.h"
 #include "core/shell/TestPlug.h"
 #include "dsp/Kernels.h"
 
 namespace meshlo {
 namespace {
 
-constexpr std::uint8_t noteOff = 0x80;
-constexpr std::uint8_t noteOn = 0x90;
 constexpr std::int64_t linkVelocityEvent = 6;
 constexpr std::uint32_t bufferFilled = 1;
 
@@ -131,12 +130,12 @@ std::int64_t TagOf(std::uint8_t channel, std::uint8_t key) { return INT64_MIN + 
 void TTestPlug::FollowMidiNote(const TModularEvent& event) {
   const MidiEvent& midi = event.Midi;
   const int message = midi.Status & 0xF0;
-  if (message != noteOn && message != noteOff) return;
+  if (message != MidiStatus::NoteOn && message != MidiStatus::NoteOff) return;
   const std::uint8_t channel = midi.Status & 15;
   const std::int64_t tag = TagOf(channel, midi.Data1);
   const std::scoped_lock lock(outputVoiceLock_);
   TTestOutputVoice* const voice = outputVoices_.Find(event.Wire, tag);
-  if (message == noteOff || midi.Data2 == 0) {
+  if (message == MidiStatus::NoteOff || midi.Data2 == 0) {
     if (voice) outputVoices_.End(*voice);
   } else if (!voice) {
     TTestOutputVoice& started = outputVoices_.Start(event.Wire, tag);
@@ -151,7 +150,7 @@ void TTestPlug::StartOutputVoice(const TTestEventInput& port, const TModularEven
   voice.Attach(reinterpret_cast<TVoiceCallbackIf*>(event.Voice.Data));
   voice.Note = static_cast<std::uint8_t>(static_cast<std::int32_t>(event.Voice.ValueA));
   voice.Channel = event.Voice.ByteB & 15;
-  SendMIDI(noteOn | voice.Channel, voice.Note, event.Voice.ByteA, port);
+  SendMIDI(MidiStatus::NoteOn | voice.Channel, voice.Note, event.Voice.ByteA, port);
 }
 
 void TTestPlug::EndOutputVoice(const TTestEventInput& port, const TModularEvent& event) {
@@ -159,7 +158,7 @@ void TTestPlug::EndOutputVoice(const TTestEventInput& port, const TModularEvent&
   TTestOutputVoice* voice = outputVoices_.Find(event.Wire, event.Voice.VoiceTag);
   if (!voice) voice = outputVoices_.Find(event.Wire, TagOf(event.Voice));
   if (!voice) return;
-  SendMIDI(noteOff | (event.Voice.ByteB & 15), voice->Note, event.Voice.ByteA, port);
+  SendMIDI(MidiStatus::NoteOff | (event.Voice.ByteB & 15), voice->Note, event.Voice.ByteA, port);
   outputVoices_.End(*voice);
 }
 
@@ -172,7 +171,7 @@ void TTestPlug::EndOutputVoicesOf(const TModularConnection* wire) {
   while (TTestOutputVoice* voice = outputVoices_.FindLast(wire)) {
     const std::uint8_t channel = voice->Channel, note = voice->Note;
     outputVoices_.End(*voice);
-    if (!outputVoices_.Holds(port, channel, note)) SendMIDI(noteOff | channel, note, 0, *port);
+    if (!outputVoices_.Holds(port, channel, note)) SendMIDI(MidiStatus::NoteOff | channel, note, 0, *port);
   }
 }
 

@@ -22,7 +22,7 @@ class ModulesTest : public PlugTest {
   }
   /// One of the sample plug-ins.
   meshlo::TModularPlugin* Add(const std::string& name, std::int32_t kind = 2) {
-    return AddFile(name, TestPluginsDir() + "/" + name + "/" + name + "_x64.dylib", kind);
+    return AddFile(name, TestPluginFile(name), kind);
   }
   /// Gives a parameter an input port, which links it to a host parameter.
   void Expose(meshlo::TModularPlugin& module, int param) {

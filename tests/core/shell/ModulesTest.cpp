@@ -66,7 +66,7 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   module->SetParamValue(0, 0, 0.125f);
-  module->LoadSampleFile(ToUtf16(TestPluginsDir() + "/Gain/Gain_x64.dylib"));
+  module->LoadSampleFile(ToUtf16(TestPluginFile("Gain")));
   module->ChannelSample.LoadFromRecord({.Length = 0.5, .PitchShift = 100});
   Expose(*module, 1);
   Expose(*module, 0);
@@ -204,7 +204,7 @@ TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {
   const TMakerPlugins before = maker;
   maker.Controller = u"Controls";
   maker.ControllerCaption = u"Pad";
-  maker.ControllerFile = ToUtf16(TestPluginsDir() + "/Controls/Controls_x64.dylib");
+  maker.ControllerFile = ToUtf16(TestPluginFile("Controls"));
   // One control of two dimensions, both moved by the host. The second one moves the gain of another module.
   constexpr std::uint64_t x = 777, y = 778, gain = 779;
   const auto slot = [](std::uint64_t port) {
@@ -215,7 +215,7 @@ TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {
   };
   Load(state::Version(2) + state::Global() +
        state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 2u, 1u) + state::Zeros(16)),
-                     state::Chunk(5011, TestPluginsDir() + "/Gain/Gain_x64.dylib"),
+                     state::Chunk(5011, TestPluginFile("Gain")),
                      state::Chunk(5009, state::Numbers(0u, 0u, std::uint64_t(780), 3u) + state::Zeros(8)),
                      state::Chunk(5009, state::Numbers(2u, 0u, gain, 3u) + state::Zeros(8)),
                      state::Chunk(5009, state::Numbers(0u, 0u, std::uint64_t(781), 2u) + state::Zeros(8)),

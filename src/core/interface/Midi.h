@@ -1,0 +1,31 @@
+#pragma once
+
+#include <cstdint>
+
+// MIDI messages as every layer passes them.
+
+namespace meshlo {
+
+/// The upper half of the first byte. The lower half is the channel.
+namespace MidiStatus {
+enum : std::uint8_t {
+  NoteOff = 0x80,
+  NoteOn = 0x90,  // ends the note when its velocity is 0
+  Controller = 0xB0,
+  Program = 0xC0,
+  ChannelPressure = 0xD0,
+  PitchBend = 0xE0,
+};
+}
+
+namespace MidiController {
+enum : std::uint8_t { Sustain = 64, Sostenuto = 66, AllNotesOff = 123 };
+}
+
+/// status, data 1, data 2 and port, the first in the lowest bits.
+constexpr std::uint32_t PackMidi(std::uint32_t status, std::uint32_t data1, std::uint32_t data2,
+                                 std::uint32_t port = 0) {
+  return status | data1 << 8 | data2 << 16 | port << 24;
+}
+
+}  // namespace meshlo
