@@ -18,7 +18,7 @@ struct RequestKind {
 };
 
 // Requests that carry something else than two integers.
-constexpr RequestKind requestKinds[] = {
+constexpr RequestKind RequestKinds[] = {
     {HostRequest::Request7, Kind::Integer, Kind::Text},
     {HostRequest::SetDisplayName, Kind::Integer, Kind::Text},
     {HostRequest::AbsoluteFileName, Kind::Integer, Kind::Text},
@@ -50,9 +50,9 @@ RequestKind KindOf(std::int64_t request, std::int64_t index) {
   if (request == HostRequest::GetFolder && (index == HostFolder::Generator || index == HostFolder::Effect)) {
     return {request, Kind::Integer, Kind::Text};
   }
-  const auto* found = std::find_if(std::begin(requestKinds), std::end(requestKinds),
+  const auto* found = std::find_if(std::begin(RequestKinds), std::end(RequestKinds),
                                    [request](const RequestKind& kind) { return kind.Request == request; });
-  return found == std::end(requestKinds) ? RequestKind{request, Kind::Integer, Kind::Integer} : *found;
+  return found == std::end(RequestKinds) ? RequestKind{request, Kind::Integer, Kind::Integer} : *found;
 }
 
 }  // namespace

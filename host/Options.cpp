@@ -90,7 +90,7 @@ struct Command {
   std::string_view Name;
   unsigned Bit;
 };
-constexpr Command commands[] = {{"render", Render}, {"edit", Edit}, {"plugins", Plugins}};
+constexpr Command CommandTable[] = {{"render", Render}, {"edit", Edit}, {"plugins", Plugins}};
 
 struct Option {
   std::string_view Name;
@@ -99,7 +99,7 @@ struct Option {
   void (*Set)(Options& options, std::string_view value);
 };
 
-constexpr Option table[] = {
+constexpr Option Table[] = {
     {"--in", Render, true, [](Options& o, std::string_view v) { o.In = v; }},
     {"--out", Render, true, [](Options& o, std::string_view v) { o.Out = v; }},
     {"--state", Render | Edit, true, [](Options& o, std::string_view v) { o.State = v; }},
@@ -139,11 +139,11 @@ Options ParseOptions(std::span<const char* const> words) {
   Options options;
   if (words.empty()) Fail("A command is missing.");
   options.Command = words[0];
-  const Command* command = Find(commands, options.Command);
+  const Command* command = Find(CommandTable, options.Command);
   if (!command) Fail("There is no command \"" + options.Command + "\".");
   for (std::size_t i = 1; i < words.size(); ++i) {
     const std::string_view word = words[i];
-    const Option* option = Find(table, word);
+    const Option* option = Find(Table, word);
     if (!option || !(option->Commands & command->Bit)) {
       Fail("\"" + options.Command + "\" has no option \"" + std::string(word) + "\".");
     }

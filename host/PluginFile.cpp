@@ -12,14 +12,14 @@
 namespace meshlo::host {
 namespace {
 
-constexpr std::int32_t nativeEffect = 2;
-constexpr std::int32_t nativeGenerator = 3;
+constexpr std::int32_t NativeEffect = 2;
+constexpr std::int32_t NativeGenerator = 3;
 
 struct Ending {
   StringView Text;
   std::int32_t Kind;
 };
-constexpr Ending endings[] = {{u"_x64.dylib", nativeEffect}, {u".vst3", 7}, {u".so", 0}, {u".vst", 0}, {u".dll", 0}};
+constexpr Ending Endings[] = {{u"_x64.dylib", NativeEffect}, {u".vst3", 7}, {u".so", 0}, {u".vst", 0}, {u".dll", 0}};
 
 /// Only an instance of a native plug-in tells whether it is a generator. One that crashes here does so again when
 /// Meshlo loads it, which tells of it. The library stays loaded, since Meshlo wants it next.
@@ -47,17 +47,17 @@ PluginFile FindPluginFile(const std::string& name, const std::string& hostFolder
   for (const char* role : {"Effects", "Generators"}) {
     const fs::path installed = fs::path(hostFolder) / "Plugins/Vantic" / role / name / (name + "_x64.dylib");
     if (name.find('/') == std::string::npos && fs::exists(installed, ignored)) {
-      return {role[0] == 'E' ? nativeEffect : nativeGenerator, name, installed.string()};
+      return {role[0] == 'E' ? NativeEffect : NativeGenerator, name, installed.string()};
     }
   }
   fs::path path = fs::absolute(name, ignored).lexically_normal();
   if (!path.has_filename()) path = path.parent_path();  // a bundle's folder, written with a slash
   if (!fs::exists(path, ignored)) throw Exception("There is no plug-in \"" + name + "\".");
   const String file = ToUtf16(path.filename().string());
-  for (const Ending& ending : endings) {
+  for (const Ending& ending : Endings) {
     if (!EndsWithText(file, ending.Text)) continue;
     PluginFile plugin{ending.Kind, ToUtf8(file.substr(0, file.size() - ending.Text.size())), path.string()};
-    if (plugin.Kind == nativeEffect && IsGenerator(plugin.Path)) plugin.Kind = nativeGenerator;
+    if (plugin.Kind == NativeEffect && IsGenerator(plugin.Path)) plugin.Kind = NativeGenerator;
     return plugin;
   }
   throw Exception("\"" + name + "\" is no plug-in of a known kind.");

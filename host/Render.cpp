@@ -12,9 +12,9 @@
 namespace meshlo::host {
 namespace {
 
-constexpr std::int64_t defaultFrames = 44100;
-constexpr int defaultRate = 44100;
-constexpr double ticksPerSecond = 120.0 / 60.0 * 96.0;  // at 120 beats per minute
+constexpr std::int64_t DefaultFrames = 44100;
+constexpr int DefaultRate = 44100;
+constexpr double TicksPerSecond = 120.0 / 60.0 * 96.0;  // at 120 beats per minute
 
 /// Takes the events before `end` from the front of a sorted list.
 template <class Event, class Use>
@@ -26,7 +26,7 @@ void Pass(std::span<const Event>& events, std::int64_t end, Use use) {
 }
 
 std::int64_t TicksBefore(std::int64_t frame, int rate) {
-  return static_cast<std::int64_t>(std::ceil(static_cast<double>(frame) * ticksPerSecond / rate));
+  return static_cast<std::int64_t>(std::ceil(static_cast<double>(frame) * TicksPerSecond / rate));
 }
 
 /// A host's parameter moves nothing until the project links it to a parameter of a module.
@@ -75,7 +75,7 @@ void RenderBlocks(const Options& options, Session& session, const Sound& in, Sou
 void Render(const Options& options) {
   Sound in;
   Sound out;
-  out.Rate = options.Rate > 0 ? options.Rate : defaultRate;
+  out.Rate = options.Rate > 0 ? options.Rate : DefaultRate;
   std::int64_t frames = options.Frames;
   if (!options.In.empty()) {
     in = ReadWav(options.In);
@@ -86,7 +86,7 @@ void Render(const Options& options) {
     out.Rate = in.Rate;
     if (frames < 0) frames = static_cast<std::int64_t>(in.Frames());
   }
-  if (frames < 0) frames = defaultFrames;
+  if (frames < 0) frames = DefaultFrames;
   out.Samples.resize(2 * static_cast<std::size_t>(frames));
 
   Session session(options);

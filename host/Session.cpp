@@ -14,9 +14,9 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::int64_t instanceTag = 1;
-constexpr float tempo = 120.0f;
-constexpr std::int64_t renderMode = 512;
+constexpr std::int64_t InstanceTag = 1;
+constexpr float ProjectTempo = 120.0f;
+constexpr std::int64_t RenderMode = 512;
 
 /// The host's engine folder: "Resources/OV" beside the folder of this program.
 fs::path EngineFolder() { return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "Resources/OV"; }
@@ -43,7 +43,7 @@ Session::Session(const Options& options) {
   if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));
   auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName));
   if (!create) throw Exception("\"" + file + "\" is no plug-in: it has no entry " + CreatePlugInstanceName + ".");
-  plug_ = create(&Host, instanceTag);
+  plug_ = create(&Host, InstanceTag);
   if (!plug_) throw Exception("The plug-in gave no instance.");
 }
 
@@ -59,8 +59,8 @@ void Session::Start(int rate, int block) {
   plug_->HandleMessage(PlugMessage::SampleRate, 0, rate);
   plug_->HandleMessage(PlugMessage::BlockSize, 0, block);
   plug_->HandleMessage(PlugMessage::TimeSignature, 0, reinterpret_cast<std::int64_t>(&signature));
-  plug_->HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(tempo), 0);
-  plug_->HandleMessage(PlugMessage::ProcessMode, 0, renderMode);
+  plug_->HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(ProjectTempo), 0);
+  plug_->HandleMessage(PlugMessage::ProcessMode, 0, RenderMode);
   plug_->HandleMessage(PlugMessage::Active, 0, 1);
 }
 

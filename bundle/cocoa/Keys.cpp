@@ -4,11 +4,12 @@
 #include <array>
 #include <span>
 
+#include "bundle/cocoa/X11.h"
+
 namespace meshlo::cocoa {
 
 namespace {
 
-constexpr int FirstEvdevCode = 8;  // the native scan codes of X11 start here
 constexpr int None = MacKey::None;
 
 // clang-format off

@@ -6,8 +6,6 @@ namespace meshlo::cocoa {
 
 namespace {
 
-constexpr int FirstEvdevCode = 8;  // X counts its keys from here
-
 Display* Connection() {
   static Display* display = XOpenDisplay(nullptr);
   return display;

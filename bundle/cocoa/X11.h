@@ -8,13 +8,15 @@
 
 namespace meshlo::cocoa {
 
+inline constexpr int FirstEvdevCode = 8;
+
 bool CanReachX11();
 /// An error of any connection in the process, also a hosted plug-in's, would end it otherwise. Plug-ins may replace
 /// the handler, so call this again before one of them opens a window.
 void SurviveX11Errors();
 /// The window that has the keyboard, and all around it.
 std::vector<std::uintptr_t> X11FocusChain();
-/// `code` as evdev counts.
+/// `code` as evdev counts; X11 counts the same keys from FirstEvdevCode.
 bool X11KeyIsDown(int code);
 /// What shows in a window until somebody paints.
 void SetX11Background(std::uintptr_t window, std::uint32_t rgb);

@@ -11,11 +11,10 @@ namespace meshlo {
 
 namespace {
 
-constexpr double unitsPerPixel = 64;
-constexpr const char* systemFonts = "/usr/share/fonts/truetype";
+constexpr const char* SystemFonts = "/usr/share/fonts/truetype";
 
 /// Fonts of other systems, and what looks most like them here.
-constexpr std::pair<const char*, const char*> substitutes[] = {
+constexpr std::pair<const char*, const char*> Substitutes[] = {
     {"tahoma.ttf", "DejaVuSans.ttf"},        {"verdana.ttf", "DejaVuSans.ttf"},
     {"arial.ttf", "OpenSans-Regular.ttf"},   {"segoeui.ttf", "OpenSans-Regular.ttf"},
     {"segoeuisl.ttf", "OpenSans-Light.ttf"}, {"lucon.ttf", "DejaVuSansMono.ttf"},
@@ -25,7 +24,7 @@ constexpr std::pair<const char*, const char*> substitutes[] = {
 class FontFile final : public GlyphSource {
  public:
   FontFile(FT_Face face, const TQFFontParams& params) : face_(face), loadFlags_(FT_LOAD_NO_BITMAP) {
-    FT_Set_Char_Size(face_, 0, static_cast<FT_F26Dot6>(std::lrint(params.Height * unitsPerPixel)), 72, 72);
+    FT_Set_Char_Size(face_, 0, static_cast<FT_F26Dot6>(std::lrint(params.Height * UnitsPerPixel)), 72, 72);
     loadFlags_ |= params.Hinting == QFH_None       ? FT_LOAD_NO_HINTING
                   : params.Hinting == QFH_Internal ? FT_LOAD_DEFAULT
                                                    : FT_LOAD_TARGET_LIGHT;
@@ -38,7 +37,7 @@ class FontFile final : public GlyphSource {
     if (GlyphOutline capital; Load(U'H', capital)) {
       FT_BBox box;
       FT_Outline_Get_CBox(&capital.Outline, &box);
-      metrics_.CapitalHeight = static_cast<double>(box.yMax) / unitsPerPixel;
+      metrics_.CapitalHeight = static_cast<double>(box.yMax) / UnitsPerPixel;
     }
   }
   ~FontFile() override { FT_Done_Face(face_); }
@@ -108,7 +107,7 @@ const std::unordered_map<String, std::string>& InstalledFonts() {
   static const auto& fonts = *[] {
     auto* found = new std::unordered_map<String, std::string>;
     std::error_code ignored;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(systemFonts, ignored)) {
+    for (const auto& entry : std::filesystem::recursive_directory_iterator(SystemFonts, ignored)) {
       found->emplace(LowerCase(ToUtf16(entry.path().filename().string())), entry.path().string());
     }
     return found;
@@ -122,7 +121,7 @@ std::string FindFontFile(const std::string& path) {
   std::error_code ignored;
   if (std::filesystem::is_regular_file(path, ignored)) return path;
   String name = LowerCase(ToUtf16(std::filesystem::path(path).filename().string()));
-  for (const auto& [missing, present] : substitutes) {
+  for (const auto& [missing, present] : Substitutes) {
     if (name == ToUtf16(missing)) name = LowerCase(ToUtf16(present));
   }
   const auto found = InstalledFonts().find(name);

@@ -16,8 +16,6 @@ namespace meshlo {
 
 namespace {
 
-constexpr double unitsPerPixel = 64;
-
 /// Reads the letters and numbers of a path.
 class PathText {
  public:
@@ -67,7 +65,7 @@ class OutlineBuilder {
     GlyphOutline shape = ToOutline(path);
     FT_Stroker stroker = nullptr;
     if (FT_Stroker_New(FreeType(), &stroker) != 0) return;
-    const auto radius = static_cast<FT_Fixed>(std::lrint(width * scale_ * unitsPerPixel / 2));
+    const auto radius = static_cast<FT_Fixed>(std::lrint(width * scale_ * UnitsPerPixel / 2));
     FT_Stroker_Set(stroker, radius, FT_STROKER_LINECAP_BUTT, FT_STROKER_LINEJOIN_MITER_FIXED, 4 << 16);
     // Each contour is a shape of its own: its sides come out as a pair.
     path.ForEach([&](const Path::Contour& contour) {
@@ -101,7 +99,7 @@ class OutlineBuilder {
 
  private:
   FT_Vector ToVector(Point p) const {
-    return {std::lrint(p.X * scale_ * unitsPerPixel), std::lrint((baseline_ - p.Y) * scale_ * unitsPerPixel)};
+    return {std::lrint(p.X * scale_ * UnitsPerPixel), std::lrint((baseline_ - p.Y) * scale_ * UnitsPerPixel)};
   }
 
   GlyphOutline ToOutline(const Path& path) const {

@@ -9,8 +9,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr double unitsPerPixel = 64;
-constexpr double slantPerTangent = 0.44;  // an ordinary italic is 0.5 radians
+constexpr double SlantPerTangent = 0.44;  // an ordinary italic is 0.5 radians
 
 bool EndsWith(const std::string& text, std::string_view end) {
   return text.size() >= end.size() && std::string_view(text).substr(text.size() - end.size()) == end;
@@ -68,18 +67,18 @@ GlyphBitmap GlyphFont::Render(char32_t code, int phase) {
   if (!Load(code, glyph) && (IsGlyphFont() || !Load(U'\uFFFD', glyph))) return {};
   FT_Outline& outline = glyph.Outline;
   const auto fixed = [](double value) { return static_cast<FT_Fixed>(std::lrint(value * 65536)); };
-  const FT_Matrix shape = {fixed(params_.Aspect), fixed(std::tan(params_.Italic) * slantPerTangent), 0, fixed(1)};
+  const FT_Matrix shape = {fixed(params_.Aspect), fixed(std::tan(params_.Italic) * SlantPerTangent), 0, fixed(1)};
   FT_Outline_Transform(&outline, &shape);
   if (params_.Weight != 0) {
     // Large letters grow thicker along with their size, or bold would be lost on fine displays.
     constexpr float usualHeight = 12;
-    const double weight = params_.Weight * std::max(params_.Height / usualHeight, 1.f) * unitsPerPixel;
+    const double weight = params_.Weight * std::max(params_.Height / usualHeight, 1.f) * UnitsPerPixel;
     const auto across = static_cast<FT_Pos>(std::lrint(weight));
     const auto down = static_cast<FT_Pos>(std::lrint(weight * params_.WeightAspect));
     FT_Outline_EmboldenXY(&outline, across, down);
     FT_Outline_Translate(&outline, -across / 2, -down / 2);
   }
-  FT_Outline_Translate(&outline, phase * static_cast<FT_Pos>(unitsPerPixel) / Phases, 0);
+  FT_Outline_Translate(&outline, phase * static_cast<FT_Pos>(UnitsPerPixel) / Phases, 0);
 
   FT_BBox box;
   FT_Outline_Get_CBox(&outline, &box);

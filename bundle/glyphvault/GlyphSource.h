@@ -14,7 +14,9 @@
 
 namespace meshlo {
 
-/// One glyph at the size of its font: y points up from the baseline, in 64ths of a pixel.
+inline constexpr double UnitsPerPixel = 64;  // of outlines
+
+/// One glyph at the size of its font: y points up from the baseline.
 class GlyphOutline {
  public:
   GlyphOutline() = default;

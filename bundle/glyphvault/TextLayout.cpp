@@ -9,8 +9,8 @@ namespace meshlo {
 
 namespace {
 
-constexpr char32_t ellipsis = U'\u2026';
-constexpr std::uint32_t ellipses = TextEndEllipsis | TextStartEllipsis | TextMidEllipsis;
+constexpr char32_t Ellipsis = U'\u2026';
+constexpr std::uint32_t Ellipses = TextEndEllipsis | TextStartEllipsis | TextMidEllipsis;
 
 /// Halves always go the same way: positions count from the part that is painted, and text must not move with it.
 int Round(double value) { return static_cast<int>(std::floor(std::clamp(value, -1e8, 1e8) + 0.5)); }
@@ -134,9 +134,9 @@ void TextLayout::Measure(Line& line) {
 void TextLayout::Shorten(Line& line) {
   const double limit = RectWidth();
   if (line.Width <= limit || line.End == line.First) return;
-  const bool hasEllipsis = font_.HasGlyph(ellipsis);
+  const bool hasEllipsis = font_.HasGlyph(Ellipsis);
   const std::size_t dots = hasEllipsis ? 1 : 3;
-  const char32_t dot = hasEllipsis ? ellipsis : U'.';
+  const char32_t dot = hasEllipsis ? Ellipsis : U'.';
   const double room = limit - static_cast<double>(dots) * (font_.Advance(dot) + request_.XSpacing);
 
   // The glyphs that stay are those before `head` and those from `tail` on.
@@ -189,7 +189,7 @@ void TextLayout::Spread(Line& line) {
 void TextLayout::PlaceLines() {
   for (Line& line : lines_) {
     Measure(line);
-    if (Has(ellipses)) Shorten(line);
+    if (Has(Ellipses)) Shorten(line);
     if (Has(TextFillWidth)) Spread(line);
     switch (request_.Flags & TextHorizontalMask) {
       case TextRight:

@@ -85,7 +85,7 @@ void* CreateView(Vst3Module*, void* editController) {
   return static_cast<vst3::IEditController*>(editController)->createView("editor");
 }
 
-constexpr Vst3ModuleEntries entries{{}, ReleaseModule, CreateView};
+constexpr Vst3ModuleEntries ModuleEntries{{}, ReleaseModule, CreateView};
 
 }  // namespace
 
@@ -94,5 +94,5 @@ MESHLO_EXPORT Vst3Module* CreateVST3Instance(const char16_t* path) {
   if (!library) return nullptr;
   void* factory2 = nullptr;
   if (library->Factory) library->Factory->queryInterface(vst3::IPluginFactory2::Iid.data(), &factory2);
-  return new Module{{&entries, library->Factory, factory2}, std::move(library)};
+  return new Module{{&ModuleEntries, library->Factory, factory2}, std::move(library)};
 }

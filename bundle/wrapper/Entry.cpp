@@ -12,13 +12,13 @@ using namespace meshlo;
 
 namespace {
 
-constexpr Unit units[] = {
+constexpr Unit Units[] = {
     {"processor facts", DetectProcessor},
     {"floating point", StartFloatingPoint},
     {"clock", StartClock},
     {"window library", BindQuenloCocoa},
 };
-constinit UnitRunner runner{units};
+constinit UnitRunner runner{Units};
 
 __attribute__((constructor)) void LoadLibrary() {
   MainQueue::SetMainThread();

@@ -132,8 +132,11 @@ void TVanticWrapper::TellAll() {
   if (!hosted_) return;
   shortName_ = ToUtf8(hosted_->DisplayName.empty() ? hosted_->Name : hosted_->DisplayName);
   info_.ShortName = shortName_.c_str();
-  const bool wantsTicks = hosted_->Capabilities & PluginCapability::WantsTicks;
-  info_.Flags = (info_.Flags & ~PlugFlag::WantsTicks) | (wantsTicks ? PlugFlag::WantsTicks : 0u);
+  {
+    const RenderLock lock(Host);
+    const bool wantsTicks = hosted_->Capabilities & PluginCapability::WantsTicks;
+    info_.Flags = (info_.Flags & ~PlugFlag::WantsTicks) | (wantsTicks ? PlugFlag::WantsTicks : 0u);
+  }
   Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));
   Request(HostRequest::SetInfoText, 0, HostText(ToUtf16(shortName_)));  // each plug-in has presets of its own
   Request(HostRequest::WantsNotes, 0, hosted_->TakesNotes);
@@ -356,7 +359,8 @@ void TVanticWrapper::LoadFile(StringView path) {
   TFileStream file(path, FileMode::Read);
   const Suspension suspension(Host);
   if (extension == u".vstpreset") {
-    hosted_->LoadVstPreset(file);
+    if (!hosted_->LoadVstPreset(file)) return ShowHint(u"^eThis preset is not for this plugin");
+    TellChanges(PluginChangeFlag::Display);
   } else if (extension == u".fxp" || extension == u".fxb") {
     hosted_->LoadCubasePreset(file);
   }

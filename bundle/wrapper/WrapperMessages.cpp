@@ -2,6 +2,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <optional>
 
 #include "bundle/wrapper/Wrapper.h"
 #include "core/interface/Midi.h"
@@ -248,6 +249,8 @@ String TVanticWrapper::GetParamText(std::int32_t index, float value) {
 
 /// Every parameter travels as the bits of a float in 0 to 1.
 std::int32_t TVanticWrapper::AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) {
+  std::optional<RenderLock> lock;
+  if (!MainQueue::OnMainThread()) lock.emplace(Host);  // the main thread may be about to replace the plug-in
   if (!hosted_ || index < 0 || index >= hosted_->ParamCount) return 0;
   if (flags & ParamAccess::Set) {
     const float number = flags & ParamAccess::FullScale

@@ -8,8 +8,8 @@
 namespace meshlo {
 namespace {
 
-constexpr TScenePoint fromNodePlace{40, 320};
-constexpr TScenePoint toNodePlace{560, 320};
+constexpr TScenePoint FromNodePlace{40, 320};
+constexpr TScenePoint ToNodePlace{560, 320};
 
 /// Modules stand in rows of four above the host nodes, in the order of adding.
 TScenePoint PlaceOf(std::size_t index) {
@@ -42,8 +42,8 @@ void THeadlessEditor::PlaceModule(TModularModule& module, TScenePoint place, boo
 TScenePoint THeadlessEditor::GetPosition(TModularModule& module) {
   const auto found = positions_.find(module.ID);
   if (found != positions_.end()) return found->second;
-  if (module.ID == TModularMap::FromNodeID) return fromNodePlace;
-  return module.ID == TModularMap::ToNodeID ? toNodePlace : TScenePoint{0, 0};
+  if (module.ID == TModularMap::FromNodeID) return FromNodePlace;
+  return module.ID == TModularMap::ToNodeID ? ToNodePlace : TScenePoint{0, 0};
 }
 
 void THeadlessEditor::SetPosition(TModularModule& module, TScenePoint position) { positions_[module.ID] = position; }

@@ -7,16 +7,11 @@
 #include "platform/FileNames.h"
 #include "platform/Files.h"
 #include "runtime/Scope.h"
+#include "settings/MakerPlugins.h"
 
 // The presets of a hosted module: the plug-in's programs, then the state files of the host's database.
 
 namespace meshlo {
-namespace {
-
-constexpr StringView WrapperName = u"Vantic Wrapper";
-
-}  // namespace
-
 /// Below each of the database's folders for presets.
 String TModularPlugin::PresetFolder() const {
   return (IsEffect() ? u"Effects/" : u"Generators/") + ValidateFileName(GetInfoText()) + u"/";
@@ -74,7 +69,7 @@ void TModularPlugin::SetCurrentPreset(int index) {
 
 void TModularPlugin::LoadPreset(StringView fileName) {
   if (!plugin_ || !FileExistsNotDir(fileName)) return;
-  const bool wrapped = SameText(plugin_->Name, WrapperName);
+  const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
   OvpLoad::TPluginPresetInfo preset;
   if (!ReadPluginPresetInfo(fileName, preset)) return;
 

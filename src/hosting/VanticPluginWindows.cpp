@@ -11,7 +11,6 @@ namespace meshlo {
 namespace {
 
 /// Messages of controls that stand for a plain window message, moved up by this much.
-constexpr std::uint32_t ControlMessageOffset = 0xBC00;
 
 }  // namespace
 
@@ -28,7 +27,7 @@ void TVanticPlugin::ForwardWindowMessage(TMessage& message) {
     message.Result = SendMessage(reinterpret_cast<BridgeHandle>(view), message.Msg, message.WParam, message.LParam);
   });
   if (message.Result != 0) return;
-  const std::uint32_t id = message.Msg >= ControlMessageOffset ? message.Msg - ControlMessageOffset : message.Msg;
+  const std::uint32_t id = message.Msg >= CN_BASE ? message.Msg - CN_BASE : message.Msg;
   const auto window = reinterpret_cast<BridgeHandle>(module_.GetHostWindow());
   if (window) message.Result = SendMessage(window, id, message.WParam, message.LParam);
 }

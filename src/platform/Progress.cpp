@@ -3,31 +3,29 @@
 #include <utility>
 
 namespace meshlo {
-namespace {
 
-thread_local ProgressCallback callback;
-thread_local String text;
+/// Without a destructor: such a variable would keep the library loaded until the thread ends.
+static thread_local ProgressScope* current = nullptr;
 
-}  // namespace
-
-ProgressScope::ProgressScope(ProgressCallback installed)
-    : outer_(std::exchange(callback, std::move(installed))), outerText_(std::exchange(text, {})) {}
-
-ProgressScope::~ProgressScope() {
-  callback = std::move(outer_);
-  text = std::move(outerText_);
+ProgressScope::ProgressScope(ProgressCallback callback) : callback_(std::move(callback)), outer_(current) {
+  current = this;
 }
+
+ProgressScope::~ProgressScope() { current = outer_; }
 
 void ReportProgressValue(const void* source, std::int32_t value, std::int32_t total) {
-  if (callback) callback(source, value, total);
+  if (current && current->callback_) current->callback_(source, value, total);
 }
 
-void ReportProgressText(const void* source, StringView newText, std::int32_t value, std::int32_t total) {
-  if (!callback) return;
-  text = newText;
-  callback(source, value, total);
+void ReportProgressText(const void* source, StringView text, std::int32_t value, std::int32_t total) {
+  if (!current || !current->callback_) return;
+  current->text_ = text;
+  current->callback_(source, value, total);
 }
 
-const String& ProgressText() { return text; }
+const String& ProgressText() {
+  static const String none;
+  return current ? current->text_ : none;
+}
 
 }  // namespace meshlo

@@ -19,8 +19,13 @@ class ProgressScope {
   ProgressScope& operator=(const ProgressScope&) = delete;
 
  private:
-  ProgressCallback outer_;
-  String outerText_;
+  friend void ReportProgressValue(const void* source, std::int32_t value, std::int32_t total);
+  friend void ReportProgressText(const void* source, StringView text, std::int32_t value, std::int32_t total);
+  friend const String& ProgressText();
+
+  const ProgressCallback callback_;
+  String text_;
+  ProgressScope* const outer_;
 };
 
 void ReportProgressValue(const void* source, std::int32_t value, std::int32_t total);

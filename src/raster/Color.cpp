@@ -10,7 +10,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr std::uint32_t topByte = 0xFF000000;
+constexpr std::uint32_t TopByte = 0xFF000000;
 
 constexpr int Byte(TColor32 color, int index) { return static_cast<int>(color >> 8 * index & 0xFF); }
 
@@ -49,7 +49,7 @@ TColor32 BlendColors(TColor32 a, TColor32 b, int t) {
 
 int ColorLuma(TColor32 color) { return Luma16(color) >> 16; }
 
-TColor32 SwapRedBlueOpaque(TColor32 color) { return ExchangeRedBlue(color) | topByte; }
+TColor32 SwapRedBlueOpaque(TColor32 color) { return ExchangeRedBlue(color) | TopByte; }
 
 float MakeBevelColorsEven(TColor32 color, TColor32& dark, TColor32& light, float amount) {
   const float distance = static_cast<float>(Luma16(color) * double(amount) / (1 << 24));
@@ -79,7 +79,7 @@ TColor32 ColorMatchLuminance(TColor32 color, TColor32 reference, int w1, int w2)
   const auto luma = [](TColor32 c) { return std::uint32_t(Byte(c, 0) * 4899 + Byte(c, 1) * 9617 + Byte(c, 2) * 1868); };
   const std::uint32_t own = luma(color);
   const std::uint32_t target = std::min((256 - w1) * own, (256 - w2) * luma(reference));
-  return ColorAddBrightness(color, -static_cast<int>((own * 256 - target) >> 22)) | topByte;
+  return ColorAddBrightness(color, -static_cast<int>((own * 256 - target) >> 22)) | TopByte;
 }
 
 float RelativeLuminance(float r, float g, float b, float gamma) {
@@ -165,7 +165,7 @@ TColor32 ContrastColor(TColor32 color, bool strong) {
 
 TColor32 ColorShiftDamped(TColor32 color, bool strong, float divisor) {
   const TColor32 contrast = ContrastColor(color, strong);
-  if (strong) return contrast | topByte;
+  if (strong) return contrast | TopByte;
   if (divisor == 0) return contrast;
   return MapBytes(contrast, 3,
                   [&](int c, int i) { return RoundToInt((c + (divisor - 1) * Byte(color, i)) / divisor); });

@@ -14,17 +14,17 @@ namespace meshlo {
 
 namespace {
 
-constexpr int cursorSize = 16;  // of the platform, at a scale of 1
-constexpr int imageCount = 4;   // at 1 to 4 times the size
+constexpr int CursorSize = 16;  // of the platform, at a scale of 1
+constexpr int ImageCount = 4;   // at 1 to 4 times the size
 
 /// Glyphs of the cursors that have one; the others stay the framework's.
-constexpr std::pair<int, char16_t> cursorGlyphs[] = {
+constexpr std::pair<int, char16_t> CursorGlyphs[] = {
     {200, u'C'}, {201, u'D'}, {202, u'E'}, {203, u'F'}, {205, u'V'}, {206, u'm'}, {207, u'W'}, {208, u'Q'},
     {209, u'R'}, {210, u'P'}, {211, u't'}, {212, u'u'}, {213, u'v'}, {-22, u'M'}, {-21, u'U'}, {-20, u'R'},
     {-18, u'l'}, {-16, u's'}, {-15, u'J'}, {-14, u'I'}, {-13, u'q'}, {-12, u'n'}, {-10, u'P'}, {-9, u'G'},
     {-8, u'O'},  {-7, u'H'},  {-6, u'N'},  {-3, u'A'},  {-2, u'Z'},  {0, u'Z'},
 };
-constexpr char16_t touchPointer = u'u';
+constexpr char16_t TouchPointer = u'u';
 
 TQuickFont* cursorFont = nullptr;
 bool ready = false;
@@ -55,13 +55,13 @@ BridgeHandle CreateFontCursor(char16_t glyph, std::int32_t id, std::uint32_t col
     cursorFont->SetHinting(QFH_Internal);
   }
   const double scale = Cocoa.QNBackingscale();
-  const int sizeFactor = cursorSize * RoundToInt(scale);
+  const int sizeFactor = CursorSize * RoundToInt(scale);
   const String text(1, glyph);
-  std::array<Owned<TDIB>, imageCount> images;
+  std::array<Owned<TDIB>, ImageCount> images;
   std::int32_t size = 0;
   TPoint hotSpot;
-  for (int n = 0; n < imageCount; ++n) {
-    const int wanted = RoundToInt((n + 1) * cursorSize * scale);
+  for (int n = 0; n < ImageCount; ++n) {
+    const int wanted = RoundToInt((n + 1) * CursorSize * scale);
     cursorFont->SetWeight(1.25f);
     cursorFont->SetFilter(QFF_None);
     cursorFont->SetHeight(static_cast<float>(std::clamp(wanted * sizeFactor / 32, 16, 64)));
@@ -74,7 +74,7 @@ BridgeHandle CreateFontCursor(char16_t glyph, std::int32_t id, std::uint32_t col
     if (n == 0) {
       const std::int32_t extent =
           std::max(origin.X + RoundUpToInt(request.Right), origin.Y + RoundUpToInt(request.Bottom));
-      size = std::max((extent + 15) / 16 * 16, cursorSize);
+      size = std::max((extent + 15) / 16 * 16, CursorSize);
       hotSpot = {RoundToInt(origin.X / scale), RoundToInt(origin.Y / scale)};
     }
     images[n] = TDIB::CreateDIB((n + 1) * size, (n + 1) * size);
@@ -88,8 +88,8 @@ BridgeHandle CreateFontCursor(char16_t glyph, std::int32_t id, std::uint32_t col
 }
 
 void PreloadCursors() {
-  for (const auto& [id, glyph] : cursorGlyphs) {
-    CreateFontCursor(id == 0 && InputDeviceType != 0 ? touchPointer : glyph, id, CursorWhite);
+  for (const auto& [id, glyph] : CursorGlyphs) {
+    CreateFontCursor(id == 0 && InputDeviceType != 0 ? TouchPointer : glyph, id, CursorWhite);
   }
 }
 

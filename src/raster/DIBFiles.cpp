@@ -18,7 +18,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr double inchesPerMeter = 39.37007874015748;
+constexpr double InchesPerMeter = 39.37007874015748;
 
 void ReportUnreadable(StringView fileName) {
   const String message =
@@ -113,7 +113,7 @@ void TDIB::LoadPNGFile(StringView fileName) {
 void TDIB::ReadPNGStream(TStream& stream) {
   const PngImage image = DecodePng(stream.ReadRest());
   TakePixels(image.Width, image.Height, image.Pixels.data());
-  PPI = static_cast<std::int32_t>(std::lrint(std::clamp(image.PixelsPerMeter / inchesPerMeter, 96.0, 1e6)));
+  PPI = static_cast<std::int32_t>(std::lrint(std::clamp(image.PixelsPerMeter / InchesPerMeter, 96.0, 1e6)));
 }
 
 void TDIB::WritePNGStream(TStream& stream, int flags) {
@@ -126,7 +126,7 @@ void TDIB::WritePNGStream(TStream& stream, int flags) {
       out[0] = pixel[2], out[1] = pixel[1], out[2] = pixel[0];
     }
   }
-  const auto perMeter = static_cast<std::uint32_t>(std::lrint(std::max(96, PPI) * inchesPerMeter));
+  const auto perMeter = static_cast<std::uint32_t>(std::lrint(std::max(96, PPI) * InchesPerMeter));
   stream.Put(EncodePng(width_, height_, perMeter, !(flags & PngUnfiltered), rows));
 }
 

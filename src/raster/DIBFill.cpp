@@ -12,7 +12,7 @@ namespace meshlo {
 namespace {
 
 /// Just below a half, so that whole values keep their place.
-constexpr double almostHalf = 0.49999996;
+constexpr double AlmostHalf = 0.49999996;
 
 }  // namespace
 
@@ -166,7 +166,7 @@ void TDIB::FillRectGradient(const TRect& area, TPixel color1, TPixel color2, int
       FloatColor value;
       for (int k = 0; k < 4; ++k) {
         const int j = (y - patternY_ + k) & 3;
-        value[k] = color[k] * strength + j / 16.0 - almostHalf + dither[(rect.Left - patternX_ + 2 * j + i) & 3];
+        value[k] = color[k] * strength + j / 16.0 - AlmostHalf + dither[(rect.Left - patternX_ + 2 * j + i) & 3];
       }
       pattern[i] = PackFloatColor(value);
     }

@@ -12,8 +12,8 @@ namespace meshlo {
 
 namespace {
 
-constexpr int smoothEdges = 0x40000000;
-constexpr int borderWidth = 3;  // as far as the widest kernel reaches
+constexpr int SmoothEdges = 0x40000000;
+constexpr int BorderWidth = 3;  // as far as the widest kernel reaches
 
 IppiRect ToRegion(const TRect& rect) { return {rect.Left, rect.Top, rect.Width(), rect.Height()}; }
 
@@ -55,7 +55,7 @@ void TDIB::ScaleImage(int flags, double xFactor, double yFactor) {
     std::int32_t left = 0;
     for (const TRect& cell : cells) {
       copy->ResampleRect(*this, cell, {left, 0, left + newCellWidth, height_}, xFactor, yFactor, 0, 0,
-                         interpolation | smoothEdges);
+                         interpolation | SmoothEdges);
       left += newCellWidth;
     }
   } else {
@@ -70,11 +70,11 @@ void TDIB::ResampleRect(TDIB& dest, TRect source, const TRect& area, double xFac
   const TRect target = Intersection(area, dest.AllPixels());
   if (source.Empty() || target.Empty() || bitDepth_ != dest.bitDepth_ || bitDepth_ < 8) return;
   if (interpolation & (ScaleIntoTransparent | ScaleOverEdge)) {
-    Owned<TDIB> bordered = CreateDIB(source.Width() + 2 * borderWidth, source.Height() + 2 * borderWidth, bitDepth_);
-    const TPoint border = {borderWidth, borderWidth};
+    Owned<TDIB> bordered = CreateDIB(source.Width() + 2 * BorderWidth, source.Height() + 2 * BorderWidth, bitDepth_);
+    const TPoint border = {BorderWidth, BorderWidth};
     CopyWithBorder(*bordered, 0, 0, source, border, border, interpolation & ScaleOverEdge);
-    return bordered->ResampleRect(dest, bordered->BoundsRect(), area, xFactor, yFactor, xShift - borderWidth * xFactor,
-                                  yShift - borderWidth * yFactor,
+    return bordered->ResampleRect(dest, bordered->BoundsRect(), area, xFactor, yFactor, xShift - BorderWidth * xFactor,
+                                  yShift - BorderWidth * yFactor,
                                   interpolation & ~(ScaleIntoTransparent | ScaleOverEdge));
   }
   xShift += area.Left - source.Left * xFactor;

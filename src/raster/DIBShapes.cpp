@@ -12,7 +12,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr float pi = std::numbers::pi_v<float>;
+constexpr float Pi = std::numbers::pi_v<float>;
 
 /// To the nearest of 0 to 256, ties to even, without a branch so that loops of it become vectors.
 int ToAlpha(float value) {
@@ -175,8 +175,8 @@ void TDIB::DrawRadialShapeAA(TPixel color, int count, int flags, float cx, float
     if (flags & RadialAlongAxis) {
       v = std::atan(dx * q * dx * q) * 0.6366197f;
     } else {
-      const float angle = std::atan(dx * q) + (q < 0 ? pi / 2 : 3 * pi / 2) + angleOffset + 3 * pi / 2;
-      v = triangle(angle * count / (2 * pi));
+      const float angle = std::atan(dx * q) + (q < 0 ? Pi / 2 : 3 * Pi / 2) + angleOffset + 3 * Pi / 2;
+      v = triangle(angle * count / (2 * Pi));
       if (!(flags & RadialPlainSectors)) v *= v;
     }
     if (bias < 0) v = bias > -1 ? std::max(v + bias, 0.f) / (bias + 1) : 0;

@@ -6,7 +6,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr double farAway = 1048576;
+constexpr double FarAway = 1048576;
 
 TRect Rounded(const TRectD& rect) {
   return {RoundToInt(rect.Left), RoundToInt(rect.Top), RoundToInt(rect.Right), RoundToInt(rect.Bottom)};
@@ -60,10 +60,10 @@ void TDIB::DrawTextAt(TQuickFont& font, StringView text, std::uint32_t flags, TP
                       double y) {
   const std::uint32_t across = flags & TextHorizontalMask, down = flags & TextVerticalMask;
   TRectD rect = {x, y, x, y};
-  if (across != TextLeft) rect.Left -= farAway;
-  if (across != TextRight) rect.Right += farAway;
-  if (down == TextBottom || down == TextVCenter) rect.Top -= farAway;
-  if (down != TextBottom) rect.Bottom += farAway;
+  if (across != TextLeft) rect.Left -= FarAway;
+  if (across != TextRight) rect.Right += FarAway;
+  if (down == TextBottom || down == TextVCenter) rect.Top -= FarAway;
+  if (down != TextBottom) rect.Bottom += FarAway;
   DrawTextRectF(font, text, rect, flags, color, alpha);
 }
 

@@ -23,8 +23,8 @@ String DispMetricsNotice;
 
 namespace {
 
-constexpr double designPPI = 96;
-constexpr TDispMetrics** allSets[] = {&UnscaledDispMetrics, &DefaultDispMetrics, &MenuDispMetrics, &AltDispMetrics,
+constexpr double DesignPPI = 96;
+constexpr TDispMetrics** AllSets[] = {&UnscaledDispMetrics, &DefaultDispMetrics, &MenuDispMetrics, &AltDispMetrics,
                                       &WholeDispMetrics};
 
 /// Down to the next whole number; in double precision, where whole numbers stay.
@@ -33,12 +33,12 @@ std::int32_t Floor(double value) { return static_cast<std::int32_t>(std::lrint(v
 }  // namespace
 
 void TDispMetrics::SetPPI(std::int32_t ppi, std::int32_t textPPI) {
-  const double scale = std::clamp(ppi, 96, 384) / designPPI;
+  const double scale = std::clamp(ppi, 96, 384) / DesignPPI;
   Scale = static_cast<float>(scale < 2 ? std::nearbyint(scale * 4) / 4 : std::nearbyint(scale * 2) / 2);
-  GraphicsPPI = static_cast<std::int32_t>(std::lrint(Scale * designPPI));
+  GraphicsPPI = static_cast<std::int32_t>(std::lrint(Scale * DesignPPI));
   InvScale = 1 / Scale;
   TextPPI = textPPI;
-  TextScale = static_cast<float>(textPPI / designPPI);
+  TextScale = static_cast<float>(textPPI / DesignPPI);
   constexpr int linesFollowScale = 1;
   if (GraphicsPPI == 96) {
     SetLineScale(1);
@@ -87,7 +87,7 @@ void ApplyGUIScale(std::int32_t ppi, std::int32_t menuPPI, std::int32_t altPPI, 
 
 void InitDispMetrics() {
   if (UnscaledDispMetrics) return;
-  for (TDispMetrics** set : allSets) *set = new TDispMetrics;
+  for (TDispMetrics** set : AllSets) *set = new TDispMetrics;
   const std::int32_t ppi = Screen->PixelsPerInch();
   ApplyGUIScale(ppi, ppi, ppi, ppi, ppi);
   ReadSharedUISettings();
@@ -96,7 +96,7 @@ void InitDispMetrics() {
 }
 
 void DoneDispMetrics() {
-  for (TDispMetrics** set : allSets) delete std::exchange(*set, nullptr);
+  for (TDispMetrics** set : AllSets) delete std::exchange(*set, nullptr);
 }
 
 }  // namespace meshlo

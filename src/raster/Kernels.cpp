@@ -19,7 +19,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr int step = 8;  // pixels
+constexpr int PixelsAtOnce = 8;
 
 using Bytes = std::uint8_t __attribute__((vector_size(32)));
 using Words = std::uint16_t __attribute__((vector_size(32)));  // two for each pixel
@@ -57,10 +57,10 @@ MESHLO_INLINE inline void Repeat(const TPixel pattern[4], Bytes& all) {
 /// Runs `work(row, source)` on eight pixels at a time; the last few go through a buffer of their own.
 template <class Source, class Work>
 MESHLO_INLINE inline void EachStep(TPixel* row, const Source* source, int count, Work work) {
-  for (; count >= step; count -= step, row += step, source += step) work(row, source);
+  for (; count >= PixelsAtOnce; count -= PixelsAtOnce, row += PixelsAtOnce, source += PixelsAtOnce) work(row, source);
   if (count <= 0) return;
-  TPixel rest[step] = {};
-  Source restSource[step] = {};
+  TPixel rest[PixelsAtOnce] = {};
+  Source restSource[PixelsAtOnce] = {};
   std::memcpy(rest, row, count * sizeof(TPixel));
   std::memcpy(restSource, source, count * sizeof(Source));
   work(rest, restSource);
@@ -227,13 +227,13 @@ const std::array<int, 257>& GammaTable(int gamma) {
 void BuildGradientRamp(std::uint16_t (*table)[4], int count, const float start[4], const float difference[4],
                        float curve, int flags) {
   if (count < 1) return;
-  const double step = count == 1 ? 0 : 1.0 / (count - 1);
+  const double PixelsAtOnce = count == 1 ? 0 : 1.0 / (count - 1);
   const double bend = std::abs(curve);
   const auto curved = [bend](double x) { return x + (x * x * x - x) * bend; };
-  const double growth = std::exp(curve * 4 * step);
+  const double growth = std::exp(curve * 4 * PixelsAtOnce);
   const double last = 1 - std::pow(growth, count - 1);
   for (int i = 0; i < count; ++i) {
-    double t = i * step;
+    double t = i * PixelsAtOnce;
     if (curve != 0) {
       if (flags & RampExponential) {
         t = last != 0 ? (1 - std::pow(growth, i)) / last : t;

@@ -17,7 +17,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr std::array<std::uint8_t, 8> signature = {137, 80, 78, 71, 13, 10, 26, 10};
+constexpr std::array<std::uint8_t, 8> PngSignature = {137, 80, 78, 71, 13, 10, 26, 10};
 enum ColorType { Grey = 0, RGBType = 2, Palette = 3, GreyAlpha = 4, RGBA = 6 };
 
 [[noreturn]] void Fail(const char* why) { throw EPNGError(std::string_view(why)); }
@@ -181,10 +181,10 @@ void PutChunk(TMemoryStream& stream, std::string_view name, std::span<const std:
 }  // namespace
 
 PngImage DecodePng(std::span<const std::byte> file) {
-  if (file.size() < signature.size() || std::memcmp(file.data(), signature.data(), signature.size()) != 0) {
+  if (file.size() < PngSignature.size() || std::memcmp(file.data(), PngSignature.data(), PngSignature.size()) != 0) {
     Fail("This is not a PNG image");
   }
-  ByteReader reader(file.subspan(signature.size()));
+  ByteReader reader(file.subspan(PngSignature.size()));
   Header header{};
   PngImage image;
   std::array<TPixel, 256> palette;
@@ -278,7 +278,7 @@ std::vector<std::byte> EncodePng(std::int32_t width, std::int32_t height, std::u
   packed.resize(size);
 
   TMemoryStream stream;
-  stream.WriteBuffer(signature.data(), signature.size());
+  stream.WriteBuffer(PngSignature.data(), PngSignature.size());
   const auto big = [](std::uint32_t value) { return std::bit_cast<std::array<std::uint8_t, 4>>(SwapBytes32(value)); };
   std::vector<std::uint8_t> chunk;
   const auto append = [&](std::span<const std::uint8_t> bytes) {

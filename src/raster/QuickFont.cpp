@@ -13,10 +13,10 @@ MESHLO_DEFINE_CLASS(TQuickFont)
 
 namespace {
 
-constexpr double unbounded = 1048576;  // as far as any layout reaches
-constexpr std::uint32_t measuring = TextReturnRect | TextReturnCovered;
+constexpr double Unbounded = 1048576;  // as far as any layout reaches
+constexpr std::uint32_t AsksForExtent = TextReturnRect | TextReturnCovered;
 // Placement, ellipses and breaks mean nothing to a rectangle without an end.
-constexpr std::uint32_t notForMeasuring = 0x2DFB;
+constexpr std::uint32_t NotForMeasuring = 0x2DFB;
 
 }  // namespace
 
@@ -161,9 +161,9 @@ void TQuickFont::LayoutText(TQFTextRequest& request) {
 TRectD TQuickFont::Measure(StringView text, std::uint32_t flags) {
   const String terminated(text);
   TQFTextRequest request;
-  request.Right = request.Bottom = unbounded;
+  request.Right = request.Bottom = Unbounded;
   request.Text = terminated.c_str();
-  request.Flags = ((flags & measuring ? flags : flags | TextReturnRect) & ~notForMeasuring) | TextMeasureOnly;
+  request.Flags = ((flags & AsksForExtent ? flags : flags | TextReturnRect) & ~NotForMeasuring) | TextMeasureOnly;
   LayoutText(request);
   return {request.Left, request.Top, request.Right, request.Bottom};
 }

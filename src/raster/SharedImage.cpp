@@ -10,8 +10,8 @@ namespace meshlo {
 
 namespace {
 
-constexpr std::int64_t maxSize = std::numeric_limits<std::int32_t>::max();
-constexpr std::uint32_t coreHeader = 12, infoHeader = 40;
+constexpr std::int64_t MaxSize = std::numeric_limits<std::int32_t>::max();
+constexpr std::uint32_t CoreHeader = 12, InfoHeader = 40;
 
 [[noreturn]] void RaiseInvalid() { throw EInvalidGraphic("DIB is invalid"); }
 
@@ -30,7 +30,7 @@ TDIBSharedImage::TDIBSharedImage(std::int32_t width, std::int32_t height, int bi
   constexpr int depths[] = {1, 4, 8, 16, 24, 32};
   if (width < 1 || height < 1 || std::ranges::find(depths, bitCount) == std::end(depths)) RaiseInvalid();
   Stride = RowStride(width, bitCount);
-  if (Stride > maxSize / height) RaiseInvalid();
+  if (Stride > MaxSize / height) RaiseInvalid();
   if (bitCount == 16) Masks = ColorMasksFromBits(5, 5, 5);
   Memory.reset(static_cast<std::uint8_t*>(std::calloc(height, Stride)));
   if (!Memory) throw EOutOfResources("Out of memory");
@@ -98,13 +98,13 @@ std::shared_ptr<TDIBSharedImage> TDIBSharedImage::ReadDIB(TStream& stream, std::
   std::uint32_t headerSize = 0;
   const std::int64_t got = stream.Read(&headerSize, sizeof headerSize);
   if (got == 0) return std::make_shared<TDIBSharedImage>();
-  if (got != sizeof headerSize || (headerSize != coreHeader && headerSize != infoHeader)) RaiseInvalid();
+  if (got != sizeof headerSize || (headerSize != CoreHeader && headerSize != InfoHeader)) RaiseInvalid();
 
   std::int32_t width, height;
   int bitCount;
   std::uint32_t imageSize = 0, colorsUsed = 0;
   auto compression = DIBCompression::None;
-  if (headerSize == coreHeader) {
+  if (headerSize == CoreHeader) {
     width = stream.Get<std::uint16_t>();
     height = stream.Get<std::uint16_t>();
     stream.Get<std::uint16_t>();  // planes
@@ -134,7 +134,7 @@ std::shared_ptr<TDIBSharedImage> TDIBSharedImage::ReadDIB(TStream& stream, std::
   }
   Colors colors{};
   const std::uint32_t colorCount = std::min(colorsUsed != 0 ? colorsUsed : bitCount <= 8 ? 1u << bitCount : 0u, 256u);
-  for (std::uint32_t i = 0; i < colorCount; ++i) stream.ReadBuffer(&colors[i], headerSize == coreHeader ? 3 : 4);
+  for (std::uint32_t i = 0; i < colorCount; ++i) stream.ReadBuffer(&colors[i], headerSize == CoreHeader ? 3 : 4);
   if (start + pixelOffset > stream.Position()) stream.SetPosition(start + pixelOffset);
   if (stream.Remaining() < 0) throw EReadError("Stream read error");
 
@@ -148,7 +148,7 @@ std::shared_ptr<TDIBSharedImage> TDIBSharedImage::ReadDIB(TStream& stream, std::
   image->Masks = masks;
   image->ColorTable = colors;
   if (compressed) {
-    std::vector<std::byte> data(std::min<std::int64_t>(imageSize != 0 ? imageSize : maxSize, stream.Remaining()));
+    std::vector<std::byte> data(std::min<std::int64_t>(imageSize != 0 ? imageSize : MaxSize, stream.Remaining()));
     stream.ReadBuffer(data.data(), static_cast<std::int64_t>(data.size()));
     image->ExpandRLE(data);
   } else {
@@ -203,7 +203,7 @@ void TDIBSharedImage::ExpandRLE(std::span<const std::byte> data) {
 }
 
 void TDIBSharedImage::WriteDIB(TStream& stream) const {
-  stream.Put(infoHeader);
+  stream.Put(InfoHeader);
   stream.Put(Width);
   stream.Put(-Height);
   stream.Put(std::uint16_t{1});

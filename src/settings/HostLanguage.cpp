@@ -9,8 +9,8 @@ namespace meshlo {
 namespace {
 
 // The host's dispatcher requests.
-constexpr std::int64_t pathManagerRequest = 71;
-constexpr std::int64_t translatorRequest = 86;
+constexpr std::int64_t PathManagerRequest = 71;
+constexpr std::int64_t TranslatorRequest = 86;
 
 /// The host sees single line feeds, the program uses pairs of carriage return and line feed.
 String AskTranslator(ITranslator& host, StringView text) {
@@ -24,8 +24,8 @@ String AskTranslator(ITranslator& host, StringView text) {
 }  // namespace
 
 void SetupHostLanguage(const std::function<std::int64_t(std::int64_t)>& ask) {
-  ask(pathManagerRequest);  // hosts expect it first; catalogues of our own would be looked up through it
-  auto* const host = reinterpret_cast<ITranslator*>(ask(translatorRequest));
+  ask(PathManagerRequest);  // hosts expect it first; catalogues of our own would be looked up through it
+  auto* const host = reinterpret_cast<ITranslator*>(ask(TranslatorRequest));
   if (host) SetTranslator([host](StringView text) { return AskTranslator(*host, text); });
 }
 

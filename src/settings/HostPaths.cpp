@@ -17,7 +17,7 @@ struct PathRow {
   const char16_t* Folders[3];  // by root; nullptr for none
 };
 
-constexpr PathRow rows[] = {
+constexpr PathRow Rows[] = {
     {1000, Host, 1, {u"Projects/", u"System/Config/Browser/Infos/Projects", nullptr}},
     {1001, Host, 1, {u"Projects/Backup", u"System/Config/Browser/Infos/Backup", nullptr}},
     {1002, Host, 1, {u"Projects/Backup", u"System/Config/Browser/Infos/Backup", nullptr}},
@@ -89,7 +89,7 @@ TCVPathManager::TCVPathManager(StringView installFolder, StringView hostVersion)
     const int index = NewRootSet();
     for (const Root root : {User, Installed, Downloaded}) SetRootSetFolder(index, root, set[root]);
   }
-  for (const PathRow& row : rows) {
+  for (const PathRow& row : Rows) {
     AddPath(row.Path, row.Set, row.Flags);
     for (const Root root : {User, Installed, Downloaded}) {
       if (row.Folders[root]) SetPathFolder(row.Path, root, row.Folders[root]);

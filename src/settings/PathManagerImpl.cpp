@@ -15,10 +15,10 @@ namespace meshlo {
 namespace {
 
 constexpr std::int32_t found = -1;
-constexpr std::uint8_t noRoot = 255;
-constexpr std::uint32_t folderAttribute = 0x10;
-constexpr std::uint32_t hiddenAttribute = 2;
-constexpr std::uint32_t archiveAttribute = 0x20;
+constexpr std::uint8_t NoRoot = 255;
+constexpr std::uint32_t FolderAttribute = 0x10;
+constexpr std::uint32_t HiddenAttribute = 2;
+constexpr std::uint32_t ArchiveAttribute = 0x20;
 
 String ToPath(const char* text) { return ReplaceAll(ToUtf16(text ? text : ""), u"\\", u"/"); }
 
@@ -80,7 +80,7 @@ std::uint8_t TPathManagerImpl::GetPathRoot(std::uint32_t path, const char* file)
     const String folder = owner_.GetPathByID(path, root);
     if (!folder.empty() && StartsWithText(name, folder)) return root;
   }
-  return noRoot;
+  return NoRoot;
 }
 
 std::vector<TPathManagerImpl::FoundFile> TPathManagerImpl::Search(std::uint32_t path, const char* subPath,
@@ -100,7 +100,7 @@ std::vector<TPathManagerImpl::FoundFile> TPathManagerImpl::Search(std::uint32_t 
   };
   const String below = ToPath(subPath);
   if (path == 0) {
-    scan(noRoot, below);
+    scan(NoRoot, below);
   } else {
     ForEachFolder(path, rootMask, [&](std::uint8_t root, const String& folder) { return scan(root, folder + below); });
   }
@@ -161,7 +161,7 @@ struct Enumeration {
       const bool isFolder = entry.is_directory(error);
       if (name.starts_with(u'.') && !(Flags & EnumerateFlag::Hidden)) continue;
       bool descend = isFolder && Flags & EnumerateFlag::Subfolders;
-      if (MatchesMask(name, Mask) && (!isFolder || Attributes & folderAttribute)) {
+      if (MatchesMask(name, Mask) && (!isFolder || Attributes & FolderAttribute)) {
         descend &= Tell(root, top, below, name, isFolder);
         if (Stop) return;
       }
@@ -179,7 +179,7 @@ struct Enumeration {
     constexpr double secondsPerDay = 86400;
     constexpr double daysBefore1970 = 25569;  // since 30 December 1899
     const std::uint32_t attributes =
-        (isFolder ? folderAttribute : archiveAttribute) | (name.starts_with(u'.') ? hiddenAttribute : 0);
+        (isFolder ? FolderAttribute : ArchiveAttribute) | (name.starts_with(u'.') ? HiddenAttribute : 0);
     const bool shorten = !isFolder && Flags & EnumerateFlag::WithoutExtension;
     const std::string shown = ToUtf8(shorten ? ExtractFileNameNoExt(name) : name);
     const std::string folder = ToUtf8(Flags & EnumerateFlag::RelativeFolders ? below : top + below);
@@ -204,7 +204,7 @@ void TPathManagerImpl::EnumerateFiles(std::uint32_t path, const char* subPath, c
   Enumeration search{*callback, ToUtf16(mask ? mask : ""), attributes, flags};
   String below = ToPath(subPath);
   IncludeTrailingSlash(below);
-  if (path == 0) return search.Scan(noRoot, below, {});
+  if (path == 0) return search.Scan(NoRoot, below, {});
   ForEachFolder(path, rootMask, [&](std::uint8_t root, const String& folder) {
     search.Scan(root, folder + below, {});
     return search.Stop == 0;
@@ -260,7 +260,7 @@ std::int32_t TPathManagerImpl::FindFileWithExtension(std::uint32_t path, const c
 void TPathManagerImpl::MakeRelative(std::uint32_t path, const char* file, char* buffer) {
   const String name = ToPath(file);
   const std::uint8_t root = GetPathRoot(path, file);
-  const std::size_t length = root == noRoot ? 0 : owner_.GetPathByID(path, root).size();
+  const std::size_t length = root == NoRoot ? 0 : owner_.GetPathByID(path, root).size();
   Answer(buffer, StringView(name).substr(length));
 }
 
@@ -289,7 +289,7 @@ std::int32_t TPathManagerImpl::SplitPath(const char* file, const char* subPath, 
   *path = owner.Path;
   *root = owner.Root;
   Answer(buffer, StringView(name).substr(owner.Folder.size()));
-  return owner.Root == noRoot ? 0 : found;
+  return owner.Root == NoRoot ? 0 : found;
 }
 
 void TPathManagerImpl::IdentifyPath(const char* file, const char* subPath, std::uint32_t* path, std::uint8_t* root) {

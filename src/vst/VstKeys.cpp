@@ -13,7 +13,7 @@ struct KeyRange {
   std::uint8_t Virtual;       // of the first one; the others follow
 };
 
-constexpr KeyRange keys[] = {
+constexpr KeyRange Keys[] = {
     {8, 9, VKEY_BACK},        {12, 13, VKEY_CLEAR},    {16, 18, VKEY_SHIFT},      {19, 19, VKEY_PAUSE},
     {27, 27, VKEY_ESCAPE},    {32, 32, VKEY_SPACE},    {33, 34, VKEY_PAGEUP},     {35, 40, VKEY_END},
     {41, 47, VKEY_SELECT},    {96, 105, VKEY_NUMPAD0}, {106, 111, VKEY_MULTIPLY}, {112, 123, VKEY_F1},
@@ -26,7 +26,7 @@ VstKeyCode MakeVstKeyCode(const TPluginKeyEvent& event) {
   VstKeyCode code{};
   const std::uint16_t key = event.Key;
   code.character = key >= 'A' && key <= 'Z' ? key + 32 : key;
-  for (const KeyRange& range : keys) {
+  for (const KeyRange& range : Keys) {
     if (key >= range.First && key <= range.Last)
       code.virt = static_cast<std::uint8_t>(range.Virtual + key - range.First);
   }

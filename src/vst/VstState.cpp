@@ -284,7 +284,11 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
   if (effect_->uniqueID) uniqueId_ = effect_->uniqueID;
   std::vector<FxRecord> records;
   ReadFxChunks(stream, records);
-  if (records.empty()) return Log(u"Finished (LoadCubasePreset)", false, -1);
+  const auto refuse = [this] { ShowHint(TranslateText(u"^eThis preset is not for this plugin"), 0); };
+  if (records.empty()) {
+    refuse();
+    return Log(u"Finished (LoadCubasePreset)", false, -1);
+  }
 
   const FxRecord& first = records.front();
   const int current = GetProgramIndex();
@@ -294,7 +298,7 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
   };
   const bool isChunk = first.Kind == FxKind::ChunkProgram || first.Kind == FxKind::ChunkBank;
   if (!ConfirmPresetID(first.FxID) || (isChunk && !HasFlag(effFlagsProgramChunks))) {
-    ShowHint(TranslateText(u"^eThis preset is not for this plugin"), 0);
+    refuse();
   } else if (isChunk) {
     RestoreChunk(first.Chunk, first.Kind == FxKind::ChunkProgram);
   } else if (first.Kind == FxKind::Program) {

@@ -303,16 +303,18 @@ void TApplication::DefaultHandler(TMessage& message) {
 }
 
 void TApplication::HandleException(TObject* sender) {
+  const auto report = [&](const Exception& exception) {
+    OnException ? OnException(sender, exception) : ShowException(exception);
+  };
   try {
     throw;
   } catch (const EAbort&) {
   } catch (const Exception& exception) {
-    if (OnException) return OnException(sender, exception);
-    ShowException(exception);
+    report(exception);
   } catch (const std::exception& exception) {
-    ShowException(Exception(exception.what()));
+    report(Exception(exception.what()));
   } catch (...) {
-    ShowException(Exception("Unknown exception"));
+    report(Exception("Unknown exception"));
   }
 }
 

@@ -16,8 +16,8 @@ MESHLO_DEFINE_CLASS(TBitmapCanvas)
 
 namespace {
 
-constexpr int bytesPerPixel[] = {4, 1, 3, 4, 4};
-constexpr std::uint32_t clipboardBitmap = 2;
+constexpr int PixelSizes[] = {4, 1, 3, 4, 4};
+constexpr std::uint32_t ClipboardBitmap = 2;
 
 std::mutex imageLock;  // guards every exchange of a bitmap's image
 
@@ -54,7 +54,7 @@ void CopyPixels(const TBitmapImage& source, bool opaque, const TBitmapImage& tar
 }  // namespace
 
 TBitmapImage::TBitmapImage(std::int32_t width, std::int32_t height, TPixelFormat format)
-    : BytesPerPixel(bytesPerPixel[static_cast<int>(format)]) {
+    : BytesPerPixel(PixelSizes[static_cast<int>(format)]) {
   if (width < 1 || height < 1) return;
   const std::int64_t rowSize = (std::int64_t{width} * BytesPerPixel + 15) / 16 * 16;
   if (rowSize > MaxInt || rowSize > std::int64_t{MaxInt} / height) throw EOutOfResources("Out of memory");
@@ -220,7 +220,7 @@ void TBitmap::WriteData(TStream& stream) {
 }
 
 void TBitmap::LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) {
-  if (format != clipboardBitmap || data.empty()) throw EInvalidGraphic("Unsupported clipboard format");
+  if (format != ClipboardBitmap || data.empty()) throw EInvalidGraphic("Unsupported clipboard format");
   FreeContext();
   NewImage();
   Changed(this);

@@ -7,9 +7,9 @@ namespace meshlo {
 
 namespace {
 
-constexpr std::uint16_t signature = 0x4D42;  // "BM"
-constexpr std::uint32_t fileHeaderSize = 14;
-constexpr std::uint32_t infoHeaderSize = 40, longestHeaderSize = 124;
+constexpr std::uint16_t BmpSignature = 0x4D42;  // "BM"
+constexpr std::uint32_t FileHeaderSize = 14;
+constexpr std::uint32_t InfoHeaderSize = 40, LongestHeaderSize = 124;
 
 std::int64_t RowSize(std::int64_t width, int bitCount) { return (width * bitCount + 31) / 32 * 4; }
 
@@ -34,7 +34,7 @@ BmpHeader ReadBmpHeader(TStream& stream) {
     RaiseInvalidBitmap();
   }
   // Later versions of the header are longer; the palette follows all of it.
-  if (size > infoHeaderSize && size <= longestHeaderSize) stream.SetPosition(stream.Position() + size - infoHeaderSize);
+  if (size > InfoHeaderSize && size <= LongestHeaderSize) stream.SetPosition(stream.Position() + size - InfoHeaderSize);
   if (header.BitCount <= 8) {
     const std::uint32_t count = colorsUsed != 0 ? colorsUsed : 1u << header.BitCount;
     if (count > 256) RaiseInvalidBitmap();
@@ -89,12 +89,12 @@ void WriteBmp(TStream& stream, const TBitmapImage& image) {
   const int bitCount = image.BytesPerPixel * 8;
   const std::int64_t rowSize = RowSize(image.Width, bitCount);
   const std::uint32_t paletteSize = bitCount == 8 ? 1024 : 0;
-  const std::uint32_t offset = fileHeaderSize + infoHeaderSize + paletteSize;
-  stream.Put(signature);
+  const std::uint32_t offset = FileHeaderSize + InfoHeaderSize + paletteSize;
+  stream.Put(BmpSignature);
   stream.Put(static_cast<std::uint32_t>(offset + rowSize * image.Height));
   stream.Put(std::uint32_t{0});
   stream.Put(offset);
-  stream.Put(infoHeaderSize);
+  stream.Put(InfoHeaderSize);
   stream.Put(image.Width);
   stream.Put(image.Height);
   stream.Put(std::uint16_t{1});

@@ -14,8 +14,6 @@ int VerticalWheelSpeed = 256;
 
 namespace {
 
-constexpr int WheelNotch = 120;
-
 /// The capture began outside the client area, so the messages that follow are non-client ones.
 bool nonClientCapture = false;
 

@@ -20,7 +20,6 @@ bool fullScreenActive = false;
 bool fullScreenRequested = false;
 
 constexpr double NoSizeLimit = 10000;
-constexpr int WheelNotch = 120;
 
 std::int64_t WindowStyleOf(TBorderStyle border, TBorderIcons icons) {
   if (border == bsNone || border == bsSingle) return 0;

@@ -9,8 +9,8 @@ MESHLO_DEFINE_CLASS(TCustomImageList)
 
 namespace {
 
-constexpr std::uint32_t drawMask = 16;
-constexpr std::int32_t largestSize = 32768;
+constexpr std::uint32_t DrawMask = 16;
+constexpr std::int32_t LargestSize = 32768;
 
 [[noreturn]] void RaiseInvalidSize() { throw EInvalidOperation("Invalid image size"); }
 
@@ -66,7 +66,7 @@ void TCustomImageList::Assign(TPersistent* source) {
 }
 
 void TCustomImageList::CheckSize(std::int32_t width, std::int32_t height) const {
-  if (width < 1 || width > largestSize || height < 1 || height > largestSize) RaiseInvalidSize();
+  if (width < 1 || width > LargestSize || height < 1 || height > LargestSize) RaiseInvalidSize();
 }
 
 void TCustomImageList::Resize(std::int32_t width, std::int32_t height) {
@@ -181,7 +181,7 @@ void TCustomImageList::Draw(TCanvas& canvas, std::int32_t x, std::int32_t y, std
 void TCustomImageList::Draw(TCanvas& canvas, std::int32_t x, std::int32_t y, std::int32_t index,
                             TDrawingStyle drawingStyle, TImageType imageType, bool enabled) {
   constexpr std::uint32_t styles[] = {2, 4, 0, 1};
-  const std::uint32_t type = imageType == TImageType::itMask ? drawMask : 0;
+  const std::uint32_t type = imageType == TImageType::itMask ? DrawMask : 0;
   if (strip_) DoDraw(index, canvas, x, y, styles[static_cast<int>(drawingStyle)] | type, enabled);
 }
 
@@ -189,7 +189,7 @@ void TCustomImageList::DoDraw(std::int32_t index, TCanvas& canvas, std::int32_t 
                               bool enabled) {
   if (!strip_ || index < 0 || index >= GetCapacity()) return;
   const TRect cell = GetImageRect(index);
-  if (style & drawMask) {
+  if (style & DrawMask) {
     if (!mono_) {
       mono_ = New<TBitmap>();
       mono_->SetMonochrome(true);
@@ -236,7 +236,7 @@ void TCustomImageList::ReadData(TStream& stream) {
   std::uint16_t header[14];
   if (stream.Read(header, sizeof header) != sizeof header || header[0] != magic || header[1] != version) fail();
   const std::uint16_t count = header[2], growBy = header[4], width = header[5], height = header[6], flags = header[9];
-  if (width == 0 || height == 0 || width > largestSize || height > largestSize) fail();
+  if (width == 0 || height == 0 || width > LargestSize || height > LargestSize) fail();
 
   Owned<TBitmap> image(New<TBitmap>()), mask;
   try {

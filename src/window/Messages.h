@@ -112,6 +112,8 @@ enum ControlMessage : std::uint32_t {
   CM_MOUSEWHEELHORZ = 0xB067,
 };
 
+constexpr int WheelNotch = 120;  // how wheel messages count
+
 /// Key messages on their way to the control behind a window: the number plus this.
 constexpr std::uint32_t CN_BASE = 0xBC00;
 constexpr std::uint32_t CN_KEYDOWN = CN_BASE + WM_KEYDOWN;

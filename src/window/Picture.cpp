@@ -37,7 +37,7 @@ String ExtensionOf(StringView fileName) {
   return dot == StringView::npos || fileName[dot] != u'.' ? String() : LowerCase(fileName.substr(dot + 1));
 }
 
-constexpr std::size_t longestName = 63;
+constexpr std::size_t LongestName = 63;
 
 }  // namespace
 
@@ -142,7 +142,7 @@ void TPicture::ReadData(TStream& stream) {
 }
 
 void TPicture::WriteData(TStream& stream) {
-  const std::string_view name = graphic_ ? graphic_->ClassName().substr(0, longestName) : "";
+  const std::string_view name = graphic_ ? graphic_->ClassName().substr(0, LongestName) : "";
   stream.Put(static_cast<std::uint8_t>(name.size()));
   stream.WriteBuffer(name.data(), static_cast<std::int64_t>(name.size()));
   if (graphic_) graphic_->WriteData(stream);

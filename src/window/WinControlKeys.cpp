@@ -19,7 +19,7 @@ namespace {
 constexpr std::int32_t RepeatBit = 0x40000000;
 
 /// The control that has seen the key already and now gets it as a message, for classes that handle that.
-const TWinControl* keyDownSeen = nullptr;
+const TWinControl* KeyDownSeen = nullptr;
 
 /// What a control wants for itself instead of letting the form navigate.
 constexpr std::int64_t DLGC_WANTARROWS = 1, DLGC_WANTTAB = 2, DLGC_WANTALLKEYS = 4;
@@ -121,12 +121,12 @@ bool TWinControl::DoKeyDown(TWMKey& message) {
   if ((!active || character != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, character)) return true;
   if (!receiver) return true;
   if (!active || !active->HandleAllocated()) return false;
-  const During seen(keyDownSeen, active);
+  const During seen(KeyDownSeen, active);
   return active->Perform(WM_KEYDOWN, message.WParam, message.LParam) != 0;
 }
 
 void TWinControl::WMKeyDown(TMessage& message) {
-  if (keyDownSeen == this) return;
+  if (KeyDownSeen == this) return;
   std::uint16_t key = LowWord(message.WParam);
   KeyDown(key, 0);
 }

@@ -20,6 +20,7 @@ struct RecordingHost : TAudioPluginHostIf {
   std::vector<std::string> Failures;
   std::vector<std::string> LogLines;
   std::vector<int> Changes;
+  std::vector<std::string> Hints;
   int LatencyChanges = 0;
   int IOChanges = 0;
   int VoiceUpdates = 0;
@@ -36,6 +37,7 @@ struct RecordingHost : TAudioPluginHostIf {
   void OutputVoiceUpdate(int, std::int64_t, std::uint8_t, std::uint8_t, bool, float) override { ++VoiceUpdates; }
   void OutputVoiceRelease(int, std::int64_t, std::uint8_t, float) override { ++VoiceReleases; }
   void LatencyChanged() override { ++LatencyChanges; }
+  void ShowHint(StringView text, int) override { Hints.push_back(ToUtf8(text)); }
   void IOChanged() override { ++IOChanges; }
   void PluginChanged(std::uint8_t flags, bool) override { Changes.push_back(flags); }
   void PluginFailed(StringView message) override { Failures.push_back(ToUtf8(message)); }

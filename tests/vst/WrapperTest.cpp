@@ -13,6 +13,7 @@
 #include "support/AudioThread.h"
 #include "support/TemporaryFolder.h"
 #include "support/Wrapper.h"
+#include "vst/VstPlugin.h"
 
 // Plug-ins of foreign formats as a module hosts them: inside the wrapper, which is a library of its own.
 
@@ -226,6 +227,27 @@ TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
   EXPECT_EQ(buffers[7][0], 0.25f);
 }
 
+TEST_F(Wrapper, LoadsPresetFiles) {
+  const TemporaryFolder folder;
+  TVSTPlugin source(nullptr, MakePluginRecord(0, u"Probe", probePath_), THostSettings());
+  source.SetParamValue(0, 0.75f, false, false);
+  TMemoryStream preset;
+  source.SaveCubasePreset(preset, true);
+  ReplaceFile(folder.File(u"Loud.FXP"), preset.Bytes());
+  const auto plugin = Host(0);
+  EXPECT_TRUE(plugin->LoadFile(folder.File(u"Loud.FXP"), false));
+  EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
+  EXPECT_TRUE(host_.Hints.empty());
+  for (const auto* broken : {u"Broken.fxp", u"Broken.vstpreset"}) {
+    ReplaceFile(folder.File(broken), preset.Bytes().first(40));
+    plugin->LoadFile(folder.File(broken), false);
+    EXPECT_EQ(host_.Hints.size(), 1u);
+    EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
+    host_.Hints.clear();
+  }
+  EXPECT_TRUE(host_.Failures.empty());
+}
+
 TEST_F(Wrapper, TakesTheFirstPluginOfAShell) {
   probe_->IsShell = true;
   const auto plugin = Host(0);
@@ -256,17 +278,24 @@ TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
 }
 
 TEST_F(Wrapper, TakesSettingsWhileItPlays) {
-  const auto plugin = TVanticPlugin::CreateVanticPlugin(
-      &host_, MakePluginRecord(PluginKind::Vst3Effect, u"ZamComp", u"/usr/lib/vst3/ZamComp.vst3"), THostSettings(),
-      module_);
-  ASSERT_TRUE(plugin);
+  std::unique_ptr<TVanticPlugin> plugin;
+  std::array<TMemoryStream, 2> states;  // of different plug-ins
+  for (int i = 0; i < 2; ++i) {
+    const String path = i ? u"/usr/lib/vst3/ZamComp.vst3" : u"/usr/lib/vst/ZaMaximX2-vst.so";
+    const std::int32_t kind = i ? PluginKind::Vst3Effect : PluginKind::Vst2Effect;
+    plugin =
+        TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(kind, u"Plug-in", path), THostSettings(), module_);
+    ASSERT_TRUE(plugin);
+    plugin->SaveRestoreState(states[static_cast<std::size_t>(i)], true, false);
+  }
   plugin->SetActive(true);
   std::vector<float> buffer(2 * 512);
   float* inputs[] = {buffer.data()};
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
-  AudioThread audio([&] { plugin->Process(inputs, outputs, 512); });
-  TMemoryStream state;
-  plugin->SaveRestoreState(state, true, false);
+  AudioThread audio([&] {
+    plugin->SetParamValue(0, 0.5f, false, false);
+    plugin->Process(inputs, outputs, 512);
+  });
   for (int i = 0; i < 20; ++i) {
     plugin->SetBlockSize(i % 2 ? 64 : 2048);
     plugin->SetSampleRate(i % 2 ? 44100 : 48000);
@@ -276,6 +305,7 @@ TEST_F(Wrapper, TakesSettingsWhileItPlays) {
     plugin->SetSongPosition(i, true, false);
     plugin->SetProcessMode(i % 2 ? 512 : 16);
     plugin->SetParamValue(0, 0.5f, false, false);
+    TMemoryStream& state = states[static_cast<std::size_t>(i / 4 % 2)];
     state.SetPosition(0);
     plugin->SaveRestoreState(state, false, false);
     plugin->Reset();

@@ -72,6 +72,7 @@ TEST_F(WindowServices, ScrollingPaintsOnlyWhatItUncovers) {
   paper->SetBounds(10, 10, 60, 50);
   const auto painted = [paper] {
     paper->Painted = {};
+    RunUntil([paper] { return !paper->Painted.Empty(); });
     RunFor(std::chrono::milliseconds(30));
     return paper->Painted;
   };

@@ -233,7 +233,7 @@ TModularConnection* TModularMap::RestoreConnection(const TModularConnectionInfo&
   return connection;
 }
 
-/// Order and latencies follow at once: what they need is allocated here, not by the next block.
+/// Latencies follow at once: the memory that delays need is allocated here, not by the next block.
 template <class Change>
 void TModularMap::Edit(Change change) {
   {
@@ -241,7 +241,7 @@ void TModularMap::Edit(Change change) {
     change();
     ReserveOrder();
     MarkOrderDirty();
-    UpdateLatencies();
+    if (late_) UpdateLatencies();
   }
   GrowHistories();
 }

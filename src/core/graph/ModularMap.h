@@ -205,6 +205,7 @@ class TModularMap {
   Relaxed<std::int64_t> position_ = 0;
 
   std::atomic<bool> orderDirty_ = true;
+  Relaxed<bool> late_ = false;          // a module had a latency once; until then no connection is delayed
   bool orderChanged_ = false;           // until the owner was told
   bool latencyChanged_ = false;         // until the listeners were told
   bool historiesShort_ = false;         // a connection wants to read from further back than its output keeps

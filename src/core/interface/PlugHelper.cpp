@@ -11,7 +11,17 @@
 namespace meshlo {
 namespace {
 
-void Tick(void* plug) { static_cast<TNativeVanticPlug*>(plug)->GuardedUITick(); }
+/// What the timer calls: exceptions must not reach it, since it works for other libraries, too.
+template <class Self, void (Self::*Work)()>
+void InFrame(void* self) {
+  try {
+    (static_cast<Self*>(self)->*Work)();
+  } catch (...) {
+    if (Application) Application->HandleException(Application);
+  }
+}
+
+constexpr AnimationCallback Tick = &InFrame<TNativeVanticPlug, &TNativeVanticPlug::GuardedUITick>;
 
 }  // namespace
 
@@ -38,24 +48,24 @@ void TPlugHelper::Remove(TNativeVanticPlug& plug) {
 
 void TPlugHelper::EditorShown(TNativeVanticPlug& plug) {
   if (std::ranges::find(editors_, &plug) != editors_.end()) return;
-  if (editors_.empty()) RegisterAnimation(&TPlugHelper::Hover, this);
+  if (editors_.empty()) RegisterAnimation(&InFrame<TPlugHelper, &TPlugHelper::Hover>, this);
   editors_.push_back(&plug);
-  RegisterAnimation(&Tick, &plug);
+  RegisterAnimation(Tick, &plug);
 }
 
 void TPlugHelper::EditorHidden(TNativeVanticPlug& plug) {
   if (std::erase(editors_, &plug) == 0) return;
-  UnregisterAnimation(&Tick, &plug);
-  if (editors_.empty()) UnregisterAnimation(&TPlugHelper::Hover, this);
+  UnregisterAnimation(Tick, &plug);
+  if (editors_.empty()) UnregisterAnimation(&InFrame<TPlugHelper, &TPlugHelper::Hover>, this);
 }
 
 /// The hint of the control under the mouse becomes the application's, which tells ShowHint when it changes. Later hints
 /// are about the same control, until the mouse is over another one.
-void TPlugHelper::Hover(void* self) {
+void TPlugHelper::Hover() {
   if (!Application || GetCaptureControl()) return;
   TControl* const control = Application->DoMouseIdle();
   if (!control) return;
-  static_cast<TPlugHelper*>(self)->hovered_ = GlobalState().HintControl = control;
+  hovered_ = GlobalState().HintControl = control;
   if (control->OnHint) {
     control->OnHint(control);
   } else {

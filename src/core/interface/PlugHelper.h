@@ -21,7 +21,7 @@ class TPlugHelper {
   void EditorHidden(TNativeVanticPlug& plug);
 
  private:
-  static void Hover(void* self);
+  void Hover();
   void ShowHint(TObject* sender);
   void HandleException(TObject* sender, const Exception& exception);
   TNativeVanticPlug* FindOwner(const TControl* control) const;

@@ -5,9 +5,9 @@
 namespace meshlo {
 namespace {
 
-constexpr std::size_t nameSize = 260;
-constexpr std::size_t mostRecords = 4096;
-constexpr std::int32_t recordListMark = -1;
+constexpr std::size_t NameSize = 260;
+constexpr std::size_t MostRecords = 4096;
+constexpr std::int32_t RecordListMark = -1;
 
 }  // namespace
 
@@ -20,14 +20,14 @@ TControllerRecords::Record& TControllerRecords::Find(std::uint64_t key) {
 }
 
 void TControllerRecords::ReadController(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
-  if (records_.size() >= mostRecords) return;
+  if (records_.size() >= MostRecords) return;
   const TStateRecord<24> head(ref, chunk);
   Record& record = Find(head.Get<std::uint64_t>(4));
   record.Kind = head.Get<std::int32_t>(0);
   std::size_t slot = 0;
   ForEachSibling(ref, chunk, StateChunk::ControllerEnd, [&](const TChunkStreamRef& rest, const TChunkInfo& part) {
     if (part.ID == StateChunk::ControllerName) {
-      record.Name = CutUtf8(ToUtf8(ReadStringChunk(rest, part)), nameSize - 1);
+      record.Name = CutUtf8(ToUtf8(ReadStringChunk(rest, part)), NameSize - 1);
     } else if (part.ID == StateChunk::ControllerSlot) {
       const TStateRecord<36> entry(rest, part);
       if (slot < record.Slots.size()) {
@@ -43,19 +43,19 @@ void TControllerRecords::ReadController(const TChunkStreamRef& ref, const TChunk
 }
 
 void TControllerRecords::ReadExtra(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
-  if (records_.size() >= mostRecords) return;
+  if (records_.size() >= MostRecords) return;
   const TStateRecord<32> extra(ref, chunk);
   Record& record = Find(extra.Get<std::uint64_t>(0));
   for (std::size_t i = 0; i < record.Extra.size(); ++i) record.Extra[i] = extra.Get<std::int32_t>(8 + 4 * i);
 }
 
 void TControllerRecords::WritePluginState(TStream& stream) const {
-  stream.Put(recordListMark);
+  stream.Put(RecordListMark);
   stream.Put(static_cast<std::int32_t>(records_.size()));
   for (const Record& record : records_) {
-    std::array<char, nameSize> name{};
+    std::array<char, NameSize> name{};
     CopyUtf8(name.data(), name.size(), std::string_view(record.Name));
-    stream.WriteBuffer(name.data(), nameSize);
+    stream.WriteBuffer(name.data(), NameSize);
     stream.Put(record.Key);
     stream.Put(record.Kind);
     for (const Slot& slot : record.Slots) {

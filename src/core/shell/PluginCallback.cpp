@@ -12,7 +12,7 @@
 namespace meshlo {
 namespace {
 
-constexpr std::int64_t hostSongTime = 4;  // selector of HostRequest::HostTime
+constexpr std::int64_t HostSongTime = 4;  // selector of HostRequest::HostTime
 
 std::int64_t AddressOf(const void* pointer) { return reinterpret_cast<std::int64_t>(pointer); }
 
@@ -165,7 +165,7 @@ std::int32_t TPluginCallback::GetHostTimeInt() {
 
 double TPluginCallback::GetHostTimeFloat() {
   THostTime time{};
-  main_.Request(HostRequest::HostTime, hostSongTime, AddressOf(&time));
+  main_.Request(HostRequest::HostTime, HostSongTime, AddressOf(&time));
   return time.Time;
 }
 

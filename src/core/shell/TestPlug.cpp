@@ -7,7 +7,7 @@
 namespace meshlo {
 namespace {
 
-constexpr TPlugInfo plugInfo{
+constexpr TPlugInfo PlugInfo{
     .Version = 1,
     .LongName = "Meshlo",
     .ShortName = "Meshlo",
@@ -18,22 +18,22 @@ constexpr TPlugInfo plugInfo{
     .OutputVoiceCount = 0,
     .Reserved = {},
 };
-static_assert(plugInfo.Flags == 0x404020);
+static_assert(PlugInfo.Flags == 0x404020);
 
-constexpr std::uint32_t blockSizeAtStart = 1024;  // until the host says
+constexpr std::uint32_t BlockSizeAtStart = 1024;  // until the host says
 
 }  // namespace
 
 TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
     : TNativeVanticPlug(host, tag), hasWindows_(HostApplication() != nullptr) {
-  Info = &plugInfo;
+  Info = &PlugInfo;
   FindMakerPlugins();
   pluginCallback_ = std::make_unique<TPluginCallback>(*this);
   mapCallback_ = std::make_unique<TModularMapCallback>(*this);
   mapListener_ = std::make_unique<TTestMapListener>(*this);
   Map = std::make_unique<TModularMap>(mapCallback_.get(), u"Orvane");
   Map->PathManager = &PathManager;
-  Map->SetBlockSize(blockSizeAtStart);
+  Map->SetBlockSize(BlockSizeAtStart);
   Map->AddListener(mapListener_.get());
   AddAudioPort(MakeHostAudioPort(Map->FromNode.get(), false, MainPortName(false), 2, 0), false);
   AddAudioPort(MakeHostAudioPort(Map->ToNode.get(), true, MainPortName(true), 2, 0), false);

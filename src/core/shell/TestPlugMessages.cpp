@@ -11,7 +11,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr std::int32_t wholeSize = 0x10000;  // the editor's largest width and height
+constexpr std::int32_t WholeSize = 0x10000;  // the editor's largest width and height
 
 }  // namespace
 
@@ -47,7 +47,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
     case PlugMessage::EditorSize: {
       auto* const size = reinterpret_cast<std::int32_t*>(index);
       Editor->GetSize(size[0], size[1]);
-      size[2] = size[3] = wholeSize;
+      size[2] = size[3] = WholeSize;
       if (EditorHandle) std::fill_n(reinterpret_cast<std::int32_t*>(value), 2, 1);
       break;
     }

@@ -22,8 +22,8 @@ enum : std::uint32_t { EditorOpen = 1, ThreadingOff = 4 };
 namespace PortFlag {
 enum : std::uint32_t { Input = 1, Enabled = 2, Removable = 4, OwnProperties = 8 };
 }
-constexpr std::uint32_t skipProcessingFlag = 1;
-constexpr std::uint32_t mostPorts = 4096;  // of each side of a module
+constexpr std::uint32_t SkipProcessingFlag = 1;
+constexpr std::uint32_t MostPorts = 4096;  // of each side of a module
 
 using THeaderRecord = TStateRecord<40>;
 using TSettingsRecord = TStateRecord<40>;
@@ -82,7 +82,7 @@ void TTestPlug::WriteModule(const TChunkStreamRef& ref, TModularPlugin& module) 
   put(StateChunk::ModuleSettings, TSettingsRecord()
                                       .Put(0, float(module.OutputGain))
                                       .Put(4, preset)
-                                      .Put(8, When(module.SkipProcessing, skipProcessingFlag))
+                                      .Put(8, When(module.SkipProcessing, SkipProcessingFlag))
                                       .Put(12, module.LowestKey)
                                       .Put(16, module.HighestKey)
                                       .Put(20, module.RootNote)
@@ -150,8 +150,8 @@ void ReadSampleSettings(std::span<const std::byte> data, std::optional<TSave_Cha
 TModuleBlock ReadBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
   TModuleBlock block;
   block.Header = THeaderRecord(ref, chunk);
-  const auto inputs = std::min(block.Header.Get<std::uint32_t>(16), mostPorts);
-  const auto outputs = std::min(block.Header.Get<std::uint32_t>(20), mostPorts);
+  const auto inputs = std::min(block.Header.Get<std::uint32_t>(16), MostPorts);
+  const auto outputs = std::min(block.Header.Get<std::uint32_t>(20), MostPorts);
   ForEachSibling(ref, chunk, StateChunk::ModuleEnd, [&](const TChunkStreamRef& rest, const TChunkInfo& part) {
     switch (part.ID) {
       case StateChunk::Module:
@@ -239,7 +239,7 @@ void TTestPlug::ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, 
   const auto flags = block.Header.Get<std::uint32_t>(12);
   if (const auto& settings = block.Settings) {
     module->OutputGain = settings->GetFinite(0, 1);
-    module->SkipProcessing = (settings->Get<std::uint32_t>(8) & skipProcessingFlag) != 0;
+    module->SkipProcessing = (settings->Get<std::uint32_t>(8) & SkipProcessingFlag) != 0;
     module->SetKeyRange(settings->Get<std::int32_t>(12), settings->Get<std::int32_t>(16),
                         settings->Get<std::int32_t>(20));
   }

@@ -10,9 +10,9 @@
 namespace meshlo {
 namespace {
 
-constexpr std::size_t itemNameSize = 129;
+constexpr std::size_t ItemNameSize = 129;
 
-constexpr StringView hostTexts[] = {u"Note modulation X", u"Note modulation Y", u"-Generators", u"-Effects"};
+constexpr StringView HostTexts[] = {u"Note modulation X", u"Note modulation Y", u"-Generators", u"-Effects"};
 
 TModularPlugin* PluginOf(const TParamLink& link) { return dynamic_cast<TModularPlugin*>(link.Module); }
 
@@ -123,12 +123,12 @@ std::int64_t TTestPlug::GetItemName(std::int32_t section, std::int32_t index, st
     }
     case ItemName::HostText4:
     case ItemName::HostText5:
-      if (index >= 0 && std::size_t(index) < std::size(hostTexts)) text = TranslateText(hostTexts[index]);
+      if (index >= 0 && std::size_t(index) < std::size(HostTexts)) text = TranslateText(HostTexts[index]);
       break;
     default:
       return 0;
   }
-  CopyUtf8(buffer, itemNameSize, text);
+  CopyUtf8(buffer, ItemNameSize, text);
   return 0;
 }
 

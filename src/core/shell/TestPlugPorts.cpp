@@ -8,9 +8,9 @@
 namespace meshlo {
 namespace {
 
-constexpr std::int32_t midiPortCount = 256;
-constexpr std::size_t nameBufferSize = 256;
-constexpr std::uint32_t stereo = 2;
+constexpr std::int32_t MidiPortCount = 256;
+constexpr std::size_t NameBufferSize = 256;
+constexpr std::uint32_t Stereo = 2;
 
 }  // namespace
 
@@ -43,7 +43,7 @@ void TTestPlug::RemoveAudioPort(TModularIO* port) {
 }
 
 std::optional<String> TTestPlug::HostPortName(bool isInput, std::int32_t hostIndex) {
-  char name[nameBufferSize + 1] = {};
+  char name[NameBufferSize + 1] = {};
   const std::int64_t request = isInput ? HostRequest::OutputName : HostRequest::InputName;
   if (Request(request, hostIndex, reinterpret_cast<std::int64_t>(name)) == 0) return std::nullopt;
   return ToUtf16(name);
@@ -73,7 +73,7 @@ void TTestPlug::RebuildPotentialPorts(bool isInput, std::vector<TModularPotentia
     potentials.push_back(std::move(potential));
   }
   const String midiName = TranslateText(u"MIDI port %d");
-  for (std::int32_t i = 0; i < midiPortCount; ++i) {
+  for (std::int32_t i = 0; i < MidiPortCount; ++i) {
     TModularPotentialIO potential;
     potential.IOType = PortType::Event;
     potential.IndexOrID = static_cast<std::uint64_t>(i);
@@ -101,7 +101,7 @@ void TTestPlug::ActivatePotentialPort(bool isInput, TModularPotentialIO& potenti
   if (potential.IOType == PortType::Audio) {
     if (enable && !potential.Port) {
       const StringView name = hostIndex == 0 ? MainPortName(isInput) : StringView(potential.Name);
-      auto port = MakeHostAudioPort(node, isInput, name, stereo, hostIndex);
+      auto port = MakeHostAudioPort(node, isInput, name, Stereo, hostIndex);
       potential.Port = port.get();
       AddAudioPort(std::move(port), true);
     } else if (enable && !potential.Port->Enabled) {  // as a state left it

@@ -9,8 +9,8 @@
 namespace meshlo {
 namespace {
 
-constexpr std::int64_t linkVelocityEvent = 6;
-constexpr std::uint32_t bufferFilled = 1;
+constexpr std::int64_t LinkVelocityEvent = 6;
+constexpr std::uint32_t BufferFilled = 1;
 
 /// The host's own buffer for a port, or that of the render call.
 template <class Pointer>
@@ -80,7 +80,7 @@ void TTestPlug::MixHostOutputs(float* destination, std::int32_t start, std::int3
     TBufferInfo info{};
     Host.GetOutputBufferInfo(HostTag, host->HostPortIndex, &info);
     AddStereo(port->Buffer(), BufferOf(info, host->HostPortIndex, destination, start), frames);
-    info.Flags = bufferFilled;
+    info.Flags = BufferFilled;
     Host.GetOutputBufferInfo(HostTag, host->HostPortIndex, &info);
   }
 }
@@ -187,7 +187,7 @@ void TTestPlug::ReceiveMIDI(const TMidiMessage* message) {
 
 /// Notes reach the graph as MIDI messages; the main object keeps no voice of the host.
 std::int64_t TTestPlug::StartVoice(TVoiceParams*, std::int64_t hostVoice) {
-  Host.HostVoiceEvent(hostVoice, linkVelocityEvent, linkVelocity_, 0);
+  Host.HostVoiceEvent(hostVoice, LinkVelocityEvent, linkVelocity_, 0);
   return -1;
 }
 

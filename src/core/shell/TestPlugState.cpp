@@ -13,12 +13,12 @@
 namespace meshlo {
 namespace {
 
-constexpr std::int32_t currentVersion = 4;
-constexpr std::int32_t firstUtf16Version = 4;
-constexpr std::int32_t firstVersionWithTabOrder = 2;
-constexpr std::int32_t firstVersionWithoutDefaultModule = 3;
-constexpr int mostTabs = 256;
-constexpr std::size_t mostHostPorts = 4096;  // far more than hosts have; each takes some kilobytes
+constexpr std::int32_t CurrentVersion = 4;
+constexpr std::int32_t FirstUtf16Version = 4;
+constexpr std::int32_t FirstVersionWithTabOrder = 2;
+constexpr std::int32_t FirstVersionWithoutDefaultModule = 3;
+constexpr int MostTabs = 256;
+constexpr std::size_t MostHostPorts = 4096;  // far more than hosts have; each takes some kilobytes
 
 namespace GlobalFlag {
 enum : std::uint32_t { LinkVelocityOff = 1, ThreadingOff = 2 };
@@ -43,7 +43,7 @@ std::int32_t unitCounter = 1;
 
 /// The two pages beside the graph once stood the other way round.
 int CurrentTab(int tab, std::int32_t version) {
-  return version < firstVersionWithTabOrder && (tab == 1 || tab == 2) ? 3 - tab : tab;
+  return version < FirstVersionWithTabOrder && (tab == 1 || tab == 2) ? 3 - tab : tab;
 }
 
 std::int32_t FloorToInt(float value) {
@@ -63,7 +63,7 @@ void TTestPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   } else {
     if (host.Remaining() < 4) return;
     const auto version = host.Get<std::int32_t>();
-    if (version < 0 || version > currentVersion) return;
+    if (version < 0 || version > CurrentVersion) return;
     LoadState(host, version);
   }
   ResetFPUState();
@@ -87,7 +87,7 @@ void TTestPlug::MakePortIDsUnique() {
 }
 
 void TTestPlug::WriteState(TStream& stream) {
-  stream.Put(currentVersion);
+  stream.Put(CurrentVersion);
   const TChunkStreamRef ref = MakeChunkStreamRef(stream, ChunkText::Utf16);
   const auto put = [&ref](std::uint32_t id, const auto& record) { WriteChunk(ref, id, record.Bytes()); };
   const auto block = [&ref](auto write) {
@@ -196,7 +196,7 @@ void TTestPlug::LoadState(TStream& stream, std::int32_t version) {
   try {
     Reset(false);
     Editor->ClearScene();
-    ReadChunks(MakeChunkStreamRef(stream, version >= firstUtf16Version ? ChunkText::Utf16 : ChunkText::Ansi), state);
+    ReadChunks(MakeChunkStreamRef(stream, version >= FirstUtf16Version ? ChunkText::Utf16 : ChunkText::Ansi), state);
     Request(HostRequest::PluginChanged);
     Editor->SetPendingEditors(state.PendingEditors);
     ApplyEditorRecord(state);
@@ -238,8 +238,8 @@ void TTestPlug::ReadChunks(const TChunkStreamRef& ref, TLoadedState& state) {
   }
   ref.Stream.SetPosition(start);
 
-  if (state.Version < firstVersionWithoutDefaultModule) AddDefaultModule();
-  bool complete = state.Version < currentVersion;  // old states may lack the end
+  if (state.Version < FirstVersionWithoutDefaultModule) AddDefaultModule();
+  bool complete = state.Version < CurrentVersion;  // old states may lack the end
   while (ref.More()) {
     const TChunkInfo chunk = ReadChunkHeader(ref);
     if (chunk.ID == StateChunk::End) {
@@ -316,7 +316,7 @@ void TTestPlug::ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, T
     case StateChunk::TabSize: {
       const TTabRecord record(ref, chunk);
       const int tab = CurrentTab(record.Get<std::int32_t>(0), state.Version);
-      if (tab < 0 || tab >= mostTabs) break;
+      if (tab < 0 || tab >= MostTabs) break;
       if (state.TabSizes.size() <= std::size_t(tab)) state.TabSizes.resize(std::size_t(tab) + 1);
       const float scale = Editor->DisplayScale();
       state.TabSizes[std::size_t(tab)] = {FloorToInt(static_cast<float>(record.Get<std::int32_t>(4)) * scale),
@@ -369,7 +369,7 @@ void TTestPlug::ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, T
 }
 
 void TTestPlug::ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
-  if (Map->FromNode->AllOutputs.size() + Map->ToNode->AllInputs.size() >= mostHostPorts) return;
+  if (Map->FromNode->AllOutputs.size() + Map->ToNode->AllInputs.size() >= MostHostPorts) return;
   const THostPortRecord record(ref, chunk);
   String name;
   ForEachSibling(ref, chunk, StateChunk::HostPortEnd, [&](const TChunkStreamRef& block, const TChunkInfo& sibling) {

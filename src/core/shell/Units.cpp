@@ -16,7 +16,7 @@ namespace meshlo {
 namespace {
 
 // A unit may rely on those above it. Each end undoes what its start did; some units have only one of the two.
-constexpr Unit table[] = {
+constexpr Unit Table[] = {
     // The heap, and what every other unit computes and measures with.
     {"shared heap", InstallBridgeMemoryManager, RestoreMemoryManager},
     {"processor facts", DetectProcessor},
@@ -38,7 +38,7 @@ constexpr Unit table[] = {
     // Hosted plug-ins and their formats.
 };
 
-constinit UnitRunner runner{table};
+constinit UnitRunner runner{Table};
 
 }  // namespace
 

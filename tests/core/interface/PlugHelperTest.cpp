@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <stdexcept>
+
 #include "core/interface/NativePlug.h"
 #include "support/RecordingHost.h"
 #include "support/WindowFixture.h"
@@ -15,6 +17,7 @@ namespace {
 class Instance final : public TNativeVanticPlug {
  public:
   int Ticks = 0;
+  bool Fails = false;
   TForm* Form;
   TControl* Control;
 
@@ -28,7 +31,10 @@ class Instance final : public TNativeVanticPlug {
   ~Instance() override { Form->Free(); }
 
   using TNativeVanticPlug::EndUITicks;
-  void UITick() override { ++Ticks; }
+  void UITick() override {
+    ++Ticks;
+    if (Fails) throw std::runtime_error("Tick");
+  }
 
   void SaveOrLoadState(IHostStream*, std::int32_t) override {}
   std::int64_t GetItemName(std::int32_t, std::int32_t, std::int32_t, char*) override { return 0; }
@@ -105,7 +111,10 @@ TEST_F(PlugHelperTest, TicksWhileAnEditorIsShown) {
     const int before = plug.Ticks;
     RunUntil([&] { return plug.Ticks > before + 3; });
   };
+  Plugs[0]->Fails = true;
+  tick(*Plugs[0]);
   tick(*Plugs[1]);
+  EXPECT_EQ(Host.Calls("HandleMessage 2 85 \"Tick\"").size(), std::size_t(Plugs[0]->Ticks));
   Plugs[0]->EndUITicks();
   const int last = Plugs[0]->Ticks;
   tick(*Plugs[1]);

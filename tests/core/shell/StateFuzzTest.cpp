@@ -79,7 +79,7 @@ class RandomEdits {
   void Edit() {
     const std::size_t count = map_.Modules.size();
     if (count < 2 || (count < 8 && Below(6) == 0)) {
-      ASSERT_TRUE(test_.Add(Below(3) ? "Gain" : "Controls"));
+      Add();
       return;
     }
     const std::size_t index = Below(count);
@@ -123,6 +123,13 @@ class RandomEdits {
   std::size_t Below(std::size_t limit) { return random_() % limit; }
   float Part() { return static_cast<float>(Below(1000)) / 1000; }
 
+  void Add() {
+    const std::string names[] = {"Gain", "Controls", "Tone", "Probe"};
+    const std::string& name = names[Below(4)];
+    ASSERT_TRUE(name == "Probe" ? test_.AddFile(name, TestPluginsDir() + "/Vst2Probe.so", 0)
+                                : test_.Add(name, name == "Tone" ? 3 : 2));
+  }
+
   /// A port that the module offers appears or goes.
   void Toggle(TModularModule& module) {
     module.RefreshPotentialIOs();
@@ -153,6 +160,7 @@ class RandomEdits {
 };
 
 TEST_F(StateFuzz, RestoresWhateverWasEdited) {
+  UseBuiltWrapper();
   Host.Inputs = 4;
   Host.Log.Sink = nullptr;
   const auto sound = [this] {

@@ -12,6 +12,7 @@
 #include "support/StateBuilder.h"
 
 using namespace meshlo;
+using testing::Each;
 using testing::ElementsAre;
 
 class TestPlugTest : public PlugTest {
@@ -40,6 +41,32 @@ TEST_F(TestPlugTest, NeverAsksAModuleForMoreThanTheBlockSize) {
     audio.Await(1);
   }
   EXPECT_EQ(tooMany, 0);
+}
+
+TEST_F(TestPlugTest, ReadsAndFillsTheBuffersOfSideBuses) {
+  struct BusHost final : RecordingHost {
+    std::vector<float> In = std::vector<float>(2 * 2000, 3), Out = std::vector<float>(2 * 2000, 1);
+    int Filled = 0;
+
+    void GetInputBufferInfo(std::int64_t, std::int32_t, TBufferInfo* record) override { record->Buffer = In.data(); }
+    void GetOutputBufferInfo(std::int64_t, std::int32_t index, TBufferInfo* record) override {
+      record->Buffer = Out.data();
+      Filled += index == 2 && record->Flags == 1;
+    }
+  } host;
+  host.Inputs = host.Outputs = 3;
+  auto* const plug = new TTestPlug(host, 8);
+  LoadInto(*plug, state::Version() + state::MainPorts() + state::HostPort(1, 0, 5, 2, 1, u"Side") +
+                      state::HostPort(2, 0, 4, 2, 2, u"Bus") + state::HostPort(3, 0, 4, 2, 2, u"Bus") +
+                      state::Connection(1001, 1000, 1) + state::Connection(2, 1, 1) + state::Connection(3, 1, 2) +
+                      state::End());
+  std::vector<float> buffer(2 * 2000, 5);
+  plug->RenderEffect(buffer.data(), buffer.data(), 1500);
+  EXPECT_THAT(buffer, Each(5)) << "the main bus is that of the call";
+  EXPECT_THAT(std::span(host.Out).first(2 * 1500), Each(1 + 3 + 2 * 3)) << "added to what was there";
+  EXPECT_THAT(std::span(host.Out).subspan(2 * 1500), Each(1));
+  EXPECT_EQ(host.Filled, 2 * 2) << "once a block for each port";
+  plug->DestroySelf();
 }
 
 TEST_F(TestPlugTest, TakesSilenceForWhatIsNoNumber) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 using namespace meshlo::vst2;
@@ -15,6 +16,7 @@ namespace {
 constexpr int ParamCount = 3;
 
 Vst2Probe probe;
+std::mutex probeLock;  // several plug-ins write into it at a time
 
 struct Plugin {
   AEffect Effect{};
@@ -31,7 +33,10 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
   std::string call = std::to_string(opcode) + " " + std::to_string(index) + " " + std::to_string(value);
   if (opcode == effSetChunk) call += std::string(" ") + static_cast<char*>(ptr);
   if (opcode == effCanDo) call += std::string(" ") + static_cast<char*>(ptr);
-  probe.Calls.push_back(call);
+  {
+    const std::scoped_lock lock(probeLock);
+    probe.Calls.push_back(call);
+  }
   switch (opcode) {
     case effClose:
       delete &plugin;
@@ -62,6 +67,7 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       probe.Chunk.assign(static_cast<char*>(ptr), static_cast<std::size_t>(value));
       return 1;
     case effProcessEvents: {
+      const std::scoped_lock lock(probeLock);
       const auto* events = static_cast<VstEvents*>(ptr);
       for (int i = 0; i < events->numEvents; ++i) {
         const VstEvent* const* list = events->events;
@@ -86,7 +92,10 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
 
 [[gnu::no_sanitize("undefined")]] void Process(AEffect* effect, float** inputs, float** outputs, std::int32_t frames) {
   if (probe.CrashInProcess) *static_cast<volatile int*>(nullptr) = 0;
-  probe.LongestBlock = std::max(probe.LongestBlock, frames);
+  {
+    const std::scoped_lock lock(probeLock);
+    probe.LongestBlock = std::max(probe.LongestBlock, frames);
+  }
   const float gain = Of(effect).Values[Of(effect).Program][0];
   for (int channel = 0; channel < effect->numOutputs; ++channel) {
     for (int i = 0; i < frames; ++i) outputs[channel][i] = inputs[channel][i] * gain;
