@@ -6,6 +6,7 @@
 
 #include "hosting/GenericPlugin.h"
 #include "hosting/PluginKinds.h"
+#include "hosting/WrapperState.h"
 #include "platform/Files.h"
 #include "platform/OleStream.h"
 #include "plugindb/GenericFormat.h"

@@ -7,7 +7,6 @@
 #include "bundle/wrapper/WrapperHost.h"
 #include "core/interface/NativePlug.h"
 #include "hosting/BaseAudioPlugin.h"
-#include "hosting/WrapperState.h"
 
 namespace meshlo {
 

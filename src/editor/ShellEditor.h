@@ -5,7 +5,6 @@
 #include <span>
 #include <vector>
 
-#include "core/graph/ChunkStream.h"
 #include "runtime/Text.h"
 
 // The main plug-in object and its editor know each other only through the two classes here and in EditorOwner.h.

@@ -2,13 +2,11 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
 
 #include "hosting/GenericPluginEditor.h"
 #include "hosting/GenericPluginHost.h"
 #include "hosting/PluginFileInfo.h"
 #include "platform/DynamicLibrary.h"
-#include "platform/Files.h"
 #include "platform/WideText.h"
 #include "runtime/MainQueue.h"
 #include "window/ControlTypes.h"

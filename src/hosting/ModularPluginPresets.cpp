@@ -12,6 +12,7 @@
 // The presets of a hosted module: the plug-in's programs, then the state files of the host's database.
 
 namespace meshlo {
+
 /// Below each of the database's folders for presets.
 String TModularPlugin::PresetFolder() const {
   return (IsEffect() ? u"Effects/" : u"Generators/") + ValidateFileName(GetInfoText()) + u"/";

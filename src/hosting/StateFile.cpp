@@ -1,7 +1,6 @@
 #include "hosting/StateFile.h"
 
 #include <algorithm>
-#include <functional>
 #include <optional>
 
 #include "hosting/EventStream.h"

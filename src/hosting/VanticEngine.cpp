@@ -1,7 +1,6 @@
 #include "hosting/VanticEngine.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <cstddef>
 #include <mutex>

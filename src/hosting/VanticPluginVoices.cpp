@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "core/interface/Midi.h"
-#include "dsp/Kernels.h"
 #include "hosting/VanticEngine.h"
 #include "hosting/VanticPlugin.h"
 

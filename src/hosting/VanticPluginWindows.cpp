@@ -8,12 +8,6 @@
 
 namespace meshlo {
 
-namespace {
-
-/// Messages of controls that stand for a plain window message, moved up by this much.
-
-}  // namespace
-
 /// Parameter menus need the toolkit's popup menu, and the dialog its name editor.
 void TVanticPlugin::ShowParamMenu(int /*index*/) {}
 std::int32_t TVanticEngine::ShowRenameDialog(std::int32_t, std::int32_t, const char*, char*, std::uint32_t*) {

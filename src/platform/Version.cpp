@@ -1,7 +1,6 @@
 #include "platform/Version.h"
 
 #include <algorithm>
-#include <functional>
 
 #include "platform/Files.h"
 #include "runtime/Streams.h"

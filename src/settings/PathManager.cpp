@@ -1,7 +1,6 @@
 #include "settings/PathManager.h"
 
 #include "platform/FileNames.h"
-#include "platform/Files.h"
 #include "settings/PathManagerImpl.h"
 
 namespace meshlo {

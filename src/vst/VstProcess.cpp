@@ -2,7 +2,6 @@
 #include <cmath>
 
 #include "core/interface/Midi.h"
-#include "platform/GuardedCall.h"
 #include "platform/WideText.h"
 #include "runtime/Scope.h"
 #include "vst/SortByTime.h"

@@ -1,6 +1,5 @@
 #include "window/Application.h"
 
-#include <algorithm>
 #include <cstdio>
 
 #include "platform/ExceptionReport.h"

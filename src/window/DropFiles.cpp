@@ -1,7 +1,5 @@
 #include "window/DropFiles.h"
 
-#include <algorithm>
-
 #include "runtime/Scope.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"

@@ -8,7 +8,6 @@
 #include "window/PatternBitmaps.h"
 #include "window/Regions.h"
 #include "window/Screen.h"
-#include "window/WindowApi.h"
 
 namespace meshlo {
 namespace {

@@ -1,7 +1,5 @@
 #include "window/Icon.h"
 
-#include <algorithm>
-
 #include "window/BmpFile.h"
 
 namespace meshlo {

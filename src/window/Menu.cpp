@@ -7,7 +7,6 @@
 #include "window/ImageList.h"
 #include "window/KeyCodes.h"
 #include "window/MessageWindow.h"
-#include "window/WindowApi.h"
 
 namespace meshlo {
 

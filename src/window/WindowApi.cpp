@@ -1,7 +1,6 @@
 #include "window/WindowApi.h"
 
 #include <cstdlib>
-#include <map>
 #include <new>
 #include <utility>
 

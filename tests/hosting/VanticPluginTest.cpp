@@ -1,8 +1,6 @@
 #include <gmock/gmock.h>
 #include <stdlib.h>
 
-#include <cmath>
-
 #include "hosting/NativeHost.h"
 #include "hosting/StateFile.h"
 #include "plugins/support/SamplePlug.h"

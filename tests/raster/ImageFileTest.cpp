@@ -5,7 +5,6 @@
 #include "platform/SignalLibrary.h"
 #include "raster/DIB.h"
 #include "raster/JPEGImage.h"
-#include "raster/PngFile.h"
 #include "support/Paths.h"
 #include "support/TemporaryFolder.h"
 #include "window/Picture.h"

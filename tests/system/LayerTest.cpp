@@ -2,8 +2,8 @@
 
 #include <filesystem>
 #include <fstream>
-#include <regex>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "support/Paths.h"
@@ -13,13 +13,13 @@ namespace fs = std::filesystem;
 namespace {
 
 // Bottom first. A file may include its own layer and those before it.
-const std::vector<std::string> layers = {"runtime", "platform", "dsp",      "settings",       "window",     "raster",
+const std::vector<std::string> Layers = {"runtime", "platform", "dsp",      "settings",       "window",     "raster",
                                          "audio",   "toolkit",  "controls", "core/interface", "core/graph", "hosting",
                                          "vst",     "plugindb", "editor",   "core/shell",     "core/plugin"};
 
 int LayerOf(const std::string& path) {
-  for (std::size_t i = 0; i < layers.size(); ++i) {
-    if (path.starts_with(layers[i] + "/")) return static_cast<int>(i);
+  for (std::size_t i = 0; i < Layers.size(); ++i) {
+    if (path.starts_with(Layers[i] + "/")) return static_cast<int>(i);
   }
   return -1;
 }
@@ -28,7 +28,7 @@ int LayerOf(const std::string& path) {
 
 TEST(Layers, NoIncludePointsUpward) {
   const fs::path root = fs::path(SourceDir()) / "src";
-  const std::regex include(R"re(^\s*#\s*include\s*"([^"]+)")re");
+  constexpr std::string_view start = "#include \"";
   int read = 0;
   for (const auto& entry : fs::recursive_directory_iterator(root)) {
     const std::string extension = entry.path().extension().string();
@@ -40,9 +40,8 @@ TEST(Layers, NoIncludePointsUpward) {
     std::ifstream stream(entry.path());
     std::string line;
     for (int number = 1; std::getline(stream, line); ++number) {
-      std::smatch match;
-      if (!std::regex_search(line, match, include)) continue;
-      const std::string target = match[1];
+      if (!line.starts_with(start)) continue;
+      const std::string target = line.substr(start.size(), line.rfind('"') - start.size());
       const int below = LayerOf(target);
       EXPECT_TRUE(target.find("..") == std::string::npos && below >= 0 && below <= layer)
           << file << ":" << number << " includes " << target;

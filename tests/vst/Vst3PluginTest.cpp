@@ -5,7 +5,6 @@
 #include <array>
 #include <cmath>
 
-#include "platform/FontCacheLibrary.h"
 #include "support/AllocationCounter.h"
 
 using namespace meshlo;

@@ -1,6 +1,5 @@
 #include <functional>
 #include <random>
-#include <string>
 
 #include "support/WindowFixture.h"
 

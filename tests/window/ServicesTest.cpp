@@ -70,14 +70,14 @@ TEST_F(WindowServices, ScrollingPaintsOnlyWhatItUncovers) {
   paper->UsesControlView = true;
   paper->SetParent(form);
   paper->SetBounds(10, 10, 60, 50);
+  RunUntil([paper] { return !paper->Painted.Empty(); });
   const auto painted = [paper] {
     paper->Painted = {};
-    RunUntil([paper] { return !paper->Painted.Empty(); });
-    RunFor(std::chrono::milliseconds(30));
+    Cocoa.QNControlUpdate(paper->Handle());
     return paper->Painted;
   };
   const TRect all{0, 0, 60, 50}, part{5, 5, 20, 20};
-  EXPECT_EQ(painted(), all);
+  EXPECT_EQ(paper->Painted, all);
   ScrollWindow(paper->Handle(), 0, 10, all, all);
   EXPECT_EQ(painted(), (TRect{0, 0, 60, 10}));
   InvalidateRect(paper->Handle(), &part);

@@ -24,6 +24,8 @@
 
 namespace meshlo {
 
+struct TChunkInfo;
+struct TChunkStreamRef;
 struct TLoadedState;
 class TControllerRecords;
 

@@ -1,5 +1,3 @@
-#include <bit>
-#include <cmath>
 
 #include "core/shell/TestPlug.h"
 #include "platform/FloatingPoint.h"

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <bit>
-#include <cmath>
 
 #include "core/interface/Midi.h"
 #include "core/shell/TestPlug.h"

@@ -3,7 +3,6 @@
 #include <atomic>
 #include <chrono>
 #include <stdexcept>
-#include <thread>
 
 #include "support/AllocationCounter.h"
 #include "support/AudioThread.h"

@@ -4,7 +4,6 @@
 
 #include <array>
 #include <numeric>
-#include <utility>
 #include <vector>
 
 #include "core/interface/GatePlug.h"

@@ -1,5 +1,4 @@
 #include <chrono>
-#include <cmath>
 
 #include "core/shell/PlugFixture.h"
 #include "runtime/Streams.h"

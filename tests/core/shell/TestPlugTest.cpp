@@ -1,7 +1,6 @@
 #include "core/shell/TestPlug.h"
 
 #include <bit>
-#include <cmath>
 #include <map>
 #include <random>
 
