@@ -62,8 +62,16 @@ void TVanticWrapper::Forget() {
   }
 }
 
-/// False when the plug-in cannot be loaded: then all stays as it was.
-bool TVanticWrapper::Create(const TPluginRecord& record) {
+/// A file may hold another plug-in by now, which has no use for the settings of the one that was saved.
+bool TVanticWrapper::IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedId) {
+  if (savedId == 0 || plugin.GetUniqueID() == savedId) return true;
+  ReportPluginMessage(u"\"" + GetRecordText(plugin.Record.Name) + u"\" could not be loaded. Its file \"" +
+                      GetRecordText(plugin.Record.Path) + u"\" holds another plug-in now, \"" + plugin.Name + u"\".");
+  return false;
+}
+
+/// False when the plug-in cannot be loaded: then all stays as it was. savedId: its unique id, 0 when that is not known.
+bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   const During creating(creating_, true);
   auto plugin = MakePlugin(hostIf_, record, settings_, PluginFolder);
   if (!plugin || !plugin->IsValid() || plugin->HasFailed()) {
@@ -71,6 +79,7 @@ bool TVanticWrapper::Create(const TPluginRecord& record) {
     ReportPluginMessage(u"\"" + GetRecordText(record.Name) + u"\" could not be loaded. " + reason);
     return false;
   }
+  if (!IsSavedPlugin(*plugin, savedId)) return false;
   if (plugin->IsShell && !(record.Flags & PluginRecordFlag::SubPlugin)) return CreateFirstOf(*plugin);
   const TViewHandle editorParent = editorParent_;
   if (hosted_) ShowEditor(0);
@@ -165,8 +174,22 @@ void TVanticWrapper::Channels::Resize(int channels, int frames) {
   for (std::size_t i = 0; i < Pointers.size(); ++i) Pointers[i] = Samples.data() + i * static_cast<std::size_t>(frames);
 }
 
+/// A side chain is on once the module has an input for it, a further output likewise.
+void TVanticWrapper::ActivateBuses() {
+  for (const bool input : {true, false}) {
+    const auto ports = Request(HostRequest::CountIO, input ? 0 : 1);
+    const int firstPort = input ? 1 : FirstExtraOutput;
+    const TBusTable& table = hosted_->Buses(input);
+    for (int bus = 1; bus < table.Count(); ++bus) {
+      const bool isOn = table.Buses[static_cast<std::size_t>(bus)].ActiveByDefault || firstPort + bus - 1 < ports;
+      hosted_->SetBusActive(input, bus, isOn);
+    }
+  }
+}
+
 void TVanticWrapper::PrepareBuffers() {
   if (!hosted_) return;
+  ActivateBuses();
   const int frames = std::max(1, settings_.BlockSize);
   const bool stereoBuses = !(hosted_->Capabilities & PluginCapability::Buffers);
   Channels inputs, outputs;
@@ -321,7 +344,7 @@ void TVanticWrapper::SaveState(TStream& stream) {
   hosted_->SaveRestoreState(data, true, false);
   std::vector<float> values;
   for (int i = 0; i < hosted_->ParamCount; ++i) values.push_back(hosted_->GetParamValue(i));
-  WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, data.Bytes(), values);
+  WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, data.Bytes(), values, hosted_->GetUniqueID());
 }
 
 void TVanticWrapper::LoadState(TStream& stream) {
@@ -336,7 +359,7 @@ void TVanticWrapper::LoadState(TStream& stream) {
   const bool sameFile = hosted_ && SameText(GetRecordText(contents.Plugin.Path), GetRecordText(record_.Path)) &&
                         contents.Plugin.SubPluginId == record_.SubPluginId &&
                         contents.Plugin.ClassId == record_.ClassId;
-  if (!sameFile && !Create(contents.Plugin)) return;
+  if (sameFile ? !IsSavedPlugin(*hosted_, contents.UniqueId) : !Create(contents.Plugin, contents.UniqueId)) return;
   TMemoryStream data(std::move(contents.Data));
   if (data.Size() > 0) hosted_->SaveRestoreState(data, false, false);
   // Some plug-ins leave a setting out of their own state. Another version of the plug-in may count its parameters

@@ -111,9 +111,11 @@ class TVanticWrapper final : public TNativeVanticPlug {
     }
   }
 
-  bool Create(const TPluginRecord& record);
+  bool Create(const TPluginRecord& record, std::int32_t savedId = 0);
+  bool IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedId);
   bool CreateFirstOf(const TBaseAudioPlugin& shell);
   void LearnLatency();
+  void ActivateBuses();
   void Forget();
   void TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value);
   void SaveState(TStream& stream);

@@ -65,6 +65,9 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       hosted_->Reset();
       return 0;
     }
+    case PlugMessage::IOChanged:
+      ActivateBuses();
+      return TNativeVanticPlug::HandleMessage(id, index, value);
     case PlugMessage::SelectProgram:
       ReportProblems([&] { hosted_->SetCurrentProgram(static_cast<int>(index)); });
       return 0;

@@ -24,6 +24,7 @@ enum : std::uint32_t {
   PathChunk = 55,
   VendorChunk = 56,
   ValuesChunk = 57,
+  UniqueIdChunk = 58,
 };
 
 enum : std::uint32_t {
@@ -110,7 +111,8 @@ std::unique_ptr<TWrapperStateData> LoadWrapperStateData(TStream& stream, bool wi
 }
 
 void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool only64Bit, bool oneBitSize,
-                           StringView vendor, std::span<const std::byte> data, std::span<const float> values) {
+                           StringView vendor, std::span<const std::byte> data, std::span<const float> values,
+                           std::int32_t uniqueId) {
   stream.Put(WrittenVersion);
   const auto ref = MakeChunkStreamRef(stream, ChunkText::Ansi);
 
@@ -136,6 +138,7 @@ void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool on
   if (!path.empty()) WriteStringChunk(ref, PathChunk, path);
   if (!vendor.empty()) WriteStringChunk(ref, VendorChunk, vendor);
   if (!values.empty()) WriteChunk(ref, ValuesChunk, std::as_bytes(values));
+  if (uniqueId) WriteChunk(ref, UniqueIdChunk, std::as_bytes(std::span(&uniqueId, 1)));
   if (!data.empty()) WriteChunk(ref, DataChunk, data);
 }
 
@@ -174,6 +177,9 @@ bool ReadWrapperContents(TStream& stream, TWrapperContents& contents) {
         if (!contents.Values.empty()) std::memcpy(contents.Values.data(), bytes.data(), bytes.size() / 4 * 4);
         break;
       }
+      case UniqueIdChunk:
+        contents.UniqueId = number();
+        break;
       case DataChunk:
         contents.Data = ReadChunkData(ref, chunk);
         break;

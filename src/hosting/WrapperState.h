@@ -25,6 +25,7 @@ struct TWrapperContents {
   TPluginRecord Plugin;
   std::vector<std::byte> Data;  // the plug-in's own state
   std::vector<float> Values;    // of its parameters, for plug-ins whose state leaves some out
+  std::int32_t UniqueId = 0;    // that the plug-in gave itself; 0 when it is not known
 };
 /// False when the stream holds no state that names a plug-in.
 bool ReadWrapperContents(TStream& stream, TWrapperContents& contents);
@@ -36,6 +37,7 @@ std::unique_ptr<TWrapperStateData> LoadWrapperStateData(TStream& stream, bool wi
 /// `only64Bit`: the plug-in has no 32-bit file; `oneBitSize`: it does not have both. The plug-in's own data follows
 /// when there is any.
 void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool only64Bit, bool oneBitSize,
-                           StringView vendor, std::span<const std::byte> data = {}, std::span<const float> values = {});
+                           StringView vendor, std::span<const std::byte> data = {}, std::span<const float> values = {},
+                           std::int32_t uniqueId = 0);
 
 }  // namespace meshlo

@@ -67,7 +67,13 @@ enum StatesAndFlags : std::uint32_t {
 enum EventTypes : std::uint16_t { kNoteOnEvent = 0, kNoteOffEvent = 1, kDataEvent = 2, kLegacyMIDICCOutEvent = 65535 };
 constexpr std::uint16_t kIsLive = 1;
 constexpr std::uint32_t kMidiSysEx = 0;
-enum ControllerNumbers : std::int16_t { kAfterTouch = 128, kPitchBend = 129 };
+/// Behind the controllers of MIDI. The last two only in LegacyMIDICCOutEvent.
+enum ControllerNumbers : std::int16_t {
+  kAfterTouch = 128,
+  kPitchBend = 129,
+  kCtrlProgramChange = 130,
+  kCtrlPolyPressure = 131
+};
 
 struct PFactoryInfo {
   char vendor[64];

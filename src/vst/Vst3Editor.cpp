@@ -91,6 +91,7 @@ bool TVST3Editor::CreateView() {
 
 void TVST3Editor::ReleaseView() {
   Ask([](IPlugView& view) { return view.setFrame(nullptr); });
+  if (plugin_.HasFailed()) view_.Leave();
   view_.Reset();
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "platform/Files.h"
 #include "platform/ShellFolders.h"
@@ -8,6 +9,22 @@
 namespace meshlo {
 
 using namespace vst3;
+
+namespace {
+
+/// The unit that the list belongs to; for plug-ins that do not say it, the one at the same index.
+std::int32_t UnitOfPrograms(IUnitInfo& units, std::int32_t listIndex, std::int32_t list) {
+  constexpr std::int32_t mostUnits = 4096;
+  UnitInfo unit{};
+  for (std::int32_t i = 0; i < std::min(units.getUnitCount(), mostUnits); ++i) {
+    if (units.getUnitInfo(i, unit) == kResultOk && unit.programListId == list) return unit.id;
+  }
+  unit = {};
+  units.getUnitInfo(listIndex, unit);
+  return unit.id;
+}
+
+}  // namespace
 
 String SanitizeFileName(StringView text) {
   String name(text);
@@ -106,7 +123,7 @@ std::int32_t TVST3Plugin::GetParamFlags(int index) {
 
 void TVST3Plugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
   ParameterInfo info;
-  if (!FindParam(index, info) || info.flags & kIsReadOnly) return;
+  if (!std::isfinite(value) || !FindParam(index, info) || info.flags & kIsReadOnly) return;
   QueueParamChange(info.id, 0, value);
   TBaseAudioPlugin::SetParamValue(index, value, forceEditors, report);
 }
@@ -163,11 +180,9 @@ void TVST3Plugin::UpdatePrograms() {
   for (std::int32_t i = 0; i < lists; ++i) {
     ProgramListInfo list{};
     if (GuardedCall([&] { return unitInfo_->getProgramListInfo(i, list); }) != kResultOk) continue;
-    UnitInfo unit{};
-    GuardedCall([&] { unitInfo_->getUnitInfo(i, unit); });
-    for (std::int32_t p = 0; p < std::min(list.programCount, mostPrograms); ++p) {
-      programs_.push_back({unit.id, list.id, p});
-    }
+    const std::int32_t unit = GuardedCall([&] { return UnitOfPrograms(*unitInfo_.Get(), i, list.id); });
+    for (std::int32_t p = 0; p < std::min(list.programCount, mostPrograms); ++p)
+      programs_.push_back({unit, list.id, p});
   }
   ScanPresetFiles();
   ProgramCount = static_cast<std::int32_t>(programs_.size() + presetFiles_.size());

@@ -64,13 +64,18 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
 TVST3Plugin::~TVST3Plugin() {
   Log(u"TVST3Plugin.Destroy", true, 1);
   hostObject_->Enabled = false;
-  try {
-    SetProcessingActive(false);
-  } catch (const Exception& e) {
-    Log(u"EXCEPTION! \"" + e.Message() + u"\"", true);
+  if (HasFailed()) {
+    Abandon();
+  } else {
+    try {
+      SetProcessingActive(false);
+    } catch (const Exception& e) {
+      Log(u"EXCEPTION! \"" + e.Message() + u"\"", true);
+    }
+    Unload(true);
   }
-  Unload(true);
   hostObject_->Detach();
+  if (HasFailed()) hostObject_.release();
   Log(u"Finished (TVST3Plugin.Destroy)", true, -1);
 }
 
@@ -217,6 +222,15 @@ void TVST3Plugin::ConnectComponents() {
   }
 }
 
+/// It may hold its locks for ever and have threads that go on: it stays as it is, with what it knows of us.
+void TVST3Plugin::Abandon() {
+  FreeEditors();
+  runLoop_->Close();
+  const auto leave = [](auto&... interfaces) { (interfaces.Leave(), ...); };
+  leave(component_, processor_, controller_, componentPoint_, controllerPoint_, unitInfo_, midiMapping_, programData_,
+        contextHandler_, contextHandler2_, infoListener_);
+}
+
 void TVST3Plugin::Unload(bool terminate) {
   for (int i = 0; i < EditorCount(); ++i) GetEditor(i)->Close();
   FreeEditors();
@@ -338,9 +352,13 @@ void TVST3Plugin::ApplyBusArrangements() {
 void TVST3Plugin::SetBusActive(bool input, int index, bool active) {
   const TBusTable& table = Buses(input);
   if (index < 0 || index >= table.Count()) return;
-  const bool changed = table.States[static_cast<std::size_t>(index)].Active != active;
+  if (table.States[static_cast<std::size_t>(index)].Active == active) return;
+  const ProcessingLock lock(*this);
+  const bool wasActive = processing_;
+  SetProcessingActive(false);
   TBaseAudioPlugin::SetBusActive(input, index, active);
-  if (changed && component_) GuardedCall([&] { component_->activateBus(kAudio, Direction(input), index, active); });
+  if (component_) GuardedCall([&] { component_->activateBus(kAudio, Direction(input), index, active); });
+  SetProcessingActive(wasActive);
 }
 
 void TVST3Plugin::SetupProcessing() {

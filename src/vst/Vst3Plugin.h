@@ -121,6 +121,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool CreateController();
   void ConnectComponents();
   void Unload(bool terminate);
+  void Abandon();
   void ReadFactoryInfo();
   template <class T>
   PluginRef<T> CreateInstance(const std::uint8_t* classId);

@@ -20,6 +20,21 @@ std::uint32_t OutputMessage(std::uint8_t status, int channel, int data1, int dat
   return PackMidi(status | std::clamp(channel, 0, 15), data1 & 0x7F, data2 & 0x7F);
 }
 
+std::uint32_t OutputMessage(const LegacyMIDICCOutEvent& event) {
+  switch (event.controlNumber) {
+    case kAfterTouch:
+      return OutputMessage(MidiStatus::ChannelPressure, event.channel, event.value, 0);
+    case kPitchBend:
+      return OutputMessage(MidiStatus::PitchBend, event.channel, event.value, event.value2);
+    case kCtrlProgramChange:
+      return OutputMessage(MidiStatus::Program, event.channel, event.value, 0);
+    case kCtrlPolyPressure:
+      return OutputMessage(MidiStatus::KeyPressure, event.channel, event.value, event.value2);
+    default:
+      return OutputMessage(MidiStatus::Controller, event.channel, event.controlNumber, event.value);
+  }
+}
+
 }  // namespace
 
 void TVST3Plugin::FillBusBuffers(BusBuffers& buffers, TBusTable& table, float* const* channels) {
@@ -122,9 +137,8 @@ void TVST3Plugin::ForwardOutputs() {
                        true, -1);
         break;
       case kLegacyMIDICCOutEvent:
-        SendMidiToHost(OutputMessage(MidiStatus::Controller, event.midiCCOut.channel, event.midiCCOut.controlNumber,
-                                     event.midiCCOut.value),
-                       true, -1);
+        if (event.midiCCOut.controlNumber <= kCtrlPolyPressure)
+          SendMidiToHost(OutputMessage(event.midiCCOut), true, -1);
         break;
       case kDataEvent:
         if (event.data.type == kMidiSysEx) SendSysexToHost(0, static_cast<int>(event.data.size), event.data.bytes);

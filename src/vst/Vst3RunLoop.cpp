@@ -21,7 +21,7 @@ struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
   }
   ~Source() {
     Stop();
-    TryGuardedCall([&] { Handler->release(); });
+    if (!Plugin.HasFailed()) TryGuardedCall([&] { Handler->release(); });
   }
   Source(const Source&) = delete;
   Source& operator=(const Source&) = delete;

@@ -51,6 +51,7 @@ void TVST3Plugin::ReportStateError(StringView what, StringView consequence) {
 
 bool TVST3Plugin::GetState(TVST3BStream& stream, bool ofController) {
   try {
+    FlushEditorParams();
     return GuardedCall([&] { return ofController ? controller_->getState(&stream) : component_->getState(&stream); }) ==
            kResultOk;
   } catch (const Exception& e) {
@@ -100,7 +101,6 @@ void TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*
     options.Put(GetOption(TVSTPlugin::CyclePositions) ? CyclePositionsBit : 0u);
     options.SetSize(OptionRecordSize);
     WriteChunk(chunks, Options, options.Bytes());
-    FlushEditorParams();
     if (const auto state = MakeHostObject<TVST3BStream>(); GetState(*state, false)) {
       WriteChunk(chunks, ComponentState, state->Memory.Bytes());
     }
@@ -208,6 +208,7 @@ bool TVST3Plugin::LoadVstPreset(TStream& stream) {
   const auto preset = TVSTPresetFile::Read(stream);
   if (!component_ || !preset || !preset->IsFor(FUID(Record.ClassId)) || !preset->Has(Block::ComponentState))
     return false;
+  DropParamChanges();
   const auto give = [&](Block block, auto call) {
     const auto window = MakeHostObject<TVST3BStream>(preset->Data(block));
     return Took(GuardedCall([&] { return call(window.get()); }));
@@ -224,6 +225,7 @@ bool TVST3Plugin::LoadVstPreset(TStream& stream) {
 bool TVST3Plugin::SaveVstPreset(TStream& stream) {
   using Block = TVSTPresetFile::Block;
   if (!component_) return false;
+  FlushEditorParams();
   TVSTPresetFile preset{FUID(Record.ClassId)};
   const auto take = [&](Block block, auto call) {
     const auto state = MakeHostObject<TVST3BStream>();

@@ -174,7 +174,8 @@ VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
   info.samplePos = SongPosition;
   info.sampleRate = SampleRate;
   info.flags = kVstAutomationWriting | kVstAutomationReading;
-  if (playStateChanged_.exchange(false) || std::exchange(SongPositionSet, false)) info.flags |= kVstTransportChanged;
+  const bool hasMoved = std::exchange(SongPositionSet, false);
+  if (playStateChanged_.exchange(false) || hasMoved) info.flags |= kVstTransportChanged;
 
   const bool cycle = (request & kVstCyclePosValid) && GetOption(CyclePositions);
   TTimeInfo host;

@@ -106,6 +106,7 @@ TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, co
       Load(entryName);
       if (effect_) SetUp();
     }
+    Valid = Valid && !HasFailed();
     UpdatePluginInfo();
     if (Valid) ReadNames();
   } catch (const Exception& e) {
@@ -209,11 +210,7 @@ void TVSTPlugin::SetUp() {
   SendContentScale();
   vstVersion_ = static_cast<std::int32_t>(Dispatch(effGetVstVersion));
   isVst1_ = vstVersion_ < 2 && !IsShell;
-  if (isVst1_) {
-    std::vector<String> names;
-    for (int i = 0; i < effect_->numPrograms; ++i) names.push_back(ReadProgramName(i, true));
-    vst1ProgramNames_ = std::move(names);
-  }
+  ReadProgramNames();
   if (HasFlag(effFlagsHasEditor)) AddEditor(std::make_unique<TVSTPluginEditor>(*this));
   SelectProgram(0);
   if (!GetOption(OwnPrograms)) currentProgram_ = CaptureProgramState();
@@ -221,7 +218,11 @@ void TVSTPlugin::SetUp() {
 }
 
 void TVSTPlugin::Unload() {
+  idling_ = true;  // nothing that it still asks for is done
   FreeEditors();
+  if (effect_ && std::exchange(Active, false)) {
+    TryGuardedCall([&] { Dispatch(effMainsChanged, 0, 0); });
+  }
   if (effect_ && HasFailed()) {
     // It may have left threads behind: it stays, and knows us no more.
     effect_->resvd1 = Abandoned;
@@ -243,7 +244,6 @@ void TVSTPlugin::Unload() {
 
 TVSTPlugin::~TVSTPlugin() {
   Log(u"TVSTPlugin.Destroy", false, 1);
-  if (Active) SetActive(false);
   Unload();
   Log(u"Finished (VSTPlugin.Destroy)", false, -1);
 }
@@ -316,14 +316,16 @@ std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::i
 
 void TVSTPlugin::SetActive(bool active) {
   const bool old = Active;
+  TBaseAudioPlugin::SetActive(active);
+  if (active) timeOrigin_ = timeGetTime();
+  if (!effect_ || !Valid) return;
   try {
-    TBaseAudioPlugin::SetActive(active);
-    if (active) timeOrigin_ = timeGetTime();
-    if (!effect_ || !Valid) return;
-    if (old != active) Dispatch(effMainsChanged, 0, active);
+    if (old != active) Call([&] { effect_->dispatcher(effect_, effMainsChanged, 0, active, nullptr, 0); });
     if (active) UpdateLatency(true);
-  } catch (const Exception& e) {
-    Log(u"EXCEPTION in TVSTPlugin.SetActive: " + e.Message());
+  } catch (const EForeignCode& e) {
+    ErrorText = e.Message();
+    Log(u"EXCEPTION in TVSTPlugin.SetActive: " + ErrorText);
+    Host().PluginFailed(ErrorText);
   }
 }
 

@@ -128,6 +128,8 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void Load(StringView entryName);
   void SetUp();
   void ReadNames();
+  void ReadProgramNames();
+  void SetChangedValues(std::span<const float> values);
   void Unload();
   std::vector<TBusDescription> ReadBusLayout(std::int32_t pins, std::int32_t opcode);
   String ReadText(std::int32_t opcode, std::int32_t index = 0, std::intptr_t value = 0, std::size_t limit = 512);
@@ -194,7 +196,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   std::uint32_t timeOrigin_ = 0;             // milliseconds
   std::array<vst2::VstTimeInfo, 2> time_{};  // the last answer for the main thread and for others
 
-  std::optional<std::vector<String>> vst1ProgramNames_;
+  std::optional<std::vector<String>> programNames_;  // of plug-ins that cannot tell them while they play
   std::optional<std::vector<String>> vst1ParamNames_;
   TProgramState currentProgram_;
   TProgramState storedState_;

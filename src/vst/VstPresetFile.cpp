@@ -10,7 +10,7 @@ namespace {
 constexpr std::uint32_t FileMagic = FourCCToInt("VST3");
 constexpr std::uint32_t ListMagic = FourCCToInt("List");
 constexpr std::int32_t FormatVersion = 1;
-constexpr std::size_t MaxEntries = 128;
+constexpr std::int32_t MaxEntries = 128;
 constexpr std::size_t IdDigits = 32;
 constexpr std::int64_t HeaderSize = 48;
 
@@ -48,15 +48,16 @@ std::optional<TVSTPresetFile> TVSTPresetFile::Read(TStream& stream) {
 
   ByteReader list(std::span<const std::byte>(file).subspan(static_cast<std::size_t>(listOffset)));
   if (GetCode(list) != ListMagic) return {};
-  const auto count = std::min<std::uint32_t>(list.Get<std::uint32_t>(), MaxEntries);
-  for (std::uint32_t i = 0; i < count; ++i) {
+  const std::int32_t count = std::min(list.Get<std::int32_t>(), MaxEntries);
+  for (std::int32_t i = 0; i < count; ++i) {
     const auto block = static_cast<Block>(GetCode(list));
     const auto offset = list.Get<std::int64_t>();
     const auto size = list.Get<std::int64_t>();
     if (list.Failed()) break;
     const auto data = Window(file, offset, size);
     if (data.empty() && size != 0) break;  // points outside the file
-    preset.entries_.push_back({block, {data.begin(), data.end()}});
+    const bool isKnown = block == Block::ComponentState || block == Block::ControllerState || block == Block::MetaInfo;
+    if (isKnown && !preset.Has(block)) preset.Add(block, {data.begin(), data.end()});
   }
   if (preset.entries_.empty()) return {};
   return preset;

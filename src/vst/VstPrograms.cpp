@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "platform/GuardedCall.h"
 #include "platform/WideText.h"
@@ -45,12 +46,13 @@ String TVSTPlugin::GetParamDisplay(int index) {
 }
 
 float TVSTPlugin::GetParamValue(int index) {
-  if (!effect_ || index < 0 || index >= effect_->numParams) return 0;
+  if (!effect_ || HasFailed() || index < 0 || index >= effect_->numParams) return 0;
   return GuardedCall([&] { return effect_->getParameter(effect_, index); });
 }
 
 void TVSTPlugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
-  if (effect_ && index >= 0 && index < effect_->numParams) {
+  if (!std::isfinite(value)) return;  // from a damaged file
+  if (effect_ && !HasFailed() && index >= 0 && index < effect_->numParams) {
     const auto set = [&] { GuardedCall([&] { effect_->setParameter(effect_, index, value); }); };
     if (NoOwnEditor) {
       const ProcessingLock lock(*this);
@@ -68,11 +70,34 @@ void TVSTPlugin::SelectProgram(int index) {
   Dispatch(effSetProgram, 0, index);
 }
 
+/// Plug-ins that name only their current program have to select the others for it. That is heard, and some forget with
+/// it what they were set to: it is done once, before they play.
+void TVSTPlugin::ReadProgramNames() {
+  std::array<char, 2048> name{};
+  if (effect_->numPrograms < 2) return;
+  if (!isVst1_ && Dispatch(effGetProgramNameIndexed, 1, AllCategories, name.data()) >= 1) return;
+  const std::vector<std::byte> chunk = HasFlag(effFlagsProgramChunks) ? GetChunk(true) : std::vector<std::byte>();
+  std::vector<float> values;
+  for (int i = 0; i < effect_->numParams; ++i) values.push_back(GetParamValue(i));
+  std::vector<String> names;
+  for (int i = 0; i < effect_->numPrograms; ++i) names.push_back(ReadProgramName(i, true));
+  programNames_ = std::move(names);
+  if (!chunk.empty()) RestoreChunk(chunk, true);
+  SetChangedValues(values);
+}
+
+void TVSTPlugin::SetChangedValues(std::span<const float> values) {
+  for (int i = 0; i < effect_->numParams && static_cast<std::size_t>(i) < values.size(); ++i) {
+    const float value = values[static_cast<std::size_t>(i)];
+    if (GetParamValue(i) != value) SetParamValue(i, value, false, false);
+  }
+}
+
 String TVSTPlugin::ReadProgramName(int index, bool direct) {
   if (!effect_ || index < 0 || index >= effect_->numPrograms) return {};
   const int current = GetProgramIndex();
-  if (!direct && vst1ProgramNames_ && index != current && static_cast<std::size_t>(index) < vst1ProgramNames_->size()) {
-    return (*vst1ProgramNames_)[static_cast<std::size_t>(index)];
+  if (!direct && programNames_ && index != current && static_cast<std::size_t>(index) < programNames_->size()) {
+    return (*programNames_)[static_cast<std::size_t>(index)];
   }
   std::array<char, 2048> buffer{};
   const auto text = [&] { return AnsiBufToString(buffer.data(), 512); };
@@ -105,6 +130,9 @@ void TVSTPlugin::WriteProgramName(int index, StringView name, bool notify) {
   if (index != current) SelectProgram(index);
   Dispatch(effSetProgramName, 0, 0, buffer.data());
   Dispatch(effGetProgramName, 0, 0, buffer.data());
+  if (programNames_ && index >= 0 && static_cast<std::size_t>(index) < programNames_->size()) {
+    (*programNames_)[static_cast<std::size_t>(index)] = AnsiBufToString(buffer.data(), 512);
+  }
   if (index != current) SelectProgram(current);
   if (notify) NotifyPluginChanged(PluginChangeFlag::Display, true);
 }
@@ -131,6 +159,7 @@ void TVSTPlugin::SetProgramName(int index, String& name, bool notify) {
 }
 
 void TVSTPlugin::SetCurrentProgram(int index) {
+  if (index < 0 || index >= ProgramCount) return;
   if (!GetOption(OwnPrograms) && currentProgram_.IsValid()) {
     // The program that the user leaves gets back what it was when it was selected.
     if (GetProgramIndex() != currentProgram_.Program) SelectProgram(currentProgram_.Program);
@@ -155,6 +184,7 @@ void TVSTPlugin::SetOption(int index, bool value) {
 }
 
 std::vector<std::byte> TVSTPlugin::GetChunk(bool asProgram) {
+  if (HasFailed()) return {};
   return GuardedCall([&] {
     void* data = nullptr;
     const std::intptr_t size = effect_->dispatcher(effect_, effGetChunk, asProgram, 0, &data, 0);

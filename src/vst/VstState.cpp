@@ -192,7 +192,7 @@ void TVSTPlugin::RestoreState(TStream& stream) {
     if (size > 0) {
       const std::vector<std::byte> chunk = ReadChunk(stream, size);
       const bool asProgram = version == -6 && !allPrograms;
-      if (asProgram) SelectProgram(program);
+      SelectProgram(program);  // afterwards it would take back what the chunk says of it
       try {
         RestoreChunk(chunk, asProgram);
       } catch (const Exception& e) {

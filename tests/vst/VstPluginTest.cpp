@@ -154,6 +154,27 @@ TEST_F(Vst2, StateComesBackInBothProgramModels) {
   EXPECT_TRUE(host_.Messages.empty());
 }
 
+TEST_F(Vst2, EditsSurviveWherePluginsForgetThemWithEachProgram) {
+  probe_->ForgetsEdits = true;
+  probe_->FirstValue = 0.25f;
+  const auto plain = Make();
+  EXPECT_EQ(plain->GetParamValue(0), 0.25f);
+  plain->SetCurrentProgram(1);
+  plain->SetParamValue(0, 0.75f, false, false);
+  EXPECT_EQ(plain->GetProgramName(0), u"One");
+  EXPECT_EQ(plain->GetParamValue(0), 0.75f);
+
+  probe_->Chunks = true;
+  const auto chunked = Make();
+  chunked->SetCurrentProgram(1);
+  probe_->Chunk = "edited";
+  const std::vector<std::byte> state = Save(*chunked);
+  const auto reloaded = Make();
+  Load(*reloaded, state);
+  EXPECT_EQ(reloaded->GetCurrentProgram(), 1);
+  EXPECT_EQ(probe_->Chunk, "edited");
+}
+
 TEST_F(Vst2, OldStatesAreRead) {
   probe_->Chunks = true;
   const auto chunked = Make();
@@ -215,6 +236,13 @@ TEST_F(Vst2, ACrashWhileProcessingIsTheLastCall) {
   EXPECT_TRUE(probe_->Calls.empty());
 }
 
+TEST_F(Vst2, ACrashWhenActivatedIsNoPlugin) {
+  probe_->CrashWhenActivated = true;
+  const TVSTPlugin plugin(&host_, MakePluginRecord(0, u"Probe", path_), THostSettings());
+  EXPECT_FALSE(plugin.IsValid());
+  EXPECT_FALSE(plugin.ErrorText.empty());
+}
+
 TEST_F(Vst2, LeavingAProgramPutsItsValuesBack) {
   const auto plugin = Make();
   plugin->SetParamValue(0, 0.5f, false, false);
@@ -264,6 +292,10 @@ TEST_F(Vst2, AnswersTheMusicalTime) {
   EXPECT_TRUE(info.flags & kVstTransportChanged);
   EXPECT_FALSE(info.flags & kVstTransportCycleActive);
   EXPECT_FALSE(ask(0).flags & kVstTransportChanged);
+  plugin->SetPlaying(false);
+  plugin->SetSongPosition(0, true, false);
+  EXPECT_TRUE(ask(0).flags & kVstTransportChanged);
+  EXPECT_FALSE(ask(0).flags & kVstTransportChanged);  // one change, one notice
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterTempoAt, 0, 0, nullptr, 0), 1200000);
 }
 

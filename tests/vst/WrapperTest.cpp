@@ -227,6 +227,24 @@ TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
   EXPECT_EQ(buffers[7][0], 0.25f);
 }
 
+TEST_F(Wrapper, TurnsASideChainOnWithTheInputForIt) {
+  const auto plugin = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", ToUtf16(TestPluginsDir() + "/Vst3Probe.so")),
+      THostSettings(), module_);
+  ASSERT_TRUE(plugin);
+  plugin->SetActive(true);
+  std::array<std::array<float, 2 * 64>, 7> buffers{};
+  buffers[0].fill(0.25f);
+  buffers[1].fill(0.5f);
+  float* inputs[] = {buffers[0].data(), buffers[1].data()};
+  float* outputs[] = {buffers[2].data(), buffers[3].data(), buffers[4].data(), buffers[5].data(), buffers[6].data()};
+  plugin->Process(inputs, outputs, 64);
+  EXPECT_EQ(buffers[2][0], 0.25f);
+  plugin->ActivateNextBus(true);
+  plugin->Process(inputs, outputs, 64);
+  EXPECT_EQ(buffers[2][0], 0.75f);
+}
+
 TEST_F(Wrapper, LoadsPresetFiles) {
   const TemporaryFolder folder;
   TVSTPlugin source(nullptr, MakePluginRecord(0, u"Probe", probePath_), THostSettings());
@@ -257,11 +275,14 @@ TEST_F(Wrapper, TakesTheFirstPluginOfAShell) {
 
 TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
   const auto known = Host(0);
-  TMemoryStream lost, unknown;
+  TMemoryStream lost, replaced, unknown;
   WriteWrapperStateData(lost, MakePluginRecord(0, u"Lost", u"/lost.so"), false, false, u"Vendor",
                         std::as_bytes(std::span("data")));
+  const float values[] = {0.75f, 0, 0};
+  WriteWrapperStateData(replaced, MakePluginRecord(0, u"Probe", probePath_), false, false, u"Vendor", {}, values,
+                        probe_->Effect->uniqueID + 1);
   unknown.Put(std::int32_t{12});  // a version to come
-  for (TMemoryStream* state : {&lost, &unknown}) {
+  for (TMemoryStream* state : {&lost, &replaced, &unknown}) {
     TVanticPlugin reloaded(&host_, known->Record, THostSettings(), module_);
     state->SetPosition(0);
     module_.Messages.clear();
@@ -274,6 +295,7 @@ TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
     state->SetPosition(0);
     known->SaveRestoreState(*state, false, false);
     EXPECT_EQ(known->GetParamName(1), u"Param 1");  // it stays
+    EXPECT_EQ(known->GetParamValue(0), 0);
   }
 }
 

@@ -194,7 +194,7 @@ class TModularMap {
   GraphLock lock_;
   TModularMapCallbackIf* const callback_;
   std::vector<TModularMapListener*> listeners_;
-  std::mutex listenerLock_;  // for the audio thread, which tells the listeners without the graph lock
+  std::mutex listenerLock_;  // for the audio thread, which may tell the listeners without the graph lock
   std::uint32_t searchMark_ = 0;
 
   Relaxed<std::uint32_t> blockSize_ = 0;

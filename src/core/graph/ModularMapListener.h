@@ -16,7 +16,7 @@ class TModularMapListener {
 
   /// The modules, ports and connections are gone.
   virtual void MapDestroying() {}
-  /// Audio thread, after the block, without the graph lock.
+  /// Audio thread, after the block. The graph's owner may hold the graph lock.
   virtual void MapLatencyChanged() {}
   virtual void ModuleAdded(TModularModule*) {}
   virtual void ModulePluginChanged(TModularModule*) {}

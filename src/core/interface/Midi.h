@@ -11,6 +11,7 @@ namespace MidiStatus {
 enum : std::uint8_t {
   NoteOff = 0x80,
   NoteOn = 0x90,  // ends the note when its velocity is 0
+  KeyPressure = 0xA0,
   Controller = 0xB0,
   Program = 0xC0,
   ChannelPressure = 0xD0,

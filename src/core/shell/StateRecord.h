@@ -41,6 +41,20 @@ class TStateRecord {
   std::array<std::byte, Size> bytes_{};
 };
 
+template <std::size_t Size>
+void WriteRecord(const TChunkStreamRef& ref, std::uint32_t id, const TStateRecord<Size>& record) {
+  WriteChunk(ref, id, record.Bytes());
+}
+
+/// What `write` writes becomes a block that closes with the chunk `end`.
+template <class Write>
+void WriteBlock(const TChunkStreamRef& ref, std::uint32_t end, Write write) {
+  const std::int64_t header = BeginChunkBlock(ref, 0);
+  write();
+  WriteChunk(ref, end);
+  EndChunkBlock(ref, header);
+}
+
 /// Visits the chunks that belong to this one: the rest of its block or, in old states without blocks, what follows it.
 /// `use(ref, chunk)` answers false for a chunk that does not belong to it.
 template <class Use>

@@ -146,6 +146,9 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   // Saved state
   void MakePortIDsUnique();
   void WriteState(TStream& stream);
+  void WriteEditor(const TChunkStreamRef& ref);
+  /// How the graph lies in the editor.
+  void WriteView(const TChunkStreamRef& ref);
   void LoadState(TStream& stream, std::int32_t version);
   void ReadChunks(const TChunkStreamRef& ref, TLoadedState& state);
   void ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);

@@ -38,12 +38,26 @@ String PluginFolderName(StringView text) {
   return StripBitnessDecoration(folder.empty() ? text : StringView(folder));
 }
 
+template <class Ports>
+void WritePorts(const TChunkStreamRef& ref, const Ports& ports) {
+  for (const auto& port : ports) {
+    const bool ownProperties = port->IOType == PortType::Param && !port->Properties.Fixed;
+    const std::uint32_t flags = When(port->IsInput, PortFlag::Input) | When(port->Enabled, PortFlag::Enabled) |
+                                When(port->Removable, PortFlag::Removable) |
+                                When(ownProperties, PortFlag::OwnProperties);
+    WriteRecord(ref, StateChunk::ModulePort,
+                TPortRecord()
+                    .Put(0, static_cast<std::uint32_t>(port->IOType))
+                    .Put(4, port->GetPortIndex())
+                    .Put(8, port->ID)
+                    .Put(16, flags));
+  }
+}
+
 }  // namespace
 
 void TTestPlug::WriteModule(const TChunkStreamRef& ref, TModularPlugin& module) {
-  const auto put = [&ref](std::uint32_t id, const auto& record) { WriteChunk(ref, id, record.Bytes()); };
   const std::int64_t block = BeginChunkBlock(ref, 0);
-
   const bool editorOpen = Editor->IsModuleEditorOpen(module);
   THeaderRecord header;
   header.Put(0, module.PluginRecord.Kind)
@@ -55,7 +69,7 @@ void TTestPlug::WriteModule(const TChunkStreamRef& ref, TModularPlugin& module) 
     const auto [x, y] = module.GetEditorPosition();
     header.Put(24, x).Put(28, y).Put(32, static_cast<std::uint8_t>(module.GetEditorSheet()));
   }
-  put(StateChunk::Module, header);
+  WriteRecord(ref, StateChunk::Module, header);
   if (IsNativeKind(module.PluginRecord.Kind)) {
     const String file = GetRecordText(module.PluginRecord.Path);
     const String name = PluginFolderName(file);
@@ -79,31 +93,20 @@ void TTestPlug::WriteModule(const TChunkStreamRef& ref, TModularPlugin& module) 
 
   const int preset = module.GetCurrentPreset();
   const auto [width, height] = module.GetEditorSize();
-  put(StateChunk::ModuleSettings, TSettingsRecord()
-                                      .Put(0, float(module.OutputGain))
-                                      .Put(4, preset)
-                                      .Put(8, When(module.SkipProcessing, SkipProcessingFlag))
-                                      .Put(12, module.LowestKey)
-                                      .Put(16, module.HighestKey)
-                                      .Put(20, module.RootNote)
-                                      .Put(24, width)
-                                      .Put(28, height));
+  WriteRecord(ref, StateChunk::ModuleSettings,
+              TSettingsRecord()
+                  .Put(0, float(module.OutputGain))
+                  .Put(4, preset)
+                  .Put(8, When(module.SkipProcessing, SkipProcessingFlag))
+                  .Put(12, module.LowestKey)
+                  .Put(16, module.HighestKey)
+                  .Put(20, module.RootNote)
+                  .Put(24, width)
+                  .Put(28, height));
   if (preset >= 0) WriteStringChunk(ref, StateChunk::PresetName, module.GetPresetName(preset));
 
-  const auto putPorts = [&](const auto& ports) {
-    for (const auto& port : ports) {
-      const bool ownProperties = port->IOType == PortType::Param && !port->Properties.Fixed;
-      put(StateChunk::ModulePort,
-          TPortRecord()
-              .Put(0, static_cast<std::uint32_t>(port->IOType))
-              .Put(4, port->GetPortIndex())
-              .Put(8, port->ID)
-              .Put(16, When(port->IsInput, PortFlag::Input) | When(port->Enabled, PortFlag::Enabled) |
-                           When(port->Removable, PortFlag::Removable) | When(ownProperties, PortFlag::OwnProperties)));
-    }
-  };
-  putPorts(module.AllInputs);
-  putPorts(module.AllOutputs);
+  WritePorts(ref, module.AllInputs);
+  WritePorts(ref, module.AllOutputs);
   if (const TChannelSample& sample = module.ChannelSample; !sample.IsEmpty()) {
     const String stored = RequestText(HostRequest::StoredFileName, 0, HostText(sample.GetFileName()));
     WriteStringChunk(ref, StateChunk::SampleFile, stored);

@@ -50,6 +50,39 @@ std::int32_t FloorToInt(float value) {
   return static_cast<std::int32_t>(std::clamp(std::floor(double(value)), -1e9, 1e9));
 }
 
+template <class Ports>
+void WriteHostPorts(const TChunkStreamRef& ref, const Ports& ports, PortType type) {
+  for (const auto& port : ports) {
+    const auto* host = dynamic_cast<const THostPort*>(port.get());
+    if (!host || port->IOType != type) continue;
+    const bool mainAudio = type == PortType::Audio && host->HostPortIndex == 0;
+    const std::uint32_t flags = When(!port->IsInput, HostPortFlag::FromNode) |
+                                When(mainAudio, HostPortFlag::MainAudio) | When(port->Enabled, HostPortFlag::Enabled);
+    WriteBlock(ref, StateChunk::HostPortEnd, [&] {
+      WriteRecord(ref, StateChunk::HostPort,
+                  THostPortRecord()
+                      .Put(0, port->ID)
+                      .Put(8, static_cast<std::uint32_t>(type))
+                      .Put(12, flags)
+                      .Put(16, static_cast<std::uint8_t>(port->Channels))
+                      .Put(17, host->HostPortIndex));
+      WriteStringChunk(ref, StateChunk::HostPortName, port->Name);
+    });
+  }
+}
+
+void WriteConnection(const TChunkStreamRef& ref, const TModularConnectionInfo& connection) {
+  WriteBlock(ref, StateChunk::ConnectionEnd, [&] {
+    WriteRecord(ref, StateChunk::Connection,
+                TConnectionRecord()
+                    .Put(0, connection.InputID)
+                    .Put(8, connection.OutputID)
+                    .Put(16, connection.Gain)
+                    .Put(20, When(connection.Muted, ConnectionFlag::Muted) | ConnectionFlag::HasType)
+                    .Put(24, connection.Type));
+  });
+}
+
 }  // namespace
 
 void TTestPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
@@ -89,97 +122,67 @@ void TTestPlug::MakePortIDsUnique() {
 void TTestPlug::WriteState(TStream& stream) {
   stream.Put(CurrentVersion);
   const TChunkStreamRef ref = MakeChunkStreamRef(stream, ChunkText::Utf16);
-  const auto put = [&ref](std::uint32_t id, const auto& record) { WriteChunk(ref, id, record.Bytes()); };
-  const auto block = [&ref](auto write) {
-    const std::int64_t header = BeginChunkBlock(ref, 0);
-    write();
-    EndChunkBlock(ref, header);
-  };
-
   const std::uint32_t globalFlags =
       When(!linkVelocity_, GlobalFlag::LinkVelocityOff) | When(!Map->ThreadingEnabled(), GlobalFlag::ThreadingOff);
-  put(StateChunk::Global, TGlobalRecord()
-                              .Put<std::int64_t>(0, static_cast<std::int64_t>(std::uint64_t(Map->NextID)))
-                              .Put(8, unitCounter)
-                              .Put(12, globalFlags));
+  WriteRecord(ref, StateChunk::Global,
+              TGlobalRecord()
+                  .Put<std::int64_t>(0, static_cast<std::int64_t>(std::uint64_t(Map->NextID)))
+                  .Put(8, unitCounter)
+                  .Put(12, globalFlags));
+  WriteEditor(ref);
+  {
+    const std::scoped_lock lock(linkLock_);
+    ForEachPlugin([&](TModularPlugin& module) { WriteModule(ref, module); });
+    for (std::int32_t i = 0; i <= links_.HighestUsed(); ++i) {
+      const TParamLink link = links_.Get(i);
+      if (link.Port) WriteRecord(ref, StateChunk::ParamLink, TLinkRecord().Put(0, link.Port->ID).Put(8, i));
+    }
+  }
+  // By type, as they come back.
+  for (const PortType type : {PortType::Audio, PortType::Event}) WriteHostPorts(ref, Map->FromNode->AllOutputs, type);
+  for (const PortType type : {PortType::Audio, PortType::Event}) WriteHostPorts(ref, Map->ToNode->AllInputs, type);
+  for (const TModularConnectionInfo& connection : Map->GetConnections()) WriteConnection(ref, connection);
+  WriteView(ref);
+  WriteChunk(ref, StateChunk::End);
+}
 
+void TTestPlug::WriteEditor(const TChunkStreamRef& ref) {
   const TEditorState editor = Editor->GetState();
   const TScenePoint from = Editor->GetPosition(*Map->FromNode);
   const TScenePoint to = Editor->GetPosition(*Map->ToNode);
-  put(StateChunk::Editor, TEditorRecord()
-                              .Put(0, static_cast<std::uint8_t>(std::clamp(editor.Page, 0, 255)))
-                              .Put(17, editor.Flags)
-                              .Put(21, from.X)
-                              .Put(25, from.Y)
-                              .Put(29, to.X)
-                              .Put(33, to.Y));
+  WriteRecord(ref, StateChunk::Editor,
+              TEditorRecord()
+                  .Put(0, static_cast<std::uint8_t>(std::clamp(editor.Page, 0, 255)))
+                  .Put(17, editor.Flags)
+                  .Put(21, from.X)
+                  .Put(25, from.Y)
+                  .Put(29, to.X)
+                  .Put(33, to.Y));
   if (editor.Flags & EditorFlag::RememberTabSizes) {
     const float unscaled = 1 / Editor->DisplayScale();
     const auto length = [unscaled](std::int32_t value) {
       return static_cast<std::int32_t>(std::nearbyint(static_cast<float>(value) * unscaled));
     };
     for (std::size_t i = 0; i < editor.TabSizes.size(); ++i) {
-      put(StateChunk::TabSize, TTabRecord()
-                                   .Put(0, static_cast<std::int32_t>(i))
-                                   .Put(4, length(editor.TabSizes[i].Width))
-                                   .Put(8, length(editor.TabSizes[i].Height)));
+      WriteRecord(ref, StateChunk::TabSize,
+                  TTabRecord()
+                      .Put(0, static_cast<std::int32_t>(i))
+                      .Put(4, length(editor.TabSizes[i].Width))
+                      .Put(8, length(editor.TabSizes[i].Height)));
     }
   }
   WriteChunk(ref, StateChunk::Scene, Editor->GetSceneRecord());
+}
 
-  {
-    const std::scoped_lock lock(linkLock_);
-    ForEachPlugin([&](TModularPlugin& module) { WriteModule(ref, module); });
-    for (std::int32_t i = 0; i <= links_.HighestUsed(); ++i) {
-      const TParamLink link = links_.Get(i);
-      if (link.Port) put(StateChunk::ParamLink, TLinkRecord().Put(0, link.Port->ID).Put(8, i));
-    }
-  }
-
-  const auto writeHostPorts = [&](const auto& ports, PortType type) {
-    for (const auto& port : ports) {
-      const auto* host = dynamic_cast<const THostPort*>(port.get());
-      if (!host || port->IOType != type) continue;
-      const bool mainAudio = port->IOType == PortType::Audio && host->HostPortIndex == 0;
-      const std::uint32_t flags = When(!port->IsInput, HostPortFlag::FromNode) |
-                                  When(mainAudio, HostPortFlag::MainAudio) | When(port->Enabled, HostPortFlag::Enabled);
-      block([&] {
-        put(StateChunk::HostPort, THostPortRecord()
-                                      .Put(0, port->ID)
-                                      .Put(8, static_cast<std::uint32_t>(port->IOType))
-                                      .Put(12, flags)
-                                      .Put(16, static_cast<std::uint8_t>(port->Channels))
-                                      .Put(17, host->HostPortIndex));
-        WriteStringChunk(ref, StateChunk::HostPortName, port->Name);
-        WriteChunk(ref, StateChunk::HostPortEnd, {});
-      });
-    }
-  };
-  // By type, as they come back.
-  for (const PortType type : {PortType::Audio, PortType::Event}) writeHostPorts(Map->FromNode->AllOutputs, type);
-  for (const PortType type : {PortType::Audio, PortType::Event}) writeHostPorts(Map->ToNode->AllInputs, type);
-
-  for (const TModularConnectionInfo& connection : Map->GetConnections()) {
-    block([&] {
-      put(StateChunk::Connection, TConnectionRecord()
-                                      .Put(0, connection.InputID)
-                                      .Put(8, connection.OutputID)
-                                      .Put(16, connection.Gain)
-                                      .Put(20, When(connection.Muted, ConnectionFlag::Muted) | ConnectionFlag::HasType)
-                                      .Put(24, connection.Type));
-      WriteChunk(ref, StateChunk::ConnectionEnd, {});
-    });
-  }
-
-  const auto [viewWidth, viewHeight] = Editor->GetViewSize();
-  put(StateChunk::View, TViewRecord().Put(0, 1.0f).Put(12, viewWidth).Put(16, viewHeight));
+void TTestPlug::WriteView(const TChunkStreamRef& ref) {
+  const auto [width, height] = Editor->GetViewSize();
+  WriteRecord(ref, StateChunk::View, TViewRecord().Put(0, 1.0f).Put(12, width).Put(16, height));
   for (const auto& module : Map->Modules) {
-    const TScenePoint position = Editor->GetPosition(*module);
-    block([&] {
-      put(StateChunk::Position, TPositionRecord().Put(0, module->ID).Put(8, position.X).Put(12, position.Y));
-    });
+    const TScenePoint place = Editor->GetPosition(*module);
+    const std::int64_t block = BeginChunkBlock(ref, 0);
+    WriteRecord(ref, StateChunk::Position, TPositionRecord().Put(0, module->ID).Put(8, place.X).Put(12, place.Y));
+    EndChunkBlock(ref, block);
   }
-  WriteChunk(ref, StateChunk::End, {});
 }
 
 void TTestPlug::LoadState(TStream& stream, std::int32_t version) {

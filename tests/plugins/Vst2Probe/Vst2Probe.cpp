@@ -44,6 +44,10 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       return 0;
     case effSetProgram:
       if (value >= 0 && value < effect->numPrograms) plugin.Program = static_cast<int>(value);
+      if (probe.ForgetsEdits) {
+        probe.Chunk = "factory";
+        std::ranges::fill(plugin.Values[plugin.Program], 0.f);
+      }
       return 0;
     case effGetProgram:
       return plugin.Program;
@@ -58,6 +62,9 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       return 0;
     case effGetParamDisplay:
       std::strcpy(static_cast<char*>(ptr), plugin.Values[plugin.Program][index] < 0.5f ? "low" : "high");
+      return 0;
+    case effMainsChanged:
+      if (probe.CrashWhenActivated) *static_cast<volatile int*>(nullptr) = 0;
       return 0;
     case effGetChunk:
       if (probe.CrashInChunk) *static_cast<volatile int*>(nullptr) = 0;
@@ -111,6 +118,7 @@ EXPORT AEffect* VSTPluginMain(HostCallback host) {
   probe.IdFromEntry = host(nullptr, audioMasterCurrentId, 0, 0, nullptr, 0);
   auto* plugin = new Plugin;
   AEffect& effect = plugin->Effect;
+  plugin->Values[0][0] = probe.FirstValue;
   effect.magic = kEffectMagic;
   effect.object = plugin;
   effect.dispatcher = Dispatch;

@@ -15,7 +15,10 @@ struct Vst2Probe {
   bool CrashInChunk = false;
   bool CrashInProcess = false;
   int Latency = 0;
-  bool IsShell = false;  // of one plug-in, "Only"
+  bool IsShell = false;       // of one plug-in, "Only"
+  bool ForgetsEdits = false;  // whenever a program is selected
+  bool CrashWhenActivated = false;
+  float FirstValue = 0;  // of the first parameter
 
   // What happened since Clear.
   std::vector<std::string> Calls;  // "opcode index value text"

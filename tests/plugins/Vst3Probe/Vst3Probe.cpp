@@ -1,0 +1,179 @@
+#include "plugins/Vst3Probe/Vst3Probe.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "vst/Vst3Objects.h"
+
+using namespace meshlo;
+using namespace meshlo::vst3;
+
+#define EXPORT extern "C" __attribute__((visibility("default")))
+
+// An effect that adds its side chain to its input and multiplies both by its level. Its programs belong to a unit of
+// their own.
+
+namespace {
+
+constexpr IdBytes ComponentId = InterfaceId(1, 2, 3, 4), ControllerId = InterfaceId(5, 6, 7, 8);
+constexpr std::int32_t ProgramUnit = 7, ProgramList = 3, Programs = 4;
+
+Vst3Probe probe;
+
+template <class... Interfaces>
+struct Object : HostObject<Interfaces...> {
+  Object() { ++probe.LiveObjects; }
+  ~Object() override { --probe.LiveObjects; }
+  static tresult Called(const char* what, tresult answer = kResultOk) {
+    probe.Calls.emplace_back(what);
+    return answer;
+  }
+};
+
+struct Component final : Object<IComponent, IAudioProcessor> {
+  double Level = 1;
+
+  tresult initialize(FUnknown*) override { return Called("component initialize"); }
+  tresult terminate() override { return Called("component terminate"); }
+  tresult getControllerClassId(std::uint8_t* id) override {
+    std::ranges::copy(ControllerId, id);
+    return kResultOk;
+  }
+  tresult setIoMode(std::int32_t) override { return kNotImplemented; }
+  std::int32_t getBusCount(std::int32_t type, std::int32_t dir) override {
+    return type == kEvent ? dir == kInput : dir == kInput ? 2 : 1;
+  }
+  tresult getBusInfo(std::int32_t type, std::int32_t dir, std::int32_t index, BusInfo& bus) override {
+    bus = {type, dir, index == 0 ? 2 : 1, u"Bus", index, index == 0 ? kDefaultActive : 0u};
+    return kResultOk;
+  }
+  tresult getRoutingInfo(RoutingInfo&, RoutingInfo&) override { return kNotImplemented; }
+  tresult activateBus(std::int32_t type, std::int32_t dir, std::int32_t index, TBool state) override {
+    if (type == kAudio && dir == kInput && index == 1) Called(state ? "side chain on" : "side chain off");
+    return kResultOk;
+  }
+  tresult setActive(TBool state) override { return Called(state ? "active" : "inactive"); }
+  tresult setState(IBStream* state) override { return state->read(&Level, sizeof Level, nullptr); }
+  tresult getState(IBStream* state) override { return state->write(&Level, sizeof Level, nullptr); }
+
+  tresult setBusArrangements(SpeakerArrangement*, std::int32_t, SpeakerArrangement*, std::int32_t) override {
+    return kResultFalse;
+  }
+  tresult getBusArrangement(std::int32_t, std::int32_t, SpeakerArrangement&) override { return kNotImplemented; }
+  tresult canProcessSampleSize(std::int32_t size) override { return size == kSample32 ? kResultOk : kResultFalse; }
+  std::uint32_t getLatencySamples() override { return 0; }
+  tresult setupProcessing(ProcessSetup&) override { return Called("set up"); }
+  tresult setProcessing(TBool) override { return kNotImplemented; }
+  tresult process(ProcessData& data) override;
+  std::uint32_t getTailSamples() override { return 0; }
+};
+
+[[gnu::no_sanitize("undefined")]] tresult Component::process(ProcessData& data) {
+  if (probe.CrashInProcess) *static_cast<volatile int*>(nullptr) = 0;
+  for (std::int32_t i = 0; i < data.inputParameterChanges->getParameterCount(); ++i) {
+    IParamValueQueue* queue = data.inputParameterChanges->getParameterData(i);
+    std::int32_t offset;
+    ParamValue value;
+    queue->getPoint(queue->getPointCount() - 1, offset, value);
+    probe.Changes.emplace_back(queue->getParameterId(), value);
+    if (queue->getParameterId() == Vst3Probe::Level) Level = value;
+  }
+  for (Event& event : probe.Output) data.outputEvents->addEvent(event);
+  probe.Output.clear();
+  for (std::int32_t channel = 0; data.numOutputs > 0 && channel < 2; ++channel) {
+    for (std::int32_t i = 0; i < data.numSamples; ++i) {
+      const float side = data.inputs[1].silenceFlags ? 0 : data.inputs[1].channelBuffers32[0][i];
+      data.outputs[0].channelBuffers32[channel][i] =
+          static_cast<float>(Level) * (data.inputs[0].channelBuffers32[channel][i] + side);
+    }
+  }
+  return kResultOk;
+}
+
+struct Controller final : Object<IEditController, IUnitInfo> {
+  double Values[2] = {1, 0};
+  IComponentHandler* Handler = nullptr;
+
+  static std::size_t IndexOf(ParamID id) { return id == Vst3Probe::Program; }
+
+  tresult initialize(FUnknown*) override { return Called("controller initialize"); }
+  tresult terminate() override { return Called("controller terminate"); }
+  tresult setComponentState(IBStream* state) override { return state->read(&Values[0], sizeof Values[0], nullptr); }
+  tresult setState(IBStream*) override { return kNotImplemented; }
+  tresult getState(IBStream*) override { return kNotImplemented; }
+  std::int32_t getParameterCount() override { return 2; }
+  tresult getParameterInfo(std::int32_t index, ParameterInfo& info) override {
+    info = {};
+    info.id = index ? Vst3Probe::Program : Vst3Probe::Level;
+    info.flags = index ? kIsProgramChange : kCanAutomate;
+    info.stepCount = index ? Programs - 1 : 0;
+    info.unitId = index ? ProgramUnit : 0;
+    return kResultOk;
+  }
+  tresult getParamStringByValue(ParamID, ParamValue, TChar*) override { return kNotImplemented; }
+  tresult getParamValueByString(ParamID, TChar*, ParamValue&) override { return kNotImplemented; }
+  ParamValue normalizedParamToPlain(ParamID, ParamValue value) override { return value; }
+  ParamValue plainParamToNormalized(ParamID, ParamValue value) override { return value / (Programs - 1); }
+  ParamValue getParamNormalized(ParamID id) override { return Values[IndexOf(id)]; }
+  tresult setParamNormalized(ParamID id, ParamValue value) override {
+    Values[IndexOf(id)] = value;
+    return kResultOk;
+  }
+  tresult setComponentHandler(IComponentHandler* handler) override {
+    if (handler) handler->addRef();
+    if (Handler) Handler->release();
+    Handler = handler;
+    return Called(handler ? "handler" : "no handler");
+  }
+  IPlugView* createView(const char*) override { return nullptr; }
+
+  std::int32_t getUnitCount() override { return 2; }
+  tresult getUnitInfo(std::int32_t index, UnitInfo& info) override {
+    info = {index ? ProgramUnit : 0, index ? 0 : -1, u"Unit", index ? ProgramList : -1};
+    return kResultOk;
+  }
+  std::int32_t getProgramListCount() override { return 1; }
+  tresult getProgramListInfo(std::int32_t, ProgramListInfo& info) override {
+    info = {ProgramList, u"Programs", Programs};
+    return kResultOk;
+  }
+  tresult getProgramName(std::int32_t, std::int32_t, TChar*) override { return kNotImplemented; }
+  tresult getProgramInfo(std::int32_t, std::int32_t, const char*, TChar*) override { return kNotImplemented; }
+  tresult hasProgramPitchNames(std::int32_t, std::int32_t) override { return kResultFalse; }
+  tresult getProgramPitchName(std::int32_t, std::int32_t, std::int16_t, TChar*) override { return kNotImplemented; }
+  std::int32_t getSelectedUnit() override { return 0; }
+  tresult selectUnit(std::int32_t) override { return kResultOk; }
+  tresult getUnitByBus(std::int32_t, std::int32_t, std::int32_t, std::int32_t, std::int32_t&) override {
+    return kNotImplemented;
+  }
+  tresult setUnitProgramData(std::int32_t, std::int32_t, IBStream*) override { return kNotImplemented; }
+};
+
+struct Factory final : HostObject<IPluginFactory> {
+  tresult getFactoryInfo(PFactoryInfo* info) override {
+    *info = {"Maker", "", "", 0};
+    return kResultOk;
+  }
+  std::int32_t countClasses() override { return 1; }
+  tresult getClassInfo(std::int32_t, PClassInfo* info) override {
+    *info = {{}, 0x7FFFFFFF, "Audio Module Class", "Probe"};
+    std::ranges::copy(ComponentId, info->cid);
+    return kResultOk;
+  }
+  tresult createInstance(const std::uint8_t* id, const std::uint8_t* iid, void** object) override {
+    FUnknown* made = SameId(id, ComponentId) ? static_cast<IComponent*>(new Component) : nullptr;
+    if (SameId(id, ControllerId)) made = static_cast<IEditController*>(new Controller);
+    *object = nullptr;
+    if (!made) return kNoInterface;
+    const tresult result = made->queryInterface(iid, object);
+    made->release();
+    return result;
+  }
+};
+
+}  // namespace
+
+EXPORT Vst3Probe* GetProbe() { return &probe; }
+EXPORT bool ModuleEntry(void*) { return true; }
+EXPORT bool ModuleExit() { return true; }
+EXPORT IPluginFactory* GetPluginFactory() { return new Factory; }

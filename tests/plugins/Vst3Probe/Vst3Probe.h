@@ -1,0 +1,22 @@
+#pragma once
+
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "vst/Vst3Abi.h"
+
+/// Shared by the probe module and the tests that load it: how it behaves, and what it was asked.
+struct Vst3Probe {
+  static constexpr meshlo::vst3::ParamID Level = 5, Program = 9;
+
+  bool CrashInProcess = false;
+  std::vector<meshlo::vst3::Event> Output;  // of the next block
+
+  std::vector<std::string> Calls;
+  std::vector<std::pair<meshlo::vst3::ParamID, double>> Changes;  // that blocks brought
+  int LiveObjects = 0;
+};
+
+/// Exported by the module as "GetProbe".
+using GetVst3Probe = Vst3Probe*();

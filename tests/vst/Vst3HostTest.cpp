@@ -1,0 +1,124 @@
+#include <gmock/gmock.h>
+
+#include <array>
+
+#include "hosting/PluginKinds.h"
+#include "platform/DynamicLibrary.h"
+#include "plugins/Vst3Probe/Vst3Probe.h"
+#include "support/Paths.h"
+#include "vst/Vst3Plugin.h"
+
+// How a VST 3 plug-in is called, seen from inside one.
+
+namespace meshlo {
+namespace {
+
+using testing::ElementsAre;
+using testing::Pair;
+
+class Vst3Host : public testing::Test {
+ protected:
+  struct : TBaseAudioPluginHost {
+    std::vector<std::uint32_t> Midi;
+    void OutputMidiMessage(std::uint32_t message, bool, int) override { Midi.push_back(message); }
+  } host_;
+
+  void SetUp() override {
+    library_ = LoadLibrary(path_);
+    ASSERT_TRUE(library_);
+    probe_ = Entry<GetVst3Probe>(library_, "GetProbe")();
+    *probe_ = {};
+    plugin_ = std::make_unique<TVST3Plugin>(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path_),
+                                            THostSettings());
+    ASSERT_TRUE(plugin_->IsValid()) << ToUtf8(plugin_->ErrorText);
+  }
+  void TearDown() override {
+    plugin_.reset();
+    FreeLibrary(library_);
+  }
+
+  /// The first output for a constant input, and for twice of it in the side chain.
+  float Process() {
+    std::array<std::array<float, 8>, 5> buffers{};
+    buffers[0].fill(0.25f);
+    buffers[1].fill(0.25f);
+    buffers[2].fill(0.5f);
+    float* inputs[] = {buffers[0].data(), buffers[1].data(), buffers[2].data()};
+    float* outputs[] = {buffers[3].data(), buffers[4].data()};
+    plugin_->ProcessBuffersActive(inputs, outputs, 8);
+    return buffers[3][7];
+  }
+
+  const String path_ = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
+  LibraryHandle library_ = nullptr;
+  Vst3Probe* probe_ = nullptr;
+  std::unique_ptr<TVST3Plugin> plugin_;
+};
+
+TEST_F(Vst3Host, OpensAndClosesInOrderAndGivesEverythingBack) {
+  plugin_->SetActive(true);
+  EXPECT_EQ(probe_->LiveObjects, 2);
+  plugin_.reset();
+  std::erase(probe_->Calls, "side chain off");
+  EXPECT_THAT(probe_->Calls, ElementsAre("component initialize", "controller initialize", "handler", "set up", "active",
+                                         "inactive", "no handler", "controller terminate", "component terminate"));
+  EXPECT_EQ(probe_->LiveObjects, 0);
+}
+
+TEST_F(Vst3Host, BusesChangeOnlyWhileThePluginRests) {
+  EXPECT_EQ(Process(), 0.25f);
+  probe_->Calls.clear();
+  plugin_->SetBusActive(true, 1, true);
+  ASSERT_GE(probe_->Calls.size(), 3u);
+  EXPECT_EQ(probe_->Calls.front(), "inactive");
+  EXPECT_EQ(probe_->Calls[1], "side chain on");
+  EXPECT_EQ(probe_->Calls.back(), "active");
+  EXPECT_EQ(Process(), 0.75f);
+}
+
+TEST_F(Vst3Host, ControllersOfThePluginBecomeTheMessagesThatTheyStandFor) {
+  const std::pair<vst3::LegacyMIDICCOutEvent, std::uint32_t> cases[] = {
+      {{7, 2, 100, 0}, 0x6407B2}, {{128, 2, 90, 0}, 0x005AD2},  {{129, 2, 1, 64}, 0x4001E2},
+      {{130, 2, 5, 0}, 0x0005C2}, {{131, 2, 60, 70}, 0x463CA2},
+  };
+  std::vector<std::uint32_t> expected;
+  for (const auto& [controller, message] : cases) {
+    vst3::Event event{};
+    event.type = vst3::kLegacyMIDICCOutEvent;
+    event.midiCCOut = controller;
+    probe_->Output.push_back(event);
+    expected.push_back(message);
+  }
+  Process();
+  EXPECT_EQ(host_.Midi, expected);
+}
+
+TEST_F(Vst3Host, ProgramsAreChosenWithTheParameterOfTheirUnit) {
+  ASSERT_GE(plugin_->ProgramCount, 4);
+  plugin_->SetCurrentProgram(3);
+  Process();
+  EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Program, 1.0)));
+}
+
+TEST_F(Vst3Host, APresetCountsMoreThanWhatWasSetBefore) {
+  const int level = plugin_->ParamIndexOf(Vst3Probe::Level);
+  plugin_->SetParamValue(level, 0.5f, false, false);
+  Process();
+  TMemoryStream preset;
+  ASSERT_TRUE(plugin_->SaveVstPreset(preset));
+  plugin_->SetParamValue(level, 1, false, false);
+  ASSERT_TRUE(plugin_->LoadVstPreset(preset));
+  EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
+  EXPECT_EQ(Process(), 0.125f);
+}
+
+TEST_F(Vst3Host, ACrashWhileProcessingIsTheLastCall) {
+  probe_->CrashInProcess = true;
+  EXPECT_THROW(Process(), EForeignCode);
+  probe_->Calls.clear();
+  plugin_.reset();
+  EXPECT_TRUE(probe_->Calls.empty());
+}
+
+}  // namespace
+}  // namespace meshlo
