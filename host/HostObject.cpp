@@ -66,7 +66,7 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
       Say(PlainMessage(reinterpret_cast<const char*>(index)).c_str());
       return value == MessageStyle::Question ? NoButton : OkButton;
     case HostRequest::GetFolder:
-      return reinterpret_cast<std::int64_t>(MainFolder.c_str());
+      return AddressOf(MainFolder.c_str());
     case HostRequest::HostTime: {
       // Selector 1 asks for milliseconds, the others for the host's own time in samples.
       const double samples = static_cast<double>(Position.load());
@@ -91,10 +91,10 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
       return 1;
     }
     case HostRequest::PathManager:
-      return reinterpret_cast<std::int64_t>(PathManager);
+      return AddressOf(PathManager);
     case HostRequest::Translator: {
       static HostTranslator translator;  // libraries keep it when their instance is gone
-      return reinterpret_cast<std::int64_t>(static_cast<ITranslator*>(&translator));
+      return AddressOf(static_cast<ITranslator*>(&translator));
     }
     case HostRequest::GetText92:
       CopyUtf8(reinterpret_cast<char*>(value), 1, std::string_view());

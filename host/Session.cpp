@@ -58,7 +58,7 @@ void Session::Start(int rate, int block) {
   TTimeSignature signature{16, 4, 96};
   plug_->HandleMessage(PlugMessage::SampleRate, 0, rate);
   plug_->HandleMessage(PlugMessage::BlockSize, 0, block);
-  plug_->HandleMessage(PlugMessage::TimeSignature, 0, reinterpret_cast<std::int64_t>(&signature));
+  plug_->HandleMessage(PlugMessage::TimeSignature, 0, AddressOf(&signature));
   plug_->HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(ProjectTempo), 0);
   plug_->HandleMessage(PlugMessage::ProcessMode, 0, RenderMode);
   plug_->HandleMessage(PlugMessage::Active, 0, 1);
@@ -89,7 +89,7 @@ void Session::SaveState(const std::string& path) {
 void Session::AddPlugin(const std::string& name) {
   const PluginFile file = FindPluginFile(name, Host.MainFolder);
   TWrapRequest request{file.Kind, file.Name.c_str(), file.Path.c_str(), nullptr};
-  if (plug_->HandleMessage(PlugMessage::CreateModule, 0, reinterpret_cast<std::int64_t>(&request)) != 0) {
+  if (plug_->HandleMessage(PlugMessage::CreateModule, 0, AddressOf(&request)) != 0) {
     throw Exception("The plug-in \"" + name + "\" could not be added.");
   }
 }

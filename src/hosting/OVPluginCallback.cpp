@@ -55,7 +55,7 @@ bool TOVPluginCallback::ForwardKey(int key, int flags, std::int64_t extra) {
 
 std::int64_t TOVPluginCallback::GetPathManager() {
   const TPathManagerWrapper* manager = module_.Map->PathManager;
-  return manager ? reinterpret_cast<std::int64_t>(manager->Manager()) : 0;
+  return manager ? AddressOf(manager->Manager()) : 0;
 }
 
 void TOVPluginCallback::SetPluginOption(bool flag) {

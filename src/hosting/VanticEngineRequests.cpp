@@ -16,8 +16,6 @@ constexpr std::uint8_t DefaultReleaseVelocity = 64;
 
 String TextOf(std::int64_t address) { return address ? ToUtf16(reinterpret_cast<const char*>(address)) : String(); }
 
-std::int64_t AddressOf(const void* data) { return reinterpret_cast<std::int64_t>(data); }
-
 /// The channel and key that a plug-in packs into one word, (channel + 16) * 65536 + key.
 struct NoteWord {
   std::uint8_t Channel;

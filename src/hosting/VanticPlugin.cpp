@@ -61,7 +61,7 @@ std::unique_ptr<TVanticPlugin> TVanticPlugin::CreateVanticPlugin(TAudioPluginHos
   TMemoryStream freshState;
   WriteWrapperStateData(freshState, record, false, false, {});
   plugin->lastState_ = freshState.Take();
-  const std::int64_t answer = plugin->Dispatch(PlugMessage::CreateModule, 0, reinterpret_cast<std::int64_t>(&request));
+  const std::int64_t answer = plugin->Dispatch(PlugMessage::CreateModule, 0, AddressOf(&request));
   return answer < 0 ? nullptr : std::move(plugin);
 }
 
@@ -94,7 +94,7 @@ TVanticPlugin::TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& reco
 
 void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
   const String path = GetRecordText(Record.Path);
-  const auto tag = reinterpret_cast<std::int64_t>(this);
+  const auto tag = AddressOf(this);
   loading_ = true;
   plug_ = Call([&] {
     return path.empty() ? module_.CreateHostedPlugin(engine_.get(), *this)
@@ -109,7 +109,7 @@ void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
   Call([&] {
     plug_->HandleMessage(PlugMessage::SampleRate, 0, SampleRate);
     plug_->HandleMessage(PlugMessage::BlockSize, 0, BlockSize);
-    plug_->HandleMessage(PlugMessage::TimeSignature, 0, reinterpret_cast<std::int64_t>(&signature));
+    plug_->HandleMessage(PlugMessage::TimeSignature, 0, AddressOf(&signature));
     plug_->HandleHostEvent(HostEvent::Tempo, FloatBits(static_cast<float>(Tempo)), 0);
     plug_->HandleMessage(PlugMessage::Tempo17, 0, Message17Value);
     plug_->HandleMessage(PlugMessage::Playing, 0, Playing);
@@ -253,7 +253,7 @@ void TVanticPlugin::SetTimeSignature(std::int32_t stepsPerBar, std::int32_t step
   if (stepsPerBar == StepsPerBar && stepsPerBeat == StepsPerBeat && ppq == PPQ) return;
   TBaseAudioPlugin::SetTimeSignature(stepsPerBar, stepsPerBeat, ppq);
   TTimeSignature signature{StepsPerBar, StepsPerBeat, PPQ};
-  Dispatch(PlugMessage::TimeSignature, 0, reinterpret_cast<std::int64_t>(&signature));
+  Dispatch(PlugMessage::TimeSignature, 0, AddressOf(&signature));
 }
 
 void TVanticPlugin::SetPlaying(bool playing) {
@@ -375,7 +375,7 @@ bool TVanticPlugin::LoadFile(StringView fileName, bool asData) {
   if (!FileExistsNotDir(fileName)) return false;
   if (!asData && SameText(WideExtractFileExt(fileName), u".ovs")) return LoadStateFile(fileName);
   const std::string name = ToUtf8(fileName);
-  Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, 0, reinterpret_cast<std::int64_t>(name.c_str())); });
+  Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, 0, AddressOf(name.c_str())); });
   return true;
 }
 
@@ -433,11 +433,11 @@ void TVanticPlugin::SetSettingsVisible(bool visible) {
 
 void TVanticPlugin::NotifyPosition(std::int64_t topLeft, std::int64_t bottomRight) {
   std::int64_t values[2] = {topLeft, bottomRight};
-  Dispatch(PlugMessage::Position, 0, reinterpret_cast<std::int64_t>(values));
+  Dispatch(PlugMessage::Position, 0, AddressOf(values));
 }
 
 std::int64_t TVanticPlugin::QueryParamText(TParamTextQuery& record) {
-  return Dispatch(PlugMessage::ParamText, 0, reinterpret_cast<std::int64_t>(&record));
+  return Dispatch(PlugMessage::ParamText, 0, AddressOf(&record));
 }
 
 TBufferInfo TVanticPlugin::GetIOBuffer(bool input, int index) {

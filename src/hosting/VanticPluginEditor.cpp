@@ -88,8 +88,7 @@ TViewHandle TVanticPluginEditor::GetViewHandle() { return plugin_.EditorHandle()
 
 /// A plug-in that says nothing keeps the caller's limits.
 void TVanticPluginEditor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
-  plugin_.Dispatch(PlugMessage::EditorSize, reinterpret_cast<std::int64_t>(&limits),
-                   reinterpret_cast<std::int64_t>(&step));
+  plugin_.Dispatch(PlugMessage::EditorSize, AddressOf(&limits), AddressOf(&step));
 }
 
 }  // namespace meshlo

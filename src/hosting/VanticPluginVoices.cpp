@@ -122,7 +122,7 @@ void TVanticPlugin::NoteOn(const TNoteOn& note) {
   if (RendersVoices()) {
     auto* params =
         InfoFlags() & PlugFlag::FloatVoiceLevels ? &voice.Levels : reinterpret_cast<TVoiceParams*>(&voice.IntLevels);
-    Call([&] { handle = plug_->StartVoice(params, reinterpret_cast<std::int64_t>(&voice)); });
+    Call([&] { handle = plug_->StartVoice(params, AddressOf(&voice)); });
   } else {
     SendNoteMessage(MidiStatus::NoteOn, note.Channel, KeyByte(note.Key), note.Velocity);
     handle = 1;
@@ -367,7 +367,7 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
                                        .Source = &voice->Callback,
                                        .Note = voice->Note,
                                        .ExactNote = exactNote});
-  if (heard) return reinterpret_cast<std::int64_t>(voice);
+  if (heard) return AddressOf(voice);
   lock.lock();
   voice->Tag = TVanticVoice::Free;
   outputVoices_.Release(voice);
@@ -403,7 +403,7 @@ void TVanticPlugin::ReleaseOutputVoice(std::int64_t handle) {
 void TVanticPlugin::EndOutputVoice(TOutputVoice& voice) {
   // The record may serve another voice as soon as it is released.
   const std::int64_t plugHandle = voice.PlugHandle;
-  ReleaseOutputVoice(reinterpret_cast<std::int64_t>(&voice));
+  ReleaseOutputVoice(AddressOf(&voice));
   const std::lock_guard lock(processLock_);
   Ask([&] { plug_->KillOutputVoice(plugHandle); });
 }
@@ -448,7 +448,7 @@ float TOutputVoiceCallback::QueryEvent5() {
 
 TVoiceInfo TOutputVoiceCallback::GetInfo() {
   TVoiceInfo info{-1, 0, 0, 0, {}};
-  plugin_.OutputVoiceEvent(voice_, VoiceQuery::Info, reinterpret_cast<std::int64_t>(&info));
+  plugin_.OutputVoiceEvent(voice_, VoiceQuery::Info, AddressOf(&info));
   return info;
 }
 

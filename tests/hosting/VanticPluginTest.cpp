@@ -274,7 +274,7 @@ TEST(VanticPlugin, AnswersTheRequestsOfItsPlugin) {
     return host.HandleMessage(0, request, index, value);
   };
   TBusName name{};
-  const auto record = reinterpret_cast<std::int64_t>(&name);
+  const auto record = AddressOf(&name);
   for (int i = 0; i < 3; ++i) plugin.ActivateNextBus(true);
   for (int i = 0; i < 2; ++i) plugin.ActivateNextBus(false);
   EXPECT_EQ(ask(HostRequest::InputName, 3, record), 1);
@@ -298,7 +298,7 @@ TEST(VanticPlugin, AnswersTheRequestsOfItsPlugin) {
   EXPECT_STREQ(entry->Text, "Item 1");
   EXPECT_EQ(entry->Flags, 2u);
   EXPECT_EQ(ask(HostRequest::ParamMenuEntry, 0, 2), 0);
-  const auto text = reinterpret_cast<std::int64_t>("a.wav");
+  const auto text = AddressOf("a.wav");
   EXPECT_STREQ(reinterpret_cast<const char*>(ask(HostRequest::AbsoluteFileName, 0, text)), "/songs/a.wav");
   EXPECT_EQ(host.HostCall29(), 4711);
   EXPECT_EQ(plugin.SongPosition, 4711);
@@ -310,7 +310,7 @@ TEST(VanticPlugin, AnswersTheRequestsOfItsPlugin) {
 TEST(VanticPlugin, PassesRequestsOnToItsModule) {
   ProbePlug probe(0);
   HostedPlugin hosted(probe);
-  const auto text = reinterpret_cast<std::int64_t>("text");
+  const auto text = AddressOf("text");
   constexpr std::int64_t key = 65 << 16 | 2;
   const struct {
     std::int64_t Request, Index, Value;

@@ -14,7 +14,7 @@ namespace meshlo {
 class HostText {
  public:
   explicit HostText(StringView text) : utf8_(ToUtf8(text)) {}
-  operator std::int64_t() const { return reinterpret_cast<std::int64_t>(utf8_.c_str()); }
+  operator std::int64_t() const { return AddressOf(utf8_.c_str()); }
 
  private:
   std::string utf8_;

@@ -355,6 +355,9 @@ enum : std::int64_t { Error = 16, Question = 36, Warning = 48 };
 inline constexpr std::int64_t YesButton = 6;
 }  // namespace MessageStyle
 
+/// Records and texts travel through both HandleMessage operations as their addresses.
+inline std::int64_t AddressOf(const void* data) { return reinterpret_cast<std::int64_t>(data); }
+
 class TVanticPlug {
  public:
   std::int64_t HostTag = 0;         // the sender argument of all host operations

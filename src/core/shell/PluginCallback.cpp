@@ -14,8 +14,6 @@ namespace {
 
 constexpr std::int64_t HostSongTime = 4;  // selector of HostRequest::HostTime
 
-std::int64_t AddressOf(const void* pointer) { return reinterpret_cast<std::int64_t>(pointer); }
-
 }  // namespace
 
 TPluginCallback::TPluginCallback(TTestPlug& main)

@@ -78,7 +78,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       });
       break;
     case PlugMessage::CollectedFile:
-      return reinterpret_cast<std::int64_t>(fileCollector_.NextFile(index != 0));
+      return AddressOf(fileCollector_.NextFile(index != 0));
     case PlugMessage::FileDropped:
       TakeDroppedFile(reinterpret_cast<const char*>(value), index == 1);
       break;
@@ -111,7 +111,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       break;
     }
     case PlugMessage::DisplayName:
-      return reinterpret_cast<std::int64_t>(GetDisplayName());
+      return AddressOf(GetDisplayName());
     case PlugMessage::Position: {
       const auto* const area = reinterpret_cast<const std::int64_t*>(value);
       ForEachPlugin([area](TModularPlugin& module) { module.FitEditorToArea(area[0], area[1]); });
@@ -212,7 +212,7 @@ std::int64_t TTestPlug::QueryParam(std::int64_t id, std::int64_t index, std::int
 
 void TTestPlug::FetchHostOffset() {
   THostTime time{};
-  Request(HostRequest::HostTime, 1, reinterpret_cast<std::int64_t>(&time));
+  Request(HostRequest::HostTime, 1, AddressOf(&time));
   const double samples = std::nearbyint(Renderer.SampleRate * time.Time * 0.001);
   hostOffset_ = std::abs(samples) <= INT32_MAX ? static_cast<std::int32_t>(samples) : 0;
 }

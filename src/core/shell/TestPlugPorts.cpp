@@ -45,7 +45,7 @@ void TTestPlug::RemoveAudioPort(TModularIO* port) {
 std::optional<String> TTestPlug::HostPortName(bool isInput, std::int32_t hostIndex) {
   char name[NameBufferSize + 1] = {};
   const std::int64_t request = isInput ? HostRequest::OutputName : HostRequest::InputName;
-  if (Request(request, hostIndex, reinterpret_cast<std::int64_t>(name)) == 0) return std::nullopt;
+  if (Request(request, hostIndex, AddressOf(name)) == 0) return std::nullopt;
   return ToUtf16(name);
 }
 

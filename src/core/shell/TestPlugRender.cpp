@@ -34,7 +34,7 @@ void TTestPlug::RenderEffect(const float* source, float* destination, std::int32
 void TTestPlug::FetchHostTime() {
   if (!fetchHostTime_) return;
   THostTime time{};
-  Request(HostRequest::HostTime, 0, reinterpret_cast<std::int64_t>(&time));
+  Request(HostRequest::HostTime, 0, AddressOf(&time));
   hostTime_ = std::bit_cast<std::int64_t>(time.Time);
   fetchHostTime_ = false;
 }

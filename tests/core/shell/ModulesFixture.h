@@ -16,7 +16,7 @@ class ModulesTest : public PlugTest {
   /// As the host hands over a plug-in that the user picked.
   meshlo::TModularPlugin* AddFile(const std::string& name, const std::string& path, std::int32_t kind) {
     meshlo::TWrapRequest request{kind, name.c_str(), path.c_str(), nullptr};
-    const auto address = reinterpret_cast<std::int64_t>(&request);
+    const auto address = AddressOf(&request);
     if (Plug.HandleMessage(meshlo::PlugMessage::CreateModule, 0, address) != 0) return nullptr;
     return dynamic_cast<meshlo::TModularPlugin*>(Plug.Map->Modules.back().get());
   }

@@ -193,7 +193,7 @@ TEST_F(ModulesTest, SaysThatADroppedFileIsDamaged) {
   dynamic_cast<TModularPlugin&>(*Plug.Map->Modules[0]).SavePreset(file);
   const std::vector<std::byte> bytes = ReadFile(file);
   ReplaceFile(file, std::span(bytes).first(40));  // ends within a text
-  Plug.HandleMessage(PlugMessage::FileDropped, 0, reinterpret_cast<std::int64_t>(ToUtf8(file).c_str()));
+  Plug.HandleMessage(PlugMessage::FileDropped, 0, AddressOf(ToUtf8(file).c_str()));
   EXPECT_EQ(Plug.Map->Modules.size(), 1u);
   EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("\"Cut.ovs\" could not be loaded")));
 }

@@ -17,7 +17,7 @@ using testing::ElementsAre;
 class TestPlugTest : public PlugTest {
  public:
   void SetSignature(TTimeSignature signature) {
-    Plug.HandleMessage(PlugMessage::TimeSignature, 0, reinterpret_cast<std::int64_t>(&signature));
+    Plug.HandleMessage(PlugMessage::TimeSignature, 0, AddressOf(&signature));
   }
 };
 

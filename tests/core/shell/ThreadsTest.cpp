@@ -97,7 +97,7 @@ TEST_F(ModulesTest, StandsEveryOrderOfCallsAndEdits) {
       [&] { send(PlugMessage::BlockSize, 1 + random(2000)); },
       [&] {
         TTimeSignature signature{16, static_cast<std::int32_t>(random(6)), 96};
-        send(PlugMessage::TimeSignature, reinterpret_cast<std::int64_t>(&signature));
+        send(PlugMessage::TimeSignature, AddressOf(&signature));
       },
       [&] {
         Host.Inputs = Host.Outputs = 1 + static_cast<int>(random(6));
