@@ -66,8 +66,4 @@ void TModularEventList::Swap() {
   read_.swap(write_);
 }
 
-void TModularEventList::Forget(const TModularConnection* wire) {
-  std::erase_if(read_, [=](const TModularEvent& event) { return event.Wire == wire; });
-}
-
 }  // namespace meshlo

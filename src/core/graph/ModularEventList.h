@@ -52,7 +52,7 @@ struct TModularEvent {
     ParamEvent Param;
     MidiEvent Midi;
   };
-  const TModularConnection* Wire = nullptr;  // that brought it to an input
+  const TModularConnection* Wire = nullptr;  // that brought it to an input; valid until the end of the block
 };
 
 /// The events of one block at one port. What is added to a double-buffered list can be read after the next Swap.
@@ -78,8 +78,6 @@ class TModularEventList {
   const std::vector<TModularEvent>& Events() const { return read_; }
   void Swap();
   void Clear() { read_.clear(); }
-  /// Drops what a wire brought.
-  void Forget(const TModularConnection* wire);
 
  private:
   Relaxed<float>* meter_ = nullptr;

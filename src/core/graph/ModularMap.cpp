@@ -278,7 +278,6 @@ void TModularMap::Disconnect(TModularConnection* connection) {
       takeOut(port->Connections, std::ranges::find(port->Connections, connection));
     }
     std::erase(connection->Input->Sources, connection);
-    connection->Input->Events.Forget(connection);  // the owner may be about to read the last block's
     removed =
         takeOut(Connections, std::ranges::find(Connections, connection, &std::unique_ptr<TModularConnection>::get));
     connection->Output->longestDelay_ = 0;

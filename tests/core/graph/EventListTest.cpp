@@ -59,24 +59,6 @@ TEST(EventList, ReachesLaterModulesInTheSameBlock) {
   EXPECT_EQ(received, 0u);
 }
 
-TEST(EventList, DropsTheEventsOfAWireThatGoesBetweenTwoBlocks) {
-  TestGraph graph;
-  TestModule& target = graph.Add(u"Target", 0, 0);
-  target.AddIO(CreateModularEventIO(&target, u"In", true));
-  for (const std::uint8_t key : {60, 61}) {
-    TestModule& source = graph.Add(u"Source", 0, 0);
-    source.AddIO(CreateModularEventIO(&source, u"Out", false));
-    source.Out().ConnectTo(&target.In());
-    source.Work = [key](TestModule& module, std::uint32_t) { module.Out().Events.AddMIDIMessage(0, 0x90, key, 1); };
-  }
-  graph.Map.Process(64);
-  ASSERT_EQ(target.In().Events.Events().size(), 2u);
-  target.In().DisconnectAt(0);
-  ASSERT_EQ(target.In().Events.Events().size(), 1u);
-  EXPECT_EQ(target.In().Events.Events()[0].Midi.Data1, 61);
-  EXPECT_EQ(target.In().Events.Events()[0].Wire, target.In().Connections[0]);
-}
-
 TEST(Meters, FallInAQuarterSecond) {
   TestGraph graph(441);
   TestModule& module = graph.Add(u"Module", 0, 0);
