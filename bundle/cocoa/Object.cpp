@@ -67,7 +67,7 @@ QString FromBridge(const BridgeString* text) {
 
 Object::Object() {
   Registry& registry = TheRegistry();
-  const std::lock_guard lock(registry.Lock);
+  const std::scoped_lock lock(registry.Lock);
   handle_ = reinterpret_cast<BridgeHandle>(registry.Next);
   registry.Next += HandleStep;
   registry.Objects.emplace(handle_, this);
@@ -76,7 +76,7 @@ Object::Object() {
 Object::~Object() {
   Registry& registry = TheRegistry();
   {
-    const std::lock_guard lock(registry.Lock);
+    const std::scoped_lock lock(registry.Lock);
     registry.Objects.erase(handle_);
     std::erase_if(registry.Posted, [this](const PostedMessage& posted) {
       if (posted.Target != handle_) return false;
@@ -108,14 +108,14 @@ void Object::SetProperty(int id, const PropertyBuffer& buffer) { kept_[id] = buf
 
 Object* Find(const void* handle) {
   Registry& registry = TheRegistry();
-  const std::lock_guard lock(registry.Lock);
+  const std::scoped_lock lock(registry.Lock);
   const auto found = registry.Objects.find(handle);
   return found == registry.Objects.end() ? nullptr : found->second;
 }
 
 void ForgetAll(bool (*test)(const Object&)) {
   Registry& registry = TheRegistry();
-  const std::lock_guard lock(registry.Lock);
+  const std::scoped_lock lock(registry.Lock);
   for (auto entry = registry.Objects.begin(); entry != registry.Objects.end();) {
     const auto next = std::next(entry);
     if (test(*entry->second)) registry.Forgotten.insert(registry.Objects.extract(entry));
@@ -125,7 +125,7 @@ void ForgetAll(bool (*test)(const Object&)) {
 
 void Post(BridgeHandle target, BridgeMessage* message) {
   Registry& registry = TheRegistry();
-  const std::lock_guard lock(registry.Lock);
+  const std::scoped_lock lock(registry.Lock);
   if (!registry.Objects.contains(target)) return std::free(message);
   registry.Posted.push_back({target, message});
   if (registry.Deliverer) QCoreApplication::postEvent(registry.Deliverer, new QEvent(QEvent::User));
@@ -133,7 +133,7 @@ void Post(BridgeHandle target, BridgeMessage* message) {
 
 void StartPosting() {
   Registry& registry = TheRegistry();
-  const std::lock_guard lock(registry.Lock);
+  const std::scoped_lock lock(registry.Lock);
   if (registry.Deliverer) return;
   registry.Deliverer = new PostDeliverer;
   QCoreApplication::postEvent(registry.Deliverer, new QEvent(QEvent::User));

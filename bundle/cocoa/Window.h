@@ -84,7 +84,6 @@ class Window : public Object {
   std::int64_t shownAt_ = 0;  // counts shows and modal runs
   int level_ = -3;
   int state_ = WindowState::Normal;
-  int opacity_ = 255;
   bool shown_ = false;
   bool becomesKey_ = true;
   bool ignoresMouse_ = false;

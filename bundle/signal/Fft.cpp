@@ -58,7 +58,7 @@ std::mutex planner;
 template <class Value>
 Plans<Value> PlansOf(int order) {
   static std::array<Plans<Value>, MaxOrder + 1> all;
-  const std::lock_guard lock(planner);
+  const std::scoped_lock lock(planner);
   Plans<Value>& plans = all[static_cast<std::size_t>(order)];
   if (!plans.Inverse) {
     const int size = 1 << order;

@@ -139,11 +139,11 @@ void TModularPlugin::Unload() {
 /// The old one is freed when the audio thread cannot use it any more.
 void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
   {
-    std::lock_guard hold(Map->Lock());
+    const std::scoped_lock hold(Map->Lock());
     plugin_.swap(plugin);
     heldNotes_.clear();
     heldPedals_.clear();
-    std::lock_guard holdEvents(waitingEventsLock_);
+    const std::scoped_lock holdEvents(waitingEventsLock_);
     waitingEvents_.clear();
   }
   UpdatePointers();

@@ -144,7 +144,7 @@ void TModularPlugin::UpdatePointers() {
   };
   std::vector<float*> inputs = pointersTo(AudioPorts(true), spareInput.data());
   std::vector<float*> outputs = pointersTo(AudioPorts(false), spareOutput.data());
-  std::lock_guard hold(Map->Lock());
+  const std::scoped_lock hold(Map->Lock());
   inputPointers_.swap(inputs);
   outputPointers_.swap(outputs);
   spareInput_.swap(spareInput);
@@ -175,7 +175,7 @@ void TModularPlugin::BuildEventPorts() {
   }
   if (plugin_->Capabilities & PluginCapability::SendsMidi && !midiOutput_) {
     auto* const output = static_cast<TModularOutput*>(add(false, u"MIDI output", 0, true));
-    std::lock_guard hold(Map->Lock());
+    const std::scoped_lock hold(Map->Lock());
     midiOutput_ = output;
   }
   for (std::size_t i = voiceOutputs_.size(); i < plugin_->EventOutputs.size(); ++i) {
@@ -184,7 +184,7 @@ void TModularPlugin::BuildEventPorts() {
     const bool enabled = voice.ActiveByDefault && !savedIOs_;
     auto* const output =
         static_cast<TModularOutput*>(add(false, ToUtf16(voice.Name), static_cast<std::uint32_t>(i + 1), enabled));
-    std::lock_guard hold(Map->Lock());
+    const std::scoped_lock hold(Map->Lock());
     voiceOutputs_.push_back(output);
   }
   PotentialsDirty = true;
@@ -232,7 +232,7 @@ TModularIO* TModularPlugin::CreateParamPort(bool isInput, const TModularIODescri
   const auto place = entry.ID ? ports.end() : std::ranges::find_if(ports, [id](auto* p) { return p->PortIndex > id; });
   const auto position = static_cast<std::int32_t>(place - ports.begin());
   {
-    std::lock_guard hold(paramPortsLock_);
+    const std::scoped_lock hold(paramPortsLock_);
     ports.insert(place, created);
   }
   AddIO(std::move(port), position);
@@ -264,14 +264,14 @@ void TModularPlugin::HideParamPort(bool isInput, std::uint32_t portIndex) {
 }
 
 TModularIO* TModularPlugin::FindParamPort(bool isInput, std::uint32_t portIndex) const {
-  std::lock_guard hold(paramPortsLock_);
+  const std::scoped_lock hold(paramPortsLock_);
   const std::vector<TModularIO*>& ports = isInput ? paramInputs_ : paramOutputs_;
   const auto found = std::ranges::find_if(ports, [=](auto* port) { return port->PortIndex == portIndex; });
   return found == ports.end() ? nullptr : *found;
 }
 
 void TModularPlugin::MarkChangedByPlugin(int param) {
-  std::lock_guard hold(paramPortsLock_);
+  const std::scoped_lock hold(paramPortsLock_);
   for (TModularIO* port : paramInputs_) {
     if (port->PortIndex == static_cast<std::uint32_t>(param)) {
       static_cast<TModularPluginParamInput*>(port)->ChangedByPlugin = true;
@@ -300,12 +300,12 @@ void TModularPlugin::ExposeControlPort(int index, StringView name) {
 
 void TModularPlugin::DeleteIO(TModularIO* port) {
   {
-    std::lock_guard hold(Map->Lock());
+    const std::scoped_lock hold(Map->Lock());
     std::ranges::replace(inputPointers_, port->Buffer(), spareInput_.data());
     std::ranges::replace(outputPointers_, port->Buffer(), spareOutput_.data());
     if (port == voiceInput_) voiceInput_ = nullptr;
     if (port == midiOutput_) midiOutput_ = nullptr;
-    std::lock_guard holdParams(paramPortsLock_);
+    const std::scoped_lock holdParams(paramPortsLock_);
     std::erase(port->IsInput ? paramInputs_ : paramOutputs_, port);
   }
   TModularModule::DeleteIO(port);
@@ -313,13 +313,13 @@ void TModularPlugin::DeleteIO(TModularIO* port) {
 
 void TModularPlugin::ClearIOs() {
   {
-    std::lock_guard hold(Map->Lock());
+    const std::scoped_lock hold(Map->Lock());
     std::ranges::fill(inputPointers_, spareInput_.data());
     std::ranges::fill(outputPointers_, spareOutput_.data());
     voiceInput_ = nullptr;
     midiOutput_ = nullptr;
     voiceOutputs_.clear();
-    std::lock_guard holdParams(paramPortsLock_);
+    const std::scoped_lock holdParams(paramPortsLock_);
     paramInputs_.clear();
     paramOutputs_.clear();
   }
@@ -329,7 +329,7 @@ void TModularPlugin::ClearIOs() {
 /// A disabled input still belongs to a bus of the plug-in, which is to hear nothing there.
 void TModularPlugin::UpdateIOActive(TModularIO* port) {
   if (!port->Enabled && port->IsInput && port->IOType == PortType::Audio) {
-    std::lock_guard hold(Map->Lock());
+    const std::scoped_lock hold(Map->Lock());
     std::fill_n(port->Buffer(), 2 * std::size_t{port->BufferLength()}, 0.0f);
   }
   TModularModule::UpdateIOActive(port);

@@ -187,7 +187,7 @@ struct TVanticPlugin::BlockBuffers {
 
 void TVanticPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
   {
-    const std::lock_guard lock(processLock_);
+    const std::scoped_lock lock(processLock_);
     const BlockBuffers buffers(*this, inputs, outputs);
     const float* source = Inputs.Count() > 0 ? inputs[0] : nullptr;
     float* destination = Outputs.Count() > 0 ? outputs[0] : nullptr;
@@ -210,7 +210,7 @@ void TVanticPlugin::Reset() {
 void TVanticPlugin::Tick() {
   RefreshVoices();
   if (InfoFlags() & PlugFlag::WantsTicks) {
-    const std::lock_guard lock(processLock_);
+    const std::scoped_lock lock(processLock_);
     Call([&] { plug_->OnTick(); });
   }
   RefreshVoices();
@@ -220,7 +220,7 @@ void TVanticPlugin::SendMidiMessage(int /*port*/, std::uint32_t message, int /*f
   if (!rawMidiInput_) return;
   const auto byte = [message](int index) { return static_cast<std::uint8_t>(message >> index * 8); };
   const TMidiMessage record{byte(0), byte(1), byte(2), 0};
-  const std::lock_guard lock(processLock_);
+  const std::scoped_lock lock(processLock_);
   Call([&] { plug_->ReceiveMIDI(&record); });
 }
 
@@ -232,13 +232,13 @@ void TVanticPlugin::SetActive(bool active) {
 void TVanticPlugin::SetSampleRate(std::int32_t rate) {
   if (rate == SampleRate) return;
   TBaseAudioPlugin::SetSampleRate(rate);
-  const std::lock_guard lock(processLock_);
+  const std::scoped_lock lock(processLock_);
   Dispatch(PlugMessage::SampleRate, 0, rate);
 }
 
 void TVanticPlugin::SetBlockSize(std::int32_t frames) {
   TBaseAudioPlugin::SetBlockSize(frames);
-  const std::lock_guard lock(processLock_);
+  const std::scoped_lock lock(processLock_);
   engine_->GrowScratch(frames);
   Dispatch(PlugMessage::BlockSize, 0, frames);
 }
@@ -332,7 +332,7 @@ void TVanticPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramLis
     explicit Suspension(TVanticPlugin& plugin) : Plugin(plugin) {
       Plugin.SuspendProcessing();
       // Waits for the end of the block that is being rendered.
-      const std::lock_guard lock(Plugin.processLock_);
+      const std::scoped_lock lock(Plugin.processLock_);
     }
     ~Suspension() { Plugin.ResumeProcessing(); }
   };

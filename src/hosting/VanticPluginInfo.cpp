@@ -56,7 +56,7 @@ void TVanticPlugin::BuildPorts() {
     eventOutputs.push_back({std::string(CutUtf8(name, MaxBusName)), VoiceOutputChannels, i < activeVoiceOutputs});
   }
   if (!eventOutputs.empty()) PrepareOutputVoices();
-  const std::lock_guard lock(processLock_);
+  const std::scoped_lock lock(processLock_);
   Inputs.Buses.swap(inputBuses);
   Outputs.Buses.swap(outputBuses);
   EventOutputs.swap(eventOutputs);
@@ -124,7 +124,7 @@ void TVanticPlugin::ReadParams(bool keepMarks) {
       params[i].Maximum = plug_->AccessParam(index, fullScale, ParamAccess::FullScale);
     }
   });
-  const std::lock_guard lock(paramLock_);
+  const std::scoped_lock lock(paramLock_);
   if (keepMarks && params.size() == params_.size()) {
     for (std::size_t i = 0; i < params.size(); ++i) params[i].IsMarkedFloat = params_[i].IsMarkedFloat;
   }
@@ -140,20 +140,20 @@ TVanticPlugin::ParamEntry TVanticPlugin::QueryParamInfo(int index) {
     entry.Minimum = plug_->AccessParam(index, 0, ParamAccess::FullScale);
     entry.Maximum = plug_->AccessParam(index, FullScale(), ParamAccess::FullScale);
   });
-  const std::lock_guard lock(paramLock_);
+  const std::scoped_lock lock(paramLock_);
   if (index < static_cast<int>(params_.size())) params_[static_cast<std::size_t>(index)] = entry;
   return entry;
 }
 
 void TVanticPlugin::MarkParamsAsFloat(int first, int last) {
-  const std::lock_guard lock(paramLock_);
+  const std::scoped_lock lock(paramLock_);
   for (int i = std::max(first, 0); i <= last && i < static_cast<int>(params_.size()); ++i) {
     params_[static_cast<std::size_t>(i)].IsMarkedFloat = true;
   }
 }
 
 bool TVanticPlugin::FindParam(int index, ParamEntry& entry) const {
-  const std::lock_guard lock(paramLock_);
+  const std::scoped_lock lock(paramLock_);
   if (index < 0 || index >= static_cast<int>(params_.size())) return false;
   entry = params_[static_cast<std::size_t>(index)];
   return true;

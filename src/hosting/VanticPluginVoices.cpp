@@ -93,14 +93,14 @@ void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool wit
 }
 
 void TVanticPlugin::RefreshVoices() {
-  const std::lock_guard processLock(processLock_);  // no voice is half made
-  const std::lock_guard voiceLock(voiceLock_);
+  const std::scoped_lock processLock(processLock_);  // no voice is half made
+  const std::scoped_lock voiceLock(voiceLock_);
   const bool withOwnerValue = !isWrapper_ && !(Capabilities & PluginCapability::SendsMidi);
   for (int i = 0; i < voices_.ActiveCount; ++i) UpdateVoiceParams(*voices_[i], false, withOwnerValue);
 }
 
 TVanticVoice& TVanticPlugin::TakeVoice() {
-  const std::lock_guard lock(voiceLock_);
+  const std::scoped_lock lock(voiceLock_);
   if (TVanticVoice* voice = voices_.Reuse()) return *voice;
   ownedVoices_.push_back(std::make_unique<TVanticVoice>());
   voices_.AddActive(ownedVoices_.back().get());
@@ -108,7 +108,7 @@ TVanticVoice& TVanticPlugin::TakeVoice() {
 }
 
 void TVanticPlugin::NoteOn(const TNoteOn& note) {
-  const std::lock_guard processLock(processLock_);
+  const std::scoped_lock processLock(processLock_);
   TVanticVoice& voice = TakeVoice();
   voice.Attach(note.Source);
   voice.Tag = MakeVoiceTag(note.Key, note.Channel, note.Tag);
@@ -127,7 +127,7 @@ void TVanticPlugin::NoteOn(const TNoteOn& note) {
     SendNoteMessage(MidiStatus::NoteOn, note.Channel, KeyByte(note.Key), note.Velocity);
     handle = 1;
   }
-  const std::lock_guard voiceLock(voiceLock_);
+  const std::scoped_lock voiceLock(voiceLock_);
   // The plug-in may have ended the voice already, inside its StartVoice.
   if (handle != -1 && voice.Stage != VoiceStage::Ended) {
     voice.Handle = handle;
@@ -141,8 +141,8 @@ void TVanticPlugin::NoteOff(const TNoteOff& note) {
   if (!RendersVoices()) {
     SendNoteMessage(MidiStatus::NoteOff, note.Channel, KeyByte(note.Key), note.ReleaseVelocity);
   }
-  const std::lock_guard processLock(processLock_);
-  const std::lock_guard voiceLock(voiceLock_);
+  const std::scoped_lock processLock(processLock_);
+  const std::scoped_lock voiceLock(voiceLock_);
   TVanticVoice* voice = FindVoice(MakeVoiceTag(note.Key, note.Channel, note.Tag), true);
   if (!voice) return;
   voice->ReleaseVelocity = note.ReleaseVelocity;
@@ -152,8 +152,8 @@ void TVanticPlugin::NoteOff(const TNoteOff& note) {
 
 void TVanticPlugin::KillVoice(std::int32_t /*voiceIndex*/, std::int64_t tag, float /*key*/, std::uint8_t /*channel*/,
                               int /*frameOffset*/) {
-  const std::lock_guard processLock(processLock_);
-  const std::lock_guard voiceLock(voiceLock_);
+  const std::scoped_lock processLock(processLock_);
+  const std::scoped_lock voiceLock(voiceLock_);
   if (TVanticVoice* voice = FindVoice(tag, false)) {
     voice->Killed = true;
     KillVoiceRec(*voice);
@@ -162,8 +162,8 @@ void TVanticPlugin::KillVoice(std::int32_t /*voiceIndex*/, std::int64_t tag, flo
 
 void TVanticPlugin::AllNotesOff() {
   if (!RendersVoices()) SendNoteMessage(MidiStatus::Controller, 0, MidiController::AllNotesOff, 0);
-  const std::lock_guard processLock(processLock_);
-  const std::lock_guard voiceLock(voiceLock_);
+  const std::scoped_lock processLock(processLock_);
+  const std::scoped_lock voiceLock(voiceLock_);
   for (int i = 0; i < voices_.ActiveCount; ++i) {
     if (voices_[i]->Stage == VoiceStage::Sounding) ReleaseVoiceRec(*voices_[i]);
   }
@@ -202,8 +202,8 @@ void TVanticPlugin::KillVoiceRec(TVanticVoice& voice) {
 }
 
 void TVanticPlugin::KillAllVoices() {
-  const std::lock_guard processLock(processLock_);
-  const std::lock_guard voiceLock(voiceLock_);
+  const std::scoped_lock processLock(processLock_);
+  const std::scoped_lock voiceLock(voiceLock_);
   try {
     while (voices_.ActiveCount > 0) {
       TVanticVoice& voice = *voices_[voices_.ActiveCount - 1];
@@ -219,8 +219,8 @@ void TVanticPlugin::KillAllVoices() {
 }
 
 void TVanticPlugin::FlushVoices() {
-  const std::lock_guard processLock(processLock_);
-  const std::lock_guard voiceLock(voiceLock_);
+  const std::scoped_lock processLock(processLock_);
+  const std::scoped_lock voiceLock(voiceLock_);
   for (int i = voices_.ActiveCount - 1; i >= 0; --i) {
     TVanticVoice& voice = *voices_[i];
     if (voice.Killed || voice.Stage == VoiceStage::Ended) {
@@ -236,7 +236,7 @@ void TVanticPlugin::FlushVoices() {
 
 void TVanticPlugin::SetSustain(int channel, bool down) {
   if (channel < 0 || channel >= static_cast<int>(channels_.size())) return;
-  const std::lock_guard lock(voiceLock_);
+  const std::scoped_lock lock(voiceLock_);
   ChannelState& state = channels_[static_cast<std::size_t>(channel)];
   if (state.Sustain && !down) {
     for (int i = 0; i < voices_.ActiveCount; ++i) {
@@ -249,7 +249,7 @@ void TVanticPlugin::SetSustain(int channel, bool down) {
 
 void TVanticPlugin::SetSostenuto(int channel, bool down) {
   if (channel < 0 || channel >= static_cast<int>(channels_.size())) return;
-  const std::lock_guard lock(voiceLock_);
+  const std::scoped_lock lock(voiceLock_);
   ChannelState& state = channels_[static_cast<std::size_t>(channel)];
   if (state.Sostenuto == down) return;
   for (int i = 0; i < voices_.ActiveCount; ++i) {
@@ -267,18 +267,18 @@ void TVanticPlugin::SetSostenuto(int channel, bool down) {
 
 void TVanticPlugin::GetVoiceCounts(int& voices, int& outputVoices) const {
   {
-    const std::lock_guard lock(voiceLock_);
+    const std::scoped_lock lock(voiceLock_);
     voices = voices_.ActiveCount;
   }
-  const std::lock_guard lock(outputVoiceLock_);
+  const std::scoped_lock lock(outputVoiceLock_);
   outputVoices = outputVoices_.ActiveCount;
 }
 
 // What the plug-in asks about its host voices. It names them by their address, which is checked.
 
 void TVanticPlugin::ReleaseHostVoice(std::int64_t handle) {
-  const std::lock_guard processLock(processLock_);
-  const std::lock_guard voiceLock(voiceLock_);
+  const std::scoped_lock processLock(processLock_);
+  const std::scoped_lock voiceLock(voiceLock_);
   auto* voice = reinterpret_cast<TVanticVoice*>(handle);
   if (IsKnownVoice(voice) && voice->Tag != TVanticVoice::Free) ReleaseVoiceRec(*voice);
 }
@@ -331,7 +331,7 @@ std::int64_t TVanticPlugin::HostVoiceEvent(std::int64_t handle, std::int64_t eve
 // Output voices. Nothing foreign runs under their lock.
 
 void TVanticPlugin::PrepareOutputVoices() {
-  const std::lock_guard lock(outputVoiceLock_);
+  const std::scoped_lock lock(outputVoiceLock_);
   while (ownedOutputVoices_.size() < PreparedVoices) {
     ownedOutputVoices_.push_back(std::make_unique<TOutputVoice>(*this));
     outputVoices_.Add(ownedOutputVoices_.back().get());
@@ -375,7 +375,7 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
 }
 
 TOutputVoice* TVanticPlugin::FindOutputVoice(std::int64_t handle) const {
-  const std::lock_guard lock(outputVoiceLock_);
+  const std::scoped_lock lock(outputVoiceLock_);
   auto* voice = reinterpret_cast<TOutputVoice*>(handle);
   const int index = outputVoices_.IndexOf(voice);
   return index >= 0 && index < outputVoices_.ActiveCount ? voice : nullptr;
@@ -394,7 +394,7 @@ void TVanticPlugin::ReleaseOutputVoice(std::int64_t handle) {
   if (!voice) return;
   if (!voice->Played) PlayOutputVoice(handle);
   OutputVoiceRelease(voice->Output, voice->Tag, voice->Colour, voice->Note);
-  const std::lock_guard lock(outputVoiceLock_);
+  const std::scoped_lock lock(outputVoiceLock_);
   voice->Callback.ClearListeners();
   voice->Tag = TVanticVoice::Free;
   outputVoices_.Release(voice);
@@ -404,7 +404,7 @@ void TVanticPlugin::EndOutputVoice(TOutputVoice& voice) {
   // The record may serve another voice as soon as it is released.
   const std::int64_t plugHandle = voice.PlugHandle;
   ReleaseOutputVoice(AddressOf(&voice));
-  const std::lock_guard lock(processLock_);
+  const std::scoped_lock lock(processLock_);
   Ask([&] { plug_->KillOutputVoice(plugHandle); });
 }
 
@@ -412,7 +412,7 @@ void TVanticPlugin::FinishBlock() {
   for (;;) {
     TOutputVoice* unheard = nullptr;
     {
-      const std::lock_guard lock(outputVoiceLock_);
+      const std::scoped_lock lock(outputVoiceLock_);
       for (int i = 0; i < outputVoices_.ActiveCount && !unheard; ++i) {
         if (outputVoices_[i]->Callback.IsAbandoned()) unheard = outputVoices_[i];
       }

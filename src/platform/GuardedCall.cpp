@@ -139,7 +139,7 @@ GuardFrame** OwnInnermost() {
 }  // namespace
 
 bool StartGuardedCalls() {
-  const std::lock_guard lock(startLock);
+  const std::scoped_lock lock(startLock);
   if (started.load(std::memory_order_relaxed)) return true;
   if (pthread_key_create(&stateKey, FreeThreadState) != 0) return false;
   struct sigaction action {};
@@ -153,7 +153,7 @@ bool StartGuardedCalls() {
 }
 
 void EndGuardedCalls() {
-  const std::lock_guard lock(startLock);
+  const std::scoped_lock lock(startLock);
   if (!started.load(std::memory_order_relaxed)) return;
   for (std::size_t i = 0; i < GuardedSignals.size(); ++i) {
     // Whoever took the signal over after us keeps it.

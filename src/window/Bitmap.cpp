@@ -81,7 +81,7 @@ void TBitmap::UseImage(std::shared_ptr<TBitmapImage> image, TPixelFormat format)
   format_ = format;
   width_ = image->Width;
   height_ = image->Height;
-  std::scoped_lock lock(imageLock);
+  const std::scoped_lock lock(imageLock);
   image_ = std::move(image);
 }
 
@@ -90,7 +90,7 @@ void TBitmap::Assign(TPersistent* source) {
   if (source && !bitmap) return Super::Assign(source);
   FreeContext();
   if (bitmap) {
-    std::scoped_lock lock(imageLock);
+    const std::scoped_lock lock(imageLock);
     image_ = bitmap->image_;
     width_ = bitmap->width_;
     height_ = bitmap->height_;
@@ -105,7 +105,7 @@ void TBitmap::Assign(TPersistent* source) {
 
 void TBitmap::NewImage() {
   auto image = std::make_shared<TBitmapImage>(width_, height_, format_);
-  std::scoped_lock lock(imageLock);
+  const std::scoped_lock lock(imageLock);
   image_ = std::move(image);
 }
 
@@ -116,7 +116,7 @@ void TBitmap::Reshape(std::int32_t width, std::int32_t height, TPixelFormat form
   width_ = width;
   height_ = height;
   format_ = format;
-  std::scoped_lock lock(imageLock);
+  const std::scoped_lock lock(imageLock);
   image_ = std::move(image);
 }
 
@@ -244,7 +244,7 @@ void TBitmapCanvas::Destroy() {
 }
 
 void TBitmapCanvas::CreateHandle() {
-  std::scoped_lock lock(OwnLock());
+  const std::scoped_lock lock(OwnLock());
   const TBitmapImage& image = *bitmap_->image_;
   if (!image.Data || image.BytesPerPixel == 3) {
     throw EInvalidOperation("Bitmap canvas does not support the requested format");
@@ -258,7 +258,7 @@ void TBitmapCanvas::CreateHandle() {
 }
 
 void TBitmapCanvas::FreeContext() {
-  std::scoped_lock lock(OwnLock());
+  const std::scoped_lock lock(OwnLock());
   SetHandle(nullptr);
 }
 

@@ -23,7 +23,7 @@ auto& Patterns() {
 TBitmap* AllocPatternBitmap(TColor background, TColor foreground) {
   constexpr int size = 8;
   const std::pair colors(ColorToRGB(background), ColorToRGB(foreground));
-  std::scoped_lock lock(patternLock);
+  const std::scoped_lock lock(patternLock);
   Owned<TBitmap>& pattern = Patterns()[colors];
   if (!pattern) {
     Owned<TBitmap> made(New<TBitmap>());
@@ -37,7 +37,7 @@ TBitmap* AllocPatternBitmap(TColor background, TColor foreground) {
 }
 
 void FreePatternBitmaps() {
-  std::scoped_lock lock(patternLock);
+  const std::scoped_lock lock(patternLock);
   Patterns().clear();
 }
 

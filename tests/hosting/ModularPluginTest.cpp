@@ -449,7 +449,7 @@ TEST_F(ModularPluginTest, PlaysNotesWithoutAllocating) {
     for (const int now : {0x90, 0, 0, 0x80, 0, 0}) {
       status = static_cast<std::uint8_t>(now);
       Graph.Map.Tick();
-      std::lock_guard hold(Graph.Map.Lock());
+      const std::scoped_lock hold(Graph.Map.Lock());
       Graph.Map.Process(64);
     }
   };

@@ -59,9 +59,9 @@ TEST(GuardedCall, ReleasesTheCallersLocksAndCatchesInTheInnermostCall) {
   std::mutex outer, inner;
   bool innerFailed = false;
   GuardedCall([&] {
-    const std::lock_guard lock(outer);
+    const std::scoped_lock lock(outer);
     try {
-      const std::lock_guard nested(inner);
+      const std::scoped_lock nested(inner);
       GuardedCall(WriteToNull);
     } catch (const EForeignCode&) {
       innerFailed = true;

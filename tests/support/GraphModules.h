@@ -60,7 +60,7 @@ class TestGraph {
 
   /// One block of frames with the same value left and right. Returns what the host's left channel gets.
   std::vector<float> Process(const std::vector<float>& samples) {
-    std::lock_guard hold(Map.Lock());
+    const std::scoped_lock hold(Map.Lock());
     for (std::size_t i = 0; i < samples.size(); ++i) {
       HostIn().Buffer()[2 * i] = HostIn().Buffer()[2 * i + 1] = samples[i];
     }

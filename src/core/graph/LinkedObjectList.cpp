@@ -5,7 +5,7 @@
 namespace meshlo {
 
 void TLinkedObjectList::Link(TObject* object, std::uint64_t key, std::int64_t data) {
-  std::lock_guard hold(lock_);
+  const std::scoped_lock hold(lock_);
   const auto entry = std::ranges::find(entries_, key, &Entry::Key);
   if (entry == entries_.end()) {
     entries_.push_back({key, object, data});
@@ -15,13 +15,13 @@ void TLinkedObjectList::Link(TObject* object, std::uint64_t key, std::int64_t da
 }
 
 TObject* TLinkedObjectList::GetLinked(std::uint64_t key) const {
-  std::lock_guard hold(lock_);
+  const std::scoped_lock hold(lock_);
   const auto entry = std::ranges::find(entries_, key, &Entry::Key);
   return entry == entries_.end() ? nullptr : entry->Object;
 }
 
 void TLinkedObjectList::Unlink(std::uint64_t key) {
-  std::lock_guard hold(lock_);
+  const std::scoped_lock hold(lock_);
   std::erase_if(entries_, [&](const Entry& entry) { return entry.Key == key; });
 }
 

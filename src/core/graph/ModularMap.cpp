@@ -32,7 +32,7 @@ std::recursive_mutex& TModularMap::StaticLock() {
 
 void TModularMap::SetBlockSize(std::uint32_t frames) {
   frames = (frames + 31) / 32 * 32;
-  std::lock_guard hold(lock_);
+  const std::scoped_lock hold(lock_);
   blockSize_ = frames;
   FromNode->SetBlockSize(frames);
   ToNode->SetBlockSize(frames);
@@ -43,7 +43,7 @@ void TModularMap::SetBlockSize(std::uint32_t frames) {
 
 void TModularMap::SetSampleRate(std::int32_t rate) {
   if (rate < 2) return;
-  std::lock_guard hold(lock_);
+  const std::scoped_lock hold(lock_);
   sampleRate_ = rate;
   meterDecay_ = 1 / (static_cast<float>(rate) * 0.25f);
   monitor_.SetRate(rate / 2);
@@ -58,7 +58,7 @@ void TModularMap::SetThreadingEnabled(bool enabled) {
 }
 
 void TModularMap::SetMeasuring(bool measuring) {
-  std::lock_guard hold(lock_);
+  const std::scoped_lock hold(lock_);
   if (measuring && !measuring_) ResetItems();
   measuring_ = measuring;
 }
@@ -70,31 +70,31 @@ void TModularMap::ResetItems() {
 }
 
 void TModularMap::AddListener(TModularMapListener* listener) {
-  std::lock_guard hold(lock_);
-  std::lock_guard holdListeners(listenerLock_);
+  const std::scoped_lock hold(lock_);
+  const std::scoped_lock holdListeners(listenerLock_);
   if (std::ranges::find(listeners_, listener) == listeners_.end()) listeners_.push_back(listener);
 }
 
 void TModularMap::RemoveListener(TModularMapListener* listener) {
-  std::lock_guard hold(lock_);
-  std::lock_guard holdListeners(listenerLock_);
+  const std::scoped_lock hold(lock_);
+  const std::scoped_lock holdListeners(listenerLock_);
   std::erase(listeners_, listener);
 }
 
 TPerformanceItem* TModularMap::AddPerformanceItem(StringView moduleName) {
-  std::lock_guard hold(lock_);
+  const std::scoped_lock hold(lock_);
   return monitor_.AddItem(u"Module " + String(moduleName));
 }
 
 void TModularMap::RemovePerformanceItem(TPerformanceItem* item) {
-  std::lock_guard hold(lock_);
+  const std::scoped_lock hold(lock_);
   monitor_.RemoveItem(item);
 }
 
 TModularModule* TModularMap::AddModule(std::unique_ptr<TModularModule> module) {
   TModularModule* added = module.get();
   {
-    std::lock_guard hold(lock_);
+    const std::scoped_lock hold(lock_);
     Modules.push_back(std::move(module));
     ReserveOrder();
     MarkOrderDirty();
@@ -112,7 +112,7 @@ void TModularMap::RemoveModule(TModularModule* module) {
   Notify(&TModularMapListener::ModuleRemoving, module);
   std::unique_ptr<TModularModule> removed;
   {
-    std::lock_guard hold(lock_);
+    const std::scoped_lock hold(lock_);
     const auto found = std::ranges::find(Modules, module, &std::unique_ptr<TModularModule>::get);
     if (found == Modules.end()) return;
     removed = std::move(*found);
@@ -237,7 +237,7 @@ TModularConnection* TModularMap::RestoreConnection(const TModularConnectionInfo&
 template <class Change>
 void TModularMap::Edit(Change change) {
   {
-    std::lock_guard hold(lock_);
+    const std::scoped_lock hold(lock_);
     change();
     ReserveOrder();
     MarkOrderDirty();

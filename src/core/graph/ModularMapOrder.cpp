@@ -43,7 +43,7 @@ void TModularMap::GrowHistories() {
   for (;;) {
     std::vector<std::uint32_t> wanted;
     {
-      std::lock_guard hold(lock_);
+      const std::scoped_lock hold(lock_);
       if (!historiesShort_) return;
       std::size_t next = 0;
       ForEachOutput([&](TModularOutput& output) {
@@ -156,7 +156,7 @@ void TModularMap::SortByLayer() {
 }
 
 void TModularMap::Tick() {
-  std::lock_guard hold(lock_);
+  const std::scoped_lock hold(lock_);
   if (UpdateLatencies()) GrowHistories();
   for (TModularModule* module : order_) {
     if (module->WantsTicks) module->Tick();

@@ -33,7 +33,7 @@ void TModularMap::KeepHistories(const TModularModule& module) {
 void TModularMap::Process(std::uint32_t frames) {
   bool latencyChanged;
   {
-    std::lock_guard hold(lock_);
+    const std::scoped_lock hold(lock_);
     // Edits have allocated what they need. A module that changed its latency inside a block has not, and cannot wait
     // for another thread: offline, much would be rendered without the delay.
     if (UpdateLatencies()) GrowHistories();
@@ -75,7 +75,7 @@ void TModularMap::Process(std::uint32_t frames) {
     latencyChanged = std::exchange(latencyChanged_, false);
   }
   if (latencyChanged) {
-    std::lock_guard hold(listenerLock_);
+    const std::scoped_lock hold(listenerLock_);
     Notify(&TModularMapListener::MapLatencyChanged);
   }
   position_ = position_ + frames;
@@ -205,7 +205,7 @@ void TModularMap::MixDelayed(TModularConnection& connection, InputMix& mix) cons
 void TModularMap::ComputeCPUFigures(double seconds) {
   double total = 0, modules = 0, percent = 0;
   if (measuring_) {
-    std::lock_guard hold(lock_);
+    const std::scoped_lock hold(lock_);
     percent = 100.0 * sampleRate_ / processItem_.Rate();
     for (const auto& module : Modules) {
       module->CPUSeconds = module->perfItem_->GetValue();

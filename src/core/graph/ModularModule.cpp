@@ -72,7 +72,7 @@ TModularModule::~TModularModule() {
 void TModularModule::AddIO(std::unique_ptr<TModularIO> port, std::int32_t position) {
   port->SetBufferLength(Map->BlockSize());
   {
-    std::lock_guard hold(Map->Lock());
+    const std::scoped_lock hold(Map->Lock());
     if (port->IsInput) {
       Insert(AllInputs, ActiveInputs, std::move(port), position);
     } else {
@@ -87,7 +87,7 @@ void TModularModule::DeleteIO(TModularIO* port) {
   port->DisconnectAll();
   std::unique_ptr<TModularIO> deleted;
   {
-    std::lock_guard hold(Map->Lock());
+    const std::scoped_lock hold(Map->Lock());
     if (port->IsInput) {
       TakeOut(ActiveInputs, port);
       deleted = TakeOut(AllInputs, port);
@@ -106,7 +106,7 @@ void TModularModule::ClearIOs() {
   decltype(AllInputs) inputs;
   decltype(AllOutputs) outputs;
   {
-    std::lock_guard hold(Map->Lock());
+    const std::scoped_lock hold(Map->Lock());
     inputs.swap(AllInputs);
     outputs.swap(AllOutputs);
     ActiveInputs.clear();
@@ -118,7 +118,7 @@ void TModularModule::ClearIOs() {
 
 void TModularModule::UpdateIOActive(TModularIO* port) {
   {
-    std::lock_guard hold(Map->Lock());
+    const std::scoped_lock hold(Map->Lock());
     if (port->IsInput) {
       Relist(ActiveInputs, port);
     } else {

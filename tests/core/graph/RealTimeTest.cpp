@@ -145,8 +145,8 @@ TEST(RealTime, WorkersMayLockTheGraph) {
   for (int i = 0; i < 6; ++i) {
     graph.Add().Work = [&](TestModule& self, std::uint32_t) {
       BusyFor(std::chrono::microseconds(100));
-      std::lock_guard hold(self.Map->Lock());
-      std::lock_guard again(self.Map->Lock());
+      const std::scoped_lock hold(self.Map->Lock());
+      const std::scoped_lock again(self.Map->Lock());
       EXPECT_EQ(++inside, 1);
       ++calls;
       --inside;
