@@ -280,6 +280,7 @@ void TVST3Plugin::UpdatePluginInfo() {
   ResetBusStates(oldInputs, oldOutputs);
   UpdateEventBuses(true);
   UpdateEventBuses(false);
+  UpdateMidiMapping();
   UpdateLatency(false);
   UpdatePrograms();
   TakesNotes = true;
@@ -443,6 +444,7 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   } else if (flags & paramsChanged) {
     UpdateParameterList();
   }
+  if (flags & kMidiCCAssignmentChanged) UpdateMidiMapping();
   if (flags & ProgramsChanged) UpdatePrograms();
   if (flags & kLatencyChanged) UpdateLatency(true);
   if (flags & paramsChanged) NotifyPluginChanged(PluginChangeFlag::ParamCount, true);

@@ -56,8 +56,9 @@ String VersionText(std::intptr_t version) {
 
 /// Buffers and tables are made by these.
 bool HasPlausibleCounts(const AEffect& effect) {
-  constexpr std::int32_t mostPins = 1024, mostParams = 1 << 20;
-  return std::max(effect.numInputs, effect.numOutputs) <= mostPins && effect.numParams <= mostParams;
+  constexpr std::int32_t mostPins = 1024, mostParams = 1 << 20, mostPrograms = 1 << 16;
+  return std::max(effect.numInputs, effect.numOutputs) <= mostPins && effect.numParams <= mostParams &&
+         effect.numPrograms <= mostPrograms;
 }
 
 }  // namespace

@@ -93,6 +93,24 @@ TEST_F(Vst3Host, ControllersOfThePluginBecomeTheMessagesThatTheyStandFor) {
   EXPECT_EQ(host_.Midi, expected);
 }
 
+TEST_F(Vst3Host, AsksWhatMidiControllersSetBeforeTheyCome) {
+  constexpr std::uint32_t volume = 0x7F07B3, expression = 0x7F0BB3;
+  const int questions = probe_->MappingQuestions;
+  plugin_->SendMidiMessage(0, volume, 0);
+  plugin_->SendMidiMessage(0, expression, 0);
+  EXPECT_EQ(probe_->MappingQuestions, questions);
+  Process();
+  EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Level, 1.0)));
+
+  probe_->Changes.clear();
+  probe_->LevelController = 11;
+  probe_->Handler->restartComponent(vst3::kMidiCCAssignmentChanged);
+  plugin_->Idle();
+  plugin_->SendMidiMessage(0, volume, 0);
+  Process();
+  EXPECT_TRUE(probe_->Changes.empty());
+}
+
 TEST_F(Vst3Host, ProgramsAreChosenWithTheParameterOfTheirUnit) {
   ASSERT_GE(plugin_->ProgramCount, 4);
   plugin_->SetCurrentProgram(3);
