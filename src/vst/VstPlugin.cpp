@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "hosting/PluginKinds.h"
 #include "platform/Clock.h"
 #include "platform/DynamicLibrary.h"
 #include "platform/FileNames.h"
@@ -32,15 +33,6 @@ String TitleCaseWords(String text) {
     if (i == 0 || text[i - 1] == u' ') text[i] = ToUpper(text[i]);
   }
   return text;
-}
-
-/// Like the text of a name and an id: "VST", the id, the first nine characters of the lower-case name.
-FUID ClassIdOf(StringView name, std::int32_t uniqueId) {
-  IdBytes id = InterfaceId(FourCCToInt("VST") | (static_cast<std::uint32_t>(uniqueId) >> 24),
-                           static_cast<std::uint32_t>(uniqueId) << 8, 0, 0);
-  const std::string lower = ToUtf8(LowerCase(name));
-  std::copy_n(lower.begin(), std::min<std::size_t>(lower.size(), 9), id.begin() + 7);
-  return FUID(SwapIdOrder(id));
 }
 
 /// "2.4", "2.4.1": the parts of 2410, without zeros at the end.
@@ -226,8 +218,9 @@ void TVSTPlugin::Unload() {
   }
   if (effect_ && HasFailed()) {
     // It may have left threads behind: it stays, and knows us no more.
-    std::exchange(effect_, nullptr)->resvd1 = Abandoned;
-    bundle_ = nullptr;
+    effect_->resvd1 = Abandoned;
+    LeaveBehind(std::exchange(effect_, nullptr));
+    LeaveBehind(std::exchange(bundle_, nullptr));
     return;
   }
   if (effect_) TryGuardedCall([&] { effect_->dispatcher(effect_, effClose, 0, 0, nullptr, 0); });
@@ -386,7 +379,8 @@ bool TVSTPlugin::QueryVst3ClassID(IdBytes& id) {
 
 FUID TVSTPlugin::GetVst3ClassID() {
   IdBytes id;
-  return QueryVst3ClassID(id) ? FUID(SwapIdOrder(id)) : ClassIdOf(Name, uniqueId_);
+  return QueryVst3ClassID(id) ? FUID(SwapIdOrder(id))
+                              : FUID(MakeVST2ClassGUID(Name, static_cast<std::uint32_t>(uniqueId_), false));
 }
 
 void TVSTPlugin::SendVendorValue(std::int32_t value) { Dispatch(effVendorSpecific, FourCCToInt("CVVS"), 7, &value); }
