@@ -226,8 +226,9 @@ void TVSTPlugin::Unload() {
   }
   if (effect_ && HasFailed()) {
     // It may have left threads behind: it stays, and knows us no more.
-    std::exchange(effect_, nullptr)->resvd1 = Abandoned;
-    bundle_ = nullptr;
+    effect_->resvd1 = Abandoned;
+    LeaveBehind(std::exchange(effect_, nullptr));
+    LeaveBehind(std::exchange(bundle_, nullptr));
     return;
   }
   if (effect_) TryGuardedCall([&] { effect_->dispatcher(effect_, effClose, 0, 0, nullptr, 0); });
