@@ -102,7 +102,7 @@ class Instance {
     return sound;
   }
 
-  test::RecordingHost host_;
+  test::RecordingOwner host_;
   test::RecordingModule module_;
   const bool isWrapped_;
   std::unique_ptr<TBaseAudioPlugin> plugin_;

@@ -14,7 +14,7 @@ using namespace meshlo::vst2;
 
 namespace {
 
-class RecordingHost : public TBaseAudioPluginHost {
+class TestOwner : public TBaseAudioPluginHost {
  public:
   std::vector<String> Messages;
   std::vector<std::uint32_t> Midi;
@@ -63,7 +63,7 @@ class Vst2 : public testing::Test {
     return stream.Take();
   }
 
-  RecordingHost host_;
+  TestOwner host_;
   String path_;
   LibraryHandle library_ = nullptr;
   Vst2Probe* probe_ = nullptr;
