@@ -32,7 +32,7 @@ void Register(const char* name, Kernel kernel) {
   }
 }
 
-const int registered = [] {
+const int Registered = [] {
   Register("memcpy", [](const float* s, float* d, int n) { std::memcpy(d, s, static_cast<std::size_t>(n) * 8); });
   Register("AddStereo", [](const float* s, float* d, int n) { AddStereo(s, d, n); });
   Register("AddStereoLR", [](const float* s, float* d, int n) { AddStereoLR(s, d, n, 0.5f, 0.4f); });

@@ -86,20 +86,20 @@ struct Comparison {
   void (*Qt)(QPainter& painter);
 };
 
-const QColor solidColor = QColor::fromRgba(solid);
+const QColor SolidColor = QColor::fromRgba(solid);
 
-const Comparison comparisons[] = {
+const Comparison Comparisons[] = {
     {"OpaqueFill",
      [](TDIB& image) {
        image.FillRectAlpha({0, 0, width, height}, solid);
      },
-     [](QPainter& painter) { painter.fillRect(0, 0, width, height, solidColor); }},
+     [](QPainter& painter) { painter.fillRect(0, 0, width, height, SolidColor); }},
     {"ManySmallFills",
      [](TDIB& image) {
        for (int i = 0; i < 500; ++i) image.FillRectAlpha({i, i, i + 40, i + 20}, solid);
      },
      [](QPainter& painter) {
-       for (int i = 0; i < 500; ++i) painter.fillRect(i, i, 40, 20, solidColor);
+       for (int i = 0; i < 500; ++i) painter.fillRect(i, i, 40, 20, SolidColor);
      }},
     {"AlphaFill",
      [](TDIB& image) {
@@ -138,7 +138,7 @@ const Comparison comparisons[] = {
        for (int i = 0; i < 100; ++i) image.FillCircleAA(solid, 20.f + i * 9, 30, 0, 8, 1);
      },
      [](QPainter& painter) {
-       painter.setBrush(solidColor);
+       painter.setBrush(SolidColor);
        for (int i = 0; i < 100; ++i) painter.drawEllipse(QPointF(20 + i * 9, 30), 8, 8);
      }},
     {"LargeDisc", [](TDIB& image) { image.FillCircleAA(solid, 400, 380, 0, 350, 0.9f); },
@@ -152,7 +152,7 @@ const Comparison comparisons[] = {
      },
      [](QPainter& painter) {
        painter.setBrush(Qt::NoBrush);
-       painter.setPen(QPen(solidColor, 3));
+       painter.setPen(QPen(SolidColor, 3));
        for (int i = 0; i < 20; ++i) painter.drawEllipse(QPointF(60 + i * 40, 80), 18.5, 18.5);
        painter.setPen(Qt::NoPen);
      }},
@@ -161,7 +161,7 @@ const Comparison comparisons[] = {
        for (int i = 0; i < 50; ++i) image.FillRoundRect({i * 18, 100, i * 18 + 80, 126}, 6, solid, 256);
      },
      [](QPainter& painter) {
-       painter.setBrush(solidColor);
+       painter.setBrush(SolidColor);
        for (int i = 0; i < 50; ++i) painter.drawRoundedRect(QRectF(i * 18, 100, 80, 26), 6, 6);
      }},
     {"Lines",
@@ -169,13 +169,13 @@ const Comparison comparisons[] = {
        for (int i = 0; i < 50; ++i) image.DrawLineAA(solid, 0, 10, 300, 900, i * 14.f, 1, 1);
      },
      [](QPainter& painter) {
-       painter.setPen(QPen(solidColor, 2, Qt::SolidLine, Qt::RoundCap));
+       painter.setPen(QPen(SolidColor, 2, Qt::SolidLine, Qt::RoundCap));
        for (int i = 0; i < 50; ++i) painter.drawLine(QPointF(10, 300), QPointF(900, i * 14));
        painter.setPen(Qt::NoPen);
      }},
 };
 
-const bool registered = [] {
+const bool Registered = [] {
   benchmark::RegisterBenchmark("Memory/Set", [](benchmark::State& state) {
     TDIB& image = *Own().Image;
     Time(state, [&] { std::memset(image.ScanLine(0), 7, image.GetSize()); });
@@ -184,7 +184,7 @@ const bool registered = [] {
     TDIB &image = *Own().Image, &picture = *Own().Picture;
     Time(state, [&] { std::memcpy(image.ScanLine(0), picture.ScanLine(0), image.GetSize()); });
   });
-  for (const Comparison& comparison : comparisons) {
+  for (const Comparison& comparison : Comparisons) {
     const std::string name = comparison.Name;
     benchmark::RegisterBenchmark((name + "/Own").c_str(), [&](benchmark::State& state) {
       TDIB& image = *Own().Image;

@@ -168,7 +168,7 @@ void DrawWithQt(benchmark::State& state, const Picture& picture) {
   }
 }
 
-const int registered = [] {
+const int Registered = [] {
   for (const Picture& picture : Pictures()) {
     benchmark::RegisterBenchmark((picture.Name + "/renderer").c_str(),
                                  [&](benchmark::State& state) { DrawWithRenderer(state, picture); });

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <charconv>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -84,17 +85,22 @@ std::string Checksum(std::string_view text) {
 }
 
 /// The line feed comes first: it ends a line that a crash left unfinished.
-std::string Line(std::string_view change) {
-  char time[TimeLength + 1];
-  std::snprintf(time, sizeof time, "%016lx ",
-                static_cast<unsigned long>(std::chrono::system_clock::now().time_since_epoch().count()));
-  const std::string text = time + std::string(change);
+std::string Line(std::uint64_t time, std::string_view change) {
+  char digits[TimeLength + 1];
+  std::snprintf(digits, sizeof digits, "%016lx ", static_cast<unsigned long>(time));
+  const std::string text = digits + std::string(change);
   return "\n" + Checksum(text) + text;
 }
 
-std::string NewLogName() {
+std::uint64_t TimeOf(std::string_view line) {
+  std::uint64_t time = 0;
+  std::from_chars(line.data(), line.data() + line.size(), time, 16);
+  return time;
+}
+
+std::string NewLogName(std::uint64_t time) {
   std::random_device random;
-  return Line(std::string(NameMark) + std::to_string(random()) + std::to_string(random()));
+  return Line(time, std::string(NameMark) + std::to_string(random()) + std::to_string(random()));
 }
 
 /// The line without its checksum; empty when it is damaged.
@@ -118,9 +124,10 @@ std::vector<std::string_view> SoundLines(std::string_view text, bool& damaged) {
   return lines;
 }
 
-std::string_view LogName(const std::vector<std::string_view>& lines) {
-  const std::string_view change = lines.empty() ? std::string_view() : lines.front().substr(TimeLength);
-  return change.starts_with(NameMark) ? change : std::string_view();
+/// Time and name of a log, which orders logs by their age. Empty when the line is lost.
+std::string_view BeginningOf(const std::vector<std::string_view>& lines) {
+  const bool named = !lines.empty() && lines.front().substr(TimeLength).starts_with(NameMark);
+  return named ? lines.front() : std::string_view();
 }
 
 }  // namespace
@@ -141,16 +148,27 @@ bool RegistryLog::Open() {
   path_ = LogPath();
   std::error_code error;
   fs::create_directories(fs::path(path_).parent_path(), error);
-  const auto open = [this] { return (file_ = ::open(path_.c_str(), O_RDWR | O_APPEND | O_CLOEXEC)) >= 0; };
-  if (open()) return true;
+  const auto open = [this](int access) { return (file_ = ::open(path_.c_str(), access | O_CLOEXEC)) >= 0; };
+  if (open(O_RDWR | O_APPEND) || open(O_RDONLY)) return true;
   std::string text = ReadAll(CopyOf(path_));
-  if (text.empty()) text = NewLogName();
+  if (text.empty()) text = NewLogName(NextTime());
   // Another process may do the same at this moment: a link, unlike a renaming, replaces nothing.
   if (const std::string sibling = WriteSibling(path_, text); !sibling.empty()) {
     (void)!::link(sibling.c_str(), path_.c_str());
     ::unlink(sibling.c_str());
   }
-  return open();
+  return open(O_RDWR | O_APPEND);
+}
+
+std::uint64_t RegistryLog::NextTime() {
+  const auto now = static_cast<std::uint64_t>(std::chrono::system_clock::now().time_since_epoch().count());
+  return newest_ = std::max(now, newest_ + 1);
+}
+
+void RegistryLog::Replay(std::string_view line) {
+  newest_ = std::max(newest_, TimeOf(line));
+  const std::string_view change = line.substr(TimeLength);
+  if (!change.starts_with(NameMark)) owner_.Replay(change);
 }
 
 /// Without waiting. On a disk that knows no locks there is nobody to wait for.
@@ -179,7 +197,7 @@ void RegistryLog::ReplayNew(std::string_view text) {
     const std::string_view line = Checked(text.substr(1, end - 1));
     // The last line may still be on its way; it is read again next time.
     if (line.empty() && end == text.size()) return;
-    if (!line.empty()) owner_.Replay(line.substr(TimeLength));
+    if (!line.empty()) Replay(line);
     text.remove_prefix(end);
     read_ += static_cast<off_t>(end);
   }
@@ -197,7 +215,8 @@ void RegistryLog::Load() {
   std::vector<std::string_view> lines = SoundLines(text, damaged);
   if (text != copy) {
     const std::vector<std::string_view> copied = SoundLines(copy, damaged);
-    if (LogName(lines).empty() || LogName(lines) == LogName(copied)) {
+    // The copy may be of a newer log, when a crash came between the two replacements. An older one tells nothing.
+    if (BeginningOf(lines) <= BeginningOf(copied)) {
       const std::size_t own = lines.size();
       lines.insert(lines.end(), copied.begin(), copied.end());
       std::stable_sort(lines.begin(), lines.end(), [](std::string_view a, std::string_view b) {
@@ -208,9 +227,7 @@ void RegistryLog::Load() {
     }
     damaged |= lines.size() != copied.size();
   }
-  for (const std::string_view line : lines) {
-    if (!line.substr(TimeLength).starts_with(NameMark)) owner_.Replay(line.substr(TimeLength));
-  }
+  for (const std::string_view line : lines) Replay(line);
   const std::size_t last = std::min(text.size(), text.rfind('\n'));
   const bool whole = last < text.size() && !Checked(std::string_view(text).substr(last + 1)).empty();
   read_ = static_cast<off_t>(whole ? text.size() : last);
@@ -220,11 +237,12 @@ void RegistryLog::Load() {
 }
 
 meshlo::RegistryStatus RegistryLog::Append(std::string_view change) {
-  const std::string line = Line(change);
   for (Refresh(); file_ >= 0; Refresh()) {
     // Appending asks no more than that nobody replaces the files meanwhile.
     if (!LockToAppend()) return meshlo::RegistryLocked;
     if (!IsCurrentFile()) continue;
+    // Timed under the lock: a snapshot that it had to wait for is older.
+    const std::string line = Line(NextTime(), change);
     const bool written = WriteAll(file_, line);
     if (const int copy = ::open(CopyOf(path_).c_str(), O_WRONLY | O_APPEND | O_CLOEXEC); written && copy >= 0) {
       (void)WriteAll(copy, line);
@@ -249,8 +267,8 @@ bool RegistryLog::Flush() {
 void RegistryLog::Compact() {
   if (!IsCurrentFile()) return;
   ReplayNew(ReadFrom(file_, read_));
-  std::string text = NewLogName();
-  owner_.Snapshot([&](std::string_view change) { text += Line(change); });
+  std::string text = NewLogName(NextTime());
+  owner_.Snapshot([&](std::string_view change) { text += Line(NextTime(), change); });
   compactAbove_ = std::max<off_t>(SmallestCompaction, static_cast<off_t>(text.size()) * 2);
   // The copy first: nobody writes to it before the new log stands.
   if (Replace(CopyOf(path_), text)) Replace(path_, text);

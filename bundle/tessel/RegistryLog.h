@@ -41,6 +41,9 @@ class RegistryLog {
   bool IsCurrentFile() const;
   bool TryLock(int mode) const;
   bool LockToAppend() const;
+  /// Later than all that was read, also when the clock was set back.
+  std::uint64_t NextTime();
+  void Replay(std::string_view line);
   void Load();
   void ReplayNew(std::string_view text);
   /// Under the exclusive lock. Replaces both files by what is in force.
@@ -49,6 +52,7 @@ class RegistryLog {
   const Owner owner_;
   std::string path_;
   int file_ = -1;
-  off_t read_ = 0;          // how far the log was replayed
-  off_t compactAbove_ = 0;  // the size from which a snapshot is worth a try
+  off_t read_ = 0;            // how far the log was replayed
+  off_t compactAbove_ = 0;    // the size from which a snapshot is worth a try
+  std::uint64_t newest_ = 0;  // time of the latest line read or written
 };

@@ -202,9 +202,8 @@ std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t va
 void TVanticWrapper::BendPitch(std::int32_t cents) {
   if (FamilyOf(record_.Kind) != PluginKind::Vst2Effect) return hosted_->SetPitchBend(0, 0, cents, 0);
   constexpr std::int32_t middle = 0x2000, range = 200;
-  constexpr std::uint32_t pitchWheel = 0xE0;
   const auto position = static_cast<std::uint32_t>(middle + std::clamp(cents, -range, range) * (middle - 1) / range);
-  hosted_->SendMidiMessage(0, pitchWheel | (position & 0x7F) << 8 | position >> 7 << 16, 0);
+  hosted_->SendMidiMessage(0, PackMidi(MidiStatus::PitchBend, position & 0x7F, position >> 7), 0);
 }
 
 void TVanticWrapper::IdleTick() {

@@ -123,7 +123,8 @@ TGenericPlugin::~TGenericPlugin() {
   generic::IPlugin* plug = std::exchange(plug_, nullptr);
   if (HasFailed()) {
     // What failed may have left threads behind: its library and its host object stay.
-    static_cast<void>(hostObject_.release());
+    LeaveBehind(hostObject_.release());
+    LeaveBehind(plug);
     return;
   }
   if (!plug) {

@@ -11,8 +11,6 @@
 namespace meshlo {
 namespace {
 
-constexpr std::uint8_t NoteOff = 0x80, NoteOn = 0x90, Control = 0xB0;
-constexpr std::uint8_t SustainController = 64, SostenutoController = 66;
 constexpr std::uint8_t PedalIsDown = 64;
 constexpr std::uint8_t MiddleReleaseVelocity = 64;
 
@@ -193,12 +191,12 @@ void TModularPlugin::ForgetNote(std::int64_t tag, float key, std::uint8_t channe
 }
 
 void TModularPlugin::SetPedal(const HeldPedal& pedal, bool down) {
-  if (pedal.Controller != SustainController && pedal.Controller != SostenutoController) return;
+  if (pedal.Controller != MidiController::Sustain && pedal.Controller != MidiController::Sostenuto) return;
   std::erase_if(heldPedals_, [&](const HeldPedal& held) {
     return held.Channel == pedal.Channel && held.Controller == pedal.Controller && (!down || held.Wire == pedal.Wire);
   });
   if (down && heldPedals_.size() < heldPedals_.capacity()) heldPedals_.push_back(pedal);
-  if (pedal.Controller == SustainController) {
+  if (pedal.Controller == MidiController::Sustain) {
     plugin_->SetSustain(pedal.Channel, down);
   } else {
     plugin_->SetSostenuto(pedal.Channel, down);
@@ -244,7 +242,7 @@ void TModularPlugin::ReleasePedals(const TModularConnection* wire) {
     });
     if (heldElsewhere) continue;
     SetPedal(pedal, false);
-    plugin_->SendMidiMessage(0, PackMidi(MidiStatus::Controller | pedal.Channel, pedal.Controller, 0, 0), 0);
+    plugin_->SendMidiMessage(0, PackMidi(MidiStatus::Controller | pedal.Channel, pedal.Controller, 0), 0);
   }
 }
 

@@ -130,7 +130,8 @@ TVanticPlugin::~TVanticPlugin() {
   }
   KillAllVoices();
   bool clean = !HasFailed();
-  if (TVanticPlug* plug = std::exchange(plug_, nullptr); plug && clean) {
+  TVanticPlug* const plug = std::exchange(plug_, nullptr);
+  if (plug && clean) {
     clean = TryGuardedCall([plug] { plug->DestroySelf(); });
     ReleaseForeignLocks();
   }
@@ -139,7 +140,8 @@ TVanticPlugin::~TVanticPlugin() {
   } else {
     // What failed may have left threads behind: its library and its host object stay.
     engine_->Orphan();
-    static_cast<void>(engine_.release());
+    LeaveBehind(engine_.release());
+    LeaveBehind(plug);
   }
 }
 

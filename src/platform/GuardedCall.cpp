@@ -9,6 +9,7 @@
 #include <atomic>
 #include <mutex>
 #include <new>
+#include <vector>
 
 #include "platform/FloatingPoint.h"
 
@@ -173,6 +174,13 @@ const GuardServices* OwnGuardServices() {
 }
 
 void UseGuardServices(const GuardServices* outer) { services.store(outer, std::memory_order_release); }
+
+void LeaveBehind(const void* object) {
+  static std::mutex lock;
+  static auto& objects = *new std::vector<const void*>;
+  const std::scoped_lock locked(lock);
+  if (object) objects.push_back(object);
+}
 
 void detail::RunGuarded(void (*call)(void*), void* data) {
   const GuardServices* outer = services.load(std::memory_order_acquire);

@@ -59,6 +59,10 @@ bool TryGuardedCall(Function&& function) {
   }
 }
 
+/// For what a failed plug-in may still use, itself included: it stays as long as the process lives. Being noted down
+/// tells it from memory that was lost by mistake. Null is ignored.
+void LeaveBehind(const void* object);
+
 /// Our side of a call that comes from foreign code, which cannot pass exceptions on. When it fails, or meets bad memory
 /// that it was given, the answer is a default.
 template <class Function>

@@ -43,11 +43,14 @@ String GetFileProductVersion(StringView path) {
   try {
     const std::vector<std::byte> bytes = ReadFile(VersionFile(path));
     const std::string_view content(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    const auto found =
-        std::search(content.begin(), content.end(), std::boyer_moore_horspool_searcher(Mark.begin(), Mark.end()));
-    if (found == content.end()) return {};
-    const std::string_view version(found + Mark.size(), content.end());
-    return ToUtf16(version.substr(0, std::min(version.find('\0'), LongestVersion)));
+    const std::boyer_moore_horspool_searcher mark(Mark.begin(), Mark.end());
+    for (auto at = content.begin(); (at = std::search(at, content.end(), mark)) != content.end();) {
+      at += Mark.size();
+      const std::string_view version(at, content.end());
+      const std::size_t length = std::min(version.find('\0'), LongestVersion);
+      if (length > 0) return ToUtf16(version.substr(0, length));  // a mark without a version is code that looks for it
+    }
+    return {};
   } catch (const Exception&) {
     return {};
   }

@@ -127,18 +127,63 @@ void Unfilter(int filter, std::uint8_t* row, const std::uint8_t* up, std::int64_
   }
 }
 
+/// What the chunks of a file say.
+struct Contents {
+  Header Format{};
+  std::array<TPixel, 256> Colors;  // the palette
+  std::size_t ColorCount = 0;
+  std::uint32_t PixelsPerMeter = 0;
+  std::vector<std::byte> Packed;  // the rows of pixels
+};
+
+Contents ReadChunks(ByteReader reader) {
+  Contents contents;
+  contents.Colors.fill(0xFF000000);
+  for (;;) {
+    const std::uint32_t size = SwapBytes32(reader.Get<std::uint32_t>());
+    const auto named = reader.Take(std::uint64_t{size} + 4);
+    const std::uint32_t sum = SwapBytes32(reader.Get<std::uint32_t>());
+    if (reader.Failed()) Fail("The PNG file is cut off");
+    const std::string_view name(reinterpret_cast<const char*>(named.data()), 4);
+    const auto chunk = named.subspan(4);
+    const bool critical = name[0] >= 'A' && name[0] <= 'Z';
+    if (critical && crc32_z(0, reinterpret_cast<const Bytef*>(named.data()), named.size()) != sum) {
+      Fail("The PNG file is damaged");
+    }
+    const auto byte = [&](std::size_t i) { return static_cast<std::uint32_t>(chunk[i]); };
+    auto& colors = contents.Colors;
+    if (name == "IHDR") {
+      contents.Format = ReadHeader(chunk);
+    } else if (name == "PLTE") {
+      contents.ColorCount = std::min(chunk.size() / 3, colors.size());
+      for (std::size_t i = 0; i < contents.ColorCount; ++i) {
+        colors[i] = (colors[i] & 0xFF000000) | byte(i * 3) << 16 | byte(i * 3 + 1) << 8 | byte(i * 3 + 2);
+      }
+    } else if (name == "tRNS" && contents.Format.Type == Palette) {
+      for (std::size_t i = 0; i < std::min(chunk.size(), colors.size()); ++i) {
+        colors[i] = (colors[i] & 0xFFFFFF) | byte(i) << 24;
+      }
+    } else if (name == "pHYs" && chunk.size() == 9 && byte(8) == 1) {
+      contents.PixelsPerMeter = SwapBytes32(ByteReader(chunk).Get<std::uint32_t>());
+    } else if (name == "IDAT") {
+      contents.Packed.insert(contents.Packed.end(), chunk.begin(), chunk.end());
+    } else if (name == "IEND") {
+      return contents;
+    }
+  }
+}
+
 class PixelReader {
  public:
-  PixelReader(const Header& header, const std::array<TPixel, 256>& palette, std::size_t colors)
-      : header_(header), palette_(palette), colors_(colors) {}
+  explicit PixelReader(const Contents& contents) : header_(contents.Format), contents_(contents) {}
 
   TPixel operator()(const std::uint8_t* row, std::int64_t x) const {
     const auto sample = [&](int channel) { return Sample(row, x * header_.Channels() + channel); };
     switch (header_.Type) {
       case Palette: {
         const unsigned index = Index(row, x);
-        if (index >= colors_) Fail("A PNG pixel is not in the palette");
-        return palette_[index];
+        if (index >= contents_.ColorCount) Fail("A PNG pixel is not in the palette");
+        return contents_.Colors[index];
       }
       case RGBType:
         return Pack(sample(0), sample(1), sample(2), 255);
@@ -165,8 +210,7 @@ class PixelReader {
   }
 
   const Header& header_;
-  const std::array<TPixel, 256>& palette_;
-  std::size_t colors_;
+  const Contents& contents_;
 };
 
 void PutChunk(TMemoryStream& stream, std::string_view name, std::span<const std::uint8_t> data) {
@@ -184,45 +228,8 @@ PngImage DecodePng(std::span<const std::byte> file) {
   if (file.size() < PngSignature.size() || std::memcmp(file.data(), PngSignature.data(), PngSignature.size()) != 0) {
     Fail("This is not a PNG image");
   }
-  ByteReader reader(file.subspan(PngSignature.size()));
-  Header header{};
-  PngImage image;
-  std::array<TPixel, 256> palette;
-  palette.fill(0xFF000000);
-  std::size_t colors = 0;
-  std::vector<std::byte> data;
-  for (bool ended = false; !ended;) {
-    const std::uint32_t size = SwapBytes32(reader.Get<std::uint32_t>());
-    const auto named = reader.Take(std::uint64_t{size} + 4);
-    const std::uint32_t sum = SwapBytes32(reader.Get<std::uint32_t>());
-    if (reader.Failed()) Fail("The PNG file is cut off");
-    const std::string_view name(reinterpret_cast<const char*>(named.data()), 4);
-    const auto chunk = named.subspan(4);
-    const bool critical = name[0] >= 'A' && name[0] <= 'Z';
-    if (critical && crc32_z(0, reinterpret_cast<const Bytef*>(named.data()), named.size()) != sum) {
-      Fail("The PNG file is damaged");
-    }
-    const auto byte = [&](std::size_t i) { return static_cast<std::uint32_t>(chunk[i]); };
-    if (name == "IHDR") {
-      header = ReadHeader(chunk);
-    } else if (name == "PLTE") {
-      colors = std::min<std::size_t>(chunk.size() / 3, 256);
-      for (std::size_t i = 0; i < colors; ++i) {
-        palette[i] = (palette[i] & 0xFF000000) | byte(i * 3) << 16 | byte(i * 3 + 1) << 8 | byte(i * 3 + 2);
-      }
-    } else if (name == "tRNS" && header.Type == Palette) {
-      for (std::size_t i = 0; i < std::min<std::size_t>(chunk.size(), 256); ++i) {
-        palette[i] = (palette[i] & 0xFFFFFF) | byte(i) << 24;
-      }
-    } else if (name == "pHYs" && chunk.size() == 9 && byte(8) == 1) {
-      std::memcpy(&image.PixelsPerMeter, chunk.data(), 4);
-      image.PixelsPerMeter = SwapBytes32(image.PixelsPerMeter);
-    } else if (name == "IDAT") {
-      data.insert(data.end(), chunk.begin(), chunk.end());
-    } else if (name == "IEND") {
-      ended = true;
-    }
-  }
+  Contents contents = ReadChunks(ByteReader(file.subspan(PngSignature.size())));
+  const Header& header = contents.Format;
   if (header.Width == 0) Fail("The PNG file has no header");
   if (std::uint64_t(header.Width) * header.Height > std::uint64_t{1} << 29) Fail("The PNG image is too large");
 
@@ -231,12 +238,14 @@ PngImage DecodePng(std::span<const std::byte> file) {
     const auto [width, height] = SizeOf(pass, header);
     if (width > 0 && height > 0) size += std::uint64_t(header.RowBytes(width) + 1) * height;
   }
-  std::vector<std::uint8_t> rows = Inflate(data, size);
+  std::vector<std::uint8_t> rows = Inflate(contents.Packed, size);
 
+  PngImage image;
+  image.PixelsPerMeter = contents.PixelsPerMeter;
   image.Width = header.Width;
   image.Height = header.Height;
   image.Pixels.resize(std::size_t(header.Width) * header.Height);
-  const PixelReader pixelAt(header, palette, colors);
+  const PixelReader pixelAt(contents);
   const int pixelSize = std::max(1, header.Channels() * header.Depth / 8);
   std::uint8_t* row = rows.data();
   for (const Pass& pass : Passes(header.Interlaced)) {

@@ -93,66 +93,85 @@ unsigned StandardColorIndex(int bitCount, TPixel color) {
          quantise(blue, bits.Blue);
 }
 
+namespace {
+
+struct DIBHeader {
+  std::int32_t Width;
+  std::int32_t Height;  // negative when the first row is the top one
+  int BitCount;
+  DIBCompression Compression = DIBCompression::None;
+  std::uint32_t ImageSize = 0;  // 0 when it is not said
+  std::uint32_t ColorsUsed = 0;
+
+  bool RunLengths() const { return Compression == DIBCompression::RLE8 || Compression == DIBCompression::RLE4; }
+  std::uint32_t ColorCount() const {
+    const std::uint32_t usual = BitCount <= 8 ? 1u << BitCount : 0;
+    return std::min(ColorsUsed != 0 ? ColorsUsed : usual, 256u);
+  }
+  bool Valid() const {
+    return Width > 0 && Height != 0 && Height != std::numeric_limits<std::int32_t>::min() &&
+           Compression <= DIBCompression::BitFields &&
+           (!RunLengths() || BitCount == (Compression == DIBCompression::RLE8 ? 8 : 4));
+  }
+};
+
+/// Behind its size, which tells the two kinds apart.
+DIBHeader ReadDIBHeader(TStream& stream, bool core) {
+  DIBHeader header;
+  header.Width = core ? stream.Get<std::uint16_t>() : stream.Get<std::int32_t>();
+  header.Height = core ? stream.Get<std::uint16_t>() : stream.Get<std::int32_t>();
+  stream.Get<std::uint16_t>();  // planes
+  header.BitCount = stream.Get<std::uint16_t>();
+  if (core) return header;
+  header.Compression = stream.Get<DIBCompression>();
+  header.ImageSize = stream.Get<std::uint32_t>();
+  stream.Get<std::uint64_t>();  // resolutions
+  header.ColorsUsed = stream.Get<std::uint32_t>();
+  stream.Get<std::uint32_t>();  // colours important
+  return header;
+}
+
+}  // namespace
+
 std::shared_ptr<TDIBSharedImage> TDIBSharedImage::ReadDIB(TStream& stream, std::uint32_t pixelOffset) {
   const std::int64_t start = stream.Position();
   std::uint32_t headerSize = 0;
   const std::int64_t got = stream.Read(&headerSize, sizeof headerSize);
   if (got == 0) return std::make_shared<TDIBSharedImage>();
   if (got != sizeof headerSize || (headerSize != CoreHeader && headerSize != InfoHeader)) RaiseInvalid();
+  const DIBHeader header = ReadDIBHeader(stream, headerSize == CoreHeader);
+  if (!header.Valid()) RaiseInvalid();
+  const int bitCount = header.BitCount;
+  const bool compressed = header.RunLengths();
 
-  std::int32_t width, height;
-  int bitCount;
-  std::uint32_t imageSize = 0, colorsUsed = 0;
-  auto compression = DIBCompression::None;
-  if (headerSize == CoreHeader) {
-    width = stream.Get<std::uint16_t>();
-    height = stream.Get<std::uint16_t>();
-    stream.Get<std::uint16_t>();  // planes
-    bitCount = stream.Get<std::uint16_t>();
-  } else {
-    width = stream.Get<std::int32_t>();
-    height = stream.Get<std::int32_t>();
-    stream.Get<std::uint16_t>();  // planes
-    bitCount = stream.Get<std::uint16_t>();
-    compression = stream.Get<DIBCompression>();
-    imageSize = stream.Get<std::uint32_t>();
-    stream.Get<std::uint64_t>();  // resolutions
-    colorsUsed = stream.Get<std::uint32_t>();
-    stream.Get<std::uint32_t>();  // colours important
-  }
-  const bool compressed = compression == DIBCompression::RLE8 || compression == DIBCompression::RLE4;
-  if (width < 1 || height == 0 || height == std::numeric_limits<std::int32_t>::min() ||
-      compression > DIBCompression::BitFields ||
-      (compressed && bitCount != (compression == DIBCompression::RLE8 ? 8 : 4))) {
-    RaiseInvalid();
-  }
   TDIBColorMasks masks = bitCount == 16 ? ColorMasksFromBits(5, 5, 5) : TDIBColorMasks();
-  if (compression == DIBCompression::BitFields) {
+  if (header.Compression == DIBCompression::BitFields) {
     const auto red = stream.Get<std::uint32_t>(), green = stream.Get<std::uint32_t>(),
                blue = stream.Get<std::uint32_t>();
     masks = BuildColorMasks(red, green, blue);
   }
   Colors colors{};
-  const std::uint32_t colorCount = std::min(colorsUsed != 0 ? colorsUsed : bitCount <= 8 ? 1u << bitCount : 0u, 256u);
-  for (std::uint32_t i = 0; i < colorCount; ++i) stream.ReadBuffer(&colors[i], headerSize == CoreHeader ? 3 : 4);
+  for (std::uint32_t i = 0; i < header.ColorCount(); ++i)
+    stream.ReadBuffer(&colors[i], headerSize == CoreHeader ? 3 : 4);
   if (start + pixelOffset > stream.Position()) stream.SetPosition(start + pixelOffset);
   if (stream.Remaining() < 0) throw EReadError("Stream read error");
 
-  const std::int64_t rows = std::abs(std::int64_t{height});
-  if (!compressed && rows > stream.Remaining() / RowStride(width, std::max(bitCount, 1))) {
+  const std::int64_t rows = std::abs(std::int64_t{header.Height});
+  if (!compressed && rows > stream.Remaining() / RowStride(header.Width, std::max(bitCount, 1))) {
     throw EReadError("Stream read error");
   }
   // A run of 255 pixels takes two bytes at the least, so a larger image cannot come from this data.
-  if (compressed && RowStride(width, bitCount) > (stream.Remaining() * 128 + 4096) / rows) RaiseInvalid();
-  auto image = std::make_shared<TDIBSharedImage>(width, static_cast<std::int32_t>(rows), bitCount);
+  if (compressed && RowStride(header.Width, bitCount) > (stream.Remaining() * 128 + 4096) / rows) RaiseInvalid();
+  auto image = std::make_shared<TDIBSharedImage>(header.Width, static_cast<std::int32_t>(rows), bitCount);
   image->Masks = masks;
   image->ColorTable = colors;
   if (compressed) {
-    std::vector<std::byte> data(std::min<std::int64_t>(imageSize != 0 ? imageSize : MaxSize, stream.Remaining()));
+    std::vector<std::byte> data(
+        std::min<std::int64_t>(header.ImageSize != 0 ? header.ImageSize : MaxSize, stream.Remaining()));
     stream.ReadBuffer(data.data(), static_cast<std::int64_t>(data.size()));
     image->ExpandRLE(data);
   } else {
-    image->ReadRows(stream, height < 0);
+    image->ReadRows(stream, header.Height < 0);
     if (bitCount == 32 && masks != TDIBColorMasks()) image->OrderChannels();
   }
   return image;

@@ -16,6 +16,7 @@ using TChar = char16_t;
 using String128 = TChar[128];
 using ParamID = std::uint32_t;
 using ParamValue = double;
+constexpr ParamID kNoParamId = 0xFFFFFFFF;
 using SpeakerArrangement = std::uint64_t;
 
 enum Result : tresult {
@@ -49,6 +50,7 @@ enum RestartFlags : std::int32_t {
   kParamValuesChanged = 4,
   kLatencyChanged = 8,
   kParamTitlesChanged = 16,
+  kMidiCCAssignmentChanged = 32,
 };
 
 enum StatesAndFlags : std::uint32_t {

@@ -75,7 +75,7 @@ TVST3Plugin::~TVST3Plugin() {
     Unload(true);
   }
   hostObject_->Detach();
-  if (HasFailed()) hostObject_.release();
+  if (HasFailed()) LeaveBehind(hostObject_.release());
   Log(u"Finished (TVST3Plugin.Destroy)", true, -1);
 }
 
@@ -229,6 +229,7 @@ void TVST3Plugin::Abandon() {
   const auto leave = [](auto&... interfaces) { (interfaces.Leave(), ...); };
   leave(component_, processor_, controller_, componentPoint_, controllerPoint_, unitInfo_, midiMapping_, programData_,
         contextHandler_, contextHandler2_, infoListener_);
+  LeaveBehind(std::exchange(module_, nullptr));
 }
 
 void TVST3Plugin::Unload(bool terminate) {
@@ -280,6 +281,7 @@ void TVST3Plugin::UpdatePluginInfo() {
   ResetBusStates(oldInputs, oldOutputs);
   UpdateEventBuses(true);
   UpdateEventBuses(false);
+  UpdateMidiMapping();
   UpdateLatency(false);
   UpdatePrograms();
   TakesNotes = true;
@@ -443,6 +445,7 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   } else if (flags & paramsChanged) {
     UpdateParameterList();
   }
+  if (flags & kMidiCCAssignmentChanged) UpdateMidiMapping();
   if (flags & ProgramsChanged) UpdatePrograms();
   if (flags & kLatencyChanged) UpdateLatency(true);
   if (flags & paramsChanged) NotifyPluginChanged(PluginChangeFlag::ParamCount, true);

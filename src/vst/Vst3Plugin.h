@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <mutex>
 #include <unordered_map>
@@ -111,6 +112,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
     String Path;
   };
   static constexpr std::int32_t ProgramsChanged = 1 << 30;  // beside the flags of restartComponent
+  /// What the MIDI controllers of each channel set. The module is asked on the main thread, before they come.
+  using MidiParams = std::array<std::array<vst3::ParamID, vst3::kPitchBend + 1>, 16>;
   /// The buffers of all buses of one direction in a block.
   using BusBuffers = std::vector<vst3::AudioBusBuffers>;
 
@@ -139,7 +142,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void FillContext(vst3::ProcessContext& context);
   void ForwardOutputs();
   void AddEvent(vst3::Event event);
-  bool MidiParam(int bus, int channel, int controller, vst3::ParamID& id);
+  void UpdateMidiMapping();
+  bool MidiParam(int bus, int channel, int controller, vst3::ParamID& id) const;
   void SelectProgramParam(int program);
 
   // Parameters and programs.
@@ -184,8 +188,10 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   HostRef<TVST3EventList> pendingEvents_, inputEvents_, outputEvents_;
   BusBuffers inputBuffers_, outputBuffers_;
   bool processing_ = false;
-  std::uint32_t startTick_ = 0;  // milliseconds
-  int pitchBendRange_ = 2;       // semitones
+  std::uint32_t startTick_ = 0;         // milliseconds
+  std::int64_t processedTime_ = 0;      // frames, whatever the song does
+  std::vector<MidiParams> midiParams_;  // for each event input
+  int pitchBendRange_ = 2;              // semitones
 
   std::atomic<std::int32_t> restartRequests_{0};
   std::mutex paramLock_;  // leaf: nothing is called under it

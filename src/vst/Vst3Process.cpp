@@ -57,6 +57,7 @@ void TVST3Plugin::FillContext(ProcessContext& context) {
   if (Playing && time.CycleEnd > time.CycleStart) context.state |= kCycleActive;
   context.sampleRate = SampleRate;
   context.projectTimeSamples = SongPosition;
+  context.continousTimeSamples = processedTime_;
   context.systemTime = static_cast<std::int64_t>(timeGetTime() - startTick_) * 1'000'000;
   context.projectTimeMusic = time.Position;
   context.barPositionMusic = bar.BarStart;
@@ -100,6 +101,7 @@ void TVST3Plugin::ProcessBuffers(float* const* inputs, float* const* outputs, in
     processor_->process(data);
     return processor_->getLatencySamples();  // some change it while they run, and do not tell
   });
+  processedTime_ += frames;
   inputChanges_->Clear();
   inputEvents_->Clear();
   ForwardOutputs();
@@ -185,11 +187,29 @@ void TVST3Plugin::NoteOff(const TNoteOff& note) {
   AddEvent(event);
 }
 
-bool TVST3Plugin::MidiParam(int bus, int channel, int controller, ParamID& id) {
-  return midiMapping_ && GuardedCall([&] {
-                           return midiMapping_->getMidiControllerAssignment(bus, static_cast<std::int16_t>(channel),
-                                                                            static_cast<std::int16_t>(controller), id);
-                         }) == kResultOk;
+void TVST3Plugin::UpdateMidiMapping() {
+  std::vector<MidiParams> buses(midiMapping_ ? std::max<std::size_t>(EventInputs.size(), 1) : 0);
+  GuardedCall([&] {
+    for (std::size_t bus = 0; bus < buses.size(); ++bus) {
+      for (std::size_t channel = 0; channel < buses[bus].size(); ++channel) {
+        std::int16_t controller = 0;
+        for (ParamID& param : buses[bus][channel]) {
+          const tresult result = midiMapping_->getMidiControllerAssignment(
+              static_cast<std::int32_t>(bus), static_cast<std::int16_t>(channel), controller++, param);
+          if (result != kResultOk) param = kNoParamId;
+        }
+      }
+    }
+  });
+  const ProcessingLock lock(*this);
+  midiParams_.swap(buses);
+}
+
+bool TVST3Plugin::MidiParam(int bus, int channel, int controller, ParamID& id) const {
+  const auto index = static_cast<std::size_t>(bus);
+  if (index >= midiParams_.size()) return false;
+  id = midiParams_[index][static_cast<std::size_t>(channel & 15)][static_cast<std::size_t>(controller)];
+  return id != kNoParamId;
 }
 
 void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffset) {

@@ -5,6 +5,7 @@
 #include <atomic>
 #include <cstring>
 
+#include "hosting/PluginKinds.h"
 #include "platform/Clock.h"
 #include "platform/DynamicLibrary.h"
 #include "platform/FileNames.h"
@@ -34,15 +35,6 @@ String TitleCaseWords(String text) {
   return text;
 }
 
-/// Like the text of a name and an id: "VST", the id, the first nine characters of the lower-case name.
-FUID ClassIdOf(StringView name, std::int32_t uniqueId) {
-  IdBytes id = InterfaceId(FourCCToInt("VST") | (static_cast<std::uint32_t>(uniqueId) >> 24),
-                           static_cast<std::uint32_t>(uniqueId) << 8, 0, 0);
-  const std::string lower = ToUtf8(LowerCase(name));
-  std::copy_n(lower.begin(), std::min<std::size_t>(lower.size(), 9), id.begin() + 7);
-  return FUID(SwapIdOrder(id));
-}
-
 /// "2.4", "2.4.1": the parts of 2410, without zeros at the end.
 String VersionText(std::intptr_t version) {
   if (version < 2) return u"1.0";
@@ -56,8 +48,9 @@ String VersionText(std::intptr_t version) {
 
 /// Buffers and tables are made by these.
 bool HasPlausibleCounts(const AEffect& effect) {
-  constexpr std::int32_t mostPins = 1024, mostParams = 1 << 20;
-  return std::max(effect.numInputs, effect.numOutputs) <= mostPins && effect.numParams <= mostParams;
+  constexpr std::int32_t mostPins = 1024, mostParams = 1 << 20, mostPrograms = 1 << 16;
+  return std::max(effect.numInputs, effect.numOutputs) <= mostPins && effect.numParams <= mostParams &&
+         effect.numPrograms <= mostPrograms;
 }
 
 }  // namespace
@@ -225,8 +218,9 @@ void TVSTPlugin::Unload() {
   }
   if (effect_ && HasFailed()) {
     // It may have left threads behind: it stays, and knows us no more.
-    std::exchange(effect_, nullptr)->resvd1 = Abandoned;
-    bundle_ = nullptr;
+    effect_->resvd1 = Abandoned;
+    LeaveBehind(std::exchange(effect_, nullptr));
+    LeaveBehind(std::exchange(bundle_, nullptr));
     return;
   }
   if (effect_) TryGuardedCall([&] { effect_->dispatcher(effect_, effClose, 0, 0, nullptr, 0); });
@@ -385,7 +379,8 @@ bool TVSTPlugin::QueryVst3ClassID(IdBytes& id) {
 
 FUID TVSTPlugin::GetVst3ClassID() {
   IdBytes id;
-  return QueryVst3ClassID(id) ? FUID(SwapIdOrder(id)) : ClassIdOf(Name, uniqueId_);
+  return QueryVst3ClassID(id) ? FUID(SwapIdOrder(id))
+                              : FUID(MakeVST2ClassGUID(Name, static_cast<std::uint32_t>(uniqueId_), false));
 }
 
 void TVSTPlugin::SendVendorValue(std::int32_t value) { Dispatch(effVendorSpecific, FourCCToInt("CVVS"), 7, &value); }

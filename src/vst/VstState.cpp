@@ -367,6 +367,7 @@ bool TVSTPlugin::LoadVstPreset(TStream& stream) {
   const auto preset = TVSTPresetFile::Read(stream);
   if (!preset || !preset->IsFor(GetVst3ClassID()) || !preset->Has(TVSTPresetFile::Block::ComponentState)) return false;
   RestoreChunk(preset->Data(TVSTPresetFile::Block::ComponentState), false);
+  if (currentProgram_.IsValid()) currentProgram_ = CaptureProgramState();
   return true;
 }
 

@@ -23,7 +23,7 @@ Buffer Numbers(int count, float first) {
 }
 
 constexpr float infinity = std::numeric_limits<float>::infinity();
-const float notANumber = std::nanf("");
+const float NotANumber = std::nanf("");
 
 }  // namespace
 
@@ -101,7 +101,7 @@ TEST(Kernels, MatrixFollowsItsStepsCrossGainsAndBits) {
   EXPECT_EQ(dest, (Buffer{6, 10, 14, 24}));
   EXPECT_FALSE(AddStereoMatrix(source.data(), dest.data(), 2, {1, 1, 0, 1, 0, 0, 0, 0}));
   EXPECT_EQ(dest, (Buffer{7, 21, 16, 46}));
-  Buffer same = {notANumber, 1};
+  Buffer same = {NotANumber, 1};
   EXPECT_FALSE(CopyStereoMatrix(same.data(), same.data(), 1, {1, 1, 0, 0, 0, 0, 0, 0}));
   EXPECT_EQ(same[1], 1);
   EXPECT_TRUE(CopyStereoMatrix(source.data(), dest.data(), 2, {1, 1, 0, 0, 0, 0, 0, -0.0f}));
@@ -139,7 +139,7 @@ TEST(Kernels, LimitedRampMovesByItsStepAndEndsAtZero) {
 }
 
 TEST(Kernels, ConvertsSampleFormats) {
-  const Buffer floats = {0.5f, 1.5f, 2.5f, -0.5f, 32767.4f, -32768.4f, 32768, notANumber, -40000};
+  const Buffer floats = {0.5f, 1.5f, 2.5f, -0.5f, 32767.4f, -32768.4f, 32768, NotANumber, -40000};
   std::vector<std::int16_t> shorts(floats.size());
   FloatToInt16(floats.data(), shorts.data(), static_cast<int>(floats.size()), 1);
   EXPECT_EQ(shorts, (std::vector<std::int16_t>{0, 2, 2, 0, 32767, -32768, -32768, -32768, -32768}));
@@ -186,7 +186,7 @@ TEST(Kernels, TablesAreMirroredAndLimited) {
   ShapeInt16Table(&drive, &mixed, 1, table.data(), 100, 2, 1, 1);
   EXPECT_FLOAT_EQ(mixed, 1 + 300.0f / 32768);
   const float values[] = {1, 3, 5};
-  float shaped[] = {0.25f, -0.25f, notANumber};
+  float shaped[] = {0.25f, -0.25f, NotANumber};
   ShapeFloatTableInterp(shaped, shaped, 3, values, 1, 10, 2);
   EXPECT_FLOAT_EQ(shaped[0], 20);
   EXPECT_FLOAT_EQ(shaped[2], 0);
@@ -215,11 +215,11 @@ TEST(Kernels, LimitsAndMeasuresLevels) {
   EXPECT_EQ(clipped[1], -clipped[0]);
   EXPECT_EQ(clipped[2], 0.5f);
 
-  Buffer limited = {3, -3, 1, -infinity, std::copysign(notANumber, -1.0f)};
+  Buffer limited = {3, -3, 1, -infinity, std::copysign(NotANumber, -1.0f)};
   ClipMagnitude(limited.data(), 5, 2);
   EXPECT_EQ(limited, (Buffer{2, -2, 1, -2, -2}));
 
-  Buffer tiny = {1e-8f, -1e-8f, 1e-7f, -infinity, notANumber};
+  Buffer tiny = {1e-8f, -1e-8f, 1e-7f, -infinity, NotANumber};
   FlushDenormalsFloat(tiny.data(), 5);
   EXPECT_EQ(Buffer(tiny.begin(), tiny.end() - 1), (Buffer{0, 0, 1e-7f, -infinity}));
   EXPECT_TRUE(std::isnan(tiny[4]));
@@ -229,7 +229,7 @@ TEST(Kernels, LimitsAndMeasuresLevels) {
   Buffer frames(2 * 37, 0.25f);
   frames[70] = -3;
   frames[73] = 2;
-  frames[5] = notANumber;
+  frames[5] = NotANumber;
   float left, right;
   PeakStereo(frames.data(), 37, left, right);
   EXPECT_EQ(left, 3);

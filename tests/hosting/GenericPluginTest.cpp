@@ -22,7 +22,7 @@ class GenericPlugin : public testing::Test {
   }
   ~GenericPlugin() override { MainQueue::RunQueued(); }
 
-  test::RecordingHost host_;
+  test::RecordingOwner host_;
 };
 
 TEST_F(GenericPlugin, ReadsWhatThePluginSaysOfItself) {

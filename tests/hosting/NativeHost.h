@@ -12,7 +12,7 @@
 
 namespace meshlo::test {
 
-struct RecordingHost : TAudioPluginHostIf {
+struct RecordingOwner : TAudioPluginHostIf {
   std::vector<std::pair<int, float>> Params;
   std::vector<std::pair<int, std::int32_t>> Outputs;
   std::vector<std::uint32_t> Midi;
@@ -144,7 +144,7 @@ struct RecordingModule : TOVPluginHostIf {
 struct HostedPlugin {
   static constexpr int Frames = 64;
 
-  RecordingHost Host;
+  RecordingOwner Host;
   RecordingModule Module;
   std::unique_ptr<TVanticPlugin> Plugin;
   std::vector<float> Input = std::vector<float>(Frames * 2);

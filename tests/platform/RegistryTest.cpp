@@ -9,6 +9,7 @@
 
 #include <fstream>
 
+#include "platform/DynamicLibrary.h"
 #include "platform/LibraryLocator.h"
 #include "platform/MemIniFile.h"
 #include "platform/Version.h"
@@ -109,6 +110,19 @@ TEST(Registry, LosesNothingToDamage) {
   }
 }
 
+TEST(Registry, LosesNothingWhenTheFilesAreOfDifferentAge) {
+  Store store;
+  store.Write(u"value", 1);
+  const std::string old = ReadText(store.File);
+  // Enough for both files to be written anew.
+  for (int i = 0; i < 500; ++i) TRegIniFile().WriteString(Key, u"text", String(200, u'x') + IntToText(i));
+  store.Write(u"value", 2);
+  ASSERT_LT(ReadText(store.File).size(), 100'000u);
+  WriteText(store.File, old);
+  store.Reopen();
+  EXPECT_EQ(store.Read(u"value"), 2);
+}
+
 TEST(Registry, SeveralProcessesWriteAtOnce) {
   Store store;
   constexpr int processes = 4, values = 300;
@@ -188,8 +202,9 @@ TEST(LibraryLocator, SettingsFolderCarriesTheVersion) {
   EXPECT_EQ(GetHostSettingsFolder(u"", u"", SettingsInSharedData | SettingsOfAllVersions), u"/data/Orvane/Settings/");
   EXPECT_EQ(GetHostSettingsFolder(u"", u"", SettingsInSharedData), u"");
 
-  // An engine that says its version itself.
-  WriteText(store.TemporaryFolder::File(u"OVEngine_x64.dylib"), std::string("..ProductVersion=21, 9, 3\0..", 28));
+  // An engine that says its version itself. In two parts, since this program's own version is looked for below.
+  WriteText(store.TemporaryFolder::File(u"OVEngine_x64.dylib"),
+            std::string("..Product") + std::string("Version=21, 9, 3\0..", 19));
   EXPECT_EQ(GetHostSettingsFolder(store.TemporaryFolder::File(u""), u"", 0), u"Orvane/Settings/21.9/");
 }
 
@@ -198,4 +213,9 @@ TEST(Version, NormalTextsHaveTwoNumbersAtLeast) {
   EXPECT_EQ(NormalizeVersionText(u"5.2.0.0"), u"5.2");
   EXPECT_EQ(NormalizeVersionText(u"5.2.0.7"), u"5.2.0.7");
   EXPECT_EQ(ParseVersionNumber(u"1.x.5.4.9"), (VersionNumber{1, 0, 5, 4}));
+}
+
+TEST(Version, ALibrarySaysItsOwn) {
+  EXPECT_NE(GetOwnProductVersion(), u"");
+  EXPECT_EQ(GetFileProductVersion(GetModuleFileName()), GetOwnProductVersion());
 }

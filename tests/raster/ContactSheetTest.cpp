@@ -20,7 +20,7 @@
 namespace meshlo {
 namespace {
 
-constexpr TPixel paper = 0xFF2B3036, ink = 0xFFD3DAE0, accent = 0xFFE8A33D, blue = 0xFF5A93D6;
+constexpr TPixel Paper = 0xFF2B3036, ink = 0xFFD3DAE0, Accent = 0xFFE8A33D, Blue = 0xFF5A93D6;
 
 /// A sheet of cells with a caption each, filled from left to right.
 class Sheet {
@@ -30,7 +30,7 @@ class Sheet {
     metrics_.SetSinglePPI(static_cast<int>(96 * scale));
     const int rows = (cells + columns - 1) / columns;
     image_ = TDIB::CreateDIB(S(columns * cellWidth), S(rows * cellHeight));
-    image_->FillRectAlpha(image_->BoundsRect(), paper);
+    image_->FillRectAlpha(image_->BoundsRect(), Paper);
     caption_->SetName("P_Small");
     caption_->SetHeight(metrics_.ScaleFloat(9));
   }
@@ -56,7 +56,7 @@ class Sheet {
     draw(*image_, area);
     bool shows = false;
     for (int y = area.Top; y < area.Bottom && !shows; ++y) {
-      for (int x = area.Left; x < area.Right && !shows; ++x) shows = image_->GetPixel(x, y) != paper;
+      for (int x = area.Left; x < area.Right && !shows; ++x) shows = image_->GetPixel(x, y) != Paper;
     }
     EXPECT_TRUE(shows) << ToUtf8(caption);
   }
@@ -104,40 +104,40 @@ TEST_P(ContactSheet, FillsAndShapes) {
   const auto cx = [](const TRect& r) { return (r.Left + r.Right) / 2.f; };
   const auto cy = [](const TRect& r) { return (r.Top + r.Bottom) / 2.f; };
   const auto radius = [](const TRect& r) { return std::min(r.Width(), r.Height()) / 2.f - 1; };
-  sheet.Cell(u"FillRectAlpha", [&](TDIB& image, TRect r) { image.FillRectAlpha(r, accent, 160); });
-  sheet.Cell(u"FillRectF", [&](TDIB& image, TRect r) { image.FillRectF(edges(r, 2.5f), accent, 256); });
-  sheet.Cell(u"FrameRectAlpha", [&](TDIB& image, TRect r) { image.FrameRectAlpha(r, accent, 256, sheet.S(2)); });
-  sheet.Cell(u"FramedFillRect", [&](TDIB& image, TRect r) { image.FramedFillRect(r, ink, blue, 200, sheet.S(1)); });
+  sheet.Cell(u"FillRectAlpha", [&](TDIB& image, TRect r) { image.FillRectAlpha(r, Accent, 160); });
+  sheet.Cell(u"FillRectF", [&](TDIB& image, TRect r) { image.FillRectF(edges(r, 2.5f), Accent, 256); });
+  sheet.Cell(u"FrameRectAlpha", [&](TDIB& image, TRect r) { image.FrameRectAlpha(r, Accent, 256, sheet.S(2)); });
+  sheet.Cell(u"FramedFillRect", [&](TDIB& image, TRect r) { image.FramedFillRect(r, ink, Blue, 200, sheet.S(1)); });
   sheet.Cell(u"BevelRect", [&](TDIB& image, TRect r) { image.BevelRect(r, ink, 0xFF14171A, 256, sheet.S(2)); });
   sheet.Cell(u"FillRectGradient",
              [&](TDIB& image, TRect r) { image.FillRectGradient(r, 0xFF3D444C, 0xFF22262B, 256); });
   sheet.Cell(u"Gradient, squared",
-             [&](TDIB& image, TRect r) { image.FillRectGradient(r, accent, blue, 256, GradientSquared); });
+             [&](TDIB& image, TRect r) { image.FillRectGradient(r, Accent, Blue, 256, GradientSquared); });
   for (int style = 0; style <= 4; ++style) {
     sheet.Cell(u"FillHatchRect " + IntToText(style),
-               [&](TDIB& image, TRect r) { image.FillHatchRect(r, 0xFF3D444C, accent, 0xFF22262B, style); });
+               [&](TDIB& image, TRect r) { image.FillHatchRect(r, 0xFF3D444C, Accent, 0xFF22262B, style); });
   }
-  sheet.Cell(u"FillRoundRect", [&](TDIB& image, TRect r) { image.FillRoundRect(r, sheet.S(8), blue, 256); });
+  sheet.Cell(u"FillRoundRect", [&](TDIB& image, TRect r) { image.FillRoundRect(r, sheet.S(8), Blue, 256); });
   sheet.Cell(u"Two round corners",
-             [&](TDIB& image, TRect r) { image.FillRoundRect(r, sheet.S(12), blue, 200, true, false, false, true); });
+             [&](TDIB& image, TRect r) { image.FillRoundRect(r, sheet.S(12), Blue, 200, true, false, false, true); });
   sheet.Cell(u"FrameRoundRect",
              [&](TDIB& image, TRect r) { image.FrameRoundRect(r, sheet.S(8), sheet.S(2), ink, 256); });
   sheet.Cell(u"FillRoundRectGradient",
              [&](TDIB& image, TRect r) { image.FillRoundRectGradient(r, sheet.S(8), 0xFF5A6672, 0xFF22262B, 256); });
-  sheet.Cell(u"FillCircleAA", [&](TDIB& image, TRect r) { image.FillCircleAA(accent, cx(r), cy(r), 0, radius(r), 1); });
+  sheet.Cell(u"FillCircleAA", [&](TDIB& image, TRect r) { image.FillCircleAA(Accent, cx(r), cy(r), 0, radius(r), 1); });
   sheet.Cell(u"Ring", [&](TDIB& image, TRect r) {
-    image.FillCircleAA(accent, cx(r), cy(r), radius(r) - 3 * scale, radius(r), 1);
+    image.FillCircleAA(Accent, cx(r), cy(r), radius(r) - 3 * scale, radius(r), 1);
   });
   sheet.Cell(u"Wide ring",
-             [&](TDIB& image, TRect r) { image.FillCircleAA(accent, cx(r), cy(r), radius(r) / 2, radius(r), 1); });
+             [&](TDIB& image, TRect r) { image.FillCircleAA(Accent, cx(r), cy(r), radius(r) / 2, radius(r), 1); });
   sheet.Cell(u"Subpixel disc",
              [&](TDIB& image, TRect r) { image.FillCircleAASubpixel(ink, cx(r), cy(r), 0, radius(r), 1); });
   sheet.Cell(u"FillGlowCircleAA",
-             [&](TDIB& image, TRect r) { image.FillGlowCircleAA(accent, cx(r), cy(r), 4, radius(r) + 4, 1, 8); });
+             [&](TDIB& image, TRect r) { image.FillGlowCircleAA(Accent, cx(r), cy(r), 4, radius(r) + 4, 1, 8); });
   sheet.Cell(u"FillSoftCircleAA",
-             [&](TDIB& image, TRect r) { image.FillSoftCircleAA(blue, cx(r), cy(r), 0, radius(r), 1, true); });
+             [&](TDIB& image, TRect r) { image.FillSoftCircleAA(Blue, cx(r), cy(r), 0, radius(r), 1, true); });
   sheet.Cell(u"FillEllipseAA",
-             [&](TDIB& image, TRect r) { image.FillEllipseAA(blue, cx(r), cy(r), r.Width() / 2.f, 0.5f, 1, 0); });
+             [&](TDIB& image, TRect r) { image.FillEllipseAA(Blue, cx(r), cy(r), r.Width() / 2.f, 0.5f, 1, 0); });
   for (const int flags : {0, 5, 12, 30, 36}) {
     sheet.Cell(u"Radial, flags " + IntToText(flags), [&](TDIB& image, TRect r) {
       image.FillCircleAA(0xFF3D444C, cx(r), cy(r), 0, radius(r), 1);
@@ -149,7 +149,7 @@ TEST_P(ContactSheet, FillsAndShapes) {
   sheet.Cell(u"DrawLineAA", [&](TDIB& image, TRect r) {
     for (int i = 0; i <= 4; ++i) {
       const float y = r.Top + r.Height() * i / 4.f;
-      image.DrawLineAA(i % 2 ? accent : ink, 0, r.Left + 2.f, cy(r), r.Right - 4.f, y, (0.5f + i * 0.3f) * scale, 1);
+      image.DrawLineAA(i % 2 ? Accent : ink, 0, r.Left + 2.f, cy(r), r.Right - 4.f, y, (0.5f + i * 0.3f) * scale, 1);
     }
   });
   sheet.Cell(u"DrawWaveSpanAA", [&](TDIB& image, TRect r) {
@@ -158,7 +158,7 @@ TEST_P(ContactSheet, FillsAndShapes) {
       const float phase = (x - r.Left) / scale * 0.35f, size = r.Height() * 0.45f;
       UpdateWaveSpan(span, 1, x == r.Left ? WaveSpanFirst : 0, cy(r) + std::sin(phase) * size,
                      cy(r) + std::sin(phase + 0.35f / scale) * size);
-      image.DrawWaveSpanAA(x, blue, 1, 256, span.PrevLow, span.Low, span.PrevHigh, span.High);
+      image.DrawWaveSpanAA(x, Blue, 1, 256, span.PrevLow, span.Low, span.PrevHigh, span.High);
     }
   });
 }
@@ -166,8 +166,8 @@ TEST_P(ContactSheet, FillsAndShapes) {
 TEST_P(ContactSheet, ImagesInImages) {
   Sheet sheet("images", GetParam(), 5, 110, 74, 10);
   Owned<TDIB> picture = TDIB::CreateDIB(40, 40);
-  picture->FillCircleAA(accent, 20, 20, 0, 18, 1);
-  picture->FillCircleAA(blue, 14, 14, 0, 8, 0.8f);
+  picture->FillCircleAA(Accent, 20, 20, 0, 18, 1);
+  picture->FillCircleAA(Blue, 14, 14, 0, 8, 0.8f);
   const auto copy = [&] { return TDIB::CreateCopy(*picture); };
   const TRect all = picture->BoundsRect();
   sheet.Cell(u"DrawDIB", [&](TDIB& image, TRect r) { picture->DrawDIB(image, r.Left, r.Top, all); });
@@ -195,7 +195,7 @@ TEST_P(ContactSheet, Vectors) {
   const auto engine = [](TDIB& image) {
     VectorRenderer* renderer = image.GetVectorEngine();
     renderer->ResetState();
-    renderer->SetFillColor(ExchangeRedBlue(blue));
+    renderer->SetFillColor(ExchangeRedBlue(Blue));
     renderer->SetLineColor(ExchangeRedBlue(ink));
     return renderer;
   };
@@ -213,7 +213,7 @@ TEST_P(ContactSheet, Vectors) {
       renderer->DrawPath(VectorFillAndStrokePath);
     });
   }
-  const TColor32 first = ExchangeRedBlue(accent), middle = ExchangeRedBlue(ink), last = ExchangeRedBlue(blue);
+  const TColor32 first = ExchangeRedBlue(Accent), middle = ExchangeRedBlue(ink), last = ExchangeRedBlue(Blue);
   const auto gradient = [&](StringView caption, auto draw) {
     sheet.Cell(caption, [&](TDIB& image, TRect r) { draw(image, *engine(image), r); });
   };
@@ -242,7 +242,7 @@ TEST_P(ContactSheet, Vectors) {
   });
   gradient(u"Pillow", [&](TDIB& image, VectorRenderer&, TRect r) {
     const double bulge = 4 * scale;
-    image.VectorFillPillow(accent, 256, bulge, 0.3, {r.Left + bulge, r.Top + bulge, r.Right - bulge, r.Bottom - bulge});
+    image.VectorFillPillow(Accent, 256, bulge, 0.3, {r.Left + bulge, r.Top + bulge, r.Right - bulge, r.Bottom - bulge});
   });
   gradient(u"Turned", [&](TDIB& image, VectorRenderer& renderer, TRect r) {
     image.VectorRotateAbout((r.Left + r.Right) / 2.f, (r.Top + r.Bottom) / 2.f, 0.5f, 0, 0);
@@ -280,7 +280,7 @@ TEST_P(ContactSheet, Frames) {
       if (kind >= BC_Skew_H) info.Corners[1] = info.Corners[3] = BC_Square;
       AddFrameShapePath(info, image);
       VectorRenderer* renderer = image.GetVectorEngine();
-      renderer->SetFillColor(ExchangeRedBlue(blue));
+      renderer->SetFillColor(ExchangeRedBlue(Blue));
       renderer->SetLineColor(ExchangeRedBlue(ink));
       renderer->SetStrokeWidths(0, metrics.LineWidth);
       renderer->DrawPath(VectorFillAndStrokePath);
@@ -315,7 +315,7 @@ TEST_P(ContactSheet, Icons) {
       font->SetHeight(16 * GetParam());
       image.DrawTextRect(*font, String(1, code), small, TextHCenter | TextVCenter, ink);
       font->SetHeight(32 * GetParam());
-      image.DrawTextRect(*font, String(1, code), large, TextHCenter | TextVCenter, accent);
+      image.DrawTextRect(*font, String(1, code), large, TextHCenter | TextVCenter, Accent);
     });
   }
 }

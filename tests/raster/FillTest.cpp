@@ -9,22 +9,22 @@
 namespace meshlo {
 namespace {
 
-constexpr TPixel white = 0xFFFFFFFF, black = 0xFF000000;
+constexpr TPixel White = 0xFFFFFFFF, Black = 0xFF000000;
 
 int Blue(const TDIB& image, int x, int y) { return static_cast<int>(image.GetPixel(x, y) & 0xFF); }
 
 TEST(Fill, BlendsWhiteOverWhiteAsItsDepthRounds) {
   for (const auto& [depth, expected] : {std::pair{24, 254}, std::pair{32, 255}}) {
     auto image = TDIB::CreateDIB(9, 2, depth);
-    image->FillRectAlpha(image->BoundsRect(), white);
-    image->FillRectAlpha(image->BoundsRect(), white, 100);
+    image->FillRectAlpha(image->BoundsRect(), White);
+    image->FillRectAlpha(image->BoundsRect(), White, 100);
     for (int x = 0; x < 9; ++x) EXPECT_EQ(Blue(*image, x, 1), expected) << depth;
   }
 }
 
 TEST(Fill, FrameFillsOverlappingBandsTwice) {
   auto image = TDIB::CreateDIB(4, 4);
-  image->FrameRectAlpha({0, 0, 4, 4}, white, 128, 3);
+  image->FrameRectAlpha({0, 0, 4, 4}, White, 128, 3);
   for (const auto& [y, expected] : {std::pair{0, 127}, std::pair{1, 191}, std::pair{2, 191}, std::pair{3, 127}}) {
     EXPECT_EQ(Blue(*image, 0, y), expected);
   }
@@ -32,8 +32,8 @@ TEST(Fill, FrameFillsOverlappingBandsTwice) {
 
 TEST(Fill, CoversFractionsOfPixels) {
   auto image = TDIB::CreateDIB(20, 20);
-  image->FillRectAlpha(image->BoundsRect(), black);
-  image->FillRectF({10.25f, 10.5f, 12.75f, 13.25f}, white, 256);
+  image->FillRectAlpha(image->BoundsRect(), Black);
+  image->FillRectF({10.25f, 10.5f, 12.75f, 13.25f}, White, 256);
   const int expected[][3] = {{11, 11, 255}, {10, 11, 190}, {12, 11, 191}, {11, 10, 126}, {11, 13, 63},
                              {10, 10, 93},  {12, 10, 94},  {10, 13, 46},  {12, 13, 47},  {13, 11, 0}};
   for (const auto& [x, y, blue] : expected) EXPECT_EQ(Blue(*image, x, y), blue) << x << "," << y;
@@ -41,8 +41,8 @@ TEST(Fill, CoversFractionsOfPixels) {
 
 TEST(Fill, PaintsNothingForAnEmptyFraction) {
   auto image = TDIB::CreateDIB(20, 20);
-  image->FillRectF({10.5f, 10, 10.5f, 20}, white, 256);
-  image->FillRectF({2, 5.5f, 8, 5.5f}, white, 256);
+  image->FillRectF({10.5f, 10, 10.5f, 20}, White, 256);
+  image->FillRectF({2, 5.5f, 8, 5.5f}, White, 256);
   for (int y = 0; y < 20; ++y) {
     for (int x = 0; x < 20; ++x) EXPECT_EQ(image->GetPixel(x, y), 0u);
   }
@@ -53,16 +53,16 @@ TEST(Fill, StaysInsideTheClipAfterTheOriginMoved) {
   image->OffsetOrigin(10, 5);
   EXPECT_EQ(image->ClipRect(), (TRect{-10, -5, 10, 15}));
   image->SetClipRect({0, 0, 3, 3});
-  image->FillRectAlpha({-MaxInt, -MaxInt, MaxInt, MaxInt}, white);
+  image->FillRectAlpha({-MaxInt, -MaxInt, MaxInt, MaxInt}, White);
   image->OffsetOrigin(-10, -5);
   image->ResetClipRect();
   int filled = 0;
   for (int y = 0; y < 20; ++y) {
-    for (int x = 0; x < 20; ++x) filled += image->GetPixel(x, y) == white;
+    for (int x = 0; x < 20; ++x) filled += image->GetPixel(x, y) == White;
   }
   EXPECT_EQ(filled, 9);
-  EXPECT_EQ(image->GetPixel(10, 5), white);
-  EXPECT_EQ(image->GetPixel(12, 7), white);
+  EXPECT_EQ(image->GetPixel(10, 5), White);
+  EXPECT_EQ(image->GetPixel(12, 7), White);
 }
 
 TEST(Fill, ModesTouchWhatTheyName) {
@@ -140,10 +140,10 @@ TEST(Strip, DrawingTheLastCellReadsNoFurtherThanTheImage) {
   Owned<TDIBmp> strip(New<TDIBmp>());
   strip->SetSize(100, 1, 32);
   strip->SetILCount(3);
-  strip->FillRectAlpha(strip->BoundsRect(), white);
+  strip->FillRectAlpha(strip->BoundsRect(), White);
   auto target = TDIB::CreateDIB(40, 1);
   strip->DrawDIB(*target, 0, 0, strip->GetILCellRect(2));
-  EXPECT_EQ(target->GetPixel(32, 0), white);
+  EXPECT_EQ(target->GetPixel(32, 0), White);
   EXPECT_EQ(target->GetPixel(33, 0), 0u);
 }
 

@@ -9,7 +9,7 @@
 namespace meshlo {
 namespace {
 
-constexpr TPixel white = 0xFFFFFFFF;
+constexpr TPixel White = 0xFFFFFFFF;
 
 class Image : public testing::Test {
  protected:
@@ -20,11 +20,11 @@ TEST_F(Image, AssignedImagesShareDrawingsButNotSizes) {
   auto a = TDIB::CreateDIB(4, 4);
   Owned<TDIB> b(New<TDIB>());
   b->Assign(a.get());
-  a->SetPixel(1, 1, white);
-  EXPECT_EQ(b->GetPixel(1, 1), white);
+  a->SetPixel(1, 1, White);
+  EXPECT_EQ(b->GetPixel(1, 1), White);
   b->SetSize(2, 2, 32);
   EXPECT_EQ(a->GetWidth(), 4);
-  EXPECT_EQ(a->GetPixel(1, 1), white);
+  EXPECT_EQ(a->GetPixel(1, 1), White);
   a->SetSize(0, 10, 32);
   EXPECT_TRUE(a->GetEmpty());
 }
@@ -100,11 +100,11 @@ TEST_F(Image, ResizesItsCanvasOnEachSide) {
 
 TEST_F(Image, ShadowGrowsItByTheRadius) {
   auto image = TDIB::CreateDIB(10, 10);
-  image->FillRectAlpha(image->BoundsRect(), white);
+  image->FillRectAlpha(image->BoundsRect(), White);
   image->AddShadow(2, 8, 1, 1);
   EXPECT_EQ(image->GetWidth(), 14);
   EXPECT_EQ(image->GetHeight(), 14);
-  EXPECT_EQ(image->GetPixel(5, 5), white);
+  EXPECT_EQ(image->GetPixel(5, 5), White);
   const TPixel shadow = image->GetPixel(11, 7);
   EXPECT_GT(shadow >> 24, 0u);
   EXPECT_EQ(shadow & 0xFFFFFF, 0u);
@@ -158,10 +158,10 @@ TEST_F(Image, ScratchImagesAreUsedAgain) {
 
 TEST_F(Image, DiscEdgesFollowTheDistance) {
   auto image = TDIB::CreateDIB(21, 21);
-  image->FillCircleAA(white, 10, 10, 0, 3, 1);
+  image->FillCircleAA(White, 10, 10, 0, 3, 1);
   EXPECT_EQ(image->GetPixel(13, 10), 0u);
   EXPECT_EQ(image->GetPixel(12, 10) & 0xFF, 255u * 213 / 256);
-  EXPECT_EQ(image->GetPixel(10, 10), white);
+  EXPECT_EQ(image->GetPixel(10, 10), White);
   for (int y = 0; y < 21; ++y) {
     for (int x = 0; x < 21; ++x) ASSERT_EQ(image->GetPixel(x, y), image->GetPixel(20 - x, y)) << x << "," << y;
   }
@@ -175,14 +175,14 @@ TEST_F(Image, OddShapesDrawNothingOutsideAndDoNotFail) {
       -1, 0, 0.3f, 1, 7, 1e9f, std::numeric_limits<float>::infinity(), std::numeric_limits<float>::quiet_NaN()};
   for (const float a : sizes) {
     for (const float b : sizes) {
-      image->FillCircleAA(white, 10, 10, a, b, 1);
-      image->FillGlowCircleAA(white, 10, 10, a, b, 1, a);
-      image->FillSoftCircleAA(white, 10, 10, a, b, 1, true);
-      image->FillEllipseAA(white, 10, 10, a, b, 1, b);
-      image->DrawRadialShapeAA(white, 3, 0, 10, 10, a, b, 1, a, b, 1, a);
-      image->DrawLineAA(white, 0, a, b, b, a, b, 1);
-      image->FillRectF({a, b, b, a}, white, 256);
-      image->DrawWaveSpanAA(7, white, 0, 256, a, b, a, b);
+      image->FillCircleAA(White, 10, 10, a, b, 1);
+      image->FillGlowCircleAA(White, 10, 10, a, b, 1, a);
+      image->FillSoftCircleAA(White, 10, 10, a, b, 1, true);
+      image->FillEllipseAA(White, 10, 10, a, b, 1, b);
+      image->DrawRadialShapeAA(White, 3, 0, 10, 10, a, b, 1, a, b, 1, a);
+      image->DrawLineAA(White, 0, a, b, b, a, b, 1);
+      image->FillRectF({a, b, b, a}, White, 256);
+      image->DrawWaveSpanAA(7, White, 0, 256, a, b, a, b);
     }
   }
   image->ResetClipRect();

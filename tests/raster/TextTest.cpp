@@ -8,7 +8,7 @@
 namespace meshlo {
 namespace {
 
-constexpr TPixel black = 0xFF000000, white = 0xFFFFFFFF;
+constexpr TPixel Black = 0xFF000000, White = 0xFFFFFFFF;
 
 class Text : public testing::Test {
  protected:
@@ -18,7 +18,7 @@ class Text : public testing::Test {
   }
   void SetUp() override {
     font_->SetName("P_Normal");
-    image_->FillRectAlpha(image_->BoundsRect(), black);
+    image_->FillRectAlpha(image_->BoundsRect(), Black);
   }
 
   /// Where pixels differ from the black ground.
@@ -34,8 +34,8 @@ class Text : public testing::Test {
   }
   /// Draws into `rect` and answers where the text was laid out.
   TRectD Draw(StringView text, std::uint32_t flags, TRectD rect = {20, 10, 180, 90}) {
-    image_->FillRectAlpha(image_->BoundsRect(), black);
-    image_->DrawTextRectF(*font_, text, rect, flags | TextReturnRect, white);
+    image_->FillRectAlpha(image_->BoundsRect(), Black);
+    image_->DrawTextRectF(*font_, text, rect, flags | TextReturnRect, White);
     return rect;
   }
   double Width(StringView text) {
@@ -79,7 +79,7 @@ TEST_F(Text, StandsStillWhenOnlyAPartIsPainted) {
       auto image = TDIB::CreateDIB(40, 40);
       image->SetClipRect(clip);
       TRect box = {3, 3, 24, 24};  // an odd size: half a pixel is left over on each side
-      image->DrawTextRect(*font_, u"oa", box, TextHCenter | TextVCenter, white);
+      image->DrawTextRect(*font_, u"oa", box, TextHCenter | TextVCenter, White);
       return image;
     };
     const auto whole = paint({0, 0, 40, 40});
@@ -155,7 +155,7 @@ TEST_F(Text, CharactersWithoutAGlyphHaveAPlaceToo) {
 TEST_F(Text, MeasuresItsRoomItsPixelsOrBoth) {
   const auto measure = [&](StringView text, std::uint32_t flags) {
     TRectD rect = {20, 10, 180, 90};
-    image_->DrawTextRectF(*font_, text, rect, flags | TextNoAccelerator, white, 0);
+    image_->DrawTextRectF(*font_, text, rect, flags | TextNoAccelerator, White, 0);
     return rect;
   };
   for (const StringView text : {u"ace", u"gj"}) {
@@ -236,7 +236,7 @@ TEST_F(Text, AnyRequestIsAnswered) {
       for (std::uint32_t flags = 1; flags < 0x8000000; flags *= 2) {
         for (const std::uint32_t more : {0u, TextWordBreak | TextMidEllipsis | TextFillWidth | TextVCenterGlyph}) {
           TRectD at = rect;
-          image_->DrawTextRectF(*font_, text, at, (flags | more) & ~TextCharPositions, white);
+          image_->DrawTextRectF(*font_, text, at, (flags | more) & ~TextCharPositions, White);
         }
       }
       TRectD at = rect;

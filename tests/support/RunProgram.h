@@ -10,6 +10,9 @@ struct ProgramOutcome {
   std::string Output;  // standard output
 };
 
+/// A path as one word of the shell.
+inline std::string Quoted(const std::string& path) { return "'" + path + "'"; }
+
 /// Runs a command line of the shell.
 inline ProgramOutcome RunProgram(const std::string& command) {
   ProgramOutcome outcome;

@@ -102,7 +102,7 @@ class Instance {
     return sound;
   }
 
-  test::RecordingHost host_;
+  test::RecordingOwner host_;
   test::RecordingModule module_;
   const bool isWrapped_;
   std::unique_ptr<TBaseAudioPlugin> plugin_;
@@ -160,24 +160,23 @@ std::string CheckInstances(Level level, std::int32_t kind, const String& path, c
 }
 
 std::string CheckInHostProgram(const TemporaryFolder& folder, const std::string& path) {
-  const auto quoted = [](const std::string& text) { return "'" + text + "'"; };
   const auto file = [&](StringView name) { return ToUtf8(folder.File(name)); };
   host::WriteWav(file(u"noise.wav"), {.Samples = Noise(40000)});
   std::string problem;
   const auto render = [&](const std::string& source, StringView name) {
-    const ProgramOutcome outcome = RunProgram(quoted(BinDir() + "/meshlo-host") + " render --note 60,100,0,15000 " +
-                                              source + " --in " + quoted(file(u"noise.wav")) + " --save " +
-                                              quoted(file(u"saved")) + " --out " + quoted(file(name)) + " 2>&1");
+    const ProgramOutcome outcome = RunProgram(Quoted(BinDir() + "/meshlo-host") + " render --note 60,100,0,15000 " +
+                                              source + " --in " + Quoted(file(u"noise.wav")) + " --save " +
+                                              Quoted(file(u"saved")) + " --out " + Quoted(file(name)) + " 2>&1");
     const bool crashed = outcome.Output.find(" crashed ") != std::string::npos;
     if (problem.empty() && (outcome.Code != 0 || crashed)) {
       problem = "the host program answers " + std::to_string(outcome.Code) + ": " + outcome.Output;
     }
     return problem.empty() ? host::ReadWav(file(name)).Samples : Sound();
   };
-  const Sound original = render("--add " + quoted(path), u"1.wav");
+  const Sound original = render("--add " + Quoted(path), u"1.wav");
   ::rename(file(u"saved").c_str(), file(u"state").c_str());
-  const Sound restored = render("--state " + quoted(file(u"state")), u"2.wav"),
-              again = render("--state " + quoted(file(u"state")), u"3.wav");
+  const Sound restored = render("--state " + Quoted(file(u"state")), u"2.wav"),
+              again = render("--state " + Quoted(file(u"state")), u"3.wav");
   return problem.empty() ? Compare(original, restored, again) : problem;
 }
 

@@ -18,7 +18,7 @@ using testing::HasSubstr;
 namespace {
 
 ProgramOutcome RunHost(const std::string& arguments) {
-  return RunProgram(BinDir() + "/meshlo-host " + arguments + " 2>&1");
+  return RunProgram(Quoted(BinDir() + "/meshlo-host") + " " + arguments + " 2>&1");
 }
 
 /// A file of stereo frames.
@@ -59,7 +59,7 @@ TEST_F(HostProgramTest, RendersAStateAndSavesIt) {
 }
 
 TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
-  const auto plugin = [](const std::string& name) { return " --add " + TestPluginFile(name); };
+  const auto plugin = [](const std::string& name) { return " --add " + Quoted(TestPluginFile(name)); };
   const std::string notes = "render --frames 20000 --note 69,100,500,9000 --save " + File(u"a.state");
   const ProgramOutcome first = RunHost(notes + plugin("Tone") + plugin("Gain") + " --out " + File(u"a.wav"));
   EXPECT_EQ(first.Code, 0) << first.Output;
@@ -109,7 +109,7 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
   for (const auto& one : cases) {
     ::setenv("MESHLO_TEST_FAULT", one.Fault.c_str(), 1);
     const ProgramOutcome outcome = RunHost("render --out " + File(u"out.wav") + " --save " + File(u"a.state") +
-                                           " --add " + TestPluginFile("Faulty"));
+                                           " --add " + Quoted(TestPluginFile("Faulty")));
     EXPECT_EQ(outcome.Code, one.Code) << one.Fault << outcome.Output;
     EXPECT_THAT(outcome.Output, HasSubstr(one.Message));
   }
@@ -156,7 +156,7 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --in " + File(u"text.wav") + out, "text.wav"},
       {"render --state " + File(u"missing.state") + out, "missing.state"},
       {"render --add " + File(u"missing.so") + out, "missing.so"},
-      {"render --add " + SharedDir() + "/libtessel_x64.dylib" + out, "is no plug-in"},
+      {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "is no plug-in"},
       {"render --out " + File(u"no/folder.wav"), "folder.wav"},
       {"render --log " + File(u"no/log") + out, "no/log"},
   };

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
+#include <sstream>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -12,16 +15,17 @@ namespace fs = std::filesystem;
 
 namespace {
 
-// Bottom first. A file may include its own layer and those before it.
-const std::vector<std::string> Layers = {"runtime", "platform", "dsp",      "settings",       "window",     "raster",
-                                         "audio",   "toolkit",  "controls", "core/interface", "core/graph", "hosting",
-                                         "vst",     "plugindb", "editor",   "core/shell",     "core/plugin"};
+/// Bottom first. A file may include its own layer and those before it.
+std::vector<std::string> Layers() {
+  std::istringstream names(MESHLO_LAYERS " core/plugin");
+  return {std::istream_iterator<std::string>(names), {}};
+}
 
 int LayerOf(const std::string& path) {
-  for (std::size_t i = 0; i < Layers.size(); ++i) {
-    if (path.starts_with(Layers[i] + "/")) return static_cast<int>(i);
-  }
-  return -1;
+  static const std::vector<std::string> layers = Layers();
+  const auto found =
+      std::ranges::find_if(layers, [&](const std::string& name) { return path.starts_with(name + "/"); });
+  return found == layers.end() ? -1 : static_cast<int>(found - layers.begin());
 }
 
 }  // namespace

@@ -36,7 +36,7 @@ class EditorTest : public testing::CocoaTest {
   }
 
   HomeFolder home_;
-  test::RecordingHost host_;
+  test::RecordingOwner host_;
   test::RecordingModule module_;
 };
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <array>
+#include <bit>
 
 #include "hosting/PluginKinds.h"
 #include "platform/DynamicLibrary.h"
@@ -20,7 +21,19 @@ class Vst3Host : public testing::Test {
  protected:
   struct : TBaseAudioPluginHost {
     std::vector<std::uint32_t> Midi;
+    std::vector<int> Commands;
+    std::int32_t MuteSolo = 3;
     void OutputMidiMessage(std::uint32_t message, bool, int) override { Midi.push_back(message); }
+    bool GetParamMenu(int, int item, TParamMenuLine& line) override {
+      line = {item ? u"-" : u"&Reset", 0};
+      return item < 2;
+    }
+    void ParamMenuCommand(int, int item) override { Commands.push_back(item); }
+    std::int32_t GetChannelValue(int kind) override {
+      constexpr int pan = 7;
+      return kind == pan ? std::bit_cast<std::int32_t>(-1.0f) : MuteSolo;
+    }
+    void SetChannelValue(int, std::int64_t value) override { MuteSolo = static_cast<std::int32_t>(value); }
   } host_;
 
   void SetUp() override {
@@ -93,6 +106,24 @@ TEST_F(Vst3Host, ControllersOfThePluginBecomeTheMessagesThatTheyStandFor) {
   EXPECT_EQ(host_.Midi, expected);
 }
 
+TEST_F(Vst3Host, AsksWhatMidiControllersSetBeforeTheyCome) {
+  constexpr std::uint32_t volume = 0x7F07B3, expression = 0x7F0BB3;
+  const int questions = probe_->MappingQuestions;
+  plugin_->SendMidiMessage(0, volume, 0);
+  plugin_->SendMidiMessage(0, expression, 0);
+  EXPECT_EQ(probe_->MappingQuestions, questions);
+  Process();
+  EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Level, 1.0)));
+
+  probe_->Changes.clear();
+  probe_->LevelController = 11;
+  probe_->Handler->restartComponent(vst3::kMidiCCAssignmentChanged);
+  plugin_->Idle();
+  plugin_->SendMidiMessage(0, volume, 0);
+  Process();
+  EXPECT_TRUE(probe_->Changes.empty());
+}
+
 TEST_F(Vst3Host, ProgramsAreChosenWithTheParameterOfTheirUnit) {
   ASSERT_GE(plugin_->ProgramCount, 4);
   plugin_->SetCurrentProgram(3);
@@ -110,6 +141,51 @@ TEST_F(Vst3Host, APresetCountsMoreThanWhatWasSetBefore) {
   ASSERT_TRUE(plugin_->LoadVstPreset(preset));
   EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
   EXPECT_EQ(Process(), 0.125f);
+}
+
+TEST_F(Vst3Host, MenusOutliveTheirPluginAndGiveItsTargetsBack) {
+  struct Target : HostObject<vst3::IContextMenuTarget> {
+    int Chosen = 0;
+    vst3::tresult executeMenuItem(std::int32_t tag) override { return Chosen = tag, vst3::kResultOk; }
+  };
+  const auto target = MakeHostObject<Target>();
+  const PluginRef<vst3::IComponentHandler> handler(probe_->Handler);
+  handler->addRef();
+  auto handler3 = handler.Query<vst3::IComponentHandler3>();
+  ASSERT_TRUE(handler3);
+  const vst3::ParamID level = Vst3Probe::Level;
+  auto* anyView = reinterpret_cast<vst3::IPlugView*>(this);
+  const PluginRef<vst3::IContextMenu> menu(handler3->createContextMenu(anyView, &level));
+  EXPECT_EQ(menu->addItem({u"Own", 9, 0}, target.get()), vst3::kResultOk);
+  ASSERT_EQ(menu->getItemCount(), 3);
+  vst3::ContextMenuItem item;
+  vst3::IContextMenuTarget* itsTarget = nullptr;
+  menu->getItem(0, item, &itsTarget);
+  EXPECT_EQ(TextOf(item.name), u"Reset");
+  itsTarget->executeMenuItem(item.tag);
+  EXPECT_THAT(host_.Commands, ElementsAre(0));
+  EXPECT_EQ(menu->getItem(3, item, &itsTarget), vst3::kInvalidArgument);
+
+  plugin_.reset();
+  EXPECT_EQ(menu->getItemCount(), 0);
+  EXPECT_EQ(menu->addItem({u"Own", 9, 0}, target.get()), vst3::kResultFalse);
+  EXPECT_EQ(handler3->createContextMenu(anyView, &level), nullptr);
+  EXPECT_EQ(target->addRef(), 2u);  // the test's own and this one
+  target->release();
+}
+
+TEST_F(Vst3Host, TellsAndChangesTheMixerChannel) {
+  const PluginRef<vst3::IComponentHandler> handler(probe_->Handler);
+  handler->addRef();
+  const auto channel = handler.Query<vst3::IContextInfoProvider2>();
+  ASSERT_TRUE(channel);
+  double pan = 1;
+  std::int32_t number = 1;
+  EXPECT_EQ(channel->getContextInfoValue(pan, "pan"), vst3::kResultOk);
+  EXPECT_EQ(pan, 0);
+  EXPECT_EQ(channel->getContextInfoValue(number, "Volume"), vst3::kNotImplemented);
+  EXPECT_EQ(channel->setContextInfoValue("solo", 0), vst3::kResultOk);
+  EXPECT_EQ(host_.MuteSolo, 1);
 }
 
 TEST_F(Vst3Host, ACrashWhileProcessingIsTheLastCall) {

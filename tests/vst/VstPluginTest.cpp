@@ -14,7 +14,7 @@ using namespace meshlo::vst2;
 
 namespace {
 
-class RecordingHost : public TBaseAudioPluginHost {
+class TestOwner : public TBaseAudioPluginHost {
  public:
   std::vector<String> Messages;
   std::vector<std::uint32_t> Midi;
@@ -63,7 +63,7 @@ class Vst2 : public testing::Test {
     return stream.Take();
   }
 
-  RecordingHost host_;
+  TestOwner host_;
   String path_;
   LibraryHandle library_ = nullptr;
   Vst2Probe* probe_ = nullptr;
@@ -175,20 +175,52 @@ TEST_F(Vst2, EditsSurviveWherePluginsForgetThemWithEachProgram) {
   EXPECT_EQ(probe_->Chunk, "edited");
 }
 
-TEST_F(Vst2, OldStatesAreRead) {
+TEST_F(Vst2, StatesOfEachVersionAreRead) {
+  using Flags = std::uint8_t;
+  constexpr std::int32_t longSize = -2;
+  const struct {
+    std::vector<std::byte> State;
+    int Program;
+    const char* Call;
+  } chunks[] = {
+      {Blob(-1, 3, 'x', 'y', 'z'), 0, "24 0 3 xyz"},
+      {Blob(-2, 3, 'x', 'y', 'z', 0), 0, "24 0 3 xyz"},
+      {Blob(-3, longSize, 3l, 'x', 'y', 'z'), 0, "24 0 3 xyz"},
+      {Blob(-4, 1, 3, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
+      {Blob(-5, 3, 1, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
+      {Blob(-6, Flags{0}, 3, 1, 'x', 'y', 'z'), 1, "24 1 3 xyz"},  // of one program
+      {Blob(-6, Flags{1}, 3, 1, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
+      {Blob(-7, Flags{0}, 3, 1, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
+      {Blob(-8, Flags{0}, longSize, 3l, 1, 'x', 'y', 'z'), 1, "24 0 3 xyz"},
+  };
   probe_->Chunks = true;
-  const auto chunked = Make();
-  Load(*chunked,
-       Blob<std::int32_t, std::uint8_t, std::int32_t, std::int32_t, char, char, char>(-6, 0, 3, 1, 'x', 'y', 'z'));
-  EXPECT_EQ(chunked->GetCurrentProgram(), 1);
-  EXPECT_NE(std::ranges::find(probe_->Calls, "24 1 3 xyz"), probe_->Calls.end());
-  EXPECT_FALSE(chunked->GetOption(TVSTPlugin::OwnPrograms));
+  for (const auto& saved : chunks) {
+    SCOPED_TRACE(saved.Call);
+    const auto plugin = Make();
+    probe_->Calls.clear();
+    Load(*plugin, saved.State);
+    EXPECT_EQ(plugin->GetCurrentProgram(), saved.Program);
+    EXPECT_NE(std::ranges::find(probe_->Calls, saved.Call), probe_->Calls.end());
+  }
 
   probe_->Chunks = false;
-  const auto plain = Make();
-  Load(*plain, Blob<std::int32_t, float, float>(2, 0.25f, 0.5f));
-  EXPECT_EQ(plain->GetParamValue(0), 0.25f);
-  EXPECT_EQ(plain->GetParamValue(1), 0.5f);
+  const std::pair<std::vector<std::byte>, int> values[] = {
+      {Blob(2, 0.25f, 0.5f), 0},
+      {Blob(-2, 0, 2, 0.25f, 0.5f), 0},
+      {Blob(-5, 0, 2, 0.25f, 0.5f, 0, 1), 1},
+      {Blob(-6, Flags{0}, 0, 1, 2, 0.25f, 0.5f), 1},
+      {Blob(-7, Flags{0}, 0, 1, 2, 0.25f, 0.5f), 1},
+      {Blob(-8, Flags{0}, -1, 1, 2, 0.25f, 0.5f), 1},
+  };
+  for (const auto& [state, program] : values) {
+    const auto plugin = Make();
+    Load(*plugin, state);
+    EXPECT_EQ(plugin->GetCurrentProgram(), program);
+    plugin->SetOption(TVSTPlugin::OwnPrograms, true);
+    if (state[0] == std::byte(-5)) plugin->SetCurrentProgram(0);  // the program is named after the values
+    EXPECT_EQ(plugin->GetParamValue(0), 0.25f);
+    EXPECT_EQ(plugin->GetParamValue(1), 0.5f);
+  }
   EXPECT_TRUE(host_.Messages.empty());
 }
 

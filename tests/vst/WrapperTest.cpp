@@ -42,7 +42,7 @@ class Wrapper : public testing::Test {
   const String probePath_ = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
   LibraryHandle library_ = nullptr;
   Vst2Probe* probe_ = nullptr;
-  test::RecordingHost host_;
+  test::RecordingOwner host_;
   test::RecordingModule module_;
 };
 

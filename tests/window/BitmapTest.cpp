@@ -7,13 +7,13 @@
 namespace meshlo {
 namespace {
 
-constexpr std::string_view fourBitBmp =
+constexpr std::string_view FourBitBmp =
     "424d4a0000000000000042000000280000000300000002000000010004000000000000000000000000000000000003000000000000000000"
     "ff0000ff0000ff0000000120000021000000";
 
 TEST(Bitmap, ReadsPaletteRowsFromTheBottom) {
   Owned<TBitmap> bitmap(New<TBitmap>());
-  TMemoryStream stream(FromHex(fourBitBmp));
+  TMemoryStream stream(FromHex(FourBitBmp));
   bitmap->LoadFromStream(stream);
   ASSERT_EQ(bitmap->GetWidth(), 3);
   ASSERT_EQ(bitmap->GetHeight(), 2);
@@ -25,7 +25,7 @@ TEST(Bitmap, ReadsPaletteRowsFromTheBottom) {
 }
 
 TEST(Bitmap, RefusesAPixelOutsideThePalette) {
-  auto bytes = FromHex(fourBitBmp);
+  auto bytes = FromHex(FourBitBmp);
   bytes[66] = std::byte{0x31};
   Owned<TBitmap> bitmap(New<TBitmap>());
   TMemoryStream stream(bytes);

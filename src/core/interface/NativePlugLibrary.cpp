@@ -31,17 +31,18 @@ String SdkLibraryName(StringView path) {
 
 TVanticPlug* LoadNativePlugLibrary(StringView path, std::int64_t tag, TVanticPlugHost& host, LibraryHandle& library,
                                    bool useSdkLibrary, bool forceAdapters) {
-  const String name = useSdkLibrary ? SdkLibraryName(path) : String(path);
-  if (!library) {
-    if (!FileExistsNotDir(name)) return nullptr;
-    library = LoadLibrary(name);
+  {
+    // No longer than this: when the plug-in crashes, the guard leaves without unwinding.
+    const String name = useSdkLibrary ? SdkLibraryName(path) : String(path);
+    if (!library && FileExistsNotDir(name)) library = LoadLibrary(name);
     if (!library) return nullptr;
+    forceAdapters |= NeedsAdapters(name);
   }
   auto* setApplication = Entry<SetExternalAppHandleFunction>(library, SetExternalAppHandleName);
   if (setApplication) setApplication(HostApplication());
   auto* create = Entry<CreatePlugInstanceFunction>(library, CreatePlugInstanceName);
   if (!create) return nullptr;
-  if (setApplication && !forceAdapters && !NeedsAdapters(name)) return create(&host, tag);
+  if (setApplication && !forceAdapters) return create(&host, tag);
 
   auto adapter = std::make_unique<TGateWrapperHost_AbiToNative>(host);
   TVanticPlug* plug = create(adapter.get(), tag);

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <set>
 
 #include "core/shell/TestPlug.h"
@@ -35,6 +36,37 @@ std::vector<TModularIO*> PortsOf(const TModularModule& module, bool inputs, Port
   };
   inputs ? add(module.AllInputs) : add(module.AllOutputs);
   return ports;
+}
+
+/// Puts the module into the wires between A and its other ends, of which B may be the only one. The answer is what the
+/// last of them was like.
+std::optional<TWire> EnterWires(const TModularModule& module, TModularIO* a, const TModularIO* b) {
+  std::optional<TWire> wire;
+  if (!a || !module.HasIOOfType(a->IOType, true, true, true)) return wire;
+  const std::vector<TModularIO*> ports = PortsOf(module, a->IsInput, a->IOType);
+  for (std::size_t i = a->Connections.size(); i-- > 0;) {
+    const TModularConnection& connection = *a->Connections[i];
+    TModularIO* const other = connection.OtherEnd(a);
+    if (b && b != other) continue;
+    wire = {connection.Gain, connection.Muted};
+    other->Disconnect(a);
+    for (TModularIO* port : ports) {
+      TModularConnection* const made = port->ConnectTo(other);
+      if (!other->IsInput) wire->ApplyTo(made);
+    }
+  }
+  return wire;
+}
+
+/// True when any wire was made. Those into the module are like the one that it came into.
+bool Join(const TModularModule& module, TModularIO* end, const std::optional<TWire>& wire) {
+  bool joined = false;
+  for (TModularIO* port : PortsOf(module, !end->IsInput, end->IOType)) {
+    TModularConnection* const made = end->ConnectTo(port);
+    joined |= made != nullptr;
+    if (port->IsInput && wire) wire->ApplyTo(made);
+  }
+  return joined;
 }
 
 }  // namespace
@@ -142,35 +174,11 @@ void TTestPlug::MakeCaptionUnique(TModularPlugin& module) {
 }
 
 void TTestPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b) {
-  TWire wire;
-  bool keepWire = false;
-  // The module goes into the wires between A and its other ends.
-  if (a && module.HasIOOfType(a->IOType, true, true, true)) {
-    const std::vector<TModularIO*> ports = PortsOf(module, a->IsInput, a->IOType);
-    for (std::size_t i = a->Connections.size(); i-- > 0;) {
-      const TModularConnection& connection = *a->Connections[i];
-      TModularIO* const other = connection.OtherEnd(a);
-      if (b && b != other) continue;
-      wire = {connection.Gain, connection.Muted};
-      keepWire = true;
-      other->Disconnect(a);
-      for (TModularIO* port : ports) {
-        TModularConnection* const made = port->ConnectTo(other);
-        if (!other->IsInput) wire.ApplyTo(made);
-      }
-    }
-  }
-
+  const std::optional<TWire> wire = EnterWires(module, a, b);
   bool inputsFree = true;
   bool outputsFree = true;
   for (TModularIO* end : {a, b}) {
-    if (!end) continue;
-    for (TModularIO* port : PortsOf(module, !end->IsInput, end->IOType)) {
-      TModularConnection* const made = end->ConnectTo(port);
-      if (!made) continue;
-      if (port->IsInput && keepWire) wire.ApplyTo(made);
-      (end->IsInput ? outputsFree : inputsFree) = false;
-    }
+    if (end && Join(module, end, wire)) (end->IsInput ? outputsFree : inputsFree) = false;
   }
 
   const auto mainHostPort = [this](bool isInput, bool unconnected) -> TModularIO* {

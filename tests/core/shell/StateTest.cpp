@@ -10,7 +10,7 @@ using Bytes = std::string;
 
 namespace {
 
-const Bytes head = state::Version() + state::Global() + state::MainPorts();
+const Bytes Head = state::Version() + state::Global() + state::MainPorts();
 
 std::vector<float> Times(std::vector<float> samples, float gain) {
   for (float& sample : samples) sample *= gain;
@@ -42,7 +42,7 @@ std::vector<ChunkSize> ChunksOf(std::string_view state) {
 class StateTest : public PlugTest {};
 
 TEST_F(StateTest, RendersThroughARestoredConnection) {
-  const Bytes bytes = head + state::Connection(1001, 1000, 0.5f) + state::End();
+  const Bytes bytes = Head + state::Connection(1001, 1000, 0.5f) + state::End();
   ASSERT_EQ(bytes.size(), 358u);
   Load(bytes);
   Host.Forget();
@@ -51,12 +51,12 @@ TEST_F(StateTest, RendersThroughARestoredConnection) {
   EXPECT_THAT(Host.Calls(),
               ElementsAre("GetInputBufferInfo 7 0 ptr", "GetOutputBufferInfo 7 0 ptr", "GetOutputBufferInfo 7 0 ptr"));
 
-  Load(head + state::Connection(1001, 1000, 0.5f, true) + state::End());
+  Load(Head + state::Connection(1001, 1000, 0.5f, true) + state::End());
   EXPECT_EQ(Render(100).second, Times(source, 0)) << "muted";
 }
 
 TEST_F(StateTest, LeavesTheInstanceAloneForAnUnknownVersion) {
-  Load(head + state::Connection(1001, 1000, 0.5f) + state::End());
+  Load(Head + state::Connection(1001, 1000, 0.5f) + state::End());
   Host.Forget();
   for (const Bytes& bytes : {state::Version(5) + state::End(), state::Version(-1), Bytes("abc"), Bytes()}) Load(bytes);
   EXPECT_THAT(Host.Calls(), ElementsAre());
@@ -75,7 +75,7 @@ TEST_F(StateTest, SavesAFreshInstanceInFixedOrder) {
 TEST_F(StateTest, SavesWhatItLoaded) {
   const Bytes midi = state::HostPort(1200, 1, 5, 0, 3, u"MIDI port 3");
   const Bytes back = state::HostPort(1201, 1, 4, 0, 2, u"Out");
-  Load(head + midi + back + state::Connection(1001, 1000, 0.25f, true) + state::Connection(1201, 1200, 1, false, 1) +
+  Load(Head + midi + back + state::Connection(1001, 1000, 0.25f, true) + state::Connection(1201, 1200, 1, false, 1) +
        state::End());
   const Bytes saved = Save();
   for (const Bytes& part : {midi, back, state::Connection(1001, 1000, 0.25f, true),
@@ -87,7 +87,7 @@ TEST_F(StateTest, SavesWhatItLoaded) {
 }
 
 TEST_F(StateTest, GivesPortsWithOneIdentifierTheirOwn) {
-  Load(head + state::HostPort(1000, 0, 5, 2, 1, u"Second input") + state::Connection(1001, 1000, 1) + state::End());
+  Load(Head + state::HostPort(1000, 0, 5, 2, 1, u"Second input") + state::Connection(1001, 1000, 1) + state::End());
   const Bytes saved = Save();
   EXPECT_NE(saved.find(state::HostPort(5000, 0, 5, 2, 1, u"Second input")), Bytes::npos);
 }
@@ -131,11 +131,11 @@ TEST_F(StateTest, SurvivesDamagedStates) {
     const auto [source, destination] = Render(64);
     EXPECT_EQ(destination, Times(source, 0.5f));
   }
-  Load(head + state::Connection(1001, 1000, NAN) + state::End());
+  Load(Head + state::Connection(1001, 1000, NAN) + state::End());
   const auto [source, destination] = Render(64);
   EXPECT_EQ(destination, source);
   // Cut off at every place.
-  const Bytes whole = head + state::Connection(1001, 1000, 0.5f) + state::End();
+  const Bytes whole = Head + state::Connection(1001, 1000, 0.5f) + state::End();
   std::size_t reports = 0;
   Host.Message = [&reports](const std::string&) { ++reports; };
   for (std::size_t size = 4; size < whole.size(); ++size) {

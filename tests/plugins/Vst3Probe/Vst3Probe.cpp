@@ -90,7 +90,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
   return kResultOk;
 }
 
-struct Controller final : Object<IEditController, IUnitInfo> {
+struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping> {
   double Values[2] = {1, 0};
   IComponentHandler* Handler = nullptr;
 
@@ -122,10 +122,16 @@ struct Controller final : Object<IEditController, IUnitInfo> {
   tresult setComponentHandler(IComponentHandler* handler) override {
     if (handler) handler->addRef();
     if (Handler) Handler->release();
-    Handler = handler;
+    probe.Handler = Handler = handler;
     return Called(handler ? "handler" : "no handler");
   }
   IPlugView* createView(const char*) override { return nullptr; }
+
+  tresult getMidiControllerAssignment(std::int32_t, std::int16_t, std::int16_t controller, ParamID& id) override {
+    ++probe.MappingQuestions;
+    id = Vst3Probe::Level;
+    return controller == probe.LevelController ? kResultOk : kResultFalse;
+  }
 
   std::int32_t getUnitCount() override { return 2; }
   tresult getUnitInfo(std::int32_t index, UnitInfo& info) override {

@@ -11,11 +11,14 @@ struct Vst3Probe {
   static constexpr meshlo::vst3::ParamID Level = 5, Program = 9;
 
   bool CrashInProcess = false;
+  int LevelController = 7;                  // of MIDI
   std::vector<meshlo::vst3::Event> Output;  // of the next block
 
   std::vector<std::string> Calls;
   std::vector<std::pair<meshlo::vst3::ParamID, double>> Changes;  // that blocks brought
   int LiveObjects = 0;
+  meshlo::vst3::IComponentHandler* Handler = nullptr;
+  int MappingQuestions = 0;
 };
 
 /// Exported by the module as "GetProbe".
