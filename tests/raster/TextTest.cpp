@@ -222,7 +222,7 @@ TEST_F(Text, EdgesOfLightLettersCoverMore) {
     }
     return sum;
   };
-  const double dark = covered(white, black), light = covered(black, white);
+  const double dark = covered(White, Black), light = covered(Black, White);
   EXPECT_GT(light, 1.05 * dark);
   EXPECT_LT(light, 1.4 * dark);
 }
