@@ -189,6 +189,7 @@ void TVanticWrapper::ActivateBuses() {
 
 void TVanticWrapper::PrepareBuffers() {
   if (!hosted_) return;
+  const RenderLock lock(Host);  // the plug-in may change its channels with its buses
   ActivateBuses();
   const int frames = std::max(1, settings_.BlockSize);
   const bool stereoBuses = !(hosted_->Capabilities & PluginCapability::Buffers);
@@ -200,7 +201,6 @@ void TVanticWrapper::PrepareBuffers() {
     inputs.Resize(hosted_->ChannelCount(true), frames);
     outputs.Resize(hosted_->ChannelCount(false), frames);
   }
-  const RenderLock lock(Host);
   stereoBuses_ = stereoBuses;
   std::swap(inputs_, inputs);
   std::swap(outputs_, outputs);

@@ -66,7 +66,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       return 0;
     }
     case PlugMessage::IOChanged:
-      ActivateBuses();
+      PrepareBuffers();
       return TNativeVanticPlug::HandleMessage(id, index, value);
     case PlugMessage::SelectProgram:
       ReportProblems([&] { hosted_->SetCurrentProgram(static_cast<int>(index)); });

@@ -175,7 +175,9 @@ void TVSTPlugin::Load(StringView entryName) {
     ErrorText = e.Message();
   }
   Log(u"Finished (call main)", false, -1);
-  if (!effect || effect->magic != kEffectMagic || !HasPlausibleCounts(*effect)) {
+  const bool isPlugin = effect && effect->magic == kEffectMagic;
+  if (!isPlugin || !HasPlausibleCounts(*effect)) {
+    if (isPlugin) TryGuardedCall([&] { effect->dispatcher(effect, effClose, 0, 0, nullptr, 0); });
     Log(u"Finished (no effect)", false, -1);
     if (ErrorText.empty()) ErrorText = u"The library gives no plug-in";
     return;

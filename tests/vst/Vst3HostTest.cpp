@@ -191,6 +191,7 @@ TEST_F(Vst3Host, TellsAndChangesTheMixerChannel) {
 TEST_F(Vst3Host, ACrashWhileProcessingIsTheLastCall) {
   probe_->CrashInProcess = true;
   EXPECT_THROW(Process(), EForeignCode);
+  probe_->CrashInProcess = false;
   probe_->Calls.clear();
   plugin_.reset();
   EXPECT_TRUE(probe_->Calls.empty());
