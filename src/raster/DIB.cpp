@@ -57,9 +57,8 @@ Owned<TDIB> TDIB::CreateCopy(TDIB& source, bool copyPixels) {
   if (copyPixels && !source.GetEmpty()) {
     copy->shared_->ColorTable = source.shared_->ColorTable;
     copy->shared_->Masks = source.shared_->Masks;
-    for (std::int32_t y = 0; y < source.height_; ++y) {
-      std::memcpy(copy->ScanLine(y), source.ScanLine(y), std::size_t(source.width_) * source.bitDepth_ / 8);
-    }
+    const std::size_t rowBytes = (std::size_t(source.width_) * source.bitDepth_ + 7) / 8;
+    for (std::int32_t y = 0; y < source.height_; ++y) std::memcpy(copy->ScanLine(y), source.ScanLine(y), rowBytes);
   }
   return copy;
 }

@@ -211,6 +211,22 @@ TEST_F(Text, KeepsTheAlphaOfWhatItIsDrawnOn) {
   }
 }
 
+TEST_F(Text, EdgesOfLightLettersCoverMore) {
+  const auto covered = [&](TPixel ground, TPixel color) {
+    image_->FillRectAlpha(image_->BoundsRect(), ground);
+    TRectD rect = {20, 10, 180, 90};
+    image_->DrawTextRectF(*font_, u"Plugin", rect, TextNoAccelerator, color);
+    double sum = 0;
+    for (int i = 0; i < 200 * 100; ++i) {
+      sum += std::abs(int(image_->GetPixel(i % 200, i / 200) & 0xFF) - int(ground & 0xFF)) / 255.0;
+    }
+    return sum;
+  };
+  const double dark = covered(White, Black), light = covered(Black, White);
+  EXPECT_GT(light, 1.05 * dark);
+  EXPECT_LT(light, 1.4 * dark);
+}
+
 TEST_F(Text, AnyRequestIsAnswered) {
   const String texts[] = {
       u"", u"\n", u"&", u"\xD800", u"\xDC00x", u"\x202E\x0301", String(3000, u'W'), u"\x4E2D\xD83D\xDE00"};
