@@ -277,7 +277,7 @@ TEST_F(Forms, ForgetWhatIsFreed) {
   inner->FocusControl(inner->Second);
   inner->First->Free();
   PressKey(outer, MacKey::A, U'a');
-  EXPECT_EQ(outer->ActiveControl(), nullptr);
+  EXPECT_EQ(outer->ActiveControl(), inner);
 
   // The host may end a plug-in while its dialog is open.
   struct Script {

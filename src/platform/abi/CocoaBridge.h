@@ -15,6 +15,7 @@ namespace meshlo {
 struct TPaintContext;
 class TControl;
 class TCustomForm;
+class TPopupMenu;
 class TScreen;
 
 /// An application, window, view, menu, menu item, cursor, timer or monitor of the bridge. Null means none.
@@ -372,7 +373,7 @@ static_assert(sizeof(BridgePanel) == 72 && offsetof(BridgePanel, TypeIndex) == 5
 struct TApplicationGlobalState {
   TControl* CaptureControl;
   TControl* MouseControl;
-  TControl* PopupWindow;
+  TPopupMenu* PopupMenu;  // the self-drawn one that is open
   std::uint32_t MouseFlags;
   std::uint32_t KeyChar;
   std::uint32_t KeyCode;
