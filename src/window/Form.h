@@ -53,8 +53,9 @@ class TCustomForm : public TScrollingWinControl {
   using Super::Create;
   /// Builds the form from the definitions of its class and of the ancestors below TForm.
   void Create(TComponent* owner) override;
-  /// An empty form.
-  void CreateNew(TComponent* owner);
+  /// An empty form. Create calls this before it reads the definitions, so a class can prepare itself here for the
+  /// controls that come.
+  virtual void CreateNew(TComponent* owner);
   void AfterConstruction() override;
   void BeforeDestruction() override;
   void Destroy() override;
@@ -114,6 +115,8 @@ class TCustomForm : public TScrollingWinControl {
 
   // Focus
   bool Active() const { return active_; }
+  /// What is typed comes here: the form is active, and so are those around it, with this one as their active control.
+  bool HasKeys();
   TWinControl* ActiveControl() const { return activeControl_; }
   void SetActiveControl(TWinControl* value);
   void FocusControl(TWinControl* control);

@@ -81,7 +81,8 @@ void TWinControl::Dispatch(TMessage& message) {
       return NotifyControls(CM_PARENTFONTCHANGED);
     case CM_CURSORCHANGED:
       if (HandleAllocated() && Screen) ObjectSetPropHandle(Handle(), ViewProp::Cursor, Screen->GetCursors(Cursor()));
-      if (!GetCapture() && GlobalState().MouseControl == this) Perform(WM_SETCURSOR);
+      if (!GetCapture() && GlobalState().MouseControl == this)
+        Perform(WM_SETCURSOR, reinterpret_cast<std::uint64_t>(Handle()), HTCLIENT);
       return;
     case CM_PARENTCTL3DCHANGED:
       if (!parentCtl3D_) return;
@@ -174,7 +175,11 @@ void TWinControl::InsertControl(TControl* control) {
       if (message != CM_PARENTCTL3DCHANGED || control->IsWindowed) control->Perform(message);
     }
     // While this control is showing, so are its other children that shall be.
-    (showing_ && control->IsWindowed ? static_cast<TWinControl*>(control) : this)->UpdateControlState();
+    if (!showing_) {
+      UpdateControlState();
+    } else if (control->IsWindowed) {
+      static_cast<TWinControl*>(control)->UpdateControlState();
+    }
     if (!control->Name.empty() && !Name.empty() && control->IsWindowed) {
       if (control->HandleAllocated() && !HandleAllocated()) {
         HandleNeeded();
@@ -289,18 +294,19 @@ BridgeHandle TWinControl::GetParentHandle() {
 void TWinControl::SetParentWindow(BridgeHandle value) {
   if (parentWindow_ == value) return;
   parentWindow_ = value;
-  if (!value) {
-    SetParent(nullptr);
+  TControl* owner = IsQNControlView(value) ? FindControl(value) : nullptr;
+  if (!value || (owner && owner->IsWindowed)) {
+    SetParent(static_cast<TWinControl*>(owner));
     FreeAndNil(parentWindowHost_);
     return;
   }
-  TControl* owner = IsQNControlView(value) ? FindControl(value) : nullptr;
-  if (owner && owner->IsWindowed) return SetParent(static_cast<TWinControl*>(owner));
-  parentWindowHost_ = new TForm;
-  parentWindowHost_->CreateNew(nullptr);
-  parentWindowHost_->AfterConstruction();
-  parentWindowHost_->SetBorderStyle(bsNone);
-  parentWindowHost_->SetBounds(0, 0, Width(), Height());
+  if (!parentWindowHost_) {
+    parentWindowHost_ = new TForm;
+    parentWindowHost_->CreateNew(nullptr);
+    parentWindowHost_->AfterConstruction();
+    parentWindowHost_->SetBorderStyle(bsNone);
+    parentWindowHost_->SetBounds(0, 0, Width(), Height());
+  }
   parentWindowHost_->SetParentWindow(value);
   parentWindowHost_->Show();
   SetParent(parentWindowHost_);
