@@ -36,6 +36,7 @@ Window::Window(std::int64_t style, const QRect& frame)
 }
 
 Window::~Window() {
+  Vanish();
   std::erase(Windows(), this);
   std::erase(ModalWindows(), this);
   if (modalLoop_) modalLoop_->quit();
@@ -60,8 +61,17 @@ void Window::RootGone() {
   pixels_.Rearranged();
 }
 
+void Window::HostGone() {
+  hostGone_ = true;
+  LeaveKeyWindow(*this);
+}
+
 void Window::RootMoved() {
-  if (!Embedded()) Root().Resize(frame_.size());
+  if (Embedded()) {
+    hostGone_ = false;
+  } else {
+    Root().Resize(frame_.size());
+  }
   UpdateNative();
 }
 
@@ -89,7 +99,7 @@ void Window::SetFrame(const QRect& frame) {
 }
 
 void Window::UpdateNative() {
-  const bool visible = shown_ && !Embedded() && !frame_.isEmpty();
+  const bool visible = Shown() && !Embedded() && !frame_.isEmpty();
   if (visible) {
     const bool fixed = (style_ & WindowStyle::Titled) && !(style_ & WindowStyle::Resizable);
     native_->setMinimumSize(fixed ? frame_.size() : minimum_);
@@ -120,8 +130,10 @@ void Window::ApplyFlags() {
 }
 
 void Window::SetShown(bool shown) {
-  if (shown == shown_) return;
+  const bool before = Shown();
   shown_ = shown;
+  hostGone_ = false;
+  if (shown == before) return;
   Root().Rearranged();
   Surface().Content().ExposeAll();
   if (shown) {
@@ -190,7 +202,7 @@ void Window::RunModal() {
     shownAt_ = ++lastShow;
     SetKeyWindow(this);
   }
-  if (Find(self)) loop.exec();
+  if (Find(self) && shown_) loop.exec();  // who was told may have closed it at once
   if (!Find(self)) return;
   std::erase(ModalWindows(), this);
   modalLoop_ = nullptr;
@@ -249,7 +261,7 @@ void Window::GetProperty(int id, const PropertyBuffer& buffer) {
     case WindowProp::ContentRect:
       return buffer.Put(cocoa::ToBridge(Frame()));
     case WindowProp::Shown:
-      return buffer.PutBool(shown_);
+      return buffer.PutBool(Shown());
     case WindowProp::Style:
       return buffer.Put(style_);
     case WindowProp::MaximumSize:

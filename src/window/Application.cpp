@@ -44,7 +44,6 @@ void TApplication::Create(TComponent* owner) {
   Super::Create(owner);
   SetBridgeExceptionHandler(ReportBridgeException);
   handle_ = Cocoa.QNApplicationCreate();
-  Cocoa.QNApplicationRetain(handle_);
   ObjectSetEventHandler(handle_, On<&TApplication::HandleAppEvent>(this));
   runLoopObserver_ = Cocoa.QNRunLoopObserverCreate();
   ObjectSetEventHandler(runLoopObserver_, On<&TApplication::HandleRunLoop>(this));

@@ -76,3 +76,29 @@ TEST_F(CocoaDisplay, SendsKeysAsAMacKeyboardDoes) {
   EXPECT_EQ(command.Character, U'a');
   EXPECT_LT(command.TypedCharacter, 32) << "a command types no letter";
 }
+
+TEST_F(CocoaDisplay, ForgetsAWindowThatIsDisposedOfWhileItsEventWaitsForADialog) {
+  auto window = std::make_unique<TestWindow>(app_, TRect{100, 100, 300, 200});
+  const BridgeHandle handle = window->Window;
+  bool handled = false;
+  auto events = std::make_unique<EventLog>(handle);
+  events->Then = [&](TEventData& event) {
+    if (event.Kind != WindowEvent::KeyDown || handled) return;
+    TestWindow dialog(app_, {400, 100, 500, 200});
+    const BridgeHandle timer = Cocoa.QNTimerCreate(20);
+    EventLog ticks(timer);
+    ticks.Then = [&](TEventData&) {
+      window.reset();
+      if (ticks.Kinds.size() == 3) Cocoa.QNWindowClose(dialog.Window);
+    };
+    Cocoa.QNWindowShowModal(dialog.Window, 0);
+    Cocoa.QNObjectDispose(timer);
+    handled = true;
+  };
+  window->Show();
+  constexpr int A = 30;
+  EXPECT_TRUE(RunUntil([&] {
+    if (window) PressKey(A);
+    return handled;
+  }));
+}

@@ -397,8 +397,6 @@ TEST_F(ApplicationObject, MinimisesAndRestoresAllItsWindows) {
 
 TEST_F(ApplicationObject, TakesOverTheHostsOnce) {
   const BridgeHandle first = Cocoa.QNApplicationCreate(), second = Cocoa.QNApplicationCreate();
-  Cocoa.QNApplicationRetain(first);
-  Cocoa.QNApplicationRetain(second);
   Application->AdoptExternalHandle(Application->Handle());
   EXPECT_FALSE(Application->HostHandleAdopted());
   Application->AdoptExternalHandle(first);

@@ -238,7 +238,8 @@ struct BridgeMouse {
   std::uint64_t Flags = 0;
   double X = 0;  // in the window's content
   double Y = 0;
-  double DeltaX = 0;  // wheel, 120 for a notch
+  static constexpr double PreciseNotch = 10;
+  double DeltaX = 0;  // wheel, 120 for a notch; with PreciseDeltas PreciseNotch for one
   double DeltaY = 0;
   std::int32_t Phase = EventPhase::None;
   std::int32_t Reserved2 = 0;
@@ -426,6 +427,7 @@ struct BridgeInput {
   X(QNObjectSetEventHandler, void(BridgeHandle object, BridgeCallback callback, void* data)) \
   X(QNObjectSetProp, void(BridgeHandle object, std::int64_t id, std::int64_t index, const void* buffer, std::int64_t size)) \
   X(QNModuleGetPath, BridgeString*(void* module)) \
+  /* Its creator releases it. */ \
   X(QNApplicationCreate, BridgeHandle()) \
   X(QNApplicationRetain, void(BridgeHandle application)) \
   X(QNApplicationRelease, void(BridgeHandle application)) \
