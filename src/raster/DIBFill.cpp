@@ -153,11 +153,12 @@ void TDIB::FillRectGradient(const TRect& area, TPixel color1, TPixel color2, int
     SetTextOffsets(static_cast<std::uint8_t>(area.Left), static_cast<std::uint8_t>(area.Top));
 
   const int ends = flags & GradientWithoutEnds ? 1 : 0;
-  const double span = std::max(area.Height() - 1 + 2 * ends, 1);
+  const double top = area.Top;
+  const double span = std::max(area.Bottom - top - 1 + 2 * ends, 1.0);
   const double strength = std::min(alpha, 256) / 256.0;
   const FloatColor from = UnpackFloatColor(color1), to = UnpackFloatColor(color2);
   for (std::int32_t y = rect.Top; y < rect.Bottom; ++y) {
-    double t = (y - area.Top + ends) / span;
+    double t = (y - top + ends) / span;
     if (flags & GradientSquared) t *= t;
     const FloatColor color = MixColors(from, to, t);
     TPixel pattern[4];
