@@ -123,11 +123,13 @@ void Window::ApplyFlags() {
     if (style_ & WindowStyle::Closable) flags |= Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint;
     if (style_ & WindowStyle::Minimisable) flags |= Qt::WindowMinimizeButtonHint;
     if (style_ & WindowStyle::Resizable) flags |= Qt::WindowMaximizeButtonHint;
-    if (floating && TopMostsFloat()) flags |= Qt::WindowStaysOnTopHint;
   } else {
-    // A window manager would move and frame menus and pictures that follow the mouse.
-    flags = (floating ? Qt::ToolTip : Qt::Window) | Qt::FramelessWindowHint;
+    // A window manager would move and frame menus and pictures that follow the mouse, but it has to know the others:
+    // only those get the keyboard.
+    const bool unmanaged = level_ == WindowLevel::Menu || (floating && ignoresMouse_);
+    flags = (unmanaged ? Qt::ToolTip : floating ? Qt::Tool : Qt::Window) | Qt::FramelessWindowHint;
   }
+  if (floating && TopMostsFloat()) flags |= Qt::WindowStaysOnTopHint;
   if (ignoresMouse_) flags |= Qt::WindowTransparentForInput;
   if (native_->flags() != flags) native_->setFlags(flags);
 }

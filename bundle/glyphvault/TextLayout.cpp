@@ -14,7 +14,10 @@ constexpr char32_t Ellipsis = U'\u2026';
 constexpr std::uint32_t Ellipses = TextEndEllipsis | TextStartEllipsis | TextMidEllipsis;
 
 /// Halves always go the same way: positions count from the part that is painted, and text must not move with it.
-int Round(double value) { return static_cast<int>(std::floor(std::clamp(value, -1e8, 1e8) + 0.5)); }
+int Round(double value) {
+  constexpr double far = 1e8;  // also where what is no number goes
+  return static_cast<int>(std::floor(value < far ? std::max(-far, value) + 0.5 : far));
+}
 
 bool IsBlank(char32_t code) { return code == U' ' || code == U'\t' || code == U'\u3000'; }
 

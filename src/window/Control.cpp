@@ -44,6 +44,7 @@ void TControl::Create(TComponent* owner) {
   Super::Create(owner);
   font_ = New<TFont>();
   font_->OnChange = On<&TControl::FontChanged>(this);
+  Margins.OnChange = On<&TControl::MarginsChanged>(this);
   WindowProc = On<&TControl::WndProc>(this);
 }
 

@@ -284,6 +284,7 @@ class TControl : public TComponent {
   void ActionExecuteChanged(const TNotifyEvent& execute);
   void HandleDragEvent(TEventData& event);
   void FontChanged(TObject*);
+  void MarginsChanged(TObject*) { RequestAlign(); }
   /// True when the message was consumed.
   bool PerformMouse(std::uint32_t message, std::uint64_t wParam, TPoint point);
 

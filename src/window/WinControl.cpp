@@ -443,7 +443,9 @@ TControl* TWinControl::ControlAtPos(TPoint point, bool allowDisabled, bool allow
   for (int i = ControlCount(); i-- > 0;) {
     TControl* child = GetControl(i);
     const TPoint inside{point.X - child->Left(), point.Y - child->Top()};
-    if (child->GetClientRect().Contains(inside) && child->GetVisible() && (child->Enabled() || allowDisabled) &&
+    // A view is hit on its border, too. A plain control may take the mouse beyond its bounds.
+    const TRect area = child->IsWindowed ? TRect{0, 0, child->Width(), child->Height()} : child->GetClientRect();
+    if (area.Contains(inside) && child->GetVisible() && (child->Enabled() || allowDisabled) &&
         !(child->ControlStyle & csNoStdEvents) && (!child->IsWindowed || allowWinControls) &&
         child->Perform(CM_HITTEST, 0, PointToLParam(inside)) != 0) {
       return child;
@@ -472,13 +474,12 @@ void TWinControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint
       auto* form = static_cast<TCustomForm*>(this);
       if (!form->NativeWindow() && !form->Active()) Perform(WM_SETFOCUS);
     }
-    TControl* child = ControlAtPos(clientPoint, false);
-    if (child) {
-      TPoint point{clientPoint.X - child->Left(), clientPoint.Y - child->Top()};
-      TRect view = child->GetClientRect();
-      child->Perform(WM_NCCALCSIZE, 0, reinterpret_cast<std::int64_t>(&view));
-      const int inside = view.Contains(point) ? HTCLIENT : HTNOWHERE;
-      return child->HandleMouseEvent(event, screenPoint, {point.X - view.Left, point.Y - view.Top}, inside);
+    if (TControl* child = ControlAtPos(clientPoint, false)) {
+      TRect client{0, 0, child->Width(), child->Height()};
+      child->Perform(WM_NCCALCSIZE, 0, reinterpret_cast<std::int64_t>(&client));
+      const TPoint point{clientPoint.X - child->Left() - client.Left, clientPoint.Y - child->Top() - client.Top};
+      return child->HandleMouseEvent(event, screenPoint, point,
+                                     child->GetClientRect().Contains(point) ? HTCLIENT : HTNOWHERE);
     }
   }
   Super::HandleMouseEvent(event, screenPoint, clientPoint, hitTest);

@@ -284,3 +284,21 @@ TEST_F(VectorRendererTest, SurvivesStrangeNumbers) {
   }
   EXPECT_FALSE(renderer_->HitTest(none, 0, 0));
 }
+
+/// Where such a line leaves the clip box, the last digits of its slope are worth pixels: the address sanitizer sees
+/// when it is followed further.
+TEST_F(VectorRendererTest, FollowsVeryLongLinesNoFurtherThanItsClipBox) {
+  for (const double far : {1e13, 1e14, 1e15, 1e16, 1e18}) {
+    for (double y = -2; y < Size; y += 0.01) {
+      renderer_->BeginPath();
+      renderer_->MoveTo(far, y);
+      renderer_->LineTo(-far, y + 0.7);
+      renderer_->LineTo(-far, Size + 1);
+      renderer_->LineTo(far, Size + 1);
+      renderer_->ClosePath();
+      renderer_->DrawPath(VectorFillPath);
+    }
+    EXPECT_EQ(At(Size / 2, Size - 1), White);
+    Clear();
+  }
+}

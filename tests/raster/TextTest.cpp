@@ -211,6 +211,20 @@ TEST_F(Text, KeepsTheAlphaOfWhatItIsDrawnOn) {
   }
 }
 
+TEST_F(Text, StraightEdgesOfIconsAreSharp) {
+  font_->SetName("P_CVGlyphs");
+  for (const float height : {16.f, 24.f, 32.f, 40.f}) {
+    font_->SetHeight(height);
+    for (const char16_t icon : {u'c', u'd', u'n', u'o', u'p', u'\uF06A', u'\uF06C', u'\uF0C2', u'\uF4E7', u'\uF511'}) {
+      Draw(String(1, icon), TextHCenter | TextVCenter);
+      for (int i = 0; i < 200 * 100; ++i) {
+        const TPixel pixel = image_->GetPixel(i % 200, i / 200);
+        ASSERT_TRUE(pixel == Black || pixel == White) << height << " " << int(icon);
+      }
+    }
+  }
+}
+
 TEST_F(Text, EdgesOfLightLettersCoverMore) {
   const auto covered = [&](TPixel ground, TPixel color) {
     image_->FillRectAlpha(image_->BoundsRect(), ground);

@@ -222,3 +222,21 @@ TEST_F(DisplayedForm, ADialogTakesTheKeysBackFromWhatItBlocks) {
   dialog->Free();
   form->Free();
 }
+
+TEST_F(DisplayedForm, FloatingFormsTakeTheKeyboard) {
+  auto* form = New<TForm>(nullptr);
+  form->SetBorderStyle(bsNone);
+  form->PopupMode = pmExplicit;
+  form->SetBounds(200, 150, 360, 240);
+  auto* field = New<TField>(form);
+  field->SetParent(form);
+  field->SetBounds(10, 10, 100, 24);
+  form->Show();
+  EXPECT_EQ(form->FormStyle(), fsStayOnTop);
+  constexpr int A = 30;
+  EXPECT_TRUE(RunUntil([&] {
+    ::PressKey(A);
+    return !field->Caption().empty();
+  }));
+  form->Free();
+}

@@ -69,6 +69,79 @@ class TPreparedForm : public TForm {
 };
 MESHLO_DEFINE_CLASS(TPreparedForm)
 
+/// A container with a definition of its own, which other definitions place.
+class TFrame : public TWinControl {
+  MESHLO_CLASS(TFrame, TWinControl)
+ public:
+  TEditor* Corner = nullptr;
+  int TimesLoaded = 0;
+
+  static void Form(FormReader& f) {
+    auto* self = static_cast<TFrame*>(&f.Root);
+    self->SetBounds(0, 0, 200, 100);
+    self->Corner = &f.Add<TEditor>(u"Corner", [](TEditor& editor) {
+      editor.SetBounds(140, 10, 50, 20);
+      editor.SetAnchors(akTop | akRight);
+    });
+  }
+  using Super::Create;
+  void Create(TComponent* owner) override {
+    Super::Create(owner);
+    LoadForm(*this, TWinControl::Info);
+  }
+  void Loaded() override {
+    Super::Loaded();
+    ++TimesLoaded;
+  }
+};
+MESHLO_DEFINE_CLASS(TFrame)
+
+class TFormWithFrame : public TForm {
+  MESHLO_CLASS(TFormWithFrame, TForm)
+ public:
+  TFrame* Frame = nullptr;
+
+  static void Form(FormReader& f) {
+    auto* self = static_cast<TFormWithFrame*>(&f.Root);
+    self->SetBorderStyle(bsNone);
+    self->SetBounds(0, 0, 320, 200);
+    self->Frame = &f.Add<TFrame>(u"Frame", [](TFrame& frame) {
+      EXPECT_TRUE(frame.IsLoading());
+      frame.SetAlign(alClient);
+    });
+  }
+};
+MESHLO_DEFINE_CLASS(TFormWithFrame)
+
+/// Takes the mouse from a little outside of its bounds on.
+class TKnob : public TControl {
+  MESHLO_CLASS(TKnob, TControl)
+ public:
+  TPoint Mouse;
+
+  TRect GetClientRect() override { return {-5, -5, Width() + 5, Height() + 5}; }
+  void MouseDown(TMouseButton, TShiftState, int x, int y) override { Mouse = {x, y}; }
+  void MouseMove(TShiftState, int x, int y) override { Mouse = {x, y}; }
+};
+MESHLO_DEFINE_CLASS(TKnob)
+
+/// Has a border that is not part of its client area.
+class TBox : public TWinControl {
+  MESHLO_CLASS(TBox, TWinControl)
+ public:
+  TPoint Mouse;
+  int NonClient = 0;
+
+  void Dispatch(TMessage& message) override {
+    if (message.Msg == WM_NCLBUTTONDOWN) ++NonClient;
+    if (message.Msg != WM_NCCALCSIZE) return Super::Dispatch(message);
+    auto& rect = *reinterpret_cast<TRect*>(message.LParam);
+    rect = {rect.Left + 2, rect.Top + 2, rect.Right - 2, rect.Bottom - 2};
+  }
+  void MouseDown(TMouseButton, TShiftState, int x, int y) override { Mouse = {x, y}; }
+};
+MESHLO_DEFINE_CLASS(TBox)
+
 }  // namespace
 
 class SelfDrawn : public WindowTest {};
@@ -175,4 +248,43 @@ TEST_F(SelfDrawn, PanelsMoveFromOneViewOfTheHostToAnother) {
   panel->Free();
   Cocoa.QNObjectDispose(plain);
   Cocoa.QNObjectDispose(host);
+}
+
+TEST_F(SelfDrawn, FramesAreLoadedWithTheFormThatHoldsThem) {
+  auto* form = New<TFormWithFrame>(nullptr);
+  form->Show();
+  EXPECT_EQ(form->Frame->TimesLoaded, 1);
+  EXPECT_EQ(form->Frame->BoundsRect(), (TRect{0, 0, 320, 200}));
+  EXPECT_EQ(form->Frame->Corner->BoundsRect(), (TRect{260, 10, 310, 30}));
+}
+
+TEST_F(SelfDrawn, TheMouseComesInTheControlsOwnCoordinates) {
+  TForm* form = ShowForm({0, 0, 400, 300});
+  auto* knob = New<TKnob>(form);
+  knob->SetBounds(50, 50, 20, 20);
+  knob->SetParent(form);
+  Mouse(form, MouseAction::Move, 48, 49);
+  EXPECT_EQ(knob->Mouse, (TPoint{-2, -1}));
+  Mouse(form, MouseAction::Down, 51, 52);
+  EXPECT_EQ(knob->Mouse, (TPoint{1, 2}));
+  Mouse(form, MouseAction::Move, 61, 52);
+  EXPECT_EQ(knob->Mouse, (TPoint{11, 2}));
+  Mouse(form, MouseAction::Up, 61, 52);
+
+  auto* box = New<TBox>(form);
+  box->SetBounds(100, 100, 40, 40);
+  box->SetParent(form);
+  Click(form, 137, 137);  // the last pixel inside the border
+  EXPECT_EQ(box->Mouse, (TPoint{35, 35}));
+  Click(form, 139, 139);
+  EXPECT_EQ(box->NonClient, 1);
+}
+
+TEST_F(SelfDrawn, AlignedControlsFollowTheirMargins) {
+  TForm* form = ShowForm({0, 0, 400, 300});
+  TEditor* editor = AddEditor(form, 0);
+  editor->AlignWithMargins = true;
+  editor->SetAlign(alTop);
+  editor->Margins.SetBounds(10, 4, 20, 0);
+  EXPECT_EQ(editor->BoundsRect(), (TRect{10, 4, 380, 24}));
 }

@@ -118,7 +118,7 @@ constexpr int Title = 1000;            // s
 constexpr int Frame = 1001;            // r; a write delivers WindowEvent::FrameChanged before it returns
 constexpr int ContentRect = 1002;      // r, read
 constexpr int Shown = 1003;            // b
-constexpr int Level = 1004;            // i, write; 0 and above stay on top
+constexpr int Level = 1004;            // i, write; WindowLevel, below 0 for ordinary windows
 constexpr int Style = 1005;            // i, read; WindowStyle bits
 constexpr int MaximumSize = 1006;      // z; 10000 and more is no limit
 constexpr int MinimumSize = 1007;      // z
@@ -335,6 +335,10 @@ static_assert(sizeof(BridgeKeyEquivalent) == 24);
 
 namespace WindowStyle {
 constexpr std::int64_t Titled = 1, Closable = 2, Minimisable = 4, Resizable = 8, Tool = 0x20;
+}
+/// These stay on top.
+namespace WindowLevel {
+constexpr int Floating = 0, Menu = 1, HiddenWhenInactive = 2;
 }
 namespace WindowState {
 constexpr int Normal = 0, Minimised = 1, Maximised = 2;
