@@ -159,7 +159,14 @@ void TCustomForm::Notification(TComponent* component, ComponentOperation operati
   }
 }
 
+void TCustomForm::HandleEvent(TEventData& event) {
+  const Use use(this);
+  Super::HandleEvent(event);
+}
+
 void TCustomForm::Dispatch(TMessage& message) {
+  if (message.Msg == CM_FREEFORM) return FreeNow();
+  const Use use(this);
   switch (message.Msg) {
     case WM_CLOSE:
     case CM_RELEASE:
@@ -184,12 +191,6 @@ void TCustomForm::Dispatch(TMessage& message) {
     }
     case CM_SHOWINGCHANGED:
       return CMShowingChanged();
-    case CM_FREEFORM:
-      if (!IsModal()) return Free();
-      // The modal run still needs the form.
-      released_ = false;
-      freeOnClose_ = true;
-      return SetModalResult(mrCancel);
     case CM_ACTIONUPDATE:
     case CM_ACTIONEXECUTE:
       return CMAction(message);
@@ -343,8 +344,26 @@ void TCustomForm::CloseNow() {
 }
 
 void TCustomForm::Release() {
-  if (IsDestroying() || std::exchange(released_, true)) return;
-  MainQueue::Queue([this] { Perform(CM_FREEFORM); }, this);
+  if (!IsDestroying() && !std::exchange(released_, true)) FreeLater();
+}
+
+void TCustomForm::FreeLater() {
+  const auto free = [this] {
+    if (uses_ > 0) {
+      freeWaits_ = true;
+    } else {
+      Perform(CM_FREEFORM);
+    }
+  };
+  MainQueue::Queue(free, this);
+}
+
+void TCustomForm::FreeNow() {
+  if (!IsModal()) return Free();
+  // The modal run still needs the form.
+  released_ = false;
+  freeOnClose_ = true;
+  SetModalResult(mrCancel);
 }
 
 void TCustomForm::Activate() {

@@ -74,7 +74,7 @@ class TCustomForm : public TScrollingWinControl {
   void Close();
   virtual bool CloseQuery();
   virtual void DoClose(TCloseAction& action) { OnClose(this, action); }
-  /// Frees the form as soon as the events of now are handled.
+  /// Frees the form once none of its messages and events is being handled, also when a handler runs a loop of its own.
   virtual void Release();
   bool Released() const { return released_; }
   bool IsModal() const { return modalRun_ != nullptr; }
@@ -131,6 +131,7 @@ class TCustomForm : public TScrollingWinControl {
   virtual bool IsShortCut(TWMKey& message);
   virtual void UpdateActions();
 
+  void HandleEvent(TEventData& event) override;
   void HandleKeyEvent(TEventData& event) override;
   /// Events of the window library for the form's window.
   virtual void HandleWindowEvent(TEventData& event);
@@ -155,6 +156,23 @@ class TCustomForm : public TScrollingWinControl {
  private:
   struct ModalRun;
 
+  /// While there is one, a message or event of the form is being handled.
+  class Use {
+   public:
+    explicit Use(TCustomForm* form) : form_(form), alive_(form) { ++form->uses_; }
+    ~Use() {
+      if (alive_ && --form_->uses_ == 0 && std::exchange(form_->freeWaits_, false)) form_->FreeLater();
+    }
+    Use(const Use&) = delete;
+    Use& operator=(const Use&) = delete;
+
+   private:
+    TCustomForm* form_;
+    TControlWatch alive_;
+  };
+
+  void FreeLater();
+  void FreeNow();
   bool CloseAndAct();
   void CloseNow();
   void CMShowingChanged();
@@ -184,6 +202,7 @@ class TCustomForm : public TScrollingWinControl {
   std::vector<TCustomActionList*> actionLists_;  // those of the form's components
   TRect restoredBounds_;                         // to return to from maximised; empty otherwise
   int modalResult_ = mrNone;
+  int uses_ = 0;
   float wheelRemainderX_ = 0, wheelRemainderY_ = 0;
   double rotationSum_ = 0;
   TBorderIcons borderIcons_ = biSystemMenu | biMinimize | biMaximize;
@@ -200,6 +219,7 @@ class TCustomForm : public TScrollingWinControl {
   bool creating_ = false;
   bool visibleWanted_ = false;  // what the definition says, for when the form is complete
   bool released_ = false;
+  bool freeWaits_ = false;  // for the last Use
   bool freeOnClose_ = false;
 };
 
