@@ -159,14 +159,7 @@ void TCustomForm::Notification(TComponent* component, ComponentOperation operati
   }
 }
 
-void TCustomForm::HandleEvent(TEventData& event) {
-  const Use use(this);
-  Super::HandleEvent(event);
-}
-
 void TCustomForm::Dispatch(TMessage& message) {
-  if (message.Msg == CM_FREEFORM) return FreeNow();
-  const Use use(this);
   switch (message.Msg) {
     case WM_CLOSE:
     case CM_RELEASE:
@@ -179,6 +172,8 @@ void TCustomForm::Dispatch(TMessage& message) {
       Super::Dispatch(message);
       if (nativeWindow_) ObjectSetPropInt(nativeWindow_, WindowProp::BackgroundColor, Color());
       return;
+    case CM_FREEFORM:
+      return FreeNow();
     case CM_TEXTCHANGED:
       if (nativeWindow_) ObjectSetPropString(nativeWindow_, WindowProp::Title, Caption());
       return;
@@ -349,11 +344,7 @@ void TCustomForm::Release() {
 
 void TCustomForm::FreeLater() {
   const auto free = [this] {
-    if (uses_ > 0) {
-      freeWaits_ = true;
-    } else {
-      Perform(CM_FREEFORM);
-    }
+    if (!TControlWatch::AnyIn(this)) Perform(CM_FREEFORM);
   };
   MainQueue::Queue(free, this);
 }

@@ -74,7 +74,7 @@ class TCustomForm : public TScrollingWinControl {
   void Close();
   virtual bool CloseQuery();
   virtual void DoClose(TCloseAction& action) { OnClose(this, action); }
-  /// Frees the form once none of its messages and events is being handled, also when a handler runs a loop of its own.
+  /// Frees the form once nobody handles a message or event of it or its controls; a handler may run a loop of its own.
   virtual void Release();
   bool Released() const { return released_; }
   bool IsModal() const { return modalRun_ != nullptr; }
@@ -131,7 +131,6 @@ class TCustomForm : public TScrollingWinControl {
   virtual bool IsShortCut(TWMKey& message);
   virtual void UpdateActions();
 
-  void HandleEvent(TEventData& event) override;
   void HandleKeyEvent(TEventData& event) override;
   /// Events of the window library for the form's window.
   virtual void HandleWindowEvent(TEventData& event);
@@ -154,22 +153,8 @@ class TCustomForm : public TScrollingWinControl {
   void SetViewBounds(const TRect& rect) override;
 
  private:
+  friend class TControlWatch;
   struct ModalRun;
-
-  /// While there is one, a message or event of the form is being handled.
-  class Use {
-   public:
-    explicit Use(TCustomForm* form) : form_(form), alive_(form) { ++form->uses_; }
-    ~Use() {
-      if (alive_ && --form_->uses_ == 0 && std::exchange(form_->freeWaits_, false)) form_->FreeLater();
-    }
-    Use(const Use&) = delete;
-    Use& operator=(const Use&) = delete;
-
-   private:
-    TCustomForm* form_;
-    TControlWatch alive_;
-  };
 
   void FreeLater();
   void FreeNow();
@@ -202,7 +187,6 @@ class TCustomForm : public TScrollingWinControl {
   std::vector<TCustomActionList*> actionLists_;  // those of the form's components
   TRect restoredBounds_;                         // to return to from maximised; empty otherwise
   int modalResult_ = mrNone;
-  int uses_ = 0;
   float wheelRemainderX_ = 0, wheelRemainderY_ = 0;
   double rotationSum_ = 0;
   TBorderIcons borderIcons_ = biSystemMenu | biMinimize | biMaximize;
@@ -219,7 +203,6 @@ class TCustomForm : public TScrollingWinControl {
   bool creating_ = false;
   bool visibleWanted_ = false;  // what the definition says, for when the form is complete
   bool released_ = false;
-  bool freeWaits_ = false;  // for the last Use
   bool freeOnClose_ = false;
 };
 

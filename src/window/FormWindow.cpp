@@ -301,7 +301,7 @@ void TCustomForm::SetParent(TWinControl* value) {
 }
 
 void TCustomForm::HandleWindowEvent(TEventData& event) {
-  const Use use(this);
+  const TControlWatch used(this);
   switch (event.Kind) {
     case ObjectEvent::Posted:
       return HandleEvent(event);

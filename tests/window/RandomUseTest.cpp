@@ -97,8 +97,8 @@ class Chaos {
     Act(sender);
     for (TForm* form : std::vector(Screen->Forms())) {
       if (!form->IsModal()) continue;
-      if (Below(8) == 0) return form->Free();
-      form->SetModalResult(mrNone);  // a close that was refused is asked for again
+      if (depth_ == 0 && Below(8) == 0) return form->Free();  // not under its own handlers
+      form->SetModalResult(mrNone);                           // a close that was refused is asked for again
       form->SetModalResult(mrOk);
     }
   }
