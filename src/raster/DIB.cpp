@@ -123,7 +123,7 @@ void TDIB::SetBitDepth(int value) {
   if (value < 1) return ReleasePixels();
   if (GetEmpty()) return SetSize(std::max(width_, 1), std::max(height_, 1), value);
 
-  const std::shared_ptr<TDIBSharedImage> old = shared_;
+  const std::shared_ptr<TDIBSharedImage> old = external_ ? CreateCopy(*this)->shared_ : shared_;
   auto image = std::make_shared<TDIBSharedImage>(width_, height_, value, old->MemoryImage);
   const bool keepIndexes = value < old->BitCount && old->BitCount <= 8;
   if (value <= 8) image->ColorTable = keepIndexes ? old->ColorTable : StandardColorTable(value);

@@ -281,9 +281,10 @@ void TDIB::DrawWaveSpanAA(std::int32_t x, TPixel color, int gamma, int alpha, fl
   const float top = std::min(a, b), topEnd = std::max(a, b), bottom = std::max(c, d), bottomStart = std::min(c, d);
   const auto& table = GammaTable(gamma);
   const int last = std::min(RoundToInt(bottom + 0.49999996) + 1, clip_.Bottom);
+  const float up = 256 / (topEnd - top + 1), down = 1 / (bottom - bottomStart + 1);
   for (int y = std::max(RoundToInt(top - 0.49999996), clip_.Top); y < last; ++y) {
-    const float rise = std::clamp((y - top + 1) * 256 / (topEnd - top + 1), 0.f, 256.f);
-    const float fall = std::clamp(1 - (y - bottomStart) / (bottom - bottomStart + 1), 0.f, 1.f);
+    const float rise = std::clamp((y - top + 1) * up, 0.f, 256.f);
+    const float fall = std::clamp(1 - (y - bottomStart) * down, 0.f, 1.f);
     BlendPixel(x, y, color, table[ToAlpha(rise * fall)] * alpha >> 8);
   }
 }

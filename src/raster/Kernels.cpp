@@ -184,7 +184,7 @@ MESHLO_VECTORIZED void ScaleRow(TPixel* row, int count, int factor) {
   }
 }
 
-void FillPattern(TPixel* row, int count, const TPixel pattern[4]) {
+MESHLO_VECTORIZED void FillPattern(TPixel* row, int count, const TPixel pattern[4]) {
   Bytes all;
   Repeat(pattern, all);
   for (; count >= PixelsAtOnce; count -= PixelsAtOnce, row += PixelsAtOnce) std::memcpy(row, &all, sizeof all);
