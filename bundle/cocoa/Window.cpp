@@ -75,7 +75,10 @@ void Window::RootMoved() {
   UpdateNative();
 }
 
-Window& Window::Surface() { return *Root().Surface(); }
+Window& Window::Surface() {
+  Window* const surface = Root().Surface();
+  return surface ? *surface : *this;
+}
 
 QRect Window::Frame() const { return Embedded() ? QRect(root_->ScreenOrigin(), root_->Frame().size()) : frame_; }
 
@@ -227,9 +230,11 @@ void Window::MakeTranslucent() {
   format.setAlphaBufferSize(8);
   const bool visible = native_->isVisible();
   pixels_.Release();
+  Editor::LeaveNative(*native_);
   native_->destroy();  // the format is that of its creation
   native_->setFormat(format);
   if (visible) native_->setVisible(true);
+  Root().Rearranged();
   pixels_.ExposeAll();
 }
 
