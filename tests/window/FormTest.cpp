@@ -441,7 +441,12 @@ TEST_F(ApplicationObject, FollowsTheMouseInsideTheHostToo) {
     int Ticks = 0;
     void Tick(TObject*) {
       if (++Ticks == 1) Mouse(Dialog, MouseAction::Move, 5, 5);
-      if (Dialog->First->MouseInControl() || Ticks == 100) Dialog->SetModalResult(Ticks < 100 ? mrOk : mrCancel);
+      if (Ticks == 100) Dialog->SetModalResult(mrCancel);
+      if (Dialog->First->MouseInControl()) {
+        Dialog->First->Hide();  // from under the mouse, which stands still
+      } else if (!Dialog->First->Visible()) {
+        Dialog->SetModalResult(mrOk);
+      }
     }
   };
   const BridgeHandle host = Cocoa.QNApplicationCreate();
