@@ -171,6 +171,7 @@ TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
   EXPECT_EQ(script.ModalView, dialog->Handle());
   EXPECT_EQ(script.Level, 1);
   EXPECT_EQ(Application->ModalLevel(), 0);
+  EXPECT_TRUE(outer->Active()) << "has the keys again";
   EXPECT_EQ(GlobalState().ModalView, nullptr);
   EXPECT_FALSE(dialog->Visible());
   EXPECT_TRUE(RunUntil([] { return TDialog::Alive == 1; }));
