@@ -3,6 +3,7 @@
 #include <QFontDatabase>
 #include <QGuiApplication>
 #include <QImage>
+#include <QLinearGradient>
 #include <QPainter>
 
 #include <cstring>
@@ -106,6 +107,16 @@ const Comparison Comparisons[] = {
        image.FillRectAlpha({0, 0, width, height}, solid, 100);
      },
      [](QPainter& painter) { painter.fillRect(0, 0, width, height, QColor::fromRgba(0x643A6EA5)); }},
+    {"Gradient",
+     [](TDIB& image) {
+       image.FillRectGradient({0, 0, width, height}, solid, 0xFF202428, 256);
+     },
+     [](QPainter& painter) {
+       QLinearGradient gradient(0, 0, 0, height);
+       gradient.setColorAt(0, QColor::fromRgba(solid));
+       gradient.setColorAt(1, QColor::fromRgba(0xFF202428));
+       painter.fillRect(0, 0, width, height, gradient);
+     }},
     {"OpaqueCopy", [](TDIB& image) { Own().Picture->DrawDIB(image, 0, 0, image.BoundsRect()); },
      [](QPainter& painter) {
        painter.setCompositionMode(QPainter::CompositionMode_Source);

@@ -101,4 +101,27 @@ void RepaintForm(benchmark::State& state) {
 }
 BENCHMARK(RepaintForm);
 
+/// Each of a thousand controls takes another place in a container that also has children to align.
+void MoveControls(benchmark::State& state) {
+  if (!StartWindowFramework()) return state.SkipWithError("no window library");
+  auto* form = New<TForm>(nullptr);
+  form->SetBounds(0, 0, Width, Height);
+  New<TWinControl>(form)->SetParent(form);
+  form->WinControlList().front()->SetAlign(alTop);
+  std::vector<TControl*> controls(1000);
+  for (TControl*& control : controls) {
+    control = New<TWinControl>(form);
+    control->SetParent(form);
+  }
+  form->Show();
+  int place = 0;
+  for (auto _ : state) {
+    ++place;
+    for (TControl* control : controls) control->SetBounds(place % Width, place % Height, 20, 20);
+  }
+  form->Free();
+  EndWindowFramework();
+}
+BENCHMARK(MoveControls)->Unit(benchmark::kMillisecond);
+
 }  // namespace

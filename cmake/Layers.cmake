@@ -25,5 +25,7 @@ foreach(folder IN LISTS MESHLO_LAYERS)
 endforeach()
 find_package(ZLIB REQUIRED)
 target_link_libraries(raster PUBLIC ZLIB::ZLIB)
+# Without these two, loops with square roots and comparisons have no vector form. No result changes.
+target_compile_options(raster PRIVATE -fno-math-errno -fno-trapping-math)
 
 set_source_files_properties(src/platform/Version.cpp PROPERTIES COMPILE_DEFINITIONS "MESHLO_VERSION=\"${PROJECT_VERSION}\"")

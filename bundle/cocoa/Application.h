@@ -9,7 +9,7 @@ namespace meshlo::cocoa {
 class Application : public Object {
  public:
   TApplicationGlobalState State{};
-  int References = 0;
+  int References = 1;  // the creator's
 
   void GetProperty(int id, const PropertyBuffer& buffer) override;
 };

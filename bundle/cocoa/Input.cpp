@@ -8,6 +8,7 @@
 #include <QNativeGestureEvent>
 #include <QStyleHints>
 #include <QWheelEvent>
+#include <cmath>
 #include <optional>
 #include <set>
 
@@ -155,13 +156,36 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
   return SendMouse(surface, mouse, position);
 }
 
+std::int32_t PhaseOf(Qt::ScrollPhase phase) {
+  switch (phase) {
+    case Qt::ScrollBegin:
+      return EventPhase::Began;
+    case Qt::ScrollUpdate:
+      return EventPhase::Changed;
+    case Qt::ScrollEnd:
+      return EventPhase::Ended;
+    default:
+      return EventPhase::None;
+  }
+}
+
+/// 120 is a notch of the wheel. Touchpads and fine wheels tell parts of one, which the program adds up.
+void SetWheelDeltas(BridgeMouse& mouse, double x, double y) {
+  constexpr double Notch = 120;
+  const bool precise = std::fmod(x, Notch) != 0 || std::fmod(y, Notch) != 0;
+  mouse.PreciseDeltas = precise ? -1 : 0;
+  mouse.DeltaX = precise ? x / Notch * BridgeMouse::PreciseNotch : x;
+  mouse.DeltaY = precise ? y / Notch * BridgeMouse::PreciseNotch : y;
+}
+
 bool HandleWheel(Window& surface, const QWheelEvent& event) {
   NoteModifiers(event.modifiers());
   BridgeMouse mouse;
   mouse.Action = MouseAction::Wheel;
   mouse.Flags = State().Modifiers;
-  mouse.DeltaX = event.angleDelta().x();
-  mouse.DeltaY = event.angleDelta().y();
+  mouse.Phase = PhaseOf(event.phase());
+  mouse.Momentum = event.phase() == Qt::ScrollMomentum;
+  SetWheelDeltas(mouse, event.angleDelta().x(), event.angleDelta().y());
   // The platform turns the wheel sideways while Alt is held, which is for the program to decide.
   if (mouse.Flags & MouseFlag::Option && mouse.DeltaY == 0) std::swap(mouse.DeltaX, mouse.DeltaY);
   return SendMouse(surface, mouse, event.position().toPoint());
@@ -287,6 +311,8 @@ void ForgetButtons() {
   State().Pressed = nullptr;
 }
 
+void ForgetKeys() { State().KeysDown.clear(); }
+
 View* ViewAt(Window& surface, const QPoint& position) {
   if (!QRect(QPoint(), surface.Frame().size()).contains(position)) return nullptr;
   View* view = &surface.Root();
@@ -362,8 +388,7 @@ std::int64_t QNSendInput(BridgeHandle window, const BridgeInput* input) {
   mouse.Action = input->Kind;
   mouse.Button = input->Button;
   mouse.Flags = state.Modifiers | (input->Clicks == 2 ? MouseFlag::Double : 0);
-  mouse.DeltaX = input->DeltaX;
-  mouse.DeltaY = input->DeltaY;
+  SetWheelDeltas(mouse, input->DeltaX, input->DeltaY);
   const QPoint position = found->Root().Origin() + QPoint(static_cast<int>(input->X), static_cast<int>(input->Y));
   state.MadeUpPosition = surface.Frame().topLeft() + position;
   return SendMouse(surface, mouse, position);

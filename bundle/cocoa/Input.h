@@ -12,6 +12,8 @@ class Window;
 bool HandleInput(Window& surface, QEvent& event);
 /// The buttons were released where no window could see it.
 void ForgetButtons();
+/// The keyboard went elsewhere, and with it the releases of keys that are down.
+void ForgetKeys();
 /// The deepest shown view there, in the window's pixels.
 View* ViewAt(Window& surface, const QPoint& position);
 /// The pointer in screen coordinates.

@@ -5,6 +5,7 @@
 #include <QTimer>
 
 #include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/Input.h"
 #include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/Window.h"
 #include "bundle/cocoa/X11.h"
@@ -128,6 +129,9 @@ void ReclaimKeyboard() {
 }
 
 void WatchNativeFocus() {
+  QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, [](QWindow* focus) {
+    if (!dynamic_cast<NativeWindow*>(focus)) ForgetKeys();
+  });
   if (!HasX11()) return;  // others activate every window that appears
   QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, &NativeFocusChanged);
   QTimer& settled = LastRequest().Settled;

@@ -14,10 +14,29 @@ PreparedAnswers<QString>& MenuAnswers() {
   return *answers;
 }
 
+/// The item that was chosen in the menu that is open. It hears of it when the menu has closed, since its handler may
+/// dispose of both.
+BridgeHandle chosen = nullptr;
+
 class Menu : public Object {
  public:
   QMenu Native;
 };
+
+/// Keys that are not known by their character, by the code that the program has for them.
+constexpr std::pair<int, Qt::Key> NamedKeys[] = {
+    {8, Qt::Key_Backspace}, {9, Qt::Key_Tab},   {13, Qt::Key_Return}, {27, Qt::Key_Escape}, {33, Qt::Key_PageUp},
+    {34, Qt::Key_PageDown}, {35, Qt::Key_End},  {36, Qt::Key_Home},   {37, Qt::Key_Left},   {38, Qt::Key_Up},
+    {39, Qt::Key_Right},    {40, Qt::Key_Down}, {45, Qt::Key_Insert}, {46, Qt::Key_Delete},
+};
+
+int KeyOf(int code) {
+  constexpr int FirstFunctionKey = 112, LastFunctionKey = 135;
+  if (code >= FirstFunctionKey && code <= LastFunctionKey) return Qt::Key_F1 + code - FirstFunctionKey;
+  const auto named =
+      std::find_if(std::begin(NamedKeys), std::end(NamedKeys), [code](const auto& key) { return key.first == code; });
+  return named == std::end(NamedKeys) ? code : int{named->second};
+}
 
 QKeySequence KeySequenceOf(const BridgeKeyEquivalent& equivalent) {
   if (equivalent.Key == 0) return {};
@@ -25,11 +44,7 @@ QKeySequence KeySequenceOf(const BridgeKeyEquivalent& equivalent) {
   if (equivalent.Modifiers & 1) modifiers |= Qt::ControlModifier;
   if (equivalent.Modifiers & 2) modifiers |= Qt::ShiftModifier;
   if (equivalent.Modifiers & 4) modifiers |= Qt::AltModifier;
-  constexpr int FirstFunctionKey = 112, LastFunctionKey = 135;
-  const auto key = static_cast<int>(equivalent.Key);
-  const bool function = key >= FirstFunctionKey && key <= LastFunctionKey;
-  return QKeySequence(
-      QKeyCombination(modifiers, static_cast<Qt::Key>(function ? Qt::Key_F1 + key - FirstFunctionKey : key)));
+  return QKeySequence(QKeyCombination(modifiers, static_cast<Qt::Key>(KeyOf(static_cast<int>(equivalent.Key)))));
 }
 
 class MenuItem : public Object {
@@ -39,7 +54,7 @@ class MenuItem : public Object {
       Native.setSeparator(true);
       Native.setText(Native.text().mid(1));
     }
-    QObject::connect(&Native, &QAction::triggered, &Native, [this] { Send(FiredEvent); });
+    QObject::connect(&Native, &QAction::triggered, &Native, [this] { chosen = Handle(); });
   }
 
   QAction Native;
@@ -102,15 +117,16 @@ void QNMenuClear(BridgeHandle menu) {
 void QNMenuPopup(BridgeHandle menu, double x, double y) {
   auto* found = FindAs<Menu>(menu);
   if (!found) return;
+  chosen = nullptr;
   if (const auto answer = MenuAnswers().Take()) {
     QAction* action = FindAction(found->Native, *answer);
     if (action && action->isEnabled()) action->trigger();
-    return;
+  } else if (!IsOffscreen()) {
+    AttachTo(found->Native, nullptr);
+    found->Native.exec(QPoint(static_cast<int>(x), static_cast<int>(y)));
+    ReclaimKeyboard();
   }
-  if (IsOffscreen()) return;
-  AttachTo(found->Native, nullptr);
-  found->Native.exec(QPoint(static_cast<int>(x), static_cast<int>(y)));
-  ReclaimKeyboard();
+  if (auto* item = FindAs<MenuItem>(std::exchange(chosen, nullptr))) item->Send(FiredEvent);
 }
 
 void QNPrepareMenu(BridgeString* caption) { MenuAnswers().Add(FromBridge(caption)); }

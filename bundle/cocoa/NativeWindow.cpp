@@ -28,7 +28,7 @@ void NativeWindow::Detach() {
   owner_ = nullptr;
   settle_.stop();
   hide();
-  handling_ > 0 ? deleteLater() : delete this;
+  if (uses_ == 0) delete this;
 }
 
 void NativeWindow::Place(const QRect& geometry) {
@@ -40,13 +40,13 @@ void NativeWindow::Place(const QRect& geometry) {
 void NativeWindow::GeometryChanged() {
   if (!owner_ || geometry() == owner_->Frame() || !isVisible()) return;
   if (placed_.isValid() && !placed_.hasExpired(SettleMilliseconds)) return settle_.start(SettleMilliseconds);
+  const Use use(*this);
   owner_->NativeMoved(geometry());
 }
 
 bool NativeWindow::event(QEvent* event) {
   if (!owner_) return QWindow::event(event);
-  ++handling_;
-  bool handled = true;
+  const Use use(*this);
   switch (event->type()) {
     case QEvent::Expose:
       if (isExposed()) {
@@ -76,11 +76,9 @@ bool NativeWindow::event(QEvent* event) {
       break;
     }
     default:
-      handled = HandleInput(*owner_, *event) || HandleDrag(*owner_, *event) || QWindow::event(event);
-      break;
+      return HandleInput(*owner_, *event) || HandleDrag(*owner_, *event) || QWindow::event(event);
   }
-  --handling_;
-  return handled;
+  return true;
 }
 
 }  // namespace meshlo::cocoa

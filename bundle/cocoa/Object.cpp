@@ -73,6 +73,12 @@ Object::Object() {
   registry.Objects.emplace(handle_, this);
 }
 
+void Object::Vanish() {
+  Registry& registry = TheRegistry();
+  const std::scoped_lock lock(registry.Lock);
+  registry.Objects.erase(handle_);
+}
+
 Object::~Object() {
   Registry& registry = TheRegistry();
   {

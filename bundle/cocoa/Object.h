@@ -50,6 +50,10 @@ class Object {
   virtual void GetProperty(int id, const PropertyBuffer& buffer);
   virtual void SetProperty(int id, const PropertyBuffer& buffer);
 
+ protected:
+  /// From here on nobody finds it. For destructors that tell others, who could dispose of it again.
+  void Vanish();
+
  private:
   struct Kept {
     std::byte Bytes[32];

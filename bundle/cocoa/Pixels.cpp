@@ -119,7 +119,9 @@ void Pixels::PaintNow() {
   dirty_ = exposed_ = QRegion();
   if (shown.isEmpty()) return;
 
-  const auto store = store_;  // outlives a window that is disposed of while it paints
+  // These outlive a window that is disposed of while it paints.
+  const NativeWindow::Use use(native);
+  const auto store = store_;
   if (!region.isEmpty()) {
     painting_ = true;
     store->beginPaint(region);

@@ -6,9 +6,14 @@
 namespace meshlo::cocoa {
 
 View::~View() {
+  Vanish();
   Window* const window = std::exchange(rootOf_, nullptr);
   SetParent(nullptr, nullptr);
-  while (!children_.empty()) children_.back()->SetParent(nullptr, nullptr);
+  while (!children_.empty()) {
+    View* const child = children_.back();
+    if (child->rootOf_) child->rootOf_->HostGone();
+    child->SetParent(nullptr, nullptr);
+  }
   for (Editor* editor : std::exchange(Editors, {})) editor->ViewGone();
   if (window) window->RootGone();
 }

@@ -36,6 +36,7 @@ Window::Window(std::int64_t style, const QRect& frame)
 }
 
 Window::~Window() {
+  Vanish();
   std::erase(Windows(), this);
   std::erase(ModalWindows(), this);
   if (modalLoop_) modalLoop_->quit();
@@ -60,12 +61,24 @@ void Window::RootGone() {
   pixels_.Rearranged();
 }
 
+void Window::HostGone() {
+  hostGone_ = true;
+  LeaveKeyWindow(*this);
+}
+
 void Window::RootMoved() {
-  if (!Embedded()) Root().Resize(frame_.size());
+  if (Embedded()) {
+    hostGone_ = false;
+  } else {
+    Root().Resize(frame_.size());
+  }
   UpdateNative();
 }
 
-Window& Window::Surface() { return *Root().Surface(); }
+Window& Window::Surface() {
+  Window* const surface = Root().Surface();
+  return surface ? *surface : *this;
+}
 
 QRect Window::Frame() const { return Embedded() ? QRect(root_->ScreenOrigin(), root_->Frame().size()) : frame_; }
 
@@ -89,7 +102,7 @@ void Window::SetFrame(const QRect& frame) {
 }
 
 void Window::UpdateNative() {
-  const bool visible = shown_ && !Embedded() && !frame_.isEmpty();
+  const bool visible = Shown() && !Embedded() && !frame_.isEmpty();
   if (visible) {
     const bool fixed = (style_ & WindowStyle::Titled) && !(style_ & WindowStyle::Resizable);
     native_->setMinimumSize(fixed ? frame_.size() : minimum_);
@@ -110,18 +123,22 @@ void Window::ApplyFlags() {
     if (style_ & WindowStyle::Closable) flags |= Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint;
     if (style_ & WindowStyle::Minimisable) flags |= Qt::WindowMinimizeButtonHint;
     if (style_ & WindowStyle::Resizable) flags |= Qt::WindowMaximizeButtonHint;
-    if (floating && TopMostsFloat()) flags |= Qt::WindowStaysOnTopHint;
   } else {
-    // A window manager would move and frame menus and pictures that follow the mouse.
-    flags = (floating ? Qt::ToolTip : Qt::Window) | Qt::FramelessWindowHint;
+    // A window manager would move and frame menus and pictures that follow the mouse, but it has to know the others:
+    // only those get the keyboard.
+    const bool unmanaged = level_ == WindowLevel::Menu || (floating && ignoresMouse_);
+    flags = (unmanaged ? Qt::ToolTip : floating ? Qt::Tool : Qt::Window) | Qt::FramelessWindowHint;
   }
+  if (floating && TopMostsFloat()) flags |= Qt::WindowStaysOnTopHint;
   if (ignoresMouse_) flags |= Qt::WindowTransparentForInput;
   if (native_->flags() != flags) native_->setFlags(flags);
 }
 
 void Window::SetShown(bool shown) {
-  if (shown == shown_) return;
+  const bool before = Shown();
   shown_ = shown;
+  hostGone_ = false;
+  if (shown == before) return;
   Root().Rearranged();
   Surface().Content().ExposeAll();
   if (shown) {
@@ -173,6 +190,7 @@ void Window::Close() {
   if (modalLoop_) modalLoop_->quit();
   if (closing_) return;
   closing_ = true;
+  std::erase(ModalWindows(), this);  // the window that waited for it gets the keys now
   const BridgeHandle self = Handle();
   SetShown(false);
   if (Find(self)) Send(WindowEvent::Closed);
@@ -190,7 +208,7 @@ void Window::RunModal() {
     shownAt_ = ++lastShow;
     SetKeyWindow(this);
   }
-  if (Find(self)) loop.exec();
+  if (Find(self) && shown_) loop.exec();  // who was told may have closed it at once
   if (!Find(self)) return;
   std::erase(ModalWindows(), this);
   modalLoop_ = nullptr;
@@ -213,9 +231,11 @@ void Window::MakeTranslucent() {
   format.setAlphaBufferSize(8);
   const bool visible = native_->isVisible();
   pixels_.Release();
+  Editor::LeaveNative(*native_);
   native_->destroy();  // the format is that of its creation
   native_->setFormat(format);
   if (visible) native_->setVisible(true);
+  Root().Rearranged();
   pixels_.ExposeAll();
 }
 
@@ -249,7 +269,7 @@ void Window::GetProperty(int id, const PropertyBuffer& buffer) {
     case WindowProp::ContentRect:
       return buffer.Put(cocoa::ToBridge(Frame()));
     case WindowProp::Shown:
-      return buffer.PutBool(shown_);
+      return buffer.PutBool(Shown());
     case WindowProp::Style:
       return buffer.Put(style_);
     case WindowProp::MaximumSize:

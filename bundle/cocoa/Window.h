@@ -29,7 +29,10 @@ class Window : public Object {
   /// The root view was moved into another window, or back.
   void RootMoved();
   bool Embedded() const { return root_ && root_->Parent(); }
-  /// The window that shows the content.
+  /// The view that it lives in is being disposed of: it does not jump out as a window of its own, unless it is shown
+  /// anew.
+  void HostGone();
+  /// The window that shows the content; itself while it lives in a view that hangs in none.
   Window& Surface();
   Pixels& Content() { return pixels_; }
   NativeWindow& Native() { return *native_; }
@@ -39,7 +42,7 @@ class Window : public Object {
   QRect Frame() const;
   /// Delivers the event of the change before it returns. An embedded window only takes the size.
   void SetFrame(const QRect& frame);
-  bool Shown() const { return shown_; }
+  bool Shown() const { return shown_ && !hostGone_; }
   void SetShown(bool shown);
   bool Visible() { return Root().Visible(); }
   void SetZOrder(bool front);
@@ -85,6 +88,7 @@ class Window : public Object {
   int level_ = -3;
   int state_ = WindowState::Normal;
   bool shown_ = false;
+  bool hostGone_ = false;
   bool becomesKey_ = true;
   bool ignoresMouse_ = false;
   bool fullScreen_ = false;

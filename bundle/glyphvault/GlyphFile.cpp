@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <fstream>
 #include <map>
+#include <span>
 #include <sstream>
 #include <string_view>
 #include <vector>
@@ -138,6 +139,7 @@ class GlyphFile final : public GlyphSource {
   GlyphFile(std::istream& file, const TQFFontParams& params) {
     for (std::string line; std::getline(file, line);) ReadLine(line);
     scale_ = params.Height / em_;
+    hinted_ = params.Hinting == QFH_Internal && std::fmod(2 * scale_, 1) == 0;
     metrics_.Ascent = baseline_ * scale_;
     metrics_.Descent = (em_ - baseline_) * scale_;
     metrics_.LineSpacing = metrics_.EmWidth = params.Height;
@@ -153,6 +155,7 @@ class GlyphFile final : public GlyphSource {
     OutlineBuilder builder(scale_, baseline_);
     Draw(found->second.Path, builder);
     glyph = builder.Take(found->second.Advance);
+    if (hinted_) FitToPixels(glyph.Outline);
     return true;
   }
 
@@ -176,6 +179,34 @@ class GlyphFile final : public GlyphSource {
     std::uint32_t code = static_cast<unsigned char>(name[0]);
     if (name.starts_with("U+")) std::from_chars(name.data() + 2, name.data() + name.size(), code, 16);
     glyphs_[code] = std::move(glyph);
+  }
+
+  /// Puts level and upright edges on whole pixels, where lines of 2 are whole pixels wide, as at one and a half times
+  /// the usual size. Other shapes, such as circles, move along but keep their form.
+  void FitToPixels(FT_Outline& outline) const {
+    const auto fit = [this](FT_Pos position) {
+      const double place = static_cast<double>(position) / UnitsPerPixel / scale_, line = std::floor(place);
+      const double before = std::floor(line * scale_ + 0.5), after = std::floor((line + 1) * scale_ + 0.5);
+      return std::lrint((before + (after - before) * (place - line)) * UnitsPerPixel);
+    };
+    std::span points(outline.points, static_cast<std::size_t>(outline.n_points));
+    std::size_t first = 0;
+    for (const short last : std::span(outline.contours, static_cast<std::size_t>(outline.n_contours))) {
+      const std::span contour = points.subspan(first, static_cast<std::size_t>(last) + 1 - first);
+      first = static_cast<std::size_t>(last) + 1;
+      FT_Vector low = contour[0], from = contour.back();
+      bool straight = false;
+      for (const FT_Vector& to : contour) {
+        const FT_Pos across = std::abs(to.x - from.x), up = std::abs(to.y - from.y);
+        straight |= std::min(across, up) == 0 && std::max(across, up) >= UnitsPerPixel;
+        low = {std::min(low.x, to.x), std::min(low.y, to.y)};
+        from = to;
+      }
+      const FT_Vector shift = {fit(low.x) - low.x, fit(low.y) - low.y};
+      for (FT_Vector& point : contour) {
+        point = straight ? FT_Vector{fit(point.x), fit(point.y)} : FT_Vector{point.x + shift.x, point.y + shift.y};
+      }
+    }
   }
 
   void Draw(std::string_view text, OutlineBuilder& builder) const {
@@ -240,6 +271,7 @@ class GlyphFile final : public GlyphSource {
   }
 
   double em_ = 16, baseline_ = 16, scale_ = 1;
+  bool hinted_ = false;
   std::map<char32_t, Glyph> glyphs_;
   GlyphMetrics metrics_;
 };

@@ -1,6 +1,7 @@
 #include "bundle/glyphvault/TextLayout.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -13,7 +14,10 @@ constexpr char32_t Ellipsis = U'\u2026';
 constexpr std::uint32_t Ellipses = TextEndEllipsis | TextStartEllipsis | TextMidEllipsis;
 
 /// Halves always go the same way: positions count from the part that is painted, and text must not move with it.
-int Round(double value) { return static_cast<int>(std::floor(std::clamp(value, -1e8, 1e8) + 0.5)); }
+int Round(double value) {
+  constexpr double far = 1e8;  // also where what is no number goes
+  return static_cast<int>(std::floor(value < far ? std::max(-far, value) + 0.5 : far));
+}
 
 bool IsBlank(char32_t code) { return code == U' ' || code == U'\t' || code == U'\u3000'; }
 
@@ -26,6 +30,28 @@ struct Place {
   }
   int Pixel, Phase;
 };
+
+using CoverageTable = std::array<std::uint8_t, 256>;
+
+/// Blending halves the light at an edge, which looks darker than half: light letters would seem thinner than dark ones.
+/// So their edges cover more, the lighter the colour is.
+const CoverageTable& EdgesOf(std::uint32_t color) {
+  constexpr int levels = 16;
+  constexpr double most = 0.6;
+  static const auto tables = [] {
+    std::array<CoverageTable, levels> made;
+    for (int level = 0; level < levels; ++level) {
+      for (int i = 0; i < 256; ++i) {
+        const double share = i / 255.0, more = most * level / (levels - 1) * share * (1 - share);
+        made[static_cast<std::size_t>(level)][static_cast<std::size_t>(i)] =
+            static_cast<std::uint8_t>(std::lrint((share + more) * 255));
+      }
+    }
+    return made;
+  }();
+  const std::uint32_t light = (color >> 16 & 0xFF) * 77 + (color >> 8 & 0xFF) * 150 + (color & 0xFF) * 29;
+  return tables[light * levels >> 16];
+}
 
 }  // namespace
 
@@ -281,6 +307,7 @@ void TextLayout::DrawGlyph(const GlyphBitmap& glyph, int x, int y, int opacity) 
   constexpr std::uint32_t low = 0x00FF00FF;
   const std::uint32_t color = request_.Color | 0xFF000000;
   const std::uint32_t redBlue = color & low, alphaGreen = color >> 8 & low;
+  const CoverageTable& edges = EdgesOf(font_.IsGlyphFont() ? 0 : color);
   for (int row = top; row < bottom; ++row) {
     const std::uint8_t* coverage = &glyph.Coverage[std::size_t(row) * std::size_t(glyph.Width)];
     auto* pixel =
@@ -289,7 +316,8 @@ void TextLayout::DrawGlyph(const GlyphBitmap& glyph, int x, int y, int opacity) 
         x;
     for (int i = left; i < right; ++i) {
       if (coverage[i] == 0) continue;
-      const std::uint32_t alpha = static_cast<std::uint32_t>((coverage[i] + (coverage[i] >> 7)) * opacity) >> 8;
+      const int share = edges[coverage[i]];
+      const std::uint32_t alpha = static_cast<std::uint32_t>((share + (share >> 7)) * opacity) >> 8;
       const std::uint32_t rest = 256 - alpha, old = pixel[i];
       pixel[i] = ((old & low) * rest + redBlue * alpha) >> 8 & low;
       pixel[i] |= ((old >> 8 & low) * rest + alphaGreen * alpha) & ~low;

@@ -128,7 +128,7 @@ IppStatus Warp(const std::uint8_t* pixels, IppiSize size, int step, IppiRect rec
       const Point inside = Apply(toSquare, {x + 0.5, y + 0.5});
       if (!(inside.X >= 0 && inside.X <= 1 && inside.Y >= 0 && inside.Y <= 1)) continue;
       const Point p = Apply(toSource, inside);
-      if (p.X < source.Left || p.X > source.Right || p.Y < source.Top || p.Y > source.Bottom) continue;
+      if (!(p.X >= source.Left && p.X <= source.Right && p.Y >= source.Top && p.Y <= source.Bottom)) continue;
       Sample(source, p, interpolation, Row(dest, destStep, y) + 4 * static_cast<std::ptrdiff_t>(x));
     }
   }

@@ -45,7 +45,8 @@ void Coverage::AddLine(Point from, Point to, float weight) {
 void Coverage::AddEdge(double top, double bottom, double x, double slope, float weight) {
   if (!(top < bottom)) return;
   edges_.push_back({top, bottom, x, slope, weight, -1});
-  right_ = std::max({right_, x, x + (bottom - top) * slope});
+  const double width = clip_.Right - clip_.Left;
+  right_ = std::max({right_, x, std::min(x + (bottom - top) * slope, width)});
 }
 
 void Coverage::SortByRow() {
@@ -77,8 +78,9 @@ void Coverage::AccumulateRow(int y) {
   for (std::size_t k = 0; k < active_.size();) {
     const Edge& edge = edges_[static_cast<std::size_t>(active_[k])];
     const double top = std::max<double>(edge.Top, y), bottom = std::min<double>(edge.Bottom, y + 1);
-    Accumulate(static_cast<float>(bottom - top) * edge.Weight, edge.X + (top - edge.Top) * edge.Slope,
-               edge.X + (bottom - edge.Top) * edge.Slope);
+    // A line that is nearly level and very long misses its end by whole pixels.
+    const auto xAt = [&](double at) { return std::clamp(edge.X + (at - edge.Top) * edge.Slope, 0.0, right_); };
+    Accumulate(static_cast<float>(bottom - top) * edge.Weight, xAt(top), xAt(bottom));
     if (edge.Bottom > y + 1) {
       ++k;
     } else {

@@ -57,9 +57,8 @@ Owned<TDIB> TDIB::CreateCopy(TDIB& source, bool copyPixels) {
   if (copyPixels && !source.GetEmpty()) {
     copy->shared_->ColorTable = source.shared_->ColorTable;
     copy->shared_->Masks = source.shared_->Masks;
-    for (std::int32_t y = 0; y < source.height_; ++y) {
-      std::memcpy(copy->ScanLine(y), source.ScanLine(y), std::size_t(source.width_) * source.bitDepth_ / 8);
-    }
+    const std::size_t rowBytes = (std::size_t(source.width_) * source.bitDepth_ + 7) / 8;
+    for (std::int32_t y = 0; y < source.height_; ++y) std::memcpy(copy->ScanLine(y), source.ScanLine(y), rowBytes);
   }
   return copy;
 }
@@ -124,7 +123,7 @@ void TDIB::SetBitDepth(int value) {
   if (value < 1) return ReleasePixels();
   if (GetEmpty()) return SetSize(std::max(width_, 1), std::max(height_, 1), value);
 
-  const std::shared_ptr<TDIBSharedImage> old = shared_;
+  const std::shared_ptr<TDIBSharedImage> old = external_ ? CreateCopy(*this)->shared_ : shared_;
   auto image = std::make_shared<TDIBSharedImage>(width_, height_, value, old->MemoryImage);
   const bool keepIndexes = value < old->BitCount && old->BitCount <= 8;
   if (value <= 8) image->ColorTable = keepIndexes ? old->ColorTable : StandardColorTable(value);

@@ -87,7 +87,8 @@ void TDIB::TakePixels(std::int32_t width, std::int32_t height, const TPixel* pix
 }
 
 void TDIB::SaveToStream(TStream& stream) {
-  if (GetEmpty() || external_) return;
+  if (GetEmpty()) return;
+  if (external_) return CreateCopy(*this)->SaveToStream(stream);
   const std::uint32_t offset = 14 + shared_->BitmapInfoSize();
   stream.Put('B');
   stream.Put('M');
@@ -98,7 +99,8 @@ void TDIB::SaveToStream(TStream& stream) {
 }
 
 void TDIB::WriteData(TStream& stream) {
-  if (!GetEmpty() && !external_) shared_->WriteDIB(stream);
+  if (external_) return CreateCopy(*this)->WriteData(stream);
+  if (!GetEmpty()) shared_->WriteDIB(stream);
 }
 
 void TDIB::LoadPNGFile(StringView fileName) {

@@ -153,21 +153,28 @@ void TDIB::FillRectGradient(const TRect& area, TPixel color1, TPixel color2, int
     SetTextOffsets(static_cast<std::uint8_t>(area.Left), static_cast<std::uint8_t>(area.Top));
 
   const int ends = flags & GradientWithoutEnds ? 1 : 0;
-  const double span = std::max(area.Height() - 1 + 2 * ends, 1);
+  const double top = area.Top;
+  const double span = std::max(area.Bottom - top - 1 + 2 * ends, 1.0);
   const double strength = std::min(alpha, 256) / 256.0;
   const FloatColor from = UnpackFloatColor(color1), to = UnpackFloatColor(color2);
+  FloatColor dither[4][4];  // for the rows and columns of the pattern
+  for (int row = 0; row < 4; ++row) {
+    for (int i = 0; i < 4; ++i) {
+      for (int k = 0; k < 4; ++k) {
+        constexpr double steps[] = {0.25, 0, 0.75, 0.5};
+        const int j = (row + k) & 3;
+        dither[row][i][k] = j / 16.0 - AlmostHalf + steps[(rect.Left - patternX_ + 2 * j + i) & 3];
+      }
+    }
+  }
   for (std::int32_t y = rect.Top; y < rect.Bottom; ++y) {
-    double t = (y - area.Top + ends) / span;
+    double t = (y - top + ends) / span;
     if (flags & GradientSquared) t *= t;
     const FloatColor color = MixColors(from, to, t);
     TPixel pattern[4];
     for (int i = 0; i < 4; ++i) {
-      constexpr double dither[] = {0.25, 0, 0.75, 0.5};
-      FloatColor value;
-      for (int k = 0; k < 4; ++k) {
-        const int j = (y - patternY_ + k) & 3;
-        value[k] = color[k] * strength + j / 16.0 - AlmostHalf + dither[(rect.Left - patternX_ + 2 * j + i) & 3];
-      }
+      FloatColor value = dither[(y - patternY_) & 3][i];
+      for (int k = 0; k < 4; ++k) value[k] += color[k] * strength;
       pattern[i] = PackFloatColor(value);
     }
     WritePatternRow({rect.Left, y, rect.Right, y + 1}, pattern, alpha);

@@ -207,6 +207,7 @@ void TDIB::AlphaFromMask(const TDIB& mask) {
 void TDIB::BoxBlurRect(TRect rect, TPoint maskSize, TPoint anchor) {
   // Each result reads the mask around it: only pixels with all of it inside the rectangle change.
   rect = Intersection(rect, AllPixels());
+  if (rect.Empty()) return;
   const IppiSize size = {rect.Width() - maskSize.X + 1, rect.Height() - maskSize.Y + 1};
   const bool inside = anchor.X >= 0 && anchor.Y >= 0 && anchor.X < maskSize.X && anchor.Y < maskSize.Y;
   if (!inside || size.width < 1 || size.height < 1 || bitDepth_ < 8) return;

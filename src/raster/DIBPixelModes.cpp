@@ -33,6 +33,14 @@ int Mix(int pixel, int color, int alpha) { return pixel + ((color - pixel) * alp
 
 template <int Bytes>
 void Blend(std::uint8_t* pixel, TPixel color, int alpha, int) {
+  if (Bytes == 4 && alpha >= 0 && alpha <= 256) {
+    // Two channels at once, each with room above it.
+    constexpr TPixel low = 0x00FF00FF;
+    const TPixel old = Get<4>(pixel), share = static_cast<TPixel>(alpha), rest = 256 - share;
+    const TPixel even = (old & low) * rest + (color & low) * share;
+    const TPixel odd = (old >> 8 & low) * rest + (color >> 8 & low) * share;
+    return Set<4>(pixel, (even >> 8 & low) | (odd & ~low), 0);
+  }
   Each<Bytes>(pixel, color, [alpha](int p, int c) { return Mix(p, c, alpha); });
 }
 

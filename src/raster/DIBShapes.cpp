@@ -14,12 +14,31 @@ namespace {
 
 constexpr float Pi = std::numbers::pi_v<float>;
 
-/// To the nearest of 0 to 256, ties to even, without a branch so that loops of it become vectors.
-int ToAlpha(float value) {
+// Without branches and calls, so that loops of these become vectors.
+
+/// The nearest whole number, ties to even, for numbers up to 2^22.
+float Nearest(float value) {
   constexpr float wholeNumbersOnly = 12582912;  // 1.5 * 2^23
+  return (value + wholeNumbersOnly) - wholeNumbersOnly;
+}
+
+/// 0 to 256.
+int ToAlpha(float value) {
   value = value > 0 ? value : 0;
-  value = value < 256 ? value : 256;
-  return static_cast<int>((value + wholeNumbersOnly) - wholeNumbersOnly);
+  return static_cast<int>(Nearest(value < 256 ? value : 256));
+}
+
+/// 1 at whole numbers and 0 halfway.
+float Triangle(float x) { return 1 - 2 * std::abs(x - Nearest(x)); }
+
+/// The angle whose tangent is x, to 0.00001.
+float ArcTan(float x) {
+  const float size = std::abs(x), t = size > 1 ? 1 / size : size, t2 = t * t;
+  const float series =
+      (((((-0.0117212f * t2 + 0.05265332f) * t2 - 0.11643287f) * t2 + 0.19354346f) * t2 - 0.33262347f) * t2 +
+       0.99997726f) *
+      t;
+  return std::copysign(size > 1 ? Pi / 2 - series : series, x);
 }
 
 TRect RoundBox(float cx, float cy, float rx, float ry) {
@@ -56,7 +75,8 @@ class Falloff {
 /// Blends each pixel of a row with an alpha of its own; `alphaAt(x)` answers 0 to 256.
 template <class Alpha>
 void TDIB::BlendSpan(std::int32_t left, std::int32_t right, std::int32_t y, TPixel color, Alpha alphaAt) {
-  if (bitDepth_ != 32 || pixelMode_ != TDIBPixelMode::pmNormal) {
+  const bool adds = pixelMode_ == TDIBPixelMode::pmAdd;
+  if (bitDepth_ != 32 || (pixelMode_ != TDIBPixelMode::pmNormal && !adds)) {
     for (std::int32_t x = left; x < right; ++x) {
       if (const int alpha = alphaAt(x); alpha > 0) BlendPixel(x, y, color, alpha);
     }
@@ -67,7 +87,7 @@ void TDIB::BlendSpan(std::int32_t left, std::int32_t right, std::int32_t y, TPix
   for (std::int32_t x = left; x < right; x += chunk) {
     const int count = std::min(chunk, right - x);
     for (int i = 0; i < count; ++i) alphas[i] = static_cast<std::uint16_t>(alphaAt(x + i));
-    BlendRowAlphas(PixelsAt(PixelAddress(x, y)), count, color, alphas);
+    (adds ? AddRowAlphas : BlendRowAlphas)(PixelsAt(PixelAddress(x, y)), count, color, alphas);
   }
 }
 
@@ -97,7 +117,7 @@ void TDIB::FillCircleAA(TPixel color, float cx, float cy, float inner, float rad
       BlendSpan(chord.RightStart, chord.Right, y, color, rounded);
     } else {
       BlendSpan(box.Left, box.Right, y, color,
-                [&](std::int32_t x) { return static_cast<int>(std::max(coverage(x), 0.f) * a); });
+                [&](std::int32_t x) { return static_cast<int>(std::max(0.f, coverage(x)) * a); });
     }
   }
 }
@@ -168,23 +188,22 @@ void TDIB::DrawRadialShapeAA(TPixel color, int count, int flags, float cx, float
   TRect box = RoundBox(cx, cy, radius, radius);
   if (bytesPerPixel_ < 3 || !(radius > 0) || !ClipToRect(box)) return;
   const float a = opacity * 256;
-  const auto triangle = [](float x) { return std::abs(2 * (x - std::floor(x)) - 1); };
   const auto shade = [&](float dx, float dy, float d) {
     const float q = std::abs(dy) < 0x1p-16f ? 65536 : 1 / dy;
     float v;
     if (flags & RadialAlongAxis) {
-      v = std::atan(dx * q * dx * q) * 0.6366197f;
+      v = ArcTan(dx * q * dx * q) * 0.6366197f;
     } else {
-      const float angle = std::atan(dx * q) + (q < 0 ? Pi / 2 : 3 * Pi / 2) + angleOffset + 3 * Pi / 2;
-      v = triangle(angle * count / (2 * Pi));
+      const float angle = ArcTan(dx * q) + (q < 0 ? Pi / 2 : 3 * Pi / 2) + angleOffset + 3 * Pi / 2;
+      v = Triangle(angle * count / (2 * Pi));
       if (!(flags & RadialPlainSectors)) v *= v;
     }
     if (bias < 0) v = bias > -1 ? std::max(v + bias, 0.f) / (bias + 1) : 0;
     if (flags & RadialSquared) v *= v;
-    if (flags & RadialBumped) v = static_cast<float>(BumpCurve(v));
+    if (flags & RadialBumped) v = BumpCurve(v);
     if (bias > 0) v += bias;
     if (flags & RadialDarkCenter) v *= 1 - (1 - d / radius) * (1 - d / radius);
-    if (flags & RadialRipples) v *= 1 - ringDepth * triangle(d * 0.5f * ringFrequency);
+    if (flags & RadialRipples) v *= 1 - ringDepth * Triangle(d * 0.5f * ringFrequency);
     return v;
   };
   for (std::int32_t y = box.Top; y < box.Bottom; ++y) {
@@ -262,9 +281,10 @@ void TDIB::DrawWaveSpanAA(std::int32_t x, TPixel color, int gamma, int alpha, fl
   const float top = std::min(a, b), topEnd = std::max(a, b), bottom = std::max(c, d), bottomStart = std::min(c, d);
   const auto& table = GammaTable(gamma);
   const int last = std::min(RoundToInt(bottom + 0.49999996) + 1, clip_.Bottom);
+  const float up = 256 / (topEnd - top + 1), down = 1 / (bottom - bottomStart + 1);
   for (int y = std::max(RoundToInt(top - 0.49999996), clip_.Top); y < last; ++y) {
-    const float rise = std::clamp((y - top + 1) * 256 / (topEnd - top + 1), 0.f, 256.f);
-    const float fall = std::clamp(1 - (y - bottomStart) / (bottom - bottomStart + 1), 0.f, 1.f);
+    const float rise = std::clamp((y - top + 1) * up, 0.f, 256.f);
+    const float fall = std::clamp(1 - (y - bottomStart) * down, 0.f, 1.f);
     BlendPixel(x, y, color, table[ToAlpha(rise * fall)] * alpha >> 8);
   }
 }

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <cmath>
+#include <bit>
+#include <cstdint>
 
 #include "raster/Pixels.h"
 
@@ -21,10 +22,13 @@ inline FloatColor MixColors(const FloatColor& a, const FloatColor& b, double t) 
   return mixed;
 }
 
+/// Rounded to the nearest bytes, halves to the even ones.
 inline TPixel PackFloatColor(const FloatColor& color) {
+  constexpr double wholeNumbersOnly = 0x1.8p52;  // what is added to it is rounded into its lowest bits
   TPixel pixel = 0;
   for (int i = 0; i < 4; ++i) {
-    pixel |= static_cast<TPixel>(std::clamp(std::nearbyint(color[i]), 0.0, 255.0)) << 8 * i;
+    const double rounded = std::clamp(color[i], 0.0, 255.0) + wholeNumbersOnly;
+    pixel |= static_cast<TPixel>(std::bit_cast<std::uint64_t>(rounded) & 0xFF) << 8 * i;
   }
   return pixel;
 }

@@ -6,14 +6,10 @@
 #include <cstring>
 #include <cwchar>
 
-// Compiled twice, for processors with and without 256-bit integer vectors. Sanitizers start before such functions are
-// resolved, so their builds have the plain ones only.
-#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-#define MESHLO_CLONES __attribute__((target_clones("avx2", "default")))
-#else
-#define MESHLO_CLONES
-#endif
-#define MESHLO_INLINE __attribute__((always_inline))
+#include "platform/abi/Vectorized.h"
+
+// For lambdas, which cannot be declared inline.
+#define MESHLO_INLINED __attribute__((always_inline))
 
 namespace meshlo {
 
@@ -31,7 +27,7 @@ struct Pixels {
   Words BlueRed, GreenAlpha;
 };
 
-MESHLO_INLINE inline void Load(const void* from, Pixels& pixels) {
+MESHLO_INLINE void Load(const void* from, Pixels& pixels) {
   Words both;
   std::memcpy(&both, from, sizeof both);
   pixels.BlueRed = both & 0xFF;
@@ -39,24 +35,34 @@ MESHLO_INLINE inline void Load(const void* from, Pixels& pixels) {
 }
 
 /// Takes the upper byte of each word.
-MESHLO_INLINE inline void StoreHigh(void* to, const Pixels& pixels) {
+MESHLO_INLINE void StoreHigh(void* to, const Pixels& pixels) {
   const Words both = pixels.BlueRed >> 8 | (pixels.GreenAlpha & 0xFF00);
   std::memcpy(to, &both, sizeof both);
 }
 
-MESHLO_INLINE inline void Repeat(TPixel color, Pixels& pixels) {
+MESHLO_INLINE void Repeat(TPixel color, Pixels& pixels) {
   const Longs all = Longs{} + color;
   Load(&all, pixels);
 }
 
-MESHLO_INLINE inline void Repeat(const TPixel pattern[4], Bytes& all) {
+MESHLO_INLINE void Repeat(const TPixel pattern[4], Bytes& all) {
   std::memcpy(&all, pattern, 16);
   std::memcpy(reinterpret_cast<char*>(&all) + 16, pattern, 16);
 }
 
+/// One alpha for each pixel, to the words of both halves.
+MESHLO_INLINE void Spread(const std::uint16_t* from, Words& alphas) {
+  using Eight = std::uint16_t __attribute__((vector_size(16)));
+  Eight eight;
+  std::memcpy(&eight, from, sizeof eight);
+  Longs spread = __builtin_convertvector(eight, Longs);
+  spread |= spread << 16;
+  std::memcpy(&alphas, &spread, sizeof alphas);
+}
+
 /// Runs `work(row, source)` on eight pixels at a time; the last few go through a buffer of their own.
 template <class Source, class Work>
-MESHLO_INLINE inline void EachStep(TPixel* row, const Source* source, int count, Work work) {
+MESHLO_INLINE void EachStep(TPixel* row, const Source* source, int count, Work work) {
   for (; count >= PixelsAtOnce; count -= PixelsAtOnce, row += PixelsAtOnce, source += PixelsAtOnce) work(row, source);
   if (count <= 0) return;
   TPixel rest[PixelsAtOnce] = {};
@@ -68,7 +74,7 @@ MESHLO_INLINE inline void EachStep(TPixel* row, const Source* source, int count,
 }
 
 /// old * (256 - alpha) + color * alpha; the words of `alpha` belong to both halves.
-MESHLO_INLINE inline void Mix(TPixel* to, const Pixels& colors, const Words& alpha) {
+MESHLO_INLINE void Mix(TPixel* to, const Pixels& colors, const Words& alpha) {
   Pixels pixels;
   Load(to, pixels);
   const Words rest = 256 - alpha;
@@ -77,13 +83,13 @@ MESHLO_INLINE inline void Mix(TPixel* to, const Pixels& colors, const Words& alp
   StoreHigh(to, pixels);
 }
 
-MESHLO_INLINE inline void AddSaturated(TPixel* to, const Bytes& a, const Bytes& b) {
+MESHLO_INLINE void AddSaturated(TPixel* to, const Bytes& a, const Bytes& b) {
   Bytes sum = a + b;
   sum |= reinterpret_cast<Bytes>(sum < a);
   std::memcpy(to, &sum, sizeof sum);
 }
 
-MESHLO_INLINE inline void Over(TPixel* to, const Bytes& source) {
+MESHLO_INLINE void Over(TPixel* to, const Bytes& source) {
   Longs alpha;
   std::memcpy(&alpha, &source, sizeof alpha);
   alpha >>= 24;
@@ -109,39 +115,48 @@ void FillRow(TPixel* row, int count, TPixel color) {
                static_cast<std::size_t>(std::max(count, 0)));
 }
 
-MESHLO_CLONES void BlendRow(TPixel* row, int count, TPixel color, int alpha) {
+MESHLO_VECTORIZED void BlendRow(TPixel* row, int count, TPixel color, int alpha) {
   Pixels colors;
   Repeat(color, colors);
   const Words alphas = Words{} + static_cast<std::uint16_t>(alpha);
-  EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINE { Mix(to, colors, alphas); });
+  EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINED { Mix(to, colors, alphas); });
 }
 
-MESHLO_CLONES void BlendRowAlphas(TPixel* row, int count, TPixel color, const std::uint16_t* alphas) {
+MESHLO_VECTORIZED void BlendRowAlphas(TPixel* row, int count, TPixel color, const std::uint16_t* alphas) {
   Pixels colors;
   Repeat(color, colors);
-  EachStep(row, alphas, count, [&](TPixel* to, const std::uint16_t* from) MESHLO_INLINE {
-    using Eight = std::uint16_t __attribute__((vector_size(16)));
-    Eight eight;
-    std::memcpy(&eight, from, sizeof eight);
-    Longs spread = __builtin_convertvector(eight, Longs);
-    spread |= spread << 16;
+  EachStep(row, alphas, count, [&](TPixel* to, const std::uint16_t* from) MESHLO_INLINED {
     Words alpha;
-    std::memcpy(&alpha, &spread, sizeof alpha);
+    Spread(from, alpha);
     Mix(to, colors, alpha);
   });
 }
 
-MESHLO_CLONES void OverRow(TPixel* row, const TPixel* source, int count) {
-  EachStep(row, source, count, [](TPixel* to, const TPixel* from) MESHLO_INLINE {
+MESHLO_VECTORIZED void AddRowAlphas(TPixel* row, int count, TPixel color, const std::uint16_t* alphas) {
+  Pixels colors;
+  Repeat(color, colors);
+  EachStep(row, alphas, count, [&](TPixel* to, const std::uint16_t* from) MESHLO_INLINED {
+    Words alpha;
+    Spread(from, alpha);
+    const Pixels scaled = {colors.BlueRed * alpha, colors.GreenAlpha * alpha};
+    Bytes old, added;
+    StoreHigh(&added, scaled);
+    std::memcpy(&old, to, sizeof old);
+    AddSaturated(to, old, added);
+  });
+}
+
+MESHLO_VECTORIZED void OverRow(TPixel* row, const TPixel* source, int count) {
+  EachStep(row, source, count, [](TPixel* to, const TPixel* from) MESHLO_INLINED {
     Bytes bytes;
     std::memcpy(&bytes, from, sizeof bytes);
     Over(to, bytes);
   });
 }
 
-MESHLO_CLONES void OverRowAlpha(TPixel* row, const TPixel* source, int count, int alpha) {
+MESHLO_VECTORIZED void OverRowAlpha(TPixel* row, const TPixel* source, int count, int alpha) {
   const Words factor = Words{} + static_cast<std::uint16_t>(alpha);
-  EachStep(row, source, count, [&](TPixel* to, const TPixel* from) MESHLO_INLINE {
+  EachStep(row, source, count, [&](TPixel* to, const TPixel* from) MESHLO_INLINED {
     Pixels scaled;
     Load(from, scaled);
     scaled.BlueRed *= factor;
@@ -152,16 +167,16 @@ MESHLO_CLONES void OverRowAlpha(TPixel* row, const TPixel* source, int count, in
   });
 }
 
-MESHLO_CLONES void MixRow(TPixel* row, const TPixel* source, int count, int alpha) {
+MESHLO_VECTORIZED void MixRow(TPixel* row, const TPixel* source, int count, int alpha) {
   const Words alphas = Words{} + static_cast<std::uint16_t>(alpha);
-  EachStep(row, source, count, [&](TPixel* to, const TPixel* from) MESHLO_INLINE {
+  EachStep(row, source, count, [&](TPixel* to, const TPixel* from) MESHLO_INLINED {
     Pixels colors;
     Load(from, colors);
     Mix(to, colors, alphas);
   });
 }
 
-MESHLO_CLONES void ScaleRow(TPixel* row, int count, int factor) {
+MESHLO_VECTORIZED void ScaleRow(TPixel* row, int count, int factor) {
   auto* bytes = reinterpret_cast<std::uint8_t*>(row);
   const std::uint32_t f = std::clamp(factor, 0, 65535);
   for (std::int64_t i = 0; i < std::int64_t{count} * 4; ++i) {
@@ -169,24 +184,27 @@ MESHLO_CLONES void ScaleRow(TPixel* row, int count, int factor) {
   }
 }
 
-void FillPattern(TPixel* row, int count, const TPixel pattern[4]) {
-  for (int i = 0; i < count; ++i) row[i] = pattern[i & 3];
+MESHLO_VECTORIZED void FillPattern(TPixel* row, int count, const TPixel pattern[4]) {
+  Bytes all;
+  Repeat(pattern, all);
+  for (; count >= PixelsAtOnce; count -= PixelsAtOnce, row += PixelsAtOnce) std::memcpy(row, &all, sizeof all);
+  if (count > 0) std::memcpy(row, &all, count * sizeof(TPixel));
 }
 
-MESHLO_CLONES void AddPattern(TPixel* row, int count, const TPixel pattern[4]) {
+MESHLO_VECTORIZED void AddPattern(TPixel* row, int count, const TPixel pattern[4]) {
   Bytes term;
   Repeat(pattern, term);
-  EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINE {
+  EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINED {
     Bytes bytes;
     std::memcpy(&bytes, to, sizeof bytes);
     AddSaturated(to, bytes, term);
   });
 }
 
-MESHLO_CLONES void SubtractPattern(TPixel* row, int count, const TPixel pattern[4]) {
+MESHLO_VECTORIZED void SubtractPattern(TPixel* row, int count, const TPixel pattern[4]) {
   Bytes term;
   Repeat(pattern, term);
-  EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINE {
+  EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINED {
     Bytes bytes;
     std::memcpy(&bytes, to, sizeof bytes);
     bytes = (bytes - term) & reinterpret_cast<Bytes>(bytes > term);
@@ -224,29 +242,47 @@ const std::array<int, 257>& GammaTable(int gamma) {
   return tables[gamma & 3];
 }
 
+namespace {
+
+/// Written apart, because a loop with more in it has no vector form.
+MESHLO_VECTORIZED void PlaceColors(std::uint16_t (*table)[4], const double* places, int count, const float start[4],
+                                   const float difference[4]) {
+  constexpr double most = 32640;
+  const double from[4] = {start[0], start[1], start[2], start[3]};
+  const double by[4] = {difference[0], difference[1], difference[2], difference[3]};
+  for (int i = 0; i < count; ++i) {
+    for (int c = 0; c < 4; ++c) {
+      const double value = std::nearbyint(places[i] * by[c] + from[c]);
+      table[i][c] = static_cast<std::uint16_t>(static_cast<int>(std::min(std::max(0.0, value), most)));
+    }
+  }
+}
+
+}  // namespace
+
 void BuildGradientRamp(std::uint16_t (*table)[4], int count, const float start[4], const float difference[4],
                        float curve, int flags) {
-  if (count < 1) return;
-  const double PixelsAtOnce = count == 1 ? 0 : 1.0 / (count - 1);
+  constexpr int mostEntries = 256;
+  count = std::min(count, mostEntries);
+  const double step = count > 1 ? 1.0 / (count - 1) : 0;
   const double bend = std::abs(curve);
   const auto curved = [bend](double x) { return x + (x * x * x - x) * bend; };
-  const double growth = std::exp(curve * 4 * PixelsAtOnce);
+  const double growth = std::exp(curve * 4 * step);
   const double last = 1 - std::pow(growth, count - 1);
-  for (int i = 0; i < count; ++i) {
-    double t = i * PixelsAtOnce;
+  double places[mostEntries];
+  double power = 1;  // growth to the i
+  for (int i = 0; i < count; ++i, power *= growth) {
+    double t = i * step;
     if (curve != 0) {
       if (flags & RampExponential) {
-        t = last != 0 ? (1 - std::pow(growth, i)) / last : t;
+        t = last != 0 ? (1 - power) / last : t;
       } else {
         t = curve < 0 ? 1 - curved(1 - t) : curved(t);
       }
     }
-    if (flags & RampEased) t = BumpCurve(t);
-    for (int c = 0; c < 4; ++c) {
-      const double value = std::nearbyint(t * difference[c] + start[c]);
-      table[i][c] = static_cast<std::uint16_t>(std::clamp(value, 0.0, 32640.0));
-    }
+    places[i] = flags & RampEased ? BumpCurve(t) : t;
   }
+  PlaceColors(table, places, count, start, difference);
 }
 
 }  // namespace meshlo

@@ -15,6 +15,8 @@ void FillRow(TPixel* row, int count, TPixel color);
 void BlendRow(TPixel* row, int count, TPixel color, int alpha);
 /// As BlendRow with an alpha of its own for each pixel.
 void BlendRowAlphas(TPixel* row, int count, TPixel color, const std::uint16_t* alphas);
+/// p + color * alpha / 256 for each byte, saturating.
+void AddRowAlphas(TPixel* row, int count, TPixel color, const std::uint16_t* alphas);
 /// Premultiplied source over the row: s + (p + 1) * (255 - s.alpha) / 256.
 void OverRow(TPixel* row, const TPixel* source, int count);
 /// As OverRow, with the source scaled by alpha first.
@@ -37,10 +39,13 @@ void SubtractBytes(std::uint8_t* bytes, int pixels, TPixel color);
 const std::array<int, 257>& GammaTable(int gamma);
 
 /// Rises from 0 to 1 and flattens there.
-constexpr double BumpCurve(double x) { return (x - 2) * (x - 2) * x * x; }
+template <class Real>
+constexpr Real BumpCurve(Real x) {
+  return (x - 2) * (x - 2) * x * x;
+}
 
 /// A ramp from `start` to `start + difference`, four channels per entry, kept in the range of colour tables: bytes
-/// times 128. Flag 1 eases both ends, flag 2 bends the ramp exponentially; a curve of 0 is straight.
+/// times 128. Up to 256 entries. Flag 1 eases both ends, flag 2 bends the ramp exponentially; a curve of 0 is straight.
 constexpr int RampEased = 1, RampExponential = 2;
 void BuildGradientRamp(std::uint16_t (*table)[4], int count, const float start[4], const float difference[4],
                        float curve, int flags);

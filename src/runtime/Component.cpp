@@ -110,7 +110,7 @@ void FormReader::RunForm(const Class& type) {
 
 void FormReader::Finish() {
   for (TComponent* component : std::exchange(made_, {})) component->Loaded();
-  Root.Loaded();
+  if (!partOfOther_) Root.Loaded();
 }
 
 bool LoadForm(TComponent& root, const Class& below) {

@@ -72,7 +72,7 @@ class FormReader {
   TComponent& Root;
   TComponent* Parent = nullptr;
 
-  explicit FormReader(TComponent& root) : Root(root) {}
+  explicit FormReader(TComponent& root) : Root(root), partOfOther_(root.IsLoading()) {}
 
   /// A new component of the root, or the one that an ancestor's definition made under this name.
   template <std::derived_from<TComponent> T, class Body>
@@ -92,7 +92,8 @@ class FormReader {
   void RunBody();
   /// Runs one class's definition on the root.
   void RunForm(const Class& type);
-  /// Calls Loaded for everything that was made, in order, the root last.
+  /// Calls Loaded for everything that was made, in order, the root last. A root that another definition makes is told
+  /// when that one ends.
   void Finish();
 
  private:
@@ -115,6 +116,7 @@ class FormReader {
 
   std::function<void()> body_;
   std::vector<TComponent*> made_;
+  const bool partOfOther_;
 };
 
 /// Runs the definition of each class from just above `below` down to the root's own, ancestors first.

@@ -90,7 +90,7 @@ PluginRef<T> TVST3Plugin::CreateInstance(const std::uint8_t* classId) {
 bool TVST3Plugin::Load() {
   const auto fail = [&](StringView trace, StringView reason) {
     Log(trace, true, -1);
-    ErrorText = reason;
+    if (ErrorText.empty()) ErrorText = reason;
     return false;
   };
   Log(u"TVST3Plugin.LoadPlugin", true, 1);
@@ -148,7 +148,12 @@ bool TVST3Plugin::ChooseClass() {
     }
   } else {
     const auto found = std::ranges::find(classes, Record.ClassId, &TVST3ClassInfo::ClassId);
-    if (found != classes.end()) chosen = &*found;
+    if (found != classes.end()) {
+      chosen = &*found;
+    } else if (!classes.empty()) {
+      ErrorText = u"Its file \"" + GetRecordText(Record.Path) + u"\" holds another plug-in now, \"" +
+                  classes.front().Name + u"\".";
+    }
   }
   if (chosen) {
     Record.ClassId = chosen->ClassId;

@@ -79,8 +79,15 @@ void TVSTPlugin::ReadProgramNames() {
   const std::vector<std::byte> chunk = HasFlag(effFlagsProgramChunks) ? GetChunk(true) : std::vector<std::byte>();
   std::vector<float> values;
   for (int i = 0; i < effect_->numParams; ++i) values.push_back(GetParamValue(i));
+  const int current = GetProgramIndex();
   std::vector<String> names;
-  for (int i = 0; i < effect_->numPrograms; ++i) names.push_back(ReadProgramName(i, true));
+  Dispatch(effBeginSetProgram);
+  for (int i = 0; i < effect_->numPrograms; ++i) {
+    SelectProgram(i);
+    names.push_back(ReadText(effGetProgramName));
+  }
+  SelectProgram(current);
+  Dispatch(effEndSetProgram);
   programNames_ = std::move(names);
   if (!chunk.empty()) RestoreChunk(chunk, true);
   SetChangedValues(values);

@@ -44,7 +44,6 @@ void TApplication::Create(TComponent* owner) {
   Super::Create(owner);
   SetBridgeExceptionHandler(ReportBridgeException);
   handle_ = Cocoa.QNApplicationCreate();
-  Cocoa.QNApplicationRetain(handle_);
   ObjectSetEventHandler(handle_, On<&TApplication::HandleAppEvent>(this));
   runLoopObserver_ = Cocoa.QNRunLoopObserverCreate();
   ObjectSetEventHandler(runLoopObserver_, On<&TApplication::HandleRunLoop>(this));
@@ -79,7 +78,10 @@ void TApplication::IdleTimerTick(TObject* sender) {
 }
 
 void TApplication::HandleRunLoop(TEventData&) {
-  if (!MainQueue::OnMainThread()) return;
+  if (MainQueue::OnMainThread()) RunBetweenEvents();
+}
+
+void TApplication::RunBetweenEvents() {
   MainQueue::RunQueued();
   // The host's idle work knows only its own windows' controls while it does not share this framework.
   if (!adopted_) return;
@@ -111,15 +113,14 @@ void TApplication::HandleAppEvent(TEventData& event) {
 
 void TApplication::RequestTermination(TEventData& event) {
   if (terminated_) return;
+  event.Result = 1;  // also when a handler fails
   if (mainForm_) {
     TCloseAction action = caHide;
-    const bool may = mainForm_->CloseQuery();
-    if (may) mainForm_->DoClose(action);
-    if (!may || action == caNone) {
-      event.Result = 1;
-      return;
-    }
+    if (!mainForm_->CloseQuery()) return;
+    mainForm_->DoClose(action);
+    if (action == caNone) return;
   }
+  event.Result = 0;
   terminated_ = true;
 }
 
@@ -129,7 +130,14 @@ void TApplication::Terminate() {
   Cocoa.QNApplicationTerminate(handle_);
 }
 
-void TApplication::ProcessMessages() { Cocoa.QNApplicationProcessMessages(handle_); }
+void TApplication::ProcessMessages() {
+  Cocoa.QNApplicationProcessMessages(handle_);
+  try {
+    RunBetweenEvents();  // the run loop does so only when it waits
+  } catch (...) {
+    HandleException(this);
+  }
+}
 
 void TApplication::UpdateMainMenu() {
   TMainMenu* menu = mainForm_ ? mainForm_->Menu() : nullptr;
@@ -361,8 +369,7 @@ void TApplication::ControlDestroyed(TControl* control) {
 
 void TApplication::ForgetInput(TControl* control) {
   TApplicationGlobalState& state = GlobalState();
-  for (TControl** reference :
-       {&state.CaptureControl, &state.MouseControl, &state.HintControl, &state.GestureControl, &state.PopupWindow}) {
+  for (TControl** reference : {&state.CaptureControl, &state.MouseControl, &state.HintControl, &state.GestureControl}) {
     if (*reference == control) *reference = nullptr;
   }
   if (Screen) Screen->Forget(control);

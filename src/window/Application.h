@@ -53,6 +53,7 @@ class TApplication : public TComponent {
   bool Active() const { return active_; }
   bool Terminated() const { return terminated_; }
   void Terminate();
+  /// Handles the events that are there, for work of the program that keeps the run loop waiting.
   void ProcessMessages();
   void UpdateMainMenu();
   int ModalLevel() const { return modalLevel_; }
@@ -100,6 +101,7 @@ class TApplication : public TComponent {
  private:
   void RequestTermination(TEventData& event);
   void HandleRunLoop(TEventData& event);
+  void RunBetweenEvents();
   void IdleTimerTick(TObject* sender);
   bool DispatchAction(std::uint32_t message, TCustomAction* action);
   String GetHint(TControl* control);

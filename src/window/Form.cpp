@@ -172,17 +172,20 @@ void TCustomForm::Dispatch(TMessage& message) {
       Super::Dispatch(message);
       if (nativeWindow_) ObjectSetPropInt(nativeWindow_, WindowProp::BackgroundColor, Color());
       return;
+    case CM_FREEFORM:
+      return FreeNow();
     case CM_TEXTCHANGED:
       if (nativeWindow_) ObjectSetPropString(nativeWindow_, WindowProp::Title, Caption());
       return;
+    case WM_SETFOCUS: {
+      const TControlWatch self(this);
+      Super::Dispatch(message);
+      // Inside another form it stands for the control that had the keys last.
+      if (self && Parent() && activeControl_) activeControl_->Perform(WM_SETFOCUS);
+      return;
+    }
     case CM_SHOWINGCHANGED:
       return CMShowingChanged();
-    case CM_FREEFORM:
-      if (!IsModal()) return Free();
-      // The modal run still needs the form.
-      released_ = false;
-      freeOnClose_ = true;
-      return SetModalResult(mrCancel);
     case CM_ACTIONUPDATE:
     case CM_ACTIONEXECUTE:
       return CMAction(message);
@@ -336,8 +339,22 @@ void TCustomForm::CloseNow() {
 }
 
 void TCustomForm::Release() {
-  if (IsDestroying() || std::exchange(released_, true)) return;
-  MainQueue::Queue([this] { Perform(CM_FREEFORM); }, this);
+  if (!IsDestroying() && !std::exchange(released_, true)) FreeLater();
+}
+
+void TCustomForm::FreeLater() {
+  const auto free = [this] {
+    if (!TControlWatch::AnyIn(this)) Perform(CM_FREEFORM);
+  };
+  MainQueue::Queue(free, this);
+}
+
+void TCustomForm::FreeNow() {
+  if (!IsModal()) return Free();
+  // The modal run still needs the form.
+  released_ = false;
+  freeOnClose_ = true;
+  SetModalResult(mrCancel);
 }
 
 void TCustomForm::Activate() {
@@ -357,7 +374,12 @@ void TCustomForm::Deactivate() {
 }
 
 void TCustomForm::SetFocus() {
-  if (!nativeWindow_) return Activate();
+  if (!nativeWindow_) {
+    const TControlWatch self(this);
+    Activate();
+    if (self) FocusActiveControl();
+    return;
+  }
   if (GlobalState().KeyForm != this) ++GlobalState().WindowOrderChanges;
   ObjectSetPropBool(nativeWindow_, WindowProp::Key, true);
 }
@@ -374,11 +396,13 @@ void TCustomForm::SetActiveControl(TWinControl* value) {
 
 void TCustomForm::FocusActiveControl() {
   if (!active_ || IsDestroying()) return;
-  const BridgeHandle view = nativeWindow_ ? ObjectGetPropHandle(nativeWindow_, WindowProp::FocusedView) : nullptr;
-  TControl* target = FindControl(view);
-  if (!target) target = activeControl_;
-  if (!target || !target->IsWindowed) target = this;
+  TWinControl* target = activeControl_ ? activeControl_ : this;
   target->Perform(WM_SETFOCUS);
+}
+
+bool TCustomForm::HasKeys() {
+  TCustomForm* outer = Parent() ? GetParentForm(this) : nullptr;
+  return active_ && (!outer || (outer->activeControl_ == this && outer->HasKeys()));
 }
 
 void TCustomForm::FocusControl(TWinControl* control) {
@@ -403,32 +427,45 @@ void TCustomForm::CancelMode(TControl* sender) {
 bool TCustomForm::SetFocusedControl(TWinControl* control) {
   ++FocusChangeCount;
   activeControl_ = control == this ? nullptr : control;
+  // Keys come in through the window's form, which passes them on to its active control.
+  for (TCustomForm* inner = this; inner->Parent();) {
+    TCustomForm* outer = GetParentForm(inner);
+    if (!outer) break;
+    outer->activeControl_ = inner;
+    inner = outer;
+  }
   if (Screen->ActiveControl && Screen->ActiveControl != control) Screen->ActiveControl->Perform(WM_KILLFOCUS);
   Screen->ActiveControl = control;
   Screen->SetActiveForm(this);
   if (control->ControlState & csFocusing) return false;
-  const AtExit focused([control] { control->ControlState &= ~csFocusing; });
+  const TControlWatch self(this), receiver(control);
+  const AtExit focused([&] {
+    if (receiver) control->ControlState &= ~csFocusing;
+  });
   control->ControlState |= csFocusing;
 
-  // Each of these may move the focus elsewhere, which ends this change.
+  // Each of these may move the focus elsewhere or free one of the two, which ends this change.
+  const auto tell = [&](TWinControl* other, std::uint32_t message) {
+    return SendFocusMessage(other, message) && self && receiver;
+  };
   if (Screen->FocusedForm != this) {
     TCustomForm* before = std::exchange(Screen->FocusedForm, nullptr);
-    if (before && !SendFocusMessage(before, CM_DEACTIVATE)) return false;
+    if (before && !tell(before, CM_DEACTIVATE)) return false;
     Screen->FocusedForm = this;
-    if (!SendFocusMessage(this, CM_ACTIVATE)) return false;
+    if (!tell(this, CM_ACTIVATE)) return false;
   }
   if (!focusedControl_) focusedControl_ = this;
   if (focusedControl_ != control) {
     while (focusedControl_ && !focusedControl_->ContainsControl(control)) {
       TWinControl* left = focusedControl_;
       focusedControl_ = left->Parent();
-      if (!SendFocusMessage(left, CM_EXIT)) return false;
+      if (!tell(left, CM_EXIT)) return false;
     }
     while (focusedControl_ != control) {
       TWinControl* next = control;
       while (next->Parent() != focusedControl_) next = next->Parent();
       focusedControl_ = next;
-      if (!SendFocusMessage(next, CM_ENTER)) return false;
+      if (!tell(next, CM_ENTER)) return false;
     }
     for (TWinControl* parent = control->Parent(); parent; parent = parent->Parent()) {
       if (auto* scrolling = dynamic_cast<TScrollingWinControl*>(parent)) scrolling->AutoScrollInView(control);

@@ -53,8 +53,9 @@ class TCustomForm : public TScrollingWinControl {
   using Super::Create;
   /// Builds the form from the definitions of its class and of the ancestors below TForm.
   void Create(TComponent* owner) override;
-  /// An empty form.
-  void CreateNew(TComponent* owner);
+  /// An empty form. Create calls this before it reads the definitions, so a class can prepare itself here for the
+  /// controls that come.
+  virtual void CreateNew(TComponent* owner);
   void AfterConstruction() override;
   void BeforeDestruction() override;
   void Destroy() override;
@@ -73,7 +74,7 @@ class TCustomForm : public TScrollingWinControl {
   void Close();
   virtual bool CloseQuery();
   virtual void DoClose(TCloseAction& action) { OnClose(this, action); }
-  /// Frees the form as soon as the events of now are handled.
+  /// Frees the form once nobody handles a message or event of it or its controls; a handler may run a loop of its own.
   virtual void Release();
   bool Released() const { return released_; }
   bool IsModal() const { return modalRun_ != nullptr; }
@@ -114,6 +115,8 @@ class TCustomForm : public TScrollingWinControl {
 
   // Focus
   bool Active() const { return active_; }
+  /// What is typed comes here: the form is active, and so are those around it, with this one as their active control.
+  bool HasKeys();
   TWinControl* ActiveControl() const { return activeControl_; }
   void SetActiveControl(TWinControl* value);
   void FocusControl(TWinControl* control);
@@ -150,8 +153,11 @@ class TCustomForm : public TScrollingWinControl {
   void SetViewBounds(const TRect& rect) override;
 
  private:
+  friend class TControlWatch;
   struct ModalRun;
 
+  void FreeLater();
+  void FreeNow();
   bool CloseAndAct();
   void CloseNow();
   void CMShowingChanged();

@@ -301,6 +301,7 @@ void TCustomForm::SetParent(TWinControl* value) {
 }
 
 void TCustomForm::HandleWindowEvent(TEventData& event) {
+  const TControlWatch used(this);
   switch (event.Kind) {
     case ObjectEvent::Posted:
       return HandleEvent(event);
@@ -313,6 +314,7 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       GlobalState().KeyChar = GlobalState().KeyCode = 0;
       return;
     case WindowEvent::CloseButton:
+      event.Result = 1;  // also when a handler fails, as when it cannot save
       event.Result = !CloseAndAct();
       return;
     case WindowEvent::Closed:
@@ -353,9 +355,13 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       NativeStateChanged();
       Perform(WM_SIZE, windowState_, PointToLParam({Width(), Height()}));
       return;
-    case WindowEvent::Mouse:
-      GlobalState().MouseFlags |= static_cast<std::uint32_t>(event.As<BridgeMouse>().Flags & 0xF0);
+    case WindowEvent::Mouse: {
+      // What is held now: a release may have gone to somebody else.
+      constexpr auto Held = static_cast<std::uint32_t>(MouseFlag::Buttons | MouseFlag::Double);
+      std::uint32_t& flags = GlobalState().MouseFlags;
+      flags = (flags & ~Held) | (static_cast<std::uint32_t>(event.As<BridgeMouse>().Flags) & Held);
       return WindowMouseEvent(event);
+    }
     case WindowEvent::Gesture:
       return WindowGestureEvent(event);
     case WindowEvent::EnteredFullScreen:

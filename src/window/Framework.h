@@ -2,8 +2,8 @@
 
 namespace meshlo {
 
-/// Brings up the window framework: Mouse, Screen and Application exist afterwards. False when the host's window library
-/// is missing.
+/// Brings up the window framework: Screen and Application exist afterwards. False when the host's window library is
+/// missing.
 bool StartWindowFramework();
 void EndWindowFramework();
 

@@ -7,6 +7,7 @@
 #include "window/ImageList.h"
 #include "window/KeyCodes.h"
 #include "window/MessageWindow.h"
+#include "window/WindowApi.h"
 
 namespace meshlo {
 
@@ -174,6 +175,7 @@ void TPopupMenu::Create(TComponent* owner) {
 
 void TPopupMenu::Destroy() {
   std::erase(Popups().Menus, this);
+  if (GlobalState().PopupMenu == this) GlobalState().PopupMenu = nullptr;
   Super::Destroy();
 }
 

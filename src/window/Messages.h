@@ -19,7 +19,7 @@ enum WindowMessage : std::uint32_t {
   WM_CLOSE = 0x0010,
   WM_ERASEBKGND = 0x0014,
   WM_CANCELMODE = 0x001F,
-  WM_SETCURSOR = 0x0020,
+  WM_SETCURSOR = 0x0020,  // WParam: the view, LParam: a HitTestCode
   WM_MOUSEACTIVATE = 0x0021,
   WM_WINDOWPOSCHANGING = 0x0046,  // LParam: TWindowPos*
   WM_WINDOWPOSCHANGED = 0x0047,
@@ -28,7 +28,7 @@ enum WindowMessage : std::uint32_t {
   WM_NCHITTEST = 0x0084,
   WM_NCPAINT = 0x0085,
   WM_NCACTIVATE = 0x0086,
-  WM_GETDLGCODE = 0x0087,
+  WM_GETDLGCODE = 0x0087,  // Result: DLGC_ bits
   WM_NCMOUSEMOVE = 0x00A0,
   WM_NCLBUTTONDOWN = 0x00A1,
   WM_NCLBUTTONUP = 0x00A2,
@@ -112,7 +112,11 @@ enum ControlMessage : std::uint32_t {
   CM_MOUSEWHEELHORZ = 0xB067,
 };
 
-constexpr int WheelNotch = 120;  // how wheel messages count
+constexpr int WheelNotch = 120;      // how wheel messages count
+constexpr int WheelScrollLines = 1;  // of text or a list, for a notch
+
+/// The keys that a control wants for itself instead of letting the form navigate.
+constexpr std::int64_t DLGC_WANTARROWS = 1, DLGC_WANTTAB = 2, DLGC_WANTALLKEYS = 4;
 
 /// Key messages on their way to the control behind a window: the number plus this.
 constexpr std::uint32_t CN_BASE = 0xBC00;

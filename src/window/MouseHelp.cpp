@@ -39,7 +39,8 @@ void SendMouseMoveAtCursor(TControl* control) {
 void SetDragStartPoint(int x, int y) { dragStart = {x, y}; }
 
 bool IsDragThresholdExceeded(int x, int y, int threshold, float scale) {
-  const int usual = static_cast<int>(std::nearbyint(8 * scale - 0.5F));
+  constexpr double JustBelowHalf = 0.49999996;  // halves go up, also where they would go to an even number
+  const int usual = static_cast<int>(std::nearbyint(8.0 * scale - JustBelowHalf));
   const int dx = threshold >= 0 ? threshold : threshold == -1 ? usual : GetSystemMetrics(SM_CXDRAG);
   const int dy = threshold >= 0 ? threshold : threshold == -1 ? usual : GetSystemMetrics(SM_CYDRAG);
   return std::abs(std::int64_t{dragStart.X} - x) > dx || std::abs(std::int64_t{dragStart.Y} - y) > dy;

@@ -81,7 +81,8 @@ void TWinControl::Dispatch(TMessage& message) {
       return NotifyControls(CM_PARENTFONTCHANGED);
     case CM_CURSORCHANGED:
       if (HandleAllocated() && Screen) ObjectSetPropHandle(Handle(), ViewProp::Cursor, Screen->GetCursors(Cursor()));
-      if (!GetCapture() && GlobalState().MouseControl == this) Perform(WM_SETCURSOR);
+      if (!GetCapture() && GlobalState().MouseControl == this)
+        Perform(WM_SETCURSOR, reinterpret_cast<std::uint64_t>(Handle()), HTCLIENT);
       return;
     case CM_PARENTCTL3DCHANGED:
       if (!parentCtl3D_) return;
@@ -174,7 +175,11 @@ void TWinControl::InsertControl(TControl* control) {
       if (message != CM_PARENTCTL3DCHANGED || control->IsWindowed) control->Perform(message);
     }
     // While this control is showing, so are its other children that shall be.
-    (showing_ && control->IsWindowed ? static_cast<TWinControl*>(control) : this)->UpdateControlState();
+    if (!showing_) {
+      UpdateControlState();
+    } else if (control->IsWindowed) {
+      static_cast<TWinControl*>(control)->UpdateControlState();
+    }
     if (!control->Name.empty() && !Name.empty() && control->IsWindowed) {
       if (control->HandleAllocated() && !HandleAllocated()) {
         HandleNeeded();
@@ -289,18 +294,19 @@ BridgeHandle TWinControl::GetParentHandle() {
 void TWinControl::SetParentWindow(BridgeHandle value) {
   if (parentWindow_ == value) return;
   parentWindow_ = value;
-  if (!value) {
-    SetParent(nullptr);
+  TControl* owner = IsQNControlView(value) ? FindControl(value) : nullptr;
+  if (!value || (owner && owner->IsWindowed)) {
+    SetParent(static_cast<TWinControl*>(owner));
     FreeAndNil(parentWindowHost_);
     return;
   }
-  TControl* owner = IsQNControlView(value) ? FindControl(value) : nullptr;
-  if (owner && owner->IsWindowed) return SetParent(static_cast<TWinControl*>(owner));
-  parentWindowHost_ = new TForm;
-  parentWindowHost_->CreateNew(nullptr);
-  parentWindowHost_->AfterConstruction();
-  parentWindowHost_->SetBorderStyle(bsNone);
-  parentWindowHost_->SetBounds(0, 0, Width(), Height());
+  if (!parentWindowHost_) {
+    parentWindowHost_ = new TForm;
+    parentWindowHost_->CreateNew(nullptr);
+    parentWindowHost_->AfterConstruction();
+    parentWindowHost_->SetBorderStyle(bsNone);
+    parentWindowHost_->SetBounds(0, 0, Width(), Height());
+  }
   parentWindowHost_->SetParentWindow(value);
   parentWindowHost_->Show();
   SetParent(parentWindowHost_);
@@ -437,7 +443,9 @@ TControl* TWinControl::ControlAtPos(TPoint point, bool allowDisabled, bool allow
   for (int i = ControlCount(); i-- > 0;) {
     TControl* child = GetControl(i);
     const TPoint inside{point.X - child->Left(), point.Y - child->Top()};
-    if (child->GetClientRect().Contains(inside) && child->GetVisible() && (child->Enabled() || allowDisabled) &&
+    // A view is hit on its border, too. A plain control may take the mouse beyond its bounds.
+    const TRect area = child->IsWindowed ? TRect{0, 0, child->Width(), child->Height()} : child->GetClientRect();
+    if (area.Contains(inside) && child->GetVisible() && (child->Enabled() || allowDisabled) &&
         !(child->ControlStyle & csNoStdEvents) && (!child->IsWindowed || allowWinControls) &&
         child->Perform(CM_HITTEST, 0, PointToLParam(inside)) != 0) {
       return child;
@@ -466,13 +474,12 @@ void TWinControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint
       auto* form = static_cast<TCustomForm*>(this);
       if (!form->NativeWindow() && !form->Active()) Perform(WM_SETFOCUS);
     }
-    TControl* child = ControlAtPos(clientPoint, false);
-    if (child) {
-      TPoint point{clientPoint.X - child->Left(), clientPoint.Y - child->Top()};
-      TRect view = child->GetClientRect();
-      child->Perform(WM_NCCALCSIZE, 0, reinterpret_cast<std::int64_t>(&view));
-      const int inside = view.Contains(point) ? HTCLIENT : HTNOWHERE;
-      return child->HandleMouseEvent(event, screenPoint, {point.X - view.Left, point.Y - view.Top}, inside);
+    if (TControl* child = ControlAtPos(clientPoint, false)) {
+      TRect client{0, 0, child->Width(), child->Height()};
+      child->Perform(WM_NCCALCSIZE, 0, reinterpret_cast<std::int64_t>(&client));
+      const TPoint point{clientPoint.X - child->Left() - client.Left, clientPoint.Y - child->Top() - client.Top};
+      return child->HandleMouseEvent(event, screenPoint, point,
+                                     child->GetClientRect().Contains(point) ? HTCLIENT : HTNOWHERE);
     }
   }
   Super::HandleMouseEvent(event, screenPoint, clientPoint, hitTest);

@@ -63,6 +63,7 @@ void TWinControl::AlignControl(TControl* control) {
     ControlState |= csAlignmentNeeded;
     return;
   }
+  const TControlWatch used(this);
   const AtExit aligned([this] {
     ControlState &= ~csAlignmentNeeded;
     --alignLevel_;
@@ -112,7 +113,9 @@ void TWinControl::AlignControls(TControl* control, TRect& rect) {
 }
 
 void TWinControl::PlaceChildren(TControl* first, TAlign align, TRect& rect) {
+  const bool ordered = align != alNone && align != alClient;
   const auto before = [&](TControl* a, TControl* b) {
+    if (align == alCustom) return CustomAlignInsertBefore(a, b);
     const TRect x = BoundsWithMargins(a), y = BoundsWithMargins(b);
     switch (align) {
       case alTop:
@@ -121,12 +124,8 @@ void TWinControl::PlaceChildren(TControl* first, TAlign align, TRect& rect) {
         return x.Bottom >= y.Bottom;
       case alLeft:
         return x.Left < y.Left;
-      case alRight:
-        return x.Right >= y.Right;
-      case alCustom:
-        return CustomAlignInsertBefore(a, b);
       default:
-        return false;
+        return x.Right >= y.Right;
     }
   };
   std::vector<TControl*> list;
@@ -137,7 +136,8 @@ void TWinControl::PlaceChildren(TControl* first, TAlign align, TRect& rect) {
     if (align != alNone && !Counts(child) && (~child->ControlStyle & (csAcceptsControls | csNoDesignVisible)) != 0) {
       continue;
     }
-    list.insert(std::ranges::find_if(list, [&](TControl* other) { return before(child, other); }), child);
+    const auto behind = [&](TControl* other) { return before(child, other); };
+    list.insert(ordered ? std::ranges::find_if(list, behind) : list.end(), child);
   }
   for (std::size_t i = 0; i < list.size(); ++i) {
     PlaceChild(list[i], rect, {&list, static_cast<int>(i), align});

@@ -21,9 +21,6 @@ constexpr std::int32_t RepeatBit = 0x40000000;
 /// The control that has seen the key already and now gets it as a message, for classes that handle that.
 const TWinControl* KeyDownSeen = nullptr;
 
-/// What a control wants for itself instead of letting the form navigate.
-constexpr std::int64_t DLGC_WANTARROWS = 1, DLGC_WANTTAB = 2, DLGC_WANTALLKEYS = 4;
-
 std::int64_t DialogKeyMask(int key) {
   switch (key) {
     case VK_TAB:
@@ -167,8 +164,8 @@ bool TWinControl::CanFocus() {
 }
 
 bool TWinControl::Focused() {
-  const TCustomForm* form = GetParentForm(this);
-  return form && form->Active() && form->ActiveControl() == this;
+  TCustomForm* form = GetParentForm(this);
+  return form && form->ActiveControl() == this && form->HasKeys();
 }
 
 void TWinControl::SetFocus() {

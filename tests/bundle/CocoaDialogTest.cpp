@@ -59,9 +59,13 @@ TEST_F(CocoaDialog, MenusReportTheChosenItemUnlessItIsDisabled) {
   choose(u"Open");
   EXPECT_EQ(openEvents.Count(FiredEvent), 1);
   EXPECT_EQ(recentEvents.Count(FiredEvent), 1);
-  Cocoa.QNMenuClear(menu);
+  recentEvents.Then = [&](TEventData&) {
+    for (const BridgeHandle object : {recent, submenu, menu}) Cocoa.QNObjectDispose(object);
+  };
+  choose(u"R&D.ovs");
+  choose(u"Open");
+  EXPECT_EQ(recentEvents.Count(FiredEvent), 2) << "and the choice may end the menu";
   Cocoa.QNObjectDispose(open);
-  Cocoa.QNObjectDispose(menu);
 }
 
 TEST_F(CocoaDialog, ClipboardKeepsFormatsOfOneCopyTogether) {

@@ -16,7 +16,6 @@ class CocoaTest : public ::testing::Test {
   void SetUp() override {
     ASSERT_TRUE(BindQuenloCocoa());
     app_ = Cocoa.QNApplicationCreate();
-    Cocoa.QNApplicationRetain(app_);
   }
   void TearDown() override { Cocoa.QNApplicationRelease(app_); }
 

@@ -124,12 +124,14 @@ TEST_F(CocoaObject, ConvertsRectanglesTowardZero) {
 
 TEST_F(CocoaObject, SharesOneStateRecordPerApplication) {
   const BridgeHandle other = Cocoa.QNApplicationCreate();
-  Cocoa.QNApplicationRetain(other);
   auto* state = Cocoa.QNApplicationGetGlobalState(app_);
   EXPECT_EQ(state->CaptureControl, nullptr);
   state->KeyCode = 7;
   EXPECT_EQ(Cocoa.QNApplicationGetGlobalState(app_)->KeyCode, 7u);
   EXPECT_EQ(Cocoa.QNApplicationGetGlobalState(other)->KeyCode, 0u);
+  Cocoa.QNApplicationRetain(other);
+  Cocoa.QNApplicationRelease(other);
+  EXPECT_NE(Cocoa.QNApplicationGetGlobalState(other), nullptr) << "a module that came and went leaves the host's";
   Cocoa.QNApplicationRelease(other);
   EXPECT_EQ(Cocoa.QNApplicationGetGlobalState(other), nullptr);
 }

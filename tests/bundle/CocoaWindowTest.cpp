@@ -289,6 +289,40 @@ TEST_F(CocoaWindow, LivesOnInsideAViewOfAnotherWindow) {
   EXPECT_EQ(found, 0xFF302010) << "and it keeps its background";
 }
 
+TEST_F(CocoaWindow, WaitsInAViewThatHasNoWindowYet) {
+  TestWindow host(app_, {100, 100, 400, 300}), editor(app_, {0, 0, 80, 60});
+  const BridgeHandle place = Cocoa.QNControlCreateEmptyNSView(app_, {20, 30, 200, 150});
+  Cocoa.QNControlSetParent(editor.Root, place, nullptr);
+  ColorView content(app_, editor.Root, {0, 0, 80, 60}, 0xFF123456);
+  editor.Show();
+  ObjectSetPropBool(editor.Window, WindowProp::Key, true);
+  EXPECT_FALSE(ObjectGetPropBool(editor.Window, WindowProp::Visible));
+  host.Show();
+  Cocoa.QNControlSetParent(place, host.Root, nullptr);
+  EXPECT_TRUE(ObjectGetPropBool(editor.Window, WindowProp::Visible));
+  EXPECT_TRUE(RunUntil([&] { return content.Draws > 0; }));
+  Cocoa.QNObjectDispose(place);
+}
+
+TEST_F(CocoaWindow, DoesNotJumpOutOfAHostThatGoes) {
+  auto host = std::make_unique<TestWindow>(app_, TRect{100, 100, 400, 300});
+  TestWindow editor(app_, {0, 0, 80, 60}), other(app_, {0, 0, 80, 60});
+  host->Show();
+  Cocoa.QNControlSetParent(editor.Root, host->Root, nullptr);
+  editor.Show();
+  ObjectSetPropBool(editor.Window, WindowProp::Key, true);
+  const auto visible = [&] { return ObjectGetPropBool(editor.Window, WindowProp::Visible); };
+  EXPECT_TRUE(visible());
+  host.reset();
+  EXPECT_FALSE(visible());
+  EXPECT_FALSE(ObjectGetPropBool(editor.Window, WindowProp::Key));
+  other.Show();
+  Cocoa.QNControlSetParent(editor.Root, other.Root, nullptr);
+  EXPECT_TRUE(visible()) << "in the next host it is there again";
+  Cocoa.QNControlSetParent(editor.Root, nullptr, nullptr);
+  EXPECT_TRUE(visible()) << "taken out on purpose it stands alone";
+}
+
 TEST_F(CocoaWindow, LeavesNothingOfAThousandWindows) {
   const auto openAndCloseThousand = [&] {
     for (int i = 0; i < 1000; ++i) {

@@ -264,6 +264,22 @@ TEST_F(VectorRendererTest, EndsAndCornersOfLines) {
   }
 }
 
+TEST_F(VectorRendererTest, ABandInsideAPathStaysInsideAtItsTips) {
+  renderer_->BeginPath();
+  renderer_->MoveTo(4, 10);
+  renderer_->HorLineTo(44);
+  renderer_->LineTo(44, 30);
+  renderer_->HorLineTo(20);
+  renderer_->CubicTo(20, 18, 12, 10, 4, 10);  // arrives along the first line
+  renderer_->ClosePath();
+  renderer_->SetLineColor(White);
+  renderer_->SetStrokeWidths(0, 2);
+  renderer_->DrawPath(VectorStrokePath);
+  for (int x = 0; x < Size; ++x) EXPECT_EQ(At(x, 9), Black) << x;
+  EXPECT_EQ(At(30, 10), White);
+  EXPECT_EQ(At(30, 11), White);
+}
+
 TEST_F(VectorRendererTest, SurvivesStrangeNumbers) {
   const double none = std::nan(""), endless = std::numeric_limits<double>::infinity();
   renderer_->SetLineColor(White);
@@ -283,4 +299,22 @@ TEST_F(VectorRendererTest, SurvivesStrangeNumbers) {
     renderer_->DrawLine(x, x, x, x);
   }
   EXPECT_FALSE(renderer_->HitTest(none, 0, 0));
+}
+
+/// Where such a line leaves the clip box, the last digits of its slope are worth pixels: the address sanitizer sees
+/// when it is followed further.
+TEST_F(VectorRendererTest, FollowsVeryLongLinesNoFurtherThanItsClipBox) {
+  for (const double far : {1e13, 1e14, 1e15, 1e16, 1e18}) {
+    for (double y = -2; y < Size; y += 0.01) {
+      renderer_->BeginPath();
+      renderer_->MoveTo(far, y);
+      renderer_->LineTo(-far, y + 0.7);
+      renderer_->LineTo(-far, Size + 1);
+      renderer_->LineTo(far, Size + 1);
+      renderer_->ClosePath();
+      renderer_->DrawPath(VectorFillPath);
+    }
+    EXPECT_EQ(At(Size / 2, Size - 1), White);
+    Clear();
+  }
 }

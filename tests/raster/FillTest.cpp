@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 #include "raster/DIB.h"
 #include "raster/DIBmp.h"
 #include "raster/Kernels.h"
@@ -73,6 +75,27 @@ TEST(Fill, ModesTouchWhatTheyName) {
   image->PixelChannel = 2;
   image->FillRectAlpha(image->BoundsRect(), 0);
   EXPECT_EQ(image->GetPixel(4, 0), 0x0000FFFFu);
+}
+
+TEST(Fill, RowsOfManyAlphasDrawWhatSinglePixelsDo) {
+  constexpr int count = 257 + 5;  // every alpha, and a rest that fills no vector
+  std::uint16_t alphas[count];
+  for (int i = 0; i < count; ++i) alphas[i] = static_cast<std::uint16_t>(i % 257);
+  for (const auto& [mode, draw] :
+       {std::pair{TDIBPixelMode::pmNormal, &BlendRowAlphas}, {TDIBPixelMode::pmAdd, &AddRowAlphas}}) {
+    for (const TPixel color : {0xFF80C001u, 0x00FFFFFFu, 0x7F102030u}) {
+      auto row = TDIB::CreateDIB(count, 1), pixels = TDIB::CreateDIB(count, 1);
+      pixels->SetDrawMode(mode);
+      for (int x = 0; x < count; ++x) {
+        const TPixel old = static_cast<TPixel>(x) * 0x9E3779B1;
+        row->SetPixel(x, 0, old);
+        std::memcpy(pixels->PixelAddress(x, 0), &old, sizeof old);
+        pixels->BlendPixel(x, 0, color, alphas[x]);
+      }
+      draw(PixelsAt(row->PixelAddress(0, 0)), count, color, alphas);
+      for (int x = 0; x < count; ++x) ASSERT_EQ(row->GetPixel(x, 0), pixels->GetPixel(x, 0)) << x;
+    }
+  }
 }
 
 TEST(Gradient, RampsAreExact) {

@@ -78,6 +78,18 @@ TEST_F(ImageFile, ReadsBmpRowsFromTheBottomAndWritesThemFromTheTop) {
   EXPECT_EQ(again->GetPixel(2, 1), 3u);
 }
 
+TEST_F(ImageFile, SavesAndConvertsPixelsThatBelongToOthers) {
+  std::uint8_t bottomUp[2][4] = {{1, 0, 0}, {2, 0, 0}};
+  const auto borrowed = TDIB::CreateOnBits(bottomUp[1], 1, 2, -4, 24);
+  borrowed->SaveToFile(folder_.File(u"a.bmp"));
+  image_->LoadFromFile(folder_.File(u"a.bmp"));
+  borrowed->SetBitDepth(32);
+  for (const TDIB* image : {image_.get(), borrowed.get()}) {
+    EXPECT_EQ(image->GetPixel(0, 0) & 0xFF, 2u);
+    EXPECT_EQ(image->GetPixel(0, 1) & 0xFF, 1u);
+  }
+}
+
 TEST_F(ImageFile, ReadsBmpDepthsAndMasks) {
   struct Case {
     const char* What;

@@ -69,6 +69,12 @@ TEST_F(Image, CopiesBetweenDepths) {
   EXPECT_EQ(deep->GetPixel(0, 0), 0x80ABCDEFu);
 }
 
+TEST_F(Image, CopiesRowsThatEndInsideAByte) {
+  auto image = TDIB::CreateDIB(9, 1, 1);
+  image->ScanLine(0)[1] = 0x80;  // the ninth pixel
+  EXPECT_EQ(TDIB::CreateCopy(*image)->ScanLine(0)[1], 0x80);
+}
+
 TEST_F(Image, TrimsToWhatIsNotEmpty) {
   auto image = TDIB::CreateDIB(20, 20);
   image->SetPixel(5, 7, 0x00000001);

@@ -211,6 +211,36 @@ TEST_F(Text, KeepsTheAlphaOfWhatItIsDrawnOn) {
   }
 }
 
+TEST_F(Text, StraightEdgesOfIconsAreSharp) {
+  font_->SetName("P_CVGlyphs");
+  for (const float height : {16.f, 24.f, 32.f, 40.f}) {
+    font_->SetHeight(height);
+    for (const char16_t icon : {u'c', u'd', u'n', u'o', u'p', u'\uF06A', u'\uF06C', u'\uF0C2', u'\uF4E7', u'\uF511'}) {
+      Draw(String(1, icon), TextHCenter | TextVCenter);
+      for (int i = 0; i < 200 * 100; ++i) {
+        const TPixel pixel = image_->GetPixel(i % 200, i / 200);
+        ASSERT_TRUE(pixel == Black || pixel == White) << height << " " << int(icon);
+      }
+    }
+  }
+}
+
+TEST_F(Text, EdgesOfLightLettersCoverMore) {
+  const auto covered = [&](TPixel ground, TPixel color) {
+    image_->FillRectAlpha(image_->BoundsRect(), ground);
+    TRectD rect = {20, 10, 180, 90};
+    image_->DrawTextRectF(*font_, u"Plugin", rect, TextNoAccelerator, color);
+    double sum = 0;
+    for (int i = 0; i < 200 * 100; ++i) {
+      sum += std::abs(int(image_->GetPixel(i % 200, i / 200) & 0xFF) - int(ground & 0xFF)) / 255.0;
+    }
+    return sum;
+  };
+  const double dark = covered(White, Black), light = covered(Black, White);
+  EXPECT_GT(light, 1.05 * dark);
+  EXPECT_LT(light, 1.4 * dark);
+}
+
 TEST_F(Text, AnyRequestIsAnswered) {
   const String texts[] = {
       u"", u"\n", u"&", u"\xD800", u"\xDC00x", u"\x202E\x0301", String(3000, u'W'), u"\x4E2D\xD83D\xDE00"};

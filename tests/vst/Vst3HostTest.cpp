@@ -78,6 +78,14 @@ TEST_F(Vst3Host, OpensAndClosesInOrderAndGivesEverythingBack) {
   EXPECT_EQ(probe_->LiveObjects, 0);
 }
 
+TEST_F(Vst3Host, SaysThatAFileHoldsAnotherPlugin) {
+  TPluginRecord record = MakePluginRecord(PluginKind::Vst3Effect, u"Lost", path_);
+  record.ClassId[0] = 1;
+  const TVST3Plugin lost(&host_, record, THostSettings());
+  EXPECT_FALSE(lost.IsValid());
+  EXPECT_THAT(ToUtf8(lost.ErrorText), testing::EndsWith("holds another plug-in now, \"Probe\"."));
+}
+
 TEST_F(Vst3Host, BusesChangeOnlyWhileThePluginRests) {
   EXPECT_EQ(Process(), 0.25f);
   probe_->Calls.clear();

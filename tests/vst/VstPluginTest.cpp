@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <map>
 #include <thread>
 
 #include "platform/DynamicLibrary.h"
@@ -304,6 +305,48 @@ TEST_F(Vst2, BanksAreWrittenAndReadBack) {
   bank.SetPosition(0);
   plugin->LoadCubasePreset(bank);
   EXPECT_EQ(plugin->GetParamValue(1), 0.75f);
+}
+
+TEST_F(Vst2, AnswersEachQuestionOfThePlugin) {
+  const auto plugin = Make();
+  plugin->SetIOLatency(3, 4);
+  plugin->SetTempo(120);
+  const auto ask = [&](std::int32_t opcode, void* ptr = nullptr) {
+    return probe_->Host(probe_->Effect, opcode, 0, 0, ptr, 0);
+  };
+  const std::map<std::int32_t, std::intptr_t> answers = {
+      {audioMasterVersion, 2400},
+      {audioMasterPinConnected, 1},  // it is not
+      {audioMasterTempoAt, 1200000},
+      {audioMasterGetNumAutomatableParameters, 2560},
+      {audioMasterIOChanged, 1},
+      {audioMasterSizeWindow, 1},
+      {audioMasterGetSampleRate, 44100},
+      {audioMasterGetBlockSize, 1024},
+      {audioMasterGetInputLatency, 3},
+      {audioMasterGetOutputLatency, 4},
+      {audioMasterWillReplaceOrAccumulate, 1},
+      {audioMasterGetAutomationState, 4},
+      {audioMasterGetVendorVersion, 10010},
+      {audioMasterGetLanguage, 1},
+  };
+  for (std::int32_t opcode = -1; opcode < 60; ++opcode) {
+    if (opcode == audioMasterGetTime || opcode == audioMasterGetDirectory) continue;  // addresses
+    const auto known = answers.find(opcode);
+    EXPECT_EQ(ask(opcode), known == answers.end() ? 0 : known->second) << opcode;
+  }
+  char text[64];
+  EXPECT_EQ(ask(audioMasterGetVendorString, text), 1);
+  EXPECT_STREQ(text, "Corvalis");
+  EXPECT_EQ(ask(audioMasterGetProductString, text), 1);
+  EXPECT_STREQ(text, "Vantic Wrapper");
+  EXPECT_EQ(reinterpret_cast<const char*>(ask(audioMasterGetDirectory)), TestPluginsDir() + "/");
+
+  const std::pair<const char*, int> abilities[] = {
+      {"sendVstMidiEvent", 1}, {"sizeWindow", 1}, {"offline", -1}, {"SendVstMidiEvent", 0}, {"", 0}};
+  for (const auto& [ability, answer] : abilities) {
+    EXPECT_EQ(ask(audioMasterCanDo, const_cast<char*>(ability)), answer) << ability;
+  }
 }
 
 TEST_F(Vst2, AnswersTheMusicalTime) {

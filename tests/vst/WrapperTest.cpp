@@ -10,6 +10,7 @@
 #include "platform/CocoaBridge.h"
 #include "platform/DynamicLibrary.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
+#include "plugins/Vst3Probe/Vst3Probe.h"
 #include "support/AudioThread.h"
 #include "support/TemporaryFolder.h"
 #include "support/Wrapper.h"
@@ -335,6 +336,43 @@ TEST_F(Wrapper, TakesSettingsWhileItPlays) {
     audio.Await(1);
   }
   EXPECT_TRUE(host_.Failures.empty());
+}
+
+TEST_F(Wrapper, FollowsAVst3PluginThatChangesWhileItPlays) {
+  const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
+  const LibraryHandle library = LoadLibrary(path);
+  Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
+  probe = {};
+  auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
+                                                  THostSettings(), module_);
+  ASSERT_TRUE(plugin);
+  plugin->SetActive(true);
+  std::vector<float> buffer(2 * 64);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  {
+    AudioThread audio([&] {
+      plugin->SendMidiMessage(0, 0x7F07B0, 0);
+      plugin->Process(inputs, outputs, 64);
+    });
+    TMemoryStream state;
+    plugin->SaveRestoreState(state, true, false);
+    for (int i = 0; i < 100; ++i) {
+      constexpr std::int32_t everything = 63;
+      probe.Handler->restartComponent(everything);
+      probe.Handler->performEdit(Vst3Probe::Level, 0.5);
+      plugin->Idle();
+      plugin->SetCurrentProgram(i % 4);
+      plugin->GetParamValue(0);
+      state.SetPosition(0);
+      plugin->SaveRestoreState(state, false, false);
+      audio.Await(1);
+    }
+  }
+  EXPECT_TRUE(host_.Failures.empty());
+  plugin.reset();
+  EXPECT_EQ(probe.LiveObjects, 0);
+  FreeLibrary(library);
 }
 
 TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {

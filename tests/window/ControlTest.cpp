@@ -155,13 +155,11 @@ TEST_F(Controls, FineWheelEventsGiveWholeNotches) {
   form_->OnMouseWheel = On<&Listener::Wheel>(&listener);
   std::vector<int> deltas;
   for (int i = 0; i < 7; ++i) {
-    BridgeMouse wheel;
-    wheel.Action = MouseAction::Wheel;
+    BridgeInput wheel;
+    wheel.Kind = MouseAction::Wheel;
     wheel.X = wheel.Y = 150;
-    wheel.DeltaY = 3;
-    wheel.PreciseDeltas = -1;
-    TEventData event(form_->NativeWindow(), WindowEvent::Mouse, &wheel);
-    form_->HandleWindowEvent(event);
+    wheel.DeltaY = 36;  // three tenths of a notch, as a touchpad tells
+    Cocoa.QNSendInput(form_->NativeWindow(), &wheel);
     deltas.push_back(listener.Deltas.empty() ? 0 : listener.Deltas.back());
     listener.Deltas.clear();
   }

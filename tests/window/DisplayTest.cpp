@@ -201,8 +201,8 @@ TEST_F(DisplayedForm, ADialogTakesTheKeysBackFromWhatItBlocks) {
       constexpr int Shown = 40, Settled = 80, TooLate = 400, A = 30;
       ++Ticks;
       if (Ticks == Shown) FocusWindowAt(210, 160);
-      if (Ticks > Settled) ::PressKey(A);
       if (!Field->Caption().empty()) return Dialog->SetModalResult(mrOk);
+      if (Ticks % Settled == 0) ::PressKey(A);  // now and then: what comes after the dialog is the form's
       if (Ticks > TooLate) Dialog->SetModalResult(mrCancel);
     }
   };
@@ -220,5 +220,23 @@ TEST_F(DisplayedForm, ADialogTakesTheKeysBackFromWhatItBlocks) {
   EXPECT_EQ(dialog->ShowModal(), mrOk);
   EXPECT_EQ(form->Name->Caption(), u"");
   dialog->Free();
+  form->Free();
+}
+
+TEST_F(DisplayedForm, FloatingFormsTakeTheKeyboard) {
+  auto* form = New<TForm>(nullptr);
+  form->SetBorderStyle(bsNone);
+  form->PopupMode = pmExplicit;
+  form->SetBounds(200, 150, 360, 240);
+  auto* field = New<TField>(form);
+  field->SetParent(form);
+  field->SetBounds(10, 10, 100, 24);
+  form->Show();
+  EXPECT_EQ(form->FormStyle(), fsStayOnTop);
+  constexpr int A = 30;
+  EXPECT_TRUE(RunUntil([&] {
+    ::PressKey(A);
+    return !field->Caption().empty();
+  }));
   form->Free();
 }

@@ -171,6 +171,7 @@ TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
   EXPECT_EQ(script.ModalView, dialog->Handle());
   EXPECT_EQ(script.Level, 1);
   EXPECT_EQ(Application->ModalLevel(), 0);
+  EXPECT_TRUE(outer->Active()) << "has the keys again";
   EXPECT_EQ(GlobalState().ModalView, nullptr);
   EXPECT_FALSE(dialog->Visible());
   EXPECT_TRUE(RunUntil([] { return TDialog::Alive == 1; }));
@@ -277,7 +278,7 @@ TEST_F(Forms, ForgetWhatIsFreed) {
   inner->FocusControl(inner->Second);
   inner->First->Free();
   PressKey(outer, MacKey::A, U'a');
-  EXPECT_EQ(outer->ActiveControl(), nullptr);
+  EXPECT_EQ(outer->ActiveControl(), inner);
 
   // The host may end a plug-in while its dialog is open.
   struct Script {
@@ -397,8 +398,6 @@ TEST_F(ApplicationObject, MinimisesAndRestoresAllItsWindows) {
 
 TEST_F(ApplicationObject, TakesOverTheHostsOnce) {
   const BridgeHandle first = Cocoa.QNApplicationCreate(), second = Cocoa.QNApplicationCreate();
-  Cocoa.QNApplicationRetain(first);
-  Cocoa.QNApplicationRetain(second);
   Application->AdoptExternalHandle(Application->Handle());
   EXPECT_FALSE(Application->HostHandleAdopted());
   Application->AdoptExternalHandle(first);

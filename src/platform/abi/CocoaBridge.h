@@ -15,6 +15,7 @@ namespace meshlo {
 struct TPaintContext;
 class TControl;
 class TCustomForm;
+class TPopupMenu;
 class TScreen;
 
 /// An application, window, view, menu, menu item, cursor, timer or monitor of the bridge. Null means none.
@@ -117,7 +118,7 @@ constexpr int Title = 1000;            // s
 constexpr int Frame = 1001;            // r; a write delivers WindowEvent::FrameChanged before it returns
 constexpr int ContentRect = 1002;      // r, read
 constexpr int Shown = 1003;            // b
-constexpr int Level = 1004;            // i, write; 0 and above stay on top
+constexpr int Level = 1004;            // i, write; WindowLevel, below 0 for ordinary windows
 constexpr int Style = 1005;            // i, read; WindowStyle bits
 constexpr int MaximumSize = 1006;      // z; 10000 and more is no limit
 constexpr int MinimumSize = 1007;      // z
@@ -237,7 +238,8 @@ struct BridgeMouse {
   std::uint64_t Flags = 0;
   double X = 0;  // in the window's content
   double Y = 0;
-  double DeltaX = 0;  // wheel, 120 for a notch
+  static constexpr double PreciseNotch = 10;
+  double DeltaX = 0;  // wheel, 120 for a notch; with PreciseDeltas PreciseNotch for one
   double DeltaY = 0;
   std::int32_t Phase = EventPhase::None;
   std::int32_t Reserved2 = 0;
@@ -334,6 +336,10 @@ static_assert(sizeof(BridgeKeyEquivalent) == 24);
 namespace WindowStyle {
 constexpr std::int64_t Titled = 1, Closable = 2, Minimisable = 4, Resizable = 8, Tool = 0x20;
 }
+/// These stay on top.
+namespace WindowLevel {
+constexpr int Floating = 0, Menu = 1, HiddenWhenInactive = 2;
+}
 namespace WindowState {
 constexpr int Normal = 0, Minimised = 1, Maximised = 2;
 }
@@ -372,7 +378,7 @@ static_assert(sizeof(BridgePanel) == 72 && offsetof(BridgePanel, TypeIndex) == 5
 struct TApplicationGlobalState {
   TControl* CaptureControl;
   TControl* MouseControl;
-  TControl* PopupWindow;
+  TPopupMenu* PopupMenu;  // the self-drawn one that is open
   std::uint32_t MouseFlags;
   std::uint32_t KeyChar;
   std::uint32_t KeyCode;
@@ -425,6 +431,7 @@ struct BridgeInput {
   X(QNObjectSetEventHandler, void(BridgeHandle object, BridgeCallback callback, void* data)) \
   X(QNObjectSetProp, void(BridgeHandle object, std::int64_t id, std::int64_t index, const void* buffer, std::int64_t size)) \
   X(QNModuleGetPath, BridgeString*(void* module)) \
+  /* Its creator releases it. */ \
   X(QNApplicationCreate, BridgeHandle()) \
   X(QNApplicationRetain, void(BridgeHandle application)) \
   X(QNApplicationRelease, void(BridgeHandle application)) \

@@ -1,6 +1,7 @@
 #include "plugins/Vst3Probe/Vst3Probe.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 #include "vst/Vst3Objects.h"
@@ -31,7 +32,7 @@ struct Object : HostObject<Interfaces...> {
 };
 
 struct Component final : Object<IComponent, IAudioProcessor> {
-  double Level = 1;
+  std::atomic<double> Level = 1;  // hosts save while they play
 
   tresult initialize(FUnknown*) override { return Called("component initialize"); }
   tresult terminate() override { return Called("component terminate"); }
@@ -53,8 +54,16 @@ struct Component final : Object<IComponent, IAudioProcessor> {
     return kResultOk;
   }
   tresult setActive(TBool state) override { return Called(state ? "active" : "inactive"); }
-  tresult setState(IBStream* state) override { return state->read(&Level, sizeof Level, nullptr); }
-  tresult getState(IBStream* state) override { return state->write(&Level, sizeof Level, nullptr); }
+  tresult setState(IBStream* state) override {
+    double level = Level;
+    const tresult result = state->read(&level, sizeof level, nullptr);
+    Level = level;
+    return result;
+  }
+  tresult getState(IBStream* state) override {
+    double level = Level;
+    return state->write(&level, sizeof level, nullptr);
+  }
 
   tresult setBusArrangements(SpeakerArrangement*, std::int32_t, SpeakerArrangement*, std::int32_t) override {
     return kResultFalse;
