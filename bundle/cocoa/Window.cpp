@@ -191,6 +191,7 @@ void Window::Close() {
   if (modalLoop_) modalLoop_->quit();
   if (closing_) return;
   closing_ = true;
+  std::erase(ModalWindows(), this);  // the window that waited for it gets the keys now
   const BridgeHandle self = Handle();
   SetShown(false);
   if (Find(self)) Send(WindowEvent::Closed);

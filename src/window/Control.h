@@ -13,22 +13,31 @@ class TCustomAction;
 class TFont;
 class TPopupMenu;
 
-/// Becomes empty when the control is freed, for code that goes on after somebody's handler. Lives on the stack.
+/// Becomes empty when the control is freed, for code that goes on after somebody's handler. Lives on the stack. While
+/// there is one, a released form around the control is not freed.
 class TControlWatch {
  public:
   explicit TControlWatch(TControl* control) : control_(control), older_(std::exchange(newest_, this)) {}
-  ~TControlWatch() { newest_ = older_; }
+  ~TControlWatch() {
+    newest_ = older_;
+    if (!newest_ && formsWait_) FreeWaitingForms();
+  }
   TControlWatch(const TControlWatch&) = delete;
   TControlWatch& operator=(const TControlWatch&) = delete;
 
   explicit operator bool() const { return control_ != nullptr; }
   bool operator==(const TControl* control) const { return control_ == control; }
   static void Freed(const TControl* control);
+  /// If so, the forms that were released are tried again when the last watch has ended.
+  static bool AnyIn(const TWinControl* container);
 
  private:
+  static void FreeWaitingForms();
+
   TControl* control_;
   TControlWatch* older_;
   static TControlWatch* newest_;
+  static bool formsWait_;
 };
 
 /// The base of everything visible. A plain TControl has no view of its own: its windowed parent hands it the mouse and

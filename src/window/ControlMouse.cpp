@@ -134,6 +134,7 @@ void TControl::WMMouse(TMessage& message) {
     case WM_LBUTTONDOWN:
     case WM_LBUTTONDBLCLK:
       SendCancelMode(this);
+      if (!self) return;
       Super::Dispatch(message);
       if (ControlStyle & csCaptureMouse) SetMouseCapture(true);
       if (ControlStyle & csClickEvents) {
@@ -257,10 +258,11 @@ void TControl::WMContextMenu(TMessage& message) {
   const TPoint screen = LParamToPoint(message.LParam);
   const TPoint client = ScreenToClient(screen);
   if (!GetClientRect().Contains(client)) return;
+  const TControlWatch self(this);
   bool handled = false;
   DoContextPopup(client, handled);
   message.Result = handled;
-  if (handled) return;
+  if (handled || !self) return;
   TPopupMenu* menu = GetPopupMenu();
   if (menu && menu->AutoPopup) {
     SendCancelMode(this);
@@ -273,8 +275,10 @@ void TControl::WMContextMenu(TMessage& message) {
 }
 
 void TControl::SendCancelMode(TControl* sender) {
-  for (TControl* control = this; control; control = control->parent_) {
+  for (TControl* control = this; control;) {
+    const TControlWatch current(control);
     if (control->IsForm) static_cast<TCustomForm*>(control)->CancelMode(sender);
+    control = current ? control->parent_ : nullptr;
   }
 }
 

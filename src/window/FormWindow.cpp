@@ -302,6 +302,7 @@ void TCustomForm::SetParent(TWinControl* value) {
 }
 
 void TCustomForm::HandleWindowEvent(TEventData& event) {
+  const TControlWatch used(this);
   switch (event.Kind) {
     case ObjectEvent::Posted:
       return HandleEvent(event);

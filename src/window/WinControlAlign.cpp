@@ -63,6 +63,7 @@ void TWinControl::AlignControl(TControl* control) {
     ControlState |= csAlignmentNeeded;
     return;
   }
+  const TControlWatch used(this);
   const AtExit aligned([this] {
     ControlState &= ~csAlignmentNeeded;
     --alignLevel_;

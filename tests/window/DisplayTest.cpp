@@ -201,8 +201,8 @@ TEST_F(DisplayedForm, ADialogTakesTheKeysBackFromWhatItBlocks) {
       constexpr int Shown = 40, Settled = 80, TooLate = 400, A = 30;
       ++Ticks;
       if (Ticks == Shown) FocusWindowAt(210, 160);
-      if (Ticks > Settled) ::PressKey(A);
       if (!Field->Caption().empty()) return Dialog->SetModalResult(mrOk);
+      if (Ticks % Settled == 0) ::PressKey(A);  // now and then: what comes after the dialog is the form's
       if (Ticks > TooLate) Dialog->SetModalResult(mrCancel);
     }
   };

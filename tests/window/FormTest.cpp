@@ -171,6 +171,7 @@ TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
   EXPECT_EQ(script.ModalView, dialog->Handle());
   EXPECT_EQ(script.Level, 1);
   EXPECT_EQ(Application->ModalLevel(), 0);
+  EXPECT_TRUE(outer->Active()) << "has the keys again";
   EXPECT_EQ(GlobalState().ModalView, nullptr);
   EXPECT_FALSE(dialog->Visible());
   EXPECT_TRUE(RunUntil([] { return TDialog::Alive == 1; }));
@@ -440,7 +441,12 @@ TEST_F(ApplicationObject, FollowsTheMouseInsideTheHostToo) {
     int Ticks = 0;
     void Tick(TObject*) {
       if (++Ticks == 1) Mouse(Dialog, MouseAction::Move, 5, 5);
-      if (Dialog->First->MouseInControl() || Ticks == 100) Dialog->SetModalResult(Ticks < 100 ? mrOk : mrCancel);
+      if (Ticks == 100) Dialog->SetModalResult(mrCancel);
+      if (Dialog->First->MouseInControl()) {
+        Dialog->First->Hide();  // from under the mouse, which stands still
+      } else if (!Dialog->First->Visible()) {
+        Dialog->SetModalResult(mrOk);
+      }
     }
   };
   const BridgeHandle host = Cocoa.QNApplicationCreate();

@@ -222,6 +222,22 @@ TEST_F(SelfDrawn, MenusWaitInALoopThatLeavesNothingUndone) {
   EXPECT_TRUE(Screen->CustomForms().empty());
 }
 
+TEST_F(SelfDrawn, AFormThatOpenedAMenuOutlivesItsHandler) {
+  struct Opener {
+    TForm* Form;
+    bool Clicked = false;
+    void Click(TObject*) {
+      Form->Release();
+      for (int i = 0; i < 3; ++i) Application->ProcessMessages();
+      Clicked = Form->Released() && Form->Visible();
+    }
+  } opener{ShowForm({0, 0, 100, 100})};
+  opener.Form->OnClick = On<&Opener::Click>(&opener);
+  Click(opener.Form, 5, 5);
+  EXPECT_TRUE(opener.Clicked);
+  EXPECT_TRUE(RunUntil([] { return Screen->CustomForms().empty(); }));
+}
+
 TEST_F(SelfDrawn, FormsPrepareThemselvesBeforeTheirControlsCome) {
   EXPECT_TRUE(New<TPreparedForm>(nullptr)->PreparedForChildren);
 }
