@@ -194,9 +194,9 @@ bool HandleWheel(Window& surface, const QWheelEvent& event) {
 bool SendKey(Window& surface, int kind, BridgeKey key) {
   Window* target = KeyWindow() && !KeyWindow()->Blocked() ? KeyWindow() : &surface;
   if (target->Blocked()) return false;
-  const BridgeHandle window = surface.Handle();
+  const BridgeHandle window = &target->Surface() == &surface ? surface.Handle() : nullptr;
   if (target->Send(kind, &key) != 0) return true;
-  // What embedded content has no use for is for the window around it.
+  // What embedded content has no use for is for the window around it, but not what a menu in front of it ignores.
   Window* around = FindAs<Window>(window);
   return around && around != target && !around->Blocked() && around->Send(kind, &key) != 0;
 }

@@ -63,7 +63,8 @@ void Window::RootGone() {
 
 void Window::HostGone() {
   hostGone_ = true;
-  LeaveKeyWindow(*this);
+  Root().SetParent(nullptr, nullptr);
+  LeaveKeyWindow(*this);  // whoever hears of it may dispose of this window
 }
 
 void Window::RootMoved() {

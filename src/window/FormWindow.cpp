@@ -262,6 +262,7 @@ bool TCustomForm::ToggleFullScreen(bool onlyWhenOn) {
 void TCustomForm::DisplaysChanged() {
   if (!Visible() || !nativeWindow_ || hostView_) return;
   const TRect area = GetMonitor()->WorkAreaRect();
+  if (area.Empty()) return;  // all displays are off for now
   if (windowState_ == wsMaximized) return SetBoundsRect(area);
   const TRect left = Intersection(BoundsRect(), area);
   if (!left.Empty()) return SetBoundsRect(left);

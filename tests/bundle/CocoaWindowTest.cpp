@@ -173,6 +173,11 @@ TEST_F(CocoaWindow, HandsKeyStateAndFocusOverAtOnce) {
   ObjectSetPropHandle(second.Window, WindowProp::FocusedView, second.Root);
   EXPECT_EQ(secondEvents.Count(WindowEvent::FocusChanged), 1);
   EXPECT_EQ(ObjectGetPropHandle(second.Window, WindowProp::FocusedView), second.Root);
+  BridgeInput key;
+  key.Kind = BridgeInput::KeyDown;
+  Cocoa.QNSendInput(first.Window, &key);  // as for a menu, whose keys arrive at the window that opened it
+  EXPECT_EQ(secondEvents.Count(WindowEvent::KeyDown), 1);
+  EXPECT_EQ(firstEvents.Count(WindowEvent::KeyDown), 0) << "also when the other has no use for them";
 
   second.Show(false);
   EXPECT_TRUE(ObjectGetPropBool(first.Window, WindowProp::Key)) << "goes back to the window that had it";
