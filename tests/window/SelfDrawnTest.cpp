@@ -291,7 +291,16 @@ TEST_F(SelfDrawn, TheMouseComesInTheControlsOwnCoordinates) {
   EXPECT_EQ(knob->Mouse, (TPoint{1, 2}));
   Mouse(form, MouseAction::Move, 61, 52);
   EXPECT_EQ(knob->Mouse, (TPoint{11, 2}));
+  struct Listener {
+    int Clicks = 0;
+    void Click(TObject*) { ++Clicks; }
+  } listener;
+  knob->OnClick = On<&Listener::Click>(&listener);
+  knob->Perform(WM_CANCELMODE);
+  EXPECT_EQ(listener.Clicks, 0) << "the press was taken back";
   Mouse(form, MouseAction::Up, 61, 52);
+  Click(form, 48, 48);
+  EXPECT_EQ(listener.Clicks, 1);
 
   auto* box = New<TBox>(form);
   box->SetBounds(100, 100, 40, 40);
