@@ -182,6 +182,7 @@ void TControl::WMCancelMode(TMessage& message) {
     return;
   }
   SetMouseCapture(false);
+  ControlState &= ~csClicked;  // some controls reach beyond their corner
   if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam({-1, -1}));
 }
 

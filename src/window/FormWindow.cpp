@@ -349,7 +349,11 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       active_ = ObjectGetPropBool(nativeWindow_, WindowProp::Key);
       if (active_ && !activeControl_) SetActiveControl(FindNextControl(nullptr, true, true, false));
       FocusActiveControl();
-      if (!active_) return Deactivate();
+      if (!active_) {
+        // Its caret must not blink on. When the form comes back it is told WM_SETFOCUS again.
+        if (Screen && ContainsControl(Screen->ActiveControl)) Screen->ActiveControl->Perform(WM_KILLFOCUS);
+        return Deactivate();
+      }
       UpdateMenu();
       return Activate();
     case WindowEvent::StateChanged:

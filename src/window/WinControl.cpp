@@ -469,7 +469,7 @@ void TWinControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint
                                      capture->GetClientRect().Contains(point) ? HTCLIENT : HTNOWHERE);
   }
   if (!capture && hitTest == HTCLIENT && (ControlStyle & csNoOwnView)) hitTest = HTVSCROLL;
-  if (!capture && hitTest == HTCLIENT) {
+  if (!capture && hitTest == HTCLIENT && Enabled()) {
     if (mouse.Action == MouseAction::Down && IsForm) {
       auto* form = static_cast<TCustomForm*>(this);
       if (!form->NativeWindow() && !form->Active()) Perform(WM_SETFOCUS);

@@ -115,7 +115,8 @@ bool TWinControl::DoKeyDown(TWMKey& message) {
 
   TWinControl* target = active ? active : this;
   const TControlWatch receiver(target);
-  if ((!active || character != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, character)) return true;
+  if ((!active || character != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, character, message.LParam))
+    return true;
   if (!receiver) return true;
   if (!active || !active->HandleAllocated()) return false;
   const During seen(KeyDownSeen, active);

@@ -12,7 +12,12 @@ class TEditor : public TWinControl {
   MESHLO_CLASS(TEditor, TWinControl)
  public:
   String Typed;
+  bool Caret = false;
 
+  void Dispatch(TMessage& message) override {
+    if (message.Msg == WM_SETFOCUS || message.Msg == WM_KILLFOCUS) Caret = message.Msg == WM_SETFOCUS;
+    Super::Dispatch(message);
+  }
   using Super::Create;
   void Create(TComponent* owner) override {
     Super::Create(owner);
@@ -171,9 +176,10 @@ TEST_F(SelfDrawn, KeysFollowTheFocusIntoFormsInsideOthers) {
   type(U'5');
 
   TForm* other = ShowForm({500, 0, 600, 100});
-  EXPECT_FALSE(second->Focused());
+  EXPECT_FALSE(second->Focused() || second->Caret);
   other->Free();
-  EXPECT_TRUE(second->Focused());
+  EXPECT_TRUE(second->Focused() && second->Caret);
+  EXPECT_FALSE(first->Caret || beside->Caret);
   type(U'6');
   EXPECT_EQ(beside->Typed, u"13");
   EXPECT_EQ(first->Typed, u"24");
@@ -285,7 +291,16 @@ TEST_F(SelfDrawn, TheMouseComesInTheControlsOwnCoordinates) {
   EXPECT_EQ(knob->Mouse, (TPoint{1, 2}));
   Mouse(form, MouseAction::Move, 61, 52);
   EXPECT_EQ(knob->Mouse, (TPoint{11, 2}));
+  struct Listener {
+    int Clicks = 0;
+    void Click(TObject*) { ++Clicks; }
+  } listener;
+  knob->OnClick = On<&Listener::Click>(&listener);
+  knob->Perform(WM_CANCELMODE);
+  EXPECT_EQ(listener.Clicks, 0) << "the press was taken back";
   Mouse(form, MouseAction::Up, 61, 52);
+  Click(form, 48, 48);
+  EXPECT_EQ(listener.Clicks, 1);
 
   auto* box = New<TBox>(form);
   box->SetBounds(100, 100, 40, 40);
