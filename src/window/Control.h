@@ -2,6 +2,7 @@
 
 #include "platform/BridgeObjects.h"
 #include "runtime/Component.h"
+#include "runtime/Relaxed.h"
 #include "window/ControlGeometry.h"
 #include "window/ControlTypes.h"
 #include "window/Messages.h"
@@ -306,7 +307,7 @@ class TControl : public TComponent {
 
   static MouseDelivery* currentDelivery_;
 
-  BridgeHandle handle_ = nullptr;
+  Relaxed<BridgeHandle> handle_;  // Invalidate looks at it from other threads
   TWinControl* parent_ = nullptr;
   TFont* font_ = nullptr;            // owned
   TCustomAction* action_ = nullptr;  // borrowed
