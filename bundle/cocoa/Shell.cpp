@@ -51,7 +51,8 @@ std::int64_t QNShellExecute(BridgeString*, BridgeString* file, BridgeString*, Br
   if (info.isFile() && info.isExecutable()) {
     QStringList list;
     for (std::int32_t i = 0; arguments && i < arguments->Count; ++i) list += FromBridge(arguments->StringAt(i));
-    return QProcess::startDetached(info.absoluteFilePath(), list, FromBridge(folder)) ? ShellDone : ShellFailed;
+    if (QProcess::startDetached(info.absoluteFilePath(), list, FromBridge(folder))) return ShellDone;
+    // On disks from elsewhere every document is marked as a program.
   }
   return QDesktopServices::openUrl(QUrl::fromLocalFile(info.absoluteFilePath())) ? ShellDone : ShellFailed;
 }

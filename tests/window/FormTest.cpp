@@ -333,11 +333,14 @@ TEST_F(Forms, PaintAroundTheirControls) {
     }
   } painter;
   class TBlue : public TWinControl {
+   public:
+    bool Painted = false;
     void PaintWindow(TPaintContext* context) override {
       for (int y = 0; y < Height(); ++y) {
         auto* row = static_cast<std::uint8_t*>(context->Pixels) + std::ptrdiff_t{y} * context->Stride;
         std::fill_n(reinterpret_cast<std::uint32_t*>(row), Width(), 0xFF0000FF);
       }
+      Painted = true;
     }
   };
   TForm* form = ShowForm({0, 0, 100, 100});
@@ -345,7 +348,7 @@ TEST_F(Forms, PaintAroundTheirControls) {
   control->UsesControlView = true;
   control->SetParent(form);
   control->SetBounds(30, 30, 40, 40);
-  RunFor(std::chrono::milliseconds(5));
+  ASSERT_TRUE(RunUntil([control] { return control->Painted; }));
   form->OnPaint = On<&Painter::Paint>(&painter);
   form->Invalidate();
   Cocoa.QNControlUpdate(form->Handle());
