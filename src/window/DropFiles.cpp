@@ -15,12 +15,13 @@ std::int32_t SingleDropEffect(std::int32_t effects) { return effects & -effects;
 struct TDropFileTarget::Receiver final : IDropTarget {
   TDropFileTarget& Owner;
   TWinControl* Control;
-  BridgeHandle View;  // as it was registered; the control may get another
 
-  Receiver(TDropFileTarget& owner, TWinControl* control) : Owner(owner), Control(control), View(control->GetHandle()) {
-    DragDrop().RegisterDragDrop(View, this);
+  Receiver(TDropFileTarget& owner, TWinControl* control) : Owner(owner), Control(control) {
+    control->SetDropTarget(this);
   }
-  ~Receiver() { DragDrop().RevokeDragDrop(View); }
+  ~Receiver() {
+    if (Control->DropTarget() == this) Control->SetDropTarget(nullptr);
+  }
   Receiver(const Receiver&) = delete;
   Receiver& operator=(const Receiver&) = delete;
 

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "platform/Clock.h"
+#include "platform/DragDrop.h"
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/GraphicsObjects.h"
@@ -220,6 +221,13 @@ void TWinControl::CreateWnd() {
   }
   Perform(WM_SIZE, 0, PointToLParam(lastClientSize_));
   ObjectSetPropBool(Handle(), ViewProp::TabStop, tabStop_);
+  if (dropTarget_) meshlo::DragDrop().RegisterDragDrop(Handle(), dropTarget_);
+}
+
+void TWinControl::SetDropTarget(IDropTarget* value) {
+  if (dropTarget_ && HandleAllocated()) meshlo::DragDrop().RevokeDragDrop(Handle());
+  dropTarget_ = value;
+  if (dropTarget_ && HandleAllocated()) meshlo::DragDrop().RegisterDragDrop(Handle(), dropTarget_);
 }
 
 BridgeHandle TWinControl::ViewAbove(const TWinControl* child) const {
@@ -236,6 +244,7 @@ void TWinControl::DestroyHandle() {
 }
 
 void TWinControl::DisposeHandle() {
+  if (dropTarget_ && HandleAllocated()) meshlo::DragDrop().RevokeDragDrop(Handle());
   for (TWinControl* child : winControls_) {
     if (child->HandleAllocated()) child->DestroyWindowHandle();
   }

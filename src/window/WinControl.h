@@ -7,6 +7,8 @@
 
 namespace meshlo {
 
+class IDropTarget;
+
 class TBrush;
 class TCustomForm;
 class TForm;
@@ -96,6 +98,10 @@ class TWinControl : public TControl {
   void ChangeScaleDpi(int m, int d, bool isDpiChange) override;
   void SetZOrderPosition(int position) override;
   void SetZOrder(bool topMost) override;
+
+  /// Borrowed: who takes what is dropped on the control, also when it gets another view. nullptr for nobody.
+  IDropTarget* DropTarget() const { return dropTarget_; }
+  void SetDropTarget(IDropTarget* value);
 
   // Properties
   TBrush* Brush() const { return brush_; }
@@ -215,6 +221,7 @@ class TWinControl : public TControl {
   std::uint32_t lastUpdateTick_ = 0;
   int alignLevel_ = 0;
   bool updated_ = false;
+  IDropTarget* dropTarget_ = nullptr;
   bool showing_ = false;
   bool tabStop_ = false;
   bool ctl3D_ = false, parentCtl3D_ = true;

@@ -304,6 +304,8 @@ TEST_F(WindowServices, DroppedFilesReachTheControlThatTakesThem) {
   target->OnDragOver = On<&Listener::Over>(&listener);
   target->OnDrop = On<&Listener::Drop>(&listener);
   target->Register(panel);
+  panel->RecreateWnd();
+  form->SetBorderStyle(bsSingle);
 
   const TBridgeList files(NewBridgeArray(1, true));
   files->Items()[0] = NewBridgeString(u"/tmp/a.wav");
