@@ -86,7 +86,7 @@ bool Activate(Window& window) {
 }
 
 Window* MouseTarget(Window& surface, const QPoint& position) {
-  if (Window* pressed = FindAs<Window>(State().Pressed)) return pressed;
+  if (Window* pressed = PressedWindow()) return pressed;
   View* view = ViewAt(surface, position);
   return view ? view->EventWindow() : &surface;
 }
@@ -124,7 +124,8 @@ bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
     FollowToolTip(view);
   }
   mouse.Flags |= state.Buttons;
-  const QPoint inWindow = position - window->Root().Origin();
+  // The press may have gone to a window elsewhere.
+  const QPoint inWindow = surface.Frame().topLeft() + position - window->Root().ScreenOrigin();
   mouse.X = inWindow.x();
   mouse.Y = inWindow.y();
   return window->Send(WindowEvent::Mouse, &mouse) != 0;
@@ -305,6 +306,8 @@ bool HandleInput(Window& surface, QEvent& event) {
       return false;
   }
 }
+
+Window* PressedWindow() { return FindAs<Window>(State().Pressed); }
 
 void ForgetButtons() {
   State().Buttons = 0;

@@ -218,10 +218,30 @@ TEST_F(CocoaWindow, SendsTheMouseToTheWindowUnderItAndHoldsItWhilePressed) {
   EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(120, 130, Cocoa.QNWindowGetNumber(window.Window)), 0);
 }
 
+TEST_F(CocoaWindow, TellsThePressedWindowWhereTheMouseIsInIt) {
+  TestWindow pressed(app_, {100, 100, 200, 200}), other(app_, {300, 150, 400, 250});
+  BridgeMouse last;
+  EventLog events(pressed.Window);
+  events.Then = [&](TEventData& event) {
+    if (event.Kind == WindowEvent::Mouse) last = event.As<BridgeMouse>();
+  };
+  pressed.Show();
+  other.Show();
+  BridgeInput input;
+  input.Kind = MouseAction::Down;
+  Cocoa.QNSendInput(pressed.Window, &input);
+  input.Kind = MouseAction::Up;
+  input.X = 5;
+  Cocoa.QNSendInput(other.Window, &input);
+  EXPECT_EQ(last.Action, MouseAction::Up);
+  EXPECT_EQ(last.X, 205);
+  EXPECT_EQ(last.Y, 50);
+}
+
 TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
   TestWindow behind(app_, {0, 0, 100, 100}), modal(app_, {200, 0, 300, 100}), menu(app_, {400, 0, 500, 100});
   behind.Show();
-  EventLog behindEvents(behind.Window), modalEvents(modal.Window), menuEvents(menu.Window);
+  EventLog behindEvents(behind.Window), modalEvents(modal.Window), menuEvents(menu.Window), drops(behind.Root);
   const BridgeHandle timer = Cocoa.QNTimerCreate(1);
   EventLog ticks(timer);
   ticks.Then = [&](TEventData&) {
@@ -232,11 +252,14 @@ TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
     for (TestWindow* window : {&behind, &modal, &menu}) Cocoa.QNSendInput(window->Window, &click);
     click.Kind = MouseAction::Up;
     Cocoa.QNSendInput(menu.Window, &click);
+    BridgeDrag drag;
+    Cocoa.QNSendDrag(behind.Window, &drag);
     Cocoa.QNWindowClose(modal.Window);
   };
   Cocoa.QNWindowShowModal(modal.Window, 0);
   EXPECT_EQ(ticks.Count(FiredEvent), 1);
   EXPECT_EQ(behindEvents.Count(WindowEvent::Mouse), 0);
+  EXPECT_EQ(drops.Count(ViewEvent::DragAndDrop), 0);
   EXPECT_GT(modalEvents.Count(WindowEvent::Mouse), 0);
   EXPECT_EQ(modalEvents.Count(WindowEvent::Closed), 1);
 }
