@@ -180,6 +180,10 @@ TEST_F(SelfDrawn, KeysFollowTheFocusIntoFormsInsideOthers) {
   other->Free();
   EXPECT_TRUE(second->Focused() && second->Caret);
   EXPECT_FALSE(first->Caret || beside->Caret);
+  inner->Hide();
+  EXPECT_FALSE(second->CanFocus());
+  inner->Show();
+  second->SetFocus();
   type(U'6');
   EXPECT_EQ(beside->Typed, u"13");
   EXPECT_EQ(first->Typed, u"24");
