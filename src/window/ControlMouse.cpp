@@ -64,6 +64,14 @@ void SetCaptureControl(TControl* control) {
   GlobalState().CaptureControl = control;
 }
 
+void CancelCapture() {
+  TControl* capture = GetCaptureControl();
+  if (!capture) return;
+  const TControlWatch alive(capture);
+  capture->Perform(WM_CANCELMODE);
+  if (alive) capture->Perform(WM_CAPTURECHANGED);
+}
+
 bool TControl::MouseCapture() const { return GetCaptureControl() == this; }
 
 void TControl::SetMouseCapture(bool value) {

@@ -268,10 +268,7 @@ void TCustomForm::CMShowingChanged() {
 int TCustomForm::ShowModal() {
   HandleNeeded();
   if (!nativeWindow_ || IsModal()) return modalResult_;
-  if (TControl* capture = GetCaptureControl()) {
-    capture->Perform(WM_CANCELMODE);
-    capture->Perform(WM_CAPTURECHANGED);
-  }
+  CancelCapture();
   modalResult_ = mrNone;
   {
     ModalRun run(this);

@@ -361,11 +361,15 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       Perform(WM_SIZE, windowState_, PointToLParam({Width(), Height()}));
       return;
     case WindowEvent::Mouse: {
-      // What is held now: a release may have gone to somebody else.
       constexpr auto Held = static_cast<std::uint32_t>(MouseFlag::Buttons | MouseFlag::Double);
+      const auto& mouse = event.As<BridgeMouse>();
       std::uint32_t& flags = GlobalState().MouseFlags;
-      flags = (flags & ~Held) | (static_cast<std::uint32_t>(event.As<BridgeMouse>().Flags) & Held);
-      return WindowMouseEvent(event);
+      const std::uint32_t before = flags;
+      flags = (before & ~Held) | (static_cast<std::uint32_t>(mouse.Flags) & Held);
+      // A release may have gone to somebody else, as to a dialog that opened during the press.
+      if (mouse.Action == MouseAction::Move && (before & ~flags & MouseFlag::Buttons)) CancelCapture();
+      if (used) WindowMouseEvent(event);
+      return;
     }
     case WindowEvent::Gesture:
       return WindowGestureEvent(event);

@@ -156,12 +156,12 @@ void TWinControl::CNKeyUp(TMessage& message) {
 }
 
 bool TWinControl::CanFocus() {
-  const TCustomForm* form = GetParentForm(this);
+  TCustomForm* form = GetParentForm(this);
   if (!form) return false;
   for (TWinControl* control = this; control && control != form; control = control->Parent()) {
     if (!control->Visible() || !control->Enabled()) return false;
   }
-  return true;
+  return !form->Parent() || form->CanFocus();
 }
 
 bool TWinControl::Focused() {

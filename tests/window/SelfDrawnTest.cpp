@@ -180,6 +180,10 @@ TEST_F(SelfDrawn, KeysFollowTheFocusIntoFormsInsideOthers) {
   other->Free();
   EXPECT_TRUE(second->Focused() && second->Caret);
   EXPECT_FALSE(first->Caret || beside->Caret);
+  inner->Hide();
+  EXPECT_FALSE(second->CanFocus());
+  inner->Show();
+  second->SetFocus();
   type(U'6');
   EXPECT_EQ(beside->Typed, u"13");
   EXPECT_EQ(first->Typed, u"24");
@@ -309,6 +313,35 @@ TEST_F(SelfDrawn, TheMouseComesInTheControlsOwnCoordinates) {
   EXPECT_EQ(box->Mouse, (TPoint{35, 35}));
   Click(form, 139, 139);
   EXPECT_EQ(box->NonClient, 1);
+}
+
+TEST_F(SelfDrawn, ADragEndsWhenItsReleaseIsLost) {
+  struct Panel : TBox {
+    int Ended = 0;
+    void Dispatch(TMessage& message) override {
+      Ended += message.Msg == WM_CAPTURECHANGED;
+      TBox::Dispatch(message);
+    }
+  };
+  TForm* form = ShowForm({0, 0, 400, 300});
+  auto* panel = New<Panel>(form);
+  panel->SetParent(form);
+  panel->SetBounds(0, 0, 100, 100);
+  for (const int button : {0, 2}) {
+    Mouse(form, MouseAction::Down, 200, 200, button);
+    SetCaptureControl(panel);  // takes over from what was pressed
+    Mouse(form, MouseAction::Move, 210, 200);
+    EXPECT_EQ(GetCaptureControl(), panel);
+    BridgeMouse move;  // no button is down any more
+    TEventData event(form->NativeWindow(), WindowEvent::Mouse, &move);
+    form->HandleWindowEvent(event);
+    EXPECT_EQ(GetCaptureControl(), nullptr);
+    Mouse(form, MouseAction::Up, 220, 200, button);
+  }
+  EXPECT_EQ(panel->Ended, 2);
+  SetCaptureControl(panel);  // as a menu, without any button
+  Mouse(form, MouseAction::Move, 210, 200);
+  EXPECT_EQ(GetCaptureControl(), panel);
 }
 
 TEST_F(SelfDrawn, AlignedControlsFollowTheirMargins) {
