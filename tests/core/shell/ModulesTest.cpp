@@ -61,6 +61,27 @@ TEST_F(ModulesTest, PlaysWithoutAllocating) {
   EXPECT_EQ(CountAllocations([&] { play(500); }), 0u);
 }
 
+TEST_F(ModulesTest, SendsItsFirstNotesToTheHostWithoutAllocating) {
+  TModularPlugin* const tone = Add("Tone", 3);
+  ASSERT_TRUE(tone);
+  tone->SetParamValue(2, 0, 1);  // it repeats its notes
+  ASSERT_TRUE(tone->AllOutputs.back()->ConnectTo(Plug.EnableHostEventPort(true, 0)));
+  Render(512);
+  std::vector<float> buffer(2 * 512);
+  const auto play = [&](std::uint8_t status) {
+    for (std::uint8_t key = 60; key < 68; ++key) {
+      const TMidiMessage note{status, key, 100, 0};
+      Plug.ReceiveMIDI(&note);
+    }
+    for (int block = 0; block < 4; ++block) Plug.RenderEffect(buffer.data(), buffer.data(), 512);
+  };
+  const auto log = std::exchange(Host.Log.Sink, nullptr);
+  EXPECT_EQ(CountAllocations([&] { play(0x90), play(0x80); }), 0u);
+  Host.Log.Sink = log;
+  play(0x90);
+  EXPECT_EQ(Host.Calls("SendMIDIOut").size(), 8u);
+}
+
 TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
