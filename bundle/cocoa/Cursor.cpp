@@ -93,6 +93,8 @@ BridgeHandle QNCursorCreateCustomFromPixelsEx(const void* pixels, const void*, c
 void QNCursorActivate(BridgeHandle cursor) {
   const auto* found = FindAs<Cursor>(cursor);
   Show(found ? found->Shape : QCursor());
+  // After a busy cursor the view under the pointer gets its own again.
+  if (CurrentCursor().shape() == Qt::ArrowCursor) lastView = nullptr;
 }
 
 void QNCursorShow(std::int32_t show) {

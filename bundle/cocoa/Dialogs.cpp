@@ -1,6 +1,8 @@
 #include "bundle/cocoa/Dialogs.h"
 
 #include <QFileDialog>
+#include <QFileInfo>
+#include <QLabel>
 #include <QMessageBox>
 #include <QPushButton>
 #include <cstdio>
@@ -79,6 +81,8 @@ std::int64_t AskUser(BridgeHandle window, const QString& text, const QString& in
     QPushButton* button = box.addButton(kind.Button);
     if (captions && caption < captions->Count) button->setText(FromBridge(captions->StringAt(caption++)));
   }
+  // File names and the like may hold what looks like markup.
+  for (QLabel* label : box.findChildren<QLabel*>()) label->setTextFormat(Qt::PlainText);
   AttachTo(box, window);
   const int pressed = box.exec();
   ReclaimKeyboard();
@@ -88,15 +92,18 @@ std::int64_t AskUser(BridgeHandle window, const QString& text, const QString& in
   return AlertAnswer::Cancel;
 }
 
-struct TypeFilter {
-  QString Text;
+/// Types with the same description, which the panel offers as one.
+struct TypeGroup {
+  QString Description;
   std::int64_t FirstType;
+  QStringList Extensions;
+
+  QString Filter() const { return QStringLiteral("%1 (*.%2)").arg(Description, Extensions.join(" *.")).trimmed(); }
+  bool Holds(std::int64_t type) const { return type >= FirstType && type < FirstType + Extensions.size(); }
 };
 
-/// One filter for each run of types with the same description.
-std::vector<TypeFilter> FiltersOf(BridgePanel& panel) {
-  std::vector<TypeFilter> filters;
-  QString group, patterns;
+std::vector<TypeGroup> GroupsOf(BridgePanel& panel) {
+  std::vector<TypeGroup> groups;
   const std::int32_t types = panel.FileTypes ? panel.FileTypes->Count : 0;
   for (std::int32_t i = 0; i < types; ++i) {
     const QString type = FromBridge(panel.FileTypes->StringAt(i));
@@ -105,15 +112,12 @@ std::vector<TypeFilter> FiltersOf(BridgePanel& panel) {
     // The patterns that a description names in brackets are written anew.
     const QString description =
         described ? FromBridge(panel.Descriptions->StringAt(i)).section('(', 0, 0).trimmed() : "";
-    if (filters.empty() || description != group) {
-      filters.push_back({{}, i});
-      patterns.clear();
+    if (groups.empty() || description != groups.back().Description || !groups.back().Holds(i - 1)) {
+      groups.push_back({description, i, {}});
     }
-    group = description;
-    patterns += (patterns.isEmpty() ? "*." : " *.") + type;
-    filters.back().Text = QStringLiteral("%1 (%2)").arg(description, patterns).trimmed();
+    groups.back().Extensions += type;
   }
-  return filters;
+  return groups;
 }
 
 std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
@@ -124,27 +128,40 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
                      : save                ? QFileDialog::AnyFile
                      : panel.AllowMultiple ? QFileDialog::ExistingFiles
                                            : QFileDialog::ExistingFile);
-  const std::vector<TypeFilter> types = FiltersOf(panel);
+  const std::vector<TypeGroup> groups = GroupsOf(panel);
   QStringList filters;
-  for (const TypeFilter& type : types) filters += type.Text;
+  for (const TypeGroup& group : groups) filters += group.Filter();
   if (!filters.isEmpty()) dialog.setNameFilters(filters);
-  for (const TypeFilter& type : types) {
-    if (type.FirstType <= panel.TypeIndex) dialog.selectNameFilter(type.Text);
+  for (const TypeGroup& group : groups) {
+    if (group.Holds(panel.TypeIndex)) dialog.selectNameFilter(group.Filter());
   }
-  if (const QString name = FromBridge(panel.FileName); !name.isEmpty()) dialog.selectFile(name);
-  const auto useSuffix = [&](const QString& filter) {
-    dialog.setDefaultSuffix(filter.section("*.", 1, 1).section(' ', 0, 0).remove(')'));
+  // The type of the group that was asked for, else its first.
+  const auto selectedType = [&]() -> std::int64_t {
+    const auto chosen = filters.indexOf(dialog.selectedNameFilter());
+    if (chosen < 0) return 0;
+    const TypeGroup& group = groups[static_cast<std::size_t>(chosen)];
+    return group.Holds(panel.TypeIndex) ? panel.TypeIndex : group.FirstType;
   };
-  if (save && !filters.isEmpty()) {
-    useSuffix(dialog.selectedNameFilter());
+  if (const QString name = FromBridge(panel.FileName); !name.isEmpty()) dialog.selectFile(name);
+  if (save && !groups.empty()) {
+    const auto useSuffix = [&] {
+      dialog.setDefaultSuffix(FromBridge(panel.FileTypes->StringAt(static_cast<std::int32_t>(selectedType()))));
+    };
+    useSuffix();
     QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, useSuffix);
   }
   AttachTo(dialog, nullptr);
   const bool accepted = dialog.exec() == QDialog::Accepted;
   ReclaimKeyboard();
   if (!accepted) return std::nullopt;
-  const auto chosen = filters.indexOf(dialog.selectedNameFilter());
-  return PanelAnswer{dialog.selectedFiles(), chosen < 0 ? 0 : types[static_cast<std::size_t>(chosen)].FirstType};
+  PanelAnswer answer{dialog.selectedFiles(), selectedType()};
+  // Who writes another extension of the group means that type.
+  const QString written = QFileInfo(answer.Files.value(0)).suffix().toLower();
+  for (const TypeGroup& group : groups) {
+    const auto named = group.Extensions.indexOf(written);
+    if (group.Holds(answer.TypeIndex) && named >= 0) answer.TypeIndex = group.FirstType + named;
+  }
+  return answer;
 }
 
 std::int32_t RunPanel(BridgePanel& panel, bool save) {

@@ -68,7 +68,8 @@ OwnedDragData ReadData(const QMimeData& mime) {
 View* Receiver(Window& surface, const QPoint& position) {
   View* view = ViewAt(surface, position);
   while (view && !view->HasEventHandler()) view = view->Parent();
-  return view;
+  Window* const window = view ? view->EventWindow() : nullptr;
+  return window && !window->Blocked() ? view : nullptr;
 }
 
 /// Tells the view that was left and the one that was entered. `event` is over the surface at `position`.
@@ -152,7 +153,10 @@ std::int32_t QNRunDrag(const BridgeDragData* data, std::int32_t allowed, BridgeD
     if (feedback) feedback(context, *answer);
     return *answer;
   }
-  if (!KeyWindow() || IsOffscreen()) return DropEffect::None;
+  Window* const source = PressedWindow() ? PressedWindow() : KeyWindow();
+  if (!source || IsOffscreen()) return DropEffect::None;
+  NativeWindow& native = source->Surface().Native();
+  const NativeWindow::Use use(native);
   auto* mime = new QMimeData;
   QList<QUrl> urls;
   for (std::int32_t i = 0; data->Files && i < data->Files->Count; ++i) {
@@ -161,7 +165,7 @@ std::int32_t QNRunDrag(const BridgeDragData* data, std::int32_t allowed, BridgeD
   if (!urls.isEmpty()) mime->setUrls(urls);
   if (data->Text) mime->setText(FromBridge(data->Text));
 
-  auto* drag = new QDrag(&KeyWindow()->Surface().Native());  // deletes itself afterwards
+  auto* drag = new QDrag(&native);  // deletes itself afterwards
   drag->setMimeData(mime);
   const auto showEffect = [=](Qt::DropAction action) {
     if (!feedback) return;

@@ -69,6 +69,12 @@ void Editor::FollowView() {
   native_->setVisible(parent && view_->Visible() && !place_.isEmpty());
 }
 
+void Editor::LeaveNative(const QWindow& window) {
+  for (const Editor* editor : Editors()) {
+    if (editor->native_->parent() == &window) editor->native_->setParent(nullptr);
+  }
+}
+
 void Editor::ViewGone() {
   view_ = nullptr;
   native_->hide();

@@ -28,6 +28,8 @@ class Editor {
   void Raise() { native_->raise(); }
   /// The view moved, was hidden, or hangs in another window.
   void FollowView();
+  /// Takes all out of a native window that is made anew; FollowView puts them back.
+  static void LeaveNative(const QWindow& window);
   void ViewGone();
 
  private:

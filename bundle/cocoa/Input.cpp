@@ -86,7 +86,7 @@ bool Activate(Window& window) {
 }
 
 Window* MouseTarget(Window& surface, const QPoint& position) {
-  if (Window* pressed = FindAs<Window>(State().Pressed)) return pressed;
+  if (Window* pressed = PressedWindow()) return pressed;
   View* view = ViewAt(surface, position);
   return view ? view->EventWindow() : &surface;
 }
@@ -124,7 +124,8 @@ bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
     FollowToolTip(view);
   }
   mouse.Flags |= state.Buttons;
-  const QPoint inWindow = position - window->Root().Origin();
+  // The press may have gone to a window elsewhere.
+  const QPoint inWindow = surface.Frame().topLeft() + position - window->Root().ScreenOrigin();
   mouse.X = inWindow.x();
   mouse.Y = inWindow.y();
   return window->Send(WindowEvent::Mouse, &mouse) != 0;
@@ -194,9 +195,9 @@ bool HandleWheel(Window& surface, const QWheelEvent& event) {
 bool SendKey(Window& surface, int kind, BridgeKey key) {
   Window* target = KeyWindow() && !KeyWindow()->Blocked() ? KeyWindow() : &surface;
   if (target->Blocked()) return false;
-  const BridgeHandle window = surface.Handle();
+  const BridgeHandle window = &target->Surface() == &surface ? surface.Handle() : nullptr;
   if (target->Send(kind, &key) != 0) return true;
-  // What embedded content has no use for is for the window around it.
+  // What embedded content has no use for is for the window around it, but not what a menu in front of it ignores.
   Window* around = FindAs<Window>(window);
   return around && around != target && !around->Blocked() && around->Send(kind, &key) != 0;
 }
@@ -305,6 +306,8 @@ bool HandleInput(Window& surface, QEvent& event) {
       return false;
   }
 }
+
+Window* PressedWindow() { return FindAs<Window>(State().Pressed); }
 
 void ForgetButtons() {
   State().Buttons = 0;

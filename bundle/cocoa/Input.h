@@ -10,6 +10,8 @@ class Window;
 
 /// Passes a mouse, wheel, key or gesture event on to the window it belongs to. False for other events.
 bool HandleInput(Window& surface, QEvent& event);
+/// Where the button that is down was pressed; nullptr while none is.
+Window* PressedWindow();
 /// The buttons were released where no window could see it.
 void ForgetButtons();
 /// The keyboard went elsewhere, and with it the releases of keys that are down.

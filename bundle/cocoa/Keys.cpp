@@ -99,9 +99,11 @@ BridgeKey ToBridgeKey(const QKeyEvent& event) {
   key.Repeated = event.isAutoRepeat();
   const QString text = event.text();
   if (text.isEmpty()) return key;
-  // With Ctrl or Alt a key is a command and types nothing but the old control characters.
+  // With Ctrl or Alt a key is a command and types nothing but the old control characters. The Delete key types nothing.
+  constexpr char16_t Blank = 32, DeleteCharacter = 127;
+  const char16_t typed = text[0].unicode();
   const bool command = event.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
-  if (!command || text[0].unicode() < 32) key.TypedCharacter = text[0].unicode();
+  if (typed != DeleteCharacter && (!command || typed < Blank)) key.TypedCharacter = typed;
   return key;
 }
 

@@ -1,5 +1,6 @@
 #include <QFontDatabase>
 #include <QGuiApplication>
+#include <QPointer>
 #include <QScreen>
 #include <array>
 
@@ -29,32 +30,34 @@ constexpr std::array SystemColors = {
     Color(0xD7E4F2), Color(0x3399FF), Color(0xF0F0F0),                   // and menu highlight, menu bar
 };
 
+/// Follows its screen, and keeps the last that it knew once that is gone.
 class Monitor : public Object {
  public:
-  explicit Monitor(const QScreen& screen)
-      : bounds_(screen.geometry()),
-        workArea_(screen.availableGeometry()),
-        main_(&screen == QGuiApplication::primaryScreen()) {}
+  explicit Monitor(QScreen& screen) : screen_(&screen) {}
 
-  const QRect& Bounds() const { return bounds_; }
+  const QRect& Bounds() {
+    if (screen_) bounds_ = screen_->geometry();
+    return bounds_;
+  }
 
   void GetProperty(int id, const PropertyBuffer& buffer) override {
     switch (id) {
       case MonitorProp::Bounds:
-        return buffer.Put(cocoa::ToBridge(bounds_));
+        return buffer.Put(cocoa::ToBridge(Bounds()));
       case MonitorProp::WorkArea:
+        if (screen_) workArea_ = screen_->availableGeometry();
         return buffer.Put(cocoa::ToBridge(workArea_));
       case MonitorProp::Main:
-        return buffer.PutBool(main_);
+        return buffer.PutBool(screen_ && screen_ == QGuiApplication::primaryScreen());
       default:
         return Object::GetProperty(id, buffer);
     }
   }
 
  private:
-  QRect bounds_;
-  QRect workArea_;
-  bool main_;
+  const QPointer<QScreen> screen_;
+  QRect bounds_ = screen_->geometry();
+  QRect workArea_ = screen_->availableGeometry();
 };
 
 }  // namespace
@@ -73,7 +76,7 @@ BridgeArray* QNMonitorCreateAll() {
 }
 
 std::int32_t QNMonitorContainsWindow(BridgeHandle monitor, BridgeHandle window) {
-  const auto* found = FindAs<Monitor>(monitor);
+  auto* found = FindAs<Monitor>(monitor);
   const auto* shown = FindAs<Window>(window);
   return found && shown && found->Bounds().contains(shown->Frame().center());
 }

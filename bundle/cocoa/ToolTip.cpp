@@ -2,6 +2,7 @@
 
 #include <QGuiApplication>
 #include <QStyleHints>
+#include <QTextDocument>
 #include <QTimer>
 #include <QToolTip>
 
@@ -20,7 +21,11 @@ QTimer& RestTimer() {
     auto* made = new QTimer(qGuiApp);
     made->setSingleShot(true);
     QObject::connect(made, &QTimer::timeout, made, [] {
-      if (const View* view = FindAs<View>(restingOn)) QToolTip::showText(PointerPosition(), view->ToolTip());
+      const View* view = FindAs<View>(restingOn);
+      if (!view) return;
+      const QString& text = view->ToolTip();
+      // Names may hold what looks like markup.
+      QToolTip::showText(PointerPosition(), Qt::mightBeRichText(text) ? Qt::convertFromPlainText(text) : text);
     });
     return made;
   }();

@@ -11,8 +11,7 @@ View::~View() {
   SetParent(nullptr, nullptr);
   while (!children_.empty()) {
     View* const child = children_.back();
-    if (child->rootOf_) child->rootOf_->HostGone();
-    child->SetParent(nullptr, nullptr);
+    child->rootOf_ ? child->rootOf_->HostGone() : child->SetParent(nullptr, nullptr);
   }
   for (Editor* editor : std::exchange(Editors, {})) editor->ViewGone();
   if (window) window->RootGone();

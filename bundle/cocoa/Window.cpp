@@ -63,7 +63,8 @@ void Window::RootGone() {
 
 void Window::HostGone() {
   hostGone_ = true;
-  LeaveKeyWindow(*this);
+  Root().SetParent(nullptr, nullptr);
+  LeaveKeyWindow(*this);  // whoever hears of it may dispose of this window
 }
 
 void Window::RootMoved() {
@@ -75,7 +76,10 @@ void Window::RootMoved() {
   UpdateNative();
 }
 
-Window& Window::Surface() { return *Root().Surface(); }
+Window& Window::Surface() {
+  Window* const surface = Root().Surface();
+  return surface ? *surface : *this;
+}
 
 QRect Window::Frame() const { return Embedded() ? QRect(root_->ScreenOrigin(), root_->Frame().size()) : frame_; }
 
@@ -187,6 +191,7 @@ void Window::Close() {
   if (modalLoop_) modalLoop_->quit();
   if (closing_) return;
   closing_ = true;
+  std::erase(ModalWindows(), this);  // the window that waited for it gets the keys now
   const BridgeHandle self = Handle();
   SetShown(false);
   if (Find(self)) Send(WindowEvent::Closed);
@@ -227,9 +232,11 @@ void Window::MakeTranslucent() {
   format.setAlphaBufferSize(8);
   const bool visible = native_->isVisible();
   pixels_.Release();
+  Editor::LeaveNative(*native_);
   native_->destroy();  // the format is that of its creation
   native_->setFormat(format);
   if (visible) native_->setVisible(true);
+  Root().Rearranged();
   pixels_.ExposeAll();
 }
 

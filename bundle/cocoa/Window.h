@@ -32,7 +32,7 @@ class Window : public Object {
   /// The view that it lives in is being disposed of: it does not jump out as a window of its own, unless it is shown
   /// anew.
   void HostGone();
-  /// The window that shows the content.
+  /// The window that shows the content; itself while it lives in a view that hangs in none.
   Window& Surface();
   Pixels& Content() { return pixels_; }
   NativeWindow& Native() { return *native_; }

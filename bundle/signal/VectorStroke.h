@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cmath>
 #include <cstddef>
 #include <vector>
 
@@ -38,11 +39,11 @@ class Stroker {
         if (MoveExactly(outer)) add(outline_, 1.0f);
         return;
       }
-      // Between the edge further to the left and the other one the sum is 1, whichever way the path runs. Where the
-      // line holds the path itself, an edge that turns over in a tight bend does so inside the line, and adds nothing.
-      const bool holdsPath = outer * inner <= 0;
+      // Between the edge further to the left and the other one the sum is 1, whichever way the path runs. An edge that
+      // turns over in a tight bend reaches as far to the path's other side: there it adds nothing where the line is.
+      const double held = outer * inner <= 0 ? std::min(std::fabs(outer), std::fabs(inner)) : 0;
       for (const double distance : {std::max(outer, inner), std::min(outer, inner)}) {
-        const bool left = holdsPath ? Move(distance) : MoveExactly(distance);
+        const bool left = std::fabs(distance) <= held ? Move(distance) : MoveExactly(distance);
         if (left) add(outline_, distance == std::max(outer, inner) ? 1.0f : -1.0f);
       }
     });

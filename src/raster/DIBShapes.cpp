@@ -117,7 +117,7 @@ void TDIB::FillCircleAA(TPixel color, float cx, float cy, float inner, float rad
       BlendSpan(chord.RightStart, chord.Right, y, color, rounded);
     } else {
       BlendSpan(box.Left, box.Right, y, color,
-                [&](std::int32_t x) { return static_cast<int>(std::max(coverage(x), 0.f) * a); });
+                [&](std::int32_t x) { return static_cast<int>(std::max(0.f, coverage(x)) * a); });
     }
   }
 }

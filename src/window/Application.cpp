@@ -84,11 +84,8 @@ void TApplication::HandleRunLoop(TEventData&) {
 void TApplication::RunBetweenEvents() {
   MainQueue::RunQueued();
   // The host's idle work knows only its own windows' controls while it does not share this framework.
-  if (!adopted_) return;
-  if (const TPoint cursor = GetCursorPos(); cursor != lastCursor_) {
-    lastCursor_ = cursor;
-    DoMouseIdle();
-  }
+  // Also while the mouse stands still, since the controls under it may change.
+  if (adopted_) DoMouseIdle();
 }
 
 void TApplication::HandleAppEvent(TEventData& event) {

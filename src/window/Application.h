@@ -111,7 +111,6 @@ class TApplication : public TComponent {
   TCustomForm* mainForm_ = nullptr;
   std::vector<std::int64_t> hiddenWindows_;
   String hint_;
-  TPoint lastCursor_;
   int modalLevel_ = 0;
   bool active_ = false;
   bool adopted_ = false;

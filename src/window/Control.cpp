@@ -8,6 +8,7 @@
 #include "window/Form.h"
 #include "window/GraphicsObjects.h"
 #include "window/Regions.h"
+#include "window/Screen.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {
@@ -15,6 +16,7 @@ namespace meshlo {
 MESHLO_DEFINE_CLASS(TControl)
 
 TControlWatch* TControlWatch::newest_ = nullptr;
+bool TControlWatch::formsWait_ = false;
 TControl::MouseDelivery* TControl::currentDelivery_ = nullptr;
 
 namespace {
@@ -29,6 +31,21 @@ std::uint64_t PackPair(std::int32_t low, std::int32_t high) {
 void TControlWatch::Freed(const TControl* control) {
   for (TControlWatch* watch = newest_; watch; watch = watch->older_) {
     if (watch->control_ == control) watch->control_ = nullptr;
+  }
+}
+
+bool TControlWatch::AnyIn(const TWinControl* container) {
+  for (const TControlWatch* watch = newest_; watch; watch = watch->older_) {
+    if (container->ContainsControl(watch->control_)) return formsWait_ = true;
+  }
+  return false;
+}
+
+void TControlWatch::FreeWaitingForms() {
+  formsWait_ = false;
+  if (!Screen) return;
+  for (TCustomForm* form : Screen->CustomForms()) {
+    if (form->Released()) form->FreeLater();
   }
 }
 
@@ -59,6 +76,7 @@ void TControl::Destroy() {
 }
 
 std::int64_t TControl::Perform(std::uint32_t message, std::uint64_t wParam, std::int64_t lParam) {
+  const TControlWatch used(this);
   TMessage record{message, 0, wParam, lParam, 0};
   WindowProc(record);
   return record.Result;
@@ -271,6 +289,7 @@ TRect TControl::GetViewUpdateRect() const {
 }
 
 void TControl::HandleEvent(TEventData& event) {
+  const TControlWatch used(this);
   switch (event.Kind) {
     case ObjectEvent::Posted: {
       TMessage message = TakePostedMessage(event);

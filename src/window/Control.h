@@ -2,6 +2,7 @@
 
 #include "platform/BridgeObjects.h"
 #include "runtime/Component.h"
+#include "runtime/Relaxed.h"
 #include "window/ControlGeometry.h"
 #include "window/ControlTypes.h"
 #include "window/Messages.h"
@@ -13,22 +14,31 @@ class TCustomAction;
 class TFont;
 class TPopupMenu;
 
-/// Becomes empty when the control is freed, for code that goes on after somebody's handler. Lives on the stack.
+/// Becomes empty when the control is freed, for code that goes on after somebody's handler. Lives on the stack. While
+/// there is one, a released form around the control is not freed.
 class TControlWatch {
  public:
   explicit TControlWatch(TControl* control) : control_(control), older_(std::exchange(newest_, this)) {}
-  ~TControlWatch() { newest_ = older_; }
+  ~TControlWatch() {
+    newest_ = older_;
+    if (!newest_ && formsWait_) FreeWaitingForms();
+  }
   TControlWatch(const TControlWatch&) = delete;
   TControlWatch& operator=(const TControlWatch&) = delete;
 
   explicit operator bool() const { return control_ != nullptr; }
   bool operator==(const TControl* control) const { return control_ == control; }
   static void Freed(const TControl* control);
+  /// If so, the forms that were released are tried again when the last watch has ended.
+  static bool AnyIn(const TWinControl* container);
 
  private:
+  static void FreeWaitingForms();
+
   TControl* control_;
   TControlWatch* older_;
   static TControlWatch* newest_;
+  static bool formsWait_;
 };
 
 /// The base of everything visible. A plain TControl has no view of its own: its windowed parent hands it the mouse and
@@ -297,7 +307,7 @@ class TControl : public TComponent {
 
   static MouseDelivery* currentDelivery_;
 
-  BridgeHandle handle_ = nullptr;
+  Relaxed<BridgeHandle> handle_;  // Invalidate looks at it from other threads
   TWinControl* parent_ = nullptr;
   TFont* font_ = nullptr;            // owned
   TCustomAction* action_ = nullptr;  // borrowed
@@ -333,6 +343,8 @@ TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled);
 /// The control that gets every mouse event; shared by all modules over the same application.
 TControl* GetCaptureControl();
 void SetCaptureControl(TControl* control);
+/// Ends a press or drag whose release will not come.
+void CancelCapture();
 
 /// 256 is the normal speed.
 extern int HorizontalWheelSpeed, VerticalWheelSpeed;

@@ -64,6 +64,14 @@ void SetCaptureControl(TControl* control) {
   GlobalState().CaptureControl = control;
 }
 
+void CancelCapture() {
+  TControl* capture = GetCaptureControl();
+  if (!capture) return;
+  const TControlWatch alive(capture);
+  capture->Perform(WM_CANCELMODE);
+  if (alive) capture->Perform(WM_CAPTURECHANGED);
+}
+
 bool TControl::MouseCapture() const { return GetCaptureControl() == this; }
 
 void TControl::SetMouseCapture(bool value) {
@@ -134,6 +142,7 @@ void TControl::WMMouse(TMessage& message) {
     case WM_LBUTTONDOWN:
     case WM_LBUTTONDBLCLK:
       SendCancelMode(this);
+      if (!self) return;
       Super::Dispatch(message);
       if (ControlStyle & csCaptureMouse) SetMouseCapture(true);
       if (ControlStyle & csClickEvents) {
@@ -181,6 +190,7 @@ void TControl::WMCancelMode(TMessage& message) {
     return;
   }
   SetMouseCapture(false);
+  ControlState &= ~csClicked;  // some controls reach beyond their corner
   if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam({-1, -1}));
 }
 
@@ -257,10 +267,11 @@ void TControl::WMContextMenu(TMessage& message) {
   const TPoint screen = LParamToPoint(message.LParam);
   const TPoint client = ScreenToClient(screen);
   if (!GetClientRect().Contains(client)) return;
+  const TControlWatch self(this);
   bool handled = false;
   DoContextPopup(client, handled);
   message.Result = handled;
-  if (handled) return;
+  if (handled || !self) return;
   TPopupMenu* menu = GetPopupMenu();
   if (menu && menu->AutoPopup) {
     SendCancelMode(this);
@@ -273,8 +284,10 @@ void TControl::WMContextMenu(TMessage& message) {
 }
 
 void TControl::SendCancelMode(TControl* sender) {
-  for (TControl* control = this; control; control = control->parent_) {
+  for (TControl* control = this; control;) {
+    const TControlWatch current(control);
     if (control->IsForm) static_cast<TCustomForm*>(control)->CancelMode(sender);
+    control = current ? control->parent_ : nullptr;
   }
 }
 

@@ -3,6 +3,8 @@
 #include <array>
 #include <cmath>
 
+#include "window/Regions.h"
+
 namespace meshlo {
 
 namespace {
@@ -103,6 +105,18 @@ double Area(const Polygon& shape) {
 
 TDrawContext::TDrawContext(const TPaintContext& target) : target_(target) {
   state_.Clip = {0, 0, target.Width, target.Height};
+  if (target.UpdateRegion) parts_ = GetRegionRects(static_cast<HRGN>(target.UpdateRegion));
+  if (parts_.empty()) parts_ = {state_.Clip};
+}
+
+template <class Draw>
+void TDrawContext::InEachPart(Draw draw) {
+  const TRect clip = state_.Clip;
+  for (const TRect& part : parts_) {
+    state_.Clip = Intersection(clip, part);
+    if (!state_.Clip.Empty()) draw();
+  }
+  state_.Clip = clip;
 }
 
 void TDrawContext::RestoreState() {
@@ -122,6 +136,10 @@ void TDrawContext::CoverPixel(int x, int y, float coverage) {
 }
 
 void TDrawContext::StrokeLine(double x1, double y1, double x2, double y2) {
+  InEachPart([&] { DrawLine(x1, y1, x2, y2); });
+}
+
+void TDrawContext::DrawLine(double x1, double y1, double x2, double y2) {
   const double length = std::hypot(x2 - x1, y2 - y1);
   if (length == 0) return;
   const double nx = (y1 - y2) / length / 2, ny = (x2 - x1) / length / 2;
@@ -145,27 +163,34 @@ void TDrawContext::StrokeLine(double x1, double y1, double x2, double y2) {
 }
 
 void TDrawContext::StrokeRectOutline(const TRect& rect) {
-  if (rect.Empty()) return;
-  const TRect box = Intersection(rect, state_.Clip);
-  for (int y = box.Top; y < box.Bottom; ++y) {
-    const bool edge = y == rect.Top || y == rect.Bottom - 1;
-    for (int x = box.Left; x < box.Right; ++x) {
-      if (edge || x == rect.Left || x == rect.Right - 1) CoverPixel(x, y, 1);
+  InEachPart([&] {
+    const TRect box = Intersection(rect, state_.Clip);
+    for (int y = box.Top; y < box.Bottom; ++y) {
+      const bool edge = y == rect.Top || y == rect.Bottom - 1;
+      for (int x = box.Left; x < box.Right; ++x) {
+        if (edge || x == rect.Left || x == rect.Right - 1) CoverPixel(x, y, 1);
+      }
     }
-  }
+  });
 }
 
 void TDrawContext::ClearRect(const TRect& rect) {
-  const TRect box = Intersection(rect, state_.Clip);
-  if (box.Empty()) return;
   const int bytes = target_.Order == PixelOrder::Gray ? 1 : 4;
-  for (int y = box.Top; y < box.Bottom; ++y) {
-    auto* row = static_cast<std::uint8_t*>(target_.Pixels) + std::ptrdiff_t{y} * target_.Stride;
-    std::fill(row + std::ptrdiff_t{box.Left} * bytes, row + std::ptrdiff_t{box.Right} * bytes, 0);
-  }
+  InEachPart([&] {
+    const TRect box = Intersection(rect, state_.Clip);
+    if (box.Empty()) return;
+    for (int y = box.Top; y < box.Bottom; ++y) {
+      auto* row = static_cast<std::uint8_t*>(target_.Pixels) + std::ptrdiff_t{y} * target_.Stride;
+      std::fill(row + std::ptrdiff_t{box.Left} * bytes, row + std::ptrdiff_t{box.Right} * bytes, 0);
+    }
+  });
 }
 
 void TDrawContext::DrawImage(const TImageSource& image, const TRect& dest) {
+  InEachPart([&] { DrawImagePart(image, dest); });
+}
+
+void TDrawContext::DrawImagePart(const TImageSource& image, const TRect& dest) {
   const TRect box = Intersection(dest, state_.Clip);
   if (box.Empty() || !image.Pixels || image.Width < 1 || image.Height < 1) return;
   const auto columns = AxisTaps(image.Width, dest.Left, dest.Width(), box.Left, box.Right, state_.Smooth);

@@ -20,7 +20,8 @@ struct TImageSource {
   TColor KeyColor = clNone;  // pixels of exactly this colour are left out
 };
 
-/// Draws on the pixels of a paint context, y down, with a state that can be saved and restored.
+/// Draws on the pixels of a paint context, y down, with a state that can be saved and restored. Of a view only what is
+/// to be painted is written to: the rest belongs to views in front of it, or lies outside of its window.
 class TDrawContext {
  public:
   explicit TDrawContext(const TPaintContext& target);
@@ -53,8 +54,14 @@ class TDrawContext {
   };
 
   void CoverPixel(int x, int y, float coverage);
+  /// Runs the code with the clip cut to each part of the target in turn.
+  template <class Draw>
+  void InEachPart(Draw draw);
+  void DrawLine(double x1, double y1, double x2, double y2);
+  void DrawImagePart(const TImageSource& image, const TRect& dest);
 
   TPaintContext target_;
+  std::vector<TRect> parts_;  // do not overlap
   State state_;
   std::vector<State> saved_;
 };

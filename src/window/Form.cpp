@@ -172,6 +172,8 @@ void TCustomForm::Dispatch(TMessage& message) {
       Super::Dispatch(message);
       if (nativeWindow_) ObjectSetPropInt(nativeWindow_, WindowProp::BackgroundColor, Color());
       return;
+    case CM_FREEFORM:
+      return FreeNow();
     case CM_TEXTCHANGED:
       if (nativeWindow_) ObjectSetPropString(nativeWindow_, WindowProp::Title, Caption());
       return;
@@ -184,12 +186,6 @@ void TCustomForm::Dispatch(TMessage& message) {
     }
     case CM_SHOWINGCHANGED:
       return CMShowingChanged();
-    case CM_FREEFORM:
-      if (!IsModal()) return Free();
-      // The modal run still needs the form.
-      released_ = false;
-      freeOnClose_ = true;
-      return SetModalResult(mrCancel);
     case CM_ACTIONUPDATE:
     case CM_ACTIONEXECUTE:
       return CMAction(message);
@@ -272,10 +268,7 @@ void TCustomForm::CMShowingChanged() {
 int TCustomForm::ShowModal() {
   HandleNeeded();
   if (!nativeWindow_ || IsModal()) return modalResult_;
-  if (TControl* capture = GetCaptureControl()) {
-    capture->Perform(WM_CANCELMODE);
-    capture->Perform(WM_CAPTURECHANGED);
-  }
+  CancelCapture();
   modalResult_ = mrNone;
   {
     ModalRun run(this);
@@ -343,8 +336,22 @@ void TCustomForm::CloseNow() {
 }
 
 void TCustomForm::Release() {
-  if (IsDestroying() || std::exchange(released_, true)) return;
-  MainQueue::Queue([this] { Perform(CM_FREEFORM); }, this);
+  if (!IsDestroying() && !std::exchange(released_, true)) FreeLater();
+}
+
+void TCustomForm::FreeLater() {
+  const auto free = [this] {
+    if (!TControlWatch::AnyIn(this)) Perform(CM_FREEFORM);
+  };
+  MainQueue::Queue(free, this);
+}
+
+void TCustomForm::FreeNow() {
+  if (!IsModal()) return Free();
+  // The modal run still needs the form.
+  released_ = false;
+  freeOnClose_ = true;
+  SetModalResult(mrCancel);
 }
 
 void TCustomForm::Activate() {

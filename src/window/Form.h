@@ -74,7 +74,7 @@ class TCustomForm : public TScrollingWinControl {
   void Close();
   virtual bool CloseQuery();
   virtual void DoClose(TCloseAction& action) { OnClose(this, action); }
-  /// Frees the form as soon as the events of now are handled.
+  /// Frees the form once nobody handles a message or event of it or its controls; a handler may run a loop of its own.
   virtual void Release();
   bool Released() const { return released_; }
   bool IsModal() const { return modalRun_ != nullptr; }
@@ -153,8 +153,11 @@ class TCustomForm : public TScrollingWinControl {
   void SetViewBounds(const TRect& rect) override;
 
  private:
+  friend class TControlWatch;
   struct ModalRun;
 
+  void FreeLater();
+  void FreeNow();
   bool CloseAndAct();
   void CloseNow();
   void CMShowingChanged();

@@ -262,6 +262,7 @@ bool TCustomForm::ToggleFullScreen(bool onlyWhenOn) {
 void TCustomForm::DisplaysChanged() {
   if (!Visible() || !nativeWindow_ || hostView_) return;
   const TRect area = GetMonitor()->WorkAreaRect();
+  if (area.Empty()) return;  // all displays are off for now
   if (windowState_ == wsMaximized) return SetBoundsRect(area);
   const TRect left = Intersection(BoundsRect(), area);
   if (!left.Empty()) return SetBoundsRect(left);
@@ -301,6 +302,7 @@ void TCustomForm::SetParent(TWinControl* value) {
 }
 
 void TCustomForm::HandleWindowEvent(TEventData& event) {
+  const TControlWatch used(this);
   switch (event.Kind) {
     case ObjectEvent::Posted:
       return HandleEvent(event);
@@ -347,7 +349,11 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       active_ = ObjectGetPropBool(nativeWindow_, WindowProp::Key);
       if (active_ && !activeControl_) SetActiveControl(FindNextControl(nullptr, true, true, false));
       FocusActiveControl();
-      if (!active_) return Deactivate();
+      if (!active_) {
+        // Its caret must not blink on. When the form comes back it is told WM_SETFOCUS again.
+        if (Screen && ContainsControl(Screen->ActiveControl)) Screen->ActiveControl->Perform(WM_KILLFOCUS);
+        return Deactivate();
+      }
       UpdateMenu();
       return Activate();
     case WindowEvent::StateChanged:
@@ -355,11 +361,15 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       Perform(WM_SIZE, windowState_, PointToLParam({Width(), Height()}));
       return;
     case WindowEvent::Mouse: {
-      // What is held now: a release may have gone to somebody else.
       constexpr auto Held = static_cast<std::uint32_t>(MouseFlag::Buttons | MouseFlag::Double);
+      const auto& mouse = event.As<BridgeMouse>();
       std::uint32_t& flags = GlobalState().MouseFlags;
-      flags = (flags & ~Held) | (static_cast<std::uint32_t>(event.As<BridgeMouse>().Flags) & Held);
-      return WindowMouseEvent(event);
+      const std::uint32_t before = flags;
+      flags = (before & ~Held) | (static_cast<std::uint32_t>(mouse.Flags) & Held);
+      // A release may have gone to somebody else, as to a dialog that opened during the press.
+      if (mouse.Action == MouseAction::Move && (before & ~flags & MouseFlag::Buttons)) CancelCapture();
+      if (used) WindowMouseEvent(event);
+      return;
     }
     case WindowEvent::Gesture:
       return WindowGestureEvent(event);

@@ -45,6 +45,7 @@ void TGraphic::LoadFromFile(StringView fileName) {
 void TGraphic::SaveToFile(StringView fileName) {
   TMemoryStream stream;
   SaveToStream(stream);
+  if (stream.Size() == 0) throw EInvalidGraphicOperation("There is no image to save");
   ReplaceFile(fileName, stream.Bytes());
 }
 

@@ -41,6 +41,7 @@ class TGraphic : public TPersistent {
   virtual void LoadFromStream(TStream& stream) = 0;
   virtual void SaveToStream(TStream& stream) = 0;
   virtual void LoadFromFile(StringView fileName);
+  /// Raises EInvalidGraphicOperation and leaves the file alone when there is nothing to write, as for an icon.
   virtual void SaveToFile(StringView fileName);
   /// The form in which a picture stores its graphic.
   virtual void ReadData(TStream& stream) { LoadFromStream(stream); }

@@ -41,7 +41,7 @@ enum WindowMessage : std::uint32_t {
   WM_NCMBUTTONDBLCLK = 0x00A9,
   WM_KEYDOWN = 0x0100,
   WM_KEYUP = 0x0101,
-  WM_CHAR = 0x0102,
+  WM_CHAR = 0x0102,  // WParam: the character; on its way to CM_DIALOGKEY when the control has no use for it
   WM_SYSKEYDOWN = 0x0104,
   WM_SYSKEYUP = 0x0105,
   WM_KEYLAST = 0x0108,

@@ -457,19 +457,13 @@ TControl* TWinControl::ControlAtPos(TPoint point, bool allowDisabled, bool allow
 void TWinControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint clientPoint, int hitTest) {
   TControl* capture = GetCaptureControl();
   const auto& mouse = event.As<BridgeMouse>();
-  if (capture && (capture->ControlState & csLButtonDown) && mouse.Action == MouseAction::Move &&
-      !(mouse.Flags & MouseFlag::Left)) {
-    // Somebody else got the release, as a dialog that opened during the press.
-    capture->Perform(WM_CANCELMODE);
-    return;
-  }
   if (capture && capture != this) {
     const TPoint point = capture->ScreenToClient(screenPoint);
     return capture->HandleMouseEvent(event, screenPoint, point,
                                      capture->GetClientRect().Contains(point) ? HTCLIENT : HTNOWHERE);
   }
   if (!capture && hitTest == HTCLIENT && (ControlStyle & csNoOwnView)) hitTest = HTVSCROLL;
-  if (!capture && hitTest == HTCLIENT) {
+  if (!capture && hitTest == HTCLIENT && Enabled()) {
     if (mouse.Action == MouseAction::Down && IsForm) {
       auto* form = static_cast<TCustomForm*>(this);
       if (!form->NativeWindow() && !form->Active()) Perform(WM_SETFOCUS);

@@ -63,6 +63,7 @@ void TWinControl::AlignControl(TControl* control) {
     ControlState |= csAlignmentNeeded;
     return;
   }
+  const TControlWatch used(this);
   const AtExit aligned([this] {
     ControlState &= ~csAlignmentNeeded;
     --alignLevel_;
@@ -87,13 +88,12 @@ void TWinControl::CustomAlignPosition(TControl* control, int& newLeft, int& newT
 }
 
 void TWinControl::AlignControls(TControl* control, TRect& rect) {
-  const bool work = [&] {
-    for (int i = ControlCount(); i-- > 0;) {
-      if (GetControl(i)->Align() != alNone || GetControl(i)->Anchors() != (akLeft | akTop)) return true;
-    }
-    return false;
-  }();
-  if (!work) {
+  unsigned found = 0;  // a bit for each alignment that has anything to do
+  for (int i = 0; i < ControlCount(); ++i) {
+    const TControl* child = GetControl(i);
+    if (child->Align() != alNone || child->Anchors() != (akLeft | akTop)) found |= 1u << child->Align();
+  }
+  if (!found) {
     if (AutoSize() && showing_) AdjustSizeAfterAlign();
     return;
   }
@@ -104,7 +104,7 @@ void TWinControl::AlignControls(TControl* control, TRect& rect) {
 
   AdjustClientRect(rect);
   for (const TAlign align : {alTop, alBottom, alLeft, alRight, alClient, alCustom, alNone}) {
-    PlaceChildren(control, align, rect);
+    if (found & 1u << align) PlaceChildren(control, align, rect);
   }
   ControlsAligned();
   if (showing_) AdjustSizeAfterAlign();

@@ -115,7 +115,8 @@ bool TWinControl::DoKeyDown(TWMKey& message) {
 
   TWinControl* target = active ? active : this;
   const TControlWatch receiver(target);
-  if ((!active || character != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, character)) return true;
+  if ((!active || character != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, character, message.LParam))
+    return true;
   if (!receiver) return true;
   if (!active || !active->HandleAllocated()) return false;
   const During seen(KeyDownSeen, active);
@@ -155,12 +156,12 @@ void TWinControl::CNKeyUp(TMessage& message) {
 }
 
 bool TWinControl::CanFocus() {
-  const TCustomForm* form = GetParentForm(this);
+  TCustomForm* form = GetParentForm(this);
   if (!form) return false;
   for (TWinControl* control = this; control && control != form; control = control->Parent()) {
     if (!control->Visible() || !control->Enabled()) return false;
   }
-  return true;
+  return !form->Parent() || form->CanFocus();
 }
 
 bool TWinControl::Focused() {

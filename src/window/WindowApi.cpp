@@ -124,8 +124,7 @@ void InvalidateRect(BridgeHandle window, const TRect* rect) {
 
 void RedrawWindow(BridgeHandle window, RegionHandle region) {
   if (!region) return InvalidateRect(window);
-  const TRect box = GetRgnBox(region);
-  InvalidateRect(window, &box);
+  for (const TRect& rect : GetRegionRects(region)) InvalidateRect(window, &rect);
 }
 
 void ScrollWindow(BridgeHandle window, int dx, int dy, const TRect& rect, const TRect& clip) {

@@ -1,3 +1,5 @@
+#include <random>
+
 #include "bundle/CocoaFixture.h"
 #include "support/VirtualDisplay.h"
 
@@ -101,4 +103,93 @@ TEST_F(CocoaDisplay, ForgetsAWindowThatIsDisposedOfWhileItsEventWaitsForADialog)
     if (window) PressKey(A);
     return handled;
   }));
+}
+
+TEST_F(CocoaDisplay, EditorsStayWithTheirViewsInWhateverOrderAllGo) {
+  std::mt19937 random(7);
+  const auto below = [&](std::size_t limit) { return random() % limit; };
+  std::vector<BridgeHandle> windows, views;
+  std::vector<VstWindow> editors;
+  const auto take = [&](auto& list) {
+    const auto at = list.begin() + static_cast<std::ptrdiff_t>(below(list.size()));
+    const auto taken = *at;
+    list.erase(at);
+    return taken;
+  };
+  const auto rect = [&] {
+    const int left = static_cast<int>(below(300)), top = static_cast<int>(below(300));
+    return TRect{left, top, left + static_cast<int>(below(300)), top + static_cast<int>(below(300))};
+  };
+  const auto anyView = [&] { return views[below(views.size())]; };
+  for (int step = 0; step < 1500; ++step) {
+    if (windows.empty() || (windows.size() < 4 && below(10) == 0)) {
+      windows.push_back(Cocoa.QNWindowCreate(app_, below(2) ? WindowStyle::Titled : 0, RectToNSRect(rect())));
+      views.push_back(Cocoa.QNControlCreateEmptyNSView(app_, RectToNSRect(rect())));
+      ObjectSetPropBool(windows.back(), WindowProp::Shown, true);
+    }
+    if (views.empty()) views.push_back(Cocoa.QNControlCreate(app_, RectToNSRect(rect())));
+    const BridgeHandle window = windows[below(windows.size())];
+    const BridgeHandle root = Cocoa.QNControlCreateFromWindowRoot(app_, window);
+    switch (below(14)) {
+      case 0:
+        Cocoa.QNObjectDispose(take(windows));
+        break;
+      case 1:
+        Cocoa.QNObjectDispose(take(views));
+        break;
+      case 2:
+        if (!editors.empty()) CloseVstWindow(take(editors));
+        break;
+      case 3:
+      case 4:
+        if (editors.size() > 8) break;
+        editors.push_back(CreateVstWindow(anyView(), true, 100, 80));
+        OpenForeignWindow(reinterpret_cast<std::uintptr_t>(editors.back()), 100, 80, 0xC0FFEE);
+        break;
+      case 5:
+        Cocoa.QNControlSetParent(anyView(), below(3) ? root : nullptr, nullptr);
+        break;
+      case 6:
+        Cocoa.QNControlSetParent(anyView(), anyView(), nullptr);
+        break;
+      case 7:
+        ObjectSetPropBool(window, WindowProp::Shown, below(2) != 0);
+        break;
+      case 8:
+        below(2) ? ObjectSetPropRect(window, WindowProp::Frame, rect())
+                 : ObjectSetPropRect(anyView(), ViewProp::Frame, rect());
+        break;
+      case 9:
+        if (!editors.empty()) SetVstWindowSize(editors[below(editors.size())], static_cast<int>(below(200)), 50);
+        break;
+      case 10:
+        if (!editors.empty()) SetVstWindowBounds(editors[below(editors.size())], 10, 20, 90, 70);
+        break;
+      case 11:
+        ObjectSetPropBool(anyView(), ViewProp::Shown, below(2) != 0);
+        break;
+      case 12:
+        if (below(5) == 0) Cocoa.QNControlMakeTransparent(root);
+        break;
+      default:
+        Cocoa.QNApplicationProcessMessages(app_);
+    }
+  }
+  for (const BridgeHandle window : windows) Cocoa.QNObjectDispose(window);
+  TestWindow last(app_, {100, 100, 300, 300});
+  last.Show();
+  for (std::size_t i = 0; i < views.size(); ++i) {
+    ObjectSetPropRect(views[i], ViewProp::Frame, {0, 0, 200, 200});
+    ObjectSetPropBool(views[i], ViewProp::Shown, true);
+    Cocoa.QNControlSetParent(views[i], last.Root, nullptr);
+  }
+  const VstWindow editor = CreateVstWindow(last.Root, true, 200, 200);
+  OpenForeignWindow(reinterpret_cast<std::uintptr_t>(editor), 200, 200, 0x123456);
+  EXPECT_TRUE(RunUntil([&] { return ScreenPixel(150, 150) == 0x123456; })) << "after all that another one still shows";
+  CloseVstWindow(editor);
+  for (const VstWindow left : editors) {
+    EXPECT_GT(GetVstWindowSize(left).Y, 0) << "it is known by the id that its plug-in has";
+    CloseVstWindow(left);
+  }
+  for (const BridgeHandle view : views) Cocoa.QNObjectDispose(view);
 }

@@ -173,6 +173,11 @@ TEST_F(CocoaWindow, HandsKeyStateAndFocusOverAtOnce) {
   ObjectSetPropHandle(second.Window, WindowProp::FocusedView, second.Root);
   EXPECT_EQ(secondEvents.Count(WindowEvent::FocusChanged), 1);
   EXPECT_EQ(ObjectGetPropHandle(second.Window, WindowProp::FocusedView), second.Root);
+  BridgeInput key;
+  key.Kind = BridgeInput::KeyDown;
+  Cocoa.QNSendInput(first.Window, &key);  // as for a menu, whose keys arrive at the window that opened it
+  EXPECT_EQ(secondEvents.Count(WindowEvent::KeyDown), 1);
+  EXPECT_EQ(firstEvents.Count(WindowEvent::KeyDown), 0) << "also when the other has no use for them";
 
   second.Show(false);
   EXPECT_TRUE(ObjectGetPropBool(first.Window, WindowProp::Key)) << "goes back to the window that had it";
@@ -213,10 +218,30 @@ TEST_F(CocoaWindow, SendsTheMouseToTheWindowUnderItAndHoldsItWhilePressed) {
   EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(120, 130, Cocoa.QNWindowGetNumber(window.Window)), 0);
 }
 
+TEST_F(CocoaWindow, TellsThePressedWindowWhereTheMouseIsInIt) {
+  TestWindow pressed(app_, {100, 100, 200, 200}), other(app_, {300, 150, 400, 250});
+  BridgeMouse last;
+  EventLog events(pressed.Window);
+  events.Then = [&](TEventData& event) {
+    if (event.Kind == WindowEvent::Mouse) last = event.As<BridgeMouse>();
+  };
+  pressed.Show();
+  other.Show();
+  BridgeInput input;
+  input.Kind = MouseAction::Down;
+  Cocoa.QNSendInput(pressed.Window, &input);
+  input.Kind = MouseAction::Up;
+  input.X = 5;
+  Cocoa.QNSendInput(other.Window, &input);
+  EXPECT_EQ(last.Action, MouseAction::Up);
+  EXPECT_EQ(last.X, 205);
+  EXPECT_EQ(last.Y, 50);
+}
+
 TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
   TestWindow behind(app_, {0, 0, 100, 100}), modal(app_, {200, 0, 300, 100}), menu(app_, {400, 0, 500, 100});
   behind.Show();
-  EventLog behindEvents(behind.Window), modalEvents(modal.Window), menuEvents(menu.Window);
+  EventLog behindEvents(behind.Window), modalEvents(modal.Window), menuEvents(menu.Window), drops(behind.Root);
   const BridgeHandle timer = Cocoa.QNTimerCreate(1);
   EventLog ticks(timer);
   ticks.Then = [&](TEventData&) {
@@ -227,11 +252,14 @@ TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
     for (TestWindow* window : {&behind, &modal, &menu}) Cocoa.QNSendInput(window->Window, &click);
     click.Kind = MouseAction::Up;
     Cocoa.QNSendInput(menu.Window, &click);
+    BridgeDrag drag;
+    Cocoa.QNSendDrag(behind.Window, &drag);
     Cocoa.QNWindowClose(modal.Window);
   };
   Cocoa.QNWindowShowModal(modal.Window, 0);
   EXPECT_EQ(ticks.Count(FiredEvent), 1);
   EXPECT_EQ(behindEvents.Count(WindowEvent::Mouse), 0);
+  EXPECT_EQ(drops.Count(ViewEvent::DragAndDrop), 0);
   EXPECT_GT(modalEvents.Count(WindowEvent::Mouse), 0);
   EXPECT_EQ(modalEvents.Count(WindowEvent::Closed), 1);
 }
@@ -287,6 +315,21 @@ TEST_F(CocoaWindow, LivesOnInsideAViewOfAnotherWindow) {
   ObjectSetPropInt(editor.Window, WindowProp::BackgroundColor, 0x102030);
   Cocoa.QNControlUpdate(host.Root);
   EXPECT_EQ(found, 0xFF302010) << "and it keeps its background";
+}
+
+TEST_F(CocoaWindow, WaitsInAViewThatHasNoWindowYet) {
+  TestWindow host(app_, {100, 100, 400, 300}), editor(app_, {0, 0, 80, 60});
+  const BridgeHandle place = Cocoa.QNControlCreateEmptyNSView(app_, {20, 30, 200, 150});
+  Cocoa.QNControlSetParent(editor.Root, place, nullptr);
+  ColorView content(app_, editor.Root, {0, 0, 80, 60}, 0xFF123456);
+  editor.Show();
+  ObjectSetPropBool(editor.Window, WindowProp::Key, true);
+  EXPECT_FALSE(ObjectGetPropBool(editor.Window, WindowProp::Visible));
+  host.Show();
+  Cocoa.QNControlSetParent(place, host.Root, nullptr);
+  EXPECT_TRUE(ObjectGetPropBool(editor.Window, WindowProp::Visible));
+  EXPECT_TRUE(RunUntil([&] { return content.Draws > 0; }));
+  Cocoa.QNObjectDispose(place);
 }
 
 TEST_F(CocoaWindow, DoesNotJumpOutOfAHostThatGoes) {

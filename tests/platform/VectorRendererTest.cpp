@@ -264,6 +264,22 @@ TEST_F(VectorRendererTest, EndsAndCornersOfLines) {
   }
 }
 
+TEST_F(VectorRendererTest, ABandInsideAPathStaysInsideAtItsTips) {
+  renderer_->BeginPath();
+  renderer_->MoveTo(4, 10);
+  renderer_->HorLineTo(44);
+  renderer_->LineTo(44, 30);
+  renderer_->HorLineTo(20);
+  renderer_->CubicTo(20, 18, 12, 10, 4, 10);  // arrives along the first line
+  renderer_->ClosePath();
+  renderer_->SetLineColor(White);
+  renderer_->SetStrokeWidths(0, 2);
+  renderer_->DrawPath(VectorStrokePath);
+  for (int x = 0; x < Size; ++x) EXPECT_EQ(At(x, 9), Black) << x;
+  EXPECT_EQ(At(30, 10), White);
+  EXPECT_EQ(At(30, 11), White);
+}
+
 TEST_F(VectorRendererTest, SurvivesStrangeNumbers) {
   const double none = std::nan(""), endless = std::numeric_limits<double>::infinity();
   renderer_->SetLineColor(White);

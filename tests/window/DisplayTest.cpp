@@ -3,6 +3,7 @@
 #include "support/VirtualDisplay.h"
 #include "support/WindowFixture.h"
 #include "window/Menu.h"
+#include "window/Regions.h"
 #include "window/Timer.h"
 
 using namespace meshlo;
@@ -30,11 +31,13 @@ class TPainted : public TWinControl {
 
  protected:
   virtual void Paint() = 0;
-  void Fill(TRect rect, std::uint32_t color) {
-    rect = Intersection(rect, GetViewUpdateRect());
-    for (int y = rect.Top; y < rect.Bottom; ++y) {
-      auto* row = static_cast<std::byte*>(context_->Pixels) + std::ptrdiff_t{y} * context_->Stride;
-      if (!rect.Empty()) std::fill_n(reinterpret_cast<std::uint32_t*>(row) + rect.Left, rect.Width(), color);
+  void Fill(const TRect& rect, std::uint32_t color) {
+    for (const TRect& part : GetRegionRects(static_cast<HRGN>(context_->UpdateRegion))) {
+      const TRect box = Intersection(rect, part);
+      for (int y = box.Top; y < box.Bottom && !box.Empty(); ++y) {
+        auto* row = static_cast<std::byte*>(context_->Pixels) + std::ptrdiff_t{y} * context_->Stride;
+        std::fill_n(reinterpret_cast<std::uint32_t*>(row) + box.Left, box.Width(), color);
+      }
     }
   }
 
@@ -201,8 +204,8 @@ TEST_F(DisplayedForm, ADialogTakesTheKeysBackFromWhatItBlocks) {
       constexpr int Shown = 40, Settled = 80, TooLate = 400, A = 30;
       ++Ticks;
       if (Ticks == Shown) FocusWindowAt(210, 160);
-      if (Ticks > Settled) ::PressKey(A);
       if (!Field->Caption().empty()) return Dialog->SetModalResult(mrOk);
+      if (Ticks % Settled == 0) ::PressKey(A);  // now and then: what comes after the dialog is the form's
       if (Ticks > TooLate) Dialog->SetModalResult(mrCancel);
     }
   };

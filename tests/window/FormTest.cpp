@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "support/WindowFixture.h"
+#include "window/ControlCanvas.h"
 #include "window/Menu.h"
 #include "window/Timer.h"
 
@@ -171,6 +172,7 @@ TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
   EXPECT_EQ(script.ModalView, dialog->Handle());
   EXPECT_EQ(script.Level, 1);
   EXPECT_EQ(Application->ModalLevel(), 0);
+  EXPECT_TRUE(outer->Active()) << "has the keys again";
   EXPECT_EQ(GlobalState().ModalView, nullptr);
   EXPECT_FALSE(dialog->Visible());
   EXPECT_TRUE(RunUntil([] { return TDialog::Alive == 1; }));
@@ -317,6 +319,40 @@ TEST_F(Forms, MayStandInAViewOfTheHost) {
   Cocoa.QNObjectDispose(host);
 }
 
+TEST_F(Forms, PaintAroundTheirControls) {
+  struct Painter {
+    std::uint32_t Middle = 0;
+    void Paint(TObject* sender) {
+      TCanvas& canvas = *static_cast<TForm*>(sender)->Canvas;
+      canvas.MoveTo(0, 50);
+      canvas.LineTo(100, 50);
+      canvas.FrameRect({40, 40, 60, 60});
+      const TPaintContext& pixels = *canvas.Handle();
+      const auto* row = static_cast<const std::uint8_t*>(pixels.Pixels) + std::ptrdiff_t{50} * pixels.Stride;
+      std::memcpy(&Middle, row + 50 * 4, sizeof Middle);
+    }
+  } painter;
+  class TBlue : public TWinControl {
+    void PaintWindow(TPaintContext* context) override {
+      for (int y = 0; y < Height(); ++y) {
+        auto* row = static_cast<std::uint8_t*>(context->Pixels) + std::ptrdiff_t{y} * context->Stride;
+        std::fill_n(reinterpret_cast<std::uint32_t*>(row), Width(), 0xFF0000FF);
+      }
+    }
+  };
+  TForm* form = ShowForm({0, 0, 100, 100});
+  auto* control = New<TBlue>(form);
+  control->UsesControlView = true;
+  control->SetParent(form);
+  control->SetBounds(30, 30, 40, 40);
+  RunFor(std::chrono::milliseconds(5));
+  form->OnPaint = On<&Painter::Paint>(&painter);
+  form->Invalidate();
+  Cocoa.QNControlUpdate(form->Handle());
+  EXPECT_EQ(painter.Middle, 0xFF0000FF) << "the control is in front and does not paint again";
+  form->Free();
+}
+
 TEST_F(Forms, CanChangeTheirBorderWhileShown) {
   auto* dialog = New<TDialog>(nullptr);
   dialog->Show();
@@ -440,7 +476,12 @@ TEST_F(ApplicationObject, FollowsTheMouseInsideTheHostToo) {
     int Ticks = 0;
     void Tick(TObject*) {
       if (++Ticks == 1) Mouse(Dialog, MouseAction::Move, 5, 5);
-      if (Dialog->First->MouseInControl() || Ticks == 100) Dialog->SetModalResult(Ticks < 100 ? mrOk : mrCancel);
+      if (Ticks == 100) Dialog->SetModalResult(mrCancel);
+      if (Dialog->First->MouseInControl()) {
+        Dialog->First->Hide();  // from under the mouse, which stands still
+      } else if (!Dialog->First->Visible()) {
+        Dialog->SetModalResult(mrOk);
+      }
     }
   };
   const BridgeHandle host = Cocoa.QNApplicationCreate();

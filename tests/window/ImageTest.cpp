@@ -122,6 +122,11 @@ TEST(Icon, TakesTheImageWithTheMostColorsAndItsMask) {
   EXPECT_EQ(paper->GetCanvas()->GetPixel(0, 0), Green);
   EXPECT_EQ(paper->GetCanvas()->GetPixel(1, 0), Red);
   EXPECT_THROW(icon->SetWidth(16), EInvalidGraphicOperation);
+  const TemporaryFolder folder;
+  const String saved = folder.File(u"a.bmp");
+  paper->SaveToFile(saved);
+  EXPECT_THROW(icon->SaveToFile(saved), EInvalidGraphicOperation);
+  EXPECT_NO_THROW(paper->LoadFromFile(saved)) << "what was there stays";
 }
 
 TEST(ImageList, KeepsImagesInRowsAndDrawsThem) {

@@ -75,7 +75,11 @@ class Chaos {
     TComponent* owner = GetParentForm(parent);
     TControl* child = Below(3) ? New<TWinControl>(owner) : New<TControl>(owner);
     child->UsesControlView = true;
-    if (child->IsWindowed) static_cast<TWinControl*>(child)->SetTabStop(true);
+    if (child->IsWindowed) {
+      auto* control = static_cast<TWinControl*>(child);
+      control->SetTabStop(true);
+      control->OnEnter = control->OnExit = On<&Chaos::Maybe>(this);
+    }
     child->SetParent(parent);
     child->SetBounds(Below(100), Below(100), Below(150), Below(150));
     child->SetAlign(static_cast<TAlign>(Below(alCustom)));
@@ -93,8 +97,8 @@ class Chaos {
     Act(sender);
     for (TForm* form : std::vector(Screen->Forms())) {
       if (!form->IsModal()) continue;
-      if (Below(8) == 0) return form->Free();
-      form->SetModalResult(mrNone);  // a close that was refused is asked for again
+      if (depth_ == 0 && Below(8) == 0) return form->Free();  // not under its own handlers
+      form->SetModalResult(mrNone);                           // a close that was refused is asked for again
       form->SetModalResult(mrOk);
     }
   }
@@ -110,7 +114,7 @@ class Chaos {
     std::vector<TWinControl*> controls{form};
     form->GetTabOrderList(controls);
     TWinControl* control = controls[static_cast<std::size_t>(Below(static_cast<int>(controls.size())))];
-    switch (Below(22)) {
+    switch (Below(23)) {
       case 0:
         return MakeForm()->Show();
       case 1:
@@ -157,6 +161,8 @@ class Chaos {
         return Application->Minimize();
       case 20:
         return Application->Restore();
+      case 21:
+        return Application->ProcessMessages();
       default:
         return control->SetBounds(Below(200) - 50, Below(200) - 50, Below(400), Below(400));
     }

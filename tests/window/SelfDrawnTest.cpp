@@ -12,7 +12,12 @@ class TEditor : public TWinControl {
   MESHLO_CLASS(TEditor, TWinControl)
  public:
   String Typed;
+  bool Caret = false;
 
+  void Dispatch(TMessage& message) override {
+    if (message.Msg == WM_SETFOCUS || message.Msg == WM_KILLFOCUS) Caret = message.Msg == WM_SETFOCUS;
+    Super::Dispatch(message);
+  }
   using Super::Create;
   void Create(TComponent* owner) override {
     Super::Create(owner);
@@ -171,9 +176,14 @@ TEST_F(SelfDrawn, KeysFollowTheFocusIntoFormsInsideOthers) {
   type(U'5');
 
   TForm* other = ShowForm({500, 0, 600, 100});
-  EXPECT_FALSE(second->Focused());
+  EXPECT_FALSE(second->Focused() || second->Caret);
   other->Free();
-  EXPECT_TRUE(second->Focused());
+  EXPECT_TRUE(second->Focused() && second->Caret);
+  EXPECT_FALSE(first->Caret || beside->Caret);
+  inner->Hide();
+  EXPECT_FALSE(second->CanFocus());
+  inner->Show();
+  second->SetFocus();
   type(U'6');
   EXPECT_EQ(beside->Typed, u"13");
   EXPECT_EQ(first->Typed, u"24");
@@ -220,6 +230,22 @@ TEST_F(SelfDrawn, MenusWaitInALoopThatLeavesNothingUndone) {
   EXPECT_TRUE(ran);
   EXPECT_EQ(handler.Exceptions, 1);
   EXPECT_TRUE(Screen->CustomForms().empty());
+}
+
+TEST_F(SelfDrawn, AFormThatOpenedAMenuOutlivesItsHandler) {
+  struct Opener {
+    TForm* Form;
+    bool Clicked = false;
+    void Click(TObject*) {
+      Form->Release();
+      for (int i = 0; i < 3; ++i) Application->ProcessMessages();
+      Clicked = Form->Released() && Form->Visible();
+    }
+  } opener{ShowForm({0, 0, 100, 100})};
+  opener.Form->OnClick = On<&Opener::Click>(&opener);
+  Click(opener.Form, 5, 5);
+  EXPECT_TRUE(opener.Clicked);
+  EXPECT_TRUE(RunUntil([] { return Screen->CustomForms().empty(); }));
 }
 
 TEST_F(SelfDrawn, FormsPrepareThemselvesBeforeTheirControlsCome) {
@@ -269,7 +295,16 @@ TEST_F(SelfDrawn, TheMouseComesInTheControlsOwnCoordinates) {
   EXPECT_EQ(knob->Mouse, (TPoint{1, 2}));
   Mouse(form, MouseAction::Move, 61, 52);
   EXPECT_EQ(knob->Mouse, (TPoint{11, 2}));
+  struct Listener {
+    int Clicks = 0;
+    void Click(TObject*) { ++Clicks; }
+  } listener;
+  knob->OnClick = On<&Listener::Click>(&listener);
+  knob->Perform(WM_CANCELMODE);
+  EXPECT_EQ(listener.Clicks, 0) << "the press was taken back";
   Mouse(form, MouseAction::Up, 61, 52);
+  Click(form, 48, 48);
+  EXPECT_EQ(listener.Clicks, 1);
 
   auto* box = New<TBox>(form);
   box->SetBounds(100, 100, 40, 40);
@@ -278,6 +313,35 @@ TEST_F(SelfDrawn, TheMouseComesInTheControlsOwnCoordinates) {
   EXPECT_EQ(box->Mouse, (TPoint{35, 35}));
   Click(form, 139, 139);
   EXPECT_EQ(box->NonClient, 1);
+}
+
+TEST_F(SelfDrawn, ADragEndsWhenItsReleaseIsLost) {
+  struct Panel : TBox {
+    int Ended = 0;
+    void Dispatch(TMessage& message) override {
+      Ended += message.Msg == WM_CAPTURECHANGED;
+      TBox::Dispatch(message);
+    }
+  };
+  TForm* form = ShowForm({0, 0, 400, 300});
+  auto* panel = New<Panel>(form);
+  panel->SetParent(form);
+  panel->SetBounds(0, 0, 100, 100);
+  for (const int button : {0, 2}) {
+    Mouse(form, MouseAction::Down, 200, 200, button);
+    SetCaptureControl(panel);  // takes over from what was pressed
+    Mouse(form, MouseAction::Move, 210, 200);
+    EXPECT_EQ(GetCaptureControl(), panel);
+    BridgeMouse move;  // no button is down any more
+    TEventData event(form->NativeWindow(), WindowEvent::Mouse, &move);
+    form->HandleWindowEvent(event);
+    EXPECT_EQ(GetCaptureControl(), nullptr);
+    Mouse(form, MouseAction::Up, 220, 200, button);
+  }
+  EXPECT_EQ(panel->Ended, 2);
+  SetCaptureControl(panel);  // as a menu, without any button
+  Mouse(form, MouseAction::Move, 210, 200);
+  EXPECT_EQ(GetCaptureControl(), panel);
 }
 
 TEST_F(SelfDrawn, AlignedControlsFollowTheirMargins) {

@@ -19,7 +19,9 @@ struct TPaintContext {
   std::int32_t Stride = 0;  // bytes from row to row
   PixelOrder Order = PixelOrder::BGRA;
   std::uint64_t Reserved[4] = {};
-  void* UpdateRegion = nullptr;  // a region handle; empty when all of it is to be painted
+  /// A region handle: only its pixels may be written to. The others belong to views in front, also inside the region's
+  /// box, or to nobody. Null when all of it is to be painted.
+  void* UpdateRegion = nullptr;
 };
 static_assert(offsetof(TPaintContext, Pixels) == 0);
 static_assert(offsetof(TPaintContext, Stride) == 16);
