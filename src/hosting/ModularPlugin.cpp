@@ -16,6 +16,7 @@ namespace meshlo {
 namespace {
 
 constexpr std::size_t MaxHeldNotes = 1024;
+constexpr std::size_t PreparedEvents = 64;  // so that the audio thread seldom allocates
 constexpr int ErrorIcon = 16;  // of a message box
 
 /// The name under which a plug-in's files are known: that of its library, or of the folder when the library has the
@@ -38,6 +39,7 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
       blockSize_(map->BlockSize()) {
   heldNotes_.reserve(MaxHeldNotes);
   heldPedals_.reserve(MaxHeldNotes);
+  waitingEvents_.reserve(PreparedEvents);
   ChannelSample.OnProcessed = [this] { SampleProcessed(); };
 }
 

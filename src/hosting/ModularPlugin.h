@@ -351,7 +351,7 @@ class TModularPlugin final : public TModularModule {
   std::atomic<std::thread::id> blockThread_;  // runs the plug-in's part of a block
   std::atomic<bool> eventsWait_ = false;
   std::mutex waitingEventsLock_;            // a leaf
-  std::vector<OutputEvent> waitingEvents_;  // sent by other threads
+  std::vector<OutputEvent> waitingEvents_;  // sent outside of the block, also by the audio thread
 
   // Under the graph lock.
   CallMode callMode_ = CallMode::Process;

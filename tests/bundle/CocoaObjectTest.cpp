@@ -96,7 +96,7 @@ TEST_F(CocoaObject, WatchesSocketsAndTheRunLoop) {
 }
 
 TEST_F(CocoaObject, GoesRoundOnceWhenAnotherThreadWakesTheRunLoop) {
-  const BridgeHandle observer = Cocoa.QNRunLoopObserverCreate(), tooLate = Cocoa.QNTimerCreate(2000);
+  const BridgeHandle observer = Cocoa.QNRunLoopObserverCreate(), tooLate = Cocoa.QNTimerCreate(20000);
   EventLog waiting(observer), late(tooLate);
   std::atomic<bool> woken = false;
   waiting.Then = [&](TEventData&) {

@@ -5,6 +5,11 @@
 #include "core/graph/ModularConnection.h"
 
 namespace meshlo {
+namespace {
+
+constexpr std::size_t PreparedVoices = 64;  // so that the audio thread seldom allocates
+
+}  // namespace
 
 void TTestOutputVoice::Attach(TVoiceCallbackIf* voice) {
   if (TVoiceCallbackIf* old = voice_.exchange(nullptr)) old->RemoveListener(this, voice == nullptr);
@@ -15,6 +20,10 @@ void TTestOutputVoice::Attach(TVoiceCallbackIf* voice) {
 
 void TTestOutputVoice::Notify(int code) {
   if (code == 0) voice_ = nullptr;
+}
+
+TOutputVoicePool::TOutputVoicePool() {
+  while (voices_.size() < PreparedVoices) voices_.push_back(std::make_unique<TTestOutputVoice>());
 }
 
 TTestOutputVoice& TOutputVoicePool::Start(const TModularConnection* wire, std::int64_t tag) {

@@ -33,6 +33,7 @@ class TTestOutputVoice final : public TVoiceCallbackListenerIf {
 /// The notes that sound at the host. Guarded by its owner; grows but never frees while the graph plays.
 class TOutputVoicePool {
  public:
+  TOutputVoicePool();
   TTestOutputVoice& Start(const TModularConnection* wire, std::int64_t tag);
   TTestOutputVoice* Find(const TModularConnection* wire, std::int64_t tag) const;
   /// The last one of a wire.

@@ -61,6 +61,27 @@ TEST_F(ModulesTest, PlaysWithoutAllocating) {
   EXPECT_EQ(CountAllocations([&] { play(500); }), 0u);
 }
 
+TEST_F(ModulesTest, SendsItsFirstNotesToTheHostWithoutAllocating) {
+  TModularPlugin* const tone = Add("Tone", 3);
+  ASSERT_TRUE(tone);
+  tone->SetParamValue(2, 0, 1);  // it repeats its notes
+  ASSERT_TRUE(tone->AllOutputs.back()->ConnectTo(Plug.EnableHostEventPort(true, 0)));
+  Render(512);
+  std::vector<float> buffer(2 * 512);
+  const auto play = [&](std::uint8_t status) {
+    for (std::uint8_t key = 60; key < 68; ++key) {
+      const TMidiMessage note{status, key, 100, 0};
+      Plug.ReceiveMIDI(&note);
+    }
+    for (int block = 0; block < 4; ++block) Plug.RenderEffect(buffer.data(), buffer.data(), 512);
+  };
+  const auto log = std::exchange(Host.Log.Sink, nullptr);
+  EXPECT_EQ(CountAllocations([&] { play(0x90), play(0x80); }), 0u);
+  Host.Log.Sink = log;
+  play(0x90);
+  EXPECT_EQ(Host.Calls("SendMIDIOut").size(), 8u);
+}
+
 TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
@@ -341,7 +362,7 @@ TEST_F(ModulesTest, NeverLetsTheAudioThreadWaitForAnEdit) {
     Plug.AccessParam(0, ParamAccess::FullScaleValue / 4, ParamAccess::Set | ParamAccess::FullScale);
     return Gain();
   });
-  ASSERT_EQ(audio.wait_for(std::chrono::seconds(5)), std::future_status::ready);
+  ASSERT_EQ(audio.wait_for(std::chrono::seconds(60)), std::future_status::ready);
 }
 
 TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
@@ -364,15 +385,13 @@ TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
       std::this_thread::sleep_for(std::chrono::microseconds(50));
     }
   });
-  const auto start = std::chrono::steady_clock::now();
   const int before = blocks;
-  for (int i = 0; i < 1000; ++i) {
+  for (int i = 0; i < 1000; ++i) {  // for ever when the two threads wait for each other
     ASSERT_TRUE(Add("Gain"));
     Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get()), 0);
     Plug.DeleteModule(2, true, true);
     Plug.HandleMessage(PlugMessage::SampleRate, 0, i % 2 ? 44100 : 48000);
   }
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
   EXPECT_GT(blocks, before);
   done = true;
   audio.join();

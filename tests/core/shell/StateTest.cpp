@@ -1,4 +1,4 @@
-#include <chrono>
+#include <ctime>
 
 #include "core/shell/PlugFixture.h"
 #include "runtime/Streams.h"
@@ -122,9 +122,9 @@ TEST_F(StateTest, SurvivesDamagedStates) {
       manyPorts,
   };
   for (const Bytes& damage : damages) {
-    const auto start = std::chrono::steady_clock::now();
+    const std::clock_t start = std::clock();  // of the processor: the machine may be busy
     Load(state::Version() + damage + good);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
     EXPECT_LE(Plug.Map->FromNode->AllOutputs.size(), 4096u);
     Render(64);
     Load(state::Version() + good);
