@@ -178,6 +178,27 @@ TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
   EXPECT_TRUE(RunUntil([] { return TDialog::Alive == 1; }));
 }
 
+TEST_F(Forms, StayModalInANewWindow) {
+  struct Script {
+    TDialog* Dialog;
+    int Ticks = 0;
+    void Tick(TObject*) {
+      if (++Ticks == 1) return Dialog->SetBorderStyle(bsToolWindow);
+      if (Ticks < 4) return;
+      Dialog->SetModalResult(mrOk);
+      Dialog->SetBorderStyle(bsSingle);
+    }
+  };
+  auto* dialog = New<TDialog>(nullptr);
+  Script script{dialog};
+  auto* timer = New<TTimer>(dialog);
+  timer->SetInterval(5);
+  timer->SetOnTimer(On<&Script::Tick>(&script));
+  EXPECT_EQ(dialog->ShowModal(), mrOk);
+  EXPECT_EQ(script.Ticks, 4);
+  dialog->Free();
+}
+
 TEST_F(Forms, KeysGoToTheActiveControlAfterTheFormsPreview) {
   auto* dialog = New<TDialog>(nullptr);
   Log log;
