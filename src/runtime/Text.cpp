@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cstring>
 
 namespace meshlo {
@@ -191,11 +192,11 @@ std::int64_t TextToInt(StringView text, std::int64_t fallback) {
 
 bool ParseFloat(StringView text, double& value) {
   const std::string narrow = Narrow(text);
-  const char* first = narrow.data() + (narrow.starts_with('+') ? 1 : 0);
+  const char* first = narrow.data() + (narrow.starts_with('+') && !narrow.starts_with("+-") ? 1 : 0);
   const char* last = narrow.data() + narrow.size();
   double parsed = 0;
   const auto [end, error] = std::from_chars(first, last, parsed);
-  if (first == last || error != std::errc() || end != last) return false;
+  if (first == last || error != std::errc() || end != last || !std::isfinite(parsed)) return false;
   value = parsed;
   return true;
 }
