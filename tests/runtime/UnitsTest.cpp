@@ -18,7 +18,7 @@ std::string log;
 TEST(Units, EndsInReverseWhatWasStarted) {
   static constexpr Unit units[] = {
       {"a", [] { return !(log += 'a').empty(); }, [] { log += 'A'; }},
-      {"b", nullptr, [] { log += 'B'; }},
+      {"b", nullptr, [] { throw Exception(log += 'B'); }},
       {"c", [] { return false; }, [] { log += 'C'; }},
   };
   log.clear();
