@@ -93,7 +93,6 @@ void TCustomForm::AfterConstruction() {
 }
 
 void TCustomForm::BeforeDestruction() {
-  if (IsDestroying()) return;
   if (Screen) std::erase(Screen->SaveFocusedList, this);
   if (Visible()) Hide();
   DoDestroy();
