@@ -113,7 +113,7 @@ TComponent& FormReader::Add(const Class& type, StringView name, Body body) {
   if (isNew) {
     component = static_cast<TComponent*>(type.Make());
     component->loading_ = true;
-    Construct(component, &Root);
+    Construct(component, [this](TComponent& c) { c.Create(&Root); });
     component->Name = name;
     made_.push_back(component);
   } else if (!component->Is(type)) {

@@ -89,11 +89,11 @@ class TObject {
   }
 };
 
-/// The steps after the constructor: for New, NewOf and whatever else makes objects. Frees the object when one raises.
-template <std::derived_from<TObject> T, class... Arguments>
-T* Construct(T* object, Arguments&&... arguments) {
+/// What New and its like do with a new object: `create(*object)`, AfterConstruction. Frees it when one of them raises.
+template <std::derived_from<TObject> T, class Create>
+T* Construct(T* object, Create create) {
   try {
-    object->Create(std::forward<Arguments>(arguments)...);
+    create(*object);
     object->AfterConstruction();
   } catch (...) {
     object->Destroy();
@@ -105,14 +105,21 @@ T* Construct(T* object, Arguments&&... arguments) {
 
 template <std::derived_from<TObject> T, class... Arguments>
 T* New(Arguments&&... arguments) {
-  return Construct(new T, std::forward<Arguments>(arguments)...);
+  return Construct(new T, [&](T& object) { object.Create(std::forward<Arguments>(arguments)...); });
+}
+
+/// New with another of the class's constructors: `NewBy<TForm>(&TForm::CreateNew, owner)`.
+template <std::derived_from<TObject> T, std::derived_from<TObject> Base, class... Parameters, class... Arguments>
+T* NewBy(void (Base::*constructor)(Parameters...), Arguments&&... arguments) {
+  return Construct(new T, [&](T& object) { (object.*constructor)(std::forward<Arguments>(arguments)...); });
 }
 
 /// New for a class that is known only while the program runs, T or derived from it. It reaches the overrides of T's
 /// virtual Create: `NewOf<TForm>(*formClass, owner)`.
 template <std::derived_from<TObject> T, class... Arguments>
 T* NewOf(const Class& type, Arguments&&... arguments) {
-  return Construct(static_cast<T*>(type.Make()), std::forward<Arguments>(arguments)...);
+  return Construct(static_cast<T*>(type.Make()),
+                   [&](T& object) { object.Create(std::forward<Arguments>(arguments)...); });
 }
 
 /// Frees the object and empties the variable first, so that nothing reached from the destructor sees it.

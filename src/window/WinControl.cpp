@@ -310,9 +310,7 @@ void TWinControl::SetParentWindow(BridgeHandle value) {
     return;
   }
   if (!parentWindowHost_) {
-    parentWindowHost_ = new TForm;
-    parentWindowHost_->CreateNew(nullptr);
-    parentWindowHost_->AfterConstruction();
+    parentWindowHost_ = NewBy<TForm>(&TForm::CreateNew, nullptr);
     parentWindowHost_->SetBorderStyle(bsNone);
     parentWindowHost_->SetBounds(0, 0, Width(), Height());
   }
