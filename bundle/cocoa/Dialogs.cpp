@@ -195,7 +195,7 @@ using namespace cocoa;
 std::int64_t QNRunAlert(BridgeHandle window, BridgeString* text, BridgeString* information, std::uint8_t type,
                         std::uint16_t buttons, BridgeArray* captions) {
   if (const auto answer = AlertAnswers().Take()) return *answer;
-  const QString message = FromBridge(text), more = FromBridge(information);
+  const QString message = LinesFromBridge(text), more = LinesFromBridge(information);
   if (StartApplication() && !IsOffscreen()) return AskUser(window, message, more, type, buttons, captions);
   std::printf("%s\n", qUtf8Printable(more.isEmpty() ? message : message + ' ' + more));
   return HarmlessAnswer(buttons);

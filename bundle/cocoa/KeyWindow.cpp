@@ -72,6 +72,15 @@ bool FocusIsInside() {
   });
 }
 
+bool IsMenu(Window& window) { return window.Surface().Native().type() == Qt::ToolTip; }
+
+/// Menus have no keyboard of their own: theirs come from the window that was key before them.
+bool BringsKeysToMenu(const NativeWindow& native) {
+  if (!keyWindow || !IsMenu(*keyWindow)) return false;
+  const auto opener = std::find_if(History().begin(), History().end(), [](Window* window) { return !IsMenu(*window); });
+  return opener != History().end() && &(*opener)->Surface().Native() == &native;
+}
+
 void NativeFocusChanged(QWindow* focus) {
   const Request& request = LastRequest();
   if (request.Time.isValid() && !request.Time.hasExpired(SettleMilliseconds)) return;
@@ -83,6 +92,7 @@ void NativeFocusChanged(QWindow* focus) {
   SetActive(true);
   auto* native = dynamic_cast<NativeWindow*>(focus);
   if (!native || !native->Owner() || (keyWindow && &keyWindow->Surface().Native() == native)) return;
+  if (BringsKeysToMenu(*native)) return;
   if (Window* modal = native->Owner()->BlockedBy()) {
     // The user clicked on a window that waits for a dialog, which comes back to the front.
     modal->SetZOrder(true);
@@ -121,8 +131,7 @@ void ForgetKeyWindow(Window& window) {
 void ReclaimKeyboard() {
   if (!keyWindow) return;
   NativeWindow& native = keyWindow->Surface().Native();
-  // Menus get their keys from the window that opened them.
-  if (!native.isVisible() || native.type() == Qt::ToolTip || native.isActive()) return;
+  if (!native.isVisible() || IsMenu(*keyWindow) || native.isActive()) return;
   LastRequest().Time.start();
   LastRequest().Settled.start(SettleMilliseconds);
   native.requestActivate();

@@ -65,6 +65,10 @@ QString FromBridge(const BridgeString* text) {
   return text ? QString::fromUtf16(text->View().data(), text->Length) : QString();
 }
 
+QString LinesFromBridge(const BridgeString* text) {
+  return FromBridge(text).replace("\r\n", "\n").replace('\r', '\n');
+}
+
 Object::Object() {
   Registry& registry = TheRegistry();
   const std::scoped_lock lock(registry.Lock);

@@ -30,6 +30,8 @@ struct PropertyBuffer {
 
 BridgeString* ToBridge(const QString& text);
 QString FromBridge(const BridgeString* text);
+/// With its line breaks, which may be carriage returns, as the toolkit shows them.
+QString LinesFromBridge(const BridgeString* text);
 
 /// What stands behind a handle. Handles are numbers that are never used twice, so that whoever keeps one for too long
 /// reaches nothing, not somebody else. Main thread, except for Post.

@@ -182,9 +182,12 @@ void Pixels::Scroll(const View& view, const QRect& rect, const QPoint& distance,
   if (distance.isNull()) return;
   const Item* item = ItemOf(view);
   const QRect content(QPoint(), window_.Frame().size());
-  const bool movable = item && item->Opaque && !translucent_ && !painting_ && store_ &&
-                       store_->size() == content.size() && content.contains(rect) &&
-                       (QRegion(rect) - item->Visible).isEmpty() && !exposed_.intersects(rect);
+  // Transparent views in front leave their pixels among those of this one.
+  const auto liesOver = [&](const Item& front) { return front.Visible.intersects(rect); };
+  const bool movable = item && item->Opaque && std::none_of<const Item*>(items_->data(), item, liesOver) &&
+                       !translucent_ && !painting_ && store_ && store_->size() == content.size() &&
+                       content.contains(rect) && (QRegion(rect) - item->Visible).isEmpty() &&
+                       !exposed_.intersects(rect);
   const QRect target = rect.translated(distance) & rect;
   if (!movable || target.isEmpty()) return Invalidate(view, rect);
 

@@ -181,7 +181,7 @@ void View::SetProperty(int id, const PropertyBuffer& buffer) {
       cursor_ = buffer.Take<BridgeHandle>();
       return;
     case ViewProp::ToolTip:
-      toolTip_ = FromBridge(buffer.Take<BridgeString*>());
+      toolTip_ = LinesFromBridge(buffer.Take<BridgeString*>());
       return;
     case ViewProp::Scroll:
       if (const auto* scroll = buffer.Take<const BridgeScroll*>()) Scroll(*scroll);

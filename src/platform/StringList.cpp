@@ -180,7 +180,7 @@ void TStringList::Sort() {
   CustomSort([](const TStringList& list, int a, int b) { return list.CompareStrings(list.Get(a), list.Get(b)); });
 }
 
-void TStringList::CustomSort(const std::function<int(const TStringList&, int, int)>& compare) {
+void TStringList::CustomSort(Comparison compare) {
   if (sorted_ || Count() < 2) return;
   Changing();
   QuickSort(0, Count() - 1, compare);
@@ -188,7 +188,7 @@ void TStringList::CustomSort(const std::function<int(const TStringList&, int, in
 }
 
 // Which of several equal lines comes first is part of what callers see, so the order of the exchanges is fixed.
-void TStringList::QuickSort(int left, int right, const std::function<int(const TStringList&, int, int)>& compare) {
+void TStringList::QuickSort(int left, int right, Comparison compare) {
   while (left < right) {
     int i = left, j = right, pivot = (left + right) / 2;
     do {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <optional>
 #include <vector>
 
@@ -79,7 +78,8 @@ class TStringList : public TPersistent {
   bool CaseSensitive() const { return caseSensitive_; }
   void SetCaseSensitive(bool caseSensitive);
   void Sort();
-  void CustomSort(const std::function<int(const TStringList&, int, int)>& compare);
+  using Comparison = FunctionRef<int(const TStringList& list, int first, int second)>;
+  void CustomSort(Comparison compare);
 
   /// From here on the list frees the objects of lines that are removed, all of them T.
   template <class T>
@@ -129,7 +129,7 @@ class TStringList : public TPersistent {
   void CheckUnsorted() const;
   void InsertItem(int index, StringView text, void* object);
   void FreeObjects(const std::vector<Item>& items) const;
-  void QuickSort(int left, int right, const std::function<int(const TStringList&, int, int)>& compare);
+  void QuickSort(int left, int right, Comparison compare);
   void Changing();
   void Changed();
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "runtime/Exceptions.h"
+#include "runtime/Scope.h"
 
 namespace meshlo {
 
@@ -26,12 +27,18 @@ void TComponent::Create(TComponent* owner) {
   if (owner) owner->InsertComponent(this);
 }
 
-void TComponent::BeforeDestruction() { destroying_ = true; }
+void TComponent::BeforeDestruction() { MarkDestroying(); }
+
+void TComponent::MarkDestroying() {
+  if (std::exchange(destroying_, true)) return;
+  for (TComponent* component : components_) component->MarkDestroying();
+}
 
 void TComponent::Destroy() {
-  destroying_ = true;
-  for (TComponent* other : std::exchange(notifications_, {})) {
-    std::erase(other->notifications_, this);
+  MarkDestroying();
+  while (!notifications_.empty()) {  // one that is told may free others that wait for it
+    TComponent* const other = notifications_.front();
+    RemoveFreeNotification(other);
     other->Notification(this, ComponentOperation::Remove);
   }
   while (!components_.empty()) {
@@ -82,30 +89,44 @@ void TComponent::Notification(TComponent* component, ComponentOperation operatio
   }
 }
 
-void TComponent::ReadState(FormReader& reader) {
-  SetParentComponent(reader.Parent);
-  reader.RunBody();
+void TComponent::ReadState(FormReader& reader) { reader.RunBody(); }
+
+void FormReader::Read(Reading reading) {
+  const During current(reading_, &reading);
+  const During state(reading.Component.reading_, true);
+  reading.Component.ReadState(*this);
 }
 
-void FormReader::Read(TComponent& component, std::function<void()> body) {
-  auto outer = std::exchange(body_, [this, &component, body = std::move(body)] {
-    TComponent* parent = std::exchange(Parent, &component);
-    body();
-    Parent = parent;
-  });
-  component.reading_ = true;
-  component.ReadState(*this);
-  component.reading_ = false;
-  body_ = std::move(outer);
-}
+void FormReader::Read(TComponent& component, Body body) { Read({component, body, false}); }
 
 void FormReader::RunBody() {
-  if (const auto body = std::exchange(body_, nullptr)) body();
+  Reading* const reading = std::exchange(reading_, nullptr);
+  if (!reading) return;
+  if (reading->IsNew) reading->Component.SetParentComponent(Parent);
+  const During parent(Parent, &reading->Component);
+  reading->Run(reading->Component);
+}
+
+TComponent& FormReader::Add(const Class& type, StringView name, Body body) {
+  TComponent* component = Root.FindComponent(name);
+  const bool isNew = !component;
+  if (isNew) {
+    component = static_cast<TComponent*>(type.Make());
+    component->loading_ = true;
+    Construct(component, &Root);
+    component->Name = name;
+    made_.push_back(component);
+  } else if (!component->Is(type)) {
+    throw EInvalidOperation(String(name) + u" is a " + ToUtf16(component->ClassName()) + u", not a " +
+                            ToUtf16(type.Name));
+  }
+  Read({*component, body, isNew});
+  return *component;
 }
 
 void FormReader::RunForm(const Class& type) {
   Root.loading_ = true;
-  Read(Root, [&] { type.Form(*this); });
+  Read(Root, [&](TComponent&) { type.Form(*this); });
 }
 
 void FormReader::Finish() {

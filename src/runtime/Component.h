@@ -1,6 +1,5 @@
 #pragma once
 
-#include <functional>
 #include <vector>
 
 #include "runtime/Object.h"
@@ -43,15 +42,17 @@ class TComponent : public TPersistent {
 
   bool IsLoading() const { return loading_; }
   bool IsReading() const { return reading_; }
+  /// Also true of all that a component owns as soon as it is freed.
   bool IsDestroying() const { return destroying_; }
 
-  /// Form definitions: called with the parent of the definition's block, before the block runs.
+  /// Form definitions: tells a new component in whose block it was added, before its own block runs.
   virtual void SetParentComponent(TComponent*) {}
   virtual void ReadState(FormReader& reader);
   virtual void Loaded() { loading_ = false; }
 
  private:
   friend class FormReader;
+  void MarkDestroying();
 
   TComponent* owner_ = nullptr;
   std::vector<TComponent*> components_;     // owned
@@ -69,25 +70,26 @@ class TComponent : public TPersistent {
 ///   }
 class FormReader {
  public:
+  using Body = FunctionRef<void(TComponent&)>;
+
   TComponent& Root;
-  TComponent* Parent = nullptr;
+  TComponent* Parent = nullptr;  // whose block runs
 
   explicit FormReader(TComponent& root) : Root(root), partOfOther_(root.IsLoading()) {}
 
-  /// A new component of the root, or the one that an ancestor's definition made under this name.
-  template <std::derived_from<TComponent> T, class Body>
-  T& Add(StringView name, Body body) {
-    T* component = dynamic_cast<T*>(Root.FindComponent(name));
-    if (!component) component = Make<T>(name);
-    Read(*component, [&] { body(*component); });
-    return *component;
+  /// A new component of the root, or the one that an ancestor's definition made under this name; that one stays where
+  /// it is, whatever block names it. Raises EInvalidOperation when the name belongs to something else.
+  template <std::derived_from<TComponent> T, class Block>
+  T& Add(StringView name, const Block& block) {
+    static_assert(std::same_as<typename T::Self, T> && !std::is_abstract_v<T>, "the class needs its MESHLO_CLASS");
+    return static_cast<T&>(Add(T::Info, name, [&block](TComponent& c) { block(static_cast<T&>(c)); }));
   }
   template <std::derived_from<TComponent> T>
   T& Add(StringView name) {
     return Add<T>(name, [](T&) {});
   }
 
-  void Read(TComponent& component, std::function<void()> body);
+  void Read(TComponent& component, Body body);
   /// Called by TComponent::ReadState: the block of the component that is being read.
   void RunBody();
   /// Runs one class's definition on the root.
@@ -97,24 +99,17 @@ class FormReader {
   void Finish();
 
  private:
-  template <class T>
-  T* Make(StringView name) {
-    T* component = new T;
-    static_cast<TComponent*>(component)->loading_ = true;
-    try {
-      component->Create(&Root);
-      component->AfterConstruction();
-    } catch (...) {
-      component->Destroy();
-      delete component;
-      throw;
-    }
-    component->Name = name;
-    made_.push_back(component);
-    return component;
-  }
+  // Not a template: a form has hundreds of components.
+  TComponent& Add(const Class& type, StringView name, Body body);
 
-  std::function<void()> body_;
+  struct Reading {
+    TComponent& Component;
+    Body Run;
+    bool IsNew;
+  };
+  void Read(Reading reading);
+
+  Reading* reading_ = nullptr;
   std::vector<TComponent*> made_;
   const bool partOfOther_;
 };

@@ -1,5 +1,7 @@
 #include "runtime/Object.h"
 
+#include <algorithm>
+
 namespace meshlo {
 namespace {
 
@@ -11,17 +13,19 @@ bool HasOwnProperties(const Class& type) { return !type.Base || type.Published !
 constinit const Class TObject::Info = Describe<TObject>();
 
 const Property* FindProperty(const Class& type, std::string_view name) {
-  const String wanted = ToUtf16(name);
+  const auto same = [](char a, char b) {
+    return ToLower(static_cast<unsigned char>(a)) == ToLower(static_cast<unsigned char>(b));
+  };
   for (const Class* c = &type; c; c = c->Base) {
     if (!HasOwnProperties(*c)) continue;
     for (const Property& property : c->Published()) {
-      if (SameText(ToUtf16(property.Name), wanted)) return &property;
+      if (std::ranges::equal(property.Name, name, same)) return &property;
     }
   }
   return nullptr;
 }
 
-void ForEachProperty(const Class& type, const std::function<void(const Property&)>& visit) {
+void ForEachProperty(const Class& type, FunctionRef<void(const Property&)> visit) {
   if (type.Base) ForEachProperty(*type.Base, visit);
   if (!HasOwnProperties(type)) return;
   for (const Property& property : type.Published()) visit(property);

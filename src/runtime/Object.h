@@ -2,7 +2,6 @@
 
 #include <concepts>
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <span>
 #include <string_view>
@@ -10,6 +9,7 @@
 #include <variant>
 
 #include "runtime/Event.h"
+#include "runtime/FunctionRef.h"
 #include "runtime/Text.h"
 
 // The object model of windows, controls and forms. A constructor only sets fields; Create, Destroy and
@@ -38,7 +38,7 @@ static_assert(sizeof(TMessage) == 32);
 struct Class {
   std::string_view Name;
   const Class* Base = nullptr;
-  TObject* (*Make)() = nullptr;  // follow with Create; nullptr when the class is abstract
+  TObject* (*Make)() = nullptr;  // for NewOf; nullptr when the class is abstract
   std::span<const Property> (*Published)() = nullptr;
   void (*Form)(FormReader&) = nullptr;
 
@@ -49,6 +49,7 @@ struct Class {
 #define MESHLO_CLASS(T, Parent)                   \
  public:                                          \
   using Super = Parent;                           \
+  using Self = T;                                 \
   static const ::meshlo::Class Info;              \
   static constexpr std::string_view OwnName = #T; \
   const ::meshlo::Class& ClassType() const override { return Info; }
@@ -88,9 +89,9 @@ class TObject {
   }
 };
 
+/// The steps after the constructor: for New, NewOf and whatever else makes objects. Frees the object when one raises.
 template <std::derived_from<TObject> T, class... Arguments>
-T* New(Arguments&&... arguments) {
-  T* object = new T;
+T* Construct(T* object, Arguments&&... arguments) {
   try {
     object->Create(std::forward<Arguments>(arguments)...);
     object->AfterConstruction();
@@ -100,6 +101,18 @@ T* New(Arguments&&... arguments) {
     throw;
   }
   return object;
+}
+
+template <std::derived_from<TObject> T, class... Arguments>
+T* New(Arguments&&... arguments) {
+  return Construct(new T, std::forward<Arguments>(arguments)...);
+}
+
+/// New for a class that is known only while the program runs, T or derived from it. It reaches the overrides of T's
+/// virtual Create: `NewOf<TForm>(*formClass, owner)`.
+template <std::derived_from<TObject> T, class... Arguments>
+T* NewOf(const Class& type, Arguments&&... arguments) {
+  return Construct(static_cast<T*>(type.Make()), std::forward<Arguments>(arguments)...);
 }
 
 /// Frees the object and empties the variable first, so that nothing reached from the destructor sees it.
@@ -125,12 +138,15 @@ constexpr Class Describe() {
   return info;
 }
 
-/// A published property: reached by name, for translation of texts, object references and sample settings.
+/// What a published property holds. A text, number, flag or enumeration is copied; an object is referred to.
 using PropertyValue = std::variant<std::int64_t, double, String, TObject*>;
 
+/// A published property: reached by name, for translation of texts, object references and sample settings.
 struct Property {
   std::string_view Name;
   PropertyValue (*Get)(TObject&);
+  /// nullptr when it can only be read. Numbers convert to each other; a value of another kind raises
+  /// std::bad_variant_access and changes nothing.
   void (*Set)(TObject&, const PropertyValue&);
 };
 
@@ -141,6 +157,8 @@ PropertyValue Pack(V&& value) {
   using T = std::remove_cvref_t<V>;
   if constexpr (std::is_pointer_v<T>)
     return static_cast<TObject*>(value);
+  else if constexpr (std::derived_from<T, TObject>)
+    return static_cast<TObject*>(&value);  // a part of its owner
   else if constexpr (std::is_floating_point_v<T>)
     return static_cast<double>(value);
   else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
@@ -153,15 +171,12 @@ template <class V>
 std::remove_cvref_t<V> Unpack(const PropertyValue& value) {
   using T = std::remove_cvref_t<V>;
   if constexpr (std::is_pointer_v<T>) {
-    auto* object = std::get_if<TObject*>(&value);
-    return object ? dynamic_cast<T>(*object) : nullptr;
+    return dynamic_cast<T>(std::get<TObject*>(value));
   } else if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>) {
     if (auto* number = std::get_if<double>(&value)) return static_cast<T>(*number);
-    auto* number = std::get_if<std::int64_t>(&value);
-    return number ? static_cast<T>(*number) : T{};
+    return static_cast<T>(std::get<std::int64_t>(value));
   } else {
-    auto* text = std::get_if<String>(&value);
-    return text ? *text : String();
+    return T(std::get<String>(value));
   }
 }
 
@@ -174,32 +189,39 @@ struct SetterArgument<Result (Owner::*)(Argument)> {
 
 }  // namespace detail
 
-/// `PublishedField<&TLabel::Caption>("Caption")`
+/// `PublishedField<&TLabel::Caption>("Caption")`. An object that is a field itself, as a list of lines, can be read.
 template <auto Field>
 constexpr Property PublishedField(std::string_view name) {
   using Owner = typename MemberOf<decltype(Field)>::Type;
-  return {name, [](TObject& object) { return detail::Pack(static_cast<Owner&>(object).*Field); },
-          [](TObject& object, const PropertyValue& value) {
-            auto& field = static_cast<Owner&>(object).*Field;
-            field = detail::Unpack<decltype(field)>(value);
-          }};
+  using Value = std::remove_cvref_t<decltype(std::declval<Owner&>().*Field)>;
+  Property property{name, [](TObject& object) { return detail::Pack(static_cast<Owner&>(object).*Field); }, nullptr};
+  if constexpr (!std::derived_from<Value, TObject>) {
+    property.Set = [](TObject& object, const PropertyValue& value) {
+      static_cast<Owner&>(object).*Field = detail::Unpack<Value>(value);
+    };
+  }
+  return property;
 }
 
-/// `PublishedProperty<&TControl::GetHint, &TControl::SetHint>("Hint")`
-template <auto Getter, auto Setter>
+/// `PublishedProperty<&TControl::GetHint, &TControl::SetHint>("Hint")`; without a setter it can only be read.
+template <auto Getter, auto Setter = nullptr>
 constexpr Property PublishedProperty(std::string_view name) {
   using Owner = typename MemberOf<decltype(Getter)>::Type;
-  using SetterOwner = typename MemberOf<decltype(Setter)>::Type;
-  return {name, [](TObject& object) { return detail::Pack((static_cast<Owner&>(object).*Getter)()); },
-          [](TObject& object, const PropertyValue& value) {
-            using Argument = typename detail::SetterArgument<decltype(Setter)>::Type;
-            (static_cast<SetterOwner&>(object).*Setter)(detail::Unpack<Argument>(value));
-          }};
+  Property property{name, [](TObject& object) { return detail::Pack((static_cast<Owner&>(object).*Getter)()); },
+                    nullptr};
+  if constexpr (!std::is_null_pointer_v<decltype(Setter)>) {
+    property.Set = [](TObject& object, const PropertyValue& value) {
+      using SetterOwner = typename MemberOf<decltype(Setter)>::Type;
+      using Argument = typename detail::SetterArgument<decltype(Setter)>::Type;
+      (static_cast<SetterOwner&>(object).*Setter)(detail::Unpack<Argument>(value));
+    };
+  }
+  return property;
 }
 
 /// The property of the class or of its nearest ancestor that has one by this name (case of A to Z ignored).
 const Property* FindProperty(const Class& type, std::string_view name);
 /// Each property once, ancestors first.
-void ForEachProperty(const Class& type, const std::function<void(const Property&)>& visit);
+void ForEachProperty(const Class& type, FunctionRef<void(const Property&)> visit);
 
 }  // namespace meshlo

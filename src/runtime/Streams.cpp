@@ -156,7 +156,7 @@ void TFileStream::SetSize(std::int64_t size) {
   if (::ftruncate(file_, size) != 0) throw EWriteError(SystemError());
 }
 
-void ReplaceFile(StringView path, const std::function<void(TFileStream&)>& write) {
+void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write) {
   static std::atomic<unsigned> serial{0};
   const auto fail = [path] { throw EWriteError(u"Cannot write file \"" + String(path) + u"\". " + SystemError()); };
   const auto fill = [&](TFileStream& file) {

@@ -4,13 +4,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
-#include <functional>
 #include <span>
 #include <type_traits>
 #include <utility>
 #include <vector>
 
 #include "runtime/Exceptions.h"
+#include "runtime/FunctionRef.h"
 #include "runtime/Text.h"
 
 namespace meshlo {
@@ -109,7 +109,7 @@ class TFileStream : public TStream {
 /// Raises EFileCreateError or EWriteError.
 void ReplaceFile(StringView path, std::span<const std::byte> bytes);
 /// The same for content that `write` puts into the new file; what it raises passes through.
-void ReplaceFile(StringView path, const std::function<void(TFileStream&)>& write);
+void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write);
 /// Raises as TFileStream does.
 std::vector<std::byte> ReadFile(StringView path);
 

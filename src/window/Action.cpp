@@ -85,7 +85,7 @@ void TCustomAction::SetChecked(bool value) {
   const During checking(checking_, true);
   checked_ = value;
   if (value && GroupIndex > 0 && list_) {
-    for (TCustomAction* other : list_->actions_) {
+    for (TCustomAction* other : std::vector(list_->actions_)) {
       if (other != this && other->GroupIndex == GroupIndex) other->SetChecked(false);
     }
   }

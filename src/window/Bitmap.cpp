@@ -90,6 +90,7 @@ void TBitmap::Assign(TPersistent* source) {
   if (source && !bitmap) return Super::Assign(source);
   FreeContext();
   if (bitmap) {
+    bitmap->FreeContext();  // it is bound anew, to pixels of its own, when somebody draws there
     const std::scoped_lock lock(imageLock);
     image_ = bitmap->image_;
     width_ = bitmap->width_;

@@ -93,7 +93,6 @@ void TCustomForm::AfterConstruction() {
 }
 
 void TCustomForm::BeforeDestruction() {
-  if (IsDestroying()) return;
   if (Screen) std::erase(Screen->SaveFocusedList, this);
   if (Visible()) Hide();
   DoDestroy();
@@ -274,7 +273,12 @@ int TCustomForm::ShowModal() {
     ModalRun run(this);
     Show();
     if (run.Form) PostMessage(Handle(), WM_NCACTIVATE, 1);
-    if (run.Form) Cocoa.QNWindowShowModal(nativeWindow_, 0);
+    // A form that gets a new window meanwhile goes on in that.
+    for (BridgeHandle shown = nullptr; run.Form && nativeWindow_ && nativeWindow_ != shown;) {
+      shown = nativeWindow_;
+      GlobalState().ModalView = Handle();
+      Cocoa.QNWindowShowModal(shown, 0);
+    }
     if (run.Form) Hide();
     if (!run.Form) return mrCancel;
   }
@@ -283,7 +287,9 @@ int TCustomForm::ShowModal() {
 }
 
 void TCustomForm::SetModalResult(int value) {
-  if (modalResult_ == mrNone && value != mrNone && IsModal()) PostMessage(Handle(), CM_RELEASE);
+  if (modalResult_ == mrNone && value != mrNone && IsModal()) {
+    MainQueue::Queue([this] { Perform(CM_RELEASE); }, this);
+  }
   modalResult_ = value;
 }
 

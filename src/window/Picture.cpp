@@ -41,13 +41,7 @@ constexpr std::size_t LongestName = 63;
 
 }  // namespace
 
-Owned<TGraphic> NewGraphic(const Class& graphic) {
-  auto* made = static_cast<TGraphic*>(graphic.Make());
-  Owned<TGraphic> owned(made);
-  made->Create();
-  made->AfterConstruction();
-  return owned;
-}
+Owned<TGraphic> NewGraphic(const Class& graphic) { return Owned<TGraphic>(NewOf<TGraphic>(graphic)); }
 
 void TPicture::RegisterFileFormat(StringView extension, StringView description, const Class& graphic) {
   Formats().push_back({&graphic, LowerCase(extension), String(description)});

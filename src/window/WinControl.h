@@ -8,7 +8,6 @@
 namespace meshlo {
 
 class IDropTarget;
-
 class TBrush;
 class TCustomForm;
 class TForm;

@@ -79,6 +79,24 @@ TEST_F(CocoaDisplay, SendsKeysAsAMacKeyboardDoes) {
   EXPECT_LT(command.TypedCharacter, 32) << "a command types no letter";
 }
 
+TEST_F(CocoaDisplay, LeavesTheKeysToAMenuThatOpensBeforeTheKeyboardIsThere) {
+  for (int i = 0; i < 3; ++i) {
+    TestWindow window(app_, {100, 100, 300, 200}), menu(app_, {150, 150, 200, 200});
+    ObjectSetPropInt(menu.Window, WindowProp::Level, 1);
+    window.Show();
+    menu.Show();
+    EventLog events(menu.Window);
+    const BridgeHandle timer = Cocoa.QNTimerCreate(600);
+    EventLog later(timer);
+    EXPECT_TRUE(RunUntil([&] { return later.Count(FiredEvent) > 0; }));
+    EXPECT_TRUE(ObjectGetPropBool(menu.Window, WindowProp::Key));
+    constexpr int A = 30;
+    PressKey(A);
+    EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
+    Cocoa.QNObjectDispose(timer);
+  }
+}
+
 TEST_F(CocoaDisplay, ForgetsAWindowThatIsDisposedOfWhileItsEventWaitsForADialog) {
   auto window = std::make_unique<TestWindow>(app_, TRect{100, 100, 300, 200});
   const BridgeHandle handle = window->Window;

@@ -17,7 +17,9 @@ struct Patterned {
   BridgeHandle View = nullptr;
   std::uint32_t Color = 0;
   TPoint Scrolled;
+  bool Transparent = false;  // every other pixel shows what lies behind
 
+  bool Covers(int x, int y) const { return !Transparent || ((x - Scrolled.X) ^ (y - Scrolled.Y)) & 1; }
   std::uint32_t At(int x, int y) const {
     const auto place = static_cast<std::uint32_t>((x - Scrolled.X) * 7 + (y - Scrolled.Y) * 13);
     return 0xFF000000 | (Color ^ (place & 0xFF));
@@ -31,7 +33,9 @@ struct Patterned {
     for (const RegionRect& part : std::span(parts, static_cast<std::size_t>(count))) {
       for (int y = part.Y; y < part.Y + part.Height; ++y) {
         auto* row = static_cast<std::uint8_t*>(context.Pixels) + std::ptrdiff_t{y} * context.Stride;
-        for (int x = part.X; x < part.X + part.Width; ++x) reinterpret_cast<std::uint32_t*>(row)[x] = At(x, y);
+        for (int x = part.X; x < part.X + part.Width; ++x) {
+          if (Covers(x, y)) reinterpret_cast<std::uint32_t*>(row)[x] = At(x, y);
+        }
       }
     }
   }
@@ -49,8 +53,10 @@ class CocoaPaint : public CocoaTest {
     clip = Intersection(clip, {origin.X, origin.Y, origin.X + frame.Width(), origin.Y + frame.Height()});
     const auto found = std::ranges::find(views_, view, [](const auto& known) { return known->View; });
     for (int y = clip.Top; y < clip.Bottom; ++y) {
-      for (int x = clip.Left; x < clip.Right && found != views_.end(); ++x)
+      for (int x = clip.Left; x < clip.Right && found != views_.end(); ++x) {
+        if (!(*found)->Covers(x - origin.X, y - origin.Y)) continue;
         picture[static_cast<std::size_t>(y * Width + x)] = (*found)->At(x - origin.X, y - origin.Y);
+      }
     }
     const TBridgeList children(Cocoa.QNViewGetChildren(view));
     for (std::int32_t i = 0; i < children->Count; ++i) {
@@ -73,16 +79,18 @@ TEST_F(CocoaPaint, ShowsTheSameAsIfAllWerePaintedAnew) {
   };
   TestWindow window(app_, {0, 0, Width, Height});
   window.Show();
+  // One pixel in the last corner, from which all others can be read.
   Picture shown;
-  EventLog root(window.Root);
-  root.Then = [&](TEventData& event) {
+  const BridgeHandle corner = Cocoa.QNControlCreate(app_, {Width - 1, Height - 1, 1, 1});
+  EventLog reader(corner);
+  reader.Then = [&](TEventData& event) {
     if (event.Kind != ViewEvent::Draw) return;
-    const auto& context = *static_cast<TPaintContext*>(ObjectGetPropPointer(window.Root, ViewProp::PaintContext));
+    const auto& context = *static_cast<TPaintContext*>(ObjectGetPropPointer(corner, ViewProp::PaintContext));
+    const auto* last = static_cast<const std::uint8_t*>(context.Pixels);
     shown.clear();
-    for (int y = 0; y < Height; ++y) {
-      const auto* row = static_cast<const std::uint8_t*>(context.Pixels) + std::ptrdiff_t{y} * context.Stride;
-      shown.insert(shown.end(), reinterpret_cast<const std::uint32_t*>(row),
-                   reinterpret_cast<const std::uint32_t*>(row) + Width);
+    for (int y = 1 - Height; y <= 0; ++y) {
+      const auto* end = reinterpret_cast<const std::uint32_t*>(last + std::ptrdiff_t{y} * context.Stride) + 1;
+      shown.insert(shown.end(), end - Width, end);
     }
   };
   for (int step = 0; step < 4000; ++step) {
@@ -92,6 +100,8 @@ TEST_F(CocoaPaint, ShowsTheSameAsIfAllWerePaintedAnew) {
       view.Color = random() & 0xFFFFFF;
       ObjectSetEventHandler(view.View, On<&Patterned::Handle>(&view));
       Cocoa.QNControlSetParent(view.View, window.Root, nullptr);
+      view.Transparent = below(3) == 0;
+      if (view.Transparent) Cocoa.QNControlMakeTransparent(view.View);
     }
     Patterned& view = *views_[static_cast<std::size_t>(below(static_cast<int>(views_.size())))];
     Patterned& other = *views_[static_cast<std::size_t>(below(static_cast<int>(views_.size())))];
@@ -134,15 +144,16 @@ TEST_F(CocoaPaint, ShowsTheSameAsIfAllWerePaintedAnew) {
     }
     if (below(3)) continue;  // several changes are painted at once
     Cocoa.QNControlUpdate(window.Root);
-    // The root is the first to paint, and finds what is there.
     Picture wanted(Width * Height, Background);
     Draw(window.Root, {}, {0, 0, Width, Height}, wanted);
-    shown.clear();
-    Cocoa.QNControlInvalidate(window.Root, nullptr);
-    Cocoa.QNControlUpdate(window.Root);
-    if (shown.empty()) continue;  // nothing of it is visible
+    Cocoa.QNControlSetParent(corner, window.Root, nullptr);
+    Cocoa.QNControlUpdate(corner);
+    Cocoa.QNControlSetParent(corner, nullptr, nullptr);
+    ASSERT_EQ(shown.size(), wanted.size());
+    shown.back() = wanted.back();
     const auto wrong = std::ranges::mismatch(shown, wanted).in1 - shown.begin();
     ASSERT_EQ(wrong, Width * Height) << "at " << wrong % Width << ", " << wrong / Width << " after step " << step;
   }
+  Cocoa.QNObjectDispose(corner);
   for (const auto& view : views_) Cocoa.QNObjectDispose(view->View);
 }

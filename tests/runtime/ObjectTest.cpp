@@ -13,13 +13,16 @@ class TPart : public TComponent {
   String Caption;
   double Size = 0;
   TComponent* Parent = nullptr;
+  TPart* Friend = nullptr;  // freed with the first component that this one hears of
   std::vector<String>* Log = nullptr;
 
   static std::span<const Property> Published() {
     static constexpr Property list[] = {PublishedField<&TPart::Caption>("Caption"),
-                                        PublishedField<&TPart::Size>("Size")};
+                                        PublishedField<&TPart::Size>("Size"),
+                                        PublishedProperty<&TPart::GetParent>("Parent")};
     return list;
   }
+  TComponent* GetParent() const { return Parent; }
   void SetParentComponent(TComponent* parent) override { Parent = parent; }
   void Destroy() override {
     if (Log) Log->push_back(Name);
@@ -27,6 +30,7 @@ class TPart : public TComponent {
   }
   void Notification(TComponent* component, ComponentOperation operation) override {
     if (Log && operation == ComponentOperation::Remove) Log->push_back(Name + u" lost " + component->Name);
+    if (operation == ComponentOperation::Remove) FreeAndNil(Friend);
     Super::Notification(component, operation);
   }
 };
@@ -49,6 +53,8 @@ class TDerivedForm : public TBaseForm {
  public:
   static void Form(FormReader& f) {
     f.Add<TPart>(u"Panel", [&](TPart& panel) { panel.Caption += u", derived"; });
+    f.Add<TPart>(u"Button", [](TPart& button) { button.Caption = u"named out of its panel"; });
+    EXPECT_THROW(f.Add<TDerivedForm>(u"Button"), EInvalidOperation);
   }
 };
 MESHLO_DEFINE_CLASS(TDerivedForm)
@@ -84,10 +90,10 @@ TEST(Event, ComparesCodeAndObject) {
 }
 
 TEST(Object, FormsAreBuiltAncestorFirst) {
-  auto* form = New<TDerivedForm>(nullptr);
-  auto* panel = static_cast<TPart*>(form->FindComponent(u"panel"));
+  const Class* type = &TDerivedForm::Info;
+  auto* form = NewOf<TPart>(*type, nullptr);
   EXPECT_TRUE(LoadForm(*form, TPart::Info));
-  panel = static_cast<TPart*>(form->FindComponent(u"panel"));
+  auto* panel = static_cast<TPart*>(form->FindComponent(u"panel"));
   ASSERT_TRUE(panel);
   EXPECT_EQ(panel->Caption, u"base, derived");
   EXPECT_EQ(panel->Parent, form);
@@ -113,6 +119,28 @@ TEST(Object, OwnersFreeTheirComponentsAndTellOthers) {
   outside->Free();
 }
 
+TEST(Object, WhoHearsOfAFreedComponentMayFreeOthersThatWaitForIt) {
+  auto* source = New<TPart>(nullptr);
+  auto* first = New<TPart>(nullptr);
+  auto* second = New<TPart>(nullptr);
+  first->FreeNotification(source);
+  second->FreeNotification(source);
+  first->Friend = second;
+  source->Free();
+  EXPECT_FALSE(first->Friend);
+  first->Free();
+}
+
+TEST(Object, AnOwnersComponentsKnowThatTheyWillGo) {
+  auto* owner = New<TPart>(nullptr);
+  auto* first = New<TPart>(owner);
+  New<TPart>(New<TPart>(owner));
+  owner->BeforeDestruction();
+  EXPECT_TRUE(first->IsDestroying());
+  EXPECT_TRUE(owner->Components()[1]->Components()[0]->IsDestroying());
+  owner->Free();
+}
+
 TEST(Object, FailedCreationLeavesNothingWithTheOwner) {
   auto* owner = New<TPart>(nullptr);
   EXPECT_THROW(New<TFailing>(owner), Exception);
@@ -126,8 +154,10 @@ TEST(Object, PropertiesAreFoundByName) {
   ASSERT_TRUE(size);
   size->Set(*form, std::int64_t{3});
   EXPECT_EQ(std::get<double>(size->Get(*form)), 3);
-  int count = 0;
-  ForEachProperty(form->ClassType(), [&](const Property&) { ++count; });
-  EXPECT_EQ(count, 2);
+  EXPECT_THROW(size->Set(*form, u"large"), std::bad_variant_access);
+  EXPECT_EQ(form->Size, 3);
+  std::string names;
+  ForEachProperty(form->ClassType(), [&](const Property& p) { names += std::string(p.Name) + (p.Set ? " " : ", "); });
+  EXPECT_EQ(names, "Caption Size Parent, ") << "each once, the last one without a setter";
   form->Free();
 }

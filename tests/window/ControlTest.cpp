@@ -234,7 +234,7 @@ TEST_F(Controls, ChildrenFollowTheirParentsColourUntilTheyHaveTheirOwn) {
 
   FormReader reader(*form_);
   TProbe* defined = nullptr;
-  reader.Read(*form_, [&] { defined = &reader.Add<TProbe>(u"Defined"); });
+  reader.Read(*form_, [&](TComponent&) { defined = &reader.Add<TProbe>(u"Defined"); });
   reader.Finish();
   form_->SetColor(0x0A0B0C);
   EXPECT_EQ(defined->Color(), 0x0A0B0C) << "made by a form definition";

@@ -2,7 +2,6 @@
 #include <vector>
 
 #include "support/WindowFixture.h"
-#include "window/ControlCanvas.h"
 #include "window/Menu.h"
 #include "window/Timer.h"
 
@@ -178,6 +177,27 @@ TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
   EXPECT_TRUE(RunUntil([] { return TDialog::Alive == 1; }));
 }
 
+TEST_F(Forms, StayModalInANewWindow) {
+  struct Script {
+    TDialog* Dialog;
+    int Ticks = 0;
+    void Tick(TObject*) {
+      if (++Ticks == 1) return Dialog->SetBorderStyle(bsToolWindow);
+      if (Ticks < 4) return;
+      Dialog->SetModalResult(mrOk);
+      Dialog->SetBorderStyle(bsSingle);
+    }
+  };
+  auto* dialog = New<TDialog>(nullptr);
+  Script script{dialog};
+  auto* timer = New<TTimer>(dialog);
+  timer->SetInterval(5);
+  timer->SetOnTimer(On<&Script::Tick>(&script));
+  EXPECT_EQ(dialog->ShowModal(), mrOk);
+  EXPECT_EQ(script.Ticks, 4);
+  dialog->Free();
+}
+
 TEST_F(Forms, KeysGoToTheActiveControlAfterTheFormsPreview) {
   auto* dialog = New<TDialog>(nullptr);
   Log log;
@@ -317,43 +337,6 @@ TEST_F(Forms, MayStandInAViewOfTheHost) {
   EXPECT_TRUE(dialog->First->MouseInControl());
   dialog->Free();
   Cocoa.QNObjectDispose(host);
-}
-
-TEST_F(Forms, PaintAroundTheirControls) {
-  struct Painter {
-    std::uint32_t Middle = 0;
-    void Paint(TObject* sender) {
-      TCanvas& canvas = *static_cast<TForm*>(sender)->Canvas;
-      canvas.MoveTo(0, 50);
-      canvas.LineTo(100, 50);
-      canvas.FrameRect({40, 40, 60, 60});
-      const TPaintContext& pixels = *canvas.Handle();
-      const auto* row = static_cast<const std::uint8_t*>(pixels.Pixels) + std::ptrdiff_t{50} * pixels.Stride;
-      std::memcpy(&Middle, row + 50 * 4, sizeof Middle);
-    }
-  } painter;
-  class TBlue : public TWinControl {
-   public:
-    bool Painted = false;
-    void PaintWindow(TPaintContext* context) override {
-      for (int y = 0; y < Height(); ++y) {
-        auto* row = static_cast<std::uint8_t*>(context->Pixels) + std::ptrdiff_t{y} * context->Stride;
-        std::fill_n(reinterpret_cast<std::uint32_t*>(row), Width(), 0xFF0000FF);
-      }
-      Painted = true;
-    }
-  };
-  TForm* form = ShowForm({0, 0, 100, 100});
-  auto* control = New<TBlue>(form);
-  control->UsesControlView = true;
-  control->SetParent(form);
-  control->SetBounds(30, 30, 40, 40);
-  ASSERT_TRUE(RunUntil([control] { return control->Painted; }));
-  form->OnPaint = On<&Painter::Paint>(&painter);
-  form->Invalidate();
-  Cocoa.QNControlUpdate(form->Handle());
-  EXPECT_EQ(painter.Middle, 0xFF0000FF) << "the control is in front and does not paint again";
-  form->Free();
 }
 
 TEST_F(Forms, CanChangeTheirBorderWhileShown) {

@@ -70,6 +70,15 @@ TEST(Bitmap, KeepsItsPixelsWhateverItsShape) {
   EXPECT_THROW(bitmap->ScanLine(6), EInvalidGraphicOperation);
 }
 
+TEST(Bitmap, KeepsWhatIsDrawnToItselfWhileItSharesPixels) {
+  Owned<TBitmap> original = Filled(4, 4, Red), copy(New<TBitmap>()), green = Filled(4, 4, Green);
+  original->GetCanvas()->ClearRect({0, 0, 1, 1});  // the canvas is at work
+  copy->Assign(original.get());
+  green->GetCanvas()->CopyRect({0, 0, 4, 4}, *original->GetCanvas(), {0, 0, 4, 4});
+  EXPECT_EQ(original->GetCanvas()->GetPixel(2, 2), Green);
+  EXPECT_EQ(copy->GetCanvas()->GetPixel(2, 2), Red);
+}
+
 TEST(Canvas, LinesCoverWholePixelsAndLeaveOutTheirEnd) {
   const auto row = [](int from, int to, TPenStyle style) {
     Owned<TBitmap> paper = Filled(6, 3, White);

@@ -3,6 +3,7 @@
 #include "platform/ShellExecute.h"
 #include "support/WindowFixture.h"
 #include "window/Clipboard.h"
+#include "window/ControlCanvas.h"
 #include "window/Dialogs.h"
 #include "window/DropFiles.h"
 #include "window/MessageWindow.h"
@@ -84,6 +85,43 @@ TEST_F(WindowServices, ScrollingPaintsOnlyWhatItUncovers) {
   EXPECT_EQ(painted(), part);
   RedrawWindow(paper->Handle());
   EXPECT_EQ(painted(), all);
+  form->Free();
+}
+
+TEST_F(WindowServices, FormsPaintAroundTheirControls) {
+  struct Painter {
+    std::uint32_t Middle = 0;
+    void Paint(TObject* sender) {
+      TCanvas& canvas = *static_cast<TForm*>(sender)->Canvas;
+      canvas.MoveTo(0, 50);
+      canvas.LineTo(100, 50);
+      canvas.FrameRect({40, 40, 60, 60});
+      const TPaintContext& pixels = *canvas.Handle();
+      const auto* row = static_cast<const std::uint8_t*>(pixels.Pixels) + std::ptrdiff_t{50} * pixels.Stride;
+      std::memcpy(&Middle, row + 50 * 4, sizeof Middle);
+    }
+  } painter;
+  class TBlue : public TWinControl {
+   public:
+    bool Painted = false;
+    void PaintWindow(TPaintContext* context) override {
+      for (int y = 0; y < Height(); ++y) {
+        auto* row = static_cast<std::uint8_t*>(context->Pixels) + std::ptrdiff_t{y} * context->Stride;
+        std::fill_n(reinterpret_cast<std::uint32_t*>(row), Width(), 0xFF0000FF);
+      }
+      Painted = true;
+    }
+  };
+  TForm* form = ShowForm({0, 0, 100, 100});
+  auto* control = New<TBlue>(form);
+  control->UsesControlView = true;
+  control->SetParent(form);
+  control->SetBounds(30, 30, 40, 40);
+  ASSERT_TRUE(RunUntil([control] { return control->Painted; }));
+  form->OnPaint = On<&Painter::Paint>(&painter);
+  form->Invalidate();
+  Cocoa.QNControlUpdate(form->Handle());
+  EXPECT_EQ(painter.Middle, 0xFF0000FF) << "the control is in front and does not paint again";
   form->Free();
 }
 
