@@ -4,11 +4,20 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TAbcStringlist)
 
+void TAbcStringlist::SetIgnoreCase(bool value) {
+  ignoreCase_ = value;
+  Reorder();
+}
+
 void TAbcStringlist::SetStoreUpperCase(bool value) {
   storeUpperCase_ = value;
   if (!value) return;
   for (int i = 0; i < Count(); ++i) Put(i, UpperCase(Get(i)));
-  CustomSort([](const TStringList& list, int a, int b) { return list.Get(a).compare(list.Get(b)); });
+  Reorder();
+}
+
+void TAbcStringlist::Reorder() {
+  CustomSort([this](const TStringList& list, int a, int b) { return Key(list.Get(a)).compare(Key(list.Get(b))); });
 }
 
 bool TAbcStringlist::Search(StringView key, int& index) const {

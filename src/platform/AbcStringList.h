@@ -11,7 +11,8 @@ class TAbcStringlist : public TStringList {
   TAbcStringlist() = default;
   TAbcStringlist(bool ignoreCase, bool storeUpperCase) : ignoreCase_(ignoreCase), storeUpperCase_(storeUpperCase) {}
 
-  /// Changes what is stored already, too, when it is set.
+  /// These two also change and order what is stored already.
+  void SetIgnoreCase(bool value);
   void SetStoreUpperCase(bool value);
 
   /// The new index, or -1 when the text is empty or there already (Duplicates decides).
@@ -20,6 +21,7 @@ class TAbcStringlist : public TStringList {
   int IndexOf(StringView text) const;
 
  private:
+  void Reorder();
   bool Search(StringView key, int& index) const;
   String Key(StringView text) const { return ignoreCase_ ? UpperCase(text) : String(text); }
 

@@ -1,8 +1,10 @@
 #include "runtime/MainQueue.h"
 
+#include <algorithm>
 #include <atomic>
 #include <deque>
 #include <future>
+#include <iterator>
 #include <memory>
 #include <mutex>
 #include <thread>
@@ -75,8 +77,13 @@ bool MainQueue::RunQueued() {
 }
 
 void MainQueue::Remove(const void* owner) {
+  std::deque<Entry> dropped;  // freed without the lock: what they hold may queue or remove work itself
   const std::scoped_lock lock(Shared().Mutex);
-  std::erase_if(Shared().Entries, [owner](const Entry& entry) { return entry.Owner == owner; });
+  auto& entries = Shared().Entries;
+  const auto first =
+      std::stable_partition(entries.begin(), entries.end(), [owner](const Entry& e) { return e.Owner != owner; });
+  dropped.assign(std::move_iterator(first), std::move_iterator(entries.end()));
+  entries.erase(first, entries.end());
 }
 
 void MainQueue::SetWake(std::function<void()> wake) {

@@ -8,6 +8,14 @@ namespace {
 /// A class without a list of its own inherits the function of its base; its entries would come twice.
 bool HasOwnProperties(const Class& type) { return !type.Base || type.Published != type.Base->Published; }
 
+void VisitProperties(const Class& of, const Class& type, FunctionRef<void(const Property&)> visit) {
+  if (type.Base) VisitProperties(of, *type.Base, visit);
+  if (!HasOwnProperties(type)) return;
+  for (const Property& property : type.Published()) {
+    if (FindProperty(of, property.Name) == &property) visit(property);
+  }
+}
+
 }  // namespace
 
 constinit const Class TObject::Info = Describe<TObject>();
@@ -26,9 +34,7 @@ const Property* FindProperty(const Class& type, std::string_view name) {
 }
 
 void ForEachProperty(const Class& type, FunctionRef<void(const Property&)> visit) {
-  if (type.Base) ForEachProperty(*type.Base, visit);
-  if (!HasOwnProperties(type)) return;
-  for (const Property& property : type.Published()) visit(property);
+  VisitProperties(type, type, visit);
 }
 
 }  // namespace meshlo

@@ -221,7 +221,8 @@ constexpr Property PublishedProperty(std::string_view name) {
 
 /// The property of the class or of its nearest ancestor that has one by this name (case of A to Z ignored).
 const Property* FindProperty(const Class& type, std::string_view name);
-/// Each property once, ancestors first.
+/// Each property that FindProperty finds, ancestors first: a class that publishes a name again replaces the inherited
+/// one.
 void ForEachProperty(const Class& type, FunctionRef<void(const Property&)> visit);
 
 }  // namespace meshlo

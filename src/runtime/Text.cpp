@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <cstring>
 
 namespace meshlo {
@@ -34,6 +35,13 @@ void Append(std::string& text, char32_t c) {
   }
 }
 
+/// How many characters at the start are ASCII: mostly all, and the same in both encodings.
+template <class View>
+std::size_t PlainStart(View text) {
+  const auto other = std::find_if(text.begin(), text.end(), [](auto c) { return c < 0 || c >= 0x80; });
+  return static_cast<std::size_t>(other - text.begin());
+}
+
 StringView TrimView(StringView text) {
   while (!text.empty() && text.front() <= u' ') text.remove_prefix(1);
   while (!text.empty() && text.back() <= u' ') text.remove_suffix(1);
@@ -58,9 +66,10 @@ String Map(StringView text, Change change) {
 }  // namespace
 
 String ToUtf16(std::string_view utf8) {
-  String text;
+  std::size_t i = PlainStart(utf8);
+  String text(utf8.begin(), utf8.begin() + static_cast<std::ptrdiff_t>(i));
   text.reserve(utf8.size());
-  for (std::size_t i = 0; i < utf8.size();) {
+  while (i < utf8.size()) {
     const auto first = static_cast<unsigned char>(utf8[i]);
     const std::size_t length = first < 0x80                    ? 1
                                : first >= 0xC2 && first < 0xE0 ? 2
@@ -82,9 +91,10 @@ String ToUtf16(std::string_view utf8) {
 }
 
 std::string ToUtf8(StringView text) {
-  std::string utf8;
+  std::size_t i = PlainStart(text);
+  std::string utf8(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(i));
   utf8.reserve(text.size());
-  for (std::size_t i = 0; i < text.size(); ++i) {
+  for (; i < text.size(); ++i) {
     char32_t c = text[i];
     if (c >= 0xD800 && c < 0xE000) {
       const bool pair = c < 0xDC00 && i + 1 < text.size() && text[i + 1] >= 0xDC00 && text[i + 1] < 0xE000;
@@ -191,11 +201,11 @@ std::int64_t TextToInt(StringView text, std::int64_t fallback) {
 
 bool ParseFloat(StringView text, double& value) {
   const std::string narrow = Narrow(text);
-  const char* first = narrow.data() + (narrow.starts_with('+') ? 1 : 0);
+  const char* first = narrow.data() + (narrow.starts_with('+') && !narrow.starts_with("+-") ? 1 : 0);
   const char* last = narrow.data() + narrow.size();
   double parsed = 0;
   const auto [end, error] = std::from_chars(first, last, parsed);
-  if (first == last || error != std::errc() || end != last) return false;
+  if (first == last || error != std::errc() || end != last || !std::isfinite(parsed)) return false;
   value = parsed;
   return true;
 }

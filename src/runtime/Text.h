@@ -49,7 +49,7 @@ constexpr int HexDigitValue(char16_t c) {
 /// Decimal, or hexadecimal after "$" or "0x", with blanks around it allowed; the fallback when anything else is there.
 std::int64_t TextToInt(StringView text, std::int64_t fallback);
 bool ParseInt(StringView text, std::int64_t& value);
-/// A decimal point always, whatever the locale.
+/// A decimal point always, whatever the locale. "inf" and "nan" are no numbers.
 bool ParseFloat(StringView text, double& value);
 /// The shortest form with up to `digits` significant digits, as %g writes it.
 String FloatToText(double value, int digits = 15);

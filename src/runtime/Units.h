@@ -14,7 +14,8 @@ struct Unit {
   void (*End)() = nullptr;
 };
 
-/// Starts units in order and ends, in reverse, exactly those that were started. An exception counts as a failed start.
+/// Starts units in order and ends, in reverse, exactly those that were started. An exception counts as a failed start;
+/// one of an end is reported, and the other units end all the same.
 class UnitRunner {
  public:
   constexpr explicit UnitRunner(std::span<const Unit> units) : units_(units) {}

@@ -12,13 +12,12 @@ namespace {
 constexpr std::int64_t PathManagerRequest = 71;
 constexpr std::int64_t TranslatorRequest = 86;
 
-/// The host sees single line feeds, the program uses pairs of carriage return and line feed.
 String AskTranslator(ITranslator& host, StringView text) {
-  const std::string utf8 = ToUtf8(ReplaceAll(text, u"\r\n", u"\n"));
+  const std::string utf8 = ToUtf8(text);
   if (utf8.size() == 1 || utf8.size() >= std::size_t(TranslatorBufferSize)) return String(text);
   std::array<char, TranslatorBufferSize + 1> buffer{};
   host.Translate(utf8.c_str(), buffer.data(), TranslatorBufferSize);
-  return ReplaceAll(ReplaceAll(ToUtf16(buffer.data()), u"\r\n", u"\n"), u"\n", u"\r\n");
+  return ToUtf16(buffer.data());
 }
 
 }  // namespace
@@ -26,7 +25,7 @@ String AskTranslator(ITranslator& host, StringView text) {
 void SetupHostLanguage(const std::function<std::int64_t(std::int64_t)>& ask) {
   ask(PathManagerRequest);  // hosts expect it first; catalogues of our own would be looked up through it
   auto* const host = reinterpret_cast<ITranslator*>(ask(TranslatorRequest));
-  if (host) SetTranslator([host](StringView text) { return AskTranslator(*host, text); });
+  SetTranslator(host ? Translator([host](StringView text) { return AskTranslator(*host, text); }) : nullptr);
 }
 
 }  // namespace meshlo

@@ -156,7 +156,8 @@ struct Enumeration {
   void Scan(std::uint8_t root, const String& top, const String& below) {
     std::vector<String> subfolders;
     std::error_code error;
-    for (const auto& entry : fs::directory_iterator(DiskName(top + below), error)) {
+    for (fs::directory_iterator at(DiskName(top + below), error), end; !error && at != end; at.increment(error)) {
+      const fs::directory_entry& entry = *at;
       const String name = ToUtf16(entry.path().filename().string());
       const bool isFolder = entry.is_directory(error);
       if (name.starts_with(u'.') && !(Flags & EnumerateFlag::Hidden)) continue;

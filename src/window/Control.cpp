@@ -4,6 +4,7 @@
 #include "runtime/Exceptions.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
+#include "window/Action.h"
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/GraphicsObjects.h"
@@ -53,6 +54,7 @@ std::span<const Property> TControl::Published() {
   static constexpr Property list[] = {
       PublishedProperty<&TControl::Caption, &TControl::SetCaption>("Caption"),
       PublishedProperty<&TControl::Hint, &TControl::SetHint>("Hint"),
+      PublishedProperty<&TControl::Action>("Action"),
   };
   return list;
 }

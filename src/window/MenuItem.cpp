@@ -49,6 +49,7 @@ std::span<const Property> TMenuItem::Published() {
   static constexpr Property list[] = {
       PublishedProperty<&TMenuItem::Caption, &TMenuItem::SetCaption>("Caption"),
       PublishedField<&TMenuItem::Hint>("Hint"),
+      PublishedProperty<&TMenuItem::Action>("Action"),
   };
   return list;
 }

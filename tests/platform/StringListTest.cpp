@@ -208,6 +208,8 @@ TEST(AbcStringList, KeepsItselfInOrder) {
   exact.Add(u"B");
   EXPECT_THAT(exact.ToStringArray(), ElementsAre(u"B", u"a"));
   EXPECT_EQ(exact.IndexOf(u"b"), -1);
+  exact.SetIgnoreCase(true);
+  EXPECT_EQ(exact.IndexOf(u"b"), 1);
 }
 
 TEST(WideText, ReplacesFromLeftToRight) {

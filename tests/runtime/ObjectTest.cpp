@@ -51,6 +51,10 @@ MESHLO_DEFINE_CLASS(TBaseForm)
 class TDerivedForm : public TBaseForm {
   MESHLO_CLASS(TDerivedForm, TBaseForm)
  public:
+  static std::span<const Property> Published() {
+    static constexpr Property list[] = {PublishedField<&TPart::Caption>("caption")};
+    return list;
+  }
   static void Form(FormReader& f) {
     f.Add<TPart>(u"Panel", [&](TPart& panel) { panel.Caption += u", derived"; });
     f.Add<TPart>(u"Button", [](TPart& button) { button.Caption = u"named out of its panel"; });
@@ -158,6 +162,6 @@ TEST(Object, PropertiesAreFoundByName) {
   EXPECT_EQ(form->Size, 3);
   std::string names;
   ForEachProperty(form->ClassType(), [&](const Property& p) { names += std::string(p.Name) + (p.Set ? " " : ", "); });
-  EXPECT_EQ(names, "Caption Size Parent, ") << "each once, the last one without a setter";
+  EXPECT_EQ(names, "Size Parent, caption ") << "each once, one without a setter";
   form->Free();
 }

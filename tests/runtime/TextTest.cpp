@@ -41,6 +41,7 @@ TEST(Text, ParsesWholeNumbersOnly) {
   EXPECT_TRUE(ParseFloat(u"1.5e1", value));
   EXPECT_EQ(value, 15);
   EXPECT_FALSE(ParseFloat(u"1,5", value));
+  EXPECT_FALSE(ParseFloat(u"nan", value));
   EXPECT_EQ(FloatToText(0.1), u"0.1");
 }
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <memory>
 #include <string>
 #include <thread>
 
@@ -17,7 +18,7 @@ std::string log;
 TEST(Units, EndsInReverseWhatWasStarted) {
   static constexpr Unit units[] = {
       {"a", [] { return !(log += 'a').empty(); }, [] { log += 'A'; }},
-      {"b", nullptr, [] { log += 'B'; }},
+      {"b", nullptr, [] { throw Exception(log += 'B'); }},
       {"c", [] { return false; }, [] { log += 'C'; }},
   };
   log.clear();
@@ -48,7 +49,9 @@ TEST(MainQueue, SynchronizeRunsOnTheMainThreadAndCarriesExceptionsBack) {
 TEST(MainQueue, DropsTheWorkOfAnOwner) {
   int owner = 0, calls = 0;
   MainQueue::Queue([&] { MainQueue::Remove(&owner); });
-  MainQueue::Queue([&] { ++calls; }, &owner);
+  // What it holds may itself have work to drop when it goes.
+  std::shared_ptr<int> held(&owner, [](int* other) { MainQueue::Remove(other + 1); });
+  MainQueue::Queue([&calls, held = std::move(held)] { ++calls; }, &owner);
   MainQueue::RunQueued();
   MainQueue::RunQueued();
   EXPECT_EQ(calls, 0);

@@ -32,6 +32,6 @@ TEST(HostLanguage, AsksTheHostsTranslator) {
   EXPECT_EQ(host.Seen, "Title|one\ntwo");
   EXPECT_EQ(TranslateText(u"-"), u"-");
   EXPECT_EQ(TranslateText(String(5000, u'a')), String(5000, u'a'));
-  SetTranslator(nullptr);
-  EXPECT_EQ(TranslateText(u"Title"), u"Title");
+  SetupHostLanguage([](std::int64_t) { return 0; });
+  EXPECT_EQ(TranslateText(u"one\ntwo\r\nthree"), u"one\r\ntwo\r\nthree") << "the latest host has no translator";
 }

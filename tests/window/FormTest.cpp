@@ -98,6 +98,14 @@ struct KeyEater {
 
 class Forms : public WindowTest {};
 
+TEST_F(Forms, HearOfTheirEndWhenTheirOwnerIsFreed) {
+  auto* owner = New<TForm>(nullptr);
+  New<TDialog>(owner);
+  const int alive = TDialog::Alive;
+  owner->Free();
+  EXPECT_EQ(TDialog::Alive, alive - 1);
+}
+
 TEST_F(Forms, AreBuiltFromTheirDefinitionAndPlacedOnce) {
   auto* dialog = New<TDialog>(nullptr);
   EXPECT_EQ(dialog->Events, (Log{"create"}));
