@@ -270,7 +270,7 @@ class TModularPlugin final : public TModularModule {
   void EndNote(const TNoteOff& note, const TModularConnection* wire);
   void RememberNote(const HeldNote& note);
   void ForgetNote(std::int64_t tag, float key, std::uint8_t channel, const TModularConnection* wire);
-  void SetPedal(const HeldPedal& pedal, bool down);
+  void SetPedal(const HeldPedal& pedal, std::uint8_t value);
   /// Those that a wire brought, or all.
   void ReleaseHeldNotes(const TModularConnection* wire = nullptr);
   void ReleasePedals(const TModularConnection* wire);

@@ -154,7 +154,7 @@ void TModularPlugin::HandleMidi(const MidiEvent& event, const TModularConnection
   const float key = event.Data1;
   const bool starts = message == MidiStatus::NoteOn && event.Data2 > 0;
   const bool ends = message == MidiStatus::NoteOff || (message == MidiStatus::NoteOn && event.Data2 == 0);
-  if (message == MidiStatus::Controller) SetPedal({wire, channel, event.Data1}, event.Data2 >= PedalIsDown);
+  if (message == MidiStatus::Controller) SetPedal({wire, channel, event.Data1}, event.Data2);
   if (rawMidiInput_ || !(starts || ends)) {
     if (ends) ForgetNote(-1, key, channel, wire);
     if (starts) RememberNote({wire, 0, -1, key, channel, port});
@@ -190,12 +190,15 @@ void TModularPlugin::ForgetNote(std::int64_t tag, float key, std::uint8_t channe
   if (note != heldNotes_.end()) heldNotes_.erase(note);
 }
 
-void TModularPlugin::SetPedal(const HeldPedal& pedal, bool down) {
+/// Some plug-ins take a pedal that is pressed a little for one that is down: it is held until it is all the way up.
+void TModularPlugin::SetPedal(const HeldPedal& pedal, std::uint8_t value) {
   if (pedal.Controller != MidiController::Sustain && pedal.Controller != MidiController::Sostenuto) return;
   std::erase_if(heldPedals_, [&](const HeldPedal& held) {
-    return held.Channel == pedal.Channel && held.Controller == pedal.Controller && (!down || held.Wire == pedal.Wire);
+    return held.Channel == pedal.Channel && held.Controller == pedal.Controller &&
+           (value == 0 || held.Wire == pedal.Wire);
   });
-  if (down && heldPedals_.size() < heldPedals_.capacity()) heldPedals_.push_back(pedal);
+  if (value > 0 && heldPedals_.size() < heldPedals_.capacity()) heldPedals_.push_back(pedal);
+  const bool down = value >= PedalIsDown;
   if (pedal.Controller == MidiController::Sustain) {
     plugin_->SetSustain(pedal.Channel, down);
   } else {
@@ -241,7 +244,7 @@ void TModularPlugin::ReleasePedals(const TModularConnection* wire) {
       return other.Channel == pedal.Channel && other.Controller == pedal.Controller;
     });
     if (heldElsewhere) continue;
-    SetPedal(pedal, false);
+    SetPedal(pedal, 0);
     plugin_->SendMidiMessage(0, PackMidi(MidiStatus::Controller | pedal.Channel, pedal.Controller, 0), 0);
   }
 }

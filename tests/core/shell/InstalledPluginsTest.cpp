@@ -110,6 +110,23 @@ TEST_F(InstalledPluginsTest, SustainNotesUntilThePedalIsUpOrPlaybackStops) {
   }
 }
 
+TEST_F(InstalledPluginsTest, EndNotesThatAHalfPressedPedalHolds) {
+  for (const std::int32_t kind : {AsEffect, AsGenerator}) {
+    TModularPlugin* const instrument = AddInstalled("amsynth_vst", kind);  // for which every value holds
+    ASSERT_TRUE(instrument);
+    SetPlaying(true);
+    Send(0xB0, 64, 30);
+    Send(0x90, 57, 100);
+    Loudness(4);
+    Send(0x80, 57, 64);
+    const double held = Loudness(20);
+    EXPECT_GT(held, 0.01);
+    RemoveWires(*instrument->VoiceInput());
+    EXPECT_LT(Loudness(30), held / 1000);
+    RemoveAll();
+  }
+}
+
 TEST_F(InstalledPluginsTest, KeepEverySettingInTheProject) {
   // Its own state leaves one out.
   TModularPlugin* module = AddInstalled("amsynth_vst", AsEffect);
