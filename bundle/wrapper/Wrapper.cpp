@@ -1,6 +1,5 @@
 #include "bundle/wrapper/Wrapper.h"
 
-#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -21,7 +20,6 @@ namespace {
 
 constexpr char LongName[] = "Vantic Wrapper";  // saved projects know modules of foreign formats by it
 constexpr bool IsGenerator = WRAPPER_IS_GENERATOR;
-constexpr int FirstExtraOutput = 5;  // behind the main output and four sends
 
 std::unique_ptr<TBaseAudioPlugin> MakePlugin(TAudioPluginHostIf& host, const TPluginRecord& record,
                                              const THostSettings& settings, StringView hostFolder) {
@@ -166,165 +164,6 @@ void TVanticWrapper::TellChanges(std::uint8_t flags) {
     Request(HostRequest::ParamCountChanged);
   }
   if (flags & PluginChangeFlag::Display) Request(HostRequest::PluginChanged, 0, PluginChange::Display);
-}
-
-void TVanticWrapper::Channels::Resize(int channels, int frames) {
-  Samples.assign(static_cast<std::size_t>(channels) * static_cast<std::size_t>(frames), 0.f);
-  Pointers.resize(static_cast<std::size_t>(channels));
-  for (std::size_t i = 0; i < Pointers.size(); ++i) Pointers[i] = Samples.data() + i * static_cast<std::size_t>(frames);
-}
-
-/// A side chain is on once the module has an input for it, a further output likewise.
-void TVanticWrapper::ActivateBuses() {
-  for (const bool input : {true, false}) {
-    const auto ports = Request(HostRequest::CountIO, input ? 0 : 1);
-    const int firstPort = input ? 1 : FirstExtraOutput;
-    const TBusTable& table = hosted_->Buses(input);
-    for (int bus = 1; bus < table.Count(); ++bus) {
-      const bool isOn = table.Buses[static_cast<std::size_t>(bus)].ActiveByDefault || firstPort + bus - 1 < ports;
-      hosted_->SetBusActive(input, bus, isOn);
-    }
-  }
-}
-
-void TVanticWrapper::PrepareBuffers() {
-  if (!hosted_) return;
-  const RenderLock lock(Host);  // the plug-in may change its channels with its buses
-  ActivateBuses();
-  const int frames = std::max(1, settings_.BlockSize);
-  const bool stereoBuses = !(hosted_->Capabilities & PluginCapability::Buffers);
-  Channels inputs, outputs;
-  if (stereoBuses) {
-    inputs.Resize(hosted_->Inputs.Count(), 2 * frames);
-    outputs.Resize(hosted_->Outputs.Count(), 2 * frames);
-  } else {
-    inputs.Resize(hosted_->ChannelCount(true), frames);
-    outputs.Resize(hosted_->ChannelCount(false), frames);
-  }
-  stereoBuses_ = stereoBuses;
-  std::swap(inputs_, inputs);
-  std::swap(outputs_, outputs);
-}
-
-/// The first bus takes the sound itself, the others the module's further inputs.
-void TVanticWrapper::ReadInputs(const float* source, std::int32_t offset, std::int32_t frames) {
-  const int buses = hosted_->Inputs.Count();
-  const auto hostInputs = buses > 1 ? Request(HostRequest::CountIO, 0) : 1;
-  std::size_t channel = 0;
-  for (int bus = 0; bus < buses; ++bus) {
-    const float* stereo = source;
-    if (bus > 0) {
-      TBufferInfo info{};
-      if (bus < hostInputs) Host.GetInputBufferInfo(HostTag, bus, &info);
-      stereo = info.Buffer;
-    }
-    if (stereo) stereo += 2 * offset;
-    if (stereoBuses_) {
-      float* target = inputs_.Pointers[static_cast<std::size_t>(bus)];
-      stereo ? std::copy_n(stereo, 2 * frames, target) : std::fill_n(target, 2 * frames, 0.f);
-      continue;
-    }
-    const int count = hosted_->Inputs.Buses[static_cast<std::size_t>(bus)].Channels;
-    for (int c = 0; c < count; ++c, ++channel) {
-      float* target = inputs_.Pointers[channel];
-      if (!stereo || c > 1) {
-        std::fill_n(target, frames, 0.f);
-      } else if (count == 1) {
-        for (std::int32_t i = 0; i < frames; ++i) target[i] = 0.5f * (stereo[2 * i] + stereo[2 * i + 1]);
-      } else {
-        for (std::int32_t i = 0; i < frames; ++i) target[i] = stereo[2 * i + c];
-      }
-    }
-  }
-}
-
-/// The first bus is the sound itself. The others are added to the module's further outputs, as far as it has them.
-void TVanticWrapper::WriteOutputs(float* destination, std::int32_t offset, std::int32_t frames) {
-  const int buses = hosted_->Outputs.Count();
-  const auto hostOutputs = buses > 1 ? Request(HostRequest::CountIO, 1) : 1;
-  const std::ptrdiff_t step = stereoBuses_ ? 2 : 1;
-  bool isSilent = true;
-  std::size_t channel = 0;
-  for (int bus = 0; bus < buses; ++bus) {
-    const int count = stereoBuses_ ? 1 : hosted_->Outputs.Buses[static_cast<std::size_t>(bus)].Channels;
-    if (count == 0) continue;
-    const float* left = outputs_.Pointers[channel];
-    const float* right = stereoBuses_ ? left + 1 : count > 1 ? outputs_.Pointers[channel + 1] : left;
-    channel += static_cast<std::size_t>(count);
-    if (bus == 0) {
-      float* target = destination + 2 * offset;
-      for (std::int32_t i = 0; i < frames; ++i) {
-        target[2 * i] = left[i * step];
-        target[2 * i + 1] = right[i * step];
-      }
-      isSilent = false;
-      continue;
-    }
-    const int output = FirstExtraOutput + bus - 1;
-    if (output >= hostOutputs) continue;
-    TBufferInfo info{};
-    Host.GetOutputBufferInfo(HostTag, output, &info);
-    if (!info.Buffer) continue;
-    float* target = info.Buffer + 2 * offset;
-    for (std::int32_t i = 0; i < frames; ++i) {
-      target[2 * i] += left[i * step];
-      target[2 * i + 1] += right[i * step];
-    }
-    info.Flags = 1;
-    Host.GetOutputBufferInfo(HostTag, output, &info);
-  }
-  if (isSilent) std::fill_n(destination + 2 * offset, 2 * frames, 0.f);
-}
-
-void TVanticWrapper::Render(const float* source, float* destination, std::int32_t frames) {
-  if (!hosted_) {
-    if (source && source != destination) std::copy_n(source, 2 * frames, destination);
-    if (!source) std::fill_n(destination, 2 * frames, 0.f);
-    return;
-  }
-  if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));
-  const std::int32_t most = std::max(1, settings_.BlockSize);
-  for (std::int32_t offset = 0; offset < frames; offset += most) {
-    const std::int32_t count = std::min(most, frames - offset);
-    hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), false, false);
-    ReadInputs(source, offset, count);
-    if (stereoBuses_) {
-      hosted_->Process(inputs_.Pointers.data(), outputs_.Pointers.data(), count);
-    } else {
-      hosted_->ProcessBuffersActive(inputs_.Pointers.data(), outputs_.Pointers.data(), count);
-    }
-    WriteOutputs(destination, offset, count);
-    AdvancePosition(count);
-  }
-  hosted_->FlushVoices();
-}
-
-void TVanticWrapper::RenderEffect(const float* source, float* destination, std::int32_t frames) {
-  Render(source, destination, frames);
-}
-
-void TVanticWrapper::RenderGenerator(float* destination, std::int32_t& frames) {
-  Render(nullptr, destination, frames);
-  EndVoices();
-}
-
-void TVanticWrapper::AdvancePosition(std::int32_t frames) {
-  if (!playing_) return;
-  position_.Samples += frames;
-  position_.Quarters += frames * settings_.Tempo / (60.0 * std::max(1, settings_.SampleRate));
-}
-
-/// Not under the render lock: the host may wait for its audio thread.
-double TVanticWrapper::AskSongTime() {
-  THostTime time{};
-  Request(HostRequest::HostTime, 1, reinterpret_cast<std::int64_t>(&time));
-  return time.Time;
-}
-
-void TVanticWrapper::SetSongTime(double milliseconds) {
-  if (!std::isfinite(milliseconds) || milliseconds < 0) return;
-  position_.Samples = std::llrint(milliseconds * settings_.SampleRate / 1000);
-  position_.Quarters = milliseconds * settings_.Tempo / 60000;
 }
 
 void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
