@@ -121,6 +121,8 @@ namespace {
 /// A module block as it was read.
 struct TModuleBlock {
   THeaderRecord Header;
+  std::int32_t Kind = 0;
+  std::uint32_t Flags = 0;  // of ModuleFlag
   std::optional<TSettingsRecord> Settings;
   TIOIDList Ports;
   std::optional<std::vector<std::byte>> State;
@@ -153,6 +155,8 @@ void ReadSampleSettings(std::span<const std::byte> data, std::optional<TSave_Cha
 TModuleBlock ReadBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
   TModuleBlock block;
   block.Header = THeaderRecord(ref, chunk);
+  block.Kind = block.Header.Get<std::int32_t>(0);
+  block.Flags = block.Header.Get<std::uint32_t>(12);
   const auto inputs = std::min(block.Header.Get<std::uint32_t>(16), MostPorts);
   const auto outputs = std::min(block.Header.Get<std::uint32_t>(20), MostPorts);
   ForEachSibling(ref, chunk, StateChunk::ModuleEnd, [&](const TChunkStreamRef& rest, const TChunkInfo& part) {
@@ -191,69 +195,75 @@ TModuleBlock ReadBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
   return block;
 }
 
+/// Some plug-ins, also wrapped ones, have a native successor that takes over their state.
+void FindSuccessor(TModuleBlock& block, TLoadPluginRec& plugin) {
+  TMemoryStream stream(plugin.State);
+  if (SameText(block.PluginName, WrapperPluginName)) {
+    const auto wrapped = LoadWrapperStateData(stream, false);
+    stream.SetPosition(0);
+    if (wrapped && !wrapped->PluginID.Name.empty()) {
+      plugin.LegacyName = wrapped->PluginID.Name;
+      plugin.LegacyKind = wrapped->PluginID.Kind;
+    }
+  }
+  TPluginID current;
+  if (!TOldPluginAdapter().AdaptWrapperState(block.Kind, block.PluginName, stream, current, true)) return;
+  block.PluginName = current.Name;
+  block.PluginFile.clear();
+  block.Kind = current.Kind;
+}
+
+void ApplySettings(const TModuleBlock& block, TModularPlugin& module) {
+  if (const auto& settings = block.Settings) {
+    module.OutputGain = settings->GetFinite(0, 1);
+    module.SkipProcessing = (settings->Get<std::uint32_t>(8) & SkipProcessingFlag) != 0;
+    module.SetKeyRange(settings->Get<std::int32_t>(12), settings->Get<std::int32_t>(16),
+                       settings->Get<std::int32_t>(20));
+  }
+  module.SetCaption(block.Caption);
+  module.SetEditorPosition(block.Header.Get<std::int32_t>(24), block.Header.Get<std::int32_t>(28));
+  module.SetThreaded(!(block.Flags & ModuleFlag::ThreadingOff));
+}
+
 }  // namespace
 
 void TTestPlug::ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state) {
   TModuleBlock block = ReadBlock(ref, chunk);
-  auto kind = block.Header.Get<std::int32_t>(0);
 
   TLoadPluginRec plugin;
   plugin.SavedIOs = &block.Ports;
   plugin.LegacyName = block.PluginName;
-  plugin.LegacyKind = kind;
+  plugin.LegacyKind = block.Kind;
   if (block.State) {
     plugin.State = *block.State;
-    TMemoryStream stream(plugin.State);
-    if (SameText(block.PluginName, WrapperPluginName)) {
-      const auto wrapped = LoadWrapperStateData(stream, false);
-      stream.SetPosition(0);
-      if (wrapped && !wrapped->PluginID.Name.empty()) {
-        plugin.LegacyName = wrapped->PluginID.Name;
-        plugin.LegacyKind = wrapped->PluginID.Kind;
-      }
-    }
-    TPluginID current;
-    if (TOldPluginAdapter().AdaptWrapperState(kind, block.PluginName, stream, current, true)) {
-      block.PluginName = current.Name;
-      block.PluginFile.clear();
-      kind = current.Kind;
-    }
+    FindSuccessor(block, plugin);
   }
 
-  plugin.Info = MakePluginRecord(kind, {}, {});
-  if (IsNativeKind(kind)) {
+  plugin.Info = MakePluginRecord(block.Kind, {}, {});
+  if (IsNativeKind(block.Kind)) {
     String file = block.PluginFile;
-    if (!FileExistsNotDir(file)) file = ResolvePluginFile(kind, block.PluginName);
+    if (!FileExistsNotDir(file)) file = ResolvePluginFile(block.Kind, block.PluginName);
     if (file.empty()) file = block.PluginFile;  // the message names it
-    plugin.Info = MakePluginRecord(kind, GetThumbnailAlias(block.PluginName), file);
+    plugin.Info = MakePluginRecord(block.Kind, GetThumbnailAlias(block.PluginName), file);
   } else {
     ShowError(TranslateText(u"Error|The plugin you want to open is of an unknown type."));
   }
 
   TModularPlugin* const module = AddModuleFromRecord(plugin, {}, block.Header.Get<std::uint64_t>(4));
   if (!module) {
-    const StringView family = IsNativeKind(kind) ? u"Orvane" : u"";
+    const StringView family = IsNativeKind(block.Kind) ? u"Orvane" : u"";
     ShowError(FormatText(TranslateText(u"Error|Something went wrong loading the %s plugin |%s|."),
                          {family, GetRecordText(plugin.Info.Name)}) +
               u"\r\n" + TranslateText(u"Please make sure it's installed and registered properly."));
     return;
   }
 
-  const auto flags = block.Header.Get<std::uint32_t>(12);
-  if (const auto& settings = block.Settings) {
-    module->OutputGain = settings->GetFinite(0, 1);
-    module->SkipProcessing = (settings->Get<std::uint32_t>(8) & SkipProcessingFlag) != 0;
-    module->SetKeyRange(settings->Get<std::int32_t>(12), settings->Get<std::int32_t>(16),
-                        settings->Get<std::int32_t>(20));
-  }
-  module->SetCaption(block.Caption);
-  module->SetEditorPosition(block.Header.Get<std::int32_t>(24), block.Header.Get<std::int32_t>(28));
-  module->SetThreaded(!(flags & ModuleFlag::ThreadingOff));
+  ApplySettings(block, *module);
   if (!block.SampleFile.empty()) {
     module->LoadSampleFile(RequestText(HostRequest::AbsoluteFileName, 0, HostText(block.SampleFile)));
   }
   if (block.SampleSettings) module->ChannelSample.LoadFromRecord(*block.SampleSettings);
-  if (flags & ModuleFlag::EditorOpen) {
+  if (block.Flags & ModuleFlag::EditorOpen) {
     state.PendingEditors.push_back(module);
     module->SetEditorSheet(block.Header.Get<std::uint8_t>(32));
   }
