@@ -15,9 +15,8 @@
 namespace meshlo {
 namespace {
 
-constexpr std::size_t MaxHeldNotes = 1024;
 constexpr std::size_t PreparedEvents = 64;  // so that the audio thread seldom allocates
-constexpr int ErrorIcon = 16;  // of a message box
+constexpr int ErrorIcon = 16;               // of a message box
 
 /// The name under which a plug-in's files are known: that of its library, or of the folder when the library has the
 /// name that the maker gives to all.
@@ -37,8 +36,6 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
       nativeCallback_(std::make_unique<TOVPluginCallback>(*this)),
       formCallback_(std::make_unique<TModularPluginFormCallback>(*this)),
       blockSize_(map->BlockSize()) {
-  heldNotes_.reserve(MaxHeldNotes);
-  heldPedals_.reserve(MaxHeldNotes);
   waitingEvents_.reserve(PreparedEvents);
   ChannelSample.OnProcessed = [this] { SampleProcessed(); };
 }
@@ -143,8 +140,7 @@ void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
   {
     const std::scoped_lock hold(Map->Lock());
     plugin_.swap(plugin);
-    heldNotes_.clear();
-    heldPedals_.clear();
+    heldNotes_.Clear();
     const std::scoped_lock holdEvents(waitingEventsLock_);
     waitingEvents_.clear();
   }

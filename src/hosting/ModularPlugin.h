@@ -11,6 +11,7 @@
 
 #include "audio/ChannelSample.h"
 #include "core/graph/ModularMap.h"
+#include "hosting/HeldNotes.h"
 #include "hosting/ModularPluginCallback.h"
 #include "hosting/PluginWindow.h"
 #include "hosting/VanticPlugin.h"
@@ -228,20 +229,6 @@ class TModularPlugin final : public TModularModule {
 
   /// How the plug-in is called in each block, beside its FinishBlock.
   enum class CallMode : std::uint8_t { Process, None, FlushVoices };
-  /// A note that was started and not ended yet.
-  struct HeldNote {
-    const TModularConnection* Wire;  // that brought it
-    std::int32_t VoiceIndex;
-    std::int64_t Tag;
-    float Key;
-    std::uint8_t Channel;
-    std::uint8_t MidiPort;
-  };
-  struct HeldPedal {
-    const TModularConnection* Wire;
-    std::uint8_t Channel;
-    std::uint8_t Controller;
-  };
   struct LoadInProgress {
     std::unique_ptr<TVanticPlugin> Plugin;
     std::vector<std::byte> State;
@@ -268,9 +255,7 @@ class TModularPlugin final : public TModularModule {
   void HandleMidi(const MidiEvent& event, const TModularConnection* wire);
   void StartNote(const TNoteOn& note, const TModularConnection* wire);
   void EndNote(const TNoteOff& note, const TModularConnection* wire);
-  void RememberNote(const HeldNote& note);
-  void ForgetNote(std::int64_t tag, float key, std::uint8_t channel, const TModularConnection* wire);
-  void SetPedal(const HeldPedal& pedal, std::uint8_t value);
+  void SetPedal(const THeldNotes::Pedal& pedal, std::uint8_t value);
   /// Those that a wire brought, or all.
   void ReleaseHeldNotes(const TModularConnection* wire = nullptr);
   void ReleasePedals(const TModularConnection* wire);
@@ -359,8 +344,7 @@ class TModularPlugin final : public TModularModule {
   std::vector<float*> outputPointers_;
   std::vector<float> spareInput_;  // for buses without a port
   std::vector<float> spareOutput_;
-  std::vector<HeldNote> heldNotes_;
-  std::vector<HeldPedal> heldPedals_;
+  THeldNotes heldNotes_;
 
   String ownInfoText_;  // of the plug-in
   bool restoringState_ = false;

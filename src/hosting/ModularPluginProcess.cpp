@@ -129,7 +129,7 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
       break;
     case ModularEventKind::VoiceRelease:
       if (!inKeyRange()) break;
-      ForgetNote(voice.VoiceTag, voice.ValueA, voice.ByteB, event.Wire);
+      heldNotes_.End(voice.VoiceTag, voice.ValueA, voice.ByteB, event.Wire);
       plugin_->KillVoice(static_cast<std::int32_t>(voice.OutputIndex), voice.VoiceTag, voice.ValueA, voice.ByteB,
                          frame);
       break;
@@ -156,8 +156,8 @@ void TModularPlugin::HandleMidi(const MidiEvent& event, const TModularConnection
   const bool ends = message == MidiStatus::NoteOff || (message == MidiStatus::NoteOn && event.Data2 == 0);
   if (message == MidiStatus::Controller) SetPedal({wire, channel, event.Data1}, event.Data2);
   if (rawMidiInput_ || !(starts || ends)) {
-    if (ends) ForgetNote(-1, key, channel, wire);
-    if (starts) RememberNote({wire, 0, -1, key, channel, port});
+    if (ends) heldNotes_.End(-1, key, channel, wire);
+    if (starts) heldNotes_.Start({wire, 0, -1, key, channel, port});
     plugin_->SendMidiMessage(0, PackMidi(event.Status, event.Data1, event.Data2, port), 0);
   } else if (ends) {
     EndNote({.Key = key, .ReleaseVelocity = event.Data2, .Channel = channel}, wire);
@@ -167,37 +167,18 @@ void TModularPlugin::HandleMidi(const MidiEvent& event, const TModularConnection
 }
 
 void TModularPlugin::StartNote(const TNoteOn& note, const TModularConnection* wire) {
-  RememberNote({wire, note.VoiceIndex, note.Tag, note.Key, note.Channel, 0});
+  heldNotes_.Start({wire, note.VoiceIndex, note.Tag, note.Key, note.Channel, 0});
   plugin_->NoteOn(note);
 }
 
 void TModularPlugin::EndNote(const TNoteOff& note, const TModularConnection* wire) {
-  ForgetNote(note.Tag, note.Key, note.Channel, wire);
+  heldNotes_.End(note.Tag, note.Key, note.Channel, wire);
   plugin_->NoteOff(note);
 }
 
-void TModularPlugin::RememberNote(const HeldNote& note) {
-  if (heldNotes_.size() < heldNotes_.capacity()) heldNotes_.push_back(note);
-}
-
-/// The wire's own note, if it has one: several may hold the same key.
-void TModularPlugin::ForgetNote(std::int64_t tag, float key, std::uint8_t channel, const TModularConnection* wire) {
-  const auto matches = [&](const HeldNote& held) {
-    return held.Tag == tag && (tag != -1 || (held.Key == key && held.Channel == channel));
-  };
-  auto note = std::ranges::find_if(heldNotes_, [&](auto& held) { return held.Wire == wire && matches(held); });
-  if (note == heldNotes_.end()) note = std::ranges::find_if(heldNotes_, matches);
-  if (note != heldNotes_.end()) heldNotes_.erase(note);
-}
-
-/// Some plug-ins take a pedal that is pressed a little for one that is down: it is held until it is all the way up.
-void TModularPlugin::SetPedal(const HeldPedal& pedal, std::uint8_t value) {
+void TModularPlugin::SetPedal(const THeldNotes::Pedal& pedal, std::uint8_t value) {
   if (pedal.Controller != MidiController::Sustain && pedal.Controller != MidiController::Sostenuto) return;
-  std::erase_if(heldPedals_, [&](const HeldPedal& held) {
-    return held.Channel == pedal.Channel && held.Controller == pedal.Controller &&
-           (value == 0 || held.Wire == pedal.Wire);
-  });
-  if (value > 0 && heldPedals_.size() < heldPedals_.capacity()) heldPedals_.push_back(pedal);
+  heldNotes_.SetPedal(pedal, value);
   const bool down = value >= PedalIsDown;
   if (pedal.Controller == MidiController::Sustain) {
     plugin_->SetSustain(pedal.Channel, down);
@@ -210,19 +191,15 @@ void TModularPlugin::SetPedal(const HeldPedal& pedal, std::uint8_t value) {
 void TModularPlugin::ReleaseHeldNotes(const TModularConnection* wire) {
   const std::scoped_lock hold(Map->Lock());
   if (disabled_) return;
-  const auto ends = [&](const HeldNote& held) { return !wire || held.Wire == wire; };
   try {
-    for (const HeldNote& note : heldNotes_) {
-      if (!ends(note)) continue;
+    for (const THeldNotes::Note& note : heldNotes_.Notes()) {
+      if (wire && note.Wire != wire) continue;
       if (!rawMidiInput_ || note.Tag != -1) {
         plugin_->NoteOff({.VoiceIndex = note.VoiceIndex, .Tag = note.Tag, .Key = note.Key, .Channel = note.Channel});
         continue;
       }
       // A MIDI message would end the same key of another wire, too.
-      const bool heldElsewhere = std::ranges::any_of(heldNotes_, [&](const HeldNote& other) {
-        return !ends(other) && other.Tag == -1 && other.Key == note.Key && other.Channel == note.Channel;
-      });
-      if (heldElsewhere) continue;
+      if (heldNotes_.IsHeldBeside(wire, note)) continue;
       plugin_->SendMidiMessage(0,
                                PackMidi(MidiStatus::NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key),
                                         MiddleReleaseVelocity, note.MidiPort),
@@ -232,20 +209,13 @@ void TModularPlugin::ReleaseHeldNotes(const TModularConnection* wire) {
   } catch (...) {
     Crashed(CurrentExceptionMessage());
   }
-  std::erase_if(heldNotes_, ends);
+  heldNotes_.EndAllOf(wire);
 }
 
 void TModularPlugin::ReleasePedals(const TModularConnection* wire) {
-  for (std::size_t i = heldPedals_.size(); i-- > 0;) {
-    const HeldPedal pedal = heldPedals_[i];
-    if (wire && pedal.Wire != wire) continue;
-    heldPedals_.erase(heldPedals_.begin() + static_cast<std::ptrdiff_t>(i));
-    const bool heldElsewhere = std::ranges::any_of(heldPedals_, [&](const HeldPedal& other) {
-      return other.Channel == pedal.Channel && other.Controller == pedal.Controller;
-    });
-    if (heldElsewhere) continue;
-    SetPedal(pedal, 0);
-    plugin_->SendMidiMessage(0, PackMidi(MidiStatus::Controller | pedal.Channel, pedal.Controller, 0), 0);
+  while (const auto pedal = heldNotes_.TakePedalOf(wire)) {
+    SetPedal(*pedal, 0);
+    plugin_->SendMidiMessage(0, PackMidi(MidiStatus::Controller | pedal->Channel, pedal->Controller, 0), 0);
   }
 }
 
