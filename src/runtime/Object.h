@@ -148,7 +148,13 @@ constexpr Class Describe() {
 /// What a published property holds. A text, number, flag or enumeration is copied; an object is referred to.
 using PropertyValue = std::variant<std::int64_t, double, String, TObject*>;
 
-/// A published property: reached by name, for translation of texts, object references and sample settings.
+/// A published property: reached by name, for translation of texts, object references and sample settings. A class
+/// lists its own, and inherits the others:
+///
+///   std::span<const Property> TLabel::Published() {  // static
+///     static constexpr Property list[] = {PublishedField<&TLabel::Caption>("Caption")};
+///     return list;
+///   }
 struct Property {
   std::string_view Name;
   PropertyValue (*Get)(TObject&);
