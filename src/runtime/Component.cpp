@@ -23,6 +23,9 @@ void TPersistent::AssignTo(TPersistent* target) {
   throw EConvertError("Cannot assign a " + std::string(ClassName()) + " to a " + std::string(target->ClassName()));
 }
 
+TComponent::TComponent() = default;
+TComponent::~TComponent() = default;
+
 void TComponent::Create(TComponent* owner) {
   if (owner) owner->InsertComponent(this);
 }

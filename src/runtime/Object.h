@@ -148,7 +148,13 @@ constexpr Class Describe() {
 /// What a published property holds. A text, number, flag or enumeration is copied; an object is referred to.
 using PropertyValue = std::variant<std::int64_t, double, String, TObject*>;
 
-/// A published property: reached by name, for translation of texts, object references and sample settings.
+/// A published property: reached by name, for translation of texts, object references and sample settings. A class
+/// lists its own, and inherits the others:
+///
+///   std::span<const Property> TLabel::Published() {  // static
+///     static constexpr Property list[] = {PublishedField<&TLabel::Caption>("Caption")};
+///     return list;
+///   }
 struct Property {
   std::string_view Name;
   PropertyValue (*Get)(TObject&);
@@ -159,32 +165,42 @@ struct Property {
 
 namespace detail {
 
+// Not inline: there are hundreds of properties.
+PropertyValue PackText(StringView text);
+PropertyValue PackObject(TObject* object);
+PropertyValue PackInteger(std::int64_t number);
+PropertyValue PackNumber(double number);
+const String& TextIn(const PropertyValue& value);
+TObject* ObjectIn(const PropertyValue& value);
+std::int64_t IntegerIn(const PropertyValue& value);
+double NumberIn(const PropertyValue& value);
+
 template <class V>
 PropertyValue Pack(V&& value) {
   using T = std::remove_cvref_t<V>;
   if constexpr (std::is_pointer_v<T>)
-    return static_cast<TObject*>(value);
+    return PackObject(value);
   else if constexpr (std::derived_from<T, TObject>)
-    return static_cast<TObject*>(&value);  // a part of its owner
+    return PackObject(&value);  // a part of its owner
   else if constexpr (std::is_floating_point_v<T>)
-    return static_cast<double>(value);
+    return PackNumber(value);
   else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
-    return static_cast<std::int64_t>(value);
+    return PackInteger(static_cast<std::int64_t>(value));
   else
-    return String(value);
+    return PackText(value);
 }
 
 template <class V>
-std::remove_cvref_t<V> Unpack(const PropertyValue& value) {
+decltype(auto) Unpack(const PropertyValue& value) {
   using T = std::remove_cvref_t<V>;
-  if constexpr (std::is_pointer_v<T>) {
-    return dynamic_cast<T>(std::get<TObject*>(value));
-  } else if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>) {
-    if (auto* number = std::get_if<double>(&value)) return static_cast<T>(*number);
-    return static_cast<T>(std::get<std::int64_t>(value));
-  } else {
-    return T(std::get<String>(value));
-  }
+  if constexpr (std::is_pointer_v<T>)
+    return dynamic_cast<T>(ObjectIn(value));
+  else if constexpr (std::is_floating_point_v<T>)
+    return static_cast<T>(NumberIn(value));
+  else if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>)
+    return static_cast<T>(IntegerIn(value));
+  else
+    return TextIn(value);
 }
 
 template <class>

@@ -15,6 +15,9 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TWinControl)
 
+TWinControl::TWinControl() = default;
+TWinControl::~TWinControl() = default;
+
 TWinControl::AlignQueue* TWinControl::newest_ = nullptr;
 
 void TWinControl::Create(TComponent* owner) {
