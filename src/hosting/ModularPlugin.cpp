@@ -17,7 +17,7 @@ namespace {
 
 constexpr std::size_t MaxHeldNotes = 1024;
 constexpr std::size_t PreparedEvents = 64;  // so that the audio thread seldom allocates
-constexpr int ErrorIcon = 16;  // of a message box
+constexpr int ErrorIcon = 16;               // of a message box
 
 /// The name under which a plug-in's files are known: that of its library, or of the folder when the library has the
 /// name that the maker gives to all.
@@ -253,11 +253,14 @@ void TModularPlugin::Reset() {
 }
 
 void TModularPlugin::SetKeyRange(std::int32_t lowest, std::int32_t highest, std::int32_t root) {
-  LowestKey = lowest;
-  HighestKey = highest;
-  RootNote = root;
-  if (!plugin_) return;
-  ReleaseHeldNotes();
+  {
+    const std::scoped_lock hold(Map->Lock());
+    LowestKey = lowest;
+    HighestKey = highest;
+    RootNote = root;
+    if (!plugin_) return;
+    ReleaseHeldNotes();
+  }
   plugin_->AllNotesOff();
 }
 
