@@ -79,9 +79,7 @@ MESHLO_DEFINE_CLASS(TFilledControl)
 
 void RepaintForm(benchmark::State& state) {
   if (!StartWindowFramework()) return state.SkipWithError("no window library");
-  auto* form = new TForm;
-  form->CreateNew(nullptr);
-  form->AfterConstruction();
+  auto* form = NewBy<TForm>(&TForm::CreateNew, nullptr);
   form->SetBorderStyle(bsNone);
   form->SetBounds(0, 0, Width, Height);
   for (int i = 0; i < Columns * Rows; ++i) {

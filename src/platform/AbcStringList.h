@@ -16,9 +16,8 @@ class TAbcStringlist : public TStringList {
   void SetStoreUpperCase(bool value);
 
   /// The new index, or -1 when the text is empty or there already (Duplicates decides).
-  int Add(StringView text) { return AddObject(text, nullptr); }
-  int AddObject(StringView text, void* object);
-  int IndexOf(StringView text) const;
+  int AddObject(StringView text, void* object) override;
+  int IndexOf(StringView text) const override;
 
  private:
   void Reorder();

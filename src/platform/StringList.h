@@ -55,7 +55,7 @@ class TStringList : public TPersistent {
 
   /// The new index; on a sorted list the place where the text belongs, or where it already was.
   int Add(StringView text) { return AddObject(text, nullptr); }
-  int AddObject(StringView text, void* object);
+  virtual int AddObject(StringView text, void* object);
   void AddStrings(const TStringList& source);
   /// These two and Put raise on a sorted list.
   void Insert(int index, StringView text) { InsertObject(index, text, nullptr); }
@@ -67,7 +67,7 @@ class TStringList : public TPersistent {
   void Delete(int index);
   void Clear();
 
-  int IndexOf(StringView text) const;
+  virtual int IndexOf(StringView text) const;
   int IndexOfObject(const void* object) const;
   /// Binary search of a sorted list. `index` becomes the text's place, also when it is not there.
   bool Find(StringView text, int& index) const;

@@ -23,6 +23,9 @@ void TPersistent::AssignTo(TPersistent* target) {
   throw EConvertError("Cannot assign a " + std::string(ClassName()) + " to a " + std::string(target->ClassName()));
 }
 
+TComponent::TComponent() = default;
+TComponent::~TComponent() = default;
+
 void TComponent::Create(TComponent* owner) {
   if (owner) owner->InsertComponent(this);
 }
@@ -113,7 +116,7 @@ TComponent& FormReader::Add(const Class& type, StringView name, Body body) {
   if (isNew) {
     component = static_cast<TComponent*>(type.Make());
     component->loading_ = true;
-    Construct(component, &Root);
+    Construct(component, [this](TComponent& c) { c.Create(&Root); });
     component->Name = name;
     made_.push_back(component);
   } else if (!component->Is(type)) {

@@ -24,6 +24,10 @@ class TComponent : public TPersistent {
   String Name;
   std::int64_t Tag = 0;
 
+  // Out of line here and in the classes that many derive from: each of those would hold a copy.
+  TComponent();
+  ~TComponent() override;
+
   using TObject::Create;
   virtual void Create(TComponent* owner);
   void BeforeDestruction() override;

@@ -20,6 +20,28 @@ void VisitProperties(const Class& of, const Class& type, FunctionRef<void(const 
 
 constinit const Class TObject::Info = Describe<TObject>();
 
+namespace detail {
+
+PropertyValue PackText(StringView text) { return String(text); }
+PropertyValue PackObject(TObject* object) { return object; }
+PropertyValue PackInteger(std::int64_t number) { return number; }
+PropertyValue PackNumber(double number) { return number; }
+
+const String& TextIn(const PropertyValue& value) { return std::get<String>(value); }
+TObject* ObjectIn(const PropertyValue& value) { return std::get<TObject*>(value); }
+
+std::int64_t IntegerIn(const PropertyValue& value) {
+  const auto* number = std::get_if<double>(&value);
+  return number ? static_cast<std::int64_t>(*number) : std::get<std::int64_t>(value);
+}
+
+double NumberIn(const PropertyValue& value) {
+  const auto* number = std::get_if<std::int64_t>(&value);
+  return number ? static_cast<double>(*number) : std::get<double>(value);
+}
+
+}  // namespace detail
+
 const Property* FindProperty(const Class& type, std::string_view name) {
   const auto same = [](char a, char b) {
     return ToLower(static_cast<unsigned char>(a)) == ToLower(static_cast<unsigned char>(b));

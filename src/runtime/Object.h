@@ -89,11 +89,11 @@ class TObject {
   }
 };
 
-/// The steps after the constructor: for New, NewOf and whatever else makes objects. Frees the object when one raises.
-template <std::derived_from<TObject> T, class... Arguments>
-T* Construct(T* object, Arguments&&... arguments) {
+/// What New and its like do with a new object: `create(*object)`, AfterConstruction. Frees it when one of them raises.
+template <std::derived_from<TObject> T, class Create>
+T* Construct(T* object, Create create) {
   try {
-    object->Create(std::forward<Arguments>(arguments)...);
+    create(*object);
     object->AfterConstruction();
   } catch (...) {
     object->Destroy();
@@ -105,14 +105,21 @@ T* Construct(T* object, Arguments&&... arguments) {
 
 template <std::derived_from<TObject> T, class... Arguments>
 T* New(Arguments&&... arguments) {
-  return Construct(new T, std::forward<Arguments>(arguments)...);
+  return Construct(new T, [&](T& object) { object.Create(std::forward<Arguments>(arguments)...); });
+}
+
+/// New with another of the class's constructors: `NewBy<TForm>(&TForm::CreateNew, owner)`.
+template <std::derived_from<TObject> T, std::derived_from<TObject> Base, class... Parameters, class... Arguments>
+T* NewBy(void (Base::*constructor)(Parameters...), Arguments&&... arguments) {
+  return Construct(new T, [&](T& object) { (object.*constructor)(std::forward<Arguments>(arguments)...); });
 }
 
 /// New for a class that is known only while the program runs, T or derived from it. It reaches the overrides of T's
 /// virtual Create: `NewOf<TForm>(*formClass, owner)`.
 template <std::derived_from<TObject> T, class... Arguments>
 T* NewOf(const Class& type, Arguments&&... arguments) {
-  return Construct(static_cast<T*>(type.Make()), std::forward<Arguments>(arguments)...);
+  return Construct(static_cast<T*>(type.Make()),
+                   [&](T& object) { object.Create(std::forward<Arguments>(arguments)...); });
 }
 
 /// Frees the object and empties the variable first, so that nothing reached from the destructor sees it.
@@ -141,7 +148,13 @@ constexpr Class Describe() {
 /// What a published property holds. A text, number, flag or enumeration is copied; an object is referred to.
 using PropertyValue = std::variant<std::int64_t, double, String, TObject*>;
 
-/// A published property: reached by name, for translation of texts, object references and sample settings.
+/// A published property: reached by name, for translation of texts, object references and sample settings. A class
+/// lists its own, and inherits the others:
+///
+///   std::span<const Property> TLabel::Published() {  // static
+///     static constexpr Property list[] = {PublishedField<&TLabel::Caption>("Caption")};
+///     return list;
+///   }
 struct Property {
   std::string_view Name;
   PropertyValue (*Get)(TObject&);
@@ -152,32 +165,42 @@ struct Property {
 
 namespace detail {
 
+// Not inline: there are hundreds of properties.
+PropertyValue PackText(StringView text);
+PropertyValue PackObject(TObject* object);
+PropertyValue PackInteger(std::int64_t number);
+PropertyValue PackNumber(double number);
+const String& TextIn(const PropertyValue& value);
+TObject* ObjectIn(const PropertyValue& value);
+std::int64_t IntegerIn(const PropertyValue& value);
+double NumberIn(const PropertyValue& value);
+
 template <class V>
 PropertyValue Pack(V&& value) {
   using T = std::remove_cvref_t<V>;
   if constexpr (std::is_pointer_v<T>)
-    return static_cast<TObject*>(value);
+    return PackObject(value);
   else if constexpr (std::derived_from<T, TObject>)
-    return static_cast<TObject*>(&value);  // a part of its owner
+    return PackObject(&value);  // a part of its owner
   else if constexpr (std::is_floating_point_v<T>)
-    return static_cast<double>(value);
+    return PackNumber(value);
   else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
-    return static_cast<std::int64_t>(value);
+    return PackInteger(static_cast<std::int64_t>(value));
   else
-    return String(value);
+    return PackText(value);
 }
 
 template <class V>
-std::remove_cvref_t<V> Unpack(const PropertyValue& value) {
+decltype(auto) Unpack(const PropertyValue& value) {
   using T = std::remove_cvref_t<V>;
-  if constexpr (std::is_pointer_v<T>) {
-    return dynamic_cast<T>(std::get<TObject*>(value));
-  } else if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>) {
-    if (auto* number = std::get_if<double>(&value)) return static_cast<T>(*number);
-    return static_cast<T>(std::get<std::int64_t>(value));
-  } else {
-    return T(std::get<String>(value));
-  }
+  if constexpr (std::is_pointer_v<T>)
+    return dynamic_cast<T>(ObjectIn(value));
+  else if constexpr (std::is_floating_point_v<T>)
+    return static_cast<T>(NumberIn(value));
+  else if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>)
+    return static_cast<T>(IntegerIn(value));
+  else
+    return TextIn(value);
 }
 
 template <class>

@@ -16,6 +16,9 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TControl)
 
+TControl::TControl() = default;
+TControl::~TControl() = default;
+
 TControlWatch* TControlWatch::newest_ = nullptr;
 bool TControlWatch::formsWait_ = false;
 TControl::MouseDelivery* TControl::currentDelivery_ = nullptr;

@@ -77,6 +77,8 @@ class TControl : public TComponent {
 
   static std::span<const Property> Published();
 
+  TControl();
+  ~TControl() override;
   using Super::Create;
   void Create(TComponent* owner) override;
   void Destroy() override;

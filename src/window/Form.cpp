@@ -19,6 +19,9 @@ namespace meshlo {
 MESHLO_DEFINE_CLASS(TCustomForm)
 MESHLO_DEFINE_CLASS(TForm)
 
+TCustomForm::TCustomForm() = default;
+TCustomForm::~TCustomForm() = default;
+
 namespace {
 
 /// Offers a control and everything visible below it to `take` until that answers true.

@@ -50,6 +50,8 @@ class TCustomForm : public TScrollingWinControl {
   bool ScreenSnap = false;  // for classes that move their window: it sticks to the edges of the screen,
   int SnapBuffer = 10;      // from this distance on
 
+  TCustomForm();
+  ~TCustomForm() override;
   using Super::Create;
   /// Builds the form from the definitions of its class and of the ancestors below TForm.
   void Create(TComponent* owner) override;

@@ -15,6 +15,9 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TWinControl)
 
+TWinControl::TWinControl() = default;
+TWinControl::~TWinControl() = default;
+
 TWinControl::AlignQueue* TWinControl::newest_ = nullptr;
 
 void TWinControl::Create(TComponent* owner) {
@@ -310,9 +313,7 @@ void TWinControl::SetParentWindow(BridgeHandle value) {
     return;
   }
   if (!parentWindowHost_) {
-    parentWindowHost_ = new TForm;
-    parentWindowHost_->CreateNew(nullptr);
-    parentWindowHost_->AfterConstruction();
+    parentWindowHost_ = NewBy<TForm>(&TForm::CreateNew, nullptr);
     parentWindowHost_->SetBorderStyle(bsNone);
     parentWindowHost_->SetBounds(0, 0, Width(), Height());
   }

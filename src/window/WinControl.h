@@ -48,6 +48,8 @@ class TWinControl : public TControl {
   /// The client size for which the bounds of anchored children in a form definition are meant.
   TPoint DesignSize;
 
+  TWinControl();
+  ~TWinControl() override;
   using Super::Create;
   void Create(TComponent* owner) override;
   /// Inside a view that is not this library's.

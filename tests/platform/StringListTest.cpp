@@ -210,6 +210,8 @@ TEST(AbcStringList, KeepsItselfInOrder) {
   EXPECT_EQ(exact.IndexOf(u"b"), -1);
   exact.SetIgnoreCase(true);
   EXPECT_EQ(exact.IndexOf(u"b"), 1);
+  exact.SetText(u"z\ny\nZ");
+  EXPECT_THAT(exact.ToStringArray(), ElementsAre(u"y", u"z"));
 }
 
 TEST(WideText, ReplacesFromLeftToRight) {

@@ -40,9 +40,7 @@ class WindowTest : public ::testing::Test {
 
   /// A borderless form that is shown.
   static TForm* ShowForm(const TRect& bounds) {
-    auto* form = new TForm;
-    form->CreateNew(nullptr);
-    form->AfterConstruction();
+    auto* form = NewBy<TForm>(&TForm::CreateNew, nullptr);
     form->SetBorderStyle(bsNone);
     form->SetBoundsRect(bounds);
     form->Show();
