@@ -51,8 +51,8 @@ struct Plans {
   typename Fftw<Value>::Plan Forward = nullptr, Inverse = nullptr;
 };
 
-/// The planner serves one thread at a time. Plans are shared by all transforms of a size and kept: the caller's memory,
-/// in which a specification lies, is freed without a word.
+/// The planner serves one thread at a time. Plans are shared by all transforms of a size and kept: callers free the
+/// memory that refers to them without a word.
 std::mutex planner;
 
 template <class Value>

@@ -249,11 +249,14 @@ void TModularPlugin::Reset() {
 }
 
 void TModularPlugin::SetKeyRange(std::int32_t lowest, std::int32_t highest, std::int32_t root) {
-  LowestKey = lowest;
-  HighestKey = highest;
-  RootNote = root;
-  if (!plugin_) return;
-  ReleaseHeldNotes();
+  {
+    const std::scoped_lock hold(Map->Lock());
+    LowestKey = lowest;
+    HighestKey = highest;
+    RootNote = root;
+    if (!plugin_) return;
+    ReleaseHeldNotes();
+  }
   plugin_->AllNotesOff();
 }
 

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <bit>
 #include <cmath>
 
@@ -34,6 +35,16 @@ float VelocityToVolume(std::uint8_t velocity) {
 float VolumeToVelocity(float volume) {
   constexpr double unityVelocity = 100.0 / 128;
   return static_cast<float>(std::log1p(volume * 10.0) / std::log(11.0) * unityVelocity);
+}
+
+/// The notes that follow a voice read its record while it is written: on another thread, once no wire joins them.
+void CopyLive(const TVoiceParams& from, TVoiceParams& to) {
+  const auto* source = reinterpret_cast<const float*>(&from);
+  auto* target = reinterpret_cast<float*>(&to);
+  for (std::size_t i = 0; i < sizeof(TVoiceParams) / sizeof(float); ++i) {
+    const float value = std::atomic_ref(const_cast<float&>(source[i])).load(std::memory_order_relaxed);
+    std::atomic_ref(target[i]).store(value, std::memory_order_relaxed);
+  }
 }
 
 std::int32_t Round(float value) { return static_cast<std::int32_t>(std::nearbyint(value)); }
@@ -81,15 +92,17 @@ void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool wit
   TVoiceCallbackIf* source = voice.Source();
   const TVoiceParams* params = source ? source->GetParams(cached) : nullptr;
   // The live record is in the memory of the plug-in that plays the source.
-  if (params && TryGuardedCall([&] { voice.Levels = *params; })) {
-    voice.Levels.Final.Pitch += voice.Transposition + (withOwnerValue ? source->GetOwnerValue() : 0);
+  TVoiceParams levels;
+  if (params && TryGuardedCall([&] { CopyLive(*params, levels); })) {
+    levels.Final.Pitch += voice.Transposition + (withOwnerValue ? source->GetOwnerValue() : 0);
   } else {
     const float pan = voice.Channel < channels_.size() ? channels_[voice.Channel].Pan : 0;
-    voice.Levels.Initial = {pan, VelocityToVolume(voice.Velocity), voice.Pitch * Cents, {}};
-    voice.Levels.Final = voice.Levels.Initial;
-    voice.Levels.Final.Pitch -= MiddleCCents;
+    levels.Initial = {pan, VelocityToVolume(voice.Velocity), voice.Pitch * Cents, {}};
+    levels.Final = levels.Initial;
+    levels.Final.Pitch -= MiddleCCents;
   }
-  voice.IntLevels = {ToIntegers(voice.Levels.Initial, 64), ToIntegers(voice.Levels.Final, 1)};
+  CopyLive(levels, voice.Levels);
+  voice.IntLevels = {ToIntegers(levels.Initial, 64), ToIntegers(levels.Final, 1)};
 }
 
 void TVanticPlugin::RefreshVoices() {
