@@ -37,7 +37,7 @@ struct TMidiMessage {
   std::uint8_t Port;
 };
 
-struct TVoiceLevels {
+struct alignas(4) TVoiceLevels {
   float Pan;     // -1 to 1
   float Volume;  // 1 is unity
   float Pitch;   // cents
@@ -45,13 +45,13 @@ struct TVoiceLevels {
 };
 
 /// The levels at the start of a voice, and those that hold now. The owner of the record keeps it up to date.
-struct TVoiceParams {
+struct alignas(4) TVoiceParams {
   TVoiceLevels Initial;
   TVoiceLevels Final;
 };
 
 /// The same record as plug-ins without PlugFlag::FloatVoiceLevels read it.
-struct TVoiceLevelsInt {
+struct alignas(4) TVoiceLevelsInt {
   std::int32_t Pan;  // -64 to 64
   float Volume;
   std::int32_t Pitch;
