@@ -57,12 +57,16 @@ struct Theirs {
   QPainter Painter;
   QFont Font;
 };
+/// Never freed: Qt's application does not outlive the end of main.
 QPainter& Qt6() {
-  static int count = 1;
-  static char name[] = "bench", *arguments[] = {name, nullptr};
-  static QGuiApplication application(count, arguments);
-  static Theirs theirs;
-  return theirs.Painter;
+  static Theirs* const theirs = [] {
+    static int count = 3;
+    static char name[] = "bench", option[] = "-platform", platform[] = "offscreen";
+    static char* arguments[] = {name, option, platform, nullptr};
+    new QGuiApplication(count, arguments);
+    return new Theirs;
+  }();
+  return theirs->Painter;
 }
 const QImage& QtPicture() {
   static const QImage picture = [] {
