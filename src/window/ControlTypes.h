@@ -19,6 +19,7 @@ constexpr TAnchors akLeft = 1, akTop = 2, akRight = 4, akBottom = 8;
 
 enum TBiDiMode : std::uint8_t { bdLeftToRight, bdRightToLeft, bdRightToLeftNoAlign, bdRightToLeftReadingOnly };
 enum TAlignment : std::uint8_t { taLeftJustify, taRightJustify, taCenter };
+enum TBorderStyle : std::uint8_t { bsNone, bsSingle, bsSizeable, bsDialog, bsToolWindow, bsSizeToolWin };
 enum THelpType : std::uint8_t { htKeyword, htContext };
 enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle };
 enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };

@@ -8,6 +8,7 @@
 #include "window/Application.h"
 #include "window/ControlCanvas.h"
 #include "window/GraphicsObjects.h"
+#include "window/Icon.h"
 #include "window/Menu.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
@@ -70,6 +71,7 @@ void TCustomForm::CreateNew(TComponent* owner) {
   formCanvas_ = New<TControlCanvas>();
   formCanvas_->Control = this;
   Canvas = formCanvas_;
+  icon_ = New<TIcon>();
   HorzScrollBar.Visible = VertScrollBar.Visible = false;
   if (Screen) {
     PixelsPerInch = Screen->PixelsPerInch();
@@ -118,6 +120,7 @@ void TCustomForm::Destroy() {
   Super::Destroy();
   Canvas = nullptr;
   FreeAndNil(formCanvas_);
+  FreeAndNil(icon_);
   if (isMain) Application->Terminate();
 }
 

@@ -6,10 +6,10 @@ namespace meshlo {
 
 class TControlCanvas;
 class TCustomActionList;
+class TIcon;
 class TMainMenu;
 class TMonitor;
 
-enum TBorderStyle : std::uint8_t { bsNone, bsSingle, bsSizeable, bsDialog, bsToolWindow, bsSizeToolWin };
 enum TFormStyle : std::uint8_t { fsNormal, fsMDIChild, fsMDIForm, fsStayOnTop, fsMacPopupMenu, fsHidesOnDeactivate };
 enum TWindowState : std::uint8_t { wsNormal, wsMinimized, wsMaximized };
 enum TPosition : std::uint8_t {
@@ -86,6 +86,9 @@ class TCustomForm : public TScrollingWinControl {
   void SetBorderIcons(TBorderIcons value);
   TBorderStyle BorderStyle() const { return borderStyle_; }
   void SetBorderStyle(TBorderStyle value);
+  TIcon* Icon() const { return icon_; }
+  /// Takes a copy.
+  void SetIcon(TIcon* value);
   TFormStyle FormStyle() const { return formStyle_; }
   void SetFormStyle(TFormStyle value);
   TWindowState WindowState() const { return windowState_; }
@@ -186,6 +189,7 @@ class TCustomForm : public TScrollingWinControl {
   TMainMenu* menu_ = nullptr;                    // borrowed
   ModalRun* modalRun_ = nullptr;                 // lives in ShowModal
   TControlCanvas* formCanvas_ = nullptr;         // owned
+  TIcon* icon_ = nullptr;                        // owned
   std::vector<TCustomActionList*> actionLists_;  // those of the form's components
   TRect restoredBounds_;                         // to return to from maximised; empty otherwise
   int modalResult_ = mrNone;

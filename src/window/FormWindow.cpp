@@ -7,6 +7,7 @@
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/GraphicsObjects.h"
+#include "window/Icon.h"
 #include "window/Menu.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
@@ -117,6 +118,8 @@ void TCustomForm::SetBorderStyle(TBorderStyle value) {
   borderStyle_ = value;
   RecreateWnd();
 }
+
+void TCustomForm::SetIcon(TIcon* value) { icon_->Assign(value); }
 
 void TCustomForm::SetMenu(TMainMenu* value) {
   if (menu_ == value) return;

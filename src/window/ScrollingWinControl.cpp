@@ -7,6 +7,7 @@
 namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TScrollingWinControl)
+MESHLO_DEFINE_CLASS(TScrollBox)
 
 void TControlScrollBar::SetPosition(int value) { position_ = control_->IsReading() ? value : 0; }
 
@@ -118,6 +119,18 @@ void TScrollingWinControl::ChangeScaleDpi(int m, int d, bool isDpiChange) {
 
 BridgeHandle TScrollingWinControl::CreateControlHandle() {
   return ControlStyle & csNoOwnView ? nullptr : Super::CreateControlHandle();
+}
+
+void TScrollBox::Create(TComponent* owner) {
+  Super::Create(owner);
+  ControlStyle = csAcceptsControls | DefaultControlStyle | csNoOwnView;
+  SetBounds(0, 0, 185, 41);
+}
+
+void TScrollBox::SetBorderStyle(TBorderStyle value) {
+  if (borderStyle_ == value) return;
+  borderStyle_ = value;
+  RecreateWnd();
 }
 
 }  // namespace meshlo

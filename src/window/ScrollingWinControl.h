@@ -72,4 +72,18 @@ class TScrollingWinControl : public TWinControl {
   bool autoScroll_ = false;
 };
 
+/// A scrollable area inside a form.
+class TScrollBox : public TScrollingWinControl {
+  MESHLO_CLASS(TScrollBox, TScrollingWinControl)
+ public:
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  /// bsNone or bsSingle.
+  TBorderStyle BorderStyle() const { return borderStyle_; }
+  void SetBorderStyle(TBorderStyle value);
+
+ private:
+  TBorderStyle borderStyle_ = bsSingle;
+};
+
 }  // namespace meshlo

@@ -394,7 +394,7 @@ TEST_F(Controls, WhatSitsInAForeignViewOutlivesIt) {
 }
 
 TEST_F(Controls, ScrollRangesHoldTheChildren) {
-  auto* area = New<TScrollingWinControl>(form_);
+  auto* area = New<TScrollBox>(form_);
   area->SetParent(form_);
   area->SetBounds(0, 0, 100, 100);
   const auto add = [&](TAlign align, int top, int height) {
