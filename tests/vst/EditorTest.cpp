@@ -25,6 +25,21 @@ struct EditorCase {
 
 void PrintTo(const EditorCase& editor, std::ostream* stream) { *stream << editor.Name; }
 
+/// A window with an empty view, in which an editor opens.
+class EditorPlace {
+ public:
+  explicit EditorPlace(BridgeHandle app)
+      : window_(app, {20, 20, 1220, 720}), view_(Cocoa.QNControlCreateEmptyNSView(app, {0, 0, 1200, 700})) {
+    window_.Show();
+    Cocoa.QNControlSetParent(view_, window_.Root, nullptr);
+  }
+  TViewHandle View() const { return reinterpret_cast<TViewHandle>(view_); }
+
+ private:
+  testing::TestWindow window_;
+  BridgeHandle view_;
+};
+
 class EditorTest : public testing::CocoaTest {
  protected:
   void SetUp() override {
@@ -45,10 +60,7 @@ using InstalledEditors = EditorTest;
 
 TEST_P(Editor, AppearsWhole) {
   const EditorCase& expected = GetParam();
-  testing::TestWindow window(app_, {20, 20, 1220, 720});
-  window.Show();
-  const BridgeHandle place = Cocoa.QNControlCreateEmptyNSView(app_, {0, 0, 1200, 700});
-  Cocoa.QNControlSetParent(place, window.Root, nullptr);
+  const EditorPlace place(app_);
 
   const auto plugin = TVanticPlugin::CreateVanticPlugin(
       &host_, MakePluginRecord(expected.Kind, ToUtf16(expected.Name), ToUtf16(expected.Path)), THostSettings(),
@@ -56,7 +68,7 @@ TEST_P(Editor, AppearsWhole) {
   ASSERT_TRUE(plugin);
   TBaseAudioPluginEditor& editor = *plugin->GetEditor(0);
   for (int round = 0; round < 2; ++round) {  // opens again after it was closed
-    editor.Open(0, reinterpret_cast<TViewHandle>(place), 0, 0);
+    editor.Open(0, place.View(), 0, 0);
     EXPECT_TRUE(editor.IsOpen);
     const auto isPainted = [&] {
       plugin->Idle();
@@ -118,10 +130,7 @@ TEST_F(EditorTest, AgreesOnASizeWithItsHost) {
 /// Inside a view of the owner, as the module shows it there.
 TEST_P(Editor, FollowsItsModule) {
   const EditorCase& expected = GetParam();
-  testing::TestWindow window(app_, {20, 20, 1220, 720});
-  window.Show();
-  const BridgeHandle place = Cocoa.QNControlCreateEmptyNSView(app_, {0, 0, 1200, 700});
-  Cocoa.QNControlSetParent(place, window.Root, nullptr);
+  const EditorPlace place(app_);
 
   ModuleOwner owner;
   TestGraph graph;
@@ -129,7 +138,7 @@ TEST_P(Editor, FollowsItsModule) {
   request.Info = MakePluginRecord(expected.Kind, ToUtf16(expected.Name), ToUtf16(expected.Path));
   TModularPlugin* const module = AddHostedModule(graph.Map, owner, request);
   ASSERT_TRUE(module);
-  module->ShowEditor(EditorMode::Toggle, reinterpret_cast<TViewHandle>(place));
+  module->ShowEditor(EditorMode::Toggle, place.View());
   EXPECT_TRUE(module->EditorOpen());
   const std::pair size{expected.Width, expected.Height};
   const auto isWhole = [&] {

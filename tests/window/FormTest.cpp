@@ -41,6 +41,14 @@ class TField : public TWinControl {
 };
 MESHLO_DEFINE_CLASS(TField)
 
+/// Calls the script every so many milliseconds for as long as the form lives, its modal runs included.
+template <class Script>
+void TickInside(TForm& form, std::uint32_t interval, Script& script) {
+  auto* timer = New<TTimer>(&form);
+  timer->SetInterval(interval);
+  timer->SetOnTimer(On<&Script::Tick>(&script));
+}
+
 class TDialog : public TForm {
   MESHLO_CLASS(TDialog, TForm)
  public:
@@ -171,9 +179,7 @@ TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
   outer->Show();
   auto* dialog = New<TDialog>(nullptr);
   Script script{dialog, outer};
-  auto* timer = New<TTimer>(dialog);
-  timer->SetInterval(10);
-  timer->SetOnTimer(On<&Script::Tick>(&script));
+  TickInside(*dialog, 10, script);
   dialog->Action = caFree;  // takes effect after the run
   EXPECT_EQ(dialog->ShowModal(), mrYes);
   EXPECT_EQ(script.ModalView, dialog->Handle());
@@ -198,9 +204,7 @@ TEST_F(Forms, StayModalInANewWindow) {
   };
   auto* dialog = New<TDialog>(nullptr);
   Script script{dialog};
-  auto* timer = New<TTimer>(dialog);
-  timer->SetInterval(5);
-  timer->SetOnTimer(On<&Script::Tick>(&script));
+  TickInside(*dialog, 5, script);
   EXPECT_EQ(dialog->ShowModal(), mrOk);
   EXPECT_EQ(script.Ticks, 4);
   dialog->Free();
@@ -314,9 +318,7 @@ TEST_F(Forms, ForgetWhatIsFreed) {
     TDialog* Dialog;
     void Tick(TObject*) { Dialog->Free(); }
   } script{New<TDialog>(nullptr)};
-  auto* timer = New<TTimer>(script.Dialog);
-  timer->SetInterval(1);
-  timer->SetOnTimer(On<&Script::Tick>(&script));
+  TickInside(*script.Dialog, 1, script);
   EXPECT_EQ(script.Dialog->ShowModal(), mrCancel);
   EXPECT_EQ(Application->ModalLevel(), 0);
 }
@@ -482,9 +484,7 @@ TEST_F(ApplicationObject, FollowsTheMouseInsideTheHostToo) {
   Application->AdoptExternalHandle(host);
   auto* dialog = New<TDialog>(nullptr);
   Script script{dialog};
-  auto* timer = New<TTimer>(dialog);
-  timer->SetInterval(10);
-  timer->SetOnTimer(On<&Script::Tick>(&script));
+  TickInside(*dialog, 10, script);
   EXPECT_EQ(dialog->ShowModal(), mrOk);
   dialog->Free();
 }

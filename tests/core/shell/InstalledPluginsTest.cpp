@@ -39,6 +39,14 @@ class InstalledPluginsTest : public ModulesTest {
     const TMidiMessage message{status, data1, data2, 0};
     Plug.ReceiveMIDI(&message);
   }
+  /// The loudness of a note whose key is up again.
+  double PlayWithPedal(std::uint8_t pedal) {
+    Send(0xB0, 64, pedal);
+    Send(0x90, 57, 100);
+    Loudness(4);
+    Send(0x80, 57, 64);
+    return Loudness(20);
+  }
   /// Of the last of so many blocks.
   double Loudness(int blocks) {
     const std::vector<float> silence(2 * Frames);
@@ -93,11 +101,7 @@ TEST_F(InstalledPluginsTest, SustainNotesUntilThePedalIsUpOrPlaybackStops) {
       SCOPED_TRACE(name + " " + std::to_string(kind) + " " + std::to_string(lift));
       ASSERT_TRUE(AddInstalled(name, kind));
       SetPlaying(true);
-      Send(0xB0, 64, 127);
-      Send(0x90, 57, 100);
-      Loudness(4);
-      Send(0x80, 57, 64);
-      const double held = Loudness(20);
+      const double held = PlayWithPedal(127);
       EXPECT_GT(held, 0.01);
       if (lift) {
         Send(0xB0, 64, 0);
@@ -115,11 +119,7 @@ TEST_F(InstalledPluginsTest, EndNotesThatAHalfPressedPedalHolds) {
     TModularPlugin* const instrument = AddInstalled("amsynth_vst", kind);  // for which every value holds
     ASSERT_TRUE(instrument);
     SetPlaying(true);
-    Send(0xB0, 64, 30);
-    Send(0x90, 57, 100);
-    Loudness(4);
-    Send(0x80, 57, 64);
-    const double held = Loudness(20);
+    const double held = PlayWithPedal(30);
     EXPECT_GT(held, 0.01);
     RemoveWires(*instrument->VoiceInput());
     EXPECT_LT(Loudness(30), held / 1000);
