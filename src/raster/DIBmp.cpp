@@ -39,6 +39,10 @@ TRect TDIBmp::GetILCellRect(std::int32_t index) const {
   return {left, 0, left + GetILCellWidth(), GetHeight()};
 }
 
+TRect TDIBmp::GetILRect(std::int32_t index) const {
+  return {GetILCellRect(index).Left, 0, GetILCellWidth(), GetHeight()};
+}
+
 std::vector<TRect> TDIBmp::Cells() const {
   std::vector<TRect> cells;
   for (std::int32_t i = 0; i < GetILCellCount(); ++i) cells.push_back(Intersection(GetILCellRect(i), BoundsRect()));

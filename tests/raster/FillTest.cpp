@@ -132,6 +132,7 @@ TEST(Strip, CellsCoverTheWidth) {
     for (int i = 0; i < 3; ++i) {
       EXPECT_EQ(strip->GetILCellRect(i).Left, c.Lefts[i]);
       EXPECT_EQ(strip->GetILCellRect(i).Width(), c.CellWidth);
+      EXPECT_EQ(strip->GetILRect(i), (TRect{c.Lefts[i], 0, c.CellWidth, strip->GetHeight()}));
     }
   }
 }
