@@ -21,7 +21,7 @@ class TDIBmp : public TDIB {
   std::int32_t GetILCellWidth() const;
   /// An index below 1 is minus the left edge in pixels.
   TRect GetILCellRect(std::int32_t index) const;
-  /// The left edge of the cell, but its width in the place of the right edge: where to take a picture from, and its size.
+  /// Where the cell begins, and its size in the place of the right and the lower edge.
   TRect GetILRect(std::int32_t index) const;
 
  protected:
