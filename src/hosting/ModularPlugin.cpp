@@ -307,10 +307,6 @@ void TModularPlugin::ForwardWindowMessage(TMessage& message) {
   if (plugin_) plugin_->ForwardWindowMessage(message);
 }
 
-bool TModularPlugin::ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) {
-  return plugin_ && plugin_->ForwardMouseWheel(x, y, delta, shift);
-}
-
 TModularModule::Stats TModularPlugin::GetStats() const {
   if (!plugin_) return {};
   return {plugin_->Inputs.MaxExtra, plugin_->Outputs.MaxExtra, plugin_->Inputs.ActiveExtra,
