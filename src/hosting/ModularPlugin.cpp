@@ -278,7 +278,8 @@ String TModularPlugin::GetNativeParamText(int index, float value) {
 }
 
 std::int64_t TModularPlugin::NativeParamQuery(TParamTextQuery& record) {
-  return plugin_ ? plugin_->QueryParamText(record) : 0;
+  const bool exists = plugin_ && record.Param >= 0 && record.Param < plugin_->ParamCount;
+  return exists ? plugin_->QueryParamText(record) : 0;
 }
 
 String TModularPlugin::GetNativeText(int index) { return plugin_ ? plugin_->GetPluginText(index) : String(); }
