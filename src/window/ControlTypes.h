@@ -135,5 +135,6 @@ using TConstrainedResizeEvent =
 using TGestureEvent = Event<void(TObject* sender, const TGestureEventInfo& info, bool& handled)>;
 using TKeyEvent = Event<void(TObject* sender, std::uint16_t& key, TShiftState shift)>;
 using TKeyPressEvent = Event<void(TObject* sender, char16_t& key)>;
+using TCloseQueryEvent = Event<void(TObject* sender, bool& canClose)>;
 
 }  // namespace meshlo
