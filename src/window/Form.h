@@ -34,7 +34,6 @@ constexpr TBorderIcons biSystemMenu = 1, biMinimize = 2, biMaximize = 4, biHelp 
 constexpr int mrNone = 0, mrOk = 1, mrCancel = 2, mrAbort = 3, mrRetry = 4, mrIgnore = 5, mrYes = 6, mrNo = 7;
 
 using TCloseEvent = Event<void(TObject* sender, TCloseAction& action)>;
-using TCloseQueryEvent = Event<void(TObject* sender, bool& canClose)>;
 using TShortCutEvent = Event<void(TWMKey& message, bool& handled)>;
 
 /// A window of its own when it has no parent, else a view inside the parent or inside a view of the host.
