@@ -510,12 +510,11 @@ void TVST3Plugin::ChannelInfoChanged(int kind) {
 }
 
 void TVST3Plugin::AddHostParamMenuItems(TMenuItemList& items, int index) {
-  enum LineFlags : std::uint32_t { Disabled = 1, Checked = 2 };
   TParamMenuLine line;
   for (int i = 0; Host().GetParamMenu(index, i, line); ++i) {
     std::uint32_t flags = ParamMenuFlag::RunByHost;
-    if (!(line.Flags & Disabled)) flags |= ParamMenuFlag::Enabled;
-    if (line.Flags & Checked) flags |= ParamMenuFlag::Checked;
+    if (!(line.Flags & ParamMenuLineFlag::Disabled)) flags |= ParamMenuFlag::Enabled;
+    if (line.Flags & ParamMenuLineFlag::Checked) flags |= ParamMenuFlag::Checked;
     if (line.Text == u"-") flags |= ParamMenuFlag::Separator;
     items.AddItem(index, i, line.Text, flags);
   }

@@ -413,7 +413,7 @@ TEST_F(Wrapper, ShowsTheMenuThatAPluginOpensAndRunsWhatIsChosen) {
     choose(u"Item 1");
   }
   EXPECT_THAT(target->Chosen, testing::ElementsAre(9));
-  EXPECT_THAT(host_.MenuCommands, testing::ElementsAre(1));
+  EXPECT_THAT(host_.MenuCommands, testing::ElementsAre(testing::Pair(0, 1)));
   plugin.reset();
   EXPECT_EQ(target->addRef(), 2u);  // the test's own and this one
   target->release();
