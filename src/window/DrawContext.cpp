@@ -105,8 +105,7 @@ double Area(const Polygon& shape) {
 
 TDrawContext::TDrawContext(const TPaintContext& target) : target_(target) {
   state_.Clip = {0, 0, target.Width, target.Height};
-  if (target.UpdateRegion) parts_ = GetRegionRects(static_cast<HRGN>(target.UpdateRegion));
-  if (parts_.empty()) parts_ = {state_.Clip};
+  parts_ = target.UpdateRegion ? GetRegionRects(static_cast<HRGN>(target.UpdateRegion)) : std::vector{state_.Clip};
 }
 
 template <class Draw>

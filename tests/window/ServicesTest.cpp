@@ -269,6 +269,16 @@ TEST_F(WindowServices, FileDialogsOfferTypesAndRememberFolders) {
   choose({}, 0);
   second->Execute();
   EXPECT_EQ(second->InitialDir(), u"/usr/share") << "where the last one with this filter was";
+
+  static TOpenDialog* open;
+  open = dialog.release();
+  const auto real = Cocoa.QNRunOpenPanel;
+  Cocoa.QNRunOpenPanel = [](BridgePanel*) -> std::int32_t {
+    open->Free();
+    return -1;
+  };
+  EXPECT_FALSE(open->Execute()) << "freed while the user chose";
+  Cocoa.QNRunOpenPanel = real;
 }
 
 TEST_F(WindowServices, AlertsShowTheFirstSentenceLarge) {
