@@ -157,6 +157,9 @@ TEST_F(WindowServices, TextControlsFollowTheirViews) {
   memo->Lines.Add(u"two");
   EXPECT_EQ(memo->Caption(), memo->Lines.Text());
   EXPECT_TRUE(memo->Caption().starts_with(u"one"));
+  memo->SetCaption(u"typed\nhere");
+  memo->Lines.Add(u"and added");
+  EXPECT_EQ(memo->Caption(), u"typed\nhere\nand added\n");
   form->Free();
 }
 
