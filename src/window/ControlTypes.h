@@ -21,7 +21,8 @@ enum TBiDiMode : std::uint8_t { bdLeftToRight, bdRightToLeft, bdRightToLeftNoAli
 enum TAlignment : std::uint8_t { taLeftJustify, taRightJustify, taCenter };
 enum TBorderStyle : std::uint8_t { bsNone, bsSingle, bsSizeable, bsDialog, bsToolWindow, bsSizeToolWin };
 enum THelpType : std::uint8_t { htKeyword, htContext };
-enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle };
+/// The extra buttons are those for back and forward.
+enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };
 enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };
 
 /// ssCtrl is the Command key and ssAlt the Option key. The two upper groups mark touch input.
