@@ -6,6 +6,7 @@
 #include <QInputMethodEvent>
 #include <QMouseEvent>
 #include <QNativeGestureEvent>
+#include <QScopeGuard>
 #include <QStyleHints>
 #include <QWheelEvent>
 #include <algorithm>
@@ -107,6 +108,11 @@ bool DragWindow(std::int64_t action) {
 
 /// `position` in the surface's pixels. Answers whether somebody consumed the event.
 bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
+  // Told last, since the handler may free the window.
+  const auto tellOfDrag = qScopeGuard([dragged = State().Dragging.Window] {
+    Window* window = FindAs<Window>(dragged);
+    if (window && State().Dragging.Window != dragged) window->Send(WindowEvent::DragEnded);
+  });
   if (surface.Blocked() || DragWindow(mouse.Action)) return false;
   Window* window = MouseTarget(surface, position);
   if (window->Blocked()) return false;
@@ -370,6 +376,7 @@ void QNWindowDrag(BridgeHandle window) {
   Window* found = FindAs<Window>(window);
   if (found && !found->Embedded() && State().Buttons) {
     State().Dragging = {window, PointerPosition() - found->Frame().topLeft()};
+    found->Send(WindowEvent::DragBegan);
   }
 }
 

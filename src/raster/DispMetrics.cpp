@@ -7,6 +7,7 @@
 #include "raster/Cursors.h"
 #include "raster/QuickFont.h"
 #include "raster/ScratchImages.h"
+#include "raster/TouchTools.h"
 #include "raster/UISettings.h"
 #include "window/MouseHelp.h"
 #include "window/Screen.h"

@@ -2,15 +2,14 @@
 
 #include "platform/Registry.h"
 #include "raster/AnimationTimer.h"
-#include "raster/Cursors.h"
 #include "raster/DispMetrics.h"
+#include "raster/TouchTools.h"
 #include "window/Control.h"
 
 namespace meshlo {
 
 std::int32_t FancyAnimationsLevel = 2;
 bool MenuTransparency = true;
-std::int32_t InputDeviceType = 0;
 void (*OnUISettingsChanged)() = nullptr;
 
 void ReadSharedUISettings() {
@@ -25,14 +24,6 @@ void ReadSharedUISettings() {
   ApplyGUIScale(0, 0, 0, 0, 0);
   VerticalWheelSpeed = read(u"Vertical scrolling speed", VerticalWheelSpeed);
   HorizontalWheelSpeed = read(u"Horizontal scrolling speed", HorizontalWheelSpeed);
-}
-
-void SetInputDeviceType(std::int32_t type, bool keepCursors) {
-  if (type != InputDeviceType) {
-    InputDeviceType = type;
-    if (!keepCursors) PreloadCursors();
-  }
-  if (OnUISettingsChanged) OnUISettingsChanged();
 }
 
 }  // namespace meshlo

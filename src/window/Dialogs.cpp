@@ -8,6 +8,7 @@
 
 namespace meshlo {
 
+MESHLO_DEFINE_CLASS(TCommonDialog)
 MESHLO_DEFINE_CLASS(TOpenDialog)
 MESHLO_DEFINE_CLASS(TSaveDialog)
 
@@ -121,6 +122,12 @@ bool TOpenDialog::Execute() {
   initialDir_ = SplitPath(FileName).first;
   if (!initialDir_.empty()) RememberedFolders()[Filter] = initialDir_;
   return true;
+}
+
+bool TOpenDialog::DoCanClose() {
+  bool canClose = true;
+  OnCanClose(this, canClose);
+  return canClose;
 }
 
 bool TOpenDialog::RunPanel(BridgePanel& panel) { return Cocoa.QNRunOpenPanel(&panel) != 0; }

@@ -457,6 +457,14 @@ TEST_F(Controls, ScrollRangesHoldTheChildren) {
   EXPECT_EQ(area->VertScrollBar.Position(), 0);
   area->VertScrollBar.SetRange(300);
   EXPECT_FALSE(area->AutoScroll());
+
+  TControlScrollBar& bar = area->VertScrollBar;
+  bar.SetColor(0x0000FF);
+  EXPECT_FALSE(bar.ParentColor());
+  bar.SetParentColor(true);
+  EXPECT_EQ(bar.Color(), clBtnHighlight);
+  area->HorzScrollBar.Assign(bar);
+  EXPECT_EQ(area->HorzScrollBar.Range(), 300);
 }
 
 TEST_F(Controls, MessagesForAFreedControlAreDropped) {

@@ -176,7 +176,18 @@ constexpr int Posted = 1;    // BridgeMessage*, which the receiver frees with st
 namespace ApplicationEvent {
 constexpr int ActiveChanged = 1000;
 constexpr int TerminateRequest = 1001;  // result 1 refuses
+constexpr int Notice = 1002;            // without a meaning of its own
+constexpr int ValidateCommand = 1003;   // one byte, the command's index; result: CommandState
+constexpr int ExecuteCommand = 1004;    // the same, and runs the command when it is enabled
+constexpr int Idle = 1005;
+constexpr int OpenFile = 1006;  // BridgeString*, a path; result 1: nobody opened it
+constexpr int FinishedLaunching = 1007;
+constexpr int Activated = 1008;
+constexpr int Deactivated = 1009;
 }  // namespace ApplicationEvent
+namespace CommandState {
+constexpr int Enabled = 0, Disabled = 1, Hidden = 2;
+}
 namespace WindowEvent {
 constexpr int KeyDown = 2;         // BridgeKey
 constexpr int KeyUp = 3;           // BridgeKey
@@ -188,7 +199,9 @@ constexpr int FocusChanged = 1004;
 constexpr int KeyChanged = 1005;    // became or ceased to be the key window
 constexpr int StateChanged = 1006;  // minimised or restored
 constexpr int Mouse = 1007;         // BridgeMouse; result 1 means consumed
-constexpr int Gesture = 1011;       // BridgeGesture
+constexpr int DragBegan = 1008;     // the user moves the window
+constexpr int DragEnded = 1009;
+constexpr int Gesture = 1011;  // BridgeGesture
 constexpr int EnteredFullScreen = 1013;
 constexpr int LeftFullScreen = 1014;
 }  // namespace WindowEvent
