@@ -32,6 +32,11 @@ TPlugHelper& PlugHelper() {
 
 void TPlugHelper::Add(TNativeVanticPlug& plug) {
   instances_.push_back(&plug);
+  speaker_ = &plug;
+  if (!progress_) {
+    progress_.emplace(
+        [this](const void*, std::int32_t value, std::int32_t total) { speaker_->SendProgress(value, total); });
+  }
   if (!Application) return;
   Application->OnException = On<&TPlugHelper::HandleException>(this);
   Application->OnHint = On<&TPlugHelper::ShowHint>(this);
@@ -41,7 +46,13 @@ void TPlugHelper::Add(TNativeVanticPlug& plug) {
 void TPlugHelper::Remove(TNativeVanticPlug& plug) {
   EditorHidden(plug);
   std::erase(instances_, &plug);
-  if (!instances_.empty() || !Application) return;
+  if (!instances_.empty()) {
+    if (speaker_ == &plug) speaker_ = instances_.front();
+    return;
+  }
+  speaker_ = nullptr;
+  progress_.reset();
+  if (!Application) return;
   Application->OnException = nullptr;
   Application->OnHint = nullptr;
 }
@@ -93,10 +104,9 @@ TNativeVanticPlug* TPlugHelper::FindOwner(const TControl* control) const {
   return nullptr;
 }
 
-/// The latest instance tells its host.
 void TPlugHelper::HandleException(TObject*, const Exception& exception) {
-  instances_.back()->Request(HostRequest::ReportException, HostText(exception.Message()),
-                             HostText(DescribeException(exception)));
+  speaker_->Request(HostRequest::ReportException, HostText(exception.Message()),
+                    HostText(DescribeException(exception)));
 }
 
 }  // namespace meshlo
