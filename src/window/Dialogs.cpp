@@ -8,6 +8,7 @@
 
 namespace meshlo {
 
+MESHLO_DEFINE_CLASS(TCommonDialog)
 MESHLO_DEFINE_CLASS(TOpenDialog)
 MESHLO_DEFINE_CLASS(TSaveDialog)
 
@@ -113,12 +114,20 @@ bool TOpenDialog::Execute() {
   const TBridgeList result(panel.Result);
   Files.clear();
   if (!confirmed) return false;
-  for (std::int32_t i = 0; result && i < result->Count; ++i) Files.push_back(CFStringToString(result->StringAt(i)));
+  for (std::int32_t i = 0; result && i < result->Count; ++i) {
+    Files.push_back(NormalizeStringNFC(CFStringToString(result->StringAt(i))));
+  }
   FileName = Files.empty() ? String() : Files.front();
   FilterIndex = static_cast<int>(panel.TypeIndex) + 1;
   initialDir_ = SplitPath(FileName).first;
   if (!initialDir_.empty()) RememberedFolders()[Filter] = initialDir_;
   return true;
+}
+
+bool TOpenDialog::DoCanClose() {
+  bool canClose = true;
+  OnCanClose(this, canClose);
+  return canClose;
 }
 
 bool TOpenDialog::RunPanel(BridgePanel& panel) { return Cocoa.QNRunOpenPanel(&panel) != 0; }
