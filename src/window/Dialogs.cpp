@@ -128,7 +128,9 @@ bool TOpenDialog::Execute() {
   if (note.Freed()) return false;
   Files.clear();
   if (!confirmed) return false;
-  for (std::int32_t i = 0; result && i < result->Count; ++i) Files.push_back(CFStringToString(result->StringAt(i)));
+  for (std::int32_t i = 0; result && i < result->Count; ++i) {
+    Files.push_back(NormalizeStringNFC(CFStringToString(result->StringAt(i))));
+  }
   FileName = Files.empty() ? String() : Files.front();
   FilterIndex = static_cast<int>(panel.TypeIndex) + 1;
   initialDir_ = SplitPath(FileName).first;

@@ -1,6 +1,9 @@
+#include <fstream>
 #include <thread>
 
+#include "platform/Files.h"
 #include "platform/ShellExecute.h"
+#include "support/TemporaryFolder.h"
 #include "support/WindowFixture.h"
 #include "window/Clipboard.h"
 #include "window/ControlCanvas.h"
@@ -282,6 +285,20 @@ TEST_F(WindowServices, FileDialogsOfferTypesAndRememberFolders) {
   };
   EXPECT_FALSE(open->Execute()) << "freed while the user chose";
   Cocoa.QNRunOpenPanel = real;
+}
+
+TEST_F(WindowServices, FileDialogsNameFilesAsThoseAreTyped) {
+  const TemporaryFolder folder;
+  const String apart = folder.File(u"Cafe\u0301.wav"), typed = folder.File(u"Caf\u00E9.wav");
+  std::ofstream(ToUtf8(apart)) << "sound";
+  const TBridgeList list(NewBridgeArray(1, true));
+  list->Items()[0] = NewBridgeString(apart);
+  Cocoa.QNPreparePanel(list.get(), 0);
+  Owned<TOpenDialog> dialog(New<TOpenDialog>(nullptr));
+  ASSERT_TRUE(dialog->Execute());
+  EXPECT_EQ(dialog->FileName, typed);
+  EXPECT_EQ(FileSizeByName(dialog->FileName), 5);
+  EXPECT_FALSE(FileExistsNotDir(folder.File(u"Cafe.wav")));
 }
 
 TEST_F(WindowServices, AlertsShowTheFirstSentenceLarge) {
