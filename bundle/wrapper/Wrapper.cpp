@@ -41,8 +41,7 @@ TVanticWrapper::TVanticWrapper(TVanticPlugHost& host, std::int64_t tag) : TNativ
   info_.Version = 1;
   info_.LongName = LongName;
   info_.ShortName = shortName_.c_str();
-  info_.Flags = PlugFlag::ChannelLevels | PlugFlag::FloatVoiceLevels | PlugFlag::ThreadSafe |
-                (IsGenerator ? PlugFlag::Generator : 0u);
+  info_.Flags = PlugFlag::ChannelLevels | PlugFlag::FloatVoiceLevels | (IsGenerator ? PlugFlag::Generator : 0u);
   Info = &info_;
   Request(HostRequest::IdleMode, 0, IdleWhen::Always);
 }
@@ -142,8 +141,10 @@ void TVanticWrapper::TellAll() {
   info_.ShortName = shortName_.c_str();
   {
     const RenderLock lock(Host);
-    const bool wantsTicks = hosted_->Capabilities & PluginCapability::WantsTicks;
-    info_.Flags = (info_.Flags & ~PlugFlag::WantsTicks) | (wantsTicks ? PlugFlag::WantsTicks : 0u);
+    std::uint32_t flags = info_.Flags & ~(PlugFlag::WantsTicks | PlugFlag::HasSettings);
+    if (hosted_->Capabilities & PluginCapability::WantsTicks) flags |= PlugFlag::WantsTicks;
+    if (dynamic_cast<TGenericPlugin*>(hosted_.get())) flags |= PlugFlag::HasSettings;  // VST has none
+    info_.Flags = flags;
   }
   Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));
   Request(HostRequest::SetInfoText, 0, HostText(ToUtf16(shortName_)));  // each plug-in has presets of its own

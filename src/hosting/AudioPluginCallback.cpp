@@ -161,9 +161,8 @@ void TAudioPluginCallback::ParamsAdded(int first, int count) {
 bool TAudioPluginCallback::GetParamMenu(int index, int item, TParamMenuLine& line) {
   const TModularPotentialIO* potential = module_.FindPotentialParamInput(index);
   if (!potential) return false;
-  constexpr std::uint32_t greyed = 1, checked = 2;
   if (item == Activate) {
-    line = {TranslateText(u"Activate"), potential->Port ? checked : 0};
+    line = {TranslateText(u"Activate"), potential->Port ? ParamMenuLineFlag::Checked : 0u};
   } else if (item == Separator) {
     line = {u"-", 0};
   } else if (potential->Port) {
@@ -175,7 +174,7 @@ bool TAudioPluginCallback::GetParamMenu(int index, int item, TParamMenuLine& lin
     if (PasteFloatFromClipboard(value)) {
       line = {Percent(u"Paste &value (%d%%)", value), 0};
     } else {
-      line = {TranslateText(u"Paste &value"), greyed};
+      line = {TranslateText(u"Paste &value"), ParamMenuLineFlag::Disabled};
     }
   } else {
     return false;

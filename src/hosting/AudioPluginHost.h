@@ -19,8 +19,11 @@ struct THostInfo {
 /// One line of the host's menu for a plug-in parameter.
 struct TParamMenuLine {
   String Text;
-  std::uint32_t Flags = 0;  // 1 disabled, 2 checked
+  std::uint32_t Flags = 0;  // ParamMenuLineFlag
 };
+namespace ParamMenuLineFlag {
+enum : std::uint32_t { Disabled = 1, Checked = 2 };
+}
 
 /// A voice that a plug-in plays on one of its voice outputs.
 struct TOutputVoiceStart {

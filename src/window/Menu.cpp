@@ -87,6 +87,7 @@ void TMenu::Create(TComponent* owner) {
   items_->onChange_ = On<&TMenu::MenuChanged>(this);
   items_->SetAutoHotkeys(maAutomatic);
   items_->SetAutoLineReduction(maAutomatic);
+  SetParentBiDiMode(true);
 }
 
 void TMenu::Destroy() {
@@ -117,6 +118,16 @@ void TMenu::SetOwnerDraw(bool value) {
   if (ownerDraw_ == value) return;
   ownerDraw_ = value;
   items_->UpdateItems();
+}
+
+void TMenu::SetBiDiMode(TBiDiMode value) {
+  biDiMode_ = value;
+  parentBiDiMode_ = false;
+}
+
+void TMenu::SetParentBiDiMode(bool value) {
+  parentBiDiMode_ = value;
+  if (const auto* control = dynamic_cast<TWinControl*>(Owner()); value && control) biDiMode_ = control->BiDiMode();
 }
 
 TMenuItem* TMenu::CreateMenuItem() { return New<TMenuItem>(nullptr); }
@@ -194,7 +205,9 @@ void TPopupMenu::SetPopupComponent(TComponent* value) {
 void TPopupMenu::Popup(int x, int y) {
   SetCaptureControl(nullptr);
   popupPoint_ = {x, y};
+  const TMenuItem::Watch root(Items());
   DoPopup(this);
+  if (!root.Item) return;
   Items()->InternalRethinkHotkeys(false);
   Items()->InternalRethinkLines(false);
   Items()->RebuildHandle();

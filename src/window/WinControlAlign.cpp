@@ -72,6 +72,7 @@ void TWinControl::AlignControl(TControl* control) {
 }
 
 void TWinControl::AdjustClientRect(TRect& rect) {
+  if (HasClientEdge()) rect = rect.Moved(1, 1);
   rect = {rect.Left + Padding.Left(), rect.Top + Padding.Top(), rect.Right - Padding.Right(),
           rect.Bottom - Padding.Bottom()};
 }

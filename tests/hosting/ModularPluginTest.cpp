@@ -253,6 +253,7 @@ TEST_F(ModularPluginTest, AddsAndRemovesBuses) {
   EXPECT_EQ(gain.AllOutputs.size(), before + 1);
   EXPECT_EQ(gain.GetStats().OutCount, 1);
   EXPECT_EQ(gain.AllOutputs.back()->GetPortIndex(), before) << "the one behind moves up";
+  EXPECT_EQ(gain.AllOutputs.back()->Name, u"Output 1");
   EXPECT_FLOAT_EQ(Render(), 1);
 }
 

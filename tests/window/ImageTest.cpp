@@ -158,6 +158,14 @@ TEST(ImageList, KeepsImagesInRowsAndDrawsThem) {
   EXPECT_EQ(drawn(1, true, TImageType::itMask), std::pair(White, Black));
   EXPECT_FALSE(list->GetBitmap(20, images.get()));
 
+  Owned<TCustomImageList> wide(New<TCustomImageList>(nullptr));
+  wide->AllocBy = 7;  // the same images in longer rows
+  wide->Add(images.get(), mask.get());
+  for (int i = 0; i < 4; ++i) wide->Add(images.get(), nullptr);
+  EXPECT_TRUE(list->Equal(wide.get()));
+  wide->PutImages(18, Filled(16, 16, Green).get(), nullptr);
+  EXPECT_FALSE(list->Equal(wide.get()));
+
   TMemoryStream file = ImageListFile();
   list->ReadData(file);
   EXPECT_EQ(list->GetCount(), 3);
