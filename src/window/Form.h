@@ -1,5 +1,6 @@
 #pragma once
 
+#include "window/GlassFrame.h"
 #include "window/ScrollingWinControl.h"
 
 namespace meshlo {
@@ -22,6 +23,7 @@ enum TPosition : std::uint8_t {
   poMainFormCenter,
   poOwnerFormCenter
 };
+enum TDefaultMonitor : std::uint8_t { dmDesktop, dmPrimary, dmMainForm, dmActiveForm };
 enum TCloseAction : std::uint8_t { caNone, caHide, caFree, caMinimize };
 enum TPopupMode : std::uint8_t { pmNone, pmAuto, pmExplicit };
 
@@ -46,8 +48,14 @@ class TCustomForm : public TScrollingWinControl {
   TPopupMode PopupMode = pmNone;
   bool ActivatesWhenShown = true;  // false: the window that has the keys keeps them
   int PixelsPerInch = 96;
-  bool ScreenSnap = false;  // for classes that move their window: it sticks to the edges of the screen,
-  int SnapBuffer = 10;      // from this distance on
+  bool ScreenSnap = false;      // for classes that move their window: it sticks to the edges of the screen,
+  int SnapBuffer = 10;          // from this distance on
+  bool OldCreateOrder = false;  // OnCreate comes before the object is complete, OnDestroy after it began to go
+  TGlassFrame GlassFrame;
+  // Kept only
+  TDefaultMonitor DefaultMonitor = dmDesktop;
+  bool Scaled = true;
+  int TextHeight = 0;
 
   TCustomForm();
   ~TCustomForm() override;
@@ -146,6 +154,8 @@ class TCustomForm : public TScrollingWinControl {
   virtual void Activate();
   virtual void Deactivate();
   virtual void DoCreate();
+  /// Called in a catch block, when OnCreate failed. False raises the exception further.
+  virtual bool HandleCreateException();
   virtual void DoDestroy();
   virtual void DoShow() { OnShow(this); }
   virtual void DoHide() { OnHide(this); }
