@@ -9,6 +9,7 @@
 #include "raster/ScratchImages.h"
 #include "raster/TouchTools.h"
 #include "raster/UISettings.h"
+#include "window/MouseHelp.h"
 #include "window/Screen.h"
 
 namespace meshlo {
@@ -79,6 +80,7 @@ void ApplyGUIScale(std::int32_t ppi, std::int32_t menuPPI, std::int32_t altPPI, 
   if (wholePPI < 96) wholePPI = ppi;
   if (textPPI < 96) textPPI = ppi;
   DefaultDispMetrics->SetPPI(ppi, textPPI);
+  DisplayScale = DefaultDispMetrics->Scale;
   MenuDispMetrics->SetPPI(menuPPI, textPPI);
   AltDispMetrics->SetPPI(altPPI, textPPI);
   WholeDispMetrics->SetPPI((wholePPI + 48) / 96 * 96, textPPI);

@@ -25,7 +25,8 @@ enum TBevelKind : std::uint8_t { bkNone, bkTile, bkSoft, bkFlat };
 using TBevelEdges = std::uint8_t;
 constexpr TBevelEdges beLeft = 1, beTop = 2, beRight = 4, beBottom = 8;
 enum THelpType : std::uint8_t { htKeyword, htContext };
-enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle };
+/// The extra buttons are those for back and forward.
+enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };
 enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };
 
 /// ssCtrl is the Command key and ssAlt the Option key. The two upper groups mark touch input.

@@ -208,7 +208,9 @@ void TPopupMenu::SetPopupComponent(TComponent* value) {
 void TPopupMenu::Popup(int x, int y) {
   SetCaptureControl(nullptr);
   popupPoint_ = {x, y};
+  const TMenuItem::Watch root(Items());
   DoPopup(this);
+  if (!root.Item) return;
   Items()->InternalRethinkHotkeys(false);
   Items()->InternalRethinkLines(false);
   Items()->RebuildHandle();

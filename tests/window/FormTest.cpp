@@ -372,6 +372,31 @@ TEST_F(Forms, MaximiseAndComeBack) {
   EXPECT_EQ(dialog->BoundsRect(), (TRect{30, 40, 180, 130}));
 }
 
+TEST_F(Forms, GoBackToAPlacementThatWasKept) {
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->SetPosition(poDesigned);
+  dialog->Show();
+  dialog->SetBounds(30, 40, 150, 90);
+  const TRect normal = dialog->BoundsRect();
+  dialog->SetWindowState(wsMaximized);
+  const TRect area = dialog->BoundsRect();
+  TWindowPlacement kept;
+  ASSERT_TRUE(GetWindowPlacement(dialog->Handle(), kept));
+  EXPECT_EQ(kept.ShowCommand, SW_SHOWMAXIMIZED);
+  EXPECT_EQ(kept.NormalPosition, normal);
+  ASSERT_TRUE(SetWindowPlacement(dialog->Handle(), kept));
+  EXPECT_EQ(dialog->BoundsRect(), area);
+
+  kept = {SW_SHOWNORMAL, {}, {}, normal.Moved(7, 5)};
+  SetWindowPlacement(dialog->Handle(), kept);
+  EXPECT_EQ(dialog->WindowState(), wsNormal);
+  EXPECT_EQ(dialog->BoundsRect(), kept.NormalPosition);
+  kept.ShowCommand = SW_HIDE;
+  SetWindowPlacement(dialog->Handle(), kept);
+  EXPECT_FALSE(dialog->Visible());
+  EXPECT_FALSE(GetWindowPlacement(nullptr, kept));
+}
+
 TEST_F(Forms, StayMaximisedThroughANewWindow) {
   TForm* form = New<TForm>(nullptr);
   form->SetBounds(30, 40, 150, 90);

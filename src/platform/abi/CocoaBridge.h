@@ -7,7 +7,8 @@
 #include <string_view>
 
 // What the plug-in and the Cocoa bridge library say to each other: handles, texts, records, ids and the entries.
-// Everything belongs to the main thread, except QNObjectPostCustomEvent and QNCallInMainThread.
+// Everything belongs to the main thread, except QNObjectPostCustomEvent and the
+// entries that say so.
 // All coordinates are in pixels from the top left corner.
 
 namespace meshlo {
@@ -226,8 +227,8 @@ static_assert(sizeof(BridgeMessage) == 32);
 /// Modifiers and buttons in mouse events, gestures and (the low byte) key events.
 namespace MouseFlag {
 constexpr std::uint64_t Command = 1, Shift = 2, Option = 4, Control = 8;
-constexpr std::uint64_t Left = 0x10, Right = 0x20, Middle = 0x40, Double = 0x80;
-constexpr std::uint64_t Buttons = Left | Right | Middle;
+constexpr std::uint64_t Left = 0x10, Right = 0x20, Middle = 0x40, Double = 0x80, Back = 0x100, Forward = 0x200;
+constexpr std::uint64_t Buttons = Left | Right | Middle | Back | Forward;
 }  // namespace MouseFlag
 
 /// Modifiers of the native event that is being handled (QNCurrentEventFlags). The Ctrl key of the keyboard is Command.
@@ -246,7 +247,7 @@ constexpr std::int32_t None = 0, Began = 1, Changed = 4, Ended = 8, Cancelled = 
 
 struct BridgeMouse {
   std::int64_t Action = MouseAction::Move;
-  std::int32_t Button = 0;  // 0 left, 1 right, 2 middle
+  std::int32_t Button = 0;  // 0 left, 1 right, 2 middle, 3 back, 4 forward
   std::int32_t Reserved = 0;
   std::uint64_t Flags = 0;
   double X = 0;  // in the window's content
@@ -422,7 +423,7 @@ using BridgeCallback = std::int64_t (*)(BridgeHandle sender, void* data, std::in
 /// Input that is made up: for tests, and for keys that a hosted editor gives back.
 struct BridgeInput {
   std::int32_t Kind = 0;    // MouseAction, or KeyDown, KeyUp
-  std::int32_t Button = 0;  // 0 left, 1 right, 2 middle
+  std::int32_t Button = 0;  // as in BridgeMouse
   std::uint64_t Flags = 0;  // MouseFlag: modifiers
   double X = 0;             // in the window's content
   double Y = 0;
@@ -558,6 +559,8 @@ struct BridgeInput {
   X(QNVstWindowSetSize, void(VstWindow window, double width, double height)) \
   X(QNVstWindowGetSize, void(VstWindow window, BridgeSize* size)) \
   X(QNBundleGetFunction, void*(VstBundle bundle, const char* name)) \
+  /* Any thread. The text in Unicode's form C, which the caller releases. */ \
+  X(QNStringCompose, BridgeString*(const BridgeString* text)) \
   /* Made-up input. A drag event's position is in the window's content. */ \
   X(QNSendInput, std::int64_t(BridgeHandle window, const BridgeInput* input)) \
   X(QNSendDrag, void(BridgeHandle window, BridgeDrag* event)) \
