@@ -46,7 +46,7 @@ void SetAnimationInterval(std::int32_t milliseconds) {
           : 1;
 }
 
-std::int32_t AnimationInterval() { return interval; }
+std::int32_t GetAnimationInterval() { return interval; }
 
 std::int32_t GetElapsedAnimationFrames() { return timer ? timer->ElapsedFrames() : 1; }
 

@@ -18,7 +18,7 @@ void ReadSharedUISettings() {
   SetInputDeviceType(read(u"Input device type", 0), true);
   FancyAnimationsLevel = read(u"Fancy animations", FancyAnimationsLevel);
   SmoothingFactor = read(u"Smoothing factor", SmoothingFactor);
-  SetAnimationInterval(AnimationInterval());
+  SetAnimationInterval(GetAnimationInterval());
   MenuTransparency = read(u"Menu transparency", 1) != 0;
   PPIFlags = read(u"PPI flags", 1);
   ApplyGUIScale(0, 0, 0, 0, 0);

@@ -33,9 +33,10 @@ TPlugHelper& PlugHelper() {
 void TPlugHelper::Add(TNativeVanticPlug& plug) {
   instances_.push_back(&plug);
   speaker_ = &plug;
-  if (!progress_) {
-    progress_.emplace(
-        [this](const void*, std::int32_t value, std::int32_t total) { speaker_->SendProgress(value, total); });
+  if (!progress_) {  // for good: the last instance may go on another thread
+    progress_.emplace([this](const void*, std::int32_t value, std::int32_t total) {
+      if (speaker_) speaker_->SendProgress(value, total);
+    });
   }
   if (!Application) return;
   Application->OnException = On<&TPlugHelper::HandleException>(this);
@@ -46,13 +47,8 @@ void TPlugHelper::Add(TNativeVanticPlug& plug) {
 void TPlugHelper::Remove(TNativeVanticPlug& plug) {
   EditorHidden(plug);
   std::erase(instances_, &plug);
-  if (!instances_.empty()) {
-    if (speaker_ == &plug) speaker_ = instances_.front();
-    return;
-  }
-  speaker_ = nullptr;
-  progress_.reset();
-  if (!Application) return;
+  if (speaker_ == &plug) speaker_ = instances_.empty() ? nullptr : instances_.front();
+  if (!instances_.empty() || !Application) return;
   Application->OnException = nullptr;
   Application->OnHint = nullptr;
 }

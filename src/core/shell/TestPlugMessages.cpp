@@ -73,7 +73,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       break;
     case PlugMessage::TimeSignature:
       signature_ = *reinterpret_cast<const TTimeSignature*>(value);
-      if (signature_.StepsPerBeat != 0) ticksPerStep_ = signature_.TicksPerQuarter / signature_.StepsPerBeat;
+      if (signature_.StepsPerBeat > 0) ticksPerStep_ = signature_.TicksPerQuarter / signature_.StepsPerBeat;
       UpdateSamplesPerTick();
       ForEachPluginBetweenBlocks([this](TModularPlugin& module) {
         module.SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
