@@ -52,6 +52,7 @@ TVanticWrapper::~TVanticWrapper() {
 }
 
 void TVanticWrapper::Forget() {
+  hostIf_.CloseMenu();
   std::unique_ptr<TBaseAudioPlugin> old;
   {
     const RenderLock lock(Host);
@@ -222,10 +223,12 @@ void TVanticWrapper::LoadFile(StringView path) {
   const String extension = LowerCase(WideExtractFileExt(path));
   TFileStream file(path, FileMode::Read);
   const Suspension suspension(Host);
+  constexpr StringView refusal = u"^eThis preset is not for this plugin";
   if (extension == u".vstpreset") {
-    if (!hosted_->LoadVstPreset(file)) return ShowHint(u"^eThis preset is not for this plugin");
+    if (!hosted_->LoadVstPreset(file)) return ShowHint(refusal);
     TellChanges(PluginChangeFlag::Display);
   } else if (extension == u".fxp" || extension == u".fxb") {
+    if (FamilyOf(record_.Kind) == PluginKind::Vst3Effect) return ShowHint(refusal);
     hosted_->LoadCubasePreset(file);
   }
 }

@@ -99,12 +99,12 @@ void TCustomImageList::SetBkColor(TColor value) {
 
 /// One empty row.
 void TCustomImageList::AllocStrip() {
+  FreeAndNil(strip_);
+  count_ = 0;
   Owned<TBitmap> strip(New<TBitmap>());
   strip->SetPixelFormat(TPixelFormat::pfPremultiplied32);
   strip->SetSize(std::max(4, AllocBy) * width_, height_);
-  FreeAndNil(strip_);
   strip_ = strip.release();
-  count_ = 0;
 }
 
 void TCustomImageList::FreeStrip() {

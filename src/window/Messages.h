@@ -66,6 +66,7 @@ enum WindowMessage : std::uint32_t {
   WM_CAPTURECHANGED = 0x0215,
   WM_ENTERSIZEMOVE = 0x0231,
   WM_EXITSIZEMOVE = 0x0232,
+  WM_TOUCH = 0x0240,  // WParam: number of inputs, LParam: their handle
 };
 
 enum ControlMessage : std::uint32_t {
@@ -130,6 +131,7 @@ constexpr std::uint32_t CN_KEYDOWN = CN_BASE + WM_KEYDOWN;
 constexpr std::uint32_t CN_KEYUP = CN_BASE + WM_KEYUP;
 
 enum HitTestCode : int {
+  HTTRANSPARENT = -1,
   HTNOWHERE = 0,
   HTCLIENT = 1,
   HTCAPTION = 2,

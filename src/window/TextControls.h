@@ -45,12 +45,13 @@ class TCustomEdit : public TWinControl {
 class TCustomMemo : public TCustomEdit {
   MESHLO_CLASS(TCustomMemo, TCustomEdit)
  public:
-  /// Changes of the lines become the memo's text.
+  /// The memo's text, whoever changes either.
   TStringList Lines;
 
   using Super::Create;
   void Create(TComponent* owner) override;
 
+  void Change() override;
   virtual TPoint GetCaretPos() const { return {}; }
 
  protected:

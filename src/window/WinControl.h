@@ -185,6 +185,8 @@ class TWinControl : public TControl {
   void CreateWnd() override;
   void DisposeHandle() override;
   void SetViewBounds(const TRect& rect) override;
+  /// Whether the child has a part in GetControlExtents and in the automatic size.
+  virtual bool CountsForExtents(TControl* child) { return child->GetVisible(); }
   /// Whether DoFlipChildren moves the child.
   virtual bool FlipsChild(TControl* child) { return child->Owner() == Owner(); }
 

@@ -59,6 +59,7 @@ class Menus : public WindowTest {
     }
     TComponent* Clicked = nullptr;
     void NoteClicked(TObject*) { Clicked = TCustomAction::ActionComponent; }
+    void FreeSender(TObject* sender) { sender->Free(); }
     void FreeMenu(TObject* sender) {
       ++Clicks;
       static_cast<TMenuItem*>(sender)->GetParentMenu()->Free();
@@ -150,7 +151,7 @@ TEST_F(Menus, PopUpAndClickWhatIsChosen) {
   menu_->Free();
 }
 
-TEST_F(Menus, MayBeFreedByTheItemThatWasChosen) {
+TEST_F(Menus, MayBeFreedByTheirHandlers) {
   Add(u"Delete")->OnClick = On<&Listener::FreeMenu>(&listener_);
   Cocoa.QNPrepareMenu(StringToCFString(u"Delete").get());
   menu_->Popup(0, 0);
@@ -163,6 +164,10 @@ TEST_F(Menus, MayBeFreedByTheItemThatWasChosen) {
   TWMKey key = KeyMessage(0x4044);
   EXPECT_TRUE(menu_->IsShortCut(key));
   EXPECT_EQ(listener_.Clicks, 2);
+
+  menu_ = New<TPopupMenu>(nullptr);
+  menu_->OnPopup = On<&Listener::FreeSender>(&listener_);
+  menu_->Popup(0, 0);
 }
 
 TEST_F(Menus, ShortCutsOpenTheWayToTheirItem) {

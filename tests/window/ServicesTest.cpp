@@ -160,6 +160,9 @@ TEST_F(WindowServices, TextControlsFollowTheirViews) {
   memo->Lines.Add(u"two");
   EXPECT_EQ(memo->Caption(), memo->Lines.Text());
   EXPECT_TRUE(memo->Caption().starts_with(u"one"));
+  memo->SetCaption(u"typed\nhere");
+  memo->Lines.Add(u"and added");
+  EXPECT_EQ(memo->Caption(), u"typed\nhere\nand added\n");
   form->Free();
 }
 
@@ -272,6 +275,16 @@ TEST_F(WindowServices, FileDialogsOfferTypesAndRememberFolders) {
   choose({}, 0);
   second->Execute();
   EXPECT_EQ(second->InitialDir(), u"/usr/share") << "where the last one with this filter was";
+
+  static TOpenDialog* open;
+  open = dialog.release();
+  const auto real = Cocoa.QNRunOpenPanel;
+  Cocoa.QNRunOpenPanel = [](BridgePanel*) -> std::int32_t {
+    open->Free();
+    return -1;
+  };
+  EXPECT_FALSE(open->Execute()) << "freed while the user chose";
+  Cocoa.QNRunOpenPanel = real;
 }
 
 TEST_F(WindowServices, FileDialogsNameFilesAsThoseAreTyped) {
