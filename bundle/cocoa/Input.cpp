@@ -6,8 +6,10 @@
 #include <QInputMethodEvent>
 #include <QMouseEvent>
 #include <QNativeGestureEvent>
+#include <QScopeGuard>
 #include <QStyleHints>
 #include <QWheelEvent>
+#include <algorithm>
 #include <cmath>
 #include <optional>
 #include <set>
@@ -55,9 +57,11 @@ InputState& State() {
   return *state;
 }
 
-constexpr std::uint64_t ButtonFlag(int button) {
-  return button == 0 ? MouseFlag::Left : button == 1 ? MouseFlag::Right : MouseFlag::Middle;
-}
+/// By the numbers that events have for them.
+constexpr Qt::MouseButton Buttons[] = {Qt::LeftButton, Qt::RightButton, Qt::MiddleButton, Qt::BackButton,
+                                       Qt::ForwardButton};
+
+std::uint64_t ButtonFlag(int button) { return FlagsOf(Buttons[button]); }
 
 bool IsDoubleClick(const Window& window, int button, const QPoint& position) {
   Click& last = State().LastClick;
@@ -104,6 +108,11 @@ bool DragWindow(std::int64_t action) {
 
 /// `position` in the surface's pixels. Answers whether somebody consumed the event.
 bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
+  // Told last, since the handler may free the window.
+  const auto tellOfDrag = qScopeGuard([dragged = State().Dragging.Window] {
+    Window* window = FindAs<Window>(dragged);
+    if (window && State().Dragging.Window != dragged) window->Send(WindowEvent::DragEnded);
+  });
   if (surface.Blocked() || DragWindow(mouse.Action)) return false;
   Window* window = MouseTarget(surface, position);
   if (window->Blocked()) return false;
@@ -145,8 +154,9 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
                  : event.type() == QEvent::MouseButtonRelease ? MouseAction::Up
                                                               : MouseAction::Move;
   if (mouse.Action != MouseAction::Move) {
-    mouse.Button = event.button() == Qt::LeftButton ? 0 : event.button() == Qt::RightButton ? 1 : 2;
-    if (!(event.button() & (Qt::LeftButton | Qt::RightButton | Qt::MiddleButton))) return false;
+    const auto* button = std::find(std::begin(Buttons), std::end(Buttons), event.button());
+    if (button == std::end(Buttons)) return false;
+    mouse.Button = static_cast<std::int32_t>(button - Buttons);
   }
   mouse.Flags = State().Modifiers;
   // Releases may have gone elsewhere, as to a dialog that opened during a press.
@@ -366,6 +376,7 @@ void QNWindowDrag(BridgeHandle window) {
   Window* found = FindAs<Window>(window);
   if (found && !found->Embedded() && State().Buttons) {
     State().Dragging = {window, PointerPosition() - found->Frame().topLeft()};
+    found->Send(WindowEvent::DragBegan);
   }
 }
 

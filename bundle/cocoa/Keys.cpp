@@ -88,7 +88,8 @@ std::uint64_t FlagsOf(Qt::KeyboardModifiers modifiers) {
 
 std::uint64_t FlagsOf(Qt::MouseButtons buttons) {
   return (buttons & Qt::LeftButton ? MouseFlag::Left : 0) | (buttons & Qt::RightButton ? MouseFlag::Right : 0) |
-         (buttons & Qt::MiddleButton ? MouseFlag::Middle : 0);
+         (buttons & Qt::MiddleButton ? MouseFlag::Middle : 0) | (buttons & Qt::BackButton ? MouseFlag::Back : 0) |
+         (buttons & Qt::ForwardButton ? MouseFlag::Forward : 0);
 }
 
 BridgeKey ToBridgeKey(const QKeyEvent& event) {

@@ -171,6 +171,10 @@ void QNObjectSetProp(BridgeHandle object, std::int64_t id, std::int64_t, const v
   }
 }
 
+BridgeString* QNStringCompose(const BridgeString* text) {
+  return ToBridge(FromBridge(text).normalized(QString::NormalizationForm_C));
+}
+
 void QNObjectPostCustomEvent(BridgeHandle, BridgeHandle target, BridgeMessage* message) { Post(target, message); }
 
 void QNObjectSetEventHandler(BridgeHandle object, BridgeCallback callback, void* data) {

@@ -9,6 +9,7 @@ namespace meshlo {
 namespace {
 
 constexpr double TooClose = 1e-6;
+constexpr double AllTheWay = 2;
 constexpr double GentleTurn = 0.87;  // cosine of 30 degrees: joined without a corner
 constexpr double MiterLimit = 4;
 
@@ -85,14 +86,25 @@ void Stroker::KeepLines(double distance) {
   std::iota(kept_.begin(), kept_.end(), std::size_t{0});
   for (bool changed = true; changed && kept_.size() > 2;) {
     const std::size_t count = kept_.size();
+    const auto before = [=](std::size_t i) { return i > 0 ? i - 1 : count - 1; };
+    const auto after = [=](std::size_t i) { return i + 1 < count ? i + 1 : 0; };
     meetings_.resize(count);  // of each line with the one before
+    for (std::size_t i = 0; i < count; ++i) meetings_[i] = Meeting(kept_[before(i)], kept_[i], distance);
+    spans_.resize(count);
     for (std::size_t i = 0; i < count; ++i) {
-      meetings_[i] = Meeting(kept_[(i + count - 1) % count], kept_[i], distance);
+      const std::size_t line = kept_[i];
+      const double length = Dot(meetings_[after(i)] - meetings_[i], directions_[line]);
+      spans_[i] = AllTheWay;
+      if (length > 0) continue;
+      const Point way = Meeting(line, kept_[after(i)], 0) - Meeting(kept_[before(i)], line, 0);
+      const double first = Dot(way, directions_[line]);
+      spans_[i] = first > 0 ? first / (first - length) : 0;
     }
+    // A line that outlasts a neighbour may stay, once that one has gone.
     std::size_t left = 0;
     for (std::size_t i = 0; i < count; ++i) {
-      const Point way = meetings_[(i + 1) % count] - meetings_[i];
-      if (Dot(way, directions_[kept_[i]]) > 0) kept_[left++] = kept_[i];
+      const bool outlasts = spans_[i] > std::min(spans_[before(i)], spans_[after(i)]);
+      if (spans_[i] == AllTheWay || outlasts) kept_[left++] = kept_[i];
     }
     changed = left < count;
     kept_.resize(left);

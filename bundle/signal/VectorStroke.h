@@ -75,6 +75,7 @@ class Stroker {
   std::vector<double> lengths_;  // of the way from each point to the next
   std::vector<std::size_t> kept_;
   std::vector<Point> meetings_;
+  std::vector<double> spans_;  // the part of the move, 0 to 1, after which each line has lost its length
 };
 
 }  // namespace meshlo

@@ -41,8 +41,7 @@ TVanticWrapper::TVanticWrapper(TVanticPlugHost& host, std::int64_t tag) : TNativ
   info_.Version = 1;
   info_.LongName = LongName;
   info_.ShortName = shortName_.c_str();
-  info_.Flags = PlugFlag::ChannelLevels | PlugFlag::FloatVoiceLevels | PlugFlag::ThreadSafe |
-                (IsGenerator ? PlugFlag::Generator : 0u);
+  info_.Flags = PlugFlag::ChannelLevels | PlugFlag::FloatVoiceLevels | (IsGenerator ? PlugFlag::Generator : 0u);
   Info = &info_;
   Request(HostRequest::IdleMode, 0, IdleWhen::Always);
 }
@@ -53,6 +52,7 @@ TVanticWrapper::~TVanticWrapper() {
 }
 
 void TVanticWrapper::Forget() {
+  hostIf_.CloseMenu();
   std::unique_ptr<TBaseAudioPlugin> old;
   {
     const RenderLock lock(Host);
@@ -142,8 +142,10 @@ void TVanticWrapper::TellAll() {
   info_.ShortName = shortName_.c_str();
   {
     const RenderLock lock(Host);
-    const bool wantsTicks = hosted_->Capabilities & PluginCapability::WantsTicks;
-    info_.Flags = (info_.Flags & ~PlugFlag::WantsTicks) | (wantsTicks ? PlugFlag::WantsTicks : 0u);
+    std::uint32_t flags = info_.Flags & ~(PlugFlag::WantsTicks | PlugFlag::HasSettings);
+    if (hosted_->Capabilities & PluginCapability::WantsTicks) flags |= PlugFlag::WantsTicks;
+    if (dynamic_cast<TGenericPlugin*>(hosted_.get())) flags |= PlugFlag::HasSettings;  // VST has none
+    info_.Flags = flags;
   }
   Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));
   Request(HostRequest::SetInfoText, 0, HostText(ToUtf16(shortName_)));  // each plug-in has presets of its own
@@ -221,10 +223,12 @@ void TVanticWrapper::LoadFile(StringView path) {
   const String extension = LowerCase(WideExtractFileExt(path));
   TFileStream file(path, FileMode::Read);
   const Suspension suspension(Host);
+  constexpr StringView refusal = u"^eThis preset is not for this plugin";
   if (extension == u".vstpreset") {
-    if (!hosted_->LoadVstPreset(file)) return ShowHint(u"^eThis preset is not for this plugin");
+    if (!hosted_->LoadVstPreset(file)) return ShowHint(refusal);
     TellChanges(PluginChangeFlag::Display);
   } else if (extension == u".fxp" || extension == u".fxb") {
+    if (FamilyOf(record_.Kind) == PluginKind::Vst3Effect) return ShowHint(refusal);
     hosted_->LoadCubasePreset(file);
   }
 }

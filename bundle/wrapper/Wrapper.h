@@ -45,6 +45,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   /// The hosted plug-in crashed where its host does not hear of it: the next block reports that, as if it crashed
   /// there.
   void FailNextBlock(StringView message);
+  /// The user chose an item of the menu that the hosted plug-in opened.
+  void RunMenuItem(TMenuItemList& items, int index);
 
   /// The musical time at the start of the block that is rendered.
   struct Position {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "bundle/wrapper/WrapperMenu.h"
 #include "hosting/AudioPluginHost.h"
 
 namespace meshlo {
@@ -9,7 +10,10 @@ class TVanticWrapper;
 /// What the hosted plug-in knows as its host: the host of the wrapper itself.
 class WrapperHost final : public TAudioPluginHostIf {
  public:
-  explicit WrapperHost(TVanticWrapper& wrapper) : wrapper_(wrapper) {}
+  explicit WrapperHost(TVanticWrapper& wrapper) : wrapper_(wrapper), menu_(wrapper) {}
+
+  /// The hosted plug-in goes away.
+  void CloseMenu() { menu_.Close(); }
 
   void ParamChanged(int index, float value) override;
   void EditorResized(bool flag) override;
@@ -28,6 +32,7 @@ class WrapperHost final : public TAudioPluginHostIf {
   int MessageBox(StringView text, int flags) override;
   bool GetParamMenu(int index, int item, TParamMenuLine& line) override;
   void ParamMenuCommand(int index, int item) override;
+  void PopupParamMenu(TMenuItemList& items, int, int) override { menu_.Popup(items); }
   bool SupportsEditorResize() override { return true; }
   bool ResizesEditorAtOnce() override { return true; }
 
@@ -35,6 +40,7 @@ class WrapperHost final : public TAudioPluginHostIf {
   double SamplesPerQuarter() const;
 
   TVanticWrapper& wrapper_;
+  WrapperMenu menu_;
 };
 
 }  // namespace meshlo

@@ -206,6 +206,15 @@ void TVanticWrapper::BendPitch(std::int32_t cents) {
   hosted_->SendMidiMessage(0, PackMidi(MidiStatus::PitchBend, position & 0x7F, position >> 7), 0);
 }
 
+void TVanticWrapper::RunMenuItem(TMenuItemList& items, int index) {
+  if (!hosted_) return;
+  try {
+    hosted_->ExecuteParamMenuItem(items, index);
+  } catch (const EForeignCode& error) {
+    FailNextBlock(error.Message());
+  }
+}
+
 void TVanticWrapper::IdleTick() {
   MainQueue::RunQueued();
   if (!hosted_) return;

@@ -18,7 +18,6 @@ class THeadlessEditor final : public TShellEditor {
   void Hide() override {}
   void* ViewHandle() override { return nullptr; }
   void GetSize(std::int32_t& width, std::int32_t& height) override { width = height = 0; }
-  void Snapshot(TSnapshotRequest&) override {}
   void Tick() override {}
   void UpdateActivity() override {}
   void SetHostValue21(std::int32_t) override {}

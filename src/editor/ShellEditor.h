@@ -13,7 +13,6 @@ namespace meshlo {
 
 class TModularModule;
 class TModularPlugin;
-struct TSnapshotRequest;
 
 struct TScenePoint {
   float X = -1;
@@ -66,7 +65,6 @@ class TShellEditor {
   /// The native view, nullptr while there is none.
   virtual void* ViewHandle() = 0;
   virtual void GetSize(std::int32_t& width, std::int32_t& height) = 0;
-  virtual void Snapshot(TSnapshotRequest& request) = 0;
   /// From the host's periodic timer, while an editor is shown.
   virtual void Tick() = 0;
 

@@ -153,17 +153,24 @@ int TAudioPluginCallback::MessageBox(StringView text, int flags) { return module
 
 /// The controllers of that range are new ones: what their ports stood for is gone. While the plug-in loads there are
 /// no such ports yet, and those that the project brings later stand for the new ones.
+/// Another preset of the same plug-in keeps the wires.
 void TAudioPluginCallback::ParamsAdded(int first, int count) {
   if (module_.loading_) return;
-  MainQueue::Queue([this, first, count] { module_.HideControllerOutputs(first, count); }, &module_);
+  const auto refresh = [this, first, count, isPreset = module_.restoringState_] {
+    if (isPreset) {
+      module_.RefreshParamPorts();
+    } else {
+      module_.HideControllerOutputs(first, count);
+    }
+  };
+  MainQueue::Queue(refresh, &module_);
 }
 
 bool TAudioPluginCallback::GetParamMenu(int index, int item, TParamMenuLine& line) {
   const TModularPotentialIO* potential = module_.FindPotentialParamInput(index);
   if (!potential) return false;
-  constexpr std::uint32_t greyed = 1, checked = 2;
   if (item == Activate) {
-    line = {TranslateText(u"Activate"), potential->Port ? checked : 0};
+    line = {TranslateText(u"Activate"), potential->Port ? ParamMenuLineFlag::Checked : 0u};
   } else if (item == Separator) {
     line = {u"-", 0};
   } else if (potential->Port) {
@@ -175,7 +182,7 @@ bool TAudioPluginCallback::GetParamMenu(int index, int item, TParamMenuLine& lin
     if (PasteFloatFromClipboard(value)) {
       line = {Percent(u"Paste &value (%d%%)", value), 0};
     } else {
-      line = {TranslateText(u"Paste &value"), greyed};
+      line = {TranslateText(u"Paste &value"), ParamMenuLineFlag::Disabled};
     }
   } else {
     return false;

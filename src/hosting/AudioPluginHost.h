@@ -19,8 +19,11 @@ struct THostInfo {
 /// One line of the host's menu for a plug-in parameter.
 struct TParamMenuLine {
   String Text;
-  std::uint32_t Flags = 0;  // 1 disabled, 2 checked
+  std::uint32_t Flags = 0;  // ParamMenuLineFlag
 };
+namespace ParamMenuLineFlag {
+enum : std::uint32_t { Disabled = 1, Checked = 2 };
+}
 
 /// A voice that a plug-in plays on one of its voice outputs.
 struct TOutputVoiceStart {
@@ -96,9 +99,9 @@ class TAudioPluginHostIf {
                                 const std::int64_t (&/*values*/)[5]) {
     return false;
   }
-  /// kind: 1 index, 2 colour, 3 selected, 4 focused, 5 main, 6 volume and 7 pan (float bits), 8 mute and solo,
-  /// 9 number of sends, 10 send level, 11 and 12 maximum volume and send level.
-  virtual std::int32_t GetChannelValue(int /*kind*/) { return 0; }
+  /// kind: 1 index, 2 colour (red in the lowest byte), 3 selected, 4 focused, 5 main, 6 volume and 7 pan (float bits),
+  /// 8 mute and solo, 9 number of sends, 10 level of the send, 11 and 12 maximum volume and send level.
+  virtual std::int32_t GetChannelValue(int /*kind*/, int /*send*/ = 0) { return 0; }
   virtual String GetChannelName() { return {}; }
   virtual void SetChannelValue(int /*kind*/, std::int64_t /*value*/) {}
 };

@@ -26,13 +26,13 @@ namespace PluginCapability {
 enum : std::uint32_t {
   SeveralOutputs = 0x40,  // buses
   SeveralInputs = 0x80,
-  Replacing = 0x100,     // a VST2 plug-in that processes by replacing
-  Buffers = 0x200,       // ProcessBuffers works; a graph's module does not call it
-  Process = 0x400,       // the module calls Process
-  ThreadSafe = 0x20000,  // may run on a worker thread
-  VoicesOnly = 0x40000,  // no audio: only FlushVoices is called
-  WantsTicks = 0x80000,  // Tick is called on each sequencer tick
-  SendsMidi = 0x100000,  // has a MIDI output
+  Replacing = 0x100,      // a VST2 plug-in that processes by replacing
+  Buffers = 0x200,        // ProcessBuffers works; a graph's module does not call it
+  Process = 0x400,        // the module calls Process
+  HasSettings = 0x20000,  // that SetSettingsVisible shows
+  VoicesOnly = 0x40000,   // no audio: only FlushVoices is called
+  WantsTicks = 0x80000,   // Tick is called on each sequencer tick
+  SendsMidi = 0x100000,   // has a MIDI output
 };
 }
 

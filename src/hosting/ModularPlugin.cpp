@@ -278,7 +278,8 @@ String TModularPlugin::GetNativeParamText(int index, float value) {
 }
 
 std::int64_t TModularPlugin::NativeParamQuery(TParamTextQuery& record) {
-  return plugin_ ? plugin_->QueryParamText(record) : 0;
+  const bool exists = plugin_ && record.Param >= 0 && record.Param < plugin_->ParamCount;
+  return exists ? plugin_->QueryParamText(record) : 0;
 }
 
 String TModularPlugin::GetNativeText(int index) { return plugin_ ? plugin_->GetPluginText(index) : String(); }
@@ -305,10 +306,6 @@ void TModularPlugin::HideAllWindows() {
 
 void TModularPlugin::ForwardWindowMessage(TMessage& message) {
   if (plugin_) plugin_->ForwardWindowMessage(message);
-}
-
-bool TModularPlugin::ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) {
-  return plugin_ && plugin_->ForwardMouseWheel(x, y, delta, shift);
 }
 
 TModularModule::Stats TModularPlugin::GetStats() const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <climits>
 #include <memory>
@@ -190,7 +191,8 @@ class TModularPlugin final : public TModularModule {
   void RememberEditorPosition();
   std::pair<int, int> GetEditorPosition() const;
   void SetEditorPosition(int left, int top) { editorPosition_ = {left, top}; }
-  int GetEditorSheet() const { return editorForm_ ? editorForm_->GetActiveSheet() : editorSheet_; }
+  /// While there is no window, the one that it opens with; 0 when nobody chose any.
+  int GetEditorSheet() const { return editorForm_ ? editorForm_->GetActiveSheet() : std::max(editorSheet_, 0); }
   void SetEditorSheet(int sheet);
   std::pair<int, int> GetEditorSize() const;
   const TEditorSizeLimits& EditorSizeLimits() const { return editorSizeLimits_; }
@@ -274,6 +276,7 @@ class TModularPlugin final : public TModularModule {
   TModularOutput* VoiceOutput(int index) const;
 
   void BuildPorts();
+  void ChooseCallMode();
   void BuildEventPorts();
   void ShowSavedParamPorts();
   TModularIODescription FindSaved(bool isInput, std::uint32_t index, PortType type) const;
@@ -366,7 +369,7 @@ class TModularPlugin final : public TModularModule {
   std::unique_ptr<TPluginWindow> editorForm_;
   bool editorOpen_ = false;
   bool settingsVisible_ = false;
-  bool inKeyEvent_ = false;
+  bool inInputEvent_ = false;  // a key or the wheel is with the plug-in, which may pass it back
   int editorSheet_ = -1;
   TEditorSizeLimits editorSizeLimits_;
   TEditorSizeStep editorSizeStep_{1, 1};

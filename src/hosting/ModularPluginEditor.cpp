@@ -176,9 +176,15 @@ void TModularPlugin::SetSettingsVisible(bool visible) {
 }
 
 bool TModularPlugin::ForwardKeyEvent(bool down, const TPluginKeyEvent& event) {
-  if (!plugin_ || inKeyEvent_) return false;
-  const During forwarding(inKeyEvent_, true);
+  if (!plugin_ || inInputEvent_) return false;
+  const During forwarding(inInputEvent_, true);
   return down ? plugin_->KeyDown(event) : plugin_->KeyUp(event);
+}
+
+bool TModularPlugin::ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) {
+  if (!plugin_ || inInputEvent_) return false;
+  const During forwarding(inInputEvent_, true);
+  return plugin_->ForwardMouseWheel(x, y, delta, shift);
 }
 
 }  // namespace meshlo

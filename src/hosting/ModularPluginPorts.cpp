@@ -23,12 +23,17 @@ std::unique_ptr<TModularIO> MakeAudioPort(TModularModule* module, StringView nam
 
 }  // namespace
 
-void TModularPlugin::BuildPorts() {
+void TModularPlugin::ChooseCallMode() {
   const std::uint32_t can = plugin_->Capabilities;
+  const std::scoped_lock hold(Map->Lock());
   callMode_ = can & PluginCapability::Process      ? CallMode::Process
               : can & PluginCapability::Buffers    ? CallMode::None
               : can & PluginCapability::VoicesOnly ? CallMode::FlushVoices
                                                    : CallMode::Process;
+}
+
+void TModularPlugin::BuildPorts() {
+  ChooseCallMode();
   namedControllers_.clear();
   for (int i = 0; i < plugin_->OutputControllerCount; ++i) {
     if (!plugin_->GetOutputControllerName(i).empty()) namedControllers_.push_back(i);
@@ -92,7 +97,9 @@ void TModularPlugin::PotentialIOReady(TModularIO* port) {
   DeleteIO(port);
   plugin_->DeactivateBus(isInput, plugin_->ExtraBusIndex(isInput, static_cast<int>(bus)));
   for (TModularIO* other : AudioPorts(isInput)) {
-    if (other->PortIndex > bus) --other->PortIndex;
+    if (other->PortIndex <= bus) continue;
+    --other->PortIndex;
+    other->SetName(AudioPortName(isInput, static_cast<int>(other->PortIndex)));
   }
   UpdatePointers();
   PotentialsDirty = true;
@@ -421,6 +428,7 @@ void TModularPlugin::ApplyChanges() {
   if (!plugin_ || changes == 0) return;
   plugin_->UpdatePluginInfo();
   if (changes & AudioPortsChanged) {
+    ChooseCallMode();
     RebuildAudioPorts(true);
     RebuildAudioPorts(false);
     Callback.IOChanged(*this);
@@ -435,13 +443,18 @@ void TModularPlugin::ApplyChanges() {
   if (changes & PluginChangeFlag::VoiceOutputs) RefreshVoiceOutputNames();
 }
 
+/// Ports whose parameter or controller still exists stay, under its present name.
 void TModularPlugin::RefreshParamPorts() {
-  for (TModularIO* port : std::vector(paramInputs_)) {
-    const int index = ParamPort::IndexOf(port->PortIndex);
-    if (index >= plugin_->ParamCount) {
-      HideParamPort(true, port->PortIndex);
-    } else if (const String name = plugin_->GetParamName(index); !name.empty()) {
-      port->SetName(Numbered(static_cast<std::uint64_t>(index) + 1, name));
+  if (!plugin_) return;
+  for (const bool isInput : {true, false}) {
+    const int count = isInput ? +plugin_->ParamCount : plugin_->OutputControllerCount;
+    for (TModularIO* port : std::vector(isInput ? paramInputs_ : paramOutputs_)) {
+      const int index = ParamPort::IndexOf(port->PortIndex);
+      if (index >= count) {
+        HideParamPort(isInput, port->PortIndex);
+      } else if (const String name = ParamPortName(port->PortIndex); !name.empty()) {
+        port->SetName(Numbered(static_cast<std::uint64_t>(index) + 1, name));
+      }
     }
   }
   PotentialsDirty = true;

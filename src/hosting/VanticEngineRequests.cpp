@@ -160,7 +160,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
     case HostRequest::OutputName:
       return AnswerBusName(owner, request == HostRequest::InputName, index, *reinterpret_cast<TBusName*>(value));
     case HostRequest::TimerValue:
-      return AnimationInterval();
+      return GetAnimationInterval();
     case HostRequest::GuardServices:
       return AddressOf(OwnGuardServices());
     case HostRequest::OpenContentPage:

@@ -13,6 +13,7 @@
 #include "platform/LibraryLocator.h"
 #include "platform/LockFreeQueue.h"
 #include "platform/QuickList.h"
+#include "runtime/Object.h"
 
 namespace meshlo {
 
@@ -136,6 +137,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   void SetHostEvent4(std::int32_t value);
   /// The buffer of the block that is being processed.
   TBufferInfo GetIOBuffer(bool input, int index);
+  /// The owner's menu for a parameter, at the mouse. Returns when it has closed.
   void ShowParamMenu(int index);
   /// The lock under which the plug-in renders.
   void EnterProcessLock() { processLock_.lock(); }
@@ -171,6 +173,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   std::int32_t FullScale() const { return wideScale_ ? ParamAccess::FullScaleValue : ParamAccess::NarrowScaleValue; }
   void AccessParam(int index, std::int32_t value, std::int32_t flags);
   void SetRawMidiInput(bool on);
+  void ParamMenuClick(TObject* item);
 
   // Voices.
   bool RendersVoices() const;
@@ -211,6 +214,8 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   std::vector<ParamEntry> params_;
   mutable std::mutex paramLock_;  // a leaf, held for a few instructions
   TLFMsgHandler_MW paramNotices_;
+  Owned<TObject> paramMenu_;  // the last one
+  int menuParam_ = -1;
 
   std::recursive_mutex processLock_;
   ForeignHolds processHolds_;

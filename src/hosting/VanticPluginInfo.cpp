@@ -78,7 +78,7 @@ void TVanticPlugin::UpdatePluginInfo() {
   TakesNotes = IsGenerator || rawMidiInput_ || info.Flags & PlugFlag::TakesVoices;
 
   Capabilities = AlwaysCapable | (info.Flags & PlugFlag::NoAudio ? PluginCapability::VoicesOnly : AudioCapable);
-  if (info.Flags & PlugFlag::ThreadSafe) Capabilities |= PluginCapability::ThreadSafe;
+  if (info.Flags & PlugFlag::HasSettings) Capabilities |= PluginCapability::HasSettings;
   if (info.Flags & PlugFlag::ChannelLevels) Capabilities |= PluginCapability::SendsMidi;
   if (info.Flags & PlugFlag::Hybrid) {
     Valid = false;

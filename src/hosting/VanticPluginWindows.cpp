@@ -1,5 +1,8 @@
 #include "hosting/VanticEngine.h"
 #include "hosting/VanticPlugin.h"
+#include "runtime/MainQueue.h"
+#include "window/Application.h"
+#include "window/Menu.h"
 #include "window/Messages.h"
 #include "window/WinControl.h"
 #include "window/WindowApi.h"
@@ -8,8 +11,33 @@
 
 namespace meshlo {
 
-/// Parameter menus need the toolkit's popup menu, and the dialog its name editor.
-void TVanticPlugin::ShowParamMenu(int /*index*/) {}
+/// The owner supplies the lines, and runs the one that is chosen.
+void TVanticPlugin::ShowParamMenu(int index) {
+  constexpr int mostLines = 256;
+  if (!Application || !MainQueue::OnMainThread()) return;
+  auto* const menu = New<TPopupMenu>(nullptr);
+  paramMenu_.reset(menu);
+  menuParam_ = index;
+  TParamMenuLine line;
+  for (int number = 0; number < mostLines && Host().GetParamMenu(index, number, line); ++number) {
+    auto* const item = New<TMenuItem>(menu);
+    item->SetCaption(line.Text);
+    item->SetEnabled(!(line.Flags & ParamMenuLineFlag::Disabled));
+    item->SetChecked(line.Flags & ParamMenuLineFlag::Checked);
+    item->Tag = number;
+    item->OnClick = On<&TVanticPlugin::ParamMenuClick>(this);
+    menu->Items()->Add(item);
+  }
+  if (menu->Items()->Count() == 0) return;
+  const TPoint mouse = GetCursorPos();
+  menu->Popup(mouse.X, mouse.Y);  // the plug-in may be gone afterwards
+}
+
+void TVanticPlugin::ParamMenuClick(TObject* item) {
+  Host().ParamMenuCommand(menuParam_, static_cast<int>(static_cast<TMenuItem*>(item)->Tag));
+}
+
+/// Needs the name editor of the common controls.
 std::int32_t TVanticEngine::ShowRenameDialog(std::int32_t, std::int32_t, const char*, char*, std::uint32_t*) {
   return 0;
 }

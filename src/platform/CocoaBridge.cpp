@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <string>
 
+#include "platform/BridgeObjects.h"
 #include "platform/LibraryLocator.h"
 
 namespace meshlo {
@@ -40,6 +41,10 @@ bool BindQuenloCocoa() {
   MESHLO_COCOA_ENTRIES(MESHLO_ENTRY)
 #undef MESHLO_ENTRY
   Cocoa = entries;
+  SetTextComposer([](StringView text) {
+    const TBridgeText composed(Cocoa.QNStringCompose(StringToCFString(text).get()));
+    return CFStringToString(composed.get());
+  });
   return true;
 }
 

@@ -8,7 +8,6 @@ namespace {
 
 constexpr StringView ItemPage = u"https://www.corvalis.example/content/?item=";
 constexpr StringView SupportPage = u"https://www.corvalis.example/support/content/";
-constexpr int ShowMaximized = 3;
 
 }  // namespace
 
@@ -16,8 +15,6 @@ String ContentLibraryAddress(StringView name) {
   return name.empty() ? String(SupportPage) : String(ItemPage) + UrlEncode(name);
 }
 
-void OpenContentLibraryPage(StringView name) {
-  ShellExecute(u"open", ContentLibraryAddress(name), {}, {}, ShowMaximized);
-}
+void OpenContentLibraryPage(StringView name) { OpenWithShell(ContentLibraryAddress(name)); }
 
 }  // namespace meshlo

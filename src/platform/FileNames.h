@@ -21,6 +21,9 @@ String ExtractFolderName(StringView path);
 void IncludeTrailingSlash(String& path);
 void ExcludeTrailingSlash(String& path);
 
+/// "%NAME%" becomes the value of that variable of the process; the names of others stay.
+String ExpandEnvironmentStrings(StringView text);
+
 /// Characters that cannot stand in a file name become "_".
 String CleanFileName(StringView name);
 /// One path element that every system accepts: cleaned, never "." or ".." or the name of a device, at most 255 bytes.

@@ -36,4 +36,8 @@ std::int64_t ShellExecute(StringView operation, StringView file, StringView para
                               StringToCFString(plain).get(), StringToCFString(folder).get(), list.get(), showCommand);
 }
 
+bool OpenWithShell(StringView target, int showCommand) {
+  return ShellExecute({}, target, {}, {}, showCommand) > ShellErrors;
+}
+
 }  // namespace meshlo

@@ -11,5 +11,9 @@ namespace meshlo {
 std::int64_t ShellExecute(StringView operation, StringView file, StringView parameters = {}, StringView folder = {},
                           int showCommand = 1);
 constexpr std::int64_t ShellErrors = 32;
+constexpr int ShowMaximized = 3;
+
+/// Opens a document or an address in the program that the system has for it. False when that failed.
+bool OpenWithShell(StringView target, int showCommand = ShowMaximized);
 
 }  // namespace meshlo

@@ -10,7 +10,7 @@ namespace meshlo {
 
 /// Part of the way that a smoothed value goes to its target in each frame.
 extern float AnimationSmoothing;
-/// The "Smoothing factor" setting; apply a change with SetAnimationInterval(AnimationInterval()).
+/// The "Smoothing factor" setting; apply a change with SetAnimationInterval(GetAnimationInterval()).
 extern std::int32_t SmoothingFactor;
 
 /// Calls `callback(data)` each frame from now on, and at once with `runNow` unless it runs already.
@@ -19,9 +19,11 @@ bool UnregisterAnimation(AnimationCallback callback, void* data);
 /// For destructors of what animates.
 bool RemoveAnimationsOf(void* data);
 void SetAnimationInterval(std::int32_t milliseconds);
-std::int32_t AnimationInterval();
+std::int32_t GetAnimationInterval();
 /// Inside a callback: its step is to be applied this many times.
 std::int32_t GetElapsedAnimationFrames();
+/// Inside a callback: milliseconds since the last one.
+double GetAnimationFrameTime();
 /// Inside a callback: the part of the distance to a target that is left after this frame, when 1 % is to be left after
 /// `timeConstant` milliseconds.
 float AnimationDecay(float timeConstant);

@@ -7,7 +7,7 @@
 #include "platform/Numbers.h"
 #include "raster/DIB.h"
 #include "raster/QuickFont.h"
-#include "raster/UISettings.h"
+#include "raster/TouchTools.h"
 #include "window/Screen.h"
 
 namespace meshlo {

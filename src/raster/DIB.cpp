@@ -30,6 +30,11 @@ TRect MovedSaturating(const TRect& rect, std::int64_t dx, std::int64_t dy) {
 
 }  // namespace
 
+std::span<const Property> TDIB::Published() {
+  static constexpr Property list[] = {PublishedProperty<&TDIB::StoredForm, &TDIB::SetStoredForm>("DIB")};
+  return list;
+}
+
 void TDIB::Create() {
   Super::Create();
   SetSharedImage(EmptySharedDIB());
@@ -110,7 +115,8 @@ void TDIB::SetSize(std::int32_t width, std::int32_t height, int bitDepth) {
   if (width < 1 || height < 1) return ReleasePixels();
   if (width == width_ && height == height_ && bitDepth == bitDepth_ && !external_) return;
   auto image = std::make_shared<TDIBSharedImage>(width, height, bitDepth, shared_->MemoryImage);
-  if (image->ColorTableCount() > 0) image->ColorTable = shared_->ColorTable;
+  image->ColorTable = shared_->ColorTable;
+  if (bitDepth == bitDepth_) image->Masks = shared_->Masks;
   SetSharedImage(std::move(image));
 }
 
@@ -153,12 +159,31 @@ void TDIB::MakeStoragePrivate(bool memoryImage) {
 }
 
 TCanvas* TDIB::GetCanvas() {
+  if (!GetEmpty()) SetBitDepth(32);
   if (!canvas_) {
-    if (bitDepth_ != 32) SetBitDepth(32);
+    MakeStoragePrivate(false);
     canvas_ = New<TCanvas>();
+    canvas_->OnChanging = On<&TDIB::CanvasChanging>(this);
     BindCanvas();
   }
   return canvas_;
+}
+
+void TDIB::DropDeviceContext() {
+  if (external_ || GetEmpty() || shared_->MemoryImage) return;
+  if (shared_.use_count() > 1) SetSharedImage(shared_->Duplicate(true));
+  shared_->MemoryImage = true;
+}
+
+std::span<const TPixel> TDIB::ColorTable() const {
+  return std::span(shared_->ColorTable).first(static_cast<std::size_t>(shared_->ColorTableCount()));
+}
+
+void TDIB::SetColorTable(std::span<const TPixel> colors) {
+  if (external_) return;
+  if (shared_.use_count() > 1) SetSharedImage(shared_->Duplicate(shared_->MemoryImage));
+  TDIBSharedImage::Colors& table = shared_->ColorTable;
+  std::ranges::copy(colors.first(std::min(colors.size(), table.size())), table.begin());
 }
 
 void TDIB::BindCanvas() {

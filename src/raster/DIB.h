@@ -60,6 +60,8 @@ constexpr int PngUnfiltered = 2;
 class TDIB : public TGraphic {
   MESHLO_CLASS(TDIB, TGraphic)
  public:
+  static std::span<const Property> Published();
+
   // Creation
 
   /// An empty image.
@@ -105,8 +107,15 @@ class TDIB : public TGraphic {
   void ReleasePixels();
   /// Gives the image pixels of its own when it shares them.
   void MakeStoragePrivate(bool memoryImage = true);
-  /// For lines and graphics of the window framework on this image, created on first use.
+  /// For lines and graphics of the window framework on this image, created on first use. What is drawn there shows in
+  /// this image only.
   TCanvas* GetCanvas();
+  /// Ends the work of the canvas: the pixels are a plain memory image again, and this image's own.
+  void DropDeviceContext();
+  /// What the indexes of an image of up to 8 bits stand for; empty for other images.
+  std::span<const TPixel> ColorTable() const;
+  /// Up to 256 colours. An image without pixels keeps them for its first size.
+  void SetColorTable(std::span<const TPixel> colors);
 
   // Origin and clipping
 
@@ -268,6 +277,9 @@ class TDIB : public TGraphic {
   void ReadPNGStream(TStream& stream);
   /// Three channels, without alpha.
   void WritePNGStream(TStream& stream, int flags = 0);
+  /// What WriteData writes: the published property "DIB", by which forms hold their images.
+  std::vector<std::byte> StoredForm();
+  void SetStoredForm(const std::vector<std::byte>& data);
   void LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) override;
   std::vector<std::byte> SaveToClipboardFormat(std::uint32_t& format) override;
 
@@ -281,6 +293,7 @@ class TDIB : public TGraphic {
   void SetSharedImage(std::shared_ptr<TDIBSharedImage> image);
   void UpdateBits();
   void BindCanvas();
+  void CanvasChanging(TObject*) { MakeStoragePrivate(false); }
   void AttachVectorEngine();
   void SetVectorClip(const TRect& rect);
   void LoadPNGFile(StringView fileName);

@@ -48,12 +48,9 @@ void TDIB::LoadFromFile(StringView fileName) {
 }
 
 void TDIB::SaveToFile(StringView fileName) {
+  if (GetEmpty() || !EndsWithText(fileName, u".png")) return Super::SaveToFile(fileName);
   TMemoryStream stream;
-  if (EndsWithText(fileName, u".png")) {
-    WritePNGStream(stream);
-  } else {
-    SaveToStream(stream);
-  }
+  WritePNGStream(stream);
   ReplaceFile(fileName, stream.Bytes());
 }
 
@@ -118,7 +115,12 @@ void TDIB::ReadPNGStream(TStream& stream) {
 }
 
 void TDIB::WritePNGStream(TStream& stream, int flags) {
-  if (GetEmpty() || bitDepth_ < 24) return;
+  if (GetEmpty()) return;
+  if (bitDepth_ < 24) {
+    Owned<TDIB> converted = CreateCopy(*this);
+    converted->SetBitDepth(24);
+    return converted->WritePNGStream(stream, flags);
+  }
   std::vector<std::uint8_t> rows(std::size_t(width_) * height_ * 3);
   std::uint8_t* out = rows.data();
   for (std::int32_t y = 0; y < height_; ++y) {
@@ -169,6 +171,7 @@ void TDIB::LoadThroughPicture(StringView fileName) {
     Owned<TPicture> picture(New<TPicture>());
     picture->LoadFromFile(fileName);
     Assign(picture->Graphic());
+    DropDeviceContext();
   } catch (const Exception&) {
     ReportUnreadable(fileName);
   }
@@ -192,6 +195,17 @@ bool TDIB::CopyToClipboard() {
   return stream.Size() > 0 && PutClipboardData(CF_BITMAP, stream);
 }
 
+std::vector<std::byte> TDIB::StoredForm() {
+  TMemoryStream stream;
+  WriteData(stream);
+  return stream.Take();
+}
+
+void TDIB::SetStoredForm(const std::vector<std::byte>& data) {
+  TMemoryStream stream(data);
+  ReadData(stream);
+}
+
 void TDIB::LoadFromClipboardFormat(std::uint32_t, std::span<const std::byte> data) {
   TMemoryStream stream(data);
   ReadData(stream);
@@ -200,9 +214,7 @@ void TDIB::LoadFromClipboardFormat(std::uint32_t, std::span<const std::byte> dat
 std::vector<std::byte> TDIB::SaveToClipboardFormat(std::uint32_t& format) {
   constexpr std::uint32_t deviceIndependentBitmap = 8;
   format = deviceIndependentBitmap;
-  TMemoryStream stream;
-  WriteData(stream);
-  return stream.Take();
+  return StoredForm();
 }
 
 }  // namespace meshlo

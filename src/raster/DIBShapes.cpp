@@ -282,10 +282,18 @@ void TDIB::DrawWaveSpanAA(std::int32_t x, TPixel color, int gamma, int alpha, fl
   const auto& table = GammaTable(gamma);
   const int last = std::min(RoundToInt(bottom + 0.49999996) + 1, clip_.Bottom);
   const float up = 256 / (topEnd - top + 1), down = 1 / (bottom - bottomStart + 1);
+  alpha = std::clamp(alpha, 0, 256);
+  const bool finely = bitDepth_ == 32 && pixelMode_ == TDIBPixelMode::pmNormal;
   for (int y = std::max(RoundToInt(top - 0.49999996), clip_.Top); y < last; ++y) {
     const float rise = std::clamp((y - top + 1) * up, 0.f, 256.f);
     const float fall = std::clamp(1 - (y - bottomStart) * down, 0.f, 1.f);
-    BlendPixel(x, y, color, table[ToAlpha(rise * fall)] * alpha >> 8);
+    const int share = table[ToAlpha(rise * fall)] * alpha;
+    if (finely) {
+      TPixel* pixel = PixelsAt(PixelAddress(x, y));
+      *pixel = BlendFinely(*pixel, color, share >> 4);
+    } else {
+      BlendPixel(x, y, color, share >> 8);
+    }
   }
 }
 

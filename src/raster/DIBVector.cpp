@@ -64,7 +64,7 @@ using Channels = std::array<float, 4>;
 constexpr int Entries = 256;
 constexpr float PerLevel = 128;
 
-class ColorTable {
+class PaintTable {
  public:
   void Ramp(int first, int last, const Channels& from, const Channels& to, float curve, int flags) {
     Channels difference;
@@ -94,7 +94,7 @@ Channels ChannelsOf(TColor32 color, float level = 0) {
 }  // namespace
 
 void TDIB::SetVectorGradient(TColor32 color1, TColor32 color2, float curve, int flags, int table) {
-  ColorTable colors;
+  PaintTable colors;
   colors.Ramp(0, Entries, ChannelsOf(color1), ChannelsOf(color2), curve, flags);
   colors.Set(GetVectorEngine(), table);
 }
@@ -102,21 +102,21 @@ void TDIB::SetVectorGradient(TColor32 color1, TColor32 color2, float curve, int 
 void TDIB::SetVectorGradient3(TColor32 color1, TColor32 color2, TColor32 color3, int split, float curve1, float curve2,
                               int flags, int table) {
   split = std::clamp(split, 0, Entries);
-  ColorTable colors;
+  PaintTable colors;
   colors.Ramp(0, split, ChannelsOf(color1), ChannelsOf(color2), curve1, flags);
   colors.Ramp(split, Entries, ChannelsOf(color2), ChannelsOf(color3), curve2, flags);
   colors.Set(GetVectorEngine(), table);
 }
 
 void TDIB::SetVectorAlphaGradient(TColor32 color, float level1, float level2, float curve, int flags, int table) {
-  ColorTable colors;
+  PaintTable colors;
   colors.Ramp(0, Entries, ChannelsOf(color, level1), ChannelsOf(color, level2), curve, flags);
   colors.Set(GetVectorEngine(), table);
 }
 
 void TDIB::SetVectorAlphaGradientFrom(TColor32 color, float level1, float level2, int split, float curve, int table) {
   split = std::clamp(split, 0, Entries - 1);
-  ColorTable colors;
+  PaintTable colors;
   colors.Ramp(split, Entries, ChannelsOf(color, level1), ChannelsOf(color, level2), curve, RampExponential);
   colors.Repeat(split, split);
   colors.Set(GetVectorEngine(), table);

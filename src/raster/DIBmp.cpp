@@ -13,6 +13,12 @@ std::int32_t Ceiling(double value) { return static_cast<std::int32_t>(std::lrint
 
 }  // namespace
 
+std::span<const Property> TDIBmp::Published() {
+  static constexpr Property list[] = {PublishedProperty<&TDIBmp::ILCount, &TDIBmp::SetILCount>("ILCount"),
+                                      PublishedField<&TDIBmp::DrawMode>("DrawMode")};
+  return list;
+}
+
 void TDIBmp::Assign(TPersistent* source) {
   if (auto* image = dynamic_cast<TDIBmp*>(source)) {
     count_ = image->count_;

@@ -10,6 +10,8 @@ enum class TDIBmpDrawMode : std::uint8_t { dmNormal, dmTransparent, dmBlend, dmA
 class TDIBmp : public TDIB {
   MESHLO_CLASS(TDIBmp, TDIB)
  public:
+  static std::span<const Property> Published();
+
   TDIBmpDrawMode DrawMode = TDIBmpDrawMode::dmNormal;
 
   void Assign(TPersistent* source) override;

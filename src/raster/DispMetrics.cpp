@@ -7,7 +7,9 @@
 #include "raster/Cursors.h"
 #include "raster/QuickFont.h"
 #include "raster/ScratchImages.h"
+#include "raster/TouchTools.h"
 #include "raster/UISettings.h"
+#include "window/MouseHelp.h"
 #include "window/Screen.h"
 
 namespace meshlo {
@@ -78,6 +80,7 @@ void ApplyGUIScale(std::int32_t ppi, std::int32_t menuPPI, std::int32_t altPPI, 
   if (wholePPI < 96) wholePPI = ppi;
   if (textPPI < 96) textPPI = ppi;
   DefaultDispMetrics->SetPPI(ppi, textPPI);
+  DisplayScale = DefaultDispMetrics->Scale;
   MenuDispMetrics->SetPPI(menuPPI, textPPI);
   AltDispMetrics->SetPPI(altPPI, textPPI);
   WholeDispMetrics->SetPPI((wholePPI + 48) / 96 * 96, textPPI);

@@ -1,5 +1,7 @@
 #include "raster/JPEGImage.h"
 
+#include <algorithm>
+
 #include "platform/VideoLibrary.h"
 #include "window/Bitmap.h"
 
@@ -20,6 +22,20 @@ void TJPEGImage::Assign(TPersistent* source) {
   } else {
     Super::Assign(source);
   }
+}
+
+void TJPEGImage::AssignTo(TPersistent* target) {
+  auto* bitmap = dynamic_cast<TBitmap*>(target);
+  if (!bitmap) return Super::AssignTo(target);
+  bitmap->SetHeight(0);
+  bitmap->SetPixelFormat(TPixelFormat::pfPremultipliedRGBA);
+  bitmap->SetWidth(data_->Width);
+  bitmap->SetHeight(data_->Height);
+  const TPixel* from = data_->Pixels.data();
+  for (std::int32_t y = 0; y < data_->Height; ++y, from += data_->Width) {
+    std::transform(from, from + data_->Width, PixelsAt(bitmap->ScanLine(y)), ExchangeRedBlue);
+  }
+  bitmap->Changed(this);
 }
 
 bool TJPEGImage::Equals(TGraphic* other) {

@@ -14,6 +14,8 @@ class TJPEGImage : public TGraphic {
  public:
   void Create() override;
   void Assign(TPersistent* source) override;
+  /// A bitmap takes size and pixels.
+  void AssignTo(TPersistent* target) override;
   bool Equals(TGraphic* other) override;
 
   void Draw(TCanvas&, const TRect&) override {}

@@ -122,6 +122,15 @@ MESHLO_VECTORIZED void BlendRow(TPixel* row, int count, TPixel color, int alpha)
   EachStep(row, row, count, [&](TPixel* to, const TPixel*) MESHLO_INLINED { Mix(to, colors, alphas); });
 }
 
+TPixel BlendFinely(TPixel pixel, TPixel color, int share) {
+  TPixel mixed = 0;
+  for (int shift = 0; shift < 32; shift += 8) {
+    const int old = static_cast<int>(pixel >> shift & 0xFF), added = static_cast<int>(color >> shift & 0xFF);
+    mixed |= static_cast<TPixel>(old + ((added - old) * share >> 12)) << shift;
+  }
+  return mixed;
+}
+
 MESHLO_VECTORIZED void BlendRowAlphas(TPixel* row, int count, TPixel color, const std::uint16_t* alphas) {
   Pixels colors;
   Repeat(color, colors);

@@ -13,6 +13,8 @@ namespace meshlo {
 void FillRow(TPixel* row, int count, TPixel color);
 /// p * (256 - alpha) + color * alpha, / 256, for each byte.
 void BlendRow(TPixel* row, int count, TPixel color, int alpha);
+/// p + (color - p) * share / 4096 for each byte: faint waveforms need finer steps than 256.
+TPixel BlendFinely(TPixel pixel, TPixel color, int share);
 /// As BlendRow with an alpha of its own for each pixel.
 void BlendRowAlphas(TPixel* row, int count, TPixel color, const std::uint16_t* alphas);
 /// p + color * alpha / 256 for each byte, saturating.

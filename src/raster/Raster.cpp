@@ -7,6 +7,7 @@
 #include "raster/JPEGImage.h"
 #include "raster/QuickFont.h"
 #include "raster/ScratchImages.h"
+#include "raster/TouchTools.h"
 #include "window/Picture.h"
 
 namespace meshlo {
@@ -16,6 +17,7 @@ bool StartRaster() {
   for (StringView extension : {u"jpeg", u"jpg"}) {
     TPicture::RegisterFileFormat(extension, u"JPEG Image File", TJPEGImage::Info);
   }
+  InitTouchTools();
   InitDispMetrics();
   return true;
 }
@@ -25,6 +27,7 @@ void EndRaster() {
   DoneCursors();
   DoneQuickFonts();
   DoneDispMetrics();
+  DoneTouchTools();
   FreeAllScratchDIBs();
   TPicture::UnregisterGraphicClass(TJPEGImage::Info);
   TPicture::UnregisterGraphicClass(TDIBmp::Info);

@@ -2,15 +2,14 @@
 
 #include "platform/Registry.h"
 #include "raster/AnimationTimer.h"
-#include "raster/Cursors.h"
 #include "raster/DispMetrics.h"
+#include "raster/TouchTools.h"
 #include "window/Control.h"
 
 namespace meshlo {
 
 std::int32_t FancyAnimationsLevel = 2;
 bool MenuTransparency = true;
-std::int32_t InputDeviceType = 0;
 void (*OnUISettingsChanged)() = nullptr;
 
 void ReadSharedUISettings() {
@@ -19,20 +18,12 @@ void ReadSharedUISettings() {
   SetInputDeviceType(read(u"Input device type", 0), true);
   FancyAnimationsLevel = read(u"Fancy animations", FancyAnimationsLevel);
   SmoothingFactor = read(u"Smoothing factor", SmoothingFactor);
-  SetAnimationInterval(AnimationInterval());
+  SetAnimationInterval(GetAnimationInterval());
   MenuTransparency = read(u"Menu transparency", 1) != 0;
   PPIFlags = read(u"PPI flags", 1);
   ApplyGUIScale(0, 0, 0, 0, 0);
   VerticalWheelSpeed = read(u"Vertical scrolling speed", VerticalWheelSpeed);
   HorizontalWheelSpeed = read(u"Horizontal scrolling speed", HorizontalWheelSpeed);
-}
-
-void SetInputDeviceType(std::int32_t type, bool keepCursors) {
-  if (type != InputDeviceType) {
-    InputDeviceType = type;
-    if (!keepCursors) PreloadCursors();
-  }
-  if (OnUISettingsChanged) OnUISettingsChanged();
 }
 
 }  // namespace meshlo

@@ -8,17 +8,11 @@ namespace meshlo {
 
 extern std::int32_t FancyAnimationsLevel;  // 0 none to 3
 extern bool MenuTransparency;
-/// 0 mouse, anything else touch-style input.
-extern std::int32_t InputDeviceType;
-/// The platform reports no touch hardware: no control asks for touch messages, and none arrive.
-constexpr bool TouchAvailable = false;
 
 /// Called after the settings above or the scale changed, for what the controls derive from them.
 extern void (*OnUISettingsChanged)();
 
 /// Reads the settings and applies them. Missing ones keep their value.
 void ReadSharedUISettings();
-/// The default cursor follows the device, unless `keepCursors` is set.
-void SetInputDeviceType(std::int32_t type, bool keepCursors = false);
 
 }  // namespace meshlo

@@ -14,12 +14,17 @@ bool Exists(const std::string& path) {
   return ::lstat(path.c_str(), &info) == 0;
 }
 
+bool IsPlain(std::string_view name) {
+  return std::ranges::all_of(name, [](char c) { return static_cast<unsigned char>(c) < 0x80; });
+}
+
 bool SameName(std::string_view a, std::string_view b) {
   // Only A to Z have a case here, and their bytes stand for nothing else in UTF-8.
   const auto same = [](char x, char y) {
     return x == y || ToLower(static_cast<unsigned char>(x)) == ToLower(static_cast<unsigned char>(y));
   };
-  return std::equal(a.begin(), a.end(), b.begin(), b.end(), same);
+  if (std::equal(a.begin(), a.end(), b.begin(), b.end(), same)) return true;
+  return !IsPlain(a) && !IsPlain(b) && SameText(NormalizeStringNFC(ToUtf16(a)), NormalizeStringNFC(ToUtf16(b)));
 }
 
 /// The entry of a folder that matches, the first in byte order when several do; empty when none does.

@@ -26,9 +26,11 @@ PropertyValue PackText(StringView text) { return String(text); }
 PropertyValue PackObject(TObject* object) { return object; }
 PropertyValue PackInteger(std::int64_t number) { return number; }
 PropertyValue PackNumber(double number) { return number; }
+PropertyValue PackData(std::vector<std::byte> data) { return data; }
 
 const String& TextIn(const PropertyValue& value) { return std::get<String>(value); }
 TObject* ObjectIn(const PropertyValue& value) { return std::get<TObject*>(value); }
+const std::vector<std::byte>& DataIn(const PropertyValue& value) { return std::get<std::vector<std::byte>>(value); }
 
 std::int64_t IntegerIn(const PropertyValue& value) {
   const auto* number = std::get_if<double>(&value);

@@ -1,12 +1,14 @@
 #pragma once
 
 #include <concepts>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <span>
 #include <string_view>
 #include <type_traits>
 #include <variant>
+#include <vector>
 
 #include "runtime/Event.h"
 #include "runtime/FunctionRef.h"
@@ -145,8 +147,9 @@ constexpr Class Describe() {
   return info;
 }
 
-/// What a published property holds. A text, number, flag or enumeration is copied; an object is referred to.
-using PropertyValue = std::variant<std::int64_t, double, String, TObject*>;
+/// What a published property holds. A text, number, flag, enumeration or stored form is copied; an object is referred
+/// to.
+using PropertyValue = std::variant<std::int64_t, double, String, TObject*, std::vector<std::byte>>;
 
 /// A published property: reached by name, for translation of texts, object references and sample settings. A class
 /// lists its own, and inherits the others:
@@ -170,10 +173,12 @@ PropertyValue PackText(StringView text);
 PropertyValue PackObject(TObject* object);
 PropertyValue PackInteger(std::int64_t number);
 PropertyValue PackNumber(double number);
+PropertyValue PackData(std::vector<std::byte> data);
 const String& TextIn(const PropertyValue& value);
 TObject* ObjectIn(const PropertyValue& value);
 std::int64_t IntegerIn(const PropertyValue& value);
 double NumberIn(const PropertyValue& value);
+const std::vector<std::byte>& DataIn(const PropertyValue& value);
 
 template <class V>
 PropertyValue Pack(V&& value) {
@@ -186,6 +191,8 @@ PropertyValue Pack(V&& value) {
     return PackNumber(value);
   else if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
     return PackInteger(static_cast<std::int64_t>(value));
+  else if constexpr (std::same_as<T, std::vector<std::byte>>)
+    return PackData(std::forward<V>(value));
   else
     return PackText(value);
 }
@@ -199,6 +206,8 @@ decltype(auto) Unpack(const PropertyValue& value) {
     return static_cast<T>(NumberIn(value));
   else if constexpr (std::is_arithmetic_v<T> || std::is_enum_v<T>)
     return static_cast<T>(IntegerIn(value));
+  else if constexpr (std::same_as<T, std::vector<std::byte>>)
+    return DataIn(value);
   else
     return TextIn(value);
 }

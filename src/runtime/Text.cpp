@@ -9,6 +9,9 @@ namespace meshlo {
 namespace {
 
 constexpr char32_t Replacement = 0xFFFD;
+constexpr char16_t FirstCombining = 0x300;
+
+String (*composeText)(StringView) = nullptr;
 
 bool IsContinuation(char c) { return (static_cast<unsigned char>(c) & 0xC0) == 0x80; }
 
@@ -163,6 +166,14 @@ std::vector<String> Split(StringView text, char16_t separator) {
   pieces.emplace_back(text);
   return pieces;
 }
+
+String NormalizeStringNFC(StringView text) {
+  // Below the first combining character nothing can be taken together.
+  const bool composed = std::ranges::all_of(text, [](char16_t c) { return c < FirstCombining; });
+  return composed || !composeText ? String(text) : composeText(text);
+}
+
+void SetTextComposer(String (*compose)(StringView)) { composeText = compose; }
 
 String IntToText(std::int64_t value) { return ToUtf16(std::to_string(value)); }
 

@@ -33,6 +33,11 @@ std::size_t FindText(StringView text, StringView part, std::size_t from = 0);
 /// Cuts blanks and control characters from both ends.
 String Trim(StringView text);
 String ReplaceAll(StringView text, StringView what, StringView with);
+/// With each accent and its letter as one character (Unicode's form C): files from a Mac have them apart in their
+/// names.
+String NormalizeStringNFC(StringView text);
+/// The tables for that are large, so whoever has them does it; until then texts stay as they are. Called on any thread.
+void SetTextComposer(String (*compose)(StringView text));
 /// Puts the values in turn where the text has "%s" or "%d".
 String FormatText(StringView text, std::initializer_list<StringView> values);
 /// n separators give n + 1 pieces; an empty text gives one empty piece.

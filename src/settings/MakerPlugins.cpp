@@ -4,8 +4,37 @@
 
 namespace meshlo {
 
+namespace {
+
+/// Effects that were delivered as VST 2 plug-ins and are native ones now, under the same names.
+constexpr StringView FormerVstEffects[] = {
+    u"Vantic Chorus",     u"Vantic Compressor", u"Vantic Delay",          u"Vantic Distortion",
+    u"Vantic Equalizer",  u"Vantic Expander",   u"Vantic Flanger",        u"Vantic Gate",
+    u"Vantic Limiter",    u"Vantic Panner",     u"Vantic Phaser",         u"Vantic Pitch Shifter",
+    u"Vantic Reverb",     u"Vantic Tremolo",    u"Vantic Stereo Widener", u"Vantic Vocoder",
+};
+
+std::vector<TLegacyPlugin> LegacyPlugins() {
+  using Rule = TLegacyPlugin::Rule;
+  constexpr std::int32_t vstEffect = 0, nativeEffect = 2, nativeGenerator = 3;
+  std::vector<TLegacyPlugin> plugins = {
+      {nativeEffect, u"Vantic Filter", nativeEffect, u"Vantic Multimode Filter", Rule::ByStateChunk},
+      {nativeEffect, u"Vantic Tone", nativeGenerator, u"Vantic Tone Generator", Rule::ByName},
+  };
+  for (const StringView name : FormerVstEffects) {
+    plugins.push_back({vstEffect, String(name), nativeEffect, String(name), Rule::FormerVst});
+  }
+  return plugins;
+}
+
+}  // namespace
+
 TMakerPlugins& MakerPlugins() {
-  static TMakerPlugins plugins;
+  static TMakerPlugins plugins = [] {
+    TMakerPlugins known;
+    known.Legacy = LegacyPlugins();
+    return known;
+  }();
   return plugins;
 }
 

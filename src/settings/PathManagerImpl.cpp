@@ -182,7 +182,7 @@ struct Enumeration {
     const std::uint32_t attributes =
         (isFolder ? FolderAttribute : ArchiveAttribute) | (name.starts_with(u'.') ? HiddenAttribute : 0);
     const bool shorten = !isFolder && Flags & EnumerateFlag::WithoutExtension;
-    const std::string shown = ToUtf8(shorten ? ExtractFileNameNoExt(name) : name);
+    const std::string shown = ToUtf8(NormalizeStringNFC(shorten ? ExtractFileNameNoExt(name) : name));
     const std::string folder = ToUtf8(Flags & EnumerateFlag::RelativeFolders ? below : top + below);
     const double modified = static_cast<double>(FileDateTime(top + below + name)) / secondsPerDay + daysBefore1970;
     std::int32_t answer = 0;

@@ -152,7 +152,7 @@ tresult TVST3Host::getContextInfoValue(std::int32_t& value, const char* id) {
     value = host.GetChannelValue(ChannelSends);
   } else if (name.starts_with(sendLevel)) {
     if (std::int64_t send; ParseInt(ToUtf16(name.substr(sendLevel.size())), send)) {
-      value = host.GetChannelValue(ChannelSendLevel);
+      value = host.GetChannelValue(ChannelSendLevel, static_cast<int>(send));
     }
   } else if (name == "maxSendlevel") {
     value = host.GetChannelValue(ChannelMaxSendLevel);

@@ -237,7 +237,9 @@ void TVST3Plugin::SetCurrentProgram(int index) {
     const String& path = presetFiles_[i - programs_.size()].Path;
     if (!FileExistsNotDir(path)) return;
     TFileStream file(path, FileMode::Read);
-    if (LoadVstPreset(file)) currentProgram_ = index;
+    if (!LoadVstPreset(file)) return;
+    currentProgram_ = index;
+    NotifyPluginChanged(PluginChangeFlag::Display, true);
     return;
   }
   const Program& program = programs_[i];

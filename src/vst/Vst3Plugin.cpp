@@ -27,6 +27,11 @@ BusDirections Direction(bool input) { return input ? kInput : kOutput; }
 constexpr const char* ChannelKeys[] = {"name", "index", "color", "selected",  "focused",     "volume",
                                        "pan",  "mute",  "solo",  "maxVolume", "maxSendlevel"};
 
+/// VST 3 keeps the blue in the lowest byte, where others have the red.
+std::uint32_t ToArgb(std::uint32_t colour) {
+  return (colour & 0xFF00FF00) | (colour & 0xFF) << 16 | (colour >> 16 & 0xFF);
+}
+
 }  // namespace
 
 TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings)
@@ -489,7 +494,7 @@ void TVST3Plugin::NotifyChannelContext(std::span<const char* const> keys) {
   channelInfo_->Clear();
   channelInfo_->setString("channel name", name.c_str());
   channelInfo_->setInt("channel name length", static_cast<std::int64_t>(name.size()));
-  channelInfo_->setInt("channel color", Host().GetChannelValue(2));
+  channelInfo_->setInt("channel color", ToArgb(static_cast<std::uint32_t>(Host().GetChannelValue(2))));
   channelInfo_->setInt("channel index", Host().GetChannelValue(1) + 1);
   GuardedCall([&] { infoListener_->setChannelContextInfos(channelInfo_.get()); });
 }
@@ -505,12 +510,11 @@ void TVST3Plugin::ChannelInfoChanged(int kind) {
 }
 
 void TVST3Plugin::AddHostParamMenuItems(TMenuItemList& items, int index) {
-  enum LineFlags : std::uint32_t { Disabled = 1, Checked = 2 };
   TParamMenuLine line;
   for (int i = 0; Host().GetParamMenu(index, i, line); ++i) {
     std::uint32_t flags = ParamMenuFlag::RunByHost;
-    if (!(line.Flags & Disabled)) flags |= ParamMenuFlag::Enabled;
-    if (line.Flags & Checked) flags |= ParamMenuFlag::Checked;
+    if (!(line.Flags & ParamMenuLineFlag::Disabled)) flags |= ParamMenuFlag::Enabled;
+    if (line.Flags & ParamMenuLineFlag::Checked) flags |= ParamMenuFlag::Checked;
     if (line.Text == u"-") flags |= ParamMenuFlag::Separator;
     items.AddItem(index, i, line.Text, flags);
   }

@@ -142,6 +142,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void FillContext(vst3::ProcessContext& context);
   void ForwardOutputs();
   void AddEvent(vst3::Event event);
+  std::int32_t EventBus(int port) const;
   void UpdateMidiMapping();
   bool MidiParam(int bus, int channel, int controller, vst3::ParamID& id) const;
   void SelectProgramParam(int program);

@@ -157,11 +157,14 @@ void TVST3Plugin::AddEvent(vst3::Event event) {
   pendingEvents_->addEvent(event);
 }
 
+/// The host has more ports than most plug-ins have event inputs.
+std::int32_t TVST3Plugin::EventBus(int port) const { return port >= 0 && port < std::ssize(EventInputs) ? port : 0; }
+
 void TVST3Plugin::NoteOn(const TNoteOn& note) {
   if (!TakesNotes) return;
   const float rounded = std::nearbyint(note.Pitch);
   vst3::Event event{};
-  event.busIndex = 0;
+  event.busIndex = EventBus(note.VoiceIndex);
   event.sampleOffset = note.FrameOffset;
   event.flags = note.Flag ? kIsLive : 0;
   event.type = kNoteOnEvent;
@@ -177,6 +180,7 @@ void TVST3Plugin::NoteOn(const TNoteOn& note) {
 void TVST3Plugin::NoteOff(const TNoteOff& note) {
   if (!TakesNotes) return;
   vst3::Event event{};
+  event.busIndex = EventBus(note.VoiceIndex);
   event.sampleOffset = note.FrameOffset;
   event.flags = note.Flag ? kIsLive : 0;
   event.type = kNoteOffEvent;
@@ -206,7 +210,7 @@ void TVST3Plugin::UpdateMidiMapping() {
 }
 
 bool TVST3Plugin::MidiParam(int bus, int channel, int controller, ParamID& id) const {
-  const auto index = static_cast<std::size_t>(bus);
+  const auto index = static_cast<std::size_t>(EventBus(bus));
   if (index >= midiParams_.size()) return false;
   id = midiParams_[index][static_cast<std::size_t>(channel & 15)][static_cast<std::size_t>(controller)];
   return id != kNoParamId;
@@ -220,7 +224,8 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
   switch (status) {
     case MidiStatus::NoteOn:
       if (data2 > 0) {
-        return NoteOn({.Tag = 0,
+        return NoteOn({.VoiceIndex = port,
+                       .Tag = 0,
                        .Key = float(data1),
                        .Pitch = float(data1),
                        .Velocity = data2,
@@ -229,7 +234,8 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
       }
       [[fallthrough]];
     case MidiStatus::NoteOff:
-      return NoteOff({.Tag = 0,
+      return NoteOff({.VoiceIndex = port,
+                      .Tag = 0,
                       .Key = float(data1),
                       .ReleaseVelocity = data2,
                       .Channel = static_cast<std::uint8_t>(channel),

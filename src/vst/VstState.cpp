@@ -308,10 +308,13 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
     const std::size_t programs =
         std::min(records.size() - 1, static_cast<std::size_t>(std::max(0, effect_->numPrograms)));
     for (std::size_t i = 0; i < programs; ++i) {
-      if (records[i + 1].Kind != FxKind::Program) continue;
+      const FxRecord& record = records[i + 1];
+      const bool hasChunk = record.Kind == FxKind::ChunkProgram && HasFlag(effFlagsProgramChunks);
+      if (record.Kind != FxKind::Program && !hasChunk) continue;
       SelectProgram(static_cast<int>(i));
-      WriteProgramName(static_cast<int>(i), records[i + 1].ProgramName(), false);
-      setValues(records[i + 1], false);
+      if (hasChunk) RestoreChunk(record.Chunk, true);
+      WriteProgramName(static_cast<int>(i), record.ProgramName(), false);
+      setValues(record, false);
     }
     SelectProgram(current);
   }

@@ -4,6 +4,7 @@
 
 #include "runtime/Scope.h"
 #include "window/Application.h"
+#include "window/ImageList.h"
 #include "window/KeyCodes.h"
 
 namespace meshlo {
@@ -99,13 +100,50 @@ void TCustomAction::SetActionList(TCustomActionList* value) {
   if (value) value->actions_.push_back(this);
 }
 
+void TCustomAction::SetCategory(const String& value) {
+  if (category_ == value) return;
+  category_ = value;
+  if (list_) list_->Change();
+}
+
+int TCustomAction::Index() const {
+  return list_ ? static_cast<int>(std::ranges::find(list_->actions_, this) - list_->actions_.begin()) : -1;
+}
+
+void TCustomAction::SetIndex(int value) {
+  if (!list_) return;
+  auto& actions = list_->actions_;
+  const int last = static_cast<int>(actions.size()) - 1;
+  std::erase(actions, this);
+  actions.insert(actions.begin() + std::clamp(value, 0, last), this);
+}
+
 void TCustomAction::RemoveClient(TComponent* client) {
+  if (ActionComponent == client) ActionComponent = nullptr;
   std::erase_if(clients_, [client](const Client& c) { return c.Component == client; });
 }
 
 void TCustomActionList::Destroy() {
+  FreeAndNil(imageChanges_);
   while (!actions_.empty()) actions_.back()->Free();
   Super::Destroy();
+}
+
+void TCustomActionList::Notification(TComponent* component, ComponentOperation operation) {
+  Super::Notification(component, operation);
+  if (operation == ComponentOperation::Remove && component == images_) SetImages(nullptr);
+}
+
+void TCustomActionList::SetImages(TCustomImageList* value) {
+  if (images_) RemoveFreeNotification(images_);
+  images_ = value;
+  FreeNotification(value);
+  WatchImages(imageChanges_, value, On<&TCustomActionList::ImageListChanged>(this));
+}
+
+void TCustomActionList::Change() {
+  OnChange(this);
+  for (TCustomAction* action : std::vector(actions_)) action->OnChange(action);
 }
 
 bool TCustomActionList::IsShortCut(TWMKey& message) {

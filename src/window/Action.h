@@ -7,7 +7,9 @@
 
 namespace meshlo {
 
+class TChangeLink;
 class TCustomActionList;
+class TCustomImageList;
 
 /// A command: its texts, state and handler, taken over by the menu items and controls that it is assigned to.
 class TCustomAction : public TComponent {
@@ -15,12 +17,16 @@ class TCustomAction : public TComponent {
  public:
   using ExecuteChanged = Event<void(const TNotifyEvent& execute)>;
 
+  /// While an action runs because something was clicked, the menu item that was.
+  static inline TComponent* ActionComponent = nullptr;
+
   TNotifyEvent OnChange, OnUpdate;
   Event<void(String& hint, bool& canShow)> OnHint;
   std::vector<TShortCut> SecondaryShortCuts;
   int GroupIndex = 0;
   bool AutoCheck = false;
   bool DisableIfNoHandler = true;
+  THelpType HelpType = htKeyword;
 
   void Destroy() override;
   void SetParentComponent(TComponent* value) override;
@@ -47,7 +53,9 @@ class TCustomAction : public TComponent {
   /// Unchecks the others of its group.
   void SetChecked(bool value);
   int HelpContext() const { return helpContext_; }
-  void SetHelpContext(int value) { Store(helpContext_, value); }
+  virtual void SetHelpContext(int value) { Store(helpContext_, value); }
+  const String& HelpKeyword() const { return helpKeyword_; }
+  virtual void SetHelpKeyword(const String& value) { Store(helpKeyword_, value); }
   int ImageIndex() const { return imageIndex_; }
   void SetImageIndex(int value) { Store(imageIndex_, value); }
   TShortCut ShortCut() const { return shortCut_; }
@@ -55,6 +63,12 @@ class TCustomAction : public TComponent {
 
   TCustomActionList* ActionList() const { return list_; }
   void SetActionList(TCustomActionList* value);
+  /// Groups the actions of a list for those who show it.
+  const String& Category() const { return category_; }
+  void SetCategory(const String& value);
+  /// The position in the list, -1 without one.
+  int Index() const;
+  void SetIndex(int value);
 
   /// `changed` is told a new handler before it takes effect.
   void AddClient(TComponent* client, ExecuteChanged changed) { clients_.push_back({client, changed}); }
@@ -78,7 +92,7 @@ class TCustomAction : public TComponent {
   std::vector<Client> clients_;
   TCustomActionList* list_ = nullptr;
   TNotifyEvent onExecute_;
-  String caption_, hint_;
+  String caption_, hint_, helpKeyword_, category_;
   int helpContext_ = 0;
   int imageIndex_ = -1;
   TShortCut shortCut_ = 0;
@@ -93,16 +107,27 @@ class TCustomActionList : public TComponent {
   MESHLO_CLASS(TCustomActionList, TComponent)
  public:
   Event<void(TCustomAction*action, bool&handled)> OnExecute, OnUpdate;
+  TNotifyEvent OnChange;
 
   void Destroy() override;
+  void Notification(TComponent* component, ComponentOperation operation) override;
 
   const std::vector<TCustomAction*>& Actions() const { return actions_; }
+  /// What the actions' ImageIndex refers to.
+  TCustomImageList* Images() const { return images_; }
+  virtual void SetImages(TCustomImageList* value);
+  /// Tells the list's listener, then those of its actions.
+  virtual void Change();
   bool IsShortCut(TWMKey& message);
 
  private:
   friend class TCustomAction;
 
+  void ImageListChanged(TObject*) { Change(); }
+
   std::vector<TCustomAction*> actions_;  // freed with the list
+  TCustomImageList* images_ = nullptr;   // borrowed
+  TChangeLink* imageChanges_ = nullptr;  // owned, with the images
 };
 
 }  // namespace meshlo

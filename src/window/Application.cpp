@@ -29,13 +29,14 @@ void ReportBridgeException() {
 }
 
 /// Who asks for help is answered by the module that owns the application.
+using THelpEvent = std::uint8_t (*)(void* self, std::uint16_t command, std::int64_t data, std::uint8_t* callHelp);
+
 bool CallHelpHandler(std::int64_t context) {
   void* const* handler = GlobalState().HelpHandler;
   if (!handler[0]) return false;
   std::uint8_t callHelp = 1;
-  using Handler = std::uint8_t (*)(void* self, std::uint16_t command, std::int64_t data, std::uint8_t* callHelp);
   constexpr std::uint16_t HelpContextCommand = 1;
-  return reinterpret_cast<Handler>(handler[0])(handler[1], HelpContextCommand, context, &callHelp) != 0;
+  return reinterpret_cast<THelpEvent>(handler[0])(handler[1], HelpContextCommand, context, &callHelp) != 0;
 }
 
 }  // namespace
@@ -44,6 +45,7 @@ void TApplication::Create(TComponent* owner) {
   Super::Create(owner);
   SetBridgeExceptionHandler(ReportBridgeException);
   handle_ = Cocoa.QNApplicationCreate();
+  exeName_ = CFStringToString(Cocoa.QNModuleGetPath(ObjectGetPropPointer(handle_, ApplicationProp::Module)));
   ObjectSetEventHandler(handle_, On<&TApplication::HandleAppEvent>(this));
   runLoopObserver_ = Cocoa.QNRunLoopObserverCreate();
   ObjectSetEventHandler(runLoopObserver_, On<&TApplication::HandleRunLoop>(this));
@@ -67,15 +69,13 @@ void TApplication::AdoptExternalHandle(BridgeHandle hostApplication) {
 }
 
 void TApplication::StartIdleTimer() {
-  auto* timer = New<TTimer>(this);
-  timer->SetInterval(IdleInterval);
-  timer->SetOnTimer(On<&TApplication::IdleTimerTick>(this));
+  if (idleTimer_) return;
+  idleTimer_ = New<TTimer>(this);
+  idleTimer_->SetInterval(IdleInterval);
+  idleTimer_->SetOnTimer(On<&TApplication::IdleTimerTick>(this));
 }
 
-void TApplication::IdleTimerTick(TObject* sender) {
-  if (!adopted_) return Idle();
-  static_cast<TTimer*>(sender)->SetEnabled(false);
-}
+void TApplication::IdleTimerTick(TObject*) { adopted_ ? idleTimer_->SetEnabled(false) : Idle(); }
 
 void TApplication::HandleRunLoop(TEventData&) {
   if (MainQueue::OnMainThread()) RunBetweenEvents();
@@ -94,18 +94,85 @@ void TApplication::HandleAppEvent(TEventData& event) {
       HookMessage(handle_, TakePostedMessage(event));
       return;
     case ApplicationEvent::ActiveChanged: {
-      const bool active = ObjectGetPropBool(handle_, ApplicationProp::Active);
-      if (active == std::exchange(active_, active)) return;
-      // Windows that stay on top do so only while the program is the active one.
-      constexpr int Floating = 2, Normal = 0;
-      Cocoa.QNApplicationSetTopMosts(handle_, active ? Floating : Normal);
-      return active ? OnActivate(this) : OnDeactivate(this);
+      const bool before = active_;
+      UpdateActive();
+      if (active_ != before) TellActive(active_);
+      return;
     }
+    case ApplicationEvent::Activated:
+    case ApplicationEvent::Deactivated:
+      UpdateActive();
+      return TellActive(event.Kind == ApplicationEvent::Activated);
     case ApplicationEvent::TerminateRequest:
       return RequestTermination(event);
+    case ApplicationEvent::Notice:
+      return OnApplicationEvent1002(this);
+    case ApplicationEvent::ValidateCommand:
+    case ApplicationEvent::ExecuteCommand: {
+      TMenuItem* item = CommandItem(event.As<std::uint8_t>());
+      event.Result = !item || !item->Visible() ? CommandState::Hidden
+                     : !item->Enabled()        ? CommandState::Disabled
+                                               : CommandState::Enabled;
+      if (event.Kind == ApplicationEvent::ExecuteCommand && event.Result == CommandState::Enabled) item->Click();
+      return;
+    }
+    case ApplicationEvent::Idle:
+      return Idle();
+    case ApplicationEvent::OpenFile:
+      return OpenFile(event);
+    case ApplicationEvent::FinishedLaunching:
+      StartIdleTimer();
+      return OnFinishedLaunching(this);
     default:
       return;
   }
+}
+
+void TApplication::UpdateActive() { active_ = ObjectGetPropBool(handle_, ApplicationProp::Active); }
+
+void TApplication::RestoreTopMosts() {
+  constexpr int Floating = 2;
+  Cocoa.QNApplicationSetTopMosts(handle_, Floating);
+}
+
+void TApplication::NormalizeTopMosts() {
+  constexpr int Normal = 0;
+  Cocoa.QNApplicationSetTopMosts(handle_, Normal);
+}
+
+void TApplication::TellActive(bool active) {
+  active ? RestoreTopMosts() : NormalizeTopMosts();
+  (active ? OnActivate : OnDeactivate)(this);
+}
+
+void TApplication::OpenFile(TEventData& event) {
+  const String name = CFStringToString(static_cast<BridgeString*>(event.Payload));
+  event.Result = 1;  // also when the handler fails
+  bool handled = false;
+  if (OnOpenFile) {
+    OnOpenFile(this, name, handled);
+  } else {
+    PendingFileName = name;
+  }
+  event.Result = !handled;
+}
+
+TMenuItem* TApplication::CommandItem(int index) const {
+  return index >= 0 && index < std::ssize(commandItems_) ? commandItems_[static_cast<std::size_t>(index)] : nullptr;
+}
+
+void TApplication::SetCommandItem(int index, TMenuItem* item) {
+  commandItems_.at(static_cast<std::size_t>(index)) = item;
+  FreeNotification(item);
+}
+
+void TApplication::Notification(TComponent* component, ComponentOperation operation) {
+  Super::Notification(component, operation);
+  if (operation != ComponentOperation::Remove) return;
+  for (TMenuItem*& item : commandItems_) {
+    if (item == component) item = nullptr;
+  }
+  if (component == idleTimer_) idleTimer_ = nullptr;
 }
 
 void TApplication::RequestTermination(TEventData& event) {
@@ -185,6 +252,9 @@ void TApplication::SetHint(const String& value) {
   OnHint(this);
 }
 
+TControl* TApplication::GetHintControl() const { return GlobalState().HintControl; }
+void TApplication::SetHintControl(TControl* value) { GlobalState().HintControl = value; }
+
 void TApplication::BroadcastHint(const String& value) {
   const String before = std::exchange(hint_, value);
   OnHint(this);
@@ -196,7 +266,7 @@ void TApplication::Idle() {
     TControl* control = DoMouseIdle();
     if (!control) {
       SetHint({});
-    } else if (GlobalState().HintControl != control) {
+    } else if (GetHintControl() != control) {
       SetHint(GetLongHint(GetHint(control)));
     }
   }
@@ -220,6 +290,7 @@ String TApplication::GetHint(TControl* control) {
 
 TControl* TApplication::DoMouseIdle() {
   if (TControl* capture = GetCaptureControl()) return capture;
+  MouseForm = GetParentForm(GlobalState().MouseControl);
   TControl* target = FindDragTarget(GetCursorPos(), true);
   if (target == GlobalState().MouseControl) return target;
   // The handlers may free the new one, which empties the reference.
@@ -358,6 +429,7 @@ void TApplication::ControlDestroyed(TControl* control) {
   if (mainForm_ == control) mainForm_ = nullptr;
   if (CloseQueryForm == control) CloseQueryForm = nullptr;
   if (MenuOwnerForm == control) MenuOwnerForm = nullptr;
+  if (MouseForm == control) MouseForm = nullptr;
   if (Screen) {
     for (TCustomForm* form : Screen->CustomForms()) form->ControlDestroyed(control);
   }

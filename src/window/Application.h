@@ -1,5 +1,7 @@
 #pragma once
 
+#include <array>
+
 #include "platform/BridgeObjects.h"
 #include "runtime/Component.h"
 #include "runtime/Exceptions.h"
@@ -8,6 +10,7 @@
 namespace meshlo {
 
 class TCustomAction;
+class TMenuItem;
 class TTimer;
 
 /// A message on its way to a control, as the application's hook sees it.
@@ -26,23 +29,32 @@ MESHLO_EXCEPTION(EAbort, Exception);
 class TApplication : public TComponent {
   MESHLO_CLASS(TApplication, TComponent)
  public:
-  TNotifyEvent OnActivate, OnDeactivate, OnHint, OnModalBegin, OnModalEnd, OnRestore;
+  TNotifyEvent OnActivate, OnDeactivate, OnHint, OnModalBegin, OnModalEnd, OnRestore, OnFinishedLaunching,
+      OnApplicationEvent1002;
   Event<void(TObject* sender, bool& done)> OnIdle;
   Event<void(TMsg& message, bool& handled)> OnMessage;
   /// In place of the message that ShowException would show.
   Event<void(TObject* sender, const Exception& exception)> OnException;
   Event<void(TCustomAction*action, bool&handled)> OnActionExecute, OnActionUpdate;
   TShortCutEvent OnShortCut;
+  /// The system wants a file to be opened. Without a handler its name waits in PendingFileName.
+  Event<void(TObject* sender, const String& fileName, bool& handled)> OnOpenFile;
+  String PendingFileName;
   TCustomForm* CloseQueryForm = nullptr;  // the one that is asked whether it may close
   TCustomForm* MenuOwnerForm = nullptr;   // the one whose menu the application shows
+  TCustomForm* MouseForm = nullptr;       // the one that the mouse was over before the last idle work
   bool ShowHint = false;
+  bool AutoDragDocking = true;  // the Control key keeps a dragged control from docking; false: lets it dock
   String Title;
 
   using Super::Create;
   void Create(TComponent* owner) override;
   void Destroy() override;
   void DefaultHandler(TMessage& message) override;
+  void Notification(TComponent* component, ComponentOperation operation) override;
 
+  /// The file of the program that runs.
+  const String& ExeName() const { return exeName_; }
   BridgeHandle Handle() const { return handle_; }
   /// The host's native application takes the place of the own one; a second call changes nothing.
   void AdoptExternalHandle(BridgeHandle hostApplication);
@@ -51,6 +63,11 @@ class TApplication : public TComponent {
   TCustomForm* MainForm() const { return mainForm_; }
   void SetMainForm(TCustomForm* value) { mainForm_ = value; }
   bool Active() const { return active_; }
+  /// Asks the system whether this is the active program.
+  void UpdateActive();
+  /// Windows that stay on top do so only while the program is the active one.
+  void NormalizeTopMosts();
+  void RestoreTopMosts();
   bool Terminated() const { return terminated_; }
   void Terminate();
   /// Handles the events that are there, for work of the program that keeps the run loop waiting.
@@ -67,6 +84,9 @@ class TApplication : public TComponent {
   void SetHint(const String& value);
   /// Tells OnHint a text without keeping it.
   void BroadcastHint(const String& value);
+  /// The control whose hint is shown; Idle leaves it alone while the mouse is over that one.
+  TControl* GetHintControl() const;
+  void SetHintControl(TControl* value);
 
   /// Work for when nothing happens: hints, the control under the mouse, OnIdle.
   void Idle();
@@ -84,7 +104,13 @@ class TApplication : public TComponent {
   bool HookMessage(BridgeHandle window, const TMessage& message);
   /// Offers a key to the nearest control behind the window; true when it was consumed.
   bool IsKeyMsg(BridgeHandle window, const TMessage& message);
+  /// The items behind the system's own commands, 0 to 4. Borrowed.
+  TMenuItem* CommandItem(int index) const;
+  void SetCommandItem(int index, TMenuItem* item);
+  /// The module that owns the application shows help, if it does; false when it does not.
   bool HelpContext(int context);
+  /// There are no other help commands.
+  bool HelpCommand(int, std::int64_t) { return false; }
   void InvokeActiveControlHelp();
 
   /// Call in a catch block.
@@ -100,6 +126,8 @@ class TApplication : public TComponent {
 
  private:
   void RequestTermination(TEventData& event);
+  void TellActive(bool active);
+  void OpenFile(TEventData& event);
   void HandleRunLoop(TEventData& event);
   void RunBetweenEvents();
   void IdleTimerTick(TObject* sender);
@@ -110,7 +138,9 @@ class TApplication : public TComponent {
   BridgeHandle runLoopObserver_ = nullptr;
   TCustomForm* mainForm_ = nullptr;
   std::vector<std::int64_t> hiddenWindows_;
-  String hint_;
+  std::array<TMenuItem*, 5> commandItems_{};
+  TTimer* idleTimer_ = nullptr;
+  String hint_, exeName_;
   int modalLevel_ = 0;
   bool active_ = false;
   bool adopted_ = false;

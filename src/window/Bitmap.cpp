@@ -98,6 +98,7 @@ void TBitmap::Assign(TPersistent* source) {
     format_ = bitmap->format_;
     transparent_ = bitmap->transparent_;
     transparentColor_ = bitmap->transparentColor_;
+    TransparentMode = bitmap->TransparentMode;
   } else {
     NewImage();
   }

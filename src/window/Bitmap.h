@@ -65,6 +65,7 @@ class TBitmap : public TGraphic {
   void Changing(TObject* sender);
   void Dormant() { Changing(this); }
 
+  std::uint8_t TransparentMode = 0;  // kept only
   TColor TransparentColor() const { return transparentColor_; }
   void SetTransparentColor(TColor value) { transparentColor_ = value; }
   /// The colour that is left out when the bitmap is transparent.

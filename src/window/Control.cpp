@@ -89,8 +89,8 @@ std::int64_t TControl::Perform(std::uint32_t message, std::uint64_t wParam, std:
 
 void TControl::WndProc(TMessage& message) {
   if (!IsMouseMessage(message.Msg)) return Dispatch(message);
-  if (!(ControlStyle & csDoubleClicks) &&
-      (message.Msg == WM_LBUTTONDBLCLK || message.Msg == WM_RBUTTONDBLCLK || message.Msg == WM_MBUTTONDBLCLK)) {
+  if (!(ControlStyle & csDoubleClicks) && (message.Msg == WM_LBUTTONDBLCLK || message.Msg == WM_RBUTTONDBLCLK ||
+                                           message.Msg == WM_MBUTTONDBLCLK || message.Msg == WM_XBUTTONDBLCLK)) {
     message.Msg -= WM_LBUTTONDBLCLK - WM_LBUTTONDOWN;
   }
   if (message.Msg == WM_LBUTTONDOWN || message.Msg == WM_LBUTTONDBLCLK) ControlState |= csLButtonDown;
@@ -122,6 +122,9 @@ void TControl::Dispatch(TMessage& message) {
     case WM_MBUTTONDOWN:
     case WM_MBUTTONUP:
     case WM_MBUTTONDBLCLK:
+    case WM_XBUTTONDOWN:
+    case WM_XBUTTONUP:
+    case WM_XBUTTONDBLCLK:
     case WM_MOUSEMOVE:
       return WMMouse(message);
     case WM_MOUSEWHEEL:
@@ -192,7 +195,7 @@ void TControl::Dispatch(TMessage& message) {
 
 void TControl::DefaultHandler(TMessage& message) {
   const bool mouse =
-      IsMouseMessage(message.Msg) || (message.Msg >= WM_NCMOUSEMOVE && message.Msg <= WM_NCMBUTTONDBLCLK);
+      IsMouseMessage(message.Msg) || (message.Msg >= WM_NCMOUSEMOVE && message.Msg <= WM_NCXBUTTONDBLCLK);
   if (mouse && currentDelivery_ && currentDelivery_->Carries(this, message)) {
     currentDelivery_->Consumed = false;
   } else if (message.Msg == WM_LBUTTONUP && !(ControlStyle & csNativeMouseUp)) {

@@ -31,7 +31,7 @@ class TSizeConstraints {
   int values_[4] = {};
 };
 
-/// The space around a control that is aligned with AlignWithMargins, or inside a container (its Padding).
+/// The space around a control that is aligned with AlignWithMargins.
 class TMargins {
  public:
   TNotifyEvent OnChange;
@@ -58,6 +58,12 @@ class TMargins {
  private:
   TControl* control_;
   int values_[4];
+};
+
+/// The space that a container keeps free inside its edges.
+class TPadding : public TMargins {
+ public:
+  explicit TPadding(TControl* control) : TMargins(control, 0) {}
 };
 
 }  // namespace meshlo

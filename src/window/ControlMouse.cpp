@@ -23,6 +23,11 @@ std::uint64_t WheelParam(std::uint64_t low, int delta) {
   return (low & 0xFFFF) | static_cast<std::uint64_t>(static_cast<std::uint16_t>(delta)) << 16;
 }
 
+TMouseButton ButtonOf(const TMessage& message) {
+  if (message.Msg >= WM_XBUTTONDOWN) return HighWord(message.WParam) == 2 ? mbX2 : mbX1;
+  return message.Msg >= WM_MBUTTONDOWN ? mbMiddle : message.Msg >= WM_RBUTTONDOWN ? mbRight : mbLeft;
+}
+
 String MacShortCuts(String hint) {
   for (const auto& [from, to] : {std::pair<StringView, StringView>{u"Ctrl+", u"Cmd+"}, {u"Alt+", u"Opt+"}}) {
     if (const auto at = hint.find(from); at != String::npos) hint.replace(at, from.size(), to);
@@ -92,20 +97,21 @@ void TControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint cl
     return;
   }
   const bool press = mouse.Action == MouseAction::Down;
+  int button = 0;
   std::uint32_t message = press ? WM_LBUTTONDOWN : mouse.Action == MouseAction::Up ? WM_LBUTTONUP : WM_MOUSEMOVE;
   if (message != WM_MOUSEMOVE) {
-    int button = mouse.Button;
+    button = mouse.Button;
     if (button == 0 && (mouse.Flags & MouseFlag::Control)) {
       button = 1;
       mouse.Flags = (mouse.Flags & ~MouseFlag::Left) | MouseFlag::Right;
     }
-    message += button == 1 ? WM_RBUTTONDOWN - WM_LBUTTONDOWN : button == 2 ? WM_MBUTTONDOWN - WM_LBUTTONDOWN : 0;
+    message += MouseButtonOffset(button);
     if (press && (mouse.Flags & MouseFlag::Double)) message += WM_LBUTTONDBLCLK - WM_LBUTTONDOWN;
   }
   const bool nonClient = MouseCapture() ? nonClientCapture : hitTest != HTCLIENT;
-  const bool consumed = nonClient ? PerformMouse(message - (WM_MOUSEMOVE - WM_NCMOUSEMOVE),
-                                                 static_cast<std::uint32_t>(hitTest), screenPoint)
-                                  : PerformMouse(message, static_cast<std::uint32_t>(mouse.Flags), clientPoint);
+  const std::uint64_t low = nonClient ? static_cast<std::uint64_t>(hitTest) : mouse.Flags;
+  const bool consumed = PerformMouse(nonClient ? message - (WM_MOUSEMOVE - WM_NCMOUSEMOVE) : message,
+                                     MouseButtonParam(button, low), nonClient ? screenPoint : clientPoint);
   if (consumed) event.Result = 1;
 }
 
@@ -171,15 +177,16 @@ void TControl::WMMouse(TMessage& message) {
       if (self) Perform(WM_CONTEXTMENU, 0, PointToLParam(ClientToScreen(at)));
       return;
     case WM_MBUTTONUP:
+    case WM_XBUTTONUP:
       Super::Dispatch(message);
-      return up(mbMiddle);
+      return up(ButtonOf(message));
     case WM_MOUSEMOVE:
       Super::Dispatch(message);
       if (events) MouseMove(shift, at.X, at.Y);
       return;
     default:
       Super::Dispatch(message);
-      return down(message.Msg >= WM_MBUTTONDOWN ? mbMiddle : mbRight);
+      return down(ButtonOf(message));
   }
 }
 

@@ -20,8 +20,14 @@ constexpr TAnchors akLeft = 1, akTop = 2, akRight = 4, akBottom = 8;
 enum TBiDiMode : std::uint8_t { bdLeftToRight, bdRightToLeft, bdRightToLeftNoAlign, bdRightToLeftReadingOnly };
 enum TAlignment : std::uint8_t { taLeftJustify, taRightJustify, taCenter };
 enum TBorderStyle : std::uint8_t { bsNone, bsSingle, bsSizeable, bsDialog, bsToolWindow, bsSizeToolWin };
+enum TBevelCut : std::uint8_t { bvNone, bvLowered, bvRaised, bvSpace };
+enum TBevelKind : std::uint8_t { bkNone, bkTile, bkSoft, bkFlat };
+using TBevelEdges = std::uint8_t;
+constexpr TBevelEdges beLeft = 1, beTop = 2, beRight = 4, beBottom = 8;
+enum TDragKind : std::uint8_t { dkDrag, dkDock };
 enum THelpType : std::uint8_t { htKeyword, htContext };
-enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle };
+/// The extra buttons are those for back and forward.
+enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };
 enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };
 
 /// ssCtrl is the Command key and ssAlt the Option key. The two upper groups mark touch input.
@@ -54,7 +60,7 @@ constexpr TControlStyle csNoStdEvents = 1u << 12;   // no mouse target
 constexpr TControlStyle csActionClient = 1u << 15;  // has an action
 constexpr TControlStyle csNeedsBorderPaint = 1u << 17;
 constexpr TControlStyle csParentBackground = 1u << 18;
-constexpr TControlStyle csIgnoreTouch = 1u << 24;       // leaves events with ssExtra1 but without ssSuper alone
+constexpr TControlStyle csTouch = 1u << 24;             // takes touch points, and no mouse input made of touch
 constexpr TControlStyle csTransparent = 1u << 25;       // a self-drawn control through which its parent shows
 constexpr TControlStyle csAltKeysToControl = 1u << 26;  // keys with Option reach the control before any menu
 constexpr TControlStyle csNativeClick = 1u << 27;       // the view itself reports clicks
@@ -135,5 +141,6 @@ using TConstrainedResizeEvent =
 using TGestureEvent = Event<void(TObject* sender, const TGestureEventInfo& info, bool& handled)>;
 using TKeyEvent = Event<void(TObject* sender, std::uint16_t& key, TShiftState shift)>;
 using TKeyPressEvent = Event<void(TObject* sender, char16_t& key)>;
+using TCloseQueryEvent = Event<void(TObject* sender, bool& canClose)>;
 
 }  // namespace meshlo

@@ -8,6 +8,7 @@
 
 namespace meshlo {
 
+MESHLO_DEFINE_CLASS(TCommonDialog)
 MESHLO_DEFINE_CLASS(TOpenDialog)
 MESHLO_DEFINE_CLASS(TSaveDialog)
 
@@ -54,6 +55,18 @@ String FlowingText(StringView message) {
   }
   return text;
 }
+
+/// Tells whether a dialog was freed, as with its owner, while the panel had the user's attention.
+class TFreedNote : public TComponent {
+ public:
+  explicit TFreedNote(TComponent& dialog) : dialog_(&dialog) { FreeNotification(&dialog); }
+  ~TFreedNote() override { RemoveFreeNotification(dialog_); }
+  bool Freed() const { return !dialog_; }
+  void Notification(TComponent*, ComponentOperation) override { dialog_ = nullptr; }
+
+ private:
+  TComponent* dialog_;
+};
 
 }  // namespace
 
@@ -109,16 +122,26 @@ bool TOpenDialog::Execute() {
   panel.FoldersOnly = Options & ofFoldersOnly ? -1 : 0;
   panel.TypeIndex = FilterIndex - 1;
 
+  const TFreedNote note(*this);
   const bool confirmed = RunPanel(panel);
   const TBridgeList result(panel.Result);
+  if (note.Freed()) return false;
   Files.clear();
   if (!confirmed) return false;
-  for (std::int32_t i = 0; result && i < result->Count; ++i) Files.push_back(CFStringToString(result->StringAt(i)));
+  for (std::int32_t i = 0; result && i < result->Count; ++i) {
+    Files.push_back(NormalizeStringNFC(CFStringToString(result->StringAt(i))));
+  }
   FileName = Files.empty() ? String() : Files.front();
   FilterIndex = static_cast<int>(panel.TypeIndex) + 1;
   initialDir_ = SplitPath(FileName).first;
   if (!initialDir_.empty()) RememberedFolders()[Filter] = initialDir_;
   return true;
+}
+
+bool TOpenDialog::DoCanClose() {
+  bool canClose = true;
+  OnCanClose(this, canClose);
+  return canClose;
 }
 
 bool TOpenDialog::RunPanel(BridgePanel& panel) { return Cocoa.QNRunOpenPanel(&panel) != 0; }

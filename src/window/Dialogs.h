@@ -4,17 +4,54 @@
 
 #include "platform/BridgeObjects.h"
 #include "runtime/Component.h"
+#include "window/ControlTypes.h"
 
 namespace meshlo {
 
-/// A set.
-using TOpenOptions = std::uint32_t;
-constexpr TOpenOptions ofHideReadOnly = 1u << 2, ofAllowMultiSelect = 1u << 6, ofEnableSizing = 1u << 19,
-                       ofFoldersOnly = 1u << 22;
+/// What the platform's panels do not know of is kept for those who read it.
+class TCommonDialog : public TComponent {
+  MESHLO_CLASS(TCommonDialog, TComponent)
+ public:
+  bool Ctl3D = true;
+  int HelpContext = 0;
+  TNotifyEvent OnShow, OnClose;
 
-/// Asks the user for files to open, with the platform's panel.
-class TOpenDialog : public TComponent {
-  MESHLO_CLASS(TOpenDialog, TComponent)
+  virtual bool Execute() = 0;
+};
+
+using TOpenOptions = std::uint32_t;
+enum TOpenOption : TOpenOptions {
+  ofReadOnly = 1u << 0,
+  ofOverwritePrompt = 1u << 1,
+  ofHideReadOnly = 1u << 2,
+  ofNoChangeDir = 1u << 3,
+  ofShowHelp = 1u << 4,
+  ofNoValidate = 1u << 5,
+  ofAllowMultiSelect = 1u << 6,
+  ofExtensionDifferent = 1u << 7,
+  ofPathMustExist = 1u << 8,
+  ofFileMustExist = 1u << 9,
+  ofCreatePrompt = 1u << 10,
+  ofShareAware = 1u << 11,
+  ofNoReadOnlyReturn = 1u << 12,
+  ofNoTestFileCreate = 1u << 13,
+  ofNoNetworkButton = 1u << 14,
+  ofNoLongNames = 1u << 15,
+  ofOldStyleDialog = 1u << 16,
+  ofNoDereferenceLinks = 1u << 17,
+  ofEnableIncludeNotify = 1u << 18,
+  ofEnableSizing = 1u << 19,
+  ofDontAddToRecent = 1u << 20,
+  ofForceShowHidden = 1u << 21,
+  ofFoldersOnly = 1u << 22
+};
+using TOpenOptionsEx = std::uint8_t;
+enum TOpenOptionEx : TOpenOptionsEx { ofExNoPlacesBar = 1 };
+
+/// Asks the user for files to open, with the platform's panel. That one minds ofAllowMultiSelect and ofFoldersOnly,
+/// and tells only how it ended: the events are for panels that tell more.
+class TOpenDialog : public TCommonDialog {
+  MESHLO_CLASS(TOpenDialog, TCommonDialog)
  public:
   String Title;
   String FileName;  // the first of the chosen files
@@ -22,14 +59,22 @@ class TOpenDialog : public TComponent {
   String Filter;        // "Audio|*.wav;*.aif|All|*.*"
   int FilterIndex = 1;  // from 1 up
   TOpenOptions Options = ofHideReadOnly | ofEnableSizing;
+  TOpenOptionsEx OptionsEx = 0;
   std::vector<String> Files;
+  std::vector<String> HistoryList;
+  TCloseQueryEvent OnCanClose;
+  TNotifyEvent OnSelectionChange, OnFolderChange, OnTypeChange;
 
   const String& InitialDir() const { return initialDir_; }
   void SetInitialDir(const String& value);
   /// True when the user chose. On cancel only Files changes: it is empty.
-  virtual bool Execute();
+  bool Execute() override;
 
  protected:
+  virtual bool DoCanClose();
+  virtual void DoSelectionChange() { OnSelectionChange(this); }
+  virtual void DoFolderChange() { OnFolderChange(this); }
+  virtual void DoTypeChange() { OnTypeChange(this); }
   virtual bool RunPanel(BridgePanel& panel);
 
  private:

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cmath>
+#include <span>
 
 #include "window/Regions.h"
 
@@ -75,38 +76,55 @@ std::vector<Taps> AxisTaps(int sourceSize, int destStart, int destSize, int from
 struct Point {
   double X, Y;
 };
-using Polygon = std::vector<Point>;
 
-/// The part of a convex polygon with side * (coordinate - at) >= 0.
-Polygon Cut(const Polygon& shape, double Point::*coordinate, double at, double side) {
-  Polygon result;
-  for (std::size_t i = 0; i < shape.size(); ++i) {
-    const Point &a = shape[i], &b = shape[(i + 1) % shape.size()];
-    const double da = side * (a.*coordinate - at), db = side * (b.*coordinate - at);
-    if (da >= 0) result.push_back(a);
-    if ((da > 0 && db < 0) || (da < 0 && db > 0)) {
-      const double t = da / (da - db);
-      result.push_back({a.X + (b.X - a.X) * t, a.Y + (b.Y - a.Y) * t});
+/// A convex shape of four corners, and what up to four cuts leave of it.
+class Polygon {
+ public:
+  Polygon() = default;
+  explicit Polygon(const std::array<Point, 4>& corners) {
+    for (const Point& corner : corners) Add(corner);
+  }
+
+  /// The part with side * (coordinate - at) >= 0.
+  Polygon Cut(double Point::*coordinate, double at, double side) const {
+    Polygon result;
+    for (int i = 0; i < size_; ++i) {
+      const Point &a = corners_[i], &b = Next(i);
+      const double da = side * (a.*coordinate - at), db = side * (b.*coordinate - at);
+      if (da >= 0) result.Add(a);
+      if ((da > 0 && db < 0) || (da < 0 && db > 0)) {
+        const double t = da / (da - db);
+        result.Add({a.X + (b.X - a.X) * t, a.Y + (b.Y - a.Y) * t});
+      }
     }
+    return result;
   }
-  return result;
-}
+  double Area() const {
+    double twice = 0;
+    for (int i = 0; i < size_; ++i) twice += corners_[i].X * Next(i).Y - Next(i).X * corners_[i].Y;
+    return std::abs(twice) / 2;
+  }
+  /// The pixels that it reaches into.
+  std::pair<double, double> PixelRange(double Point::*coordinate) const {
+    const auto [low, high] =
+        std::ranges::minmax(std::span(corners_.data(), size_), {}, [&](const Point& p) { return p.*coordinate; });
+    return {std::floor(low.*coordinate), std::ceil(high.*coordinate)};
+  }
+  bool Empty() const { return size_ < 3; }
 
-double Area(const Polygon& shape) {
-  double twice = 0;
-  for (std::size_t i = 0; i < shape.size(); ++i) {
-    const Point &a = shape[i], &b = shape[(i + 1) % shape.size()];
-    twice += a.X * b.Y - b.X * a.Y;
-  }
-  return std::abs(twice) / 2;
-}
+ private:
+  void Add(const Point& corner) { corners_[size_++] = corner; }
+  const Point& Next(int i) const { return corners_[i + 1 < size_ ? i + 1 : 0]; }
+
+  std::array<Point, 20> corners_;  // a cut adds half as many at most, however it is rounded
+  int size_ = 0;
+};
 
 }  // namespace
 
 TDrawContext::TDrawContext(const TPaintContext& target) : target_(target) {
   state_.Clip = {0, 0, target.Width, target.Height};
-  if (target.UpdateRegion) parts_ = GetRegionRects(static_cast<HRGN>(target.UpdateRegion));
-  if (parts_.empty()) parts_ = {state_.Clip};
+  parts_ = target.UpdateRegion ? GetRegionRects(static_cast<HRGN>(target.UpdateRegion)) : std::vector{state_.Clip};
 }
 
 template <class Draw>
@@ -143,34 +161,39 @@ void TDrawContext::DrawLine(double x1, double y1, double x2, double y2) {
   const double length = std::hypot(x2 - x1, y2 - y1);
   if (length == 0) return;
   const double nx = (y1 - y2) / length / 2, ny = (x2 - x1) / length / 2;
-  const Polygon line = {{x1 + nx, y1 + ny}, {x2 + nx, y2 + ny}, {x2 - nx, y2 - ny}, {x1 - nx, y1 - ny}};
-  const auto range = [&](const Polygon& shape, double Point::*coordinate) {
-    const auto [low, high] = std::ranges::minmax(shape, {}, [&](const Point& p) { return p.*coordinate; });
-    return std::pair{low.*coordinate, high.*coordinate};
-  };
-  const auto [top, bottom] = range(line, &Point::Y);
-  const int lastRow = int(std::min(std::ceil(bottom), double(state_.Clip.Bottom)));
-  for (int y = int(std::max(std::floor(top), double(state_.Clip.Top))); y < lastRow; ++y) {
-    const Polygon row = Cut(Cut(line, &Point::Y, y, 1), &Point::Y, y + 1, -1);
-    if (row.size() < 3) continue;
-    const auto [left, right] = range(row, &Point::X);
-    const int last = int(std::min(std::ceil(right), double(state_.Clip.Right)));
-    for (int x = int(std::max(std::floor(left), double(state_.Clip.Left))); x < last; ++x) {
-      const double covered = Area(Cut(Cut(row, &Point::X, x, 1), &Point::X, x + 1, -1));
+  const Polygon line({{{x1 + nx, y1 + ny}, {x2 + nx, y2 + ny}, {x2 - nx, y2 - ny}, {x1 - nx, y1 - ny}}});
+  const bool upright = x1 == x2 || y1 == y2;
+  const auto [top, bottom] = line.PixelRange(&Point::Y);
+  const int lastRow = int(std::min(bottom, double(state_.Clip.Bottom)));
+  for (int y = int(std::max(top, double(state_.Clip.Top))); y < lastRow; ++y) {
+    const Polygon row = line.Cut(&Point::Y, y, 1).Cut(&Point::Y, y + 1, -1);
+    if (row.Empty()) continue;
+    const auto [left, right] = row.PixelRange(&Point::X);
+    const int last = int(std::min(right, double(state_.Clip.Right)));
+    const auto area = [&row](int x) { return row.Cut(&Point::X, x, 1).Cut(&Point::X, x + 1, -1).Area(); };
+    double covered = 0;
+    for (int x = int(std::max(left, double(state_.Clip.Left))); x < last; ++x) {
+      // Between its ends an upright line covers each pixel alike.
+      if (!upright || x <= left + 1 || x >= right - 1 || covered == 0) covered = area(x);
       if (covered > 0) CoverPixel(x, y, state_.Antialias ? float(covered) : covered >= 0.5);
     }
   }
 }
 
 void TDrawContext::StrokeRectOutline(const TRect& rect) {
-  InEachPart([&] {
-    const TRect box = Intersection(rect, state_.Clip);
+  const auto cover = [this](const TRect& edge) {
+    const TRect box = Intersection(edge, state_.Clip);
     for (int y = box.Top; y < box.Bottom; ++y) {
-      const bool edge = y == rect.Top || y == rect.Bottom - 1;
-      for (int x = box.Left; x < box.Right; ++x) {
-        if (edge || x == rect.Left || x == rect.Right - 1) CoverPixel(x, y, 1);
-      }
+      for (int x = box.Left; x < box.Right; ++x) CoverPixel(x, y, 1);
     }
+  };
+  const auto [left, top, right, bottom] = rect;
+  if (right <= left || bottom <= top) return;
+  InEachPart([&] {
+    cover({left, top, right, top + 1});
+    if (bottom - top > 1) cover({left, bottom - 1, right, bottom});
+    cover({left, top + 1, left + 1, bottom - 1});
+    if (right - left > 1) cover({right - 1, top + 1, right, bottom - 1});
   });
 }
 

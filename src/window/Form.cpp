@@ -13,7 +13,7 @@
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
-// The life of a form: made, shown, run modally, closed, freed; and the focus inside it.
+// The life of a form: made, shown, run modally, closed, freed.
 
 namespace meshlo {
 
@@ -22,22 +22,6 @@ MESHLO_DEFINE_CLASS(TForm)
 
 TCustomForm::TCustomForm() = default;
 TCustomForm::~TCustomForm() = default;
-
-namespace {
-
-/// Offers a control and everything visible below it to `take` until that answers true.
-template <class Take>
-bool WalkChildren(TWinControl* container, Take take) {
-  if (!container->Showing()) return false;
-  for (int i = 0; i < container->ControlCount(); ++i) {
-    TControl* child = container->GetControl(i);
-    if (child->GetVisible() && take(child)) return true;
-    if (child->IsWindowed && WalkChildren(static_cast<TWinControl*>(child), take)) return true;
-  }
-  return false;
-}
-
-}  // namespace
 
 /// What a modal run changes for its time.
 struct TCustomForm::ModalRun {
@@ -72,6 +56,7 @@ void TCustomForm::CreateNew(TComponent* owner) {
   formCanvas_->Control = this;
   Canvas = formCanvas_;
   icon_ = New<TIcon>();
+  GlassFrame.Create(this);
   HorzScrollBar.Visible = VertScrollBar.Visible = false;
   if (Screen) {
     PixelsPerInch = Screen->PixelsPerInch();
@@ -86,21 +71,24 @@ void TCustomForm::CreateNew(TComponent* owner) {
 
 void TCustomForm::Create(TComponent* owner) {
   CreateNew(owner);
-  const During creating(creating_, true);
-  LoadForm(*this, TForm::Info);
-  HandleNeeded();
+  {
+    const During creating(creating_, true);
+    LoadForm(*this, TForm::Info);
+    HandleNeeded();
+  }
+  if (OldCreateOrder) DoCreate();
 }
 
 void TCustomForm::AfterConstruction() {
   Super::AfterConstruction();
-  DoCreate();
+  if (!OldCreateOrder) DoCreate();
   if (Visible()) Show();
 }
 
 void TCustomForm::BeforeDestruction() {
   if (Screen) std::erase(Screen->SaveFocusedList, this);
   if (Visible()) Hide();
-  DoDestroy();
+  if (!OldCreateOrder) DoDestroy();
   Super::BeforeDestruction();
 }
 
@@ -115,6 +103,7 @@ void TCustomForm::Destroy() {
     if (state.WindowCapture == this) state.WindowCapture = nullptr;
     if (Application->MenuOwnerForm == this) Application->UpdateMainMenu();
   }
+  if (OldCreateOrder) DoDestroy();
   DestroyHandle();
   if (Screen) Screen->RemoveForm(this);
   Super::Destroy();
@@ -128,10 +117,14 @@ void TCustomForm::DoCreate() {
   try {
     OnCreate(this);
   } catch (...) {
-    if (!Application) throw;
-    Application->HandleException(this);
+    if (!HandleCreateException()) throw;
   }
   if (visibleWanted_) SetVisible(true);
+}
+
+bool TCustomForm::HandleCreateException() {
+  if (Application) Application->HandleException(this);
+  return Application != nullptr;
 }
 
 void TCustomForm::DoDestroy() {
@@ -366,167 +359,6 @@ void TCustomForm::FreeNow() {
   SetModalResult(mrCancel);
 }
 
-void TCustomForm::Activate() {
-  active_ = true;
-  TCustomForm* inner = activeControl_ ? GetParentForm(activeControl_) : nullptr;
-  if (inner && inner != this) inner->Perform(CM_ACTIVATE);
-  PostMessage(Handle(), WM_NCACTIVATE, 1);
-  OnActivate(this);
-}
-
-void TCustomForm::Deactivate() {
-  active_ = false;
-  TCustomForm* inner = activeControl_ ? GetParentForm(activeControl_) : nullptr;
-  if (inner && inner != this) inner->Perform(CM_DEACTIVATE);
-  PostMessage(Handle(), WM_NCACTIVATE, 0);
-  OnDeactivate(this);
-}
-
-void TCustomForm::SetFocus() {
-  if (!nativeWindow_) {
-    const TControlWatch self(this);
-    Activate();
-    if (self) FocusActiveControl();
-    return;
-  }
-  if (GlobalState().KeyForm != this) ++GlobalState().WindowOrderChanges;
-  ObjectSetPropBool(nativeWindow_, WindowProp::Key, true);
-}
-
-void TCustomForm::SetActiveControl(TWinControl* value) {
-  if (activeControl_ == value) return;
-  activeControl_ = value;
-  if (IsLoading() || (value && !value->HandleAllocated())) return;
-  if (!nativeWindow_) return FocusActiveControl();
-  const BridgeHandle view = value && value->TabStop() ? value->Handle() : nullptr;
-  if (ObjectGetPropHandle(nativeWindow_, WindowProp::FocusedView) == view) return FocusActiveControl();
-  ObjectSetPropHandle(nativeWindow_, WindowProp::FocusedView, view);
-}
-
-void TCustomForm::FocusActiveControl() {
-  if (!active_ || IsDestroying()) return;
-  TWinControl* target = activeControl_ ? activeControl_ : this;
-  target->Perform(WM_SETFOCUS);
-}
-
-bool TCustomForm::HasKeys() {
-  TCustomForm* outer = Parent() ? GetParentForm(this) : nullptr;
-  return active_ && (!outer || (outer->activeControl_ == this && outer->HasKeys()));
-}
-
-void TCustomForm::FocusControl(TWinControl* control) {
-  SetActiveControl(control);
-  SetFocus();
-}
-
-void TCustomForm::DefocusControl(TWinControl* control, bool removing) {
-  if (removing && focusedControl_ && control->ContainsControl(focusedControl_)) focusedControl_ = control->Parent();
-  if (activeControl_ && control->ContainsControl(activeControl_)) SetActiveControl(nullptr);
-}
-
-void TCustomForm::ControlDestroyed(const TControl* control) {
-  if (activeControl_ == control) activeControl_ = nullptr;
-  if (focusedControl_ == control) focusedControl_ = nullptr;
-}
-
-void TCustomForm::CancelMode(TControl* sender) {
-  if (active_ && activeControl_) activeControl_->Perform(CM_CANCELMODE, 0, reinterpret_cast<std::int64_t>(sender));
-}
-
-bool TCustomForm::SetFocusedControl(TWinControl* control) {
-  ++FocusChangeCount;
-  activeControl_ = control == this ? nullptr : control;
-  // Keys come in through the window's form, which passes them on to its active control.
-  for (TCustomForm* inner = this; inner->Parent();) {
-    TCustomForm* outer = GetParentForm(inner);
-    if (!outer) break;
-    outer->activeControl_ = inner;
-    inner = outer;
-  }
-  if (Screen->ActiveControl && Screen->ActiveControl != control) Screen->ActiveControl->Perform(WM_KILLFOCUS);
-  Screen->ActiveControl = control;
-  Screen->SetActiveForm(this);
-  if (control->ControlState & csFocusing) return false;
-  const TControlWatch self(this), receiver(control);
-  const AtExit focused([&] {
-    if (receiver) control->ControlState &= ~csFocusing;
-  });
-  control->ControlState |= csFocusing;
-
-  // Each of these may move the focus elsewhere or free one of the two, which ends this change.
-  const auto tell = [&](TWinControl* other, std::uint32_t message) {
-    return SendFocusMessage(other, message) && self && receiver;
-  };
-  if (Screen->FocusedForm != this) {
-    TCustomForm* before = std::exchange(Screen->FocusedForm, nullptr);
-    if (before && !tell(before, CM_DEACTIVATE)) return false;
-    Screen->FocusedForm = this;
-    if (!tell(this, CM_ACTIVATE)) return false;
-  }
-  if (!focusedControl_) focusedControl_ = this;
-  if (focusedControl_ != control) {
-    while (focusedControl_ && !focusedControl_->ContainsControl(control)) {
-      TWinControl* left = focusedControl_;
-      focusedControl_ = left->Parent();
-      if (!tell(left, CM_EXIT)) return false;
-    }
-    while (focusedControl_ != control) {
-      TWinControl* next = control;
-      while (next->Parent() != focusedControl_) next = next->Parent();
-      focusedControl_ = next;
-      if (!tell(next, CM_ENTER)) return false;
-    }
-    for (TWinControl* parent = control->Parent(); parent; parent = parent->Parent()) {
-      if (auto* scrolling = dynamic_cast<TScrollingWinControl*>(parent)) scrolling->AutoScrollInView(control);
-    }
-    Perform(CM_FOCUSCHANGED, 0, reinterpret_cast<std::int64_t>(control));
-  }
-  Screen->UpdateLastActive();
-  return true;
-}
-
-void TCustomForm::CMDialogNavKey(TMessage& message) {
-  if (IsKeyDown(VK_MENU)) return;
-  const int key = LowWord(message.WParam);
-  if (key == VK_TAB && !IsKeyDown(VK_CONTROL)) {
-    SelectNext(activeControl_, !IsKeyDown(VK_SHIFT), true);
-    message.Result = 1;
-  } else if (key >= VK_LEFT && key <= VK_DOWN) {
-    if (!activeControl_ || !activeControl_->Parent()) return;
-    activeControl_->Parent()->SelectNext(activeControl_, key == VK_RIGHT || key == VK_DOWN, false);
-    message.Result = 1;
-  } else {
-    Super::Dispatch(message);
-  }
-}
-
-bool TCustomForm::IsShortCut(TWMKey& message) {
-  bool handled = false;
-  OnShortCut(message, handled);
-  // No menu bar of the platform takes the keys of the main menu.
-  return handled || (menu_ && menu_->IsShortCut(message)) ||
-         std::ranges::any_of(actionLists_, [&](TCustomActionList* list) { return list->IsShortCut(message); });
-}
-
-void TCustomForm::CMAction(TMessage& message) {
-  if (!Showing()) return;
-  auto* action = reinterpret_cast<TCustomAction*>(message.LParam);
-  const auto offer = [&](TControl* control) {
-    return message.Msg == CM_ACTIONEXECUTE ? control->ExecuteAction(action) : control->UpdateAction(action);
-  };
-  if ((activeControl_ && offer(activeControl_)) || offer(this) || WalkChildren(this, offer)) message.Result = 1;
-}
-
-void TCustomForm::UpdateActions() {
-  if (!Showing()) return;
-  InitiateAction();
-  if (menu_) menu_->Items()->InitiateActions();
-  WalkChildren(this, [](TControl* control) {
-    if (control->ControlStyle & csActionClient) control->InitiateAction();
-    return false;
-  });
-}
-
 void TCustomForm::PaintWindow(TPaintContext* context) {
   if (!context || !OnPaint) return;
   const AtExit painted([canvas = formCanvas_] {
@@ -543,14 +375,6 @@ void TCustomForm::Resizing(int state) {
   constexpr int OnlySize = 255;
   if (state != OnlySize) windowState_ = static_cast<TWindowState>(state);
   if (state != wsMinimized) RequestAlign();
-}
-
-TCustomForm* GetParentForm(TControl* control) {
-  if (!control) return nullptr;
-  if (!control->Parent()) return control->IsForm ? static_cast<TCustomForm*>(control) : nullptr;
-  TWinControl* parent = control->Parent();
-  while (parent && !parent->IsForm) parent = parent->Parent();
-  return static_cast<TCustomForm*>(parent);
 }
 
 }  // namespace meshlo

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "window/GlassFrame.h"
 #include "window/ScrollingWinControl.h"
 
 namespace meshlo {
@@ -22,6 +23,7 @@ enum TPosition : std::uint8_t {
   poMainFormCenter,
   poOwnerFormCenter
 };
+enum TDefaultMonitor : std::uint8_t { dmDesktop, dmPrimary, dmMainForm, dmActiveForm };
 enum TCloseAction : std::uint8_t { caNone, caHide, caFree, caMinimize };
 enum TPopupMode : std::uint8_t { pmNone, pmAuto, pmExplicit };
 
@@ -32,7 +34,6 @@ constexpr TBorderIcons biSystemMenu = 1, biMinimize = 2, biMaximize = 4, biHelp 
 constexpr int mrNone = 0, mrOk = 1, mrCancel = 2, mrAbort = 3, mrRetry = 4, mrIgnore = 5, mrYes = 6, mrNo = 7;
 
 using TCloseEvent = Event<void(TObject* sender, TCloseAction& action)>;
-using TCloseQueryEvent = Event<void(TObject* sender, bool& canClose)>;
 using TShortCutEvent = Event<void(TWMKey& message, bool& handled)>;
 
 /// A window of its own when it has no parent, else a view inside the parent or inside a view of the host.
@@ -47,8 +48,14 @@ class TCustomForm : public TScrollingWinControl {
   TPopupMode PopupMode = pmNone;
   bool ActivatesWhenShown = true;  // false: the window that has the keys keeps them
   int PixelsPerInch = 96;
-  bool ScreenSnap = false;  // for classes that move their window: it sticks to the edges of the screen,
-  int SnapBuffer = 10;      // from this distance on
+  bool ScreenSnap = false;      // for classes that move their window: it sticks to the edges of the screen,
+  int SnapBuffer = 10;          // from this distance on
+  bool OldCreateOrder = false;  // OnCreate comes before the object is complete, OnDestroy after it began to go
+  TGlassFrame GlassFrame;
+  // Kept only
+  TDefaultMonitor DefaultMonitor = dmDesktop;
+  bool Scaled = true;
+  int TextHeight = 0;
 
   TCustomForm();
   ~TCustomForm() override;
@@ -147,6 +154,8 @@ class TCustomForm : public TScrollingWinControl {
   virtual void Activate();
   virtual void Deactivate();
   virtual void DoCreate();
+  /// Called in a catch block, when OnCreate failed. False raises the exception further.
+  virtual bool HandleCreateException();
   virtual void DoDestroy();
   virtual void DoShow() { OnShow(this); }
   virtual void DoHide() { OnHide(this); }

@@ -17,7 +17,7 @@
 namespace meshlo {
 namespace {
 
-bool fullScreenActive = false;
+const TCustomForm* fullScreenForm = nullptr;
 bool fullScreenRequested = false;
 
 constexpr double NoSizeLimit = 10000;
@@ -42,7 +42,7 @@ double TakeNotches(float& remainder, double delta) {
 
 }  // namespace
 
-bool TCustomForm::FullScreenActive() { return fullScreenActive; }
+bool TCustomForm::FullScreenActive() { return fullScreenForm != nullptr; }
 
 BridgeHandle TCustomForm::CreateControlHandle() {
   if (Parent()) return Super::CreateControlHandle();
@@ -74,6 +74,7 @@ void TCustomForm::CreateWnd() {
 void TCustomForm::DisposeHandle() {
   Super::DisposeHandle();
   if (!nativeWindow_) return;
+  if (fullScreenForm == this) fullScreenForm = nullptr;
   if (Application) Application->ForgetInput(this);
   Cocoa.QNObjectDispose(std::exchange(nativeWindow_, nullptr));
   active_ = false;
@@ -218,11 +219,11 @@ void TCustomForm::ApplyWindowState() {
   switch (windowState_) {
     case wsNormal:
       setNative(WindowState::Normal);
-      if (fullScreenActive && Application && Application->MainForm() == this) ToggleFullScreen(false);
+      if (fullScreenForm && Application && Application->MainForm() == this) ToggleFullScreen(false);
       RestoreBounds();
       break;
     case wsMinimized:
-      if (fullScreenActive) {
+      if (fullScreenForm) {
         windowState_ = stateBeforeMinimize_;
         ToggleFullScreen(false);
         break;
@@ -256,10 +257,11 @@ void TCustomForm::NativeStateChanged() {
 
 bool TCustomForm::ToggleFullScreen(bool onlyWhenOn) {
   if (onlyWhenOn && !fullScreenRequested) return false;
-  if (!nativeWindow_) return fullScreenActive;
-  const bool active = !fullScreenActive;
+  if (!nativeWindow_) return FullScreenActive();
+  const bool active = !fullScreenForm;
   Cocoa.QNWindowToggleFullScreen(nativeWindow_);
-  return fullScreenActive = fullScreenRequested = active;
+  fullScreenForm = active ? this : nullptr;
+  return fullScreenRequested = active;
 }
 
 void TCustomForm::DisplaysChanged() {
@@ -374,11 +376,17 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       if (used) WindowMouseEvent(event);
       return;
     }
+    case WindowEvent::DragBegan:
+      Perform(WM_ENTERSIZEMOVE);
+      return;
+    case WindowEvent::DragEnded:
+      Perform(WM_EXITSIZEMOVE);
+      return;
     case WindowEvent::Gesture:
       return WindowGestureEvent(event);
     case WindowEvent::EnteredFullScreen:
     case WindowEvent::LeftFullScreen:
-      fullScreenActive = event.Kind == WindowEvent::EnteredFullScreen;
+      fullScreenForm = event.Kind == WindowEvent::EnteredFullScreen ? this : nullptr;
       if (windowState_ == wsMaximized) ApplyWindowState();
       return;
     default:

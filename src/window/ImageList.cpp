@@ -99,12 +99,12 @@ void TCustomImageList::SetBkColor(TColor value) {
 
 /// One empty row.
 void TCustomImageList::AllocStrip() {
+  FreeAndNil(strip_);
+  count_ = 0;
   Owned<TBitmap> strip(New<TBitmap>());
   strip->SetPixelFormat(TPixelFormat::pfPremultiplied32);
   strip->SetSize(std::max(4, AllocBy) * width_, height_);
-  FreeAndNil(strip_);
   strip_ = strip.release();
-  count_ = 0;
 }
 
 void TCustomImageList::FreeStrip() {
@@ -124,8 +124,8 @@ void TCustomImageList::SetCapacity(std::int64_t count) {
 
 TRect TCustomImageList::GetImageRect(std::int32_t index) {
   if (!strip_) AllocStrip();
-  const std::int32_t left = index % Columns() * width_, top = index / Columns() * height_;
-  return {left, top, left + width_, top + height_};
+  const TPoint cell = CellOrigin(index);
+  return {cell.X, cell.Y, cell.X + width_, cell.Y + height_};
 }
 
 std::int32_t TCustomImageList::Add(TBitmap* image, TBitmap* mask) {
@@ -171,6 +171,22 @@ bool TCustomImageList::GetBitmap(std::int32_t index, TBitmap* image) {
   image->SetHeight(height_);
   image->SetWidth(width_);
   Draw(*image->GetCanvas(), 0, 0, index);
+  return true;
+}
+
+bool TCustomImageList::Equal(const TCustomImageList* other) const {
+  if (!other || count_ != other->count_) return false;
+  if (count_ == 0) return true;
+  if (width_ != other->width_ || height_ != other->height_) return false;
+  const auto row = [](const TCustomImageList& list, std::int32_t index, std::int32_t y) {
+    const TPoint cell = list.CellOrigin(index);
+    return std::span(list.strip_->Image().Row(cell.Y + y) + std::ptrdiff_t{cell.X} * 4, std::size_t(list.width_) * 4);
+  };
+  for (std::int32_t i = 0; i < count_; ++i) {
+    for (std::int32_t y = 0; y < height_; ++y) {
+      if (!std::ranges::equal(row(*this, i, y), row(*other, i, y))) return false;
+    }
+  }
   return true;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <vector>
 
@@ -33,7 +34,8 @@ class TCustomImageList : public TComponent {
   bool ShareImages = false;
   TImageType ImageType = TImageType::itImage;
   TColor BlendColor = clNone;
-  std::int32_t UpdateCount = 0;  // while above 0 nobody is told of changes
+  std::array<std::int32_t, 4> Overlays{-1, -1, -1, -1};  // image indexes, kept only
+  std::int32_t UpdateCount = 0;                          // while above 0 nobody is told of changes
   TNotifyEvent OnChange;
 
   void Create(TComponent* owner) override;
@@ -62,6 +64,8 @@ class TCustomImageList : public TComponent {
   /// Writes the cells of a bitmap over the images from `index` on.
   void PutImages(std::int32_t index, TBitmap* image, TBitmap* mask);
   bool GetBitmap(std::int32_t index, TBitmap* image);
+  /// The same images, whatever else differs.
+  bool Equal(const TCustomImageList* other) const;
 
   void Draw(TCanvas& canvas, std::int32_t x, std::int32_t y, std::int32_t index, bool enabled = true);
   void Draw(TCanvas& canvas, std::int32_t x, std::int32_t y, std::int32_t index, TDrawingStyle drawingStyle,
@@ -85,6 +89,7 @@ class TCustomImageList : public TComponent {
 
  private:
   std::int32_t Columns() const { return strip_->GetWidth() / width_; }
+  TPoint CellOrigin(std::int32_t index) const { return {index % Columns() * width_, index / Columns() * height_}; }
   void SetCapacity(std::int64_t count);
   void CheckSize(std::int32_t width, std::int32_t height) const;
   void Resize(std::int32_t width, std::int32_t height);

@@ -87,6 +87,7 @@ void TMenu::Create(TComponent* owner) {
   items_->onChange_ = On<&TMenu::MenuChanged>(this);
   items_->SetAutoHotkeys(maAutomatic);
   items_->SetAutoLineReduction(maAutomatic);
+  SetParentBiDiMode(true);
 }
 
 void TMenu::Destroy() {
@@ -117,6 +118,16 @@ void TMenu::SetOwnerDraw(bool value) {
   if (ownerDraw_ == value) return;
   ownerDraw_ = value;
   items_->UpdateItems();
+}
+
+void TMenu::SetBiDiMode(TBiDiMode value) {
+  biDiMode_ = value;
+  parentBiDiMode_ = false;
+}
+
+void TMenu::SetParentBiDiMode(bool value) {
+  parentBiDiMode_ = value;
+  if (const auto* control = dynamic_cast<TWinControl*>(Owner()); value && control) biDiMode_ = control->BiDiMode();
 }
 
 TMenuItem* TMenu::CreateMenuItem() { return New<TMenuItem>(nullptr); }
@@ -167,6 +178,9 @@ bool TMenu::IsShortCut(TWMKey& message) {
   return found;
 }
 
+TPopupMenu* GetSharedPopupWindow() { return GlobalState().PopupMenu; }
+void SetSharedPopupWindow(TPopupMenu* value) { GlobalState().PopupMenu = value; }
+
 void TPopupMenu::Create(TComponent* owner) {
   Super::Create(owner);
   Items()->OnClick = On<&TPopupMenu::DoPopup>(this);
@@ -175,7 +189,7 @@ void TPopupMenu::Create(TComponent* owner) {
 
 void TPopupMenu::Destroy() {
   std::erase(Popups().Menus, this);
-  if (GlobalState().PopupMenu == this) GlobalState().PopupMenu = nullptr;
+  if (GetSharedPopupWindow() == this) SetSharedPopupWindow(nullptr);
   Super::Destroy();
 }
 
@@ -194,7 +208,9 @@ void TPopupMenu::SetPopupComponent(TComponent* value) {
 void TPopupMenu::Popup(int x, int y) {
   SetCaptureControl(nullptr);
   popupPoint_ = {x, y};
+  const TMenuItem::Watch root(Items());
   DoPopup(this);
+  if (!root.Item) return;
   Items()->InternalRethinkHotkeys(false);
   Items()->InternalRethinkLines(false);
   Items()->RebuildHandle();

@@ -28,6 +28,11 @@ class TMenu : public TComponent {
   void SetImages(TCustomImageList* value);
   bool OwnerDraw() const { return ownerDraw_; }
   void SetOwnerDraw(bool value);
+  /// For those who draw menus themselves. With ParentBiDiMode it is the owner's.
+  TBiDiMode BiDiMode() const { return biDiMode_; }
+  void SetBiDiMode(TBiDiMode value);
+  bool ParentBiDiMode() const { return parentBiDiMode_; }
+  void SetParentBiDiMode(bool value);
 
   /// The first item, depth first; nullptr when there is none.
   TMenuItem* FindItem(std::uint16_t command) const;
@@ -46,23 +51,30 @@ class TMenu : public TComponent {
   TMenuItem* items_ = nullptr;           // owned
   TCustomImageList* images_ = nullptr;   // borrowed
   TChangeLink* imageChanges_ = nullptr;  // owned, with the images
+  TBiDiMode biDiMode_ = bdLeftToRight;
+  bool parentBiDiMode_ = true;
   bool ownerDraw_ = false;
 };
 
 class TMainMenu : public TMenu {
   MESHLO_CLASS(TMainMenu, TMenu)
+ public:
+  bool AutoMerge = false;  // kept only: MergeWith merges
 };
 
 enum TPopupAlignment : std::uint8_t { paLeft, paRight, paCenter };
 enum TTrackButton : std::uint8_t { tbRightButton, tbLeftButton };
+/// A set.
+using TMenuAnimation = std::uint8_t;
 
 /// A menu that opens at a point of the screen.
 class TPopupMenu : public TMenu {
   MESHLO_CLASS(TPopupMenu, TMenu)
  public:
   TNotifyEvent OnPopup;
-  TPopupAlignment Alignment = paLeft;
+  TPopupAlignment Alignment = paLeft;  // for menus that show themselves, as the next two
   TTrackButton TrackButton = tbRightButton;
+  TMenuAnimation MenuAnimation = 0;
   bool AutoPopup = true;  // opens for the context menu of its controls
 
   using Super::Create;
@@ -73,6 +85,8 @@ class TPopupMenu : public TMenu {
   /// Returns when the menu has closed; the chosen item was clicked by then.
   virtual void Popup(int x, int y);
   virtual void DoPopup(TObject*) { OnPopup(this); }
+  int HelpContext() const { return Items()->HelpContext; }
+  void SetHelpContext(int value) { Items()->HelpContext = value; }
   TPoint PopupPoint() const { return popupPoint_; }
   void SetPopupPoint(TPoint value) { popupPoint_ = value; }
   /// The control that the menu opened for.
@@ -89,5 +103,9 @@ BridgeHandle GetPopupListWindow();
 constexpr std::uint32_t WM_COMMAND = 0x0111;
 
 void EndMenus();
+
+/// The self-drawn menu that is open, nullptr for none. All modules over the same application share it.
+TPopupMenu* GetSharedPopupWindow();
+void SetSharedPopupWindow(TPopupMenu* value);
 
 }  // namespace meshlo

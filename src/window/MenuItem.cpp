@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "runtime/Scope.h"
 #include "window/Action.h"
 #include "window/ImageList.h"
 #include "window/Menu.h"
@@ -182,8 +183,8 @@ void TMenuItem::SetCaption(const String& value) { Store(caption_, value, true); 
 void TMenuItem::SetVisible(bool value) { Store(visible_, value, true); }
 void TMenuItem::SetImageIndex(int value) { Store(imageIndex_, value, true); }
 void TMenuItem::SetBreak(TMenuBreak value) { Store(break_, value, true); }
-void TMenuItem::SetAutoHotkeys(TMenuAutoFlag value) { Store(autoHotkeys_, value, true); }
-void TMenuItem::SetAutoLineReduction(TMenuAutoFlag value) { Store(autoLineReduction_, value, true); }
+void TMenuItem::SetAutoHotkeys(TMenuItemAutoFlag value) { Store(autoHotkeys_, value, true); }
+void TMenuItem::SetAutoLineReduction(TMenuItemAutoFlag value) { Store(autoLineReduction_, value, true); }
 void TMenuItem::SetEnabled(bool value) { Store(enabled_, value, false); }
 void TMenuItem::SetShortCut(TShortCut value) { Store(shortCut_, value, false); }
 
@@ -280,6 +281,7 @@ void TMenuItem::Click() {
   if (!enabled_) return;
   if (AutoCheck && !(action_ && action_->AutoCheck)) SetChecked(!checked_);
   if (action_ && (!OnClick || OnClick.SameCode(action_->OnExecute()))) {
+    const During component(TCustomAction::ActionComponent, this);
     action_->Execute();
   } else {
     const TNotifyEvent click = OnClick;  // the handler may free the item
@@ -333,7 +335,7 @@ void TMenuItem::ActionChange(bool checkDefaults) {
   if (takes(!OnClick)) OnClick = action.OnExecute();
 }
 
-bool TMenuItem::IsAutomatic(TMenuAutoFlag TMenuItem::*flag) const {
+bool TMenuItem::IsAutomatic(TMenuItemAutoFlag TMenuItem::*flag) const {
   const TMenuItem* item = this;
   while (item->*flag == maParent && item->parent_) item = item->parent_;
   return item->*flag != maManual;

@@ -19,7 +19,8 @@ class TMenuItem;
 
 MESHLO_EXCEPTION(EMenuError, Exception);
 
-enum TMenuAutoFlag : std::uint8_t { maAutomatic, maManual, maParent };
+enum TMenuItemAutoFlag : std::uint8_t { maAutomatic, maManual, maParent };
+using TMenuAutoFlag = TMenuItemAutoFlag;  // a menu's own is never maParent
 enum TMenuBreak : std::uint8_t { mbNone, mbBreak, mbBarBreak };
 
 /// `source` is the item that changed, nullptr for the root. With `rebuild` the items shown differ.
@@ -98,10 +99,10 @@ class TMenuItem : public TComponent {
   void SetShortCut(TShortCut value);
   TMenuBreak Break() const { return break_; }
   void SetBreak(TMenuBreak value);
-  TMenuAutoFlag AutoHotkeys() const { return autoHotkeys_; }
-  void SetAutoHotkeys(TMenuAutoFlag value);
-  TMenuAutoFlag AutoLineReduction() const { return autoLineReduction_; }
-  void SetAutoLineReduction(TMenuAutoFlag value);
+  TMenuItemAutoFlag AutoHotkeys() const { return autoHotkeys_; }
+  void SetAutoHotkeys(TMenuItemAutoFlag value);
+  TMenuItemAutoFlag AutoLineReduction() const { return autoLineReduction_; }
+  void SetAutoLineReduction(TMenuItemAutoFlag value);
   TCustomAction* Action() const { return action_; }
   void SetAction(TCustomAction* value);
   /// Unique among the items that exist.
@@ -170,7 +171,7 @@ class TMenuItem : public TComponent {
   void ActionChange(bool checkDefaults);
   void ActionExecuteChanged(const TNotifyEvent& execute);
   void TurnSiblingsOff();
-  bool IsAutomatic(TMenuAutoFlag TMenuItem::*flag) const;
+  bool IsAutomatic(TMenuItemAutoFlag TMenuItem::*flag) const;
   BridgeHandle GetNativeItem();
   void UpdateNativeItem();
   void PopulateMenu();
@@ -193,8 +194,8 @@ class TMenuItem : public TComponent {
   std::uint16_t command_ = 0;
   TShortCut shortCut_ = 0;
   TMenuBreak break_ = mbNone;
-  TMenuAutoFlag autoHotkeys_ = maParent;
-  TMenuAutoFlag autoLineReduction_ = maParent;
+  TMenuItemAutoFlag autoHotkeys_ = maParent;
+  TMenuItemAutoFlag autoLineReduction_ = maParent;
   std::uint8_t groupIndex_ = 0;
   bool checked_ = false;
   bool enabled_ = true;

@@ -39,6 +39,9 @@ enum WindowMessage : std::uint32_t {
   WM_NCMBUTTONDOWN = 0x00A7,
   WM_NCMBUTTONUP = 0x00A8,
   WM_NCMBUTTONDBLCLK = 0x00A9,
+  WM_NCXBUTTONDOWN = 0x00AB,
+  WM_NCXBUTTONUP = 0x00AC,
+  WM_NCXBUTTONDBLCLK = 0x00AD,
   WM_KEYDOWN = 0x0100,
   WM_KEYUP = 0x0101,
   WM_CHAR = 0x0102,  // WParam: the character; on its way to CM_DIALOGKEY when the control has no use for it
@@ -55,11 +58,15 @@ enum WindowMessage : std::uint32_t {
   WM_MBUTTONDOWN = 0x0207,
   WM_MBUTTONUP = 0x0208,
   WM_MBUTTONDBLCLK = 0x0209,
-  WM_MOUSEWHEEL = 0x020A,  // WParam: flags low, signed delta high; LParam: screen point
+  WM_MOUSEWHEEL = 0x020A,   // WParam: flags low, signed delta high; LParam: screen point
+  WM_XBUTTONDOWN = 0x020B,  // the high half of WParam: 1 back, 2 forward
+  WM_XBUTTONUP = 0x020C,
+  WM_XBUTTONDBLCLK = 0x020D,
   WM_MOUSEHWHEEL = 0x020E,
   WM_CAPTURECHANGED = 0x0215,
   WM_ENTERSIZEMOVE = 0x0231,
   WM_EXITSIZEMOVE = 0x0232,
+  WM_TOUCH = 0x0240,  // WParam: number of inputs, LParam: their handle
 };
 
 enum ControlMessage : std::uint32_t {
@@ -124,6 +131,7 @@ constexpr std::uint32_t CN_KEYDOWN = CN_BASE + WM_KEYDOWN;
 constexpr std::uint32_t CN_KEYUP = CN_BASE + WM_KEYUP;
 
 enum HitTestCode : int {
+  HTTRANSPARENT = -1,
   HTNOWHERE = 0,
   HTCLIENT = 1,
   HTCAPTION = 2,
@@ -147,6 +155,19 @@ constexpr std::int16_t HighWord(std::uint64_t value) { return static_cast<std::i
 constexpr std::uint16_t LowWord(std::uint64_t value) { return static_cast<std::uint16_t>(value); }
 
 constexpr bool IsMouseMessage(std::uint32_t number) { return number >= WM_MOUSEMOVE && number <= WM_MOUSEHWHEEL; }
+
+/// What a button's messages have added to the numbers of the left one's. The buttons count as in TMouseButton.
+constexpr std::uint32_t MouseButtonOffset(int button) {
+  const std::uint32_t down = button <= 0   ? WM_LBUTTONDOWN
+                             : button == 1 ? WM_RBUTTONDOWN
+                             : button == 2 ? WM_MBUTTONDOWN
+                                           : WM_XBUTTONDOWN;
+  return down - WM_LBUTTONDOWN;
+}
+/// WParam of a button's message.
+constexpr std::uint64_t MouseButtonParam(int button, std::uint64_t low) {
+  return (low & 0xFFFF) | (button > 2 ? static_cast<std::uint64_t>(button - 2) << 16 : 0);
+}
 
 /// WM_WINDOWPOSCHANGING and WM_WINDOWPOSCHANGED.
 struct TWindowPos {

@@ -9,6 +9,9 @@
 #include "window/WindowApi.h"
 
 namespace meshlo {
+
+float DisplayScale = 1;
+
 namespace {
 
 TPoint dragStart{NoDragStart, 0};
@@ -23,10 +26,12 @@ void (*endAnimation)() = nullptr;
 }  // namespace
 
 void SendMouseButtonMessage(TControl* from, TControl* to, TMouseButton button, TShiftState shift, int x, int y) {
-  static constexpr std::uint64_t buttons[] = {MouseFlag::Left, MouseFlag::Right, MouseFlag::Middle};
-  const std::uint32_t offset = (WM_RBUTTONDOWN - WM_LBUTTONDOWN) * button;
-  const std::uint64_t keys = buttons[button] | (shift & ssCtrl ? MouseFlag::Control : 0) |
-                             (shift & ssShift ? MouseFlag::Shift : 0) | (shift & ssAlt ? MouseFlag::Option : 0);
+  static constexpr std::uint64_t buttons[] = {MouseFlag::Left, MouseFlag::Right, MouseFlag::Middle, MouseFlag::Back,
+                                              MouseFlag::Forward};
+  const std::uint32_t offset = MouseButtonOffset(button);
+  const std::uint64_t keys =
+      MouseButtonParam(button, buttons[button] | (shift & ssCtrl ? MouseFlag::Command : 0) |
+                                   (shift & ssShift ? MouseFlag::Shift : 0) | (shift & ssAlt ? MouseFlag::Option : 0));
   const TPoint screen = from->ClientToScreen({x, y});
   from->Perform(WM_LBUTTONUP + offset, keys, PointToLParam({x, y}));
   if (to) to->Perform(WM_LBUTTONDOWN + offset, keys, PointToLParam(to->ScreenToClient(screen)));
@@ -40,10 +45,14 @@ void SetDragStartPoint(int x, int y) { dragStart = {x, y}; }
 
 bool IsDragThresholdExceeded(int x, int y, int threshold, float scale) {
   constexpr double JustBelowHalf = 0.49999996;  // halves go up, also where they would go to an even number
-  const int usual = static_cast<int>(std::nearbyint(8.0 * scale - JustBelowHalf));
+  const int usual = static_cast<int>(std::nearbyint(8.0 * (scale > 0 ? scale : DisplayScale) - JustBelowHalf));
   const int dx = threshold >= 0 ? threshold : threshold == -1 ? usual : GetSystemMetrics(SM_CXDRAG);
   const int dy = threshold >= 0 ? threshold : threshold == -1 ? usual : GetSystemMetrics(SM_CYDRAG);
   return std::abs(std::int64_t{dragStart.X} - x) > dx || std::abs(std::int64_t{dragStart.Y} - y) > dy;
+}
+
+bool IsCaptureDragThresholdExceeded(const TControl* control, int x, int y, int threshold, float scale) {
+  return GetCaptureControl() == control && IsDragThresholdExceeded(x, y, threshold, scale);
 }
 
 void SetWaitAnimation(bool (*begin)(), void (*end)()) {

@@ -13,9 +13,13 @@ void SendMouseMoveAtCursor(TControl* control);
 /// Where a drag may begin; NoDragStart in X for nowhere.
 constexpr int NoDragStart = MaxInt;
 void SetDragStartPoint(int x, int y);
+/// The scale of the interface as a whole, from whoever scales it.
+extern float DisplayScale;
 /// Whether the mouse went further than `threshold` since. -1 is the usual distance at the scale given, any other
-/// negative value the system's.
-bool IsDragThresholdExceeded(int x, int y, int threshold, float scale);
+/// negative value the system's. The scale 0 stands for that of the whole interface.
+bool IsDragThresholdExceeded(int x, int y, int threshold, float scale = 0);
+/// The same for the control that has the mouse capture; false for all others.
+bool IsCaptureDragThresholdExceeded(const TControl* control, int x, int y, int threshold, float scale = 0);
 
 /// Shows that the program is busy; the calls nest.
 void BeginWaitCursor();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "platform/CocoaBridge.h"
@@ -31,6 +32,11 @@ bool RectInRegion(HRGN region, const TRect& rect);
 bool ClipRectToRegion(HRGN region, TRect& rect);
 /// The rectangles that make up the region.
 std::vector<TRect> GetRegionRects(HRGN region);
+
+struct RegionDeleter {
+  void operator()(HRGN region) const { DeleteRgn(region); }
+};
+using TOwnedRegion = std::unique_ptr<std::remove_pointer_t<HRGN>, RegionDeleter>;
 
 /// Regions that were made and not deleted.
 int LiveRegionCount();

@@ -120,16 +120,19 @@ void TScreen::SetCursor(TCursor value) {
 }
 
 TFont* TScreen::GetSystemFont(int controlSize) {
-  const std::size_t index = controlSize == 1 || controlSize == 2 ? static_cast<std::size_t>(controlSize) : 0;
-  if (!fonts_[index]) {
-    fonts_[index] = New<TFont>();
+  if (!fonts_[0]) ResetFonts();
+  return fonts_[controlSize == 1 || controlSize == 2 ? static_cast<std::size_t>(controlSize) : 0];
+}
+
+void TScreen::ResetFonts() {
+  for (std::size_t i = 0; i < fonts_.size(); ++i) {
+    if (!fonts_[i]) fonts_[i] = New<TFont>();
     BridgeString* name = nullptr;
     std::int32_t size = 0;
-    Cocoa.QNScreenGetFont(static_cast<std::int64_t>(index), &name, &size);
-    if (name) fonts_[index]->SetName(CFStringToString(name));
-    if (size > 0) fonts_[index]->SetSize(size);
+    Cocoa.QNScreenGetFont(static_cast<std::int64_t>(i), &name, &size);
+    if (name) fonts_[i]->SetName(CFStringToString(name));
+    if (size > 0) fonts_[i]->SetSize(size);
   }
-  return fonts_[index];
 }
 
 const std::vector<std::unique_ptr<TMonitor>>& TScreen::AllMonitors() {

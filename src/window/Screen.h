@@ -11,6 +11,7 @@
 namespace meshlo {
 
 class TCustomForm;
+class TDataModule;
 class TFont;
 class TForm;
 
@@ -28,6 +29,10 @@ class TMonitor {
   TRect BoundsRect() const { return ObjectGetPropRect(handle_, MonitorProp::Bounds); }
   /// Without docks and menu bars; all of it while a form is in full screen.
   TRect WorkAreaRect() const;
+  int Left() const { return BoundsRect().Left; }
+  int Top() const { return BoundsRect().Top; }
+  int Width() const { return BoundsRect().Width(); }
+  int Height() const { return BoundsRect().Height(); }
   bool IsMain() const { return ObjectGetPropBool(handle_, MonitorProp::Main); }
 
  private:
@@ -60,6 +65,11 @@ class TScreen : public TComponent {
   /// Empties every reference to the control.
   void Forget(TControl* control);
 
+  // Data modules, in the order of their creation
+  const std::vector<TDataModule*>& DataModules() const { return dataModules_; }
+  void AddDataModule(TDataModule* module) { dataModules_.push_back(module); }
+  void RemoveDataModule(TDataModule* module) { std::erase(dataModules_, module); }
+
   // Cursors
   TCursor Cursor() const { return cursor_; }
   /// Activates the cursor; crDefault gives the choice back to the controls.
@@ -73,6 +83,10 @@ class TScreen : public TComponent {
 
   /// The system's font for a control of this size.
   TFont* GetSystemFont(int controlSize);
+  /// Asks the system for its fonts again.
+  void ResetFonts();
+  /// The names of the fonts to choose from.
+  std::vector<String> GetFonts() const { return {u"Default"}; }
   int PixelsPerInch() const { return pixelsPerInch_; }
 
   // Monitors
@@ -85,9 +99,15 @@ class TScreen : public TComponent {
   TMonitor* MainMonitor();
   /// Around all monitors and the origin.
   TRect DesktopRect();
+  int DesktopHeight() { return DesktopRect().Height(); }
+  // Of monitor 0
   TRect WorkAreaRect() { return Monitors(0)->WorkAreaRect(); }
-  int Width() { return Monitors(0)->BoundsRect().Width(); }
-  int Height() { return Monitors(0)->BoundsRect().Height(); }
+  int WorkAreaLeft() { return WorkAreaRect().Left; }
+  int WorkAreaTop() { return WorkAreaRect().Top; }
+  int WorkAreaWidth() { return WorkAreaRect().Width(); }
+  int WorkAreaHeight() { return WorkAreaRect().Height(); }
+  int Width() { return Monitors(0)->Width(); }
+  int Height() { return Monitors(0)->Height(); }
 
  private:
   static constexpr int FirstCursor = -25, LastCursor = 250;
@@ -99,6 +119,7 @@ class TScreen : public TComponent {
 
   std::vector<TCustomForm*> customForms_;  // borrowed
   std::vector<TForm*> forms_;              // borrowed
+  std::vector<TDataModule*> dataModules_;  // borrowed
   std::vector<std::unique_ptr<TMonitor>> monitors_;
   std::array<BridgeHandle, LastCursor - FirstCursor + 1> cursors_{};
   std::vector<int> customCursors_;

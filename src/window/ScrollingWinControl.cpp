@@ -9,6 +9,24 @@ namespace meshlo {
 MESHLO_DEFINE_CLASS(TScrollingWinControl)
 MESHLO_DEFINE_CLASS(TScrollBox)
 
+void TControlScrollBar::Assign(const TControlScrollBar& source) {
+  Visible = source.Visible;
+  SetRange(source.Range());
+  SetPosition(source.Position());
+  Increment = source.Increment;
+}
+
+void TControlScrollBar::SetColor(TColor value) {
+  if (color_ == value) return;
+  color_ = value;
+  parentColor_ = false;
+}
+
+void TControlScrollBar::SetParentColor(bool value) {
+  if (value) color_ = clBtnHighlight;
+  parentColor_ = value;
+}
+
 void TControlScrollBar::SetPosition(int value) { position_ = control_->IsReading() ? value : 0; }
 
 void TControlScrollBar::SetRange(int value) {
@@ -117,6 +135,11 @@ void TScrollingWinControl::ChangeScaleDpi(int m, int d, bool isDpiChange) {
   Super::ChangeScaleDpi(m, d, isDpiChange);
 }
 
+void TScrollingWinControl::CreateParams(TCreateParams& params) {
+  Super::CreateParams(params);
+  params.ClassStyle &= ~(CS_HREDRAW | CS_VREDRAW);
+}
+
 BridgeHandle TScrollingWinControl::CreateControlHandle() {
   return ControlStyle & csNoOwnView ? nullptr : Super::CreateControlHandle();
 }
@@ -125,6 +148,16 @@ void TScrollBox::Create(TComponent* owner) {
   Super::Create(owner);
   ControlStyle = csAcceptsControls | DefaultControlStyle | csNoOwnView;
   SetBounds(0, 0, 185, 41);
+}
+
+void TScrollBox::CreateParams(TCreateParams& params) {
+  Super::CreateParams(params);
+  if (borderStyle_ == bsSingle) (Ctl3D() ? params.ExStyle : params.Style) |= Ctl3D() ? WS_EX_CLIENTEDGE : WS_BORDER;
+}
+
+void TScrollBox::Dispatch(TMessage& message) {
+  if (message.Msg == CM_CTL3DCHANGED && borderStyle_ == bsSingle) RecreateWnd();
+  Super::Dispatch(message);
 }
 
 void TScrollBox::SetBorderStyle(TBorderStyle value) {

@@ -6,21 +6,36 @@ namespace meshlo {
 
 class TScrollingWinControl;
 
+enum TScrollBarStyle : std::uint8_t { ssRegular, ssFlat, ssHotTrack };
+using TScrollBarInc = std::uint16_t;
+
 /// The range and position of a scrollable area on one axis. Nothing is drawn: self-drawn controls show their own bars.
 class TControlScrollBar {
  public:
   TControlScrollBar(TScrollingWinControl* control, bool vertical) : control_(control), vertical_(vertical) {}
 
-  std::uint16_t Increment = 8;
+  TScrollBarInc Increment = 8;
+  std::uint16_t PageIncrement = 80;
   std::uint16_t Margin = 0;  // added to the computed range
   bool Visible = true;
+  // Kept only
+  bool Smooth = false, Tracking = false;
+  int ButtonSize = 0, Size = 0, ThumbSize = 0;
+  TScrollBarStyle Style = ssRegular;
 
+  /// Takes over what is shown: whether, which range and position, and the step.
+  void Assign(const TControlScrollBar& source);
   int Position() const { return position_; }
   /// Outside form definitions the position is held between 0 and the largest one, which is 0.
   void SetPosition(int value);
   int Range() const { return range_; }
   /// Turns the control's AutoScroll off.
   void SetRange(int value);
+  TColor Color() const { return color_; }
+  void SetColor(TColor value);
+  bool ParentColor() const { return parentColor_; }
+  /// true brings back the usual colour.
+  void SetParentColor(bool value);
 
  private:
   friend class TScrollingWinControl;
@@ -31,6 +46,8 @@ class TControlScrollBar {
   TScrollingWinControl* control_;
   int position_ = 0;
   int range_ = 0;
+  TColor color_ = clBtnHighlight;
+  bool parentColor_ = true;
   bool vertical_;
   bool scaled_ = false;
 };
@@ -59,6 +76,7 @@ class TScrollingWinControl : public TWinControl {
  protected:
   /// 0 normal, 1 minimised, 2 maximised, 255 only the size changed.
   virtual void Resizing(int) {}
+  void CreateParams(TCreateParams& params) override;
   BridgeHandle CreateControlHandle() override;
   bool FlipsChild(TControl*) override { return true; }
 
@@ -78,9 +96,13 @@ class TScrollBox : public TScrollingWinControl {
  public:
   using Super::Create;
   void Create(TComponent* owner) override;
+  void Dispatch(TMessage& message) override;
   /// bsNone or bsSingle.
   TBorderStyle BorderStyle() const { return borderStyle_; }
   void SetBorderStyle(TBorderStyle value);
+
+ protected:
+  void CreateParams(TCreateParams& params) override;
 
  private:
   TBorderStyle borderStyle_ = bsSingle;

@@ -1,5 +1,7 @@
 #include "window/TextControls.h"
 
+#include "runtime/Scope.h"
+
 namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TCustomEdit)
@@ -55,6 +57,14 @@ void TCustomMemo::Create(TComponent* owner) {
   ControlStyle |= csNoOwnView;
   SetBounds(Left(), Top(), 185, 89);
   Lines.OnChange = On<&TCustomMemo::LinesChanged>(this);
+}
+
+void TCustomMemo::Change() {
+  if (Lines.Text() != Caption()) {
+    const During silent(Lines.OnChange, decltype(Lines.OnChange)());
+    Lines.SetText(Caption());
+  }
+  Super::Change();
 }
 
 void TCustomMemo::LinesChanged(TStringList&) { SetCaption(Lines.Text()); }

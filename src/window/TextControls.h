@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-/// The text of one line, kept in step with a native text view that a derived class brings. There is no selection.
+/// The text of one line, kept in step with a native text view that a derived class brings.
 class TCustomEdit : public TWinControl {
   MESHLO_CLASS(TCustomEdit, TWinControl)
  public:
@@ -19,6 +19,14 @@ class TCustomEdit : public TWinControl {
 
   virtual void Change() { OnChange(this); }
   virtual void Clear() { SetCaption({}); }
+  /// Its height follows the control size alone.
+  void SetAutoSize(bool) override {}
+  // Nothing is ever selected, unless a derived class knows the selection of its view
+  virtual int GetSelStart() const { return 0; }
+  virtual void SetSelStart(int) {}
+  virtual int GetSelLength() const { return 0; }
+  virtual void SetSelLength(int) {}
+  virtual String GetSelText() const { return {}; }
   /// The user changed the text since the program set it.
   bool Modified() const { return modified_; }
 
@@ -37,11 +45,14 @@ class TCustomEdit : public TWinControl {
 class TCustomMemo : public TCustomEdit {
   MESHLO_CLASS(TCustomMemo, TCustomEdit)
  public:
-  /// Changes of the lines become the memo's text.
+  /// The memo's text, whoever changes either.
   TStringList Lines;
 
   using Super::Create;
   void Create(TComponent* owner) override;
+
+  void Change() override;
+  virtual TPoint GetCaretPos() const { return {}; }
 
  protected:
   int HeightOfSize(int) const override { return Height(); }

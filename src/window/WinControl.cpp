@@ -59,6 +59,13 @@ void TWinControl::Dispatch(TMessage& message) {
   switch (message.Msg) {
     case WM_SIZE:
       return WMSize(message);
+    case WM_NCCALCSIZE:
+      Super::Dispatch(message);
+      if (HasClientEdge()) {
+        auto& rect = *reinterpret_cast<TRect*>(message.LParam);
+        rect = {rect.Left + 1, rect.Top + 1, rect.Right - 1, rect.Bottom - 1};
+      }
+      return;
     case WM_SETFOCUS:
       if (TCustomForm* form = GetParentForm(this)) form->SetFocusedControl(this);
       return;
@@ -148,6 +155,10 @@ void TWinControl::ShowControl(TControl*) {
   if (Parent()) Parent()->ShowControl(this);
 }
 
+void TWinControl::SetChildOrder(TComponent* child, int order) {
+  if (auto* control = dynamic_cast<TControl*>(child)) control->SetZOrderPosition(order);
+}
+
 void TWinControl::Insert(TControl* control) {
   if (control->IsWindowed) {
     winControls_.push_back(static_cast<TWinControl*>(control));
@@ -215,7 +226,13 @@ void TWinControl::RemoveControl(TControl* control) {
   Realign();
 }
 
+bool TWinControl::HasClientEdge() const {
+  return (createParams_.ExStyle & WS_EX_CLIENTEDGE) && (ControlStyle & csNativeView) && !(ControlStyle & csNoOwnView);
+}
+
 void TWinControl::CreateWnd() {
+  createParams_ = {};
+  CreateParams(createParams_);
   Super::CreateWnd();
   if (!HandleAllocated()) return;
   // Children may have brought views along from another parent.

@@ -27,6 +27,14 @@ struct TAlignInfo {
   TAlign Align = alNone;
 };
 
+/// How a control wants its view to be made. The bits are those of Windows.
+struct TCreateParams {
+  std::uint32_t Style = 0;
+  std::uint32_t ExStyle = 0;
+  std::uint32_t ClassStyle = 0;
+};
+constexpr std::uint32_t WS_BORDER = 0x800000, WS_EX_CLIENTEDGE = 0x200, CS_VREDRAW = 1, CS_HREDRAW = 2;
+
 using TAlignInsertBeforeEvent = Event<bool(TWinControl* sender, TControl* first, TControl* second)>;
 using TAlignPositionEvent = Event<void(TWinControl* sender, TControl* control, int& newLeft, int& newTop, int& newWidth,
                                        int& newHeight, TRect& alignRect, const TAlignInfo& info)>;
@@ -44,9 +52,15 @@ class TWinControl : public TControl {
   TKeyPressEvent OnKeyPress;
   TAlignInsertBeforeEvent OnAlignInsertBefore;
   TAlignPositionEvent OnAlignPosition;
-  TMargins Padding{this, 0};
+  TPadding Padding{this};
   /// The client size for which the bounds of anchored children in a form definition are meant.
   TPoint DesignSize;
+  // Kept for the classes that draw a frame
+  TBevelEdges BevelEdges = beLeft | beTop | beRight | beBottom;
+  TBevelCut BevelInner = bvRaised, BevelOuter = bvLowered;
+  TBevelKind BevelKind = bkNone;
+  int BevelWidth = 1;
+  int BorderWidth = 0;
 
   TWinControl();
   ~TWinControl() override;
@@ -69,6 +83,7 @@ class TWinControl : public TControl {
   void Broadcast(TMessage& message);
   void NotifyControls(std::uint32_t message);
   virtual void ShowControl(TControl* control);
+  void SetChildOrder(TComponent* child, int order) override;
 
   // Alignment
   void DisableAlign() { ++alignLevel_; }
@@ -165,9 +180,13 @@ class TWinControl : public TControl {
   void Loaded() override;
 
  protected:
+  /// Asked whenever the view is made.
+  virtual void CreateParams(TCreateParams&) {}
   void CreateWnd() override;
   void DisposeHandle() override;
   void SetViewBounds(const TRect& rect) override;
+  /// Whether the child has a part in GetControlExtents and in the automatic size.
+  virtual bool CountsForExtents(TControl* child) { return child->GetVisible(); }
   /// Whether DoFlipChildren moves the child.
   virtual bool FlipsChild(TControl* child) { return child->Owner() == Owner(); }
 
@@ -199,6 +218,8 @@ class TWinControl : public TControl {
   void Remove(TControl* control);
   BridgeHandle ViewAbove(const TWinControl* child) const;
   void PaddingChanged(TObject*) { Realign(); }
+  /// A line around the client area, which plain native views have.
+  bool HasClientEdge() const;
   void AdjustSizeAfterAlign();
   void PlaceChildren(TControl* first, TAlign align, TRect& rect);
   void PlaceChild(TControl* child, TRect& rect, const TAlignInfo& info);
@@ -218,6 +239,7 @@ class TWinControl : public TControl {
   std::vector<TWinControl*> tabList_;      // the same in tab order
   AlignQueue* alignQueue_ = nullptr;       // of the running alignment pass
   TBrush* brush_ = nullptr;                // owned
+  TCreateParams createParams_;             // of the view that is there
   TForm* parentWindowHost_ = nullptr;      // owned
   std::uint32_t lastUpdateTick_ = 0;
   int alignLevel_ = 0;

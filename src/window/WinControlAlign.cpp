@@ -13,8 +13,6 @@ namespace {
 /// How often one control may be laid out again in a pass, when it does not settle.
 constexpr int MostRealignments = 11;
 
-bool Counts(TControl* child) { return child->GetVisible(); }
-
 TRect BoundsWithMargins(const TControl* c) {
   const TMargins& m = c->Margins;
   const int left = m.GetControlBound(0), top = m.GetControlBound(1);
@@ -74,6 +72,7 @@ void TWinControl::AlignControl(TControl* control) {
 }
 
 void TWinControl::AdjustClientRect(TRect& rect) {
+  if (HasClientEdge()) rect = rect.Moved(1, 1);
   rect = {rect.Left + Padding.Left(), rect.Top + Padding.Top(), rect.Right - Padding.Right(),
           rect.Bottom - Padding.Bottom()};
 }
@@ -128,11 +127,11 @@ void TWinControl::PlaceChildren(TControl* first, TAlign align, TRect& rect) {
     }
   };
   std::vector<TControl*> list;
-  if (first && first->Align() == align && (align == alNone || Counts(first))) list.push_back(first);
+  if (first && first->Align() == align && (align == alNone || first->GetVisible())) list.push_back(first);
   for (int i = 0; i < ControlCount(); ++i) {
     TControl* child = GetControl(i);
     if (child == first || child->Align() != align) continue;
-    if (align != alNone && !Counts(child) && (~child->ControlStyle & (csAcceptsControls | csNoDesignVisible)) != 0) {
+    if (align != alNone && !child->GetVisible() && (~child->ControlStyle & (csAcceptsControls | csNoDesignVisible)) != 0) {
       continue;
     }
     const auto behind = [&](TControl* other) { return before(child, other); };
@@ -266,7 +265,7 @@ void TWinControl::UpdateControlOriginalParentSize(TControl*, TPoint& size) {
 TRect TWinControl::GetControlExtents() {
   TRect extents{MaxInt, MaxInt, 0, 0};
   for (int i = 0; i < ControlCount(); ++i) {
-    if (!Counts(GetControl(i))) continue;
+    if (!CountsForExtents(GetControl(i))) continue;
     const TRect bounds = BoundsWithMargins(GetControl(i));
     extents = {std::min(extents.Left, bounds.Left), std::min(extents.Top, bounds.Top),
                std::max(extents.Right, bounds.Right), std::max(extents.Bottom, bounds.Bottom)};
@@ -289,7 +288,7 @@ bool TWinControl::CanAutoSize(int& newWidth, int& newHeight) {
     const AlignLock lock(*this);
     for (int i = 0; i < ControlCount(); ++i) {
       TControl* child = GetControl(i);
-      if (Counts(child)) child->SetBounds(child->Left() - dx, child->Top() - dy, child->Width(), child->Height());
+      if (child->GetVisible()) child->SetBounds(child->Left() - dx, child->Top() - dy, child->Width(), child->Height());
     }
     ControlState &= ~csAlignmentNeeded;
   }
@@ -321,7 +320,7 @@ void TWinControl::ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth
     AxisLimits y{inside(minHeight, borderY), inside(maxHeight, borderY)};
     for (int i = 0; i < ControlCount(); ++i) {
       TControl* child = GetControl(i);
-      if (!Counts(child)) continue;
+      if (!child->GetVisible()) continue;
       const TSizeConstraints& limits = child->Constraints;
       int childMinX = std::max(limits.MinWidth(), 0), childMaxX = std::max(limits.MaxWidth(), 0);
       int childMinY = std::max(limits.MinHeight(), 0), childMaxY = std::max(limits.MaxHeight(), 0);

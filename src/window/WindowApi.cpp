@@ -14,6 +14,10 @@ namespace {
 
 BridgeHandle currentCursor = nullptr;
 
+TCustomForm* AsForm(TControl* control) {
+  return control && control->IsForm ? static_cast<TCustomForm*>(control) : nullptr;
+}
+
 BridgeHandle HandleOf(TControl* control) { return control && control->HandleAllocated() ? control->Handle() : nullptr; }
 
 struct ModifierKey {
@@ -97,12 +101,45 @@ void SetWindowOrder(BridgeHandle window, bool front) {
 }
 
 void ShowWindow(BridgeHandle window, int command) {
-  TControl* control = FindControl(window);
-  if (!control || !control->IsForm) return;
-  auto* form = static_cast<TCustomForm*>(control);
+  TCustomForm* form = AsForm(FindControl(window));
+  if (!form) return;
   if (command == SW_HIDE) return form->Hide();
-  const During activates(form->ActivatesWhenShown, form->ActivatesWhenShown && command != SW_SHOWNOACTIVATE);
+  const bool quietly = command == SW_SHOWNOACTIVATE || command == SW_SHOWMINNOACTIVE;
+  const During activates(form->ActivatesWhenShown, form->ActivatesWhenShown && !quietly);
   form->Show();
+}
+
+bool GetWindowPlacement(BridgeHandle window, TWindowPlacement& placement) {
+  TControl* control = FindControl(window);
+  if (!control) return false;
+  const TCustomForm* form = AsForm(control);
+  const TWindowState state = form ? form->WindowState() : wsNormal;
+  const bool hasNormalBounds = state == wsMaximized && !form->RestoredBounds().Empty();
+  placement.NormalPosition = hasNormalBounds ? form->RestoredBounds() : control->BoundsRect();
+  placement.MinPosition = placement.MaxPosition = {placement.NormalPosition.Left, placement.NormalPosition.Top};
+  placement.ShowCommand = !control->GetVisible() ? SW_HIDE
+                          : state == wsMinimized ? SW_SHOWMINIMIZED
+                          : state == wsMaximized ? SW_SHOWMAXIMIZED
+                                                 : SW_SHOWNORMAL;
+  return true;
+}
+
+bool SetWindowPlacement(BridgeHandle window, const TWindowPlacement& placement) {
+  TControl* control = FindControl(window);
+  if (!control) return false;
+  TCustomForm* form = AsForm(control);
+  // A maximised form fills its screen all the same, and takes these bounds when it is so no more.
+  if (form && form->WindowState() == wsMaximized) {
+    form->SetRestoredBounds(placement.NormalPosition);
+  } else {
+    control->SetBoundsRect(placement.NormalPosition);
+  }
+  control->SetVisible(placement.ShowCommand != SW_HIDE);
+  if (!form) return true;
+  if (placement.ShowCommand == SW_SHOWNORMAL) form->SetWindowState(wsNormal);
+  if (placement.ShowCommand == SW_SHOWMINIMIZED) form->SetWindowState(wsMinimized);
+  if (placement.ShowCommand == SW_SHOWMAXIMIZED) form->SetWindowState(wsMaximized);
+  return true;
 }
 
 TRect GetClientRect(BridgeHandle window) {

@@ -30,7 +30,18 @@ bool IsWindowVisible(BridgeHandle window);
 void SetWindowOrder(BridgeHandle window, bool front);
 /// Only for forms.
 void ShowWindow(BridgeHandle window, int command);
-constexpr int SW_HIDE = 0, SW_SHOWNORMAL = 1, SW_SHOWNOACTIVATE = 4;
+constexpr int SW_HIDE = 0, SW_SHOWNORMAL = 1, SW_SHOWMINIMIZED = 2, SW_SHOWMAXIMIZED = 3, SW_SHOWNOACTIVATE = 4,
+              SW_SHOWMINNOACTIVE = 7;
+
+/// How a window is shown, and the bounds that it has or goes back to.
+struct TWindowPlacement {
+  int ShowCommand = SW_SHOWNORMAL;  // hidden, normal, minimised or maximised
+  TPoint MinPosition, MaxPosition;  // told only
+  TRect NormalPosition;
+};
+/// Both are false when no control is behind the handle.
+bool GetWindowPlacement(BridgeHandle window, TWindowPlacement& placement);
+bool SetWindowPlacement(BridgeHandle window, const TWindowPlacement& placement);
 
 /// The client area of the control behind the handle, in its own coordinates and on the screen.
 TRect GetClientRect(BridgeHandle window);

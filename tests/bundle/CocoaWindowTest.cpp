@@ -120,6 +120,7 @@ TEST_F(CocoaWindow, ScrollsWhatIsPaintedAndWhatIsStillToBePainted) {
 TEST_F(CocoaWindow, FollowsTheMouseUntilTheRelease) {
   TestWindow window(app_, {100, 100, 300, 300});
   window.Show();
+  EventLog events(window.Window);
   const auto send = [&](std::int64_t action, double x, double y) {
     BridgeInput input;
     input.Kind = static_cast<std::int32_t>(action);
@@ -133,8 +134,11 @@ TEST_F(CocoaWindow, FollowsTheMouseUntilTheRelease) {
   Cocoa.QNWindowDrag(window.Window);
   EXPECT_EQ(send(MouseAction::Move, 25, 32), (TPoint{105, 102}));
   EXPECT_EQ(send(MouseAction::Move, 19, 30), (TPoint{104, 102}));
+  EXPECT_EQ(events.Count(WindowEvent::DragBegan), 1);
+  EXPECT_EQ(events.Count(WindowEvent::DragEnded), 0);
   send(MouseAction::Up, 20, 30);
   EXPECT_EQ(send(MouseAction::Move, 60, 60), (TPoint{104, 102}));
+  EXPECT_EQ(events.Count(WindowEvent::DragEnded), 1);
 }
 
 TEST_F(CocoaWindow, StartsTranslucentContentClear) {

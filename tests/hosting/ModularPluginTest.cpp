@@ -200,6 +200,10 @@ TEST_F(ModularPluginTest, SendsControllersThroughPorts) {
   ports.Side(false).push_back({.Type = PortType::Param, .Index = secondController, .ID = 4711, .Enabled = true});
   TMemoryStream state;
   controls.SaveRestorePluginState(state, true);
+  state.SetPosition(0);
+  controls.SaveRestorePluginState(state, false);
+  MainQueue::RunQueued();
+  EXPECT_EQ(controls.FindParamPort(false, secondController), port) << "another preset keeps the wires";
   TModularPlugin& restored = Add("Controls", 2, {.State = state.Bytes(), .SavedIOs = &ports});
   MainQueue::RunQueued();
   ASSERT_TRUE(restored.FindParamPort(false, secondController));
@@ -253,6 +257,7 @@ TEST_F(ModularPluginTest, AddsAndRemovesBuses) {
   EXPECT_EQ(gain.AllOutputs.size(), before + 1);
   EXPECT_EQ(gain.GetStats().OutCount, 1);
   EXPECT_EQ(gain.AllOutputs.back()->GetPortIndex(), before) << "the one behind moves up";
+  EXPECT_EQ(gain.AllOutputs.back()->Name, u"Output 1");
   EXPECT_FLOAT_EQ(Render(), 1);
 }
 

@@ -74,6 +74,7 @@ class ModuleEditor : public testing::Test {
 };
 
 TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
+  EXPECT_EQ(module_->GetEditorSheet(), 0);
   module_->SetEditorSheet(2);
   module_->ShowEditor(EditorMode::Toggle, 0, {.Anchor = 7});
   ASSERT_TRUE(FakeWindow::Last);

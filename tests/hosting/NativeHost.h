@@ -20,6 +20,7 @@ struct RecordingOwner : TAudioPluginHostIf {
   std::vector<std::string> Failures;
   std::vector<std::string> LogLines;
   std::vector<int> Changes;
+  std::vector<std::pair<int, int>> MenuCommands;
   std::vector<std::string> Hints;
   int LatencyChanges = 0;
   int IOChanges = 0;
@@ -46,6 +47,7 @@ struct RecordingOwner : TAudioPluginHostIf {
     line = {u"Item " + IntToText(item), 2};
     return index == 0 && item < 2;
   }
+  void ParamMenuCommand(int index, int item) override { MenuCommands.emplace_back(index, item); }
 };
 
 struct RecordingModule : TOVPluginHostIf {

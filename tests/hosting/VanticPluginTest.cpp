@@ -3,8 +3,11 @@
 
 #include "hosting/NativeHost.h"
 #include "hosting/StateFile.h"
+#include "platform/BridgeObjects.h"
 #include "plugins/support/SamplePlug.h"
+#include "runtime/Scope.h"
 #include "support/TemporaryFolder.h"
+#include "window/Framework.h"
 
 namespace meshlo {
 namespace {
@@ -305,6 +308,18 @@ TEST(VanticPlugin, AnswersTheRequestsOfItsPlugin) {
   EXPECT_EQ(host.HostCall33(0), nullptr);                // no block is running
   EXPECT_EQ(ask(HostRequest::PluginMessage, 0, 16), 0);  // a bad address harms nobody
   EXPECT_TRUE(hosted.Host.Failures.empty());
+}
+
+TEST(VanticPlugin, OpensTheMenuOfAParameter) {
+  ASSERT_TRUE(StartWindowFramework());
+  const AtExit end(EndWindowFramework);
+  ProbePlug probe(0);
+  HostedPlugin hosted(probe);
+  Cocoa.QNPrepareMenu(StringToCFString(u"Item 1").get());
+  hosted.Plugin->HostObject().HandleMessage(0, HostRequest::ShowParamMenu, 0, 0);
+  EXPECT_THAT(hosted.Host.MenuCommands, ElementsAre(Pair(0, 1)));
+  hosted.Plugin->HostObject().HandleMessage(0, HostRequest::ShowParamMenu, 1, 0);
+  EXPECT_EQ(hosted.Host.MenuCommands.size(), 1u) << "a parameter without a menu";
 }
 
 TEST(VanticPlugin, PassesRequestsOnToItsModule) {

@@ -280,6 +280,27 @@ TEST_F(VectorRendererTest, ABandInsideAPathStaysInsideAtItsTips) {
   EXPECT_EQ(At(30, 11), White);
 }
 
+TEST_F(VectorRendererTest, ABandLeavesTheMiddleFreeBetweenSidesThatCurveIn) {
+  renderer_->BeginPath();
+  renderer_->MoveTo(12, 24);
+  renderer_->CubicTo(12, 13, 8, 4, 4, 4);  // the corners are tips
+  renderer_->HorLineTo(44);
+  renderer_->CubicTo(40, 4, 36, 13, 36, 24);
+  renderer_->CubicTo(36, 35, 40, 44, 44, 44);
+  renderer_->HorLineTo(4);
+  renderer_->CubicTo(8, 44, 12, 35, 12, 24);
+  renderer_->ClosePath();
+  renderer_->SetLineColor(White);
+  for (const int width : {1, 2, 4}) {
+    Clear();
+    renderer_->SetStrokeWidths(0, width);
+    renderer_->DrawPath(VectorStrokePath);
+    for (int y = 4; y < 44; ++y) {
+      EXPECT_EQ(At(24, y), y < 4 + width || y >= 44 - width ? White : Black) << width << " at " << y;
+    }
+  }
+}
+
 TEST_F(VectorRendererTest, SurvivesStrangeNumbers) {
   const double none = std::nan(""), endless = std::numeric_limits<double>::infinity();
   renderer_->SetLineColor(White);

@@ -7,6 +7,7 @@
 #include "raster/JPEGImage.h"
 #include "support/Paths.h"
 #include "support/TemporaryFolder.h"
+#include "window/Bitmap.h"
 #include "window/Picture.h"
 
 namespace meshlo {
@@ -177,6 +178,19 @@ TEST_F(ImageFile, PngComesBackAsItWasSaved) {
   }
 }
 
+TEST_F(ImageFile, SavesIndexesAsColorsAndNeverReplacesAFileByNothing) {
+  image_->SetSize(1, 1, 32);
+  image_->SetPixel(0, 0, 0xFFFF0000);
+  image_->SetBitDepth(8);
+  image_->SaveToFile(folder_.File(u"a.png"));
+  for (StringView name : {u"a.png", u"a.bmp"}) {
+    Owned<TDIB> empty(New<TDIB>());
+    EXPECT_THROW(empty->SaveToFile(folder_.File(name)), EInvalidGraphicOperation);
+  }
+  image_->LoadFromFile(folder_.File(u"a.png"));
+  EXPECT_EQ(Color(0, 0), 0xFF0000u);
+}
+
 TEST_F(ImageFile, DecodedImagesArePremultipliedOnce) {
   // A palette of 4 bits with alpha; seven passes of 16 bits.
   for (const char* name : {"halves.webp", "palette.png", "interlaced.png"}) {
@@ -196,6 +210,14 @@ TEST_F(ImageFile, LoadsJpegThroughItsGraphic) {
   EXPECT_EQ(image_->BitDepth(), 32);
   EXPECT_GT(Color(2, 2) >> 16, 240u);
   EXPECT_GT(Color(13, 2) & 0xFF, 240u);
+
+  Owned<TJPEGImage> jpeg(New<TJPEGImage>());
+  jpeg->LoadFromFile(ToUtf16(SourceDir() + "/tests/raster/images/halves.jpg"));
+  Owned<TBitmap> bitmap(New<TBitmap>());
+  bitmap->Assign(jpeg.get());
+  ASSERT_EQ(bitmap->GetWidth(), 16);
+  EXPECT_GT(bitmap->ScanLine(2)[4 * 2], 240);
+  EXPECT_GT(bitmap->ScanLine(2)[4 * 13 + 2], 240);
 
   Owned<TJPEGImage> grey(New<TJPEGImage>());
   grey->LoadFromFile(ToUtf16(SourceDir() + "/tests/raster/images/grey.jpg"));

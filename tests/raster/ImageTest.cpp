@@ -5,6 +5,7 @@
 #include "raster/DIBmp.h"
 #include "raster/ScratchImages.h"
 #include "raster/WaveSpan.h"
+#include "window/Bitmap.h"
 
 namespace meshlo {
 namespace {
@@ -27,6 +28,69 @@ TEST_F(Image, AssignedImagesShareDrawingsButNotSizes) {
   EXPECT_EQ(a->GetPixel(1, 1), White);
   a->SetSize(0, 10, 32);
   EXPECT_TRUE(a->GetEmpty());
+}
+
+TEST_F(Image, ItsCanvasDrawsOnThisImageOnly) {
+  auto a = TDIB::CreateDIB(4, 4);
+  Owned<TDIB> b(New<TDIB>());
+  TCanvas* canvas = a->GetCanvas();
+  b->Assign(a.get());
+  canvas->Pen()->SetColor(0x0000FF);
+  canvas->MoveTo(0, 1);
+  canvas->LineTo(4, 1);
+  EXPECT_EQ(a->GetPixel(2, 1), 0xFFFF0000u);
+  EXPECT_EQ(b->GetPixel(2, 1), 0u);
+  a->DropDeviceContext();
+  EXPECT_EQ(a->GetPixel(2, 1), 0xFFFF0000u);
+}
+
+TEST_F(Image, TakesThePixelsOfABitmap) {
+  Owned<TBitmap> bitmap(New<TBitmap>());
+  bitmap->SetSize(3, 2);
+  bitmap->GetCanvas()->SetPixel(2, 1, 0x0000FF);
+  Owned<TDIB> image(New<TDIB>());
+  image->Assign(bitmap.get());
+  EXPECT_EQ(image->GetWidth(), 3);
+  EXPECT_EQ(image->GetPixel(2, 1), 0xFFFF0000u);
+}
+
+TEST_F(Image, IndexedImagesKeepTheirColors) {
+  Owned<TDIB> image(New<TDIB>());
+  TPixel colors[256] = {};
+  colors[7] = 0x123456;
+  image->SetColorTable(colors);
+  image->SetSize(2, 1, 8);
+  image->ScanLine(0)[1] = 7;
+  Owned<TDIB> other(New<TDIB>());
+  other->Assign(image.get());
+  colors[7] = 0x654321;
+  other->SetColorTable(colors);
+  EXPECT_EQ(image->ColorTable()[7], 0x123456u);
+  for (const auto& [indexed, color] : {std::pair{image.get(), 0x123456u}, std::pair{other.get(), 0x654321u}}) {
+    EXPECT_EQ(indexed->ColorTable().size(), 256u);
+    indexed->SetBitDepth(24);
+    EXPECT_EQ(indexed->GetPixel(1, 0), color);
+    EXPECT_TRUE(indexed->ColorTable().empty());
+  }
+}
+
+TEST_F(Image, FormsHoldStripsByTheirProperties) {
+  Owned<TDIBmp> strip(New<TDIBmp>()), copy(New<TDIBmp>());
+  strip->SetSize(6, 2, 32);
+  strip->SetILCount(3);
+  strip->DrawMode = TDIBmpDrawMode::dmAlphaBlend;
+  strip->SetPixel(5, 1, 0x80112233);
+  int properties = 0;
+  ForEachProperty(TDIBmp::Info, [&](const Property& property) {
+    property.Set(*copy, property.Get(*strip));
+    ++properties;
+  });
+  EXPECT_EQ(properties, 3);
+  EXPECT_EQ(copy->GetILCellCount(), 3);
+  EXPECT_EQ(copy->DrawMode, TDIBmpDrawMode::dmAlphaBlend);
+  EXPECT_EQ(copy->GetPixel(5, 1), 0x80112233u);
+  EXPECT_THROW(FindProperty(TDIB::Info, "DIB")->Set(*copy, std::vector(3, std::byte{1})), EInvalidGraphic);
+  EXPECT_EQ(copy->GetPixel(5, 1), 0x80112233u);
 }
 
 TEST_F(Image, BlendsTowardTheLowerValue) {
@@ -201,6 +265,14 @@ TEST_F(Image, WaveSpansNeverTurnInsideOut) {
   UpdateWaveSpan(span, 3, WaveSpanApart, 5, 6);
   EXPECT_EQ(span.Low, 4.75f);
   EXPECT_EQ(span.High, 6.25f);
+}
+
+TEST_F(Image, FaintWaveformsGrowInFineSteps) {
+  // At an alpha of 100 the column's middle is 100 / 256 of the way, its first row 100 / 768: 99.6 and 33.2 of 255.
+  const std::pair<int, int> rows[] = {{4, 33}, {6, 99}, {3, 0}};
+  auto image = TDIB::CreateDIB(1, 12);
+  image->DrawWaveSpanAA(0, White, 0, 100, 4, 6, 8, 10);
+  for (const auto& [y, expected] : rows) EXPECT_EQ(image->GetPixel(0, y), expected * 0x01010101u) << y;
 }
 
 TEST(Color, ShadesAreExact) {

@@ -6,7 +6,7 @@
 #include "raster/DIB.h"
 #include "raster/DispMetrics.h"
 #include "raster/Raster.h"
-#include "raster/UISettings.h"
+#include "raster/TouchTools.h"
 #include "window/Framework.h"
 #include "window/Screen.h"
 

@@ -5,7 +5,10 @@
 
 #include "hosting/PluginKinds.h"
 #include "platform/DynamicLibrary.h"
+#include "platform/Files.h"
+#include "platform/ShellFolders.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"
+#include "support/HomeFolder.h"
 #include "support/Paths.h"
 #include "vst/Vst3Plugin.h"
 
@@ -29,9 +32,12 @@ class Vst3Host : public testing::Test {
       return item < 2;
     }
     void ParamMenuCommand(int, int item) override { Commands.push_back(item); }
-    std::int32_t GetChannelValue(int kind) override {
-      constexpr int pan = 7;
-      return kind == pan ? std::bit_cast<std::int32_t>(-1.0f) : MuteSolo;
+    std::int32_t GetChannelValue(int kind, int send) override {
+      constexpr int colour = 2, pan = 7, sendLevel = 10;
+      return kind == colour      ? 0x332211
+             : kind == pan       ? std::bit_cast<std::int32_t>(-1.0f)
+             : kind == sendLevel ? send
+                                 : MuteSolo;
     }
     void SetChannelValue(int, std::int64_t value) override { MuteSolo = static_cast<std::int32_t>(value); }
   } host_;
@@ -117,8 +123,9 @@ TEST_F(Vst3Host, ControllersOfThePluginBecomeTheMessagesThatTheyStandFor) {
 TEST_F(Vst3Host, AsksWhatMidiControllersSetBeforeTheyCome) {
   constexpr std::uint32_t volume = 0x7F07B3, expression = 0x7F0BB3;
   const int questions = probe_->MappingQuestions;
-  plugin_->SendMidiMessage(0, volume, 0);
-  plugin_->SendMidiMessage(0, expression, 0);
+  constexpr int port = 3;  // of the host, which has more than the plug-in
+  plugin_->SendMidiMessage(port, volume, 0);
+  plugin_->SendMidiMessage(port, expression, 0);
   EXPECT_EQ(probe_->MappingQuestions, questions);
   Process();
   EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Level, 1.0)));
@@ -132,11 +139,42 @@ TEST_F(Vst3Host, AsksWhatMidiControllersSetBeforeTheyCome) {
   EXPECT_TRUE(probe_->Changes.empty());
 }
 
+TEST_F(Vst3Host, ValuesOfTheProcessorReachTheControllerAndNobodyElse) {
+  const int level = plugin_->ParamIndexOf(Vst3Probe::Level);
+  probe_->OutputLevel = 0.25;
+  Process();
+  probe_->OutputLevel = -1;
+  EXPECT_EQ(plugin_->GetParamValue(level), 0.25f);
+  plugin_->SyncEditorParams();
+  EXPECT_EQ(plugin_->Controller()->getParamNormalized(Vst3Probe::Level), 0.25);
+  Process();
+  EXPECT_TRUE(probe_->Changes.empty());  // it knows what it said itself
+}
+
 TEST_F(Vst3Host, ProgramsAreChosenWithTheParameterOfTheirUnit) {
   ASSERT_GE(plugin_->ProgramCount, 4);
   plugin_->SetCurrentProgram(3);
   Process();
   EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Program, 1.0)));
+}
+
+TEST_F(Vst3Host, PresetFilesFollowThePluginsOwnPrograms) {
+  const HomeFolder home;
+  const String folder = GetHomeFolder() + u"/.vst3/presets/Maker/Probe/";
+  ASSERT_TRUE(ForceDirectories(folder));
+  plugin_->SetParamValue(0, 0.5f, false, false);
+  Process();
+  {
+    TFileStream file(folder + u"Quiet.vstpreset", FileMode::Create);
+    ASSERT_TRUE(plugin_->SaveVstPreset(file));
+  }
+  plugin_->SetParamValue(0, 1, false, false);
+  plugin_->UpdatePluginInfo();
+  ASSERT_EQ(plugin_->ProgramCount, 5);
+  EXPECT_EQ(plugin_->GetProgramName(4), u"VST - User/Quiet");
+  plugin_->SetCurrentProgram(4);
+  EXPECT_EQ(plugin_->GetCurrentProgram(), 4);
+  EXPECT_EQ(Process(), 0.125f);
 }
 
 TEST_F(Vst3Host, APresetCountsMoreThanWhatWasSetBefore) {
@@ -194,6 +232,11 @@ TEST_F(Vst3Host, TellsAndChangesTheMixerChannel) {
   EXPECT_EQ(channel->getContextInfoValue(number, "Volume"), vst3::kNotImplemented);
   EXPECT_EQ(channel->setContextInfoValue("solo", 0), vst3::kResultOk);
   EXPECT_EQ(host_.MuteSolo, 1);
+  EXPECT_EQ(channel->getContextInfoValue(number, "sendlevel2"), vst3::kResultOk);
+  EXPECT_EQ(number, 2);
+  EXPECT_EQ(channel->getContextInfoValue(number, "color"), vst3::kResultOk);
+  EXPECT_EQ(number, 0x332211);
+  EXPECT_EQ(probe_->ChannelColour, 0x112233);  // VST 3 turns it round
 }
 
 TEST_F(Vst3Host, ACrashWhileProcessingIsTheLastCall) {

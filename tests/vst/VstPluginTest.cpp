@@ -307,6 +307,25 @@ TEST_F(Vst2, BanksAreWrittenAndReadBack) {
   EXPECT_EQ(plugin->GetParamValue(1), 0.75f);
 }
 
+TEST_F(Vst2, BanksMayHoldProgramsAsChunks) {
+  probe_->Chunks = true;
+  const auto plugin = Make();
+  std::vector<FxRecord> records(3);
+  records[0].Kind = FxKind::Bank;
+  records[0].Count = 2;
+  for (std::size_t i = 1; i < records.size(); ++i) {
+    records[i].Kind = FxKind::ChunkProgram;
+    records[i].Chunk.assign(i, std::byte{'x'});
+  }
+  for (FxRecord& record : records) record.FxID = probe_->Effect->uniqueID;
+  TMemoryStream bank;
+  WriteFxChunks(bank, records);
+  bank.SetPosition(0);
+  probe_->Calls.clear();
+  plugin->LoadCubasePreset(bank);
+  for (const char* call : {"24 1 1 x", "24 1 2 xx"}) EXPECT_EQ(std::ranges::count(probe_->Calls, call), 1) << call;
+}
+
 TEST_F(Vst2, AnswersEachQuestionOfThePlugin) {
   const auto plugin = Make();
   plugin->SetIOLatency(3, 4);

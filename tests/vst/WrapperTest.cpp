@@ -14,6 +14,7 @@
 #include "support/AudioThread.h"
 #include "support/TemporaryFolder.h"
 #include "support/Wrapper.h"
+#include "vst/Vst3Objects.h"
 #include "vst/VstPlugin.h"
 
 // Plug-ins of foreign formats as a module hosts them: inside the wrapper, which is a library of its own.
@@ -264,6 +265,12 @@ TEST_F(Wrapper, LoadsPresetFiles) {
     EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
     host_.Hints.clear();
   }
+  const auto vst3 = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", ToUtf16(TestPluginsDir() + "/Vst3Probe.so")),
+      THostSettings(), module_);
+  ASSERT_TRUE(vst3);
+  vst3->LoadFile(folder.File(u"Loud.FXP"), false);
+  EXPECT_EQ(host_.Hints.size(), 1u);
   EXPECT_TRUE(host_.Failures.empty());
 }
 
@@ -372,6 +379,44 @@ TEST_F(Wrapper, FollowsAVst3PluginThatChangesWhileItPlays) {
   EXPECT_TRUE(host_.Failures.empty());
   plugin.reset();
   EXPECT_EQ(probe.LiveObjects, 0);
+  FreeLibrary(library);
+}
+
+TEST_F(Wrapper, ShowsTheMenuThatAPluginOpensAndRunsWhatIsChosen) {
+  struct Target : HostObject<vst3::IContextMenuTarget> {
+    std::vector<int> Chosen;
+    vst3::tresult executeMenuItem(std::int32_t tag) override { return Chosen.push_back(tag), vst3::kResultOk; }
+  };
+  const auto target = MakeHostObject<Target>();
+  const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
+  const LibraryHandle library = LoadLibrary(path);
+  Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
+  probe = {};
+  auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
+                                                  THostSettings(), module_);
+  ASSERT_TRUE(plugin);
+  {
+    const PluginRef<vst3::IComponentHandler> handler(probe.Handler);
+    handler->addRef();
+    auto handler3 = handler.Query<vst3::IComponentHandler3>();
+    const auto choose = [&](StringView caption) {
+      auto* anyView = reinterpret_cast<vst3::IPlugView*>(this);
+      const vst3::ParamID level = Vst3Probe::Level;
+      const PluginRef<vst3::IContextMenu> menu(handler3->createContextMenu(anyView, &level));
+      menu->addItem({u"&Own", 9, 0}, target.get());
+      menu->addItem({u"Greyed", 10, 2}, target.get());
+      Cocoa.QNPrepareMenu(StringToCFString(caption).get());
+      EXPECT_EQ(menu->popup(0, 0), vst3::kResultOk);
+    };
+    choose(u"Own");
+    choose(u"Greyed");
+    choose(u"Item 1");
+  }
+  EXPECT_THAT(target->Chosen, testing::ElementsAre(9));
+  EXPECT_THAT(host_.MenuCommands, testing::ElementsAre(testing::Pair(0, 1)));
+  plugin.reset();
+  EXPECT_EQ(target->addRef(), 2u);  // the test's own and this one
+  target->release();
   FreeLibrary(library);
 }
 

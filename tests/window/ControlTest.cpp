@@ -3,6 +3,7 @@
 #include "runtime/MainQueue.h"
 #include "support/WindowFixture.h"
 #include "window/Menu.h"
+#include "window/MouseHelp.h"
 #include "window/ScrollingWinControl.h"
 
 using namespace meshlo;
@@ -16,6 +17,7 @@ class TProbe : public TWinControl {
  public:
   std::vector<std::string> Log;
   std::vector<TMessage> Sizes;
+  TShiftState Shift = 0;  // of the last press
 
   using Super::Create;
   void Dispatch(TMessage& message) override {
@@ -23,6 +25,7 @@ class TProbe : public TWinControl {
     Super::Dispatch(message);
   }
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override {
+    Shift = shift;
     Note("down", button, shift, x, y);
     Super::MouseDown(button, shift, x, y);
   }
@@ -42,6 +45,18 @@ class TProbe : public TWinControl {
 MESHLO_DEFINE_CLASS(TProbe)
 
 using Log = std::vector<std::string>;
+
+class TFramedBox : public TScrollBox {
+  MESHLO_CLASS(TFramedBox, TScrollBox)
+ public:
+  TCreateParams Params() {
+    TCreateParams params;
+    params.ClassStyle = CS_HREDRAW | CS_VREDRAW | 8;
+    CreateParams(params);
+    return params;
+  }
+};
+MESHLO_DEFINE_CLASS(TFramedBox)
 
 }  // namespace
 
@@ -112,6 +127,45 @@ TEST_F(Controls, ControlClickIsARightClickThatOpensTheMenuOnRelease) {
   Click(form_, 25, 15, 0, MouseFlag::Control);
   EXPECT_EQ(probe_->Log, (Log{"down 1 at 5,5", "up 1 at 5,5"}));
   EXPECT_EQ(listener.At, (TPoint{5, 5}));
+}
+
+TEST_F(Controls, TheExtraButtonsAreButtonsOfTheirOwn) {
+  for (const int button : {3, 4}) {
+    probe_->Log.clear();
+    Click(form_, 25, 15, button);
+    const std::string number = std::to_string(button);
+    EXPECT_EQ(probe_->Log, (Log{"down " + number + " at 5,5", "up " + number + " at 5,5"}));
+    EXPECT_FALSE(probe_->MouseCapture());
+  }
+}
+
+TEST_F(Controls, APressIsHandedOverWithItsButtonAndKeys) {
+  auto* other = New<TProbe>(form_);
+  other->SetParent(form_);
+  other->SetBounds(120, 10, 80, 40);
+  for (const TMouseButton button : {mbLeft, mbRight, mbMiddle, mbX1, mbX2}) {
+    probe_->Log.clear();
+    other->Log.clear();
+    SendMouseButtonMessage(probe_, other, button, ssShift | ssCtrl | ssAlt, 101, 6);
+    const std::string number = std::to_string(button);
+    EXPECT_EQ(probe_->Log, (Log{"up " + number + " at 101,6"}));
+    EXPECT_EQ(other->Log, (Log{"down " + number + " at 1,6"}));
+    EXPECT_EQ(other->Shift & (ssShift | ssCtrl | ssAlt), ssShift | ssCtrl | ssAlt);
+  }
+  SetCaptureControl(nullptr);
+}
+
+TEST_F(Controls, ADragBeginsAtADistanceThatFollowsTheScale) {
+  SetDragStartPoint(10, 10);
+  EXPECT_FALSE(IsDragThresholdExceeded(18, 2, -1));
+  EXPECT_TRUE(IsDragThresholdExceeded(19, 10, -1));
+  EXPECT_FALSE(IsDragThresholdExceeded(26, 10, -1, 2));
+  EXPECT_TRUE(IsDragThresholdExceeded(10, 14, 3));
+  EXPECT_FALSE(IsCaptureDragThresholdExceeded(probe_, 90, 90, -1));
+  SetCaptureControl(probe_);
+  EXPECT_TRUE(IsCaptureDragThresholdExceeded(probe_, 90, 90, -1));
+  SetCaptureControl(nullptr);
+  SetDragStartPoint(NoDragStart, 0);
 }
 
 TEST_F(Controls, DisabledAndHiddenControlsLetTheMouseThrough) {
@@ -415,6 +469,34 @@ TEST_F(Controls, ScrollRangesHoldTheChildren) {
   EXPECT_EQ(area->VertScrollBar.Position(), 0);
   area->VertScrollBar.SetRange(300);
   EXPECT_FALSE(area->AutoScroll());
+
+  TControlScrollBar& bar = area->VertScrollBar;
+  bar.SetColor(0x0000FF);
+  EXPECT_FALSE(bar.ParentColor());
+  bar.SetParentColor(true);
+  EXPECT_EQ(bar.Color(), clBtnHighlight);
+  area->HorzScrollBar.Assign(bar);
+  EXPECT_EQ(area->HorzScrollBar.Range(), 300);
+}
+
+TEST_F(Controls, ScrollBoxesAskForTheFrameOfTheirBorderStyle) {
+  auto* box = New<TFramedBox>(form_);
+  const struct {
+    bool Ctl3D;
+    TBorderStyle Border;
+    std::uint32_t Style, ExStyle;
+  } cases[] = {{true, bsSingle, 0, WS_EX_CLIENTEDGE},
+               {false, bsSingle, WS_BORDER, 0},
+               {true, bsNone, 0, 0},
+               {false, bsNone, 0, 0}};
+  for (const auto& c : cases) {
+    box->SetCtl3D(c.Ctl3D);
+    box->SetBorderStyle(c.Border);
+    const TCreateParams params = box->Params();
+    EXPECT_EQ(params.Style, c.Style);
+    EXPECT_EQ(params.ExStyle, c.ExStyle);
+    EXPECT_EQ(params.ClassStyle, 8u);
+  }
 }
 
 TEST_F(Controls, MessagesForAFreedControlAreDropped) {

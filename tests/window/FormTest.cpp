@@ -372,6 +372,31 @@ TEST_F(Forms, MaximiseAndComeBack) {
   EXPECT_EQ(dialog->BoundsRect(), (TRect{30, 40, 180, 130}));
 }
 
+TEST_F(Forms, GoBackToAPlacementThatWasKept) {
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->SetPosition(poDesigned);
+  dialog->Show();
+  dialog->SetBounds(30, 40, 150, 90);
+  const TRect normal = dialog->BoundsRect();
+  dialog->SetWindowState(wsMaximized);
+  const TRect area = dialog->BoundsRect();
+  TWindowPlacement kept;
+  ASSERT_TRUE(GetWindowPlacement(dialog->Handle(), kept));
+  EXPECT_EQ(kept.ShowCommand, SW_SHOWMAXIMIZED);
+  EXPECT_EQ(kept.NormalPosition, normal);
+  ASSERT_TRUE(SetWindowPlacement(dialog->Handle(), kept));
+  EXPECT_EQ(dialog->BoundsRect(), area);
+
+  kept = {SW_SHOWNORMAL, {}, {}, normal.Moved(7, 5)};
+  SetWindowPlacement(dialog->Handle(), kept);
+  EXPECT_EQ(dialog->WindowState(), wsNormal);
+  EXPECT_EQ(dialog->BoundsRect(), kept.NormalPosition);
+  kept.ShowCommand = SW_HIDE;
+  SetWindowPlacement(dialog->Handle(), kept);
+  EXPECT_FALSE(dialog->Visible());
+  EXPECT_FALSE(GetWindowPlacement(nullptr, kept));
+}
+
 TEST_F(Forms, StayMaximisedThroughANewWindow) {
   TForm* form = New<TForm>(nullptr);
   form->SetBounds(30, 40, 150, 90);
@@ -387,6 +412,20 @@ TEST_F(Forms, StayMaximisedThroughANewWindow) {
   form->SetWindowState(wsMinimized);
   form->SetWindowState(wsNormal);
   EXPECT_EQ(form->BoundsRect(), (TRect{0, 0, 150, 90})) << "where it was last";
+}
+
+TEST_F(Forms, ThatCanBeDockedDoNotActivateThemselvesForAControl) {
+  auto* docked = New<TDialog>(nullptr);
+  docked->Show();
+  TForm* other = ShowForm({0, 0, 100, 100});
+  docked->DragKind = dkDock;
+  docked->FocusControl(docked->Second);
+  EXPECT_EQ(docked->ActiveControl(), docked->Second);
+  EXPECT_TRUE(other->Active());
+  docked->DragKind = dkDrag;
+  docked->FocusControl(docked->First);
+  EXPECT_FALSE(other->Active());
+  other->Free();
 }
 
 TEST_F(Forms, GiveTheKeysToTheirFirstTabStop) {

@@ -131,6 +131,11 @@ TEST(Icon, TakesTheImageWithTheMostColorsAndItsMask) {
   EXPECT_EQ(paper->GetCanvas()->GetPixel(0, 0), Green);
   EXPECT_EQ(paper->GetCanvas()->GetPixel(1, 0), Red);
   EXPECT_THROW(icon->SetWidth(16), EInvalidGraphicOperation);
+  Owned<TIcon> other(New<TIcon>());
+  other->Assign(icon.get());
+  EXPECT_TRUE(icon->Equals(other.get()));
+  other->Bitmap().GetCanvas()->SetPixel(1, 1, Green);
+  EXPECT_FALSE(icon->Equals(other.get()));
   const TemporaryFolder folder;
   const String saved = folder.File(u"a.bmp");
   paper->SaveToFile(saved);
@@ -157,6 +162,14 @@ TEST(ImageList, KeepsImagesInRowsAndDrawsThem) {
   EXPECT_EQ(drawn(1, false, TImageType::itImage), std::pair(Green, RGB(128, 128, 0)));
   EXPECT_EQ(drawn(1, true, TImageType::itMask), std::pair(White, Black));
   EXPECT_FALSE(list->GetBitmap(20, images.get()));
+
+  Owned<TCustomImageList> wide(New<TCustomImageList>(nullptr));
+  wide->AllocBy = 7;  // the same images in longer rows
+  wide->Add(images.get(), mask.get());
+  for (int i = 0; i < 4; ++i) wide->Add(images.get(), nullptr);
+  EXPECT_TRUE(list->Equal(wide.get()));
+  wide->PutImages(18, Filled(16, 16, Green).get(), nullptr);
+  EXPECT_FALSE(list->Equal(wide.get()));
 
   TMemoryStream file = ImageListFile();
   list->ReadData(file);

@@ -17,6 +17,21 @@ class TPanel : public TWinControl {
 };
 MESHLO_DEFINE_CLASS(TPanel)
 
+/// A plain native view with a line around its client area.
+class TEdged : public TPanel {
+  MESHLO_CLASS(TEdged, TPanel)
+ public:
+  using Super::Create;
+  void Create(TComponent* owner) override {
+    Super::Create(owner);
+    ControlStyle |= csNativeView;
+  }
+
+ protected:
+  void CreateParams(TCreateParams& params) override { params.ExStyle |= WS_EX_CLIENTEDGE; }
+};
+MESHLO_DEFINE_CLASS(TEdged)
+
 }  // namespace
 
 class Layout : public WindowTest {
@@ -223,6 +238,13 @@ TEST_F(Layout, ShowsAViewExactlyWhileAllAroundItAreShown) {
   EXPECT_FALSE(inner->Showing());
   outer->SetVisible(true);
   EXPECT_TRUE(inner->Showing() && shown(inner));
+}
+
+TEST_F(Layout, KeepsChildrenInsideTheClientEdge) {
+  auto* edged = Add<TEdged>({10, 10, 110, 60});
+  TPanel* child = Add({0, 0, 5, 5}, alClient, edged);
+  EXPECT_EQ(edged->GetClientRect(), (TRect{0, 0, 98, 48}));
+  EXPECT_EQ(child->BoundsRect(), (TRect{1, 1, 99, 49}));
 }
 
 TEST_F(Layout, ViewsFollowTheirControlsThroughAnyChange) {

@@ -57,6 +57,9 @@ class Menus : public WindowTest {
       ++Clicks;
       Last = dynamic_cast<TMenuItem*>(sender);
     }
+    TComponent* Clicked = nullptr;
+    void NoteClicked(TObject*) { Clicked = TCustomAction::ActionComponent; }
+    void FreeSender(TObject* sender) { sender->Free(); }
     void FreeMenu(TObject* sender) {
       ++Clicks;
       static_cast<TMenuItem*>(sender)->GetParentMenu()->Free();
@@ -148,7 +151,7 @@ TEST_F(Menus, PopUpAndClickWhatIsChosen) {
   menu_->Free();
 }
 
-TEST_F(Menus, MayBeFreedByTheItemThatWasChosen) {
+TEST_F(Menus, MayBeFreedByTheirHandlers) {
   Add(u"Delete")->OnClick = On<&Listener::FreeMenu>(&listener_);
   Cocoa.QNPrepareMenu(StringToCFString(u"Delete").get());
   menu_->Popup(0, 0);
@@ -161,6 +164,10 @@ TEST_F(Menus, MayBeFreedByTheItemThatWasChosen) {
   TWMKey key = KeyMessage(0x4044);
   EXPECT_TRUE(menu_->IsShortCut(key));
   EXPECT_EQ(listener_.Clicks, 2);
+
+  menu_ = New<TPopupMenu>(nullptr);
+  menu_->OnPopup = On<&Listener::FreeSender>(&listener_);
+  menu_->Popup(0, 0);
 }
 
 TEST_F(Menus, ShortCutsOpenTheWayToTheirItem) {
@@ -345,8 +352,12 @@ TEST_F(Menus, TakeTheirStateFromAnAction) {
   item->SetAction(action);
   EXPECT_EQ(item->Caption(), u"Save");
   EXPECT_EQ(item->ShortCut(), 0x4053);
+  action->OnUpdate = On<&Listener::NoteClicked>(&listener_);
   item->Click();
   EXPECT_EQ(listener_.Clicks, 1);
+  EXPECT_EQ(listener_.Clicked, item);
+  action->Update();
+  EXPECT_EQ(listener_.Clicked, nullptr);
   action->SetCaption(u"New");
   EXPECT_EQ(item->Caption(), u"Save") << "taken once";
 
@@ -361,6 +372,22 @@ TEST_F(Menus, TakeTheirStateFromAnAction) {
   action->SecondaryShortCuts = {TextToShortCut(u"Ctrl+Shift+N")};
   TWMKey key = KeyMessage(0x604E);
   EXPECT_TRUE(list->IsShortCut(key));
+
+  auto* second = New<TCustomAction>(nullptr);
+  second->SetActionList(list);
+  second->SetIndex(-5);
+  EXPECT_EQ(action->Index(), 1);
+  second->SetIndex(1000);
+  EXPECT_EQ(action->Index(), 0);
+  Owned<TCustomImageList> images(New<TCustomImageList>(nullptr));
+  list->SetImages(images.get());
+  list->OnChange = On<&Listener::Click>(&listener_);
+  listener_.Clicks = 0;
+  images->Add(nullptr, nullptr);
+  action->SetCategory(u"File");
+  EXPECT_EQ(listener_.Clicks, 2);
+  images.reset();
+  EXPECT_EQ(list->Images(), nullptr);
   list->Free();
   EXPECT_EQ(item->Action(), nullptr);
   menu_->Free();

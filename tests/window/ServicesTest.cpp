@@ -1,6 +1,9 @@
+#include <fstream>
 #include <thread>
 
+#include "platform/Files.h"
 #include "platform/ShellExecute.h"
+#include "support/TemporaryFolder.h"
 #include "support/WindowFixture.h"
 #include "window/Clipboard.h"
 #include "window/ControlCanvas.h"
@@ -157,6 +160,9 @@ TEST_F(WindowServices, TextControlsFollowTheirViews) {
   memo->Lines.Add(u"two");
   EXPECT_EQ(memo->Caption(), memo->Lines.Text());
   EXPECT_TRUE(memo->Caption().starts_with(u"one"));
+  memo->SetCaption(u"typed\nhere");
+  memo->Lines.Add(u"and added");
+  EXPECT_EQ(memo->Caption(), u"typed\nhere\nand added\n");
   form->Free();
 }
 
@@ -269,6 +275,30 @@ TEST_F(WindowServices, FileDialogsOfferTypesAndRememberFolders) {
   choose({}, 0);
   second->Execute();
   EXPECT_EQ(second->InitialDir(), u"/usr/share") << "where the last one with this filter was";
+
+  static TOpenDialog* open;
+  open = dialog.release();
+  const auto real = Cocoa.QNRunOpenPanel;
+  Cocoa.QNRunOpenPanel = [](BridgePanel*) -> std::int32_t {
+    open->Free();
+    return -1;
+  };
+  EXPECT_FALSE(open->Execute()) << "freed while the user chose";
+  Cocoa.QNRunOpenPanel = real;
+}
+
+TEST_F(WindowServices, FileDialogsNameFilesAsThoseAreTyped) {
+  const TemporaryFolder folder;
+  const String apart = folder.File(u"Cafe\u0301.wav"), typed = folder.File(u"Caf\u00E9.wav");
+  std::ofstream(ToUtf8(apart)) << "sound";
+  const TBridgeList list(NewBridgeArray(1, true));
+  list->Items()[0] = NewBridgeString(apart);
+  Cocoa.QNPreparePanel(list.get(), 0);
+  Owned<TOpenDialog> dialog(New<TOpenDialog>(nullptr));
+  ASSERT_TRUE(dialog->Execute());
+  EXPECT_EQ(dialog->FileName, typed);
+  EXPECT_EQ(FileSizeByName(dialog->FileName), 5);
+  EXPECT_FALSE(FileExistsNotDir(folder.File(u"Cafe.wav")));
 }
 
 TEST_F(WindowServices, AlertsShowTheFirstSentenceLarge) {

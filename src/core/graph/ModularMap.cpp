@@ -146,6 +146,14 @@ std::ptrdiff_t TModularMap::IndexOfModule(const TModularModule* module) const {
   return found == Modules.end() ? -1 : found - Modules.begin();
 }
 
+bool TModularMap::HasPort(const TModularIO* port) const {
+  const auto isIn = [port](const auto& ports) {
+    return std::ranges::any_of(ports, [port](const auto& other) { return other.get() == port; });
+  };
+  return isIn(FromNode->AllOutputs) || isIn(ToNode->AllInputs) ||
+         std::ranges::any_of(Modules, [isIn](const auto& m) { return isIn(m->AllInputs) || isIn(m->AllOutputs); });
+}
+
 TModularModule* TModularMap::FindModuleByID(std::uint64_t id) const {
   if (id == FromNodeID) return FromNode.get();
   if (id == ToNodeID) return ToNode.get();

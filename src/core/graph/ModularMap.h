@@ -109,6 +109,8 @@ class TModularMap {
   /// -1 when absent.
   std::ptrdiff_t IndexOfModule(const TModularModule* module) const;
 
+  /// Whether the pointer is that of a port of the graph. The port itself is not looked at.
+  bool HasPort(const TModularIO* port) const;
   TModularModule* FindModuleByID(std::uint64_t id) const;
   TModularIO* FindPortByID(std::uint64_t id) const { return FindPortsByID(id, 0).first; }
   /// Each is nullptr when no port has that identifier. An ID of 0 is not looked for.

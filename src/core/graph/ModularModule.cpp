@@ -172,10 +172,10 @@ void TModularModule::ReactivateIO(TModularIO* port) {
 
 void TModularModule::RefreshPotentialIOs() {
   if (!PotentialsDirty && !AlwaysRebuildPotentials) return;
+  PotentialsDirty = false;  // first: what changes meanwhile counts for the next time
   PotentialInputs.clear();
   PotentialOutputs.clear();
   RebuildPotentialIOs();
-  PotentialsDirty = false;
 }
 
 void TModularModule::SetThreaded(bool threaded) {

@@ -41,7 +41,7 @@ class TModularModule {
   // Up to date after RefreshPotentialIOs.
   std::vector<TModularPotentialIO> PotentialInputs;
   std::vector<TModularPotentialIO> PotentialOutputs;
-  bool PotentialsDirty = true;
+  Relaxed<bool> PotentialsDirty = true;  // any thread
 
   Relaxed<std::int32_t> OwnLatency = 0;    // frames
   Relaxed<std::int32_t> TotalLatency = 0;  // from the host's input to this module's output

@@ -54,11 +54,13 @@ void TNativeVanticPlug::ShowProgress(StringView text, int position, int total) {
   SendHostText(text, ProgressMark(std::min<std::int64_t>(20, 21 * done / whole)));
 }
 
+void TNativeVanticPlug::SendProgress(std::int32_t value, std::int32_t total) {
+  SendHostText(ProgressText(),
+               total < 1 ? String() : ProgressMark(20 * std::clamp<std::int64_t>(value, 0, total) / total));
+}
+
 ProgressScope TNativeVanticPlug::PassProgressOn() {
-  return ProgressScope([this](const void*, std::int32_t value, std::int32_t total) {
-    SendHostText(ProgressText(),
-                 total < 1 ? String() : ProgressMark(20 * std::clamp<std::int64_t>(value, 0, total) / total));
-  });
+  return ProgressScope([this](const void*, std::int32_t value, std::int32_t total) { SendProgress(value, total); });
 }
 
 void TNativeVanticPlug::ReportPluginMessage(StringView message) {

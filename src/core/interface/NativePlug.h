@@ -46,6 +46,8 @@ class TNativeVanticPlug : public TVanticPlug {
   void ShowHint(StringView text, StringView prefix = {});
   void SendHostText(StringView text, StringView prefix = {});
   void ShowProgress(StringView text, int position, int total);
+  /// The last progress text of this thread, with how far it is. A total of 0 leaves that out.
+  void SendProgress(std::int32_t value, std::int32_t total);
   /// Tells the host how far long operations of this thread are, for as long as the answer lives.
   [[nodiscard]] ProgressScope PassProgressOn();
   /// A line for the host's log, in the name of this plug-in.

@@ -32,6 +32,12 @@ TPlugHelper& PlugHelper() {
 
 void TPlugHelper::Add(TNativeVanticPlug& plug) {
   instances_.push_back(&plug);
+  speaker_ = &plug;
+  if (!progress_) {  // for good: the last instance may go on another thread
+    progress_.emplace([this](const void*, std::int32_t value, std::int32_t total) {
+      if (speaker_) speaker_->SendProgress(value, total);
+    });
+  }
   if (!Application) return;
   Application->OnException = On<&TPlugHelper::HandleException>(this);
   Application->OnHint = On<&TPlugHelper::ShowHint>(this);
@@ -41,6 +47,7 @@ void TPlugHelper::Add(TNativeVanticPlug& plug) {
 void TPlugHelper::Remove(TNativeVanticPlug& plug) {
   EditorHidden(plug);
   std::erase(instances_, &plug);
+  if (speaker_ == &plug) speaker_ = instances_.empty() ? nullptr : instances_.front();
   if (!instances_.empty() || !Application) return;
   Application->OnException = nullptr;
   Application->OnHint = nullptr;
@@ -93,10 +100,9 @@ TNativeVanticPlug* TPlugHelper::FindOwner(const TControl* control) const {
   return nullptr;
 }
 
-/// The latest instance tells its host.
 void TPlugHelper::HandleException(TObject*, const Exception& exception) {
-  instances_.back()->Request(HostRequest::ReportException, HostText(exception.Message()),
-                             HostText(DescribeException(exception)));
+  speaker_->Request(HostRequest::ReportException, HostText(exception.Message()),
+                    HostText(DescribeException(exception)));
 }
 
 }  // namespace meshlo

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
+#include "platform/Progress.h"
 #include "runtime/Exceptions.h"
 
 namespace meshlo {
@@ -11,7 +13,7 @@ class TNativeVanticPlug;
 class TObject;
 
 /// Knows all live instances of the library and which of them show an editor. It leads what happens in the windows of
-/// the library, hints and exceptions, to the host of the instance concerned. Main thread only.
+/// the library, hints, exceptions and progress, to the host of the instance concerned. Main thread only.
 class TPlugHelper {
  public:
   void Add(TNativeVanticPlug& plug);
@@ -27,6 +29,8 @@ class TPlugHelper {
   TNativeVanticPlug* FindOwner(const TControl* control) const;
 
   std::vector<TNativeVanticPlug*> instances_;  // in the order of creation
+  TNativeVanticPlug* speaker_ = nullptr;       // for what concerns none in particular: the latest, later the first
+  std::optional<ProgressScope> progress_;      // of work that no call of the host began, as a click in the editor
   std::vector<TNativeVanticPlug*> editors_;
   const TControl* hovered_ = nullptr;  // the last one; only to compare
 };

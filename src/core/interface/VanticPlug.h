@@ -141,7 +141,7 @@ enum : std::uint32_t {
   ChannelLevels = 1u << 14,  // takes MIDI pan, MIDI volume and pitch as host events, and sends MIDI
   FloatVoiceLevels = 1u << 21,
   WantsWindowMessages = 1u << 22,
-  ThreadSafe = 1u << 24,
+  HasSettings = 1u << 24,  // that its window can show, by PlugMessage::SettingsVisible
   KeepsOption = 1u << 25,
 };
 }  // namespace PlugFlag

@@ -2,10 +2,12 @@
 #include <bit>
 #include <cmath>
 
+#include "core/shell/EditorSnapshot.h"
 #include "core/shell/TestPlug.h"
 #include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
 #include "settings/Translation.h"
+#include "window/WinControl.h"
 
 namespace meshlo {
 
@@ -71,7 +73,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       break;
     case PlugMessage::TimeSignature:
       signature_ = *reinterpret_cast<const TTimeSignature*>(value);
-      if (signature_.StepsPerBeat != 0) ticksPerStep_ = signature_.TicksPerQuarter / signature_.StepsPerBeat;
+      if (signature_.StepsPerBeat > 0) ticksPerStep_ = signature_.TicksPerQuarter / signature_.StepsPerBeat;
       UpdateSamplesPerTick();
       ForEachPluginBetweenBlocks([this](TModularPlugin& module) {
         module.SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
@@ -107,7 +109,8 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       break;
     case PlugMessage::Snapshot: {
       auto& request = *reinterpret_cast<TSnapshotRequest*>(value);
-      if (EditorHandle && request.Width == 0) Editor->Snapshot(request);
+      auto* const editor = dynamic_cast<TWinControl*>(FindControl(static_cast<BridgeHandle>(EditorHandle)));
+      if (editor && request.Width == 0) SnapshotEditor(*editor, request);
       break;
     }
     case PlugMessage::DisplayName:

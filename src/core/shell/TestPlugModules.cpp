@@ -174,6 +174,9 @@ void TTestPlug::MakeCaptionUnique(TModularPlugin& module) {
 }
 
 void TTestPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b) {
+  // Either may have gone while the user looked for the plug-in, or while it loaded.
+  if (!Map->HasPort(a)) a = nullptr;
+  if (!Map->HasPort(b)) b = nullptr;
   const std::optional<TWire> wire = EnterWires(module, a, b);
   bool inputsFree = true;
   bool outputsFree = true;

@@ -7,7 +7,8 @@
 #include <string_view>
 
 // What the plug-in and the Cocoa bridge library say to each other: handles, texts, records, ids and the entries.
-// Everything belongs to the main thread, except QNObjectPostCustomEvent and QNCallInMainThread.
+// Everything belongs to the main thread, except QNObjectPostCustomEvent and the
+// entries that say so.
 // All coordinates are in pixels from the top left corner.
 
 namespace meshlo {
@@ -175,7 +176,18 @@ constexpr int Posted = 1;    // BridgeMessage*, which the receiver frees with st
 namespace ApplicationEvent {
 constexpr int ActiveChanged = 1000;
 constexpr int TerminateRequest = 1001;  // result 1 refuses
+constexpr int Notice = 1002;            // without a meaning of its own
+constexpr int ValidateCommand = 1003;   // one byte, the command's index; result: CommandState
+constexpr int ExecuteCommand = 1004;    // the same, and runs the command when it is enabled
+constexpr int Idle = 1005;
+constexpr int OpenFile = 1006;  // BridgeString*, a path; result 1: nobody opened it
+constexpr int FinishedLaunching = 1007;
+constexpr int Activated = 1008;
+constexpr int Deactivated = 1009;
 }  // namespace ApplicationEvent
+namespace CommandState {
+constexpr int Enabled = 0, Disabled = 1, Hidden = 2;
+}
 namespace WindowEvent {
 constexpr int KeyDown = 2;         // BridgeKey
 constexpr int KeyUp = 3;           // BridgeKey
@@ -187,7 +199,9 @@ constexpr int FocusChanged = 1004;
 constexpr int KeyChanged = 1005;    // became or ceased to be the key window
 constexpr int StateChanged = 1006;  // minimised or restored
 constexpr int Mouse = 1007;         // BridgeMouse; result 1 means consumed
-constexpr int Gesture = 1011;       // BridgeGesture
+constexpr int DragBegan = 1008;     // the user moves the window
+constexpr int DragEnded = 1009;
+constexpr int Gesture = 1011;  // BridgeGesture
 constexpr int EnteredFullScreen = 1013;
 constexpr int LeftFullScreen = 1014;
 }  // namespace WindowEvent
@@ -213,8 +227,8 @@ static_assert(sizeof(BridgeMessage) == 32);
 /// Modifiers and buttons in mouse events, gestures and (the low byte) key events.
 namespace MouseFlag {
 constexpr std::uint64_t Command = 1, Shift = 2, Option = 4, Control = 8;
-constexpr std::uint64_t Left = 0x10, Right = 0x20, Middle = 0x40, Double = 0x80;
-constexpr std::uint64_t Buttons = Left | Right | Middle;
+constexpr std::uint64_t Left = 0x10, Right = 0x20, Middle = 0x40, Double = 0x80, Back = 0x100, Forward = 0x200;
+constexpr std::uint64_t Buttons = Left | Right | Middle | Back | Forward;
 }  // namespace MouseFlag
 
 /// Modifiers of the native event that is being handled (QNCurrentEventFlags). The Ctrl key of the keyboard is Command.
@@ -233,7 +247,7 @@ constexpr std::int32_t None = 0, Began = 1, Changed = 4, Ended = 8, Cancelled = 
 
 struct BridgeMouse {
   std::int64_t Action = MouseAction::Move;
-  std::int32_t Button = 0;  // 0 left, 1 right, 2 middle
+  std::int32_t Button = 0;  // 0 left, 1 right, 2 middle, 3 back, 4 forward
   std::int32_t Reserved = 0;
   std::uint64_t Flags = 0;
   double X = 0;  // in the window's content
@@ -409,7 +423,7 @@ using BridgeCallback = std::int64_t (*)(BridgeHandle sender, void* data, std::in
 /// Input that is made up: for tests, and for keys that a hosted editor gives back.
 struct BridgeInput {
   std::int32_t Kind = 0;    // MouseAction, or KeyDown, KeyUp
-  std::int32_t Button = 0;  // 0 left, 1 right, 2 middle
+  std::int32_t Button = 0;  // as in BridgeMouse
   std::uint64_t Flags = 0;  // MouseFlag: modifiers
   double X = 0;             // in the window's content
   double Y = 0;
@@ -545,6 +559,8 @@ struct BridgeInput {
   X(QNVstWindowSetSize, void(VstWindow window, double width, double height)) \
   X(QNVstWindowGetSize, void(VstWindow window, BridgeSize* size)) \
   X(QNBundleGetFunction, void*(VstBundle bundle, const char* name)) \
+  /* Any thread. The text in Unicode's form C, which the caller releases. */ \
+  X(QNStringCompose, BridgeString*(const BridgeString* text)) \
   /* Made-up input. A drag event's position is in the window's content. */ \
   X(QNSendInput, std::int64_t(BridgeHandle window, const BridgeInput* input)) \
   X(QNSendDrag, void(BridgeHandle window, BridgeDrag* event)) \

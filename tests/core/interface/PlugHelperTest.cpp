@@ -106,6 +106,20 @@ TEST_F(PlugHelperTest, ReportsExceptionsToAnInstanceThatLives) {
   EXPECT_THAT(Host.Calls("HandleMessage"), ElementsAre(report(2), report(1)));
 }
 
+TEST_F(PlugHelperTest, TellsTheProgressOfAClickToAnInstanceThatLives) {
+  const auto report = [this](std::int32_t value, std::int32_t total) {
+    Host.Forget();
+    ReportProgressText(nullptr, u"Scan", value, total);
+    return Host.Calls("HandleMessage");
+  };
+  EXPECT_THAT(report(1, 2), ElementsAre("HandleMessage 2 22 0 \"^.kScan\""));
+  EXPECT_THAT(report(5, 0), ElementsAre("HandleMessage 2 22 0 \"Scan\""));
+  std::exchange(Plugs[1], nullptr)->DestroySelf();
+  EXPECT_THAT(report(9, 2), ElementsAre("HandleMessage 1 22 0 \"^.uScan\""));
+  std::exchange(Plugs[0], nullptr)->DestroySelf();
+  EXPECT_TRUE(report(1, 2).empty());
+}
+
 TEST_F(PlugHelperTest, TicksWhileAnEditorIsShown) {
   const auto tick = [](const Instance& plug) {
     const int before = plug.Ticks;

@@ -183,17 +183,46 @@ TEST_F(ModulesTest, KeepsTheWindowsOfAProjectWithoutADisplay) {
   EXPECT_TRUE(Save() == saved);
 }
 
+/// A host that has an effect "Gain" installed, for the life of the object.
+class TInstalledGain {
+ public:
+  TInstalledGain(const TTestPlug& plug, const std::string& library) : plug_(plug) {
+    const std::filesystem::path folder = host_.Path() / "Plugins/Vantic/Effects/Gain";
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy(library, folder / "Gain_x64.dylib");
+    InitPluginDatabase(host_.File(u""));
+  }
+  ~TInstalledGain() { InitPluginDatabase(plug_.PluginFolder); }
+
+ private:
+  const TTestPlug& plug_;
+  const TemporaryFolder host_;
+};
+
 TEST_F(ModulesTest, FindsAPluginAgainBesideAnInstalledOneOfItsName) {
-  const TemporaryFolder host;
-  const std::filesystem::path installed = host.Path() / "Plugins/Vantic/Effects/Gain";
-  std::filesystem::create_directories(installed);
-  std::filesystem::copy(TestPluginsDir() + "/Controls/Controls_x64.dylib", installed / "Gain_x64.dylib");
-  InitPluginDatabase(host.File(u""));
+  const TInstalledGain other(Plug, TestPluginFile("Controls"));
   ASSERT_TRUE(Add("Gain"));
   Load(Save());
   ASSERT_EQ(Plug.Map->Modules.size(), 1u);
   EXPECT_EQ(Plug.Map->Modules[0]->Name, u"Gain");
-  InitPluginDatabase(Plug.PluginFolder);
+}
+
+TEST_F(ModulesTest, GivesTheValuesOfAFormerPluginToItsSuccessor) {
+  const TInstalledGain successor(Plug, TestPluginFile("Gain"));
+  MakerPlugins().Legacy = {{0, u"Old Gain", 2, u"Gain", TLegacyPlugin::Rule::FormerVst}};
+  const std::string wrapped = state::Number(8) + state::Chunk(50, state::Number(0) + state::Zeros(12)) +
+                              state::Chunk(54, "Old Gain") + state::Chunk(53, state::Numbers(1, 0.25f));
+  const auto port = [](std::uint64_t id, std::uint32_t flags) {
+    return state::Chunk(5009, state::Numbers(0u, 0u, id, flags) + state::Zeros(8));
+  };
+  Load(state::Version() + state::Global() +
+       state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 1u, 1u) + state::Zeros(16)),
+                     state::Chunk(5004, state::Utf16(u"Vantic Wrapper")), state::Chunk(5005, wrapped), port(780, 3),
+                     port(781, 2), state::Chunk(5001)}) +
+       state::MainPorts() + state::Connection(780, 1000, 1) + state::Connection(1001, 781, 1) + state::End());
+  MakerPlugins().Legacy.clear();
+  EXPECT_THAT(Messages, IsEmpty());
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
 }
 
 TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
@@ -204,6 +233,23 @@ TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
        state::End());
   EXPECT_THAT(Messages, ElementsAre("Error: Something went wrong loading the Orvane plugin \"Missing\".\n"
                                     "Please make sure it's installed and registered properly."));
+  EXPECT_FLOAT_EQ(Gain(), 1);
+}
+
+TEST_F(ModulesTest, WiresAModuleAnewWhenThePortThatItWasForHasGone) {
+  const TInstalledGain installed(Plug, TestPluginFile("Gain"));
+  const TemporaryFolder folder;
+  TModularPlugin* const first = Add("Gain");
+  ASSERT_TRUE(first);
+  TModularInput gone(Plug.Map->ToNode.get(), u"Gone", PortType::Audio, 2);  // in no list any more
+  TPluginLoadParams params;
+  params.FileName = folder.File(u"Gain.ovs");
+  params.ConnectPortA = &gone;
+  first->SavePreset(params.FileName);
+  Plug.DeleteModule(0, false, false);
+  Plug.AddModuleWithParams(params);
+  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+  EXPECT_TRUE(gone.Connections.empty());
   EXPECT_FLOAT_EQ(Gain(), 1);
 }
 

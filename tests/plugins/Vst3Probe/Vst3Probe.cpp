@@ -89,6 +89,10 @@ struct Component final : Object<IComponent, IAudioProcessor> {
   }
   for (Event& event : probe.Output) data.outputEvents->addEvent(event);
   probe.Output.clear();
+  if (probe.OutputLevel >= 0) {
+    std::int32_t index;
+    data.outputParameterChanges->addParameterData(Vst3Probe::Level, index)->addPoint(3, probe.OutputLevel, index);
+  }
   for (std::int32_t channel = 0; data.numOutputs > 0 && channel < 2; ++channel) {
     for (std::int32_t i = 0; i < data.numSamples; ++i) {
       const float side = data.inputs[1].silenceFlags ? 0 : data.inputs[1].channelBuffers32[0][i];
@@ -99,7 +103,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
   return kResultOk;
 }
 
-struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping> {
+struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfoListener> {
   double Values[2] = {1, 0};
   IComponentHandler* Handler = nullptr;
 
@@ -140,6 +144,10 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping> {
     ++probe.MappingQuestions;
     id = Vst3Probe::Level;
     return controller == probe.LevelController ? kResultOk : kResultFalse;
+  }
+
+  tresult setChannelContextInfos(IAttributeList* list) override {
+    return list->getInt("channel color", probe.ChannelColour);
   }
 
   std::int32_t getUnitCount() override { return 2; }

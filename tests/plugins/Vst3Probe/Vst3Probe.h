@@ -13,12 +13,14 @@ struct Vst3Probe {
   bool CrashInProcess = false;
   int LevelController = 7;                  // of MIDI
   std::vector<meshlo::vst3::Event> Output;  // of the next block
+  double OutputLevel = -1;                  // which the next block tells, if it is not negative
 
   std::vector<std::string> Calls;
   std::vector<std::pair<meshlo::vst3::ParamID, double>> Changes;  // that blocks brought
   int LiveObjects = 0;
   meshlo::vst3::IComponentHandler* Handler = nullptr;
   int MappingQuestions = 0;
+  std::int64_t ChannelColour = 0;
 };
 
 /// Exported by the module as "GetProbe".

@@ -1,0 +1,114 @@
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "window/Control.h"
+
+// Touch and pen hardware, the input device that the user prefers, and the points that fingers make on controls. Main
+// thread only.
+
+namespace meshlo {
+
+/// 0 mouse, anything else touch-style input, which has cursors and menus of its own.
+extern std::int32_t InputDeviceType;
+/// The default cursor follows the device, unless `keepCursors` is set.
+void SetInputDeviceType(std::int32_t type, bool keepCursors = false);
+
+/// A contact as the platform reports it: screen coordinates and sizes in hundredths of a pixel.
+struct TTouchInput {
+  static constexpr std::uint32_t Move = 1, Down = 2, Up = 4, InRange = 8;  // Flags
+  static constexpr std::uint32_t HasContactSize = 4;                       // Mask
+
+  std::int32_t X = 0;
+  std::int32_t Y = 0;
+  void* Source = nullptr;
+  std::uint32_t Id = 0;
+  std::uint32_t Flags = 0;
+  std::uint32_t Mask = 0;
+  std::uint32_t Time = 0;
+  std::uint64_t Extra = 0;
+  std::int32_t ContactWidth = 0;
+  std::int32_t ContactHeight = 0;
+};
+static_assert(sizeof(TTouchInput) == 48);
+
+/// The platform's touch functions, by its names. None is bound where the platform lacks one of them.
+struct TTouchPlatform {
+  std::int32_t (*GetTouchInputInfo)(std::int64_t handle, std::uint32_t count, TTouchInput* inputs, std::int32_t size);
+  std::int32_t (*CloseTouchInputHandle)(std::int64_t handle);
+  std::int32_t (*RegisterTouchWindow)(BridgeHandle window, std::uint32_t flags);
+  std::int32_t (*UnregisterTouchWindow)(BridgeHandle window);
+  std::int32_t (*IsTouchWindow)(BridgeHandle window, std::uint32_t* flags);
+};
+extern TTouchPlatform TouchPlatform;
+extern int TouchLevel;  // 0 none, 1 pen or tablet, 2 a screen that is touched
+bool TouchAvailable();
+
+struct TTouchPointRec {
+  static constexpr std::uint32_t Mouse = 0x20000000;      // the first finger on its control, which acts as the mouse
+  static constexpr std::uint32_t Aged = 0x40000000;       // reported at least once since its last event
+  static constexpr std::uint32_t Unchanged = 0x80000000;  // its last event brought nothing new
+
+  TControl* Control = nullptr;  // nullptr once it was freed
+  float StartX = 0, StartY = 0;
+  std::uint32_t DownTime = 0;
+  std::uint32_t StartTime = 0;  // the control may set it anew
+  std::uint32_t Id = 0;
+  std::uint32_t Time = 0;
+  std::uint32_t Flags = 0;               // those of TTouchInput and the above
+  float X = 0, Y = 0;                    // client coordinates
+  float Width = -1, Height = -1;         // of the contact; -1 unknown
+  std::int32_t Data[4]{-1, -1, -1, -1};  // for the control
+};
+
+inline bool TouchPointIsMouse(const TTouchPointRec& point) { return (point.Flags & TTouchPointRec::Mouse) != 0; }
+inline bool TouchPointIsDown(const TTouchPointRec& point) { return (point.Flags & TTouchInput::Down) != 0; }
+inline bool TouchPointIsUp(const TTouchPointRec& point) { return (point.Flags & TTouchInput::Up) != 0; }
+/// A point that goes down starts where it is.
+void TouchPointStart(TTouchPointRec& point);
+/// The way since the start, in design pixels; false when the point had no event to measure.
+bool TouchPointDelta(const TTouchPointRec& point, float& dx, float& dy);
+
+/// Turns the platform's touch messages into points, and hands each control its own in DoTouch.
+class TTouchEngine : public TComponent {
+  MESHLO_CLASS(TTouchEngine, TComponent)
+ public:
+  enum Option : std::uint32_t {
+    Enable = 1,  // without it touch is switched off
+    NoPressAndHold = 2,
+    ForceTouchUI = 4,
+    Children = 16,
+    Descendants = 32,
+  };
+
+  void EnableTouch(TControl* control, std::uint32_t options);
+  /// WM_TOUCH on its way to a control.
+  void HandleTouchMessage(TControl* control, const TMessage& message);
+
+  /// Inside DoTouch: the points of that control.
+  int GroupCount() const { return groupCount_; }
+  TTouchPointRec& GetTouchPoint(int index) { return points_[static_cast<std::size_t>(groupStart_ + index)]; }
+
+  void Notification(TComponent* component, ComponentOperation operation) override;
+
+ private:
+  static TControl* TouchControlAt(TPoint screenPoint);
+  void SetCaptureControl(TControl* control);
+  void TakeInput(const TTouchInput& input);
+  void DispatchTouches();
+  /// Forgets about a control that has neither the capture nor a point.
+  void Release(TControl* control);
+  std::vector<TTouchPointRec>::iterator Find(std::uint32_t id);
+
+  TControl* captureControl_ = nullptr;  // got the last message
+  std::vector<TTouchPointRec> points_;  // those of a control stand together
+  int groupStart_ = 0;
+  int groupCount_ = 0;
+};
+extern TTouchEngine* TouchEngine;
+
+void InitTouchTools();
+void DoneTouchTools();
+
+}  // namespace meshlo

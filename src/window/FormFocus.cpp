@@ -1,0 +1,201 @@
+#include <algorithm>
+
+#include "runtime/Scope.h"
+#include "window/Action.h"
+#include "window/Application.h"
+#include "window/Form.h"
+#include "window/Menu.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+// Which control of a form has the keys, and what a form does with shortcuts and actions.
+
+namespace meshlo {
+namespace {
+
+/// Offers a control and everything visible below it to `take` until that answers true.
+template <class Take>
+bool WalkChildren(TWinControl* container, Take take) {
+  if (!container->Showing()) return false;
+  for (int i = 0; i < container->ControlCount(); ++i) {
+    TControl* child = container->GetControl(i);
+    if (child->GetVisible() && take(child)) return true;
+    if (child->IsWindowed && WalkChildren(static_cast<TWinControl*>(child), take)) return true;
+  }
+  return false;
+}
+
+}  // namespace
+
+TCustomForm* GetParentForm(TControl* control) {
+  if (!control) return nullptr;
+  if (!control->Parent()) return control->IsForm ? static_cast<TCustomForm*>(control) : nullptr;
+  TWinControl* parent = control->Parent();
+  while (parent && !parent->IsForm) parent = parent->Parent();
+  return static_cast<TCustomForm*>(parent);
+}
+
+void TCustomForm::Activate() {
+  active_ = true;
+  TCustomForm* inner = activeControl_ ? GetParentForm(activeControl_) : nullptr;
+  if (inner && inner != this) inner->Perform(CM_ACTIVATE);
+  PostMessage(Handle(), WM_NCACTIVATE, 1);
+  OnActivate(this);
+}
+
+void TCustomForm::Deactivate() {
+  active_ = false;
+  TCustomForm* inner = activeControl_ ? GetParentForm(activeControl_) : nullptr;
+  if (inner && inner != this) inner->Perform(CM_DEACTIVATE);
+  PostMessage(Handle(), WM_NCACTIVATE, 0);
+  OnDeactivate(this);
+}
+
+void TCustomForm::SetFocus() {
+  if (!nativeWindow_) {
+    const TControlWatch self(this);
+    Activate();
+    if (self) FocusActiveControl();
+    return;
+  }
+  if (GlobalState().KeyForm != this) ++GlobalState().WindowOrderChanges;
+  ObjectSetPropBool(nativeWindow_, WindowProp::Key, true);
+}
+
+void TCustomForm::SetActiveControl(TWinControl* value) {
+  if (activeControl_ == value) return;
+  activeControl_ = value;
+  if (IsLoading() || (value && !value->HandleAllocated())) return;
+  if (!nativeWindow_) return FocusActiveControl();
+  const BridgeHandle view = value && value->TabStop() ? value->Handle() : nullptr;
+  if (ObjectGetPropHandle(nativeWindow_, WindowProp::FocusedView) == view) return FocusActiveControl();
+  ObjectSetPropHandle(nativeWindow_, WindowProp::FocusedView, view);
+}
+
+void TCustomForm::FocusActiveControl() {
+  if (!active_ || IsDestroying()) return;
+  TWinControl* target = activeControl_ ? activeControl_ : this;
+  target->Perform(WM_SETFOCUS);
+}
+
+bool TCustomForm::HasKeys() {
+  TCustomForm* outer = Parent() ? GetParentForm(this) : nullptr;
+  return active_ && (!outer || (outer->activeControl_ == this && outer->HasKeys()));
+}
+
+void TCustomForm::FocusControl(TWinControl* control) {
+  // Work in a docked form does not bring it to the front.
+  if (DragKind == dkDock) return meshlo::SetFocus(control->GetHandle());
+  SetActiveControl(control);
+  SetFocus();
+}
+
+void TCustomForm::DefocusControl(TWinControl* control, bool removing) {
+  if (removing && focusedControl_ && control->ContainsControl(focusedControl_)) focusedControl_ = control->Parent();
+  if (activeControl_ && control->ContainsControl(activeControl_)) SetActiveControl(nullptr);
+}
+
+void TCustomForm::ControlDestroyed(const TControl* control) {
+  if (activeControl_ == control) activeControl_ = nullptr;
+  if (focusedControl_ == control) focusedControl_ = nullptr;
+}
+
+void TCustomForm::CancelMode(TControl* sender) {
+  if (active_ && activeControl_) activeControl_->Perform(CM_CANCELMODE, 0, reinterpret_cast<std::int64_t>(sender));
+}
+
+bool TCustomForm::SetFocusedControl(TWinControl* control) {
+  ++FocusChangeCount;
+  activeControl_ = control == this ? nullptr : control;
+  // Keys come in through the window's form, which passes them on to its active control.
+  for (TCustomForm* inner = this; inner->Parent();) {
+    TCustomForm* outer = GetParentForm(inner);
+    if (!outer) break;
+    outer->activeControl_ = inner;
+    inner = outer;
+  }
+  if (Screen->ActiveControl && Screen->ActiveControl != control) Screen->ActiveControl->Perform(WM_KILLFOCUS);
+  Screen->ActiveControl = control;
+  Screen->SetActiveForm(this);
+  if (control->ControlState & csFocusing) return false;
+  const TControlWatch self(this), receiver(control);
+  const AtExit focused([&] {
+    if (receiver) control->ControlState &= ~csFocusing;
+  });
+  control->ControlState |= csFocusing;
+
+  // Each of these may move the focus elsewhere or free one of the two, which ends this change.
+  const auto tell = [&](TWinControl* other, std::uint32_t message) {
+    return SendFocusMessage(other, message) && self && receiver;
+  };
+  if (Screen->FocusedForm != this) {
+    TCustomForm* before = std::exchange(Screen->FocusedForm, nullptr);
+    if (before && !tell(before, CM_DEACTIVATE)) return false;
+    Screen->FocusedForm = this;
+    if (!tell(this, CM_ACTIVATE)) return false;
+  }
+  if (!focusedControl_) focusedControl_ = this;
+  if (focusedControl_ != control) {
+    while (focusedControl_ && !focusedControl_->ContainsControl(control)) {
+      TWinControl* left = focusedControl_;
+      focusedControl_ = left->Parent();
+      if (!tell(left, CM_EXIT)) return false;
+    }
+    while (focusedControl_ != control) {
+      TWinControl* next = control;
+      while (next->Parent() != focusedControl_) next = next->Parent();
+      focusedControl_ = next;
+      if (!tell(next, CM_ENTER)) return false;
+    }
+    for (TWinControl* parent = control->Parent(); parent; parent = parent->Parent()) {
+      if (auto* scrolling = dynamic_cast<TScrollingWinControl*>(parent)) scrolling->AutoScrollInView(control);
+    }
+    Perform(CM_FOCUSCHANGED, 0, reinterpret_cast<std::int64_t>(control));
+  }
+  Screen->UpdateLastActive();
+  return true;
+}
+
+void TCustomForm::CMDialogNavKey(TMessage& message) {
+  if (IsKeyDown(VK_MENU)) return;
+  const int key = LowWord(message.WParam);
+  if (key == VK_TAB && !IsKeyDown(VK_CONTROL)) {
+    SelectNext(activeControl_, !IsKeyDown(VK_SHIFT), true);
+    message.Result = 1;
+  } else if (key >= VK_LEFT && key <= VK_DOWN) {
+    if (!activeControl_ || !activeControl_->Parent()) return;
+    activeControl_->Parent()->SelectNext(activeControl_, key == VK_RIGHT || key == VK_DOWN, false);
+    message.Result = 1;
+  } else {
+    Super::Dispatch(message);
+  }
+}
+
+bool TCustomForm::IsShortCut(TWMKey& message) {
+  bool handled = false;
+  OnShortCut(message, handled);
+  // No menu bar of the platform takes the keys of the main menu.
+  return handled || (menu_ && menu_->IsShortCut(message)) ||
+         std::ranges::any_of(actionLists_, [&](TCustomActionList* list) { return list->IsShortCut(message); });
+}
+
+void TCustomForm::CMAction(TMessage& message) {
+  if (!Showing()) return;
+  auto* action = reinterpret_cast<TCustomAction*>(message.LParam);
+  const auto offer = [&](TControl* control) {
+    return message.Msg == CM_ACTIONEXECUTE ? control->ExecuteAction(action) : control->UpdateAction(action);
+  };
+  if ((activeControl_ && offer(activeControl_)) || offer(this) || WalkChildren(this, offer)) message.Result = 1;
+}
+
+void TCustomForm::UpdateActions() {
+  if (!Showing()) return;
+  InitiateAction();
+  if (menu_) menu_->Items()->InitiateActions();
+  WalkChildren(this, [](TControl* control) {
+    if (control->ControlStyle & csActionClient) control->InitiateAction();
+    return false;
+  });
+}
+
+}  // namespace meshlo

@@ -1,0 +1,51 @@
+#pragma once
+
+#include "platform/SignalLibrary.h"
+#include "raster/Raster.h"
+#include "support/WindowFixture.h"
+#include "toolkit/QuickWinControl.h"
+
+namespace meshlo::testing {
+
+/// A window whose content is a paint host for self-drawn controls.
+class ToolkitTest : public WindowTest {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(StartSignalLibrary());
+    WindowTest::SetUp();
+    ASSERT_TRUE(StartRaster());
+    Form = ShowForm({100, 100, 300, 200});
+    Host = New<TQuickWinControl>(Form);
+    SetPaintHost(Host, true);
+    Host->SetBounds(0, 0, 200, 100);
+    Host->SetParent(Form);
+    Settle();
+  }
+  void TearDown() override {
+    FreeAndNil(Form);
+    EndRaster();
+    WindowTest::TearDown();
+  }
+
+  template <class T>
+  T* Add(const TRect& bounds, TWinControl* parent = nullptr) {
+    T* control = New<T>(Form);
+    control->SetBoundsRect(bounds);
+    control->SetParent(parent ? parent : Host);
+    return control;
+  }
+  /// Until everything is painted.
+  static void Settle() { RunFor(std::chrono::milliseconds(20)); }
+
+  /// What the host shows at a point.
+  TPixel PixelAt(int x, int y) {
+    const auto image = TDIB::CreateDIB(Host->Width(), Host->Height());
+    PaintHostToDIB(Host, *image, 0, 0);
+    return image->GetPixel(x, y);
+  }
+
+  TForm* Form = nullptr;
+  TQuickWinControl* Host = nullptr;
+};
+
+}  // namespace meshlo::testing
