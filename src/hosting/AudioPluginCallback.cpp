@@ -153,9 +153,17 @@ int TAudioPluginCallback::MessageBox(StringView text, int flags) { return module
 
 /// The controllers of that range are new ones: what their ports stood for is gone. While the plug-in loads there are
 /// no such ports yet, and those that the project brings later stand for the new ones.
+/// Another preset of the same plug-in keeps the wires.
 void TAudioPluginCallback::ParamsAdded(int first, int count) {
   if (module_.loading_) return;
-  MainQueue::Queue([this, first, count] { module_.HideControllerOutputs(first, count); }, &module_);
+  const auto refresh = [this, first, count, isPreset = module_.restoringState_] {
+    if (isPreset) {
+      module_.RefreshParamPorts();
+    } else {
+      module_.HideControllerOutputs(first, count);
+    }
+  };
+  MainQueue::Queue(refresh, &module_);
 }
 
 bool TAudioPluginCallback::GetParamMenu(int index, int item, TParamMenuLine& line) {

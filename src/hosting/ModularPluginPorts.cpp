@@ -443,13 +443,18 @@ void TModularPlugin::ApplyChanges() {
   if (changes & PluginChangeFlag::VoiceOutputs) RefreshVoiceOutputNames();
 }
 
+/// Ports whose parameter or controller still exists stay, under its present name.
 void TModularPlugin::RefreshParamPorts() {
-  for (TModularIO* port : std::vector(paramInputs_)) {
-    const int index = ParamPort::IndexOf(port->PortIndex);
-    if (index >= plugin_->ParamCount) {
-      HideParamPort(true, port->PortIndex);
-    } else if (const String name = plugin_->GetParamName(index); !name.empty()) {
-      port->SetName(Numbered(static_cast<std::uint64_t>(index) + 1, name));
+  if (!plugin_) return;
+  for (const bool isInput : {true, false}) {
+    const int count = isInput ? +plugin_->ParamCount : plugin_->OutputControllerCount;
+    for (TModularIO* port : std::vector(isInput ? paramInputs_ : paramOutputs_)) {
+      const int index = ParamPort::IndexOf(port->PortIndex);
+      if (index >= count) {
+        HideParamPort(isInput, port->PortIndex);
+      } else if (const String name = ParamPortName(port->PortIndex); !name.empty()) {
+        port->SetName(Numbered(static_cast<std::uint64_t>(index) + 1, name));
+      }
     }
   }
   PotentialsDirty = true;

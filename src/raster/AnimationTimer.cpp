@@ -50,10 +50,11 @@ std::int32_t GetAnimationInterval() { return interval; }
 
 std::int32_t GetElapsedAnimationFrames() { return timer ? timer->ElapsedFrames() : 1; }
 
+double GetAnimationFrameTime() { return timer ? timer->FrameTime() : interval; }
+
 float AnimationDecay(float timeConstant) {
   if (timeConstant < 1) return 0;
-  const double frameTime = timer ? timer->FrameTime() : interval;
-  return static_cast<float>(std::exp(frameTime * LnOnePercent / timeConstant));
+  return static_cast<float>(std::exp(GetAnimationFrameTime() * LnOnePercent / timeConstant));
 }
 
 void SetAnimationTimerOption(std::int32_t, std::int32_t value) {

@@ -22,6 +22,8 @@ void SetAnimationInterval(std::int32_t milliseconds);
 std::int32_t GetAnimationInterval();
 /// Inside a callback: its step is to be applied this many times.
 std::int32_t GetElapsedAnimationFrames();
+/// Inside a callback: milliseconds since the last one.
+double GetAnimationFrameTime();
 /// Inside a callback: the part of the distance to a target that is left after this frame, when 1 % is to be left after
 /// `timeConstant` milliseconds.
 float AnimationDecay(float timeConstant);

@@ -4,24 +4,25 @@
 
 #include "platform/Numbers.h"
 #include "raster/AnimationTimer.h"
+#include "raster/TouchTools.h"
 #include "runtime/Scope.h"
-#include "window/Form.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {
 
 template <class Base>
-void TQuickControl<Base>::Create(TComponent* owner) {
-  Base::Create(owner);
-  this->Canvas = New<TQuickControlCanvasEx>(this);
-  this->ControlStyle |= csOpaque;
+void TQuickControl<Base>::InitQuickControl(TQuickOptions options) {
+  this->Canvas = quickCanvas_ = New<TQuickControlCanvasEx>(this);
+  SetQuickOptions(options);
 }
 
 template <class Base>
 void TQuickControl<Base>::Destroy() {
   RemoveAnimationsOf(this);
+  ReleaseQuickCapture(this);
   Base::Destroy();
-  FreeAndNil(this->Canvas);
+  this->Canvas = nullptr;
+  FreeAndNil(quickCanvas_);
   FreeAndNil(quickFont_);
 }
 
@@ -134,8 +135,69 @@ void TQuickControl<Base>::DisabledStep() {
   SetControlOpacity(this, 256 - RoundToInt(std::abs(disabledLevel_) * dimming));
 }
 
+template <class Base>
+void TQuickContainer<Base>::Dispatch(TMessage& message) {
+  switch (message.Msg) {
+    case WM_PAINT:
+      return PaintQuickView(this, reinterpret_cast<const TPaintContext*>(message.WParam));
+    case WM_ERASEBKGND:
+      if (this->HasQuickOption(qoEraseBackground)) return Base::Dispatch(message);
+      message.Result = 1;
+      return;
+    case WM_TOUCH:
+      TouchEngine->HandleTouchMessage(this, message);
+      return Base::Dispatch(message);
+    case CM_CONTROLCHANGE: {
+      auto* child = reinterpret_cast<TControl*>(message.WParam);
+      if (message.LParam) {
+        if (!child->IsForm) SetControlDispMetrics(child, &this->DispMetrics());
+        InvalidateHostPaintList(this);
+        InvalidateThroughHost(child);
+      } else {
+        InvalidateThroughHost(child);
+        ForgetPaintItem(this, child);
+      }
+      return Base::Dispatch(message);
+    }
+    default:
+      return TQuickControl<Base>::Dispatch(message);
+  }
+}
+
+template <class Base>
+void TQuickContainer<Base>::SetZOrderPosition(int position) {
+  Base::SetZOrderPosition(position);
+  InvalidateParentPaintList(this);
+  if (this->Parent()) InvalidateThroughHost(this);
+}
+
+template <class Base>
+void TQuickContainer<Base>::AlignControls(TControl* control, TRect& rect) {
+  Base::AlignControls(control, rect);
+  InvalidateHostPaintList(this);
+}
+
+template <class Base>
+bool TQuickContainer<Base>::CountsForExtents(TControl* child) {
+  return Base::CountsForExtents(child) && !(GetQuickOptionsOf(child) & qoNoScroll);
+}
+
+template <class Base>
+void TQuickContainer<Base>::InvalidateRect(const TRect& rect) {
+  const TRect visible = Intersection(rect, this->GetRepaintRect());
+  if (!this->HandleAllocated() || visible.Empty()) return;
+  if (UsesQuickPaintList(this) && this->Parent()) {
+    InvalidatePaintItem(this->Parent(), this, visible.Moved(this->Left(), this->Top()));
+  } else {
+    this->InvalidateViewRect(visible);
+  }
+}
+
 template class TQuickControl<TControl>;
 template class TQuickControl<TWinControl>;
+template class TQuickControl<TForm>;
+template class TQuickContainer<TWinControl>;
+template class TQuickContainer<TForm>;
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include "raster/QuickFont.h"
 #include "toolkit/QuickPaint.h"
+#include "window/Form.h"
 
 namespace meshlo {
 
@@ -12,14 +13,12 @@ class TQuickControl : public Base {
  public:
   String ThemeID;  // of the look that the control takes from a theme
 
-  using Base::Create;
-  void Create(TComponent* owner) override;
   void Destroy() override;
   void Dispatch(TMessage& message) override;
   void Loaded() override;
   void ChangeScale(int m, int d) override;
 
-  TQuickControlCanvasEx& QuickCanvas() const { return static_cast<TQuickControlCanvasEx&>(*this->Canvas); }
+  TQuickControlCanvasEx& QuickCanvas() const { return *quickCanvas_; }
   /// Lengths are designed for 96 pixels per inch and scaled with these.
   TDispMetrics& DispMetrics() const { return *QuickCanvas().DispMetrics; }
 
@@ -46,19 +45,41 @@ class TQuickControl : public Base {
   void SetShowDisabled(bool value);
 
  protected:
-  void TakeParentQuickFont();
+  /// For constructors, once Base is there.
+  void InitQuickControl(TQuickOptions options);
 
  private:
+  void TakeParentQuickFont();
   void QuickFontChanged(TObject*);
   void DisabledStep();
   static void ShowDisabledAnimStep(void* self) { static_cast<TQuickControl*>(self)->DisabledStep(); }
 
-  TQuickFont* quickFont_ = nullptr;  // owned
-  float disabledLevel_ = 0;          // 0 to 1; below 0 on the way back
+  TQuickControlCanvasEx* quickCanvas_ = nullptr;  // owned
+  TQuickFont* quickFont_ = nullptr;               // owned
+  float disabledLevel_ = 0;                       // 0 to 1; below 0 on the way back
+};
+
+/// The same for what has a view and holds children: a control or a form.
+template <class Base>
+class TQuickContainer : public TQuickControl<Base> {
+ public:
+  void Dispatch(TMessage& message) override;
+  void SetZOrderPosition(int position) override;
+  void AlignControls(TControl* control, TRect& rect) override;
+  void ConstrainedResize(int&, int&, int&, int&) override {}
+  void Invalidate() override { InvalidateRect(this->GetRepaintRect()); }
+  void InvalidateRect(const TRect& rect);
+
+ protected:
+  /// Children that stay when the others are scrolled do not count.
+  bool CountsForExtents(TControl* child) override;
 };
 
 extern template class TQuickControl<TControl>;
 extern template class TQuickControl<TWinControl>;
+extern template class TQuickControl<TForm>;
+extern template class TQuickContainer<TWinControl>;
+extern template class TQuickContainer<TForm>;
 
 // --- For all self-drawn controls
 

@@ -22,12 +22,11 @@ std::span<const Property> TQuickGraphicControl::Published() {
 
 void TQuickGraphicControl::Create(TComponent* owner) {
   Super::Create(owner);
-  SetQuickOptions(qoSolid | qoTouchTarget);
+  InitQuickControl(qoSolid | qoTouchTarget);
 }
 
 void TQuickGraphicControl::Destroy() {
   if (lastRightPressed == this) lastRightPressed = nullptr;
-  ReleaseQuickCapture(this);
   Super::Destroy();
 }
 

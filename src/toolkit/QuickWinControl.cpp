@@ -1,6 +1,5 @@
 #include "toolkit/QuickWinControl.h"
 
-#include "raster/TouchTools.h"
 #include "window/Form.h"
 
 namespace meshlo {
@@ -18,22 +17,11 @@ std::span<const Property> TQuickWinControl::Published() {
 
 void TQuickWinControl::Create(TComponent* owner) {
   Super::Create(owner);
-  SetQuickOptions(qoSolid);
-}
-
-void TQuickWinControl::Destroy() {
-  ReleaseQuickCapture(this);
-  Super::Destroy();
+  InitQuickControl(qoSolid);
 }
 
 void TQuickWinControl::Dispatch(TMessage& message) {
   switch (message.Msg) {
-    case WM_PAINT:
-      return PaintQuickView(this, reinterpret_cast<const TPaintContext*>(message.WParam));
-    case WM_ERASEBKGND:
-      if (HasQuickOption(qoEraseBackground)) return Super::Dispatch(message);
-      message.Result = 1;
-      return;
     case WM_NCHITTEST:
       message.Result = HasQuickOption(qoSolid) ? HTCLIENT : HTTRANSPARENT;
       return;
@@ -43,25 +31,10 @@ void TQuickWinControl::Dispatch(TMessage& message) {
     case WM_CAPTURECHANGED:
       if (!HasQuickCapture(this)) MouseUp(mbLeft, 0, -1, -1);
       return Super::Dispatch(message);
-    case WM_TOUCH:
-      TouchEngine->HandleTouchMessage(this, message);
-      return Super::Dispatch(message);
     case CM_VISIBLECHANGED:
       Super::Dispatch(message);
       InvalidateParentPaintList(this);
       return InvalidateThroughHost(this);
-    case CM_CONTROLCHANGE: {
-      auto* child = reinterpret_cast<TControl*>(message.WParam);
-      if (message.LParam) {
-        if (!child->IsForm) SetControlDispMetrics(child, &DispMetrics());
-        InvalidateHostPaintList(this);
-        InvalidateThroughHost(child);
-      } else {
-        InvalidateThroughHost(child);
-        ForgetPaintItem(this, child);
-      }
-      return Super::Dispatch(message);
-    }
     default:
       return Super::Dispatch(message);
   }
@@ -77,31 +50,6 @@ void TQuickWinControl::SetBounds(int left, int top, int width, int height) {
   Super::SetBounds(left, top, width, height);
   InvalidateParentPaintList(this);
   if (Visible()) InvalidateThroughHost(this);
-}
-
-void TQuickWinControl::SetZOrderPosition(int position) {
-  Super::SetZOrderPosition(position);
-  InvalidateParentPaintList(this);
-  InvalidateThroughHost(this);
-}
-
-void TQuickWinControl::AlignControls(TControl* control, TRect& rect) {
-  Super::AlignControls(control, rect);
-  InvalidateHostPaintList(this);
-}
-
-bool TQuickWinControl::CountsForExtents(TControl* child) {
-  return Super::CountsForExtents(child) && !(GetQuickOptionsOf(child) & qoNoScroll);
-}
-
-void TQuickWinControl::InvalidateRect(const TRect& rect) {
-  const TRect visible = Intersection(rect, GetRepaintRect());
-  if (!HandleAllocated() || visible.Empty()) return;
-  if (UsesQuickPaintList(this) && Parent()) {
-    InvalidatePaintItem(Parent(), this, visible.Moved(Left(), Top()));
-  } else {
-    InvalidateViewRect(visible);
-  }
 }
 
 void TQuickWinControl::Update() {

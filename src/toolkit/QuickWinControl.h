@@ -7,27 +7,17 @@ namespace meshlo {
 
 /// A self-drawn control with a view and with children. Unless it is a paint host, the host above it paints it, and its
 /// view only takes the mouse.
-class TQuickWinControl : public TQuickControl<TWinControl> {
-  MESHLO_CLASS(TQuickWinControl, TQuickControl<TWinControl>)
+class TQuickWinControl : public TQuickContainer<TWinControl> {
+  MESHLO_CLASS(TQuickWinControl, TQuickContainer<TWinControl>)
  public:
   static std::span<const Property> Published();
 
   using Super::Create;
   void Create(TComponent* owner) override;
-  void Destroy() override;
   void Dispatch(TMessage& message) override;
 
   void SetBounds(int left, int top, int width, int height) override;
-  void SetZOrderPosition(int position) override;
-  void AlignControls(TControl* control, TRect& rect) override;
-  void ConstrainedResize(int&, int&, int&, int&) override {}
-  void Invalidate() override { InvalidateRect(GetRepaintRect()); }
-  void InvalidateRect(const TRect& rect);
   void Update() override;
-
- protected:
-  /// Children that stay when the others are scrolled do not.
-  bool CountsForExtents(TControl* child) override;
 };
 
 using TQuickCustomControl = TQuickWinControl;

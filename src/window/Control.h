@@ -57,7 +57,9 @@ class TControl : public TComponent {
   int HelpContext = 0;
   String HelpKeyword;
   THelpType HelpType = htKeyword;
-  TCanvas* Canvas = nullptr;  // made and owned by the classes that paint
+  bool ParentCustomHint = true;  // kept only
+  TDragKind DragKind = dkDrag;   // dkDock: a form that can stand inside others
+  TCanvas* Canvas = nullptr;     // made and owned by the classes that paint
   TSizeConstraints Constraints{this};
   TMargins Margins{this};
   bool AlignWithMargins = false;

@@ -24,6 +24,7 @@ enum TBevelCut : std::uint8_t { bvNone, bvLowered, bvRaised, bvSpace };
 enum TBevelKind : std::uint8_t { bkNone, bkTile, bkSoft, bkFlat };
 using TBevelEdges = std::uint8_t;
 constexpr TBevelEdges beLeft = 1, beTop = 2, beRight = 4, beBottom = 8;
+enum TDragKind : std::uint8_t { dkDrag, dkDock };
 enum THelpType : std::uint8_t { htKeyword, htContext };
 /// The extra buttons are those for back and forward.
 enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };

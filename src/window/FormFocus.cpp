@@ -84,6 +84,8 @@ bool TCustomForm::HasKeys() {
 }
 
 void TCustomForm::FocusControl(TWinControl* control) {
+  // Work in a docked form does not bring it to the front.
+  if (DragKind == dkDock) return meshlo::SetFocus(control->GetHandle());
   SetActiveControl(control);
   SetFocus();
 }

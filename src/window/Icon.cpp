@@ -50,6 +50,11 @@ void TIcon::Assign(TPersistent* source) {
   Changed(this);
 }
 
+bool TIcon::Equals(TGraphic* other) {
+  const auto* icon = dynamic_cast<TIcon*>(other);
+  return icon ? bitmap_->Equals(icon->bitmap_) : Super::Equals(other);
+}
+
 void TIcon::SetHeight(std::int32_t) { throw EInvalidGraphicOperation("Cannot change the size of an icon"); }
 
 void TIcon::SetWidth(std::int32_t) { throw EInvalidGraphicOperation("Cannot change the size of an icon"); }

@@ -18,6 +18,7 @@ class TIcon : public TGraphic {
 
   TBitmap& Bitmap() const { return *bitmap_; }
   void Draw(TCanvas& canvas, const TRect& rect) override { bitmap_->Draw(canvas, rect); }
+  bool Equals(TGraphic* other) override;
   bool GetEmpty() const override { return bitmap_->GetEmpty(); }
   std::int32_t GetHeight() const override { return bitmap_->GetHeight(); }
   std::int32_t GetWidth() const override { return bitmap_->GetWidth(); }

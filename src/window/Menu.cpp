@@ -178,6 +178,9 @@ bool TMenu::IsShortCut(TWMKey& message) {
   return found;
 }
 
+TPopupMenu* GetSharedPopupWindow() { return GlobalState().PopupMenu; }
+void SetSharedPopupWindow(TPopupMenu* value) { GlobalState().PopupMenu = value; }
+
 void TPopupMenu::Create(TComponent* owner) {
   Super::Create(owner);
   Items()->OnClick = On<&TPopupMenu::DoPopup>(this);
@@ -186,7 +189,7 @@ void TPopupMenu::Create(TComponent* owner) {
 
 void TPopupMenu::Destroy() {
   std::erase(Popups().Menus, this);
-  if (GlobalState().PopupMenu == this) GlobalState().PopupMenu = nullptr;
+  if (GetSharedPopupWindow() == this) SetSharedPopupWindow(nullptr);
   Super::Destroy();
 }
 

@@ -104,4 +104,8 @@ constexpr std::uint32_t WM_COMMAND = 0x0111;
 
 void EndMenus();
 
+/// The self-drawn menu that is open, nullptr for none. All modules over the same application share it.
+TPopupMenu* GetSharedPopupWindow();
+void SetSharedPopupWindow(TPopupMenu* value);
+
 }  // namespace meshlo

@@ -200,6 +200,10 @@ TEST_F(ModularPluginTest, SendsControllersThroughPorts) {
   ports.Side(false).push_back({.Type = PortType::Param, .Index = secondController, .ID = 4711, .Enabled = true});
   TMemoryStream state;
   controls.SaveRestorePluginState(state, true);
+  state.SetPosition(0);
+  controls.SaveRestorePluginState(state, false);
+  MainQueue::RunQueued();
+  EXPECT_EQ(controls.FindParamPort(false, secondController), port) << "another preset keeps the wires";
   TModularPlugin& restored = Add("Controls", 2, {.State = state.Bytes(), .SavedIOs = &ports});
   MainQueue::RunQueued();
   ASSERT_TRUE(restored.FindParamPort(false, secondController));

@@ -46,6 +46,18 @@ MESHLO_DEFINE_CLASS(TProbe)
 
 using Log = std::vector<std::string>;
 
+class TFramedBox : public TScrollBox {
+  MESHLO_CLASS(TFramedBox, TScrollBox)
+ public:
+  TCreateParams Params() {
+    TCreateParams params;
+    params.ClassStyle = CS_HREDRAW | CS_VREDRAW | 8;
+    CreateParams(params);
+    return params;
+  }
+};
+MESHLO_DEFINE_CLASS(TFramedBox)
+
 }  // namespace
 
 class Controls : public WindowTest {
@@ -465,6 +477,26 @@ TEST_F(Controls, ScrollRangesHoldTheChildren) {
   EXPECT_EQ(bar.Color(), clBtnHighlight);
   area->HorzScrollBar.Assign(bar);
   EXPECT_EQ(area->HorzScrollBar.Range(), 300);
+}
+
+TEST_F(Controls, ScrollBoxesAskForTheFrameOfTheirBorderStyle) {
+  auto* box = New<TFramedBox>(form_);
+  const struct {
+    bool Ctl3D;
+    TBorderStyle Border;
+    std::uint32_t Style, ExStyle;
+  } cases[] = {{true, bsSingle, 0, WS_EX_CLIENTEDGE},
+               {false, bsSingle, WS_BORDER, 0},
+               {true, bsNone, 0, 0},
+               {false, bsNone, 0, 0}};
+  for (const auto& c : cases) {
+    box->SetCtl3D(c.Ctl3D);
+    box->SetBorderStyle(c.Border);
+    const TCreateParams params = box->Params();
+    EXPECT_EQ(params.Style, c.Style);
+    EXPECT_EQ(params.ExStyle, c.ExStyle);
+    EXPECT_EQ(params.ClassStyle, 8u);
+  }
 }
 
 TEST_F(Controls, MessagesForAFreedControlAreDropped) {

@@ -414,6 +414,20 @@ TEST_F(Forms, StayMaximisedThroughANewWindow) {
   EXPECT_EQ(form->BoundsRect(), (TRect{0, 0, 150, 90})) << "where it was last";
 }
 
+TEST_F(Forms, ThatCanBeDockedDoNotActivateThemselvesForAControl) {
+  auto* docked = New<TDialog>(nullptr);
+  docked->Show();
+  TForm* other = ShowForm({0, 0, 100, 100});
+  docked->DragKind = dkDock;
+  docked->FocusControl(docked->Second);
+  EXPECT_EQ(docked->ActiveControl(), docked->Second);
+  EXPECT_TRUE(other->Active());
+  docked->DragKind = dkDrag;
+  docked->FocusControl(docked->First);
+  EXPECT_FALSE(other->Active());
+  other->Free();
+}
+
 TEST_F(Forms, GiveTheKeysToTheirFirstTabStop) {
   auto* dialog = New<TDialog>(nullptr);
   dialog->First->SetEnabled(false);

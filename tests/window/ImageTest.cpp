@@ -131,6 +131,11 @@ TEST(Icon, TakesTheImageWithTheMostColorsAndItsMask) {
   EXPECT_EQ(paper->GetCanvas()->GetPixel(0, 0), Green);
   EXPECT_EQ(paper->GetCanvas()->GetPixel(1, 0), Red);
   EXPECT_THROW(icon->SetWidth(16), EInvalidGraphicOperation);
+  Owned<TIcon> other(New<TIcon>());
+  other->Assign(icon.get());
+  EXPECT_TRUE(icon->Equals(other.get()));
+  other->Bitmap().GetCanvas()->SetPixel(1, 1, Green);
+  EXPECT_FALSE(icon->Equals(other.get()));
   const TemporaryFolder folder;
   const String saved = folder.File(u"a.bmp");
   paper->SaveToFile(saved);

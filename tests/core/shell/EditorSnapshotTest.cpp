@@ -33,6 +33,7 @@ class EditorSnapshotTest : public PlugTest {
     Plug.EditorHandle = Form->Handle();
   }
   ~EditorSnapshotTest() override { Form->Free(); }
+  static void TearDownTestSuite() { EndUnits(); }  // the window framework keeps what painting needs
 
   TWinControl* AddFrame(const TRect& bounds) {
     auto* const frame = New<TFrameControl>(Form);

@@ -1,0 +1,104 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "raster/UISettings.h"
+#include "support/Paths.h"
+#include "support/ToolkitFixture.h"
+#include "toolkit/NewCaption.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+class Forms : public ToolkitTest {
+ protected:
+  void SetUp() override {
+    ToolkitTest::SetUp();
+    form_ = NewBy<TVectorForm>(&TVectorForm::CreateNew, nullptr);
+    form_->SetBounds(300, 200, 240, 160);
+    form_->SetColor(0x4A4038);
+    form_->SetCaption(u"Reverb on the drums");
+    caption_ = New<TNewCaption>(form_);
+    caption_->SetParent(form_);
+    caption_->SetStyle(CS_SoberAlt);
+    caption_->SetTextColors(0xFFFFFF, 0x909090);
+    caption_->Loaded();
+    form_->ApplyStyleMetrics(fsFlat);  // with a frame of one pixel around what was there
+  }
+  void TearDown() override {
+    FreeAndNil(form_);
+    ToolkitTest::TearDown();
+  }
+  void Drag(TPoint from, TPoint to, std::uint64_t flags = 0) {
+    Mouse(form_, MouseAction::Move, from.X, from.Y, 0, flags);
+    Mouse(form_, MouseAction::Down, from.X, from.Y, 0, flags | MouseFlag::Left);
+    // The form follows, so the pointer's place in it changes.
+    const TPoint screen{form_->Left() + to.X, form_->Top() + to.Y};
+    for (int i = 0; i < 3; ++i)
+      Mouse(form_, MouseAction::Move, screen.X - form_->Left(), screen.Y - form_->Top(), 0, flags | MouseFlag::Left);
+    Mouse(form_, MouseAction::Up, screen.X - form_->Left(), screen.Y - form_->Top(), 0, flags);
+  }
+
+  TVectorForm* form_ = nullptr;
+  TNewCaption* caption_ = nullptr;
+};
+
+TEST_F(Forms, TheMouseMovesAndResizes) {
+  form_->Show();
+  Settle();
+  Drag({100, 10}, {101, 10});
+  EXPECT_EQ(form_->BoundsRect(), (TRect{299, 199, 541, 361})) << "less than the drag threshold";
+  Drag({100, 10}, {140, 30});
+  EXPECT_EQ(form_->BoundsRect(), (TRect{339, 219, 581, 381}));
+  Drag({241, 161}, {260, 180});
+  EXPECT_EQ(form_->Width(), 242) << "its size is fixed";
+
+  form_->SetSizeLimits({100, 50}, {400, 300}, {10, 1});
+  form_->SetBounds(300, 200, 242, 162);
+  Drag({241, 161}, {263, 190});
+  EXPECT_EQ(form_->BoundsRect(), (TRect{300, 200, 562, 391}));  // 260 in steps of 10, and the frame
+  Drag({0, 80}, {200, 80});
+  EXPECT_EQ(form_->BoundsRect(), (TRect{460, 200, 562, 391}));
+}
+
+TEST_F(Forms, StayWithinReachAndSnapToEachOther) {
+  form_->Show();
+  form_->SetBounds(-5000, -5000, 240, 160);
+  EXPECT_EQ(form_->Left(), Screen->WorkAreaLeft() + 32 - 240);
+  EXPECT_EQ(form_->Top(), Screen->WorkAreaTop() - 16);
+
+  Owned<TVectorForm> other(NewBy<TVectorForm>(&TVectorForm::CreateNew, nullptr));
+  other->SetBounds(100, 100, 50, 50);
+  other->ScreenSnap = form_->ScreenSnap = true;
+  other->Show();
+  EXPECT_EQ(form_->SnapPosition({155, 103}), (TPoint{150, 100}));
+  EXPECT_EQ(form_->SnapPosition({170, 103}), (TPoint{170, 103}));
+}
+
+TEST_F(Forms, RollUpAndComeBack) {
+  form_->SetSizeLimits({100, 50}, {400, 300});
+  form_->SetRolledUpSize({100, 20});
+  form_->Show();
+  form_->SetInnerBounds(300, 200, 220, 120);
+  form_->DoSetCaptionized(true, true);
+  EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{420, 200, 520, 220}));
+  EXPECT_EQ(form_->GetInnerBoundsState().Height(), 120);
+  form_->SetCaptionized(false);
+  EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{420, 200, 640, 320}));
+}
+
+TEST_F(Forms, LookAsTheyShould) {
+  form_->MakeSizable();
+  form_->Show();
+  Mouse(form_, MouseAction::Move, 239, 159);
+  ASSERT_TRUE(RunUntil([&] { return form_->ActiveLevel() == 1; }));
+  const auto image = TDIB::CreateDIB(240, 160);
+  PaintHostToDIB(form_, *image, 0, 0);
+  std::filesystem::create_directories(BinDir() + "/pictures");
+  image->SaveToFile(ToUtf16(BinDir() + "/pictures/form.png"));
+  EXPECT_EQ(image->GetPixel(120, 100), 0xFF38404Au);
+  EXPECT_NE(image->GetPixel(120, 0), image->GetPixel(120, 100));
+  bool text = false;
+  for (int x = 20; x < 120; ++x) text |= image->GetPixel(x, 12) != image->GetPixel(200, 12);
+  EXPECT_TRUE(text);
+}
