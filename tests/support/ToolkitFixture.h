@@ -3,6 +3,7 @@
 #include "platform/SignalLibrary.h"
 #include "raster/Raster.h"
 #include "support/WindowFixture.h"
+#include "toolkit/QuickMenuProp.h"
 #include "toolkit/QuickWinControl.h"
 
 namespace meshlo::testing {
@@ -14,6 +15,7 @@ class ToolkitTest : public WindowTest {
     ASSERT_TRUE(StartSignalLibrary());
     WindowTest::SetUp();
     ASSERT_TRUE(StartRaster());
+    InitQuickMenus();
     Form = ShowForm({100, 100, 300, 200});
     Host = New<TQuickWinControl>(Form);
     SetPaintHost(Host, true);
@@ -23,6 +25,7 @@ class ToolkitTest : public WindowTest {
   }
   void TearDown() override {
     FreeAndNil(Form);
+    DoneQuickMenus();
     EndRaster();
     WindowTest::TearDown();
   }
