@@ -59,7 +59,7 @@ enum TBtnFrameStyle : std::uint8_t {
   FS_PadSplit,
 };
 
-enum TQuickBorderStyle : std::uint8_t {
+enum class TQuickBorderStyle : std::uint8_t {
   bsNone,
   bsUnknown,
   bsRaised,
