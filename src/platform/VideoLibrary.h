@@ -1,17 +1,20 @@
 #pragma once
 
-#include "platform/DynamicLibrary.h"
+#include <type_traits>
+
+#include "platform/abi/VideoLibrary.h"
 
 namespace meshlo {
 
-/// The host's video library, opened by the first call that finds it. nullptr when it is missing.
-LibraryHandle CVVideoLibrary();
+// The entries of the host's video library, as pointers of their own names. Call them only after LoadCVVideoLibrary
+// answered true.
+#define MESHLO_ENTRY(name, ...) extern std::add_pointer_t<__VA_ARGS__> name;
+MESHLO_VIDEO_ENTRIES(MESHLO_ENTRY)
+#undef MESHLO_ENTRY
+/// Null in libraries that leave JPEG files to the system.
+extern CVVideoDecodeJpegFunction* CVVideo_DecodeJpeg;
 
-/// One of its entries, nullptr when the library or the entry is missing.
-template <class Function>
-Function* CVVideoEntry(const char* name) {
-  const LibraryHandle library = CVVideoLibrary();
-  return library ? Entry<Function>(library, name) : nullptr;
-}
+/// Binds the library by the first call that finds it. False when it or one of its entries is missing. Any thread.
+bool LoadCVVideoLibrary();
 
 }  // namespace meshlo

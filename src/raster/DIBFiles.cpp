@@ -4,7 +4,6 @@
 
 #include "platform/Files.h"
 #include "platform/VideoLibrary.h"
-#include "platform/abi/VideoLibrary.h"
 #include "raster/DIB.h"
 #include "raster/PngFile.h"
 #include "raster/SharedImage.h"
@@ -158,12 +157,11 @@ void TDIB::LoadTGAFile(StringView fileName) {
 }
 
 void TDIB::LoadVideoLibraryImage(StringView fileName) {
-  auto* load = CVVideoEntry<CVVideoLoadBitmapFunction>("CVVideo_LoadBitmap");
   const auto take = [](void* target, std::int32_t width, std::int32_t height, std::int32_t, std::int32_t,
                        const void* pixels) {
     static_cast<TDIB*>(target)->TakePixels(width, height, static_cast<const TPixel*>(pixels));
   };
-  if (!load || load(ToUtf8(fileName).c_str(), this, take) != 0) {
+  if (!LoadCVVideoLibrary() || CVVideo_LoadBitmap(ToUtf8(fileName).c_str(), this, take) != 0) {
     throw Exception(u"Could not open: " + String(fileName));
   }
 }

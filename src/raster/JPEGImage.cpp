@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "platform/VideoLibrary.h"
-#include "platform/abi/VideoLibrary.h"
 #include "window/Bitmap.h"
 
 namespace meshlo {
@@ -52,16 +51,17 @@ void TJPEGImage::ReadStream(std::int64_t size, TStream& stream) {
   auto data = std::make_shared<JPEGData>();
   data->File.resize(std::clamp<std::int64_t>(size, 0, stream.Remaining()));
   stream.ReadBuffer(data->File.data(), static_cast<std::int64_t>(data->File.size()));
-  if (auto* decode = CVVideoEntry<CVVideoDecodeJpegFunction>("CVVideo_DecodeJpeg")) {
+  if (LoadCVVideoLibrary() && CVVideo_DecodeJpeg) {
+    const auto take = [](void* target, std::int32_t width, std::int32_t height, std::int32_t, std::int32_t,
+                         const void* pixels) {
+      auto& image = *static_cast<JPEGData*>(target);
+      const auto* first = static_cast<const TPixel*>(pixels);
+      image.Width = width;
+      image.Height = height;
+      image.Pixels.assign(first, first + std::size_t(width) * height);
+    };
     std::int32_t components = 0;
-    decode(data->File.data(), data->File.size(), &components, data.get(),
-           [](void* target, std::int32_t width, std::int32_t height, std::int32_t, std::int32_t, const void* pixels) {
-             auto& image = *static_cast<JPEGData*>(target);
-             const auto* first = static_cast<const TPixel*>(pixels);
-             image.Width = width;
-             image.Height = height;
-             image.Pixels.assign(first, first + std::size_t(width) * height);
-           });
+    CVVideo_DecodeJpeg(data->File.data(), data->File.size(), &components, data.get(), take);
     data->Grayscale = components == 1;
   }
   data_ = std::move(data);

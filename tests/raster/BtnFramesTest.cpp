@@ -12,6 +12,7 @@
 #include "raster/QuickFont.h"
 
 using namespace meshlo;
+using enum TQuickBorderStyle;
 
 namespace {
 
@@ -27,10 +28,10 @@ TBtnFrameInfo Frame(TBtnCornerStyle corners, float width = 40, float height = 20
 }  // namespace
 
 TEST(BtnFrames, BorderStylesAreSetsOfFlags) {
-  for (int i = 0; i <= bsOpaqueDoubleAlt; ++i) {
+  for (int i = 0; i <= static_cast<int>(bsOpaqueDoubleAlt); ++i) {
     const auto style = static_cast<TQuickBorderStyle>(i);
     EXPECT_EQ(BorderStyleFromEx(BorderStyleToEx(style)), style == bsUnknown ? bsNone : style);
-    EXPECT_EQ(BorderLineCount(style), i <= bsRaised ? 0 : i <= bsRoomSingle ? 1 : 2) << i;
+    EXPECT_EQ(BorderLineCount(style), style <= bsRaised ? 0 : style <= bsRoomSingle ? 1 : 2) << i;
   }
   EXPECT_EQ(BorderStyleFromEx(bsxSingle | bsxDouble), bsUnknown);
   EXPECT_EQ(BorderLineCount(TQuickBorderStyleEx(bsxSingle | bsxDouble)), 1);

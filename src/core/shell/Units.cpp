@@ -4,6 +4,7 @@
 #include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
 #include "platform/GuardedCall.h"
+#include "platform/OggLibrary.h"
 #include "platform/Processor.h"
 #include "platform/SignalLibrary.h"
 #include "platform/TesselLibrary.h"
@@ -28,6 +29,7 @@ constexpr Unit Table[] = {
     // The host's libraries.
     {"signal processing", StartSignalLibrary, EndSignalLibrary},
     {"vector renderer", BindVectorEngineFactory},
+    {"sound files", nullptr, UnloadVorbixLibrary},
 
     // Windows: mouse, screen, application; then what draws into them.
     {"window framework", StartWindowFramework, EndWindowFramework},

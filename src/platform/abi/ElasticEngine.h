@@ -6,8 +6,23 @@
 
 namespace meshlo {
 
+/// Changes the length and the pitch of a sound that passes through it in blocks. Used by one thread at a time.
+class IElasticEngine {
+ public:
+  /// How long the result is for its source, 0.1 to 10, and the factor of its pitch, 0.25 to 4. At the start or after
+  /// Reset.
+  virtual void SetRatio(float length, float pitch) = 0;
+  /// How many frames the next block takes.
+  virtual std::int32_t FramesNeeded() = 0;
+  /// Takes `frames` from the channels' buffers and leaves a block in their place, its size as given at the creation.
+  virtual void Process(float* const* channels, std::int32_t frames) = 0;
+  /// After the last input: puts the rest into the buffers, a block at a time. The number of frames, 0 at the end.
+  virtual std::int32_t Flush(float* const* channels) = 0;
+  virtual void Reset() = 0;
+  virtual void Destroy() = 0;
+};
+
 /// Made and defined by the engine's library.
-class IElasticEngine;
 class IElasticResampler;
 
 /// What all engines of the process have in common.
@@ -18,15 +33,18 @@ class ISharedElastic {
 };
 
 /// The font-cache library's entry "LoadSharedElasticDll": the engine's library, open, and the shared object. 0 when
-/// there is no engine.
+/// there is no engine, or when it was handed out before.
 using LoadSharedElasticFunction = std::int32_t(void** library, ISharedElastic** shared);
 
-// Entries of the engine's library.
-using ElProCreateFunction = IElasticEngine*(std::int32_t blockSize, std::int32_t channels, std::int32_t mode,
-                                            float rate);
-using ElProV3CreateFunction = IElasticEngine*(std::int32_t blockSize, std::int32_t channels, std::int32_t mode,
-                                              float rate, float detail);
-using ElResampleSourceCreateFunction = IElasticResampler*(void* source, std::int32_t, std::int32_t, std::int32_t,
-                                                          std::int32_t, float, float, float);
+// The entries of the engine's library, as X(name, type). A caller may pass any `mode`; what it selects is the engine's.
+#define MESHLO_ELASTIC_ENTRIES(X)                                                                                \
+  X(ElPro_CreateInstance,                                                                                        \
+    IElasticEngine*(std::int32_t blockSize, std::int32_t channels, std::int32_t mode, float rate))               \
+  X(ElProDirect_CreateInstance, void*())                                                                         \
+  X(ElProV3_CreateInstance,                                                                                      \
+    IElasticEngine*(std::int32_t blockSize, std::int32_t channels, std::int32_t mode, float rate, float detail)) \
+  X(ElProV3Direct_CreateInstance, void*())                                                                       \
+  X(ElResampleSource_CreateInstance,                                                                             \
+    IElasticResampler*(void* source, std::int32_t, std::int32_t, std::int32_t, std::int32_t, float, float, float))
 
 }  // namespace meshlo

@@ -1,0 +1,155 @@
+#include "bundle/sound/SoundFile.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "bundle/Export.h"
+
+extern "C" {
+#include <libavcodec/avcodec.h>
+#include <libavformat/avformat.h>
+#include <libswresample/swresample.h>
+}
+
+namespace {
+
+/// The decoder library's objects, each freed by a function that takes the address of its pointer.
+template <auto Free>
+struct Freed {
+  template <class Object>
+  void operator()(Object* object) const {
+    Free(&object);
+  }
+};
+
+std::string Tag(const AVDictionary* tags, const char* name) {
+  const AVDictionaryEntry* tag = av_dict_get(tags, name, nullptr, 0);
+  return tag ? tag->value : "";
+}
+
+class MediaSound final : public SoundFile {
+ public:
+  bool Open(const std::string& fileName, bool stereo) {
+    // A file name must not become an address, nor may a playlist lead to one.
+    AVDictionary* options = nullptr;
+    av_dict_set(&options, "protocol_whitelist", "file", 0);
+    AVFormatContext* file = nullptr;
+    const int opened = avformat_open_input(&file, ("file:" + fileName).c_str(), nullptr, &options);
+    av_dict_free(&options);
+    if (opened < 0) return false;
+    file_.reset(file);
+
+    const AVCodec* codec = nullptr;
+    if (avformat_find_stream_info(file, nullptr) < 0) return false;
+    track_ = av_find_best_stream(file, AVMEDIA_TYPE_AUDIO, -1, -1, &codec, 0);
+    if (track_ < 0) return false;
+    for (unsigned i = 0; i < file->nb_streams; ++i) {
+      if (static_cast<int>(i) != track_) file->streams[i]->discard = AVDISCARD_ALL;
+    }
+    const AVStream& track = *file->streams[track_];
+    decoder_.reset(avcodec_alloc_context3(codec));
+    if (!decoder_ || avcodec_parameters_to_context(decoder_.get(), track.codecpar) < 0) return false;
+    decoder_->pkt_timebase = track.time_base;
+    // The end of a short file would be cut off twice: by its length below, and by a wrong guess at the same.
+    if (codec->id == AV_CODEC_ID_VORBIS) decoder_->flags2 |= AV_CODEC_FLAG2_SKIP_MANUAL;
+    if (avcodec_open2(decoder_.get(), codec, nullptr) < 0) return false;
+
+    Rate = decoder_->sample_rate;
+    Channels = stereo ? 2 : decoder_->ch_layout.nb_channels;
+    if (file->duration > 0) Seconds = static_cast<double>(file->duration) / AV_TIME_BASE;
+    // Encoders fill the last block up. What was only estimated is no length.
+    if (track.duration > 0 && file->duration_estimation_method == AVFMT_DURATION_FROM_STREAM) {
+      framesLeft_ = av_rescale_q(track.duration, track.time_base, {1, Rate});
+    }
+    for (const AVDictionary* tags : {file->metadata, track.metadata}) {
+      if (Title.empty()) Title = Tag(tags, "title");
+      if (Comment.empty()) Comment = Tag(tags, "comment");
+    }
+    return Rate > 0 && Channels > 0;
+  }
+
+  std::span<const float> Next() override {
+    for (;;) {
+      const int result = avcodec_receive_frame(decoder_.get(), frame_.get());
+      if (result == 0) {
+        if (const auto values = Convert(); !values.empty()) return values;
+      } else if (result != AVERROR(EAGAIN)) {
+        return {};
+      } else if (av_read_frame(file_.get(), packet_.get()) < 0) {
+        avcodec_send_packet(decoder_.get(), nullptr);  // that was all
+      } else {
+        // A damaged part is left out.
+        if (packet_->stream_index == track_) avcodec_send_packet(decoder_.get(), packet_.get());
+        av_packet_unref(packet_.get());
+      }
+    }
+  }
+
+ private:
+  /// Some files change their form on the way.
+  bool FormChanged() const {
+    return !converter_ || frame_->format != format_ || frame_->sample_rate != rate_ ||
+           frame_->ch_layout.nb_channels != channels_;
+  }
+
+  bool MakeConverter() {
+    AVChannelLayout from{}, to{};
+    if (frame_->ch_layout.order == AV_CHANNEL_ORDER_UNSPEC) {
+      av_channel_layout_default(&from, frame_->ch_layout.nb_channels);
+    } else {
+      av_channel_layout_copy(&from, &frame_->ch_layout);
+    }
+    if (from.nb_channels == Channels) {
+      av_channel_layout_copy(&to, &from);
+    } else {
+      av_channel_layout_default(&to, Channels);
+    }
+    SwrContext* converter = nullptr;
+    const int made = swr_alloc_set_opts2(&converter, &to, AV_SAMPLE_FMT_FLT, Rate, &from,
+                                         static_cast<AVSampleFormat>(frame_->format), frame_->sample_rate, 0, nullptr);
+    converter_.reset(converter);
+    av_channel_layout_uninit(&from);
+    av_channel_layout_uninit(&to);
+    format_ = frame_->format;
+    rate_ = frame_->sample_rate;
+    channels_ = frame_->ch_layout.nb_channels;
+    return made == 0 && swr_init(converter) == 0;
+  }
+
+  std::span<const float> Convert() {
+    if (FormChanged() && !MakeConverter()) {
+      converter_.reset();
+      return {};
+    }
+    const auto channels = static_cast<std::size_t>(Channels);
+    const int room = swr_get_out_samples(converter_.get(), frame_->nb_samples);
+    if (room <= 0) return {};
+    values_.resize(static_cast<std::size_t>(room) * channels);
+    auto* out = reinterpret_cast<std::uint8_t*>(values_.data());
+    const int frames = swr_convert(converter_.get(), &out, room,
+                                   const_cast<const std::uint8_t**>(frame_->extended_data), frame_->nb_samples);
+    const std::int64_t wanted = std::clamp<std::int64_t>(frames, 0, framesLeft_);
+    framesLeft_ -= wanted;
+    return std::span(values_).first(static_cast<std::size_t>(wanted) * channels);
+  }
+
+  std::unique_ptr<AVFormatContext, Freed<avformat_close_input>> file_;
+  std::unique_ptr<AVCodecContext, Freed<avcodec_free_context>> decoder_;
+  std::unique_ptr<SwrContext, Freed<swr_free>> converter_;
+  std::unique_ptr<AVPacket, Freed<av_packet_free>> packet_{av_packet_alloc()};
+  std::unique_ptr<AVFrame, Freed<av_frame_free>> frame_{av_frame_alloc()};
+  std::vector<float> values_;
+  int track_ = -1;
+  std::int64_t framesLeft_ = INT64_MAX;
+  int format_ = -1, rate_ = 0, channels_ = 0;  // what the converter takes
+};
+
+}  // namespace
+
+MESHLO_EXPORT SoundFile* OpenSoundFile(const char* fileName, bool stereo) {
+  auto sound = std::make_unique<MediaSound>();
+  return sound->Open(fileName, stereo) ? sound.release() : nullptr;
+}

@@ -1,0 +1,104 @@
+#include <algorithm>
+#include <cstdint>
+#include <memory>
+#include <new>
+#include <string>
+#include <vector>
+
+#include "bundle/Export.h"
+#include "bundle/sound/SoundFile.h"
+#include "platform/abi/OggLibrary.h"
+
+namespace {
+
+using namespace meshlo;
+
+enum Result : std::int32_t { Loaded = 0, NotReadable = 2, OutOfMemory = 9 };
+
+/// What an information record points to.
+struct Contents {
+  std::vector<std::vector<float>> Channels;
+  std::vector<float*> Samples;
+  std::string Title, Comment;
+};
+
+const char* TextOrNull(const std::string& text) { return text.empty() ? nullptr : text.c_str(); }
+
+/// Tells about a hundred times how many milliseconds are done.
+class Report {
+ public:
+  Report(VorbixProgress* progress, double seconds)
+      : progress_(progress), maximum_(static_cast<std::int32_t>(std::min(seconds * 1000, 2e9))) {}
+
+  void At(double seconds) {
+    const auto position = static_cast<std::int32_t>(std::min(seconds * 1000, static_cast<double>(maximum_)));
+    if (!progress_ || position - last_ <= maximum_ / 100) return;
+    last_ = position;
+    progress_(position, maximum_);
+  }
+
+ private:
+  VorbixProgress* const progress_;
+  const std::int32_t maximum_;
+  std::int32_t last_ = 0;
+};
+
+Result Load(const char* fileName, VorbixInfo& info, VorbixProgress* progress) {
+  const std::unique_ptr<SoundFile> sound(OpenSound("libSound_x64.dylib", fileName, false));
+  if (!sound) return NotReadable;
+  const auto channels = static_cast<std::size_t>(sound->Channels);
+  const double mostFrames = info.MostSeconds > 0 ? static_cast<double>(info.MostSeconds) * sound->Rate : 9e18;
+  const auto most = static_cast<std::size_t>(mostFrames);
+
+  auto contents = std::make_unique<Contents>();
+  contents->Channels.resize(channels);
+  std::size_t frames = 0;
+  Report report(progress, sound->Seconds);
+  while (frames < most) {
+    const auto values = sound->Next();
+    if (values.empty()) break;
+    const std::size_t count = std::min(values.size() / channels, most - frames);
+    for (std::size_t c = 0; c < channels; ++c) {
+      contents->Channels[c].resize(frames + count);
+      float* samples = contents->Channels[c].data() + frames;
+      for (std::size_t i = 0; i < count; ++i) samples[i] = values[i * channels + c];
+    }
+    frames += count;
+    report.At(static_cast<double>(frames) / sound->Rate);
+  }
+  if (frames == 0) return NotReadable;
+
+  for (auto& channel : contents->Channels) contents->Samples.push_back(channel.data());
+  contents->Title = sound->Title;
+  contents->Comment = sound->Comment;
+  info.SampleRate = sound->Rate;
+  info.Channels = sound->Channels;
+  info.Samples = contents->Samples.data();
+  info.Title = TextOrNull(contents->Title);
+  info.Comment = TextOrNull(contents->Comment);
+  info.Frames = static_cast<std::int64_t>(frames);
+  info.Owner = contents.release();
+  return Loaded;
+}
+
+}  // namespace
+
+MESHLO_EXPORT std::int32_t VorbixLoadFile(const char* fileName, VorbixInfo* info, VorbixProgress* progress) {
+  try {
+    return Load(fileName, *info, progress);
+  } catch (const std::bad_alloc&) {
+    return OutOfMemory;
+  }
+}
+
+MESHLO_EXPORT void VorbixFreeInfo(VorbixInfo* info) {
+  delete static_cast<Contents*>(info->Owner);
+  *info = {};
+}
+
+// Nobody saves through this library, but a program may insist that it could.
+MESHLO_EXPORT std::int32_t VorbixUnsupported() { return NotReadable; }
+#define MESHLO_ENTRY(name) MESHLO_EXPORT std::int32_t name() __attribute__((alias("VorbixUnsupported")));
+MESHLO_VORBIX_UNUSED_ENTRIES(MESHLO_ENTRY)
+MESHLO_ENTRY(VorbixSaveInit)
+#undef MESHLO_ENTRY

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <numbers>
+#include <span>
+#include <string>
+
+#include "support/Paths.h"
+#include "support/RunProgram.h"
+
+/// Writes a sound file at 44100 Hz in the form that its extension names: 441 Hz at half level in the first channel, at
+/// a quarter in the second.
+inline void MakeSound(const std::string& file, int channels, int frames, const std::string& title = "") {
+  const std::string command = Quoted(BinDir() + "/make-sound") + " " + Quoted(file) + " " + std::to_string(channels) +
+                              " " + std::to_string(frames) + (title.empty() ? "" : " " + Quoted(title));
+  ASSERT_EQ(RunProgram(command).Code, 0) << file;
+}
+
+/// How loud that tone is in the first of some interleaved channels.
+inline double ToneLevel(std::span<const float> values, std::size_t channels) {
+  double sine = 0, cosine = 0;
+  for (std::size_t i = 0; i < values.size(); i += channels) {
+    const double angle = 2 * std::numbers::pi * 441 * static_cast<double>(i / channels) / 44100;
+    sine += values[i] * std::sin(angle);
+    cosine += values[i] * std::cos(angle);
+  }
+  return std::hypot(sine, cosine) * 2 * static_cast<double>(channels) / static_cast<double>(values.size());
+}
