@@ -5,6 +5,7 @@
 
 #include "platform/Numbers.h"
 #include "raster/AnimationTimer.h"
+#include "raster/TouchTools.h"
 #include "raster/UISettings.h"
 #include "toolkit/SharedTimer.h"
 #include "window/Colors.h"
@@ -208,7 +209,7 @@ TRect TQuickScroller::TrackRect() const {
 
 std::vector<TRect> TQuickScroller::TrackAroundKnob() const {
   const int line = DispMetrics().LineWidth, from = trackStart_ - line, to = trackStart_ + trackLength_ + line;
-  if (!knobShown_) return {Stretch(from, to)};
+  if (!knobShown_ || btnStyle_ == FS_VectorTransparent) return {Stretch(from, to)};
   std::vector<TRect> parts;
   if (knobStart_ > from) parts.push_back(Stretch(from, knobStart_));
   if (knobStart_ + knobExtent_ < to) parts.push_back(Stretch(knobStart_ + knobExtent_, to));

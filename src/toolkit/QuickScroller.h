@@ -25,24 +25,24 @@ enum TTrackBarOrientation : std::uint8_t { trHorizontal, trVertical };
 /// A set.
 using TNumBarOptions = std::uint32_t;
 enum TNumBarOption : TNumBarOptions {
-  nbInteger = 1u << 0,        // whole positions only
-  nbCanSelect = 1u << 1,      // the knob is a part of the range, whose ends can be dragged
-  nbEndless = 1u << 2,        // behind one end comes the other
-  nbPages = 1u << 3,          // a dot for each page; the arrows take the rest
-  nbSnapToPage = 1u << 4,     // comes to rest at multiples of PageSize
-  nbElastic = 1u << 5,        // can be stretched beyond its ends and springs back
-  nbAutoElastic = 1u << 6,    // SetRange makes the room for that
+  nbInteger = 1u << 0,      // whole positions only
+  nbCanSelect = 1u << 1,    // the knob is a part of the range, whose ends can be dragged
+  nbEndless = 1u << 2,      // behind one end comes the other
+  nbPages = 1u << 3,        // a dot for each page; the arrows take the rest
+  nbSnapToPage = 1u << 4,   // comes to rest at multiples of PageSize
+  nbElastic = 1u << 5,      // can be stretched beyond its ends and springs back
+  nbAutoElastic = 1u << 6,  // SetRange makes the room for that
   nbHideArrows = 1u << 7,
   nbArrowsOnly = 1u << 8,
-  nbShowNumber = 1u << 9,     // the knob shows the position
+  nbShowNumber = 1u << 9,  // the knob shows the position
   nbNoGrip = 1u << 10,
-  nbNotPressed = 1u << 11,    // the knob looks the same while it is dragged
-  nbSlideKnob = 1u << 12,     // the knob is dragged where it was taken, else by its centre
-  nbSlideKnobOnly = 1u << 13,  // the same for a press beside it: it does not jump there
+  nbNotPressed = 1u << 11,      // the knob looks the same while it is dragged
+  nbSlideKnob = 1u << 12,       // the knob is dragged where it was taken, else by its centre
+  nbSlideKnobOnly = 1u << 13,   // the same for a press beside it: it does not jump there
   nbUpdateOnChange = 1u << 14,  // paints each change at once
   nbSnapKnobWidth = 1u << 15,
-  nb1To1KnobWidth = 1u << 16,   // the knob moves a pixel for each unit, as far as there is room
-  nbPaint_Arrows = 1u << 17,    // what OnPaintKnob paints
+  nb1To1KnobWidth = 1u << 16,  // the knob moves a pixel for each unit, as far as there is room
+  nbPaint_Arrows = 1u << 17,   // what OnPaintKnob paints
   nbPaint_Handle = 1u << 18,
   nbPaint_Background = 1u << 19,
   nbIncrementalScroll = 1u << 20,  // a press beside the knob steps there; Shift exchanges the two ways
@@ -58,20 +58,20 @@ enum TScrollMove : int {
   smKeepInside = 16,  // does not stretch
 };
 
-/// `what` is -1 for the track, -2 for the knob and 0 to 3 for the arrow to the left, right, top and bottom; `state` is 1
-/// when the track is focused or the part is pressed.
+/// `what` is -1 for the track, -2 for the knob and 0 to 3 for the arrow to the left, right, top and bottom; `state` is
+/// 1 when the track is focused or the part is pressed.
 using TOnPaintEvent = Event<void(TObject* sender, TCanvas* canvas, const TRect& rect, int what, int state)>;
 using TSetKnobWidth = Event<void(TObject* sender, int& knobWidth)>;
 
-/// The scroll bar, and any other knob on a range. It glides, coasts after a flick, stretches beyond its ends and springs
-/// back; content follows GetElasticPosition. The range in which it rests can be smaller than the whole.
+/// The scroll bar, and any other knob on a range. It glides, coasts after a flick, stretches beyond its ends and
+/// springs back; content follows GetElasticPosition. The range in which it rests can be smaller than the whole.
 class TQuickScroller : public TQuickBorderedControl {
   MESHLO_CLASS(TQuickScroller, TQuickBorderedControl)
  public:
   double LineSize = 1, PageSize = 10;
-  float MoveSpeed = 1;       // of drags with a hidden pointer
-  TNotifyEvent OnChange;     // at each step of a glide
-  TNotifyEvent OnRelease;    // a gesture has ended
+  float MoveSpeed = 1;           // of drags with a hidden pointer
+  TNotifyEvent OnChange;         // at each step of a glide
+  TNotifyEvent OnRelease;        // a gesture has ended
   TSetKnobWidth OnSetKnobWidth;  // may correct the length of the knob
   TOnPaintEvent OnPaintKnob;     // paints the parts that the options name
 
@@ -175,8 +175,8 @@ class TQuickScroller : public TQuickBorderedControl {
   // Movement
   void ClampPosition(double& position) const;
   double LongestSelection() const { return Has(nbCanSelect) ? double{MaxInt} : 0; }
-  /// Differences that do not count.
-  double Precision() const { return Has(nbInteger) ? 0.5 : 1.0 / (1 << 20); }
+  /// A difference that nobody sees.
+  double Precision() const;
   bool Stretched() const { return Has(nbElastic) && (position_ < moveMin_ || position_ > moveMax_); }
   void InitSmoothing();
   bool StartSmoothing(double position, double length);
@@ -236,6 +236,7 @@ class TQuickScroller : public TQuickBorderedControl {
   TBtnFrameInfo PartFrame(TPart part);
   void PaintPartFrame(TPart part);
   TPoint PressedOffset(TPart part) const;
+  TColor32 ColorBehind(TPart part);
   /// Of what is drawn on a part.
   TPixel PartColor(TPart part);
   void PaintKnob();
@@ -247,7 +248,7 @@ class TQuickScroller : public TQuickBorderedControl {
   double position_ = 0, selLength_ = 0;
 
   int smoothingTime_ = 0;
-  double smoothingFrames_ = 0;                       // for which smoothing_ was made
+  double smoothingFrames_ = 0;  // for which smoothing_ was made
   TSmoothingCoefs smoothing_;
   TSmoothingState positionFollower_, lengthFollower_;
   std::optional<double> shownPosition_, shownLength_;  // while they glide
@@ -276,9 +277,9 @@ class TQuickScroller : public TQuickBorderedControl {
 
   TDrag drag_ = TDrag::None;
   TPart pressedArrow_ = FirstArrow;
-  int pressPixel_ = 0;    // along the bar
-  double dragged_ = 0;    // what the mouse took hold of, as it was then; an endless drag goes on from here
-  double fixedEnd_ = 0;   // of a selection whose other end is dragged
+  int pressPixel_ = 0;   // along the bar
+  double dragged_ = 0;   // what the mouse took hold of, as it was then; an endless drag goes on from here
+  double fixedEnd_ = 0;  // of a selection whose other end is dragged
   double zoomedLength_ = 0;
   double wheelRest_ = 0;  // notches that did not move anything yet
   bool keyScrolling_ = false;

@@ -216,9 +216,7 @@ bool TQuickScroller::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint) {
 
 namespace {
 
-bool IsScrollKey(int key) {
-  return (key >= VK_PRIOR && key <= VK_LEFT) || key == VK_RIGHT || key == VK_INSERT;
-}
+bool IsScrollKey(int key) { return (key >= VK_PRIOR && key <= VK_LEFT) || key == VK_RIGHT || key == VK_INSERT; }
 
 }  // namespace
 

@@ -116,6 +116,10 @@ void TQuickScroller::MoveTo(bool notify, int moves, double position, double leng
   if (self && (moves & smRelease)) Change();
 }
 
+double TQuickScroller::Precision() const {
+  return Has(nbInteger) ? 0.5 : std::max(1.0 / (1 << 20), (moveMax_ - moveMin_) / (1 << 17));
+}
+
 double TQuickScroller::GetElasticPosition() const {
   const double p = shownPosition_ ? std::clamp(*shownPosition_, min_, max_) : position_;
   if (!Has(nbElastic)) return p;
@@ -137,7 +141,8 @@ void TQuickScroller::SetSmoothingTime(int value) {
 }
 
 void TQuickScroller::InitSmoothing() {
-  const double frames = std::abs(smoothingTime_) * double{SmoothingFactor} / (GetAnimationInterval() * 256.0);
+  const double frames =
+      std::abs(smoothingTime_) * static_cast<double>(SmoothingFactor) / (GetAnimationInterval() * 256.0);
   if (std::exchange(smoothingFrames_, frames) != frames) SmoothingInit(smoothing_, SmoothingTwoPoles, frames, 1);
 }
 

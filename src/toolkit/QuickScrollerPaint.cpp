@@ -47,6 +47,9 @@ void TQuickScroller::PaintTrack() {
   if (PaintByEvent(nbPaint_Background, track, -1, focused)) return;
   TDIB& image = *QuickCanvas().DIB;
   const int line = DispMetrics().LineWidth;
+  if (style_ == ssDefault || style_ == ssSoberOpaque) {
+    image.FillRectAlpha(client, SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(GetBackgroundColor()))));
+  }
   switch (style_) {
     case ssDefault: {
       const TPixel color = SwapRedBlueOpaque(focused ? ShadeBaseApply(shade_, -0.5f) : shade_.Dark);
@@ -164,10 +167,20 @@ TPoint TQuickScroller::PressedOffset(TPart part) const {
   return {btnStyle_ < FS_VectorTransparent, (DispMetrics().LineWidth + 1) / 2};
 }
 
+TColor32 TQuickScroller::ColorBehind(TPart part) {
+  if (btnStyle_ != FS_VectorTransparent) return PartFrame(part).Color;
+  const bool strip = style_ == ssSimple || style_ == ssSimpleOpaque || style_ == ssSoberOpaque;
+  if (strip || (part == Knob && style_ >= ssSober)) return shade_.Color;
+  return part == Knob && style_ == ssDefault ? shade_.Dark : PartFrame(part).BackColor;
+}
+
 TPixel TQuickScroller::PartColor(TPart part) {
-  return BlendColors(QuickFont()->GetPixelColor(), SwapRedBlueOpaque(Toned(shade_.Color, -128)),
-                     RoundToInt(looks_[part].Glow * 256)) |
-         Black;
+  constexpr int leastContrast = 24;
+  const TColor32 color = Toned(shade_.Color, -128);
+  const TPixel font = QuickFont()->GetPixelColor();
+  const bool standsOut = std::abs(ColorLuma(color) - ColorLuma(ColorBehind(part))) >= leastContrast;
+  const TPixel rest = standsOut ? SwapRedBlueOpaque(color) : BlendColors(font, SwapRedBlueOpaque(color), 128);
+  return BlendColors(font, rest, RoundToInt(looks_[part].Glow * 256)) | Black;
 }
 
 void TQuickScroller::PaintKnob() {
@@ -183,7 +196,7 @@ void TQuickScroller::PaintKnob() {
   }
   const TPoint pressed = PressedOffset(Knob);
   TRect area = rect.Moved(pressed.X, pressed.Y);
-  image.DrawTextRect(*QuickFont(), text, area, TextHCenter | TextVCenterCaps | TextNoAccelerator,
+  image.DrawTextRect(*QuickFont(), text, area, TextHCenter | TextVCenterCapitals | TextNoAccelerator,
                      QuickFont()->GetPixelColor(), 272);
 }
 
@@ -197,8 +210,8 @@ void TQuickScroller::PaintBar(TDIB& image, const TRect& rect) {
     SetAllCorners(info.Corners, BC_Rounded_Full);
   } else {
     const float least = metrics.ScaleFloat(2);
-    across = least > thickness * 0.41f ? least
-                                       : std::min(thickness * 0.41f, (thickness - metrics.ScaleFloat(2.5f)) / 2);
+    across =
+        least > thickness * 0.41f ? least : std::min(thickness * 0.41f, (thickness - metrics.ScaleFloat(2.5f)) / 2);
     SetAllCorners(info.Corners, Vertical() ? BC_Drop_V : BC_Drop_H);
   }
   const float x = Vertical() ? across : along, y = Vertical() ? along : across;
@@ -224,10 +237,9 @@ void TQuickScroller::PaintGrip(TDIB& image, const TRect& rect) {
   const int margin = std::max(metrics.ScaleFloor(3), RoundToInt(across / 3.0)), width = metrics.ScaleFloor(2);
   const int offset = Has(nbCanSelect) ? metrics.ScaleFloor(3) : length / 2 - width - metrics.LineWidth;
   for (const int from : {offset, length - offset - width}) {
-    const TRect bar = Vertical() ? TRect{inner.Left + margin, inner.Top + from, inner.Right - margin,
-                                         inner.Top + from + width}
-                                 : TRect{inner.Left + from, inner.Top + margin, inner.Left + from + width,
-                                         inner.Bottom - margin};
+    const TRect bar =
+        Vertical() ? TRect{inner.Left + margin, inner.Top + from, inner.Right - margin, inner.Top + from + width}
+                   : TRect{inner.Left + from, inner.Top + margin, inner.Left + from + width, inner.Bottom - margin};
     image.FillRectAlpha(bar, color, alpha);
   }
 }
