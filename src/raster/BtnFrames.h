@@ -208,8 +208,8 @@ void DrawBtnFrame(TBtnFrameStyle style, TDIB& image, const TRect& rect, const Sh
 
 /// For DrawTriangleGlyph. A set.
 enum TTriangleFlags : int {
-  TriangleOutline = 1,     // `extra` is the width of the line, else how deep the base is notched, in parts of the height
-  TriangleExactSize = 2,   // else the size is made to fit the pixels
+  TriangleOutline = 1,    // `extra` is the width of the line, else how deep the base is notched, in parts of the height
+  TriangleExactSize = 2,  // else the size is made to fit the pixels
   TriangleKeepsPaint = 4,  // the colour is the renderer's, as for a gradient
 };
 /// The arrow of drop-down and stepping buttons, around the middle of pixel (x, y). Its angle counts from the right

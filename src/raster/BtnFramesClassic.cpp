@@ -13,16 +13,19 @@ namespace {
 constexpr int Opaque = 256;
 constexpr TPixel Black = 0xFF000000;
 
-void Shrink(TRect& rect, int by) {
-  rect = {rect.Left + by, rect.Top + by, rect.Right - by, rect.Bottom - by};
-}
+void Shrink(TRect& rect, int by) { rect = {rect.Left + by, rect.Top + by, rect.Right - by, rect.Bottom - by}; }
 
 /// Frames of single pixels, from the outside in. `area_` is what is left.
 class ClassicPainter {
  public:
   ClassicPainter(TDIB& image, const TRect& area, const ShadeBase& shade, bool pressed)
-      : image_(image), area_(area), shade_(shade), pressed_(pressed), face_(SwapRedBlueOpaque(shade.Color)),
-        dark_(SwapRedBlueOpaque(shade.Dark)), light_(SwapRedBlueOpaque(shade.Light)) {}
+      : image_(image),
+        area_(area),
+        shade_(shade),
+        pressed_(pressed),
+        face_(SwapRedBlueOpaque(shade.Color)),
+        dark_(SwapRedBlueOpaque(shade.Dark)),
+        light_(SwapRedBlueOpaque(shade.Light)) {}
 
   void Paint(TBtnFrameStyle style) {
     switch (style) {

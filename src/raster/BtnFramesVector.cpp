@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <numbers>
 #include <optional>
@@ -27,15 +28,17 @@ float LightOf(TColor32 color) {
   return Single((0.00116796875 * byte(0) + 0.00229296875 * byte(1) + 0.0004453125 * byte(2)) * 3.85);
 }
 
-void Shrink(TRectF& rect, float by) {
-  rect = {rect.Left + by, rect.Top + by, rect.Right - by, rect.Bottom - by};
-}
+void Shrink(TRectF& rect, float by) { rect = {rect.Left + by, rect.Top + by, rect.Right - by, rect.Bottom - by}; }
 
 /// One frame from the outside in: the border's lines, a band of light along the edge of the face, the face.
 class FramePainter {
  public:
   FramePainter(TBtnFrameInfo& info, TDIB& image, VectorRenderer& engine)
-      : info_(info), image_(image), engine_(engine), outer_(info.Rect), down_(info.DownAmount),
+      : info_(info),
+        image_(image),
+        engine_(engine),
+        outer_(info.Rect),
+        down_(info.DownAmount),
         line_(info.Metrics->LineWidthF) {}
 
   void Paint() {
@@ -401,7 +404,8 @@ class FramePainter {
       case FS_Channel:
       case FS_ChannelPulse:
         if (Pressed() && Style() == FS_ChannelPulse) face_ = Shaded(-(down_ * 0.5f + 1.0f / 3) * bottomShade_);
-        Pressed() ? PaintVertical(-0.1f, -6.4f, -13.6f, 0.2f) : PaintVertical(0, highlight_ + 5.4f, highlight_ - 5.4f, 0);
+        Pressed() ? PaintVertical(-0.1f, -6.4f, -13.6f, 0.2f)
+                  : PaintVertical(0, highlight_ + 5.4f, highlight_ - 5.4f, 0);
         break;
       case FS_Pad2Color:
         PaintVertical(-0.2f, highlight_ + 9, highlight_ - 9, 0.1f);
@@ -505,6 +509,7 @@ class FramePainter {
       SetRadial(paint, r.Left + halfWidth, r.Top + height, halfWidth, height);
       Ramp(paint, color, (down_ * 24 + 24) * light, -6 * light, paint == VectorFillPaint ? 0 : 1.0f / 3);
     }
+    engine_.SetStrokeWidths(line_, line_ + Overlap);  // the band of a double border would reach beyond the frame
     FillAndStroke();
   }
 
@@ -518,31 +523,26 @@ class FramePainter {
     const TPixel groove = SwapRedBlueOpaque(face_);
     image_.FillRectAlpha({left, row, right, row + 1}, ColorAddBrightness(groove, -8));
     image_.FillRectAlpha({left, row + 1, right, row + 2}, groove);
-    if (Pressed()) {
-      info_.Rect = outer_;
-      info_.Rect.Bottom = Middle();
-      PaintHalfPad(static_cast<float>(room_), line_ * 1.5f, 0, 3, Opaque(info_.Color), 1 - down_);
-      engine_.SetLineJoin(VectorJoinBevel);
-    }
-    if (down_ < 1) {
-      info_.Rect = outer_;
-      info_.Rect.Top = Middle() - 1 - line_;
-      PaintHalfPad(2, line_ * 0.5f, 3, 0, Opaque(info_.Color2), down_);
-    }
+    if (Pressed()) PaintHalfPad(outer_.Top, Middle(), {0, 1}, line_ * 1.5f, Opaque(info_.Color), 1 - down_);
+    if (down_ < 1) PaintHalfPad(Middle() - 1 - line_, outer_.Bottom, {2, 3}, line_ * 0.5f, Opaque(info_.Color2), down_);
   }
 
-  void PaintHalfPad(float room, float below, std::size_t outerCorner, std::size_t innerCorner, TColor32 color,
+  /// The corners on the outside are rounder than those of the frame, the others square.
+  void PaintHalfPad(float top, float bottom, std::array<std::size_t, 2> outside, float below, TColor32 color,
                     float down) {
     TRectF& r = info_.Rect;
-    Shrink(r, line_ * 2 + room);
-    r.Left -= line_ / 2;
-    r.Bottom += below;
+    r = {outer_.Left, top, outer_.Right, bottom};
+    Shrink(r, line_ * 2 + static_cast<float>(room_));
+    r = {r.Left - line_ / 2, r.Top, r.Right + line_ / 2, r.Bottom + below};
     ShrinkToFrameContent(info_);
     TCornerGeometry shape;
     GetCornerGeometry(info_, shape);
-    shape.RadiusX[outerCorner] *= 2;
-    shape.RadiusY[outerCorner] *= 2;
-    shape.RadiusX[innerCorner] = shape.RadiusY[innerCorner] = shape.Mode[innerCorner] = 0;
+    for (std::size_t i = 0; i < 4; ++i) {
+      const bool rounder = i == outside[0] || i == outside[1];
+      shape.RadiusX[i] *= rounder ? 2 : 0;
+      shape.RadiusY[i] *= rounder ? 2 : 0;
+      if (!rounder) shape.Mode[i] = 0;
+    }
     image_.AddRoundedShapePath(shape);
     PaintPad(color, LightOf(color), down);
   }

@@ -5,6 +5,7 @@
 #include "platform/Numbers.h"
 #include "raster/ScratchImages.h"
 #include "raster/TouchTools.h"
+#include "raster/UISettings.h"
 #include "runtime/Scope.h"
 #include "window/Menu.h"
 #include "window/ShortCut.h"
@@ -332,7 +333,7 @@ void TCustomQuickBtn::UpdateGlyphs() {
     const auto display = [&](int length) { return MulDiv(length, DispMetrics().GraphicsPPI, glyph_->PPI); };
     glyphSize_ = {display(glyph_->GetILCellWidth()), display(glyph_->GetHeight())};
     const bool fades = fxType_ == FX_Blend || fxType_ == FX_HRasterBlend;
-    if (fades && glyph_->BitDepth() < 24) return glyph_->SetBitDepth(24);  // and here again, for the change
+    if (fades) glyph_->SetBitDepth(32);
     if (!IsLoading() && style_ == FS_Bitmap && (options_ & tbAutoSize)) {
       SetBoundsAligning(this, Left(), Top(), glyphSize_.X, glyphSize_.Y);
     }

@@ -297,10 +297,10 @@ void TCustomQuickBtn::PaintFace(const TRect& rect) {
   const bool fades = fxType_ == FX_Blend || fxType_ == FX_HRasterBlend;
   if (fades && !disabled && fxPosition_ > 0 && fxPosition_ < FXFull) return PaintFadingFace(rect);
   const bool down = fades ? fxPosition_ == FXFull : down_;
-  const int offset = disabled              ? glyphOffsets_.Disabled
-                     : down                ? glyphOffsets_.Down
+  const int offset = disabled               ? glyphOffsets_.Disabled
+                     : down                 ? glyphOffsets_.Down
                      : mouseOver_ && !fades ? glyphOffsets_.Over
-                                           : 0;
+                                            : 0;
   DrawGlyph(*glyph_, *QuickCanvas().DIB, rect, CellFor(*glyph_, ILIndex + offset, rect));
 }
 
