@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "toolkit/PopupAlign.h"
 #include "toolkit/QuickPopupMenuWindow.h"
 #include "window/DropFiles.h"
 #include "window/Timer.h"
@@ -16,9 +17,6 @@ constexpr TQuickPopupOptions poMultiAlphaBlend = 4;      // levels behind the on
 constexpr TQuickPopupOptions poSingleColumn = 8;         // shows one column, which scrolls to the others
 constexpr TQuickPopupOptions poScrollOnMouseWheel = 16;  // the wheel scrolls, or walks through the entries
 constexpr TQuickPopupOptions poClickAnyOutside = 32;     // see CloseActiveQuickMenuOnOutsideClick
-
-/// The side of a control at which its menu opens.
-enum TPopupAlign : std::uint8_t { Popup_Right, Popup_Bottom, Popup_Normal, Popup_Left, Popup_Top };
 
 enum class TMenuClick {
   Normal,
