@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/SignalLibrary.h"
+#include "platform/VectorLibrary.h"
 #include "raster/Raster.h"
 #include "support/WindowFixture.h"
 #include "toolkit/QuickWinControl.h"
@@ -12,6 +13,7 @@ class ToolkitTest : public WindowTest {
  protected:
   void SetUp() override {
     ASSERT_TRUE(StartSignalLibrary());
+    ASSERT_TRUE(BindVectorEngineFactory());
     WindowTest::SetUp();
     ASSERT_TRUE(StartRaster());
     Form = ShowForm({100, 100, 300, 200});
