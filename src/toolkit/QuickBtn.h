@@ -5,6 +5,7 @@
 #include "raster/BtnFrames.h"
 #include "toolkit/BmpLists.h"
 #include "toolkit/CustomSelector.h"
+#include "toolkit/PopupAlign.h"
 
 namespace meshlo {
 
@@ -53,8 +54,6 @@ enum TTransBtnOption2 : TTransBtnOptions2 {
   tbKeepStateOnPopup = 8,  // a menu does not press it
   tbRemoveEmptyMenus = 16,
 };
-
-enum TPopupAlign : std::uint8_t { Popup_Right, Popup_Bottom, Popup_Normal, Popup_Left, Popup_Top };
 
 /// What fades between the two states.
 enum TFXType : std::uint8_t { FX_None, FX_Blend, FX_Color, FX_HRasterBlend };
