@@ -2,6 +2,7 @@
 #include "support/Sheet.h"
 #include "support/ToolkitFixture.h"
 #include "toolkit/CheckBoxes.h"
+#include "toolkit/SysBtn.h"
 
 // Writes pictures of the buttons in all their states, at three scales, for people to look at.
 
@@ -130,6 +131,31 @@ TEST_P(ButtonSheet, CheckBoxes) {
   row(u"RoundLed, plain rim", VCS_RoundLed, 0x202020, 0);
   row(u"RoundLed, 24 pixels", VCS_RoundLed, clNone, 24);
   row(u"Flat, 24 pixels", VCS_Flat, clNone, 24);
+}
+
+/// The buttons of a title bar: icons in a bean that lights up under the mouse.
+TEST_P(ButtonSheet, TitleBarButtons) {
+  constexpr const char16_t* icons[] = {u"m", u"o", u"n", u"q"};
+  Sheet sheet("title-bar-buttons", GetParam(), 4, 90, 46, std::size(icons));
+  for (const char16_t* icon : icons) {
+    sheet.Cell(icon, [&](TDIB& image, TRect area) {
+      for (int i = 0; i < 3; ++i) {
+        auto* button = AddScaled<TSysBtn>(21, 21);
+        button->QuickFont()->SetName("P_CVGlyphs");
+        button->SetCaption(icon);
+        button->SetColor(*icon == u'm' ? 0x3796FF : 0xFEB438);
+        button->SetStyle(FS_SoberOutlineTransparent);
+        button->SetOptions(tbTransparent);
+        button->Corners.fill(BC_Bean);
+        button->Spacing = 1;
+        button->SetFXType(FX_Blend);
+        button->FXWhen = FX_OnOver;
+        button->SetMouseOver(i > 0);
+        button->SetDown(i > 1);
+        Paint(button, image, area.Left + sheet.S(float(i) * 26), area.Top);
+      }
+    });
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(AtScales, ButtonSheet, ::testing::Values(1.f, 1.5f, 2.f));
