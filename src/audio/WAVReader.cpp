@@ -7,6 +7,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "audio/OggReader.h"
 #include "audio/WAVChunks.h"
 #include "audio/WAVSample.h"
 #include "dsp/Kernels.h"
@@ -425,7 +426,12 @@ TLoadResult LoadWAVStream(TWAVSample& sample, TStream& stream, int file) {
 TLoadResult LoadWAVFile(TWAVSample& sample, StringView fileName) {
   try {
     TBufferedFileStream file(fileName, FileMode::Read);
-    const TLoadResult result = LoadWAVStream(sample, file, file.Handle());
+    TLoadResult result = LoadWAVStream(sample, file, file.Handle());
+    if (result == lrUnsupported) {
+      // Such files may hold what the Ogg library decodes.
+      result = LoadOggSample(sample, fileName);
+      if (result == lrLoaded) ReadWAVInfo(sample, file);
+    }
     sample.FileName = fileName;
     return result;
   } catch (const EFileOpenError&) {
@@ -435,7 +441,11 @@ TLoadResult LoadWAVFile(TWAVSample& sample, StringView fileName) {
 }
 
 TLoadResult ReadWAVInfo(TWAVSample& sample, TStream& stream, bool withoutFrames) {
-  return Reader(sample, stream).Read(false, withoutFrames);
+  try {
+    return Reader(sample, stream).Read(false, withoutFrames);
+  } catch (const EReadError&) {
+    return lrDamaged;
+  }
 }
 
 }  // namespace meshlo
