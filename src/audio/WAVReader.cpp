@@ -61,14 +61,21 @@ TFileFormat ReadFormat(Bytes data) {
 /// upper bytes of 32 bits.
 template <int Width, class T, class Convert>
 void Widen(std::span<std::byte> memory, Convert convert) {
-  const std::size_t count = memory.size() / sizeof(T);
-  std::byte* dest = memory.data();
-  const std::byte* source = dest + memory.size() - count * Width;
-  for (std::size_t i = 0; i < count; ++i, dest += sizeof(T), source += Width) {
-    std::uint32_t raw = 0;
-    std::memcpy(reinterpret_cast<std::byte*>(&raw) + 4 - Width, source, Width);
-    const T value = convert(raw);
-    std::memcpy(dest, &value, sizeof value);
+  constexpr std::size_t blockValues = 1024;
+  std::uint8_t block[blockValues * Width];
+  T* dest = reinterpret_cast<T*>(memory.data());
+  std::size_t count = memory.size() / sizeof(T);
+  for (const std::byte* source = memory.data() + memory.size() - count * Width; count > 0;) {
+    const std::size_t values = std::min(count, blockValues);
+    std::memcpy(block, source, values * Width);
+    for (std::size_t i = 0; i < values; ++i) {
+      std::uint32_t raw = 0;
+      for (int k = 0; k < Width; ++k) raw |= std::uint32_t{block[i * Width + k]} << 8 * (4 - Width + k);
+      dest[i] = convert(raw);
+    }
+    source += values * Width;
+    dest += values;
+    count -= values;
   }
 }
 
