@@ -130,7 +130,10 @@ class TQuickPopupMenu : public TPopupMenu {
   TQuickPopupOptions options_ = poMultiAlphaBlend | poScrollOnMouseWheel;
 
   bool ignoreMouseUp_ = false;  // it is the end of the press that opened the menu
+  // When the menu opened
   bool hadComponent_ = false;
+  bool applicationWasActive_ = false;
+
   std::optional<TPoint> lastPoint_, dragStart_;
 };
 
