@@ -172,14 +172,13 @@ class TCustomQuickBtn : public TCustomSelector {
   virtual void PaintFace(const TRect& rect);
   /// Leaves in `rect` what the text takes.
   void PaintCaption(TRectD& rect, const TRect& glyph, TColor32 color);
-  TRect GetGlyphRect(const TRect& rect) const;
+  TRect GetGlyphRect(const TRect& rect);
   /// How far the content moves while the button is down.
   TPoint GetPressedOffset() const;
   TBtnFrameInfo GetFrameInfo(const TRect& rect);
   /// Shows the menu at an edge; returns when it has closed. `asWide`: the menu is not narrower than the button.
   void DoPopup(TPopupMenu* menu, TPopupAlign align, bool asWide = false);
-  void SetGlyphSize(int width, int height) { glyphSize_ = {width, height}; }
-  TPoint GlyphSize() const { return glyphSize_; }
+  virtual TPoint GlyphSize() { return glyphSize_; }
   void ReleaseGlyph();
 
  private:
