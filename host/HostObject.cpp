@@ -66,7 +66,7 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
       Say(PlainMessage(reinterpret_cast<const char*>(index)).c_str());
       return value == MessageStyle::Question ? NoButton : OkButton;
     case HostRequest::GetFolder:
-      return AddressOf(MainFolder.c_str());
+      return AddressOf((index == HostFolder::PluginDatabase ? DatabaseFolder : MainFolder).c_str());
     case HostRequest::HostTime: {
       // Selector 1 asks for milliseconds, the others for the host's own time in samples.
       const double samples = static_cast<double>(Position.load());

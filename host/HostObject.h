@@ -25,7 +25,9 @@ class HostObject : public TVanticPlugHost {
   CallLog Log;
   /// Messages for the user, as "title|message" or as a line of the plug-in. Any thread.
   std::function<void(const std::string& text)> Message;
-  std::string MainFolder;  // ends with "/"
+  // These end with "/".
+  std::string MainFolder;
+  std::string DatabaseFolder;  // of the plug-in database
   int Rate = 44100;
   std::atomic<std::int64_t> Position = 0;  // frames since the song's start
   int Inputs = 1;

@@ -3,9 +3,12 @@
 #include <dlfcn.h>
 
 #include <filesystem>
+#include <optional>
+#include <tuple>
 
 #include "host/HostObject.h"
 #include "platform/GuardedCall.h"
+#include "plugindb/PluginScanner.h"
 #include "runtime/Exceptions.h"
 #include "runtime/Text.h"
 
@@ -39,16 +42,47 @@ bool IsGenerator(const std::string& path) {
   return generator;
 }
 
+/// The database gives each plug-in of a format a name of its own. Then those count that plug-ins give themselves. One
+/// that was loaded before is preferred, and one of a newer format.
+std::optional<PluginFile> FindInDatabase(StringView name, const std::string& hostFolder) {
+  InitPluginScanner(ToUtf16(hostFolder), false);
+  TPluginPresetList& list = PluginScanner()->PresetList;
+  list.LoadExistingPresets();
+  const TPluginFileInfo* best = nullptr;
+  std::tuple<bool, bool, int> bestRank;
+  for (const auto& preset : list.Presets()) {
+    preset->ForEachFile([&](int, TPluginFileInfo& file) {
+      const bool isOwnName = SameText(preset->Name, name);
+      if ((!isOwnName && !SameText(file.Name, name)) || file.ScanFlags & ScanFlag::Failed) return true;
+      const std::tuple rank(isOwnName, (file.ScanFlags & ScanFlag::Verified) != 0, KindRank(file.PlugClass));
+      if (best && rank <= bestRank) return true;
+      best = &file;
+      bestRank = rank;
+      return true;
+    });
+  }
+  if (!best) return {};
+  return PluginFile{best->PlugClass, ToUtf8(best->Name), ToUtf8(best->FileName), best->GUID};
+}
+
 }  // namespace
+
+std::string MainFolder() {
+  return std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path().string() + "/Resources/OV/";
+}
 
 PluginFile FindPluginFile(const std::string& name, const std::string& hostFolder) {
   namespace fs = std::filesystem;
   std::error_code ignored;
+  const bool isName = name.find('/') == std::string::npos;
   for (const char* role : {"Effects", "Generators"}) {
     const fs::path installed = fs::path(hostFolder) / "Plugins/Vantic" / role / name / (name + "_x64.dylib");
-    if (name.find('/') == std::string::npos && fs::exists(installed, ignored)) {
+    if (isName && fs::exists(installed, ignored)) {
       return {role[0] == 'E' ? NativeEffect : NativeGenerator, name, installed.string()};
     }
+  }
+  if (isName) {
+    if (const auto plugin = FindInDatabase(ToUtf16(name), hostFolder)) return *plugin;
   }
   fs::path path = fs::absolute(name, ignored).lexically_normal();
   if (!path.has_filename()) path = path.parent_path();  // a bundle's folder, written with a slash

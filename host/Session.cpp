@@ -18,9 +18,6 @@ constexpr std::int64_t InstanceTag = 1;
 constexpr float ProjectTempo = 120.0f;
 constexpr std::int64_t RenderMode = 512;
 
-/// The host's engine folder: "Resources/OV" beside the folder of this program.
-fs::path EngineFolder() { return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "Resources/OV"; }
-
 }  // namespace
 
 Session::Session(const Options& options) {
@@ -34,11 +31,12 @@ Session::Session(const Options& options) {
   }
   Host.Message = [](const std::string& text) { std::cerr << text << std::endl; };
 
-  const fs::path engine = EngineFolder();
-  Host.MainFolder = engine.string() + "/";
+  Host.MainFolder = MainFolder();
   paths_ = std::make_unique<TOVPathManager>(ToUtf16(Host.MainFolder));
   Host.PathManager = paths_->Interface();
-  const std::string file = (engine / "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib").string();
+  constexpr std::uint32_t databasePath = 1022;
+  Host.DatabaseFolder = ToUtf8(paths_->GetPathByID(databasePath, 0));
+  const std::string file = Host.MainFolder + "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib";
   void* library = ::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));
   auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName));
@@ -88,7 +86,8 @@ void Session::SaveState(const std::string& path) {
 
 void Session::AddPlugin(const std::string& name) {
   const PluginFile file = FindPluginFile(name, Host.MainFolder);
-  TWrapRequest request{file.Kind, file.Name.c_str(), file.Path.c_str(), nullptr};
+  const bool anyClass = IsEmptyGuid(file.ClassId);
+  TWrapRequest request{file.Kind, file.Name.c_str(), file.Path.c_str(), anyClass ? nullptr : file.ClassId.data()};
   if (plug_->HandleMessage(PlugMessage::CreateModule, 0, AddressOf(&request)) != 0) {
     throw Exception("The plug-in \"" + name + "\" could not be added.");
   }

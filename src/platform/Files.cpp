@@ -187,10 +187,19 @@ std::time_t FileDateTime(StringView path) {
   return Stat(path, info) ? info.st_mtime : 0;
 }
 
+double FileDateInDays(StringView path) {
+  constexpr double secondsPerDay = 86400;
+  constexpr double daysBefore1970 = 25569;
+  const std::time_t time = FileDateTime(path);
+  return time == 0 ? 0 : static_cast<double>(time) / secondsPerDay + daysBefore1970;
+}
+
 bool IsFolderEmpty(StringView folder) {
   std::error_code error;
   return DirectoryExists(folder) && fs::is_empty(DiskName(folder), error) && !error;
 }
+
+std::vector<String> ListSubfolders(StringView folder) { return ListFolder(folder, false).Folders; }
 
 bool ForceDirectories(StringView folder) {
   std::error_code error;
