@@ -9,7 +9,7 @@ namespace meshlo::host {
 
 /// A plug-in as the user names it on the command line.
 struct PluginFile {
-  std::int32_t Kind = 0;  // as plug-in records count: 2 native effect, 3 native generator, 0 VST 2, 7 VST 3
+  std::int32_t Kind = 0;  // PluginKind
   std::string Name;
   std::string Path;
   TGuid ClassId = {};  // of a VST 3 library's plug-ins the one that is meant; empty for any
@@ -20,6 +20,6 @@ std::string MainFolder();
 
 /// name: a path, or a name from the plug-in database. Raises an Exception when there is no such file, or it is no
 /// plug-in.
-PluginFile FindPluginFile(const std::string& name, const std::string& hostFolder);
+PluginFile FindPluginFile(const std::string& name);
 
 }  // namespace meshlo::host

@@ -42,7 +42,7 @@ void ListPlugins(bool scan) {
   std::ranges::sort(lines);
   for (const std::string& line : lines) std::cout << line << "\n";
   std::cout.flush();
-  if (!scan && unknown > 0) std::cerr << unknown << " files were not looked into yet: --scan does that.\n";
+  if (!scan && unknown > 0) std::cerr << "Not loaded yet: " << unknown << " plug-in files. --scan tries them.\n";
 }
 
 }  // namespace meshlo::host

@@ -8,6 +8,7 @@
 
 #include "host/PluginFile.h"
 #include "platform/StreamAdapter.h"
+#include "plugindb/PluginScanner.h"
 
 namespace meshlo::host {
 namespace {
@@ -34,8 +35,11 @@ Session::Session(const Options& options) {
   Host.MainFolder = MainFolder();
   paths_ = std::make_unique<TOVPathManager>(ToUtf16(Host.MainFolder));
   Host.PathManager = paths_->Interface();
-  constexpr std::uint32_t databasePath = 1022;
-  Host.DatabaseFolder = ToUtf8(paths_->GetPathByID(databasePath, 0));
+  InitPluginScanner(ToUtf16(Host.MainFolder), false);
+  const TPluginPresetList& plugins = PluginScanner()->PresetList;
+  Host.DatabaseFolder = ToUtf8(plugins.Folders.Database);
+  Host.EffectsFolder = ToUtf8(plugins.InstalledFolder()) + "Effects/";
+  Host.GeneratorsFolder = ToUtf8(plugins.InstalledFolder()) + "Generators/";
   const std::string file = Host.MainFolder + "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib";
   void* library = ::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));
@@ -85,7 +89,7 @@ void Session::SaveState(const std::string& path) {
 }
 
 void Session::AddPlugin(const std::string& name) {
-  const PluginFile file = FindPluginFile(name, Host.MainFolder);
+  const PluginFile file = FindPluginFile(name);
   const bool anyClass = IsEmptyGuid(file.ClassId);
   TWrapRequest request{file.Kind, file.Name.c_str(), file.Path.c_str(), anyClass ? nullptr : file.ClassId.data()};
   if (plug_->HandleMessage(PlugMessage::CreateModule, 0, AddressOf(&request)) != 0) {

@@ -108,7 +108,7 @@ String FindInTree(StringView name, const String& folder, const std::function<boo
   if (depth > DeepestFolder || (abort && abort()) || !FirstVisit(DiskName(folder), visited)) return {};
   const String candidate = folder + String(name);
   const bool bundle = StartsWithText(WideExtractFileExt(candidate), u".vst") && DirectoryExists(candidate);
-  if (bundle || FileExistsNotDir(candidate)) return candidate;
+  if (bundle || FileExistsNotDir(candidate)) return ToUtf16(DiskName(candidate));
   for (const String& sub : ListFolder(folder, false).Folders) {
     if (StartsWithText(WideExtractFileExt(sub), u".vst")) continue;
     if (String found = FindInTree(name, folder + sub + u"/", abort, depth + 1, visited); !found.empty()) return found;

@@ -60,8 +60,7 @@ void InitGenericFormats(StringView hostFolder, bool force) {
 }
 
 TFormatLibrary::TFormatLibrary(StringView path) : Path(path), handle_(LoadLibrary(path)) {
-  auto* create =
-      handle_ ? Entry<generic::CreateFormatListFunction>(handle_, generic::CreateFormatListName) : nullptr;
+  auto* create = handle_ ? Entry<generic::CreateFormatListFunction>(handle_, generic::CreateFormatListName) : nullptr;
   if (create) TryGuardedCall([&] { Formats = create(); });
 }
 

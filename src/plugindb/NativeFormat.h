@@ -10,7 +10,8 @@ String FindNativeLibrary(StringView folder, StringView name);
 /// The plug-ins that are installed with the host, each in a folder of its own. The hosting code loads them itself.
 class TPluginFormatOV final : public TPluginFormat {
  public:
-  TPluginFormatOV() : TPluginFormat(u"OV", PluginKind::NativeEffect, FormatFlag::FileBased | FormatFlag::CombinesBitSizes) {}
+  TPluginFormatOV()
+      : TPluginFormat(u"OV", PluginKind::NativeEffect, FormatFlag::FileBased | FormatFlag::CombinesBitSizes) {}
 
   std::vector<TPluginSearchFolder> GetDefaultSearchPaths() const override;
   bool CanScanFolder(StringView folder) const override;

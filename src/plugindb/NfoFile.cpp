@@ -68,7 +68,8 @@ std::uint8_t TNFOFile::ReadScanFlags(StringView key) const {
 
 void TNFOFile::Write(StringView key, StringView value) {
   String line = String(key) + u"=" + String(value);
-  std::ranges::replace_if(line, [](char16_t c) { return c < u' '; }, u' ');  // plug-ins may have any name
+  std::ranges::replace_if(
+      line, [](char16_t c) { return c < u' '; }, u' ');  // plug-ins may have any name
   String old;
   if (KeepFirst && std::ranges::any_of(lines_, [&](const auto& l) { return MatchNameValueLine(l.Text, key, old); })) {
     return;

@@ -16,8 +16,8 @@ struct TDatabaseFolders {
   String Host;      // "%OVPath%"
 };
 
-/// nullptr when the file is missing or names no plug-in file. `findState`: when the state file is missing, the one beside
-/// the info file takes its place.
+/// nullptr when the file is missing or names no plug-in file. `findState`: when the state file is missing, the one
+/// beside the info file takes its place.
 std::unique_ptr<TPluginPresetInfo> ReadPluginInfoFile(StringView path, const TDatabaseFolders& folders, bool findState);
 /// Whether it worked.
 bool WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const TPluginPresetInfo& preset);

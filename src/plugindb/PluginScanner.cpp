@@ -109,8 +109,9 @@ void TPluginScanner::ReportProgress(const String& fileName, std::int32_t kind, s
   String path = fileName;
   ExcludeTrailingSlash(path);
   const String name = ExtractFileNameNoExt(path);
-  ReportProgressText(this, FormatText(TranslateText(u"Scanning %s [%s]"), {name.empty() ? fileName : name, KindName(kind, true)}),
-                     static_cast<std::int32_t>(position), static_cast<std::int32_t>(count));
+  ReportProgressText(
+      this, FormatText(TranslateText(u"Scanning %s [%s]"), {name.empty() ? fileName : name, KindName(kind, true)}),
+      static_cast<std::int32_t>(position), static_cast<std::int32_t>(count));
 }
 
 void TPluginScanner::ScanInternal(unsigned options) {

@@ -87,8 +87,8 @@ class TPluginScanner {
 
 /// The program's scanner, nullptr before InitPluginScanner.
 TPluginScanner* PluginScanner();
-/// Called by each instance with the host's installation folder. The first makes the scanner, and a database when the user
-/// has none; that lists plug-ins without loading them.
+/// Called by each instance with the host's installation folder. The first makes the scanner, and a database when the
+/// user has none; that lists plug-ins without loading them.
 void InitPluginScanner(StringView hostPath, bool ensureDatabase);
 /// For libraries that are unloaded before the process ends.
 void EndPluginScanner();

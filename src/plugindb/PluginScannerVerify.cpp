@@ -28,7 +28,8 @@ class LoadingPlugins {
  public:
   LoadingPlugins(const TVerifyProgram& program, std::vector<const TPluginFileInfo*> files)
       : program_(program), files_(std::move(files)), answers_(files_.size()) {
-    const std::size_t count = std::min<std::size_t>(files_.size(), std::max(1u, std::thread::hardware_concurrency() / 2));
+    const std::size_t count =
+        std::min<std::size_t>(files_.size(), std::max(1u, std::thread::hardware_concurrency() / 2));
     while (workers_.size() < count) workers_.emplace_back([this] { Work(); });
   }
 
@@ -133,9 +134,8 @@ void TPluginScanner::TakeVerified(const TVerification& verification, std::vector
                                   std::vector<TPluginFileInfo>& further) {
   TPluginFileInfo& file = *verification.File;
   // Of a library with several plug-ins, a record of the database stays with its own.
-  auto own = std::ranges::find_if(found, [&file](const TPluginFileInfo& one) {
-    return one.Magic == file.Magic && one.GUID == file.GUID;
-  });
+  auto own = std::ranges::find_if(
+      found, [&file](const TPluginFileInfo& one) { return one.Magic == file.Magic && one.GUID == file.GUID; });
   if (own == found.end()) own = found.begin();
   std::iter_swap(found.begin(), own);
   const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
@@ -148,8 +148,8 @@ void TPluginScanner::TakeVerified(const TVerification& verification, std::vector
       one.Size = format->GetPluginFileSize(one);
     }
     const bool failed = one.ScanFlags & ScanFlag::Failed;
-    Log(u"[verified] \"" + one.Name + u"\"" + (several ? u" idx=" + IntToText(static_cast<std::int64_t>(i)) : String()) +
-        (failed ? u" error" : u""));
+    Log(u"[verified] \"" + one.Name + u"\"" +
+        (several ? u" idx=" + IntToText(static_cast<std::int64_t>(i)) : String()) + (failed ? u" error" : u""));
     if (failed) Log(u"Failed to load plugin (!plugin.IsValid)");
   }
   std::move(found.begin() + 1, found.end(), std::back_inserter(further));

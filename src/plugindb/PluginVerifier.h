@@ -20,8 +20,8 @@ std::vector<TPluginFileInfo> DescribePlugin(const TPluginFileInfo& file, TBaseAu
 /// Both in this process. Raises EForeignCode when the plug-in's code fails; what it damages or blocks stays so.
 std::vector<TPluginFileInfo> VerifyPlugin(const TPluginFileInfo& file);
 
-/// The same in a process of its own, which may crash, hang, print and end as it likes: then EForeignCode is raised, too.
-/// Any thread.
+/// The same in a process of its own, which may crash, hang, print and end as it likes: then EForeignCode is raised,
+/// too. Any thread.
 struct TVerifyProgram {
   String HostFolder;
   double Seconds = 20;  // that a plug-in may take

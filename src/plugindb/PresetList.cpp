@@ -17,7 +17,8 @@ constexpr unsigned SameInAllRespects =
 bool SaysSame(TPluginFileInfo& asked, TPluginFileInfo& other, unsigned options) {
   const TPluginFormat* format = PluginFormats().FindFormatForKind(asked.PlugClass);
   if (!format || !format->IsSamePlugin(asked, other, options)) return false;
-  return asked.BitSize == other.BitSize || options & CombineOption::BitSizes || format->Has(FormatFlag::CombinesBitSizes);
+  return asked.BitSize == other.BitSize || options & CombineOption::BitSizes ||
+         format->Has(FormatFlag::CombinesBitSizes);
 }
 
 }  // namespace
@@ -64,8 +65,8 @@ void TPluginPresetList::AddPluginFile(TPluginFileInfo& file, unsigned options) {
 
 TPluginPresetInfo* TPluginPresetList::FindPresetWithFile(const TPluginFileInfo& file) const {
   const bool byName = FamilyOf(file.PlugClass) == PluginKind::AudioUnitEffect;  // these are no files
-  const unsigned criteria = byName ? MatchFlag::Family | MatchFlag::Name
-                                   : MatchFlag::Family | MatchFlag::FileName | MatchFlag::BitSize;
+  const unsigned criteria =
+      byName ? MatchFlag::Family | MatchFlag::Name : MatchFlag::Family | MatchFlag::FileName | MatchFlag::BitSize;
   for (const auto& preset : presets_) {
     bool found = false;
     preset->ForEachFile([&](int, TPluginFileInfo& own) {

@@ -116,8 +116,8 @@ void TPluginPresetList::SavePresetFile(const TPluginPresetInfo& preset, bool eff
     TFileStream(preset.PresetFileName, FileMode::Create).Put(bytes.Bytes());
     Log(u"Save \"" + preset.Name + u"\": created preset file \"" + preset.PresetFileName + u"\"");
   } catch (const Exception& error) {
-    Log(u"Exception while saving \"" + preset.Name + u"\" to \"" + preset.PresetFileName + u"\": \"" +
-        error.Message() + u"\"");
+    Log(u"Exception while saving \"" + preset.Name + u"\" to \"" + preset.PresetFileName + u"\": \"" + error.Message() +
+        u"\"");
   }
 }
 

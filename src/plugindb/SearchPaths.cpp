@@ -81,8 +81,8 @@ void TPluginSearchPathList::Merge(const TCustomSettings& settings, StringView li
                            settings.GetIntItem(list, u"plugclass", i), settings.GetBoolItem(list, u"custom", i),
                            settings.GetBoolItem(list, u"selected", i)};
     const TPluginFormat* format = PluginFormats().FindFormatForKind(path.Kind);
-    path.Selected = !format || !format->Has(FormatFlag::ChecksFolders) ||
-                    (path.Selected && format->CanScanFolder(path.Path));
+    path.Selected =
+        !format || !format->Has(FormatFlag::ChecksFolders) || (path.Selected && format->CanScanFolder(path.Path));
     // Native plug-ins stay where the host keeps them.
     const int index = IsNativeKind(path.Kind) ? IndexOfKind(path.Kind) : IndexOfPath(path.Kind, path.Path);
     if (index >= 0) {

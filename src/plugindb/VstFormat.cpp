@@ -71,8 +71,8 @@ TPluginFormatVST2::TPluginFormatVST2()
 
 std::vector<TPluginSearchFolder> TPluginFormatVST2::GetDefaultSearchPaths() const {
   std::vector<TPluginSearchFolder> folders;
-  for (const String& folder :
-       {GetHomeFolder() + u"/.vst/", String(u"/usr/lib/vst/"), String(u"/usr/local/lib/vst/"), String(u"/usr/lib/lxvst/")}) {
+  for (const String& folder : {GetHomeFolder() + u"/.vst/", String(u"/usr/lib/vst/"), String(u"/usr/local/lib/vst/"),
+                               String(u"/usr/lib/lxvst/")}) {
     folders.push_back({folder, PluginKind::Vst2Effect});
   }
   if (DirectoryExists(BasePath)) folders.push_back({BasePath + u"Plugins/VST/", PluginKind::Vst2Effect});
@@ -106,7 +106,8 @@ bool TPluginFormatVST3::IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, uns
   if (!AreVerified(a, b)) return IsVst3(b.PlugClass) && a.FileKey == b.FileKey;
   const bool acrossFormats = options & CombineOption::Vst3WithVst2 ||
                              (options & CombineOption::Vst3WithVst2OfWaves && SameText(b.Vendor, u"waves"));
-  return (IsVst3(b.PlugClass) || (acrossFormats && IsVst2(b.PlugClass))) && a.GetGUID() == b.GetGUID();
+  return (IsVst3(b.PlugClass) || (acrossFormats && IsVst2(b.PlugClass))) && !IsEmptyGuid(a.GetGUID()) &&
+         a.GUID == b.GetGUID();
 }
 
 std::unique_ptr<TBaseAudioPlugin> TPluginFormatVST3::CreatePlugin(TAudioPluginHostIf* host, const TPluginRecord& record,

@@ -23,7 +23,9 @@ class TPluginFormatVST : public TPluginFormat {
   /// extensions: in upper case, with their dots. entries: what the libraries of plug-ins export, one of them at least.
   TPluginFormatVST(StringView name, std::int32_t id, unsigned flags, std::vector<StringView> extensions,
                    std::vector<std::string_view> entries)
-      : TPluginFormat(name, id, flags | FormatFlag::NeedsLoading | FormatFlag::FileBased | FormatFlag::HasIdentifiers | FormatFlag::Bundles),
+      : TPluginFormat(name, id,
+                      flags | FormatFlag::NeedsLoading | FormatFlag::FileBased | FormatFlag::HasIdentifiers |
+                          FormatFlag::Bundles),
         extensions_(std::move(extensions)),
         entries_(std::move(entries)) {}
 

@@ -58,7 +58,8 @@ TEST(PluginFormats, LeaveTheUsersOwnFoldersAlone) {
   const HomeFolder home;
   const TPluginFormat& vst = *PluginFormats().FindFormatById(PluginKind::Vst2Effect);
   const String folder = GetHomeFolder();
-  for (const String& refused : {String(), folder, UpperCase(folder) + u"/", folder + u"/desktop", GetDocumentsFolder()}) {
+  for (const String& refused :
+       {String(), folder, UpperCase(folder) + u"/", folder + u"/desktop", GetDocumentsFolder()}) {
     EXPECT_FALSE(vst.CanScanFolder(refused)) << ToUtf8(refused);
   }
   EXPECT_TRUE(vst.CanScanFolder(folder + u"/Music"));
@@ -86,9 +87,9 @@ TEST(PluginFormats, ListLibrariesAndBundles) {
   const auto locate = [&](TPluginFormat& format, StringView path) {
     return format.LocatePluginFile(folders, Plugin(format.Id, path), identity);
   };
-  EXPECT_EQ(locate(old, u"C:/VST/deep.dll"), folder.File(u"Maker/deep.so"));
+  EXPECT_EQ(locate(old, u"C:/VST/deep.dll"), folder.File(u"Maker/Deep.SO"));
   EXPECT_EQ(locate(old, u"/Library/Folder.vst"), folder.File(u"Folder.vst"));
-  EXPECT_EQ(locate(latest, u"new"), folder.File(u"new.vst3"));
+  EXPECT_EQ(locate(latest, u"new"), folder.File(u"New.vst3"));
   EXPECT_EQ(identity.Kind, PluginKind::Vst3Effect);
   EXPECT_EQ(locate(old, u"Gone.so"), u"");
   EXPECT_EQ(identity.Kind, PluginKind::None);

@@ -46,11 +46,12 @@ TEST_F(InfoFileTest, KeepsAllThatIsKnown) {
   preset.PresetFileName = places_.Database + u"Installed/My delay.ovs";
   preset.AddFile(std::move(file), true);
   ASSERT_TRUE(WritePluginInfoFile(path_, places_, preset));
-  EXPECT_THAT(Text(), testing::StartsWith("\xEF\xBB\xBF"
-                                          "fileversion=2\niconindex=48\ncolor=$40B6F6\ntip=VST / 64 bit\n"
-                                          "ps_name=My delay\nps_presetfilename=%OVPluginDBPath%/Installed/My delay.ovs\n"
-                                          "ps_files=1\nps_file_name_0=Delay = 2 lines\n"
-                                          "ps_file_filename_0=%OVPath%/Plugins/VST/Delay.so\nps_file_plugclass_0=4\n"));
+  EXPECT_THAT(Text(),
+              testing::StartsWith("\xEF\xBB\xBF"
+                                  "fileversion=2\niconindex=48\ncolor=$40B6F6\ntip=VST / 64 bit\n"
+                                  "ps_name=My delay\nps_presetfilename=%OVPluginDBPath%/Installed/My delay.ovs\n"
+                                  "ps_files=1\nps_file_name_0=Delay = 2 lines\n"
+                                  "ps_file_filename_0=%OVPath%/Plugins/VST/Delay.so\nps_file_plugclass_0=4\n"));
   EXPECT_THAT(Text(), testing::HasSubstr("\nps_file_magic_0=-1\n"));
   EXPECT_THAT(Text(), testing::HasSubstr("\nps_file_scanflags_0=49\n"));
 
@@ -72,8 +73,9 @@ TEST_F(InfoFileTest, KeepsAllThatIsKnown) {
 
 TEST_F(InfoFileTest, ReadsWhatOthersWrote) {
   const std::string file = "ps_file_filename_0=/a.so\nps_file_plugclass_0=0\n";
-  const auto preset = Read("fileversion=2\n'ps_name=remark\nps_name =blank\nPS_Name=\nps_NAME=Delay\nps_name=Later\nps_files=9999999\n" + file +
-                           "ps_file_size_0=many\nps_file_guid_0={no}\nps_file_type_0=7\nps_file_filename_1=/b.so\n");
+  const auto preset = Read(
+      "fileversion=2\n'ps_name=remark\nps_name =blank\nPS_Name=\nps_NAME=Delay\nps_name=Later\nps_files=9999999\n" +
+      file + "ps_file_size_0=many\nps_file_guid_0={no}\nps_file_type_0=7\nps_file_filename_1=/b.so\n");
   ASSERT_TRUE(preset);
   EXPECT_EQ(preset->Name, u"Delay");
   EXPECT_EQ(preset->FileCount(), 1) << "a file without a kind counts for nothing";
@@ -87,8 +89,9 @@ TEST_F(InfoFileTest, ReadsWhatOthersWrote) {
 }
 
 TEST_F(InfoFileTest, ReadsTheFirstVersion) {
-  const auto preset = Read("ps_name=Tone\nps_plugclass=3\nps_scanflags=9\nps_vendorname=Me\nps_pluginfilename_ov=/p/Tone.dylib\n"
-                           "ps_pluginfilename_vst3_64=/p/Tone.vst3\n");
+  const auto preset = Read(
+      "ps_name=Tone\nps_plugclass=3\nps_scanflags=9\nps_vendorname=Me\nps_pluginfilename_ov=/p/Tone.dylib\n"
+      "ps_pluginfilename_vst3_64=/p/Tone.vst3\n");
   ASSERT_TRUE(preset);
   EXPECT_EQ(preset->FileCount(), 3);
   EXPECT_EQ(preset->BestKind, PluginKind::NativeGenerator);
