@@ -9,8 +9,6 @@
 #include "bundle/sound/SoundFile.h"
 #include "platform/abi/OggLibrary.h"
 
-MESHLO_EXPORT OpenSoundFileFunction OpenSoundFile;
-
 namespace {
 
 using namespace meshlo;
@@ -46,7 +44,7 @@ class Report {
 };
 
 Result Load(const char* fileName, VorbixInfo& info, VorbixProgress* progress) {
-  const std::unique_ptr<SoundFile> sound(OpenSoundFile(fileName, false));
+  const std::unique_ptr<SoundFile> sound(OpenSound("libSound_x64.dylib", fileName, false));
   if (!sound) return NotReadable;
   const auto channels = static_cast<std::size_t>(sound->Channels);
   const double mostFrames = info.MostSeconds > 0 ? static_cast<double>(info.MostSeconds) * sound->Rate : 9e18;

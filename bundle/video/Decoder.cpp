@@ -1,8 +1,5 @@
-#include <dlfcn.h>
-
 #include <atomic>
 #include <memory>
-#include <string>
 #include <thread>
 
 #include "bundle/Export.h"
@@ -11,29 +8,12 @@
 
 using namespace meshlo;
 
-namespace {
-
-/// The host's sound library, which has the decoders, stands two folders above this one.
-SoundFile* OpenSound(const char* fileName) {
-  static const auto open = []() -> OpenSoundFileFunction* {
-    Dl_info info{};
-    if (!dladdr(reinterpret_cast<void*>(&OpenSound), &info) || !info.dli_fname) return nullptr;
-    const std::string file = info.dli_fname;
-    const std::string sound = file.substr(0, file.rfind('/')) + "/../../libvorbix_x64.dylib";
-    void* library = dlopen(sound.c_str(), RTLD_LAZY | RTLD_LOCAL);
-    return library ? reinterpret_cast<OpenSoundFileFunction*>(dlsym(library, "OpenSoundFile")) : nullptr;
-  }();
-  return open ? open(fileName, true) : nullptr;
-}
-
-}  // namespace
-
 struct meshlo::CVVideoDecoder {
   ~CVVideoDecoder() { Close(); }
 
   bool Open(const CVVideoRequest& request) {
     Close();
-    Sound.reset(OpenSound(request.FileName));
+    Sound.reset(OpenSound("../../libSound_x64.dylib", request.FileName, true));
     Request = request;
     Position = 0;
     return Sound != nullptr;

@@ -61,19 +61,25 @@ void DeleteTree(const fs::path& folder) {
   fs::remove(folder, error);
 }
 
-/// Merges: what exists in the target stays as it is.
-void CopyTree(const fs::path& source, const fs::path& target) {
+/// Merges: what exists in the target stays as it is. False when something could not be copied; the rest was.
+bool CopyTree(const fs::path& source, const fs::path& target) {
   std::error_code error;
   const auto type = fs::symlink_status(source, error).type();
   if (type == fs::file_type::directory) {
     fs::create_directory(target, source, error);
-    for (fs::directory_iterator at(source, error), end; !error && at != end; at.increment(error))
-      CopyTree(at->path(), target / at->path().filename());
-  } else if (type == fs::file_type::symlink) {
-    fs::copy_symlink(source, target, error);
+    bool complete = !error;
+    fs::directory_iterator at(source, error), end;
+    for (; !error && at != end; at.increment(error)) complete &= CopyTree(at->path(), target / at->path().filename());
+    return complete && !error;
+  }
+  if (type == fs::file_type::symlink) {
+    if (fs::symlink_status(target, error).type() == fs::file_type::not_found) fs::copy_symlink(source, target, error);
   } else if (type == fs::file_type::regular) {
     fs::copy_file(source, target, fs::copy_options::skip_existing, error);
+  } else {
+    return type != fs::file_type::not_found;  // pipes and devices are left out
   }
+  return !error;
 }
 
 /// A folder's identity on its disk; links can lead back to one that was visited already.
@@ -246,13 +252,13 @@ bool CopyFile(StringView source, StringView target, bool failIfExists) {
   }
 }
 
-void CopyFolder(StringView source, StringView target) {
+bool CopyFolder(StringView source, StringView target) {
   const fs::path from = ItemPath(source), to = ItemPath(target);
   std::error_code error;
   const String inside = ToUtf16(fs::weakly_canonical(from, error).native()) + u"/";
   // A folder copied into itself would never end.
-  if (ToUtf16(fs::weakly_canonical(to, error).native() + "/").starts_with(inside)) return;
-  CopyTree(from, to);
+  if (ToUtf16(fs::weakly_canonical(to, error).native() + "/").starts_with(inside)) return false;
+  return CopyTree(from, to);
 }
 
 void MoveFileReplacing(StringView source, StringView target) {

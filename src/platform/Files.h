@@ -45,8 +45,9 @@ bool MoveToTrash(StringView path);
 bool CopyFile(StringView source, StringView target, bool failIfExists);
 /// The same, but raises the stream's error when the copy fails. An existing target is left alone unless `overwrite`.
 void CopyFileOverwrite(StringView source, StringView target, bool overwrite);
-/// Copies a tree. Into a folder that has content the source is merged; what exists there stays.
-void CopyFolder(StringView source, StringView target);
+/// Copies a tree. Into a folder that has content the source is merged; what exists there stays. False when not all
+/// could be copied.
+bool CopyFolder(StringView source, StringView target);
 /// Raises EInOutError with the system's words.
 void MoveFileReplacing(StringView source, StringView target);
 

@@ -7,6 +7,7 @@
 #include "platform/DynamicLibrary.h"
 #include "platform/GuardedCall.h"
 #include "platform/Progress.h"
+#include "platform/abi/OggLibrary.h"
 #include "runtime/DiskName.h"
 #include "runtime/Scope.h"
 
@@ -50,7 +51,7 @@ void UnloadVorbixLibrary() {
   Unload();
 }
 
-std::int32_t LoadOggFile(StringView fileName, float mostSeconds, FunctionRef<std::int32_t(const VorbixInfo&)> take) {
+std::int32_t LoadOggFile(StringView fileName, float mostSeconds, FunctionRef<std::int32_t(const OggSound&)> take) {
   if (!LoadVorbixLibrary()) return OggNoLibrary;
   const std::string path = DiskName(fileName);
   const auto report = [](std::int32_t position, std::int32_t maximum) {
@@ -64,7 +65,8 @@ std::int32_t LoadOggFile(StringView fileName, float mostSeconds, FunctionRef<std
 
   const AtExit release([&] { TryGuardedCall([&] { freeInfo(&info); }); });
   try {
-    return take(info);
+    const auto text = [](const char* utf8) { return utf8 ? ToUtf16(utf8) : String(); };
+    return take({info.SampleRate, info.Channels, info.Frames, info.Samples, text(info.Title), text(info.Comment)});
   } catch (const std::bad_alloc&) {
     return OggFailed;
   }

@@ -1,13 +1,16 @@
 #include "platform/WaveformColouring.h"
 
+#include <atomic>
+
 #include "platform/DynamicLibrary.h"
 
 namespace meshlo {
 
 IWaveformColouring* CreateWaveformColouring() {
-  static const auto create =
-      Entry<CreateWaveformColouringFunction>(LoadCVLibrary(u"cvdsp"), "WaveformColouring_CreateInstance");
-  return create ? create() : nullptr;
+  static std::atomic<CreateWaveformColouringFunction*> create = nullptr;
+  if (!create)
+    create = Entry<CreateWaveformColouringFunction>(LoadCVLibrary(u"cvdsp"), "WaveformColouring_CreateInstance");
+  return create ? create.load()() : nullptr;
 }
 
 }  // namespace meshlo

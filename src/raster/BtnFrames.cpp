@@ -33,7 +33,7 @@ constexpr TQuickBorderStyleEx BorderStyleExTable[] = {
     bsxOpaque | bsxDoubleOutline,      // bsOutlineDouble
     bsxOpaque | bsxDoubleAlt,          // bsOpaqueDoubleAlt
 };
-static_assert(std::size(BorderStyleExTable) == bsOpaqueDoubleAlt + 1);
+static_assert(std::size(BorderStyleExTable) == static_cast<int>(TQuickBorderStyle::bsOpaqueDoubleAlt) + 1);
 
 constexpr double TwoThirds = 0.6666666666666666;
 constexpr double ArrowIn = 0.3709171875;
@@ -160,12 +160,14 @@ FrameSizes SizesOf(const TRectF& frame, const TRectF& outline, const TDispMetric
 }  // namespace
 
 TQuickBorderStyleEx BorderStyleToEx(TQuickBorderStyle style) {
-  return style < std::size(BorderStyleExTable) ? BorderStyleExTable[style] : 0;
+  const auto index = static_cast<std::size_t>(style);
+  return index < std::size(BorderStyleExTable) ? BorderStyleExTable[index] : 0;
 }
 
 TQuickBorderStyle BorderStyleFromEx(TQuickBorderStyleEx flags) {
   const auto found = std::find(std::begin(BorderStyleExTable), std::end(BorderStyleExTable), flags);
-  return found == std::end(BorderStyleExTable) ? bsUnknown : static_cast<TQuickBorderStyle>(found - BorderStyleExTable);
+  return found == std::end(BorderStyleExTable) ? TQuickBorderStyle::bsUnknown
+                                               : static_cast<TQuickBorderStyle>(found - BorderStyleExTable);
 }
 
 int BorderLineCount(TQuickBorderStyleEx flags) {
@@ -291,6 +293,7 @@ void GetFrameInnerSpan(const TBtnFrameInfo& info, bool vertical, float& first, f
 }
 
 void DrawQuickBorder(TQuickBorderStyle style, TDIB& image, const TRect& rect, const ShadeBase& shade) {
+  using enum TQuickBorderStyle;
   constexpr int opaque = 256, width = 1;
   const TPixel dark = SwapRedBlueOpaque(shade.Dark), light = SwapRedBlueOpaque(shade.Light);
   const auto setCorner = [&](TPoint corner) {

@@ -8,10 +8,10 @@ namespace {
 
 /// Effects that were delivered as VST 2 plug-ins and are native ones now, under the same names.
 constexpr StringView FormerVstEffects[] = {
-    u"Vantic Chorus",     u"Vantic Compressor", u"Vantic Delay",          u"Vantic Distortion",
-    u"Vantic Equalizer",  u"Vantic Expander",   u"Vantic Flanger",        u"Vantic Gate",
-    u"Vantic Limiter",    u"Vantic Panner",     u"Vantic Phaser",         u"Vantic Pitch Shifter",
-    u"Vantic Reverb",     u"Vantic Tremolo",    u"Vantic Stereo Widener", u"Vantic Vocoder",
+    u"Vantic Chorus",    u"Vantic Compressor", u"Vantic Delay",          u"Vantic Distortion",
+    u"Vantic Equalizer", u"Vantic Expander",   u"Vantic Flanger",        u"Vantic Gate",
+    u"Vantic Limiter",   u"Vantic Panner",     u"Vantic Phaser",         u"Vantic Pitch Shifter",
+    u"Vantic Reverb",    u"Vantic Tremolo",    u"Vantic Stereo Widener", u"Vantic Vocoder",
 };
 
 std::vector<TLegacyPlugin> LegacyPlugins() {

@@ -55,6 +55,7 @@ tresult TVST3EditorFrame::resizeView(IPlugView* /*view*/, ViewRect* newSize) {
 TVST3Editor::TVST3Editor(TVST3Plugin& plugin)
     : TBaseAudioPluginEditor(plugin), plugin_(plugin), frame_(MakeHostObject<TVST3EditorFrame>(*this)) {
   Usable = true;
+  plugin.Log(u"TVST3Editor.Create");
 }
 
 TVST3Editor::~TVST3Editor() {
@@ -76,6 +77,7 @@ tresult TVST3Editor::Ask(Function function) {
 bool TVST3Editor::CreateView() {
   IEditController* controller = plugin_.Controller();
   if (!controller || !plugin_.Module()) return false;
+  plugin_.Log(u"CreateAndInitView");
   TryGuardedCall(
       [&] { view_ = PluginRef<IPlugView>(static_cast<IPlugView*>(plugin_.Module()->CreateView(controller))); });
   if (Ask([](IPlugView& view) { return view.isPlatformTypeSupported(PlatformType); }) != kResultOk) {

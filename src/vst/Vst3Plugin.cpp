@@ -51,6 +51,7 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
     Valid = Load();
   } catch (const Exception& e) {
     Log(u"EXCEPTION! \"" + e.Message() + u"\"", true);
+    Log(u"Finished early 5", true, -1);
     ErrorText = e.Message();
     Valid = false;
   }
@@ -284,6 +285,9 @@ void TVST3Plugin::UpdatePluginInfo() {
   capabilities |= PluginCapability::Buffers | PluginCapability::Replacing;
   UpdateParameterList();
   const int oldInputs = Inputs.Count(), oldOutputs = Outputs.Count();
+  Log(FormatText(u"bus counts: input = %d output = %d",
+                 {IntToText(CountBuses(kAudio, true)), IntToText(CountBuses(kAudio, false))}),
+      true);
   UpdateAudioBuses(true);
   UpdateAudioBuses(false);
   ApplyBusArrangements();
@@ -305,15 +309,22 @@ void TVST3Plugin::UpdatePluginInfo() {
   SetProcessingActive(wasActive);
 }
 
+std::int32_t TVST3Plugin::CountBuses(std::int32_t type, bool input) {
+  return std::min(GuardedCall([&] { return component_->getBusCount(type, Direction(input)); }), MaxBuses);
+}
+
 void TVST3Plugin::UpdateAudioBuses(bool input) {
   TBusTable& table = Buses(input);
   const BusDirections direction = Direction(input);
   table.Buses.clear();
-  const std::int32_t count =
-      std::min(GuardedCall([&] { return component_->getBusCount(kAudio, direction); }), MaxBuses);
+  const std::int32_t count = CountBuses(kAudio, input);
   for (std::int32_t i = 0; i < count; ++i) {
     BusInfo info{};
     if (GuardedCall([&] { return component_->getBusInfo(kAudio, direction, i, info); }) != kResultOk) continue;
+    Log(FormatText(u"bus info for %s #%d: channels = %d, flags = %s, type = %d",
+                   {input ? u"input" : u"output", IntToText(i), IntToText(info.channelCount),
+                    LowerCase(IntToHex(info.flags, 8)), IntToText(info.busType)}),
+        true);
     const bool active = info.flags & kDefaultActive;
     table.Buses.push_back(
         {std::string(CutUtf8(ToUtf8(TextOf(info.name)), 63)), std::max(0, info.channelCount), active});
@@ -327,8 +338,7 @@ void TVST3Plugin::UpdateEventBuses(bool input) {
   auto& buses = input ? EventInputs : EventOutputs;
   const BusDirections direction = Direction(input);
   buses.clear();
-  const std::int32_t count =
-      std::min(GuardedCall([&] { return component_->getBusCount(kEvent, direction); }), MaxBuses);
+  const std::int32_t count = CountBuses(kEvent, input);
   for (std::int32_t i = 0; i < count; ++i) {
     BusInfo info{};
     if (GuardedCall([&] { return component_->getBusInfo(kEvent, direction, i, info); }) != kResultOk) continue;

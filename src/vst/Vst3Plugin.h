@@ -131,6 +131,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   // Buses and activation.
   void Restart(std::int32_t flags);
+  std::int32_t CountBuses(std::int32_t type, bool input);
   void UpdateAudioBuses(bool input);
   void UpdateEventBuses(bool input);
   void ApplyBusArrangements();

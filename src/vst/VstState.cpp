@@ -291,6 +291,9 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
   }
 
   const FxRecord& first = records.front();
+  const auto code = [](auto number) { return IntToFourCC(static_cast<std::uint32_t>(number)); };
+  Log(FormatText(u"unique=%s magic=%s", {code(uniqueId_), code(first.Kind)}));
+  Log(u"id=" + code(first.FxID));
   const int current = GetProgramIndex();
   const auto setValues = [&](const FxRecord& record, bool forceEditors) {
     const int count = std::min<std::int32_t>(ParamCount, static_cast<std::int32_t>(record.Values.size()));

@@ -107,11 +107,17 @@ TEST(Files, CopiesMergeAndReportWhatWasNotCopied) {
   Write(folder.File(u"from/sub/new"), "new");
   Write(folder.File(u"from/old"), "changed");
   Write(folder.File(u"to/old"), "old");
-  CopyFolder(folder.File(u"from/"), folder.File(u"to/"));
+  EXPECT_TRUE(CopyFolder(folder.File(u"from/"), folder.File(u"to/")));
   EXPECT_EQ(Read(folder.File(u"to/old")), "old");
   EXPECT_EQ(Read(folder.File(u"to/sub/new")), "new");
-  CopyFolder(folder.File(u"from"), folder.File(u"from/sub/inside"));
+  EXPECT_FALSE(CopyFolder(folder.File(u"from"), folder.File(u"from/sub/inside")));
   EXPECT_FALSE(DirectoryExists(folder.File(u"from/sub/inside")));
+
+  Write(folder.File(u"from/place"), "a file here, a folder there");
+  Write(folder.File(u"from/sub/newer"), "newer");
+  std::filesystem::create_directory(folder.Path() / "to/place");
+  EXPECT_FALSE(CopyFolder(folder.File(u"from"), folder.File(u"to")));
+  EXPECT_EQ(Read(folder.File(u"to/sub/newer")), "newer");
 }
 
 TEST(Files, RenamingChangesTheCaseOfAName) {

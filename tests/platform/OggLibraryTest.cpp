@@ -22,14 +22,14 @@ TEST(OggLibrary, LoadsEveryChannelOfItsFiles) {
     SCOPED_TRACE(c.Name);
     constexpr int frames = 44100;
     MakeSound(folder.Path() / c.Name, c.Channels, frames, "A tone");
-    const auto check = [&](const VorbixInfo& info) {
-      EXPECT_EQ(info.SampleRate, 44100);
-      EXPECT_EQ(info.Channels, c.Channels);
-      EXPECT_EQ(info.Frames, frames);
-      EXPECT_STREQ(info.Title, "A tone");
-      EXPECT_EQ(info.Comment, nullptr);
-      for (int channel = 0; channel < std::min(info.Channels, 2); ++channel) {
-        EXPECT_NEAR(ToneLevel({info.Samples[channel], frames}, 1), channel == 0 ? 0.5 : 0.25, 0.01);
+    const auto check = [&](const OggSound& sound) {
+      EXPECT_EQ(sound.SampleRate, 44100);
+      EXPECT_EQ(sound.Channels, c.Channels);
+      EXPECT_EQ(sound.Frames, frames);
+      EXPECT_EQ(sound.Title, u"A tone");
+      EXPECT_EQ(sound.Comment, u"");
+      for (int channel = 0; channel < std::min(sound.Channels, 2); ++channel) {
+        EXPECT_NEAR(ToneLevel({sound.Samples[channel], frames}, 1), channel == 0 ? 0.5 : 0.25, 0.01);
       }
       return 17;
     };
@@ -46,8 +46,8 @@ TEST(OggLibrary, StopsWhereItIsToldAndReportsOnTheWay) {
     EXPECT_GT(value, std::exchange(last, value));
     EXPECT_EQ(total, 10000);
   });
-  const auto take = [](const VorbixInfo& info) {
-    EXPECT_EQ(info.Frames, 88200);
+  const auto take = [](const OggSound& sound) {
+    EXPECT_EQ(sound.Frames, 88200);
     return 0;
   };
   EXPECT_EQ(LoadOggFile(folder.File(u"LONG.flac"), 2, take), OggLoaded) << "in any letter case";
@@ -57,7 +57,7 @@ TEST(OggLibrary, StopsWhereItIsToldAndReportsOnTheWay) {
 TEST(OggLibrary, RefusesWhatIsNoSound) {
   const TemporaryFolder folder;
   std::ofstream(folder.Path() / "text.ogg") << "OggS, but only in name";
-  const auto never = [](const VorbixInfo&) {
+  const auto never = [](const OggSound&) {
     ADD_FAILURE();
     return 0;
   };

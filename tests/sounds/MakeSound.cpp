@@ -79,6 +79,12 @@ void MakeSound(const char* name, int channels, int frames, const char* title) {
   Write(file, encoder, packet, nullptr);
   Check(av_write_trailer(file), "writing");
   avio_closep(&file->pb);
+
+  av_frame_free(&frame);
+  av_packet_free(&packet);
+  swr_free(&converter);
+  avcodec_free_context(&encoder);
+  avformat_free_context(file);
 }
 
 }  // namespace

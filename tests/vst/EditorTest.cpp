@@ -4,11 +4,14 @@
 #include "hosting/GenericPlugin.h"
 #include "hosting/NativeHost.h"
 #include "hosting/PluginKinds.h"
+#include "platform/DynamicLibrary.h"
+#include "plugins/Vst3Probe/Vst3Probe.h"
 #include "runtime/MainQueue.h"
 #include "support/GraphModules.h"
 #include "support/HomeFolder.h"
 #include "support/ModuleOwner.h"
 #include "support/VirtualDisplay.h"
+#include "vst/Vst3Objects.h"
 
 // Editors of installed plug-ins in real windows, each inside the wrapper as a module hosts it.
 
@@ -109,6 +112,32 @@ TEST_F(InstalledEditors, GiveWayToEachOther) {
   first->SaveRestoreState(state, false, false);
   first->Idle();
   EXPECT_EQ(editor.Width, 561);
+}
+
+TEST_F(EditorTest, LosesItsMenuWithItsPlugin) {
+  const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
+  const LibraryHandle library = LoadLibrary(path);
+  const Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
+  auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
+                                                  THostSettings(), module_);
+  ASSERT_TRUE(plugin);
+  {
+    const PluginRef<vst3::IComponentHandler> handler(probe.Handler);
+    handler->addRef();
+    const vst3::ParamID level = Vst3Probe::Level;
+    auto* anyView = reinterpret_cast<vst3::IPlugView*>(this);
+    const PluginRef<vst3::IContextMenu> menu(
+        handler.Query<vst3::IComponentHandler3>()->createContextMenu(anyView, &level));
+    const BridgeHandle timer = Cocoa.QNTimerCreate(100);
+    {
+      testing::EventLog whileOpen(timer);
+      whileOpen.Then = [&](TEventData&) { plugin.reset(); };
+      menu->popup(0, 0);
+    }
+    Cocoa.QNObjectDispose(timer);
+  }
+  EXPECT_FALSE(plugin);
+  FreeLibrary(library);
 }
 
 TEST_F(EditorTest, AgreesOnASizeWithItsHost) {

@@ -48,6 +48,30 @@ class Wrapper : public testing::Test {
   test::RecordingModule module_;
 };
 
+class WrappedVst3 : public Wrapper {
+ protected:
+  void SetUp() override {
+    Wrapper::SetUp();
+    const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
+    vst3Library_ = LoadLibrary(path);
+    ASSERT_TRUE(vst3Library_);
+    vst3Probe_ = Entry<GetVst3Probe>(vst3Library_, "GetProbe")();
+    *vst3Probe_ = {};
+    plugin_ = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
+                                                THostSettings(), module_);
+    ASSERT_TRUE(plugin_);
+  }
+  void TearDown() override {
+    plugin_.reset();
+    FreeLibrary(vst3Library_);
+    Wrapper::TearDown();
+  }
+
+  LibraryHandle vst3Library_ = nullptr;
+  Vst3Probe* vst3Probe_ = nullptr;
+  std::unique_ptr<TVanticPlugin> plugin_;
+};
+
 TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
   const auto plugin = Host(0);
   EXPECT_TRUE(plugin->IsWrapper());
@@ -229,21 +253,17 @@ TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
   EXPECT_EQ(buffers[7][0], 0.25f);
 }
 
-TEST_F(Wrapper, TurnsASideChainOnWithTheInputForIt) {
-  const auto plugin = TVanticPlugin::CreateVanticPlugin(
-      &host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", ToUtf16(TestPluginsDir() + "/Vst3Probe.so")),
-      THostSettings(), module_);
-  ASSERT_TRUE(plugin);
-  plugin->SetActive(true);
+TEST_F(WrappedVst3, TurnsASideChainOnWithTheInputForIt) {
+  plugin_->SetActive(true);
   std::array<std::array<float, 2 * 64>, 7> buffers{};
   buffers[0].fill(0.25f);
   buffers[1].fill(0.5f);
   float* inputs[] = {buffers[0].data(), buffers[1].data()};
   float* outputs[] = {buffers[2].data(), buffers[3].data(), buffers[4].data(), buffers[5].data(), buffers[6].data()};
-  plugin->Process(inputs, outputs, 64);
+  plugin_->Process(inputs, outputs, 64);
   EXPECT_EQ(buffers[2][0], 0.25f);
-  plugin->ActivateNextBus(true);
-  plugin->Process(inputs, outputs, 64);
+  plugin_->ActivateNextBus(true);
+  plugin_->Process(inputs, outputs, 64);
   EXPECT_EQ(buffers[2][0], 0.75f);
 }
 
@@ -265,12 +285,6 @@ TEST_F(Wrapper, LoadsPresetFiles) {
     EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
     host_.Hints.clear();
   }
-  const auto vst3 = TVanticPlugin::CreateVanticPlugin(
-      &host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", ToUtf16(TestPluginsDir() + "/Vst3Probe.so")),
-      THostSettings(), module_);
-  ASSERT_TRUE(vst3);
-  vst3->LoadFile(folder.File(u"Loud.FXP"), false);
-  EXPECT_EQ(host_.Hints.size(), 1u);
   EXPECT_TRUE(host_.Failures.empty());
 }
 
@@ -365,58 +379,64 @@ TEST_F(Wrapper, TakesSettingsWhileItPlays) {
   EXPECT_TRUE(host_.Failures.empty());
 }
 
-TEST_F(Wrapper, FollowsAVst3PluginThatChangesWhileItPlays) {
-  const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
-  const LibraryHandle library = LoadLibrary(path);
-  Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
-  probe = {};
-  auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
-                                                  THostSettings(), module_);
-  ASSERT_TRUE(plugin);
-  plugin->SetActive(true);
+TEST_F(WrappedVst3, RefusesPresetsOfVst2Plugins) {
+  const TemporaryFolder folder;
+  ReplaceFile(folder.File(u"Loud.fxp"), BuildChunkProgram(1, 0, 1, {}));
+  plugin_->LoadFile(folder.File(u"Loud.fxp"), false);
+  EXPECT_EQ(host_.Hints.size(), 1u);
+}
+
+TEST_F(WrappedVst3, HandsTheNotesOfAVst3PluginOn) {
+  EXPECT_TRUE(plugin_->Capabilities & PluginCapability::SendsMidi);
+  plugin_->SetActive(true);
+  vst3::Event note{};
+  note.type = vst3::kNoteOnEvent;
+  note.noteOn = {2, 60, 0, 0.5f, 0, -1};
+  vst3Probe_->Output = {note};
+  std::vector<float> buffer(2 * 64);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin_->Process(inputs, outputs, 64);
+  EXPECT_THAT(host_.Midi, testing::ElementsAre(0x403C92));
+}
+
+TEST_F(WrappedVst3, FollowsAVst3PluginThatChangesWhileItPlays) {
+  plugin_->SetActive(true);
   std::vector<float> buffer(2 * 64);
   float* inputs[] = {buffer.data()};
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
   {
     AudioThread audio([&] {
-      plugin->SendMidiMessage(0, 0x7F07B0, 0);
-      plugin->Process(inputs, outputs, 64);
+      plugin_->SendMidiMessage(0, 0x7F07B0, 0);
+      plugin_->Process(inputs, outputs, 64);
     });
     TMemoryStream state;
-    plugin->SaveRestoreState(state, true, false);
+    plugin_->SaveRestoreState(state, true, false);
     for (int i = 0; i < 100; ++i) {
       constexpr std::int32_t everything = 63;
-      probe.Handler->restartComponent(everything);
-      probe.Handler->performEdit(Vst3Probe::Level, 0.5);
-      plugin->Idle();
-      plugin->SetCurrentProgram(i % 4);
-      plugin->GetParamValue(0);
+      vst3Probe_->Handler->restartComponent(everything);
+      vst3Probe_->Handler->performEdit(Vst3Probe::Level, 0.5);
+      plugin_->Idle();
+      plugin_->SetCurrentProgram(i % 4);
+      plugin_->GetParamValue(0);
       state.SetPosition(0);
-      plugin->SaveRestoreState(state, false, false);
+      plugin_->SaveRestoreState(state, false, false);
       audio.Await(1);
     }
   }
   EXPECT_TRUE(host_.Failures.empty());
-  plugin.reset();
-  EXPECT_EQ(probe.LiveObjects, 0);
-  FreeLibrary(library);
+  plugin_.reset();
+  EXPECT_EQ(vst3Probe_->LiveObjects, 0);
 }
 
-TEST_F(Wrapper, ShowsTheMenuThatAPluginOpensAndRunsWhatIsChosen) {
+TEST_F(WrappedVst3, ShowsTheMenuThatAPluginOpensAndRunsWhatIsChosen) {
   struct Target : HostObject<vst3::IContextMenuTarget> {
     std::vector<int> Chosen;
     vst3::tresult executeMenuItem(std::int32_t tag) override { return Chosen.push_back(tag), vst3::kResultOk; }
   };
   const auto target = MakeHostObject<Target>();
-  const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
-  const LibraryHandle library = LoadLibrary(path);
-  Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
-  probe = {};
-  auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
-                                                  THostSettings(), module_);
-  ASSERT_TRUE(plugin);
   {
-    const PluginRef<vst3::IComponentHandler> handler(probe.Handler);
+    const PluginRef<vst3::IComponentHandler> handler(vst3Probe_->Handler);
     handler->addRef();
     auto handler3 = handler.Query<vst3::IComponentHandler3>();
     const auto choose = [&](StringView caption) {
@@ -434,10 +454,9 @@ TEST_F(Wrapper, ShowsTheMenuThatAPluginOpensAndRunsWhatIsChosen) {
   }
   EXPECT_THAT(target->Chosen, testing::ElementsAre(9));
   EXPECT_THAT(host_.MenuCommands, testing::ElementsAre(testing::Pair(0, 1)));
-  plugin.reset();
+  plugin_.reset();
   EXPECT_EQ(target->addRef(), 2u);  // the test's own and this one
   target->release();
-  FreeLibrary(library);
 }
 
 TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {

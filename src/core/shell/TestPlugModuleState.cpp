@@ -1,10 +1,10 @@
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "core/shell/LoadedState.h"
 #include "core/shell/TestPlug.h"
 #include "hosting/OldPluginAdapter.h"
-#include "hosting/WrapperState.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"
 #include "plugindb/PluginLocator.h"
@@ -196,21 +196,11 @@ TModuleBlock ReadBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
 }
 
 /// Some plug-ins, also wrapped ones, have a native successor that takes over their state.
-void FindSuccessor(TModuleBlock& block, TLoadPluginRec& plugin) {
-  TMemoryStream stream(plugin.State);
-  if (SameText(block.PluginName, WrapperPluginName)) {
-    const auto wrapped = LoadWrapperStateData(stream, false);
-    stream.SetPosition(0);
-    if (wrapped && !wrapped->PluginID.Name.empty()) {
-      plugin.LegacyName = wrapped->PluginID.Name;
-      plugin.LegacyKind = wrapped->PluginID.Kind;
-    }
-  }
-  TPluginID current;
-  if (!TOldPluginAdapter().AdaptWrapperState(block.Kind, block.PluginName, stream, current, true)) return;
-  block.PluginName = current.Name;
-  block.PluginFile.clear();
-  block.Kind = current.Kind;
+std::optional<TPluginID> FindSuccessor(const TModuleBlock& block) {
+  TMemoryStream stream{std::span(*block.State)};
+  TPluginID successor;
+  const bool found = TOldPluginAdapter().AdaptWrapperState(block.Kind, block.PluginName, stream, successor, true);
+  return found ? std::optional(successor) : std::nullopt;
 }
 
 void ApplySettings(const TModuleBlock& block, TModularPlugin& module) {
@@ -232,11 +222,15 @@ void TTestPlug::ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, 
 
   TLoadPluginRec plugin;
   plugin.SavedIOs = &block.Ports;
-  plugin.LegacyName = block.PluginName;
-  plugin.LegacyKind = block.Kind;
   if (block.State) {
     plugin.State = *block.State;
-    FindSuccessor(block, plugin);
+    const auto successor = FindSuccessor(block);
+    // The old plug-in serves on where the new one is not installed.
+    if (successor && !ResolvePluginFile(successor->Kind, successor->Name).empty()) {
+      plugin.LegacyName = std::exchange(block.PluginName, successor->Name);
+      plugin.LegacyKind = std::exchange(block.Kind, successor->Kind);
+      block.PluginFile.clear();
+    }
   }
 
   plugin.Info = MakePluginRecord(block.Kind, {}, {});

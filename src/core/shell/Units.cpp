@@ -12,6 +12,7 @@
 #include "plugindb/PluginScanner.h"
 #include "raster/Raster.h"
 #include "runtime/Units.h"
+#include "toolkit/QuickMenuProp.h"
 #include "window/Framework.h"
 
 namespace meshlo {
@@ -34,6 +35,7 @@ constexpr Unit Table[] = {
     // Windows: mouse, screen, application; then what draws into them.
     {"window framework", StartWindowFramework, EndWindowFramework},
     {"raster graphics", StartRaster, EndRaster},
+    {"menus", [] { return InitQuickMenus(), true; }, DoneQuickMenus},
 
     // Audio kernels and tables.
     {"wave tables", [] { return InitWaveTables(), true; }},

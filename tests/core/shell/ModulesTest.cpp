@@ -225,6 +225,21 @@ TEST_F(ModulesTest, GivesTheValuesOfAFormerPluginToItsSuccessor) {
   EXPECT_FLOAT_EQ(Gain(), 0.5f);
 }
 
+TEST_F(ModulesTest, KeepsAFormerPluginWhoseSuccessorIsNotInstalled) {
+  UseBuiltWrapper();
+  const TInstalledGain installed(Plug, TestPluginFile("Gain"));  // and nothing else
+  MakerPlugins().Legacy = {{0, u"Probe", 2, u"Successor", TLegacyPlugin::Rule::FormerVst}};
+  TModularPlugin* module = AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", 0);
+  ASSERT_TRUE(module);
+  module->SetParamValue(1, 0, 0.25f);
+  Load(Save());
+  MakerPlugins().Legacy.clear();
+  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+  module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules[0].get());
+  EXPECT_EQ(module->Name, u"Vantic Wrapper");
+  EXPECT_FLOAT_EQ(module->GetParamValue(1), 0.25f);
+}
+
 TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
   const std::string module =
       state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 1u, 1u) + state::Zeros(16)),
