@@ -57,6 +57,15 @@ float AnimationDecay(float timeConstant) {
   return static_cast<float>(std::exp(GetAnimationFrameTime() * LnOnePercent / timeConstant));
 }
 
+bool AnimateTowards(bool target, float& value, float timeUp, float timeDown) {
+  constexpr float near = 1 / 4096.f;
+  if (value == (target ? 1 : 0)) return true;
+  value = target ? (value - 1) * AnimationDecay(timeUp) + 1 : value * AnimationDecay(timeDown);
+  const bool arrived = target ? value >= 1 - near : value <= near;
+  if (arrived) value = target;
+  return arrived;
+}
+
 void SetAnimationTimerOption(std::int32_t, std::int32_t value) {
   if (timer) timer->SetOption(value);
 }

@@ -6,10 +6,11 @@
 #include "raster/Color.h"
 #include "raster/DispMetrics.h"
 #include "raster/Geometry.h"
+#include "raster/Pixels.h"
 #include "window/Types.h"
 
-// The outline and the border of self-drawn buttons and panels: which corner shapes and border styles there are, and the
-// geometry behind them.
+// The frames of self-drawn buttons and panels: which corner shapes, border and frame styles there are, the geometry
+// behind them, and how they are painted.
 
 namespace meshlo {
 
@@ -197,7 +198,23 @@ void ShrinkToFrameContent(TBtnFrameInfo& info);
 /// The straight part of the right side (vertical) or of the bottom side.
 void GetFrameInnerSpan(const TBtnFrameInfo& info, bool vertical, float& first, float& last);
 
+/// Paints a vector style, and leaves in info.Rect the room for caption and glyph: on split pads one half.
+void PaintVectorFrame(TBtnFrameInfo& info, TDIB& image);
+
 /// The classic borders, a pixel wide. The other styles draw nothing here.
 void DrawQuickBorder(TQuickBorderStyle style, TDIB& image, const TRect& rect, const ShadeBase& shade);
+/// The classic styles, in the shades of a colour. The others draw nothing here.
+void DrawBtnFrame(TBtnFrameStyle style, TDIB& image, const TRect& rect, const ShadeBase& shade, bool pressed);
+
+/// For DrawTriangleGlyph. A set.
+enum TTriangleFlags : int {
+  TriangleOutline = 1,    // `extra` is the width of the line, else how deep the base is notched, in parts of the height
+  TriangleExactSize = 2,  // else the size is made to fit the pixels
+  TriangleKeepsPaint = 4,  // the colour is the renderer's, as for a gradient
+};
+/// The arrow of drop-down and stepping buttons, around the middle of pixel (x, y). Its angle counts from the right
+/// anticlockwise; `aspect` is its half width over its height.
+void DrawTriangleGlyph(TDIB& image, TPixel color, int flags, float x, float y, float size, float aspect, float extra,
+                       float angle);
 
 }  // namespace meshlo

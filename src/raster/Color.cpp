@@ -74,12 +74,28 @@ TColor32 ShadeBaseApply(const ShadeBase& shade, float t) {
   return ColorAddBrightness(shade.Color, RoundToInt(shade.Factor * t));
 }
 
+namespace {
+
+/// Luma with 14 bits after the point: full scale times 256 just fits into 32 bits.
+std::uint32_t Luma14(TColor32 c) {
+  return static_cast<std::uint32_t>(Byte(c, 0) * 4899 + Byte(c, 1) * 9617 + Byte(c, 2) * 1868);
+}
+
+/// 256 times the luma that is to go.
+std::uint32_t LumaToLose(TColor32 color, TColor32 reference, int w1, int w2) {
+  const std::uint32_t own = Luma14(color);
+  return own * 256 - std::min((256 - w1) * own, (256 - w2) * Luma14(reference));
+}
+
+}  // namespace
+
 TColor32 ColorMatchLuminance(TColor32 color, TColor32 reference, int w1, int w2) {
-  // Luma with 14 bits after the point: full scale times 256 just fits into 32 bits.
-  const auto luma = [](TColor32 c) { return std::uint32_t(Byte(c, 0) * 4899 + Byte(c, 1) * 9617 + Byte(c, 2) * 1868); };
-  const std::uint32_t own = luma(color);
-  const std::uint32_t target = std::min((256 - w1) * own, (256 - w2) * luma(reference));
-  return ColorAddBrightness(color, -static_cast<int>((own * 256 - target) >> 22)) | TopByte;
+  return ColorAddBrightness(color, -static_cast<int>(LumaToLose(color, reference, w1, w2) >> 22)) | TopByte;
+}
+
+int ShadowMatchingLuminance(TColor32 color, TColor32 reference, int w1, int w2) {
+  const std::uint32_t alpha = LumaToLose(color, reference, w1, w2) / std::max(Luma14(color), 1u);
+  return static_cast<int>(std::min(alpha, 255u));
 }
 
 float RelativeLuminance(float r, float g, float b, float gamma) {

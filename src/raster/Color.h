@@ -37,6 +37,8 @@ TColor32 ShadeBaseApply(const ShadeBase& shade, float t);
 
 /// Darkens by w1 / 256 at least, and on until the luma is at most (256 - w2) / 256 of the reference's.
 TColor32 ColorMatchLuminance(TColor32 color, TColor32 reference, int w1, int w2);
+/// The alpha that black needs to darken the colour as much.
+int ShadowMatchingLuminance(TColor32 color, TColor32 reference, int w1, int w2);
 
 /// Of 0 to 1 each.
 float RelativeLuminance(float r, float g, float b, float gamma);

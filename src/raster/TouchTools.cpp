@@ -12,8 +12,6 @@
 namespace meshlo {
 namespace {
 
-constexpr std::uint32_t RejectsTouch = 1613;  // asked of a control; a result other than 0 refuses
-
 int DetectTouchDigitizer() {
   constexpr int Digitizer = 94, TabletPC = 86, ConvertibleSlate = 0x2003;  // system metrics
   const int digitizer = GetSystemMetrics(Digitizer);
@@ -59,7 +57,7 @@ bool TouchPointDelta(const TTouchPointRec& point, float& dx, float& dy) {
 
 void TTouchEngine::EnableTouch(TControl* control, std::uint32_t options) {
   if (!TouchAvailable()) return;
-  const bool enable = (options & Enable) && control->Perform(RejectsTouch) == 0;
+  const bool enable = (options & Enable) && control->Perform(CM_REJECTSTOUCH) == 0;
   const auto mark = [&](TControl* c) {
     c->ControlStyle = enable ? c->ControlStyle | csTouch : c->ControlStyle & ~csTouch;
   };

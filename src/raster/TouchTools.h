@@ -44,6 +44,8 @@ struct TTouchPlatform {
 extern TTouchPlatform TouchPlatform;
 extern int TouchLevel;  // 0 none, 1 pen or tablet, 2 a screen that is touched
 bool TouchAvailable();
+/// Asked of a control that is to take touch; a result other than 0 refuses.
+constexpr std::uint32_t CM_REJECTSTOUCH = 1613;
 
 struct TTouchPointRec {
   static constexpr std::uint32_t Mouse = 0x20000000;      // the first finger on its control, which acts as the mouse

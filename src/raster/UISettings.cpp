@@ -10,6 +10,7 @@ namespace meshlo {
 
 std::int32_t FancyAnimationsLevel = 2;
 bool MenuTransparency = true;
+bool HighVisibilityEnabled = false;
 void (*OnUISettingsChanged)() = nullptr;
 
 void ReadSharedUISettings() {
@@ -20,6 +21,7 @@ void ReadSharedUISettings() {
   SmoothingFactor = read(u"Smoothing factor", SmoothingFactor);
   SetAnimationInterval(GetAnimationInterval());
   MenuTransparency = read(u"Menu transparency", 1) != 0;
+  HighVisibilityEnabled = read(u"High Visibility", HighVisibilityEnabled) != 0;
   PPIFlags = read(u"PPI flags", 1);
   ApplyGUIScale(0, 0, 0, 0, 0);
   VerticalWheelSpeed = read(u"Vertical scrolling speed", VerticalWheelSpeed);

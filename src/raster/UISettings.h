@@ -8,6 +8,7 @@ namespace meshlo {
 
 extern std::int32_t FancyAnimationsLevel;  // 0 none to 3
 extern bool MenuTransparency;
+extern bool HighVisibilityEnabled;  // buttons stay lit as their HighVisibility says
 
 /// Called after the settings above or the scale changed, for what the controls derive from them.
 extern void (*OnUISettingsChanged)();

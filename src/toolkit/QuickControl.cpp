@@ -66,12 +66,16 @@ void TQuickControl<Base>::ChangeScale(int m, int d) {
 
 template <class Base>
 void TQuickControl<Base>::SetQuickOptions(TQuickOptions value) {
-  QuickCanvas().QuickOptions = value;
+  constexpr TQuickOptions listed = qoTransparent | qoNoOwnPaint | qoPaintOverChildren;
+  const TQuickOptions changed = std::exchange(QuickCanvas().QuickOptions, value) ^ value;
   if (value & qoTransparent) {
     this->ControlStyle = (this->ControlStyle | csTransparent) & ~csOpaque;
   } else {
     this->ControlStyle = (this->ControlStyle | csOpaque) & ~csTransparent;
   }
+  if (!(changed & listed)) return;
+  InvalidateHostPaintList(this);
+  if (this->Parent()) InvalidateThroughHost(this);
 }
 
 template <class Base>

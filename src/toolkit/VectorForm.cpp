@@ -28,16 +28,6 @@ constexpr StyleMetrics Styles[] = {{0, 0}, {1, 2}};
 constexpr TCursor EdgeCursors[] = {crDefault,  crSizeWE, crSizeWE,   crSizeNS,  crSizeNWSE,
                                    crSizeNESW, crSizeNS, crSizeNESW, crSizeNWSE};
 
-/// Goes from `value` towards 0 or 1; true when it has arrived.
-bool Approach(float& value, bool target, float timeUp, float timeDown) {
-  constexpr float near = 1 / 4096.f;
-  if (value == (target ? 1 : 0)) return true;
-  value = target ? (value - 1) * AnimationDecay(timeUp) + 1 : value * AnimationDecay(timeDown);
-  const bool arrived = target ? value >= 1 - near : value <= near;
-  if (arrived) value = target;
-  return arrived;
-}
-
 }  // namespace
 
 void TVectorForm::CreateNew(TComponent* owner) {
@@ -146,8 +136,8 @@ void TVectorForm::AnimationStep() {
   constexpr float sweepTime = 900;
   const float before = activeLevel_;
   if (Options & wpNoFocusAnim) activeLevel_ = Active();
-  const bool hoverDone = Approach(hoverLevel_, hovered_, 200, 300);
-  const bool activeDone = Approach(activeLevel_, Active(), 300, 600);
+  const bool hoverDone = AnimateTowards(hovered_, hoverLevel_, 200, 300);
+  const bool activeDone = AnimateTowards(Active(), activeLevel_, 300, 600);
   sweep_ = std::min(1.f, sweep_ + static_cast<float>(GetAnimationFrameTime()) / sweepTime);
   if (hoverDone && activeDone && sweep_ == 1) UnregisterAnimation(Animate, this);
   if (activeLevel_ == before) return InvalidateFrame();

@@ -209,7 +209,9 @@ void TControl::DefaultHandler(TMessage& message) {
     event.Y = point.Y - form->Top();
     Cocoa.QNWindowPostMouseEvent(form->NativeWindow(), &event);
   } else if (message.Msg >= WM_KEYDOWN && message.Msg <= WM_KEYLAST) {
-    if (TCustomForm* form = GetParentForm(this)) form->Perform(CM_DIALOGKEY, LowWord(message.WParam), message.LParam);
+    if (TCustomForm* form = GetParentForm(this)) {
+      message.Result = form->Perform(CM_DIALOGKEY, LowWord(message.WParam), message.LParam);
+    }
   } else {
     Super::DefaultHandler(message);
   }

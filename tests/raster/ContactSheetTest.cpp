@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <filesystem>
 #include <fstream>
 
 #include "platform/SignalLibrary.h"
@@ -13,6 +12,7 @@
 #include "raster/FontTable.h"
 #include "raster/WaveSpan.h"
 #include "support/Paths.h"
+#include "support/Sheet.h"
 
 // Writes a picture of everything that can be drawn, at three scales, for people to look at. Each test also checks that
 // every cell of its picture shows something.
@@ -20,56 +20,11 @@
 namespace meshlo {
 namespace {
 
-constexpr TPixel Paper = 0xFF2B3036, ink = 0xFFD3DAE0, Accent = 0xFFE8A33D, Blue = 0xFF5A93D6;
+using meshlo::testing::Sheet;
 
-/// A sheet of cells with a caption each, filled from left to right.
-class Sheet {
- public:
-  Sheet(const char* name, float scale, int columns, int cellWidth, int cellHeight, int cells)
-      : name_(name), columns_(columns), width_(cellWidth), height_(cellHeight) {
-    metrics_.SetSinglePPI(static_cast<int>(96 * scale));
-    const int rows = (cells + columns - 1) / columns;
-    image_ = TDIB::CreateDIB(S(columns * cellWidth), S(rows * cellHeight));
-    image_->FillRectAlpha(image_->BoundsRect(), Paper);
-    caption_->SetName("P_Small");
-    caption_->SetHeight(metrics_.ScaleFloat(9));
-  }
-  ~Sheet() {
-    const std::string folder = BinDir() + "/pictures";
-    std::filesystem::create_directories(folder);
-    image_->SaveToFile(ToUtf16(folder + "/" + name_ + "-" + std::to_string(metrics_.GraphicsPPI) + ".png"));
-  }
+constexpr TPixel ink = 0xFFD3DAE0, Accent = 0xFFE8A33D, Blue = 0xFF5A93D6;
 
-  int S(float length) const { return metrics_.ScaleFloor(length); }
-
-  /// `draw(image, area)` gets the cell without its caption.
-  template <class Draw>
-  void Cell(StringView caption, Draw draw) {
-    const int left = S(count_ % columns_ * width_), top = S(count_ / columns_ * height_);
-    ++count_;
-    TRect area = {left, top, left + S(width_), top + S(height_ - 14)};
-    TRect below = {area.Left + 2, area.Bottom, area.Right - 2, area.Bottom + S(14)};
-    image_->DrawTextRect(*caption_, caption, below, TextHCenter | TextVCenter | TextNoAccelerator | TextEndEllipsis,
-                         0xFF8A949E);
-    const int margin = S(6);
-    area = {area.Left + margin, area.Top + margin, area.Right - margin, area.Bottom - margin};
-    draw(*image_, area);
-    bool shows = false;
-    for (int y = area.Top; y < area.Bottom && !shows; ++y) {
-      for (int x = area.Left; x < area.Right && !shows; ++x) shows = image_->GetPixel(x, y) != Paper;
-    }
-    EXPECT_TRUE(shows) << ToUtf8(caption);
-  }
-
- private:
-  std::string name_;
-  int columns_, width_, height_, count_ = 0;
-  TDispMetrics metrics_;
-  Owned<TDIB> image_;
-  Owned<TQuickFont> caption_{New<TQuickFont>()};
-};
-
-class ContactSheet : public testing::TestWithParam<float> {
+class ContactSheet : public ::testing::TestWithParam<float> {
  protected:
   static void SetUpTestSuite() {
     ASSERT_TRUE(StartSignalLibrary());
@@ -288,6 +243,61 @@ TEST_P(ContactSheet, Frames) {
   }
 }
 
+constexpr const char16_t* FrameStyleNames[] = {
+    u"Bitmap",        u"Transparent",  u"Quesk3D",      u"Quesk3D2",     u"QueskFlat",    u"QueskFlat2",
+    u"QueskGradient", u"Raised",       u"Engraved",     u"Plain",        u"FlatBorder",   u"Glass",
+    u"Glass2",        u"QueskFlatOld", u"VectorTransp", u"Sober",        u"SoberCombo",   u"SoberDarkBottom",
+    u"SoberFlat",     u"SoberLight",   u"LightFill",    u"SoberGlass",   u"SoberPlain",   u"Pad",
+    u"TitleBar",      u"DigiWheel",    u"SoberSunken",  u"SoberOutline", u"OutlineColor", u"OutlineTransp",
+    u"OutlineSwitch", u"OutlineFill",  u"PlainFadeIn",  u"Channel",      u"PanelTab",     u"DistinctArrow",
+    u"ColorBtn",      u"Pad2Color",    u"ChannelPulse", u"PadSplit"};
+
+/// Every frame style, released, half way and pressed.
+TEST_P(ContactSheet, FrameStyles) {
+  TDispMetrics metrics;
+  metrics.SetSinglePPI(static_cast<int>(96 * GetParam()));
+  const bool defaultsExist = DefaultDispMetrics != nullptr;
+  if (!defaultsExist) DefaultDispMetrics = &metrics;
+  Sheet sheet("frame-styles", GetParam(), 4, 210, 50, 61);
+  struct Look {
+    const char16_t* Name;
+    TQuickBorderStyleEx Border;
+    TBtnCornerStyle Corners;
+  };
+  for (const Look& look :
+       {Look{u"", bsxSingle | bsxMiter, BC_Square}, Look{u", double", bsxDouble, BC_Rounded_Medium}}) {
+    const bool vectorOnly = look.Border == bsxDouble;  // the others have one border each
+    for (int style = vectorOnly ? FS_Sober : FS_Quesk3D; style <= FS_PadSplit; ++style) {
+      if (style == FS_QueskFlat || style == FS_VectorTransparent) continue;
+      sheet.Cell(FrameStyleNames[style] + String(look.Name), [&](TDIB& image, TRect r) {
+        for (int i = 0; i < 3; ++i) {
+          const int left = r.Left + r.Width() * i / 3, right = left + r.Width() * 3 / 10;
+          if (style < FS_VectorTransparent) {
+            ShadeBase shade;
+            ShadeBaseInit(shade, 0x6E665E, 86);
+            DrawBtnFrame(static_cast<TBtnFrameStyle>(style), image, {left, r.Top, right, r.Bottom}, shade, i == 2);
+            continue;
+          }
+          TBtnFrameInfo info;
+          info.Color = 0x6E665E;
+          info.BackColor = ExchangeRedBlue(meshlo::testing::Paper) & 0xFFFFFF;
+          if (style == FS_Pad || style == FS_Pad2Color || style == FS_PadSplit)
+            info.Color = ExchangeRedBlue(Accent) & 0xFFFFFF;
+          info.Color2 = style == FS_Pad ? 0x4B4841 : ExchangeRedBlue(Blue) & 0xFFFFFF;
+          info.DownAmount = static_cast<float>(i) / 2;
+          info.Rect = {float(left), float(r.Top), float(right), float(r.Bottom)};
+          SetAllCorners(info.Corners, look.Corners);
+          info.Style = static_cast<TBtnFrameStyle>(style);
+          info.BorderEx = look.Border;
+          info.Metrics = &metrics;
+          PaintVectorFrame(info, image);
+        }
+      });
+    }
+  }
+  if (!defaultsExist) DefaultDispMetrics = nullptr;
+}
+
 /// The codes of a glyph file, in its order.
 std::vector<char16_t> GlyphCodes(const char* file) {
   std::ifstream lines(SourceDir() + "/bundle/artwork/Fonts/" + file);
@@ -355,7 +365,7 @@ TEST_P(ContactSheet, Cursors) {
   }
 }
 
-INSTANTIATE_TEST_SUITE_P(AtScales, ContactSheet, testing::Values(1.f, 1.5f, 2.f));
+INSTANTIATE_TEST_SUITE_P(AtScales, ContactSheet, ::testing::Values(1.f, 1.5f, 2.f));
 
 }  // namespace
 }  // namespace meshlo

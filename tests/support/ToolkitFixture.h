@@ -1,8 +1,10 @@
 #pragma once
 
 #include "platform/SignalLibrary.h"
+#include "platform/VectorLibrary.h"
 #include "raster/Raster.h"
 #include "support/WindowFixture.h"
+#include "toolkit/QuickMenuProp.h"
 #include "toolkit/QuickWinControl.h"
 
 namespace meshlo::testing {
@@ -12,8 +14,10 @@ class ToolkitTest : public WindowTest {
  protected:
   void SetUp() override {
     ASSERT_TRUE(StartSignalLibrary());
+    ASSERT_TRUE(BindVectorEngineFactory());
     WindowTest::SetUp();
     ASSERT_TRUE(StartRaster());
+    InitQuickMenus();
     Form = ShowForm({100, 100, 300, 200});
     Host = New<TQuickWinControl>(Form);
     SetPaintHost(Host, true);
@@ -23,6 +27,7 @@ class ToolkitTest : public WindowTest {
   }
   void TearDown() override {
     FreeAndNil(Form);
+    DoneQuickMenus();
     EndRaster();
     WindowTest::TearDown();
   }

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "window/ControlTypes.h"
+
+// Drags that no edge of the screen ends: the pointer is hidden and only its movement counts. One at a time. Main thread
+// only.
+
+namespace meshlo {
+
+/// `shift` tells touch and pen, whose pointer cannot be moved by us. False while another drag runs.
+bool StartCursorDrag(TShiftState shift);
+/// The way since the last call, positive to the left and upwards.
+TPoint GetCursorDragDelta();
+/// The pointer is back where the drag began. False when there was none.
+bool EndCursorDrag();
+
+}  // namespace meshlo

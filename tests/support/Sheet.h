@@ -1,0 +1,66 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <string>
+
+#include "platform/abi/GlyphFont.h"
+#include "raster/DIB.h"
+#include "raster/DispMetrics.h"
+#include "raster/QuickFont.h"
+#include "support/Paths.h"
+
+namespace meshlo::testing {
+
+constexpr TPixel Paper = 0xFF2B3036;
+
+/// A picture for people to look at: cells with a caption each, filled from left to right. Checks that each shows
+/// something.
+class Sheet {
+ public:
+  Sheet(const char* name, float scale, int columns, int cellWidth, int cellHeight, int cells)
+      : name_(name), columns_(columns), width_(cellWidth), height_(cellHeight) {
+    metrics_.SetSinglePPI(static_cast<int>(96 * scale));
+    const int rows = (cells + columns - 1) / columns;
+    image_ = TDIB::CreateDIB(S(columns * cellWidth), S(rows * cellHeight));
+    image_->FillRectAlpha(image_->BoundsRect(), Paper);
+    caption_->SetName("P_Small");
+    caption_->SetHeight(metrics_.ScaleFloat(9));
+  }
+  ~Sheet() {
+    const std::string folder = BinDir() + "/pictures";
+    std::filesystem::create_directories(folder);
+    image_->SaveToFile(ToUtf16(folder + "/" + name_ + "-" + std::to_string(metrics_.GraphicsPPI) + ".png"));
+  }
+
+  int S(float length) const { return metrics_.ScaleFloor(length); }
+
+  /// `draw(image, area)` gets the cell without its caption.
+  template <class Draw>
+  void Cell(StringView caption, Draw draw) {
+    const int left = S(count_ % columns_ * width_), top = S(count_ / columns_ * height_);
+    ++count_;
+    TRect area = {left, top, left + S(width_), top + S(height_ - 14)};
+    TRect below = {area.Left + 2, area.Bottom, area.Right - 2, area.Bottom + S(14)};
+    image_->DrawTextRect(*caption_, caption, below, TextHCenter | TextVCenter | TextNoAccelerator | TextEndEllipsis,
+                         0xFF8A949E);
+    const int margin = S(6);
+    area = {area.Left + margin, area.Top + margin, area.Right - margin, area.Bottom - margin};
+    draw(*image_, area);
+    bool shows = false;
+    for (int y = area.Top; y < area.Bottom && !shows; ++y) {
+      for (int x = area.Left; x < area.Right && !shows; ++x) shows = image_->GetPixel(x, y) != Paper;
+    }
+    EXPECT_TRUE(shows) << ToUtf8(caption);
+  }
+
+ private:
+  std::string name_;
+  int columns_, width_, height_, count_ = 0;
+  TDispMetrics metrics_;
+  Owned<TDIB> image_;
+  Owned<TQuickFont> caption_{New<TQuickFont>()};
+};
+
+}  // namespace meshlo::testing
