@@ -26,7 +26,7 @@ enum TTransBtnOption : TTransBtnOptions {
   tbAutoSize = 1u << 11,           // a bitmap button is as large as its glyph
   tbBorder = 1u << 12,
   tbFocusParent = 1u << 13,
-  tbTransparent = 1u << 14,
+  tbTransparent = 1u << 14,         // a bare glyph without a caption shrinks the button to its size
   tbOwnPopupProp = 1u << 15,        // the menu takes its colours
   tbFlatCornersOnPopup = 1u << 16,  // towards the menu, while that is open
   tbHiddenAnim = 1u << 17,          // fades although nobody sees it
