@@ -10,6 +10,7 @@ enum TLoadResult : int {
   lrUnsupported = 3,  // the right format, but audio of a kind that is not read
   lrDamaged = 4,
   lrOutOfMemory = 9,
+  lrNoDecoder = 10,  // the host's library is missing
 };
 
 }  // namespace meshlo

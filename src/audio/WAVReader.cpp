@@ -7,6 +7,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "audio/OggReader.h"
 #include "audio/WAVChunks.h"
 #include "audio/WAVSample.h"
 #include "dsp/Kernels.h"
@@ -60,14 +61,21 @@ TFileFormat ReadFormat(Bytes data) {
 /// upper bytes of 32 bits.
 template <int Width, class T, class Convert>
 void Widen(std::span<std::byte> memory, Convert convert) {
-  const std::size_t count = memory.size() / sizeof(T);
-  std::byte* dest = memory.data();
-  const std::byte* source = dest + memory.size() - count * Width;
-  for (std::size_t i = 0; i < count; ++i, dest += sizeof(T), source += Width) {
-    std::uint32_t raw = 0;
-    std::memcpy(reinterpret_cast<std::byte*>(&raw) + 4 - Width, source, Width);
-    const T value = convert(raw);
-    std::memcpy(dest, &value, sizeof value);
+  constexpr std::size_t blockValues = 1024;
+  std::uint8_t block[blockValues * Width];
+  T* dest = reinterpret_cast<T*>(memory.data());
+  std::size_t count = memory.size() / sizeof(T);
+  for (const std::byte* source = memory.data() + memory.size() - count * Width; count > 0;) {
+    const std::size_t values = std::min(count, blockValues);
+    std::memcpy(block, source, values * Width);
+    for (std::size_t i = 0; i < values; ++i) {
+      std::uint32_t raw = 0;
+      for (int k = 0; k < Width; ++k) raw |= std::uint32_t{block[i * Width + k]} << 8 * (4 - Width + k);
+      dest[i] = convert(raw);
+    }
+    source += values * Width;
+    dest += values;
+    count -= values;
   }
 }
 
@@ -425,7 +433,12 @@ TLoadResult LoadWAVStream(TWAVSample& sample, TStream& stream, int file) {
 TLoadResult LoadWAVFile(TWAVSample& sample, StringView fileName) {
   try {
     TBufferedFileStream file(fileName, FileMode::Read);
-    const TLoadResult result = LoadWAVStream(sample, file, file.Handle());
+    TLoadResult result = LoadWAVStream(sample, file, file.Handle());
+    if (result == lrUnsupported) {
+      // Such files may hold what the Ogg library decodes.
+      result = LoadOggSample(sample, fileName);
+      if (result == lrLoaded) ReadWAVInfo(sample, file);
+    }
     sample.FileName = fileName;
     return result;
   } catch (const EFileOpenError&) {
@@ -435,7 +448,11 @@ TLoadResult LoadWAVFile(TWAVSample& sample, StringView fileName) {
 }
 
 TLoadResult ReadWAVInfo(TWAVSample& sample, TStream& stream, bool withoutFrames) {
-  return Reader(sample, stream).Read(false, withoutFrames);
+  try {
+    return Reader(sample, stream).Read(false, withoutFrames);
+  } catch (const EReadError&) {
+    return lrDamaged;
+  }
 }
 
 }  // namespace meshlo

@@ -8,7 +8,8 @@ namespace meshlo {
 class TStream;
 class TWAVSample;
 
-/// Clears the sample, but for its requests, and fills it from a WAV or RF64 file.
+/// Clears the sample, but for its requests, and fills it from a WAV or RF64 file. What the first cannot decode,
+/// LoadOggSample may.
 TLoadResult LoadWAVFile(TWAVSample& sample, StringView fileName);
 /// `file`: the stream's, for samples that are to stay there; -1 when it has none.
 TLoadResult LoadWAVStream(TWAVSample& sample, TStream& stream, int file = -1);

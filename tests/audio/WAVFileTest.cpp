@@ -4,6 +4,7 @@
 #include <cmath>
 #include <string>
 
+#include "audio/OggReader.h"
 #include "audio/Samples.h"
 #include "audio/WAVReader.h"
 #include "audio/WAVWriter.h"
@@ -11,6 +12,7 @@
 #include "platform/SignalLibrary.h"
 #include "runtime/Streams.h"
 #include "support/Fuzz.h"
+#include "support/MakeSound.h"
 #include "support/StateBuilder.h"
 #include "support/TemporaryFolder.h"
 
@@ -329,6 +331,27 @@ TEST_F(WAVFile, LeavesFramesInTheFileOnRequest) {
   SaveWAVToFile(sample, path, 0, 999, wo24Bit);
   EXPECT_EQ(LoadWAVFile(Sample, path), lrLoaded);
   EXPECT_TRUE(Sample.IsResident()) << "the file has them in another form";
+}
+
+TEST_F(WAVFile, LeavesOtherAudioToTheOggLibrary) {
+  const TemporaryFolder folder;
+  MakeSound(folder.Path() / "tone.flac", 2, 44100, "A tone");
+  EXPECT_EQ(LoadOggSample(Sample, folder.File(u"tone.flac")), lrLoaded);
+  EXPECT_EQ(Sample.Length(), 44100);
+  EXPECT_EQ(Sample.Name, u"A tone");
+  EXPECT_NEAR(Sample.GetPeakLevel(0, 44099), 0.5, 0.02);
+
+  const String path = folder.File(u"a.wav");
+  const auto load = [&](const std::string& file) {
+    ReplaceFile(path, std::as_bytes(std::span(file)));
+    return LoadWAVFile(Sample, path);
+  };
+  const std::string name = Chunk("LIST", "INFO" + Chunk("INAM", "double"));
+  EXPECT_EQ(load(Riff(Format(3, 2, 64) + Chunk("data", Numbers(0.5, -1.0)) + name)), lrLoaded);
+  EXPECT_EQ(ValuesOf(Sample), (std::vector<float>{0.5f, -1}));
+  EXPECT_EQ(Sample.Name, u"double");
+  EXPECT_EQ(load(Riff(Format(1, 6, 16) + Chunk("data", Zeros(96)))), lrUnsupported);
+  EXPECT_TRUE(Sample.IsEmpty());
 }
 
 TEST_F(WAVFile, GrowsBeyond4GB) {
