@@ -6,6 +6,7 @@
 #include "toolkit/BmpLists.h"
 #include "toolkit/CustomSelector.h"
 #include "toolkit/PopupAlign.h"
+#include "window/Menu.h"
 
 namespace meshlo {
 
@@ -26,7 +27,7 @@ enum TTransBtnOption : TTransBtnOptions {
   tbAutoSize = 1u << 11,           // a bitmap button is as large as its glyph
   tbBorder = 1u << 12,
   tbFocusParent = 1u << 13,
-  tbTransparent = 1u << 14,
+  tbTransparent = 1u << 14,         // a bare glyph without a caption shrinks the button to its size
   tbOwnPopupProp = 1u << 15,        // the menu takes its colours
   tbFlatCornersOnPopup = 1u << 16,  // towards the menu, while that is open
   tbHiddenAnim = 1u << 17,          // fades although nobody sees it
@@ -175,8 +176,8 @@ class TCustomQuickBtn : public TCustomSelector {
   /// How far the content moves while the button is down.
   TPoint GetPressedOffset() const;
   TBtnFrameInfo GetFrameInfo(const TRect& rect);
-  /// Shows the menu at an edge; returns when it has closed.
-  void DoPopup(TPopupMenu* menu, TPopupAlign align);
+  /// Shows the menu at an edge; returns when it has closed. `asWide`: the menu is not narrower than the button.
+  void DoPopup(TPopupMenu* menu, TPopupAlign align, bool asWide = false);
   virtual TPoint GlyphSize() { return glyphSize_; }
   void ReleaseGlyph();
 
@@ -190,6 +191,8 @@ class TCustomQuickBtn : public TCustomSelector {
   void AccelKeyPressed(TMessage& message);
   /// This button of the mouse is there for the menu.
   bool OpensMenu(TMouseButton button) const;
+  TPoint GetPopupPoint(TPopupAlign align, TPopupAlignment alignment, int& span);
+  void PopupMenuAt(TPopupMenu* menu, TPoint point, TPopupAlign align);
 
   void UpdateTransparency();
   void UpdateGlyphs();

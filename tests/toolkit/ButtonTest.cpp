@@ -159,6 +159,20 @@ TEST_F(Buttons, AreHitWhereTheyAreDrawn) {
   EXPECT_EQ(Clicks, 2);
 }
 
+TEST_F(Buttons, ShowWhatLiesBehindTheirCorners) {
+  auto *back = AddButton({0, 0, 80, 40}), *front = AddButton({0, 0, 80, 40});
+  back->SetStyle(FS_Plain);
+  back->SetColor(RGB(255, 0, 0));
+  EXPECT_EQ(PixelAt(40, 20), Red) << "there is no glyph in front";
+  front->SetStyle(FS_Sober);
+  front->Corners.fill(BC_Rounded_Full);
+  EXPECT_EQ(PixelAt(1, 1), Red);
+  EXPECT_NE(PixelAt(40, 20), Red);
+  front->SetStyle(FS_Plain);
+  front->SetColor(RGB(0, 255, 0));
+  EXPECT_EQ(PixelAt(1, 1), Green);
+}
+
 TEST_F(Buttons, FadeBetweenTheirStates) {
   auto* button = AddButton();
   button->SetFXType(FX_Blend);
