@@ -30,6 +30,7 @@ void TOVBaseVectorForm::Form(FormReader& f) {
     caption.SetTextColors(CaptionText, FaintText);
     caption.SetTextLeft(4);
     caption.TextRightGap = 18;
+    caption.SetParentFont(false);
     caption.QuickFont()->SetName("P_LargeTitleBar");
     caption.QuickFont()->SetColor(CaptionText);
 
@@ -45,6 +46,7 @@ void TOVBaseVectorForm::Form(FormReader& f) {
         button.SetSysCommand(command);
         button.SetVisible(command == scClose);
         button.SetParentColor(false);
+        button.SetParentFont(false);
         button.SetColor(command == scClose || command == scNone ? Orange : Blue);
         button.SetOptions(tbTransparent);
         button.Spacing = 1;

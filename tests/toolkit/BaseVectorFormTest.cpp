@@ -31,7 +31,8 @@ TEST_P(BaseVectorForm, HasATitleBarAtTheScaleOfTheInterface) {
     button->Show();
   }
   Dialog->MenuBtn->SetCaption(u"Menu");
-  Dialog->MenuBtn->SetWidth(50);
+  Dialog->MenuBtn->SetWidth(58);
+  Dialog->NewCaption->SetTextLeft(64);
   UseDefaultDispMetrics(Dialog);
   const int scale = GetParam() / 48;  // in halves
   EXPECT_EQ(Dialog->Width(), 322 * scale / 2);
