@@ -7,6 +7,11 @@
 
 namespace meshlo {
 
+/// The smallest rectangle around both.
+constexpr TRect Union(const TRect& a, const TRect& b) {
+  return {std::min(a.Left, b.Left), std::min(a.Top, b.Top), std::max(a.Right, b.Right), std::max(a.Bottom, b.Bottom)};
+}
+
 /// Edges in fractions of a pixel.
 struct TRectF {
   float Left = 0;
