@@ -130,6 +130,10 @@ TVanticPlugin::~TVanticPlugin() {
   }
   KillAllVoices();
   bool clean = !HasFailed();
+  if (goneInMenu_) {
+    *goneInMenu_ = true;
+    clean = false;  // the menu was opened from inside the plug-in, to which its end returns
+  }
   TVanticPlug* const plug = std::exchange(plug_, nullptr);
   if (plug && clean) {
     clean = TryGuardedCall([plug] { plug->DestroySelf(); });
@@ -138,7 +142,7 @@ TVanticPlugin::~TVanticPlugin() {
   if (clean) {
     if (library_) TryGuardedCall([this] { FreeLibrary(library_); });
   } else {
-    // What failed may have left threads behind: its library and its host object stay.
+    // What failed may have left threads behind. Library, plug-in and host object stay.
     engine_->Orphan();
     LeaveBehind(engine_.release());
     LeaveBehind(plug);

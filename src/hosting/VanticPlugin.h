@@ -216,6 +216,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   TLFMsgHandler_MW paramNotices_;
   Owned<TObject> paramMenu_;  // the last one
   int menuParam_ = -1;
+  bool* goneInMenu_ = nullptr;  // while a menu is open
 
   std::recursive_mutex processLock_;
   ForeignHolds processHolds_;

@@ -30,7 +30,10 @@ void TVanticPlugin::ShowParamMenu(int index) {
   }
   if (menu->Items()->Count() == 0) return;
   const TPoint mouse = GetCursorPos();
-  menu->Popup(mouse.X, mouse.Y);  // the plug-in may be gone afterwards
+  bool gone = false;
+  goneInMenu_ = &gone;
+  menu->Popup(mouse.X, mouse.Y);
+  if (!gone) goneInMenu_ = nullptr;
 }
 
 void TVanticPlugin::ParamMenuClick(TObject* item) {
