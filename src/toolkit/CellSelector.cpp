@@ -66,9 +66,8 @@ TCellInfo TNoPaintSelector::GetCellInfo(int index) const {
 
 int TNoPaintSelector::CellAt(int x, int y) const {
   const auto place = [&](int at, int size, int count, int cell) {
-    // The same boundaries as the rounded rectangles have.
-    const int number = options_ & seMustFit ? RoundToInt(double(at) * count / std::max(1, size) - 0.49999999999999983)
-                                            : at / cell;
+    // By the middle of the pixel: the same boundaries as the rounded rectangles have.
+    const int number = options_ & seMustFit ? static_cast<int>((at + 0.5) * count / std::max(1, size)) : at / cell;
     return std::clamp(at < 0 ? 0 : number, 0, count - 1);
   };
   const int col = place(x, Width(), numCols_, CellWidth()), row = place(y, Height(), numRows_, CellHeight());

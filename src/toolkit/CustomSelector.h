@@ -13,6 +13,9 @@ enum THighVisibilityMode : std::uint8_t { HV_Off, HV_Always, HV_OnDown };
 enum TFXWhen : std::uint8_t { FX_OnPress, FX_OnOver, FX_OnDemand };
 enum TFXBlink : std::uint8_t { FX_NoBlink, FX_BlinkOnPress, FX_BlinkOnOver };
 
+/// The caption for a value.
+using TOnVectorDigiGetText = Event<void(TObject* sender, int thisValue, String& thisText)>;
+
 /// Between a normalized value and its text: a kind from 1 to 13 writes the text in that unit, 0 reads it. False when it
 /// cannot.
 using TTypeInConvertProc = bool (*)(std::uint32_t context, int kind, double& value, String& text);

@@ -59,8 +59,6 @@ enum TPopupAlign : std::uint8_t { Popup_Right, Popup_Bottom, Popup_Normal, Popup
 /// What fades between the two states.
 enum TFXType : std::uint8_t { FX_None, FX_Blend, FX_Color, FX_HRasterBlend };
 
-/// The caption for a value.
-using TOnVectorDigiGetText = Event<void(TObject* sender, int thisValue, String& thisText)>;
 /// Where the menu opens, in client coordinates; the handler may change it.
 using TBeforePopup = Event<void(TObject* sender, TPoint& point)>;
 
