@@ -53,7 +53,8 @@ void TBaseVectorWheel::UpdateRulerPauses() {
       if (!all && mark.Length >= 0) continue;
       const int value = RoundToInt((double(RangeMax()) - Min()) * mark.Position) + Min();
       mark.Position = static_cast<float>(PosOf(value));
-      if ((value > Min() || Has(wwEndless)) && value < Max()) pauses.push_back(value);
+      const bool inside = (value > Min() || Has(wwEndless)) && value < Max();
+      if (inside && (pauses.empty() || pauses.back() != value)) pauses.push_back(value);
     }
     SetPauses(std::move(pauses));
   }
@@ -85,14 +86,15 @@ void TBaseVectorWheel::SetRailRingColor(TColor value) {
 }
 
 TColor32 ShiftByLuminance(TColor32 color, int levels) {
-  const int luma = GetRValue(TColor(color)) * 19595 + GetGValue(TColor(color)) * 38470 + GetBValue(TColor(color)) * 7471;
+  const int luma =
+      GetRValue(TColor(color)) * 19595 + GetGValue(TColor(color)) * 38470 + GetBValue(TColor(color)) * 7471;
   return ColorAddBrightness(color, MulDiv(luma, levels, 1 << 24));
 }
 
 namespace {
 
 std::mt19937& Chance() {
-  static std::mt19937 generator(std::random_device{}());
+  static std::mt19937 generator;
   return generator;
 }
 

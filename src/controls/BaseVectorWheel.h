@@ -8,17 +8,17 @@ namespace meshlo {
 using TVectorWheelOptions = std::uint16_t;
 enum TVectorWheelOption : TVectorWheelOptions {
   vwPointerOnCap = 1u << 0,
-  vwFillRuler = 1u << 1,        // the marks that the value has reached are lit
-  vwReflection = 1u << 2,       // the filled rail shows on a slider's handle
-  vwSnapRuler = 1u << 3,        // a slider's marks stand on whole pixels,
-  vwSnapHandle = 1u << 4,       // and so does its handle
+  vwFillRuler = 1u << 1,   // the marks that the value has reached are lit
+  vwReflection = 1u << 2,  // the filled rail shows on a slider's handle
+  vwSnapRuler = 1u << 3,   // a slider's marks stand on whole pixels,
+  vwSnapHandle = 1u << 4,  // and so does its handle
   vwFillRail = 1u << 5,
-  vwAutoRailColor = 1u << 6,    // a shade of the colour around the control
+  vwAutoRailColor = 1u << 6,  // a shade of the colour around the control
   vwAutoGearOutColor = 1u << 7,
-  vwRaiseCap = 1u << 8,         // it grows while the knob is held
-  vwAltRulerPan = 1u << 9,      // RulerPan leaves the rail in the middle
+  vwRaiseCap = 1u << 8,     // it grows while the knob is held
+  vwAltRulerPan = 1u << 9,  // RulerPan leaves the rail in the middle
   vwPointerWithGearColor = 1u << 10,
-  vwShortRail = 1u << 11,       // only the part around the value is filled
+  vwShortRail = 1u << 11,  // only the part around the value is filled
 };
 
 /// A mark beside a rail.

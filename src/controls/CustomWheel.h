@@ -11,11 +11,11 @@ namespace meshlo {
 /// A set.
 using TWheelOptions = std::uint32_t;
 enum TWheelOption : TWheelOptions {
-  wwAutoSize = 1u << 0,  // a slider's length follows its ruler
-  wwCentered = 1u << 1,  // the filled part begins in the middle
-  wwRight = 1u << 2,     // or at the end
-  wwEndless = 1u << 3,   // behind one end comes the other
-  wwPause = 1u << 4,     // drags rest at the default value,
+  wwAutoSize = 1u << 0,           // a slider's length follows its ruler
+  wwCentered = 1u << 1,           // the filled part begins in the middle
+  wwRight = 1u << 2,              // or at the end
+  wwEndless = 1u << 3,            // behind one end comes the other
+  wwPause = 1u << 4,              // drags rest at the default value,
   wwRulerPauses = 1u << 5,        // at the big marks of the ruler,
   wwRulerPauses_Small = 1u << 6,  // or at all of them
   wwShowDisabled = 1u << 7,
@@ -46,9 +46,9 @@ class TCustomWheel : public TCustomSelector {
   MESHLO_CLASS(TCustomWheel, TCustomSelector)
  public:
   TNotifyEvent OnPressedChange;
-  int MoveSpeed = 32;             // sixteenths of a step for each pixel of a fine drag
-  int SlowMotionDiv = 4;          // how much slower that is than a plain one, 1 to 256
-  int ShiftSpeedMultiplier = 2;   // of the mouse wheel
+  int MoveSpeed = 32;            // sixteenths of a step for each pixel of a fine drag
+  int SlowMotionDiv = 4;         // how much slower that is than a plain one, 1 to 256
+  int ShiftSpeedMultiplier = 2;  // of the mouse wheel
   TFXWhen FXWhen = FX_OnPress;
   TFXBlink FXBlink = FX_NoBlink;
 

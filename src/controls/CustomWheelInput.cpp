@@ -73,7 +73,8 @@ void TCustomWheel::RestartDrag() {
 }
 
 double TCustomWheel::DragLength() const {
-  const auto rests = pausesOff_ ? 0 : std::ranges::count_if(pauses_, [&](int p) { return Has(wwEndless) || p < Max(); });
+  const auto rests =
+      pausesOff_ ? 0 : std::ranges::count_if(pauses_, [&](int p) { return Has(wwEndless) || p < Max(); });
   return (double(RangeMax()) - Min()) * StepLength() + double(rests) * PauseLength();
 }
 
@@ -264,7 +265,8 @@ int TCustomWheel::GetIncModeStep(int coordinate) {
   if (!Has(wwIncMode) || DragsAcross()) return 0;
   const TDispMetrics& metrics = DispMetrics();
   const TRect& hot = HotRect();
-  const int zone = std::max(hot.Height() / 3, metrics.ScaleFloor(4)), edge = std::max(hot.Height() / 8, metrics.ScaleFloor(4));
+  const int zone = std::max(hot.Height() / 3, metrics.ScaleFloor(4)),
+            edge = std::max(hot.Height() / 8, metrics.ScaleFloor(4));
   const int least = drag_ == TDrag::None ? 0 : 1;
   // Faster the nearer the pointer is to the edge, and beyond.
   if (coordinate < hot.Top + zone)
@@ -302,7 +304,7 @@ void TCustomWheel::RepeatStep(TObject*) {
 }
 
 int TCustomWheel::StepTick(int interval) {
-  if (stepDir_ == 0) return interval;
+  if (stepDir_ == 0 || valueAtPress_ == Value()) return interval;
   const int size = std::abs(stepDir_);
   std::int64_t step = MoveSpeed;
   if (size > 1) {
@@ -313,10 +315,7 @@ int TCustomWheel::StepTick(int interval) {
   }
   step = std::max<std::int64_t>(1, step / 16) * (stepDir_ < 0 ? -1 : 1);
   std::int64_t value = Value() + step;
-  if (valueAtPress_ != NoDefaultValue && (Value() < valueAtPress_) != (value < valueAtPress_) &&
-      Value() != valueAtPress_) {
-    value = valueAtPress_;
-  }
+  if (valueAtPress_ != NoDefaultValue && (Value() < valueAtPress_) != (value < valueAtPress_)) value = valueAtPress_;
   const TControlWatch self(this);
   const bool smooth = Has(wwTweakSmoothing);
   SetValueEx(value, true, smooth);

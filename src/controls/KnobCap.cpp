@@ -28,7 +28,8 @@ void TKnobPainter::PaintCap() {
   CoverAround(outside + 0.5);
   if (knob_.CapShadowSize > 0 && HasShadow(style)) PaintCapShadow();
   // A dark line around it.
-  if (HasShadow(style) && (gear ? style != VWC_SoftBumpDbl : style == VWC_BevelledPellix)) Ring(Opaque, ringRadius_, outside, 0.6);
+  if (HasShadow(style) && (gear ? style != VWC_SoftBumpDbl : style == VWC_BevelledPellix))
+    Ring(Opaque, ringRadius_, outside, 0.6);
 
   const double r = capRadius_, k = ringWidth_, disc = ringRadius_ - k / 2;
   const double face = ringRadius_ + k / 2 + 0.5;  // of discs that are not drawn with their ring
@@ -91,7 +92,8 @@ void TKnobPainter::PaintCap() {
     case VWC_LEDRing:
       Disc(cap_, face);
       image_.SetDrawMode(TDIBPixelMode::pmAdd);
-      Light(3, Flags::RadialDarkCenter | Flags::RadialSquared, 0, face - line_, fill_, 0.9 * (2 + fx) / 3, 0, 1, 0.2, 0);
+      Light(3, Flags::RadialDarkCenter | Flags::RadialSquared, 0, face - line_, fill_, 0.9 * (2 + fx) / 3, 0, 1, 0.2,
+            0);
       // The lit segments follow the value.
       Light(5, 0, face - 2 * line_, face, fill_, (2 + fx) / 3, 2.1 * Pi - angle_, 1, 0.2, 0);
       return image_.SetDrawMode(TDIBPixelMode::pmNormal);
@@ -141,8 +143,8 @@ void TKnobPainter::PaintCapShadow() {
 
 // --- Parts of caps
 
-void TKnobPainter::Light(int count, int flags, double inner, double outer, TColor32 color, double strength, double phase,
-                         double a, double b, double c) {
+void TKnobPainter::Light(int count, int flags, double inner, double outer, TColor32 color, double strength,
+                         double phase, double a, double b, double c) {
   image_.DrawRadialShapeAA(ExchangeRedBlue(color), count, flags, float(cx_ - 0.5), float(cy_ - 0.5), float(inner),
                            float(outer), float(strength), float(phase), float(a), float(b), float(c));
 }
@@ -211,8 +213,8 @@ void TKnobPainter::PaintChrome() {
     case VWC_Chrome5:
       Disc(cap_, face);
       Light(2, Flags::RadialAlongAxis | Flags::RadialBumped, 0, inner + line_, levels(48), 1, 0, 1, 0.2, 0.4 * fx);
-      Light(6, Flags::RadialBumped | Flags::RadialPlainSectors, inner, face, levels(RoundToInt(32 * fx) + 96), 0.7, 0, 1,
-            0.2, 0.3);
+      Light(6, Flags::RadialBumped | Flags::RadialPlainSectors, inner, face, levels(RoundToInt(32 * fx) + 96), 0.7, 0,
+            1, 0.2, 0.3);
       pointerEnds();
       break;
     default:

@@ -153,9 +153,7 @@ void TKnobPainter::AddCog(double base, double inset) {
     if (k % 2 == 0 && gap >= 0) at += gap;
     return at * step + angle_;
   };
-  const auto radius = [&](int k) {
-    return valley + ((k + 1) / 2 % 2 ? tooth : 0) + (k == 1 || k == 2 ? more : 0);
-  };
+  const auto radius = [&](int k) { return valley + ((k + 1) / 2 % 2 ? tooth : 0) + (k == 1 || k == 2 ? more : 0); };
   MoveTo(At(angle(0), radius(0)));
   for (int k = 1; k <= 4 * knob_.DentCount; ++k) {
     const double bend = radius(k) + (k == 3 ? more : 0) + (k % 2 ? 8 * tooth : 0);
@@ -186,8 +184,7 @@ void TKnobPainter::AddDents(double base, double gap) {
 void TKnobPainter::PaintGearRim(double base) {
   const bool glass = knob_.CapStyle == VWC_GearGlass, open = glass || knob_.CapStyle == VWC_GearOutline;
   const double hole = capRadius_ - line_;
-  if (glass)
-    image_.FillSoftCircleAA(Opaque, float(cx_ - 0.5), float(cy_ - 0.5), 0, float(hole + Seam), 1, true);
+  if (glass) image_.FillSoftCircleAA(Opaque, float(cx_ - 0.5), float(cy_ - 0.5), 0, float(hole + Seam), 1, true);
   const bool shaped = AddGearPath(Rim, base);
   if (!shaped) Ring(knob_.outlineColor_, base + 0.5 - Seam, base + line_ + 0.5);
   if (!shaped && !open) return;

@@ -28,7 +28,9 @@ class TKnobPainter {
   TPointD At(double angle, double radius) const;
   void MoveTo(TPointD p) { v_->MoveTo(p.X, p.Y); }
   void LineTo(TPointD p) { v_->LineTo(p.X, p.Y); }
-  void ArcTo(double radius, bool large, bool clockwise, TPointD p) { v_->ArcTo(radius, radius, 0, large, clockwise, p.X, p.Y); }
+  void ArcTo(double radius, bool large, bool clockwise, TPointD p) {
+    v_->ArcTo(radius, radius, 0, large, clockwise, p.X, p.Y);
+  }
   void QuadTo(TPointD c, TPointD p) { v_->QuadTo(c.X, c.Y, p.X, p.Y); }
   void Fill(TColor32 color);
   void Ring(TColor32 color, double inner, double outer, double opacity = 1);

@@ -63,13 +63,13 @@ TVectorWheel::TArc TKnobPainter::LitMarks(bool pauses) const {
 
 void TKnobPainter::PaintRuler() {
   const double width = line_ / 2 + spoke_, outside = radius_ - width + 0.5;
-  const double inside = RulerInside(std::min(outside, 1.5 * line_ + gearRadius_ + width - 0.5));
+  const double inside = std::min(outside, RulerInside(1.5 * line_ + gearRadius_ + width - 0.5));
   const double room = outside - inside;
   const TVectorWheelRailStyle style = knob_.RailStyle;
   TRuler ruler{inside, room, std::max(inside, outside - 0.4 * room - 1.2 * width) - inside, width};
   if (style != VWR_RulerOut && style != VWR_InterFill) {
     ruler = {outside, -room, std::max(inside, outside - room / 2 - width) - outside, width};
-    if (style == VWR_RulerInPellix) ruler.Big += 2;
+    if (style == VWR_RulerInPellix) ruler.Big = std::min(0.0, ruler.Big + 2);
     // The big marks reach into the gear.
     if (style == VWR_RulerIn) ruler.Big = (knob_.CapStyle == VWC_GearGlass ? 1 : 2) * gearRadius_ / 3 - outside;
   }
@@ -120,7 +120,7 @@ void TKnobPainter::PaintPellixFace() {
 }
 
 void TKnobPainter::PaintSolidRuler() {
-  const double inside = RulerInside(std::min(radius_, 2.5 * line_ + gearRadius_)), room = radius_ - inside;
+  const double inside = std::min(radius_, RulerInside(2.5 * line_ + gearRadius_)), room = radius_ - inside;
   const bool outwards = knob_.RailStyle == VWR_SolidRulerOut;
   const double big = outwards ? room : 0, small = outwards ? room * 2 / 3 : room, gap = line_ * 2 / 3;
   const auto [from, to] = LitMarks(false);

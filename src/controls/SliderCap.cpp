@@ -163,8 +163,8 @@ void TSliderPainter::PaintCapPointer() {
       const double more = std::min(std::nearbyint((grooveBottom_ - grooveTop_) * 0.1), double(metrics_.ScaleFloor(1)));
       DownRamp(y - more + 0.5, y + more + thin_ - 0.5);
       Ramp(0xE0000000, 0x78000000);
-      return v_->FillRectangle(full ? body_.Left : left + width * 0.12, y - more, full ? body_.Right : right - width * 0.12,
-                               y + more + thin_);
+      return v_->FillRectangle(full ? body_.Left : left + width * 0.12, y - more,
+                               full ? body_.Right : right - width * 0.12, y + more + thin_);
     }
     case VSP_Opening:
     case VSP_Opening2:
@@ -199,7 +199,8 @@ void TSliderPainter::PaintCapPointer() {
 
 /// A slit that opens and glows while the slider lights up.
 void TSliderPainter::PaintOpening(double y) {
-  const double most = std::max((grooveBottom_ - grooveTop_) * 0.1 - thin_, thin_), middle = (body_.Left + body_.Right) / 2;
+  const double most = std::max((grooveBottom_ - grooveTop_) * 0.1 - thin_, thin_),
+               middle = (body_.Left + body_.Right) / 2;
   const double half = most * fx_ + 0.75 * thin_, side = (body_.Right - body_.Left) / 2;
   DownRamp(y - half + 0.5, y + half - 0.5);
   Ramp(0xA0000000, 0x80000000);
@@ -211,7 +212,7 @@ void TSliderPainter::PaintOpening(double y) {
     v_->SetBlendMode(mode);
     v_->SetRadialGradientFocus(middle, at, size, 0, side / size, VectorFillPaint);
     Ramp(glow, none, curve, RampEased);
-    v_->FillRectangle(body_.Left, y - size, body_.Right, y + size);
+    v_->FillRectangle(body_.Left, std::max(body_.Top, y - size), body_.Right, std::min(body_.Bottom, y + size));
   };
   if (slider_.PointerStyle() == VSP_Opening2) light(y + thin_ / 2, 4.2 * half, -0.4, VectorBlendHardLight);
   light(y, 0.7 * half, 0, VectorBlendScreen);
@@ -222,7 +223,8 @@ void TSliderPainter::PaintOpening(double y) {
 void TSliderPainter::PaintGrid(double y) {
   const double end = (waistRight_ - waistLeft_) * 0.1, step = 2 * thin_;
   const int count = RoundToInt((2 * fx_ + grooveBottom_ - grooveTop_ + 0.25) / (2 * step));
-  const TColor32 dark = ColorAddBrightness(Opaque, RoundToInt(48 * lum_)), light = ColorAddBrightness(Opaque, RoundToInt(16 * lum_));
+  const TColor32 dark = ColorAddBrightness(Opaque, RoundToInt(48 * lum_)),
+                 light = ColorAddBrightness(Opaque, RoundToInt(16 * lum_));
   double top = y - std::nearbyint(count * thin_);
   for (int i = 0; i < count; ++i, top += step) {
     image_.SetDrawMode(TDIBPixelMode::pmSubtract);

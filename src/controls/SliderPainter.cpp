@@ -224,7 +224,7 @@ void TSliderPainter::PaintRuler() {
   const double gap = 2 * line_;
   TRulerSide sides[2] = {{rail_.Left - gap, -(rail_.Left - gap - layout_.ZoneLeft)},
                          {rail_.Right + gap, layout_.ZoneRight - rail_.Right - gap}};
-  const bool drawn[2] = {sides[0].Length < 0, sides[1].Length > 0};
+  const bool drawn[2] = {sides[0].Length<0, sides[1].Length> 0};
   const bool inwards = style == VSRU_RulerIn || style == VSRU_InterFillIn;
   if (inwards) sides[0] = {layout_.ZoneLeft, -sides[0].Length}, sides[1] = {layout_.ZoneRight, -sides[1].Length};
   const double small = style == VSRU_Transparent ? 1 : inwards ? 0.5 : 2.0 / 3;

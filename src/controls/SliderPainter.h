@@ -81,8 +81,8 @@ class TSliderPainter {
   TRectD rail_;
   TColor32 fill_, railColor_, railShade_;
   double fillFrom_, fillTo_, shadow_;
-  TRectD filled_{};           // the capsule of the fill,
-  double fillBulge_ = -1;     // below 0 when there is none
+  TRectD filled_{};        // the capsule of the fill,
+  double fillBulge_ = -1;  // below 0 when there is none
 
   TRectD handle_{};
   TColor32 handleColor_;

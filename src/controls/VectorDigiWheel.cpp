@@ -82,7 +82,24 @@ void TVectorDigiWheel::TypeDigit(char16_t digit) {
   if (self) RestartDrag();
 }
 
+void TVectorDigiWheel::MouseMove(TShiftState shift, int x, int y) {
+  const TRect column = GetArrowColumn();
+  overArrows_ = x >= column.Left && x < column.Right;
+  Super::MouseMove(shift, x, y);
+}
+
+int TVectorDigiWheel::GetIncModeStep(int coordinate) {
+  const int step = Super::GetIncModeStep(coordinate);
+  return step != 0 || !overArrows_ || !Has(wwIncMode) ? step : coordinate < Height() / 2 ? 1 : -1;
+}
+
 // --- Painting
+
+TRect TVectorDigiWheel::GetArrowColumn() const {
+  if (ArrowStyle == VDWA_None) return {};
+  const int line = DispMetrics().LineWidth, left = TextAlign == ttaLeft ? line : Width() - line - ArrowGutter;
+  return {left, line, left + ArrowGutter, Height() - line};
+}
 
 TColor32 TVectorDigiWheel::GetFaceColor() {
   const auto color = static_cast<TColor32>(ColorToRGB(Color()));
@@ -138,13 +155,11 @@ void TVectorDigiWheel::PaintBackground() {
     text.Left += metrics.ScaleFloor(3);
     text.Right -= metrics.ScaleFloor(3);
   } else {
-    TRect column{line, line, Width() - line, Height() - line};
+    const TRect column = GetArrowColumn();
     if (TextAlign == ttaLeft) {
-      column.Right = column.Left + ArrowGutter;
       text.Left = column.Right;
       text.Right -= line;
     } else {
-      column.Left = column.Right - ArrowGutter;
       text.Left += line;
       text.Right = column.Left + (TextAlign == ttaCenter ? metrics.ScaleFloor(3) : 0);
     }

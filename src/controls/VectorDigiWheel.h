@@ -43,20 +43,25 @@ class TVectorDigiWheel : public TCustomWheel {
   /// By whole numbers, whatever MoveSpeed is.
   void StepBy(int count) override;
 
+  void MouseMove(TShiftState shift, int x, int y) override;
   void PaintBackground() override;
 
  protected:
   void SetPressed(bool value) override;
   int GetRepeatDelay(bool first) override { return first ? 240 : 60; }
+  int GetIncModeStep(int coordinate) override;
 
  private:
   void UpdateText();
   void TypeDigit(char16_t digit);
   TColor32 GetFaceColor();
   void PaintFrame(TDIB& image, TColor32 face);
+  /// Where the arrows are; empty without them.
+  TRect GetArrowColumn() const;
   void PaintArrows(TDIB& image, const TRect& column, TColor32 face);
 
   int nullValue_ = -1;
+  bool overArrows_ = false;
   String typed_;  // since the press
 };
 

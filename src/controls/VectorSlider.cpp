@@ -67,6 +67,7 @@ void TVectorSlider::SetHandleStyle(TVectorSliderHandleStyle value) {
 
 void TVectorSlider::SetPointerStyle(TVectorSliderPointerStyle value) {
   pointerStyle_ = value;
+  UpdateExtent();
   Invalidate();
 }
 
@@ -107,9 +108,9 @@ TSliderLayout TVectorSlider::GetLayout() const {
   l.ZoneRight = l.Across;
   if (pan < 0) l.ZoneLeft = pan <= -1 ? l.Across : -std::min(0.0, std::nearbyint(half));
   if (pan > 0) l.ZoneRight = pan >= 1 ? 0 : l.Across - std::max(0.0, std::nearbyint(half));
-  if (!HasLook(vwAltRulerPan)) {
-    const double middle = l.RailMiddle(), least = edge - l.HandleLeft, most = l.Across - l.HandleRight - edge;
-    const double shift = std::nearbyint(middle - std::max(least, std::min(middle - half, most)));
+  const double free = (l.Across - width) / 2 - edge;  // beside the handle
+  if (!HasLook(vwAltRulerPan) && free > 0) {
+    const double shift = std::nearbyint(std::clamp(half, -free, free));
     l.RailLeft += shift;
     l.RailRight += shift;
   }
@@ -120,12 +121,18 @@ void TVectorSlider::UpdateExtent() {
   const TSliderLayout l = GetLayout();
   const TDispMetrics& metrics = DispMetrics();
   TRect extent = GetLocalRect(this);
-  const int shadow = RoundUpToInt(l.Shadow);
-  extent.Bottom = Upright() ? extent.Bottom + shadow
-                            : std::max(extent.Bottom, RoundUpToInt(l.RailMiddle() + l.HandleRight + l.Shadow));
+  // The handle may be wider than the control, and it has a soft edge. Its shadow falls down.
+  const int first = -RoundUpToInt(-(l.RailMiddle() + l.HandleLeft)) - 1;
+  const int last = RoundUpToInt(l.RailMiddle() + l.HandleRight) + 1, shadow = RoundUpToInt(l.Shadow);
+  // A handle that opens while it is held gets a line longer.
+  const int more = pointerStyle_ == VSP_Opening || pointerStyle_ == VSP_Opening2 ? metrics.LineWidth : 0;
+  extent = Union(extent, Upright() ? TRect{first, -more, last, Height() + shadow + more}
+                                   : TRect{-more, first, Width() + more, last + shadow});
   if (!Pauses().empty() && PauseStepStyle > VSPS_None) {
     // Its marks stand beside the control.
-    const int size = PauseStepStyle == VSPS_Dot || PauseStepStyle == VSPS_HorseShoe ? 3 : PauseStepStyle == VSPS_Bar ? 1 : 2;
+    const int size = PauseStepStyle == VSPS_Dot || PauseStepStyle == VSPS_HorseShoe ? 3
+                     : PauseStepStyle == VSPS_Bar                                   ? 1
+                                                                                    : 2;
     const int out = metrics.ScaleFloor(float(size)) + metrics.ScaleFloor(1) + 1;
     if (RulerPan >= 0) (Upright() ? extent.Left : extent.Top) -= out;
     if (RulerPan <= 0) Upright() ? extent.Right += out : extent.Bottom = std::max(extent.Bottom, Height() + out);
@@ -260,7 +267,8 @@ void TVectorSlider::RandomizeStyle() {
   } else {
     HandleSizeAspect = (RandomPart() * 2 + 1) / 3;
     const int least = RoundToInt(across / (2.5 * HandleSizeAspect));
-    SetHandleSize(std::min(RoundToInt(across * 0.9), std::max(least, RoundToInt((RandomPart() * 0.5 + 0.25) * across))));
+    SetHandleSize(
+        std::min(RoundToInt(across * 0.9), std::max(least, RoundToInt((RandomPart() * 0.5 + 0.25) * across))));
   }
   RulerPan = (RandomPart() * 2 - 1) * float(RandomBelow(2));
   VectorOptions &= ~vwFillRail;
@@ -270,7 +278,9 @@ void TVectorSlider::RandomizeStyle() {
   if (handleStyle_ == VSH_SimpleEqKnob) ShadowSize = 0;
   const int big = RandomBelow(8) + 1, shape = RandomBelow(6);
   SetRulerSteps(big, RulerStyle >= VSRU_InterFillIn ? 1 : 32 / big,
-                shape == 0 ? GrowingMarks : shape == 1 ? LongEnds : EvenMarks);
+                shape == 0   ? GrowingMarks
+                : shape == 1 ? LongEnds
+                             : EvenMarks);
   UpdateExtent();
   Invalidate();
 }

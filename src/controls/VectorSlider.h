@@ -79,11 +79,11 @@ using TOnAdjustFilling = Event<void(TObject* sender, TColor& color, TColor& pres
 /// Lengths in the slider's own frame, in which it stands upright: x runs across the rail, and the value grows towards
 /// smaller y. A horizontal slider is this one turned to the right.
 struct TSliderLayout {
-  double Across, Along;                               // the control's size
+  double Across, Along;  // the control's size
   double RailLeft, RailTop, RailRight, RailBottom;
   double HandleLeft, HandleTop, HandleRight, HandleBottom;  // from the middle of the rail and the value's place
-  double ZoneLeft, ZoneRight;                         // for ruler and pause marks
-  double Start, Way;                                  // where the smallest value is, and how far to the greatest: negative
+  double ZoneLeft, ZoneRight;                               // for ruler and pause marks
+  double Start, Way;  // where the smallest value is, and how far to the greatest: negative
   double Shadow;
 
   double At(double pos) const { return Start + pos * Way; }
@@ -102,10 +102,10 @@ class TVectorSlider : public TBaseVectorWheel {
   TVectorSliderPauseStepStyle PauseStepStyle = VSPS_Dot;
   TVectorSliderRulerStyle RulerStyle = VSRU_RulerOut;
   TVectorSliderRailStyle RailStyle = VSR_Line;
-  int RailSize = 2;         // across, in pixels
-  int RailPressedSize = 2;  // while the slider lights up
-  float RailOutline = 1;    // of gauges, in lines
-  float RulerPan = 0;       // -1 to 1: the ruler has its room on the left or on the right
+  int RailSize = 2;               // across, in pixels
+  int RailPressedSize = 2;        // while the slider lights up
+  float RailOutline = 1;          // of gauges, in lines
+  float RulerPan = 0;             // -1 to 1: the ruler has its room on the left or on the right
   float HandleSizeAspect = 0.6f;  // its width in parts of its length
   float HandlePinch = 0;          // how far its waist goes in, in parts of the width
   float HandleMiddle = 0.7f;      // the length of the waist

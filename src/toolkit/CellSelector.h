@@ -10,14 +10,14 @@ namespace meshlo {
 /// A set.
 using TSelectorOptions = std::uint16_t;
 enum TSelectorOption : TSelectorOptions {
-  seCanSlide = 1,         // a drag selects what it crosses; else only one with the right button does
-  seNoAutoMax = 2,        // the range is not that of the grid
-  seAnimate = 4,          // the selection glides
-  seEndless = 8,          // counts on from the other end
-  seAltOrder = 0x10,      // cells are counted down the columns
-  seMustFit = 0x20,       // cells of any size fill the control; else they are equal
-  seCacheCellRect = 0x40, // keeps the cells between changes of the grid
-  seMultiImage = 0x80,    // a new value shows in the whole control
+  seCanSlide = 1,          // a drag selects what it crosses; else only one with the right button does
+  seNoAutoMax = 2,         // the range is not that of the grid
+  seAnimate = 4,           // the selection glides
+  seEndless = 8,           // counts on from the other end
+  seAltOrder = 0x10,       // cells are counted down the columns
+  seMustFit = 0x20,        // cells of any size fill the control; else they are equal
+  seCacheCellRect = 0x40,  // keeps the cells between changes of the grid
+  seMultiImage = 0x80,     // a new value shows in the whole control
   seShowDisabled = 0x100,
 };
 
@@ -72,8 +72,7 @@ class TNoPaintSelector : public TCustomSelector {
   std::vector<TCellInfo> cells_;  // empty unless the options ask for it
 };
 
-using TOnPaintCell_PaintBoxSelector =
-    Event<void(TObject* sender, int cellNum, float cellValue, const TRect& rect)>;
+using TOnPaintCell_PaintBoxSelector = Event<void(TObject* sender, int cellNum, float cellValue, const TRect& rect)>;
 
 /// A selector that its owner paints, cell by cell and the selected one last.
 class TPaintBoxSelector : public TNoPaintSelector {

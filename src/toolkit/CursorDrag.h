@@ -7,8 +7,8 @@
 
 namespace meshlo {
 
-/// `shift` tells touch and pen, whose pointer cannot be moved by us and whose way counts `touchSpeed` times. False while
-/// another drag runs.
+/// `shift` tells touch and pen, whose pointer cannot be moved by us and whose way counts `touchSpeed` times. False
+/// while another drag runs.
 bool StartCursorDrag(TShiftState shift, int touchSpeed = 3);
 /// The way since the last call, positive to the left and upwards.
 TPoint GetCursorDragDelta();

@@ -39,7 +39,8 @@ void TSwitchSelector::PaintRail(const TRail& rail) {
   const auto layer = [&](TColor color, double inset) {
     const TPixel pixel = SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(color)));
     const int radius = RoundToInt(rail.Size / 2 - inset), edge = RoundToInt(inset);
-    const int left = RoundToInt(rail.Left), size = RoundToInt(rail.Size), length = RoundToInt(rail.Last + rail.Size / 2);
+    const int left = RoundToInt(rail.Left), size = RoundToInt(rail.Size),
+              length = RoundToInt(rail.Last + rail.Size / 2);
     TRect area{left, 0, left + (Horizontal() ? length : size), Horizontal() ? size : length};
     area = {area.Left + edge, area.Top + edge, area.Right - edge, area.Bottom - edge};
     image.FillRoundRect(area, radius, pixel, 256);
@@ -69,7 +70,8 @@ void TSwitchSelector::PaintCell(int index, const TCellInfo& cell) {
     }
     const int alpha = Horizontal() ? RoundToInt(cell.Level * 256) : 256;
     image.DrawTextRectF(*QuickFont(), Captions[index], place,
-                        (Horizontal() ? TextHCenter : TextLeft) | TextVCenterCapitals | TextNoAccelerator, color, alpha);
+                        (Horizontal() ? TextHCenter : TextLeft) | TextVCenterCapitals | TextNoAccelerator, color,
+                        alpha);
   }
   if (cell.Level <= 0) return;
   const double along = !Horizontal() ? (r.Top + r.Bottom) / 2.0 : index == 0 ? rail.First : rail.Last;

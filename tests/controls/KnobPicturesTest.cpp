@@ -37,9 +37,9 @@ constexpr Enum At(int i) {
 }  // namespace
 
 TEST_P(KnobPictures, Rails) {
-  constexpr const char16_t* names[] = {u"none",         u"ruler in",  u"ruler out", u"inter fill in", u"inter fill", u"solid in",
-                                       u"solid out", u"gauge",     u"flat gauge",    u"line",       u"pellix",
-                                       u"line start end"};
+  constexpr const char16_t* names[] = {u"none",       u"ruler in", u"ruler out", u"inter fill in",
+                                       u"inter fill", u"solid in", u"solid out", u"gauge",
+                                       u"flat gauge", u"line",     u"pellix",    u"line start end"};
   constexpr int values[] = {0, 30, 75, 100};
   Sheet sheet("knob-rails", GetParam(), 12, 64, 74, 12 * 6);
   for (const int value : values) {
@@ -70,8 +70,8 @@ TEST_P(KnobPictures, Rails) {
 }
 
 TEST_P(KnobPictures, Gears) {
-  constexpr const char16_t* names[] = {u"glossy",  u"alt glossy", u"bright",      u"hard",  u"smooth", u"mid",
-                                       u"linear", u"under",      u"glass", u"glow",       u"plain",       u"bevelled"};
+  constexpr const char16_t* names[] = {u"glossy", u"alt glossy", u"bright", u"hard", u"smooth", u"mid",
+                                       u"linear", u"under",      u"glass",  u"glow", u"plain",  u"bevelled"};
   Sheet sheet("knob-gears", GetParam(), 12, 84, 90, 12 * 6);
   for (const bool pressed : {false, true}) {
     for (int gear = VWG_Smooth; gear <= VWG_Dented; ++gear) {
@@ -92,11 +92,10 @@ TEST_P(KnobPictures, Gears) {
 
 TEST_P(KnobPictures, Caps) {
   constexpr const char16_t* names[] = {
-      u"none",    u"nothing",  u"soft bump", u"soft bump 2", u"bump in",  u"bump out", u"hole",
-      u"g chrome",  u"softer",    u"bevelled",    u"glow", u"glass",  u"outline",
-      u"chrome",  u"chrome 2", u"chrome 3",  u"chrome 4",    u"chrome 5",     u"chrome 6",    u"colour ring",
-      u"LED ring", u"pellix",    u"flat",        u"double",  u"retro",       u"chrome bump",
-      u"retro square"};
+      u"none",     u"nothing",  u"soft bump", u"soft bump 2", u"bump in",     u"bump out",    u"hole",
+      u"g chrome", u"softer",   u"bevelled",  u"glow",        u"glass",       u"outline",     u"chrome",
+      u"chrome 2", u"chrome 3", u"chrome 4",  u"chrome 5",    u"chrome 6",    u"colour ring", u"LED ring",
+      u"pellix",   u"flat",     u"double",    u"retro",       u"chrome bump", u"retro square"};
   Sheet sheet("knob-caps", GetParam(), 14, 74, 80, 28 * 4);
   for (const int gear : {VWG_None, VWG_Smooth}) {
     for (const int value : {20, 80}) {
@@ -112,7 +111,7 @@ TEST_P(KnobPictures, Caps) {
 }
 
 TEST_P(KnobPictures, PointersAndPauses) {
-  constexpr const char16_t* names[] = {u"none",         u"dot",  u"glow dot", u"short",  u"long",
+  constexpr const char16_t* names[] = {u"none",    u"dot",      u"glow dot", u"short",  u"long",
                                        u"longest", u"bevelled", u"hole",     u"pellix", u"medium"};
   constexpr const char16_t* pauses[] = {u"in ruler", u"none", u"dot", u"arc", u"arrow", u"ruler"};
   Sheet sheet("knob-pointers", GetParam(), 10, 84, 90, 10 * 4 + 6);

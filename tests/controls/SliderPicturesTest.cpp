@@ -39,10 +39,11 @@ constexpr Enum At(int i) {
   return static_cast<Enum>(i);
 }
 
-constexpr const char16_t* HandleNames[] = {u"none",  u"classic", u"classic alt",  u"chromed",  u"mixer",       u"flat",
-                                           u"bump", u"chrome",  u"chrome 2", u"simple eq", u"point up"};
-constexpr const char16_t* PointerNames[] = {u"none",    u"carved", u"full carved", u"carved 2", u"band",  u"full band", u"opening",
-                                            u"opening 2", u"dots", u"grid",      u"holes",  u"line", u"c dots"};
+constexpr const char16_t* HandleNames[] = {u"none", u"classic", u"classic alt", u"chromed",   u"mixer",   u"flat",
+                                           u"bump", u"chrome",  u"chrome 2",    u"simple eq", u"point up"};
+constexpr const char16_t* PointerNames[] = {u"none",      u"carved",  u"full carved", u"carved 2", u"band",
+                                            u"full band", u"opening", u"opening 2",   u"dots",     u"grid",
+                                            u"holes",     u"line",    u"c dots"};
 
 }  // namespace
 

@@ -74,7 +74,7 @@ TEST_F(Label, CoversWhatItPaints) {
       }
     }
     EXPECT_TRUE(inside);
-        label->Free();
+    label->Free();
   }
 }
 

@@ -16,10 +16,14 @@ TEST_P(SmallControlPictures, Switches) {
     TSelectorOptions Options = 0;
   };
   constexpr Case cases[] = {
-      {u"vertical", 1, 2, 0, 90, 34, tlaRight},       {u"second", 1, 2, 1, 90, 34, tlaRight},
-      {u"captions left", 1, 3, 1, 90, 51, tlaLeft},   {u"five", 1, 5, 3, 90, 65, tlaRight},
-      {u"horizontal off", 2, 1, 0, 60, 17, tlaRight}, {u"horizontal on", 2, 1, 1, 60, 17, tlaRight},
-      {u"disabled", 2, 1, 1, 60, 17, tlaRight, seShowDisabled}, {u"odd height", 1, 2, 1, 90, 35, tlaRight},
+      {u"vertical", 1, 2, 0, 90, 34, tlaRight},
+      {u"second", 1, 2, 1, 90, 34, tlaRight},
+      {u"captions left", 1, 3, 1, 90, 51, tlaLeft},
+      {u"five", 1, 5, 3, 90, 65, tlaRight},
+      {u"horizontal off", 2, 1, 0, 60, 17, tlaRight},
+      {u"horizontal on", 2, 1, 1, 60, 17, tlaRight},
+      {u"disabled", 2, 1, 1, 60, 17, tlaRight, seShowDisabled},
+      {u"odd height", 1, 2, 1, 90, 35, tlaRight},
   };
   Sheet sheet("switches", GetParam(), 4, 110, 90, std::size(cases));
   for (const Case& c : cases) {
@@ -66,9 +70,9 @@ TEST_P(SmallControlPictures, LabelsAndBevels) {
       label.SetCaption(isLong ? u"A label with a long text" : u"Gain level");
     });
   }
-  constexpr const char16_t* bevels[] = {u"single",       u"plain",       u"split up",       u"split down",
-                                        u"rounded",      u"double",      u"double rounded", u"single rounded",
-                                        u"rounded top",  u"rounded bottom", u"gradient"};
+  constexpr const char16_t* bevels[] = {u"single",      u"plain",          u"split up",       u"split down",
+                                        u"rounded",     u"double",         u"double rounded", u"single rounded",
+                                        u"rounded top", u"rounded bottom", u"gradient"};
   for (int style = VB_OpaqueSingle; style <= VB_PlainRoundedGradient; ++style) {
     Cell<TVectorBevel>(sheet, bevels[style - 1], {90, 30}, [&](TVectorBevel& bevel) {
       bevel.SetColor(0x907860);
