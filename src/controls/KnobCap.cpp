@@ -223,13 +223,21 @@ void TKnobPainter::PaintChrome() {
   image_.SetDrawMode(TDIBPixelMode::pmNormal);
 }
 
+/// Disc and ring, shaded from the top down.
+void TKnobPainter::PaintUprightDisc(TLevels disc, TLevels ring) {
+  const double r = capRadius_, k = Brightness(cap_);
+  const auto shade = [&](TLevels levels, int paint) {
+    image_.SetVectorAlphaGradient(cap_, float(levels.Top * k), float(levels.Bottom * k), -0.5f, 0, paint);
+    v_->SetLinearGradient(cx_, cy_ - r, cx_, cy_ + r, paint);
+  };
+  shade(disc, VectorFillPaint);
+  shade(ring, VectorLinePaint);
+  image_.VectorDiscWithRing(cx_, cy_, ringRadius_ - ringWidth_ / 2, ringWidth_);
+}
+
 void TKnobPainter::PaintBevelledCap() {
   const double r = capRadius_, inside = r - line_, k = Brightness(cap_);
-  image_.SetVectorAlphaGradient(cap_, float(8 * k), float(-16 * k), -0.5f, 0, VectorFillPaint);
-  v_->SetLinearGradient(cx_, cy_ - r, cx_, cy_ + r, VectorFillPaint);
-  image_.SetVectorAlphaGradient(cap_, float(44 * k), float(-32 * k), -0.5f, 0, VectorLinePaint);
-  v_->SetLinearGradient(cx_, cy_ - r, cx_, cy_ + r, VectorLinePaint);
-  image_.VectorDiscWithRing(cx_, cy_, ringRadius_ - ringWidth_ / 2, ringWidth_);
+  PaintUprightDisc({8, -16}, {44, -32});
 
   // The flat side at the pointer catches the light when it looks up.
   const TColor32 light = BevelLight();
@@ -253,11 +261,7 @@ TColor32 TKnobPainter::BevelLight() const {
 
 void TKnobPainter::PaintPellixCap() {
   const double r = capRadius_, inside = r - line_, k = Brightness(cap_);
-  image_.SetVectorAlphaGradient(cap_, float(12 * k), float(-56 * k), -0.5f, 0, VectorFillPaint);
-  v_->SetLinearGradient(cx_, cy_ - r, cx_, cy_ + r, VectorFillPaint);
-  image_.SetVectorAlphaGradient(cap_, float(20 * k), float(-43 * k), -0.5f, 0, VectorLinePaint);
-  v_->SetLinearGradient(cx_, cy_ - r, cx_, cy_ + r, VectorLinePaint);
-  image_.VectorDiscWithRing(cx_, cy_, ringRadius_ - ringWidth_ / 2, ringWidth_);
+  PaintUprightDisc({12, -56}, {20, -43});
 
   const TPointD first = At(angle_ - 1, 0.8 * inside), last = At(angle_ + 1, 0.8 * inside), tip = At(angle_, r);
   const auto part = [&](TColor32 from, TColor32 to, TPointD centre, double radius, bool rest) {

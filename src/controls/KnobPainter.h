@@ -92,6 +92,10 @@ class TKnobPainter {
   void DiscRamp(double from, double to, double curve = 0, int flags = 0, double focus = 1);
   void RingRamp(double from, double to, double curve = 0);
   void PaintChrome();
+  struct TLevels {
+    double Top, Bottom;
+  };
+  void PaintUprightDisc(TLevels disc, TLevels ring);
   TColor32 BevelLight() const;
   void PaintBevelledCap();
   void PaintPellixCap();

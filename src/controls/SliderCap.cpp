@@ -152,11 +152,7 @@ void TSliderPainter::PaintCapPointer() {
       LineRamp(mid, 0x40);
       return line(body_.Left, body_.Right);
     case VSP_CarvedLine2:
-      DownRamp(mid - thin_ + 0.5, mid + thin_ - 0.5);
-      image_.SetVectorAlphaGradient(0xFF808080, float(-96 * lum_), float(48 * lum_), 0, 0, VectorFillPaint);
-      v_->SetBlendMode(VectorBlendOverlay);
-      line(left - out, right + out);
-      return v_->SetBlendMode(VectorBlendNormal);
+      return PaintEtchedLine(mid, left - out, right + out);
     case VSP_Band:
     case VSP_FullBand: {
       const bool full = slider_.PointerStyle() == VSP_FullBand;
@@ -186,12 +182,7 @@ void TSliderPainter::PaintCapPointer() {
       return;
     }
     case VSP_ColorLine:
-      v_->SetBlendMode(VectorBlendHardLight);
-      DownRamp(y - thin_ + 0.5, y + 1.5 * thin_ - 0.5);
-      Ramp(0xFF303030, 0xFF606060);
-      v_->FillRectangle(left - out, y - thin_, right + out, y + 1.5 * thin_);
-      v_->SetBlendMode(VectorBlendNormal);
-      return FillRect(left, y, right, y + thin_, fill_);
+      return PaintColorLine(y, left, right, out);
     default:
       return;
   }

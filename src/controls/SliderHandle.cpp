@@ -169,6 +169,25 @@ void TSliderPainter::LineRamp(double y, double lightest) {
   Ramp(0xB0000000, static_cast<TColor32>(lightest) << 24);
 }
 
+/// In the shades of what lies under it.
+void TSliderPainter::PaintEtchedLine(double y, double left, double right) {
+  DownRamp(y - thin_ + 0.5, y + thin_ - 0.5);
+  image_.SetVectorAlphaGradient(0xFF808080, float(-96 * lum_), float(48 * lum_), 0, 0, VectorFillPaint);
+  v_->SetBlendMode(VectorBlendOverlay);
+  v_->FillRectangle(left, y - thin_, right, y + thin_);
+  v_->SetBlendMode(VectorBlendNormal);
+}
+
+/// In the colour of the fill, in a dark groove that reaches out to both sides.
+void TSliderPainter::PaintColorLine(double y, double left, double right, double out) {
+  v_->SetBlendMode(VectorBlendHardLight);
+  DownRamp(y - thin_ + 0.5, y + 1.5 * thin_ - 0.5);
+  Ramp(0xFF303030, 0xFF606060);
+  v_->FillRectangle(left - out, y - thin_, right + out, y + 1.5 * thin_);
+  v_->SetBlendMode(VectorBlendNormal);
+  FillRect(left, y, right, y + thin_, fill_);
+}
+
 void TSliderPainter::PaintFlatPointer(const TRectD& p, double in) {
   const TRectD& h = handle_;
   const TVectorSliderPointerStyle style = slider_.PointerStyle();
@@ -192,11 +211,7 @@ void TSliderPainter::PaintFlatPointer(const TRectD& p, double in) {
       FillRect(h.Left + out / 2, y, h.Right - out / 2, y + thin_, (fill_ & NoAlpha) | 0x80000000);
       return FillRect(p.Left, y, p.Right, y + thin_, fill_);
     case VSP_CarvedLine2:
-      DownRamp(mid - thin_ + 0.5, mid + thin_ - 0.5);
-      image_.SetVectorAlphaGradient(0xFF808080, float(-128 * lum_), float(48 * lum_), 0, 0, VectorFillPaint);
-      v_->SetBlendMode(VectorBlendOverlay);
-      v_->FillRectangle(p.Left - out, mid - thin_, p.Right + out, mid + thin_);
-      return v_->SetBlendMode(VectorBlendNormal);
+      return PaintEtchedLine(mid, p.Left - out, p.Right + out);
     case VSP_SideDots: {
       const double size = (p.Right - p.Left) * 0.1;
       LineRamp(mid, 0x30);
@@ -277,11 +292,7 @@ void TSliderPainter::PaintKnobPointer(double cx, double cy, double r) {
       LineRamp(mid, 0x40);
       return line(left, right);
     case VSP_CarvedLine2:
-      DownRamp(mid - thin_ + 0.5, mid + thin_ - 0.5);
-      image_.SetVectorAlphaGradient(0xFF808080, float(-96 * lum_), float(48 * lum_), 0, 0, VectorFillPaint);
-      v_->SetBlendMode(VectorBlendOverlay);
-      line(left + in, right - in);
-      return v_->SetBlendMode(VectorBlendNormal);
+      return PaintEtchedLine(mid, left + in, right - in);
     case VSP_Band:
     case VSP_FullBand: {
       const double half = 2 * thin_, end = (right - left) * 0.12;
@@ -296,12 +307,7 @@ void TSliderPainter::PaintKnobPointer(double cx, double cy, double r) {
       return line(right - size, right);
     }
     case VSP_ColorLine:
-      v_->SetBlendMode(VectorBlendHardLight);
-      DownRamp(y - thin_ + 0.5, y + 1.5 * thin_ - 0.5);
-      Ramp(0xFF303030, 0xFF606060);
-      v_->FillRectangle(left + in, y - thin_, right - in, y + 1.5 * thin_);
-      v_->SetBlendMode(VectorBlendNormal);
-      return FillRect(left + in + thin_ / 2, y, right - in - thin_ / 2, y + thin_, fill_);
+      return PaintColorLine(y, left + in + thin_ / 2, right - in - thin_ / 2, thin_ / 2);
     case VSP_ColorDots: {
       const double size = (right - left) * 0.15, at = y - 0.5 + thin_ / 2;
       for (const double x : {left + size, right - size})
