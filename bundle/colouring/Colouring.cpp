@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <cstddef>
 #include <numbers>
 
 #include "bundle/Export.h"
@@ -7,7 +9,7 @@
 
 namespace {
 
-/// Splits the sound at two frequencies and compares the parts.
+/// Splits the sound of each channel at two frequencies and compares the parts.
 class Colouring final : public meshlo::IWaveformColouring {
  public:
   void Initialise(float rate) override { Prepare(rate); }
@@ -20,29 +22,39 @@ class Colouring final : public meshlo::IWaveformColouring {
     middleStep_ = coefficient(2000);
   }
 
-  void Reset() override { bass_ = middle_ = 0; }
+  void Reset() override { channels_ = {}; }
 
   void Analyse(const float* frames, float* output, std::int32_t count, bool mono) override {
-    double bass = 0, middle = 0, treble = 0;
-    for (std::int32_t i = 0; i < count; ++i) {
-      const double input = mono ? frames[i] : 0.5 * (frames[2 * i] + frames[2 * i + 1]);
-      bass_ += (input - bass_) * bassStep_;
-      middle_ += (input - middle_) * middleStep_;
-      bass += bass_ * bass_;
-      middle += (middle_ - bass_) * (middle_ - bass_);
-      treble += (input - middle_) * (input - middle_);
-    }
-    const double all = bass + middle + treble;
-    output[0] = all > 0 ? static_cast<float>((middle / 2 + treble) / all) : 0;
-    output[1] = count > 0 ? static_cast<float>(std::min(std::sqrt(all / count), 1.0)) : 0;
+    output[1] = 0;
+    const int channels = mono ? 1 : 2;
+    for (int i = 0; i < channels; ++i) output[i] = Analyse(channels_[i], frames + i, channels, count);
   }
 
   void Reserved() override {}
   void Release() override { delete this; }
 
  private:
+  /// What has passed so far, below each of the frequencies.
+  struct Channel {
+    double Bass = 0, Middle = 0;
+  };
+
+  float Analyse(Channel& channel, const float* values, int stride, std::int32_t count) const {
+    double bass = 0, middle = 0, treble = 0;
+    for (std::ptrdiff_t i = 0; i < count; ++i) {
+      const double input = values[i * stride];
+      channel.Bass += (input - channel.Bass) * bassStep_;
+      channel.Middle += (input - channel.Middle) * middleStep_;
+      bass += channel.Bass * channel.Bass;
+      middle += (channel.Middle - channel.Bass) * (channel.Middle - channel.Bass);
+      treble += (input - channel.Middle) * (input - channel.Middle);
+    }
+    const double all = bass + middle + treble;
+    return all > 0 ? static_cast<float>((middle / 2 + treble) / all) : 0;
+  }
+
   double bassStep_ = 0, middleStep_ = 0;
-  double bass_ = 0, middle_ = 0;  // what has passed so far, below each of the frequencies
+  std::array<Channel, 2> channels_;
 };
 
 }  // namespace

@@ -64,7 +64,7 @@ TWAVSample::TWAVSample(TWAVSample&& other) noexcept
       frames_(std::exchange(other.frames_, {})),
       rate_(other.rate_),
       baseRate_(other.baseRate_),
-      mipMaps_(std::exchange(other.mipMaps_, {})),
+      caches_(std::exchange(other.caches_, {})),
       streaming_(std::move(other.streaming_)) {}
 
 TWAVSample& TWAVSample::operator=(TWAVSample other) noexcept {
@@ -105,7 +105,7 @@ void TWAVSample::SetLength(std::int64_t frames) {
 
 void TWAVSample::TakeFrames(TWAVSample& source) {
   streaming_ = std::move(source.streaming_);
-  mipMaps_ = std::exchange(source.mipMaps_, {});
+  caches_ = std::exchange(source.caches_, {});
   frames_ = std::exchange(source.frames_, {});
 }
 
@@ -154,7 +154,7 @@ void TWAVSample::ResizeAt(std::int64_t at, std::int64_t count) {
     memory.insert(place, static_cast<std::size_t>(count * FrameSize()), std::byte());
   }
   frames_.Length += count;
-  if (!appended) mipMaps_.clear();
+  if (!appended) caches_ = {};
   MoveRegions(at, count);
 }
 
@@ -173,7 +173,7 @@ void TWAVSample::SilenceRange(std::int64_t first, std::int64_t last) {
 
 std::span<std::byte> TWAVSample::EditFrames() {
   MakeResident();
-  mipMaps_.clear();
+  caches_ = {};
   return frames_.Memory;
 }
 

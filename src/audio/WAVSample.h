@@ -19,6 +19,7 @@ namespace meshlo {
 class TMappedFile;
 class TStream;
 class TWAVStreaming;
+class TWaveColours;
 
 enum TSampleFormat : std::uint8_t {
   sfInt16,  // -32768 to 32767 stand for -1 to 1
@@ -196,7 +197,7 @@ class TWAVSample : public TSampleInfo {
   void Invert(std::int64_t first, std::int64_t last);
   void SwapChannels(std::int64_t first, std::int64_t last);
 
-  // --- Peaks for drawing (WavePeaks.cpp). Main thread.
+  // --- Peaks and colours for drawing (WavePeaks.cpp, WaveColours.cpp). Main thread.
 
   /// The peaks of all blocks of so many frames, of one channel or (-1) of all. Kept until the frames change.
   const TWAVMipMap& GetMipMap(std::int32_t blockFrames, int channel);
@@ -204,6 +205,8 @@ class TWAVSample : public TSampleInfo {
   /// taken as they are, also where they reach over the range's ends.
   void GetRangePeak(std::int64_t first, std::int64_t count, int channel, TWAVPeak& peak,
                     const TWAVMipMap* map = nullptr, bool wholeBlocks = false) const;
+  /// How the waveform is to be coloured there: from 0 for bass to 255 for treble.
+  std::uint8_t GetColour(std::int64_t frame, int channel);
 
  private:
   struct TFrames {
@@ -213,6 +216,11 @@ class TWAVSample : public TSampleInfo {
     std::vector<std::byte> Memory;
     std::shared_ptr<const TMappedFile> File;  // in place of the memory
     std::int64_t Offset = 0;
+  };
+
+  struct TCaches {
+    std::list<TWAVMipMap> MipMaps;  // in place, as callers hold them
+    std::shared_ptr<TWaveColours> Colours;
   };
 
   const std::byte* FirstFrame() const;
@@ -226,7 +234,7 @@ class TWAVSample : public TSampleInfo {
   TFrames frames_;
   double rate_ = 44100;
   double baseRate_ = 44100;
-  std::list<TWAVMipMap> mipMaps_;  // in place, as callers hold them
+  TCaches caches_;
   std::unique_ptr<TWAVStreaming> streaming_;
 };
 

@@ -81,10 +81,11 @@ TWAVPeak TWAVSample::BlockPeak(std::int64_t first, std::int64_t count, int chann
 }
 
 const TWAVMipMap& TWAVSample::GetMipMap(std::int32_t blockFrames, int channel) {
-  auto map = std::find_if(mipMaps_.begin(), mipMaps_.end(), [=](const TWAVMipMap& other) {
+  std::list<TWAVMipMap>& maps = caches_.MipMaps;
+  auto map = std::find_if(maps.begin(), maps.end(), [=](const TWAVMipMap& other) {
     return other.BlockFrames == blockFrames && other.Channel == channel;
   });
-  if (map == mipMaps_.end()) map = mipMaps_.insert(map, TWAVMipMap{blockFrames, channel, {}, {}});
+  if (map == maps.end()) map = maps.insert(map, TWAVMipMap{blockFrames, channel, {}, {}});
   if (map->CoveredLength == Length()) return *map;
 
   if (!IsResident()) BeginWaitCursor();  // the whole file will be read

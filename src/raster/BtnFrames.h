@@ -198,7 +198,7 @@ void ShrinkToFrameContent(TBtnFrameInfo& info);
 /// The straight part of the right side (vertical) or of the bottom side.
 void GetFrameInnerSpan(const TBtnFrameInfo& info, bool vertical, float& first, float& last);
 
-/// Paints a vector style, and leaves in info.Rect the room for caption and glyph. The others paint nothing.
+/// Paints a vector style, and leaves in info.Rect the room for caption and glyph: on split pads one half.
 void PaintVectorFrame(TBtnFrameInfo& info, TDIB& image);
 
 /// The classic borders, a pixel wide. The other styles draw nothing here.

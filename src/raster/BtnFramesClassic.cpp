@@ -196,7 +196,10 @@ class ClassicPainter {
 }  // namespace
 
 void DrawBtnFrame(TBtnFrameStyle style, TDIB& image, const TRect& rect, const ShadeBase& shade, bool pressed) {
-  ClassicPainter(image, rect, shade, pressed).Paint(style);
+  const TRect clip = image.ClipRect();
+  // The lines of a very small frame would reach beyond it.
+  if (image.IntersectClipRect(rect, ClipImage)) ClassicPainter(image, rect, shade, pressed).Paint(style);
+  image.SetClipRect(clip, ClipImage);
 }
 
 void DrawTriangleGlyph(TDIB& image, TPixel color, int flags, float x, float y, float size, float aspect, float extra,

@@ -2,8 +2,9 @@
 
 #include <array>
 
-#include "platform/abi/Translator.h"
-#include "settings/Translation.h"
+#include "platform/Registry.h"
+#include "platform/abi/PathManager.h"
+#include "settings/TranslationInstance.h"
 
 namespace meshlo {
 namespace {
@@ -12,20 +13,23 @@ namespace {
 constexpr std::int64_t PathManagerRequest = 71;
 constexpr std::int64_t TranslatorRequest = 86;
 
-String AskTranslator(ITranslator& host, StringView text) {
-  const std::string utf8 = ToUtf8(text);
-  if (utf8.size() == 1 || utf8.size() >= std::size_t(TranslatorBufferSize)) return String(text);
-  std::array<char, TranslatorBufferSize + 1> buffer{};
-  host.Translate(utf8.c_str(), buffer.data(), TranslatorBufferSize);
-  return ToUtf16(buffer.data());
+/// Where the host keeps its message catalogues; empty when it does not say.
+String GetLanguagesFolder(IPathManager* paths) {
+  std::array<char, PathBufferSize + 1> buffer{};
+  return paths && paths->GetPath(PathId::Languages, "", 0, 0, buffer.data()) ? ToUtf16(buffer.data()) : String();
+}
+
+/// The code of the language that the user chose.
+String ReadProgramLanguage() {
+  return TRegIniFile(u"Software\\Corvalis\\Shared").ReadString(u"Language", u"Program Language", u"en");
 }
 
 }  // namespace
 
-void SetupHostLanguage(const std::function<std::int64_t(std::int64_t)>& ask) {
-  ask(PathManagerRequest);  // hosts expect it first; catalogues of our own would be looked up through it
-  auto* const host = reinterpret_cast<ITranslator*>(ask(TranslatorRequest));
-  SetTranslator(host ? Translator([host](StringView text) { return AskTranslator(*host, text); }) : nullptr);
+void SetupLanguage(const std::function<std::int64_t(std::int64_t)>& ask) {
+  const String folder = GetLanguagesFolder(reinterpret_cast<IPathManager*>(ask(PathManagerRequest)));
+  DefaultInstance().UseLanguage(folder, ReadProgramLanguage());
+  DefaultInstance().SetHostTranslator(u"default", reinterpret_cast<ITranslator*>(ask(TranslatorRequest)));
 }
 
 }  // namespace meshlo

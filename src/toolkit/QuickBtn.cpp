@@ -21,6 +21,7 @@ void TCustomQuickBtn::Create(TComponent* owner) {
   SetDefaultValue(0);
   QuickFont();
   SetNoFlicker(true);
+  UpdateTransparency();
   ControlStyle &= ~(csClickEvents | csDoubleClicks);  // it tells itself what a click is
   SetBounds(0, 0, 32, 32);
 }
@@ -249,8 +250,9 @@ void TCustomQuickBtn::SetStyle(TBtnFrameStyle value) {
 }
 
 void TCustomQuickBtn::UpdateTransparency() {
-  const bool frameless = style_ == FS_Transparent || style_ == FS_VectorTransparent;
-  SetTransparent(frameless || autoCropped_ || (options_ & tbTransparent));
+  // Round corners, glyphs and translucent borders need something beneath them.
+  const bool fills = style_ >= FS_Quesk3D && style_ <= FS_QueskFlatOld && style_ != FS_QueskFlat;
+  SetTransparent(!fills || (options_ & (tbTransparent | tbBorder)));
 }
 
 void TCustomQuickBtn::SetBorderStyle(TQuickBorderStyle value) {

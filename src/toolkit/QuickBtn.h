@@ -5,6 +5,7 @@
 #include "raster/BtnFrames.h"
 #include "toolkit/BmpLists.h"
 #include "toolkit/CustomSelector.h"
+#include "toolkit/PopupAlign.h"
 
 namespace meshlo {
 
@@ -25,7 +26,7 @@ enum TTransBtnOption : TTransBtnOptions {
   tbAutoSize = 1u << 11,           // a bitmap button is as large as its glyph
   tbBorder = 1u << 12,
   tbFocusParent = 1u << 13,
-  tbTransparent = 1u << 14,
+  tbTransparent = 1u << 14,         // a bare glyph without a caption shrinks the button to its size
   tbOwnPopupProp = 1u << 15,        // the menu takes its colours
   tbFlatCornersOnPopup = 1u << 16,  // towards the menu, while that is open
   tbHiddenAnim = 1u << 17,          // fades although nobody sees it
@@ -53,8 +54,6 @@ enum TTransBtnOption2 : TTransBtnOptions2 {
   tbKeepStateOnPopup = 8,  // a menu does not press it
   tbRemoveEmptyMenus = 16,
 };
-
-enum TPopupAlign : std::uint8_t { Popup_Right, Popup_Bottom, Popup_Normal, Popup_Left, Popup_Top };
 
 /// What fades between the two states.
 enum TFXType : std::uint8_t { FX_None, FX_Blend, FX_Color, FX_HRasterBlend };
@@ -168,14 +167,13 @@ class TCustomQuickBtn : public TCustomSelector {
   virtual void PaintFace(const TRect& rect);
   /// Leaves in `rect` what the text takes.
   void PaintCaption(TRectD& rect, const TRect& glyph, TColor32 color);
-  TRect GetGlyphRect(const TRect& rect) const;
+  TRect GetGlyphRect(const TRect& rect);
   /// How far the content moves while the button is down.
   TPoint GetPressedOffset() const;
   TBtnFrameInfo GetFrameInfo(const TRect& rect);
   /// Shows the menu at an edge; returns when it has closed.
   void DoPopup(TPopupMenu* menu, TPopupAlign align);
-  void SetGlyphSize(int width, int height) { glyphSize_ = {width, height}; }
-  TPoint GlyphSize() const { return glyphSize_; }
+  virtual TPoint GlyphSize() { return glyphSize_; }
   void ReleaseGlyph();
 
  private:

@@ -92,8 +92,8 @@ TPoint TCustomQuickBtn::GetPressedOffset() const {
   return {IsClassic(style_) || style_ >= FS_DistinctArrow ? 1 : 0, (DispMetrics().LineWidth + 1) / 2};
 }
 
-TRect TCustomQuickBtn::GetGlyphRect(const TRect& r) const {
-  const auto [width, height] = glyphSize_;
+TRect TCustomQuickBtn::GetGlyphRect(const TRect& r) {
+  const auto [width, height] = GlyphSize();
   int left = r.Left + (r.Width() - width) / 2, top = r.Top + (r.Height() - height) / 2;
   switch (TextAlign) {
     case ttaTopLeft:

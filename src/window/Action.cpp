@@ -12,6 +12,14 @@ namespace meshlo {
 MESHLO_DEFINE_CLASS(TCustomAction)
 MESHLO_DEFINE_CLASS(TCustomActionList)
 
+std::span<const Property> TCustomAction::Published() {
+  static constexpr Property list[] = {
+      PublishedProperty<&TCustomAction::Caption, &TCustomAction::SetCaption>("Caption"),
+      PublishedProperty<&TCustomAction::Hint, &TCustomAction::SetHint>("Hint"),
+  };
+  return list;
+}
+
 void TCustomAction::Destroy() {
   SetActionList(nullptr);
   Super::Destroy();

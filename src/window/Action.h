@@ -28,6 +28,7 @@ class TCustomAction : public TComponent {
   bool DisableIfNoHandler = true;
   THelpType HelpType = htKeyword;
 
+  static std::span<const Property> Published();
   void Destroy() override;
   void SetParentComponent(TComponent* value) override;
   void AssignTo(TPersistent* target) override;

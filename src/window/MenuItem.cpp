@@ -40,10 +40,14 @@ CommandPool& Commands() {
 
 }  // namespace
 
+TMenuItem::Watch::Watch(TMenuItem* item) : Item(item), next_(first_), link_(&first_) {
+  if (next_) next_->link_ = &next_;
+  first_ = this;
+}
+
 TMenuItem::Watch::~Watch() {
-  Watch** link = &first_;
-  while (*link != this) link = &(*link)->next_;
-  *link = next_;
+  *link_ = next_;
+  if (next_) next_->link_ = link_;
 }
 
 std::span<const Property> TMenuItem::Published() {
@@ -353,10 +357,16 @@ bool TMenuItem::InternalRethinkLines(bool force) {
     item->visible_ = visible;
   };
   // Of the separators between two entries the last one stays, and none before the first or after the last entry.
+  // A title takes the place of a line before it, and needs none after it.
   TMenuItem* line = nullptr;
   bool entries = false;
   for (TMenuItem* item : items_) {
-    if (item->IsLine()) {
+    if (item->IsTitle()) {
+      if (!item->visible_) continue;
+      if (line) show(line, false);
+      line = nullptr;
+      entries = false;
+    } else if (item->IsLine()) {
       if (line) show(line, false);
       line = item;
     } else if (item->visible_) {

@@ -124,13 +124,15 @@ class TMenuItem : public TComponent {
 
   virtual void Click();
   virtual bool IsLine() const { return !caption_.empty() && caption_[0] == u'-'; }
+  /// A separator that shows a text: the heading of what follows.
+  virtual bool IsTitle() const { return false; }
   virtual bool IsEffectivelyVisible() const;
   virtual void InitiateAction();
   void InitiateActions();
   virtual void MenuChanged(bool rebuild);
   virtual void VerifyGroupIndex(int position, std::uint8_t value);
 
-  /// Hides separators at the ends and doubled ones.
+  /// Hides separators at the ends and doubled ones, but no titles.
   void RethinkLines();
   /// As the menu's and item's settings say; both answer whether anything changed.
   bool InternalRethinkLines(bool force);
@@ -140,10 +142,10 @@ class TMenuItem : public TComponent {
   virtual BridgeHandle GetHandle();
   virtual void RebuildHandle();
 
-  /// A reference that becomes empty when the item is freed. Lives on the stack.
+  /// A reference that becomes empty when the item is freed.
   class Watch {
    public:
-    explicit Watch(TMenuItem* item) : Item(item), next_(first_) { first_ = this; }
+    explicit Watch(TMenuItem* item = nullptr);
     ~Watch();
     Watch(const Watch&) = delete;
     Watch& operator=(const Watch&) = delete;
@@ -154,6 +156,7 @@ class TMenuItem : public TComponent {
     friend class TMenuItem;
     static Watch* first_;
     Watch* next_;
+    Watch** link_;  // what points to this one
   };
 
  private:

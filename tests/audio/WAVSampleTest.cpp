@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <limits>
+#include <numbers>
 
 #include "audio/Samples.h"
 #include "platform/MappedFile.h"
@@ -287,6 +288,27 @@ TEST_F(WAVSample, FindsPeaks) {
   EXPECT_EQ(&sample.GetMipMap(256, 1), &map);
   sample.SetValue(0, 1, 1);
   EXPECT_EQ(sample.GetMipMap(256, 1).Maxs[0], 16383);
+}
+
+TEST_F(WAVSample, ColoursBassAndTreble) {
+  // From bass to treble on the left, and back on the right.
+  constexpr int half = 22050;
+  TWAVSample sample(2, sfInt16, half);
+  const auto sing = [&sample](int frame, int channel, double hertz) {
+    sample.SetValue(frame, channel, static_cast<float>(0.5 * std::sin(2 * std::numbers::pi * hertz * frame / 44100)));
+  };
+  for (int i = 0; i < half; ++i) sing(i, 0, 60);
+  for (int i = 0; i < half; ++i) sing(i, 1, 9000);
+  EXPECT_LT(sample.GetColour(0, 0), 100);
+  EXPECT_GT(sample.GetColour(half / 2, 1), 200);
+  EXPECT_NEAR(sample.GetColour(half / 2, -1), (sample.GetColour(half / 2, 0) + sample.GetColour(half / 2, 1)) / 2, 1);
+
+  sample.ResizeAt(half, half);
+  EXPECT_EQ(sample.GetColour(2 * half - 1, 1), 0) << "silence";
+  for (int i = half; i < 2 * half; ++i) sing(i, 0, 9000);
+  EXPECT_LT(sample.GetColour(half / 2, 0), 100);
+  EXPECT_GT(sample.GetColour(2 * half - 1, 0), 200);
+  EXPECT_EQ(TWAVSample().GetColour(0, -1), 0);
 }
 
 TEST_F(WAVSample, PlaysFromItsFile) {

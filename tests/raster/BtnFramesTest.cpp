@@ -120,6 +120,103 @@ class DIBVector : public testing::Test {
 
 }  // namespace
 
+TEST_F(DIBVector, FramesLeaveRoomForWhatTheyHold) {
+  struct Case {
+    TBtnFrameStyle Style;
+    TQuickBorderStyleEx Border;
+    float Down;
+    float Room;  // on each side
+    bool Paints;
+  };
+  for (const Case& c :
+       {Case{FS_Sober, bsxSingle, 0, 1, true}, Case{FS_Sober, bsxDouble, 0, 2, true}, Case{FS_Sober, 0, 0, 0, true},
+        Case{FS_SoberOutline, 0, 1, 0, false}, Case{FS_SoberOutlineFill, bsxSingle, 0, 0, false},
+        Case{FS_SoberOutlineFill, bsxSingle, 1, 0, true}, Case{FS_SoberPlainFadeIn, bsxSingle, 0, 0, false},
+        Case{FS_Plain, bsxSingle, 0, 1, true}}) {
+    TBtnFrameInfo info = Frame(BC_Square);
+    info.Color = 0x808080;
+    info.BackColor = 0xFFFFFF;
+    info.Style = c.Style;
+    info.BorderEx = c.Border;
+    info.DownAmount = c.Down;
+    image_->FillRectAlpha(image_->BoundsRect(), 0, 256);
+    PaintVectorFrame(info, *image_);
+    EXPECT_NEAR(info.Rect.Left, c.Room, 1e-3) << int(c.Style);
+    EXPECT_NEAR(info.Rect.Right, 40 - c.Room, 1e-3) << int(c.Style);
+    EXPECT_EQ(Alpha(1, 10) != 0, c.Paints) << int(c.Style);
+    EXPECT_EQ(Alpha(41, 10), 0) << int(c.Style);
+  }
+}
+
+TEST_F(DIBVector, FrameShadesGoWithTheBrightnessOfTheFace) {
+  const auto paint = [&](TColor32 color, float down) {
+    TBtnFrameInfo info = Frame(BC_Square);
+    info.Color = color;
+    info.Style = FS_Sober;
+    info.DownAmount = down;
+    PaintVectorFrame(info, *image_);
+  };
+  paint(0, 0);
+  for (int y = 0; y < 20; ++y) EXPECT_EQ(image_->GetPixel(20, y), 0xFF000000) << y;
+  paint(0x808080, 0);
+  EXPECT_GT(image_->GetPixel(20, 3), image_->GetPixel(20, 16)) << "light from above";
+  const TPixel released = image_->GetPixel(20, 3);
+  paint(0x808080, 1);
+  EXPECT_LT(image_->GetPixel(20, 3), released);
+}
+
+TEST_F(DIBVector, ArrowsPointWhereTheirAngleSays) {
+  struct Case {
+    double Angle;
+    int X, Y;  // where the tip is
+  };
+  constexpr double quarter = M_PI / 2;
+  for (const Case& c :
+       {Case{0, 1, 0}, Case{quarter, 0, -1}, Case{2 * quarter, -1, 0}, Case{-quarter, 0, 1}, Case{3 * quarter, 0, 1}}) {
+    image_->FillRectAlpha(image_->BoundsRect(), 0, 256);
+    DrawTriangleGlyph(*image_, 0xFF00FF00, TriangleExactSize, 30, 20, 20, 1, 0, float(c.Angle));
+    const auto alphaAt = [&](int along, int across) {
+      return Alpha(30 + along * c.X + across * c.Y, 20 + along * c.Y + across * c.X);
+    };
+    EXPECT_EQ(image_->GetPixel(30, 20), 0xFF00FF00);
+    EXPECT_GT(alphaAt(3, 0), 0) << c.Angle;
+    EXPECT_EQ(alphaAt(3, 5), 0) << c.Angle;
+    EXPECT_GT(alphaAt(-4, 6), 0) << c.Angle;
+    EXPECT_GT(alphaAt(-4, -6), 0) << c.Angle;
+    EXPECT_EQ(alphaAt(-7, 0), 0) << c.Angle;
+  }
+}
+
+TEST(BtnFrames, ClassicFramesStayInside) {
+  ShadeBase shade;
+  ShadeBaseInit(shade, 0x808080, 86);
+  for (int style = FS_Bitmap; style <= FS_Sober; ++style) {
+    for (const TPoint size : {TPoint{1, 1}, TPoint{2, 5}, TPoint{5, 2}, TPoint{8, 8}}) {
+      for (const bool pressed : {false, true}) {
+        const Owned<TDIB> image = TDIB::CreateDIB(12, 12);
+        DrawBtnFrame(static_cast<TBtnFrameStyle>(style), *image, {2, 2, 2 + size.X, 2 + size.Y}, shade, pressed);
+        int outside = 0;
+        for (int y = 0; y < 12; ++y) {
+          for (int x = 0; x < 12; ++x) {
+            const bool inside = TRect{2, 2, 2 + size.X, 2 + size.Y}.Contains({x, y});
+            outside += !inside && image->GetPixel(x, y) != 0;
+          }
+        }
+        EXPECT_EQ(outside, 0) << style << ", " << size.X << " x " << size.Y;
+        const bool empty = style <= FS_Transparent || style == FS_QueskFlat || style >= FS_VectorTransparent;
+        EXPECT_TRUE(size.X < 8 || (image->GetPixel(6, 6) == 0) == empty) << style;
+      }
+    }
+  }
+  const Owned<TDIB> image = TDIB::CreateDIB(8, 8);
+  DrawBtnFrame(FS_Raised, *image, image->BoundsRect(), shade, false);
+  EXPECT_EQ(image->GetPixel(0, 4), SwapRedBlueOpaque(shade.Light));
+  EXPECT_EQ(image->GetPixel(7, 4), SwapRedBlueOpaque(shade.Dark));
+  EXPECT_EQ(image->GetPixel(4, 4), 0xFF808080);
+  DrawBtnFrame(FS_Raised, *image, image->BoundsRect(), shade, true);
+  EXPECT_EQ(image->GetPixel(0, 4), SwapRedBlueOpaque(shade.Dark));
+}
+
 TEST_F(DIBVector, DrawsAndHitsShapedFrames) {
   const TBtnFrameInfo pill = Frame(BC_Rounded_Full);
   EXPECT_TRUE(FrameShapeHitTest(pill, *image_, 20, 1));

@@ -4,6 +4,7 @@
 #include "platform/VectorLibrary.h"
 #include "raster/Raster.h"
 #include "support/WindowFixture.h"
+#include "toolkit/QuickMenuProp.h"
 #include "toolkit/QuickWinControl.h"
 
 namespace meshlo::testing {
@@ -16,6 +17,7 @@ class ToolkitTest : public WindowTest {
     ASSERT_TRUE(BindVectorEngineFactory());
     WindowTest::SetUp();
     ASSERT_TRUE(StartRaster());
+    InitQuickMenus();
     Form = ShowForm({100, 100, 300, 200});
     Host = New<TQuickWinControl>(Form);
     SetPaintHost(Host, true);
@@ -25,6 +27,7 @@ class ToolkitTest : public WindowTest {
   }
   void TearDown() override {
     FreeAndNil(Form);
+    DoneQuickMenus();
     EndRaster();
     WindowTest::TearDown();
   }

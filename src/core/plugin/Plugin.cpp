@@ -33,6 +33,6 @@ MESHLO_EXPORT void SetExternalAppHandle(void* application) {
 /// A new instance, nullptr when the library could not start.
 MESHLO_EXPORT meshlo::TVanticPlug* CreatePlugInstance(meshlo::TVanticPlugHost* host, std::int64_t tag) {
   if (!host || !meshlo::UnitsRunning()) return nullptr;
-  meshlo::SetupHostLanguage([=](std::int64_t request) { return host->HandleMessage(tag, request, 0, 0); });
+  meshlo::SetupLanguage([=](std::int64_t request) { return host->HandleMessage(tag, request, 0, 0); });
   return new meshlo::TTestPlug(*host, tag);
 }

@@ -11,6 +11,7 @@
 #include "platform/VectorLibrary.h"
 #include "raster/Raster.h"
 #include "runtime/Units.h"
+#include "toolkit/QuickMenuProp.h"
 #include "window/Framework.h"
 
 namespace meshlo {
@@ -33,6 +34,7 @@ constexpr Unit Table[] = {
     // Windows: mouse, screen, application; then what draws into them.
     {"window framework", StartWindowFramework, EndWindowFramework},
     {"raster graphics", StartRaster, EndRaster},
+    {"menus", [] { return InitQuickMenus(), true; }, DoneQuickMenus},
 
     // Audio kernels and tables.
     {"wave tables", [] { return InitWaveTables(), true; }},

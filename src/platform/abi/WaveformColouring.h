@@ -8,7 +8,8 @@ namespace meshlo {
 class IWaveformColouring {
  public:
   virtual void Prepare(float rate) = 0;
-  /// Leaves two values from 0 to 1 in `output`: where the sound lies between bass and treble, and how loud it is.
+  /// Leaves in `output`, for each channel, where its sound lies between bass (0) and treble (1). Always writes two
+  /// values, and may write as many as it reads.
   virtual void Analyse(const float* frames, float* output, std::int32_t count, bool mono) = 0;
   virtual void Initialise(float rate) = 0;
   virtual void Reset() = 0;

@@ -1,0 +1,28 @@
+#include "audio/OggReader.h"
+
+#include "audio/WAVSample.h"
+#include "platform/OggLibrary.h"
+
+namespace meshlo {
+
+static_assert(int{lrUnsupported} == OggWrongChannels && int{lrDamaged} == OggFailed &&
+              int{lrNoDecoder} == OggNoLibrary);
+
+TLoadResult LoadOggSample(TWAVSample& sample, StringView fileName) {
+  sample.Clear();
+  const std::int32_t result = LoadOggFile(fileName, 0, [&](const OggSound& sound) -> std::int32_t {
+    if (sound.Channels < 1 || sound.Channels > 2 || sound.SampleRate < 1) return OggWrongChannels;
+    sample.SetFormat(sound.Channels, sfFloat);
+    sample.SetLength(sound.Frames);
+    sample.SetSampleRate(sound.SampleRate);
+    for (int channel = 0; channel < sound.Channels; ++channel)
+      sample.WriteChannel(channel, 0, sound.Frames, sound.Samples[channel]);
+    sample.Name = sound.Title;
+    sample.Comment = sound.Comment;
+    sample.FileName = fileName;
+    return OggLoaded;
+  });
+  return static_cast<TLoadResult>(result);
+}
+
+}  // namespace meshlo

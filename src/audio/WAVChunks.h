@@ -1,0 +1,34 @@
+#pragma once
+
+#include <cstdint>
+
+namespace meshlo {
+
+// What the reader and the writer of WAV files both know of them.
+
+/// The first character stands in the lowest byte, as in the file.
+constexpr std::uint32_t ChunkId(const char (&text)[5]) {
+  std::uint32_t id = 0;
+  for (int i = 3; i >= 0; --i) id = id << 8 | static_cast<unsigned char>(text[i]);
+  return id;
+}
+
+constexpr std::uint16_t WaveInteger = 1, WaveFloat = 3, WaveExtensible = 0xFFFE;
+/// A size that is too large for its field; the chunk "ds64" has it.
+constexpr std::uint32_t SizeElsewhere = 0xFFFFFFFF;
+
+/// By TRegionKind.
+constexpr std::uint32_t RegionPurposes[] = {ChunkId("loop"), ChunkId("rgn "), ChunkId("beat"), ChunkId("dwnb"),
+                                            ChunkId("trak"), ChunkId("indx"), ChunkId("wtsc"), ChunkId("none")};
+
+// Flags of the chunk "acid".
+constexpr std::uint32_t AcidOneShot = 1, AcidStretch = 4, AcidOther = 16;
+
+// A list of slices ("strc") has a header of seven numbers, then its entries.
+constexpr std::uint32_t SliceHeaderSize = 28, SliceEntrySize = 32;
+constexpr std::uint32_t SliceOfUser = 0, SliceFound = 2;
+
+constexpr std::uint32_t TriggerEntrySize = 24;
+constexpr std::uint8_t MidiNoteOn = 0x90;
+
+}  // namespace meshlo

@@ -1,0 +1,458 @@
+#include "audio/WAVReader.h"
+
+#include <array>
+#include <cmath>
+#include <new>
+#include <optional>
+#include <set>
+#include <unordered_map>
+
+#include "audio/OggReader.h"
+#include "audio/WAVChunks.h"
+#include "audio/WAVSample.h"
+#include "dsp/Kernels.h"
+#include "platform/BufferedFileStream.h"
+#include "platform/MappedFile.h"
+#include "platform/WideText.h"
+
+namespace meshlo {
+namespace {
+
+using Bytes = std::span<const std::byte>;
+
+/// Larger chunks are skipped, unless they hold the frames: nobody has that many regions.
+constexpr std::int64_t LargestInfo = 16 << 20;
+
+struct TFileFormat {
+  std::uint16_t Tag = 0;
+  std::uint16_t Channels = 0;
+  std::uint32_t Rate = 0;
+  std::uint16_t FrameSize = 0;
+  std::uint16_t Bits = 0;
+
+  bool Supported() const {
+    if (Channels < 1 || Channels > 2 || Rate == 0 || FrameSize != Channels * ((Bits + 7) / 8)) return false;
+    if (Tag == WaveFloat) return Bits == 32;
+    return Tag == WaveInteger && (Bits == 8 || Bits == 16 || Bits == 20 || Bits == 24 || Bits == 32);
+  }
+  bool IsAsInMemory() const { return Bits == 16 || Tag == WaveFloat; }
+};
+
+TFileFormat ReadFormat(Bytes data) {
+  ByteReader reader(data);
+  TFileFormat format;
+  format.Tag = reader.Get<std::uint16_t>();
+  format.Channels = reader.Get<std::uint16_t>();
+  format.Rate = reader.Get<std::uint32_t>();
+  reader.Skip(4);  // bytes per second
+  format.FrameSize = reader.Get<std::uint16_t>();
+  format.Bits = reader.Get<std::uint16_t>();
+  if (format.Tag == WaveExtensible) {
+    // An identifier that holds one of the other tags, and is the same for all of them but for that.
+    constexpr std::array<std::uint8_t, 14> family{0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
+    reader.Skip(8);
+    format.Tag = reader.Get<std::uint16_t>();
+    if (!std::ranges::equal(reader.Take(family.size()), std::as_bytes(std::span(family)))) format.Tag = 0;
+  }
+  return format;
+}
+
+/// The raw values stand at the end of the memory and become larger ones from its start on. `convert` gets them in the
+/// upper bytes of 32 bits.
+template <int Width, class T, class Convert>
+void Widen(std::span<std::byte> memory, Convert convert) {
+  constexpr std::size_t blockValues = 1024;
+  std::uint8_t block[blockValues * Width];
+  T* dest = reinterpret_cast<T*>(memory.data());
+  std::size_t count = memory.size() / sizeof(T);
+  for (const std::byte* source = memory.data() + memory.size() - count * Width; count > 0;) {
+    const std::size_t values = std::min(count, blockValues);
+    std::memcpy(block, source, values * Width);
+    for (std::size_t i = 0; i < values; ++i) {
+      std::uint32_t raw = 0;
+      for (int k = 0; k < Width; ++k) raw |= std::uint32_t{block[i * Width + k]} << 8 * (4 - Width + k);
+      dest[i] = convert(raw);
+    }
+    source += values * Width;
+    dest += values;
+    count -= values;
+  }
+}
+
+/// Some programs write floats of the range of 16 bits and call them integers. Integers taken for floats give themselves
+/// away: the small negative ones are no numbers or huge.
+bool AreFloatsOf16Bits(Bytes memory) {
+  constexpr float largest = 131072;
+  for (std::size_t at = 0; at < memory.size(); at += sizeof(float)) {
+    float value;
+    std::memcpy(&value, memory.data() + at, sizeof value);
+    if (!(std::abs(value) <= largest)) return false;
+  }
+  return true;
+}
+
+class Reader {
+ public:
+  /// `file`: of the stream, to be mapped on request; -1 for none.
+  Reader(TWAVSample& sample, TStream& stream, int file = -1) : sample_(sample), stream_(stream), file_(file) {}
+
+  TLoadResult Read(bool withFrames, bool withoutFrames) {
+    constexpr std::int64_t headerSize = 12;
+    const std::int64_t fileSize = stream_.Size();
+    if (fileSize < headerSize) return lrOtherFormat;
+    stream_.SetPosition(0);
+    const auto id = stream_.Get<std::uint32_t>();
+    const auto size = stream_.Get<std::uint32_t>();
+    if ((id != ChunkId("RIFF") && id != ChunkId("RF64")) || stream_.Get<std::uint32_t>() != ChunkId("WAVE"))
+      return lrOtherFormat;
+    // Who writes into a pipe cannot tell the sizes, and a recorder that was cut off never came back to fill them in.
+    const bool sized = id == ChunkId("RIFF") && size != 0 && size != SizeElsewhere;
+    const std::int64_t end = sized ? std::min(fileSize, std::int64_t{size} + 8) : fileSize;
+
+    TLoadResult result = withFrames ? lrOtherFormat : lrLoaded;
+    for (std::int64_t position = headerSize; position + 8 <= end;) {
+      stream_.SetPosition(position);
+      const auto chunk = stream_.Get<std::uint32_t>();
+      std::int64_t chunkSize = stream_.Get<std::uint32_t>();
+      position += 8;
+      if (chunk == ChunkId("data")) {
+        if (chunkSize == SizeElsewhere || (chunkSize == 0 && size == 0))
+          chunkSize = dataSize_ > 0 ? dataSize_ : end - position;
+        if (withoutFrames) chunkSize = 0;
+      }
+      chunkSize = std::min(chunkSize, end - position);
+      if (chunk != ChunkId("data")) {
+        if (chunkSize <= LargestInfo) ReadChunk(chunk, ReadBody(chunkSize));
+      } else if (withFrames && format_ && result == lrOtherFormat) {
+        if (!format_->Supported()) return lrUnsupported;
+        ReadFrames(position, chunkSize);
+        result = lrLoaded;
+      }
+      position += chunkSize;
+      position += position % 2;
+    }
+    Finish();
+    return result;
+  }
+
+ private:
+  std::vector<std::byte> ReadBody(std::int64_t size) {
+    std::vector<std::byte> body(static_cast<std::size_t>(size));
+    stream_.ReadBuffer(body.data(), size);
+    return body;
+  }
+
+  void ReadFrames(std::int64_t position, std::int64_t size) {
+    const TFileFormat& format = *format_;
+    const std::int64_t frames = size / format.FrameSize;
+    sample_.SetFormat(format.Channels, format.Bits <= 16 ? sfInt16 : sfFloat);
+    sample_.SetSampleRate(format.Rate);
+    if (format.IsAsInMemory() && sample_.Requests.StreamFromDisk && file_ >= 0 && position % (format.Bits / 8) == 0) {
+      auto file = std::make_shared<TMappedFile>(file_);
+      if (static_cast<std::int64_t>(file->Bytes().size()) < position + size) throw EReadError("The file was cut short");
+      sample_.MapFrames(std::move(file), position, frames);
+      return;
+    }
+    sample_.SetLength(frames);
+    const std::span<std::byte> memory = sample_.EditFrames();
+    const std::int64_t rawSize = frames * format.FrameSize;
+    stream_.SetPosition(position);
+    stream_.ReadBuffer(memory.data() + memory.size() - rawSize, rawSize);
+    Convert(memory);
+  }
+
+  void Convert(std::span<std::byte> memory) const {
+    const auto fromInteger = [](std::uint32_t raw) {
+      return static_cast<float>(static_cast<std::int32_t>(raw)) * 0x1p-31f;
+    };
+    if (format_->Tag == WaveFloat) {
+      constexpr std::size_t block = 1 << 20;  // no infinity may get into anyone's ears, or filters
+      for (std::size_t at = 0; at < memory.size(); at += block) {
+        const std::span<std::byte> values = memory.subspan(at, std::min(block, memory.size() - at));
+        ZeroNonFinite(reinterpret_cast<float*>(values.data()), static_cast<int>(values.size() / sizeof(float)));
+      }
+    } else if (format_->Bits == 8) {
+      Widen<1, std::int16_t>(memory, [](std::uint32_t raw) { return static_cast<std::int16_t>((raw >> 16) - 32768); });
+    } else if (format_->Bits == 20 || format_->Bits == 24) {
+      Widen<3, float>(memory, fromInteger);
+    } else if (format_->Bits == 32 && AreFloatsOf16Bits(memory)) {
+      Widen<4, float>(memory, [](std::uint32_t raw) { return std::bit_cast<float>(raw) / 32768; });
+    } else if (format_->Bits == 32) {
+      Widen<4, float>(memory, fromInteger);
+    }
+  }
+
+  void ReadChunk(std::uint32_t id, Bytes data) {
+    switch (id) {
+      case ChunkId("ds64"): {
+        ByteReader reader(data);
+        reader.Skip(8);
+        dataSize_ = reader.Get<std::int64_t>();
+        break;
+      }
+      case ChunkId("fmt "):
+        if (!format_) format_ = ReadFormat(data);
+        break;
+      case ChunkId("smpl"):
+        ReadSampler(data);
+        break;
+      case ChunkId("inst"):
+        ReadInstrument(data);
+        break;
+      case ChunkId("acid"):
+        if (acid_.empty()) acid_.assign(data.begin(), data.end());
+        break;
+      case ChunkId("strc"):
+        if (sample_.Requests.ReadSlices) slices_.assign(data.begin(), data.end());
+        break;
+      case ChunkId("cue "):
+        if (sample_.Requests.ReadRegions) ReadCues(data);
+        break;
+      case ChunkId("tlst"):
+        ReadTriggers(data);
+        break;
+      case ChunkId("LIST"):
+        ReadList(data);
+        break;
+    }
+  }
+
+  void ReadSampler(Bytes data) {
+    constexpr std::size_t shortest = 36, withLoop = 60;
+    if (data.size() < shortest) return;
+    ByteReader reader(data);
+    reader.Skip(12);
+    const auto note = reader.Get<std::uint32_t>();
+    sample_.RootNote = note <= 127 ? static_cast<std::int32_t>(note) : 60;
+    sample_.FineTune = reader.Get<std::uint32_t>() * 0x1p-32 * 100;
+    reader.Skip(8);
+    const auto loops = reader.Get<std::uint32_t>();
+    reader.Skip(4);
+    if (loops == 0 || data.size() < withLoop) return;
+    const auto cue = reader.Get<std::int32_t>();
+    const auto type = reader.Get<std::uint32_t>();
+    const auto start = reader.Get<std::int32_t>(), end = reader.Get<std::int32_t>();
+    if (start > end) return;
+    sample_.SetLoop(start, end);
+    sample_.Loop.CueID = cue;
+    sample_.LoopMode = type == 1 ? lmAlternating : lmForward;
+  }
+
+  void ReadInstrument(Bytes data) {
+    ByteReader reader(data);
+    const auto note = reader.Get<std::uint8_t>();
+    const auto cents = reader.Get<std::int8_t>();
+    reader.Skip(1);
+    std::uint8_t limits[4];
+    for (std::uint8_t& limit : limits) limit = std::min<std::uint8_t>(reader.Get<std::uint8_t>(), 127);
+    if (reader.Failed()) return;
+    if (sample_.FineTune == 0) {
+      sample_.RootNote = std::min<std::int32_t>(note, 127);
+      sample_.FineTune = cents;
+    }
+    sample_.LowNote = limits[0];
+    sample_.HighNote = limits[1];
+    sample_.LowVelocity = limits[2];
+    sample_.HighVelocity = limits[3];
+  }
+
+  void ReadCues(Bytes data) {
+    constexpr std::size_t cueSize = 24;
+    ByteReader reader(data);
+    const auto count = std::min<std::size_t>(reader.Get<std::uint32_t>(), reader.Remaining() / cueSize);
+    slices_.clear();
+    sample_.Regions.assign(count, {});
+    cues_.clear();
+    for (std::size_t i = 0; i < count; ++i) {
+      TWAVRegion& region = sample_.Regions[i];
+      region.CueID = reader.Get<std::int32_t>();
+      region.Start = reader.Get<std::int32_t>();
+      reader.Skip(cueSize - 8);
+      cues_.emplace(region.CueID, i);
+    }
+  }
+
+  TWAVRegion* FindRegion(std::int32_t cue) {
+    const auto found = cues_.find(cue);
+    return found == cues_.end() ? nullptr : &sample_.Regions[found->second];
+  }
+
+  void ReadTriggers(Bytes data) {
+    ByteReader reader(data);
+    reader.Skip(4);  // how many
+    while (reader.Remaining() >= TriggerEntrySize) {
+      const auto id = reader.Get<std::uint32_t>();
+      const auto index = reader.Get<std::uint32_t>();
+      const auto kind = reader.Get<std::uint32_t>();
+      reader.Skip(1);
+      const auto note = reader.Get<std::uint8_t>(), status = reader.Get<std::uint8_t>();
+      reader.Skip(1);
+      const auto end = reader.Get<std::uint32_t>();
+      reader.Skip(reader.Get<std::uint32_t>());
+      if (id != ChunkId("cue ") || kind != 1 || status != MidiNoteOn || end != 0) continue;
+      if (TWAVRegion* region = FindRegion(static_cast<std::int32_t>(index + 1)))
+        region->TriggerNote = std::min<std::int32_t>(note, 127);
+    }
+  }
+
+  void ReadList(Bytes data) {
+    ByteReader reader(data);
+    reader.Skip(4);  // its kind
+    while (reader.Remaining() >= 8) {
+      const auto id = reader.Get<std::uint32_t>();
+      const auto size = std::min<std::size_t>(reader.Get<std::uint32_t>(), reader.Remaining());
+      ReadListed(id, reader.Take(size));
+      if (size % 2 != 0) reader.Skip(1);
+    }
+  }
+
+  void ReadListed(std::uint32_t id, Bytes data) {
+    const auto text = [](Bytes bytes) {
+      return AnsiBufToString(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    };
+    if (id == ChunkId("INAM")) sample_.Name = text(data);
+    if (id == ChunkId("ICMT")) sample_.Comment = text(data);
+    ByteReader reader(data);
+    const auto cue = reader.Get<std::int32_t>();
+    if (reader.Failed()) return;
+    TWAVRegion* const region = FindRegion(cue);
+    if (id == ChunkId("labl") || id == ChunkId("note")) {
+      const auto place = id == ChunkId("labl") ? &TWAVRegion::Name : &TWAVRegion::Text;
+      const String content = text(data.subspan(4));
+      if (sample_.HasLoop() && sample_.Loop.CueID == cue) sample_.Loop.*place = content;
+      if (region) region->*place = content;
+    } else if (id == ChunkId("ltxt") && region) {
+      const auto length = reader.Get<std::uint32_t>();
+      const auto purpose = std::ranges::find(RegionPurposes, reader.Get<std::uint32_t>());
+      if (length > 0) region->End = region->Start + length - 1;
+      region->Kind = purpose == std::end(RegionPurposes) ? rkBeat : TRegionKind(purpose - RegionPurposes);
+    }
+  }
+
+  /// What depends on other chunks, wherever in the file they stand.
+  void Finish() {
+    if (!acid_.empty() && sample_.Tempo == 0) ReadTempo();
+    if (!(sample_.Tempo > 0 && std::isfinite(sample_.Tempo))) {
+      sample_.Tempo = 0;
+      sample_.IsLoop = false;
+    }
+    if (!slices_.empty()) ReadSlices();
+    sample_.Validate(TWAVSample::vaNoDuplicates);
+  }
+
+  void ReadTempo() {
+    ByteReader reader(acid_);
+    const auto flags = reader.Get<std::uint32_t>();
+    reader.Skip(8);
+    const auto beats = reader.Get<std::uint32_t>();
+    reader.Skip(4);
+    const auto tempo = reader.Get<float>();
+    if (reader.Failed()) return;
+    if (flags & (AcidOneShot | AcidStretch | AcidOther)) {
+      sample_.Tempo = tempo;
+    } else {
+      sample_.SetBeats(beats);
+    }
+    sample_.IsLoop = !(flags & AcidOneShot);
+  }
+
+  void ReadSlices() {
+    ByteReader reader(slices_);
+    std::uint32_t header[SliceHeaderSize / 4];
+    for (std::uint32_t& field : header) field = reader.Get<std::uint32_t>();
+    const auto [headerSize, entryCount, unknown1, unknown2, unknown3, sensitivity, division] = header;
+    if (reader.Failed() || headerSize < SliceHeaderSize) return;
+    reader.Skip(headerSize - SliceHeaderSize);
+
+    constexpr float thresholds[] = {100000, 100, 50, 25, 12, 6, 3, 2.5f};
+    const float threshold =
+        sensitivity < std::size(thresholds) ? thresholds[sensitivity] : 2.1f - static_cast<float>(sensitivity) / 100;
+    std::vector<std::int64_t> found;
+    const auto count = std::min<std::size_t>(entryCount, reader.Remaining() / SliceEntrySize);
+    for (std::size_t i = 0; i < count; ++i) {
+      const auto type = reader.Get<std::uint32_t>();
+      reader.Skip(4);
+      const std::int64_t position = reader.Get<std::int32_t>();
+      reader.Skip(12);
+      const auto strength = reader.Get<float>();
+      reader.Skip(4);
+      if (type == SliceOfUser) AddSlice(position);
+      if (type == SliceFound && strength > threshold) found.push_back(position);
+    }
+    for (const std::int64_t position : found) AddSlice(position);
+
+    // A grid of whole notes, or of their halves, quarters ...
+    if (sample_.Tempo > 0) {
+      const double step =
+          std::ldexp(4 * 60 * sample_.SampleRate() / sample_.Tempo, -static_cast<int>(std::min(division, 64u)));
+      for (double position = 0; step >= SliceGap() && position < static_cast<double>(sample_.Length());
+           position += step)
+        AddSlice(sample_.FindZeroCrossing(std::llrint(position)));
+    }
+    sample_.Regions.clear();
+    for (const std::int64_t position : slicePositions_) {
+      TWAVRegion& region = sample_.Regions.emplace_back();
+      region.Start = position;
+    }
+  }
+
+  double SliceGap() const { return std::max(std::nearbyint(sample_.MsToFrames(10)), 1.0); }
+
+  void AddSlice(std::int64_t position) {
+    const auto gap = static_cast<std::int64_t>(SliceGap());
+    const auto near = slicePositions_.upper_bound(position - gap);
+    if (near == slicePositions_.end() || *near >= position + gap) slicePositions_.insert(position);
+  }
+
+  TWAVSample& sample_;
+  TStream& stream_;
+  const int file_;
+  std::int64_t dataSize_ = 0;  // from "ds64"
+  std::optional<TFileFormat> format_;
+  std::unordered_map<std::int32_t, std::size_t> cues_;  // the regions' indices
+  std::vector<std::byte> acid_, slices_;
+  std::set<std::int64_t> slicePositions_;
+};
+
+}  // namespace
+
+TLoadResult LoadWAVStream(TWAVSample& sample, TStream& stream, int file) {
+  sample.Clear();
+  TLoadResult result;
+  try {
+    result = Reader(sample, stream, file).Read(true, false);
+  } catch (const std::bad_alloc&) {
+    result = lrOutOfMemory;
+  } catch (const std::exception&) {
+    result = lrDamaged;
+  }
+  if (result != lrLoaded) sample.Clear();
+  return result;
+}
+
+TLoadResult LoadWAVFile(TWAVSample& sample, StringView fileName) {
+  try {
+    TBufferedFileStream file(fileName, FileMode::Read);
+    TLoadResult result = LoadWAVStream(sample, file, file.Handle());
+    if (result == lrUnsupported) {
+      // Such files may hold what the Ogg library decodes.
+      result = LoadOggSample(sample, fileName);
+      if (result == lrLoaded) ReadWAVInfo(sample, file);
+    }
+    sample.FileName = fileName;
+    return result;
+  } catch (const EFileOpenError&) {
+    sample.Clear();
+    return lrNoFile;
+  }
+}
+
+TLoadResult ReadWAVInfo(TWAVSample& sample, TStream& stream, bool withoutFrames) {
+  try {
+    return Reader(sample, stream).Read(false, withoutFrames);
+  } catch (const EReadError&) {
+    return lrDamaged;
+  }
+}
+
+}  // namespace meshlo

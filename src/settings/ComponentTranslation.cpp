@@ -1,0 +1,91 @@
+#include <algorithm>
+#include <unordered_set>
+
+#include "platform/StringList.h"
+#include "settings/TranslationInstance.h"
+
+namespace meshlo {
+namespace {
+
+using Translator = FunctionRef<String(StringView)>;
+using IgnoredProperties = std::vector<std::pair<const Class*, std::string_view>>;
+
+class Walk {
+ public:
+  Walk(Translator translate, const IgnoredProperties& ignored) : translate_(translate), ignored_(ignored) {}
+
+  void Visit(TObject* object) {
+    if (!object || !object->Is(TPersistent::Info) || !seen_.insert(object).second || HasAction(*object)) return;
+    std::vector<TObject*> parts;
+    ForEachProperty(object->ClassType(), [&](const Property& property) {
+      if (IsIgnored(*object, property)) return;
+      if (TObject* part = TranslateProperty(*object, property)) parts.push_back(part);
+    });
+    for (TObject* part : parts) VisitUnmarked(part);
+    if (auto* lines = dynamic_cast<TStringList*>(object)) TranslateLines(*lines);
+    if (auto* component = dynamic_cast<TComponent*>(object)) {
+      for (std::size_t i = 0; i < component->Components().size(); ++i) VisitUnmarked(component->Components()[i]);
+    }
+  }
+
+ private:
+  void VisitUnmarked(TObject* object) {
+    const auto* component = dynamic_cast<TComponent*>(object);
+    if (!component || !component->FindComponent(u"TranslationMarker")) Visit(object);
+  }
+
+  static bool HasAction(TObject& object) {
+    const Property* action = FindProperty(object.ClassType(), "Action");
+    if (!action) return false;
+    const PropertyValue value = action->Get(object);
+    const auto* held = std::get_if<TObject*>(&value);
+    return held && *held;
+  }
+
+  bool IsIgnored(const TObject& object, const Property& property) const {
+    return std::ranges::any_of(ignored_, [&](const auto& ignored) {
+      return object.Is(*ignored.first) && FindProperty(object.ClassType(), ignored.second) == &property;
+    });
+  }
+
+  /// Answers the object that a property refers to.
+  TObject* TranslateProperty(TObject& object, const Property& property) {
+    try {
+      const PropertyValue value = property.Get(object);
+      if (const auto* part = std::get_if<TObject*>(&value)) return *part;
+      const auto* text = std::get_if<String>(&value);
+      if (!text || text->empty() || !property.Set) return nullptr;
+      if (const String translation = translate_(*text); translation != *text) property.Set(object, translation);
+    } catch (...) {
+      const String name = ToUtf16(property.Name);
+      throw ETranslationComponent(u"Property cannot be translated.\nAdd IgnoreClassProperty(" +
+                                  ToUtf16(object.ClassName()) + u",'" + name +
+                                  u"') to your source code or use\nIgnoreProperty (self,'." + name +
+                                  u"') to prevent this message.\nReason: " + CurrentExceptionMessage());
+    }
+    return nullptr;
+  }
+
+  void TranslateLines(TStringList& lines) {
+    const StringListUpdate update(lines);
+    const bool sorted = lines.Sorted();
+    lines.SetSorted(false);  // its lines could not be replaced
+    for (int i = 0; i < lines.Count(); ++i) {
+      if (const String translation = translate_(lines[i]); translation != lines[i]) lines.Put(i, translation);
+    }
+    lines.SetSorted(sorted);
+  }
+
+  const Translator translate_;
+  const IgnoredProperties& ignored_;
+  std::unordered_set<const TObject*> seen_;
+};
+
+}  // namespace
+
+void TTranslationInstance::TranslateComponent(TComponent& component, StringView domain) {
+  const auto translate = [&](StringView text) { return dgettext(domain, text); };
+  Walk(translate, ignored_).Visit(&component);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,62 @@
+#include "settings/MoFile.h"
+
+#include <cstring>
+
+namespace meshlo {
+namespace {
+
+constexpr std::uint32_t Magic = 0x950412DE;
+constexpr std::size_t HeaderSize = 20;  // magic, revision, count, both tables
+constexpr std::size_t EntrySize = 8;    // length and offset of a text
+
+}  // namespace
+
+TMoFile::TMoFile(std::vector<std::byte> image) : image_(std::move(image)) {
+  if (image_.size() < HeaderSize) throw ETranslationIO("It is too short");
+  swapped_ = Number(0) == __builtin_bswap32(Magic);
+  if (Number(0) != Magic) throw ETranslationIO("It does not begin as one");
+  count_ = Number(8);
+  originals_ = Number(12);
+  translations_ = Number(16);
+  for (const std::uint32_t table : {originals_, translations_}) {
+    if (table + std::uint64_t{count_} * EntrySize > image_.size()) throw ETranslationIO("Its tables are cut off");
+  }
+}
+
+std::uint32_t TMoFile::Number(std::size_t offset) const {
+  std::uint32_t number;
+  std::memcpy(&number, image_.data() + offset, sizeof number);
+  return swapped_ ? __builtin_bswap32(number) : number;
+}
+
+std::string_view TMoFile::Text(std::uint32_t table, std::uint32_t index) const {
+  const std::size_t entry = table + std::size_t{index} * EntrySize;
+  const std::uint32_t length = Number(entry), offset = Number(entry + 4);
+  if (std::uint64_t{offset} + length > image_.size()) return {};
+  return {reinterpret_cast<const char*>(image_.data()) + offset, length};
+}
+
+std::optional<std::string_view> TMoFile::Find(std::string_view key) const {
+  std::uint32_t first = 0, last = count_;
+  while (first < last) {
+    const std::uint32_t middle = first + (last - first) / 2;
+    const int order = key.compare(Text(originals_, middle));
+    if (order == 0) return Text(translations_, middle);
+    if (order < 0) {
+      last = middle;
+    } else {
+      first = middle + 1;
+    }
+  }
+  return {};
+}
+
+String TMoFile::HeaderField(StringView name) const {
+  const String start = String(name) + u": ";
+  for (const String& line : Split(ToUtf16(Find({}).value_or("")), u'\n')) {
+    if (StartsWithText(line, start)) return Trim(StringView(line).substr(start.size()));
+  }
+  return {};
+}
+
+}  // namespace meshlo

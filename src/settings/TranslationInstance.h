@@ -1,0 +1,67 @@
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "platform/abi/Translator.h"
+#include "runtime/Component.h"
+#include "settings/MoFile.h"
+#include "settings/Setting.h"
+
+namespace meshlo {
+
+MESHLO_EXCEPTION(ETranslationComponent, ETranslation);
+
+/// Translates into one language. Texts belong to a domain, usually "default": the host answers for it, or a message
+/// catalogue, "FOLDER/LANGUAGE/LC_MESSAGES/DOMAIN.moe". A text without a translation comes back as it is, but its lines
+/// always end in CR LF. Lookups may come from any thread; they are called what the gettext tools look for in sources.
+class TTranslationInstance {
+ public:
+  /// A library that can have catalogues appended to it.
+  explicit TTranslationInstance(StringView libraryFile) : libraryFile_(libraryFile) { UseLanguage({}, {}); }
+
+  /// An empty language is that of the system; what follows a dot in the code does not count.
+  void UseLanguage(StringView folder, StringView language);
+  String Language() const;
+  /// Asked in place of the domain's catalogue, from any thread; nullptr for none.
+  void SetHostTranslator(StringView domain, ITranslator* translator);
+
+  String gettext(StringView text) { return dgettext(u"default", text); }
+  String dgettext(StringView domain, StringView text);
+  /// The form that stands with the count.
+  String ngettext(StringView singular, StringView plural, int count) {
+    return dngettext(u"default", singular, plural, count);
+  }
+  String dngettext(StringView domain, StringView singular, StringView plural, int count);
+
+  // Main thread
+  /// Translates the published texts of a form or data module and of all that it owns or refers to, each object once. A
+  /// control or menu item with an action is left to the action, and a component that owns one named "TranslationMarker"
+  /// stays as it is. Raises ETranslationComponent when a text cannot be set.
+  void TranslateComponent(TComponent& component, StringView domain = u"default");
+  /// Leaves this property of the class, and of those derived from it, as it is.
+  void IgnoreClassProperty(const Class& type, std::string_view property) { ignored_.emplace_back(&type, property); }
+
+ private:
+  struct Domain {
+    ITranslator* HostTranslator = nullptr;
+    bool Opened = false;  // or tried to
+    std::shared_ptr<const TMoFile> Catalogue;
+  };
+
+  std::string Translate(StringView domain, const std::string& text);
+  std::shared_ptr<const TMoFile> OpenCatalogue(StringView domain) const;
+
+  const String libraryFile_;
+  std::vector<std::pair<const Class*, std::string_view>> ignored_{{&TComponent::Info, "Name"}};
+
+  mutable std::mutex mutex_;  // guards the rest
+  String folder_, language_;
+  std::map<String, Domain, TSetting::NameOrder> domains_{{true}};
+};
+
+/// The one that all texts of the program pass through.
+TTranslationInstance& DefaultInstance();
+
+}  // namespace meshlo

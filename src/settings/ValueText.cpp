@@ -1,0 +1,49 @@
+#include "settings/ValueText.h"
+
+#include <algorithm>
+
+namespace meshlo {
+namespace {
+
+constexpr std::size_t LongestText = 63;
+
+bool IsTyped(StringView text) { return !text.empty() && text.size() <= LongestText; }
+
+/// A translation may leave a word empty; that one never occurs.
+std::size_t FindWord(StringView text, StringView word) {
+  return word.empty() ? StringView::npos : FindText(text, word);
+}
+
+double NumberIn(StringView text, double fallback) {
+  double number = fallback;
+  return ParseFloat(Trim(text), number) ? number : fallback;
+}
+
+double ShareOf(double number, int range, bool bipolar) {
+  if (range == 0) return bipolar ? 0.5 : 0;
+  return bipolar ? number / (2.0 * range) + 0.5 : number / range;
+}
+
+}  // namespace
+
+bool ParseRangedValueText(StringView text, int range, double& value, StringView unitWord, StringView centreWord,
+                          float min, float max) {
+  if (!IsTyped(text)) return false;
+  const std::size_t unit = FindWord(text, unitWord);
+  if (unit == StringView::npos && FindWord(text, centreWord) != StringView::npos) {
+    value = 0.5;
+  } else {
+    const double number = NumberIn(text.substr(0, unit), double(min));
+    value = ShareOf(std::clamp(number, double(min), double(max)), range, min < 0);
+  }
+  return true;
+}
+
+bool ParsePercentText(StringView text, int range, bool bipolar, double& value) {
+  if (!IsTyped(text)) return false;
+  const double number = NumberIn(text.substr(0, text.find(u'%')), 0);
+  value = ShareOf(std::clamp(number, bipolar ? -double(range) : 0.0, double(range)), range, bipolar);
+  return true;
+}
+
+}  // namespace meshlo

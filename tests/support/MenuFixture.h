@@ -1,0 +1,53 @@
+#pragma once
+
+#include <functional>
+
+#include "runtime/MainQueue.h"
+#include "support/ToolkitFixture.h"
+#include "toolkit/QuickPopupMenu.h"
+
+namespace meshlo::testing {
+
+/// Opens self-drawn menus and uses them.
+class MenuTest : public ToolkitTest {
+ protected:
+  void SetUp() override {
+    ToolkitTest::SetUp();
+    Menu = New<TQuickPopupMenu>(Form);
+  }
+
+  /// The menu runs a loop of its own: `use` is called inside it. What is open then is closed.
+  void Open(const std::function<void()>& use, TPoint at = {200, 150}, TMenuItem* item = nullptr) {
+    MainQueue::Queue([&] {
+      Settle();
+      use();
+      CloseActiveQuickMenu();
+    });
+    Menu->PopupEx(at.X, at.Y, nullptr, item);
+    Settle();  // the chosen item is clicked
+  }
+
+  TQuickMenuItem* AddItem(StringView caption, TMenuItem* parent = nullptr, const TNotifyEvent& onClick = {}) {
+    return InsertQuickMenuItem(parent ? parent : Menu->Items(), -1, String(caption), onClick);
+  }
+
+  TQuickPopupMenuWindow* Top() { return Menu->Windows().empty() ? nullptr : Menu->Windows().back(); }
+  /// Where an entry is shown on the screen.
+  TPoint PointOf(TQuickPopupMenuWindow* window, int index) {
+    const TRect rect = window->ItemRectOnScreen(index);
+    return {rect.Left + 20, (rect.Top + rect.Bottom) / 2};
+  }
+
+  /// All windows of the menu as they lie on the screen.
+  Owned<TDIB> Picture(const TRect& area, TPixel ground = 0xFF2B3036) {
+    auto image = TDIB::CreateDIB(area.Width(), area.Height());
+    image->FillRectAlpha(image->BoundsRect(), ground);
+    for (TQuickPopupMenuWindow* window : Menu->Windows())
+      PaintHostToDIB(window, *image, window->Left() - area.Left, window->Top() - area.Top);
+    return image;
+  }
+
+  TQuickPopupMenu* Menu = nullptr;
+};
+
+}  // namespace meshlo::testing

@@ -1,0 +1,84 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "support/MenuFixture.h"
+#include "support/Paths.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+class MenuPictures : public MenuTest, public ::testing::WithParamInterface<float> {
+ protected:
+  void SetUp() override {
+    MenuTest::SetUp();
+    MenuDispMetrics->SetSinglePPI(static_cast<int>(96 * GetParam()));
+    DefaultMenuProp->ApplyDisplayScale();
+    DefaultMenuProp->Padding = {};
+  }
+  void Save(const char* name, const TRect& area) {
+    std::filesystem::create_directories(BinDir() + "/pictures");
+    Picture(area)->SaveToFile(
+        ToUtf16(BinDir() + "/pictures/" + name + "-" + std::to_string(MenuDispMetrics->GraphicsPPI) + ".png"));
+  }
+};
+
+TEST_P(MenuPictures, OfEveryKindOfItem) {
+  Menu->SetAutoLineReduction(maManual);
+  AddItem(u"&Add plugin");
+  AddItem(u"Save preset as...")->Flags = qmfDraggable;
+  AddItem(u"&Undo last edit")->SetShortCut(TextToShortCut(u"Ctrl+Z"));
+  AddItem(u"Redo")->SetEnabled(false);
+  AddItem(u"-");
+  AddItem(u"-View");
+  for (const char16_t* caption : {u"Show wires", u"Show minimap", u"Show latency"}) AddItem(caption)->AutoCheck = true;
+  Menu->Items()->Items(6)->SetChecked(true);
+  Menu->Items()->Items(8)->SetEnabled(false);
+  AddItem(u"-Quality of resampling");
+  for (const char16_t* caption : {u"Fast", u"Good", u"Best"}) {
+    TQuickMenuItem* item = AddItem(caption);
+    item->SetRadioItem(true);
+    item->AutoCheck = true;
+  }
+  Menu->Items()->Items(11)->SetChecked(true);
+  AddItem(u"-");
+  AddItem(u"Settings")->SetImageIndex('Y');
+  TQuickMenuItem* folder = AddItem(u"Browse");
+  folder->SetImageIndex('r' << 16 | 0xFFFF);
+  TMenuItem* sub = AddItem(u"Insert");
+  AddItem(u"Delay", sub)->SetDefault(true);
+  TMenuItem* reverb = AddItem(u"Reverb", sub);
+  AddItem(u"-", sub);
+  AddItem(u"Equalizer", sub);
+  AddItem(u"Small room", reverb);
+  AddItem(u"Large hall", reverb);
+  AddItem(u"Removed", reverb)->SetEnabled(false);
+  TQuickMenuItem* locked = AddItem(u"Locked");
+  AddItem(u"Nothing", locked);
+  locked->SetEnabled(false);
+  Open(
+      [&] {
+        TWMKey up{WM_KEYDOWN, 0, VK_END, 0, 0}, right{WM_KEYDOWN, 0, VK_RIGHT, 0, 0},
+            down{WM_KEYDOWN, 0, VK_DOWN, 0, 0};
+        Menu->HandleKey(up);
+        Menu->HandleKey(right);
+        Menu->HandleKey(down);
+        Menu->HandleKey(right);
+        RunFor(std::chrono::milliseconds(300));
+        Save("menu", {0, 0, 800, 800});
+      },
+      {20, 20});
+}
+
+TEST_P(MenuPictures, OfLongMenus) {
+  for (int i = 1; i <= 70; ++i) AddItem(u"Preset " + IntToText(i));
+  TMenuItem* item = Menu->Items()->Items(60);
+  item->SetCaption(u"After a bar");
+  item->SetBreak(mbBarBreak);
+  item = Menu->Items()->Items(65);
+  item->SetCaption(u"After a wide band");
+  item->SetBreak(mbBreak);
+  Open([&] { Save("menu-long", {0, 0, 800, 800}); }, {20, 20});
+}
+
+INSTANTIATE_TEST_SUITE_P(AtScales, MenuPictures, ::testing::Values(1.f, 1.5f, 2.f));

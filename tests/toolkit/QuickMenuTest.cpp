@@ -1,0 +1,356 @@
+#include <gtest/gtest.h>
+
+#include "raster/UISettings.h"
+#include "support/MenuFixture.h"
+#include "window/KeyCodes.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+namespace {
+
+/// The entries as "caption", "caption(sub-entries)" and, for the default one, "*caption".
+String Outline(const TMenuItem* parent) {
+  String text;
+  for (int i = 0; i < parent->Count(); ++i) {
+    const TMenuItem* item = parent->Items(i);
+    text += (i ? u" " : u"") + String(item->Default() ? u"*" : u"") + item->Caption();
+    if (item->Count() > 0) text += u"(" + Outline(item) + u")";
+  }
+  return text;
+}
+
+String OutlineOf(std::initializer_list<StringView> lines, TMenuPathStyle style, TMenuStringOptions options = 0) {
+  const Owned<TQuickMenuItem> root(New<TQuickMenuItem>(nullptr));
+  InsertQuickMenuItem(root.get(), -1, u"first", {});
+  TStringList list;
+  for (const StringView line : lines) list.Add(line);
+  AddQuickMenuItemsFromStrings(root.get(), list, style, 100, {}, {}, options);
+  return Outline(root.get());
+}
+
+}  // namespace
+
+TEST(QuickMenuItems, FromLinesWithFolders) {
+  using enum TMenuPathStyle;
+  EXPECT_EQ(OutlineOf({u"A/x", u"A/y", u"B", u"Default"}, SubMenus), u"first A(x y) B *Default");
+  EXPECT_EQ(OutlineOf({u"B", u"A/C/x", u"D", u"A/C/y", u"A/z"}, SubMenus), u"first A(C(x y) z) B D");
+  EXPECT_EQ(OutlineOf({u"A/x", u"B/y", u"A/z", u"w"}, Titles), u"first w -A x z -B y");
+  EXPECT_EQ(OutlineOf({u"A/B/x", u"C/y", u"A/z"}, TitlesAndMenus), u"first -A B(x) z -C y");
+  EXPECT_EQ(OutlineOf({u"R&B/x"}, Titles), u"first -R&&B x");
+  EXPECT_EQ(OutlineOf({u"a.ovs", u"A.b/c.d.ovs", u"-"}, SubMenus, msNoExtension), u"first A.b(c.d) a -");
+  EXPECT_EQ(OutlineOf({u"A/z", u"B/x", u"B/y", u"C/D/b", u"E/a"}, SubMenus, msCollapse), u"first B(x y) C(D(b)) a z");
+}
+
+TEST(QuickMenuItems, KnowSeparatorsAndTitles) {
+  const Owned<TQuickMenuItem> root(New<TQuickMenuItem>(nullptr));
+  const auto shown = [&] {
+    root->RethinkLines();
+    String text;
+    for (int i = 0; i < root->Count(); ++i) text += root->Items(i)->Visible() ? u"1" : u"0";
+    return text;
+  };
+  for (const char16_t* caption : {u"-", u"-Title", u"-", u"a", u"-", u"-Other", u"b", u"-", u"-", u"c", u"-"})
+    InsertQuickMenuItem(root.get(), -1, caption, {});
+  EXPECT_EQ(shown(), u"01010110110") << "a title needs no line beside it";
+  auto* plain = static_cast<TQuickMenuItem*>(root->Items(1));
+  EXPECT_EQ(GetSeparatorKind(plain), TSeparatorKind::Title);
+  plain->Flags = qmfNormalCaption;
+  EXPECT_EQ(GetSeparatorKind(plain), TSeparatorKind::None);
+  EXPECT_TRUE(IsSelectableItem(plain));
+}
+
+class QuickMenus : public MenuTest {
+ protected:
+  struct Listener {
+    String Log;
+    void Click(TObject* sender) { Log += StripHotkeys(static_cast<TMenuItem*>(sender)->Caption()) + u"."; }
+    void Select(TObject*, TMenuItem* item) { Log += item ? item->Caption() : u"closed"; }
+    void Close(TObject*) { Log += u"!"; }
+  };
+  void SetUp() override {
+    MenuTest::SetUp();
+    for (const char16_t* caption : {u"One", u"&Two", u"-", u"Three", u"Off", u"More"})
+      AddItem(caption, nullptr, On<&Listener::Click>(&listener_));
+    Item(4)->SetEnabled(false);
+    Item(5)->OnClick = {};  // would be told whenever its sub-menu opens
+    for (const char16_t* caption : {u"Tic", u"Tac", u"Toe"})
+      AddItem(caption, Item(5), On<&Listener::Click>(&listener_));
+  }
+  TQuickMenuItem* Item(int index) { return static_cast<TQuickMenuItem*>(Menu->Items()->Items(index)); }
+
+  void Point(TQuickPopupMenuWindow* window, int index) { Use(window, index, MouseAction::Move); }
+  void Press(TQuickPopupMenuWindow* window, int index, int button = 0) {
+    Use(window, index, MouseAction::Move);
+    Use(window, index, MouseAction::Down, button);
+    Use(window, index, MouseAction::Up, button);
+  }
+  void Use(TQuickPopupMenuWindow* window, int index, std::int64_t action, int button = 0) {
+    const TPoint at = window->ScreenToClient(PointOf(window, index));
+    Mouse(window, action, at.X, at.Y, button);
+  }
+  void Keys(std::initializer_list<std::pair<std::int64_t, char32_t>> keys) {
+    for (const auto& [code, character] : keys) PressKey(Form, code, character);
+  }
+  String Selected() { return Top() && Top()->SelectedItem() ? StripHotkeys(Top()->SelectedItem()->Caption()) : u""; }
+
+  Listener listener_;
+};
+
+namespace {
+constexpr std::pair<std::int64_t, char32_t> Up{126, 0}, Down{125, 0}, Left{123, 0}, Right{124, 0}, Return{36, 13},
+    Escape{53, 27}, PageDown{121, 0}, Home{115, 0}, End{119, 0};
+}
+
+TEST_F(QuickMenus, ClickWhatIsChosenAfterTheyHaveClosed) {
+  Menu->OnCloseMenu = On<&Listener::Close>(&listener_);
+  Open([&] {
+    EXPECT_EQ(ActiveQuickMenu, Menu);
+    EXPECT_EQ(Top()->Left(), 200);
+    Press(Top(), 2);
+    Press(Top(), 4);
+    ASSERT_EQ(Menu->Windows().size(), 1u) << "neither a line nor a disabled entry can be chosen";
+    Press(Top(), 3);
+    EXPECT_EQ(Top(), nullptr);
+  });
+  EXPECT_EQ(listener_.Log, u"!Three.");
+  EXPECT_EQ(ActiveQuickMenu, nullptr);
+  EXPECT_EQ(GetCaptureControl(), nullptr);
+
+  Open([&] { Mouse(Form, MouseAction::Down, 1, 1); });
+  EXPECT_EQ(listener_.Log, u"!Three.!") << "a click elsewhere closes the menu";
+}
+
+TEST_F(QuickMenus, OpenSubMenusWhereTheMouseRests) {
+  Open([&] {
+    Point(Top(), 5);
+    ASSERT_TRUE(RunUntil([&] { return Menu->Windows().size() == 2; }));
+    TQuickPopupMenuWindow *root = Menu->Windows()[0], *sub = Menu->Windows()[1];
+    EXPECT_EQ(sub->Left(), root->ItemRectOnScreen(5).Right);
+    EXPECT_EQ(sub->ItemRectOnScreen(0).Top, root->ItemRectOnScreen(5).Top);
+    Point(root, 3);  // on the way to it
+    Point(sub, 1);
+    EXPECT_EQ(root->SelectedIndex(), 5);
+    RunFor(std::chrono::milliseconds(600));
+    ASSERT_EQ(Menu->Windows().size(), 2u);
+    Point(root, 0);
+    ASSERT_TRUE(RunUntil([&] { return Menu->Windows().size() == 1; }));
+    Press(root, 5);
+    ASSERT_EQ(Menu->Windows().size(), 2u);
+    Press(Top(), 2);
+  });
+  EXPECT_EQ(listener_.Log, u"Toe.");
+}
+
+TEST_F(QuickMenus, FollowTheKeys) {
+  struct Case {
+    std::initializer_list<std::pair<std::int64_t, char32_t>> Keys;
+    StringView Selected;
+    std::size_t Levels;
+    StringView Clicked;
+  };
+  const Case cases[] = {{{Down}, u"One", 1, u""},
+                        {{Up}, u"More", 1, u""},
+                        {{Down, Down, Down}, u"Three", 1, u""},
+                        {{Down, PageDown}, u"One", 1, u""},  // eight steps over four entries
+                        {{End, Down}, u"One", 1, u""},
+                        {{End, Right, Down}, u"Tac", 2, u""},
+                        {{End, Return, Left}, u"More", 1, u""},
+                        {{End, Right, Escape}, u"More", 1, u""},
+                        {{Home, Return}, u"", 0, u"One."},
+                        {{Escape}, u"", 0, u""},
+                        {{{17, U't'}}, u"", 0, u"Two."},  // its mark goes before the first letter of others
+                        {{{46, U'm'}}, u"Tic", 2, u""},
+                        {{{46, U'm'}, {17, U't'}, {17, U't'}}, u"Toe", 2, u""}};
+  for (const Case& c : cases) {
+    listener_.Log.clear();
+    Open([&] {
+      Keys(c.Keys);
+      EXPECT_EQ(Selected(), c.Selected);
+      EXPECT_EQ(Menu->Windows().size(), c.Levels) << ToUtf8(c.Selected);
+    });
+    EXPECT_EQ(listener_.Log, c.Clicked);
+  }
+}
+
+TEST_F(QuickMenus, FollowTheHostsNavigationControls) {
+  EXPECT_FALSE(QuickMenuNavigate(0, 1));
+  Open([&] {
+    EXPECT_TRUE(QuickMenuNavigate(0, 1));
+    EXPECT_TRUE(QuickMenuNavigate(14, 1));
+    EXPECT_TRUE(QuickMenuNavigate(13, 0)) << "released";
+    EXPECT_EQ(Selected(), u"Two");
+    EXPECT_FALSE(QuickMenuNavigate(12, 1));
+    EXPECT_TRUE(QuickMenuNavigate(10, 1));
+  });
+  EXPECT_EQ(listener_.Log, u"Two.");
+}
+
+TEST_F(QuickMenus, StayOpenForTheRightButton) {
+  Item(0)->AutoCheck = true;
+  Item(1)->Flags = qmfNoClose;
+  Item(3)->AutoCheck = true;
+  Item(3)->Flags = qmfCloseOnAutoCheck;
+  Open([&] {
+    Press(Top(), 0, 1);
+    EXPECT_TRUE(Item(0)->Checked());
+    Press(Top(), 1, 1);
+    EXPECT_EQ(listener_.Log, u"One.Two.");
+    Press(Top(), 3, 1);
+    EXPECT_EQ(Top(), nullptr);
+  });
+  EXPECT_EQ(listener_.Log, u"One.Two.Three.");
+  EXPECT_TRUE(Item(3)->Checked());
+}
+
+/// Its handlers do what menus must survive.
+struct Saboteur {
+  TQuickPopupMenu* Menu;
+  TForm* Form;
+  void Rebuild(TObject*) {
+    Menu->Items()->Clear();
+    InsertQuickMenuItem(Menu->Items(), -1, u"New", {});
+  }
+  void Free(TObject*) { FreeAndNil(Menu); }
+  void FreeWithWindow(TObject*, TQuickPopupMenuWindow*) { FreeAndNil(Menu); }
+  void Throw(TObject*, TQuickPopupMenuWindow*) { throw EAbort("no"); }
+};
+
+TEST_F(QuickMenus, SurviveWhatHandlersDo) {
+  Saboteur saboteur{Menu, Form};
+  Item(1)->Flags = qmfNoClose;
+  Item(1)->OnClick = On<&Saboteur::Rebuild>(&saboteur);
+  Open([&] {
+    Press(Top(), 5);
+    Press(Menu->Windows()[0], 1, 1);
+    ASSERT_EQ(Menu->Windows().size(), 1u);
+    ASSERT_EQ(Top()->Infos().size(), 1u);
+    Point(Top(), 0);
+    EXPECT_EQ(Selected(), u"New");
+    Menu->Items()->Clear();
+    Settle();
+    Press(Top(), 0);
+  });
+
+  InsertQuickMenuItem(Menu->Items(), -1, u"Any", {});
+  Menu->OnOpenWindow = On<&Saboteur::Throw>(&saboteur);
+  Menu->Popup(100, 100);
+  EXPECT_EQ(ActiveQuickMenu, nullptr);
+
+  for (int when = 0; when < 5; ++when) {
+    auto* menu = saboteur.Menu = New<TQuickPopupMenu>(nullptr);
+    TQuickMenuItem* item = InsertQuickMenuItem(menu->Items(), -1, u"Any", {});
+    item->Flags = qmfNoClose;
+    if (when == 0) menu->OnPopup = On<&Saboteur::Free>(&saboteur);
+    if (when == 1) menu->OnOpenWindow = On<&Saboteur::FreeWithWindow>(&saboteur);
+    if (when == 2) menu->OnCloseWindow = On<&Saboteur::FreeWithWindow>(&saboteur);
+    if (when == 3) menu->OnCloseMenu = On<&Saboteur::Free>(&saboteur);
+    if (when == 4) item->OnClick = On<&Saboteur::Free>(&saboteur);
+    MainQueue::Queue([&] {
+      if (ActiveQuickMenu) Press(ActiveQuickMenu->Windows()[0], 0, when == 4);
+    });
+    menu->Popup(100, 100);
+    Settle();
+    EXPECT_EQ(saboteur.Menu, nullptr) << when;
+    EXPECT_EQ(ActiveQuickMenu, nullptr) << when;
+  }
+  EXPECT_TRUE(RunUntil([] { return Screen->CustomForms().size() == 1; })) << "all windows are gone, the form is left";
+}
+
+TEST_F(QuickMenus, GiveWayToEachOther) {
+  auto* other = New<TQuickPopupMenu>(Form);
+  InsertQuickMenuItem(other->Items(), -1, u"Other", On<&Listener::Click>(&listener_));
+  Open([&] {
+    Menu->Popup(0, 0);  // is open already
+    EXPECT_EQ(Top()->Left(), 200);
+    MainQueue::Queue([&] {
+      EXPECT_EQ(ActiveQuickMenu, other);
+      EXPECT_EQ(Top(), nullptr);
+      Press(other->Windows()[0], 0);
+    });
+    other->Popup(50, 50);
+  });
+  EXPECT_EQ(listener_.Log, u"Other.");
+}
+
+TEST_F(QuickMenus, CloseWithWhatTheyWereOpenedFor) {
+  auto* control = Add<TQuickWinControl>({0, 0, 20, 20});
+  MainQueue::Queue([&] { Host->Hide(); });
+  Menu->PopupEx(100, 100, control, nullptr);
+  Host->Show();
+  MainQueue::Queue([&] { control->Free(); });
+  Menu->PopupEx(100, 100, control, nullptr);
+  EXPECT_EQ(ActiveQuickMenu, nullptr);
+}
+
+TEST_F(QuickMenus, StayOnTheScreen) {
+  const TRect area = Screen->WorkAreaRect();
+  Menu->Alignment = paRight;
+  Open([&] { EXPECT_EQ(Top()->BoundsRect().Right, 301); }, {300, 100});
+  Menu->Alignment = paLeft;
+  Open(
+      [&] {
+        EXPECT_EQ(Top()->BoundsRect().Right, area.Right - 1);
+        EXPECT_EQ(Top()->BoundsRect().Bottom, area.Bottom - 12);
+        Press(Top(), 5);
+        ASSERT_EQ(Menu->Windows().size(), 2u);
+        EXPECT_EQ(Top()->BoundsRect().Right, Menu->Windows()[0]->ItemRectOnScreen(5).Left + 1) << "to the left";
+      },
+      {area.Right, area.Bottom});
+}
+
+TEST_F(QuickMenus, LetItemsBeDraggedOut) {
+  struct Target {
+    TQuickPopupMenu* Menu;
+    bool Dragged = false;
+    void Click(TObject*) { Dragged = Menu->Dragging && Menu->DragImage; }
+  } target{Menu};
+  Item(0)->Flags = qmfDraggable;
+  Item(0)->OnClick = On<&Target::Click>(&target);
+  const auto drag = [&](int distance) {
+    const TPoint at = Top()->ScreenToClient(PointOf(Top(), 0));
+    Mouse(Top(), MouseAction::Move, at.X, at.Y);
+    Mouse(Top(), MouseAction::Down, at.X, at.Y);
+    Mouse(Top(), MouseAction::Move, at.X + distance, at.Y - distance, 0, MouseFlag::Left);
+  };
+  Open([&] {
+    drag(8);
+    EXPECT_NE(Top(), nullptr);
+  });
+  EXPECT_FALSE(target.Dragged);
+  Open([&] {
+    drag(9);
+    EXPECT_EQ(Top(), nullptr);
+  });
+  EXPECT_TRUE(target.Dragged);
+}
+
+TEST_F(QuickMenus, AnswerShortCuts) {
+  Item(0)->SetShortCut(TextToShortCut(u"Ctrl+S"));
+  struct Filter {
+    TBeforeIsShortcutResult Answer;
+    void Before(TObject*, TWMKey&, TBeforeIsShortcutResult& result) { result = Answer; }
+  } filter{bsrStopCheckingForShortcut};
+  TWMKey key{WM_KEYDOWN, 0, 'S', ShiftStateToKeyData(ssCtrl), 0};
+  EXPECT_TRUE(Menu->IsShortCut(key));
+  Menu->OnBeforeIsShortCut = On<&Filter::Before>(&filter);
+  EXPECT_FALSE(Menu->IsShortCut(key));
+  EXPECT_EQ(listener_.Log, u"One.");
+}
+
+TEST_F(QuickMenus, ScaleWithTheDisplay) {
+  TQuickMenuProp prop;
+  prop.SetDefaults();
+  prop.SetScale(0.5f);
+  EXPECT_EQ(prop.BorderWidth, 2);
+  EXPECT_EQ(prop.SeparatorThickness, 1);
+  EXPECT_FLOAT_EQ(prop.Font(mfItem).Height(), 9);
+  prop.SetScale(2);
+  EXPECT_EQ(prop.BorderWidth, 3);
+  EXPECT_EQ(prop.GutterWidth, 32);
+  EXPECT_EQ(prop.ShortcutGap, 44);
+  EXPECT_EQ(prop.Padding.Left, 4);
+  prop.SetColorScheme(0xFFFFFF, 0x404040);
+  EXPECT_EQ(prop.BackgroundColor & 0xFF, 255u - 164);
+  EXPECT_EQ(prop.TextColor, 0xFFFFFFu);
+}
