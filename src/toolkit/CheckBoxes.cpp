@@ -251,7 +251,10 @@ void TVectorCheckBox::PaintFace(const TRect& rect) {
   TDIB& image = *QuickCanvas().DIB;
   VectorRenderer* engine = image.GetVectorEngine();
   if (!engine || rect.Empty()) return;
-  const auto rgb = [](TColor color) { return static_cast<TColor32>(ColorToRGB(color)); };
+  // A disabled mark is as faint as its caption.
+  const auto back = static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this)));
+  const int strength = Enabled() && !(Options() & tbShowDisabled) ? 256 : 100;
+  const auto rgb = [=](TColor color) { return BlendColors(static_cast<TColor32>(ColorToRGB(color)), back, strength); };
   const MarkColors colors{rgb(CheckOffColor), rgb(CheckOnColor), rgb(CheckGlossColor), rgb(ExtraColor),
                           ExtraColor != clNone};
   MarkPainter(image, *engine, rect, DispMetrics(), colors, GetFXAmount()).Paint(CheckStyle);

@@ -42,10 +42,11 @@ class TFadingMenuItem : public TCustomWPForm {
   static void Animate(void* self) { static_cast<TFadingMenuItem*>(self)->Step(); }
   void Step() {
     constexpr float duration = 1152, steepness = 5000;
+    constexpr int hardlyVisible = 16;  // where windows cannot be translucent, it must not stay for long
     time_ += static_cast<float>(GetAnimationFrameTime());
     const float left = std::pow(steepness + 1, 1 - time_ / duration) - 1;
     const int alpha = RoundToInt(left / steepness * static_cast<float>(StartAlpha));
-    if (alpha >= 1) return SetAlphaBlendValue(static_cast<std::uint8_t>(alpha));
+    if (alpha >= hardlyVisible) return SetAlphaBlendValue(static_cast<std::uint8_t>(alpha));
     RemoveAnimationsOf(this);
     Release();
   }

@@ -6,6 +6,7 @@
 #include "toolkit/BmpLists.h"
 #include "toolkit/CustomSelector.h"
 #include "toolkit/PopupAlign.h"
+#include "window/Menu.h"
 
 namespace meshlo {
 
@@ -171,8 +172,8 @@ class TCustomQuickBtn : public TCustomSelector {
   /// How far the content moves while the button is down.
   TPoint GetPressedOffset() const;
   TBtnFrameInfo GetFrameInfo(const TRect& rect);
-  /// Shows the menu at an edge; returns when it has closed.
-  void DoPopup(TPopupMenu* menu, TPopupAlign align);
+  /// Shows the menu at an edge; returns when it has closed. `asWide`: the menu is not narrower than the button.
+  void DoPopup(TPopupMenu* menu, TPopupAlign align, bool asWide = false);
   virtual TPoint GlyphSize() { return glyphSize_; }
   void ReleaseGlyph();
 
@@ -186,6 +187,8 @@ class TCustomQuickBtn : public TCustomSelector {
   void AccelKeyPressed(TMessage& message);
   /// This button of the mouse is there for the menu.
   bool OpensMenu(TMouseButton button) const;
+  TPoint GetPopupPoint(TPopupAlign align, TPopupAlignment alignment, int& span);
+  void PopupMenuAt(TPopupMenu* menu, TPoint point, TPopupAlign align);
 
   void UpdateTransparency();
   void UpdateGlyphs();

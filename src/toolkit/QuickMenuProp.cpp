@@ -74,8 +74,17 @@ void TQuickMenuProp::SetScale(float value) {
   ImageGap = RoundToInt(f * 8);
 }
 
+namespace {
+
+/// Brighter than its ground, or darker than a bright one.
+TColor32 TextOn(TColor32 ground, int contrast) {
+  return ColorAddBrightness(ground, ColorLuma(ground) < 128 ? contrast : -contrast);
+}
+
+}  // namespace
+
 void TQuickMenuProp::SetColors(TColor32 background, TColor32 highlight, TShades shades) {
-  SetPalette(background, highlight, 0, ColorAddBrightness(highlight, 136), shades);
+  SetPalette(background, highlight, 0, TextOn(highlight, 136), shades);
 }
 
 void TQuickMenuProp::SetPalette(TColor32 background, TColor32 highlight, TColor32 text, TColor32 highlightText,
@@ -109,7 +118,7 @@ void TQuickMenuProp::SetColorScheme(TColor32 base, TColor32 highlight) {
   SeparatorColor = ColorAddBrightness(base, darker + 20);
   SeparatorTextColor = ColorAddBrightness(base, darker + 112);
   TextColor = ColorAddBrightness(base, 16);
-  HighlightTextColor = ColorAddBrightness(HighlightColor, 152);
+  HighlightTextColor = TextOn(HighlightColor, 152);
   DisabledColor = ColorAddBrightness(base, darker + 24);
   TintColor = ColorAddBrightness(BackgroundColor, 6);
   Padding = {};

@@ -32,6 +32,8 @@ void CaptionsToHints(TMenuItem* parent) {
   }
 }
 
+bool IsApplicationActive() { return ObjectGetPropBool(Application->Handle(), ApplicationProp::Active); }
+
 bool Overlap(const TRect& a, const TRect& b) { return !Intersection(a, b).Empty(); }
 
 }  // namespace
@@ -40,10 +42,6 @@ bool CloseActiveQuickMenu() {
   if (!ActiveQuickMenu) return false;
   ActiveQuickMenu->CloseWindow(nullptr);
   return true;
-}
-
-bool CloseActiveQuickMenuOnOutsideClick() {
-  return ActiveQuickMenu && (ActiveQuickMenu->Options() & poClickAnyOutside) && CloseActiveQuickMenu();
 }
 
 bool QuickMenuNavigate(int code, int amount) {
@@ -109,6 +107,7 @@ void TQuickPopupMenu::PopupEx(int x, int y, TComponent* component, TMenuItem* it
 
 void TQuickPopupMenu::Run(TPoint point) {
   hadComponent_ = PopupComponent() != nullptr;
+  applicationWasActive_ = IsApplicationActive();
   lastPoint_.reset();
   dragStart_.reset();
   chosen_ = nullptr;
@@ -159,8 +158,9 @@ void TQuickPopupMenu::RunUntilClosed() {
               reinterpret_cast<std::int64_t>(std::exchange(chosen_, nullptr)));
 }
 
-/// What the menu was opened for went away.
+/// What the menu was opened for went away, or the user went to another program.
 bool TQuickPopupMenu::MustClose() const {
+  if (applicationWasActive_ && !IsApplicationActive()) return true;
   if (!windows_.front()->ParentItem() || !windows_.back()->Visible()) return true;
   const auto* control = dynamic_cast<const TControl*>(PopupComponent());
   if (!control) return hadComponent_ && !PopupComponent();

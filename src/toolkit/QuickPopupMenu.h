@@ -16,7 +16,6 @@ constexpr TQuickPopupOptions poHideSubArrows = 2;        // nor for the arrows o
 constexpr TQuickPopupOptions poMultiAlphaBlend = 4;      // levels behind the one under the mouse fade
 constexpr TQuickPopupOptions poSingleColumn = 8;         // shows one column, which scrolls to the others
 constexpr TQuickPopupOptions poScrollOnMouseWheel = 16;  // the wheel scrolls, or walks through the entries
-constexpr TQuickPopupOptions poClickAnyOutside = 32;     // see CloseActiveQuickMenuOnOutsideClick
 
 enum class TMenuClick {
   Normal,
@@ -130,7 +129,10 @@ class TQuickPopupMenu : public TPopupMenu {
   TQuickPopupOptions options_ = poMultiAlphaBlend | poScrollOnMouseWheel;
 
   bool ignoreMouseUp_ = false;  // it is the end of the press that opened the menu
+  // When the menu opened
   bool hadComponent_ = false;
+  bool applicationWasActive_ = false;
+
   std::optional<TPoint> lastPoint_, dragStart_;
 };
 
@@ -139,8 +141,6 @@ extern TQuickPopupMenu* ActiveQuickMenu;
 inline bool IsQuickMenuActive() { return ActiveQuickMenu != nullptr; }
 /// False when none was open.
 bool CloseActiveQuickMenu();
-/// The same for menus that a click anywhere else closes.
-bool CloseActiveQuickMenuOnOutsideClick();
 /// For the host's navigation controls. False when no menu is open or the code means nothing to it.
 bool QuickMenuNavigate(int code, int amount);
 

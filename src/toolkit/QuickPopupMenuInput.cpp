@@ -33,6 +33,7 @@ void TQuickPopupMenu::MenuMouseMove(TPoint point) {
   }
   SetHotWindow(window);
   const TPoint at = window->ScreenToClient(point);
+  if (window->PassToScrollBar(WM_MOUSEMOVE, at)) return;
   const int index = window->IndexAtPos(at.X, at.Y);
   if (index < 0 || index == window->SelectedIndex()) return;
   const TControlWatch alive(window);
@@ -44,8 +45,9 @@ void TQuickPopupMenu::MenuMouseDown(TMouseButton button, TPoint point) {
   TQuickPopupMenuWindow* window = WindowAt(point);
   if (!window) return CloseWindow(nullptr);
   const TPoint at = window->ScreenToClient(point);
+  if (button != mbLeft || window->PassToScrollBar(WM_LBUTTONDOWN, at)) return;
   const int index = window->IndexAtPos(at.X, at.Y);
-  if (button != mbLeft || index < 0) return;
+  if (index < 0) return;
   if (window->Entry(index).Flags & qmfDraggable) dragStart_ = point;
 }
 
@@ -72,6 +74,7 @@ void TQuickPopupMenu::MenuMouseWheel(int delta) {
   if (!(options_ & poScrollOnMouseWheel) || windows_.empty() || std::abs(delta) < WheelNotch) return;
   TQuickPopupMenuWindow* window = windows_.back();
   const TControlWatch alive(window);
+  if (window->ScrollByWheel(delta)) return;
   StepSelection(window, window->SelectedIndex(), delta < 0 ? 1 : -1);
   if (!alive || !window->Menu() || window->SelectedIndex() < 0) return;
   // The pointer goes with the selection, so that the next small move does not take it back.
@@ -100,7 +103,6 @@ bool TQuickPopupMenu::HandleKey(TWMKey& message) {
   constexpr int F3 = 114, page = 8;
   TQuickPopupMenuWindow* top = windows_.back();
   const int selected = top->SelectedIndex();
-  const int last = static_cast<int>(top->Infos().size());
   switch (key) {
     case VK_RETURN:
       if (selected < 0 || (top->Entry(selected).Flags & qmfNoClick)) return true;
@@ -111,13 +113,13 @@ bool TQuickPopupMenu::HandleKey(TWMKey& message) {
       CloseWindow(top);
       return true;
     case VK_UP:
-      StepSelection(top, selected < 0 ? last : selected, -1);
+      StepSelection(top, selected, -1);
       return true;
     case VK_DOWN:
       StepSelection(top, selected, 1);
       return true;
     case VK_PRIOR:
-      StepSelection(top, selected < 0 ? last : selected, -1, page);
+      StepSelection(top, selected, -1, page);
       return true;
     case VK_NEXT:
       StepSelection(top, selected, 1, page);
@@ -126,7 +128,7 @@ bool TQuickPopupMenu::HandleKey(TWMKey& message) {
       StepSelection(top, -1, 1);
       return true;
     case VK_END:
-      StepSelection(top, last, -1);
+      StepSelection(top, 0, -1);
       return true;
     case VK_LEFT:
       MoveLeft(top, message);
@@ -152,6 +154,7 @@ void TQuickPopupMenu::OpenByKey(TQuickPopupMenuWindow* window, int index) {
 void TQuickPopupMenu::StepSelection(TQuickPopupMenuWindow* window, int from, int direction, int count) {
   const int entries = static_cast<int>(window->Infos().size());
   if (std::ranges::none_of(window->Infos(), &TMenuInfo::Selectable)) return;
+  if (from < 0 && direction < 0) from = 0;  // without a selection from either end
   for (; count > 0; --count) {
     do from = (from + direction + entries) % entries;
     while (!window->Entry(from).Selectable);

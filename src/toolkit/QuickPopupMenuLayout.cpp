@@ -15,14 +15,20 @@ void TQuickPopupMenuWindow::ArrangeItems() {
   LayoutWindow = this;
   const TMenuItem* selected = SelectedItem();
   moving_.clear();
-  scrollOffset_ = 0;
   ReadItems();
   ChooseMargins();
   const TRect area = FindWorkArea();
-  const int border = 2 * Prop.BorderWidth;
-  const int height = BreakIntoColumns(area.Height() - border) + border;
+  const int border = 2 * Prop.BorderWidth, barHeight = ScrollBarHeight();
+  const int height = BreakIntoColumns(area.Height() - border - barHeight) + border;
   const int width = AlignColumns();
-  SetBounds(Left(), Top(), std::min(width, area.Width()), height);
+  int shown = width;
+  if (menu_->Options() & poSingleColumn) {
+    const int widest = std::ranges::max(columns_, {}, &TColumn::Width).Width;
+    shown = border + Prop.Padding.Left + widest + Prop.Padding.Right;
+  }
+  shown = std::min(shown, area.Width());
+  SetBounds(Left(), Top(), shown, shown < width ? height + barHeight : height);
+  PrepareScrollBar(width - shown);
   selected_ = IndexOf(selected);
 }
 
@@ -201,9 +207,9 @@ int TQuickPopupMenuWindow::FindInitialSelection() const {
   return choices ? checked : -1;
 }
 
-TRect TQuickPopupMenuWindow::GetItemsRect() {
+TRect TQuickPopupMenuWindow::GetItemsRect() const {
   const int border = Prop.BorderWidth;
-  return {border, border, Width() - border, Height() - border};
+  return {border, border, Width() - border, Height() - border - (scrollBar_->Visible() ? ScrollBarHeight() : 0)};
 }
 
 TRect TQuickPopupMenuWindow::ItemRectOnScreen(int index) {

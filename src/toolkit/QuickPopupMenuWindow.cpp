@@ -20,7 +20,16 @@ void TQuickPopupMenuWindow::CreateNew(TComponent* owner) {
   KeyPreview = true;
   ControlStyle &= ~csCaptureMouse;  // the menu holds the mouse while it is open, not for one press
   Touch.TabletOptions = toTouchUIForceOff;
-  Touch.InteractiveGestures = 0;
+  scrollBar_ = New<TNumBar>(this);
+  scrollBar_->SetVisible(false);
+  scrollBar_->SetParent(this);
+  scrollBar_->SetOptions(nbUpdateOnChange | nbSlideKnob | nbAutoElastic | nbElastic);
+  scrollBar_->SetSmoothingTime(350);
+  scrollBar_->SetInertiaTime(1500);
+  scrollBar_->SetBtnStyle(FS_VectorTransparent);
+  scrollBar_->SetStyle(ssSimpleOpaque);
+  scrollBar_->OnChange = On<&TQuickPopupMenuWindow::ScrollBarChanged>(this);
+  scrollBar_->OnSetKnobWidth = On<&TQuickPopupMenuWindow::SetKnobWidth>(this);
 }
 
 void TQuickPopupMenuWindow::Destroy() {
@@ -46,6 +55,7 @@ void TQuickPopupMenuWindow::Dismiss() {
   menu_ = nullptr;
   RemoveAnimationsOf(this);
   if (MouseCapture()) SetMouseCapture(false);
+  ReleaseQuickCapture(scrollBar_);
   Hide();
   Release();
 }
@@ -59,7 +69,10 @@ void TQuickPopupMenuWindow::SelectIndex(int index, bool makeHot) {
     InvalidateIndex(changed);
   }
   if (!menu_) return;
-  if (makeHot) menu_->SetHotWindow(this);
+  if (makeHot) {
+    ScrollIntoView(index);
+    menu_->SetHotWindow(this);
+  }
   const TControlWatch self(this);
   menu_->OnSelectItem(menu_, SelectedItem());
   if (self) UpdateHint();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "raster/DIBmp.h"
+#include "toolkit/NumBar.h"
 #include "toolkit/QuickMenuItem.h"
 #include "toolkit/QuickMenuProp.h"
 #include "toolkit/WPForm.h"
@@ -61,7 +62,7 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   int FindInitialSelection() const;
   int IndexOf(const TMenuItem* item) const;
   /// Without border and scroll bar.
-  TRect GetItemsRect();
+  TRect GetItemsRect() const;
   TRect ItemRectOnScreen(int index);
   int IndexAtPos(int x, int y);
 
@@ -82,6 +83,11 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   void SetTargetAlpha(int value);
 
   // Input
+  /// False when the point is not on the scroll bar.
+  bool PassToScrollBar(std::uint32_t message, TPoint point);
+  /// False when all columns fit.
+  bool ScrollByWheel(int delta);
+  void DoGesture(const TGestureEventInfo& info, bool& handled) override;
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
@@ -105,6 +111,12 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   int BreakIntoColumns(int mostHeight);
   /// Returns the width of all together.
   int AlignColumns();
+  int ScrollBarHeight() const;
+  /// For a menu that is wider than its window by this much.
+  void PrepareScrollBar(int hidden);
+  void ScrollIntoView(int index);
+  void ScrollBarChanged(TObject*);
+  void SetKnobWidth(TObject*, int& width);
   TPoint MeasureItem(const TMenuInfo& info);
   int MeasureText(TMenuFont font, StringView text, std::uint32_t flags = 0) const;
   int TextLeftGap() const { return showGutter_ ? Prop.GutterWidth : Prop.NarrowGutter; }
@@ -133,8 +145,12 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   std::vector<TMenuInfo> infos_;
   std::vector<TColumn> columns_;
   int selected_ = -1;
-  int scrollOffset_ = 0;
   bool showGutter_ = false, showArrows_ = false;
+
+  TNumBar* scrollBar_ = nullptr;  // owned as a component
+  int scrollOffset_ = 0;
+  int panStart_ = 0;
+  bool overScrollBar_ = false;
 
   std::vector<int> moving_;  // entries that are animated
   float openFade_ = 0;       // 1 when the window opens, falling to 0

@@ -81,4 +81,17 @@ TEST_P(MenuPictures, OfLongMenus) {
   Open([&] { Save("menu-long", {0, 0, 800, 800}); }, {20, 20});
 }
 
+TEST_P(MenuPictures, OfMenusThatScroll) {
+  for (int i = 1; i <= 400; ++i) AddItem(u"Preset " + IntToText(i));
+  Open(
+      [&] {
+        Top()->SelectIndex(250);
+        Save("menu-scrolling", {0, 0, 800, 800});
+      },
+      {20, 20});
+  Menu->SetOptions(Menu->Options() | poSingleColumn);
+  Menu->ColumnWidth = 250;
+  Open([&] { Save("menu-one-column", {0, 0, 800, 800}); }, {20, 20});
+}
+
 INSTANTIATE_TEST_SUITE_P(AtScales, MenuPictures, ::testing::Values(1.f, 1.5f, 2.f));

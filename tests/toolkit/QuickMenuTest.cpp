@@ -2,6 +2,8 @@
 
 #include "raster/UISettings.h"
 #include "support/MenuFixture.h"
+#include "toolkit/NewMenu.h"
+#include "toolkit/QuickBtn.h"
 #include "window/KeyCodes.h"
 
 using namespace meshlo;
@@ -323,6 +325,121 @@ TEST_F(QuickMenus, LetItemsBeDraggedOut) {
     EXPECT_EQ(Top(), nullptr);
   });
   EXPECT_TRUE(target.Dragged);
+}
+
+TEST_F(QuickMenus, ScrollSidewaysWhenTheyAreTooLong) {
+  for (int i = 0; i < 600; ++i) AddItem(u"Preset " + IntToText(i));
+  Open([&] {
+    TQuickPopupMenuWindow* window = Top();
+    EXPECT_EQ(window->Width(), Screen->WorkAreaWidth() - 2);
+    const int first = window->ItemRectOnScreen(0).Left;
+    Keys({End});
+    EXPECT_LE(window->ItemRectOnScreen(605).Right, window->BoundsRect().Right);
+    EXPECT_LT(window->ItemRectOnScreen(0).Left, 0);
+    const TRect bar = window->GetControl(0)->BoundsRect();
+    const int arrow = bar.Left + 5, y = (bar.Top + bar.Bottom) / 2;
+    EXPECT_TRUE(RunUntil([&] {  // step by step
+      Mouse(window, MouseAction::Down, arrow, y);
+      Mouse(window, MouseAction::Up, arrow, y);
+      return window->ItemRectOnScreen(0).Left == first;
+    }));
+    EXPECT_EQ(Top(), window);
+    Press(window, 6);
+  });
+  EXPECT_EQ(listener_.Log, u"");
+  EXPECT_EQ(ActiveQuickMenu, nullptr);
+}
+
+TEST_F(QuickMenus, OpenAtTheEdgeOfAButton) {
+  auto* button = Add<TQuickBtn>({20, 10, 120, 30});
+  button->SetPopupMenu(Menu);
+  button->PopupButton = mbLeft;
+  button->PopupAlign = Popup_Bottom;
+  button->SetOptions(tbOwnPopupProp | tbFlatCornersOnPopup);
+  button->SetColor(0x406080);
+  button->QuickFont()->SetColor(0xFFFFFF);
+  button->Corners.fill(BC_Rounded_Full);
+  for (int i = 0; i < 2; ++i) {
+    MainQueue::Queue([&] {
+      ASSERT_NE(Top(), nullptr);
+      EXPECT_EQ(TPoint(Top()->Left(), Top()->Top()), button->ClientToScreen({0, 20}));
+      EXPECT_TRUE(button->Down());
+      EXPECT_EQ(button->Corners, (TBtnCorners{BC_Rounded_Full, BC_Rounded_Full, BC_Square, BC_Square}));
+      const TQuickMenuProp& look = Top()->Prop;
+      EXPECT_GT(std::abs(ColorLuma(look.HighlightColor) - ColorLuma(look.HighlightTextColor)), 60);
+      Mouse(Form, MouseAction::Up, 30, 20);
+      EXPECT_NE(Top(), nullptr) << "the end of the press that opened it";
+      Mouse(Form, MouseAction::Down, 30, 20);  // closes it, and does not open it again
+      Mouse(Form, MouseAction::Up, 30, 20);
+    });
+    Mouse(Form, MouseAction::Down, 30, 20);
+    EXPECT_EQ(ActiveQuickMenu, nullptr);
+    EXPECT_FALSE(button->Down());
+    EXPECT_EQ(button->Corners[2], BC_Rounded_Full);
+    EXPECT_FALSE(Menu->OnOpenWindow);
+  }
+}
+
+TEST_F(QuickMenus, StandSideBySideInABar) {
+  Menu->Items()->Clear();
+  for (const char16_t* caption : {u"&File", u"-", u"&Edit", u"&View"}) {
+    TQuickMenuItem* top = AddItem(caption);
+    if (!top->IsLine()) AddItem(StripHotkeys(caption) + u" it", top, On<&Listener::Click>(&listener_));
+  }
+  auto* bar = Add<TNewMenu>({0, 0, 200, 24});
+  bar->SetMirrorMenu(Menu);
+  EXPECT_EQ(bar->LabelRect(0).Left, 0);
+  EXPECT_EQ(bar->LabelRect(2).Left, bar->LabelRect(1).Right);
+  EXPECT_EQ(bar->LabelRect(3).Right, 197);
+  const auto point = [&](std::int64_t action, int label) {
+    const TRect rect = bar->LabelRect(label);
+    Mouse(Form, action, (rect.Left + rect.Right) / 2, 10);
+  };
+  const auto shows = [&](int label) {
+    return RunUntil([&] { return Top() && bar->HotIndex() == label && Top()->ParentItem() == Item(label); });
+  };
+  bool done = false;
+  MainQueue::Queue([&] {
+    EXPECT_TRUE(shows(0));
+    EXPECT_EQ(Top()->Left(), bar->ClientToScreen({0, 0}).X);
+    done = true;
+  });
+  // Each menu of the bar runs in a loop of its own, so what comes next is queued again and again.
+  struct Script {
+    std::vector<std::function<void()>> Steps;
+    std::size_t Next = 0;
+    void Tick(TObject*) {
+      if (Next < Steps.size()) Steps[Next++]();
+    }
+  } script;
+  script.Steps = {[&] { point(MouseAction::Move, 2); },
+                  [&] {
+                    EXPECT_EQ(bar->HotIndex(), 2);
+                    point(MouseAction::Move, 1);  // a line
+                    Keys({Right});
+                  },
+                  [&] {
+                    EXPECT_EQ(bar->HotIndex(), 3);
+                    Keys({Right});
+                  },
+                  [&] {
+                    EXPECT_EQ(bar->HotIndex(), 0);
+                    Keys({Left});
+                  },
+                  [&] {
+                    ASSERT_EQ(Top()->ParentItem(), Item(3));
+                    Keys({Down, Return});
+                  }};
+  auto* timer = New<TTimer>(Form);
+  timer->SetInterval(50);
+  timer->SetOnTimer(On<&Script::Tick>(&script));
+  point(MouseAction::Down, 0);
+  timer->Free();
+  EXPECT_TRUE(done);
+  EXPECT_EQ(script.Next, script.Steps.size());
+  EXPECT_EQ(bar->HotIndex(), -1);
+  Settle();
+  EXPECT_EQ(listener_.Log, u"View it.");
 }
 
 TEST_F(QuickMenus, AnswerShortCuts) {

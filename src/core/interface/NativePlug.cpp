@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/interface/PlugHelper.h"
+#include "toolkit/QuickPopupMenu.h"
 
 namespace meshlo {
 namespace {
@@ -68,8 +69,10 @@ void TNativeVanticPlug::ReportPluginMessage(StringView message) {
   Request(HostRequest::PluginMessage, 0, HostText(name + String(message)));
 }
 
-std::int64_t TNativeVanticPlug::HandleMessage(std::int64_t id, std::int64_t, std::int64_t value) {
+std::int64_t TNativeVanticPlug::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
   switch (id) {
+    case PlugMessage::PopupAnswer:
+      return QuickMenuNavigate(static_cast<int>(index), static_cast<int>(value));
     case PlugMessage::IOChanged:
       if (value & IOChange::Reregister) {
         SideInputs.Reregister();

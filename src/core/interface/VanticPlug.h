@@ -169,7 +169,7 @@ enum : std::int64_t {
   HostValue20 = 20,    // value
   HostValue21 = 21,    // value
   EditorFlag = 22,     // value
-  PopupAnswer = 23,    // index, value
+  PopupAnswer = 23,    // index: a navigation control, value: its movement; answers whether an open menu took it
   IOChanged = 25,      // value: IOChange flags
   ParamInfo = 26,      // index: parameter; answers ParamInfoFlag
   HostLatencies = 30,  // index: input, value: output

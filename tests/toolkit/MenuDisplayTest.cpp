@@ -1,0 +1,53 @@
+#include <gtest/gtest.h>
+
+#include "support/MenuFixture.h"
+#include "support/VirtualDisplay.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+/// On a real X server.
+class DisplayedMenus : public MenuTest {
+ protected:
+  void SetUp() override {
+    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
+    ASSERT_TRUE(StartVirtualDisplay());
+    MenuTest::SetUp();
+  }
+  void TearDown() override {
+    if (Menu) MenuTest::TearDown();
+  }
+  /// What stands at the left edge of an entry.
+  static bool Shows(TQuickPopupMenuWindow* window, int index, TColor32 color) {
+    const TRect rect = window->ItemRectOnScreen(index);
+    return RunUntil([&] { return ScreenPixel(rect.Left + 1, rect.Top + 2) == ExchangeRedBlue(color); });
+  }
+};
+
+TEST_F(DisplayedMenus, LieAboveTheirFormLevelByLevel) {
+  for (const char16_t* caption : {u"One", u"More", u"Two"}) AddItem(caption);
+  for (const char16_t* caption : {u"Three", u"Four"}) AddItem(caption, Menu->Items()->Items(1));
+  const TPoint at{150, 120};  // over the form
+  const std::uint32_t form = ScreenPixel(at.X + 10, at.Y + 10);
+  Open(
+      [&] {
+        TQuickPopupMenuWindow* root = Top();
+        const TQuickMenuProp& look = root->Prop;
+        EXPECT_TRUE(Shows(root, 0, look.BackgroundColor));
+        const auto use = [](TQuickPopupMenuWindow* window, std::int64_t action, int index) {
+          const TRect& rect = window->Infos()[static_cast<std::size_t>(index)].Bounds;
+          Mouse(window, action, rect.Left + 9, rect.Top + 9);
+        };
+        use(root, MouseAction::Move, 1);
+        EXPECT_TRUE(Shows(root, 1, look.HighlightColor));
+        ASSERT_TRUE(RunUntil([&] { return Menu->Windows().size() == 2; }));
+        use(Top(), MouseAction::Move, 1);
+        EXPECT_TRUE(Shows(Top(), 0, look.BackgroundColor));
+        EXPECT_TRUE(Shows(Top(), 1, look.HighlightColor));
+        EXPECT_TRUE(Form->Active());
+        use(Top(), MouseAction::Down, 1);
+        use(Top(), MouseAction::Up, 1);
+      },
+      at);
+  EXPECT_TRUE(RunUntil([&] { return ScreenPixel(at.X + 10, at.Y + 10) == form; }));
+}
