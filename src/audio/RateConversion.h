@@ -6,7 +6,7 @@ class TWAVSample;
 
 /// Fills `dest`, which has the source's channels and all frames that it shall get, as floats, with the source read at
 /// `speed` frames for each of its own. `level`: from 1 (fastest) to 10 (best). With `loop` what follows the last frame
-/// is the loop's start. False when there is no conversion.
-bool ConvertRate(const TWAVSample& source, TWAVSample& dest, double speed, bool loop, int level);
+/// is the loop's start.
+void ConvertRate(const TWAVSample& source, TWAVSample& dest, double speed, bool loop, int level);
 
 }  // namespace meshlo

@@ -295,9 +295,10 @@ bool TWAVSample::Resample(double ratio, int level) {
   const double length = static_cast<double>(Length()) * ratio;
   if (!(ratio > 0 && length < 0x1p60)) return false;
   if (!IsEmpty()) {
+    MakeResident();
     TWAVSample converted(Channels(), sfFloat, std::llrint(length));
     const bool loop = LoopToEnd && HasLoop() && Loop.End == Length() - 1;
-    if (!ConvertRate(*this, converted, 1 / ratio, loop, level)) return false;
+    ConvertRate(*this, converted, 1 / ratio, loop, level);
     TakeFrames(converted);
   }
   ScaleRegions(ratio);

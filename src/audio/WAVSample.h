@@ -142,8 +142,8 @@ class TWAVSample : public TSampleInfo {
   double BaseRate() const { return baseRate_; }
   /// Says at which rate the frames are to be played.
   void SetSampleRate(double rate) { rate_ = baseRate_ = rate; }
-  /// The next two convert the frames, at a level from 1 (fastest) to 10 (best). False, with all as it was, when there
-  /// is no conversion.
+  /// The next two convert the frames, at a level from 1 (fastest) to 10 (best). False, with all as it was, for a rate
+  /// that no sample can have.
   bool SetSampleRate(double rate, int level);
   bool Resample(double ratio, int level);
   bool AdaptToHostRate(double hostRate);

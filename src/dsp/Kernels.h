@@ -112,20 +112,7 @@ void ShapeInt16Bipolar(const float* source, float* dest, int samples, const std:
 void ShapeFloatTableInterp(const float* source, float* dest, int samples, const float* table, int last, float gain,
                            float drive);
 
-// --- Filters and dynamics
-
-struct TTwoPoleFilter {
-  float Stiffness;
-  float Damping;
-  double LeftPosition, RightPosition, LeftVelocity, RightVelocity;
-};
-void ResetTwoPoleState(TTwoPoleFilter& filter);
-/// Uses the left state.
-void TwoPoleHighpassMono(TTwoPoleFilter& filter, const float* source, float* dest, int samples);
-void TwoPoleHighpassStereo(TTwoPoleFilter& filter, const float* source, float* dest, int frames);
-/// The stiffness of frame i is `stiffness + i * step`, not the filter's own.
-void TwoPoleLowpassStereoSweep(TTwoPoleFilter& filter, const float* source, float* dest, int frames, float stiffness,
-                               float step);
+// --- Dynamics
 
 struct TSoftClipParams {
   float Threshold, Range, Rate;
@@ -158,12 +145,5 @@ void BufferTriangleWave(const float* source, float* dest, int samples, float k, 
 void BufferBumpCurve(const float* source, float* dest, int samples);
 /// 1 - a * b^i
 void BufferRiseCurve(float* buffer, int samples, float a, float b);
-
-// --- Resampling quality used where none is chosen
-
-/// Level 1 to 10.
-void SetDefaultResampleQuality(int level);
-/// Interpolation points of the level that is set.
-extern int DefaultResampleQuality;
 
 }  // namespace meshlo

@@ -77,70 +77,6 @@ MESHLO_VECTORIZED void ShapeInt16Bipolar(const float* source, float* dest, int s
   });
 }
 
-namespace {
-
-/// One channel of a resonator that a spring and a damper tie to the input.
-struct Resonator {
-  double Position, Velocity;
-
-  MESHLO_INLINE void Move(double input, double stiffness) {
-    Velocity += stiffness * (input - Position);
-    Position += Velocity;
-  }
-};
-
-double Flushed(double value) { return std::fabs(value) <= DenormalLimit ? 0 : value; }
-
-}  // namespace
-
-void ResetTwoPoleState(TTwoPoleFilter& filter) {
-  filter.LeftPosition = filter.RightPosition = filter.LeftVelocity = filter.RightVelocity = 0;
-}
-
-void TwoPoleHighpassMono(TTwoPoleFilter& filter, const float* source, float* dest, int samples) {
-  const double stiffness = filter.Stiffness, damping = filter.Damping;
-  Resonator mono{filter.LeftPosition, filter.LeftVelocity};
-  for (int i = 0; i < samples; ++i) {
-    const double input = source[i];
-    mono.Move(input, stiffness);
-    dest[i] = static_cast<float>(input - mono.Position);
-    mono.Velocity *= damping;
-  }
-  filter.LeftPosition = Flushed(mono.Position);
-  filter.LeftVelocity = Flushed(mono.Velocity);
-}
-
-namespace {
-
-template <bool Highpass>
-void FilterStereo(TTwoPoleFilter& filter, const float* source, float* dest, int frames, double stiffness, double step) {
-  const double damping = filter.Damping;
-  Resonator channels[2] = {{filter.LeftPosition, filter.LeftVelocity}, {filter.RightPosition, filter.RightVelocity}};
-  for (int i = 0; i < frames; ++i) {
-    for (int c = 0; c < 2; ++c) {
-      const double input = source[2 * i + c];
-      channels[c].Move(input, stiffness + i * step);
-      dest[2 * i + c] = static_cast<float>(Highpass ? input - channels[c].Position : channels[c].Position);
-      channels[c].Velocity *= damping;
-    }
-  }
-  filter.LeftPosition = Flushed(channels[0].Position);
-  filter.LeftVelocity = Flushed(channels[0].Velocity);
-  filter.RightPosition = Flushed(channels[1].Position);
-  filter.RightVelocity = Flushed(channels[1].Velocity);
-}
-
-}  // namespace
-
-void TwoPoleHighpassStereo(TTwoPoleFilter& filter, const float* source, float* dest, int frames) {
-  FilterStereo<true>(filter, source, dest, frames, filter.Stiffness, 0);
-}
-
-void TwoPoleLowpassStereoSweep(TTwoPoleFilter& filter, const float* source, float* dest, int frames, float stiffness,
-                               float step) {
-  FilterStereo<false>(filter, source, dest, frames, stiffness, step);
-}
-
 int SoftClip(float* buffer, int samples, const TSoftClipParams& params) {
   const std::uint32_t threshold = Magnitude(params.Threshold);
   int shaped = 0;
@@ -231,13 +167,6 @@ MESHLO_VECTORIZED void BufferBumpCurve(const float* source, float* dest, int sam
 
 void BufferRiseCurve(float* buffer, int samples, float a, float b) {
   for (int i = 0; i < samples; ++i, a *= b) buffer[i] = 1 - a;
-}
-
-int DefaultResampleQuality = 12;
-
-void SetDefaultResampleQuality(int level) {
-  constexpr int points[] = {1, 3, 8, 12, 16, 32, 64, 128, 256, 256};
-  DefaultResampleQuality = points[std::clamp(level, 1, 10) - 1];
 }
 
 }  // namespace meshlo

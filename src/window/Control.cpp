@@ -6,6 +6,7 @@
 #include "runtime/Scope.h"
 #include "window/Action.h"
 #include "window/Application.h"
+#include "window/DragEngine.h"
 #include "window/Form.h"
 #include "window/GraphicsObjects.h"
 #include "window/Regions.h"
@@ -72,6 +73,7 @@ void TControl::Create(TComponent* owner) {
 
 void TControl::Destroy() {
   TControlWatch::Freed(this);
+  ForgetInDrag(this);
   if (Application) Application->ControlDestroyed(this);
   SetParent(nullptr);
   DestroyHandle();
@@ -93,7 +95,10 @@ void TControl::WndProc(TMessage& message) {
                                            message.Msg == WM_MBUTTONDBLCLK || message.Msg == WM_XBUTTONDBLCLK)) {
     message.Msg -= WM_LBUTTONDBLCLK - WM_LBUTTONDOWN;
   }
-  if (message.Msg == WM_LBUTTONDOWN || message.Msg == WM_LBUTTONDBLCLK) ControlState |= csLButtonDown;
+  if (message.Msg == WM_LBUTTONDOWN || message.Msg == WM_LBUTTONDBLCLK) {
+    if (DragMode == dmAutomatic) return BeginAutoDrag();
+    ControlState |= csLButtonDown;
+  }
   if (message.Msg == WM_LBUTTONUP) ControlState &= ~csLButtonDown;
   Dispatch(message);
 }
@@ -337,10 +342,10 @@ void TControl::HandleDragEvent(TEventData& event) {
     return;
   }
   TControl* target = drag.Phase == DragPhase::End ? nullptr : this;
-  while (target && !DragDrop().IsDragDropRegistered(target->handle_)) target = target->parent_;
+  while (target && !meshlo::DragDrop().IsDragDropRegistered(target->handle_)) target = target->parent_;
   const TPoint screen = ClientToScreen(NSPointToPoint({drag.X, drag.Y}));
-  const auto process =
-      target && drag.Action == BridgeDrag::Dropped ? DragDrop().ProcessDragDrop : DragDrop().ProcessDragOver;
+  const auto process = target && drag.Action == BridgeDrag::Dropped ? meshlo::DragDrop().ProcessDragDrop
+                                                                    : meshlo::DragDrop().ProcessDragOver;
   process(target ? target->handle_ : nullptr, PointToNSPoint(screen), &drag);
 }
 

@@ -57,9 +57,11 @@ class TControl : public TComponent {
   int HelpContext = 0;
   String HelpKeyword;
   THelpType HelpType = htKeyword;
-  bool ParentCustomHint = true;  // kept only
-  TDragKind DragKind = dkDrag;   // dkDock: a form that can stand inside others
-  TCanvas* Canvas = nullptr;     // made and owned by the classes that paint
+  bool ParentCustomHint = true;   // kept only
+  TDragKind DragKind = dkDrag;    // dkDock: a form that can stand inside others
+  TDragMode DragMode = dmManual;  // dmAutomatic: pressing the left button begins a drag, and clicks nothing
+  TCursor DragCursor = crDrag;    // over a target that takes the control
+  TCanvas* Canvas = nullptr;      // made and owned by the classes that paint
   TSizeConstraints Constraints{this};
   TMargins Margins{this};
   bool AlignWithMargins = false;
@@ -76,6 +78,10 @@ class TControl : public TComponent {
   TMouseWheelStepEvent OnMouseWheelDown, OnMouseWheelUp;
   TMouseActivateEvent OnMouseActivate;
   TGestureEvent OnGesture;
+  TStartDragEvent OnStartDrag;
+  TDragOverEvent OnDragOver;
+  TDragDropEvent OnDragDrop;  // only a control with this handler is a target
+  TEndDragEvent OnEndDrag;
 
   static std::span<const Property> Published();
 
@@ -253,6 +259,15 @@ class TControl : public TComponent {
   virtual void DoGetGestureOptions(std::uint8_t& gestures, std::uint8_t& options);
   virtual void DoTouch() { OnTouch(this); }
   void SendCancelMode(TControl* sender);
+
+  // Dragging onto other controls, while the mouse button is down
+  /// At once, or when the mouse went further than the threshold; -1 is the usual one.
+  void BeginDrag(bool immediate, int threshold = -1);
+  virtual void BeginAutoDrag() { BeginDrag(false); }
+  virtual void DoStartDrag(TDragObject*& dragObject) { OnStartDrag(this, dragObject); }
+  virtual void DragOver(TObject* source, int x, int y, TDragState state, bool& accept);
+  virtual void DragDrop(TObject* source, int x, int y) { OnDragDrop(this, source, x, y); }
+  virtual void DoEndDrag(TControl* target, int x, int y) { OnEndDrag(this, target, x, y); }
 
   /// Events of the window library for this control's view.
   virtual void HandleEvent(TEventData& event);

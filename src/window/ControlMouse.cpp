@@ -3,6 +3,7 @@
 #include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/Control.h"
+#include "window/DragEngine.h"
 #include "window/Form.h"
 #include "window/Menu.h"
 #include "window/WindowApi.h"
@@ -70,6 +71,7 @@ void SetCaptureControl(TControl* control) {
 }
 
 void CancelCapture() {
+  CancelDrag();
   TControl* capture = GetCaptureControl();
   if (!capture) return;
   const TControlWatch alive(capture);
@@ -296,6 +298,25 @@ void TControl::SendCancelMode(TControl* sender) {
     if (control->IsForm) static_cast<TCustomForm*>(control)->CancelMode(sender);
     control = current ? control->parent_ : nullptr;
   }
+}
+
+void TControl::BeginDrag(bool immediate, int threshold) {
+  constexpr int UsualThreshold = 5;
+  if (IsForm) throw EInvalidOperation("Cannot drag a form");
+  if (IsDragging()) return;
+  const TControlWatch self(this);
+  // The press ends here, but is a click only if the mouse stays where it is.
+  const TControlState clicked = ControlState & csClicked;
+  ControlState &= ~csClicked;
+  if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam(ScreenToClient(GetCursorPos())));
+  if (!self) return;
+  ControlState |= clicked;
+  StartDrag(this, immediate, threshold < 0 ? UsualThreshold : threshold);
+}
+
+void TControl::DragOver(TObject* source, int x, int y, TDragState state, bool& accept) {
+  accept = static_cast<bool>(OnDragOver);
+  OnDragOver(this, source, x, y, state, accept);
 }
 
 void TControl::DoGetGestureOptions(std::uint8_t& gestures, std::uint8_t& options) {

@@ -10,6 +10,7 @@
 namespace meshlo {
 
 class TControl;
+class TDragObject;
 class TWinControl;
 
 enum TAlign : std::uint8_t { alNone, alTop, alBottom, alLeft, alRight, alClient, alCustom };
@@ -25,6 +26,8 @@ enum TBevelKind : std::uint8_t { bkNone, bkTile, bkSoft, bkFlat };
 using TBevelEdges = std::uint8_t;
 constexpr TBevelEdges beLeft = 1, beTop = 2, beRight = 4, beBottom = 8;
 enum TDragKind : std::uint8_t { dkDrag, dkDock };
+enum TDragMode : std::uint8_t { dmManual, dmAutomatic };
+enum TDragState : std::uint8_t { dsDragEnter, dsDragLeave, dsDragMove };
 enum THelpType : std::uint8_t { htKeyword, htContext };
 /// The extra buttons are those for back and forward.
 enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };
@@ -138,6 +141,12 @@ using TContextPopupEvent = Event<void(TObject* sender, TPoint mousePos, bool& ha
 using TCanResizeEvent = Event<void(TObject* sender, int& newWidth, int& newHeight, bool& resize)>;
 using TConstrainedResizeEvent =
     Event<void(TObject* sender, int& minWidth, int& minHeight, int& maxWidth, int& maxHeight)>;
+/// The source is the dragged control, or what the handler of OnStartDrag made.
+using TDragOverEvent = Event<void(TObject* sender, TObject* source, int x, int y, TDragState state, bool& accept)>;
+using TDragDropEvent = Event<void(TObject* sender, TObject* source, int x, int y)>;
+using TStartDragEvent = Event<void(TObject* sender, TDragObject*& dragObject)>;
+/// Without a target nobody took it.
+using TEndDragEvent = Event<void(TObject* sender, TObject* target, int x, int y)>;
 using TGestureEvent = Event<void(TObject* sender, const TGestureEventInfo& info, bool& handled)>;
 using TKeyEvent = Event<void(TObject* sender, std::uint16_t& key, TShiftState shift)>;
 using TKeyPressEvent = Event<void(TObject* sender, char16_t& key)>;

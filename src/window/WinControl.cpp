@@ -6,6 +6,7 @@
 #include "platform/Clock.h"
 #include "platform/DragDrop.h"
 #include "window/Application.h"
+#include "window/DragEngine.h"
 #include "window/Form.h"
 #include "window/GraphicsObjects.h"
 #include "window/Screen.h"
@@ -482,8 +483,12 @@ TControl* TWinControl::ControlAtPos(TPoint point, bool allowDisabled, bool allow
 }
 
 void TWinControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint clientPoint, int hitTest) {
-  TControl* capture = GetCaptureControl();
   const auto& mouse = event.As<BridgeMouse>();
+  if (IsDragging()) {
+    event.Result = 1;
+    return DragWithMouse(mouse, screenPoint);
+  }
+  TControl* capture = GetCaptureControl();
   if (capture && capture != this) {
     const TPoint point = capture->ScreenToClient(screenPoint);
     return capture->HandleMouseEvent(event, screenPoint, point,

@@ -2,6 +2,7 @@
 
 #include "runtime/Scope.h"
 #include "window/Application.h"
+#include "window/DragEngine.h"
 #include "window/Form.h"
 #include "window/KeyCodes.h"
 #include "window/Menu.h"
@@ -62,6 +63,11 @@ void TWinControl::HandleKeyEvent(TEventData& event) {
   if (down) {
     if (code == VK_F1) {
       if (Application) Application->InvokeActiveControlHelp();
+      event.Result = 1;
+      return;
+    }
+    if (code == VK_ESCAPE && IsDragging() && !(shift & (ssShift | ssAlt | ssCtrl))) {
+      CancelDrag();
       event.Result = 1;
       return;
     }

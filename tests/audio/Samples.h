@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "audio/WAVSample.h"
+#include "platform/MappedFile.h"
+#include "runtime/Streams.h"
 
 /// A sample of these values, channels in turn.
 inline meshlo::TWAVSample Floats(int channels, const std::vector<float>& values) {
@@ -25,4 +27,15 @@ std::vector<T> ValuesOf(const meshlo::TWAVSample& sample) {
   std::vector<T> values(static_cast<std::size_t>(sample.DataBytes()) / sizeof(T));
   std::memcpy(values.data(), sample.FrameAddress(0), values.size() * sizeof(T));
   return values;
+}
+
+/// A mono 16-bit sample whose frames 0 to count - 1 are 1 to count, in a file after 44 other bytes.
+inline meshlo::TWAVSample Mapped(const meshlo::String& path, int count) {
+  std::vector<std::int16_t> file(22, -1);
+  for (int i = 1; i <= count; ++i) file.push_back(static_cast<std::int16_t>(i));
+  meshlo::ReplaceFile(path, std::as_bytes(std::span(file)));
+  meshlo::TWAVSample sample(1, meshlo::sfInt16);
+  sample.MapFrames(std::make_shared<meshlo::TMappedFile>(meshlo::TFileStream(path, meshlo::FileMode::Read).Handle()),
+                   44, count);
+  return sample;
 }

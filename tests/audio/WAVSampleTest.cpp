@@ -10,7 +10,6 @@
 #include <numbers>
 
 #include "audio/Samples.h"
-#include "platform/MappedFile.h"
 #include "platform/SignalLibrary.h"
 #include "runtime/Streams.h"
 #include "support/TemporaryFolder.h"
@@ -45,16 +44,6 @@ TWAVSample WithRegions(std::int64_t frames, const Places& places) {
     region.End = end;
     sample.Regions.push_back(region);
   }
-  return sample;
-}
-
-/// A mono 16-bit sample whose frames 0 to count - 1 are 1 to count, in a file after 44 other bytes.
-TWAVSample Mapped(const String& path, int count) {
-  std::vector<std::int16_t> file(22, -1);
-  for (int i = 1; i <= count; ++i) file.push_back(static_cast<std::int16_t>(i));
-  ReplaceFile(path, std::as_bytes(std::span(file)));
-  TWAVSample sample(1, sfInt16);
-  sample.MapFrames(std::make_shared<TMappedFile>(TFileStream(path, FileMode::Read).Handle()), 44, count);
   return sample;
 }
 

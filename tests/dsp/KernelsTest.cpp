@@ -1,3 +1,4 @@
+#include "dsp/Filters.h"
 #include "dsp/Kernels.h"
 
 #include <gtest/gtest.h>

@@ -1,0 +1,75 @@
+#pragma once
+
+namespace meshlo {
+
+// Recursive filters, mono or with the two channels in turn. The caller computes the coefficients and keeps a state for
+// each filter, zeros at first. Source and destination may be the same buffer. A coefficient with a step grows by it
+// from frame to frame; its record keeps the first value. No filter allocates or locks.
+
+// --- Second order, direct form
+
+struct TBiquadCoefs {
+  double b0 = 1, b1 = 0, b2 = 0;  // of the input
+  double a1 = 0, a2 = 0;          // of the output, subtracted
+};
+struct TBiquadState {
+  double x1[2] = {}, x2[2] = {}, y1[2] = {}, y2[2] = {};  // the last and the last but one of each channel
+};
+void BiquadMono(const TBiquadCoefs& coefs, TBiquadState& state, const float* source, float* dest, int samples);
+void BiquadStereo(const TBiquadCoefs& coefs, TBiquadState& state, const float* source, float* dest, int frames);
+void BiquadStereoDouble(const TBiquadCoefs& coefs, TBiquadState& state, const double* source, double* dest, int frames);
+
+// --- Resonators that a spring and a damper tie to the input
+
+struct TTwoPoleFilter {
+  float Stiffness;
+  float Damping;
+  double LeftPosition, RightPosition, LeftVelocity, RightVelocity;
+};
+void ResetTwoPoleState(TTwoPoleFilter& filter);
+// Mono uses the left state.
+void TwoPoleLowpassMono(TTwoPoleFilter& filter, const float* source, float* dest, int samples, float stiffnessStep = 0,
+                        float dampingStep = 0);
+void TwoPoleHighpassMono(TTwoPoleFilter& filter, const float* source, float* dest, int samples, float stiffnessStep = 0,
+                         float dampingStep = 0);
+void TwoPoleLowpassStereo(TTwoPoleFilter& filter, const float* source, float* dest, int frames, float stiffnessStep = 0,
+                          float dampingStep = 0);
+void TwoPoleHighpassStereo(TTwoPoleFilter& filter, const float* source, float* dest, int frames,
+                           float stiffnessStep = 0, float dampingStep = 0);
+/// The stiffness of frame i is `stiffness + i * step`, not the filter's own.
+void TwoPoleLowpassStereoSweep(TTwoPoleFilter& filter, const float* source, float* dest, int frames, float stiffness,
+                               float step);
+
+// --- State-variable filters
+
+struct TSvfCoefs {
+  float Frequency, Damping;
+};
+struct TSvfState {
+  double Lowpass[2] = {}, Bandpass[2] = {};
+};
+struct TSvfOutputs {
+  float *Lowpass, *Bandpass, *Highpass;
+};
+void SvfMono(const TSvfCoefs& coefs, TSvfState& state, const float* source, const TSvfOutputs& dest, int samples,
+             float frequencyStep = 0, float dampingStep = 0);
+void SvfStereo(const TSvfCoefs& coefs, TSvfState& state, const float* source, const TSvfOutputs& dest, int frames,
+               float frequencyStep = 0, float dampingStep = 0);
+
+// --- Four low-passes in a row with feedback around them; "Sat" ones saturate in each
+
+struct TLadderCoefs {
+  float Gain;      // of the output, which is the sum of two samples
+  float Feedback;  // of the same sum
+  double Pole;     // how far a stage moves towards its input in one sample, 0 to 1
+  double Drive = 1;
+};
+struct TLadderState {
+  double Stages[4][2] = {}, Feedback[2] = {};
+};
+void LadderMono(const TLadderCoefs& coefs, TLadderState& state, const float* source, float* dest, int samples);
+void LadderMonoSat(const TLadderCoefs& coefs, TLadderState& state, const float* source, float* dest, int samples);
+void LadderStereo(const TLadderCoefs& coefs, TLadderState& state, const float* source, float* dest, int frames);
+void LadderStereoSat(const TLadderCoefs& coefs, TLadderState& state, const float* source, float* dest, int frames);
+
+}  // namespace meshlo

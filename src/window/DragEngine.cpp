@@ -1,0 +1,189 @@
+#include "window/DragEngine.h"
+
+#include <cstdlib>
+#include <exception>
+
+#include "window/Application.h"
+#include "window/DragObject.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TDragObject)
+MESHLO_DEFINE_CLASS(TDragControlObject)
+
+namespace {
+
+struct Drag {
+  TControl* Control = nullptr;  // set before the object is made
+  TDragObject* Object = nullptr;
+  bool IsOwn = false;  // the object was made here
+  TPoint Start;
+  int Threshold = 0;
+  bool Begun = false;  // no longer waiting for the threshold
+  bool Ending = false;
+  TCursor CursorBefore = crDefault;
+};
+Drag drag;
+
+TObject* Source() {
+  auto* const object = dynamic_cast<TDragControlObject*>(drag.Object);
+  return object && drag.IsOwn ? static_cast<TObject*>(object->Control) : drag.Object;
+}
+
+/// The nearest control under the mouse that takes drops at all.
+TControl* FindTarget(TPoint screenPoint) {
+  TControl* target = FindDragTarget(screenPoint, false);
+  while (target && !target->OnDragDrop) target = target->Parent();
+  return target;
+}
+
+/// The target's answer; false without a target, and when its handler ended the drag.
+bool AskTarget(TDragState state) {
+  TDragObject* const object = drag.Object;
+  if (!object || !object->DragTarget) return false;
+  const TPoint at = object->DragTargetPos = object->DragTarget->ScreenToClient(object->DragPos);
+  bool accept = false;
+  object->DragTarget->DragOver(Source(), at.X, at.Y, state, accept);
+  return accept && drag.Object && drag.Object->DragTarget;
+}
+
+void Follow(TPoint screenPoint) {
+  if (!drag.Begun) {
+    const int dx = std::abs(screenPoint.X - drag.Start.X), dy = std::abs(screenPoint.Y - drag.Start.Y);
+    if (dx < drag.Threshold && dy < drag.Threshold) return;
+    drag.Begun = true;
+  }
+  if (TControl* target = FindTarget(screenPoint); target != drag.Object->DragTarget) {
+    const TControlWatch alive(target);
+    AskTarget(dsDragLeave);
+    if (!drag.Object) return;
+    drag.Object->DragTarget = alive ? target : nullptr;
+    drag.Object->DragPos = screenPoint;
+    AskTarget(dsDragEnter);
+    if (!drag.Object) return;
+  }
+  drag.Object->DragPos = screenPoint;
+  const bool accepted = AskTarget(dsDragMove);
+  if (drag.Object) Screen->SetCursor(drag.Object->GetDragCursor(accepted, screenPoint));
+}
+
+/// Whether the target took what was dragged. It is told in any case that the mouse leaves.
+bool Release(bool drop) {
+  const bool accepted = drag.Begun && AskTarget(dsDragLeave);
+  if (!accepted || !drop) return false;
+  const TDragObject& object = *drag.Object;
+  object.DragTarget->DragDrop(Source(), object.DragTargetPos.X, object.DragTargetPos.Y);
+  return true;
+}
+
+void End(bool drop) {
+  if (!drag.Object || drag.Ending) return;
+  drag.Ending = true;
+  drag.Object->Dropped = drop;
+  SetCaptureControl(nullptr);
+  Screen->SetCursor(drag.CursorBefore);
+  std::exception_ptr error;
+  const auto attempt = [&error](auto work) {
+    try {
+      work();
+    } catch (...) {
+      if (!error) error = std::current_exception();
+    }
+  };
+  bool accepted = false;
+  attempt([&] { accepted = Release(drop); });
+  // A handler may have freed the object, or the target.
+  if (TDragObject* object = drag.Object) {
+    attempt([&] {
+      object->Finished(accepted ? object->DragTarget : nullptr, accepted ? object->DragTargetPos : TPoint());
+    });
+  }
+  if (drag.Object && drag.IsOwn) drag.Object->Free();
+  TControl* const control = drag.Control;
+  const bool click = drop && !drag.Begun && control && (control->ControlState & csClicked);
+  if (control) control->ControlState &= ~csClicked;
+  drag = {};
+  if (click) attempt([&] { control->Click(); });
+  if (error) std::rethrow_exception(error);
+}
+
+}  // namespace
+
+void TDragObject::Destroy() {
+  ForgetInDrag(this);
+  Super::Destroy();
+}
+
+TCursor TDragControlObject::GetDragCursor(bool accepted, TPoint at) {
+  return accepted && Control ? Control->DragCursor : Super::GetDragCursor(accepted, at);
+}
+
+void TDragControlObject::Finished(TControl* target, TPoint at) {
+  if (Control) Control->DoEndDrag(target, at.X, at.Y);
+}
+
+bool IsDragging() { return drag.Object != nullptr; }
+
+void StartDrag(TControl* control, bool immediate, int threshold) {
+  if (drag.Control) return;
+  drag.Control = control;
+  try {
+    TDragObject* object = nullptr;
+    control->DoStartDrag(object);
+    if (!drag.Control) return;  // freed, or cancelled
+    drag.IsOwn = !object;
+    drag.Object = object ? object : New<TDragControlObject>(control);
+  } catch (...) {
+    drag = {};
+    throw;
+  }
+  drag.Object->DragTarget = nullptr;
+  drag.Object->DragPos = drag.Start = GetCursorPos();
+  drag.CursorBefore = Screen->Cursor();
+  drag.Threshold = threshold;
+  drag.Begun = immediate;
+  if (immediate) Follow(drag.Start);
+}
+
+void CancelDrag() {
+  if (drag.Object) return End(false);
+  drag = {};
+}
+
+void DragWithMouse(const BridgeMouse& mouse, TPoint screenPoint) {
+  const auto guarded = [](auto work) {
+    try {
+      work();
+      return true;
+    } catch (...) {
+      Application->HandleException(nullptr);
+      return false;
+    }
+  };
+  const bool done = guarded([&] {
+    if (mouse.Action == MouseAction::Up) End(true);
+    if (mouse.Action == MouseAction::Move) Follow(screenPoint);
+  });
+  if (!done) guarded(CancelDrag);
+}
+
+void ForgetInDrag(const TControl* control) {
+  if (!drag.Control) return;
+  if (drag.Object && drag.Object->DragTarget == control) drag.Object->DragTarget = nullptr;
+  if (drag.Control != control) return;
+  if (auto* object = dynamic_cast<TDragControlObject*>(drag.Object)) object->Control = nullptr;
+  drag.Control = nullptr;
+  CancelDrag();
+}
+
+void ForgetInDrag(const TDragObject* object) {
+  if (drag.Object != object) return;
+  drag.Object = nullptr;
+  if (drag.Ending) return;
+  Screen->SetCursor(drag.CursorBefore);
+  drag = {};
+}
+
+}  // namespace meshlo
