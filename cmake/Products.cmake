@@ -23,3 +23,8 @@ file(GLOB entry CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/core/plugin/*.cpp)
 if(entry)
   meshlo_module(meshlo NAME Meshlo_x64 FOLDER ${MESHLO_PLUGINS_DIR}/Effects/Meshlo SOURCES ${entry} LINK core-shell)
 endif()
+
+# Stands beside the plug-in, whose scanner starts it.
+add_executable(plugin-check ${CMAKE_SOURCE_DIR}/check/main.cpp)
+target_link_libraries(plugin-check PRIVATE plugindb)
+set_target_properties(plugin-check PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${MESHLO_PLUGINS_DIR}/Effects/Meshlo)

@@ -57,6 +57,13 @@ void HostObject::Say(const char* text) const {
   if (Message && text && *text) Message(text);
 }
 
+const std::string& HostObject::FolderOf(std::int64_t index, std::int64_t value) const {
+  const std::string* folder = &MainFolder;
+  if (index == HostFolder::PluginDatabase) folder = &DatabaseFolder;
+  if (index == HostFolder::User) folder = value ? &GeneratorsFolder : &EffectsFolder;
+  return folder->empty() ? MainFolder : *folder;
+}
+
 std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::int64_t value) {
   switch (request) {
     case HostRequest::AbsoluteFileName:
@@ -66,7 +73,7 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
       Say(PlainMessage(reinterpret_cast<const char*>(index)).c_str());
       return value == MessageStyle::Question ? NoButton : OkButton;
     case HostRequest::GetFolder:
-      return AddressOf(MainFolder.c_str());
+      return AddressOf(FolderOf(index, value).c_str());
     case HostRequest::HostTime: {
       // Selector 1 asks for milliseconds, the others for the host's own time in samples.
       const double samples = static_cast<double>(Position.load());

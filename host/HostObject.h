@@ -25,7 +25,11 @@ class HostObject : public TVanticPlugHost {
   CallLog Log;
   /// Messages for the user, as "title|message" or as a line of the plug-in. Any thread.
   std::function<void(const std::string& text)> Message;
-  std::string MainFolder;  // ends with "/"
+  // These end with "/". The main one stands for others that are empty.
+  std::string MainFolder;
+  std::string DatabaseFolder;  // of plug-ins, with two folders of state files that add them
+  std::string EffectsFolder;
+  std::string GeneratorsFolder;
   int Rate = 44100;
   std::atomic<std::int64_t> Position = 0;  // frames since the song's start
   int Inputs = 1;
@@ -87,6 +91,7 @@ class HostObject : public TVanticPlugHost {
   void ResumeProcessing() override;
 
  private:
+  const std::string& FolderOf(std::int64_t index, std::int64_t value) const;
   std::int64_t Answer(std::int64_t request, std::int64_t index, std::int64_t value);
   void Say(const char* text) const;
 

@@ -3,23 +3,28 @@
 #include <dlfcn.h>
 
 #include <filesystem>
+#include <optional>
+#include <tuple>
 
 #include "host/HostObject.h"
 #include "platform/GuardedCall.h"
+#include "plugindb/PluginLocator.h"
+#include "plugindb/PluginScanner.h"
 #include "runtime/Exceptions.h"
 #include "runtime/Text.h"
 
 namespace meshlo::host {
 namespace {
 
-constexpr std::int32_t NativeEffect = 2;
-constexpr std::int32_t NativeGenerator = 3;
-
 struct Ending {
   StringView Text;
   std::int32_t Kind;
 };
-constexpr Ending Endings[] = {{u"_x64.dylib", NativeEffect}, {u".vst3", 7}, {u".so", 0}, {u".vst", 0}, {u".dll", 0}};
+constexpr Ending Endings[] = {{u"_x64.dylib", PluginKind::NativeEffect},
+                              {u".vst3", PluginKind::Vst3Effect},
+                              {u".so", PluginKind::Vst2Effect},
+                              {u".vst", PluginKind::Vst2Effect},
+                              {u".dll", PluginKind::Vst2Effect}};
 
 /// Only an instance of a native plug-in tells whether it is a generator. One that crashes here does so again when
 /// Meshlo loads it, which tells of it. The library stays loaded, since Meshlo wants it next.
@@ -39,16 +44,57 @@ bool IsGenerator(const std::string& path) {
   return generator;
 }
 
+/// It may have been installed after the last scan.
+std::optional<PluginFile> FindInstalled(const std::string& name) {
+  InitPluginScanner(ToUtf16(MainFolder()), false);
+  TPluginScanner& scanner = *PluginScanner();
+  const String info = ToUtf16(name) + u"|name=" + ToUtf16(name);
+  for (const std::int32_t kind : {PluginKind::NativeEffect, PluginKind::NativeGenerator}) {
+    TPluginIdentity identity;
+    const String path = ParsePluginID(
+        LocatePlugin(scanner.PresetList.Folders.Database, scanner.SearchPaths, info, PluginBits::Bits64, kind),
+        identity);
+    if (!path.empty()) return PluginFile{kind, name, ToUtf8(path)};
+  }
+  return {};
+}
+
+/// The database gives each plug-in of a format a name of its own. Then those count that plug-ins give themselves. One
+/// that was loaded before is preferred, and one of a newer format.
+std::optional<PluginFile> FindInDatabase(StringView name) {
+  TPluginPresetList& list = PluginScanner()->PresetList;
+  list.LoadExistingPresets();
+  const TPluginFileInfo* best = nullptr;
+  std::tuple<bool, bool, int> bestRank;
+  for (const auto& preset : list.Presets()) {
+    preset->ForEachFile([&](int, TPluginFileInfo& file) {
+      const bool isOwnName = SameText(preset->Name, name);
+      if ((!isOwnName && !SameText(file.Name, name)) || file.ScanFlags & ScanFlag::Failed) return true;
+      const std::tuple rank(isOwnName, (file.ScanFlags & ScanFlag::Verified) != 0, KindRank(file.PlugClass));
+      if (best && rank <= bestRank) return true;
+      best = &file;
+      bestRank = rank;
+      return true;
+    });
+  }
+  if (!best) return {};
+  PluginFile plugin{best->PlugClass, ToUtf8(best->Name), ToUtf8(best->FileName)};
+  if (FamilyOf(best->PlugClass) == PluginKind::Vst3Effect) plugin.ClassId = best->GUID;
+  return plugin;
+}
+
 }  // namespace
 
-PluginFile FindPluginFile(const std::string& name, const std::string& hostFolder) {
+std::string MainFolder() {
+  return std::filesystem::read_symlink("/proc/self/exe").parent_path().parent_path().string() + "/Resources/OV/";
+}
+
+PluginFile FindPluginFile(const std::string& name) {
   namespace fs = std::filesystem;
   std::error_code ignored;
-  for (const char* role : {"Effects", "Generators"}) {
-    const fs::path installed = fs::path(hostFolder) / "Plugins/Vantic" / role / name / (name + "_x64.dylib");
-    if (name.find('/') == std::string::npos && fs::exists(installed, ignored)) {
-      return {role[0] == 'E' ? NativeEffect : NativeGenerator, name, installed.string()};
-    }
+  if (name.find('/') == std::string::npos) {
+    if (const auto plugin = FindInstalled(name)) return *plugin;
+    if (const auto plugin = FindInDatabase(ToUtf16(name))) return *plugin;
   }
   fs::path path = fs::absolute(name, ignored).lexically_normal();
   if (!path.has_filename()) path = path.parent_path();  // a bundle's folder, written with a slash
@@ -57,7 +103,7 @@ PluginFile FindPluginFile(const std::string& name, const std::string& hostFolder
   for (const Ending& ending : Endings) {
     if (!EndsWithText(file, ending.Text)) continue;
     PluginFile plugin{ending.Kind, ToUtf8(file.substr(0, file.size() - ending.Text.size())), path.string()};
-    if (plugin.Kind == NativeEffect && IsGenerator(plugin.Path)) plugin.Kind = NativeGenerator;
+    if (plugin.Kind == PluginKind::NativeEffect && IsGenerator(plugin.Path)) plugin.Kind = PluginKind::NativeGenerator;
     return plugin;
   }
   throw Exception("\"" + name + "\" is no plug-in of a known kind.");

@@ -3,17 +3,23 @@
 #include <cstdint>
 #include <string>
 
+#include "hosting/Guid.h"
+
 namespace meshlo::host {
 
 /// A plug-in as the user names it on the command line.
 struct PluginFile {
-  std::int32_t Kind = 0;  // as plug-in records count: 2 native effect, 3 native generator, 0 VST 2, 7 VST 3
+  std::int32_t Kind = 0;  // PluginKind
   std::string Name;
   std::string Path;
+  TGuid ClassId = {};  // of a VST 3 library's plug-ins the one that is meant; empty for any
 };
 
-/// name: a path, or the name of a native plug-in that is installed below the host's main folder. Raises an Exception
-/// when there is no such file, or it is no plug-in.
-PluginFile FindPluginFile(const std::string& name, const std::string& hostFolder);
+/// The host's installation: "Resources/OV/" beside the folder of this program.
+std::string MainFolder();
+
+/// name: a path, or a name from the plug-in database. Raises an Exception when there is no such file, or it is no
+/// plug-in.
+PluginFile FindPluginFile(const std::string& name);
 
 }  // namespace meshlo::host

@@ -8,6 +8,7 @@
 
 #include "host/PluginFile.h"
 #include "platform/StreamAdapter.h"
+#include "plugindb/PluginScanner.h"
 
 namespace meshlo::host {
 namespace {
@@ -17,9 +18,6 @@ namespace fs = std::filesystem;
 constexpr std::int64_t InstanceTag = 1;
 constexpr float ProjectTempo = 120.0f;
 constexpr std::int64_t RenderMode = 512;
-
-/// The host's engine folder: "Resources/OV" beside the folder of this program.
-fs::path EngineFolder() { return fs::read_symlink("/proc/self/exe").parent_path().parent_path() / "Resources/OV"; }
 
 }  // namespace
 
@@ -34,11 +32,15 @@ Session::Session(const Options& options) {
   }
   Host.Message = [](const std::string& text) { std::cerr << text << std::endl; };
 
-  const fs::path engine = EngineFolder();
-  Host.MainFolder = engine.string() + "/";
+  Host.MainFolder = MainFolder();
   paths_ = std::make_unique<TOVPathManager>(ToUtf16(Host.MainFolder));
   Host.PathManager = paths_->Interface();
-  const std::string file = (engine / "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib").string();
+  InitPluginScanner(ToUtf16(Host.MainFolder), false);
+  const TPluginPresetList& plugins = PluginScanner()->PresetList;
+  Host.DatabaseFolder = ToUtf8(plugins.Folders.Database);
+  Host.EffectsFolder = ToUtf8(plugins.InstalledFolder()) + "Effects/";
+  Host.GeneratorsFolder = ToUtf8(plugins.InstalledFolder()) + "Generators/";
+  const std::string file = Host.MainFolder + "Plugins/Vantic/Effects/Meshlo/Meshlo_x64.dylib";
   void* library = ::dlopen(file.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));
   auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName));
@@ -87,8 +89,9 @@ void Session::SaveState(const std::string& path) {
 }
 
 void Session::AddPlugin(const std::string& name) {
-  const PluginFile file = FindPluginFile(name, Host.MainFolder);
-  TWrapRequest request{file.Kind, file.Name.c_str(), file.Path.c_str(), nullptr};
+  const PluginFile file = FindPluginFile(name);
+  const bool anyClass = IsEmptyGuid(file.ClassId);
+  TWrapRequest request{file.Kind, file.Name.c_str(), file.Path.c_str(), anyClass ? nullptr : file.ClassId.data()};
   if (plug_->HandleMessage(PlugMessage::CreateModule, 0, AddressOf(&request)) != 0) {
     throw Exception("The plug-in \"" + name + "\" could not be added.");
   }

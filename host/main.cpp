@@ -4,6 +4,7 @@
 #include <iostream>
 
 #include "host/Options.h"
+#include "host/PluginList.h"
 #include "host/Render.h"
 
 namespace {
@@ -30,6 +31,10 @@ int main(int count, char** words) {
     if (options.Command == "render") {
       Render(options);
       SucceedWhateverHappens();
+      return 0;
+    }
+    if (options.Command == "plugins") {
+      ListPlugins(options.Scan);
       return 0;
     }
     std::cerr << "meshlo-host: \"" << options.Command << "\" does not work yet.\n";

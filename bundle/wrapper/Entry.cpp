@@ -5,6 +5,7 @@
 #include "platform/FloatingPoint.h"
 #include "platform/GuardedCall.h"
 #include "platform/Processor.h"
+#include "plugindb/PluginFormat.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Units.h"
 
@@ -17,6 +18,7 @@ constexpr Unit Units[] = {
     {"floating point", StartFloatingPoint},
     {"clock", StartClock},
     {"window library", BindQuenloCocoa},
+    {"plug-in formats", nullptr, EndPluginFormats},
 };
 constinit UnitRunner runner{Units};
 

@@ -9,10 +9,9 @@
 #include "platform/Files.h"
 #include "platform/OleStream.h"
 #include "plugindb/GenericFormat.h"
+#include "plugindb/PluginLocator.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
-#include "vst/Vst3Plugin.h"
-#include "vst/VstPlugin.h"
 
 namespace meshlo {
 
@@ -23,16 +22,9 @@ constexpr bool IsGenerator = WRAPPER_IS_GENERATOR;
 
 std::unique_ptr<TBaseAudioPlugin> MakePlugin(TAudioPluginHostIf& host, const TPluginRecord& record,
                                              const THostSettings& settings, StringView hostFolder) {
-  switch (FamilyOf(record.Kind)) {
-    case PluginKind::Vst2Effect:
-      return std::make_unique<TVSTPlugin>(&host, record, settings);
-    case PluginKind::Vst3Effect:
-      return std::make_unique<TVST3Plugin>(&host, record, settings);
-    default: {
-      const String library = FindFormatLibrary(hostFolder, record.Kind);
-      return library.empty() ? nullptr : std::make_unique<TGenericPlugin>(&host, record, settings, library);
-    }
-  }
+  if (!PluginFormats().FindFormatForKind(record.Kind)) InitGenericFormats(hostFolder);
+  const TPluginFormat* format = PluginFormats().FindFormatForKind(record.Kind);
+  return format ? format->CreatePlugin(&host, record, settings) : nullptr;
 }
 
 }  // namespace
@@ -188,6 +180,31 @@ void TVanticWrapper::SaveState(TStream& stream) {
   WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, data.Bytes(), values, hosted_->GetUniqueID());
 }
 
+/// Projects come from other machines, where the plug-in had another place or, for a VST 2 plug-in, was none of VST 3.
+void TVanticWrapper::LocatePlugin(TPluginRecord& record, std::int32_t savedId) {
+  const TPluginFormat* format = PluginFormats().FindFormatForKind(record.Kind);
+  TPluginFileInfo file;
+  file.FileName = GetRecordText(record.Path);
+  if (!format || format->PluginFileExists(file)) return;
+  String info = file.FileName + u"|name=" + GetRecordText(record.Name) + u"|class=" + IntToText(record.Kind) +
+                u"|vstid=" + IntToText(savedId ? savedId : record.SubPluginId);
+  if (!IsEmptyGuid(record.ClassId)) info += u"|guid=" + GuidToText(record.ClassId);
+  TPluginSearchPathList folders;
+  folders.HostPath = PluginFolder;
+  folders.ResetToDefaults();
+  const String database = RequestText(HostRequest::GetFolder, HostFolder::PluginDatabase);
+  TPluginIdentity identity;
+  const String found =
+      ParsePluginID(meshlo::LocatePlugin(database, folders, info, PluginBits::Bits64, record.Kind), identity);
+  if (found.empty()) return;
+  SetRecordText(record.Path, found);
+  if (identity.Kind == PluginKind::None || FamilyOf(identity.Kind) == FamilyOf(record.Kind)) return;
+  record.Kind = identity.Kind;
+  record.ClassId = identity.GUID;
+  record.SubPluginId = 0;
+  record.Flags = 0;
+}
+
 void TVanticWrapper::LoadState(TStream& stream) {
   TMemoryStream state(stream.ReadRest());
   if (state.Size() == 0) return;
@@ -197,16 +214,24 @@ void TVanticWrapper::LoadState(TStream& stream) {
   }
   TWrapperContents contents;
   if (!ReadWrapperContents(state, contents)) throw EReadError("The state names no plug-in.");
+  const std::int32_t savedFamily = FamilyOf(contents.Plugin.Kind), savedId = contents.UniqueId;
+  LocatePlugin(contents.Plugin, savedId);
+  const bool hasMoved = FamilyOf(contents.Plugin.Kind) != savedFamily;  // from VST 2 to VST 3
+  if (hasMoved) contents.UniqueId = 0;
   const bool sameFile = hosted_ && SameText(GetRecordText(contents.Plugin.Path), GetRecordText(record_.Path)) &&
                         contents.Plugin.SubPluginId == record_.SubPluginId &&
                         contents.Plugin.ClassId == record_.ClassId;
   if (sameFile ? !IsSavedPlugin(*hosted_, contents.UniqueId) : !Create(contents.Plugin, contents.UniqueId)) return;
   TMemoryStream data(std::move(contents.Data));
-  if (data.Size() > 0) hosted_->SaveRestoreState(data, false, false);
+  if (data.Size() > 0 && hasMoved) {
+    hosted_->LoadVst2Chunk(data, savedId, 1);
+  } else if (data.Size() > 0) {
+    hosted_->SaveRestoreState(data, false, false);
+  }
   // Some plug-ins leave a setting out of their own state. Another version of the plug-in may count its parameters
   // otherwise.
   constexpr float tolerance = 1e-6f;
-  const bool isSameVersion = std::ssize(contents.Values) == hosted_->ParamCount;
+  const bool isSameVersion = !hasMoved && std::ssize(contents.Values) == hosted_->ParamCount;
   for (std::size_t i = 0; isSameVersion && i < contents.Values.size(); ++i) {
     const int index = static_cast<int>(i);
     if (hosted_->GetParamFlags(index) & ParamFlag::ReadOnly) continue;

@@ -24,6 +24,14 @@ struct Description {
   std::int32_t UniqueId;
 };
 
+/// As the scanner of a format tells it.
+struct ListedPlugin {
+  Description Plugin;  // its kind is that of the family
+  std::uint16_t Type;  // PluginType
+  char Vendor[TextSize];
+  std::uint16_t Bits;  // 32 or 64; 0 when not known
+};
+
 struct TimeSignature {
   std::int32_t StepsPerBar;
   std::int32_t StepsPerBeat;
@@ -45,6 +53,7 @@ struct SizeLimits {
 };
 
 static_assert(sizeof(Description) == 664 && offsetof(Description, ClassId) == 644);
+static_assert(sizeof(ListedPlugin) == 796 && offsetof(ListedPlugin, Bits) == 794);
 static_assert(sizeof(BusInfo) == 136 && sizeof(TimeSignature) == 12);
 
 /// Texts of IPlugin::GetText.
@@ -236,12 +245,29 @@ class IHost {
   ~IHost() = default;
 };
 
+/// Knows which plug-ins of a format are installed.
+class IScanner {
+ public:
+  virtual void Release() = 0;
+  virtual void Entry1() = 0;
+  virtual void Entry2() = 0;
+  virtual void Entry3() = 0;
+  virtual void Entry4() = 0;
+  virtual void Entry5() = 0;
+  virtual void Refresh() = 0;
+  virtual std::int32_t GetCount() = 0;
+  virtual Bool GetPlugin(std::int32_t index, ListedPlugin* plugin) = 0;
+
+ protected:
+  ~IScanner() = default;
+};
+
 /// A format that a library serves.
 class IFormat {
  public:
   virtual const char* GetName() = 0;
   virtual std::int32_t GetKind() = 0;  // PluginKind of its effects
-  virtual void* CreateScanner() = 0;
+  virtual IScanner* CreateScanner() = 0;
   virtual void GetPluginIDText(const Description* plugin, char* text, std::int32_t size) = 0;
   virtual std::uint32_t GetCapabilities() = 0;
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <climits>
 #include <filesystem>
 #include <set>
 
@@ -115,6 +116,23 @@ bool IsEffectKind(std::int32_t kind) {
 bool IsGeneratorKind(std::int32_t kind) {
   const KindRow* row = RowOf(kind);
   return row && row->Generator == kind && row->Effect != row->Generator;
+}
+
+int KindRank(std::int32_t kind) {
+  switch (FamilyOf(kind)) {
+    case PluginKind::NativeEffect:
+      return INT_MAX;
+    case PluginKind::Vst3Effect:
+      return INT_MAX - 1;
+    case PluginKind::Vst2Effect:
+      return INT_MAX - 2;
+    case PluginKind::AudioUnitEffect:
+      return INT_MAX - 3;
+    case PluginKind::DirectXEffect:
+      return 1;
+    default:
+      return 0;
+  }
 }
 
 std::int32_t KindFromExtension(StringView fileName) {

@@ -41,6 +41,8 @@ constexpr bool IsNativeKind(std::int32_t kind) {
 }
 bool IsEffectKind(std::int32_t kind);
 bool IsGeneratorKind(std::int32_t kind);
+/// Of a plug-in in several formats, the one with the highest rank is preferred.
+int KindRank(std::int32_t kind);
 std::int32_t KindFromExtension(StringView fileName);
 /// The folder of the database that holds plug-ins of this kind, as "VST3/".
 String KindFolder(std::int32_t kind);

@@ -29,23 +29,6 @@ int SlotKey(std::int32_t kind, std::uint8_t bitSize) {
   }
 }
 
-int KindRank(std::int32_t kind) {
-  switch (FamilyOf(kind)) {
-    case PluginKind::NativeEffect:
-      return INT_MAX;
-    case PluginKind::Vst3Effect:
-      return INT_MAX - 1;
-    case PluginKind::Vst2Effect:
-      return INT_MAX - 2;
-    case PluginKind::AudioUnitEffect:
-      return INT_MAX - 3;
-    case PluginKind::DirectXEffect:
-      return 1;
-    default:
-      return 0;
-  }
-}
-
 }  // namespace
 
 TPluginFileInfo& TPluginPresetInfo::NoPluginFile() {

@@ -2,6 +2,7 @@
 
 #include <cstdio>
 
+#include "runtime/DiskName.h"
 #include "runtime/Exceptions.h"
 
 namespace meshlo {
@@ -108,7 +109,7 @@ BridgeKeyEquivalent BuildKeyEquivalent(std::int64_t key, bool control, bool shif
   return {key, 0, (control ? 1 : 0) | (shift ? 2 : 0) | (alt ? 4 : 0)};
 }
 
-VstBundle LoadVstBundle(StringView path) { return Cocoa.QNLoadVst(StringToCFString(path).get()); }
+VstBundle LoadVstBundle(StringView path) { return Cocoa.QNLoadVst(StringToCFString(ToUtf16(DiskName(path))).get()); }
 void UnloadVstBundle(VstBundle bundle) { Cocoa.QNUnloadVst(bundle); }
 void* GetBundleFunction(VstBundle bundle, const char* name) { return Cocoa.QNBundleGetFunction(bundle, name); }
 

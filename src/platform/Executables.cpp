@@ -1,9 +1,13 @@
 #include "platform/Executables.h"
 
+#include <elf.h>
+
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <filesystem>
 #include <span>
+#include <vector>
 
 #include "platform/Files.h"
 #include "platform/Numbers.h"
@@ -33,6 +37,11 @@ constexpr std::uint16_t ElfIntel = 62, ElfArm = 183;
 
 /// Where bundles keep their libraries.
 constexpr const char* BundleFolders[] = {"Contents/MacOS", "Contents/x86_64-linux", "Contents/aarch64-linux"};
+#ifdef __aarch64__
+constexpr char16_t HostBundleFolder[] = u"Contents/aarch64-linux/";
+#else
+constexpr char16_t HostBundleFolder[] = u"Contents/x86_64-linux/";
+#endif
 
 unsigned MachBits(std::uint32_t cpuType) {
   if (!(cpuType & Is64Bit)) return 0;
@@ -73,6 +82,17 @@ unsigned FileBits(const std::string& path) {
   return bits;
 }
 
+/// A table of a library, empty when the file does not hold it as a whole.
+template <class T>
+std::vector<T> ReadTable(TFileStream& file, std::uint64_t offset, std::uint64_t bytes) {
+  const auto size = static_cast<std::uint64_t>(file.Size());
+  if (offset > size || bytes > size - offset) return {};
+  std::vector<T> table(bytes / sizeof(T));
+  file.SetPosition(static_cast<std::int64_t>(offset));
+  file.ReadBuffer(table.data(), static_cast<std::int64_t>(table.size() * sizeof(T)));
+  return table;
+}
+
 unsigned BundleBits(const std::string& path) {
   unsigned bits = 0;
   std::error_code error;
@@ -93,6 +113,41 @@ TArchitecture GetExecutableArchitecture(StringView path) {
 }
 
 TBitSize GetExecutableBitSize(StringView path) { return IsMacExecutable(path) ? bit64 : bitUnknown; }
+
+String FindBundleLibrary(StringView path) {
+  if (!DirectoryExists(path)) return FileExistsNotDir(path) ? String(path) : String();
+  String folder(path);
+  IncludeTrailingSlash(folder);
+  const String usual = ExtractFileNameNoExt(folder.substr(0, folder.size() - 1)) + u".so";
+  for (const StringView inside : {StringView(HostBundleFolder), StringView()}) {
+    const String library = folder + String(inside) + usual;
+    if (FileExistsNotDir(library)) return library;
+  }
+  return {};
+}
+
+bool MayExport(StringView library, std::span<const std::string_view> functions) {
+  try {
+    TFileStream file(library, FileMode::Read);
+    const auto headers = ReadTable<Elf64_Ehdr>(file, 0, sizeof(Elf64_Ehdr));
+    if (headers.empty() || std::memcmp(headers[0].e_ident, ElfMagic.data(), ElfMagic.size()) != 0) return true;
+    const auto sections =
+        ReadTable<Elf64_Shdr>(file, headers[0].e_shoff, std::uint64_t{headers[0].e_shnum} * sizeof(Elf64_Shdr));
+    for (const Elf64_Shdr& section : sections) {
+      if (section.sh_type != SHT_DYNSYM || section.sh_link >= sections.size()) continue;
+      const Elf64_Shdr& texts = sections[section.sh_link];
+      std::vector<char> names = ReadTable<char>(file, texts.sh_offset, texts.sh_size);
+      names.push_back(0);
+      const auto symbols = ReadTable<Elf64_Sym>(file, section.sh_offset, section.sh_size);
+      return std::ranges::any_of(symbols, [&](const Elf64_Sym& symbol) {
+        return symbol.st_shndx != SHN_UNDEF && symbol.st_name < names.size() &&
+               std::ranges::find(functions, std::string_view(&names[symbol.st_name])) != functions.end();
+      });
+    }
+  } catch (const Exception&) {
+  }
+  return true;
+}
 
 StringView ArchitectureName(TArchitecture architecture) { return Names[architecture]; }
 

@@ -114,7 +114,7 @@ String FindInTree(StringView name, const String& folder, const std::function<boo
   if (depth > DeepestFolder || (abort && abort()) || !FirstVisit(DiskName(folder), visited)) return {};
   const String candidate = folder + String(name);
   const bool bundle = StartsWithText(WideExtractFileExt(candidate), u".vst") && DirectoryExists(candidate);
-  if (bundle || FileExistsNotDir(candidate)) return candidate;
+  if (bundle || FileExistsNotDir(candidate)) return ToUtf16(DiskName(candidate));
   for (const String& sub : ListFolder(folder, false).Folders) {
     if (StartsWithText(WideExtractFileExt(sub), u".vst")) continue;
     if (String found = FindInTree(name, folder + sub + u"/", abort, depth + 1, visited); !found.empty()) return found;
@@ -193,10 +193,19 @@ std::time_t FileDateTime(StringView path) {
   return Stat(path, info) ? info.st_mtime : 0;
 }
 
+double FileDateInDays(StringView path) {
+  constexpr double secondsPerDay = 86400;
+  constexpr double daysBefore1970 = 25569;
+  const std::time_t time = FileDateTime(path);
+  return time == 0 ? 0 : static_cast<double>(time) / secondsPerDay + daysBefore1970;
+}
+
 bool IsFolderEmpty(StringView folder) {
   std::error_code error;
   return DirectoryExists(folder) && fs::is_empty(DiskName(folder), error) && !error;
 }
+
+std::vector<String> ListSubfolders(StringView folder) { return ListFolder(folder, false).Folders; }
 
 bool ForceDirectories(StringView folder) {
   std::error_code error;

@@ -3,6 +3,7 @@
 #include <ctime>
 #include <functional>
 #include <span>
+#include <vector>
 
 #include "platform/FileNames.h"
 #include "runtime/Exceptions.h"
@@ -23,8 +24,13 @@ std::int64_t FileSizeByName(StringView path);
 bool FileIsHidden(StringView path);
 /// When the file was last changed, in seconds since 1970; 0 when it does not exist.
 std::time_t FileDateTime(StringView path);
+/// The same in days since 30 December 1899, as the host's files and interfaces have it.
+double FileDateInDays(StringView path);
 /// False when the folder is missing, too.
 bool IsFolderEmpty(StringView folder);
+
+/// The names of the folders in a folder, without hidden ones, sorted by their characters.
+std::vector<String> ListSubfolders(StringView folder);
 
 /// Makes the folder and those above it.
 bool ForceDirectories(StringView folder);

@@ -1,33 +1,27 @@
 #include "plugindb/GenericFormat.h"
 
-#include "hosting/GenericInterface.h"
-#include "hosting/PluginKinds.h"
-#include "platform/DynamicLibrary.h"
+#include <algorithm>
+
+#include "hosting/GenericPlugin.h"
 #include "platform/Files.h"
 #include "platform/GuardedCall.h"
 #include "platform/Lines.h"
 #include "platform/StringList.h"
-#include "runtime/Scope.h"
 
 namespace meshlo {
-
 namespace {
 
-bool ServesKind(StringView libraryPath, std::int32_t kind) {
-  const LibraryHandle library = LoadLibrary(libraryPath);
-  if (!library) return false;
-  const AtExit unload([library] { FreeLibrary(library); });
-  auto* create = Entry<generic::CreateFormatListFunction>(library, generic::CreateFormatListName);
-  if (!create) return false;
-  return ServeForeign([&] {
-    generic::IFormatList* formats = create();
-    bool serves = false;
-    for (std::int32_t i = 0; formats && i < formats->GetCount(); ++i) {
-      serves |= formats->GetFormat(i)->GetKind() == FamilyOf(kind);
-    }
-    if (formats) formats->Release();
-    return serves;
-  });
+constexpr unsigned KnownCapabilities = 0x7F;  // FormatFlag, as far as a library may choose
+constexpr std::int32_t MostFormats = 64, MostPlugins = 65536;
+
+/// A field of a foreign record, which may lack its end.
+template <std::size_t Size>
+String TextOf(const char (&field)[Size]) {
+  return ToUtf16(std::string_view(field, static_cast<std::size_t>(std::find(field, field + Size - 1, 0) - field)));
+}
+
+std::uint8_t BitSizeOf(std::uint16_t bits) {
+  return bits == 32 ? PluginBits::Bits32 : bits == 64 ? PluginBits::Bits64 : PluginBits::Unknown;
 }
 
 }  // namespace
@@ -47,11 +41,98 @@ std::vector<String> ListFormatLibraries(StringView hostFolder) {
   return libraries;
 }
 
-String FindFormatLibrary(StringView hostFolder, std::int32_t kind) {
-  for (const String& library : ListFormatLibraries(hostFolder)) {
-    if (ServesKind(library, kind)) return library;
+void InitGenericFormats(StringView hostFolder, bool force) {
+  static bool loaded = false;
+  if (std::exchange(loaded, true) && !force) return;
+  for (const String& path : ListFormatLibraries(hostFolder)) {
+    std::int32_t count = 0;
+    {
+      const TFormatLibrary library(path);
+      if (library.Formats) TryGuardedCall([&] { count = std::min(library.Formats->GetCount(), MostFormats); });
+    }
+    for (std::int32_t i = 0; i < count; ++i) {
+      auto format = TPluginFormatGeneric::Create(path, i);
+      if (!format) continue;
+      format->BasePath = hostFolder;
+      PluginFormats().Add(std::move(format));
+    }
   }
-  return {};
+}
+
+TFormatLibrary::TFormatLibrary(StringView path) : Path(path), handle_(LoadLibrary(path)) {
+  auto* create = handle_ ? Entry<generic::CreateFormatListFunction>(handle_, generic::CreateFormatListName) : nullptr;
+  if (create) TryGuardedCall([&] { Formats = create(); });
+}
+
+TFormatLibrary::~TFormatLibrary() {
+  if (Formats) TryGuardedCall([this] { Formats->Release(); });
+  if (handle_) FreeLibrary(handle_);
+}
+
+std::unique_ptr<TPluginFormatGeneric> TPluginFormatGeneric::Create(StringView libraryPath, std::int32_t index) {
+  auto library = std::make_unique<TFormatLibrary>(libraryPath);
+  if (!library->Formats) return nullptr;
+  try {
+    generic::IFormat* const format = GuardedCall([&] { return library->Formats->GetFormat(index); });
+    generic::IScanner* const scanner = format ? GuardedCall([&] { return format->CreateScanner(); }) : nullptr;
+    if (!scanner) return nullptr;
+    return GuardedCall([&] {
+      return std::unique_ptr<TPluginFormatGeneric>(new TPluginFormatGeneric(std::move(library), format, scanner));
+    });
+  } catch (const EForeignCode&) {
+    return nullptr;
+  }
+}
+
+TPluginFormatGeneric::TPluginFormatGeneric(std::unique_ptr<TFormatLibrary> library, generic::IFormat* format,
+                                           generic::IScanner* scanner)
+    : TPluginFormat(ToUtf16(format->GetName()), format->GetKind(),
+                    (format->GetCapabilities() & KnownCapabilities) | FormatFlag::Bundles),
+      library_(std::move(library)),
+      format_(format),
+      scanner_(scanner) {}
+
+TPluginFormatGeneric::~TPluginFormatGeneric() {
+  TryGuardedCall([this] { scanner_->Release(); });
+}
+
+void TPluginFormatGeneric::CreateFileInfo(StringView, std::int32_t, std::vector<TPluginFileInfo>& files) {
+  std::int32_t count = 0;
+  TryGuardedCall([&] {
+    scanner_->Refresh();
+    count = std::min(scanner_->GetCount(), MostPlugins);
+  });
+  for (std::int32_t i = 0; i < count; ++i) {
+    generic::ListedPlugin plugin{};
+    generic::Bool filled = 0;
+    if (!TryGuardedCall([&] { filled = scanner_->GetPlugin(i, &plugin); })) return;
+    if (!filled) continue;
+    TPluginFileInfo file;
+    file.SetFileName(TextOf(plugin.Plugin.Path));
+    file.Name = TextOf(plugin.Plugin.Name);
+    file.PlugClass = KindFor(plugin.Type == PluginType::Effect, plugin.Plugin.Kind);
+    file.PlugType = plugin.Type;
+    file.BitSize = BitSizeOf(plugin.Bits);
+    file.Magic = static_cast<std::uint32_t>(plugin.Plugin.UniqueId);
+    file.GUID = plugin.Plugin.ClassId;
+    file.Vendor = TextOf(plugin.Vendor);
+    files.push_back(std::move(file));
+  }
+}
+
+std::unique_ptr<TBaseAudioPlugin> TPluginFormatGeneric::CreatePlugin(TAudioPluginHostIf* host,
+                                                                     const TPluginRecord& record,
+                                                                     const THostSettings& settings) const {
+  return std::make_unique<TGenericPlugin>(host, record, settings, library_->Path);
+}
+
+String TPluginFormatGeneric::GetPluginIDText(const TPluginFileInfo& file) const {
+  generic::Description plugin{file.PlugClass, {}, {}, file.GUID, static_cast<std::int32_t>(file.Magic)};
+  CopyUtf8(plugin.Name, sizeof plugin.Name, file.Name);
+  CopyUtf8(plugin.Path, sizeof plugin.Path, file.FileName);
+  char text[generic::TextSize] = {};
+  TryGuardedCall([&] { format_->GetPluginIDText(&plugin, text, sizeof text); });
+  return TextOf(text);
 }
 
 }  // namespace meshlo

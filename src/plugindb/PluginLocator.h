@@ -1,18 +1,43 @@
 #pragma once
 
-#include <cstdint>
+#include "plugindb/NfoFile.h"
+#include "plugindb/PluginInfoFile.h"
+#include "plugindb/SearchPaths.h"
 
-#include "runtime/Text.h"
+// Projects name their plug-ins as they were on the machine that saved them. Here they are found again.
+//
+// What is looked for: "PATH|name=NAME|class=KIND|vstid=NUMBER|guid={...}", of which all but the path may be missing.
+// What is found: "PATH|class=KIND|magic=NUMBER|guid={...}"; empty for nothing.
 
 namespace meshlo {
 
-/// The library of a native plug-in in its own folder, which ends with "/". Empty when there is none.
-String FindNativeLibrary(StringView folder, StringView name);
+/// bitSize: PluginBits. kind: PluginKind, None when it is not known. The folder ends with "/". Main thread.
+String LocatePlugin(StringView databaseFolder, TPluginSearchPathList& searchPaths, StringView info,
+                    std::uint8_t bitSize, std::int32_t kind);
 
-/// Once, by the first instance: where the host and its plug-ins stand.
-void InitPluginDatabase(StringView hostFolder);
+/// Takes apart what was found. The answer is the path.
+String ParsePluginID(StringView text, TPluginIdentity& identity);
+String FormatPluginID(StringView path, const TPluginIdentity& identity);
 
-/// The file of an installed native plug-in of that name, empty when none is found.
-String LocatePluginFile(StringView databaseFolder, StringView name, std::int32_t kind);
+/// Whether the host's installation has a native plug-in of that name in this file.
+bool IsInstalledPlugin(StringView name, std::int32_t kind, StringView file);
+
+class TPluginLocator {
+ public:
+  TPluginLocator(StringView databaseFolder, TPluginSearchPathList& searchPaths);
+  String Locate(StringView info, std::uint8_t bitSize, std::int32_t kind);
+
+ private:
+  String LocateByFormat(const TPluginFormat* format, const std::vector<String>& folders, TPluginFileInfo& file,
+                        TPluginIdentity& identity);
+  String LocateByID(const TPluginFormat& format, TPluginFileInfo& file, TPluginIdentity& identity);
+  std::unique_ptr<TPluginFileInfo> FindVerifiedID(const TPluginFormat& format, const TPluginFileInfo& file) const;
+  /// The plug-in file of that kind that an info file names, if it exists.
+  std::unique_ptr<TPluginFileInfo> LoadIDPresetFile(StringView path, std::int32_t kind, std::uint8_t bitSize) const;
+
+  TPluginSearchPathList& searchPaths_;
+  const TDatabaseFolders folders_;
+  TNFOFile verifiedIDs_;
+};
 
 }  // namespace meshlo

@@ -177,14 +177,12 @@ struct Enumeration {
  private:
   /// False when the caller wants to leave out this folder.
   bool Tell(std::uint8_t root, const String& top, const String& below, const String& name, bool isFolder) {
-    constexpr double secondsPerDay = 86400;
-    constexpr double daysBefore1970 = 25569;  // since 30 December 1899
     const std::uint32_t attributes =
         (isFolder ? FolderAttribute : ArchiveAttribute) | (name.starts_with(u'.') ? HiddenAttribute : 0);
     const bool shorten = !isFolder && Flags & EnumerateFlag::WithoutExtension;
     const std::string shown = ToUtf8(NormalizeStringNFC(shorten ? ExtractFileNameNoExt(name) : name));
     const std::string folder = ToUtf8(Flags & EnumerateFlag::RelativeFolders ? below : top + below);
-    const double modified = static_cast<double>(FileDateTime(top + below + name)) / secondsPerDay + daysBefore1970;
+    const double modified = FileDateInDays(top + below + name);
     std::int32_t answer = 0;
     if (Flags & EnumerateFlag::AskFilter) {
       answer = Callback.Filter(root, shown.c_str(), folder.c_str(), attributes, &Stop, modified);

@@ -20,7 +20,7 @@ std::vector<TVST3ClassInfo> ListVST3Classes(IPluginFactory* factory, IPluginFact
     PClassInfo2 info2{};
     const bool isInstrument = factory2 &&
                               GuardedCall([&] { return factory2->getClassInfo2(i, &info2); }) == kResultOk &&
-                              TextOf(info2.subCategories).find(u"Instrument") != String::npos;
+                              FindText(TextOf(info2.subCategories), u"instrument") != String::npos;
     IdBytes id;
     std::copy_n(info.cid, id.size(), id.begin());
     classes.push_back(

@@ -6,6 +6,7 @@
 #include "platform/Clock.h"
 #include "platform/DynamicLibrary.h"
 #include "platform/FontCacheLibrary.h"
+#include "runtime/DiskName.h"
 #include "vst/Vst3Classes.h"
 #include "vst/Vst3Editor.h"
 
@@ -103,7 +104,7 @@ bool TVST3Plugin::Load() {
   auto* create = FontCacheEntry<CreateVst3InstanceFunction>("CreateVST3Instance");
   LoadStatus = create != nullptr;
   if (!create) return fail(u"LoadHostDLL failed - EXIT", u"The host cannot load VST3 plug-ins");
-  const String path = GetRecordText(Record.Path);
+  const String path = ToUtf16(DiskName(GetRecordText(Record.Path)));
   module_ = GuardedCall([&] { return create(path.c_str()); });
   if (!module_) return fail(u"InstanceInfo not assigned - EXIT", LastLibraryError(u"The module cannot be loaded"));
   if (!module_->Factory) return fail(u"InstanceInfo.Factory not assigned - EXIT", u"The module has no plug-ins");

@@ -3,10 +3,13 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
+#include <fstream>
 
 #include "platform/DynamicLibrary.h"
 #include "runtime/Streams.h"
+#include "support/Fuzz.h"
 #include "support/Hex.h"
+#include "support/Paths.h"
 #include "support/TemporaryFolder.h"
 
 using namespace meshlo;
@@ -67,6 +70,24 @@ TEST(Executables, TellsProcessorsApart) {
   EXPECT_FALSE(IsMacExecutable(folder.File(u"A.vst3")));
   Write(folder, u"A.vst3/Contents/x86_64-linux/A.so", elf + "3e00");
   EXPECT_EQ(GetExecutableArchitecture(folder.File(u"A.vst3/")), archIntel);
+}
+
+TEST(Executables, TellWhatTheyExport) {
+  const auto mayExport = [](StringView library, std::string_view function) {
+    const std::string_view functions[] = {"none", function};
+    return MayExport(library, functions);
+  };
+  const String probe = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
+  EXPECT_TRUE(mayExport(probe, "VSTPluginMain"));
+  EXPECT_FALSE(mayExport(probe, "VSTPlugin"));
+  EXPECT_FALSE(mayExport(probe, "memcpy")) << "it only uses that";
+
+  const TemporaryFolder folder;
+  EXPECT_TRUE(mayExport(Write(folder, u"a", "cffaedfe07000001"), "main")) << "of another system";
+  Fuzz({ReadFile(probe)}, [&](const Bytes& bytes) {
+    std::ofstream(ToUtf8(folder.File(u"b"))).write(reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes));
+    mayExport(folder.File(u"b"), "VSTPluginMain");
+  });
 }
 
 TEST(Executables, NamesRoundTrip) {

@@ -3,14 +3,15 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <fstream>
 #include <string>
 #include <vector>
 
 #include "runtime/Streams.h"
+#include "support/HomeFolder.h"
 #include "support/Paths.h"
 #include "support/RunProgram.h"
 #include "support/StateBuilder.h"
-#include "support/TemporaryFolder.h"
 
 using namespace meshlo;
 using testing::HasSubstr;
@@ -114,6 +115,34 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
     EXPECT_THAT(outcome.Output, HasSubstr(one.Message));
   }
   ::unsetenv("MESHLO_TEST_FAULT");
+}
+
+TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
+  const HomeFolder home;
+  const auto place = home.Path() / ".vst", settings = home.Path() / "Library/Preferences/Corvalis/OV Plugin Scanner";
+  std::filesystem::create_directories(place);
+  std::filesystem::create_directories(settings);
+  std::ofstream(settings / "searchpaths.ini")
+      << "[List]\nCount=2\n[List_0]\npath=/usr/lib/vst\nplugclass=0\nselected=0\n"
+         "[List_1]\npath=/usr/lib/lxvst\nplugclass=0\nselected=0\n";
+  for (const char* name : {"Crash", "Exit", "Synth", "Delay"}) {
+    std::filesystem::copy(TestPluginsDir() + "/Vst2Named.so", place / (std::string(name) + ".so"));
+  }
+  const std::string program = Quoted(BinDir() + "/meshlo-host");
+  const std::string synth = "VST (gen)\tThe Synth\t" + (place / "Synth.so").string() + "\n",
+                    delay = "VST (fx)\tThe Delay\t" + (place / "Delay.so").string() + "\n";
+  const ProgramOutcome before = RunProgram(program + " plugins 2>/dev/null");
+  EXPECT_THAT(before.Output, testing::AllOf(HasSubstr("OV (fx)\tMeshlo\t"), testing::Not(HasSubstr("Synth"))));
+  const ProgramOutcome scanned = RunProgram(program + " plugins --scan 2>/dev/null");
+  EXPECT_EQ(scanned.Code, 0);
+  EXPECT_THAT(scanned.Output, testing::AllOf(HasSubstr(synth), HasSubstr(delay), HasSubstr("\tZamComp\t")));
+  EXPECT_THAT(scanned.Output, testing::Not(testing::AnyOf(HasSubstr("Crash"), HasSubstr("Exit"), HasSubstr("..."))));
+  EXPECT_EQ(RunProgram(program + " plugins 2>/dev/null").Output, scanned.Output);
+
+  const std::string render = "render --frames 100 --out " + File(u"a.wav") + " --save " + File(u"a.state") + " --add ";
+  EXPECT_EQ(RunHost(render + "'the synth' --add zamcomp").Code, 0);
+  EXPECT_THAT(Read(u"a.state"), testing::AllOf(HasSubstr("/Synth.so"), HasSubstr("/ZamComp.vst3")));
+  EXPECT_THAT(RunHost(render + "Crash").Output, HasSubstr("There is no plug-in \"Crash\""));
 }
 
 TEST_F(HostProgramTest, SaysThatAParameterIsNotLinked) {

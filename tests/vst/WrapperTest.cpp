@@ -12,7 +12,7 @@
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"
 #include "support/AudioThread.h"
-#include "support/TemporaryFolder.h"
+#include "support/HomeFolder.h"
 #include "support/Wrapper.h"
 #include "vst/Vst3Objects.h"
 #include "vst/VstPlugin.h"
@@ -319,6 +319,26 @@ TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
     EXPECT_EQ(known->GetParamName(1), u"Param 1");  // it stays
     EXPECT_EQ(known->GetParamValue(0), 0);
   }
+}
+
+TEST_F(Wrapper, FindsAPluginThatHasAnotherPlaceHere) {
+  const HomeFolder home;
+  std::filesystem::create_directories(home.Path() / ".vst/Maker");
+  std::filesystem::copy(ToUtf8(probePath_), home.Path() / ".vst/Maker/Moved.so");
+  TMemoryStream state;
+  const float values[] = {0.75f, 0, 0};
+  WriteWrapperStateData(state, MakePluginRecord(0, u"Moved", u"C:\\VST\\moved.dll"), false, false, u"Vendor", {},
+                        values, 0x50524F42);
+  TVanticPlugin plugin(&host_, Host(0)->Record, THostSettings(), module_);
+  state.SetPosition(0);
+  plugin.SaveRestoreState(state, false, false);
+  EXPECT_EQ(plugin.GetParamValue(0), 0.75f);
+  TMemoryStream saved;
+  plugin.SaveRestoreState(saved, true, false);
+  saved.SetPosition(0);
+  TWrapperContents contents;
+  ASSERT_TRUE(ReadWrapperContents(saved, contents));
+  EXPECT_EQ(GetRecordText(contents.Plugin.Path), home.File(u".vst/Maker/Moved.so"));
 }
 
 TEST_F(Wrapper, TakesSettingsWhileItPlays) {

@@ -1,7 +1,7 @@
 #include "core/shell/TestPlug.h"
 
 #include "core/interface/NativePlugLibrary.h"
-#include "plugindb/PluginLocator.h"
+#include "plugindb/PluginScanner.h"
 #include "settings/MakerPlugins.h"
 
 namespace meshlo {
@@ -61,7 +61,7 @@ TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
 void TTestPlug::FindMakerPlugins() {
   static bool found = false;
   if (std::exchange(found, true)) return;
-  InitPluginDatabase(PluginFolder);
+  InitPluginScanner(PluginFolder, true);
   const String effectWrapper = ResolvePluginFile(PluginKind::NativeEffect, WrapperPluginName);
   const String generatorWrapper = ResolvePluginFile(PluginKind::NativeGenerator, WrapperPluginName);
   SetVanticWrapperPaths(effectWrapper, generatorWrapper);

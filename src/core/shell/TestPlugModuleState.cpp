@@ -75,7 +75,7 @@ void TTestPlug::WriteModule(const TChunkStreamRef& ref, TModularPlugin& module) 
     const String name = PluginFolderName(file);
     WriteStringChunk(ref, StateChunk::PluginName, name);
     // Only a plug-in that is not installed with the host needs its place remembered.
-    if (LocatePluginFile({}, name, module.PluginRecord.Kind) != file) {
+    if (!IsInstalledPlugin(name, module.PluginRecord.Kind, file)) {
       WriteStringChunk(ref, StateChunk::PluginFile, file);
     }
   }

@@ -7,6 +7,7 @@
 #include "hosting/StateFile.h"
 #include "platform/Files.h"
 #include "plugindb/PluginLocator.h"
+#include "plugindb/PluginScanner.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 
@@ -303,7 +304,10 @@ String TTestPlug::ResolvePluginFile(std::int32_t kind, StringView name) {
     ShowError(FormatText(TranslateText(u"Error|The %s plugin |%s| is not supported in Meshlo."), {u"OV", name}));
     return {};
   }
-  return LocatePluginFile(RequestText(HostRequest::GetFolder, HostFolder::PluginDatabase), name, kind);
+  const String database = RequestText(HostRequest::GetFolder, HostFolder::PluginDatabase);
+  const String info = String(name) + u"|name=" + String(name);
+  TPluginIdentity identity;
+  return ParsePluginID(LocatePlugin(database, PluginScanner()->SearchPaths, info, PluginBits::Bits64, kind), identity);
 }
 
 }  // namespace meshlo

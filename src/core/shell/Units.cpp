@@ -9,6 +9,7 @@
 #include "platform/SignalLibrary.h"
 #include "platform/TesselLibrary.h"
 #include "platform/VectorLibrary.h"
+#include "plugindb/PluginScanner.h"
 #include "raster/Raster.h"
 #include "runtime/Units.h"
 #include "toolkit/QuickMenuProp.h"
@@ -40,6 +41,7 @@ constexpr Unit Table[] = {
     {"wave tables", [] { return InitWaveTables(), true; }},
 
     // Hosted plug-ins and their formats.
+    {"plug-in database", nullptr, EndPluginScanner},
 };
 
 constinit UnitRunner runner{Table};

@@ -1,7 +1,7 @@
 #include <cmath>
 
 #include "core/shell/ModulesFixture.h"
-#include "plugindb/PluginLocator.h"
+#include "plugindb/PluginScanner.h"
 #include "support/AudioThread.h"
 #include "support/Fuzz.h"
 #include "support/TemporaryFolder.h"
@@ -21,7 +21,7 @@ class InstalledPluginsTest : public ModulesTest {
   InstalledPluginsTest() {
     UseBuiltWrapper();
     const String plugins = ToUtf16(PluginsDir());
-    InitPluginDatabase(plugins.substr(0, plugins.rfind(u"Plugins/")));  // where presets look for the wrapper
+    InitPluginScanner(plugins.substr(0, plugins.rfind(u"Plugins/")), false);  // where presets look for the wrapper
   }
 
   TModularPlugin* AddInstalled(const std::string& name, std::int32_t kind) {

@@ -5,7 +5,7 @@
 #include <thread>
 
 #include "core/shell/ModulesFixture.h"
-#include "plugindb/PluginLocator.h"
+#include "plugindb/PluginScanner.h"
 #include "settings/MakerPlugins.h"
 #include "support/AllocationCounter.h"
 #include "support/ChunkTree.h"
@@ -190,9 +190,9 @@ class TInstalledGain {
     const std::filesystem::path folder = host_.Path() / "Plugins/Vantic/Effects/Gain";
     std::filesystem::create_directories(folder);
     std::filesystem::copy(library, folder / "Gain_x64.dylib");
-    InitPluginDatabase(host_.File(u""));
+    InitPluginScanner(host_.File(u""), false);
   }
-  ~TInstalledGain() { InitPluginDatabase(plug_.PluginFolder); }
+  ~TInstalledGain() { InitPluginScanner(plug_.PluginFolder, false); }
 
  private:
   const TTestPlug& plug_;

@@ -174,23 +174,64 @@ class Level final : public IPlugin {
   float level_ = 0.5f;
 };
 
-class LevelFormat final : public IFormat, public IFormatList {
+/// Lists the plug-in as an effect, and once more as a generator.
+class Scanner final : public IScanner {
  public:
+  ~Scanner() = default;
+  void Release() override { delete this; }
+  void Entry1() override {}
+  void Entry2() override {}
+  void Entry3() override {}
+  void Entry4() override {}
+  void Entry5() override {}
+  void Refresh() override { count_ = 3; }
+  std::int32_t GetCount() override { return count_; }
+  Bool GetPlugin(std::int32_t index, ListedPlugin* plugin) override {
+    if (index == 1) return 0;
+    plugin->Plugin = {9, "Level", "/plugins/level", {}, 7};
+    plugin->Type = index == 0 ? 1 : 2;
+    plugin->Bits = index == 0 ? 16 : 64;
+    std::memset(plugin->Vendor, 'v', sizeof plugin->Vendor);  // without an end
+    return 1;
+  }
+
+ private:
+  std::int32_t count_ = 0;
+};
+
+class LevelFormat final : public IFormat {
+ public:
+  explicit LevelFormat(std::int32_t kind) : kind_(kind) {}
+  ~LevelFormat() = default;
   const char* GetName() override { return "Level format"; }
-  std::int32_t GetKind() override { return 9; }
-  void* CreateScanner() override { return nullptr; }
-  void GetPluginIDText(const Description*, char*, std::int32_t) override {}
-  std::uint32_t GetCapabilities() override { return 0; }
+  std::int32_t GetKind() override { return kind_; }
+  IScanner* CreateScanner() override { return new Scanner; }
+  void GetPluginIDText(const Description* plugin, char* text, std::int32_t size) override {
+    std::snprintf(text, static_cast<std::size_t>(size), "%s %d", plugin->Name, plugin->UniqueId);
+  }
+  std::uint32_t GetCapabilities() override { return 0x180 | 16; }
+
+ private:
+  const std::int32_t kind_;
+};
+
+/// The second format claims the kind of native plug-ins.
+class Formats final : public IFormatList {
+ public:
+  ~Formats() = default;
   void Release() override {}
-  std::int32_t GetCount() override { return 1; }
-  IFormat* GetFormat(std::int32_t) override { return this; }
+  std::int32_t GetCount() override { return 2; }
+  IFormat* GetFormat(std::int32_t index) override { return index == 0 ? &level_ : &native_; }
+
+ private:
+  LevelFormat level_{9}, native_{2};
 };
 
 }  // namespace
 
 extern "C" __attribute__((visibility("default"))) IFormatList* CreateFormatList() {
-  static LevelFormat format;
-  return &format;
+  static Formats formats;
+  return &formats;
 }
 
 extern "C" __attribute__((visibility("default"))) IPlugin* CreatePlugin(IHost* host, const Description* description) {

@@ -1,0 +1,97 @@
+#include "platform/ChildProcess.h"
+
+#include <fcntl.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <string_view>
+#include <vector>
+
+#include "platform/Clock.h"
+#include "runtime/DiskName.h"
+#include "runtime/Scope.h"
+
+namespace meshlo {
+namespace {
+
+constexpr std::uint32_t PollMilliseconds = 2;
+
+std::vector<std::string> EnvironmentWithoutDisplay() {
+  std::vector<std::string> variables{"QT_QPA_PLATFORM=offscreen"};
+  for (char** variable = environ; *variable; ++variable) {
+    const std::string_view text = *variable;
+    const std::string_view name = text.substr(0, text.find('='));
+    if (name != "DISPLAY" && name != "WAYLAND_DISPLAY" && name != "QT_QPA_PLATFORM") variables.emplace_back(text);
+  }
+  return variables;
+}
+
+std::vector<char*> Pointers(std::vector<std::string>& texts) {
+  std::vector<char*> pointers;
+  for (std::string& text : texts) pointers.push_back(text.data());
+  pointers.push_back(nullptr);
+  return pointers;
+}
+
+/// 0 when it does not start; errno says why.
+pid_t Start(std::vector<std::string> words) {
+  posix_spawn_file_actions_t files;
+  posix_spawnattr_t attributes;
+  ::posix_spawn_file_actions_init(&files);
+  ::posix_spawnattr_init(&attributes);
+  const AtExit free([&] {
+    ::posix_spawn_file_actions_destroy(&files);
+    ::posix_spawnattr_destroy(&attributes);
+  });
+  for (const int file : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    ::posix_spawn_file_actions_addopen(&files, file, "/dev/null", O_RDWR, 0);
+  }
+  ::posix_spawn_file_actions_addclosefrom_np(&files, STDERR_FILENO + 1);
+  sigset_t none, all;
+  ::sigemptyset(&none);
+  ::sigfillset(&all);
+  ::posix_spawnattr_setsigmask(&attributes, &none);
+  ::posix_spawnattr_setsigdefault(&attributes, &all);
+  ::posix_spawnattr_setpgroup(&attributes, 0);
+  ::posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+
+  std::vector<std::string> variables = EnvironmentWithoutDisplay();
+  pid_t process = 0;
+  errno = ::posix_spawn(&process, words[0].c_str(), &files, &attributes, Pointers(words).data(),
+                        Pointers(variables).data());
+  return errno == 0 ? process : 0;
+}
+
+}  // namespace
+
+String RunInBackground(StringView program, std::span<const std::string> arguments, double seconds,
+                       const std::function<bool()>& abort) {
+  std::vector<std::string> words{DiskName(program)};
+  words.insert(words.end(), arguments.begin(), arguments.end());
+  const pid_t process = Start(std::move(words));
+  if (process == 0) return ToUtf16(std::strerror(errno));
+
+  String problem;
+  siginfo_t end{};
+  const double deadline = GetPerformanceSeconds() + seconds;
+  while (end.si_pid == 0 && problem.empty()) {
+    // A host may have chosen not to hear of the ends of its children.
+    if (::waitid(P_PID, static_cast<id_t>(process), &end, WEXITED | WNOHANG | WNOWAIT) != 0) return {};
+    if (end.si_pid != 0) break;
+    if (GetPerformanceSeconds() > deadline) problem = u"It did not end in time";
+    if (abort && abort()) problem = u"It was stopped";
+    Sleep(PollMilliseconds);
+  }
+  ::kill(-process, SIGKILL);
+  ::waitpid(process, nullptr, 0);
+  if (problem.empty() && (end.si_code == CLD_KILLED || end.si_code == CLD_DUMPED)) {
+    problem = u"It was ended by signal " + IntToText(end.si_status);
+  }
+  return problem;
+}
+
+}  // namespace meshlo

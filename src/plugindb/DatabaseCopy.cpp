@@ -1,0 +1,67 @@
+#include "plugindb/DatabaseCopy.h"
+
+#include "platform/Files.h"
+
+namespace meshlo {
+namespace {
+
+constexpr StringView Subtrees[] = {u"Installed/", u"Effects/", u"Generators/"};
+
+/// Describes a folder, beside it.
+String FolderInfoFile(const String& folder) { return folder.substr(0, folder.size() - 1) + u".nfo"; }
+
+}  // namespace
+
+bool TDatabaseCopy::Run(bool onlyCheck) const {
+  if (Destination.empty()) return false;
+  bool found = false;
+  for (const StringView name : Subtrees) {
+    const String subtree(name), from = Source + subtree, to = Destination + subtree;
+    if (!DirectoryExists(from)) continue;
+    const bool isMissing = !DirectoryExists(to);
+    if (isMissing && !onlyCheck) {
+      if (!ForceDirectories(to)) {
+        if (OnLog) OnLog(u"ERROR: can't copy plugin database to folder \"" + to + u"\"", 0);
+        return false;
+      }
+      CopyFolder(from, to);
+    }
+    found |= isMissing;
+    found |= ImportNewPresets(subtree, isMissing, onlyCheck);
+  }
+  for (const StringView name : Subtrees) {
+    const String from = FolderInfoFile(Source + String(name)), to = FolderInfoFile(Destination + String(name));
+    if (!FileExistsNotDir(from) || FileExistsNotDir(to)) continue;
+    found = true;
+    if (onlyCheck) continue;
+    ForceDirectories(Destination);
+    CopyFile(from, to, true);
+  }
+  return found;
+}
+
+bool TDatabaseCopy::ImportNewPresets(const String& subtree, bool subtreeCopied, bool onlyCheck) const {
+  const String from = NewPresets + subtree, to = Destination + subtree + u"New/";
+  if (!DirectoryExists(from)) return false;
+  TStringList presets;
+  const String extension[] = {u".OVS"};
+  ScanFolderFiles(from, extension, presets, ScanSubfolders | ScanWithoutExtension);
+  bool found = false;
+  for (const auto& preset : presets) {
+    const String name = ExtractFileName(preset.Text);
+    if (FileExistsNotDir(Archive + name + u".NFO")) continue;
+    found = true;
+    if (onlyCheck) continue;
+    if (!subtreeCopied) {
+      ForceDirectories(to);
+      for (const StringView part : {u".ovs", u".NFO", u".PNG"}) {
+        CopyFile(preset.Text + String(part), to + name + String(part), true);
+      }
+    }
+    ForceDirectories(Archive);
+    CopyFile(preset.Text + u".NFO", Archive + name + u".NFO", true);
+  }
+  return found;
+}
+
+}  // namespace meshlo

@@ -1,0 +1,199 @@
+#include "plugindb/PluginScanner.h"
+
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "platform/Clock.h"
+#include "platform/Files.h"
+#include "platform/Progress.h"
+#include "plugindb/GenericFormat.h"
+#include "plugindb/NativeFormat.h"
+#include "runtime/MainQueue.h"
+#include "settings/HostPaths.h"
+#include "settings/Translation.h"
+
+namespace meshlo {
+namespace {
+
+constexpr std::uint32_t ReloadMilliseconds = 10000;
+constexpr std::uint8_t UserFolder = 0, InstalledFolder = 1;
+constexpr std::uint32_t DatabasePath = 1022, ArchivePath = 1038;
+
+TPluginScanner* programScanner = nullptr;  // stays when the process ends, as the formats do
+
+}  // namespace
+
+TPluginScanner::TPluginScanner(StringView hostPath) {
+  const ScanLog log = [this](StringView text, int step) { Log(text, step); };
+  PresetList.OnLog = log;
+  databaseCopy_.OnLog = log;
+  VerifyProgram.Abort = [this] { return !Scanning; };
+  SetHostPath(hostPath);
+}
+
+TPluginScanner::~TPluginScanner() {
+  Scanning = false;
+  EndScanThread();
+}
+
+/// The thread's last words to the main thread are not heard any more.
+void TPluginScanner::EndScanThread() {
+  if (scanThread_.joinable()) scanThread_.join();
+  MainQueue::Remove(this);
+}
+
+void TPluginScanner::SetHostPath(StringView hostPath) {
+  String host(hostPath);
+  IncludeTrailingSlash(host);
+  if (host == HostPath()) return;
+  const TCVPathManager paths(host);
+  const String database = paths.GetPathByID(DatabasePath, UserFolder);
+  SearchPaths.HostPath = VerifyProgram.HostFolder = host;
+  PresetList.Folders = {database, host};
+  PresetList.DefaultPresetsFolder = host + u"Data/System/Default/";
+  databaseCopy_.Source = paths.GetPathByID(DatabasePath, InstalledFolder);
+  databaseCopy_.Destination = database;
+  databaseCopy_.NewPresets = host + u"Data/System/Plugin databases/New/";
+  databaseCopy_.Archive = paths.GetPathByID(ArchivePath, UserFolder);
+  PluginFormats().SetBasePathForAll(host);
+  SearchPaths.ResetToDefaults();
+}
+
+void TPluginScanner::PrepareDatabaseInBackground(std::function<void()> onDone) {
+  if (!databaseCopy_.Run(true)) return;
+  copyThread_ = std::jthread([copy = databaseCopy_, onDone = std::move(onDone)] {
+    copy.Run();
+    if (onDone) onDone();
+  });
+}
+
+void TPluginScanner::Scan(unsigned options) {
+  static std::optional<std::uint32_t> lastReload;
+  if (AutoReloadSearchPaths && (!lastReload || GetTickCount() - *lastReload >= ReloadMilliseconds)) {
+    SearchPaths.Load();
+    lastReload = GetTickCount();
+  }
+  if (options & ScanOption::Verify && !(options & ScanOption::Here)) return LaunchPluginManager(HostPath());
+
+  EndScanThread();  // waits for the scan that runs
+  Scanning = true;
+  PresetList.Clear();
+  if (!(options & ScanOption::InBackground)) {
+    ScanInternal(options);
+    Scanning = false;
+    if (OnScanFinished) OnScanFinished();
+    return;
+  }
+  scanThread_ = std::thread([this, options] {
+    String problem;
+    try {
+      ScanInternal(options);
+    } catch (...) {
+      problem = CurrentExceptionMessage();
+    }
+    MainQueue::Queue(
+        [this, problem] {
+          if (!problem.empty()) Log(u"Thread crashed: " + problem);
+          if (!problem.empty() && OnScanError) OnScanError(problem);
+          Scanning = false;
+          if (OnScanFinished) OnScanFinished();
+        },
+        this);
+  });
+}
+
+void TPluginScanner::ReportProgress(const String& fileName, std::int32_t kind, std::int64_t position,
+                                    std::int64_t count) {
+  if (OnScanProgress) OnScanProgress(fileName, kind);
+  String path = fileName;
+  ExcludeTrailingSlash(path);
+  const String name = ExtractFileNameNoExt(path);
+  ReportProgressText(
+      this, FormatText(TranslateText(u"Scanning %s [%s]"), {name.empty() ? fileName : name, KindName(kind, true)}),
+      static_cast<std::int32_t>(position), static_cast<std::int32_t>(count));
+}
+
+void TPluginScanner::ScanInternal(unsigned options) {
+  Log(u"Scan - internal", 1);
+  PrepareDatabase();
+  if (!(options & ScanOption::Afresh)) {
+    PresetList.LoadExistingPresets();
+    EnsurePluginsStillExist();
+  }
+  const std::vector<TPluginFileInfo> known = PresetList.CollectFiles();
+  if (!(options & ScanOption::Afresh)) RemoveUnverifiedFiles(options & ScanOption::RetryFailures);
+
+  std::vector<TPluginFileInfo> files = FindPlugins();
+  if (Scanning) VerifyPlugins(files, known, options);
+  if (Scanning) {
+    Log(u"Add plugins to list");
+    PresetList.AddPluginFiles(files, CombineOptions);
+    PresetList.CleanUpNames();
+    Log(u"Added new files as presets and combined - count=" + IntToText(std::ssize(PresetList.Presets())));
+  }
+  if (Scanning && options & ScanOption::Store && !PresetList.Folders.Database.empty()) {
+    if (OnStoringPresets) OnStoringPresets();
+    ReportProgressText(this, TranslateText(u"Storing plugin presets"), 0, 0);
+    PresetList.StoreAllPresets();
+    PresetList.StoreVerifiedIDs();
+  }
+  Log(u"Finished (Scan - internal)", -1);
+}
+
+void TPluginScanner::EnsurePluginsStillExist() {
+  Log(u"Ensure plugins still exist");
+  PresetList.RemoveFiles([this](TPluginPresetInfo&, TPluginFileInfo& file) {
+    const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
+    if (format && format->PluginFileExists(file)) return false;
+    Log(u"file removed: " + file.FileName);
+    return true;
+  });
+}
+
+void TPluginScanner::RemoveUnverifiedFiles(bool alsoFailed) {
+  PresetList.RemoveFiles([alsoFailed](TPluginPresetInfo&, TPluginFileInfo& file) {
+    return !(file.ScanFlags & ScanFlag::Verified) && (alsoFailed || !(file.ScanFlags & ScanFlag::Failed));
+  });
+}
+
+std::vector<TPluginFileInfo> TPluginScanner::FindPlugins() {
+  Log(u"Find plugins", 1);
+  std::vector<TPluginFileInfo> files;
+  for (const auto& [id, format] : PluginFormats()) {
+    if (!Scanning) break;
+    Log(u"Scanning " + format->Name, 1);
+    const auto before = std::ssize(files);
+    if (!format->Has(FormatFlag::FileBased)) format->CreateFileInfo({}, PluginKind::None, files);
+    for (const TPluginSearchPath& path : SearchPaths.Paths()) {
+      if (!Scanning) break;
+      if (!format->Has(FormatFlag::FileBased) || !path.Selected || !format->IsOwnKind(path.Kind)) continue;
+      ReportProgress(path.Path, path.Kind, 0, 0);
+      Log(u"search path: " + path.Path);
+      format->CreateFileInfo(path.Path, path.Kind, files);
+    }
+    Log(FormatText(u"Found %d plugins", {IntToText(std::ssize(files) - before)}));
+    Log(u"Finished (" + format->Name + u")", -1);
+  }
+  Log(u"Finished (find plugins)", -1);
+  return files;
+}
+
+TPluginScanner* PluginScanner() { return programScanner; }
+
+void InitPluginScanner(StringView hostPath, bool ensureDatabase) {
+  InitGenericFormats(hostPath);
+  if (!programScanner) programScanner = new TPluginScanner(hostPath);
+  programScanner->SetHostPath(hostPath);
+  const TPluginPresetList& list = programScanner->PresetList;
+  if (ensureDatabase && !list.Folders.Database.empty() && !DirectoryExists(list.InstalledFolder())) {
+    programScanner->Scan(ScanOption::Store);
+  }
+}
+
+void EndPluginScanner() {
+  delete std::exchange(programScanner, nullptr);
+  EndPluginFormats();
+}
+
+}  // namespace meshlo

@@ -1,0 +1,118 @@
+#include "plugindb/PluginVerifier.h"
+
+#include <signal.h>
+#include <sys/prctl.h>
+
+#include <atomic>
+#include <cstdlib>
+
+#include "platform/ChildProcess.h"
+#include "platform/Clock.h"
+#include "platform/CocoaBridge.h"
+#include "platform/Files.h"
+#include "platform/FloatingPoint.h"
+#include "platform/Processor.h"
+#include "plugindb/GenericFormat.h"
+#include "plugindb/PluginInfoFile.h"
+#include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
+
+namespace meshlo {
+namespace {
+
+constexpr StringView FileCount = u"ps_files";
+
+void TakeIdentity(TPluginFileInfo& file, StringView name, std::int32_t kind, std::uint32_t magic, const TGuid& guid) {
+  file.Name = Trim(name);
+  file.PlugClass = kind;
+  file.PlugType = IsEffectKind(kind) ? PluginType::Effect : PluginType::Generator;
+  file.Magic = magic;
+  file.GUID = guid;
+  file.ScanFlags |= ScanFlag::Verified;
+}
+
+}  // namespace
+
+std::unique_ptr<TBaseAudioPlugin> LoadToVerify(const TPluginFileInfo& file) {
+  const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
+  if (!format) return nullptr;
+  TPluginRecord record = MakePluginRecord(file.PlugClass, {}, file.FileName);
+  return format->CreatePlugin(nullptr, record, THostSettings());
+}
+
+std::vector<TPluginFileInfo> DescribePlugin(const TPluginFileInfo& file, TBaseAudioPlugin& plugin) {
+  TPluginFileInfo common = file;
+  common.ScanFlags &= static_cast<std::uint8_t>(~(ScanFlag::Verified | ScanFlag::Failed | ScanFlag::NoPlugin));
+  if (!plugin.IsValid() || plugin.HasFailed()) {
+    common.ScanFlags |= ScanFlag::Failed;
+    if (!plugin.LoadStatus) common.ScanFlags |= ScanFlag::NoPlugin;
+    return {common};
+  }
+  common.Category = plugin.GetCategoryName();
+  common.Vendor = plugin.Vendor;
+  if (plugin.ShellPlugins.Count() == 0) {
+    TakeIdentity(common, plugin.Name, KindFor(!plugin.IsGenerator, plugin.Record.Kind),
+                 static_cast<std::uint32_t>(plugin.GetUniqueID()), plugin.Record.ClassId);
+    return {common};
+  }
+  std::vector<TPluginFileInfo> files;
+  for (int i = 0; i < plugin.ShellPlugins.Count(); ++i) {
+    const TShellPluginInfo& info = *plugin.ShellPlugins.GetItem(i);
+    TakeIdentity(files.emplace_back(common), info.Name, info.Kind, info.UniqueId, info.ClassId);
+  }
+  return files;
+}
+
+std::vector<TPluginFileInfo> VerifyPlugin(const TPluginFileInfo& file) {
+  const auto plugin = LoadToVerify(file);
+  return plugin ? DescribePlugin(file, *plugin) : std::vector<TPluginFileInfo>{file};
+}
+
+/// It comes with the plug-in, in whose folder it finds the host's libraries as the plug-in does.
+String TVerifyProgram::Path() const { return HostFolder + u"Plugins/Vantic/Effects/Meshlo/plugin-check"; }
+
+bool TVerifyProgram::Exists() const { return FileExistsNotDir(Path()); }
+
+std::vector<TPluginFileInfo> TVerifyProgram::Verify(const TPluginFileInfo& file) const {
+  if (Abort && Abort()) throw EForeignCode(u"It was stopped");
+  static std::atomic<int> number{0};
+  const String exchange = GetTempFolder() + u"plugin-check-" + IntToText(::getpid()) + u"-" + IntToText(++number);
+  const AtExit tidy([&exchange] { DeleteFile(exchange); });
+  TNFOFile request(exchange);
+  WriteFileRecord(request, 0, file, {});
+  request.Save();
+  const std::string arguments[] = {ToUtf8(HostFolder), ToUtf8(exchange)};
+  String problem = RunInBackground(Path(), arguments, Seconds, Abort);
+
+  TNFOFile answer(exchange);
+  answer.Load();
+  std::vector<TPluginFileInfo> files;
+  for (int i = 0; i < answer.ReadInteger(FileCount, 0); ++i) {
+    TPluginFileInfo& found = files.emplace_back(ReadFileRecord(answer, i, {}));
+    found.SetFileName(String(found.FileName));
+  }
+  if (files.empty()) throw EForeignCode(problem.empty() ? u"It ended its process" : problem);
+  return files;
+}
+
+int TVerifyProgram::Main(StringView hostFolder, StringView exchangeFile) {
+  ::prctl(PR_SET_PDEATHSIG, SIGKILL);
+  MainQueue::SetMainThread();
+  if (!DetectProcessor() || !StartFloatingPoint() || !StartClock() || !BindQuenloCocoa()) return EXIT_FAILURE;
+  TNFOFile request(exchangeFile), answer(exchangeFile);
+  request.Load();
+  const TPluginFileInfo file = ReadFileRecord(request, 0, {});
+  PluginFormats().SetBasePathForAll(hostFolder);
+  if (!PluginFormats().FindFormatForKind(file.PlugClass)) InitGenericFormats(hostFolder);
+
+  const auto plugin = LoadToVerify(file);
+  int count = 0;
+  for (const TPluginFileInfo& found : plugin ? DescribePlugin(file, *plugin) : std::vector<TPluginFileInfo>{file}) {
+    WriteFileRecord(answer, count++, found, {});
+  }
+  answer.WriteInteger(FileCount, count, 0);  // last: a file that was cut off has no plug-ins
+  answer.Save();
+  std::_Exit(EXIT_SUCCESS);  // what the plug-in does at its end matters to nobody
+}
+
+}  // namespace meshlo

@@ -1,0 +1,57 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <vector>
+
+#include "hosting/PluginPresetInfo.h"
+#include "plugindb/PluginInfoFile.h"
+
+namespace meshlo {
+
+/// Takes the lines in which a scan tells what it does. step: 1 opens a section, -1 closes it.
+using ScanLog = std::function<void(StringView text, int step)>;
+
+/// The plug-ins of the database: one preset for each, below the folder "Installed/", with a state file that adds the
+/// plug-in and an info file that describes it. Used by one thread at a time.
+class TPluginPresetList {
+ public:
+  ScanLog OnLog;
+  TDatabaseFolders Folders;
+  String DefaultPresetsFolder;  // state files of the host that take the place of written ones
+
+  String InstalledFolder() const { return InstalledPath(Folders.Database, {}); }
+  const std::vector<std::unique_ptr<TPluginPresetInfo>>& Presets() const { return presets_; }
+  void Clear() { presets_.clear(); }
+
+  /// Adds what the database has.
+  void LoadExistingPresets();
+  /// Joins files of one plug-in; options: CombineOption. A file that failed gets a preset of its own.
+  void AddPluginFiles(std::vector<TPluginFileInfo>& files, unsigned options);
+  TPluginPresetInfo* FindPresetWithFile(const TPluginFileInfo& file) const;
+  /// Removes the files for which this holds, and presets that have none left.
+  void RemoveFiles(const std::function<bool(TPluginPresetInfo&, TPluginFileInfo&)>& predicate);
+  std::vector<TPluginFileInfo> CollectFiles() const;
+  /// Gives each preset a name that no other has in its folder.
+  void CleanUpNames();
+
+  /// Writes the folder anew.
+  void StoreAllPresets();
+  /// Writes the file by which plug-ins are found by their identifiers.
+  void StoreVerifiedIDs() const;
+
+ private:
+  void Log(StringView text, int step = 0) const {
+    if (OnLog) OnLog(text, step);
+  }
+  void AddPluginFile(TPluginFileInfo& file, unsigned options);
+  void StorePreset(TPluginPresetInfo& preset);
+  void StorePresetAs(TPluginPresetInfo& preset, bool effect);
+  void SavePresetFile(const TPluginPresetInfo& preset, bool effect) const;
+
+  std::vector<std::unique_ptr<TPluginPresetInfo>> presets_;
+};
+
+inline constexpr StringView VerifiedIDsFile = u"VerifiedIDs.nfo";
+
+}  // namespace meshlo

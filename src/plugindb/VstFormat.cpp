@@ -1,0 +1,122 @@
+#include "plugindb/VstFormat.h"
+
+#include <algorithm>
+
+#include "platform/Executables.h"
+#include "platform/Files.h"
+#include "platform/Progress.h"
+#include "platform/ShellFolders.h"
+#include "settings/Translation.h"
+#include "vst/Fuid.h"
+#include "vst/Vst3Plugin.h"
+#include "vst/VstPlugin.h"
+
+namespace meshlo {
+namespace {
+
+bool IsVst2(std::int32_t kind) { return FamilyOf(kind) == PluginKind::Vst2Effect; }
+bool IsVst3(std::int32_t kind) { return FamilyOf(kind) == PluginKind::Vst3Effect; }
+
+bool AreVerified(const TPluginFileInfo& a, const TPluginFileInfo& b) {
+  return a.ScanFlags & b.ScanFlags & ScanFlag::Verified;
+}
+
+}  // namespace
+
+void TPluginFormatVST::CreateFileInfo(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) {
+  if (Trim(folder).empty()) return;
+  for (const FoundPluginFile& found :
+       FindPluginFiles(folder, extensions_, FindPluginOption::Subfolders | FindPluginOption::Hidden)) {
+    const String library = FindBundleLibrary(found.Path);
+    const TArchitecture architecture = GetExecutableArchitecture(library);
+    if (architecture == archUnknown || !MayExport(library, entries_)) continue;  // plug-ins keep shared libraries there
+    TPluginFileInfo file;
+    file.SetFileName(found.Path);
+    file.Name = ExtractFileNameNoExt(found.Path);
+    file.PlugClass = kind;
+    file.BitSize = PluginBits::Bits64;
+    file.Arch = architecture;
+    file.Date = GetPluginFileDate(file);
+    file.Size = GetPluginFileSize(file);
+    files.push_back(std::move(file));
+  }
+}
+
+String TPluginFormatVST::LocatePluginFile(std::span<const String> folders, const TPluginFileInfo& file,
+                                          TPluginIdentity& identity) const {
+  identity = {};
+  const String name = ExtractFileName(file.FileName);
+  if (name.empty()) return {};
+  ReportProgressText(this, FormatText(TranslateText(u"Locating: %s"), {LowerCase(file.FileName)}), 0, 0);
+  std::vector<String> names;
+  if (std::ranges::find(extensions_, UpperCase(WideExtractFileExt(name))) != extensions_.end()) {
+    names.push_back(name);
+  } else {
+    for (const StringView extension : extensions_) names.push_back(ExtractFileNameNoExt(name) + LowerCase(extension));
+  }
+  for (const String& folder : folders) {
+    for (const String& candidate : names) {
+      const String path = FindFileInTree(candidate, folder);
+      if (path.empty() || !IsMacExecutable(FindBundleLibrary(path))) continue;
+      identity = {IsVst3(Id) ? Id : file.PlugClass, file.Magic, {}, PluginBits::Bits64};
+      return path;
+    }
+  }
+  return {};
+}
+
+TPluginFormatVST2::TPluginFormatVST2()
+    : TPluginFormatVST(u"VST", PluginKind::Vst2Effect, FormatFlag::HasShells | FormatFlag::ChecksFolders,
+                       {u".SO", u".VST"}, {"VSTPluginMain", "main"}) {}
+
+std::vector<TPluginSearchFolder> TPluginFormatVST2::GetDefaultSearchPaths() const {
+  std::vector<TPluginSearchFolder> folders;
+  for (const String& folder : {GetHomeFolder() + u"/.vst/", String(u"/usr/lib/vst/"), String(u"/usr/local/lib/vst/"),
+                               String(u"/usr/lib/lxvst/")}) {
+    folders.push_back({folder, PluginKind::Vst2Effect});
+  }
+  if (DirectoryExists(BasePath)) folders.push_back({BasePath + u"Plugins/VST/", PluginKind::Vst2Effect});
+  return folders;
+}
+
+bool TPluginFormatVST2::IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsigned) const {
+  if (!IsVst2(b.PlugClass) || a.FileKey != b.FileKey) return false;
+  return !AreVerified(a, b) || !IsVst2(a.PlugClass) || a.Magic == b.Magic;
+}
+
+std::unique_ptr<TBaseAudioPlugin> TPluginFormatVST2::CreatePlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
+                                                                  const THostSettings& settings) const {
+  return std::make_unique<TVSTPlugin>(host, record, settings);
+}
+
+String TPluginFormatVST2::GetPluginIDText(const TPluginFileInfo& file) const {
+  return file.Magic == 0 ? String() : IntToText(static_cast<std::int32_t>(file.Magic));
+}
+
+TPluginFormatVST3::TPluginFormatVST3()
+    : TPluginFormatVST(u"VST3", PluginKind::Vst3Effect, 0, {u".VST3"}, {"GetPluginFactory"}) {}
+
+std::vector<TPluginSearchFolder> TPluginFormatVST3::GetDefaultSearchPaths() const {
+  return {{GetHomeFolder() + u"/.vst3/", PluginKind::Vst3Effect},
+          {u"/usr/lib/vst3/", PluginKind::Vst3Effect},
+          {u"/usr/local/lib/vst3/", PluginKind::Vst3Effect}};
+}
+
+bool TPluginFormatVST3::IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsigned options) const {
+  if (!AreVerified(a, b)) return IsVst3(b.PlugClass) && a.FileKey == b.FileKey;
+  const bool acrossFormats = options & CombineOption::Vst3WithVst2 ||
+                             (options & CombineOption::Vst3WithVst2OfWaves && SameText(b.Vendor, u"waves"));
+  return (IsVst3(b.PlugClass) || (acrossFormats && IsVst2(b.PlugClass))) && !IsEmptyGuid(a.GetGUID()) &&
+         a.GUID == b.GetGUID();
+}
+
+std::unique_ptr<TBaseAudioPlugin> TPluginFormatVST3::CreatePlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
+                                                                  const THostSettings& settings) const {
+  return std::make_unique<TVST3Plugin>(host, record, settings);
+}
+
+String TPluginFormatVST3::GetPluginIDText(const TPluginFileInfo& file) const {
+  return IsEmptyGuid(file.GUID) ? String() : FUID(file.GUID).ToRegistryString();
+}
+
+}  // namespace meshlo

@@ -1,0 +1,108 @@
+#include "plugindb/PluginLocator.h"
+
+#include <gmock/gmock.h>
+
+#include "plugindb/PluginFolders.h"
+
+using namespace meshlo;
+namespace fs = std::filesystem;
+
+namespace {
+
+class LocatorTest : public testing::Test {
+ protected:
+  LocatorTest() {
+    PluginFormats().SetBasePathForAll(folders_.Host);
+    paths_.HostPath = folders_.Host;
+    folders_.LimitTo(paths_);
+    paths_.AddPath({folders_.File(u".vst3"), PluginKind::Vst3Effect});
+    paths_.AddPath({folders_.Host + u"Plugins/Vantic/Effects", PluginKind::NativeEffect});
+    paths_.AddPath({folders_.Host + u"Plugins/Vantic/Generators", PluginKind::NativeGenerator});
+    list_.Folders = {database_, folders_.Host};
+  }
+
+  /// The path below the home folder, and the rest as it is.
+  std::string Locate(StringView info, std::int32_t kind = PluginKind::None) {
+    const String found = LocatePlugin(database_, paths_, info, PluginBits::Bits64, kind);
+    const String home = folders_.File(u"");
+    return ToUtf8(ReplaceAll(ReplaceAll(found, home, u"~/"), folders_.Host, u"Host/"));
+  }
+  TPluginFileInfo Plugin(StringView path, std::int32_t kind, std::uint32_t magic) const {
+    TPluginFileInfo file;
+    file.SetFileName(folders_.File(path));
+    file.Name = u"Delay";
+    file.PlugClass = kind;
+    file.BitSize = PluginBits::Bits64;
+    file.Magic = magic;
+    file.ScanFlags = ScanFlag::Verified;
+    return file;
+  }
+  void Store(std::vector<TPluginFileInfo> files) {
+    list_.AddPluginFiles(files, 0);
+    list_.StoreAllPresets();
+    list_.StoreVerifiedIDs();
+  }
+
+  PluginFolders folders_;
+  const String database_ = folders_.File(u"Database/");
+  TPluginSearchPathList paths_;
+  TPluginPresetList list_;
+};
+
+}  // namespace
+
+TEST_F(LocatorTest, FindsFilesOfOtherMachinesByName) {
+  folders_.Add("Delay");
+  EXPECT_EQ(Locate(u"C:\\VST\\DELAY.dll"), "~/.vst/Delay.so|class=0");
+  EXPECT_EQ(Locate(u"C:\\VST\\DELAY.dll", PluginKind::Vst2Generator), "~/.vst/Delay.so|class=4");
+  EXPECT_EQ(Locate(u"Delay.so| Class= 4 |vstid=-7|other|guid=none"), "~/.vst/Delay.so|class=4|magic=-7");
+  EXPECT_EQ(Locate(u"Echo.dll"), "");
+  EXPECT_EQ(Locate(u""), "");
+  EXPECT_EQ(Locate(u"Delay.component"), "") << "no such format here";
+}
+
+TEST_F(LocatorTest, FindsNativePlugins) {
+  const std::string file = "Vantic Wrapper/Vantic Wrapper_x64.dylib";
+  EXPECT_EQ(Locate(u"Vantic Wrapper", 2), "Host/Plugins/Vantic/Effects/" + file + "|class=2");
+  EXPECT_EQ(Locate(u"Vantic Wrapper", 3), "Host/Plugins/Vantic/Generators/" + file + "|class=3");
+  EXPECT_EQ(Locate(u"Meshlo", 3), "");
+  EXPECT_TRUE(IsInstalledPlugin(u"Vantic Wrapper", 2, folders_.Host + u"Plugins/Vantic/Effects/" + ToUtf16(file)));
+  EXPECT_FALSE(IsInstalledPlugin(u"Vantic Wrapper", 3, folders_.Host + u"Plugins/Vantic/Effects/" + ToUtf16(file)));
+}
+
+TEST_F(LocatorTest, FindsByIdentifierWhatHasAnotherNameNow) {
+  folders_.Add("New name");
+  Store({Plugin(u".vst/New name.so", 0, 1234)});
+  EXPECT_THAT(Locate(u"Old.dll|vstid=1234"), testing::StartsWith("~/.vst/New name.so|class=0|magic=1234"));
+  EXPECT_EQ(Locate(u"Delay.dll"), "~/.vst/New name.so") << "by the name that the database gave it";
+  fs::remove(folders_.Path() / ".vst/New name.so");
+  EXPECT_EQ(Locate(u"Old.dll|vstid=1234"), "") << "the database is behind";
+}
+
+TEST_F(LocatorTest, FindsTheVst3VersionOfAPlugin) {
+  TPluginFileInfo latest = Plugin(u".vst3/Latest.vst3", PluginKind::Vst3Effect, 0);
+  latest.GUID = MakeVST2ClassGUID(u"Delay", 1234, false);
+  fs::create_directories(folders_.Path() / ".vst3/Latest.vst3");
+  Store({latest});
+  const std::string expected = "~/.vst3/Latest.vst3|class=7|guid=" + ToUtf8(GuidToText(latest.GUID));
+  EXPECT_EQ(Locate(u"Old.dll|name=Delay|vstid=1234"), expected);
+
+  // Hosts also keep a file for each identifier.
+  const fs::path installed = ToUtf8(list_.InstalledFolder()), ids = installed / "Plugin IDs/VST";
+  fs::create_directories(ids);
+  fs::rename(installed / "Effects/VST3/Delay.nfo", ids / "99 [64bit].NFO");
+  EXPECT_EQ(Locate(u"Old.dll|vstid=99"), expected);
+  EXPECT_EQ(Locate(u"Old.dll|vstid=98"), "");
+}
+
+TEST(PluginID, IsATextWithFields) {
+  TPluginIdentity identity;
+  EXPECT_EQ(ParsePluginID(u"/a/b.so", identity), u"/a/b.so");
+  EXPECT_EQ(identity.Kind, PluginKind::None);
+  EXPECT_EQ(FormatPluginID(u"/a", {.Kind = 5}), u"/a|class=5");
+  const TPluginIdentity full{7, 0xFFFFFFFF, MakeVST2ClassGUID(u"a", 1, false), PluginBits::Unknown};
+  EXPECT_EQ(ParsePluginID(FormatPluginID({}, full), identity), u"");
+  EXPECT_EQ(identity.Kind, 7);
+  EXPECT_EQ(identity.Magic, 0xFFFFFFFF);
+  EXPECT_EQ(identity.GUID, full.GUID);
+}

@@ -1,0 +1,26 @@
+#pragma once
+
+#include <filesystem>
+#include <string>
+
+#include "plugindb/PluginScanner.h"
+#include "support/HomeFolder.h"
+#include "support/Paths.h"
+
+/// A user's home with VST 2 plug-ins of its own, and the host's folder. No other plug-ins are looked at.
+class PluginFolders : public HomeFolder {
+ public:
+  const meshlo::String Host = meshlo::ToUtf16(PluginsDir().substr(0, PluginsDir().rfind("Plugins/")));
+  const meshlo::String Vst = File(u".vst/");
+
+  PluginFolders() { std::filesystem::create_directories(Path() / ".vst"); }
+
+  /// A plug-in that behaves as its name says.
+  void Add(const std::string& name) const {
+    std::filesystem::copy(TestPluginsDir() + "/Vst2Named.so", Path() / ".vst" / (name + ".so"));
+  }
+  void LimitTo(meshlo::TPluginSearchPathList& paths) const {
+    paths.DeleteKind(meshlo::PluginKind::None);
+    paths.AddPath({Vst, meshlo::PluginKind::Vst2Effect});
+  }
+};

@@ -1,0 +1,171 @@
+#include "plugindb/PresetList.h"
+
+#include <gmock/gmock.h>
+
+#include "hosting/StateFile.h"
+#include "hosting/WrapperState.h"
+#include "platform/Files.h"
+#include "plugindb/DatabaseCopy.h"
+#include "support/TemporaryFolder.h"
+
+using namespace meshlo;
+using testing::ElementsAre;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+TPluginFileInfo Plugin(StringView name, StringView path, std::int32_t kind = 0, std::uint8_t flags = ScanFlag::Verified,
+                       std::uint32_t magic = 0) {
+  TPluginFileInfo file;
+  file.SetFileName(path);
+  file.Name = name;
+  file.PlugClass = kind;
+  file.BitSize = PluginBits::Bits64;
+  file.ScanFlags = flags;
+  file.Magic = magic;
+  return file;
+}
+
+class PresetListTest : public testing::Test {
+ protected:
+  PresetListTest() { Open(list_); }
+  void Open(TPluginPresetList& list) const {
+    list.Folders = {folder_.File(u"Database/"), u"/Host/"};
+    list.DefaultPresetsFolder = folder_.File(u"Default/");
+  }
+  void Add(std::vector<TPluginFileInfo> files) {
+    list_.AddPluginFiles(files, CombineOptions);
+    list_.CleanUpNames();
+  }
+  static std::vector<std::string> Names(const TPluginPresetList& list) {
+    std::vector<std::string> names;
+    for (const auto& preset : list.Presets()) names.push_back(ToUtf8(preset->Name));
+    return names;
+  }
+  /// Of the files below "Installed/", without those that describe.
+  std::vector<std::string> Stored() const {
+    TStringList files;
+    const String extension[] = {u".OVS"};
+    ScanFolderFiles(list_.InstalledFolder(), extension, files,
+                    ScanSubfolders | ScanRelativeNames | ScanWithoutExtension);
+    std::vector<std::string> names;
+    for (const auto& file : files) names.push_back(ToUtf8(file.Text));
+    return names;
+  }
+
+  static constexpr unsigned CombineOptions = 3;
+  const TemporaryFolder folder_;
+  TPluginPresetList list_;
+};
+
+}  // namespace
+
+TEST_F(PresetListTest, JoinsTheFilesOfOnePlugin) {
+  TPluginFileInfo old = Plugin(u"Delay", u"/a/Delay.so", 0, ScanFlag::Verified, 5),
+                  latest = Plugin(u"Delay", u"/b/Delay.vst3", 7);
+  latest.GUID = old.GetGUID();
+  TPluginFileInfo other = Plugin(u"Delay", u"/c/Delay.so", 0, ScanFlag::Verified, 6);
+  TPluginFileInfo narrow = old;
+  narrow.BitSize = PluginBits::Bits32;
+  Add({old, latest, narrow, other, old, Plugin(u"", u"/d/Lost.so", 0, ScanFlag::Failed)});
+  ASSERT_EQ(list_.Presets().size(), 3u);
+  EXPECT_EQ(list_.Presets()[0]->FileCount(), 3);
+  EXPECT_EQ(list_.Presets()[0]->BestKind, PluginKind::Vst3Effect);
+  EXPECT_EQ(list_.Presets()[1]->BestFile().Magic, 6u);
+  EXPECT_EQ(list_.Presets()[2]->Name, u"Lost");
+  EXPECT_EQ(list_.FindPresetWithFile(other), list_.Presets()[1].get());
+}
+
+TEST_F(PresetListTest, GivesEachPluginANameOfItsOwn) {
+  const struct {
+    std::vector<TPluginFileInfo> Files;
+    std::vector<std::string> Names;
+  } cases[] = {
+      {{Plugin(u"Delay", u"/a/Delay.so"), Plugin(u"delay", u"/b/Delay.so", 0, 1, 2),
+        Plugin(u"Delay", u"/c/Delay.so", 0, 1, 3)},
+       {"Delay", "delay_2", "Delay_3"}},
+      {{Plugin(u"Delay", u"/a/Delay.so"), Plugin(u"Delay", u"/a/Echo.so")}, {"Delay", "Echo"}},
+      {{Plugin(u"Delay", u"/a/Echo.so"), Plugin(u"Delay", u"/a/Delay.so")}, {"Echo", "Delay"}},
+      {{Plugin(u"Reverb", u"/a/Delay.so"), Plugin(u"Delay", u"/a/Other.so")}, {"Reverb", "Other"}},
+      {{Plugin(u"Reverb", u"/a/Delay.so"), Plugin(u"Delay", u"/b/Delay.so", 0, 1, 2)}, {"Reverb", "Delay"}},
+      {{Plugin(u"Delay", u"/a/Delay.so"), Plugin(u"Delay", u"/a/Delay.so", 4, 1, 2),
+        Plugin(u"Delay", u"/a/Delay.vst3", 7)},
+       {"Delay", "Delay", "Delay"}},
+      {{Plugin(u"../a:b", u"/a/x.so")}, {"-.-a-b"}},
+  };
+  for (const auto& one : cases) {
+    list_.Clear();
+    Add(one.Files);
+    EXPECT_EQ(Names(list_), one.Names);
+  }
+}
+
+TEST_F(PresetListTest, StoresWhatItLoadsAgain) {
+  Add({Plugin(u"Delay", u"/a/Delay.so", 0, ScanFlag::Verified | ScanFlag::New, 5),
+       Plugin(u"Synth", u"/a/Synth.vst3", 8), Plugin(u"Unknown", u"/a/Unknown.so", 0, 0),
+       Plugin(u"Gain", u"/Host/Gain/Gain_x64.dylib", 2), Plugin(u"Broken", u"/a/Broken.so", 0, ScanFlag::Failed)});
+  const String leftover = list_.InstalledFolder() + u"Effects/Leftover.ovs";
+  ForceDirectories(ExtractFilePath(leftover));
+  ReplaceFile(leftover, {});
+  list_.StoreAllPresets();
+  list_.StoreVerifiedIDs();
+  EXPECT_THAT(Stored(), UnorderedElementsAre("Effects/New/Delay", "Effects/VST/Delay", "Effects/VST/Unknown",
+                                             "Generators/VST/Unknown", "Generators/VST3/Synth", "Effects/Vantic/Gain"));
+  TPluginPresetList again;
+  Open(again);
+  again.LoadExistingPresets();
+  EXPECT_THAT(Names(again), UnorderedElementsAre("Delay", "Synth", "Unknown", "Gain", "Broken"));
+
+  TNFOFile ids(list_.InstalledFolder() + String(VerifiedIDsFile));
+  ids.Load();
+  EXPECT_EQ(ids.ReadString(u"VST:64:5"), u"Effects/VST/Delay.NFO");
+}
+
+TEST_F(PresetListTest, WritesStateFilesThatAddThePlugin) {
+  Add({Plugin(u"My delay", u"/a/Delay.so", 0, ScanFlag::Verified, 5),
+       Plugin(u"Gain", u"/Host/Gain/Gain_x64.dylib", 2)});
+  list_.StoreAllPresets();
+  OvpLoad::TPluginPresetInfo info;
+  ASSERT_TRUE(ReadPluginPresetInfo(list_.Presets()[0]->PresetFileName, info));
+  EXPECT_EQ(info.PluginName, u"Vantic Wrapper");
+  EXPECT_EQ(info.Name, u"My delay");
+  TMemoryStream state(std::move(info.State));
+  TWrapperContents contents;
+  ASSERT_TRUE(ReadWrapperContents(state, contents));
+  EXPECT_EQ(GetRecordText(contents.Plugin.Path), u"/a/Delay.so");
+  EXPECT_EQ(contents.Plugin.SubPluginId, 5);
+  ReadPluginPresetInfo(list_.Presets()[1]->PresetFileName, info);
+  EXPECT_EQ(info.PluginName, u"Gain");
+  EXPECT_EQ(info.Kind, PluginKind::NativeEffect);
+
+  constexpr std::string_view ready = "ready";
+  ForceDirectories(list_.DefaultPresetsFolder);
+  ReplaceFile(list_.DefaultPresetsFolder + u"Gain.ovs", std::as_bytes(std::span(ready)));
+  list_.StoreAllPresets();
+  EXPECT_EQ(FileSizeByName(list_.Presets()[1]->PresetFileName), 5) << "the host has its own";
+}
+
+TEST(DatabaseCopy, BringsWhatTheHostShipsOnce) {
+  const TemporaryFolder folder;
+  const auto write = [&folder](StringView path) {
+    ForceDirectories(ExtractFilePath(folder.File(path)));
+    ReplaceFile(folder.File(path), {});
+  };
+  const auto exists = [&folder](StringView path) { return FileExistsNotDir(folder.File(path)); };
+  const TDatabaseCopy copy{
+      {}, folder.File(u"Host/"), folder.File(u"User/"), folder.File(u"New/"), folder.File(u"Archive/")};
+  EXPECT_FALSE(copy.Run());
+  write(u"Host/Effects/Reverbs/Hall.ovs");
+  write(u"Host/Effects.nfo");
+  EXPECT_TRUE(copy.Run(true));
+  EXPECT_FALSE(DirectoryExists(folder.File(u"User")));
+  EXPECT_TRUE(copy.Run());
+  EXPECT_TRUE(exists(u"User/Effects/Reverbs/Hall.ovs") && exists(u"User/Effects.nfo"));
+  EXPECT_FALSE(copy.Run());
+
+  for (const StringView part : {u".ovs", u".nfo"}) write(u"New/Effects/Sub/Plate" + String(part));
+  EXPECT_TRUE(copy.Run());
+  EXPECT_TRUE(exists(u"User/Effects/New/Plate.ovs") && exists(u"User/Effects/New/Plate.nfo"));
+  DeleteFolderTree(folder.File(u"User/Effects/New"));
+  EXPECT_FALSE(copy.Run()) << "the user did not want it";
+}

@@ -1,0 +1,115 @@
+#include "plugindb/PluginScanner.h"
+
+#include <gmock/gmock.h>
+
+#include <map>
+
+#include "platform/Clock.h"
+#include "platform/CocoaBridge.h"
+#include "platform/Files.h"
+#include "plugindb/PluginFolders.h"
+#include "runtime/MainQueue.h"
+
+using namespace meshlo;
+using testing::ElementsAre;
+using testing::IsEmpty;
+using testing::Pair;
+using testing::UnorderedElementsAre;
+
+namespace {
+
+constexpr unsigned Usual = ScanOption::Here | ScanOption::Verify | ScanOption::Store;
+
+class ScannerTest : public testing::Test {
+ protected:
+  ScannerTest() {
+    folders_.LimitTo(scanner_.SearchPaths);
+    scanner_.AutoReloadSearchPaths = false;
+    scanner_.VerifyProgram.Seconds = 3;
+    scanner_.OnLog = [this](StringView text, int) {
+      constexpr StringView mark = u"Verify plugin - ";
+      if (text.starts_with(mark)) loaded_.push_back(ToUtf8(ExtractFileNameNoExt(text.substr(mark.size()))));
+    };
+  }
+
+  /// The names of the plug-ins that were loaded.
+  std::vector<std::string> Scan(unsigned options = Usual) {
+    loaded_.clear();
+    scanner_.Scan(options);
+    return loaded_;
+  }
+  /// Flags by name, as stored.
+  std::map<std::string, int> Stored() {
+    scanner_.PresetList.Clear();
+    scanner_.PresetList.LoadExistingPresets();
+    std::map<std::string, int> flags;
+    for (const TPluginFileInfo& file : scanner_.PresetList.CollectFiles()) flags[ToUtf8(file.Name)] = file.ScanFlags;
+    return flags;
+  }
+  String Installed(StringView path) const { return scanner_.PresetList.InstalledFolder() + String(path); }
+
+  PluginFolders folders_;
+  TPluginScanner scanner_{folders_.Host};
+  std::vector<std::string> loaded_;
+};
+
+}  // namespace
+
+TEST_F(ScannerTest, OutlivesWhateverPluginsDo) {
+  for (const char* name : {"Crash", "Hang", "Exit", "Abort", "Refuse", "Shell", "Synth", "Delay"}) folders_.Add(name);
+  std::vector<std::string> problems;
+  scanner_.OnVerifyFailed = [&](const TPluginFileInfo& file, const String&) { problems.push_back(ToUtf8(file.Name)); };
+  Scan();
+  constexpr int verified = ScanFlag::Verified, failed = ScanFlag::Failed;
+  EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Crash", failed), Pair("Hang", 0), Pair("Exit", 0), Pair("Abort", 0),
+                                             Pair("Refuse", failed), Pair("One", verified), Pair("Two", verified),
+                                             Pair("The Synth", verified), Pair("The Delay", verified)));
+  EXPECT_THAT(problems, UnorderedElementsAre("Hang", "Exit", "Abort"));
+  EXPECT_TRUE(FileExistsNotDir(Installed(u"Generators/VST/The Synth.ovs")));
+  EXPECT_TRUE(FileExistsNotDir(Installed(u"Effects/VST/The Delay.ovs")));
+  EXPECT_FALSE(FileExistsNotDir(Installed(u"Effects/VST/The Synth.ovs")));
+}
+
+TEST_F(ScannerTest, LoadsOnlyWhatIsNewOrChanged) {
+  for (const char* name : {"Refuse", "Shell", "Delay"}) folders_.Add(name);
+  EXPECT_THAT(Scan(ScanOption::Store), IsEmpty());
+  EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Refuse", 0), Pair("Shell", 0), Pair("Delay", 0)));
+  EXPECT_THAT(Scan(), UnorderedElementsAre("Refuse", "Shell", "Delay"));
+  EXPECT_THAT(Scan(), IsEmpty());
+  EXPECT_FALSE(DirectoryExists(Installed(u"Effects/New"))) << "nothing is new any more";
+  EXPECT_THAT(Scan(Usual | ScanOption::RetryFailures), ElementsAre("Refuse"));
+
+  const std::filesystem::path shell = folders_.Path() / ".vst/Shell.so";
+  std::filesystem::last_write_time(shell, std::filesystem::last_write_time(shell) - std::chrono::hours(1));
+  std::filesystem::remove(folders_.Path() / ".vst/Delay.so");
+  folders_.Add("Echo");
+  EXPECT_THAT(Scan(), UnorderedElementsAre("Shell", "Echo"));
+  EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Refuse", 2), Pair("One", 1), Pair("Two", 1), Pair("The Echo", 1)));
+  EXPECT_THAT(Scan(), IsEmpty());
+  EXPECT_TRUE(DirectoryExists(Installed(u"Effects")));
+}
+
+TEST_F(ScannerTest, WorksInTheBackgroundAndStopsWhenTold) {
+  folders_.Add("Hang");
+  scanner_.VerifyProgram.Seconds = 60;
+  bool finished = false;
+  scanner_.OnScanFinished = [&] { finished = true; };
+  scanner_.Scan(Usual | ScanOption::InBackground);
+  EXPECT_TRUE(scanner_.Scanning);
+  scanner_.Scanning = false;
+  for (int i = 0; i < 1000 && !finished; ++i) {
+    MainQueue::RunQueued();
+    Sleep(5);
+  }
+  EXPECT_TRUE(finished);
+  EXPECT_THAT(Stored(), IsEmpty()) << "the database stays as it was";
+  scanner_.Scan(Usual | ScanOption::InBackground);  // ends with the scanner
+}
+
+TEST_F(ScannerTest, LoadsPluginsItselfWithoutTheCheckProgram) {
+  ASSERT_TRUE(BindQuenloCocoa());
+  for (const char* name : {"Refuse", "Synth"}) folders_.Add(name);
+  scanner_.VerifyProgram.HostFolder = folders_.File(u"");
+  Scan();
+  EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Refuse", 2), Pair("The Synth", 1)));
+}

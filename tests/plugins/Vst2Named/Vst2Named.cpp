@@ -1,0 +1,72 @@
+#include <dlfcn.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <string>
+
+#include "vst/Vst2Abi.h"
+
+// Behaves as the name of its file says: Crash, Hang, Exit and Abort do so while they are loaded, Refuse gives no
+// plug-in, Shell offers two, Synth is an instrument. Any other name is an effect that talks a lot.
+
+using namespace meshlo::vst2;
+
+namespace {
+
+std::string OwnName() {
+  Dl_info info{};
+  ::dladdr(reinterpret_cast<const void*>(&OwnName), &info);
+  const std::string path = info.dli_fname;
+  const std::size_t start = path.rfind('/') + 1;
+  return path.substr(start, path.rfind('.') - start);
+}
+
+int listed = 0;
+
+std::intptr_t Dispatch(AEffect*, std::int32_t opcode, std::int32_t, std::intptr_t, void* ptr, float) {
+  const std::string name = OwnName();
+  auto* text = static_cast<char*>(ptr);
+  switch (opcode) {
+    case effGetEffectName:
+      std::strcpy(text, ("The " + name).c_str());
+      return 1;
+    case effGetVendorString:
+      std::strcpy(text, "Tester");
+      return 1;
+    case effGetPlugCategory:
+      return name == "Shell" ? kPlugCategShell : kPlugCategEffect;
+    case effShellGetNextPlugin:
+      if (listed == 2) return 0;
+      std::strcpy(text, listed == 0 ? "One" : "Two");
+      return ++listed;
+    case effGetVstVersion:
+      return 2400;
+    default:
+      return 0;
+  }
+}
+
+}  // namespace
+
+extern "C" __attribute__((visibility("default"))) [[gnu::no_sanitize("undefined")]] AEffect* VSTPluginMain(
+    HostCallback) {
+  static AEffect effect{};
+  const std::string name = OwnName();
+  std::printf("%s\n", std::string(100000, '.').c_str());
+  if (name == "Crash") *static_cast<volatile int*>(nullptr) = 0;
+  if (name == "Hang") ::pause();
+  if (name == "Exit") std::exit(0);
+  if (name == "Abort") std::abort();
+  if (name == "Refuse") return nullptr;
+  effect.magic = kEffectMagic;
+  effect.dispatcher = Dispatch;
+  effect.setParameter = [](AEffect*, std::int32_t, float) {};
+  effect.getParameter = [](AEffect*, std::int32_t) { return 0.0f; };
+  effect.processReplacing = [](AEffect*, float**, float**, std::int32_t) {};
+  effect.numInputs = effect.numOutputs = 2;
+  effect.flags = effFlagsCanReplacing | (name == "Synth" ? effFlagsIsSynth : 0);
+  effect.uniqueID = static_cast<std::int32_t>(name.size());
+  return &effect;
+}
