@@ -29,9 +29,7 @@ void TQuickPaintBox::UpdateBorderSize() {
   InvalidateThroughHost(this);
 }
 
-TRect TQuickPaintBox::GetRepaintRect() {
-  return {-borderSize_, -borderSize_, Width() + borderSize_, Height() + borderSize_};
-}
+TRect TQuickPaintBox::GetRepaintRect() { return Grown(GetLocalRect(this), borderSize_); }
 
 TRect TQuickPaintBox::GetOpaqueRect() {
   const TRect inner = Super::GetOpaqueRect();

@@ -41,9 +41,8 @@ void TSwitchSelector::PaintRail(const TRail& rail) {
     const int radius = RoundToInt(rail.Size / 2 - inset), edge = RoundToInt(inset);
     const int left = RoundToInt(rail.Left), size = RoundToInt(rail.Size),
               length = RoundToInt(rail.Last + rail.Size / 2);
-    TRect area{left, 0, left + (Horizontal() ? length : size), Horizontal() ? size : length};
-    area = {area.Left + edge, area.Top + edge, area.Right - edge, area.Bottom - edge};
-    image.FillRoundRect(area, radius, pixel, 256);
+    const TRect area{left, 0, left + (Horizontal() ? length : size), Horizontal() ? size : length};
+    image.FillRoundRect(Grown(area, -edge), radius, pixel, 256);
   };
   layer(borderColor_, 0);
   layer(Color(), std::max<double>(DispMetrics().LineWidth, std::nearbyint(rail.Size * 0.05)));
