@@ -121,6 +121,7 @@ std::vector<TPluginFileInfo> TPluginScanner::LoadPlugins(const std::vector<TVeri
     Log(u"Verify plugin - " + file.FileName);
     try {
       TakeVerified(verifications[i], loading ? loading->Get(i) : VerifyPlugin(file), further);
+      if (file.ScanFlags & ScanFlag::Failed && OnVerifyFailed) OnVerifyFailed(file, {});
     } catch (const Exception& error) {
       Log(u"EXCEPTION (VerifyPlugin): " + error.Message());
       if (OnVerifyFailed) OnVerifyFailed(file, error.Message());

@@ -64,7 +64,7 @@ TEST_F(ScannerTest, OutlivesWhateverPluginsDo) {
   EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Crash", failed), Pair("Hang", 0), Pair("Exit", 0), Pair("Abort", 0),
                                              Pair("Refuse", failed), Pair("One", verified), Pair("Two", verified),
                                              Pair("The Synth", verified), Pair("The Delay", verified)));
-  EXPECT_THAT(problems, UnorderedElementsAre("Hang", "Exit", "Abort"));
+  EXPECT_THAT(problems, UnorderedElementsAre("Crash", "Hang", "Exit", "Abort", "Refuse"));
   EXPECT_TRUE(FileExistsNotDir(Installed(u"Generators/VST/The Synth.ovs")));
   EXPECT_TRUE(FileExistsNotDir(Installed(u"Effects/VST/The Delay.ovs")));
   EXPECT_FALSE(FileExistsNotDir(Installed(u"Effects/VST/The Synth.ovs")));
