@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
 #include <map>
 
 #include "platform/Clock.h"
@@ -104,6 +105,19 @@ TEST_F(ScannerTest, WorksInTheBackgroundAndStopsWhenTold) {
   EXPECT_TRUE(finished);
   EXPECT_THAT(Stored(), IsEmpty()) << "the database stays as it was";
   scanner_.Scan(Usual | ScanOption::InBackground);  // ends with the scanner
+}
+
+TEST_F(ScannerTest, BringsTheHostsDatabaseWhileTheProgramGoesOn) {
+  const String shipped = folders_.File(u"Host/Data/Patches/Plugin database/Effects/Reverbs/");
+  ForceDirectories(shipped);
+  ReplaceFile(shipped + u"Hall.ovs", {});
+  std::promise<void> done;
+  {
+    TPluginScanner other(folders_.File(u"Host"));
+    other.PrepareDatabaseInBackground([&done] { done.set_value(); });
+  }
+  EXPECT_EQ(done.get_future().wait_for(std::chrono::seconds(0)), std::future_status::ready);
+  EXPECT_TRUE(FileExistsNotDir(scanner_.PresetList.Folders.Database + u"Effects/Reverbs/Hall.ovs"));
 }
 
 TEST_F(ScannerTest, LoadsPluginsItselfWithoutTheCheckProgram) {
