@@ -75,6 +75,7 @@ TEST_F(ScannerTest, LoadsOnlyWhatIsNewOrChanged) {
   for (const char* name : {"Refuse", "Shell", "Delay"}) folders_.Add(name);
   EXPECT_THAT(Scan(ScanOption::Store), IsEmpty());
   EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Refuse", 0), Pair("Shell", 0), Pair("Delay", 0)));
+  scanner_.SearchPaths.AddPath({folders_.Host + u"Plugins/Vantic/Generators", PluginKind::NativeGenerator});
   EXPECT_THAT(Scan(), UnorderedElementsAre("Refuse", "Shell", "Delay"));
   EXPECT_THAT(Scan(), IsEmpty());
   EXPECT_FALSE(DirectoryExists(Installed(u"Effects/New"))) << "nothing is new any more";
@@ -85,7 +86,8 @@ TEST_F(ScannerTest, LoadsOnlyWhatIsNewOrChanged) {
   std::filesystem::remove(folders_.Path() / ".vst/Delay.so");
   folders_.Add("Echo");
   EXPECT_THAT(Scan(), UnorderedElementsAre("Shell", "Echo"));
-  EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Refuse", 2), Pair("One", 1), Pair("Two", 1), Pair("The Echo", 1)));
+  EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Refuse", 2), Pair("One", 1), Pair("Two", 1), Pair("The Echo", 1),
+                                             Pair("Vantic Wrapper", 1)));
   EXPECT_THAT(Scan(), IsEmpty());
   EXPECT_TRUE(DirectoryExists(Installed(u"Effects")));
 }
