@@ -49,9 +49,17 @@ float TWAVSample::GetRMSLevel(std::int64_t first, std::int64_t last) const {
 }
 
 std::int64_t TWAVSample::TrimmedLength() const {
+  constexpr std::int64_t blockFrames = 1024;
   const std::int64_t shortest = std::min(Length(), HasLoop() ? std::max<std::int64_t>(Loop.End, 1) : 1);
+  float block[2 * blockFrames];
   std::int64_t length = Length();
-  while (length > shortest && GetValue(length - 1, 0) == 0 && GetValue(length - 1, Channels() - 1) == 0) --length;
+  for (std::int64_t values = 0; values == 0 && length > shortest;) {
+    const std::int64_t first = std::max(length - blockFrames, shortest);
+    ReadFloats(first, length - first, Channels(), block);
+    values = (length - first) * Channels();
+    while (values > 0 && block[values - 1] == 0) --values;
+    length = first + (values + Channels() - 1) / Channels();
+  }
   return length;
 }
 

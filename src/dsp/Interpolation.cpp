@@ -45,10 +45,10 @@ MESHLO_INLINE void ForEachPosition(double position, double speed, int count, Val
   }
 }
 
-double LinearValue(const float* y, double part) { return y[0] + (double{y[1]} - y[0]) * part; }
+constexpr auto LinearValue = [](const float* y, double part) { return y[0] + (double{y[1]} - y[0]) * part; };
 
 /// Fifth order, around the middle of the two inner frames of y[-2] to y[3].
-double HermiteValue(const float* y, double part) {
+constexpr auto HermiteValue = [](const float* y, double part) {
   const double z = part - 0.5;
   const double even1 = double{y[-2]} + y[3], odd1 = double{y[-2]} - y[3];
   const double even2 = double{y[-1]} + y[2], odd2 = double{y[-1]} - y[2];
@@ -60,7 +60,7 @@ double HermiteValue(const float* y, double part) {
   const double a1 = -3.0 / 128 * odd1 + 61.0 / 384 * odd2 - 87.0 / 64 * odd3;
   const double a0 = 3.0 / 256 * even1 - 25.0 / 256 * even2 + 75.0 / 128 * even3;
   return ((((a5 * z + a4) * z + a3) * z + a2) * z + a1) * z + a0;
-}
+};
 
 }  // namespace
 
@@ -151,10 +151,16 @@ void TInterpolator::SetSpeed(double speed, bool antiAlias) {
 
 void TInterpolator::Render(const float* const* frames, int channels, double position, float* dest, int count) const {
   if (quality_ > 3) return sinc_.Render(frames, channels, position, speed_, dest, count);
-  const auto value = quality_ == 3 ? HermiteValue : LinearValue;
-  ForEachPosition(position, speed_, count, [&](int frame, double part) {
-    for (int c = 0; c < channels; ++c) *dest++ = static_cast<float>(value(frames[c] + frame, part));
-  });
+  const auto render = [&](auto value) {
+    ForEachPosition(position, speed_, count, [&](int frame, double part) {
+      for (int c = 0; c < channels; ++c) *dest++ = static_cast<float>(value(frames[c] + frame, part));
+    });
+  };
+  if (quality_ == 3) {
+    render(HermiteValue);
+  } else {
+    render(LinearValue);
+  }
 }
 
 }  // namespace meshlo

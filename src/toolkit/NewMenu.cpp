@@ -111,7 +111,7 @@ int TNewMenu::LabelAt(int x, int y) const {
 }
 
 bool TNewMenu::CanOpen(int index) const {
-  if (index < 0 || !mirrorMenu_) return false;
+  if (index < 0 || index >= static_cast<int>(labels_.size()) || !mirrorMenu_) return false;
   const TLabel& label = labels_[static_cast<std::size_t>(index)];
   return label.Ref.Item && !label.Line && label.Ref.Item->Enabled();
 }

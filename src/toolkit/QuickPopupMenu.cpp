@@ -77,12 +77,14 @@ bool TQuickPopupMenu::IsShortCut(TWMKey& message) {
   return result;
 }
 
-// --- The time while the menu is open. Every handler may free the menu.
+// --- The time while the menu is open. Every handler may free the menu, which takes its windows from it. A
+// TControlWatch keeps a window itself until it is no longer needed.
 
 void TQuickPopupMenu::PopupEx(int x, int y, TComponent* component, TMenuItem* item) {
   if (!windows_.empty()) return;
-  CloseActiveQuickMenu();
   const TMenuItem::Watch alive(Items());
+  CloseActiveQuickMenu();
+  if (!alive.Item) return;
   if (component) SetPopupComponent(component);
   SetPopupPoint({x, y});
   if (!PrepareRoot(item ? item : Items()) || !alive.Item) return;
@@ -110,8 +112,8 @@ void TQuickPopupMenu::Run(TPoint point) {
   applicationWasActive_ = IsApplicationActive();
   lastPoint_.reset();
   dragStart_.reset();
-  chosen_ = nullptr;
-  TQuickPopupMenuWindow* window = OpenWindow(rootItem_.Item);
+  PostChosen();  // when the menu opens again before the loop of the last time has ended
+  TQuickPopupMenuWindow* window = OpenWindow(rootItem_.Item, nullptr);
   if (!window) return;
   window->PlaceAt(point, rootItem_.Item == Items() ? Alignment : paLeft);
   ShowWindow(window);
@@ -153,7 +155,11 @@ void TQuickPopupMenu::RunUntilClosed() {
     Application->ProcessMessages();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  if (!alive.Item || !chosen_) return;
+  if (alive.Item) PostChosen();
+}
+
+void TQuickPopupMenu::PostChosen() {
+  if (!chosen_) return;
   PostMessage(GetPopupListWindow(), WM_COMMAND, chosenCommand_,
               reinterpret_cast<std::int64_t>(std::exchange(chosen_, nullptr)));
 }
@@ -183,19 +189,20 @@ bool TQuickPopupMenu::PrepareItems(TMenuItem* item, int level) {
   return false;
 }
 
-TQuickPopupMenuWindow* TQuickPopupMenu::OpenWindow(TMenuItem* item) {
+TQuickPopupMenuWindow* TQuickPopupMenu::OpenWindow(TMenuItem* item, const TQuickPopupMenuWindow* parent) {
   const TMenuItem::Watch alive(Items()), opened(item);
   if (item != Items()) item->Click();  // the application may fill the sub-menu now
-  if (!alive.Item || !opened.Item) return nullptr;
-  const int level = static_cast<int>(windows_.size());
+  if (!alive.Item || !opened.Item || (parent && !parent->Menu())) return nullptr;
+  const int level = parent ? parent->Level() + 1 : 0;
   if (!PrepareItems(item, level)) return nullptr;
 
   auto* window = New<TQuickPopupMenuWindow>(Application);
   window->Attach(this, item, level);
-  window->Prop.Assign(level == 0 ? *DefaultMenuProp : windows_.back()->Prop);
+  window->Prop.Assign(parent ? parent->Prop : *DefaultMenuProp);
   windows_.push_back(window);
+  const TControlWatch kept(window);
   OnOpenWindow(this, window);
-  if (!alive.Item || !window->Menu()) return nullptr;
+  if (!window->Menu()) return nullptr;
   window->SetColor(static_cast<TColor>(window->Prop.BackgroundColor));
   window->ArrangeItems();
   return window;
@@ -210,17 +217,18 @@ void TQuickPopupMenu::ShowWindow(TQuickPopupMenuWindow* window) {
 void TQuickPopupMenu::SelectInitially(TQuickPopupMenuWindow* window) {
   const int index = window->FindInitialSelection();
   if (index < 0) return;
+  const TControlWatch kept(window);
   window->SelectIndex(index);
   const TMenuItem* item = window->Menu() ? window->SelectedItem() : nullptr;
   if (item && item->Count() > 0) OpenSubMenu(window, index);
 }
 
 void TQuickPopupMenu::OpenSubMenu(TQuickPopupMenuWindow* parent, int index) {
-  TMenuItem* item = parent->Entry(index).Item();
-  const TMenuItem::Watch alive(Items());
   if (parent->OpenIndex == index && parent != windows_.back()) return;
+  const TControlWatch kept(parent);
   CloseWindowsAbove(parent);
-  TQuickPopupMenuWindow* window = OpenWindow(item);
+  TMenuItem* item = parent->Entry(index).Item();
+  TQuickPopupMenuWindow* window = item && parent->Menu() ? OpenWindow(item, parent) : nullptr;
   if (!window) return;
   parent->OpenIndex = index;
   PlaceSubMenu(window, parent, index);
@@ -250,17 +258,14 @@ void TQuickPopupMenu::CloseWindow(TQuickPopupMenuWindow* window) {
   const TMenuItem::Watch alive(Items());
   const auto from = window ? std::ranges::find(windows_, window) : windows_.begin();
   const auto left = static_cast<std::size_t>(from - windows_.begin());
-  while (alive.Item && windows_.size() > left) {
+  while (windows_.size() > left) {
     TQuickPopupMenuWindow* top = windows_.back();
-    const TControlWatch watch(top);
+    const TControlWatch kept(top);
     OnCloseWindow(this, top);
-    if (!alive.Item) return;
-    if (watch && top->Menu()) {
-      std::erase(windows_, top);
-      top->Dismiss();
-    }
+    if (!top->Menu()) return;  // the handler has closed it, and whatever else had to be
+    windows_.pop_back();
+    top->Dismiss();
   }
-  if (!alive.Item) return;
   if (waitingWindow_ && std::ranges::find(windows_, waitingWindow_) == windows_.end()) StopSubMenuTimer();
   if (!windows_.empty()) {
     windows_.back()->OpenIndex = -1;
@@ -282,11 +287,11 @@ void TQuickPopupMenu::SetHotWindow(TQuickPopupMenuWindow* window) {
   hotWindow_ = window;
   if (waitingWindow_ != window) StopSubMenuTimer();
   // On the way to this window the mouse may have passed over other entries.
-  for (TQuickPopupMenuWindow* below : std::vector(windows_)) {
-    if (below == window || !window->Menu()) break;
-    if (below->OpenIndex >= 0) below->SelectIndex(below->OpenIndex, false);
+  const TControlWatch kept(window);
+  for (std::size_t i = 0; window->Menu() && windows_[i] != window; ++i) {
+    if (windows_[i]->OpenIndex >= 0) windows_[i]->SelectIndex(windows_[i]->OpenIndex, false);
   }
-  UpdateWindowAlphas();
+  if (window->Menu()) UpdateWindowAlphas();
 }
 
 void TQuickPopupMenu::UpdateWindowAlphas() {
@@ -336,11 +341,10 @@ void TQuickPopupMenu::Choose(TMenuItem* item) {
 
 void TQuickPopupMenu::ClickAndStay(TQuickPopupMenuWindow* window, int index) {
   const TMenuItem::Watch alive(Items());
-  const TControlWatch clicked(window);
+  const TControlWatch kept(window);
   window->Entry(index).Item()->Click();
-  if (!alive.Item) return;
-  if (clicked && window->Menu()) window->RestartHighlight(index);
-  for (std::size_t i = 0; i < windows_.size(); ++i) windows_[i]->UpdateItems();
+  if (window->Menu()) window->RestartHighlight(index);
+  for (std::size_t i = 0; alive.Item && i < windows_.size(); ++i) windows_[i]->UpdateItems();
 }
 
 bool TQuickPopupMenu::DragOut(TPoint point) {

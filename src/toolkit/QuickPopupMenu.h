@@ -90,7 +90,7 @@ class TQuickPopupMenu : public TPopupMenu {
   bool PrepareRoot(TMenuItem* item);
   bool PrepareItems(TMenuItem* item, int level);
   /// nullptr when there is nothing to show.
-  TQuickPopupMenuWindow* OpenWindow(TMenuItem* item);
+  TQuickPopupMenuWindow* OpenWindow(TMenuItem* item, const TQuickPopupMenuWindow* parent);
   void ShowWindow(TQuickPopupMenuWindow* window);
   void OpenSubMenu(TQuickPopupMenuWindow* window, int index);
   void PlaceSubMenu(TQuickPopupMenuWindow* window, TQuickPopupMenuWindow* parent, int index);
@@ -103,6 +103,7 @@ class TQuickPopupMenu : public TPopupMenu {
 
   // Choosing
   void Choose(TMenuItem* item);
+  void PostChosen();
   void ClickAndStay(TQuickPopupMenuWindow* window, int index);
   bool DragOut(TPoint point);
   void StartSubMenuTimer(TQuickPopupMenuWindow* window, int index);

@@ -31,14 +31,15 @@ void TQuickPopupMenu::MenuMouseMove(TPoint point) {
     if (owner->GetClientRect().Contains(at)) owner->Perform(WM_MOUSEMOVE, 0, PointToLParam(at));
     return;
   }
+  const TControlWatch kept(window);
   SetHotWindow(window);
+  if (!window->Menu()) return;
   const TPoint at = window->ScreenToClient(point);
   if (window->PassToScrollBar(WM_MOUSEMOVE, at)) return;
   const int index = window->IndexAtPos(at.X, at.Y);
   if (index < 0 || index == window->SelectedIndex()) return;
-  const TControlWatch alive(window);
   window->SelectIndex(index);
-  if (alive && window->Menu()) StartSubMenuTimer(window, index);
+  if (window->Menu()) StartSubMenuTimer(window, index);
 }
 
 void TQuickPopupMenu::MenuMouseDown(TMouseButton button, TPoint point) {
@@ -59,10 +60,10 @@ void TQuickPopupMenu::MenuMouseUp(TMouseButton button, TPoint point) {
   const TPoint at = window->ScreenToClient(point);
   const int index = window->IndexAtPos(at.X, at.Y);
   if (index < 0 || !window->Entry(index).Selectable) return;
-  const TControlWatch alive(window);
+  const TControlWatch kept(window);
   window->SelectIndex(index);
   const bool plain = button == mbLeft || button == mbMiddle;
-  if (alive && window->Menu()) ItemAction(window, index, plain ? TMenuClick::Normal : TMenuClick::KeepOpen);
+  if (window->Menu()) ItemAction(window, index, plain ? TMenuClick::Normal : TMenuClick::KeepOpen);
 }
 
 void TQuickPopupMenu::MenuDoubleClick() {
@@ -73,10 +74,10 @@ void TQuickPopupMenu::MenuDoubleClick() {
 void TQuickPopupMenu::MenuMouseWheel(int delta) {
   if (!(options_ & poScrollOnMouseWheel) || windows_.empty() || std::abs(delta) < WheelNotch) return;
   TQuickPopupMenuWindow* window = windows_.back();
-  const TControlWatch alive(window);
+  const TControlWatch kept(window);
   if (window->ScrollByWheel(delta)) return;
   StepSelection(window, window->SelectedIndex(), delta < 0 ? 1 : -1);
-  if (!alive || !window->Menu() || window->SelectedIndex() < 0) return;
+  if (!window->Menu() || window->SelectedIndex() < 0) return;
   // The pointer goes with the selection, so that the next small move does not take it back.
   const TRect rect = window->ItemRectOnScreen(window->SelectedIndex());
   const int x = GetCursorPos().X;
@@ -225,9 +226,9 @@ bool TQuickPopupMenu::TypeAhead(TQuickPopupMenuWindow* window, int key) {
       if (matches++ == 0) found = index;
     }
     if (found < 0) return false;
-    const TControlWatch alive(window);
+    const TControlWatch kept(window);
     window->SelectIndex(found);
-    if (matches == 1 && alive && window->Menu()) OpenByKey(window, found);
+    if (matches == 1 && window->Menu()) OpenByKey(window, found);
     return true;
   };
   return choose(marked) || choose(initial);

@@ -55,6 +55,7 @@ void TQuickPopupMenuWindow::UpdateItems() {
   }
   if (!same) {
     menu_->CloseWindowsAbove(this);
+    if (!menu_) return;
     ArrangeItems();
     PlaceAt({Left(), Top()}, paLeft);
   }

@@ -68,14 +68,12 @@ void TQuickPopupMenuWindow::SelectIndex(int index, bool makeHot) {
     WakeItem(changed);
     InvalidateIndex(changed);
   }
-  if (!menu_) return;
-  if (makeHot) {
-    ScrollIntoView(index);
-    menu_->SetHotWindow(this);
-  }
-  const TControlWatch self(this);
-  menu_->OnSelectItem(menu_, SelectedItem());
-  if (self) UpdateHint();
+  // Each of these may close the menu.
+  const TControlWatch kept(this);
+  if (menu_ && makeHot) ScrollIntoView(index);
+  if (menu_ && makeHot) menu_->SetHotWindow(this);
+  if (menu_) menu_->OnSelectItem(menu_, SelectedItem());
+  if (menu_) UpdateHint();
 }
 
 void TQuickPopupMenuWindow::UpdateHint() {

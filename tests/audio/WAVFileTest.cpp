@@ -204,6 +204,26 @@ TEST_F(WAVFile, ReadsWhatItWrites) {
   EXPECT_EQ(frames.Name, u"x");
 }
 
+TEST_F(WAVFile, WritesWhatOtherDecodersRead) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"a.wav");
+  TWAVSample sample = WithInfo();
+  std::vector<float> expected(2000), values(2000);
+  sample.ReadFloats(0, 1000, 2, expected.data());
+  for (const unsigned options : {0u, unsigned(wo24Bit)}) {
+    for (const TSampleFormat format : {sfInt16, sfFloat}) {
+      sample.ChangeFormat(2, format);
+      SaveWAVToFile(sample, path, 0, 998, options);
+      ASSERT_EQ(LoadOggSample(Sample, path), lrLoaded);
+      EXPECT_EQ(Sample.Length(), 999);
+      EXPECT_EQ(Sample.Name, sample.Name);
+      Sample.ReadFloats(0, 1000, 2, values.data());
+      expected[2 * 999 + 1] = 0;
+      EXPECT_THAT(values, testing::Pointwise(testing::FloatNear(0x1p-14f), expected)) << options << format;
+    }
+  }
+}
+
 TEST_F(WAVFile, ReadsAllLayouts) {
   const std::string float16 = Numbers(0.5f, -32768.0f), integer32 = Numbers(0x40000000, -1000);
   const struct {

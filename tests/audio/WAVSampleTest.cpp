@@ -176,6 +176,9 @@ TEST_F(WAVSample, MeasuresLevels) {
   sample.SetLoop(0, 900);
   EXPECT_EQ(sample.TrimmedLength(), 900);
   EXPECT_EQ(TWAVSample().TrimmedLength(), 0);
+  sample = TWAVSample(2, sfInt16, 5000);
+  sample.SetValue(10, 0, 0.5f);
+  EXPECT_EQ(sample.TrimmedLength(), 11);
 }
 
 TEST_F(WAVSample, ChangesLevels) {

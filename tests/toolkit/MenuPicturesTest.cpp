@@ -4,6 +4,7 @@
 
 #include "support/MenuFixture.h"
 #include "support/Paths.h"
+#include "toolkit/NewMenu.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -16,10 +17,15 @@ class MenuPictures : public MenuTest, public ::testing::WithParamInterface<float
     DefaultMenuProp->ApplyDisplayScale();
     DefaultMenuProp->Padding = {};
   }
-  void Save(const char* name, const TRect& area) {
+  static String PicturePath(const std::string& name) {
     std::filesystem::create_directories(BinDir() + "/pictures");
-    Picture(area)->SaveToFile(
-        ToUtf16(BinDir() + "/pictures/" + name + "-" + std::to_string(MenuDispMetrics->GraphicsPPI) + ".png"));
+    return ToUtf16(BinDir() + "/pictures/" + name + "-" + std::to_string(MenuDispMetrics->GraphicsPPI) + ".png");
+  }
+  void Save(const char* name, const TRect& area, std::size_t levels = 1) {
+    EXPECT_EQ(Menu->Windows().size(), levels);
+    for (TQuickPopupMenuWindow* window : Menu->Windows())
+      EXPECT_EQ(Intersection(window->BoundsRect(), area), window->BoundsRect()) << "cut off";
+    Picture(area)->SaveToFile(PicturePath(name));
   }
 };
 
@@ -65,7 +71,7 @@ TEST_P(MenuPictures, OfEveryKindOfItem) {
         Menu->HandleKey(down);
         Menu->HandleKey(right);
         RunFor(std::chrono::milliseconds(300));
-        Save("menu", {0, 0, 800, 800});
+        Save("menu", {0, 0, 800, 800}, 3);
       },
       {20, 20});
 }
@@ -92,6 +98,37 @@ TEST_P(MenuPictures, OfMenusThatScroll) {
   Menu->SetOptions(Menu->Options() | poSingleColumn);
   Menu->ColumnWidth = 250;
   Open([&] { Save("menu-one-column", {0, 0, 800, 800}); }, {20, 20});
+}
+
+TEST_P(MenuPictures, OfMenuBars) {
+  const float scale = GetParam();
+  const auto scaled = [scale](int length) { return static_cast<int>(static_cast<float>(length) * scale); };
+  for (const char16_t* caption : {u"&File", u"&Edit", u"-", u"&View"}) {
+    TQuickMenuItem* top = AddItem(caption);
+    for (int i = 1; i < 5 && !top->IsLine(); ++i) AddItem(StripHotkeys(caption) + u' ' + IntToText(i), top);
+  }
+  for (const bool transparent : {false, true}) {
+    Form->SetBounds(20, 20, scaled(320), scaled(200));
+    Host->SetBounds(0, 0, scaled(320), scaled(200));
+    auto* bar = Add<TNewMenu>({scaled(10), scaled(10), scaled(310), scaled(34)});
+    SetControlDispMetrics(bar, MenuDispMetrics);
+    bar->SetColor(transparent ? 0x4A4038 : 0xC7C2B9);
+    bar->QuickFont()->SetHeight(11 * scale);
+    bar->QuickFont()->SetColor(transparent ? 0xE0E0E0 : 0x202020);
+    bar->ExtraColor = 0xFFFFFF;
+    bar->SetTransparent(transparent);
+    bar->SetMirrorMenu(Menu);
+    MainQueue::Queue([&] {
+      Settle();
+      const TRect area{0, 0, 800, 400};
+      const auto picture = Picture(area);
+      PaintQuickControlToDIB(bar, *picture, bar->ClientToScreen({0, 0}).X, bar->ClientToScreen({0, 0}).Y);
+      picture->SaveToFile(PicturePath(transparent ? "menu-bar-transparent" : "menu-bar"));
+      CloseActiveQuickMenu();
+    });
+    Mouse(Form, MouseAction::Down, scaled(120), scaled(20));
+    bar->Free();
+  }
 }
 
 INSTANTIATE_TEST_SUITE_P(AtScales, MenuPictures, ::testing::Values(1.f, 1.5f, 2.f));

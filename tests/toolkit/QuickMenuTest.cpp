@@ -83,6 +83,7 @@ class QuickMenus : public MenuTest {
 
   void Point(TQuickPopupMenuWindow* window, int index) { Use(window, index, MouseAction::Move); }
   void Press(TQuickPopupMenuWindow* window, int index, int button = 0) {
+    const TControlWatch kept(window);
     Use(window, index, MouseAction::Move);
     Use(window, index, MouseAction::Down, button);
     Use(window, index, MouseAction::Up, button);
@@ -208,18 +209,23 @@ TEST_F(QuickMenus, StayOpenForTheRightButton) {
 /// Its handlers do what menus must survive.
 struct Saboteur {
   TQuickPopupMenu* Menu;
-  TForm* Form;
   void Rebuild(TObject*) {
     Menu->Items()->Clear();
     InsertQuickMenuItem(Menu->Items(), -1, u"New", {});
   }
-  void Free(TObject*) { FreeAndNil(Menu); }
-  void FreeWithWindow(TObject*, TQuickPopupMenuWindow*) { FreeAndNil(Menu); }
+  void Free(TObject*) {
+    FreeAndNil(Menu);
+    for (int i = 0; i < 3; ++i) Application->ProcessMessages();  // as a dialog does
+  }
+  void FreeWithWindow(TObject*, TQuickPopupMenuWindow*) { Free(nullptr); }
+  void FreeWithItem(TObject*, TMenuItem* item) {
+    if (item) Free(nullptr);
+  }
   void Throw(TObject*, TQuickPopupMenuWindow*) { throw EAbort("no"); }
 };
 
 TEST_F(QuickMenus, SurviveWhatHandlersDo) {
-  Saboteur saboteur{Menu, Form};
+  Saboteur saboteur{Menu};
   Item(1)->Flags = qmfNoClose;
   Item(1)->OnClick = On<&Saboteur::Rebuild>(&saboteur);
   Open([&] {
@@ -239,17 +245,21 @@ TEST_F(QuickMenus, SurviveWhatHandlersDo) {
   Menu->Popup(100, 100);
   EXPECT_EQ(ActiveQuickMenu, nullptr);
 
-  for (int when = 0; when < 5; ++when) {
+  for (int when = 0; when < 7; ++when) {
     auto* menu = saboteur.Menu = New<TQuickPopupMenu>(nullptr);
     TQuickMenuItem* item = InsertQuickMenuItem(menu->Items(), -1, u"Any", {});
-    item->Flags = qmfNoClose;
+    TQuickMenuItem* entry = InsertQuickMenuItem(item, -1, u"Inside", {});
+    entry->Flags = qmfNoClose;
     if (when == 0) menu->OnPopup = On<&Saboteur::Free>(&saboteur);
     if (when == 1) menu->OnOpenWindow = On<&Saboteur::FreeWithWindow>(&saboteur);
     if (when == 2) menu->OnCloseWindow = On<&Saboteur::FreeWithWindow>(&saboteur);
     if (when == 3) menu->OnCloseMenu = On<&Saboteur::Free>(&saboteur);
-    if (when == 4) item->OnClick = On<&Saboteur::Free>(&saboteur);
+    if (when == 4) entry->OnClick = On<&Saboteur::Free>(&saboteur);
+    if (when == 5) menu->OnSelectItem = On<&Saboteur::FreeWithItem>(&saboteur);
+    if (when == 6) item->OnClick = On<&Saboteur::Free>(&saboteur);
     MainQueue::Queue([&] {
-      if (ActiveQuickMenu) Press(ActiveQuickMenu->Windows()[0], 0, when == 4);
+      for (int level = 0; level < 2 && ActiveQuickMenu; ++level) Press(ActiveQuickMenu->Windows().back(), 0, level);
+      CloseActiveQuickMenu();
     });
     menu->Popup(100, 100);
     Settle();
