@@ -196,10 +196,16 @@ void TQuickCombo::MouseUp(TMouseButton button, TShiftState shift, int x, int y) 
   Super::MouseUp(button, shift, x, y);
 }
 
-bool TQuickCombo::DoMouseWheel(TShiftState, int wheelDelta, TPoint) {
-  if (GetCaptureControl() || wheelDelta == 0) return true;
+/// What lies around the combo box never scrolls instead.
+bool TQuickCombo::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) {
+  if (!GetCaptureControl()) Super::DoMouseWheel(shift, wheelDelta, mousePos);
+  return true;
+}
+
+/// By one notch of the wheel.
+bool TQuickCombo::Turn(int direction) {
   const TControlWatch self(this);
-  Step(wheelDelta > 0 ? -1 : 1);
+  Step(direction);
   if (self) StartArrowFlash();
   return true;
 }

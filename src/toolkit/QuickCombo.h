@@ -53,6 +53,8 @@ class TQuickCombo : public TCustomQuickBtn {
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
   bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) override;
+  bool DoMouseWheelDown(TShiftState, TPoint) override { return Turn(1); }
+  bool DoMouseWheelUp(TShiftState, TPoint) override { return Turn(-1); }
 
  protected:
   /// Adds a row for each line, with its index in Tag.
@@ -63,6 +65,7 @@ class TQuickCombo : public TCustomQuickBtn {
   std::vector<int> ListedLines() const;
   TCIFlags FlagsOf(int line);
   void Step(int direction);
+  bool Turn(int direction);
   void DropDown();
   void ItemClick(TObject* item);
 
