@@ -7,6 +7,11 @@
 
 namespace meshlo {
 
+/// Each side goes outwards by so much, or inwards below 0.
+constexpr TRect Grown(const TRect& r, std::int32_t by) {
+  return {r.Left - by, r.Top - by, r.Right + by, r.Bottom + by};
+}
+
 /// Edges in fractions of a pixel.
 struct TRectF {
   float Left = 0;

@@ -66,8 +66,7 @@ using TOnVectorDigiGetText = Event<void(TObject* sender, int thisValue, String& 
 /// Where the menu opens, in client coordinates; the handler may change it.
 using TBeforePopup = Event<void(TObject* sender, TPoint& point)>;
 
-/// The base of all that can be pressed: buttons, check boxes, tabs, the parts of scroll bars, combo boxes. Its value
-/// is 1 while it is down.
+/// The base of all that can be pressed: buttons, check boxes, tabs, combo boxes. Its value is 1 while it is down.
 class TCustomQuickBtn : public TCustomSelector {
   MESHLO_CLASS(TCustomQuickBtn, TCustomSelector)
  public:

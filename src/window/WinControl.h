@@ -78,7 +78,7 @@ class TWinControl : public TControl {
   const std::vector<TWinControl*>& WinControlList() const { return winControls_; }
   bool ContainsControl(const TControl* control) const;
   /// The child at a client point, from the front; nullptr when none takes it.
-  TControl* ControlAtPos(TPoint point, bool allowDisabled, bool allowWinControls = true);
+  virtual TControl* ControlAtPos(TPoint point, bool allowDisabled, bool allowWinControls = true);
   /// To the children in order, until one leaves a result.
   void Broadcast(TMessage& message);
   void NotifyControls(std::uint32_t message);
