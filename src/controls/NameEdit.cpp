@@ -24,9 +24,9 @@ struct ValueKind {
 };
 /// By the number of the kind; the first one is the plain number.
 constexpr ValueKind ValueKinds[] = {
-    {u"A", u""},        {u"dB", u"dB"},  {u"Hz", u"Hz"},   {u"C", u"Centered"}, {u"ms", u"ms"},
-    {u"%", u"%"},       {u"s", u"Time"}, {u"V", u"Value"}, {u"N", u"Number"},   {u"t", u"Text"},
-    {u"P", u"Pitch"},   {u"S", u"Steps"}, {u"T", u"Tempo"}, {u"\u00B0", u"Angle"},
+    {u"A", u""},      {u"dB", u"dB"},   {u"Hz", u"Hz"},   {u"C", u"Centered"},   {u"ms", u"ms"},
+    {u"%", u"%"},     {u"s", u"Time"},  {u"V", u"Value"}, {u"N", u"Number"},     {u"t", u"Text"},
+    {u"P", u"Pitch"}, {u"S", u"Steps"}, {u"T", u"Tempo"}, {u"\u00B0", u"Angle"},
 };
 constexpr int PlainValueKind = 7;  // has no unit, so no plain number beside it
 
@@ -42,25 +42,14 @@ void TNameEditForm::Form(FormReader& f) {
   f.Add<TNewCaption>(u"NewCaption", [&](TNewCaption& caption) {
     caption.QuickFont()->SetName("P_TitleBar");
     f.Add<TSysBtn>(u"CloseBtn", [](TSysBtn& button) { button.SetAlign(alLeft); });
-    form->OkBtn = &f.Add<TSysBtn>(u"OkBtn", [&](TSysBtn& button) {
+    form->OkBtn = &f.Add<TSysBtn>(u"OkBtn", [](TSysBtn& button) {
+      SetTitleButtonLook(button);
       button.SetBounds(22, 2, 21, 21);
       button.SetAlign(alLeft);
-      button.AlignWithMargins = true;
-      button.Margins.SetBounds(0, 1, 0, 1);
-      button.SetCursor(crHandPoint);
       button.SetCaption(u"b");
       button.SetHint(u"|Accept");
       button.SetSysCommand(scModalOk);
       button.AccelKey = VK_RETURN;
-      button.SetParentFont(false);
-      button.SetOptions(tbTransparent);
-      button.Spacing = 1;
-      button.SetStyle(FS_SoberOutlineTransparent);
-      button.SetFXType(FX_Blend);
-      button.FXWhen = FX_OnOver;
-      button.Corners.fill(BC_Bean);
-      button.SetHotMargins(true);
-      button.QuickFont()->SetName("P_CVGlyphs");
     });
   });
   form->NameEdit = &f.Add<TQuickEdit>(u"NameEdit", [](TQuickEdit& edit) {
@@ -189,7 +178,7 @@ void TNameEditForm::Arrange() {
   }
   MakeFixedSize();
   NewCaption->SetBounds(frame, NameEdit->Top() + NameEdit->Height() - 1, right - frame, NewCaption->Height());
-  NewCaption->SetTextLeft(CloseBtn->BoundsRect().Right + 4);
+  NewCaption->SetTextLeft(OkBtn->Width() + CloseBtn->Width() + 6);
   NewCaption->TextRightGap = 2;
 }
 

@@ -5,8 +5,8 @@
 #include "toolkit/CustomSelector.h"
 #include "toolkit/QuickMemo.h"
 
-// Small dialogs in which the user types a line of text. Places are those of the screen; -1 for x stands for the pointer.
-// All answer whether the user accepted, and change nothing otherwise.
+// Small dialogs in which the user types a line of text. Places are those of the screen; -1 for x stands for the
+// pointer. All answer whether the user accepted, and change nothing otherwise.
 
 namespace meshlo {
 

@@ -107,8 +107,12 @@ void TPaletteEditorForm::TakeColor(TColor color) {
 
 void TPaletteEditorForm::UpdateControls() {
   const TColor color = current_.Color;
-  const int values[] = {HueToWheel(current_.Hue), RoundToInt(current_.Sat * 240), RoundToInt(current_.Lum * 240),
-                        GetRValue(color),         GetGValue(color),               GetBValue(color)};
+  const int values[] = {HueToWheel(current_.Hue),
+                        RoundToInt(current_.Sat * 240),
+                        RoundToInt(current_.Lum * 240),
+                        GetRValue(color),
+                        GetGValue(color),
+                        GetBValue(color)};
   for (std::size_t i = 0; i < Selectors.size(); ++i) Selectors[i]->ChangeValue(values[i], false);
   ColorPropertiesBox->Invalidate();
 }
@@ -126,7 +130,12 @@ void TPaletteEditorForm::SetMode(TPickerMode mode) {
 }
 
 THueField TPaletteEditorForm::FieldOf(int width, int height, int margin, TPickerMode mode) const {
-  return {mode, width, height, margin, DispMetrics().Scale, margin > 0 && Remembered.Snap,
+  return {mode,
+          width,
+          height,
+          margin,
+          DispMetrics().Scale,
+          margin > 0 && Remembered.Snap,
           margin > 0 && Remembered.SafeLock};
 }
 

@@ -16,8 +16,7 @@ constexpr TColor Background = 0x5C564D, BoxColor = 0x4B453C, LabelColor = 0xC3BF
 /// Adds the controls, each kind with its look.
 class TPaletteEditorForm::TDefinition {
  public:
-  explicit TDefinition(FormReader& reader)
-      : reader_(reader), form_(static_cast<TPaletteEditorForm*>(&reader.Root)) {}
+  explicit TDefinition(FormReader& reader) : reader_(reader), form_(static_cast<TPaletteEditorForm*>(&reader.Root)) {}
 
   void Build() {
     form_->SetClientWidth(351);
@@ -62,8 +61,8 @@ class TPaletteEditorForm::TDefinition {
   }
 
   void AddAreas() {
-    form_->HuePanel = AddArea(u"HuePanel", u"|Set hue/saturation", {11, 39, 267, 295},
-                              On<&TPaletteEditorForm::PaintHueField>(form_));
+    form_->HuePanel =
+        AddArea(u"HuePanel", u"|Set hue/saturation", {11, 39, 267, 295}, On<&TPaletteEditorForm::PaintHueField>(form_));
     form_->HuePanel->SetTransparent(true);
     form_->LuminancePanel = AddArea(u"LuminancePanel", u"|Set luminance", {293, 39, 329, 295},
                                     On<&TPaletteEditorForm::PaintLuminance>(form_));

@@ -2,8 +2,8 @@
 
 #include "controls/NameEdit.h"
 #include "hosting/NativeHost.h"
-#include "support/DialogFixture.h"
 #include "plugins/support/SamplePlug.h"
+#include "support/DialogFixture.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
