@@ -49,11 +49,11 @@ enum TTransBtnOption : TTransBtnOptions {
 
 using TTransBtnOptions2 = std::uint8_t;
 enum TTransBtnOption2 : TTransBtnOptions2 {
-  tbStayDown = 1,  // each click turns it over
-  tbSorted = 2,    // for the combo box, as are the next and the last one
-  tbNoTree = 4,
-  tbKeepStateOnPopup = 8,  // a menu does not press it
-  tbRemoveEmptyMenus = 16,
+  tbStayDown = 1,           // each click turns it over
+  tbSorted = 2,             // for the combo box, as is the last one
+  tbNoTree = 4,             // no effect
+  tbKeepStateOnPopup = 8,   // a menu does not press it
+  tbRemoveEmptyMenus = 16,  // leaves empty lines out
 };
 
 /// What fades between the two states.
@@ -175,6 +175,8 @@ class TCustomQuickBtn : public TCustomSelector {
   void DoPopup(TPopupMenu* menu, TPopupAlign align, bool asWide = false);
   virtual TPoint GlyphSize() { return glyphSize_; }
   void ReleaseGlyph();
+  /// Lights the arrow under the mouse, unless the button has an effect of its own.
+  void ApplyDownArrowDefaults();
 
  private:
   /// Distances from the normal glyph; 0 for none.
@@ -194,7 +196,6 @@ class TCustomQuickBtn : public TCustomSelector {
   void GlyphChanged(TObject*) { UpdateGlyphs(); }
   void AutoCropToGlyph();
   void FollowSourceButton();
-  void ApplyDownArrowDefaults();
 
   void FXAnimationStep();
   static void Animate(void* self) { static_cast<TCustomQuickBtn*>(self)->FXAnimationStep(); }

@@ -97,9 +97,11 @@ TEST_F(Panel, ScrollBarsComeWithTheContent) {
 TEST_F(Panel, TheWindowShowsTheScrolledContent) {
   auto* probe = Add<TProbe>({0, 190, 10, 200});
   const auto compare = [&](const char* when) {
-    Settle();
-    probe->Invalidate();
-    Settle();
+    for (int i = 0; i < 2; ++i) {  // what was to be painted before, then the probe after it
+      probe->Pixels.clear();
+      probe->Invalidate();
+      ASSERT_TRUE(RunUntil([=] { return !probe->Pixels.empty(); }));
+    }
     const std::vector<TPixel> shown = probe->Pixels;
     const auto fresh = TDIB::CreateDIB(300, 200);
     PaintHostToDIB(Host, *fresh, 0, 0);
