@@ -14,7 +14,8 @@ namespace {
 void Scan(TPluginScanner& scanner) {
   scanner.OnScanProgress = [](const String& file, std::int32_t) { std::cerr << ToUtf8(file) << std::endl; };
   scanner.OnVerifyFailed = [](const TPluginFileInfo& file, const String& problem) {
-    std::cerr << ToUtf8(file.FileName + u" does not load. " + problem) << "." << std::endl;
+    std::cerr << ToUtf8(file.FileName + u" does not load" + (problem.empty() ? String() : u": " + problem))
+              << std::endl;
   };
   scanner.Scan(ScanOption::Here | ScanOption::Verify | ScanOption::Store | ScanOption::RetryFailures);
 }

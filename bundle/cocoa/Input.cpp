@@ -230,11 +230,11 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
 
 /// Characters that were composed of several keys.
 bool HandleComposed(Window& surface, const QInputMethodEvent& event) {
-  for (const QChar character : event.commitString()) {
+  for (const char32_t character : event.commitString().toStdU32String()) {
     BridgeKey key;
     key.KeyCode = MacKey::None;
-    key.Character = character.unicode();
-    key.TypedCharacter = character.unicode();
+    key.Character = character;
+    key.TypedCharacter = character;
     SendKey(surface, WindowEvent::KeyDown, key);
     SendKey(surface, WindowEvent::KeyUp, key);
   }

@@ -101,8 +101,8 @@ BridgeKey ToBridgeKey(const QKeyEvent& event) {
   const QString text = event.text();
   if (text.isEmpty()) return key;
   // With Ctrl or Alt a key is a command and types nothing but the old control characters. The Delete key types nothing.
-  constexpr char16_t Blank = 32, DeleteCharacter = 127;
-  const char16_t typed = text[0].unicode();
+  constexpr char32_t Blank = 32, DeleteCharacter = 127;
+  const char32_t typed = text.toStdU32String()[0];
   const bool command = event.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
   if (typed != DeleteCharacter && (!command || typed < Blank)) key.TypedCharacter = typed;
   return key;

@@ -7,6 +7,7 @@
 #include <set>
 
 #include "platform/FileNames.h"
+#include "runtime/DiskName.h"
 
 namespace meshlo {
 
@@ -78,14 +79,14 @@ struct PluginFileSearch {
     if (error || !Seen.insert(place).second) return;
     for (fs::directory_iterator entry(folder, error); !error && entry != fs::directory_iterator();
          entry.increment(error)) {
-      const String name = entry->path().filename().u16string();
+      const String name = ToUtf16(entry->path().filename().native());
       if (name.starts_with(u'.') && !(Options & FindPluginOption::Hidden)) continue;
       std::error_code ignored;
       const bool isFolder = entry->is_directory(ignored);
       const String extension = UpperCase(WideExtractFileExt(name));
       if (std::find(Extensions.begin(), Extensions.end(), extension) != Extensions.end()) {
         const auto size = isFolder ? 0 : entry->file_size(ignored);
-        Found.push_back({entry->path().u16string(), ignored ? 0 : static_cast<std::int64_t>(size)});
+        Found.push_back({ToUtf16(entry->path().native()), ignored ? 0 : static_cast<std::int64_t>(size)});
       } else if (isFolder && Options & FindPluginOption::Subfolders) {
         LookInto(entry->path());
       }
@@ -217,7 +218,7 @@ std::vector<FoundPluginFile> FindPluginFiles(StringView root, std::span<const St
                                              unsigned options) {
   if (root.empty()) return {};
   PluginFileSearch search{extensions, options};
-  search.LookInto(fs::path(root));
+  search.LookInto(DiskName(root));
   std::sort(search.Found.begin(), search.Found.end(), [](const auto& a, const auto& b) { return a.Path < b.Path; });
   return std::move(search.Found);
 }

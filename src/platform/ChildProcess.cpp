@@ -82,7 +82,7 @@ String RunInBackground(StringView program, std::span<const std::string> argument
     // A host may have chosen not to hear of the ends of its children.
     if (::waitid(P_PID, static_cast<id_t>(process), &end, WEXITED | WNOHANG | WNOWAIT) != 0) return {};
     if (end.si_pid != 0) break;
-    if (GetPerformanceSeconds() > deadline) problem = u"It did not end in time";
+    if (GetPerformanceSeconds() > deadline) problem = u"It did not answer in time";
     if (abort && abort()) problem = u"It was stopped";
     Sleep(PollMilliseconds);
   }

@@ -29,9 +29,12 @@ std::uint8_t BitSizeOf(std::uint16_t bits) {
 std::vector<String> ListFormatLibraries(StringView hostFolder) {
   const String folder = String(hostFolder) + u"System/Plugin Formats/";
   std::vector<String> libraries;
-  if (!FileExistsNotDir(folder + u"formats.txt")) return libraries;
   TStringList lines;
-  lines.LoadFromFile(folder + u"formats.txt");
+  try {
+    lines.LoadFromFile(folder + u"formats.txt");
+  } catch (const Exception&) {
+    return libraries;  // most hosts have none
+  }
   for (const auto& line : lines) {
     String name, value;
     SplitNameValue(line.Text, name, value);

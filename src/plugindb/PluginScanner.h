@@ -38,6 +38,7 @@ class TPluginScanner {
   ScanLog OnLog;
   std::function<void(const String& fileName, std::int32_t kind)> OnScanProgress;
   std::function<void(const TPluginFileInfo& file)> OnFileVerified;
+  /// problem: what became of its process; empty for a library that gives no plug-in.
   std::function<void(const TPluginFileInfo& file, const String& problem)> OnVerifyFailed;
   std::function<void()> OnStoringPresets;
   std::function<void()> OnScanFinished;

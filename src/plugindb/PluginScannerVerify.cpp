@@ -19,6 +19,9 @@ void MarkNew(TPluginFileInfo& file, bool isNew) {
   }
 }
 
+/// This program has 64 bits.
+bool CanLoad(const TPluginFileInfo& file) { return file.BitSize == PluginBits::Bits64; }
+
 bool IsKnownFile(const TPluginFormat* format, const TPluginFileInfo& file, const Answer& known) {
   return format && std::ranges::any_of(known, [&](const auto& other) { return format->IsSameFile(other, file); });
 }
@@ -71,7 +74,7 @@ void TPluginScanner::VerifyPlugins(std::vector<TPluginFileInfo>& files, const st
     Log(u"Skipped - " + file.FileName);
     preset->ForEachFile([&](int, TPluginFileInfo& own) {
       MarkNew(own, false);
-      if (again && isFirst) verifications.push_back({&own, false});
+      if (again && isFirst && CanLoad(own)) verifications.push_back({&own, false});
       return true;
     });
     return true;
@@ -80,7 +83,7 @@ void TPluginScanner::VerifyPlugins(std::vector<TPluginFileInfo>& files, const st
     const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
     if (format && !format->Has(FormatFlag::NeedsLoading)) {
       file.ScanFlags |= ScanFlag::Verified;
-    } else if (options & ScanOption::Verify) {
+    } else if (options & ScanOption::Verify && CanLoad(file)) {
       verifications.push_back({&file, true});
       continue;
     }
@@ -99,14 +102,13 @@ void TPluginScanner::VerifyPlugins(std::vector<TPluginFileInfo>& files, const st
 /// A plug-in of the database is loaded again when its file has changed, and when the options ask for it.
 bool TPluginScanner::NeedsVerifying(const TPluginPresetInfo& preset, const TPluginFileInfo& found,
                                     unsigned options) const {
-  if (!(options & ScanOption::Verify)) return false;
+  const TPluginFormat* format = PluginFormats().FindFormatForKind(found.PlugClass);
+  if (!(options & ScanOption::Verify) || !format || !format->Has(FormatFlag::NeedsLoading)) return false;
   const std::uint8_t flags = preset.BestScanFlags();
   if (!(flags & (ScanFlag::Verified | ScanFlag::Failed))) return true;
   if (flags & ScanFlag::Failed ? options & ScanOption::RetryFailures : options & ScanOption::Afresh) return true;
-  const TPluginFormat* format = PluginFormats().FindFormatForKind(found.PlugClass);
   const TPluginFileInfo* own = preset.FindFile(found.PlugClass, found.BitSize);
-  return format && own &&
-         (own->Date != format->GetPluginFileDate(found) || own->Size != format->GetPluginFileSize(found));
+  return own && (own->Date != format->GetPluginFileDate(found) || own->Size != format->GetPluginFileSize(found));
 }
 
 std::vector<TPluginFileInfo> TPluginScanner::LoadPlugins(const std::vector<TVerification>& verifications) {
@@ -121,6 +123,7 @@ std::vector<TPluginFileInfo> TPluginScanner::LoadPlugins(const std::vector<TVeri
     Log(u"Verify plugin - " + file.FileName);
     try {
       TakeVerified(verifications[i], loading ? loading->Get(i) : VerifyPlugin(file), further);
+      if (file.ScanFlags & ScanFlag::Failed && OnVerifyFailed) OnVerifyFailed(file, {});
     } catch (const Exception& error) {
       Log(u"EXCEPTION (VerifyPlugin): " + error.Message());
       if (OnVerifyFailed) OnVerifyFailed(file, error.Message());

@@ -49,6 +49,8 @@ TColor32 BlendColors(TColor32 a, TColor32 b, int t) {
 
 int ColorLuma(TColor32 color) { return Luma16(color) >> 16; }
 
+TColor32 ColorAddLuma(TColor32 color, int amount) { return ColorAddBrightness(color, ColorLuma(color) * amount / 256); }
+
 TColor32 SwapRedBlueOpaque(TColor32 color) { return ExchangeRedBlue(color) | TopByte; }
 
 float MakeBevelColorsEven(TColor32 color, TColor32& dark, TColor32& light, float amount) {

@@ -19,6 +19,8 @@ TColor32 ColorScaleARGB(TColor32 color, int factor);
 TColor32 BlendColors(TColor32 a, TColor32 b, int t);
 /// 0 to 255.
 int ColorLuma(TColor32 color);
+/// Brighter by a part (of 256) of its own luma; darker below 0.
+TColor32 ColorAddLuma(TColor32 color, int amount);
 /// Exchanges red and blue and sets the top byte: between a colour and an opaque pixel.
 TColor32 SwapRedBlueOpaque(TColor32 color);
 

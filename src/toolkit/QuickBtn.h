@@ -49,25 +49,20 @@ enum TTransBtnOption : TTransBtnOptions {
 
 using TTransBtnOptions2 = std::uint8_t;
 enum TTransBtnOption2 : TTransBtnOptions2 {
-  tbStayDown = 1,  // each click turns it over
-  tbSorted = 2,    // for the combo box, as are the next and the last one
-  tbNoTree = 4,
-  tbKeepStateOnPopup = 8,  // a menu does not press it
-  tbRemoveEmptyMenus = 16,
+  tbStayDown = 1,           // each click turns it over
+  tbSorted = 2,             // for the combo box, as is the last one
+  tbNoTree = 4,             // no effect
+  tbKeepStateOnPopup = 8,   // a menu does not press it
+  tbRemoveEmptyMenus = 16,  // leaves empty lines out
 };
 
 /// What fades between the two states.
 enum TFXType : std::uint8_t { FX_None, FX_Blend, FX_Color, FX_HRasterBlend };
-enum TFXWhen : std::uint8_t { FX_OnPress, FX_OnOver, FX_OnDemand };
-enum TFXBlink : std::uint8_t { FX_NoBlink, FX_BlinkOnPress, FX_BlinkOnOver };
 
-/// The caption for a value.
-using TOnVectorDigiGetText = Event<void(TObject* sender, int thisValue, String& thisText)>;
 /// Where the menu opens, in client coordinates; the handler may change it.
 using TBeforePopup = Event<void(TObject* sender, TPoint& point)>;
 
-/// The base of all that can be pressed: buttons, check boxes, tabs, the parts of scroll bars, combo boxes. Its value
-/// is 1 while it is down.
+/// The base of all that can be pressed: buttons, check boxes, tabs, combo boxes. Its value is 1 while it is down.
 class TCustomQuickBtn : public TCustomSelector {
   MESHLO_CLASS(TCustomQuickBtn, TCustomSelector)
  public:
@@ -180,6 +175,8 @@ class TCustomQuickBtn : public TCustomSelector {
   void DoPopup(TPopupMenu* menu, TPopupAlign align, bool asWide = false);
   virtual TPoint GlyphSize() { return glyphSize_; }
   void ReleaseGlyph();
+  /// Lights the arrow under the mouse, unless the button has an effect of its own.
+  void ApplyDownArrowDefaults();
 
  private:
   /// Distances from the normal glyph; 0 for none.
@@ -199,7 +196,6 @@ class TCustomQuickBtn : public TCustomSelector {
   void GlyphChanged(TObject*) { UpdateGlyphs(); }
   void AutoCropToGlyph();
   void FollowSourceButton();
-  void ApplyDownArrowDefaults();
 
   void FXAnimationStep();
   static void Animate(void* self) { static_cast<TCustomQuickBtn*>(self)->FXAnimationStep(); }

@@ -54,6 +54,7 @@ class TQuickControlCanvasEx final : public TControlCanvas {
   TQuickOptions QuickOptions = 0;
   TDispMetrics* DispMetrics = UnscaledDispMetrics;  // borrowed
   bool PaintsOverChildren = false;                  // during the second pass
+  int ContentTop = 0;                               // children that scroll do not show above it
 
   void Create(TControl* control);
   void Destroy() override;

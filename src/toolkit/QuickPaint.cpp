@@ -4,6 +4,7 @@
 
 #include "raster/ScratchImages.h"
 #include "runtime/Scope.h"
+#include "toolkit/QuickControl.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {
@@ -34,7 +35,7 @@ class PaintListBuilder {
       }
       return;
     }
-    PaintListBuilder builder{canvas->PaintList.Items, remaining};
+    PaintListBuilder builder{canvas->PaintList.Items, remaining, canvas->ContentTop};
     const TRect own = Intersection(host->GetRepaintRect(), rect);
     if (canvas->QuickOptions & qoPaintOverChildren) builder.Add(host, {}, own, TQuickPaintItem::Overlay);
     const TRect clip = Intersection(rect, {0, 0, host->Width(), host->Height()});
@@ -43,15 +44,17 @@ class PaintListBuilder {
       TControl* child = host->ControlList()[i];
       const TQuickControlCanvasEx* quick = QuickCanvasOf(child);
       if (!quick || !child->Visible() || (quick->QuickOptions & qoNoOwnPaint)) continue;
-      builder.Add(child, {child->Left(), child->Top()}, Inside(child, clip), TQuickPaintItem::Plain);
+      builder.Add(child, {child->Left(), child->Top()}, builder.Inside(child, clip), TQuickPaintItem::Plain);
     }
     if (!(canvas->QuickOptions & qoNoOwnPaint)) builder.Add(host, {}, own, TQuickPaintItem::Host);
   }
 
  private:
-  PaintListBuilder(std::vector<TQuickPaintItem>& items, HRGN remaining) : items_(items), remaining_(remaining) {}
+  PaintListBuilder(std::vector<TQuickPaintItem>& items, HRGN remaining, int contentTop)
+      : items_(items), remaining_(remaining), contentTop_(contentTop) {}
 
-  static TRect Inside(TControl* child, const TRect& clip) {
+  TRect Inside(TControl* child, TRect clip) const {
+    if (IsScrollableChild(child)) clip.Top = std::max(clip.Top, contentTop_);
     return Intersection(child->GetRepaintRect().Moved(child->Left(), child->Top()), clip);
   }
 
@@ -95,6 +98,7 @@ class PaintListBuilder {
 
   std::vector<TQuickPaintItem>& items_;
   HRGN const remaining_;
+  const int contentTop_;
 };
 
 /// The list of the window's host, which stands for those of the containers inside it: they are built together, since

@@ -354,8 +354,7 @@ bool TQuickPopupMenu::DragOut(TPoint point) {
   TQuickPopupMenuWindow* window = WindowAt(*dragStart_);
   const TPoint start = *std::exchange(dragStart_, std::nullopt);
   if (!window) return false;
-  const TPoint at = window->ScreenToClient(start);
-  const int index = window->IndexAtPos(at.X, at.Y);
+  const int index = window->IndexAt(start);
   if (index < 0 || !window->Entry(index).Selectable) return false;
   const TRect rect = window->ItemRectOnScreen(index);
   DragImage = window->RenderItemImage(index);
@@ -366,11 +365,14 @@ bool TQuickPopupMenu::DragOut(TPoint point) {
 }
 
 TDragResult TQuickPopupMenu::DoDragDrop(TDropFileSource& source) {
-  const AtExit done([this] { DragImage.reset(); });
+  const TMenuItem::Watch alive(Items());
+  const AtExit done([&] {
+    if (alive.Item) DragImage.reset();
+  });
   try {
     return source.Execute();
   } catch (...) {
-    Application->HandleException(this);
+    Application->HandleException(Application);
     return drCancel;
   }
 }

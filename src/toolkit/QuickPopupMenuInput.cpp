@@ -34,9 +34,8 @@ void TQuickPopupMenu::MenuMouseMove(TPoint point) {
   const TControlWatch kept(window);
   SetHotWindow(window);
   if (!window->Menu()) return;
-  const TPoint at = window->ScreenToClient(point);
-  if (window->PassToScrollBar(WM_MOUSEMOVE, at)) return;
-  const int index = window->IndexAtPos(at.X, at.Y);
+  if (window->PassToScrollBar(WM_MOUSEMOVE, point)) return;
+  const int index = window->IndexAt(point);
   if (index < 0 || index == window->SelectedIndex()) return;
   window->SelectIndex(index);
   if (window->Menu()) StartSubMenuTimer(window, index);
@@ -45,9 +44,8 @@ void TQuickPopupMenu::MenuMouseMove(TPoint point) {
 void TQuickPopupMenu::MenuMouseDown(TMouseButton button, TPoint point) {
   TQuickPopupMenuWindow* window = WindowAt(point);
   if (!window) return CloseWindow(nullptr);
-  const TPoint at = window->ScreenToClient(point);
-  if (button != mbLeft || window->PassToScrollBar(WM_LBUTTONDOWN, at)) return;
-  const int index = window->IndexAtPos(at.X, at.Y);
+  if (button != mbLeft || window->PassToScrollBar(WM_LBUTTONDOWN, point)) return;
+  const int index = window->IndexAt(point);
   if (index < 0) return;
   if (window->Entry(index).Flags & qmfDraggable) dragStart_ = point;
 }
@@ -57,8 +55,7 @@ void TQuickPopupMenu::MenuMouseUp(TMouseButton button, TPoint point) {
   if (std::exchange(ignoreMouseUp_, false)) return;
   TQuickPopupMenuWindow* window = WindowAt(point);
   if (!window) return;
-  const TPoint at = window->ScreenToClient(point);
-  const int index = window->IndexAtPos(at.X, at.Y);
+  const int index = window->IndexAt(point);
   if (index < 0 || !window->Entry(index).Selectable) return;
   const TControlWatch kept(window);
   window->SelectIndex(index);
@@ -67,8 +64,9 @@ void TQuickPopupMenu::MenuMouseUp(TMouseButton button, TPoint point) {
 }
 
 void TQuickPopupMenu::MenuDoubleClick() {
-  if (windows_.empty() || !hotWindow_ || hotWindow_->SelectedIndex() < 0) return;
-  ItemAction(hotWindow_, hotWindow_->SelectedIndex(), TMenuClick::Double);
+  TQuickPopupMenuWindow* window = lastPoint_ ? WindowAt(*lastPoint_) : nullptr;
+  const int index = window ? window->IndexAt(*lastPoint_) : -1;
+  if (index >= 0) ItemAction(window, index, TMenuClick::Double);
 }
 
 void TQuickPopupMenu::MenuMouseWheel(int delta) {

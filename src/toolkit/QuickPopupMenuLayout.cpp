@@ -218,9 +218,10 @@ TRect TQuickPopupMenuWindow::ItemRectOnScreen(int index) {
   return Entry(index).Bounds.Moved(origin.X, origin.Y);
 }
 
-int TQuickPopupMenuWindow::IndexAtPos(int x, int y) {
-  if (!GetItemsRect().Contains({x, y})) return -1;
-  x += scrollOffset_;
+int TQuickPopupMenuWindow::IndexAt(TPoint screenPoint) {
+  const TPoint at = ScreenToClient(screenPoint);
+  if (!GetItemsRect().Contains(at)) return -1;
+  const int x = at.X + scrollOffset_, y = at.Y;
   // The space around a column belongs to its entries.
   const auto hit = [&](const TMenuInfo& info) {
     const TRect& r = info.Bounds;

@@ -54,7 +54,8 @@ bool TQuickPopupMenuWindow::ScrollByWheel(int delta) {
   return scrollBar_->Visible() && scrollBar_->DoMouseWheel(0, delta, {});
 }
 
-bool TQuickPopupMenuWindow::PassToScrollBar(std::uint32_t message, TPoint point) {
+bool TQuickPopupMenuWindow::PassToScrollBar(std::uint32_t message, TPoint screenPoint) {
+  const TPoint point = ScreenToClient(screenPoint);
   const bool over = scrollBar_->Visible() && scrollBar_->BoundsRect().Contains(point);
   if (std::exchange(overScrollBar_, over) != over) scrollBar_->Perform(over ? CM_MOUSEENTER : CM_MOUSELEAVE);
   if (over) {

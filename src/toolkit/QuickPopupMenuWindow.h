@@ -64,7 +64,7 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   /// Without border and scroll bar.
   TRect GetItemsRect() const;
   TRect ItemRectOnScreen(int index);
-  int IndexAtPos(int x, int y);
+  int IndexAt(TPoint screenPoint);
 
   // Selection
   int SelectedIndex() const { return selected_; }
@@ -84,7 +84,7 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
 
   // Input
   /// False when the point is not on the scroll bar.
-  bool PassToScrollBar(std::uint32_t message, TPoint point);
+  bool PassToScrollBar(std::uint32_t message, TPoint screenPoint);
   /// False when all columns fit.
   bool ScrollByWheel(int delta);
   void DoGesture(const TGestureEventInfo& info, bool& handled) override;

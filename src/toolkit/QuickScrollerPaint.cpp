@@ -13,15 +13,10 @@ namespace {
 
 constexpr TPixel Black = 0xFF000000;
 
-TRect Inset(const TRect& r, int by) { return {r.Left + by, r.Top + by, r.Right - by, r.Bottom - by}; }
-
 TRectF Exact(const TRect& r) {
   return {static_cast<float>(r.Left), static_cast<float>(r.Top), static_cast<float>(r.Right),
           static_cast<float>(r.Bottom)};
 }
-
-/// Brighter or darker by a part of its own luma.
-TColor32 Toned(TColor32 color, int amount) { return ColorAddBrightness(color, ColorLuma(color) * amount / 256); }
 
 }  // namespace
 
@@ -55,7 +50,7 @@ void TQuickScroller::PaintTrack() {
       const TPixel color = SwapRedBlueOpaque(focused ? ShadeBaseApply(shade_, -0.5f) : shade_.Dark);
       image.FrameRectAlpha(track, Black, 256, line);
       for (const TRect& part : TrackAroundKnob()) {
-        image.FramedFillRect(Inset(part, line), ColorScaleRGB(color, 220), color, 256, line);
+        image.FramedFillRect(Grown(part, -line), ColorScaleRGB(color, 220), color, 256, line);
       }
       return;
     }
@@ -103,14 +98,14 @@ void TQuickScroller::PaintHatchedTrack(TDIB& image, bool focused) {
       BorderStyle() == TQuickBorderStyle::bsBlack ? Black : SwapRedBlueOpaque(ShadeBaseApply(shade_, -1.2f));
   const TRect clip = image.ClipRect(), client = GetLocalRect(this);
   image.FrameRectAlpha(client, edge, 256, line);
-  if (image.IntersectClipRect(Inset(client, line))) {
+  if (image.IntersectClipRect(Grown(client, -line))) {
     for (const TRect& part : TrackAroundKnob()) {
       image.FillHatchRect(part, ColorScaleRGB(color, 271), ColorScaleRGB(color, 242), ColorScaleRGB(color, 253),
                           DispMetrics().ScaleInt > 1);
       // A soft shadow along the sides, a stronger one at the ends.
       const int from = Vertical() ? part.Top : part.Left, to = Vertical() ? part.Bottom : part.Right;
       const int end = std::min(line, to - from);
-      TRect inner = Inset(client, line);
+      TRect inner = Grown(client, -line);
       (Vertical() ? inner.Top : inner.Left) = from;
       (Vertical() ? inner.Bottom : inner.Right) = to;
       image.FrameRectAlpha(inner, edge, 80, 1);
@@ -157,7 +152,7 @@ void TQuickScroller::PaintPartFrame(TPart part) {
   ShadeBaseInit(shade, info.BackColor, 86);
   DrawQuickBorder(PartBorder(), image, PartRect(part), shade);
   ShadeBaseInit(shade, info.Color, 86);
-  DrawBtnFrame(btnStyle_, image, Inset(PartRect(part), BorderLineCount(PartBorder())), shade, looks_[part].Down);
+  DrawBtnFrame(btnStyle_, image, Grown(PartRect(part), -BorderLineCount(PartBorder())), shade, looks_[part].Down);
 }
 
 TPoint TQuickScroller::PressedOffset(TPart part) const {
@@ -176,7 +171,7 @@ TColor32 TQuickScroller::ColorBehind(TPart part) {
 
 TPixel TQuickScroller::PartColor(TPart part) {
   constexpr int leastContrast = 24;
-  const TColor32 color = Toned(shade_.Color, -128);
+  const TColor32 color = ColorAddLuma(shade_.Color, -128);
   const TPixel font = QuickFont()->GetPixelColor();
   const bool standsOut = std::abs(ColorLuma(color) - ColorLuma(ColorBehind(part))) >= leastContrast;
   const TPixel rest = standsOut ? SwapRedBlueOpaque(color) : BlendColors(font, SwapRedBlueOpaque(color), 128);
@@ -225,7 +220,7 @@ void TQuickScroller::PaintBar(TDIB& image, const TRect& rect) {
 
 void TQuickScroller::PaintGrip(TDIB& image, const TRect& rect) {
   const TDispMetrics& metrics = DispMetrics();
-  const TRect inner = Inset(rect, metrics.ThinLineWidth);
+  const TRect inner = Grown(rect, -metrics.ThinLineWidth);
   const int length = Vertical() ? inner.Height() : inner.Width(), across = Vertical() ? inner.Width() : inner.Height();
   // Short knobs have no room for it.
   const float strength = std::min(1.f, static_cast<float>(length - metrics.ScaleFloor(14)) / metrics.ScaleFloat(4));
@@ -233,7 +228,7 @@ void TQuickScroller::PaintGrip(TDIB& image, const TRect& rect) {
   if (alpha <= 0) return;
   const bool down = looks_[Knob].Down;
   const int tone = btnStyle_ == FS_SoberLight ? (down ? 125 : 60) : (down ? -80 : 55);
-  const TPixel color = SwapRedBlueOpaque(Toned(PartFrame(Knob).Color, tone));
+  const TPixel color = SwapRedBlueOpaque(ColorAddLuma(PartFrame(Knob).Color, tone));
   const int margin = std::max(metrics.ScaleFloor(3), RoundToInt(across / 3.0)), width = metrics.ScaleFloor(2);
   const int offset = Has(nbCanSelect) ? metrics.ScaleFloor(3) : length / 2 - width - metrics.LineWidth;
   for (const int from : {offset, length - offset - width}) {

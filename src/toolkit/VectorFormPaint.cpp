@@ -34,7 +34,7 @@ void TVectorForm::PaintBackground() {
 
 void TVectorForm::PaintFrame(TDIB& image, TPixel background, int border) {
   const TRect all = GetLocalRect(this);
-  const TPixel plain = ColorAddBrightness(background, -(ColorLuma(background) * 76 / 256)) | 0xFF000000;
+  const TPixel plain = ColorAddLuma(background, -76) | 0xFF000000;
   const TPixel hot = BlendColors(frameLightColor_, plain, RoundToInt(hoverLevel_ * 256)) | 0xFF000000;
   VectorRenderer* engine = hoverLevel_ > 0 || sweep_ < 1 ? image.GetVectorEngine() : nullptr;
   if (!engine) return image.FrameRectAlpha(all, plain, 256, border);

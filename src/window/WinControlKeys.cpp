@@ -86,7 +86,7 @@ void TWinControl::HandleKeyEvent(TEventData& event) {
 
 bool TWinControl::IsMenuKey(TWMKey& message) {
   for (TWinControl* control = this; control; control = control->Parent()) {
-    if (control->PopupMenu() && control->PopupMenu()->IsShortCut(message)) return true;
+    if (TPopupMenu* menu = control->GetPopupMenu(); menu && menu->IsShortCut(message)) return true;
   }
   if (TCustomForm* form = GetParentForm(this); form && form->IsShortCut(message)) return true;
   if (!Application) return false;
@@ -98,7 +98,10 @@ bool TWinControl::IsMenuKey(TWMKey& message) {
 bool TWinControl::DoKeyDown(TWMKey& message) {
   std::uint16_t key = LowWord(message.WParam);
   const TShiftState shift = KeyDataToShiftState(message.LParam);
-  auto character = static_cast<char16_t>(GlobalState().KeyCode);
+  // Handlers get to see characters of one code unit only.
+  const char32_t typed = GlobalState().KeyCode;
+  constexpr char16_t larger = 0xFFFD;
+  auto character = typed > 0xFFFF ? larger : static_cast<char16_t>(typed);
   const TControlWatch self(this);
   // Also true when a handler freed one of those that the key is meant for.
   const auto offer = [&](TWinControl* control) {
@@ -121,8 +124,8 @@ bool TWinControl::DoKeyDown(TWMKey& message) {
 
   TWinControl* target = active ? active : this;
   const TControlWatch receiver(target);
-  if ((!active || character != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, character, message.LParam))
-    return true;
+  const std::uint64_t code = character == larger ? typed : character;
+  if ((!active || code != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, code, message.LParam)) return true;
   if (!receiver) return true;
   if (!active || !active->HandleAllocated()) return false;
   const During seen(KeyDownSeen, active);

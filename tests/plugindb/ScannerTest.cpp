@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
 #include <map>
 
 #include "platform/Clock.h"
@@ -64,7 +65,7 @@ TEST_F(ScannerTest, OutlivesWhateverPluginsDo) {
   EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Crash", failed), Pair("Hang", 0), Pair("Exit", 0), Pair("Abort", 0),
                                              Pair("Refuse", failed), Pair("One", verified), Pair("Two", verified),
                                              Pair("The Synth", verified), Pair("The Delay", verified)));
-  EXPECT_THAT(problems, UnorderedElementsAre("Hang", "Exit", "Abort"));
+  EXPECT_THAT(problems, UnorderedElementsAre("Crash", "Hang", "Exit", "Abort", "Refuse"));
   EXPECT_TRUE(FileExistsNotDir(Installed(u"Generators/VST/The Synth.ovs")));
   EXPECT_TRUE(FileExistsNotDir(Installed(u"Effects/VST/The Delay.ovs")));
   EXPECT_FALSE(FileExistsNotDir(Installed(u"Effects/VST/The Synth.ovs")));
@@ -74,6 +75,7 @@ TEST_F(ScannerTest, LoadsOnlyWhatIsNewOrChanged) {
   for (const char* name : {"Refuse", "Shell", "Delay"}) folders_.Add(name);
   EXPECT_THAT(Scan(ScanOption::Store), IsEmpty());
   EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Refuse", 0), Pair("Shell", 0), Pair("Delay", 0)));
+  scanner_.SearchPaths.AddPath({folders_.Host + u"Plugins/Vantic/Generators", PluginKind::NativeGenerator});
   EXPECT_THAT(Scan(), UnorderedElementsAre("Refuse", "Shell", "Delay"));
   EXPECT_THAT(Scan(), IsEmpty());
   EXPECT_FALSE(DirectoryExists(Installed(u"Effects/New"))) << "nothing is new any more";
@@ -84,7 +86,8 @@ TEST_F(ScannerTest, LoadsOnlyWhatIsNewOrChanged) {
   std::filesystem::remove(folders_.Path() / ".vst/Delay.so");
   folders_.Add("Echo");
   EXPECT_THAT(Scan(), UnorderedElementsAre("Shell", "Echo"));
-  EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Refuse", 2), Pair("One", 1), Pair("Two", 1), Pair("The Echo", 1)));
+  EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Refuse", 2), Pair("One", 1), Pair("Two", 1), Pair("The Echo", 1),
+                                             Pair("Vantic Wrapper", 1)));
   EXPECT_THAT(Scan(), IsEmpty());
   EXPECT_TRUE(DirectoryExists(Installed(u"Effects")));
 }
@@ -104,6 +107,19 @@ TEST_F(ScannerTest, WorksInTheBackgroundAndStopsWhenTold) {
   EXPECT_TRUE(finished);
   EXPECT_THAT(Stored(), IsEmpty()) << "the database stays as it was";
   scanner_.Scan(Usual | ScanOption::InBackground);  // ends with the scanner
+}
+
+TEST_F(ScannerTest, BringsTheHostsDatabaseWhileTheProgramGoesOn) {
+  const String shipped = folders_.File(u"Host/Data/Patches/Plugin database/Effects/Reverbs/");
+  ForceDirectories(shipped);
+  ReplaceFile(shipped + u"Hall.ovs", {});
+  std::promise<void> done;
+  {
+    TPluginScanner other(folders_.File(u"Host"));
+    other.PrepareDatabaseInBackground([&done] { done.set_value(); });
+  }
+  EXPECT_EQ(done.get_future().wait_for(std::chrono::seconds(0)), std::future_status::ready);
+  EXPECT_TRUE(FileExistsNotDir(scanner_.PresetList.Folders.Database + u"Effects/Reverbs/Hall.ovs"));
 }
 
 TEST_F(ScannerTest, LoadsPluginsItselfWithoutTheCheckProgram) {

@@ -82,7 +82,8 @@ class WindowTest : public ::testing::Test {
 
 /// Key codes of a Mac keyboard.
 namespace MacKey {
-constexpr int A = 0, S = 1, Return = 36, Tab = 48, Escape = 53, F1 = 122, F5 = 96, Left = 123, Right = 124;
+constexpr int A = 0, S = 1, Return = 36, Tab = 48, Space = 49, Back = 51, Escape = 53, F1 = 122, F5 = 96, Home = 115,
+              Delete = 117, End = 119, Left = 123, Right = 124, Down = 125, Up = 126, None = 127;
 }
 
 }  // namespace meshlo::testing

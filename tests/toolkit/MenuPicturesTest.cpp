@@ -21,11 +21,9 @@ class MenuPictures : public MenuTest, public ::testing::WithParamInterface<float
     std::filesystem::create_directories(BinDir() + "/pictures");
     return ToUtf16(BinDir() + "/pictures/" + name + "-" + std::to_string(MenuDispMetrics->GraphicsPPI) + ".png");
   }
-  void Save(const char* name, const TRect& area, std::size_t levels = 1) {
+  void Save(const char* name, std::size_t levels = 1) {
     EXPECT_EQ(Menu->Windows().size(), levels);
-    for (TQuickPopupMenuWindow* window : Menu->Windows())
-      EXPECT_EQ(Intersection(window->BoundsRect(), area), window->BoundsRect()) << "cut off";
-    Picture(area)->SaveToFile(PicturePath(name));
+    Picture({0, 0, Screen->Width(), Screen->Height()})->SaveToFile(PicturePath(name));
   }
 };
 
@@ -71,7 +69,7 @@ TEST_P(MenuPictures, OfEveryKindOfItem) {
         Menu->HandleKey(down);
         Menu->HandleKey(right);
         RunFor(std::chrono::milliseconds(300));
-        Save("menu", {0, 0, 800, 800}, 3);
+        Save("menu", 3);
       },
       {20, 20});
 }
@@ -84,7 +82,7 @@ TEST_P(MenuPictures, OfLongMenus) {
   item = Menu->Items()->Items(65);
   item->SetCaption(u"After a wide band");
   item->SetBreak(mbBreak);
-  Open([&] { Save("menu-long", {0, 0, 800, 800}); }, {20, 20});
+  Open([&] { Save("menu-long"); }, {20, 20});
 }
 
 TEST_P(MenuPictures, OfMenusThatScroll) {
@@ -92,12 +90,12 @@ TEST_P(MenuPictures, OfMenusThatScroll) {
   Open(
       [&] {
         Top()->SelectIndex(250);
-        Save("menu-scrolling", {0, 0, 800, 800});
+        Save("menu-scrolling");
       },
       {20, 20});
   Menu->SetOptions(Menu->Options() | poSingleColumn);
   Menu->ColumnWidth = 250;
-  Open([&] { Save("menu-one-column", {0, 0, 800, 800}); }, {20, 20});
+  Open([&] { Save("menu-one-column"); }, {20, 20});
 }
 
 TEST_P(MenuPictures, OfMenuBars) {

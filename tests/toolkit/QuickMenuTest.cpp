@@ -452,6 +452,54 @@ TEST_F(QuickMenus, StandSideBySideInABar) {
   EXPECT_EQ(listener_.Log, u"View it.");
 }
 
+TEST_F(QuickMenus, ChooseTheDefaultEntryForADoubleClick) {
+  Item(5)->Items(1)->SetDefault(true);
+  Open([&] {
+    Press(Top(), 5);
+    ASSERT_EQ(Menu->Windows().size(), 2u);
+    EXPECT_EQ(Selected(), u"Tac") << "it is selected in its own menu";
+    TQuickPopupMenuWindow* root = Menu->Windows()[0];
+    const TPoint at = root->ScreenToClient(PointOf(root, 5));
+    Mouse(root, MouseAction::Down, at.X, at.Y, 0, 0, 2);
+    Mouse(root, MouseAction::Up, at.X, at.Y);
+  });
+  EXPECT_EQ(listener_.Log, u"Tac.");
+}
+
+TEST_F(QuickMenus, TellHintsAndFollowTheWheel) {
+  Item(1)->Hint = u"Two|The second one, Ctrl+T";
+  Open([&] {
+    TMessage wheel{WM_MOUSEWHEEL, 0, static_cast<std::uint64_t>(static_cast<std::uint16_t>(-WheelNotch)) << 16, 0, 0};
+    Top()->MouseWheelHandler(wheel);
+    EXPECT_EQ(Selected(), u"One");
+    Top()->MouseWheelHandler(wheel);
+    EXPECT_EQ(Selected(), u"Two");
+    EXPECT_EQ(Application->Hint(), u"The second one, Cmd+T");
+  });
+}
+
+TEST_F(QuickMenus, LetItemsPaintThemselves) {
+  struct Painter {
+    void Measure(TObject*, TCanvas*, int& width, int& height) {
+      width = 200;
+      height = 50;
+    }
+    void Draw(TObject*, TCanvas*, const TRect& rect, bool selected) {
+      LayoutWindow->QuickCanvas().DIB->FillRectAlpha(rect, selected ? 0xFF112233 : 0xFF445566);
+    }
+  } painter;
+  Item(0)->OnMeasureItem = On<&Painter::Measure>(&painter);
+  Item(0)->OnDrawItem = On<&Painter::Draw>(&painter);
+  Open([&] {
+    const TRect rect = Top()->ItemRectOnScreen(0);
+    EXPECT_EQ(rect.Height(), 50);
+    EXPECT_GE(rect.Width(), 200);
+    EXPECT_EQ(Picture(rect)->GetPixel(100, 40), 0xFF445566);
+    Point(Top(), 0);
+    EXPECT_EQ(Picture(rect)->GetPixel(100, 40), 0xFF112233);
+  });
+}
+
 TEST_F(QuickMenus, AnswerShortCuts) {
   Item(0)->SetShortCut(TextToShortCut(u"Ctrl+S"));
   struct Filter {

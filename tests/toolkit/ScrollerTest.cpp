@@ -23,6 +23,7 @@ class Scroller : public ToolkitTest {
 
   void SetUp() override {
     ToolkitTest::SetUp();
+    Form->SetBounds(100, 100, 300, 200);
     Host->SetBounds(0, 0, 300, 200);
   }
 

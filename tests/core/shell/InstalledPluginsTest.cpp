@@ -145,6 +145,41 @@ TEST_F(InstalledPluginsTest, KeepEverySettingInTheProject) {
   }
 }
 
+TEST_F(InstalledPluginsTest, ComeFromTheDatabase) {
+  const TemporaryFolder folder;
+  TPluginPresetList list;
+  list.Folders = {folder.File(u""), PluginScanner()->HostPath()};
+  std::vector<TPluginFileInfo> files;
+  for (const auto& [path, kind] : {std::pair(u"/usr/lib/vst/ZamDelay-vst.so", PluginKind::Vst2Effect),
+                                   std::pair(u"/usr/lib/vst3/ZamVerb.vst3", PluginKind::Vst3Effect),
+                                   std::pair(u"/usr/lib/vst3/ZamTube.vst3", PluginKind::Vst3Effect)}) {
+    TPluginFileInfo file;
+    file.SetFileName(path);
+    file.PlugClass = kind;
+    file.BitSize = PluginBits::Bits64;
+    files.push_back(VerifyPlugin(file).at(0));
+  }
+  list.AddPluginFiles(files, 0);
+  // With files of several kinds, the one to load is looked for by its identifier.
+  auto other = std::make_unique<TPluginFileInfo>(files[2]);
+  other->PlugClass = PluginKind::Vst2Effect;
+  list.Presets()[2]->AddFile(std::move(other), true);
+  list.StoreAllPresets();
+  list.StoreVerifiedIDs();
+  Host.DatabaseFolder = ToUtf8(list.Folders.Database);
+  for (const auto& preset : list.Presets()) {
+    TPluginLoadParams params;
+    params.FileName = preset->PresetFileName;
+    Plug.AddModuleWithParams(params);
+    ASSERT_FALSE(Plug.Map->Modules.empty());
+    const auto& module = dynamic_cast<TModularPlugin&>(*Plug.Map->Modules.back());
+    EXPECT_EQ(module.Caption, preset->Name);
+    EXPECT_TRUE(module.Plugin()->DisplayName.starts_with(preset->Name));
+    EXPECT_GT(module.Plugin()->ParamCount, 2);
+  }
+  EXPECT_THAT(Messages, testing::IsEmpty());
+}
+
 TEST_F(InstalledPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
   TModularPlugin* const limiter = AddFile("Limiter", "/usr/lib/vst/lsp-plugins/limiter-stereo.so", AsEffect);
   ASSERT_TRUE(limiter);
