@@ -15,10 +15,7 @@ namespace {
 enum MenuItem { Activate = 0, Separator = 1, CopyValue = 2, PasteValue = 3 };
 constexpr int FirstHostItem = 2;
 
-String Percent(StringView text, double value) {
-  const auto percent = static_cast<std::int64_t>(std::nearbyint(value * 100));
-  return ReplaceAll(ReplaceAll(TranslateText(text), u"%d", IntToText(percent)), u"%%", u"%");
-}
+String Percent(StringView text, double value) { return TranslateWithNumber(text, std::llrint(value * 100)); }
 
 }  // namespace
 

@@ -7,11 +7,14 @@
 
 namespace meshlo {
 
-/// `shift` tells touch and pen, whose pointer cannot be moved by us. False while another drag runs.
-bool StartCursorDrag(TShiftState shift);
+/// `shift` tells touch and pen, whose pointer cannot be moved by us and whose way counts `touchSpeed` times. False
+/// while another drag runs.
+bool StartCursorDrag(TShiftState shift, int touchSpeed = 3);
 /// The way since the last call, positive to the left and upwards.
 TPoint GetCursorDragDelta();
-/// The pointer is back where the drag began. False when there was none.
+/// Where on the screen the pointer will come back; nullptr without a drag.
+TPoint* CursorDragReturn();
+/// The pointer is back, where the drag began or CursorDragReturn says. False when there was none.
 bool EndCursorDrag();
 
 }  // namespace meshlo

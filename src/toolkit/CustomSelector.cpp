@@ -16,6 +16,21 @@ void TCustomSelector::SetNormalizedValue(double value) {
   ChangeValue(RoundToInt(min_ + (double(max_) - min_) * value), false);
 }
 
+int TCustomSelector::AroundRange(std::int64_t value) const {
+  const std::int64_t count = std::int64_t{max_} - min_ + 1;
+  if (count < 1) return min_;
+  const std::int64_t from = (value - min_) % count;
+  return static_cast<int>(min_ + (from < 0 ? from + count : from));
+}
+
+int TCustomSelector::TakeWheelNotches(int wheelDelta) {
+  if ((wheelDelta < 0) != (wheelRest_ < 0)) wheelRest_ = 0;  // turned back
+  wheelRest_ += wheelDelta;
+  const int notches = wheelRest_ / WheelNotch;
+  wheelRest_ %= WheelNotch;
+  return notches;
+}
+
 void TCustomSelector::ResetToDefault() {
   if (defaultValue_ == NoDefaultValue) return;
   const TControlWatch self(this);

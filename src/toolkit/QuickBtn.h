@@ -58,11 +58,7 @@ enum TTransBtnOption2 : TTransBtnOptions2 {
 
 /// What fades between the two states.
 enum TFXType : std::uint8_t { FX_None, FX_Blend, FX_Color, FX_HRasterBlend };
-enum TFXWhen : std::uint8_t { FX_OnPress, FX_OnOver, FX_OnDemand };
-enum TFXBlink : std::uint8_t { FX_NoBlink, FX_BlinkOnPress, FX_BlinkOnOver };
 
-/// The caption for a value.
-using TOnVectorDigiGetText = Event<void(TObject* sender, int thisValue, String& thisText)>;
 /// Where the menu opens, in client coordinates; the handler may change it.
 using TBeforePopup = Event<void(TObject* sender, TPoint& point)>;
 

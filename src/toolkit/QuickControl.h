@@ -6,6 +6,9 @@
 
 namespace meshlo {
 
+/// Of scroll bars and sliders.
+enum TTrackBarOrientation : std::uint8_t { trHorizontal, trVertical };
+
 /// What all self-drawn controls have in common, on top of a class of the window framework. Such a control never paints
 /// by itself: its host calls PaintBackground, which draws into QuickCanvas().DIB.
 template <class Base>

@@ -20,8 +20,6 @@ enum TQuickScrollerStyle : std::uint8_t {
   ssRoundedEnds,
 };
 
-enum TTrackBarOrientation : std::uint8_t { trHorizontal, trVertical };
-
 /// A set.
 using TNumBarOptions = std::uint32_t;
 enum TNumBarOption : TNumBarOptions {

@@ -35,6 +35,7 @@ class Sheet {
   }
 
   int S(float length) const { return metrics_.ScaleFloor(length); }
+  TDispMetrics& Metrics() { return metrics_; }
 
   /// `draw(image, area)` gets the cell without its caption.
   template <class Draw>

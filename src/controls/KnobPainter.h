@@ -1,0 +1,132 @@
+#pragma once
+
+#include <cmath>
+#include <numbers>
+
+#include "controls/VectorWheel.h"
+#include "platform/VectorLibrary.h"
+
+namespace meshlo {
+
+/// Draws a knob in one pass, from the back to the front. Radii and coordinates are pixels; colours have red in the low
+/// byte.
+class TKnobPainter {
+ public:
+  TKnobPainter(TVectorWheel& knob, TDIB& image);
+
+  void Paint();
+  /// After Paint: what it covers at most, also when it lights up.
+  const TRect& Extent() const { return extent_; }
+
+ private:
+  static constexpr double Pi = std::numbers::pi;
+  static constexpr TColor32 Opaque = 0xFF000000, White = 0xFFFFFFFF;
+  using TMarks = TVectorWheel::TPauseMarks;
+  enum TPass { Rim, Shadow, Face };
+
+  // What all layers use
+  TPointD At(double angle, double radius) const;
+  void MoveTo(TPointD p) { v_->MoveTo(p.X, p.Y); }
+  void LineTo(TPointD p) { v_->LineTo(p.X, p.Y); }
+  void ArcTo(double radius, bool large, bool clockwise, TPointD p) {
+    v_->ArcTo(radius, radius, 0, large, clockwise, p.X, p.Y);
+  }
+  void QuadTo(TPointD c, TPointD p) { v_->QuadTo(c.X, c.Y, p.X, p.Y); }
+  void Fill(TColor32 color);
+  void Ring(TColor32 color, double inner, double outer, double opacity = 1);
+  void Disc(TColor32 color, double radius) { Ring(color, 0, radius); }
+  /// From one radius to another. The width is half of the line's, with its soft edge.
+  void Spoke(TColor32 color, double angle, double from, double to, double width, std::uint32_t caps = 0,
+             double opacity = 1);
+  void Sector(double from, double to, double radius);
+  void Cover(double left, double top, double right, double bottom);
+  void CoverAround(double radius) { Cover(cx_ - radius, cy_ - radius, cx_ + radius, cy_ + radius); }
+  bool Has(TWheelOption option) const { return knob_.Has(option); }
+  bool HasLook(TVectorWheelOption option) const { return knob_.HasLook(option); }
+  TColor32 LitColor() const { return Has(wwShowDisabled) ? railShade_ : fill_; }
+  /// Its own luminance, about 1 for white; levels of light and shadow are multiplied with it.
+  static double Brightness(TColor32 color);
+
+  void PaintPauses();
+
+  // Rail: fixes the radii of knob and gear
+  struct TRuler {
+    double Start, Big, Small, Width;  // where marks begin and how long they are
+  };
+  void PaintRail();
+  void PaintRuler();
+  void PaintRulerBands(const TRuler& ruler);
+  void PaintSolidRuler();
+  void PaintGauge();
+  void PaintGhost();
+  void PaintLine();
+  void PaintPellixFace();
+  double RulerInside(double radius) const;
+  TVectorWheel::TArc LitMarks(bool pauses) const;
+  void LimitGear() { gearRadius_ = std::min(gearRadius_, knobRadius_ - 2 * line_); }
+
+  // Gear: fixes the cap's radius and where the pointer is
+  void PaintGear();
+  void PaintCapRing();
+  double GearBase() const;
+  double GearReach() const;
+  double GearCapRadius() const;
+  double Snapped(double radius) const { return knob_.GearTexture == VWGT_Plain ? radius : std::nearbyint(radius); }
+  /// A new path. False when it is a plain circle.
+  bool AddGearPath(TPass pass, double base);
+  void AddSmoothGear(double base, double gap);
+  void AddCog(double base, double gap);
+  void AddDents(double base, double gap);
+  void PaintGearRim(double base);
+  void PaintGearShadow(double base);
+  void PaintGearFace(double base);
+  void SetGearTexture(double radius);
+
+  // Cap and pointer
+  void PaintCap();
+  void PaintCapShadow();
+  /// A light over the disc, in sectors around its centre.
+  void Light(int count, int flags, double inner, double outer, TColor32 color, double strength, double phase, double a,
+             double b, double c);
+  /// `focus` stretches the gradient sideways.
+  void DiscRamp(double from, double to, double curve = 0, int flags = 0, double focus = 1);
+  void RingRamp(double from, double to, double curve = 0);
+  void PaintChrome();
+  struct TLevels {
+    double Top, Bottom;
+  };
+  void PaintUprightDisc(TLevels disc, TLevels ring);
+  TColor32 BevelLight() const;
+  void PaintBevelledCap();
+  void PaintPellixCap();
+  void PaintGlassCap();
+  void PaintRetroCap();
+  void PaintPointer();
+  void PaintPointerOnGear();
+  void PaintPointerOnCap();
+  TColor32 PointerColor() const;
+  float PointerOpacity() const { return Has(wwShowDisabled) ? 1 / 3.0f : 1; }
+  void PaintPointerDot(double radius, double glow, double at);
+  void PaintShadedLine(double from, double to, double width, TColor32 color, double first, double last);
+  void PaintCapLine(double room, double end, double width);
+  void PaintHole(double at, double radius, double from, double to);
+
+  TVectorWheel& knob_;
+  TDIB& image_;
+  VectorRenderer* const v_;
+  const TDispMetrics& metrics_;
+  const double line_, thin_;  // widths of lines
+  const double spoke_;        // of marks
+  const double fx_;           // 0 to 1, while the knob lights up
+  double radius_, cx_, cy_;
+  double angle_;  // at which the knob points
+  TColor32 fill_, rail_, railShade_, cap_;
+  TRect extent_;
+
+  double knobRadius_ = 0, gearRadius_ = 0;
+  double capRadius_ = 0, fullCapRadius_ = 0;  // now, and at rest
+  double ringWidth_ = 0, ringRadius_ = 0;     // of the line around the cap
+  double pointerFrom_ = 0, pointerTo_ = 0;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,98 @@
+#pragma once
+
+#include "controls/VectorSlider.h"
+#include "platform/VectorLibrary.h"
+
+namespace meshlo {
+
+/// Draws a slider in one pass, from the back to the front. Colours have red in the low byte.
+class TSliderPainter {
+ public:
+  TSliderPainter(TVectorSlider& slider, TDIB& image);
+  void Paint();
+
+ private:
+  static constexpr TColor32 Opaque = 0xFF000000, NoAlpha = 0x00FFFFFF;
+  using TMarks = TVectorSlider::TPauseMarks;
+
+  // What all layers use. Vector shapes of a turned frame take its coordinates.
+  void TurnFrame();
+  bool HasLook(TVectorWheelOption option) const { return slider_.HasLook(option); }
+  void FillRect(double left, double top, double right, double bottom, TColor32 color);
+  void FillWith(const TRectD& r) { v_->FillRectangle(r.Left, r.Top, r.Right, r.Bottom); }
+  /// A mark, in the frame's coordinates.
+  void Mark(const TRectD& rect, TColor32 color, int alpha = 256);
+  void Dot(double x, double y, double radius, TColor32 color);
+  /// A bar whose ends bulge outwards.
+  void Capsule(const TRectD& r, double bulge);
+  void FillCapsule(const TRectD& r, double bulge);
+
+  void PaintRail();
+  void PaintLineRail();
+  void PaintGauge();
+  void PaintSlot();
+  void PaintPauses();
+  struct TRulerSide {
+    double From, Length;  // negative to the left
+  };
+  void PaintRuler();
+  void PaintRulerBands(const TRulerSide& side, double part);
+
+  // Handle
+  /// From one shade of the handle's colour to another, in levels; `lum` levels go with its luminance.
+  void Shade(double from, double to, double curve = 0);
+  void LumShade(double from, double to, double curve = 0) { Shade(from * lum_, to * lum_, curve); }
+  void Ramp(TColor32 from, TColor32 to, double curve = 0, int flags = 0);
+  void LineRamp(double y, double lightest);
+  TColor32 HandleLevels(double levels) const;
+  void Linear(double x1, double y1, double x2, double y2) { v_->SetLinearGradient(x1, y1, x2, y2, VectorFillPaint); }
+  void DownRamp(double top, double bottom) { Linear(0, top, 0, bottom); }
+  void PaintEtchedLine(double y, double left, double right);
+  void PaintColorLine(double y, double left, double right, double out);
+  void PaintHandle();
+
+  void PaintFaderCap();
+  void RoundedShape(const TRectD& r, double ax, double ay);
+  /// One half of the cap, from its end to the groove. Down is 1 for the upper one and -1 for the lower one.
+  struct TCapHalf {
+    double Left, Right, End, Groove, Waist, CornerX, CornerY, Bend, Down;
+  };
+  void PaintCapHalf(TCapHalf half, double rim);
+  void SetCapGradient(const TCapHalf& half, bool face);
+  void PaintCapPointer();
+  void PaintOpening(double y);
+  void PaintGrid(double y);
+
+  void PaintFlatCap();
+  void PaintReflection(const TRectD& inner);
+  void PaintSidePanels(const TRectD& inner, double bulge);
+  void PaintFlatPointer(const TRectD& inner, double bulge);
+
+  void PaintRoundKnob();
+  void PaintKnobPointer(double cx, double cy, double radius);
+
+  TVectorSlider& slider_;
+  TDIB& image_;
+  VectorRenderer* const v_;
+  const TDispMetrics& metrics_;
+  const bool upright_;
+  const double line_, thin_;  // widths of lines
+  const double half_;         // moves shapes with an even line onto the pixels
+  const double fx_;           // 0 to 1, while the slider lights up
+  TSliderLayout layout_;
+  TRectD rail_;
+  TColor32 fill_, railColor_, railShade_;
+  double fillFrom_, fillTo_, shadow_;
+  TRectD filled_{};        // the capsule of the fill,
+  double fillBulge_ = -1;  // below 0 when there is none
+
+  TRectD handle_{};
+  TColor32 handleColor_;
+  double lum_;
+  // Of fader caps
+  TRectD body_{};
+  double waistLeft_ = 0, waistRight_ = 0, waistIn_ = 0;
+  double grooveTop_ = 0, grooveBottom_ = 0;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,254 @@
+#include "editor/PanZoomScene.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "platform/Numbers.h"
+#include "raster/AnimationTimer.h"
+#include "raster/UISettings.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TPanZoomScene)
+
+// --- The last views
+
+void TZoomStack::Push(const TRectF& rect) {
+  if (top_ == Size - 1) {
+    std::rotate(entries_.begin(), entries_.begin() + 1, entries_.end());
+    --top_;
+  }
+  entries_[static_cast<std::size_t>(++top_)] = rect;
+}
+
+TRectF TZoomStack::Peek(int depth) const {
+  return depth <= top_ ? entries_[static_cast<std::size_t>(top_ - depth)] : TRectF();
+}
+
+void TZoomStack::SwapTop() {
+  if (top_ < 1) return;
+  std::swap(entries_[static_cast<std::size_t>(top_)], entries_[static_cast<std::size_t>(top_ - 1)]);
+}
+
+namespace {
+
+/// Count, top entry, entries, and four bytes to spare.
+struct StoredStack {
+  std::uint32_t Count = TZoomStack::Size;
+  std::int32_t Top = -1;
+  float Entries[TZoomStack::Size][4] = {};
+  std::uint32_t Spare = 0;
+};
+static_assert(sizeof(StoredStack) == TZoomStack::StateSize);
+
+}  // namespace
+
+void TZoomStack::SaveState(std::span<std::byte, StateSize> state, float scale) const {
+  StoredStack stored;
+  stored.Top = top_;
+  for (std::size_t i = 0; i < entries_.size(); ++i) {
+    const TRectF& r = entries_[i];
+    const float values[] = {r.Left / scale, r.Top / scale, r.Right / scale, r.Bottom / scale};
+    std::copy_n(values, 4, stored.Entries[i]);
+  }
+  std::memcpy(state.data(), &stored, StateSize);
+}
+
+void TZoomStack::LoadState(std::span<const std::byte, StateSize> state, float scale) {
+  StoredStack stored;
+  std::memcpy(&stored, state.data(), StateSize);
+  const auto count = std::min<std::uint32_t>(stored.Count, Size);
+  top_ = std::clamp<std::int32_t>(stored.Top, -1, Size - 1);
+  for (std::size_t i = 0; i < count; ++i) {
+    const auto value = [&](int side) {
+      const float stands = stored.Entries[i][side] * scale;
+      return std::isfinite(stands) ? stands : 0;
+    };
+    entries_[i] = {value(0), value(1), value(2), value(3)};
+  }
+}
+
+// --- The view
+
+void TPanZoomScene::Create(TComponent* owner) {
+  Super::Create(owner);
+  Touch.InteractiveGestures = igZoom | igPan;
+  history_.Push(FitAll);
+}
+
+void TPanZoomScene::Destroy() {
+  UnregisterAnimation(Animate, this);
+  Super::Destroy();
+}
+
+void TPanZoomScene::SetOptions(TSceneOptions value) {
+  options_ = value;
+  SetScrollOptions(sbScrollChildren | sbInvalidate | sbPan | sbInertia | sbParentAlphaAlt);
+  Invalidate();
+}
+
+TRect TPanZoomScene::GetContentClientRect() {
+  const TRect view = GetViewRect();
+  return {view.Left + MarginX, view.Top + MarginY, view.Right - MarginX, view.Bottom - MarginY};
+}
+
+TRectF TPanZoomScene::ClientRectToScene(const TRectF& r) const {
+  const TPoint scroll = ScrollOffset();
+  const auto x = [&](float at) { return (at - static_cast<float>(scroll.X + MarginX)) / ZoomX(); };
+  const auto y = [&](float at) { return (at - static_cast<float>(scroll.Y + MarginY)) / ZoomY(); };
+  return {x(r.Left), y(r.Top), x(r.Right), y(r.Bottom)};
+}
+
+TRectF TPanZoomScene::VisibleSceneRect() {
+  const TRect r = GetContentClientRect();
+  return ClientRectToScene({static_cast<float>(r.Left), static_cast<float>(r.Top), static_cast<float>(r.Right),
+                            static_cast<float>(r.Bottom)});
+}
+
+/// Between the whole content and ten times its size, each axis by itself.
+void TPanZoomScene::ClampZoomFactor(TPointF& factor) {
+  constexpr float most = 10;
+  const TRect content = ContentBounds(), view = GetContentClientRect();
+  if (content.Width() <= 1 || content.Height() <= 1) return;
+  const auto limit = [](float& f, float zoom, int viewSize, int contentSize) {
+    const float least = static_cast<float>(viewSize) / static_cast<float>(contentSize);
+    f = zoom * f < least ? least / zoom : std::min(f, most / zoom);
+  };
+  limit(factor.X, ZoomX(), view.Width(), content.Width());
+  limit(factor.Y, ZoomY(), view.Height(), content.Height());
+}
+
+void TPanZoomScene::ZoomAt(TPointF point, TPointF factor) {
+  ClampZoomFactor(factor);
+  const TRectF at{point.X, point.Y, point.X, point.Y};
+  const TRectF before = ClientRectToScene(at);
+  SetZoom(ZoomX() * factor.X, ZoomY() * factor.Y);
+  const TRectF after = ClientRectToScene(at);
+  ScrollToXY(HPos() + RoundToInt((before.Left - after.Left) * ZoomX()),
+             VPos() + RoundToInt((before.Top - after.Top) * ZoomY()));
+}
+
+void TPanZoomScene::ShowRect(bool animate, const TRectF& rect) {
+  constexpr float visible = 10;  // pixels of movement
+  animateFrom_ = VisibleSceneRect();
+  animateTo_ = rect;
+  animatePos_ = 0;
+  const auto moves = [](float a, float b) { return std::abs(a - b) > visible; };
+  const bool far = moves(animateFrom_.Left, rect.Left) || moves(animateFrom_.Top, rect.Top) ||
+                   moves(animateFrom_.Right, rect.Right) || moves(animateFrom_.Bottom, rect.Bottom);
+  animateStep_ = animate && FancyAnimationsLevel >= 2 && far ? 0.1f : 1;
+  animating_ = true;
+  if (animateStep_ < 1) {
+    RegisterAnimation(Animate, this, true);
+  } else {
+    AnimationStep();
+  }
+}
+
+void TPanZoomScene::AnimationStep() {
+  animatePos_ = std::min(animatePos_ + animateStep_, 1.f);
+  const auto between = [t = animatePos_](float a, float b) { return a + (b - a) * t; };
+  ApplyVisibleRect({between(animateFrom_.Left, animateTo_.Left), between(animateFrom_.Top, animateTo_.Top),
+                    between(animateFrom_.Right, animateTo_.Right), between(animateFrom_.Bottom, animateTo_.Bottom)});
+  if (animatePos_ < 1) return;
+  UnregisterAnimation(Animate, this);
+  animating_ = false;
+  ViewChanged();
+}
+
+void TPanZoomScene::ApplyVisibleRect(const TRectF& r) {
+  const float width = r.Right - r.Left, height = r.Bottom - r.Top;
+  if (width <= 1 || height <= 1) return;
+  const TRect view = GetContentClientRect();
+  SetZoom(static_cast<float>(view.Width()) / width, static_cast<float>(view.Height()) / height);
+  ScrollToXY(RoundToInt(r.Left * ZoomX()), RoundToInt(r.Top * ZoomY()));
+}
+
+void TPanZoomScene::ZoomToContent(bool animate) {
+  const TRect& c = ContentBounds();
+  ShowRect(animate, {static_cast<float>(c.Left), static_cast<float>(c.Top), static_cast<float>(c.Right),
+                     static_cast<float>(c.Bottom)});
+}
+
+void TPanZoomScene::ToggleZoomAll(bool toAll) {
+  if (!toAll) return ZoomBack();
+  if (IsFitAllOnTop() && history_.Count() > 0) return;
+  history_.Push(FitAll);
+  ZoomToContent(true);
+}
+
+void TPanZoomScene::ZoomBack() {
+  if (!CanZoomBack()) return;
+  if (IsFitAllOnTop()) {
+    history_.Pop();
+  } else {
+    history_.SwapTop();
+    if (IsFitAllOnTop()) return ZoomToContent(true);
+  }
+  ShowRect(true, history_.Peek());
+}
+
+TPanZoomScene::TViews TPanZoomScene::GetZoomRects() const {
+  const int first = IsFitAllOnTop() ? 1 : 0;
+  return {history_.Peek(first), history_.Peek(first + 1)};
+}
+
+void TPanZoomScene::RecordView() {
+  if (!animating_) {
+    history_.Pop();
+    history_.Push(VisibleSceneRect());
+  }
+  ViewChanged();
+}
+
+void TPanZoomScene::ScrollerChanged(TObject* sender) {
+  Super::ScrollerChanged(sender);
+  RecordView();
+  Invalidate();
+}
+
+/// Content begins at the origin of the layout.
+void TPanZoomScene::ComputeContentBounds() {
+  float left = static_cast<float>(Limit), top = left;
+  for (const auto& item : Items()) {
+    const TPointF size = item->GetSize(), at = item->Position();
+    left = std::min(left, std::nearbyint(at.X - size.X / 2));
+    top = std::min(top, std::nearbyint(at.Y - size.Y / 2));
+  }
+  if (left != 0 || top != 0) {
+    for (const auto& item : Items()) item->MoveTo(item->Position().X - left, item->Position().Y - top);
+  }
+  Super::ComputeContentBounds();
+  UpdateScrollRanges();
+  RecordView();
+}
+
+void TPanZoomScene::UpdateScrollRanges() {
+  const TRect& c = ContentBounds();
+  const int margins = Has(soMargins) ? 2 : 1;
+  SetScrollMax(HorizontalAxis, RoundToInt(static_cast<float>(c.Right) * ZoomX()) + margins * MarginX);
+  SetScrollMax(VerticalAxis, RoundToInt(static_cast<float>(c.Bottom) * ZoomY()) + margins * MarginY);
+  for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
+    if (TNumBar* bar = ScrollBar(axis)) bar->SetSmoothingTime(0);  // zooming places the content exactly
+  }
+  if (dragMode_ != dmMoveItems || !dragItem_) return;
+  const TRect& r = dragItem_->ControlRect();
+  ScrollInto({static_cast<float>(r.Left), static_cast<float>(r.Top), static_cast<float>(r.Right),
+              static_cast<float>(r.Bottom)});
+}
+
+void TPanZoomScene::ScrollInto(const TRectF& r) {
+  const TRect area = GetContentClientRect();
+  const auto way = [](float low, float high, int areaLow, int areaHigh) {
+    if (high > static_cast<float>(areaHigh)) return high - static_cast<float>(areaHigh);
+    return std::min(low - static_cast<float>(areaLow), 0.f);
+  };
+  const int dx = RoundToInt(way(r.Left, r.Right, area.Left, area.Right));
+  const int dy = RoundToInt(way(r.Top, r.Bottom, area.Top, area.Bottom));
+  if (dx != 0 || dy != 0) ScrollToXY(HPos() + dx, VPos() + dy);
+}
+
+void TPanZoomScene::AutoScrollToDragPoint() { ScrollInto({dragPoint_.X, dragPoint_.Y, dragPoint_.X, dragPoint_.Y}); }
+
+}  // namespace meshlo

@@ -1,0 +1,108 @@
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <span>
+
+#include "editor/Scene.h"
+
+namespace meshlo {
+
+/// The last views of a scene, in layout pixels. Projects keep them.
+class TZoomStack {
+ public:
+  static constexpr int Size = 4;
+
+  void Clear() { top_ = -1; }
+  int Count() const { return top_ + 1; }
+  /// A fifth entry drops the oldest.
+  void Push(const TRectF& rect);
+  void Pop() { top_ = std::max(top_ - 1, -1); }
+  /// The entry that many below the top; all zero when there is none.
+  TRectF Peek(int depth = 0) const;
+  void SwapTop();
+
+  /// Scaled to 96 pixels per inch.
+  static constexpr std::size_t StateSize = 76;
+  void SaveState(std::span<std::byte, StateSize> state, float scale) const;
+  void LoadState(std::span<const std::byte, StateSize> state, float scale);
+
+ private:
+  int top_ = -1;
+  std::array<TRectF, Size> entries_{};
+};
+
+/// Stands in the history for the view of all content, whatever that is.
+constexpr TRectF FitAll{};
+constexpr bool IsFitAll(const TRectF& rect) {
+  return rect.Left == 0 && rect.Top == 0 && rect.Right == 0 && rect.Bottom == 0;
+}
+
+/// A scene to move about in: the wheel zooms with Shift, Control or Alt, the middle button pans, the right button with
+/// Control draws a rectangle to zoom to, a double click shows everything and goes back.
+class TPanZoomScene : public TScene {
+  MESHLO_CLASS(TPanZoomScene, TScene)
+ public:
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  void Destroy() override;
+  void ScrollerChanged(TObject* sender) override;
+  void SetOptions(TSceneOptions value) override;
+
+  /// Keeps what lies under a client point in its place.
+  void ZoomAt(TPointF point, TPointF factor);
+  TRectF ClientRectToScene(const TRectF& rect) const;
+  TRectF VisibleSceneRect();
+  void ShowRect(bool animate, const TRectF& rect);
+  void ZoomToContent(bool animate);
+  /// To all content, or back to the view before.
+  void ToggleZoomAll(bool toAll);
+  /// Repeated, it alternates between the last two views.
+  void ZoomBack();
+  bool CanZoomBack() const { return history_.Count() >= 2; }
+  bool IsFitAllOnTop() const { return IsFitAll(history_.Peek()); }
+  struct TViews {
+    TRectF Current, Previous;
+  };
+  TViews GetZoomRects() const;
+
+  bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) override;
+  void DoGesture(const TGestureEventInfo& info, bool& handled) override;
+  void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
+  void MouseMove(TShiftState shift, int x, int y) override;
+  void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+  void PaintBackground() override;
+
+ protected:
+  void ComputeContentBounds() override;
+  void DragBy(float dx, float dy, TShiftState shift) override;
+  /// The content scrolled, zoomed or changed its size.
+  virtual void ViewChanged() {}
+  /// Scrolls until the dragged point lies inside the margins.
+  void AutoScrollToDragPoint();
+  void RecordView();
+  /// The client area inside the margins.
+  TRect GetContentClientRect();
+
+  TZoomStack history_;  // the top one follows the view
+
+ private:
+  void ClampZoomFactor(TPointF& factor);
+  void ApplyVisibleRect(const TRectF& rect);
+  void UpdateScrollRanges();
+  void ScrollInto(const TRectF& rect);
+  void DragZoomRect();
+  void PaintZoomRect(TDIB& image);
+  void AnimationStep();
+  static void Animate(void* self) { static_cast<TPanZoomScene*>(self)->AnimationStep(); }
+
+  bool zoomsX_ = false, zoomsY_ = false;  // the middle button, or two fingers
+  TPointF zoomAnchor_, lastZoomPoint_;
+  float lastPinchDistance_ = 0;
+  TPoint panScroll_, panPoint_;  // when a pan began
+  TRectF animateFrom_, animateTo_;
+  float animateStep_ = 1, animatePos_ = 0;
+  bool animating_ = false;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,146 @@
+#include "editor/SceneItem.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "editor/Scene.h"
+#include "platform/Numbers.h"
+#include "platform/abi/GlyphFont.h"
+
+namespace meshlo {
+namespace {
+
+constexpr int SelectionMargin = 8, FrameOutset = 5;  // design pixels around a selected item
+constexpr TPixel SelectionColor = 0xFFFFB870;
+
+}  // namespace
+
+TSceneItem::TSceneItem(TScene& scene) : scene_(scene), paintBox_(New<TQuickPaintBox>(&scene)) {
+  paintBox_->SetTransparent(true);
+  paintBox_->SetNoFlicker(true);
+  paintBox_->SetShowHint(false);
+  paintBox_->Tag = reinterpret_cast<std::int64_t>(this);
+  paintBox_->SetPopupMenu(&ScenePopupMenu());
+  paintBox_->OnPaint = On<&TSceneItem::PaintBoxPaint>(this);
+  paintBox_->OnMouseDown = On<&TSceneItem::PaintBoxMouseDown>(this);
+  paintBox_->OnMouseMove = On<&TSceneItem::PaintBoxMouseMove>(this);
+  paintBox_->OnMouseUp = On<&TSceneItem::PaintBoxMouseUp>(this);
+  paintBox_->SetParent(&scene);
+}
+
+TSceneItem::~TSceneItem() { FreeAndNil(paintBox_); }
+
+void TSceneItem::SetPosition(float x, float y) {
+  const TDispMetrics& metrics = scene_.DispMetrics();
+  MoveTo(static_cast<float>(metrics.ScaleFloor(x)), static_cast<float>(metrics.ScaleFloor(y)));
+}
+
+void TSceneItem::SetZoomedPosition(float x, float y) { MoveTo(x / scene_.ZoomX(), y / scene_.ZoomY()); }
+
+void TSceneItem::MoveTo(float x, float y, bool store) {
+  const auto inside = [](float value, float half) {
+    return std::max(half - TScene::Limit, std::min(value, TScene::Limit - half));
+  };
+  position_ = {inside(x, static_cast<float>(itemRect_.Width()) / 2),
+               inside(y, static_cast<float>(itemRect_.Height()) / 2)};
+  if (store) {
+    const float scale = scene_.DispMetrics().Scale;
+    scenePosition_ = {position_.X / scale, position_.Y / scale};
+  }
+  UpdateScreenPositions();
+}
+
+void TSceneItem::SetSelected(bool value) {
+  selected_ = value;
+  UpdateScreenPositions();
+}
+
+void TSceneItem::UpdateScreenPositions(bool keepControl) {
+  const TPointF own = GetSize();
+  TPointF centre = position_;
+  if (!scene_.Has(soCentreAnchor)) centre = {centre.X + own.X / 2, centre.Y + own.Y / 2};
+  const TPoint scroll = scene_.ScrollOffset();
+  const bool margins = scene_.Has(soMargins);
+  anchor_ = {static_cast<float>(scroll.X + (margins ? scene_.MarginX : 0)) + centre.X * scene_.ZoomX(),
+             static_cast<float>(scroll.Y + (margins ? scene_.MarginY : 0)) + centre.Y * scene_.ZoomY()};
+  itemRect_.Left = RoundToInt(anchor_.X) - RoundToInt(own.X / 2);
+  itemRect_.Top = RoundToInt(anchor_.Y) - RoundToInt(own.Y / 2);
+  itemRect_.Right = itemRect_.Left + RoundToInt(own.X);
+  itemRect_.Bottom = itemRect_.Top + RoundToInt(own.Y);
+
+  int left = itemRect_.Left, top = itemRect_.Top;
+  TPointF size = own;
+  captionRect_ = {};
+  LayoutCaption(left, top, size);
+  if (scene_.Has(soSelect) && selected_) {
+    const int margin = scene_.DispMetrics().ScaleFloor(SelectionMargin);
+    left -= margin;
+    top -= margin;
+    size.X += static_cast<float>(2 * margin);
+    size.Y += static_cast<float>(2 * margin);
+  }
+  left = std::max(left, scroll.X);
+  top = std::max(top, scroll.Y);
+  controlRect_ = {left, top, left + RoundToInt(size.X), top + RoundToInt(size.Y)};
+  extent_.Left = centre.X - (anchor_.X - static_cast<float>(left));
+  extent_.Top = centre.Y - (anchor_.Y - static_cast<float>(top));
+  extent_.Right = extent_.Left + size.X;
+  extent_.Bottom = extent_.Top + size.Y;
+  if (!keepControl) paintBox_->SetBoundsRect(controlRect_);
+}
+
+void TSceneItem::LayoutCaption(int& left, int& top, TPointF& size) {
+  const String caption = GetCaption();
+  if (caption.empty() || !scene_.Has(soCaptions)) return;
+  const TDispMetrics& metrics = scene_.DispMetrics();
+  double textWidth = 0, textHeight = 0;
+  scene_.QuickFont()->TextExtentF(caption, textWidth, textHeight,
+                                  TextNoAccelerator | TextReturnRect | TextReturnCovered);
+  const int width = RoundToInt(textWidth) + metrics.ScaleFloor(1),
+            height = RoundToInt(textHeight) + metrics.ScaleFloor(1);
+  captionRect_.Left = itemRect_.Left + RoundToInt(itemRect_.Width() * 0.5) - RoundToInt(width * 0.5);
+  captionRect_.Top = itemRect_.Bottom + RoundToInt(height * 0.5) - metrics.ScaleFloor(8);
+  captionRect_.Right = captionRect_.Left + width + metrics.ScaleFloor(6);
+  captionRect_.Bottom = captionRect_.Top + height + metrics.ScaleFloor(1);
+  left = std::min(left, captionRect_.Left);
+  size.X = std::max(size.X, static_cast<float>(captionRect_.Right - left));
+  size.Y = std::max(size.Y, static_cast<float>(captionRect_.Bottom - top));
+}
+
+void TSceneItem::Paint(TDIB& image) {
+  const String caption = scene_.Has(soCaptions) ? GetCaption() : String();
+  if (!caption.empty()) {
+    TRect rect = captionRect_.Moved(-controlRect_.Left, -controlRect_.Top);
+    image.DrawTextRect(*scene_.QuickFont(), caption, rect, TextNoAccelerator, 0xFFFFFFFF);
+  }
+  if (!selected_) return;
+  const TDispMetrics& metrics = scene_.DispMetrics();
+  const double inset = metrics.ScaleFloor(SelectionMargin) - metrics.ScaleFloor(FrameOutset);
+  const TRectD frame{inset, inset, controlRect_.Width() - inset, controlRect_.Height() - inset};
+  image.VectorFillPillow(SelectionColor, 160, 4, 0.03125, frame);
+}
+
+TSceneHit TSceneItem::HitTest(TShiftState, float x, float y) {
+  if (!itemRect_.Contains({RoundToInt(x), RoundToInt(y)})) return {};
+  return {0, this, 0};
+}
+
+void TSceneItem::BringToFront() {
+  if (paintBox_->Visible()) paintBox_->BringToFront();
+}
+
+void TSceneItem::PaintBoxPaint(TObject*) { Paint(*paintBox_->QuickCanvas().DIB); }
+
+void TSceneItem::PaintBoxMouseDown(TObject*, TMouseButton button, TShiftState shift, int x, int y) {
+  scene_.MouseDown(button, shift, x + paintBox_->Left(), y + paintBox_->Top());
+}
+
+void TSceneItem::PaintBoxMouseMove(TObject*, TShiftState shift, int x, int y) {
+  scene_.MouseMove(shift, x + paintBox_->Left(), y + paintBox_->Top());
+}
+
+void TSceneItem::PaintBoxMouseUp(TObject*, TMouseButton button, TShiftState shift, int x, int y) {
+  scene_.MouseUp(button, shift, x + paintBox_->Left(), y + paintBox_->Top());
+}
+
+}  // namespace meshlo

@@ -1,0 +1,95 @@
+#pragma once
+
+#include <memory>
+
+#include "raster/Geometry.h"
+#include "toolkit/QuickPaintBox.h"
+
+namespace meshlo {
+
+class TQuickPopupMenu;
+class TScene;
+
+struct TPointF {
+  float X = 0;
+  float Y = 0;
+  bool operator==(const TPointF&) const = default;
+};
+
+/// What lies under a point of a scene: nothing (-1), an item (0), or a part that a derived scene knows.
+struct TSceneHit {
+  int Part = -1;
+  void* Object = nullptr;
+  float Distance = 0;
+
+  explicit operator bool() const { return Part >= 0; }
+  bool operator==(const TSceneHit& other) const { return Part == other.Part && Object == other.Object; }
+};
+
+/// A thing on a scene, with a control that shows it.
+class TSceneItem {
+ public:
+  explicit TSceneItem(TScene& scene);
+  virtual ~TSceneItem();
+  TSceneItem(const TSceneItem&) = delete;
+  TSceneItem& operator=(const TSceneItem&) = delete;
+
+  TScene& Scene() const { return scene_; }
+  TQuickPaintBox* PaintBox() const { return paintBox_; }
+
+  // Position. Projects keep scene units, which are pixels at 96 per inch; layout pixels are those of the display,
+  // before the zoom.
+  TPointF Position() const { return position_; }
+  TPointF ScenePosition() const { return scenePosition_; }
+  /// In scene units.
+  void SetPosition(float x, float y);
+  /// In client pixels from the origin of the layout.
+  void SetZoomedPosition(float x, float y);
+  /// In layout pixels. `store` false leaves the position that projects keep.
+  virtual void MoveTo(float x, float y, bool store = true);
+  /// After the display's scale changed.
+  virtual void Rescale() { SetPosition(scenePosition_.X, scenePosition_.Y); }
+
+  bool Selected() const { return selected_; }
+  void SetSelected(bool value);
+
+  // In client pixels of the scene
+  TPointF Anchor() const { return anchor_; }
+  const TRect& ItemRect() const { return itemRect_; }
+  /// With caption and selection.
+  const TRect& ControlRect() const { return controlRect_; }
+  /// The same in layout pixels.
+  const TRectF& Extent() const { return extent_; }
+
+  virtual TPointF GetSize() { return {50, 50}; }
+  virtual String GetCaption() { return {}; }
+  virtual TSceneHit HitTest(TShiftState shift, float x, float y);
+  virtual void BuildPopupMenu(TQuickPopupMenu&) {}
+  virtual void BringToFront();
+  /// `keepControl`: the panel has moved the control already.
+  virtual void UpdateScreenPositions(bool keepControl = false);
+
+ protected:
+  /// In the coordinates of the paint box, behind what derived items draw.
+  virtual void Paint(TDIB& image);
+  virtual void LayoutCaption(int& left, int& top, TPointF& size);
+  /// The item's own rectangle in the paint box.
+  TRect LocalItemRect() const { return itemRect_.Moved(-controlRect_.Left, -controlRect_.Top); }
+
+ private:
+  friend class TScene;
+  void PaintBoxPaint(TObject*);
+  void PaintBoxMouseDown(TObject*, TMouseButton button, TShiftState shift, int x, int y);
+  void PaintBoxMouseMove(TObject*, TShiftState shift, int x, int y);
+  void PaintBoxMouseUp(TObject*, TMouseButton button, TShiftState shift, int x, int y);
+
+  TScene& scene_;
+  TQuickPaintBox* paintBox_;  // owned
+  TPointF position_, scenePosition_;
+  TPointF anchor_;
+  TRect itemRect_, controlRect_, captionRect_;  // the caption in client pixels
+  TRectF extent_;
+  bool selected_ = false;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,149 @@
+#include <gmock/gmock.h>
+
+#include "controls/ValueMenu.h"
+#include "controls/VectorWheel.h"
+#include "runtime/Scope.h"
+#include "support/MenuFixture.h"
+#include "window/Clipboard.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+namespace {
+
+/// What the dialog was shown, and what it answers.
+struct TAnswer {
+  String Caption, Shown, Text;
+  int Kind = 0;
+  bool Accepted = true;
+};
+
+class ValueMenu : public MenuTest {
+ protected:
+  void SetUp() override {
+    MenuTest::SetUp();
+    Wheel = Add<TVectorWheel>({0, 0, 40, 40});
+    Wheel->SetRange(0, 1000);
+    Wheel->SetHint(u"Gain|^bOutput gain");
+    Wheel->OnRelease = On<&ValueMenu::Released>(this);
+    Wheel->SetPopupMenu(Menu);
+    AddItem(u"Own");
+    Menu->OnPopup = On<&ValueMenu::Fill>(this);
+    Answer = {};
+  }
+  TMenuItem* Command(int index) {
+    Fill(nullptr);
+    return Menu->Items()->Items(1 + index);
+  }
+  enum { Reset, Copy, Paste, TypeIn };
+
+  static inline TAnswer Answer;
+  static bool Dialog(int, int, std::uint32_t, const String& caption, String& text, int& kind, TTypeInConvertProc) {
+    Answer.Caption = caption;
+    Answer.Shown = text;
+    text = Answer.Text;
+    kind = Answer.Kind;
+    return Answer.Accepted;
+  }
+  /// In thousandths.
+  static bool Convert(std::uint32_t context, int kind, double& value, String& text) {
+    if (kind > 0) {
+      text = IntToText(std::llrint(value * 1000)) + u" of " + IntToText(context);
+    } else {
+      value = text == u"half" ? 0.5 : 0;
+    }
+    return kind > 0 || text == u"half";
+  }
+
+ public:
+  void Fill(TObject*) { AddValueMenuItems(Wheel, Menu, 1); }
+  void Released(TObject*) { ++Releases; }
+
+  TVectorWheel* Wheel = nullptr;
+  int Releases = 0;
+};
+
+}  // namespace
+
+TEST_F(ValueMenu, CopiesAndPastes) {
+  Wheel->SetValue(250);
+  Command(Copy)->Click();
+  EXPECT_EQ(Clipboard().AsText(), u"0.25");
+  struct Case {
+    StringView Text, Caption;
+    int Value;
+  };
+  for (const auto& [text, caption, value] :
+       {Case{u"0.5", u"Paste &value (50%)", 500}, Case{u"2", u"Paste &value (2%)", 20},
+        Case{u"1/4", u"Paste &value (25%)", 250}, Case{u"150%", u"Paste &value (100%)", 1000}}) {
+    Clipboard().SetAsText(text);
+    TMenuItem* item = Command(Paste);
+    EXPECT_EQ(item->Caption(), caption);
+    Releases = 0;
+    item->Click();
+    EXPECT_EQ(Wheel->Value(), value);
+    EXPECT_EQ(Releases, 1);
+  }
+  Clipboard().SetAsText(u"loud");
+  EXPECT_EQ(Command(Paste)->Caption(), u"Paste &value");
+  EXPECT_FALSE(Command(Paste)->Enabled());
+}
+
+TEST_F(ValueMenu, Resets) {
+  EXPECT_FALSE(Command(Reset)->Enabled());
+  Wheel->SetDefaultValue(400);
+  Command(Reset)->Click();
+  EXPECT_EQ(Wheel->Value(), 400);
+  EXPECT_EQ(Menu->Items()->Count(), 5) << "made anew each time";
+}
+
+TEST_F(ValueMenu, TakesATypedValue) {
+  EXPECT_FALSE(Command(TypeIn)->Enabled()) << "there is no dialog";
+  const During dialog(TypeInValueDialog, &Dialog);
+  const auto type = [&](const String& text, int kind = 0) {
+    Wheel->SetValue(100);
+    Answer.Text = text;
+    Answer.Kind = kind;
+    Command(TypeIn)->Click();
+    return Wheel->Value();
+  };
+  EXPECT_EQ(type(u"75"), 750);
+  EXPECT_EQ(Answer.Caption, u"Value for Output gain");
+  EXPECT_EQ(Answer.Shown, u"0.1");
+  EXPECT_EQ(type(u"0.75"), 750);
+  EXPECT_EQ(type(u"loud"), 100);
+  Answer.Accepted = false;
+  EXPECT_EQ(type(u"0.75"), 100);
+  Answer.Accepted = true;
+
+  Wheel->ValueTextHook = Convert;
+  Wheel->ValueTextKind = 7;
+  Wheel->ValueTextMode = 1;
+  EXPECT_EQ(type(u"half", 1), 500);
+  EXPECT_EQ(Answer.Shown, u"100 of 7");
+  EXPECT_EQ(type(u"0.25", 1), 250) << "not in the unit, but a number";
+  EXPECT_EQ(type(u"half", 0), 100) << "the user left the unit";
+}
+
+TEST_F(ValueMenu, OpensForTheControl) {
+  Wheel->SetDefaultValue(400);
+  MainQueue::Queue([&] {
+    Settle();
+    ASSERT_NE(ActiveQuickMenu, nullptr);
+    EXPECT_EQ(Menu->Items()->Count(), 5);
+    const TPoint at = PointOf(Top(), 1);
+    Menu->MenuMouseDown(mbLeft, at);
+    Menu->MenuMouseUp(mbLeft, at);
+    CloseActiveQuickMenu();
+  });
+  Click(Form, 20, 20, 1);
+  Settle();
+  EXPECT_EQ(Wheel->Value(), 400);
+  EXPECT_FALSE(Wheel->Pressed());
+
+  TMenuItem* item = Command(Copy);
+  Clipboard().SetAsText(u"kept");
+  FreeAndNil(Wheel);
+  item->Click();
+  EXPECT_EQ(Clipboard().AsText(), u"kept");
+}

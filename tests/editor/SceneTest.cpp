@@ -1,0 +1,121 @@
+#include "editor/PanZoomScene.h"
+#include "raster/UISettings.h"
+#include "support/ToolkitFixture.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+namespace {
+
+class Block : public TSceneItem {
+ public:
+  Block(TScene& scene, StringView caption) : TSceneItem(scene), Caption(caption) {}
+
+  String Caption;
+  String GetCaption() override { return Caption; }
+
+ protected:
+  void Paint(TDIB& image) override {
+    image.FillRectAlpha(LocalItemRect(), 0xFF3070A0);
+    TSceneItem::Paint(image);
+  }
+};
+
+}  // namespace
+
+class Scenes : public ToolkitTest {
+ protected:
+  void SetUp() override {
+    ToolkitTest::SetUp();
+    FancyAnimationsLevel = 0;
+    scene_ = Add<TPanZoomScene>({0, 0, 300, 200});
+    first_ = &AddBlock(u"Organ", 100, 60);
+    second_ = &AddBlock(u"Echo", 200, 60);
+    scene_->RefreshContent();
+    Settle();
+  }
+  TSceneItem& AddBlock(StringView caption, float x, float y) {
+    TSceneItem& item = scene_->AddItem(std::make_unique<Block>(*scene_, caption));
+    item.SetPosition(x, y);
+    return item;
+  }
+  TPoint At(const TSceneItem& item) { return {static_cast<int>(item.Anchor().X), static_cast<int>(item.Anchor().Y)}; }
+  void DragTo(TPoint from, TPoint to, std::uint64_t flags = 0) {
+    Mouse(Form, MouseAction::Down, from.X, from.Y, 0, flags | MouseFlag::Left);
+    Mouse(Form, MouseAction::Move, to.X, to.Y, 0, flags | MouseFlag::Left);
+    Mouse(Form, MouseAction::Up, to.X, to.Y, 0, flags);
+  }
+
+  TPanZoomScene* scene_ = nullptr;
+  TSceneItem *first_ = nullptr, *second_ = nullptr;
+};
+
+TEST_F(Scenes, ContentBeginsAtTheOrigin) {
+  EXPECT_EQ(first_->Position(), (TPointF{25, 25}));
+  EXPECT_EQ(second_->ScenePosition(), (TPointF{125, 25}));
+  EXPECT_EQ(scene_->ContentBounds().Left, 0);
+  EXPECT_GE(scene_->ContentBounds().Right, 150);
+  EXPECT_GT(scene_->ContentBounds().Bottom, 50) << "the caption";
+}
+
+TEST_F(Scenes, ClicksSelect) {
+  const TPoint a = At(*first_), b = At(*second_);
+  Click(Form, a.X, a.Y, 0, MouseFlag::Command);
+  EXPECT_EQ(scene_->Selection(), std::vector{first_});
+  Click(Form, b.X, b.Y, 0, MouseFlag::Shift);
+  EXPECT_EQ(scene_->Selection().size(), 2u);
+  Click(Form, a.X, a.Y, 0, MouseFlag::Shift);
+  EXPECT_EQ(scene_->Selection(), std::vector{second_});
+  Click(Form, a.X, a.Y);
+  EXPECT_TRUE(scene_->Selection().empty());
+  scene_->SelectInRect({0, 0, b.X, b.Y});
+  EXPECT_EQ(scene_->Selection().size(), 2u);
+  scene_->RemoveItem(*first_);
+  EXPECT_EQ(scene_->Selection(), std::vector{second_});
+}
+
+TEST_F(Scenes, ZoomKeepsThePointUnderTheMouse) {
+  scene_->SetZoom(1, 1);
+  const TPointF at = first_->Anchor();
+  scene_->ZoomAt(at, {5, 6});
+  EXPECT_NEAR(first_->Anchor().X, at.X, 1);
+  EXPECT_NEAR(first_->Anchor().Y, at.Y, 1);
+  EXPECT_EQ(scene_->ZoomX(), 5);
+  EXPECT_EQ(first_->ItemRect().Width(), 50) << "items keep their size";
+  scene_->ZoomAt(at, {100, 1});
+  EXPECT_EQ(scene_->ZoomX(), 10);
+  scene_->SetZoom(0, 1);
+  EXPECT_EQ(scene_->ZoomX(), 10);
+}
+
+TEST_F(Scenes, ShowAllAndGoBack) {
+  scene_->ToggleZoomAll(true);
+  const TRectF all = scene_->VisibleSceneRect();
+  EXPECT_NEAR(all.Right, static_cast<float>(scene_->ContentBounds().Right), 1);
+  scene_->ZoomAt(first_->Anchor(), {4, 4});
+  const TRectF part = scene_->VisibleSceneRect();
+  EXPECT_LT(part.Right, all.Right / 2);
+  scene_->ToggleZoomAll(true);
+  EXPECT_NEAR(scene_->VisibleSceneRect().Right, all.Right, 1);
+  scene_->ToggleZoomAll(false);
+  EXPECT_NEAR(scene_->VisibleSceneRect().Right, part.Right, 1);
+  scene_->ZoomBack();
+  scene_->ZoomBack();
+  EXPECT_NEAR(scene_->VisibleSceneRect().Right, part.Right, 1) << "twice is once round";
+}
+
+TEST(ZoomStack, KeepsFourViewsAndStoresThem) {
+  TZoomStack stack;
+  for (int i = 1; i <= 5; ++i) stack.Push({static_cast<float>(i), 0, 0, 0});
+  EXPECT_EQ(stack.Count(), 4);
+  EXPECT_EQ(stack.Peek(3).Left, 2);
+  EXPECT_EQ(stack.Peek(4).Left, 0);
+  std::array<std::byte, TZoomStack::StateSize> state;
+  stack.SaveState(state, 2);
+  TZoomStack loaded;
+  loaded.LoadState(state, 4);
+  EXPECT_EQ(loaded.Peek().Left, 10);
+  state.fill(std::byte{0x7F});
+  loaded.LoadState(state, 1);
+  EXPECT_EQ(loaded.Count(), 4);
+}
