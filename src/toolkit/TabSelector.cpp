@@ -118,10 +118,10 @@ void TQuickCustomTabSelector::UpdateTab(int index, bool active) {
   tab.SetQuickFont(*QuickFont());
   tab.QuickFont()->SetColor(textColor);
 
-  const int line = DispMetrics().LineWidth;
-  const int top = !active && Has(tsEnlargeActive) ? 2 * line : 0;
+  const int line = DispMetrics().LineWidth, edge = BorderLineCount(BorderStyle());
+  const int top = edge + (!active && Has(tsEnlargeActive) ? 2 * line : 0);
   const int below = active && Has(tsConnectToPanel) ? line : 0;  // where it is cut off, and so open
-  tab.SetBounds(tab.Left(), top, tab.Width(), ClientHeight() - top + below);
+  tab.SetBounds(tab.Left(), top, tab.Width(), ClientHeight() - edge - top + below);
 }
 
 void TQuickCustomTabSelector::UpdateTabs() {
@@ -216,7 +216,8 @@ void TQuickCustomTabSelector::Arrange() {
     if (GetTab(i)->Visible()) tabs.push_back(GetTab(i));
   }
   const int count = static_cast<int>(tabs.size()), line = DispMetrics().LineWidth;
-  const int height = ClientHeight() + (Has(tsConnectToPanel) ? line : 0);
+  const int edge = BorderLineCount(BorderStyle());
+  const int height = ClientHeight() - 2 * edge + (Has(tsConnectToPanel) ? line : 0);
   // The borders of vector tabs lie on each other.
   const int lines = BorderLineCount(btnBorderStyle_), border = HasVectorTabs() ? lines * line : lines;
   const int gap = HasVectorTabs() ? btnGap_ - border : btnGap_ + 1;
@@ -233,11 +234,11 @@ void TQuickCustomTabSelector::Arrange() {
   int total = std::reduce(widths.begin(), widths.end()) - std::reduce(overlaps.begin(), overlaps.end()) +
               gap * std::max(count - 1, 0);
   if (Has(tsFillWidth) && count > 0) {
-    const int free = maxWidth_ > 0 ? std::min(maxWidth_ - total, 0) : ClientWidth() - total;
+    const int free = maxWidth_ > 0 ? std::min(maxWidth_ - total, 0) : ClientWidth() - 2 * edge - total;
     for (int i = 0; i < count; ++i) widths[i] = std::max(0, widths[i] + (i + 1) * free / count - i * free / count);
     total += free;
   }
-  int x = 0;
+  int x = edge;
   for (int i = 0; i < count; ++i) {
     tabs[i]->SetBounds(x, tabs[i]->Top(), widths[i], tabs[i]->Height());
     tabs[i]->Invalidate();
@@ -245,7 +246,7 @@ void TQuickCustomTabSelector::Arrange() {
   }
   const bool placesItself = Align() == alNone || Align() == alLeft || Align() == alRight || Align() == alCustom;
   if (placesItself && (maxWidth_ > 0 || !Has(tsFillWidth)) && total > 0) {
-    SetBoundsAligning(this, Left(), Top(), total + 2 * BorderLineCount(BorderStyle()), Height());
+    SetBoundsAligning(this, Left(), Top(), total + 2 * edge, Height());
   }
   OnArrange(this);
 }
