@@ -6,8 +6,8 @@
 #include "runtime/Scope.h"
 #include "window/Action.h"
 #include "window/Application.h"
+#include "window/DockForm.h"
 #include "window/DragEngine.h"
-#include "window/Form.h"
 #include "window/GraphicsObjects.h"
 #include "window/Regions.h"
 #include "window/Screen.h"
@@ -17,7 +17,7 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TControl)
 
-TControl::TControl() = default;
+TControl::TControl() : FloatingDockSiteClass(&TCustomDockForm::Info) {}
 TControl::~TControl() = default;
 
 TControlWatch* TControlWatch::newest_ = nullptr;
@@ -75,6 +75,7 @@ void TControl::Destroy() {
   TControlWatch::Freed(this);
   ForgetInDrag(this);
   if (Application) Application->ControlDestroyed(this);
+  LeaveDockSite();
   SetParent(nullptr);
   DestroyHandle();
   SetAction(nullptr);

@@ -82,6 +82,11 @@ class TControl : public TComponent {
   TDragOverEvent OnDragOver;
   TDragDropEvent OnDragDrop;  // only a control with this handler is a target
   TEndDragEvent OnEndDrag;
+  TStartDockEvent OnStartDock;
+  TEndDragEvent OnEndDock;
+  /// The window that the control gets when it floats; nullptr: none. A form can name its own class, to float as itself.
+  const Class* FloatingDockSiteClass;
+  TDockOrientation DockOrientation = doNone;  // among the controls that are docked beside it
 
   static std::span<const Property> Published();
 
@@ -269,6 +274,26 @@ class TControl : public TComponent {
   virtual void DragDrop(TObject* source, int x, int y) { OnDragDrop(this, source, x, y); }
   virtual void DoEndDrag(TControl* target, int x, int y) { OnEndDrag(this, target, x, y); }
 
+  // Docking: with DragKind dkDock a control is dragged into dock sites, and out of them into a window of its own
+  TWinControl* HostDockSite() const { return hostDockSite_; }
+  /// The control is docked in a window of its own.
+  virtual bool Floating();
+  /// Beside a control that is docked there, or where it is when the site has no dock manager. Without a site it floats.
+  /// False when the site that it is in keeps it.
+  bool ManualDock(TWinControl* site, TControl* dropControl = nullptr, TAlign side = alNone);
+  bool ManualFloat(const TRect& screenRect);
+  /// The same without asking anybody. The rectangle is in the site's client coordinates; without a site the control
+  /// has no parent afterwards.
+  void Dock(TWinControl* site, const TRect& rect);
+  void FloatAt(const TRect& screenRect);
+  /// The size that it had outside of dock sites.
+  int UndockWidth() const { return undockSize_.X > 0 ? undockSize_.X : width_; }
+  int UndockHeight() const { return undockSize_.Y > 0 ? undockSize_.Y : height_; }
+  /// The edge that is nearest to a client point.
+  virtual TAlign GetDockEdge(TPoint point);
+  virtual void DoStartDock(TDragDockObject*& dragObject) { OnStartDock(this, dragObject); }
+  virtual void DoEndDock(TControl* target, int x, int y) { OnEndDock(this, target, x, y); }
+
   /// Events of the window library for this control's view.
   virtual void HandleEvent(TEventData& event);
   virtual void HandleViewEvent(TEventData& event);
@@ -310,6 +335,7 @@ class TControl : public TComponent {
     }
   };
 
+  void LeaveDockSite();
   void ActionExecuteChanged(const TNotifyEvent& execute);
   void HandleDragEvent(TEventData& event);
   void FontChanged(TObject*);
@@ -331,6 +357,8 @@ class TControl : public TComponent {
   TFont* font_ = nullptr;            // owned
   TCustomAction* action_ = nullptr;  // borrowed
   TPopupMenu* popupMenu_ = nullptr;  // borrowed
+  TWinControl* hostDockSite_ = nullptr;
+  TPoint undockSize_;
   int left_ = 0, top_ = 0, width_ = 0, height_ = 0;
   TPoint explicit_, explicitSize_;
   TPoint lastClientSize_;  // as last told by WM_SIZE

@@ -31,6 +31,7 @@ void TControl::SetVisible(bool value) {
   VisibleChanging();
   visible_ = value;
   Perform(CM_VISIBLECHANGED, value);
+  if (hostDockSite_) hostDockSite_->DockClientVisibleChanged(this);
   RequestAlign();
 }
 

@@ -10,6 +10,7 @@
 namespace meshlo {
 
 class TControl;
+class TDragDockObject;
 class TDragObject;
 class TWinControl;
 
@@ -27,6 +28,8 @@ using TBevelEdges = std::uint8_t;
 constexpr TBevelEdges beLeft = 1, beTop = 2, beRight = 4, beBottom = 8;
 enum TDragKind : std::uint8_t { dkDrag, dkDock };
 enum TDragMode : std::uint8_t { dmManual, dmAutomatic };
+/// How docked controls lie: above each other, or side by side.
+enum TDockOrientation : std::uint8_t { doNone, doHorizontal, doVertical };
 enum TDragState : std::uint8_t { dsDragEnter, dsDragLeave, dsDragMove };
 enum THelpType : std::uint8_t { htKeyword, htContext };
 /// The extra buttons are those for back and forward.
@@ -47,7 +50,7 @@ constexpr TCursor crDefault = 0, crArrow = -2, crCross = -3, crIBeam = -4, crSiz
 /// System colours, which ColorToRGB resolves.
 constexpr TColor SystemColor(int index) { return static_cast<TColor>(0xFF000000u | static_cast<unsigned>(index)); }
 constexpr TColor clWindow = SystemColor(0x05), clBtnFace = SystemColor(0x0F), clBtnShadow = SystemColor(0x10),
-                 clBtnText = SystemColor(0x12), clBtnHighlight = SystemColor(0x14);
+                 clHighlight = SystemColor(0x0D), clBtnText = SystemColor(0x12), clBtnHighlight = SystemColor(0x14);
 
 using TControlStyle = std::uint32_t;
 constexpr TControlStyle csAcceptsControls = 1u << 0;  // a container
@@ -145,8 +148,16 @@ using TConstrainedResizeEvent =
 using TDragOverEvent = Event<void(TObject* sender, TObject* source, int x, int y, TDragState state, bool& accept)>;
 using TDragDropEvent = Event<void(TObject* sender, TObject* source, int x, int y)>;
 using TStartDragEvent = Event<void(TObject* sender, TDragObject*& dragObject)>;
+using TStartDockEvent = Event<void(TObject* sender, TDragDockObject*& dragObject)>;
 /// Without a target nobody took it.
 using TEndDragEvent = Event<void(TObject* sender, TObject* target, int x, int y)>;
+using TDockOverEvent =
+    Event<void(TObject* sender, TDragDockObject* source, int x, int y, TDragState state, bool& accept)>;
+using TDockDropEvent = Event<void(TObject* sender, TDragDockObject* source, int x, int y)>;
+/// The rectangle is where the mouse has to be, on the screen.
+using TGetSiteInfoEvent =
+    Event<void(TObject* sender, TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock)>;
+using TUnDockEvent = Event<void(TObject* sender, TControl* client, TWinControl* newTarget, bool& allow)>;
 using TGestureEvent = Event<void(TObject* sender, const TGestureEventInfo& info, bool& handled)>;
 using TKeyEvent = Event<void(TObject* sender, std::uint16_t& key, TShiftState shift)>;
 using TKeyPressEvent = Event<void(TObject* sender, char16_t& key)>;

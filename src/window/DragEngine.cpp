@@ -32,20 +32,13 @@ TObject* Source() {
   return object && drag.IsOwn ? static_cast<TObject*>(object->Control) : drag.Object;
 }
 
-/// The nearest control under the mouse that takes drops at all.
-TControl* FindTarget(TPoint screenPoint) {
-  TControl* target = FindDragTarget(screenPoint, false);
-  while (target && !target->OnDragDrop) target = target->Parent();
-  return target;
-}
-
 /// The target's answer; false without a target, and when its handler ended the drag.
 bool AskTarget(TDragState state) {
   TDragObject* const object = drag.Object;
   if (!object || !object->DragTarget) return false;
-  const TPoint at = object->DragTargetPos = object->DragTarget->ScreenToClient(object->DragPos);
-  bool accept = false;
-  object->DragTarget->DragOver(Source(), at.X, at.Y, state, accept);
+  object->DragTargetPos = object->DragTarget->ScreenToClient(object->DragPos);
+  bool accept = true;
+  object->AskTarget(Source(), state, accept);
   return accept && drag.Object && drag.Object->DragTarget;
 }
 
@@ -55,7 +48,7 @@ void Follow(TPoint screenPoint) {
     if (dx < drag.Threshold && dy < drag.Threshold) return;
     drag.Begun = true;
   }
-  if (TControl* target = FindTarget(screenPoint); target != drag.Object->DragTarget) {
+  if (TControl* target = drag.Object->FindTarget(screenPoint); target != drag.Object->DragTarget) {
     const TControlWatch alive(target);
     AskTarget(dsDragLeave);
     if (!drag.Object) return;
@@ -66,16 +59,15 @@ void Follow(TPoint screenPoint) {
   }
   drag.Object->DragPos = screenPoint;
   const bool accepted = AskTarget(dsDragMove);
-  if (drag.Object) Screen->SetCursor(drag.Object->GetDragCursor(accepted, screenPoint));
+  if (!drag.Object) return;
+  drag.Object->Moved();
+  Screen->SetCursor(drag.Object->GetDragCursor(accepted, screenPoint));
 }
 
 /// Whether the target took what was dragged. It is told in any case that the mouse leaves.
 bool Release(bool drop) {
   const bool accepted = drag.Begun && AskTarget(dsDragLeave);
-  if (!accepted || !drop) return false;
-  const TDragObject& object = *drag.Object;
-  object.DragTarget->DragDrop(Source(), object.DragTargetPos.X, object.DragTargetPos.Y);
-  return true;
+  return drop && drag.Begun && drag.Object && drag.Object->Drop(Source(), accepted);
 }
 
 void End(bool drop) {
@@ -116,6 +108,21 @@ void TDragObject::Destroy() {
   Super::Destroy();
 }
 
+TControl* TDragObject::FindTarget(TPoint screenPoint) {
+  TControl* target = FindDragTarget(screenPoint, false);
+  while (target && !target->OnDragDrop) target = target->Parent();
+  return target;
+}
+
+void TDragObject::AskTarget(TObject* source, TDragState state, bool& accept) {
+  DragTarget->DragOver(source, DragTargetPos.X, DragTargetPos.Y, state, accept);
+}
+
+bool TDragObject::Drop(TObject* source, bool accepted) {
+  if (accepted) DragTarget->DragDrop(source, DragTargetPos.X, DragTargetPos.Y);
+  return accepted;
+}
+
 TCursor TDragControlObject::GetDragCursor(bool accepted, TPoint at) {
   return accepted && Control ? Control->DragCursor : Super::GetDragCursor(accepted, at);
 }
@@ -131,16 +138,21 @@ void StartDrag(TControl* control, bool immediate, int threshold) {
   drag.Control = control;
   try {
     TDragObject* object = nullptr;
-    control->DoStartDrag(object);
+    TDragDockObject* dockObject = nullptr;
+    const bool docks = control->DragKind == dkDock;
+    docks ? control->DoStartDock(dockObject) : control->DoStartDrag(object);
     if (!drag.Control) return;  // freed, or cancelled
+    if (dockObject) object = dockObject;
     drag.IsOwn = !object;
-    drag.Object = object ? object : New<TDragControlObject>(control);
+    if (!object) object = docks ? New<TDragDockObject>(control) : New<TDragControlObject>(control);
+    drag.Object = object;
   } catch (...) {
     drag = {};
     throw;
   }
   drag.Object->DragTarget = nullptr;
   drag.Object->DragPos = drag.Start = GetCursorPos();
+  drag.Object->Begin();
   drag.CursorBefore = Screen->Cursor();
   drag.Threshold = threshold;
   drag.Begun = immediate;

@@ -65,7 +65,7 @@ class TScrollingWinControl : public TWinControl {
 
   bool AutoScroll() const { return autoScroll_; }
   void SetAutoScroll(bool value);
-  virtual bool AutoScrollEnabled() { return !AutoSize(); }
+  virtual bool AutoScrollEnabled() { return !AutoSize() && !DockManager(); }
   virtual void AutoScrollInView(TControl* control);
   void ScrollInView(TControl* control);
 

@@ -6,6 +6,7 @@
 #include "platform/Clock.h"
 #include "platform/DragDrop.h"
 #include "window/Application.h"
+#include "window/DockTree.h"
 #include "window/DragEngine.h"
 #include "window/Form.h"
 #include "window/GraphicsObjects.h"
@@ -35,6 +36,7 @@ void TWinControl::CreateParented(BridgeHandle parentWindow) {
 }
 
 void TWinControl::Destroy() {
+  SetDockSite(false);
   for (AlignQueue* queue = newest_; queue; queue = queue->Older) std::erase(queue->Controls, this);
   if (parentWindow_) SetParentWindow(nullptr);
   if (Parent()) RemoveFocus(true);
@@ -214,6 +216,7 @@ void TWinControl::InsertControl(TControl* control) {
 
 void TWinControl::RemoveControl(TControl* control) {
   const auto child = reinterpret_cast<std::uint64_t>(control);
+  if (control->hostDockSite_ == this) control->LeaveDockSite();
   Perform(CM_CONTROLCHANGE, child, 0);
   if (control->IsWindowed) {
     static_cast<TWinControl*>(control)->RemoveFocus(true);

@@ -10,6 +10,7 @@ namespace meshlo {
 class IDropTarget;
 class TBrush;
 class TCustomForm;
+class TDockTree;
 class TForm;
 
 /// The key event that is being handled, or the last one.
@@ -52,6 +53,10 @@ class TWinControl : public TControl {
   TKeyPressEvent OnKeyPress;
   TAlignInsertBeforeEvent OnAlignInsertBefore;
   TAlignPositionEvent OnAlignPosition;
+  TDockOverEvent OnDockOver;
+  TDockDropEvent OnDockDrop;
+  TGetSiteInfoEvent OnGetSiteInfo;
+  TUnDockEvent OnUnDock;
   TPadding Padding{this};
   /// The client size for which the bounds of anchored children in a form definition are meant.
   TPoint DesignSize;
@@ -118,6 +123,30 @@ class TWinControl : public TControl {
   /// Borrowed: who takes what is dropped on the control, also when it gets another view. nullptr for nobody.
   IDropTarget* DropTarget() const { return dropTarget_; }
   void SetDropTarget(IDropTarget* value);
+
+  // Docking
+  /// Controls can be docked here. With a dock manager they share the client area; else they stay where they are
+  /// dropped.
+  bool DockSite() const { return dockSite_; }
+  void SetDockSite(bool value);
+  bool UseDockManager() const { return useDockManager_; }
+  void SetUseDockManager(bool value);
+  /// nullptr unless both are set.
+  TDockTree* DockManager() const { return dockManager_.get(); }
+  const std::vector<TControl*>& DockClients() const { return dockClients_; }
+  int VisibleDockClientCount() const;
+  /// All of the library, the newest last.
+  static const std::vector<TWinControl*>& DockSites() { return dockSites_; }
+  virtual void GetSiteInfo(TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock);
+  virtual void DockOver(TDragDockObject* source, int x, int y, TDragState state, bool& accept);
+  virtual void DockDrop(TDragDockObject* source, int x, int y);
+  virtual void DoAddDockClient(TControl* client, const TRect& rect);
+  virtual void DoRemoveDockClient(TControl*) {}
+  /// Whether the client may leave.
+  virtual bool DoUnDock(TWinControl* newTarget, TControl* client);
+  virtual void DockClientVisibleChanged(TControl* client);
+  /// The control that a stored layout means: one of this control's owner, or of its own.
+  virtual TControl* ReloadDockedControl(StringView name);
 
   // Properties
   TBrush* Brush() const { return brush_; }
@@ -231,8 +260,10 @@ class TWinControl : public TControl {
   void WMKeyDown(TMessage& message);
   void CNKeyDown(TMessage& message);
   void CNKeyUp(TMessage& message);
+  void UpdateDockManager();
 
   static AlignQueue* newest_;
+  static std::vector<TWinControl*> dockSites_;
 
   std::vector<TControl*> controls_;        // without a view; each child is freed with this control
   std::vector<TWinControl*> winControls_;  // with a view, back to front
@@ -245,6 +276,9 @@ class TWinControl : public TControl {
   int alignLevel_ = 0;
   bool updated_ = false;
   IDropTarget* dropTarget_ = nullptr;
+  std::unique_ptr<TDockTree> dockManager_;
+  std::vector<TControl*> dockClients_;
+  bool dockSite_ = false, useDockManager_ = false;
   bool showing_ = false;
   bool tabStop_ = false;
   bool ctl3D_ = false, parentCtl3D_ = true;

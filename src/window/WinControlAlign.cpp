@@ -2,6 +2,7 @@
 #include <map>
 
 #include "runtime/Scope.h"
+#include "window/DockTree.h"
 #include "window/Form.h"
 #include "window/WinControl.h"
 
@@ -87,6 +88,7 @@ void TWinControl::CustomAlignPosition(TControl* control, int& newLeft, int& newT
 }
 
 void TWinControl::AlignControls(TControl* control, TRect& rect) {
+  if (dockManager_) dockManager_->ResetBounds();
   unsigned found = 0;  // a bit for each alignment that has anything to do
   for (int i = 0; i < ControlCount(); ++i) {
     const TControl* child = GetControl(i);
@@ -131,7 +133,8 @@ void TWinControl::PlaceChildren(TControl* first, TAlign align, TRect& rect) {
   for (int i = 0; i < ControlCount(); ++i) {
     TControl* child = GetControl(i);
     if (child == first || child->Align() != align) continue;
-    if (align != alNone && !child->GetVisible() && (~child->ControlStyle & (csAcceptsControls | csNoDesignVisible)) != 0) {
+    if (align != alNone && !child->GetVisible() &&
+        (~child->ControlStyle & (csAcceptsControls | csNoDesignVisible)) != 0) {
       continue;
     }
     const auto behind = [&](TControl* other) { return before(child, other); };

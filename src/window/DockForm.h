@@ -1,0 +1,21 @@
+#pragma once
+
+#include "window/Form.h"
+
+namespace meshlo {
+
+/// The window of a control that floats. It is shown and hidden with the control, and goes when that leaves.
+class TCustomDockForm : public TCustomForm {
+  MESHLO_CLASS(TCustomDockForm, TCustomForm)
+ public:
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  void Dispatch(TMessage& message) override;
+  void AlignControls(TControl* control, TRect& rect) override;
+  void GetSiteInfo(TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock) override;
+  void DoAddDockClient(TControl* client, const TRect& rect) override;
+  void DoRemoveDockClient(TControl* client) override;
+  void DockClientVisibleChanged(TControl* client) override;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,159 @@
+#include <algorithm>
+
+#include "window/ControlCanvas.h"
+#include "window/DockTree.h"
+#include "window/DragEngine.h"
+#include "window/Form.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+// What the tree does with its site's messages: grabbers, close buttons and splitters lie where no control is.
+
+namespace meshlo {
+
+void TDockTree::WndProc(TMessage& message) {
+  const auto handle = siteProc_;  // the tree may be gone afterwards
+  const TPoint at = LParamToPoint(message.LParam);
+  switch (message.Msg) {
+    case WM_PAINT: {
+      const TControlWatch alive(&site_);
+      handle(message);
+      if (alive) PaintSite(reinterpret_cast<TPaintContext*>(message.WParam));
+      return;
+    }
+    case WM_SETCURSOR: {
+      const Hit hit = HitTest(site_.ScreenToClient(GetCursorPos()));
+      if (hit.What != Part::Splitter) break;
+      SetCursor(Screen->GetCursors(hit.Zone->Parent->Orientation == doHorizontal ? crVSplit : crHSplit));
+      message.Result = 1;
+      return;
+    }
+    case WM_LBUTTONDOWN:
+    case WM_LBUTTONDBLCLK:
+      if (MouseDown(at, message.Msg == WM_LBUTTONDBLCLK)) return;
+      break;
+    case WM_MOUSEMOVE:
+      if (splitter_) return MoveSplitter(at);
+      break;
+    case WM_LBUTTONUP:
+      if (splitter_ || closing_) return MouseUp(at);
+      break;
+    case WM_CANCELMODE:
+      splitter_ = nullptr;
+      closing_ = nullptr;
+      break;
+    default:
+      break;
+  }
+  handle(message);
+}
+
+TDockTree::Hit TDockTree::HitTest(TPoint point) const { return HitTest(*top_, point); }
+
+TDockTree::Hit TDockTree::HitTest(TDockZone& zone, TPoint point) const {
+  if (zone.Control) {
+    if (CloseButton(zone.Area).Contains(point)) return {&zone, Part::CloseButton};
+    return {&zone, Grabber(zone.Area).Contains(point) ? Part::Grabber : Part::None};
+  }
+  const std::vector<TDockZone*> children = zone.VisibleChildren();
+  for (TDockZone* child : children) {
+    if (child->Area.Contains(point)) return HitTest(*child, point);
+    TRect splitter = child->Area;
+    if (zone.Orientation == doHorizontal) {
+      splitter.Top = splitter.Bottom;
+      splitter.Bottom += BorderWidth;
+    } else {
+      splitter.Left = splitter.Right;
+      splitter.Right += BorderWidth;
+    }
+    if (child != children.back() && splitter.Contains(point)) return {child, Part::Splitter};
+  }
+  return {};
+}
+
+bool TDockTree::MouseDown(TPoint point, bool twice) {
+  const Hit hit = HitTest(point);
+  if (hit.What == Part::None) return false;
+  if (hit.What == Part::Splitter || hit.What == Part::CloseButton) {
+    site_.SetMouseCapture(true);
+    splitter_ = hit.What == Part::Splitter ? hit.Zone : nullptr;
+    closing_ = hit.What == Part::CloseButton ? hit.Zone->Control : nullptr;
+    return true;
+  }
+  TControl* const control = hit.Zone->Control;
+  const TControlWatch alive(control);
+  if (twice) {
+    CancelDrag();
+    control->ManualDock(nullptr);
+    return true;
+  }
+  if (control->IsWindowed && static_cast<TWinControl*>(control)->CanFocus()) {
+    static_cast<TWinControl*>(control)->SetFocus();
+  }
+  if (alive && control->DragKind == dkDock && control->DragMode == dmAutomatic) control->BeginDrag(false);
+  return true;
+}
+
+void TDockTree::MoveSplitter(TPoint point) {
+  const std::vector<TDockZone*> siblings = splitter_->Parent->VisibleChildren();
+  const auto next = std::ranges::find(siblings, splitter_) + 1;
+  if (next >= siblings.end()) return;  // hidden meanwhile
+  const bool stacked = splitter_->Parent->Orientation == doHorizontal;
+  const TRect &own = splitter_->Area, &other = (*next)->Area;
+  const int start = stacked ? own.Top : own.Left, end = stacked ? other.Bottom : other.Right;
+  const int room = end - start;
+  if (room < 2 * SmallestZone) return;
+  const int wanted = (stacked ? point.Y : point.X) + BorderWidth / 2 - start;
+  // The sizes may have shrunk with the site: what is seen now holds.
+  for (TDockZone* zone : siblings) zone->Size = (stacked ? zone->Area.Height() : zone->Area.Width()) + BorderWidth;
+  splitter_->Size = std::clamp(wanted, SmallestZone, room - SmallestZone);
+  (*next)->Size = room - splitter_->Size + BorderWidth;
+  ResetBounds();
+}
+
+void TDockTree::MouseUp(TPoint point) {
+  site_.SetMouseCapture(false);
+  splitter_ = nullptr;
+  TControl* const pressed = std::exchange(closing_, nullptr);
+  const Hit hit = HitTest(point);
+  if (!pressed || hit.What != Part::CloseButton || hit.Zone->Control != pressed) return;
+  if (pressed->IsForm) {
+    static_cast<TCustomForm*>(pressed)->Close();
+  } else {
+    pressed->Hide();
+  }
+}
+
+void TDockTree::PaintSite(TPaintContext* context) {
+  if (!context) return;
+  canvas_->SetHandle(context);
+  const auto line = [&](TColor color, TPoint from, TPoint to) {
+    canvas_->Pen()->SetColor(color);
+    canvas_->MoveTo(from.X, from.Y);
+    canvas_->LineTo(to.X, to.Y);
+  };
+  /// A raised bar.
+  const auto bar = [&](const TRect& r) {
+    line(clBtnHighlight, {r.Left, r.Top}, {r.Right, r.Top});
+    line(clBtnHighlight, {r.Left, r.Top}, {r.Left, r.Bottom});
+    line(clBtnShadow, {r.Left, r.Bottom}, {r.Right + 1, r.Bottom});
+    line(clBtnShadow, {r.Right, r.Top}, {r.Right, r.Bottom});
+  };
+  const auto paint = [&](const auto& self, const TDockZone& zone) -> void {
+    for (const TDockZone* child : zone.VisibleChildren()) self(self, *child);
+    if (!zone.Control) return;
+    const TRect grabber = Grabber(zone.Area), button = CloseButton(zone.Area);
+    for (const int offset : {3, 6}) {
+      bar(grabbersOnTop_
+              ? TRect{grabber.Left + 2, grabber.Top + offset, button.Left - 2, grabber.Top + offset + 2}
+              : TRect{grabber.Left + offset, button.Bottom + 2, grabber.Left + offset + 2, grabber.Bottom - 2});
+    }
+    const TRect cross{button.Left + 3, button.Top + 3, button.Right - 3, button.Bottom - 3};
+    line(clBtnText, {cross.Left, cross.Top}, {cross.Right, cross.Bottom});
+    line(clBtnText, {cross.Left, cross.Bottom - 1}, {cross.Right, cross.Top - 1});
+  };
+  paint(paint, *top_);
+  canvas_->SetHandle(nullptr);
+}
+
+}  // namespace meshlo

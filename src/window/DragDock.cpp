@@ -1,0 +1,125 @@
+#include <algorithm>
+#include <cmath>
+
+#include "window/Application.h"
+#include "window/DockTree.h"
+#include "window/DragObject.h"
+#include "window/Form.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+// A control on its way from one dock site to another.
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TDragDockObject)
+
+namespace {
+
+/// The place of the control's window, from the front.
+std::ptrdiff_t WindowOrder(TControl* control) {
+  while (control->Parent()) control = control->Parent();
+  return std::ranges::find(Screen->CustomForms(), control) - Screen->CustomForms().begin();
+}
+
+bool CanDockIn(TWinControl* site, TControl* client, TPoint screenPoint) {
+  const bool inside = client->IsWindowed && static_cast<TWinControl*>(client)->ContainsControl(site);
+  const bool alone = site == client->HostDockSite() && site->DockClients().size() < 2;
+  if (inside || alone || !site->Showing() || !site->Enabled() || !site->GetVisible()) return false;
+  TRect influence;
+  bool canDock = true;
+  site->GetSiteInfo(client, influence, screenPoint, canDock);
+  return canDock && influence.Contains(screenPoint);
+}
+
+}  // namespace
+
+void TDragDockObject::Begin() {
+  const TPoint origin = Control->ClientToScreen({0, 0});
+  const auto share = [](int distance, int size) {
+    return size > 0 ? std::clamp(double(distance) / size, 0.0, 1.0) : 0;
+  };
+  MouseDeltaX = share(DragPos.X - origin.X, Control->Width());
+  MouseDeltaY = share(DragPos.Y - origin.Y, Control->Height());
+  PositionDockRect();
+}
+
+TControl* TDragDockObject::FindTarget(TPoint screenPoint) {
+  // The Control key turns docking off, or on where it has to be asked for.
+  if (!Control || IsKeyDown(VK_CONTROL) == Application->AutoDragDocking) return nullptr;
+  TWinControl* found = nullptr;
+  for (TWinControl* site : std::vector(TWinControl::DockSites())) {
+    if (!CanDockIn(site, Control, screenPoint)) continue;
+    if (!found || WindowOrder(site) <= WindowOrder(found)) found = site;  // in one window the newest, as the inner one
+  }
+  return found;
+}
+
+void TDragDockObject::PositionDockRect() {
+  auto* const site = static_cast<TWinControl*>(DragTarget);
+  DropOnControl = nullptr;
+  if (!site || !site->DockManager()) {
+    const int width = Control->UndockWidth(), height = Control->UndockHeight();
+    const int left = static_cast<int>(std::nearbyint(DragPos.X - width * MouseDeltaX));
+    const int top = static_cast<int>(std::nearbyint(DragPos.Y - height * MouseDeltaY));
+    DockRect = {left, top, left + width, top + height};
+    return;
+  }
+  TControl* under = FindDragTarget(DragPos, false);
+  while (under && under != site && under->HostDockSite() != site) under = under->Parent();
+  if (under != site && under != Control) DropOnControl = under;
+  TControl* const beside = DropOnControl ? DropOnControl : site;
+  DropAlign = beside->GetDockEdge(beside->ScreenToClient(DragPos));
+  const TPoint origin = site->GetClientOrigin();
+  DockRect = site->DockManager()->PositionDockRect(DropOnControl, DropAlign).Moved(origin.X, origin.Y);
+}
+
+void TDragDockObject::AskTarget(TObject*, TDragState state, bool& accept) {
+  if (!Control) return;
+  PositionDockRect();
+  static_cast<TWinControl*>(DragTarget)->DockOver(this, DragTargetPos.X, DragTargetPos.Y, state, accept);
+}
+
+void TDragDockObject::Moved() {
+  if (!Control) return;
+  PositionDockRect();
+  if (!outline_) {
+    outline_ = NewBy<TForm>(&TForm::CreateNew, nullptr);
+    outline_->SetBorderStyle(bsNone);
+    outline_->SetFormStyle(fsStayOnTop);
+    outline_->SetColor(clHighlight);
+    outline_->SetAlphaBlend(true);
+    outline_->SetAlphaBlendValue(80);
+    outline_->SetIgnoreMouseEvents(true);  // the mouse finds what lies below
+    outline_->ActivatesWhenShown = false;
+  }
+  outline_->SetBoundsRect(DockRect);
+  outline_->SetVisible(true);
+}
+
+bool TDragDockObject::Drop(TObject*, bool accepted) {
+  auto* const site = static_cast<TWinControl*>(DragTarget);
+  if (!Control || (site && !accepted)) return false;
+  TWinControl* const host = Control->HostDockSite();
+  if (host && !Control->Floating() && !host->DoUnDock(site, Control)) return false;
+  if (!Control) return false;
+  if (site) {
+    site->DockDrop(this, DragTargetPos.X, DragTargetPos.Y);
+  } else {
+    Control->FloatAt(DockRect);
+    DragTarget = Control ? Control->HostDockSite() : nullptr;
+  }
+  return true;
+}
+
+void TDragDockObject::Destroy() {
+  FreeAndNil(outline_);
+  Super::Destroy();
+}
+
+void TDragDockObject::Finished(TControl* target, TPoint at) {
+  FreeAndNil(outline_);
+  if (Control) Control->DoEndDock(target, at.X, at.Y);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,219 @@
+#include "runtime/Streams.h"
+#include "support/Fuzz.h"
+#include "support/WindowFixture.h"
+#include "window/DockTree.h"
+#include "window/DragEngine.h"
+#include "window/DragObject.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+namespace {
+
+std::string ToText(const TRect& r) {
+  return std::to_string(r.Left) + "," + std::to_string(r.Top) + " " + std::to_string(r.Width()) + "x" +
+         std::to_string(r.Height());
+}
+
+}  // namespace
+
+class Docking : public WindowTest {
+ public:
+  void SetUp() override {
+    WindowTest::SetUp();
+    site_ = MakeSite({100, 100, 400, 300});
+    for (const StringView name : {u"a", u"b", u"c"}) {
+      auto* control = New<TWinControl>(site_);
+      control->Name = name;
+      control->SetBounds(0, 0, 80, 60);
+      control->DragKind = dkDock;
+      control->DragMode = dmAutomatic;
+      controls_.push_back(control);
+    }
+  }
+  void TearDown() override {
+    site_->Free();
+    WindowTest::TearDown();
+  }
+
+  static TForm* MakeSite(const TRect& bounds) {
+    TForm* site = ShowForm(bounds);
+    site->SetUseDockManager(true);
+    site->SetDockSite(true);
+    return site;
+  }
+  TWinControl* A() { return controls_[0]; }
+  TWinControl* B() { return controls_[1]; }
+  TWinControl* C() { return controls_[2]; }
+  /// Where the controls are, those that are not docked here left out.
+  std::vector<std::string> Places() {
+    std::vector<std::string> places;
+    for (TControl* control : controls_) {
+      if (control->HostDockSite() != site_ || !control->GetVisible()) continue;
+      places.push_back(ToUtf8(control->Name) + " " + ToText(control->BoundsRect()));
+    }
+    return places;
+  }
+  void Drag(TCustomForm* form, TPoint from, TPoint to) {
+    Mouse(form, MouseAction::Down, from.X, from.Y);
+    Mouse(form, MouseAction::Move, to.X, to.Y);
+    Mouse(form, MouseAction::Up, to.X, to.Y);
+  }
+  void Refuse(TObject*, TControl*, TWinControl*, bool& allow) { allow = false; }
+
+  TForm* site_ = nullptr;
+  std::vector<TWinControl*> controls_;
+};
+
+using Texts = std::vector<std::string>;
+
+TEST_F(Docking, ControlsShareTheSite) {
+  A()->ManualDock(site_);
+  EXPECT_EQ(Places(), Texts{"a 0,12 300x188"}) << "below its grabber";
+  B()->ManualDock(site_, nullptr, alLeft);
+  EXPECT_EQ(Places(), (Texts{"a 150,12 150x188", "b 0,12 146x188"})) << "beside a splitter";
+  C()->ManualDock(site_, A(), alBottom);
+  EXPECT_EQ(Places(), (Texts{"a 150,12 150x84", "b 0,12 146x188", "c 150,112 150x88"}));
+  EXPECT_EQ(C()->DockOrientation, doHorizontal);
+
+  site_->SetBounds(100, 100, 400, 200);
+  EXPECT_EQ(Places(), (Texts{"a 150,12 250x84", "b 0,12 146x188", "c 150,112 250x88"})) << "the last one grows";
+  site_->SetBounds(100, 100, 160, 200);
+  EXPECT_EQ(B()->Width(), 56) << "no room for the last one";
+  site_->SetBounds(100, 100, 300, 200);
+  EXPECT_EQ(B()->Width(), 146);
+
+  A()->Hide();
+  EXPECT_EQ(Places(), (Texts{"b 0,12 146x188", "c 150,12 150x188"}));
+  A()->Show();
+  EXPECT_EQ(Places(), (Texts{"a 150,12 150x84", "b 0,12 146x188", "c 150,112 150x88"}));
+  B()->Free();
+  controls_.erase(controls_.begin() + 1);
+  EXPECT_EQ(Places(), (Texts{"a 0,12 300x84", "c 0,112 300x88"}));
+}
+
+TEST_F(Docking, AWholeRowMovesAsideForOneThatGoesAcross) {
+  A()->ManualDock(site_);
+  B()->ManualDock(site_, nullptr, alRight);
+  C()->ManualDock(site_, nullptr, alTop);
+  EXPECT_EQ(Places(), (Texts{"a 0,112 146x88", "b 150,112 150x88", "c 0,12 300x84"}));
+  C()->ManualDock(site_, B(), alRight);
+  EXPECT_EQ(Places(), (Texts{"a 0,12 96x188", "b 100,12 96x188", "c 200,12 100x188"}));
+}
+
+TEST_F(Docking, SplittersAndCloseButtonsWorkWithTheMouse) {
+  A()->ManualDock(site_);
+  B()->ManualDock(site_);
+  Drag(site_, {148, 50}, {98, 50});
+  EXPECT_EQ(Places(), (Texts{"a 0,12 96x188", "b 100,12 200x188"}));
+  Drag(site_, {98, 50}, {-50, 50});
+  EXPECT_EQ(A()->Width(), TDockTree::SmallestZone - TDockTree::BorderWidth);
+  Drag(site_, {294, 6}, {200, 100});
+  EXPECT_TRUE(B()->Visible()) << "released elsewhere";
+  Click(site_, 294, 6);
+  EXPECT_EQ(Places(), Texts{"a 0,12 300x188"});
+  B()->Show();
+  EXPECT_EQ(A()->Width(), 26);
+}
+
+TEST_F(Docking, DraggedOutAControlFloats) {
+  A()->ManualDock(site_);
+  B()->ManualDock(site_);
+  const std::size_t forms = Screen->CustomForms().size();
+  Mouse(site_, MouseAction::Down, 170, 6);  // on its grabber
+  Mouse(site_, MouseAction::Move, 20, 100);
+  ASSERT_EQ(Screen->CustomForms().size(), forms + 1) << "the place that it would get";
+  EXPECT_EQ(ToText(Screen->CustomForms().back()->BoundsRect()), "100,100 73x200");
+  Mouse(site_, MouseAction::Move, 450, 50);
+  Mouse(site_, MouseAction::Up, 450, 50);
+  ASSERT_TRUE(B()->Floating());
+  auto* const window = static_cast<TCustomForm*>(B()->HostDockSite());
+  EXPECT_EQ(Places(), Texts{"a 0,12 300x188"});
+  EXPECT_EQ(ToText(B()->BoundsRect()), "0,12 80x60") << "as large as before it was docked";
+  EXPECT_TRUE(window->Showing());
+
+  const TPoint before{window->Left(), window->Top()};
+  Drag(window, {10, 6}, {40, 26});
+  EXPECT_EQ(B()->HostDockSite(), window);
+  EXPECT_EQ(window->Left() - before.X, 30);
+  B()->SetWidth(90);
+  EXPECT_EQ(ToText(window->GetClientRect()), "0,0 90x72") << "the window follows";
+  B()->Hide();
+  EXPECT_FALSE(window->Visible());
+  B()->Show();
+  EXPECT_TRUE(window->Visible());
+
+  Drag(window, {10, 30}, window->ScreenToClient(site_->ClientToScreen({150, 190})));
+  EXPECT_EQ(Places(), (Texts{"a 0,12 300x84", "b 0,112 300x88"}));
+  EXPECT_TRUE(RunUntil([&] { return Screen->CustomForms().size() == forms; })) << "the empty window goes";
+}
+
+TEST_F(Docking, HandlersMayUndockAndFreeControls) {
+  struct Killer {
+    TWinControl*& Control;
+    void Kill(TObject*) { FreeAndNil(Control); }
+    void Float(TObject*) { Control->ManualFloat({500, 0, 600, 100}); }
+  } killer{controls_[0]}, floater{controls_[1]};
+  A()->ManualDock(site_);
+  B()->ManualDock(site_);
+  B()->OnResize = On<&Killer::Float>(&floater);
+  C()->ManualDock(site_);
+  B()->OnResize = nullptr;
+  EXPECT_EQ(Places(), (Texts{"a 0,12 196x188", "c 200,12 100x188"})) << "its neighbour has its room";
+  C()->OnResize = On<&Killer::Kill>(&killer);
+  site_->SetBounds(0, 0, 350, 200);
+  controls_.erase(controls_.begin());
+  EXPECT_EQ(Places(), Texts{"c 0,12 350x188"});
+}
+
+TEST_F(Docking, ASiteCanKeepItsControls) {
+  A()->ManualDock(site_);
+  B()->ManualDock(site_);
+  site_->OnUnDock = On<&Docking::Refuse>(this);
+  EXPECT_FALSE(A()->ManualFloat({0, 0, 50, 50}));
+  Drag(site_, {10, 30}, {450, 50});
+  EXPECT_EQ(A()->HostDockSite(), site_);
+  EXPECT_FALSE(IsDragging());
+  site_->SetDockSite(false);
+  EXPECT_EQ(A()->HostDockSite(), nullptr);
+  EXPECT_EQ(A()->Parent(), site_);
+}
+
+TEST_F(Docking, WithoutAManagerAControlStaysWhereItIsDropped) {
+  site_->SetUseDockManager(false);
+  A()->SetParent(site_);
+  Drag(site_, {10, 10}, {110, 60});
+  EXPECT_EQ(A()->HostDockSite(), site_);
+  EXPECT_EQ(Places(), Texts{"a 100,50 80x60"});
+}
+
+TEST_F(Docking, TheLayoutCanBeStored) {
+  A()->ManualDock(site_);
+  B()->ManualDock(site_, nullptr, alLeft);
+  C()->ManualDock(site_, A(), alBottom);
+  Drag(site_, {148, 50}, {98, 50});
+  const Texts before = Places();
+  TMemoryStream stream;
+  site_->DockManager()->SaveToStream(stream);
+  const auto load = [&](Bytes bytes) {
+    TMemoryStream copy(std::move(bytes));
+    site_->DockManager()->LoadFromStream(copy);
+  };
+  const Bytes stored(stream.Bytes().begin(), stream.Bytes().end());
+  A()->ManualDock(site_, B(), alTop);
+  C()->ManualFloat({500, 100, 600, 200});
+  B()->Hide();
+  EXPECT_NE(Places(), before);
+  B()->Show();
+  load(stored);
+  EXPECT_EQ(Places(), before);
+
+  Bytes other = stored;
+  other[2] = std::byte{7};
+  EXPECT_THROW(load(other), EDockLayout);
+  EXPECT_EQ(Places(), before);
+  Fuzz({stored}, load);
+  load(stored);
+  for (TControl* control : controls_) control->Show();
+  EXPECT_EQ(Places(), before);
+}
