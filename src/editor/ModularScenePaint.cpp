@@ -23,9 +23,9 @@ TPixel WithOpacity(TPixel color, float opacity) {
 
 void TModularScene::PaintContent(TDIB& image) {
   if (viewOptions_ & voPerformance) PaintPerformancePanel(image);
-  for (const auto& item : Items()) PaintPorts(image, static_cast<TModuleVisualObject&>(*item));
   PaintWires(image);
   if (dragMode_ == dmWire) PaintDragWire(image);
+  for (const auto& item : Items()) PaintPorts(image, static_cast<TModuleVisualObject&>(*item));
 }
 
 void TModularScene::PaintPorts(TDIB& image, TModuleVisualObject& box) {
@@ -41,7 +41,10 @@ void TModularScene::PaintPorts(TDIB& image, TModuleVisualObject& box) {
     // A wire shows by itself that it is in use.
     if ((viewOptions_ & voActivity) && io.Connections.empty() && port.Phase > 0)
       radius *= (1 + std::min(3 * port.Phase, 1.f)) / 2;
-    const float opacity = (wiring && !port.Candidate) || (dragMode_ == dmMoveItems && !TouchesDragged(io)) ? Faded : 1;
+    const float opacity =
+        (wiring && !port.Candidate && &io != wireDrag_.From) || (dragMode_ == dmMoveItems && !TouchesDragged(io))
+            ? Faded
+            : 1;
     const auto disc = [&](TPixel color, float grow) {
       image.FillCircleAA(color, static_cast<float>(port.Anchor.X), static_cast<float>(port.Anchor.Y), 0, radius + grow,
                          opacity);

@@ -110,14 +110,25 @@ void TSceneItem::LayoutCaption(int& left, int& top, TPointF& size) {
 void TSceneItem::Paint(TDIB& image) {
   const String caption = scene_.Has(soCaptions) ? GetCaption() : String();
   if (!caption.empty()) {
-    TRect rect = captionRect_.Moved(-controlRect_.Left, -controlRect_.Top);
-    image.DrawTextRect(*scene_.QuickFont(), caption, rect, TextNoAccelerator, 0xFFFFFFFF);
+    const TRect place = captionRect_.Moved(-controlRect_.Left, -controlRect_.Top);
+    const auto draw = [&](int dx, int dy, TPixel color, int alpha) {
+      TRect rect = place.Moved(dx, dy);
+      image.DrawTextRect(*scene_.QuickFont(), caption, rect, TextNoAccelerator, color, alpha);
+    };
+    // Dark edges keep it legible on whatever the scene shows there.
+    const int edge = scene_.DispMetrics().ScaleFloor(1);
+    for (const TPoint at : {TPoint{-edge, 0}, TPoint{edge, 0}, TPoint{0, -edge}, TPoint{0, edge}})
+      draw(at.X, at.Y, 0xFF000000, 112);
+    draw(0, 0, 0xFFFFFFFF, 256);
   }
-  if (!selected_) return;
+}
+
+void TSceneItem::PaintSelection(TDIB& image) {
   const TDispMetrics& metrics = scene_.DispMetrics();
-  const double inset = metrics.ScaleFloor(SelectionMargin) - metrics.ScaleFloor(FrameOutset);
-  const TRectD frame{inset, inset, controlRect_.Width() - inset, controlRect_.Height() - inset};
-  image.VectorFillPillow(SelectionColor, 160, 4, 0.03125, frame);
+  const int inset = metrics.ScaleFloor(SelectionMargin) - metrics.ScaleFloor(FrameOutset);
+  const TRect frame = Grown(controlRect_, -inset);
+  image.VectorFillPillow(SelectionColor, 160, 4, 0.03125,
+                         {double(frame.Left), double(frame.Top), double(frame.Right), double(frame.Bottom)});
 }
 
 TSceneHit TSceneItem::HitTest(TShiftState, float x, float y) {
