@@ -30,7 +30,6 @@ enum class TEditorCommand : std::int64_t {
   Minimap,
   ZoomOut,
   NextZoomArea,
-  AutoArrange,
   HideAllPluginWindows,
   // Options
   RememberTabSizes,
@@ -122,7 +121,6 @@ class TSynthEditorForm : public TWPControlForm {
   // What the scene asks for
   void InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TPointF place);
   void AddParamMenu(TMenuItem& items, TModularIO& port);
-  void ArrangeModules();
   void RenameModule(TModularModule& module);
   void DeleteModule(TModularModule& module);
   void OpenModule(TModularPlugin& module);

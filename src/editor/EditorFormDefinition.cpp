@@ -20,7 +20,7 @@ constexpr TPortTypeBox PortTypeBoxLines[] = {
     {PortType::Event, u"chkIOShowEvents", u"Events", u"|Show event connections", 186, 61},
 };
 
-void SetFont(TCustomQuickBtn& button, const char* name, TColor color) {
+void UseFont(TCustomQuickBtn& button, const char* name, TColor color) {
   button.SetParentFont(false);
   button.QuickFont()->SetName(name);
   button.QuickFont()->SetColor(color);
@@ -82,7 +82,7 @@ void TSynthEditorForm::Form(FormReader& f) {
               box.SetHint(String(line.Hint));
               box.Tag = static_cast<std::int64_t>(line.Type);
               box.CheckOnColor = static_cast<TColor>(ExchangeRedBlue(IOTypeColors(line.Type).Base) & 0xFFFFFF);
-              SetFont(box, "P_Normal", BoxText);
+              UseFont(box, "P_Normal", BoxText);
               box.OnClick = On<&TSynthEditorForm::PortTypeClicked>(form);
               box.OnMouseDown = On<&TSynthEditorForm::PortTypePressed>(form);
             });
@@ -93,7 +93,7 @@ void TSynthEditorForm::Form(FormReader& f) {
         button.SetOptions(tbTransparent);
         button.SetParentColor(false);
         button.SetColor(MinimapColor);
-        SetFont(button, "P_CVGlyphs", MinimapColor);
+        UseFont(button, "P_CVGlyphs", MinimapColor);
         button.SetCaption(u"\uF511");
         button.SetHint(u"|Minimap Options");
         button.SetPopupMenu(form->MinimapPopup);
@@ -109,7 +109,7 @@ void TSynthEditorForm::Form(FormReader& f) {
         button.SetBounds(5, 2, 63, 26);
         button.SetStyle(FS_Sober);
         button.SetOptions(tbBorder | tbTransparent | tbDownArrow);
-        SetFont(button, "P_Normal", BoxText);
+        UseFont(button, "P_Normal", BoxText);
         button.SetCaption(u"Presets");
         button.SetHint(u"|Dashboard presets");
         button.SetPopupMenu(form->PresetPopup);

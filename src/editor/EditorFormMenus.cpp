@@ -31,6 +31,10 @@ constexpr TEditorCommand MinimapItem(TMinimapCommand command) {
   return static_cast<TEditorCommand>(static_cast<int>(FirstMinimapCommand) + command);
 }
 
+constexpr TMinimapCommand MinimapCommandOf(TEditorCommand item) {
+  return static_cast<TMinimapCommand>(static_cast<int>(item) - static_cast<int>(FirstMinimapCommand));
+}
+
 constexpr TCommandLine RootLines[] = {
     {0, u"Show plugin picker", ShowPluginPicker, false, 0, VK_F8},
     {0, u"Add &plugin", AddPlugin},
@@ -49,7 +53,6 @@ constexpr TCommandLine RootLines[] = {
     {0, u"Zoom"},
     {1, u"Zoom out", ZoomOut, true},
     {1, u"Next zoom area", NextZoomArea},
-    {0, u"Auto-arrange modules", AutoArrange},
     {0, u"Hide all plugin windows", HideAllPluginWindows},
     {0, u"-Visual"},
     {0, u"Remember tab sizes", RememberTabSizes, true},
@@ -126,6 +129,11 @@ void TSynthEditorForm::AddCommands(TQuickPopupMenu& menu, std::span<const TComma
 bool TSynthEditorForm::IsOn(TEditorCommand command) const {
   if (const TViewOptions option = ViewOptionOf(command)) return (Scene->ViewOptions() & option) != 0;
   const TMinimap& minimap = *Scene->Minimap();
+  if (command >= FirstMinimapCommand) {
+    const TMinimapCommand place = MinimapCommandOf(command);
+    return place >= mcTiny ? static_cast<int>(minimap.SizeMode()) == place
+                           : static_cast<int>(minimap.Corner()) == place + 1;
+  }
   switch (command) {
     case Activity:
       return showActivity_;
@@ -143,20 +151,6 @@ bool TSynthEditorForm::IsOn(TEditorCommand command) const {
       return main_->GetLinkVelocity();
     case Multithreading:
       return main_->GetMap().ThreadingEnabled();
-    case MinimapItem(mcTiny):
-      return minimap.SizeMode() == TMinimapSize::Tiny;
-    case MinimapItem(mcMedium):
-      return minimap.SizeMode() == TMinimapSize::Medium;
-    case MinimapItem(mcLarge):
-      return minimap.SizeMode() == TMinimapSize::Large;
-    case MinimapItem(mcTopLeft):
-      return minimap.Corner() == TMinimapCorner::TopLeft;
-    case MinimapItem(mcTopRight):
-      return minimap.Corner() == TMinimapCorner::TopRight;
-    case MinimapItem(mcBottomRight):
-      return minimap.Corner() == TMinimapCorner::BottomRight;
-    case MinimapItem(mcBottomLeft):
-      return minimap.Corner() == TMinimapCorner::BottomLeft;
     default:
       return false;
   }
@@ -178,10 +172,7 @@ void TSynthEditorForm::Run(TEditorCommand command) {
     const TViewOptions options = Scene->ViewOptions();
     return Scene->SetViewOptions(on ? options | option : options & ~option, true);
   }
-  if (command >= FirstMinimapCommand) {
-    const int number = static_cast<int>(command) - static_cast<int>(FirstMinimapCommand);
-    return Scene->Minimap()->Command(static_cast<TMinimapCommand>(number));
-  }
+  if (command >= FirstMinimapCommand) return Scene->Minimap()->Command(MinimapCommandOf(command));
   switch (command) {
     case ShowPluginPicker:
       Scene->SetPendingPlacement(AutomaticPlace);
@@ -199,8 +190,6 @@ void TSynthEditorForm::Run(TEditorCommand command) {
       return Scene->ToggleZoomAll(on);
     case NextZoomArea:
       return Scene->ZoomBack();
-    case AutoArrange:
-      return ArrangeModules();
     case HideAllPluginWindows:
       return HidePluginWindows();
     case RememberTabSizes:

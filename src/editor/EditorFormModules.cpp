@@ -16,7 +16,7 @@
 namespace meshlo {
 namespace {
 
-constexpr StringView PresetExtension = u".ovs";
+constexpr char16_t PresetExtension[] = u".ovs";
 constexpr TViewOptions DropPortTypes = voAudio | voEvents;
 
 bool MakesModule(StringView fileName) {

@@ -50,6 +50,10 @@ void TWindowEditor::OpenPendingEditors() {
   }
 }
 
+bool TWindowEditor::IsModuleEditorOpen(TModularPlugin& module) {
+  return module.IsControlPlugin() || module.EditorOpen();
+}
+
 void TWindowEditor::SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) {
   form_->SaveModulePreset(module, drag ? reinterpret_cast<TQuickPopupMenu*>(value) : nullptr);
 }

@@ -30,7 +30,7 @@ class TWindowEditor final : public TShellEditor {
 
   void SetPendingEditors(std::span<TModularPlugin* const> modules) override;
   void OpenPendingEditors() override;
-  bool IsModuleEditorOpen(TModularPlugin& module) override { return module.IsControlPlugin() || module.EditorOpen(); }
+  bool IsModuleEditorOpen(TModularPlugin& module) override;
   void HideAllPluginWindows() override { form_->HidePluginWindows(); }
   /// `value`: the menu out of which the user drags.
   void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) override;
