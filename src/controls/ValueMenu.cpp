@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
+#include "controls/NameEdit.h"
 #include "platform/Lines.h"
 #include "settings/Translation.h"
 #include "window/Clipboard.h"
 
 namespace meshlo {
-
-TTypeInValueDialog TypeInValueDialog = nullptr;
 
 namespace {
 
@@ -26,7 +25,6 @@ void PasteValue(TCustomSelector* selector) {
 }
 
 void TypeInValue(TCustomSelector* selector) {
-  if (!TypeInValueDialog) return;
   const TTypeInConvertProc convert = selector->ValueTextHook;
   const std::uint32_t context = selector->ValueTextKind;
   double value = selector->GetNormalizedValue();
@@ -86,7 +84,7 @@ void AddValueMenuItems(TCustomSelector* selector, TQuickPopupMenu* menu, int ind
   const bool canPaste = PasteUnitValueFromClipboard(value);
   const String percent = canPaste ? TranslateWithNumber(u" (%d%%)", std::llrint(value * 100)) : String();
   add(TranslateText(u"Paste &value") + percent, PasteValue, canPaste);
-  add(TranslateText(u"&Type in value..."), TypeInValue, TypeInValueDialog != nullptr);
+  add(TranslateText(u"&Type in value..."), TypeInValue);
 }
 
 }  // namespace meshlo

@@ -75,11 +75,38 @@ void TPanZoomScene::Create(TComponent* owner) {
   Super::Create(owner);
   Touch.InteractiveGestures = igZoom | igPan;
   history_.Push(FitAll);
+  minimap_ = New<TMinimap>(*this);
+  FreeNotification(minimap_);
 }
 
 void TPanZoomScene::Destroy() {
   UnregisterAnimation(Animate, this);
+  FreeAndNil(minimap_);
   Super::Destroy();
+}
+
+void TPanZoomScene::Notification(TComponent* component, ComponentOperation operation) {
+  Super::Notification(component, operation);
+  if (operation == ComponentOperation::Remove && component == minimap_) minimap_ = nullptr;
+}
+
+void TPanZoomScene::SetParent(TWinControl* value) {
+  Super::SetParent(value);
+  if (minimap_) minimap_->SetParent(value);
+}
+
+void TPanZoomScene::Resize() {
+  Super::Resize();
+  if (minimap_) minimap_->UpdateLayout();
+}
+
+void TPanZoomScene::SetViewActive(bool value) {
+  Super::SetViewActive(value);
+  minimap_->UpdateLayout();
+}
+
+void TPanZoomScene::ViewChanged() {
+  if (minimap_) minimap_->Invalidate();
 }
 
 void TPanZoomScene::SetOptions(TSceneOptions value) {
@@ -219,9 +246,11 @@ void TPanZoomScene::ComputeContentBounds() {
   if (left != 0 || top != 0) {
     for (const auto& item : Items()) item->MoveTo(item->Position().X - left, item->Position().Y - top);
   }
+  const TRect before = ContentBounds();
   Super::ComputeContentBounds();
   UpdateScrollRanges();
   RecordView();
+  if (ContentBounds() != before) minimap_->UpdateLayout();
 }
 
 void TPanZoomScene::UpdateScrollRanges() {

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <span>
 
-#include "editor/Scene.h"
+#include "editor/Minimap.h"
 
 namespace meshlo {
 
@@ -46,8 +46,24 @@ class TPanZoomScene : public TScene {
   using Super::Create;
   void Create(TComponent* owner) override;
   void Destroy() override;
+  void Notification(TComponent* component, ComponentOperation operation) override;
+  void SetParent(TWinControl* value) override;
+  void Resize() override;
+  void SetViewActive(bool value) override;
   void ScrollerChanged(TObject* sender) override;
   void SetOptions(TSceneOptions value) override;
+
+  /// Its sibling; goes with the scene.
+  TMinimap* Minimap() const { return minimap_; }
+  /// Tiny, in the lower right corner.
+  void ResetMinimap();
+
+  // The view as projects keep it
+  static constexpr std::size_t ViewStateSize = 324;
+  std::vector<std::byte> GetViewState();
+  /// Takes effect with ApplyViewState, when the items are there. Without a record of its kind all content will show.
+  void SetViewState(std::span<const std::byte> state);
+  void ApplyViewState();
 
   /// Keeps what lies under a client point in its place.
   void ZoomAt(TPointF point, TPointF factor);
@@ -71,13 +87,17 @@ class TPanZoomScene : public TScene {
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+  /// 1 to 4 place the minimap, M shows it, or with Shift makes it larger.
+  void KeyDown(std::uint16_t& key, TShiftState shift) override;
   void PaintBackground() override;
 
  protected:
   void ComputeContentBounds() override;
   void DragBy(float dx, float dy, TShiftState shift) override;
   /// The content scrolled, zoomed or changed its size.
-  virtual void ViewChanged() {}
+  virtual void ViewChanged();
+  void HoverEnter(const TSceneHit&) override { minimap_->Invalidate(); }
+  void HoverLeave(const TSceneHit&) override { minimap_->Invalidate(); }
   /// Scrolls until the dragged point lies inside the margins.
   void AutoScrollToDragPoint();
   void RecordView();
@@ -103,6 +123,10 @@ class TPanZoomScene : public TScene {
   TRectF animateFrom_, animateTo_;
   float animateStep_ = 1, animatePos_ = 0;
   bool animating_ = false;
+  TMinimap* minimap_ = nullptr;  // owned, unless their parent is faster
+  std::vector<std::byte> pendingView_;
+  bool viewPending_ = false;  // a project was loaded
+  bool fitPending_ = false;   // all content shows as soon as the scene does
 };
 
 }  // namespace meshlo

@@ -233,8 +233,9 @@ void TScene::RefreshContent() {
 }
 
 void TScene::SetZoom(float x, float y) {
-  constexpr float nothing = 1e-6f;
-  if (std::abs(x) <= nothing || std::abs(y) <= nothing) return;
+  constexpr float least = 1e-6f, most = 1e6f;
+  const auto usable = [](float zoom) { return std::abs(zoom) > least && std::abs(zoom) < most; };
+  if (!usable(x) || !usable(y)) return;
   zoomX_ = x;
   zoomY_ = y;
   UpdateAllItems();

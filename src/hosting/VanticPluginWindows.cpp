@@ -1,3 +1,4 @@
+#include "controls/NameEdit.h"
 #include "hosting/VanticEngine.h"
 #include "hosting/VanticPlugin.h"
 #include "runtime/MainQueue.h"
@@ -40,9 +41,20 @@ void TVanticPlugin::ParamMenuClick(TObject* item) {
   Host().ParamMenuCommand(menuParam_, static_cast<int>(static_cast<TMenuItem*>(item)->Tag));
 }
 
-/// Needs the name editor of the common controls.
-std::int32_t TVanticEngine::ShowRenameDialog(std::int32_t, std::int32_t, const char*, char*, std::uint32_t*) {
-  return 0;
+std::int32_t TVanticEngine::ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
+                                             std::uint32_t* colour) {
+  constexpr std::size_t nameSize = 256;
+  constexpr std::uint32_t noColour = UINT32_MAX;
+  return Serve([&](TVanticPlugin&) -> std::int32_t {
+    if (!meshlo::Application || !MainQueue::OnMainThread() || !name) return 0;
+    String edited = ToUtf16(name);
+    const bool hasColour = colour && *colour != noColour;
+    TColor color = hasColour ? static_cast<TColor>(*colour & 0xFFFFFF) : NoNameColor;
+    if (!EditNameColorDialog(x, y, ToUtf16(caption ? caption : ""), edited, color)) return 0;
+    CopyUtf8(name, nameSize, edited);
+    if (hasColour) *colour = static_cast<std::uint32_t>(color);
+    return -1;
+  });
 }
 
 void TVanticPlugin::ForwardWindowMessage(TMessage& message) {

@@ -13,6 +13,23 @@ constexpr TColor Blue = 0xFEB438, Orange = 0x3796FF;
 
 }  // namespace
 
+void TOVBaseVectorForm::SetTitleButtonLook(TSysBtn& button) {
+  button.AlignWithMargins = true;
+  button.Margins.SetBounds(0, 1, 0, 1);
+  button.SetCursor(crHandPoint);
+  button.SetParentColor(false);
+  button.SetParentFont(false);
+  button.SetOptions(tbTransparent);
+  button.Spacing = 1;
+  button.SetStyle(FS_SoberOutlineTransparent);
+  button.SetFXType(FX_Blend);
+  button.FXWhen = FX_OnOver;
+  button.Corners.fill(BC_Bean);
+  button.SetHotMargins(true);
+  button.QuickFont()->SetName("P_CVGlyphs");
+  button.QuickFont()->SetColor(CaptionText);
+}
+
 void TOVBaseVectorForm::Form(FormReader& f) {
   auto* form = static_cast<TOVBaseVectorForm*>(&f.Root);
   form->SetBounds(353, 656, 322, 253);
@@ -36,27 +53,15 @@ void TOVBaseVectorForm::Form(FormReader& f) {
 
     const auto add = [&](StringView name, StringView icon, TSysCommand command, int left, StringView hint) {
       return &f.Add<TSysBtn>(name, [&](TSysBtn& button) {
+        SetTitleButtonLook(button);
         button.SetBounds(left, 2, 21, 21);
         button.SetAlign(command == scNone ? alLeft : alRight);
-        button.AlignWithMargins = true;
-        button.Margins.SetBounds(0, 1, command == scNone ? 1 : 0, 1);
-        button.SetCursor(crHandPoint);
+        if (command == scNone) button.Margins.SetBounds(0, 1, 1, 1);
         button.SetCaption(String(icon));
         button.SetHint(String(hint));
         button.SetSysCommand(command);
         button.SetVisible(command == scClose);
-        button.SetParentColor(false);
-        button.SetParentFont(false);
         button.SetColor(command == scClose || command == scNone ? Orange : Blue);
-        button.SetOptions(tbTransparent);
-        button.Spacing = 1;
-        button.SetStyle(FS_SoberOutlineTransparent);
-        button.SetFXType(FX_Blend);
-        button.FXWhen = FX_OnOver;
-        button.Corners.fill(BC_Bean);
-        button.SetHotMargins(true);
-        button.QuickFont()->SetName("P_CVGlyphs");
-        button.QuickFont()->SetColor(CaptionText);
       });
     };
     form->CloseBtn = add(u"CloseBtn", u"m", scClose, 300, u"|^^Escape^Close");

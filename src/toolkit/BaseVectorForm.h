@@ -21,9 +21,13 @@ class TOVBaseVectorForm : public TVectorForm {
   using Super::Create;
   void Create(TComponent* owner) override;
 
+ protected:
+  /// For buttons with an icon that a dialog adds to its title bar.
+  static void SetTitleButtonLook(TSysBtn& button);
+
  private:
-  // Controls that are aligned by alCustom stand in the order of their Tag. From 100 to 130 they stand just above what is
-  // left of the form, the first one at its left, the others at its right.
+  // Controls that are aligned by alCustom stand in the order of their Tag. From 100 to 130 they stand just above what
+  // is left of the form, the first one at its left, the others at its right.
   bool StandsBefore(TWinControl* sender, TControl* first, TControl* second);
   void PlaceByTag(TWinControl* sender, TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
                   TRect& alignRect, const TAlignInfo& info);

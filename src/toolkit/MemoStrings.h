@@ -47,7 +47,8 @@ struct TQuickMemoStrings {
 
  private:
   StringView Part(TSpan span) const {
-    return StringView(Text).substr(static_cast<std::size_t>(span.Start), static_cast<std::size_t>(span.End - span.Start));
+    return StringView(Text).substr(static_cast<std::size_t>(span.Start),
+                                   static_cast<std::size_t>(span.End - span.Start));
   }
   char16_t At(int place) const { return Text[static_cast<std::size_t>(place)]; }
   bool IsInsideCharacter(int place) const;

@@ -36,12 +36,15 @@ void TQuickCustomMemo::Loaded() {
 void TQuickCustomMemo::Dispatch(TMessage& message) {
   switch (message.Msg) {
     case WM_SETFOCUS:
-    case WM_KILLFOCUS:
+    case WM_KILLFOCUS: {
+      const TControlWatch self(this);
       Super::Dispatch(message);
+      if (!self) return;
       RestartBlink();
       InvalidateView();
       if (message.Msg == WM_SETFOCUS) RegisterAnimation(AnimateCaret, this, true);
       return;
+    }
     case WM_GETDLGCODE:
       message.Result = Has(qmUseTab) ? DLGC_WANTARROWS | DLGC_WANTTAB : DLGC_WANTARROWS;
       return;
@@ -96,12 +99,9 @@ void TQuickCustomMemo::SetAccessMode(TQuickMemoAccessMode value) {
 }
 
 void TQuickCustomMemo::SetEffectiveAccess(TQuickMemoAccessMode value) {
-  const bool looksOnly = value == qmViewOnly;
-  access_ = value;
-  if (looksOnly) {
-    ReleaseFocusToForm(this);
-    SetTabStop(false);
-  }
+  const bool looksOnly = value == qmViewOnly, lookedOnly = std::exchange(access_, value) == qmViewOnly;
+  if (looksOnly) ReleaseFocusToForm(this);
+  if (looksOnly != lookedOnly) SetTabStop(!looksOnly);
   SetCursor(looksOnly ? crDefault : crIBeam);
   Touch.InteractiveGestures = igZoom | igPan;
   Touch.InteractiveGestureOptions = looksOnly ? igoPanSingleFingerVertical : 0;
@@ -130,6 +130,7 @@ void TQuickCustomMemo::SetText(const String& value) {
   text_.MoveCaret(Has(qmSingleLine) ? text_.Length() : caret, false);
   undo_.reset();
   Relayout();
+  if (Focused()) ScrollToCaret();
   OnChange(this);
 }
 

@@ -221,9 +221,9 @@ TQuickPopupMenu* TQuickCustomMemo::ContextMenu() {
   for (const TMenuEntry& entry : TMenuEntry::All) {
     const StringView caption = entry.Caption;
     const bool title = caption.size() > 1 && caption[0] == u'-';
-    TQuickMenuItem* item = InsertQuickMenuItem(
-        menu_->Items(), -1, title ? u"-" + TranslateText(caption.substr(1)) : TranslateText(caption),
-        On<&TQuickCustomMemo::MenuClick>(this));
+    TQuickMenuItem* item = InsertQuickMenuItem(menu_->Items(), -1,
+                                               title ? u"-" + TranslateText(caption.substr(1)) : TranslateText(caption),
+                                               On<&TQuickCustomMemo::MenuClick>(this));
     item->SetShortCut(TextToShortCut(entry.ShortCut));
     item->Tag = entry.Command;
   }

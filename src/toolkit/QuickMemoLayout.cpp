@@ -31,7 +31,8 @@ String TQuickCustomMemo::GetDisplayText(bool decorated) {
   String text = text_.Text;
   if (Has(qmPassword)) {
     const char16_t mask = PasswordCharacter();
-    std::ranges::replace_if(text, [](char16_t c) { return c > u' '; }, mask);
+    std::ranges::replace_if(
+        text, [](char16_t c) { return c > u' '; }, mask);
   } else if (decorated && Has(qmSingleLine) && Has(qmNumerical)) {
     constexpr char16_t fainter = 0xE5A0;
     double value = 0;
@@ -107,7 +108,8 @@ void TQuickCustomMemo::IndexLines(StringView text) {
   char16_t formats[2] = {};
   for (std::size_t i = 0; i < text.size(); ++i) {
     const float top = positions_[i].Top;
-    if (lines_.empty() || top > lines_.back().Top) lines_.push_back({static_cast<int>(i), top, {formats[0], formats[1]}});
+    if (lines_.empty() || top > lines_.back().Top)
+      lines_.push_back({static_cast<int>(i), top, {formats[0], formats[1]}});
     const int kind = (text[i] >> 8) - 0xE4;
     if (kind == 0 || kind == 1) formats[kind] = text[i];
   }
@@ -231,7 +233,8 @@ void TQuickCustomMemo::ScrollToCaret() {
   const TRect caret = CaretRect(text_.Caret);
   desiredX_ = CharPos(text_.Caret).Left;
   const int left = caret.Left + HPos(), top = caret.Top + VPos();
-  ScrollRectIntoView({left - marginX_, top - marginY_, left + lineHeight_ / 2 + marginX_, top + lineHeight_ + marginY_});
+  ScrollRectIntoView(
+      {left - marginX_, top - marginY_, left + lineHeight_ / 2 + marginX_, top + lineHeight_ + marginY_});
 }
 
 void TQuickCustomMemo::RestartBlink() {

@@ -1,8 +1,8 @@
 #include <gmock/gmock.h>
 
+#include "controls/NameEdit.h"
 #include "controls/ValueMenu.h"
 #include "controls/VectorWheel.h"
-#include "runtime/Scope.h"
 #include "support/MenuFixture.h"
 #include "window/Clipboard.h"
 
@@ -10,13 +10,6 @@ using namespace meshlo;
 using namespace meshlo::testing;
 
 namespace {
-
-/// What the dialog was shown, and what it answers.
-struct TAnswer {
-  String Caption, Shown, Text;
-  int Kind = 0;
-  bool Accepted = true;
-};
 
 class ValueMenu : public MenuTest {
  protected:
@@ -29,7 +22,6 @@ class ValueMenu : public MenuTest {
     Wheel->SetPopupMenu(Menu);
     AddItem(u"Own");
     Menu->OnPopup = On<&ValueMenu::Fill>(this);
-    Answer = {};
   }
   TMenuItem* Command(int index) {
     Fill(nullptr);
@@ -37,14 +29,7 @@ class ValueMenu : public MenuTest {
   }
   enum { Reset, Copy, Paste, TypeIn };
 
-  static inline TAnswer Answer;
-  static bool Dialog(int, int, std::uint32_t, const String& caption, String& text, int& kind, TTypeInConvertProc) {
-    Answer.Caption = caption;
-    Answer.Shown = text;
-    text = Answer.Text;
-    kind = Answer.Kind;
-    return Answer.Accepted;
-  }
+  String Caption, Shown;  // by the dialog
   /// In thousandths.
   static bool Convert(std::uint32_t context, int kind, double& value, String& text) {
     if (kind > 0) {
@@ -98,31 +83,35 @@ TEST_F(ValueMenu, Resets) {
 }
 
 TEST_F(ValueMenu, TakesATypedValue) {
-  EXPECT_FALSE(Command(TypeIn)->Enabled()) << "there is no dialog";
-  const During dialog(TypeInValueDialog, &Dialog);
-  const auto type = [&](const String& text, int kind = 0) {
+  const auto type = [&](StringView text, bool plain = false, bool accept = true) {
     Wheel->SetValue(100);
-    Answer.Text = text;
-    Answer.Kind = kind;
+    MainQueue::Queue([&] {
+      Settle();
+      auto* dialog = dynamic_cast<TNameEditForm*>(Screen->ActiveForm);
+      ASSERT_NE(dialog, nullptr);
+      Caption = dialog->Caption();
+      Shown = dialog->NameEdit->Text();
+      if (plain) dialog->DefaultEventTypeBtn->Click();
+      dialog->NameEdit->SetText(String(text));
+      dialog->SetModalResult(accept ? mrOk : mrCancel);
+    });
     Command(TypeIn)->Click();
     return Wheel->Value();
   };
   EXPECT_EQ(type(u"75"), 750);
-  EXPECT_EQ(Answer.Caption, u"Value for Output gain");
-  EXPECT_EQ(Answer.Shown, u"0.1");
+  EXPECT_EQ(Caption, u"Value for Output gain");
+  EXPECT_EQ(Shown, u"0.1");
   EXPECT_EQ(type(u"0.75"), 750);
   EXPECT_EQ(type(u"loud"), 100);
-  Answer.Accepted = false;
-  EXPECT_EQ(type(u"0.75"), 100);
-  Answer.Accepted = true;
+  EXPECT_EQ(type(u"0.75", false, false), 100);
 
   Wheel->ValueTextHook = Convert;
   Wheel->ValueTextKind = 7;
   Wheel->ValueTextMode = 1;
-  EXPECT_EQ(type(u"half", 1), 500);
-  EXPECT_EQ(Answer.Shown, u"100 of 7");
-  EXPECT_EQ(type(u"0.25", 1), 250) << "not in the unit, but a number";
-  EXPECT_EQ(type(u"half", 0), 100) << "the user left the unit";
+  EXPECT_EQ(type(u"half"), 500);
+  EXPECT_EQ(Shown, u"100 of 7");
+  EXPECT_EQ(type(u"0.25"), 250) << "not in the unit, but a number";
+  EXPECT_EQ(type(u"half", true), 100) << "the user left the unit";
 }
 
 TEST_F(ValueMenu, OpensForTheControl) {

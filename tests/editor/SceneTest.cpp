@@ -1,5 +1,8 @@
+#include <filesystem>
+
 #include "editor/PanZoomScene.h"
 #include "raster/UISettings.h"
+#include "support/Paths.h"
 #include "support/ToolkitFixture.h"
 
 using namespace meshlo;
@@ -28,6 +31,8 @@ class Scenes : public ToolkitTest {
   void SetUp() override {
     ToolkitTest::SetUp();
     FancyAnimationsLevel = 0;
+    Form->SetBounds(100, 100, 300, 200);
+    Host->SetBounds(0, 0, 300, 200);
     scene_ = Add<TPanZoomScene>({0, 0, 300, 200});
     first_ = &AddBlock(u"Organ", 100, 60);
     second_ = &AddBlock(u"Echo", 200, 60);
@@ -102,6 +107,58 @@ TEST_F(Scenes, ShowAllAndGoBack) {
   scene_->ZoomBack();
   scene_->ZoomBack();
   EXPECT_NEAR(scene_->VisibleSceneRect().Right, part.Right, 1) << "twice is once round";
+}
+
+TEST_F(Scenes, TheMinimapShowsAndMovesTheView) {
+  TMinimap& map = *scene_->Minimap();
+  scene_->ZoomAt(first_->Anchor(), {6, 6});
+  Settle();
+  EXPECT_EQ(map.BoundsRect().Right, scene_->GetViewRect().Right) << "in the lower right corner";
+  EXPECT_GT(map.Width(), map.Height());
+
+  const int before = scene_->HPos();
+  const TPoint inside{map.Left() + 40, map.Top() + 28};
+  Mouse(Form, MouseAction::Move, inside.X, inside.Y);
+  Mouse(Form, MouseAction::Down, inside.X, inside.Y, 0, MouseFlag::Left);
+  Mouse(Form, MouseAction::Move, inside.X + 30, inside.Y, 0, MouseFlag::Left);
+  Mouse(Form, MouseAction::Up, inside.X + 30, inside.Y);
+  EXPECT_NE(scene_->HPos(), before);
+
+  map.Command(mcTopLeft);
+  EXPECT_EQ(map.Left(), scene_->MarginX);
+  const int tiny = map.Height();
+  map.Command(mcLarge);
+  EXPECT_GT(map.Height(), tiny);
+  const auto image = TDIB::CreateDIB(Host->Width(), Host->Height());
+  PaintHostToDIB(Host, *image, 0, 0);
+  std::filesystem::create_directories(BinDir() + "/pictures");
+  image->SaveToFile(ToUtf16(BinDir() + "/pictures/scene.png"));
+}
+
+TEST_F(Scenes, ViewsAreKeptInProjects) {
+  scene_->ZoomAt(first_->Anchor(), {5, 4});
+  scene_->Minimap()->Command(mcTopRight);
+  const std::vector<std::byte> state = scene_->GetViewState();
+  ASSERT_EQ(state.size(), 324u);
+  const TRectF view = scene_->VisibleSceneRect();
+  scene_->ZoomToContent(false);
+  scene_->SetViewState(state);
+  scene_->ApplyViewState();
+  EXPECT_EQ(scene_->ZoomX(), 5);
+  EXPECT_NEAR(scene_->VisibleSceneRect().Left, view.Left, 1);
+  EXPECT_EQ(scene_->Minimap()->Corner(), TMinimapCorner::TopRight);
+  EXPECT_EQ(scene_->GetViewState().size(), state.size());
+
+  std::vector<std::byte> damaged(324, std::byte{0xFF});
+  damaged[0] = std::byte{1};
+  damaged[1] = damaged[2] = damaged[3] = std::byte{0};
+  scene_->SetViewState(damaged);
+  scene_->ApplyViewState();
+  EXPECT_EQ(scene_->ZoomX(), 5) << "no number";
+  scene_->SetViewState({});
+  scene_->SetViewActive(true);
+  scene_->ApplyViewState();
+  EXPECT_NEAR(scene_->VisibleSceneRect().Right, static_cast<float>(scene_->ContentBounds().Right), 1);
 }
 
 TEST(ZoomStack, KeepsFourViewsAndStoresThem) {

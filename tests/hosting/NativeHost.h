@@ -60,7 +60,10 @@ struct RecordingModule : TOVPluginHostIf {
   double Milliseconds = 0;  // of the song
   String PortName;          // empty: the module does not know
 
-  TVanticPlug* CreateHostedPlugin(TVanticPlugHost*, TVanticPlugin&) override { return Hosted; }
+  TVanticPlug* CreateHostedPlugin(TVanticPlugHost* host, TVanticPlugin&) override {
+    HostOfHosted = host;
+    return Hosted;
+  }
   void SetRawMidiInput(bool on) override { RawMidi = on; }
   String HostRequest14(StringView text) override { return u"/songs/" + String(text); }
   void HostRequest16(std::int64_t value, std::int64_t index) override { Note(16, value, index); }
@@ -128,6 +131,7 @@ struct RecordingModule : TOVPluginHostIf {
   bool GetIOBuffer(bool, int, TBufferInfo&) override { return false; }
 
   TVanticPlug* Hosted = nullptr;      // the answer for a record without a file
+  TVanticPlugHost* HostOfHosted = nullptr;
   std::vector<std::string> Requests;  // that were passed on: the number, then the arguments
 
  private:

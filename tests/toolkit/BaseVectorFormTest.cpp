@@ -1,26 +1,21 @@
 #include "toolkit/BaseVectorForm.h"
 
-#include <filesystem>
-
-#include "support/Paths.h"
-#include "support/ToolkitFixture.h"
+#include "support/DialogFixture.h"
 #include "toolkit/NewCaption.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
 
-class BaseVectorForm : public ToolkitTest, public ::testing::WithParamInterface<int> {
+class BaseVectorForm : public ScaledDialogTest {
  protected:
   void SetUp() override {
-    ToolkitTest::SetUp();
-    DefaultDispMetrics->SetSinglePPI(GetParam());
+    ScaledDialogTest::SetUp();
     Dialog = New<TOVBaseVectorForm>(nullptr);
     Dialog->SetCaption(u"A small dialog");
   }
   void TearDown() override {
     FreeAndNil(Dialog);
-    DefaultDispMetrics->SetSinglePPI(96);
-    ToolkitTest::TearDown();
+    ScaledDialogTest::TearDown();
   }
   TOVBaseVectorForm* Dialog = nullptr;
 };
@@ -41,10 +36,7 @@ TEST_P(BaseVectorForm, HasATitleBarAtTheScaleOfTheInterface) {
   EXPECT_GT(Dialog->CloseBtn->Left(), Dialog->MaxBtn->Left());
   Dialog->Show();
   ASSERT_TRUE(RunUntil([&] { return Dialog->ActiveLevel() == 1; }));
-  const auto image = TDIB::CreateDIB(Dialog->Width(), Dialog->Height());
-  PaintHostToDIB(Dialog, *image, 0, 0);
-  std::filesystem::create_directories(BinDir() + "/pictures");
-  image->SaveToFile(ToUtf16(BinDir() + "/pictures/dialog-" + std::to_string(GetParam()) + ".png"));
+  Save(*Dialog, "dialog");
   PressKey(Dialog, MacKey::Escape, 27);
   EXPECT_FALSE(Dialog->Visible());
 }

@@ -26,7 +26,8 @@ class MemoPictures : public ScaledHostTest {
 TEST_P(MemoPictures, TextsAndSelections) {
   constexpr StringView prose =
       u"The delay comes before the filter: \u00E9chos fade into \u00FCber-soft tails, \u0142\u00F3d\u017A after "
-      u"\u0141\u00F3d\u017A.\r\rThen the compressor, whose threshold follows the level at its side chain, holds all of it "
+      u"\u0141\u00F3d\u017A.\r\rThen the compressor, whose threshold follows the level at its side chain, holds all of "
+      u"it "
       u"together until the last note has gone.";
   Form->SetBounds(0, 0, S(660), S(260));
   Host->SetBounds(0, 0, S(660), S(260));

@@ -198,6 +198,16 @@ TEST_F(Memo, WrapsAndScrolls) {
   EXPECT_EQ(memo_->VMax(), -1);
 }
 
+TEST_F(Memo, ScrollsOnWhileTheMouseIsHeldOutside) {
+  String text;
+  for (int i = 0; i < 40; ++i) text += u"line\r";
+  memo_->SetText(text);
+  Drag(PointOf(0), {50, 150});
+  ASSERT_TRUE(RunUntil([&] { return Caret() == memo_->State().Length(); }));
+  EXPECT_EQ(Selection(), (Span{0, 200}));
+  Mouse(Form, MouseAction::Up, 50, 150);
+}
+
 TEST_F(Memo, ZoomsWithTheWheel) {
   const float before = memo_->QuickFont()->Height();
   const TPoint point = memo_->ClientToScreen({20, 20});

@@ -1,0 +1,292 @@
+#include "controls/NameEdit.h"
+
+#include <algorithm>
+
+#include "controls/BaseVectorWheel.h"
+#include "controls/PaletteEditor.h"
+#include "platform/Numbers.h"
+#include "settings/Translation.h"
+#include "toolkit/NewCaption.h"
+#include "window/Clipboard.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TNameEditForm)
+
+namespace {
+
+constexpr TColor Background = 0x2B2721, Text = 0xF5F0E7, ButtonColor = 0x6F6B65;
+
+struct ValueKind {
+  const char16_t *Label, *Name;
+};
+/// By the number of the kind; the first one is the plain number.
+constexpr ValueKind ValueKinds[] = {
+    {u"A", u""},      {u"dB", u"dB"},   {u"Hz", u"Hz"},   {u"C", u"Centered"},   {u"ms", u"ms"},
+    {u"%", u"%"},     {u"s", u"Time"},  {u"V", u"Value"}, {u"N", u"Number"},     {u"t", u"Text"},
+    {u"P", u"Pitch"}, {u"S", u"Steps"}, {u"T", u"Tempo"}, {u"\u00B0", u"Angle"},
+};
+constexpr int PlainValueKind = 7;  // has no unit, so no plain number beside it
+
+}  // namespace
+
+void TNameEditForm::Form(FormReader& f) {
+  auto* form = static_cast<TNameEditForm*>(&f.Root);
+  form->SetClientWidth(233);
+  form->SetClientHeight(75);
+  form->SetColor(Background);
+  form->KeyPreview = true;
+  form->OnKeyDown = On<&TNameEditForm::KeyPressed>(form);
+  f.Add<TNewCaption>(u"NewCaption", [&](TNewCaption& caption) {
+    caption.QuickFont()->SetName("P_TitleBar");
+    f.Add<TSysBtn>(u"CloseBtn", [](TSysBtn& button) { button.SetAlign(alLeft); });
+    form->OkBtn = &f.Add<TSysBtn>(u"OkBtn", [](TSysBtn& button) {
+      SetTitleButtonLook(button);
+      button.SetBounds(22, 2, 21, 21);
+      button.SetAlign(alLeft);
+      button.SetCaption(u"b");
+      button.SetHint(u"|Accept");
+      button.SetSysCommand(scModalOk);
+      button.AccelKey = VK_RETURN;
+    });
+  });
+  form->NameEdit = &f.Add<TQuickEdit>(u"NameEdit", [](TQuickEdit& edit) {
+    edit.SetAlign(alClient);
+    edit.AlignWithMargins = true;
+    edit.Margins.SetBounds(2, 2, 2, 22);
+    edit.SetParentFont(false);
+    edit.QuickFont()->SetName("P_Large");
+    edit.QuickFont()->SetColor(Text);
+    edit.QuickFont()->SetHeight(19);
+    edit.SetOptions(qmSingleLine | qmNoUnfocus);
+    edit.SetAlpha(0);
+    edit.SetBorderStyle(TQuickBorderStyle::bsNone);
+    edit.SetTextMargins(1, 0);
+  });
+  form->Color1Btn = &f.Add<TQuickBtn>(u"Color1Btn", [&](TQuickBtn& button) {
+    button.SetVisible(false);
+    button.SetAlign(alRight);
+    button.AlignWithMargins = true;
+    button.Margins.SetBounds(0, 2, 0, 2);
+    button.SetParentColor(false);
+    button.SetStyle(FS_ColorBtn);
+    button.SetOptions(tbTransparent);
+    button.Corners[0] = button.Corners[3] = BC_Arrow_Out_H;
+    button.SetCursor(crHandPoint);
+    button.SetHint(u"|^^F2 / F3^Select color");
+    button.OnMouseDown = On<&TNameEditForm::ColorPressed>(form);
+  });
+  form->TypeInOptionsPanel = &f.Add<TVectorPanel>(u"TypeInOptionsPanel", [&](TVectorPanel& panel) {
+    panel.SetVisible(false);
+    panel.SetBounds(0, 0, 42, 23);
+    panel.SetColor(Background);
+    panel.SetStyle(psSober);
+    panel.SetBorderStyle(TQuickBorderStyle::bsNone);
+    const auto add = [&](StringView name, int left) {
+      return &f.Add<TQuickBtn>(name, [&](TQuickBtn& button) {
+        button.SetBounds(left, 3, 19, 17);
+        button.SetParentFont(false);
+        button.SetParentColor(false);
+        button.SetColor(ButtonColor);
+        button.SetStyle(FS_SoberOutline);
+        button.SetOptions(tbDirectClick | tbShowPressed | tbBorder | tbTransparent);
+        button.BorderStyleEx = bsxSingle | bsxBlackFill;
+        button.QuickFont()->SetName("P_SmallBold");
+        button.QuickFont()->SetColor(ButtonColor);
+        button.OnClick = On<&TNameEditForm::UnitClicked>(form);
+      });
+    };
+    form->CustomEventTypeBtn = add(u"CustomEventTypeBtn", 2);
+    form->DefaultEventTypeBtn = add(u"DefaultEventTypeBtn", 22);
+    form->DefaultEventTypeBtn->SetCaption(ValueKinds[0].Label);
+    form->DefaultEventTypeBtn->SetHint(u"|Type in normalized value (0-1) or %");
+  });
+}
+
+void TNameEditForm::Create(TComponent* owner) {
+  Super::Create(owner);
+  TranslateComponent(*this);
+  ApplyStyleMetrics(fsFlat);
+  SetStyle(fsFlat);
+  Options |= wpNoFocusAnim;
+  const auto faint = static_cast<TColor>(ColorAddBrightness(Background, 64));
+  NewCaption->SetTextColors(faint, faint);
+  for (TSysBtn* button : {CloseBtn, OkBtn}) button->QuickFont()->SetColor(faint);
+  NewCaption->SetAlign(alNone);
+}
+
+// --- The dialog
+
+bool TNameEditForm::Edit(int x, int y, TRequest& request) {
+  request_ = request;
+  SetCaption(request.Caption);
+  NameEdit->SetText(request.Text);
+  if (request.Color != NoNameColor) SetNameColor(request.Color);
+  ShowUnits();
+  Arrange();
+  UseDefaultDispMetrics(this);
+  Place(x, y);
+  SetActiveControl(NameEdit);
+  NameEdit->SelectAll();
+  const bool accepted = ShowModal() == mrOk;
+  if (accepted) {
+    request.Text = NameEdit->Text();
+    if (request.Color != NoNameColor) request.Color = Color1Btn->Color();
+  }
+  request.Kind = request_.Kind;
+  if (request.Color != NoNameColor) AddToColorHistory(request.Color);
+  return accepted;
+}
+
+void TNameEditForm::ShowUnits() {
+  const int kind = request_.Kind;
+  if (kind < 1 || kind >= static_cast<int>(std::size(ValueKinds))) {
+    request_.Kind = 0;
+    return;
+  }
+  CustomEventTypeBtn->Tag = kind;
+  CustomEventTypeBtn->SetCaption(TranslateText(ValueKinds[kind].Label));
+  CustomEventTypeBtn->SetHint(TranslateText(u"|Type in value as:") + u" " + TranslateText(ValueKinds[kind].Name));
+  DefaultEventTypeBtn->SetDown(true);  // buttons that are down look faint: the other one is in force
+  DefaultEventTypeBtn->SetVisible(kind != PlainValueKind);
+  TypeInOptionsPanel->SetWidth(kind == PlainValueKind ? 21 : 42);
+  TypeInOptionsPanel->Show();
+}
+
+/// The text stands above; below it come the two buttons and the title, on the right the units or the colour.
+void TNameEditForm::Arrange() {
+  const int row = NameEdit->QuickFont()->RowHeight(1), frame = FrameMargins().Top;
+  const int height = 2 + row + 22;
+  const bool units = TypeInOptionsPanel->Visible(), color = request_.Color != NoNameColor;
+  const int width = 7 * row + (units ? TypeInOptionsPanel->Width() : 0) + (color ? height : 0);
+  SetSizeLimits({0, 0}, {width, height});
+  SetInnerBounds(MaxInt, MaxInt, width, height);
+  int right = width;
+  if (units) {
+    right -= TypeInOptionsPanel->Width();
+    TypeInOptionsPanel->SetBounds(frame + right, frame, TypeInOptionsPanel->Width(), row);
+    NameEdit->SetAlign(alLeft);
+    NameEdit->SetWidth(right - 4);
+    right = width;
+  }
+  if (color) {
+    Color1Btn->SetWidth(RoundToInt(Color1Btn->Height() * 0.85));
+    Color1Btn->Show();
+    right = Color1Btn->Left() - 6;
+  }
+  MakeFixedSize();
+  NewCaption->SetBounds(frame, NameEdit->Top() + NameEdit->Height() - 1, right - frame, NewCaption->Height());
+  NewCaption->SetTextLeft(OkBtn->Width() + CloseBtn->Width() + 6);
+  NewCaption->TextRightGap = 2;
+}
+
+void TNameEditForm::Place(int x, int y) {
+  const TRect inner = GetInnerRect();
+  const int margin = FrameMargins().Top + 1;
+  if (x == -1) {
+    const TPoint pointer = GetCursorPos();
+    const int inside = DispMetrics().ScaleFloor(9);  // the pointer comes to lie on the lower right corner
+    x = pointer.X - inner.Width() + inside;
+    y = pointer.Y - inner.Height() + inside;
+  } else {
+    y -= NameEdit->Height() / 2 + NameEdit->Margins.Top();
+  }
+  const TRect area = Grown(Screen->MonitorFromPoint({x, y})->WorkAreaRect(), -margin);
+  x = std::max(std::min(x, area.Right - inner.Width()), area.Left);
+  y = std::max(std::min(y, area.Bottom - inner.Height()), area.Top);
+  SetInnerBounds(x, y, inner.Width(), inner.Height());
+}
+
+void TNameEditForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
+  const bool color = Color1Btn->Visible();
+  if (key == VK_RETURN) {
+    SetModalResult(mrOk);
+  } else if (key == VK_F1 + 1) {
+    if (color) TakeRandomColor();
+  } else if (key == VK_F1 + 2) {
+    if (color) SetNameColor(ColorHistory[0]);
+  } else {
+    return;
+  }
+  key = 0;
+}
+
+// --- The colour
+
+void TNameEditForm::SetNameColor(TColor value) {
+  Color1Btn->SetColor(value);
+  const TPickedColor shade = TPickedColor::Of(value);
+  // Selected text stands on a dark shade of it.
+  NameEdit->SetSelColor(SwapRedBlueOpaque(HSLToColor(shade.Hue, 0.38f, shade.Sat)));
+}
+
+void TNameEditForm::ColorPressed(TObject*, TMouseButton button, TShiftState, int, int) {
+  if (button == mbRight) return TakeRandomColor();
+  if (button == mbLeft || button == mbMiddle) PickColor();
+}
+
+void TNameEditForm::PickColor() {
+  const Owned<TPaletteEditorForm> editor(New<TPaletteEditorForm>(nullptr));
+  editor->Placement = {Left() + Width(), Top()};
+  editor->CurColor = Color1Btn->Color();
+  if (editor->Execute()) SetNameColor(editor->CurColor);
+}
+
+/// One of the safe colours, or of the two that are about to leave the history.
+void TNameEditForm::TakeRandomColor() {
+  const int index = RandomBelow(GridColorCount + 2);
+  if (index < GridColorCount) return SetNameColor(GridColor(index, SafeColors).Color);
+  const TColor old = ColorHistory[ColorHistory.size() - 1 - static_cast<std::size_t>(index - GridColorCount)];
+  SetNameColor(old ? old : request_.Color);
+}
+
+// --- The unit
+
+void TNameEditForm::UnitClicked(TObject* sender) {
+  auto* clicked = static_cast<TQuickBtn*>(sender);
+  for (TQuickBtn* button : {DefaultEventTypeBtn, CustomEventTypeBtn}) button->SetDown(button != clicked);
+  const int kind = static_cast<int>(clicked->Tag);
+  if (std::exchange(request_.Kind, kind) == kind || !request_.Convert) return;
+  String text = NameEdit->Text();
+  double value = 0;
+  if (kind != 0) ParseValueText(text, value);
+  request_.Convert(request_.Context, kind, value, text);
+  NameEdit->SetText(kind != 0 ? text : FloatToText(value));
+  NameEdit->SelectAll();
+}
+
+// --- The ways in
+
+namespace {
+
+bool Edit(int x, int y, TNameEditForm::TRequest& request) {
+  return Owned<TNameEditForm>(New<TNameEditForm>(nullptr))->Edit(x, y, request);
+}
+
+}  // namespace
+
+bool EditNameColorDialog(int x, int y, const String& caption, String& name, TColor& color) {
+  TNameEditForm::TRequest request{caption, name, color};
+  if (!Edit(x, y, request)) return false;
+  name = request.Text;
+  color = request.Color;
+  return true;
+}
+
+bool EditNameDialog(int x, int y, const String& caption, String& name) {
+  TColor color = NoNameColor;
+  return EditNameColorDialog(x, y, caption, name, color);
+}
+
+bool TypeInValueDialog(int x, int y, std::uint32_t context, const String& caption, String& text, int& kind,
+                       TTypeInConvertProc convert) {
+  TNameEditForm::TRequest request{caption, text, NoNameColor, kind, context, convert};
+  const bool accepted = Edit(x, y, request);
+  if (accepted) text = request.Text;
+  kind = request.Kind;
+  return accepted;
+}
+
+}  // namespace meshlo

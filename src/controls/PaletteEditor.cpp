@@ -1,0 +1,237 @@
+#include "controls/PaletteEditor.h"
+
+#include <cmath>
+
+#include "controls/BaseVectorWheel.h"
+#include "controls/NameEdit.h"
+#include "platform/Numbers.h"
+#include "settings/Translation.h"
+#include "toolkit/NewCaption.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+// How colours are chosen in the palette editor. What its areas show and take stands in PaletteAreas.cpp.
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TPaletteEditorForm)
+
+namespace {
+
+constexpr TColor DefaultColor = RGB(0x48, 0x51, 0x56);
+
+/// How the last dialog was left.
+struct {
+  TPickerMode Mode = HueCircle;
+  bool SafeLock = true, Snap = true;
+} Remembered;
+
+/// The wheel counts from 1 degree on, so that red is its last value.
+int HueToWheel(float hue) { return (RoundToInt(hue * 360) + 359) % 360; }
+float WheelToHue(int value) { return static_cast<float>((value + 1) % 360) / 360; }
+
+/// The last six hexadecimal digits, or fewer when nothing but blanks stands around them.
+bool ReadCode(StringView text, TColor& color) {
+  std::uint32_t pixel = 0;
+  int digits = 0;
+  for (std::size_t i = text.size(); i-- > 0 && digits < 6;) {
+    if (text[i] <= u' ') continue;
+    const int digit = HexDigitValue(text[i]);
+    if (digit < 0) return false;
+    pixel |= static_cast<std::uint32_t>(digit) << 4 * digits++;
+  }
+  if (digits > 0) color = static_cast<TColor>(ExchangeRedBlue(pixel));
+  return digits > 0;
+}
+
+}  // namespace
+
+String TPaletteEditorForm::CodeOf(TColor color) {
+  return u"#" + IntToHex(ExchangeRedBlue(static_cast<std::uint32_t>(color)) & 0xFFFFFF, 6);
+}
+
+void TPaletteEditorForm::Create(TComponent* owner) {
+  Super::Create(owner);
+  TranslateComponent(*this);
+  SetCaption(TranslateText(u"Color selector"));
+  UseDefaultDispMetrics(this);
+}
+
+bool TPaletteEditorForm::Execute() {
+  initialColor_ = CurColor & 0xFFFFFF;
+  DrawModeIcons();
+  digitFont_.reset(New<TQuickFont>());
+  digitFont_->SetName("P_Small");
+  digitFont_->SetHeight(DispMetrics().ScaleFloat(10));
+  SnapBtn->SetDown(Remembered.Snap);
+  SafeLockBtn->SetDown(Remembered.SafeLock);
+  ResetClicked(nullptr);
+  SetMode(Remembered.Mode);
+
+  const int margin = FrameMargins().Top + 1 + DispMetrics().ScaleFloor(5);
+  const bool placed = Placement.X != -1;
+  const TRect all = (placed ? Screen->MonitorFromPoint(Placement) : GetMonitor())->WorkAreaRect();
+  const TRect area = Grown(all, -margin);
+  TPoint at{(area.Left + area.Right - Width()) / 2, (area.Top + area.Bottom - Height()) / 2};
+  if (placed) at = Placement;
+  SetBounds(std::max(std::min(at.X, area.Right - Width()), area.Left),
+            std::max(std::min(at.Y, area.Bottom - Height()), area.Top), Width(), Height());
+
+  if (ShowModal() != mrOk) return false;
+  CurColor = current_.Color;
+  AddToColorHistory(CurColor);
+  return true;
+}
+
+// --- Choosing
+
+/// What the switches ask of a shade.
+void TPaletteEditorForm::KeepRules() {
+  if (Remembered.SafeLock) current_.KeepInside(SafeColors);
+  if (Remembered.Snap) current_.Snap(mode_ == HueCircle);
+}
+
+void TPaletteEditorForm::TakeShade(float hue, float sat, float lum) {
+  current_ = TPickedColor::OfShade(hue, sat, lum);
+  KeepRules();
+  current_.UpdateColor();
+  UpdateControls();
+}
+
+/// The colour stays as it is: only what the field and the strip show of it follows the rules.
+void TPaletteEditorForm::TakeColor(TColor color) {
+  current_ = TPickedColor::Of(color);
+  KeepRules();
+  UpdateControls();
+}
+
+void TPaletteEditorForm::UpdateControls() {
+  const TColor color = current_.Color;
+  const int values[] = {HueToWheel(current_.Hue),
+                        RoundToInt(current_.Sat * 240),
+                        RoundToInt(current_.Lum * 240),
+                        GetRValue(color),
+                        GetGValue(color),
+                        GetBValue(color)};
+  for (std::size_t i = 0; i < Selectors.size(); ++i) Selectors[i]->ChangeValue(values[i], false);
+  ColorPropertiesBox->Invalidate();
+}
+
+void TPaletteEditorForm::SetMode(TPickerMode mode) {
+  mode_ = Remembered.Mode = mode;
+  const bool presets = mode == PresetGrid;
+  for (TControl* control : {static_cast<TControl*>(HuePanel), static_cast<TControl*>(LuminancePanel),
+                            static_cast<TControl*>(SnapBtn), static_cast<TControl*>(SafeLockBtn)}) {
+    control->SetVisible(!presets);
+  }
+  PresetsPanel->SetVisible(presets);
+  for (TQuickBtn* button : ModeBtns) button->SetDown(button->Tag == mode);
+  RenderHueField();
+}
+
+THueField TPaletteEditorForm::FieldOf(int width, int height, int margin, TPickerMode mode) const {
+  return {mode,
+          width,
+          height,
+          margin,
+          DispMetrics().Scale,
+          margin > 0 && Remembered.Snap,
+          margin > 0 && Remembered.SafeLock};
+}
+
+void TPaletteEditorForm::SetSafeLock(bool value) {
+  Remembered.SafeLock = value;
+  SafeLockBtn->SetDown(value);
+  RenderHueField();
+}
+
+void TPaletteEditorForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
+  constexpr int numpad0 = 96;
+  // A wheel that is held takes digits itself.
+  for (const TVectorDigiWheel* wheel : Selectors) {
+    if (wheel->Pressed()) return;
+  }
+  const int digit = key >= numpad0 ? key - numpad0 : key - '0';
+  if (key == 'D') {
+    DefaultClicked(nullptr);
+  } else if (digit >= 0 && digit <= 9) {
+    TakeColor(HistoryColor(digit));
+  } else {
+    return;
+  }
+  key = 0;
+}
+
+void TPaletteEditorForm::SnapClicked(TObject*) {
+  Remembered.Snap = SnapBtn->Down();
+  RenderHueField();
+  KeepRules();
+  UpdateControls();
+}
+
+void TPaletteEditorForm::SafeLockClicked(TObject*) {
+  SetSafeLock(SafeLockBtn->Down());
+  TakeShade(current_.Hue, current_.Sat, Remembered.SafeLock ? current_.Lum : 0.5f);
+}
+
+void TPaletteEditorForm::RandomClicked(TObject*) {
+  if (!Remembered.SafeLock) return TakeShade(RandomPart(), RandomPart(), RandomPart());
+  const TPickedColor shade = GridColor(RandomBelow(GridColorCount), SafeColors);
+  TakeShade(shade.Hue, shade.Sat, shade.Lum);
+}
+
+void TPaletteEditorForm::DefaultClicked(TObject*) {
+  current_ = TPickedColor::Of(DefaultColor);
+  UpdateControls();
+}
+
+void TPaletteEditorForm::ResetClicked(TObject*) {
+  const TPickedColor initial = TPickedColor::Of(initialColor_);
+  TakeColor(initialColor_);
+  const int defaults[] = {HueToWheel(initial.Hue),  RoundToInt(initial.Sat * 240), RoundToInt(initial.Lum * 240),
+                          GetRValue(initialColor_), GetGValue(initialColor_),      GetBValue(initialColor_)};
+  for (std::size_t i = 0; i < Selectors.size(); ++i) Selectors[i]->SetDefaultValue(defaults[i]);
+}
+
+void TPaletteEditorForm::TypeInClicked(TObject*) {
+  String text = CodeOf(current_.Color);
+  TColor color = 0;
+  if (EditNameDialog(-1, -1, u"#RRGGBB Value", text) && ReadCode(text, color)) TakeColor(color);
+}
+
+void TPaletteEditorForm::SelectorChanged(TObject* sender) {
+  const auto* wheel = static_cast<TVectorDigiWheel*>(sender);
+  const int value = wheel->Value();
+  const float part = static_cast<float>(value) / 240;
+  switch (wheel->Tag) {
+    case Hue:
+      return TakeShade(WheelToHue(value), current_.Sat, current_.Lum);
+    case Saturation:
+      return TakeShade(current_.Hue, part, current_.Lum);
+    case Luminance:
+      return TakeShade(current_.Hue, current_.Sat, part);
+    default:
+      break;
+  }
+  current_ = TPickedColor::Of(RGB(Selectors[Red]->Value(), Selectors[Green]->Value(), Selectors[Blue]->Value()));
+  if (Remembered.SafeLock) {
+    KeepRules();
+    current_.UpdateColor();
+  }
+  UpdateControls();
+}
+
+void TPaletteEditorForm::SelectorPressed(TObject* sender, TMouseButton button, TShiftState, int, int) {
+  constexpr StringView names[] = {u"Hue", u"Saturation", u"Luminance", u"Red", u"Green", u"Blue"};
+  if (button != mbRight) return;
+  auto* wheel = static_cast<TVectorDigiWheel*>(sender);
+  String text = IntToText(wheel->Value());
+  const String name = TranslateText(names[wheel->Tag]);
+  if (EditNameDialog(-1, -1, FormatText(TranslateText(u"Set %s"), {name}), text)) {
+    const std::int64_t value = TextToInt(text, -1);
+    if (value >= 0 && value <= wheel->Max()) wheel->ChangeValue(static_cast<int>(value), true);
+  }
+  wheel->CancelPress();
+}
+
+}  // namespace meshlo

@@ -1,0 +1,270 @@
+#include "editor/Minimap.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "editor/PanZoomScene.h"
+#include "platform/Numbers.h"
+#include "toolkit/CursorDrag.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TMinimap)
+
+namespace {
+
+constexpr TPixel Background = 0xFF303030, Border = 0xFF202030;
+constexpr TPixel ViewFill = 0xFF3795DA, ViewFrame = 0xFF3A9DE6, PastFrame = 0xFF205780;
+constexpr int Faint = 40, Shown = 100;  // of 256
+
+int BaseSize(TMinimapSize size) { return size == TMinimapSize::Large ? 150 : size == TMinimapSize::Medium ? 100 : 64; }
+
+bool IsRight(TMinimapCorner corner) {
+  return corner == TMinimapCorner::TopRight || corner == TMinimapCorner::BottomRight;
+}
+bool IsBottom(TMinimapCorner corner) {
+  return corner == TMinimapCorner::BottomRight || corner == TMinimapCorner::BottomLeft;
+}
+TMinimapCorner CornerAt(bool right, bool bottom) {
+  if (bottom) return right ? TMinimapCorner::BottomRight : TMinimapCorner::BottomLeft;
+  return right ? TMinimapCorner::TopRight : TMinimapCorner::TopLeft;
+}
+
+}  // namespace
+
+void TMinimap::Create(TPanZoomScene& scene) {
+  Super::Create(scene.Owner());
+  scene_ = &scene;
+  SetBorderStyle(TQuickBorderStyle::bsNone);
+  SetCaptionHeight(0);
+  SetScrollOptions(0);
+  SetTransparent(true);
+  QuickCanvas().DispMetrics = &scene.DispMetrics();
+  const int size = DispMetrics().ScaleFloor(BaseSize(sizeMode_));
+  SetBounds(0, 0, size, size);
+}
+
+void TMinimap::Resize() {
+  Super::Resize();
+  Invalidate();
+}
+
+// --- Size and place
+
+void TMinimap::Command(TMinimapCommand command) {
+  switch (command) {
+    case mcTopLeft:
+    case mcTopRight:
+    case mcBottomRight:
+    case mcBottomLeft:
+      SetCorner(static_cast<TMinimapCorner>(command + 1));
+      break;
+    case mcTiny:
+    case mcMedium:
+    case mcLarge:
+      SetSizeMode(static_cast<TMinimapSize>(command));
+      break;
+    case mcNextSize:
+      SetVisible(true);
+      SetSizeMode(sizeMode_ == TMinimapSize::Tiny     ? TMinimapSize::Medium
+                  : sizeMode_ == TMinimapSize::Medium ? TMinimapSize::Large
+                                                      : TMinimapSize::Tiny);
+      break;
+    case mcToggleShown:
+      SetVisible(!Visible());
+      break;
+  }
+  OnChange(this);
+}
+
+TRect TMinimap::ParkingArea() const {
+  const TRect view = scene_->GetViewRect().Moved(scene_->Left(), scene_->Top());
+  return {view.Left + scene_->MarginX, view.Top + scene_->MarginY, view.Right, view.Bottom};
+}
+
+TMinimapCorner TMinimap::NearestCorner() const {
+  const TRect area = ParkingArea();
+  return CornerAt(Left() + Width() / 2 > area.Left + area.Width() / 2,
+                  Top() + Height() / 2 > area.Top + area.Height() / 2);
+}
+
+void TMinimap::Place(int left, int top) {
+  const TRect area = ParkingArea();
+  SetBounds(std::min(std::max(left, area.Left), area.Right - Width()),
+            std::min(std::max(top, area.Top), area.Bottom - Height()), Width(), Height());
+}
+
+void TMinimap::PlaceInCorner(TMinimapCorner corner) {
+  const TRect area = ParkingArea();
+  Place(IsRight(corner) ? area.Right : area.Left, IsBottom(corner) ? area.Bottom : area.Top);
+}
+
+void TMinimap::SetCorner(TMinimapCorner value) {
+  corner_ = value;
+  if (value != TMinimapCorner::Free) PlaceInCorner(value);
+}
+
+void TMinimap::SetSizeMode(TMinimapSize value) {
+  sizeMode_ = value;
+  UpdateLayout();
+}
+
+void TMinimap::SetSize(int width, int height) {
+  const int least = DispMetrics().ScaleFloor(64), most = DispMetrics().ScaleFloor(180);
+  SetBounds(Left(), Top(), std::clamp(width, least, most), std::clamp(height, least, most));
+}
+
+void TMinimap::Restore(const TRect& bounds, TMinimapSize size, TMinimapCorner corner, bool visible) {
+  SetVisible(visible);
+  sizeMode_ = size == TMinimapSize::ByHand ? TMinimapSize::Restored : size;
+  SetSize(bounds.Width(), bounds.Height());
+  corner_ = corner;
+  if (corner == TMinimapCorner::Free) Place(bounds.Left, bounds.Top);
+  UpdateLayout();
+  OnChange(this);
+}
+
+void TMinimap::UpdateLayout() {
+  const TRect& content = scene_->ContentBounds();
+  if (content.Height() <= 0) return;
+  if (sizeMode_ >= TMinimapSize::Tiny) {
+    const int base = DispMetrics().ScaleFloor(BaseSize(sizeMode_));
+    const double aspect = double(content.Width()) / content.Height();
+    SetSize(RoundToInt(aspect >= 1 ? base * aspect : base), RoundToInt(aspect >= 1 ? base : base / aspect));
+  }
+  const TRect area = ParkingArea();
+  const TRect bounds = BoundsRect();
+  if (corner_ != TMinimapCorner::Free) {
+    PlaceInCorner(corner_);
+  } else if (Intersection(bounds, area) != bounds) {
+    SetCorner(NearestCorner());
+  }
+  Invalidate();
+}
+
+// --- The mouse
+
+TMinimapCorner TMinimap::HandleAt(TPoint p) const {
+  const int handle = DispMetrics().ScaleTextFloor(16);
+  const bool left = p.X < handle, right = p.X >= Width() - handle;
+  const bool top = p.Y < handle, bottom = p.Y >= Height() - handle;
+  return (left || right) && (top || bottom) ? CornerAt(right, bottom) : TMinimapCorner::Free;
+}
+
+bool TMinimap::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) {
+  return scene_->DoMouseWheel(shift, wheelDelta, mousePos);
+}
+
+void TMinimap::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
+  if (button == mbLeft) {
+    const TPanZoomScene::TViews views = scene_->GetZoomRects();
+    handle_ = HandleAt({x, y});
+    drag_ = ToMinimap(views.Current).Contains({x, y}) ? TDrag::View
+            : handle_ != TMinimapCorner::Free         ? TDrag::Resize
+                                                      : TDrag::Move;
+    held_ = {};
+    moved_ = false;
+    StartCursorDrag(shift);
+  }
+  Super::MouseDown(button, shift, x, y);
+}
+
+void TMinimap::MouseMove(TShiftState shift, int x, int y) {
+  Super::MouseMove(shift, x, y);
+  if (drag_ == TDrag::None) {
+    const TMinimapCorner handle = HandleAt({x, y});
+    const bool falling = handle == TMinimapCorner::TopLeft || handle == TMinimapCorner::BottomRight;
+    return SetCursor(handle == TMinimapCorner::Free ? crDefault : falling ? crSizeNWSE : crSizeNESW);
+  }
+  const TPoint delta = GetCursorDragDelta();
+  const int dx = -delta.X, dy = -delta.Y;
+  if (dx == 0 && dy == 0) return;
+  moved_ = true;
+  if (drag_ == TDrag::View) return scene_->ScrollToXY(scene_->HPos() + dx, scene_->VPos() + dy);
+  corner_ = TMinimapCorner::Free;
+  if (drag_ == TDrag::Resize) return DragSize(dx, dy);
+  // What an edge held back comes first when the mouse turns round.
+  held_ = {held_.X + dx, held_.Y + dy};
+  const TPoint before{Left(), Top()};
+  Place(before.X + held_.X, before.Y + held_.Y);
+  held_ = {held_.X - (Left() - before.X), held_.Y - (Top() - before.Y)};
+}
+
+void TMinimap::DragSize(int dx, int dy) {
+  const TRect before = BoundsRect(), area = ParkingArea();
+  const bool right = IsRight(handle_), bottom = IsBottom(handle_);
+  TRect wanted = before;
+  (right ? wanted.Right : wanted.Left) += dx;
+  (bottom ? wanted.Bottom : wanted.Top) += dy;
+  wanted = Intersection(wanted, area);
+  sizeMode_ = TMinimapSize::ByHand;
+  SetSize(wanted.Width(), wanted.Height());
+  SetBounds(right ? before.Left : before.Right - Width(), bottom ? before.Top : before.Bottom - Height(), Width(),
+            Height());
+}
+
+void TMinimap::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
+  Super::MouseUp(button, shift, x, y);
+  if (button != mbLeft || drag_ == TDrag::None) return;
+  const TDrag drag = std::exchange(drag_, TDrag::None);
+  if (TPoint* back = CursorDragReturn(); back && moved_) *back = ClientToScreen({x, y});
+  EndCursorDrag();
+  if (!moved_) {
+    const TRect past = ToMinimap(scene_->GetZoomRects().Previous);
+    if (drag == TDrag::View || past.Contains({x, y})) scene_->ZoomBack();
+  } else if (drag == TDrag::Move) {
+    constexpr double near = 12;
+    const TMinimapCorner corner = NearestCorner();
+    const TRect area = ParkingArea();
+    const int dx = IsRight(corner) ? area.Right - Left() - Width() : Left() - area.Left;
+    const int dy = IsBottom(corner) ? area.Bottom - Top() - Height() : Top() - area.Top;
+    if (std::hypot(dx, dy) < near) SetCorner(corner);
+  }
+}
+
+// --- The picture
+
+TRect TMinimap::ContentRect() const {
+  const int inset = DispMetrics().ScaleFloor(4);
+  return {inset, inset, Width() - inset, Height() - inset};
+}
+
+TRect TMinimap::ToMinimap(const TRectF& r) const {
+  const TRect in = ContentRect(), &content = scene_->ContentBounds();
+  const float sx = static_cast<float>(in.Width()) / static_cast<float>(std::max(content.Width(), 1));
+  const float sy = static_cast<float>(in.Height()) / static_cast<float>(std::max(content.Height(), 1));
+  const int left = in.Left + RoundToInt(r.Left * sx), top = in.Top + RoundToInt(r.Top * sy);
+  return {left, top, left + RoundToInt((r.Right - r.Left) * sx), top + RoundToInt((r.Bottom - r.Top) * sy)};
+}
+
+void TMinimap::PaintBackground() {
+  TDIB& image = *QuickCanvas().DIB;
+  const TRect all = GetLocalRect(this);
+  const int line = RoundUpToInt(DispMetrics().ScaleFloat(2));
+  const int radius = DispMetrics().ScaleFloor(3);
+  image.FillRectAlpha({line, line, all.Right - line, all.Bottom - line}, Background, MouseInControl() ? 235 : 180);
+  image.FrameRoundRect(all, radius, line, Border, 250);
+
+  const TSceneHit& hover = scene_->Hover();
+  for (const auto& item : scene_->Items()) {
+    const bool hovered = hover.Part == 0 && hover.Object == item.get();
+    TLook look{hovered ? 0xFFEEE0E0 : 0xFF888080, 220};
+    if (OnGetItemColor) look = OnGetItemColor(*item, hovered);
+    TRect mark = ToMinimap(item->Extent());
+    mark.Right = std::max(mark.Right, mark.Left + 1);
+    mark.Bottom = std::max(mark.Bottom, mark.Top + 1);
+    image.FillRoundRect(mark, 1, look.Color, look.Alpha);
+  }
+  const auto drawView = [&](const TRectF& view, int alpha, TPixel frame) {
+    const TRect r = Intersection(ToMinimap(view), ContentRect());
+    if (r.Empty()) return;
+    image.FillRectAlpha({r.Left + 1, r.Top + 1, r.Right - 1, r.Bottom - 1}, ViewFill, alpha);
+    image.FrameRoundRect(r, 2, 1, frame, 256);
+  };
+  const TPanZoomScene::TViews views = scene_->GetZoomRects();
+  const bool showsAll = scene_->IsFitAllOnTop();
+  drawView(views.Previous, Faint, PastFrame);
+  drawView(views.Current, showsAll ? Faint : Shown, showsAll ? PastFrame : ViewFrame);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,104 @@
+#include <cstring>
+
+#include "editor/PanZoomScene.h"
+#include "platform/Numbers.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+namespace {
+
+constexpr std::uint32_t CurrentVersion = 1;
+
+/// Lengths are those at 96 pixels per inch.
+#pragma pack(push, 1)
+struct StoredView {
+  std::uint32_t Version = 0;
+  float ZoomX = 1, ZoomY = 1;
+  std::int32_t HPos = 0, VPos = 0;
+  std::int32_t MapLeft = 0, MapTop = 0, MapWidth = 0, MapHeight = 0;
+  std::uint32_t MapSize = 0, MapCorner = 0, MapVisible = 0;
+  std::byte History[TZoomStack::StateSize]{};
+  std::byte Spare[200]{};
+};
+#pragma pack(pop)
+static_assert(sizeof(StoredView) == TPanZoomScene::ViewStateSize);
+
+}  // namespace
+
+void TPanZoomScene::ResetMinimap() {
+  minimap_->Command(mcTiny);
+  minimap_->Command(mcBottomRight);
+}
+
+std::vector<std::byte> TPanZoomScene::GetViewState() {
+  const float scale = DispMetrics().Scale;
+  const auto unscaled = [scale](int length) { return RoundToInt(static_cast<float>(length) / scale); };
+  StoredView view;
+  view.Version = CurrentVersion;
+  view.ZoomX = ZoomX();
+  view.ZoomY = ZoomY();
+  view.HPos = unscaled(HPos());
+  view.VPos = unscaled(VPos());
+  view.MapLeft = unscaled(minimap_->Left());
+  view.MapTop = unscaled(minimap_->Top());
+  view.MapWidth = unscaled(minimap_->Width());
+  view.MapHeight = unscaled(minimap_->Height());
+  view.MapSize = static_cast<std::uint32_t>(minimap_->SizeMode());
+  view.MapCorner = static_cast<std::uint32_t>(minimap_->Corner());
+  view.MapVisible = minimap_->Visible();
+  history_.SaveState(view.History, scale);
+  std::vector<std::byte> state(sizeof view);
+  std::memcpy(state.data(), &view, sizeof view);
+  return state;
+}
+
+void TPanZoomScene::SetViewState(std::span<const std::byte> state) {
+  pendingView_.assign(state.begin(), state.end());
+  pendingView_.resize(ViewStateSize);
+  viewPending_ = true;
+  ResetMinimap();
+}
+
+void TPanZoomScene::ApplyViewState() {
+  if (fitPending_ && ViewActive()) {
+    fitPending_ = false;
+    history_.Clear();
+    ZoomToContent(false);
+    RecordView();
+  }
+  if (!std::exchange(viewPending_, false)) return;
+  StoredView view;
+  std::memcpy(&view, pendingView_.data(), sizeof view);
+  history_.Clear();
+  if (view.Version == CurrentVersion) {
+    const TDispMetrics& metrics = DispMetrics();
+    const auto scaled = [&](int length) { return metrics.ScaleFloor(static_cast<float>(length)); };
+    SetZoom(view.ZoomX, view.ZoomY);
+    ScrollToXY(scaled(view.HPos), scaled(view.VPos));
+    const int left = scaled(view.MapLeft), top = scaled(view.MapTop);
+    const auto size =
+        static_cast<TMinimapSize>(view.MapSize <= 6 && view.MapSize != 3 && view.MapSize != 0 ? view.MapSize : 4);
+    minimap_->Restore({left, top, left + scaled(view.MapWidth), top + scaled(view.MapHeight)}, size,
+                      static_cast<TMinimapCorner>(view.MapCorner <= 4 ? view.MapCorner : 3), view.MapVisible != 0);
+    history_.LoadState(view.History, metrics.Scale);
+  } else if (ViewActive()) {
+    ZoomToContent(false);
+  } else {
+    fitPending_ = true;
+  }
+  minimap_->UpdateLayout();
+}
+
+void TPanZoomScene::KeyDown(std::uint16_t& key, TShiftState shift) {
+  constexpr TMinimapCommand places[] = {mcTopLeft, mcTopRight, mcBottomRight, mcBottomLeft};
+  if (key >= u'1' && key <= u'4') {
+    minimap_->Command(places[key - u'1']);
+  } else if (key == u'M') {
+    minimap_->Command(shift == ssShift ? mcNextSize : mcToggleShown);
+  } else {
+    return Super::KeyDown(key, shift);
+  }
+  key = 0;
+}
+
+}  // namespace meshlo
