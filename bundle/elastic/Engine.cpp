@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
+#include <optional>
 #include <vector>
 
 #include "bundle/Export.h"
+#include "dsp/Interpolation.h"
 #include "platform/abi/ElasticEngine.h"
 
 using namespace meshlo;
@@ -24,20 +26,60 @@ float RateOfWindows(float rate) {
   return rate;
 }
 
+/// Plays a sound faster or slower that comes in pieces. Rubber Band could do it too, but takes a second to prepare.
+class Resampler {
+ public:
+  Resampler(std::size_t channels, double speed) : sound_(channels) {
+    interpolator_.SetQuality(32);
+    interpolator_.SetSpeed(speed);
+    // Before the start it is silent.
+    for (auto& channel : sound_) channel.resize(static_cast<std::size_t>(Reach()));
+    position_ = Reach();
+  }
+  int Reach() const { return interpolator_.Reach(); }
+
+  /// Adds to `dest` what the frames so far suffice for.
+  void Process(const std::vector<std::vector<float>>& source, std::vector<std::vector<float>>& dest) {
+    for (std::size_t c = 0; c < sound_.size(); ++c) {
+      sound_[c].insert(sound_[c].end(), source[c].begin(), source[c].end());
+    }
+    const double last = static_cast<double>(sound_[0].size()) - 1 - Reach() - position_;
+    if (last < 0) return;
+    const int count = static_cast<int>(last / interpolator_.Speed()) + 1;
+    std::vector<float> values(static_cast<std::size_t>(count));
+    for (std::size_t c = 0; c < sound_.size(); ++c) {
+      const float* const frames = sound_[c].data();
+      interpolator_.Render(&frames, 1, position_, values.data(), count);
+      dest[c].insert(dest[c].end(), values.begin(), values.end());
+    }
+    position_ += count * interpolator_.Speed();
+    const int done = static_cast<int>(position_) - Reach();
+    for (auto& channel : sound_) channel.erase(channel.begin(), channel.begin() + done);
+    position_ -= done;
+  }
+
+ private:
+  TInterpolator interpolator_;
+  std::vector<std::vector<float>> sound_;  // by channel
+  double position_;                        // of the next value
+};
+
 class Engine final : public IElasticEngine {
  public:
   Engine(std::int32_t blockSize, std::int32_t channels, float rate)
       : stretcher_(static_cast<std::size_t>(RateOfWindows(rate)), static_cast<std::size_t>(channels), Options),
         blockSize_(blockSize),
         window_(RateOfWindows(rate) > 24000 ? 4096 : 2048),
-        ready_(static_cast<std::size_t>(channels)),
+        stretched_(static_cast<std::size_t>(channels)),
+        ready_(stretched_.size()),
         silence_(PieceSize) {}
 
   void SetRatio(float length, float pitch) override {
     length_ = length;
-    stretcher_.setTimeRatio(length);
-    stretcher_.setPitchScale(pitch);
-    heldBack_ = window_ * (length + 1.0 / pitch);
+    stretcher_.setTimeRatio(double{length} * pitch);
+    resampler_.reset();
+    if (pitch != 1) resampler_.emplace(ready_.size(), pitch);
+    heldBack_ = window_ * (length + 1.0 / pitch) + (resampler_ ? resampler_->Reach() / pitch + 1 : 0);
   }
 
   std::int32_t FramesNeeded() override {
@@ -85,12 +127,15 @@ class Engine final : public IElasticEngine {
     const int count = stretcher_.available();
     if (count <= 0) return;
     std::vector<float*> output;
-    for (auto& channel : ready_) {
-      const std::size_t old = channel.size();
-      channel.resize(old + static_cast<std::size_t>(count));
-      output.push_back(channel.data() + old);
+    for (auto& channel : stretched_) {
+      channel.resize(static_cast<std::size_t>(count));
+      output.push_back(channel.data());
     }
     stretcher_.retrieve(output.data(), static_cast<std::size_t>(count));
+    if (resampler_) return resampler_->Process(stretched_, ready_);
+    for (std::size_t c = 0; c < ready_.size(); ++c) {
+      ready_[c].insert(ready_[c].end(), stretched_[c].begin(), stretched_[c].end());
+    }
   }
 
   void Deliver(float* const* channels, std::int32_t frames) {
@@ -107,9 +152,10 @@ class Engine final : public IElasticEngine {
   const std::int32_t blockSize_;
   const double window_;
   double length_ = 1;
-  double heldBack_ = 0;                    // most frames that are on their way through the stretcher
-  double taken_ = 0, delivered_ = 0;       // frames since the start
-  std::vector<std::vector<float>> ready_;  // stretched, by channel
+  double heldBack_ = 0;                                // most frames that are on their way through the stretcher
+  double taken_ = 0, delivered_ = 0;                   // frames since the start
+  std::optional<Resampler> resampler_;                 // for another pitch
+  std::vector<std::vector<float>> stretched_, ready_;  // by channel
   const std::vector<float> silence_;
 };
 

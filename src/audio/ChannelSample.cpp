@@ -1,29 +1,124 @@
 #include "audio/ChannelSample.h"
 
-#include "platform/Files.h"
+#include <cmath>
+#include <new>
+
+#include "audio/SampleImport.h"
+#include "audio/TimeStretch.h"
+#include "settings/Translation.h"
 
 namespace meshlo {
+namespace {
+
+/// Whatever a state or a file says.
+TSave_ChannelSampleParams WithinLimits(TSave_ChannelSampleParams params) {
+  // Also what is no number.
+  const auto limit = [](auto value, auto least, auto most) {
+    return static_cast<decltype(value)>(value >= least ? std::min<decltype(value)>(value, most) : least);
+  };
+  params.Start = limit(params.Start, 0, 1);
+  params.Length = limit(params.Length, 0, 1);
+  params.SmoothLoop = limit(params.SmoothLoop, 0, 1024);
+  params.StretchTime = limit(params.StretchTime, 0, 1 << 16);
+  params.TimeMul = limit(params.TimeMul, -20000, 20000);
+  params.ReverbType = limit(params.ReverbType, 0, 1);
+  params.Value = limit(params.Value, 0, 256);
+  params.TimeWarp = limit(params.TimeWarp, 0, 512);
+  params.Cut = limit(params.Cut, 0, 1024);
+  params.Resonance = limit(params.Resonance, 0, 1024);
+  params.StereoDelay = limit(params.StereoDelay, 0, 4096);
+  params.SineVolume = limit(params.SineVolume, 0, 256);
+  return params;
+}
+
+}  // namespace
 
 bool TChannelSample::LoadSample(StringView fileName) {
-  if (!FileExistsNotDir(fileName)) return false;
-  fileName_ = fileName;
-  Changed();
-  return true;
+  if (fileName.empty()) return false;
+  TWAVSample loaded;
+  if (LoadSampleFile(loaded, fileName) != lrLoaded || loaded.IsEmpty()) {
+    if (source_.IsEmpty()) source_.FileName = fileName;
+    return false;
+  }
+  source_ = std::move(loaded);
+  return Apply();
 }
 
 bool TChannelSample::RemoveSample() {
-  fileName_.clear();
-  Changed();
-  return true;
+  source_.Clear();
+  return Apply();
 }
 
-void TChannelSample::LoadFromRecord(const TSave_ChannelSampleParams& params) {
+bool TChannelSample::LoadFromRecord(const TSave_ChannelSampleParams& params) {
   params_ = params;
-  Changed();
+  std::ranges::fill(params_.Reserved, std::uint8_t{0});
+  return Apply();
 }
 
-void TChannelSample::Changed() {
-  if (OnProcessed) OnProcessed();
+bool TChannelSample::SetStretchTime(std::int32_t value) {
+  params_.StretchTime = value;
+  params_.TimeMulFactor = static_cast<float>(std::exp2(params_.TimeMul / 10000.0));
+  return Apply();
+}
+
+bool TChannelSample::StretchActive() const {
+  return params_.StretchMode >= smGeneric &&
+         (params_.PitchShift != 0 || params_.TimeMul != 0 || params_.StretchTime != 0);
+}
+
+bool TChannelSample::AutoSetStretchTime(bool useProjectTempo) {
+  const TWAVSample sample = CutSource(WithinLimits(params_));
+  const double tempo = useProjectTempo ? ProjectTempo : sample.Tempo;
+  double beats = sample.BeatsOf(static_cast<double>(sample.Length()), tempo);
+  if (!(beats > 0)) beats = 4;
+  return SetStretchTime(static_cast<std::int32_t>(std::lrint(std::min(PPQ * beats * 48 / TicksPerStep, 1e9))));
+}
+
+/// The part of the source that is used, with its tempo.
+TWAVSample TChannelSample::CutSource(const TSave_ChannelSampleParams& params) const {
+  TWAVSample sample = source_;
+  if (sample.IsEmpty()) return sample;
+  TrimSilence(sample, params.Trim);
+  CropFraction(sample, params.Start, params.Length);
+  sample.Validate(TWAVSample::vaNoDuplicates);
+  EstimateSampleTempo(sample, *this);
+  ResampleLowRate(sample, HostRate());
+  return sample;
+}
+
+TWAVSample TChannelSample::Process() const {
+  constexpr int shortest = 4;  // frames that can be called a sound
+  const TSave_ChannelSampleParams params = WithinLimits(params_);
+  TWAVSample sample = CutSource(params);
+  if (sample.IsEmpty()) return sample;
+  if (StretchActive() && !StretchSample(sample, params, *this) && OnError)
+    OnError(TranslateText(u"Error|Elastic DLL couldn't be opened. Please reinstall the application."));
+  UnfoldPingPongLoop(sample, params.SmoothLoop > 0);
+  if (sample.Length() >= shortest) {
+    ApplyStereoDelay(sample, 2048 - params.StereoDelay);
+    if (params.Flags & SampleFlag::Reverse) ReverseWithRegions(sample);
+    ApplySampleEffects(sample, params);
+    if (params.Flags & SampleFlag::SwapChannels) sample.SwapChannels(0, sample.Length() - 1);
+    if (params.ReverbValue > 0) ApplyReverb(sample, params.ReverbType, params.ReverbValue);
+  }
+  // What was smoothed is the way from the loop's end to its start.
+  if (params.SmoothLoop > 0) sample.Crop(sample.Loop.Start, sample.Loop.End);
+  MakeWaveTable(sample);
+  return sample;
+}
+
+bool TChannelSample::Apply() {
+  try {
+    TWAVSample processed = Process();
+    if (OnProcessed) {
+      OnProcessed(processed);
+    } else {
+      AssignOutput(processed);
+    }
+    return true;
+  } catch (const std::bad_alloc&) {
+    return false;
+  }
 }
 
 }  // namespace meshlo

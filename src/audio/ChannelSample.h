@@ -2,37 +2,45 @@
 
 #include <functional>
 
-#include "audio/ChannelSampleParams.h"
-#include "dsp/AudioRenderer.h"
-#include "runtime/Text.h"
+#include "audio/ChannelSampleSteps.h"
+#include "audio/WAVSample.h"
 
 namespace meshlo {
 
-/// The sample that a module may have of its own: which file, and how it is turned into the one that plays. Main thread
-/// only.
-class TChannelSample {
+/// The sample that a module may have of its own: a file, and how it is turned into the one that plays. Each change
+/// makes that anew from the file's sound, which takes as long as the stretching needs. Main thread only.
+class TChannelSample : public TProjectTime {
  public:
-  std::function<void()> OnProcessed;         // after every change
-  const TAudioRenderer* Renderer = nullptr;  // borrowed
-  float ProjectTempo = 0;                    // beats per minute
-  std::int32_t TicksPerStep = 1;
-  std::int32_t TicksPerBar = 16;
-  std::int32_t PPQ = 96;
-  float SamplesPerTick = 1;
+  /// Called with each new result, for AssignOutput. Without it, the sample assigns the result itself.
+  std::function<void(TWAVSample& processed)> OnProcessed;
+  /// Called with a text for the user.
+  std::function<void(StringView message)> OnError;
 
-  /// Without a file of that name, the sample stays as it is.
+  /// False when the file cannot be loaded; the sample then stays as it is. When there was none, the name is kept, for a
+  /// project that is saved again.
   bool LoadSample(StringView fileName);
   bool RemoveSample();
-  const String& GetFileName() const { return fileName_; }
-  bool IsEmpty() const { return fileName_.empty(); }
+  const String& GetFileName() const { return source_.FileName; }
+  bool IsEmpty() const { return output_.IsEmpty(); }
+  /// The result: 16384 mono floats, or none.
+  TWAVSample& Output() { return output_; }
+  /// Leaves the old result in `processed`. Call it under the lock of whoever plays the sample.
+  void AssignOutput(TWAVSample& processed) { std::swap(output_, processed); }
 
   const TSave_ChannelSampleParams& SaveToRecord() const { return params_; }
-  void LoadFromRecord(const TSave_ChannelSampleParams& params);
+  /// False when there is not enough memory: the old result stays. As for all changes below.
+  bool LoadFromRecord(const TSave_ChannelSampleParams& params);
+  bool SetStretchTime(std::int32_t value);
+  bool StretchActive() const;
+  /// Chooses the stretch time that leaves the sample its length in beats, at its own tempo or at the project's.
+  bool AutoSetStretchTime(bool useProjectTempo);
 
  private:
-  void Changed();
+  bool Apply();
+  TWAVSample CutSource(const TSave_ChannelSampleParams& params) const;
+  TWAVSample Process() const;
 
-  String fileName_;
+  TWAVSample source_, output_;
   TSave_ChannelSampleParams params_;
 };
 

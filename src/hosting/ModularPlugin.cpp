@@ -37,7 +37,8 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
       formCallback_(std::make_unique<TModularPluginFormCallback>(*this)),
       blockSize_(map->BlockSize()) {
   waitingEvents_.reserve(PreparedEvents);
-  ChannelSample.OnProcessed = [this] { SampleProcessed(); };
+  ChannelSample.OnProcessed = [this](TWAVSample& processed) { TakeSample(processed); };
+  ChannelSample.OnError = [this](StringView message) { Callback.MessageBox(message, ErrorIcon); };
 }
 
 TModularPlugin::~TModularPlugin() {
@@ -84,6 +85,7 @@ void TModularPlugin::FinishLoad() {
     savedIOs_ = load->SavedIOs;
     BuildPorts();
     RestoreState(*load);
+    if (!ChannelSample.IsEmpty()) SendSample();
     plugin_->AfterLoad();
     plugin_->UpdatePluginInfo();
     ApplyChanges();

@@ -305,7 +305,8 @@ class TModularPlugin final : public TModularModule {
   int ProgramCount() const;
   const PresetFile* FindPresetFile(int index) const;
   String PresetFolder() const;
-  void SampleProcessed();
+  void TakeSample(TWAVSample& processed);
+  void SendSample();
   TBaseAudioPluginEditor* FirstEditor() const;
   void OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
   void CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request);

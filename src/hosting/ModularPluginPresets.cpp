@@ -110,8 +110,21 @@ void TModularPlugin::SaveRestorePluginState(TStream& stream, bool save) {
 
 bool TModularPlugin::LoadSampleFile(StringView fileName) { return ChannelSample.LoadSample(fileName); }
 
-void TModularPlugin::SampleProcessed() {
+/// The old sample is freed when the audio thread cannot use it any more.
+void TModularPlugin::TakeSample(TWAVSample& processed) {
+  if (!processed.IsEmpty() || !ChannelSample.IsEmpty()) {
+    const std::scoped_lock hold(Map->Lock());
+    ChannelSample.AssignOutput(processed);
+    SendSample();
+  }
   if (editorForm_) editorForm_->UpdateSampleSheet();
+}
+
+/// Native plug-ins play the sample from where it is.
+void TModularPlugin::SendSample() {
+  const TWAVSample& sample = ChannelSample.Output();
+  NativeDispatch(PlugMessage::SampleData, 0,
+                 sample.IsEmpty() ? 0 : reinterpret_cast<std::intptr_t>(sample.FrameAddress(0)));
 }
 
 }  // namespace meshlo

@@ -7,8 +7,6 @@
 namespace meshlo {
 namespace {
 
-constexpr StringView PluginIDsFolder = u"Plugin IDs/";
-
 /// Calls `take` with the key and the value of each field after the first "|". The answer is what stands before it.
 template <class Take>
 String ParseFields(StringView text, Take take) {

@@ -31,7 +31,9 @@ void TPluginPresetList::LoadExistingPresets() {
   std::unordered_set<String> known;
   for (const auto& preset : presets_) known.insert(preset->KeyText);
   for (const auto& file : files) {
-    if (EndsWithText(ExtractFilePath(file.Text), u"New/")) continue;  // copies
+    const bool isCopy = EndsWithText(ExtractFilePath(file.Text), u"New/") ||
+                        StartsWithText(file.Text, InstalledFolder() + String(PluginIDsFolder));
+    if (isCopy) continue;
     auto preset = ReadPluginInfoFile(file.Text, Folders, true);
     if (preset && known.insert(preset->KeyText).second) presets_.push_back(std::move(preset));
   }

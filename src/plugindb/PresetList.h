@@ -35,7 +35,7 @@ class TPluginPresetList {
   /// Gives each preset a name that no other has in its folder.
   void CleanUpNames();
 
-  /// Writes the folder anew.
+  /// Writes the folder anew, but for what the host keeps there by itself.
   void StoreAllPresets();
   /// Writes the file by which plug-ins are found by their identifiers.
   void StoreVerifiedIDs() const;
@@ -52,6 +52,7 @@ class TPluginPresetList {
   std::vector<std::unique_ptr<TPluginPresetInfo>> presets_;
 };
 
-inline constexpr StringView VerifiedIDsFile = u"VerifiedIDs.nfo";
+// By identifier, below the folder "Installed/". The latter is the host's own, and only read.
+inline constexpr StringView VerifiedIDsFile = u"VerifiedIDs.nfo", PluginIDsFolder = u"Plugin IDs/";
 
 }  // namespace meshlo

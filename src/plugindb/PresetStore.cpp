@@ -57,7 +57,9 @@ std::vector<std::byte> BuildWrapperState(const TPluginPresetInfo& preset) {
 
 void TPluginPresetList::StoreAllPresets() {
   Log(u"Store all presets - count=" + IntToText(std::ssize(presets_)) + u" dbpath=\"" + Folders.Database + u"\"", 1);
-  DeleteFolderTree(InstalledFolder());
+  for (const String& folder : ListSubfolders(InstalledFolder())) {
+    if (!SameText(folder + u"/", PluginIDsFolder)) DeleteFolderTree(InstalledFolder() + folder);
+  }
   ForceDirectories(InstalledFolder());
   for (const auto& preset : presets_) StorePreset(*preset);
   Log(u"Finished (store all presets)", -1);

@@ -7,6 +7,7 @@
 #include <functional>
 #include <thread>
 
+#include "audio/WAVWriter.h"
 #include "core/interface/PathManagerWrapper.h"
 #include "platform/Files.h"
 #include "runtime/MainQueue.h"
@@ -393,6 +394,28 @@ TEST_F(ModularPluginTest, ConvertsMusicalTime) {
   EXPECT_EQ(host.ConvertTime(true, 960), 22051) << "refused";
   EXPECT_EQ(gain.ChannelSample.TicksPerBar, 384);
   EXPECT_EQ(gain.ChannelSample.SamplesPerTick, 229.6875f);
+}
+
+TEST_F(ModularPluginTest, GivesItsSampleToThePlugin) {
+  const TemporaryFolder folder;
+  TWAVSample level(1, sfFloat, 1000);
+  std::ranges::fill(level.EditFloats(), 0.5f);
+  SaveWAVToFile(level, folder.File(u"level.wav"), 0, 999);
+  TModularPlugin& tone = Add("Tone", 3);
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
+  const auto isLevel = [&] {
+    const std::vector<float> block = Graph.Process(std::vector<float>(64));
+    const auto [least, most] = std::ranges::minmax(block);
+    return least > 0.01f && most - least < 0.001f * most;
+  };
+  EXPECT_FALSE(isLevel());
+  EXPECT_TRUE(tone.LoadSampleFile(folder.File(u"level.wav")));
+  EXPECT_TRUE(isLevel());
+  EXPECT_FALSE(tone.LoadSampleFile(folder.File(u"missing.wav")));
+  EXPECT_TRUE(isLevel());
+  EXPECT_TRUE(tone.ChannelSample.RemoveSample());
+  EXPECT_FALSE(isLevel());
 }
 
 TEST_F(ModularPluginTest, OffersAMenuForParameters) {

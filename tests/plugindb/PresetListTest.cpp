@@ -104,13 +104,18 @@ TEST_F(PresetListTest, StoresWhatItLoadsAgain) {
   Add({Plugin(u"Delay", u"/a/Delay.so", 0, ScanFlag::Verified | ScanFlag::New, 5),
        Plugin(u"Synth", u"/a/Synth.vst3", 8), Plugin(u"Unknown", u"/a/Unknown.so", 0, 0),
        Plugin(u"Gain", u"/Host/Gain/Gain_x64.dylib", 2), Plugin(u"Broken", u"/a/Broken.so", 0, ScanFlag::Failed)});
-  const String leftover = list_.InstalledFolder() + u"Effects/Leftover.ovs";
-  ForceDirectories(ExtractFilePath(leftover));
-  ReplaceFile(leftover, {});
+  const String leftover = list_.InstalledFolder() + u"Effects/Leftover.ovs",
+               hostFile = list_.InstalledFolder() + u"Plugin IDs/VST/5.nfo";
+  constexpr std::string_view other = "fileversion=2\nps_files=1\nps_file_name_0=Other\nps_file_plugclass_0=0";
+  for (const String& path : {leftover, hostFile}) {
+    ForceDirectories(ExtractFilePath(path));
+    ReplaceFile(path, std::as_bytes(std::span(other)));
+  }
   list_.StoreAllPresets();
   list_.StoreVerifiedIDs();
   EXPECT_THAT(Stored(), UnorderedElementsAre("Effects/New/Delay", "Effects/VST/Delay", "Effects/VST/Unknown",
                                              "Generators/VST/Unknown", "Generators/VST3/Synth", "Effects/Vantic/Gain"));
+  EXPECT_TRUE(FileExistsNotDir(hostFile));
   TPluginPresetList again;
   Open(again);
   again.LoadExistingPresets();

@@ -107,7 +107,7 @@ void TTestPlug::WriteModule(const TChunkStreamRef& ref, TModularPlugin& module) 
 
   WritePorts(ref, module.AllInputs);
   WritePorts(ref, module.AllOutputs);
-  if (const TChannelSample& sample = module.ChannelSample; !sample.IsEmpty()) {
+  if (const TChannelSample& sample = module.ChannelSample; !sample.GetFileName().empty()) {
     const String stored = RequestText(HostRequest::StoredFileName, 0, HostText(sample.GetFileName()));
     WriteStringChunk(ref, StateChunk::SampleFile, stored);
     WriteChunk(ref, StateChunk::SampleSettings, std::as_bytes(std::span(&sample.SaveToRecord(), 1)));
@@ -253,10 +253,11 @@ void TTestPlug::ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, 
   }
 
   ApplySettings(block, *module);
+  // In this order the sample is processed once.
+  if (block.SampleSettings) module->ChannelSample.LoadFromRecord(*block.SampleSettings);
   if (!block.SampleFile.empty()) {
     module->LoadSampleFile(RequestText(HostRequest::AbsoluteFileName, 0, HostText(block.SampleFile)));
   }
-  if (block.SampleSettings) module->ChannelSample.LoadFromRecord(*block.SampleSettings);
   if (block.Flags & ModuleFlag::EditorOpen) {
     state.PendingEditors.push_back(module);
     module->SetEditorSheet(block.Header.Get<std::uint8_t>(32));

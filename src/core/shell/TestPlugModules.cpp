@@ -294,8 +294,8 @@ void TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
   TModularPlugin* const module = AddModuleFromRecord(plugin, std::move(placement));
   if (!module) return;
   if (samplerFile) module->LoadFile(params.FileName, false);
-  module->LoadSampleFile(preset.SampleFileName);
   module->ChannelSample.LoadFromRecord(preset.SampleParams);
+  module->LoadSampleFile(preset.SampleFileName);
 }
 
 String TTestPlug::ResolvePluginFile(std::int32_t kind, StringView name) {

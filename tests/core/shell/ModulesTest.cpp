@@ -9,6 +9,7 @@
 #include "settings/MakerPlugins.h"
 #include "support/AllocationCounter.h"
 #include "support/ChunkTree.h"
+#include "support/MakeSound.h"
 #include "support/Paths.h"
 #include "support/StateBuilder.h"
 #include "support/TemporaryFolder.h"
@@ -86,7 +87,9 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
   module->SetParamValue(0, 0, 0.125f);
-  module->LoadSampleFile(ToUtf16(TestPluginFile("Gain")));
+  const TemporaryFolder folder;
+  MakeSound(folder.Path() / "tone.wav", 1, 1000);
+  EXPECT_TRUE(module->LoadSampleFile(folder.File(u"tone.wav")));
   module->ChannelSample.LoadFromRecord({.Length = 0.5, .PitchShift = 100});
   Expose(*module, 1);
   Expose(*module, 0);
@@ -99,6 +102,8 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
     EXPECT_EQ(ItemName(0, 0), "Gain - 2. Latency");
     EXPECT_EQ(ItemName(0, 1), "Gain - 1. Gain");
     EXPECT_EQ(Save(), saved);
+    // Without its file a project stays as it is.
+    std::filesystem::remove(folder.Path() / "tone.wav");
   }
 }
 

@@ -5,7 +5,7 @@
 
 #include "plugins/support/SamplePlug.h"
 
-// A generator: one sine for each voice. Its voice output repeats the notes when "Echo" is on.
+// A generator: one sine, or a cycle of the module's sample, for each voice. Its voice output repeats the notes when "Echo" is on.
 
 namespace {
 
@@ -34,6 +34,11 @@ class Tone final : public sample::Plug {
     info_.DefaultPolyphony = static_cast<std::int32_t>(voices_.size());
   }
 
+  std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
+    if (id == PlugMessage::SampleData) sample_ = reinterpret_cast<const float*>(value);
+    return Plug::HandleMessage(id, index, value);
+  }
+
   void RenderGenerator(float* destination, std::int32_t& frames) override {
     std::fill_n(destination, frames * 2, 0.0f);
     const float fade = 1000.0f / static_cast<float>(sampleRate_ * std::max(Int(1), 1));
@@ -42,8 +47,7 @@ class Tone final : public sample::Plug {
       const double frequency = 440 * std::exp2((voice.Params->Final.Pitch - 900) / 1200.0);  // cents from middle C
       const double step = frequency * 2 * std::numbers::pi / sampleRate_;
       for (std::int32_t i = 0; i < frames && voice.Level > 0; ++i) {
-        const float value =
-            static_cast<float>(std::sin(voice.Phase)) * voice.Level * Float(0) * voice.Params->Final.Volume;
+        const float value = Wave(voice.Phase) * voice.Level * Float(0) * voice.Params->Final.Volume;
         destination[2 * i] += value;
         destination[2 * i + 1] += value;
         voice.Phase += step;
@@ -80,6 +84,11 @@ class Tone final : public sample::Plug {
   void KillOutputVoice(std::int64_t handle) override { voices_[static_cast<std::size_t>(handle)].Echo = -1; }
 
  private:
+  float Wave(double phase) const {
+    constexpr std::size_t frames = 16384;
+    if (!sample_) return static_cast<float>(std::sin(phase));
+    return sample_[static_cast<std::size_t>(phase / (2 * std::numbers::pi) * frames) % frames];
+  }
   void EndEcho(Voice& voice) {
     if (voice.Echo != -1) host_->ReleaseOutputVoice(std::exchange(voice.Echo, -1));
   }
@@ -90,6 +99,7 @@ class Tone final : public sample::Plug {
 
   std::array<sample::Param, 3> params_ = Defaults;
   std::array<Voice, 16> voices_;
+  const float* sample_ = nullptr;
 };
 
 }  // namespace

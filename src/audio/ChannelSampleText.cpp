@@ -1,0 +1,45 @@
+#include "audio/ChannelSampleText.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "settings/Translation.h"
+#include "settings/ValueText.h"
+
+namespace meshlo {
+namespace {
+
+constexpr int PitchRange = 1200, MostSteps = 48;
+
+String ToText(int kind, double value) {
+  if (kind == stPitch) return PitchCentsText(static_cast<int>(std::lrint(value * 2 * PitchRange)) - PitchRange);
+  if (kind == stSteps) return IntToText(std::lrint(value * (MostSteps - 1)) + 1);
+  return IntToText(std::lrint(value * 100)) + u"%";
+}
+
+}  // namespace
+
+bool ChannelSampleParamText(int kind, bool toText, double& value, String& text) {
+  if (kind < stPitch || kind > stLastPercent) return false;
+  if (toText) {
+    text = ToText(kind, value);
+    return true;
+  }
+  if (kind == stPitch) {
+    const String one = TranslateText(u"Cent"), many = TranslateText(u"Cents");
+    // The word alone stands for the middle, but not in "1 cent".
+    const bool hasNumber = std::ranges::any_of(text, [](char16_t c) { return c >= u'0' && c <= u'9'; });
+    const String& unit = hasNumber && FindText(text, many) == StringView::npos ? one : many;
+    return ParseRangedValueText(text, PitchRange, value, unit, one, -PitchRange, PitchRange);
+  }
+  if (kind >= stFirstPercent) return ParsePercentText(text, 100, false, value);
+  value = static_cast<double>(TextToInt(Trim(text), 1) - 1) / (MostSteps - 1);
+  return true;
+}
+
+String PitchCentsText(int cents) {
+  const String unit = TranslateText(std::abs(cents) == 1 ? u"cent" : u"cents");
+  return (cents > 0 ? u"+" : u"") + FormatText(TranslateText(u"%d %s"), {IntToText(cents), unit});
+}
+
+}  // namespace meshlo

@@ -1,0 +1,46 @@
+#include "audio/SampleImport.h"
+
+#include "audio/MediaReader.h"
+#include "audio/OggReader.h"
+#include "audio/WAVReader.h"
+#include "audio/WAVSample.h"
+#include "platform/FileNames.h"
+#include "platform/Progress.h"
+#include "settings/Translation.h"
+
+namespace meshlo {
+namespace {
+
+using TReader = TLoadResult(TWAVSample& sample, StringView fileName);
+
+struct TKind {
+  StringView Extension;
+  StringView Stage;
+  TReader* Read;
+};
+constexpr TKind Kinds[] = {
+    {u".wav", u"Loading", LoadWAVFile},
+    {u".mp3", u"Decoding", DecodeWithVideoLibrary},
+    {u".ogg", u"Decoding", LoadOggSample},
+    {u".flac", u"Decoding", LoadOggSample},
+    {u".m4a", u"Decoding", DecodeWithVideoLibrary},
+    {u".xi", u"Loading", DecodeWithVideoLibrary},
+};
+
+}  // namespace
+
+TLoadResult LoadSampleFile(TWAVSample& sample, StringView fileName) {
+  const String name = Trim(fileName), extension = WideExtractFileExt(name);
+  const auto kind =
+      std::ranges::find_if(Kinds, [&](const TKind& known) { return SameText(known.Extension, extension); });
+  if (kind == std::end(Kinds)) {
+    sample.Clear();
+    return lrUnknown;
+  }
+  ReportProgressText(&sample, TranslateText(kind->Stage) + u": " + ExtractFileName(name), 0, 0);
+  TLoadResult result = kind->Read(sample, name);
+  if (result != lrLoaded && kind->Read != DecodeWithVideoLibrary) result = DecodeWithVideoLibrary(sample, name);
+  return result;
+}
+
+}  // namespace meshlo

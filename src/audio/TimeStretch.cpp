@@ -1,0 +1,261 @@
+#include "audio/TimeStretch.h"
+
+#include <array>
+#include <cmath>
+
+#include "audio/BeatDetection.h"
+#include "audio/WAVSample.h"
+#include "platform/ElasticLibrary.h"
+#include "platform/Progress.h"
+#include "platform/SignalLibrary.h"
+
+namespace meshlo {
+namespace {
+
+constexpr int BlockFrames = 256;
+
+struct TRatios {
+  double Length, Pitch;
+};
+/// What the engines can do.
+TRatios ClampStretchRatios(double length, double pitch) {
+  length = std::clamp(length, 0.1, 10.0);
+  return {length, std::clamp(std::clamp(pitch, 0.1 / length, 10 / length), 0.25, 4.0)};
+}
+
+/// One of the host's engines, which takes and gives sound in blocks.
+class TStretcher {
+ public:
+  TStretcher(int channels, double rate, int mode) : channels_(channels) {
+    constexpr std::array engineModes{-1, 0, 3, 0, -1, -1, 0, 2, 4, 5};
+    constexpr float detail = 0.1f;
+    // The rate only chooses how finely the engine listens.
+    const auto engineRate = static_cast<float>(std::clamp(rate, 8000.0, 192000.0));
+    const int engineMode = engineModes[static_cast<std::size_t>(mode)];
+    engine_ = mode >= smOldGeneric ? CreateElPro(BlockFrames, channels, engineMode, engineRate)
+                                   : CreateElProV3(BlockFrames, channels, engineMode, engineRate, detail);
+  }
+  ~TStretcher() {
+    if (engine_) TryGuardedCall([this] { engine_->Destroy(); });
+  }
+  TStretcher(const TStretcher&) = delete;
+  TStretcher& operator=(const TStretcher&) = delete;
+  explicit operator bool() const { return engine_ != nullptr; }
+
+  /// The first frames of the source at these ratios. `done` and `total` are for the progress. Where the engine fails,
+  /// the result stays silent.
+  TWAVSample Stretch(const TWAVSample& source, std::int64_t frames, const TRatios& ratios, std::int64_t done,
+                     std::int64_t total) {
+    TWAVSample result(channels_, sfFloat, frames);
+    result.SetSampleRate(source.SampleRate());
+    float* const dest = result.EditFloats().data();
+    TryGuardedCall([&] {
+      Start(ratios);
+      std::int64_t taken = 0, given = 0;
+      while (given < frames) {
+        const bool feeds = taken < source.Length();
+        const int block = feeds ? Feed(source, taken) : engine_->Flush(Buffers(BlockFrames));
+        if (block < 1) break;
+        const auto count = static_cast<int>(std::min<std::int64_t>(block, frames - given));
+        const float* channels[] = {buffers_[0].data(), buffers_[1].data()};
+        ippsInterleave_32f(channels, channels_, count, dest + given * channels_);
+        given += count;
+        Report(done + given, total);
+      }
+    });
+    return result;
+  }
+
+ private:
+  void Start(const TRatios& wanted) {
+    if (started_) engine_->Reset();
+    started_ = true;
+    const TRatios ratios = ClampStretchRatios(wanted.Length, wanted.Pitch);
+    engine_->SetRatio(static_cast<float>(ratios.Length), static_cast<float>(ratios.Pitch));
+  }
+
+  /// The sound goes on with silence.
+  int Feed(const TWAVSample& source, std::int64_t& taken) {
+    const int needed = std::max(engine_->FramesNeeded(), 0);
+    float* const* const buffers = Buffers(std::max(needed, BlockFrames));
+    for (int channel = 0; channel < channels_; ++channel) source.ReadChannel(channel, taken, needed, buffers[channel]);
+    taken += needed;
+    engine_->Process(buffers, needed);
+    return BlockFrames;
+  }
+
+  float* const* Buffers(int frames) {
+    for (std::size_t channel = 0; channel < buffers_.size(); ++channel) {
+      if (buffers_[channel].size() < static_cast<std::size_t>(frames)) {
+        buffers_[channel].resize(static_cast<std::size_t>(frames));
+      }
+      pointers_[channel] = buffers_[channel].data();
+    }
+    return pointers_.data();
+  }
+
+  void Report(std::int64_t position, std::int64_t total) {
+    constexpr std::int64_t step = 8192;
+    if (position / step == reported_) return;
+    reported_ = position / step;
+    ReportProgressValue(this, static_cast<std::int32_t>(reported_), static_cast<std::int32_t>(total / step));
+  }
+
+  IElasticEngine* engine_;
+  const int channels_;
+  bool started_ = false;
+  std::int64_t reported_ = -1;
+  std::array<std::vector<float>, 2> buffers_;
+  std::array<float*, 2> pointers_{};
+};
+
+/// A part of the sample, and where it begins afterwards.
+struct TSlice {
+  std::int64_t Start = 0, End = 0;  // the end is that of a half-open range
+  std::int64_t NewStart = 0;
+  bool IsStruck = true;  // begins louder than the sound before it
+};
+
+bool IsStruck(const TWAVSample& sample, std::int64_t start) {
+  const std::int64_t around = std::llrint(sample.MsToFrames(10));
+  return sample.GetRMSLevel(start, start + around) > 2 * sample.GetRMSLevel(start - around, start - 1);
+}
+
+/// All of the sample, cut at its regions or else at its beats, in the order of the result.
+std::vector<TSlice> CutSlices(const TWAVSample& sample, double ratio, double framesPerBeat, bool onlyAtAttacks) {
+  constexpr double furthest = 0x1p60;
+  std::vector<TSlice> slices{{}};  // what comes before the first cut
+  const auto cut = [&](std::int64_t start, double beat) {
+    const bool isStruck = IsStruck(sample, start);
+    if (onlyAtAttacks && !isStruck && beat < 0) return;
+    if (start > slices.back().Start) slices.push_back({.Start = start, .IsStruck = isStruck});
+    const double newStart = beat < 0 ? static_cast<double>(start) * ratio : beat * framesPerBeat;
+    slices.back().NewStart = std::llrint(std::min(newStart, furthest));
+  };
+  if (sample.Regions.size() > 1) {
+    for (const TWAVRegion& region : sample.Regions) cut(region.Start, region.BeatPosition);
+  } else {
+    for (const TBeat& beat : DetectBeats(sample)) cut(beat.Position, -1);
+  }
+  for (std::size_t i = 0; i < slices.size(); ++i) {
+    slices[i].End = i + 1 < slices.size() ? slices[i + 1].Start : sample.Length();
+  }
+  std::ranges::stable_sort(slices, {}, &TSlice::NewStart);
+  return slices;
+}
+
+/// Puts the slices of a sample to their new places. An attack stands alone at full level; where the sound only goes on,
+/// one slice fades into the next.
+class TSliceStretch {
+ public:
+  /// `squeezes`: slices that are too long for their places are not cut there, but made shorter. `fillsGaps`: those that
+  /// are too short are made longer.
+  TSliceStretch(TStretcher& stretcher, const TWAVSample& sample, double pitch, bool squeezes, bool fillsGaps)
+      : stretcher_(stretcher),
+        sample_(sample),
+        pitch_(pitch),
+        squeezes_(squeezes),
+        fillsGaps_(fillsGaps),
+        overlap_(std::llrint(sample.MsToFrames(5))),
+        context_(std::llrint(sample.MsToFrames(100))) {}
+
+  TWAVSample Run(const std::vector<TSlice>& slices, std::int64_t frames) {
+    TWAVSample result(sample_.Channels(), sfFloat, frames);
+    for (std::size_t i = 0; i < slices.size() && slices[i].NewStart < frames; ++i) {
+      const TSlice end{.Start = sample_.Length(), .NewStart = frames};
+      Place(slices[i], i + 1 < slices.size() && slices[i + 1].NewStart < frames ? slices[i + 1] : end, result);
+    }
+    return result;
+  }
+
+ private:
+  void Place(const TSlice& slice, const TSlice& next, TWAVSample& result) {
+    const std::int64_t room = next.NewStart - slice.NewStart, length = slice.End - slice.Start;
+    if (room < 1) return;
+    const std::int64_t roomWithEnd = std::min(room + overlap_, result.Length() - slice.NewStart);
+    const bool stretches = length > room ? squeezes_ : length < room && fillsGaps_;
+    // What surrounds a slice belongs to its sound, unless an attack begins there, which must not be heard twice.
+    const bool goesOn = !next.IsStruck && next.Start == slice.End;
+    const std::int64_t start = slice.IsStruck ? slice.Start : std::max<std::int64_t>(slice.Start - context_, 0);
+    const std::int64_t end = goesOn ? std::min(slice.End + context_, sample_.Length()) : slice.End;
+    TWAVSample part(sample_.Channels(), sfFloat, end - start);
+    part.SetSampleRate(sample_.SampleRate());
+    sample_.ReadFloats(start, end - start, sample_.Channels(), part.EditFloats().data());
+
+    const double ratio = stretches ? static_cast<double>(roomWithEnd) / static_cast<double>(length) : 1;
+    const std::int64_t newLength = stretches ? roomWithEnd : std::min(length + (goesOn ? overlap_ : 0), roomWithEnd);
+    const std::int64_t before = std::llrint(static_cast<double>(slice.Start - start) * ratio);
+    if (ratio != 1 || pitch_ != 1) {
+      if (!goesOn && end < sample_.Length()) part.Declick(0, end - start - 1, true, 0.5f);
+      part = stretcher_.Stretch(part, before + newLength, {ratio, pitch_}, slice.NewStart, result.Length());
+    }
+    part.Crop(before, before + newLength - 1);
+    const std::int64_t last = part.Length() - 1;
+    if (last >= room) part.Fade(room, last, fcCosine, 1, 0);
+    if (last < room - 1) part.Declick(0, last, true, 0.5f);
+    if (!slice.IsStruck) part.Fade(0, std::min(overlap_ - 1, last), fcCosine, 0, 1);
+
+    const std::span<const float> values = part.EditFloats();
+    const std::span<float> dest = result.EditFloats(slice.NewStart, slice.NewStart + last);
+    for (std::size_t i = 0; i < values.size(); ++i) dest[i] += values[i];
+  }
+
+  TStretcher& stretcher_;
+  const TWAVSample& sample_;
+  const double pitch_;
+  const bool squeezes_, fillsGaps_;
+  const std::int64_t overlap_;
+  const std::int64_t context_;  // what the engine hears around a slice
+};
+
+/// Regions go with their sound.
+void MoveRegions(TWAVSample& sample, double ratio, double framesPerBeat) {
+  sample.ScaleRegions(ratio);
+  for (TWAVRegion& region : sample.Regions) {
+    if (region.BeatPosition < 0) continue;
+    const double length = region.IsMarker() ? 0 : static_cast<double>(region.End - region.Start);
+    region.Start = std::llrint(std::min(region.BeatPosition * framesPerBeat, static_cast<double>(sample.Length())));
+    if (!region.IsMarker()) region.End = region.Start + static_cast<std::int64_t>(length);
+  }
+  sample.Validate(TWAVSample::vaNoDuplicates);
+}
+
+}  // namespace
+
+int EffectiveStretchMode(const TWAVSample& sample, int mode) {
+  if (mode != smAuto) return mode;
+  return sample.Regions.size() > 1 ? smSlices : smGeneric;
+}
+
+bool TimeStretchSample(TWAVSample& sample, double frames, int mode, double pitch, double framesPerBeat) {
+  const int effective = EffectiveStretchMode(sample, mode);
+  if (sample.IsEmpty() || effective < smGeneric || effective > smOldSpeech) return true;
+  const bool bySlices = effective == smSlices || effective == smSliceMap;
+  const auto length = static_cast<double>(sample.Length());
+  TRatios ratios = ClampStretchRatios(frames / length, pitch);
+  if (effective == smSliceMap) {
+    // Silence between the slices may be longer.
+    constexpr double longest = 1 << 26;
+    ratios.Length = std::min(frames, std::max(longest, 10 * length)) / length;
+  }
+  const std::int64_t newLength = std::max<std::int64_t>(std::llrint(length * ratios.Length), 1);
+  if (newLength == sample.Length() && ratios.Pitch == 1 && !bySlices) return true;
+
+  TStretcher stretcher(sample.Channels(), sample.SampleRate(), effective);
+  if (!stretcher) return false;
+  TWAVSample result;
+  if (bySlices) {
+    const bool squeezes = mode == smSlices, fillsGaps = effective == smSlices;
+    const bool onlyAtAttacks = ratios.Length < 1 ? squeezes : fillsGaps;
+    result = TSliceStretch(stretcher, sample, ratios.Pitch, squeezes, fillsGaps)
+                 .Run(CutSlices(sample, ratios.Length, framesPerBeat, onlyAtAttacks), newLength);
+  } else {
+    result = stretcher.Stretch(sample, newLength, ratios, 0, newLength);
+  }
+  sample.TakeFrames(result);
+  MoveRegions(sample, ratios.Length, framesPerBeat);
+  sample.Tempo /= ratios.Length;
+  return true;
+}
+
+}  // namespace meshlo
