@@ -137,6 +137,22 @@ void TModularScene::SetViewOptions(TViewOptions value, bool notify) {
   if (notify) OnViewOptionsChanged(this);
 }
 
+/// The margins have room for what the outermost boxes have around them, which is as large at every zoom.
+void TModularScene::ComputeContentBounds() {
+  constexpr int margin = 15;
+  TPoint room;
+  for (const auto& [module, box] : boxes_) {
+    room = {std::max(room.X, box->Overhang().X), std::max(room.Y, box->Overhang().Y)};
+  }
+  const TPoint margins{room.X + DispMetrics().ScaleFloor(margin), room.Y + DispMetrics().ScaleFloor(margin)};
+  if (margins != TPoint{MarginX, MarginY}) {
+    MarginX = margins.X;
+    MarginY = margins.Y;
+    UpdateAllItems();
+  }
+  Super::ComputeContentBounds();
+}
+
 void TModularScene::Resize() {
   Super::Resize();
   RefreshContent();

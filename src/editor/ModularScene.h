@@ -122,6 +122,7 @@ class TModularScene : public TPanZoomScene {
   int PortReach() const { return 4 * PortSize(); }  // from where the mouse finds ports and wires
 
  protected:
+  void ComputeContentBounds() override;
   void PaintContent(TDIB& image) override;
   TCursor GetPartCursor(const TSceneHit& hit) override;
   String GetPartHint(const TSceneHit& hit) override;

@@ -23,9 +23,9 @@ TPixel WithOpacity(TPixel color, float opacity) {
 
 void TModularScene::PaintContent(TDIB& image) {
   if (viewOptions_ & voPerformance) PaintPerformancePanel(image);
-  for (const auto& item : Items()) PaintPorts(image, static_cast<TModuleVisualObject&>(*item));
   PaintWires(image);
   if (dragMode_ == dmWire) PaintDragWire(image);
+  for (const auto& item : Items()) PaintPorts(image, static_cast<TModuleVisualObject&>(*item));
 }
 
 void TModularScene::PaintPorts(TDIB& image, TModuleVisualObject& box) {

@@ -11,19 +11,19 @@
 namespace meshlo {
 
 TPortGrid ComputePortGrid(int ports) {
-  constexpr int usualRows = 8, mostColumns = 4;
+  constexpr int usualRows = 8, mostRows = 20, mostColumns = 4;
   if (ports <= 5) return {ports, 1};
   const auto divided = [ports](int by) { return (ports + by - 1) / by; };
   int rows = usualRows;
-  while (divided(rows) > mostColumns) rows += 3;
+  while (divided(rows) > mostColumns) rows = (rows < mostRows ? rows : divided(mostColumns)) + 3;
   return {std::min(rows, ports), divided(rows)};
 }
 
 TModuleVisualObject::TModuleVisualObject(TModularScene& scene, TModularModule& module)
     : TSceneItem(scene), module_(module) {
   scene.boxes_[&module] = this;
-  UpdateThumbnail();
   RebuildPorts();
+  UpdateThumbnail();
 }
 
 TModuleVisualObject::~TModuleVisualObject() {
@@ -51,6 +51,7 @@ void TModuleVisualObject::RebuildPorts() {
     }
   };
   list(module_.ActiveInputs);
+  inputCount_ = ports_.size();
   list(module_.ActiveOutputs);
   scene.PortsChanged();
   UpdateScreenPositions();
@@ -78,10 +79,15 @@ String TModuleVisualObject::GetCaption() {
 
 void TModuleVisualObject::LayoutCaption(int& left, int& top, TPointF& size) {
   TSceneItem::LayoutCaption(left, top, size);
-  TRect area{left, top, left + RoundToInt(size.X), top + RoundToInt(size.Y)};
+  const TRect& body = ItemRect();
+  const TRect ports = LayoutPorts();
+  // A caption that is wider than the body goes below ports that reach further down.
+  if (captionRect_.Left < body.Left) captionRect_ = captionRect_.Moved(0, std::max(ports.Bottom - body.Bottom, 0));
+  TRect area = Union(ports, body);
+  if (captionRect_.Width() > 0) area = Union(area, captionRect_);
   UpdatePanelTexts();
-  if (!panel_.empty()) area = Union(area, LayoutPanel());
-  if (!ports_.empty()) area = Union(area, LayoutPorts());
+  if (!panel_.empty()) area = Union(area, LayoutPanel(area.Top));
+  overhang_ = {std::max(body.Left - area.Left, area.Right - body.Right), body.Top - area.Top};
   left = area.Left;
   top = area.Top;
   size = {static_cast<float>(area.Width()), static_cast<float>(area.Height())};
@@ -117,8 +123,8 @@ void TModuleVisualObject::UpdateCpuText() {
   if (!sameWidth) UpdateScreenPositions();
 }
 
-/// The lines stand above the body, one below the other.
-TRect TModuleVisualObject::LayoutPanel() {
+/// Its lines stand above everything else.
+TRect TModuleVisualObject::LayoutPanel(int bottom) {
   const TDispMetrics& metrics = Scene().DispMetrics();
   const int sideMargin = metrics.ScaleFloor(4), endMargin = metrics.ScaleFloor(2), gap = metrics.ScaleFloor(5);
   int width = 0, height = 2 * endMargin;
@@ -134,7 +140,7 @@ TRect TModuleVisualObject::LayoutPanel() {
   width += 2 * sideMargin;
   const TRect& body = ItemRect();
   panelRect_.Left = body.Left + body.Width() / 2 - width / 2;
-  panelRect_.Top = body.Top - gap - height;
+  panelRect_.Top = bottom - gap - height;
   panelRect_.Right = panelRect_.Left + width;
   panelRect_.Bottom = panelRect_.Top + height;
   for (TPanelLine& line : panel_) line.Rect = line.Rect.Moved(panelRect_.Left + sideMargin, panelRect_.Top);
@@ -158,10 +164,9 @@ TRect TModuleVisualObject::LayoutPorts() {
       area = Union(area, {anchor.X - half, anchor.Y - half, anchor.X + half, anchor.Y + half});
     }
   };
-  const std::size_t inputs = module_.ActiveInputs.size();
-  const int inputColumns = ComputePortGrid(static_cast<int>(inputs)).Columns;
-  place(0, inputs, body.Left - step * inputColumns + size / 2 - line);
-  place(inputs, ports_.size() - inputs, body.Right + size / 2 + scene.PortGap());
+  const int inputColumns = ComputePortGrid(static_cast<int>(inputCount_)).Columns;
+  place(0, inputCount_, body.Left - step * inputColumns + size / 2 - line);
+  place(inputCount_, ports_.size() - inputCount_, body.Right + size / 2 + scene.PortGap());
   return area;
 }
 

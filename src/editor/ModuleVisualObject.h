@@ -26,6 +26,9 @@ class TModuleVisualObject final : public TSceneItem {
   /// The active inputs, then the active outputs.
   std::vector<TPortScreenPos>& Ports() { return ports_; }
 
+  /// How far captions, ports and figures reach beyond the body, to the sides and above it.
+  TPoint Overhang() const { return overhang_; }
+
   void UpdateThumbnail();
   void RebuildPorts();
   void UpdateCpuText();
@@ -48,12 +51,14 @@ class TModuleVisualObject final : public TSceneItem {
   TModularScene& GraphScene() const { return static_cast<TModularScene&>(Scene()); }
   bool HasCpuText() const;
   void UpdatePanelTexts();
-  TRect LayoutPanel();
+  TRect LayoutPanel(int bottom);
   TRect LayoutPorts();
 
   TModularModule& module_;
   TDIBmp* thumbnail_ = nullptr;  // borrowed
   std::vector<TPortScreenPos> ports_;
+  std::size_t inputCount_ = 0;
+  TPoint overhang_;
   TRect panelRect_;  // in client pixels, as those of its lines
   std::vector<TPanelLine> panel_;
 };

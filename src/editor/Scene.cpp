@@ -286,6 +286,7 @@ void TScene::PaintBackground() {
   Super::PaintBackground();
   if (UpdateLocked()) return;
   TDIB& image = *QuickCanvas().DIB;
+  for (TSceneItem* item : selection_) item->PaintSelection(image);
   PaintContent(image);
   if (dragMode_ == dmRubberBand) image.FramedFillRect(dragRect_, 0xFFFFB870, 0xFFFFB870, 92, 1);
 }

@@ -40,7 +40,7 @@ void DrawWire(TDIB& image, const TDispMetrics& metrics, TPoint input, TPoint out
   image.ResetVectorPath();
   const TPointD a{input.X + 0.5, input.Y + 0.5}, b{output.X + 0.5, output.Y + 0.5};
   engine->SetLineColor(WireColor(look.Color, 1));
-  engine->SetLineWidth(metrics.ScaleFloor(look.Width));
+  engine->SetLineWidth(metrics.ScaleFloat(look.Width));
 
   // Both ends leave sideways, or up and down where the wire runs backwards.
   constexpr double bend = 0.4;

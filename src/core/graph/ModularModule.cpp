@@ -117,7 +117,6 @@ void TModularModule::ClearIOs() {
     Map->MarkOrderDirty();
   }
   PotentialsDirty = true;
-  Map->Notify(&TModularMapListener::ModuleIOsChanged, this);
 }
 
 void TModularModule::UpdateIOActive(TModularIO* port) {
