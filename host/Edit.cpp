@@ -63,9 +63,9 @@ void Edit(const Options& options) {
     Session session(options, Application->Handle());
     session.Start(Rate, options.Block, false);
     if (!options.State.empty()) session.LoadState(options.State);
+    for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
     const Playback playback(session, options.Block);
     EditorWindow window(Application->Handle(), session.Plug(), options.Width, options.Height);
-    for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
     if (options.Picture.empty()) {
       window.OnClose = [] { Cocoa.QNApplicationTerminate(Application->Handle()); };
       Cocoa.QNApplicationRun(Application->Handle());

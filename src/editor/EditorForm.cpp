@@ -45,6 +45,7 @@ void TSynthEditorForm::Create(TEditorOwner& main) {
   Scene->OnOpenModule = On<&TSynthEditorForm::OpenModule>(this);
   Scene->OnModuleEditor = On<&TSynthEditorForm::CloseModuleEditor>(this);
   Scene->OnSaveModulePreset = On<&TSynthEditorForm::SceneSavesPreset>(this);
+  Scene->OnFindThumbnail = On<&TSynthEditorForm::FindThumbnail>(this);
   Scene->OnViewOptionsChanged = On<&TSynthEditorForm::ViewOptionsChanged>(this);
   Scene->Minimap()->OnChange = On<&TSynthEditorForm::MinimapChanged>(this);
   UseDefaultDispMetrics(this);

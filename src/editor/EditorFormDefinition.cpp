@@ -16,7 +16,7 @@ struct TPortTypeBox {
 };
 constexpr TPortTypeBox PortTypeBoxLines[] = {
     {PortType::Audio, u"chkIOShowAudio", u"Audio", u"|Show audio connections", 49, 55},
-    {PortType::Param, u"chkIOShowParams", u"Parameters", u"|Show parameter connections", 108, 80},
+    {PortType::Param, u"chkIOShowParams", u"Parameters", u"|Show parameter connections", 108, 88},
     {PortType::Event, u"chkIOShowEvents", u"Events", u"|Show event connections", 186, 61},
 };
 
@@ -82,6 +82,7 @@ void TSynthEditorForm::Form(FormReader& f) {
               box.SetHint(String(line.Hint));
               box.Tag = static_cast<std::int64_t>(line.Type);
               box.CheckOnColor = static_cast<TColor>(ExchangeRedBlue(IOTypeColors(line.Type).Base) & 0xFFFFFF);
+              box.CheckSize = 14;
               UseFont(box, "P_Normal", BoxText);
               box.OnClick = On<&TSynthEditorForm::PortTypeClicked>(form);
               box.OnMouseDown = On<&TSynthEditorForm::PortTypePressed>(form);

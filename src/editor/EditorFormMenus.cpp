@@ -3,7 +3,7 @@
 #include "core/graph/ModularMap.h"
 #include "core/interface/VanticPlug.h"
 #include "editor/EditorForm.h"
-#include "editor/SharedOptions.h"
+#include "editor/SynthResModule.h"
 #include "hosting/ModularPlugin.h"
 #include "platform/Version.h"
 #include "settings/Translation.h"
@@ -274,7 +274,7 @@ void TSynthEditorForm::PresetPopupOpens(TObject*) {
   std::vector<String> programs, files;
   module->GetPresetLists(programs, files);
   if (!programs.empty() || !files.empty()) add(u"-");
-  const bool asTree = SharedOptions().MenuAsTree;
+  const bool asTree = SynthResModule().MenuAsTree();
   const auto addList = [&](StringView title, const std::vector<String>& names, std::size_t first) {
     if (names.empty()) return;
     add(title);
@@ -307,7 +307,7 @@ void TSynthEditorForm::SavePresetClicked(TObject*) {
 }
 
 void TSynthEditorForm::TreeDisplayClicked(TObject* item) {
-  SharedOptions().MenuAsTree = static_cast<TMenuItem*>(item)->Checked();
+  SynthResModule().SetMenuAsTree(static_cast<TMenuItem*>(item)->Checked());
 }
 
 }  // namespace meshlo

@@ -5,6 +5,7 @@
 #include "core/interface/PathManagerWrapper.h"
 #include "core/interface/VanticPlug.h"
 #include "editor/EditorForm.h"
+#include "editor/SynthResModule.h"
 #include "hosting/ModularPlugin.h"
 #include "platform/Files.h"
 #include "settings/MakerPlugins.h"
@@ -76,6 +77,16 @@ void TSynthEditorForm::HidePluginWindows() {
     module->HideAllWindows();
     if (!SheetOf(*module)) module->ShowEditor(EditorMode::Hide);
   }
+}
+
+TDIBmp* TSynthEditorForm::FindThumbnail(TModularModule& module) {
+  const TModularMap& map = main_->GetMap();
+  const auto* const plugin = dynamic_cast<const TModularPlugin*>(&module);
+  const String name = &module == map.FromNode.get() ? String(TSynthResModule::HostInPicture)
+                      : &module == map.ToNode.get() ? String(TSynthResModule::HostOutPicture)
+                                                    : module.GetInfoText();
+  return SynthResModule().GetPluginThumbnail(name, plugin ? plugin->LibraryBaseName : String(),
+                                             main_->GetPathManager());
 }
 
 // --- Presets

@@ -1,12 +1,17 @@
 #include "editor/WindowEditor.h"
 
+#include <algorithm>
+#include <cmath>
+
 #include "core/graph/ModularMap.h"
+#include "editor/GraphChain.h"
 #include "editor/ModuleVisualObject.h"
 #include "hosting/ModularPlugin.h"
 
 namespace meshlo {
 
 void TWindowEditor::Show(void* parentView) {
+  wasShown_ = true;
   AttachAndShow(form_.get(), static_cast<BridgeHandle>(parentView));
   form_->ShownChanged(true);
 }
@@ -23,9 +28,44 @@ void TWindowEditor::GetSize(std::int32_t& width, std::int32_t& height) {
   height = form_->Height();
 }
 
+void TWindowEditor::BeforeModuleRequest() {
+  if (!wasShown_) RequestPlaceInChain(owner_);
+}
+
+/// The host gives a new editor its size after it has shown it.
+void TWindowEditor::Tick() {
+  const TPoint before = std::exchange(firstSize_, {});
+  if (before != TPoint() && before != TPoint{form_->Width(), form_->Height()}) PlaceHostNodes();
+  form_->Scene->UpdateHint();
+}
+
+void TWindowEditor::PlaceHostNodes() {
+  if (firstSize_ == TPoint()) firstSize_ = {form_->Width(), form_->Height()};
+  form_->Scene->PlaceHostNodes();
+  SpreadModules();
+}
+
+/// Those that came before anybody saw the graph: in lines between the nodes of the host.
+void TWindowEditor::SpreadModules() {
+  constexpr float lineLength = 5, lineHeight = 90;
+  TModularScene& scene = *form_->Scene;
+  const auto& modules = owner_.GetMap().Modules;
+  const TScenePoint from = GetPosition(*owner_.GetMap().FromNode), to = GetPosition(*owner_.GetMap().ToNode);
+  const float columns = std::min(lineLength, static_cast<float>(modules.size()));
+  for (std::size_t i = 0; i < modules.size(); ++i) {
+    const float line = std::floor(static_cast<float>(i) / lineLength);
+    const float column = static_cast<float>(i) - line * lineLength + 1;
+    SetPosition(*modules[i], {from.X + (to.X - from.X) * column / (columns + 1), from.Y + line * lineHeight});
+  }
+  scene.RefreshContent();
+  scene.ZoomToContent(false);
+}
+
 void TWindowEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {
   form_->Scene->PlaceModule(module, place, true);
-  if (requested) owner_.ModuleRequest = {};  // the next plug-in may be one that the user did not ask for here
+  if (!requested) return;
+  if (!wasShown_) ConnectHostMidi(owner_, module);
+  owner_.ModuleRequest = {};  // the next plug-in may be one that the user did not ask for here
 }
 
 TScenePoint TWindowEditor::GetPosition(TModularModule& module) {

@@ -15,12 +15,13 @@ class TWindowEditor final : public TShellEditor {
   void Hide() override;
   void* ViewHandle() override;
   void GetSize(std::int32_t& width, std::int32_t& height) override;
-  void Tick() override { form_->Scene->UpdateHint(); }
+  void Tick() override;
   void UpdateActivity() override { form_->UpdateActivity(); }
   void SetHostValue21(std::int32_t value) override { form_->Scene->SetUpdateRate(value); }
   void Relayout() override { form_->Resize(); }
 
-  void PlaceHostNodes() override { form_->Scene->PlaceHostNodes(); }
+  void BeforeModuleRequest() override;
+  void PlaceHostNodes() override;
   void PlaceModule(TModularModule& module, TScenePoint place, bool requested) override;
   TScenePoint GetPosition(TModularModule& module) override;
   void SetPosition(TModularModule& module, TScenePoint position) override;
@@ -47,7 +48,11 @@ class TWindowEditor final : public TShellEditor {
   float DisplayScale() override { return form_->DispMetrics().Scale; }
 
  private:
+  void SpreadModules();
+
   TEditorOwner& owner_;
+  bool wasShown_ = false;
+  TPoint firstSize_;  // of the editor that was laid out first; 0 once its size is final
   const Owned<TSynthEditorForm> form_;
   std::vector<std::uint64_t> pendingEditors_;  // modules
 };

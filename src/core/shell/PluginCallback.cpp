@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "core/shell/TestPlug.h"
-#include "editor/SharedOptions.h"
+#include "editor/SynthResModule.h"
 #include "hosting/ModularPlugin.h"
 #include "platform/LibraryLocator.h"
 #include "settings/MakerPlugins.h"
@@ -91,8 +91,8 @@ void TPluginCallback::ShowPluginInBrowser(TModularPlugin& module) {
   main_.Request(HostRequest::ShowInBrowser, module.IsEffect() ? 2 : 1, HostText(module.GetInfoText()));
 }
 
-bool TPluginCallback::GetMenuAsTree() { return SharedOptions().MenuAsTree; }
-void TPluginCallback::SetMenuAsTree(bool value) { SharedOptions().MenuAsTree = value; }
+bool TPluginCallback::GetMenuAsTree() { return SynthResModule().MenuAsTree(); }
+void TPluginCallback::SetMenuAsTree(bool value) { SynthResModule().SetMenuAsTree(value); }
 
 std::int64_t TPluginCallback::HostRequest53() { return main_.Request(HostRequest::ShowPluginEditor, 0, 1); }
 
