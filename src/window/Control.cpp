@@ -75,6 +75,7 @@ void TControl::Destroy() {
   TControlWatch::Freed(this);
   ForgetInDrag(this);
   if (Application) Application->ControlDestroyed(this);
+  LeaveDockSite();
   SetParent(nullptr);
   DestroyHandle();
   SetAction(nullptr);

@@ -126,6 +126,7 @@ void TDockTree::InsertControl(TControl* control, TAlign side, TControl* dropCont
     index = IsAfter(side);
   }
   InsertZone(*parent, index, std::move(zone));
+  changed_ = true;
   ResetBounds();
 }
 
@@ -138,6 +139,7 @@ void TDockTree::RemoveControl(TControl* control) {
 
 void TDockTree::RemoveZone(TDockZone& zone) {
   splitter_ = nullptr;
+  changed_ = true;
   if (zone.Visible()) GiveRoom(zone);
   TDockZone& parent = *zone.Parent;
   parent.Children.erase(parent.Children.begin() + static_cast<std::ptrdiff_t>(IndexOf(zone)));
@@ -190,6 +192,7 @@ void TDockTree::ControlVisibilityChanged(TControl* control) {
 
 void TDockTree::ResetBounds() {
   if (placing_ || site_.IsLoading() || site_.IsDestroying()) return;
+  changed_ = false;
   grabbersOnTop_ = site_.Align() != alTop && site_.Align() != alBottom;
   TRect area = site_.GetClientRect();
   site_.AdjustClientRect(area);
@@ -208,10 +211,12 @@ void TDockTree::ResetBounds() {
   });
   placing_ = true;
   for (const auto& [control, bounds] : places) {
-    if (!alive) return;
     if (FindZone(control)) control->SetBoundsRect(bounds);
+    if (!alive) return;
   }
-  if (alive) site_.Invalidate();
+  placing_ = false;
+  site_.Invalidate();
+  if (changed_) ResetBounds();
 }
 
 void TDockTree::Place(TDockZone& zone, const TRect& area, std::vector<TDockZone*>& leaves) {

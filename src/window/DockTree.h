@@ -100,6 +100,7 @@ class TDockTree {
   TControl* closing_ = nullptr;      // whose close button is down; only compared
   bool grabbersOnTop_ = true;        // else on the left
   bool placing_ = false;
+  bool changed_ = false;  // since the last placing began
 };
 
 }  // namespace meshlo

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/DockForm.h"
 #include "window/DockTree.h"
@@ -52,6 +53,7 @@ void TControl::FloatAt(const TRect& screenRect) {
     site->SetBoundsRect(screenRect);
     Dock(site, site->GetClientRect());
   }
+  if (!hostDockSite_ || !parent_) return;  // a handler took it out again
   // The window may need room for itself: the control is what shall lie there.
   const TPoint at = parent_->ClientToScreen({left_, top_});
   hostDockSite_->SetBounds(hostDockSite_->Left() + screenRect.Left - at.X, hostDockSite_->Top() + screenRect.Top - at.Y,
@@ -128,13 +130,16 @@ void TWinControl::DockOver(TDragDockObject* source, int x, int y, TDragState sta
 }
 
 void TWinControl::DockDrop(TDragDockObject* source, int x, int y) {
-  const TControlWatch self(this);
+  TControl* const control = source->Control;
+  const TControlWatch self(this), docked(control);  // handlers may free both
   {
-    const AlignLock lock(*this);
-    TControl* const control = source->Control;
+    DisableAlign();
+    const AtExit aligned([&] {
+      if (self) EnableAlign();
+    });
     const TPoint origin = ScreenToClient({source->DockRect.Left, source->DockRect.Top});
     control->Dock(this, TRect{0, 0, source->DockRect.Width(), source->DockRect.Height()}.Moved(origin.X, origin.Y));
-    if (dockManager_) dockManager_->InsertControl(control, source->DropAlign, source->DropOnControl);
+    if (self && docked && dockManager_) dockManager_->InsertControl(control, source->DropAlign, source->DropOnControl);
   }
   if (!self) return;
   if (TCustomForm* form = GetParentForm(this)) form->BringToFront();

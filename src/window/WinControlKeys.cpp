@@ -125,7 +125,8 @@ bool TWinControl::DoKeyDown(TWMKey& message) {
   TWinControl* target = active ? active : this;
   const TControlWatch receiver(target);
   const std::uint64_t code = character == larger ? typed : character;
-  if ((!active || code != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, code, message.LParam)) return true;
+  if ((!active || code != 0) && target->HandleAllocated() && target->Perform(WM_CHAR, code, message.LParam))
+    return true;
   if (!receiver) return true;
   if (!active || !active->HandleAllocated()) return false;
   const During seen(KeyDownSeen, active);

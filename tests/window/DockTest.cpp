@@ -148,6 +148,24 @@ TEST_F(Docking, DraggedOutAControlFloats) {
   EXPECT_TRUE(RunUntil([&] { return Screen->CustomForms().size() == forms; })) << "the empty window goes";
 }
 
+TEST_F(Docking, HandlersMayUndockAndFreeControls) {
+  struct Killer {
+    TWinControl*& Control;
+    void Kill(TObject*) { FreeAndNil(Control); }
+    void Float(TObject*) { Control->ManualFloat({500, 0, 600, 100}); }
+  } killer{controls_[0]}, floater{controls_[1]};
+  A()->ManualDock(site_);
+  B()->ManualDock(site_);
+  B()->OnResize = On<&Killer::Float>(&floater);
+  C()->ManualDock(site_);
+  B()->OnResize = nullptr;
+  EXPECT_EQ(Places(), (Texts{"a 0,12 196x188", "c 200,12 100x188"})) << "its neighbour has its room";
+  C()->OnResize = On<&Killer::Kill>(&killer);
+  site_->SetBounds(0, 0, 350, 200);
+  controls_.erase(controls_.begin());
+  EXPECT_EQ(Places(), Texts{"c 0,12 350x188"});
+}
+
 TEST_F(Docking, ASiteCanKeepItsControls) {
   A()->ManualDock(site_);
   B()->ManualDock(site_);
