@@ -13,6 +13,11 @@ namespace meshlo {
 MESHLO_DEFINE_CLASS(TNoPaintSelector)
 MESHLO_DEFINE_CLASS(TPaintBoxSelector)
 
+std::span<const Property> TNoPaintSelector::Published() {
+  static constexpr Property list[] = {PublishedField<&TNoPaintSelector::Hints>("Hints")};
+  return list;
+}
+
 void TNoPaintSelector::Create(TComponent* owner) {
   Super::Create(owner);
   UpdateCells();

@@ -32,6 +32,8 @@ class TNoPaintSelector : public TCustomSelector {
  public:
   TStringList Hints;  // one for each cell, as far as they go
 
+  static std::span<const Property> Published();
+
   using Super::Create;
   void Create(TComponent* owner) override;
 
@@ -100,6 +102,8 @@ class TSwitchSelector : public TPaintBoxSelector {
  public:
   TStringList Captions;
   TCaptionAlign CaptionAlign = tlaRight;  // the side of the captions
+
+  static std::span<const Property> Published();
 
   TColor BorderColor() const { return borderColor_; }
   void SetBorderColor(TColor value);

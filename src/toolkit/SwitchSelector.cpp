@@ -8,6 +8,11 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TSwitchSelector)
 
+std::span<const Property> TSwitchSelector::Published() {
+  static constexpr Property list[] = {PublishedField<&TSwitchSelector::Captions>("Captions")};
+  return list;
+}
+
 void TSwitchSelector::SetGrid(int cols, int rows) {
   cols = std::min(cols, 2);
   Super::SetGrid(cols, cols > 1 ? 1 : rows);
