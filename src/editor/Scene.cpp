@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "toolkit/CursorDrag.h"
 #include "window/Application.h"
 
 namespace meshlo {
@@ -20,6 +21,13 @@ class SharedMenu {
   TPoint Point;
   int Users = 0;
 
+  /// Its entries call the scene.
+  void Forget(const TScene& scene) {
+    if (filledBy_ != &scene) return;
+    Menu->Items()->Clear();
+    Menu->OnOpenWindow = {};
+  }
+
  private:
   void Fill(TObject*) {
     TMenuItem& root = *Menu->Items();
@@ -28,15 +36,16 @@ class SharedMenu {
     Point = Menu->PopupPoint();
     auto* component = Menu->PopupComponent();
     if (auto* box = dynamic_cast<TQuickPaintBox*>(component); box && box->Tag) {
-      reinterpret_cast<TSceneItem*>(box->Tag)->BuildPopupMenu(*Menu);
+      auto& item = *reinterpret_cast<TSceneItem*>(box->Tag);
+      filledBy_ = &item.Scene();
+      item.BuildPopupMenu(*Menu);
     } else if (auto* scene = dynamic_cast<TScene*>(component)) {
+      filledBy_ = scene;
       scene->BuildPopupMenu(*Menu);
     }
-    // Of separators that follow each other only the last one stays: it may be a heading.
-    for (int i = root.Count() - 1; i > 0; --i) {
-      if (root.Items(i - 1)->Caption() == u"-" && root.Items(i)->Caption().starts_with(u'-')) root.Delete(i - 1);
-    }
   }
+
+  const TScene* filledBy_ = nullptr;
 };
 
 SharedMenu* sharedMenu = nullptr;
@@ -69,6 +78,8 @@ void TScene::Create(TComponent* owner) {
 }
 
 void TScene::Destroy() {
+  if (dragMode_ != dmNone && dragMode_ != dmClicked) EndCursorDrag();
+  sharedMenu->Forget(*this);
   Clear();
   Super::Destroy();
   if (--sharedMenu->Users == 0) delete std::exchange(sharedMenu, nullptr);
@@ -112,10 +123,7 @@ std::unique_ptr<TSceneItem> TScene::RemoveItem(TSceneItem& item) {
   if (place == items_.end()) return nullptr;
   std::erase(selection_, &item);
   if (hover_.Object == &item) hover_ = {};
-  if (dragItem_ == &item) {
-    dragItem_ = nullptr;
-    dragMode_ = dmNone;
-  }
+  if (dragItem_ == &item) dragItem_ = nullptr;  // the drag goes on without it: it holds the pointer
   auto removed = std::move(*place);
   items_.erase(place);
   ItemsChanged();
@@ -128,7 +136,6 @@ void TScene::Clear() {
   selection_.clear();
   hover_ = {};
   dragItem_ = nullptr;
-  dragMode_ = dmNone;
   DisableAlign();
   const auto gone = std::move(items_);
   items_.clear();
@@ -217,7 +224,7 @@ void TScene::DoSelectionChanged() {
 void TScene::ChangeUpdateLock(bool lock) {
   const bool before = UpdateLocked();
   updateLock_ = std::max(updateLock_ + (lock ? 1 : -1), 0);
-  if (UpdateLocked() != before) Invalidate();
+  if (UpdateLocked() != before) RefreshContent();
 }
 
 void TScene::RefreshContent() {
@@ -237,7 +244,7 @@ void TScene::SetZoom(float x, float y) {
 }
 
 void TScene::UpdateContentBounds() {
-  if (!items_.empty()) ComputeContentBounds();
+  if (!items_.empty() && !UpdateLocked()) ComputeContentBounds();
 }
 
 void TScene::ComputeContentBounds() {
@@ -279,6 +286,7 @@ void TScene::PaintBackground() {
   Super::PaintBackground();
   if (UpdateLocked()) return;
   TDIB& image = *QuickCanvas().DIB;
+  for (TSceneItem* item : selection_) item->PaintSelection(image);
   PaintContent(image);
   if (dragMode_ == dmRubberBand) image.FramedFillRect(dragRect_, 0xFFFFB870, 0xFFFFB870, 92, 1);
 }

@@ -83,7 +83,7 @@ class TScene : public TVectorPanel {
   /// To the edge or centre of one item.
   void AlignSelection(TAlignment alignment, const TSceneItem& reference);
 
-  /// Nothing is painted while a lock is held, as when a project is loaded. Locks nest.
+  /// Nothing is painted or measured while a lock is held, as when a project is loaded. Locks nest.
   void ChangeUpdateLock(bool lock);
   bool UpdateLocked() const { return updateLock_ > 0; }
   /// After many items changed.
@@ -109,7 +109,7 @@ class TScene : public TVectorPanel {
   void MouseMove(TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
   /// Tells the application the text for what the mouse is over. Called on every tick of the interface.
-  void UpdateHint();
+  virtual void UpdateHint();
 
   /// Fills the menu that opens over the empty scene.
   virtual void BuildPopupMenu(TQuickPopupMenu&) {}

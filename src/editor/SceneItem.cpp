@@ -113,11 +113,14 @@ void TSceneItem::Paint(TDIB& image) {
     TRect rect = captionRect_.Moved(-controlRect_.Left, -controlRect_.Top);
     image.DrawTextRect(*scene_.QuickFont(), caption, rect, TextNoAccelerator, 0xFFFFFFFF);
   }
-  if (!selected_) return;
+}
+
+void TSceneItem::PaintSelection(TDIB& image) {
   const TDispMetrics& metrics = scene_.DispMetrics();
-  const double inset = metrics.ScaleFloor(SelectionMargin) - metrics.ScaleFloor(FrameOutset);
-  const TRectD frame{inset, inset, controlRect_.Width() - inset, controlRect_.Height() - inset};
-  image.VectorFillPillow(SelectionColor, 160, 4, 0.03125, frame);
+  const int inset = metrics.ScaleFloor(SelectionMargin) - metrics.ScaleFloor(FrameOutset);
+  const TRect frame = Grown(controlRect_, -inset);
+  image.VectorFillPillow(SelectionColor, 160, 4, 0.03125,
+                         {double(frame.Left), double(frame.Top), double(frame.Right), double(frame.Bottom)});
 }
 
 TSceneHit TSceneItem::HitTest(TShiftState, float x, float y) {

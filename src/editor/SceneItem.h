@@ -66,15 +66,19 @@ class TSceneItem {
   virtual TSceneHit HitTest(TShiftState shift, float x, float y);
   virtual void BuildPopupMenu(TQuickPopupMenu&) {}
   virtual void BringToFront();
+  /// Behind all that the scene and its items show.
+  void PaintSelection(TDIB& image);
   /// `keepControl`: the panel has moved the control already.
   virtual void UpdateScreenPositions(bool keepControl = false);
 
  protected:
-  /// In the coordinates of the paint box, behind what derived items draw.
+  /// In the coordinates of the paint box.
   virtual void Paint(TDIB& image);
   virtual void LayoutCaption(int& left, int& top, TPointF& size);
   /// The item's own rectangle in the paint box.
   TRect LocalItemRect() const { return itemRect_.Moved(-controlRect_.Left, -controlRect_.Top); }
+
+  TRect captionRect_;  // in client pixels
 
  private:
   friend class TScene;
@@ -87,7 +91,7 @@ class TSceneItem {
   TQuickPaintBox* paintBox_;  // owned
   TPointF position_, scenePosition_;
   TPointF anchor_;
-  TRect itemRect_, controlRect_, captionRect_;  // the caption in client pixels
+  TRect itemRect_, controlRect_;
   TRectF extent_;
   bool selected_ = false;
 };

@@ -132,6 +132,7 @@ void TModularPlugin::Unload() {
   ShowEditor(EditorMode::Hide);
   SetPlugin(nullptr);
   ClearIOs();
+  Map->Notify(&TModularMapListener::ModuleIOsChanged, static_cast<TModularModule*>(this));
   rawMidiInput_ = false;
   ownInfoText_.clear();
   loaded_ = false;

@@ -44,8 +44,11 @@ void Relist(std::vector<Port*>& active, TModularIO* port) {
 template <class Ports>
 void ListPotentials(const Ports& ports, std::vector<TModularPotentialIO>& potentials) {
   for (const auto& port : ports) {
-    potentials.push_back(
-        {.Name = port->Name, .IOType = port->IOType, .IndexOrID = potentials.size(), .Enabled = port->Enabled});
+    potentials.push_back({.Name = port->Name,
+                          .IOType = port->IOType,
+                          .IndexOrID = potentials.size(),
+                          .Port = port->Enabled ? port.get() : nullptr,
+                          .Enabled = port->Enabled});
   }
 }
 

@@ -1,0 +1,36 @@
+#include "editor/MapListener.h"
+
+#include "editor/ModuleVisualObject.h"
+
+namespace meshlo {
+
+void TMapListener::MapDestroying() { scene_.ForgetMap(); }
+
+// Names and latencies also change inside a block.
+void TMapListener::MapLatencyChanged() { scene_.RequestRefresh(); }
+void TMapListener::ModuleLatencyChanged(TModularModule*) { scene_.RequestRefresh(); }
+void TMapListener::ModuleNameChanged(TModularModule*) { scene_.RequestRefresh(); }
+
+void TMapListener::ModuleAdded(TModularModule* module) { scene_.AddBox(*module); }
+
+void TMapListener::ModulePluginChanged(TModularModule* module) {
+  if (TModuleVisualObject* box = scene_.FindBox(module)) box->UpdateThumbnail();
+}
+
+void TMapListener::ModuleIOsChanged(TModularModule* module) {
+  if (TModuleVisualObject* box = scene_.FindBox(module)) box->RebuildPorts();
+}
+
+void TMapListener::ModuleRemoving(TModularModule* module) {
+  if (TModuleVisualObject* box = scene_.FindBox(module)) scene_.RemoveItem(*box);
+}
+
+void TMapListener::Connected(TModularConnection*) { scene_.Invalidate(); }
+void TMapListener::Disconnecting(TModularConnection* connection) { scene_.ConnectionGone(connection); }
+
+/// The window of its editor asks for a new name.
+void TMapListener::ModuleEditorChanged(TModularModule* module) {
+  if (scene_.FindBox(module)) scene_.OnRenameModule(*module);
+}
+
+}  // namespace meshlo

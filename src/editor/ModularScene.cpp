@@ -1,0 +1,205 @@
+#include "editor/ModularScene.h"
+
+#include <charconv>
+
+#include "core/graph/ModularMap.h"
+#include "editor/MapListener.h"
+#include "editor/ModularSceneMenus.h"
+#include "editor/ModuleVisualObject.h"
+#include "settings/Translation.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TModularScene)
+
+const TIOTypeColors& IOTypeColors(PortType type) {
+  const auto shades = [](TPixel base) {
+    return TIOTypeColors{ColorAddBrightness(base, -96), base, ColorAddBrightness(base, 48)};
+  };
+  static const std::array colors{shades(0xFFFFBC10), shades(0xFF10E0B0), shades(0xFFFF2F4E)};
+  return colors[static_cast<std::size_t>(type)];
+}
+
+String PercentFigure(StringView format, float percent) {
+  char buffer[64];
+  const auto number = std::to_chars(buffer, std::end(buffer), percent, std::chars_format::fixed, 1);
+  const String text = ReplaceAll(TranslateText(format), u"%.1f", ToUtf16({buffer, number.ptr}));
+  return ReplaceAll(text, u"%%", u"%");
+}
+
+TModularScene::TModularScene() = default;
+TModularScene::~TModularScene() = default;
+
+void TModularScene::Create(TComponent* owner) {
+  Super::Create(owner);
+  listener_ = std::make_unique<TMapListener>(*this);
+  menus_ = std::make_unique<TModularSceneMenus>(*this);
+  OnMouseLeave = On<&TModularScene::MouseLeft>(this);
+}
+
+void TModularScene::Destroy() {
+  if (map_) map_->RemoveListener(listener_.get());
+  map_ = nullptr;
+  Super::Destroy();
+}
+
+void TModularScene::SetMap(TModularMap* map) {
+  if (map == map_) return;
+  if (map_) map_->RemoveListener(listener_.get());
+  ForgetMap();
+  map_ = map;
+  if (!map) return;
+  map->AddListener(listener_.get());
+  AddBox(*map->FromNode);
+  AddBox(*map->ToNode);
+  PlaceHostNodes();
+  for (const auto& module : map->Modules) AddBox(*module);
+}
+
+void TModularScene::ForgetMap() {
+  Clear();
+  map_ = nullptr;
+}
+
+TModuleVisualObject* TModularScene::FindBox(const TModularModule* module) const {
+  const auto found = boxes_.find(module);
+  return found == boxes_.end() ? nullptr : found->second;
+}
+
+TPortScreenPos* TModularScene::FindPort(const TModularIO* port) const {
+  const auto found = ports_.find(port);
+  return found == ports_.end() ? nullptr : found->second;
+}
+
+void TModularScene::AddBox(TModularModule& module) {
+  if (FindBox(&module)) return;
+  AddItem(std::make_unique<TModuleVisualObject>(*this, module));
+  PlaceModule(module);
+}
+
+void TModularScene::PlaceModule(TModularModule& module, TScenePoint place, bool usePending) {
+  TModuleVisualObject* box = FindBox(&module);
+  if (!box) return;
+  if (place.X == AutomaticPlace.X || place.Y == AutomaticPlace.Y) {
+    if (usePending && pendingPlacement_ != AutomaticPlace) {
+      place = std::exchange(pendingPlacement_, AutomaticPlace);
+    } else {
+      place = {static_cast<float>(HPos() + ClientWidth() / 2 - MarginX),
+               static_cast<float>(VPos() + ClientHeight() / 2 - MarginY)};
+    }
+  }
+  box->SetZoomedPosition(place.X, place.Y);
+  RefreshContent();
+}
+
+void TModularScene::PlaceHostNodes() {
+  if (!map_) return;
+  const TDispMetrics& metrics = DispMetrics();
+  const auto middle = static_cast<float>(ClientHeight() - 30) / 2;
+  if (TModuleVisualObject* box = FindBox(map_->FromNode.get()))
+    box->MoveTo(static_cast<float>(metrics.ScaleFloor(40)), middle);
+  if (TModuleVisualObject* box = FindBox(map_->ToNode.get()))
+    box->MoveTo(static_cast<float>(ClientWidth() - metrics.ScaleFloor(80)), middle);
+  RefreshContent();
+}
+
+void TModularScene::PortsChanged() {
+  const auto isGone = [this](const TModularIO* port) { return port && !FindPort(port); };
+  if (isGone(activeIO_)) activeIO_ = nullptr;
+  if (isGone(wireDrag_.Pressed) || isGone(wireDrag_.From)) wireDrag_ = {};
+  if (Hover().Part == PortPart && isGone(static_cast<TModularIO*>(Hover().Object))) SetHover({});
+  Invalidate();
+}
+
+void TModularScene::ConnectionGone(const TModularConnection* connection) {
+  if (wireDrag_.PickedUp == connection) wireDrag_.PickedUp = nullptr;
+  if (gainDrag_.Connection == connection) gainDrag_.Connection = nullptr;
+  if (Hover().Part == WirePart && Hover().Object == connection) SetHover({});
+  Invalidate();
+}
+
+void TModularScene::BuildPopupMenu(TQuickPopupMenu& menu) {
+  const TPoint at = ScreenToClient(ScenePopupPoint());
+  const TSceneHit hit = HitTest(0, static_cast<float>(at.X), static_cast<float>(at.Y));
+  if (hit.Part == PortPart) {
+    menus_->BuildPortMenu(menu, *static_cast<TModularIO*>(hit.Object));
+  } else if (hit.Part == 0) {
+    menus_->BuildModuleMenu(menu, static_cast<TModuleVisualObject&>(*static_cast<TSceneItem*>(hit.Object)));
+  }
+}
+
+// --- View
+
+void TModularScene::SetViewOptions(TViewOptions value, bool notify) {
+  viewOptions_ = value;
+  UpdateAllItems();
+  RefreshContent();
+  if (notify) OnViewOptionsChanged(this);
+}
+
+/// The margins have room for what the outermost boxes have around them, which is as large at every zoom.
+void TModularScene::ComputeContentBounds() {
+  constexpr int margin = 15;
+  TPoint room;
+  for (const auto& [module, box] : boxes_) {
+    room = {std::max(room.X, box->Overhang().X), std::max(room.Y, box->Overhang().Y)};
+  }
+  const TPoint margins{room.X + DispMetrics().ScaleFloor(margin), room.Y + DispMetrics().ScaleFloor(margin)};
+  if (margins != TPoint{MarginX, MarginY}) {
+    MarginX = margins.X;
+    MarginY = margins.Y;
+    UpdateAllItems();
+  }
+  Super::ComputeContentBounds();
+}
+
+void TModularScene::Resize() {
+  Super::Resize();
+  RefreshContent();
+}
+
+void TModularScene::SetUpdateRate(int rate) {
+  constexpr float cycles = 0.5f;  // in a second
+  if (rate >= 1) activityStep_ = cycles / static_cast<float>(rate);
+}
+
+void TModularScene::UpdateHint() {
+  Super::UpdateHint();
+  if (refreshRequested_.exchange(false, std::memory_order_relaxed)) {
+    UpdateAllItems();
+    RefreshContent();
+  }
+  if (!ViewActive()) return;
+  constexpr std::uint32_t activityTicks = 2, figureTicks = 16;
+  ++ticks_;
+  if ((viewOptions_ & voActivity) && ticks_ % activityTicks == 0 && AnimateActivity()) Invalidate();
+  if ((viewOptions_ & voPerformance) && ticks_ % figureTicks == 0 && figuresLive_) UpdateFigures();
+}
+
+/// While an output sounds its phase goes round; after that it ends the round that it began.
+bool TModularScene::AnimateActivity() {
+  constexpr float silence = 1e-6f;
+  bool changed = false;
+  for (const auto& [io, port] : ports_) {
+    if (io->IsInput || !Shows(io->IOType)) continue;
+    const auto& output = *static_cast<const TModularOutput*>(io);
+    const float level =
+        io->IOType == PortType::Audio ? std::max<float>(output.Peaks[0], output.Peaks[1]) : +output.Activity;
+    if (level < silence && port->Phase == 0) continue;
+    changed = true;
+    port->Phase += activityStep_;
+    if (port->Phase >= 1) port->Phase = level < silence ? 0 : port->Phase - 1;
+  }
+  return changed;
+}
+
+void TModularScene::UpdateFigures() {
+  figures_ = {PercentFigure(u"total: %.1f%%", map_ ? +map_->CPUTotal : 0),
+              PercentFigure(u"meshlo: %.1f%%", map_ ? +map_->CPUOther : 0),
+              PercentFigure(u"modules: %.1f%%", map_ ? +map_->CPUModules : 0),
+              PercentFigure(u"other: %.1f%%", map_ ? +map_->CPUOverhead : 0)};
+  for (const auto& [module, box] : boxes_) box->UpdateCpuText();
+  Invalidate();
+}
+
+}  // namespace meshlo

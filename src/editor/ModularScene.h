@@ -1,0 +1,194 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <unordered_map>
+
+#include "core/graph/ModularIO.h"
+#include "editor/PanZoomScene.h"
+#include "editor/ShellEditor.h"
+
+namespace meshlo {
+
+class TMapListener;
+class TModularPlugin;
+class TModularSceneMenus;
+class TModuleVisualObject;
+class TQuickMenuItem;
+struct TPortScreenPos;
+
+/// What the scene of a graph shows. A set; projects keep it.
+using TViewOptions = std::uint8_t;
+constexpr TViewOptions voAudio = 1;
+constexpr TViewOptions voEvents = 2;
+constexpr TViewOptions voParameters = 4;
+constexpr TViewOptions voLatency = 8;
+constexpr TViewOptions voActivity = 16;
+constexpr TViewOptions voPerformance = 32;
+
+/// What lies under a point, beside the parts of all scenes: a TModularIO or a TModularConnection.
+enum TModularScenePart : int { PortPart = 100, WirePart = 101 };
+
+/// Drags beside those of all scenes.
+enum TModularSceneDragMode : int { dmWire = 100, dmWireGain = 101 };
+
+/// Which plug-ins a menu offers. A set.
+using TPluginKindMask = std::uint8_t;
+constexpr TPluginKindMask pkEffects = 1, pkGenerators = 2;
+
+/// The shades of a port type.
+struct TIOTypeColors {
+  TPixel Dark, Base, Light;
+};
+const TIOTypeColors& IOTypeColors(PortType type);
+
+/// The translated format with a number for its "%.1f" and a percent sign for "%%".
+String PercentFigure(StringView format, float percent);
+
+/// Shows a graph, to be edited with the mouse: a box for each module, dots for its ports, wires between them. It
+/// changes the graph through the graph's own operations and learns of all changes from it.
+class TModularScene : public TPanZoomScene {
+  MESHLO_CLASS(TModularScene, TPanZoomScene)
+ public:
+  /// Fills the item with plug-ins to be joined to the port, at a place in layout pixels.
+  Event<void(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TPointF place)> OnInsertPlugin;
+  /// Adds what the host offers for a parameter.
+  Event<void(TMenuItem& items, TModularIO& port)> OnParameterMenu;
+  Event<void(TModularModule& module)> OnRenameModule;
+  Event<void(TModularModule& module)> OnDeleteModule;
+  Event<void(TModularPlugin& module)> OnOpenModule;
+  /// Closes its editor; with `keepWindow` it is only hidden.
+  Event<void(TModularPlugin& module, bool keepWindow)> OnModuleEditor;
+  /// `dragged`: out of the shared menu.
+  Event<void(TModularPlugin& module, bool dragged)> OnSaveModulePreset;
+  TNotifyEvent OnViewOptionsChanged;
+  /// The picture of a module that has none of its own; borrowed.
+  Event<TDIBmp*(TModularModule& module)> OnFindThumbnail;
+  TQuickPopupMenu* RootMenu = nullptr;  // borrowed; opens over the empty scene
+
+  TModularScene();
+  ~TModularScene() override;
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  void Destroy() override;
+  void Resize() override;
+
+  /// The graph outlives the scene, or says that it goes.
+  void SetMap(TModularMap* map);
+  TModularMap* Map() const { return map_; }
+
+  /// nullptr for what this scene does not show.
+  TModuleVisualObject* FindBox(const TModularModule* module) const;
+  TPortScreenPos* FindPort(const TModularIO* port) const;
+
+  /// `place` counts in client pixels from the origin of the layout. A module without one goes to the pending place if
+  /// it may, else to the middle of the view.
+  void PlaceModule(TModularModule& module, TScenePoint place = AutomaticPlace, bool usePending = false);
+  void SetPendingPlacement(TScenePoint place) { pendingPlacement_ = place; }
+  /// The two nodes of the host: at the left and the right of the view.
+  void PlaceHostNodes();
+
+  TViewOptions ViewOptions() const { return viewOptions_; }
+  void SetViewOptions(TViewOptions value, bool notify);
+  bool Shows(PortType type) const { return (viewOptions_ & (voAudio << static_cast<int>(type))) != 0; }
+
+  /// The port that was pressed last.
+  TModularIO* ActiveIO() const { return activeIO_; }
+  void SetActiveIO(TModularIO* port) { activeIO_ = port; }
+
+  /// Calls of UpdateHint in a second.
+  void SetUpdateRate(int rate);
+  void UpdateHint() override;
+  /// Any thread: names or latencies changed. The next UpdateHint lays the boxes out anew.
+  void RequestRefresh() { refreshRequested_.store(true, std::memory_order_relaxed); }
+
+  /// What a file that is dropped is joined to.
+  struct TDropTarget {
+    TModularIO* Port = nullptr;
+    TModularIO* SecondPort = nullptr;  // the other end of the wire into which it goes
+  };
+  /// `types` is a set of voAudio, voEvents and voParameters. `place` becomes the one for the new module.
+  TDropTarget FindDropIO(TPoint& place, TViewOptions types, bool inputs, bool outputs);
+  /// While files are dragged over the scene.
+  void UpdateDropHover(TPoint point, TViewOptions types);
+
+  void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
+  void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+  void BuildPopupMenu(TQuickPopupMenu& menu) override;
+
+  // In pixels of the display
+  int PortSize() const { return DispMetrics().ScaleFloor(8); }  // across
+  int PortGap() const { return DispMetrics().ScaleFloor(2); }
+  int PortReach() const { return 4 * PortSize(); }  // from where the mouse finds ports and wires
+
+ protected:
+  void ComputeContentBounds() override;
+  void PaintContent(TDIB& image) override;
+  TCursor GetPartCursor(const TSceneHit& hit) override;
+  String GetPartHint(const TSceneHit& hit) override;
+  TSceneHit GetHoverTarget(const TSceneHit& hit) override;
+  bool StartInteraction(int x, int y, TShiftState shift, const TSceneHit& hit) override;
+  void DragBy(float dx, float dy, TShiftState shift) override;
+  void DragFinished(TShiftState shift, TPointF point) override;
+  bool CanRestoreCursor(TShiftState shift) override;
+
+ private:
+  friend class TMapListener;
+  friend class TModuleVisualObject;
+
+  void AddBox(TModularModule& module);
+  void ForgetMap();
+  /// Lets go of ports that are gone.
+  void PortsChanged();
+  void ConnectionGone(const TModularConnection* connection);
+
+  // Mouse
+  void MouseLeft(TObject*) { SetHover({}); }
+  bool OpenEditorAt(TShiftState shift, TPointF point);
+  void StartWire(TModularIO& port);
+  void FinishWire(const TSceneHit& hit);
+  void MarkCandidates(TModularIO& port, const TModularIO* pulledFrom);
+
+  // Painting
+  void PaintPorts(TDIB& image, TModuleVisualObject& box);
+  void PaintWires(TDIB& image);
+  void PaintWires(TDIB& image, const TPortScreenPos& output);
+  void PaintDragWire(TDIB& image);
+  void PaintPerformancePanel(TDIB& image);
+  bool TouchesDragged(const TModularIO& port) const;
+  bool AnimateActivity();
+  void UpdateFigures();
+
+  TModularMap* map_ = nullptr;  // borrowed
+  std::unique_ptr<TMapListener> listener_;
+  std::unique_ptr<TModularSceneMenus> menus_;
+  std::unordered_map<const TModularModule*, TModuleVisualObject*> boxes_;
+  std::unordered_map<const TModularIO*, TPortScreenPos*> ports_;  // in the boxes
+
+  TViewOptions viewOptions_ = voAudio | voEvents | voParameters | voActivity;
+  TScenePoint pendingPlacement_;
+  TModularIO* activeIO_ = nullptr;
+  std::atomic<bool> refreshRequested_ = false;
+
+  struct TWireDrag {
+    TModularIO* Pressed = nullptr;
+    TModularIO* From = nullptr;              // from which the wire is drawn
+    TModularConnection* PickedUp = nullptr;  // off an input
+  } wireDrag_;
+  struct TGainDrag {
+    TModularConnection* Connection = nullptr;
+    float StartGain = 1;
+    float StartY = 0;
+  } gainDrag_;
+  struct {
+    TModularIO* Port = nullptr;
+    TModularModule* Module = nullptr;
+  } droppedWire_;  // on a module, whose menu opens when the drag has ended
+
+  std::uint32_t ticks_ = 0;
+  float activityStep_ = 0.05f;
+  bool figuresLive_ = true;  // they stand still while Ctrl and a button are held
+  std::array<String, 4> figures_;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,238 @@
+#include <algorithm>
+
+#include "core/graph/ModularMap.h"
+#include "editor/ModularSceneMenus.h"
+#include "editor/ModuleVisualObject.h"
+#include "hosting/ModularPlugin.h"
+#include "settings/Translation.h"
+
+namespace meshlo {
+namespace {
+
+constexpr char16_t HintSuffix[] = u"|^d";
+
+TModularIO& PortOf(const TSceneHit& hit) { return *static_cast<TModularIO*>(hit.Object); }
+TModularConnection& WireOf(const TSceneHit& hit) { return *static_cast<TModularConnection*>(hit.Object); }
+TModuleVisualObject& BoxOf(const TSceneHit& hit) {
+  return static_cast<TModuleVisualObject&>(*static_cast<TSceneItem*>(hit.Object));
+}
+
+}  // namespace
+
+// --- What is under the mouse
+
+TCursor TModularScene::GetPartCursor(const TSceneHit& hit) {
+  return hit.Part == PortPart ? crHandPoint : Super::GetPartCursor(hit);
+}
+
+String TModularScene::GetPartHint(const TSceneHit& hit) {
+  String hint;
+  if (hit.Part == 0) {
+    hint = BoxOf(hit).Module().Caption;
+  } else if (hit.Part == PortPart) {
+    hint = PortOf(hit).Name;
+  } else if (hit.Part == WirePart) {
+    const TModularConnection& wire = WireOf(hit);
+    hint = wire.Output->Name + u" > " + wire.Input->Name;
+    if (wire.Muted) hint = TranslateText(u"(muted) ") + hint;
+  }
+  return hint + HintSuffix;
+}
+
+TSceneHit TModularScene::GetHoverTarget(const TSceneHit& hit) {
+  if (hit.Part == PortPart) return dragMode_ == dmWire && hit.Object == wireDrag_.From ? TSceneHit() : hit;
+  if (hit.Part == WirePart) return hit;
+  return Super::GetHoverTarget(hit);
+}
+
+// --- Presses
+
+void TModularScene::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
+  const TPointF point{static_cast<float>(x), static_cast<float>(y)};
+  if (shift & ssCtrl) {
+    figuresLive_ = false;
+  } else if (button == mbLeft && !(shift & ssShift) && (shift & (ssDouble | ssAlt)) && OpenEditorAt(shift, point)) {
+    return;
+  } else if (button == mbMiddle && dragMode_ == dmNone && Hover().Part == WirePart) {
+    WireOf(Hover()).Gain = 1;
+    Invalidate();
+  }
+  Super::MouseDown(button, shift, x, y);
+}
+
+/// A double click shows the editor of a plug-in and closes those of all others, with Alt it leaves them. A click with
+/// Alt hides an open editor. False when there is no plug-in.
+bool TModularScene::OpenEditorAt(TShiftState shift, TPointF point) {
+  const TSceneHit hit = HitTest(shift, point.X, point.Y);
+  auto* const plugin = hit.Part == 0 ? dynamic_cast<TModularPlugin*>(&BoxOf(hit).Module()) : nullptr;
+  if (!plugin) return false;
+  if (!(shift & ssAlt)) {
+    for (const auto& module : map_->Modules) {
+      auto* const other = dynamic_cast<TModularPlugin*>(module.get());
+      if (other && other != plugin && other->EditorOpen()) OnModuleEditor(*other, false);
+    }
+  }
+  if ((shift & ssDouble) || !plugin->EditorOpen() || plugin->IsControlPlugin()) {
+    OnOpenModule(*plugin);
+  } else {
+    OnModuleEditor(*plugin, true);
+  }
+  return true;
+}
+
+bool TModularScene::StartInteraction(int x, int y, TShiftState shift, const TSceneHit& hit) {
+  SetActiveIO(nullptr);
+  const TPointF point{static_cast<float>(x), static_cast<float>(y)};
+  if (hit.Part == PortPart) {
+    StartWire(PortOf(hit));
+    BeginDrag(dmWire, shift, nullptr, point);
+  } else if (hit.Part == WirePart) {
+    TModularConnection& wire = WireOf(hit);
+    if (wire.Output->IOType != PortType::Audio) return false;
+    if (shift & ssAlt) {
+      wire.Gain = 1;
+      Invalidate();
+      return false;
+    }
+    gainDrag_ = {&wire, wire.Gain, point.Y};
+    BeginDrag(dmWireGain, shift, nullptr, point);
+  } else {
+    return Super::StartInteraction(x, y, shift, hit);
+  }
+  return false;
+}
+
+// --- Wires
+
+/// An input that has a wire gives it into the hand.
+void TModularScene::StartWire(TModularIO& port) {
+  SetActiveIO(&port);
+  wireDrag_ = {.Pressed = &port, .From = &port};
+  if (port.IsInput && !port.Connections.empty()) {
+    wireDrag_.PickedUp = port.Connections.front();
+    wireDrag_.From = wireDrag_.PickedUp->Output;
+  }
+  MarkCandidates(*wireDrag_.From, wireDrag_.PickedUp ? &port : nullptr);
+}
+
+void TModularScene::MarkCandidates(TModularIO& port, const TModularIO* pulledFrom) {
+  std::vector<TModularIO*> candidates;
+  port.ListConnectableIOs(&candidates, false);
+  for (const auto& [io, shown] : ports_) shown->Candidate = io == pulledFrom;
+  for (const TModularIO* candidate : candidates) {
+    if (TPortScreenPos* shown = FindPort(candidate)) shown->Candidate = true;
+  }
+}
+
+void TModularScene::DragBy(float dx, float dy, TShiftState shift) {
+  const TPointF point = DragPoint();
+  if (dragMode_ == dmWire) {
+    SetHover(HitTest(shift, point.X, point.Y));
+    SetHint(GetPartHint(Hover()));
+    AutoScrollToDragPoint();
+  } else if (dragMode_ == dmWireGain) {
+    constexpr float gainPerPixel = 0.005f, mostGain = 2;
+    if (!gainDrag_.Connection) return;
+    const float gain = std::clamp(gainDrag_.StartGain + (gainDrag_.StartY - point.Y) * gainPerPixel, 0.f, mostGain);
+    gainDrag_.Connection->Gain = gain;
+    SetHint(IntToText(std::lround(gain * 100)) + u"%");
+  } else {
+    Super::DragBy(dx, dy, shift);
+    if (dragMode_ == dmMoveItems) UpdateContentBounds();
+  }
+}
+
+void TModularScene::DragFinished(TShiftState shift, TPointF point) {
+  if (dragMode_ == dmWire) {
+    FinishWire(HitTest(shift, point.X, point.Y));
+  } else {
+    Super::DragFinished(shift, point);
+  }
+  wireDrag_ = {};
+  gainDrag_ = {};
+}
+
+/// A wire that was pulled off an input is gone unless it ends there again. On another input it keeps gain and mute.
+void TModularScene::FinishWire(const TSceneHit& hit) {
+  const TWireDrag drag = wireDrag_;
+  if (!drag.Pressed || (hit.Part == PortPart && hit.Object == drag.Pressed)) return;
+  if (hit.Part == PortPart) {
+    TModularConnection* made = drag.From->ConnectTo(&PortOf(hit));
+    if (!made) return;
+    if (drag.PickedUp) {
+      made->Gain = drag.PickedUp->Gain;
+      made->Muted = drag.PickedUp->Muted;
+    }
+  }
+  if (drag.PickedUp) drag.Pressed->Disconnect(drag.From);
+  if (hit.Part == 0) droppedWire_ = {drag.From, &BoxOf(hit).Module()};
+}
+
+bool TModularScene::CanRestoreCursor(TShiftState shift) {
+  return dragMode_ != dmWireGain && Super::CanRestoreCursor(shift);
+}
+
+// --- Releases
+
+void TModularScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
+  figuresLive_ = true;
+  bool opensMenu = false;
+  if (button == mbRight && dragMode_ == dmNone) {
+    if (Hover().Part == WirePart) {
+      if (TModularConnection& wire = WireOf(Hover()); wire.Output->IOType == PortType::Audio) {
+        wire.Muted = !wire.Muted;
+        SetHint(GetPartHint(Hover()));
+        UpdateHint();
+        Invalidate();
+      }
+    } else {
+      const TSceneHit hit = HitTest(shift, static_cast<float>(x), static_cast<float>(y));
+      opensMenu = RootMenu && !(shift & ssCtrl) && hit.Part != 0 && hit.Part != PortPart;
+    }
+  }
+  Super::MouseUp(button, shift, x, y);
+  // Last: whoever is called while a menu is open may free the scene.
+  if (const auto dropped = std::exchange(droppedWire_, {}); dropped.Port) {
+    menus_->ShowPotentialIOMenu(*dropped.Port, *dropped.Module);
+  } else if (opensMenu) {
+    const TPoint at = ClientToScreen({x, y});
+    RootMenu->PopupEx(at.X, at.Y, this, nullptr);
+  }
+}
+
+// --- Dropped files
+
+TModularScene::TDropTarget TModularScene::FindDropIO(TPoint& place, TViewOptions types, bool inputs, bool outputs) {
+  const auto fits = [types](const TModularIO& port) {
+    return (types & (voAudio << static_cast<int>(port.IOType))) != 0;
+  };
+  const auto beside = [&](TModularIO& port) -> TDropTarget {
+    constexpr int distance = 75;
+    const TPoint anchor = FindPort(&port)->Anchor;
+    place = {anchor.X + (port.IsInput ? -distance : distance), anchor.Y};
+    return {.Port = &port};
+  };
+  const TSceneHit hit = HitTest(0, static_cast<float>(place.X), static_cast<float>(place.Y));
+  if (hit.Part == PortPart && fits(PortOf(hit))) return beside(PortOf(hit));
+  if (hit.Part == WirePart && fits(*WireOf(hit).Output)) return {WireOf(hit).Output, WireOf(hit).Input};
+  if (hit.Part != 0) return {};
+  const TModularModule& module = BoxOf(hit).Module();
+  const auto isMain = [&](const TModularIO* port) { return port->IsMain && fits(*port); };
+  if (outputs) {
+    const auto found = std::ranges::find_if(module.ActiveOutputs, isMain);
+    if (found != module.ActiveOutputs.end()) return beside(**found);
+  }
+  if (inputs) {
+    const auto found = std::ranges::find_if(module.ActiveInputs, isMain);
+    if (found != module.ActiveInputs.end()) return beside(**found);
+  }
+  return {};
+}
+
+void TModularScene::UpdateDropHover(TPoint point, TViewOptions types) {
+  const TSceneHit hit = HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y));
+  const TModularIO* port = hit.Part == PortPart ? &PortOf(hit) : hit.Part == WirePart ? WireOf(hit).Output : nullptr;
+  SetHover(port && (types & (voAudio << static_cast<int>(port->IOType))) ? hit : TSceneHit());
+}
+
+}  // namespace meshlo

@@ -1,0 +1,120 @@
+#include <algorithm>
+#include <cmath>
+
+#include "core/graph/ModularConnection.h"
+#include "core/graph/ModularModule.h"
+#include "editor/ModuleVisualObject.h"
+#include "editor/WirePainter.h"
+#include "platform/Numbers.h"
+#include "platform/abi/GlyphFont.h"
+#include "settings/Translation.h"
+
+namespace meshlo {
+namespace {
+
+constexpr float WireWidth = 1.4f;
+constexpr float Faded = 0.15f;  // what the drag at hand has nothing to do with
+
+TPixel WithOpacity(TPixel color, float opacity) {
+  return (color & 0xFFFFFF) | static_cast<TPixel>(std::lround(255 * opacity)) << 24;
+}
+
+}  // namespace
+
+void TModularScene::PaintContent(TDIB& image) {
+  if (viewOptions_ & voPerformance) PaintPerformancePanel(image);
+  PaintWires(image);
+  if (dragMode_ == dmWire) PaintDragWire(image);
+  for (const auto& item : Items()) PaintPorts(image, static_cast<TModuleVisualObject&>(*item));
+}
+
+void TModularScene::PaintPorts(TDIB& image, TModuleVisualObject& box) {
+  const float scale = DispMetrics().Scale;
+  const bool wiring = dragMode_ == dmWire;
+  for (const TPortScreenPos& port : box.Ports()) {
+    const TModularIO& io = *port.IO;
+    if (!Shows(io.IOType)) continue;
+    const TIOTypeColors& colors = IOTypeColors(io.IOType);
+    const bool hot = Hover().Part == PortPart && Hover().Object == &io;
+    float radius = static_cast<float>(PortSize()) / 2;
+    if (hot) radius *= wiring ? 1.8f : 1.6f;
+    // A wire shows by itself that it is in use.
+    if ((viewOptions_ & voActivity) && io.Connections.empty() && port.Phase > 0)
+      radius *= (1 + std::min(3 * port.Phase, 1.f)) / 2;
+    const float opacity = (wiring && !port.Candidate) || (dragMode_ == dmMoveItems && !TouchesDragged(io)) ? Faded : 1;
+    const auto disc = [&](TPixel color, float grow) {
+      image.FillCircleAA(color, static_cast<float>(port.Anchor.X), static_cast<float>(port.Anchor.Y), 0, radius + grow,
+                         opacity);
+    };
+    if (&io == activeIO_) disc(colors.Light, 2 * scale);
+    disc(0xFF000000, 0.8f * scale);
+    disc(hot ? colors.Light : io.Connections.empty() ? colors.Dark : colors.Base, -0.2f * scale);
+  }
+}
+
+/// The box that is being moved, or one that is joined to it by this port.
+bool TModularScene::TouchesDragged(const TModularIO& port) const {
+  const auto isDragged = [this](const TModularIO* io) {
+    const TModuleVisualObject* box = FindBox(io->Module);
+    return box && box == dragItem_;
+  };
+  return isDragged(&port) || std::ranges::any_of(port.Connections, [&](const TModularConnection* connection) {
+           return isDragged(connection->OtherEnd(&port));
+         });
+}
+
+void TModularScene::PaintWires(TDIB& image) {
+  for (const auto& item : Items()) {
+    for (const TPortScreenPos& port : static_cast<TModuleVisualObject&>(*item).Ports()) {
+      if (!port.IO->IsInput && Shows(port.IO->IOType)) PaintWires(image, port);
+    }
+  }
+}
+
+void TModularScene::PaintWires(TDIB& image, const TPortScreenPos& output) {
+  const TIOTypeColors& colors = IOTypeColors(output.IO->IOType);
+  for (const TModularConnection* wire : output.IO->Connections) {
+    const TPortScreenPos* input = FindPort(wire->Input);
+    if (!input || wire == wireDrag_.PickedUp) continue;
+    const bool hot = wire == gainDrag_.Connection || (Hover().Part == WirePart && Hover().Object == wire);
+    float opacity = wire->Muted ? 0.5f : 1;
+    if (dragMode_ == dmWire || (dragMode_ == dmMoveItems && input->Owner != dragItem_ && output.Owner != dragItem_))
+      opacity *= Faded;
+    const TPixel color = ColorAddBrightness(hot ? colors.Light : colors.Base, 16);
+    DrawWire(image, DispMetrics(), input->Anchor, output.Anchor,
+             {.Color = WithOpacity(color, opacity),
+              .Width = hot ? WireWidth * 1.5f : WireWidth,
+              .Phase = (viewOptions_ & voActivity) ? output.Phase : 0,
+              .Gauge = hot && output.IO->IOType == PortType::Audio ? wire->Gain / 2 : -1});
+  }
+}
+
+void TModularScene::PaintDragWire(TDIB& image) {
+  const TPortScreenPos* from = FindPort(wireDrag_.From);
+  if (!from) return;
+  const TPoint at{RoundToInt(DragPoint().X), RoundToInt(DragPoint().Y)};
+  if (at == from->Anchor) return;
+  const bool isInput = from->IO->IsInput;
+  DrawWire(image, DispMetrics(), isInput ? from->Anchor : at, isInput ? at : from->Anchor,
+           {.Color = IOTypeColors(from->IO->IOType).Base, .Width = WireWidth});
+}
+
+void TModularScene::PaintPerformancePanel(TDIB& image) {
+  const TDispMetrics& metrics = DispMetrics();
+  double width = 0, height = 0;
+  QuickFont()->TextExtentF(PercentFigure(u"modules: %.1f%%", 100), width, height,
+                           TextNoAccelerator | TextReturnRect | TextReturnCovered);
+  const int line = RoundUpToInt(height) + metrics.ScaleFloor(2), margin = metrics.ScaleFloor(3);
+  const int bottom = ClientHeight();
+  const TRect panel{0, bottom - static_cast<int>(figures_.size()) * line - 2 * margin, RoundUpToInt(width) + 2 * margin,
+                    bottom};
+  image.FramedFillRect(panel, 0xFFB0B0B0, 0xFF808080, 92, 1);
+  TRect text{panel.Left + margin, panel.Top + margin, panel.Right, panel.Top + margin + line};
+  for (const String& figure : figures_) {
+    TRect rect = text;
+    image.DrawTextRect(*QuickFont(), figure, rect, TextNoAccelerator, 0xFFFFFFFF);
+    text = text.Moved(0, line);
+  }
+}
+
+}  // namespace meshlo

@@ -1,0 +1,78 @@
+#include "editor/WirePainter.h"
+
+#include <cmath>
+#include <numbers>
+
+#include "platform/VectorLibrary.h"
+
+namespace meshlo {
+namespace {
+
+/// With red in the lowest byte, as the vector renderer takes it.
+TColor32 WireColor(TPixel color, double opacity) {
+  const auto alpha = static_cast<TColor32>(std::lround((color >> 24) * opacity));
+  return (SwapRedBlueOpaque(color) & 0xFFFFFF) | alpha << 24;
+}
+
+/// Two of them share one size, the one ahead shrinks while the one behind grows.
+void DrawArrows(VectorRenderer& engine, TPointD middle, TPointD direction, double size, double phase) {
+  constexpr double cos120 = -0.5, sin120 = std::numbers::sqrt3 / 2;
+  for (int i = 0; i < 2; ++i) {
+    const double way = (i + phase - 1) * 2 * size;
+    const double shrink = std::abs(i + phase - 1);
+    const double reach = (1 - shrink * shrink) * size;
+    const TPointD at{middle.X + direction.X * way, middle.Y + direction.Y * way};
+    const TPointD along{direction.X * reach, direction.Y * reach};
+    engine.BeginPath();
+    engine.MoveTo(at.X + along.X, at.Y + along.Y);
+    engine.LineTo(at.X + along.X * cos120 - along.Y * sin120, at.Y + along.X * sin120 + along.Y * cos120);
+    engine.QuadTo(at.X, at.Y, at.X + along.X * cos120 + along.Y * sin120, at.Y - along.X * sin120 + along.Y * cos120);
+    engine.ClosePath();
+    engine.DrawPath(VectorFillPath);
+  }
+}
+
+}  // namespace
+
+void DrawWire(TDIB& image, const TDispMetrics& metrics, TPoint input, TPoint output, const TWireLook& look) {
+  VectorRenderer* const engine = image.GetVectorEngine();
+  if (!engine) return;
+  image.ResetVectorPath();
+  const TPointD a{input.X + 0.5, input.Y + 0.5}, b{output.X + 0.5, output.Y + 0.5};
+  engine->SetLineColor(WireColor(look.Color, 1));
+  engine->SetLineWidth(metrics.ScaleFloat(look.Width));
+
+  // Both ends leave sideways, or up and down where the wire runs backwards.
+  constexpr double bend = 0.4;
+  TPointD direction{a.X - b.X, a.Y - b.Y};  // of the curve in its middle
+  if (a.X > b.X) {
+    const double d = (b.X - a.X) * bend;
+    engine->DrawCurve(a.X, a.Y, a.X + d, a.Y, b.X - d, b.Y, b.X, b.Y);
+    direction.X *= 1 - bend;
+  } else {
+    const double d = (b.Y - a.Y) * bend;
+    engine->DrawCurve(a.X, a.Y, a.X, a.Y + d, b.X, b.Y - d, b.X, b.Y);
+    direction.Y *= 1 - bend;
+  }
+
+  const double length = std::hypot(direction.X, direction.Y);
+  const double arrow = metrics.ScaleFloor(5.6f), shortest = 5 * arrow, fade = metrics.ScaleFloor(24);
+  if (length <= shortest) return;
+  const double opacity = std::min((length - shortest) / fade, 1.0);
+  const TPointD middle{(a.X + b.X) / 2, (a.Y + b.Y) / 2};
+  const double size = arrow + look.Width;
+  engine->SetFillColor(WireColor(look.Color, opacity));
+  DrawArrows(*engine, middle, {direction.X / length, direction.Y / length}, size, look.Phase);
+
+  if (look.Gauge < 0) return;
+  constexpr double start = -11 * std::numbers::pi / 8, whole = 7 * std::numbers::pi / 4;  // open at the bottom
+  const double radius = 2 * size;
+  engine->SetLineColor(WireColor(look.Color, opacity / 4));
+  engine->SetLineWidth(metrics.ScaleFloor(4 / 3.f));
+  engine->DrawArc(middle.X, middle.Y, radius, radius, start, whole);
+  engine->SetLineColor(WireColor(look.Color, opacity));
+  engine->SetLineWidth(metrics.ScaleFloor(4));
+  engine->DrawArc(middle.X, middle.Y, radius, radius, start, whole * look.Gauge);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,249 @@
+#include "editor/ModuleVisualObject.h"
+#include "runtime/MainQueue.h"
+#include "support/GraphModules.h"
+#include "support/ToolkitFixture.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+class GraphScene : public ToolkitTest {
+ protected:
+  void SetUp() override {
+    ToolkitTest::SetUp();
+    Form->SetBounds(100, 100, 640, 400);
+    Host->SetBounds(0, 0, 640, 400);
+    scene_ = Add<TModularScene>({0, 0, 640, 400});
+    scene_->SetMap(&graph_->Map);
+    Settle();
+  }
+
+  TestModule& AddModule(StringView name, float x, float y, int inputs = 1, int outputs = 1) {
+    TestModule& module = graph_->Add(name, inputs, outputs);
+    scene_->FindBox(&module)->SetPosition(x, y);
+    scene_->RefreshContent();
+    return module;
+  }
+  TModularIO& AddPort(TestModule& module, bool isInput, PortType type) {
+    std::unique_ptr<TModularIO> port;
+    if (isInput) {
+      port = std::make_unique<TModularInput>(&module, u"Port", type, 0);
+    } else {
+      port = std::make_unique<TModularOutput>(&module, u"Port", type, 0);
+    }
+    TModularIO& added = *port;
+    module.AddIO(std::move(port));
+    return added;
+  }
+
+  TPoint At(const TModularIO& port) { return scene_->FindPort(&port)->Anchor; }
+  TPoint At(const TModularModule& module) {
+    const TPointF anchor = scene_->FindBox(&module)->Anchor();
+    return {static_cast<int>(anchor.X), static_cast<int>(anchor.Y)};
+  }
+  TPoint At(const TModularConnection& wire) {
+    const TPoint a = At(*wire.Input), b = At(*wire.Output);
+    return {(a.X + b.X) / 2, (a.Y + b.Y) / 2};
+  }
+  void Press(TPoint at, std::uint64_t flags = 0) {
+    Mouse(Form, MouseAction::Move, at.X, at.Y, 0, flags);
+    Mouse(Form, MouseAction::Down, at.X, at.Y, 0, flags | MouseFlag::Left);
+  }
+  void DragOn(TPoint to) { Mouse(Form, MouseAction::Move, to.X, to.Y, 0, MouseFlag::Left); }
+  void Drag(TPoint from, TPoint to) {
+    Press(from);
+    DragOn(to);
+    Mouse(Form, MouseAction::Up, to.X, to.Y);
+  }
+  /// Opens the menu there, and clicks the entry at the end of the path.
+  std::vector<String> UseMenu(TPoint at, std::initializer_list<StringView> path = {}) {
+    std::vector<String> captions;
+    MainQueue::Queue([&] {
+      TMenuItem* item = ActiveQuickMenu ? ActiveQuickMenu->Items() : nullptr;
+      for (int i = 0; item && i < item->Count(); ++i) captions.push_back(item->Items(i)->Caption());
+      for (const StringView caption : path) item = item ? Find(*item, caption) : nullptr;
+      EXPECT_TRUE(item);
+      if (item && path.size() > 0) {
+        EXPECT_TRUE(item->Enabled());
+        item->Click();
+      }
+      CloseActiveQuickMenu();
+    });
+    Click(Form, at.X, at.Y, 1);
+    Settle();
+    return captions;
+  }
+  static TMenuItem* Find(TMenuItem& parent, StringView caption) {
+    for (int i = 0; i < parent.Count(); ++i) {
+      if (parent.Items(i)->Caption() == caption) return parent.Items(i);
+    }
+    return nullptr;
+  }
+
+  std::unique_ptr<TestGraph> graph_ = std::make_unique<TestGraph>();
+  TModularScene* scene_ = nullptr;
+};
+
+TEST_F(GraphScene, FollowsTheGraph) {
+  EXPECT_EQ(scene_->Items().size(), 2u) << "the host's nodes";
+  TestModule& organ = AddModule(u"Organ", 200, 100);
+  TModuleVisualObject* box = scene_->FindBox(&organ);
+  ASSERT_TRUE(box);
+  EXPECT_EQ(box->Ports().size(), 2u);
+  scene_->SetHover({PortPart, &organ.Out()});
+  scene_->SetActiveIO(&organ.Out());
+  organ.DeleteIO(&organ.Out());
+  EXPECT_EQ(box->Ports().size(), 1u);
+  EXPECT_FALSE(scene_->Hover());
+  EXPECT_FALSE(scene_->ActiveIO());
+  graph_->Map.RemoveModule(&organ);
+  EXPECT_EQ(scene_->Items().size(), 2u);
+  AddModule(u"Organ", 200, 100);
+  graph_.reset();
+  EXPECT_TRUE(scene_->Items().empty());
+  Settle();
+}
+
+TEST_F(GraphScene, AWireIsDrawnFromPortToPort) {
+  TestModule& organ = AddModule(u"Organ", 150, 100);
+  TestModule& echo = AddModule(u"Echo", 350, 100, 2);
+  TModularIO& notes = AddPort(AddModule(u"Piano", 350, 250, 0), true, PortType::Event);
+  Drag(At(organ.Out()), At(notes));
+  EXPECT_TRUE(organ.Out().Connections.empty()) << "another type";
+  Drag(At(organ.Out()), At(echo.In()));
+  ASSERT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
+  EXPECT_EQ(scene_->DragMode(), dmNone);
+  Drag(At(echo.Out()), At(organ.In()));
+  EXPECT_TRUE(echo.Out().Connections.empty()) << "a loop";
+
+  // An input gives its wire into the hand.
+  organ.Out().Connections[0]->Gain = 0.25f;
+  organ.Out().Connections[0]->Muted = true;
+  Drag(At(echo.In()), At(echo.In()));
+  EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
+  Drag(At(echo.In(0)), At(echo.In(1)));
+  EXPECT_FALSE(organ.Out().IsConnectedTo(&echo.In(0)));
+  ASSERT_TRUE(organ.Out().IsConnectedTo(&echo.In(1)));
+  EXPECT_EQ(organ.Out().Connections[0]->Gain, 0.25f);
+  EXPECT_TRUE(organ.Out().Connections[0]->Muted);
+  Drag(At(echo.In(1)), {350, 330});
+  EXPECT_TRUE(organ.Out().Connections.empty());
+}
+
+TEST_F(GraphScene, AWireGoesWhileItIsInTheHand) {
+  TestModule& organ = AddModule(u"Organ", 150, 100);
+  TestModule& echo = AddModule(u"Echo", 350, 100);
+  organ.Out().ConnectTo(&echo.In());
+  const TPoint end = At(echo.In());
+  Press(end);
+  DragOn({300, 300});
+  EXPECT_EQ(scene_->DragMode(), dmWire);
+  graph_->Map.RemoveModule(&organ);
+  DragOn({310, 300});
+  Mouse(Form, MouseAction::Up, 310, 300);
+  EXPECT_EQ(scene_->DragMode(), dmNone);
+  Settle();
+}
+
+TEST_F(GraphScene, TheMouseSetsGainAndMute) {
+  TestModule& organ = AddModule(u"Organ", 100, 150);
+  TestModule& echo = AddModule(u"Echo", 400, 150);
+  TModularConnection& wire = *organ.Out().ConnectTo(&echo.In());
+  const TPoint at = At(wire);
+  Press(at);
+  DragOn({at.X, at.Y - 100});
+  EXPECT_EQ(scene_->DragMode(), dmWireGain);
+  EXPECT_FLOAT_EQ(wire.Gain, 1.5f);
+  EXPECT_EQ(scene_->Hint(), u"150%");
+  DragOn({at.X, at.Y - 140});
+  Mouse(Form, MouseAction::Up, at.X, at.Y - 140);
+  EXPECT_FLOAT_EQ(wire.Gain, 1.7f);
+  Click(Form, at.X, at.Y, 0, MouseFlag::Option);
+  EXPECT_EQ(wire.Gain, 1);
+
+  Click(Form, at.X, at.Y, 1);
+  EXPECT_TRUE(wire.Muted);
+  EXPECT_EQ(scene_->Hint(), u"(muted) Out > In|^d");
+  Click(Form, at.X, at.Y, 1);
+  EXPECT_FALSE(wire.Muted);
+
+  TModularIO &notes = AddPort(organ, false, PortType::Event), &keys = AddPort(echo, true, PortType::Event);
+  organ.Out().DisconnectAll();
+  const TModularConnection& eventWire = *notes.ConnectTo(&keys);
+  Click(Form, At(eventWire).X, At(eventWire).Y, 1);
+  EXPECT_FALSE(eventWire.Muted);
+}
+
+TEST_F(GraphScene, BoxesMove) {
+  TestModule& organ = AddModule(u"Organ", 150, 100);
+  const TPointF before = scene_->FindBox(&organ)->ScenePosition();
+  const TPoint at = At(organ);
+  Drag(at, {at.X + 60, at.Y + 30});
+  const TPointF after = scene_->FindBox(&organ)->ScenePosition();
+  EXPECT_EQ(after, (TPointF{before.X + 60, before.Y + 30}));
+}
+
+TEST_F(GraphScene, AWireOnABoxOffersItsHiddenPorts) {
+  TestModule& organ = AddModule(u"Organ", 150, 100);
+  TestModule& echo = AddModule(u"Echo", 350, 100, 2);
+  TModularIO& hidden = echo.In(1);
+  hidden.SetName(u"Side chain");
+  hidden.SetEnabled(false);
+  echo.UpdateIOActive(&hidden);
+  ASSERT_FALSE(scene_->FindPort(&hidden));
+  int opened = 0;
+  MainQueue::Queue([&] {
+    Settle();
+    ASSERT_TRUE(ActiveQuickMenu);
+    ++opened;
+    TMenuItem* item = Find(*ActiveQuickMenu->Items(), u"Side chain");
+    ASSERT_TRUE(item);
+    item->Click();
+    EXPECT_TRUE(item->Checked());
+    EXPECT_TRUE(organ.Out().IsConnectedTo(&hidden));
+    CloseActiveQuickMenu();
+  });
+  Drag(At(organ.Out()), At(echo));
+  EXPECT_EQ(opened, 1);
+  EXPECT_TRUE(scene_->FindPort(&hidden));
+  Drag(At(organ.Out()), At(organ));
+  EXPECT_FALSE(IsQuickMenuActive()) << "its own inputs would close a loop";
+}
+
+TEST_F(GraphScene, MenusOfModulesAndPorts) {
+  TestModule& organ = AddModule(u"Organ", 150, 100);
+  TestModule& echo = AddModule(u"Echo", 350, 100, 2);
+  organ.Out().ConnectTo(&echo.In());
+  const std::vector<String> host = UseMenu(At(*graph_->Map.FromNode));
+  EXPECT_EQ(std::ranges::count(host, u"Delete"), 0);
+  EXPECT_EQ(std::ranges::count(host, u"Rename..."), 0);
+  EXPECT_EQ(std::ranges::count(host, u"Outputs"), 1);
+
+  UseMenu(At(echo), {u"Inputs", u"Audio", u"Deactivate unused"});
+  EXPECT_TRUE(echo.In(0).Enabled);
+  EXPECT_FALSE(echo.In(1).Enabled);
+  UseMenu(At(echo), {u"Inputs", u"Audio", u"Activate all"});
+  EXPECT_TRUE(echo.In(1).Enabled);
+  UseMenu(At(echo), {u"Disconnect"});
+  EXPECT_TRUE(organ.Out().Connections.empty());
+
+  const std::vector<String> port = UseMenu(At(organ.Out()), {u"In"});
+  EXPECT_EQ(std::ranges::count(port, u"-Echo"), 1) << "a title for its ports";
+  EXPECT_TRUE(organ.Out().IsConnectedTo(&graph_->HostOut()) || organ.Out().IsConnectedTo(&echo.In()));
+  UseMenu(At(organ.Out()), {u"Disconnect all"});
+  EXPECT_TRUE(organ.Out().Connections.empty());
+  UseMenu(At(organ.Out()), {u"Deactivate"});
+  EXPECT_FALSE(scene_->FindPort(&organ.Out()));
+}
+
+TEST(PortGrid, ManyPortsStandInColumns) {
+  const auto grid = [](int ports) {
+    const TPortGrid found = ComputePortGrid(ports);
+    return std::pair(found.Rows, found.Columns);
+  };
+  EXPECT_EQ(grid(3), std::pair(3, 1));
+  EXPECT_EQ(grid(6), std::pair(6, 1));
+  EXPECT_EQ(grid(9), std::pair(8, 2));
+  EXPECT_EQ(grid(30), std::pair(8, 4));
+  EXPECT_EQ(grid(33), std::pair(11, 3));
+  EXPECT_EQ(grid(81), std::pair(24, 4));
+}
