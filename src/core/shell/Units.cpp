@@ -7,6 +7,7 @@
 #include "platform/GuardedCall.h"
 #include "platform/OggLibrary.h"
 #include "platform/Processor.h"
+#include "platform/REXLibrary.h"
 #include "platform/SignalLibrary.h"
 #include "platform/TesselLibrary.h"
 #include "platform/VectorLibrary.h"
@@ -33,12 +34,13 @@ constexpr Unit Table[] = {
     {"signal processing", StartSignalLibrary, EndSignalLibrary},
     {"vector renderer", BindVectorEngineFactory},
     {"sound files", nullptr, UnloadVorbixLibrary},
+    {"REX loops", nullptr, UninitREX},
 
     // Windows: mouse, screen, application; then what draws into them.
     {"window framework", StartWindowFramework, EndWindowFramework},
     {"raster graphics", StartRaster, EndRaster},
     {"menus", [] { return InitQuickMenus(), true; }, DoneQuickMenus},
-    {"name dialog", [] { return ShowNameDialog = EditNameDialog, true; }},
+    {"dialogs of controls", [] { return (ShowNameDialog = EditNameDialog) != nullptr; }},
 
     // Audio kernels and tables.
     {"wave tables", [] { return InitWaveTables(), true; }},
