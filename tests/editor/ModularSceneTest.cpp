@@ -87,6 +87,8 @@ class GraphScene : public ToolkitTest {
 
 TEST_F(GraphScene, FollowsTheGraph) {
   EXPECT_EQ(scene_->Items().size(), 2u) << "the host's nodes";
+  EXPECT_LE(scene_->HMax(), scene_->ClientWidth()) << "both are in view";
+  EXPECT_GT(At(*graph_->Map.ToNode).X, 500);
   TestModule& organ = AddModule(u"Organ", 200, 100);
   TModuleVisualObject* box = scene_->FindBox(&organ);
   ASSERT_TRUE(box);
@@ -127,6 +129,10 @@ TEST_F(GraphScene, AWireIsDrawnFromPortToPort) {
   ASSERT_TRUE(organ.Out().IsConnectedTo(&echo.In(1)));
   EXPECT_EQ(organ.Out().Connections[0]->Gain, 0.25f);
   EXPECT_TRUE(organ.Out().Connections[0]->Muted);
+  scene_->SetViewOptions(voEvents, false);
+  Drag(At(echo.In(1)), {350, 330});
+  EXPECT_EQ(organ.Out().Connections.size(), 1u) << "nobody pulls what is hidden";
+  scene_->SetViewOptions(voEvents | voAudio, false);
   Drag(At(echo.In(1)), {350, 330});
   EXPECT_TRUE(organ.Out().Connections.empty());
 }
@@ -264,9 +270,10 @@ TEST_F(GraphScene, NewModulesComeIntoView) {
   TestModule& organ = graph_->Add(u"Organ");
   EXPECT_NEAR(At(organ).X, 320, 1);
   EXPECT_NEAR(At(organ).Y, 200, 1);
-  scene_->SetPendingPlacement({1100, 700});
+  scene_->SetPendingPlacement(scene_->PlaceAt({100, 70}));
   scene_->PlaceModule(organ, AutomaticPlace, true);
   const TPoint there = At(organ);
+  EXPECT_EQ(there, (TPoint{100, 70}));
   scene_->PlaceModule(organ, AutomaticPlace, true);
   EXPECT_NE(At(organ), there) << "the place was for one module";
 }
