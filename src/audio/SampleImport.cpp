@@ -1,9 +1,13 @@
 #include "audio/SampleImport.h"
 
+#include "audio/AIFFReader.h"
 #include "audio/MediaReader.h"
 #include "audio/OggReader.h"
+#include "audio/REXReader.h"
+#include "audio/SliceGrid.h"
 #include "audio/WAVReader.h"
 #include "audio/WAVSample.h"
+#include "audio/WavPackReader.h"
 #include "platform/FileNames.h"
 #include "platform/Progress.h"
 #include "settings/Translation.h"
@@ -20,6 +24,13 @@ struct TKind {
 };
 constexpr TKind Kinds[] = {
     {u".wav", u"Loading", LoadWAVFile},
+    {u".aif", u"Loading", LoadAIFFFile},
+    {u".aiff", u"Loading", LoadAIFFFile},
+    {u".snd", u"Loading", LoadAIFFFile},
+    {u".wv", u"Loading", LoadWavPackFile},
+    {u".rx2", u"Importing", LoadREXFile},
+    {u".rex", u"Importing", LoadREXFile},
+    {u".rcy", u"Importing", LoadREXFile},
     {u".mp3", u"Decoding", DecodeWithVideoLibrary},
     {u".ogg", u"Decoding", LoadOggSample},
     {u".flac", u"Decoding", LoadOggSample},
@@ -40,6 +51,7 @@ TLoadResult LoadSampleFile(TWAVSample& sample, StringView fileName) {
   ReportProgressText(&sample, TranslateText(kind->Stage) + u": " + ExtractFileName(name), 0, 0);
   TLoadResult result = kind->Read(sample, name);
   if (result != lrLoaded && kind->Read != DecodeWithVideoLibrary) result = DecodeWithVideoLibrary(sample, name);
+  if (result == lrLoaded) ApplySliceGridFile(sample, name);
   return result;
 }
 

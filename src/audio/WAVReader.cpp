@@ -2,14 +2,13 @@
 
 #include <array>
 #include <cmath>
-#include <new>
 #include <optional>
 #include <set>
 #include <unordered_map>
 
 #include "audio/OggReader.h"
+#include "audio/SampleReading.h"
 #include "audio/WAVChunks.h"
-#include "audio/WAVSample.h"
 #include "dsp/Kernels.h"
 #include "platform/BufferedFileStream.h"
 #include "platform/MappedFile.h"
@@ -19,9 +18,6 @@ namespace meshlo {
 namespace {
 
 using Bytes = std::span<const std::byte>;
-
-/// Larger chunks are skipped, unless they hold the frames: nobody has that many regions.
-constexpr std::int64_t LargestInfo = 16 << 20;
 
 struct TFileFormat {
   std::uint16_t Tag = 0;
@@ -55,28 +51,6 @@ TFileFormat ReadFormat(Bytes data) {
     if (!std::ranges::equal(reader.Take(family.size()), std::as_bytes(std::span(family)))) format.Tag = 0;
   }
   return format;
-}
-
-/// The raw values stand at the end of the memory and become larger ones from its start on. `convert` gets them in the
-/// upper bytes of 32 bits.
-template <int Width, class T, class Convert>
-void Widen(std::span<std::byte> memory, Convert convert) {
-  constexpr std::size_t blockValues = 1024;
-  std::uint8_t block[blockValues * Width];
-  T* dest = reinterpret_cast<T*>(memory.data());
-  std::size_t count = memory.size() / sizeof(T);
-  for (const std::byte* source = memory.data() + memory.size() - count * Width; count > 0;) {
-    const std::size_t values = std::min(count, blockValues);
-    std::memcpy(block, source, values * Width);
-    for (std::size_t i = 0; i < values; ++i) {
-      std::uint32_t raw = 0;
-      for (int k = 0; k < Width; ++k) raw |= std::uint32_t{block[i * Width + k]} << 8 * (4 - Width + k);
-      dest[i] = convert(raw);
-    }
-    source += values * Width;
-    dest += values;
-    count -= values;
-  }
 }
 
 /// Some programs write floats of the range of 16 bits and call them integers. Integers taken for floats give themselves
@@ -162,9 +136,6 @@ class Reader {
   }
 
   void Convert(std::span<std::byte> memory) const {
-    const auto fromInteger = [](std::uint32_t raw) {
-      return static_cast<float>(static_cast<std::int32_t>(raw)) * 0x1p-31f;
-    };
     if (format_->Tag == WaveFloat) {
       constexpr std::size_t block = 1 << 20;  // no infinity may get into anyone's ears, or filters
       for (std::size_t at = 0; at < memory.size(); at += block) {
@@ -174,11 +145,11 @@ class Reader {
     } else if (format_->Bits == 8) {
       Widen<1, std::int16_t>(memory, [](std::uint32_t raw) { return static_cast<std::int16_t>((raw >> 16) - 32768); });
     } else if (format_->Bits == 20 || format_->Bits == 24) {
-      Widen<3, float>(memory, fromInteger);
+      Widen<3, float>(memory, IntegerToFloat);
     } else if (format_->Bits == 32 && AreFloatsOf16Bits(memory)) {
       Widen<4, float>(memory, [](std::uint32_t raw) { return std::bit_cast<float>(raw) / 32768; });
     } else if (format_->Bits == 32) {
-      Widen<4, float>(memory, fromInteger);
+      Widen<4, float>(memory, IntegerToFloat);
     }
   }
 
@@ -417,17 +388,7 @@ class Reader {
 }  // namespace
 
 TLoadResult LoadWAVStream(TWAVSample& sample, TStream& stream, int file) {
-  sample.Clear();
-  TLoadResult result;
-  try {
-    result = Reader(sample, stream, file).Read(true, false);
-  } catch (const std::bad_alloc&) {
-    result = lrOutOfMemory;
-  } catch (const std::exception&) {
-    result = lrDamaged;
-  }
-  if (result != lrLoaded) sample.Clear();
-  return result;
+  return ReadSample(sample, [&] { return Reader(sample, stream, file).Read(true, false); });
 }
 
 TLoadResult LoadWAVFile(TWAVSample& sample, StringView fileName) {

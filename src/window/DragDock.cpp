@@ -35,6 +35,7 @@ bool CanDockIn(TWinControl* site, TControl* client, TPoint screenPoint) {
 }  // namespace
 
 void TDragDockObject::Begin() {
+  if (!Control) return;
   const TPoint origin = Control->ClientToScreen({0, 0});
   const auto share = [](int distance, int size) {
     return size > 0 ? std::clamp(double(distance) / size, 0.0, 1.0) : 0;
@@ -98,11 +99,12 @@ void TDragDockObject::Moved() {
 }
 
 bool TDragDockObject::Drop(TObject*, bool accepted) {
+  FreeAndNil(outline_);
   auto* const site = static_cast<TWinControl*>(DragTarget);
   if (!Control || (site && !accepted)) return false;
   TWinControl* const host = Control->HostDockSite();
   if (host && !Control->Floating() && !host->DoUnDock(site, Control)) return false;
-  if (!Control) return false;
+  if (!Control || DragTarget != site) return false;  // a handler freed one of them
   if (site) {
     site->DockDrop(this, DragTargetPos.X, DragTargetPos.Y);
   } else {

@@ -131,7 +131,8 @@ void TDragControlObject::Finished(TControl* target, TPoint at) {
   if (Control) Control->DoEndDrag(target, at.X, at.Y);
 }
 
-bool IsDragging() { return drag.Object != nullptr; }
+// Who gets the drop may open a dialog, which needs the mouse.
+bool IsDragging() { return drag.Object && !drag.Ending; }
 
 void StartDrag(TControl* control, bool immediate, int threshold) {
   if (drag.Control) return;

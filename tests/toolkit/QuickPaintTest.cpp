@@ -126,11 +126,12 @@ TEST_F(QuickPaint, ContainersPaintTheirChildrenInTheirHost) {
 TEST_F(QuickPaint, ScrollingPaintsWhatItUncovers) {
   auto* box = Add<TBox>({0, 0, 60, 60});
   auto* tile = Add<TTile>({0, 0, 60, 100}, box);
-  Settle();
+  const auto painted = [&] { return !tile->Painted.empty(); };
+  EXPECT_TRUE(RunUntil(painted));
   tile->Painted.clear();
   ScrollChildren(box, 0, -20);
   ScrollQuickControl(box, {0, 0, 60, 60}, 0, -20);
-  Settle();
+  EXPECT_TRUE(RunUntil(painted));
   EXPECT_EQ(tile->Top(), -20);
   EXPECT_THAT(tile->Painted, ElementsAre(TRect{0, 60, 60, 80}));
   tile->SetNoScroll(true);

@@ -61,6 +61,7 @@ class Dragging : public WindowTest {
   void Drop(TObject* sender, TObject* source, int x, int y) {
     Seen.push_back(NameOf(source) + " dropped on " + NameOf(sender) + " " + std::to_string(x) + "," +
                    std::to_string(y));
+    EXPECT_FALSE(IsDragging()) << "a dialog that opens here could not be clicked";
     if (Fails) throw Exception("no");
   }
   void End(TObject*, TObject* target, int, int) { Seen.push_back("taken by " + NameOf(target)); }

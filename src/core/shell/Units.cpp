@@ -1,17 +1,20 @@
 #include "core/shell/Units.h"
 
+#include "controls/NameEdit.h"
 #include "dsp/WaveTables.h"
 #include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
 #include "platform/GuardedCall.h"
 #include "platform/OggLibrary.h"
 #include "platform/Processor.h"
+#include "platform/REXLibrary.h"
 #include "platform/SignalLibrary.h"
 #include "platform/TesselLibrary.h"
 #include "platform/VectorLibrary.h"
 #include "plugindb/PluginScanner.h"
 #include "raster/Raster.h"
 #include "runtime/Units.h"
+#include "toolkit/QuickCombo.h"
 #include "toolkit/QuickMenuProp.h"
 #include "window/Framework.h"
 
@@ -31,11 +34,13 @@ constexpr Unit Table[] = {
     {"signal processing", StartSignalLibrary, EndSignalLibrary},
     {"vector renderer", BindVectorEngineFactory},
     {"sound files", nullptr, UnloadVorbixLibrary},
+    {"REX loops", nullptr, UninitREX},
 
     // Windows: mouse, screen, application; then what draws into them.
     {"window framework", StartWindowFramework, EndWindowFramework},
     {"raster graphics", StartRaster, EndRaster},
     {"menus", [] { return InitQuickMenus(), true; }, DoneQuickMenus},
+    {"dialogs of controls", [] { return (ShowNameDialog = EditNameDialog) != nullptr; }},
 
     // Audio kernels and tables.
     {"wave tables", [] { return InitWaveTables(), true; }},

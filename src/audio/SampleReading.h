@@ -1,0 +1,67 @@
+#pragma once
+
+#include <bit>
+#include <cstring>
+#include <new>
+
+#include "audio/LoadResult.h"
+#include "audio/WAVSample.h"
+#include "runtime/Streams.h"
+
+// What the readers of sound files share.
+
+namespace meshlo {
+
+/// Larger chunks are skipped, unless they hold the frames: nobody has that many regions.
+constexpr std::int64_t LargestInfo = 16 << 20;
+
+/// Clears the sample, but for its requests, and runs read(), whose exceptions become results. Without lrLoaded the
+/// sample is empty again.
+template <class Read>
+TLoadResult ReadSample(TWAVSample& sample, Read read) {
+  sample.Clear();
+  TLoadResult result;
+  try {
+    result = read();
+  } catch (const EFileOpenError&) {
+    result = lrNoFile;
+  } catch (const std::bad_alloc&) {
+    result = lrOutOfMemory;
+  } catch (const std::exception&) {
+    result = lrDamaged;
+  }
+  if (result != lrLoaded) sample.Clear();
+  return result;
+}
+
+/// The raw values stand at the end of the memory and become larger ones from its start on. `convert` gets them in the
+/// upper bytes of 32 bits.
+template <int Width, class T, std::endian Order = std::endian::little, class Convert>
+void Widen(std::span<std::byte> memory, Convert convert) {
+  constexpr std::size_t blockValues = 1024;
+  std::uint8_t block[blockValues * Width];
+  T* dest = reinterpret_cast<T*>(memory.data());
+  std::size_t count = memory.size() / sizeof(T);
+  for (const std::byte* source = memory.data() + memory.size() - count * Width; count > 0;) {
+    const std::size_t values = std::min(count, blockValues);
+    std::memcpy(block, source, values * Width);
+    for (std::size_t i = 0; i < values; ++i) {
+      std::uint32_t raw = 0;
+      for (int k = 0; k < Width; ++k) {
+        const int place = Order == std::endian::little ? 4 - Width + k : 3 - k;
+        raw |= std::uint32_t{block[i * Width + k]} << 8 * place;
+      }
+      dest[i] = convert(raw);
+    }
+    source += values * Width;
+    dest += values;
+    count -= values;
+  }
+}
+
+/// For Widen.
+constexpr auto IntegerToFloat = [](std::uint32_t raw) {
+  return static_cast<float>(static_cast<std::int32_t>(raw)) * 0x1p-31f;
+};
+
+}  // namespace meshlo
