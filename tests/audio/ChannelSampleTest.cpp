@@ -128,7 +128,7 @@ TEST_F(ChannelSample, SurvivesAnySettings) {
       for (const float v : Process(noise, wild)) ASSERT_TRUE(std::isfinite(v));
     }
   }
-  EXPECT_EQ(Sample.SaveToRecord().Attack, 65535) << "settings are kept as they were";
+  EXPECT_EQ(+Sample.SaveToRecord().Attack, 65535) << "settings are kept as they were";
 }
 
 TEST_F(ChannelSample, SmoothsTheLoop) {
@@ -152,7 +152,7 @@ TEST_F(ChannelSample, StretchesToTheMusic) {
   Process(bar, {.StretchMode = 1});
   EXPECT_FALSE(Sample.StretchActive());
   EXPECT_TRUE(Sample.AutoSetStretchTime(false));
-  EXPECT_EQ(Sample.SaveToRecord().StretchTime, 16 * 48);
+  EXPECT_EQ(+Sample.SaveToRecord().StretchTime, 16 * 48);
   EXPECT_TRUE(Sample.StretchActive());
 
   // Twice the steps double the cycles of the tone, at the same pitch.
