@@ -5,6 +5,7 @@
 #include "audio/Reverb.h"
 #include "audio/TimeStretch.h"
 #include "audio/WAVSample.h"
+#include "dsp/Kernels.h"
 #include "platform/FileNames.h"
 #include "platform/Progress.h"
 #include "runtime/Scope.h"
@@ -148,6 +149,7 @@ void MakeWaveTable(TWAVSample& sample) {
   sample.SetLoop(0, sample.Length() - 1);
   sample.LoopToEnd = true;
   sample.Resample(frames / static_cast<double>(sample.Length()), level);
+  ZeroNonFinite(sample.EditFloats().data(), frames);  // of damaged files, after all effects
 }
 
 }  // namespace meshlo

@@ -149,6 +149,7 @@ TEST_F(ChannelSample, SurvivesDamagedFiles) {
                            .StretchMode = int(seed % 10),
                            .ReverbValue = std::uint16_t(seed % 2 * 100)});
     Sample.LoadSample(path);
+    for (const float value : ValuesOf(Sample.Output())) ASSERT_TRUE(std::isfinite(value));
     Sample.RemoveSample();
   });
 }
