@@ -106,14 +106,17 @@ void TQuickMemoStrings::MoveCaret(int place, bool selecting) {
 
 void TQuickMemoStrings::Delete(TSpan span) {
   if (!span.Empty()) Text.erase(static_cast<std::size_t>(span.Start), static_cast<std::size_t>(span.End - span.Start));
-  Caret = span.Start;
-  Selection = {Caret, Caret};
+  PutCaret(span.Start);
 }
 
 void TQuickMemoStrings::Insert(StringView text) {
   if (!Selection.Empty()) Delete(Selection);
   Text.insert(static_cast<std::size_t>(Caret), text);
-  Caret += static_cast<int>(text.size());
+  PutCaret(Caret + static_cast<int>(text.size()));
+}
+
+void TQuickMemoStrings::PutCaret(int place) {
+  Caret = NextCharacter(place - 1);
   Selection = {Caret, Caret};
 }
 

@@ -52,6 +52,8 @@ struct TQuickMemoStrings {
   }
   char16_t At(int place) const { return Text[static_cast<std::size_t>(place)]; }
   bool IsInsideCharacter(int place) const;
+  /// After a change, which can have put an accent on the letter before the caret.
+  void PutCaret(int place);
 };
 
 }  // namespace meshlo

@@ -1,3 +1,5 @@
+#include <random>
+
 #include "support/MenuFixture.h"
 #include "toolkit/QuickMemo.h"
 #include "window/Clipboard.h"
@@ -208,6 +210,43 @@ TEST_F(Memo, ScrollsOnWhileTheMouseIsHeldOutside) {
   Mouse(Form, MouseAction::Up, 50, 150);
 }
 
+TEST_F(Memo, StaysSoundWhateverIsDoneToIt) {
+  std::mt19937 random(7);
+  const auto below = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+  constexpr int keys[] = {MacKey::Left, MacKey::Right,  MacKey::Up,     MacKey::Down, MacKey::Home,
+                          MacKey::End,  MacKey::Delete, MacKey::Return, MacKey::Back};
+  constexpr char32_t typed[] = {U'a', U'\U0001F600', U'e', U'\u0301', U' ', U'.', U'\u03B1', U'1'};
+  constexpr std::uint64_t held[] = {0, 0, Shift, Ctrl, Shift | Ctrl};
+  constexpr char32_t commands[] = {U'z', U'x', U'v', U'a'};
+  for (int i = 0; i < 2000; ++i) {
+    switch (below(8)) {
+      case 0:
+        Drag({below(230), below(130)}, {below(230), below(130)}, held[below(5)], 1 + below(2));
+        Mouse(Form, MouseAction::Up, 100, 50);
+        break;
+      case 1:
+        Command(commands[below(4)]);
+        break;
+      case 2:
+      case 3:
+        Press(keys[below(9)], held[below(5)]);
+        break;
+      case 4:
+        if (below(20) == 0) memo_->SetOptions(static_cast<TQuickMemoOptions>(below(32) | below(2) * qmVFadeOut));
+        break;
+      default:
+        Type({&typed[below(8)], 1});
+    }
+    const TQuickMemoStrings& state = memo_->State();
+    ASSERT_LE(state.Selection.Start, state.Selection.End);
+    for (const int place : {state.Caret, state.Selection.Start, state.Selection.End}) {
+      ASSERT_TRUE(place >= 0 && place <= state.Length()) << i;
+      ASSERT_EQ(state.NextCharacter(place - 1), place) << "inside a character, after step " << i;
+    }
+    if (i % 50 == 0) PixelAt(20, 20);
+  }
+}
+
 TEST_F(Memo, ZoomsWithTheWheel) {
   const float before = memo_->QuickFont()->Height();
   const TPoint point = memo_->ClientToScreen({20, 20});
@@ -228,6 +267,27 @@ TEST_F(Memo, LetsTheFormHaveReturnAndEscape) {
   EXPECT_EQ(changes_, 1);
   PressKey(Form, MacKey::Escape, 27);
   EXPECT_FALSE(next->Focused());
+}
+
+TEST_F(Memo, OffersItsCommandsInAMenu) {
+  memo_->SetText(u"one two");
+  Clipboard().SetAsText(u"x");
+  std::vector<String> usable;
+  MainQueue::Queue([&] {
+    Settle();
+    ASSERT_NE(ActiveQuickMenu, nullptr);
+    TMenuItem* selectAll = nullptr;
+    for (TMenuItem* item : ActiveQuickMenu->Items()->MergedItems()) {
+      if (item->Visible() && item->Enabled() && !item->IsLine()) usable.push_back(item->Caption());
+      if (item->Caption() == u"Select all") selectAll = item;
+    }
+    CloseActiveQuickMenu();
+    selectAll->Click();
+  });
+  Click(Form, 50, 20, 1);
+  Settle();
+  EXPECT_EQ(usable, (std::vector<String>{u"Paste", u"Select all", u"Edit", u"Zoom in", u"Zoom out"}));
+  EXPECT_EQ(Selection(), (Span{0, 7}));
 }
 
 TEST_F(Memo, RefusesWhatItsModeForbids) {

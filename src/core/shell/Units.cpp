@@ -1,5 +1,6 @@
 #include "core/shell/Units.h"
 
+#include "controls/NameEdit.h"
 #include "dsp/WaveTables.h"
 #include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
@@ -13,6 +14,7 @@
 #include "plugindb/PluginScanner.h"
 #include "raster/Raster.h"
 #include "runtime/Units.h"
+#include "toolkit/QuickCombo.h"
 #include "toolkit/QuickMenuProp.h"
 #include "window/Framework.h"
 
@@ -38,6 +40,7 @@ constexpr Unit Table[] = {
     {"window framework", StartWindowFramework, EndWindowFramework},
     {"raster graphics", StartRaster, EndRaster},
     {"menus", [] { return InitQuickMenus(), true; }, DoneQuickMenus},
+    {"dialogs of controls", [] { return (ShowNameDialog = EditNameDialog) != nullptr; }},
 
     // Audio kernels and tables.
     {"wave tables", [] { return InitWaveTables(), true; }},
