@@ -19,11 +19,13 @@ constexpr int ImageCount = 4;   // at 1 to 4 times the size
 
 /// Glyphs of the cursors that have one; the others stay the framework's.
 constexpr std::pair<int, char16_t> CursorGlyphs[] = {
-    {200, u'C'}, {201, u'D'}, {202, u'E'}, {203, u'F'}, {205, u'V'}, {206, u'm'}, {207, u'W'}, {208, u'Q'},
-    {209, u'R'}, {210, u'P'}, {211, u't'}, {212, u'u'}, {213, u'v'}, {-22, u'M'}, {-21, u'U'}, {-20, u'R'},
-    {-18, u'l'}, {-16, u's'}, {-15, u'J'}, {-14, u'I'}, {-13, u'q'}, {-12, u'n'}, {-10, u'P'}, {-9, u'G'},
-    {-8, u'O'},  {-7, u'H'},  {-6, u'N'},  {-3, u'A'},  {-2, u'Z'},  {0, u'Z'},
+    {200, u'C'}, {201, u'D'}, {202, u'E'}, {203, u'F'}, {205, u'V'}, {206, u'm'}, {207, u'W'}, {208, u'Q'}, {209, u'R'},
+    {210, u'P'}, {211, u't'}, {212, u'u'}, {213, u'v'}, {-22, u'M'}, {-21, u'U'}, {-20, u'R'}, {-18, u'l'}, {-16, u's'},
+    {-15, u'J'}, {-14, u'I'}, {-13, u'q'}, {-12, u'n'}, {-10, u'P'}, {-9, u'G'},  {-8, u'O'},  {-7, u'H'},  {-6, u'N'},
+    {-3, u'A'},  {-2, u'Z'},  {0, u'Z'},   {50, u'p'},  {51, u'n'},  {52, u'o'},
 };
+constexpr int RefusedDrag = 53;
+constexpr std::uint32_t Orange = 0xFF007BFF;
 constexpr char16_t TouchPointer = u'u';
 
 TQuickFont* cursorFont = nullptr;
@@ -91,6 +93,7 @@ void PreloadCursors() {
   for (const auto& [id, glyph] : CursorGlyphs) {
     CreateFontCursor(id == 0 && InputDeviceType != 0 ? TouchPointer : glyph, id, CursorWhite);
   }
+  CreateFontCursor(u'q', RefusedDrag, Orange);
 }
 
 void InitCursors() {

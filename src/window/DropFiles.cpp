@@ -100,10 +100,7 @@ TDragResult TDropFileSource::Execute() {
   BridgeDragData data;
   data.Files = files.get();
   const auto feedback = [](void* self, std::int32_t effect) {
-    auto* source = static_cast<TDropFileSource*>(self);
-    bool useDefaultCursors = true;
-    source->OnFeedback(source, effect, useDefaultCursors);
-    if (useDefaultCursors) SetCursor(Screen->GetCursors(effect == DropEffect::None ? crNoDrop : crDrag));
+    static_cast<TDropFileSource*>(self)->ShowFeedback(effect);
   };
   std::int32_t effect = DropEffect::None;
   {
@@ -117,8 +114,14 @@ TDragResult TDropFileSource::Execute() {
                              : effect & DropEffect::Move ? drDropMove
                              : effect & DropEffect::Link ? drDropLink
                                                          : drCancel;
-  OnAfterDrop(this, result);
+  AfterDrop(result);
   return result;
+}
+
+void TDropFileSource::ShowFeedback(std::int32_t effect) {
+  bool useDefaultCursors = true;
+  OnFeedback(this, effect, useDefaultCursors);
+  if (useDefaultCursors) SetCursor(Screen->GetCursors(DragCursor(effect)));
 }
 
 }  // namespace meshlo

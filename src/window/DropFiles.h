@@ -57,6 +57,12 @@ class TDropFileSource : public TComponent {
 
   /// Returns when the files were dropped or the drag was cancelled.
   virtual TDragResult Execute();
+
+ protected:
+  /// Called when the drag begins, and whenever what a drop would do has changed.
+  virtual void ShowFeedback(std::int32_t effect);
+  virtual TCursor DragCursor(std::int32_t effect) const { return effect == DropEffect::None ? crNoDrop : crDrag; }
+  virtual void AfterDrop(TDragResult result) { OnAfterDrop(this, result); }
 };
 
 /// The effect to use of several: copying before moving before linking.

@@ -1,0 +1,65 @@
+#include "controls/DropSourceEx.h"
+
+#include "controls/DragThumb.h"
+#include "raster/UISettings.h"
+#include "runtime/Scope.h"
+#include "toolkit/QuickPopupMenu.h"
+#include "window/Application.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TDropFileSourceEx)
+
+TDragResult TDropFileSourceEx::Execute() {
+  const AtExit ended([this] {
+    Thumbnail = nullptr;
+    HideThumb(false);
+  });
+  return Super::Execute();
+}
+
+void TDropFileSourceEx::ShowFeedback(std::int32_t effect) {
+  if (Thumbnail && !thumb_ && FancyAnimationsLevel >= 1) {
+    const TPoint pointer = GetCursorPos();
+    thumb_ = New<TDragThumbForm>(Application);
+    thumb_->ShowDIB(*Thumbnail, {pointer.X - ImageHotSpot.X, pointer.Y - ImageHotSpot.Y}, ThumbnailAsItIs);
+  }
+  if (thumb_) thumb_->NoDrop = effect == DropEffect::None;
+  Super::ShowFeedback(effect);
+}
+
+TCursor TDropFileSourceEx::DragCursor(std::int32_t effect) const {
+  constexpr TCursor copies = 50, moves = 51, links = 52, refuses = 53;
+  switch (SingleDropEffect(effect)) {
+    case DropEffect::Copy:
+      return copies;
+    case DropEffect::Move:
+      return moves;
+    case DropEffect::Link:
+      return links;
+    default:
+      return refuses;
+  }
+}
+
+void TDropFileSourceEx::AfterDrop(TDragResult result) {
+  HideThumb(result != drCancel);
+  Super::AfterDrop(result);
+}
+
+void TDropFileSourceEx::HideThumb(bool dropped) {
+  if (TDragThumbForm* thumb = std::exchange(thumb_, nullptr)) thumb->HideThumb(dropped);
+}
+
+TDragResult DragFromPopupMenu(TQuickPopupMenu& menu, TDropFileSourceEx& source) {
+  if (!source.Thumbnail) {
+    source.Thumbnail = menu.DragImage.get();
+    source.ImageHotSpot = menu.DragHotSpot;
+  }
+  const During asItIs(source.ThumbnailAsItIs, true);
+  return menu.DoDragDrop(source);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "window/DropFiles.h"
+
+namespace meshlo {
+
+class TDIB;
+class TDragThumbForm;
+class TQuickPopupMenu;
+
+/// Drags files out of the program, with a cursor for each kind of drop and a picture that trails the pointer.
+class TDropFileSourceEx : public TDropFileSource {
+  MESHLO_CLASS(TDropFileSourceEx, TDropFileSource)
+ public:
+  TDIB* Thumbnail = nullptr;     // borrowed, and only for the next drag
+  TPoint ImageHotSpot;           // of the picture: lies under the pointer when the drag begins
+  bool ThumbnailAsItIs = false;  // it neither comes softly nor shrinks
+
+  TDragResult Execute() override;
+
+ protected:
+  void ShowFeedback(std::int32_t effect) override;
+  TCursor DragCursor(std::int32_t effect) const override;
+  void AfterDrop(TDragResult result) override;
+
+ private:
+  void HideThumb(bool dropped);
+
+  TDragThumbForm* thumb_ = nullptr;  // frees itself
+};
+
+/// For the handler of a menu item that was dragged out of its menu: without a thumbnail the user drags the item itself.
+TDragResult DragFromPopupMenu(TQuickPopupMenu& menu, TDropFileSourceEx& source);
+
+}  // namespace meshlo

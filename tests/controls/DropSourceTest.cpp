@@ -1,0 +1,231 @@
+#include <gmock/gmock.h>
+
+#include "controls/DragThumb.h"
+#include "controls/DropSourceEx.h"
+#include "platform/Numbers.h"
+#include "platform/abi/GlyphFont.h"
+#include "raster/UISettings.h"
+#include "runtime/Scope.h"
+#include "support/MenuFixture.h"
+#include "support/Sheet.h"
+#include "support/VirtualDisplay.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+namespace {
+
+class DragOut : public MenuTest {
+ public:
+  void SetUp() override {
+    MenuTest::SetUp();
+    source_.reset(New<TDropFileSourceEx>(nullptr));
+    source_->Files = {u"/tmp/kick.wav"};
+    source_->OnFeedback = On<&DragOut::Feedback>(this);
+    picture_ = TDIB::CreateDIB(802, 402);
+    picture_->FillRectAlpha(picture_->BoundsRect(), 0xFF5A93D6);
+    SetCursorPos(400, 200);
+  }
+  void TearDown() override {
+    source_.reset();
+    picture_.reset();
+    MenuTest::TearDown();
+  }
+  static TDragThumbForm* Thumb() {
+    for (TComponent* component : Application->Components()) {
+      if (auto* thumb = dynamic_cast<TDragThumbForm*>(component)) return thumb;
+    }
+    return nullptr;
+  }
+  void Feedback(TObject*, std::int32_t, bool&) {
+    if (Meanwhile) Meanwhile();
+  }
+  /// The drag ends with `effect`; `meanwhile` is called inside it.
+  TDragResult Drag(std::int32_t effect, const std::function<void()>& meanwhile = {}) {
+    Meanwhile = meanwhile;
+    Cocoa.QNPrepareDrag(effect);
+    return source_->Execute();
+  }
+
+  /// How far the thumbnail falls until it is gone.
+  static int WatchItGo() {
+    const int from = Thumb()->Bounds().Top;
+    int to = from;
+    EXPECT_TRUE(RunUntil([&] {
+      if (Thumb()) to = Thumb()->Bounds().Top;
+      return !Thumb();
+    }));
+    return to - from;
+  }
+  void ItemClick(TObject*) {
+    if (Menu->Dragging) Result = DragFromPopupMenu(*Menu, *source_);
+  }
+
+  std::function<void()> Meanwhile;
+  TDragResult Result = drCancel;
+  Owned<TDropFileSourceEx> source_;
+  Owned<TDIB> picture_;
+};
+
+}  // namespace
+
+TEST_F(DragOut, AThumbnailTrailsThePointer) {
+  source_->Thumbnail = picture_.get();
+  source_->ImageHotSpot = {400, 0};
+  EXPECT_EQ(
+      Drag(DropEffect::Copy,
+           [&] {
+             TDragThumbForm* thumb = Thumb();
+             ASSERT_TRUE(thumb);
+             EXPECT_EQ(thumb->Bounds(), (TRect{0, 200, 804, 604}));
+             EXPECT_EQ(thumb->FadePos(), 1);
+             EXPECT_TRUE(RunUntil([&] { return thumb->FadePos() == 0 && thumb->Bounds().Width() < 300; }));
+             SetCursorPos(600, 300);
+             EXPECT_TRUE(RunUntil([&] { return thumb->Bounds().Height() > 200; })) << "it leans";
+             EXPECT_TRUE(RunUntil([&] { return thumb->Bounds().Width() <= 281 && thumb->Bounds().Height() <= 142; }));
+             EXPECT_NEAR(thumb->Bounds().Top, 340, 2);
+             EXPECT_NEAR(thumb->Bounds().Left, 600 - 70, 3);
+             EXPECT_GT(thumb->Alpha, 220);
+             thumb->NoDrop = true;
+             EXPECT_TRUE(RunUntil([&] { return thumb->Alpha < 80; }));
+           }),
+      drDropCopy);
+  EXPECT_EQ(source_->Thumbnail, nullptr);
+  ASSERT_TRUE(Thumb());
+  EXPECT_LT(WatchItGo(), -15) << "it flies off after the drop";
+}
+
+TEST_F(DragOut, SmallPicturesAndCalmUsers) {
+  const auto small = TDIB::CreateDIB(100, 50);
+  source_->Thumbnail = small.get();
+  EXPECT_EQ(
+      Drag(DropEffect::None,
+           [&] { EXPECT_TRUE(RunUntil([] { return Thumb()->FadePos() == 0 && Thumb()->Bounds().Width() == 102; })); }),
+      drCancel);
+  EXPECT_GT(WatchItGo(), 15) << "it falls without one";
+  source_->Thumbnail = small.get();
+  const meshlo::During calm(FancyAnimationsLevel, 0);
+  Drag(DropEffect::Copy, [] { EXPECT_FALSE(Thumb()); });
+}
+
+TEST_F(DragOut, MenuItemsStayAsTheyAre) {
+  TQuickMenuItem* item = AddItem(u"A state with quite a long name, as wide as three of the thumbnails", nullptr,
+                                 On<&DragOut::ItemClick>(this));
+  item->Flags = qmfDraggable;
+  int width = 0, shownWidth = 0;
+  Meanwhile = [&] {
+    ASSERT_TRUE(Thumb());
+    EXPECT_EQ(Thumb()->FadePos(), 0);
+    shownWidth = Thumb()->Bounds().Width();
+  };
+  Cocoa.QNPrepareDrag(DropEffect::Copy);
+  Open([&] {
+    const TPoint at = PointOf(Top(), 0);
+    width = Top()->ItemRectOnScreen(0).Width();
+    Menu->MenuMouseMove(at);
+    Menu->MenuMouseDown(mbLeft, at);
+    Menu->MenuMouseMove({at.X + 20, at.Y + 20});
+    Settle();
+  });
+  EXPECT_EQ(Result, drDropCopy);
+  EXPECT_GT(width, 300);
+  EXPECT_EQ(shownWidth, width + 2);
+}
+
+TEST_F(DragOut, ErrorsOfTheOwnerEndTheDrag) {
+  struct Owner {
+    void Fail(TObject*, std::int32_t, bool&) { throw Exception("disk full"); }
+  } owner;
+  source_->OnDrop = On<&Owner::Fail>(&owner);
+  source_->Thumbnail = picture_.get();
+  EXPECT_THROW(source_->Execute(), Exception);
+  EXPECT_EQ(source_->Thumbnail, nullptr);
+  EXPECT_FALSE(Thumb());
+}
+
+/// On a real X server.
+class DisplayedDrag : public DragOut {
+ public:
+  void SetUp() override {
+    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
+    ASSERT_TRUE(StartVirtualDisplay());
+    DragOut::SetUp();
+  }
+  void TearDown() override {
+    if (source_) DragOut::TearDown();
+  }
+};
+
+TEST_F(DisplayedDrag, TheThumbnailMovesWhileTheSystemDrags) {
+  source_->Thumbnail = picture_.get();
+  FocusWindowAt(Form->Left() + 5, Form->Top() + 5);
+  bool seen = false;
+  TTimer* timer = New<TTimer>(Form);
+  struct Watcher {
+    bool& Seen;
+    void Look(TObject* sender) {
+      TDragThumbForm* thumb = DragOut::Thumb();
+      const TRect at = thumb ? thumb->Bounds() : TRect();
+      Seen =
+          thumb && thumb->FadePos() == 0 && ScreenPixel((at.Left + at.Right) / 2, (at.Top + at.Bottom) / 2) == 0x5A93D6;
+      constexpr int escape = 1;
+      if (Seen) ::PressKey(escape);
+      if (Seen) static_cast<TTimer*>(sender)->SetEnabled(false);
+    }
+  } watcher{seen};
+  timer->SetInterval(50);
+  timer->SetOnTimer(On<&Watcher::Look>(&watcher));
+  EXPECT_EQ(source_->Execute(), drCancel);
+  EXPECT_TRUE(seen);
+}
+
+/// Thumbnails in the hand, at three scales, to look at.
+class DragPictures : public DragOut, public ::testing::WithParamInterface<float> {};
+
+TEST_P(DragPictures, OfThumbnails) {
+  const int ppi = static_cast<int>(96 * GetParam());
+  DefaultDispMetrics->SetSinglePPI(ppi);
+  const auto S = [](float length) { return DefaultDispMetrics->ScaleFloor(length); };
+  const Owned<TQuickFont> font(New<TQuickFont>());
+  font->SetName("P_Large");
+  const auto card = [&](int width, int height) {
+    auto image = TDIB::CreateDIB(S(width), S(height));
+    TRect all = image->BoundsRect();
+    image->FillRectAlpha(all, 0xFF28313A);
+    for (int x = 0; x < all.Right; ++x) {
+      const double phase = x * 0.9 / S(1), swell = std::sin(x * 3.1 / all.Right);
+      const int half = RoundToInt(all.Bottom * 0.45 * swell * std::abs(std::sin(phase)));
+      image->FillRectAlpha({x, all.Bottom / 2 - half, x + 1, all.Bottom / 2 + half + 1}, 0xFF5A93D6);
+    }
+    image->FrameRectAlpha(all, 0xFFD3DAE0, 256, S(1));
+    font->SetHeight(S(height / 5.f));
+    image->DrawTextRect(*font, u"Kick drum.wav", all, TextHCenter | TextVCenter, 0xFFFFFFFF);
+    return image;
+  };
+  const auto picture = TDIB::CreateDIB(S(900), S(200));
+  picture->FillRectAlpha(picture->BoundsRect(), Paper);
+  int place = 20;
+  const auto show = [&](int width, int height, int pull, int milliseconds) {
+    const auto image = card(width, height);
+    source_->Thumbnail = image.get();
+    Drag(DropEffect::Copy, [&] {
+      RunFor(std::chrono::milliseconds(milliseconds));
+      if (pull != 0) SetCursorPos(400 + pull, 200);
+      if (pull != 0) RunFor(std::chrono::milliseconds(120));
+      auto* window = dynamic_cast<TWinControl*>(Thumb()->Components().front());
+      const auto layer = TDIB::CreateDIB(window->Width(), window->Height());
+      PaintHostToDIB(window, *layer, 0, 0);
+      layer->DrawDIBAlpha(*picture, S(place), S(20), layer->BoundsRect(), 256);
+    });
+    SetCursorPos(400, 200);
+    place += 300;
+    EXPECT_TRUE(RunUntil([] { return !Thumb(); }));
+  };
+  show(802, 402, 0, 1300);
+  show(200, 60, 0, 350);
+  show(260, 100, 300, 350);
+  std::filesystem::create_directories(BinDir() + "/pictures");
+  picture->SaveToFile(ToUtf16(BinDir() + "/pictures/drag-thumbnails-" + std::to_string(ppi) + ".png"));
+}
+
+INSTANTIATE_TEST_SUITE_P(AtScales, DragPictures, ::testing::Values(1.f, 1.5f, 2.f));
