@@ -188,9 +188,7 @@ bool TModularScene::AnimateActivity() {
   bool changed = false;
   for (const auto& [io, port] : ports_) {
     if (io->IsInput || !Shows(io->IOType)) continue;
-    const auto& output = *static_cast<const TModularOutput*>(io);
-    const float level =
-        io->IOType == PortType::Audio ? std::max<float>(output.Peaks[0], output.Peaks[1]) : +output.Activity;
+    const float level = static_cast<const TModularOutput*>(io)->Activity;
     if (level < silence && port->Phase == 0) continue;
     changed = true;
     port->Phase += activityStep_;

@@ -65,7 +65,7 @@ class TModularScene : public TPanZoomScene {
   /// `dragged`: out of the shared menu.
   Event<void(TModularPlugin& module, bool dragged)> OnSaveModulePreset;
   TNotifyEvent OnViewOptionsChanged;
-  /// The picture of a module that has none of its own; borrowed.
+  /// The picture of a module that has none of its own; borrowed. Set it before SetMap.
   Event<TDIBmp*(TModularModule& module)> OnFindThumbnail;
   TQuickPopupMenu* RootMenu = nullptr;  // borrowed; opens over the empty scene
 
@@ -192,6 +192,8 @@ class TModularScene : public TPanZoomScene {
     TModularIO* Port = nullptr;
     TModularModule* Module = nullptr;
   } droppedWire_;  // on a module, whose menu opens when the drag has ended
+
+  bool moving_ = false;  // boxes, after the press
 
   std::uint32_t ticks_ = 0;
   float activityStep_ = 0.05f;

@@ -187,7 +187,7 @@ void TModularSceneMenus::AddCategory(TMenuItem& side, bool isInput, const TPortC
   }
 }
 
-void TModularSceneMenus::SwitchPorts(TMenuItem& item, const std::function<bool(const TModularPotentialIO&)>& wanted) {
+void TModularSceneMenus::SwitchPorts(TMenuItem& item, FunctionRef<bool(const TModularPotentialIO&)> wanted) {
   TModularModule* const module = Module();
   if (!module) return;
   const TCategoryTag tag(item.Parent()->Tag);

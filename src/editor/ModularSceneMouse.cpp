@@ -138,7 +138,8 @@ void TModularScene::DragBy(float dx, float dy, TShiftState shift) {
     SetHint(IntToText(std::lround(gain * 100)) + u"%");
   } else {
     Super::DragBy(dx, dy, shift);
-    if (dragMode_ == dmMoveItems) UpdateContentBounds();
+    moving_ = dragMode_ == dmMoveItems;
+    if (moving_) UpdateContentBounds();
   }
 }
 
@@ -150,6 +151,7 @@ void TModularScene::DragFinished(TShiftState shift, TPointF point) {
   }
   wireDrag_ = {};
   gainDrag_ = {};
+  moving_ = false;
 }
 
 /// A wire that was pulled off an input is gone unless it ends there again. On another input it keeps gain and mute.

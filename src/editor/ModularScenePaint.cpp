@@ -42,9 +42,7 @@ void TModularScene::PaintPorts(TDIB& image, TModuleVisualObject& box) {
     if ((viewOptions_ & voActivity) && io.Connections.empty() && port.Phase > 0)
       radius *= (1 + std::min(3 * port.Phase, 1.f)) / 2;
     const float opacity =
-        (wiring && !port.Candidate && &io != wireDrag_.From) || (dragMode_ == dmMoveItems && !TouchesMoved(port))
-            ? Faded
-            : 1;
+        (wiring && !port.Candidate && &io != wireDrag_.From) || (moving_ && !TouchesMoved(port)) ? Faded : 1;
     const auto disc = [&](TPixel color, float grow) {
       image.FillCircleAA(color, static_cast<float>(port.Anchor.X), static_cast<float>(port.Anchor.Y), 0, radius + grow,
                          opacity);
@@ -80,8 +78,7 @@ void TModularScene::PaintWires(TDIB& image, const TPortScreenPos& output) {
     if (!input || wire == wireDrag_.PickedUp) continue;
     const bool hot = wire == gainDrag_.Connection || (Hover().Part == WirePart && Hover().Object == wire);
     float opacity = wire->Muted ? 0.5f : 1;
-    if (dragMode_ == dmWire || (dragMode_ == dmMoveItems && !IsMoved(*input->Owner) && !IsMoved(*output.Owner)))
-      opacity *= Faded;
+    if (dragMode_ == dmWire || (moving_ && !IsMoved(*input->Owner) && !IsMoved(*output.Owner))) opacity *= Faded;
     const TPixel color = ColorAddBrightness(hot ? colors.Light : colors.Base, 16);
     DrawWire(image, DispMetrics(), input->Anchor, output.Anchor,
              {.Color = WithOpacity(color, opacity),

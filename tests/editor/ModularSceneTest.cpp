@@ -1,5 +1,6 @@
 #include "editor/ModuleVisualObject.h"
 #include "runtime/MainQueue.h"
+#include "support/AudioThread.h"
 #include "support/FakeWindow.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
@@ -276,6 +277,42 @@ TEST_F(GraphScene, NewModulesComeIntoView) {
   EXPECT_EQ(there, (TPoint{100, 70}));
   scene_->PlaceModule(organ, AutomaticPlace, true);
   EXPECT_NE(At(organ), there) << "the place was for one module";
+}
+
+TEST_F(GraphScene, IsEditedWhileBlocksRun) {
+  TestModule& organ = AddModule(u"Organ", 150, 100, 0);
+  organ.Work = [](TestModule& module, std::uint32_t frames) {
+    std::fill_n(module.Out().Buffer(), 2 * frames, 0.5f);
+    module.Out().FramesWritten = frames;
+  };
+  std::atomic<float> heard = 0;
+  AudioThread audio([&] { heard = graph_->Process(std::vector<float>(32)).back(); });
+  scene_->SetViewActive(true);
+  scene_->SetViewOptions(voAudio | voActivity | voLatency | voPerformance, false);
+  graph_->Map.SetMeasuring(true);
+  const auto tick = [&] {
+    for (int i = 0; i < 16; ++i) scene_->UpdateHint();
+    Settle();
+  };
+  Drag(At(organ.Out()), At(graph_->HostOut()));
+  audio.Await(2);
+  EXPECT_EQ(heard, 0.5f);
+  tick();
+  EXPECT_GT(scene_->FindPort(&organ.Out())->Phase, 0);
+
+  const TPoint wire = At(*organ.Out().Connections.at(0));
+  Drag(wire, {wire.X, wire.Y - 100});
+  audio.Await(20);  // gains glide
+  EXPECT_NEAR(heard, 0.75f, 1e-4f);
+  Click(Form, wire.X, wire.Y, 1);
+  audio.Await(20);
+  EXPECT_EQ(heard, 0);
+  const TRect before = scene_->FindBox(&organ)->ControlRect();
+  organ.SetOwnLatency(100);
+  graph_->Map.ModuleChanged(&organ);
+  tick();
+  EXPECT_GT(scene_->FindBox(&organ)->ControlRect().Height(), before.Height()) << "says so";
+  graph_->Map.RemoveModule(&organ);
 }
 
 /// With plug-ins whose editors open in windows.
