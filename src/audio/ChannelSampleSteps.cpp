@@ -5,6 +5,7 @@
 #include "audio/Reverb.h"
 #include "audio/TimeStretch.h"
 #include "audio/WAVSample.h"
+#include "dsp/Kernels.h"
 #include "platform/FileNames.h"
 #include "platform/Progress.h"
 #include "runtime/Scope.h"
@@ -73,10 +74,14 @@ void EstimateSampleTempo(TWAVSample& sample, const TProjectTime& time) {
 }
 
 void ResampleLowRate(TWAVSample& sample, double hostRate) {
-  constexpr double lowest = 8000, longest = 1 << 26;
-  // A tiny file may claim to be a sound of years.
-  if (sample.SampleRate() >= lowest || static_cast<double>(sample.Length()) * hostRate / sample.SampleRate() > longest)
+  constexpr double lowest = 8000, highest = 768000, longest = 1 << 26;
+  if (sample.SampleRate() >= lowest && sample.SampleRate() <= highest) return;
+  const double frames = static_cast<double>(sample.Length()) * hostRate / sample.SampleRate();
+  if (sample.SampleRate() > highest || frames > longest) {
+    // No sound lasts for years, whatever its file claims.
+    sample.SetSampleRate(hostRate);
     return;
+  }
   ReportStage(sample, u"Resampling: %s");
   sample.AdaptToHostRate(hostRate);
 }
@@ -115,9 +120,7 @@ void UnfoldPingPongLoop(TWAVSample& sample, bool smoothLoop) {
 
 void ApplyStereoDelay(TWAVSample& sample, int delay) {
   if (delay == 0) return;
-  constexpr double highestRate = 768000;  // files may claim others
-  const double rate = std::min(sample.SampleRate(), highestRate);
-  const std::int64_t frames = std::llrint(std::abs(delay) * rate / 44100), length = sample.Length();
+  const std::int64_t frames = std::llrint(std::abs(delay) * sample.SampleRate() / 44100), length = sample.Length();
   sample.ChangeFormat(2, sample.Format());
   sample.ResizeAt(length, frames);
   const int late = delay > 0 ? 1 : 0;
@@ -146,6 +149,7 @@ void MakeWaveTable(TWAVSample& sample) {
   sample.SetLoop(0, sample.Length() - 1);
   sample.LoopToEnd = true;
   sample.Resample(frames / static_cast<double>(sample.Length()), level);
+  ZeroNonFinite(sample.EditFloats().data(), frames);  // of damaged files, after all effects
 }
 
 }  // namespace meshlo

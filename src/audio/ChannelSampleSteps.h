@@ -29,7 +29,7 @@ void TrimSilence(TWAVSample& sample, int threshold);
 void CropFraction(TWAVSample& sample, double start, double length);
 /// Gives a sample without a tempo the one at which it fills whole bars of the project.
 void EstimateSampleTempo(TWAVSample& sample, const TProjectTime& time);
-/// Samples below 8000 Hz get the host's rate.
+/// Samples below 8000 Hz get the host's rate, and so do those whose rate cannot be true.
 void ResampleLowRate(TWAVSample& sample, double hostRate);
 /// False when the host has no time-stretch engine.
 bool StretchSample(TWAVSample& sample, const TSave_ChannelSampleParams& params, const TProjectTime& time);

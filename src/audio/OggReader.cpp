@@ -1,6 +1,7 @@
 #include "audio/OggReader.h"
 
 #include "audio/WAVSample.h"
+#include "platform/Files.h"
 #include "platform/OggLibrary.h"
 
 namespace meshlo {
@@ -10,7 +11,9 @@ static_assert(int{lrUnsupported} == OggWrongChannels && int{lrDamaged} == OggFai
 
 TLoadResult LoadOggSample(TWAVSample& sample, StringView fileName) {
   sample.Clear();
-  const std::int32_t result = LoadOggFile(fileName, 0, [&](const OggSound& sound) -> std::int32_t {
+  const auto mostSeconds = static_cast<float>(MostUnpackedFrames(FileSizeByName(fileName)) / 44100);
+  const std::int32_t result = LoadOggFile(fileName, mostSeconds, [&](const OggSound& sound) -> std::int32_t {
+    if (static_cast<double>(sound.Frames) >= double{mostSeconds} * sound.SampleRate - 1) return lrOutOfMemory;
     if (sound.Channels < 1 || sound.Channels > 2 || sound.SampleRate < 1) return OggWrongChannels;
     sample.SetFormat(sound.Channels, sfFloat);
     sample.SetLength(sound.Frames);

@@ -50,7 +50,8 @@ TLoadResult LoadSampleFile(TWAVSample& sample, StringView fileName) {
   }
   ReportProgressText(&sample, TranslateText(kind->Stage) + u": " + ExtractFileName(name), 0, 0);
   TLoadResult result = kind->Read(sample, name);
-  if (result != lrLoaded && kind->Read != DecodeWithVideoLibrary) result = DecodeWithVideoLibrary(sample, name);
+  const bool otherMayRead = result != lrLoaded && result != lrOutOfMemory && kind->Read != DecodeWithVideoLibrary;
+  if (otherMayRead) result = DecodeWithVideoLibrary(sample, name);
   if (result == lrLoaded) ApplySliceGridFile(sample, name);
   return result;
 }

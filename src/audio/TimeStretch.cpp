@@ -124,11 +124,13 @@ bool IsStruck(const TWAVSample& sample, std::int64_t start) {
 /// All of the sample, cut at its regions or else at its beats, in the order of the result.
 std::vector<TSlice> CutSlices(const TWAVSample& sample, double ratio, double framesPerBeat, bool onlyAtAttacks) {
   constexpr double furthest = 0x1p60;
+  const std::int64_t shortest = std::llrint(sample.MsToFrames(20));
   std::vector<TSlice> slices{{}};  // what comes before the first cut
   const auto cut = [&](std::int64_t start, double beat) {
+    if (start > 0 && start < slices.back().Start + shortest) return;
     const bool isStruck = IsStruck(sample, start);
     if (onlyAtAttacks && !isStruck && beat < 0) return;
-    if (start > slices.back().Start) slices.push_back({.Start = start, .IsStruck = isStruck});
+    if (start > 0) slices.push_back({.Start = start, .IsStruck = isStruck});
     const double newStart = beat < 0 ? static_cast<double>(start) * ratio : beat * framesPerBeat;
     slices.back().NewStart = std::llrint(std::min(newStart, furthest));
   };
@@ -213,9 +215,9 @@ void MoveRegions(TWAVSample& sample, double ratio, double framesPerBeat) {
   sample.ScaleRegions(ratio);
   for (TWAVRegion& region : sample.Regions) {
     if (region.BeatPosition < 0) continue;
-    const double length = region.IsMarker() ? 0 : static_cast<double>(region.End - region.Start);
+    const std::int64_t length = region.End - region.Start;
     region.Start = std::llrint(std::min(region.BeatPosition * framesPerBeat, static_cast<double>(sample.Length())));
-    if (!region.IsMarker()) region.End = region.Start + static_cast<std::int64_t>(length);
+    if (!region.IsMarker()) region.End = region.Start + length;
   }
   sample.Validate(TWAVSample::vaNoDuplicates);
 }

@@ -47,10 +47,11 @@ void TWindowEditor::PlaceHostNodes() {
 
 /// Those that came before anybody saw the graph: in lines between the nodes of the host.
 void TWindowEditor::SpreadModules() {
-  constexpr float lineLength = 5, lineHeight = 90;
+  constexpr float columnWidth = 95, lineHeight = 90;
   TModularScene& scene = *form_->Scene;
   const auto& modules = owner_.GetMap().Modules;
   const TScenePoint from = GetPosition(*owner_.GetMap().FromNode), to = GetPosition(*owner_.GetMap().ToNode);
+  const float lineLength = std::max(std::floor((to.X - from.X) / columnWidth) - 1, 1.0f);
   const float columns = std::min(lineLength, static_cast<float>(modules.size()));
   for (std::size_t i = 0; i < modules.size(); ++i) {
     const float line = std::floor(static_cast<float>(i) / lineLength);

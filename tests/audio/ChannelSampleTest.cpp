@@ -10,6 +10,7 @@
 #include "audio/Tones.h"
 #include "audio/WAVWriter.h"
 #include "platform/SignalLibrary.h"
+#include "support/Fuzz.h"
 #include "support/TemporaryFolder.h"
 
 using namespace meshlo;
@@ -128,7 +129,29 @@ TEST_F(ChannelSample, SurvivesAnySettings) {
       for (const float v : Process(noise, wild)) ASSERT_TRUE(std::isfinite(v));
     }
   }
-  EXPECT_EQ(Sample.SaveToRecord().Attack, 65535) << "settings are kept as they were";
+  EXPECT_EQ(+Sample.SaveToRecord().Attack, 65535) << "settings are kept as they were";
+}
+
+TEST_F(ChannelSample, SurvivesDamagedFiles) {
+  TWAVSample file = Floats(1, Tone(0.01, 3000));
+  for (int i = 0; i < 3; ++i) file.AddRegion(u"", 1000 * i, Marker);
+  file.SetLoop(100, 2000);
+  file.LoopMode = lmAlternating;
+  file.Tempo = 120;
+  Process(file);
+  const String path = Sample.GetFileName();
+  const Bytes whole = ReadFile(path);
+  FuzzFor([&](unsigned seed) {
+    ReplaceFile(path, Mutator(seed)(whole));
+    Sample.LoadFromRecord({.SmoothLoop = int(seed % 3) * 500,
+                           .Trim = int(seed % 5) * 1000,
+                           .StretchTime = int(seed % 7) * 10,
+                           .StretchMode = int(seed % 10),
+                           .ReverbValue = std::uint16_t(seed % 2 * 100)});
+    Sample.LoadSample(path);
+    for (const float value : ValuesOf(Sample.Output())) ASSERT_TRUE(std::isfinite(value));
+    Sample.RemoveSample();
+  });
 }
 
 TEST_F(ChannelSample, SmoothsTheLoop) {
@@ -152,7 +175,7 @@ TEST_F(ChannelSample, StretchesToTheMusic) {
   Process(bar, {.StretchMode = 1});
   EXPECT_FALSE(Sample.StretchActive());
   EXPECT_TRUE(Sample.AutoSetStretchTime(false));
-  EXPECT_EQ(Sample.SaveToRecord().StretchTime, 16 * 48);
+  EXPECT_EQ(+Sample.SaveToRecord().StretchTime, 16 * 48);
   EXPECT_TRUE(Sample.StretchActive());
 
   // Twice the steps double the cycles of the tone, at the same pitch.
@@ -221,11 +244,12 @@ TEST_F(ChannelSample, TrimsAndCrops) {
 }
 
 TEST_F(ChannelSample, ResamplesOnlyLowRates) {
-  for (const auto& [rate, frames] : {std::pair(4000.0, 48000), {8000.0, 4000}, {1.0, 4000}}) {
+  for (const auto& [rate, frames] : {std::pair(4000.0, 48000), {8000.0, 4000}, {1.0, 4000}, {4e9, 4000}}) {
     TWAVSample sample = Ramp(4000);
     sample.SetSampleRate(rate);
     ResampleLowRate(sample, 48000);
     EXPECT_EQ(sample.Length(), frames) << rate;
+    EXPECT_EQ(sample.SampleRate(), rate == 8000 ? 8000 : 48000);
   }
 }
 

@@ -47,6 +47,16 @@ class DragOut : public MenuTest {
     return source_->Execute();
   }
 
+  /// How far the thumbnail falls until it is gone.
+  static int WatchItGo() {
+    const int from = Thumb()->Bounds().Top;
+    int to = from;
+    EXPECT_TRUE(RunUntil([&] {
+      if (Thumb()) to = Thumb()->Bounds().Top;
+      return !Thumb();
+    }));
+    return to - from;
+  }
   void ItemClick(TObject*) {
     if (Menu->Dragging) Result = DragFromPopupMenu(*Menu, *source_);
   }
@@ -81,25 +91,18 @@ TEST_F(DragOut, AThumbnailTrailsThePointer) {
            }),
       drDropCopy);
   EXPECT_EQ(source_->Thumbnail, nullptr);
-  TDragThumbForm* thumb = Thumb();
-  ASSERT_TRUE(thumb);
-  const int top = thumb->Bounds().Top;
-  EXPECT_TRUE(RunUntil([&] { return thumb->Bounds().Top < top - 15; })) << "away after the drop";
-  EXPECT_TRUE(RunUntil([] { return !Thumb(); }));
+  ASSERT_TRUE(Thumb());
+  EXPECT_LT(WatchItGo(), -15) << "it flies off after the drop";
 }
 
 TEST_F(DragOut, SmallPicturesAndCalmUsers) {
   const auto small = TDIB::CreateDIB(100, 50);
   source_->Thumbnail = small.get();
-  EXPECT_EQ(Drag(DropEffect::None,
-                 [&] {
-                   RunFor(std::chrono::milliseconds(300));
-                   EXPECT_EQ(Thumb()->Bounds().Width(), 102);
-                 }),
-            drCancel);
-  const int top = Thumb()->Bounds().Top;
-  EXPECT_TRUE(RunUntil([&] { return Thumb()->Bounds().Top > top + 15; })) << "down without a drop";
-  EXPECT_TRUE(RunUntil([] { return !Thumb(); }));
+  EXPECT_EQ(
+      Drag(DropEffect::None,
+           [&] { EXPECT_TRUE(RunUntil([] { return Thumb()->FadePos() == 0 && Thumb()->Bounds().Width() == 102; })); }),
+      drCancel);
+  EXPECT_GT(WatchItGo(), 15) << "it falls without one";
   source_->Thumbnail = small.get();
   const meshlo::During calm(FancyAnimationsLevel, 0);
   Drag(DropEffect::Copy, [] { EXPECT_FALSE(Thumb()); });

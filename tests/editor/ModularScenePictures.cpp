@@ -124,7 +124,7 @@ TEST_P(GraphPictures, DrawThePicturesForPeople) {
   map.UpdateLatencies();
   map.SetMeasuring(true);
   for (TModularModule* module : {&piano, &echo, &comp})
-    for (const auto& output : module->AllOutputs) output->Peaks[0] = 0.5f;
+    for (const auto& output : module->AllOutputs) output->Activity = 0.5f;
   scene_->SetViewActive(true);
   scene_->SetViewOptions(0x3F, true);
   for (int i = 0; i < 16; ++i) scene_->UpdateHint();
