@@ -213,7 +213,7 @@ void TSynthEditorForm::FitDashboard() {
 
 void TSynthEditorForm::PortTypeClicked(TObject* sender) {
   const auto& box = *static_cast<TVectorCheckBox*>(sender);
-  const auto option = static_cast<TViewOptions>(voAudio << box.Tag);
+  const TViewOptions option = ViewOptionOf(static_cast<PortType>(box.Tag));
   const TViewOptions options = Scene->ViewOptions();
   Scene->SetViewOptions(box.Checked() ? options | option : options & ~option, false);
 }

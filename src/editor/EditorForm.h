@@ -119,7 +119,7 @@ class TSynthEditorForm : public TWPControlForm {
   void ParamMenuClicked(TObject* item);
 
   // What the scene asks for
-  void InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TPointF place);
+  void InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TScenePoint place);
   void AddParamMenu(TMenuItem& items, TModularIO& port);
   void RenameModule(TModularModule& module);
   void DeleteModule(TModularModule& module);
@@ -129,8 +129,6 @@ class TSynthEditorForm : public TWPControlForm {
   TDIBmp* FindThumbnail(TModularModule& module);
 
   // Files
-  /// Client pixels of the scene, counted from the origin of its layout.
-  TScenePoint PlaceAt(TPoint client) const;
   void FilesOver(TObject*, TShiftState, TPoint point, std::int32_t& effect);
   void FilesDropped(TObject*, TShiftState shift, TPoint point, std::int32_t& effect);
   void ChooseDropEffect(TObject*, TShiftState, TPoint, std::int32_t& effect);

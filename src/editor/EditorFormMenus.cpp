@@ -226,7 +226,7 @@ void TSynthEditorForm::RootPopupOpens(TObject*) {
   UpdateCommands(items);
   const TPoint at = RootPopup->PopupPoint();
   const bool overScene = RootPopup->PopupComponent() == Scene && at != TPoint{-1, -1};
-  const TScenePoint place = overScene ? PlaceAt(Scene->ScreenToClient(at)) : AutomaticPlace;
+  const TScenePoint place = overScene ? Scene->PlaceAt(Scene->ScreenToClient(at)) : AutomaticPlace;
   for (int i = 0; i < items.Count(); ++i) {
     if (static_cast<TEditorCommand>(items[i]->Tag) != AddPlugin) continue;
     pluginMenu_->Build(*items[i], {.Place = place}, pkEffects | pkGenerators);

@@ -28,16 +28,10 @@ bool MakesModule(StringView fileName) {
 
 }  // namespace
 
-TScenePoint TSynthEditorForm::PlaceAt(TPoint client) const {
-  const TPoint origin = Scene->ScrollOffset();
-  return {static_cast<float>(client.X - origin.X - Scene->MarginX),
-          static_cast<float>(client.Y - origin.Y - Scene->MarginY)};
-}
-
 // --- What the scene asks for
 
-void TSynthEditorForm::InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TPointF place) {
-  pluginMenu_->Build(item, {&port, {place.X * Scene->ZoomX(), place.Y * Scene->ZoomY()}}, kinds);
+void TSynthEditorForm::InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TScenePoint place) {
+  pluginMenu_->Build(item, {&port, place}, kinds);
 }
 
 void TSynthEditorForm::RenameModule(TModularModule& module) {
@@ -158,7 +152,7 @@ void TSynthEditorForm::FilesDropped(TObject*, TShiftState shift, TPoint point, s
     const auto target = Scene->FindDropIO(point, DropPortTypes, true, true);
     params.ConnectPortA = target.Port;
     params.ConnectPortB = target.SecondPort;
-    params.Place = PlaceAt(point);
+    params.Place = Scene->PlaceAt(point);
     Scene->SetHover({});
   }
   main_->AddModuleWithParams(params);
