@@ -1,14 +1,22 @@
 #include "host/Edit.h"
 
+#include <algorithm>
 #include <chrono>
+#include <cstdlib>
 #include <thread>
 
+#include "controls/NameEdit.h"
 #include "host/EditorWindow.h"
+#include "host/PluginPicker.h"
 #include "host/Session.h"
 #include "platform/Files.h"
-#include "runtime/Exceptions.h"
-#include "runtime/Streams.h"
+#include "platform/SignalLibrary.h"
+#include "platform/VectorLibrary.h"
+#include "raster/Raster.h"
+#include "runtime/MainQueue.h"
+#include "toolkit/QuickMenuProp.h"
 #include "window/Application.h"
+#include "window/Dialogs.h"
 #include "window/Framework.h"
 
 namespace meshlo::host {
@@ -18,24 +26,111 @@ using namespace std::chrono_literals;
 
 constexpr int Rate = 44100;
 
+/// What the host's own menus and dialogs are made with.
+class Toolkit {
+ public:
+  Toolkit() {
+    if (!StartSignalLibrary() || !BindVectorEngineFactory() || !StartWindowFramework() || !StartRaster())
+      throw Exception("The host's libraries do not start.");
+    InitQuickMenus();
+  }
+  ~Toolkit() {
+    DoneQuickMenus();
+    EndRaster();
+    EndWindowFramework();
+  }
+  Toolkit(const Toolkit&) = delete;
+  Toolkit& operator=(const Toolkit&) = delete;
+};
+
 /// Runs the plug-in as an audio device would. What it plays goes nowhere.
 class Playback {
  public:
-  Playback(Session& session, int block) : thread_([&session, block](std::stop_token stop) {
-    const auto length = std::chrono::nanoseconds(1s) * block / Rate;
-    std::vector<float> source(2 * static_cast<std::size_t>(block)), destination(source.size());
-    auto next = std::chrono::steady_clock::now();
-    while (!stop.stop_requested()) {
-      std::ranges::fill(destination, 0.0f);
-      session.Plug().RenderEffect(source.data(), destination.data(), block);
-      session.Host.Position += block;
-      next = std::max(next + length, std::chrono::steady_clock::now());
-      std::this_thread::sleep_until(next);
-    }
-  }) {}
+  Playback(Session& session, int block)
+      : thread_([&session, block](std::stop_token stop) {
+          const auto length = std::chrono::nanoseconds(1s) * block / Rate;
+          std::vector<float> source(2 * static_cast<std::size_t>(block)), destination(source.size());
+          auto next = std::chrono::steady_clock::now();
+          while (!stop.stop_requested()) {
+            std::ranges::fill(destination, 0.0f);
+            session.Plug().RenderEffect(source.data(), destination.data(), block);
+            session.Host.Position += block;
+            next = std::max(next + length, std::chrono::steady_clock::now());
+            std::this_thread::sleep_until(next);
+          }
+        }) {}
 
  private:
   std::jthread thread_;
+};
+
+/// The window, and what the plug-in asks of a host that has one.
+class Desk {
+ public:
+  Desk(Session& session, int width, int height)
+      : session_(session), window_(Application->Handle(), session.Plug(), width, height) {
+    window_.OnClose = [] { Cocoa.QNApplicationTerminate(Application->Handle()); };
+    picker_.OnPick = [this](const std::string& name) { Add([&] { session_.AddPlugin(name); }); };
+    session.Host.WindowRequest = [this](std::int64_t request, std::int64_t index, std::int64_t value) {
+      return Answer(request, index, value);
+    };
+    session.Host.EditName = [](int x, int y, const std::string& caption, std::string& name) {
+      String edited = ToUtf16(name);
+      if (!EditNameDialog(x, y, ToUtf16(caption), edited)) return false;
+      name = ToUtf8(edited);
+      return true;
+    };
+  }
+  ~Desk() {
+    MainQueue::Remove(this);
+    session_.Host.WindowRequest = nullptr;
+    session_.Host.EditName = nullptr;
+  }
+  Desk(const Desk&) = delete;
+  Desk& operator=(const Desk&) = delete;
+
+  const EditorWindow& Window() const { return window_; }
+
+ private:
+  template <class Work>
+  void Add(Work work) {
+    try {
+      work();
+    } catch (const std::exception& error) {
+      ShowMessage(ToUtf16(error.what()));
+    }
+  }
+
+  /// Menus and dialogs open once the plug-in's own menu has closed.
+  std::optional<std::int64_t> Answer(std::int64_t request, std::int64_t index, std::int64_t value) {
+    if (!MainQueue::OnMainThread()) return {};
+    switch (request) {
+      case HostRequest::EditorResized:
+        window_.FollowEditor();
+        return 0;
+      case HostRequest::ShowPluginPicker:
+        MainQueue::Queue([this, value] { picker_.Show(value != 0, value != 1); }, this);
+        return 0;
+      case HostRequest::BrowsePlugins:
+        MainQueue::Queue([this, generators = (index & 2) != 0] { BrowseDatabase(generators); }, this);
+        return 0;
+      default:
+        return {};
+    }
+  }
+
+  void BrowseDatabase(bool generators) {
+    const Owned<TOpenDialog> dialog(New<TOpenDialog>(nullptr));
+    dialog->Filter = u"Plugins|*.ovs";
+    dialog->SetInitialDir(ToUtf16(generators ? session_.Host.GeneratorsFolder : session_.Host.EffectsFolder));
+    if (!dialog->Execute()) return;
+    const std::string file = ToUtf8(dialog->FileName);
+    session_.Plug().HandleMessage(PlugMessage::FileDropped, 0, AddressOf(file.c_str()));
+  }
+
+  Session& session_;
+  EditorWindow window_;
+  PluginPicker picker_;
 };
 
 /// Until two pictures in a row are the same.
@@ -58,23 +153,22 @@ void TakePicture(const EditorWindow& window, const std::string& file) {
 }  // namespace
 
 void Edit(const Options& options) {
-  if (!StartWindowFramework()) throw Exception("The window library does not start.");
-  {
-    Session session(options, Application->Handle());
-    session.Start(Rate, options.Block, false);
-    if (!options.State.empty()) session.LoadState(options.State);
-    for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
-    const Playback playback(session, options.Block);
-    EditorWindow window(Application->Handle(), session.Plug(), options.Width, options.Height);
-    if (options.Picture.empty()) {
-      window.OnClose = [] { Cocoa.QNApplicationTerminate(Application->Handle()); };
-      Cocoa.QNApplicationRun(Application->Handle());
-    } else {
-      TakePicture(window, options.Picture);
-    }
-    if (!options.Save.empty()) session.SaveState(options.Save);
+  const auto has = [](const char* variable) { return std::getenv(variable) && *std::getenv(variable); };
+  if (options.Picture.empty() && !has("DISPLAY") && !has("WAYLAND_DISPLAY"))
+    throw Exception("There is no display to show the editor on. --picture works without one.");
+  const Toolkit toolkit;
+  Session session(options, Application->Handle());
+  session.Start(Rate, options.Block, false);
+  if (!options.State.empty()) session.LoadState(options.State);
+  for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
+  const Playback playback(session, options.Block);
+  const Desk desk(session, options.Width, options.Height);
+  if (options.Picture.empty()) {
+    Cocoa.QNApplicationRun(Application->Handle());
+  } else {
+    TakePicture(desk.Window(), options.Picture);
   }
-  EndWindowFramework();
+  if (!options.Save.empty()) session.SaveState(options.Save);
 }
 
 }  // namespace meshlo::host

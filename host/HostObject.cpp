@@ -50,6 +50,9 @@ void HostTranslator::Translate(const char* text, char* buffer, std::int32_t size
 
 std::int64_t HostObject::HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index, std::int64_t value) {
   Log.Request(tag, request, index, value);
+  if (WindowRequest) {
+    if (const auto answer = WindowRequest(request, index, value)) return *answer;
+  }
   return Answer(request, index, value);
 }
 
@@ -81,6 +84,8 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
       if (value) std::memcpy(reinterpret_cast<void*>(value), &time, sizeof time);
       return 0;
     }
+    case HostRequest::PluginMenuLayout:
+      return static_cast<std::int64_t>(PluginMenuLayout::SubMenus);
     case HostRequest::PluginMessage:
       Say(reinterpret_cast<const char*>(value));
       return 0;
@@ -233,7 +238,11 @@ float* HostObject::GetOutputBufferPtrEx(std::int64_t tag, std::int32_t index) {
 std::int32_t HostObject::ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
                                           std::uint32_t* colour) {
   Log.Call("ShowRenameDialog", x, y, caption, name, colour);
-  return 0;
+  std::string edited = name;
+  if (!EditName || !EditName(x, y, caption, edited)) return 0;
+  constexpr std::size_t renameBufferSize = 512;
+  CopyUtf8(name, renameBufferSize, std::string_view(edited));
+  return 1;
 }
 
 void HostObject::HostCall41() { Log.Call("HostCall41"); }

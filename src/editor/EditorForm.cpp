@@ -182,6 +182,7 @@ void TSynthEditorForm::ShownChanged(bool shown) {
   if (shown) {
     DropFileTarget->Register(Scene);
     DropFileTarget->Register(this);
+    if (TCustomForm* form = GetParentForm(this)) form->SetActiveControl(this);  // gets the keys
     SheetChanged();
   } else {
     DropFileTarget->UnregisterAll();

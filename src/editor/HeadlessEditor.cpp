@@ -6,12 +6,12 @@
 namespace meshlo {
 namespace {
 
-constexpr TScenePoint FromNodePlace{40, 320};
-constexpr TScenePoint ToNodePlace{560, 320};
+constexpr TScenePoint FromNodePlace{40, 40};
+constexpr TScenePoint ToNodePlace{640, 40};
 
-/// Modules stand in rows of four above the host nodes, in the order of adding.
+/// Modules stand between the host nodes in rows of four, in the order of adding.
 TScenePoint PlaceOf(std::size_t index) {
-  return {40.0f + 150.0f * static_cast<float>(index % 4), 40.0f + 90.0f * static_cast<float>(index / 4)};
+  return {160.0f + 120.0f * static_cast<float>(index % 4), 40.0f + 90.0f * static_cast<float>(index / 4)};
 }
 
 }  // namespace

@@ -1,0 +1,34 @@
+#include "host/PluginPicker.h"
+
+#include "hosting/PluginKinds.h"
+#include "plugindb/PluginScanner.h"
+#include "window/WindowApi.h"
+
+namespace meshlo::host {
+
+void PluginPicker::Show(bool effects, bool generators) {
+  if (IsQuickMenuActive()) return;
+  TPluginPresetList& database = PluginScanner()->PresetList;
+  if (database.Presets().empty()) database.LoadExistingPresets();
+  TStringList lines;
+  lines.SetSorted(true);
+  for (const auto& preset : database.Presets()) {
+    preset->ForEachFile([&](int, const TPluginFileInfo& file) {
+      const bool wanted = IsEffectKind(file.PlugClass) ? effects : generators;
+      if (wanted && !(file.ScanFlags & ScanFlag::Failed)) lines.Add(UpperCase(preset->Name.substr(0, 1)) + u"/" + preset->Name);
+      return true;
+    });
+  }
+  names_.clear();
+  for (const auto& [line, object] : lines) names_.push_back(ToUtf8(line.substr(line.find(u'/') + 1)));
+  menu_.reset(New<TQuickPopupMenu>(nullptr));
+  AddQuickMenuItemsFromStrings(menu_->Items(), lines, TMenuPathStyle::SubMenus, 0, On<&PluginPicker::Picked>(this));
+  const TPoint at = GetCursorPos();
+  menu_->Popup(at.X, at.Y);
+}
+
+void PluginPicker::Picked(TObject* item) {
+  OnPick(names_[static_cast<std::size_t>(static_cast<TMenuItem*>(item)->Tag)]);
+}
+
+}  // namespace meshlo::host
