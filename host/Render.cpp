@@ -90,7 +90,7 @@ void Render(const Options& options) {
   out.Samples.resize(2 * static_cast<std::size_t>(frames));
 
   Session session(options);
-  session.Start(out.Rate, options.Block);
+  session.Start(out.Rate, options.Block, true);
   if (!options.State.empty()) session.LoadState(options.State);
   for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
   ReportUnlinked(session.Plug(), options.Params);

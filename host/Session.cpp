@@ -21,7 +21,7 @@ constexpr std::int64_t RenderMode = 512;
 
 }  // namespace
 
-Session::Session(const Options& options) {
+Session::Session(const Options& options, void* application) {
   if (!options.Log.empty()) {
     log_.open(options.Log, std::ios::trunc);
     if (!log_) throw Exception("Cannot create file \"" + options.Log + "\".");
@@ -45,6 +45,11 @@ Session::Session(const Options& options) {
   if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));
   auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName));
   if (!create) throw Exception("\"" + file + "\" is no plug-in: it has no entry " + CreatePlugInstanceName + ".");
+  if (application) {
+    auto* adopt = reinterpret_cast<SetExternalAppHandleFunction*>(::dlsym(library, SetExternalAppHandleName));
+    if (!adopt) throw Exception("\"" + file + "\" has no editor.");
+    adopt(application);
+  }
   plug_ = create(&Host, InstanceTag);
   if (!plug_) throw Exception("The plug-in gave no instance.");
 }
@@ -55,14 +60,14 @@ Session::~Session() {
   if (log_.is_open() && !log_.flush()) std::cerr << "The log was not written as a whole." << std::endl;
 }
 
-void Session::Start(int rate, int block) {
+void Session::Start(int rate, int block, bool offline) {
   Host.Rate = rate;
   TTimeSignature signature{16, 4, 96};
   plug_->HandleMessage(PlugMessage::SampleRate, 0, rate);
   plug_->HandleMessage(PlugMessage::BlockSize, 0, block);
   plug_->HandleMessage(PlugMessage::TimeSignature, 0, AddressOf(&signature));
   plug_->HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(ProjectTempo), 0);
-  plug_->HandleMessage(PlugMessage::ProcessMode, 0, RenderMode);
+  plug_->HandleMessage(PlugMessage::ProcessMode, 0, offline ? RenderMode : 0);
   plug_->HandleMessage(PlugMessage::Active, 0, 1);
 }
 

@@ -14,7 +14,8 @@ namespace meshlo::host {
 /// The plug-in's library and one instance of it, as a host has them. Raises an Exception when either is missing.
 class Session {
  public:
-  explicit Session(const Options& options);
+  /// `application`: of a host with windows.
+  explicit Session(const Options& options, void* application = nullptr);
   ~Session();
   Session(const Session&) = delete;
   Session& operator=(const Session&) = delete;
@@ -23,7 +24,7 @@ class Session {
   TVanticPlug& Plug() { return *plug_; }
 
   /// Tells the plug-in everything that a host says before the first block.
-  void Start(int rate, int block);
+  void Start(int rate, int block, bool offline);
   void LoadState(const std::string& path);
   void SaveState(const std::string& path);
   void AddPlugin(const std::string& name);

@@ -3,6 +3,7 @@
 #include <exception>
 #include <iostream>
 
+#include "host/Edit.h"
 #include "host/Options.h"
 #include "host/PluginList.h"
 #include "host/Render.h"
@@ -33,11 +34,13 @@ int main(int count, char** words) {
       SucceedWhateverHappens();
       return 0;
     }
-    if (options.Command == "plugins") {
-      ListPlugins(options.Scan);
+    if (options.Command == "edit") {
+      Edit(options);
+      SucceedWhateverHappens();
       return 0;
     }
-    std::cerr << "meshlo-host: \"" << options.Command << "\" does not work yet.\n";
+    ListPlugins(options.Scan);
+    return 0;
   } catch (const std::exception& error) {
     std::cerr << "meshlo-host: " << error.what() << "\n";
   }

@@ -30,7 +30,7 @@ enum class RequestedKinds { Generators, Effects, AsNamed };
 struct TModuleRequest {
   TModularIO* ConnectPort = nullptr;
   TScenePoint Place;
-  RequestedKinds Kinds = RequestedKinds::Generators;
+  RequestedKinds Kinds = RequestedKinds::AsNamed;
 };
 
 /// What the editor asks of the main plug-in object. Main thread only, unless stated.

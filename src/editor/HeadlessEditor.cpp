@@ -1,7 +1,5 @@
 #include "editor/HeadlessEditor.h"
 
-#include <algorithm>
-
 #include "core/graph/ModularMap.h"
 #include "hosting/ModularPlugin.h"
 
@@ -18,25 +16,9 @@ TScenePoint PlaceOf(std::size_t index) {
 
 }  // namespace
 
-THeadlessEditor::THeadlessEditor(TEditorOwner& owner) : owner_(owner) {
-  owner.ModuleRequest.Kinds = RequestedKinds::AsNamed;
-}
-
-void THeadlessEditor::BeforeModuleRequest() {
-  const auto& outputs = owner_.GetMap().ToNode->ActiveInputs;
-  const auto main =
-      std::find_if(outputs.begin(), outputs.end(), [](const TModularInput* port) { return port->IsMain; });
-  owner_.ModuleRequest.ConnectPort = main == outputs.end() ? nullptr : *main;
-}
-
 void THeadlessEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {
   positions_[module.ID] = place == AutomaticPlace ? PlaceOf(positions_.size()) : place;
-  if (!requested) return;
-  const auto& inputs = module.ActiveInputs;
-  const auto notes = std::find_if(inputs.begin(), inputs.end(),
-                                  [](const TModularInput* port) { return port->IOType == PortType::Event; });
-  if (notes == inputs.end()) return;
-  if (TModularIO* midi = owner_.EnableHostEventPort(false, 0)) midi->ConnectTo(*notes);
+  if (requested) ConnectHostMidi(owner_, module);
 }
 
 TScenePoint THeadlessEditor::GetPosition(TModularModule& module) {

@@ -3,16 +3,15 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "editor/EditorOwner.h"
+#include "editor/GraphChain.h"
 
 namespace meshlo {
 
-/// The editor of an instance that renders without a display. It keeps what belongs to the saved state, and does for a
-/// module that the host hands over what a user would do first: the module goes in front of the main audio output, and
-/// the host's first MIDI port plays it.
+/// The editor of an instance that renders without a display. It keeps what belongs to the saved state, and wires the
+/// modules that the host hands over.
 class THeadlessEditor final : public TShellEditor {
  public:
-  explicit THeadlessEditor(TEditorOwner& owner);
+  explicit THeadlessEditor(TEditorOwner& owner) : owner_(owner) {}
 
   void Show(void*) override {}
   void Hide() override {}
@@ -23,7 +22,7 @@ class THeadlessEditor final : public TShellEditor {
   void SetHostValue21(std::int32_t) override {}
   void Relayout() override {}
 
-  void BeforeModuleRequest() override;
+  void BeforeModuleRequest() override { RequestPlaceInChain(owner_); }
   void PlaceHostNodes() override {}
   void PlaceModule(TModularModule& module, TScenePoint place, bool requested) override;
   TScenePoint GetPosition(TModularModule& module) override;

@@ -53,7 +53,9 @@ void TModularScene::SetMap(TModularMap* map) {
   AddBox(*map->FromNode);
   AddBox(*map->ToNode);
   PlaceHostNodes();
+  ChangeUpdateLock(true);
   for (const auto& module : map->Modules) AddBox(*module);
+  ChangeUpdateLock(false);
 }
 
 void TModularScene::ForgetMap() {
@@ -77,29 +79,31 @@ void TModularScene::AddBox(TModularModule& module) {
   PlaceModule(module);
 }
 
+TScenePoint TModularScene::PlaceAt(TPoint clientPoint) const {
+  const auto x = static_cast<float>(clientPoint.X), y = static_cast<float>(clientPoint.Y);
+  const TRectF at = ClientRectToScene({x, y, x, y});
+  return {at.Left, at.Top};
+}
+
 void TModularScene::PlaceModule(TModularModule& module, TScenePoint place, bool usePending) {
   TModuleVisualObject* box = FindBox(&module);
   if (!box) return;
-  if (place.X == AutomaticPlace.X || place.Y == AutomaticPlace.Y) {
-    if (usePending && pendingPlacement_ != AutomaticPlace) {
-      place = std::exchange(pendingPlacement_, AutomaticPlace);
-    } else {
-      place = {static_cast<float>(HPos() + ClientWidth() / 2 - MarginX),
-               static_cast<float>(VPos() + ClientHeight() / 2 - MarginY)};
-    }
-  }
-  box->SetZoomedPosition(place.X, place.Y);
+  if (usePending && place == AutomaticPlace) place = std::exchange(pendingPlacement_, AutomaticPlace);
+  if (place == AutomaticPlace) place = PlaceAt({ClientWidth() / 2, ClientHeight() / 2});
+  box->MoveTo(place.X, place.Y);
   RefreshContent();
 }
 
 void TModularScene::PlaceHostNodes() {
   if (!map_) return;
-  const TDispMetrics& metrics = DispMetrics();
-  const auto middle = static_cast<float>(ClientHeight() - 30) / 2;
-  if (TModuleVisualObject* box = FindBox(map_->FromNode.get()))
-    box->MoveTo(static_cast<float>(metrics.ScaleFloor(40)), middle);
-  if (TModuleVisualObject* box = FindBox(map_->ToNode.get()))
-    box->MoveTo(static_cast<float>(ClientWidth() - metrics.ScaleFloor(80)), middle);
+  TModuleVisualObject *from = FindBox(map_->FromNode.get()), *to = FindBox(map_->ToNode.get());
+  UpdateContentBounds();  // and the margins
+  const int middle = ClientHeight() / 2;
+  const int slack = DispMetrics().ScaleFloor(20);  // the margins grow with longer captions
+  const int inside = MarginX + slack + to->ItemRect().Width() + to->Overhang().X;
+  const TScenePoint left = PlaceAt({MarginX, middle}), right = PlaceAt({ClientWidth() - inside, middle});
+  from->MoveTo(left.X, left.Y);
+  to->MoveTo(std::max(right.X, left.X), right.Y);
   RefreshContent();
 }
 
@@ -132,6 +136,7 @@ void TModularScene::BuildPopupMenu(TQuickPopupMenu& menu) {
 
 void TModularScene::SetViewOptions(TViewOptions value, bool notify) {
   viewOptions_ = value;
+  if (value & voPerformance) UpdateFigures();
   UpdateAllItems();
   RefreshContent();
   if (notify) OnViewOptionsChanged(this);
@@ -139,12 +144,13 @@ void TModularScene::SetViewOptions(TViewOptions value, bool notify) {
 
 /// The margins have room for what the outermost boxes have around them, which is as large at every zoom.
 void TModularScene::ComputeContentBounds() {
-  constexpr int margin = 15;
-  TPoint room;
+  constexpr int margin = 15, usualCaption = 40, mostOfView = 6;  // a sixth at each side
+  TPoint room{DispMetrics().ScaleFloor(usualCaption), 0};
   for (const auto& [module, box] : boxes_) {
     room = {std::max(room.X, box->Overhang().X), std::max(room.Y, box->Overhang().Y)};
   }
-  const TPoint margins{room.X + DispMetrics().ScaleFloor(margin), room.Y + DispMetrics().ScaleFloor(margin)};
+  const TPoint margins{std::min(room.X, ClientWidth() / mostOfView) + DispMetrics().ScaleFloor(margin),
+                       std::min(room.Y, ClientHeight() / mostOfView) + DispMetrics().ScaleFloor(margin)};
   if (margins != TPoint{MarginX, MarginY}) {
     MarginX = margins.X;
     MarginY = margins.Y;
@@ -182,9 +188,7 @@ bool TModularScene::AnimateActivity() {
   bool changed = false;
   for (const auto& [io, port] : ports_) {
     if (io->IsInput || !Shows(io->IOType)) continue;
-    const auto& output = *static_cast<const TModularOutput*>(io);
-    const float level =
-        io->IOType == PortType::Audio ? std::max<float>(output.Peaks[0], output.Peaks[1]) : +output.Activity;
+    const float level = static_cast<const TModularOutput*>(io)->Activity;
     if (level < silence && port->Phase == 0) continue;
     changed = true;
     port->Phase += activityStep_;

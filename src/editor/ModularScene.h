@@ -25,6 +25,9 @@ constexpr TViewOptions voParameters = 4;
 constexpr TViewOptions voLatency = 8;
 constexpr TViewOptions voActivity = 16;
 constexpr TViewOptions voPerformance = 32;
+constexpr TViewOptions ViewOptionOf(PortType type) {
+  return static_cast<TViewOptions>(voAudio << static_cast<int>(type));
+}
 
 /// What lies under a point, beside the parts of all scenes: a TModularIO or a TModularConnection.
 enum TModularScenePart : int { PortPart = 100, WirePart = 101 };
@@ -50,8 +53,8 @@ String PercentFigure(StringView format, float percent);
 class TModularScene : public TPanZoomScene {
   MESHLO_CLASS(TModularScene, TPanZoomScene)
  public:
-  /// Fills the item with plug-ins to be joined to the port, at a place in layout pixels.
-  Event<void(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TPointF place)> OnInsertPlugin;
+  /// Fills the item with plug-ins to be joined to the port. `place` is the one for PlaceModule.
+  Event<void(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TScenePoint place)> OnInsertPlugin;
   /// Adds what the host offers for a parameter.
   Event<void(TMenuItem& items, TModularIO& port)> OnParameterMenu;
   Event<void(TModularModule& module)> OnRenameModule;
@@ -62,7 +65,7 @@ class TModularScene : public TPanZoomScene {
   /// `dragged`: out of the shared menu.
   Event<void(TModularPlugin& module, bool dragged)> OnSaveModulePreset;
   TNotifyEvent OnViewOptionsChanged;
-  /// The picture of a module that has none of its own; borrowed.
+  /// The picture of a module that has none of its own; borrowed. Set it before SetMap.
   Event<TDIBmp*(TModularModule& module)> OnFindThumbnail;
   TQuickPopupMenu* RootMenu = nullptr;  // borrowed; opens over the empty scene
 
@@ -81,8 +84,9 @@ class TModularScene : public TPanZoomScene {
   TModuleVisualObject* FindBox(const TModularModule* module) const;
   TPortScreenPos* FindPort(const TModularIO* port) const;
 
-  /// `place` counts in client pixels from the origin of the layout. A module without one goes to the pending place if
-  /// it may, else to the middle of the view.
+  /// What PlaceModule takes for a point of the client area, wherever the view goes until then.
+  TScenePoint PlaceAt(TPoint clientPoint) const;
+  /// A module without a place goes to the pending one if it may, else to the middle of the view.
   void PlaceModule(TModularModule& module, TScenePoint place = AutomaticPlace, bool usePending = false);
   void SetPendingPlacement(TScenePoint place) { pendingPlacement_ = place; }
   /// The two nodes of the host: at the left and the right of the view.
@@ -90,7 +94,7 @@ class TModularScene : public TPanZoomScene {
 
   TViewOptions ViewOptions() const { return viewOptions_; }
   void SetViewOptions(TViewOptions value, bool notify);
-  bool Shows(PortType type) const { return (viewOptions_ & (voAudio << static_cast<int>(type))) != 0; }
+  bool Shows(PortType type) const { return (viewOptions_ & ViewOptionOf(type)) != 0; }
 
   /// The port that was pressed last.
   TModularIO* ActiveIO() const { return activeIO_; }
@@ -107,8 +111,11 @@ class TModularScene : public TPanZoomScene {
     TModularIO* Port = nullptr;
     TModularIO* SecondPort = nullptr;  // the other end of the wire into which it goes
   };
-  /// `types` is a set of voAudio, voEvents and voParameters. `place` becomes the one for the new module.
-  TDropTarget FindDropIO(TPoint& place, TViewOptions types, bool inputs, bool outputs);
+  /// `types` is a set of voAudio, voEvents and voParameters. `point`, in client pixels, moves to where the new module
+  /// has room.
+  TDropTarget FindDropIO(TPoint& point, TViewOptions types, bool inputs, bool outputs);
+  /// In client pixels: where a module has room that is joined to the port.
+  TPoint PointBeside(const TModularIO& port) const;
   /// While files are dragged over the scene.
   void UpdateDropHover(TPoint point, TViewOptions types);
 
@@ -155,7 +162,8 @@ class TModularScene : public TPanZoomScene {
   void PaintWires(TDIB& image, const TPortScreenPos& output);
   void PaintDragWire(TDIB& image);
   void PaintPerformancePanel(TDIB& image);
-  bool TouchesDragged(const TModularIO& port) const;
+  bool IsMoved(const TModuleVisualObject& box) const;
+  bool TouchesMoved(const TPortScreenPos& port) const;
   bool AnimateActivity();
   void UpdateFigures();
 
@@ -184,6 +192,8 @@ class TModularScene : public TPanZoomScene {
     TModularIO* Port = nullptr;
     TModularModule* Module = nullptr;
   } droppedWire_;  // on a module, whose menu opens when the drag has ended
+
+  bool moving_ = false;  // boxes, after the press
 
   std::uint32_t ticks_ = 0;
   float activityStep_ = 0.05f;

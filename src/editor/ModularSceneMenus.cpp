@@ -187,7 +187,7 @@ void TModularSceneMenus::AddCategory(TMenuItem& side, bool isInput, const TPortC
   }
 }
 
-void TModularSceneMenus::SwitchPorts(TMenuItem& item, const std::function<bool(const TModularPotentialIO&)>& wanted) {
+void TModularSceneMenus::SwitchPorts(TMenuItem& item, FunctionRef<bool(const TModularPotentialIO&)> wanted) {
   TModularModule* const module = Module();
   if (!module) return;
   const TCategoryTag tag(item.Parent()->Tag);
@@ -235,10 +235,9 @@ void TModularSceneMenus::BuildPortMenu(TQuickPopupMenu& menu, TModularIO& port) 
   if (port.IOType != PortType::Param && scene_.OnInsertPlugin) {
     // Something that plays stands before an effect, and behind what sends notes.
     const bool wantsGenerators = port.IsInput == (port.IOType == PortType::Audio);
-    const TModuleVisualObject& box = *scene_.FindBox(port.Module);
     scene_.OnInsertPlugin(static_cast<TQuickMenuItem&>(AddSubMenu(items, u"Insert plugin")), port,
                           wantsGenerators ? pkEffects | pkGenerators : pkEffects,
-                          {box.Extent().Right + 10, box.Position().Y});
+                          scene_.PlaceAt(scene_.PointBeside(port)));
   }
   Add<&Menus::DisconnectPort>(items, u"Disconnect all").SetEnabled(!port.Connections.empty());
   if (port.IOType == PortType::Param && scene_.OnParameterMenu) {

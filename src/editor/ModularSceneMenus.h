@@ -1,9 +1,8 @@
 #pragma once
 
-#include <functional>
-
 #include "core/graph/PotentialIO.h"
 #include "editor/ModularScene.h"
+#include "runtime/FunctionRef.h"
 
 namespace meshlo {
 
@@ -44,7 +43,7 @@ class TModularSceneMenus {
   void DeactivateUnused(TMenuItem& item);
   void AddOne(TMenuItem& item);
   void SwitchPort(TMenuItem& item);
-  void SwitchPorts(TMenuItem& item, const std::function<bool(const TModularPotentialIO&)>& wanted);
+  void SwitchPorts(TMenuItem& item, FunctionRef<bool(const TModularPotentialIO&)> wanted);
 
   // For the port
   void DeactivatePort(TMenuItem&);

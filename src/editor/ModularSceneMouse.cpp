@@ -138,7 +138,8 @@ void TModularScene::DragBy(float dx, float dy, TShiftState shift) {
     SetHint(IntToText(std::lround(gain * 100)) + u"%");
   } else {
     Super::DragBy(dx, dy, shift);
-    if (dragMode_ == dmMoveItems) UpdateContentBounds();
+    moving_ = dragMode_ == dmMoveItems;
+    if (moving_) UpdateContentBounds();
   }
 }
 
@@ -150,6 +151,7 @@ void TModularScene::DragFinished(TShiftState shift, TPointF point) {
   }
   wireDrag_ = {};
   gainDrag_ = {};
+  moving_ = false;
 }
 
 /// A wire that was pulled off an input is gone unless it ends there again. On another input it keeps gain and mute.
@@ -202,37 +204,36 @@ void TModularScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y
 
 // --- Dropped files
 
-TModularScene::TDropTarget TModularScene::FindDropIO(TPoint& place, TViewOptions types, bool inputs, bool outputs) {
-  const auto fits = [types](const TModularIO& port) {
-    return (types & (voAudio << static_cast<int>(port.IOType))) != 0;
-  };
+TPoint TModularScene::PointBeside(const TModularIO& port) const {
+  const int distance = DispMetrics().ScaleFloor(75);
+  const TPoint anchor = FindPort(&port)->Anchor;
+  return {anchor.X + (port.IsInput ? -distance : distance), anchor.Y};
+}
+
+TModularScene::TDropTarget TModularScene::FindDropIO(TPoint& point, TViewOptions types, bool inputs, bool outputs) {
+  const auto fits = [types](const TModularIO& port) { return (types & ViewOptionOf(port.IOType)) != 0; };
   const auto beside = [&](TModularIO& port) -> TDropTarget {
-    constexpr int distance = 75;
-    const TPoint anchor = FindPort(&port)->Anchor;
-    place = {anchor.X + (port.IsInput ? -distance : distance), anchor.Y};
+    point = PointBeside(port);
     return {.Port = &port};
   };
-  const TSceneHit hit = HitTest(0, static_cast<float>(place.X), static_cast<float>(place.Y));
+  const TSceneHit hit = HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y));
   if (hit.Part == PortPart && fits(PortOf(hit))) return beside(PortOf(hit));
   if (hit.Part == WirePart && fits(*WireOf(hit).Output)) return {WireOf(hit).Output, WireOf(hit).Input};
   if (hit.Part != 0) return {};
   const TModularModule& module = BoxOf(hit).Module();
-  const auto isMain = [&](const TModularIO* port) { return port->IsMain && fits(*port); };
-  if (outputs) {
-    const auto found = std::ranges::find_if(module.ActiveOutputs, isMain);
-    if (found != module.ActiveOutputs.end()) return beside(**found);
-  }
-  if (inputs) {
-    const auto found = std::ranges::find_if(module.ActiveInputs, isMain);
-    if (found != module.ActiveInputs.end()) return beside(**found);
-  }
-  return {};
+  const auto findMain = [&](const auto& ports) -> TModularIO* {
+    const auto found = std::ranges::find_if(ports, [&](const auto* port) { return port->IsMain && fits(*port); });
+    return found == ports.end() ? nullptr : *found;
+  };
+  TModularIO* port = outputs ? findMain(module.ActiveOutputs) : nullptr;
+  if (!port && inputs) port = findMain(module.ActiveInputs);
+  return port ? beside(*port) : TDropTarget();
 }
 
 void TModularScene::UpdateDropHover(TPoint point, TViewOptions types) {
   const TSceneHit hit = HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y));
   const TModularIO* port = hit.Part == PortPart ? &PortOf(hit) : hit.Part == WirePart ? WireOf(hit).Output : nullptr;
-  SetHover(port && (types & (voAudio << static_cast<int>(port->IOType))) ? hit : TSceneHit());
+  SetHover(port && (types & ViewOptionOf(port->IOType)) ? hit : TSceneHit());
 }
 
 }  // namespace meshlo

@@ -41,7 +41,8 @@ void TModularScene::PaintPorts(TDIB& image, TModuleVisualObject& box) {
     // A wire shows by itself that it is in use.
     if ((viewOptions_ & voActivity) && io.Connections.empty() && port.Phase > 0)
       radius *= (1 + std::min(3 * port.Phase, 1.f)) / 2;
-    const float opacity = (wiring && !port.Candidate) || (dragMode_ == dmMoveItems && !TouchesDragged(io)) ? Faded : 1;
+    const float opacity =
+        (wiring && !port.Candidate && &io != wireDrag_.From) || (moving_ && !TouchesMoved(port)) ? Faded : 1;
     const auto disc = [&](TPixel color, float grow) {
       image.FillCircleAA(color, static_cast<float>(port.Anchor.X), static_cast<float>(port.Anchor.Y), 0, radius + grow,
                          opacity);
@@ -52,14 +53,13 @@ void TModularScene::PaintPorts(TDIB& image, TModuleVisualObject& box) {
   }
 }
 
-/// The box that is being moved, or one that is joined to it by this port.
-bool TModularScene::TouchesDragged(const TModularIO& port) const {
-  const auto isDragged = [this](const TModularIO* io) {
-    const TModuleVisualObject* box = FindBox(io->Module);
-    return box && box == dragItem_;
-  };
-  return isDragged(&port) || std::ranges::any_of(port.Connections, [&](const TModularConnection* connection) {
-           return isDragged(connection->OtherEnd(&port));
+bool TModularScene::IsMoved(const TModuleVisualObject& box) const { return &box == dragItem_ || box.Selected(); }
+
+/// By itself, or with a wire.
+bool TModularScene::TouchesMoved(const TPortScreenPos& port) const {
+  return IsMoved(*port.Owner) || std::ranges::any_of(port.IO->Connections, [&](const TModularConnection* connection) {
+           const TPortScreenPos* other = FindPort(connection->OtherEnd(port.IO));
+           return other && IsMoved(*other->Owner);
          });
 }
 
@@ -78,8 +78,7 @@ void TModularScene::PaintWires(TDIB& image, const TPortScreenPos& output) {
     if (!input || wire == wireDrag_.PickedUp) continue;
     const bool hot = wire == gainDrag_.Connection || (Hover().Part == WirePart && Hover().Object == wire);
     float opacity = wire->Muted ? 0.5f : 1;
-    if (dragMode_ == dmWire || (dragMode_ == dmMoveItems && input->Owner != dragItem_ && output.Owner != dragItem_))
-      opacity *= Faded;
+    if (dragMode_ == dmWire || (moving_ && !IsMoved(*input->Owner) && !IsMoved(*output.Owner))) opacity *= Faded;
     const TPixel color = ColorAddBrightness(hot ? colors.Light : colors.Base, 16);
     DrawWire(image, DispMetrics(), input->Anchor, output.Anchor,
              {.Color = WithOpacity(color, opacity),

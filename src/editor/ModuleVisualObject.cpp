@@ -182,7 +182,7 @@ TSceneHit TModuleVisualObject::HitTest(TShiftState shift, float x, float y) {
     if (distance < best.Distance) best = {part, object, distance};
   };
   for (const TPortScreenPos& port : ports_) {
-    if (wiring && !port.Candidate) continue;
+    if ((wiring && !port.Candidate) || !scene.Shows(port.IO->IOType)) continue;
     const auto atX = static_cast<float>(port.Anchor.X), atY = static_cast<float>(port.Anchor.Y);
     consider(PortPart, port.IO, atX, atY);
     if (wiring || port.IO->IsInput) continue;

@@ -110,8 +110,16 @@ void TSceneItem::LayoutCaption(int& left, int& top, TPointF& size) {
 void TSceneItem::Paint(TDIB& image) {
   const String caption = scene_.Has(soCaptions) ? GetCaption() : String();
   if (!caption.empty()) {
-    TRect rect = captionRect_.Moved(-controlRect_.Left, -controlRect_.Top);
-    image.DrawTextRect(*scene_.QuickFont(), caption, rect, TextNoAccelerator, 0xFFFFFFFF);
+    const TRect place = captionRect_.Moved(-controlRect_.Left, -controlRect_.Top);
+    const auto draw = [&](int dx, int dy, TPixel color, int alpha) {
+      TRect rect = place.Moved(dx, dy);
+      image.DrawTextRect(*scene_.QuickFont(), caption, rect, TextNoAccelerator, color, alpha);
+    };
+    // Dark edges keep it legible on whatever the scene shows there.
+    const int edge = scene_.DispMetrics().ScaleFloor(1);
+    for (const TPoint at : {TPoint{-edge, 0}, TPoint{edge, 0}, TPoint{0, -edge}, TPoint{0, edge}})
+      draw(at.X, at.Y, 0xFF000000, 112);
+    draw(0, 0, 0xFFFFFFFF, 256);
   }
 }
 

@@ -1,10 +1,13 @@
 #include "editor/ShellEditor.h"
 
+#include "core/interface/NativePlugLibrary.h"
 #include "editor/HeadlessEditor.h"
+#include "editor/WindowEditor.h"
 
 namespace meshlo {
 
 std::unique_ptr<TShellEditor> CreateShellEditor(TEditorOwner& owner) {
+  if (HostApplication()) return std::make_unique<TWindowEditor>(owner);
   return std::make_unique<THeadlessEditor>(owner);
 }
 

@@ -1,8 +1,10 @@
 #include "editor/WirePainter.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
+#include "platform/Numbers.h"
 #include "platform/VectorLibrary.h"
 
 namespace meshlo {
@@ -35,6 +37,11 @@ void DrawArrows(VectorRenderer& engine, TPointD middle, TPointD direction, doubl
 }  // namespace
 
 void DrawWire(TDIB& image, const TDispMetrics& metrics, TPoint input, TPoint output, const TWireLook& look) {
+  const double arrow = metrics.ScaleFloor(5.6f), size = arrow + look.Width, radius = 2 * size;  // of the ring
+  TRect area = Grown({std::min(input.X, output.X), std::min(input.Y, output.Y), std::max(input.X, output.X),
+                      std::max(input.Y, output.Y)},
+                     RoundUpToInt(radius) + metrics.ScaleFloor(4));
+  if (!image.ClipToRect(area)) return;
   VectorRenderer* const engine = image.GetVectorEngine();
   if (!engine) return;
   image.ResetVectorPath();
@@ -56,17 +63,15 @@ void DrawWire(TDIB& image, const TDispMetrics& metrics, TPoint input, TPoint out
   }
 
   const double length = std::hypot(direction.X, direction.Y);
-  const double arrow = metrics.ScaleFloor(5.6f), shortest = 5 * arrow, fade = metrics.ScaleFloor(24);
+  const double shortest = 5 * arrow, fade = metrics.ScaleFloor(24);
   if (length <= shortest) return;
   const double opacity = std::min((length - shortest) / fade, 1.0);
   const TPointD middle{(a.X + b.X) / 2, (a.Y + b.Y) / 2};
-  const double size = arrow + look.Width;
   engine->SetFillColor(WireColor(look.Color, opacity));
   DrawArrows(*engine, middle, {direction.X / length, direction.Y / length}, size, look.Phase);
 
   if (look.Gauge < 0) return;
   constexpr double start = -11 * std::numbers::pi / 8, whole = 7 * std::numbers::pi / 4;  // open at the bottom
-  const double radius = 2 * size;
   engine->SetLineColor(WireColor(look.Color, opacity / 4));
   engine->SetLineWidth(metrics.ScaleFloor(4 / 3.f));
   engine->DrawArc(middle.X, middle.Y, radius, radius, start, whole);

@@ -165,6 +165,8 @@ class TModularPlugin final : public TModularModule {
 
   // --- Presets: the plug-in's programs, then the files of the database
 
+  /// Of its files, below the host's folders for presets.
+  String PresetFolder() const;
   int GetPresetCount();
   void GetPresetLists(std::vector<String>& programs, std::vector<String>& files);
   String GetPresetName(int index);
@@ -304,7 +306,6 @@ class TModularPlugin final : public TModularModule {
   void ListPresets();
   int ProgramCount() const;
   const PresetFile* FindPresetFile(int index) const;
-  String PresetFolder() const;
   void TakeSample(TWAVSample& processed);
   void SendSample();
   TBaseAudioPluginEditor* FirstEditor() const;

@@ -74,18 +74,18 @@ class TModularPluginCallbackIntf {
   virtual void ShowParamMenu(TModularPlugin& module, int param, int item) = 0;
   /// selector: 0 for host request 36, 1 for 37.
   virtual void HostTimeQuery(int selector, std::int64_t index, std::int64_t value) = 0;
-  virtual void HostRequest57(TModularPlugin& module, std::int64_t index, std::int64_t value) = 0;
+  virtual void ShowPluginPicker(TModularPlugin& module, std::int64_t index, std::int64_t value) = 0;
   virtual void HostRequest59() = 0;
   virtual void HostRequest60(std::int64_t index, std::int64_t value) = 0;
   virtual String HostRequest61(std::int64_t index) = 0;
-  virtual void HostRequest63() = 0;
+  virtual void FileDraggedOut() = 0;
   virtual void HostRequest64() = 0;
   /// flags: 1 down, 2 Shift, 4 Ctrl, 8 Alt, 16 Command. True when the host used the key.
   virtual bool PreviewKey(int key, int flags, std::int64_t extra) = 0;
   virtual void HostRequest66(std::int64_t index, std::int64_t value) = 0;
-  virtual std::int64_t HostRequest69() = 0;
+  virtual std::int64_t GetPluginMenuLayout() = 0;
   virtual void HostRequest70(std::int64_t index, StringView text) = 0;
-  virtual void HostRequest15(TModularPlugin& module, std::int64_t value) = 0;
+  virtual void BrowsePlugins(TModularPlugin& module, std::int64_t value) = 0;
   /// text2 comes back changed.
   virtual bool HostCallWithText(std::int64_t code, std::int64_t index, StringView text, String& text2,
                                 const std::int64_t (&values)[5]) = 0;

@@ -57,16 +57,16 @@ class TOVPluginCallback final : public TOVPluginHostIf {
     return owner_.QueryHostRange(index, range[0], range[1]);
   }
   std::uint64_t NextUniqueID() override { return owner_.NextUniqueID(); }
-  void HostRequest57(std::int64_t index, std::int64_t value) override { owner_.HostRequest57(module_, index, value); }
+  void ShowPluginPicker(std::int64_t index, std::int64_t value) override { owner_.ShowPluginPicker(module_, index, value); }
   void HostRequest59() override { owner_.HostRequest59(); }
   void HostRequest60(std::int64_t index, std::int64_t value) override { owner_.HostRequest60(index, value); }
   String HostRequest61(std::int64_t index) override { return owner_.HostRequest61(index); }
-  void HostRequest63() override { owner_.HostRequest63(); }
+  void FileDraggedOut() override { owner_.FileDraggedOut(); }
   void HostRequest64() override { owner_.HostRequest64(); }
   void HostRequest66(std::int64_t index, std::int64_t value) override { owner_.HostRequest66(index, value); }
-  std::int64_t HostRequest69() override { return owner_.HostRequest69(); }
+  std::int64_t GetPluginMenuLayout() override { return owner_.GetPluginMenuLayout(); }
   void HostRequest70(std::int64_t index, StringView text) override { owner_.HostRequest70(index, text); }
-  void HostRequest15(std::int64_t value) override { owner_.HostRequest15(module_, value); }
+  void BrowsePlugins(std::int64_t value) override { owner_.BrowsePlugins(module_, value); }
   String GetHostPath(std::int64_t folder, std::int64_t value) override {
     return owner_.GetHostPath(module_, folder, value);
   }

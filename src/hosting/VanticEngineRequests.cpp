@@ -183,8 +183,8 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
       return AnswerText(module.HostRequest7(TextOf(value), index));
     case HostRequest::AbsoluteFileName:
       return AnswerText(module.HostRequest14(TextOf(value)));
-    case HostRequest::Request15:
-      module.HostRequest15(index);
+    case HostRequest::BrowsePlugins:
+      module.BrowsePlugins(index);
       return 0;
     case HostRequest::Request16:
       module.HostRequest16(value, index);
@@ -245,8 +245,8 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
     case HostRequest::SettingsVisible:
       module.SetSettingsVisible(value != 0);
       return 0;
-    case HostRequest::Request57:
-      module.HostRequest57(index, value);
+    case HostRequest::ShowPluginPicker:
+      module.ShowPluginPicker(index, value);
       return 0;
     case HostRequest::Request59:
       module.HostRequest59();
@@ -257,8 +257,8 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
     case HostRequest::Request61:
       requestText_ = ToUtf8(module.HostRequest61(index));
       return AddressOf(requestText_.c_str());
-    case HostRequest::Request63:
-      module.HostRequest63();
+    case HostRequest::FileDraggedOut:
+      module.FileDraggedOut();
       return 0;
     case HostRequest::Request64:
       module.HostRequest64();
@@ -271,8 +271,8 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
     case HostRequest::PluginOption:
       module.SetPluginOption(value != 0);
       return 0;
-    case HostRequest::Request69:
-      return module.HostRequest69();
+    case HostRequest::PluginMenuLayout:
+      return module.GetPluginMenuLayout();
     case HostRequest::Request70:
       module.HostRequest70(index, TextOf(value));
       return 0;

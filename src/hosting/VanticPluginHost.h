@@ -55,17 +55,17 @@ class TOVPluginHostIf {
   virtual std::uint64_t NextUniqueID() = 0;
   /// True when the module knows its ports' names; an empty name then stands for no port.
   virtual bool GetPortName(bool input, int index, String& name) = 0;
-  virtual void HostRequest57(std::int64_t index, std::int64_t value) = 0;
+  virtual void ShowPluginPicker(std::int64_t index, std::int64_t value) = 0;
   virtual void HostRequest59() = 0;
   virtual void HostRequest60(std::int64_t index, std::int64_t value) = 0;
   virtual String HostRequest61(std::int64_t index) = 0;
-  virtual void HostRequest63() = 0;
+  virtual void FileDraggedOut() = 0;
   virtual void HostRequest64() = 0;
   virtual bool ForwardKey(int key, int flags, std::int64_t extra) = 0;
   virtual void HostRequest66(std::int64_t index, std::int64_t value) = 0;
-  virtual std::int64_t HostRequest69() = 0;
+  virtual std::int64_t GetPluginMenuLayout() = 0;
   virtual void HostRequest70(std::int64_t index, StringView text) = 0;
-  virtual void HostRequest15(std::int64_t value) = 0;
+  virtual void BrowsePlugins(std::int64_t value) = 0;
   virtual String GetHostPath(std::int64_t folder, std::int64_t value) = 0;
   virtual std::int64_t GetPathManager() = 0;
   virtual void SetPluginOption(bool flag) = 0;

@@ -35,7 +35,6 @@ class TLightweightLayeredControl : public TComponent {
  protected:
   virtual void Paint() {}
   void Present();
-  void ShowLayer();
   /// 32 bits, as large as the bounds.
   TDIB& Layer() const { return *layer_; }
   /// Fills the layer with a picture that is drawn into a quadrangle of it, and with nothing around that.

@@ -377,10 +377,13 @@ void TWinControl::SetBounds(int left, int top, int width, int height) {
 }
 
 void TWinControl::SetViewBounds(const TRect& rect) {
-  if (parentWindow_ && parentWindowHost_) {
-    parentWindowHost_->SetBounds(parentWindowHost_->Left(), parentWindowHost_->Top(), rect.Width(), rect.Height());
-  }
+  FitParentWindowHost(rect);
   Super::SetViewBounds(rect);
+}
+
+void TWinControl::FitParentWindowHost(const TRect& rect) {
+  if (!parentWindowHost_) return;
+  parentWindowHost_->SetBounds(parentWindowHost_->Left(), parentWindowHost_->Top(), rect.Width(), rect.Height());
 }
 
 void TWinControl::ScaleBy(int m, int d) {

@@ -254,6 +254,8 @@ class TWinControl : public TControl {
   void PlaceChild(TControl* child, TRect& rect, const TAlignInfo& info);
   void ProcessAlignQueue(AlignQueue& queue);
   void WMSize(TMessage& message);
+  /// The form that holds the control in a view of the host is as large as the control.
+  void FitParentWindowHost(const TRect& rect);
   /// Shows the cursor for the mouse over this control, or over a child of it that has no view.
   void ShowCursorOver(const TControl* child);
   void CMRecreateWnd();

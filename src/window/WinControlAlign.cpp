@@ -235,6 +235,7 @@ void TWinControl::RequestAlign() {
 
 void TWinControl::WMSize(TMessage& message) {
   UpdateExplicitBounds();
+  FitParentWindowHost(BoundsRect());
   Super::Dispatch(message);
   AlignQueue* queue = Parent() && Parent()->alignQueue_ ? Parent()->alignQueue_ : alignQueue_;
   if (queue) {

@@ -89,6 +89,7 @@ enum VirtualKey : int {
   VK_DELETE = 46,
   VK_F1 = 112,
   VK_F4 = 115,
+  VK_F8 = 119,
   VK_LSHIFT = 160,
   VK_RSHIFT = 161,
   VK_LCONTROL = 162,

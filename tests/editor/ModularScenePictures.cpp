@@ -124,11 +124,28 @@ TEST_P(GraphPictures, DrawThePicturesForPeople) {
   map.UpdateLatencies();
   map.SetMeasuring(true);
   for (TModularModule* module : {&piano, &echo, &comp})
-    for (const auto& output : module->AllOutputs) output->Peaks[0] = 0.5f;
+    for (const auto& output : module->AllOutputs) output->Activity = 0.5f;
   scene_->SetViewActive(true);
   scene_->SetViewOptions(0x3F, true);
   for (int i = 0; i < 16; ++i) scene_->UpdateHint();
   Save("graph-figures", Width, Height);
+
+  // A wire in the hand, above a port where it may end.
+  scene_->SetViewOptions(voAudio | voEvents | voParameters, true);
+  scene_->ClearSelection();
+  map.FromNode->ActiveOutputs[0]->ConnectTo(map.ToNode->ActiveInputs[0]);
+  scene_->FindBox(&limiter)->SetPosition(560, 30);
+  Settle();
+  const TPoint from = scene_->FindPort(strings.ActiveOutputs[0])->Anchor;
+  const TPoint to = scene_->FindPort(mixer.ActiveInputs[2])->Anchor;
+  Mouse(Form, MouseAction::Move, from.X, from.Y);
+  Mouse(Form, MouseAction::Down, from.X, from.Y, 0, MouseFlag::Left);
+  Mouse(Form, MouseAction::Move, to.X - S(12), to.Y + S(3), 0, MouseFlag::Left);
+  EXPECT_EQ(scene_->DragMode(), dmWire);
+  Save("graph-wiring", Width, Height);
+  Mouse(Form, MouseAction::Up, to.X, to.Y);
+  EXPECT_TRUE(strings.ActiveOutputs[0]->IsConnectedTo(mixer.ActiveInputs[2]));
+  Save("graph-wired", Width, Height);
 }
 
 INSTANTIATE_TEST_SUITE_P(Scales, GraphPictures, ::testing::Values(1, 2));

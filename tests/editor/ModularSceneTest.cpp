@@ -1,6 +1,9 @@
 #include "editor/ModuleVisualObject.h"
 #include "runtime/MainQueue.h"
+#include "support/AudioThread.h"
+#include "support/FakeWindow.h"
 #include "support/GraphModules.h"
+#include "support/ModuleOwner.h"
 #include "support/ToolkitFixture.h"
 
 using namespace meshlo;
@@ -85,6 +88,8 @@ class GraphScene : public ToolkitTest {
 
 TEST_F(GraphScene, FollowsTheGraph) {
   EXPECT_EQ(scene_->Items().size(), 2u) << "the host's nodes";
+  EXPECT_LE(scene_->HMax(), scene_->ClientWidth()) << "both are in view";
+  EXPECT_GT(At(*graph_->Map.ToNode).X, 500);
   TestModule& organ = AddModule(u"Organ", 200, 100);
   TModuleVisualObject* box = scene_->FindBox(&organ);
   ASSERT_TRUE(box);
@@ -125,6 +130,10 @@ TEST_F(GraphScene, AWireIsDrawnFromPortToPort) {
   ASSERT_TRUE(organ.Out().IsConnectedTo(&echo.In(1)));
   EXPECT_EQ(organ.Out().Connections[0]->Gain, 0.25f);
   EXPECT_TRUE(organ.Out().Connections[0]->Muted);
+  scene_->SetViewOptions(voEvents, false);
+  Drag(At(echo.In(1)), {350, 330});
+  EXPECT_EQ(organ.Out().Connections.size(), 1u) << "nobody pulls what is hidden";
+  scene_->SetViewOptions(voEvents | voAudio, false);
   Drag(At(echo.In(1)), {350, 330});
   EXPECT_TRUE(organ.Out().Connections.empty());
 }
@@ -233,6 +242,147 @@ TEST_F(GraphScene, MenusOfModulesAndPorts) {
   EXPECT_TRUE(organ.Out().Connections.empty());
   UseMenu(At(organ.Out()), {u"Deactivate"});
   EXPECT_FALSE(scene_->FindPort(&organ.Out()));
+}
+
+TEST_F(GraphScene, DroppedFilesFindTheirPlace) {
+  TestModule& organ = AddModule(u"Organ", 150, 100);
+  TestModule& echo = AddModule(u"Echo", 350, 100);
+  TModularConnection& wire = *organ.Out().ConnectTo(&echo.In());
+  const auto find = [&](TPoint at, TPoint& place) {
+    place = at;
+    return scene_->FindDropIO(place, voAudio | voEvents, true, true);
+  };
+  TPoint place;
+  EXPECT_EQ(find(At(echo.Out()), place).Port, &echo.Out());
+  EXPECT_EQ(place, (TPoint{At(echo.Out()).X + 75, At(echo.Out()).Y}));
+  const auto target = find(At(wire), place);
+  EXPECT_EQ(target.Port, &organ.Out());
+  EXPECT_EQ(target.SecondPort, &echo.In());
+  EXPECT_FALSE(find(At(echo), place).Port) << "none is the main one";
+  echo.In().IsMain = true;
+  EXPECT_EQ(find(At(echo), place).Port, &echo.In());
+  EXPECT_EQ(place.X, At(echo.In()).X - 75);
+  EXPECT_FALSE(find({350, 350}, place).Port);
+}
+
+TEST_F(GraphScene, NewModulesComeIntoView) {
+  AddModule(u"Far", 3000, 2000);
+  scene_->ScrollToXY(1000, 500);
+  TestModule& organ = graph_->Add(u"Organ");
+  EXPECT_NEAR(At(organ).X, 320, 1);
+  EXPECT_NEAR(At(organ).Y, 200, 1);
+  scene_->SetPendingPlacement(scene_->PlaceAt({100, 70}));
+  scene_->PlaceModule(organ, AutomaticPlace, true);
+  const TPoint there = At(organ);
+  EXPECT_EQ(there, (TPoint{100, 70}));
+  scene_->PlaceModule(organ, AutomaticPlace, true);
+  EXPECT_NE(At(organ), there) << "the place was for one module";
+}
+
+TEST_F(GraphScene, IsEditedWhileBlocksRun) {
+  TestModule& organ = AddModule(u"Organ", 150, 100, 0);
+  organ.Work = [](TestModule& module, std::uint32_t frames) {
+    std::fill_n(module.Out().Buffer(), 2 * frames, 0.5f);
+    module.Out().FramesWritten = frames;
+  };
+  std::atomic<float> heard = 0;
+  AudioThread audio([&] { heard = graph_->Process(std::vector<float>(32)).back(); });
+  scene_->SetViewActive(true);
+  scene_->SetViewOptions(voAudio | voActivity | voLatency | voPerformance, false);
+  graph_->Map.SetMeasuring(true);
+  const auto tick = [&] {
+    for (int i = 0; i < 16; ++i) scene_->UpdateHint();
+    Settle();
+  };
+  Drag(At(organ.Out()), At(graph_->HostOut()));
+  audio.Await(2);
+  EXPECT_EQ(heard, 0.5f);
+  tick();
+  EXPECT_GT(scene_->FindPort(&organ.Out())->Phase, 0);
+
+  const TPoint wire = At(*organ.Out().Connections.at(0));
+  Drag(wire, {wire.X, wire.Y - 100});
+  audio.Await(20);  // gains glide
+  EXPECT_NEAR(heard, 0.75f, 1e-4f);
+  Click(Form, wire.X, wire.Y, 1);
+  audio.Await(20);
+  EXPECT_EQ(heard, 0);
+  const TRect before = scene_->FindBox(&organ)->ControlRect();
+  organ.SetOwnLatency(100);
+  graph_->Map.ModuleChanged(&organ);
+  tick();
+  EXPECT_GT(scene_->FindBox(&organ)->ControlRect().Height(), before.Height()) << "says so";
+  graph_->Map.RemoveModule(&organ);
+}
+
+/// With plug-ins whose editors open in windows.
+class PluginScene : public GraphScene {
+ protected:
+  void SetUp() override {
+    GraphScene::SetUp();
+    CreatePluginWindow = []() -> std::unique_ptr<TPluginWindow> { return std::make_unique<FakeWindow>(); };
+    scene_->OnOpenModule = On<&PluginScene::Open>(this);
+    scene_->OnModuleEditor = On<&PluginScene::Close>(this);
+    scene_->OnDeleteModule = On<&PluginScene::Delete>(this);
+    first_ = AddPlugin(150);
+    second_ = AddPlugin(350);
+  }
+  void TearDown() override {
+    graph_.reset();
+    CreatePluginWindow = nullptr;
+    GraphScene::TearDown();
+  }
+  TModularPlugin* AddPlugin(float x) {
+    TModularPlugin* plugin = AddHostedModule(graph_->Map, owner_, {.Info = SamplePluginRecord("Gain")});
+    scene_->FindBox(plugin)->SetPosition(x, 150);
+    return plugin;
+  }
+  void DoubleClick(const TModularModule& module, std::uint64_t flags = 0) {
+    Click(Form, At(module).X, At(module).Y, 0, flags, 2);
+  }
+
+ public:
+  void Open(TModularPlugin& module) { module.ShowEditor(EditorMode::Show); }
+  void Close(TModularPlugin& module, bool keepWindow) {
+    if (keepWindow) {
+      module.RememberEditorPosition();
+    } else {
+      module.ShowEditor(EditorMode::Hide);
+    }
+  }
+  void Delete(TModularModule& module) { graph_->Map.RemoveModule(&module); }
+
+ protected:
+  ModuleOwner owner_;
+  TModularPlugin *first_ = nullptr, *second_ = nullptr;
+};
+
+TEST_F(PluginScene, ADoubleClickShowsOneEditor) {
+  DoubleClick(*first_);
+  EXPECT_TRUE(first_->EditorOpen());
+  DoubleClick(*second_);
+  EXPECT_TRUE(second_->EditorOpen());
+  EXPECT_FALSE(first_->EditorOpen());
+  DoubleClick(*first_, MouseFlag::Option);
+  EXPECT_TRUE(first_->EditorOpen() && second_->EditorOpen());
+  Click(Form, At(*first_).X, At(*first_).Y, 0, MouseFlag::Option);
+  EXPECT_FALSE(first_->EditorOpen());
+  EXPECT_TRUE(second_->EditorOpen());
+}
+
+TEST_F(PluginScene, MenusShowParametersAndDelete) {
+  const TModularPlugin& plugin = *first_;
+  const std::size_t ports = plugin.ActiveInputs.size();
+  first_->RefreshPotentialIOs();
+  const String param = std::ranges::find(first_->PotentialInputs, PortType::Param, &TModularPotentialIO::IOType)->Name;
+  UseMenu(At(plugin), {u"Inputs", u"Parameters", param});
+  EXPECT_EQ(plugin.ActiveInputs.size(), ports + 1);
+  UseMenu(At(plugin), {u"Inputs", u"Parameters", param});
+  EXPECT_EQ(plugin.ActiveInputs.size(), ports);
+  UseMenu(At(plugin), {u"Allow threaded processing"});
+  EXPECT_FALSE(plugin.Threaded());
+  UseMenu(At(plugin), {u"Delete"});
+  EXPECT_EQ(graph_->Map.Modules.size(), 1u);
 }
 
 TEST(PortGrid, ManyPortsStandInColumns) {

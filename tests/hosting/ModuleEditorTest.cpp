@@ -1,6 +1,6 @@
 #include <gmock/gmock.h>
 
-#include "hosting/ModularPlugin.h"
+#include "support/FakeWindow.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
 
@@ -8,57 +8,6 @@
 
 namespace meshlo {
 namespace {
-
-/// Opens the editor as long as it is visible, as the real window does.
-class FakeWindow final : public TPluginWindow {
- public:
-  static inline FakeWindow* Last = nullptr;
-
-  TPluginFormCallbackIntf* Callback = nullptr;
-  TBaseAudioPlugin* Plugin = nullptr;
-  Bounds Place{0, 0, 300, 200};
-  bool Visible = false;
-  int Sheet = 0;
-  TViewHandle Neighbour = 0;
-  String PresetName;
-
-  FakeWindow() { Last = this; }
-  ~FakeWindow() override { Last = nullptr; }
-
-  TBaseAudioPlugin* AttachedPlugin() const override { return Plugin; }
-  void AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback) override {
-    Plugin = &plugin;
-    Callback = &callback;
-  }
-  TViewHandle GetHandle() const override { return 1; }
-  void Show() override { SetVisible(true); }
-  void Hide() override {
-    if (std::exchange(Visible, false)) Callback->FormHide();
-    SetVisible(false);
-  }
-  void BringToFront() override {}
-  bool IsVisible() const override { return Visible; }
-  bool IsFocused() const override { return Visible; }
-  Bounds GetBounds() const override { return Place; }
-  void SetBounds(const Bounds& bounds) override { Place = bounds; }
-  void PlaceNextTo(TViewHandle anchor) override { Neighbour = anchor; }
-  void SetCaption(StringView) override {}
-  void UpdateCaption() override {}
-  void SetPresetName(StringView name) override { PresetName = name; }
-  void UpdateSampleSheet() override {}
-  int GetActiveSheet() const override { return Sheet; }
-  void SetActiveSheet(int sheet) override { Sheet = sheet; }
-  bool ForwardKey(bool, int, TShiftState, std::int64_t) override { return false; }
-
- private:
-  void SetVisible(bool visible) {
-    Visible = visible;
-    TBaseAudioPluginEditor& editor = *Plugin->GetEditor(0);
-    editor.IsOpen = visible;
-    editor.Width = 300;
-    editor.Height = 200;
-  }
-};
 
 class ModuleEditor : public testing::Test {
  protected:

@@ -108,17 +108,17 @@ struct RecordingModule : TOVPluginHostIf {
     name = PortName;
     return !PortName.empty();
   }
-  void HostRequest57(std::int64_t index, std::int64_t value) override { Note(57, index, value); }
+  void ShowPluginPicker(std::int64_t index, std::int64_t value) override { Note(57, index, value); }
   void HostRequest59() override { Note(59); }
   void HostRequest60(std::int64_t index, std::int64_t value) override { Note(60, index, value); }
   String HostRequest61(std::int64_t) override { return {}; }
-  void HostRequest63() override { Note(63); }
+  void FileDraggedOut() override { Note(63); }
   void HostRequest64() override { Note(64); }
   bool ForwardKey(int key, int flags, std::int64_t extra) override { return Note(65, key, flags, extra); }
   void HostRequest66(std::int64_t index, std::int64_t value) override { Note(66, index, value); }
-  std::int64_t HostRequest69() override { return Note(69); }
+  std::int64_t GetPluginMenuLayout() override { return Note(69); }
   void HostRequest70(std::int64_t index, StringView text) override { Note(70, index, text); }
-  void HostRequest15(std::int64_t value) override { Note(15, value); }
+  void BrowsePlugins(std::int64_t value) override { Note(15, value); }
   String GetHostPath(std::int64_t, std::int64_t) override { return HostFolder; }
   std::int64_t GetPathManager() override { return 0; }
   void SetPluginOption(bool flag) override { Note(67, flag); }

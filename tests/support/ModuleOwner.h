@@ -81,17 +81,17 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   }
   void ShowParamMenu(TModularPlugin&, int, int) override {}
   void HostTimeQuery(int, std::int64_t, std::int64_t) override {}
-  void HostRequest57(TModularPlugin&, std::int64_t, std::int64_t) override {}
+  void ShowPluginPicker(TModularPlugin&, std::int64_t, std::int64_t) override {}
   void HostRequest59() override {}
   void HostRequest60(std::int64_t, std::int64_t) override {}
   String HostRequest61(std::int64_t) override { return {}; }
-  void HostRequest63() override {}
+  void FileDraggedOut() override {}
   void HostRequest64() override {}
   bool PreviewKey(int, int, std::int64_t) override { return false; }
   void HostRequest66(std::int64_t, std::int64_t) override {}
-  std::int64_t HostRequest69() override { return 0; }
+  std::int64_t GetPluginMenuLayout() override { return 0; }
   void HostRequest70(std::int64_t, StringView) override {}
-  void HostRequest15(TModularPlugin&, std::int64_t) override {}
+  void BrowsePlugins(TModularPlugin&, std::int64_t) override {}
   bool HostCallWithText(std::int64_t, std::int64_t, StringView, String&, const std::int64_t (&)[5]) override {
     return false;
   }

@@ -4,12 +4,45 @@
 #include "runtime/Scope.h"
 #include "support/ToolkitFixture.h"
 #include "toolkit/SheetSelector.h"
+#include "toolkit/VectorForm.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
 using ::testing::ElementsAre;
 
 namespace {
+
+/// Its definition names the pages in an order of its own.
+class TBook : public TVectorForm {
+  MESHLO_CLASS(TBook, TVectorForm)
+ public:
+  TQuickSheetSelector* Selector = nullptr;
+  TVectorSheet *Map = nullptr, *Sample = nullptr;
+  int Changes = 0;
+
+  static void Form(FormReader& f) {
+    auto* form = static_cast<TBook*>(&f.Root);
+    form->SetBounds(100, 100, 300, 200);
+    form->Selector = &f.Add<TQuickSheetSelector>(u"Selector", [&](TQuickSheetSelector& s) {
+      s.SetBounds(0, 0, 200, 24);
+      s.SetOptions(s.Options() | tsFadeAnim);
+      s.OnChange = On<&TBook::Changed>(form);
+    });
+    form->Sample = &f.Add<TVectorSheet>(u"Sample", [&](TVectorSheet& s) {
+      s.SetSelector(form->Selector);
+      s.SetSheetIndex(1);
+      s.SetCaption(u"Sample");
+      s.SetBtnHint(u"Settings of the sample");
+    });
+    form->Map = &f.Add<TVectorSheet>(u"Map", [&](TVectorSheet& s) {
+      s.SetCaption(u"Map");
+      form->Selector->SetActiveSheet(&s);
+      s.SetSelector(form->Selector);
+    });
+  }
+  void Changed(TObject*) { ++Changes; }
+};
+MESHLO_DEFINE_CLASS(TBook)
 
 class Sheets : public ToolkitTest {
  protected:
@@ -93,6 +126,25 @@ TEST_F(Sheets, OneShowsAtATime) {
   first->SetSelector(selector_);
   selector_->Free();
   EXPECT_EQ(first->Selector(), nullptr);
+}
+
+TEST_F(Sheets, ComeWithTheirForm) {
+  const Owned<TBook> book(New<TBook>(nullptr));
+  book->Show();
+  EXPECT_EQ(book->Selector->ActiveSheet(), book->Map);
+  EXPECT_TRUE(book->Map->Visible());
+  EXPECT_FALSE(book->Sample->Visible());
+  EXPECT_EQ(book->Selector->GetTab(0)->Caption(), u"Map");
+  EXPECT_EQ(book->Selector->GetTab(1)->Hint(), u"Settings of the sample");
+  EXPECT_GT(book->Selector->GetTab(1)->Left(), 20);
+  EXPECT_TRUE(book->Selector->GetTab(0)->Down());
+  EXPECT_EQ(book->Changes, 0);
+  const Property* hint = FindProperty(TVectorSheet::Info, "BtnHint");
+  ASSERT_TRUE(hint);
+  hint->Set(*book->Sample, String(u"Probe"));
+  EXPECT_EQ(book->Selector->GetTab(1)->Hint(), u"Probe") << "as translation does";
+  book->Selector->SetActiveIndex(1);
+  EXPECT_EQ(book->Changes, 1);
 }
 
 TEST_F(Sheets, TheWheelSkipsDisabledOnes) {

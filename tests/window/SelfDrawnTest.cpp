@@ -265,6 +265,9 @@ TEST_F(SelfDrawn, PanelsMoveFromOneViewOfTheHostToAnother) {
   panel->SetParentWindow(plain);
   EXPECT_EQ(panel->ClientToScreen({0, 0}), (TPoint{150, 160}));
   EXPECT_EQ(Screen->CustomForms().size(), 1u);
+  ObjectSetPropRect(panel->Handle(), ViewProp::Frame, {0, 0, 150, 120});  // the host resizes it
+  const TCustomForm& around = *Screen->CustomForms()[0];
+  EXPECT_EQ((TPoint{around.Width(), around.Height()}), (TPoint{150, 120})) << "all of the panel shows";
 
   TForm* form = ShowForm({0, 0, 100, 100});
   panel->SetParentWindow(form->Handle());

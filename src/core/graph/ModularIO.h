@@ -5,7 +5,6 @@
 #include <memory>
 #include <vector>
 
-#include "core/graph/LinkedObjectList.h"
 #include "core/graph/ModularEventList.h"
 #include "core/graph/MultiBufferDelay.h"
 #include "runtime/Relaxed.h"
@@ -36,7 +35,6 @@ class TModularIO {
   std::uint64_t ID;
   String Name;
   std::vector<TModularConnection*> Connections;  // borrowed; removal moves the last one into the gap
-  TLinkedObjectList LinkedObjects;
   const bool IsInput;
   const PortType IOType;
   bool Enabled = true;

@@ -4,7 +4,6 @@
 #include <memory>
 #include <vector>
 
-#include "core/graph/LinkedObjectList.h"
 #include "core/graph/ModularIO.h"
 #include "core/graph/PotentialIO.h"
 #include "runtime/Relaxed.h"
@@ -30,7 +29,6 @@ class TModularModule {
   String Name;
   String Caption;
   String InfoText;
-  TLinkedObjectList LinkedObjects;
 
   // Each list holds audio ports first, then event, then parameter ports; removal moves the last port into the gap.
   std::vector<std::unique_ptr<TModularInput>> AllInputs;

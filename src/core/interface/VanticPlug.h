@@ -102,8 +102,11 @@ struct TParamTextQuery {
 /// The answer of HostRequest::ParamMenuEntry.
 struct TParamMenuEntry {
   const char* Text;
-  std::uint64_t Flags;  // 1 disabled, 2 checked
+  std::uint64_t Flags;  // HostMenuFlag
 };
+namespace HostMenuFlag {
+enum : std::uint64_t { Disabled = 1, Checked = 2 };
+}
 
 /// The answer of HostRequest::InputName and OutputName to a hosted plug-in.
 struct TBusName {
@@ -266,7 +269,7 @@ enum : std::int64_t {
   SetDisplayName = 10,     // 0, text
   IdleMode = 13,           // 0, IdleWhen
   AbsoluteFileName = 14,   // 0, text; answers a text
-  Request15 = 15,          // value
+  BrowsePlugins = 15,      // 1 effects, 2 generators; plus 4 for the whole list
   Request16 = 16,          // index, value
   Request17 = 17,          // index, value
   ParamMenuEntry = 18,     // parameter, item; answers TParamMenuEntry*
@@ -306,18 +309,18 @@ enum : std::int64_t {
   ParamsAreFloat = 54,    // first, last parameter
   SettingsVisible = 55,   // 0, flag
   NoteEvent = 56,         // note word, velocity, below 1 for a release
-  Request57 = 57,         // index, value
+  ShowPluginPicker = 57,  // 0, 1 effects, 0 generators, -2 both; CreateModule tells the choice
   TimerValue = 58,        // answers a value of the shared timer
   Request59 = 59,         //
   Request60 = 60,         // index, value
   Request61 = 61,         // index; answers a text
-  Request63 = 63,         //
+  FileDraggedOut = 63,    // it was dropped and is about to be written
   Request64 = 64,         //
   ForwardKey = 65,        // key * 65536 + shift state, value; answers non-zero when used
   Request66 = 66,         // index, value
   PluginOption = 67,      // 0, flag
   GetFolderWide = 68,     // index; answers a UTF-16 text
-  Request69 = 69,         //
+  PluginMenuLayout = 69,  // answers a PluginMenuLayout
   Request70 = 70,         // index, text
   PathManager = 71,       // answers the path manager
   RegisterInput = 72,     // host input, 0 or 1
@@ -343,6 +346,9 @@ enum : std::int64_t { ParamCount = 0, Display = 6, OutputControllers = 7, VoiceO
 namespace HostFolder {
 enum : std::int64_t { Main = 0, Data = 1, User = 2, Plugin = 3, Generator = 4, Effect = 5, PluginDatabase = 6 };
 }
+
+/// What becomes of the database's folders in a menu of plug-ins. Other values stand for Titles.
+enum class PluginMenuLayout : std::int64_t { Titles = 0, SubMenus = 1, Flat = 2 };
 
 /// Values of HostRequest::IdleMode; with any other the plug-in's IdleTick never runs.
 namespace IdleWhen {

@@ -4,7 +4,7 @@
 #include <cmath>
 
 #include "core/shell/TestPlug.h"
-#include "editor/SharedOptions.h"
+#include "editor/SynthResModule.h"
 #include "hosting/ModularPlugin.h"
 #include "platform/LibraryLocator.h"
 #include "settings/MakerPlugins.h"
@@ -91,8 +91,8 @@ void TPluginCallback::ShowPluginInBrowser(TModularPlugin& module) {
   main_.Request(HostRequest::ShowInBrowser, module.IsEffect() ? 2 : 1, HostText(module.GetInfoText()));
 }
 
-bool TPluginCallback::GetMenuAsTree() { return SharedOptions().MenuAsTree; }
-void TPluginCallback::SetMenuAsTree(bool value) { SharedOptions().MenuAsTree = value; }
+bool TPluginCallback::GetMenuAsTree() { return SynthResModule().MenuAsTree(); }
+void TPluginCallback::SetMenuAsTree(bool value) { SynthResModule().SetMenuAsTree(value); }
 
 std::int64_t TPluginCallback::HostRequest53() { return main_.Request(HostRequest::ShowPluginEditor, 0, 1); }
 
@@ -193,9 +193,9 @@ void TPluginCallback::HostTimeQuery(int selector, std::int64_t index, std::int64
   if (selector == 1) main_.Request(HostRequest::HostTime2, index, value);
 }
 
-void TPluginCallback::HostRequest57(TModularPlugin& module, std::int64_t index, std::int64_t value) {
+void TPluginCallback::ShowPluginPicker(TModularPlugin& module, std::int64_t index, std::int64_t value) {
   main_.RequestingModule = &module;
-  main_.Request(HostRequest::Request57, index, value);
+  main_.Request(HostRequest::ShowPluginPicker, index, value);
 }
 
 void TPluginCallback::HostRequest59() { main_.Request(HostRequest::Request59); }
@@ -206,7 +206,7 @@ void TPluginCallback::HostRequest60(std::int64_t index, std::int64_t value) {
 
 String TPluginCallback::HostRequest61(std::int64_t index) { return main_.RequestText(HostRequest::Request61, index); }
 
-void TPluginCallback::HostRequest63() { main_.Request(HostRequest::Request63); }
+void TPluginCallback::FileDraggedOut() { main_.Request(HostRequest::FileDraggedOut); }
 void TPluginCallback::HostRequest64() { main_.Request(HostRequest::Request64); }
 
 bool TPluginCallback::PreviewKey(int key, int flags, std::int64_t extra) {
@@ -217,15 +217,15 @@ void TPluginCallback::HostRequest66(std::int64_t index, std::int64_t value) {
   main_.Request(HostRequest::Request66, index, value);
 }
 
-std::int64_t TPluginCallback::HostRequest69() { return main_.Request(HostRequest::Request69); }
+std::int64_t TPluginCallback::GetPluginMenuLayout() { return main_.Request(HostRequest::PluginMenuLayout); }
 
 void TPluginCallback::HostRequest70(std::int64_t index, StringView text) {
   main_.Request(HostRequest::Request70, index, HostText(text));
 }
 
-void TPluginCallback::HostRequest15(TModularPlugin& module, std::int64_t value) {
+void TPluginCallback::BrowsePlugins(TModularPlugin& module, std::int64_t value) {
   main_.RequestingModule = &module;
-  main_.Request(HostRequest::Request15, value);
+  main_.Request(HostRequest::BrowsePlugins, value);
 }
 
 bool TPluginCallback::HostCallWithText(std::int64_t code, std::int64_t index, StringView text, String& text2,

@@ -68,17 +68,17 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
   bool GetParamMenuEntry(TModularPlugin& module, int param, int item, TParamMenuLine& line) override;
   void ShowParamMenu(TModularPlugin& module, int param, int item) override;
   void HostTimeQuery(int selector, std::int64_t index, std::int64_t value) override;
-  void HostRequest57(TModularPlugin& module, std::int64_t index, std::int64_t value) override;
+  void ShowPluginPicker(TModularPlugin& module, std::int64_t index, std::int64_t value) override;
   void HostRequest59() override;
   void HostRequest60(std::int64_t index, std::int64_t value) override;
   String HostRequest61(std::int64_t index) override;
-  void HostRequest63() override;
+  void FileDraggedOut() override;
   void HostRequest64() override;
   bool PreviewKey(int key, int flags, std::int64_t extra) override;
   void HostRequest66(std::int64_t index, std::int64_t value) override;
-  std::int64_t HostRequest69() override;
+  std::int64_t GetPluginMenuLayout() override;
   void HostRequest70(std::int64_t index, StringView text) override;
-  void HostRequest15(TModularPlugin& module, std::int64_t value) override;
+  void BrowsePlugins(TModularPlugin& module, std::int64_t value) override;
   bool HostCallWithText(std::int64_t code, std::int64_t index, StringView text, String& text2,
                         const std::int64_t (&values)[5]) override;
   String GetHostPath(TModularPlugin& module, std::int64_t kind, std::int64_t value) override;

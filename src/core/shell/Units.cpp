@@ -2,6 +2,7 @@
 
 #include "controls/NameEdit.h"
 #include "dsp/WaveTables.h"
+#include "editor/SynthResModule.h"
 #include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
 #include "platform/GuardedCall.h"
@@ -47,6 +48,9 @@ constexpr Unit Table[] = {
 
     // Hosted plug-ins and their formats.
     {"plug-in database", nullptr, EndPluginScanner},
+
+    // The editor.
+    {"shared editor resources", nullptr, FreeSynthResModule},
 };
 
 constinit UnitRunner runner{Table};

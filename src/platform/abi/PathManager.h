@@ -15,6 +15,7 @@ namespace PathId {
 enum : std::uint32_t {
   Rendered = 1008,
   PluginPresets = 1011,
+  Thumbnails = 1012,
   PluginDatabase = 1022,
   Languages = 1039,
 };

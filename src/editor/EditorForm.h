@@ -1,0 +1,151 @@
+#pragma once
+
+#include <array>
+
+#include "editor/EditorOwner.h"
+#include "editor/ModularScene.h"
+#include "editor/PluginMenu.h"
+#include "toolkit/CheckBoxes.h"
+#include "toolkit/SheetSelector.h"
+#include "toolkit/WPControl.h"
+
+namespace meshlo {
+
+class TDropFileSourceEx;
+struct TCommandLine;
+
+/// The tags of the items in the editor's menus.
+enum class TEditorCommand : std::int64_t {
+  None,
+  ShowPluginPicker,
+  AddPlugin,
+  // What the graph shows
+  Audio,
+  Events,
+  Parameters,
+  Activity,
+  Labels,
+  Latency,
+  Performance,
+  Minimap,
+  ZoomOut,
+  NextZoomArea,
+  HideAllPluginWindows,
+  // Options
+  RememberTabSizes,
+  HidePluginsOnClose,
+  LinkVelocity,
+  Multithreading,
+  About,
+  FirstMinimapCommand,  // plus a TMinimapCommand
+};
+
+/// The editor of an instance, as the content of a window that the host owns: a bar with tabs and tools, below it the
+/// graph or the editor of a dashboard module.
+class TSynthEditorForm : public TWPControlForm {
+  MESHLO_CLASS(TSynthEditorForm, TWPControlForm)
+ public:
+  TModularScene* Scene = nullptr;
+  TQuickSheetSelector* MainSelector = nullptr;
+  TWPControl *TopWP = nullptr, *MapContextPanel = nullptr, *DashboardContextPanel = nullptr;
+  TQuickBtn *MenuBtn = nullptr, *MinimapBtn = nullptr, *DashboardPresetsBtn = nullptr;
+  std::array<TVectorCheckBox*, 3> PortTypeBoxes{};  // by PortType
+  TVectorSheet* MapSheet = nullptr;
+  TQuickPopupMenu *RootPopup = nullptr, *MinimapPopup = nullptr, *PresetPopup = nullptr;
+  TDropFileTarget* DropFileTarget = nullptr;
+  TDropFileSourceEx* DropFileSource = nullptr;
+
+  static void Form(FormReader& f);
+  /// The main plug-in object outlives its editor.
+  void Create(TEditorOwner& main);
+  void Destroy() override;
+  void Resize() override;
+  bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) override;
+  void KeyDown(std::uint16_t& key, TShiftState shift) override;
+
+  /// The host shows or hides the editor.
+  void ShownChanged(bool shown);
+  TEditorState GetState() const;
+  void SetState(const TEditorState& state);
+  void UpdateActivity();
+
+  // Dashboards: modules whose editors are pages of this one
+  void UpdateDashboardSheet(TModularPlugin& module, DashboardAction action);
+  /// nullptr while the graph shows.
+  TModularPlugin* ActiveDashboard() const { return DashboardAt(MainSelector->GetActiveIndex()); }
+  /// The page has changed, or the state was loaded.
+  void SheetChanged();
+
+  void HidePluginWindows();
+  /// `menu`: out of which the preset is dragged; nullptr asks for a file name.
+  void SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* menu);
+
+  /// What the menus do and switch.
+  void Run(TEditorCommand command);
+
+ private:
+  // Pages
+  void SelectorChanged(TObject*) { SheetChanged(); }
+  TModularPlugin* DashboardAt(int page) const;
+  TQuickSheetProps* SheetOf(const TModularPlugin& module) const;
+  void ShowDashboards();
+  void FitDashboard();
+  void ContextPanelResized(TObject*);
+  void Arrange();
+  bool IsOverScene(TPoint screenPoint) const;
+
+  // Tools
+  void PortTypeClicked(TObject* sender);
+  void PortTypePressed(TObject* sender, TMouseButton button, TShiftState, int, int);
+  void ViewOptionsChanged(TObject*);
+  void MinimapClicked(TObject*);
+  void MinimapChanged(TObject*);
+  void LiftPresetPopup(TObject*, TPoint& point) { --point.Y; }
+
+  // Menus
+  bool IsOn(TEditorCommand command) const;
+  bool CanRun(TEditorCommand command) const;
+  void CommandClicked(TObject* item) { Run(static_cast<TEditorCommand>(static_cast<TMenuItem*>(item)->Tag)); }
+  void BuildMenus();
+  void AddCommands(TQuickPopupMenu& menu, std::span<const TCommandLine> lines);
+  void UpdateCommands(TMenuItem& items);
+  void RootPopupOpens(TObject*);
+  void MinimapPopupOpens(TObject*, TPoint&);
+  void PresetPopupOpens(TObject*);
+  void MarkPreset(TQuickMenuItem* item, const String&);
+  void PresetClicked(TObject* item);
+  void SavePresetClicked(TObject*);
+  void TreeDisplayClicked(TObject* item);
+  void ParamMenuClicked(TObject* item);
+
+  // What the scene asks for
+  void InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TScenePoint place);
+  void AddParamMenu(TMenuItem& items, TModularIO& port);
+  void RenameModule(TModularModule& module);
+  void DeleteModule(TModularModule& module);
+  void OpenModule(TModularPlugin& module);
+  void CloseModuleEditor(TModularPlugin& module, bool keepWindow);
+  void SceneSavesPreset(TModularPlugin& module, bool dragged);
+  TDIBmp* FindThumbnail(TModularModule& module);
+
+  // Files
+  void FilesOver(TObject*, TShiftState, TPoint point, std::int32_t& effect);
+  void FilesDropped(TObject*, TShiftState shift, TPoint point, std::int32_t& effect);
+  void ChooseDropEffect(TObject*, TShiftState, TPoint, std::int32_t& effect);
+  void PresetDropped(TObject*, std::int32_t, bool& continueDrop);
+
+  TEditorOwner* main_ = nullptr;
+  std::unique_ptr<TPluginMenu> pluginMenu_;
+  std::vector<TTabSize> tabSizes_{1};  // by page
+  bool rememberTabSizes_ = true;
+  bool hidePluginsOnClose_ = false;
+  bool showActivity_ = true;
+  bool keyboardShown_ = false;  // kept for the host's other programs
+  std::int32_t menuParam_ = -1;  // whose menu the host has filled
+  struct TPresetDrag {
+    TModularPlugin* Module = nullptr;
+    String FileName;
+  } presetDrag_;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,313 @@
+#include <algorithm>
+
+#include "core/graph/ModularMap.h"
+#include "core/interface/VanticPlug.h"
+#include "editor/EditorForm.h"
+#include "editor/SynthResModule.h"
+#include "hosting/ModularPlugin.h"
+#include "platform/Version.h"
+#include "settings/Translation.h"
+#include "window/WindowApi.h"
+
+// The menus of the editor: what they show, and what their items do.
+
+namespace meshlo {
+
+/// An item of a menu; a level above that of the one before opens a sub-menu.
+struct TCommandLine {
+  int Level;
+  StringView Caption;
+  TEditorCommand Command = TEditorCommand::None;
+  bool Switches = false;
+  std::uint8_t RadioGroup = 0;
+  TShortCut ShortCut = 0;
+};
+
+namespace {
+
+using enum TEditorCommand;
+
+constexpr TEditorCommand MinimapItem(TMinimapCommand command) {
+  return static_cast<TEditorCommand>(static_cast<int>(FirstMinimapCommand) + command);
+}
+
+constexpr TMinimapCommand MinimapCommandOf(TEditorCommand item) {
+  return static_cast<TMinimapCommand>(static_cast<int>(item) - static_cast<int>(FirstMinimapCommand));
+}
+
+constexpr TCommandLine RootLines[] = {
+    {0, u"Show plugin picker", ShowPluginPicker, false, 0, VK_F8},
+    {0, u"Add &plugin", AddPlugin},
+    {0, u"-"},
+    {0, u"View"},
+    {1, u"Audio", Audio, true},
+    {1, u"Events", Events, true},
+    {1, u"Parameters", Parameters, true},
+    {1, u"-"},
+    {1, u"Activity", Activity, true},
+    {1, u"Labels", Labels, true},
+    {1, u"Latency", Latency, true},
+    {1, u"Performance", Performance, true},
+    {1, u"-"},
+    {1, u"&Minimap", Minimap, true},
+    {0, u"Zoom"},
+    {1, u"Zoom out", ZoomOut, true},
+    {1, u"Next zoom area", NextZoomArea},
+    {0, u"Hide all plugin windows", HideAllPluginWindows},
+    {0, u"-Visual"},
+    {0, u"Remember tab sizes", RememberTabSizes, true},
+    {0, u"Hide all plugin windows on close", HidePluginsOnClose, true},
+    {0, u"-Processing"},
+    {0, u"Link velocity", LinkVelocity, true},
+    {0, u"Multithread plugins on this map", Multithreading, true},
+    {0, u"-"},
+    {0, u"&About"},
+    {1, u"Meshlo v0", About},
+};
+
+constexpr std::uint8_t SizeGroup = 1, PlaceGroup = 2;
+constexpr TCommandLine MinimapLines[] = {
+    {0, u"Minimap", Minimap, true, 0, u'M'},
+    {0, u"-Size"},
+    {0, u"Tiny", MinimapItem(mcTiny), true, SizeGroup},
+    {0, u"Medium", MinimapItem(mcMedium), true, SizeGroup},
+    {0, u"Large", MinimapItem(mcLarge), true, SizeGroup},
+    {0, u"-Position"},
+    {0, u"Top Left", MinimapItem(mcTopLeft), true, PlaceGroup, u'1'},
+    {0, u"Top Right", MinimapItem(mcTopRight), true, PlaceGroup, u'2'},
+    {0, u"Bottom Right", MinimapItem(mcBottomRight), true, PlaceGroup, u'3'},
+    {0, u"Bottom Left", MinimapItem(mcBottomLeft), true, PlaceGroup, u'4'},
+};
+
+/// 0 for what is no view option.
+constexpr TViewOptions ViewOptionOf(TEditorCommand command) {
+  switch (command) {
+    case Audio:
+      return voAudio;
+    case Events:
+      return voEvents;
+    case Parameters:
+      return voParameters;
+    case Latency:
+      return voLatency;
+    case Performance:
+      return voPerformance;
+    default:
+      return 0;
+  }
+}
+
+}  // namespace
+
+void TSynthEditorForm::BuildMenus() {
+  AddCommands(*RootPopup, RootLines);
+  AddCommands(*MinimapPopup, MinimapLines);
+}
+
+void TSynthEditorForm::AddCommands(TQuickPopupMenu& menu, std::span<const TCommandLine> lines) {
+  TMenuItem* parent = menu.Items();
+  TMenuItem* last = parent;
+  int level = 0;
+  for (const TCommandLine& line : lines) {
+    if (line.Level > level) parent = last;
+    if (line.Level < level) parent = parent->Parent();
+    level = line.Level;
+    String caption = line.Caption.size() > 1 ? TranslateText(line.Caption) : String(line.Caption);
+    if (line.Command == About) caption = FormatText(u"%s v%s", {u"Meshlo", GetOwnProductVersion()});
+    TQuickMenuItem& item = *InsertQuickMenuItem(parent, -1, caption, {});
+    item.Tag = static_cast<std::int64_t>(line.Command);
+    if (line.Command != None && line.Command != AddPlugin && line.Command != About)
+      item.OnClick = On<&TSynthEditorForm::CommandClicked>(this);
+    item.AutoCheck = line.Switches;
+    item.SetRadioItem(line.RadioGroup != 0);
+    item.SetGroupIndex(line.RadioGroup);
+    item.SetShortCut(line.ShortCut);
+    last = &item;
+  }
+}
+
+bool TSynthEditorForm::IsOn(TEditorCommand command) const {
+  if (const TViewOptions option = ViewOptionOf(command)) return (Scene->ViewOptions() & option) != 0;
+  const TMinimap& minimap = *Scene->Minimap();
+  if (command >= FirstMinimapCommand) {
+    const TMinimapCommand place = MinimapCommandOf(command);
+    return place >= mcTiny ? static_cast<int>(minimap.SizeMode()) == place
+                           : static_cast<int>(minimap.Corner()) == place + 1;
+  }
+  switch (command) {
+    case Activity:
+      return showActivity_;
+    case Labels:
+      return Scene->Has(soCaptions);
+    case Minimap:
+      return minimap.Visible();
+    case ZoomOut:
+      return Scene->IsFitAllOnTop();
+    case RememberTabSizes:
+      return rememberTabSizes_;
+    case HidePluginsOnClose:
+      return hidePluginsOnClose_;
+    case LinkVelocity:
+      return main_->GetLinkVelocity();
+    case Multithreading:
+      return main_->GetMap().ThreadingEnabled();
+    default:
+      return false;
+  }
+}
+
+bool TSynthEditorForm::CanRun(TEditorCommand command) const {
+  if (command >= FirstMinimapCommand) return Scene->Minimap()->Visible();
+  if (command == NextZoomArea) return Scene->CanZoomBack();
+  if (command != HideAllPluginWindows) return true;
+  return std::ranges::any_of(main_->GetMap().Modules, [](const auto& module) {
+    const auto* plugin = dynamic_cast<const TModularPlugin*>(module.get());
+    return plugin && !plugin->IsControlPlugin() && plugin->EditorOpen();
+  });
+}
+
+void TSynthEditorForm::Run(TEditorCommand command) {
+  const bool on = !IsOn(command);
+  if (const TViewOptions option = ViewOptionOf(command)) {
+    const TViewOptions options = Scene->ViewOptions();
+    return Scene->SetViewOptions(on ? options | option : options & ~option, true);
+  }
+  if (command >= FirstMinimapCommand) return Scene->Minimap()->Command(MinimapCommandOf(command));
+  switch (command) {
+    case ShowPluginPicker:
+      Scene->SetPendingPlacement(AutomaticPlace);
+      return pluginMenu_->ShowPicker(pkEffects | pkGenerators);
+    case Activity:
+      showActivity_ = on;
+      return UpdateActivity();
+    case Labels:
+      Scene->SetOptions(on ? Scene->Options() | soCaptions : Scene->Options() & ~soCaptions);
+      Scene->UpdateAllItems();
+      return Scene->RefreshContent();
+    case Minimap:
+      return Scene->Minimap()->Command(mcToggleShown);
+    case ZoomOut:
+      return Scene->ToggleZoomAll(on);
+    case NextZoomArea:
+      return Scene->ZoomBack();
+    case HideAllPluginWindows:
+      return HidePluginWindows();
+    case RememberTabSizes:
+      rememberTabSizes_ = on;
+      for (std::size_t i = 0; i < tabSizes_.size(); ++i) {
+        if (static_cast<int>(i) != MainSelector->GetActiveIndex()) tabSizes_[i] = {};
+      }
+      return;
+    case HidePluginsOnClose:
+      hidePluginsOnClose_ = on;
+      return;
+    case LinkVelocity:
+      return main_->SetLinkVelocity(on);
+    case Multithreading:
+      return main_->GetMap().SetThreadingEnabled(on);
+    default:
+      return;
+  }
+}
+
+void TSynthEditorForm::UpdateCommands(TMenuItem& items) {
+  for (int i = 0; i < items.Count(); ++i) {
+    TMenuItem& item = *items[i];
+    const auto command = static_cast<TEditorCommand>(item.Tag);
+    if (command == AddPlugin) continue;
+    if (item.AutoCheck) item.SetChecked(IsOn(command));
+    if (command != None) item.SetEnabled(CanRun(command));
+    UpdateCommands(item);
+  }
+}
+
+void TSynthEditorForm::RootPopupOpens(TObject*) {
+  TMenuItem& items = *RootPopup->Items();
+  UpdateCommands(items);
+  const TPoint at = RootPopup->PopupPoint();
+  const bool overScene = RootPopup->PopupComponent() == Scene && at != TPoint{-1, -1};
+  const TScenePoint place = overScene ? Scene->PlaceAt(Scene->ScreenToClient(at)) : AutomaticPlace;
+  for (int i = 0; i < items.Count(); ++i) {
+    if (static_cast<TEditorCommand>(items[i]->Tag) != AddPlugin) continue;
+    pluginMenu_->Build(*items[i], {.Place = place}, pkEffects | pkGenerators);
+  }
+}
+
+void TSynthEditorForm::MinimapPopupOpens(TObject*, TPoint&) { UpdateCommands(*MinimapPopup->Items()); }
+
+// --- The host's commands for a linked parameter
+
+void TSynthEditorForm::AddParamMenu(TMenuItem& items, TModularIO& port) {
+  {
+    const std::scoped_lock lock(main_->LinkLock());
+    menuParam_ = main_->IndexOfParamLink(&port);
+  }
+  if (menuParam_ < 0) return;
+  constexpr int mostEntries = 1000;
+  for (int i = 0; i < mostEntries; ++i) {
+    const auto* entry =
+        reinterpret_cast<const TParamMenuEntry*>(main_->AskHost(HostRequest::ParamMenuEntry, menuParam_, i));
+    if (!entry || !entry->Text || !*entry->Text) return;
+    TQuickMenuItem& item =
+        *InsertQuickMenuItem(&items, -1, ToUtf16(entry->Text), On<&TSynthEditorForm::ParamMenuClicked>(this));
+    item.SetEnabled(!(entry->Flags & HostMenuFlag::Disabled));
+    item.SetChecked((entry->Flags & HostMenuFlag::Checked) != 0);
+    item.Tag = i;
+  }
+}
+
+void TSynthEditorForm::ParamMenuClicked(TObject* item) {
+  if (menuParam_ >= 0) main_->AskHost(HostRequest::ParamMenuCommand, menuParam_, static_cast<TMenuItem*>(item)->Tag);
+}
+
+// --- The presets of a dashboard
+
+void TSynthEditorForm::PresetPopupOpens(TObject*) {
+  TMenuItem& items = *PresetPopup->Items();
+  items.Clear();
+  TModularPlugin* const module = ActiveDashboard();
+  if (!module) return;
+  const auto add = [&](StringView caption, const TNotifyEvent& click = {}) -> TQuickMenuItem& {
+    return *InsertQuickMenuItem(&items, -1, caption.size() > 1 ? TranslateText(caption) : String(caption), click);
+  };
+  add(u"Save preset as...", On<&TSynthEditorForm::SavePresetClicked>(this)).Flags = qmfDraggable;
+  std::vector<String> programs, files;
+  module->GetPresetLists(programs, files);
+  if (!programs.empty() || !files.empty()) add(u"-");
+  const bool asTree = SynthResModule().MenuAsTree();
+  const auto addList = [&](StringView title, const std::vector<String>& names, std::size_t first) {
+    if (names.empty()) return;
+    add(title);
+    TStringList lines;
+    for (const String& name : names) lines.Add(name);
+    AddQuickMenuItemsFromStrings(&items, lines, asTree ? TMenuPathStyle::SubMenus : TMenuPathStyle::Titles,
+                                 static_cast<std::int64_t>(first), On<&TSynthEditorForm::PresetClicked>(this),
+                                 On<&TSynthEditorForm::MarkPreset>(this));
+  };
+  addList(u"-Internal", programs, 0);
+  addList(u"-External", files, programs.size());
+  add(u"-");
+  TQuickMenuItem& tree = add(u"Tree display", On<&TSynthEditorForm::TreeDisplayClicked>(this));
+  tree.AutoCheck = true;
+  tree.SetChecked(asTree);
+}
+
+void TSynthEditorForm::MarkPreset(TQuickMenuItem* item, const String&) {
+  item->SetChecked(item->Tag == ActiveDashboard()->GetCurrentPreset());
+}
+
+void TSynthEditorForm::PresetClicked(TObject* item) {
+  if (TModularPlugin* module = ActiveDashboard())
+    module->SetCurrentPreset(static_cast<int>(static_cast<TMenuItem*>(item)->Tag));
+}
+
+void TSynthEditorForm::SavePresetClicked(TObject*) {
+  if (TModularPlugin* module = ActiveDashboard())
+    SaveModulePreset(*module, PresetPopup->Dragging ? PresetPopup : nullptr);
+}
+
+void TSynthEditorForm::TreeDisplayClicked(TObject* item) {
+  SynthResModule().SetMenuAsTree(static_cast<TMenuItem*>(item)->Checked());
+}
+
+}  // namespace meshlo

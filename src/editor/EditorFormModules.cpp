@@ -1,0 +1,162 @@
+#include <algorithm>
+
+#include "controls/DropSourceEx.h"
+#include "core/graph/ModularMap.h"
+#include "core/interface/PathManagerWrapper.h"
+#include "core/interface/VanticPlug.h"
+#include "editor/EditorForm.h"
+#include "editor/SynthResModule.h"
+#include "hosting/ModularPlugin.h"
+#include "platform/Files.h"
+#include "settings/MakerPlugins.h"
+#include "settings/Translation.h"
+#include "window/Dialogs.h"
+
+// What the editor does with modules, and with the files that make them.
+
+namespace meshlo {
+namespace {
+
+constexpr char16_t PresetExtension[] = u".ovs";
+constexpr TViewOptions DropPortTypes = voAudio | voEvents;
+
+bool MakesModule(StringView fileName) {
+  const String extension = WideExtractFileExt(fileName);
+  const String& sampler = MakerPlugins().SamplerExtension;
+  return SameText(extension, PresetExtension) || (!sampler.empty() && SameText(extension, sampler));
+}
+
+}  // namespace
+
+// --- What the scene asks for
+
+void TSynthEditorForm::InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TScenePoint place) {
+  pluginMenu_->Build(item, {&port, place}, kinds);
+}
+
+void TSynthEditorForm::RenameModule(TModularModule& module) {
+  const TDispMetrics& metrics = DispMetrics();
+  const TPoint at =
+      ClientToScreen({Width() / 2 - metrics.ScaleFloor(20), Height() / 2 - metrics.ScaleFloor(8)});
+  String caption = module.Caption;
+  if (!main_->ShowRenameDialog(at.X, at.Y, TranslateText(u"Caption"), caption) || !Scene->FindBox(&module)) return;
+  module.SetCaption(Trim(caption).empty() ? module.Name : caption);
+}
+
+void TSynthEditorForm::DeleteModule(TModularModule& module) {
+  const auto& modules = main_->GetMap().Modules;
+  const auto found = std::ranges::find(modules, &module, &std::unique_ptr<TModularModule>::get);
+  if (found != modules.end()) main_->DeleteModule(static_cast<std::size_t>(found - modules.begin()), true, true);
+}
+
+void TSynthEditorForm::OpenModule(TModularPlugin& module) {
+  if (TQuickSheetProps* sheet = SheetOf(module)) return MainSelector->SetActiveSheet(sheet);
+  module.ShowEditor(EditorMode::Show, 0, {.Anchor = reinterpret_cast<TViewHandle>(GetNSView())});
+}
+
+void TSynthEditorForm::CloseModuleEditor(TModularPlugin& module, bool keepWindow) {
+  if (SheetOf(module)) return;
+  if (keepWindow) {
+    module.RememberEditorPosition();
+  } else {
+    module.ShowEditor(EditorMode::Hide);
+  }
+}
+
+void TSynthEditorForm::HidePluginWindows() {
+  const auto& modules = main_->GetMap().Modules;
+  for (std::size_t i = 0; i < modules.size(); ++i) {
+    auto* const module = dynamic_cast<TModularPlugin*>(modules[i].get());
+    if (!module) continue;
+    module->HideAllWindows();
+    if (!SheetOf(*module)) module->ShowEditor(EditorMode::Hide);
+  }
+}
+
+TDIBmp* TSynthEditorForm::FindThumbnail(TModularModule& module) {
+  const TModularMap& map = main_->GetMap();
+  const auto* const plugin = dynamic_cast<const TModularPlugin*>(&module);
+  const String name = &module == map.FromNode.get() ? String(TSynthResModule::HostInPicture)
+                      : &module == map.ToNode.get() ? String(TSynthResModule::HostOutPicture)
+                                                    : module.GetInfoText();
+  return SynthResModule().GetPluginThumbnail(name, plugin ? plugin->LibraryBaseName : String(),
+                                             main_->GetPathManager());
+}
+
+// --- Presets
+
+void TSynthEditorForm::SceneSavesPreset(TModularPlugin& module, bool dragged) {
+  SaveModulePreset(module, dragged ? &ScenePopupMenu() : nullptr);
+}
+
+void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* menu) {
+  if (menu) {
+    String name = ValidateFileName(module.Name, {});
+    if (name.empty()) name = ValidateFileName(module.GetInfoText());
+    presetDrag_ = {&module, MakeUniqueFileName(main_->DragFolder() + name + PresetExtension)};
+    DropFileSource->Files = {presetDrag_.FileName};
+    main_->ShowHint(TranslateText(u"Dragging ") + ExtractFileName(presetDrag_.FileName));
+    DragFromPopupMenu(*menu, *DropFileSource);
+    presetDrag_ = {};
+    return;
+  }
+  const Owned<TSaveDialog> dialog(New<TSaveDialog>(nullptr));
+  dialog->Options |= ofOverwritePrompt | ofPathMustExist;
+  dialog->Filter = TranslateText(u"Orvane state file (*.ovs)|*.ovs|All files (*.*)|*.*");
+  dialog->FileName = main_->GetPathManager().GetPath(PathId::PluginPresets, module.PresetFolder(), 0,
+                                                     PathFlag::CreateFolder | PathFlag::CreateFolderOfSubPath) +
+                     u"untitled" + PresetExtension;
+  if (!dialog->Execute() || !Scene->FindBox(&module)) return;
+  String file = dialog->FileName;
+  if (WideExtractFileExt(file).empty()) file += PresetExtension;
+  module.SavePreset(file);
+}
+
+/// Only a drop makes the file.
+void TSynthEditorForm::PresetDropped(TObject*, std::int32_t, bool& continueDrop) {
+  const TPresetDrag drag = std::exchange(presetDrag_, {});
+  continueDrop = Scene->FindBox(drag.Module) != nullptr;
+  if (!continueDrop) return;
+  main_->AskHost(HostRequest::FileDraggedOut);
+  drag.Module->SavePreset(drag.FileName);
+}
+
+// --- Dropped files. Only the first one counts.
+
+void TSynthEditorForm::FilesOver(TObject*, TShiftState, TPoint point, std::int32_t& effect) {
+  const auto& files = DropFileTarget->Files;
+  // A file that is moved here may be written only with the drop.
+  const bool exists = !files.empty() && (effect == DropEffect::Move || FileExistsNotDir(files.front()));
+  if (!exists || !MakesModule(files.front()) || ActiveDashboard()) {
+    effect = DropEffect::None;
+  } else if (DropFileTarget->Target == Scene) {
+    Scene->UpdateDropHover(point, DropPortTypes);
+  }
+}
+
+void TSynthEditorForm::ChooseDropEffect(TObject*, TShiftState, TPoint, std::int32_t& effect) {
+  if (effect & DropEffect::Link) effect = DropEffect::Link;
+}
+
+void TSynthEditorForm::FilesDropped(TObject*, TShiftState shift, TPoint point, std::int32_t& effect) {
+  const std::vector<String> files = DropFileTarget->Files;
+  if (files.empty() || !MakesModule(files.front()) || !FileExistsNotDir(files.front())) {
+    effect = DropEffect::None;
+    return;
+  }
+  if (effect != DropEffect::Move) effect = DropEffect::Copy;
+  TPluginLoadParams params;
+  params.FileName = files.front();
+  params.NoAutoConnect = (shift & ssAlt) != 0;
+  if (DropFileTarget->Target == Scene) {
+    const auto target = Scene->FindDropIO(point, DropPortTypes, true, true);
+    params.ConnectPortA = target.Port;
+    params.ConnectPortB = target.SecondPort;
+    params.Place = Scene->PlaceAt(point);
+    Scene->SetHover({});
+  }
+  main_->AddModuleWithParams(params);
+  if (effect == DropEffect::Move) MoveToTrash(files.front());
+}
+
+}  // namespace meshlo

@@ -1,0 +1,24 @@
+#include "editor/GraphChain.h"
+
+#include <algorithm>
+
+#include "core/graph/ModularMap.h"
+
+namespace meshlo {
+
+void RequestPlaceInChain(TEditorOwner& owner) {
+  const auto& outputs = owner.GetMap().ToNode->ActiveInputs;
+  const auto main =
+      std::find_if(outputs.begin(), outputs.end(), [](const TModularInput* port) { return port->IsMain; });
+  owner.ModuleRequest.ConnectPort = main == outputs.end() ? nullptr : *main;
+}
+
+void ConnectHostMidi(TEditorOwner& owner, TModularModule& module) {
+  const auto& inputs = module.ActiveInputs;
+  const auto notes = std::find_if(inputs.begin(), inputs.end(),
+                                  [](const TModularInput* port) { return port->IOType == PortType::Event; });
+  if (notes == inputs.end()) return;
+  if (TModularIO* midi = owner.EnableHostEventPort(false, 0)) midi->ConnectTo(*notes);
+}
+
+}  // namespace meshlo

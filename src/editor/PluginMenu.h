@@ -1,0 +1,32 @@
+#pragma once
+
+#include "editor/EditorOwner.h"
+#include "editor/ModularScene.h"
+
+namespace meshlo {
+
+/// The menu from which plug-ins are added: the state files of the host's plug-in database, and the host's own lists.
+class TPluginMenu {
+ public:
+  explicit TPluginMenu(TEditorOwner& main) : main_(main) {}
+
+  /// Fills the item anew. What is chosen becomes a module as `request` says.
+  void Build(TMenuItem& menu, const TModuleRequest& request, TPluginKindMask kinds);
+  /// The host's list of plug-ins. It hands the chosen one over.
+  void ShowPicker(TPluginKindMask kinds);
+
+ private:
+  void AddKind(TMenuItem& menu, bool generators);
+  void BrowseDatabase(bool generators, bool more);
+  void PickerClicked(TObject* item);
+  void BrowseClicked(TObject* item);
+  void MoreClicked(TObject* item);
+  void FileClicked(TObject* item);
+  void PrepareRequest(RequestedKinds kinds);
+
+  TEditorOwner& main_;
+  TModuleRequest request_;
+  std::vector<String> files_;  // by the tags of their items
+};
+
+}  // namespace meshlo

@@ -1,0 +1,138 @@
+#include "editor/SynthResModule.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "core/interface/PathManagerWrapper.h"
+#include "platform/FileNames.h"
+#include "platform/Numbers.h"
+#include "platform/Registry.h"
+#include "platform/abi/GlyphFont.h"
+#include "raster/DispMetrics.h"
+#include "raster/QuickFont.h"
+#include "settings/MakerPlugins.h"
+
+namespace meshlo {
+namespace {
+
+std::unique_ptr<TSynthResModule> resources;
+
+constexpr StringView SettingsKey = u"Software\\Corvalis\\Shared\\Plugins", Section = u"Meshlo";
+constexpr StringView MenuAsTreeValue = u"Menu as tree";
+
+struct TGlyph {
+  StringView Name;
+  char16_t Code;
+};
+constexpr TGlyph Glyphs[] = {{TSynthResModule::PluginPicture, 0xF501},
+                             {TSynthResModule::HostInPicture, 0xF421},
+                             {TSynthResModule::HostOutPicture, 0xF422}};
+
+/// A dark edge, so that light pictures stand out from a light background.
+void AddOutline(TDIBmp& picture) { picture.AddShadow(-DefaultDispMetrics->ScaleFloor(2), 16, 0, 0); }
+
+Owned<TDIBmp> DrawGlyph(char16_t code) {
+  const int height = DefaultDispMetrics->ScaleFloor(32), side = RoundToInt(height * 1.5);
+  Owned<TDIBmp> picture(New<TDIBmp>());
+  picture->SetSize(side, side, 32);
+  const Owned<TQuickFont> font(New<TQuickFont>());
+  font->SetName("P_CVGlyphs");
+  font->SetHeight(static_cast<float>(height));
+  font->SetFilter(QFF_Greyscale);
+  TRect rect = picture->BoundsRect();
+  picture->DrawTextRect(*font, StringView(&code, 1), rect, TextHCenter | TextVCenter | TextOnTransparent, 0xFFFFFFFF);
+  picture->TrimTransparentBorders();
+  AddOutline(*picture);
+  return picture;
+}
+
+/// Finds a picture that is named like the plug-in, or nearly so.
+class TThumbnailSearchCallback final : public TSearchDirBaseCallback {
+ public:
+  explicit TThumbnailSearchCallback(StringView name) : name_(LowerCase(name)) {}
+
+  String Path;  // empty until it is found
+
+  void Found(std::uint8_t, const char* file, const char* folder, std::uint32_t, std::int32_t* stop, double) override {
+    const String fileName = LowerCase(ToUtf16(file)), base = ExtractFileNameNoExt(fileName);
+    if (WideExtractFileExt(fileName) != u".png") return;
+    const String names[] = {base,
+                            u"cv " + base,
+                            base + u" vsti",
+                            base + u" live",
+                            base + u" 2",
+                            u"vantic wrapper - " + base,
+                            u"vantic wrapper - cv " + base};
+    if (std::ranges::find(names, name_) == std::end(names)) return;
+    Path = ToUtf16(folder);
+    IncludeTrailingSlash(Path);
+    Path += ToUtf16(file);
+    *stop = -1;
+  }
+
+ private:
+  const String name_;
+};
+
+String FindThumbnail(StringView name, const TPathManagerWrapper& paths) {
+  constexpr std::uint32_t anyAttributes = 511;
+  TThumbnailSearchCallback search(name);
+  for (const std::uint32_t folder : {PathId::Thumbnails, PathId::PluginDatabase}) {
+    paths.FindFilesWithCallback(folder, {}, u"*.png", anyAttributes, search, 0,
+                                EnumerateFlag::Subfolders | EnumerateFlag::Hidden);
+    if (!search.Path.empty()) break;
+  }
+  return search.Path;
+}
+
+}  // namespace
+
+TSynthResModule& SynthResModule() {
+  if (!resources) resources = std::make_unique<TSynthResModule>();
+  return *resources;
+}
+
+void FreeSynthResModule() { resources.reset(); }
+
+TSynthResModule::TSynthResModule()
+    : menuAsTree_(TRegIniFile(SettingsKey).ReadBool(Section, MenuAsTreeValue, true)) {}
+
+void TSynthResModule::SetMenuAsTree(bool value) {
+  if (std::exchange(menuAsTree_, value) != value) TRegIniFile(SettingsKey).WriteBool(Section, MenuAsTreeValue, value);
+}
+
+TDIBmp* TSynthResModule::GetGlyph(StringView name) {
+  const auto glyph = std::ranges::find_if(Glyphs, [name](const TGlyph& g) { return SameText(g.Name, name); });
+  if (glyph == std::end(Glyphs)) return nullptr;
+  Owned<TDIBmp>& picture = pictures_[{String(glyph->Name), DefaultDispMetrics->GraphicsPPI}];
+  if (!picture) picture = DrawGlyph(glyph->Code);
+  return picture.get();
+}
+
+TDIBmp* TSynthResModule::GetFile(const String& path) {
+  Owned<TDIBmp>& picture = pictures_[{path, DefaultDispMetrics->GraphicsPPI}];
+  if (!picture) {
+    Owned<TDIBmp> loaded(New<TDIBmp>());
+    try {
+      loaded->LoadFromFile(path);
+    } catch (const Exception&) {
+      return nullptr;
+    }
+    loaded->SetPPI(DefaultDispMetrics->GraphicsPPI);
+    AddOutline(*loaded);
+    picture = std::move(loaded);
+  }
+  return picture.get();
+}
+
+TDIBmp* TSynthResModule::GetPluginThumbnail(StringView name, StringView fallback, const TPathManagerWrapper& paths) {
+  if (TDIBmp* glyph = GetGlyph(name)) return glyph;
+  for (const StringView candidate : {name, fallback}) {
+    if (candidate.empty()) continue;
+    const String file = FindThumbnail(GetThumbnailAlias(candidate), paths);
+    if (TDIBmp* picture = file.empty() ? nullptr : GetFile(file)) return picture;
+  }
+  return GetGlyph(PluginPicture);
+}
+
+}  // namespace meshlo

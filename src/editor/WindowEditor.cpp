@@ -1,0 +1,111 @@
+#include "editor/WindowEditor.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "core/graph/ModularMap.h"
+#include "editor/GraphChain.h"
+#include "editor/ModuleVisualObject.h"
+#include "hosting/ModularPlugin.h"
+
+namespace meshlo {
+
+void TWindowEditor::Show(void* parentView) {
+  wasShown_ = true;
+  AttachAndShow(form_.get(), static_cast<BridgeHandle>(parentView));
+  form_->ShownChanged(true);
+}
+
+void TWindowEditor::Hide() {
+  form_->ShownChanged(false);
+  AttachAndShow(form_.get(), nullptr);
+}
+
+void* TWindowEditor::ViewHandle() { return form_->HandleAllocated() ? form_->GetNSView() : nullptr; }
+
+void TWindowEditor::GetSize(std::int32_t& width, std::int32_t& height) {
+  width = form_->Width();
+  height = form_->Height();
+}
+
+void TWindowEditor::BeforeModuleRequest() {
+  if (!wasShown_) RequestPlaceInChain(owner_);
+}
+
+/// The host gives a new editor its size after it has shown it.
+void TWindowEditor::Tick() {
+  const TPoint before = std::exchange(firstSize_, {});
+  if (before != TPoint() && before != TPoint{form_->Width(), form_->Height()}) PlaceHostNodes();
+  form_->Scene->UpdateHint();
+}
+
+void TWindowEditor::PlaceHostNodes() {
+  if (firstSize_ == TPoint()) firstSize_ = {form_->Width(), form_->Height()};
+  form_->Scene->PlaceHostNodes();
+  SpreadModules();
+}
+
+/// Those that came before anybody saw the graph: in lines between the nodes of the host.
+void TWindowEditor::SpreadModules() {
+  constexpr float columnWidth = 95, lineHeight = 90;
+  TModularScene& scene = *form_->Scene;
+  const auto& modules = owner_.GetMap().Modules;
+  const TScenePoint from = GetPosition(*owner_.GetMap().FromNode), to = GetPosition(*owner_.GetMap().ToNode);
+  const float lineLength = std::max(std::floor((to.X - from.X) / columnWidth) - 1, 1.0f);
+  const float columns = std::min(lineLength, static_cast<float>(modules.size()));
+  for (std::size_t i = 0; i < modules.size(); ++i) {
+    const float line = std::floor(static_cast<float>(i) / lineLength);
+    const float column = static_cast<float>(i) - line * lineLength + 1;
+    SetPosition(*modules[i], {from.X + (to.X - from.X) * column / (columns + 1), from.Y + line * lineHeight});
+  }
+  scene.RefreshContent();
+  scene.ZoomToContent(false);
+}
+
+void TWindowEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {
+  form_->Scene->PlaceModule(module, place, true);
+  if (!requested) return;
+  if (!wasShown_) ConnectHostMidi(owner_, module);
+  owner_.ModuleRequest = {};  // the next plug-in may be one that the user did not ask for here
+}
+
+TScenePoint TWindowEditor::GetPosition(TModularModule& module) {
+  const TModuleVisualObject* box = form_->Scene->FindBox(&module);
+  return box ? TScenePoint{box->ScenePosition().X, box->ScenePosition().Y} : TScenePoint{0, 0};
+}
+
+void TWindowEditor::SetPosition(TModularModule& module, TScenePoint position) {
+  if (TModuleVisualObject* box = form_->Scene->FindBox(&module)) box->SetPosition(position.X, position.Y);
+}
+
+void TWindowEditor::SetPendingEditors(std::span<TModularPlugin* const> modules) {
+  pendingEditors_.clear();
+  for (const TModularPlugin* module : modules) pendingEditors_.push_back(module->ID);
+}
+
+void TWindowEditor::OpenPendingEditors() {
+  const std::scoped_lock lock(owner_.LinkLock());
+  for (const std::uint64_t id : std::exchange(pendingEditors_, {})) {
+    auto* const module = dynamic_cast<TModularPlugin*>(owner_.GetMap().FindModuleByID(id));
+    if (module && !module->IsControlPlugin()) module->ShowEditor(EditorMode::Show);
+  }
+}
+
+bool TWindowEditor::IsModuleEditorOpen(TModularPlugin& module) {
+  return module.IsControlPlugin() || module.EditorOpen();
+}
+
+void TWindowEditor::SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) {
+  form_->SaveModulePreset(module, drag ? reinterpret_cast<TQuickPopupMenu*>(value) : nullptr);
+}
+
+void TWindowEditor::FinishLoad() {
+  form_->Scene->RefreshContent();
+  form_->SheetChanged();
+}
+
+std::pair<std::int32_t, std::int32_t> TWindowEditor::GetViewSize() {
+  return {form_->Scene->HPos(), form_->Scene->VPos()};
+}
+
+}  // namespace meshlo

@@ -1,0 +1,60 @@
+#pragma once
+
+#include "editor/EditorForm.h"
+
+namespace meshlo {
+
+/// The editor of an instance whose host has windows.
+class TWindowEditor final : public TShellEditor {
+ public:
+  explicit TWindowEditor(TEditorOwner& owner) : owner_(owner), form_(New<TSynthEditorForm>(owner)) {}
+
+  TSynthEditorForm& Form() const { return *form_; }
+
+  void Show(void* parentView) override;
+  void Hide() override;
+  void* ViewHandle() override;
+  void GetSize(std::int32_t& width, std::int32_t& height) override;
+  void Tick() override;
+  void UpdateActivity() override { form_->UpdateActivity(); }
+  void SetHostValue21(std::int32_t value) override { form_->Scene->SetUpdateRate(value); }
+  void Relayout() override { form_->Resize(); }
+
+  void BeforeModuleRequest() override;
+  void PlaceHostNodes() override;
+  void PlaceModule(TModularModule& module, TScenePoint place, bool requested) override;
+  TScenePoint GetPosition(TModularModule& module) override;
+  void SetPosition(TModularModule& module, TScenePoint position) override;
+  void UpdateDashboardSheet(TModularPlugin& module, DashboardAction action) override {
+    form_->UpdateDashboardSheet(module, action);
+  }
+
+  void SetPendingEditors(std::span<TModularPlugin* const> modules) override;
+  void OpenPendingEditors() override;
+  bool IsModuleEditorOpen(TModularPlugin& module) override;
+  void HideAllPluginWindows() override { form_->HidePluginWindows(); }
+  /// `value`: the menu out of which the user drags.
+  void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) override;
+
+  void BeginUpdate() override { form_->Scene->ChangeUpdateLock(true); }
+  void EndUpdate() override { form_->Scene->ChangeUpdateLock(false); }
+  void ClearScene() override {}
+  void FinishLoad() override;
+  TEditorState GetState() override { return form_->GetState(); }
+  void SetState(const TEditorState& state) override { form_->SetState(state); }
+  std::vector<std::byte> GetSceneRecord() override { return form_->Scene->GetViewState(); }
+  void SetSceneRecord(std::span<const std::byte> record) override { form_->Scene->SetViewState(record); }
+  std::pair<std::int32_t, std::int32_t> GetViewSize() override;
+  float DisplayScale() override { return form_->DispMetrics().Scale; }
+
+ private:
+  void SpreadModules();
+
+  TEditorOwner& owner_;
+  bool wasShown_ = false;
+  TPoint firstSize_;  // of the editor that was laid out first; 0 once its size is final
+  const Owned<TSynthEditorForm> form_;
+  std::vector<std::uint64_t> pendingEditors_;  // modules
+};
+
+}  // namespace meshlo
