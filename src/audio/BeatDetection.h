@@ -13,7 +13,7 @@ struct TBeat {
   float Strength = 0;         // 1 and more: how much louder the sound becomes, compared with before
 };
 
-/// The beats of a sample in their order, 60 ms or more apart.
+/// The beats of a sample in their order. Of those within some 60 ms only the first counts.
 std::vector<TBeat> DetectBeats(const TWAVSample& sample);
 /// Makes a marker of each beat, in place of the markers of this kind that the sample had.
 void MarkBeats(TWAVSample& sample);

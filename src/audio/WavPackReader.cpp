@@ -52,6 +52,7 @@ WavpackStreamReader StreamReader = {
 /// `bits`: of the integers, whose range they fill.
 void AddFrames(TWAVSample& sample, const std::vector<std::int32_t>& values, std::int64_t frames, bool isFloat,
                int bits) {
+  if (frames == 0) return;
   const std::int64_t at = sample.Length();
   const std::ptrdiff_t count = frames * sample.Channels();
   sample.ResizeAt(at, frames);

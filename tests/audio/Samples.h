@@ -25,7 +25,7 @@ inline meshlo::TWAVSample Integers(int channels, const std::vector<std::int16_t>
 template <class T = float>
 std::vector<T> ValuesOf(const meshlo::TWAVSample& sample) {
   std::vector<T> values(static_cast<std::size_t>(sample.DataBytes()) / sizeof(T));
-  std::memcpy(values.data(), sample.FrameAddress(0), values.size() * sizeof(T));
+  if (!values.empty()) std::memcpy(values.data(), sample.FrameAddress(0), values.size() * sizeof(T));
   return values;
 }
 

@@ -414,8 +414,22 @@ TEST_F(ModularPluginTest, GivesItsSampleToThePlugin) {
   EXPECT_TRUE(isLevel());
   EXPECT_FALSE(tone.LoadSampleFile(folder.File(u"missing.wav")));
   EXPECT_TRUE(isLevel());
+
+  TLoadPluginRec request;
+  request.Info = SamplePluginRecord("Tone", 3);
+  tone.Load(request);
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
+  tone.SetActive(true);
+  EXPECT_TRUE(isLevel()) << "a plug-in that comes later gets it, too";
   EXPECT_TRUE(tone.ChannelSample.RemoveSample());
   EXPECT_FALSE(isLevel());
+
+  const AudioThread audio([&] { Render(); });
+  for (int i = 0; i < 20; ++i) {
+    EXPECT_TRUE(tone.LoadSampleFile(folder.File(u"level.wav")));
+    EXPECT_TRUE(tone.ChannelSample.RemoveSample());
+  }
 }
 
 TEST_F(ModularPluginTest, OffersAMenuForParameters) {
