@@ -14,7 +14,8 @@ EditorWindow::EditorWindow(BridgeHandle application, TVanticPlug& plug, int widt
   if (width > 0) size = {width, height};
   window_ = Cocoa.QNWindowCreate(application, style, {0, 0, double(size.X), double(size.Y)});
   ObjectSetPropString(window_, WindowProp::Title, ToUtf16(plug.Info->LongName));
-  ObjectSetPropRect(window_, WindowProp::Frame, {WindowPlace.X, WindowPlace.Y, WindowPlace.X + size.X, WindowPlace.Y + size.Y});
+  ObjectSetPropRect(window_, WindowProp::Frame,
+                    {WindowPlace.X, WindowPlace.Y, WindowPlace.X + size.X, WindowPlace.Y + size.Y});
   ObjectSetPropBool(window_, WindowProp::Shown, true);
   SetSize(size);
   const BridgeHandle view = Cocoa.QNControlCreateFromWindowRoot(application, window_);
@@ -40,8 +41,9 @@ TPoint EditorWindow::EditorSize() const {
 void EditorWindow::SetSize(TPoint size) {
   const TRect frame = ObjectGetPropRect(window_, WindowProp::Frame);
   const TRect content = ObjectGetPropRect(window_, WindowProp::ContentRect);
-  ObjectSetPropRect(window_, WindowProp::Frame,
-                    {frame.Left, frame.Top, frame.Right + size.X - content.Width(), frame.Bottom + size.Y - content.Height()});
+  ObjectSetPropRect(
+      window_, WindowProp::Frame,
+      {frame.Left, frame.Top, frame.Right + size.X - content.Width(), frame.Bottom + size.Y - content.Height()});
 }
 
 void EditorWindow::FitEditor() {

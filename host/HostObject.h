@@ -27,7 +27,8 @@ class HostObject : public TVanticPlugHost {
   /// Messages for the user, as "title|message" or as a line of the plug-in. Any thread.
   std::function<void(const std::string& text)> Message;
   /// Of a host with windows: asked first, nothing leaves the request to this object.
-  std::function<std::optional<std::int64_t>(std::int64_t request, std::int64_t index, std::int64_t value)> WindowRequest;
+  std::function<std::optional<std::int64_t>(std::int64_t request, std::int64_t index, std::int64_t value)>
+      WindowRequest;
   /// Changes the name unless the user declines.
   std::function<bool(int x, int y, const std::string& caption, std::string& name)> EditName;
   // These end with "/". The main one stands for others that are empty.

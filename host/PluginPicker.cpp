@@ -15,7 +15,8 @@ void PluginPicker::Show(bool effects, bool generators) {
   for (const auto& preset : database.Presets()) {
     preset->ForEachFile([&](int, const TPluginFileInfo& file) {
       const bool wanted = IsEffectKind(file.PlugClass) ? effects : generators;
-      if (wanted && !(file.ScanFlags & ScanFlag::Failed)) lines.Add(UpperCase(preset->Name.substr(0, 1)) + u"/" + preset->Name);
+      if (wanted && !(file.ScanFlags & ScanFlag::Failed))
+        lines.Add(UpperCase(preset->Name.substr(0, 1)) + u"/" + preset->Name);
       return true;
     });
   }

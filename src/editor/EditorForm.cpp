@@ -148,7 +148,8 @@ void TSynthEditorForm::UpdateDashboardSheet(TModularPlugin& module, DashboardAct
   if (!sheet) return;
   if (action == DashboardAction::Renamed) return sheet->Sheet().SetCaption(module.Caption);
   module.ShowEditor(EditorMode::Hide);
-  tabSizes_.erase(tabSizes_.begin() + (std::ranges::find(MainSelector->Sheets(), sheet) - MainSelector->Sheets().begin()));
+  tabSizes_.erase(tabSizes_.begin() +
+                  (std::ranges::find(MainSelector->Sheets(), sheet) - MainSelector->Sheets().begin()));
   sheet->SetSelector(nullptr);
   sheet->Sheet().Free();
   for (int page = GraphPage + 1; page < MainSelector->TabCount(); ++page)
@@ -165,8 +166,7 @@ void TSynthEditorForm::SheetChanged() {
   for (TQuickSheetProps* sheet : MainSelector->Sheets())
     sheet->Sheet().SetAlign(sheet == MainSelector->ActiveSheet() ? alClient : alNone);
   if (size.Width >= metrics.ScaleFloor(LeastRememberedSize.X) &&
-      size.Height >= metrics.ScaleFloor(LeastRememberedSize.Y) &&
-      (size.Width != Width() || size.Height != Height())) {
+      size.Height >= metrics.ScaleFloor(LeastRememberedSize.Y) && (size.Width != Width() || size.Height != Height())) {
     SetBounds(Left(), Top(), size.Width, size.Height);
     main_->AskHost(HostRequest::EditorResized);
   }

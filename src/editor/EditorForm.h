@@ -140,7 +140,7 @@ class TSynthEditorForm : public TWPControlForm {
   bool rememberTabSizes_ = true;
   bool hidePluginsOnClose_ = false;
   bool showActivity_ = true;
-  bool keyboardShown_ = false;  // kept for the host's other programs
+  bool keyboardShown_ = false;   // kept for the host's other programs
   std::int32_t menuParam_ = -1;  // whose menu the host has filled
   struct TPresetDrag {
     TModularPlugin* Module = nullptr;

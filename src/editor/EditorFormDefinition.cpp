@@ -40,9 +40,8 @@ void TSynthEditorForm::Form(FormReader& f) {
     menu.OnPopup = On<&TSynthEditorForm::RootPopupOpens>(form);
   });
   form->MinimapPopup = &f.Add<TQuickPopupMenu>(u"MinimapPopup");
-  form->PresetPopup = &f.Add<TQuickPopupMenu>(u"PresetPopup", [&](TQuickPopupMenu& menu) {
-    menu.OnPopup = On<&TSynthEditorForm::PresetPopupOpens>(form);
-  });
+  form->PresetPopup = &f.Add<TQuickPopupMenu>(
+      u"PresetPopup", [&](TQuickPopupMenu& menu) { menu.OnPopup = On<&TSynthEditorForm::PresetPopupOpens>(form); });
   form->SetPopupMenu(form->RootPopup);
 
   form->TopWP = &f.Add<TWPControl>(u"TopWP", [&](TWPControl& bar) {

@@ -36,8 +36,7 @@ void TSynthEditorForm::InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPlu
 
 void TSynthEditorForm::RenameModule(TModularModule& module) {
   const TDispMetrics& metrics = DispMetrics();
-  const TPoint at =
-      ClientToScreen({Width() / 2 - metrics.ScaleFloor(20), Height() / 2 - metrics.ScaleFloor(8)});
+  const TPoint at = ClientToScreen({Width() / 2 - metrics.ScaleFloor(20), Height() / 2 - metrics.ScaleFloor(8)});
   String caption = module.Caption;
   if (!main_->ShowRenameDialog(at.X, at.Y, TranslateText(u"Caption"), caption) || !Scene->FindBox(&module)) return;
   module.SetCaption(Trim(caption).empty() ? module.Name : caption);

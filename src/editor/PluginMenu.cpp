@@ -84,9 +84,7 @@ void TPluginMenu::ShowPicker(TPluginKindMask kinds) {
   constexpr std::int64_t generators = 0, effects = 1, both = -2;
   const bool hasEffects = (kinds & pkEffects) != 0, hasGenerators = (kinds & pkGenerators) != 0;
   const bool hasBoth = hasEffects && hasGenerators;
-  PrepareRequest(hasBoth      ? RequestedKinds::AsNamed
-                 : hasEffects ? RequestedKinds::Effects
-                              : RequestedKinds::Generators);
+  PrepareRequest(hasBoth ? RequestedKinds::AsNamed : hasEffects ? RequestedKinds::Effects : RequestedKinds::Generators);
   main_.AskHost(HostRequest::ShowPluginPicker, 0, hasBoth ? both : hasEffects ? effects : generators);
 }
 

@@ -94,8 +94,7 @@ TSynthResModule& SynthResModule() {
 
 void FreeSynthResModule() { resources.reset(); }
 
-TSynthResModule::TSynthResModule()
-    : menuAsTree_(TRegIniFile(SettingsKey).ReadBool(Section, MenuAsTreeValue, true)) {}
+TSynthResModule::TSynthResModule() : menuAsTree_(TRegIniFile(SettingsKey).ReadBool(Section, MenuAsTreeValue, true)) {}
 
 void TSynthResModule::SetMenuAsTree(bool value) {
   if (std::exchange(menuAsTree_, value) != value) TRegIniFile(SettingsKey).WriteBool(Section, MenuAsTreeValue, value);
@@ -116,8 +115,8 @@ TDIBmp* TSynthResModule::GetFile(const String& path) {
     try {
       loaded->LoadFromFile(path);
     } catch (const Exception&) {
-      return nullptr;
     }
+    if (loaded->GetEmpty()) return nullptr;
     loaded->SetPPI(DefaultDispMetrics->GraphicsPPI);
     AddOutline(*loaded);
     picture = std::move(loaded);

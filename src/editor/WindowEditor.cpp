@@ -48,18 +48,23 @@ void TWindowEditor::PlaceHostNodes() {
 /// Those that came before anybody saw the graph: in lines between the nodes of the host.
 void TWindowEditor::SpreadModules() {
   constexpr float columnWidth = 95, lineHeight = 90;
-  TModularScene& scene = *form_->Scene;
-  const auto& modules = owner_.GetMap().Modules;
-  const TScenePoint from = GetPosition(*owner_.GetMap().FromNode), to = GetPosition(*owner_.GetMap().ToNode);
+  TModularMap& map = owner_.GetMap();
+  const TScenePoint from = GetPosition(*map.FromNode), to = GetPosition(*map.ToNode);
   const float lineLength = std::max(std::floor((to.X - from.X) / columnWidth) - 1, 1.0f);
-  const float columns = std::min(lineLength, static_cast<float>(modules.size()));
-  for (std::size_t i = 0; i < modules.size(); ++i) {
+  const float columns = std::min(lineLength, static_cast<float>(map.Modules.size()));
+  // Projects keep whole numbers for the nodes of the host.
+  const auto place = [&](TModularModule& module, float column, float line) {
+    const float x = from.X + (to.X - from.X) * column / (columns + 1);
+    SetPosition(module, {std::floor(x), std::floor(from.Y + line * lineHeight)});
+  };
+  place(*map.FromNode, 0, 0);
+  place(*map.ToNode, columns + 1, 0);
+  for (std::size_t i = 0; i < map.Modules.size(); ++i) {
     const float line = std::floor(static_cast<float>(i) / lineLength);
-    const float column = static_cast<float>(i) - line * lineLength + 1;
-    SetPosition(*modules[i], {from.X + (to.X - from.X) * column / (columns + 1), from.Y + line * lineHeight});
+    place(*map.Modules[i], static_cast<float>(i) - line * lineLength + 1, line);
   }
-  scene.RefreshContent();
-  scene.ZoomToContent(false);
+  form_->Scene->RefreshContent();
+  form_->Scene->ZoomToContent(false);
 }
 
 void TWindowEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {

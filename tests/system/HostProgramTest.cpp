@@ -73,6 +73,26 @@ TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
   EXPECT_TRUE(Read(u"a.state") == saved);
 }
 
+TEST_F(HostProgramTest, ShowsTheEditorOfAChain) {
+  const auto sizeOf = [this](StringView picture) {
+    const std::string bytes = Read(picture);  // a PNG file begins with its size
+    return bytes.size() < 24 ? std::string() : bytes.substr(16, 8);
+  };
+  const std::string plugins = " --add " + Quoted(TestPluginFile("Tone")) + " --add " + Quoted(TestPluginFile("Gain"));
+  const ProgramOutcome first =
+      RunHost("edit --size 720x480" + plugins + " --save " + File(u"a.state") + " --picture " + File(u"a.png"));
+  EXPECT_EQ(first.Code, 0) << first.Output;
+  EXPECT_EQ(sizeOf(u"a.png"), std::string("\0\0\x02\xD0\0\0\x01\xE0", 8));
+  const ProgramOutcome again = RunHost("edit --state " + File(u"a.state") + " --picture " + File(u"b.png"));
+  EXPECT_EQ(again.Code, 0) << again.Output;
+  EXPECT_TRUE(Read(u"a.png") == Read(u"b.png")) << "the project keeps size and view";
+
+  const std::string note = "render --frames 20000 --note 69,100,500,9000 --out ";
+  EXPECT_EQ(RunHost(note + File(u"a.wav") + " --state " + File(u"a.state")).Code, 0);
+  EXPECT_EQ(RunHost(note + File(u"b.wav") + plugins).Code, 0);
+  EXPECT_TRUE(Read(u"a.wav") == Read(u"b.wav")) << "the chain is the one that renders";
+}
+
 TEST_F(HostProgramTest, KeepsParallelBranchesAlignedFromTheFirstFrame) {
   Write(u"in.wav", Wav(state::Numbers(0.25f, 0.25f) + state::Zeros(8 * 2047)));
   const std::string files = "render --in " + File(u"in.wav") + " --out " + File(u"out.wav");

@@ -1,0 +1,279 @@
+#include <gmock/gmock.h>
+
+#include "controls/DropSourceEx.h"
+#include "core/interface/PathManagerWrapper.h"
+#include "editor/WindowEditor.h"
+#include "hosting/ModularPlugin.h"
+#include "platform/Files.h"
+#include "runtime/Streams.h"
+#include "support/GraphModules.h"
+#include "support/HomeFolder.h"
+#include "support/ModuleOwner.h"
+#include "support/ToolkitFixture.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+using ::testing::ElementsAre;
+
+namespace {
+
+/// The main plug-in object as far as its editor knows it.
+class FakeMain final : public TEditorOwner {
+ public:
+  TestGraph Graph;
+  std::string EffectsFolder, GeneratorsFolder;
+  PluginMenuLayout Layout = PluginMenuLayout::Titles;
+  std::vector<TPluginLoadParams> Added;
+  std::vector<std::int64_t> Requests;
+
+  TModularMap& GetMap() override { return Graph.Map; }
+  TPathManagerWrapper& GetPathManager() override { return paths_; }
+  std::int64_t AskHost(std::int64_t request, std::int64_t, std::int64_t value) override {
+    Requests.push_back(request);
+    if (request == HostRequest::PluginMenuLayout) return static_cast<std::int64_t>(Layout);
+    if (request != HostRequest::GetFolder) return 0;
+    return AddressOf((value ? GeneratorsFolder : EffectsFolder).c_str());
+  }
+  bool ShowRenameDialog(int, int, StringView, String&) override { return false; }
+  void ShowHint(StringView, StringView) override {}
+  String DragFolder() const override { return {}; }
+  bool IsHostActive() const override { return true; }
+  bool IsEditorHidden() const override { return false; }
+  std::int32_t GetHostValue21() const override { return 48; }
+  bool GetLinkVelocity() const override { return linkVelocity_; }
+  void SetLinkVelocity(bool link) override { linkVelocity_ = link; }
+  std::recursive_mutex& LinkLock() override { return lock_; }
+  std::int32_t IndexOfParamLink(const TModularIO*) const override { return -1; }
+  void FlushParamNotifications() override {}
+  void AddModuleWithParams(const TPluginLoadParams& params) override { Added.push_back(params); }
+  void DeleteModule(std::size_t index, bool, bool) override { Graph.Map.RemoveModule(Graph.Map.Modules[index].get()); }
+  TModularIO* EnableHostEventPort(bool, std::int32_t) override { return nullptr; }
+
+ private:
+  TPathManagerWrapper paths_{nullptr};
+  std::recursive_mutex lock_;
+  bool linkVelocity_ = true;
+};
+
+/// The captions of a menu, with those of its sub-menus in brackets.
+String Describe(const TMenuItem& menu) {
+  String text;
+  for (int i = 0; i < menu.Count(); ++i) {
+    if (menu[i]->Break() != mbNone) text += u"| ";
+    text += menu[i]->Caption() + (menu[i]->Count() > 0 ? u"[" + Describe(*menu[i]) + u"] " : u" ");
+  }
+  return text;
+}
+
+TMenuItem* Find(const TMenuItem& menu, StringView caption) {
+  for (int i = 0; i < menu.Count(); ++i) {
+    if (menu[i]->Caption() == caption) return menu[i];
+    if (TMenuItem* below = Find(*menu[i], caption)) return below;
+  }
+  return nullptr;
+}
+
+class EditorForm : public ToolkitTest {
+ protected:
+  void SetUp() override {
+    ToolkitTest::SetUp();
+    main_ = std::make_unique<FakeMain>();
+    form_ = New<TSynthEditorForm>(*main_);
+    Form->SetBounds(100, 100, 800, 600);
+    form_->SetParent(Form);
+    Resize(800, 600);
+    form_->ShownChanged(true);
+  }
+  void TearDown() override {
+    FreeAndNil(form_);
+    main_.reset();
+    ToolkitTest::TearDown();
+  }
+  void Resize(int width, int height) { form_->SetBounds(0, 0, width, height); }
+  void AddFile(const std::string& name) {
+    const String file = folder_.File(ToUtf16(name));
+    ForceDirectories(ExtractFilePath(file));
+    ReplaceFile(file, {});
+  }
+  /// As if the user had opened the menu in the middle of the scene.
+  const TMenuItem& OpenRootMenu() {
+    form_->RootPopup->SetPopupComponent(form_->Scene);
+    form_->RootPopup->SetPopupPoint(form_->Scene->ClientToScreen({300, 200}));
+    form_->RootPopup->DoPopup(nullptr);
+    return *form_->RootPopup->Items();
+  }
+  /// By page.
+  std::vector<std::unique_ptr<TModularPlugin>> AddDashboards(int count) {
+    std::vector<std::unique_ptr<TModularPlugin>> modules;
+    for (int i = 0; i < count; ++i) {
+      modules.push_back(std::make_unique<TModularPlugin>(&main_->Graph.Map, owner_));
+      form_->UpdateDashboardSheet(*modules.back(), DashboardAction::Added);
+    }
+    return modules;
+  }
+  std::vector<bool> ShownTypes() const {
+    return {form_->Scene->Shows(PortType::Audio), form_->Scene->Shows(PortType::Event),
+            form_->Scene->Shows(PortType::Param)};
+  }
+
+  HomeFolder folder_;
+  ModuleOwner owner_;
+  std::unique_ptr<FakeMain> main_;
+  TSynthEditorForm* form_ = nullptr;
+};
+
+}  // namespace
+
+TEST_F(EditorForm, ListsTheDatabaseAsTheHostWishes) {
+  AddFile("Effects/A/X.ovs");
+  AddFile("Effects/B/X.OVS");
+  AddFile("Effects/B/(delete).ovs");
+  AddFile("Effects/B/X.nfo");
+  main_->EffectsFolder = ToUtf8(folder_.File(u"Effects"));
+  const String commands = u"Open plugin picker Browse plugin database More... - ";
+  const std::pair<PluginMenuLayout, StringView> lists[] = {{PluginMenuLayout::Titles, u"-A X -B X "},
+                                                           {PluginMenuLayout::SubMenus, u"A[X ] B[X ] "},
+                                                           {PluginMenuLayout::Flat, u"X "}};
+  for (const auto& [layout, list] : lists) {
+    main_->Layout = layout;
+    const TMenuItem& menu = *Find(OpenRootMenu(), u"Add &plugin");
+    EXPECT_EQ(ToUtf8(Describe(menu)), ToUtf8(u"-Generators " + commands + u"| -Effects " + commands + String(list)));
+  }
+  Find(OpenRootMenu(), u"X")->Click();
+  ASSERT_EQ(main_->Added.size(), 1u);
+  EXPECT_EQ(main_->Added[0].FileName, folder_.File(u"Effects/A/X.ovs")) << "the first of two with one name";
+  EXPECT_EQ(main_->Added[0].Place, form_->Scene->PlaceAt({300, 200}));
+}
+
+TEST_F(EditorForm, WheelOverTheTabsGoesRound) {
+  const auto modules = AddDashboards(2);
+  const TPoint overBar = form_->TopWP->ClientToScreen({400, 10});
+  constexpr std::pair<int, int> turns[] = {{120, 2}, {-120, 1}, {60, 0}, {240, 1}, {480, 2}, {-360, 0}};
+  for (const auto& [delta, page] : turns) {
+    form_->MainSelector->SetActiveIndex(0);
+    form_->DoMouseWheel(0, delta, overBar);
+    EXPECT_EQ(form_->MainSelector->GetActiveIndex(), page) << delta;
+  }
+}
+
+TEST_F(EditorForm, PagesComeAndGoWithTheirModules) {
+  auto modules = AddDashboards(3);
+  form_->MainSelector->SetActiveIndex(2);
+  EXPECT_EQ(form_->ActiveDashboard(), modules[1].get());
+  EXPECT_FALSE(form_->MapContextPanel->Visible());
+  form_->UpdateDashboardSheet(*modules[0], DashboardAction::Removed);
+  EXPECT_EQ(form_->ActiveDashboard(), modules[1].get());
+  EXPECT_EQ(form_->MainSelector->GetActiveIndex(), 1);
+  form_->UpdateDashboardSheet(*modules[0], DashboardAction::Removed);  // it has none any more
+  modules[1]->SetCaption(u"Mixer");
+  form_->UpdateDashboardSheet(*modules[1], DashboardAction::Renamed);
+  EXPECT_EQ(form_->MainSelector->GetTab(1)->Caption(), u"Mixer");
+  form_->UpdateDashboardSheet(*modules[1], DashboardAction::Removed);
+  EXPECT_EQ(form_->MainSelector->GetActiveIndex(), 0);
+  EXPECT_TRUE(form_->MapContextPanel->Visible());
+}
+
+TEST_F(EditorForm, EachPageKeepsItsSize) {
+  const auto modules = AddDashboards(1);
+  const auto sizeOn = [this](int page) {
+    form_->MainSelector->SetActiveIndex(page);
+    return TPoint{form_->Width(), form_->Height()};
+  };
+  EXPECT_EQ(sizeOn(1), (TPoint{800, 600})) << "nothing to remember yet";
+  Resize(700, 500);
+  main_->Requests.clear();
+  EXPECT_EQ(sizeOn(0), (TPoint{800, 600}));
+  EXPECT_THAT(main_->Requests, ElementsAre(HostRequest::EditorResized));
+  EXPECT_EQ(sizeOn(1), (TPoint{700, 500}));
+  Resize(700, 399);
+  sizeOn(0);
+  EXPECT_EQ(sizeOn(1), (TPoint{800, 600})) << "too small to come back";
+  Resize(700, 500);
+  form_->Run(TEditorCommand::RememberTabSizes);
+  form_->Run(TEditorCommand::RememberTabSizes);
+  EXPECT_EQ(sizeOn(0), (TPoint{700, 500})) << "others are forgotten";
+}
+
+TEST_F(EditorForm, TheMiddleButtonShowsOneTypeAloneAndAllAgain) {
+  const auto click = [this](PortType type, int button) {
+    TVectorCheckBox* box = form_->PortTypeBoxes[static_cast<std::size_t>(type)];
+    const TPoint at = Form->ScreenToClient(box->ClientToScreen({10, 10}));
+    Click(Form, at.X, at.Y, button);
+  };
+  constexpr int left = 0, middle = 2;
+  click(PortType::Event, left);
+  EXPECT_THAT(ShownTypes(), ElementsAre(true, false, true));
+  click(PortType::Param, middle);
+  EXPECT_THAT(ShownTypes(), ElementsAre(false, false, true));
+  click(PortType::Param, middle);
+  EXPECT_THAT(ShownTypes(), ElementsAre(true, true, true));
+  Find(OpenRootMenu(), u"Audio")->Click();
+  EXPECT_THAT(ShownTypes(), ElementsAre(false, true, true));
+  EXPECT_FALSE(form_->PortTypeBoxes[0]->Checked());
+}
+
+TEST_F(EditorForm, EveryFlagOfTheSavedStateComesBack) {
+  for (std::uint32_t flag = EditorFlag::Labels; flag <= EditorFlag::ShowPerformance; flag <<= 1) {
+    form_->SetState({.Page = 7, .Flags = flag, .TabSizes = {}});
+    EXPECT_EQ(form_->GetState().Flags, flag);
+    EXPECT_EQ(form_->GetState().Page, 0);
+  }
+}
+
+TEST_F(EditorForm, MenusShowWhatIsSet) {
+  form_->Scene->Minimap()->Command(mcTopLeft);
+  form_->MinimapBtn->BeforePopup(form_->MinimapBtn, *std::make_unique<TPoint>());
+  const TMenuItem& minimap = *form_->MinimapPopup->Items();
+  EXPECT_TRUE(Find(minimap, u"Top Left")->Checked());
+  EXPECT_FALSE(Find(minimap, u"Bottom Right")->Checked());
+  Find(minimap, u"Minimap")->Click();
+  EXPECT_FALSE(form_->Scene->Minimap()->Visible());
+  form_->MinimapBtn->BeforePopup(form_->MinimapBtn, *std::make_unique<TPoint>());
+  EXPECT_FALSE(Find(minimap, u"Large")->Enabled());
+  EXPECT_TRUE(Find(minimap, u"Minimap")->Enabled());
+  EXPECT_FALSE(Find(OpenRootMenu(), u"Hide all plugin windows")->Enabled());
+  EXPECT_TRUE(Find(OpenRootMenu(), u"Link velocity")->Checked());
+  Find(OpenRootMenu(), u"Link velocity")->Click();
+  EXPECT_FALSE(main_->GetLinkVelocity());
+}
+
+TEST_F(EditorForm, StateFilesThatAreDroppedBecomeModules) {
+  AddFile("Delay.ovs");
+  AddFile("Delay.txt");
+  TDropFileTarget& target = *form_->DropFileTarget;
+  target.Target = form_->Scene;
+  const auto drop = [&](StringView name, std::int32_t effect) {
+    target.Files = {folder_.File(name)};
+    target.OnDragOver(&target, 0, {300, 200}, effect);
+    if (effect != DropEffect::None) target.OnDrop(&target, 0, {300, 200}, effect);
+    return effect;
+  };
+  EXPECT_EQ(drop(u"Delay.txt", DropEffect::Copy), DropEffect::None);
+  EXPECT_EQ(drop(u"None.ovs", DropEffect::Copy), DropEffect::None);
+  EXPECT_TRUE(main_->Added.empty());
+  EXPECT_EQ(drop(u"Delay.ovs", DropEffect::Link), DropEffect::Copy);
+  EXPECT_TRUE(FileExistsNotDir(folder_.File(u"Delay.ovs")));
+  EXPECT_EQ(drop(u"Delay.ovs", DropEffect::Move), DropEffect::Move);
+  EXPECT_FALSE(FileExistsNotDir(folder_.File(u"Delay.ovs"))) << "it is in the trash";
+  ASSERT_EQ(main_->Added.size(), 2u);
+  EXPECT_EQ(main_->Added[0].Place, form_->Scene->PlaceAt({300, 200}));
+  EXPECT_EQ(main_->Added[0].ConnectPortA, nullptr);
+}
+
+TEST_F(EditorForm, ModulesOfAnUnseenGraphStandBetweenTheNodesOfTheHost) {
+  main_->Graph.HostOut().IsMain = true;
+  TWindowEditor editor(*main_);
+  for (int i = 0; i < 3; ++i) {
+    TestModule& module = main_->Graph.Add();
+    editor.BeforeModuleRequest();
+    EXPECT_EQ(main_->ModuleRequest.ConnectPort, &main_->Graph.HostOut());
+    editor.PlaceModule(module, AutomaticPlace, true);
+  }
+  editor.PlaceHostNodes();
+  float x = editor.GetPosition(*main_->Graph.Map.FromNode).X;
+  for (const auto& module : main_->Graph.Map.Modules) {
+    EXPECT_GT(editor.GetPosition(*module).X, x + 40);
+    x = editor.GetPosition(*module).X;
+  }
+  EXPECT_GT(editor.GetPosition(*main_->Graph.Map.ToNode).X, x + 40);
+}

@@ -1,0 +1,81 @@
+#include "editor/SynthResModule.h"
+
+#include "core/interface/PathManagerWrapper.h"
+#include "platform/Files.h"
+#include "runtime/Streams.h"
+#include "settings/MakerPlugins.h"
+#include "settings/PathManager.h"
+#include "support/HomeFolder.h"
+#include "support/ToolkitFixture.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+namespace {
+
+class SharedResources : public ToolkitTest {
+ protected:
+  SharedResources() {
+    manager_.AddRoot(0);
+    const int set = manager_.NewRootSet();
+    manager_.SetRootSetFolder(set, 0, ToUtf16(folder_.Path().string()) + u"/");
+    for (const auto& [path, name] : Folders) {
+      manager_.AddPath(path, set, 0);
+      manager_.SetPathFolder(path, 0, name);
+    }
+  }
+  void TearDown() override {
+    FreeSynthResModule();
+    ToolkitTest::TearDown();
+  }
+  /// A picture of that width.
+  void AddPicture(StringView file, int width) {
+    ForceDirectories(ExtractFilePath(folder_.File(file)));
+    const auto image = TDIB::CreateDIB(width, 8);
+    image->FillRectAlpha(image->BoundsRect(), 0xFFFFFFFF);
+    image->SaveToFile(folder_.File(file));
+  }
+  /// Without the outline; 0 for the generic picture.
+  int WidthOf(StringView name, StringView fallback = {}) {
+    TDIBmp* const picture = SynthResModule().GetPluginThumbnail(name, fallback, paths_);
+    const int outline = 2 * 2;
+    return picture == SynthResModule().GetPluginThumbnail(u"PLUGIN.png", {}, paths_) ? 0
+                                                                                     : picture->GetWidth() - outline;
+  }
+
+  static constexpr std::pair<std::uint32_t, StringView> Folders[] = {{PathId::Thumbnails, u"Thumbnails/"},
+                                                                     {PathId::PluginDatabase, u"Database/"}};
+  HomeFolder folder_;
+  TPathManager manager_;
+  const TPathManagerWrapper paths_{manager_.Interface()};
+};
+
+}  // namespace
+
+TEST_F(SharedResources, FindThePictureOfAPluginByItsName) {
+  AddPicture(u"Thumbnails/Sub/foo.PNG", 10);
+  AddPicture(u"Database/foo.png", 11);
+  AddPicture(u"Database/Bar.png", 12);
+  ReplaceFile(folder_.File(u"Database/Broken.png"), {});
+  EXPECT_EQ(WidthOf(u"Foo"), 10);
+  EXPECT_EQ(WidthOf(u"Foo 2"), 10);
+  EXPECT_EQ(WidthOf(u"CV Foo"), 10);
+  EXPECT_EQ(WidthOf(u"Vantic Wrapper - Foo"), 10);
+  EXPECT_EQ(WidthOf(u"Foo 3"), 0);
+  EXPECT_EQ(WidthOf(u"Foo 3", u"bar"), 12);
+  EXPECT_EQ(WidthOf(u"Broken"), 0);
+  MakerPlugins().ThumbnailAliases = {{u"foo 3", u"Bar"}};
+  EXPECT_EQ(WidthOf(u"Foo 3"), 12);
+  MakerPlugins().ThumbnailAliases.clear();
+  DeleteFile(folder_.File(u"Thumbnails/Sub/foo.PNG"));
+  AddPicture(u"Thumbnails/Sub/foo.PNG", 20);
+  EXPECT_EQ(WidthOf(u"Foo"), 10) << "each file is loaded once";
+}
+
+TEST_F(SharedResources, KeepWhatTheUserChose) {
+  EXPECT_TRUE(SynthResModule().MenuAsTree());
+  SynthResModule().SetMenuAsTree(false);
+  FreeSynthResModule();
+  EXPECT_FALSE(SynthResModule().MenuAsTree());
+  SynthResModule().SetMenuAsTree(true);
+}
