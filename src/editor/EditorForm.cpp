@@ -57,7 +57,7 @@ void TSynthEditorForm::Create(TEditorOwner& main) {
 }
 
 void TSynthEditorForm::Destroy() {
-  DropFileTarget->UnregisterAll();
+  if (DropFileTarget) DropFileTarget->UnregisterAll();
   FreeAndNil(Scene);
   Super::Destroy();
 }

@@ -141,6 +141,7 @@ class TSynthEditorForm : public TWPControlForm {
   bool hidePluginsOnClose_ = false;
   bool showActivity_ = true;
   bool keyboardShown_ = false;   // kept for the host's other programs
+  TScenePoint menuPlace_;        // where the root menu has opened
   std::int32_t menuParam_ = -1;  // whose menu the host has filled
   struct TPresetDrag {
     TModularPlugin* Module = nullptr;

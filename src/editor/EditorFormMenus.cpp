@@ -176,7 +176,7 @@ void TSynthEditorForm::Run(TEditorCommand command) {
   switch (command) {
     case ShowPluginPicker:
       Scene->SetPendingPlacement(AutomaticPlace);
-      return pluginMenu_->ShowPicker(pkEffects | pkGenerators);
+      return pluginMenu_->ShowPicker({.Place = std::exchange(menuPlace_, AutomaticPlace)}, pkEffects | pkGenerators);
     case Activity:
       showActivity_ = on;
       return UpdateActivity();
@@ -226,10 +226,10 @@ void TSynthEditorForm::RootPopupOpens(TObject*) {
   UpdateCommands(items);
   const TPoint at = RootPopup->PopupPoint();
   const bool overScene = RootPopup->PopupComponent() == Scene && at != TPoint{-1, -1};
-  const TScenePoint place = overScene ? Scene->PlaceAt(Scene->ScreenToClient(at)) : AutomaticPlace;
+  menuPlace_ = overScene ? Scene->PlaceAt(Scene->ScreenToClient(at)) : AutomaticPlace;
   for (int i = 0; i < items.Count(); ++i) {
     if (static_cast<TEditorCommand>(items[i]->Tag) != AddPlugin) continue;
-    pluginMenu_->Build(*items[i], {.Place = place}, pkEffects | pkGenerators);
+    pluginMenu_->Build(*items[i], {.Place = menuPlace_}, pkEffects | pkGenerators);
   }
 }
 

@@ -154,8 +154,11 @@ void TSynthEditorForm::FilesDropped(TObject*, TShiftState shift, TPoint point, s
     params.Place = Scene->PlaceAt(point);
     Scene->SetHover({});
   }
-  main_->AddModuleWithParams(params);
-  if (effect == DropEffect::Move) MoveToTrash(files.front());
+  if (!main_->AddModuleWithParams(params)) {
+    effect = DropEffect::None;
+  } else if (effect == DropEffect::Move) {
+    MoveToTrash(files.front());
+  }
 }
 
 }  // namespace meshlo

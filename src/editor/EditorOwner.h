@@ -63,7 +63,8 @@ class TEditorOwner {
   virtual std::int32_t IndexOfParamLink(const TModularIO* port) const = 0;
   virtual void FlushParamNotifications() = 0;
 
-  virtual void AddModuleWithParams(const TPluginLoadParams& params) = 0;
+  /// False when the file names no plug-in that can be hosted here.
+  virtual bool AddModuleWithParams(const TPluginLoadParams& params) = 0;
   virtual void DeleteModule(std::size_t index, bool notify, bool clearPending) = 0;
   /// The port that carries a MIDI port of the host, shown and enabled when it is not.
   virtual TModularIO* EnableHostEventPort(bool isInput, std::int32_t hostIndex) = 0;

@@ -11,7 +11,7 @@ namespace {
 
 constexpr StringView RemovedEntry = u"(delete)";
 
-bool IsGenerators(TObject* item) { return static_cast<TMenuItem*>(item)->Tag != 0; }
+TPluginKindMask KindOf(TObject* item) { return static_cast<TPluginKindMask>(static_cast<TMenuItem*>(item)->Tag); }
 
 }  // namespace
 
@@ -26,7 +26,7 @@ void TPluginMenu::Build(TMenuItem& menu, const TModuleRequest& request, TPluginK
 void TPluginMenu::AddKind(TMenuItem& menu, bool generators) {
   const auto add = [&](StringView caption, const TNotifyEvent& click) -> TQuickMenuItem& {
     TQuickMenuItem& item = *InsertQuickMenuItem(&menu, -1, TranslateText(caption), click);
-    item.Tag = generators;
+    item.Tag = generators ? pkGenerators : pkEffects;
     return item;
   };
   const bool isFirst = menu.Count() == 0;
@@ -74,28 +74,31 @@ void TPluginMenu::FileClicked(TObject* item) {
 
 // --- The host's lists
 
-void TPluginMenu::PrepareRequest(RequestedKinds kinds) {
-  main_.ModuleRequest = request_;
-  main_.ModuleRequest.Kinds = kinds;
+void TPluginMenu::PrepareRequest(TModuleRequest request, TPluginKindMask kinds) {
+  request.Kinds = kinds == pkEffects      ? RequestedKinds::Effects
+                  : kinds == pkGenerators ? RequestedKinds::Generators
+                                          : RequestedKinds::AsNamed;
+  main_.ModuleRequest = request;
   main_.RequestingModule = nullptr;
 }
 
-void TPluginMenu::ShowPicker(TPluginKindMask kinds) {
+void TPluginMenu::ShowPicker(const TModuleRequest& request, TPluginKindMask kinds) {
   constexpr std::int64_t generators = 0, effects = 1, both = -2;
-  const bool hasEffects = (kinds & pkEffects) != 0, hasGenerators = (kinds & pkGenerators) != 0;
-  const bool hasBoth = hasEffects && hasGenerators;
-  PrepareRequest(hasBoth ? RequestedKinds::AsNamed : hasEffects ? RequestedKinds::Effects : RequestedKinds::Generators);
-  main_.AskHost(HostRequest::ShowPluginPicker, 0, hasBoth ? both : hasEffects ? effects : generators);
+  PrepareRequest(request, kinds);
+  main_.AskHost(HostRequest::ShowPluginPicker, 0,
+                kinds == pkEffects      ? effects
+                : kinds == pkGenerators ? generators
+                                        : both);
 }
 
-void TPluginMenu::BrowseDatabase(bool generators, bool more) {
-  constexpr std::int64_t effectsCode = 1, generatorsCode = 2, moreCode = 4;
-  PrepareRequest(generators ? RequestedKinds::Generators : RequestedKinds::Effects);
-  main_.AskHost(HostRequest::BrowsePlugins, (generators ? generatorsCode : effectsCode) + (more ? moreCode : 0));
+void TPluginMenu::BrowseDatabase(TPluginKindMask kinds, bool more) {
+  constexpr std::int64_t moreCode = 4;
+  PrepareRequest(request_, kinds);
+  main_.AskHost(HostRequest::BrowsePlugins, kinds + (more ? moreCode : 0));
 }
 
-void TPluginMenu::PickerClicked(TObject* item) { ShowPicker(IsGenerators(item) ? pkGenerators : pkEffects); }
-void TPluginMenu::BrowseClicked(TObject* item) { BrowseDatabase(IsGenerators(item), false); }
-void TPluginMenu::MoreClicked(TObject* item) { BrowseDatabase(IsGenerators(item), true); }
+void TPluginMenu::PickerClicked(TObject* item) { ShowPicker(request_, KindOf(item)); }
+void TPluginMenu::BrowseClicked(TObject* item) { BrowseDatabase(KindOf(item), false); }
+void TPluginMenu::MoreClicked(TObject* item) { BrowseDatabase(KindOf(item), true); }
 
 }  // namespace meshlo

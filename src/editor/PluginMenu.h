@@ -13,16 +13,16 @@ class TPluginMenu {
   /// Fills the item anew. What is chosen becomes a module as `request` says.
   void Build(TMenuItem& menu, const TModuleRequest& request, TPluginKindMask kinds);
   /// The host's list of plug-ins. It hands the chosen one over.
-  void ShowPicker(TPluginKindMask kinds);
+  void ShowPicker(const TModuleRequest& request, TPluginKindMask kinds);
 
  private:
   void AddKind(TMenuItem& menu, bool generators);
-  void BrowseDatabase(bool generators, bool more);
+  void PrepareRequest(TModuleRequest request, TPluginKindMask kinds);
+  void BrowseDatabase(TPluginKindMask kinds, bool more);
   void PickerClicked(TObject* item);
   void BrowseClicked(TObject* item);
   void MoreClicked(TObject* item);
   void FileClicked(TObject* item);
-  void PrepareRequest(RequestedKinds kinds);
 
   TEditorOwner& main_;
   TModuleRequest request_;

@@ -25,6 +25,7 @@ class FakeMain final : public TEditorOwner {
   PluginMenuLayout Layout = PluginMenuLayout::Titles;
   std::vector<TPluginLoadParams> Added;
   std::vector<std::int64_t> Requests;
+  bool Refuses = false;
 
   TModularMap& GetMap() override { return Graph.Map; }
   TPathManagerWrapper& GetPathManager() override { return paths_; }
@@ -45,7 +46,11 @@ class FakeMain final : public TEditorOwner {
   std::recursive_mutex& LinkLock() override { return lock_; }
   std::int32_t IndexOfParamLink(const TModularIO*) const override { return -1; }
   void FlushParamNotifications() override {}
-  void AddModuleWithParams(const TPluginLoadParams& params) override { Added.push_back(params); }
+  bool AddModuleWithParams(const TPluginLoadParams& params) override {
+    if (Refuses) return false;
+    Added.push_back(params);
+    return true;
+  }
   void DeleteModule(std::size_t index, bool, bool) override { Graph.Map.RemoveModule(Graph.Map.Modules[index].get()); }
   TModularIO* EnableHostEventPort(bool, std::int32_t) override { return nullptr; }
 
@@ -143,6 +148,21 @@ TEST_F(EditorForm, ListsTheDatabaseAsTheHostWishes) {
   ASSERT_EQ(main_->Added.size(), 1u);
   EXPECT_EQ(main_->Added[0].FileName, folder_.File(u"Effects/A/X.ovs")) << "the first of two with one name";
   EXPECT_EQ(main_->Added[0].Place, form_->Scene->PlaceAt({300, 200}));
+}
+
+TEST_F(EditorForm, AsksTheHostForPluginsWhereTheMenuOpened) {
+  TQuickMenuItem* const item = InsertQuickMenuItem(form_->PresetPopup->Items(), -1, u"Insert", {});
+  form_->Scene->OnInsertPlugin(*item, main_->Graph.HostOut(), pkEffects, {7, 8});
+  Find(*item, u"Open plugin picker")->Click();
+  EXPECT_EQ(main_->ModuleRequest.ConnectPort, &main_->Graph.HostOut());
+  EXPECT_EQ(main_->ModuleRequest.Place, (TScenePoint{7, 8}));
+  EXPECT_EQ(main_->ModuleRequest.Kinds, RequestedKinds::Effects);
+  form_->Run(TEditorCommand::ShowPluginPicker);  // by its key
+  EXPECT_EQ(main_->ModuleRequest.ConnectPort, nullptr);
+  EXPECT_EQ(main_->ModuleRequest.Place, AutomaticPlace);
+  EXPECT_EQ(main_->ModuleRequest.Kinds, RequestedKinds::AsNamed);
+  Find(OpenRootMenu(), u"Show plugin picker")->Click();
+  EXPECT_EQ(main_->ModuleRequest.Place, form_->Scene->PlaceAt({300, 200}));
 }
 
 TEST_F(EditorForm, WheelOverTheTabsGoesRound) {
@@ -252,6 +272,9 @@ TEST_F(EditorForm, StateFilesThatAreDroppedBecomeModules) {
   EXPECT_EQ(drop(u"None.ovs", DropEffect::Copy), DropEffect::None);
   EXPECT_TRUE(main_->Added.empty());
   EXPECT_EQ(drop(u"Delay.ovs", DropEffect::Link), DropEffect::Copy);
+  main_->Refuses = true;
+  EXPECT_EQ(drop(u"Delay.ovs", DropEffect::Move), DropEffect::None);
+  main_->Refuses = false;
   EXPECT_TRUE(FileExistsNotDir(folder_.File(u"Delay.ovs")));
   EXPECT_EQ(drop(u"Delay.ovs", DropEffect::Move), DropEffect::Move);
   EXPECT_FALSE(FileExistsNotDir(folder_.File(u"Delay.ovs"))) << "it is in the trash";

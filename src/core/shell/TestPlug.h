@@ -94,7 +94,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   std::recursive_mutex& LinkLock() override { return linkLock_; }
   std::int32_t IndexOfParamLink(const TModularIO* port) const override { return links_.IndexOf(port); }
   void FlushParamNotifications() override;
-  void AddModuleWithParams(const TPluginLoadParams& params) override;
+  bool AddModuleWithParams(const TPluginLoadParams& params) override;
   void DeleteModule(std::size_t index, bool notify, bool clearPending) override;
   TModularIO* EnableHostEventPort(bool isInput, std::int32_t hostIndex) override;
 

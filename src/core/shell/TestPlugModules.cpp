@@ -269,16 +269,16 @@ bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
   return AddModuleFromRecord(plugin, std::move(placement)) != nullptr;
 }
 
-void TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
+bool TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
   const TMakerPlugins& maker = MakerPlugins();
   const bool samplerFile =
       !maker.SamplerExtension.empty() && SameText(WideExtractFileExt(params.FileName), maker.SamplerExtension);
   OvpLoad::TPluginPresetInfo preset;
   ReadPluginPresetInfo(samplerFile ? PluginFolder + maker.SamplerTrackPreset : params.FileName, preset);
-  if (preset.PluginName.empty()) return;
-  if (params.SkipOwnPresets && SameText(preset.PluginName, ToUtf16(Info->LongName))) return;
+  if (preset.PluginName.empty()) return false;
+  if (params.SkipOwnPresets && SameText(preset.PluginName, ToUtf16(Info->LongName))) return false;
   const String library = ResolvePluginFile(preset.Kind, preset.PluginName);
-  if (!FileExistsNotDir(library)) return;
+  if (!FileExistsNotDir(library)) return false;
 
   TLoadPluginRec plugin;
   plugin.Info = MakePluginRecord(preset.Kind, preset.PluginName, library);
@@ -292,10 +292,11 @@ void TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
   placement.NoAutoConnect = params.NoAutoConnect;
   placement.Caption = params.CaptionFromFileName ? ExtractFileNameNoExt(params.FileName) : preset.Name;
   TModularPlugin* const module = AddModuleFromRecord(plugin, std::move(placement));
-  if (!module) return;
+  if (!module) return false;
   if (samplerFile) module->LoadFile(params.FileName, false);
   module->ChannelSample.LoadFromRecord(preset.SampleParams);
   module->LoadSampleFile(preset.SampleFileName);
+  return true;
 }
 
 String TTestPlug::ResolvePluginFile(std::int32_t kind, StringView name) {
