@@ -119,6 +119,7 @@ class TSynthEditorForm : public TWPControlForm {
   void ParamMenuClicked(TObject* item);
 
   // What the scene asks for
+  TModularIO* OtherActivePort(const TModularIO& port) const;
   void InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TScenePoint place);
   void AddParamMenu(TMenuItem& items, TModularIO& port);
   void RenameModule(TModularModule& module);

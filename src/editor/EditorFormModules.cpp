@@ -30,8 +30,13 @@ bool MakesModule(StringView fileName) {
 
 // --- What the scene asks for
 
+/// The port that was pressed last stands out: what is added at another one is joined to it, too.
+TModularIO* TSynthEditorForm::OtherActivePort(const TModularIO& port) const {
+  return Scene->ActiveIO() == &port ? nullptr : Scene->ActiveIO();
+}
+
 void TSynthEditorForm::InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TScenePoint place) {
-  pluginMenu_->Build(item, {&port, place}, kinds);
+  pluginMenu_->Build(item, {&port, place}, kinds, OtherActivePort(port));
 }
 
 void TSynthEditorForm::RenameModule(TModularModule& module) {
@@ -148,9 +153,10 @@ void TSynthEditorForm::FilesDropped(TObject*, TShiftState shift, TPoint point, s
   params.FileName = files.front();
   params.NoAutoConnect = (shift & ssAlt) != 0;
   if (DropFileTarget->Target == Scene) {
+    const bool onPort = Scene->HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y)).Part == PortPart;
     const auto target = Scene->FindDropIO(point, DropPortTypes, true, true);
     params.ConnectPortA = target.Port;
-    params.ConnectPortB = target.SecondPort;
+    params.ConnectPortB = onPort && target.Port ? OtherActivePort(*target.Port) : target.SecondPort;
     params.Place = Scene->PlaceAt(point);
     Scene->SetHover({});
   }

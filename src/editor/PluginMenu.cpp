@@ -15,10 +15,11 @@ TPluginKindMask KindOf(TObject* item) { return static_cast<TPluginKindMask>(stat
 
 }  // namespace
 
-void TPluginMenu::Build(TMenuItem& menu, const TModuleRequest& request, TPluginKindMask kinds) {
+void TPluginMenu::Build(TMenuItem& menu, const TModuleRequest& request, TPluginKindMask kinds, TModularIO* secondPort) {
   menu.Clear();
   files_.clear();
   request_ = request;
+  secondPort_ = secondPort;
   if (kinds & pkGenerators) AddKind(menu, true);
   if (kinds & pkEffects) AddKind(menu, false);
 }
@@ -68,6 +69,7 @@ void TPluginMenu::FileClicked(TObject* item) {
   params.FileName = files_[index];
   params.Place = request_.Place;
   params.ConnectPortA = request_.ConnectPort;
+  params.ConnectPortB = secondPort_;
   params.NoAutoConnect = IsKeyDown(VK_MENU);
   main_.AddModuleWithParams(params);
 }

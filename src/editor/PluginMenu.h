@@ -10,8 +10,9 @@ class TPluginMenu {
  public:
   explicit TPluginMenu(TEditorOwner& main) : main_(main) {}
 
-  /// Fills the item anew. What is chosen becomes a module as `request` says.
-  void Build(TMenuItem& menu, const TModuleRequest& request, TPluginKindMask kinds);
+  /// Fills the item anew. What is chosen becomes a module as `request` says. From a state file it can be joined to
+  /// another port, too.
+  void Build(TMenuItem& menu, const TModuleRequest& request, TPluginKindMask kinds, TModularIO* secondPort = nullptr);
   /// The host's list of plug-ins. It hands the chosen one over.
   void ShowPicker(const TModuleRequest& request, TPluginKindMask kinds);
 
@@ -26,6 +27,7 @@ class TPluginMenu {
 
   TEditorOwner& main_;
   TModuleRequest request_;
+  TModularIO* secondPort_ = nullptr;  // may be gone
   std::vector<String> files_;  // by the tags of their items
 };
 

@@ -63,8 +63,10 @@ void TWindowEditor::SpreadModules() {
     const float line = std::floor(static_cast<float>(i) / lineLength);
     place(*map.Modules[i], static_cast<float>(i) - line * lineLength + 1, line);
   }
-  form_->Scene->RefreshContent();
-  form_->Scene->ZoomToContent(false);
+  TModularScene& scene = *form_->Scene;
+  scene.RefreshContent();
+  const bool hasRoom = scene.ContentBounds().Height() + 2 * scene.MarginY <= scene.ClientHeight();
+  if (hasRoom) scene.ZoomToContent(false);
 }
 
 void TWindowEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {

@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <filesystem>
+
 #include "controls/DropSourceEx.h"
 #include "core/interface/PathManagerWrapper.h"
 #include "editor/WindowEditor.h"
@@ -165,6 +167,23 @@ TEST_F(EditorForm, AsksTheHostForPluginsWhereTheMenuOpened) {
   EXPECT_EQ(main_->ModuleRequest.Place, form_->Scene->PlaceAt({300, 200}));
 }
 
+TEST_F(EditorForm, JoinsWhatIsInsertedToThePortThatWasPressedLast) {
+  AddFile("Effects/Delay.ovs");
+  main_->EffectsFolder = ToUtf8(folder_.File(u"Effects"));
+  const auto insertAtOutput = [this] {
+    TQuickMenuItem* const item = InsertQuickMenuItem(form_->PresetPopup->Items(), -1, u"Insert", {});
+    form_->Scene->OnInsertPlugin(*item, main_->Graph.HostOut(), pkEffects, {7, 8});
+    Find(*item, u"Delay")->Click();
+    EXPECT_EQ(main_->Added.back().ConnectPortA, &main_->Graph.HostOut());
+    return main_->Added.back().ConnectPortB;
+  };
+  EXPECT_EQ(insertAtOutput(), nullptr);
+  form_->Scene->SetActiveIO(&main_->Graph.HostOut());
+  EXPECT_EQ(insertAtOutput(), nullptr);
+  form_->Scene->SetActiveIO(&main_->Graph.HostIn());
+  EXPECT_EQ(insertAtOutput(), &main_->Graph.HostIn());
+}
+
 TEST_F(EditorForm, WheelOverTheTabsGoesRound) {
   const auto modules = AddDashboards(2);
   const TPoint overBar = form_->TopWP->ClientToScreen({400, 10});
@@ -299,4 +318,23 @@ TEST_F(EditorForm, ModulesOfAnUnseenGraphStandBetweenTheNodesOfTheHost) {
     x = editor.GetPosition(*module).X;
   }
   EXPECT_GT(editor.GetPosition(*main_->Graph.Map.ToNode).X, x + 40);
+}
+
+/// For people to look at.
+TEST_F(EditorForm, FitsEveryScale) {
+  std::filesystem::create_directories(BinDir() + "/pictures");
+  for (const int ppi : {96, 144, 192}) {
+    DefaultDispMetrics->SetSinglePPI(ppi);
+    TWindowEditor editor(*main_);
+    TSynthEditorForm& form = editor.Form();
+    form.SetBounds(0, 0, 600 * ppi / 96, 400 * ppi / 96);
+    form.SetParent(Form);
+    editor.PlaceHostNodes();
+    const auto image = TDIB::CreateDIB(form.Width(), form.Height());
+    PaintHostToDIB(&form, *image, 0, 0);
+    image->SaveToFile(ToUtf16(BinDir() + "/pictures/editor-" + std::to_string(ppi) + ".png"));
+    EXPECT_EQ(form.MapSheet->Top(), 30 * ppi / 96);
+    EXPECT_LE(form.MainSelector->GetTab(0)->Width() + form.MainSelector->Left(), form.MapContextPanel->Left());
+  }
+  DefaultDispMetrics->SetSinglePPI(96);
 }
