@@ -1,6 +1,7 @@
 #include "window/Regions.h"
 
 #include <cstdio>
+#include <utility>
 
 namespace meshlo {
 namespace {
@@ -10,9 +11,12 @@ struct RegionPool {
   int Live = 0;
 };
 
+/// Not a static object: those end before others that still have regions.
+RegionPool* regionPool = nullptr;
+
 RegionPool& Pool() {
-  static RegionPool pool;
-  return pool;
+  if (!regionPool) regionPool = new RegionPool;
+  return *regionPool;
 }
 
 RegionRect ToRegionRect(const TRect& r) { return {r.Left, r.Top, r.Width(), r.Height()}; }
@@ -134,7 +138,7 @@ void EndRegions() {
   RegionPool& pool = Pool();
   if (pool.Live != 0) std::printf("GlobalRgnCount: %d\n", pool.Live);
   for (HRGN region : pool.Free) Cocoa.CRegionDestroy(region);
-  pool = {};
+  delete std::exchange(regionPool, nullptr);
 }
 
 }  // namespace meshlo
