@@ -70,7 +70,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   TBaseAudioPluginEditor* Editor() const;
   bool IsEditorShown() const;
   void UpdateEditorOpen();
-  void FitEditor();
+  void FitEditor(TObject*);
   void PlaceEditor(int width, int height);
   void ReadSizeLimits();
   TPoint SpaceAroundEditor();
@@ -97,6 +97,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   String moduleCaption_;
   TEditorSizeLimits limits_;  // of the editor
   TEditorSizeStep step_{1, 1};
+  TVectorFormStyle frame_ = fsFlat;
   bool shown_ = false;         // from OpenEditor on
   bool editorWanted_ = false;  // was opened; some plug-ins have none
   bool fitting_ = false;       // the form follows the editor, not the other way round

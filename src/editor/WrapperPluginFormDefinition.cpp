@@ -112,6 +112,7 @@ void TWrapperPluginForm::Form(FormReader& f) {
   };
   form->PluginSheet = addPage(u"PluginSheet", u"\uF06A", u"|Plugin editor", EditorColor, [&](TVectorSheet& sheet) {
     sheet.HelpContext = 1000;
+    sheet.OnResize = On<&TWrapperPluginForm::FitEditor>(form);
     form->EditorArea =
         &f.Add<TQuickWinControl>(u"EditorArea", [](TQuickWinControl& area) { area.SetTransparent(true); });
     form->NoEditorLabel = &f.Add<TQuickLabel>(u"NoEditorLabel", [](TQuickLabel& label) {
@@ -130,9 +131,8 @@ void TWrapperPluginForm::Form(FormReader& f) {
     sheet.ThemeID = u"forms.pluginform.smpsheet";
   });
 
-  form->DropFileTarget = &f.Add<TDropFileTarget>(u"DropFileTarget", [&](TDropFileTarget& target) {
-    target.OnDrop = On<&TWrapperPluginForm::FilesDropped>(form);
-  });
+  form->DropFileTarget = &f.Add<TDropFileTarget>(
+      u"DropFileTarget", [&](TDropFileTarget& target) { target.OnDrop = On<&TWrapperPluginForm::FilesDropped>(form); });
 }
 
 }  // namespace meshlo

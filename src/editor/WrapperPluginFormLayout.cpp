@@ -14,7 +14,8 @@ namespace meshlo {
 namespace {
 
 constexpr int Unlimited = 16384;
-constexpr TPoint NoEditorSize{260, 64}, LeastSize{59, 0}, RolledUpSize{200, 0};
+constexpr TPoint NoEditorSize{260, 64}, LeastSizeableEditor{200, 100};
+constexpr int LeastWidth = 59, RolledUpWidth = 200;
 
 }  // namespace
 
@@ -49,6 +50,12 @@ void TWrapperPluginForm::ReadSizeLimits() {
   limits_ = {editor->Width, editor->Height, editor->Width, editor->Height};
   step_ = {1, 1};
   callback_->GetEditorSizeLimits(limits_, step_);
+  // Native plug-ins that can grow say how large they are now, not how small they can be.
+  if (native_ && !native_->IsWrapper() && limits_.MinWidth < limits_.MaxWidth &&
+      limits_.MinHeight < limits_.MaxHeight) {
+    limits_.MinWidth = std::min(limits_.MinWidth, DispMetrics().ScaleFloor(LeastSizeableEditor.X));
+    limits_.MinHeight = std::min(limits_.MinHeight, DispMetrics().ScaleFloor(LeastSizeableEditor.Y));
+  }
   limits_.MinWidth = std::clamp(limits_.MinWidth, 0, Unlimited);
   limits_.MinHeight = std::clamp(limits_.MinHeight, 0, Unlimited);
   limits_.MaxWidth = std::clamp(limits_.MaxWidth, limits_.MinWidth, Unlimited);
@@ -70,13 +77,14 @@ void TWrapperPluginForm::FitToEditor() {
     ReadSizeLimits();
     const bool isFixed = limits_.MinWidth == limits_.MaxWidth && limits_.MinHeight == limits_.MaxHeight;
     if (isFixed && Maximized()) SetMaximized(false);
-    ApplyStyleMetrics(isFixed ? fsFlat : fsSizeable);
+    if (const TVectorFormStyle style = isFixed ? fsFlat : fsSizeable; std::exchange(frame_, style) != style)
+      ApplyStyleMetrics(style);
     const TDispMetrics& metrics = DispMetrics();
     const TPoint around = SpaceAroundEditor();
-    const int least = metrics.ScaleFloor(LeastSize.X);
+    const int least = metrics.ScaleFloor(LeastWidth);
     SetSizeLimits({std::max(limits_.MinWidth + around.X, least), limits_.MinHeight + around.Y},
                   {std::max(limits_.MaxWidth + around.X, least), limits_.MaxHeight + around.Y}, {step_.X, step_.Y});
-    SetRolledUpSize({metrics.ScaleFloor(RolledUpSize.X), CaptionHeight()});
+    SetRolledUpSize({metrics.ScaleFloor(RolledUpWidth), CaptionHeight()});
     const TBaseAudioPluginEditor& editor = *Editor();
     const int width = IsEditorShown() ? editor.Width : limits_.MinWidth;
     const int height = IsEditorShown() ? editor.Height : limits_.MinHeight;
@@ -91,8 +99,8 @@ void TWrapperPluginForm::PlaceEditor(int width, int height) {
   EditorArea->SetBounds(std::max((PluginSheet->Width() - width) / 2, 0), 0, width, height);
 }
 
-/// The window has another size: the editor takes the largest that it can have in there.
-void TWrapperPluginForm::FitEditor() {
+/// There is other room: the editor takes the largest size that it can have in there.
+void TWrapperPluginForm::FitEditor(TObject*) {
   if (fitting_ || Captionized() || !IsEditorShown() || !callback_) return;
   const auto fit = [](int size, int least, int most, int step) {
     return std::clamp(size - (size - least) % step, least, most);
@@ -107,7 +115,6 @@ void TWrapperPluginForm::Resize() {
   Super::Resize();
   if (!plugin_ || !shown_ || fitting_) return;
   UpdateEditorOpen();
-  FitEditor();
   MaxBtn->SetCaption(Maximized() ? u"p" : u"o");
   LayOutCaptionButtons();
 }
