@@ -112,7 +112,6 @@ void DialogRuns::Count(int change) {
   for (Window* window : Window::All()) window->ApplyFlags();
 }
 
-
 void SendToApplications(int event) {
   for (Application* application : std::vector(Applications())) {
     if (std::find(Applications().begin(), Applications().end(), application) != Applications().end()) {
