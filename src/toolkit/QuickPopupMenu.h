@@ -99,7 +99,7 @@ class TQuickPopupMenu : public TPopupMenu {
   TQuickPopupMenuWindow* WindowAt(TPoint point) const;
   void Run(TPoint point);
   void RunUntilClosed();
-  bool MustClose() const;
+  bool MustClose();
 
   // Choosing
   void Choose(TMenuItem* item);
@@ -133,6 +133,7 @@ class TQuickPopupMenu : public TPopupMenu {
   // When the menu opened
   bool hadComponent_ = false;
   bool applicationWasActive_ = false;
+  bool formWasActive_ = false;  // around the component
 
   std::optional<TPoint> lastPoint_, dragStart_;
 };
