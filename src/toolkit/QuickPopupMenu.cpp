@@ -111,6 +111,7 @@ void TQuickPopupMenu::Run(TPoint point) {
   hadComponent_ = PopupComponent() != nullptr;
   applicationWasActive_ = IsApplicationActive();
   formWasActive_ = false;
+  windowOrigin_.reset();
   lastPoint_.reset();
   dragStart_.reset();
   PostChosen();  // when the menu opens again before the loop of the last time has ended
@@ -165,7 +166,7 @@ void TQuickPopupMenu::PostChosen() {
               reinterpret_cast<std::int64_t>(std::exchange(chosen_, nullptr)));
 }
 
-/// What the menu was opened for went away, or the user went to another window.
+/// What the menu was opened for went away or moved with its window, or the user went to another one.
 bool TQuickPopupMenu::MustClose() {
   if (applicationWasActive_ && !IsApplicationActive()) return true;
   if (!windows_.front()->ParentItem() || !windows_.back()->Visible()) return true;
@@ -174,8 +175,11 @@ bool TQuickPopupMenu::MustClose() {
   const TCustomForm* form = GetParentForm(control);
   const bool active = form && form->Active();
   if (std::exchange(formWasActive_, active) && !active) return true;
-  while (control && control->Visible()) control = control->Parent();
-  return control != nullptr;
+  for (; control->Parent(); control = control->Parent()) {
+    if (!control->Visible()) return true;
+  }
+  const TPoint origin = control->ClientToScreen({0, 0});
+  return !control->Visible() || std::exchange(windowOrigin_, origin).value_or(origin) != origin;
 }
 
 // --- Windows

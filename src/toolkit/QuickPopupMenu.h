@@ -133,7 +133,9 @@ class TQuickPopupMenu : public TPopupMenu {
   // When the menu opened
   bool hadComponent_ = false;
   bool applicationWasActive_ = false;
-  bool formWasActive_ = false;  // around the component
+  // Of the window with the component, as it was last seen
+  bool formWasActive_ = false;
+  std::optional<TPoint> windowOrigin_;
 
   std::optional<TPoint> lastPoint_, dragStart_;
 };

@@ -214,9 +214,11 @@ void TCustomWPForm::ChangeScale(int m, int d) {
   rolledUpSize_ = ScaledPoint(rolledUpSize_, m, d);
   restoreSize_ = ScaledPoint(restoreSize_, m, d);
   SnapBuffer = MulDiv(SnapBuffer, m, d);
+  normalMargins_ = ScaledRect(normalMargins_, m, d);
+  maximizedMargins_ = ScaledRect(maximizedMargins_, m, d);
   Super::ChangeScale(m, d);
+  SelectFrameMargins();
   SetBounds(before.Left, before.Top, Width(), Height());
-  UpdateFrameMargins(ScaledRect(normalMargins_, m, d), ScaledRect(maximizedMargins_, m, d));
   if (!Maximized()) return;
   SetBoundsRect(before);
   const TRect& restored = RestoredBounds();

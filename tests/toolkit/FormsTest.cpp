@@ -101,8 +101,7 @@ TEST_F(Forms, StayWhatTheyAreWhenTheScaleChanges) {
   form_->ScaleBy(2, 1);
   EXPECT_EQ(form_->BoundsRect(), maximized);
   form_->SetMaximized(false);
-  EXPECT_EQ(TPoint(form_->Left(), form_->Top()), (TPoint{299, 199}));
-  EXPECT_NEAR(form_->Width(), 484, 4);
+  EXPECT_EQ(form_->BoundsRect(), (TRect{299, 199, 299 + 484, 199 + 324}));
   EXPECT_EQ(caption_->Left(), 6);  // frame and distance, both doubled
   EXPECT_EQ(child->Left(), 20);
 }

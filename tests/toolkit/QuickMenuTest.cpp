@@ -295,6 +295,11 @@ TEST_F(QuickMenus, CloseWithWhatTheyWereOpenedFor) {
     ShowForm({0, 0, 50, 50})->Release();  // takes the keys
   });
   Menu->PopupEx(100, 100, control, nullptr);
+  MainQueue::Queue([&] {
+    Settle();
+    Form->SetBounds(110, 100, 300, 200);  // dragged by its title bar
+  });
+  Menu->PopupEx(100, 100, control, nullptr);
   MainQueue::Queue([&] { control->Free(); });
   Menu->PopupEx(100, 100, control, nullptr);
   EXPECT_EQ(ActiveQuickMenu, nullptr);
