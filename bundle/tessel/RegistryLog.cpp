@@ -236,7 +236,8 @@ void RegistryLog::Load() {
   const std::size_t last = std::min(text.size(), text.rfind('\n'));
   const bool whole = last < text.size() && !Checked(std::string_view(text).substr(last + 1)).empty();
   read_ = static_cast<off_t>(whole ? text.size() : last);
-  compactAbove_ = std::max<off_t>(SmallestCompaction, read_ * 2);
+  compactAbove_ = SmallestCompaction;
+  if (read_ > SmallestCompaction) compactAbove_ = std::max(SmallestCompaction, std::ssize(MakeSnapshot()) * 2);
   if (locked) ::flock(file_, LOCK_UN);
   if (damaged && locked) Compact();
 }
@@ -263,13 +264,18 @@ bool RegistryLog::Flush() {
   return file_ >= 0 && ::fsync(file_) == 0;
 }
 
+std::string RegistryLog::MakeSnapshot() {
+  std::string text = NewLogName(NextTime());
+  owner_.Snapshot([&](std::string_view change) { text += Line(NextTime(), change); });
+  return text;
+}
+
 /// The disk may take seconds for the new files, in which others go on writing to the old ones. They wait only while
 /// what they wrote is added and the files change places.
 void RegistryLog::Compact() {
   if (!IsCurrentFile()) return;
-  std::string text = NewLogName(NextTime());
-  owner_.Snapshot([&](std::string_view change) { text += Line(NextTime(), change); });
-  compactAbove_ = std::max<off_t>(SmallestCompaction, std::max<off_t>(read_, static_cast<off_t>(text.size())) * 2);
+  compactAbove_ = read_ * 2;  // not soon again, should it fail
+  const std::string text = MakeSnapshot();
   const std::string copy = WriteSibling(CopyOf(path_), text), log = WriteSibling(path_, text);
   if (!copy.empty() && !log.empty() && Lock(LOCK_EX)) {
     if (IsCurrentFile()) {

@@ -48,7 +48,9 @@ class RegistryLog {
   void Load();
   /// Replays what was added, and writes it to `again` as if it were added now.
   void ReplayNew(std::string* again = nullptr);
-  /// Replaces both files by what is in force.
+  /// The shortest log with what is in force.
+  std::string MakeSnapshot();
+  /// Replaces both files by it.
   void Compact();
 
   const Owner owner_;

@@ -167,7 +167,17 @@ TEST(Registry, SeveralProcessesWriteAtOnce) {
   for (int id = 0; id < processes; ++id) {
     for (int i = 0; i < values; ++i) ASSERT_EQ(store.Read(IntToText(id) + u"." + IntToText(i)), i) << id;
   }
+  store.Write(u"last", 1);  // by now the disk had time
   EXPECT_LT(ReadText(store.File).size(), 250'000u);
+}
+
+TEST(Registry, StaysSmallWhenEachProcessWritesLittle) {
+  Store store;
+  for (int i = 0; i < 1000; ++i) {
+    if (i % 100 == 0) store.Reopen();
+    TRegIniFile().WriteString(Key, u"text", LongText(i));
+  }
+  EXPECT_LT(ReadText(store.File).size(), 100'000u);
 }
 
 TEST(Registry, WritesWhileAnotherProcessWaitsForTheDisk) {
