@@ -64,6 +64,8 @@ class TPluginScanner {
   struct TVerification {
     TPluginFileInfo* File;
     bool MarkNew;
+    bool HasAnswered = false;
+    bool IsGone = false;  // the library has others instead
   };
 
   void Log(StringView text, int step = 0) const {
@@ -76,8 +78,8 @@ class TPluginScanner {
   std::vector<TPluginFileInfo> FindPlugins();
   void VerifyPlugins(std::vector<TPluginFileInfo>& files, const std::vector<TPluginFileInfo>& known, unsigned options);
   bool NeedsVerifying(const TPluginPresetInfo& preset, const TPluginFileInfo& found, unsigned options) const;
-  std::vector<TPluginFileInfo> LoadPlugins(const std::vector<TVerification>& verifications);
-  void TakeVerified(const TVerification& verification, std::vector<TPluginFileInfo> found,
+  std::vector<TPluginFileInfo> LoadPlugins(std::vector<TVerification>& verifications);
+  void TakeVerified(TVerification& verification, std::vector<TPluginFileInfo> found,
                     std::vector<TPluginFileInfo>& further);
   void EndScanThread();
 
