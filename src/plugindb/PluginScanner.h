@@ -72,7 +72,10 @@ class TPluginScanner {
     if (OnLog) OnLog(text, step);
   }
   void ReportProgress(const String& fileName, std::int32_t kind, std::int64_t position, std::int64_t count);
+  /// The answer is what went wrong.
+  String TryScan(unsigned options);
   void ScanInternal(unsigned options);
+  void EndScan(const String& problem);
   void EnsurePluginsStillExist();
   void RemoveUnverifiedFiles(bool alsoFailed);
   std::vector<TPluginFileInfo> FindPlugins();
