@@ -45,6 +45,7 @@ class TPluginPresetList {
   void Log(StringView text, int step = 0) const {
     if (OnLog) OnLog(text, step);
   }
+  std::vector<std::unique_ptr<TPluginPresetInfo>> ReadPresets() const;
   void AddPluginFile(TPluginFileInfo& file, unsigned options);
   // folder: what takes the place of "Installed/". picture: of the plug-in, if there is one.
   void StorePreset(TPluginPresetInfo& preset, const String& folder);

@@ -86,7 +86,10 @@ void TPluginPresetList::StoreAllPresets() {
   const String installed = InstalledFolder(),
                folder = Folders.Database + String(NewFolder) + IntToText(::getpid()) + u"/";
   const AtExit tidy([&folder] { DeleteFolderTree(folder); });
-  for (const bool effect : {true, false}) ForceDirectories(folder + RoleFolder(effect));
+  for (const bool effect : {true, false}) {
+    if (!ForceDirectories(folder + RoleFolder(effect)))
+      throw EInOutError(u"Cannot create folder \"" + Folders.Database + u"\".");
+  }
   for (const auto& preset : presets_) StorePreset(*preset, folder);
 
   ForceDirectories(installed);
