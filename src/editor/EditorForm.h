@@ -5,6 +5,7 @@
 #include "editor/EditorOwner.h"
 #include "editor/ModularScene.h"
 #include "editor/PluginMenu.h"
+#include "editor/PresetMenu.h"
 #include "toolkit/CheckBoxes.h"
 #include "toolkit/SheetSelector.h"
 #include "toolkit/WPControl.h"
@@ -51,7 +52,8 @@ class TSynthEditorForm : public TWPControlForm {
   TQuickBtn *MenuBtn = nullptr, *MinimapBtn = nullptr, *DashboardPresetsBtn = nullptr;
   std::array<TVectorCheckBox*, 3> PortTypeBoxes{};  // by PortType
   TVectorSheet* MapSheet = nullptr;
-  TQuickPopupMenu *RootPopup = nullptr, *MinimapPopup = nullptr, *PresetPopup = nullptr;
+  TQuickPopupMenu *RootPopup = nullptr, *MinimapPopup = nullptr;
+  TPresetMenu* PresetPopup = nullptr;
   TDropFileTarget* DropFileTarget = nullptr;
   TDropFileSourceEx* DropFileSource = nullptr;
 
@@ -111,11 +113,6 @@ class TSynthEditorForm : public TWPControlForm {
   void UpdateCommands(TMenuItem& items);
   void RootPopupOpens(TObject*);
   void MinimapPopupOpens(TObject*, TPoint&);
-  void PresetPopupOpens(TObject*);
-  void MarkPreset(TQuickMenuItem* item, const String&);
-  void PresetClicked(TObject* item);
-  void SavePresetClicked(TObject*);
-  void TreeDisplayClicked(TObject* item);
   void ParamMenuClicked(TObject* item);
 
   // What the scene asks for

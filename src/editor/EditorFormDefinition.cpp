@@ -1,5 +1,6 @@
 #include "controls/DropSourceEx.h"
 #include "editor/EditorForm.h"
+#include "hosting/ModularPlugin.h"
 
 // What the editor is made of. Lengths are those at 96 pixels per inch.
 
@@ -40,8 +41,12 @@ void TSynthEditorForm::Form(FormReader& f) {
     menu.OnPopup = On<&TSynthEditorForm::RootPopupOpens>(form);
   });
   form->MinimapPopup = &f.Add<TQuickPopupMenu>(u"MinimapPopup");
-  form->PresetPopup = &f.Add<TQuickPopupMenu>(
-      u"PresetPopup", [&](TQuickPopupMenu& menu) { menu.OnPopup = On<&TSynthEditorForm::PresetPopupOpens>(form); });
+  form->PresetPopup = &f.Add<TPresetMenu>(u"PresetPopup", [&](TPresetMenu& menu) {
+    menu.Plugin = [form] {
+      TModularPlugin* const module = form->ActiveDashboard();
+      return module ? &module->FormCallback() : nullptr;
+    };
+  });
   form->SetPopupMenu(form->RootPopup);
 
   form->TopWP = &f.Add<TWPControl>(u"TopWP", [&](TWPControl& bar) {

@@ -3,7 +3,6 @@
 #include "core/graph/ModularMap.h"
 #include "core/interface/VanticPlug.h"
 #include "editor/EditorForm.h"
-#include "editor/SynthResModule.h"
 #include "hosting/ModularPlugin.h"
 #include "platform/Version.h"
 #include "settings/Translation.h"
@@ -258,56 +257,6 @@ void TSynthEditorForm::AddParamMenu(TMenuItem& items, TModularIO& port) {
 
 void TSynthEditorForm::ParamMenuClicked(TObject* item) {
   if (menuParam_ >= 0) main_->AskHost(HostRequest::ParamMenuCommand, menuParam_, static_cast<TMenuItem*>(item)->Tag);
-}
-
-// --- The presets of a dashboard
-
-void TSynthEditorForm::PresetPopupOpens(TObject*) {
-  TMenuItem& items = *PresetPopup->Items();
-  items.Clear();
-  TModularPlugin* const module = ActiveDashboard();
-  if (!module) return;
-  const auto add = [&](StringView caption, const TNotifyEvent& click = {}) -> TQuickMenuItem& {
-    return *InsertQuickMenuItem(&items, -1, caption.size() > 1 ? TranslateText(caption) : String(caption), click);
-  };
-  add(u"Save preset as...", On<&TSynthEditorForm::SavePresetClicked>(this)).Flags = qmfDraggable;
-  std::vector<String> programs, files;
-  module->GetPresetLists(programs, files);
-  if (!programs.empty() || !files.empty()) add(u"-");
-  const bool asTree = SynthResModule().MenuAsTree();
-  const auto addList = [&](StringView title, const std::vector<String>& names, std::size_t first) {
-    if (names.empty()) return;
-    add(title);
-    TStringList lines;
-    for (const String& name : names) lines.Add(name);
-    AddQuickMenuItemsFromStrings(&items, lines, asTree ? TMenuPathStyle::SubMenus : TMenuPathStyle::Titles,
-                                 static_cast<std::int64_t>(first), On<&TSynthEditorForm::PresetClicked>(this),
-                                 On<&TSynthEditorForm::MarkPreset>(this));
-  };
-  addList(u"-Internal", programs, 0);
-  addList(u"-External", files, programs.size());
-  add(u"-");
-  TQuickMenuItem& tree = add(u"Tree display", On<&TSynthEditorForm::TreeDisplayClicked>(this));
-  tree.AutoCheck = true;
-  tree.SetChecked(asTree);
-}
-
-void TSynthEditorForm::MarkPreset(TQuickMenuItem* item, const String&) {
-  item->SetChecked(item->Tag == ActiveDashboard()->GetCurrentPreset());
-}
-
-void TSynthEditorForm::PresetClicked(TObject* item) {
-  if (TModularPlugin* module = ActiveDashboard())
-    module->SetCurrentPreset(static_cast<int>(static_cast<TMenuItem*>(item)->Tag));
-}
-
-void TSynthEditorForm::SavePresetClicked(TObject*) {
-  if (TModularPlugin* module = ActiveDashboard())
-    SaveModulePreset(*module, PresetPopup->Dragging ? PresetPopup : nullptr);
-}
-
-void TSynthEditorForm::TreeDisplayClicked(TObject* item) {
-  SynthResModule().SetMenuAsTree(static_cast<TMenuItem*>(item)->Checked());
 }
 
 }  // namespace meshlo

@@ -2,13 +2,15 @@
 
 #include "core/interface/NativePlugLibrary.h"
 #include "editor/HeadlessEditor.h"
+#include "editor/PluginWindow.h"
 #include "editor/WindowEditor.h"
 
 namespace meshlo {
 
 std::unique_ptr<TShellEditor> CreateShellEditor(TEditorOwner& owner) {
-  if (HostApplication()) return std::make_unique<TWindowEditor>(owner);
-  return std::make_unique<THeadlessEditor>(owner);
+  if (!HostApplication()) return std::make_unique<THeadlessEditor>(owner);
+  CreatePluginWindow = CreateWrapperWindow;
+  return std::make_unique<TWindowEditor>(owner);
 }
 
 }  // namespace meshlo

@@ -29,8 +29,11 @@ void TAudioPluginCallback::ParamChanged(int index, float value) {
 }
 
 void TAudioPluginCallback::EditorResized(bool flag) {
-  if (flag) module_.UpdateEditorLimits();
-  if (module_.editorForm_) module_.editorForm_->UpdateCaption();
+  if (flag) {
+    module_.UpdateEditorLimits();
+  } else if (module_.editorForm_) {
+    module_.editorForm_->FitToEditor();
+  }
   module_.Callback.NotifyEditorForm(module_);
 }
 

@@ -161,9 +161,7 @@ void TModularPlugin::SetName(StringView name) {
 
 void TModularPlugin::SetCaption(StringView caption) {
   TModularModule::SetCaption(caption);
-  if (!editorForm_) return;
-  editorForm_->SetCaption(Caption);
-  editorForm_->UpdateCaption();
+  if (editorForm_) editorForm_->SetCaption(Caption);
 }
 
 void TModularPlugin::SetSampleRate(std::int32_t rate) {

@@ -185,6 +185,8 @@ class TModularPlugin final : public TModularModule {
   void ShowEditor(EditorMode mode, TViewHandle parent = 0, const TEditorOpenRequest& request = {});
   bool EditorOpen() const { return editorOpen_; }
   TPluginWindow* EditorForm() const { return editorForm_.get(); }
+  /// What a window or page that shows the editor may ask.
+  TPluginFormCallbackIntf& FormCallback() const;
   TViewHandle GetEditorHandle() const { return editorForm_ ? editorForm_->GetHandle() : 0; }
   bool IsEditorFocused() const { return editorForm_ && editorOpen_ && editorForm_->IsFocused(); }
   /// What the host shows as the name of the part that has the focus.
@@ -309,6 +311,7 @@ class TModularPlugin final : public TModularModule {
   void TakeSample(TWAVSample& processed);
   void SendSample();
   TBaseAudioPluginEditor* FirstEditor() const;
+  bool IsEditorShown(const TBaseAudioPluginEditor& editor) const;
   void OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
   void CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request);
   void PlaceEditor(const TEditorOpenRequest& request);

@@ -30,17 +30,24 @@ TShiftState ToShiftState(int flags) {
 
 }  // namespace KeyFlag
 
+TPluginFormCallbackIntf& TModularPlugin::FormCallback() const { return *formCallback_; }
+
 TBaseAudioPluginEditor* TModularPlugin::FirstEditor() const { return plugin_ ? plugin_->GetEditor(0) : nullptr; }
+
+/// A window that is rolled up has closed the editor, and some plug-ins have none.
+bool TModularPlugin::IsEditorShown(const TBaseAudioPluginEditor& editor) const {
+  return editorForm_ ? editorForm_->IsVisible() : editor.IsOpen;
+}
 
 void TModularPlugin::ShowEditor(EditorMode mode, TViewHandle parent, const TEditorOpenRequest& request) {
   TBaseAudioPluginEditor* const editor = FirstEditor();
   if (!editor) return;
-  if (mode == EditorMode::Show || (mode == EditorMode::Toggle && !editor->IsOpen)) {
+  if (mode == EditorMode::Show || (mode == EditorMode::Toggle && !IsEditorShown(*editor))) {
     OpenEditor(*editor, parent, request);
   } else {
     CloseEditor(*editor, request);
   }
-  editorOpen_ = editor->IsOpen;
+  editorOpen_ = IsEditorShown(*editor);
 }
 
 void TModularPlugin::OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request) {
@@ -65,10 +72,11 @@ void TModularPlugin::OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle pare
     if (showsIt) {
       editorForm_->BringToFront();
     } else {
+      editorForm_->OpenEditor();
+      if (editorSheet_ != -1) editorForm_->SetActiveSheet(editorSheet_);
+      PlaceEditor(request);
       editorForm_->Show();
     }
-    PlaceEditor(request);
-    if (editorSheet_ != -1) editorForm_->SetActiveSheet(editorSheet_);
   }
   UpdateEditorLimits();
   Callback.EditorOpened(*this);
@@ -144,7 +152,7 @@ void TModularPlugin::UpdateEditorLimits() {
     editorSizeStep_.X = limits.MinWidth == limits.MaxWidth ? 1 : std::max(editorSizeStep_.X, 1);
     editorSizeStep_.Y = limits.MinHeight == limits.MaxHeight ? 1 : std::max(editorSizeStep_.Y, 1);
   }
-  if (editorForm_) editorForm_->UpdateCaption();
+  if (editorForm_) editorForm_->FitToEditor();
 }
 
 void TModularPlugin::SetEditorBounds(int x, int y, int width, int height) {

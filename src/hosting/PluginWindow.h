@@ -31,7 +31,7 @@ class TPluginFormCallbackIntf {
   /// The user closes the window, which is hidden and stays.
   virtual void FormClose() = 0;
   virtual void FormHide() = 0;
-  /// The caption was double-clicked: the module wants another name.
+  /// The middle button on the title bar asks for another name of the module.
   virtual void FormChanged() = 0;
 
   virtual bool HasPresets(bool refresh) = 0;
@@ -81,6 +81,8 @@ class TPluginWindow {
   virtual void AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback) = 0;
   virtual TViewHandle GetHandle() const = 0;
 
+  /// Before the window is shown, which then has its size.
+  virtual void OpenEditor() = 0;
   virtual void Show() = 0;
   virtual void Hide() = 0;
   virtual void BringToFront() = 0;
@@ -91,8 +93,8 @@ class TPluginWindow {
   virtual void PlaceNextTo(TViewHandle anchor) = 0;
 
   virtual void SetCaption(StringView caption) = 0;
-  /// Caption, frame and size limits follow the module.
-  virtual void UpdateCaption() = 0;
+  /// The editor has another size, or other limits.
+  virtual void FitToEditor() = 0;
   virtual void SetPresetName(StringView name) = 0;
   virtual void UpdateSampleSheet() = 0;
   /// 0 is the plug-in's editor, the others are pages of settings.

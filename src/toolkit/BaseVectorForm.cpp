@@ -13,7 +13,7 @@ constexpr TColor Blue = 0xFEB438, Orange = 0x3796FF;
 
 }  // namespace
 
-void TOVBaseVectorForm::SetTitleButtonLook(TSysBtn& button) {
+void TOVBaseVectorForm::SetTitleButtonLook(TQuickBtn& button) {
   button.AlignWithMargins = true;
   button.Margins.SetBounds(0, 1, 0, 1);
   button.SetCursor(crHandPoint);

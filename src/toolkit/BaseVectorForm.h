@@ -23,7 +23,7 @@ class TOVBaseVectorForm : public TVectorForm {
 
  protected:
   /// For buttons with an icon that a dialog adds to its title bar.
-  static void SetTitleButtonLook(TSysBtn& button);
+  static void SetTitleButtonLook(TQuickBtn& button);
 
  private:
   // Controls that are aligned by alCustom stand in the order of their Tag. From 100 to 130 they stand just above what

@@ -23,7 +23,7 @@ struct StyleMetrics {
   int Frame;    // width of the frame
   int Caption;  // distance of the title bar from it
 };
-constexpr StyleMetrics Styles[] = {{0, 0}, {1, 2}};
+constexpr StyleMetrics Styles[] = {{0, 0}, {1, 2}, {4, 0}};
 
 constexpr TCursor EdgeCursors[] = {crDefault,  crSizeWE, crSizeWE,   crSizeNS,  crSizeNWSE,
                                    crSizeNESW, crSizeNS, crSizeNESW, crSizeNWSE};

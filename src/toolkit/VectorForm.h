@@ -4,7 +4,11 @@
 
 namespace meshlo {
 
-enum TVectorFormStyle : std::uint8_t { fsSober, fsFlat };
+enum TVectorFormStyle : std::uint8_t {
+  fsSober,
+  fsFlat,
+  fsSizeable,  // flat, with a frame that the mouse can take
+};
 
 /// The form of the editor, of plug-in windows and of dialogs. It draws a thin frame that lights up where the mouse can
 /// resize it, and a sweep of light over the frame when it comes. The mouse moves it by its inner area.

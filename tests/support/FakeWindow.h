@@ -26,6 +26,7 @@ class FakeWindow final : public TPluginWindow {
     Callback = &callback;
   }
   TViewHandle GetHandle() const override { return 1; }
+  void OpenEditor() override {}
   void Show() override { SetVisible(true); }
   void Hide() override {
     if (std::exchange(Visible, false)) Callback->FormHide();
@@ -38,7 +39,7 @@ class FakeWindow final : public TPluginWindow {
   void SetBounds(const Bounds& bounds) override { Place = bounds; }
   void PlaceNextTo(TViewHandle anchor) override { Neighbour = anchor; }
   void SetCaption(StringView) override {}
-  void UpdateCaption() override {}
+  void FitToEditor() override {}
   void SetPresetName(StringView name) override { PresetName = name; }
   void UpdateSampleSheet() override {}
   int GetActiveSheet() const override { return Sheet; }

@@ -1,0 +1,58 @@
+#include "editor/PresetMenu.h"
+
+#include "hosting/PluginWindow.h"
+#include "settings/Translation.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TPresetMenu)
+
+void TPresetMenu::DoPopup(TObject* sender) {
+  Super::DoPopup(sender);
+  TMenuItem& items = *Items();
+  items.Clear();
+  TPluginFormCallbackIntf* const plugin = Plugin();
+  if (!plugin) return;
+  const auto add = [&](StringView caption, const TNotifyEvent& click = {}) -> TQuickMenuItem& {
+    return *InsertQuickMenuItem(&items, -1, caption.size() > 1 ? TranslateText(caption) : String(caption), click);
+  };
+  add(u"Save preset as...", On<&TPresetMenu::SaveClicked>(this)).Flags = qmfDraggable;
+  std::vector<String> programs, files;
+  plugin->GetPresetInfo(programs, files);
+  if (!programs.empty() || !files.empty()) add(u"-");
+  const bool asTree = plugin->GetMenuAsTree();
+  const auto addList = [&](StringView title, const std::vector<String>& names, std::size_t first) {
+    if (names.empty()) return;
+    add(title);
+    TStringList lines;
+    for (const String& name : names) lines.Add(name);
+    AddQuickMenuItemsFromStrings(&items, lines, asTree ? TMenuPathStyle::SubMenus : TMenuPathStyle::Titles,
+                                 static_cast<std::int64_t>(first), On<&TPresetMenu::PresetClicked>(this),
+                                 On<&TPresetMenu::MarkCurrent>(this));
+  };
+  addList(u"-Internal", programs, 0);
+  addList(u"-External", files, programs.size());
+  add(u"-");
+  TQuickMenuItem& tree = add(u"Tree display", On<&TPresetMenu::TreeClicked>(this));
+  tree.AutoCheck = true;
+  tree.SetChecked(asTree);
+}
+
+void TPresetMenu::MarkCurrent(TQuickMenuItem* item, const String&) {
+  item->SetChecked(item->Tag == Plugin()->GetCurrentPreset());
+}
+
+void TPresetMenu::PresetClicked(TObject* item) {
+  if (TPluginFormCallbackIntf* plugin = Plugin())
+    plugin->SelectPreset(static_cast<int>(static_cast<TMenuItem*>(item)->Tag));
+}
+
+void TPresetMenu::SaveClicked(TObject*) {
+  if (TPluginFormCallbackIntf* plugin = Plugin()) plugin->SavePresetAs(Dragging, reinterpret_cast<std::int64_t>(this));
+}
+
+void TPresetMenu::TreeClicked(TObject* item) {
+  if (TPluginFormCallbackIntf* plugin = Plugin()) plugin->SetMenuAsTree(static_cast<TMenuItem*>(item)->Checked());
+}
+
+}  // namespace meshlo

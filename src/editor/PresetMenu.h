@@ -1,0 +1,27 @@
+#pragma once
+
+#include <functional>
+
+#include "toolkit/QuickPopupMenu.h"
+
+namespace meshlo {
+
+class TPluginFormCallbackIntf;
+
+/// The presets of a hosted plug-in: its own programs, then the files that the host's database has for it.
+class TPresetMenu : public TQuickPopupMenu {
+  MESHLO_CLASS(TPresetMenu, TQuickPopupMenu)
+ public:
+  /// Asked when the menu opens and when an item is clicked; nullptr when there is no plug-in.
+  std::function<TPluginFormCallbackIntf*()> Plugin;
+
+  void DoPopup(TObject* sender) override;
+
+ private:
+  void MarkCurrent(TQuickMenuItem* item, const String&);
+  void PresetClicked(TObject* item);
+  void SaveClicked(TObject*);
+  void TreeClicked(TObject* item);
+};
+
+}  // namespace meshlo

@@ -1,0 +1,230 @@
+#include "editor/WrapperPluginForm.h"
+
+#include "hosting/PluginWindow.h"
+#include "hosting/VanticPlugin.h"
+#include "platform/abi/GlyphFont.h"
+#include "runtime/Scope.h"
+#include "settings/Translation.h"
+#include "toolkit/NewCaption.h"
+#include "window/Application.h"
+#include "window/DropFiles.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TWrapperPluginForm)
+
+namespace {
+
+constexpr char16_t FainterText = 0xE5A0, NormalText = 0xE5FF;  // marks in captions
+constexpr int HelpTopic = 1000;
+constexpr int VK_HELP = 47;
+
+}  // namespace
+
+void TWrapperPluginForm::Create(TComponent* owner) {
+  Super::Create(owner);
+  TranslateComponent(*this);
+  UseDefaultDispMetrics(this);
+  SetStyle(fsFlat);
+  ApplyStyleMetrics(fsFlat);
+  DropFileTarget->Register(this);
+}
+
+void TWrapperPluginForm::Destroy() {
+  Detach();
+  if (DropFileTarget) DropFileTarget->UnregisterAll();
+  Super::Destroy();
+}
+
+TBaseAudioPluginEditor* TWrapperPluginForm::Editor() const { return plugin_ ? plugin_->GetEditor(0) : nullptr; }
+
+bool TWrapperPluginForm::IsEditorShown() const {
+  const TBaseAudioPluginEditor* editor = Editor();
+  return editor && editor->IsOpen;
+}
+
+void TWrapperPluginForm::AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback) {
+  plugin_ = &plugin;
+  native_ = dynamic_cast<TVanticPlugin*>(&plugin);
+  callback_ = &callback;
+  callback.HasPresets(true);
+  const bool hasSettings = (plugin.Capabilities & PluginCapability::HasSettings) != 0;
+  SettingsBtn->SetVisible(hasSettings);
+  SettingsBtn->SetDown(false);
+  NewCaption->SetTextLeft(DispMetrics().ScaleFloor(hasSettings ? 26 : 4));
+  if (native_ && !(native_->InfoFlags() & PlugFlag::KeepsOption)) native_->PluginOption = false;
+  KeyboardFocusBtn->SetDown(plugin.PluginOption);
+  SetModuleCaption(plugin.Name);
+  UpdateTopPanel();
+}
+
+void TWrapperPluginForm::Detach() {
+  if (IsEditorShown()) Editor()->Close();
+  plugin_ = nullptr;
+  native_ = nullptr;
+  callback_ = nullptr;
+  OnFilesDropped = nullptr;
+}
+
+// --- Texts
+
+void TWrapperPluginForm::SetModuleCaption(StringView value) {
+  moduleCaption_ = value;
+  UpdateCaptionText();
+}
+
+/// The title bar tells less important parts by their colour; the window's own title is plain.
+void TWrapperPluginForm::UpdateCaptionText() {
+  const auto faint = [](StringView text) { return FainterText + String(text) + NormalText; };
+  const StringView owner = u" (Meshlo)";
+  SetCaption(moduleCaption_ + String(owner));
+  const bool debug = plugin_ && plugin_->IsDebugMode();
+  NewCaption->SetCaption(moduleCaption_ + faint(owner) + (debug ? u" " + faint(u"!DEBUG!") : String()));
+  LayOutCaptionButtons();
+}
+
+void TWrapperPluginForm::SetPresetName(StringView value) {
+  PresetSelect->SetCaption(value.empty() ? TranslateText(u"Presets") : String(value));
+  LayOutCaptionButtons();
+}
+
+// --- Pages
+
+int TWrapperPluginForm::GetActiveSheet() const {
+  return shown_ && SettingsBtn->Down() ? std::max(SheetSelect->GetActiveIndex(), 0) + 1 : 0;
+}
+
+void TWrapperPluginForm::SetActiveSheet(int sheet) {
+  constexpr int pageBits = 15;
+  if (const int before = GetActiveSheet(); sheet == 0 && before != 0) lastSettingsSheet_ = before;
+  const bool settings = sheet > 0 && SettingsBtn->Visible();
+  SettingsBtn->SetDown(settings);
+  UpdateTopPanel();
+  SheetSelect->SetActiveIndex(settings && TopPanel->Visible() ? (sheet & pageBits) - 1 : 0);
+  if (plugin_) plugin_->SetSettingsVisible(settings && PluginSheet->Visible());
+  FitToEditor();
+}
+
+void TWrapperPluginForm::UpdateTopPanel() {
+  const bool playsSample = native_ && native_->InfoFlags() & PlugFlag::TakesSamples && SmpSheet->ControlCount() > 0;
+  TopPanel->SetVisible(playsSample && SettingsBtn->Down());
+}
+
+void TWrapperPluginForm::SettingsClicked(TObject*) {
+  SetCaptionized(false);
+  SetActiveSheet(SettingsBtn->Down() ? lastSettingsSheet_ : 0);
+}
+
+void TWrapperPluginForm::SheetChanged(TObject*) {
+  if (plugin_ && SettingsBtn->Down()) plugin_->SetSettingsVisible(PluginSheet->Visible());
+}
+
+// --- Presets
+
+void TWrapperPluginForm::PresetReleased(TObject*, TMouseButton button, TShiftState, int, int) {
+  const TPoint at = GetCursorPos();
+  if (button == mbLeft) {
+    PresetPopup->Popup(at.X, at.Y);
+  } else if (button == mbRight && callback_) {
+    callback_->ShowPluginInBrowser();
+  }
+}
+
+void TWrapperPluginForm::PresetArrowClicked(TObject* sender) {
+  if (callback_) callback_->StepPreset(static_cast<int>(static_cast<TQuickBtn*>(sender)->Tag));
+}
+
+void TWrapperPluginForm::PresetArrowPressed(TObject* sender, TMouseButton button, TShiftState shift, int, int) {
+  if (button != mbRight || shift & ssDouble) return;
+  auto* const arrow = static_cast<TQuickBtn*>(sender);
+  const TPoint at = arrow->ClientToScreen({0, arrow->Height() - 1});
+  PresetPopup->Popup(at.X, at.Y);
+}
+
+// --- Keys and wheel
+
+void TWrapperPluginForm::KeyboardFocusClicked(TObject*) {
+  if (!native_) return;
+  native_->PluginOption = KeyboardFocusBtn->Down();
+  native_->Dispatch(PlugMessage::PluginOption, 0, native_->PluginOption);
+}
+
+bool TWrapperPluginForm::UsesKey(int key) const {
+  return !GetCaptureControl() && (key == VK_ESCAPE || key == VK_F1 || key == VK_HELP);
+}
+
+void TWrapperPluginForm::UseKey(int key) { key == VK_ESCAPE ? Close() : void(Application->HelpContext(HelpTopic)); }
+
+void TWrapperPluginForm::KeyDown(std::uint16_t& key, TShiftState shift) {
+  if (UsesKey(key)) {
+    UseKey(std::exchange(key, std::uint16_t{0}));
+  } else {
+    ForwardKey(true, key, shift);
+  }
+}
+
+void TWrapperPluginForm::KeyUp(std::uint16_t& key, TShiftState shift) { ForwardKey(false, key, shift); }
+
+void TWrapperPluginForm::ForwardKey(bool down, std::uint16_t& key, TShiftState shift) {
+  if (callback_ && callback_->KeyDown(down, key, shift, LastKey.NativeCode)) key = 0;
+}
+
+/// Plug-ins whose editor is made of this framework's controls get the keys before the window.
+void TWrapperPluginForm::WndProc(TMessage& message) {
+  const std::uint32_t id = message.Msg >= CN_BASE ? message.Msg - CN_BASE : message.Msg;
+  const bool isKey = id >= WM_KEYDOWN && id <= WM_KEYLAST;
+  if (isKey && shown_ && native_ && native_->HandlesKeyMessages() && !forwarding_) {
+    const During forwarding(forwarding_, true);
+    TMessage copy = message;
+    copy.Msg = CN_BASE + id;
+    native_->ForwardWindowMessage(copy);
+    if (copy.Result != 0) {
+      message.Result = copy.Result;
+      return;
+    }
+  }
+  Super::WndProc(message);
+}
+
+void TWrapperPluginForm::MouseWheelHandler(TMessage& message) {
+  if (shown_ && plugin_ && PluginSheet->Visible() && !forwarding_) {
+    const During forwarding(forwarding_, true);
+    plugin_->ForwardWindowMessage(message);
+  }
+  if (message.Result == 0) Super::MouseWheelHandler(message);
+}
+
+// --- Shown and hidden
+
+void TWrapperPluginForm::OpenEditor() {
+  if (std::exchange(shown_, true)) return;
+  if (callback_) LayOutCaptionButtons();
+  UpdateEditorOpen();
+}
+
+void TWrapperPluginForm::DoShow() {
+  Super::DoShow();
+  OpenEditor();
+}
+
+void TWrapperPluginForm::DoHide() {
+  Super::DoHide();
+  shown_ = false;
+  UpdateEditorOpen();
+  if (callback_) callback_->FormHide();
+}
+
+void TWrapperPluginForm::DoClose(TCloseAction& action) {
+  Super::DoClose(action);
+  if (callback_) callback_->FormClose();
+}
+
+void TWrapperPluginForm::FilesDropped(TObject*, TShiftState, TPoint, std::int32_t&) {
+  if (!callback_ || !OnFilesDropped || DropFileTarget->Files.empty()) return;
+  const std::vector<String> files = DropFileTarget->Files;
+  callback_->FilesDropping();
+  OnFilesDropped(files);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,108 @@
+#pragma once
+
+#include <functional>
+
+#include "editor/PresetMenu.h"
+#include "hosting/AudioPluginEditor.h"
+#include "toolkit/BaseVectorForm.h"
+#include "toolkit/QuickLabel.h"
+#include "toolkit/SheetSelector.h"
+
+namespace meshlo {
+
+class TBaseAudioPlugin;
+class TDropFileTarget;
+class TPluginFormCallbackIntf;
+class TVanticPlugin;
+
+/// The window around the editor of a hosted plug-in. The editor is open while the window is shown and not rolled up;
+/// the window is as large as the editor wishes, and the editor follows when the user resizes the window.
+class TWrapperPluginForm : public TOVBaseVectorForm {
+  MESHLO_CLASS(TWrapperPluginForm, TOVBaseVectorForm)
+ public:
+  TQuickBtn *SettingsBtn = nullptr, *KeyboardFocusBtn = nullptr;
+  TQuickBtn *PresetSelect = nullptr, *PrevPresetBtn = nullptr, *NextPresetBtn = nullptr;
+  TVectorPanel* TopPanel = nullptr;  // the tabs of the pages, for plug-ins that play a sample
+  TQuickSheetSelector* SheetSelect = nullptr;
+  TVectorSheet *PluginSheet = nullptr, *SmpSheet = nullptr;
+  TQuickWinControl* EditorArea = nullptr;  // as large as the editor
+  TQuickLabel* NoEditorLabel = nullptr;
+  TPresetMenu* PresetPopup = nullptr;
+  TDropFileTarget* DropFileTarget = nullptr;
+
+  std::function<void(const std::vector<String>& fileNames)> OnFilesDropped;
+
+  static void Form(FormReader& f);
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  void Destroy() override;
+
+  /// Both outlive the form, or Detach is called.
+  void AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback);
+  void Detach();
+  TBaseAudioPlugin* Plugin() const { return plugin_; }
+
+  /// Before the form is shown, which then comes with the size of the editor.
+  void OpenEditor();
+  /// The editor has another size, or other limits.
+  void FitToEditor();
+  void SetModuleCaption(StringView value);
+  void SetPresetName(StringView value);
+  /// 0 is the plug-in's editor; the pages of its settings count from 1.
+  int GetActiveSheet() const;
+  void SetActiveSheet(int sheet);
+  /// The keys of the window itself; false for others.
+  bool UsesKey(int key) const;
+  void UseKey(int key);
+
+  void Resize() override;
+  void WndProc(TMessage& message) override;
+  void KeyDown(std::uint16_t& key, TShiftState shift) override;
+  void KeyUp(std::uint16_t& key, TShiftState shift) override;
+  void MouseWheelHandler(TMessage& message) override;
+  void DoClose(TCloseAction& action) override;
+
+ protected:
+  void DoShow() override;
+  void DoHide() override;
+
+ private:
+  TBaseAudioPluginEditor* Editor() const;
+  bool IsEditorShown() const;
+  void UpdateEditorOpen();
+  void FitEditor(TObject*);
+  void PlaceEditor(int width, int height);
+  void ReadSizeLimits();
+  TPoint SpaceAroundEditor();
+  int CaptionHeight() const;
+  void UpdateTopPanel();
+  void LayOutCaptionButtons();
+  void UpdateCaptionText();
+  void ForwardKey(bool down, std::uint16_t& key, TShiftState shift);
+
+  void PaintCaption(TObject*);
+  void CaptionPressed(TObject*, TMouseButton button, TShiftState, int, int);
+  void CaptionDoubleClicked(TObject*);
+  void SettingsClicked(TObject*);
+  void SheetChanged(TObject*);
+  void KeyboardFocusClicked(TObject*);
+  void PresetReleased(TObject*, TMouseButton button, TShiftState, int, int);
+  void PresetArrowClicked(TObject* sender);
+  void PresetArrowPressed(TObject* sender, TMouseButton button, TShiftState shift, int, int);
+  void FilesDropped(TObject*, TShiftState, TPoint, std::int32_t& effect);
+
+  TBaseAudioPlugin* plugin_ = nullptr;           // borrowed
+  TVanticPlugin* native_ = nullptr;              // the same, when it is a native one
+  TPluginFormCallbackIntf* callback_ = nullptr;  // borrowed
+  String moduleCaption_;
+  TEditorSizeLimits limits_;  // of the editor
+  TEditorSizeStep step_{1, 1};
+  TVectorFormStyle frame_ = fsFlat;
+  bool shown_ = false;         // from OpenEditor on
+  bool editorWanted_ = false;  // was opened; some plug-ins have none
+  bool fitting_ = false;       // the form follows the editor, not the other way round
+  bool forwarding_ = false;    // a message is with the plug-in, which may pass it back
+  int lastSettingsSheet_ = 1;
+};
+
+}  // namespace meshlo

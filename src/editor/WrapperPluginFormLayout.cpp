@@ -1,0 +1,192 @@
+#include <algorithm>
+#include <array>
+
+#include "editor/WrapperPluginForm.h"
+#include "hosting/PluginWindow.h"
+#include "hosting/VanticPlugin.h"
+#include "runtime/Scope.h"
+#include "toolkit/NewCaption.h"
+#include "window/Colors.h"
+
+// How the window and the editor in it take each other's size, and what of the title bar has room.
+
+namespace meshlo {
+namespace {
+
+constexpr int Unlimited = 16384;
+constexpr TPoint NoEditorSize{260, 64}, LeastSizeableEditor{200, 100};
+constexpr int LeastWidth = 59, RolledUpWidth = 200;
+
+}  // namespace
+
+// --- The editor
+
+void TWrapperPluginForm::UpdateEditorOpen() {
+  TBaseAudioPluginEditor* const editor = Editor();
+  const bool wanted = shown_ && !Captionized();
+  if (!editor || std::exchange(editorWanted_, wanted) == wanted) return;
+  {
+    const During busy(fitting_, true);  // it reports sizes on the way
+    if (wanted) {
+      editor->Open(0, reinterpret_cast<TViewHandle>(EditorArea->GetNSView()), 0, 0);
+      if (plugin_) plugin_->SetSettingsVisible(SettingsBtn->Down() && PluginSheet->Visible());
+    } else if (editor->IsOpen) {
+      editor->Close();
+    }
+  }
+  if (!wanted) return;
+  NoEditorLabel->SetVisible(!IsEditorShown());
+  FitToEditor();
+}
+
+void TWrapperPluginForm::ReadSizeLimits() {
+  const TBaseAudioPluginEditor* editor = Editor();
+  if (!IsEditorShown() || !callback_) {
+    const int width = DispMetrics().ScaleFloor(NoEditorSize.X), height = DispMetrics().ScaleFloor(NoEditorSize.Y);
+    limits_ = {width, height, width, height};
+    step_ = {1, 1};
+    return;
+  }
+  limits_ = {editor->Width, editor->Height, editor->Width, editor->Height};
+  step_ = {1, 1};
+  callback_->GetEditorSizeLimits(limits_, step_);
+  // Native plug-ins that can grow say how large they are now, not how small they can be.
+  if (native_ && !native_->IsWrapper() && limits_.MinWidth < limits_.MaxWidth &&
+      limits_.MinHeight < limits_.MaxHeight) {
+    limits_.MinWidth = std::min(limits_.MinWidth, DispMetrics().ScaleFloor(LeastSizeableEditor.X));
+    limits_.MinHeight = std::min(limits_.MinHeight, DispMetrics().ScaleFloor(LeastSizeableEditor.Y));
+  }
+  limits_.MinWidth = std::clamp(limits_.MinWidth, 0, Unlimited);
+  limits_.MinHeight = std::clamp(limits_.MinHeight, 0, Unlimited);
+  limits_.MaxWidth = std::clamp(limits_.MaxWidth, limits_.MinWidth, Unlimited);
+  limits_.MaxHeight = std::clamp(limits_.MaxHeight, limits_.MinHeight, Unlimited);
+  step_ = {std::max(step_.X, 1), std::max(step_.Y, 1)};
+}
+
+TPoint TWrapperPluginForm::SpaceAroundEditor() {
+  const TMargins& margins = PluginSheet->Margins;
+  return {margins.Left() + margins.Right(), PluginSheet->Top() - GetInnerRect().Top + margins.Bottom()};
+}
+
+int TWrapperPluginForm::CaptionHeight() const { return NewCaption->Height() + 2 * NewCaption->Margins.Top(); }
+
+void TWrapperPluginForm::FitToEditor() {
+  if (!plugin_ || !shown_ || fitting_ || Captionized()) return;
+  {
+    const During fitting(fitting_, true);
+    ReadSizeLimits();
+    const bool isFixed = limits_.MinWidth == limits_.MaxWidth && limits_.MinHeight == limits_.MaxHeight;
+    if (isFixed && Maximized()) SetMaximized(false);
+    if (const TVectorFormStyle style = isFixed ? fsFlat : fsSizeable; std::exchange(frame_, style) != style)
+      ApplyStyleMetrics(style);
+    const TDispMetrics& metrics = DispMetrics();
+    const TPoint around = SpaceAroundEditor();
+    const int least = metrics.ScaleFloor(LeastWidth);
+    SetSizeLimits({std::max(limits_.MinWidth + around.X, least), limits_.MinHeight + around.Y},
+                  {std::max(limits_.MaxWidth + around.X, least), limits_.MaxHeight + around.Y}, {step_.X, step_.Y});
+    SetRolledUpSize({metrics.ScaleFloor(RolledUpWidth), CaptionHeight()});
+    const TBaseAudioPluginEditor& editor = *Editor();
+    const int width = IsEditorShown() ? editor.Width : limits_.MinWidth;
+    const int height = IsEditorShown() ? editor.Height : limits_.MinHeight;
+    if (!Maximized()) SetInnerBoundsState(MaxInt, MaxInt, width + around.X, height + around.Y);
+    PlaceEditor(width, height);
+  }
+  LayOutCaptionButtons();
+}
+
+/// In the middle, where the window is wider.
+void TWrapperPluginForm::PlaceEditor(int width, int height) {
+  EditorArea->SetBounds(std::max((PluginSheet->Width() - width) / 2, 0), 0, width, height);
+}
+
+/// There is other room: the editor takes the largest size that it can have in there.
+void TWrapperPluginForm::FitEditor(TObject*) {
+  if (fitting_ || Captionized() || !IsEditorShown() || !callback_) return;
+  const auto fit = [](int size, int least, int most, int step) {
+    return std::clamp(size - (size - least) % step, least, most);
+  };
+  const int width = fit(PluginSheet->Width(), limits_.MinWidth, limits_.MaxWidth, step_.X);
+  const int height = fit(PluginSheet->Height(), limits_.MinHeight, limits_.MaxHeight, step_.Y);
+  PlaceEditor(width, height);
+  callback_->SetEditorBounds(0, 0, width, height);
+}
+
+void TWrapperPluginForm::Resize() {
+  Super::Resize();
+  if (!plugin_ || !shown_ || fitting_) return;
+  UpdateEditorOpen();
+  MaxBtn->SetCaption(Maximized() ? u"p" : u"o");
+  LayOutCaptionButtons();
+}
+
+// --- The title bar
+
+/// From the right. What has no room goes from the left on; the last button stays.
+void TWrapperPluginForm::LayOutCaptionButtons() {
+  if (!callback_) return;
+  const TDispMetrics& metrics = DispMetrics();
+  const bool hasPresets = callback_->HasPresets(false);
+  const bool canMaximize = MaxSize().X >= Unlimited;
+  const int side = CloseBtn->Width();
+
+  bool showsName = false;
+  if (hasPresets) {
+    const int room = Width() - NewCaption->GetTextRight() - 2 * side - NextPresetBtn->Width() - PrevPresetBtn->Width() -
+                     metrics.ScaleFloor(14) - (canMaximize ? MaxBtn->Width() : 0);
+    showsName = metrics.ScaleFloor(45) < room;
+    if (showsName) PresetSelect->SetWidth(std::min(room, PresetSelect->GetCaptionWidth() + metrics.ScaleFloor(6)));
+  }
+  struct TPlace {
+    TQuickBtn* Button;
+    bool Wanted;
+  };
+  const std::array<TPlace, 7> buttons{{{KeyboardFocusBtn, native_ && native_->InfoFlags() & PlugFlag::KeepsOption},
+                                       {PresetSelect, showsName},
+                                       {PrevPresetBtn, hasPresets},
+                                       {NextPresetBtn, hasPresets},
+                                       {CaptionizeBtn, true},
+                                       {MaxBtn, canMaximize},
+                                       {CloseBtn, true}}};
+  const auto wanted = std::ranges::count_if(buttons, &TPlace::Wanted);
+  const int least = metrics.ScaleFloor(128) - (hasPresets && wanted >= 5 ? side : 0);
+  int right = NewCaption->Width() - metrics.ScaleFloor(1);
+  for (int i = static_cast<int>(buttons.size()) - 1; i >= 0; --i) {
+    const auto& [button, isWanted] = buttons[static_cast<std::size_t>(i)];
+    const bool fits = button == CloseBtn || Width() - (static_cast<int>(buttons.size()) - i) * side >= least;
+    button->SetVisible(isWanted && fits);
+    if (!button->Visible()) continue;
+    right -= button->Width();
+    button->SetBounds(right, (NewCaption->Height() - button->Height()) / 2, button->Width(), button->Height());
+    if (button == CaptionizeBtn) right -= metrics.ScaleFloor(4);
+  }
+  NewCaption->TextRightGap = NewCaption->Width() - right;
+  NewCaption->Invalidate();
+}
+
+/// A plate behind the presets.
+void TWrapperPluginForm::PaintCaption(TObject*) {
+  if (!PresetSelect->Visible()) return;
+  const auto unit = [this](float length) { return DispMetrics().ScaleFloor(length); };
+  const auto plate = SwapRedBlueOpaque(
+      static_cast<TColor32>(ColorAddBrightness(static_cast<TColor32>(ColorToRGB(GetBackgroundColor())), -8)));
+  const TRect rect{PresetSelect->Left() - unit(2), unit(2), NextPresetBtn->Left() + NextPresetBtn->Width() + unit(1),
+                   NewCaption->Height() - unit(2)};
+  NewCaption->QuickCanvas().DIB->FillRoundRect(rect, unit(3), plate, 256);
+}
+
+void TWrapperPluginForm::CaptionPressed(TObject*, TMouseButton button, TShiftState, int, int) {
+  if (!callback_) return;
+  if (button == mbRight) {
+    callback_->HostRequest53();
+    ReleaseQuickCapture(NewCaption);
+  } else if (button == mbMiddle) {
+    callback_->FormChanged();
+  }
+}
+
+/// A window that can be maximised does that.
+void TWrapperPluginForm::CaptionDoubleClicked(TObject*) {
+  if (MaxSize().X < Unlimited && MaxSize().Y < Unlimited) SetCaptionized(!Captionized());
+}
+
+}  // namespace meshlo

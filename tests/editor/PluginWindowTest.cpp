@@ -1,0 +1,279 @@
+#include <gmock/gmock.h>
+
+#include <filesystem>
+
+#include "editor/PluginWindow.h"
+#include "editor/WrapperPluginForm.h"
+#include "hosting/BaseAudioPlugin.h"
+#include "support/Paths.h"
+#include "support/ToolkitFixture.h"
+#include "toolkit/NewCaption.h"
+
+// The window around a hosted plug-in, with an editor that only keeps its size.
+
+using namespace meshlo;
+using namespace meshlo::testing;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+namespace {
+
+class FakeEditor final : public TBaseAudioPluginEditor {
+ public:
+  TPoint Size{300, 200};
+  bool Exists = true;
+  int Opened = 0;
+
+  using TBaseAudioPluginEditor::TBaseAudioPluginEditor;
+  void Open(int kind, TViewHandle parent, int x, int y) override {
+    TBaseAudioPluginEditor::Open(kind, parent, x, y);
+    ++Opened;
+    IsOpen = Exists;
+    Width = Size.X;
+    Height = Size.Y;
+  }
+};
+
+class FakePlugin final : public TBaseAudioPlugin {
+ public:
+  FakeEditor* View = nullptr;
+
+  FakePlugin() : TBaseAudioPlugin(nullptr, MakePluginRecord(0, u"Delay", u""), {}) {
+    auto editor = std::make_unique<FakeEditor>(*this);
+    View = editor.get();
+    AddEditor(std::move(editor));
+  }
+};
+
+class FakeModule final : public TPluginFormCallbackIntf {
+ public:
+  std::vector<String> Programs;
+  std::optional<TEditorSizeLimits> Limits;
+  TEditorSizeStep Step;
+  std::vector<int> Keys;
+  std::vector<std::string> Calls;
+  std::function<void()> OnRename;
+  int Preset = 0;
+
+  void FormClose() override { Calls.push_back("close"); }
+  void FormHide() override { Calls.push_back("hide"); }
+  void FormChanged() override { OnRename(); }
+  bool HasPresets(bool) override { return !Programs.empty(); }
+  void GetPresetInfo(std::vector<String>& programs, std::vector<String>&) override { programs = Programs; }
+  void StepPreset(int delta) override { Preset += delta; }
+  void SelectPreset(int index) override { Preset = index; }
+  int GetCurrentPreset() override { return Preset; }
+  void SavePresetAs(bool, std::int64_t) override {}
+  bool GetMenuAsTree() override { return false; }
+  void SetMenuAsTree(bool) override {}
+  void ShowPluginInBrowser() override {}
+  void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override {
+    if (!Limits) return;
+    limits = *Limits;
+    step = Step;
+  }
+  void SetEditorBounds(int, int, int width, int height) override {
+    Plugin.View->Width = width;
+    Plugin.View->Height = height;
+  }
+  bool KeyDown(bool down, int key, TShiftState, std::int64_t) override {
+    if (down) Keys.push_back(key);
+    return true;
+  }
+  void ShowHint(StringView, bool) override {}
+  std::int64_t HostRequest53() override { return 0; }
+  void HostRequest16(std::int64_t, std::int64_t) override {}
+  TChannelSample& GetChannelSample() override { std::abort(); }
+  void SampleCommand() override {}
+  void ShowSampleInBrowser() override {}
+  bool ClearSample() override { return false; }
+  void FilesDropping() override { Calls.push_back("drop"); }
+  String GetDataPath() override { return {}; }
+
+  FakePlugin Plugin;
+};
+
+class PluginWindow : public ToolkitTest {
+ protected:
+  void TearDown() override {
+    window_.reset();
+    Settle();  // released forms go
+    ToolkitTest::TearDown();
+  }
+  TWrapperPluginForm& Open() {
+    window_ = CreateWrapperWindow();
+    window_->AttachPlugin(module_.Plugin, module_);
+    window_->OpenEditor();
+    window_->Show();
+    const auto& forms = Screen->CustomForms();
+    return *dynamic_cast<TWrapperPluginForm*>(*std::ranges::find_if(
+        forms, [](TCustomForm* form) { return dynamic_cast<TWrapperPluginForm*>(form) && form->Visible(); }));
+  }
+  static TPoint SizeOf(const TControl& control) { return {control.Width(), control.Height()}; }
+  static TPoint InCaption(const TWrapperPluginForm& form, const TControl& button) {
+    return {form.NewCaption->Left() + button.Left() + button.Width() / 2,
+            form.NewCaption->Top() + button.Top() + button.Height() / 2};
+  }
+  FakeEditor& Editor() { return *module_.Plugin.View; }
+
+  FakeModule module_;
+  std::unique_ptr<TPluginWindow> window_;
+};
+
+}  // namespace
+
+TEST_F(PluginWindow, IsAsLargeAsTheEditorNeeds) {
+  TWrapperPluginForm& form = Open();
+  EXPECT_TRUE(Editor().IsOpen);
+  EXPECT_EQ(SizeOf(*form.EditorArea), (TPoint{300, 200}));
+  EXPECT_EQ(SizeOf(*form.PluginSheet), (TPoint{300, 200}));
+  EXPECT_FALSE(form.MaxBtn->Visible());
+  EXPECT_EQ(form.Caption(), u"Delay (Meshlo)");
+  Editor().Width = 420;
+  window_->FitToEditor();
+  EXPECT_EQ(SizeOf(*form.PluginSheet), (TPoint{420, 200}));
+}
+
+TEST_F(PluginWindow, RollsUpAndClosesTheEditorMeanwhile) {
+  TWrapperPluginForm& form = Open();
+  const TPoint size = SizeOf(form);
+  const auto doubleClick = [&] { Click(&form, 20, 12, 0, 0, 2); };
+  doubleClick();
+  EXPECT_FALSE(Editor().IsOpen);
+  EXPECT_LT(form.Height(), 40);
+  window_->SetCaption(u"Echo");
+  window_->FitToEditor();
+  EXPECT_LT(form.Height(), 40);
+  doubleClick();
+  EXPECT_TRUE(Editor().IsOpen);
+  EXPECT_EQ(SizeOf(form), size);
+  EXPECT_EQ(Editor().Opened, 2);
+}
+
+TEST_F(PluginWindow, TheEditorFollowsInSteps) {
+  module_.Limits = {200, 100, 1000, 800};
+  module_.Step = {16, 8};
+  TWrapperPluginForm& form = Open();
+  const int frame = form.Width() - form.PluginSheet->Width();
+  form.SetWidth(437 + frame);
+  EXPECT_EQ(form.PluginSheet->Width(), 437);
+  EXPECT_EQ(Editor().Width, 424);
+  EXPECT_EQ(form.EditorArea->Left(), 6);
+  EXPECT_EQ(form.Width(), 437 + frame) << "it does not go back";
+  form.SetWidth(2000);
+  EXPECT_EQ(Editor().Width, 1000);
+}
+
+TEST_F(PluginWindow, FillsTheScreenWhenTheEditorCan) {
+  module_.Limits = {200, 100, INT_MAX, INT_MAX};
+  TWrapperPluginForm& form = Open();
+  const TPoint size = SizeOf(form);
+  ASSERT_TRUE(form.MaxBtn->Visible());
+  Click(&form, InCaption(form, *form.MaxBtn).X, 12);
+  EXPECT_TRUE(form.Maximized());
+  EXPECT_EQ((TPoint{Editor().Width, Editor().Height}), SizeOf(*form.PluginSheet));
+  window_->FitToEditor();  // as the editor reports its new size
+  form.SetMaximized(false);
+  EXPECT_EQ(SizeOf(form), size);
+}
+
+TEST_F(PluginWindow, ButtonsWithoutRoomGoFromTheLeft) {
+  module_.Programs = {u"One", u"Two"};
+  TWrapperPluginForm& form = Open();
+  const std::vector<TControl*> buttons{form.PresetSelect, form.PrevPresetBtn, form.NextPresetBtn, form.CaptionizeBtn,
+                                       form.CloseBtn};
+  std::size_t shown = buttons.size();
+  for (int width = 600; width > 60; --width) {
+    Editor().Width = width;
+    window_->FitToEditor();
+    const auto first = std::ranges::find_if(buttons, [](const TControl* button) { return button->Visible(); });
+    const auto count = static_cast<std::size_t>(buttons.end() - first);
+    EXPECT_LE(count, shown);
+    EXPECT_TRUE(std::all_of(first, buttons.end(), [](const TControl* button) { return button->Visible(); })) << width;
+    EXPECT_GE((*first)->Left(), 0) << width;
+    shown = count;
+  }
+  EXPECT_EQ(shown, 1u);
+}
+
+TEST_F(PluginWindow, StepsAndListsThePresets) {
+  module_.Programs = {u"One", u"Two"};
+  TWrapperPluginForm& form = Open();
+  const auto click = [&](const TControl& button) { Click(&form, InCaption(form, button).X, 12); };
+  click(*form.NextPresetBtn);
+  EXPECT_EQ(module_.Preset, 1);
+  click(*form.PrevPresetBtn);
+  EXPECT_EQ(module_.Preset, 0);
+  form.PresetPopup->DoPopup(nullptr);
+  const TMenuItem& items = *form.PresetPopup->Items();
+  std::vector<std::string> captions;
+  for (int i = 0; i < items.Count(); ++i) captions.push_back(ToUtf8(items[i]->Caption()));
+  EXPECT_THAT(captions, ElementsAre("Save preset as...", "-", "-Internal", "One", "Two", "-", "Tree display"));
+  EXPECT_TRUE(items[3]->Checked());
+  items[4]->Click();
+  EXPECT_EQ(module_.Preset, 1);
+}
+
+TEST_F(PluginWindow, KeepsItsOwnKeys) {
+  TWrapperPluginForm& form = Open();
+  form.SetFocus();
+  PressKey(&form, MacKey::F1);
+  PressKey(&form, MacKey::A, U'a');
+  EXPECT_THAT(module_.Keys, ElementsAre('A'));
+  EXPECT_THAT(module_.Calls, IsEmpty());
+  EXPECT_FALSE(window_->ForwardKey(true, 'A', 0, 0));
+  EXPECT_TRUE(window_->ForwardKey(true, 27, 0, 0));
+  EXPECT_TRUE(form.Visible()) << "the plug-in still handles the key";
+  Settle();
+  EXPECT_FALSE(form.Visible());
+  EXPECT_FALSE(Editor().IsOpen);
+  EXPECT_THAT(module_.Calls, ElementsAre("close", "hide"));
+}
+
+TEST_F(PluginWindow, SaysWhenThereIsNoEditor) {
+  Editor().Exists = false;
+  TWrapperPluginForm& form = Open();
+  EXPECT_TRUE(form.NoEditorLabel->Visible());
+  form.SetWidth(form.Width() + 1);
+  EXPECT_EQ(Editor().Opened, 1);
+  EXPECT_GT(form.PluginSheet->Height(), 20);
+}
+
+TEST_F(PluginWindow, MayGoWhileItHandlesTheMouse) {
+  TWrapperPluginForm& form = Open();
+  module_.OnRename = [this] { window_.reset(); };
+  constexpr int middle = 2;
+  Click(&form, 20, 12, middle);
+  EXPECT_FALSE(Editor().IsOpen);
+  EXPECT_THAT(module_.Calls, ElementsAre("hide"));
+}
+
+TEST_F(PluginWindow, OffersDroppedFilesToTheModule) {
+  TWrapperPluginForm& form = Open();
+  std::int32_t effect = DropEffect::Copy;
+  const auto drop = [&] { form.DropFileTarget->OnDrop(form.DropFileTarget, 0, {5, 50}, effect); };
+  form.DropFileTarget->Files = {u"a.wav"};
+  drop();
+  std::vector<String> taken;
+  window_->OnFilesDropped = [&](const std::vector<String>& files) { taken = files; };
+  drop();
+  EXPECT_THAT(taken, ElementsAre(u"a.wav"));
+}
+
+/// For people to look at.
+TEST_F(PluginWindow, FitsEveryScale) {
+  std::filesystem::create_directories(BinDir() + "/pictures");
+  module_.Programs = {u"Long Hall", u"Plate"};
+  module_.Limits = {200, 100, INT_MAX, INT_MAX};
+  for (const int ppi : {96, 144, 192}) {
+    DefaultDispMetrics->SetSinglePPI(ppi);
+    TWrapperPluginForm& form = Open();
+    window_->SetPresetName(u"Long Hall");
+    EXPECT_EQ(SizeOf(*form.EditorArea), (TPoint{300, 200}));
+    const auto image = TDIB::CreateDIB(form.Width(), form.Height());
+    PaintHostToDIB(&form, *image, 0, 0);
+    image->SaveToFile(ToUtf16(BinDir() + "/pictures/plugin-window-" + std::to_string(ppi) + ".png"));
+    window_.reset();
+  }
+  DefaultDispMetrics->SetSinglePPI(96);
+}
