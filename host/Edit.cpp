@@ -108,6 +108,9 @@ class Desk {
       case HostRequest::EditorResized:
         window_.FollowEditor();
         return 0;
+      case HostRequest::ShowPluginEditor:
+        window_.BringToFront();
+        return 0;
       case HostRequest::ShowPluginPicker:
         MainQueue::Queue([this, value] { picker_.Show(value != 0, value != 1); }, this);
         return 0;

@@ -53,6 +53,11 @@ void EditorWindow::FitEditor() {
                       {0, 0, content.Width(), content.Height()});
 }
 
+void EditorWindow::BringToFront() {
+  Cocoa.QNWindowSetZOrder(window_, -1);
+  ObjectSetPropBool(window_, WindowProp::Key, true);
+}
+
 void EditorWindow::FollowEditor() { SetSize(EditorSize()); }
 
 void EditorWindow::HandleEvent(TEventData& event) {

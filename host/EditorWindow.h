@@ -19,6 +19,7 @@ class EditorWindow {
 
   std::function<void()> OnClose;
 
+  void BringToFront();
   /// The editor has chosen another size.
   void FollowEditor();
   /// False when the file was not written.

@@ -21,6 +21,7 @@ namespace {
 QApplication* ownApplication = nullptr;
 bool ended = false;
 bool topMostsFloat = true;
+int dialogs = 0;
 
 std::vector<Application*>& Applications() {
   static auto* applications = new std::vector<Application*>;
@@ -104,7 +105,12 @@ bool StartApplication() {
 
 bool HasX11() { return QGuiApplication::platformName() == "xcb"; }
 bool IsOffscreen() { return !HasX11() && !QGuiApplication::platformName().startsWith("wayland"); }
-bool TopMostsFloat() { return topMostsFloat; }
+bool TopMostsFloat() { return topMostsFloat && dialogs == 0; }
+
+void DialogRuns::Count(int change) {
+  dialogs += change;
+  for (Window* window : Window::All()) window->ApplyFlags();
+}
 
 void SendToApplications(int event) {
   for (Application* application : std::vector(Applications())) {

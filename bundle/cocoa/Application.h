@@ -21,8 +21,18 @@ bool StartApplication();
 bool HasX11();
 /// Nobody can see a window or answer a dialog.
 bool IsOffscreen();
-/// Stay-on-top windows do so only while the program is active.
+/// Stay-on-top windows do so only while the program is active and no dialog runs, which would lie behind them.
 bool TopMostsFloat();
+class DialogRuns {
+ public:
+  DialogRuns() { Count(1); }
+  ~DialogRuns() { Count(-1); }
+  DialogRuns(const DialogRuns&) = delete;
+  DialogRuns& operator=(const DialogRuns&) = delete;
+
+ private:
+  static void Count(int change);
+};
 void SendToApplications(int event);
 
 }  // namespace meshlo::cocoa

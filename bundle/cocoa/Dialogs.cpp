@@ -71,6 +71,14 @@ QMessageBox::Icon IconOf(std::uint8_t type) {
   }
 }
 
+int RunDialog(QDialog& dialog, BridgeHandle window) {
+  const DialogRuns runs;
+  AttachTo(dialog, window);
+  const int result = dialog.exec();
+  ReclaimKeyboard();
+  return result;
+}
+
 std::int64_t AskUser(BridgeHandle window, const QString& text, const QString& information, std::uint8_t type,
                      std::uint16_t buttons, BridgeArray* captions) {
   QMessageBox box(IconOf(type), QString(), text);
@@ -83,9 +91,7 @@ std::int64_t AskUser(BridgeHandle window, const QString& text, const QString& in
   }
   // File names and the like may hold what looks like markup.
   for (QLabel* label : box.findChildren<QLabel*>()) label->setTextFormat(Qt::PlainText);
-  AttachTo(box, window);
-  const int pressed = box.exec();
-  ReclaimKeyboard();
+  const int pressed = RunDialog(box, window);
   for (const ButtonKind& kind : ButtonKinds) {
     if (kind.Button == pressed) return kind.Answer;
   }
@@ -150,10 +156,7 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
     useSuffix();
     QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, useSuffix);
   }
-  AttachTo(dialog, nullptr);
-  const bool accepted = dialog.exec() == QDialog::Accepted;
-  ReclaimKeyboard();
-  if (!accepted) return std::nullopt;
+  if (RunDialog(dialog, nullptr) != QDialog::Accepted) return std::nullopt;
   PanelAnswer answer{dialog.selectedFiles(), selectedType()};
   // Who writes another extension of the group means that type.
   const QString written = QFileInfo(answer.Files.value(0)).suffix().toLower();

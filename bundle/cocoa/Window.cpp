@@ -202,6 +202,7 @@ void Window::RunModal() {
   if (modalLoop_) return;
   const BridgeHandle self = Handle();
   QEventLoop loop;
+  const DialogRuns dialog;
   modalLoop_ = &loop;
   ModalWindows().push_back(this);
   SetShown(true);

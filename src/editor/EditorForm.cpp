@@ -203,11 +203,15 @@ void TSynthEditorForm::ShowDashboards() {
   FitDashboard();
 }
 
+/// The editor fills its page as far as it can.
 void TSynthEditorForm::FitDashboard() {
   TModularPlugin* const module = ActiveDashboard();
   if (!module || !module->EditorOpen()) return;
   const TQuickWinControl& sheet = MainSelector->ActiveSheet()->Sheet();
-  module->SetEditorBounds(0, 0, sheet.Width(), sheet.Height());
+  TEditorSizeLimits limits;
+  TEditorSizeStep step;
+  module->FormCallback().GetEditorSizeLimits(limits, step);
+  module->SetEditorBounds(0, 0, std::min(sheet.Width(), limits.MaxWidth), std::min(sheet.Height(), limits.MaxHeight));
 }
 
 // --- Tools

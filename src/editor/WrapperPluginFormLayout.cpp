@@ -7,6 +7,7 @@
 #include "runtime/Scope.h"
 #include "toolkit/NewCaption.h"
 #include "window/Colors.h"
+#include "window/Screen.h"
 
 // How the window and the editor in it take each other's size, and what of the title bar has room.
 
@@ -28,6 +29,8 @@ void TWrapperPluginForm::UpdateEditorOpen() {
   {
     const During busy(fitting_, true);  // it reports sizes on the way
     if (wanted) {
+      const AtExit done([cursor = Screen->Cursor()] { Screen->SetCursor(cursor); });
+      Screen->SetCursor(crHourGlass);  // large editors take seconds
       editor->Open(0, reinterpret_cast<TViewHandle>(EditorArea->GetNSView()), 0, 0);
       if (plugin_) plugin_->SetSettingsVisible(SettingsBtn->Down() && PluginSheet->Visible());
     } else if (editor->IsOpen) {

@@ -59,6 +59,7 @@ void TModularPlugin::OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle pare
   if (editorForm_ && !(request.KeepOpen && editor.IsOpen && showsIt)) {
     editorForm_->AttachPlugin(*plugin_, *formCallback_);
     editorForm_->SetCaption(Caption);
+    editorForm_->SetPresetName(GetPresetName(currentPreset_));
     editorForm_->OnFilesDropped = [this](const std::vector<String>& files) {
       if (!files.empty() && plugin_->InfoFlags() & PlugFlag::TakesSamples) LoadSampleFile(files.front());
     };

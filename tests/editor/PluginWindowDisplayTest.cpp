@@ -1,0 +1,93 @@
+#include <gtest/gtest.h>
+
+#include "editor/PluginWindow.h"
+#include "editor/WrapperPluginForm.h"
+#include "hosting/PluginKinds.h"
+#include "support/GraphModules.h"
+#include "support/HomeFolder.h"
+#include "support/ModuleOwner.h"
+#include "support/ToolkitFixture.h"
+#include "support/VirtualDisplay.h"
+#include "support/Wrapper.h"
+
+// Windows of modules with installed plug-ins, on a display.
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+namespace {
+
+class PluginWindowDisplay : public ToolkitTest {
+ protected:
+  void SetUp() override {
+    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
+    ASSERT_TRUE(StartVirtualDisplay());
+    ToolkitTest::SetUp();
+    UseBuiltWrapper();
+    CreatePluginWindow = CreateWrapperWindow;
+  }
+  void TearDown() override {
+    if (!Form) return;
+    CreatePluginWindow = nullptr;
+    Settle();
+    ToolkitTest::TearDown();
+  }
+
+  TModularPlugin& Add(std::int32_t kind, const char16_t* path) {
+    return *AddHostedModule(graph_.Map, owner_, {.Info = MakePluginRecord(kind, u"Plug-in", path)});
+  }
+  static std::vector<TWrapperPluginForm*> Windows() {
+    std::vector<TWrapperPluginForm*> windows;
+    for (TCustomForm* form : Screen->CustomForms()) {
+      auto* const window = dynamic_cast<TWrapperPluginForm*>(form);
+      if (window && !window->Released()) windows.push_back(window);
+    }
+    return windows;
+  }
+
+  HomeFolder home_;
+  ModuleOwner owner_;
+  TestGraph graph_;
+};
+
+}  // namespace
+
+TEST_F(PluginWindowDisplay, ShowsEditorsOfBothFormats) {
+  TModularPlugin& vst2 = Add(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
+  TModularPlugin& vst3 = Add(PluginKind::Vst3Effect, u"/usr/lib/vst3/ZamComp.vst3");
+  vst2.ShowEditor(EditorMode::Show);
+  vst3.ShowEditor(EditorMode::Show);
+  ASSERT_EQ(Windows().size(), 2u);
+  const auto showsEditor = [](const TWrapperPluginForm& window, int width, int height) {
+    return window.EditorArea->Width() == width && window.EditorArea->Height() == height &&
+           window.PluginSheet->Width() == width && window.PluginSheet->Height() == height;
+  };
+  const auto find = [&](int width, int height) {
+    const auto windows = Windows();
+    return std::ranges::any_of(windows, [&](const auto* window) { return showsEditor(*window, width, height); });
+  };
+  EXPECT_TRUE(RunUntil([&] { return find(561, 107) && find(800, 107); }));
+
+  // A project is loaded: the module gets another plug-in, others go.
+  const std::uint32_t black = 0;
+  EXPECT_TRUE(RunUntil([&] {
+    const TWrapperPluginForm& window = *Windows().front();
+    const TPoint middle = window.EditorArea->ClientToScreen({window.EditorArea->Width() / 4, 50});
+    return ScreenPixel(middle.X, middle.Y) != black;
+  })) << "nothing is painted";
+  vst2.Load({.Info = MakePluginRecord(PluginKind::Vst3Effect, u"ZamVerb", u"/usr/lib/vst3/ZamVerb.vst3")});
+  EXPECT_TRUE(vst2.Loaded());
+  EXPECT_EQ(Windows().size(), 1u);
+  graph_.Map.RemoveModule(&vst3);
+  EXPECT_TRUE(Windows().empty());
+  vst2.ShowEditor(EditorMode::Show);
+  ASSERT_EQ(Windows().size(), 1u);
+  Windows().front()->Close();
+  EXPECT_FALSE(vst2.EditorOpen());
+  EXPECT_FALSE(vst2.Plugin()->GetEditor(0)->IsOpen);
+  vst2.ShowEditor(EditorMode::Show);
+  EXPECT_TRUE(vst2.Plugin()->GetEditor(0)->IsOpen);
+  EXPECT_FALSE(vst2.Disabled());
+  graph_.Map.RemoveModule(&vst2);
+  EXPECT_TRUE(Windows().empty());
+}
