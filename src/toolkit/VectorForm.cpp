@@ -208,6 +208,8 @@ void TVectorForm::BeginDrag(TControl* source, TShiftState shift, int x, int y, T
     drag_ = TDrag::Resizing;
     zone_ = edge;
     SetHovered(true);
+    SetCursor(EdgeCursors[index]);
+    meshlo::SetCursor(Screen->GetCursors(Cursor()));  // a quick press comes before the one for hovering
   }
   SetQuickCapture(this);
 }
