@@ -1,5 +1,6 @@
 #include "support/VirtualDisplay.h"
 
+#include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <fcntl.h>
@@ -56,6 +57,13 @@ bool StartVirtualDisplay() {
   setenv("DISPLAY", (":" + number).c_str(), 1);
   unsetenv("QT_QPA_PLATFORM");
   return true;
+}
+
+void SetDotsPerInch(int value) {
+  const std::string settings = "Xft.dpi:\t" + std::to_string(value) + "\n";
+  XChangeProperty(Connection(), DefaultRootWindow(Connection()), XA_RESOURCE_MANAGER, XA_STRING, 8, PropModeReplace,
+                  reinterpret_cast<const unsigned char*>(settings.data()), static_cast<int>(settings.size()));
+  XSync(Connection(), False);
 }
 
 std::uint32_t ScreenPixel(int x, int y) {

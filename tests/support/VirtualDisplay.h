@@ -6,6 +6,9 @@
 /// then shows real windows there. False when there is no such server.
 bool StartVirtualDisplay();
 
+/// What the desktop's settings say, 96 being the usual. Before the bridge is bound.
+void SetDotsPerInch(int value);
+
 /// What the screen shows there, as 0xRRGGBB.
 std::uint32_t ScreenPixel(int x, int y);
 /// A window of another program, as it were, that fills its parent's top left corner with one colour.
