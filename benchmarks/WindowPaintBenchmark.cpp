@@ -3,7 +3,11 @@
 #include <vector>
 
 #include "platform/BridgeObjects.h"
+#include "platform/SignalLibrary.h"
 #include "platform/abi/PaintContext.h"
+#include "raster/Raster.h"
+#include "toolkit/QuickGraphicControl.h"
+#include "toolkit/QuickWinControl.h"
 #include "window/Application.h"
 #include "window/Framework.h"
 
@@ -98,6 +102,40 @@ void RepaintForm(benchmark::State& state) {
   EndWindowFramework();
 }
 BENCHMARK(RepaintForm);
+
+class TFilledTile : public TQuickGraphicControl {
+  MESHLO_CLASS(TFilledTile, TQuickGraphicControl)
+ public:
+  void PaintBackground() override { QuickCanvas().DIB->FillRectAlpha(GetLocalRect(this), 0xFF336699); }
+};
+MESHLO_DEFINE_CLASS(TFilledTile)
+
+/// Self-drawn controls without views, which their host paints.
+void RepaintTiles(benchmark::State& state) {
+  if (!StartSignalLibrary() || !StartWindowFramework() || !StartRaster()) return state.SkipWithError("no libraries");
+  auto* form = NewBy<TForm>(&TForm::CreateNew, nullptr);
+  form->SetBorderStyle(bsNone);
+  form->SetBounds(0, 0, Width, Height);
+  auto* host = New<TQuickWinControl>(form);
+  SetPaintHost(host, true);
+  host->SetBounds(0, 0, Width, Height);
+  host->SetParent(form);
+  for (int i = 0; i < Columns * Rows; ++i) {
+    auto* tile = New<TFilledTile>(form);
+    tile->SetBounds(i % Columns * CellWidth, i / Columns * CellHeight, CellWidth, CellHeight);
+    tile->SetParent(host);
+  }
+  form->Show();
+  Application->ProcessMessages();
+  for (auto _ : state) {
+    for (TControl* tile : host->ControlList()) tile->Invalidate();
+    Cocoa.QNControlUpdate(form->Handle());
+  }
+  form->Free();
+  EndRaster();
+  EndWindowFramework();
+}
+BENCHMARK(RepaintTiles);
 
 /// Each of a thousand controls takes another place in a container that also has children to align.
 void MoveControls(benchmark::State& state) {

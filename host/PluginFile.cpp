@@ -64,7 +64,7 @@ std::optional<PluginFile> FindInstalled(const std::string& name) {
 std::optional<PluginFile> FindInDatabase(StringView name) {
   TPluginPresetList& list = PluginScanner()->PresetList;
   list.LoadExistingPresets();
-  const TPluginFileInfo* best = nullptr;
+  TPluginFileInfo* best = nullptr;
   std::tuple<bool, bool, int> bestRank;
   for (const auto& preset : list.Presets()) {
     preset->ForEachFile([&](int, TPluginFileInfo& file) {
@@ -79,7 +79,7 @@ std::optional<PluginFile> FindInDatabase(StringView name) {
   }
   if (!best) return {};
   PluginFile plugin{best->PlugClass, ToUtf8(best->Name), ToUtf8(best->FileName)};
-  if (FamilyOf(best->PlugClass) == PluginKind::Vst3Effect) plugin.ClassId = best->GUID;
+  plugin.ClassId = best->GetGUID();
   return plugin;
 }
 

@@ -12,7 +12,7 @@ struct PluginFile {
   std::int32_t Kind = 0;  // PluginKind
   std::string Name;
   std::string Path;
-  TGuid ClassId = {};  // of a VST 3 library's plug-ins the one that is meant; empty for any
+  TGuid ClassId = {};  // of a library's plug-ins the one that is meant; empty for any
 };
 
 /// The host's installation: "Resources/OV/" beside the folder of this program.

@@ -162,7 +162,9 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
   // Releases may have gone elsewhere, as to a dialog that opened during a press.
   State().Buttons &= FlagsOf(event.buttons() ^ event.button());
   if (!State().Buttons) State().Pressed = nullptr;
-  const QPoint position = event.position().toPoint();
+  // A window that follows the mouse has moved on since, but the event counts from where it was.
+  const QPoint position =
+      State().Buttons ? event.globalPosition().toPoint() - surface.Frame().topLeft() : event.position().toPoint();
   if (press && IsDoubleClick(surface, mouse.Button, position)) mouse.Flags |= MouseFlag::Double;
   return SendMouse(surface, mouse, position);
 }

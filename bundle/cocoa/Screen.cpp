@@ -97,7 +97,13 @@ std::int64_t QNScreenGetSystemColor(std::int64_t color) {
 }
 
 double QNBackingscale() { return 1.0; }
-std::uint8_t QNHasRetinaScreen() { return 0; }
+
+/// As the desktop is set up: 96 dots per inch are the usual, and programs know no other density than twice that.
+std::uint8_t QNHasRetinaScreen() {
+  constexpr double middle = 1.5 * 96;
+  const QScreen* screen = StartApplication() ? QGuiApplication::primaryScreen() : nullptr;
+  return screen && screen->logicalDotsPerInch() > middle;
+}
 
 /// All pixels are in the screen's own colours; callers only keep the address.
 void* QNGetMonitorColorSpace() {

@@ -72,9 +72,12 @@ std::string WriteSibling(const std::string& path, std::string_view text) {
   return {};
 }
 
-bool Replace(const std::string& path, std::string_view text) {
-  const std::string sibling = WriteSibling(path, text);
-  return !sibling.empty() && ::rename(sibling.c_str(), path.c_str()) == 0;
+bool AppendTo(const std::string& path, std::string_view text) {
+  const int file = ::open(path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC);
+  if (file < 0) return false;
+  const bool written = WriteAll(file, text);
+  ::close(file);
+  return written;
 }
 
 std::string Checksum(std::string_view text) {
@@ -176,9 +179,9 @@ bool RegistryLog::TryLock(int mode) const {
   return ::flock(file_, mode | LOCK_NB) == 0 || (errno != EWOULDBLOCK && errno != EINTR);
 }
 
-bool RegistryLog::LockToAppend() const {
+bool RegistryLog::Lock(int mode) const {
   const auto end = std::chrono::steady_clock::now() + LockPatience;
-  while (!TryLock(LOCK_SH)) {
+  while (!TryLock(mode)) {
     if (std::chrono::steady_clock::now() > end) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
@@ -188,16 +191,18 @@ bool RegistryLog::LockToAppend() const {
 void RegistryLog::Refresh() {
   struct stat info {};
   if (path_ != LogPath() || !IsCurrentFile() || ::fstat(file_, &info) != 0 || info.st_size < read_) return Load();
-  if (info.st_size > read_) ReplayNew(ReadFrom(file_, read_));
+  if (info.st_size > read_) ReplayNew();
 }
 
-void RegistryLog::ReplayNew(std::string_view text) {
-  while (!text.empty()) {
+void RegistryLog::ReplayNew(std::string* again) {
+  const std::string added = ReadFrom(file_, read_);
+  for (std::string_view text = added; !text.empty();) {
     const std::size_t end = std::min(text.size(), text.find('\n', 1));
     const std::string_view line = Checked(text.substr(1, end - 1));
     // The last line may still be on its way; it is read again next time.
     if (line.empty() && end == text.size()) return;
     if (!line.empty()) Replay(line);
+    if (!line.empty() && again) *again += Line(NextTime(), line.substr(TimeLength));
     text.remove_prefix(end);
     read_ += static_cast<off_t>(end);
   }
@@ -231,29 +236,24 @@ void RegistryLog::Load() {
   const std::size_t last = std::min(text.size(), text.rfind('\n'));
   const bool whole = last < text.size() && !Checked(std::string_view(text).substr(last + 1)).empty();
   read_ = static_cast<off_t>(whole ? text.size() : last);
-  compactAbove_ = std::max<off_t>(SmallestCompaction, read_ * 2);
-  if (damaged && locked) Compact();
+  compactAbove_ = SmallestCompaction;
+  if (read_ > SmallestCompaction) compactAbove_ = std::max(SmallestCompaction, std::ssize(MakeSnapshot()) * 2);
   if (locked) ::flock(file_, LOCK_UN);
+  if (damaged && locked) Compact();
 }
 
 meshlo::RegistryStatus RegistryLog::Append(std::string_view change) {
   for (Refresh(); file_ >= 0; Refresh()) {
     // Appending asks no more than that nobody replaces the files meanwhile.
-    if (!LockToAppend()) return meshlo::RegistryLocked;
+    if (!Lock(LOCK_SH)) return meshlo::RegistryLocked;
     if (!IsCurrentFile()) continue;
     // Timed under the lock: a snapshot that it had to wait for is older.
     const std::string line = Line(NextTime(), change);
     const bool written = WriteAll(file_, line);
-    if (const int copy = ::open(CopyOf(path_).c_str(), O_WRONLY | O_APPEND | O_CLOEXEC); written && copy >= 0) {
-      (void)WriteAll(copy, line);
-      ::close(copy);
-    }
+    if (written) AppendTo(CopyOf(path_), line);
     ::flock(file_, LOCK_UN);
     Refresh();
-    if (read_ > compactAbove_ && TryLock(LOCK_EX)) {
-      Compact();
-      ::flock(file_, LOCK_UN);
-    }
+    if (read_ > compactAbove_) Compact();
     return written ? meshlo::RegistrySuccess : meshlo::RegistryWriteFault;
   }
   return meshlo::RegistryAccessDenied;
@@ -264,12 +264,28 @@ bool RegistryLog::Flush() {
   return file_ >= 0 && ::fsync(file_) == 0;
 }
 
-void RegistryLog::Compact() {
-  if (!IsCurrentFile()) return;
-  ReplayNew(ReadFrom(file_, read_));
+std::string RegistryLog::MakeSnapshot() {
   std::string text = NewLogName(NextTime());
   owner_.Snapshot([&](std::string_view change) { text += Line(NextTime(), change); });
-  compactAbove_ = std::max<off_t>(SmallestCompaction, static_cast<off_t>(text.size()) * 2);
-  // The copy first: nobody writes to it before the new log stands.
-  if (Replace(CopyOf(path_), text)) Replace(path_, text);
+  return text;
+}
+
+/// The disk may take seconds for the new files, in which others go on writing to the old ones. They wait only while
+/// what they wrote is added and the files change places.
+void RegistryLog::Compact() {
+  if (!IsCurrentFile()) return;
+  compactAbove_ = read_ * 2;  // not soon again, should it fail
+  const std::string text = MakeSnapshot();
+  const std::string copy = WriteSibling(CopyOf(path_), text), log = WriteSibling(path_, text);
+  if (!copy.empty() && !log.empty() && Lock(LOCK_EX)) {
+    if (IsCurrentFile()) {
+      std::string meanwhile;
+      ReplayNew(&meanwhile);
+      // The copy first: nobody writes to it before the new log stands.
+      if (AppendTo(copy, meanwhile) && AppendTo(log, meanwhile) && !::rename(copy.c_str(), CopyOf(path_).c_str()))
+        ::rename(log.c_str(), path_.c_str());
+    }
+    ::flock(file_, LOCK_UN);
+  }
+  for (const std::string& left : {copy, log}) ::unlink(left.c_str());
 }

@@ -40,13 +40,17 @@ class RegistryLog {
   void Close();
   bool IsCurrentFile() const;
   bool TryLock(int mode) const;
-  bool LockToAppend() const;
+  /// Waits for a while.
+  bool Lock(int mode) const;
   /// Later than all that was read, also when the clock was set back.
   std::uint64_t NextTime();
   void Replay(std::string_view line);
   void Load();
-  void ReplayNew(std::string_view text);
-  /// Under the exclusive lock. Replaces both files by what is in force.
+  /// Replays what was added, and writes it to `again` as if it were added now.
+  void ReplayNew(std::string* again = nullptr);
+  /// The shortest log with what is in force.
+  std::string MakeSnapshot();
+  /// Replaces both files by it.
   void Compact();
 
   const Owner owner_;

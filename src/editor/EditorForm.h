@@ -31,6 +31,7 @@ enum class TEditorCommand : std::int64_t {
   Minimap,
   ZoomOut,
   NextZoomArea,
+  AutoArrange,
   HideAllPluginWindows,
   // Options
   RememberTabSizes,

@@ -52,6 +52,7 @@ constexpr TCommandLine RootLines[] = {
     {0, u"Zoom"},
     {1, u"Zoom out", ZoomOut, true},
     {1, u"Next zoom area", NextZoomArea},
+    {0, u"Auto-arrange modules", AutoArrange},
     {0, u"Hide all plugin windows", HideAllPluginWindows},
     {0, u"-Visual"},
     {0, u"Remember tab sizes", RememberTabSizes, true},
@@ -189,6 +190,8 @@ void TSynthEditorForm::Run(TEditorCommand command) {
       return Scene->ToggleZoomAll(on);
     case NextZoomArea:
       return Scene->ZoomBack();
+    case AutoArrange:
+      return Scene->AutoArrange();
     case HideAllPluginWindows:
       return HidePluginWindows();
     case RememberTabSizes:

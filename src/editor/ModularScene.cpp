@@ -3,6 +3,7 @@
 #include <charconv>
 
 #include "core/graph/ModularMap.h"
+#include "editor/LayoutWrapper.h"
 #include "editor/MapListener.h"
 #include "editor/ModularSceneMenus.h"
 #include "editor/ModuleVisualObject.h"
@@ -85,12 +86,36 @@ TScenePoint TModularScene::PlaceAt(TPoint clientPoint) const {
   return {at.Left, at.Top};
 }
 
+/// The middle of the view, or what is free to the right of it and below.
+TPoint TModularScene::FindRoom(const TModuleVisualObject& box) {
+  const TPoint middle{ClientWidth() / 2, ClientHeight() / 2};
+  if (UpdateLocked()) return middle;  // a project has places of its own
+  const int width = DispMetrics().ScaleFloor(95), height = DispMetrics().ScaleFloor(90);
+  const auto isFree = [&](TPoint at) {
+    return std::ranges::none_of(Items(), [&](const auto& item) {
+      return item.get() != &box && std::abs(item->Anchor().X - static_cast<float>(at.X)) < static_cast<float>(width) &&
+             std::abs(item->Anchor().Y - static_cast<float>(at.Y)) < static_cast<float>(height);
+    });
+  };
+  for (int y = middle.Y; y < ClientHeight(); y += height) {
+    for (int x = middle.X; x < ClientWidth(); x += width) {
+      if (isFree({x, y})) return {x, y};
+    }
+  }
+  return middle;
+}
+
 void TModularScene::PlaceModule(TModularModule& module, TScenePoint place, bool usePending) {
   TModuleVisualObject* box = FindBox(&module);
   if (!box) return;
   if (usePending && place == AutomaticPlace) place = std::exchange(pendingPlacement_, AutomaticPlace);
-  if (place == AutomaticPlace) place = PlaceAt({ClientWidth() / 2, ClientHeight() / 2});
+  if (place == AutomaticPlace) place = PlaceAt(FindRoom(*box));
   box->MoveTo(place.X, place.Y);
+  RefreshContent();
+}
+
+void TModularScene::AutoArrange() {
+  LayoutScene(*this);
   RefreshContent();
 }
 

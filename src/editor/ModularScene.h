@@ -89,6 +89,8 @@ class TModularScene : public TPanZoomScene {
   /// A module without a place goes to the pending one if it may, else to the middle of the view.
   void PlaceModule(TModularModule& module, TScenePoint place = AutomaticPlace, bool usePending = false);
   void SetPendingPlacement(TScenePoint place) { pendingPlacement_ = place; }
+  /// Places all boxes anew, so that the signal flows from left to right.
+  void AutoArrange();
   /// The two nodes of the host: at the left and the right of the view.
   void PlaceHostNodes();
 
@@ -145,6 +147,7 @@ class TModularScene : public TPanZoomScene {
 
   void AddBox(TModularModule& module);
   void ForgetMap();
+  TPoint FindRoom(const TModuleVisualObject& box);
   /// Lets go of ports that are gone.
   void PortsChanged();
   void ConnectionGone(const TModularConnection* connection);

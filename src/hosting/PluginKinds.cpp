@@ -214,6 +214,16 @@ TGuid MakeVST2ClassGUID(StringView name, std::uint32_t magic, bool vsePrefix) {
   return guid;
 }
 
+std::uint32_t GetVST2Magic(const TGuid& classId) {
+  const auto number = [&classId](std::initializer_list<int> places) {
+    std::uint32_t value = 0;
+    for (const int place : places) value = value << 8 | classId[static_cast<std::size_t>(place)];
+    return value;
+  };
+  const std::uint32_t prefix = number({3, 2, 1});
+  return prefix == VstPrefix || prefix == VsePrefix ? number({0, 5, 4, 7}) : 0;
+}
+
 std::vector<FoundPluginFile> FindPluginFiles(StringView root, std::span<const StringView> extensions,
                                              unsigned options) {
   if (root.empty()) return {};

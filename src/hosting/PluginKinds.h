@@ -73,6 +73,8 @@ String MakeSafeFileName(StringView text);
 /// The VST3 class identifier under which a VST2 plug-in is known. plain: 32 digits without braces and dashes.
 String MakeVST2ClassIDText(StringView name, std::uint32_t magic, bool vsePrefix, bool plain);
 TGuid MakeVST2ClassGUID(StringView name, std::uint32_t magic, bool vsePrefix);
+/// The VST2 identifier in such a class identifier; 0 for any other.
+std::uint32_t GetVST2Magic(const TGuid& classId);
 
 struct FoundPluginFile {
   String Path;

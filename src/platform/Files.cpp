@@ -1,5 +1,6 @@
 #include "platform/Files.h"
 
+#include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -205,7 +206,7 @@ bool IsFolderEmpty(StringView folder) {
   return DirectoryExists(folder) && fs::is_empty(DiskName(folder), error) && !error;
 }
 
-std::vector<String> ListSubfolders(StringView folder) { return ListFolder(folder, false).Folders; }
+std::vector<String> ListSubfolders(StringView folder, bool hidden) { return ListFolder(folder, hidden).Folders; }
 
 bool ForceDirectories(StringView folder) {
   std::error_code error;
@@ -218,6 +219,10 @@ bool DeleteFile(StringView path) { return ::unlink(DiskName(path).c_str()) == 0;
 bool RenameFile(StringView from, StringView to) {
   const fs::path item = ItemPath(from);
   return ::rename(item.c_str(), NewPlace(item, to).c_str()) == 0;
+}
+
+bool ExchangeFolders(StringView a, StringView b) {
+  return ::renameat2(AT_FDCWD, ItemPath(a).c_str(), AT_FDCWD, ItemPath(b).c_str(), RENAME_EXCHANGE) == 0;
 }
 
 void DeleteFolderTree(StringView folder) {

@@ -29,13 +29,16 @@ double FileDateInDays(StringView path);
 /// False when the folder is missing, too.
 bool IsFolderEmpty(StringView folder);
 
-/// The names of the folders in a folder, without hidden ones, sorted by their characters.
-std::vector<String> ListSubfolders(StringView folder);
+/// The names of the folders in a folder, sorted by their characters.
+std::vector<String> ListSubfolders(StringView folder, bool hidden = false);
 
 /// Makes the folder and those above it.
 bool ForceDirectories(StringView folder);
 bool DeleteFile(StringView path);
 bool RenameFile(StringView from, StringView to);
+/// Gives each the place of the other in one step: whoever looks finds one of them. False when a disk cannot do that,
+/// and when one is missing.
+bool ExchangeFolders(StringView a, StringView b);
 /// Deletes the folder with all that is in it. A link is removed, never followed; "/" and "" are refused.
 void DeleteFolderTree(StringView folder);
 /// Moves a file or folder to the user's trash. False when that failed; it then is where it was.

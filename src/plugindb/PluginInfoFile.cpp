@@ -148,7 +148,7 @@ std::unique_ptr<TPluginPresetInfo> ReadPluginInfoFile(StringView path, const TDa
   return preset;
 }
 
-bool WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const TPluginPresetInfo& preset) {
+void WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const TPluginPresetInfo& preset) {
   TNFOFile info(path);
   info.WriteInteger(u"fileversion", WrittenVersion, 0);
   if (preset.BestScanFlags() & ScanFlag::New) {
@@ -164,13 +164,7 @@ bool WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const
     WriteFileRecord(info, index, file, folders.Host);
     return true;
   });
-  try {
-    info.Save();
-    return true;
-  } catch (const Exception&) {
-    DeleteFile(path);
-    return false;
-  }
+  info.Save();
 }
 
 }  // namespace meshlo

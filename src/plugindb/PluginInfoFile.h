@@ -19,8 +19,8 @@ struct TDatabaseFolders {
 /// nullptr when the file is missing or names no plug-in file. `findState`: when the state file is missing, the one
 /// beside the info file takes its place.
 std::unique_ptr<TPluginPresetInfo> ReadPluginInfoFile(StringView path, const TDatabaseFolders& folders, bool findState);
-/// Whether it worked.
-bool WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const TPluginPresetInfo& preset);
+/// Raises as a file does.
+void WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const TPluginPresetInfo& preset);
 
 // One of the plug-in files that such a file lists.
 TPluginFileInfo ReadFileRecord(const TNFOFile& info, int index, StringView hostFolder);

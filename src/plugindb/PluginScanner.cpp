@@ -80,27 +80,26 @@ void TPluginScanner::Scan(unsigned options) {
   Scanning = true;
   PresetList.Clear();
   if (!(options & ScanOption::InBackground)) {
-    ScanInternal(options);
-    Scanning = false;
-    if (OnScanFinished) OnScanFinished();
-    return;
+    return EndScan(TryScan(options));
   }
-  scanThread_ = std::thread([this, options] {
-    String problem;
-    try {
-      ScanInternal(options);
-    } catch (...) {
-      problem = CurrentExceptionMessage();
-    }
-    MainQueue::Queue(
-        [this, problem] {
-          if (!problem.empty()) Log(u"Thread crashed: " + problem);
-          if (!problem.empty() && OnScanError) OnScanError(problem);
-          Scanning = false;
-          if (OnScanFinished) OnScanFinished();
-        },
-        this);
-  });
+  scanThread_ = std::thread(
+      [this, options] { MainQueue::Queue([this, problem = TryScan(options)] { EndScan(problem); }, this); });
+}
+
+String TPluginScanner::TryScan(unsigned options) {
+  try {
+    ScanInternal(options);
+    return {};
+  } catch (...) {
+    return CurrentExceptionMessage();
+  }
+}
+
+void TPluginScanner::EndScan(const String& problem) {
+  if (!problem.empty()) Log(u"Thread crashed: " + problem);
+  if (!problem.empty() && OnScanError) OnScanError(problem);
+  Scanning = false;
+  if (OnScanFinished) OnScanFinished();
 }
 
 void TPluginScanner::ReportProgress(const String& fileName, std::int32_t kind, std::int64_t position,

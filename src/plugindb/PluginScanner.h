@@ -64,20 +64,25 @@ class TPluginScanner {
   struct TVerification {
     TPluginFileInfo* File;
     bool MarkNew;
+    bool HasAnswered = false;
+    bool IsGone = false;  // the library has others instead
   };
 
   void Log(StringView text, int step = 0) const {
     if (OnLog) OnLog(text, step);
   }
   void ReportProgress(const String& fileName, std::int32_t kind, std::int64_t position, std::int64_t count);
+  /// The answer is what went wrong.
+  String TryScan(unsigned options);
   void ScanInternal(unsigned options);
+  void EndScan(const String& problem);
   void EnsurePluginsStillExist();
   void RemoveUnverifiedFiles(bool alsoFailed);
   std::vector<TPluginFileInfo> FindPlugins();
   void VerifyPlugins(std::vector<TPluginFileInfo>& files, const std::vector<TPluginFileInfo>& known, unsigned options);
   bool NeedsVerifying(const TPluginPresetInfo& preset, const TPluginFileInfo& found, unsigned options) const;
-  std::vector<TPluginFileInfo> LoadPlugins(const std::vector<TVerification>& verifications);
-  void TakeVerified(const TVerification& verification, std::vector<TPluginFileInfo> found,
+  std::vector<TPluginFileInfo> LoadPlugins(std::vector<TVerification>& verifications);
+  void TakeVerified(TVerification& verification, std::vector<TPluginFileInfo> found,
                     std::vector<TPluginFileInfo>& further);
   void EndScanThread();
 

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <future>
+#include <map>
 #include <optional>
 
 #include "plugindb/PluginScanner.h"
@@ -64,17 +65,16 @@ void TPluginScanner::VerifyPlugins(std::vector<TPluginFileInfo>& files, const st
                                    unsigned options) {
   Log(u"Verify plugins");
   std::vector<TVerification> verifications;
-  std::vector<TPluginPresetInfo*> changed;
+  std::map<TPluginPresetInfo*, String> changed;  // with the names that their plug-ins gave themselves
   std::erase_if(files, [&](const TPluginFileInfo& file) {
     TPluginPresetInfo* const preset = PresetList.FindPresetWithFile(file);
     if (!preset) return false;
     const bool again = NeedsVerifying(*preset, file, options);
-    const bool isFirst = std::ranges::find(changed, preset) == changed.end();
-    if (again && isFirst) changed.push_back(preset);
+    const bool isFirst = again && changed.emplace(preset, preset->BestFile().Name).second;
     Log(u"Skipped - " + file.FileName);
     preset->ForEachFile([&](int, TPluginFileInfo& own) {
       MarkNew(own, false);
-      if (again && isFirst && CanLoad(own)) verifications.push_back({&own, false});
+      if (isFirst && CanLoad(own)) verifications.push_back({&own, false});
       return true;
     });
     return true;
@@ -92,9 +92,22 @@ void TPluginScanner::VerifyPlugins(std::vector<TPluginFileInfo>& files, const st
   }
 
   std::vector<TPluginFileInfo> further = LoadPlugins(verifications);
-  for (TPluginPresetInfo* preset : changed) {
+  for (const auto& [preset, oldName] : changed) {
     preset->UpdateBestKind();
+    if (preset->Name == MakeSafeFileName(oldName)) preset->Name = preset->BestFile().Name;
     preset->UpdateKeyText();
+  }
+  // A library tells of all its plug-ins. What presets of others say of it is old, and some may be gone.
+  PresetList.RemoveFiles([&verifications](TPluginPresetInfo&, const TPluginFileInfo& file) {
+    const auto own = std::ranges::find(verifications, &file, &TVerification::File);
+    if (own != verifications.end()) return own->IsGone;
+    return std::ranges::any_of(verifications, [&file](const TVerification& one) {
+      return one.HasAnswered && !one.MarkNew &&
+             TPluginFileInfo::MatchFileInfos(*one.File, file, MatchFlag::Family | MatchFlag::FileName);
+    });
+  });
+  for (TPluginFileInfo& file : further) {
+    MarkNew(file, !IsKnownFile(PluginFormats().FindFormatForKind(file.PlugClass), file, known));
   }
   std::ranges::move(further, std::back_inserter(files));
 }
@@ -111,7 +124,7 @@ bool TPluginScanner::NeedsVerifying(const TPluginPresetInfo& preset, const TPlug
   return own && (own->Date != format->GetPluginFileDate(found) || own->Size != format->GetPluginFileSize(found));
 }
 
-std::vector<TPluginFileInfo> TPluginScanner::LoadPlugins(const std::vector<TVerification>& verifications) {
+std::vector<TPluginFileInfo> TPluginScanner::LoadPlugins(std::vector<TVerification>& verifications) {
   std::vector<TPluginFileInfo> further;
   std::vector<const TPluginFileInfo*> files;
   for (const TVerification& verification : verifications) files.push_back(verification.File);
@@ -133,19 +146,22 @@ std::vector<TPluginFileInfo> TPluginScanner::LoadPlugins(const std::vector<TVeri
   return further;
 }
 
-void TPluginScanner::TakeVerified(const TVerification& verification, std::vector<TPluginFileInfo> found,
+void TPluginScanner::TakeVerified(TVerification& verification, std::vector<TPluginFileInfo> found,
                                   std::vector<TPluginFileInfo>& further) {
   TPluginFileInfo& file = *verification.File;
-  // Of a library with several plug-ins, a record of the database stays with its own.
-  auto own = std::ranges::find_if(
-      found, [&file](const TPluginFileInfo& one) { return one.Magic == file.Magic && one.GUID == file.GUID; });
-  if (own == found.end()) own = found.begin();
-  std::iter_swap(found.begin(), own);
+  verification.HasAnswered = true;
+  auto own = std::ranges::find_if(found, [&file](const TPluginFileInfo& one) {
+    return one.Magic == file.Magic && (one.Magic != 0 || one.GUID == file.GUID);
+  });
+  const bool hasIdentity = file.Magic != 0 || !IsEmptyGuid(file.GUID);
+  verification.IsGone = own == found.end() && hasIdentity;
+  if (own != found.end()) std::iter_swap(found.begin(), own);
   const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
   const bool several = found.size() > 1;
   for (std::size_t i = 0; i < found.size(); ++i) {
     TPluginFileInfo& one = found[i];
     MarkNew(one, verification.MarkNew);
+    one.GetGUID();
     if (format) {
       one.Date = format->GetPluginFileDate(one);
       one.Size = format->GetPluginFileSize(one);
@@ -155,8 +171,8 @@ void TPluginScanner::TakeVerified(const TVerification& verification, std::vector
         (several ? u" idx=" + IntToText(static_cast<std::int64_t>(i)) : String()) + (failed ? u" error" : u""));
     if (failed) Log(u"Failed to load plugin (!plugin.IsValid)");
   }
-  std::move(found.begin() + 1, found.end(), std::back_inserter(further));
-  file = std::move(found.front());
+  std::move(found.begin() + !verification.IsGone, found.end(), std::back_inserter(further));
+  if (!verification.IsGone) file = std::move(found.front());
 }
 
 }  // namespace meshlo

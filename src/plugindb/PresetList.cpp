@@ -1,11 +1,14 @@
 #include "plugindb/PresetList.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <unordered_set>
 
 #include "platform/Files.h"
 #include "platform/StringList.h"
 #include "plugindb/PluginFormat.h"
+#include "runtime/DiskName.h"
 
 namespace meshlo {
 namespace {
@@ -21,10 +24,36 @@ bool SaysSame(TPluginFileInfo& asked, TPluginFileInfo& other, unsigned options) 
          format->Has(FormatFlag::CombinesBitSizes);
 }
 
+/// Changes whenever the folder's content is stored anew.
+std::vector<std::pair<ino_t, long>> VersionOf(const String& installed) {
+  std::vector<std::pair<ino_t, long>> version;
+  for (const StringView role : {u"Effects", u"Generators"}) {
+    struct stat info {};
+    ::stat(DiskName(installed + String(role)).c_str(), &info);
+    version.emplace_back(info.st_ino, info.st_ctim.tv_nsec);
+  }
+  return version;
+}
+
 }  // namespace
 
+/// Another process may put a new folder into the place of the one that is read.
 void TPluginPresetList::LoadExistingPresets() {
   Log(u"LoadExistingPresets", 1);
+  constexpr int mostTries = 5;
+  std::vector<std::unique_ptr<TPluginPresetInfo>> found;
+  for (int i = 0; i < mostTries; ++i) {
+    const auto version = VersionOf(InstalledFolder());
+    found = ReadPresets();
+    if (version == VersionOf(InstalledFolder())) break;
+  }
+  std::ranges::move(found, std::back_inserter(presets_));
+  Log(u"Finished (LoadExistingPresets) - count=" + IntToText(std::ssize(presets_)), -1);
+}
+
+/// Those that the list does not have yet.
+std::vector<std::unique_ptr<TPluginPresetInfo>> TPluginPresetList::ReadPresets() const {
+  std::vector<std::unique_ptr<TPluginPresetInfo>> found;
   TStringList files;
   const String extension[] = {u".NFO"};
   ScanFolderFiles(InstalledFolder(), extension, files, ScanSubfolders | ScanHidden);
@@ -35,9 +64,9 @@ void TPluginPresetList::LoadExistingPresets() {
                         StartsWithText(file.Text, InstalledFolder() + String(PluginIDsFolder));
     if (isCopy) continue;
     auto preset = ReadPluginInfoFile(file.Text, Folders, true);
-    if (preset && known.insert(preset->KeyText).second) presets_.push_back(std::move(preset));
+    if (preset && known.insert(preset->KeyText).second) found.push_back(std::move(preset));
   }
-  Log(u"Finished (LoadExistingPresets) - count=" + IntToText(std::ssize(presets_)), -1);
+  return found;
 }
 
 void TPluginPresetList::AddPluginFiles(std::vector<TPluginFileInfo>& files, unsigned options) {

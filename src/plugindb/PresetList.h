@@ -35,19 +35,22 @@ class TPluginPresetList {
   /// Gives each preset a name that no other has in its folder.
   void CleanUpNames();
 
-  /// Writes the folder anew, but for what the host keeps there by itself.
+  /// Writes the folder anew, but for what the host keeps there by itself. Raises the error of a file that cannot be
+  /// written; all is as it was then.
   void StoreAllPresets();
-  /// Writes the file by which plug-ins are found by their identifiers.
+  /// Writes the file by which plug-ins are found by their identifiers. May raise, too.
   void StoreVerifiedIDs() const;
 
  private:
   void Log(StringView text, int step = 0) const {
     if (OnLog) OnLog(text, step);
   }
+  std::vector<std::unique_ptr<TPluginPresetInfo>> ReadPresets() const;
   void AddPluginFile(TPluginFileInfo& file, unsigned options);
-  void StorePreset(TPluginPresetInfo& preset);
-  void StorePresetAs(TPluginPresetInfo& preset, bool effect);
-  void SavePresetFile(const TPluginPresetInfo& preset, bool effect) const;
+  // folder: what takes the place of "Installed/". picture: of the plug-in, if there is one.
+  void StorePreset(TPluginPresetInfo& preset, const String& folder);
+  void StorePresetAs(TPluginPresetInfo& preset, bool effect, const String& folder, const String& picture);
+  void SavePresetFile(const TPluginPresetInfo& preset, bool effect, const String& path) const;
 
   std::vector<std::unique_ptr<TPluginPresetInfo>> presets_;
 };

@@ -1,16 +1,25 @@
+#include <signal.h>
+#include <unistd.h>
+
+#include <cerrno>
+
 #include "hosting/StateFile.h"
 #include "hosting/WrapperState.h"
 #include "platform/Files.h"
 #include "plugindb/PluginFormat.h"
 #include "plugindb/PresetList.h"
+#include "runtime/Scope.h"
 #include "settings/MakerPlugins.h"
 
-// Writing the database.
+// Writing the database. Others read it at any time, and several processes may write it at once: each writes a folder of
+// its own, which takes the place of the old one when it is complete.
 
 namespace meshlo {
 namespace {
 
-constexpr StringView StateExtension = u".ovs", InfoExtension = u".nfo";
+constexpr StringView StateExtension = u".ovs", InfoExtension = u".nfo", PictureExtension = u".png";
+constexpr std::size_t LongestFileName = 80;
+constexpr StringView NewFolder = u".installing-";  // and the number of the process that writes it
 
 String RoleFolder(bool effect) { return effect ? u"Effects/" : u"Generators/"; }
 
@@ -19,7 +28,7 @@ bool IsKnown(const TPluginPresetInfo& preset) { return preset.EffectState() != K
 /// A state file of the folder that does not exist yet, called like the preset or like one of its files.
 String MakePresetFileName(const String& folder, const TPluginPresetInfo& preset) {
   const auto stateFile = [&folder](StringView name) {
-    return folder + MakeSafeFileName(name) + String(StateExtension);
+    return folder + MakeSafeFileName(name.substr(0, LongestFileName)) + String(StateExtension);
   };
   const String usual = stateFile(preset.Name);
   String path = usual;
@@ -53,50 +62,75 @@ std::vector<std::byte> BuildWrapperState(const TPluginPresetInfo& preset) {
   return state.Take();
 }
 
+/// Of processes that ended while they wrote.
+void RemoveLeftovers(const String& database) {
+  for (const String& folder : ListSubfolders(database, true)) {
+    if (!folder.starts_with(NewFolder)) continue;
+    const auto process = static_cast<pid_t>(TextToInt(folder.substr(NewFolder.size()), 0));
+    if (process > 0 && ::kill(process, 0) != 0 && errno == ESRCH) DeleteFolderTree(database + folder);
+  }
+}
+
+void PutInPlace(const String& folder, const String& place) {
+  if (ExchangeFolders(folder, place) || RenameFile(folder, place)) return;
+  DeleteFolderTree(place);
+  if (!RenameFile(folder, place)) throw EInOutError(u"Cannot replace folder \"" + place + u"\".");
+}
+
 }  // namespace
 
 void TPluginPresetList::StoreAllPresets() {
   Log(u"Store all presets - count=" + IntToText(std::ssize(presets_)) + u" dbpath=\"" + Folders.Database + u"\"", 1);
-  for (const String& folder : ListSubfolders(InstalledFolder())) {
-    if (!SameText(folder + u"/", PluginIDsFolder)) DeleteFolderTree(InstalledFolder() + folder);
+  const AtExit finished([this] { Log(u"Finished (store all presets)", -1); });
+  RemoveLeftovers(Folders.Database);
+  const String installed = InstalledFolder(),
+               folder = Folders.Database + String(NewFolder) + IntToText(::getpid()) + u"/";
+  const AtExit tidy([&folder] { DeleteFolderTree(folder); });
+  for (const bool effect : {true, false}) {
+    if (!ForceDirectories(folder + RoleFolder(effect)))
+      throw EInOutError(u"Cannot create folder \"" + Folders.Database + u"\".");
   }
-  ForceDirectories(InstalledFolder());
-  for (const auto& preset : presets_) StorePreset(*preset);
-  Log(u"Finished (store all presets)", -1);
+  for (const auto& preset : presets_) StorePreset(*preset, folder);
+
+  ForceDirectories(installed);
+  for (const bool effect : {true, false}) PutInPlace(folder + RoleFolder(effect), installed + RoleFolder(effect));
+  for (const String& other : ListSubfolders(installed)) {
+    const String ours[] = {RoleFolder(true), RoleFolder(false), String(PluginIDsFolder)};
+    if (std::ranges::none_of(ours, [&other](StringView name) { return SameText(other + u"/", name); }))
+      DeleteFolderTree(installed + other);
+  }
 }
 
 /// A plug-in that may be either stands in both folders.
-void TPluginPresetList::StorePreset(TPluginPresetInfo& preset) {
+void TPluginPresetList::StorePreset(TPluginPresetInfo& preset, const String& folder) {
   const bool isKnown = IsKnown(preset), isEffect = preset.EffectState() == KnownState::Yes;
-  if (!isKnown || isEffect) StorePresetAs(preset, true);
-  if (!isKnown || !isEffect) StorePresetAs(preset, false);
+  const String old = preset.PresetFileName;
+  const String picture = old.empty() ? old : WideChangeFileExt(old, PictureExtension);
+  if (!isKnown || isEffect) StorePresetAs(preset, true, folder, picture);
+  if (!isKnown || !isEffect) StorePresetAs(preset, false, folder, picture);
 }
 
-void TPluginPresetList::StorePresetAs(TPluginPresetInfo& preset, bool effect) {
+void TPluginPresetList::StorePresetAs(TPluginPresetInfo& preset, bool effect, const String& folder,
+                                      const String& picture) {
   Log(u"Store preset \"" + preset.Name + u"\" - effect=" + IntToText(effect));
-  const String role = InstalledFolder() + RoleFolder(effect);
-  const String folder = role + KindFolder(preset.BestKind);
-  ForceDirectories(folder);
-  preset.PresetFileName = MakePresetFileName(folder, preset);
-  if (preset.HasUsableFile()) SavePresetFile(preset, effect);
-  const String info = WideChangeFileExt(preset.PresetFileName, InfoExtension);
-  if (!WritePluginInfoFile(info, Folders, preset)) Log(u"Cannot write \"" + info + u"\"");
-  if (!preset.HasNewFile() || !FileExistsNotDir(preset.PresetFileName)) return;
-  const String newPresets = role + u"New/";
-  ForceDirectories(newPresets);
-  try {
-    for (const String& file : {preset.PresetFileName, info}) {
-      TFileStream source(file, FileMode::Read);
-      TFileStream(newPresets + ExtractFileName(file), FileMode::Create).CopyFrom(source, 0);
-    }
-  } catch (const Exception& error) {
-    Log(u"Cannot copy \"" + preset.Name + u"\": " + error.Message());
+  const String role = folder + RoleFolder(effect), kind = role + KindFolder(preset.BestKind);
+  ForceDirectories(kind);
+  const String state = MakePresetFileName(kind, preset), info = WideChangeFileExt(state, InfoExtension);
+  preset.PresetFileName = InstalledFolder() + state.substr(folder.size());
+  if (preset.HasUsableFile()) SavePresetFile(preset, effect, state);
+  WritePluginInfoFile(info, Folders, preset);
+  if (FileExistsNotDir(picture)) CopyFile(picture, WideChangeFileExt(state, PictureExtension), true);
+  if (!preset.HasNewFile() || !preset.HasUsableFile()) return;
+  ForceDirectories(role + u"New/");
+  for (const String& file : {state, info}) {
+    TFileStream source(file, FileMode::Read);
+    TFileStream(role + u"New/" + ExtractFileName(file), FileMode::Create).CopyFrom(source, 0);
   }
 }
 
-void TPluginPresetList::SavePresetFile(const TPluginPresetInfo& preset, bool effect) const {
+void TPluginPresetList::SavePresetFile(const TPluginPresetInfo& preset, bool effect, const String& path) const {
   const String ready = DefaultPresetsFolder + MakeSafeFileName(preset.Name) + String(StateExtension);
-  if (FileExistsNotDir(ready) && CopyFile(ready, preset.PresetFileName, false)) {
+  if (FileExistsNotDir(ready) && CopyFile(ready, path, false)) {
     return Log(u"Save \"" + preset.Name + u"\" - copied default preset");
   }
   TOVPluginInfo info;
@@ -112,15 +146,10 @@ void TPluginPresetList::SavePresetFile(const TPluginPresetInfo& preset, bool eff
     state = BuildWrapperState(preset);
     info.State = state;
   }
-  try {
-    TMemoryStream bytes;
-    WriteSinglePluginStateFile(bytes, StateFileFormat, info);
-    TFileStream(preset.PresetFileName, FileMode::Create).Put(bytes.Bytes());
-    Log(u"Save \"" + preset.Name + u"\": created preset file \"" + preset.PresetFileName + u"\"");
-  } catch (const Exception& error) {
-    Log(u"Exception while saving \"" + preset.Name + u"\" to \"" + preset.PresetFileName + u"\": \"" + error.Message() +
-        u"\"");
-  }
+  TMemoryStream bytes;
+  WriteSinglePluginStateFile(bytes, StateFileFormat, info);
+  TFileStream(path, FileMode::Create).Put(bytes.Bytes());
+  Log(u"Save \"" + preset.Name + u"\": created preset file \"" + preset.PresetFileName + u"\"");
 }
 
 void TPluginPresetList::StoreVerifiedIDs() const {
@@ -136,11 +165,7 @@ void TPluginPresetList::StoreVerifiedIDs() const {
     });
   }
   ForceDirectories(InstalledFolder());
-  try {
-    ids.Save();
-  } catch (const Exception& error) {
-    Log(u"Cannot write \"" + ids.FileName + u"\": " + error.Message());
-  }
+  ReplaceFile(ids.FileName, [&ids](TFileStream& file) { ids.Lines().SaveToStream(file); });
 }
 
 }  // namespace meshlo

@@ -47,6 +47,7 @@ class TNewCaption : public TQuickCustomControl {
 
   void PaintBackground() override;
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
+  void MouseMove(TShiftState shift, int x, int y) override;
   void DblClick() override;
   void DoGesture(const TGestureEventInfo& info, bool& handled) override;
 
@@ -58,6 +59,8 @@ class TNewCaption : public TQuickCustomControl {
   TNewCaptionStyle style_ = CS_Normal;
   int textLeft_ = 20, textTop_ = 0;
   float activeAmount_ = 0;
+  TPoint grabbed_;  // where the press took hold of the bar
+  bool moves_ = false;
 };
 
 }  // namespace meshlo

@@ -1,16 +1,15 @@
 #include "toolkit/QuickCanvas.h"
 
-#include <algorithm>
-
 #include "window/Control.h"
 
 namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TQuickControlCanvasEx)
 
-const TQuickPaintItem* TQuickPaintList::Find(const TControl* control) const {
-  const auto found = std::ranges::find(Items, control, &TQuickPaintItem::Control);
-  return found == Items.end() ? nullptr : &*found;
+const TQuickPaintItem* TQuickPaintList::Find(const TControl* child) const {
+  const TQuickControlCanvasEx* canvas = QuickCanvasOf(child);
+  const bool listed = canvas && canvas->PaintPlace < Items.size() && Items[canvas->PaintPlace].Control == child;
+  return listed ? &Items[canvas->PaintPlace] : nullptr;
 }
 
 void TQuickControlCanvasEx::Create(TControl* control) {

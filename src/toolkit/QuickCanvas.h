@@ -41,7 +41,8 @@ struct TQuickPaintList {
   bool Valid = false;
   int LockCount = 0;  // above 0 the list is neither built nor asked
 
-  const TQuickPaintItem* Find(const TControl* control) const;
+  /// Of a child; nullptr when nothing of it can be seen.
+  const TQuickPaintItem* Find(const TControl* child) const;
 };
 
 /// The canvas of every self-drawn control, and what the painting has to know of it.
@@ -51,6 +52,7 @@ class TQuickControlCanvasEx final : public TControlCanvas {
   /// What the control draws into while it is painted; its top left corner is the drawing origin. nullptr otherwise.
   TDIB* DIB = nullptr;
   TQuickPaintList PaintList;
+  std::size_t PaintPlace = 0;  // in the list of the parent, if it is there
   TQuickOptions QuickOptions = 0;
   TDispMetrics* DispMetrics = UnscaledDispMetrics;  // borrowed
   bool PaintsOverChildren = false;                  // during the second pass

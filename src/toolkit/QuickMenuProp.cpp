@@ -56,7 +56,7 @@ void TQuickMenuProp::SetScale(float value) {
   Font(mfShortCut).SetHeight(std::max(std::min(text, 14.f), text * 0.8f));
   Font(mfTitle).SetHeight(Scale * 9);
   Font(mfGlyph).SetHeight(f * 16);
-  Font(mfSmallGlyph).SetHeight(f * 12);
+  Font(mfSmallGlyph).SetHeight(f * 12);  // the icons fill three quarters of it
   GutterWidth = ArrowWidth = RoundToInt(f * 16);
   RowHeight = Font(mfItem).RowHeight(1.25f);
   SeparatorRowHeight = Font(mfTitle).RowHeight(1.25f);

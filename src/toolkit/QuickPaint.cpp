@@ -90,6 +90,9 @@ class PaintListBuilder {
     if (result == NULLREGION) return;
     const TRect bounds = GetRgnBox(visible.get());
     if (result == SIMPLEREGION) visible.reset();
+    if (kind == TQuickPaintItem::Plain || kind == TQuickPaintItem::Window) {
+      QuickCanvasOf(control)->PaintPlace = items_.size();
+    }
     items_.push_back({control, offset, bounds, std::move(visible), kind});
     if (kind == TQuickPaintItem::Plain || kind == TQuickPaintItem::Host) {
       Cover(Intersection(control->GetOpaqueRect().Moved(offset.X, offset.Y), rect));

@@ -110,6 +110,8 @@ void TQuickPopupMenu::PopupEx(int x, int y, TComponent* component, TMenuItem* it
 void TQuickPopupMenu::Run(TPoint point) {
   hadComponent_ = PopupComponent() != nullptr;
   applicationWasActive_ = IsApplicationActive();
+  formWasActive_ = false;
+  windowOrigin_.reset();
   lastPoint_.reset();
   dragStart_.reset();
   PostChosen();  // when the menu opens again before the loop of the last time has ended
@@ -164,14 +166,20 @@ void TQuickPopupMenu::PostChosen() {
               reinterpret_cast<std::int64_t>(std::exchange(chosen_, nullptr)));
 }
 
-/// What the menu was opened for went away, or the user went to another program.
-bool TQuickPopupMenu::MustClose() const {
+/// What the menu was opened for went away or moved with its window, or the user went to another one.
+bool TQuickPopupMenu::MustClose() {
   if (applicationWasActive_ && !IsApplicationActive()) return true;
   if (!windows_.front()->ParentItem() || !windows_.back()->Visible()) return true;
-  const auto* control = dynamic_cast<const TControl*>(PopupComponent());
+  auto* control = dynamic_cast<TControl*>(PopupComponent());
   if (!control) return hadComponent_ && !PopupComponent();
-  while (control && control->Visible()) control = control->Parent();
-  return control != nullptr;
+  const TCustomForm* form = GetParentForm(control);
+  const bool active = form && form->Active();
+  if (std::exchange(formWasActive_, active) && !active) return true;
+  for (; control->Parent(); control = control->Parent()) {
+    if (!control->Visible()) return true;
+  }
+  const TPoint origin = control->ClientToScreen({0, 0});
+  return !control->Visible() || std::exchange(windowOrigin_, origin).value_or(origin) != origin;
 }
 
 // --- Windows

@@ -99,7 +99,7 @@ class TQuickPopupMenu : public TPopupMenu {
   TQuickPopupMenuWindow* WindowAt(TPoint point) const;
   void Run(TPoint point);
   void RunUntilClosed();
-  bool MustClose() const;
+  bool MustClose();
 
   // Choosing
   void Choose(TMenuItem* item);
@@ -133,6 +133,9 @@ class TQuickPopupMenu : public TPopupMenu {
   // When the menu opened
   bool hadComponent_ = false;
   bool applicationWasActive_ = false;
+  // Of the window with the component, as it was last seen
+  bool formWasActive_ = false;
+  std::optional<TPoint> windowOrigin_;
 
   std::optional<TPoint> lastPoint_, dragStart_;
 };

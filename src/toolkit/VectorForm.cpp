@@ -87,15 +87,23 @@ void TVectorForm::ApplyStyleMetrics(TVectorFormStyle style) {
 void TVectorForm::SelectFrameMargins() {
   Super::SelectFrameMargins();
   const TRect& m = FrameMargins();
+  const TPoint inset = CaptionBar ? captionInsets_[Maximized()] : TPoint();
+  const TPoint before = std::exchange(contentOffset_, {m.Left, m.Top + inset.Y});
   Padding.SetBounds(m.Left, m.Top, m.Right, m.Bottom);
-  if (!CaptionBar) return;
-  const TPoint inset = captionInsets_[Maximized()];
-  CaptionBar->AlignWithMargins = true;
-  CaptionBar->Margins.SetBounds(inset.X, inset.Y, inset.X, 0);
+  if (CaptionBar) {
+    CaptionBar->AlignWithMargins = true;
+    CaptionBar->Margins.SetBounds(inset.X, inset.Y, inset.X, 0);
+  }
+  ScrollChildren(this, contentOffset_.X - before.X, contentOffset_.Y - before.Y);
 }
 
 void TVectorForm::SaveRestoreSize() {
   if (drag_ == TDrag::None) Super::SaveRestoreSize();
+}
+
+void TVectorForm::ChangeScale(int m, int d) {
+  for (TPoint* scaled : {&captionInsets_[0], &captionInsets_[1], &contentOffset_}) *scaled = ScaledPoint(*scaled, m, d);
+  Super::ChangeScale(m, d);
 }
 
 void TVectorForm::SetMaximized(bool value) {
@@ -200,6 +208,8 @@ void TVectorForm::BeginDrag(TControl* source, TShiftState shift, int x, int y, T
     drag_ = TDrag::Resizing;
     zone_ = edge;
     SetHovered(true);
+    SetCursor(EdgeCursors[index]);
+    meshlo::SetCursor(Screen->GetCursors(Cursor()));  // a quick press comes before the one for hovering
   }
   SetQuickCapture(this);
 }

@@ -31,6 +31,7 @@ class TVectorForm : public TUnpaintedWPForm {
   TColor GetBackgroundColor() override;
   void PaintBackground() override;
   void SetMaximized(bool value) override;
+  void ChangeScale(int m, int d) override;
 
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;
@@ -67,6 +68,7 @@ class TVectorForm : public TUnpaintedWPForm {
   void PaintFrame(TDIB& image, TPixel background, int border);
 
   TPoint captionInsets_[2];  // of the title bar, normally and maximised
+  TPoint contentOffset_;     // by which frame and title bar have moved the children
   TPoint dragAnchor_;
   TDrag drag_ = TDrag::None;
   TFormEdge zone_ = TFormEdge::Move;  // hovered last, or being dragged

@@ -89,14 +89,15 @@ void TWPControl::ChangeScale(int m, int d) {
 }
 
 void TWPControl::SetBounds(int left, int top, int width, int height) {
-  if ((Options & wpSnapChildren) && (width != Width() || height != Height())) PlaceDockedForms(width, height);
-  const TPoint before{Left(), Top()};
+  const TRect before = BoundsRect();
   Super::SetBounds(left, top, width, height);
-  if (before != TPoint{Left(), Top()}) OnMove(this);
+  if (Options & wpSnapChildren) PlaceDockedForms(before.Width(), before.Height());
+  if (before.Left != Left() || before.Top != Top()) OnMove(this);
 }
 
-void TWPControl::PlaceDockedForms(int newWidth, int newHeight) {
-  const int dx = newWidth - Width(), dy = newHeight - Height();
+void TWPControl::PlaceDockedForms(int oldWidth, int oldHeight) {
+  const int dx = Width() - oldWidth, dy = Height() - oldHeight;
+  if (dx == 0 && dy == 0) return;
   for (TWinControl* child : std::vector(WinControlList())) {
     auto* form = dynamic_cast<TCustomWPForm*>(child);
     if (!form || !form->ScreenSnap || form->Align() != alNone || form->Maximized()) continue;
@@ -104,23 +105,23 @@ void TWPControl::PlaceDockedForms(int newWidth, int newHeight) {
     TRect rect = form->BoundsRect();
     const bool grows = resizable && (form->Options & wpSnapHResize),
                deepens = resizable && (form->Options & wpSnapVResize);
-    if (rect.Right == Width()) {
-      if (grows && rect.Left != 0) {
-        rect.Right = newWidth;
+    if (rect.Left == 0 && grows) {
+      rect.Right += dx;
+    } else if (rect.Right == oldWidth) {
+      if (grows) {
+        rect.Right = Width();
         form->SnapRect(TFormEdge::Left, rect);
       }
-      rect = rect.Moved(newWidth - rect.Right, 0);
-    } else if (rect.Left == 0 && grows) {
-      rect.Right += dx;
+      rect = rect.Moved(Width() - rect.Right, 0);
     }
-    if (rect.Bottom == Height()) {
-      if (deepens && rect.Top != 0) {
-        rect.Bottom = newHeight;
+    if (rect.Top == 0 && deepens) {
+      rect.Bottom += dy;
+    } else if (rect.Bottom == oldHeight) {
+      if (deepens) {
+        rect.Bottom = Height();
         form->SnapRect(TFormEdge::Top, rect);
       }
-      rect = rect.Moved(0, newHeight - rect.Bottom);
-    } else if (rect.Top == 0 && deepens) {
-      rect.Bottom += dy;
+      rect = rect.Moved(0, Height() - rect.Bottom);
     }
     if (rect == form->BoundsRect()) continue;
     const TRect& m = form->FrameMargins();

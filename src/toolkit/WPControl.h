@@ -55,7 +55,7 @@ class TWPControl : public TExtraQuickCustomControl {
 
  private:
   void WallPaperChanged(TObject*) { Invalidate(); }
-  void PlaceDockedForms(int newWidth, int newHeight);
+  void PlaceDockedForms(int oldWidth, int oldHeight);
 
   TDIBmp* wallPaper_ = nullptr;  // owned
   TWallpaper tiling_;

@@ -31,7 +31,6 @@ bool MovesRight(TFormEdge edge) {
 bool MovesTop(TFormEdge edge) { return edge >= TFormEdge::Top && edge <= TFormEdge::TopRight; }
 bool MovesBottom(TFormEdge edge) { return edge >= TFormEdge::Bottom; }
 
-TPoint ScaledPoint(TPoint p, int m, int d) { return {MulDiv(p.X, m, d), MulDiv(p.Y, m, d)}; }
 TRect ScaledRect(const TRect& r, int m, int d) {
   return {MulDiv(r.Left, m, d), MulDiv(r.Top, m, d), MulDiv(r.Right, m, d), MulDiv(r.Bottom, m, d)};
 }
@@ -192,7 +191,8 @@ void TCustomWPForm::SaveRestoreSize() {
 }
 
 void TCustomWPForm::DoSetCaptionized(bool value, bool keepRight) {
-  if (Captionized() == value) return;
+  const bool possible = rolledUpSize_.Y < minSize_.Y;
+  if (Captionized() == value || !possible) return;
   if (Maximized()) SetMaximized(false);
   SaveRestoreSize();
   const TPoint size = value ? rolledUpSize_ : restoreSize_;
@@ -208,19 +208,27 @@ void TCustomWPForm::SetMaximized(bool value) {
 }
 
 void TCustomWPForm::ChangeScale(int m, int d) {
-  const TPoint position{Left(), Top()};
+  const TRect before = BoundsRect();
   minSize_ = ScaledPoint(minSize_, m, d);
   maxSize_ = ScaledPoint(maxSize_, m, d);
   rolledUpSize_ = ScaledPoint(rolledUpSize_, m, d);
   restoreSize_ = ScaledPoint(restoreSize_, m, d);
   SnapBuffer = MulDiv(SnapBuffer, m, d);
+  normalMargins_ = ScaledRect(normalMargins_, m, d);
+  maximizedMargins_ = ScaledRect(maximizedMargins_, m, d);
   Super::ChangeScale(m, d);
-  SetBounds(position.X, position.Y, Width(), Height());
-  UpdateFrameMargins(ScaledRect(normalMargins_, m, d), ScaledRect(maximizedMargins_, m, d));
+  SelectFrameMargins();
+  SetBounds(before.Left, before.Top, Width(), Height());
+  if (!Maximized()) return;
+  SetBoundsRect(before);
+  const TRect& restored = RestoredBounds();
+  SetRestoredBounds({restored.Left, restored.Top, restored.Left + MulDiv(restored.Width(), m, d),
+                     restored.Top + MulDiv(restored.Height(), m, d)});
 }
 
 void TCustomWPForm::ClampPosition(int& x, int& y, int width, int) {
   constexpr int reach = 32, grip = 16;  // pixels that can still be taken hold of
+  if (Parent() && Parent()->DockSite()) return;
   const TRect area = Parent() ? Parent()->GetClientRect() : DesktopWorkArea();
   if (area.Empty()) return;
   x = std::min(area.Right - reach, std::max(area.Left + reach - width, x));

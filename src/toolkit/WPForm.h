@@ -6,6 +6,8 @@ namespace meshlo {
 
 class TNewCaption;
 
+inline TPoint ScaledPoint(TPoint p, int m, int d) { return {MulDiv(p.X, m, d), MulDiv(p.Y, m, d)}; }
+
 /// Which part of a form the mouse moves.
 enum class TFormEdge : std::uint8_t { Move, Left, Right, Top, TopLeft, TopRight, Bottom, BottomLeft, BottomRight };
 

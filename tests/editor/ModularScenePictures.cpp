@@ -63,6 +63,12 @@ class GraphPictures : public ScaledHostTest {
     return module;
   }
 
+  void Arrange() {
+    scene_->AutoArrange();
+    scene_->ZoomToContent(false);
+    scene_->RefreshContent();
+  }
+
   std::vector<Owned<TDIBmp>> images_;
   TDIBmp* plugin_ = nullptr;
   TestGraph graph_;
@@ -146,6 +152,42 @@ TEST_P(GraphPictures, DrawThePicturesForPeople) {
   Mouse(Form, MouseAction::Up, to.X, to.Y);
   EXPECT_TRUE(strings.ActiveOutputs[0]->IsConnectedTo(mixer.ActiveInputs[2]));
   Save("graph-wired", Width, Height);
+
+  Arrange();
+  Save("graph-arranged", Width, Height);
+}
+
+TEST_P(GraphPictures, DrawArrangedChains) {
+  TModularMap& map = graph_.Map;
+  map.AddHostPort(std::make_unique<TModularOutput>(map.FromNode.get(), u"MIDI", PortType::Event, 0));
+  TModularModule* last = map.FromNode.get();
+  for (int i = 0; i < 8; ++i) {
+    TModularModule& next = Module(FormatText(u"Effect %s", {String(1, static_cast<char16_t>(u'1' + i))}), 100, 100,
+                                  {1, 1, 0}, {1, 0, 0});
+    last->ActiveOutputs[0]->ConnectTo(next.ActiveInputs[0]);
+    map.FromNode->ActiveOutputs[1]->ConnectTo(next.ActiveInputs[1]);
+    last = &next;
+  }
+  last->ActiveOutputs[0]->ConnectTo(map.ToNode->ActiveInputs[0]);
+  Arrange();
+  Save("arranged-chain", Width, Height);
+}
+
+TEST_P(GraphPictures, DrawArrangedStrips) {
+  TModularMap& map = graph_.Map;
+  for (int i = 0; i < 6; ++i) {
+    TModularModule& synth = Module(u"Synth", 100, 100, {0, 1, 0}, {1, 0, 0});
+    TModularModule* last = &synth;
+    for (int k = 0; k < i % 4; ++k) {
+      TModularModule& next = Module(u"Effect", 100, 100, {1, 0, 0}, {1, 0, 0});
+      last->ActiveOutputs[0]->ConnectTo(next.ActiveInputs[0]);
+      last = &next;
+    }
+    last->ActiveOutputs[0]->ConnectTo(map.ToNode->ActiveInputs[0]);
+  }
+  Module(u"Spare", 100, 100, {1, 0, 0}, {1, 0, 0});
+  Arrange();
+  Save("arranged-strips", Width, Height);
 }
 
 INSTANTIATE_TEST_SUITE_P(Scales, GraphPictures, ::testing::Values(1, 2));

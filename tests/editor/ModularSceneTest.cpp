@@ -108,6 +108,34 @@ TEST_F(GraphScene, FollowsTheGraph) {
   Settle();
 }
 
+TEST_F(GraphScene, NewModulesStandApart) {
+  std::vector<TPoint> places;
+  for (int i = 0; i < 8; ++i) {
+    const TPoint at = At(graph_->Add());
+    for (const TPoint& other : places) {
+      EXPECT_TRUE(std::abs(at.X - other.X) > 60 || std::abs(at.Y - other.Y) > 60) << i;
+    }
+    places.push_back(at);
+    EXPECT_LT(at.X, 640);
+    EXPECT_LT(at.Y, 400);
+  }
+}
+
+TEST_F(GraphScene, ArrangesModulesInTheirOrder) {
+  TestModule& echo = AddModule(u"Echo", 100, 100);
+  TestModule& organ = AddModule(u"Organ", 100, 100, 0);
+  organ.Out().ConnectTo(&echo.In());
+  echo.Out().ConnectTo(&graph_->HostOut());
+  scene_->AutoArrange();
+  const TPoint first = At(organ), second = At(echo), last = At(*graph_->Map.ToNode);
+  EXPECT_GT(second.X - first.X, 100);
+  EXPECT_GT(last.X - second.X, 100);
+  EXPECT_NEAR(first.Y, last.Y, 30);
+  scene_->AutoArrange();
+  EXPECT_EQ(At(organ), first);
+  EXPECT_EQ(At(echo), second);
+}
+
 TEST_F(GraphScene, AWireIsDrawnFromPortToPort) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   TestModule& echo = AddModule(u"Echo", 350, 100, 2);

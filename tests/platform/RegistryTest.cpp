@@ -4,10 +4,14 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/file.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <chrono>
 #include <fstream>
+#include <functional>
+#include <thread>
 
 #include "platform/DynamicLibrary.h"
 #include "platform/LibraryLocator.h"
@@ -42,7 +46,28 @@ std::string ReadText(const String& path) {
 
 void WriteText(const String& path, std::string_view text) { std::ofstream(ToUtf8(path), std::ios::binary) << text; }
 
+String LongText(int number) { return String(200, u'x') + IntToText(number); }
+
+pid_t InAnotherProcess(const std::function<bool()>& job) {
+  const pid_t child = ::fork();
+  if (child == 0) ::_exit(job() ? 0 : 1);
+  return child;
+}
+
+bool Succeeded(pid_t child) {
+  int status = -1;
+  return ::waitpid(child, &status, 0) == child && status == 0;
+}
+
+std::chrono::milliseconds diskTime{0};
+
 }  // namespace
+
+/// Stands before the C library's, for the host's libraries as well: a disk as slow as a test wants it.
+extern "C" __attribute__((visibility("default"))) int fsync(int file) {
+  std::this_thread::sleep_for(diskTime);
+  return static_cast<int>(::syscall(SYS_fsync, file));
+}
 
 TEST(Registry, KeepsEveryKindOfValue) {
   Store store;
@@ -128,28 +153,52 @@ TEST(Registry, SeveralProcessesWriteAtOnce) {
   constexpr int processes = 4, values = 300;
   std::vector<pid_t> children;
   for (int id = 0; id < processes; ++id) {
-    if (const pid_t child = ::fork()) {
-      children.push_back(child);
-      continue;
-    }
     // Long texts make the file grow past the size at which it is written anew.
-    TRegistry registry;
-    bool stored = registry.OpenKey(Key, true);
-    for (int i = 0; stored && i < values; ++i) {
-      registry.WriteString(u"shared" + IntToText(id), String(200, u'x') + IntToText(i));
-      registry.WriteInteger(IntToText(id) + u"." + IntToText(i), i);
-    }
-    ::_exit(stored ? 0 : 1);
+    children.push_back(InAnotherProcess([id] {
+      for (int i = 0; i < values; ++i) {
+        const bool stored = TRegIniFile().WriteString(Key, u"shared" + IntToText(id), LongText(i)) &&
+                            TRegIniFile().WriteInteger(Key, IntToText(id) + u"." + IntToText(i), i);
+        if (!stored) return false;
+      }
+      return true;
+    }));
   }
-  for (const pid_t child : children) {
-    int status = -1;
-    ::waitpid(child, &status, 0);
-    EXPECT_EQ(status, 0);
-  }
+  for (const pid_t child : children) EXPECT_TRUE(Succeeded(child));
   for (int id = 0; id < processes; ++id) {
     for (int i = 0; i < values; ++i) ASSERT_EQ(store.Read(IntToText(id) + u"." + IntToText(i)), i) << id;
   }
+  store.Write(u"last", 1);  // by now the disk had time
   EXPECT_LT(ReadText(store.File).size(), 250'000u);
+}
+
+TEST(Registry, StaysSmallWhenEachProcessWritesLittle) {
+  Store store;
+  for (int i = 0; i < 1000; ++i) {
+    if (i % 100 == 0) store.Reopen();
+    TRegIniFile().WriteString(Key, u"text", LongText(i));
+  }
+  EXPECT_LT(ReadText(store.File).size(), 100'000u);
+}
+
+TEST(Registry, WritesWhileAnotherProcessWaitsForTheDisk) {
+  Store store;
+  const pid_t other = InAnotherProcess([] {
+    diskTime = std::chrono::milliseconds(700);
+    for (int i = 0; i < 400; ++i) {  // twice the size at which the file is written anew
+      if (!TRegIniFile().WriteString(Key, u"text", LongText(i))) return false;
+    }
+    return true;
+  });
+  int written = 0, status = -1;
+  for (; ::waitpid(other, &status, WNOHANG) == 0; ++written) {
+    ASSERT_TRUE(TRegIniFile().WriteInteger(Key, IntToText(written), written));
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+  }
+  EXPECT_EQ(status, 0);
+  EXPECT_GT(written, 100);
+  store.Reopen();
+  for (int i = 0; i < written; ++i) ASSERT_EQ(store.Read(IntToText(i)), i);
+  EXPECT_EQ(TRegIniFile().ReadString(Key, u"text", u""), LongText(399));
 }
 
 TEST(Registry, SaysWhenAnotherProcessHoldsTheFile) {

@@ -79,7 +79,8 @@ TEST(PluginFormats, ListLibrariesAndBundles) {
   Copy(vst3, folder.Path() / "New.vst3/Contents/x86_64-linux/New.so");
   TPluginFormatVST2 old;
   TPluginFormatVST3 latest;
-  EXPECT_THAT(Find(old, folder.File(u""), PluginKind::Vst2Effect), ElementsAre("Folder", "Deep", "No text \uFFFD", "Plain"));
+  EXPECT_THAT(Find(old, folder.File(u""), PluginKind::Vst2Effect),
+              ElementsAre("Folder", "Deep", "No text \uFFFD", "Plain"));
   EXPECT_THAT(Find(latest, folder.File(u""), PluginKind::Vst3Effect), ElementsAre("New"));
   EXPECT_THAT(Find(old, u" ", PluginKind::Vst2Effect), ElementsAre());
 

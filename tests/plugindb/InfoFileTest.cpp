@@ -45,7 +45,7 @@ TEST_F(InfoFileTest, KeepsAllThatIsKnown) {
   preset.Name = u"My delay";
   preset.PresetFileName = places_.Database + u"Installed/My delay.ovs";
   preset.AddFile(std::move(file), true);
-  ASSERT_TRUE(WritePluginInfoFile(path_, places_, preset));
+  WritePluginInfoFile(path_, places_, preset);
   EXPECT_THAT(Text(),
               testing::StartsWith("\xEF\xBB\xBF"
                                   "fileversion=2\niconindex=48\ncolor=$40B6F6\ntip=VST / 64 bit\n"

@@ -1,6 +1,11 @@
 #include "plugindb/PresetList.h"
 
 #include <gmock/gmock.h>
+#include <sys/resource.h>
+
+#include <atomic>
+#include <csignal>
+#include <thread>
 
 #include "hosting/StateFile.h"
 #include "hosting/WrapperState.h"
@@ -57,6 +62,16 @@ class PresetListTest : public testing::Test {
   const TemporaryFolder folder_;
   TPluginPresetList list_;
 };
+
+/// Writing beyond it fails as on a full disk.
+rlimit LimitFileSize(rlim_t bytes) {
+  std::signal(SIGXFSZ, SIG_IGN);
+  rlimit old{};
+  ::getrlimit(RLIMIT_FSIZE, &old);
+  const rlimit small{bytes, old.rlim_max};
+  ::setrlimit(RLIMIT_FSIZE, &small);
+  return old;
+}
 
 }  // namespace
 
@@ -124,6 +139,46 @@ TEST_F(PresetListTest, StoresWhatItLoadsAgain) {
   TNFOFile ids(list_.InstalledFolder() + String(VerifiedIDsFile));
   ids.Load();
   EXPECT_EQ(ids.ReadString(u"VST:64:5"), u"Effects/VST/Delay.NFO");
+}
+
+TEST_F(PresetListTest, OthersFindAllWhileItIsStored) {
+  constexpr std::size_t count = 100;
+  std::vector<TPluginFileInfo> files;
+  for (std::size_t i = 0; i < count; ++i) {
+    const String name = u"Plug-in " + IntToText(static_cast<int>(i));
+    files.push_back(Plugin(name, u"/a/" + name + u".so", i % 2 ? 4 : 0));
+  }
+  Add(files);
+  list_.StoreAllPresets();
+  std::atomic<int> stores{0};
+  const std::jthread writer([&](const std::stop_token& stop) {
+    for (; !stop.stop_requested(); ++stores) list_.StoreAllPresets();
+  });
+  while (stores < 50) {
+    TPluginPresetList other;
+    Open(other);
+    other.LoadExistingPresets();
+    ASSERT_EQ(other.Presets().size(), count);
+  }
+}
+
+TEST_F(PresetListTest, LeavesTheDatabaseAloneWhenItCannotBeWritten) {
+  Add({Plugin(u"Delay", u"/a/Delay.so"), Plugin(u"Echo", u"/a/Echo.so")});
+  list_.StoreAllPresets();
+  const rlimit old = LimitFileSize(100);
+  EXPECT_THROW(list_.StoreAllPresets(), EStreamError);
+  ::setrlimit(RLIMIT_FSIZE, &old);
+  EXPECT_THAT(Stored(), UnorderedElementsAre("Effects/VST/Delay", "Effects/VST/Echo"));
+  EXPECT_THAT(ListSubfolders(list_.Folders.Database, true), ElementsAre(u"Installed"));
+}
+
+TEST_F(PresetListTest, KeepsThePicturesOfPlugins) {
+  Add({Plugin(u"Delay", u"/a/Delay.so")});
+  list_.StoreAllPresets();
+  const String picture = list_.InstalledFolder() + u"Effects/VST/Delay.png";
+  ReplaceFile(picture, {});
+  list_.StoreAllPresets();
+  EXPECT_TRUE(FileExistsNotDir(picture));
 }
 
 TEST_F(PresetListTest, WritesStateFilesThatAddThePlugin) {

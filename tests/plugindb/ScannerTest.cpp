@@ -92,6 +92,30 @@ TEST_F(ScannerTest, LoadsOnlyWhatIsNewOrChanged) {
   EXPECT_TRUE(DirectoryExists(Installed(u"Effects")));
 }
 
+TEST_F(ScannerTest, KeepsUpWithALibraryOfSeveralPlugins) {
+  folders_.Add("Shell");
+  Scan();
+  const std::filesystem::path shell = folders_.Path() / ".vst/Shell.so";
+  const auto change = [&shell] {
+    std::filesystem::last_write_time(shell, std::filesystem::last_write_time(shell) - std::chrono::hours(1));
+  };
+  const auto presets = [this] {
+    std::vector<std::string> names;
+    for (const auto& entry : std::filesystem::directory_iterator(ToUtf8(Installed(u"Effects/VST"))))
+      if (entry.path().extension() == ".ovs") names.push_back(entry.path().stem());
+    return names;
+  };
+  change();
+  Scan();
+  EXPECT_THAT(presets(), UnorderedElementsAre("One", "Two"));
+  ::setenv("MESHLO_TEST_NEW_SHELL", "1", 1);
+  change();
+  Scan();
+  ::unsetenv("MESHLO_TEST_NEW_SHELL");
+  EXPECT_THAT(presets(), UnorderedElementsAre("Two", "Three"));
+  EXPECT_THAT(Scan(), IsEmpty());
+}
+
 TEST_F(ScannerTest, WorksInTheBackgroundAndStopsWhenTold) {
   folders_.Add("Hang");
   scanner_.VerifyProgram.Seconds = 60;

@@ -1,5 +1,6 @@
 #include "support/VirtualDisplay.h"
 
+#include <X11/Xatom.h>
 #include <X11/Xlib.h>
 #include <X11/Xutil.h>
 #include <fcntl.h>
@@ -16,6 +17,13 @@ namespace {
 Display* Connection() {
   static Display* display = XOpenDisplay(nullptr);
   return display;
+}
+
+Window WindowAt(int x, int y) {
+  Window root = DefaultRootWindow(Connection()), found = 0;
+  int inX = 0, inY = 0;
+  XTranslateCoordinates(Connection(), root, root, x, y, &inX, &inY, &found);
+  return found;
 }
 
 }  // namespace
@@ -51,6 +59,13 @@ bool StartVirtualDisplay() {
   return true;
 }
 
+void SetDotsPerInch(int value) {
+  const std::string settings = "Xft.dpi:\t" + std::to_string(value) + "\n";
+  XChangeProperty(Connection(), DefaultRootWindow(Connection()), XA_RESOURCE_MANAGER, XA_STRING, 8, PropModeReplace,
+                  reinterpret_cast<const unsigned char*>(settings.data()), static_cast<int>(settings.size()));
+  XSync(Connection(), False);
+}
+
 std::uint32_t ScreenPixel(int x, int y) {
   XImage* image = XGetImage(Connection(), DefaultRootWindow(Connection()), x, y, 1, 1, AllPlanes, ZPixmap);
   const auto pixel = static_cast<std::uint32_t>(XGetPixel(image, 0, 0));
@@ -64,10 +79,32 @@ void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32
   XSync(Connection(), False);
 }
 
+void SendPointer(PointerEvent kind, int x, int y) {
+  static XEvent event;
+  static int left, top;                  // of the window, as the press found it
+  XButtonEvent& button = event.xbutton;  // a motion has its members at the same places
+  const bool press = kind == PointerEvent::Press, move = kind == PointerEvent::Move;
+  if (press) {
+    button.display = Connection();
+    button.root = DefaultRootWindow(Connection());
+    button.window = WindowAt(x, y);
+    button.same_screen = True;
+    Window child = 0;
+    XTranslateCoordinates(Connection(), button.window, button.root, 0, 0, &left, &top, &child);
+  }
+  event.type = press ? ButtonPress : move ? MotionNotify : ButtonRelease;
+  button.state = press ? 0 : Button1Mask;
+  button.button = move ? 0 : Button1;
+  button.x_root = x;
+  button.y_root = y;
+  button.x = x - left;
+  button.y = y - top;
+  XSendEvent(Connection(), button.window, True, ButtonPressMask | ButtonReleaseMask | PointerMotionMask, &event);
+  XSync(Connection(), False);
+}
+
 void FocusWindowAt(int x, int y) {
-  Window root = DefaultRootWindow(Connection()), found = 0;
-  int inX = 0, inY = 0;
-  XTranslateCoordinates(Connection(), root, root, x, y, &inX, &inY, &found);
+  const Window found = WindowAt(x, y);
   if (found) XSetInputFocus(Connection(), found, RevertToParent, CurrentTime);
   XSync(Connection(), False);
 }

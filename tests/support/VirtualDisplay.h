@@ -6,12 +6,19 @@
 /// then shows real windows there. False when there is no such server.
 bool StartVirtualDisplay();
 
+/// What the desktop's settings say, 96 being the usual. Before the bridge is bound.
+void SetDotsPerInch(int value);
+
 /// What the screen shows there, as 0xRRGGBB.
 std::uint32_t ScreenPixel(int x, int y);
 /// A window of another program, as it were, that fills its parent's top left corner with one colour.
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
 /// Gives the keyboard to the window that shows there, as a window manager does when the user clicks on it.
 void FocusWindowAt(int x, int y);
+enum class PointerEvent { Press, Move, Release };
+/// What the left button does at a point of the screen, as from a mouse that is faster than the
+/// program: the events count from where the window was at the press.
+void SendPointer(PointerEvent kind, int x, int y);
 /// A key press and release for the window that has the keyboard. The code is that of evdev (30 is A).
 void PressKey(int code, bool control = false);
 /// An error of this process, which its error handler hears of. Xlib's own ends the process.

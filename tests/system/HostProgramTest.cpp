@@ -15,6 +15,7 @@
 
 using namespace meshlo;
 using testing::HasSubstr;
+using namespace std::string_literals;
 
 namespace {
 
@@ -145,7 +146,7 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   std::ofstream(settings / "searchpaths.ini")
       << "[List]\nCount=2\n[List_0]\npath=/usr/lib/vst\nplugclass=0\nselected=0\n"
          "[List_1]\npath=/usr/lib/lxvst\nplugclass=0\nselected=0\n";
-  for (const char* name : {"Crash", "Exit", "Synth", "Delay"}) {
+  for (const char* name : {"Crash", "Exit", "Synth", "Delay", "Shell"}) {
     std::filesystem::copy(TestPluginsDir() + "/Vst2Named.so", place / (std::string(name) + ".so"));
   }
   const std::string program = Quoted(BinDir() + "/meshlo-host");
@@ -162,6 +163,11 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   const std::string render = "render --frames 100 --out " + File(u"a.wav") + " --save " + File(u"a.state") + " --add ";
   EXPECT_EQ(RunHost(render + "'the synth' --add zamcomp").Code, 0);
   EXPECT_THAT(Read(u"a.state"), testing::AllOf(HasSubstr("/Synth.so"), HasSubstr("/ZamComp.vst3")));
+  for (const auto& [name, sample] : {std::pair("One", 1.0f), std::pair("Two", 2.0f)}) {  // of one library
+    EXPECT_EQ(RunHost(render + name).Code, 0);
+    EXPECT_THAT(Read(u"a.wav"),
+                testing::EndsWith(std::string(reinterpret_cast<const char*>(&sample), 4) + "\0\0\0\0"s));
+  }
   EXPECT_THAT(RunHost(render + "Crash").Output, HasSubstr("There is no plug-in \"Crash\""));
 }
 

@@ -76,15 +76,71 @@ TEST_F(Forms, StayWithinReachAndSnapToEachOther) {
 }
 
 TEST_F(Forms, RollUpAndComeBack) {
+  form_->Show();
+  form_->SetCaptionized(true);
+  EXPECT_EQ(form_->Height(), 162) << "nobody said how small it may be";
   form_->SetSizeLimits({100, 50}, {400, 300});
   form_->SetRolledUpSize({100, 20});
-  form_->Show();
   form_->SetInnerBounds(300, 200, 220, 120);
   form_->DoSetCaptionized(true, true);
   EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{420, 200, 520, 220}));
   EXPECT_EQ(form_->GetInnerBoundsState().Height(), 120);
   form_->SetCaptionized(false);
   EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{420, 200, 640, 320}));
+}
+
+TEST_F(Forms, StayWhatTheyAreWhenTheScaleChanges) {
+  form_->MakeSizable();
+  auto* child = New<TQuickWinControl>(form_);
+  child->SetBounds(10, 30, 50, 20);
+  child->SetParent(form_);
+  form_->Show();
+  form_->SetMaximized(true);
+  const TRect maximized = form_->BoundsRect();
+  EXPECT_EQ(child->Left(), 9) << "there is no frame";
+  form_->ScaleBy(2, 1);
+  EXPECT_EQ(form_->BoundsRect(), maximized);
+  form_->SetMaximized(false);
+  EXPECT_EQ(form_->BoundsRect(), (TRect{299, 199, 299 + 484, 199 + 324}));
+  EXPECT_EQ(caption_->Left(), 6);  // frame and distance, both doubled
+  EXPECT_EQ(child->Left(), 20);
+}
+
+TEST_F(Forms, FollowTheEdgesOfTheirPanel) {
+  struct Case {
+    TRect Before;
+    TWPControlOptions Options;
+    TRect After;
+  };
+  const Case cases[] = {{{0, 10, 50, 30}, 0, {0, 10, 50, 30}},
+                        {{150, 10, 200, 30}, 0, {190, 10, 240, 30}},
+                        {{150, 80, 200, 100}, wpSnapHResize | wpSnapVResize, {150, 80, 240, 130}},
+                        {{0, 0, 200, 30}, wpSnapHResize, {0, 0, 240, 30}},
+                        {{0, 80, 200, 100}, wpSnapHResize, {0, 110, 240, 130}}};
+  for (const Case& c : cases) {
+    auto* panel = Add<TWPControl>({0, 0, 200, 100});
+    panel->Options = wpSnapChildren;
+    auto* form = NewBy<TChildVectorForm>(&TChildVectorForm::CreateNew, panel);
+    form->SetParent(panel);
+    form->SetBoundsRect(c.Before);
+    form->MakeSizable();
+    form->ScreenSnap = true;
+    form->Options |= c.Options;
+    panel->SetBounds(0, 0, 240, 130);
+    EXPECT_EQ(form->BoundsRect(), c.After);
+    panel->Free();
+  }
+}
+
+TEST_F(Forms, OfAPlainKindMoveByTheirTitleBar) {
+  Owned<TWPForm> plain(NewBy<TWPForm>(&TWPForm::CreateNew, nullptr));
+  plain->SetBounds(300, 200, 200, 100);
+  New<TNewCaption>(plain.get())->SetParent(plain.get());
+  plain->Show();
+  Mouse(plain.get(), MouseAction::Down, 50, 10, 0, MouseFlag::Left);
+  for (int i = 0; i < 2; ++i) Mouse(plain.get(), MouseAction::Move, 80, 30, 0, MouseFlag::Left);
+  EXPECT_EQ(TPoint(plain->Left(), plain->Top()), (TPoint{330, 220}));
+  Mouse(plain.get(), MouseAction::Up, 50, 10);
 }
 
 TEST_F(Forms, LookAsTheyShould) {

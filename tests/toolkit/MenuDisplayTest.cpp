@@ -2,6 +2,7 @@
 
 #include "support/MenuFixture.h"
 #include "support/VirtualDisplay.h"
+#include "toolkit/VectorForm.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -23,6 +24,20 @@ class DisplayedMenus : public MenuTest {
     return RunUntil([&] { return ScreenPixel(rect.Left + 1, rect.Top + 2) == ExchangeRedBlue(color); });
   }
 };
+
+TEST_F(DisplayedMenus, AndFormsStayUnderAFastMouse) {
+  Owned<TVectorForm> form(NewBy<TVectorForm>(&TVectorForm::CreateNew, nullptr));
+  form->SetBounds(500, 300, 200, 100);
+  form->Show();
+  ASSERT_TRUE(RunUntil([] { return ScreenPixel(550, 350) != 0; }));
+  SendPointer(PointerEvent::Press, 550, 350);
+  for (const int x : {560, 600, 650, 700}) {
+    SendPointer(PointerEvent::Move, x, 350);
+    Settle();
+    EXPECT_EQ(form->Left(), x - 50);
+  }
+  SendPointer(PointerEvent::Release, 700, 350);
+}
 
 TEST_F(DisplayedMenus, LieAboveTheirFormLevelByLevel) {
   for (const char16_t* caption : {u"One", u"More", u"Two"}) AddItem(caption);

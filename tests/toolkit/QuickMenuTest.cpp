@@ -290,6 +290,16 @@ TEST_F(QuickMenus, CloseWithWhatTheyWereOpenedFor) {
   MainQueue::Queue([&] { Host->Hide(); });
   Menu->PopupEx(100, 100, control, nullptr);
   Host->Show();
+  MainQueue::Queue([&] {
+    Settle();
+    ShowForm({0, 0, 50, 50})->Release();  // takes the keys
+  });
+  Menu->PopupEx(100, 100, control, nullptr);
+  MainQueue::Queue([&] {
+    Settle();
+    Form->SetBounds(110, 100, 300, 200);  // dragged by its title bar
+  });
+  Menu->PopupEx(100, 100, control, nullptr);
   MainQueue::Queue([&] { control->Free(); });
   Menu->PopupEx(100, 100, control, nullptr);
   EXPECT_EQ(ActiveQuickMenu, nullptr);

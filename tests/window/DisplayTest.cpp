@@ -195,6 +195,15 @@ TEST_F(DisplayedForm, IsShownClickedTypedIntoAndPhotographed) {
   form->Free();
 }
 
+TEST(DisplayedScreen, HasTheDensityOfTheDesktop) {
+  if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
+  ASSERT_TRUE(StartVirtualDisplay());
+  SetDotsPerInch(192);
+  ASSERT_TRUE(StartWindowFramework());
+  EXPECT_EQ(Screen->PixelsPerInch(), 192);
+  EndWindowFramework();
+}
+
 TEST_F(DisplayedForm, ADialogTakesTheKeysBackFromWhatItBlocks) {
   struct Script {
     TForm* Dialog;

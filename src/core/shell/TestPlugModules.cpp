@@ -261,6 +261,11 @@ bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
                                  ToUtf16(request.FileName ? request.FileName : ""));
   TGuid& identity = plugin.Info.ClassId;
   if (request.Identity) std::memcpy(identity.data(), request.Identity, identity.size());
+  if (const std::uint32_t magic = GetVST2Magic(identity); magic != 0 && family == PluginKind::Vst2Effect) {
+    plugin.Info.Flags = PluginRecordFlag::SubPlugin;
+    plugin.Info.SubPluginId = static_cast<std::int32_t>(magic);
+    identity = {};
+  }
   TModulePlacement placement;
   placement.ConnectPortA = ModuleRequest.ConnectPort;
   placement.Place = ModuleRequest.Place;

@@ -1,6 +1,7 @@
 #include <dlfcn.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -9,7 +10,8 @@
 #include "vst/Vst2Abi.h"
 
 // Behaves as the name of its file says: Crash, Hang, Exit and Abort do so while they are loaded, Refuse gives no
-// plug-in, Shell offers two, Synth is an instrument. Any other name is an effect that talks a lot.
+// plug-in, Shell offers two, which put out their number, Synth is an instrument. Any other name is an effect that talks
+// a lot.
 
 using namespace meshlo::vst2;
 
@@ -23,7 +25,11 @@ std::string OwnName() {
   return path.substr(start, path.rfind('.') - start);
 }
 
+constexpr const char* ShellNames[] = {"One", "Two", "Three"};
+/// Another version of the library may hold others.
+int FirstOfShell() { return std::getenv("MESHLO_TEST_NEW_SHELL") ? 1 : 0; }
 int listed = 0;
+float chosen = 0;  // the plug-in of Shell that the host wants
 
 std::intptr_t Dispatch(AEffect*, std::int32_t opcode, std::int32_t, std::intptr_t, void* ptr, float) {
   const std::string name = OwnName();
@@ -36,11 +42,11 @@ std::intptr_t Dispatch(AEffect*, std::int32_t opcode, std::int32_t, std::intptr_
       std::strcpy(text, "Tester");
       return 1;
     case effGetPlugCategory:
-      return name == "Shell" ? kPlugCategShell : kPlugCategEffect;
+      return name == "Shell" && chosen == 0 ? kPlugCategShell : kPlugCategEffect;
     case effShellGetNextPlugin:
       if (listed == 2) return 0;
-      std::strcpy(text, listed == 0 ? "One" : "Two");
-      return ++listed;
+      std::strcpy(text, ShellNames[FirstOfShell() + listed]);
+      return 1 + FirstOfShell() + listed++;
     case effGetVstVersion:
       return 2400;
     default:
@@ -51,7 +57,7 @@ std::intptr_t Dispatch(AEffect*, std::int32_t opcode, std::int32_t, std::intptr_
 }  // namespace
 
 extern "C" __attribute__((visibility("default"))) [[gnu::no_sanitize("undefined")]] AEffect* VSTPluginMain(
-    HostCallback) {
+    HostCallback host) {
   static AEffect effect{};
   const std::string name = OwnName();
   std::printf("%s\n", std::string(100000, '.').c_str());
@@ -64,7 +70,10 @@ extern "C" __attribute__((visibility("default"))) [[gnu::no_sanitize("undefined"
   effect.dispatcher = Dispatch;
   effect.setParameter = [](AEffect*, std::int32_t, float) {};
   effect.getParameter = [](AEffect*, std::int32_t) { return 0.0f; };
-  effect.processReplacing = [](AEffect*, float**, float**, std::int32_t) {};
+  if (name == "Shell") chosen = static_cast<float>(host(nullptr, audioMasterCurrentId, 0, 0, nullptr, 0));
+  effect.processReplacing = [](AEffect*, float**, float** outputs, std::int32_t frames) {
+    if (chosen != 0) std::fill_n(outputs[0], frames, chosen);
+  };
   effect.numInputs = effect.numOutputs = 2;
   effect.flags = effFlagsCanReplacing | (name == "Synth" ? effFlagsIsSynth : 0);
   effect.uniqueID = static_cast<std::int32_t>(name.size());
