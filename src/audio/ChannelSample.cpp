@@ -57,7 +57,7 @@ bool TChannelSample::LoadFromRecord(const TSave_ChannelSampleParams& params) {
 
 bool TChannelSample::SetStretchTime(std::int32_t value) {
   params_.StretchTime = value;
-  params_.TimeMulFactor = static_cast<float>(std::exp2(params_.TimeMul / 10000.0));
+  params_.SetTimeMul(params_.TimeMul);
   return Apply();
 }
 
@@ -66,12 +66,12 @@ bool TChannelSample::StretchActive() const {
          (params_.PitchShift != 0 || params_.TimeMul != 0 || params_.StretchTime != 0);
 }
 
-bool TChannelSample::AutoSetStretchTime(bool useProjectTempo) {
+std::int32_t TChannelSample::StretchTimeAt(bool projectTempo) const {
   const TWAVSample sample = CutSource(WithinLimits(params_));
-  const double tempo = useProjectTempo ? ProjectTempo : sample.Tempo;
+  const double tempo = projectTempo ? ProjectTempo : sample.Tempo;
   double beats = sample.BeatsOf(static_cast<double>(sample.Length()), tempo);
   if (!(beats > 0)) beats = 4;
-  return SetStretchTime(static_cast<std::int32_t>(std::lrint(std::min(PPQ * beats * 48 / TicksPerStep, 1e9))));
+  return static_cast<std::int32_t>(std::lrint(std::min(PPQ * beats * 48 / TicksPerStep, 1e9)));
 }
 
 /// The part of the source that is used, with its tempo.

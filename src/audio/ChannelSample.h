@@ -21,6 +21,8 @@ class TChannelSample : public TProjectTime {
   bool LoadSample(StringView fileName);
   bool RemoveSample();
   const String& GetFileName() const { return source_.FileName; }
+  /// As it was loaded.
+  const TWAVSample& Source() const { return source_; }
   bool IsEmpty() const { return output_.IsEmpty(); }
   /// The result: 16384 mono floats, or none.
   TWAVSample& Output() { return output_; }
@@ -32,8 +34,8 @@ class TChannelSample : public TProjectTime {
   bool LoadFromRecord(const TSave_ChannelSampleParams& params);
   bool SetStretchTime(std::int32_t value);
   bool StretchActive() const;
-  /// Chooses the stretch time that leaves the sample its length in beats, at its own tempo or at the project's.
-  bool AutoSetStretchTime(bool useProjectTempo);
+  /// The stretch time that leaves the sample its length in beats, at its own tempo or at the project's.
+  std::int32_t StretchTimeAt(bool projectTempo) const;
 
  private:
   bool Apply();

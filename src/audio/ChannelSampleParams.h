@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <cstddef>
 #include <cstdint>
 
@@ -44,6 +45,11 @@ struct TSave_ChannelSampleParams {
   std::uint16_t Sine = 128;          // its frequency
   std::uint16_t Flags = 0;           // of SampleFlag
   std::uint8_t Reserved[11] = {};
+
+  void SetTimeMul(std::int32_t value) {
+    TimeMul = value;
+    TimeMulFactor = static_cast<float>(std::exp2(value / 10000.0));
+  }
 };
 #pragma pack(pop)
 

@@ -161,6 +161,7 @@ void THQWAVScope::DrawRegion(TDIB& image, const TRect& rect, const TWAVRegion& r
   image.FillRectAlpha({left, rect.Top, left + 1, rect.Bottom}, color, lineAlpha);
   if (region.IsMarker()) return;
   image.FillRectAlpha({right, rect.Top, right + 1, rect.Bottom}, color, lineAlpha);
+  if (left == rect.Left && right == rect.Right - 1) return;  // sets nothing apart
   const TRect inside{left + 1, rect.Top, right, rect.Bottom};
   if (ControlState & csPaintCopy) return image.FillRectAlpha(inside, color, tint);
   image.SetDrawMode(TDIBPixelMode::pmAdd);

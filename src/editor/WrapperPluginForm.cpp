@@ -223,7 +223,7 @@ void TWrapperPluginForm::DoClose(TCloseAction& action) {
 void TWrapperPluginForm::FilesDropped(TObject*, TShiftState, TPoint, std::int32_t&) {
   if (!callback_ || !OnFilesDropped || DropFileTarget->Files.empty()) return;
   const std::vector<String> files = DropFileTarget->Files;
-  callback_->FilesDropping();
+  callback_->BeforeChange();
   OnFilesDropped(files);
 }
 

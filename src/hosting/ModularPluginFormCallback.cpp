@@ -72,7 +72,7 @@ void TModularPluginFormCallback::ShowSampleInBrowser() {
 }
 
 bool TModularPluginFormCallback::ClearSample() { return module_.ChannelSample.RemoveSample(); }
-void TModularPluginFormCallback::FilesDropping() { module_.Callback.HostRequest91(); }
+void TModularPluginFormCallback::BeforeChange() { module_.Callback.HostRequest91(); }
 String TModularPluginFormCallback::GetDataPath() { return module_.Callback.GetSharedDataPath(); }
 
 }  // namespace meshlo

@@ -33,7 +33,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   void SampleCommand() override;
   void ShowSampleInBrowser() override;
   bool ClearSample() override;
-  void FilesDropping() override;
+  void BeforeChange() override;
   String GetDataPath() override;
 
  private:

@@ -57,7 +57,7 @@ class TPluginFormCallbackIntf {
   virtual void SampleCommand() = 0;
   virtual void ShowSampleInBrowser() = 0;
   virtual bool ClearSample() = 0;
-  virtual void FilesDropping() = 0;
+  virtual void BeforeChange() = 0;
   virtual String GetDataPath() = 0;
 };
 

@@ -174,7 +174,7 @@ TEST_F(ChannelSample, StretchesToTheMusic) {
   const TWAVSample bar = Floats(1, Tone(0.01, 4 * 22050));
   Process(bar, {.StretchMode = 1});
   EXPECT_FALSE(Sample.StretchActive());
-  EXPECT_TRUE(Sample.AutoSetStretchTime(false));
+  EXPECT_TRUE(Sample.SetStretchTime(Sample.StretchTimeAt(false)));
   EXPECT_EQ(+Sample.SaveToRecord().StretchTime, 16 * 48);
   EXPECT_TRUE(Sample.StretchActive());
 

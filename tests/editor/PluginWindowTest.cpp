@@ -4,7 +4,7 @@
 
 #include "editor/PluginWindow.h"
 #include "editor/WrapperPluginForm.h"
-#include "hosting/BaseAudioPlugin.h"
+#include "support/FakeModule.h"
 #include "support/Paths.h"
 #include "support/ToolkitFixture.h"
 #include "toolkit/NewCaption.h"
@@ -17,83 +17,6 @@ using ::testing::ElementsAre;
 using ::testing::IsEmpty;
 
 namespace {
-
-class FakeEditor final : public TBaseAudioPluginEditor {
- public:
-  TPoint Size{300, 200};
-  bool Exists = true;
-  int Opened = 0;
-
-  using TBaseAudioPluginEditor::TBaseAudioPluginEditor;
-  void Open(int kind, TViewHandle parent, int x, int y) override {
-    TBaseAudioPluginEditor::Open(kind, parent, x, y);
-    ++Opened;
-    IsOpen = Exists;
-    Width = Size.X;
-    Height = Size.Y;
-  }
-};
-
-class FakePlugin final : public TBaseAudioPlugin {
- public:
-  FakeEditor* View = nullptr;
-  bool ShowsSettings = false;
-
-  void SetSettingsVisible(bool visible) override { ShowsSettings = visible; }
-  FakePlugin() : TBaseAudioPlugin(nullptr, MakePluginRecord(0, u"Delay", u""), {}) {
-    auto editor = std::make_unique<FakeEditor>(*this);
-    View = editor.get();
-    AddEditor(std::move(editor));
-  }
-};
-
-class FakeModule final : public TPluginFormCallbackIntf {
- public:
-  std::vector<String> Programs;
-  std::optional<TEditorSizeLimits> Limits;
-  TEditorSizeStep Step;
-  std::vector<int> Keys;
-  std::vector<std::string> Calls;
-  std::function<void()> OnRename;
-  int Preset = 0;
-
-  void FormClose() override { Calls.push_back("close"); }
-  void FormHide() override { Calls.push_back("hide"); }
-  void FormChanged() override { OnRename(); }
-  bool HasPresets(bool) override { return !Programs.empty(); }
-  void GetPresetInfo(std::vector<String>& programs, std::vector<String>&) override { programs = Programs; }
-  void StepPreset(int delta) override { Preset += delta; }
-  void SelectPreset(int index) override { Preset = index; }
-  int GetCurrentPreset() override { return Preset; }
-  void SavePresetAs(bool, std::int64_t) override {}
-  bool GetMenuAsTree() override { return false; }
-  void SetMenuAsTree(bool) override {}
-  void ShowPluginInBrowser() override {}
-  void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override {
-    if (!Limits) return;
-    limits = *Limits;
-    step = Step;
-  }
-  void SetEditorBounds(int, int, int width, int height) override {
-    Plugin.View->Width = width;
-    Plugin.View->Height = height;
-  }
-  bool KeyDown(bool down, int key, TShiftState, std::int64_t) override {
-    if (down) Keys.push_back(key);
-    return true;
-  }
-  void ShowHint(StringView, bool) override {}
-  std::int64_t HostRequest53() override { return 0; }
-  void HostRequest16(std::int64_t, std::int64_t) override {}
-  TChannelSample& GetChannelSample() override { std::abort(); }
-  void SampleCommand() override {}
-  void ShowSampleInBrowser() override {}
-  bool ClearSample() override { return false; }
-  void FilesDropping() override { Calls.push_back("drop"); }
-  String GetDataPath() override { return {}; }
-
-  FakePlugin Plugin;
-};
 
 class PluginWindow : public ToolkitTest {
  protected:

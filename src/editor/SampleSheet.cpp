@@ -1,0 +1,344 @@
+#include "editor/SampleSheet.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cmath>
+#include <cstring>
+
+#include "audio/ChannelSample.h"
+#include "audio/ChannelSampleText.h"
+#include "audio/TimeStretch.h"
+#include "audio/WAVWriter.h"
+#include "controls/DropSourceEx.h"
+#include "controls/ValueMenu.h"
+#include "hosting/PluginWindow.h"
+#include "platform/FileNames.h"
+#include "platform/Files.h"
+#include "platform/abi/GlyphFont.h"
+#include "settings/Translation.h"
+#include "window/Colors.h"
+#include "window/MouseHelp.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TWrapperSmpSheetFrame)
+
+std::uint32_t TSampleField::Read(const TSave_ChannelSampleParams& params) const {
+  std::uint32_t value = 0;
+  std::memcpy(&value, reinterpret_cast<const char*>(&params) + Offset, Size);
+  return Bits ? (value & Bits) != 0 : value;
+}
+
+void TSampleField::Write(TSave_ChannelSampleParams& params, std::uint32_t value) const {
+  char* const at = reinterpret_cast<char*>(&params) + Offset;
+  if (Bits) {
+    std::uint32_t others = 0;
+    std::memcpy(&others, at, Size);
+    value = value ? others | Bits : others & ~Bits;
+  }
+  std::memcpy(at, &value, Size);
+}
+
+void TWrapperSmpSheetFrame::AttachCallback(TPluginFormCallbackIntf* callback) {
+  callback_ = callback;
+  isPending_ = false;
+  WAVScope->Sample = callback ? &callback->GetChannelSample().Output() : nullptr;
+  if (callback) UpdateFromSample();
+}
+
+TChannelSample* TWrapperSmpSheetFrame::Channel() const { return callback_ ? &callback_->GetChannelSample() : nullptr; }
+
+// --- Changes
+
+void TWrapperSmpSheetFrame::BeforeSampleChange(bool continuous) {
+  if (!continuous || announceNext_) callback_->BeforeChange();
+  announceNext_ = !continuous;
+}
+
+void TWrapperSmpSheetFrame::Change(const TSave_ChannelSampleParams& params, bool continuous) {
+  constexpr double quick = 0.03;
+  BeforeSampleChange(continuous);
+  pending_ = params;
+  isPending_ = true;
+  if (!continuous || lastApplySeconds_ < quick) ApplyPending();
+}
+
+void TWrapperSmpSheetFrame::ApplyPending() {
+  if (!std::exchange(isPending_, false)) return;
+  const auto start = std::chrono::steady_clock::now();
+  Channel()->LoadFromRecord(pending_);
+  lastApplySeconds_ = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+  WAVScope->Invalidate();
+}
+
+void TWrapperSmpSheetFrame::WheelChanged(TObject* sender) {
+  auto* const wheel = static_cast<TVectorWheel*>(sender);
+  const TChannelSample* const sample = Channel();
+  if (!sample) return;
+  TSave_ChannelSampleParams params = isPending_ ? pending_ : sample->SaveToRecord();
+  const auto bound = std::ranges::find(wheels_, wheel, &TBound<TVectorWheel>::What);
+  if (bound != wheels_.end()) {
+    bound->Field.Write(params, static_cast<std::uint32_t>(wheel->Value()));
+  } else if (wheel == SmpStartWheel) {
+    params.Start = wheel->GetNormalizedValue();
+  } else if (wheel == SmpEndWheel) {
+    params.Length = wheel->GetNormalizedValue();
+  } else {
+    return ShowValue(wheel);  // those for stretching count when they are released
+  }
+  Change(params, true);
+  ShowValue(wheel);
+}
+
+void TWrapperSmpSheetFrame::WheelReleased(TObject*) {
+  announceNext_ = true;
+  if (callback_) ApplyPending();
+}
+
+void TWrapperSmpSheetFrame::BoxClicked(TObject* sender) {
+  const TChannelSample* const sample = Channel();
+  const auto bound = std::ranges::find(boxes_, sender, &TBound<TVectorCheckBox>::What);
+  if (!sample || bound == boxes_.end()) return;
+  TSave_ChannelSampleParams params = sample->SaveToRecord();
+  bound->Field.Write(params, bound->What->Checked());
+  Change(params, false);
+}
+
+void TWrapperSmpSheetFrame::ReverbTypeChanged(TObject*) {
+  const TChannelSample* const sample = Channel();
+  if (!sample) return;
+  TSave_ChannelSampleParams params = sample->SaveToRecord();
+  params.ReverbType = static_cast<std::uint16_t>(RevTypeSelect->Value());
+  Change(params, false);
+}
+
+// --- Stretching
+
+/// The list begins with the modes that work while the sample plays; they are stored as 0 and below.
+static int ModeOfLine(int value) { return value <= 2 ? -value : value - 2; }
+static int LineOfMode(int mode) { return mode <= 0 ? -mode : mode + 2; }
+
+void TWrapperSmpSheetFrame::StretchingChanged(TObject* sender) {
+  TChannelSample* const sample = Channel();
+  if (!sample) return;
+  TSave_ChannelSampleParams params = sample->SaveToRecord();
+  params.PitchShift = PitchShiftWheel->Value();
+  params.SetTimeMul(StretchMulWheel->Value());
+  params.StretchMode = ModeOfLine(StretchModeSelect->Value());
+  if (params.StretchMode == 0 && sender == PitchShiftWheel) params.StretchMode = smAuto;
+  if (sender == StretchTimeWheel) params.StretchTime = StretchTimeWheel->Value();
+  const bool needsTime = sender == StretchModeSelect && params.StretchMode < 0 && params.StretchTime == 0;
+  if (needsTime) params.StretchTime = sample->StretchTimeAt(true);
+  Change(params, false);
+  UpdateFromSample();
+}
+
+void TWrapperSmpSheetFrame::StretchTimeChosen(TObject* sender) {
+  const TChannelSample* const sample = Channel();
+  if (!sample) return;
+  const int choice = static_cast<int>(static_cast<TMenuItem*>(sender)->Tag);
+  const auto ofTicks = [&](int ticks) { return ticks * 48 / sample->TicksPerStep; };
+  const int time = choice == OwnTempo || choice == ProjectTempo ? sample->StretchTimeAt(choice == ProjectTempo)
+                   : choice >= BarsFrom                         ? ofTicks((choice - BarsFrom) * sample->TicksPerBar)
+                                                                : ofTicks(choice * sample->PPQ);
+  StretchTimeWheel->SetValue(time);
+  StretchingChanged(StretchTimeWheel);
+}
+
+// --- What is shown
+
+void TWrapperSmpSheetFrame::UpdateFromSample() {
+  const TChannelSample* const sample = Channel();
+  if (!sample) return;
+  const TSave_ChannelSampleParams& params = sample->SaveToRecord();
+  PitchShiftWheel->SetValue(params.PitchShift);
+  StretchMulWheel->SetValue(params.TimeMul);
+  StretchTimeWheel->SetValue(params.StretchTime);
+  StretchModeSelect->SetValue(LineOfMode(params.StretchMode));
+  RevTypeSelect->SetValue(params.ReverbType);
+  for (const auto& [wheel, field] : wheels_) wheel->SetValue(static_cast<int>(field.Read(params)));
+  for (const auto& [box, field] : boxes_) box->SetChecked(field.Read(params) != 0);
+  SmpStartWheel->SetNormalizedValue(params.Start);
+  SmpEndWheel->SetNormalizedValue(params.Length);
+  UpdateAutoStretchLabel();
+  UpdateFileLabel();
+  WAVScope->Invalidate();
+}
+
+/// What "Auto" means for this sample.
+void TWrapperSmpSheetFrame::UpdateAutoStretchLabel() {
+  const TChannelSample& sample = *Channel();
+  AutoStretchModeLabel->SetVisible(sample.SaveToRecord().StretchMode == smAuto);
+  const int line = StretchModeSelect->ValueToIndex(LineOfMode(EffectiveStretchMode(sample.Source(), smAuto)));
+  if (line < StretchModeSelect->Items.Count()) AutoStretchModeLabel->SetCaption(StretchModeSelect->Items[line]);
+}
+
+void TWrapperSmpSheetFrame::UpdateFileLabel() {
+  constexpr char16_t fainter = 0xE5A0;
+  const String name = ExpandEnvironmentStrings(Channel()->GetFileName());
+  FileNameLabel->SetHint(name);
+  FileNameLabel->SetCaption(name.empty() ? TranslateText(u"(none)")
+                                         : ExtractFileNameNoExt(name) + fainter + WideExtractFileExt(name));
+  for (TQuickBtn* button : {FindInBrowserBtn, RemoveBtn}) button->SetEnabled(!name.empty());
+}
+
+void TWrapperSmpSheetFrame::ShowValue(TObject* sender) {
+  auto* const wheel = static_cast<TVectorWheel*>(sender);
+  callback_->ShowHint(GetLongHint(wheel->Hint()) + u": " + ValueText(*wheel), false);
+}
+
+String TWrapperSmpSheetFrame::ValueText(const TVectorWheel& wheel) const {
+  if (&wheel == PitchShiftWheel) return PitchCentsText(wheel.Value());
+  if (&wheel == StretchTimeWheel) return StretchTimeText(wheel.Value());
+  if (&wheel == StretchMulWheel) {
+    const auto hundredths = std::lrint(std::exp2(wheel.Value() / 10000.0) * 10000);
+    const String rest = IntToText(hundredths % 100 + 100).substr(1);
+    return IntToText(hundredths / 100) + u"." + rest + u"%";
+  }
+  return IntToText(std::lrint(wheel.Value() * 100.0 / wheel.Max())) + u"%";
+}
+
+/// Bars, steps and ticks, and the tempo that the sample then has.
+String TWrapperSmpSheetFrame::StretchTimeText(int value) const {
+  const TChannelSample& sample = *Channel();
+  const auto padded = [](int number, int below) {
+    const std::size_t digits = IntToText(std::max(below - 1, 1)).size();
+    const String text = IntToText(number);
+    return String(digits > text.size() ? digits - text.size() : 0, u'0') + text;
+  };
+  const int ticks = static_cast<int>(std::int64_t{value} * sample.TicksPerStep / 48);
+  const int inBar = ticks % sample.TicksPerBar, steps = sample.TicksPerBar / sample.TicksPerStep;
+  const String time = IntToText(ticks / sample.TicksPerBar) + u":" +
+                      padded(inBar / sample.TicksPerStep, std::max(steps, 11)) + u":" +
+                      padded(inBar % sample.TicksPerStep, sample.TicksPerStep);
+  constexpr int shortest = 384, slowest = 60, fastest = 240;
+  const TSave_ChannelSampleParams& params = sample.SaveToRecord();
+  const double frames = static_cast<double>(sample.Source().Length()) * (1 - params.Start) * params.Length;
+  const double beats = double(value) * sample.TicksPerStep / 48 / sample.PPQ;
+  const long tempo = value < shortest ? 0 : std::lrint(sample.Source().TempoOf(frames, beats));
+  if (tempo == 0) return time;
+  const bool real = tempo >= slowest && tempo <= fastest;
+  return time + u"  " +
+         (real ? FormatText(TranslateText(u"Clip tempo is %d BPM"), {IntToText(tempo)})
+               : TranslateText(u"Unrealistic tempo"));
+}
+
+// --- Buttons, pages and menus
+
+void TWrapperSmpSheetFrame::OpenClicked(TObject*) {
+  if (!callback_) return;
+  BeforeSampleChange(false);
+  callback_->SampleCommand();
+  UpdateFromSample();
+}
+
+void TWrapperSmpSheetFrame::FindClicked(TObject*) {
+  if (callback_) callback_->ShowSampleInBrowser();
+}
+
+void TWrapperSmpSheetFrame::RemoveClicked(TObject*) {
+  if (!callback_) return;
+  BeforeSampleChange(false);
+  callback_->ClearSample();
+  UpdateFromSample();
+}
+
+void TWrapperSmpSheetFrame::EffectsPageChanged(TObject*) {
+  FXLegacyPanel->SetVisible(EffectsTargetSelect->Value() == 1);
+}
+
+void TWrapperSmpSheetFrame::PaintEffectsPage(TObject*, int cell, float level, const TRect& rect) {
+  constexpr char16_t glyphs[] = {0xF02B, 0xF123};
+  constexpr TPixel lit = 0xFFFFBC40;
+  TDIB& image = *EffectsTargetSelect->QuickCanvas().DIB;
+  TQuickFont& font = *EffectsTargetSelect->QuickFont();
+  const bool selected = level > 0;
+  if (selected) image.FillRectAlpha(rect, SwapRedBlueOpaque(EffectsTargetSelect->Color()));
+  TRect at = rect;
+  image.DrawTextRect(font, String(1, glyphs[cell]), at, TextHCenter | TextVCenter,
+                     selected ? lit : SwapRedBlueOpaque(font.Color()), 272);
+}
+
+void TWrapperSmpSheetFrame::WheelMenuOpens(TObject*) {
+  if (auto* const wheel = dynamic_cast<TCustomSelector*>(NAWheelMenu->PopupComponent()))
+    AddValueMenuItems(wheel, NAWheelMenu, 0);
+}
+
+// --- The waveform
+
+void TWrapperSmpSheetFrame::ScopePressed(TObject*, TMouseButton, TShiftState, int x, int y) { SetDragStartPoint(x, y); }
+
+/// Takes the file along, or with Ctrl the sound that it was turned into.
+void TWrapperSmpSheetFrame::ScopeDragged(TObject*, TShiftState shift, int x, int y) {
+  const TChannelSample* const sample = Channel();
+  if (!sample || !IsCaptureDragThresholdExceeded(WAVScope, x, y, -1)) return;
+  String file = ExpandEnvironmentStrings(sample->GetFileName());
+  if (shift & ssCtrl && !sample->IsEmpty()) {
+    const String name = ValidateFileName(ExtractFileNameNoExt(file)) + u".wav";
+    file = MakeUniqueFileName(callback_->GetDataPath() + name);
+    const TWAVSample& sound = *WAVScope->Sample;
+    SaveWAVToFile(sound, file, 0, sound.Length() - 1);
+  }
+  if (!FileExistsNotDir(file)) return;
+  Owned<TDIB> thumbnail = TDIB::CreateDIB(std::max(WAVScope->Width() / 2, 1), std::max(WAVScope->Height() / 2, 1));
+  PaintSample(*thumbnail, thumbnail->BoundsRect(), true);
+  DropFileSource->Files = {file};
+  DropFileSource->DragTypes = shift & ssAlt ? DropEffect::Link : DropEffect::Copy | DropEffect::Link;
+  DropFileSource->Thumbnail = thumbnail.get();
+  DropFileSource->ImageHotSpot = {thumbnail->GetWidth() / 2, 0};
+  DropFileSource->Execute();
+}
+
+void TWrapperSmpSheetFrame::PaintScope(TObject*) {
+  PaintSample(*WAVScope->QuickCanvas().DIB, GetLocalRect(WAVScope), (WAVScope->ControlState & csPaintCopy) != 0);
+}
+
+/// `bare`: without a background.
+void TWrapperSmpSheetFrame::PaintSample(TDIB& image, const TRect& bounds, bool bare) {
+  constexpr TPixel frame = 0xFF191F23;
+  constexpr int titleAlpha = 80;
+  const auto unit = [this](float length) { return DispMetrics().ScaleFloor(length); };
+  const int border = DispMetrics().ThinLineWidth;
+  if (bare) {
+    image.FillRectAlpha(bounds, 0);
+  } else {
+    image.FramedFillRect(bounds, frame, SwapRedBlueOpaque(WAVScope->BackColor), 256, border);
+  }
+  const TRect inside = Grown(bounds, -border), clip = image.ClipRect();
+  if (!image.IntersectClipRect(inside)) return image.SetClipRect(clip);
+  titleFont_->SetName("JosefinSans-SemiBold.ttf");
+  titleFont_->SetHeight(static_cast<float>(std::clamp(unit(22), 1, 1000)));
+  const TPixel color = SwapRedBlueOpaque(FileLabel->QuickFont()->Color());
+  const TWAVSample* const sample = WAVScope->Sample;
+  if (!sample || sample->IsEmpty()) {
+    TRect at = inside.Moved(0, unit(4));
+    image.DrawTextRect(*titleFont_, TranslateText(u"DROP SAMPLE HERE"), at, TextHCenter | TextVCenter, color,
+                       titleAlpha);
+  } else {
+    const int middle = (inside.Top + inside.Bottom) / 2;
+    image.FillRectAlpha({inside.Left, middle, inside.Right, middle + DispMetrics().LineWidth},
+                        ColorAddBrightness(frame, 22));
+    WAVScope->DrawWave(image, inside, SwapRedBlueOpaque(WAVScope->LineColor));
+    PaintFormat(image, {bounds.Left + unit(5), bounds.Top, bounds.Right - unit(5), bounds.Bottom - unit(6)});
+    WAVScope->DrawRegions(image, inside);
+    TRect at{bounds.Left + unit(10), bounds.Top + unit(8), bounds.Right - unit(10), bounds.Bottom - unit(8)};
+    image.DrawTextRect(*titleFont_, TranslateText(u"Audio Clip"), at, 0, color, titleAlpha);
+  }
+  image.SetClipRect(clip);
+}
+
+/// Channels and bits of the file, in the lower right corner.
+void TWrapperSmpSheetFrame::PaintFormat(TDIB& image, TRect at) {
+  constexpr char16_t noChannels = 0xF065;
+  constexpr int alpha = 272;
+  const TWAVSample& source = Channel()->Source();
+  const TPixel color = SwapRedBlueOpaque(FileLabel->QuickFont()->Color());
+  constexpr std::uint32_t flags = TextRight | TextBottom;
+  image.DrawTextRect(*OpenBtn->QuickFont(), String(1, static_cast<char16_t>(noChannels + source.Channels())), at, flags,
+                     color, alpha);
+  at.Right -= DispMetrics().ScaleFloor(18);
+  image.DrawTextRect(*FileNameLabel->QuickFont(), source.Format() == sfInt16 ? u"16" : u"32", at, flags,
+                     ColorAddBrightness(color, 32), alpha);
+}
+
+}  // namespace meshlo

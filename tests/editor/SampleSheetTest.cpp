@@ -1,0 +1,174 @@
+#include "editor/SampleSheet.h"
+
+#include <cmath>
+#include <functional>
+
+#include "audio/TimeStretch.h"
+#include "audio/WAVWriter.h"
+#include "support/FakeModule.h"
+#include "support/ScaledHost.h"
+#include "support/TemporaryFolder.h"
+
+// The page for a module's sample, with a drum loop of two bars.
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+class SampleSheet : public ScaledHostTest {
+ protected:
+  void SetUp() override {
+    ScaledHostTest::SetUp();
+    TWAVSample drums(2, sfFloat, 88200);
+    const std::span<float> values = drums.EditFloats();
+    for (std::size_t i = 0; i < values.size(); ++i) {
+      const double beat = static_cast<double>(i / 2 % 11025);
+      values[i] = static_cast<float>(std::exp(-beat / 2000) * std::sin(300 * std::exp(-beat / 900)) * 0.6);
+    }
+    SaveWAVToFile(drums, folder_.File(u"Drum loop.wav"), 0, drums.Length() - 1);
+    const TPoint size = TWrapperSmpSheetFrame::Size;
+    Form->SetBounds(0, 0, S(size.X), S(size.Y));
+    Host->SetBounds(0, 0, S(size.X), S(size.Y));
+    sheet_ = Add<TWrapperSmpSheetFrame>({0, 0, size.X, size.Y});
+    sheet_->ChangeScale(static_cast<int>(GetParam()), 1);
+    Settle();
+  }
+  TSave_ChannelSampleParams Params() { return module_.Sample.SaveToRecord(); }
+  template <class T>
+  T* Find(StringView name) {
+    return dynamic_cast<T*>(sheet_->FindComponent(name));
+  }
+  void Turn(StringView name, int value) {
+    auto* const wheel = Find<TVectorWheel>(name);
+    ASSERT_TRUE(wheel);
+    wheel->ChangeValue(value, true);
+    wheel->OnRelease(wheel);
+  }
+
+  TemporaryFolder folder_;
+  FakeModule module_;
+  TWrapperSmpSheetFrame* sheet_ = nullptr;
+};
+
+TEST_P(SampleSheet, DrawThePicturesForPeople) {
+  sheet_->AttachCallback(&module_);
+  Save("sample-sheet-empty", 558, 306);
+  ASSERT_TRUE(module_.Sample.LoadSample(folder_.File(u"Drum loop.wav")));
+  sheet_->UpdateFromSample();
+  sheet_->StretchModeSelect->ChangeValue(smAuto + 2, true);
+  Save("sample-sheet", 558, 306);
+  sheet_->EffectsTargetSelect->ChangeValue(1, true);
+  Save("sample-sheet-legacy", 558, 306);
+}
+
+TEST_P(SampleSheet, ShowsAndChangesTheSettings) {
+  sheet_->AttachCallback(&module_);
+  EXPECT_FALSE(sheet_->RemoveBtn->Enabled());
+  ASSERT_TRUE(module_.Sample.LoadSample(folder_.File(u"Drum loop.wav")));
+  sheet_->UpdateFromSample();
+  EXPECT_TRUE(sheet_->RemoveBtn->Enabled());
+  EXPECT_EQ(sheet_->WAVScope->Sample->Length(), 16384);
+
+  struct Case {
+    StringView Wheel;
+    int Value;
+    std::function<double(const TSave_ChannelSampleParams&)> Read;
+  };
+  using P = const TSave_ChannelSampleParams&;
+  const Case wheels[] = {
+      {u"FXDecayWheel", 700, [](P p) { return p.Decay; }},
+      {u"FXAttackWheel", 300, [](P p) { return p.Attack; }},
+      {u"FXTrimWheel", 30, [](P p) { return p.Trim; }},
+      {u"FXSmoothLoopWheel", 500, [](P p) { return p.SmoothLoop; }},
+      {u"FXPreampWheel", 20, [](P p) { return p.Preamp; }},
+      {u"FXCutWheel", 800, [](P p) { return p.Cut; }},
+      {u"FXResWheel", 300, [](P p) { return p.Resonance; }},
+      {u"FXWheel", 90, [](P p) { return p.Value; }},
+      {u"FXSineVolWheel", 40, [](P p) { return p.SineVolume; }},
+      {u"FXSineWheel", 50, [](P p) { return p.Sine; }},
+      {u"FX3Wheel", 300, [](P p) { return p.TimeWarp; }},
+      {u"FXReverbWheel", 60, [](P p) { return p.ReverbValue; }},
+      {u"FXStDelWheel", 2000, [](P p) { return p.StereoDelay; }},
+      {u"SmpStartWheel", 1638, [](P p) { return std::round(p.Start * 16384); }},
+      {u"SmpEndWheel", 8192, [](P p) { return std::round(p.Length * 16384); }},
+  };
+  for (const Case& c : wheels) {
+    Turn(c.Wheel, c.Value);
+    EXPECT_EQ(c.Read(Params()), c.Value) << ToUtf8(c.Wheel);
+  }
+  const std::pair<StringView, std::function<int(P)>> boxes[] = {
+      {u"ReverseSampleBox", [](P p) { return p.Flags & SampleFlag::Reverse; }},
+      {u"ReverseStereoBox", [](P p) { return p.Flags & SampleFlag::SwapChannels; }},
+      {u"FadeBox", [](P p) { return p.Flags & SampleFlag::Fade; }},
+      {u"PreampClipBox", [](P p) { return p.Flags & SampleFlag::Clip; }},
+      {u"FlipYBox", [](P p) { return p.FlipY; }},
+      {u"NormalizeBox", [](P p) { return p.Normalize; }},
+      {u"CenterDCBox", [](P p) { return p.CenterDC; }},
+  };
+  for (const auto& [name, read] : boxes) {
+    auto* const box = Find<TVectorCheckBox>(name);
+    ASSERT_TRUE(box);
+    box->SetDownAndClick(true, true);
+    EXPECT_NE(read(Params()), 0) << ToUtf8(name);
+  }
+  EXPECT_EQ(Params().Flags, SampleFlag::Reverse | SampleFlag::SwapChannels | SampleFlag::Fade | SampleFlag::Clip);
+
+  // A project with other settings.
+  module_.Sample.LoadFromRecord({});
+  sheet_->UpdateFromSample();
+  EXPECT_EQ(Find<TVectorWheel>(u"FXCutWheel")->Value(), 1024);
+  EXPECT_EQ(sheet_->SmpEndWheel->Value(), 16384);
+  for (const auto& [name, read] : boxes) EXPECT_FALSE(Find<TVectorCheckBox>(name)->Checked());
+  const TPoint remove = Form->ScreenToClient(sheet_->RemoveBtn->ClientToScreen({5, 5}));
+  Click(Form, remove.X, remove.Y);
+  EXPECT_TRUE(module_.Sample.IsEmpty());
+}
+
+TEST_P(SampleSheet, TellsOfADragOnce) {
+  sheet_->AttachCallback(&module_);
+  auto* const wheel = Find<TVectorWheel>(u"FXAttackWheel");
+  for (const int value : {10, 20, 30}) wheel->ChangeValue(value, true);
+  EXPECT_EQ(module_.Calls.size(), 1u);
+  EXPECT_EQ(module_.Hint, u"Quick fade in: 3%");
+  wheel->OnRelease(wheel);
+  wheel->ChangeValue(40, true);
+  EXPECT_EQ(module_.Calls.size(), 2u);
+}
+
+TEST_P(SampleSheet, Stretches) {
+  sheet_->AttachCallback(&module_);
+  ASSERT_TRUE(module_.Sample.LoadSample(folder_.File(u"Drum loop.wav")));
+  module_.Sample.ProjectTempo = 120;
+  module_.Sample.TicksPerStep = 24;
+  module_.Sample.TicksPerBar = 384;
+  sheet_->UpdateFromSample();
+  constexpr int bar = 768;  // of the stretch time
+  const auto choose = [&](StringView item) {
+    for (int i = 0; i < sheet_->StretchTimeMenu->Items()->Count(); ++i) {
+      TMenuItem* const line = sheet_->StretchTimeMenu->Items()->Items(i);
+      if (line->Caption() == item) line->OnClick(line);
+    }
+  };
+  choose(u"2 bars");
+  EXPECT_EQ(Params().StretchTime, 2 * bar);
+  choose(u"Project tempo");
+  EXPECT_EQ(Params().StretchTime, bar) << "two seconds are four beats";
+  choose(u"(none)");
+  EXPECT_EQ(Params().StretchTime, 0);
+
+  sheet_->StretchModeSelect->ChangeValue(1, true);
+  EXPECT_EQ(Params().StretchMode, -1);
+  EXPECT_EQ(Params().StretchTime, bar) << "these modes need a length";
+  sheet_->StretchModeSelect->ChangeValue(0, true);
+  Turn(u"PitchShiftWheel", 700);
+  EXPECT_EQ(Params().PitchShift, 700);
+  EXPECT_EQ(Params().StretchMode, smAuto) << "resampling knows no pitch";
+  EXPECT_TRUE(sheet_->AutoStretchModeLabel->Visible());
+  EXPECT_EQ(sheet_->AutoStretchModeLabel->Caption(), u"e3 generic");
+
+  sheet_->StretchTimeWheel->ChangeValue(bar + 5 * 48, true);
+  EXPECT_EQ(module_.Hint, u"Time stretch (time): 1:05:00  Clip tempo is 158 BPM");
+  sheet_->StretchTimeWheel->ChangeValue(3 * bar, true);
+  EXPECT_EQ(module_.Hint, u"Time stretch (time): 3:00:00  Unrealistic tempo");
+}
+
+INSTANTIATE_TEST_SUITE_P(Scales, SampleSheet, ::testing::Values(1.f, 2.f));

@@ -1,0 +1,93 @@
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "audio/ChannelSample.h"
+#include "hosting/BaseAudioPlugin.h"
+#include "hosting/PluginWindow.h"
+
+namespace meshlo::testing {
+
+/// Only keeps its size.
+class FakeEditor final : public TBaseAudioPluginEditor {
+ public:
+  TPoint Size{300, 200};
+  bool Exists = true;
+  int Opened = 0;
+
+  using TBaseAudioPluginEditor::TBaseAudioPluginEditor;
+  void Open(int kind, TViewHandle parent, int x, int y) override {
+    TBaseAudioPluginEditor::Open(kind, parent, x, y);
+    ++Opened;
+    IsOpen = Exists;
+    Width = Size.X;
+    Height = Size.Y;
+  }
+};
+
+class FakePlugin final : public TBaseAudioPlugin {
+ public:
+  FakeEditor* View = nullptr;
+  bool ShowsSettings = false;
+
+  void SetSettingsVisible(bool visible) override { ShowsSettings = visible; }
+  FakePlugin() : TBaseAudioPlugin(nullptr, MakePluginRecord(0, u"Delay", u""), {}) {
+    auto editor = std::make_unique<FakeEditor>(*this);
+    View = editor.get();
+    AddEditor(std::move(editor));
+  }
+};
+
+/// What the window of a plug-in asks, with a sample of its own.
+class FakeModule final : public TPluginFormCallbackIntf {
+ public:
+  std::vector<String> Programs;
+  std::optional<TEditorSizeLimits> Limits;
+  TEditorSizeStep Step;
+  std::vector<int> Keys;
+  std::vector<std::string> Calls;
+  std::function<void()> OnRename;
+  int Preset = 0;
+  String Hint;
+  TChannelSample Sample;
+
+  void FormClose() override { Calls.push_back("close"); }
+  void FormHide() override { Calls.push_back("hide"); }
+  void FormChanged() override { OnRename(); }
+  bool HasPresets(bool) override { return !Programs.empty(); }
+  void GetPresetInfo(std::vector<String>& programs, std::vector<String>&) override { programs = Programs; }
+  void StepPreset(int delta) override { Preset += delta; }
+  void SelectPreset(int index) override { Preset = index; }
+  int GetCurrentPreset() override { return Preset; }
+  void SavePresetAs(bool, std::int64_t) override {}
+  bool GetMenuAsTree() override { return false; }
+  void SetMenuAsTree(bool) override {}
+  void ShowPluginInBrowser() override {}
+  void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override {
+    if (!Limits) return;
+    limits = *Limits;
+    step = Step;
+  }
+  void SetEditorBounds(int, int, int width, int height) override {
+    Plugin.View->Width = width;
+    Plugin.View->Height = height;
+  }
+  bool KeyDown(bool down, int key, TShiftState, std::int64_t) override {
+    if (down) Keys.push_back(key);
+    return true;
+  }
+  void ShowHint(StringView text, bool) override { Hint = text; }
+  std::int64_t HostRequest53() override { return 0; }
+  void HostRequest16(std::int64_t, std::int64_t) override {}
+  TChannelSample& GetChannelSample() override { return Sample; }
+  void SampleCommand() override { Calls.push_back("open sample"); }
+  void ShowSampleInBrowser() override {}
+  bool ClearSample() override { return Sample.RemoveSample(); }
+  void BeforeChange() override { Calls.push_back("change"); }
+  String GetDataPath() override { return {}; }
+
+  FakePlugin Plugin;
+};
+
+}  // namespace meshlo::testing
