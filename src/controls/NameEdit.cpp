@@ -193,10 +193,8 @@ void TNameEditForm::Place(int x, int y) {
   } else {
     y -= NameEdit->Height() / 2 + NameEdit->Margins.Top();
   }
-  const TRect area = Grown(Screen->MonitorFromPoint({x, y})->WorkAreaRect(), -margin);
-  x = std::max(std::min(x, area.Right - inner.Width()), area.Left);
-  y = std::max(std::min(y, area.Bottom - inner.Height()), area.Top);
-  SetInnerBounds(x, y, inner.Width(), inner.Height());
+  const TRect at = Screen->FitIntoWorkArea({x, y, x + inner.Width(), y + inner.Height()}, margin);
+  SetInnerBounds(at.Left, at.Top, at.Width(), at.Height());
 }
 
 void TNameEditForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {

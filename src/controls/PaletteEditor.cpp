@@ -69,13 +69,10 @@ bool TPaletteEditorForm::Execute() {
   SetMode(Remembered.Mode);
 
   const int margin = FrameMargins().Top + 1 + DispMetrics().ScaleFloor(5);
-  const bool placed = Placement.X != -1;
-  const TRect all = (placed ? Screen->MonitorFromPoint(Placement) : GetMonitor())->WorkAreaRect();
-  const TRect area = Grown(all, -margin);
+  const TRect area = GetMonitor()->WorkAreaRect();
   TPoint at{(area.Left + area.Right - Width()) / 2, (area.Top + area.Bottom - Height()) / 2};
-  if (placed) at = Placement;
-  SetBounds(std::max(std::min(at.X, area.Right - Width()), area.Left),
-            std::max(std::min(at.Y, area.Bottom - Height()), area.Top), Width(), Height());
+  if (Placement.X != -1) at = Placement;
+  SetBoundsRect(Screen->FitIntoWorkArea({at.X, at.Y, at.X + Width(), at.Y + Height()}, margin));
 
   if (ShowModal() != mrOk) return false;
   CurColor = current_.Color;

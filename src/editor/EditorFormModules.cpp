@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "controls/DropSourceEx.h"
+#include "controls/FavDialogs.h"
 #include "core/graph/ModularMap.h"
 #include "core/interface/PathManagerWrapper.h"
 #include "core/interface/VanticPlug.h"
@@ -10,7 +11,6 @@
 #include "platform/Files.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
-#include "window/Dialogs.h"
 
 // What the editor does with modules, and with the files that make them.
 
@@ -104,16 +104,14 @@ void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu*
     presetDrag_ = {};
     return;
   }
-  const Owned<TSaveDialog> dialog(New<TSaveDialog>(nullptr));
+  const Owned<TFavSaveDialog> dialog(New<TFavSaveDialog>(nullptr));
   dialog->Options |= ofOverwritePrompt | ofPathMustExist;
+  dialog->DefaultExt = PresetExtension;
   dialog->Filter = TranslateText(u"Orvane state file (*.ovs)|*.ovs|All files (*.*)|*.*");
   dialog->FileName = main_->GetPathManager().GetPath(PathId::PluginPresets, module.PresetFolder(), 0,
                                                      PathFlag::CreateFolder | PathFlag::CreateFolderOfSubPath) +
                      u"untitled" + PresetExtension;
-  if (!dialog->Execute() || !Scene->FindBox(&module)) return;
-  String file = dialog->FileName;
-  if (WideExtractFileExt(file).empty()) file += PresetExtension;
-  module.SavePreset(file);
+  if (dialog->Execute() && Scene->FindBox(&module)) module.SavePreset(dialog->FileName);
 }
 
 /// Only a drop makes the file.

@@ -80,9 +80,8 @@ void TWrapperWindow::PlaceNextTo(TViewHandle anchor) {
   };
   const auto side = std::ranges::find_if(sides, hasRoom);
   const TPoint middle{(around.Left + around.Right - width) / 2, (around.Top + around.Bottom - height) / 2};
-  TPoint at = side != std::end(sides) ? *side
-                                      : TPoint{std::max(std::min(middle.X, area.Right - width), area.Left),
-                                               std::max(std::min(middle.Y, area.Bottom - height), area.Top)};
+  const TRect inside = Screen->FitIntoWorkArea({middle.X, middle.Y, middle.X + width, middle.Y + height});
+  TPoint at = side != std::end(sides) ? *side : TPoint{inside.Left, inside.Top};
   const auto isTaken = [&] {
     return std::ranges::any_of(Screen->CustomForms(), [&](TCustomForm* other) {
       return other != form_ && other->Visible() && dynamic_cast<TWrapperPluginForm*>(other) && other->Left() == at.X &&

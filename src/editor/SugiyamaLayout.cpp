@@ -238,7 +238,8 @@ void TSugiyamaLayout::SortLayer(TLayer& layer, bool byInEdges) {
     node.Barycentre =
         edges.empty() ? 0 : static_cast<float>(static_cast<double>(sum) / static_cast<double>(edges.size()));
   }
-  QuickSort(layer, [this](int node) { return At(node).Barycentre; }, 0, static_cast<std::ptrdiff_t>(layer.size()) - 1);
+  QuickSort(
+      layer, [this](int node) { return At(node).Barycentre; }, 0, static_cast<std::ptrdiff_t>(layer.size()) - 1);
 }
 
 long TSugiyamaLayout::CountCrossings() {

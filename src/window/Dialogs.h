@@ -57,7 +57,7 @@ class TOpenDialog : public TCommonDialog {
   String FileName;  // the first of the chosen files
   String DefaultExt;
   String Filter;        // "Audio|*.wav;*.aif|All|*.*"
-  int FilterIndex = 1;  // from 1 up
+  int FilterIndex = 1;  // from 1 up, counting extensions
   TOpenOptions Options = ofHideReadOnly | ofEnableSizing;
   TOpenOptionsEx OptionsEx = 0;
   std::vector<String> Files;

@@ -157,6 +157,16 @@ TMonitor* TScreen::MonitorFromWindow(BridgeHandle window) {
   return control ? MonitorFromPoint({control->Left(), control->Top()}) : Monitors(0);
 }
 
+TRect TScreen::FitIntoWorkArea(const TRect& rect, int margin) {
+  const TRect area = MonitorFromRect(rect)->WorkAreaRect();
+  const auto inside = [margin](int low, int size, int areaLow, int areaHigh) {
+    return std::max(std::min(low, areaHigh - margin - size), areaLow + margin);
+  };
+  const int left = inside(rect.Left, rect.Width(), area.Left, area.Right);
+  const int top = inside(rect.Top, rect.Height(), area.Top, area.Bottom);
+  return rect.Moved(left - rect.Left, top - rect.Top);
+}
+
 TMonitor* TScreen::MainMonitor() {
   const auto found = std::ranges::find_if(AllMonitors(), [](auto& m) { return m->IsMain(); });
   return found == monitors_.end() ? Monitors(0) : found->get();

@@ -96,6 +96,9 @@ class TScreen : public TComponent {
   TMonitor* MonitorFromPoint(TPoint point);
   TMonitor* MonitorFromRect(const TRect& rect) { return MonitorFromPoint({rect.Left, rect.Top}); }
   TMonitor* MonitorFromWindow(BridgeHandle window);
+  /// The rectangle, moved into the work area of the monitor on which it begins, and away from its edges. What is too
+  /// large begins at the upper left.
+  TRect FitIntoWorkArea(const TRect& rect, int margin = 0);
   TMonitor* MainMonitor();
   /// Around all monitors and the origin.
   TRect DesktopRect();

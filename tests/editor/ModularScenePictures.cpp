@@ -162,8 +162,8 @@ TEST_P(GraphPictures, DrawArrangedChains) {
   map.AddHostPort(std::make_unique<TModularOutput>(map.FromNode.get(), u"MIDI", PortType::Event, 0));
   TModularModule* last = map.FromNode.get();
   for (int i = 0; i < 8; ++i) {
-    TModularModule& next = Module(FormatText(u"Effect %s", {String(1, static_cast<char16_t>(u'1' + i))}), 100, 100,
-                                  {1, 1, 0}, {1, 0, 0});
+    TModularModule& next =
+        Module(FormatText(u"Effect %s", {String(1, static_cast<char16_t>(u'1' + i))}), 100, 100, {1, 1, 0}, {1, 0, 0});
     last->ActiveOutputs[0]->ConnectTo(next.ActiveInputs[0]);
     map.FromNode->ActiveOutputs[1]->ConnectTo(next.ActiveInputs[1]);
     last = &next;

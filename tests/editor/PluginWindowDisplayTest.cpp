@@ -17,7 +17,7 @@ using namespace meshlo::testing;
 
 namespace {
 
-class PluginWindowDisplay : public ToolkitTest {
+class InstalledPluginWindow : public ToolkitTest {
  protected:
   void SetUp() override {
     if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
@@ -52,7 +52,7 @@ class PluginWindowDisplay : public ToolkitTest {
 
 }  // namespace
 
-TEST_F(PluginWindowDisplay, ShowsEditorsOfBothFormats) {
+TEST_F(InstalledPluginWindow, ShowsEditorsOfBothFormats) {
   TModularPlugin& vst2 = Add(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
   TModularPlugin& vst3 = Add(PluginKind::Vst3Effect, u"/usr/lib/vst3/ZamComp.vst3");
   vst2.ShowEditor(EditorMode::Show);

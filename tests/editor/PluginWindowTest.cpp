@@ -37,7 +37,9 @@ class FakeEditor final : public TBaseAudioPluginEditor {
 class FakePlugin final : public TBaseAudioPlugin {
  public:
   FakeEditor* View = nullptr;
+  bool ShowsSettings = false;
 
+  void SetSettingsVisible(bool visible) override { ShowsSettings = visible; }
   FakePlugin() : TBaseAudioPlugin(nullptr, MakePluginRecord(0, u"Delay", u""), {}) {
     auto editor = std::make_unique<FakeEditor>(*this);
     View = editor.get();
@@ -212,6 +214,25 @@ TEST_F(PluginWindow, StepsAndListsThePresets) {
   EXPECT_TRUE(items[3]->Checked());
   items[4]->Click();
   EXPECT_EQ(module_.Preset, 1);
+}
+
+TEST_F(PluginWindow, SwitchesToTheSettingsOfThePlugin) {
+  EXPECT_FALSE(Open().SettingsBtn->Visible());
+  window_.reset();
+  module_.Plugin.Capabilities |= PluginCapability::HasSettings;
+  TWrapperPluginForm& form = Open();
+  const auto click = [&] { Click(&form, InCaption(form, *form.SettingsBtn).X, 12); };
+  click();
+  EXPECT_TRUE(module_.Plugin.ShowsSettings);
+  EXPECT_EQ(window_->GetActiveSheet(), 1);
+  form.SetCaptionized(true);
+  click();
+  EXPECT_FALSE(form.Captionized());
+  EXPECT_FALSE(module_.Plugin.ShowsSettings);
+  window_->SetActiveSheet(1);
+  EXPECT_TRUE(module_.Plugin.ShowsSettings);
+  window_->Hide();
+  EXPECT_EQ(window_->GetActiveSheet(), 0);
 }
 
 TEST_F(PluginWindow, KeepsItsOwnKeys) {
