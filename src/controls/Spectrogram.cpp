@@ -1,0 +1,128 @@
+#include "controls/Spectrogram.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "audio/WAVSample.h"
+#include "platform/Numbers.h"
+#include "raster/Color.h"
+
+namespace meshlo {
+
+TSpectrogram::TSpectrogram() { threads_ = AcquireThreadBank(DrawingThreadBank, block_, -1, 0, &Worker, this); }
+TSpectrogram::~TSpectrogram() { ReleaseThreadBank(threads_, block_); }
+
+void TSpectrogram::Draw(TDIB& image, const TRect& rect, const TWAVSample& sample, TPixel color, float gain) {
+  if (static_cast<int>(lines_.size()) != rect.Height()) SetHeight(rect.Height());
+  const double framesPerPixel = static_cast<double>(sample.Length()) / rect.Width();
+  TPicture picture{image, sample, rect, rect.Left, rect.Top, color, framesPerPixel, {}, 0, 0};
+  if (bank_.Size() == 0 || !image.ClipToRect(picture.Visible)) return;
+
+  constexpr int mostFrames = 1024, shadesWithoutPalette = 200;
+  constexpr double kaiser = 16;
+  const int size = bank_.Size();
+  const int wanted = std::max(RoundToInt(3 * framesPerPixel / size + 0.5), 1);
+  const int frames = std::clamp(mostFrames / size, 1, wanted);
+  for (int i = 1; i <= frames; ++i) {
+    picture.Offsets.push_back(RoundToInt(i * framesPerPixel / (frames + 1) - framesPerPixel / 2));
+  }
+  bank_.Setup(std::clamp(RoundToInt(2 * framesPerPixel), shortest_, size), wkKaiser, kaiser);
+  constexpr float fullScale = 44100 / 256.f;
+  picture.PowerScale = gain * fullScale / (static_cast<float>(frames) * static_cast<float>(sample.SampleRate()));
+  picture.Levels = Palette.empty() ? shadesWithoutPalette : static_cast<int>(Palette.size()) - 1;
+
+  const int columns = picture.Visible.Width();
+  const int jobs = threads_ ? std::clamp(columns / 2, 1, threads_->ThreadCount()) : 1;
+  jobs_.resize(static_cast<std::size_t>(jobs));
+  for (TJob& job : jobs_) {
+    const auto bins = static_cast<std::size_t>(size) / 2 + 3;  // the last band reaches beyond the highest one
+    job.Frames.resize(static_cast<std::size_t>(size));
+    job.Sum.assign(bins, 0);
+    job.Power.resize(bins);
+    job.Scratch.resize(bank_.WorkSize() / sizeof(float) + 1);
+  }
+  picture_ = &picture;
+  columnsLeft_ = columns;
+  if (jobs > 1) {
+    block_->JobCount = jobs;
+    ThreadBankRunAndWait(threads_, block_);
+  } else {
+    DrawColumns(0);
+  }
+}
+
+void TSpectrogram::SetHeight(int height) {
+  constexpr int most = 2048, least = 8;
+  const int size = std::clamp((height + 1) * 3 / 2, least, most);
+  shortest_ = 2 * size;
+  const int order = FFTOrder(2 * size);
+  lines_.clear();
+  if (bank_.Size() != 1 << order && !bank_.Init(order, order, ippAlgHintFast, IPP_FFT_NODIV_BY_ANY)) return;
+  MakeLines(height);
+}
+
+void TSpectrogram::MakeLines(int count) {
+  const double half = bank_.Size() / 2;
+  double low = 0;
+  for (int i = 0; i < count; ++i) {
+    const double high = half * i / std::max(count - 1, 1) + 1;
+    low = std::min(low, high - 1);
+    const int first = static_cast<int>(low), last = static_cast<int>(high);
+    const double firstPart = 1 - (low - first), lastPart = high - last;
+    const double whole = std::max(last - first - 1, 0) + firstPart + lastPart;
+    lines_.push_back({first, last, static_cast<float>(firstPart / whole), static_cast<float>(1 / whole),
+                      static_cast<float>(lastPart / whole)});
+    low = high;
+  }
+  std::ranges::reverse(lines_);
+}
+
+void TSpectrogram::Worker(void* self, ThreadSlot* slot) {
+  static_cast<TSpectrogram*>(self)->DrawColumns(static_cast<std::size_t>(slot->Index));
+}
+
+void TSpectrogram::DrawColumns(std::size_t job) {
+  for (int left; (left = --columnsLeft_) >= 0;) DrawColumn(picture_->Visible.Right - 1 - left, jobs_[job]);
+}
+
+void TSpectrogram::DrawColumn(int x, TJob& job) const {
+  const TPicture& p = *picture_;
+  const auto centre = static_cast<std::int64_t>(std::nearbyint((x - p.Left + 0.5) * p.FramesPerPixel));
+  const auto bins = static_cast<std::size_t>(bank_.Size()) / 2 + 1;
+  bool silent = Analyse(centre + p.Offsets[0], job, job.Sum.data());
+  for (std::size_t i = 1; i < p.Offsets.size(); ++i) {
+    if (Analyse(centre + p.Offsets[i], job, job.Power.data())) continue;
+    silent = false;
+    for (std::size_t bin = 0; bin < bins; ++bin) job.Sum[bin] += job.Power[bin];
+  }
+  const float decibelLevels = static_cast<float>(p.Levels) * 10 / DecibelRange;
+  for (int y = p.Visible.Top; y < p.Visible.Bottom; ++y) {
+    int level = 0;
+    if (!silent) {
+      const TLine& line = lines_[static_cast<std::size_t>(y - p.Top)];
+      const float* const power = job.Sum.data();
+      float inner = 0;
+      for (int bin = line.First + 1; bin < line.Last; ++bin) inner += power[bin];
+      const float sum =
+          power[line.Last] * line.LastWeight + inner * line.InnerWeight + power[line.First] * line.FirstWeight;
+      constexpr float least = 1e-14f;
+      const float loudness = std::log10(std::max(sum * p.PowerScale, least)) * decibelLevels;
+      level = std::max(p.Levels + RoundToInt(loudness), 0);
+    }
+    if (Palette.empty()) {
+      const TPixel shade = BlendColors(p.Color, p.Image.GetPixel(x, y), std::min(level, 256));
+      p.Image.SetPixel(x, y, ColorScaleRGB(shade, level + 256));
+    } else {
+      p.Image.SetPixel(x, y, Palette[static_cast<std::size_t>(std::min(level, p.Levels))]);
+    }
+  }
+}
+
+/// True for silence.
+bool TSpectrogram::Analyse(std::int64_t centre, TJob& job, float* power) const {
+  const int length = bank_.WindowLength();
+  picture_->Sample.ReadFloats(centre - length / 2, length, 1, job.Frames.data());
+  return bank_.Analyse(job.Frames.data(), power, job.Scratch.data());
+}
+
+}  // namespace meshlo

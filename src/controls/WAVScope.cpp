@@ -1,0 +1,171 @@
+#include "controls/WAVScope.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "audio/Resampler.h"
+#include "audio/WAVSample.h"
+#include "platform/Numbers.h"
+#include "raster/WaveSpan.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(THQWAVScope)
+
+namespace {
+
+/// By TRegionKind.
+constexpr std::array<TPixel, 8> RegionColors = {0xFFFF0000, 0xFF71B8FF, 0xFFFFB871, 0xFFB8FF71,
+                                                0xFFED71FF, 0xFF71FFF1, 0xFFF1FF71, 0xFFC0C0C0};
+
+constexpr int WaveAlpha = 256;
+
+/// The middle of the waveform, and what full scale reaches from there.
+struct TWaveAxis {
+  int Half, Centre;
+  explicit TWaveAxis(const TRect& rect) : Half((rect.Height() - 1) / 2), Centre(rect.Top + Half) {}
+};
+
+/// Two pixels before those that are seen: a column reaches for the one before, which has done the same.
+int FirstToJoin(const TDIB& image, const TRect& rect) { return std::max(image.ClipRect().Left - 2, rect.Left); }
+
+void DrawSpan(TDIB& image, int x, TPixel color, int gamma, int alpha, const TWaveSpan& span) {
+  image.DrawWaveSpanAA(x, color, gamma, alpha, span.PrevLow, span.Low, span.PrevHigh, span.High);
+}
+
+/// A triangle that hangs from its upright side, which stands at x; to the left of it when the size is below 0.
+void DrawMarkerFlag(TDIB& image, int x, int y, int size, TPixel color) {
+  const int length = std::abs(size);
+  for (int row = 0; row <= length; ++row) {
+    const int width = length - row;
+    const int left = size > 0 ? x : x + 1 - width;
+    image.FillRectAlpha({left, y + row, left + width, y + row + 1}, color);
+    const int edge = size > 0 ? left + width : left - 1;
+    if (row > 0 && image.ClipRect().Contains({edge, y + row})) image.BlendPixel(edge, y + row, color, 256 / 3);
+  }
+}
+
+}  // namespace
+
+void THQWAVScope::Create(TComponent* owner) {
+  Super::Create(owner);
+  SetTransparent(false);
+}
+
+void THQWAVScope::ClearSample() {
+  Sample = nullptr;
+  Invalidate();
+}
+
+void THQWAVScope::PaintBackground() {
+  if (OnPaint) return OnPaint(this);
+  if (!Sample) return;
+  TDIB& image = *QuickCanvas().DIB;
+  const TRect rect = GetLocalRect(this);
+  DrawWave(image, rect, SwapRedBlueOpaque(LineColor));
+  DrawRegions(image, rect);
+}
+
+void THQWAVScope::DrawWave(TDIB& image, const TRect& rect, TPixel color) {
+  if (Sample->IsEmpty() || rect.Empty()) return;
+  const double framesPerPixel = static_cast<double>(Sample->Length()) / rect.Width();
+  if (Spectrogram) return Spectrogram->Draw(image, rect, *Sample, color, Gain);
+  if (framesPerPixel < static_cast<double>(ResampleThreshold)) {
+    return DrawResampledLine(image, rect, color, framesPerPixel);
+  }
+  DrawPeakColumns(image, rect, color, framesPerPixel);
+}
+
+/// Two columns for each pixel, the second one half a pixel to the right.
+void THQWAVScope::DrawPeakColumns(TDIB& image, const TRect& rect, TPixel color, double framesPerPixel) {
+  constexpr int columnsPerPixel = 2, gamma = 0;
+  constexpr int blockFrames = 96;  // of the peaks that the sample keeps
+  const TWaveAxis axis(rect);
+  const float scale = Gain * static_cast<float>(axis.Half) / 16383;
+  const double step = framesPerPixel / columnsPerPixel;
+  const TWAVMipMap* map = step >= blockFrames * 1.25 ? &Sample->GetMipMap(blockFrames, -1) : nullptr;
+  const bool wholeBlocks = step >= blockFrames * 3;
+  const std::int64_t length = Sample->Length();
+
+  TWaveSpan span;
+  const auto add = [&](std::int64_t first, std::int64_t count, int flags) {
+    TWAVPeak peak;
+    Sample->GetRangePeak(first, count, -1, peak, map, wholeBlocks);
+    const auto at = [&](std::int16_t value) { return static_cast<float>(axis.Centre) - value * scale; };
+    UpdateWaveSpan(span, 1, flags, at(peak.Max), at(peak.Min));
+  };
+  const auto startOf = [step](int column) {
+    return static_cast<std::int64_t>(std::max(std::nearbyint(column * step - 0.5), 0.0));
+  };
+  int column = (FirstToJoin(image, rect) - rect.Left) * columnsPerPixel;
+  const int end = (std::min(image.ClipRect().Right, rect.Right) - rect.Left) * columnsPerPixel;
+  add(std::min(startOf(column), length - 1), 1, WaveSpanFirst);
+  for (; column < end; ++column) {
+    const std::int64_t first = std::min(startOf(column), length - 1);
+    add(first, std::max<std::int64_t>(std::min(startOf(column + 1), length) - first, 1), 0);
+    const int x = rect.Left + column / columnsPerPixel;
+    const int between = column % columnsPerPixel * WaveAlpha / columnsPerPixel;
+    if (between > 0) DrawSpan(image, x + 1, color, gamma, between, span);
+    DrawSpan(image, x, color, gamma, WaveAlpha - between, span);
+  }
+}
+
+void THQWAVScope::DrawResampledLine(TDIB& image, const TRect& rect, TPixel color, double framesPerPixel) {
+  constexpr int taps = 256, gamma = 1;
+  const TWaveAxis axis(rect);
+  const int first = FirstToJoin(image, rect), end = std::min(rect.Right, image.ClipRect().Right);
+  if (first >= end) return;
+  std::vector<float> frames(static_cast<std::size_t>(end - first) * 2);
+  TResampler resampler;
+  resampler.SetQuality(taps);
+  resampler.SetSource(*Sample);
+  resampler.SetSpeed(framesPerPixel);
+  resampler.Advance(first - rect.Left);
+  const int count = resampler.Process(frames.data(), end - first, true);
+
+  TWaveSpan span;
+  for (int i = 0; i < count; ++i) {
+    const float value = (frames[static_cast<std::size_t>(2 * i)] + frames[static_cast<std::size_t>(2 * i + 1)]) / 2;
+    const float y = std::clamp(static_cast<float>(axis.Centre) - value * static_cast<float>(axis.Half) * Gain, 0.f,
+                               static_cast<float>(image.GetHeight() - 1));
+    UpdateWaveSpan(span, 1, i == 0 ? WaveSpanFirst : 0, y, y);
+    DrawSpan(image, first + i, color, gamma, WaveAlpha, span);
+  }
+}
+
+void THQWAVScope::DrawRegions(TDIB& image, const TRect& rect) {
+  if (Sample->IsEmpty() || rect.Empty()) return;
+  const TDispMetrics& metrics = DispMetrics();
+  const int flagSize = std::clamp(rect.Height() / 16, metrics.ScaleFloor(3), metrics.ScaleFloor(5));
+  for (const TWAVRegion& region : Sample->Regions) DrawRegion(image, rect, region, flagSize);
+  TWAVRegion loop = Sample->Loop;
+  loop.Kind = rkLoop;
+  DrawRegion(image, rect, loop, flagSize);
+}
+
+/// A loop is tinted between two lines; other regions have a flag at each end.
+void THQWAVScope::DrawRegion(TDIB& image, const TRect& rect, const TWAVRegion& region, int flagSize) {
+  if (region.Start < 0) return;
+  const auto at = [&](std::int64_t frame) {
+    const double part = static_cast<double>(frame) / static_cast<double>(Sample->Length());
+    return rect.Left + static_cast<int>(std::min(part, 1.0) * rect.Width());
+  };
+  const int left = at(region.Start), right = region.IsMarker() ? left : at(region.End + 1) - 1;
+  const TPixel color = RegionColors[std::min<std::size_t>(region.Kind, RegionColors.size() - 1)];
+  if (region.Kind != rkLoop) {
+    if (!region.IsMarker()) DrawMarkerFlag(image, right, rect.Top, -flagSize, ColorAddBrightness(color, -40));
+    return DrawMarkerFlag(image, left, rect.Top, flagSize, color);
+  }
+  constexpr int lineAlpha = 220, tint = 20;
+  image.FillRectAlpha({left, rect.Top, left + 1, rect.Bottom}, color, lineAlpha);
+  if (region.IsMarker()) return;
+  image.FillRectAlpha({right, rect.Top, right + 1, rect.Bottom}, color, lineAlpha);
+  const TRect inside{left + 1, rect.Top, right, rect.Bottom};
+  if (ControlState & csPaintCopy) return image.FillRectAlpha(inside, color, tint);
+  image.SetDrawMode(TDIBPixelMode::pmAdd);
+  image.FillRectAlpha(inside, ColorScaleRGB(color, tint));
+  image.SetDrawMode(TDIBPixelMode::pmNormal);
+}
+
+}  // namespace meshlo

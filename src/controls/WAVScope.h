@@ -1,0 +1,42 @@
+#pragma once
+
+#include <memory>
+
+#include "controls/Spectrogram.h"
+#include "toolkit/QuickGraphicControl.h"
+
+namespace meshlo {
+
+class TWAVSample;
+struct TWAVRegion;
+
+/// Shows a sample as a whole: its waveform or its spectrogram, its loop and its regions.
+class THQWAVScope : public TQuickGraphicControl {
+  MESHLO_CLASS(THQWAVScope, TQuickGraphicControl)
+ public:
+  /// Draws in place of the scope, with DrawWave and DrawRegions.
+  TNotifyEvent OnPaint;
+  TWAVSample* Sample = nullptr;  // borrowed
+
+  TColor BackColor = 0;  // for OnPaint
+  TColor LineColor = 0xFFFFFF;
+  float Gain = 1;                             // of the height, and of a spectrogram's power
+  float ResampleThreshold = 0;                // frames in a pixel; below it the waveform is a line through its frames
+  std::unique_ptr<TSpectrogram> Spectrogram;  // takes the place of the waveform
+
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  void ClearSample();
+  void PaintBackground() override;
+
+  /// Both need a sample, and spread it over the rectangle.
+  void DrawWave(TDIB& image, const TRect& rect, TPixel color);
+  void DrawRegions(TDIB& image, const TRect& rect);
+
+ private:
+  void DrawPeakColumns(TDIB& image, const TRect& rect, TPixel color, double framesPerPixel);
+  void DrawResampledLine(TDIB& image, const TRect& rect, TPixel color, double framesPerPixel);
+  void DrawRegion(TDIB& image, const TRect& rect, const TWAVRegion& region, int flagSize);
+};
+
+}  // namespace meshlo
