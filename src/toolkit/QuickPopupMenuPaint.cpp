@@ -132,7 +132,7 @@ void TQuickPopupMenuWindow::DrawItemText(const TItemPaint& paint) {
   left += Prop.ImageWidth;
   TRectD caption{left + shift, top, right + shift, bottom};
   image.DrawTextRectF(Prop.Font(paint.Item->Default() ? mfDefault : mfItem), paint.Item->Caption(), caption,
-                      TextVCenter | paint.Info.CaptionFormat(), paint.Color, RoundToInt(shown * 256));
+                      TextVCenter | paint.Info.CaptionFormat(), paint.Color, RoundToInt(shown * 272));
   if (paint.Item->ShortCut()) {
     TRectD area{left, top, right - Prop.TextMargin, bottom};
     image.DrawTextRectF(Prop.Font(mfShortCut), ShortCutToText(paint.Item->ShortCut()), area,
