@@ -154,6 +154,7 @@ void TQuickPopupMenu::RunUntilClosed() {
     }
     if (round % roundsUntilRaised == roundsUntilRaised - 1) windows_.back()->BringToFront();
     if (!GetCaptureControl()) SetCaptureControl(windows_.back());
+    if (std::ranges::any_of(windows_, &TQuickPopupMenuWindow::HasLostItems)) UpdateWindows();
     Application->ProcessMessages();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
@@ -352,6 +353,11 @@ void TQuickPopupMenu::ClickAndStay(TQuickPopupMenuWindow* window, int index) {
   const TControlWatch kept(window);
   window->Entry(index).Item()->Click();
   if (window->Menu()) window->RestartHighlight(index);
+  if (alive.Item) UpdateWindows();
+}
+
+void TQuickPopupMenu::UpdateWindows() {
+  const TMenuItem::Watch alive(Items());
   for (std::size_t i = 0; alive.Item && i < windows_.size(); ++i) windows_[i]->UpdateItems();
 }
 
@@ -363,7 +369,7 @@ bool TQuickPopupMenu::DragOut(TPoint point) {
   const TPoint start = *std::exchange(dragStart_, std::nullopt);
   if (!window) return false;
   const int index = window->IndexAt(start);
-  if (index < 0 || !window->Entry(index).Selectable) return false;
+  if (index < 0 || !window->Entry(index).Selectable()) return false;
   const TRect rect = window->ItemRectOnScreen(index);
   DragImage = window->RenderItemImage(index);
   DragHotSpot = {point.X - rect.Left, point.Y - rect.Top};
@@ -396,7 +402,7 @@ void TQuickPopupMenu::StartSubMenuTimer(TQuickPopupMenuWindow* window, int index
   }
   waitingWindow_ = window;
   waitingIndex_ = index;
-  subMenuTimer_->SetInterval(info.Selectable && info.Item()->Count() > 0 ? openDelay : closeDelay);
+  subMenuTimer_->SetInterval(info.OpensMenu() ? openDelay : closeDelay);
   subMenuTimer_->SetEnabled(true);
 }
 
@@ -411,7 +417,7 @@ void TQuickPopupMenu::SubMenuTimerTick(TObject*) {
   StopSubMenuTimer();
   if (!window || index != window->SelectedIndex()) return;
   const TMenuInfo& info = window->Entry(index);
-  if (info.Selectable && info.Item() && info.Item()->Count() > 0) return OpenSubMenu(window, index);
+  if (info.OpensMenu()) return OpenSubMenu(window, index);
   CloseWindowsAbove(window);
 }
 

@@ -96,6 +96,7 @@ class TQuickPopupMenu : public TPopupMenu {
   void PlaceSubMenu(TQuickPopupMenuWindow* window, TQuickPopupMenuWindow* parent, int index);
   void SelectInitially(TQuickPopupMenuWindow* window);
   void UpdateWindowAlphas();
+  void UpdateWindows();
   TQuickPopupMenuWindow* WindowAt(TPoint point) const;
   void Run(TPoint point);
   void RunUntilClosed();

@@ -56,7 +56,7 @@ void TQuickPopupMenu::MenuMouseUp(TMouseButton button, TPoint point) {
   TQuickPopupMenuWindow* window = WindowAt(point);
   if (!window) return;
   const int index = window->IndexAt(point);
-  if (index < 0 || !window->Entry(index).Selectable) return;
+  if (index < 0 || !window->Entry(index).Selectable()) return;
   const TControlWatch kept(window);
   window->SelectIndex(index);
   const bool plain = button == mbLeft || button == mbMiddle;
@@ -156,7 +156,7 @@ void TQuickPopupMenu::StepSelection(TQuickPopupMenuWindow* window, int from, int
   if (from < 0 && direction < 0) from = 0;  // without a selection from either end
   for (; count > 0; --count) {
     do from = (from + direction + entries) % entries;
-    while (!window->Entry(from).Selectable);
+    while (!window->Entry(from).Selectable());
   }
   window->SelectIndex(from);
 }
@@ -170,7 +170,7 @@ int TQuickPopupMenu::NextColumnIndex(const TQuickPopupMenuWindow* window, int di
   const int middle = (from.Bounds.Top + from.Bounds.Bottom) / 2;
   int found = -1;
   for (std::size_t i = 0; i < infos.size(); ++i) {
-    if (infos[i].Column != column || !infos[i].Selectable) continue;
+    if (infos[i].Column != column || !infos[i].Selectable()) continue;
     found = static_cast<int>(i);
     if (infos[i].Bounds.Bottom >= middle) break;
   }
@@ -189,7 +189,7 @@ void TQuickPopupMenu::MoveRight(TQuickPopupMenuWindow* window, const TWMKey& mes
   const int selected = window->SelectedIndex();
   if (selected >= 0) {
     const TMenuInfo& info = window->Entry(selected);
-    if (info.Selectable && info.Item() && info.Item()->Count() > 0) return OpenByKey(window, selected);
+    if (info.OpensMenu()) return OpenByKey(window, selected);
   }
   const bool atEdge = selected < 0 || window->Entry(selected).Column == window->ColumnCount() - 1;
   MoveToColumn(window, 1, atEdge, message);
@@ -220,7 +220,7 @@ bool TQuickPopupMenu::TypeAhead(TQuickPopupMenuWindow* window, int key) {
     for (int step = 1; step <= count; ++step) {
       const int index = (selected + step + count) % count;
       const TMenuInfo& info = window->Entry(index);
-      if (!info.Selectable || !info.Item() || characterOf(info) != key) continue;
+      if (!info.Selectable() || characterOf(info) != key) continue;
       if (matches++ == 0) found = index;
     }
     if (found < 0) return false;

@@ -40,7 +40,7 @@ void TQuickPopupMenuWindow::ReadItems() {
     TMenuItem* item = info.Ref.Item = parent->Items(static_cast<int>(i));
     info.Flags = GetQuickMenuItemFlags(item);
     info.Kind = GetSeparatorKind(item);
-    info.Selectable = IsSelectableItem(item);
+    info.IsChoice = IsSelectableItem(item);
   }
 }
 
@@ -51,7 +51,7 @@ void TQuickPopupMenuWindow::UpdateItems() {
   for (int i = 0; same && i < parent->Count(); ++i) {
     TMenuInfo& info = EntryToChange(i);
     same = info.Item() == parent->Items(i) && info.Item()->Visible() == !info.Bounds.Empty();
-    info.Selectable = same && IsSelectableItem(info.Item());
+    info.IsChoice = same && IsSelectableItem(info.Item());
   }
   if (!same) {
     menu_->CloseWindowsAbove(this);
@@ -60,6 +60,10 @@ void TQuickPopupMenuWindow::UpdateItems() {
     PlaceAt({Left(), Top()}, paLeft);
   }
   Invalidate();
+}
+
+bool TQuickPopupMenuWindow::HasLostItems() const {
+  return std::ranges::any_of(infos_, [](const TMenuInfo& info) { return !info.Item(); });
 }
 
 int TQuickPopupMenuWindow::IndexOf(const TMenuItem* item) const {
@@ -201,9 +205,9 @@ int TQuickPopupMenuWindow::FindInitialSelection() const {
   for (std::size_t i = 0; i < infos_.size(); ++i) {
     const TMenuItem* item = infos_[i].Item();
     if (infos_[i].Bounds.Empty()) continue;
-    if (item->Default() && infos_[i].Selectable) return static_cast<int>(i);
+    if (item->Default() && infos_[i].Selectable()) return static_cast<int>(i);
     choices &= item->RadioItem();
-    if (item->RadioItem() && item->Checked() && infos_[i].Selectable) checked = static_cast<int>(i);
+    if (item->RadioItem() && item->Checked() && infos_[i].Selectable()) checked = static_cast<int>(i);
   }
   return choices ? checked : -1;
 }

@@ -60,7 +60,7 @@ void TQuickPopupMenuWindow::PaintBackground() {
 
 void TQuickPopupMenuWindow::DrawItem(const TMenuInfo& info, const TRect& rect) {
   TDIB& image = *QuickCanvas().DIB;
-  const bool selected = info.Selectable && selected_ >= 0 && &Entry(selected_) == &info;
+  const bool selected = info.Selectable() && selected_ >= 0 && &Entry(selected_) == &info;
   TColor32 text = Prop.TextColor, background = Prop.BackgroundColor;
   if (info.Kind == TSeparatorKind::Title) {
     text = Prop.SeparatorTextColor;
@@ -132,7 +132,7 @@ void TQuickPopupMenuWindow::DrawItemText(const TItemPaint& paint) {
   left += Prop.ImageWidth;
   TRectD caption{left + shift, top, right + shift, bottom};
   image.DrawTextRectF(Prop.Font(paint.Item->Default() ? mfDefault : mfItem), paint.Item->Caption(), caption,
-                      TextVCenter | paint.Info.CaptionFormat(), paint.Color, RoundToInt(shown * 256));
+                      TextVCenter | paint.Info.CaptionFormat(), paint.Color, RoundToInt(shown * 272));
   if (paint.Item->ShortCut()) {
     TRectD area{left, top, right - Prop.TextMargin, bottom};
     image.DrawTextRectF(Prop.Font(mfShortCut), ShortCutToText(paint.Item->ShortCut()), area,
@@ -236,7 +236,7 @@ bool TQuickPopupMenuWindow::StepItem(TMenuInfo& info, bool selected) {
     return value != target;
   };
   const bool arrow = approach(info.ArrowPulse, 0, AnimationDecay(750));
-  const bool highlit = selected && info.Selectable;
+  const bool highlit = selected && info.Selectable();
   return approach(info.HighlightShift, highlit ? FullShift() : 0, AnimationDecay(highlit ? 750 : 300)) || arrow;
 }
 

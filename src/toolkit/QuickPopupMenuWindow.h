@@ -20,9 +20,11 @@ struct TMenuInfo {
   float HighlightShift = 0;  // pixels by which the text has moved to the right
   TQuickMenuItemFlags Flags = 0;
   TSeparatorKind Kind = TSeparatorKind::None;
-  bool Selectable = false;
+  bool IsChoice = false;  // neither a separator nor disabled
 
   TMenuItem* Item() const { return Ref.Item; }
+  bool Selectable() const { return IsChoice && Item(); }
+  bool OpensMenu() const { return Selectable() && Item()->Count() > 0; }
   /// What the text drawing makes of "&".
   std::uint32_t CaptionFormat() const { return Flags & qmfNormalCaption ? std::uint32_t{TextNoAccelerator} : 0; }
 };
@@ -55,6 +57,8 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   void PlaceAt(TPoint point, TPopupAlignment align);
   /// After a handler that may have changed entries.
   void UpdateItems();
+  /// An entry that is shown was freed.
+  bool HasLostItems() const;
   const std::vector<TMenuInfo>& Infos() const { return infos_; }
   const TMenuInfo& Entry(int index) const { return infos_[static_cast<std::size_t>(index)]; }
   int ColumnCount() const { return static_cast<int>(columns_.size()); }

@@ -225,6 +225,17 @@ struct Saboteur {
 };
 
 TEST_F(QuickMenus, SurviveWhatHandlersDo) {
+  MainQueue::Queue([&] {
+    Item(0)->Free();
+    Point(Top(), 0);  // is still shown
+    MainQueue::Queue([&] {
+      EXPECT_EQ(Top()->Infos().size(), 5u);
+      CloseActiveQuickMenu();
+    });
+  });
+  Menu->Popup(200, 150);
+  InsertQuickMenuItem(Menu->Items(), 0, u"One", {});
+
   Saboteur saboteur{Menu};
   Item(1)->Flags = qmfNoClose;
   Item(1)->OnClick = On<&Saboteur::Rebuild>(&saboteur);

@@ -1,5 +1,9 @@
 #include <gmock/gmock.h>
 
+#include <random>
+
+#include "raster/DIBmp.h"
+#include "support/TemporaryFolder.h"
 #include "support/ToolkitFixture.h"
 #include "toolkit/QuickGraphicControl.h"
 
@@ -160,4 +164,47 @@ TEST_F(QuickPaint, DisabledControlsFade) {
   tile->Hide();
   tile->SetShowDisabled(false);
   EXPECT_EQ(tile->Opacity, 256);
+}
+
+/// Whatever happens to the controls, painting what changed gives the same window as painting all of it.
+TEST_F(QuickPaint, NothingStaleRemains) {
+  const TemporaryFolder folder;
+  const String file = folder.File(u"window.png");
+  std::mt19937 random(1);
+  const auto upTo = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
+  std::vector<TWinControl*> boxes{Add<TBox>({0, 0, 200, 100})};
+  std::vector<TControl*> controls;
+  const auto place = [&](TControl* control) {
+    control->SetBounds(upTo(120) - 10, upTo(70) - 10, 1 + upTo(80), 1 + upTo(60));
+  };
+  const auto add = [&]<class T>(T* control) {
+    control->Fill = 0xFF000000 | random();
+    control->SetTransparent(upTo(3) == 0);
+    controls.push_back(control);
+    return control;
+  };
+  for (int i = 0; i < 14; ++i) {
+    TWinControl* parent = boxes[static_cast<std::size_t>(upTo(static_cast<int>(boxes.size())))];
+    i % 2 ? void(add(Add<TTile>({}, parent))) : boxes.push_back(add(Add<TBox>({}, parent)));
+  }
+  for (int step = 0; step < 400; ++step) {
+    TControl* control = controls[static_cast<std::size_t>(upTo(static_cast<int>(controls.size())))];
+    const int change = upTo(7);
+    if (change < 2) place(control);
+    if (change == 2) control->SetVisible(!control->Visible());
+    if (change == 3) control->BringToFront();
+    if (change == 4) control->SendToBack();
+    if (change == 5) SetControlOpacity(control, upTo(3) * 128);
+    if (change == 6) control->SetParent(boxes[0]);
+    ASSERT_TRUE(Cocoa.QNMakeScreenshot(Form->NativeWindow(), StringToCFString(file).get()));
+    const Owned<TDIBmp> shown(New<TDIBmp>());
+    shown->LoadFromFile(file);
+    const auto whole = TDIB::CreateDIB(200, 100);
+    PaintHostToDIB(Host, *whole, 0, 0);
+    for (int y = 0; y < 100; ++y) {
+      for (int x = 0; x < 200; ++x) {
+        ASSERT_EQ(shown->GetPixel(x, y) | 0xFF000000, whole->GetPixel(x, y) | 0xFF000000) << step << ": " << change;
+      }
+    }
+  }
 }
