@@ -1,5 +1,6 @@
 #include "editor/WrapperPluginForm.h"
 
+#include "editor/SampleSheet.h"
 #include "hosting/PluginWindow.h"
 #include "hosting/VanticPlugin.h"
 #include "platform/abi/GlyphFont.h"
@@ -49,7 +50,7 @@ void TWrapperPluginForm::AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallb
   native_ = dynamic_cast<TVanticPlugin*>(&plugin);
   callback_ = &callback;
   callback.HasPresets(true);
-  const bool hasSettings = (plugin.Capabilities & PluginCapability::HasSettings) != 0;
+  const bool hasSettings = (plugin.Capabilities & PluginCapability::HasSettings) != 0 || PlaysSample();
   SettingsBtn->SetVisible(hasSettings);
   SettingsBtn->SetDown(false);
   NewCaption->SetTextLeft(DispMetrics().ScaleFloor(hasSettings ? 26 : 4));
@@ -57,9 +58,11 @@ void TWrapperPluginForm::AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallb
   KeyboardFocusBtn->SetDown(plugin.PluginOption);
   SetModuleCaption(plugin.Name);
   UpdateTopPanel();
+  if (native_) SmpSheetFrame->AttachCallback(&callback);
 }
 
 void TWrapperPluginForm::Detach() {
+  SmpSheetFrame->AttachCallback(nullptr);
   if (IsEditorShown()) Editor()->Close();
   plugin_ = nullptr;
   native_ = nullptr;
@@ -92,23 +95,29 @@ void TWrapperPluginForm::SetPresetName(StringView value) {
 // --- Pages
 
 int TWrapperPluginForm::GetActiveSheet() const {
-  return shown_ && SettingsBtn->Down() ? std::max(SheetSelect->GetActiveIndex(), 0) + 1 : 0;
+  if (!shown_ || !SettingsBtn->Down()) return 0;
+  const int effects = SmpSheetFrame->EffectsTargetSelect->Value() * SecondEffects;
+  return std::max(SheetSelect->GetActiveIndex(), 0) + 1 + effects;
 }
 
+void TWrapperPluginForm::UpdateSampleSheet() { SmpSheetFrame->UpdateFromSample(); }
+
 void TWrapperPluginForm::SetActiveSheet(int sheet) {
-  constexpr int pageBits = 15;
+  constexpr int pageBits = SecondEffects - 1;
   if (const int before = GetActiveSheet(); sheet == 0 && before != 0) lastSettingsSheet_ = before;
   const bool settings = sheet > 0 && SettingsBtn->Visible();
   SettingsBtn->SetDown(settings);
   UpdateTopPanel();
   SheetSelect->SetActiveIndex(settings && TopPanel->Visible() ? (sheet & pageBits) - 1 : 0);
+  if (settings) SmpSheetFrame->EffectsTargetSelect->ChangeValue(sheet & SecondEffects ? 1 : 0, true);
   if (plugin_) plugin_->SetSettingsVisible(settings && PluginSheet->Visible());
   FitToEditor();
 }
 
+bool TWrapperPluginForm::PlaysSample() const { return native_ && native_->InfoFlags() & PlugFlag::TakesSamples; }
+
 void TWrapperPluginForm::UpdateTopPanel() {
-  const bool playsSample = native_ && native_->InfoFlags() & PlugFlag::TakesSamples && SmpSheet->ControlCount() > 0;
-  TopPanel->SetVisible(playsSample && SettingsBtn->Down());
+  TopPanel->SetVisible(PlaysSample() && SettingsBtn->Down());
 }
 
 void TWrapperPluginForm::SettingsClicked(TObject*) {
@@ -118,6 +127,7 @@ void TWrapperPluginForm::SettingsClicked(TObject*) {
 
 void TWrapperPluginForm::SheetChanged(TObject*) {
   if (plugin_ && SettingsBtn->Down()) plugin_->SetSettingsVisible(PluginSheet->Visible());
+  FitToEditor();
 }
 
 // --- Presets

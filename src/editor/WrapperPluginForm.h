@@ -14,6 +14,7 @@ class TBaseAudioPlugin;
 class TDropFileTarget;
 class TPluginFormCallbackIntf;
 class TVanticPlugin;
+class TWrapperSmpSheetFrame;
 
 /// The window around the editor of a hosted plug-in. The editor is open while the window is shown and not rolled up;
 /// the window is as large as the editor wishes, and the editor follows when the user resizes the window.
@@ -25,6 +26,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   TVectorPanel* TopPanel = nullptr;  // the tabs of the pages, for plug-ins that play a sample
   TQuickSheetSelector* SheetSelect = nullptr;
   TVectorSheet *PluginSheet = nullptr, *SmpSheet = nullptr;
+  TWrapperSmpSheetFrame* SmpSheetFrame = nullptr;
   TQuickWinControl* EditorArea = nullptr;  // as large as the editor
   TQuickLabel* NoEditorLabel = nullptr;
   TPresetMenu* PresetPopup = nullptr;
@@ -48,7 +50,8 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void FitToEditor();
   void SetModuleCaption(StringView value);
   void SetPresetName(StringView value);
-  /// 0 is the plug-in's editor; the pages of its settings count from 1.
+  void UpdateSampleSheet();
+  /// 0 is the plug-in's editor; the pages of its settings count from 1, with SecondEffects for the sample's.
   int GetActiveSheet() const;
   void SetActiveSheet(int sheet);
   /// The keys of the window itself; false for others.
@@ -67,8 +70,12 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void DoHide() override;
 
  private:
+  static constexpr int SecondEffects = 16;
+
   TBaseAudioPluginEditor* Editor() const;
   bool IsEditorShown() const;
+  bool PlaysSample() const;
+  bool IsSampleShown() const { return SmpSheet->Visible(); }
   void UpdateEditorOpen();
   void FitEditor(TObject*);
   void PlaceEditor(int width, int height);

@@ -1,3 +1,4 @@
+#include "editor/SampleSheet.h"
 #include "editor/WrapperPluginForm.h"
 #include "toolkit/NewCaption.h"
 #include "window/DropFiles.h"
@@ -125,10 +126,12 @@ void TWrapperPluginForm::Form(FormReader& f) {
       label.SetVisible(false);
     });
   });
-  form->SmpSheet = addPage(u"SmpSheet", u"\uF06C", u"|Sample settings", PageColor, [](TVectorSheet& sheet) {
+  form->SmpSheet = addPage(u"SmpSheet", u"\uF06C", u"|Sample settings", PageColor, [&](TVectorSheet& sheet) {
     sheet.SetSheetIndex(1);
     sheet.HelpContext = 42;
     sheet.ThemeID = u"forms.pluginform.smpsheet";
+    form->SmpSheetFrame =
+        &f.Add<TWrapperSmpSheetFrame>(u"SmpSheetFrame1", [](TWrapperSmpSheetFrame& frame) { frame.SetAlign(alClient); });
   });
 
   form->DropFileTarget = &f.Add<TDropFileTarget>(

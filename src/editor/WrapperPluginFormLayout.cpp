@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 
+#include "editor/SampleSheet.h"
 #include "editor/WrapperPluginForm.h"
 #include "hosting/PluginWindow.h"
 #include "hosting/VanticPlugin.h"
@@ -44,8 +45,9 @@ void TWrapperPluginForm::UpdateEditorOpen() {
 
 void TWrapperPluginForm::ReadSizeLimits() {
   const TBaseAudioPluginEditor* editor = Editor();
-  if (!IsEditorShown() || !callback_) {
-    const int width = DispMetrics().ScaleFloor(NoEditorSize.X), height = DispMetrics().ScaleFloor(NoEditorSize.Y);
+  if (!IsEditorShown() || !callback_ || IsSampleShown()) {
+    const TPoint size = IsSampleShown() ? TWrapperSmpSheetFrame::Size : NoEditorSize;
+    const int width = DispMetrics().ScaleFloor(size.X), height = DispMetrics().ScaleFloor(size.Y);
     limits_ = {width, height, width, height};
     step_ = {1, 1};
     return;
@@ -67,8 +69,9 @@ void TWrapperPluginForm::ReadSizeLimits() {
 }
 
 TPoint TWrapperPluginForm::SpaceAroundEditor() {
-  const TMargins& margins = PluginSheet->Margins;
-  return {margins.Left() + margins.Right(), PluginSheet->Top() - GetInnerRect().Top + margins.Bottom()};
+  const TVectorSheet& page = IsSampleShown() ? *SmpSheet : *PluginSheet;
+  const TMargins& margins = page.Margins;
+  return {margins.Left() + margins.Right(), page.Top() - GetInnerRect().Top + margins.Bottom()};
 }
 
 int TWrapperPluginForm::CaptionHeight() const { return NewCaption->Height() + 2 * NewCaption->Margins.Top(); }
@@ -88,11 +91,12 @@ void TWrapperPluginForm::FitToEditor() {
     SetSizeLimits({std::max(limits_.MinWidth + around.X, least), limits_.MinHeight + around.Y},
                   {std::max(limits_.MaxWidth + around.X, least), limits_.MaxHeight + around.Y}, {step_.X, step_.Y});
     SetRolledUpSize({metrics.ScaleFloor(RolledUpWidth), CaptionHeight()});
+    const bool hasEditor = IsEditorShown() && !IsSampleShown();
     const TBaseAudioPluginEditor& editor = *Editor();
-    const int width = IsEditorShown() ? editor.Width : limits_.MinWidth;
-    const int height = IsEditorShown() ? editor.Height : limits_.MinHeight;
+    const int width = hasEditor ? editor.Width : limits_.MinWidth;
+    const int height = hasEditor ? editor.Height : limits_.MinHeight;
     if (!Maximized()) SetInnerBoundsState(MaxInt, MaxInt, width + around.X, height + around.Y);
-    PlaceEditor(width, height);
+    if (!IsSampleShown()) PlaceEditor(width, height);
   }
   LayOutCaptionButtons();
 }
@@ -104,7 +108,7 @@ void TWrapperPluginForm::PlaceEditor(int width, int height) {
 
 /// There is other room: the editor takes the largest size that it can have in there.
 void TWrapperPluginForm::FitEditor(TObject*) {
-  if (fitting_ || Captionized() || !IsEditorShown() || !callback_) return;
+  if (fitting_ || Captionized() || !IsEditorShown() || !callback_ || IsSampleShown()) return;
   const auto fit = [](int size, int least, int most, int step) {
     return std::clamp(size - (size - least) % step, least, most);
   };

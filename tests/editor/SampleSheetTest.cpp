@@ -5,7 +5,11 @@
 
 #include "audio/TimeStretch.h"
 #include "audio/WAVWriter.h"
+#include "editor/PluginWindow.h"
+#include "editor/WrapperPluginForm.h"
 #include "support/FakeModule.h"
+#include "support/GraphModules.h"
+#include "support/ModuleOwner.h"
 #include "support/ScaledHost.h"
 #include "support/TemporaryFolder.h"
 
@@ -172,3 +176,44 @@ TEST_P(SampleSheet, Stretches) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Scales, SampleSheet, ::testing::Values(1.f, 2.f));
+
+class SamplerWindow : public ToolkitTest {
+ protected:
+  void SetUp() override {
+    ToolkitTest::SetUp();
+    CreatePluginWindow = CreateWrapperWindow;
+  }
+  void TearDown() override {
+    graph_.reset();
+    CreatePluginWindow = nullptr;
+    Settle();
+    ToolkitTest::TearDown();
+  }
+  TemporaryFolder folder_;
+  ModuleOwner owner_;
+  std::unique_ptr<TestGraph> graph_ = std::make_unique<TestGraph>();
+};
+
+TEST_F(SamplerWindow, HasAPageForTheSample) {
+  TModularPlugin& module = *AddHostedModule(graph_->Map, owner_, {.Info = SamplePluginRecord("Tone", 3)});
+  module.ShowEditor(EditorMode::Show);
+  TWrapperPluginForm* form = nullptr;
+  for (TCustomForm* each : Screen->CustomForms()) form = form ? form : dynamic_cast<TWrapperPluginForm*>(each);
+  ASSERT_TRUE(form);
+  const TPoint before{form->Width(), form->Height()};
+  ASSERT_TRUE(form->SettingsBtn->Visible());
+  EXPECT_FALSE(form->TopPanel->Visible());
+  form->SetActiveSheet(2 + 16);
+  EXPECT_EQ(form->GetActiveSheet(), 2 + 16);
+  EXPECT_TRUE(form->SmpSheetFrame->FXLegacyPanel->Visible());
+  EXPECT_EQ(form->SmpSheet->Width(), TWrapperSmpSheetFrame::Size.X);
+  EXPECT_EQ(form->SmpSheet->Height(), TWrapperSmpSheetFrame::Size.Y);
+  EXPECT_EQ(form->SmpSheetFrame->WAVScope->Height(), 127);
+
+  TWAVSample sound(1, sfInt16, 1000);
+  SaveWAVToFile(sound, folder_.File(u"Click.wav"), 0, 999);
+  ASSERT_TRUE(module.LoadSampleFile(folder_.File(u"Click.wav")));
+  EXPECT_TRUE(form->SmpSheetFrame->FileNameLabel->Caption().starts_with(u"Click"));
+  form->SetActiveSheet(0);
+  EXPECT_EQ((TPoint{form->Width(), form->Height()}), before);
+}

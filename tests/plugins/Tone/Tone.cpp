@@ -29,7 +29,7 @@ struct Voice {
 class Tone final : public sample::Plug {
  public:
   Tone(TVanticPlugHost* host, std::int64_t tag)
-      : Plug(host, tag, "Tone", PlugFlag::Generator | PlugFlag::FloatVoiceLevels, params_) {
+      : Plug(host, tag, "Tone", PlugFlag::Generator | PlugFlag::FloatVoiceLevels | PlugFlag::TakesSamples, params_) {
     info_.OutputVoiceCount = 1;
     info_.DefaultPolyphony = static_cast<std::int32_t>(voices_.size());
   }
