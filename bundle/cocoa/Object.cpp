@@ -2,6 +2,7 @@
 
 #include <QCoreApplication>
 #include <QObject>
+#include <array>
 #include <deque>
 #include <mutex>
 #include <unordered_map>
@@ -20,7 +21,21 @@ struct PostedMessage {
 
 /// Alive until the process ends, since handles are asked about even then.
 struct Registry {
+  struct Found {
+    const void* Handle = nullptr;
+    Object* Target = nullptr;
+  };
+
+  Found& RecentPlace(const void* handle) {
+    return Recent[reinterpret_cast<std::uintptr_t>(handle) / HandleStep % Recent.size()];
+  }
+  void Remove(const void* handle) {
+    Objects.erase(handle);
+    if (Found& recent = RecentPlace(handle); recent.Handle == handle) recent = {};
+  }
+
   std::mutex Lock;
+  std::array<Found, 1024> Recent;  // every call begins with a search, mostly for the same few objects
   std::unordered_map<const void*, Object*> Objects;
   std::unordered_map<const void*, Object*> Forgotten;  // still in memory, but nobody finds them
   std::uintptr_t Next = FirstHandle;
@@ -65,9 +80,7 @@ QString FromBridge(const BridgeString* text) {
   return text ? QString::fromUtf16(text->View().data(), text->Length) : QString();
 }
 
-QString LinesFromBridge(const BridgeString* text) {
-  return FromBridge(text).replace("\r\n", "\n").replace('\r', '\n');
-}
+QString LinesFromBridge(const BridgeString* text) { return FromBridge(text).replace("\r\n", "\n").replace('\r', '\n'); }
 
 Object::Object() {
   Registry& registry = TheRegistry();
@@ -80,14 +93,14 @@ Object::Object() {
 void Object::Vanish() {
   Registry& registry = TheRegistry();
   const std::scoped_lock lock(registry.Lock);
-  registry.Objects.erase(handle_);
+  registry.Remove(handle_);
 }
 
 Object::~Object() {
   Registry& registry = TheRegistry();
   {
     const std::scoped_lock lock(registry.Lock);
-    registry.Objects.erase(handle_);
+    registry.Remove(handle_);
     std::erase_if(registry.Posted, [this](const PostedMessage& posted) {
       if (posted.Target != handle_) return false;
       std::free(posted.Message);
@@ -119,13 +132,19 @@ void Object::SetProperty(int id, const PropertyBuffer& buffer) { kept_[id] = buf
 Object* Find(const void* handle) {
   Registry& registry = TheRegistry();
   const std::scoped_lock lock(registry.Lock);
-  const auto found = registry.Objects.find(handle);
-  return found == registry.Objects.end() ? nullptr : found->second;
+  Registry::Found& recent = registry.RecentPlace(handle);
+  if (recent.Handle != handle) {
+    const auto found = registry.Objects.find(handle);
+    if (found == registry.Objects.end()) return nullptr;
+    recent = {handle, found->second};
+  }
+  return recent.Target;
 }
 
 void ForgetAll(bool (*test)(const Object&)) {
   Registry& registry = TheRegistry();
   const std::scoped_lock lock(registry.Lock);
+  registry.Recent = {};
   for (auto entry = registry.Objects.begin(); entry != registry.Objects.end();) {
     const auto next = std::next(entry);
     if (test(*entry->second)) registry.Forgotten.insert(registry.Objects.extract(entry));

@@ -141,19 +141,27 @@ bool Pixels::PaintItems(QImage& image, const QRegion& region, const QRegion& exp
   // Those of now, since a view that paints may rearrange others; what moved is painted again afterwards.
   const auto items = items_;
   RegionObject update;
+  const bool oneRect = region.rectCount() == 1;
   for (auto item = items->rbegin(); item != items->rend(); ++item) {
-    QRegion part = item->Visible & region;
-    if (part.isEmpty()) continue;
-    if (item->Content) {
-      Fill(image, part, item->Background);
-    } else if (item->Opaque && !exposed.isEmpty()) {
-      Fill(image, part & exposed, item->Background);
+    const QPoint origin = item->Bounds.topLeft();
+    const bool plain = oneRect && item->Visible.rectCount() == 1 && !item->Content && exposed.isEmpty();
+    if (plain) {
+      // Most views in most paints: rectangles do without the memory that regions take.
+      const QRect part = item->Visible.boundingRect() & region.boundingRect();
+      if (part.isEmpty()) continue;
+      update.Area = part.translated(-origin);
+    } else {
+      const QRegion part = item->Visible & region;
+      if (part.isEmpty()) continue;
+      if (item->Content) {
+        Fill(image, part, item->Background);
+      } else if (item->Opaque && !exposed.isEmpty()) {
+        Fill(image, part & exposed, item->Background);
+      }
+      update.Area = part.translated(-origin);
     }
     View* view = FindAs<View>(item->View);
     if (!view) continue;
-    const QPoint origin = item->Bounds.topLeft();
-    part.translate(-origin);
-    update.Area = std::move(part);
     CurrentDraw draw;
     draw.Painting = view;
     draw.Dirty = update.Area.boundingRect();
