@@ -40,7 +40,10 @@ class ToolkitTest : public WindowTest {
     return control;
   }
   /// Until everything is painted.
-  static void Settle() { RunFor(std::chrono::milliseconds(20)); }
+  void Settle() {
+    RunFor(std::chrono::milliseconds(20));
+    Form->Update();
+  }
 
   /// What the host shows at a point.
   TPixel PixelAt(int x, int y) {
