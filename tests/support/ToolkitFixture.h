@@ -44,7 +44,7 @@ class ToolkitTest : public WindowTest {
   /// Until everything is painted.
   void Settle() {
     RunFor(std::chrono::milliseconds(20));
-    Form->Update();
+    if (Form) Form->Update();
   }
 
   /// What the host shows at a point.
