@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <memory>
 #include <optional>
 #include <vector>
 
 #include "bundle/Export.h"
+#include "bundle/elastic/VoiceStretcher.h"
 #include "dsp/Interpolation.h"
 #include "platform/abi/ElasticEngine.h"
 
@@ -14,16 +16,50 @@ using RubberBand::RubberBandStretcher;
 
 namespace {
 
-/// Rubber Band in the mode for whole files, which keeps the sound in its place and has no rounding of its length. It
-/// would like to see a file twice, but the finer engine does well without.
-constexpr int Options = RubberBandStretcher::OptionProcessOffline | RubberBandStretcher::OptionEngineFiner |
-                        RubberBandStretcher::OptionThreadingNever;
+/// For all kinds of sound.
+class SpectralStretcher final : public Stretcher {
+ public:
+  /// The rate chooses the length of the stretcher's windows.
+  SpectralStretcher(std::size_t channels, float rate)
+      : stretcher_(static_cast<std::size_t>(rate), channels, Options), window_(rate > 24000 ? 4096 : 2048) {}
 
-/// The rate chooses the length of the stretcher's windows. Those for high rates take much time, and the library's
-/// output can then be broken where a sound is shortened much.
-float RateOfWindows(float rate) {
+  void SetRatio(double ratio) override { stretcher_.setTimeRatio(ratio); }
+  void Reset() override { stretcher_.reset(); }
+  int Window() const override { return window_; }
+
+  void Process(const float* const* source, std::int32_t frames, Sound& dest) override {
+    stretcher_.process(source, static_cast<std::size_t>(frames), false);
+    const int count = stretcher_.available();
+    if (count <= 0) return;
+    std::vector<float*> output;
+    for (auto& channel : dest) {
+      channel.resize(channel.size() + static_cast<std::size_t>(count));
+      output.push_back(channel.data() + channel.size() - count);
+    }
+    stretcher_.retrieve(output.data(), static_cast<std::size_t>(count));
+  }
+
+ private:
+  /// The mode for whole files keeps the sound in its place and has no rounding of its length. It would like to see a
+  /// file twice, but the finer engine does well without.
+  static constexpr int Options = RubberBandStretcher::OptionProcessOffline | RubberBandStretcher::OptionEngineFiner |
+                                 RubberBandStretcher::OptionThreadingNever;
+
+  RubberBandStretcher stretcher_;
+  const int window_;
+};
+
+std::unique_ptr<Stretcher> MakeStretcher(std::size_t channels, std::int32_t mode, float rate) {
+  const auto voice = [=](double ms) {
+    return std::make_unique<VoiceStretcher>(channels, static_cast<int>(std::lrint(ms * rate / 1000)));
+  };
+  if (mode == emMono || mode == emMonoV3) return voice(25);
+  if (mode == emSpeech) return voice(15);
+  // Windows for high rates take much time, and the library's output can then be broken where a sound is shortened much.
   while (rate > 48000) rate /= 2;
-  return rate;
+  // Short ones blur an attack less, but also know less of the bass.
+  if (mode == emTransient) rate = std::max(rate / 2, 8000.0f);
+  return std::make_unique<SpectralStretcher>(channels, rate);
 }
 
 /// Plays a sound faster or slower that comes in pieces. Rubber Band could do it too, but takes a second to prepare.
@@ -39,7 +75,7 @@ class Resampler {
   int Reach() const { return interpolator_.Reach(); }
 
   /// Adds to `dest` what the frames so far suffice for.
-  void Process(const std::vector<std::vector<float>>& source, std::vector<std::vector<float>>& dest) {
+  void Process(const Sound& source, Sound& dest) {
     for (std::size_t c = 0; c < sound_.size(); ++c) {
       sound_[c].insert(sound_[c].end(), source[c].begin(), source[c].end());
     }
@@ -60,26 +96,25 @@ class Resampler {
 
  private:
   TInterpolator interpolator_;
-  std::vector<std::vector<float>> sound_;  // by channel
-  double position_;                        // of the next value
+  Sound sound_;
+  double position_;  // of the next value
 };
 
 class Engine final : public IElasticEngine {
  public:
-  Engine(std::int32_t blockSize, std::int32_t channels, float rate)
-      : stretcher_(static_cast<std::size_t>(RateOfWindows(rate)), static_cast<std::size_t>(channels), Options),
+  Engine(std::int32_t blockSize, std::int32_t channels, std::int32_t mode, float rate)
+      : stretcher_(MakeStretcher(static_cast<std::size_t>(channels), mode, rate)),
         blockSize_(blockSize),
-        window_(RateOfWindows(rate) > 24000 ? 4096 : 2048),
         stretched_(static_cast<std::size_t>(channels)),
         ready_(stretched_.size()),
         silence_(PieceSize) {}
 
   void SetRatio(float length, float pitch) override {
     length_ = length;
-    stretcher_.setTimeRatio(double{length} * pitch);
+    stretcher_->SetRatio(double{length} * pitch);
     resampler_.reset();
     if (pitch != 1) resampler_.emplace(ready_.size(), pitch);
-    heldBack_ = window_ * (length + 1.0 / pitch) + (resampler_ ? resampler_->Reach() / pitch + 1 : 0);
+    heldBack_ = stretcher_->Window() * (length + 1.0 / pitch) + (resampler_ ? resampler_->Reach() / pitch + 1 : 0);
   }
 
   std::int32_t FramesNeeded() override {
@@ -112,7 +147,7 @@ class Engine final : public IElasticEngine {
   }
 
   void Reset() override {
-    stretcher_.reset();
+    stretcher_->Reset();
     for (auto& channel : ready_) channel.clear();
     taken_ = delivered_ = 0;
   }
@@ -123,19 +158,10 @@ class Engine final : public IElasticEngine {
   static constexpr std::int32_t PieceSize = 512;
 
   void Feed(const float* const* input, std::int32_t frames) {
-    stretcher_.process(input, static_cast<std::size_t>(frames), false);
-    const int count = stretcher_.available();
-    if (count <= 0) return;
-    std::vector<float*> output;
-    for (auto& channel : stretched_) {
-      channel.resize(static_cast<std::size_t>(count));
-      output.push_back(channel.data());
-    }
-    stretcher_.retrieve(output.data(), static_cast<std::size_t>(count));
-    if (resampler_) return resampler_->Process(stretched_, ready_);
-    for (std::size_t c = 0; c < ready_.size(); ++c) {
-      ready_[c].insert(ready_[c].end(), stretched_[c].begin(), stretched_[c].end());
-    }
+    if (!resampler_) return stretcher_->Process(input, frames, ready_);
+    for (auto& channel : stretched_) channel.clear();
+    stretcher_->Process(input, frames, stretched_);
+    resampler_->Process(stretched_, ready_);
   }
 
   void Deliver(float* const* channels, std::int32_t frames) {
@@ -148,32 +174,31 @@ class Engine final : public IElasticEngine {
     delivered_ += frames;
   }
 
-  RubberBandStretcher stretcher_;
+  const std::unique_ptr<Stretcher> stretcher_;
   const std::int32_t blockSize_;
-  const double window_;
   double length_ = 1;
-  double heldBack_ = 0;                                // most frames that are on their way through the stretcher
-  double taken_ = 0, delivered_ = 0;                   // frames since the start
-  std::optional<Resampler> resampler_;                 // for another pitch
-  std::vector<std::vector<float>> stretched_, ready_;  // by channel
+  double heldBack_ = 0;                 // most frames that are on their way through the stretcher
+  double taken_ = 0, delivered_ = 0;    // frames since the start
+  std::optional<Resampler> resampler_;  // for another pitch
+  Sound stretched_, ready_;
   const std::vector<float> silence_;
 };
 
-IElasticEngine* Create(std::int32_t blockSize, std::int32_t channels, float rate) {
+IElasticEngine* Create(std::int32_t blockSize, std::int32_t channels, std::int32_t mode, float rate) {
   const bool possible = blockSize > 0 && channels > 0 && rate >= 1000 && rate <= 1e6f;
-  return possible ? new Engine(blockSize, channels, rate) : nullptr;
+  return possible ? new Engine(blockSize, channels, mode, rate) : nullptr;
 }
 
 }  // namespace
 
-MESHLO_EXPORT IElasticEngine* ElPro_CreateInstance(std::int32_t blockSize, std::int32_t channels, std::int32_t,
+MESHLO_EXPORT IElasticEngine* ElPro_CreateInstance(std::int32_t blockSize, std::int32_t channels, std::int32_t mode,
                                                    float rate) {
-  return Create(blockSize, channels, rate);
+  return Create(blockSize, channels, mode, rate);
 }
 
-MESHLO_EXPORT IElasticEngine* ElProV3_CreateInstance(std::int32_t blockSize, std::int32_t channels, std::int32_t,
+MESHLO_EXPORT IElasticEngine* ElProV3_CreateInstance(std::int32_t blockSize, std::int32_t channels, std::int32_t mode,
                                                      float rate, float) {
-  return Create(blockSize, channels, rate);
+  return Create(blockSize, channels, mode, rate);
 }
 
 // Nothing uses the other engines, but a program may insist on their presence.

@@ -111,6 +111,10 @@ class MediaSound final : public SoundFile {
     const int made = swr_alloc_set_opts2(&converter, &to, AV_SAMPLE_FMT_FLT, Rate, &from,
                                          static_cast<AVSampleFormat>(frame_->format), frame_->sample_rate, 0, nullptr);
     converter_.reset(converter);
+    if (made == 0 && from.nb_channels == 1 && Channels == 2) {
+      constexpr double asItIs[] = {1, 1};  // the converter would keep its power, not its level
+      swr_set_matrix(converter, asItIs, 1);
+    }
     av_channel_layout_uninit(&from);
     av_channel_layout_uninit(&to);
     format_ = frame_->format;

@@ -27,11 +27,12 @@ TRatios ClampStretchRatios(double length, double pitch) {
 class TStretcher {
  public:
   TStretcher(int channels, double rate, int mode) : channels_(channels) {
-    constexpr std::array engineModes{-1, 0, 3, 0, -1, -1, 0, 2, 4, 5};
+    constexpr std::array engineModes{emDefault, emGeneric, emMonoV3,    emGeneric, emDefault,
+                                     emDefault, emGeneric, emTransient, emMono,    emSpeech};
     constexpr float detail = 0.1f;
     // The rate only chooses how finely the engine listens.
     const auto engineRate = static_cast<float>(std::clamp(rate, 8000.0, 192000.0));
-    const int engineMode = engineModes[static_cast<std::size_t>(mode)];
+    const std::int32_t engineMode = engineModes[static_cast<std::size_t>(mode)];
     engine_ = mode >= smOldGeneric ? CreateElPro(BlockFrames, channels, engineMode, engineRate)
                                    : CreateElProV3(BlockFrames, channels, engineMode, engineRate, detail);
   }

@@ -147,9 +147,8 @@ void THQWAVScope::DrawRegions(TDIB& image, const TRect& rect) {
 /// A loop is tinted between two lines; other regions have a flag at each end.
 void THQWAVScope::DrawRegion(TDIB& image, const TRect& rect, const TWAVRegion& region, int flagSize) {
   if (region.Start < 0) return;
-  const auto at = [&](std::int64_t frame) {
-    const double part = static_cast<double>(frame) / static_cast<double>(Sample->Length());
-    return rect.Left + static_cast<int>(std::min(part, 1.0) * rect.Width());
+  const auto at = [&, length = Sample->Length()](std::int64_t frame) {
+    return rect.Left + static_cast<int>(std::min(frame, length) * rect.Width() / length);
   };
   const int left = at(region.Start), right = region.IsMarker() ? left : at(region.End + 1) - 1;
   const TPixel color = RegionColors[std::min<std::size_t>(region.Kind, RegionColors.size() - 1)];

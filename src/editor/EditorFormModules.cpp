@@ -44,7 +44,8 @@ void TSynthEditorForm::RenameModule(TModularModule& module) {
   const TPoint at = ClientToScreen({Width() / 2 - metrics.ScaleFloor(20), Height() / 2 - metrics.ScaleFloor(8)});
   String caption = module.Caption;
   if (!main_->ShowRenameDialog(at.X, at.Y, TranslateText(u"Caption"), caption) || !Scene->FindBox(&module)) return;
-  module.SetCaption(Trim(caption).empty() ? module.Name : caption);
+  const auto* const plugin = dynamic_cast<const TModularPlugin*>(&module);
+  module.SetCaption(!Trim(caption).empty() ? caption : plugin ? plugin->PluginName() : module.Name);
 }
 
 void TSynthEditorForm::DeleteModule(TModularModule& module) {
@@ -95,7 +96,7 @@ void TSynthEditorForm::SceneSavesPreset(TModularPlugin& module, bool dragged) {
 
 void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu* menu) {
   if (menu) {
-    String name = ValidateFileName(module.Name, {});
+    String name = ValidateFileName(module.PluginName(), {});
     if (name.empty()) name = ValidateFileName(module.GetInfoText());
     presetDrag_ = {&module, MakeUniqueFileName(main_->DragFolder() + name + PresetExtension)};
     DropFileSource->Files = {presetDrag_.FileName};

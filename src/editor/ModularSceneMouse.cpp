@@ -4,7 +4,9 @@
 #include "editor/ModularSceneMenus.h"
 #include "editor/ModuleVisualObject.h"
 #include "hosting/ModularPlugin.h"
+#include "platform/Numbers.h"
 #include "settings/Translation.h"
+#include "window/MouseHelp.h"
 
 namespace meshlo {
 namespace {
@@ -85,6 +87,7 @@ bool TModularScene::StartInteraction(int x, int y, TShiftState shift, const TSce
   const TPointF point{static_cast<float>(x), static_cast<float>(y)};
   if (hit.Part == PortPart) {
     StartWire(PortOf(hit));
+    SetDragStartPoint(x, y);
     BeginDrag(dmWire, shift, nullptr, point);
   } else if (hit.Part == WirePart) {
     TModularConnection& wire = WireOf(hit);
@@ -95,6 +98,7 @@ bool TModularScene::StartInteraction(int x, int y, TShiftState shift, const TSce
       return false;
     }
     gainDrag_ = {&wire, wire.Gain, point.Y};
+    SetDragStartPoint(NoDragStart, 0);  // each pixel counts
     BeginDrag(dmWireGain, shift, nullptr, point);
   } else {
     return Super::StartInteraction(x, y, shift, hit);
@@ -145,7 +149,9 @@ void TModularScene::DragBy(float dx, float dy, TShiftState shift) {
 
 void TModularScene::DragFinished(TShiftState shift, TPointF point) {
   if (dragMode_ == dmWire) {
-    FinishWire(HitTest(shift, point.X, point.Y));
+    // A click is no wire to the port that happens to be near.
+    if (IsDragThresholdExceeded(RoundToInt(point.X), RoundToInt(point.Y), -1))
+      FinishWire(HitTest(shift, point.X, point.Y));
   } else {
     Super::DragFinished(shift, point);
   }

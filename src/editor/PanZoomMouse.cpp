@@ -83,7 +83,8 @@ void TPanZoomScene::MouseMove(TShiftState shift, int x, int y) {
 
 void TPanZoomScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   zoomsX_ = zoomsY_ = false;
-  if (dragMode_ == dmZoomRect) {
+  rectDrawn_ = dragMode_ == dmZoomRect;
+  if (rectDrawn_) {
     constexpr int smallest = 10;
     const TRect r = dragRect_;
     EndDrag(shift);
@@ -99,6 +100,11 @@ void TPanZoomScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y
   }
   Super::MouseUp(button, shift, x, y);
   ReleaseQuickCapture(this);
+}
+
+void TPanZoomScene::DoContextPopup(TPoint mousePos, bool& handled) {
+  handled = std::exchange(rectDrawn_, false);
+  if (!handled) Super::DoContextPopup(mousePos, handled);
 }
 
 void TPanZoomScene::DragBy(float dx, float dy, TShiftState shift) {

@@ -87,6 +87,7 @@ class TPanZoomScene : public TScene {
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+  void DoContextPopup(TPoint mousePos, bool& handled) override;
   /// 1 to 4 place the minimap, M shows it, or with Shift makes it larger.
   void KeyDown(std::uint16_t& key, TShiftState shift) override;
   void PaintBackground() override;
@@ -117,6 +118,7 @@ class TPanZoomScene : public TScene {
   static void Animate(void* self) { static_cast<TPanZoomScene*>(self)->AnimationStep(); }
 
   bool zoomsX_ = false, zoomsY_ = false;  // the middle button, or two fingers
+  bool rectDrawn_ = false;                // the right button was for that, and opens no menu
   TPointF zoomAnchor_, lastZoomPoint_;
   float lastPinchDistance_ = 0;
   TPoint panScroll_, panPoint_;  // when a pan began

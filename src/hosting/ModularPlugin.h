@@ -105,6 +105,8 @@ class TModularPlugin final : public TModularModule {
   /// After a crash, too.
   bool Disabled() const { return disabled_; }
   bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
+  /// What the user knows it by: for the wrapper that of the plug-in in it.
+  const String& PluginName() const { return plugin_ && plugin_->IsWrapper() ? plugin_->DisplayName : Name; }
   /// The host maker's controller plug-in.
   bool IsControlPlugin() const;
 

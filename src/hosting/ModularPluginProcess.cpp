@@ -233,8 +233,7 @@ void TModularPlugin::Crashed(StringView reason) {
       std::fill_n(output->Buffer(), 2 * std::size_t{output->FramesWritten}, 0.0f);
     }
   }
-  const String& name = plugin_->IsWrapper() ? plugin_->DisplayName : plugin_->Name;
-  const String message = ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", name);
+  const String message = ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", PluginName());
   Callback.LogMessage(message);
   Callback.LogDebug(u"EXCEPTION (Process) " + String(reason), 0, false);
   MainQueue::Queue(

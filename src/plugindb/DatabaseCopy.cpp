@@ -1,6 +1,7 @@
 #include "plugindb/DatabaseCopy.h"
 
 #include "platform/Files.h"
+#include "plugindb/DraftFolder.h"
 
 namespace meshlo {
 namespace {
@@ -9,6 +10,13 @@ constexpr StringView Subtrees[] = {u"Installed/", u"Effects/", u"Generators/"};
 
 /// Describes a folder, beside it.
 String FolderInfoFile(const String& folder) { return folder.substr(0, folder.size() - 1) + u".nfo"; }
+
+/// All of it or nothing: a folder that is there is not copied again.
+bool CopySubtree(const String& from, const String& database, const String& to) {
+  const TDraftFolder draft(database);
+  if (!ForceDirectories(database) || !CopyFolder(from, draft.Path)) return false;
+  return RenameFile(draft.Path, to) || DirectoryExists(to);  // another process may have been faster
+}
 
 }  // namespace
 
@@ -19,12 +27,9 @@ bool TDatabaseCopy::Run(bool onlyCheck) const {
     const String subtree(name), from = Source + subtree, to = Destination + subtree;
     if (!DirectoryExists(from)) continue;
     const bool isMissing = !DirectoryExists(to);
-    if (isMissing && !onlyCheck) {
-      if (!ForceDirectories(to)) {
-        if (OnLog) OnLog(u"ERROR: can't copy plugin database to folder \"" + to + u"\"", 0);
-        return false;
-      }
-      CopyFolder(from, to);
+    if (isMissing && !onlyCheck && !CopySubtree(from, Destination, to)) {
+      if (OnLog) OnLog(u"ERROR: can't copy plugin database to folder \"" + to + u"\"", 0);
+      return false;
     }
     found |= isMissing;
     found |= ImportNewPresets(subtree, isMissing, onlyCheck);

@@ -82,7 +82,8 @@ String ExpandPathMacro(StringView text, StringView folder, StringView macro) {
 
 String MakeMacroPath(StringView path, StringView folder, StringView macro) {
   const String base = WithoutSlash(folder);
-  if (base.empty() || !StartsWithText(path, base)) return String(path);
+  const bool isBelow = StartsWithText(path, base) && (path.size() == base.size() || path[base.size()] == u'/');
+  if (base.empty() || !isBelow) return String(path);
   return String(macro).append(path.substr(base.size()));
 }
 

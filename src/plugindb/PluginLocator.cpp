@@ -198,7 +198,9 @@ std::unique_ptr<TPluginFileInfo> TPluginLocator::FindVerifiedID(const TPluginFor
   String info = verifiedIDs_.ReadString(VerifiedIDKey(id, file.PlugClass, file.BitSize));
   if (info.empty()) info = verifiedIDs_.ReadString(id);
   if (info.empty()) return nullptr;
-  return LoadIDPresetFile(ResolveInstalledPath(folders_.Database, info), file.PlugClass, file.BitSize);
+  auto found = LoadIDPresetFile(ResolveInstalledPath(folders_.Database, info), file.PlugClass, file.BitSize);
+  // The list may be older than the info files, whose names may belong to other plug-ins now.
+  return found && SameText(format.GetPluginIDText(*found), id) ? std::move(found) : nullptr;
 }
 
 std::unique_ptr<TPluginFileInfo> TPluginLocator::LoadIDPresetFile(StringView path, std::int32_t kind,

@@ -1,10 +1,8 @@
 #include "plugindb/PluginScanner.h"
 
 #include <algorithm>
-#include <optional>
 #include <utility>
 
-#include "platform/Clock.h"
 #include "platform/Files.h"
 #include "platform/Progress.h"
 #include "plugindb/GenericFormat.h"
@@ -16,7 +14,6 @@
 namespace meshlo {
 namespace {
 
-constexpr std::uint32_t ReloadMilliseconds = 10000;
 constexpr std::uint8_t UserFolder = 0, InstalledFolder = 1;
 constexpr std::uint32_t DatabasePath = 1022, ArchivePath = 1038;
 
@@ -46,9 +43,9 @@ void TPluginScanner::EndScanThread() {
 void TPluginScanner::SetHostPath(StringView hostPath) {
   String host(hostPath);
   IncludeTrailingSlash(host);
-  if (host == HostPath()) return;
   const TCVPathManager paths(host);
   const String database = paths.GetPathByID(DatabasePath, UserFolder);
+  if (host == HostPath() && database == PresetList.Folders.Database) return;
   SearchPaths.HostPath = VerifyProgram.HostFolder = host;
   PresetList.Folders = {database, host};
   PresetList.DefaultPresetsFolder = host + u"Data/System/Default/";
@@ -69,14 +66,10 @@ void TPluginScanner::PrepareDatabaseInBackground(std::function<void()> onDone) {
 }
 
 void TPluginScanner::Scan(unsigned options) {
-  static std::optional<std::uint32_t> lastReload;
-  if (AutoReloadSearchPaths && (!lastReload || GetTickCount() - *lastReload >= ReloadMilliseconds)) {
-    SearchPaths.Load();
-    lastReload = GetTickCount();
-  }
   if (options & ScanOption::Verify && !(options & ScanOption::Here)) return LaunchPluginManager(HostPath());
 
   EndScanThread();  // waits for the scan that runs
+  if (AutoReloadSearchPaths) SearchPaths.Load();
   Scanning = true;
   PresetList.Clear();
   if (!(options & ScanOption::InBackground)) {

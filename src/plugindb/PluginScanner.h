@@ -28,7 +28,7 @@ enum : unsigned {
 class TPluginScanner {
  public:
   std::atomic<bool> Scanning{false};  // clearing it ends a scan at the next occasion
-  bool AutoReloadSearchPaths = true;  // before each scan, though not more often than every ten seconds
+  bool AutoReloadSearchPaths = true;  // before each scan
   unsigned CombineOptions = CombineOption::BitSizes | CombineOption::Vst3WithVst2;
   TPluginSearchPathList SearchPaths;
   TPluginPresetList PresetList;

@@ -1,11 +1,7 @@
-#include <signal.h>
-#include <unistd.h>
-
-#include <cerrno>
-
 #include "hosting/StateFile.h"
 #include "hosting/WrapperState.h"
 #include "platform/Files.h"
+#include "plugindb/DraftFolder.h"
 #include "plugindb/PluginFormat.h"
 #include "plugindb/PresetList.h"
 #include "runtime/Scope.h"
@@ -19,7 +15,6 @@ namespace {
 
 constexpr StringView StateExtension = u".ovs", InfoExtension = u".nfo", PictureExtension = u".png";
 constexpr std::size_t LongestFileName = 80;
-constexpr StringView NewFolder = u".installing-";  // and the number of the process that writes it
 
 String RoleFolder(bool effect) { return effect ? u"Effects/" : u"Generators/"; }
 
@@ -62,15 +57,6 @@ std::vector<std::byte> BuildWrapperState(const TPluginPresetInfo& preset) {
   return state.Take();
 }
 
-/// Of processes that ended while they wrote.
-void RemoveLeftovers(const String& database) {
-  for (const String& folder : ListSubfolders(database, true)) {
-    if (!folder.starts_with(NewFolder)) continue;
-    const auto process = static_cast<pid_t>(TextToInt(folder.substr(NewFolder.size()), 0));
-    if (process > 0 && ::kill(process, 0) != 0 && errno == ESRCH) DeleteFolderTree(database + folder);
-  }
-}
-
 void PutInPlace(const String& folder, const String& place) {
   if (ExchangeFolders(folder, place) || RenameFile(folder, place)) return;
   DeleteFolderTree(place);
@@ -82,10 +68,8 @@ void PutInPlace(const String& folder, const String& place) {
 void TPluginPresetList::StoreAllPresets() {
   Log(u"Store all presets - count=" + IntToText(std::ssize(presets_)) + u" dbpath=\"" + Folders.Database + u"\"", 1);
   const AtExit finished([this] { Log(u"Finished (store all presets)", -1); });
-  RemoveLeftovers(Folders.Database);
-  const String installed = InstalledFolder(),
-               folder = Folders.Database + String(NewFolder) + IntToText(::getpid()) + u"/";
-  const AtExit tidy([&folder] { DeleteFolderTree(folder); });
+  const TDraftFolder draft(Folders.Database);
+  const String installed = InstalledFolder(), folder = draft.Path;
   for (const bool effect : {true, false}) {
     if (!ForceDirectories(folder + RoleFolder(effect)))
       throw EInOutError(u"Cannot create folder \"" + Folders.Database + u"\".");

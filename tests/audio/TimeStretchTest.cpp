@@ -108,6 +108,41 @@ TEST_F(TimeStretch, ChangesLengthAndPitchApart) {
   }
 }
 
+TEST_F(TimeStretch, KeepsTheWavesOfAVoice) {
+  // 120 pulses a second, each with its own peak.
+  std::vector<float> values;
+  for (int i = 0; i < 2 * 44100; ++i) {
+    const double time = std::fmod(i, 367.5);
+    values.push_back(static_cast<float>(std::exp(-time / 60) * std::sin(0.2 * time)));
+  }
+  for (const int mode : {smMono, smOldMono, smOldSpeech}) {
+    for (const double ratio : {0.7, 1.5, 3.0}) {
+      for (const double pitch : {1.0, 0.8}) {
+        SCOPED_TRACE(testing::Message() << "mode " << mode << ", ratio " << ratio << ", pitch " << pitch);
+        TWAVSample sample = Floats(1, values);
+        const float peak = sample.GetPeakLevel(0, 44100);
+        ASSERT_TRUE(TimeStretchSample(sample, ratio * 2 * 44100, mode, pitch, 0));
+        constexpr int wave = 500, edge = 4000;
+        for (std::int64_t i = edge; i < sample.Length() - edge; i += wave) {
+          ASSERT_NEAR(sample.GetPeakLevel(i, i + wave) / peak, 1, 0.05) << "frame " << i;
+        }
+      }
+    }
+  }
+}
+
+TEST_F(TimeStretch, KeepsAttacksSharpInTheirMode) {
+  for (const double ratio : {0.7, 1.5, 2.0}) {
+    TWAVSample sample = Drums(6);
+    ASSERT_TRUE(TimeStretchSample(sample, ratio * 6 * Beat, smOldTransient, 1, 0));
+    for (int i = 1; i < 5; ++i) {
+      const std::int64_t place = std::llrint(ratio * i * Beat);
+      const float before = sample.GetRMSLevel(place - 900, place - 100), hit = sample.GetRMSLevel(place, place + 400);
+      EXPECT_LT(Decibels(before / hit), -15) << "ratio " << ratio << ", beat " << i;
+    }
+  }
+}
+
 TEST_F(TimeStretch, KeepsToWhatIsPossible) {
   const TWAVSample tone = Floats(1, Tone(0.01, 4410));
   struct {

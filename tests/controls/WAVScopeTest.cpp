@@ -100,6 +100,9 @@ TEST_F(WaveformScope, ShowsLoopAndRegions) {
   EXPECT_TRUE(changed(70, 50));
   EXPECT_TRUE(changed(99, 50));
   EXPECT_FALSE(changed(100, 50));
+  sample.SetLoop(580, 999);
+  EXPECT_FALSE(changed(57, 50)) << "no rounding on the way";
+  EXPECT_TRUE(changed(58, 50));
   sample.AddRegion(u"Part", 1500, 1799);
   EXPECT_TRUE(changed(150, 0));
   EXPECT_TRUE(changed(179, 0));

@@ -166,6 +166,21 @@ TEST_F(GraphScene, AWireIsDrawnFromPortToPort) {
   EXPECT_TRUE(organ.Out().Connections.empty());
 }
 
+TEST_F(GraphScene, AClickOnAPortMakesNoWire) {
+  TestModule& organ = AddModule(u"Organ", 150, 100);
+  TestModule& echo = AddModule(u"Echo", 150, 100);
+  const int gap = At(echo.In()).X - At(organ.Out()).X;
+  scene_->FindBox(&echo)->MoveTo(scene_->FindBox(&organ)->Position().X + static_cast<float>(20 - gap),
+                                 scene_->FindBox(&organ)->Position().Y);
+  const TPoint port = At(organ.Out());
+  ASSERT_EQ(At(echo.In()).X, port.X + 20) << "within reach of the mouse";
+  Drag(port, {port.X + 1, port.Y});
+  EXPECT_EQ(scene_->ActiveIO(), &organ.Out());
+  EXPECT_TRUE(organ.Out().Connections.empty());
+  Drag(port, At(echo.In()));
+  EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
+}
+
 TEST_F(GraphScene, AWireGoesWhileItIsInTheHand) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   TestModule& echo = AddModule(u"Echo", 350, 100);

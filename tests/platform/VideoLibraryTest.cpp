@@ -14,11 +14,11 @@ TEST(VideoLibrary, DecodesTheSoundOfMediaFilesOnAThreadOfItsOwn) {
   ASSERT_TRUE(LoadCVVideoLibrary());
   const TemporaryFolder folder;
   CVVideoDecoder* const decoder = CVVideo_createDecoder();
-  for (const char* name : {"sound.mp3", "sound.m4a"}) {
+  for (const auto& [name, channels] : {std::pair("sound.mp3", 2), {"sound.m4a", 2}, {"mono.mp3", 1}}) {
     SCOPED_TRACE(name);
     constexpr std::size_t frames = 66150;
     const std::string path = folder.Path() / name;
-    MakeSound(path, 2, frames);
+    MakeSound(path, channels, frames);
 
     std::vector<float> sound;
     const auto take = [](void* target, const float* values, std::int32_t count) {
@@ -36,7 +36,8 @@ TEST(VideoLibrary, DecodesTheSoundOfMediaFilesOnAThreadOfItsOwn) {
     ASSERT_EQ(sound.size(), 2 * frames);
     // The MP3 encoder takes five hundredths off.
     EXPECT_NEAR(ToneLevel(sound, 2), 0.5, 0.03);
-    EXPECT_NEAR(ToneLevel(std::span(sound).subspan(1), 2), 0.25, 0.015);
+    const double right = channels == 1 ? 0.5 : 0.25;
+    EXPECT_NEAR(ToneLevel(std::span(sound).subspan(1), 2), right, right * 0.06);
   }
 
   CVVideoInfo info;

@@ -118,6 +118,7 @@ TEST(PathMacro, StandsForAFolder) {
       {u"/Host/Plugins/a", u"/Host/", u"%OVPath%/Plugins/a"},
       {u"/host/Plugins/a", u"/Host", u"%OVPath%/Plugins/a"},
       {u"/elsewhere/a", u"/Host/", u"/elsewhere/a"},
+      {u"/Host 2/a", u"/Host/", u"/Host 2/a"},
       {u"/Host/a", u"", u"/Host/a"},
   };
   for (const auto& one : cases) {

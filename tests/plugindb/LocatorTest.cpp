@@ -79,6 +79,16 @@ TEST_F(LocatorTest, FindsByIdentifierWhatHasAnotherNameNow) {
   EXPECT_EQ(Locate(u"Old.dll|vstid=1234"), "") << "the database is behind";
 }
 
+TEST_F(LocatorTest, TakesNoOtherPluginFromAnOldListOfIdentifiers) {
+  for (const char* name : {"One", "Two"}) folders_.Add(name);
+  Store({Plugin(u".vst/One.so", 0, 1)});
+  list_.Clear();
+  std::vector<TPluginFileInfo> latest{Plugin(u".vst/Two.so", 0, 2)};
+  list_.AddPluginFiles(latest, 0);
+  list_.StoreAllPresets();  // and then the disk was full
+  EXPECT_EQ(Locate(u"Old.dll|vstid=1"), "");
+}
+
 TEST_F(LocatorTest, FindsTheVst3VersionOfAPlugin) {
   TPluginFileInfo latest = Plugin(u".vst3/Latest.vst3", PluginKind::Vst3Effect, 0);
   latest.GUID = MakeVST2ClassGUID(u"Delay", 1234, false);

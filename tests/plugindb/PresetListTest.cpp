@@ -219,8 +219,14 @@ TEST(DatabaseCopy, BringsWhatTheHostShipsOnce) {
   write(u"Host/Effects.nfo");
   EXPECT_TRUE(copy.Run(true));
   EXPECT_FALSE(DirectoryExists(folder.File(u"User")));
+  const std::vector<std::byte> large(200);
+  ReplaceFile(folder.File(u"Host/Effects/Reverbs/Large.ovs"), large);
+  const rlimit old = LimitFileSize(100);
+  EXPECT_FALSE(copy.Run());
+  ::setrlimit(RLIMIT_FSIZE, &old);
+  EXPECT_THAT(ListSubfolders(folder.File(u"User"), true), testing::IsEmpty()) << "the next start tries again";
   EXPECT_TRUE(copy.Run());
-  EXPECT_TRUE(exists(u"User/Effects/Reverbs/Hall.ovs") && exists(u"User/Effects.nfo"));
+  EXPECT_TRUE(exists(u"User/Effects/Reverbs/Large.ovs") && exists(u"User/Effects.nfo"));
   EXPECT_FALSE(copy.Run());
 
   for (const StringView part : {u".ovs", u".nfo"}) write(u"New/Effects/Sub/Plate" + String(part));

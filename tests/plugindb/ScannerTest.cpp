@@ -8,6 +8,7 @@
 #include "platform/Clock.h"
 #include "platform/CocoaBridge.h"
 #include "platform/Files.h"
+#include "platform/Registry.h"
 #include "plugindb/PluginFolders.h"
 #include "runtime/MainQueue.h"
 
@@ -90,6 +91,31 @@ TEST_F(ScannerTest, LoadsOnlyWhatIsNewOrChanged) {
                                              Pair("Vantic Wrapper", 1)));
   EXPECT_THAT(Scan(), IsEmpty());
   EXPECT_TRUE(DirectoryExists(Installed(u"Effects")));
+}
+
+TEST_F(ScannerTest, LooksWhereTheSettingsSayNow) {
+  scanner_.AutoReloadSearchPaths = true;
+  scanner_.OnLog = {};
+  const auto choose = [this](const std::string& folder) {
+    std::filesystem::create_directories(folders_.Path() / folder);
+    std::filesystem::copy(TestPluginsDir() + "/Vst2Named.so", folders_.Path() / folder / (folder + ".so"));
+    TPlatformSettings settings(folders_.File(u"Library/Preferences/Corvalis/OV Plugin Scanner/searchpaths.ini"));
+    settings.AddRecordListSetting(u"List");
+    settings.AddRecordStringField(u"List", u"path", folders_.File(ToUtf16(folder)));
+    settings.AddRecordIntField(u"List", u"plugclass", PluginKind::Vst2Effect);
+    settings.FindSetting(u"List")->SetCount(1);
+    settings.Save();
+  };
+  std::filesystem::create_directories(folders_.Path() / "Library/Preferences/Corvalis/OV Plugin Scanner");
+  choose("First");
+  scanner_.Scan(ScanOption::Store | ScanOption::InBackground);
+  choose("Second");
+  scanner_.Scan(ScanOption::Store);
+  EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("First", 0), Pair("Second", 0)));
+
+  TRegIniFile().WriteString(u"Software\\Corvalis\\Shared\\Paths", u"Shared data", folders_.File(u"Moved"));
+  scanner_.SetHostPath(folders_.Host);
+  EXPECT_EQ(scanner_.PresetList.Folders.Database, folders_.File(u"Moved/Orvane/Presets/Plugin database/"));
 }
 
 TEST_F(ScannerTest, KeepsUpWithALibraryOfSeveralPlugins) {

@@ -22,6 +22,16 @@ class IElasticEngine {
   virtual void Destroy() = 0;
 };
 
+/// What an engine is good at. Those of all versions understand each of these.
+enum TElasticMode : std::int32_t {
+  emDefault = -1,
+  emGeneric = 0,
+  emTransient = 2,  // attacks stay sharp
+  emMonoV3 = 3,     // one voice or instrument, playing one note at a time
+  emMono = 4,
+  emSpeech = 5,
+};
+
 /// Made and defined by the engine's library.
 class IElasticResampler;
 
@@ -36,7 +46,7 @@ class ISharedElastic {
 /// there is no engine, or when it was handed out before.
 using LoadSharedElasticFunction = std::int32_t(void** library, ISharedElastic** shared);
 
-// The entries of the engine's library, as X(name, type). A caller may pass any `mode`; what it selects is the engine's.
+// The entries of the engine's library, as X(name, type). `mode`: TElasticMode; others are taken for emGeneric.
 #define MESHLO_ELASTIC_ENTRIES(X)                                                                                \
   X(ElPro_CreateInstance,                                                                                        \
     IElasticEngine*(std::int32_t blockSize, std::int32_t channels, std::int32_t mode, float rate))               \

@@ -153,6 +153,7 @@ TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
   UseBuiltWrapper();
   TModularPlugin* const module = AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", 0);
   ASSERT_TRUE(module);
+  EXPECT_EQ(module->PluginName(), u"Probe") << "not that of the wrapper";
   module->SetParamValue(0, 0, 0.5f);
   Expose(*module, 1);
   ASSERT_EQ(module->VoiceInput()->Connections.size(), 1u);
