@@ -9,6 +9,7 @@
 #include "bundle/cocoa/Editor.h"
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/NativeWindow.h"
+#include "bundle/cocoa/X11.h"
 
 namespace meshlo::cocoa {
 
@@ -113,7 +114,18 @@ void Window::UpdateNative() {
   if (visible != native_->isVisible()) {
     native_->setProperty("_q_showWithoutActivating", !becomesKey_);
     native_->setVisible(visible);
+    if (level_ == WindowLevel::Menu) GrabForMenu();
   }
+}
+
+void Window::GrabForMenu() {
+  if (!HasX11()) return;
+  const auto isOpenMenu = [](const Window* window) {
+    return window->level_ == WindowLevel::Menu && !window->ignoresMouse_ && window->native_->isVisible();
+  };
+  const auto menu = std::find_if(Windows().begin(), Windows().end(), isOpenMenu);
+  if (menu == Windows().end()) return;
+  GrabX11Pointer(qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->display(), (*menu)->native_->winId());
 }
 
 void Window::ApplyFlags() {

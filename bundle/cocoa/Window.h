@@ -70,6 +70,8 @@ class Window : public Object {
 
  private:
   void UpdateNative();
+  /// A press outside of the program's windows closes menus, too, so one that is open has to hear of it.
+  static void GrabForMenu();
 
   NativeWindow* native_;
   Pixels pixels_{*this};

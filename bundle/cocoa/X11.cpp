@@ -54,4 +54,9 @@ void SetX11Background(std::uintptr_t window, std::uint32_t rgb) {
   XFlush(display);
 }
 
+void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window) {
+  XGrabPointer(qtDisplay, window, True, ButtonPressMask | ButtonReleaseMask | PointerMotionMask, GrabModeAsync,
+               GrabModeAsync, None, None, CurrentTime);
+}
+
 }  // namespace meshlo::cocoa

@@ -3,8 +3,10 @@
 #include <cstdint>
 #include <vector>
 
-// The few things that are asked of the X server directly. They use a connection of their own. The Xlib headers stay
-// in X11.cpp, since their macros break others.
+using Display = struct _XDisplay;
+
+// The few things that are asked of the X server directly. They use a connection of their own, unless they are given the
+// one whose events Qt reads. The Xlib headers stay in X11.cpp, since their macros break others.
 
 namespace meshlo::cocoa {
 
@@ -20,5 +22,8 @@ std::vector<std::uintptr_t> X11FocusChain();
 bool X11KeyIsDown(int code);
 /// What shows in a window until somebody paints.
 void SetX11Background(std::uintptr_t window, std::uint32_t rgb);
+/// While the window is shown it gets the mouse wherever no window of Qt's is: on those of other programs, on title bars
+/// and on the desktop, which hear nothing of it.
+void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window);
 
 }  // namespace meshlo::cocoa

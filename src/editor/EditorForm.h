@@ -113,6 +113,8 @@ class TSynthEditorForm : public TWPControlForm {
   void AddCommands(TQuickPopupMenu& menu, std::span<const TCommandLine> lines);
   void UpdateCommands(TMenuItem& items);
   void RootPopupOpens(TObject*);
+  /// A key chooses without the menu, which may have been open elsewhere before.
+  void ForgetMenuPlace(TObject*, TWMKey&, TBeforeIsShortcutResult&) { RootPopup->SetPopupPoint({-1, -1}); }
   void MinimapPopupOpens(TObject*, TPoint&);
   void ParamMenuClicked(TObject* item);
 

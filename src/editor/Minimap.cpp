@@ -79,7 +79,8 @@ void TMinimap::Command(TMinimapCommand command) {
 
 TRect TMinimap::ParkingArea() const {
   const TRect view = scene_->GetViewRect().Moved(scene_->Left(), scene_->Top());
-  return {view.Left + scene_->MarginX, view.Top + scene_->MarginY, view.Right, view.Bottom};
+  const int margin = DispMetrics().ScaleFloor(15);  // those of the scene grow with its captions
+  return {view.Left + margin, view.Top + margin, view.Right, view.Bottom};
 }
 
 TMinimapCorner TMinimap::NearestCorner() const {

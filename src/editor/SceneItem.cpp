@@ -63,8 +63,9 @@ void TSceneItem::UpdateScreenPositions(bool keepControl) {
   const bool margins = scene_.Has(soMargins);
   anchor_ = {static_cast<float>(scroll.X + (margins ? scene_.MarginX : 0)) + centre.X * scene_.ZoomX(),
              static_cast<float>(scroll.Y + (margins ? scene_.MarginY : 0)) + centre.Y * scene_.ZoomY()};
-  itemRect_.Left = RoundToInt(anchor_.X) - RoundToInt(own.X / 2);
-  itemRect_.Top = RoundToInt(anchor_.Y) - RoundToInt(own.Y / 2);
+  const TPoint at{RoundToInt(anchor_.X), RoundToInt(anchor_.Y)};
+  itemRect_.Left = at.X - RoundToInt(own.X / 2);
+  itemRect_.Top = at.Y - RoundToInt(own.Y / 2);
   itemRect_.Right = itemRect_.Left + RoundToInt(own.X);
   itemRect_.Bottom = itemRect_.Top + RoundToInt(own.Y);
 
@@ -82,8 +83,8 @@ void TSceneItem::UpdateScreenPositions(bool keepControl) {
   left = std::max(left, scroll.X);
   top = std::max(top, scroll.Y);
   controlRect_ = {left, top, left + RoundToInt(size.X), top + RoundToInt(size.Y)};
-  extent_.Left = centre.X - (anchor_.X - static_cast<float>(left));
-  extent_.Top = centre.Y - (anchor_.Y - static_cast<float>(top));
+  extent_.Left = centre.X - static_cast<float>(at.X - left);  // the same at every zoom
+  extent_.Top = centre.Y - static_cast<float>(at.Y - top);
   extent_.Right = extent_.Left + size.X;
   extent_.Bottom = extent_.Top + size.Y;
   if (!keepControl) paintBox_->SetBoundsRect(controlRect_);

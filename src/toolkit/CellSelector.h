@@ -105,6 +105,9 @@ class TSwitchSelector : public TPaintBoxSelector {
 
   static std::span<const Property> Published();
 
+  using Super::Create;
+  void Create(TComponent* owner) override;
+
   TColor BorderColor() const { return borderColor_; }
   void SetBorderColor(TColor value);
   void SetGrid(int cols, int rows) override;

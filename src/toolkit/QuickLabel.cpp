@@ -51,8 +51,13 @@ void TQuickLabel::ChangeScale(int m, int d) {
 }
 
 void TQuickLabel::SetStyle(TQuickLabelStyle value) {
-  if (std::exchange(style_, value) != value) Invalidate();
+  if (std::exchange(style_, value) == value) return;
+  UpdateTransparent();
+  Invalidate();
 }
+
+/// Round corners show what lies behind the label, too.
+void TQuickLabel::UpdateTransparent() { SetTransparent((options_ & loTransparent) || style_ != QL_Square); }
 
 void TQuickLabel::SetAlignment(TAlignment value) {
   if (std::exchange(alignment_, value) != value) SetOptions(options_);
@@ -60,7 +65,7 @@ void TQuickLabel::SetAlignment(TAlignment value) {
 
 void TQuickLabel::SetOptions(TQuickLabelOptions value) {
   options_ = value;
-  SetTransparent((value & loTransparent) != 0);
+  UpdateTransparent();
   SetSolid(!(value & loNoClicks));
   if (value & loHCenter) alignment_ = taCenter;
 

@@ -48,6 +48,7 @@ class TQuickLabel : public TQuickGraphicControl {
 
  private:
   bool SizesItself() const { return (options_ & (loAutoSize | loAutoWidth)) != 0; }
+  void UpdateTransparent();
   void AdjustBounds();
   void UpdateTextRect();
   TRect GetTextRect();

@@ -13,6 +13,11 @@ std::span<const Property> TSwitchSelector::Published() {
   return list;
 }
 
+void TSwitchSelector::Create(TComponent* owner) {
+  Super::Create(owner);
+  SetTransparent(true);  // the rail is round
+}
+
 void TSwitchSelector::SetGrid(int cols, int rows) {
   cols = std::min(cols, 2);
   Super::SetGrid(cols, cols > 1 ? 1 : rows);

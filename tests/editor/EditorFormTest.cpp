@@ -159,7 +159,9 @@ TEST_F(EditorForm, AsksTheHostForPluginsWhereTheMenuOpened) {
   EXPECT_EQ(main_->ModuleRequest.ConnectPort, &main_->Graph.HostOut());
   EXPECT_EQ(main_->ModuleRequest.Place, (TScenePoint{7, 8}));
   EXPECT_EQ(main_->ModuleRequest.Kinds, RequestedKinds::Effects);
-  form_->Run(TEditorCommand::ShowPluginPicker);  // by its key
+  OpenRootMenu();  // and nothing is chosen
+  TWMKey key{WM_KEYDOWN, 0, VK_F8, 0, 0};
+  EXPECT_TRUE(form_->RootPopup->IsShortCut(key));
   EXPECT_EQ(main_->ModuleRequest.ConnectPort, nullptr);
   EXPECT_EQ(main_->ModuleRequest.Place, AutomaticPlace);
   EXPECT_EQ(main_->ModuleRequest.Kinds, RequestedKinds::AsNamed);

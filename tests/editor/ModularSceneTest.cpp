@@ -136,6 +136,19 @@ TEST_F(GraphScene, ArrangesModulesInTheirOrder) {
   EXPECT_EQ(At(echo), second);
 }
 
+TEST_F(GraphScene, ArrangedModulesAreInView) {
+  for (int i = 0; i < 3; ++i) AddModule(u"Organ", 150, 100).Out().ConnectTo(&graph_->HostOut());
+  scene_->SetZoom(1, 9);  // as for all of a single line
+  scene_->AutoArrange();
+  for (const auto& module : graph_->Map.Modules) EXPECT_LT(At(*module).Y, scene_->ClientHeight());
+  EXPECT_GT(scene_->ZoomY(), 1);
+  for (int height = 300; height < 400; height += 7) {
+    scene_->SetBounds(0, 0, 640, height);
+    scene_->ZoomToContent(false);
+    EXPECT_LE(scene_->VMax(), height) << "nothing is left to scroll to";
+  }
+}
+
 TEST_F(GraphScene, AWireIsDrawnFromPortToPort) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   TestModule& echo = AddModule(u"Echo", 350, 100, 2);

@@ -2,7 +2,9 @@
 
 #include "platform/SignalLibrary.h"
 #include "platform/VectorLibrary.h"
+#include "raster/DIBmp.h"
 #include "raster/Raster.h"
+#include "support/TemporaryFolder.h"
 #include "support/WindowFixture.h"
 #include "toolkit/QuickMenuProp.h"
 #include "toolkit/QuickWinControl.h"
@@ -47,6 +49,23 @@ class ToolkitTest : public WindowTest {
     const auto image = TDIB::CreateDIB(Host->Width(), Host->Height());
     PaintHostToDIB(Host, *image, 0, 0);
     return image->GetPixel(x, y);
+  }
+
+  /// Whether painting what changed gave the same window as painting all of it. Something opaque has to fill the host.
+  bool ShowsNothingStale() {
+    const TemporaryFolder folder;
+    const String file = folder.File(u"window.png");
+    if (!Cocoa.QNMakeScreenshot(Form->NativeWindow(), StringToCFString(file).get())) return false;
+    const Owned<TDIBmp> shown(New<TDIBmp>());
+    shown->LoadFromFile(file);
+    const auto whole = TDIB::CreateDIB(Host->Width(), Host->Height());
+    PaintHostToDIB(Host, *whole, 0, 0);
+    for (int y = 0; y < Host->Height(); ++y) {
+      for (int x = 0; x < Host->Width(); ++x) {
+        if ((shown->GetPixel(x, y) ^ whole->GetPixel(x, y)) & 0xFFFFFF) return false;
+      }
+    }
+    return true;
   }
 
   TForm* Form = nullptr;

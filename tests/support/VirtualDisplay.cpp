@@ -7,6 +7,7 @@
 #include <sys/prctl.h>
 #include <sys/wait.h>
 #include <unistd.h>
+#include <xcb/xcbext.h>
 
 #include <csignal>
 #include <cstdlib>
@@ -101,6 +102,33 @@ void SendPointer(PointerEvent kind, int x, int y) {
   button.y = y - top;
   XSendEvent(Connection(), button.window, True, ButtonPressMask | ButtonReleaseMask | PointerMotionMask, &event);
   XSync(Connection(), False);
+}
+
+void ClickWithMouse(int x, int y) {
+  struct FakeInput {
+    std::uint8_t Extension, Opcode;
+    std::uint16_t Length;
+    std::uint8_t Type, Detail;
+    std::uint16_t Padding;
+    std::uint32_t Delay, Root, Unused[2];
+    std::int16_t X, Y;
+    std::uint32_t Device[2];
+  };
+  static_assert(sizeof(FakeInput) == 36);
+  static xcb_connection_t* connection = xcb_connect(nullptr, nullptr);
+  static xcb_extension_t extension{"XTEST", 0};
+  constexpr std::uint8_t fakeInput = 2;
+  const xcb_protocol_request_t request{2, &extension, fakeInput, 1};
+  for (const std::uint8_t type : {MotionNotify, ButtonPress, ButtonRelease}) {
+    FakeInput input{};
+    input.Type = type;
+    input.Detail = type == MotionNotify ? 0 : Button1;
+    input.X = static_cast<std::int16_t>(x);
+    input.Y = static_cast<std::int16_t>(y);
+    iovec parts[4] = {{}, {}, {&input, sizeof input}, {nullptr, 0}};  // the first two are the library's
+    xcb_send_request(connection, 0, parts + 2, &request);
+  }
+  xcb_flush(connection);
 }
 
 void FocusWindowAt(int x, int y) {

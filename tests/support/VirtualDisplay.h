@@ -19,6 +19,8 @@ enum class PointerEvent { Press, Move, Release };
 /// What the left button does at a point of the screen, as from a mouse that is faster than the
 /// program: the events count from where the window was at the press.
 void SendPointer(PointerEvent kind, int x, int y);
+/// Moves the mouse there and clicks with it. The server decides who gets that.
+void ClickWithMouse(int x, int y);
 /// A key press and release for the window that has the keyboard. The code is that of evdev (30 is A).
 void PressKey(int code, bool control = false);
 /// An error of this process, which its error handler hears of. Xlib's own ends the process.

@@ -66,3 +66,34 @@ TEST_F(DisplayedMenus, LieAboveTheirFormLevelByLevel) {
       at);
   EXPECT_TRUE(RunUntil([&] { return ScreenPixel(at.X + 10, at.Y + 10) == form; }));
 }
+
+TEST_F(DisplayedMenus, CloseWithAClickWhereverItFalls) {
+  AddItem(u"More");
+  for (const char16_t* caption : {u"One", u"Two"}) AddItem(caption, Menu->Items()->Items(0));
+  int chosen = 0;
+  struct Counter {
+    int& Clicks;
+    void Count(TObject*) { ++Clicks; }
+  } counter{chosen};
+  Menu->Items()->Items(0)->Items(1)->OnClick = On<&Counter::Count>(&counter);
+  const TPoint desktop{1200, 900};  // as where another program's window is, or a title bar
+  const TPoint form = Form->ClientToScreen({5, 5});
+  for (const bool subMenu : {false, true}) {
+    for (const TPoint at : {desktop, form}) {
+      Open([&] {
+        if (subMenu) Menu->ItemAction(Top(), 0);
+        ASSERT_EQ(Menu->Windows().size(), subMenu ? 2u : 1u);
+        ClickWithMouse(at.X, at.Y);
+        EXPECT_TRUE(RunUntil([&] { return Menu->Windows().empty(); })) << at.X << " " << subMenu;
+      });
+    }
+  }
+  EXPECT_EQ(chosen, 0);
+  Open([&] {
+    Menu->ItemAction(Top(), 0);
+    const TPoint at = PointOf(Top(), 1);
+    ClickWithMouse(at.X, at.Y);
+    EXPECT_TRUE(RunUntil([&] { return Menu->Windows().empty(); }));
+  });
+  EXPECT_EQ(chosen, 1);
+}

@@ -301,11 +301,13 @@ TEST_F(QuickMenus, CloseWithWhatTheyWereOpenedFor) {
   MainQueue::Queue([&] { Host->Hide(); });
   Menu->PopupEx(100, 100, control, nullptr);
   Host->Show();
+  TForm* other = nullptr;
   MainQueue::Queue([&] {
     Settle();
-    ShowForm({0, 0, 50, 50})->Release();  // takes the keys
+    other = ShowForm({0, 0, 50, 50});  // takes the keys
   });
   Menu->PopupEx(100, 100, control, nullptr);
+  other->Free();
   MainQueue::Queue([&] {
     Settle();
     Form->SetBounds(110, 100, 300, 200);  // dragged by its title bar

@@ -2,10 +2,10 @@
 
 #include <random>
 
-#include "raster/DIBmp.h"
-#include "support/TemporaryFolder.h"
 #include "support/ToolkitFixture.h"
+#include "toolkit/CellSelector.h"
 #include "toolkit/QuickGraphicControl.h"
+#include "toolkit/QuickLabel.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -166,10 +166,7 @@ TEST_F(QuickPaint, DisabledControlsFade) {
   EXPECT_EQ(tile->Opacity, 256);
 }
 
-/// Whatever happens to the controls, painting what changed gives the same window as painting all of it.
 TEST_F(QuickPaint, NothingStaleRemains) {
-  const TemporaryFolder folder;
-  const String file = folder.File(u"window.png");
   std::mt19937 random(1);
   const auto upTo = [&](int count) { return static_cast<int>(random() % static_cast<unsigned>(count)); };
   std::vector<TWinControl*> boxes{Add<TBox>({0, 0, 200, 100})};
@@ -196,15 +193,21 @@ TEST_F(QuickPaint, NothingStaleRemains) {
     if (change == 4) control->SendToBack();
     if (change == 5) SetControlOpacity(control, upTo(3) * 128);
     if (change == 6) control->SetParent(boxes[0]);
-    ASSERT_TRUE(Cocoa.QNMakeScreenshot(Form->NativeWindow(), StringToCFString(file).get()));
-    const Owned<TDIBmp> shown(New<TDIBmp>());
-    shown->LoadFromFile(file);
-    const auto whole = TDIB::CreateDIB(200, 100);
-    PaintHostToDIB(Host, *whole, 0, 0);
-    for (int y = 0; y < 100; ++y) {
-      for (int x = 0; x < 200; ++x) {
-        ASSERT_EQ(shown->GetPixel(x, y) | 0xFF000000, whole->GetPixel(x, y) | 0xFF000000) << step << ": " << change;
-      }
-    }
+    ASSERT_TRUE(ShowsNothingStale()) << step << ": " << change;
+  }
+}
+
+/// Each repaint starts from what lies behind them.
+TEST_F(QuickPaint, RoundCornersStayClean) {
+  auto* ground = Add<TBox>({0, 0, 200, 100});
+  auto* label = Add<TQuickLabel>({10, 10, 70, 30}, ground);
+  label->SetOptions(0);
+  label->SetStyle(QL_Rounded);
+  auto* selector = Add<TSwitchSelector>({100, 10, 160, 30}, ground);
+  selector->SetGrid(2, 1);
+  for (int i = 0; i < 3; ++i) {
+    label->SetCaption(IntToText(i));
+    selector->SetValue(i % 2);
+    EXPECT_TRUE(ShowsNothingStale()) << i;
   }
 }
