@@ -1,10 +1,13 @@
 #include "bundle/cocoa/Pixels.h"
 
+#include <QBitmap>
 #include <utility>
 
+#include "bundle/cocoa/Application.h"
 #include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/Region.h"
 #include "bundle/cocoa/Window.h"
+#include "bundle/cocoa/X11.h"
 #include "platform/abi/PaintContext.h"
 
 namespace meshlo::cocoa {
@@ -25,6 +28,12 @@ void Fill(QImage& image, const QRegion& region, std::uint32_t pixel) {
       std::fill_n(row + rect.left(), rect.width(), pixel);
     }
   }
+}
+
+/// What is at least half there.
+QRegion ShapeOf(const QImage& image) {
+  const QRegion shape(QBitmap::fromImage(image.createAlphaMask(Qt::ThresholdDither)));
+  return shape.isEmpty() ? QRegion(-1, -1, 1, 1) : shape;  // an empty one would stand for all
 }
 
 }  // namespace
@@ -130,6 +139,7 @@ void Pixels::PaintNow() {
     store->endPaint();
     if (!alive) return;
     painting_ = false;
+    if (translucent_ && HasX11()) native.setMask(X11Composites() ? QRegion() : ShapeOf(*image));
   }
   store->flush(shown);
   if (!dirty_.isEmpty()) Schedule();

@@ -2,6 +2,8 @@
 
 #include <X11/Xlib.h>
 
+#include <string>
+
 namespace meshlo::cocoa {
 
 namespace {
@@ -44,6 +46,14 @@ bool X11KeyIsDown(int code) {
   XQueryKeymap(display, keys);
   const int key = code + FirstEvdevCode;
   return keys[key / 8] >> key % 8 & 1;
+}
+
+bool X11Composites() {
+  Display* display = Connection();
+  if (!display) return true;
+  static const Atom compositor =
+      XInternAtom(display, ("_NET_WM_CM_S" + std::to_string(DefaultScreen(display))).c_str(), False);
+  return XGetSelectionOwner(display, compositor) != None;
 }
 
 void SetX11Background(std::uintptr_t window, std::uint32_t rgb) {

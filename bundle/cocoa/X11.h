@@ -20,6 +20,8 @@ void SurviveX11Errors();
 std::vector<std::uintptr_t> X11FocusChain();
 /// `code` as evdev counts; X11 counts the same keys from FirstEvdevCode.
 bool X11KeyIsDown(int code);
+/// Whether somebody mixes the pixels of windows. Else there are no translucent ones.
+bool X11Composites();
 /// What shows in a window until somebody paints.
 void SetX11Background(std::uintptr_t window, std::uint32_t rgb);
 /// While the window is shown it gets the mouse wherever no window of Qt's is: on those of other programs, on title bars

@@ -36,6 +36,11 @@ void ConvertRate(const TWAVSample& source, TWAVSample& dest, double speed, bool 
   TResampler resampler;
   resampler.SetQuality(ResampleQuality(level));
   resampler.SetSource(filters ? filtered : source, loop);
+  if (loop && source.Loop.Start == 0) {
+    // All of it is the loop: its first frame follows its last one from the start.
+    const std::int64_t length = source.Length(), rounds = (TSincKernel::MaxTaps - 1) / length + 1;
+    resampler.Advance(static_cast<double>(rounds * length));
+  }
   resampler.SetSpeed(speed, !filters);
   const std::span<float> values = dest.EditFloats();
   for (std::int64_t frame = 0; frame < dest.Length(); frame += blockFrames) {

@@ -183,7 +183,7 @@ class Reader {
         ReadTriggers(data);
         break;
       case ChunkId("LIST"):
-        ReadList(data);
+        lists_.emplace_back(data.begin(), data.end());
         break;
     }
   }
@@ -302,6 +302,7 @@ class Reader {
 
   /// What depends on other chunks, wherever in the file they stand.
   void Finish() {
+    for (const auto& list : lists_) ReadList(list);
     if (!acid_.empty() && sample_.Tempo == 0) ReadTempo();
     if (!(sample_.Tempo > 0 && std::isfinite(sample_.Tempo))) {
       sample_.Tempo = 0;
@@ -381,6 +382,7 @@ class Reader {
   std::int64_t dataSize_ = 0;  // from "ds64"
   std::optional<TFileFormat> format_;
   std::unordered_map<std::int32_t, std::size_t> cues_;  // the regions' indices
+  std::vector<std::vector<std::byte>> lists_;
   std::vector<std::byte> acid_, slices_;
   std::set<std::int64_t> slicePositions_;
 };

@@ -57,15 +57,14 @@ TEST_F(RateConversion, CutsOffSharplyAtTheBestLevel) {
 }
 
 TEST_F(RateConversion, GoesRoundALoop) {
-  // A wave that ends with the sample is followed by its start.
-  for (const auto& [period, level, ratio] : {std::tuple(64, 6, 256.0), {65536, 10, 0.25}}) {
+  // A wave that ends with the sample is followed by its start, which follows the end.
+  for (const auto& [period, level, ratio] : {std::tuple(32, 6, 512.0), {64, 6, 256.0}, {65536, 10, 0.25}}) {
     TWAVSample sample = Floats(1, Tone(1.0 / period, period));
     sample.SetLoop(0, period - 1);
     ASSERT_TRUE(sample.Resample(ratio, level));
     const std::vector<float> values = ValuesOf(sample);
     ASSERT_EQ(values.size(), 16384);
-    const TMeasuredTone tone = Measure(std::vector(values.begin() + 8192, values.end()), 1.0 / 16384);
-    EXPECT_LT(Decibels(tone.Rest), -100) << level;
+    EXPECT_LT(Decibels(Measure(values, 1.0 / 16384).Rest), -100) << period;
   }
 }
 

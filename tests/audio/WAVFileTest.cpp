@@ -311,6 +311,14 @@ TEST_F(WAVFile, ReadsTempoWhereverItStands) {
   }
 }
 
+TEST_F(WAVFile, ReadsLabelsThatStandBeforeTheirCues) {
+  const std::string labels = Chunk("LIST", "adtl" + Chunk("labl", Number(7) + "verse"));
+  const std::string cues = Chunk("cue ", Numbers(1, 7, 100, 0, 0, 0, 100));
+  ASSERT_EQ(Load(Riff(labels + cues + Format(1, 1, 8) + Silence(1))), lrLoaded);
+  ASSERT_EQ(Sample.Regions.size(), 1u);
+  EXPECT_EQ(Sample.Regions[0].Name, u"verse");
+}
+
 TEST_F(WAVFile, TurnsSlicesIntoMarkers) {
   const auto slice = [](std::uint32_t type, std::int64_t position, float strength) {
     return Numbers(type, 0, position, std::int64_t(0), strength, 0);

@@ -3,6 +3,7 @@
 #include "platform/abi/GlyphFont.h"
 #include "support/Sheet.h"
 #include "support/ToolkitFixture.h"
+#include "support/VirtualDisplay.h"
 #include "toolkit/LayeredControls.h"
 #include "toolkit/WPForm.h"
 
@@ -115,6 +116,32 @@ TEST_F(Layered, FadesFromWhereItIs) {
   control_->AdvanceFade(100);
   EXPECT_FLOAT_EQ(control_->FadePos(), 0.5f);
   EXPECT_TRUE(RunUntil([] { return freed; })) << "the timer takes it to its end";
+}
+
+/// On a real X server, which has nobody who mixes the pixels of its windows.
+class DisplayedLayer : public Layered {
+ protected:
+  void SetUp() override {
+    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
+    ASSERT_TRUE(StartVirtualDisplay());
+    Layered::SetUp();
+  }
+  void TearDown() override {
+    if (Form) Layered::TearDown();
+  }
+};
+
+TEST_F(DisplayedLayer, HasHolesWithoutACompositor) {
+  ASSERT_TRUE(RunUntil([] { return ScreenPixel(200, 150) != 0; }));
+  const std::uint32_t red = Red & 0xFFFFFF, form = ScreenPixel(200, 150);
+  control_->StartRendering();
+  for (const int left : {160, 180}) {
+    control_->SetBoundsRect({left, 110, left + 80, 190});
+    control_->Redraw();
+    EXPECT_TRUE(RunUntil([=] { return ScreenPixel(left, 150) == red; }));
+    EXPECT_TRUE(RunUntil([=] { return ScreenPixel(left + 40, 150) == form; }));
+  }
+  EXPECT_TRUE(RunUntil([=] { return ScreenPixel(160, 150) == form; })) << "it has moved on";
 }
 
 /// Each effect on its way, to look at.
