@@ -109,18 +109,23 @@ void TPluginScanner::ReportProgress(const String& fileName, std::int32_t kind, s
 void TPluginScanner::ScanInternal(unsigned options) {
   Log(u"Scan - internal", 1);
   PrepareDatabase();
-  if (!(options & ScanOption::Afresh)) {
-    PresetList.LoadExistingPresets();
-    EnsurePluginsStillExist();
-  }
+  const bool afresh = options & ScanOption::Afresh;
+  if (!afresh) PresetList.LoadExistingPresets();
   const std::vector<TPluginFileInfo> known = PresetList.CollectFiles();
-  if (!(options & ScanOption::Afresh)) RemoveUnverifiedFiles(options & ScanOption::RetryFailures);
+  if (!afresh) {
+    EnsurePluginsStillExist();
+    RemoveUnverifiedFiles(options & ScanOption::RetryFailures);
+  }
 
   std::vector<TPluginFileInfo> files = FindPlugins();
   if (Scanning) VerifyPlugins(files, known, options);
   if (Scanning) {
     Log(u"Add plugins to list");
     PresetList.AddPluginFiles(files, CombineOptions);
+    if (!afresh) {
+      std::vector<TPluginFileInfo> others = PresetList.FilesOfOthers(known);
+      PresetList.AddPluginFiles(others, CombineOptions);
+    }
     PresetList.CleanUpNames();
     Log(u"Added new files as presets and combined - count=" + IntToText(std::ssize(PresetList.Presets())));
   }

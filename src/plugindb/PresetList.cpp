@@ -15,6 +15,7 @@ namespace {
 
 constexpr unsigned SameInAllRespects =
     MatchFlag::Family | MatchFlag::FileName | MatchFlag::Identity | MatchFlag::BitSize | MatchFlag::Arch;
+constexpr unsigned SameFile = MatchFlag::Family | MatchFlag::FileName | MatchFlag::BitSize;
 
 /// Whether a format calls the two one plug-in, though they may have different bit sizes.
 bool SaysSame(TPluginFileInfo& asked, TPluginFileInfo& other, unsigned options) {
@@ -25,8 +26,8 @@ bool SaysSame(TPluginFileInfo& asked, TPluginFileInfo& other, unsigned options) 
 }
 
 /// Changes whenever the folder's content is stored anew.
-std::vector<std::pair<ino_t, long>> VersionOf(const String& installed) {
-  std::vector<std::pair<ino_t, long>> version;
+std::vector<std::pair<std::uint64_t, std::int64_t>> VersionOf(const String& installed) {
+  std::vector<std::pair<std::uint64_t, std::int64_t>> version;
   for (const StringView role : {u"Effects", u"Generators"}) {
     struct stat info {};
     ::stat(DiskName(installed + String(role)).c_str(), &info);
@@ -43,12 +44,27 @@ void TPluginPresetList::LoadExistingPresets() {
   constexpr int mostTries = 5;
   std::vector<std::unique_ptr<TPluginPresetInfo>> found;
   for (int i = 0; i < mostTries; ++i) {
-    const auto version = VersionOf(InstalledFolder());
+    version_ = VersionOf(InstalledFolder());
     found = ReadPresets();
-    if (version == VersionOf(InstalledFolder())) break;
+    if (version_ == VersionOf(InstalledFolder())) break;
   }
   std::ranges::move(found, std::back_inserter(presets_));
   Log(u"Finished (LoadExistingPresets) - count=" + IntToText(std::ssize(presets_)), -1);
+}
+
+std::vector<TPluginFileInfo> TPluginPresetList::FilesOfOthers(const std::vector<TPluginFileInfo>& known) const {
+  std::vector<TPluginFileInfo> files;
+  if (version_ == VersionOf(InstalledFolder())) return files;
+  for (const auto& preset : ReadPresets()) {
+    preset->ForEachFile([&](int, TPluginFileInfo& file) {
+      const bool isKnown = FindPresetWithFile(file) || std::ranges::any_of(known, [&file](const auto& other) {
+                             return TPluginFileInfo::MatchFileInfos(file, other, SameFile);
+                           });
+      if (!isKnown) files.push_back(file);
+      return true;
+    });
+  }
+  return files;
 }
 
 /// Those that the list does not have yet.
@@ -96,8 +112,7 @@ void TPluginPresetList::AddPluginFile(TPluginFileInfo& file, unsigned options) {
 
 TPluginPresetInfo* TPluginPresetList::FindPresetWithFile(const TPluginFileInfo& file) const {
   const bool byName = FamilyOf(file.PlugClass) == PluginKind::AudioUnitEffect;  // these are no files
-  const unsigned criteria =
-      byName ? MatchFlag::Family | MatchFlag::Name : MatchFlag::Family | MatchFlag::FileName | MatchFlag::BitSize;
+  const unsigned criteria = byName ? MatchFlag::Family | MatchFlag::Name : SameFile;
   for (const auto& preset : presets_) {
     bool found = false;
     preset->ForEachFile([&](int, TPluginFileInfo& own) {

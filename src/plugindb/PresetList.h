@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "hosting/PluginPresetInfo.h"
@@ -26,6 +27,8 @@ class TPluginPresetList {
 
   /// Adds what the database has.
   void LoadExistingPresets();
+  /// What others have stored since then, but for files that are in the list or among the known ones.
+  std::vector<TPluginFileInfo> FilesOfOthers(const std::vector<TPluginFileInfo>& known) const;
   /// Joins files of one plug-in; options: CombineOption. A file that failed gets a preset of its own.
   void AddPluginFiles(std::vector<TPluginFileInfo>& files, unsigned options);
   TPluginPresetInfo* FindPresetWithFile(const TPluginFileInfo& file) const;
@@ -53,6 +56,7 @@ class TPluginPresetList {
   void SavePresetFile(const TPluginPresetInfo& preset, bool effect, const String& path) const;
 
   std::vector<std::unique_ptr<TPluginPresetInfo>> presets_;
+  std::vector<std::pair<std::uint64_t, std::int64_t>> version_;  // of the database when it was loaded
 };
 
 // By identifier, below the folder "Installed/". The latter is the host's own, and only read.

@@ -118,6 +118,26 @@ TEST_F(ScannerTest, LooksWhereTheSettingsSayNow) {
   EXPECT_EQ(scanner_.PresetList.Folders.Database, folders_.File(u"Moved/Orvane/Presets/Plugin database/"));
 }
 
+TEST_F(ScannerTest, KeepsWhatAnotherScanFoundMeanwhile) {
+  for (const char* name : {"Delay", "Gone"}) folders_.Add(name);
+  Scan();
+  folders_.Add("Echo");
+  std::filesystem::remove(folders_.Path() / ".vst/Gone.so");
+  scanner_.OnFileVerified = [this](const TPluginFileInfo&) {
+    folders_.Add("Synth");
+    TPluginScanner other(folders_.Host);
+    folders_.LimitTo(other.SearchPaths);
+    other.AutoReloadSearchPaths = false;
+    std::filesystem::copy(TestPluginsDir() + "/Vst2Named.so", folders_.Path() / ".vst/Gone.so");
+    other.Scan(Usual);
+    std::filesystem::remove(folders_.Path() / ".vst/Gone.so");
+  };
+  EXPECT_THAT(Scan(), ElementsAre("Echo"));
+  constexpr int verified = ScanFlag::Verified;
+  EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("The Delay", verified), Pair("The Echo", verified),
+                                             Pair("The Synth", verified)));
+}
+
 TEST_F(ScannerTest, KeepsUpWithALibraryOfSeveralPlugins) {
   folders_.Add("Shell");
   Scan();
