@@ -11,6 +11,9 @@ namespace {
 
 /// Waking the workers and waiting for them takes about half of that, so it pays only for layers with more to do.
 constexpr double WorthWorkersSeconds = 250e-6;
+/// Handing a module to another core takes up to some microseconds, which count as its own time there. Modules below
+/// that do not ask for workers, else a layer of many small ones would never get off them again.
+constexpr double WorthHandingOverSeconds = 5e-6;
 
 /// Silence after what was written, so that nobody reads the previous block.
 void CompleteOutputs(const std::vector<TModularOutput*>& outputs, std::uint32_t frames) {
@@ -116,7 +119,7 @@ bool TModularMap::WorthWorkers(const MapLayer& layer) const {
   double seconds = 0;
   for (std::int32_t i = 0; i < layer.ModuleCount; ++i) {
     const TModularModule& module = *order_[layer.First + i];
-    if (module.runsThreaded_) seconds += module.blockSeconds_;
+    if (module.runsThreaded_ && module.blockSeconds_ >= WorthHandingOverSeconds) seconds += module.blockSeconds_;
   }
   return seconds >= WorthWorkersSeconds;
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <stdexcept>
+#include <thread>
 
 #include "support/AllocationCounter.h"
 #include "support/AudioThread.h"
@@ -156,6 +157,26 @@ TEST(RealTime, WorkersMayLockTheGraph) {
   for (int i = 0; i < 1000; ++i) graph.Map.RemoveModule(&graph.Add());
   audio.Await(2);
   EXPECT_GT(calls, 6);
+}
+
+TEST(RealTime, KeepsManySmallModulesOnOneThread) {
+  // Handing them over costs more than they do, and makes them look slow enough for it.
+  TestGraph graph(512);
+  const auto caller = std::this_thread::get_id();
+  std::atomic<int> elsewhere{0};
+  for (int i = 0; i < 256; ++i) {
+    graph.Add().Work = [&](TestModule& self, std::uint32_t frames) {
+      self.Out().FramesWritten = frames;
+      if (std::this_thread::get_id() != caller) ++elsewhere;
+    };
+  }
+  int quietBlocks = 0;
+  for (int block = 0; block < 20000 && quietBlocks < 10; ++block) {
+    elsewhere = 0;
+    graph.Map.Process(512);
+    quietBlocks = elsewhere ? 0 : quietBlocks + 1;
+  }
+  EXPECT_EQ(quietBlocks, 10);
 }
 
 TEST(RealTime, CarriesTheExceptionOfAWorkerToTheCaller) {
