@@ -6,9 +6,9 @@
 #include "platform/abi/GlyphFont.h"
 #include "raster/UISettings.h"
 #include "runtime/Scope.h"
+#include "support/DisplayFixture.h"
 #include "support/MenuFixture.h"
 #include "support/Sheet.h"
-#include "support/VirtualDisplay.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -143,18 +143,7 @@ TEST_F(DragOut, ErrorsOfTheOwnerEndTheDrag) {
   EXPECT_FALSE(Thumb());
 }
 
-/// On a real X server.
-class DisplayedDrag : public DragOut {
- public:
-  void SetUp() override {
-    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
-    ASSERT_TRUE(StartVirtualDisplay());
-    DragOut::SetUp();
-  }
-  void TearDown() override {
-    if (source_) DragOut::TearDown();
-  }
-};
+using DisplayedDrag = Displayed<DragOut>;
 
 TEST_F(DisplayedDrag, TheThumbnailMovesWhileTheSystemDrags) {
   source_->Thumbnail = picture_.get();

@@ -3,11 +3,11 @@
 #include "editor/PluginWindow.h"
 #include "editor/WrapperPluginForm.h"
 #include "hosting/PluginKinds.h"
+#include "support/DisplayFixture.h"
 #include "support/GraphModules.h"
 #include "support/HomeFolder.h"
 #include "support/ModuleOwner.h"
 #include "support/ToolkitFixture.h"
-#include "support/VirtualDisplay.h"
 #include "support/Wrapper.h"
 
 // Windows of modules with installed plug-ins, on a display.
@@ -17,12 +17,11 @@ using namespace meshlo::testing;
 
 namespace {
 
-class InstalledPluginWindow : public ToolkitTest {
+class InstalledPluginWindow : public Displayed<ToolkitTest> {
  protected:
   void SetUp() override {
-    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
-    ASSERT_TRUE(StartVirtualDisplay());
-    ToolkitTest::SetUp();
+    Displayed::SetUp();
+    if (!Form) return;
     UseBuiltWrapper();
     CreatePluginWindow = CreateWrapperWindow;
   }
@@ -30,7 +29,7 @@ class InstalledPluginWindow : public ToolkitTest {
     if (!Form) return;
     CreatePluginWindow = nullptr;
     Settle();
-    ToolkitTest::TearDown();
+    Displayed::TearDown();
   }
 
   TModularPlugin& Add(std::int32_t kind, const char16_t* path) {

@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "platform/abi/GlyphFont.h"
+#include "support/DisplayFixture.h"
 #include "support/Sheet.h"
 #include "support/ToolkitFixture.h"
-#include "support/VirtualDisplay.h"
 #include "toolkit/LayeredControls.h"
 #include "toolkit/WPForm.h"
 
@@ -118,18 +118,8 @@ TEST_F(Layered, FadesFromWhereItIs) {
   EXPECT_TRUE(RunUntil([] { return freed; })) << "the timer takes it to its end";
 }
 
-/// On a real X server, which has nobody who mixes the pixels of its windows.
-class DisplayedLayer : public Layered {
- protected:
-  void SetUp() override {
-    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
-    ASSERT_TRUE(StartVirtualDisplay());
-    Layered::SetUp();
-  }
-  void TearDown() override {
-    if (Form) Layered::TearDown();
-  }
-};
+/// With nobody who mixes the pixels of its windows.
+using DisplayedLayer = Displayed<Layered>;
 
 TEST_F(DisplayedLayer, HasHolesWithoutACompositor) {
   ASSERT_TRUE(RunUntil([] { return ScreenPixel(200, 150) != 0; }));

@@ -1,23 +1,14 @@
 #include <gtest/gtest.h>
 
+#include "support/DisplayFixture.h"
 #include "support/MenuFixture.h"
-#include "support/VirtualDisplay.h"
 #include "toolkit/VectorForm.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
 
-/// On a real X server.
-class DisplayedMenus : public MenuTest {
+class DisplayedMenus : public Displayed<MenuTest> {
  protected:
-  void SetUp() override {
-    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
-    ASSERT_TRUE(StartVirtualDisplay());
-    MenuTest::SetUp();
-  }
-  void TearDown() override {
-    if (Menu) MenuTest::TearDown();
-  }
   /// What stands at the left edge of an entry.
   static bool Shows(TQuickPopupMenuWindow* window, int index, TColor32 color) {
     const TRect rect = window->ItemRectOnScreen(index);

@@ -7,10 +7,10 @@
 #include "platform/DynamicLibrary.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"
 #include "runtime/MainQueue.h"
+#include "support/DisplayFixture.h"
 #include "support/GraphModules.h"
 #include "support/HomeFolder.h"
 #include "support/ModuleOwner.h"
-#include "support/VirtualDisplay.h"
 #include "vst/Vst3Objects.h"
 
 // Editors of installed plug-ins in real windows, each inside the wrapper as a module hosts it.
@@ -43,14 +43,12 @@ class EditorPlace {
   BridgeHandle view_;
 };
 
-class EditorTest : public testing::CocoaTest {
+class EditorTest : public testing::Displayed<testing::CocoaTest> {
  protected:
   void SetUp() override {
-    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
-    ASSERT_TRUE(StartVirtualDisplay());
-    CocoaTest::SetUp();
     const String file = u"/Vantic Wrapper/Vantic Wrapper_x64.dylib";
     SetVanticWrapperPaths(ToUtf16(PluginsDir()) + u"/Effects" + file, ToUtf16(PluginsDir()) + u"/Generators" + file);
+    Displayed::SetUp();
   }
 
   HomeFolder home_;

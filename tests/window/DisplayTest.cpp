@@ -1,6 +1,6 @@
 #include "platform/abi/PaintContext.h"
+#include "support/DisplayFixture.h"
 #include "support/TemporaryFolder.h"
-#include "support/VirtualDisplay.h"
 #include "support/WindowFixture.h"
 #include "window/Menu.h"
 #include "window/Regions.h"
@@ -136,15 +136,7 @@ MESHLO_DEFINE_CLASS(TDemonstration)
 
 }  // namespace
 
-/// On a real X server.
-class DisplayedForm : public WindowTest {
- protected:
-  void SetUp() override {
-    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
-    ASSERT_TRUE(StartVirtualDisplay());
-    WindowTest::SetUp();
-  }
-};
+using DisplayedForm = Displayed<WindowTest>;
 
 TEST_F(DisplayedForm, IsShownClickedTypedIntoAndPhotographed) {
   struct Listener {

@@ -1,0 +1,29 @@
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include "platform/CocoaBridge.h"
+#include "support/VirtualDisplay.h"
+
+namespace meshlo::testing {
+
+/// A fixture whose windows stand on a real X server. Run by itself only: a process keeps to the display that it began
+/// with.
+template <class Base>
+class Displayed : public Base {
+ protected:
+  void SetUp() override {
+    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
+    ASSERT_TRUE(StartVirtualDisplay());
+    started_ = true;
+    Base::SetUp();
+  }
+  void TearDown() override {
+    if (started_) Base::TearDown();
+  }
+
+ private:
+  bool started_ = false;
+};
+
+}  // namespace meshlo::testing
