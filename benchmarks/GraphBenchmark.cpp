@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <random>
 
-#include "core/graph/ModularMap.h"
 #include "dsp/Kernels.h"
+#include "graph/ModularMap.h"
 #include "platform/Clock.h"
 
 // Each graph runs beside bare loops over buffers of the same number: the work that it cannot avoid. The counter "ratio"

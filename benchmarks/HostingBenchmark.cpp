@@ -1,12 +1,12 @@
 #include <benchmark/benchmark.h>
 #include <dlfcn.h>
 
-#include "hosting/NativeHost.h"
+#include "bindings/CocoaBridge.h"
+#include "bindings/FontCacheLibrary.h"
+#include "bindings/abi/Vst3Module.h"
 #include "hosting/PluginKinds.h"
-#include "platform/CocoaBridge.h"
+#include "modules/NativeHost.h"
 #include "platform/FloatingPoint.h"
-#include "platform/FontCacheLibrary.h"
-#include "platform/abi/Vst3Module.h"
 #include "plugins/support/SamplePlug.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"

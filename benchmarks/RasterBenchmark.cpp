@@ -9,11 +9,11 @@
 #include <cstring>
 #include <string>
 
-#include "platform/SignalLibrary.h"
-#include "platform/VectorLibrary.h"
-#include "raster/BtnFrames.h"
+#include "bindings/SignalLibrary.h"
+#include "bindings/VectorLibrary.h"
 #include "raster/DIB.h"
 #include "raster/FontTable.h"
+#include "toolkit/look/BtnFrames.h"
 
 // What the raster image draws beside the same picture by Qt's raster painter. Run both in one process:
 //   bench-raster --benchmark_filter=Text

@@ -8,7 +8,7 @@
 #include "audio/Resampler.h"
 #include "audio/Reverb.h"
 #include "audio/WAVSample.h"
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 
 using namespace meshlo;
 

@@ -3,7 +3,7 @@
 #include "audio/WAVReader.h"
 #include "audio/WAVSample.h"
 #include "audio/WAVWriter.h"
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 #include "runtime/Streams.h"
 
 using namespace meshlo;

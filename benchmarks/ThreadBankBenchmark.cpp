@@ -7,7 +7,7 @@
 #include <thread>
 #include <vector>
 
-#include "platform/ThreadBank.h"
+#include "bindings/ThreadBank.h"
 
 using namespace meshlo;
 

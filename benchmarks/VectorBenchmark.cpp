@@ -10,8 +10,8 @@
 #include <string>
 #include <vector>
 
-#include "platform/SignalLibrary.h"
-#include "platform/VectorLibrary.h"
+#include "bindings/SignalLibrary.h"
+#include "bindings/VectorLibrary.h"
 
 // The same pictures, drawn by the vector renderer and by Qt's raster painter.
 

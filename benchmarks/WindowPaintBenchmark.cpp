@@ -2,12 +2,12 @@
 
 #include <vector>
 
-#include "platform/BridgeObjects.h"
-#include "platform/SignalLibrary.h"
-#include "platform/abi/PaintContext.h"
-#include "raster/Raster.h"
-#include "toolkit/QuickGraphicControl.h"
-#include "toolkit/QuickWinControl.h"
+#include "bindings/BridgeObjects.h"
+#include "bindings/SignalLibrary.h"
+#include "bindings/abi/PaintContext.h"
+#include "toolkit/look/Look.h"
+#include "toolkit/painting/QuickGraphicControl.h"
+#include "toolkit/painting/QuickWinControl.h"
 #include "window/Application.h"
 #include "window/Framework.h"
 
@@ -112,7 +112,7 @@ MESHLO_DEFINE_CLASS(TFilledTile)
 
 /// Self-drawn controls without views, which their host paints.
 void RepaintTiles(benchmark::State& state) {
-  if (!StartSignalLibrary() || !StartWindowFramework() || !StartRaster()) return state.SkipWithError("no libraries");
+  if (!StartSignalLibrary() || !StartWindowFramework() || !StartLook()) return state.SkipWithError("no libraries");
   auto* form = NewBy<TForm>(&TForm::CreateNew, nullptr);
   form->SetBorderStyle(bsNone);
   form->SetBounds(0, 0, Width, Height);
@@ -132,7 +132,7 @@ void RepaintTiles(benchmark::State& state) {
     Cocoa.QNControlUpdate(form->Handle());
   }
   form->Free();
-  EndRaster();
+  EndLook();
   EndWindowFramework();
 }
 BENCHMARK(RepaintTiles);

@@ -1,25 +1,20 @@
 # One static library per layer, named after its folder, from the bottom up. Each links the one below it, so a
 # layer sees all that stand below it and nothing above. tests/system/LayerTest.cpp checks the includes.
 set(MESHLO_LAYERS
-  runtime platform dsp settings window raster audio toolkit controls
-  core/interface core/graph hosting vst plugindb editor core/shell)
+  runtime platform bindings dsp settings raster window audio toolkit controls
+  vantic hosting vst plugindb graph modules editor plugin)
 
 set(below "")
-foreach(folder IN LISTS MESHLO_LAYERS)
-  string(REPLACE "/" "-" layer ${folder})
-  file(GLOB sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${folder}/*.cpp ${CMAKE_SOURCE_DIR}/src/${folder}/*/*.cpp)
-  if(sources)
-    add_library(${layer} STATIC ${sources})
-    set(scope PUBLIC)
-  else()
-    add_library(${layer} INTERFACE)
-    set(scope INTERFACE)
-  endif()
-  target_include_directories(${layer} ${scope} ${CMAKE_SOURCE_DIR}/src)
+foreach(layer IN LISTS MESHLO_LAYERS)
+  file(GLOB_RECURSE sources CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/${layer}/*.cpp)
+  # The library's entries: built into the plug-in itself, since a linker leaves out what nobody calls.
+  list(REMOVE_ITEM sources ${CMAKE_SOURCE_DIR}/src/plugin/Entry.cpp)
+  add_library(${layer} STATIC ${sources})
+  target_include_directories(${layer} PUBLIC ${CMAKE_SOURCE_DIR}/src)
   if(below)
-    target_link_libraries(${layer} ${scope} ${below})
+    target_link_libraries(${layer} PUBLIC ${below})
   else()
-    target_link_libraries(${layer} ${scope} Threads::Threads ${CMAKE_DL_LIBS})
+    target_link_libraries(${layer} PUBLIC Threads::Threads ${CMAKE_DL_LIBS})
   endif()
   set(below ${layer})
 endforeach()

@@ -19,10 +19,8 @@ function(meshlo_module target)
   endif()
 endfunction()
 
-file(GLOB entry CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/src/core/plugin/*.cpp)
-if(entry)
-  meshlo_module(meshlo NAME Meshlo_x64 FOLDER ${MESHLO_PLUGINS_DIR}/Effects/Meshlo SOURCES ${entry} LINK core-shell)
-endif()
+meshlo_module(meshlo NAME Meshlo_x64 FOLDER ${MESHLO_PLUGINS_DIR}/Effects/Meshlo
+  SOURCES ${CMAKE_SOURCE_DIR}/src/plugin/Entry.cpp LINK plugin)
 
 # Stands beside the plug-in, whose scanner starts it.
 add_executable(plugin-check ${CMAKE_SOURCE_DIR}/check/main.cpp)

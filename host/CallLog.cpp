@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <iterator>
 
-#include "core/interface/VanticPlug.h"
+#include "vantic/VanticPlug.h"
 
 namespace meshlo::host {
 namespace {

@@ -5,16 +5,16 @@
 #include <cstdlib>
 #include <thread>
 
+#include "bindings/SignalLibrary.h"
+#include "bindings/VectorLibrary.h"
 #include "controls/NameEdit.h"
 #include "host/EditorWindow.h"
 #include "host/PluginPicker.h"
 #include "host/Session.h"
 #include "platform/Files.h"
-#include "platform/SignalLibrary.h"
-#include "platform/VectorLibrary.h"
-#include "raster/Raster.h"
 #include "runtime/MainQueue.h"
-#include "toolkit/QuickMenuProp.h"
+#include "toolkit/look/Look.h"
+#include "toolkit/menus/QuickMenuProp.h"
 #include "window/Application.h"
 #include "window/Dialogs.h"
 #include "window/Framework.h"
@@ -30,13 +30,13 @@ constexpr int Rate = 44100;
 class Toolkit {
  public:
   Toolkit() {
-    if (!StartSignalLibrary() || !BindVectorEngineFactory() || !StartWindowFramework() || !StartRaster())
+    if (!StartSignalLibrary() || !BindVectorEngineFactory() || !StartWindowFramework() || !StartLook())
       throw Exception("The host's libraries do not start.");
     InitQuickMenus();
   }
   ~Toolkit() {
     DoneQuickMenus();
-    EndRaster();
+    EndLook();
     EndWindowFramework();
   }
   Toolkit(const Toolkit&) = delete;

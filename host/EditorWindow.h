@@ -3,8 +3,8 @@
 #include <functional>
 #include <string>
 
-#include "core/interface/VanticPlug.h"
-#include "platform/BridgeObjects.h"
+#include "bindings/BridgeObjects.h"
+#include "vantic/VanticPlug.h"
 
 namespace meshlo::host {
 

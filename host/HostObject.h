@@ -7,10 +7,10 @@
 #include <optional>
 #include <string>
 
-#include "core/interface/VanticPlug.h"
+#include "bindings/abi/PathManager.h"
+#include "bindings/abi/Translator.h"
 #include "host/CallLog.h"
-#include "platform/abi/PathManager.h"
-#include "platform/abi/Translator.h"
+#include "vantic/VanticPlug.h"
 
 namespace meshlo::host {
 

@@ -5,7 +5,7 @@
 #include <string_view>
 #include <tuple>
 
-#include "core/interface/Midi.h"
+#include "hosting/Midi.h"
 #include "runtime/Exceptions.h"
 
 namespace meshlo::host {

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "core/interface/VanticPlug.h"
+#include "vantic/VanticPlug.h"
 
 namespace meshlo::host {
 

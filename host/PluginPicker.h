@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "toolkit/QuickPopupMenu.h"
+#include "toolkit/menus/QuickPopupMenu.h"
 
 namespace meshlo::host {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/abi/CocoaBridge.h"
+#include "bindings/abi/CocoaBridge.h"
 
 // Declares every entry with the type that the plug-in calls it by, so that a definition that differs does not compile.
 

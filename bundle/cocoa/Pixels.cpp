@@ -3,12 +3,12 @@
 #include <QBitmap>
 #include <utility>
 
+#include "bindings/abi/PaintContext.h"
 #include "bundle/cocoa/Application.h"
 #include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/Region.h"
 #include "bundle/cocoa/Window.h"
 #include "bundle/cocoa/X11.h"
-#include "platform/abi/PaintContext.h"
 
 namespace meshlo::cocoa {
 

@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <numbers>
 
+#include "bindings/abi/WaveformColouring.h"
 #include "bundle/Export.h"
-#include "platform/abi/WaveformColouring.h"
 
 namespace {
 

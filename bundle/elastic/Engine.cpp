@@ -6,10 +6,10 @@
 #include <optional>
 #include <vector>
 
+#include "bindings/abi/ElasticEngine.h"
 #include "bundle/Export.h"
 #include "bundle/elastic/VoiceStretcher.h"
 #include "dsp/Interpolation.h"
-#include "platform/abi/ElasticEngine.h"
 
 using namespace meshlo;
 using RubberBand::RubberBandStretcher;

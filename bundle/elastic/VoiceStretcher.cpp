@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "platform/abi/Vectorized.h"
+#include "platform/Vectorized.h"
 
 namespace {
 

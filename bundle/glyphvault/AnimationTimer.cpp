@@ -1,4 +1,4 @@
-#include "platform/abi/AnimationTimer.h"
+#include "bindings/abi/AnimationTimer.h"
 
 #include <algorithm>
 #include <chrono>
@@ -6,9 +6,9 @@
 #include <utility>
 #include <vector>
 
+#include "bindings/abi/CocoaBridge.h"
 #include "bundle/CocoaEntry.h"
 #include "bundle/Export.h"
-#include "platform/abi/CocoaBridge.h"
 
 using namespace meshlo;
 

@@ -2,8 +2,8 @@
 
 #include <string>
 
+#include "bindings/abi/ElasticEngine.h"
 #include "bundle/Export.h"
-#include "platform/abi/ElasticEngine.h"
 
 /// The engine's library stands beside this one. It has nothing to share.
 MESHLO_EXPORT std::int32_t LoadSharedElasticDll(void** library, meshlo::ISharedElastic**) {

@@ -7,8 +7,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "bindings/abi/GlyphFont.h"
 #include "bundle/glyphvault/GlyphSource.h"
-#include "platform/abi/GlyphFont.h"
 
 namespace meshlo {
 

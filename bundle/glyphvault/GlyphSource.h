@@ -8,7 +8,7 @@
 #include <memory>
 #include <string>
 
-#include "platform/abi/GlyphFont.h"
+#include "bindings/abi/GlyphFont.h"
 
 // Where the shapes of glyphs come from. Main thread only.
 

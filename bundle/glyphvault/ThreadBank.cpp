@@ -1,4 +1,4 @@
-#include "platform/abi/ThreadBank.h"
+#include "bindings/abi/ThreadBank.h"
 
 #include <linux/futex.h>
 #include <sched.h>

@@ -1,4 +1,4 @@
-#include "platform/abi/Vst3Module.h"
+#include "bindings/abi/Vst3Module.h"
 
 #include <dlfcn.h>
 #include <sys/utsname.h>

@@ -1,13 +1,13 @@
 #pragma once
 
+#include "bindings/abi/SignalTypes.h"
 #include "bundle/Export.h"
-#include "platform/abi/SignalTypes.h"
-#include "platform/abi/Vectorized.h"
+#include "platform/Vectorized.h"
 
 namespace meshlo {
 
 #define ENTRY(Result, Name, Arguments) MESHLO_EXPORT Result Name Arguments;
-#include "platform/abi/SignalEntries.inc"
+#include "bindings/abi/SignalEntries.inc"
 
 /// Calls op(index) for each element. Buffers are either the same or apart.
 template <class Op>

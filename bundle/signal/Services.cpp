@@ -15,6 +15,6 @@ void ippFree(void* memory) { std::free(memory); }
 // Primitives that are only looked up all lead here.
 MESHLO_EXPORT IppStatus meshloUnsupported() { return ippStsErr; }
 #define OTHER(Name) MESHLO_EXPORT IppStatus Name() __attribute__((alias("meshloUnsupported")));
-#include "platform/abi/SignalEntries.inc"
+#include "bindings/abi/SignalEntries.inc"
 
 }  // namespace meshlo

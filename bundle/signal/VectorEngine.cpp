@@ -2,12 +2,12 @@
 #include <cmath>
 #include <cstddef>
 
+#include "bindings/abi/VectorRenderer.h"
 #include "bundle/Export.h"
 #include "bundle/signal/VectorCoverage.h"
 #include "bundle/signal/VectorPaint.h"
 #include "bundle/signal/VectorPath.h"
 #include "bundle/signal/VectorStroke.h"
-#include "platform/abi/VectorRenderer.h"
 
 namespace meshlo {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-#include "platform/abi/VectorRenderer.h"
-#include "platform/abi/Vectorized.h"
+#include "bindings/abi/VectorRenderer.h"
+#include "platform/Vectorized.h"
 
 namespace meshlo {
 

@@ -5,8 +5,8 @@
 #include <cstddef>
 #include <vector>
 
+#include "bindings/abi/VectorRenderer.h"
 #include "bundle/signal/VectorPath.h"
-#include "platform/abi/VectorRenderer.h"
 
 namespace meshlo {
 

@@ -5,9 +5,9 @@
 #include <string>
 #include <vector>
 
+#include "bindings/abi/OggLibrary.h"
 #include "bundle/Export.h"
 #include "bundle/sound/SoundFile.h"
-#include "platform/abi/OggLibrary.h"
 
 namespace {
 

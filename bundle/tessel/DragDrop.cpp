@@ -1,4 +1,4 @@
-#include "platform/abi/DragDrop.h"
+#include "bindings/abi/DragDrop.h"
 
 #include <map>
 #include <utility>

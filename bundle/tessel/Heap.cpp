@@ -2,8 +2,8 @@
 
 #include <cstdlib>
 
+#include "bindings/abi/MemoryManager.h"
 #include "bundle/Export.h"
-#include "platform/abi/MemoryManager.h"
 
 namespace {
 

@@ -7,7 +7,7 @@
 #include <string_view>
 #include <utility>
 
-#include "platform/abi/Registry.h"
+#include "bindings/abi/Registry.h"
 
 /// The file in which the registry lives: a log of changes that several processes append to at once.
 ///

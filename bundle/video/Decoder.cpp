@@ -2,9 +2,9 @@
 #include <memory>
 #include <thread>
 
+#include "bindings/abi/VideoLibrary.h"
 #include "bundle/Export.h"
 #include "bundle/sound/SoundFile.h"
-#include "platform/abi/VideoLibrary.h"
 
 using namespace meshlo;
 

@@ -5,8 +5,8 @@
 
 #include <jpeglib.h>
 
+#include "bindings/abi/VideoLibrary.h"
 #include "bundle/Export.h"
-#include "platform/abi/VideoLibrary.h"
 
 namespace {
 

@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
+#include "bindings/abi/VideoLibrary.h"
 #include "bundle/Export.h"
-#include "platform/abi/VideoLibrary.h"
 
 namespace {
 

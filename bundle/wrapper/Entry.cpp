@@ -1,24 +1,21 @@
+#include "bindings/CocoaBridge.h"
 #include "bundle/Export.h"
 #include "bundle/wrapper/Wrapper.h"
 #include "platform/Clock.h"
-#include "platform/CocoaBridge.h"
 #include "platform/FloatingPoint.h"
 #include "platform/GuardedCall.h"
 #include "platform/Processor.h"
 #include "plugindb/PluginFormat.h"
 #include "runtime/MainQueue.h"
-#include "runtime/Units.h"
+#include "runtime/UnitRunner.h"
 
 using namespace meshlo;
 
 namespace {
 
 constexpr Unit Units[] = {
-    {"processor facts", DetectProcessor},
-    {"floating point", StartFloatingPoint},
-    {"clock", StartClock},
-    {"window library", BindQuenloCocoa},
-    {"plug-in formats", nullptr, EndPluginFormats},
+    {"processor facts", DetectProcessor}, {"floating point", StartFloatingPoint},         {"clock", StartClock},
+    {"window library", BindQuenloCocoa},  {"plug-in formats", nullptr, EndPluginFormats},
 };
 constinit UnitRunner runner{Units};
 

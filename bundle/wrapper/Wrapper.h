@@ -5,8 +5,8 @@
 #include <vector>
 
 #include "bundle/wrapper/WrapperHost.h"
-#include "core/interface/NativePlug.h"
 #include "hosting/BaseAudioPlugin.h"
+#include "vantic/NativePlug.h"
 
 namespace meshlo {
 

@@ -5,8 +5,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "bindings/DynamicLibrary.h"
 #include "bundle/wrapper/Wrapper.h"
-#include "platform/DynamicLibrary.h"
 #include "window/ShortCut.h"
 
 namespace meshlo {

@@ -2,8 +2,8 @@
 
 #include <vector>
 
+#include "bindings/BridgeObjects.h"
 #include "hosting/ParamMenu.h"
-#include "platform/BridgeObjects.h"
 
 namespace meshlo {
 

@@ -4,10 +4,10 @@
 #include <cstring>
 #include <optional>
 
+#include "bindings/BridgeObjects.h"
 #include "bundle/wrapper/Wrapper.h"
-#include "core/interface/Midi.h"
+#include "hosting/Midi.h"
 #include "hosting/PluginKinds.h"
-#include "platform/BridgeObjects.h"
 #include "runtime/MainQueue.h"
 
 // What the host tells and asks by number.

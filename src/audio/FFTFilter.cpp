@@ -4,9 +4,9 @@
 #include <numbers>
 
 #include "audio/Resampler.h"
+#include "bindings/SignalLibrary.h"
 #include "dsp/FFT.h"
 #include "platform/Progress.h"
-#include "platform/SignalLibrary.h"
 #include "settings/Translation.h"
 
 namespace meshlo {

@@ -5,9 +5,9 @@
 #include <thread>
 
 #include "audio/WAVSample.h"
+#include "bindings/VideoLibrary.h"
 #include "dsp/Kernels.h"
 #include "platform/Files.h"
-#include "platform/VideoLibrary.h"
 #include "runtime/DiskName.h"
 #include "runtime/Scope.h"
 

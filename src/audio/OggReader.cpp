@@ -1,8 +1,8 @@
 #include "audio/OggReader.h"
 
 #include "audio/WAVSample.h"
+#include "bindings/OggLibrary.h"
 #include "platform/Files.h"
-#include "platform/OggLibrary.h"
 
 namespace meshlo {
 

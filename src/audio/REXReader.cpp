@@ -1,8 +1,8 @@
 #include "audio/REXReader.h"
 
 #include "audio/SampleReading.h"
+#include "bindings/REXLibrary.h"
 #include "dsp/Kernels.h"
-#include "platform/REXLibrary.h"
 #include "platform/WideText.h"
 #include "runtime/Scope.h"
 #include "settings/Translation.h"

@@ -4,8 +4,8 @@
 #include <cmath>
 
 #include "audio/WAVSample.h"
+#include "bindings/SignalLibrary.h"
 #include "dsp/Kernels.h"
-#include "platform/SignalLibrary.h"
 
 namespace meshlo {
 namespace {

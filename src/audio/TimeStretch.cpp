@@ -5,9 +5,9 @@
 
 #include "audio/BeatDetection.h"
 #include "audio/WAVSample.h"
-#include "platform/ElasticLibrary.h"
+#include "bindings/ElasticLibrary.h"
+#include "bindings/SignalLibrary.h"
 #include "platform/Progress.h"
-#include "platform/SignalLibrary.h"
 
 namespace meshlo {
 namespace {

@@ -3,10 +3,10 @@
 #include <numbers>
 
 #include "audio/WAVSample.h"
+#include "bindings/SignalLibrary.h"
 #include "dsp/Kernels.h"
 #include "dsp/SampleEdit.h"
 #include "dsp/Smoothing.h"
-#include "platform/SignalLibrary.h"
 
 namespace meshlo {
 namespace {

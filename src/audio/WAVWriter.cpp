@@ -6,10 +6,10 @@
 
 #include "audio/WAVChunks.h"
 #include "audio/WAVSample.h"
+#include "bindings/Clipboard.h"
+#include "bindings/SignalLibrary.h"
 #include "dsp/Kernels.h"
-#include "platform/SignalLibrary.h"
 #include "runtime/Streams.h"
-#include "window/Clipboard.h"
 
 namespace meshlo {
 namespace {

@@ -4,10 +4,10 @@
 
 #include "audio/SampleReading.h"
 #include "audio/WAVReader.h"
+#include "bindings/WavPackLibrary.h"
 #include "dsp/Kernels.h"
 #include "platform/BufferedFileStream.h"
 #include "platform/Progress.h"
-#include "platform/WavPackLibrary.h"
 #include "runtime/Scope.h"
 
 namespace meshlo {

@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "platform/WaveformColouring.h"
+#include "bindings/WaveformColouring.h"
 
 namespace meshlo {
 

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "platform/Numbers.h"
-#include "window/Colors.h"
+#include "raster/SystemColors.h"
 
 namespace meshlo {
 

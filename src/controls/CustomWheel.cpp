@@ -4,10 +4,10 @@
 #include <utility>
 
 #include "platform/Numbers.h"
-#include "raster/AnimationTimer.h"
-#include "raster/UISettings.h"
-#include "toolkit/CursorDrag.h"
-#include "toolkit/SharedTimer.h"
+#include "toolkit/look/AnimationTimer.h"
+#include "toolkit/look/UISettings.h"
+#include "toolkit/painting/CursorDrag.h"
+#include "toolkit/painting/SharedTimer.h"
 
 namespace meshlo {
 

@@ -3,8 +3,8 @@
 #include <optional>
 #include <vector>
 
-#include "raster/Geometry.h"
-#include "toolkit/CustomSelector.h"
+#include "raster/FloatGeometry.h"
+#include "toolkit/buttons/CustomSelector.h"
 
 namespace meshlo {
 

@@ -4,9 +4,9 @@
 
 #include "controls/CustomWheel.h"
 #include "platform/Numbers.h"
-#include "raster/TouchTools.h"
-#include "toolkit/CursorDrag.h"
-#include "toolkit/SharedTimer.h"
+#include "toolkit/look/TouchTools.h"
+#include "toolkit/painting/CursorDrag.h"
+#include "toolkit/painting/SharedTimer.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {

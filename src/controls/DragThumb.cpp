@@ -4,10 +4,10 @@
 #include <cmath>
 #include <numbers>
 
+#include "bindings/abi/SignalTypes.h"
 #include "platform/Numbers.h"
-#include "platform/abi/SignalTypes.h"
-#include "raster/DispMetrics.h"
-#include "raster/UISettings.h"
+#include "toolkit/look/DispMetrics.h"
+#include "toolkit/look/UISettings.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {

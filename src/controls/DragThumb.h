@@ -1,7 +1,7 @@
 #pragma once
 
 #include "dsp/Smoothing.h"
-#include "toolkit/LayeredControls.h"
+#include "toolkit/forms/LayeredControls.h"
 
 namespace meshlo {
 

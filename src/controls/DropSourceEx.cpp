@@ -1,9 +1,9 @@
 #include "controls/DropSourceEx.h"
 
 #include "controls/DragThumb.h"
-#include "raster/UISettings.h"
 #include "runtime/Scope.h"
-#include "toolkit/QuickPopupMenu.h"
+#include "toolkit/look/UISettings.h"
+#include "toolkit/menus/QuickPopupMenu.h"
 #include "window/Application.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"

@@ -3,8 +3,8 @@
 #include <array>
 #include <span>
 
-#include "toolkit/BmpLists.h"
-#include "toolkit/QuickScroller.h"
+#include "toolkit/buttons/BmpLists.h"
+#include "toolkit/scrolling/QuickScroller.h"
 
 namespace meshlo {
 

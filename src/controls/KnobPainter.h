@@ -3,8 +3,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "bindings/VectorLibrary.h"
 #include "controls/VectorWheel.h"
-#include "platform/VectorLibrary.h"
 
 namespace meshlo {
 

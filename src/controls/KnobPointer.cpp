@@ -4,7 +4,7 @@
 #include "controls/KnobPainter.h"
 #include "platform/Numbers.h"
 #include "raster/Kernels.h"
-#include "window/Colors.h"
+#include "raster/SystemColors.h"
 
 namespace meshlo {
 

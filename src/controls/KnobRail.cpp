@@ -2,7 +2,7 @@
 
 #include "controls/KnobPainter.h"
 #include "raster/Kernels.h"
-#include "window/Colors.h"
+#include "raster/SystemColors.h"
 
 namespace meshlo {
 

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "bindings/Clipboard.h"
 #include "controls/BaseVectorWheel.h"
 #include "controls/PaletteEditor.h"
 #include "platform/Numbers.h"
 #include "settings/Translation.h"
-#include "toolkit/NewCaption.h"
-#include "window/Clipboard.h"
+#include "toolkit/forms/NewCaption.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 

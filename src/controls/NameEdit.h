@@ -1,9 +1,9 @@
 #pragma once
 
+#include "controls/BaseVectorForm.h"
 #include "controls/PickedColor.h"
-#include "toolkit/BaseVectorForm.h"
-#include "toolkit/CustomSelector.h"
-#include "toolkit/QuickMemo.h"
+#include "toolkit/buttons/CustomSelector.h"
+#include "toolkit/text/QuickMemo.h"
 
 // Small dialogs in which the user types a line of text. Places are those of the screen; -1 for x stands for the
 // pointer. All answer whether the user accepted, and change nothing otherwise.

@@ -1,10 +1,10 @@
 #include <algorithm>
 
+#include "bindings/abi/GlyphFont.h"
 #include "controls/PaletteEditor.h"
 #include "platform/Numbers.h"
-#include "platform/abi/GlyphFont.h"
 #include "raster/Color.h"
-#include "window/Colors.h"
+#include "raster/SystemColors.h"
 
 // The painted areas of the palette editor.
 

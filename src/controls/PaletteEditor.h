@@ -2,11 +2,11 @@
 
 #include <array>
 
+#include "controls/BaseVectorForm.h"
 #include "controls/HueField.h"
 #include "controls/VectorDigiWheel.h"
-#include "toolkit/BaseVectorForm.h"
-#include "toolkit/QuickPaintBox.h"
-#include "toolkit/VectorPanel.h"
+#include "toolkit/painting/QuickPaintBox.h"
+#include "toolkit/scrolling/VectorPanel.h"
 
 namespace meshlo {
 

@@ -1,6 +1,6 @@
 #include "controls/PaletteEditor.h"
-#include "toolkit/NewCaption.h"
-#include "toolkit/QuickLabel.h"
+#include "toolkit/forms/NewCaption.h"
+#include "toolkit/text/QuickLabel.h"
 #include "window/WindowApi.h"
 
 // How the palette editor is built.

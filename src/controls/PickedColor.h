@@ -2,8 +2,8 @@
 
 #include <array>
 
+#include "raster/Types.h"
 #include "runtime/Text.h"
-#include "window/Types.h"
 
 namespace meshlo {
 

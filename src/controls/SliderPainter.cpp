@@ -4,7 +4,7 @@
 #include <numbers>
 
 #include "platform/Numbers.h"
-#include "window/Colors.h"
+#include "raster/SystemColors.h"
 
 namespace meshlo {
 

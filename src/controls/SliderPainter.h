@@ -1,7 +1,7 @@
 #pragma once
 
+#include "bindings/VectorLibrary.h"
 #include "controls/VectorSlider.h"
-#include "platform/VectorLibrary.h"
 
 namespace meshlo {
 

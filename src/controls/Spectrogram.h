@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "bindings/ThreadBank.h"
 #include "dsp/FFT.h"
-#include "platform/ThreadBank.h"
 #include "raster/DIB.h"
 
 namespace meshlo {

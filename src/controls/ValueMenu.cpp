@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
+#include "bindings/Clipboard.h"
 #include "controls/NameEdit.h"
 #include "platform/Lines.h"
 #include "settings/Translation.h"
-#include "window/Clipboard.h"
 
 namespace meshlo {
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "toolkit/CustomSelector.h"
-#include "toolkit/QuickPopupMenu.h"
+#include "toolkit/buttons/CustomSelector.h"
+#include "toolkit/menus/QuickPopupMenu.h"
 
 namespace meshlo {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "controls/CustomWheel.h"
-#include "raster/BtnFrames.h"
+#include "toolkit/look/BtnFrames.h"
 
 namespace meshlo {
 

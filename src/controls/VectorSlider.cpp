@@ -5,7 +5,7 @@
 
 #include "controls/SliderPainter.h"
 #include "platform/Numbers.h"
-#include "toolkit/CursorDrag.h"
+#include "toolkit/painting/CursorDrag.h"
 #include "window/MouseHelp.h"
 
 namespace meshlo {

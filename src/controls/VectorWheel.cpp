@@ -5,8 +5,8 @@
 #include "controls/KnobPainter.h"
 #include "platform/Numbers.h"
 #include "raster/ScratchImages.h"
+#include "raster/SystemColors.h"
 #include "runtime/Scope.h"
-#include "window/Colors.h"
 
 namespace meshlo {
 

@@ -3,7 +3,7 @@
 #include <memory>
 
 #include "controls/Spectrogram.h"
-#include "toolkit/QuickGraphicControl.h"
+#include "toolkit/painting/QuickGraphicControl.h"
 
 namespace meshlo {
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 
 namespace meshlo {
 namespace {

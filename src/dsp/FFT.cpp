@@ -2,7 +2,7 @@
 
 #include <bit>
 
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 
 namespace meshlo {
 

@@ -5,8 +5,8 @@
 #include <memory>
 #include <vector>
 
+#include "bindings/abi/SignalTypes.h"
 #include "dsp/AnalysisWindow.h"
-#include "platform/abi/SignalTypes.h"
 
 namespace meshlo {
 

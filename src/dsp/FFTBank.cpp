@@ -2,9 +2,9 @@
 #include <cmath>
 #include <numbers>
 
+#include "bindings/SignalLibrary.h"
 #include "dsp/FFT.h"
 #include "dsp/Kernels.h"
-#include "platform/SignalLibrary.h"
 
 namespace meshlo {
 namespace {

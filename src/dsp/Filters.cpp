@@ -4,7 +4,7 @@
 #include <type_traits>
 
 #include "dsp/Kernels.h"
-#include "platform/abi/Vectorized.h"
+#include "platform/Vectorized.h"
 
 namespace meshlo {
 namespace {

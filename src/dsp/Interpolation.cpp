@@ -5,7 +5,7 @@
 #include <limits>
 #include <numbers>
 
-#include "platform/abi/Vectorized.h"
+#include "platform/Vectorized.h"
 
 namespace meshlo {
 namespace {

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "platform/abi/Vectorized.h"
+#include "platform/Vectorized.h"
 
 namespace meshlo {
 

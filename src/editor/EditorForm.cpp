@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "controls/DropSourceEx.h"
-#include "core/graph/ModularMap.h"
-#include "core/interface/VanticPlug.h"
-#include "hosting/ModularPlugin.h"
-#include "raster/AnimationTimer.h"
+#include "graph/ModularMap.h"
+#include "modules/ModularPlugin.h"
 #include "settings/Translation.h"
+#include "toolkit/look/AnimationTimer.h"
+#include "vantic/VanticPlug.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {

@@ -6,9 +6,9 @@
 #include "editor/ModularScene.h"
 #include "editor/PluginMenu.h"
 #include "editor/PresetMenu.h"
-#include "toolkit/CheckBoxes.h"
-#include "toolkit/SheetSelector.h"
-#include "toolkit/WPControl.h"
+#include "toolkit/buttons/CheckBoxes.h"
+#include "toolkit/buttons/SheetSelector.h"
+#include "toolkit/forms/WPControl.h"
 
 namespace meshlo {
 

@@ -1,6 +1,6 @@
 #include "controls/DropSourceEx.h"
 #include "editor/EditorForm.h"
-#include "hosting/ModularPlugin.h"
+#include "modules/ModularPlugin.h"
 
 // What the editor is made of. Lengths are those at 96 pixels per inch.
 

@@ -1,11 +1,11 @@
 #include <algorithm>
 
-#include "core/graph/ModularMap.h"
-#include "core/interface/VanticPlug.h"
 #include "editor/EditorForm.h"
-#include "hosting/ModularPlugin.h"
+#include "graph/ModularMap.h"
+#include "modules/ModularPlugin.h"
 #include "platform/Version.h"
 #include "settings/Translation.h"
+#include "vantic/VanticPlug.h"
 #include "window/WindowApi.h"
 
 // The menus of the editor: what they show, and what their items do.

@@ -2,15 +2,15 @@
 
 #include "controls/DropSourceEx.h"
 #include "controls/FavDialogs.h"
-#include "core/graph/ModularMap.h"
-#include "core/interface/PathManagerWrapper.h"
-#include "core/interface/VanticPlug.h"
 #include "editor/EditorForm.h"
 #include "editor/SynthResModule.h"
-#include "hosting/ModularPlugin.h"
+#include "graph/ModularMap.h"
+#include "modules/ModularPlugin.h"
 #include "platform/Files.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
+#include "vantic/PathManagerWrapper.h"
+#include "vantic/VanticPlug.h"
 
 // What the editor does with modules, and with the files that make them.
 

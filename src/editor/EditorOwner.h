@@ -3,8 +3,8 @@
 #include <cstdint>
 #include <mutex>
 
-#include "core/interface/VanticPlug.h"
 #include "editor/ShellEditor.h"
+#include "vantic/VanticPlug.h"
 
 namespace meshlo {
 

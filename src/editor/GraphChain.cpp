@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "core/graph/ModularMap.h"
+#include "graph/ModularMap.h"
 
 namespace meshlo {
 

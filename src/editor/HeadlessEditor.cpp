@@ -1,7 +1,7 @@
 #include "editor/HeadlessEditor.h"
 
-#include "core/graph/ModularMap.h"
-#include "hosting/ModularPlugin.h"
+#include "graph/ModularMap.h"
+#include "modules/ModularPlugin.h"
 
 namespace meshlo {
 namespace {

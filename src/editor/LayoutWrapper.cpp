@@ -2,10 +2,10 @@
 
 #include <cmath>
 
-#include "core/graph/ModularConnection.h"
-#include "core/graph/ModularModule.h"
 #include "editor/ModuleVisualObject.h"
 #include "editor/SugiyamaLayout.h"
+#include "graph/ModularConnection.h"
+#include "graph/ModularModule.h"
 
 namespace meshlo {
 

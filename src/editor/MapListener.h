@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/graph/ModularMapListener.h"
+#include "graph/ModularMapListener.h"
 
 namespace meshlo {
 

@@ -5,7 +5,7 @@
 
 #include "editor/PanZoomScene.h"
 #include "platform/Numbers.h"
-#include "toolkit/CursorDrag.h"
+#include "toolkit/painting/CursorDrag.h"
 
 namespace meshlo {
 

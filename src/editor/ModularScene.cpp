@@ -2,11 +2,11 @@
 
 #include <charconv>
 
-#include "core/graph/ModularMap.h"
 #include "editor/LayoutWrapper.h"
 #include "editor/MapListener.h"
 #include "editor/ModularSceneMenus.h"
 #include "editor/ModuleVisualObject.h"
+#include "graph/ModularMap.h"
 #include "settings/Translation.h"
 
 namespace meshlo {

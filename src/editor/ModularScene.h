@@ -4,9 +4,9 @@
 #include <atomic>
 #include <unordered_map>
 
-#include "core/graph/ModularIO.h"
 #include "editor/PanZoomScene.h"
 #include "editor/ShellEditor.h"
+#include "graph/ModularIO.h"
 
 namespace meshlo {
 

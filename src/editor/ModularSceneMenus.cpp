@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "core/graph/ModularMap.h"
 #include "editor/ModuleVisualObject.h"
-#include "hosting/ModularPlugin.h"
+#include "graph/ModularMap.h"
+#include "modules/ModularPlugin.h"
 #include "settings/Translation.h"
 #include "window/WindowApi.h"
 

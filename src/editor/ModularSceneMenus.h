@@ -1,7 +1,7 @@
 #pragma once
 
-#include "core/graph/PotentialIO.h"
 #include "editor/ModularScene.h"
+#include "graph/PotentialIO.h"
 #include "runtime/FunctionRef.h"
 
 namespace meshlo {

@@ -1,9 +1,9 @@
 #include <algorithm>
 
-#include "core/graph/ModularMap.h"
 #include "editor/ModularSceneMenus.h"
 #include "editor/ModuleVisualObject.h"
-#include "hosting/ModularPlugin.h"
+#include "graph/ModularMap.h"
+#include "modules/ModularPlugin.h"
 #include "platform/Numbers.h"
 #include "settings/Translation.h"
 #include "window/MouseHelp.h"

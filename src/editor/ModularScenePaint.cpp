@@ -1,12 +1,12 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/graph/ModularConnection.h"
-#include "core/graph/ModularModule.h"
+#include "bindings/abi/GlyphFont.h"
 #include "editor/ModuleVisualObject.h"
 #include "editor/WirePainter.h"
+#include "graph/ModularConnection.h"
+#include "graph/ModularModule.h"
 #include "platform/Numbers.h"
-#include "platform/abi/GlyphFont.h"
 #include "settings/Translation.h"
 
 namespace meshlo {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/graph/ModularMap.h"
+#include "bindings/abi/GlyphFont.h"
+#include "graph/ModularMap.h"
 #include "platform/Numbers.h"
-#include "platform/abi/GlyphFont.h"
 #include "settings/Translation.h"
 
 namespace meshlo {

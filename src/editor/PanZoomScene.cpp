@@ -5,8 +5,8 @@
 #include <cstring>
 
 #include "platform/Numbers.h"
-#include "raster/AnimationTimer.h"
-#include "raster/UISettings.h"
+#include "toolkit/look/AnimationTimer.h"
+#include "toolkit/look/UISettings.h"
 
 namespace meshlo {
 

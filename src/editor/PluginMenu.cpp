@@ -1,9 +1,9 @@
 #include "editor/PluginMenu.h"
 
-#include "core/interface/VanticPlug.h"
 #include "platform/Files.h"
 #include "platform/StringList.h"
 #include "settings/Translation.h"
+#include "vantic/VanticPlug.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {

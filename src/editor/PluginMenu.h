@@ -28,7 +28,7 @@ class TPluginMenu {
   TEditorOwner& main_;
   TModuleRequest request_;
   TModularIO* secondPort_ = nullptr;  // may be gone
-  std::vector<String> files_;  // by the tags of their items
+  std::vector<String> files_;         // by the tags of their items
 };
 
 }  // namespace meshlo

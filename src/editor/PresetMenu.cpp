@@ -1,6 +1,6 @@
 #include "editor/PresetMenu.h"
 
-#include "hosting/PluginWindow.h"
+#include "modules/PluginWindow.h"
 #include "settings/Translation.h"
 
 namespace meshlo {

@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "toolkit/QuickPopupMenu.h"
+#include "toolkit/menus/QuickPopupMenu.h"
 
 namespace meshlo {
 

@@ -9,14 +9,14 @@
 #include "audio/ChannelSampleText.h"
 #include "audio/TimeStretch.h"
 #include "audio/WAVWriter.h"
+#include "bindings/abi/GlyphFont.h"
 #include "controls/DropSourceEx.h"
 #include "controls/ValueMenu.h"
-#include "hosting/PluginWindow.h"
+#include "modules/PluginWindow.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"
-#include "platform/abi/GlyphFont.h"
+#include "raster/SystemColors.h"
 #include "settings/Translation.h"
-#include "window/Colors.h"
 #include "window/MouseHelp.h"
 
 namespace meshlo {

@@ -6,12 +6,12 @@
 #include "audio/ChannelSampleParams.h"
 #include "controls/VectorWheel.h"
 #include "controls/WAVScope.h"
-#include "toolkit/CellSelector.h"
-#include "toolkit/CheckBoxes.h"
-#include "toolkit/QuickCombo.h"
-#include "toolkit/QuickLabel.h"
-#include "toolkit/VectorForm.h"
-#include "toolkit/VectorPanel.h"
+#include "toolkit/buttons/CellSelector.h"
+#include "toolkit/buttons/CheckBoxes.h"
+#include "toolkit/buttons/QuickCombo.h"
+#include "toolkit/forms/VectorForm.h"
+#include "toolkit/scrolling/VectorPanel.h"
+#include "toolkit/text/QuickLabel.h"
 
 namespace meshlo {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "toolkit/CursorDrag.h"
+#include "toolkit/painting/CursorDrag.h"
 #include "window/Application.h"
 
 namespace meshlo {

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "editor/SceneItem.h"
-#include "toolkit/QuickPopupMenu.h"
-#include "toolkit/VectorPanel.h"
+#include "toolkit/menus/QuickPopupMenu.h"
+#include "toolkit/scrolling/VectorPanel.h"
 
 namespace meshlo {
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
+#include "bindings/abi/GlyphFont.h"
 #include "editor/Scene.h"
 #include "platform/Numbers.h"
-#include "platform/abi/GlyphFont.h"
 
 namespace meshlo {
 namespace {

@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "raster/Geometry.h"
-#include "toolkit/QuickPaintBox.h"
+#include "raster/FloatGeometry.h"
+#include "toolkit/painting/QuickPaintBox.h"
 
 namespace meshlo {
 

@@ -3,7 +3,7 @@
 #include "editor/Scene.h"
 #include "platform/Clock.h"
 #include "platform/Numbers.h"
-#include "toolkit/CursorDrag.h"
+#include "toolkit/painting/CursorDrag.h"
 #include "window/MouseHelp.h"
 
 namespace meshlo {

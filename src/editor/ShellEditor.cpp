@@ -1,9 +1,9 @@
 #include "editor/ShellEditor.h"
 
-#include "core/interface/NativePlugLibrary.h"
 #include "editor/HeadlessEditor.h"
-#include "editor/PluginWindow.h"
 #include "editor/WindowEditor.h"
+#include "editor/WrapperWindow.h"
+#include "vantic/NativePlugLibrary.h"
 
 namespace meshlo {
 

@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <memory>
 
-#include "core/interface/PathManagerWrapper.h"
+#include "bindings/Registry.h"
+#include "bindings/abi/GlyphFont.h"
 #include "platform/FileNames.h"
 #include "platform/Numbers.h"
-#include "platform/Registry.h"
-#include "platform/abi/GlyphFont.h"
-#include "raster/DispMetrics.h"
 #include "raster/QuickFont.h"
 #include "settings/MakerPlugins.h"
+#include "toolkit/look/DispMetrics.h"
+#include "vantic/PathManagerWrapper.h"
 
 namespace meshlo {
 namespace {

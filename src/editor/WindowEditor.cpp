@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/graph/ModularMap.h"
 #include "editor/GraphChain.h"
 #include "editor/ModuleVisualObject.h"
-#include "hosting/ModularPlugin.h"
+#include "graph/ModularMap.h"
+#include "modules/ModularPlugin.h"
 
 namespace meshlo {
 

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <numbers>
 
+#include "bindings/VectorLibrary.h"
 #include "platform/Numbers.h"
-#include "platform/VectorLibrary.h"
 
 namespace meshlo {
 namespace {

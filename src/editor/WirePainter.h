@@ -1,7 +1,7 @@
 #pragma once
 
 #include "raster/DIB.h"
-#include "raster/DispMetrics.h"
+#include "toolkit/look/DispMetrics.h"
 
 namespace meshlo {
 

@@ -1,12 +1,12 @@
 #include "editor/WrapperPluginForm.h"
 
+#include "bindings/abi/GlyphFont.h"
 #include "editor/SampleSheet.h"
-#include "hosting/PluginWindow.h"
-#include "hosting/VanticPlugin.h"
-#include "platform/abi/GlyphFont.h"
+#include "modules/PluginWindow.h"
+#include "modules/VanticPlugin.h"
 #include "runtime/Scope.h"
 #include "settings/Translation.h"
-#include "toolkit/NewCaption.h"
+#include "toolkit/forms/NewCaption.h"
 #include "window/Application.h"
 #include "window/DropFiles.h"
 #include "window/WindowApi.h"
@@ -116,9 +116,7 @@ void TWrapperPluginForm::SetActiveSheet(int sheet) {
 
 bool TWrapperPluginForm::PlaysSample() const { return native_ && native_->InfoFlags() & PlugFlag::TakesSamples; }
 
-void TWrapperPluginForm::UpdateTopPanel() {
-  TopPanel->SetVisible(PlaysSample() && SettingsBtn->Down());
-}
+void TWrapperPluginForm::UpdateTopPanel() { TopPanel->SetVisible(PlaysSample() && SettingsBtn->Down()); }
 
 void TWrapperPluginForm::SettingsClicked(TObject*) {
   SetCaptionized(false);

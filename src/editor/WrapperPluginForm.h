@@ -2,11 +2,11 @@
 
 #include <functional>
 
+#include "controls/BaseVectorForm.h"
 #include "editor/PresetMenu.h"
 #include "hosting/AudioPluginEditor.h"
-#include "toolkit/BaseVectorForm.h"
-#include "toolkit/QuickLabel.h"
-#include "toolkit/SheetSelector.h"
+#include "toolkit/buttons/SheetSelector.h"
+#include "toolkit/text/QuickLabel.h"
 
 namespace meshlo {
 

@@ -1,6 +1,6 @@
 #include "editor/SampleSheet.h"
 #include "editor/WrapperPluginForm.h"
-#include "toolkit/NewCaption.h"
+#include "toolkit/forms/NewCaption.h"
 #include "window/DropFiles.h"
 
 // What the window of a hosted plug-in is made of. Lengths are those at 96 pixels per inch.
@@ -130,8 +130,8 @@ void TWrapperPluginForm::Form(FormReader& f) {
     sheet.SetSheetIndex(1);
     sheet.HelpContext = 42;
     sheet.ThemeID = u"forms.pluginform.smpsheet";
-    form->SmpSheetFrame =
-        &f.Add<TWrapperSmpSheetFrame>(u"SmpSheetFrame1", [](TWrapperSmpSheetFrame& frame) { frame.SetAlign(alClient); });
+    form->SmpSheetFrame = &f.Add<TWrapperSmpSheetFrame>(u"SmpSheetFrame1",
+                                                        [](TWrapperSmpSheetFrame& frame) { frame.SetAlign(alClient); });
   });
 
   form->DropFileTarget = &f.Add<TDropFileTarget>(

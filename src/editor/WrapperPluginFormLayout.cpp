@@ -3,11 +3,11 @@
 
 #include "editor/SampleSheet.h"
 #include "editor/WrapperPluginForm.h"
-#include "hosting/PluginWindow.h"
-#include "hosting/VanticPlugin.h"
+#include "modules/PluginWindow.h"
+#include "modules/VanticPlugin.h"
+#include "raster/SystemColors.h"
 #include "runtime/Scope.h"
-#include "toolkit/NewCaption.h"
-#include "window/Colors.h"
+#include "toolkit/forms/NewCaption.h"
 #include "window/Screen.h"
 
 // How the window and the editor in it take each other's size, and what of the title bar has room.

@@ -1,7 +1,7 @@
 #include "hosting/AudioPluginEditor.h"
 
+#include "bindings/BridgeObjects.h"
 #include "hosting/BaseAudioPlugin.h"
-#include "platform/BridgeObjects.h"
 #include "window/WinControl.h"
 
 namespace meshlo {

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <utility>
 
-#include "core/interface/Midi.h"
+#include "hosting/Midi.h"
 #include "runtime/MainQueue.h"
 
 namespace meshlo {

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 
+#include "bindings/DynamicLibrary.h"
 #include "hosting/GenericPluginEditor.h"
 #include "hosting/GenericPluginHost.h"
 #include "hosting/PluginFileInfo.h"
-#include "platform/DynamicLibrary.h"
 #include "platform/WideText.h"
 #include "runtime/MainQueue.h"
 #include "window/ControlTypes.h"

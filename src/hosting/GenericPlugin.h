@@ -2,9 +2,9 @@
 
 #include <memory>
 
+#include "bindings/LibraryLocator.h"
 #include "hosting/BaseAudioPlugin.h"
 #include "hosting/GenericInterface.h"
-#include "platform/LibraryLocator.h"
 
 namespace meshlo {
 

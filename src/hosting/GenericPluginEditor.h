@@ -1,8 +1,8 @@
 #pragma once
 
+#include "bindings/BridgeObjects.h"
 #include "hosting/AudioPluginEditor.h"
 #include "hosting/GenericInterface.h"
-#include "platform/BridgeObjects.h"
 
 namespace meshlo {
 

@@ -1,7 +1,7 @@
 #include "hosting/OldPluginAdapter.h"
 
-#include "core/graph/ChunkStream.h"
 #include "platform/FileNames.h"
+#include "runtime/ChunkStream.h"
 
 namespace meshlo {
 

@@ -4,7 +4,7 @@
 #include <mutex>
 #include <vector>
 
-#include "core/interface/VanticPlug.h"
+#include "vantic/VanticPlug.h"
 
 namespace meshlo {
 

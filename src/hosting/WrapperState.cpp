@@ -3,8 +3,8 @@
 #include <cstring>
 #include <optional>
 
-#include "core/graph/ChunkStream.h"
 #include "hosting/PluginKinds.h"
+#include "runtime/ChunkStream.h"
 
 namespace meshlo {
 namespace {

@@ -33,4 +33,14 @@ constexpr TRect Intersection(const TRect& a, const TRect& b) {
   return {std::max(a.Left, b.Left), std::max(a.Top, b.Top), std::min(a.Right, b.Right), std::min(a.Bottom, b.Bottom)};
 }
 
+/// The smallest rectangle around both.
+constexpr TRect Union(const TRect& a, const TRect& b) {
+  return {std::min(a.Left, b.Left), std::min(a.Top, b.Top), std::max(a.Right, b.Right), std::max(a.Bottom, b.Bottom)};
+}
+
+/// Each side goes outwards by so much, or inwards below 0.
+constexpr TRect Grown(const TRect& r, std::int32_t by) {
+  return {r.Left - by, r.Top - by, r.Right + by, r.Bottom + by};
+}
+
 }  // namespace meshlo

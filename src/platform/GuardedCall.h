@@ -4,7 +4,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "platform/abi/GuardServices.h"
+#include "platform/GuardServices.h"
 #include "runtime/Exceptions.h"
 
 // Every call into code that others wrote (plug-ins, format libraries) goes through GuardedCall:

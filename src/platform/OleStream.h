@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/abi/HostStream.h"
+#include "platform/HostStream.h"
 #include "runtime/Streams.h"
 
 namespace meshlo {

@@ -2,7 +2,7 @@
 
 #include <exception>
 
-#include "platform/abi/HostStream.h"
+#include "platform/HostStream.h"
 #include "runtime/Streams.h"
 
 namespace meshlo {

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "bindings/DynamicLibrary.h"
 #include "hosting/GenericInterface.h"
-#include "platform/DynamicLibrary.h"
 #include "plugindb/PluginFormat.h"
 
 namespace meshlo {

@@ -1,8 +1,8 @@
 #include "plugindb/NativeFormat.h"
 
+#include "bindings/ShellExecute.h"
 #include "platform/Executables.h"
 #include "platform/Files.h"
-#include "platform/ShellExecute.h"
 #include "plugindb/NfoFile.h"
 #include "settings/MakerPlugins.h"
 #include "window/Application.h"

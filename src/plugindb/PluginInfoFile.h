@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "hosting/PluginPresetInfo.h"
 #include "plugindb/NfoFile.h"
+#include "plugindb/PluginPresetInfo.h"
 
 // The file beside the state file of each plug-in in the database, which says where the plug-in is and what is known of
 // it.

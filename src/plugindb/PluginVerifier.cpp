@@ -6,9 +6,9 @@
 #include <atomic>
 #include <cstdlib>
 
+#include "bindings/CocoaBridge.h"
 #include "platform/ChildProcess.h"
 #include "platform/Clock.h"
-#include "platform/CocoaBridge.h"
 #include "platform/Files.h"
 #include "platform/FloatingPoint.h"
 #include "platform/Processor.h"

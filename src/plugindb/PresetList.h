@@ -5,8 +5,8 @@
 #include <utility>
 #include <vector>
 
-#include "hosting/PluginPresetInfo.h"
 #include "plugindb/PluginInfoFile.h"
+#include "plugindb/PluginPresetInfo.h"
 
 namespace meshlo {
 

@@ -4,8 +4,8 @@
 #include <cstring>
 
 #include "raster/JPEGImage.h"
+#include "raster/Picture.h"
 #include "raster/SharedImage.h"
-#include "window/Picture.h"
 
 namespace meshlo {
 
@@ -15,7 +15,7 @@ namespace {
 
 /// The image of everything that has no pixels.
 const std::shared_ptr<TDIBSharedImage>& EmptySharedDIB() {
-  static const auto& empty = *new std::shared_ptr(std::make_shared<TDIBSharedImage>());  // outlives EndRaster
+  static const auto& empty = *new std::shared_ptr(std::make_shared<TDIBSharedImage>());  // outlives EndLook
   return empty;
 }
 

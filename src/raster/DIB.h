@@ -5,17 +5,25 @@
 #include <memory>
 #include <span>
 
+#include "raster/Canvas.h"
 #include "raster/Color.h"
-#include "raster/Geometry.h"
+#include "raster/FloatGeometry.h"
+#include "raster/Graphic.h"
 #include "raster/Pixels.h"
-#include "window/Canvas.h"
-#include "window/Graphic.h"
 
 namespace meshlo {
 
 class TDIBSharedImage;
 class TQuickFont;
 class VectorRenderer;
+
+// A higher layer supplies these at start-up.
+
+/// The scale of text. Without it there is none: 96.
+extern std::int32_t (*TextPixelsPerInch)();
+/// Tells the user that an image could not be read. Without it, or when it answers false, standard error has the
+/// message.
+extern bool (*ShowImageError)(const String& message);
 
 /// What the per-pixel operators, fills and shapes do with the colour. Blits ignore it.
 enum class TDIBPixelMode : std::uint8_t {

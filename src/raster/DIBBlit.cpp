@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 #include "raster/DIB.h"
 #include "raster/Kernels.h"
 #include "raster/SharedImage.h"

@@ -2,18 +2,17 @@
 #include <cstdio>
 #include <cstring>
 
+#include "bindings/Clipboard.h"
+#include "bindings/VideoLibrary.h"
 #include "platform/Files.h"
-#include "platform/VideoLibrary.h"
 #include "raster/DIB.h"
+#include "raster/Picture.h"
 #include "raster/PngFile.h"
 #include "raster/SharedImage.h"
-#include "runtime/MainQueue.h"
-#include "window/Application.h"
-#include "window/Clipboard.h"
-#include "window/Dialogs.h"
-#include "window/Picture.h"
 
 namespace meshlo {
+
+bool (*ShowImageError)(const String& message) = nullptr;
 
 namespace {
 
@@ -22,11 +21,7 @@ constexpr double InchesPerMeter = 39.37007874015748;
 void ReportUnreadable(StringView fileName) {
   const String message =
       u"Unable to Open file: " + String(fileName) + u"\r\nFile may be corrupt or saved in wrong format.";
-  if (Application && MainQueue::OnMainThread()) {
-    MessageDlg(message, AlertType::Error, AlertButton::Ok);
-  } else {
-    std::fprintf(stderr, "%s\n", ToUtf8(message).c_str());
-  }
+  if (!ShowImageError || !ShowImageError(message)) std::fprintf(stderr, "%s\n", ToUtf8(message).c_str());
 }
 
 }  // namespace

@@ -3,7 +3,7 @@
 #include <cstdlib>
 #include <vector>
 
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 #include "raster/Color.h"
 #include "raster/DIB.h"
 #include "raster/Kernels.h"

@@ -2,19 +2,20 @@
 #include <array>
 #include <cmath>
 
-#include "platform/VectorLibrary.h"
+#include "bindings/VectorLibrary.h"
 #include "raster/DIB.h"
-#include "raster/DispMetrics.h"
 #include "raster/Kernels.h"
 
 namespace meshlo {
+
+std::int32_t (*TextPixelsPerInch)() = nullptr;
 
 VectorRenderer* TDIB::GetVectorEngine() {
   if (vector_ || !VectorCreateInstance) return vector_;
   vector_ = VectorCreateInstance(this);
   if (!vector_) return nullptr;
   // Large scales get by with a coarser resolution. Single precision, so that 144 gives 96 and not a little more.
-  if (const float scale = DefaultDispMetrics ? float(DefaultDispMetrics->TextPPI) * 0.6666667f : 96.0f; scale > 96) {
+  if (const float scale = TextPixelsPerInch ? float(TextPixelsPerInch()) * 0.6666667f : 96.0f; scale > 96) {
     vector_->SetResolutionScale(192 / scale);
   }
   AttachVectorEngine();

@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "bindings/FontCacheLibrary.h"
+#include "bindings/LibraryLocator.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"
-#include "platform/FontCacheLibrary.h"
-#include "platform/LibraryLocator.h"
 #include "platform/ShellFolders.h"
 
 namespace meshlo {
@@ -22,7 +22,7 @@ struct Table {
 };
 
 Table& Fonts() {
-  static auto& table = *new Table;  // outlives EndRaster
+  static auto& table = *new Table;  // outlives EndLook
   return table;
 }
 

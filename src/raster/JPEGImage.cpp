@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "platform/VideoLibrary.h"
-#include "window/Bitmap.h"
+#include "bindings/VideoLibrary.h"
+#include "raster/Bitmap.h"
 
 namespace meshlo {
 

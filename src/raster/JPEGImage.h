@@ -3,8 +3,8 @@
 #include <memory>
 #include <vector>
 
+#include "raster/Graphic.h"
 #include "raster/Pixels.h"
-#include "window/Graphic.h"
 
 namespace meshlo {
 

@@ -6,7 +6,7 @@
 #include <cstring>
 #include <cwchar>
 
-#include "platform/abi/Vectorized.h"
+#include "platform/Vectorized.h"
 
 // For lambdas, which cannot be declared inline.
 #define MESHLO_INLINED __attribute__((always_inline))

@@ -4,10 +4,10 @@
 #include <string>
 #include <vector>
 
-#include "platform/abi/GlyphFont.h"
-#include "raster/Geometry.h"
+#include "bindings/abi/GlyphFont.h"
+#include "raster/FloatGeometry.h"
+#include "raster/GraphicsObjects.h"
 #include "raster/Pixels.h"
-#include "window/GraphicsObjects.h"
 
 namespace meshlo {
 

@@ -14,7 +14,7 @@ struct Scratch {
 };
 
 std::vector<Scratch>& Pool() {
-  static auto& pool = *new std::vector<Scratch>;  // outlives EndRaster
+  static auto& pool = *new std::vector<Scratch>;  // outlives EndLook
   return pool;
 }
 

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <limits>
 
-#include "window/GraphicsObjects.h"
+#include "raster/GraphicsObjects.h"
 
 namespace meshlo {
 

@@ -2,8 +2,8 @@
 
 #include <memory>
 
+#include "bindings/Registry.h"
 #include "platform/MemIniFile.h"
-#include "platform/Registry.h"
 #include "settings/Setting.h"
 
 namespace meshlo {

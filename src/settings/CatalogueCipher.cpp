@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "platform/Registry.h"
+#include "bindings/Registry.h"
 #include "runtime/Streams.h"
 #include "settings/MoFile.h"
 

@@ -2,8 +2,8 @@
 
 #include <array>
 
-#include "platform/Registry.h"
-#include "platform/abi/PathManager.h"
+#include "bindings/Registry.h"
+#include "bindings/abi/PathManager.h"
 #include "settings/TranslationInstance.h"
 
 namespace meshlo {

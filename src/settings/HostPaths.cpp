@@ -1,6 +1,6 @@
 #include "settings/HostPaths.h"
 
-#include "platform/LibraryLocator.h"
+#include "bindings/LibraryLocator.h"
 
 namespace meshlo {
 namespace {

@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "platform/abi/PathManager.h"
+#include "bindings/abi/PathManager.h"
 #include "runtime/Text.h"
 
 namespace meshlo {

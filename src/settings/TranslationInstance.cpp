@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "platform/DynamicLibrary.h"
+#include "bindings/DynamicLibrary.h"
 #include "platform/FileNames.h"
 #include "settings/CatalogueFile.h"
 #include "settings/PluralForms.h"

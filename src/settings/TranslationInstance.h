@@ -4,7 +4,7 @@
 #include <memory>
 #include <mutex>
 
-#include "platform/abi/Translator.h"
+#include "bindings/abi/Translator.h"
 #include "runtime/Component.h"
 #include "settings/MoFile.h"
 #include "settings/Setting.h"

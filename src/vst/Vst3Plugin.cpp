@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "bindings/DynamicLibrary.h"
+#include "bindings/FontCacheLibrary.h"
 #include "hosting/PluginKinds.h"
 #include "platform/Clock.h"
-#include "platform/DynamicLibrary.h"
-#include "platform/FontCacheLibrary.h"
 #include "runtime/DiskName.h"
 #include "vst/Vst3Classes.h"
 #include "vst/Vst3Editor.h"

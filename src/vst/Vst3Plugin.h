@@ -6,8 +6,8 @@
 #include <unordered_map>
 #include <vector>
 
+#include "bindings/abi/Vst3Module.h"
 #include "hosting/BaseAudioPlugin.h"
-#include "platform/abi/Vst3Module.h"
 #include "vst/Vst3Host.h"
 #include "vst/Vst3Objects.h"
 #include "vst/Vst3RunLoop.h"

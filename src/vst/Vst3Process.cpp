@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/interface/Midi.h"
+#include "hosting/Midi.h"
 #include "platform/Clock.h"
 #include "vst/BarTime.h"
 #include "vst/Vst3Plugin.h"

@@ -4,8 +4,8 @@
 #include <memory>
 #include <vector>
 
+#include "bindings/BridgeObjects.h"
 #include "hosting/BaseAudioPlugin.h"
-#include "platform/BridgeObjects.h"
 #include "vst/Vst3Objects.h"
 
 namespace meshlo {

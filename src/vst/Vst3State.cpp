@@ -1,5 +1,5 @@
-#include "core/graph/ChunkStream.h"
 #include "platform/Numbers.h"
+#include "runtime/ChunkStream.h"
 #include "settings/Translation.h"
 #include "vst/FxFile.h"
 #include "vst/Vst3Plugin.h"

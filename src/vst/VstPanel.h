@@ -1,7 +1,7 @@
 #pragma once
 
+#include "bindings/BridgeObjects.h"
 #include "hosting/AudioPluginEditor.h"
-#include "platform/BridgeObjects.h"
 
 namespace meshlo {
 

@@ -5,9 +5,9 @@
 #include <atomic>
 #include <cstring>
 
+#include "bindings/DynamicLibrary.h"
 #include "hosting/PluginKinds.h"
 #include "platform/Clock.h"
-#include "platform/DynamicLibrary.h"
 #include "platform/FileNames.h"
 #include "platform/GuardedCall.h"
 #include "platform/WideText.h"

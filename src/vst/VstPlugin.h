@@ -7,8 +7,8 @@
 #include <optional>
 #include <vector>
 
+#include "bindings/BridgeObjects.h"
 #include "hosting/BaseAudioPlugin.h"
-#include "platform/BridgeObjects.h"
 #include "vst/Fuid.h"
 #include "vst/FxFile.h"
 #include "vst/Vst2Abi.h"

@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/interface/Midi.h"
+#include "hosting/Midi.h"
 #include "platform/WideText.h"
 #include "runtime/Scope.h"
 #include "vst/SortByTime.h"

@@ -2,7 +2,7 @@
 
 #include <array>
 
-#include "platform/BridgeObjects.h"
+#include "bindings/BridgeObjects.h"
 #include "runtime/Component.h"
 #include "runtime/Exceptions.h"
 #include "window/Form.h"

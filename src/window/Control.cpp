@@ -1,6 +1,8 @@
 #include "window/Control.h"
 
-#include "platform/DragDrop.h"
+#include "bindings/DragDrop.h"
+#include "raster/GraphicsObjects.h"
+#include "raster/Regions.h"
 #include "runtime/Exceptions.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
@@ -8,8 +10,6 @@
 #include "window/Application.h"
 #include "window/DockForm.h"
 #include "window/DragEngine.h"
-#include "window/GraphicsObjects.h"
-#include "window/Regions.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 

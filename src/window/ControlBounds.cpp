@@ -1,8 +1,8 @@
 #include <algorithm>
 
+#include "raster/GraphicsObjects.h"
 #include "window/Control.h"
 #include "window/Form.h"
-#include "window/GraphicsObjects.h"
 
 namespace meshlo {
 namespace {

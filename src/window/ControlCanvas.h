@@ -1,6 +1,6 @@
 #pragma once
 
-#include "window/Canvas.h"
+#include "raster/Canvas.h"
 
 namespace meshlo {
 

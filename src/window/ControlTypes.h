@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
+#include "raster/Types.h"
 #include "runtime/Event.h"
-#include "window/Types.h"
 
 // The enumerations, sets and event types of controls. A set is an integer; its members combine with |.
 

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "platform/BridgeObjects.h"
+#include "bindings/BridgeObjects.h"
 #include "runtime/Component.h"
 #include "window/ControlTypes.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/BridgeObjects.h"
+#include "bindings/BridgeObjects.h"
 #include "window/ControlTypes.h"
 
 // Drags a control with the mouse onto others, one at a time. While it runs, every mouse event of the library's windows

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "platform/DragDrop.h"
+#include "bindings/DragDrop.h"
 #include "window/WinControl.h"
 
 namespace meshlo {

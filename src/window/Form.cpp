@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
+#include "raster/GraphicsObjects.h"
+#include "raster/Icon.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
 #include "window/Action.h"
 #include "window/Application.h"
 #include "window/ControlCanvas.h"
-#include "window/GraphicsObjects.h"
-#include "window/Icon.h"
 #include "window/Menu.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"

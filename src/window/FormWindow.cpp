@@ -3,11 +3,11 @@
 #include <cstdlib>
 #include <memory>
 
+#include "raster/GraphicsObjects.h"
+#include "raster/Icon.h"
 #include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/Form.h"
-#include "window/GraphicsObjects.h"
-#include "window/Icon.h"
 #include "window/Menu.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"

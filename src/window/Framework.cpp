@@ -1,12 +1,12 @@
 #include "window/Framework.h"
 
 #include "platform/ExceptionReport.h"
+#include "raster/PatternBitmaps.h"
+#include "raster/Regions.h"
+#include "raster/SystemColors.h"
 #include "runtime/MainQueue.h"
 #include "window/Application.h"
-#include "window/Colors.h"
 #include "window/Menu.h"
-#include "window/PatternBitmaps.h"
-#include "window/Regions.h"
 #include "window/Screen.h"
 
 namespace meshlo {

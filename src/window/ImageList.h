@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <vector>
 
+#include "raster/Bitmap.h"
 #include "runtime/Component.h"
-#include "window/Bitmap.h"
 
 namespace meshlo {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/CocoaBridge.h"
+#include "bindings/CocoaBridge.h"
 #include "runtime/Event.h"
 #include "runtime/Object.h"
 

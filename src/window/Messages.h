@@ -2,8 +2,8 @@
 
 #include <cstdint>
 
+#include "raster/Types.h"
 #include "runtime/Object.h"
-#include "window/Types.h"
 
 // Windows-style messages: every notification between controls, forms and the application is a TMessage with a number
 // and two parameters.

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
+#include "raster/GraphicsObjects.h"
 #include "window/Application.h"
 #include "window/Form.h"
-#include "window/GraphicsObjects.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {

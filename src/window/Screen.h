@@ -4,7 +4,7 @@
 #include <memory>
 #include <vector>
 
-#include "platform/BridgeObjects.h"
+#include "bindings/BridgeObjects.h"
 #include "runtime/Component.h"
 #include "window/ControlTypes.h"
 

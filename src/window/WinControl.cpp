@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "bindings/DragDrop.h"
 #include "platform/Clock.h"
-#include "platform/DragDrop.h"
+#include "raster/GraphicsObjects.h"
 #include "window/Application.h"
 #include "window/DockTree.h"
 #include "window/DragEngine.h"
 #include "window/Form.h"
-#include "window/GraphicsObjects.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 

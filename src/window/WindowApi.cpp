@@ -4,9 +4,9 @@
 #include <new>
 #include <utility>
 
+#include "raster/Regions.h"
 #include "runtime/Scope.h"
 #include "window/Application.h"
-#include "window/Regions.h"
 #include "window/Screen.h"
 
 namespace meshlo {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/BridgeObjects.h"
+#include "bindings/BridgeObjects.h"
 #include "window/ControlTypes.h"
 #include "window/Messages.h"
 

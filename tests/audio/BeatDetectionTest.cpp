@@ -7,7 +7,7 @@
 #include <random>
 
 #include "audio/Samples.h"
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 
 using namespace meshlo;
 using testing::ElementsAre;

@@ -9,7 +9,7 @@
 #include "audio/Samples.h"
 #include "audio/Tones.h"
 #include "audio/WAVWriter.h"
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 #include "support/Fuzz.h"
 #include "support/TemporaryFolder.h"
 

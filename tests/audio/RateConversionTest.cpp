@@ -5,7 +5,7 @@
 #include "audio/FFTFilter.h"
 #include "audio/Samples.h"
 #include "audio/Tones.h"
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 
 using namespace meshlo;
 

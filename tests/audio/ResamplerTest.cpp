@@ -8,7 +8,7 @@
 
 #include "audio/Samples.h"
 #include "audio/Tones.h"
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 #include "support/AllocationCounter.h"
 #include "support/TemporaryFolder.h"
 

@@ -4,7 +4,7 @@
 
 #include "audio/Samples.h"
 #include "audio/Tones.h"
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 
 using namespace meshlo;
 

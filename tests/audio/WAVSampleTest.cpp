@@ -10,7 +10,7 @@
 #include <numbers>
 
 #include "audio/Samples.h"
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 #include "runtime/Streams.h"
 #include "support/TemporaryFolder.h"
 

@@ -1,7 +1,7 @@
-#include "platform/abi/AnimationTimer.h"
+#include "bindings/abi/AnimationTimer.h"
 
+#include "bindings/FontCacheLibrary.h"
 #include "bundle/CocoaFixture.h"
-#include "platform/FontCacheLibrary.h"
 
 using namespace meshlo;
 

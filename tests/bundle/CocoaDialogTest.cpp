@@ -1,5 +1,5 @@
+#include "bindings/DragDrop.h"
 #include "bundle/CocoaFixture.h"
-#include "platform/DragDrop.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

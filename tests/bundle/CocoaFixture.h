@@ -6,8 +6,8 @@
 #include <functional>
 #include <vector>
 
-#include "platform/BridgeObjects.h"
-#include "platform/abi/PaintContext.h"
+#include "bindings/BridgeObjects.h"
+#include "bindings/abi/PaintContext.h"
 
 namespace meshlo::testing {
 

@@ -1,14 +1,14 @@
 #include <gmock/gmock.h>
 
+#include "bindings/abi/GlyphFont.h"
 #include "controls/DragThumb.h"
 #include "controls/DropSourceEx.h"
 #include "platform/Numbers.h"
-#include "platform/abi/GlyphFont.h"
-#include "raster/UISettings.h"
 #include "runtime/Scope.h"
 #include "support/DisplayFixture.h"
 #include "support/MenuFixture.h"
 #include "support/Sheet.h"
+#include "toolkit/look/UISettings.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
 
 using namespace meshlo;
 

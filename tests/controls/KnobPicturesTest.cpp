@@ -1,7 +1,7 @@
 #include "controls/VectorWheel.h"
-#include "raster/UISettings.h"
 #include "runtime/Scope.h"
 #include "support/ControlPictures.h"
+#include "toolkit/look/UISettings.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -1,8 +1,8 @@
 #include "controls/VectorDigiWheel.h"
 #include "controls/VectorSlider.h"
-#include "raster/UISettings.h"
 #include "runtime/Scope.h"
 #include "support/ControlPictures.h"
+#include "toolkit/look/UISettings.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

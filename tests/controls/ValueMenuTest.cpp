@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
 
+#include "bindings/Clipboard.h"
 #include "controls/NameEdit.h"
 #include "controls/ValueMenu.h"
 #include "controls/VectorWheel.h"
 #include "support/MenuFixture.h"
-#include "window/Clipboard.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -2,9 +2,9 @@
 
 #include "controls/VectorSlider.h"
 #include "controls/VectorWheel.h"
-#include "raster/UISettings.h"
 #include "runtime/Scope.h"
 #include "support/ToolkitFixture.h"
+#include "toolkit/look/UISettings.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -2,10 +2,10 @@
 
 #include "controls/VectorDigiWheel.h"
 #include "controls/VectorSlider.h"
-#include "raster/AnimationTimer.h"
 #include "runtime/Scope.h"
 #include "support/ToolkitFixture.h"
-#include "toolkit/CursorDrag.h"
+#include "toolkit/look/AnimationTimer.h"
+#include "toolkit/painting/CursorDrag.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -5,9 +5,9 @@
 #include <numbers>
 #include <numeric>
 
+#include "bindings/SignalLibrary.h"
 #include "dsp/FFT.h"
 #include "dsp/SampleEdit.h"
-#include "platform/SignalLibrary.h"
 
 using namespace meshlo;
 using testing::ElementsAre;

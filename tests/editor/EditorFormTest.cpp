@@ -3,15 +3,15 @@
 #include <filesystem>
 
 #include "controls/DropSourceEx.h"
-#include "core/interface/PathManagerWrapper.h"
 #include "editor/WindowEditor.h"
-#include "hosting/ModularPlugin.h"
+#include "modules/ModularPlugin.h"
 #include "platform/Files.h"
 #include "runtime/Streams.h"
 #include "support/GraphModules.h"
 #include "support/HomeFolder.h"
 #include "support/ModuleOwner.h"
 #include "support/ToolkitFixture.h"
+#include "vantic/PathManagerWrapper.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

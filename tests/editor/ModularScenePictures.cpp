@@ -1,5 +1,5 @@
+#include "bindings/abi/GlyphFont.h"
 #include "editor/ModuleVisualObject.h"
-#include "platform/abi/GlyphFont.h"
 #include "support/GraphModules.h"
 #include "support/ScaledHost.h"
 

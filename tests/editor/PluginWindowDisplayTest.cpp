@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include "editor/PluginWindow.h"
 #include "editor/WrapperPluginForm.h"
+#include "editor/WrapperWindow.h"
 #include "hosting/PluginKinds.h"
 #include "support/DisplayFixture.h"
 #include "support/GraphModules.h"

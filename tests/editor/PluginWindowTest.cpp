@@ -2,12 +2,12 @@
 
 #include <filesystem>
 
-#include "editor/PluginWindow.h"
 #include "editor/WrapperPluginForm.h"
+#include "editor/WrapperWindow.h"
 #include "support/FakeModule.h"
 #include "support/Paths.h"
 #include "support/ToolkitFixture.h"
-#include "toolkit/NewCaption.h"
+#include "toolkit/forms/NewCaption.h"
 
 // The window around a hosted plug-in, with an editor that only keeps its size.
 

@@ -5,8 +5,8 @@
 
 #include "audio/TimeStretch.h"
 #include "audio/WAVWriter.h"
-#include "editor/PluginWindow.h"
 #include "editor/WrapperPluginForm.h"
+#include "editor/WrapperWindow.h"
 #include "support/FakeModule.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"

@@ -1,9 +1,9 @@
 #include <filesystem>
 
 #include "editor/PanZoomScene.h"
-#include "raster/UISettings.h"
 #include "support/Paths.h"
 #include "support/ToolkitFixture.h"
+#include "toolkit/look/UISettings.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

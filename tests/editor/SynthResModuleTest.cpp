@@ -1,12 +1,12 @@
 #include "editor/SynthResModule.h"
 
-#include "core/interface/PathManagerWrapper.h"
 #include "platform/Files.h"
 #include "runtime/Streams.h"
 #include "settings/MakerPlugins.h"
 #include "settings/PathManager.h"
 #include "support/HomeFolder.h"
 #include "support/ToolkitFixture.h"
+#include "vantic/PathManagerWrapper.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

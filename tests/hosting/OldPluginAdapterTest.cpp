@@ -2,7 +2,7 @@
 
 #include <gmock/gmock.h>
 
-#include "core/graph/ChunkStream.h"
+#include "runtime/ChunkStream.h"
 
 namespace meshlo {
 namespace {

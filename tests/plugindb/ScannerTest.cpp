@@ -5,10 +5,10 @@
 #include <future>
 #include <map>
 
+#include "bindings/CocoaBridge.h"
+#include "bindings/Registry.h"
 #include "platform/Clock.h"
-#include "platform/CocoaBridge.h"
 #include "platform/Files.h"
-#include "platform/Registry.h"
 #include "plugindb/PluginFolders.h"
 #include "runtime/MainQueue.h"
 

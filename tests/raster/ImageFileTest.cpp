@@ -2,13 +2,13 @@
 
 #include <fstream>
 
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
+#include "raster/Bitmap.h"
 #include "raster/DIB.h"
 #include "raster/JPEGImage.h"
+#include "raster/Picture.h"
 #include "support/Paths.h"
 #include "support/TemporaryFolder.h"
-#include "window/Bitmap.h"
-#include "window/Picture.h"
 
 namespace meshlo {
 namespace {

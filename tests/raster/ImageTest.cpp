@@ -1,11 +1,11 @@
 #include <gtest/gtest.h>
 
-#include "platform/SignalLibrary.h"
+#include "bindings/SignalLibrary.h"
+#include "raster/Bitmap.h"
 #include "raster/Color.h"
 #include "raster/DIBmp.h"
 #include "raster/ScratchImages.h"
 #include "raster/WaveSpan.h"
-#include "window/Bitmap.h"
 
 namespace meshlo {
 namespace {

@@ -4,8 +4,8 @@
 
 #include <cstdio>
 
+#include "bindings/abi/Translator.h"
 #include "platform/Files.h"
-#include "platform/abi/Translator.h"
 #include "settings/PathManager.h"
 #include "settings/Translation.h"
 #include "support/HomeFolder.h"

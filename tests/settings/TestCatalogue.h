@@ -3,7 +3,7 @@
 #include <map>
 #include <string>
 
-#include "platform/Registry.h"
+#include "bindings/Registry.h"
 #include "runtime/Streams.h"
 #include "settings/BigInteger.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "core/graph/ChunkStream.h"
+#include "runtime/ChunkStream.h"
 
 /// The identifiers of the chunks from the stream's position to its end, as a reader is given them.
 inline std::vector<std::uint32_t> ChunkIds(meshlo::TStream& stream) {

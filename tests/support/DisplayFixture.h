@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "platform/CocoaBridge.h"
+#include "bindings/CocoaBridge.h"
 #include "support/VirtualDisplay.h"
 
 namespace meshlo::testing {

@@ -5,7 +5,7 @@
 
 #include "audio/ChannelSample.h"
 #include "hosting/BaseAudioPlugin.h"
-#include "hosting/PluginWindow.h"
+#include "modules/PluginWindow.h"
 
 namespace meshlo::testing {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "hosting/ModularPlugin.h"
+#include "modules/ModularPlugin.h"
 
 namespace meshlo {
 

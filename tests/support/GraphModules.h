@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "core/graph/ModularMap.h"
+#include "graph/ModularMap.h"
 
 /// A module with stereo audio ports, whose work is a function. Without one it copies its first input to all outputs.
 class TestModule : public meshlo::TModularModule {

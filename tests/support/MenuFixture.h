@@ -4,7 +4,7 @@
 
 #include "runtime/MainQueue.h"
 #include "support/ToolkitFixture.h"
-#include "toolkit/QuickPopupMenu.h"
+#include "toolkit/menus/QuickPopupMenu.h"
 
 namespace meshlo::testing {
 

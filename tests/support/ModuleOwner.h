@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "hosting/ModularPlugin.h"
+#include "modules/ModularPlugin.h"
 #include "support/Paths.h"
 
 /// The owner of hosted modules: it answers nothing and writes down what matters to tests.

@@ -5,11 +5,11 @@
 #include <filesystem>
 #include <string>
 
-#include "platform/abi/GlyphFont.h"
+#include "bindings/abi/GlyphFont.h"
 #include "raster/DIB.h"
-#include "raster/DispMetrics.h"
 #include "raster/QuickFont.h"
 #include "support/Paths.h"
+#include "toolkit/look/DispMetrics.h"
 
 namespace meshlo::testing {
 

@@ -1,13 +1,13 @@
 #pragma once
 
-#include "platform/SignalLibrary.h"
-#include "platform/VectorLibrary.h"
+#include "bindings/SignalLibrary.h"
+#include "bindings/VectorLibrary.h"
 #include "raster/DIBmp.h"
-#include "raster/Raster.h"
 #include "support/TemporaryFolder.h"
 #include "support/WindowFixture.h"
-#include "toolkit/QuickMenuProp.h"
-#include "toolkit/QuickWinControl.h"
+#include "toolkit/look/Look.h"
+#include "toolkit/menus/QuickMenuProp.h"
+#include "toolkit/painting/QuickWinControl.h"
 
 namespace meshlo::testing {
 
@@ -18,7 +18,7 @@ class ToolkitTest : public WindowTest {
     ASSERT_TRUE(StartSignalLibrary());
     ASSERT_TRUE(BindVectorEngineFactory());
     WindowTest::SetUp();
-    ASSERT_TRUE(StartRaster());
+    ASSERT_TRUE(StartLook());
     InitQuickMenus();
     Form = ShowForm({100, 100, 300, 200});
     Host = New<TQuickWinControl>(Form);
@@ -30,7 +30,7 @@ class ToolkitTest : public WindowTest {
   void TearDown() override {
     FreeAndNil(Form);
     DoneQuickMenus();
-    EndRaster();
+    EndLook();
     WindowTest::TearDown();
   }
 

@@ -6,10 +6,10 @@
 #include <functional>
 #include <utility>
 
+#include "raster/GraphicsObjects.h"
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/Framework.h"
-#include "window/GraphicsObjects.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "hosting/VanticPlugin.h"
+#include "modules/VanticPlugin.h"
 #include "support/Paths.h"
 
 /// Lets modules host plug-ins of foreign formats, through the wrapper that was built.

@@ -2,10 +2,10 @@
 
 #include <cmath>
 
+#include "bindings/CocoaBridge.h"
 #include "host/WavFile.h"
-#include "hosting/NativeHost.h"
 #include "hosting/PluginKinds.h"
-#include "platform/CocoaBridge.h"
+#include "modules/NativeHost.h"
 #include "support/HomeFolder.h"
 #include "support/RunProgram.h"
 #include "support/Wrapper.h"

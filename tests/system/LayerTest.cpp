@@ -15,10 +15,17 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Bottom first. A file may include its own layer and those before it.
+/// Bottom first. A file may include its own layer and those before it. The folders of "toolkit" count as layers.
 std::vector<std::string> Layers() {
-  std::istringstream names(MESHLO_LAYERS " core/plugin");
-  return {std::istream_iterator<std::string>(names), {}};
+  std::istringstream names(MESHLO_LAYERS);
+  std::vector<std::string> layers{std::istream_iterator<std::string>(names), {}};
+  const auto toolkit = std::ranges::find(layers, "toolkit");
+  if (toolkit == layers.end()) return layers;
+  constexpr const char* Folders[] = {"look", "painting", "forms", "scrolling", "menus", "text", "buttons"};
+  std::vector<std::string> inside;
+  for (const char* folder : Folders) inside.push_back(std::string("toolkit/") + folder);
+  layers.insert(layers.erase(toolkit), inside.begin(), inside.end());
+  return layers;
 }
 
 int LayerOf(const std::string& path) {

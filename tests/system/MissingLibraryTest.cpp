@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <fstream>
 
-#include "platform/abi/Registry.h"
+#include "bindings/abi/Registry.h"
 #include "support/HomeFolder.h"
 #include "support/Paths.h"
 #include "support/TemporaryFolder.h"

@@ -1,8 +1,8 @@
-#include "raster/UISettings.h"
 #include "support/Sheet.h"
 #include "support/ToolkitFixture.h"
-#include "toolkit/CheckBoxes.h"
-#include "toolkit/SysBtn.h"
+#include "toolkit/buttons/CheckBoxes.h"
+#include "toolkit/buttons/SysBtn.h"
+#include "toolkit/look/UISettings.h"
 
 // Writes pictures of the buttons in all their states, at three scales, for people to look at.
 

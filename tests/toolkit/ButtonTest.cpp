@@ -1,11 +1,11 @@
 #include <gmock/gmock.h>
 
-#include "raster/UISettings.h"
 #include "runtime/Scope.h"
 #include "support/ToolkitFixture.h"
-#include "toolkit/CheckBoxes.h"
-#include "toolkit/SysBtn.h"
-#include "toolkit/VectorForm.h"
+#include "toolkit/buttons/CheckBoxes.h"
+#include "toolkit/buttons/SysBtn.h"
+#include "toolkit/forms/VectorForm.h"
+#include "toolkit/look/UISettings.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -3,7 +3,7 @@
 #include "runtime/Scope.h"
 #include "support/MenuFixture.h"
 #include "support/Sheet.h"
-#include "toolkit/QuickCombo.h"
+#include "toolkit/buttons/QuickCombo.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

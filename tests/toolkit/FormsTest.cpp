@@ -2,10 +2,10 @@
 
 #include <filesystem>
 
-#include "raster/UISettings.h"
 #include "support/Paths.h"
 #include "support/ToolkitFixture.h"
-#include "toolkit/NewCaption.h"
+#include "toolkit/forms/NewCaption.h"
+#include "toolkit/look/UISettings.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

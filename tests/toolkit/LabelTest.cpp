@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 
 #include "support/ToolkitFixture.h"
-#include "toolkit/QuickLabel.h"
-#include "toolkit/QuickPaintBox.h"
-#include "toolkit/VectorBevel.h"
+#include "toolkit/painting/QuickPaintBox.h"
+#include "toolkit/painting/VectorBevel.h"
+#include "toolkit/text/QuickLabel.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

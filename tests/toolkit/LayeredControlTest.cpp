@@ -1,11 +1,11 @@
 #include <gmock/gmock.h>
 
-#include "platform/abi/GlyphFont.h"
+#include "bindings/abi/GlyphFont.h"
 #include "support/DisplayFixture.h"
 #include "support/Sheet.h"
 #include "support/ToolkitFixture.h"
-#include "toolkit/LayeredControls.h"
-#include "toolkit/WPForm.h"
+#include "toolkit/forms/LayeredControls.h"
+#include "toolkit/forms/WPForm.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -1,5 +1,5 @@
 #include "support/ScaledHost.h"
-#include "toolkit/QuickMemo.h"
+#include "toolkit/text/QuickMemo.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -1,4 +1,4 @@
-#include "toolkit/MemoStrings.h"
+#include "toolkit/text/MemoStrings.h"
 
 #include <gtest/gtest.h>
 

@@ -1,8 +1,8 @@
 #include <random>
 
+#include "bindings/Clipboard.h"
 #include "support/MenuFixture.h"
-#include "toolkit/QuickMemo.h"
-#include "window/Clipboard.h"
+#include "toolkit/text/QuickMemo.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

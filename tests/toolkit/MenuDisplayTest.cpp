@@ -2,7 +2,7 @@
 
 #include "support/DisplayFixture.h"
 #include "support/MenuFixture.h"
-#include "toolkit/VectorForm.h"
+#include "toolkit/forms/VectorForm.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -4,7 +4,7 @@
 
 #include "support/MenuFixture.h"
 #include "support/Paths.h"
-#include "toolkit/NewMenu.h"
+#include "toolkit/menus/NewMenu.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -1,6 +1,6 @@
 #include "support/ScaledHost.h"
-#include "toolkit/QuickBtn.h"
-#include "toolkit/VectorPanel.h"
+#include "toolkit/buttons/QuickBtn.h"
+#include "toolkit/scrolling/VectorPanel.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -1,11 +1,11 @@
 #include <gmock/gmock.h>
 
-#include "raster/UISettings.h"
 #include "runtime/Scope.h"
 #include "support/ToolkitFixture.h"
-#include "toolkit/GlassForm.h"
-#include "toolkit/QuickGraphicControl.h"
-#include "toolkit/VectorPanel.h"
+#include "toolkit/forms/GlassForm.h"
+#include "toolkit/look/UISettings.h"
+#include "toolkit/painting/QuickGraphicControl.h"
+#include "toolkit/scrolling/VectorPanel.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include "raster/UISettings.h"
 #include "support/MenuFixture.h"
-#include "toolkit/NewMenu.h"
-#include "toolkit/QuickBtn.h"
+#include "toolkit/buttons/QuickBtn.h"
+#include "toolkit/look/UISettings.h"
+#include "toolkit/menus/NewMenu.h"
 #include "window/KeyCodes.h"
 
 using namespace meshlo;

@@ -3,9 +3,9 @@
 #include <random>
 
 #include "support/ToolkitFixture.h"
-#include "toolkit/CellSelector.h"
-#include "toolkit/QuickGraphicControl.h"
-#include "toolkit/QuickLabel.h"
+#include "toolkit/buttons/CellSelector.h"
+#include "toolkit/painting/QuickGraphicControl.h"
+#include "toolkit/text/QuickLabel.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -2,13 +2,13 @@
 
 #include <cmath>
 
-#include "raster/AnimationTimer.h"
-#include "raster/UISettings.h"
 #include "runtime/Scope.h"
 #include "support/ToolkitFixture.h"
-#include "toolkit/CursorDrag.h"
-#include "toolkit/NumBar.h"
-#include "toolkit/SharedTimer.h"
+#include "toolkit/look/AnimationTimer.h"
+#include "toolkit/look/UISettings.h"
+#include "toolkit/painting/CursorDrag.h"
+#include "toolkit/painting/SharedTimer.h"
+#include "toolkit/scrolling/NumBar.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -2,7 +2,7 @@
 
 #include "runtime/Scope.h"
 #include "support/ToolkitFixture.h"
-#include "toolkit/CellSelector.h"
+#include "toolkit/buttons/CellSelector.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

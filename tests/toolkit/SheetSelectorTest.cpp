@@ -1,10 +1,10 @@
 #include <gmock/gmock.h>
 
-#include "raster/UISettings.h"
 #include "runtime/Scope.h"
 #include "support/ToolkitFixture.h"
-#include "toolkit/SheetSelector.h"
-#include "toolkit/VectorForm.h"
+#include "toolkit/buttons/SheetSelector.h"
+#include "toolkit/forms/VectorForm.h"
+#include "toolkit/look/UISettings.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -1,7 +1,7 @@
 #include "support/ControlPictures.h"
-#include "toolkit/CellSelector.h"
-#include "toolkit/QuickLabel.h"
-#include "toolkit/VectorBevel.h"
+#include "toolkit/buttons/CellSelector.h"
+#include "toolkit/painting/VectorBevel.h"
+#include "toolkit/text/QuickLabel.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;

@@ -1,5 +1,5 @@
 #include "support/ScaledHost.h"
-#include "toolkit/SheetSelector.h"
+#include "toolkit/buttons/SheetSelector.h"
 
 // Writes pictures of rows of tabs, at three scales, for people to look at.
 

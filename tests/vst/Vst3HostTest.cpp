@@ -3,8 +3,8 @@
 #include <array>
 #include <bit>
 
+#include "bindings/DynamicLibrary.h"
 #include "hosting/PluginKinds.h"
-#include "platform/DynamicLibrary.h"
 #include "platform/Files.h"
 #include "platform/ShellFolders.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"

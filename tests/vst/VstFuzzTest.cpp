@@ -1,8 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "bindings/CocoaBridge.h"
+#include "bindings/DynamicLibrary.h"
 #include "hosting/PluginKinds.h"
-#include "platform/CocoaBridge.h"
-#include "platform/DynamicLibrary.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "support/Fuzz.h"
 #include "support/Paths.h"

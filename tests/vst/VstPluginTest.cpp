@@ -6,7 +6,7 @@
 #include <map>
 #include <thread>
 
-#include "platform/DynamicLibrary.h"
+#include "bindings/DynamicLibrary.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "support/Paths.h"
 

@@ -1,9 +1,9 @@
-#include "platform/abi/PaintContext.h"
+#include "bindings/abi/PaintContext.h"
+#include "raster/Regions.h"
 #include "support/DisplayFixture.h"
 #include "support/TemporaryFolder.h"
 #include "support/WindowFixture.h"
 #include "window/Menu.h"
-#include "window/Regions.h"
 #include "window/Timer.h"
 
 using namespace meshlo;

@@ -3,10 +3,10 @@
 #include <functional>
 #include <random>
 
+#include "raster/Icon.h"
+#include "raster/Picture.h"
 #include "support/TemporaryFolder.h"
-#include "window/Icon.h"
 #include "window/ImageList.h"
-#include "window/Picture.h"
 
 namespace meshlo {
 namespace {

@@ -1,17 +1,17 @@
 #include <fstream>
 #include <thread>
 
+#include "bindings/Clipboard.h"
+#include "bindings/ShellExecute.h"
 #include "platform/Files.h"
-#include "platform/ShellExecute.h"
+#include "raster/Regions.h"
 #include "support/TemporaryFolder.h"
 #include "support/WindowFixture.h"
-#include "window/Clipboard.h"
 #include "window/ControlCanvas.h"
 #include "window/Dialogs.h"
 #include "window/DropFiles.h"
 #include "window/MessageWindow.h"
 #include "window/MouseHelp.h"
-#include "window/Regions.h"
 #include "window/TextControls.h"
 #include "window/Timer.h"
 

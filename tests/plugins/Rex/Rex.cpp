@@ -2,8 +2,8 @@
 #include <cstring>
 #include <vector>
 
+#include "bindings/REXLibrary.h"
 #include "bundle/Export.h"
-#include "platform/REXLibrary.h"
 
 // Stands for the library that reads REX loops. Its files are a list of numbers: the channels, then the length of each
 // slice. A slice lasts a beat, and has its number as its sound, on the right with a minus.

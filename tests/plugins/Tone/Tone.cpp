@@ -5,7 +5,8 @@
 
 #include "plugins/support/SamplePlug.h"
 
-// A generator: one sine, or a cycle of the module's sample, for each voice. Its voice output repeats the notes when "Echo" is on.
+// A generator: one sine, or a cycle of the module's sample, for each voice. Its voice output repeats the notes when
+// "Echo" is on.
 
 namespace {
 

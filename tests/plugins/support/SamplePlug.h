@@ -8,7 +8,7 @@
 #include <cstring>
 #include <span>
 
-#include "core/interface/VanticPlug.h"
+#include "vantic/VanticPlug.h"
 
 // What the sample plug-ins share. Nothing here links the program: they stand for plug-ins that others build.
 

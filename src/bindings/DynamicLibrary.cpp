@@ -1,0 +1,44 @@
+#include "bindings/DynamicLibrary.h"
+
+#include <dlfcn.h>
+#include <link.h>
+
+#include <filesystem>
+
+#include "runtime/DiskName.h"
+
+namespace meshlo {
+
+LibraryHandle LoadLibrary(StringView name) {
+  if (name.empty()) return nullptr;
+  // A bare name is for the system's own search.
+  const std::string file = name.find(u'/') == StringView::npos ? ToUtf8(name) : DiskName(name);
+  return ::dlopen(file.c_str(), RTLD_LAZY | RTLD_GLOBAL);
+}
+
+bool FreeLibrary(LibraryHandle library) { return library && ::dlclose(library) == 0; }
+
+void* GetProcAddress(LibraryHandle library, const char* name) { return library ? ::dlsym(library, name) : nullptr; }
+
+String LastLibraryError(StringView otherwise) {
+  const char* error = ::dlerror();
+  return error ? ToUtf16(error) : String(otherwise);
+}
+
+String GetModuleFileName() {
+  // Kept from the first call, when the current folder still is the one that a relative name refers to.
+  static const String name = [] {
+    Dl_info info{};
+    link_map* map = nullptr;
+    if (!::dladdr1(reinterpret_cast<void*>(&GetModuleFileName), &info, reinterpret_cast<void**>(&map), RTLD_DL_LINKMAP))
+      return String();
+    std::error_code error;
+    const bool program = !map || !map->l_name || !*map->l_name;
+    const auto path = program ? std::filesystem::read_symlink("/proc/self/exe", error)
+                              : std::filesystem::absolute(map->l_name, error);
+    return error ? String() : ReplaceAll(ToUtf16(path.native()), u"//", u"/");
+  }();
+  return name;
+}
+
+}  // namespace meshlo

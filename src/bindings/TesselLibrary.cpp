@@ -1,0 +1,71 @@
+#include "bindings/TesselLibrary.h"
+
+#include <cstdio>
+
+#include "platform/Files.h"
+#include "platform/MemIniFile.h"
+#include "platform/ShellFolders.h"
+
+namespace meshlo {
+namespace {
+
+constexpr int FoldersTried = 21;
+constexpr StringView Places[] = {u"/Contents/Resources/Shared/libtessel_x64.dylib",
+                                 u"/Contents/Resources/OV/Shared/libtessel_x64.dylib"};
+
+MemoryManager heap{};
+
+/// Tries the folder and those above it.
+LibraryHandle SearchUpward(String folder) {
+  ExcludeTrailingSlash(folder);
+  for (int tried = 0; tried < FoldersTried; ++tried) {
+    for (const StringView place : Places) {
+      const String path = folder + String(place);
+      if (!FileExistsNotDir(path)) continue;
+      if (const LibraryHandle library = LoadLibrary(path)) return library;
+    }
+    if (folder.empty()) break;  // that was the root
+    const std::size_t slash = folder.rfind(u'/');
+    folder.resize(slash == String::npos ? 0 : slash);
+  }
+  return nullptr;
+}
+
+/// Where the host was last installed, for a plug-in that lies outside of it.
+String EngineFromPreferences() {
+  return TMemIniFile(GetUserLibraryFolder() + u"/Preferences/com.corvalis.shared.ini")
+      .ReadString(u"Paths", u"Orvane engine", {});
+}
+
+LibraryHandle FindTesselLibrary() {
+  LibraryHandle library = SearchUpward(GetModuleFileName());
+  if (!library) {
+    if (const String engine = EngineFromPreferences(); !engine.empty()) library = SearchUpward(engine);
+  }
+  if (!library) std::printf("Could not locate: libtessel_x64\n");
+  return library;
+}
+
+}  // namespace
+
+LibraryHandle GetTesselLibrary() {
+  static const LibraryHandle library = FindTesselLibrary();
+  return library;
+}
+
+bool InstallBridgeMemoryManager() {
+  if (!GetTesselLibrary()) return false;
+  const auto getMemoryManager = TesselEntry<GetMemoryManagerFunction>("VXGetMemoryManager");
+  if (!getMemoryManager) {
+    std::printf("Could not find VXGetMemoryManager\n");
+    return false;
+  }
+  getMemoryManager(&heap);
+  return true;
+}
+
+void RestoreMemoryManager() { heap = {}; }
+
+const MemoryManager& SharedHeap() { return heap; }
+
+}  // namespace meshlo

@@ -1,0 +1,100 @@
+#include "editor/WrapperWindow.h"
+
+#include <algorithm>
+
+#include "editor/WrapperPluginForm.h"
+#include "runtime/MainQueue.h"
+#include "toolkit/forms/NewCaption.h"
+#include "window/Screen.h"
+
+namespace meshlo {
+namespace {
+
+/// What a module knows of its window, over the form that is the window.
+class TWrapperWindow final : public TPluginWindow {
+ public:
+  ~TWrapperWindow() override {
+    form_->Hide();
+    form_->Detach();
+    form_->Release();  // the module may go while a handler of the form runs
+  }
+
+  TBaseAudioPlugin* AttachedPlugin() const override { return form_->Plugin(); }
+  void AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback) override {
+    form_->AttachPlugin(plugin, callback);
+    form_->OnFilesDropped = [this](const std::vector<String>& files) {
+      if (OnFilesDropped) OnFilesDropped(files);
+    };
+  }
+  TViewHandle GetHandle() const override { return reinterpret_cast<TViewHandle>(form_->NativeWindow()); }
+
+  void OpenEditor() override { form_->OpenEditor(); }
+  void Show() override { form_->Show(); }
+  void Hide() override { form_->Hide(); }
+  void BringToFront() override {
+    form_->BringToFront();
+    form_->SetFocus();
+  }
+  bool IsVisible() const override { return form_->Visible(); }
+  bool IsFocused() const override { return form_->Active(); }
+  Bounds GetBounds() const override {
+    const TRect rect = form_->BoundsRect();
+    return {rect.Left, rect.Top, rect.Right, rect.Bottom};
+  }
+  void SetBounds(const Bounds& b) override { form_->SetBoundsRect({b.Left, b.Top, b.Right, b.Bottom}); }
+  void PlaceNextTo(TViewHandle anchor) override;
+
+  void SetCaption(StringView caption) override { form_->SetModuleCaption(caption); }
+  void FitToEditor() override { form_->FitToEditor(); }
+  void SetPresetName(StringView name) override { form_->SetPresetName(name); }
+  void UpdateSampleSheet() override { form_->UpdateSampleSheet(); }
+  int GetActiveSheet() const override { return form_->GetActiveSheet(); }
+  void SetActiveSheet(int sheet) override { form_->SetActiveSheet(sheet); }
+
+  /// The plug-in is in the middle of handling the key, and its editor may go with it: not now.
+  bool ForwardKey(bool down, int key, TShiftState, std::int64_t) override {
+    if (!down || !form_->UsesKey(key)) return false;
+    MainQueue::Queue([form = form_, key] { form->UseKey(key); }, form_);
+    return true;
+  }
+
+ private:
+  TWrapperPluginForm* const form_ = New<TWrapperPluginForm>(nullptr);  // frees itself after Release
+};
+
+/// On the side of the window that the view is in where the screen has room, else over its middle. No window hides
+/// another one completely.
+void TWrapperWindow::PlaceNextTo(TViewHandle anchor) {
+  constexpr int gap = 8;
+  const BridgeHandle window = Cocoa.QNViewGetWindow(reinterpret_cast<BridgeHandle>(anchor));
+  if (!window) return;
+  const TRect around = ObjectGetPropRect(window, WindowProp::Frame);
+  const TRect area = Screen->MonitorFromRect(around)->WorkAreaRect();
+  const int width = form_->Width(), height = form_->Height();
+  const TPoint sides[] = {{around.Right + gap, around.Top},
+                          {around.Left - gap - width, around.Top},
+                          {around.Left, around.Bottom + gap},
+                          {around.Left, around.Top - gap - height}};
+  const auto hasRoom = [&](TPoint p) {
+    return p.X >= area.Left && p.Y >= area.Top && p.X + width <= area.Right && p.Y + height <= area.Bottom;
+  };
+  const auto side = std::ranges::find_if(sides, hasRoom);
+  const TPoint middle{(around.Left + around.Right - width) / 2, (around.Top + around.Bottom - height) / 2};
+  const TRect inside = Screen->FitIntoWorkArea({middle.X, middle.Y, middle.X + width, middle.Y + height});
+  TPoint at = side != std::end(sides) ? *side : TPoint{inside.Left, inside.Top};
+  const auto isTaken = [&] {
+    return std::ranges::any_of(Screen->CustomForms(), [&](TCustomForm* other) {
+      return other != form_ && other->Visible() && dynamic_cast<TWrapperPluginForm*>(other) && other->Left() == at.X &&
+             other->Top() == at.Y;
+    });
+  };
+  const int step = form_->NewCaption->Height();
+  while (isTaken() && at.Y + step < area.Bottom) at = {at.X + step, at.Y + step};
+  form_->SetBounds(at.X, at.Y, width, height);
+}
+
+}  // namespace
+
+std::unique_ptr<TPluginWindow> CreateWrapperWindow() { return std::make_unique<TWrapperWindow>(); }
+
+}  // namespace meshlo

@@ -1,0 +1,28 @@
+#pragma once
+
+#include <functional>
+
+#include "graph/ModularModule.h"
+
+namespace meshlo {
+
+/// One of the two fixed nodes that stand for the host's inputs and outputs. Its owner says which ports it offers.
+class THostModule : public TModularModule {
+ public:
+  std::function<void(THostModule& node, std::vector<TModularPotentialIO>& inputs,
+                     std::vector<TModularPotentialIO>& outputs)>
+      OnRebuildPotentialIOs;
+  std::function<void(THostModule& node, TModularPotentialIO& potential, bool isInput, bool enable)>
+      OnActivatePotentialIO;
+  std::function<void(THostModule& node, TModularConnection* connection)> OnIOChanged;
+  TDIBmp* Image = nullptr;  // borrowed
+
+  THostModule(TModularMap* map, StringView name, std::uint64_t id);
+
+  void RebuildPotentialIOs() override;
+  TModularIO* ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) override;
+  void IOChanged(TModularConnection* connection) override;
+  TDIBmp* GetImage() const override { return Image; }
+};
+
+}  // namespace meshlo

@@ -1,0 +1,131 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "graph/ModularEventList.h"
+#include "graph/MultiBufferDelay.h"
+#include "runtime/Relaxed.h"
+#include "runtime/Text.h"
+
+namespace meshlo {
+
+class TModularConnection;
+class TModularMap;
+class TModularModule;
+
+/// The order is that of the ports in a module's lists.
+enum class PortType : std::uint8_t { Audio = 0, Event = 1, Param = 2 };
+
+/// The values of a parameter port, as its plug-in counts them.
+struct TModularIOParamProperties {
+  std::uint32_t InfoWord = 2;
+  std::int32_t Minimum = 0;
+  std::int32_t Maximum = 0x40000000;
+  bool Fixed = false;
+};
+
+/// One input or output of a module. Its lists change on the main thread, under the graph lock; the audio thread reads
+/// them under the same lock.
+class TModularIO {
+ public:
+  TModularModule* const Module;
+  std::uint64_t ID;
+  String Name;
+  std::vector<TModularConnection*> Connections;  // borrowed; removal moves the last one into the gap
+  const bool IsInput;
+  const PortType IOType;
+  bool Enabled = true;
+  bool Removable = false;  // of a bus that the user added
+  bool IsMain = false;     // the port that a new neighbour is joined to first
+  const std::uint32_t Channels;
+  std::uint32_t PortIndex = 0;
+  TModularEventList Events;
+  TModularIOParamProperties Properties;
+
+  virtual ~TModularIO() = default;
+  TModularIO(const TModularIO&) = delete;
+  TModularIO& operator=(const TModularIO&) = delete;
+
+  /// Interleaved stereo frames, for ports of every type.
+  float* Buffer() { return buffer_.get(); }
+  const float* Buffer() const { return buffer_.get(); }
+  std::uint32_t BufferLength() const { return bufferLength_; }
+
+  /// The new connection, or nullptr when the rules refuse it.
+  TModularConnection* ConnectTo(TModularIO* other);
+  void Disconnect(TModularIO* other);
+  void DisconnectAt(std::size_t index);
+  void DisconnectAll();
+  TModularConnection* FindConnection(const TModularIO* other) const;
+  bool IsConnectedTo(const TModularIO* other) const { return FindConnection(other) != nullptr; }
+  /// Whether a connection between this port and one of the module's would close a loop.
+  bool IsReachableFrom(const TModularModule* module) const;
+  /// Fills the list, when given, with the ports that this one may be connected to, and returns their number, connected
+  /// ones included.
+  std::size_t ListConnectableIOs(std::vector<TModularIO*>* list, bool includeConnected);
+
+  /// Disabling disconnects. Call the module's UpdateIOActive afterwards.
+  void SetEnabled(bool enabled);
+  void SetName(StringView name);
+  void SetID(std::uint64_t id) { ID = id; }
+
+  /// A connection of this port is being removed, or one that carries events was muted.
+  virtual void IOChanged(TModularConnection* connection);
+  /// Audio thread, for active ports: the start and the end of each block.
+  virtual void PrepareBlock() {}
+  virtual void FinishBlock() {}
+  virtual void ClearEvents() { Events.Clear(); }
+  /// Never shrinks; a larger buffer starts silent. Needs the graph lock once the port is in a module.
+  virtual void SetBufferLength(std::uint32_t frames);
+  virtual bool CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const;
+  virtual std::uint32_t GetPortIndex() const { return PortIndex; }
+
+ protected:
+  /// An ID of 0 takes the graph's next one.
+  TModularIO(TModularModule* module, StringView name, PortType type, bool isInput, std::uint32_t channels,
+             std::uint64_t id);
+
+ private:
+  std::unique_ptr<float[]> buffer_;
+  std::uint32_t bufferLength_ = 0;
+};
+
+class TModularInput : public TModularIO {
+ public:
+  /// The connections in the order in which they are mixed, that of their outputs' identifiers: a restored graph gives
+  /// the same sum to the last bit, however it was wired.
+  std::vector<TModularConnection*> Sources;
+
+  TModularInput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0)
+      : TModularIO(module, name, type, true, channels, id) {}
+  ~TModularInput() override { DisconnectAll(); }
+};
+
+class TModularOutput : public TModularIO {
+ public:
+  std::uint32_t FramesWritten = 0;      // by the module, in this block
+  std::array<Relaxed<float>, 2> Peaks;  // left and right, of the last block
+  Relaxed<float> Activity = 0;          // 0 to 1
+
+  TModularOutput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0);
+  ~TModularOutput() override { DisconnectAll(); }
+
+  void ClearEvents() override;
+
+ private:
+  friend class TModularMap;
+
+  TMultiBufferDelay history_;
+  std::int32_t longestDelay_ = 0;  // of its connections
+};
+
+/// New ports without channels; add them with TModularModule::AddIO.
+std::unique_ptr<TModularIO> CreateModularEventIO(TModularModule* module, StringView name, bool isInput,
+                                                 std::uint64_t id = 0);
+std::unique_ptr<TModularIO> CreateModularParamIO(TModularModule* module, StringView name, bool isInput,
+                                                 std::uint64_t id = 0);
+
+}  // namespace meshlo

@@ -1,0 +1,322 @@
+#include "graph/ModularMap.h"
+
+#include <algorithm>
+#include <array>
+#include <tuple>
+#include <unordered_set>
+
+#include "bindings/ThreadBank.h"
+
+namespace meshlo {
+
+TModularMap::TModularMap(TModularMapCallbackIf* callback, StringView hostName) : callback_(callback) {
+  FromNode = std::make_unique<THostModule>(this, u"From " + String(hostName), FromNodeID);
+  ToNode = std::make_unique<THostModule>(this, u"To " + String(hostName), ToNodeID);
+  workerBank_ = AcquireThreadBank(AudioThreadBank, workerJob_, -1, 0, &WorkerProc, this);
+}
+
+TModularMap::~TModularMap() {
+  ClearHostOutputs();
+  ClearHostInputs();
+  ClearModules();
+  Notify(&TModularMapListener::MapDestroying);
+  FromNode.reset();
+  ToNode.reset();
+  ReleaseThreadBank(workerBank_, workerJob_);
+}
+
+std::recursive_mutex& TModularMap::StaticLock() {
+  static std::recursive_mutex lock;
+  return lock;
+}
+
+void TModularMap::SetBlockSize(std::uint32_t frames) {
+  frames = (frames + 31) / 32 * 32;
+  const std::scoped_lock hold(lock_);
+  blockSize_ = frames;
+  FromNode->SetBlockSize(frames);
+  ToNode->SetBlockSize(frames);
+  for (const auto& module : Modules) module->SetBlockSize(frames);
+  historiesShort_ = true;
+  GrowHistories();
+}
+
+void TModularMap::SetSampleRate(std::int32_t rate) {
+  if (rate < 2) return;
+  const std::scoped_lock hold(lock_);
+  sampleRate_ = rate;
+  meterDecay_ = 1 / (static_cast<float>(rate) * 0.25f);
+  monitor_.SetRate(rate / 2);
+  processItem_.SetRate(rate / 2);
+  modulesItem_.SetRate(rate / 2);
+}
+
+void TModularMap::SetThreadingEnabled(bool enabled) {
+  if (enabled == threadingEnabled_) return;
+  threadingEnabled_ = enabled;
+  MarkOrderDirty();
+}
+
+void TModularMap::SetMeasuring(bool measuring) {
+  const std::scoped_lock hold(lock_);
+  if (measuring && !measuring_) ResetItems();
+  measuring_ = measuring;
+}
+
+void TModularMap::ResetItems() {
+  monitor_.ResetAll();
+  processItem_.Reset();
+  modulesItem_.Reset();
+}
+
+void TModularMap::AddListener(TModularMapListener* listener) {
+  const std::scoped_lock hold(lock_);
+  const std::scoped_lock holdListeners(listenerLock_);
+  if (std::ranges::find(listeners_, listener) == listeners_.end()) listeners_.push_back(listener);
+}
+
+void TModularMap::RemoveListener(TModularMapListener* listener) {
+  const std::scoped_lock hold(lock_);
+  const std::scoped_lock holdListeners(listenerLock_);
+  std::erase(listeners_, listener);
+}
+
+TPerformanceItem* TModularMap::AddPerformanceItem(StringView moduleName) {
+  const std::scoped_lock hold(lock_);
+  return monitor_.AddItem(u"Module " + String(moduleName));
+}
+
+void TModularMap::RemovePerformanceItem(TPerformanceItem* item) {
+  const std::scoped_lock hold(lock_);
+  monitor_.RemoveItem(item);
+}
+
+TModularModule* TModularMap::AddModule(std::unique_ptr<TModularModule> module) {
+  TModularModule* added = module.get();
+  {
+    const std::scoped_lock hold(lock_);
+    Modules.push_back(std::move(module));
+    ReserveOrder();
+    MarkOrderDirty();
+  }
+  Notify(&TModularMapListener::ModuleAdded, added);
+  return added;
+}
+
+void TModularMap::RemoveModule(TModularModule* module) {
+  const auto disconnect = [](const auto& ports) {
+    for (const auto& port : ports) port->DisconnectAll();
+  };
+  disconnect(module->AllInputs);
+  disconnect(module->AllOutputs);
+  Notify(&TModularMapListener::ModuleRemoving, module);
+  std::unique_ptr<TModularModule> removed;
+  {
+    const std::scoped_lock hold(lock_);
+    const auto found = std::ranges::find(Modules, module, &std::unique_ptr<TModularModule>::get);
+    if (found == Modules.end()) return;
+    removed = std::move(*found);
+    Modules.erase(found);
+    MarkOrderDirty();
+  }
+}
+
+void TModularMap::AddHostPort(std::unique_ptr<TModularIO> port, std::int32_t position) {
+  (port->IsInput ? ToNode : FromNode)->AddIO(std::move(port), position);
+}
+
+void TModularMap::ClearModules() {
+  while (!Modules.empty()) RemoveModule(Modules.front().get());
+}
+
+void TModularMap::ClearHostOutputs() {
+  while (!FromNode->AllOutputs.empty()) RemoveHostPort(FromNode->AllOutputs.front().get());
+}
+
+void TModularMap::ClearHostInputs() {
+  while (!ToNode->AllInputs.empty()) RemoveHostPort(ToNode->AllInputs.front().get());
+}
+
+void TModularMap::ClearConnections() {
+  while (!Connections.empty()) Disconnect(Connections.front().get());
+}
+
+std::ptrdiff_t TModularMap::IndexOfModule(const TModularModule* module) const {
+  const auto found = std::ranges::find(Modules, module, &std::unique_ptr<TModularModule>::get);
+  return found == Modules.end() ? -1 : found - Modules.begin();
+}
+
+bool TModularMap::HasPort(const TModularIO* port) const {
+  const auto isIn = [port](const auto& ports) {
+    return std::ranges::any_of(ports, [port](const auto& other) { return other.get() == port; });
+  };
+  return isIn(FromNode->AllOutputs) || isIn(ToNode->AllInputs) ||
+         std::ranges::any_of(Modules, [isIn](const auto& m) { return isIn(m->AllInputs) || isIn(m->AllOutputs); });
+}
+
+TModularModule* TModularMap::FindModuleByID(std::uint64_t id) const {
+  if (id == FromNodeID) return FromNode.get();
+  if (id == ToNodeID) return ToNode.get();
+  const auto found = std::ranges::find(Modules, id, [](const auto& module) { return module->ID; });
+  return found == Modules.end() ? nullptr : found->get();
+}
+
+/// Looks through the ports that `accept` lets pass until both identifiers are found.
+template <class Accept>
+std::pair<TModularIO*, TModularIO*> TModularMap::FindPorts(std::uint64_t a, std::uint64_t b, Accept accept) const {
+  std::pair<TModularIO*, TModularIO*> found;
+  const auto complete = [&](const auto& ports) {
+    for (const auto& port : ports) {
+      if ((!a || found.first) && (!b || found.second)) return true;
+      if (!accept(*port)) continue;
+      if (a && port->ID == a) {
+        found.first = port.get();
+      } else if (b && port->ID == b) {
+        found.second = port.get();
+      }
+    }
+    return false;
+  };
+  if (complete(FromNode->AllOutputs) || complete(ToNode->AllInputs)) return found;
+  for (const auto& module : Modules) {
+    if (complete(module->AllInputs) || complete(module->AllOutputs)) break;
+  }
+  return found;
+}
+
+std::pair<TModularIO*, TModularIO*> TModularMap::FindPortsByID(std::uint64_t a, std::uint64_t b) const {
+  return FindPorts(a, b, [](const TModularIO&) { return true; });
+}
+
+std::pair<TModularIO*, TModularIO*> TModularMap::FindPortsByIDAndType(std::uint64_t a, std::uint64_t b,
+                                                                      PortType type) const {
+  return FindPorts(a, b, [=](const TModularIO& port) { return port.IOType == type; });
+}
+
+std::vector<TModularConnectionInfo> TModularMap::GetConnections() const {
+  std::vector<TModularConnectionInfo> infos;
+  std::unordered_set<const TModularConnection*> listed;  // both ports of a connection list it
+  const auto listType = [&](const auto& ports, PortType type) {
+    for (const auto& port : ports) {
+      if (port->IOType != type || !port->Enabled) continue;
+      for (const TModularConnection* connection : port->Connections) {
+        if (!listed.insert(connection).second) continue;
+        infos.push_back({.InputID = connection->Input->ID,
+                         .OutputID = connection->Output->ID,
+                         .Gain = connection->Gain,
+                         .Muted = connection->Muted,
+                         .Type = type});
+      }
+    }
+  };
+  // In the order that a restored graph has, too. That of the ports in their lists depends on what was edited.
+  const auto list = [&](const auto& ports) {
+    for (const PortType type : {PortType::Audio, PortType::Event, PortType::Param}) listType(ports, type);
+  };
+  list(FromNode->AllOutputs);
+  list(ToNode->AllInputs);
+  for (const auto& module : Modules) {
+    list(module->AllInputs);
+    list(module->AllOutputs);
+  }
+  return infos;
+}
+
+TModularConnection* TModularMap::RestoreConnection(const TModularConnectionInfo& info) {
+  auto [input, output] = info.HasType ? FindPortsByIDAndType(info.InputID, info.OutputID, info.Type)
+                                      : FindPortsByID(info.InputID, info.OutputID);
+  if (input && output && input->IOType != output->IOType) {
+    // Old states repeat identifiers on ports of different types.
+    const std::array types{input->IOType, output->IOType};
+    for (const PortType type : types) {
+      std::tie(input, output) = FindPortsByIDAndType(info.InputID, info.OutputID, type);
+      if (input && output) break;
+    }
+  }
+  TModularConnection* connection = input && output ? input->ConnectTo(output) : nullptr;
+  if (connection) {
+    connection->Gain = info.Gain;
+    connection->Muted = info.Muted;
+  }
+  return connection;
+}
+
+/// Latencies follow at once: the memory that delays need is allocated here, not by the next block.
+template <class Change>
+void TModularMap::Edit(Change change) {
+  {
+    const std::scoped_lock hold(lock_);
+    change();
+    ReserveOrder();
+    MarkOrderDirty();
+    if (late_) UpdateLatencies();
+  }
+  GrowHistories();
+}
+
+void TModularMap::ModuleChanged(TModularModule*) {
+  Edit([] {});
+}
+
+TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* output) {
+  auto owned = std::make_unique<TModularConnection>(input, output);
+  TModularConnection* connection = owned.get();
+  Edit([&] {
+    Connections.push_back(std::move(owned));
+    input->Connections.push_back(connection);
+    output->Connections.push_back(connection);
+    const auto idOf = [](const TModularConnection* source) { return source->Output->ID; };
+    input->Sources.insert(std::ranges::upper_bound(input->Sources, output->ID, {}, idOf), connection);
+  });
+  Notify(&TModularMapListener::Connected, connection);
+  return connection;
+}
+
+void TModularMap::Disconnect(TModularConnection* connection) {
+  const auto takeOut = [](auto& list, auto found) {
+    std::swap(*found, list.back());
+    auto taken = std::move(list.back());
+    list.pop_back();
+    return taken;
+  };
+  std::unique_ptr<TModularConnection> removed;
+  Edit([&] {
+    for (TModularIO* port :
+         {static_cast<TModularIO*>(connection->Input), static_cast<TModularIO*>(connection->Output)}) {
+      takeOut(port->Connections, std::ranges::find(port->Connections, connection));
+    }
+    std::erase(connection->Input->Sources, connection);
+    removed =
+        takeOut(Connections, std::ranges::find(Connections, connection, &std::unique_ptr<TModularConnection>::get));
+    connection->Output->longestDelay_ = 0;
+  });
+  connection->Input->IOChanged(connection);
+  connection->Output->IOChanged(connection);
+  Notify(&TModularMapListener::Disconnecting, connection);
+}
+
+TModularMap::Reachable TModularMap::MarkReachable(TModularModule* start, bool downstream) {
+  const Reachable reachable{++searchMark_};
+  std::vector<TModularModule*> open{start};
+  start->searchMark_ = searchMark_;
+  const auto follow = [&](const auto& ports) {
+    for (const auto* port : ports) {
+      for (const TModularConnection* connection : port->Connections) {
+        TModularModule* next = connection->OtherEnd(port)->Module;
+        if (std::exchange(next->searchMark_, searchMark_) != searchMark_) open.push_back(next);
+      }
+    }
+  };
+  while (!open.empty()) {
+    const TModularModule* module = open.back();
+    open.pop_back();
+    if (downstream) {
+      follow(module->ActiveOutputs);
+    } else {
+      follow(module->ActiveInputs);
+    }
+  }
+  return reachable;
+}
+
+}  // namespace meshlo

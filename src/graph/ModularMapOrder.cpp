@@ -1,0 +1,166 @@
+#include <algorithm>
+
+#include "graph/ModularMap.h"
+
+// Order and latencies. They are computed at the start of the block that follows a change, on the audio thread: each
+// step is linear in modules and connections, works on flat arrays and finds its memory reserved by the change.
+
+namespace meshlo {
+
+/// Makes room for all modules and connections.
+void TModularMap::ReserveOrder() {
+  const auto reserve = [](auto& list, std::size_t count) {
+    if (list.capacity() < count) list.reserve(2 * count);
+  };
+  const std::size_t nodes = Modules.size() + 2;
+  reserve(order_, nodes);
+  reserve(layers_, nodes);
+  reserve(orderNodes_, nodes);
+  reserve(orderQueue_, nodes);
+  reserve(orderTargets_, Connections.size());
+}
+
+bool TModularMap::UpdateLatencies() {
+  if (!orderDirty_.exchange(false, std::memory_order_relaxed)) return false;
+  const std::int32_t outputLatency = ToNode->TotalLatency;
+  UpdateOrder();
+  if (!Modules.empty() || ToNode->TotalLatency != outputLatency) latencyChanged_ = true;
+  orderChanged_ = true;
+  return true;
+}
+
+template <class Visit>
+void TModularMap::ForEachOutput(Visit visit) {
+  for (TModularOutput* output : FromNode->ActiveOutputs) visit(*output);
+  for (const auto& module : Modules) {
+    for (TModularOutput* output : module->ActiveOutputs) visit(*output);
+  }
+}
+
+/// Gives the outputs what their delayed connections read. Blocks go on while it allocates.
+void TModularMap::GrowHistories() {
+  std::vector<TMultiBufferDelay> built;  // and then the old ones
+  for (;;) {
+    std::vector<std::uint32_t> wanted;
+    {
+      const std::scoped_lock hold(lock_);
+      if (!historiesShort_) return;
+      std::size_t next = 0;
+      ForEachOutput([&](TModularOutput& output) {
+        const std::uint32_t length = output.longestDelay_ + blockSize_;
+        if (output.longestDelay_ == 0 || output.history_.Length() >= length) return;
+        if (next < built.size() && built[next].Length() >= length) {
+          built[next].Continue(output.history_);
+          std::swap(built[next++], output.history_);
+        } else {
+          wanted.push_back(length);
+        }
+      });
+      historiesShort_ = !wanted.empty();
+    }
+    built.clear();
+    for (const std::uint32_t length : wanted) built.emplace_back(length);
+  }
+}
+
+void TModularMap::UpdateOrder() {
+  if (measuring_) ResetItems();
+
+  // The modules, then the two host nodes. One that is not in the graph yet has no index.
+  const auto count = static_cast<std::int32_t>(Modules.size());
+  for (std::int32_t i = 0; i < count; ++i) Modules[i]->orderIndex_ = i;
+  FromNode->orderIndex_ = count;
+  ToNode->orderIndex_ = count + 1;
+  orderNodes_.assign(count + 2, OrderNode{});
+
+  const auto forEachConnection = [&](auto visit) {
+    for (const auto& connection : Connections) {
+      const std::int32_t source = connection->Output->Module->orderIndex_;
+      const std::int32_t target = connection->Input->Module->orderIndex_;
+      if (source >= 0 && target >= 0) visit(*connection, source, target);
+    }
+  };
+  forEachConnection([&](TModularConnection& connection, std::int32_t source, std::int32_t target) {
+    connection.Output->longestDelay_ = 0;
+    ++orderNodes_[source].TargetEnd;
+    ++orderNodes_[target].Waiting;
+  });
+  std::int32_t end = 0;
+  for (OrderNode& node : orderNodes_) {
+    const std::int32_t targets = node.TargetEnd;
+    node.TargetEnd = end;  // moves on as the targets are filled in
+    end += targets;
+  }
+  orderTargets_.resize(end);
+  forEachConnection([&](auto&, std::int32_t source, std::int32_t target) {
+    orderTargets_[orderNodes_[source].TargetEnd++] = target;
+  });
+
+  orderQueue_.clear();
+  for (std::int32_t i = 0; i < count + 2; ++i) {
+    if (orderNodes_[i].Waiting == 0) orderQueue_.push_back(i);
+  }
+  for (std::size_t done = 0; done < orderQueue_.size(); ++done) {
+    const std::int32_t index = orderQueue_[done];
+    OrderNode& node = orderNodes_[index];
+    const std::int64_t own = index < count ? std::int64_t{Modules[index]->OwnLatency} : 0;
+    node.TotalLatency = std::min<std::int64_t>(node.InputLatency + own, INT32_MAX);
+    for (std::int32_t i = index == 0 ? 0 : orderNodes_[index - 1].TargetEnd; i < node.TargetEnd; ++i) {
+      OrderNode& target = orderNodes_[orderTargets_[i]];
+      target.Layer = std::max(target.Layer, node.Layer + 1);
+      target.InputLatency = std::max(target.InputLatency, node.TotalLatency);
+      if (--target.Waiting == 0) orderQueue_.push_back(orderTargets_[i]);
+    }
+  }
+
+  forEachConnection([&](TModularConnection& connection, std::int32_t source, std::int32_t target) {
+    TModularOutput& output = *connection.Output;
+    if (output.IOType != PortType::Audio) return;
+    const std::int32_t delay =
+        std::min(orderNodes_[target].InputLatency - orderNodes_[source].TotalLatency, MaxLatency);
+    if (delay != std::exchange(connection.delay_, delay)) connection.silence_ = delay;
+    output.longestDelay_ = std::max(output.longestDelay_, delay);
+    if (delay > 0 && output.history_.Length() < delay + blockSize_) historiesShort_ = true;
+  });
+  for (std::int32_t i = 0; i < count; ++i) {
+    Modules[i]->Layer = orderNodes_[i].Layer;
+    Modules[i]->TotalLatency = orderNodes_[i].TotalLatency;
+  }
+  ToNode->Layer = orderNodes_[count + 1].Layer;
+  ToNode->TotalLatency = orderNodes_[count + 1].TotalLatency;
+  SortByLayer();
+}
+
+/// Fills order_ and layers_ from the layers of the modules.
+void TModularMap::SortByLayer() {
+  std::int32_t maxLayer = 0;
+  for (const auto& module : Modules) maxLayer = std::max<std::int32_t>(maxLayer, module->Layer);
+  layers_.assign(maxLayer + 1, MapLayer{});
+  for (const auto& module : Modules) ++layers_[module->Layer].ModuleCount;
+  for (std::int32_t i = 1; i <= maxLayer; ++i) layers_[i].First = layers_[i - 1].First + layers_[i - 1].ModuleCount;
+
+  order_.resize(Modules.size());
+  for (MapLayer& layer : layers_) layer.ModuleCount = 0;
+  for (const auto& module : Modules) {
+    MapLayer& layer = layers_[module->Layer];
+    order_[layer.First + layer.ModuleCount++] = module.get();
+  }
+  for (MapLayer& layer : layers_) {
+    for (std::int32_t i = 0; i < layer.ModuleCount; ++i) {
+      TModularModule& module = *order_[layer.First + i];
+      // A module that is alone in its layer would only wait for its worker.
+      module.runsThreaded_ = module.Threaded() && layer.ModuleCount > 1;
+      layer.ThreadedCount += module.runsThreaded_;
+    }
+  }
+}
+
+void TModularMap::Tick() {
+  const std::scoped_lock hold(lock_);
+  if (UpdateLatencies()) GrowHistories();
+  for (TModularModule* module : order_) {
+    if (module->WantsTicks) module->Tick();
+  }
+}
+
+}  // namespace meshlo

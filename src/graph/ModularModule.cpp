@@ -1,0 +1,215 @@
+#include "graph/ModularModule.h"
+
+#include <algorithm>
+
+#include "graph/ModularMap.h"
+
+namespace meshlo {
+namespace {
+
+/// Where a port of that type goes. `position` counts within the ports of its type; a negative one is their end.
+template <class Ports>
+auto Place(const Ports& ports, PortType type, std::ptrdiff_t position) {
+  const auto before = std::find_if(ports.rbegin(), ports.rend(), [&](auto& port) { return port->IOType < type; });
+  const auto after = std::find_if(ports.begin(), ports.end(), [&](auto& port) { return port->IOType > type; });
+  const std::ptrdiff_t end = after - ports.begin();
+  return ports.begin() + (position < 0 ? end : std::min(before.base() - ports.begin() + position, end));
+}
+
+/// Removes by moving the last port into the gap.
+template <class Ports>
+typename Ports::value_type TakeOut(Ports& ports, const TModularIO* port) {
+  const auto found = std::find_if(ports.begin(), ports.end(), [&](auto& other) { return &*other == port; });
+  if (found == ports.end()) return nullptr;
+  std::swap(*found, ports.back());
+  auto taken = std::move(ports.back());
+  ports.pop_back();
+  return taken;
+}
+
+template <class Port>
+void Insert(std::vector<std::unique_ptr<Port>>& all, std::vector<Port*>& active, std::unique_ptr<TModularIO> port,
+            std::int32_t position) {
+  std::unique_ptr<Port> owned(static_cast<Port*>(port.release()));
+  if (owned->Enabled) active.insert(Place(active, owned->IOType, position), owned.get());
+  all.insert(Place(all, owned->IOType, position), std::move(owned));
+}
+
+template <class Port>
+void Relist(std::vector<Port*>& active, TModularIO* port) {
+  TakeOut(active, port);
+  if (port->Enabled) active.insert(Place(active, port->IOType, -1), static_cast<Port*>(port));
+}
+
+template <class Ports>
+void ListPotentials(const Ports& ports, std::vector<TModularPotentialIO>& potentials) {
+  for (const auto& port : ports) {
+    potentials.push_back({.Name = port->Name,
+                          .IOType = port->IOType,
+                          .IndexOrID = potentials.size(),
+                          .Port = port->Enabled ? port.get() : nullptr,
+                          .Enabled = port->Enabled});
+  }
+}
+
+template <class Ports>
+TModularIO* PortAt(const Ports& ports, std::uint64_t index) {
+  return index < ports.size() ? ports[index].get() : nullptr;
+}
+
+template <class Ports>
+bool HasType(const Ports& ports, PortType type) {
+  return std::any_of(ports.begin(), ports.end(), [&](auto& port) { return port->IOType == type; });
+}
+
+}  // namespace
+
+TModularModule::TModularModule(TModularMap* map, StringView name, std::uint64_t id)
+    : Map(map), ID(id ? id : map->NewID()), Name(name), Caption(name), perfItem_(map->AddPerformanceItem(name)) {}
+
+TModularModule::~TModularModule() {
+  TModularModule::ClearIOs();
+  Map->RemovePerformanceItem(perfItem_);
+}
+
+void TModularModule::AddIO(std::unique_ptr<TModularIO> port, std::int32_t position) {
+  port->SetBufferLength(Map->BlockSize());
+  {
+    const std::scoped_lock hold(Map->Lock());
+    if (port->IsInput) {
+      Insert(AllInputs, ActiveInputs, std::move(port), position);
+    } else {
+      Insert(AllOutputs, ActiveOutputs, std::move(port), position);
+    }
+    Map->MarkOrderDirty();
+  }
+  Map->Notify(&TModularMapListener::ModuleIOsChanged, this);
+}
+
+void TModularModule::DeleteIO(TModularIO* port) {
+  port->DisconnectAll();
+  std::unique_ptr<TModularIO> deleted;
+  {
+    const std::scoped_lock hold(Map->Lock());
+    if (port->IsInput) {
+      TakeOut(ActiveInputs, port);
+      deleted = TakeOut(AllInputs, port);
+    } else {
+      TakeOut(ActiveOutputs, port);
+      deleted = TakeOut(AllOutputs, port);
+    }
+    Map->MarkOrderDirty();
+  }
+  Map->Notify(&TModularMapListener::ModuleIOsChanged, this);
+}
+
+void TModularModule::ClearIOs() {
+  for (const auto& port : AllInputs) port->DisconnectAll();
+  for (const auto& port : AllOutputs) port->DisconnectAll();
+  decltype(AllInputs) inputs;
+  decltype(AllOutputs) outputs;
+  {
+    const std::scoped_lock hold(Map->Lock());
+    inputs.swap(AllInputs);
+    outputs.swap(AllOutputs);
+    ActiveInputs.clear();
+    ActiveOutputs.clear();
+    Map->MarkOrderDirty();
+  }
+  PotentialsDirty = true;
+}
+
+void TModularModule::UpdateIOActive(TModularIO* port) {
+  {
+    const std::scoped_lock hold(Map->Lock());
+    if (port->IsInput) {
+      Relist(ActiveInputs, port);
+    } else {
+      Relist(ActiveOutputs, port);
+    }
+    Map->MarkOrderDirty();
+  }
+  PotentialsDirty = true;
+  Map->Notify(&TModularMapListener::ModuleIOsChanged, this);
+}
+
+void TModularModule::SetName(StringView name) {
+  Name = name;
+  Map->Notify(&TModularMapListener::ModuleNameChanged, this);
+}
+
+void TModularModule::SetCaption(StringView caption) {
+  Caption = caption.empty() ? StringView(Name) : caption;
+  Map->Notify(&TModularMapListener::ModuleNameChanged, this);
+}
+
+void TModularModule::RebuildPotentialIOs() {
+  ListPotentials(AllInputs, PotentialInputs);
+  ListPotentials(AllOutputs, PotentialOutputs);
+}
+
+TModularIO* TModularModule::ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) {
+  TModularIO* port = potential.Port;
+  if (!port) port = isInput ? PortAt(AllInputs, potential.IndexOrID) : PortAt(AllOutputs, potential.IndexOrID);
+  if (!port) return nullptr;
+  port->SetEnabled(enable);
+  potential.Port = enable ? port : nullptr;
+  UpdateIOActive(port);
+  return port;
+}
+
+void TModularModule::EnablePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) {
+  TModularIO* port = ActivatePotentialIO(potential, isInput, enable);
+  if (port && !enable && port->Removable) {
+    potential.Port = nullptr;
+    PotentialIOReady(port);
+  }
+  PotentialsDirty = true;
+}
+
+void TModularModule::ReactivateIO(TModularIO* port) {
+  TModularPotentialIO potential{
+      .Name = port->Name, .IOType = port->IOType, .IndexOrID = port->ID, .Port = port, .Enabled = port->Enabled};
+  EnablePotentialIO(potential, port->IsInput, false);
+}
+
+void TModularModule::RefreshPotentialIOs() {
+  if (!PotentialsDirty && !AlwaysRebuildPotentials) return;
+  PotentialsDirty = false;  // first: what changes meanwhile counts for the next time
+  PotentialInputs.clear();
+  PotentialOutputs.clear();
+  RebuildPotentialIOs();
+}
+
+void TModularModule::SetThreaded(bool threaded) {
+  threaded = threaded && ThreadingAllowed;
+  if (threaded == threaded_) return;
+  threaded_ = threaded;
+  Map->MarkOrderDirty();
+}
+
+void TModularModule::SetBlockSize(std::uint32_t frames) {
+  for (const auto& port : AllInputs) port->SetBufferLength(frames);
+  for (const auto& port : AllOutputs) port->SetBufferLength(frames);
+}
+
+void TModularModule::SetOwnLatency(std::int32_t frames) {
+  frames = std::clamp(frames, 0, TModularMap::MaxLatency);
+  if (frames == OwnLatency) return;
+  OwnLatency = frames;
+  Map->late_ = true;
+  Map->Notify(&TModularMapListener::ModuleLatencyChanged, this);
+}
+
+bool TModularModule::HasConnections() const {
+  const auto connected = [](auto* port) { return !port->Connections.empty(); };
+  return std::ranges::any_of(ActiveInputs, connected) || std::ranges::any_of(ActiveOutputs, connected);
+}
+
+bool TModularModule::HasIOOfType(PortType type, bool inputs, bool outputs, bool requireBoth) const {
+  const bool in = inputs && HasType(AllInputs, type);
+  const bool out = outputs && HasType(AllOutputs, type);
+  return requireBoth ? in && out : in || out;
+}
+
+}  // namespace meshlo

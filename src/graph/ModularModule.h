@@ -1,0 +1,132 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "graph/ModularIO.h"
+#include "graph/PotentialIO.h"
+#include "runtime/Relaxed.h"
+#include "runtime/Text.h"
+
+namespace meshlo {
+
+class TDIBmp;
+class TPerformanceItem;
+
+/// A node of the graph. A subclass supplies Process.
+class TModularModule {
+ public:
+  struct Stats {
+    std::int32_t InLimit = 0;
+    std::int32_t OutLimit = 0;
+    std::int32_t InCount = 0;
+    std::int32_t OutCount = 0;
+  };
+
+  TModularMap* const Map;
+  const std::uint64_t ID;
+  String Name;
+  String Caption;
+  String InfoText;
+
+  // Each list holds audio ports first, then event, then parameter ports; removal moves the last port into the gap.
+  std::vector<std::unique_ptr<TModularInput>> AllInputs;
+  std::vector<std::unique_ptr<TModularOutput>> AllOutputs;
+  std::vector<TModularInput*> ActiveInputs;  // the enabled ones
+  std::vector<TModularOutput*> ActiveOutputs;
+
+  // Up to date after RefreshPotentialIOs.
+  std::vector<TModularPotentialIO> PotentialInputs;
+  std::vector<TModularPotentialIO> PotentialOutputs;
+  Relaxed<bool> PotentialsDirty = true;  // any thread
+
+  Relaxed<std::int32_t> OwnLatency = 0;    // frames
+  Relaxed<std::int32_t> TotalLatency = 0;  // from the host's input to this module's output
+  Relaxed<std::int32_t> Layer = 0;
+  bool ThreadingAllowed = true;
+  Relaxed<bool> WantsTicks = false;
+  Relaxed<bool> SkipProcessing = false;
+  Relaxed<float> OutputGain = 1;
+
+  Relaxed<float> PeakLeft = 0;
+  Relaxed<float> PeakRight = 0;
+  Relaxed<std::int32_t> VoiceCount = 0;
+  Relaxed<std::int32_t> OutputVoiceCount = 0;
+  Relaxed<double> CPUSeconds = 0;
+  Relaxed<float> CPUPercent = 0;
+
+  /// An ID of 0 takes the graph's next one. Give the module to TModularMap::AddModule.
+  TModularModule(TModularMap* map, StringView name, std::uint64_t id = 0);
+  virtual ~TModularModule();
+  TModularModule(const TModularModule&) = delete;
+  TModularModule& operator=(const TModularModule&) = delete;
+
+  /// Position counts within the ports of the same type; a negative one means the end.
+  virtual void AddIO(std::unique_ptr<TModularIO> port, std::int32_t position = -1);
+  virtual void DeleteIO(TModularIO* port);
+  /// Frees all ports.
+  virtual void ClearIOs();
+  /// Lists the port anew after its Enabled changed.
+  virtual void UpdateIOActive(TModularIO* port);
+
+  virtual void SetName(StringView name);
+  /// An empty text shows the name.
+  virtual void SetCaption(StringView caption);
+
+  virtual void RebuildPotentialIOs();
+  /// Shows or hides a port. Returns the port, or nullptr when nothing was done.
+  virtual TModularIO* ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable);
+  void EnablePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable);
+  /// Hides a port as the list of potential ones would.
+  void ReactivateIO(TModularIO* port);
+  void RefreshPotentialIOs();
+  /// A removable port was switched off.
+  virtual void PotentialIOReady(TModularIO*) {}
+  /// One more group of ports on that side.
+  virtual void AddPortGroup(bool) {}
+
+  bool Threaded() const { return threaded_; }
+  virtual void SetThreaded(bool threaded);
+  virtual void SetBlockSize(std::uint32_t frames);
+
+  /// Tells the listeners when it changes. Follow with TModularMap::ModuleChanged, so that the next block counts it.
+  void SetOwnLatency(std::int32_t frames);
+
+  bool HasConnections() const;
+  bool HasIOOfType(PortType type, bool inputs, bool outputs, bool requireBoth) const;
+
+  /// The host's sequencer tick, for modules that want it. Holds the graph lock.
+  virtual void Tick() {}
+  // One block: audio thread, or a worker for Process. The graph lock is held.
+  virtual void BeginBlock(std::uint32_t frames);
+  virtual void Process(std::uint32_t) {}
+  virtual void EndBlock();
+  virtual void MeasurePeaks(bool applyGain);
+  virtual void DecayMeters(std::uint32_t frames);
+
+  /// A connection of one of the ports is being removed, or one that carries events was muted.
+  virtual void IOChanged(TModularConnection*) {}
+
+  virtual TDIBmp* GetImage() const { return nullptr; }
+  virtual String GetInfoText() const { return InfoText; }
+  virtual bool IsDebugMode() const { return false; }
+  virtual Stats GetStats() const { return {}; }
+
+ protected:
+  bool AlwaysRebuildPotentials = false;
+
+ private:
+  friend class TModularMap;
+
+  Relaxed<bool> threaded_ = true;
+  TPerformanceItem* const perfItem_;  // owned by the graph's monitor
+
+  // The graph's own notes: of a search on the main thread, and of the processing order.
+  std::uint32_t searchMark_ = 0;
+  std::int32_t orderIndex_ = -1;
+  bool runsThreaded_ = false;
+  double blockSeconds_ = 250e-6;  // smoothed time of one block; until it has run, a module is worth a worker
+};
+
+}  // namespace meshlo

@@ -1,0 +1,220 @@
+#include "modules/AudioPluginCallback.h"
+
+#include <cmath>
+
+#include "bindings/Clipboard.h"
+#include "modules/ModularPlugin.h"
+#include "platform/Clock.h"
+#include "runtime/MainQueue.h"
+#include "settings/Translation.h"
+
+namespace meshlo {
+namespace {
+
+// Lines of the menu of a plug-in parameter. The host's own follow the first two when the parameter has a port.
+enum MenuItem { Activate = 0, Separator = 1, CopyValue = 2, PasteValue = 3 };
+constexpr int FirstHostItem = 2;
+
+String Percent(StringView text, double value) { return TranslateWithNumber(text, std::llrint(value * 100)); }
+
+}  // namespace
+
+void TAudioPluginCallback::ParamChanged(int index, float value) {
+  if (!module_.plugin_ || module_.loading_) return;
+  if (!module_.restoringState_) module_.MarkChangedByPlugin(index);
+  module_.LastTweakedParam = index;
+  module_.LastTweakTime = timeGetTime();
+  module_.PotentialsDirty = true;
+  module_.Callback.ParamValueChanged(module_, index, value);
+}
+
+void TAudioPluginCallback::EditorResized(bool flag) {
+  if (flag) {
+    module_.UpdateEditorLimits();
+  } else if (module_.editorForm_) {
+    module_.editorForm_->FitToEditor();
+  }
+  module_.Callback.NotifyEditorForm(module_);
+}
+
+void TAudioPluginCallback::ShowHint(StringView text, int level) { module_.Callback.ShowHintMsg(text, level != 0); }
+
+void TAudioPluginCallback::OutputMidiMessage(std::uint32_t message, bool, int) {
+  const auto byte = [message](int index) { return static_cast<std::uint8_t>(message >> 8 * index); };
+  const MidiEvent midi{.MidiPort = byte(3), .Status = byte(0), .Data1 = byte(1), .Data2 = byte(2)};
+  module_.SendEvent({PortType::Event, 0, {.Kind = ModularEventKind::MidiMessage, .Midi = midi}});
+}
+
+bool TAudioPluginCallback::OutputVoiceStart(const TOutputVoiceStart& voice) {
+  const TModularOutput* port = module_.VoiceOutput(voice.Output);
+  if (!port) return false;
+  const bool connected = !port->Connections.empty();
+  module_.SendEvent({PortType::Event,
+                     port->PortIndex,
+                     {.Kind = ModularEventKind::VoiceStart,
+                      .Voice = {.VoiceTag = static_cast<std::int32_t>(voice.Tag),
+                                .ValueA = voice.Note,
+                                .ValueB = voice.ExactNote,
+                                .ByteA = voice.Velocity,
+                                .ByteB = voice.Colour,
+                                .IntC = static_cast<std::uint32_t>(voice.Length),
+                                .IntD = voice.Flag,
+                                .Data = connected ? reinterpret_cast<std::uint64_t>(voice.Source) : 0}}});
+  return connected;
+}
+
+void TAudioPluginCallback::OutputVoiceUpdate(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t colour,
+                                             bool flag, float note) {
+  const TModularOutput* port = module_.VoiceOutput(output);
+  if (!port) return;
+  module_.SendEvent({PortType::Event,
+                     port->PortIndex,
+                     {.Kind = ModularEventKind::VoiceUpdate,
+                      .Voice = {.VoiceTag = static_cast<std::int32_t>(tag),
+                                .ValueA = note,
+                                .ByteA = velocity,
+                                .ByteB = colour,
+                                .IntD = flag}}});
+}
+
+void TAudioPluginCallback::OutputVoiceRelease(int output, std::int64_t tag, std::uint8_t colour, float note) {
+  const TModularOutput* port = module_.VoiceOutput(output);
+  if (!port) return;
+  module_.SendEvent({PortType::Event,
+                     port->PortIndex,
+                     {.Kind = ModularEventKind::VoiceRelease,
+                      .Voice = {.VoiceTag = static_cast<std::int32_t>(tag), .ValueA = note, .ByteB = colour}}});
+}
+
+void TAudioPluginCallback::OutputParamValue(int index, std::int32_t value) {
+  if (!module_.plugin_ || module_.loading_) return;
+  const std::uint32_t id = ParamPort::MakeID(ParamPort::OutputController, static_cast<std::uint32_t>(index));
+  const ParamEvent param{.SourceID = module_.ID,
+                         .ParamID = id,
+                         .Value = static_cast<float>(value) / static_cast<float>(ParamAccess::FullScaleValue),
+                         .Extra = 1};
+  module_.SendEvent({PortType::Param, id, {.Kind = ModularEventKind::ParamValue, .Param = param}});
+}
+
+void TAudioPluginCallback::ShowProgress(int percent) { module_.Callback.ShowHintWithLevel(u"", percent, 100); }
+
+void TAudioPluginCallback::PluginLoaded() {
+  if (!module_.load_) return;
+  module_.FinishLoad();
+  module_.Callback.AddModuleToMap(module_);
+}
+
+void TAudioPluginCallback::PluginFailed(StringView message) {
+  if (module_.loading_) {
+    module_.Callback.LogMessage(u"\"" + GetRecordText(module_.PluginRecord.Name) + u"\": " + String(message));
+  } else if (module_.plugin_) {
+    module_.Crashed(message);
+  }
+}
+
+int TAudioPluginCallback::ConvertTime(bool toSamples, int amount) {
+  constexpr double ticksPerQuarter = 960;  // of the caller
+  if (module_.ppq_ == 0) return 0;
+  // Samples per tick count in tenths.
+  const double tenths = std::nearbyint(10 * module_.samplesPerTick_);
+  if (tenths < 1) return 0;
+  const auto quartersPerSample = static_cast<float>(10.0 / tenths / module_.ppq_);
+  const double result = toSamples
+                            ? amount * (1 / ticksPerQuarter) / quartersPerSample
+                            : static_cast<float>(amount) * quartersPerSample * static_cast<float>(ticksPerQuarter);
+  return static_cast<int>(std::nearbyint(result));
+}
+
+void TAudioPluginCallback::Log(StringView text, bool flag, int indentStep, bool) {
+  module_.Callback.LogDebug(text, indentStep, flag);
+}
+
+void TAudioPluginCallback::LockProcessing(bool lock) {
+  if (lock) {
+    module_.Map->Lock().lock();
+  } else {
+    module_.Map->Lock().unlock();
+  }
+}
+
+void TAudioPluginCallback::PluginChanged(std::uint8_t flags, bool) { module_.QueueChanges(flags); }
+
+void TAudioPluginCallback::IOChanged() { module_.QueueChanges(TModularPlugin::AudioPortsChanged); }
+
+bool TAudioPluginCallback::IsBusConnected(int index, bool input) {
+  const auto connected = [index](const auto& ports) {
+    return index < 0 || index >= static_cast<int>(ports.size()) ||
+           !ports[static_cast<std::size_t>(index)]->Connections.empty();
+  };
+  return input ? connected(module_.AllInputs) : connected(module_.AllOutputs);
+}
+
+int TAudioPluginCallback::MessageBox(StringView text, int flags) { return module_.Callback.MessageBox(text, flags); }
+
+/// The controllers of that range are new ones: what their ports stood for is gone. While the plug-in loads there are
+/// no such ports yet, and those that the project brings later stand for the new ones.
+/// Another preset of the same plug-in keeps the wires.
+void TAudioPluginCallback::ParamsAdded(int first, int count) {
+  if (module_.loading_) return;
+  const auto refresh = [this, first, count, isPreset = module_.restoringState_] {
+    if (isPreset) {
+      module_.RefreshParamPorts();
+    } else {
+      module_.HideControllerOutputs(first, count);
+    }
+  };
+  MainQueue::Queue(refresh, &module_);
+}
+
+bool TAudioPluginCallback::GetParamMenu(int index, int item, TParamMenuLine& line) {
+  const TModularPotentialIO* potential = module_.FindPotentialParamInput(index);
+  if (!potential) return false;
+  if (item == Activate) {
+    line = {TranslateText(u"Activate"), potential->Port ? ParamMenuLineFlag::Checked : 0u};
+  } else if (item == Separator) {
+    line = {u"-", 0};
+  } else if (potential->Port) {
+    return module_.Callback.GetParamMenuEntry(module_, index, item - FirstHostItem, line);
+  } else if (item == CopyValue) {
+    line = {Percent(u"&Copy value (%d%%)", module_.GetParamValue(index)), 0};
+  } else if (item == PasteValue) {
+    double value = 0;
+    if (PasteFloatFromClipboard(value)) {
+      line = {Percent(u"Paste &value (%d%%)", value), 0};
+    } else {
+      line = {TranslateText(u"Paste &value"), ParamMenuLineFlag::Disabled};
+    }
+  } else {
+    return false;
+  }
+  return true;
+}
+
+void TAudioPluginCallback::ParamMenuCommand(int index, int item) {
+  TModularPotentialIO* potential = module_.FindPotentialParamInput(index);
+  if (!potential) return;
+  if (potential->Port) {
+    if (item == Activate) {
+      const String question = TranslateText(u"Do you want to disable this input?");
+      if (module_.Callback.MessageBox(question, MessageStyle::Question) == MessageStyle::YesButton) {
+        module_.EnablePotentialIO(*potential, true, false);
+      }
+    } else if (item >= FirstHostItem) {
+      static_cast<TModularPluginParamInput*>(potential->Port)->ChangedByPlugin = false;
+      module_.Callback.ShowParamMenu(module_, index, item - FirstHostItem);
+    }
+  } else if (item == Activate) {
+    module_.EnablePotentialIO(*potential, true, true);
+  } else if (item == CopyValue) {
+    CopyFloatToClipboard(module_.GetParamValue(index));
+  } else if (double value = 0; item == PasteValue && PasteFloatFromClipboard(value)) {
+    module_.SetParamValue(index, TModularPlugin::UpdateEditors | TModularPlugin::Report, static_cast<float>(value));
+  }
+}
+
+bool TAudioPluginCallback::HostCallWithText(std::int64_t code, std::int64_t index, StringView text, String& text2,
+                                            const std::int64_t (&values)[5]) {
+  return module_.Callback.HostCallWithText(code, index, text, text2, values);
+}
+
+}  // namespace meshlo

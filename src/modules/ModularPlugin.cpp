@@ -1,0 +1,318 @@
+#include "modules/ModularPlugin.h"
+
+#include <algorithm>
+
+#include "hosting/OldPluginAdapter.h"
+#include "hosting/PluginKinds.h"
+#include "modules/AudioPluginCallback.h"
+#include "modules/ModularPluginFormCallback.h"
+#include "modules/OVPluginCallback.h"
+#include "platform/FileNames.h"
+#include "runtime/MainQueue.h"
+#include "settings/MakerPlugins.h"
+#include "settings/Translation.h"
+
+namespace meshlo {
+namespace {
+
+constexpr std::size_t PreparedEvents = 64;  // so that the audio thread seldom allocates
+constexpr int ErrorIcon = 16;               // of a message box
+
+/// The name under which a plug-in's files are known: that of its library, or of the folder when the library has the
+/// name that the maker gives to all.
+String BaseNameOf(const String& library) {
+  constexpr StringView bitSize = u"_x64";
+  String name = ExtractFileNameNoExt(library);
+  if (name.ends_with(bitSize)) name.resize(name.size() - bitSize.size());
+  return SameText(name, u"vanticplug") || SameText(name, u"vanticplug_x64") ? ExtractFolderName(library) : name;
+}
+
+}  // namespace
+
+TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& callback, std::uint64_t id)
+    : TModularModule(map, u"", id),
+      Callback(callback),
+      audioCallback_(std::make_unique<TAudioPluginCallback>(*this)),
+      nativeCallback_(std::make_unique<TOVPluginCallback>(*this)),
+      formCallback_(std::make_unique<TModularPluginFormCallback>(*this)),
+      blockSize_(map->BlockSize()) {
+  waitingEvents_.reserve(PreparedEvents);
+  ChannelSample.OnProcessed = [this](TWAVSample& processed) { TakeSample(processed); };
+  ChannelSample.OnError = [this](StringView message) { Callback.MessageBox(message, ErrorIcon); };
+}
+
+TModularPlugin::~TModularPlugin() {
+  Unload();
+  MainQueue::Remove(this);
+}
+
+void TModularPlugin::Load(const TLoadPluginRec& request) {
+  Unload();
+  loading_ = true;
+  PluginRecord = request.Info;
+  LibraryBaseName = BaseNameOf(GetRecordText(PluginRecord.Path));
+  load_ = std::make_unique<LoadInProgress>();
+  load_->State.assign(request.State.begin(), request.State.end());
+  if (request.SavedIOs) load_->SavedIOs = *request.SavedIOs;
+  load_->LegacyName = request.LegacyName;
+  load_->LegacyKind = request.LegacyKind;
+  load_->Plugin = CreatePlugin();
+  if (!load_->Plugin || !load_->Plugin->Loading) FinishLoad();
+}
+
+std::unique_ptr<TVanticPlugin> TModularPlugin::CreatePlugin() {
+  const THostSettings settings{sampleRate_, static_cast<std::int32_t>(blockSize_), tempo_, stepsPerBar_, stepsPerBeat_,
+                               ppq_};
+  if (PluginRecord.Kind == PluginKind::NativeEffect || PluginRecord.Kind == PluginKind::NativeGenerator) {
+    return std::make_unique<TVanticPlugin>(audioCallback_.get(), PluginRecord, settings, *nativeCallback_);
+  }
+  auto plugin = TVanticPlugin::CreateVanticPlugin(audioCallback_.get(), PluginRecord, settings, *nativeCallback_);
+  if (plugin) PluginRecord = plugin->Record;
+  return plugin;
+}
+
+void TModularPlugin::FinishLoad() {
+  const std::unique_ptr<LoadInProgress> load = std::move(load_);
+  if (!load) return;
+  if (load->Plugin && !load->Plugin->IsValid()) {
+    const String reason = load->Plugin->ErrorText;
+    load->Plugin.reset();
+    if (!reason.empty()) Callback.MessageBox(ReplaceAll(TranslateText(u"Failed to load|%s"), u"%s", reason), ErrorIcon);
+  }
+  if (load->Plugin && load->Plugin->IsUsable()) {
+    if (pendingPluginOption_ >= 0) load->Plugin->PluginOption = pendingPluginOption_ != 0;
+    SetPlugin(std::move(load->Plugin));
+    savedIOs_ = load->SavedIOs;
+    BuildPorts();
+    RestoreState(*load);
+    if (!ChannelSample.IsEmpty()) SendSample();
+    plugin_->AfterLoad();
+    plugin_->UpdatePluginInfo();
+    ApplyChanges();
+    ShowSavedParamPorts();
+    SetName(plugin_->Name);
+    InfoText = GetRecordText(plugin_->Record.Name);
+    SetCaption(plugin_->DisplayName);
+    WantsTicks = (plugin_->Capabilities & PluginCapability::WantsTicks) != 0;
+    loaded_ = true;
+  }
+  UpdateLatency();
+  PluginRecord.ShellList = 0;
+  PluginRecord.Flags &= ~PluginRecordFlag::ShellList;
+  PotentialsDirty = true;
+  loading_ = false;
+  disabled_ = !plugin_;
+}
+
+/// A plug-in that fails here stays in the graph, silent, with the state that it got.
+void TModularPlugin::RestoreState(const LoadInProgress& load) {
+  if (load.State.empty()) return;
+  TMemoryStream state{std::span(load.State)};
+  try {
+    TOldPluginAdapter adapter;
+    TPluginID identity;
+    if (!load.LegacyName.empty() &&
+        adapter.AdaptWrapperState(load.LegacyKind, load.LegacyName, state, identity, false) &&
+        !adapter.Params.empty()) {
+      const int count = std::min<int>(plugin_->ParamCount, static_cast<int>(adapter.Params.size()));
+      for (int i = 0; i < count; ++i)
+        plugin_->SetParamValue(i, adapter.Params[static_cast<std::size_t>(i)], true, false);
+    } else {
+      SaveRestorePluginState(state, false);
+    }
+  } catch (const Exception& error) {
+    Callback.LogMessage(FormatText(TranslateText(u"The state of \"%s\" could not be restored: %s"),
+                                   {plugin_->DisplayName, error.Message()}));
+  }
+}
+
+void TModularPlugin::Unload() {
+  if (!plugin_) return;
+  disabled_ = true;
+  ShowEditor(EditorMode::Hide);
+  SetPlugin(nullptr);
+  ClearIOs();
+  Map->Notify(&TModularMapListener::ModuleIOsChanged, static_cast<TModularModule*>(this));
+  rawMidiInput_ = false;
+  ownInfoText_.clear();
+  loaded_ = false;
+}
+
+/// The old one is freed when the audio thread cannot use it any more.
+void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
+  {
+    const std::scoped_lock hold(Map->Lock());
+    plugin_.swap(plugin);
+    heldNotes_.Clear();
+    const std::scoped_lock holdEvents(waitingEventsLock_);
+    waitingEvents_.clear();
+  }
+  UpdatePointers();
+}
+
+bool TModularPlugin::IsControlPlugin() const {
+  const String& controller = MakerPlugins().Controller;
+  return plugin_ && !controller.empty() && SameText(plugin_->Name, controller);
+}
+
+void TModularPlugin::SetName(StringView name) {
+  TModularModule::SetName(name.empty() && plugin_ ? StringView(plugin_->Name) : name);
+}
+
+void TModularPlugin::SetCaption(StringView caption) {
+  TModularModule::SetCaption(caption);
+  if (editorForm_) editorForm_->SetCaption(Caption);
+}
+
+void TModularPlugin::SetSampleRate(std::int32_t rate) {
+  sampleRate_ = rate;
+  if (plugin_) plugin_->SetSampleRate(rate);
+  FollowLatency();
+  UpdateTiming();
+}
+
+void TModularPlugin::SetTempo(float tempo) {
+  tempo_ = tempo;
+  if (plugin_) plugin_->SetTempo(tempo);
+  UpdateTiming();
+}
+
+void TModularPlugin::SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq) {
+  if (stepsPerBar < 1 || stepsPerBeat < 1 || ppq < stepsPerBeat) return;
+  stepsPerBar_ = stepsPerBar;
+  stepsPerBeat_ = stepsPerBeat;
+  ppq_ = ppq;
+  if (plugin_) plugin_->SetTimeSignature(stepsPerBar, stepsPerBeat, ppq);
+  ticksPerStep_ = ppq / stepsPerBeat;
+  UpdateTiming();
+}
+
+void TModularPlugin::UpdateTiming() {
+  constexpr float stepsPerBeatAndSecond = 15;  // a beat has four steps, a minute 60 seconds
+  if (tempo_ > 0) {
+    samplesPerTick_ =
+        static_cast<float>(sampleRate_) * stepsPerBeatAndSecond / (static_cast<float>(ticksPerStep_) * tempo_);
+  }
+  ChannelSample.TicksPerStep = ticksPerStep_;
+  ChannelSample.TicksPerBar = ticksPerStep_ * stepsPerBar_;
+  ChannelSample.PPQ = ppq_;
+  ChannelSample.SamplesPerTick = samplesPerTick_;
+  ChannelSample.ProjectTempo = tempo_;
+}
+
+void TModularPlugin::SetProcessMode(std::int32_t mode) {
+  if (plugin_) plugin_->SetProcessMode(mode);
+}
+
+void TModularPlugin::SetPlaying(bool playing) {
+  if (!plugin_) return;
+  plugin_->SetPlaying(playing);
+  if (!playing) ReleaseHeldNotes();
+}
+
+void TModularPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
+  if (plugin_) plugin_->SetIOLatency(input, output);
+}
+
+void TModularPlugin::SetActive(bool active) {
+  if (plugin_) plugin_->SetActive(active);
+}
+
+void TModularPlugin::SetHostValue21(std::int32_t value) {
+  if (plugin_) plugin_->SetHostValue21(value);
+}
+
+void TModularPlugin::SetHostValue31(std::int32_t value) {
+  if (plugin_) plugin_->SetHostValue31(value);
+}
+
+void TModularPlugin::SetSongPosition(std::int32_t samples) {
+  if (plugin_) plugin_->SetSongPosition(samples, true, false);
+}
+
+void TModularPlugin::SetMidiPan(std::int32_t pan) {
+  if (plugin_) plugin_->SetMidiPan(static_cast<float>(pan) / 64);
+}
+
+void TModularPlugin::SetMidiVolume(float volume) {
+  if (plugin_) plugin_->SetMidiVolume(volume);
+}
+
+void TModularPlugin::SetHostEvent4(std::int32_t value) {
+  if (plugin_) plugin_->SetHostEvent4(value);
+}
+
+void TModularPlugin::Reset() {
+  if (!plugin_) return;
+  ReleaseHeldNotes();
+  plugin_->Reset();
+  SetSongPosition(Callback.GetHostTimeInt());
+}
+
+void TModularPlugin::SetKeyRange(std::int32_t lowest, std::int32_t highest, std::int32_t root) {
+  {
+    const std::scoped_lock hold(Map->Lock());
+    LowestKey = lowest;
+    HighestKey = highest;
+    RootNote = root;
+    if (!plugin_) return;
+    ReleaseHeldNotes();
+  }
+  plugin_->AllNotesOff();
+}
+
+void TModularPlugin::SetParamValue(int index, unsigned flags, float value) {
+  if (!plugin_ || index < 0 || index >= plugin_->ParamCount) return;
+  plugin_->SetParamValue(index, value, flags & UpdateEditors, flags & Report);
+}
+
+float TModularPlugin::GetParamValue(int index) {
+  return plugin_ && index >= 0 && index < plugin_->ParamCount ? plugin_->GetParamValue(index) : 0;
+}
+
+std::int32_t TModularPlugin::GetParamKind(int index) {
+  return plugin_ && index >= 0 && index < plugin_->ParamCount ? plugin_->GetParamKind(index) : 0;
+}
+
+String TModularPlugin::GetNativeParamText(int index, float value) {
+  return plugin_ ? plugin_->GetParamDisplayFor(index, value) : String();
+}
+
+std::int64_t TModularPlugin::NativeParamQuery(TParamTextQuery& record) {
+  const bool exists = plugin_ && record.Param >= 0 && record.Param < plugin_->ParamCount;
+  return exists ? plugin_->QueryParamText(record) : 0;
+}
+
+String TModularPlugin::GetNativeText(int index) { return plugin_ ? plugin_->GetPluginText(index) : String(); }
+
+std::int64_t TModularPlugin::NativeMessage48(std::int64_t index) { return plugin_ ? plugin_->SendMessage48(index) : 0; }
+
+std::int64_t TModularPlugin::NativeDispatch(std::int64_t id, std::int64_t index, std::int64_t value) {
+  return plugin_ ? plugin_->Dispatch(id, index, value) : 0;
+}
+
+bool TModularPlugin::LoadFile(StringView fileName, bool asData) {
+  return plugin_ && plugin_->LoadFile(fileName, asData);
+}
+
+void TModularPlugin::Idle() {
+  if (!plugin_) return;
+  plugin_->Idle();
+  for (int i = 0; i < plugin_->EditorCount(); ++i) plugin_->GetEditor(i)->AfterIdle();
+}
+
+void TModularPlugin::HideAllWindows() {
+  if (plugin_) plugin_->HideAllWindows();
+}
+
+void TModularPlugin::ForwardWindowMessage(TMessage& message) {
+  if (plugin_) plugin_->ForwardWindowMessage(message);
+}
+
+TModularModule::Stats TModularPlugin::GetStats() const {
+  if (!plugin_) return {};
+  return {plugin_->Inputs.MaxExtra, plugin_->Outputs.MaxExtra, plugin_->Inputs.ActiveExtra,
+          plugin_->Outputs.ActiveExtra};
+}
+
+}  // namespace meshlo

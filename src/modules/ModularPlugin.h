@@ -1,0 +1,386 @@
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <climits>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <thread>
+#include <vector>
+
+#include "audio/ChannelSample.h"
+#include "graph/ModularMap.h"
+#include "modules/HeldNotes.h"
+#include "modules/ModularPluginCallback.h"
+#include "modules/PluginWindow.h"
+#include "modules/VanticPlugin.h"
+
+namespace meshlo {
+
+class TAudioPluginCallback;
+class TModularPluginFormCallback;
+class TOVPluginCallback;
+
+/// The port index of a parameter port says in its top four bits what it belongs to.
+namespace ParamPort {
+constexpr std::uint32_t IndexMask = 0x0FFFFFFF;
+constexpr std::uint32_t Parameter = 0;
+constexpr std::uint32_t OutputController = 0x10000000;
+
+constexpr std::uint32_t MakeID(std::uint32_t kind, std::uint32_t index) { return kind + (index & IndexMask); }
+constexpr int IndexOf(std::uint32_t id) { return static_cast<int>(id & IndexMask); }
+constexpr std::uint32_t KindOf(std::uint32_t id) { return id & ~IndexMask; }
+}  // namespace ParamPort
+
+/// The input of one plug-in parameter.
+class TModularPluginParamInput final : public TModularInput {
+ public:
+  Relaxed<bool> AwaitingValue = true;     // the host may set the parameter: no wire has
+  Relaxed<bool> ChangedByPlugin = false;  // outside a change of its state
+
+  TModularPluginParamInput(TModularModule* module, StringView name, std::uint64_t id)
+      : TModularInput(module, name, PortType::Param, 0, id) {}
+};
+
+/// What the owner keeps with a module until it joins the graph.
+struct THostTempStorage {
+  virtual ~THostTempStorage() = default;
+};
+
+/// What a module loads.
+struct TLoadPluginRec {
+  TPluginRecord Info{};
+  std::span<const std::byte> State{};   // of the plug-in; empty for a new one
+  const TIOIDList* SavedIOs = nullptr;  // identifiers for the ports
+  // Under which the state was saved; empty when it is this plug-in's.
+  String LegacyName{};
+  std::int32_t LegacyKind = 0;
+};
+
+/// How a plug-in's editor is shown.
+struct TEditorOpenRequest {
+  int X = 0;  // 0 and 0: where the window was, or next to the anchor
+  int Y = 0;
+  bool KeepOpen = false;  // only shows or hides an editor that stays open
+  TViewHandle Anchor = 0;
+};
+enum class EditorMode { Show, Hide, Toggle };
+
+/// The graph module that hosts one plug-in: a native one, or the wrapper with a plug-in of another format in it.
+///
+/// Main thread, unless stated. The audio thread processes under the graph lock; whatever it reads changes under that
+/// lock.
+class TModularPlugin final : public TModularModule {
+ public:
+  TModularPluginCallbackIntf& Callback;
+  std::unique_ptr<THostTempStorage> HostTemp;
+  TPluginRecord PluginRecord;
+  String LibraryBaseName;
+
+  std::int32_t LowestKey = 0;
+  std::int32_t HighestKey = INT_MAX;
+  std::int32_t RootNote = 60;
+  Relaxed<std::int32_t> LastTweakedParam = -1;
+  Relaxed<std::uint32_t> LastTweakTime = 0;  // milliseconds of GetTickCount
+
+  TChannelSample ChannelSample;
+
+  /// Then give it the host's settings and call Load.
+  TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& callback, std::uint64_t id = 0);
+  ~TModularPlugin() override;
+
+  // --- Loading
+
+  /// Free the module when it is neither Loaded nor Loading afterwards.
+  void Load(const TLoadPluginRec& request);
+  /// Called by Load, or later by a plug-in that loads in the background.
+  void FinishLoad();
+  void Unload();
+  bool Loaded() const { return loaded_; }
+  bool Loading() const { return loading_; }
+  /// nullptr while nothing is loaded.
+  TVanticPlugin* Plugin() const { return plugin_.get(); }
+  /// After a crash, too.
+  bool Disabled() const { return disabled_; }
+  bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
+  /// What the user knows it by: for the wrapper that of the plug-in in it.
+  const String& PluginName() const { return plugin_ && plugin_->IsWrapper() ? plugin_->DisplayName : Name; }
+  /// The host maker's controller plug-in.
+  bool IsControlPlugin() const;
+
+  // --- What the host says
+
+  // A plug-in that is loaded later gets these, too.
+  void SetSampleRate(std::int32_t rate);
+  void SetTempo(float tempo);
+  void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq);
+
+  void SetProcessMode(std::int32_t mode);
+  void SetPlaying(bool playing);
+  void SetIOLatency(std::int32_t input, std::int32_t output);
+  void SetActive(bool active);
+  void SetSampleRenderer(const TAudioRenderer* renderer) { ChannelSample.Renderer = renderer; }
+  void SetHostValue21(std::int32_t value);
+  void SetHostValue31(std::int32_t value);
+  void SetSongPosition(std::int32_t samples);
+  void SetMidiPan(std::int32_t pan);  // -64 to 64
+  void SetMidiVolume(float volume);
+  void SetHostEvent4(std::int32_t value);
+  void Reset();
+  /// Stops what sounds.
+  void SetKeyRange(std::int32_t lowest, std::int32_t highest, std::int32_t root);
+
+  // --- Parameters, 0 to 1. Any thread.
+
+  enum SetParamFlag : unsigned { UpdateEditors = 1, Report = 2 };
+  void SetParamValue(int index, unsigned flags, float value);
+  float GetParamValue(int index);
+  std::int32_t GetParamKind(int index);
+  String GetNativeParamText(int index, float value);
+  /// Reads what the plug-in says of the parameter into the properties; they stay when it does not exist.
+  void QueryNativeParamInfo(int index, TModularIOParamProperties& properties);
+  std::int64_t NativeParamQuery(TParamTextQuery& record);
+
+  // --- Further calls of the plug-in
+
+  /// A file that the plug-in uses; empty when there is none at the index.
+  String GetNativeText(int index);
+  std::int64_t NativeMessage48(std::int64_t index);
+  std::int64_t NativeDispatch(std::int64_t id, std::int64_t index, std::int64_t value);
+  bool LoadFile(StringView fileName, bool asData);
+  void Idle();
+  void HideAllWindows();
+  void ForwardWindowMessage(TMessage& message);
+  bool ForwardKeyEvent(bool down, const TPluginKeyEvent& event);
+  bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift);
+
+  // --- Ports
+
+  TModularInput* VoiceInput() const { return voiceInput_; }
+  TModularOutput* MidiOutput() const { return midiOutput_; }
+  TModularIO* FindParamPort(bool isInput, std::uint32_t portIndex) const;
+  /// For the controller plug-in: gives a parameter or controller a port, with a name of its own when there is one.
+  void ExposeControlPort(int index, StringView name);
+  static constexpr int MaxControlPorts = 4096;
+
+  // --- Presets: the plug-in's programs, then the files of the database
+
+  /// Of its files, below the host's folders for presets.
+  String PresetFolder() const;
+  int GetPresetCount();
+  void GetPresetLists(std::vector<String>& programs, std::vector<String>& files);
+  String GetPresetName(int index);
+  int GetCurrentPreset() const { return currentPreset_; }
+  void SetCurrentPreset(int index);
+  void LoadPreset(StringView fileName);
+  /// Replaces the file as a whole.
+  void SavePreset(StringView fileName);
+  /// An exception of the plug-in passes on.
+  void SaveRestorePluginState(TStream& stream, bool save);
+  bool LoadSampleFile(StringView fileName);
+
+  // --- Editor
+
+  /// Shows the editor in a window of its own, or inside `parent`.
+  void ShowEditor(EditorMode mode, TViewHandle parent = 0, const TEditorOpenRequest& request = {});
+  bool EditorOpen() const { return editorOpen_; }
+  TPluginWindow* EditorForm() const { return editorForm_.get(); }
+  /// What a window or page that shows the editor may ask.
+  TPluginFormCallbackIntf& FormCallback() const;
+  TViewHandle GetEditorHandle() const { return editorForm_ ? editorForm_->GetHandle() : 0; }
+  bool IsEditorFocused() const { return editorForm_ && editorOpen_ && editorForm_->IsFocused(); }
+  /// What the host shows as the name of the part that has the focus.
+  String GetFocusName();
+  /// Hides the window.
+  void RememberEditorPosition();
+  std::pair<int, int> GetEditorPosition() const;
+  void SetEditorPosition(int left, int top) { editorPosition_ = {left, top}; }
+  /// While there is no window, the one that it opens with; 0 when nobody chose any.
+  int GetEditorSheet() const { return editorForm_ ? editorForm_->GetActiveSheet() : std::max(editorSheet_, 0); }
+  void SetEditorSheet(int sheet);
+  std::pair<int, int> GetEditorSize() const;
+  const TEditorSizeLimits& EditorSizeLimits() const { return editorSizeLimits_; }
+  const TEditorSizeStep& EditorSizeStep() const { return editorSizeStep_; }
+  void UpdateEditorLimits();
+  void SetEditorBounds(int x, int y, int width, int height);
+  /// Moves the window into the host's visible area. Each value packs two 32-bit numbers, the lower one first.
+  void FitEditorToArea(std::int64_t topLeft, std::int64_t bottomRight);
+  void SetSettingsVisible(bool visible);
+  bool SettingsVisible() const { return settingsVisible_; }
+
+  // --- TModularModule
+
+  void SetName(StringView name) override;
+  void SetCaption(StringView caption) override;
+  void DeleteIO(TModularIO* port) override;
+  void ClearIOs() override;
+  void UpdateIOActive(TModularIO* port) override;
+  void RebuildPotentialIOs() override;
+  TModularIO* ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) override;
+  void PotentialIOReady(TModularIO* port) override;
+  void AddPortGroup(bool isInput) override;
+  void SetBlockSize(std::uint32_t frames) override;
+  void Tick() override { tickPending_ = true; }
+  void Process(std::uint32_t frames) override;
+  void EndBlock() override;
+  void IOChanged(TModularConnection* connection) override;
+  String GetInfoText() const override { return ownInfoText_.empty() ? InfoText : ownInfoText_; }
+  bool IsDebugMode() const override { return plugin_ && plugin_->IsDebugMode(); }
+  Stats GetStats() const override;
+
+ private:
+  friend class TAudioPluginCallback;
+  friend class TModularPluginFormCallback;
+  friend class TOVPluginCallback;
+
+  /// How the plug-in is called in each block, beside its FinishBlock.
+  enum class CallMode : std::uint8_t { Process, None, FlushVoices };
+  struct LoadInProgress {
+    std::unique_ptr<TVanticPlugin> Plugin;
+    std::vector<std::byte> State;
+    std::optional<TIOIDList> SavedIOs;
+    String LegacyName;
+    std::int32_t LegacyKind;
+  };
+  /// Beside those of PluginChangeFlag.
+  enum Change : unsigned { AudioPortsChanged = 0x100, EventPortsChanged = 0x200 };
+  /// An event for one of the outputs: the voice output of that number, the MIDI output, or the controller's.
+  struct OutputEvent {
+    PortType Type;
+    std::uint32_t PortIndex;
+    TModularEvent Event;
+  };
+
+  std::unique_ptr<TVanticPlugin> CreatePlugin();
+  void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
+  void RestoreState(const LoadInProgress& load);
+  void UpdateTiming();
+
+  // Audio thread, or a worker.
+  void HandleEvent(TModularInput& input, const TModularEvent& event);
+  void HandleMidi(const MidiEvent& event, const TModularConnection* wire);
+  void StartNote(const TNoteOn& note, const TModularConnection* wire);
+  void EndNote(const TNoteOff& note, const TModularConnection* wire);
+  void SetPedal(const THeldNotes::Pedal& pedal, std::uint8_t value);
+  /// Those that a wire brought, or all.
+  void ReleaseHeldNotes(const TModularConnection* wire = nullptr);
+  void ReleasePedals(const TModularConnection* wire);
+  void UpdateLatency();
+  void FollowLatency();
+  void Crashed(StringView reason);
+  void EndSentNotes();
+
+  // Any thread.
+  bool InBlock() const;
+  void QueueChanges(unsigned changes);
+  void ApplyChanges();
+  void SendEvent(const OutputEvent& event);
+  void SendWaitingEvents();
+  TModularOutput* FindOutput(PortType type, std::uint32_t portIndex) const;
+  TModularOutput* VoiceOutput(int index) const;
+
+  void BuildPorts();
+  void ChooseCallMode();
+  void BuildEventPorts();
+  void ShowSavedParamPorts();
+  TModularIODescription FindSaved(bool isInput, std::uint32_t index, PortType type) const;
+  bool HasPort(std::uint64_t id) const;
+  void CreateAudioPort(bool isInput, int bus, bool removable);
+  String AudioPortName(bool isInput, int bus) const;
+  std::vector<TModularIO*> AudioPorts(bool isInput) const;
+  void RebuildAudioPorts(bool isInput);
+  void UpdatePointers();
+  TModularIO* CreateParamPort(bool isInput, const TModularIODescription& entry);
+  String ParamPortName(std::uint32_t portIndex) const;
+  TModularIO* ShowParamPort(bool isInput, std::uint32_t portIndex);
+  void HideParamPort(bool isInput, std::uint32_t portIndex);
+  TModularPotentialIO* FindPotentialParamInput(int index);
+  void MarkChangedByPlugin(int param);
+  void HideControllerOutputs(int first, int count);
+  void RefreshParamPorts();
+  void RefreshControllerOutputs();
+  void RefreshVoiceOutputNames();
+
+  struct PresetFile {
+    String Name;  // below the preset folder
+    std::uint8_t Root;
+  };
+  void ListPresets();
+  int ProgramCount() const;
+  const PresetFile* FindPresetFile(int index) const;
+  void TakeSample(TWAVSample& processed);
+  void SendSample();
+  TBaseAudioPluginEditor* FirstEditor() const;
+  bool IsEditorShown(const TBaseAudioPluginEditor& editor) const;
+  void OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
+  void CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request);
+  void PlaceEditor(const TEditorOpenRequest& request);
+  void KeepEditorPosition();
+
+  std::unique_ptr<TAudioPluginCallback> audioCallback_;
+  std::unique_ptr<TOVPluginCallback> nativeCallback_;
+  std::unique_ptr<TModularPluginFormCallback> formCallback_;
+  std::unique_ptr<TVanticPlugin> plugin_;
+
+  std::unique_ptr<LoadInProgress> load_;
+  bool loaded_ = false;
+  bool loading_ = false;
+  int pendingPluginOption_ = -1;
+
+  // What the host said last.
+  std::int32_t sampleRate_ = 44100;
+  std::uint32_t blockSize_ = 0;
+  float tempo_ = 120;
+  std::int32_t stepsPerBar_ = 0;
+  std::int32_t stepsPerBeat_ = 0;
+  std::int32_t ppq_ = 0;
+  std::int32_t ticksPerStep_ = 1;
+  float samplesPerTick_ = 1;
+
+  std::atomic<bool> disabled_ = true;
+  std::atomic<bool> tickPending_ = false;
+  std::atomic<bool> rawMidiInput_ = false;  // notes reach the plug-in as MIDI messages
+  std::atomic<unsigned> pendingChanges_ = 0;
+  std::atomic<std::thread::id> blockThread_;  // runs the plug-in's part of a block
+  std::atomic<bool> eventsWait_ = false;
+  std::mutex waitingEventsLock_;            // a leaf
+  std::vector<OutputEvent> waitingEvents_;  // sent outside of the block, also by the audio thread
+
+  // Under the graph lock.
+  CallMode callMode_ = CallMode::Process;
+  std::vector<float*> inputPointers_;  // by bus; more than there are buses, so that no plug-in reaches beyond
+  std::vector<float*> outputPointers_;
+  std::vector<float> spareInput_;  // for buses without a port
+  std::vector<float> spareOutput_;
+  THeldNotes heldNotes_;
+
+  String ownInfoText_;  // of the plug-in
+  bool restoringState_ = false;
+  bool flagsChangedWhileRestoring_ = false;
+
+  // Ports, borrowed from the lists of the module.
+  TModularInput* voiceInput_ = nullptr;
+  TModularOutput* midiOutput_ = nullptr;
+  std::vector<TModularOutput*> voiceOutputs_;
+  mutable std::mutex paramPortsLock_;     // a leaf; the main thread alone changes the two lists
+  std::vector<TModularIO*> paramInputs_;  // new ones by index, restored ones at the end
+  std::vector<TModularIO*> paramOutputs_;
+  std::vector<int> namedControllers_;
+  std::optional<TIOIDList> savedIOs_;  // of the last load
+
+  std::optional<std::vector<PresetFile>> presetFiles_;  // once listed
+  int currentPreset_ = -1;
+
+  std::unique_ptr<TPluginWindow> editorForm_;
+  bool editorOpen_ = false;
+  bool settingsVisible_ = false;
+  bool inInputEvent_ = false;  // a key or the wheel is with the plug-in, which may pass it back
+  int editorSheet_ = -1;
+  TEditorSizeLimits editorSizeLimits_;
+  TEditorSizeStep editorSizeStep_{1, 1};
+  std::pair<int, int> editorPosition_;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,494 @@
+#include <algorithm>
+
+#include "modules/ModularPlugin.h"
+#include "runtime/MainQueue.h"
+#include "settings/Translation.h"
+
+// The ports of a hosted module: one for each audio bus, those for notes, and one for each parameter or controller that
+// the user wants to wire.
+
+namespace meshlo {
+namespace {
+
+String Numbered(std::uint64_t number, StringView name) {
+  return IntToText(static_cast<std::int64_t>(number)) + u". " + String(name);
+}
+
+std::unique_ptr<TModularIO> MakeAudioPort(TModularModule* module, StringView name, bool isInput, int channels,
+                                          std::uint64_t id) {
+  const auto count = static_cast<std::uint32_t>(channels);
+  if (isInput) return std::make_unique<TModularInput>(module, name, PortType::Audio, count, id);
+  return std::make_unique<TModularOutput>(module, name, PortType::Audio, count, id);
+}
+
+}  // namespace
+
+void TModularPlugin::ChooseCallMode() {
+  const std::uint32_t can = plugin_->Capabilities;
+  const std::scoped_lock hold(Map->Lock());
+  callMode_ = can & PluginCapability::Process      ? CallMode::Process
+              : can & PluginCapability::Buffers    ? CallMode::None
+              : can & PluginCapability::VoicesOnly ? CallMode::FlushVoices
+                                                   : CallMode::Process;
+}
+
+void TModularPlugin::BuildPorts() {
+  ChooseCallMode();
+  namedControllers_.clear();
+  for (int i = 0; i < plugin_->OutputControllerCount; ++i) {
+    if (!plugin_->GetOutputControllerName(i).empty()) namedControllers_.push_back(i);
+  }
+  for (const bool isInput : {true, false}) {
+    const int buses = plugin_->Buses(isInput).Count();
+    for (int i = 0; i < buses; ++i) CreateAudioPort(isInput, i, false);
+    if (!savedIOs_) continue;
+    for (const TModularIODescription& entry : savedIOs_->Side(isInput)) {
+      if (entry.Type == PortType::Audio && entry.Removable) AddPortGroup(isInput);
+    }
+  }
+  BuildEventPorts();
+}
+
+void TModularPlugin::CreateAudioPort(bool isInput, int bus, bool removable) {
+  const TBusDescription& description = plugin_->Buses(isInput).Buses[static_cast<std::size_t>(bus)];
+  const auto index = static_cast<std::uint32_t>(bus);
+  const TModularIODescription saved = FindSaved(isInput, index, PortType::Audio);
+  auto port = MakeAudioPort(this, AudioPortName(isInput, bus), isInput, description.Channels, saved.ID);
+  port->PortIndex = index;
+  port->Enabled = saved.ID ? saved.Enabled : removable || description.ActiveByDefault;
+  port->Removable = removable;
+  port->IsMain = bus == 0;
+  AddIO(std::move(port));
+  UpdatePointers();
+}
+
+/// The port that the loaded state names, or one with ID 0. An identifier serves only once.
+TModularIODescription TModularPlugin::FindSaved(bool isInput, std::uint32_t index, PortType type) const {
+  if (savedIOs_) {
+    const TModularIODescription saved = savedIOs_->Find(isInput, index, type);
+    if (saved.ID && !HasPort(saved.ID)) return saved;
+  }
+  return {.Type = type, .Index = index};
+}
+
+bool TModularPlugin::HasPort(std::uint64_t id) const {
+  const auto has = [id](const auto& ports) {
+    return std::ranges::any_of(ports, [id](const auto& port) { return port->ID == id; });
+  };
+  return has(AllInputs) || has(AllOutputs);
+}
+
+String TModularPlugin::AudioPortName(bool isInput, int bus) const {
+  const String name = ToUtf16(plugin_->Buses(isInput).Buses[static_cast<std::size_t>(bus)].Name);
+  return name.empty() ? TranslateText(isInput ? u"Input" : u"Output") + u" " + IntToText(bus + 1) : name;
+}
+
+void TModularPlugin::AddPortGroup(bool isInput) {
+  if (!plugin_ || plugin_->ActivateNextBus(isInput) < 0) return;
+  CreateAudioPort(isInput, plugin_->Buses(isInput).Count() - 1, true);
+  PotentialsDirty = true;
+}
+
+/// Gives a bus of the user back to the plug-in. Those behind it move up.
+void TModularPlugin::PotentialIOReady(TModularIO* port) {
+  if (!plugin_ || port->IOType != PortType::Audio) return;
+  const bool isInput = port->IsInput;
+  const std::uint32_t bus = port->PortIndex;
+  DeleteIO(port);
+  plugin_->DeactivateBus(isInput, plugin_->ExtraBusIndex(isInput, static_cast<int>(bus)));
+  for (TModularIO* other : AudioPorts(isInput)) {
+    if (other->PortIndex <= bus) continue;
+    --other->PortIndex;
+    other->SetName(AudioPortName(isInput, static_cast<int>(other->PortIndex)));
+  }
+  UpdatePointers();
+  PotentialsDirty = true;
+}
+
+std::vector<TModularIO*> TModularPlugin::AudioPorts(bool isInput) const {
+  std::vector<TModularIO*> audio;
+  const auto collect = [&](const auto& ports) {
+    for (const auto& port : ports) {
+      if (port->IOType == PortType::Audio) audio.push_back(port.get());
+    }
+  };
+  if (isInput) {
+    collect(AllInputs);
+  } else {
+    collect(AllOutputs);
+  }
+  return audio;
+}
+
+/// The plug-in has other buses now. Ports that still have one stay, with their wires.
+void TModularPlugin::RebuildAudioPorts(bool isInput) {
+  const int count = plugin_->Buses(isInput).Count();
+  std::vector<bool> present(static_cast<std::size_t>(count));
+  for (TModularIO* port : AudioPorts(isInput)) {
+    if (port->PortIndex < present.size()) {
+      present[port->PortIndex] = true;
+      port->SetName(AudioPortName(isInput, static_cast<int>(port->PortIndex)));
+    } else {
+      DeleteIO(port);
+    }
+  }
+  for (int i = 0; i < count; ++i) {
+    if (!present[static_cast<std::size_t>(i)]) CreateAudioPort(isInput, i, false);
+  }
+}
+
+/// The buffers that the plug-in gets, by bus. There are more than it has buses, so that one that changes them while it
+/// runs finds silence.
+void TModularPlugin::UpdatePointers() {
+  constexpr std::size_t spareBuses = 64;
+  std::vector<float> spareInput(2 * std::size_t{blockSize_}), spareOutput(2 * std::size_t{blockSize_});
+  const auto pointersTo = [](const std::vector<TModularIO*>& ports, float* spare) {
+    std::vector<float*> pointers(ports.size() + spareBuses, spare);
+    for (TModularIO* port : ports) {
+      if (port->PortIndex < pointers.size()) pointers[port->PortIndex] = port->Buffer();
+    }
+    return pointers;
+  };
+  std::vector<float*> inputs = pointersTo(AudioPorts(true), spareInput.data());
+  std::vector<float*> outputs = pointersTo(AudioPorts(false), spareOutput.data());
+  const std::scoped_lock hold(Map->Lock());
+  inputPointers_.swap(inputs);
+  outputPointers_.swap(outputs);
+  spareInput_.swap(spareInput);
+  spareOutput_.swap(spareOutput);
+}
+
+void TModularPlugin::SetBlockSize(std::uint32_t frames) {
+  TModularModule::SetBlockSize(frames);
+  const bool changed = frames != blockSize_;
+  blockSize_ = frames;
+  UpdatePointers();
+  if (changed && plugin_) plugin_->SetBlockSize(static_cast<std::int32_t>(frames));
+}
+
+void TModularPlugin::BuildEventPorts() {
+  const auto add = [&](bool isInput, StringView name, std::uint32_t index, bool enabled) {
+    const TModularIODescription saved = FindSaved(isInput, index, PortType::Event);
+    auto port = CreateModularEventIO(this, name, isInput, saved.ID);
+    TModularIO* const added = port.get();
+    port->PortIndex = index;
+    port->Enabled = saved.ID ? saved.Enabled : enabled;
+    port->IsMain = isInput;
+    AddIO(std::move(port));
+    return added;
+  };
+  if (plugin_->TakesNotes && !voiceInput_) {
+    voiceInput_ = static_cast<TModularInput*>(add(true, u"Voice/MIDI input", 0, true));
+  }
+  if (plugin_->Capabilities & PluginCapability::SendsMidi && !midiOutput_) {
+    auto* const output = static_cast<TModularOutput*>(add(false, u"MIDI output", 0, true));
+    const std::scoped_lock hold(Map->Lock());
+    midiOutput_ = output;
+  }
+  for (std::size_t i = voiceOutputs_.size(); i < plugin_->EventOutputs.size(); ++i) {
+    const TBusDescription& voice = plugin_->EventOutputs[i];
+    // A state that does not know the output was made without it.
+    const bool enabled = voice.ActiveByDefault && !savedIOs_;
+    auto* const output =
+        static_cast<TModularOutput*>(add(false, ToUtf16(voice.Name), static_cast<std::uint32_t>(i + 1), enabled));
+    const std::scoped_lock hold(Map->Lock());
+    voiceOutputs_.push_back(output);
+  }
+  PotentialsDirty = true;
+}
+
+void TModularPlugin::ShowSavedParamPorts() {
+  if (!savedIOs_) return;
+  for (const bool isInput : {true, false}) {
+    for (const TModularIODescription& entry : savedIOs_->Side(isInput)) {
+      if (entry.Type != PortType::Param || HasPort(entry.ID) || FindParamPort(isInput, entry.Index)) continue;
+      const TModularIO* port = CreateParamPort(isInput, entry);
+      if (!port || isInput) continue;
+      const int controller = ParamPort::IndexOf(port->PortIndex);
+      if (!std::ranges::count(namedControllers_, controller)) namedControllers_.push_back(controller);
+    }
+  }
+}
+
+String TModularPlugin::ParamPortName(std::uint32_t portIndex) const {
+  const int index = ParamPort::IndexOf(portIndex);
+  return ParamPort::KindOf(portIndex) == ParamPort::Parameter ? plugin_->GetParamName(index)
+                                                              : plugin_->GetOutputControllerName(index);
+}
+
+TModularIO* TModularPlugin::CreateParamPort(bool isInput, const TModularIODescription& entry) {
+  std::uint32_t id = entry.Index;
+  if (!isInput) id = ParamPort::MakeID(ParamPort::OutputController, id);
+  const std::uint32_t kind = ParamPort::KindOf(id);
+  if (kind != ParamPort::Parameter && kind != ParamPort::OutputController) return nullptr;
+
+  const String label = Numbered(std::uint64_t{id & ParamPort::IndexMask} + 1, ParamPortName(id));
+  std::unique_ptr<TModularIO> port = isInput ? std::make_unique<TModularPluginParamInput>(this, label, entry.ID)
+                                             : CreateModularParamIO(this, label, false, entry.ID);
+  TModularIO* const created = port.get();
+  port->PortIndex = id;
+  port->Enabled = entry.Enabled;
+  port->Removable = entry.Removable;
+  port->Properties.Fixed = entry.FixedProperties;
+  if (kind == ParamPort::Parameter && !entry.FixedProperties) {
+    QueryNativeParamInfo(ParamPort::IndexOf(id), port->Properties);
+  }
+
+  // New ports stand in the order of their indexes, restored ones in that of the state.
+  std::vector<TModularIO*>& ports = isInput ? paramInputs_ : paramOutputs_;
+  const auto place = entry.ID ? ports.end() : std::ranges::find_if(ports, [id](auto* p) { return p->PortIndex > id; });
+  const auto position = static_cast<std::int32_t>(place - ports.begin());
+  {
+    const std::scoped_lock hold(paramPortsLock_);
+    ports.insert(place, created);
+  }
+  AddIO(std::move(port), position);
+  return created;
+}
+
+void TModularPlugin::QueryNativeParamInfo(int index, TModularIOParamProperties& properties) {
+  if (!plugin_ || index < 0 || index >= plugin_->ParamCount) return;
+  const TVanticPlugin::ParamEntry entry = plugin_->QueryParamInfo(index);
+  properties.InfoWord = entry.Flags;
+  properties.Minimum = entry.Minimum;
+  properties.Maximum = entry.Maximum;
+}
+
+TModularIO* TModularPlugin::ShowParamPort(bool isInput, std::uint32_t portIndex) {
+  TModularIO* const port = CreateParamPort(isInput, {.Type = PortType::Param, .Index = portIndex});
+  PotentialsDirty = true;
+  if (port) Callback.SetParamLink(*this, ParamPort::IndexOf(portIndex), true, isInput);
+  return port;
+}
+
+void TModularPlugin::HideParamPort(bool isInput, std::uint32_t portIndex) {
+  TModularIO* const port = FindParamPort(isInput, portIndex);
+  if (!port) return;
+  // The owner still looks at the port when it removes the link.
+  Callback.SetParamLink(*this, ParamPort::IndexOf(portIndex), false, isInput);
+  DeleteIO(port);
+  PotentialsDirty = true;
+}
+
+TModularIO* TModularPlugin::FindParamPort(bool isInput, std::uint32_t portIndex) const {
+  const std::scoped_lock hold(paramPortsLock_);
+  const std::vector<TModularIO*>& ports = isInput ? paramInputs_ : paramOutputs_;
+  const auto found = std::ranges::find_if(ports, [=](auto* port) { return port->PortIndex == portIndex; });
+  return found == ports.end() ? nullptr : *found;
+}
+
+void TModularPlugin::MarkChangedByPlugin(int param) {
+  const std::scoped_lock hold(paramPortsLock_);
+  for (TModularIO* port : paramInputs_) {
+    if (port->PortIndex == static_cast<std::uint32_t>(param)) {
+      static_cast<TModularPluginParamInput*>(port)->ChangedByPlugin = true;
+    }
+  }
+}
+
+void TModularPlugin::HideControllerOutputs(int first, int count) {
+  for (TModularIO* port : std::vector(paramOutputs_)) {
+    const int controller = ParamPort::IndexOf(port->PortIndex);
+    if (first <= controller && controller - first < count) HideParamPort(false, port->PortIndex);
+  }
+}
+
+void TModularPlugin::ExposeControlPort(int index, StringView name) {
+  if (!IsControlPlugin()) return;
+  const auto expose = [&](bool isInput, std::uint32_t portIndex) {
+    TModularIO* port = FindParamPort(isInput, portIndex);
+    if (!port) port = ShowParamPort(isInput, portIndex);
+    if (port && !name.empty()) port->SetName(name);
+  };
+  const auto number = static_cast<std::uint32_t>(index);
+  if (index < plugin_->ParamCount) expose(true, number);
+  if (index < plugin_->OutputControllerCount) expose(false, ParamPort::MakeID(ParamPort::OutputController, number));
+}
+
+void TModularPlugin::DeleteIO(TModularIO* port) {
+  {
+    const std::scoped_lock hold(Map->Lock());
+    std::ranges::replace(inputPointers_, port->Buffer(), spareInput_.data());
+    std::ranges::replace(outputPointers_, port->Buffer(), spareOutput_.data());
+    if (port == voiceInput_) voiceInput_ = nullptr;
+    if (port == midiOutput_) midiOutput_ = nullptr;
+    const std::scoped_lock holdParams(paramPortsLock_);
+    std::erase(port->IsInput ? paramInputs_ : paramOutputs_, port);
+  }
+  TModularModule::DeleteIO(port);
+}
+
+void TModularPlugin::ClearIOs() {
+  {
+    const std::scoped_lock hold(Map->Lock());
+    std::ranges::fill(inputPointers_, spareInput_.data());
+    std::ranges::fill(outputPointers_, spareOutput_.data());
+    voiceInput_ = nullptr;
+    midiOutput_ = nullptr;
+    voiceOutputs_.clear();
+    const std::scoped_lock holdParams(paramPortsLock_);
+    paramInputs_.clear();
+    paramOutputs_.clear();
+  }
+  TModularModule::ClearIOs();
+}
+
+/// A disabled input still belongs to a bus of the plug-in, which is to hear nothing there.
+void TModularPlugin::UpdateIOActive(TModularIO* port) {
+  if (!port->Enabled && port->IsInput && port->IOType == PortType::Audio) {
+    const std::scoped_lock hold(Map->Lock());
+    std::fill_n(port->Buffer(), 2 * std::size_t{port->BufferLength()}, 0.0f);
+  }
+  TModularModule::UpdateIOActive(port);
+}
+
+void TModularPlugin::RebuildPotentialIOs() {
+  for (const bool isInput : {true, false}) {
+    std::vector<TModularPotentialIO>& potentials = isInput ? PotentialInputs : PotentialOutputs;
+    for (TModularIO* port : AudioPorts(isInput)) {
+      potentials.push_back({.Name = Numbered(potentials.size() + 1, port->Name),
+                            .IOType = PortType::Audio,
+                            .IndexOrID = port->PortIndex,
+                            .Port = port,
+                            .Enabled = port->Enabled,
+                            .IsMain = port->IsMain});
+    }
+    const auto listEvents = [&](const auto& ports, const TModularIO* main) {
+      for (const auto& port : ports) {
+        if (port->IOType != PortType::Event) continue;
+        potentials.push_back({.Name = port->Name,
+                              .IOType = PortType::Event,
+                              .IndexOrID = port->ID,
+                              .Port = port.get(),
+                              .Enabled = port->Enabled,
+                              .IsMain = port.get() == main});
+      }
+    };
+    if (isInput) {
+      listEvents(AllInputs, voiceInput_);
+    } else {
+      listEvents(AllOutputs, midiOutput_);
+    }
+    if (!plugin_) continue;
+    const int count = isInput ? +plugin_->ParamCount : plugin_->OutputControllerCount;
+    for (int i = 0; i < count; ++i) {
+      const std::uint32_t id = ParamPort::MakeID(isInput ? ParamPort::Parameter : ParamPort::OutputController,
+                                                 static_cast<std::uint32_t>(i));
+      const String name = ParamPortName(id);
+      TModularIO* const port = FindParamPort(isInput, id);
+      if (!port && name.empty()) continue;
+      potentials.push_back({.Name = Numbered(static_cast<std::uint64_t>(i) + 1, name),
+                            .IOType = PortType::Param,
+                            .IndexOrID = id,
+                            .Port = port,
+                            .Enabled = port != nullptr,
+                            .LastTweaked = isInput && i == LastTweakedParam ? 0 : -1});
+    }
+  }
+}
+
+TModularIO* TModularPlugin::ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) {
+  if (enable == potential.Enabled) return nullptr;
+  if (potential.IOType == PortType::Param) {
+    if (enable) {
+      potential.Port = ShowParamPort(isInput, static_cast<std::uint32_t>(potential.IndexOrID));
+    } else if (potential.Port) {
+      HideParamPort(isInput, potential.Port->PortIndex);
+      potential.Port = nullptr;
+    }
+  } else if (potential.Port) {
+    potential.Port->SetEnabled(enable);
+    UpdateIOActive(potential.Port);
+  }
+  potential.Enabled = enable;
+  PotentialsDirty = true;
+  return potential.Port;
+}
+
+TModularPotentialIO* TModularPlugin::FindPotentialParamInput(int index) {
+  RefreshPotentialIOs();
+  const auto found = std::ranges::find_if(PotentialInputs, [&](const TModularPotentialIO& potential) {
+    return potential.IOType == PortType::Param && potential.IndexOrID == static_cast<std::uint64_t>(index);
+  });
+  return found == PotentialInputs.end() ? nullptr : &*found;
+}
+
+/// Any thread. What the plug-in says of itself is read on the main thread, later: the caller may hold a lock of the
+/// plug-in for which the audio thread waits.
+void TModularPlugin::QueueChanges(unsigned changes) {
+  if (pendingChanges_.fetch_or(changes) == 0) MainQueue::Queue([this] { ApplyChanges(); }, this);
+}
+
+void TModularPlugin::ApplyChanges() {
+  // What the owner knows the changes as.
+  constexpr std::pair<unsigned, std::uint32_t> codes[] = {
+      {PluginChangeFlag::Display, 1},   {PluginChangeFlag::ParamCount, 2},   {PluginChangeFlag::Refresh4, 4},
+      {PluginChangeFlag::InfoText, 32}, {PluginChangeFlag::Controllers, 64}, {PluginChangeFlag::VoiceOutputs, 128}};
+  const unsigned changes = pendingChanges_.exchange(0);
+  if (!plugin_ || changes == 0) return;
+  plugin_->UpdatePluginInfo();
+  if (changes & AudioPortsChanged) {
+    ChooseCallMode();
+    RebuildAudioPorts(true);
+    RebuildAudioPorts(false);
+    Callback.IOChanged(*this);
+  }
+  if (changes & EventPortsChanged || changes & PluginChangeFlag::VoiceOutputs) BuildEventPorts();
+  std::uint32_t code = 0;
+  for (const auto& [change, bit] : codes) code |= changes & change ? bit : 0;
+  if (changes & PluginChangeFlag::InfoText) Map->Notify(&TModularMapListener::ModulePluginChanged, this);
+  if (code) Callback.PluginChanged(*this, code);
+  if (changes & PluginChangeFlag::ParamCount) RefreshParamPorts();
+  if (changes & PluginChangeFlag::Controllers) RefreshControllerOutputs();
+  if (changes & PluginChangeFlag::VoiceOutputs) RefreshVoiceOutputNames();
+}
+
+/// Ports whose parameter or controller still exists stay, under its present name.
+void TModularPlugin::RefreshParamPorts() {
+  if (!plugin_) return;
+  for (const bool isInput : {true, false}) {
+    const int count = isInput ? +plugin_->ParamCount : plugin_->OutputControllerCount;
+    for (TModularIO* port : std::vector(isInput ? paramInputs_ : paramOutputs_)) {
+      const int index = ParamPort::IndexOf(port->PortIndex);
+      if (index >= count) {
+        HideParamPort(isInput, port->PortIndex);
+      } else if (const String name = ParamPortName(port->PortIndex); !name.empty()) {
+        port->SetName(Numbered(static_cast<std::uint64_t>(index) + 1, name));
+      }
+    }
+  }
+  PotentialsDirty = true;
+}
+
+/// Controllers have an output as soon as the plug-in names them, and as long as it does.
+void TModularPlugin::RefreshControllerOutputs() {
+  const auto idOf = [](int controller) {
+    return ParamPort::MakeID(ParamPort::OutputController, static_cast<std::uint32_t>(controller));
+  };
+  for (const int controller : std::vector(namedControllers_)) {
+    if (plugin_->GetOutputControllerName(controller).empty()) {
+      HideParamPort(false, idOf(controller));
+      std::erase(namedControllers_, controller);
+    }
+  }
+  for (int i = 0; i < plugin_->OutputControllerCount; ++i) {
+    const String name = plugin_->GetOutputControllerName(i);
+    if (name.empty()) continue;
+    if (!std::ranges::count(namedControllers_, i)) {
+      ShowParamPort(false, idOf(i));
+      namedControllers_.push_back(i);
+    } else if (TModularIO* port = FindParamPort(false, idOf(i))) {
+      port->SetName(Numbered(static_cast<std::uint64_t>(i) + 1, name));
+    }
+  }
+  PotentialsDirty = true;
+}
+
+void TModularPlugin::RefreshVoiceOutputNames() {
+  const std::size_t count = std::min(voiceOutputs_.size(), plugin_->EventOutputs.size());
+  for (std::size_t i = 0; i < count; ++i) {
+    if (const String name = ToUtf16(plugin_->EventOutputs[i].Name); !name.empty()) voiceOutputs_[i]->SetName(name);
+  }
+}
+
+}  // namespace meshlo

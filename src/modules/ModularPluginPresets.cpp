@@ -1,0 +1,130 @@
+#include <algorithm>
+
+#include "hosting/PluginKinds.h"
+#include "hosting/StateFile.h"
+#include "modules/ModularPlugin.h"
+#include "platform/FileNames.h"
+#include "platform/Files.h"
+#include "runtime/Scope.h"
+#include "settings/MakerPlugins.h"
+#include "vantic/PathManagerWrapper.h"
+
+// The presets of a hosted module: the plug-in's programs, then the state files of the host's database.
+
+namespace meshlo {
+
+/// Below each of the database's folders for presets.
+String TModularPlugin::PresetFolder() const {
+  return (IsEffect() ? u"Effects/" : u"Generators/") + ValidateFileName(GetInfoText()) + u"/";
+}
+
+void TModularPlugin::ListPresets() {
+  presetFiles_.emplace();
+  if (!Map->PathManager) return;
+  const String extension = u".ovs";
+  TSearchDirStringList found;
+  Map->PathManager->FindFiles(
+      PathId::PluginPresets, PresetFolder(), {&extension, 1}, found,
+      ListFlag::Sorted | ListFlag::RelativeNames | ListFlag::Subfolders | ListFlag::NumberByRoot, 0);
+  for (const auto& item : found.Items) presetFiles_->push_back({item.Name, static_cast<std::uint8_t>(item.Value)});
+}
+
+int TModularPlugin::ProgramCount() const { return plugin_ ? plugin_->ProgramCount : 0; }
+
+int TModularPlugin::GetPresetCount() {
+  if (!presetFiles_) ListPresets();
+  return ProgramCount() + static_cast<int>(presetFiles_->size());
+}
+
+void TModularPlugin::GetPresetLists(std::vector<String>& programs, std::vector<String>& files) {
+  programs.clear();
+  files.clear();
+  for (int i = 0; i < ProgramCount(); ++i) programs.push_back(plugin_->GetProgramName(i));
+  ListPresets();
+  for (const PresetFile& file : *presetFiles_) files.push_back(WideChangeFileExt(file.Name, {}));
+}
+
+const TModularPlugin::PresetFile* TModularPlugin::FindPresetFile(int index) const {
+  const int file = index - ProgramCount();
+  const bool exists = presetFiles_ && file >= 0 && file < static_cast<int>(presetFiles_->size());
+  return exists ? &(*presetFiles_)[static_cast<std::size_t>(file)] : nullptr;
+}
+
+String TModularPlugin::GetPresetName(int index) {
+  if (index >= 0 && index < ProgramCount()) return plugin_->GetProgramName(index);
+  const PresetFile* file = FindPresetFile(index);
+  return file ? WideChangeFileExt(file->Name, {}) : String();
+}
+
+void TModularPlugin::SetCurrentPreset(int index) {
+  Callback.LogMessage(u"SetCurrentPreset(" + IntToText(index) + u")");
+  if (index < 0) return;
+  if (index < ProgramCount()) {
+    plugin_->SetCurrentProgram(index);
+  } else if (const PresetFile* file = FindPresetFile(index)) {
+    LoadPreset(Map->PathManager->GetPathByID(PathId::PluginPresets, file->Root) + PresetFolder() + file->Name);
+  }
+  currentPreset_ = index;
+  if (editorForm_) editorForm_->SetPresetName(GetPresetName(index));
+}
+
+void TModularPlugin::LoadPreset(StringView fileName) {
+  if (!plugin_ || !FileExistsNotDir(fileName)) return;
+  const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
+  OvpLoad::TPluginPresetInfo preset;
+  if (!ReadPluginPresetInfo(fileName, preset)) return;
+
+  if (preset.ParamList) {
+    // A preset of another plug-in counts its values as that one does.
+    const bool convert = !wrapped && !SameText(preset.Name, plugin_->Name);
+    ByteReader reader(preset.State);
+    const int count = std::clamp(reader.Get<std::int32_t>(), 0, +plugin_->ParamCount);
+    for (int i = 0; i < count && reader.Remaining() >= sizeof(std::int32_t); ++i) {
+      plugin_->SetParamRaw(i, reader.Get<std::int32_t>(), true, convert);
+    }
+  } else {
+    TMemoryStream state(std::move(preset.State));
+    SaveRestorePluginState(state, false);
+  }
+  if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.RefreshPluginFlags(*this, ThreadingAllowed);
+}
+
+void TModularPlugin::SavePreset(StringView fileName) {
+  if (!plugin_) return;
+  TMemoryStream state;
+  SaveRestorePluginState(state, true);
+  const TOVPluginInfo info{.PluginName = ExtractFolderName(GetRecordText(plugin_->Record.Path)),
+                           .DisplayName = plugin_->Name,
+                           .Kind = PluginKind::NativeEffect,
+                           .State = std::as_const(state).Bytes(),
+                           .IsGenerator = plugin_->IsGenerator};
+  ReplaceFile(fileName, [&](TFileStream& file) { WriteSinglePluginStateFile(file, StateFileFormat, info); });
+}
+
+void TModularPlugin::SaveRestorePluginState(TStream& stream, bool save) {
+  if (!plugin_) return;
+  flagsChangedWhileRestoring_ = false;
+  const During restoring(restoringState_, true);
+  plugin_->SaveRestoreState(stream, save, false);
+}
+
+bool TModularPlugin::LoadSampleFile(StringView fileName) { return ChannelSample.LoadSample(fileName); }
+
+/// The old sample is freed when the audio thread cannot use it any more.
+void TModularPlugin::TakeSample(TWAVSample& processed) {
+  if (!processed.IsEmpty() || !ChannelSample.IsEmpty()) {
+    const std::scoped_lock hold(Map->Lock());
+    ChannelSample.AssignOutput(processed);
+    SendSample();
+  }
+  if (editorForm_) editorForm_->UpdateSampleSheet();
+}
+
+/// Native plug-ins play the sample from where it is.
+void TModularPlugin::SendSample() {
+  const TWAVSample& sample = ChannelSample.Output();
+  NativeDispatch(PlugMessage::SampleData, 0,
+                 sample.IsEmpty() ? 0 : reinterpret_cast<std::intptr_t>(sample.FrameAddress(0)));
+}
+
+}  // namespace meshlo

@@ -1,0 +1,288 @@
+#include <algorithm>
+
+#include "dsp/Kernels.h"
+#include "hosting/Midi.h"
+#include "modules/ModularPlugin.h"
+#include "runtime/MainQueue.h"
+#include "settings/Translation.h"
+
+// What a hosted module does for each block. Audio thread or a worker, under the graph lock.
+
+namespace meshlo {
+namespace {
+
+constexpr std::uint8_t PedalIsDown = 64;
+constexpr std::uint8_t MiddleReleaseVelocity = 64;
+
+/// Marks the calling thread as the one that runs the plug-in's part of a block.
+class BlockScope {
+ public:
+  explicit BlockScope(std::atomic<std::thread::id>& thread) : thread_(thread) {
+    thread_.store(std::this_thread::get_id(), std::memory_order_relaxed);
+  }
+  ~BlockScope() { thread_.store({}, std::memory_order_relaxed); }
+
+ private:
+  std::atomic<std::thread::id>& thread_;
+};
+
+}  // namespace
+
+void TModularPlugin::Process(std::uint32_t frames) {
+  if (disabled_) return;
+  const BlockScope scope(blockThread_);
+  if (eventsWait_.exchange(false, std::memory_order_acquire)) SendWaitingEvents();
+  for (TModularOutput* output : ActiveOutputs) {
+    if (output->IOType != PortType::Audio) continue;
+    std::fill_n(output->Buffer(), 2 * std::size_t{frames}, 0.0f);
+    output->FramesWritten = frames;
+  }
+  try {
+    for (TModularInput* input : ActiveInputs) {
+      for (const TModularEvent& event : input->Events.Events()) HandleEvent(*input, event);
+    }
+    if (tickPending_.exchange(false) && plugin_->Capabilities & PluginCapability::WantsTicks) plugin_->Tick();
+    if (!SkipProcessing) {
+      switch (callMode_) {
+        case CallMode::Process:
+          plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames));
+          break;
+        case CallMode::FlushVoices:
+          plugin_->FlushVoices();
+          break;
+        case CallMode::None:
+          break;
+      }
+    }
+  } catch (...) {
+    Crashed(CurrentExceptionMessage());
+  }
+  // One such sample would silence reverbs and filters behind it for good.
+  for (TModularOutput* output : ActiveOutputs) {
+    if (output->IOType == PortType::Audio) ZeroNonFinite(output->Buffer(), static_cast<int>(2 * frames));
+  }
+  int voices = 0, outputVoices = 0;
+  plugin_->GetVoiceCounts(voices, outputVoices);
+  VoiceCount = voices;
+  OutputVoiceCount = outputVoices;
+}
+
+void TModularPlugin::EndBlock() {
+  TModularModule::EndBlock();
+  if (disabled_) return;
+  const BlockScope scope(blockThread_);
+  try {
+    plugin_->FinishBlock();
+  } catch (...) {
+    Crashed(CurrentExceptionMessage());
+  }
+  FollowLatency();  // some plug-ins change it while they run, and tell nobody
+}
+
+void TModularPlugin::FollowLatency() {
+  if (plugin_ && std::clamp(+plugin_->Latency, 0, TModularMap::MaxLatency) != OwnLatency) UpdateLatency();
+}
+
+void TModularPlugin::UpdateLatency() {
+  SetOwnLatency(plugin_ ? +plugin_->Latency : 0);
+  if (InBlock()) {
+    Map->MarkOrderDirty();
+  } else {
+    Map->ModuleChanged(this);
+  }
+  Callback.LatencyChanged(*this);
+}
+
+void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& event) {
+  const VoiceEvent& voice = event.Voice;
+  const auto inKeyRange = [&] {
+    return static_cast<float>(LowestKey) <= voice.ValueA && voice.ValueA <= static_cast<float>(HighestKey);
+  };
+  const bool flag = voice.IntD & 1;
+  const auto frame = static_cast<std::int32_t>(voice.FrameOffset);
+  switch (event.Kind) {
+    case ModularEventKind::VoiceStart:
+      if (!inKeyRange()) break;
+      plugin_->RootNote = static_cast<std::uint8_t>(RootNote);
+      StartNote({.VoiceIndex = static_cast<std::int32_t>(voice.OutputIndex),
+                 .Tag = voice.VoiceTag,
+                 .Key = voice.ValueA,
+                 .Pitch = voice.ValueB,
+                 .Velocity = voice.ByteA,
+                 .Channel = voice.ByteB,
+                 .Length = static_cast<std::int32_t>(voice.IntC),
+                 .Flag = flag,
+                 .FrameOffset = frame,
+                 .Source = reinterpret_cast<TVoiceCallbackIf*>(voice.Data)},
+                event.Wire);
+      break;
+    case ModularEventKind::VoiceUpdate:
+      if (!inKeyRange()) break;
+      EndNote({.VoiceIndex = static_cast<std::int32_t>(voice.OutputIndex),
+               .Tag = voice.VoiceTag,
+               .Key = voice.ValueA,
+               .ReleaseVelocity = voice.ByteA,
+               .Channel = voice.ByteB,
+               .Flag = flag,
+               .FrameOffset = frame},
+              event.Wire);
+      break;
+    case ModularEventKind::VoiceRelease:
+      if (!inKeyRange()) break;
+      heldNotes_.End(voice.VoiceTag, voice.ValueA, voice.ByteB, event.Wire);
+      plugin_->KillVoice(static_cast<std::int32_t>(voice.OutputIndex), voice.VoiceTag, voice.ValueA, voice.ByteB,
+                         frame);
+      break;
+    case ModularEventKind::ParamValue: {
+      if (input.IOType != PortType::Param || ParamPort::KindOf(input.PortIndex) != ParamPort::Parameter) break;
+      SetParamValue(ParamPort::IndexOf(input.PortIndex), 0, event.Param.Value);
+      if (!(event.Param.Extra & 1)) static_cast<TModularPluginParamInput&>(input).AwaitingValue = false;
+      break;
+    }
+    case ModularEventKind::MidiMessage:
+      HandleMidi(event.Midi, event.Wire);
+      break;
+    case ModularEventKind::None:
+      break;
+  }
+}
+
+void TModularPlugin::HandleMidi(const MidiEvent& event, const TModularConnection* wire) {
+  const std::uint8_t message = event.Status & 0xF0;
+  const std::uint8_t channel = event.Status & 0x0F;
+  const auto port = static_cast<std::uint8_t>(event.MidiPort);
+  const float key = event.Data1;
+  const bool starts = message == MidiStatus::NoteOn && event.Data2 > 0;
+  const bool ends = message == MidiStatus::NoteOff || (message == MidiStatus::NoteOn && event.Data2 == 0);
+  if (message == MidiStatus::Controller) SetPedal({wire, channel, event.Data1}, event.Data2);
+  if (rawMidiInput_ || !(starts || ends)) {
+    if (ends) heldNotes_.End(-1, key, channel, wire);
+    if (starts) heldNotes_.Start({wire, 0, -1, key, channel, port});
+    plugin_->SendMidiMessage(0, PackMidi(event.Status, event.Data1, event.Data2, port), 0);
+  } else if (ends) {
+    EndNote({.Key = key, .ReleaseVelocity = event.Data2, .Channel = channel}, wire);
+  } else if (LowestKey <= event.Data1 && event.Data1 <= HighestKey) {
+    StartNote({.Key = key, .Pitch = key, .Velocity = event.Data2, .Channel = channel, .Length = 0}, wire);
+  }
+}
+
+void TModularPlugin::StartNote(const TNoteOn& note, const TModularConnection* wire) {
+  heldNotes_.Start({wire, note.VoiceIndex, note.Tag, note.Key, note.Channel, 0});
+  plugin_->NoteOn(note);
+}
+
+void TModularPlugin::EndNote(const TNoteOff& note, const TModularConnection* wire) {
+  heldNotes_.End(note.Tag, note.Key, note.Channel, wire);
+  plugin_->NoteOff(note);
+}
+
+void TModularPlugin::SetPedal(const THeldNotes::Pedal& pedal, std::uint8_t value) {
+  if (pedal.Controller != MidiController::Sustain && pedal.Controller != MidiController::Sostenuto) return;
+  heldNotes_.SetPedal(pedal, value);
+  const bool down = value >= PedalIsDown;
+  if (pedal.Controller == MidiController::Sustain) {
+    plugin_->SetSustain(pedal.Channel, down);
+  } else {
+    plugin_->SetSostenuto(pedal.Channel, down);
+  }
+}
+
+/// Real note-offs, since not every plug-in listens to the message that ends all notes. Pedals go up, too.
+void TModularPlugin::ReleaseHeldNotes(const TModularConnection* wire) {
+  const std::scoped_lock hold(Map->Lock());
+  if (disabled_) return;
+  try {
+    for (const THeldNotes::Note& note : heldNotes_.Notes()) {
+      if (wire && note.Wire != wire) continue;
+      if (!rawMidiInput_ || note.Tag != -1) {
+        plugin_->NoteOff({.VoiceIndex = note.VoiceIndex, .Tag = note.Tag, .Key = note.Key, .Channel = note.Channel});
+        continue;
+      }
+      // A MIDI message would end the same key of another wire, too.
+      if (heldNotes_.IsHeldBeside(wire, note)) continue;
+      plugin_->SendMidiMessage(0,
+                               PackMidi(MidiStatus::NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key),
+                                        MiddleReleaseVelocity, note.MidiPort),
+                               0);
+    }
+    ReleasePedals(wire);
+  } catch (...) {
+    Crashed(CurrentExceptionMessage());
+  }
+  heldNotes_.EndAllOf(wire);
+}
+
+void TModularPlugin::ReleasePedals(const TModularConnection* wire) {
+  while (const auto pedal = heldNotes_.TakePedalOf(wire)) {
+    SetPedal(*pedal, 0);
+    plugin_->SendMidiMessage(0, PackMidi(MidiStatus::Controller | pedal->Channel, pedal->Controller, 0), 0);
+  }
+}
+
+/// A wire that carried notes is silent from now on: nobody will end them.
+void TModularPlugin::IOChanged(TModularConnection* connection) {
+  if (connection->Input->Module == this && connection->Input->IOType == PortType::Event) ReleaseHeldNotes(connection);
+}
+
+/// Any thread. The module stays in the graph, silent.
+void TModularPlugin::Crashed(StringView reason) {
+  if (disabled_.exchange(true)) return;
+  if (InBlock()) {
+    for (TModularOutput* output : ActiveOutputs) {
+      if (output->IOType != PortType::Audio) continue;
+      std::fill_n(output->Buffer(), 2 * std::size_t{output->FramesWritten}, 0.0f);
+    }
+  }
+  const String message = ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", PluginName());
+  Callback.LogMessage(message);
+  Callback.LogDebug(u"EXCEPTION (Process) " + String(reason), 0, false);
+  MainQueue::Queue(
+      [this, message] {
+        EndSentNotes();
+        Callback.ShowHintMsg(u"^e^h" + message, false);
+      },
+      this);
+}
+
+/// The modules behind this one would wait for ever for the ends of the notes that it sent.
+void TModularPlugin::EndSentNotes() {
+  for (const auto& output : AllOutputs) {
+    if (output->IOType != PortType::Event) continue;
+    for (TModularConnection* connection : output->Connections) connection->Input->IOChanged(connection);
+  }
+}
+
+bool TModularPlugin::InBlock() const {
+  return blockThread_.load(std::memory_order_relaxed) == std::this_thread::get_id();
+}
+
+void TModularPlugin::SendEvent(const OutputEvent& event) {
+  if (InBlock()) {
+    if (TModularOutput* output = FindOutput(event.Type, event.PortIndex)) output->Events.AddEvent(event.Event);
+    return;
+  }
+  const std::scoped_lock hold(waitingEventsLock_);
+  waitingEvents_.push_back(event);
+  eventsWait_.store(true, std::memory_order_release);
+}
+
+void TModularPlugin::SendWaitingEvents() {
+  const std::scoped_lock hold(waitingEventsLock_);
+  for (const OutputEvent& event : waitingEvents_) {
+    if (TModularOutput* output = FindOutput(event.Type, event.PortIndex)) output->Events.AddEvent(event.Event);
+  }
+  waitingEvents_.clear();
+}
+
+/// The MIDI output has the port index 0, voice output n has n + 1.
+TModularOutput* TModularPlugin::FindOutput(PortType type, std::uint32_t portIndex) const {
+  if (type == PortType::Param) return static_cast<TModularOutput*>(FindParamPort(false, portIndex));
+  return portIndex == 0 ? midiOutput_ : VoiceOutput(static_cast<int>(portIndex) - 1);
+}
+
+TModularOutput* TModularPlugin::VoiceOutput(int index) const {
+  const bool exists = index >= 0 && index < static_cast<int>(voiceOutputs_.size());
+  return exists ? voiceOutputs_[static_cast<std::size_t>(index)] : nullptr;
+}
+
+}  // namespace meshlo

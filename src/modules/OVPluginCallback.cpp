@@ -1,0 +1,81 @@
+#include "modules/OVPluginCallback.h"
+
+#include "modules/ModularPlugin.h"
+#include "vantic/PathManagerWrapper.h"
+#include "window/Dialogs.h"
+
+namespace meshlo {
+
+TOVPluginCallback::TOVPluginCallback(TModularPlugin& module) : module_(module), owner_(module.Callback) {}
+
+void TOVPluginCallback::SetRawMidiInput(bool on) {
+  module_.rawMidiInput_ = on;
+  if (on) module_.QueueChanges(TModularPlugin::EventPortsChanged);
+}
+
+void TOVPluginCallback::SetSettingsVisible(bool visible) {
+  constexpr std::uint32_t settingsChanged = 16;
+  module_.SetSettingsVisible(visible);
+  owner_.PluginChanged(module_, settingsChanged);
+}
+
+void TOVPluginCallback::SetInfoText(StringView text) { module_.ownInfoText_ = text; }
+String TOVPluginCallback::GetInfoText() { return module_.GetInfoText(); }
+
+void TOVPluginCallback::ShowPluginEditor(std::int64_t) { module_.ShowEditor(EditorMode::Show, 0, {.KeepOpen = true}); }
+
+void TOVPluginCallback::SetThreadingAllowed(bool allowed) {
+  module_.ThreadingAllowed = allowed;
+  module_.SetThreaded(allowed);
+  if (module_.restoringState_) {
+    module_.flagsChangedWhileRestoring_ = true;
+  } else {
+    owner_.RefreshPluginFlags(module_, allowed);
+  }
+}
+
+void TOVPluginCallback::LockStatic() { TModularMap::StaticLock().lock(); }
+void TOVPluginCallback::UnlockStatic() { TModularMap::StaticLock().unlock(); }
+
+bool TOVPluginCallback::GetPortName(bool input, int index, String& name) {
+  const auto find = [index](const auto& ports) {
+    return index >= 0 && index < static_cast<int>(ports.size()) ? ports[static_cast<std::size_t>(index)]->Name
+                                                                : String();
+  };
+  name = input ? find(module_.AllInputs) : find(module_.AllOutputs);
+  return true;
+}
+
+/// A key that the plug-in did not use: its window may, then the host.
+bool TOVPluginCallback::ForwardKey(int key, int flags, std::int64_t extra) {
+  if (!module_.editorForm_) return false;
+  const bool used = module_.editorForm_->ForwardKey(flags & KeyFlag::Down, key, KeyFlag::ToShiftState(flags), extra);
+  return used || owner_.PreviewKey(key, flags, extra);
+}
+
+std::int64_t TOVPluginCallback::GetPathManager() {
+  const TPathManagerWrapper* manager = module_.Map->PathManager;
+  return manager ? AddressOf(manager->Manager()) : 0;
+}
+
+void TOVPluginCallback::SetPluginOption(bool flag) {
+  if (module_.plugin_) {
+    module_.plugin_->PluginOption = flag;
+  } else {
+    module_.pendingPluginOption_ = flag;
+  }
+}
+
+void TOVPluginCallback::OpenSampleFile() {
+  const Owned<TOpenDialog> dialog(New<TOpenDialog>(nullptr));
+  dialog->Filter =
+      u"Microsoft wave file (*.wav)|*.wav|Apple AIFF audio file (*.aif;*.aiff;*.snd)|*.aif;*.aiff;*.snd"
+      u"|WavPack audio file (*.wv)|*.wv|MPEG 3 audio file (*.mp3)|*.mp3|Ogg Vorbis audio file (*.ogg)|*.ogg"
+      u"|FLAC audio file (*.flac)|*.flac|ReCycle loop file (*.rx2;*.rex;*.rcy)|*.rx2;*.rex;*.rcy"
+      u"|M4A audio file (*.m4a)|*.m4a"
+      u"|Supported sound file (*.wav;*.aif;*.aiff;*.snd;*.wv;*.mp3;*.ogg;*.flac;*.rx2;*.rex;*.rcy)"
+      u"|*.wav;*.aif;*.aiff;*.snd;*.wv;*.mp3;*.ogg;*.flac;*.rx2;*.rex;*.rcy;*.m4a";
+  if (dialog->Execute()) module_.LoadSampleFile(dialog->FileName);
+}
+
+}  // namespace meshlo

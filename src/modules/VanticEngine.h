@@ -1,0 +1,112 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <string>
+#include <type_traits>
+
+#include "dsp/WaveTables.h"
+#include "platform/GuardedCall.h"
+#include "runtime/Text.h"
+#include "vantic/VanticPlug.h"
+
+namespace meshlo {
+
+class TVanticPlugin;
+
+/// The host object of one native plug-in. The plug-in calls it from any thread. Exceptions and faults of our own side
+/// end in it: foreign code cannot pass them on.
+class TVanticEngine final : public TVanticPlugHost {
+ public:
+  // Plug-ins read this data directly: it stands at fixed offsets behind the version.
+  std::uint32_t Reserved1 = 0;
+  void* Application = nullptr;
+  std::array<const float*, 6> WaveTables{SineTable, TriangleTable, SquareTable, SawTable, DecayTable, NoiseTable};
+  std::uint8_t Reserved2[32] = {};
+  std::array<float*, 4> Scratch{};  // each a block of stereo frames
+  std::uint8_t Reserved3[120] = {};
+
+  explicit TVanticEngine(TVanticPlugin& owner);
+  ~TVanticEngine() = default;
+  /// The owner goes, the host object stays: calls do nothing from now on.
+  void Orphan() { owner_ = nullptr; }
+  /// Under the process lock.
+  void GrowScratch(std::int32_t frames);
+
+  std::int64_t HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index, std::int64_t value) override;
+  void NotifyParamChanged(std::int64_t tag, std::int32_t index, std::int32_t value) override;
+  void ShowHint(std::int64_t tag, const char* text) override;
+  void PanVolumeToLevelsInt(std::int32_t pan, float volume, float* left, float* right) override;
+  void ReleaseVoice(std::int64_t voice) override;
+  void DeleteVoice(std::int64_t voice, std::int64_t flags) override;
+  std::int64_t HostVoiceEvent(std::int64_t voice, std::int64_t event, std::int64_t value, std::int64_t flags) override;
+  void LockProcessing() override;
+  void UnlockProcessing() override;
+  void SendMIDIOut(std::int64_t tag, std::uint32_t message) override;
+  void HostCall23(std::int64_t tag, std::uint32_t message) override;
+  void AddMonoToStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
+                             float targetRight, float* currentLeft, float* currentRight) override;
+  void AddStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
+                       float targetRight, float* currentLeft, float* currentRight) override;
+  std::int64_t PromptText(std::int64_t tag, char* text, std::int64_t value, std::int64_t flags) override;
+  std::int64_t HostCall27(std::int64_t index, std::int64_t value) override;
+  std::int64_t HostCall28(std::int64_t, std::int64_t) override { return 0; }
+  std::int64_t HostCall29() override;
+  double HostCall30(std::int64_t value) override;
+  std::int64_t HostCall31(std::int64_t value) override;
+  void SendParamValueOut(std::int64_t tag, std::int32_t index, std::int32_t value) override;
+  float* HostCall33(std::int32_t index) override;
+  void HostCall34() override {}
+  void HostCall35() override {}
+  std::int64_t HostCall36(std::int64_t buffer, void* record) override;
+  void RenderFromWaveTable(std::int32_t group, std::int32_t curve, float* destination, std::int32_t count, float a,
+                           float b, float c) override;
+  float* GetOutputBufferPtr(std::int32_t index) override;
+  float* GetOutputBufferPtrEx(std::int64_t tag, std::int32_t index) override;
+  std::int32_t ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
+                                std::uint32_t* colour) override;
+  void HostCall41() override { LockProcessing(); }
+  void HostCall42() override { UnlockProcessing(); }
+  std::int64_t HostCall43(std::int64_t index, std::int64_t value, void* record) override;
+  void PanVolumeToLevels(float pan, float volume, float* left, float* right) override;
+  void LockVoices(std::int64_t) override { LockProcessing(); }
+  void UnlockVoices(std::int64_t) override { UnlockProcessing(); }
+  std::int64_t HostCall47(std::int64_t value) override;
+  std::int64_t HostCall48(std::int64_t value) override;
+  void GetInputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) override;
+  void GetOutputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) override;
+  std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugVoice) override;
+  void PlayOutputVoice(std::int64_t voice) override;
+  void ReleaseOutputVoice(std::int64_t voice) override;
+  std::int64_t HostCall54() override { return 0; }
+  std::int64_t HostCall55(std::int64_t code, std::int64_t index, const char* text, char* buffer, std::int64_t a,
+                          std::int64_t b, std::int64_t c, std::int64_t d, std::int64_t e) override;
+  void SuspendProcessing() override;
+  void ResumeProcessing() override;
+
+ private:
+  /// Runs our side of a call, given the owner; a default is the answer when that fails.
+  template <class Function>
+  std::invoke_result_t<Function&, TVanticPlugin&> Serve(Function&& function) {
+    using Result = std::invoke_result_t<Function&, TVanticPlugin&>;
+    TVanticPlugin* owner = owner_;
+    return owner ? ServeForeign([&] { return function(*owner); }) : Result();
+  }
+  std::int64_t Answer(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value);
+  std::int64_t AnswerModule(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value);
+  std::int64_t AnswerText(StringView text);
+  std::int64_t AnswerBusName(TVanticPlugin& owner, bool input, std::int64_t index, TBusName& record);
+  std::int64_t AnswerParamMenuEntry(TVanticPlugin& owner, int param, int item);
+
+  std::atomic<TVanticPlugin*> owner_;
+  std::int32_t scratchFrames_ = 0;
+  std::unique_ptr<float[]> scratch_;
+  char answerText_[261] = {};
+  char16_t wideText_[261] = {};
+  std::string requestText_;  // the answer of request 61
+  char menuText_[512] = {};
+  TParamMenuEntry menuEntry_{menuText_, 0};
+};
+
+}  // namespace meshlo

@@ -1,0 +1,296 @@
+#include <algorithm>
+
+#include "bindings/ContentLibrary.h"
+#include "modules/VanticEngine.h"
+#include "modules/VanticPlugin.h"
+#include "toolkit/look/AnimationTimer.h"
+
+// The numbered requests of native plug-ins.
+
+namespace meshlo {
+
+namespace {
+
+constexpr std::size_t TextBufferSize = 256;
+constexpr std::uint8_t DefaultReleaseVelocity = 64;
+
+String TextOf(std::int64_t address) { return address ? ToUtf16(reinterpret_cast<const char*>(address)) : String(); }
+
+/// The channel and key that a plug-in packs into one word, (channel + 16) * 65536 + key.
+struct NoteWord {
+  std::uint8_t Channel;
+  float Key;
+
+  explicit NoteWord(std::int64_t word)
+      : Channel(static_cast<std::uint8_t>(word >> 16 & 15)), Key(static_cast<float>(word & 0xFFFF)) {}
+};
+
+void PlayNote(TVanticPlugin& owner, std::int64_t word, std::int64_t velocity) {
+  const NoteWord note(word);
+  owner.NoteOn(
+      {.Key = note.Key, .Pitch = note.Key, .Velocity = static_cast<std::uint8_t>(velocity), .Channel = note.Channel});
+}
+
+void StopNote(TVanticPlugin& owner, std::int64_t word, std::int64_t releaseVelocity) {
+  const NoteWord note(word);
+  const bool valid = releaseVelocity >= 0 && releaseVelocity <= 127;
+  owner.NoteOff({.Key = note.Key,
+                 .ReleaseVelocity = valid ? static_cast<std::uint8_t>(releaseVelocity) : DefaultReleaseVelocity,
+                 .Channel = note.Channel});
+}
+
+String DefaultBusName(bool input, std::int64_t index) {
+  constexpr int sendCount = 4;
+  if (index == 0) return u"Main";
+  if (input) return u"Input " + IntToText(index);
+  return index <= sendCount ? u"Send " + IntToText(index) : u"Output" + IntToText(index - sendCount);
+}
+
+}  // namespace
+
+std::int64_t TVanticEngine::HandleMessage(std::int64_t /*tag*/, std::int64_t request, std::int64_t index,
+                                          std::int64_t value) {
+  return Serve([&](TVanticPlugin& owner) { return Answer(owner, request, index, value); });
+}
+
+std::int64_t TVanticEngine::AnswerText(StringView text) {
+  CopyUtf8(answerText_, sizeof answerText_, text);
+  return AddressOf(answerText_);
+}
+
+std::int64_t TVanticEngine::AnswerBusName(TVanticPlugin& owner, bool input, std::int64_t index, TBusName& record) {
+  if (index < 0 || index >= owner.Buses(input).Count()) return 0;
+  String name;
+  const bool known = owner.module_.GetPortName(input, static_cast<int>(index), name);
+  if (name.empty() && !known) name = DefaultBusName(input, index);
+  if (name.empty()) return 0;
+  CopyUtf8(record.Name, sizeof record.Name - 1, name);
+  CopyUtf8(record.LongName, sizeof record.LongName - 1, name);
+  record.Flags = 0;
+  record.Index = static_cast<std::int32_t>(index) - 1;
+  return 1;
+}
+
+std::int64_t TVanticEngine::AnswerParamMenuEntry(TVanticPlugin& owner, int param, int item) {
+  TParamMenuLine line;
+  if (!owner.Host().GetParamMenu(param, item, line)) return 0;
+  CopyUtf8(menuText_, sizeof menuText_, line.Text);
+  menuEntry_ = {menuText_, line.Flags};
+  return AddressOf(&menuEntry_);
+}
+
+/// Requests that change the plug-in or concern the graph.
+std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value) {
+  TAudioPluginHostIf& host = owner.Host();
+  const auto number = static_cast<int>(index);
+  switch (request) {
+    case HostRequest::ParamMenuCommand:
+      host.ParamMenuCommand(number, static_cast<int>(value));
+      return 0;
+    case HostRequest::EditorResized:
+      if (TBaseAudioPluginEditor* editor = owner.GetEditor(0)) {
+        editor->RefreshBounds();
+        host.EditorResized(false);
+      }
+      return 0;
+    case HostRequest::PluginChanged:
+      if (value == PluginChange::ParamCount) return Answer(owner, HostRequest::ParamCountChanged, 0, 0);
+      if (value == PluginChange::Display) host.PluginChanged(PluginChangeFlag::Display, true);
+      if (value == PluginChange::OutputControllers) host.PluginChanged(PluginChangeFlag::Controllers, true);
+      if (value == PluginChange::VoiceOutputs) host.PluginChanged(PluginChangeFlag::VoiceOutputs, true);
+      return 0;
+    case HostRequest::ParamCountChanged:
+      owner.ReadParams(false);
+      host.PluginChanged(PluginChangeFlag::ParamCount, true);
+      return 0;
+    case HostRequest::ParamsAreFloat:
+      owner.MarkParamsAsFloat(number, static_cast<int>(value));
+      return 0;
+    case HostRequest::WantsNotes:
+      owner.SetRawMidiInput(value != 0);
+      return 0;
+    case HostRequest::ProgramCount:
+      owner.ProgramCount = static_cast<std::int32_t>(std::max<std::int64_t>(value, 0));
+      host.PluginChanged(PluginChangeFlag::Display, true);
+      return 0;
+    case HostRequest::SetDisplayName:
+      owner.DisplayName = TextOf(value);
+      return 0;
+    case HostRequest::IdleMode:
+      owner.idleMode_ = value;
+      return 0;
+    case HostRequest::ParamMenuEntry:
+      return AnswerParamMenuEntry(owner, number, static_cast<int>(value));
+    case HostRequest::MessageBox:
+      return host.MessageBox(TextOf(index), static_cast<int>(value));
+    case HostRequest::NoteOn:
+      PlayNote(owner, index, value);
+      return 0;
+    case HostRequest::NoteOff:
+      StopNote(owner, index, value);
+      return 0;
+    case HostRequest::NoteEvent:
+      if (value < 1) {
+        StopNote(owner, index, -value);
+      } else {
+        PlayNote(owner, index, value);
+      }
+      return 0;
+    case HostRequest::ShowHint:
+      host.ShowHint(TextOf(value), 1);
+      return 0;
+    case HostRequest::OutputControllers:
+      if (owner.plug_) owner.OutputControllerCount = std::max(owner.plug_->Info->OutputControllerCount, 0);
+      host.ParamsAdded(number, static_cast<int>(value));
+      return 0;
+    case HostRequest::LatencyChanged:
+      owner.Latency = static_cast<std::int32_t>(std::clamp<std::int64_t>(value, 0, INT32_MAX));
+      host.LatencyChanged();
+      return 0;
+    case HostRequest::SetInfoText:
+      owner.module_.SetInfoText(TextOf(value));
+      host.PluginChanged(PluginChangeFlag::InfoText, true);
+      return 0;
+    case HostRequest::Sysex:
+      host.OutputSysex(number, -1, reinterpret_cast<const void*>(value));
+      return 0;
+    case HostRequest::CountIO:
+      return owner.Buses(index == 0).Count();
+    case HostRequest::InputName:
+    case HostRequest::OutputName:
+      return AnswerBusName(owner, request == HostRequest::InputName, index, *reinterpret_cast<TBusName*>(value));
+    case HostRequest::TimerValue:
+      return GetAnimationInterval();
+    case HostRequest::GuardServices:
+      return AddressOf(OwnGuardServices());
+    case HostRequest::OpenContentPage:
+      OpenContentLibraryPage(value ? TextOf(value) : owner.module_.GetInfoText());
+      return 0;
+    case HostRequest::ShowParamMenu:
+      owner.ShowParamMenu(number);
+      return 0;
+    default:
+      return AnswerModule(owner, request, index, value);
+  }
+}
+
+/// Requests that the module answers, most of them by asking the real host.
+std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t request, std::int64_t index,
+                                         std::int64_t value) {
+  TOVPluginHostIf& module = owner.module_;
+  switch (request) {
+    case HostRequest::Request7:
+      return AnswerText(module.HostRequest7(TextOf(value), index));
+    case HostRequest::AbsoluteFileName:
+      return AnswerText(module.HostRequest14(TextOf(value)));
+    case HostRequest::BrowsePlugins:
+      module.BrowsePlugins(index);
+      return 0;
+    case HostRequest::Request16:
+      module.HostRequest16(value, index);
+      return 0;
+    case HostRequest::Request17:
+      module.HostRequest17(index, value);
+      return 0;
+    case HostRequest::StoredFileName:
+      return AnswerText(module.HostRequest28(TextOf(value)));
+    case HostRequest::GetFolder:
+      return AnswerText(module.GetHostPath(index, value));
+    case HostRequest::GetDataFolder:
+      return AnswerText(module.GetHostPath(HostFolder::Data, 0));
+    case HostRequest::GetFolderWide: {
+      const String path = module.GetHostPath(HostFolder::User, index);
+      const std::size_t count = std::min(path.size(), std::size(wideText_) - 1);
+      *std::copy_n(path.data(), count, wideText_) = 0;
+      return AddressOf(wideText_);
+    }
+    case HostRequest::Request32:
+      module.HostRequest32(TextOf(value), index == 1);
+      return 0;
+    case HostRequest::ThreadingAllowed:
+      module.SetThreadingAllowed(value != 0);
+      return 0;
+    case HostRequest::HostTime:
+    case HostRequest::HostTime2:
+      module.HostTimeQuery(request == HostRequest::HostTime2, index, value);
+      return 0;
+    case HostRequest::HostRange: {
+      std::int64_t range[2] = {};
+      const bool answered = module.QueryHostRange(index, range);
+      if (value) std::copy_n(range, 2, reinterpret_cast<std::int64_t*>(value));
+      return answered;
+    }
+    case HostRequest::Request42:
+      module.HostRequest42(TextOf(value), index);
+      return 0;
+    case HostRequest::Request43:
+      module.HostRequest43(TextOf(value));
+      return 0;
+    case HostRequest::ShowInBrowser:
+      module.ShowFileInBrowser(TextOf(value));
+      return 0;
+    case HostRequest::PluginMessage:
+      module.LogMessage(TextOf(value));
+      return 0;
+    case HostRequest::GetWindow:
+      return module.GetHostWindow();
+    case HostRequest::ModulesChanged:
+      return module.HostRequest48();
+    case HostRequest::Request49:
+      module.HostRequest49(TextOf(value));
+      return 0;
+    case HostRequest::ShowPluginEditor:
+      module.ShowPluginEditor(value);
+      return 0;
+    case HostRequest::SettingsVisible:
+      module.SetSettingsVisible(value != 0);
+      return 0;
+    case HostRequest::ShowPluginPicker:
+      module.ShowPluginPicker(index, value);
+      return 0;
+    case HostRequest::Request59:
+      module.HostRequest59();
+      return 0;
+    case HostRequest::Request60:
+      module.HostRequest60(index, value);
+      return 0;
+    case HostRequest::Request61:
+      requestText_ = ToUtf8(module.HostRequest61(index));
+      return AddressOf(requestText_.c_str());
+    case HostRequest::FileDraggedOut:
+      module.FileDraggedOut();
+      return 0;
+    case HostRequest::Request64:
+      module.HostRequest64();
+      return 0;
+    case HostRequest::ForwardKey:
+      return module.ForwardKey(static_cast<int>(index >> 16), static_cast<int>(index & 0xFFFF), value);
+    case HostRequest::Request66:
+      module.HostRequest66(index, value);
+      return 0;
+    case HostRequest::PluginOption:
+      module.SetPluginOption(value != 0);
+      return 0;
+    case HostRequest::PluginMenuLayout:
+      return module.GetPluginMenuLayout();
+    case HostRequest::Request70:
+      module.HostRequest70(index, TextOf(value));
+      return 0;
+    case HostRequest::PathManager:
+      return module.GetPathManager();
+    case HostRequest::Request83:
+      return module.HostRequest83(index, value);
+    case HostRequest::Request84:
+      return module.HostRequest84(index, value);
+    case HostRequest::EditorWindow:
+      module.ReportEditorWindow(index, value);
+      return 0;
+    case HostRequest::GetText92:
+      CopyUtf8(reinterpret_cast<char*>(value), TextBufferSize, module.HostRequest92());
+      return 0;
+    default:
+      return 0;
+  }
+}
+
+}  // namespace meshlo

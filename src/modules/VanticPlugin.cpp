@@ -1,0 +1,458 @@
+#include "modules/VanticPlugin.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "bindings/DynamicLibrary.h"
+#include "hosting/PluginKinds.h"
+#include "hosting/StateFile.h"
+#include "hosting/WrapperState.h"
+#include "modules/VanticEngine.h"
+#include "modules/VanticPluginEditor.h"
+#include "platform/Files.h"
+#include "platform/StreamAdapter.h"
+#include "vantic/NativePlugLibrary.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr int ParamNotice = 0;  // the kind of queued notices
+constexpr int ParamNoticeCount = 64;
+constexpr std::int64_t SaveFlag = -1;
+constexpr int StandardProcessMode = 512;
+constexpr int Message17Value = 4;
+
+String effectWrapper;
+String generatorWrapper;
+
+std::int32_t FloatBits(float value) { return std::bit_cast<std::int32_t>(value); }
+
+}  // namespace
+
+void SetVanticWrapperPaths(StringView effectPath, StringView generatorPath) {
+  effectWrapper = effectPath;
+  generatorWrapper = generatorPath;
+}
+
+bool NeedsGeneratorWrapper(std::int32_t kind) {
+  return IsGeneratorKind(kind) && kind != PluginKind::AudioUnitGenerator;
+}
+
+const String& VanticWrapperPath(std::int32_t kind) {
+  return NeedsGeneratorWrapper(kind) ? generatorWrapper : effectWrapper;
+}
+
+std::unique_ptr<TVanticPlugin> TVanticPlugin::CreateVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
+                                                                 const THostSettings& settings,
+                                                                 TOVPluginHostIf& module) {
+  const String& path = VanticWrapperPath(record.Kind);
+  if (!FileExistsNotDir(path)) return nullptr;
+  const std::int32_t kind = NeedsGeneratorWrapper(record.Kind) ? PluginKind::NativeGenerator : PluginKind::NativeEffect;
+  const TPluginRecord wrapper = MakePluginRecord(kind, u"Vantic Wrapper", path);
+  auto plugin = std::make_unique<TVanticPlugin>(host, wrapper, settings, module);
+  if (!plugin->Valid) return nullptr;
+
+  const std::string name = ToUtf8(GetRecordText(record.Name));
+  const std::string file = ToUtf8(GetRecordText(record.Path));
+  const auto* identity = reinterpret_cast<const std::byte*>(&record) + PluginIdentityOffset;
+  TWrapRequest request{record.Kind, name.c_str(), file.c_str(), identity};
+  TMemoryStream freshState;
+  WriteWrapperStateData(freshState, record, false, false, {});
+  plugin->lastState_ = freshState.Take();
+  const std::int64_t answer = plugin->Dispatch(PlugMessage::CreateModule, 0, AddressOf(&request));
+  return answer < 0 ? nullptr : std::move(plugin);
+}
+
+TVanticPlugin::TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
+                             TOVPluginHostIf& module, bool useSdkLibrary)
+    : TBaseAudioPlugin(host, record, settings),
+      engine_(std::make_unique<TVanticEngine>(*this)),
+      module_(module),
+      paramNotices_(ParamNoticeCount) {
+  IsEffect = record.Kind == PluginKind::NativeEffect;
+  IsGenerator = !IsEffect;
+  while (ownedVoices_.size() < PreparedVoices) {
+    ownedVoices_.push_back(std::make_unique<TVanticVoice>());
+    voices_.Add(ownedVoices_.back().get());
+  }
+  engine_->Version = module_.GetHostValue();
+  engine_->GrowScratch(settings.BlockSize);
+
+  const String path = GetRecordText(record.Path);
+  const String name = ExtractFileName(path);
+  isWrapper_ = !name.empty() &&
+               (SameText(name, ExtractFileName(effectWrapper)) || SameText(name, ExtractFileName(generatorWrapper)));
+  try {
+    LoadPlugin(useSdkLibrary);
+  } catch (const EForeignCode& error) {
+    Valid = false;
+    ErrorText = error.Message();
+  }
+}
+
+void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
+  const String path = GetRecordText(Record.Path);
+  const auto tag = AddressOf(this);
+  loading_ = true;
+  plug_ = Call([&] {
+    return path.empty() ? module_.CreateHostedPlugin(engine_.get(), *this)
+                        : LoadNativePlugLibrary(path, tag, *engine_, library_, useSdkLibrary);
+  });
+  loading_ = false;
+  if (!plug_ || !plug_->Info) return;
+
+  Valid = true;
+  SetPolyphony(plug_->Info->DefaultPolyphony);
+  TTimeSignature signature{StepsPerBar, StepsPerBeat, PPQ};
+  Call([&] {
+    plug_->HandleMessage(PlugMessage::SampleRate, 0, SampleRate);
+    plug_->HandleMessage(PlugMessage::BlockSize, 0, BlockSize);
+    plug_->HandleMessage(PlugMessage::TimeSignature, 0, AddressOf(&signature));
+    plug_->HandleHostEvent(HostEvent::Tempo, FloatBits(static_cast<float>(Tempo)), 0);
+    plug_->HandleMessage(PlugMessage::Tempo17, 0, Message17Value);
+    plug_->HandleMessage(PlugMessage::Playing, 0, Playing);
+    plug_->HandleMessage(PlugMessage::ProcessMode, 0, StandardProcessMode);
+    wideScale_ = plug_->HandleMessage(PlugMessage::WideScale, 0, 0) != 0;
+  });
+  AddEditor(std::make_unique<TVanticPluginEditor>(*this));
+  UpdatePluginInfo();
+  BusesChanged(false);
+}
+
+TVanticPlugin::~TVanticPlugin() {
+  FreeEditors();
+  {
+    // Other modules read the voices that they follow in their blocks.
+    const ProcessingLock lock(*this);
+    for (const auto& voice : ownedOutputVoices_) voice->Callback.ClearListeners();
+  }
+  KillAllVoices();
+  bool clean = !HasFailed();
+  if (goneInMenu_) {
+    *goneInMenu_ = true;
+    clean = false;  // the menu was opened from inside the plug-in, to which its end returns
+  }
+  TVanticPlug* const plug = std::exchange(plug_, nullptr);
+  if (plug && clean) {
+    clean = TryGuardedCall([plug] { plug->DestroySelf(); });
+    ReleaseForeignLocks();
+  }
+  if (clean) {
+    if (library_) TryGuardedCall([this] { FreeLibrary(library_); });
+  } else {
+    // What failed may have left threads behind. Library, plug-in and host object stay.
+    engine_->Orphan();
+    LeaveBehind(engine_.release());
+    LeaveBehind(plug);
+  }
+}
+
+TVanticPlugHost& TVanticPlugin::HostObject() const { return *engine_; }
+
+void TVanticPlugin::ReleaseForeignLocks() {
+  while (processHolds_.Depth() > 0) engine_->UnlockProcessing();
+  while (staticHolds_.Depth() > 0) engine_->HostCall48(0);
+}
+
+std::int64_t TVanticPlugin::Dispatch(std::int64_t id, std::int64_t index, std::int64_t value) {
+  return Ask([&] { return plug_->HandleMessage(id, index, value); });
+}
+
+void TVanticPlugin::SendHostEvent(std::int32_t event, std::int32_t value, std::int32_t third) {
+  Ask([&] { plug_->HandleHostEvent(event, value, third); });
+}
+
+String TVanticPlugin::ItemText(std::int32_t section, std::int32_t index, std::int32_t value) {
+  // Larger than the interface promises: plug-ins are not always exact.
+  std::array<char, 1024> text{};
+  Ask([&] { plug_->GetItemName(section, index, value, text.data()); });
+  text.back() = 0;
+  return ToUtf16(text.data());
+}
+
+void TVanticPlugin::ResumeProcessing() {
+  int count = suspendCount_;
+  while (count > 0 && !suspendCount_.compare_exchange_weak(count, count - 1)) {
+  }
+}
+
+/// What the plug-in reaches through its host object while it renders.
+struct TVanticPlugin::BlockBuffers {
+  TVanticPlugin& Plugin;
+
+  BlockBuffers(TVanticPlugin& plugin, float* const* inputs, float* const* outputs) : Plugin(plugin) {
+    Plugin.inputs_ = inputs;
+    Plugin.outputs_ = outputs;
+  }
+  ~BlockBuffers() { Plugin.inputs_ = Plugin.outputs_ = nullptr; }
+};
+
+void TVanticPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
+  {
+    const std::scoped_lock lock(processLock_);
+    const BlockBuffers buffers(*this, inputs, outputs);
+    const float* source = Inputs.Count() > 0 ? inputs[0] : nullptr;
+    float* destination = Outputs.Count() > 0 ? outputs[0] : nullptr;
+    if (InfoFlags() & PlugFlag::NoAudio || suspendCount_ > 0 || !Active) {
+      if (source && destination) std::copy_n(source, frames * 2, destination);
+    } else if (InfoFlags() & PlugFlag::Generator) {
+      Call([&] { plug_->RenderGenerator(destination, frames); });
+    } else {
+      Call([&] { plug_->RenderEffect(source, destination, frames); });
+    }
+  }
+  FlushVoices();
+}
+
+void TVanticPlugin::Reset() {
+  Dispatch(PlugMessage::Reset);
+  KillAllVoices();
+}
+
+void TVanticPlugin::Tick() {
+  RefreshVoices();
+  if (InfoFlags() & PlugFlag::WantsTicks) {
+    const std::scoped_lock lock(processLock_);
+    Call([&] { plug_->OnTick(); });
+  }
+  RefreshVoices();
+}
+
+void TVanticPlugin::SendMidiMessage(int /*port*/, std::uint32_t message, int /*frameOffset*/) {
+  if (!rawMidiInput_) return;
+  const auto byte = [message](int index) { return static_cast<std::uint8_t>(message >> index * 8); };
+  const TMidiMessage record{byte(0), byte(1), byte(2), 0};
+  const std::scoped_lock lock(processLock_);
+  Call([&] { plug_->ReceiveMIDI(&record); });
+}
+
+void TVanticPlugin::SetActive(bool active) {
+  Dispatch(PlugMessage::Active, 0, active);
+  TBaseAudioPlugin::SetActive(active);
+}
+
+void TVanticPlugin::SetSampleRate(std::int32_t rate) {
+  if (rate == SampleRate) return;
+  TBaseAudioPlugin::SetSampleRate(rate);
+  const std::scoped_lock lock(processLock_);
+  Dispatch(PlugMessage::SampleRate, 0, rate);
+}
+
+void TVanticPlugin::SetBlockSize(std::int32_t frames) {
+  TBaseAudioPlugin::SetBlockSize(frames);
+  const std::scoped_lock lock(processLock_);
+  engine_->GrowScratch(frames);
+  Dispatch(PlugMessage::BlockSize, 0, frames);
+}
+
+void TVanticPlugin::SetTempo(double tempo) {
+  if (tempo == Tempo) return;
+  TBaseAudioPlugin::SetTempo(tempo);
+  SendHostEvent(HostEvent::Tempo, FloatBits(static_cast<float>(tempo)));
+}
+
+void TVanticPlugin::SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq) {
+  if (stepsPerBar == StepsPerBar && stepsPerBeat == StepsPerBeat && ppq == PPQ) return;
+  TBaseAudioPlugin::SetTimeSignature(stepsPerBar, stepsPerBeat, ppq);
+  TTimeSignature signature{StepsPerBar, StepsPerBeat, PPQ};
+  Dispatch(PlugMessage::TimeSignature, 0, AddressOf(&signature));
+}
+
+void TVanticPlugin::SetPlaying(bool playing) {
+  if (playing == Playing) return;
+  TBaseAudioPlugin::SetPlaying(playing);
+  Dispatch(PlugMessage::Playing, 0, playing);
+}
+
+void TVanticPlugin::SetSongPosition(std::int32_t position, bool set, bool notify) {
+  const bool moved = position != SongPosition;
+  TBaseAudioPlugin::SetSongPosition(position, set, notify);
+  if (set || (notify && moved)) Dispatch(PlugMessage::SongPosition);
+}
+
+void TVanticPlugin::SetProcessMode(std::int32_t mode) {
+  const bool changed = mode != ProcessMode;
+  TBaseAudioPlugin::SetProcessMode(mode);
+  if (changed) Dispatch(PlugMessage::ProcessMode, 0, mode);
+}
+
+void TVanticPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
+  if (input == InputLatency && output == OutputLatency) return;
+  TBaseAudioPlugin::SetIOLatency(input, output);
+  Dispatch(PlugMessage::HostLatencies, input, output);
+}
+
+void TVanticPlugin::SetHostValue20(float value) {
+  TBaseAudioPlugin::SetHostValue20(value);
+  Dispatch(PlugMessage::HostValue20, 0, FloatBits(value));
+}
+
+void TVanticPlugin::SetHostValue21(std::int32_t value) {
+  TBaseAudioPlugin::SetHostValue21(value);
+  Dispatch(PlugMessage::HostValue21, 0, value);
+}
+
+void TVanticPlugin::SetPolyphony(std::int32_t value) {
+  TBaseAudioPlugin::SetPolyphony(value);
+  SendHostEvent(HostEvent::Polyphony, value);
+}
+
+void TVanticPlugin::SetMidiPan(float pan) {
+  if (pan == channels_[0].Pan) return;
+  for (ChannelState& channel : channels_) channel.Pan = pan;
+  if (Capabilities & PluginCapability::SendsMidi) {
+    const auto position = static_cast<std::int32_t>(std::nearbyint(pan * 64));
+    SendHostEvent(HostEvent::MidiPan, position + 64, position);
+  }
+}
+
+void TVanticPlugin::SetMidiVolume(float volume) {
+  if (volume == channels_[0].Volume) return;
+  for (ChannelState& channel : channels_) channel.Volume = volume;
+  if (Capabilities & PluginCapability::SendsMidi) {
+    SendHostEvent(HostEvent::MidiVolume, static_cast<std::int32_t>(std::nearbyint(volume * 127)), FloatBits(volume));
+  }
+}
+
+void TVanticPlugin::SetHostEvent4(std::int32_t value) {
+  if (Capabilities & PluginCapability::SendsMidi) {
+    SendHostEvent(HostEvent::Pitch, value);
+  } else {
+    SetPitchBend(0, 0, value, 0);
+  }
+}
+
+void TVanticPlugin::SetCurrentProgram(int index) {
+  if (!Valid) return;
+  currentProgram_ = index;
+  Dispatch(PlugMessage::SelectProgram, index);
+}
+
+void TVanticPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
+  struct Suspension {
+    TVanticPlugin& Plugin;
+    explicit Suspension(TVanticPlugin& plugin) : Plugin(plugin) {
+      Plugin.SuspendProcessing();
+      // Waits for the end of the block that is being rendered.
+      const std::scoped_lock lock(Plugin.processLock_);
+    }
+    ~Suspension() { Plugin.ResumeProcessing(); }
+  };
+  if (!save) {
+    const Suspension suspension(*this);
+    lastState_ = stream.ReadRest();
+    TMemoryStream state(lastState_);
+    TStreamAdapter adapter(state);
+    Call([&] { plug_->SaveOrLoadState(&adapter, 0); });
+    return;
+  }
+  // A plug-in that has failed, or fails now, is saved as it was known last.
+  const auto put = [&] { stream.Put(std::span<const std::byte>(lastState_)); };
+  if (!HasFailed()) {
+    TMemoryStream state;
+    TStreamAdapter adapter(state);
+    try {
+      Call([&] { plug_->SaveOrLoadState(&adapter, SaveFlag); });
+    } catch (const EForeignCode&) {
+      put();
+      throw;
+    }
+    adapter.RaiseError();
+    lastState_ = state.Take();
+  }
+  put();
+}
+
+bool TVanticPlugin::LoadStateFile(StringView path) {
+  if (!FileExistsNotDir(path)) return false;
+  OvpLoad::TPluginPresetInfo preset;
+  ReadPluginPresetInfo(path, preset);
+  if (!SameText(preset.Name, Name)) return false;
+  TMemoryStream state(std::move(preset.State));
+  SaveRestoreState(state, false, preset.ParamList);
+  return true;
+}
+
+bool TVanticPlugin::LoadFile(StringView fileName, bool asData) {
+  if (!FileExistsNotDir(fileName)) return false;
+  if (!asData && SameText(WideExtractFileExt(fileName), u".ovs")) return LoadStateFile(fileName);
+  const std::string name = ToUtf8(fileName);
+  Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, 0, AddressOf(name.c_str())); });
+  return true;
+}
+
+void TVanticPlugin::Idle() {
+  paramNotices_.Drain([&](const TLFFIFOMsg& notice) {
+    if (notice.Id != ParamNotice) return;
+    AccessParam(static_cast<int>(notice.Param), 0, ParamAccess::Get | ParamAccess::UpdateEditor);
+  });
+  const TBaseAudioPluginEditor* editor = GetEditor(0);
+  if (idleMode_ == IdleWhen::Always || (idleMode_ == IdleWhen::EditorOpen && editor && editor->IsOpen)) {
+    Ask([&] { plug_->IdleTick(); });
+  }
+}
+
+bool TVanticPlugin::MatchesPluginInfo(const TPluginRecord& record) {
+  return record.Kind == Record.Kind && GetRecordText(record.Path) == GetRecordText(Record.Path);
+}
+
+String TVanticPlugin::GetCategoryName() { return Record.Kind == PluginKind::NativeEffect ? u"Effect" : u"Generator"; }
+
+String TVanticPlugin::GetDescription() {
+  String text;
+  Ask([&] {
+    const auto* answer = reinterpret_cast<const char*>(plug_->HandleMessage(PlugMessage::DisplayName, 0, 0));
+    if (answer) text = ToUtf16(answer);
+  });
+  return text;
+}
+
+String TVanticPlugin::GetPluginText(int index) {
+  String text;
+  Ask([&] {
+    const auto* answer = reinterpret_cast<const char*>(plug_->HandleMessage(PlugMessage::CollectedFile, index, 0));
+    if (answer) text = ToUtf16(answer);
+  });
+  return text;
+}
+
+String TVanticPlugin::GetNoteName(int note) { return ItemText(ItemName::Note, note); }
+String TVanticPlugin::GetProgramName(int index) { return ItemText(ItemName::Program, index); }
+bool TVanticPlugin::IsDebugMode() { return Dispatch(PlugMessage::DebugMode) == 1; }
+void TVanticPlugin::AfterLoad() { Dispatch(PlugMessage::Loaded); }
+void TVanticPlugin::HideAllWindows() { Dispatch(PlugMessage::HideAllWindows); }
+void TVanticPlugin::SetEditorFlag(bool value) { Dispatch(PlugMessage::EditorFlag, 0, value); }
+void TVanticPlugin::NotifyBusesChanged() {
+  Dispatch(PlugMessage::IOChanged, 0, IOChange::Layout | IOChange::Reregister);
+}
+
+void TVanticPlugin::SetSettingsVisible(bool visible) {
+  // The plug-in may answer by asking for the same.
+  if (std::exchange(inSettingsCall_, true)) return;
+  Dispatch(PlugMessage::SettingsVisible, 0, visible);
+  inSettingsCall_ = false;
+}
+
+void TVanticPlugin::NotifyPosition(std::int64_t topLeft, std::int64_t bottomRight) {
+  std::int64_t values[2] = {topLeft, bottomRight};
+  Dispatch(PlugMessage::Position, 0, AddressOf(values));
+}
+
+std::int64_t TVanticPlugin::QueryParamText(TParamTextQuery& record) {
+  return Dispatch(PlugMessage::ParamText, 0, AddressOf(&record));
+}
+
+TBufferInfo TVanticPlugin::GetIOBuffer(bool input, int index) {
+  TBufferInfo buffer{};
+  if (module_.GetIOBuffer(input, index, buffer)) return buffer;
+  const int count = Buses(input).Count();
+  float* const* buffers = input ? inputs_ : outputs_;
+  buffer = {};
+  if (buffers && count > 0) buffer.Buffer = buffers[std::clamp(index, 0, count - 1)];
+  if (input) buffer.Flags |= 1;
+  return buffer;
+}
+
+}  // namespace meshlo

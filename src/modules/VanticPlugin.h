@@ -1,0 +1,238 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "bindings/LibraryLocator.h"
+#include "hosting/BaseAudioPlugin.h"
+#include "modules/ForeignHolds.h"
+#include "modules/VanticPluginHost.h"
+#include "modules/VanticVoice.h"
+#include "platform/LockFreeQueue.h"
+#include "platform/QuickList.h"
+#include "runtime/Object.h"
+
+namespace meshlo {
+
+class TVanticEngine;
+
+/// The wrapper plug-ins, through which modules host plug-ins of other formats. Set once by the main object.
+void SetVanticWrapperPaths(StringView effectPath, StringView generatorPath);
+/// The wrapper for a plug-in of this kind.
+const String& VanticWrapperPath(std::int32_t kind);
+bool NeedsGeneratorWrapper(std::int32_t kind);
+
+/// Hosts one native plug-in. Locks: the process lock is taken before the voice lock; no call of the plug-in is made
+/// under the output voice lock.
+class TVanticPlugin final : public TBaseAudioPlugin {
+ public:
+  /// The values of a parameter, as the plug-in counts them.
+  struct ParamEntry {
+    std::int32_t Minimum = 0;
+    std::int32_t Maximum = 0;
+    std::uint32_t Flags = 0;     // ParamInfoFlag
+    bool IsMarkedFloat = false;  // by HostRequest::ParamsAreFloat
+
+    bool IsFloat() const { return IsMarkedFloat || Flags & ParamInfoFlag::Float; }
+    /// The plug-in's own value as 0 to 1, and back.
+    float ToFloat(std::int32_t raw) const;
+    std::int32_t FromFloat(float value) const;
+  };
+
+  TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
+                TOVPluginHostIf& module, bool useSdkLibrary = true);
+  ~TVanticPlugin() override;
+
+  /// Hosts a plug-in of any format through the wrapper. nullptr when there is no wrapper, or it did not load.
+  static std::unique_ptr<TVanticPlugin> CreateVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
+                                                           const THostSettings& settings, TOVPluginHostIf& module);
+
+  void Process(float* const* inputs, float* const* outputs, int frames) override;
+  void FlushVoices() override;
+  void FinishBlock() override;
+  void Reset() override;
+  void Tick() override;
+  void SendMidiMessage(int port, std::uint32_t message, int frameOffset) override;
+  void NoteOn(const TNoteOn& note) override;
+  void NoteOff(const TNoteOff& note) override;
+  void KillVoice(std::int32_t voiceIndex, std::int64_t tag, float key, std::uint8_t channel, int frameOffset) override;
+  void AllNotesOff() override;
+  void SetSustain(int channel, bool down) override;
+  void SetSostenuto(int channel, bool down) override;
+
+  void SetActive(bool active) override;
+  void SetSampleRate(std::int32_t rate) override;
+  void SetBlockSize(std::int32_t frames) override;
+  void SetTempo(double tempo) override;
+  void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq) override;
+  void SetPlaying(bool playing) override;
+  void SetSongPosition(std::int32_t position, bool set, bool notify) override;
+  void SetProcessMode(std::int32_t mode) override;
+  void SetIOLatency(std::int32_t input, std::int32_t output) override;
+  void SetHostValue20(float value) override;
+  void SetHostValue21(std::int32_t value) override;
+  void SetPolyphony(std::int32_t value) override;
+
+  String GetParamName(int index) override;
+  String GetParamDisplay(int index) override;
+  String GetParamDisplayFor(int index, float value) override;
+  float GetParamValue(int index) override;
+  void SetParamValue(int index, float value, bool forceEditors, bool report) override;
+  std::int32_t GetParamKind(int index) override;
+  String GetOutputControllerName(int index) override;
+  int GetCurrentProgram() override { return currentProgram_; }
+  String GetProgramName(int index) override;
+  void SetCurrentProgram(int index) override;
+
+  void SaveRestoreState(TStream& stream, bool save, bool paramList) override;
+  bool LoadFile(StringView fileName, bool asData) override;
+  bool MatchesPluginInfo(const TPluginRecord& record) override;
+  String GetCategoryName() override;
+  String GetDescription() override;
+  String GetNoteName(int note) override;
+  bool IsDebugMode() override;
+  void UpdatePluginInfo() override;
+  void AfterLoad() override;
+  void BusesChanged(bool refresh) override;
+  void NotifyBusesChanged() override;
+
+  void Idle() override;
+  bool HandlesKeyMessages() override { return (InfoFlags() & PlugFlag::WantsWindowMessages) != 0; }
+  void SetSettingsVisible(bool visible) override;
+  void SetEditorFlag(bool value) override;
+  void ForwardWindowMessage(TMessage& message) override;
+  bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) override;
+  void HideAllWindows() override;
+  void NotifyPosition(std::int64_t topLeft, std::int64_t bottomRight) override;
+
+  // What modules use of native plug-ins only.
+
+  std::uint8_t RootNote = 60;  // voices are pitched relative to it
+
+  /// The plug-in's dispatcher.
+  std::int64_t Dispatch(std::int64_t id, std::int64_t index = 0, std::int64_t value = 0);
+  std::uint32_t InfoFlags() const { return plug_ && plug_->Info ? plug_->Info->Flags : 0; }
+  TViewHandle EditorHandle() const { return plug_ ? reinterpret_cast<TViewHandle>(plug_->EditorHandle) : 0; }
+  /// What the plug-in sees as its host.
+  TVanticPlugHost& HostObject() const;
+  bool IsWrapper() const { return isWrapper_; }
+  /// False when the file holds no state of this plug-in.
+  bool LoadStateFile(StringView path);
+  void KillAllVoices();
+  void GetVoiceCounts(int& voices, int& outputVoices) const;
+  /// A value of a preset file's parameter list: the bits of a float in 0 to 1 when normalized, else as the plug-in
+  /// itself counts.
+  void SetParamRaw(int index, std::int32_t value, bool forceEditors, bool normalized);
+  /// Reads the parameter's range and type again.
+  ParamEntry QueryParamInfo(int index);
+  /// A file of the plug-in; empty when there is none at the index.
+  String GetPluginText(int index);
+  std::int64_t SendMessage48(std::int64_t index) { return Dispatch(PlugMessage::Pass48, index); }
+  std::int64_t QueryParamText(TParamTextQuery& record);
+  void SetMidiPan(float pan);        // -1 to 1
+  void SetMidiVolume(float volume);  // 0 to 1
+  void SetHostEvent4(std::int32_t value);
+  /// The buffer of the block that is being processed.
+  TBufferInfo GetIOBuffer(bool input, int index);
+  /// The owner's menu for a parameter, at the mouse. Returns when it has closed.
+  void ShowParamMenu(int index);
+  /// The lock under which the plug-in renders.
+  void EnterProcessLock() { processLock_.lock(); }
+  void LeaveProcessLock() { processLock_.unlock(); }
+  /// While suspended, blocks pass the plug-in by.
+  void SuspendProcessing() { ++suspendCount_; }
+  void ResumeProcessing();
+
+ private:
+  friend class TVanticEngine;
+  friend class TOutputVoiceCallback;
+
+  struct ChannelState {
+    bool Sustain = false;
+    bool Sostenuto = false;
+    float Volume = 1;
+    float Pan = 0;
+  };
+  struct BlockBuffers;
+  static constexpr std::size_t PreparedVoices = 64;  // parked, so that the audio thread seldom allocates
+
+  bool HasPlugin() const override { return plug_ || loading_; }
+  void ReleaseForeignLocks() override;
+  void LoadPlugin(bool useSdkLibrary);
+  void SendHostEvent(std::int32_t event, std::int32_t value, std::int32_t third = 0);
+  String ItemText(std::int32_t section, std::int32_t index, std::int32_t value = 0);
+
+  void BuildPorts();
+  int DefaultActive(std::int64_t direction, int count);
+  void ReadParams(bool keepMarks);
+  void MarkParamsAsFloat(int first, int last);
+  bool FindParam(int index, ParamEntry& entry) const;
+  std::int32_t FullScale() const { return wideScale_ ? ParamAccess::FullScaleValue : ParamAccess::NarrowScaleValue; }
+  void AccessParam(int index, std::int32_t value, std::int32_t flags);
+  void SetRawMidiInput(bool on);
+  void ParamMenuClick(TObject* item);
+
+  // Voices.
+  bool RendersVoices() const;
+  void SendNoteMessage(std::uint8_t status, std::uint8_t channel, std::uint8_t data1, std::uint8_t data2);
+  void UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withOwnerValue);
+  void RefreshVoices();
+  TVanticVoice& TakeVoice();
+  TVanticVoice* FindVoice(std::int64_t tag, bool soundingOnly);
+  void ReleaseVoiceRec(TVanticVoice& voice);
+  void KillVoiceRec(TVanticVoice& voice);
+  bool IsKnownVoice(const TVanticVoice* voice) const { return voices_.IndexOf(voice) >= 0; }
+  void ReleaseHostVoice(std::int64_t voice);
+  void DeleteHostVoice(std::int64_t voice, bool killed);
+  std::int64_t HostVoiceEvent(std::int64_t voice, std::int64_t event, std::int64_t value);
+
+  void PrepareOutputVoices();
+  std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugHandle);
+  void PlayOutputVoice(std::int64_t handle);
+  void ReleaseOutputVoice(std::int64_t handle);
+  TOutputVoice* FindOutputVoice(std::int64_t handle) const;
+  /// Nobody listens any more: takes the voice back and tells the plug-in.
+  void EndOutputVoice(TOutputVoice& voice);
+  std::int64_t OutputVoiceEvent(const TOutputVoice& voice, std::int64_t event, std::int64_t value = 0);
+
+  TVanticPlug* plug_ = nullptr;
+  std::unique_ptr<TVanticEngine> engine_;
+  LibraryHandle library_ = nullptr;
+  TOVPluginHostIf& module_;
+  bool isWrapper_ = false;
+  bool loading_ = false;  // the library is being called for the first time
+  bool wideScale_ = false;
+  Relaxed<bool> rawMidiInput_ = false;
+  bool inSettingsCall_ = false;
+  std::int64_t idleMode_ = IdleWhen::EditorOpen;
+  int currentProgram_ = 0;
+  std::vector<std::byte> lastState_;  // as it was saved or loaded last
+
+  std::vector<ParamEntry> params_;
+  mutable std::mutex paramLock_;  // a leaf, held for a few instructions
+  TLFMsgHandler_MW paramNotices_;
+  Owned<TObject> paramMenu_;  // the last one
+  int menuParam_ = -1;
+  bool* goneInMenu_ = nullptr;  // while a menu is open
+
+  std::recursive_mutex processLock_;
+  ForeignHolds processHolds_;
+  ForeignHolds staticHolds_;
+  std::atomic<int> suspendCount_{0};
+  float* const* inputs_ = nullptr;  // of the block being processed, nullptr between blocks
+  float* const* outputs_ = nullptr;
+
+  mutable std::recursive_mutex voiceLock_;
+  TQuickGrowList<TVanticVoice> voices_{true};
+  std::vector<std::unique_ptr<TVanticVoice>> ownedVoices_;
+  std::array<ChannelState, 16> channels_;
+
+  mutable std::recursive_mutex outputVoiceLock_;
+  TQuickGrowList<TOutputVoice> outputVoices_{true};
+  std::vector<std::unique_ptr<TOutputVoice>> ownedOutputVoices_;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,94 @@
+#include "modules/VanticPluginEditor.h"
+
+#include "bindings/BridgeObjects.h"
+#include "modules/VanticPlugin.h"
+
+namespace meshlo {
+
+TVanticPluginEditor::TVanticPluginEditor(TVanticPlugin& plugin) : TBaseAudioPluginEditor(plugin), plugin_(plugin) {
+  Usable = true;
+}
+
+void TVanticPluginEditor::ShowIn(TViewHandle view) {
+  plugin_.Dispatch(PlugMessage::ShowEditor, 0, static_cast<std::int64_t>(view));
+}
+
+void TVanticPluginEditor::Open(int kind, TViewHandle parent, int x, int y) {
+  TBaseAudioPluginEditor::Open(kind, parent, x, y);
+  view_ = parent;
+  plugin_.Dispatch(PlugMessage::SettingsVisible, 0, 0);
+  IsOpen = true;
+  ShowIn(view_);
+  plugin_.Dispatch(PlugMessage::SettingsVisible, 0, 0);
+  UpdateScale();
+  SetBounds(Left, Top, Width, Height);
+  IsOpen = shown_ = GetViewHandle() != 0;
+}
+
+void TVanticPluginEditor::Close() {
+  ShowIn(0);
+  shown_ = false;
+  TBaseAudioPluginEditor::Close();
+}
+
+void TVanticPluginEditor::SetVisible(bool visible) {
+  if (!visible) {
+    ShowIn(0);
+  } else if (!shown_) {
+    ShowIn(view_);
+    SetBounds(Left, Top, Width, Height);
+  }
+  shown_ = visible;
+  TBaseAudioPluginEditor::SetVisible(visible);
+}
+
+void TVanticPluginEditor::SetPosition(int x, int y) {
+  if (const BridgeHandle view = PaintedView()) {
+    const TRect frame = ObjectGetPropRect(view, ViewProp::Frame);
+    ObjectSetPropRect(view, ViewProp::Position, {x, y, x + frame.Width(), y + frame.Height()});
+  }
+  TBaseAudioPluginEditor::SetPosition(x, y);
+}
+
+void TVanticPluginEditor::SetBounds(int x, int y, int& width, int& height) {
+  Width = width;
+  Height = height;
+  if (const BridgeHandle view = PaintedView()) {
+    if (plugin_.HandlesKeyMessages()) ObjectSetPropRect(view, ViewProp::Frame, {x, y, x + width, y + height});
+  } else if (const TViewHandle window = GetViewHandle()) {
+    SetVstWindowSize(reinterpret_cast<VstWindow>(window), width, height);
+  }
+}
+
+void TVanticPluginEditor::RefreshBounds() {
+  UpdateScale();
+  SetBounds(Left, Top, Width, Height);
+}
+
+void TVanticPluginEditor::UpdateScale() {
+  if (const BridgeHandle view = PaintedView()) {
+    const TRect frame = ObjectGetPropRect(view, ViewProp::Frame);
+    Width = frame.Width();
+    Height = frame.Height();
+  } else if (const TViewHandle window = GetViewHandle()) {
+    const TPoint size = GetVstWindowSize(reinterpret_cast<VstWindow>(window));
+    Width = size.X;
+    Height = size.Y;
+  }
+  TBaseAudioPluginEditor::UpdateScale();
+}
+
+/// The plug-in's view when it is one of the window framework; others are native windows.
+BridgeHandle TVanticPluginEditor::PaintedView() {
+  void* view = reinterpret_cast<void*>(GetViewHandle());
+  return IsQNControlView(view) ? static_cast<BridgeHandle>(view) : nullptr;
+}
+
+TViewHandle TVanticPluginEditor::GetViewHandle() { return plugin_.EditorHandle(); }
+
+/// A plug-in that says nothing keeps the caller's limits.
+void TVanticPluginEditor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
+  plugin_.Dispatch(PlugMessage::EditorSize, AddressOf(&limits), AddressOf(&step));
+}
+
+}  // namespace meshlo

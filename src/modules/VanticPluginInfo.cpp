@@ -1,0 +1,220 @@
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "modules/VanticPlugin.h"
+
+// Ports and parameters of native plug-ins.
+
+namespace meshlo {
+
+namespace {
+
+constexpr int SendCount = 4;
+constexpr int FixedOutputs = 1 + SendCount;
+constexpr int MaxExtraBuses = 32;
+constexpr int MaxVoiceOutputs = 256;
+constexpr int VoiceOutputChannels = 16;
+constexpr std::size_t MaxBusName = 63;
+
+constexpr std::uint32_t AlwaysCapable = 0x10000 | PluginCapability::WantsTicks;
+constexpr std::uint32_t AudioCapable = 0x3000 | PluginCapability::Process | PluginCapability::Replacing;
+
+std::string InputName(int index) { return index == 0 ? "Main Input" : "Input " + std::to_string(index); }
+
+std::string OutputName(int index) {
+  if (index == 0) return "Main Output";
+  return index <= SendCount ? "Send " + std::to_string(index) : "Output " + std::to_string(index - SendCount);
+}
+
+}  // namespace
+
+/// How many buses of a direction are on at first.
+int TVanticPlugin::DefaultActive(std::int64_t direction, int count) {
+  const auto answer = static_cast<std::int32_t>(Dispatch(PlugMessage::DefaultActive, direction));
+  if (answer == 0) return 1;
+  return answer == -1 ? 0 : std::clamp(answer, 0, count);
+}
+
+void TVanticPlugin::BuildPorts() {
+  const bool hasAudio = !(InfoFlags() & PlugFlag::NoAudio);
+  const int inputs = hasAudio ? 1 + Inputs.ActiveExtra : 0;
+  const int outputs = hasAudio ? FixedOutputs + Outputs.ActiveExtra : Outputs.Count();
+  const int activeInputs = DefaultActive(0, inputs);
+  const int activeOutputs = DefaultActive(1, outputs);
+  // Built aside: the audio thread looks at the old tables meanwhile.
+  std::vector<TBusDescription> inputBuses, outputBuses;
+  for (int i = 0; i < inputs; ++i) inputBuses.push_back({InputName(i), 2, i < activeInputs});
+  for (int i = 0; i < outputs; ++i) outputBuses.push_back({OutputName(i), 2, i < activeOutputs});
+
+  const int voiceOutputs = std::clamp(+plug_->Info->OutputVoiceCount, 0, MaxVoiceOutputs);
+  const int activeVoiceOutputs = DefaultActive(2, voiceOutputs);
+  std::vector<TBusDescription> eventOutputs;
+  for (int i = 0; i < voiceOutputs; ++i) {
+    std::string name = ToUtf8(ItemText(ItemName::VoiceOutput, i));
+    if (name.empty()) name = "Voice output " + std::to_string(i + 1);
+    eventOutputs.push_back({std::string(CutUtf8(name, MaxBusName)), VoiceOutputChannels, i < activeVoiceOutputs});
+  }
+  if (!eventOutputs.empty()) PrepareOutputVoices();
+  const std::scoped_lock lock(processLock_);
+  Inputs.Buses.swap(inputBuses);
+  Outputs.Buses.swap(outputBuses);
+  EventOutputs.swap(eventOutputs);
+  ResetBusStates(0, 0);
+}
+
+void TVanticPlugin::UpdatePluginInfo() {
+  if (!plug_ || !plug_->Info) return;
+  const TPlugInfo& info = *plug_->Info;
+  Outputs.MaxExtra = MaxExtraBuses;
+  if (IsEffect) Inputs.MaxExtra = MaxExtraBuses;
+  BuildPorts();
+  ReadParams(true);
+  OutputControllerCount = std::max(+info.OutputControllerCount, 0);
+  Name = ToUtf16(info.LongName ? info.LongName : "");
+  DisplayName = ToUtf16(info.ShortName ? info.ShortName : "");
+  HasEditor = true;
+  NoOwnEditor = false;
+  TakesNotes = IsGenerator || rawMidiInput_ || info.Flags & PlugFlag::TakesVoices;
+
+  Capabilities = AlwaysCapable | (info.Flags & PlugFlag::NoAudio ? PluginCapability::VoicesOnly : AudioCapable);
+  if (info.Flags & PlugFlag::HasSettings) Capabilities |= PluginCapability::HasSettings;
+  if (info.Flags & PlugFlag::ChannelLevels) Capabilities |= PluginCapability::SendsMidi;
+  if (info.Flags & PlugFlag::Hybrid) {
+    Valid = false;
+    ErrorText = u"Hybrid plugins aren't supported.";
+  }
+  UpdateEditorScales();
+}
+
+void TVanticPlugin::BusesChanged(bool refresh) {
+  TBaseAudioPlugin::BusesChanged(refresh);
+  NotifyBusesChanged();
+}
+
+void TVanticPlugin::SetRawMidiInput(bool on) {
+  rawMidiInput_ = on;
+  TakesNotes = IsGenerator || on || InfoFlags() & PlugFlag::TakesVoices;
+  module_.SetRawMidiInput(on);
+}
+
+// Reading integers as 64-bit keeps the difference of extreme limits in range.
+float TVanticPlugin::ParamEntry::ToFloat(std::int32_t raw) const {
+  if (IsFloat()) return std::bit_cast<float>(raw);
+  const double range = static_cast<double>(Maximum) - Minimum;
+  return range == 0 ? 0.0f : static_cast<float>((static_cast<double>(raw) - Minimum) / range);
+}
+
+std::int32_t TVanticPlugin::ParamEntry::FromFloat(float value) const {
+  if (IsFloat()) return std::bit_cast<std::int32_t>(value);
+  const double range = static_cast<double>(Maximum) - Minimum;
+  return static_cast<std::int32_t>(Minimum + std::nearbyint(range * std::clamp(value, 0.0f, 1.0f)));
+}
+
+/// The marks of float parameters last until the plug-in itself says that its parameters changed.
+void TVanticPlugin::ReadParams(bool keepMarks) {
+  // Built aside: the audio thread reads the old table meanwhile.
+  std::vector<ParamEntry> params(static_cast<std::size_t>(std::max(+plug_->Info->ParamCount, 0)));
+  const std::int32_t fullScale = FullScale();
+  Ask([&] {
+    for (std::size_t i = 0; i < params.size(); ++i) {
+      const auto index = static_cast<std::int32_t>(i);
+      params[i].Flags = static_cast<std::uint32_t>(plug_->HandleMessage(PlugMessage::ParamInfo, index, 0));
+      params[i].Minimum = plug_->AccessParam(index, 0, ParamAccess::FullScale);
+      params[i].Maximum = plug_->AccessParam(index, fullScale, ParamAccess::FullScale);
+    }
+  });
+  const std::scoped_lock lock(paramLock_);
+  if (keepMarks && params.size() == params_.size()) {
+    for (std::size_t i = 0; i < params.size(); ++i) params[i].IsMarkedFloat = params_[i].IsMarkedFloat;
+  }
+  params_.swap(params);
+  ParamCount = static_cast<std::int32_t>(params_.size());
+}
+
+TVanticPlugin::ParamEntry TVanticPlugin::QueryParamInfo(int index) {
+  ParamEntry entry;
+  if (!FindParam(index, entry)) return entry;
+  Ask([&] {
+    entry.Flags = static_cast<std::uint32_t>(plug_->HandleMessage(PlugMessage::ParamInfo, index, 0));
+    entry.Minimum = plug_->AccessParam(index, 0, ParamAccess::FullScale);
+    entry.Maximum = plug_->AccessParam(index, FullScale(), ParamAccess::FullScale);
+  });
+  const std::scoped_lock lock(paramLock_);
+  if (index < static_cast<int>(params_.size())) params_[static_cast<std::size_t>(index)] = entry;
+  return entry;
+}
+
+void TVanticPlugin::MarkParamsAsFloat(int first, int last) {
+  const std::scoped_lock lock(paramLock_);
+  for (int i = std::max(first, 0); i <= last && i < static_cast<int>(params_.size()); ++i) {
+    params_[static_cast<std::size_t>(i)].IsMarkedFloat = true;
+  }
+}
+
+bool TVanticPlugin::FindParam(int index, ParamEntry& entry) const {
+  const std::scoped_lock lock(paramLock_);
+  if (index < 0 || index >= static_cast<int>(params_.size())) return false;
+  entry = params_[static_cast<std::size_t>(index)];
+  return true;
+}
+
+void TVanticPlugin::AccessParam(int index, std::int32_t value, std::int32_t flags) {
+  Ask([&] { plug_->AccessParam(index, value, flags); });
+}
+
+float TVanticPlugin::GetParamValue(int index) {
+  ParamEntry entry;
+  if (!FindParam(index, entry)) return 0;
+  return entry.ToFloat(Ask([&] { return plug_->AccessParam(index, 0, ParamAccess::Get); }));
+}
+
+void TVanticPlugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
+  ParamEntry entry;
+  if (!FindParam(index, entry)) return;
+  std::int32_t flags = ParamAccess::Set | (forceEditors ? ParamAccess::UpdateEditor : 0);
+  std::int32_t raw = std::bit_cast<std::int32_t>(value);
+  if (!entry.IsFloat()) {
+    flags |= ParamAccess::FullScale;
+    raw = static_cast<std::int32_t>(std::nearbyint(static_cast<double>(FullScale()) * std::clamp(value, 0.0f, 1.0f)));
+  }
+  AccessParam(index, raw, flags);
+  if (!forceEditors) paramNotices_.PostUnique(0, index);
+  TBaseAudioPlugin::SetParamValue(index, value, forceEditors, report);
+}
+
+void TVanticPlugin::SetParamRaw(int index, std::int32_t value, bool forceEditors, bool normalized) {
+  ParamEntry entry;
+  if (!FindParam(index, entry)) return;
+  if (normalized) {
+    value = entry.FromFloat(std::bit_cast<float>(value));
+  } else if (entry.IsFloat()) {
+    const ParamEntry integer{entry.Minimum, entry.Maximum};
+    value = std::bit_cast<std::int32_t>(integer.ToFloat(value));
+  }
+  AccessParam(index, value, ParamAccess::Set | (forceEditors ? ParamAccess::UpdateEditor : 0));
+}
+
+String TVanticPlugin::GetParamName(int index) { return ItemText(ItemName::Param, index); }
+
+String TVanticPlugin::GetParamDisplay(int index) {
+  if (ParamEntry entry; !FindParam(index, entry)) return {};
+  const std::int32_t value = Ask([&] { return plug_->AccessParam(index, 0, ParamAccess::Get); });
+  return ItemText(ItemName::ParamValue, index, value);
+}
+
+String TVanticPlugin::GetParamDisplayFor(int index, float value) {
+  ParamEntry entry;
+  return FindParam(index, entry) ? ItemText(ItemName::ParamValue, index, entry.FromFloat(value)) : String();
+}
+
+std::int32_t TVanticPlugin::GetParamKind(int index) {
+  return static_cast<std::int32_t>(Dispatch(PlugMessage::ParamKind, index));
+}
+
+String TVanticPlugin::GetOutputControllerName(int index) {
+  if (index < 0 || index >= OutputControllerCount) return {};
+  return ItemText(ItemName::OutputController, index);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,87 @@
+#include "controls/NameEdit.h"
+#include "modules/VanticEngine.h"
+#include "modules/VanticPlugin.h"
+#include "runtime/MainQueue.h"
+#include "window/Application.h"
+#include "window/Menu.h"
+#include "window/Messages.h"
+#include "window/WinControl.h"
+#include "window/WindowApi.h"
+
+// What native plug-ins need of the window framework.
+
+namespace meshlo {
+
+/// The owner supplies the lines, and runs the one that is chosen.
+void TVanticPlugin::ShowParamMenu(int index) {
+  constexpr int mostLines = 256;
+  if (!Application || !MainQueue::OnMainThread()) return;
+  auto* const menu = New<TPopupMenu>(nullptr);
+  paramMenu_.reset(menu);
+  menuParam_ = index;
+  TParamMenuLine line;
+  for (int number = 0; number < mostLines && Host().GetParamMenu(index, number, line); ++number) {
+    auto* const item = New<TMenuItem>(menu);
+    item->SetCaption(line.Text);
+    item->SetEnabled(!(line.Flags & ParamMenuLineFlag::Disabled));
+    item->SetChecked(line.Flags & ParamMenuLineFlag::Checked);
+    item->Tag = number;
+    item->OnClick = On<&TVanticPlugin::ParamMenuClick>(this);
+    menu->Items()->Add(item);
+  }
+  if (menu->Items()->Count() == 0) return;
+  const TPoint mouse = GetCursorPos();
+  bool gone = false;
+  goneInMenu_ = &gone;
+  menu->Popup(mouse.X, mouse.Y);
+  if (!gone) goneInMenu_ = nullptr;
+}
+
+void TVanticPlugin::ParamMenuClick(TObject* item) {
+  Host().ParamMenuCommand(menuParam_, static_cast<int>(static_cast<TMenuItem*>(item)->Tag));
+}
+
+std::int32_t TVanticEngine::ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
+                                             std::uint32_t* colour) {
+  constexpr std::size_t nameSize = 256;
+  constexpr std::uint32_t noColour = UINT32_MAX;
+  return Serve([&](TVanticPlugin&) -> std::int32_t {
+    if (!meshlo::Application || !MainQueue::OnMainThread() || !name) return 0;
+    String edited = ToUtf16(name);
+    const bool hasColour = colour && *colour != noColour;
+    TColor color = hasColour ? static_cast<TColor>(*colour & 0xFFFFFF) : NoNameColor;
+    if (!EditNameColorDialog(x, y, ToUtf16(caption ? caption : ""), edited, color)) return 0;
+    CopyUtf8(name, nameSize, edited);
+    if (hasColour) *colour = static_cast<std::uint32_t>(color);
+    return -1;
+  });
+}
+
+void TVanticPlugin::ForwardWindowMessage(TMessage& message) {
+  const TViewHandle view = EditorHandle();
+  if (!HandlesKeyMessages() || !view) return;
+  Ask([&] {
+    message.Result = SendMessage(reinterpret_cast<BridgeHandle>(view), message.Msg, message.WParam, message.LParam);
+  });
+  if (message.Result != 0) return;
+  const std::uint32_t id = message.Msg >= CN_BASE ? message.Msg - CN_BASE : message.Msg;
+  const auto window = reinterpret_cast<BridgeHandle>(module_.GetHostWindow());
+  if (window) message.Result = SendMessage(window, id, message.WParam, message.LParam);
+}
+
+bool TVanticPlugin::ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) {
+  const auto view = reinterpret_cast<BridgeHandle>(EditorHandle());
+  if (!HandlesKeyMessages() || !view) return false;
+  return Ask([&] {
+    TControl* control = FindControl(view);
+    if (!control) return false;
+    const TPoint origin = control->ClientToScreen({0, 0});
+    const TRect bounds{origin.X, origin.Y, origin.X + control->Width(), origin.Y + control->Height()};
+    if (!bounds.Contains({x, y})) return false;
+    const std::uint64_t turn = (shift & 0xFF) | static_cast<std::uint64_t>(static_cast<std::uint16_t>(delta)) << 16;
+    const std::int64_t point = (x & 0xFFFF) | (y & 0xFFFF) << 16;
+    return SendMessage(view, CM_MOUSEWHEEL, turn, point) != 0;
+  });
+}
+
+}  // namespace meshlo

@@ -1,0 +1,107 @@
+#pragma once
+
+#include <array>
+#include <cmath>
+#include <cstring>
+#include <span>
+
+#include "runtime/ChunkStream.h"
+
+namespace meshlo {
+
+/// A stored record: values at fixed places, zeros elsewhere. Shorter data leaves zeros, longer data is cut.
+template <std::size_t Size>
+class TStateRecord {
+ public:
+  TStateRecord() = default;
+  TStateRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
+    const auto data = ReadChunkData(ref, chunk, Size);
+    std::copy(data.begin(), data.end(), bytes_.begin());
+  }
+
+  template <StoredValue T>
+  T Get(std::size_t offset) const {
+    T value;
+    std::memcpy(&value, bytes_.data() + offset, sizeof value);
+    return value;
+  }
+  /// Infinities and what is no number read as the fallback.
+  float GetFinite(std::size_t offset, float fallback) const {
+    const auto value = Get<float>(offset);
+    return std::isfinite(value) ? value : fallback;
+  }
+  template <StoredValue T>
+  TStateRecord& Put(std::size_t offset, T value) {
+    std::memcpy(bytes_.data() + offset, &value, sizeof value);
+    return *this;
+  }
+  std::span<const std::byte> Bytes() const { return bytes_; }
+
+ private:
+  std::array<std::byte, Size> bytes_{};
+};
+
+template <std::size_t Size>
+void WriteRecord(const TChunkStreamRef& ref, std::uint32_t id, const TStateRecord<Size>& record) {
+  WriteChunk(ref, id, record.Bytes());
+}
+
+/// What `write` writes becomes a block that closes with the chunk `end`.
+template <class Write>
+void WriteBlock(const TChunkStreamRef& ref, std::uint32_t end, Write write) {
+  const std::int64_t header = BeginChunkBlock(ref, 0);
+  write();
+  WriteChunk(ref, end);
+  EndChunkBlock(ref, header);
+}
+
+/// Visits the chunks that belong to this one: the rest of its block or, in old states without blocks, what follows it.
+/// `use(ref, chunk)` answers false for a chunk that does not belong to it.
+template <class Use>
+void ForEachSibling(const TChunkStreamRef& ref, const TChunkInfo& chunk, std::uint32_t end, Use use) {
+  TChunkStreamRef rest = RestOfBlock(ref, chunk);
+  if (!rest.More()) rest.End = ref.End;
+  while (rest.More()) {
+    const TChunkInfo sibling = ReadChunkHeader(rest);
+    if (sibling.ID == 0 || sibling.ID == end || !use(rest, sibling)) break;
+    SkipChunk(rest, sibling);
+  }
+}
+
+/// The chunks of a saved instance. A block of ID 0 holds each module, host port, connection and position.
+namespace StateChunk {
+enum : std::uint32_t {
+  Global = 1000,
+  End = 1001,
+  Editor = 1002,
+  TabSize = 1003,
+  Scene = 1004,
+  SampleFile = 1010,
+  SampleSettings = 1014,
+  ParamLink = 1100,
+  Controller = 1150,
+  ControllerEnd = 1151,
+  ControllerName = 1152,
+  ControllerSlot = 1153,
+  Connection = 1300,
+  ConnectionEnd = 1301,
+  HostPort = 1400,
+  HostPortEnd = 1401,
+  HostPortName = 1402,
+  View = 1500,
+  Position = 1600,
+  ControllerExtra = 1701,
+  Module = 5000,
+  ModuleEnd = 5001,
+  PluginName = 5004,
+  PluginState = 5005,
+  PresetName = 5006,
+  ModuleSettings = 5007,
+  ModuleName = 5008,
+  ModulePort = 5009,
+  ModuleCaption = 5010,
+  PluginFile = 5011,
+};
+}  // namespace StateChunk
+
+}  // namespace meshlo

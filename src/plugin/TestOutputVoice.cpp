@@ -1,0 +1,69 @@
+#include "plugin/TestOutputVoice.h"
+
+#include <algorithm>
+
+#include "graph/ModularConnection.h"
+
+namespace meshlo {
+namespace {
+
+constexpr std::size_t PreparedVoices = 64;  // so that the audio thread seldom allocates
+
+}  // namespace
+
+void TTestOutputVoice::Attach(TVoiceCallbackIf* voice) {
+  if (TVoiceCallbackIf* old = voice_.exchange(nullptr)) old->RemoveListener(this, voice == nullptr);
+  if (!voice) return;
+  voice_ = voice;
+  voice->AddListener(this);
+}
+
+void TTestOutputVoice::Notify(int code) {
+  if (code == 0) voice_ = nullptr;
+}
+
+TOutputVoicePool::TOutputVoicePool() {
+  while (voices_.size() < PreparedVoices) voices_.push_back(std::make_unique<TTestOutputVoice>());
+}
+
+TTestOutputVoice& TOutputVoicePool::Start(const TModularConnection* wire, std::int64_t tag) {
+  if (active_ == voices_.size()) voices_.push_back(std::make_unique<TTestOutputVoice>());
+  TTestOutputVoice& voice = *voices_[active_++];
+  voice.Wire = wire;
+  voice.Tag = tag;
+  return voice;
+}
+
+TTestOutputVoice* TOutputVoicePool::Find(const TModularConnection* wire, std::int64_t tag) const {
+  const auto end = voices_.begin() + static_cast<std::ptrdiff_t>(active_);
+  const auto found =
+      std::find_if(voices_.begin(), end, [=](const auto& voice) { return voice->Wire == wire && voice->Tag == tag; });
+  return found == end ? nullptr : found->get();
+}
+
+TTestOutputVoice* TOutputVoicePool::FindLast(const TModularConnection* wire) const {
+  for (std::size_t i = active_; i-- > 0;) {
+    if (voices_[i]->Wire == wire) return voices_[i].get();
+  }
+  return nullptr;
+}
+
+bool TOutputVoicePool::Holds(const TModularIO* port, std::uint8_t channel, std::uint8_t note) const {
+  return std::any_of(voices_.begin(), voices_.begin() + static_cast<std::ptrdiff_t>(active_), [=](const auto& voice) {
+    return voice->Wire->Input == port && voice->Channel == channel && voice->Note == note;
+  });
+}
+
+void TOutputVoicePool::End(TTestOutputVoice& voice) {
+  voice.Attach(nullptr);
+  voice.Tag = -1;
+  voice.Wire = nullptr;
+  const auto end = voices_.begin() + static_cast<std::ptrdiff_t>(active_);
+  const auto found = std::find_if(voices_.begin(), end, [&voice](const auto& one) { return one.get() == &voice; });
+  if (found == end) return;
+  // The others keep their order: the first of two equal notes ends first.
+  std::rotate(found, found + 1, end);
+  --active_;
+}
+
+}  // namespace meshlo

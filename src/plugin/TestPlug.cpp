@@ -1,0 +1,105 @@
+#include "plugin/TestPlug.h"
+
+#include "plugindb/PluginScanner.h"
+#include "settings/MakerPlugins.h"
+#include "vantic/NativePlugLibrary.h"
+
+namespace meshlo {
+namespace {
+
+constexpr TPlugInfo PlugInfo{
+    .Version = 1,
+    .LongName = "Meshlo",
+    .ShortName = "Meshlo",
+    .Flags = PlugFlag::WantsTicks | PlugFlag::ChannelLevels | PlugFlag::WantsWindowMessages,
+    .ParamCount = TParamLinkTable::Size,
+    .DefaultPolyphony = 0,
+    .OutputControllerCount = 0,
+    .OutputVoiceCount = 0,
+    .Reserved = {},
+};
+static_assert(PlugInfo.Flags == 0x404020);
+
+constexpr std::uint32_t BlockSizeAtStart = 1024;  // until the host says
+
+}  // namespace
+
+TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
+    : TNativeVanticPlug(host, tag), hasWindows_(HostApplication() != nullptr) {
+  Info = &PlugInfo;
+  FindMakerPlugins();
+  pluginCallback_ = std::make_unique<TPluginCallback>(*this);
+  mapCallback_ = std::make_unique<TModularMapCallback>(*this);
+  mapListener_ = std::make_unique<TTestMapListener>(*this);
+  Map = std::make_unique<TModularMap>(mapCallback_.get(), u"Orvane");
+  Map->PathManager = &PathManager;
+  Map->SetBlockSize(BlockSizeAtStart);
+  Map->AddListener(mapListener_.get());
+  AddAudioPort(MakeHostAudioPort(Map->FromNode.get(), false, MainPortName(false), 2, 0), false);
+  AddAudioPort(MakeHostAudioPort(Map->ToNode.get(), true, MainPortName(true), 2, 0), false);
+  for (THostModule* node : {Map->FromNode.get(), Map->ToNode.get()}) {
+    const bool isInput = node == Map->ToNode.get();
+    node->OnRebuildPotentialIOs = [this, isInput](THostModule&, auto& inputs, auto& outputs) {
+      inputs.clear();
+      outputs.clear();
+      RebuildPotentialPorts(isInput, isInput ? inputs : outputs);
+    };
+    node->OnActivatePotentialIO = [this](THostModule&, TModularPotentialIO& potential, bool isInput, bool enable) {
+      ActivatePotentialPort(isInput, potential, enable);
+    };
+  }
+  Map->ToNode->OnIOChanged = [this](THostModule&, TModularConnection* connection) { EndOutputVoicesOf(connection); };
+  Editor = CreateShellEditor(*this);
+  Request(HostRequest::ThreadingAllowed, 0, 1);
+  ReportNoteInput();
+  AddDefaultModule();
+  reportedLatency_ = Map->OutputLatency();
+  Request(HostRequest::LatencyChanged, 0, reportedLatency_);
+}
+
+/// Once for all instances: the plug-ins of the host's maker that modules rely on.
+void TTestPlug::FindMakerPlugins() {
+  static bool found = false;
+  if (std::exchange(found, true)) return;
+  InitPluginScanner(PluginFolder, true);
+  const String effectWrapper = ResolvePluginFile(PluginKind::NativeEffect, WrapperPluginName);
+  const String generatorWrapper = ResolvePluginFile(PluginKind::NativeGenerator, WrapperPluginName);
+  SetVanticWrapperPaths(effectWrapper, generatorWrapper);
+  TMakerPlugins& maker = MakerPlugins();
+  maker.ControllerFile = ResolvePluginFile(PluginKind::NativeEffect, maker.Controller);
+}
+
+TTestPlug::~TTestPlug() {
+  destroying_ = true;
+  EndUITicks();
+  Reset(false);
+  Editor.reset();
+  Map.reset();
+}
+
+void TTestPlug::Reset(bool notify) {
+  if (notify) Request(HostRequest::ParamNamesChanged, 0, TParamLinkTable::Size - 1);
+  while (!Map->Modules.empty()) DeleteModule(0, notify, false);
+  pendingModules_.clear();
+  links_.ClearAll();
+  {
+    const std::scoped_lock lock(hostPortLock_);
+    for (auto& ports : hostPorts_) ports.clear();
+  }
+  Map->ClearHostOutputs();
+  Map->ClearHostInputs();
+  Map->NextID = TModularMap::FirstID;
+  Editor->SetPendingEditors({});
+}
+
+bool TTestPlug::ShowRenameDialog(int x, int y, StringView caption, String& name) {
+  char buffer[512];
+  CopyUtf8(buffer, sizeof buffer, name);
+  std::uint32_t colour = UINT32_MAX;  // none to edit
+  if (Host.ShowRenameDialog(x, y, ToUtf8(caption).c_str(), buffer, &colour) == 0) return false;
+  buffer[sizeof buffer - 1] = 0;
+  name = ToUtf16(buffer);
+  return true;
+}
+
+}  // namespace meshlo

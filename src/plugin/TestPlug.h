@@ -1,0 +1,287 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "editor/EditorOwner.h"
+#include "graph/ModularMap.h"
+#include "hosting/PluginKinds.h"
+#include "modules/ModularPlugin.h"
+#include "plugin/FileCollector.h"
+#include "plugin/HostPorts.h"
+#include "plugin/ParamLinkTable.h"
+#include "plugin/ParamNotifications.h"
+#include "plugin/PluginCallback.h"
+#include "plugin/TestMapListener.h"
+#include "plugin/TestOutputVoice.h"
+#include "vantic/NativePlug.h"
+
+namespace meshlo {
+
+struct TChunkInfo;
+struct TChunkStreamRef;
+struct TLoadedState;
+class TControllerRecords;
+
+/// An audio port of a host node, borrowed.
+struct THostAudioPort {
+  TModularIO* IO;
+  THostPort* Host;  // the same port
+};
+
+/// What becomes of a module once its plug-in has loaded.
+struct TModulePlacement final : THostTempStorage {
+  TModularIO* ConnectPortA = nullptr;
+  TModularIO* ConnectPortB = nullptr;
+  TScenePoint Place;
+  bool HadState = false;
+  bool MakeCaptionUnique = false;
+  bool NoAutoConnect = false;
+  bool Requested = false;  // the host handed the plug-in over
+  String Caption;
+};
+
+/// The main plug-in object: one instance of Meshlo in its host. It owns the graph, moves audio and events between the
+/// host and the graph's two host nodes, and lets the host automate the parameters of hosted modules.
+///
+/// Locks, outermost first: LinkLock, the graph's lock, the output voices. The host-port lock is a leaf, under which
+/// only the host's buffer calls are made; so are the locks inside the parameter tables.
+class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
+ public:
+  TTestPlug(TVanticPlugHost& host, std::int64_t tag);
+  ~TTestPlug() override;
+
+  void UITick() override;
+
+  // What the host calls.
+  void IdleTick() override;
+  std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override;
+  void SaveOrLoadState(IHostStream* stream, std::int32_t save) override;
+  std::int64_t GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) override;
+  std::int32_t HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t third) override;
+  std::int32_t AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) override;
+  void RenderEffect(const float* source, float* destination, std::int32_t frames) override;
+  void RenderGenerator(float*, std::int32_t&) override {}
+  std::int64_t StartVoice(TVoiceParams* params, std::int64_t hostVoice) override;
+  void ReleaseVoice(std::int64_t) override {}
+  void KillVoice(std::int64_t) override {}
+  std::int64_t VoiceSlot25(std::int64_t, std::int64_t, std::int64_t, std::int64_t) override { return 0; }
+  void OnTick() override { Map->Tick(); }
+  void PlugSlot28() override {}
+  void ReceiveMIDI(const TMidiMessage* message) override;
+  void PlugSlot30(std::int64_t) override {}
+
+  // What the editor calls.
+  TModularMap& GetMap() override { return *Map; }
+  TPathManagerWrapper& GetPathManager() override { return PathManager; }
+  std::int64_t AskHost(std::int64_t request, std::int64_t index, std::int64_t value) override {
+    return Request(request, index, value);
+  }
+  bool ShowRenameDialog(int x, int y, StringView caption, String& name) override;
+  void ShowHint(StringView text, StringView prefix) override { TNativeVanticPlug::ShowHint(text, prefix); }
+  String DragFolder() const override { return pluginCallback_->HostPath1; }
+  bool IsHostActive() const override { return active_; }
+  bool IsEditorHidden() const override { return editorHidden_; }
+  std::int32_t GetHostValue21() const override { return hostValue21_; }
+  bool GetLinkVelocity() const override { return linkVelocity_; }
+  void SetLinkVelocity(bool link) override;
+  std::recursive_mutex& LinkLock() override { return linkLock_; }
+  std::int32_t IndexOfParamLink(const TModularIO* port) const override { return links_.IndexOf(port); }
+  void FlushParamNotifications() override;
+  bool AddModuleWithParams(const TPluginLoadParams& params) override;
+  void DeleteModule(std::size_t index, bool notify, bool clearPending) override;
+  TModularIO* EnableHostEventPort(bool isInput, std::int32_t hostIndex) override;
+
+  float SamplesPerTick() const { return samplesPerTick_; }
+
+ private:
+  friend class TTestMapListener;
+  friend class TModularMapCallback;
+  friend class TPluginCallback;
+
+  void FindMakerPlugins();
+  /// Empties the instance.
+  void Reset(bool notify);
+
+  // Host ports
+  /// sorted: by the host's numbers, otherwise at the end.
+  void AddAudioPort(std::unique_ptr<TModularIO> port, bool sorted);
+  void RemoveAudioPort(TModularIO* port);
+  TModularIO* FindEventPort(bool isInput, std::int32_t hostIndex) const;
+  void RebuildPotentialPorts(bool isInput, std::vector<TModularPotentialIO>& potentials);
+  void ActivatePotentialPort(bool isInput, TModularPotentialIO& potential, bool enable);
+  /// None when the host has no such input or output.
+  std::optional<String> HostPortName(bool isInput, std::int32_t hostIndex);
+  void UpdateHostPorts(bool deleteInvalid);
+  void SyncSideRegistrations();
+  void ReportNoteInput();
+
+  // Rendering
+  void FetchHostTime();
+  /// Holds the graph lock for those below. Returns how many of the frames, from `start`, made up the block.
+  std::int32_t RenderBlock(const float* source, float* destination, std::int32_t start, std::int32_t frames);
+  void ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames);
+  void MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames);
+  void SendEventsToHost();
+  void FollowMidiNote(const TModularEvent& event);
+  void StartOutputVoice(const TTestEventInput& port, const TModularEvent& event);
+  void EndOutputVoice(const TTestEventInput& port, const TModularEvent& event);
+  void EndOutputVoicesOf(const TModularConnection* wire);
+  void SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const TTestEventInput& port);
+
+  void ShowEditor(void* parentView);
+  void EndUITicksWhenHidden();
+  void TakeDroppedFile(const char* name, bool forModule);
+  const char* GetDisplayName();
+  std::int64_t QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback);
+  void FetchHostOffset();
+  void UpdateSamplesPerTick();
+
+  // Saved state
+  void MakePortIDsUnique();
+  void WriteState(TStream& stream);
+  void WriteEditor(const TChunkStreamRef& ref);
+  /// How the graph lies in the editor.
+  void WriteView(const TChunkStreamRef& ref);
+  void LoadState(TStream& stream, std::int32_t version);
+  void ReadChunks(const TChunkStreamRef& ref, TLoadedState& state);
+  void ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
+  void ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
+  void ConvertControllers(const TControllerRecords& controllers);
+  TModularIO* FindLinkedPort(std::uint64_t id) const;
+  void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk);
+  void ApplyEditorRecord(const TLoadedState& state);
+
+  void WriteModule(const TChunkStreamRef& ref, TModularPlugin& module);
+  void ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
+
+  // Host parameters
+  TParamLink MakeParamLink(TModularIO* port);
+  /// The link with its range as the plug-in tells it now.
+  TParamLink RefreshedLink(std::int64_t index);
+  std::int32_t SetParamLink(TModularPlugin& module, int param, bool notify, bool refresh);
+  void ClearParamLink(std::int32_t index, bool notify);
+  /// All of one parameter: a saved state may link it to several of the host's.
+  void ClearParamLinks(const TModularModule& module, std::uint32_t param, bool notify);
+  std::int32_t FindParamLink(const TModularPlugin& module, int param) const {
+    return links_.Find(&module, static_cast<std::uint32_t>(param));
+  }
+  void ParamChangedInModule(TModularPlugin& module, int param, float value);
+  /// The host starts anew: the next value that it sends reaches each parameter.
+  void RefreshLinkedParams();
+
+  // Modules
+
+  /// Keeps every module where it is. The main thread holds the link lock for that, also through slow work as a save or
+  /// the end of a plug-in; other threads never wait for it, and hold the graph lock instead.
+  class ModuleHold {
+   public:
+    explicit ModuleHold(TTestPlug& plug) {
+      if (std::this_thread::get_id() == plug.mainThread_) {
+        links_ = std::unique_lock(plug.linkLock_);
+      } else {
+        graph_ = std::unique_lock(plug.Map->Lock());
+      }
+    }
+
+   private:
+    std::unique_lock<std::recursive_mutex> links_;
+    std::unique_lock<GraphLock> graph_;
+  };
+
+  template <class Use>
+  void ForEachPlugin(Use use) {
+    const ModuleHold hold(*this);
+    // By index: a plug-in may run a dialog, while which the user adds another.
+    for (std::size_t i = 0; i < Map->Modules.size(); ++i) {
+      if (auto* plugin = dynamic_cast<TModularPlugin*>(Map->Modules[i].get())) use(*plugin);
+    }
+  }
+  /// Main thread: for what plug-ins and modules read in the middle of a block.
+  template <class Use>
+  void ForEachPluginBetweenBlocks(Use use) {
+    const std::scoped_lock links(linkLock_);
+    const std::scoped_lock blocks(Map->Lock());
+    ForEachPlugin(use);
+  }
+  /// nullptr when the plug-in does not load. An ID of 0 lets the graph choose.
+  TModularPlugin* AddModuleFromRecord(const TLoadPluginRec& plugin, TModulePlacement placement = {},
+                                      std::uint64_t id = 0);
+  std::unique_ptr<TModularPlugin> TakePending(TModularPlugin& module);
+  void AddModuleToMap(TModularPlugin& module);
+  void AddDefaultModule();
+  /// False when the plug-in does not load.
+  bool AddRequestedModule(const TWrapRequest& request);
+  void ApplyHostSettings(TModularPlugin& module);
+  void LoadDefaultPreset(TModularPlugin& module);
+  void ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b);
+  void MakeCaptionUnique(TModularPlugin& module);
+  String ResolvePluginFile(std::int32_t kind, StringView name);
+  void ShowError(StringView text);
+  void ReportThreadingAllowed();
+
+  std::unique_ptr<TPluginCallback> pluginCallback_;
+  std::unique_ptr<TModularMapCallback> mapCallback_;
+  std::unique_ptr<TTestMapListener> mapListener_;
+
+ public:
+  std::unique_ptr<TModularMap> Map;
+  std::unique_ptr<TShellEditor> Editor;
+
+ private:
+  const std::thread::id mainThread_ = std::this_thread::get_id();
+  const bool hasWindows_;
+
+  // As the host last said
+  std::int32_t processMode_ = 0;
+  Relaxed<bool> active_ = true;
+  bool playing_ = false;
+  TTimeSignature signature_{4, 4, 96};
+  std::int32_t hostValue21_ = 48;
+  std::int32_t hostValue31_ = 0;
+  std::int32_t inputLatency_ = 0;
+  std::int32_t outputLatency_ = 0;
+  // These come with the audio.
+  Relaxed<float> tempo_ = 120;
+  Relaxed<std::int32_t> midiPan_ = 0;
+  Relaxed<float> midiVolume_ = 1;
+
+  Relaxed<std::int32_t> ticksPerStep_ = 1;
+  Relaxed<float> samplesPerTick_ = 1;
+  Relaxed<std::int64_t> hostTime_ = 0;  // 64 bits as the host gave them
+  Relaxed<bool> fetchHostTime_ = false;
+  std::int32_t hostOffset_ = 0;  // samples
+
+  std::atomic<bool> loading_ = false;  // a state is being loaded, blocks do nothing
+  bool destroying_ = false;
+  bool noteInput_ = false;
+  bool editorHidden_ = true;
+  bool layoutPending_ = true;
+  Relaxed<bool> linkVelocity_ = true;
+  std::int32_t reportedLatency_ = 0;
+  TPerformanceItem processItem_{u"TTestPlug.Process", 22050};
+
+  std::vector<std::unique_ptr<TModularPlugin>> pendingModules_;  // whose plug-ins are loading
+  TModularPlugin* answeredModule_ = nullptr;                     // gets the next message 46
+  std::vector<TModularPlugin*> controlModules_;                  // that host the maker's controller
+  TFileCollector fileCollector_{*this};
+  std::string displayName_;  // as last answered
+
+  std::recursive_mutex linkLock_;
+  TParamLinkTable links_;
+  TParamNotifications notifications_{TParamLinkTable::Size};
+
+  std::mutex hostPortLock_;
+  std::array<std::vector<THostAudioPort>, 2> hostPorts_;  // outputs of the "From" node, inputs of the "To" node
+
+  std::mutex outputVoiceLock_;
+  TOutputVoicePool outputVoices_;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,253 @@
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "platform/FileNames.h"
+#include "plugin/EditorSnapshot.h"
+#include "plugin/TestPlug.h"
+#include "runtime/MainQueue.h"
+#include "settings/Translation.h"
+#include "window/WinControl.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr std::int32_t WholeSize = 0x10000;  // the editor's largest width and height
+
+}  // namespace
+
+std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
+  const ProgressScope progress = PassProgressOn();
+  std::int64_t answer = id == PlugMessage::ShowEditor ? 0 : TNativeVanticPlug::HandleMessage(id, index, value);
+  const auto number = static_cast<std::int32_t>(value);
+  switch (id) {
+    case PlugMessage::ShowEditor:
+      ShowEditor(reinterpret_cast<void*>(value));
+      break;
+    case PlugMessage::ProcessMode:
+      processMode_ = number;
+      ForEachPlugin([&](TModularPlugin& module) { module.SetProcessMode(number); });
+      break;
+    case PlugMessage::Reset:
+      FetchHostOffset();
+      Map->ResetCounters();
+      ForEachPlugin([](TModularPlugin& module) { module.Reset(); });
+      RefreshLinkedParams();
+      break;
+    case PlugMessage::BlockSize:
+      if (number < 1) break;
+      Map->SetBlockSize(static_cast<std::uint32_t>(number));
+      break;
+    case PlugMessage::SampleRate:
+      if (number < 1) break;
+      Renderer.SetSampleRate(number);
+      Map->SetSampleRate(number);
+      UpdateSamplesPerTick();
+      ForEachPluginBetweenBlocks([&](TModularPlugin& module) { module.SetSampleRate(number); });
+      break;
+    case PlugMessage::EditorSize: {
+      auto* const size = reinterpret_cast<std::int32_t*>(index);
+      Editor->GetSize(size[0], size[1]);
+      size[2] = size[3] = WholeSize;
+      if (EditorHandle) std::fill_n(reinterpret_cast<std::int32_t*>(value), 2, 1);
+      break;
+    }
+    case PlugMessage::Capabilities:
+      return 2;
+    case PlugMessage::CreateModule:
+      return AddRequestedModule(*reinterpret_cast<const TWrapRequest*>(value)) ? 0 : -1;
+    case PlugMessage::Active:
+      active_ = value != 0;
+      Editor->UpdateActivity();
+      break;
+    case PlugMessage::Playing:
+      playing_ = value != 0;
+      ForEachPlugin([this](TModularPlugin& module) { module.SetPlaying(playing_); });
+      RefreshLinkedParams();
+      break;
+    case PlugMessage::SongPosition:
+      FetchHostOffset();
+      fetchHostTime_ = hostOffset_ == 0;
+      ForEachPlugin([this](TModularPlugin& module) { module.SetSongPosition(hostOffset_); });
+      break;
+    case PlugMessage::TimeSignature:
+      signature_ = *reinterpret_cast<const TTimeSignature*>(value);
+      if (signature_.StepsPerBeat > 0) ticksPerStep_ = signature_.TicksPerQuarter / signature_.StepsPerBeat;
+      UpdateSamplesPerTick();
+      ForEachPluginBetweenBlocks([this](TModularPlugin& module) {
+        module.SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
+      });
+      break;
+    case PlugMessage::CollectedFile:
+      return AddressOf(fileCollector_.NextFile(index != 0));
+    case PlugMessage::FileDropped:
+      TakeDroppedFile(reinterpret_cast<const char*>(value), index == 1);
+      break;
+    case PlugMessage::HostValue21:
+      hostValue21_ = number;
+      ForEachPlugin([&](TModularPlugin& module) { module.SetHostValue21(number); });
+      Editor->SetHostValue21(number);
+      break;
+    case PlugMessage::IOChanged:
+      UpdateHostPorts(value & IOChange::Reregister);
+      break;
+    case PlugMessage::ParamInfo:
+      if (const TParamLink link = RefreshedLink(index); link.Port) answer = link.Range.InfoWord;
+      break;
+    case PlugMessage::HostLatencies:
+      inputLatency_ = static_cast<std::int32_t>(index);
+      outputLatency_ = number;
+      ForEachPlugin([this](TModularPlugin& module) { module.SetIOLatency(inputLatency_, outputLatency_); });
+      break;
+    case PlugMessage::HostValue31:
+      hostValue31_ = number;
+      ForEachPlugin([&](TModularPlugin& module) { module.SetHostValue31(number); });
+      break;
+    case PlugMessage::HideAllWindows:
+      Editor->HideAllPluginWindows();
+      break;
+    case PlugMessage::Snapshot: {
+      auto& request = *reinterpret_cast<TSnapshotRequest*>(value);
+      auto* const editor = dynamic_cast<TWinControl*>(FindControl(static_cast<BridgeHandle>(EditorHandle)));
+      if (editor && request.Width == 0) SnapshotEditor(*editor, request);
+      break;
+    }
+    case PlugMessage::DisplayName:
+      return AddressOf(GetDisplayName());
+    case PlugMessage::Position: {
+      const auto* const area = reinterpret_cast<const std::int64_t*>(value);
+      ForEachPlugin([area](TModularPlugin& module) { module.FitEditorToArea(area[0], area[1]); });
+      break;
+    }
+    case PlugMessage::Answer46:
+      if (TModularPlugin* module = std::exchange(answeredModule_, nullptr)) module->NativeDispatch(id, index, value);
+      break;
+    case PlugMessage::Pass48:
+      ForEachPlugin([index](TModularPlugin& module) { module.NativeMessage48(index); });
+      break;
+    case PlugMessage::ParamText:
+    case PlugMessage::ParamKind:
+      return QueryParam(id, index, value, answer);
+    default:
+      break;
+  }
+  return answer;
+}
+
+void TTestPlug::ShowEditor(void* parentView) {
+  editorHidden_ = parentView == nullptr;
+  if (parentView) {
+    StartUITicks();
+    Editor->Show(parentView);
+    if (std::exchange(layoutPending_, false)) Editor->PlaceHostNodes();
+  } else {
+    if (Editor->GetState().Flags & EditorFlag::HidePluginsOnClose) Editor->HideAllPluginWindows();
+    EndUITicksWhenHidden();
+    Editor->Hide();
+  }
+  EditorHandle = Editor->ViewHandle();
+}
+
+/// The periodic work goes on while the editor of a hosted module is open.
+void TTestPlug::EndUITicksWhenHidden() {
+  bool open = !editorHidden_;
+  ForEachPlugin(
+      [&](TModularPlugin& module) { open |= !module.IsControlPlugin() && Editor->IsModuleEditorOpen(module); });
+  if (!open) EndUITicks();
+}
+
+void TTestPlug::UITick() {
+  ForEachPlugin([](TModularPlugin& module) { module.Idle(); });
+  Editor->Tick();
+  FlushParamNotifications();
+}
+
+/// Without an application there is neither a timer nor a run loop: the host's idle call does the work of both.
+void TTestPlug::IdleTick() {
+  if (hasWindows_) return;
+  MainQueue::RunQueued();
+  GuardedUITick();
+}
+
+void TTestPlug::TakeDroppedFile(const char* name, bool forModule) {
+  TModularPlugin* const module = std::exchange(RequestingModule, nullptr);
+  const String file = ToUtf16(name ? name : "");
+  if (!SameText(WideExtractFileExt(file), u".ovs")) return;
+  try {
+    if (forModule && module) {
+      module->LoadFile(file, true);
+    } else {
+      TPluginLoadParams params;
+      params.FileName = file;
+      params.CaptionFromFileName = false;
+      AddModuleWithParams(params);
+    }
+  } catch (...) {
+    ShowError(FormatText(TranslateText(u"Error|The file |%s| could not be loaded: %s"),
+                         {ExtractFileName(file), CurrentExceptionMessage()}));
+  }
+}
+
+const char* TTestPlug::GetDisplayName() {
+  String name;
+  ForEachPlugin([&name](TModularPlugin& module) {
+    if (name.empty()) name = module.GetFocusName();
+  });
+  displayName_ = name.empty() ? Info->LongName : ToUtf8(name);
+  return displayName_.c_str();
+}
+
+/// A question about a host parameter goes to the plug-in behind it, with that plug-in's own index.
+std::int64_t TTestPlug::QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback) {
+  auto* const query = id == PlugMessage::ParamText ? reinterpret_cast<TParamTextQuery*>(value) : nullptr;
+  const ModuleHold hold(*this);
+  const TParamLink link = links_.Get(query ? query->Param : index);
+  auto* const plugin = dynamic_cast<TModularPlugin*>(link.Module);
+  if (!plugin) return fallback;
+  if (!query) return plugin->GetParamKind(static_cast<int>(link.Param));
+  TParamTextQuery own = *query;
+  own.Param = static_cast<std::int32_t>(link.Param);
+  const std::int64_t answer = plugin->NativeParamQuery(own);
+  query->Answer = own.Answer;
+  return answer;
+}
+
+void TTestPlug::FetchHostOffset() {
+  THostTime time{};
+  Request(HostRequest::HostTime, 1, AddressOf(&time));
+  const double samples = std::nearbyint(Renderer.SampleRate * time.Time * 0.001);
+  hostOffset_ = std::abs(samples) <= INT32_MAX ? static_cast<std::int32_t>(samples) : 0;
+}
+
+void TTestPlug::UpdateSamplesPerTick() {
+  if (ticksPerStep_ == 0 || !(tempo_ > 0)) return;
+  samplesPerTick_ = static_cast<float>(Renderer.SampleRate * 15.0 / (ticksPerStep_ * double(tempo_)));
+}
+
+std::int32_t TTestPlug::HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t third) {
+  switch (event) {
+    case HostEvent::Tempo:
+      if (!(std::bit_cast<float>(value) > 0)) break;
+      tempo_ = std::bit_cast<float>(value);
+      UpdateSamplesPerTick();
+      ForEachPlugin([this](TModularPlugin& module) { module.SetTempo(tempo_); });
+      break;
+    case HostEvent::MidiPan:
+      midiPan_ = third;
+      ForEachPlugin([this](TModularPlugin& module) { module.SetMidiPan(midiPan_); });
+      break;
+    case HostEvent::MidiVolume:
+      midiVolume_ = std::bit_cast<float>(third);
+      ForEachPlugin([this](TModularPlugin& module) { module.SetMidiVolume(midiVolume_); });
+      break;
+    case HostEvent::Pitch:
+      ForEachPlugin([value](TModularPlugin& module) { module.SetHostEvent4(value); });
+      break;
+    default:
+      break;
+  }
+  return 0;
+}
+
+}  // namespace meshlo

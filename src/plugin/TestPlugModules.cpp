@@ -1,0 +1,319 @@
+#include <algorithm>
+#include <cmath>
+#include <optional>
+#include <set>
+
+#include "hosting/StateFile.h"
+#include "platform/Files.h"
+#include "plugin/TestPlug.h"
+#include "plugindb/PluginLocator.h"
+#include "plugindb/PluginScanner.h"
+#include "settings/MakerPlugins.h"
+#include "settings/Translation.h"
+
+// Adding and removing hosted modules. Main thread.
+
+namespace meshlo {
+namespace {
+
+/// The gain and mute that a wire had before a module went into it.
+struct TWire {
+  float Gain = 1;
+  bool Muted = false;
+
+  void ApplyTo(TModularConnection* connection) const {
+    if (!connection) return;
+    connection->Gain = Gain;
+    connection->Muted = Muted;
+  }
+};
+
+std::vector<TModularIO*> PortsOf(const TModularModule& module, bool inputs, PortType type) {
+  std::vector<TModularIO*> ports;
+  const auto add = [&](const auto& list) {
+    for (const auto& port : list) {
+      if (port->IOType == type) ports.push_back(port.get());
+    }
+  };
+  inputs ? add(module.AllInputs) : add(module.AllOutputs);
+  return ports;
+}
+
+/// Puts the module into the wires between A and its other ends, of which B may be the only one. The answer is what the
+/// last of them was like.
+std::optional<TWire> EnterWires(const TModularModule& module, TModularIO* a, const TModularIO* b) {
+  std::optional<TWire> wire;
+  if (!a || !module.HasIOOfType(a->IOType, true, true, true)) return wire;
+  const std::vector<TModularIO*> ports = PortsOf(module, a->IsInput, a->IOType);
+  for (std::size_t i = a->Connections.size(); i-- > 0;) {
+    const TModularConnection& connection = *a->Connections[i];
+    TModularIO* const other = connection.OtherEnd(a);
+    if (b && b != other) continue;
+    wire = {connection.Gain, connection.Muted};
+    other->Disconnect(a);
+    for (TModularIO* port : ports) {
+      TModularConnection* const made = port->ConnectTo(other);
+      if (!other->IsInput) wire->ApplyTo(made);
+    }
+  }
+  return wire;
+}
+
+/// True when any wire was made. Those into the module are like the one that it came into.
+bool Join(const TModularModule& module, TModularIO* end, const std::optional<TWire>& wire) {
+  bool joined = false;
+  for (TModularIO* port : PortsOf(module, !end->IsInput, end->IOType)) {
+    TModularConnection* const made = end->ConnectTo(port);
+    joined |= made != nullptr;
+    if (port->IsInput && wire) wire->ApplyTo(made);
+  }
+  return joined;
+}
+
+}  // namespace
+
+void TTestPlug::ShowError(StringView text) { Request(HostRequest::MessageBox, HostText(text), MessageStyle::Warning); }
+
+TModularPlugin* TTestPlug::AddModuleFromRecord(const TLoadPluginRec& plugin, TModulePlacement placement,
+                                               std::uint64_t id) {
+  Request(HostRequest::ModulesChanging);
+  placement.HadState = !plugin.State.empty();
+  pendingModules_.push_back(std::make_unique<TModularPlugin>(Map.get(), *pluginCallback_, id));
+  TModularPlugin* const module = pendingModules_.back().get();
+  module->HostTemp = std::make_unique<TModulePlacement>(std::move(placement));
+  try {
+    module->SetSampleRate(Renderer.SampleRate);
+    module->SetBlockSize(Map->BlockSize());
+    module->SetTempo(tempo_);
+    module->SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
+    module->Load(plugin);
+  } catch (...) {
+    TakePending(*module);
+    throw;
+  }
+  if (module->Loading()) return module;  // joins the graph when its plug-in is ready
+  if (!module->Loaded()) {
+    TakePending(*module);
+    return nullptr;
+  }
+  AddModuleToMap(*module);
+  if (!loading_) Request(HostRequest::ModulesChanged);
+  return module;
+}
+
+std::unique_ptr<TModularPlugin> TTestPlug::TakePending(TModularPlugin& module) {
+  const auto found = std::ranges::find(pendingModules_, &module, &std::unique_ptr<TModularPlugin>::get);
+  if (found == pendingModules_.end()) return nullptr;
+  std::unique_ptr<TModularPlugin> taken = std::move(*found);
+  pendingModules_.erase(found);
+  return taken;
+}
+
+void TTestPlug::AddModuleToMap(TModularPlugin& module) {
+  std::unique_ptr<TModularPlugin> owned = TakePending(module);
+  if (!owned) return;  // it joined already
+  if (module.Loaded()) {
+    const std::unique_ptr<THostTempStorage> temp = std::move(module.HostTemp);
+    const auto& placement = static_cast<const TModulePlacement&>(*temp);
+    ApplyHostSettings(module);
+    module.SetActive(true);  // before the first block that has it
+    Editor->BeginUpdate();
+    {
+      const std::scoped_lock links(linkLock_);
+      const std::scoped_lock graph(Map->Lock());
+      Map->AddModule(std::move(owned));
+    }
+    if (!loading_) {
+      if (!placement.HadState) LoadDefaultPreset(module);
+      if (!placement.NoAutoConnect) ConnectNewModule(module, placement.ConnectPortA, placement.ConnectPortB);
+      Editor->PlaceModule(module, placement.Place, placement.Requested);
+      TModularPlugin* const opened[] = {&module};
+      Editor->SetPendingEditors(opened);
+      if (!placement.Caption.empty()) module.SetCaption(placement.Caption);
+      if (placement.MakeCaptionUnique) MakeCaptionUnique(module);
+    }
+    Editor->EndUpdate();
+  }
+  if (!loading_) ReportThreadingAllowed();
+}
+
+void TTestPlug::ApplyHostSettings(TModularPlugin& module) {
+  module.SetProcessMode(processMode_);
+  module.SetBlockSize(Map->BlockSize());
+  module.SetSampleRate(Renderer.SampleRate);
+  module.SetSampleRenderer(&Renderer);
+  module.SetPlaying(playing_);
+  module.SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
+  module.SetIOLatency(inputLatency_, outputLatency_);
+  module.SetHostValue21(hostValue21_);
+  module.SetMidiPan(midiPan_);
+  module.SetMidiVolume(midiVolume_);
+  module.SetHostValue31(hostValue31_);
+}
+
+void TTestPlug::LoadDefaultPreset(TModularPlugin& module) {
+  const String name = ValidateFileName(module.Name, {});
+  if (name.empty()) return;
+  const String file = PluginFolder + u"Data/System/Default/" + name + u".OVS";
+  try {
+    module.LoadPreset(file);
+  } catch (...) {  // the module is there all the same
+    ReportPluginMessage(FormatText(TranslateText(u"The preset %s could not be loaded: %s"),
+                                   {ExtractFileName(file), CurrentExceptionMessage()}));
+  }
+}
+
+void TTestPlug::MakeCaptionUnique(TModularPlugin& module) {
+  const String base = module.Caption;
+  std::set<String> taken;
+  ForEachPlugin([&](TModularPlugin& other) {
+    if (&other != &module) taken.insert(other.Caption);
+  });
+  String candidate = base;
+  for (int number = 2; taken.contains(candidate); ++number) candidate = base + u" " + IntToText(number);
+  if (candidate != base) module.SetCaption(candidate);
+}
+
+void TTestPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b) {
+  // Either may have gone while the user looked for the plug-in, or while it loaded.
+  if (!Map->HasPort(a)) a = nullptr;
+  if (!Map->HasPort(b)) b = nullptr;
+  const std::optional<TWire> wire = EnterWires(module, a, b);
+  bool inputsFree = true;
+  bool outputsFree = true;
+  for (TModularIO* end : {a, b}) {
+    if (end && Join(module, end, wire)) (end->IsInput ? outputsFree : inputsFree) = false;
+  }
+
+  const auto mainHostPort = [this](bool isInput, bool unconnected) -> TModularIO* {
+    const std::scoped_lock lock(hostPortLock_);
+    for (const auto& [port, host] : hostPorts_[isInput]) {
+      if (host->HostPortIndex == 0 && !(unconnected && !port->Connections.empty())) return port;
+    }
+    return nullptr;
+  };
+  const std::vector<TModularIO*> audioInputs = PortsOf(module, true, PortType::Audio);
+  bool hostInputUsed = audioInputs.empty();
+  if (inputsFree) {
+    for (TModularIO* port : audioInputs) {
+      if (!port->IsMain) continue;
+      TModularIO* const host = mainHostPort(false, true);
+      if (!host) continue;
+      hostInputUsed = true;
+      port->ConnectTo(host);
+    }
+  }
+  if (outputsFree && (hostInputUsed || !module.IsEffect())) {
+    for (TModularIO* port : PortsOf(module, false, PortType::Audio)) {
+      if (port->IsMain) port->ConnectTo(mainHostPort(true, false));
+    }
+  }
+}
+
+void TTestPlug::DeleteModule(std::size_t index, bool notify, bool clearPending) {
+  if (index >= Map->Modules.size()) return;
+  Request(HostRequest::ModulesChanging);
+  {
+    const std::scoped_lock lock(linkLock_);
+    TModularModule* const module = Map->Modules[index].get();
+    for (const bool inputs : {true, false}) {
+      const std::vector<TModularIO*> ports = PortsOf(*module, inputs, PortType::Param);
+      for (const TModularIO* port : ports) {
+        ClearParamLinks(*module, port->GetPortIndex(), notify && port == ports.back());
+      }
+    }
+    Map->RemoveModule(module);
+  }
+  if (clearPending) Editor->SetPendingEditors({});
+  ReportNoteInput();
+  ReportThreadingAllowed();
+  Request(HostRequest::ModulesChanged);
+}
+
+void TTestPlug::ReportThreadingAllowed() {
+  if (destroying_) return;
+  bool allowed = true;
+  ForEachPlugin([&allowed](TModularPlugin& module) { allowed &= module.ThreadingAllowed; });
+  Request(HostRequest::ThreadingAllowed, 0, allowed);
+}
+
+void TTestPlug::AddDefaultModule() {
+  const TMakerPlugins& maker = MakerPlugins();
+  TLoadPluginRec plugin;
+  plugin.Info = MakePluginRecord(PluginKind::NativeEffect, maker.Controller, maker.ControllerFile);
+  TModularPlugin* const module = AddModuleFromRecord(plugin);
+  if (!module) return;
+  module->SetCaption(maker.ControllerCaption);
+  const float scale = Editor->DisplayScale();
+  Editor->PlaceModule(*module, {std::floor(50 * scale), std::floor(40 * scale)}, false);
+}
+
+bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
+  Editor->BeforeModuleRequest();
+  std::int32_t kind = request.Kind;
+  const std::int32_t family = FamilyOf(kind);
+  if (ModuleRequest.Kinds != RequestedKinds::AsNamed &&
+      (family == PluginKind::Vst2Effect || family == PluginKind::Vst3Effect)) {
+    kind = KindFor(ModuleRequest.Kinds == RequestedKinds::Effects, kind);
+  }
+  TLoadPluginRec plugin;
+  plugin.Info = MakePluginRecord(kind, ToUtf16(request.Name ? request.Name : ""),
+                                 ToUtf16(request.FileName ? request.FileName : ""));
+  TGuid& identity = plugin.Info.ClassId;
+  if (request.Identity) std::memcpy(identity.data(), request.Identity, identity.size());
+  if (const std::uint32_t magic = GetVST2Magic(identity); magic != 0 && family == PluginKind::Vst2Effect) {
+    plugin.Info.Flags = PluginRecordFlag::SubPlugin;
+    plugin.Info.SubPluginId = static_cast<std::int32_t>(magic);
+    identity = {};
+  }
+  TModulePlacement placement;
+  placement.ConnectPortA = ModuleRequest.ConnectPort;
+  placement.Place = ModuleRequest.Place;
+  placement.MakeCaptionUnique = true;
+  placement.Requested = true;
+  return AddModuleFromRecord(plugin, std::move(placement)) != nullptr;
+}
+
+bool TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
+  const TMakerPlugins& maker = MakerPlugins();
+  const bool samplerFile =
+      !maker.SamplerExtension.empty() && SameText(WideExtractFileExt(params.FileName), maker.SamplerExtension);
+  OvpLoad::TPluginPresetInfo preset;
+  ReadPluginPresetInfo(samplerFile ? PluginFolder + maker.SamplerTrackPreset : params.FileName, preset);
+  if (preset.PluginName.empty()) return false;
+  if (params.SkipOwnPresets && SameText(preset.PluginName, ToUtf16(Info->LongName))) return false;
+  const String library = ResolvePluginFile(preset.Kind, preset.PluginName);
+  if (!FileExistsNotDir(library)) return false;
+
+  TLoadPluginRec plugin;
+  plugin.Info = MakePluginRecord(preset.Kind, preset.PluginName, library);
+  plugin.State = preset.State;
+  plugin.LegacyName = preset.AdaptedFromName;
+  plugin.LegacyKind = preset.AdaptedFromKind;
+  TModulePlacement placement;
+  placement.ConnectPortA = params.ConnectPortA;
+  placement.ConnectPortB = params.ConnectPortB;
+  placement.Place = params.Place;
+  placement.NoAutoConnect = params.NoAutoConnect;
+  placement.Caption = params.CaptionFromFileName ? ExtractFileNameNoExt(params.FileName) : preset.Name;
+  TModularPlugin* const module = AddModuleFromRecord(plugin, std::move(placement));
+  if (!module) return false;
+  if (samplerFile) module->LoadFile(params.FileName, false);
+  module->ChannelSample.LoadFromRecord(preset.SampleParams);
+  module->LoadSampleFile(preset.SampleFileName);
+  return true;
+}
+
+String TTestPlug::ResolvePluginFile(std::int32_t kind, StringView name) {
+  if (name.empty() || !IsNativeKind(kind)) return {};
+  if (IsUnsupportedPlugin(name)) {
+    ShowError(FormatText(TranslateText(u"Error|The %s plugin |%s| is not supported in Meshlo."), {u"OV", name}));
+    return {};
+  }
+  const String database = RequestText(HostRequest::GetFolder, HostFolder::PluginDatabase);
+  const String info = String(name) + u"|name=" + String(name);
+  TPluginIdentity identity;
+  return ParsePluginID(LocatePlugin(database, PluginScanner()->SearchPaths, info, PluginBits::Bits64, kind), identity);
+}
+
+}  // namespace meshlo

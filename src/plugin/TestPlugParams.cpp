@@ -1,0 +1,143 @@
+
+#include "platform/FloatingPoint.h"
+#include "plugin/TestPlug.h"
+#include "settings/Translation.h"
+
+// The host's parameters, each linked to a parameter of a hosted module.
+
+namespace meshlo {
+namespace {
+
+constexpr std::size_t ItemNameSize = 129;
+
+constexpr StringView HostTexts[] = {u"Note modulation X", u"Note modulation Y", u"-Generators", u"-Effects"};
+
+TModularPlugin* PluginOf(const TParamLink& link) { return dynamic_cast<TModularPlugin*>(link.Module); }
+
+}  // namespace
+
+TParamLink TTestPlug::MakeParamLink(TModularIO* port) {
+  if (!port || port->IOType != PortType::Param) return {};
+  return {.Port = port, .Module = port->Module, .Param = port->GetPortIndex(), .Range = port->Properties};
+}
+
+TParamLink TTestPlug::RefreshedLink(std::int64_t index) {
+  TParamLink link = links_.Get(index);
+  if (TModularPlugin* plugin = PluginOf(link); plugin && !link.Range.Fixed) {
+    plugin->QueryNativeParamInfo(static_cast<int>(link.Param), link.Range);
+    links_.UpdateRange(index, link);
+  }
+  return link;
+}
+
+std::int32_t TTestPlug::SetParamLink(TModularPlugin& module, int param, bool notify, bool refresh) {
+  TModularIO* const port = module.FindParamPort(true, static_cast<std::uint32_t>(param));
+  if (!port) return -1;
+  std::int32_t index;
+  {
+    const std::scoped_lock lock(linkLock_);
+    index = links_.Add(MakeParamLink(port));
+    RefreshedLink(index);
+  }
+  if (notify) Request(HostRequest::PluginChanged);
+  if (refresh) Editor->SetPendingEditors({});
+  return index;
+}
+
+void TTestPlug::ClearParamLink(std::int32_t index, bool notify) {
+  {
+    const std::scoped_lock lock(linkLock_);
+    links_.Clear(index);
+  }
+  if (!notify) return;
+  Request(HostRequest::ParamNamesChanged, index, index);
+  Request(HostRequest::PluginChanged);
+}
+
+void TTestPlug::ClearParamLinks(const TModularModule& module, std::uint32_t param, bool notify) {
+  for (std::int32_t index; (index = links_.Find(&module, param)) >= 0;) ClearParamLink(index, notify);
+}
+
+/// Any thread: plug-ins report changes in the middle of a block.
+void TTestPlug::ParamChangedInModule(TModularPlugin& module, int param, float value) {
+  const std::int32_t index = FindParamLink(module, param);
+  if (index < 0) return;
+  const std::int32_t hostValue = links_.Get(index).FromNormalized(value);
+  if (std::this_thread::get_id() == mainThread_) {
+    Host.NotifyParamChanged(HostTag, index, hostValue);
+  } else {
+    notifications_.Post(index, hostValue);
+  }
+}
+
+void TTestPlug::FlushParamNotifications() {
+  for (const auto& [index, value] : notifications_.Take()) Host.NotifyParamChanged(HostTag, index, value);
+}
+
+std::int32_t TTestPlug::AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) {
+  std::int32_t answer = value;
+  {
+    const ModuleHold hold(*this);
+    const TParamLink link = RefreshedLink(index);
+    if (flags & ParamAccess::FullScale) {
+      value = link.FromNormalized(value / double(ParamAccess::FullScaleValue));
+    }
+    float normalized = link.ToNormalized(value);
+    if (TModularPlugin* plugin = PluginOf(link)) {
+      const int param = static_cast<int>(link.Param);
+      if (flags & ParamAccess::Set) {
+        const auto* port = dynamic_cast<const TModularPluginParamInput*>(link.Port);
+        if (!port || port->AwaitingValue) {
+          plugin->SetParamValue(param, flags & ParamAccess::UpdateEditor ? TModularPlugin::UpdateEditors : 0u,
+                                normalized);
+        }
+        ResetFPUState();
+        ResetSSEState();
+      } else if (flags & ParamAccess::Get) {
+        normalized = plugin->GetParamValue(param);
+      }
+    }
+    answer = link.FromNormalized(normalized);
+  }
+  if (flags & ParamAccess::ShowHint) TNativeVanticPlug::ShowHint({}, u"^b^a");
+  return answer;
+}
+
+std::int64_t TTestPlug::GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) {
+  String text;
+  switch (section) {
+    case ItemName::Param: {
+      const ModuleHold hold(*this);
+      if (const TParamLink link = links_.Get(index); link.Port) text = link.Module->Caption + u" - " + link.Port->Name;
+      break;
+    }
+    case ItemName::ParamValue: {
+      const ModuleHold hold(*this);
+      const TParamLink link = RefreshedLink(index);
+      if (TModularPlugin* plugin = PluginOf(link)) {
+        text = plugin->GetNativeParamText(static_cast<int>(link.Param), link.ToNormalized(value));
+      }
+      break;
+    }
+    case ItemName::HostText4:
+    case ItemName::HostText5:
+      if (index >= 0 && std::size_t(index) < std::size(HostTexts)) text = TranslateText(HostTexts[index]);
+      break;
+    default:
+      return 0;
+  }
+  CopyUtf8(buffer, ItemNameSize, text);
+  return 0;
+}
+
+void TTestPlug::RefreshLinkedParams() {
+  const ModuleHold hold(*this);
+  for (std::int32_t i = 0; i <= links_.HighestUsed(); ++i) {
+    auto* port = dynamic_cast<TModularPluginParamInput*>(links_.Get(i).Port);
+    if (!port) continue;
+    port->AwaitingValue = true;
+    port->ChangedByPlugin = false;
+  }
+}
+
+}  // namespace meshlo

@@ -1,0 +1,199 @@
+#include <algorithm>
+#include <bit>
+
+#include "dsp/Kernels.h"
+#include "hosting/Midi.h"
+#include "plugin/TestPlug.h"
+
+namespace meshlo {
+namespace {
+
+constexpr std::int64_t LinkVelocityEvent = 6;
+constexpr std::uint32_t BufferFilled = 1;
+
+/// The host's own buffer for a port, or that of the render call.
+template <class Pointer>
+Pointer BufferOf(const TBufferInfo& info, std::int32_t hostIndex, Pointer callBuffer, std::int32_t start) {
+  return (hostIndex == 0 || !info.Buffer ? callBuffer : Pointer(info.Buffer)) + 2 * std::ptrdiff_t(start);
+}
+
+}  // namespace
+
+void TTestPlug::RenderEffect(const float* source, float* destination, std::int32_t frames) {
+  // The host may ask for more than the block size that it gave.
+  for (std::int32_t start = 0; start < frames && !loading_;) {
+    FetchHostTime();
+    start += RenderBlock(source, destination, start, frames - start);
+  }
+  if (const std::int32_t latency = Map->OutputLatency(); latency != reportedLatency_ && !loading_) {
+    reportedLatency_ = latency;
+    Request(HostRequest::LatencyChanged, 0, latency);
+  }
+}
+
+void TTestPlug::FetchHostTime() {
+  if (!fetchHostTime_) return;
+  THostTime time{};
+  Request(HostRequest::HostTime, 0, AddressOf(&time));
+  hostTime_ = std::bit_cast<std::int64_t>(time.Time);
+  fetchHostTime_ = false;
+}
+
+std::int32_t TTestPlug::RenderBlock(const float* source, float* destination, std::int32_t start, std::int32_t frames) {
+  // To the end: another block size has to wait, and the events refer to voices of the modules.
+  const std::scoped_lock lock(Map->Lock());
+  frames = std::min(frames, static_cast<std::int32_t>(Map->BlockSize()));
+  const bool measuring = Map->Measuring();
+  if (measuring) {
+    if (const std::int32_t rate = Map->SampleRate() / 2; rate != processItem_.Rate()) processItem_.SetRate(rate);
+    processItem_.Start();
+  }
+  ReadHostInputs(source, start, frames);
+  Map->Process(static_cast<std::uint32_t>(frames));
+  std::fill_n(destination + 2 * std::ptrdiff_t(start), 2 * std::ptrdiff_t(frames), 0.0f);
+  MixHostOutputs(destination, start, frames);
+  SendEventsToHost();
+  if (measuring) {
+    processItem_.StopAndCount(static_cast<std::uint32_t>(frames));
+    Map->ComputeCPUFigures(processItem_.GetValue());
+  }
+  return frames;
+}
+
+void TTestPlug::ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames) {
+  const std::scoped_lock ports(hostPortLock_);
+  for (const auto& [port, host] : hostPorts_[false]) {
+    if (!host->HostValid || !port->Enabled || !port->Buffer()) continue;
+    TBufferInfo info{};
+    Host.GetInputBufferInfo(HostTag, host->HostPortIndex, &info);
+    std::copy_n(BufferOf(info, host->HostPortIndex, source, start), 2 * std::ptrdiff_t(frames), port->Buffer());
+    ZeroNonFinite(port->Buffer(), 2 * frames);
+    static_cast<TModularOutput*>(port)->FramesWritten = static_cast<std::uint32_t>(frames);
+  }
+}
+
+void TTestPlug::MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames) {
+  const std::scoped_lock ports(hostPortLock_);
+  for (const auto& [port, host] : hostPorts_[true]) {
+    if (!host->HostValid || !port->Enabled || !port->Buffer()) continue;
+    TBufferInfo info{};
+    Host.GetOutputBufferInfo(HostTag, host->HostPortIndex, &info);
+    AddStereo(port->Buffer(), BufferOf(info, host->HostPortIndex, destination, start), frames);
+    info.Flags = BufferFilled;
+    Host.GetOutputBufferInfo(HostTag, host->HostPortIndex, &info);
+  }
+}
+
+void TTestPlug::SendEventsToHost() {
+  for (const TModularInput* input : Map->ToNode->ActiveInputs) {
+    const auto* port = dynamic_cast<const TTestEventInput*>(input);
+    if (!port) continue;
+    for (const TModularEvent& event : port->Events.Events()) {
+      switch (event.Kind) {
+        case ModularEventKind::VoiceStart:
+          StartOutputVoice(*port, event);
+          break;
+        case ModularEventKind::VoiceUpdate:
+        case ModularEventKind::VoiceRelease:
+          EndOutputVoice(*port, event);
+          break;
+        case ModularEventKind::MidiMessage:
+          FollowMidiNote(event);
+          SendMIDI(event.Midi.Status, event.Midi.Data1, event.Midi.Data2, *port);
+          break;
+        default:
+          break;
+      }
+    }
+  }
+}
+
+void TTestPlug::SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const TTestEventInput& port) {
+  const TMidiMessage message{status, data1, data2, static_cast<std::uint8_t>(port.HostPortIndex)};
+  Host.SendMIDIOut(HostTag, std::bit_cast<std::uint32_t>(message));
+}
+
+namespace {
+
+/// Voices without a tag of the graph are told apart by their pitch.
+std::int64_t TagOf(const VoiceEvent& event) {
+  return event.VoiceTag >= 0 ? event.VoiceTag : -static_cast<std::int64_t>(event.ValueA);
+}
+
+/// MIDI notes are told apart by channel and key, and from all voices.
+std::int64_t TagOf(std::uint8_t channel, std::uint8_t key) { return INT64_MIN + channel * 256 + key; }
+
+}  // namespace
+
+/// So that the note ends with the wire that brought it.
+void TTestPlug::FollowMidiNote(const TModularEvent& event) {
+  const MidiEvent& midi = event.Midi;
+  const int message = midi.Status & 0xF0;
+  if (message != MidiStatus::NoteOn && message != MidiStatus::NoteOff) return;
+  const std::uint8_t channel = midi.Status & 15;
+  const std::int64_t tag = TagOf(channel, midi.Data1);
+  const std::scoped_lock lock(outputVoiceLock_);
+  TTestOutputVoice* const voice = outputVoices_.Find(event.Wire, tag);
+  if (message == MidiStatus::NoteOff || midi.Data2 == 0) {
+    if (voice) outputVoices_.End(*voice);
+  } else if (!voice) {
+    TTestOutputVoice& started = outputVoices_.Start(event.Wire, tag);
+    started.Note = midi.Data1;
+    started.Channel = channel;
+  }
+}
+
+void TTestPlug::StartOutputVoice(const TTestEventInput& port, const TModularEvent& event) {
+  const std::scoped_lock lock(outputVoiceLock_);
+  TTestOutputVoice& voice = outputVoices_.Start(event.Wire, TagOf(event.Voice));
+  voice.Attach(reinterpret_cast<TVoiceCallbackIf*>(event.Voice.Data));
+  voice.Note = static_cast<std::uint8_t>(static_cast<std::int32_t>(event.Voice.ValueA));
+  voice.Channel = event.Voice.ByteB & 15;
+  SendMIDI(MidiStatus::NoteOn | voice.Channel, voice.Note, event.Voice.ByteA, port);
+}
+
+void TTestPlug::EndOutputVoice(const TTestEventInput& port, const TModularEvent& event) {
+  const std::scoped_lock lock(outputVoiceLock_);
+  TTestOutputVoice* voice = outputVoices_.Find(event.Wire, event.Voice.VoiceTag);
+  if (!voice) voice = outputVoices_.Find(event.Wire, TagOf(event.Voice));
+  if (!voice) return;
+  SendMIDI(MidiStatus::NoteOff | (event.Voice.ByteB & 15), voice->Note, event.Voice.ByteA, port);
+  outputVoices_.End(*voice);
+}
+
+/// The wire is silent from now on. A key that another wire to the port holds sounds on.
+void TTestPlug::EndOutputVoicesOf(const TModularConnection* wire) {
+  const auto* port = dynamic_cast<const TTestEventInput*>(wire->Input);
+  if (!port) return;
+  const std::scoped_lock graph(Map->Lock());
+  const std::scoped_lock voices(outputVoiceLock_);
+  while (TTestOutputVoice* voice = outputVoices_.FindLast(wire)) {
+    const std::uint8_t channel = voice->Channel, note = voice->Note;
+    outputVoices_.End(*voice);
+    if (!outputVoices_.Holds(port, channel, note)) SendMIDI(MidiStatus::NoteOff | channel, note, 0, *port);
+  }
+}
+
+void TTestPlug::ReceiveMIDI(const TMidiMessage* message) {
+  const std::scoped_lock lock(Map->Lock());
+  for (TModularOutput* output : Map->FromNode->ActiveOutputs) {
+    auto* port = dynamic_cast<TTestEventOutput*>(output);
+    if (!port || port->HostPortIndex != message->Port) continue;
+    port->Events.AddMIDIMessage(message->Port, message->Status, message->Data1, message->Data2);
+    return;
+  }
+}
+
+/// Notes reach the graph as MIDI messages; the main object keeps no voice of the host.
+std::int64_t TTestPlug::StartVoice(TVoiceParams*, std::int64_t hostVoice) {
+  Host.HostVoiceEvent(hostVoice, LinkVelocityEvent, linkVelocity_, 0);
+  return -1;
+}
+
+void TTestPlug::SetLinkVelocity(bool link) {
+  Host.LockVoices(HostTag);
+  linkVelocity_ = link;
+  Host.UnlockVoices(HostTag);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,64 @@
+#include "plugin/Units.h"
+
+#include "bindings/OggLibrary.h"
+#include "bindings/REXLibrary.h"
+#include "bindings/SignalLibrary.h"
+#include "bindings/TesselLibrary.h"
+#include "bindings/VectorLibrary.h"
+#include "controls/NameEdit.h"
+#include "dsp/WaveTables.h"
+#include "editor/SynthResModule.h"
+#include "platform/Clock.h"
+#include "platform/FloatingPoint.h"
+#include "platform/GuardedCall.h"
+#include "platform/Processor.h"
+#include "plugindb/PluginScanner.h"
+#include "runtime/UnitRunner.h"
+#include "toolkit/buttons/QuickCombo.h"
+#include "toolkit/look/Look.h"
+#include "toolkit/menus/QuickMenuProp.h"
+#include "window/Framework.h"
+
+namespace meshlo {
+namespace {
+
+// A unit may rely on those above it. Each end undoes what its start did; some units have only one of the two.
+constexpr Unit Table[] = {
+    // The heap, and what every other unit computes and measures with.
+    {"shared heap", InstallBridgeMemoryManager, RestoreMemoryManager},
+    {"processor facts", DetectProcessor},
+    {"floating point", StartFloatingPoint},
+    {"clock", StartClock},
+    {"guarded calls", StartGuardedCalls, EndGuardedCalls},
+
+    // The host's libraries.
+    {"signal processing", StartSignalLibrary, EndSignalLibrary},
+    {"vector renderer", BindVectorEngineFactory},
+    {"sound files", nullptr, UnloadVorbixLibrary},
+    {"REX loops", nullptr, UninitREX},
+
+    // Windows: mouse, screen, application; then what draws into them.
+    {"window framework", StartWindowFramework, EndWindowFramework},
+    {"look of controls", StartLook, EndLook},
+    {"menus", [] { return InitQuickMenus(), true; }, DoneQuickMenus},
+    {"dialogs of controls", [] { return (ShowNameDialog = EditNameDialog) != nullptr; }},
+
+    // Audio kernels and tables.
+    {"wave tables", [] { return InitWaveTables(), true; }},
+
+    // Hosted plug-ins and their formats.
+    {"plug-in database", nullptr, EndPluginScanner},
+
+    // The editor.
+    {"shared editor resources", nullptr, FreeSynthResModule},
+};
+
+constinit UnitRunner runner{Table};
+
+}  // namespace
+
+bool StartUnits() { return runner.StartAll(); }
+void EndUnits() { runner.EndAll(); }
+bool UnitsRunning() { return runner.Running(); }
+
+}  // namespace meshlo

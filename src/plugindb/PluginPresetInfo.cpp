@@ -1,0 +1,199 @@
+#include "plugindb/PluginPresetInfo.h"
+
+#include <algorithm>
+#include <climits>
+#include <vector>
+
+#include "platform/FileNames.h"
+
+namespace meshlo {
+
+namespace {
+
+constexpr int NoSlot = -1;
+
+/// A preset holds one file for each slot; all files without one share NoSlot.
+int SlotKey(std::int32_t kind, std::uint8_t bitSize) {
+  const bool is64 = bitSize == PluginBits::Bits64;
+  switch (FamilyOf(kind)) {
+    case PluginKind::NativeEffect:
+      return is64 ? 1 : 0;
+    case PluginKind::Vst2Effect:
+      return is64 ? 3 : 2;
+    case PluginKind::Vst3Effect:
+      return is64 ? 5 : 4;
+    case PluginKind::AudioUnitEffect:
+      return is64 ? 6 : NoSlot;
+    default:
+      return NoSlot;
+  }
+}
+
+}  // namespace
+
+TPluginFileInfo& TPluginPresetInfo::NoPluginFile() {
+  static TPluginFileInfo none;
+  return none;
+}
+
+void TPluginPresetInfo::SetCategory(StringView category) {
+  category_ = category;
+  for (auto& [slot, file] : files_) file->Category = category;
+}
+
+void TPluginPresetInfo::Clear(bool updateKey) {
+  Name.clear();
+  PresetFileName.clear();
+  Number = 1;
+  BestKind = PluginKind::None;
+  SetCategory({});
+  files_.clear();
+  if (updateKey) UpdateKeyText();
+}
+
+void TPluginPresetInfo::AddFile(std::unique_ptr<TPluginFileInfo> file, bool updateKey) {
+  TPluginFileInfo& added = *file;
+  files_[SlotKey(added.PlugClass, added.BitSize)] = std::move(file);
+  if (FileCount() == 1 && Name.empty()) Name = added.Name.empty() ? ExtractFileNameNoExt(added.FileName) : added.Name;
+  added.SetFileName(String(added.FileName));
+  UpdateBestKind();
+  if (updateKey) UpdateKeyText();
+}
+
+void TPluginPresetInfo::RemoveFile(std::int32_t kind, std::uint8_t bitSize, bool updateKey) {
+  files_.erase(SlotKey(kind, bitSize));
+  if (updateKey) UpdateKeyText();
+}
+
+void TPluginPresetInfo::RemoveFilesWhere(const std::function<bool(TPluginPresetInfo&, TPluginFileInfo&)>& predicate) {
+  std::erase_if(files_, [&](auto& entry) { return predicate(*this, *entry.second); });
+  UpdateKeyText();
+}
+
+void TPluginPresetInfo::SetFileName(std::int32_t kind, std::uint8_t bitSize, StringView fileName,
+                                    bool removeWhenEmpty) {
+  if (fileName.empty() && removeWhenEmpty) {
+    RemoveFile(kind, bitSize, true);
+  } else if (TPluginFileInfo* file = FindFile(kind, bitSize)) {
+    file->SetFileName(fileName);
+  }
+}
+
+TPluginFileInfo* TPluginPresetInfo::FindFile(std::int32_t kind, std::uint8_t bitSize) const {
+  const auto found = files_.find(SlotKey(kind, bitSize));
+  return found == files_.end() ? nullptr : found->second.get();
+}
+
+String TPluginPresetInfo::GetFileName(std::int32_t kind, std::uint8_t bitSize) const {
+  const TPluginFileInfo* file = FindFile(kind, bitSize);
+  return file ? file->FileName : String();
+}
+
+bool TPluginPresetInfo::HasFile(std::int32_t kind, std::uint8_t bitSize) const {
+  return std::any_of(files_.begin(), files_.end(), [&](const auto& entry) {
+    return entry.second->PlugClass == kind && entry.second->BitSize == bitSize;
+  });
+}
+
+TPluginFileInfo& TPluginPresetInfo::BestFile() const {
+  for (const auto& [slot, file] : files_) {
+    if (file->PlugClass == BestKind) return *file;
+  }
+  return NoPluginFile();
+}
+
+std::uint8_t TPluginPresetInfo::BestScanFlags() const { return BestFile().ScanFlags; }
+
+bool TPluginPresetInfo::HasUsableFile() const {
+  return std::any_of(files_.begin(), files_.end(),
+                     [](const auto& entry) { return !(entry.second->ScanFlags & ScanFlag::Failed); });
+}
+
+bool TPluginPresetInfo::HasNewFile() const {
+  return std::any_of(files_.begin(), files_.end(),
+                     [](const auto& entry) { return entry.second->ScanFlags & ScanFlag::New; });
+}
+
+KnownState TPluginPresetInfo::BitSizeState(std::uint8_t bitSize) const {
+  KnownState state = KnownState::No;
+  for (const auto& [slot, file] : files_) {
+    if (file->BitSize == PluginBits::Unknown) {
+      state = KnownState::Unknown;
+    } else if (file->BitSize == bitSize) {
+      return KnownState::Yes;
+    }
+  }
+  return state;
+}
+
+KnownState TPluginPresetInfo::EffectState() const {
+  const TPluginFileInfo& best = BestFile();
+  if (!(best.ScanFlags & ScanFlag::Verified)) return KnownState::Unknown;
+  const bool isEffect =
+      best.PlugType == PluginType::Unknown ? IsEffectKind(best.PlugClass) : best.PlugType == PluginType::Effect;
+  return isEffect ? KnownState::Yes : KnownState::No;
+}
+
+KnownState TPluginPresetInfo::GeneratorState() const {
+  const TPluginFileInfo& best = BestFile();
+  if (!(best.ScanFlags & ScanFlag::Verified)) return KnownState::Unknown;
+  const bool isGenerator =
+      best.PlugType == PluginType::Unknown ? IsGeneratorKind(best.PlugClass) : best.PlugType == PluginType::Generator;
+  return isGenerator ? KnownState::Yes : KnownState::No;
+}
+
+bool TPluginPresetInfo::ContainsFilesOf(const TPluginPresetInfo& other, unsigned criteria) const {
+  return !files_.empty() && std::all_of(files_.begin(), files_.end(), [&](const auto& entry) {
+    const auto counterpart = other.files_.find(entry.first);
+    return counterpart != other.files_.end() &&
+           TPluginFileInfo::MatchFileInfos(*entry.second, *counterpart->second, criteria);
+  });
+}
+
+void TPluginPresetInfo::ForEachFile(const std::function<bool(int, TPluginFileInfo&)>& visit) const {
+  int index = 0;
+  for (const auto& [slot, file] : files_) {
+    if (!visit(index++, *file)) return;
+  }
+}
+
+void TPluginPresetInfo::UpdateBestKind() {
+  BestKind = PluginKind::None;
+  for (const auto& [slot, file] : files_) {
+    if (KindRank(file->PlugClass) > KindRank(BestKind)) BestKind = file->PlugClass;
+  }
+}
+
+void TPluginPresetInfo::UpdateKeyText() {
+  KeyText.clear();
+  for (const auto& [slot, file] : files_) {
+    const String fields[] = {
+        IntToText(FamilyOf(file->PlugClass)),
+        LowerCase(file->FileName),
+        IntToText(file->BitSize),
+        IntToText(file->Arch),
+        IntToText(static_cast<std::int32_t>(file->Magic)),
+        IsEmptyGuid(file->GUID) ? String() : GuidToText(file->GUID),
+        file->Name,
+    };
+    for (const String& field : fields) KeyText.append(1, u'|').append(field);
+  }
+}
+
+KindDescription TPluginPresetInfo::Describe(bool shortSeparator) const {
+  const bool isNative = files_.contains(0) || files_.contains(1);
+  std::vector<std::int32_t> kinds;
+  unsigned bitSizes = 0;
+  for (const auto& [slot, file] : files_) {
+    if (file->ScanFlags & ScanFlag::Failed) continue;
+    if (std::find(kinds.begin(), kinds.end(), file->PlugClass) == kinds.end()) kinds.push_back(file->PlugClass);
+    if (file->BitSize == PluginBits::Bits32) bitSizes |= DescribeBits::Bits32;
+    if (file->BitSize == PluginBits::Bits64) bitSizes |= DescribeBits::Bits64;
+  }
+  unsigned options = 0;
+  if (shortSeparator) options |= DescribeOption::ShortSeparator;
+  if (isNative || BestScanFlags() & ScanFlag::Verified) options |= DescribeOption::Verified;
+  return DescribeKinds(kinds, bitSizes, BestFile().PlugType, options);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+namespace meshlo {
+
+/// Edges in fractions of a pixel.
+struct TRectF {
+  float Left = 0;
+  float Top = 0;
+  float Right = 0;
+  float Bottom = 0;
+};
+
+struct TRectD {
+  double Left = 0;
+  double Top = 0;
+  double Right = 0;
+  double Bottom = 0;
+};
+
+struct TPointD {
+  double X = 0;
+  double Y = 0;
+};
+
+/// Corners in the order top left, top right, bottom right, bottom left.
+using TQuad = std::array<TPointD, 4>;
+
+/// The outline of a rectangle with shaped corners, in the order of TQuad.
+struct TCornerGeometry {
+  TRectF Rect;
+  std::array<float, 4> RadiusX{};
+  std::array<float, 4> RadiusY{};
+  std::array<float, 4> Curve{};
+  std::array<std::uint8_t, 4> Mode{};  // 0 bevel, 1 quarter ellipse, 2 to 13 the curves of the corner table
+};
+
+}  // namespace meshlo

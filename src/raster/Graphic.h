@@ -1,0 +1,62 @@
+#pragma once
+
+#include <cstdint>
+
+#include "raster/GraphicsObjects.h"
+#include "runtime/Streams.h"
+
+namespace meshlo {
+
+class TCanvas;
+
+enum class TProgressStage : std::uint8_t { psStarting, psRunning, psEnding };
+using TProgressEvent = Event<void(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow,
+                                  const TRect& rect, StringView message)>;
+
+using PaletteHandle = std::uint64_t;
+
+/// The base of all images that a canvas can draw and a picture can hold.
+class TGraphic : public TPersistent {
+  MESHLO_CLASS(TGraphic, TPersistent)
+ public:
+  TNotifyEvent OnChange;
+  TProgressEvent OnProgress;
+  bool Modified = false;
+
+  virtual void Create() {}
+
+  virtual void Changed(TObject* sender);
+  virtual void Draw(TCanvas& canvas, const TRect& rect) = 0;
+  /// Same class and the same saved bytes; two empty graphics are equal whatever their classes.
+  virtual bool Equals(TGraphic* other);
+  virtual bool GetEmpty() const = 0;
+  virtual std::int32_t GetHeight() const = 0;
+  virtual std::int32_t GetWidth() const = 0;
+  virtual void SetHeight(std::int32_t value) = 0;
+  virtual void SetWidth(std::int32_t value) = 0;
+  virtual void SetSize(std::int32_t width, std::int32_t height);
+  /// The platform has no palettes: none is answered, and a given one changes nothing.
+  virtual PaletteHandle GetPalette() const { return 0; }
+  virtual void SetPalette(PaletteHandle) {}
+  virtual bool GetTransparent() const { return transparent_; }
+  virtual void SetTransparent(bool value);
+  virtual void Progress(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow,
+                        const TRect& rect, StringView message);
+
+  virtual void LoadFromStream(TStream& stream) = 0;
+  virtual void SaveToStream(TStream& stream) = 0;
+  virtual void LoadFromFile(StringView fileName);
+  /// Raises EInvalidGraphicOperation and leaves the file alone when there is nothing to write, as for an icon.
+  virtual void SaveToFile(StringView fileName);
+  /// The form in which a picture stores its graphic.
+  virtual void ReadData(TStream& stream) { LoadFromStream(stream); }
+  virtual void WriteData(TStream& stream) { SaveToStream(stream); }
+  virtual void LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) = 0;
+  /// Returns the bytes and sets the format they are in.
+  virtual std::vector<std::byte> SaveToClipboardFormat(std::uint32_t& format) = 0;
+
+ protected:
+  bool transparent_ = false;
+};
+
+}  // namespace meshlo

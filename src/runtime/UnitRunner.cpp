@@ -1,0 +1,39 @@
+#include "runtime/UnitRunner.h"
+
+#include <cstdio>
+
+#include "runtime/Exceptions.h"
+#include "runtime/FunctionRef.h"
+
+namespace meshlo {
+namespace {
+
+/// Nothing may be raised into the loader of the library. False when it was.
+bool Guarded(const Unit& unit, FunctionRef<bool()> action) {
+  try {
+    return action();
+  } catch (...) {
+    std::printf("%.*s: %s\n", static_cast<int>(unit.Name.size()), unit.Name.data(),
+                ToUtf8(CurrentExceptionMessage()).c_str());
+    return false;
+  }
+}
+
+}  // namespace
+
+bool UnitRunner::StartAll() {
+  for (; started_ < units_.size(); ++started_) {
+    const Unit& unit = units_[started_];
+    if (unit.Start && !Guarded(unit, unit.Start)) return false;
+  }
+  return true;
+}
+
+void UnitRunner::EndAll() {
+  while (started_ > 0) {
+    const Unit& unit = units_[--started_];
+    if (unit.End) Guarded(unit, [&unit] { return unit.End(), true; });
+  }
+}
+
+}  // namespace meshlo

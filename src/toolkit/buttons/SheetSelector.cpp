@@ -1,0 +1,144 @@
+#include "toolkit/buttons/SheetSelector.h"
+
+#include <algorithm>
+
+#include "raster/SystemColors.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TQuickSheetSelector)
+MESHLO_DEFINE_CLASS(TQuickSheet)
+
+// --- Pages
+
+void TQuickSheetProps::SetSelector(TQuickSheetSelector* value) {
+  if (value == selector_) return;
+  if (selector_) selector_->RemoveSheet(*this);
+  selector_ = value;
+  if (value) value->AddSheet(*this);
+}
+
+void TQuickSheetProps::SetSheetIndex(int value) {
+  sheetIndex_ = value;
+  if (selector_) selector_->SortSheets();
+}
+
+void TQuickSheetProps::SetBtnHint(const String& value) {
+  btnHint_ = value;
+  if (tab_) tab_->SetHint(value);
+}
+
+void TQuickSheetProps::SheetMessage(const TMessage& message) {
+  if (!tab_) return;
+  if (message.Msg == CM_TEXTCHANGED) {
+    tab_->SetCaption(Sheet().Caption());
+    selector_->Arrange();
+  } else if (message.Msg == CM_ENABLEDCHANGED) {
+    tab_->SetVisible(Sheet().Enabled());
+    selector_->ChooseSheet();
+  }
+}
+
+void TQuickSheetProps::Appear(TQuickWinControl*, int) { Sheet().SetVisible(true); }
+
+void TQuickSheet::PaintBackground() {
+  TDIB& image = *QuickCanvas().DIB;
+  image.FillRectAlpha(image.ClipRect(), SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(Color()))));
+  Super::PaintBackground();
+}
+
+// --- The selector
+
+void TQuickSheetSelector::Destroy() {
+  activeSheet_ = nullptr;
+  for (TQuickSheetProps* sheet : std::exchange(sheets_, {})) {
+    sheet->selector_ = nullptr;
+    sheet->tab_ = nullptr;
+  }
+  Super::Destroy();
+}
+
+void TQuickSheetSelector::Loaded() {
+  Super::Loaded();
+  for (TQuickSheetProps* sheet : sheets_) sheet->Sheet().SetVisible(sheet == activeSheet_);
+  ChooseSheet();
+}
+
+TQuickSheetProps* TQuickSheetSelector::SheetAt(int index) const {
+  return index >= 0 && index < TabCount() ? sheets_[static_cast<std::size_t>(index)] : nullptr;
+}
+
+int TQuickSheetSelector::IndexOf(const TQuickSheetProps* sheet) const {
+  const auto found = std::ranges::find(sheets_, sheet);
+  return found == sheets_.end() ? -1 : static_cast<int>(found - sheets_.begin());
+}
+
+TQuickBtn* TQuickSheetSelector::GetTab(int index) const {
+  const TQuickSheetProps* sheet = SheetAt(index);
+  return sheet ? sheet->tab_ : nullptr;
+}
+
+void TQuickSheetSelector::AddSheet(TQuickSheetProps& sheet) {
+  sheet.tab_ = New<TQuickBtn>(this);
+  sheet.tab_->SetParent(this);
+  sheet.tab_->SetHint(sheet.btnHint_);
+  sheet.tab_->SetCaption(sheet.Sheet().Caption());
+  sheet.tab_->SetVisible(sheet.Sheet().Enabled());
+  sheet.tab_->OnClick = On<&TQuickSheetSelector::TabClick>(this);
+  sheets_.insert(std::ranges::lower_bound(sheets_, sheet.sheetIndex_, {}, &TQuickSheetProps::sheetIndex_), &sheet);
+  if (IsLoading()) return;
+  sheet.Sheet().SetVisible(false);
+  ChooseSheet();
+}
+
+void TQuickSheetSelector::RemoveSheet(TQuickSheetProps& sheet) {
+  std::erase(sheets_, &sheet);
+  FreeAndNil(sheet.tab_);
+  if (activeSheet_ == &sheet) activeSheet_ = nullptr;
+  ChooseSheet();
+}
+
+void TQuickSheetSelector::SortSheets() {
+  std::ranges::stable_sort(sheets_, {}, &TQuickSheetProps::sheetIndex_);
+  Arrange();
+}
+
+/// Keeps a page in front that can be used, the first one if need be.
+void TQuickSheetSelector::ChooseSheet() {
+  if (IsLoading() || IsDestroying()) return;
+  const auto usable = [](TQuickSheetProps* sheet) { return sheet->Sheet().Enabled(); };
+  if (!activeSheet_ || !usable(activeSheet_)) {
+    const auto first = std::ranges::find_if(sheets_, usable);
+    SetActiveSheet(first == sheets_.end() ? nullptr : *first);
+  }
+  Arrange();
+}
+
+void TQuickSheetSelector::SetActiveSheet(TQuickSheetProps* value) {
+  if (IsLoading()) {
+    activeSheet_ = value;
+    return;
+  }
+  if (value == activeSheet_) return;
+  const TControlWatch self(this);
+  OnChanging(this, value);
+  if (!self || value == activeSheet_) return;
+  const int from = GetActiveIndex(), to = IndexOf(value);
+  if (value && to < 0) return;
+  TQuickSheetProps* const old = std::exchange(activeSheet_, value);
+  if (value) value->Appear(old ? &old->Sheet() : nullptr, to > from ? 1 : -1);
+  if (old) old->Sheet().SetVisible(false);
+  UpdateTabs();
+  OnChange(this);
+}
+
+void TQuickSheetSelector::SetActiveIndex(int index) { SetActiveSheet(SheetAt(index)); }
+
+void TQuickSheetSelector::TabClick(TObject* tab) {
+  const TControlWatch self(this);
+  const auto clicked = std::ranges::find_if(sheets_, [=](const TQuickSheetProps* sheet) { return sheet->tab_ == tab; });
+  if (clicked != sheets_.end()) SetActiveSheet(*clicked);
+  if (self) UpdateTabs();  // the press changed the tab, whatever came of it
+}
+
+}  // namespace meshlo

@@ -1,0 +1,81 @@
+#include <cmath>
+
+#include "platform/Numbers.h"
+#include "toolkit/buttons/SheetSelector.h"
+#include "toolkit/look/AnimationTimer.h"
+#include "toolkit/look/UISettings.h"
+
+// How one page gives way to the next: the new content comes in from its side, under a picture of the old page that
+// leaves to the other side and fades.
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TVectorSheet)
+
+void TVectorSheet::Destroy() {
+  EndSlide();
+  Super::Destroy();
+}
+
+void TVectorSheet::Dispatch(TMessage& message) {
+  Super::Dispatch(message);
+  if (message.Msg != CM_SHOWINGCHANGED) return;
+  if (!Showing()) EndSlide();
+  OnVisibleChanged(this);
+}
+
+void TVectorSheet::Appear(TQuickWinControl* previous, int direction) {
+  const bool slides =
+      previous && (Selector()->Options() & tsFadeAnim) && FancyAnimationsLevel >= 2 && !IsQuickControlHidden(previous);
+  if (slides) {
+    before_ = TDIB::CreateDIB(previous->Width(), previous->Height());
+    PaintHostToDIB(previous, *before_, 0, 0);
+    slide_ = static_cast<float>(direction);
+    SetQuickOption(qoPaintOverChildren, true);
+  }
+  Super::Appear(previous, direction);
+  if (slides) RegisterAnimation(Animate, this, true);
+}
+
+void TVectorSheet::SlideStep() {
+  constexpr float duration = 150;
+  const float step = static_cast<float>(GetAnimationFrameTime()) / duration;
+  if (std::abs(slide_) <= step) return EndSlide();
+  slide_ -= std::copysign(step, slide_);
+  SlideTo(RoundToInt(DispMetrics().ScaleFloat(12) * slide_));
+  Invalidate();
+}
+
+void TVectorSheet::EndSlide() {
+  if (!before_) return;
+  UnregisterAnimation(Animate, this);
+  before_.reset();
+  SlideTo(0);
+  SetQuickOption(qoPaintOverChildren, false);
+  Invalidate();
+}
+
+void TVectorSheet::SlideTo(int offset) {
+  const int old = std::exchange(offset_, offset);
+  ScrollChildren(this, offset - old, 0);
+}
+
+/// For the aligned children.
+void TVectorSheet::AdjustClientRect(TRect& rect) {
+  Super::AdjustClientRect(rect);
+  rect = rect.Moved(offset_, 0);
+}
+
+void TVectorSheet::PaintBackground() {
+  if (!QuickCanvas().PaintsOverChildren) return Super::PaintBackground();
+  if (!before_) return;
+  TDIB& image = *QuickCanvas().DIB;
+  const TRect clip = image.ClipRect();
+  if (image.IntersectClipRect(GetLocalRect(this))) {
+    const int way = RoundToInt(DispMetrics().ScaleFloat(12) * (slide_ - std::copysign(1.f, slide_)));
+    before_->DrawDIBAlpha(image, way, 0, before_->BoundsRect(), -RoundToInt(slide_ * slide_ * 256));
+  }
+  image.SetClipRect(clip);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "toolkit/forms/VectorForm.h"
+
+namespace meshlo {
+
+/// A plain form inside a panel that is darkened as a whole.
+class TBaseGlassForm : public TChildVectorForm {
+  MESHLO_CLASS(TBaseGlassForm, TChildVectorForm)
+ public:
+  float Brightness = 1;
+
+  void PaintBackground() override;
+};
+
+}  // namespace meshlo

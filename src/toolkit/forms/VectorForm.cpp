@@ -1,0 +1,335 @@
+#include "toolkit/forms/VectorForm.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "platform/Numbers.h"
+#include "raster/SystemColors.h"
+#include "toolkit/forms/NewCaption.h"
+#include "toolkit/look/AnimationTimer.h"
+#include "toolkit/look/UISettings.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TVectorForm)
+MESHLO_DEFINE_CLASS(TChildVectorForm)
+MESHLO_DEFINE_CLASS(TWPFrame)
+
+namespace {
+
+struct StyleMetrics {
+  int Frame;    // width of the frame
+  int Caption;  // distance of the title bar from it
+};
+constexpr StyleMetrics Styles[] = {{0, 0}, {1, 2}, {4, 0}};
+
+constexpr TCursor EdgeCursors[] = {crDefault,  crSizeWE, crSizeWE,   crSizeNS,  crSizeNWSE,
+                                   crSizeNESW, crSizeNS, crSizeNESW, crSizeNWSE};
+
+}  // namespace
+
+void TVectorForm::CreateNew(TComponent* owner) {
+  Super::CreateNew(owner);
+  PixelsPerInch = 96;
+  Touch = {};
+  UpdateFrameColors();
+}
+
+void TVectorForm::Destroy() {
+  UnregisterAnimation(Animate, this);
+  Super::Destroy();
+}
+
+void TVectorForm::Dispatch(TMessage& message) {
+  switch (message.Msg) {
+    case WM_NCACTIVATE:
+      Super::Dispatch(message);
+      WakeAnimation();
+      if (message.WParam && IsModal() && FancyAnimationsLevel >= 2) StartSweep();
+      return;
+    case WM_CAPTURECHANGED:
+      EndDrag();
+      return Super::Dispatch(message);
+    case CM_ACTIVATE:
+    case CM_DEACTIVATE:
+      Super::Dispatch(message);
+      return WakeAnimation();
+    case CM_COLORCHANGED:
+      UpdateFrameColors();
+      return Super::Dispatch(message);
+    case CM_SHOWINGCHANGED:
+      Super::Dispatch(message);
+      if (Showing()) {
+        if (FancyAnimationsLevel >= 3 && !(Options & wpNoBorderAnimOnShow) && !Maximized()) StartSweep();
+        return WakeAnimation();
+      }
+      UnregisterAnimation(Animate, this);
+      hoverLevel_ = activeLevel_ = 0;
+      sweep_ = 1;
+      return AnnounceLevels();
+    default:
+      return Super::Dispatch(message);
+  }
+}
+
+void TVectorForm::ApplyStyleMetrics(TVectorFormStyle style) {
+  const float scale = DispMetrics().Scale;
+  const auto scaled = [&](int length) { return RoundToInt(length * scale); };
+  const int frame = scaled(Styles[style].Frame), caption = scaled(Styles[style].Caption);
+  captionInsets_[0] = {caption, caption};
+  captionInsets_[1] = Options & wpNoMaximizedBorder ? TPoint() : TPoint{scaled(2), scaled(1)};
+  UpdateFrameMargins({frame, frame, frame, frame}, {});
+  MakeFixedSize();
+}
+
+void TVectorForm::SelectFrameMargins() {
+  Super::SelectFrameMargins();
+  const TRect& m = FrameMargins();
+  const TPoint inset = CaptionBar ? captionInsets_[Maximized()] : TPoint();
+  const TPoint before = std::exchange(contentOffset_, {m.Left, m.Top + inset.Y});
+  Padding.SetBounds(m.Left, m.Top, m.Right, m.Bottom);
+  if (CaptionBar) {
+    CaptionBar->AlignWithMargins = true;
+    CaptionBar->Margins.SetBounds(inset.X, inset.Y, inset.X, 0);
+  }
+  ScrollChildren(this, contentOffset_.X - before.X, contentOffset_.Y - before.Y);
+}
+
+void TVectorForm::SaveRestoreSize() {
+  if (drag_ == TDrag::None) Super::SaveRestoreSize();
+}
+
+void TVectorForm::ChangeScale(int m, int d) {
+  for (TPoint* scaled : {&captionInsets_[0], &captionInsets_[1], &contentOffset_}) *scaled = ScaledPoint(*scaled, m, d);
+  Super::ChangeScale(m, d);
+}
+
+void TVectorForm::SetMaximized(bool value) {
+  sweep_ = 1;
+  Super::SetMaximized(value);
+}
+
+// --- Activity
+
+void TVectorForm::UpdateFrameColors() {
+  float h, l, s;
+  ColorToHSL(static_cast<TColor32>(ColorToRGB(Color())), h, l, s);
+  frameLightColor_ = SwapRedBlueOpaque(HSLToColor(h, std::max(l, 0.9f), 0.7f));
+  frameAccentColor_ = HSLToColor(h, std::max(l, 0.8f), 0.8f) | 0xFF000000;
+}
+
+TColor TVectorForm::GetBackgroundColor() {
+  constexpr float inactiveBrightness = 4;
+  const auto color = static_cast<TColor32>(ColorToRGB(Color()));
+  return static_cast<TColor>(ColorAddBrightness(color, RoundToInt(inactiveBrightness * (1 - activeLevel_))));
+}
+
+void TVectorForm::SetHovered(bool value) {
+  if (hovered_ == value) return;
+  hovered_ = value;
+  if (FancyAnimationsLevel >= 2 && !IsDestroying()) WakeAnimation();
+}
+
+void TVectorForm::StartSweep() {
+  if (sweep_ < 1 || FrameMargins().Top < 1) return;
+  sweep_ = 0;
+  WakeAnimation();
+}
+
+void TVectorForm::WakeAnimation() { RegisterAnimation(Animate, this); }
+
+void TVectorForm::AnimationStep() {
+  constexpr float sweepTime = 900;
+  const float before = activeLevel_;
+  if (Options & wpNoFocusAnim) activeLevel_ = Active();
+  const bool hoverDone = AnimateTowards(hovered_, hoverLevel_, 200, 300);
+  const bool activeDone = AnimateTowards(Active(), activeLevel_, 300, 600);
+  sweep_ = std::min(1.f, sweep_ + static_cast<float>(GetAnimationFrameTime()) / sweepTime);
+  if (hoverDone && activeDone && sweep_ == 1) UnregisterAnimation(Animate, this);
+  if (activeLevel_ == before) return InvalidateFrame();
+  AnnounceLevels();
+}
+
+void TVectorForm::InvalidateFrame() {
+  const int line = DispMetrics().ThinLineWidth;
+  const TRect& m = FrameMargins();
+  const int wide = IsSizeable() ? std::max({m.Bottom, m.Right, line}) : line;
+  InvalidateRect({0, 0, Width(), line});
+  InvalidateRect({0, line, line, Height() - wide});
+  InvalidateRect({Width() - wide, line, Width(), Height() - wide});
+  InvalidateRect({0, Height() - wide, Width(), Height()});
+}
+
+void TVectorForm::AnnounceLevels() {
+  Invalidate();
+  if (CaptionBar) CaptionBar->SetActiveAmount(activeLevel_);
+  TMessage color{CM_PARENTCOLORCHANGED, 0, 1, GetBackgroundColor(), 0};
+  for (int i = 0; i < ControlCount(); ++i) {
+    color.Result = 0;
+    GetControl(i)->WindowProc(color);
+  }
+  OnFocusFX(this);
+}
+
+// --- The mouse
+
+TVectorForm::Zone TVectorForm::BorderHitTest(int x, int y) {
+  Zone zone;
+  zone.Nothing = Options & wpNoMoveFromClient;
+  const TRect inner = GetInnerRect();
+  if (!IsSizeable() || FrameMargins() == TRect() || inner.Contains({x, y})) return zone;
+  const int corner = DispMetrics().ScaleFloor(12);
+  const int width = inner.Width(), height = inner.Height();
+  const int across = std::min(width / 4, corner), down = std::min(height / 4, corner);
+  x -= inner.Left;
+  y -= inner.Top;
+  int edge = 0;
+  if (MinSize().X != MaxSize().X) edge = x >= width - across ? 2 : x < across ? 1 : 0;
+  if (MinSize().Y != MaxSize().Y) edge += y >= height - down ? 6 : y < down ? 3 : 0;
+  if (edge != 0) zone = {static_cast<TFormEdge>(edge), false, false};
+  zone.Grip = x >= width - across && y >= height - down;
+  return zone;
+}
+
+void TVectorForm::BeginDrag(TControl* source, TShiftState shift, int x, int y, TFormEdge edge) {
+  if (drag_ != TDrag::None || (Options & wpNoMoveResize)) return;
+  const TPoint pointer = source->ClientToScreen({x, y});
+  dragAnchor_ = {pointer.X - Left(), pointer.Y - Top()};
+  if (edge == TFormEdge::Move) {
+    if (!(Options & wpMovable) || WindowState() != wsNormal) return;
+    drag_ = shift & ssExtra1 ? TDrag::Moving : TDrag::Armed;
+  } else {
+    if (!IsSizeable()) return;
+    const int index = static_cast<int>(edge);
+    if (index % 3 == 2) dragAnchor_.X -= Width();
+    if (index >= 6) dragAnchor_.Y -= Height();
+    drag_ = TDrag::Resizing;
+    zone_ = edge;
+    SetHovered(true);
+    SetCursor(EdgeCursors[index]);
+    meshlo::SetCursor(Screen->GetCursors(Cursor()));  // a quick press comes before the one for hovering
+  }
+  SetQuickCapture(this);
+}
+
+void TVectorForm::DragResize(TControl* source, TShiftState shift, int x, int y) {
+  if (drag_ == TDrag::None) return;
+  const TPoint pointer = source->ClientToScreen({x, y});
+  const TPoint at{pointer.X - dragAnchor_.X, pointer.Y - dragAnchor_.Y};
+  if (drag_ == TDrag::Armed) {
+    if (std::max(std::abs(at.X - Left()), std::abs(at.Y - Top())) < ScaledTwoPixels) return;
+    drag_ = TDrag::Moving;
+  }
+  if (drag_ == TDrag::Moving) {
+    const TPoint snapped = SnapPosition(at);
+    return SetBounds(snapped.X, snapped.Y, Width(), Height());
+  }
+  const int edge = static_cast<int>(zone_);
+  TRect rect = BoundsRect();
+  if (edge % 3 == 1) rect.Left = at.X;
+  if (edge % 3 == 2) rect.Right = at.X;
+  if (edge >= 3 && edge <= 5) rect.Top = at.Y;
+  if (edge >= 6) rect.Bottom = at.Y;
+  if (shift & ssShift) {
+    if (zone_ == TFormEdge::BottomLeft || zone_ == TFormEdge::BottomRight) rect.Bottom = rect.Top + rect.Width();
+    if (zone_ == TFormEdge::TopLeft || zone_ == TFormEdge::TopRight) rect.Top = rect.Bottom - rect.Width();
+  }
+  SnapRect(zone_, rect);
+  SetBoundsRect(rect);
+}
+
+void TVectorForm::EndDrag() {
+  const TDrag drag = std::exchange(drag_, TDrag::None);
+  if (drag == TDrag::None) return;
+  if (drag == TDrag::Resizing) {
+    SetCursor(crDefault);
+    SetHovered(false);
+    SaveRestoreSize();
+  }
+  ReleaseQuickCapture(this);
+}
+
+void TVectorForm::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
+  if (button == mbLeft && !((shift & ssDouble) && (shift & ssExtra1))) {
+    const Zone zone = BorderHitTest(x, y);
+    if (zone.Grip && Captionized()) {
+      SetCaptionized(false);
+    } else if (!zone.Nothing) {
+      BeginDrag(this, shift, x, y, zone.Edge);
+    }
+  }
+  Super::MouseDown(button, shift, x, y);
+}
+
+void TVectorForm::MouseMove(TShiftState shift, int x, int y) {
+  if (drag_ != TDrag::None) {
+    DragResize(this, shift, x, y);
+  } else if (!(Options & wpNoMoveResize)) {
+    const Zone zone = BorderHitTest(x, y);
+    const bool onBorder = zone.Edge != TFormEdge::Move;
+    if (onBorder) zone_ = zone.Edge;
+    SetCursor(EdgeCursors[static_cast<int>(zone.Edge)]);
+    SetHovered(onBorder);
+  }
+  Super::MouseMove(shift, x, y);
+}
+
+void TVectorForm::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
+  EndDrag();
+  Super::MouseUp(button, shift, x, y);
+}
+
+void TVectorForm::DoGesture(const TGestureEventInfo& info, bool& handled) {
+  const TDispMetrics& metrics = DispMetrics();
+  if (info.GestureID == GesturePan) {
+    const int x = info.Location.X, y = info.Location.Y;
+    if (info.Flags & gfBegin) {
+      const int corner = std::min(metrics.ScaleTextFloor(96), Width() / 3);
+      const TFormEdge edge = x < corner              ? TFormEdge::TopLeft
+                             : x >= Width() - corner ? TFormEdge::TopRight
+                                                     : TFormEdge::Move;
+      BeginDrag(this, ssExtra1, x, y, edge);
+    } else {
+      DragResize(this, 0, x, y);
+    }
+    if (info.Flags & gfEnd) EndDrag();
+    handled = true;
+  } else if (info.GestureID == GestureTwoFingerTap) {
+    constexpr int unlimited = 16384;
+    if (info.Distance >= metrics.ScaleTextFloor(125)) {
+      Close();
+    } else if (MaxSize().X >= unlimited || MaxSize().Y >= unlimited) {
+      SetMaximized(!Maximized());
+    }
+    handled = true;
+  }
+}
+
+void TChildVectorForm::CreateNew(TComponent* owner) {
+  Super::CreateNew(owner);
+  SetTabStop(true);
+  Options |= wpNoFlickerSizing;
+}
+
+void TChildVectorForm::Dispatch(TMessage& message) {
+  if (message.Msg == WM_SETFOCUS && Parent()) {
+    DeactivateOtherChildForms(Parent(), this);
+    BringToFront();
+  }
+  Super::Dispatch(message);
+}
+
+void TChildVectorForm::SetMaximized(bool value) {
+  Super::SetMaximized(value);
+  if (Parent()) SetAnchors(value ? akLeft | akTop | akRight | akBottom : akLeft | akTop);
+}
+
+void TWPFrame::Create(TComponent* owner) {
+  Super::Create(owner);
+  ControlStyle |= csAcceptsControls;
+  LoadForm(*this, TWinControl::Info);
+}
+
+}  // namespace meshlo

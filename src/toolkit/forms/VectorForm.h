@@ -1,0 +1,99 @@
+#pragma once
+
+#include "toolkit/forms/WPForm.h"
+
+namespace meshlo {
+
+enum TVectorFormStyle : std::uint8_t {
+  fsSober,
+  fsFlat,
+  fsSizeable,  // flat, with a frame that the mouse can take
+};
+
+/// The form of the editor, of plug-in windows and of dialogs. It draws a thin frame that lights up where the mouse can
+/// resize it, and a sweep of light over the frame when it comes. The mouse moves it by its inner area.
+class TVectorForm : public TUnpaintedWPForm {
+  MESHLO_CLASS(TVectorForm, TUnpaintedWPForm)
+ public:
+  TNotifyEvent OnFocusFX;  // the form became more or less active
+
+  void CreateNew(TComponent* owner) override;
+  void Destroy() override;
+  void Dispatch(TMessage& message) override;
+
+  TVectorFormStyle Style() const { return style_; }
+  void SetStyle(TVectorFormStyle value) { style_ = value; }
+  /// The frame of the style at the form's scale. The form has a fixed size then, until it gets other limits.
+  void ApplyStyleMetrics(TVectorFormStyle style);
+  /// From 0 in the background to 1.
+  float ActiveLevel() const { return activeLevel_; }
+
+  TColor GetBackgroundColor() override;
+  void PaintBackground() override;
+  void SetMaximized(bool value) override;
+  void ChangeScale(int m, int d) override;
+
+  void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
+  void MouseMove(TShiftState shift, int x, int y) override;
+  void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+  void DoGesture(const TGestureEventInfo& info, bool& handled) override;
+
+  /// Lets a press on a child, as on a title bar, move the form.
+  void BeginDrag(TControl* source, TShiftState shift, int x, int y, TFormEdge edge = TFormEdge::Move);
+  void DragResize(TControl* source, TShiftState shift, int x, int y);
+  void EndDrag();
+
+ protected:
+  void SelectFrameMargins() override;
+  void SaveRestoreSize() override;
+
+ private:
+  enum class TDrag : std::uint8_t { None, Armed, Moving, Resizing };
+
+  /// What the mouse would move at a point; none when it would move nothing.
+  struct Zone {
+    TFormEdge Edge = TFormEdge::Move;
+    bool Nothing = false;
+    bool Grip = false;
+  };
+  Zone BorderHitTest(int x, int y);
+  void SetHovered(bool value);
+  void StartSweep();
+  void WakeAnimation();
+  void AnimationStep();
+  static void Animate(void* self) { static_cast<TVectorForm*>(self)->AnimationStep(); }
+  void InvalidateFrame();
+  void AnnounceLevels();
+  void UpdateFrameColors();
+  void PaintFrame(TDIB& image, TPixel background, int border);
+
+  TPoint captionInsets_[2];  // of the title bar, normally and maximised
+  TPoint contentOffset_;     // by which frame and title bar have moved the children
+  TPoint dragAnchor_;
+  TDrag drag_ = TDrag::None;
+  TFormEdge zone_ = TFormEdge::Move;  // hovered last, or being dragged
+  TVectorFormStyle style_ = fsSober;
+  bool hovered_ = false;
+  TPixel frameLightColor_ = 0, frameAccentColor_ = 0;
+  float hoverLevel_ = 0, activeLevel_ = 0;
+  float sweep_ = 1;  // progress of the light over the frame
+};
+
+/// A vector form inside a panel.
+class TChildVectorForm : public TVectorForm {
+  MESHLO_CLASS(TChildVectorForm, TVectorForm)
+ public:
+  void CreateNew(TComponent* owner) override;
+  void Dispatch(TMessage& message) override;
+  void SetMaximized(bool value) override;
+};
+
+/// A container whose content has a form definition of its own.
+class TWPFrame : public TQuickCustomControl {
+  MESHLO_CLASS(TWPFrame, TQuickCustomControl)
+ public:
+  using Super::Create;
+  void Create(TComponent* owner) override;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,385 @@
+#include "toolkit/forms/WPForm.h"
+
+#include <algorithm>
+#include <array>
+#include <climits>
+
+#include "platform/SnapRect.h"
+#include "runtime/Scope.h"
+#include "toolkit/forms/NewCaption.h"
+#include "window/Application.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TCustomWPForm)
+MESHLO_DEFINE_CLASS(TUnpaintedWPForm)
+MESHLO_DEFINE_CLASS(TWPForm)
+
+namespace {
+
+constexpr int Unlimited = 16384;
+constexpr std::int32_t Far = 1073741823;  // no edge out there can be snapped to
+
+bool MovesLeft(TFormEdge edge) {
+  return edge == TFormEdge::Left || edge == TFormEdge::TopLeft || edge == TFormEdge::BottomLeft;
+}
+bool MovesRight(TFormEdge edge) {
+  return edge == TFormEdge::Right || edge == TFormEdge::TopRight || edge == TFormEdge::BottomRight;
+}
+bool MovesTop(TFormEdge edge) { return edge >= TFormEdge::Top && edge <= TFormEdge::TopRight; }
+bool MovesBottom(TFormEdge edge) { return edge >= TFormEdge::Bottom; }
+
+TRect ScaledRect(const TRect& r, int m, int d) {
+  return {MulDiv(r.Left, m, d), MulDiv(r.Top, m, d), MulDiv(r.Right, m, d), MulDiv(r.Bottom, m, d)};
+}
+
+int ClampToStep(int size, int minimum, int maximum, int step) {
+  return std::min(std::max(size - (size - minimum) % step, minimum), maximum);
+}
+
+/// The nearest whole number of steps, for a size with its frame.
+int RoundToStep(int size, int frame, int minimum, int step) {
+  return frame + minimum + std::max(0, (size + step / 2 - frame - minimum) / step) * step;
+}
+
+TRect DesktopWorkArea() {
+  TRect area = Screen->WorkAreaRect();
+  for (int i = 1; i < Screen->MonitorCount(); ++i) {
+    const TRect other = Screen->Monitors(i)->WorkAreaRect();
+    area = {std::min(area.Left, other.Left), std::min(area.Top, other.Top), std::max(area.Right, other.Right),
+            std::max(area.Bottom, other.Bottom)};
+  }
+  return area;
+}
+
+}  // namespace
+
+void TCustomWPForm::CreateNew(TComponent* owner) {
+  Super::CreateNew(owner);
+  SetBorderStyle(bsNone);
+  InitQuickControl(qoSolid);
+  SetPaintHost(this, true);
+  QuickCanvas().DispMetrics = DefaultDispMetrics;
+  Touch.InteractiveGestures = igPressAndTap;
+  Touch.InteractiveGestureOptions = igoParentPassthrough;
+  SnapBuffer = 8;
+}
+
+void TCustomWPForm::Dispatch(TMessage& message) {
+  switch (message.Msg) {
+    case WM_WINDOWPOSCHANGING: {
+      auto& position = *reinterpret_cast<TWindowPos*>(message.LParam);
+      ClampPosition(position.X, position.Y, position.Width, position.Height);
+      return Super::Dispatch(message);
+    }
+    case CM_VISIBLECHANGED:
+      Super::Dispatch(message);
+      return InvalidateParentPaintList(this);
+    default:
+      return Super::Dispatch(message);
+  }
+}
+
+void TCustomWPForm::SetBounds(int left, int top, int width, int height) {
+  Super::SetBounds(left, top, width, height);
+  InvalidateHostPaintList(this);
+  InvalidateParentPaintList(this);
+  SaveRestoreSize();
+}
+
+TRect TCustomWPForm::GetInnerRect() {
+  const TRect client = GetClientRect();
+  return {client.Left + frameMargins_.Left, client.Top + frameMargins_.Top, client.Right - frameMargins_.Right,
+          client.Bottom - frameMargins_.Bottom};
+}
+
+TRect TCustomWPForm::InnerBoundsInParent() const {
+  return {Left() + frameMargins_.Left, Top() + frameMargins_.Top, Left() + Width() - frameMargins_.Right,
+          Top() + Height() - frameMargins_.Bottom};
+}
+
+void TCustomWPForm::SelectFrameMargins() {
+  frameMargins_ = WindowState() == wsNormal ? normalMargins_ : maximizedMargins_;
+}
+
+void TCustomWPForm::UpdateFrameMargins(const TRect& normal, const TRect& maximized) {
+  const TRect inner = InnerBoundsInParent();
+  normalMargins_ = normal;
+  maximizedMargins_ = maximized;
+  SelectFrameMargins();
+  if (!Maximized()) SetInnerBounds(inner.Left, inner.Top, inner.Width(), inner.Height());
+}
+
+void TCustomWPForm::SetInnerBounds(int left, int top, int width, int height) {
+  const TRect& m = frameMargins_;
+  SetBounds(left == MaxInt ? Left() : left - m.Left, top == MaxInt ? Top() : top - m.Top, width + m.Left + m.Right,
+            height + m.Top + m.Bottom);
+}
+
+TRect TCustomWPForm::GetInnerBoundsState() {
+  TRect bounds = InnerBoundsInParent();
+  if (Maximized() && RestoredBounds().Width() > 0) {
+    const TRect& restored = RestoredBounds();
+    bounds = {restored.Left + normalMargins_.Left, restored.Top + normalMargins_.Top,
+              restored.Right - normalMargins_.Right, restored.Bottom - normalMargins_.Bottom};
+  } else if (Captionized()) {
+    bounds.Right = bounds.Left + restoreSize_.X;
+    bounds.Bottom = bounds.Top + restoreSize_.Y;
+  }
+  return bounds;
+}
+
+void TCustomWPForm::SetInnerBoundsState(int left, int top, int width, int height) {
+  if (Maximized()) {
+    const TRect& old = RestoredBounds();
+    const int x = left == MaxInt ? old.Left : left - normalMargins_.Left;
+    const int y = top == MaxInt ? old.Top : top - normalMargins_.Top;
+    return SetRestoredBounds({x, y, x + width + normalMargins_.Left + normalMargins_.Right,
+                              y + height + normalMargins_.Top + normalMargins_.Bottom});
+  }
+  if (Captionized()) {
+    restoreSize_ = {width, height};
+    const TRect inner = GetInnerRect();
+    width = inner.Width();
+    height = inner.Height();
+  }
+  SetInnerBounds(left, top, width, height);
+}
+
+void TCustomWPForm::SetSizeLimits(TPoint minimum, TPoint maximum, TPoint step) {
+  const int most = DispMetrics().ScaleFloor(Unlimited);
+  maximum = {std::min(maximum.X, most), std::min(maximum.Y, most)};
+  step = {std::max(step.X, 1), std::max(step.Y, 1)};
+  if (minimum == minSize_ && maximum == maxSize_ && step == step_) return;
+  minSize_ = rolledUpSize_ = minimum;
+  maxSize_ = maximum;
+  step_ = step;
+  const TRect inner = GetInnerBoundsState();
+  SetInnerBoundsState(MaxInt, MaxInt, ClampInnerWidth(inner.Width()), ClampInnerHeight(inner.Height()));
+}
+
+void TCustomWPForm::MakeSizable() {
+  const int most = DispMetrics().ScaleFloor(Unlimited);
+  SetSizeLimits({0, 0}, {most, most});
+}
+
+void TCustomWPForm::MakeFixedSize() {
+  const TRect inner = GetInnerRect();
+  SetSizeLimits({inner.Width(), inner.Height()}, {inner.Width(), inner.Height()});
+}
+
+int TCustomWPForm::ClampInnerWidth(int width) const { return ClampToStep(width, minSize_.X, maxSize_.X, step_.X); }
+int TCustomWPForm::ClampInnerHeight(int height) const { return ClampToStep(height, minSize_.Y, maxSize_.Y, step_.Y); }
+
+bool TCustomWPForm::CanResize(int& newWidth, int& newHeight) {
+  if (!Super::CanResize(newWidth, newHeight)) return false;
+  if (Maximized() || minSize_ == maxSize_) return true;
+  const int across = frameMargins_.Left + frameMargins_.Right, down = frameMargins_.Top + frameMargins_.Bottom;
+  newWidth = std::min(maxSize_.X + across, std::max(rolledUpSize_.X + across, newWidth));
+  newHeight = std::min(maxSize_.Y + down, std::max(rolledUpSize_.Y + down, newHeight));
+  return true;
+}
+
+bool TCustomWPForm::Captionized() { return rolledUpSize_.Y < minSize_.Y && GetInnerRect().Height() <= rolledUpSize_.Y; }
+
+void TCustomWPForm::SaveRestoreSize() {
+  if (Maximized() || Captionized()) return;
+  const TRect inner = GetInnerRect();
+  restoreSize_ = {inner.Width(), inner.Height()};
+}
+
+void TCustomWPForm::DoSetCaptionized(bool value, bool keepRight) {
+  const bool possible = rolledUpSize_.Y < minSize_.Y;
+  if (Captionized() == value || !possible) return;
+  if (Maximized()) SetMaximized(false);
+  SaveRestoreSize();
+  const TPoint size = value ? rolledUpSize_ : restoreSize_;
+  SetInnerBounds(keepRight ? InnerBoundsInParent().Right - size.X : MaxInt, MaxInt, size.X, size.Y);
+}
+
+void TCustomWPForm::SetMaximized(bool value) {
+  if (Maximized() == value) return;
+  SetWindowState(value ? wsMaximized : wsNormal);
+  SelectFrameMargins();
+  Realign();
+  Invalidate();
+}
+
+void TCustomWPForm::ChangeScale(int m, int d) {
+  const TRect before = BoundsRect();
+  minSize_ = ScaledPoint(minSize_, m, d);
+  maxSize_ = ScaledPoint(maxSize_, m, d);
+  rolledUpSize_ = ScaledPoint(rolledUpSize_, m, d);
+  restoreSize_ = ScaledPoint(restoreSize_, m, d);
+  SnapBuffer = MulDiv(SnapBuffer, m, d);
+  normalMargins_ = ScaledRect(normalMargins_, m, d);
+  maximizedMargins_ = ScaledRect(maximizedMargins_, m, d);
+  Super::ChangeScale(m, d);
+  SelectFrameMargins();
+  SetBounds(before.Left, before.Top, Width(), Height());
+  if (!Maximized()) return;
+  SetBoundsRect(before);
+  const TRect& restored = RestoredBounds();
+  SetRestoredBounds({restored.Left, restored.Top, restored.Left + MulDiv(restored.Width(), m, d),
+                     restored.Top + MulDiv(restored.Height(), m, d)});
+}
+
+void TCustomWPForm::ClampPosition(int& x, int& y, int width, int) {
+  constexpr int reach = 32, grip = 16;  // pixels that can still be taken hold of
+  if (Parent() && Parent()->DockSite()) return;
+  const TRect area = Parent() ? Parent()->GetClientRect() : DesktopWorkArea();
+  if (area.Empty()) return;
+  x = std::min(area.Right - reach, std::max(area.Left + reach - width, x));
+  y = std::min(area.Bottom - grip, std::max(area.Top - grip, y));
+}
+
+void TCustomWPForm::SnapRect(TFormEdge edge, TRect& rect) {
+  const bool move = edge == TFormEdge::Move;
+  if (!move) {
+    int width = rect.Width(), height = rect.Height();
+    CanResize(width, height);
+    (MovesLeft(edge) ? rect.Left : rect.Right) = MovesLeft(edge) ? rect.Right - width : rect.Left + width;
+    (MovesTop(edge) ? rect.Top : rect.Bottom) = MovesTop(edge) ? rect.Bottom - height : rect.Top + height;
+  }
+  if (ScreenSnap && !IsKeyDown(VK_MENU)) {
+    TRect snapped = rect;
+    if (!move) {
+      if (!MovesLeft(edge)) snapped.Left = -Far;
+      if (!MovesTop(edge)) snapped.Top = -Far;
+      if (!MovesRight(edge)) snapped.Right = Far;
+      if (!MovesBottom(edge)) snapped.Bottom = Far;
+    }
+    const TRect current = snapped;
+    std::int32_t dx = SnapBuffer, dy = SnapBuffer;
+    for (TCustomForm* other : Screen->CustomForms()) {
+      const auto* form = dynamic_cast<TCustomWPForm*>(other);
+      if (form && form != this && form->Parent() == Parent() && form->Owner() == Owner() && form->ScreenSnap &&
+          form->Visible() && !form->Maximized()) {
+        SnapRectToRect(snapped, current, form->BoundsRect(), dx, dy);
+      }
+    }
+    const TRect area = Parent() ? Parent()->GetClientRect() : GetMonitor()->WorkAreaRect();
+    const TRect walls[] = {{area.Left - Far, area.Top, area.Left, area.Bottom},
+                           {area.Left, area.Top - Far, area.Right, area.Top},
+                           {area.Right, area.Top, Far, area.Bottom},
+                           {area.Left, area.Bottom, area.Right, Far}};
+    for (const TRect& wall : walls) SnapRectToRect(snapped, current, wall, dx, dy);
+    if (move) {
+      rect = snapped;
+    } else {
+      if (MovesLeft(edge) && step_.X < 2) rect.Left = snapped.Left;
+      if (MovesRight(edge) && step_.X < 2) rect.Right = snapped.Right;
+      if (MovesTop(edge) && step_.Y < 2) rect.Top = snapped.Top;
+      if (MovesBottom(edge) && step_.Y < 2) rect.Bottom = snapped.Bottom;
+    }
+  }
+  if (move) return;
+  if (edge != TFormEdge::Left && edge != TFormEdge::Right) {
+    const int height = RoundToStep(rect.Height(), frameMargins_.Top + frameMargins_.Bottom, minSize_.Y, step_.Y);
+    (MovesTop(edge) ? rect.Top : rect.Bottom) = MovesTop(edge) ? rect.Bottom - height : rect.Top + height;
+  }
+  if (MovesLeft(edge) || MovesRight(edge)) {
+    const int width = RoundToStep(rect.Width(), frameMargins_.Left + frameMargins_.Right, minSize_.X, step_.X);
+    (MovesLeft(edge) ? rect.Left : rect.Right) = MovesLeft(edge) ? rect.Right - width : rect.Left + width;
+  }
+}
+
+TPoint TCustomWPForm::SnapPosition(TPoint position) {
+  TRect rect{position.X, position.Y, position.X + Width(), position.Y + Height()};
+  SnapRect(TFormEdge::Move, rect);
+  return {rect.Left, rect.Top};
+}
+
+void TCustomWPForm::ShowNoActivate() {
+  const During quietly(ActivatesWhenShown, false);
+  Show();
+}
+
+void TCustomWPForm::DeactivateChild() {
+  if (!Parent()) return;
+  Perform(WM_NCACTIVATE);
+  Deactivate();
+}
+
+void TCustomWPForm::DeactivateOtherChildForms(TWinControl* panel, TCustomWPForm* except) {
+  for (TWinControl* child : std::vector(panel->WinControlList())) {
+    auto* form = dynamic_cast<TCustomWPForm*>(child);
+    if (form && form != except && form->Active()) form->DeactivateChild();
+  }
+}
+
+void TCustomWPForm::FocusNextSibling() {
+  if (!Parent()) return;
+  const auto& siblings = Parent()->WinControlList();
+  const auto next = std::find_if(siblings.rbegin(), siblings.rend(),
+                                 [this](TWinControl* c) { return c != this && c->Visible() && c->HandleAllocated(); });
+  if (next != siblings.rend()) meshlo::SetFocus((*next)->Handle());
+}
+
+void TCustomWPForm::MouseWheelHandler(TMessage& message) {
+  if (message.Result != 0) return;
+  if (GetCaptureControl() && !(Options & wpWheelOnCapture)) {
+    message.Result = 1;
+    return;
+  }
+  ForwardMouseWheel(this, message, true);
+  if (message.Result == 0) Super::MouseWheelHandler(message);
+}
+
+void TUnpaintedWPForm::Dispatch(TMessage& message) {
+  switch (message.Msg) {
+    case WM_MOUSEACTIVATE:
+      if (Parent() && !Active() && Visible()) SetFocus();
+      return Super::Dispatch(message);
+    case CM_TEXTCHANGED:
+      Super::Dispatch(message);
+      if (CaptionBar) CaptionBar->SetCaption(Caption());
+      return;
+    default:
+      return Super::Dispatch(message);
+  }
+}
+
+int TUnpaintedWPForm::ShowModal() {
+  if (FormStyle() == fsStayOnTop) SetFormStyle(fsNormal);
+  return Super::ShowModal();
+}
+
+void TUnpaintedWPForm::SetFocus() {
+  if (Parent() && !Active() && HandleAllocated()) meshlo::SetFocus(Handle());
+  Super::SetFocus();
+}
+
+void TUnpaintedWPForm::GetTabOrderList(std::vector<TWinControl*>& list) {
+  if (!Parent() || Screen->FocusedForm != this) Super::GetTabOrderList(list);
+}
+
+void TUnpaintedWPForm::DoShow() {
+  Super::DoShow();
+  if (!Parent() || !ActivatesWhenShown) return;
+  SetFocus();
+  if (TCustomForm* around = GetParentForm(this)) around->SetActiveControl(this);
+}
+
+void TUnpaintedWPForm::DoHide() {
+  Super::DoHide();
+  FocusNextSibling();
+}
+
+void TWPForm::CreateNew(TComponent* owner) {
+  Super::CreateNew(owner);
+  Wallpaper.Owner = this;
+}
+
+void TWPForm::PaintBackground() {
+  TDIB& image = *QuickCanvas().DIB;
+  TWallpaper wallpaper = Wallpaper;
+  if (Options & wpPlainBackground) wallpaper.Image = nullptr;
+  wallpaper.Borders = FrameMargins();
+  wallpaper.Draw(image, Width(), Height(), 256);
+  OnPaint(this);
+}
+
+}  // namespace meshlo

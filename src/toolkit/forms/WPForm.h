@@ -1,0 +1,112 @@
+#pragma once
+
+#include "toolkit/forms/WPControl.h"
+
+namespace meshlo {
+
+class TNewCaption;
+
+inline TPoint ScaledPoint(TPoint p, int m, int d) { return {MulDiv(p.X, m, d), MulDiv(p.Y, m, d)}; }
+
+/// Which part of a form the mouse moves.
+enum class TFormEdge : std::uint8_t { Move, Left, Right, Top, TopLeft, TopRight, Bottom, BottomLeft, BottomRight };
+
+/// The base of all windows that draw their own frame, as windows of the desktop or inside a panel. The frame lies
+/// inside the form's bounds; what it surrounds is the inner area, whose size has limits and steps.
+class TCustomWPForm : public TQuickContainer<TForm> {
+  MESHLO_CLASS(TCustomWPForm, TQuickContainer<TForm>)
+ public:
+  TWPControlOptions Options = wpPlainBackground | wpMovable;
+
+  void CreateNew(TComponent* owner) override;
+  void Dispatch(TMessage& message) override;
+
+  // The inner area
+  const TRect& FrameMargins() const { return frameMargins_; }  // widths of the four sides
+  /// The inner area stays where it is.
+  virtual void UpdateFrameMargins(const TRect& normal, const TRect& maximized);
+  virtual TRect GetInnerRect();
+  TRect InnerBoundsInParent() const;
+  /// MaxInt keeps the left or upper edge.
+  void SetInnerBounds(int left, int top, int width, int height);
+  /// The same, with the size that a rolled-up form goes back to.
+  TRect GetInnerBoundsState();
+  void SetInnerBoundsState(int left, int top, int width, int height);
+
+  // Its size: from the smallest one up in steps
+  void SetSizeLimits(TPoint minimum, TPoint maximum, TPoint step = {1, 1});
+  void MakeSizable();
+  void MakeFixedSize();
+  bool IsSizeable() const { return !Maximized() && minSize_ != maxSize_; }
+  TPoint MinSize() const { return minSize_; }
+  TPoint MaxSize() const { return maxSize_; }
+  int ClampInnerWidth(int width) const;
+  int ClampInnerHeight(int height) const;
+  bool CanResize(int& newWidth, int& newHeight) override;
+
+  /// The smallest size while the mouse resizes the form, and that of the form when it is rolled up.
+  void SetRolledUpSize(TPoint size) { rolledUpSize_ = size; }
+  bool Captionized();
+  void SetCaptionized(bool value) { DoSetCaptionized(value, false); }
+  virtual void DoSetCaptionized(bool value, bool keepRight);
+  bool Maximized() const { return WindowState() == wsMaximized; }
+  virtual void SetMaximized(bool value);
+
+  // Moving
+  void SetBounds(int left, int top, int width, int height) override;
+  void ChangeScale(int m, int d) override;
+  /// Keeps enough of the form on the desktop, or in its panel, to be taken hold of.
+  virtual void ClampPosition(int& x, int& y, int width, int height);
+  /// Lets the moving edges stick to other forms and to the edges of the screen or panel, within the form's sizes. The
+  /// Option key lets go.
+  void SnapRect(TFormEdge edge, TRect& rect);
+  TPoint SnapPosition(TPoint position);
+
+  // Focus
+  /// The other forms keep the keys.
+  void ShowNoActivate();
+  /// Passes the keys to the front-most other form of the panel.
+  void FocusNextSibling();
+  static void DeactivateOtherChildForms(TWinControl* panel, TCustomWPForm* except);
+
+  void MouseWheelHandler(TMessage& message) override;
+
+ protected:
+  virtual void SelectFrameMargins();
+  virtual void SaveRestoreSize();
+  void DeactivateChild();
+
+ private:
+  TRect normalMargins_, maximizedMargins_, frameMargins_;
+  TPoint minSize_, maxSize_{16384, 16384}, step_{1, 1};
+  TPoint rolledUpSize_;
+  TPoint restoreSize_;  // of the inner area, before the form was rolled up or maximised
+};
+
+/// Adds what forms inside a panel do with the keyboard, and the link to a title bar.
+class TUnpaintedWPForm : public TCustomWPForm {
+  MESHLO_CLASS(TUnpaintedWPForm, TCustomWPForm)
+ public:
+  TNewCaption* CaptionBar = nullptr;  // links and unlinks itself
+
+  void Dispatch(TMessage& message) override;
+  int ShowModal() override;
+  void SetFocus() override;
+  void GetTabOrderList(std::vector<TWinControl*>& list) override;
+
+ protected:
+  void DoShow() override;
+  void DoHide() override;
+};
+
+/// A form with a wallpaper or a plain colour.
+class TWPForm : public TUnpaintedWPForm {
+  MESHLO_CLASS(TWPForm, TUnpaintedWPForm)
+ public:
+  TWallpaper Wallpaper;
+
+  void CreateNew(TComponent* owner) override;
+  void PaintBackground() override;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,424 @@
+#include "toolkit/menus/QuickPopupMenu.h"
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "runtime/Scope.h"
+#include "toolkit/look/UISettings.h"
+#include "toolkit/menus/FadingMenuItem.h"
+#include "window/Application.h"
+#include "window/Screen.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TQuickPopupMenu)
+
+TQuickPopupMenu* ActiveQuickMenu = nullptr;
+
+namespace {
+
+TControl* menuOwner = nullptr;
+
+/// For people who read what they point at in the status display.
+void CaptionsToHints(TMenuItem* parent) {
+  for (int i = 0; i < parent->Count(); ++i) {
+    TMenuItem* item = parent->Items(i);
+    if (!item->Visible() || !item->Enabled()) continue;
+    const String& caption = item->Caption();
+    if (item->Hint.empty() && caption.size() > 1 && !caption.starts_with(u'-')) item->Hint = StripHotkeys(caption);
+    CaptionsToHints(item);
+  }
+}
+
+bool IsApplicationActive() { return ObjectGetPropBool(Application->Handle(), ApplicationProp::Active); }
+
+bool Overlap(const TRect& a, const TRect& b) { return !Intersection(a, b).Empty(); }
+
+}  // namespace
+
+bool CloseActiveQuickMenu() {
+  if (!ActiveQuickMenu) return false;
+  ActiveQuickMenu->CloseWindow(nullptr);
+  return true;
+}
+
+bool QuickMenuNavigate(int code, int amount) {
+  return ActiveQuickMenu && ActiveQuickMenu->HandleNavigation(code, amount);
+}
+
+TControl* GetQuickMenuOwner() { return menuOwner; }
+void SetQuickMenuOwner(TControl* control) { menuOwner = control; }
+
+void TQuickPopupMenu::Destroy() {
+  CloseWindow(nullptr);
+  if (ActiveQuickMenu == this) ActiveQuickMenu = nullptr;
+  Super::Destroy();
+}
+
+void TQuickPopupMenu::SetOptions(TQuickPopupOptions value) {
+  options_ = value;
+  UpdateWindowAlphas();
+}
+
+void TQuickPopupMenu::DoPopup(TObject* sender) {
+  Dragging = false;
+  Super::DoPopup(sender);
+}
+
+bool TQuickPopupMenu::IsShortCut(TWMKey& message) {
+  TBeforeIsShortcutResult before = bsrIsNotShortcut;
+  OnBeforeIsShortCut(this, message, before);
+  if (before != bsrIsNotShortcut) return before == bsrIsShortcut;
+  if (Super::IsShortCut(message)) return true;
+  bool result = false;
+  OnIsShortCut(this, message, result);
+  return result;
+}
+
+// --- The time while the menu is open. Every handler may free the menu, which takes its windows from it. A
+// TControlWatch keeps a window itself until it is no longer needed.
+
+void TQuickPopupMenu::PopupEx(int x, int y, TComponent* component, TMenuItem* item) {
+  if (!windows_.empty()) return;
+  const TMenuItem::Watch alive(Items());
+  CloseActiveQuickMenu();
+  if (!alive.Item) return;
+  if (component) SetPopupComponent(component);
+  SetPopupPoint({x, y});
+  if (!PrepareRoot(item ? item : Items()) || !alive.Item) return;
+
+  ActiveQuickMenu = this;
+  SetSharedPopupWindow(this);
+  const TCursor cursor = Screen->Cursor();
+  Screen->SetCursor(crArrow);
+  try {
+    Run({x, y});
+  } catch (...) {
+    Application->HandleException(Application);
+  }
+  Screen->SetCursor(cursor);
+  if (!alive.Item) return;
+  CloseWindow(nullptr);  // after an exception
+  rootItem_.Item = nullptr;
+  if (ActiveQuickMenu != this) return;
+  ActiveQuickMenu = nullptr;
+  SetSharedPopupWindow(nullptr);
+}
+
+void TQuickPopupMenu::Run(TPoint point) {
+  hadComponent_ = PopupComponent() != nullptr;
+  applicationWasActive_ = IsApplicationActive();
+  formWasActive_ = false;
+  windowOrigin_.reset();
+  lastPoint_.reset();
+  dragStart_.reset();
+  PostChosen();  // when the menu opens again before the loop of the last time has ended
+  TQuickPopupMenuWindow* window = OpenWindow(rootItem_.Item, nullptr);
+  if (!window) return;
+  window->PlaceAt(point, rootItem_.Item == Items() ? Alignment : paLeft);
+  ShowWindow(window);
+  // The release of the press that opened the menu chooses an entry only when the mouse was moved there.
+  ignoreMouseUp_ = IsKeyDown(VK_RBUTTON) || (IsKeyDown(VK_LBUTTON) && WindowAt(GetCursorPos()));
+  SelectInitially(window);
+  RunUntilClosed();
+}
+
+/// Lets the application fill the menu; false when it does not open.
+bool TQuickPopupMenu::PrepareRoot(TMenuItem* item) {
+  const TMenuItem::Watch alive(Items()), root(item);
+  if (item == Items()) {
+    DoPopup(this);
+  } else {
+    if (auto* owner = dynamic_cast<TQuickPopupMenu*>(item->GetParentMenu())) {
+      owner->SetPopupComponent(PopupComponent());
+      owner->DoPopup(owner);
+    }
+    if (!alive.Item || !root.Item || !item->Enabled()) return false;
+    OnSelectItem(this, item);
+  }
+  if (!alive.Item || !root.Item) return false;
+  if (HighVisibilityEnabled) CaptionsToHints(item);
+  rootItem_.Item = item;
+  return true;
+}
+
+void TQuickPopupMenu::RunUntilClosed() {
+  constexpr int roundsUntilRaised = 500;
+  const TMenuItem::Watch alive(Items());
+  for (int round = 0; alive.Item && !windows_.empty(); ++round) {
+    if (MustClose()) {
+      CloseWindow(nullptr);
+      break;
+    }
+    if (round % roundsUntilRaised == roundsUntilRaised - 1) windows_.back()->BringToFront();
+    if (!GetCaptureControl()) SetCaptureControl(windows_.back());
+    if (std::ranges::any_of(windows_, &TQuickPopupMenuWindow::HasLostItems)) UpdateWindows();
+    Application->ProcessMessages();
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+  if (alive.Item) PostChosen();
+}
+
+void TQuickPopupMenu::PostChosen() {
+  if (!chosen_) return;
+  PostMessage(GetPopupListWindow(), WM_COMMAND, chosenCommand_,
+              reinterpret_cast<std::int64_t>(std::exchange(chosen_, nullptr)));
+}
+
+/// What the menu was opened for went away or moved with its window, or the user went to another one.
+bool TQuickPopupMenu::MustClose() {
+  if (applicationWasActive_ && !IsApplicationActive()) return true;
+  if (!windows_.front()->ParentItem() || !windows_.back()->Visible()) return true;
+  auto* control = dynamic_cast<TControl*>(PopupComponent());
+  if (!control) return hadComponent_ && !PopupComponent();
+  const TCustomForm* form = GetParentForm(control);
+  const bool active = form && form->Active();
+  if (std::exchange(formWasActive_, active) && !active) return true;
+  for (; control->Parent(); control = control->Parent()) {
+    if (!control->Visible()) return true;
+  }
+  const TPoint origin = control->ClientToScreen({0, 0});
+  return !control->Visible() || std::exchange(windowOrigin_, origin).value_or(origin) != origin;
+}
+
+// --- Windows
+
+/// False when the item has no entries to show.
+bool TQuickPopupMenu::PrepareItems(TMenuItem* item, int level) {
+  for (int i = 0; i < item->Count(); ++i) {
+    TMenuItem* entry = item->Items(i);
+    if (GetQuickMenuItemFlags(entry) & qmfHideIfChild) entry->SetVisible(level == 0);
+  }
+  item->InternalRethinkLines(false);
+  for (int i = 0; i < item->Count(); ++i) {
+    if (item->Items(i)->Visible()) return true;
+  }
+  return false;
+}
+
+TQuickPopupMenuWindow* TQuickPopupMenu::OpenWindow(TMenuItem* item, const TQuickPopupMenuWindow* parent) {
+  const TMenuItem::Watch alive(Items()), opened(item);
+  if (item != Items()) item->Click();  // the application may fill the sub-menu now
+  if (!alive.Item || !opened.Item || (parent && !parent->Menu())) return nullptr;
+  const int level = parent ? parent->Level() + 1 : 0;
+  if (!PrepareItems(item, level)) return nullptr;
+
+  auto* window = New<TQuickPopupMenuWindow>(Application);
+  window->Attach(this, item, level);
+  window->Prop.Assign(parent ? parent->Prop : *DefaultMenuProp);
+  windows_.push_back(window);
+  const TControlWatch kept(window);
+  OnOpenWindow(this, window);
+  if (!window->Menu()) return nullptr;
+  window->SetColor(static_cast<TColor>(window->Prop.BackgroundColor));
+  window->ArrangeItems();
+  return window;
+}
+
+void TQuickPopupMenu::ShowWindow(TQuickPopupMenuWindow* window) {
+  UpdateWindowAlphas();
+  window->ShowNoActivate();
+  SetCaptureControl(window);
+}
+
+void TQuickPopupMenu::SelectInitially(TQuickPopupMenuWindow* window) {
+  const int index = window->FindInitialSelection();
+  if (index < 0) return;
+  const TControlWatch kept(window);
+  window->SelectIndex(index);
+  const TMenuItem* item = window->Menu() ? window->SelectedItem() : nullptr;
+  if (item && item->Count() > 0) OpenSubMenu(window, index);
+}
+
+void TQuickPopupMenu::OpenSubMenu(TQuickPopupMenuWindow* parent, int index) {
+  if (parent->OpenIndex == index && parent != windows_.back()) return;
+  const TControlWatch kept(parent);
+  CloseWindowsAbove(parent);
+  TMenuItem* item = parent->Entry(index).Item();
+  TQuickPopupMenuWindow* window = item && parent->Menu() ? OpenWindow(item, parent) : nullptr;
+  if (!window) return;
+  parent->OpenIndex = index;
+  PlaceSubMenu(window, parent, index);
+  ShowWindow(window);
+  parent->PulseArrow(index);
+  SelectInitially(window);
+}
+
+void TQuickPopupMenu::PlaceSubMenu(TQuickPopupMenuWindow* window, TQuickPopupMenuWindow* parent, int index) {
+  const TRect item = parent->ItemRectOnScreen(index);
+  TQuickMenuProp& prop = window->Prop;
+  const auto place = [&] {
+    const int x = prop.OpenLeft ? item.Left - prop.Padding.Left : item.Right + prop.Padding.Right;
+    window->PlaceAt({x, item.Top - prop.BorderWidth - prop.Padding.Top}, prop.OpenLeft ? paRight : paLeft);
+    const TRect bounds = window->BoundsRect();
+    return !Overlap(item, {bounds.Left + prop.BorderWidth, bounds.Top + prop.BorderWidth,
+                           bounds.Right - prop.BorderWidth, bounds.Bottom - prop.BorderWidth});
+  };
+  if (place()) return;
+  // No room on this side: it goes to the other one, and so do the levels above it.
+  prop.OpenLeft = !prop.OpenLeft;
+  place();
+}
+
+void TQuickPopupMenu::CloseWindow(TQuickPopupMenuWindow* window) {
+  if (windows_.empty()) return;
+  const TMenuItem::Watch alive(Items());
+  const auto from = window ? std::ranges::find(windows_, window) : windows_.begin();
+  const auto left = static_cast<std::size_t>(from - windows_.begin());
+  while (windows_.size() > left) {
+    TQuickPopupMenuWindow* top = windows_.back();
+    const TControlWatch kept(top);
+    OnCloseWindow(this, top);
+    if (!top->Menu()) return;  // the handler has closed it, and whatever else had to be
+    windows_.pop_back();
+    top->Dismiss();
+  }
+  if (waitingWindow_ && std::ranges::find(windows_, waitingWindow_) == windows_.end()) StopSubMenuTimer();
+  if (!windows_.empty()) {
+    windows_.back()->OpenIndex = -1;
+    SetCaptureControl(windows_.back());
+    return SetHotWindow(windows_.back());
+  }
+  hotWindow_ = nullptr;
+  OnSelectItem(this, nullptr);
+  if (alive.Item) OnCloseMenu(this);
+}
+
+void TQuickPopupMenu::CloseWindowsAbove(const TQuickPopupMenuWindow* window) {
+  const auto at = std::ranges::find(windows_, window);
+  if (at != windows_.end() && at + 1 != windows_.end()) CloseWindow(*(at + 1));
+}
+
+void TQuickPopupMenu::SetHotWindow(TQuickPopupMenuWindow* window) {
+  if (hotWindow_ == window) return;
+  hotWindow_ = window;
+  if (waitingWindow_ != window) StopSubMenuTimer();
+  // On the way to this window the mouse may have passed over other entries.
+  const TControlWatch kept(window);
+  for (std::size_t i = 0; window->Menu() && windows_[i] != window; ++i) {
+    if (windows_[i]->OpenIndex >= 0) windows_[i]->SelectIndex(windows_[i]->OpenIndex, false);
+  }
+  if (window->Menu()) UpdateWindowAlphas();
+}
+
+void TQuickPopupMenu::UpdateWindowAlphas() {
+  int alpha = 255;
+  bool dimming = false;
+  for (std::size_t i = windows_.size(); i-- > 0;) {
+    TQuickPopupMenuWindow* window = windows_[i];
+    if (MenuAnimation && !dimming) alpha = window->Prop.Alpha;
+    window->SetTargetAlpha(alpha);
+    dimming |= MenuAnimation && window == hotWindow_ && (options_ & poMultiAlphaBlend);
+    if (dimming) alpha = std::max(alpha - window->Prop.AlphaStep, window->Prop.AlphaStep);
+  }
+}
+
+TQuickPopupMenuWindow* TQuickPopupMenu::WindowAt(TPoint point) const {
+  const auto found = std::find_if(windows_.rbegin(), windows_.rend(),
+                                  [point](TQuickPopupMenuWindow* w) { return w->BoundsRect().Contains(point); });
+  return found == windows_.rend() ? nullptr : *found;
+}
+
+// --- Choosing
+
+void TQuickPopupMenu::ItemAction(TQuickPopupMenuWindow* window, int index, TMenuClick click) {
+  const TMenuInfo& info = window->Entry(index);
+  TMenuItem* item = info.Item();
+  if (!item || !IsSelectableItem(item)) return;
+  if (item->Count() > 0) {
+    if (click != TMenuClick::Double) return OpenSubMenu(window, index);
+    for (int i = 0; i < item->Count(); ++i) {
+      TMenuItem* entry = item->Items(i);
+      if (entry->Default() && IsSelectableItem(entry) && entry->Count() == 0) return Choose(entry);
+    }
+    return;
+  }
+  if (click == TMenuClick::Double) return;  // its first click has chosen it
+  const bool stays = (info.Flags & qmfNoClose) || (item->AutoCheck && !(info.Flags & qmfCloseOnAutoCheck));
+  if (click == TMenuClick::KeepOpen && stays) return ClickAndStay(window, index);
+  if (!(info.Flags & qmfNoAnim) && !Dragging) FadeMenuItem(*window, index);
+  Choose(item);
+}
+
+void TQuickPopupMenu::Choose(TMenuItem* item) {
+  chosen_ = item;
+  chosenCommand_ = item->Command();
+  CloseWindow(nullptr);
+}
+
+void TQuickPopupMenu::ClickAndStay(TQuickPopupMenuWindow* window, int index) {
+  const TMenuItem::Watch alive(Items());
+  const TControlWatch kept(window);
+  window->Entry(index).Item()->Click();
+  if (window->Menu()) window->RestartHighlight(index);
+  if (alive.Item) UpdateWindows();
+}
+
+void TQuickPopupMenu::UpdateWindows() {
+  const TMenuItem::Watch alive(Items());
+  for (std::size_t i = 0; alive.Item && i < windows_.size(); ++i) windows_[i]->UpdateItems();
+}
+
+bool TQuickPopupMenu::DragOut(TPoint point) {
+  constexpr int threshold = 8;
+  if (!dragStart_) return false;
+  if (std::abs(point.X - dragStart_->X) <= threshold && std::abs(point.Y - dragStart_->Y) <= threshold) return false;
+  TQuickPopupMenuWindow* window = WindowAt(*dragStart_);
+  const TPoint start = *std::exchange(dragStart_, std::nullopt);
+  if (!window) return false;
+  const int index = window->IndexAt(start);
+  if (index < 0 || !window->Entry(index).Selectable()) return false;
+  const TRect rect = window->ItemRectOnScreen(index);
+  DragImage = window->RenderItemImage(index);
+  DragHotSpot = {point.X - rect.Left, point.Y - rect.Top};
+  Dragging = true;
+  ItemAction(window, index);
+  return true;
+}
+
+TDragResult TQuickPopupMenu::DoDragDrop(TDropFileSource& source) {
+  const TMenuItem::Watch alive(Items());
+  const AtExit done([&] {
+    if (alive.Item) DragImage.reset();
+  });
+  try {
+    return source.Execute();
+  } catch (...) {
+    Application->HandleException(Application);
+    return drCancel;
+  }
+}
+
+// --- Sub-menus open when the mouse rests
+
+void TQuickPopupMenu::StartSubMenuTimer(TQuickPopupMenuWindow* window, int index) {
+  constexpr int openDelay = 300, closeDelay = 450;
+  const TMenuInfo& info = window->Entry(index);
+  if (!subMenuTimer_) {
+    subMenuTimer_ = New<TTimer>(this);
+    subMenuTimer_->SetOnTimer(On<&TQuickPopupMenu::SubMenuTimerTick>(this));
+  }
+  waitingWindow_ = window;
+  waitingIndex_ = index;
+  subMenuTimer_->SetInterval(info.OpensMenu() ? openDelay : closeDelay);
+  subMenuTimer_->SetEnabled(true);
+}
+
+void TQuickPopupMenu::StopSubMenuTimer() {
+  waitingWindow_ = nullptr;
+  if (subMenuTimer_) subMenuTimer_->SetEnabled(false);
+}
+
+void TQuickPopupMenu::SubMenuTimerTick(TObject*) {
+  TQuickPopupMenuWindow* window = waitingWindow_;
+  const int index = waitingIndex_;
+  StopSubMenuTimer();
+  if (!window || index != window->SelectedIndex()) return;
+  const TMenuInfo& info = window->Entry(index);
+  if (info.OpensMenu()) return OpenSubMenu(window, index);
+  CloseWindowsAbove(window);
+}
+
+}  // namespace meshlo

@@ -1,0 +1,39 @@
+#include "toolkit/painting/QuickPaintBox.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TQuickPaintBox)
+
+void TQuickPaintBox::Create(TComponent* owner) {
+  Super::Create(owner);
+  SetNoFlicker(true);
+  SetBounds(0, 0, 64, 64);
+}
+
+void TQuickPaintBox::ChangeScale(int m, int d) {
+  Super::ChangeScale(m, d);
+  UpdateBorderSize();
+}
+
+void TQuickPaintBox::SetBorderStyle(TQuickBorderStyle value) {
+  borderStyle_ = value;
+  UpdateBorderSize();
+}
+
+void TQuickPaintBox::UpdateBorderSize() {
+  const int size = DispMetrics().ThinLineWidth * BorderLineCount(borderStyle_);
+  if (size == borderSize_) return;
+  Invalidate();  // what it covered until now
+  borderSize_ = size;
+  InvalidateParentPaintList(this);
+  InvalidateThroughHost(this);
+}
+
+TRect TQuickPaintBox::GetRepaintRect() { return Grown(GetLocalRect(this), borderSize_); }
+
+TRect TQuickPaintBox::GetOpaqueRect() {
+  const TRect inner = Super::GetOpaqueRect();
+  return inner.Empty() ? inner : GetRepaintRect();
+}
+
+}  // namespace meshlo

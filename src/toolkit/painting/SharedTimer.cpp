@@ -1,0 +1,28 @@
+#include "toolkit/painting/SharedTimer.h"
+
+namespace meshlo {
+namespace {
+
+constinit Owned<TTimer> timer;  // exists while it runs
+
+}  // namespace
+
+void StartSharedTimer(int milliseconds, const TNotifyEvent& event) {
+  if (!timer) timer.reset(New<TTimer>(nullptr));
+  timer->SetInterval(milliseconds);
+  timer->SetOnTimer(event);
+}
+
+bool CancelSharedTimer(const TNotifyEvent& event) {
+  if (!timer || timer->OnTimer() != event) return false;
+  timer.reset();
+  return true;
+}
+
+bool CancelSharedTimerFor(const TObject* target) {
+  if (!timer || timer->OnTimer().Self() != target) return false;
+  timer.reset();
+  return true;
+}
+
+}  // namespace meshlo

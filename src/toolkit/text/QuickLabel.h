@@ -1,0 +1,64 @@
+#pragma once
+
+#include "toolkit/painting/QuickGraphicControl.h"
+
+namespace meshlo {
+
+enum TQuickLabelStyle : std::uint8_t { QL_Square, QL_Rounded, QL_RoundedTop, QL_RoundedBottom, QL_RoundedSubtle };
+
+/// A set.
+using TQuickLabelOptions = std::uint16_t;
+enum TQuickLabelOption : TQuickLabelOptions {
+  loAutoSize = 1,   // the control becomes as large as the text,
+  loAutoWidth = 2,  // or as wide
+  loKeepInside = 4,
+  loVCenter = 8,
+  loVCenterUpper = 0x10,  // capitals stand in the middle
+  loWordWrap = 0x20,
+  loEndEllipsis = 0x40,
+  loPathEllipsis = 0x80,  // in the middle
+  loTransparent = 0x100,
+  loNoFlicker = 0x200,     // no effect
+  loNoClicks = 0x400,      // the mouse goes through it
+  loShowDisabled = 0x800,  // engraved
+  loNoMoveUp = 0x1000,     // else the text stands a pixel higher
+  loHCenter = 0x2000,
+};
+
+/// A text, with or without a background. Text that is wider than the control shows beside it.
+class TQuickLabel : public TQuickGraphicControl {
+  MESHLO_CLASS(TQuickLabel, TQuickGraphicControl)
+ public:
+  using Super::Create;
+  void Create(TComponent* owner) override;
+  void Dispatch(TMessage& message) override;
+  void Loaded() override;
+  void Resize() override;
+  void ChangeScale(int m, int d) override;
+
+  TQuickLabelStyle Style() const { return style_; }
+  void SetStyle(TQuickLabelStyle value);
+  TQuickLabelOptions Options() const { return options_; }
+  void SetOptions(TQuickLabelOptions value);
+  TAlignment Alignment() const { return alignment_; }
+  void SetAlignment(TAlignment value);
+
+  TRect GetRepaintRect() override { return textRect_; }
+  void PaintBackground() override;
+
+ private:
+  bool SizesItself() const { return (options_ & (loAutoSize | loAutoWidth)) != 0; }
+  void UpdateTransparent();
+  void AdjustBounds();
+  void UpdateTextRect();
+  TRect GetTextRect();
+  void PaintPlate(TDIB& image, TPixel color);
+
+  TQuickLabelStyle style_ = QL_Square;
+  TAlignment alignment_ = taLeftJustify;
+  TQuickLabelOptions options_ = loAutoSize;
+  std::uint32_t textFlags_ = 0;
+  TRect textRect_;  // what the label paints
+};
+
+}  // namespace meshlo

@@ -1,0 +1,89 @@
+#include "vantic/NativePlug.h"
+
+#include <algorithm>
+#include <memory>
+#include <utility>
+
+#include "toolkit/menus/QuickPopupMenu.h"
+#include "vantic/PlugHelper.h"
+
+namespace meshlo {
+namespace {
+
+/// The host's mark for progress: one letter from "a" (0, empty) to "u" (20, full).
+String ProgressMark(std::int64_t step) { return u"^." + String(1, char16_t(u'a' + step)); }
+
+}  // namespace
+
+TNativeVanticPlug::TNativeVanticPlug(TVanticPlugHost& host, std::int64_t tag) : Host(host) {
+  HostTag = tag;
+  Request(HostRequest::IdleMode);
+  PlugHelper().Add(*this);
+  Request(HostRequest::GetWindow);
+  PathManager = TPathManagerWrapper(reinterpret_cast<IPathManager*>(Request(HostRequest::PathManager)));
+  PluginFolder = RequestText(HostRequest::GetFolder, HostFolder::Main);
+}
+
+TNativeVanticPlug::~TNativeVanticPlug() { PlugHelper().Remove(*this); }
+
+void TNativeVanticPlug::StartUITicks() { PlugHelper().EditorShown(*this); }
+void TNativeVanticPlug::EndUITicks() { PlugHelper().EditorHidden(*this); }
+
+void TNativeVanticPlug::GuardedUITick() {
+  if (std::exchange(inUITick_, true)) return;  // a tick may run a dialog
+  const auto finish = [this](void*) { inUITick_ = false; };
+  const std::unique_ptr<void, decltype(finish)> guard(this, finish);
+  UITick();
+}
+
+String TNativeVanticPlug::RequestText(std::int64_t request, std::int64_t index, std::int64_t value) {
+  const auto* text = reinterpret_cast<const char*>(Request(request, index, value));
+  return text ? ToUtf16(text) : String();
+}
+
+void TNativeVanticPlug::ShowHint(StringView text, StringView prefix) {
+  Host.ShowHint(HostTag, ToUtf8(String(prefix) + String(text)).c_str());
+}
+
+void TNativeVanticPlug::SendHostText(StringView text, StringView prefix) {
+  Request(HostRequest::ShowHint, 0, HostText(String(prefix) + String(text)));
+}
+
+void TNativeVanticPlug::ShowProgress(StringView text, int position, int total) {
+  const std::int64_t whole = std::max(total, 1);
+  const std::int64_t done = std::clamp<std::int64_t>(position, 0, whole);
+  SendHostText(text, ProgressMark(std::min<std::int64_t>(20, 21 * done / whole)));
+}
+
+void TNativeVanticPlug::SendProgress(std::int32_t value, std::int32_t total) {
+  SendHostText(ProgressText(),
+               total < 1 ? String() : ProgressMark(20 * std::clamp<std::int64_t>(value, 0, total) / total));
+}
+
+ProgressScope TNativeVanticPlug::PassProgressOn() {
+  return ProgressScope([this](const void*, std::int32_t value, std::int32_t total) { SendProgress(value, total); });
+}
+
+void TNativeVanticPlug::ReportPluginMessage(StringView message) {
+  const String name = Info ? ToUtf16(Info->LongName) + u" says: " : String();
+  Request(HostRequest::PluginMessage, 0, HostText(name + String(message)));
+}
+
+std::int64_t TNativeVanticPlug::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
+  switch (id) {
+    case PlugMessage::PopupAnswer:
+      return QuickMenuNavigate(static_cast<int>(index), static_cast<int>(value));
+    case PlugMessage::IOChanged:
+      if (value & IOChange::Reregister) {
+        SideInputs.Reregister();
+        SideOutputs.Reregister();
+      }
+      return 0;
+    case PlugMessage::WideScale:
+      return 1;
+    default:
+      return 0;
+  }
+}
+
+}  // namespace meshlo

@@ -1,0 +1,76 @@
+#pragma once
+
+#include <string>
+
+#include "dsp/AudioRenderer.h"
+#include "platform/Progress.h"
+#include "vantic/PathManagerWrapper.h"
+#include "vantic/RegisteredSideIO.h"
+#include "vantic/VanticPlug.h"
+
+namespace meshlo {
+
+/// Texts travel to the host as the address of a zero-terminated UTF-8 string, which lives as long as this object.
+class HostText {
+ public:
+  explicit HostText(StringView text) : utf8_(ToUtf8(text)) {}
+  operator std::int64_t() const { return AddressOf(utf8_.c_str()); }
+
+ private:
+  std::string utf8_;
+};
+
+/// The base of our own native plug-ins: what every one of them does with its host. Main thread, unless stated.
+class TNativeVanticPlug : public TVanticPlug {
+ public:
+  TVanticPlugHost& Host;
+  TAudioRenderer Renderer;
+  TPathManagerWrapper PathManager{nullptr};
+  String PluginFolder;  // the host's main folder
+  TRegisteredSideIOList SideInputs{*this, SideIOKind::Inputs};
+  TRegisteredSideIOList SideOutputs{*this, SideIOKind::Outputs};
+
+  TNativeVanticPlug(TVanticPlugHost& host, std::int64_t tag);
+  virtual ~TNativeVanticPlug();
+  TNativeVanticPlug(const TNativeVanticPlug&) = delete;
+  TNativeVanticPlug& operator=(const TNativeVanticPlug&) = delete;
+
+  /// Any thread. The host's dispatcher, in the name of this plug-in.
+  std::int64_t Request(std::int64_t request, std::int64_t index = 0, std::int64_t value = 0) {
+    return Host.HandleMessage(HostTag, request, index, value);
+  }
+  /// The same for requests that answer a text.
+  String RequestText(std::int64_t request, std::int64_t index = 0, std::int64_t value = 0);
+
+  /// A hint for the host's hint bar. Prefixes are the host's own marks, as "^b^a".
+  void ShowHint(StringView text, StringView prefix = {});
+  void SendHostText(StringView text, StringView prefix = {});
+  void ShowProgress(StringView text, int position, int total);
+  /// The last progress text of this thread, with how far it is. A total of 0 leaves that out.
+  void SendProgress(std::int32_t value, std::int32_t total);
+  /// Tells the host how far long operations of this thread are, for as long as the answer lives.
+  [[nodiscard]] ProgressScope PassProgressOn();
+  /// A line for the host's log, in the name of this plug-in.
+  void ReportPluginMessage(StringView message);
+
+  /// Periodic work of the editor, while one is shown: between StartUITicks and EndUITicks.
+  virtual void UITick() {}
+  void GuardedUITick();
+
+  void DestroySelf() override { delete this; }
+  std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override;
+  void IdleTick() override {}
+  std::int32_t HandleHostEvent(std::int32_t, std::int32_t, std::int32_t) override { return 0; }
+  std::int64_t PlugSlot26(std::int64_t, std::int64_t, std::int64_t) override { return 0; }
+  std::int64_t OutputVoiceEvent(std::int64_t, std::int64_t, std::int64_t, std::int64_t) override { return 0; }
+  void KillOutputVoice(std::int64_t) override {}
+
+ protected:
+  void StartUITicks();
+  void EndUITicks();
+
+ private:
+  bool inUITick_ = false;
+};
+
+}  // namespace meshlo

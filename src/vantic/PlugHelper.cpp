@@ -1,0 +1,108 @@
+#include "vantic/PlugHelper.h"
+
+#include <algorithm>
+
+#include "platform/ExceptionReport.h"
+#include "toolkit/look/AnimationTimer.h"
+#include "vantic/NativePlug.h"
+#include "window/Application.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+namespace {
+
+/// What the timer calls: exceptions must not reach it, since it works for other libraries, too.
+template <class Self, void (Self::*Work)()>
+void InFrame(void* self) {
+  try {
+    (static_cast<Self*>(self)->*Work)();
+  } catch (...) {
+    if (Application) Application->HandleException(Application);
+  }
+}
+
+constexpr AnimationCallback Tick = &InFrame<TNativeVanticPlug, &TNativeVanticPlug::GuardedUITick>;
+
+}  // namespace
+
+TPlugHelper& PlugHelper() {
+  static TPlugHelper helper;
+  return helper;
+}
+
+void TPlugHelper::Add(TNativeVanticPlug& plug) {
+  instances_.push_back(&plug);
+  speaker_ = &plug;
+  if (!progress_) {  // for good: the last instance may go on another thread
+    progress_.emplace([this](const void*, std::int32_t value, std::int32_t total) {
+      if (speaker_) speaker_->SendProgress(value, total);
+    });
+  }
+  if (!Application) return;
+  Application->OnException = On<&TPlugHelper::HandleException>(this);
+  Application->OnHint = On<&TPlugHelper::ShowHint>(this);
+  SuppressIdleHints = true;  // Hover takes the place of the framework's own search
+}
+
+void TPlugHelper::Remove(TNativeVanticPlug& plug) {
+  EditorHidden(plug);
+  std::erase(instances_, &plug);
+  if (speaker_ == &plug) speaker_ = instances_.empty() ? nullptr : instances_.front();
+  if (!instances_.empty() || !Application) return;
+  Application->OnException = nullptr;
+  Application->OnHint = nullptr;
+}
+
+void TPlugHelper::EditorShown(TNativeVanticPlug& plug) {
+  if (std::ranges::find(editors_, &plug) != editors_.end()) return;
+  if (editors_.empty()) RegisterAnimation(&InFrame<TPlugHelper, &TPlugHelper::Hover>, this);
+  editors_.push_back(&plug);
+  RegisterAnimation(Tick, &plug);
+}
+
+void TPlugHelper::EditorHidden(TNativeVanticPlug& plug) {
+  if (std::erase(editors_, &plug) == 0) return;
+  UnregisterAnimation(Tick, &plug);
+  if (editors_.empty()) UnregisterAnimation(&InFrame<TPlugHelper, &TPlugHelper::Hover>, this);
+}
+
+/// The hint of the control under the mouse becomes the application's, which tells ShowHint when it changes. Later hints
+/// are about the same control, until the mouse is over another one.
+void TPlugHelper::Hover() {
+  if (!Application || GetCaptureControl()) return;
+  TControl* const control = Application->DoMouseIdle();
+  if (!control) return;
+  hovered_ = GlobalState().HintControl = control;
+  if (control->OnHint) {
+    control->OnHint(control);
+  } else {
+    Application->SetHint(control->Hint());
+  }
+}
+
+void TPlugHelper::ShowHint(TObject*) {
+  if (instances_.empty()) return;
+  // The shared state forgets a control that goes; another library may have put in one of its own.
+  TNativeVanticPlug* const owner = FindOwner(GlobalState().HintControl == hovered_ ? hovered_ : nullptr);
+  (owner ? owner : instances_.front())->ShowHint(GetLongHint(Application->Hint()));
+}
+
+/// The instance whose editor holds the control.
+TNativeVanticPlug* TPlugHelper::FindOwner(const TControl* control) const {
+  for (; control; control = control->Parent()) {
+    const auto* const window = dynamic_cast<const TWinControl*>(control);
+    if (!window || !window->HandleAllocated()) continue;
+    const auto found = std::find_if(instances_.rbegin(), instances_.rend(), [window](const TNativeVanticPlug* plug) {
+      return plug->EditorHandle && plug->EditorHandle == window->Handle();
+    });
+    if (found != instances_.rend()) return *found;
+  }
+  return nullptr;
+}
+
+void TPlugHelper::HandleException(TObject*, const Exception& exception) {
+  speaker_->Request(HostRequest::ReportException, HostText(exception.Message()),
+                    HostText(DescribeException(exception)));
+}
+
+}  // namespace meshlo

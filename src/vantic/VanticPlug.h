@@ -1,0 +1,477 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "platform/HostStream.h"
+
+// The binary contract between a host and a native plug-in. Both sides are built separately: the order of the virtual
+// operations, their arguments and the numbers below never change. Texts are zero-terminated UTF-8; a missing text is
+// passed as an empty one. Neither class has a base or a virtual destructor; derived classes add theirs behind.
+
+namespace meshlo {
+
+#pragma pack(push, 1)
+/// What a plug-in says of itself.
+struct alignas(4) TPlugInfo {
+  std::uint32_t Version;
+  const char* LongName;
+  const char* ShortName;
+  std::uint32_t Flags;  // PlugFlag
+  std::int32_t ParamCount;
+  std::int32_t DefaultPolyphony;
+  std::int32_t OutputControllerCount;
+  std::int32_t OutputVoiceCount;
+  std::int32_t Reserved[30];
+};
+
+struct TBufferInfo {
+  float* Buffer;  // stereo frames; nullptr when the host has no buffer of its own here
+  std::uint32_t Flags;
+};
+
+struct TMidiMessage {
+  std::uint8_t Status;
+  std::uint8_t Data1;
+  std::uint8_t Data2;
+  std::uint8_t Port;
+};
+
+struct alignas(4) TVoiceLevels {
+  float Pan;     // -1 to 1
+  float Volume;  // 1 is unity
+  float Pitch;   // cents
+  float Extra[2];
+};
+
+/// The levels at the start of a voice, and those that hold now. The owner of the record keeps it up to date.
+struct alignas(4) TVoiceParams {
+  TVoiceLevels Initial;
+  TVoiceLevels Final;
+};
+
+/// The same record as plug-ins without PlugFlag::FloatVoiceLevels read it.
+struct alignas(4) TVoiceLevelsInt {
+  std::int32_t Pan;  // -64 to 64
+  float Volume;
+  std::int32_t Pitch;
+  float Extra[2];
+};
+
+/// The answer to VoiceQuery::Info.
+struct TVoiceInfo {
+  std::int32_t Length;  // -1 when unknown
+  std::int32_t Colour;
+  float Velocity;  // 0 to 1
+  std::int32_t Flags;
+  float Reserved[8];
+};
+
+/// How many steps and ticks a bar has: the record of PlugMessage::TimeSignature.
+struct TTimeSignature {
+  std::int32_t StepsPerBar;
+  std::int32_t StepsPerBeat;
+  std::int32_t TicksPerQuarter;
+};
+
+/// The record of PlugMessage::CreateModule: a plug-in to be hosted.
+struct TWrapRequest {
+  std::int32_t Kind;
+  const char* Name;
+  const char* FileName;
+  const void* Identity;  // 16 bytes at least, or nullptr
+};
+
+/// The record of PlugMessage::Snapshot. The pixels are 24-bit, bottom row first, rows without padding.
+struct TSnapshotRequest {
+  std::uint8_t* Pixels;
+  std::int32_t MaxWidth;
+  std::int32_t MaxHeight;
+  std::int32_t Unused;
+  std::int32_t Width;  // both written by the plug-in
+  std::int32_t Height;
+};
+
+/// The record of PlugMessage::ParamText.
+struct TParamTextQuery {
+  std::int32_t Param;
+  std::int32_t Words[2];
+  std::int64_t Answer;
+};
+
+/// The answer of HostRequest::ParamMenuEntry.
+struct TParamMenuEntry {
+  const char* Text;
+  std::uint64_t Flags;  // HostMenuFlag
+};
+namespace HostMenuFlag {
+enum : std::uint64_t { Disabled = 1, Checked = 2 };
+}
+
+/// The answer of HostRequest::InputName and OutputName to a hosted plug-in.
+struct TBusName {
+  char Name[256];
+  char LongName[256];
+  std::uint32_t Flags;
+  std::int32_t Index;
+};
+
+/// The answer of HostRequest::HostTime.
+struct THostTime {
+  double Time;
+  std::int64_t Reserved;
+};
+#pragma pack(pop)
+
+static_assert(sizeof(TPlugInfo) == 160 && offsetof(TPlugInfo, Flags) == 20 && offsetof(TPlugInfo, Reserved) == 40);
+static_assert(sizeof(TBufferInfo) == 12 && sizeof(TMidiMessage) == 4);
+static_assert(sizeof(TVoiceParams) == 40 && sizeof(TVoiceLevelsInt) == sizeof(TVoiceLevels));
+static_assert(sizeof(TVoiceInfo) == 48 && sizeof(TTimeSignature) == 12);
+static_assert(sizeof(TWrapRequest) == 28 && offsetof(TWrapRequest, Identity) == 20);
+static_assert(sizeof(TSnapshotRequest) == 28 && offsetof(TSnapshotRequest, Width) == 20);
+static_assert(sizeof(TParamTextQuery) == 20 && offsetof(TParamTextQuery, Answer) == 12);
+static_assert(sizeof(TParamMenuEntry) == 16 && sizeof(THostTime) == 16);
+static_assert(sizeof(TBusName) == 520 && offsetof(TBusName, Index) == 516);
+
+namespace PlugFlag {
+enum : std::uint32_t {
+  Generator = 1u << 0,       // renders through RenderGenerator, otherwise through RenderEffect
+  Hybrid = 1u << 2,          // refused by our host side; a generator with it takes notes as MIDI messages
+  TakesSamples = 1u << 3,    // an audio file that is dropped on its window becomes its sample
+  TakesVoices = 1u << 4,     // an effect that renders voices
+  WantsTicks = 1u << 5,      // OnTick on every sequencer tick
+  NoAudio = 1u << 6,         // processes no audio
+  ChannelLevels = 1u << 14,  // takes MIDI pan, MIDI volume and pitch as host events, and sends MIDI
+  FloatVoiceLevels = 1u << 21,
+  WantsWindowMessages = 1u << 22,
+  HasSettings = 1u << 24,  // that its window can show, by PlugMessage::SettingsVisible
+  KeepsOption = 1u << 25,
+};
+}  // namespace PlugFlag
+
+/// Ids of TVanticPlug::HandleMessage, with (index, value).
+namespace PlugMessage {
+enum : std::int64_t {
+  ShowEditor = 0,      // value: parent view, 0 hides
+  ProcessMode = 1,     // value
+  Reset = 2,           //
+  BlockSize = 3,       // value: frames
+  SampleRate = 4,      // value: Hz
+  EditorSize = 5,      // index: int32[4], smallest and largest size; value: int32[2], steps; filled by the plug-in
+  Capabilities = 7,    // answers 2
+  CreateModule = 8,    // value: TWrapRequest*; answers -1 when the plug-in does not load
+  SelectProgram = 9,   // index
+  SampleData = 10,     // value: the processed sample
+  Active = 11,         // value: 0 or 1
+  Playing = 12,        // value: 0 or 1
+  SongPosition = 13,   //
+  TimeSignature = 14,  // value: TTimeSignature*
+  CollectedFile = 15,  // index; answers a text
+  Tempo17 = 17,        // value
+  FileDropped = 18,    // value: text
+  HostValue20 = 20,    // value
+  HostValue21 = 21,    // value
+  EditorFlag = 22,     // value
+  PopupAnswer = 23,    // index: a navigation control, value: its movement; answers whether an open menu took it
+  IOChanged = 25,      // value: IOChange flags
+  ParamInfo = 26,      // index: parameter; answers ParamInfoFlag
+  HostLatencies = 30,  // index: input, value: output
+  SettingsVisible = 29,
+  HostValue31 = 31,     // value
+  DefaultActive = 32,   // index: 0 inputs, 1 outputs, 2 voice outputs; answers a count, -1 for none
+  HideAllWindows = 34,  //
+  Snapshot = 35,        // value: TSnapshotRequest*
+  PluginOption = 36,    // value: 0 or 1
+  DisplayName = 37,     // answers a text
+  Position = 39,        // value: int64[2], top left and bottom right of the visible area, x in the lower half
+  Loaded = 40,          //
+  Answer46 = 46,        // index, value
+  DebugMode = 47,       // answers 0 or 1
+  Pass48 = 48,          // index, value
+  WideScale = 50,       // answers non-zero when integers 0 to 2^30 stand for 0 to 1, otherwise 0 to 65536 do
+  ParamText = 51,       // value: TParamTextQuery*
+  ParamKind = 52,       // index: parameter
+  Last = 52,
+};
+}  // namespace PlugMessage
+
+namespace IOChange {
+enum : std::int64_t { Layout = 1, Reregister = 2 };
+}
+
+namespace ParamInfoFlag {
+enum : std::uint32_t { Float = 2 };  // values are 32-bit floats in 0 to 1, otherwise integers in a range
+}
+
+/// Ids of TVanticPlug::HandleHostEvent.
+namespace HostEvent {
+enum : std::int32_t {
+  Tempo = 0,       // value: float bits, beats per minute
+  Polyphony = 1,   // value
+  MidiPan = 2,     // value: 0 to 128, third value: -64 to 64
+  MidiVolume = 3,  // value: 0 to 127, third value: float bits, 0 to 1
+  Pitch = 4,       // value
+};
+}  // namespace HostEvent
+
+/// Flags of TVanticPlug::AccessParam.
+namespace ParamAccess {
+enum : std::int32_t {
+  Set = 1,
+  Get = 2,
+  ShowHint = 4,
+  UpdateEditor = 16,
+  FullScale = 32,  // the value is an integer in 0 to FullScaleValue that stands for 0 to 1
+};
+inline constexpr std::int32_t FullScaleValue = 1 << 30;
+inline constexpr std::int32_t NarrowScaleValue = 65536;
+}  // namespace ParamAccess
+
+/// Sections of TVanticPlug::GetItemName.
+namespace ItemName {
+enum : std::int32_t {
+  Param = 0,
+  ParamValue = 1,
+  Note = 2,
+  HostText4 = 4,
+  HostText5 = 5,
+  Program = 6,
+  OutputController = 7,
+  VoiceOutput = 9,
+};
+}  // namespace ItemName
+
+/// Events of HostVoiceEvent and OutputVoiceEvent. Floats travel as their bits.
+namespace VoiceQuery {
+enum : std::int64_t {
+  Length = 1,
+  Colour = 2,
+  Velocity = 3,
+  ReleaseVelocity = 4,
+  ReleaseTime = 5,
+  Info = 7,  // value: TVoiceInfo*
+};
+}  // namespace VoiceQuery
+
+/// Requests of TVanticPlugHost::HandleMessage, with (index, value). Those named after their number are passed on by
+/// relays and belong to the host.
+namespace HostRequest {
+enum : std::int64_t {
+  ParamMenuCommand = 0,  // parameter, item
+  EditorResized = 2,     //
+  PluginChanged = 3,     // 0, PluginChange
+  Request4 = 4,
+  WantsNotes = 5,  // 0, 0 or 1
+  Request6 = 6,
+  Request7 = 7,            // index, text; answers a text
+  ParamNamesChanged = 8,   // first, last parameter
+  ProgramCount = 9,        // 0, count
+  SetDisplayName = 10,     // 0, text
+  IdleMode = 13,           // 0, IdleWhen
+  AbsoluteFileName = 14,   // 0, text; answers a text
+  BrowsePlugins = 15,      // 1 effects, 2 generators; plus 4 for the whole list
+  Request16 = 16,          // index, value
+  Request17 = 17,          // index, value
+  ParamMenuEntry = 18,     // parameter, item; answers TParamMenuEntry*
+  MessageBox = 19,         // text, flags; answers the button
+  NoteOn = 20,             // note word, velocity
+  NoteOff = 21,            // note word, release velocity
+  ShowHint = 22,           // 0, text
+  Request23 = 23,          //
+  Request24 = 24,          // answers 0
+  OutputControllers = 25,  // first, count
+  ParamCountChanged = 27,  //
+  StoredFileName = 28,     // 0, text; answers a text
+  GetFolder = 29,          // HostFolder, value; answers a text
+  LatencyChanged = 30,     // 0, samples
+  OpenContentPage = 31,    // 0, text or 0
+  Request32 = 32,          // flag, text
+  ThreadingAllowed = 33,   // 0, 0 or 1
+  Request34 = 34,
+  SetInfoText = 35,       // 0, text
+  HostTime = 36,          // selector, THostTime* or double*
+  HostTime2 = 37,         // selector, value
+  HostRange = 38,         // index, int64[2]; answers non-zero when filled
+  Request40 = 40,         //
+  Sysex = 41,             // port, data
+  Request42 = 42,         // index, text
+  Request43 = 43,         // 0, text
+  ShowInBrowser = 44,     // kind, text
+  PluginMessage = 45,     // 0, text
+  GetWindow = 46,         // answers a window handle
+  GetDataFolder = 47,     // answers a text
+  ModulesChanged = 48,    //
+  Request49 = 49,         // 0, text
+  CountIO = 50,           // 0 inputs, 1 outputs; answers a count
+  InputName = 51,         // host input, buffer; answers non-zero when it exists
+  OutputName = 52,        // host output, buffer; answers non-zero when it exists
+  ShowPluginEditor = 53,  // 0, value
+  ParamsAreFloat = 54,    // first, last parameter
+  SettingsVisible = 55,   // 0, flag
+  NoteEvent = 56,         // note word, velocity, below 1 for a release
+  ShowPluginPicker = 57,  // 0, 1 effects, 0 generators, -2 both; CreateModule tells the choice
+  TimerValue = 58,        // answers a value of the shared timer
+  Request59 = 59,         //
+  Request60 = 60,         // index, value
+  Request61 = 61,         // index; answers a text
+  FileDraggedOut = 63,    // it was dropped and is about to be written
+  Request64 = 64,         //
+  ForwardKey = 65,        // key * 65536 + shift state, value; answers non-zero when used
+  Request66 = 66,         // index, value
+  PluginOption = 67,      // 0, flag
+  GetFolderWide = 68,     // index; answers a UTF-16 text
+  PluginMenuLayout = 69,  // answers a PluginMenuLayout
+  Request70 = 70,         // index, text
+  PathManager = 71,       // answers the path manager
+  RegisterInput = 72,     // host input, 0 or 1
+  RegisterOutput = 73,    // host output, 0 or 1
+  ShowParamMenu = 75,     // parameter
+  Request83 = 83,         // index, value
+  Request84 = 84,         // index, value
+  ReportException = 85,   // text, text
+  Translator = 86,        // answers the translator
+  EditorWindow = 89,      // window, 0 or 1
+  ModulesChanging = 91,   //
+  GetText92 = 92,         // 0, buffer of 512 bytes
+  GuardServices = 1000,   // answers GuardServices*, 0 from a host that has none
+};
+}  // namespace HostRequest
+
+/// Values of HostRequest::PluginChanged that a hosted plug-in sends.
+namespace PluginChange {
+enum : std::int64_t { ParamCount = 0, Display = 6, OutputControllers = 7, VoiceOutputs = 9 };
+}
+
+/// Folder indexes of HostRequest::GetFolder.
+namespace HostFolder {
+enum : std::int64_t { Main = 0, Data = 1, User = 2, Plugin = 3, Generator = 4, Effect = 5, PluginDatabase = 6 };
+}
+
+/// What becomes of the database's folders in a menu of plug-ins. Other values stand for Titles.
+enum class PluginMenuLayout : std::int64_t { Titles = 0, SubMenus = 1, Flat = 2 };
+
+/// Values of HostRequest::IdleMode; with any other the plug-in's IdleTick never runs.
+namespace IdleWhen {
+enum : std::int64_t { EditorOpen = 1, Always = 2 };
+}
+
+/// Flags of HostRequest::MessageBox, and the answer for "Yes".
+namespace MessageStyle {
+enum : std::int64_t { Error = 16, Question = 36, Warning = 48 };
+inline constexpr std::int64_t YesButton = 6;
+}  // namespace MessageStyle
+
+/// Records and texts travel through both HandleMessage operations as their addresses.
+inline std::int64_t AddressOf(const void* data) { return reinterpret_cast<std::int64_t>(data); }
+
+class TVanticPlug {
+ public:
+  std::int64_t HostTag = 0;         // the sender argument of all host operations
+  const TPlugInfo* Info = nullptr;  // never empty once the plug-in was handed out
+  void* EditorHandle = nullptr;     // native view of the editor, nullptr while there is none
+  std::uint8_t Reserved[132] = {};
+
+  virtual void DestroySelf() = 0;
+  virtual std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) = 0;
+  virtual void IdleTick() = 0;
+  /// save: non-zero writes the state to the stream, 0 reads it.
+  virtual void SaveOrLoadState(IHostStream* stream, std::int32_t save) = 0;
+  virtual std::int64_t GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) = 0;
+  virtual std::int32_t HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t third) = 0;
+  virtual std::int32_t AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) = 0;
+  virtual void RenderEffect(const float* source, float* destination, std::int32_t frames) = 0;
+  virtual void RenderGenerator(float* destination, std::int32_t& frames) = 0;
+  /// Answers the plug-in's handle of the voice, -1 when it keeps none.
+  virtual std::int64_t StartVoice(TVoiceParams* params, std::int64_t hostVoice) = 0;
+  virtual void ReleaseVoice(std::int64_t handle) = 0;
+  virtual void KillVoice(std::int64_t handle) = 0;
+  virtual std::int64_t VoiceSlot25(std::int64_t handle, std::int64_t event, std::int64_t value, std::int64_t flags) = 0;
+  virtual std::int64_t PlugSlot26(std::int64_t a, std::int64_t b, std::int64_t c) = 0;
+  virtual void OnTick() = 0;
+  virtual void PlugSlot28() = 0;
+  virtual void ReceiveMIDI(const TMidiMessage* message) = 0;
+  virtual void PlugSlot30(std::int64_t value) = 0;
+  virtual std::int64_t OutputVoiceEvent(std::int64_t handle, std::int64_t event, std::int64_t value,
+                                        std::int64_t flags) = 0;
+  virtual void KillOutputVoice(std::int64_t handle) = 0;
+
+ protected:
+  ~TVanticPlug() = default;
+};
+
+class TVanticPlugHost {
+ public:
+  std::uint32_t Version = 0;  // read by plug-ins directly
+
+  virtual std::int64_t HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index,
+                                     std::int64_t value) = 0;
+  virtual void NotifyParamChanged(std::int64_t tag, std::int32_t index, std::int32_t value) = 0;
+  virtual void ShowHint(std::int64_t tag, const char* text) = 0;
+  virtual void PanVolumeToLevelsInt(std::int32_t pan, float volume, float* left, float* right) = 0;
+  virtual void ReleaseVoice(std::int64_t voice) = 0;
+  virtual void DeleteVoice(std::int64_t voice, std::int64_t flags) = 0;
+  virtual std::int64_t HostVoiceEvent(std::int64_t voice, std::int64_t event, std::int64_t value,
+                                      std::int64_t flags) = 0;
+  virtual void LockProcessing() = 0;
+  virtual void UnlockProcessing() = 0;
+  /// message: the bytes of a TMidiMessage, the first in the lowest bits.
+  virtual void SendMIDIOut(std::int64_t tag, std::uint32_t message) = 0;
+  virtual void HostCall23(std::int64_t tag, std::uint32_t message) = 0;
+  virtual void AddMonoToStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
+                                     float targetRight, float* currentLeft, float* currentRight) = 0;
+  virtual void AddStereoRamped(const float* source, float* destination, std::int32_t frames, float targetLeft,
+                               float targetRight, float* currentLeft, float* currentRight) = 0;
+  /// The low byte of the answer is non-zero when the user accepted.
+  virtual std::int64_t PromptText(std::int64_t tag, char* text, std::int64_t value, std::int64_t flags) = 0;
+  virtual std::int64_t HostCall27(std::int64_t index, std::int64_t value) = 0;
+  virtual std::int64_t HostCall28(std::int64_t index, std::int64_t value) = 0;
+  virtual std::int64_t HostCall29() = 0;
+  virtual double HostCall30(std::int64_t value) = 0;
+  virtual std::int64_t HostCall31(std::int64_t value) = 0;
+  virtual void SendParamValueOut(std::int64_t tag, std::int32_t index, std::int32_t value) = 0;
+  virtual float* HostCall33(std::int32_t index) = 0;
+  virtual void HostCall34() = 0;
+  virtual void HostCall35() = 0;
+  /// record: 108 bytes, filled by the host.
+  virtual std::int64_t HostCall36(std::int64_t buffer, void* record) = 0;
+  /// Shapes count samples of the destination through one of the host's tables; curve counts from 1.
+  virtual void RenderFromWaveTable(std::int32_t group, std::int32_t curve, float* destination, std::int32_t count,
+                                   float a, float b, float c) = 0;
+  virtual float* GetOutputBufferPtr(std::int32_t index) = 0;
+  virtual float* GetOutputBufferPtrEx(std::int64_t tag, std::int32_t index) = 0;
+  /// name: at most 255 bytes come back. colour: 0xFFFFFFFF when there is none to edit.
+  virtual std::int32_t ShowRenameDialog(std::int32_t x, std::int32_t y, const char* caption, char* name,
+                                        std::uint32_t* colour) = 0;
+  virtual void HostCall41() = 0;
+  virtual void HostCall42() = 0;
+  /// record: 552 bytes, filled by the host.
+  virtual std::int64_t HostCall43(std::int64_t index, std::int64_t value, void* record) = 0;
+  virtual void PanVolumeToLevels(float pan, float volume, float* left, float* right) = 0;
+  virtual void LockVoices(std::int64_t tag) = 0;
+  virtual void UnlockVoices(std::int64_t tag) = 0;
+  virtual std::int64_t HostCall47(std::int64_t value) = 0;
+  virtual std::int64_t HostCall48(std::int64_t value) = 0;
+  /// Flags are 0 to ask for the buffer, 1 to report an output as filled.
+  virtual void GetInputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) = 0;
+  virtual void GetOutputBufferInfo(std::int64_t tag, std::int32_t index, TBufferInfo* record) = 0;
+  virtual std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugVoice) = 0;
+  virtual void PlayOutputVoice(std::int64_t voice) = 0;
+  virtual void ReleaseOutputVoice(std::int64_t voice) = 0;
+  virtual std::int64_t HostCall54() = 0;
+  /// buffer: 256 bytes; the text in it comes back changed. Answers non-zero on success.
+  virtual std::int64_t HostCall55(std::int64_t code, std::int64_t index, const char* text, char* buffer, std::int64_t a,
+                                  std::int64_t b, std::int64_t c, std::int64_t d, std::int64_t e) = 0;
+  virtual void SuspendProcessing() = 0;
+  virtual void ResumeProcessing() = 0;
+
+ protected:
+  ~TVanticPlugHost() = default;
+};
+
+/// The two exports of every native plug-in library.
+using CreatePlugInstanceFunction = TVanticPlug*(TVanticPlugHost* host, std::int64_t tag);
+using SetExternalAppHandleFunction = void(void* application);
+inline constexpr char CreatePlugInstanceName[] = "CreatePlugInstance";
+inline constexpr char SetExternalAppHandleName[] = "SetExternalAppHandle";
+
+}  // namespace meshlo

@@ -1,0 +1,70 @@
+#include "bindings/OggLibrary.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <fstream>
+#include <utility>
+
+#include "platform/Progress.h"
+#include "support/MakeSound.h"
+#include "support/TemporaryFolder.h"
+
+using namespace meshlo;
+
+TEST(OggLibrary, LoadsEveryChannelOfItsFiles) {
+  const TemporaryFolder folder;
+  struct Case {
+    const char* Name;
+    int Channels;
+  };
+  for (const Case& c : {Case{"stereo.ogg", 2}, Case{"mono.ogg", 1}, Case{"stereo.flac", 2}, Case{"three.flac", 3}}) {
+    SCOPED_TRACE(c.Name);
+    constexpr int frames = 44100;
+    MakeSound(folder.Path() / c.Name, c.Channels, frames, "A tone");
+    const auto check = [&](const OggSound& sound) {
+      EXPECT_EQ(sound.SampleRate, 44100);
+      EXPECT_EQ(sound.Channels, c.Channels);
+      EXPECT_EQ(sound.Frames, frames);
+      EXPECT_EQ(sound.Title, u"A tone");
+      EXPECT_EQ(sound.Comment, u"");
+      for (int channel = 0; channel < std::min(sound.Channels, 2); ++channel) {
+        EXPECT_NEAR(ToneLevel({sound.Samples[channel], frames}, 1), channel == 0 ? 0.5 : 0.25, 0.01);
+      }
+      return 17;
+    };
+    EXPECT_EQ(LoadOggFile(folder.File(ToUtf16(c.Name)), 0, check), 17) << "what `take` answered";
+  }
+}
+
+TEST(OggLibrary, StopsWhereItIsToldAndReportsOnTheWay) {
+  const TemporaryFolder folder;
+  MakeSound(folder.Path() / "long.flac", 1, 441000);
+  int reports = 0, last = 0;
+  const ProgressScope progress([&](const void*, std::int32_t value, std::int32_t total) {
+    ++reports;
+    EXPECT_GT(value, std::exchange(last, value));
+    EXPECT_EQ(total, 10000);
+  });
+  const auto take = [](const OggSound& sound) {
+    EXPECT_EQ(sound.Frames, 88200);
+    return 0;
+  };
+  EXPECT_EQ(LoadOggFile(folder.File(u"LONG.flac"), 2, take), OggLoaded) << "in any letter case";
+  EXPECT_GT(reports, 5);
+}
+
+TEST(OggLibrary, RefusesWhatIsNoSound) {
+  const TemporaryFolder folder;
+  std::ofstream(folder.Path() / "text.ogg") << "OggS, but only in name";
+  const auto never = [](const OggSound&) {
+    ADD_FAILURE();
+    return 0;
+  };
+  for (const StringView name : {u"text.ogg", u"missing.ogg", u""})
+    EXPECT_GT(LoadOggFile(folder.File(name), 0, never), 0);
+
+  UnloadVorbixLibrary();
+  EXPECT_GT(LoadOggFile(folder.File(u"text.ogg"), 0, never), 0) << "bound again";
+  EXPECT_TRUE(LoadVorbixLibrary());
+}

@@ -1,0 +1,340 @@
+#include "graph/ModularMap.h"
+
+#include <gmock/gmock.h>
+
+#include <chrono>
+#include <deque>
+#include <numeric>
+
+#include "support/GraphModules.h"
+
+using namespace meshlo;
+using testing::Each;
+using testing::ElementsAre;
+
+namespace {
+
+/// Writes down what a graph tells, as "3 Synth".
+class Log : public TModularMapListener {
+ public:
+  std::vector<std::u16string> Lines;
+
+  void MapDestroying() override { Lines.push_back(u"1"); }
+  void MapLatencyChanged() override { Lines.push_back(u"2"); }
+  void ModuleAdded(TModularModule* module) override { Lines.push_back(u"3 " + module->Name); }
+  void ModuleIOsChanged(TModularModule* module) override { Lines.push_back(u"5 " + module->Name); }
+  void IONameChanged(TModularIO* port) override { Lines.push_back(u"6 " + port->Name); }
+  void ModuleNameChanged(TModularModule* module) override { Lines.push_back(u"7 " + module->Name); }
+  void ModuleLatencyChanged(TModularModule* module) override { Lines.push_back(u"8 " + module->Name); }
+  void ModuleRemoving(TModularModule* module) override { Lines.push_back(u"9 " + module->Name); }
+  void Connected(TModularConnection* c) override { Lines.push_back(u"10 " + c->Output->Module->Name); }
+  void Disconnecting(TModularConnection* c) override { Lines.push_back(u"11 " + c->Output->Module->Name); }
+};
+
+std::vector<float> Ramp(float first, std::size_t count) {
+  std::vector<float> ramp(count);
+  std::iota(ramp.begin(), ramp.end(), first);
+  return ramp;
+}
+
+/// Makes a module late by that many frames.
+void DelayBy(TestGraph& graph, TestModule& module, std::int32_t frames) {
+  module.Work = [last = std::deque<float>(2 * frames)](TestModule& self, std::uint32_t count) mutable {
+    for (std::uint32_t i = 0; i < 2 * count; ++i) {
+      last.push_back(self.In().Buffer()[i]);
+      self.Out().Buffer()[i] = last.front();
+      last.pop_front();
+    }
+    self.Out().FramesWritten = count;
+  };
+  module.SetOwnLatency(frames);
+  graph.Map.ModuleChanged(&module);
+}
+
+std::vector<std::u16string> LayersOf(TestGraph& graph) {
+  std::vector<std::u16string> layers;
+  for (const auto& module : graph.Map.Modules) {
+    layers.resize(std::max<std::size_t>(layers.size(), module->Layer + 1));
+    layers[module->Layer] += module->Name;
+  }
+  return layers;
+}
+
+}  // namespace
+
+TEST(ModularMap, CountsIdentifiersFromOneThousand) {
+  TestGraph graph;
+  EXPECT_EQ(graph.HostIn().ID, 1000u);
+  TestModule& module = graph.Add();
+  EXPECT_EQ(module.ID, 1002u);
+  EXPECT_EQ(graph.Map.FindModuleByID(10), graph.Map.FromNode.get());
+  EXPECT_EQ(graph.Map.FindModuleByID(11), graph.Map.ToNode.get());
+  EXPECT_EQ(graph.Map.FindModuleByID(1002), &module);
+  EXPECT_EQ(graph.Map.FindPortByID(module.Out().ID), &module.Out());
+  EXPECT_EQ(graph.Map.FindPortByID(0), nullptr);
+  EXPECT_EQ(graph.Map.FromNode->Name, u"From Host");
+}
+
+TEST(ModularMap, RoundsTheBlockSizeUp) {
+  TestGraph graph(100);
+  EXPECT_EQ(graph.HostIn().BufferLength(), 128u);
+  graph.Map.SetBlockSize(128);
+  EXPECT_EQ(graph.Map.BlockSize(), 128u);
+  graph.Map.SetSampleRate(0);
+  EXPECT_EQ(graph.Map.SampleRate(), 44100);
+}
+
+TEST(ModularMap, TellsListenersInOrder) {
+  Log log;
+  {
+    TestGraph graph;
+    graph.Map.AddListener(&log);
+    graph.Map.AddListener(&log);
+    TestModule& a = graph.Add(u"A", 1, 0);
+    TestModule& b = graph.Add(u"B", 0, 1);
+    log.Lines.clear();
+    b.Out().ConnectTo(&a.In());
+    b.Out().ConnectTo(&graph.HostOut());
+    a.In().SetName(u"Side");
+    a.SetOwnLatency(5);
+    graph.Map.Process(32);
+    graph.Map.Process(32);
+    EXPECT_THAT(log.Lines, ElementsAre(u"10 B", u"10 B", u"6 Side", u"8 A", u"2"));
+    log.Lines.clear();
+    graph.Map.RemoveModule(&b);
+    EXPECT_THAT(log.Lines, ElementsAre(u"11 B", u"11 B", u"9 B"));
+    log.Lines.clear();
+  }
+  EXPECT_THAT(log.Lines, ElementsAre(u"5 From Host", u"5 To Host", u"9 A", u"1"));
+}
+
+TEST(ModularMap, TellsOfNewLatenciesAlsoWhenATickFoundThem) {
+  Log log;
+  TestGraph graph;
+  graph.Add();
+  graph.Map.AddListener(&log);
+  graph.Map.Tick();
+  EXPECT_TRUE(log.Lines.empty());
+  graph.Map.Process(32);
+  EXPECT_THAT(log.Lines, ElementsAre(u"2"));
+}
+
+TEST(ModularMap, OrdersModulesByLayer) {
+  TestGraph graph;
+  TestModule& c = graph.Add(u"C");
+  TestModule& b = graph.Add(u"B");
+  TestModule& a = graph.Add(u"A");
+  TestModule& d = graph.Add(u"D");
+  a.Out().ConnectTo(&b.In());
+  a.Out().ConnectTo(&c.In());
+  b.Out().ConnectTo(&c.In())->Muted = true;
+  graph.HostIn().ConnectTo(&d.In());
+  graph.Map.SetThreadingEnabled(false);  // layers run in order either way, modules of one layer only on one thread
+  std::u16string order;
+  for (const auto& module : graph.Map.Modules) {
+    static_cast<TestModule&>(*module).Work = [&](TestModule& self, std::uint32_t) { order += self.Name; };
+  }
+  graph.Map.Process(32);
+  EXPECT_THAT(LayersOf(graph), ElementsAre(u"A", u"BD", u"C"));
+  EXPECT_EQ(order, u"ABDC");
+}
+
+TEST(ModularMap, SumsSourcesTimesGain) {
+  TestGraph graph;
+  TestModule& copy = graph.Add();
+  graph.HostIn().ConnectTo(&copy.In());
+  copy.Out().ConnectTo(&graph.HostOut())->Gain = 0.5f;
+  EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(4));
+  TModularConnection* direct = graph.HostIn().ConnectTo(&graph.HostOut());
+  direct->Gain = 2;
+  EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(20));
+  // More sources than are mixed in one pass.
+  for (int i = 0; i < 5; ++i) {
+    TestModule& more = graph.Add();
+    graph.HostIn().ConnectTo(&more.In());
+    more.Out().ConnectTo(&graph.HostOut());
+  }
+  EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(60));
+  direct->Muted = true;
+  EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(44));
+  graph.Map.ClearConnections();
+  EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
+}
+
+TEST(ModularMap, MixesToTheSameSumHoweverItWasWired) {
+  std::array<std::size_t, 3> order{0, 1, 2};
+  do {
+    TestGraph graph;
+    TestModule* const copies[] = {&graph.Add(), &graph.Add(), &graph.Add()};
+    constexpr float gains[] = {1e9f, -1e9f, 1};  // the last one is lost beside one of the others alone
+    for (TestModule* copy : copies) graph.HostIn().ConnectTo(&copy->In());
+    for (const std::size_t i : order) copies[i]->Out().ConnectTo(&graph.HostOut())->Gain = gains[i];
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
+  } while (std::ranges::next_permutation(order).found);
+}
+
+TEST(ModularMap, NeverReplaysThePreviousBlock) {
+  TestGraph graph;
+  TestModule& module = graph.Add();
+  std::uint32_t written = 4;
+  module.Work = [&](TestModule& self, std::uint32_t) {
+    std::fill_n(self.Out().Buffer(), 2 * written, 1.0f);
+    self.Out().FramesWritten = written;
+  };
+  module.Out().ConnectTo(&graph.HostOut());
+  EXPECT_THAT(graph.Process({0, 0, 0, 0}), ElementsAre(1, 1, 1, 1));
+  written = 2;
+  EXPECT_THAT(graph.Process({0, 0, 0, 0}), ElementsAre(1, 1, 0, 0));
+  written = 0;
+  EXPECT_THAT(graph.Process({0, 0, 0, 0}), Each(0));
+}
+
+TEST(ModularMap, AlignsPathsOfDifferentLatency) {
+  TestGraph graph;
+  TestModule& slow = graph.Add(u"Slow");
+  TestModule& fast = graph.Add(u"Fast");
+  for (TestModule* module : {&slow, &fast}) {
+    graph.HostIn().ConnectTo(&module->In());
+    module->Out().ConnectTo(&graph.HostOut());
+  }
+  DelayBy(graph, slow, 3);
+  EXPECT_THAT(graph.Process(Ramp(1, 5)), ElementsAre(0, 0, 0, 2, 4));
+  EXPECT_THAT(graph.Process(Ramp(6, 2)), ElementsAre(6, 8));
+  EXPECT_THAT(graph.Process(Ramp(8, 3)), ElementsAre(10, 12, 14));
+  EXPECT_EQ(graph.Map.OutputLatency(), 3);
+  EXPECT_EQ(fast.TotalLatency, 0);
+
+  // A change elsewhere leaves the lines alone.
+  graph.HostIn().ConnectTo(&graph.Add(u"Other").In());
+  EXPECT_THAT(graph.Process(Ramp(11, 3)), ElementsAre(16, 18, 20));
+}
+
+TEST(ModularMap, StartsADelayedConnectionSilent) {
+  TestGraph graph;
+  TestModule& silent = graph.Add(u"Silent", 1, 1);
+  silent.Work = [](TestModule&, std::uint32_t) {};
+  graph.HostIn().ConnectTo(&silent.In());
+  silent.Out().ConnectTo(&graph.HostOut());
+  TModularConnection* late = graph.HostIn().ConnectTo(&graph.HostOut());
+  const auto delayBy = [&](std::int32_t frames) {
+    silent.SetOwnLatency(frames);
+    graph.Map.ModuleChanged(&silent);
+  };
+  delayBy(3);
+  EXPECT_THAT(graph.Process(Ramp(1, 5)), ElementsAre(0, 0, 0, 1, 2));
+  EXPECT_THAT(graph.Process(Ramp(6, 5)), ElementsAre(3, 4, 5, 6, 7));
+  delayBy(2);
+  EXPECT_THAT(graph.Process(Ramp(11, 5)), ElementsAre(0, 0, 11, 12, 13));
+  delayBy(7);
+  EXPECT_THAT(graph.Process(Ramp(1, 5)), Each(0));
+  EXPECT_THAT(graph.Process(Ramp(6, 5)), ElementsAre(0, 0, 1, 2, 3));
+  EXPECT_THAT(graph.Process(Ramp(11, 5)), ElementsAre(4, 5, 6, 7, 8));
+  late->Muted = true;
+  EXPECT_THAT(graph.Process(Ramp(16, 5)), Each(0));
+  late->Muted = false;
+  EXPECT_THAT(graph.Process(Ramp(21, 5)), Each(0));
+  EXPECT_THAT(graph.Process(Ramp(26, 5)), ElementsAre(0, 0, 21, 22, 23));
+}
+
+TEST(ModularMap, DelaysEachConnectionOfAnOutputByItsOwnTime) {
+  // One source, heard directly and beside modules of every latency; blocks of all sizes, which change on the way.
+  TestGraph graph(32);
+  constexpr std::array latencies{1, 30, 64, 200, 1000};
+  std::vector<TestModule*> targets;
+  for (const int latency : latencies) {
+    TestModule& slow = graph.Add();
+    TestModule& target = graph.Add(u"Target", 2, 0);
+    graph.HostIn().ConnectTo(&slow.In());
+    slow.Out().ConnectTo(&target.In(0));
+    graph.HostIn().ConnectTo(&target.In(1));
+    slow.SetOwnLatency(latency);
+    graph.Map.ModuleChanged(&slow);
+    targets.push_back(&target);
+  }
+  std::size_t time = 0;
+  for (int block = 0; block < 200; ++block) {
+    if (block == 100) graph.Map.SetBlockSize(256);
+    const std::size_t frames = block < 100 ? 1 + block * 7 % 32 : 1 + block * 53 % 256;
+    graph.Process(Ramp(static_cast<float>(time), frames));
+    for (std::size_t i = 0; i < latencies.size(); ++i) {
+      for (std::size_t frame = 0; frame < frames; ++frame) {
+        const auto now = static_cast<float>(time + frame);
+        const float heard = targets[i]->In(1).Buffer()[2 * frame];
+        ASSERT_EQ(heard, std::max(0.0f, now - latencies[i])) << latencies[i] << " at " << now;
+      }
+    }
+    time += frames;
+  }
+}
+
+TEST(ModularMap, SavesAndRestoresConnections) {
+  TestGraph graph;
+  TestModule& module = graph.Add();
+  graph.HostIn().ConnectTo(&module.In());
+  TModularConnection* connection = module.Out().ConnectTo(&graph.HostOut());
+  connection->Gain = 0.25f;
+  connection->Muted = true;
+  const auto saved = graph.Map.GetConnections();
+  ASSERT_EQ(saved.size(), 2u);
+  EXPECT_EQ(saved[0].OutputID, graph.HostIn().ID);
+  EXPECT_EQ(saved[1].InputID, graph.HostOut().ID);
+
+  graph.Map.ClearConnections();
+  const TModularConnection* restored = graph.Map.RestoreConnection(saved[1]);
+  ASSERT_NE(restored, nullptr);
+  EXPECT_EQ(restored->Output, &module.Out());
+  EXPECT_EQ(restored->Gain, 0.25f);
+  EXPECT_TRUE(restored->Muted);
+  EXPECT_EQ(graph.Map.RestoreConnection({.InputID = 5, .OutputID = module.Out().ID}), nullptr);
+}
+
+TEST(ModularMap, RestoresThePairOfOneTypeWhenIdentifiersRepeat) {
+  TestGraph graph;
+  TestModule& source = graph.Add(u"Source", 0, 1);
+  TestModule& target = graph.Add(u"Target", 1, 0);
+  source.AddIO(CreateModularEventIO(&source, u"Out", false, 50));
+  target.AddIO(CreateModularEventIO(&target, u"In", true, 60));
+  source.Out(0).SetID(50);
+  const TModularConnection* restored = graph.Map.RestoreConnection({.InputID = 60, .OutputID = 50, .HasType = false});
+  ASSERT_NE(restored, nullptr);
+  EXPECT_EQ(restored->Input->IOType, PortType::Event);
+  EXPECT_EQ(graph.Map.RestoreConnection({.InputID = 60, .OutputID = 50, .Type = PortType::Audio}), nullptr);
+}
+
+TEST(ModularMap, MeasuresOnlyWhenAsked) {
+  TestGraph graph(441);
+  TestModule& module = graph.Add();
+  module.Work = [](TestModule&, std::uint32_t) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(200);
+    while (std::chrono::steady_clock::now() < end) {
+    }
+  };
+  const auto second = [&] {
+    for (int block = 0; block < 100; ++block) graph.Map.Process(441);
+    graph.Map.ComputeCPUFigures(1);
+  };
+  second();
+  EXPECT_EQ(graph.Map.CPUTotal, 0);
+  graph.Map.SetMeasuring(true);
+  second();
+  // 100 blocks of 0.2 ms in a second.
+  EXPECT_GE(module.CPUPercent, 2);
+  EXPECT_GE(graph.Map.CPUModules, module.CPUPercent);
+  EXPECT_EQ(graph.Map.CPUTotal, 200) << "a second in each half";
+  graph.Map.SetMeasuring(false);
+  second();
+  EXPECT_EQ(graph.Map.CPUTotal, 0);
+}
+
+TEST(PerformanceItem, CutsALongStretchAtThePeriod) {
+  TPerformanceItem item(u"Item", 100);
+  EXPECT_EQ(item.GetValue(), 0);
+  item.Add(0.03);
+  item.StopAndCount(150);
+  EXPECT_NEAR(item.GetValue(), 0.02, 1e-9);
+  item.StopAndCount(50);
+  EXPECT_NEAR(item.GetValue(), 0.015, 1e-9) << "the 0.01 s that were left, and the mean of both";
+  item.SetRate(200);
+  EXPECT_EQ(item.GetValue(), 0);
+  EXPECT_EQ(TPerformanceItem(u"Item", 0).Rate(), 44100);
+}

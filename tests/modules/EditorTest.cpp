@@ -1,0 +1,198 @@
+#include <set>
+
+#include "bindings/DynamicLibrary.h"
+#include "bundle/CocoaFixture.h"
+#include "hosting/GenericPlugin.h"
+#include "hosting/PluginKinds.h"
+#include "modules/NativeHost.h"
+#include "plugins/Vst3Probe/Vst3Probe.h"
+#include "runtime/MainQueue.h"
+#include "support/DisplayFixture.h"
+#include "support/GraphModules.h"
+#include "support/HomeFolder.h"
+#include "support/ModuleOwner.h"
+#include "vst/Vst3Objects.h"
+
+// Editors of installed plug-ins in real windows, each inside the wrapper as a module hosts it.
+
+namespace meshlo {
+namespace {
+
+struct EditorCase {
+  const char* Name;
+  std::int32_t Kind;
+  const char* Path;
+  int Width;
+  int Height;
+};
+
+void PrintTo(const EditorCase& editor, std::ostream* stream) { *stream << editor.Name; }
+
+/// A window with an empty view, in which an editor opens.
+class EditorPlace {
+ public:
+  explicit EditorPlace(BridgeHandle app)
+      : window_(app, {20, 20, 1220, 720}), view_(Cocoa.QNControlCreateEmptyNSView(app, {0, 0, 1200, 700})) {
+    window_.Show();
+    Cocoa.QNControlSetParent(view_, window_.Root, nullptr);
+  }
+  TViewHandle View() const { return reinterpret_cast<TViewHandle>(view_); }
+
+ private:
+  testing::TestWindow window_;
+  BridgeHandle view_;
+};
+
+class EditorTest : public testing::Displayed<testing::CocoaTest> {
+ protected:
+  void SetUp() override {
+    const String file = u"/Vantic Wrapper/Vantic Wrapper_x64.dylib";
+    SetVanticWrapperPaths(ToUtf16(PluginsDir()) + u"/Effects" + file, ToUtf16(PluginsDir()) + u"/Generators" + file);
+    Displayed::SetUp();
+  }
+
+  HomeFolder home_;
+  test::RecordingOwner host_;
+  test::RecordingModule module_;
+};
+
+class Editor : public EditorTest, public ::testing::WithParamInterface<EditorCase> {};
+using InstalledEditors = EditorTest;
+
+TEST_P(Editor, AppearsWhole) {
+  const EditorCase& expected = GetParam();
+  const EditorPlace place(app_);
+
+  const auto plugin = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(expected.Kind, ToUtf16(expected.Name), ToUtf16(expected.Path)), THostSettings(),
+      module_);
+  ASSERT_TRUE(plugin);
+  TBaseAudioPluginEditor& editor = *plugin->GetEditor(0);
+  for (int round = 0; round < 2; ++round) {  // opens again after it was closed
+    editor.Open(0, place.View(), 0, 0);
+    EXPECT_TRUE(editor.IsOpen);
+    const auto isPainted = [&] {
+      plugin->Idle();
+      editor.RefreshBounds();
+      std::set<std::uint32_t> colours;
+      for (int x = 0; x < editor.Width; x += 16) {
+        for (int y = 0; y < editor.Height; y += 16) colours.insert(ScreenPixel(20 + x, 20 + y));
+      }
+      return editor.Width == expected.Width && editor.Height == expected.Height && colours.size() > 3;
+    };
+    EXPECT_TRUE(RunUntil(isPainted)) << editor.Width << " x " << editor.Height;
+    int width = 200, height = 150;  // more than the editor gives way
+    editor.SetBounds(0, 0, width, height);
+    EXPECT_TRUE(RunUntil(isPainted)) << editor.Width << " x " << editor.Height;
+    MakeX11Error();
+    editor.Close();
+    EXPECT_FALSE(editor.IsOpen);
+  }
+  EXPECT_TRUE(host_.Failures.empty());
+}
+
+TEST_F(InstalledEditors, GiveWayToEachOther) {
+  testing::TestWindow window(app_, {20, 20, 1220, 720});
+  window.Show();
+  const auto load = [&](std::int32_t kind, const char16_t* path) {
+    return TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(kind, u"Plug-in", path), THostSettings(),
+                                             module_);
+  };
+  const auto first = load(PluginKind::Vst3Effect, u"/usr/lib/vst3/ZamComp.vst3");
+  const auto second = load(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
+  ASSERT_TRUE(first && second);
+  TBaseAudioPluginEditor& editor = *first->GetEditor(0);
+  editor.Open(0, reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  EXPECT_EQ(editor.Width, 800);
+  TMemoryStream state;
+  second->SaveRestoreState(state, true, false);
+  state.SetPosition(0);
+  first->SaveRestoreState(state, false, false);
+  first->Idle();
+  EXPECT_EQ(editor.Width, 561);
+}
+
+TEST_F(EditorTest, LosesItsMenuWithItsPlugin) {
+  const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
+  const LibraryHandle library = LoadLibrary(path);
+  const Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
+  auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
+                                                  THostSettings(), module_);
+  ASSERT_TRUE(plugin);
+  {
+    const PluginRef<vst3::IComponentHandler> handler(probe.Handler);
+    handler->addRef();
+    const vst3::ParamID level = Vst3Probe::Level;
+    auto* anyView = reinterpret_cast<vst3::IPlugView*>(this);
+    const PluginRef<vst3::IContextMenu> menu(
+        handler.Query<vst3::IComponentHandler3>()->createContextMenu(anyView, &level));
+    const BridgeHandle timer = Cocoa.QNTimerCreate(100);
+    {
+      testing::EventLog whileOpen(timer);
+      whileOpen.Then = [&](TEventData&) { plugin.reset(); };
+      menu->popup(0, 0);
+    }
+    Cocoa.QNObjectDispose(timer);
+  }
+  EXPECT_FALSE(plugin);
+  FreeLibrary(library);
+}
+
+TEST_F(EditorTest, AgreesOnASizeWithItsHost) {
+  testing::TestWindow window(app_, {20, 20, 820, 420});
+  window.Show();
+  TGenericPlugin plugin(&host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u""), THostSettings(),
+                        ToUtf16(TestPluginFile("Generic")));
+  TBaseAudioPluginEditor& editor = *plugin.GetEditor(0);
+  editor.Open(0, reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  ASSERT_TRUE(editor.IsOpen);
+  const auto size = [&] { return GetVstWindowSize(reinterpret_cast<VstWindow>(editor.GetViewHandle())); };
+  EXPECT_EQ(size(), (TPoint{300, 150}));
+  int width = 500, height = 400;
+  editor.SetBounds(0, 0, width, height);
+  EXPECT_EQ(height, 250);
+  EXPECT_EQ(size(), (TPoint{500, 250}));
+}
+
+/// Inside a view of the owner, as the module shows it there.
+TEST_P(Editor, FollowsItsModule) {
+  const EditorCase& expected = GetParam();
+  const EditorPlace place(app_);
+
+  ModuleOwner owner;
+  TestGraph graph;
+  TLoadPluginRec request;
+  request.Info = MakePluginRecord(expected.Kind, ToUtf16(expected.Name), ToUtf16(expected.Path));
+  TModularPlugin* const module = AddHostedModule(graph.Map, owner, request);
+  ASSERT_TRUE(module);
+  module->ShowEditor(EditorMode::Toggle, place.View());
+  EXPECT_TRUE(module->EditorOpen());
+  const std::pair size{expected.Width, expected.Height};
+  const auto isWhole = [&] {
+    module->Idle();
+    MainQueue::RunQueued();
+    const TEditorSizeLimits& limits = module->EditorSizeLimits();  // none of them can be resized
+    return module->GetEditorSize() == size && std::pair(limits.MinWidth, limits.MinHeight) == size &&
+           std::pair(limits.MaxWidth, limits.MaxHeight) == size;
+  };
+  EXPECT_TRUE(RunUntil(isWhole)) << module->GetEditorSize().first << " x " << module->GetEditorSize().second << " in "
+                                 << module->EditorSizeLimits().MinWidth << " to "
+                                 << module->EditorSizeLimits().MaxWidth;
+  module->ShowEditor(EditorMode::Toggle);
+  EXPECT_FALSE(module->EditorOpen());
+  EXPECT_FALSE(module->Disabled());
+}
+
+constexpr EditorCase Cases[] = {
+    {"ZamCompVst3", PluginKind::Vst3Effect, "/usr/lib/vst3/ZamComp.vst3", 800, 107},
+    {"ZaMaximX2", PluginKind::Vst2Effect, "/usr/lib/vst/ZaMaximX2-vst.so", 561, 107},
+    {"DragonflyHall", PluginKind::Vst2Effect, "/usr/lib/lxvst/DragonflyHallReverb-vst.so", 920, 345},
+    {"Amsynth", PluginKind::Vst2Generator, "/usr/lib/vst/amsynth_vst.so", 600, 400},
+    {"LspCompressor", PluginKind::Vst2Effect, "/usr/lib/vst/lsp-plugins/compressor-stereo.so", 972, 525},
+    {"LspCompDelay", PluginKind::Vst2Effect, "/usr/lib/vst/lsp-plugins/comp-delay-stereo.so", 812, 210},
+};
+INSTANTIATE_TEST_SUITE_P(Installed, Editor, ::testing::ValuesIn(Cases),
+                         [](const auto& info) { return std::string(info.param.Name); });
+
+}  // namespace
+}  // namespace meshlo

@@ -1,0 +1,86 @@
+#include "hosting/GenericPlugin.h"
+
+#include <gmock/gmock.h>
+
+#include <thread>
+
+#include "modules/NativeHost.h"
+#include "runtime/MainQueue.h"
+#include "window/ControlTypes.h"
+
+namespace meshlo {
+namespace {
+
+using testing::ElementsAre;
+using testing::Pair;
+
+class GenericPlugin : public testing::Test {
+ protected:
+  std::unique_ptr<TGenericPlugin> Load(StringView name) {
+    return std::make_unique<TGenericPlugin>(&host_, MakePluginRecord(9, name, u"/plugins/level"), THostSettings(),
+                                            ToUtf16(TestPluginFile("Generic")));
+  }
+  ~GenericPlugin() override { MainQueue::RunQueued(); }
+
+  test::RecordingOwner host_;
+};
+
+TEST_F(GenericPlugin, ReadsWhatThePluginSaysOfItself) {
+  const auto plugin = Load(u"Level");
+  ASSERT_TRUE(plugin->Valid);
+  EXPECT_EQ(plugin->DisplayName, u"Level");
+  EXPECT_TRUE(plugin->IsEffect);
+  EXPECT_FALSE(plugin->IsGenerator);
+  EXPECT_EQ(plugin->Capabilities, PluginCapability::Process | PluginCapability::Replacing | 0x80u | 0x40u);
+  EXPECT_EQ(plugin->Inputs.Buses[1].Name, "In 2");
+  EXPECT_TRUE(plugin->Inputs.States[0].Active);
+  EXPECT_FALSE(plugin->Outputs.States[0].Active);
+  EXPECT_EQ(plugin->Vendor, u"Text 0");
+  EXPECT_EQ(plugin->GetVersionString(), u"Text 3");
+  EXPECT_EQ(plugin->Latency, 12);
+  EXPECT_EQ(host_.LatencyChanges, 0);
+}
+
+TEST_F(GenericPlugin, ProcessesAndKeepsItsState) {
+  const auto plugin = Load(u"Level");
+  plugin->SetParamValue(0, 0.25f, false, true);
+  EXPECT_THAT(host_.Params, ElementsAre(Pair(0, 0.25f)));
+  float input[] = {1, -1}, output[] = {0, 0};
+  float* inputs[] = {input, input};
+  float* outputs[] = {output, output};
+  plugin->Process(inputs, outputs, 1);
+  EXPECT_THAT(output, ElementsAre(0.25f, -0.25f));
+
+  TMemoryStream state;
+  state.Put<std::uint8_t>(1);
+  plugin->SaveRestoreState(state, true, false);
+  EXPECT_EQ(state.Size(), 5);
+  const auto second = Load(u"Level");
+  state.SetPosition(1);
+  second->SaveRestoreState(state, false, false);
+  EXPECT_EQ(second->GetParamDisplay(0), u"0.25");
+}
+
+TEST_F(GenericPlugin, TranslatesKeysAndChanges) {
+  const auto plugin = Load(u"Level");
+  EXPECT_TRUE(plugin->KeyDown({.Key = 65, .Shift = ssShift | ssCtrl}));
+  EXPECT_TRUE(plugin->KeyDown({.Key = 65, .Shift = ssAlt}));
+  EXPECT_THAT(host_.Outputs, ElementsAre(Pair(0, 3), Pair(0, 4)));
+  plugin->NotifyBusesChanged();
+  EXPECT_THAT(host_.Changes, ElementsAre(1));
+  EXPECT_EQ(host_.IOChanges, 1);
+  EXPECT_EQ(plugin->Inputs.Count(), 3);
+  std::thread([&] { plugin->NotifyBusesChanged(); }).join();
+  EXPECT_EQ(host_.IOChanges, 1);  // the main thread does it later
+  MainQueue::RunQueued();
+  EXPECT_EQ(host_.IOChanges, 2);
+}
+
+TEST_F(GenericPlugin, StaysInvalidWhenItsInitializationFails) {
+  EXPECT_FALSE(Load(u"Other")->Valid);
+  const TGenericPlugin missing(&host_, MakePluginRecord(9, u"Level", u""), THostSettings(), u"/missing.dylib");
+  EXPECT_FALSE(missing.Valid);
+}
+
+}  // namespace
+}  // namespace meshlo

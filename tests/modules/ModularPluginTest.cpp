@@ -1,0 +1,538 @@
+#include "modules/ModularPlugin.h"
+
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <cstdlib>
+#include <functional>
+#include <thread>
+
+#include "audio/WAVWriter.h"
+#include "platform/Files.h"
+#include "runtime/MainQueue.h"
+#include "settings/HostPaths.h"
+#include "support/AllocationCounter.h"
+#include "support/AudioThread.h"
+#include "support/GraphModules.h"
+#include "support/HomeFolder.h"
+#include "support/ModuleOwner.h"
+#include "support/TemporaryFolder.h"
+#include "vantic/PathManagerWrapper.h"
+
+using namespace meshlo;
+using testing::Each;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class ModularPluginTest : public testing::Test {
+ public:
+  ModuleOwner Owner;
+  TestGraph Graph{64};
+
+  TModularPlugin& Add(const std::string& name, std::int32_t kind = 2, TLoadPluginRec request = {}) {
+    request.Info = SamplePluginRecord(name, kind);
+    TModularPlugin* module = AddHostedModule(Graph.Map, Owner, request);
+    if (!module) throw std::runtime_error("cannot load " + name);
+    return *module;
+  }
+  /// Between the host's input and output.
+  TModularPlugin& AddEffect(const std::string& name) {
+    TModularPlugin& module = Add(name);
+    Graph.HostIn().ConnectTo(module.AllInputs[0].get());
+    module.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+    return module;
+  }
+  float Render(float value = 1) { return Graph.Process(std::vector<float>(64, value)).back(); }
+  float Peak() {
+    float peak = 0;
+    for (const float value : Graph.Process(std::vector<float>(64))) peak = std::max(peak, std::abs(value));
+    return peak;
+  }
+  static TModularPotentialIO& Potential(TModularPlugin& module, bool isInput, std::uint64_t index) {
+    module.RefreshPotentialIOs();
+    for (TModularPotentialIO& potential : isInput ? module.PotentialInputs : module.PotentialOutputs) {
+      if (potential.IOType == PortType::Param && potential.IndexOrID == index) return potential;
+    }
+    throw std::out_of_range("no such potential port");
+  }
+};
+
+/// Fails in one call of the plug-in "Faulty".
+class Fault {
+ public:
+  explicit Fault(const char* fault) { ::setenv("MESHLO_TEST_FAULT", fault, 1); }
+  ~Fault() { ::unsetenv("MESHLO_TEST_FAULT"); }
+};
+
+}  // namespace
+
+TEST_F(ModularPluginTest, ProcessesThroughThePlugin) {
+  TModularPlugin& gain = AddEffect("Gain");
+  EXPECT_EQ(gain.Name, u"Gain");
+  EXPECT_EQ(gain.LibraryBaseName, u"Gain");
+  EXPECT_FLOAT_EQ(Render(), 1);
+  gain.SetParamValue(0, 0, 0.25f);
+  EXPECT_FLOAT_EQ(Render(), 0.5f);
+  gain.SkipProcessing = true;
+  EXPECT_FLOAT_EQ(Render(), 0);
+}
+
+TEST_F(ModularPluginTest, KeepsWhatIsNoNumberFromOtherModules) {
+  AddEffect("Gain");
+  EXPECT_EQ(Render(std::nanf("")), 0);
+  EXPECT_EQ(Render(-HUGE_VALF), 0);
+  EXPECT_FLOAT_EQ(Render(1), 1);
+}
+
+TEST_F(ModularPluginTest, FollowsTheLatencyOfThePlugin) {
+  TModularPlugin& gain = AddEffect("Gain");
+  Graph.HostIn().ConnectTo(&Graph.HostOut());
+  gain.SetParamValue(1, 0, 10.0f / 4096);
+  Render(0);
+  Render(0);
+  EXPECT_EQ(Graph.Map.OutputLatency(), 10);
+  std::vector<float> impulse(64);
+  impulse[0] = 1;
+  const std::vector<float> heard = Graph.Process(impulse);
+  EXPECT_FLOAT_EQ(heard[10], 2) << "both paths at once";
+  EXPECT_FLOAT_EQ(heard[0], 0);
+}
+
+TEST_F(ModularPluginTest, PlaysNotesUntilTheirWireGoes) {
+  TModularPlugin& tone = Add("Tone", 3);
+  TestModule& keys = Graph.Add(u"Keys", 0, 0);
+  keys.AddIO(CreateModularEventIO(&keys, u"Out", false));
+  ASSERT_NE(tone.VoiceInput(), nullptr);
+  TModularConnection* wire = keys.Out().ConnectTo(tone.VoiceInput());
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  std::uint8_t velocity = 0;
+  keys.Work = [&](TestModule& self, std::uint32_t) {
+    if (velocity) self.Out().Events.AddMIDIMessage(0, 0x90, 60, velocity);
+    velocity = 0;
+  };
+  EXPECT_EQ(Peak(), 0);
+  velocity = 100;
+  Peak();
+  EXPECT_GT(Peak(), 0.1f);
+  wire->Muted = true;
+  for (int block = 0; block < 20; ++block) Peak();
+  EXPECT_EQ(Peak(), 0);
+  wire->Muted = false;
+  velocity = 100;
+  Peak();
+  EXPECT_GT(Peak(), 0.1f);
+  keys.Out().Disconnect(tone.VoiceInput());
+  for (int block = 0; block < 20; ++block) Peak();
+  EXPECT_EQ(Peak(), 0);
+
+  tone.SetKeyRange(0, 59, 60);
+  keys.Out().ConnectTo(tone.VoiceInput());
+  velocity = 100;
+  Peak();
+  EXPECT_EQ(Peak(), 0) << "outside the key range";
+}
+
+TEST_F(ModularPluginTest, EndsOnlyTheNotesOfTheWireThatGoes) {
+  TModularPlugin& tone = Add("Tone", 3);
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  const auto add = [&](std::uint8_t key) -> TestModule& {
+    TestModule& keys = Graph.Add(u"Keys", 0, 0);
+    keys.AddIO(CreateModularEventIO(&keys, u"Out", false));
+    keys.Out().ConnectTo(tone.VoiceInput());
+    keys.Work = [key, started = false](TestModule& self, std::uint32_t) mutable {
+      if (!std::exchange(started, true)) {
+        self.Out().Events.AddMIDIMessage(0, 0xB0, 64, 127);
+        self.Out().Events.AddMIDIMessage(0, 0x90, key, 100);
+      }
+    };
+    return keys;
+  };
+  TestModule& low = add(60);
+  TestModule& high = add(72);
+  Peak();
+  EXPECT_EQ(tone.VoiceCount, 2);
+  high.Out().DisconnectAll();
+  for (int block = 0; block < 20; ++block) Peak();
+  EXPECT_GT(Peak(), 0.1f);
+  low.Out().Connections[0]->Muted = true;
+  for (int block = 0; block < 20; ++block) Peak();
+  EXPECT_EQ(Peak(), 0) << "the pedal went up, too";
+}
+
+TEST_F(ModularPluginTest, MovesParametersThroughPorts) {
+  TModularPlugin& gain = AddEffect("Gain");
+  gain.EnablePotentialIO(Potential(gain, true, 1), true, true);
+  gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
+  EXPECT_THAT(Owner.LinkedParams, ElementsAre(1, 0));
+  EXPECT_EQ(gain.AllInputs.back()->Name, u"2. Latency") << "in the order of the parameters";
+
+  auto* port = dynamic_cast<TModularPluginParamInput*>(gain.FindParamPort(true, 0));
+  ASSERT_NE(port, nullptr);
+  EXPECT_EQ(port->Properties.InfoWord & ParamInfoFlag::Float, std::uint32_t{ParamInfoFlag::Float});
+  TestModule& source = Graph.Add(u"Source", 0, 0);
+  source.AddIO(CreateModularParamIO(&source, u"Out", false));
+  source.Out().ConnectTo(port);
+  source.Work = [](TestModule& self, std::uint32_t) { self.Out().Events.AddParamValue(0, 0, 0, 0.25f); };
+  EXPECT_FLOAT_EQ(Render(), 0.5f);
+  EXPECT_FALSE(port->AwaitingValue);
+
+  gain.EnablePotentialIO(Potential(gain, true, 0), true, false);
+  EXPECT_EQ(gain.FindParamPort(true, 0), nullptr);
+  EXPECT_THAT(Owner.LinkedParams, ElementsAre(1));
+}
+
+TEST_F(ModularPluginTest, SendsControllersThroughPorts) {
+  constexpr std::uint32_t secondController = ParamPort::OutputController + 1;
+  TModularPlugin& controls = AddEffect("Controls");
+  TModularPlugin& gain = AddEffect("Gain");
+  controls.EnablePotentialIO(Potential(controls, false, secondController), false, true);
+  gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
+  TModularIO* const port = controls.FindParamPort(false, secondController);
+  ASSERT_TRUE(port && port->ConnectTo(gain.FindParamPort(true, 0)));
+  EXPECT_EQ(port->Name, u"2. Y");
+  controls.SetParamValue(1, 0, 0.25f);
+  Render();
+  EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
+
+  // The plug-in announces its controllers with each state: those that the project has ports for stay.
+  TIOIDList ports;
+  ports.Side(false).push_back({.Type = PortType::Param, .Index = secondController, .ID = 4711, .Enabled = true});
+  TMemoryStream state;
+  controls.SaveRestorePluginState(state, true);
+  state.SetPosition(0);
+  controls.SaveRestorePluginState(state, false);
+  MainQueue::RunQueued();
+  EXPECT_EQ(controls.FindParamPort(false, secondController), port) << "another preset keeps the wires";
+  TModularPlugin& restored = Add("Controls", 2, {.State = state.Bytes(), .SavedIOs = &ports});
+  MainQueue::RunQueued();
+  ASSERT_TRUE(restored.FindParamPort(false, secondController));
+  EXPECT_EQ(restored.FindParamPort(false, secondController)->ID, 4711u);
+  restored.Plugin()->HostObject().HandleMessage(0, HostRequest::OutputControllers, 1, 1);
+  MainQueue::RunQueued();
+  EXPECT_FALSE(restored.FindParamPort(false, secondController)) << "a new one";
+}
+
+TEST_F(ModularPluginTest, RestoresStateAndPorts) {
+  TMemoryStream state;
+  TIOIDList ports;
+  {
+    TModularPlugin& gain = AddEffect("Gain");
+    gain.SetParamValue(0, 0, 0.25f);
+    gain.AddPortGroup(false);
+    gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
+    gain.SaveRestorePluginState(state, true);
+    for (const bool isInput : {true, false}) {
+      const auto save = [&](const auto& list) {
+        for (const auto& port : list) {
+          ports.Side(isInput).push_back({port->IOType, port->GetPortIndex(), port->ID, port->Enabled, port->Removable});
+        }
+      };
+      isInput ? save(gain.AllInputs) : save(gain.AllOutputs);
+    }
+    Graph.Map.RemoveModule(&gain);
+  }
+  TModularPlugin& gain = Add("Gain", 2, {.State = state.Bytes(), .SavedIOs = &ports});
+  EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
+  for (const bool isInput : {true, false}) {
+    std::vector<std::uint64_t> saved, restored;
+    for (const auto& port : ports.Side(isInput)) saved.push_back(port.ID);
+    const auto collect = [&](const auto& list) {
+      for (const auto& port : list) restored.push_back(port->ID);
+    };
+    isInput ? collect(gain.AllInputs) : collect(gain.AllOutputs);
+    EXPECT_EQ(restored, saved);
+  }
+}
+
+TEST_F(ModularPluginTest, AddsAndRemovesBuses) {
+  TModularPlugin& gain = AddEffect("Gain");
+  const std::size_t before = gain.AllOutputs.size();
+  gain.AddPortGroup(false);
+  gain.AddPortGroup(false);
+  ASSERT_EQ(gain.AllOutputs.size(), before + 2);
+  EXPECT_EQ(gain.GetStats().OutCount, 2);
+  EXPECT_FLOAT_EQ(Render(), 1);
+  gain.ReactivateIO(gain.AllOutputs[before].get());
+  EXPECT_EQ(gain.AllOutputs.size(), before + 1);
+  EXPECT_EQ(gain.GetStats().OutCount, 1);
+  EXPECT_EQ(gain.AllOutputs.back()->GetPortIndex(), before) << "the one behind moves up";
+  EXPECT_EQ(gain.AllOutputs.back()->Name, u"Output 1");
+  EXPECT_FLOAT_EQ(Render(), 1);
+}
+
+TEST_F(ModularPluginTest, FollowsTheBusesOfThePlugin) {
+  TModularPlugin& gain = AddEffect("Gain");
+  TVanticPlugin& plugin = *gain.Plugin();
+  const std::uint64_t main = gain.AllInputs[0]->ID;
+  for (const std::size_t count : {2u, 3u, 2u, 1u}) {
+    if (count > gain.AllInputs.size()) {
+      plugin.ActivateNextBus(true);
+    } else {
+      plugin.DeactivateBus(true, 0);
+    }
+    plugin.Host().IOChanged();
+    MainQueue::RunQueued();
+    EXPECT_EQ(gain.AllInputs.size(), count);
+    EXPECT_EQ(gain.AllInputs[0]->ID, main);
+    EXPECT_FLOAT_EQ(Render(), 1) << "its wire is still there";
+  }
+}
+
+TEST_F(ModularPluginTest, SilencesAPluginThatFails) {
+  for (const char* fault : {"render:write", "render:throw", "render:divide", "render:instruction locked"}) {
+    TModularPlugin& faulty = AddEffect("Faulty");
+    EXPECT_FLOAT_EQ(Render(), 1);
+    Owner.Log.clear();
+    {
+      const Fault now(fault);
+      EXPECT_FLOAT_EQ(Render(), 0) << fault;
+    }
+    EXPECT_THAT(Owner.Log, ElementsAre(u"\"Faulty\" crashed while processing. Disabled."));
+    EXPECT_TRUE(faulty.Disabled());
+    TModularPlugin& other = AddEffect("Gain");
+    EXPECT_FLOAT_EQ(Render(), 1) << "the rest plays on";
+    Graph.Map.RemoveModule(&other);
+    Graph.Map.RemoveModule(&faulty);
+  }
+}
+
+TEST_F(ModularPluginTest, SilencesAPluginThatFailsBetweenBlocks) {
+  const struct {
+    const char* Fault;
+    std::function<void(TModularPlugin&)> Do;
+  } cases[] = {
+      {"message:write locked", [](auto& module) { module.SetSampleRate(48000); }},
+      {"message:throw", [](auto& module) { module.SetPlaying(true); }},
+      {"param:divide", [](auto& module) { module.SetParamValue(0, 0, 1); }},
+      {"param:write locked", [](auto& module) { module.SetParamValue(0, 0, 1); }},
+      {"idle:write",
+       [](auto& module) {
+         module.Plugin()->HostObject().HandleMessage(0, HostRequest::IdleMode, 0, IdleWhen::Always);
+         module.Idle();
+       }},
+  };
+  for (const auto& [fault, act] : cases) {
+    TModularPlugin& faulty = AddEffect("Faulty");
+    TModularPlugin& other = AddEffect("Gain");
+    EXPECT_FLOAT_EQ(Render(), 2) << "both";
+    Owner.Log.clear();
+    {
+      const Fault now(fault);
+      act(faulty);
+    }
+    EXPECT_THAT(Owner.Log, ElementsAre(u"\"Faulty\" crashed while processing. Disabled.")) << fault;
+    std::thread([&] { EXPECT_FLOAT_EQ(Render(), 1) << fault; }).join();
+    Graph.Map.RemoveModule(&other);
+    Graph.Map.RemoveModule(&faulty);
+  }
+}
+
+TEST_F(ModularPluginTest, KeepsAModuleWhoseStateFails) {
+  const Fault fault("load:write");
+  const std::vector<std::byte> state(4);
+  TModularPlugin& faulty = Add("Faulty", 2, {.State = state});
+  EXPECT_TRUE(faulty.Loaded());
+  EXPECT_FALSE(Owner.Log.empty());
+  Render();
+}
+
+TEST_F(ModularPluginTest, LeavesNothingWhenThePluginIsMissing) {
+  EXPECT_THROW(Add("Missing"), std::runtime_error);
+  EXPECT_TRUE(Graph.Map.Modules.empty());
+}
+
+TEST_F(ModularPluginTest, SavesAndLoadsPresets) {
+  const TemporaryFolder folder;
+  const String file = ToUtf16((folder.Path() / "Loud.ovs").string());
+  TModularPlugin& gain = AddEffect("Gain");
+  gain.SetParamValue(0, 0, 0.75f);
+  gain.SavePreset(file);
+  gain.SetParamValue(0, 0, 0);
+  gain.LoadPreset(file + u"x");
+  EXPECT_EQ(gain.GetParamValue(0), 0);
+  gain.LoadPreset(file);
+  EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.75f);
+  EXPECT_EQ(gain.GetPresetCount(), 0);
+}
+
+TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
+  const HomeFolder home;
+  TOVPathManager paths(home.File(u""));
+  TPathManagerWrapper manager(paths.Interface());
+  Graph.Map.PathManager = &manager;
+  TModularPlugin& gain = AddEffect("Gain");
+  const String folder = manager.GetPathByID(PathId::PluginPresets, 0) + u"Effects/";
+  for (const StringView name : {u"Gain", u"Tone"}) EXPECT_TRUE(ForceDirectories(folder + String(name)));
+  gain.SavePreset(folder + u"Tone/Other.ovs");
+  for (const float value : {0.25f, 0.75f}) {
+    gain.SetParamValue(0, 0, value);
+    gain.SavePreset(folder + (value > 0.5f ? u"Gain/Loud.ovs" : u"Gain/Calm.ovs"));
+  }
+  gain.Plugin()->HostObject().HandleMessage(0, HostRequest::ProgramCount, 0, 3);
+  EXPECT_EQ(gain.GetPresetCount(), 5);
+  EXPECT_EQ(gain.GetPresetName(4), u"Loud");
+  gain.SetCurrentPreset(3);
+  EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
+  gain.SetCurrentPreset(7);
+  EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
+  EXPECT_EQ(gain.GetPresetName(7), u"");
+  Graph.Map.PathManager = nullptr;
+}
+
+TEST_F(ModularPluginTest, ConvertsMusicalTime) {
+  TModularPlugin& gain = Add("Gain");
+  gain.SetSampleRate(44100);
+  gain.SetTempo(120);
+  TAudioPluginHostIf& host = gain.Plugin()->Host();
+  gain.SetTimeSignature(16, 4, 96);
+  EXPECT_EQ(host.ConvertTime(true, 960), 22051);
+  EXPECT_EQ(host.ConvertTime(false, 22051), 960);
+  EXPECT_EQ(host.ConvertTime(false, 1000), 44);
+  gain.SetTimeSignature(16, 0, 96);
+  EXPECT_EQ(host.ConvertTime(true, 960), 22051) << "refused";
+  EXPECT_EQ(gain.ChannelSample.TicksPerBar, 384);
+  EXPECT_EQ(gain.ChannelSample.SamplesPerTick, 229.6875f);
+}
+
+TEST_F(ModularPluginTest, GivesItsSampleToThePlugin) {
+  const TemporaryFolder folder;
+  TWAVSample level(1, sfFloat, 1000);
+  std::ranges::fill(level.EditFloats(), 0.5f);
+  SaveWAVToFile(level, folder.File(u"level.wav"), 0, 999);
+  TModularPlugin& tone = Add("Tone", 3);
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
+  const auto isLevel = [&] {
+    const std::vector<float> block = Graph.Process(std::vector<float>(64));
+    const auto [least, most] = std::ranges::minmax(block);
+    return least > 0.01f && most - least < 0.001f * most;
+  };
+  EXPECT_FALSE(isLevel());
+  EXPECT_TRUE(tone.LoadSampleFile(folder.File(u"level.wav")));
+  EXPECT_TRUE(isLevel());
+  EXPECT_FALSE(tone.LoadSampleFile(folder.File(u"missing.wav")));
+  EXPECT_TRUE(isLevel());
+
+  TLoadPluginRec request;
+  request.Info = SamplePluginRecord("Tone", 3);
+  tone.Load(request);
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
+  tone.SetActive(true);
+  EXPECT_TRUE(isLevel()) << "a plug-in that comes later gets it, too";
+  EXPECT_TRUE(tone.ChannelSample.RemoveSample());
+  EXPECT_FALSE(isLevel());
+
+  const AudioThread audio([&] { Render(); });
+  for (int i = 0; i < 20; ++i) {
+    EXPECT_TRUE(tone.LoadSampleFile(folder.File(u"level.wav")));
+    EXPECT_TRUE(tone.ChannelSample.RemoveSample());
+  }
+}
+
+TEST_F(ModularPluginTest, OffersAMenuForParameters) {
+  TModularPlugin& gain = AddEffect("Gain");
+  TAudioPluginHostIf& host = gain.Plugin()->Host();
+  TParamMenuLine line;
+  EXPECT_FALSE(host.GetParamMenu(7, 0, line));
+  EXPECT_TRUE(host.GetParamMenu(0, 2, line));
+  EXPECT_EQ(line.Text, u"&Copy value (50%)");
+  host.ParamMenuCommand(0, 0);
+  EXPECT_NE(gain.FindParamPort(true, 0), nullptr);
+  EXPECT_TRUE(host.GetParamMenu(0, 2, line));
+  EXPECT_EQ(line.Text, u"Host 0.0");
+  host.ParamMenuCommand(0, 0);
+  EXPECT_NE(gain.FindParamPort(true, 0), nullptr) << "the user said no";
+  Owner.Button = 6;
+  host.ParamMenuCommand(0, 0);
+  EXPECT_EQ(gain.FindParamPort(true, 0), nullptr);
+}
+
+TEST_F(ModularPluginTest, ChangesWhileItPlays) {
+  TModularPlugin& gain = AddEffect("Gain");
+  TModularPlugin& tone = Add("Tone", 3);
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  const AudioThread audio([&] { Render(); });
+  for (int i = 0; i < 100; ++i) {
+    gain.EnablePotentialIO(Potential(gain, true, 0), true, true);
+    gain.AddPortGroup(i % 2);
+    gain.SetParamValue(1, TModularPlugin::Report, static_cast<float>(i % 7) / 4096);
+    tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
+    tone.Plugin()->HostObject().HandleMessage(0, HostRequest::ParamCountChanged, 0, 0);
+    tone.SetPlaying(i % 2);
+    TModularPlugin& added = AddEffect("Gain");
+    added.SetParamValue(0, 0, 0.25f);
+    if (i % 20 == 0) Graph.Map.SetBlockSize(static_cast<std::uint32_t>(64 + i));
+    MainQueue::RunQueued();
+    gain.EnablePotentialIO(Potential(gain, true, 0), true, false);
+    const auto& ports = i % 2 ? gain.AllInputs.back()->Removable : gain.AllOutputs.back()->Removable;
+    if (ports)
+      gain.ReactivateIO(i % 2 ? static_cast<TModularIO*>(gain.AllInputs.back().get()) : gain.AllOutputs.back().get());
+    Graph.Map.RemoveModule(&added);
+  }
+}
+
+TEST_F(ModularPluginTest, PlaysNotesWithoutAllocating) {
+  TestModule& keys = Graph.Add(u"Keys", 0, 0);
+  keys.AddIO(std::make_unique<TModularOutput>(&keys, u"Notes", PortType::Event, 16));
+  TModularPlugin& player = Add("Tone", 3);
+  TModularPlugin& tone = Add("Tone", 3);
+  player.SetParamValue(2, 0, 1);  // it repeats its notes
+  keys.Out().ConnectTo(player.VoiceInput());
+  player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  std::uint8_t status = 0;
+  keys.Work = [&](TestModule& module, std::uint32_t) {
+    for (std::uint8_t key = 60; status && key < 64; ++key) module.Out().Events.AddMIDIMessage(0, status, key, 100);
+  };
+  const auto play = [&] {
+    for (const int now : {0x90, 0, 0, 0x80, 0, 0}) {
+      status = static_cast<std::uint8_t>(now);
+      Graph.Map.Tick();
+      const std::scoped_lock hold(Graph.Map.Lock());
+      Graph.Map.Process(64);
+    }
+  };
+  Render();
+  EXPECT_EQ(CountAllocations(play), 0u);
+  status = 0x90;
+  Render();
+  EXPECT_GT(Peak(), 0.1f);
+}
+
+TEST_F(ModularPluginTest, LetsNotesFadeWhoseModuleIsGone) {
+  TModularPlugin& tone = Add("Tone", 3);
+  tone.SetParamValue(1, 0, 1);  // a long release
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  AudioThread audio([&] {
+    Graph.Map.Tick();
+    Render();
+  });
+  for (int i = 0; i < 50; ++i) {
+    TModularPlugin& player = Add("Tone", 3);
+    player.SetParamValue(2, 0, 1);  // it repeats its notes
+    player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
+    player.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
+    audio.Await(2);
+    Graph.Map.RemoveModule(&player);
+  }
+}
+
+TEST_F(ModularPluginTest, EndsTheNotesThatACrashedModuleSent) {
+  TModularPlugin& player = Add("Tone", 3);
+  TModularPlugin& tone = Add("Tone", 3);
+  player.SetParamValue(2, 0, 1);  // it repeats its notes
+  player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  player.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
+  Peak();
+  EXPECT_GT(Peak(), 0.1f);
+  player.Plugin()->Host().PluginFailed(u"a crash");
+  for (int block = 0; block < 20; ++block) {
+    MainQueue::RunQueued();
+    Peak();
+  }
+  EXPECT_EQ(Peak(), 0);
+}

@@ -1,0 +1,50 @@
+#include <thread>
+
+#include "controls/NameEdit.h"
+#include "modules/NativeHost.h"
+#include "plugins/support/SamplePlug.h"
+#include "support/DialogFixture.h"
+
+using namespace meshlo;
+using namespace meshlo::testing;
+
+namespace {
+
+class Plug final : public sample::Plug {
+ public:
+  Plug() : sample::Plug(nullptr, 0, "Asks for a name", 0, {}) {}
+  void DestroySelf() override {}
+};
+
+class RenameDialog : public DialogTest {};
+
+}  // namespace
+
+TEST_F(RenameDialog, GivesAPluginTheNameAndColour) {
+  Plug plug;
+  test::HostedPlugin hosted(plug);
+  TVanticPlugHost* host = hosted.Module.HostOfHosted;
+  ASSERT_NE(host, nullptr);
+  char name[256] = "Kick \xC3\xA9";
+  std::uint32_t colour = 0x3796FF;
+  const auto ask = [&](std::uint32_t* color) { return host->ShowRenameDialog(100, 100, "Rename", name, color); };
+  Use<TNameEditForm>(
+      [&](TNameEditForm& dialog) {
+        EXPECT_EQ(dialog.Caption(), u"Rename");
+        EXPECT_EQ(dialog.NameEdit->Text(), u"Kick \u00E9");
+        dialog.NameEdit->SetText(String(300, u'\u00E9'));
+        dialog.SetNameColor(0x112233);
+        dialog.SetModalResult(mrOk);
+      },
+      [&] { EXPECT_EQ(ask(&colour), -1); });
+  EXPECT_EQ(std::string(name).size(), 254u) << "whole characters, and no more than there is room for";
+  EXPECT_EQ(colour, 0x112233u);
+
+  colour = UINT32_MAX;
+  for (std::uint32_t* none : {&colour, static_cast<std::uint32_t*>(nullptr)}) {
+    Use<TNameEditForm>([&](TNameEditForm& dialog) { EXPECT_FALSE(dialog.Color1Btn->Visible()); },
+                       [&] { EXPECT_EQ(ask(none), 0); });
+  }
+  EXPECT_EQ(colour, UINT32_MAX);
+  std::thread([&] { EXPECT_EQ(ask(&colour), 0) << "windows have their thread"; }).join();
+}

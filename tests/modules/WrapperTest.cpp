@@ -1,0 +1,520 @@
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <array>
+#include <filesystem>
+
+#include "bindings/CocoaBridge.h"
+#include "bindings/DynamicLibrary.h"
+#include "hosting/PluginKinds.h"
+#include "hosting/WrapperState.h"
+#include "modules/NativeHost.h"
+#include "plugins/Vst2Probe/Vst2Probe.h"
+#include "plugins/Vst3Probe/Vst3Probe.h"
+#include "support/AudioThread.h"
+#include "support/HomeFolder.h"
+#include "support/Wrapper.h"
+#include "vst/Vst3Objects.h"
+#include "vst/VstPlugin.h"
+
+// Plug-ins of foreign formats as a module hosts them: inside the wrapper, which is a library of its own.
+
+namespace meshlo {
+namespace {
+
+class Wrapper : public testing::Test {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(BindQuenloCocoa());
+    UseBuiltWrapper();
+    library_ = LoadLibrary(probePath_);
+    ASSERT_TRUE(library_);
+    probe_ = Entry<GetVst2Probe>(library_, "GetProbe")();
+    *probe_ = {};
+  }
+  void TearDown() override { FreeLibrary(library_); }
+
+  std::unique_ptr<TVanticPlugin> Host(std::int32_t kind) {
+    auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(kind, u"Probe", probePath_),
+                                                    THostSettings(), module_);
+    EXPECT_TRUE(plugin);
+    return plugin;
+  }
+
+  const String probePath_ = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
+  LibraryHandle library_ = nullptr;
+  Vst2Probe* probe_ = nullptr;
+  test::RecordingOwner host_;
+  test::RecordingModule module_;
+};
+
+class WrappedVst3 : public Wrapper {
+ protected:
+  void SetUp() override {
+    Wrapper::SetUp();
+    const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
+    vst3Library_ = LoadLibrary(path);
+    ASSERT_TRUE(vst3Library_);
+    vst3Probe_ = Entry<GetVst3Probe>(vst3Library_, "GetProbe")();
+    *vst3Probe_ = {};
+    plugin_ = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
+                                                THostSettings(), module_);
+    ASSERT_TRUE(plugin_);
+  }
+  void TearDown() override {
+    plugin_.reset();
+    FreeLibrary(vst3Library_);
+    Wrapper::TearDown();
+  }
+
+  LibraryHandle vst3Library_ = nullptr;
+  Vst3Probe* vst3Probe_ = nullptr;
+  std::unique_ptr<TVanticPlugin> plugin_;
+};
+
+TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
+  const auto plugin = Host(0);
+  EXPECT_TRUE(plugin->IsWrapper());
+  EXPECT_EQ(plugin->Name, u"Vantic Wrapper");
+  EXPECT_EQ(plugin->DisplayName, u"Probe");
+  EXPECT_EQ(module_.InfoText, u"Probe");  // under which its presets lie
+  EXPECT_EQ(plugin->ParamCount, 3);
+  EXPECT_EQ(plugin->GetParamName(1), u"Param 1");
+  plugin->SetParamValue(0, 0.5f, false, false);
+  EXPECT_NEAR(plugin->GetParamValue(0), 0.5f, 1e-6f);
+  EXPECT_EQ(plugin->GetParamDisplay(0), u"high");
+  EXPECT_EQ(plugin->GetParamDisplayFor(0, 0.25f), u"25%");  // VST 2 plug-ins tell the text of their own value only
+  probe_->Host(probe_->Effect, vst2::audioMasterAutomate, 0, 0, nullptr, 0.5f);
+  EXPECT_THAT(host_.Params, testing::ElementsAre(testing::Pair(0, 0.5f)));
+
+  EXPECT_EQ(plugin->ProgramCount, 2);
+  EXPECT_EQ(plugin->GetProgramName(1), u"Two");
+  plugin->SetCurrentProgram(1);
+  EXPECT_EQ(plugin->GetParamValue(0), 0);
+}
+
+TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
+  const auto plugin = Host(0);
+  plugin->SetActive(true);
+  module_.Milliseconds = 1000;
+  plugin->SetPlaying(true);
+  std::vector<float> buffer(2 * 441);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->Process(inputs, outputs, 441);
+  plugin->SetTempo(60);
+  plugin->Process(inputs, outputs, 441);
+  vst2::VstTimeInfo time{};
+  const auto ask = [&] {
+    probe_->Host(probe_->Effect, vst2::audioMasterGetTime, 0, vst2::kVstPpqPosValid | vst2::kVstTempoValid, &time, 0);
+    return time.ppqPos;
+  };
+  EXPECT_NEAR(ask(), 2.03, 1e-9);
+  EXPECT_EQ(time.tempo, 60);
+  EXPECT_TRUE(time.flags & vst2::kVstTransportPlaying);
+  module_.Milliseconds = 500;
+  plugin->SetSongPosition(22050, true, false);
+  EXPECT_NEAR(ask(), 0.5, 1e-9);
+}
+
+TEST_F(Wrapper, HandsLongBlocksOverInEqualPieces) {
+  const auto plugin = Host(0);
+  plugin->SetBlockSize(12000);
+  plugin->SetActive(true);
+  plugin->SetParamValue(0, 1, false, false);
+  std::vector<float> source(2 * 12000, 0.5f), heard(2 * 12000);
+  float* inputs[] = {source.data()};
+  float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->Process(inputs, outputs, 12000);
+  EXPECT_THAT(probe_->Calls, testing::Contains("11 0 4000"));
+  EXPECT_EQ(probe_->LongestBlock, 4000);
+  EXPECT_EQ(heard, source);
+}
+
+TEST_F(Wrapper, SaysWhyAPluginDoesNotLoad) {
+  module_.Messages.clear();
+  TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Lost", u"/no/Lost.so"), THostSettings(), module_);
+  EXPECT_THAT(module_.Messages, testing::ElementsAre(testing::HasSubstr("/no/Lost.so: cannot open")));
+}
+
+TEST_F(Wrapper, TurnsTheHostsPitchIntoPitchBend) {
+  const auto plugin = Host(4);
+  plugin->SetActive(true);
+  std::vector<float> buffer(2 * 64);
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  for (const int cents : {0, 100, -5000}) static_cast<TVanticPlugin&>(*plugin).SetHostEvent4(cents);
+  plugin->Process(outputs, outputs, 64);
+  std::vector<int> positions;
+  for (const auto& event : probe_->Events) {
+    EXPECT_EQ(event.midiData[0], 0xE0);
+    positions.push_back(event.midiData[1] | event.midiData[2] << 7);
+  }
+  EXPECT_THAT(positions, testing::ElementsAre(0x2000, 0x2FFF, 1));
+}
+
+TEST_F(Wrapper, LoadsThePluginThatAStateNames) {
+  TPluginRecord record = MakePluginRecord(0, u"Probe", probePath_);
+  record.SubPluginId = 0x41424344;  // one of a shell
+  record.Flags = PluginRecordFlag::SubPlugin;
+  const auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, record, THostSettings(), module_);
+  ASSERT_TRUE(plugin);
+  TMemoryStream state;
+  plugin->SaveRestoreState(state, true, false);
+  probe_->IdFromEntry = 0;
+
+  TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);
+  reloaded.SetProcessMode(0x10);  // to a file
+  state.SetPosition(0);
+  reloaded.SaveRestoreState(state, false, false);
+  EXPECT_EQ(probe_->IdFromEntry, 0x41424344);
+  const auto level = probe_->Host(probe_->Effect, vst2::audioMasterGetCurrentProcessLevel, 0, 0, nullptr, 0);
+  EXPECT_EQ(level, vst2::kVstProcessLevelOffline);
+}
+
+TEST_F(Wrapper, KnowsALatencyThatThePluginTellsOnlyOnceItProcesses) {
+  const auto plugin = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(0, u"ZaMaximX2", u"/usr/lib/vst/ZaMaximX2-vst.so"), THostSettings(), module_);
+  ASSERT_TRUE(plugin);
+  EXPECT_EQ(plugin->Latency, 480);
+}
+
+TEST_F(Wrapper, FollowsALatencyThatChangesWithoutNotice) {
+  const auto plugin = Host(0);
+  plugin->SetActive(true);
+  std::vector<float> buffer(2 * 64);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  host_.LatencyChanges = 0;
+  probe_->Effect->initialDelay = 100;
+  plugin->Process(inputs, outputs, 64);
+  EXPECT_EQ(plugin->Latency, 100);
+  EXPECT_EQ(host_.LatencyChanges, 1);
+}
+
+TEST_F(Wrapper, CatchesACrashWhereItHappensWhicheverLibrariesCameAndWent) {
+  auto effect = Host(0);
+  auto generator = Host(4);
+  probe_->Chunks = true;
+  effect = Host(0);
+  generator.reset();
+  probe_->CrashInChunk = true;
+  TMemoryStream state;
+  effect->SaveRestoreState(state, true, false);
+  probe_->CrashInChunk = false;
+  // The wrapper dealt with it: its plug-in lives on, and no lock was left behind.
+  EXPECT_TRUE(host_.Failures.empty());
+  EXPECT_GT(state.Size(), 0);
+  std::thread([&] {
+    effect->EnterProcessLock();
+    effect->LeaveProcessLock();
+  }).join();
+  EXPECT_EQ(effect->GetParamName(1), u"Param 1");
+
+  effect.reset();
+  ::setenv("MESHLO_TEST_FAULT", "render:write", 1);
+  test::HostedPlugin faulty("Faulty");
+  EXPECT_THROW(faulty.Render(), EForeignCode);
+  ::unsetenv("MESHLO_TEST_FAULT");
+}
+
+TEST_F(Wrapper, PlaysVoicesWhereTheirModuleTransposesThem) {
+  struct : TVoiceCallbackIf {
+    TVoiceParams Params{{0, 1, 6000, {}}, {0, 1, 0, {}}};
+    const TVoiceParams* GetParams(bool) override { return &Params; }
+  } middleC;
+  const auto plugin = Host(4);
+  plugin->SetActive(true);
+  plugin->RootNote = 48;
+  plugin->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100, .Source = &middleC});
+  std::vector<float> buffer(2 * 64);
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->Process(outputs, outputs, 64);
+  ASSERT_EQ(probe_->Events.size(), 1u);
+  EXPECT_EQ(probe_->Events[0].midiData[1], 72);
+}
+
+TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
+  const auto plugin = Host(0);  // with two stereo inputs and outputs
+  plugin->SetActive(true);
+  plugin->SetParamValue(0, 1, false, false);
+  std::array<std::array<float, 2 * 64>, 8> buffers{};
+  buffers[0].fill(0.5f);
+  buffers[1].fill(0.25f);
+  float* inputs[] = {buffers[0].data(), buffers[1].data()};
+  float* outputs[] = {buffers[2].data(), buffers[3].data(), buffers[4].data(),
+                      buffers[5].data(), buffers[6].data(), buffers[7].data()};
+  plugin->Process(inputs, outputs, 64);
+  EXPECT_EQ(buffers[2][0], 0.5f);
+  EXPECT_EQ(buffers[6][0], 0);  // the last send
+  plugin->ActivateNextBus(true);
+  plugin->ActivateNextBus(false);
+  plugin->Process(inputs, outputs, 64);
+  EXPECT_EQ(buffers[6][0], 0);
+  EXPECT_EQ(buffers[7][0], 0.25f);
+}
+
+TEST_F(WrappedVst3, TurnsASideChainOnWithTheInputForIt) {
+  plugin_->SetActive(true);
+  std::array<std::array<float, 2 * 64>, 7> buffers{};
+  buffers[0].fill(0.25f);
+  buffers[1].fill(0.5f);
+  float* inputs[] = {buffers[0].data(), buffers[1].data()};
+  float* outputs[] = {buffers[2].data(), buffers[3].data(), buffers[4].data(), buffers[5].data(), buffers[6].data()};
+  plugin_->Process(inputs, outputs, 64);
+  EXPECT_EQ(buffers[2][0], 0.25f);
+  plugin_->ActivateNextBus(true);
+  plugin_->Process(inputs, outputs, 64);
+  EXPECT_EQ(buffers[2][0], 0.75f);
+}
+
+TEST_F(Wrapper, LoadsPresetFiles) {
+  const TemporaryFolder folder;
+  TVSTPlugin source(nullptr, MakePluginRecord(0, u"Probe", probePath_), THostSettings());
+  source.SetParamValue(0, 0.75f, false, false);
+  TMemoryStream preset;
+  source.SaveCubasePreset(preset, true);
+  ReplaceFile(folder.File(u"Loud.FXP"), preset.Bytes());
+  const auto plugin = Host(0);
+  EXPECT_TRUE(plugin->LoadFile(folder.File(u"Loud.FXP"), false));
+  EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
+  EXPECT_TRUE(host_.Hints.empty());
+  for (const auto* broken : {u"Broken.fxp", u"Broken.vstpreset"}) {
+    ReplaceFile(folder.File(broken), preset.Bytes().first(40));
+    plugin->LoadFile(folder.File(broken), false);
+    EXPECT_EQ(host_.Hints.size(), 1u);
+    EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
+    host_.Hints.clear();
+  }
+  EXPECT_TRUE(host_.Failures.empty());
+}
+
+TEST_F(Wrapper, TakesTheFirstPluginOfAShell) {
+  probe_->IsShell = true;
+  const auto plugin = Host(0);
+  EXPECT_EQ(probe_->IdFromEntry, 0x4F6E6C79);
+  EXPECT_EQ(plugin->ParamCount, 3);
+}
+
+TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
+  const auto known = Host(0);
+  TMemoryStream lost, replaced, unknown;
+  WriteWrapperStateData(lost, MakePluginRecord(0, u"Lost", u"/lost.so"), false, false, u"Vendor",
+                        std::as_bytes(std::span("data")));
+  const float values[] = {0.75f, 0, 0};
+  WriteWrapperStateData(replaced, MakePluginRecord(0, u"Probe", probePath_), false, false, u"Vendor", {}, values,
+                        probe_->Effect->uniqueID + 1);
+  unknown.Put(std::int32_t{12});  // a version to come
+  for (TMemoryStream* state : {&lost, &replaced, &unknown}) {
+    TVanticPlugin reloaded(&host_, known->Record, THostSettings(), module_);
+    state->SetPosition(0);
+    module_.Messages.clear();
+    reloaded.SaveRestoreState(*state, false, false);
+    EXPECT_EQ(module_.Messages.size(), 1u);
+    TMemoryStream saved;
+    reloaded.SaveRestoreState(saved, true, false);
+    EXPECT_TRUE(std::ranges::equal(saved.Bytes(), state->Bytes()));
+
+    state->SetPosition(0);
+    known->SaveRestoreState(*state, false, false);
+    EXPECT_EQ(known->GetParamName(1), u"Param 1");  // it stays
+    EXPECT_EQ(known->GetParamValue(0), 0);
+  }
+}
+
+TEST_F(Wrapper, FindsAPluginThatHasAnotherPlaceHere) {
+  const HomeFolder home;
+  std::filesystem::create_directories(home.Path() / ".vst/Maker");
+  std::filesystem::copy(ToUtf8(probePath_), home.Path() / ".vst/Maker/Moved.so");
+  TMemoryStream state;
+  const float values[] = {0.75f, 0, 0};
+  WriteWrapperStateData(state, MakePluginRecord(0, u"Moved", u"C:\\VST\\moved.dll"), false, false, u"Vendor", {},
+                        values, 0x50524F42);
+  TVanticPlugin plugin(&host_, Host(0)->Record, THostSettings(), module_);
+  state.SetPosition(0);
+  plugin.SaveRestoreState(state, false, false);
+  EXPECT_EQ(plugin.GetParamValue(0), 0.75f);
+  TMemoryStream saved;
+  plugin.SaveRestoreState(saved, true, false);
+  saved.SetPosition(0);
+  TWrapperContents contents;
+  ASSERT_TRUE(ReadWrapperContents(saved, contents));
+  EXPECT_EQ(GetRecordText(contents.Plugin.Path), home.File(u".vst/Maker/Moved.so"));
+}
+
+TEST_F(Wrapper, TakesSettingsWhileItPlays) {
+  std::unique_ptr<TVanticPlugin> plugin;
+  std::array<TMemoryStream, 2> states;  // of different plug-ins
+  for (int i = 0; i < 2; ++i) {
+    const String path = i ? u"/usr/lib/vst3/ZamComp.vst3" : u"/usr/lib/vst/ZaMaximX2-vst.so";
+    const std::int32_t kind = i ? PluginKind::Vst3Effect : PluginKind::Vst2Effect;
+    plugin =
+        TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(kind, u"Plug-in", path), THostSettings(), module_);
+    ASSERT_TRUE(plugin);
+    plugin->SaveRestoreState(states[static_cast<std::size_t>(i)], true, false);
+  }
+  plugin->SetActive(true);
+  std::vector<float> buffer(2 * 512);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  AudioThread audio([&] {
+    plugin->SetParamValue(0, 0.5f, false, false);
+    plugin->Process(inputs, outputs, 512);
+  });
+  for (int i = 0; i < 20; ++i) {
+    plugin->SetBlockSize(i % 2 ? 64 : 2048);
+    plugin->SetSampleRate(i % 2 ? 44100 : 48000);
+    plugin->SetTempo(100 + i);
+    plugin->SetTimeSignature(4, 4, i % 2 ? 96 : 48);
+    plugin->SetPlaying(i % 2);
+    plugin->SetSongPosition(i, true, false);
+    plugin->SetProcessMode(i % 2 ? 512 : 16);
+    plugin->SetParamValue(0, 0.5f, false, false);
+    TMemoryStream& state = states[static_cast<std::size_t>(i / 4 % 2)];
+    state.SetPosition(0);
+    plugin->SaveRestoreState(state, false, false);
+    plugin->Reset();
+    plugin->Idle();
+    audio.Await(1);
+  }
+  EXPECT_TRUE(host_.Failures.empty());
+}
+
+TEST_F(WrappedVst3, RefusesPresetsOfVst2Plugins) {
+  const TemporaryFolder folder;
+  ReplaceFile(folder.File(u"Loud.fxp"), BuildChunkProgram(1, 0, 1, {}));
+  plugin_->LoadFile(folder.File(u"Loud.fxp"), false);
+  EXPECT_EQ(host_.Hints.size(), 1u);
+}
+
+TEST_F(WrappedVst3, HandsTheNotesOfAVst3PluginOn) {
+  EXPECT_TRUE(plugin_->Capabilities & PluginCapability::SendsMidi);
+  plugin_->SetActive(true);
+  vst3::Event note{};
+  note.type = vst3::kNoteOnEvent;
+  note.noteOn = {2, 60, 0, 0.5f, 0, -1};
+  vst3Probe_->Output = {note};
+  std::vector<float> buffer(2 * 64);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin_->Process(inputs, outputs, 64);
+  EXPECT_THAT(host_.Midi, testing::ElementsAre(0x403C92));
+}
+
+TEST_F(WrappedVst3, FollowsAVst3PluginThatChangesWhileItPlays) {
+  plugin_->SetActive(true);
+  std::vector<float> buffer(2 * 64);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  {
+    AudioThread audio([&] {
+      plugin_->SendMidiMessage(0, 0x7F07B0, 0);
+      plugin_->Process(inputs, outputs, 64);
+    });
+    TMemoryStream state;
+    plugin_->SaveRestoreState(state, true, false);
+    for (int i = 0; i < 100; ++i) {
+      constexpr std::int32_t everything = 63;
+      vst3Probe_->Handler->restartComponent(everything);
+      vst3Probe_->Handler->performEdit(Vst3Probe::Level, 0.5);
+      plugin_->Idle();
+      plugin_->SetCurrentProgram(i % 4);
+      plugin_->GetParamValue(0);
+      state.SetPosition(0);
+      plugin_->SaveRestoreState(state, false, false);
+      audio.Await(1);
+    }
+  }
+  EXPECT_TRUE(host_.Failures.empty());
+  plugin_.reset();
+  EXPECT_EQ(vst3Probe_->LiveObjects, 0);
+}
+
+TEST_F(WrappedVst3, ShowsTheMenuThatAPluginOpensAndRunsWhatIsChosen) {
+  struct Target : HostObject<vst3::IContextMenuTarget> {
+    std::vector<int> Chosen;
+    vst3::tresult executeMenuItem(std::int32_t tag) override { return Chosen.push_back(tag), vst3::kResultOk; }
+  };
+  const auto target = MakeHostObject<Target>();
+  {
+    const PluginRef<vst3::IComponentHandler> handler(vst3Probe_->Handler);
+    handler->addRef();
+    auto handler3 = handler.Query<vst3::IComponentHandler3>();
+    const auto choose = [&](StringView caption) {
+      auto* anyView = reinterpret_cast<vst3::IPlugView*>(this);
+      const vst3::ParamID level = Vst3Probe::Level;
+      const PluginRef<vst3::IContextMenu> menu(handler3->createContextMenu(anyView, &level));
+      menu->addItem({u"&Own", 9, 0}, target.get());
+      menu->addItem({u"Greyed", 10, 2}, target.get());
+      Cocoa.QNPrepareMenu(StringToCFString(caption).get());
+      EXPECT_EQ(menu->popup(0, 0), vst3::kResultOk);
+    };
+    choose(u"Own");
+    choose(u"Greyed");
+    choose(u"Item 1");
+  }
+  EXPECT_THAT(target->Chosen, testing::ElementsAre(9));
+  EXPECT_THAT(host_.MenuCommands, testing::ElementsAre(testing::Pair(0, 1)));
+  plugin_.reset();
+  EXPECT_EQ(target->addRef(), 2u);  // the test's own and this one
+  target->release();
+}
+
+TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
+  for (const bool wasSaved : {false, true}) {
+    const auto plugin = Host(0);
+    plugin->SetActive(true);
+    plugin->SetParamValue(0, 0.75f, false, false);
+    TMemoryStream state;
+    if (wasSaved) plugin->SaveRestoreState(state, true, false);
+    std::vector<float> buffer(2 * 64);
+    float* inputs[] = {buffer.data()};
+    float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+    probe_->CrashInProcess = true;
+    EXPECT_THROW(plugin->Process(inputs, outputs, 64), EForeignCode);
+    probe_->CrashInProcess = false;
+    state.Clear();
+    plugin->SaveRestoreState(state, true, false);
+
+    TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);  // nobody says which plug-in it is
+    state.SetPosition(0);
+    reloaded.SaveRestoreState(state, false, false);
+    EXPECT_EQ(reloaded.GetParamName(1), u"Param 1");
+    EXPECT_EQ(reloaded.GetParamValue(0), wasSaved ? 0.75f : 0);
+  }
+}
+
+TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {
+  const TemporaryFolder folder;
+  const std::filesystem::path formats = folder.Path() / "System/Plugin Formats";
+  std::filesystem::create_directories(formats);
+  std::filesystem::copy(TestPluginFile("Generic"), formats);
+  ReplaceFile((formats / "formats.txt").u16string(), std::as_bytes(std::span("Missing=None\nLevel=Generic", 26)));
+  module_.HostFolder = folder.Path().u16string() + u"/";
+  auto plugin = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u"/plugins/level"), THostSettings(), module_);
+  ASSERT_TRUE(plugin);
+  EXPECT_EQ(plugin->DisplayName, u"Level");
+  plugin->SetActive(true);
+  std::vector<float> buffer(2 * 64, 1.0f);
+  float* inputs[] = {buffer.data()};
+  float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->Process(inputs, outputs, 64);
+  EXPECT_EQ(buffer[0], 0.5f);
+
+  const LibraryHandle library = LoadLibrary((formats / "Generic_x64.dylib").u16string());
+  const auto countPlugins = Entry<int()>(library, "CountLivePlugins");
+  EXPECT_EQ(countPlugins(), 1);
+  plugin.reset();
+  EXPECT_EQ(countPlugins(), 0);
+  FreeLibrary(library);
+
+  // A crash that its caller can do nothing about silences the module all the same.
+  plugin = TVanticPlugin::CreateVanticPlugin(
+      &host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u"/plugins/level"), THostSettings(), module_);
+  plugin->SetActive(true);
+  plugin->SetIOLatency(-1, 0);
+  EXPECT_THROW(plugin->Process(inputs, outputs, 64), EForeignCode);
+}
+
+}  // namespace
+}  // namespace meshlo

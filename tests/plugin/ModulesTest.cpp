@@ -1,0 +1,494 @@
+#include <atomic>
+#include <chrono>
+#include <future>
+#include <numeric>
+#include <thread>
+
+#include "plugin/ModulesFixture.h"
+#include "plugindb/PluginScanner.h"
+#include "settings/MakerPlugins.h"
+#include "support/AllocationCounter.h"
+#include "support/ChunkTree.h"
+#include "support/MakeSound.h"
+#include "support/Paths.h"
+#include "support/StateBuilder.h"
+#include "support/TemporaryFolder.h"
+#include "support/Wrapper.h"
+
+using namespace meshlo;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST_F(ModulesTest, BuildsAChainInFrontOfTheMainOutput) {
+  TModularPlugin* const first = Add("Gain");
+  ASSERT_TRUE(first);
+  EXPECT_FLOAT_EQ(Gain(), 1);
+  first->SetParamValue(0, 0, 0.25f);
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+  TModularPlugin* const second = Add("Gain");
+  ASSERT_TRUE(second);
+  second->SetParamValue(0, 0, 0.25f);
+  EXPECT_FLOAT_EQ(Gain(), 0.25f);
+  EXPECT_EQ(first->Caption, u"Gain");
+  EXPECT_EQ(second->Caption, u"Gain 2");
+  EXPECT_EQ(first->AllOutputs[0]->Connections.size(), 1u);
+  EXPECT_EQ(first->AllOutputs[0]->Connections[0]->Input->Module, second);
+}
+
+TEST_F(ModulesTest, PlaysNotesOfTheFirstMidiPort) {
+  ASSERT_TRUE(Add("Tone", 3));
+  Render(64);
+  const TMidiMessage note{0x90, 69, 100, 0};
+  Plug.ReceiveMIDI(&note);
+  Render(512);
+  const auto [source, destination] = Render(512);
+  EXPECT_GT(*std::max_element(destination.begin(), destination.end()), 0.1f);
+}
+
+TEST_F(ModulesTest, PlaysWithoutAllocating) {
+  ASSERT_TRUE(Add("Tone", 3));
+  ASSERT_TRUE(Add("Gain"));
+  Host.Log.Sink = nullptr;
+  std::vector<float> buffer(2 * 512);
+  const auto play = [&](int blocks) {
+    for (int block = 0; block < blocks; ++block) {
+      const TMidiMessage note{std::uint8_t(block % 2 ? 0x80 : 0x90), std::uint8_t(60 + block % 12 / 2), 100, 0};
+      Plug.ReceiveMIDI(&note);
+      Plug.OnTick();
+      Plug.RenderEffect(buffer.data(), buffer.data(), 512);
+    }
+  };
+  play(50);
+  EXPECT_EQ(CountAllocations([&] { play(500); }), 0u);
+}
+
+TEST_F(ModulesTest, SendsItsFirstNotesToTheHostWithoutAllocating) {
+  TModularPlugin* const tone = Add("Tone", 3);
+  ASSERT_TRUE(tone);
+  tone->SetParamValue(2, 0, 1);  // it repeats its notes
+  ASSERT_TRUE(tone->AllOutputs.back()->ConnectTo(Plug.EnableHostEventPort(true, 0)));
+  Render(512);
+  std::vector<float> buffer(2 * 512);
+  const auto play = [&](std::uint8_t status) {
+    for (std::uint8_t key = 60; key < 68; ++key) {
+      const TMidiMessage note{status, key, 100, 0};
+      Plug.ReceiveMIDI(&note);
+    }
+    for (int block = 0; block < 4; ++block) Plug.RenderEffect(buffer.data(), buffer.data(), 512);
+  };
+  const auto log = std::exchange(Host.Log.Sink, nullptr);
+  EXPECT_EQ(CountAllocations([&] { play(0x90), play(0x80); }), 0u);
+  Host.Log.Sink = log;
+  play(0x90);
+  EXPECT_EQ(Host.Calls("SendMIDIOut").size(), 8u);
+}
+
+TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  module->SetParamValue(0, 0, 0.125f);
+  const TemporaryFolder folder;
+  MakeSound(folder.Path() / "tone.wav", 1, 1000);
+  EXPECT_TRUE(module->LoadSampleFile(folder.File(u"tone.wav")));
+  module->ChannelSample.LoadFromRecord({.Length = 0.5, .PitchShift = 100});
+  Expose(*module, 1);
+  Expose(*module, 0);
+  const std::string saved = Save();
+  for (int round = 0; round < 2; ++round) {
+    Load(saved);
+    EXPECT_THAT(Messages, IsEmpty());
+    ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+    EXPECT_FLOAT_EQ(Gain(), 0.25f);
+    EXPECT_EQ(ItemName(0, 0), "Gain - 2. Latency");
+    EXPECT_EQ(ItemName(0, 1), "Gain - 1. Gain");
+    EXPECT_EQ(Save(), saved);
+    // Without its file a project stays as it is.
+    std::filesystem::remove(folder.Path() / "tone.wav");
+  }
+}
+
+/// Texts of 8 bits and, without blocks, the parts of a module or connection one after another.
+std::string InOldLayout(std::string_view saved, std::int32_t version, bool blocks) {
+  constexpr std::uint32_t texts[] = {1010, 1402, 5004, 5006, 5008, 5010, 5011};
+  std::vector<state::ChunkTree> old;
+  for (state::ChunkTree& chunk : state::ReadChunks(std::as_bytes(std::span(saved)).subspan(4))) {
+    for (state::ChunkTree& part : chunk.Parts) {
+      if (std::ranges::count(texts, part.ID) == 0) continue;
+      const std::string text =
+          ToUtf8({reinterpret_cast<const char16_t*>(part.Data.data()), part.Data.size() / sizeof(char16_t)});
+      const auto bytes = std::as_bytes(std::span(text));
+      part.Data.assign(bytes.begin(), bytes.end());
+    }
+    if (blocks || chunk.Parts.empty()) {
+      old.push_back(std::move(chunk));
+    } else {
+      std::ranges::move(chunk.Parts, std::back_inserter(old));
+    }
+  }
+  TMemoryStream stream;
+  stream.Put(version);
+  state::WriteChunks(stream, old);
+  return {reinterpret_cast<const char*>(stream.Bytes().data()), stream.Bytes().size()};
+}
+
+TEST_F(ModulesTest, ReadsAllVersionsOfAState) {
+  for (const std::string name : {"Tone", "Gain"}) {
+    TModularPlugin* const module = Add(name, name == "Tone" ? 3 : 2);
+    ASSERT_TRUE(module);
+    module->SetParamValue(0, 0, 0.25f);
+    Expose(*module, 0);
+  }
+  const std::string saved = Save();
+  constexpr std::size_t afterNextID = 24;  // before version 3 the module that every instance gets takes one
+  for (std::int32_t version = 0; version <= 3; ++version) {
+    for (const bool blocks : {true, false}) {
+      Load(state::Version() + state::End());
+      Load(InOldLayout(saved, version, blocks));
+      EXPECT_TRUE(Save().substr(afterNextID) == saved.substr(afterNextID)) << version << blocks;
+    }
+  }
+}
+
+TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
+  UseBuiltWrapper();
+  TModularPlugin* const module = AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", 0);
+  ASSERT_TRUE(module);
+  EXPECT_EQ(module->PluginName(), u"Probe") << "not that of the wrapper";
+  module->SetParamValue(0, 0, 0.5f);
+  Expose(*module, 1);
+  ASSERT_EQ(module->VoiceInput()->Connections.size(), 1u);
+  const std::string saved = Save();
+  EXPECT_THAT(Messages, IsEmpty());
+
+  const auto rename = [](std::string state, const std::string& from, const std::string& to) {
+    const std::size_t place = state.find(from);
+    EXPECT_NE(place, std::string::npos);
+    return state.replace(place, from.size(), to);
+  };
+  Load(rename(saved, "/Vst2Probe.so", "/Vst2Other.so"));
+  EXPECT_EQ(Messages.size(), 1u);
+  Load(rename(Save(), "/Vst2Other.so", "/Vst2Probe.so"));
+  EXPECT_EQ(Messages.size(), 1u);
+  EXPECT_EQ(ItemName(0, 0), "Probe - 2. Param 1");
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+  EXPECT_EQ(Save(), saved);
+}
+
+TEST_F(ModulesTest, KeepsTheWindowsOfAProjectWithoutADisplay) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  const auto header = [&](std::uint32_t flags, std::int32_t x, std::int32_t y, std::uint8_t page) {
+    return state::Chunk(5000, state::Numbers(2, module->ID, flags, 1u, 5u, x, y, page) + state::Zeros(7));
+  };
+  std::string saved = Save();
+  const std::size_t place = saved.find(header(0, 0, 0, 0));
+  ASSERT_NE(place, std::string::npos);
+  const std::string open = header(1, 30, 40, 2);
+  saved.replace(place, open.size(), open);
+  Load(saved);
+  EXPECT_TRUE(Save() == saved);
+}
+
+/// A host that has an effect "Gain" installed, for the life of the object.
+class TInstalledGain {
+ public:
+  TInstalledGain(const TTestPlug& plug, const std::string& library) : plug_(plug) {
+    const std::filesystem::path folder = host_.Path() / "Plugins/Vantic/Effects/Gain";
+    std::filesystem::create_directories(folder);
+    std::filesystem::copy(library, folder / "Gain_x64.dylib");
+    InitPluginScanner(host_.File(u""), false);
+  }
+  ~TInstalledGain() { InitPluginScanner(plug_.PluginFolder, false); }
+
+ private:
+  const TTestPlug& plug_;
+  const TemporaryFolder host_;
+};
+
+TEST_F(ModulesTest, FindsAPluginAgainBesideAnInstalledOneOfItsName) {
+  const TInstalledGain other(Plug, TestPluginFile("Controls"));
+  ASSERT_TRUE(Add("Gain"));
+  Load(Save());
+  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+  EXPECT_EQ(Plug.Map->Modules[0]->Name, u"Gain");
+}
+
+TEST_F(ModulesTest, GivesTheValuesOfAFormerPluginToItsSuccessor) {
+  const TInstalledGain successor(Plug, TestPluginFile("Gain"));
+  MakerPlugins().Legacy = {{0, u"Old Gain", 2, u"Gain", TLegacyPlugin::Rule::FormerVst}};
+  const std::string wrapped = state::Number(8) + state::Chunk(50, state::Number(0) + state::Zeros(12)) +
+                              state::Chunk(54, "Old Gain") + state::Chunk(53, state::Numbers(1, 0.25f));
+  const auto port = [](std::uint64_t id, std::uint32_t flags) {
+    return state::Chunk(5009, state::Numbers(0u, 0u, id, flags) + state::Zeros(8));
+  };
+  Load(state::Version() + state::Global() +
+       state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 1u, 1u) + state::Zeros(16)),
+                     state::Chunk(5004, state::Utf16(u"Vantic Wrapper")), state::Chunk(5005, wrapped), port(780, 3),
+                     port(781, 2), state::Chunk(5001)}) +
+       state::MainPorts() + state::Connection(780, 1000, 1) + state::Connection(1001, 781, 1) + state::End());
+  MakerPlugins().Legacy.clear();
+  EXPECT_THAT(Messages, IsEmpty());
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+}
+
+TEST_F(ModulesTest, KeepsAFormerPluginWhoseSuccessorIsNotInstalled) {
+  UseBuiltWrapper();
+  const TInstalledGain installed(Plug, TestPluginFile("Gain"));  // and nothing else
+  MakerPlugins().Legacy = {{0, u"Probe", 2, u"Successor", TLegacyPlugin::Rule::FormerVst}};
+  TModularPlugin* module = AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", 0);
+  ASSERT_TRUE(module);
+  module->SetParamValue(1, 0, 0.25f);
+  Load(Save());
+  MakerPlugins().Legacy.clear();
+  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+  module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules[0].get());
+  EXPECT_EQ(module->Name, u"Vantic Wrapper");
+  EXPECT_FLOAT_EQ(module->GetParamValue(1), 0.25f);
+}
+
+TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
+  const std::string module =
+      state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 1u, 1u) + state::Zeros(16)),
+                    state::Chunk(5004, state::Utf16(u"Missing")), state::Chunk(5001)});
+  Load(state::Version() + state::Global() + module + state::MainPorts() + state::Connection(1001, 1000, 1) +
+       state::End());
+  EXPECT_THAT(Messages, ElementsAre("Error: Something went wrong loading the Orvane plugin \"Missing\".\n"
+                                    "Please make sure it's installed and registered properly."));
+  EXPECT_FLOAT_EQ(Gain(), 1);
+}
+
+TEST_F(ModulesTest, WiresAModuleAnewWhenThePortThatItWasForHasGone) {
+  const TInstalledGain installed(Plug, TestPluginFile("Gain"));
+  const TemporaryFolder folder;
+  TModularPlugin* const first = Add("Gain");
+  ASSERT_TRUE(first);
+  TModularInput gone(Plug.Map->ToNode.get(), u"Gone", PortType::Audio, 2);  // in no list any more
+  TPluginLoadParams params;
+  params.FileName = folder.File(u"Gain.ovs");
+  params.ConnectPortA = &gone;
+  first->SavePreset(params.FileName);
+  Plug.DeleteModule(0, false, false);
+  Plug.AddModuleWithParams(params);
+  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+  EXPECT_TRUE(gone.Connections.empty());
+  EXPECT_FLOAT_EQ(Gain(), 1);
+}
+
+TEST_F(ModulesTest, SaysThatADroppedFileIsDamaged) {
+  const TemporaryFolder folder;
+  const String file = folder.File(u"Cut.ovs");
+  ASSERT_TRUE(Add("Gain"));
+  dynamic_cast<TModularPlugin&>(*Plug.Map->Modules[0]).SavePreset(file);
+  const std::vector<std::byte> bytes = ReadFile(file);
+  ReplaceFile(file, std::span(bytes).first(40));  // ends within a text
+  Plug.HandleMessage(PlugMessage::FileDropped, 0, AddressOf(ToUtf8(file).c_str()));
+  EXPECT_EQ(Plug.Map->Modules.size(), 1u);
+  EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("\"Cut.ovs\" could not be loaded")));
+}
+
+TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {
+  TMakerPlugins& maker = MakerPlugins();
+  const TMakerPlugins before = maker;
+  maker.Controller = u"Controls";
+  maker.ControllerCaption = u"Pad";
+  maker.ControllerFile = ToUtf16(TestPluginFile("Controls"));
+  // One control of two dimensions, both moved by the host. The second one moves the gain of another module.
+  constexpr std::uint64_t x = 777, y = 778, gain = 779;
+  const auto slot = [](std::uint64_t port) {
+    return state::Chunk(1153, state::Numbers(port, 0, 0, 1) + state::Zeros(16));
+  };
+  const auto link = [](std::uint64_t port, std::int32_t index) {
+    return state::Chunk(1100, state::Numbers(port, index) + state::Zeros(20));
+  };
+  Load(state::Version(2) + state::Global() +
+       state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 2u, 1u) + state::Zeros(16)),
+                     state::Chunk(5011, TestPluginFile("Gain")),
+                     state::Chunk(5009, state::Numbers(0u, 0u, std::uint64_t(780), 3u) + state::Zeros(8)),
+                     state::Chunk(5009, state::Numbers(2u, 0u, gain, 3u) + state::Zeros(8)),
+                     state::Chunk(5009, state::Numbers(0u, 0u, std::uint64_t(781), 2u) + state::Zeros(8)),
+                     state::Chunk(5001)}) +
+       state::Block({state::Chunk(1150, state::Numbers(1, std::uint64_t(5)) + state::Zeros(12)),
+                     state::Chunk(1152, "Cutoff"), slot(x), slot(y), state::Chunk(1151)}) +
+       link(x, 7) + link(y, 9) + state::MainPorts() + state::Connection(gain, y, 1, false, 2) +
+       state::Connection(780, 1000, 1) + state::Connection(1001, 781, 1) + state::End());
+  maker = before;
+  EXPECT_EQ(ItemName(0, 7), "Pad - 1. X");
+  EXPECT_EQ(ItemName(0, 9), "Pad - 2. Y");
+  EXPECT_EQ(ItemName(0, 0), "");
+  Plug.AccessParam(9, ParamAccess::FullScaleValue / 4, ParamAccess::Set | ParamAccess::FullScale);
+  Render(64);
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+}
+
+TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 0);
+  Expose(*module, 1);
+  constexpr std::int32_t half = ParamAccess::FullScaleValue / 2;
+  constexpr std::int32_t set = ParamAccess::Set | ParamAccess::FullScale;
+  EXPECT_EQ(Plug.AccessParam(0, half / 2, set), std::bit_cast<std::int32_t>(0.25f));
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+  EXPECT_EQ(Plug.AccessParam(1, half, set), 2048) << "an integer from 0 to 4096";
+  EXPECT_EQ(Plug.AccessParam(1, 0, ParamAccess::Get), 2048);
+  EXPECT_EQ(ItemName(1, 1, 1024), "1024");
+  EXPECT_EQ(Plug.HandleMessage(PlugMessage::ParamInfo, 0, 0), ParamInfoFlag::Float);
+  EXPECT_EQ(ItemName(0, 2), "");
+  EXPECT_EQ(ItemName(4, 99), "");
+
+  // The plug-in's latency reaches the host.
+  Render(64);
+  Render(64);
+  EXPECT_EQ(Host.Calls("HandleMessage 7 30 ").back(), "HandleMessage 7 30 0 2048");
+
+  Plug.DeleteModule(0, true, true);
+  EXPECT_EQ(ItemName(0, 0), "");
+  EXPECT_EQ(Plug.AccessParam(0, half, set), std::bit_cast<std::int32_t>(0.5f)) << "nobody there";
+}
+
+TEST_F(ModulesTest, ForgetsEveryLinkToADeletedModule) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 0);
+  std::string saved = Save();
+  const std::uint64_t port = module->FindParamPort(true, 0)->ID;
+  saved.insert(saved.size() - state::End().size(), state::Chunk(1100, state::Numbers(port, 5) + state::Zeros(20)));
+  Load(saved);
+  EXPECT_EQ(ItemName(0, 0), "Gain - 1. Gain");
+  EXPECT_EQ(ItemName(0, 5), "Gain - 1. Gain");
+  Plug.DeleteModule(0, true, true);
+  EXPECT_EQ(ItemName(0, 0), "");
+  EXPECT_EQ(ItemName(0, 5), "");
+}
+
+TEST_F(ModulesTest, SoundsTheSameInPiecesOfAnyLength) {
+  TModularPlugin* const first = Add("Gain");
+  TModularPlugin* const second = Add("Gain");
+  ASSERT_TRUE(first && second);
+  second->SetParamValue(1, 0, 0.025f);  // 102 frames late
+  ASSERT_TRUE(first->AllOutputs[0]->ConnectTo(Plug.Map->ToNode->AllInputs[0].get()));
+  constexpr int frames = 3000;
+  std::vector<float> source(2 * frames);
+  std::iota(source.begin(), source.end(), 1.0f);
+  const auto render = [&](const std::vector<int>& pieces) {
+    std::vector<float> output(source.size());
+    Plug.RenderEffect(output.data(), output.data(), frames);  // what came before has sounded
+    int done = 0;
+    for (std::size_t i = 0; done < frames; ++i) {
+      const int piece = std::min(pieces[i % pieces.size()], frames - done);
+      Plug.RenderEffect(source.data() + 2 * done, output.data() + 2 * done, piece);
+      done += piece;
+    }
+    return output;
+  };
+  const std::vector<float> whole = render({frames});
+  EXPECT_EQ(whole[2 * 101], 0);
+  EXPECT_EQ(whole[2 * 102], 2) << "both ways, in time";
+  for (const auto& pieces : {std::vector<int>{1}, {0, 1, 31, 33}, {1023, 1025}}) EXPECT_EQ(render(pieces), whole);
+}
+
+TEST_F(ModulesTest, PlaysVoicesAtTheHostUntilNobodyHoldsThem) {
+  TModularPlugin* const tone = Add("Tone", 3);
+  ASSERT_TRUE(tone);
+  tone->SetParamValue(2, 0, 1);  // repeats its notes at its voice output
+  ASSERT_TRUE(tone->AllOutputs.back()->ConnectTo(Plug.EnableHostEventPort(true, 3)));
+  const auto play = [this](std::uint8_t status, std::uint8_t key, std::uint8_t velocity) {
+    const TMidiMessage note{status, key, velocity, 0};
+    Plug.ReceiveMIDI(&note);
+    Render(64);
+  };
+  const auto sent = [](std::uint8_t status, std::uint8_t key, std::uint8_t velocity) {
+    return "SendMIDIOut 7 " + std::to_string(std::bit_cast<std::uint32_t>(TMidiMessage{status, key, velocity, 3}));
+  };
+  play(0x92, 60, 100);
+  play(0x92, 64, 90);
+  play(0x82, 60, 40);
+  EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x92, 60, 100), sent(0x92, 64, 90), sent(0x82, 60, 40)));
+  Host.Forget();
+  Load(Save());
+  EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x82, 64, 0))) << "its module is gone";
+  play(0x92, 62, 80);
+  Plug.DeleteModule(0, true, true);
+  EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x82, 64, 0), sent(0x92, 62, 80), sent(0x82, 62, 0)));
+}
+
+TEST_F(ModulesTest, TellsPluginsWhenTheTempoChanges) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(90.0f), 0);
+  EXPECT_EQ(module->ChannelSample.ProjectTempo, 90);
+}
+
+TEST_F(ModulesTest, NeverLetsTheAudioThreadWaitForAnEdit) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 0);
+  const std::scoped_lock edit(Plug.LinkLock());
+  const auto audio = std::async(std::launch::async, [this] {
+    Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(90.0f), 0);
+    Plug.AccessParam(0, ParamAccess::FullScaleValue / 4, ParamAccess::Set | ParamAccess::FullScale);
+    return Gain();
+  });
+  ASSERT_EQ(audio.wait_for(std::chrono::seconds(60)), std::future_status::ready);
+}
+
+TEST_F(ModulesTest, EditsWhileParametersChangeInEveryBlock) {
+  TModularPlugin* const modules[] = {Add("Gain"), Add("Gain")};
+  for (TModularPlugin* module : modules) {
+    ASSERT_TRUE(module);
+    Expose(*module, 0);
+  }
+  Host.Log.Sink = nullptr;
+  std::atomic<bool> done = false;
+  std::atomic<int> blocks = 0;
+  std::thread audio([&] {
+    std::vector<float> buffer(2 * 64);
+    while (!done) {
+      for (TModularPlugin* module : modules) module->Callback.ParamValueChanged(*module, 0, 0.5f);
+      Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(blocks % 2 ? 90.0f : 120.0f), 0);
+      Plug.AccessParam(0, blocks, ParamAccess::Set | ParamAccess::FullScale);
+      Plug.RenderEffect(buffer.data(), buffer.data(), 64);
+      ++blocks;
+      std::this_thread::sleep_for(std::chrono::microseconds(50));
+    }
+  });
+  const int before = blocks;
+  for (int i = 0; i < 1000; ++i) {  // for ever when the two threads wait for each other
+    ASSERT_TRUE(Add("Gain"));
+    Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get()), 0);
+    Plug.DeleteModule(2, true, true);
+    Plug.HandleMessage(PlugMessage::SampleRate, 0, i % 2 ? 44100 : 48000);
+  }
+  EXPECT_GT(blocks, before);
+  done = true;
+  audio.join();
+}
+
+TEST_F(ModulesTest, LoadsAndSavesWhileBlocksRun) {
+  std::string states[2];
+  for (std::string& state : states) {
+    for (const std::string name : {"Tone", "Gain", "Gain"}) ASSERT_TRUE(Add(name, name == "Tone" ? 3 : 2));
+    Expose(*dynamic_cast<TModularPlugin*>(Plug.Map->Modules.back().get()), 0);
+    state = Save();
+  }
+  Host.Log.Sink = nullptr;
+  std::atomic<bool> done = false;
+  std::thread audio([&] {
+    std::vector<float> buffer(2 * 64);
+    for (int block = 0; !done; ++block) {
+      const TMidiMessage note{std::uint8_t(block % 2 ? 0x80 : 0x90), 60, 100, 0};
+      Plug.ReceiveMIDI(&note);
+      Plug.AccessParam(0, block, ParamAccess::Set | ParamAccess::FullScale);
+      Plug.RenderEffect(buffer.data(), buffer.data(), 64);
+      std::this_thread::sleep_for(std::chrono::microseconds(20));
+    }
+  });
+  for (int i = 0; i < 100; ++i) {
+    Load(states[i % 2]);
+    Save();
+  }
+  done = true;
+  audio.join();
+  Load(states[0]);
+  EXPECT_TRUE(Save() == states[0]);
+}

@@ -1,0 +1,181 @@
+#include "plugin/ModulesFixture.h"
+#include "support/ChunkTree.h"
+#include "support/Fuzz.h"
+#include "support/Wrapper.h"
+
+// Damaged states of an instance with hosted plug-ins.
+
+using namespace meshlo;
+using state::ReadChunks;
+using state::WriteChunks;
+
+namespace {
+
+/// Damages what the chunks hold and how they follow each other, and leaves their sizes true.
+void Damage(std::vector<state::ChunkTree>& chunks, unsigned seed) {
+  std::minstd_rand random(seed);
+  const std::size_t at = random() % chunks.size();
+  state::ChunkTree& chunk = chunks[at];
+  if (!chunk.Parts.empty() && random() % 4) return Damage(chunk.Parts, static_cast<unsigned>(random()));
+  const state::ChunkTree other = chunks[random() % chunks.size()];
+  switch (random() % 6) {
+    case 0:
+      chunks.insert(chunks.begin() + static_cast<std::ptrdiff_t>(random() % chunks.size()), other);
+      break;
+    case 1:
+      chunks.erase(chunks.begin() + static_cast<std::ptrdiff_t>(at));
+      break;
+    case 2:
+      chunk.ID = other.ID;
+      break;
+    default:
+      chunk.Data = Mutator(seed)(std::move(chunk.Data));
+  }
+}
+
+}  // namespace
+
+class StateFuzz : public ModulesTest {};
+
+TEST_F(StateFuzz, NeverEndsTheInstance) {
+  UseBuiltWrapper();
+  for (const std::string name : {"Tone", "Gain", "Controls"}) {
+    TModularPlugin* const module = Add(name, name == "Tone" ? 3 : 2);
+    ASSERT_TRUE(module);
+    Expose(*module, 0);
+  }
+  ASSERT_TRUE(AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", 0));
+  Plug.EnableHostEventPort(false, 3);
+  const std::string saved = Save();
+  const std::vector<float> sound = Render(64).second;
+  const std::vector<state::ChunkTree> chunks = ReadChunks(std::as_bytes(std::span(saved)).subspan(4));
+  Host.Log.Sink = nullptr;
+  Host.Message = nullptr;
+
+  FuzzFor([&](unsigned seed) {
+    std::vector<state::ChunkTree> damaged = chunks;
+    for (unsigned i = 0; i <= seed % 3; ++i) Damage(damaged, seed + i);
+    TMemoryStream state;
+    state.Put(std::int32_t(seed % 8 ? 4 : seed / 8 % 5));
+    WriteChunks(state, damaged);
+    Bytes bytes = state.Take();
+    if (seed % 4 == 0) bytes = Mutator(seed)(std::move(bytes));
+    EXPECT_NO_THROW(Load({reinterpret_cast<const char*>(bytes.data()), bytes.size()})) << seed;
+    Render(64);
+    Save();
+    if (seed % 16) return;
+    Load(saved);
+    ASSERT_TRUE(Save() == saved) << seed;
+  });
+  Load(saved);
+  EXPECT_EQ(Render(64).second, sound);
+}
+
+/// Everything that a user can do to the graph, in any order.
+class RandomEdits {
+ public:
+  RandomEdits(ModulesTest& test, unsigned seed) : test_(test), map_(*test.Plug.Map), random_(seed) {}
+
+  void Edit() {
+    const std::size_t count = map_.Modules.size();
+    if (count < 2 || (count < 8 && Below(6) == 0)) {
+      Add();
+      return;
+    }
+    const std::size_t index = Below(count);
+    auto& module = dynamic_cast<TModularPlugin&>(*map_.Modules[index]);
+    switch (Below(12)) {
+      case 0:
+        test_.Plug.DeleteModule(index, true, true);
+        break;
+      case 1:
+        module.SetParamValue(0, 0, Part());
+        break;
+      case 2:
+        module.SetParamValue(1, 0, Part() / 16);  // a latency
+        break;
+      case 3:
+        module.OutputGain = Part();
+        module.SetThreaded(Below(2));
+        break;
+      case 4:
+      case 5:
+        Toggle(module);
+        break;
+      case 6:
+        Toggle(*map_.FromNode);
+        break;
+      case 7:
+        Toggle(*map_.ToNode);
+        break;
+      case 8:
+        if (!map_.Connections.empty()) {
+          const TModularConnection& wire = *map_.Connections[Below(map_.Connections.size())];
+          wire.Input->Disconnect(wire.Output);
+        }
+        break;
+      default:
+        Connect();
+    }
+  }
+
+ private:
+  std::size_t Below(std::size_t limit) { return random_() % limit; }
+  float Part() { return static_cast<float>(Below(1000)) / 1000; }
+
+  void Add() {
+    const std::string names[] = {"Gain", "Controls", "Tone", "Probe"};
+    const std::string& name = names[Below(4)];
+    ASSERT_TRUE(name == "Probe" ? test_.AddFile(name, TestPluginsDir() + "/Vst2Probe.so", 0)
+                                : test_.Add(name, name == "Tone" ? 3 : 2));
+  }
+
+  /// A port that the module offers appears or goes.
+  void Toggle(TModularModule& module) {
+    module.RefreshPotentialIOs();
+    const bool isInput = Below(2);
+    auto& offered = isInput ? module.PotentialInputs : module.PotentialOutputs;
+    if (offered.empty()) return;
+    TModularPotentialIO& port = offered[Below(std::min<std::size_t>(offered.size(), 8))];
+    module.EnablePotentialIO(port, isInput, !port.Enabled);
+  }
+
+  void Connect() {
+    std::vector<TModularIO*> inputs(map_.ToNode->ActiveInputs.begin(), map_.ToNode->ActiveInputs.end());
+    std::vector<TModularIO*> outputs(map_.FromNode->ActiveOutputs.begin(), map_.FromNode->ActiveOutputs.end());
+    for (const auto& module : map_.Modules) {
+      inputs.insert(inputs.end(), module->ActiveInputs.begin(), module->ActiveInputs.end());
+      outputs.insert(outputs.end(), module->ActiveOutputs.begin(), module->ActiveOutputs.end());
+    }
+    if (inputs.empty() || outputs.empty()) return;
+    TModularConnection* const wire = outputs[Below(outputs.size())]->ConnectTo(inputs[Below(inputs.size())]);
+    if (!wire) return;
+    wire->Gain = Part();
+    wire->Muted = Below(8) == 0;
+  }
+
+  ModulesTest& test_;
+  TModularMap& map_;
+  std::minstd_rand random_;
+};
+
+TEST_F(StateFuzz, RestoresWhateverWasEdited) {
+  UseBuiltWrapper();
+  Host.Inputs = 4;
+  Host.Log.Sink = nullptr;
+  const auto sound = [this] {
+    const std::vector<float> silence(2 * 512);
+    std::vector<float> rest(silence.size());
+    for (int i = 0; i < 64; ++i) Plug.RenderEffect(silence.data(), rest.data(), 512);  // what was on its way
+    return Render(2048).second;
+  };
+  FuzzFor([&](unsigned seed) {
+    RandomEdits edits(*this, seed);
+    for (int i = 0; i < 30; ++i) edits.Edit();
+    const std::vector<float> edited = sound();
+    const std::string saved = Save();
+    Load(saved);
+    ASSERT_TRUE(Save() == saved) << seed;
+    ASSERT_TRUE(sound() == edited) << seed;
+  });
+}

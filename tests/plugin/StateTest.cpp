@@ -1,0 +1,146 @@
+#include <ctime>
+
+#include "plugin/PlugFixture.h"
+#include "runtime/Streams.h"
+#include "support/StateBuilder.h"
+
+using namespace meshlo;
+using testing::ElementsAre;
+using Bytes = std::string;
+
+namespace {
+
+const Bytes Head = state::Version() + state::Global() + state::MainPorts();
+
+std::vector<float> Times(std::vector<float> samples, float gain) {
+  for (float& sample : samples) sample *= gain;
+  return samples;
+}
+
+struct ChunkSize {
+  std::uint32_t ID;
+  std::int64_t Size;
+
+  bool operator==(const ChunkSize&) const = default;
+};
+
+std::vector<ChunkSize> ChunksOf(std::string_view state) {
+  std::vector<ChunkSize> chunks;
+  ByteReader reader(std::as_bytes(std::span(state)));
+  while (!reader.AtEnd()) {
+    const auto id = reader.Get<std::uint32_t>();
+    const auto size = reader.Get<std::int64_t>();
+    chunks.push_back({id, size});
+    reader.Skip(static_cast<std::uint64_t>(size));
+  }
+  EXPECT_FALSE(reader.Failed());
+  return chunks;
+}
+
+}  // namespace
+
+class StateTest : public PlugTest {};
+
+TEST_F(StateTest, RendersThroughARestoredConnection) {
+  const Bytes bytes = Head + state::Connection(1001, 1000, 0.5f) + state::End();
+  ASSERT_EQ(bytes.size(), 358u);
+  Load(bytes);
+  Host.Forget();
+  const auto [source, destination] = Render(100);
+  EXPECT_EQ(destination, Times(source, 0.5f));
+  EXPECT_THAT(Host.Calls(),
+              ElementsAre("GetInputBufferInfo 7 0 ptr", "GetOutputBufferInfo 7 0 ptr", "GetOutputBufferInfo 7 0 ptr"));
+
+  Load(Head + state::Connection(1001, 1000, 0.5f, true) + state::End());
+  EXPECT_EQ(Render(100).second, Times(source, 0)) << "muted";
+}
+
+TEST_F(StateTest, LeavesTheInstanceAloneForAnUnknownVersion) {
+  Load(Head + state::Connection(1001, 1000, 0.5f) + state::End());
+  Host.Forget();
+  for (const Bytes& bytes : {state::Version(5) + state::End(), state::Version(-1), Bytes("abc"), Bytes()}) Load(bytes);
+  EXPECT_THAT(Host.Calls(), ElementsAre());
+  const auto [source, destination] = Render(10);
+  EXPECT_EQ(destination, Times(source, 0.5f));
+}
+
+TEST_F(StateTest, SavesAFreshInstanceInFixedOrder) {
+  const Bytes bytes = Save();
+  EXPECT_THAT(ChunksOf(std::string_view(bytes).substr(4)),
+              ElementsAre(ChunkSize{1000, 64}, ChunkSize{1002, 44}, ChunkSize{1004, 324}, ChunkSize{0, 86},
+                          ChunkSize{0, 88}, ChunkSize{1500, 40}, ChunkSize{1001, 0}));
+  EXPECT_EQ(bytes.substr(16, 8), state::Number(std::int64_t(1003))) << "two ports, and the module that every one gets";
+}
+
+TEST_F(StateTest, SavesWhatItLoaded) {
+  const Bytes midi = state::HostPort(1200, 1, 5, 0, 3, u"MIDI port 3");
+  const Bytes back = state::HostPort(1201, 1, 4, 0, 2, u"Out");
+  Load(Head + midi + back + state::Connection(1001, 1000, 0.25f, true) + state::Connection(1201, 1200, 1, false, 1) +
+       state::End());
+  const Bytes saved = Save();
+  for (const Bytes& part : {midi, back, state::Connection(1001, 1000, 0.25f, true),
+                            state::Connection(1201, 1200, 1, false, 1), state::MainPorts().substr(0, 98)}) {
+    EXPECT_NE(saved.find(part), Bytes::npos);
+  }
+  Load(saved);
+  EXPECT_EQ(Save(), saved);
+}
+
+TEST_F(StateTest, GivesPortsWithOneIdentifierTheirOwn) {
+  Load(Head + state::HostPort(1000, 0, 5, 2, 1, u"Second input") + state::Connection(1001, 1000, 1) + state::End());
+  const Bytes saved = Save();
+  EXPECT_NE(saved.find(state::HostPort(5000, 0, 5, 2, 1, u"Second input")), Bytes::npos);
+}
+
+TEST_F(StateTest, LetsTheUserEnableAPortThatWasSavedDisabled) {
+  constexpr std::uint32_t mainAudio = 2;
+  Load(state::Version() + state::HostPort(1001, 0, mainAudio, 2, 0, u"Audio output") + state::End());
+  THostModule& node = *Plug.GetMap().ToNode;
+  EXPECT_TRUE(node.ActiveInputs.empty());
+  node.RefreshPotentialIOs();
+  node.EnablePotentialIO(node.PotentialInputs[0], true, true);
+  ASSERT_EQ(node.ActiveInputs.size(), 1u);
+  EXPECT_EQ(node.ActiveInputs[0]->ID, 1001u);
+}
+
+TEST_F(StateTest, SurvivesDamagedStates) {
+  const Bytes good = state::MainPorts() + state::Connection(1001, 1000, 0.5f) + state::End();
+  Bytes manyPorts;
+  for (std::int32_t i = 0; i < 20000; ++i) manyPorts += state::HostPort(5000 + std::uint64_t(i), 0, 5, 2, i, u"In");
+  const Bytes damages[] = {
+      state::DamagedChunk(1002, -12),
+      state::Chunk(1402, "abcde"),
+      state::Block({state::Chunk(1400, state::Zeros(28)), state::Chunk(1402, "abcde"), state::Chunk(1401)}),
+      state::Chunk(1003, state::Numbers(0x7FFFFFFF, 1, 1)),
+      state::Chunk(1100, state::Numbers(std::uint64_t(1000), -5) + state::Zeros(20)),
+      state::Chunk(1100, state::Numbers(std::uint64_t(1000), 4096) + state::Zeros(20)),
+      state::DamagedChunk(1004, INT64_MAX),
+      state::DamagedChunk(0, INT64_MAX, state::DamagedChunk(1400, INT64_MIN)),
+      state::Block(
+          {state::Chunk(5000, state::Numbers(2, std::uint64_t(9), 0, 0x7FFFFFFF, 0x7FFFFFFF) + state::Zeros(12)),
+           state::Chunk(5001)}),
+      manyPorts,
+  };
+  for (const Bytes& damage : damages) {
+    const std::clock_t start = std::clock();  // of the processor: the machine may be busy
+    Load(state::Version() + damage + good);
+    EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
+    EXPECT_LE(Plug.Map->FromNode->AllOutputs.size(), 4096u);
+    Render(64);
+    Load(state::Version() + good);
+    const auto [source, destination] = Render(64);
+    EXPECT_EQ(destination, Times(source, 0.5f));
+  }
+  Load(Head + state::Connection(1001, 1000, NAN) + state::End());
+  const auto [source, destination] = Render(64);
+  EXPECT_EQ(destination, source);
+  // Cut off at every place.
+  const Bytes whole = Head + state::Connection(1001, 1000, 0.5f) + state::End();
+  std::size_t reports = 0;
+  Host.Message = [&reports](const std::string&) { ++reports; };
+  for (std::size_t size = 4; size < whole.size(); ++size) {
+    Load(whole.substr(0, size));
+    Render(8);
+  }
+  EXPECT_EQ(reports, whole.size() - 4);
+}

@@ -1,0 +1,138 @@
+#include <functional>
+#include <future>
+#include <random>
+#include <vector>
+
+#include "plugin/ModulesFixture.h"
+#include "support/AudioThread.h"
+
+// What the host's threads do to an instance at the same time.
+
+using namespace meshlo;
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+TEST_F(ModulesTest, TellsTheHostOfChangesFromOtherThreadsWhenIdle) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 1);  // 0 to 4096
+  Expose(*module, 0);
+  const auto change = [module](float value) {
+    for (const int param : {0, 1}) module->Callback.ParamValueChanged(*module, param, value);
+  };
+  std::async(std::launch::async, [&] { change(0.25f), change(0.5f); }).wait();
+  EXPECT_THAT(Host.Calls("NotifyParamChanged"), IsEmpty());
+  Plug.IdleTick();
+  Plug.IdleTick();
+  const std::string half = std::to_string(std::bit_cast<std::int32_t>(0.5f));
+  EXPECT_THAT(Host.Calls("NotifyParamChanged"),
+              ElementsAre("NotifyParamChanged 7 0 2048", "NotifyParamChanged 7 1 " + half));
+  change(0);
+  EXPECT_EQ(Host.Calls("NotifyParamChanged").size(), 4u) << "the main thread tells at once";
+}
+
+TEST_F(ModulesTest, PlaysWhileOtherInstancesComeAndGo) {
+  ASSERT_TRUE(Add("Gain"));
+  const std::string saved = Save();
+  Host.Log.Sink = nullptr;
+  const auto render = [](TTestPlug& plug) {
+    return [&plug, buffer = std::vector<float>(2 * 100)]() mutable {
+      plug.RenderEffect(buffer.data(), buffer.data(), 100);
+    };
+  };
+  const AudioThread audio(render(Plug));
+  for (std::size_t first = 0; first < 3; ++first) {
+    RecordingHost hosts[3];
+    std::vector<TTestPlug*> plugs;
+    for (RecordingHost& host : hosts) {
+      plugs.push_back(new TTestPlug(host, 8));
+      LoadInto(*plugs.back(), saved);
+    }
+    {
+      const AudioThread other(render(*plugs[first]));
+      plugs[(first + 1) % 3]->DestroySelf();
+      plugs[(first + 2) % 3]->DestroySelf();
+    }
+    plugs[first]->DestroySelf();
+  }
+}
+
+/// What the host's main thread, its audio thread and the user may do at once, in any order.
+TEST_F(ModulesTest, StandsEveryOrderOfCallsAndEdits) {
+  TModularPlugin* const tone = Add("Tone", 3);
+  ASSERT_TRUE(tone && Add("Gain") && Add("Gain"));
+  tone->SetParamValue(2, 0, 1);  // sends its notes on
+  tone->AllOutputs.back()->ConnectTo(Plug.EnableHostEventPort(true, 0));
+  const std::string saved = Save();
+  Host.Log.Sink = nullptr;
+
+  std::minstd_rand audioRandom;
+  std::vector<float> buffer(2 * 3000);
+  const AudioThread audio([&] {
+    const auto random = [&](unsigned limit) { return static_cast<std::int32_t>(audioRandom() % limit); };
+    const TMidiMessage note{std::uint8_t(random(2) ? 0x90 : 0x80), std::uint8_t(60 + random(12)), 100, 0};
+    Plug.ReceiveMIDI(&note);
+    Plug.OnTick();
+    for (int event = 0; event < 5; ++event) {
+      Plug.HandleHostEvent(event, std::bit_cast<std::int32_t>(60.0f + static_cast<float>(random(100))), random(64));
+    }
+    Plug.AccessParam(random(8), random(ParamAccess::FullScaleValue), ParamAccess::Set | ParamAccess::FullScale);
+    Plug.RenderEffect(buffer.data(), buffer.data(), random(3000));
+    std::this_thread::sleep_for(std::chrono::microseconds(100));
+  });
+
+  std::minstd_rand mainRandom;
+  const auto random = [&](std::size_t limit) { return mainRandom() % limit; };
+  auto& modules = Plug.Map->Modules;
+  auto& wires = Plug.Map->Connections;
+  const auto anyPlugin = [&]() -> TModularPlugin& {
+    return dynamic_cast<TModularPlugin&>(*modules[random(modules.size())]);
+  };
+  const auto send = [&](std::int64_t id, std::int64_t value = 0) { Plug.HandleMessage(id, 0, value); };
+  const std::function<void()> edits[] = {
+      [&] { send(PlugMessage::Reset); },
+      [&] { send(PlugMessage::Playing, random(2)); },
+      [&] { send(PlugMessage::SongPosition); },
+      [&] { send(PlugMessage::SampleRate, random(2) ? 44100 : 96000); },
+      [&] { send(PlugMessage::BlockSize, 1 + random(2000)); },
+      [&] {
+        TTimeSignature signature{16, static_cast<std::int32_t>(random(6)), 96};
+        send(PlugMessage::TimeSignature, AddressOf(&signature));
+      },
+      [&] {
+        Host.Inputs = Host.Outputs = 1 + static_cast<int>(random(6));
+        send(PlugMessage::IOChanged, random(4));
+      },
+      [&] {
+        const bool isInput = random(2);
+        THostModule& node = isInput ? *Plug.Map->ToNode : *Plug.Map->FromNode;
+        node.RefreshPotentialIOs();
+        node.EnablePotentialIO((isInput ? node.PotentialInputs : node.PotentialOutputs)[random(10)], isInput,
+                               random(2));
+      },
+      [&] {
+        if (!wires.empty()) wires[random(wires.size())]->Muted = random(2);
+      },
+      [&] {
+        if (!wires.empty() && random(4) == 0) wires.back()->Input->Disconnect(wires.back()->Output);
+      },
+      [&] { anyPlugin().AllOutputs[0]->ConnectTo(anyPlugin().AllInputs[0].get()); },
+      [&] { anyPlugin().SetParamValue(static_cast<int>(random(2)), 0, static_cast<float>(random(100)) / 100); },
+      [&] { Expose(anyPlugin(), static_cast<int>(random(2))); },
+      [&] {
+        if (modules.size() < 12) Add(random(2) ? "Gain" : "Tone", random(2) ? 2 : 3);
+      },
+      [&] {
+        if (modules.size() > 2) Plug.DeleteModule(random(modules.size()), random(2), true);
+      },
+      [&] {
+        if (random(4) == 0) Load(random(2) ? saved : Save());
+      },
+      [&] {
+        Plug.Map->SetMeasuring(random(2));
+        Plug.IdleTick();
+      },
+  };
+  for (int i = 0; i < 3000; ++i) edits[random(std::size(edits))]();
+  EXPECT_THAT(Messages, IsEmpty());
+}

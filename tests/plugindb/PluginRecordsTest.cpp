@@ -1,0 +1,126 @@
+#include <gmock/gmock.h>
+
+#include <fstream>
+
+#include "plugindb/PluginPresetInfo.h"
+#include "support/TemporaryFolder.h"
+
+namespace meshlo {
+namespace {
+
+std::unique_ptr<TPluginFileInfo> File(std::int32_t kind, std::uint8_t bitSize,
+                                      StringView fileName = u"/p/Name_x64.so") {
+  auto file = std::make_unique<TPluginFileInfo>();
+  file->PlugClass = kind;
+  file->BitSize = bitSize;
+  file->FileName = fileName;
+  file->ScanFlags = ScanFlag::Verified;
+  return file;
+}
+
+TEST(PluginKinds, KnowsFamiliesNamesAndFolders) {
+  EXPECT_EQ(KindName(3, true), u"OV");
+  EXPECT_EQ(KindName(3, false), u"OV (gen)");
+  EXPECT_EQ(KindName(6, false), u"");
+  EXPECT_EQ(KindName(11, true), u"");
+  EXPECT_EQ(KindFor(true, 4), 0);
+  EXPECT_EQ(KindFor(false, 0), 4);
+  EXPECT_EQ(KindFor(false, 9), 10);
+  EXPECT_EQ(KindFor(true, 6), 6);
+  EXPECT_EQ(KindFromExtension(u"a/b.VST3"), 7);
+  EXPECT_EQ(KindFromExtension(u"a/b"), 0);
+  EXPECT_EQ(RoleKindFolder(3, KnownState::No, KnownState::Yes), u"Generators/Vantic/");
+  EXPECT_EQ(RoleKindFolder(0, KnownState::Unknown, KnownState::Unknown), u"VST/");
+}
+
+TEST(PluginKinds, DescribesTheFormatsOfAPlugin) {
+  const std::int32_t kinds[] = {7, 0};
+  const KindDescription text = DescribeKinds(kinds, DescribeBits::Bits32 | DescribeBits::Bits64, 0,
+                                             DescribeOption::ShortSeparator | DescribeOption::Verified);
+  EXPECT_EQ(text.Format, u"VST3+VST");
+  EXPECT_EQ(text.Type, u"Effect");
+  EXPECT_EQ(text.BitSize, u"32+64");
+  EXPECT_EQ(DescribeKinds(kinds, 0, 0, 0).BitSize, u"?");
+}
+
+TEST(PluginKinds, StripsBitnessOnlyFromTheEndOfTheName) {
+  const std::pair<StringView, StringView> cases[] = {
+      {u"/f/Synth_x64.so", u"/f/Synth.so"},
+      {u"Synth [X64].vst3", u"Synth.vst3"},
+      {u"Synth64.so", u"Synth.so"},
+      {u"Synth (64 bit).so", u"Synth (64 bit).so"},
+      {u"X64 Synth Two.so", u"X64 Synth Two.so"},
+      {u"Synth (32bit)", u"Synth"},
+  };
+  for (const auto& [name, stripped] : cases) EXPECT_EQ(StripBitnessDecoration(name), stripped);
+  EXPECT_EQ(MakeSafeFileName(u".a/b:c"), u"-a-b-c");
+}
+
+TEST(PluginKinds, DerivesTheClassIdOfAVst2Plugin) {
+  EXPECT_EQ(MakeVST2ClassIDText(u"Ab", 0x41424344, false, true), u"56535441424344616200000000000000");
+  const TGuid guid = MakeVST2ClassGUID(u"Ab", 0x41424344, false);
+  EXPECT_EQ(GuidToText(guid), u"{56535441-4243-4461-6200-000000000000}");
+  TGuid again;
+  EXPECT_TRUE(TextToGuid(GuidToText(guid), again));
+  EXPECT_EQ(again, guid);
+  EXPECT_FALSE(TextToGuid(u"{56535441-4243-4461-6200-00000000000g}", again));
+  EXPECT_TRUE(IsEmptyGuid(again));
+}
+
+TEST(PluginKinds, FindsBundlesAndFilesButNothingInsideABundle) {
+  const TemporaryFolder folder, elsewhere;
+  namespace fs = std::filesystem;
+  const fs::path& root = folder.Path();
+  fs::create_directories(root / "One.vst3" / "Contents" / "Inner.vst3");
+  fs::create_directories(root / "more" / "Two.VST3");
+  std::ofstream(root / "more" / "Three.so") << "12345";
+  std::ofstream(elsewhere.Path() / "Four.so");
+  fs::create_directory_symlink(elsewhere.Path(), root / "linked");
+  fs::create_directory_symlink(root, root / "more" / "back");
+  const StringView extensions[] = {u".VST3", u".SO"};
+  std::vector<std::string> names;
+  for (const auto& file : FindPluginFiles(root.u16string(), extensions, FindPluginOption::Subfolders)) {
+    names.push_back(fs::path(file.Path).lexically_relative(root).string() + " " + std::to_string(file.Size));
+  }
+  EXPECT_THAT(names, testing::ElementsAre("One.vst3 0", "linked/Four.so 0", "more/Three.so 5", "more/Two.VST3 0"));
+  EXPECT_THAT(FindPluginFiles(root.u16string(), extensions, 0), testing::SizeIs(1));
+}
+
+TEST(PluginKinds, PutsStoredPathsBelowThisMachinesFolder) {
+  EXPECT_EQ(ResolveInstalledPath(u"/db", u"/DB/installed/Effects/A.ovs"), u"/db/Installed/Effects/A.ovs");
+  EXPECT_EQ(ResolveInstalledPath(u"/db/", u"Effects/A.ovs"), u"/db/Installed/Effects/A.ovs");
+  EXPECT_EQ(VerifiedIDKey(u"id", 8, PluginBits::Bits64), u"VST3:64:id");
+}
+
+TEST(PluginPresetInfo, KeepsOneFileForEachFormatAndPrefersNative) {
+  TPluginPresetInfo preset;
+  preset.AddFile(File(0, PluginBits::Bits64), true);
+  EXPECT_EQ(preset.Name, u"Name_x64");
+  preset.AddFile(File(0, PluginBits::Bits32), true);
+  preset.AddFile(File(4, PluginBits::Bits64, u"/p/Other.so"), true);  // the same slot as the first
+  EXPECT_EQ(preset.FileCount(), 2);
+  EXPECT_EQ(preset.GetFileName(0, PluginBits::Bits64), u"/p/Other.so");
+  EXPECT_EQ(preset.FindFile(0, PluginBits::Bits32)->FileKey, u"name");
+  preset.AddFile(File(3, PluginBits::Bits64), true);
+  EXPECT_EQ(preset.BestKind, 3);
+  EXPECT_EQ(preset.GeneratorState(), KnownState::Yes);
+  preset.RemoveFile(3, PluginBits::Bits64, true);
+  EXPECT_EQ(preset.BestKind, 3);
+  EXPECT_EQ(&preset.BestFile(), &TPluginPresetInfo::NoPluginFile());
+  EXPECT_EQ(preset.EffectState(), KnownState::Unknown);
+}
+
+TEST(PluginPresetInfo, MakesTheSameKeyForTheSameFiles) {
+  TPluginPresetInfo preset;
+  auto file = File(0, PluginBits::Bits64, u"/P/A.so");
+  file->Magic = 0xFFFFFFFF;
+  file->Name = u"A";
+  preset.AddFile(std::move(file), true);
+  EXPECT_EQ(preset.KeyText, u"|0|/p/a.so|3|0|-1||A");
+  preset.AddFile(File(7, PluginBits::Unknown), true);
+  EXPECT_EQ(preset.BitSizeState(PluginBits::Bits64), KnownState::Yes);
+  EXPECT_EQ(preset.BitSizeState(PluginBits::Bits32), KnownState::Unknown);
+}
+
+}  // namespace
+}  // namespace meshlo

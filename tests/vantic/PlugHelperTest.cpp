@@ -1,0 +1,136 @@
+#include "vantic/PlugHelper.h"
+
+#include <gmock/gmock.h>
+
+#include <stdexcept>
+
+#include "support/RecordingHost.h"
+#include "support/WindowFixture.h"
+#include "vantic/NativePlug.h"
+
+using namespace meshlo;
+using ::testing::ElementsAre;
+
+namespace {
+
+/// An instance whose editor is a form with one control.
+class Instance final : public TNativeVanticPlug {
+ public:
+  int Ticks = 0;
+  bool Fails = false;
+  TForm* Form;
+  TControl* Control;
+
+  Instance(TVanticPlugHost& host, std::int64_t tag, TForm* form) : TNativeVanticPlug(host, tag), Form(form) {
+    Control = New<TControl>(form);
+    Control->SetParent(form);
+    Control->SetBounds(10, 10, 50, 50);
+    EditorHandle = form->Handle();
+    StartUITicks();
+  }
+  ~Instance() override { Form->Free(); }
+
+  using TNativeVanticPlug::EndUITicks;
+  void UITick() override {
+    ++Ticks;
+    if (Fails) throw std::runtime_error("Tick");
+  }
+
+  void SaveOrLoadState(IHostStream*, std::int32_t) override {}
+  std::int64_t GetItemName(std::int32_t, std::int32_t, std::int32_t, char*) override { return 0; }
+  std::int32_t AccessParam(std::int32_t, std::int32_t, std::int32_t) override { return 0; }
+  void RenderEffect(const float*, float*, std::int32_t) override {}
+  void RenderGenerator(float*, std::int32_t&) override {}
+  std::int64_t StartVoice(TVoiceParams*, std::int64_t) override { return -1; }
+  void ReleaseVoice(std::int64_t) override {}
+  void KillVoice(std::int64_t) override {}
+  std::int64_t VoiceSlot25(std::int64_t, std::int64_t, std::int64_t, std::int64_t) override { return 0; }
+  void OnTick() override {}
+  void PlugSlot28() override {}
+  void ReceiveMIDI(const TMidiMessage*) override {}
+  void PlugSlot30(std::int64_t) override {}
+};
+
+class PlugHelperTest : public meshlo::testing::WindowTest {
+ public:
+  RecordingHost Host;
+  Instance* Plugs[2];
+
+  void SetUp() override {
+    WindowTest::SetUp();
+    Plugs[0] = new Instance(Host, 1, ShowForm({0, 0, 100, 100}));
+    Plugs[1] = new Instance(Host, 2, ShowForm({200, 0, 300, 100}));
+    Host.Forget();
+  }
+  void TearDown() override {
+    for (Instance* plug : Plugs) {
+      if (plug) plug->DestroySelf();
+    }
+    WindowTest::TearDown();
+  }
+  std::vector<std::string> HintsAfter(const std::function<void()>& act) {
+    Host.Forget();
+    act();
+    const int ticks = Plugs[0]->Ticks;
+    RunUntil([&] { return Plugs[0]->Ticks > ticks + 3; });
+    return Host.Calls("ShowHint");
+  }
+};
+
+}  // namespace
+
+TEST_F(PlugHelperTest, ShowsHintsAtTheHostOfTheControl) {
+  Plugs[0]->Control->SetHint(u"Short|First");
+  Plugs[1]->Control->SetHint(u"Second");
+  EXPECT_THAT(HintsAfter([&] { Mouse(Plugs[1]->Form, MouseAction::Move, 20, 20); }),
+              ElementsAre("ShowHint 2 \"Second\""));
+  EXPECT_THAT(HintsAfter([&] { Application->SetHint(u"Value"); }).front(), "ShowHint 2 \"Value\"");
+  EXPECT_THAT(HintsAfter([&] { Mouse(Plugs[0]->Form, MouseAction::Move, 20, 20); }),
+              ElementsAre("ShowHint 1 \"First\""));
+}
+
+TEST_F(PlugHelperTest, ReportsExceptionsToAnInstanceThatLives) {
+  const auto fail = [] {
+    try {
+      throw Exception("Oops");
+    } catch (...) {
+      Application->HandleException(nullptr);
+    }
+  };
+  const auto report = [](int tag) {
+    return "HandleMessage " + std::to_string(tag) + " 85 \"Oops\" \"Exception - Oops - main thread\"";
+  };
+  fail();
+  std::exchange(Plugs[1], nullptr)->DestroySelf();
+  fail();
+  EXPECT_THAT(Host.Calls("HandleMessage"), ElementsAre(report(2), report(1)));
+}
+
+TEST_F(PlugHelperTest, TellsTheProgressOfAClickToAnInstanceThatLives) {
+  const auto report = [this](std::int32_t value, std::int32_t total) {
+    Host.Forget();
+    ReportProgressText(nullptr, u"Scan", value, total);
+    return Host.Calls("HandleMessage");
+  };
+  EXPECT_THAT(report(1, 2), ElementsAre("HandleMessage 2 22 0 \"^.kScan\""));
+  EXPECT_THAT(report(5, 0), ElementsAre("HandleMessage 2 22 0 \"Scan\""));
+  std::exchange(Plugs[1], nullptr)->DestroySelf();
+  EXPECT_THAT(report(9, 2), ElementsAre("HandleMessage 1 22 0 \"^.uScan\""));
+  std::exchange(Plugs[0], nullptr)->DestroySelf();
+  EXPECT_TRUE(report(1, 2).empty());
+}
+
+TEST_F(PlugHelperTest, TicksWhileAnEditorIsShown) {
+  const auto tick = [](const Instance& plug) {
+    const int before = plug.Ticks;
+    RunUntil([&] { return plug.Ticks > before + 3; });
+  };
+  Plugs[0]->Fails = true;
+  tick(*Plugs[0]);
+  tick(*Plugs[1]);
+  EXPECT_EQ(Host.Calls("HandleMessage 2 85 \"Tick\"").size(), std::size_t(Plugs[0]->Ticks));
+  Plugs[0]->EndUITicks();
+  const int last = Plugs[0]->Ticks;
+  tick(*Plugs[1]);
+  EXPECT_EQ(Plugs[0]->Ticks, last);
+}
