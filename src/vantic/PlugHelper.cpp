@@ -102,7 +102,7 @@ TNativeVanticPlug* TPlugHelper::FindOwner(const TControl* control) const {
 
 void TPlugHelper::HandleException(TObject*, const Exception& exception) {
   speaker_->Request(HostRequest::ReportException, HostText(exception.Message()),
-                    HostText(DescribeException(exception)));
+                    HostText(GetExceptionDetails(exception)));
 }
 
 }  // namespace meshlo
