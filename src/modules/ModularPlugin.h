@@ -153,7 +153,8 @@ class TModularPlugin final : public TModularModule {
   void Idle();
   void HideAllWindows();
   void ForwardWindowMessage(TMessage& message);
-  bool ForwardKeyEvent(bool down, const TPluginKeyEvent& event);
+  /// The key that is being handled. True when the plug-in's editor used it.
+  bool ForwardKeyEvent(bool down, int key, TShiftState shift);
   bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift);
 
   // --- Ports

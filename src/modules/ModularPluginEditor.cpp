@@ -3,6 +3,7 @@
 #include "modules/ModularPlugin.h"
 #include "modules/ModularPluginFormCallback.h"
 #include "runtime/Scope.h"
+#include "window/WindowApi.h"
 
 // The editor of a hosted module, in a window of its own or inside a sheet of the graph editor.
 
@@ -184,9 +185,10 @@ void TModularPlugin::SetSettingsVisible(bool visible) {
   if (plugin_) plugin_->SetSettingsVisible(visible);
 }
 
-bool TModularPlugin::ForwardKeyEvent(bool down, const TPluginKeyEvent& event) {
+bool TModularPlugin::ForwardKeyEvent(bool down, int key, TShiftState shift) {
   if (!plugin_ || inInputEvent_) return false;
   const During forwarding(inInputEvent_, true);
+  const TPluginKeyEvent event{static_cast<std::uint16_t>(key), shift, static_cast<char16_t>(GlobalState().KeyCode)};
   return down ? plugin_->KeyDown(event) : plugin_->KeyUp(event);
 }
 

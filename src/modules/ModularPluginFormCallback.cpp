@@ -54,7 +54,8 @@ void TModularPluginFormCallback::SetEditorBounds(int x, int y, int width, int he
 }
 
 bool TModularPluginFormCallback::KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) {
-  return module_.Callback.PreviewKey(key, KeyFlag::FromShiftState(down, shift), extra);
+  return module_.ForwardKeyEvent(down, key, shift) ||
+         module_.Callback.PreviewKey(key, KeyFlag::FromShiftState(down, shift), extra);
 }
 
 void TModularPluginFormCallback::ShowHint(StringView text, bool direct) { module_.Callback.ShowHintMsg(text, direct); }

@@ -172,7 +172,22 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
   tresult setUnitProgramData(std::int32_t, std::int32_t, IBStream*) override { return kNotImplemented; }
 };
 
-struct Factory final : HostObject<IPluginFactory> {
+struct Factory final : HostObject<IPluginFactory3> {
+  FUnknown* Context = nullptr;
+
+  tresult queryInterface(const std::uint8_t* iid, void** object) override {
+    const bool isPlain = SameId(iid, IPluginFactory::Iid);
+    return HostObject::queryInterface(isPlain ? IPluginFactory3::Iid.data() : iid, object);
+  }
+  tresult getClassInfo2(std::int32_t, PClassInfo2*) override { return kNotImplemented; }
+  tresult getClassInfoUnicode(std::int32_t, void*) override { return kNotImplemented; }
+  tresult setHostContext(FUnknown* context) override {
+    context->addRef();
+    if (Context) Context->release();
+    Context = context;
+    return kResultOk;
+  }
+
   tresult getFactoryInfo(PFactoryInfo* info) override {
     *info = {"Maker", "", "", 0};
     return kResultOk;
