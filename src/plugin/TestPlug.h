@@ -24,9 +24,10 @@
 
 namespace meshlo {
 
-struct TChunkInfo;
-struct TChunkStreamRef;
-struct TLoadedState;
+struct TSavedEditor;
+struct TSavedHostPort;
+struct TSavedModule;
+struct TSavedState;
 class TControllerRecords;
 
 /// An audio port of a host node, borrowed.
@@ -145,21 +146,17 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   // Saved state
   void MakePortIDsUnique();
-  void WriteState(TStream& stream);
-  void WriteEditor(const TChunkStreamRef& ref);
-  /// How the graph lies in the editor.
-  void WriteView(const TChunkStreamRef& ref);
-  void LoadState(TStream& stream, std::int32_t version);
-  void ReadChunks(const TChunkStreamRef& ref, TLoadedState& state);
-  void ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
-  void ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
+  TSavedState SaveState();
+  TSavedModule SaveModule(TModularPlugin& module);
+  /// Replaces all that is here.
+  void LoadState(TSavedState& state);
+  void LoadGraph(TSavedState& state);
+  /// nullptr when its plug-in does not load.
+  TModularPlugin* LoadModule(const TSavedModule& saved);
+  void LoadHostPort(const TSavedHostPort& saved);
+  void LoadEditor(const TSavedEditor& saved);
   void ConvertControllers(const TControllerRecords& controllers);
   TModularIO* FindLinkedPort(std::uint64_t id) const;
-  void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk);
-  void ApplyEditorRecord(const TLoadedState& state);
-
-  void WriteModule(const TChunkStreamRef& ref, TModularPlugin& module);
-  void ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
 
   // Host parameters
   TParamLink MakeParamLink(TModularIO* port);

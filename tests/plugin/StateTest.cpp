@@ -64,6 +64,23 @@ TEST_F(StateTest, LeavesTheInstanceAloneForAnUnknownVersion) {
   EXPECT_EQ(destination, Times(source, 0.5f));
 }
 
+TEST_F(StateTest, LeavesTheInstanceAloneWhenTheHostsStreamFails) {
+  struct BrokenStream final : TMemoryStream {
+    using TMemoryStream::TMemoryStream;
+    std::int64_t Read(void* buffer, std::int64_t count) override {
+      if (Position() + count > 250) throw EReadError("The disk has gone.");
+      return TMemoryStream::Read(buffer, count);
+    }
+  };
+  const Bytes state = Head + state::Connection(1001, 1000, 0.5f) + state::End();
+  Load(state);
+  BrokenStream bytes(std::as_bytes(std::span(state)));
+  TStreamAdapter stream(bytes);
+  EXPECT_THROW(Plug.SaveOrLoadState(&stream, 0), Exception);
+  const auto [source, destination] = Render(10);
+  EXPECT_EQ(destination, Times(source, 0.5f));
+}
+
 TEST_F(StateTest, SavesAFreshInstanceInFixedOrder) {
   const Bytes bytes = Save();
   EXPECT_THAT(ChunksOf(std::string_view(bytes).substr(4)),
