@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "plugin/HostPorts.h"
+#include "plugin/HostPort.h"
 #include "plugin/ParamLinkTable.h"
 #include "plugin/StateRecord.h"
 #include "settings/Translation.h"

@@ -24,21 +24,6 @@ std::vector<TTabSize> ScaledSizes(std::vector<TTabSize> sizes, float scale, floa
   return sizes;
 }
 
-template <class Ports>
-void SaveHostPorts(const Ports& ports, PortType type, std::vector<TSavedHostPort>& saved) {
-  for (const auto& port : ports) {
-    const auto* host = dynamic_cast<const THostPort*>(port.get());
-    if (!host || port->IOType != type) continue;
-    saved.push_back({.IsInput = port->IsInput,
-                     .Type = type,
-                     .ID = port->ID,
-                     .HostIndex = host->HostPortIndex,
-                     .Channels = static_cast<std::uint8_t>(port->Channels),
-                     .Enabled = port->Enabled,
-                     .Name = port->Name});
-  }
-}
-
 }  // namespace
 
 void TTestPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
@@ -84,6 +69,7 @@ TSavedState TTestPlug::SaveState() {
                                            .FromNode = Editor->GetPosition(*Map->FromNode),
                                            .ToNode = Editor->GetPosition(*Map->ToNode)},
                     .Scene = Editor->GetSceneRecord(),
+                    .HostPorts = hostPorts_->Save(),
                     .Connections = Map->GetConnections(),
                     .ViewSize = Editor->GetViewSize()};
   std::vector<TTabSize>& sizes = state.Editor->State.TabSizes;
@@ -94,13 +80,6 @@ TSavedState TTestPlug::SaveState() {
     for (std::int32_t i = 0; i <= links_.HighestUsed(); ++i) {
       if (const TParamLink link = links_.Get(i); link.Port) state.Links.emplace_back(i, link.Port->ID);
     }
-  }
-  // By type, as they come back.
-  for (const PortType type : {PortType::Audio, PortType::Event}) {
-    SaveHostPorts(Map->FromNode->AllOutputs, type, state.HostPorts);
-  }
-  for (const PortType type : {PortType::Audio, PortType::Event}) {
-    SaveHostPorts(Map->ToNode->AllInputs, type, state.HostPorts);
   }
   for (const auto& module : Map->Modules) state.Positions.emplace_back(module->ID, Editor->GetPosition(*module));
   return state;
@@ -130,9 +109,9 @@ void TTestPlug::LoadState(TSavedState& state) {
   if (!state.Complete) {
     ReportPluginMessage(TranslateText(u"The saved state is damaged. What could be read was restored."));
   }
-  ReportNoteInput();
+  hostPorts_->ReportNoteInput();
   ReportThreadingAllowed();
-  SyncSideRegistrations();
+  hostPorts_->Register();
   Editor->OpenPendingEditors();
 }
 
@@ -161,7 +140,7 @@ void TTestPlug::LoadGraph(TSavedState& state) {
     saved.PluginState.reset();  // it may be large, and the plug-in has it now
   }
   Editor->SetPendingEditors(editors);
-  for (const TSavedHostPort& port : state.HostPorts) LoadHostPort(port);
+  for (const TSavedHostPort& port : state.HostPorts) hostPorts_->Restore(port);
 
   ConvertControllers(state.Controllers);
   for (const auto& [index, port] : state.Links) {
@@ -209,19 +188,6 @@ TModularIO* TTestPlug::FindLinkedPort(std::uint64_t id) const {
   if (!port || port->IsInput) return port;
   const auto* plugin = dynamic_cast<const TModularPlugin*>(port->Module);
   return plugin ? plugin->FindParamPort(true, port->PortIndex & ParamPort::IndexMask) : nullptr;
-}
-
-void TTestPlug::LoadHostPort(const TSavedHostPort& saved) {
-  THostModule* const node = saved.IsInput ? Map->ToNode.get() : Map->FromNode.get();
-  const bool isAudio = saved.Type == PortType::Audio;
-  auto port = isAudio ? MakeHostAudioPort(node, saved.IsInput, saved.Name, saved.Channels, saved.HostIndex, saved.ID)
-                      : MakeHostEventPort(node, saved.IsInput, saved.Name, saved.HostIndex, saved.ID);
-  port->SetEnabled(saved.Enabled);
-  if (isAudio) {
-    AddAudioPort(std::move(port), false);
-  } else {
-    Map->AddHostPort(std::move(port));
-  }
 }
 
 }  // namespace meshlo

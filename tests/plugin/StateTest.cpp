@@ -120,6 +120,21 @@ TEST_F(StateTest, LetsTheUserEnableAPortThatWasSavedDisabled) {
   EXPECT_EQ(node.ActiveInputs[0]->ID, 1001u);
 }
 
+TEST_F(StateTest, KeepsPortsThatThisHostLacksSilent) {
+  const Bytes side = state::HostPort(1200, 0, 5, 2, 4, u"Side"), bus = state::HostPort(1201, 0, 4, 2, 5, u"Bus 5");
+  const Bytes bytes = Head + side + bus + state::Connection(1001, 1000, 0.5f) + state::Connection(1201, 1000, 1) +
+                      state::Connection(1001, 1200, 1) + state::End();
+  Load(bytes);
+  const auto [source, destination] = Render(64);
+  EXPECT_EQ(destination, Times(source, 0.5f));
+  const Bytes saved = Save();
+  for (const Bytes& part : {side, bus}) EXPECT_NE(saved.find(part), Bytes::npos);
+
+  Host.Inputs = Host.Outputs = 6;
+  Load(saved);
+  EXPECT_EQ(Host.Calls("HandleMessage 7 72 "), std::vector<Bytes>{"HandleMessage 7 72 4 1"});
+}
+
 TEST_F(StateTest, SurvivesDamagedStates) {
   const Bytes good = state::MainPorts() + state::Connection(1001, 1000, 0.5f) + state::End();
   Bytes manyPorts;
