@@ -16,6 +16,7 @@
 
 #include "bundle/cocoa/Application.h"
 #include "bundle/cocoa/Cursor.h"
+#include "bundle/cocoa/Editor.h"
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/Keys.h"
 #include "bundle/cocoa/ToolTip.h"
@@ -227,7 +228,13 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
   NoteModifiers(QGuiApplication::queryKeyboardModifiers());
   if (IsModifierKey(macKey) || (!down && event.isAutoRepeat())) return false;
   State().Modifiers = FlagsOf(event.modifiers());
-  return SendKey(surface, down ? WindowEvent::KeyDown : WindowEvent::KeyUp, ToBridgeKey(event));
+  const BridgeHandle window = surface.Handle();
+  if (SendKey(surface, down ? WindowEvent::KeyDown : WindowEvent::KeyUp, ToBridgeKey(event))) return true;
+  // Nobody has a use for it. Most plug-ins hear of keys from the window system only, and that while the mouse is over
+  // their editor.
+  Window* shown = FindAs<Window>(window);
+  const bool hasKeys = shown && !shown->Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == shown);
+  return hasKeys && Editor::SendKey(*shown, event);
 }
 
 /// Characters that were composed of several keys.

@@ -35,7 +35,7 @@ String SanitizeFileName(StringView text) {
 }
 
 void TVST3Plugin::UpdateParameterList() {
-  constexpr std::int32_t mostParams = 1 << 20;
+  constexpr std::int32_t mostParams = 1 << 16;
   std::vector<ParamSlot> params;
   if (controller_) {
     GuardedCall([&] {

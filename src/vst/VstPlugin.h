@@ -212,9 +212,9 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   int inputChannels_ = 0;
   int outputChannels_ = 0;
   std::atomic<bool> playStateChanged_{false};
-  std::uint32_t timeOrigin_ = 0;         // milliseconds
-  std::array<ThreadTime, 64> times_{};   // more threads than that share the last one
-  TLFFIFO_MW<Automated> automated_{64};  // to be looked at again
+  std::uint32_t timeOrigin_ = 0;             // milliseconds
+  std::array<ThreadTime, 64> times_{};       // more threads than that share the last one
+  TLFFIFO_MW<Automated> automated_{64, 64};  // to be looked at again; what is too much is left out
   std::atomic<std::uint32_t> blocks_{0};
 
   std::optional<std::vector<String>> programNames_;  // of plug-ins that cannot tell them while they play

@@ -114,7 +114,7 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
   tresult setComponentState(IBStream* state) override { return state->read(&Values[0], sizeof Values[0], nullptr); }
   tresult setState(IBStream*) override { return kNotImplemented; }
   tresult getState(IBStream*) override { return kNotImplemented; }
-  std::int32_t getParameterCount() override { return 2; }
+  std::int32_t getParameterCount() override { return probe.Parameters; }
   tresult getParameterInfo(std::int32_t index, ParameterInfo& info) override {
     info = {};
     info.id = index ? Vst3Probe::Program : Vst3Probe::Level;
@@ -192,7 +192,7 @@ struct Factory final : HostObject<IPluginFactory3> {
     *info = {"Maker", "", "", 0};
     return kResultOk;
   }
-  std::int32_t countClasses() override { return 1; }
+  std::int32_t countClasses() override { return probe.Classes; }
   tresult getClassInfo(std::int32_t, PClassInfo* info) override {
     *info = {{}, 0x7FFFFFFF, "Audio Module Class", "Probe"};
     std::ranges::copy(ComponentId, info->cid);
