@@ -92,7 +92,7 @@ void TVSTPlugin::UpdateDisplay() {
   }
   if (GetOption(TrackPrograms)) TrackProgramChange();
   UpdateLatency(true);
-  if (effect_->numParams != ParamCount) UpdateIO();
+  if (CountParams() != ParamCount) UpdateIO();
   NotifyPluginChanged(PluginChangeFlag::Display | PluginChangeFlag::ParamCount | PluginChangeFlag::Refresh4, true);
 }
 
@@ -106,7 +106,7 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
                                            float opt) {
   switch (opcode) {
     case audioMasterAutomate:
-      if (index >= 0 && index < effect_->numParams && IsAutomationEnabled()) Automate(index);
+      if (index >= 0 && index < CountParams() && IsAutomationEnabled()) Automate(index);
       return 0;
     case audioMasterIdle:
       RequestHostIdle();

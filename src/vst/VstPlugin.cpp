@@ -254,8 +254,8 @@ void TVSTPlugin::UpdatePluginInfo() {
   TBaseAudioPlugin::UpdatePluginInfo();
   if (!Valid) return;
   std::uint32_t capabilities = BaseCapabilities;
-  ParamCount = std::clamp(effect_->numParams, 0, MostParams);
-  const int inputChannels = PinCount(true), outputChannels = PinCount(false);
+  ParamCount = CountParams();
+  const int inputChannels = CountPins(true), outputChannels = CountPins(false);
   std::vector<TBusDescription> inputs = ReadBusLayout(inputChannels, effGetInputProperties),
                                outputs = ReadBusLayout(outputChannels, effGetOutputProperties);
   {
@@ -278,17 +278,20 @@ void TVSTPlugin::UpdatePluginInfo() {
   capabilities |= PluginCapability::Buffers;
   if (HasFlag(effFlagsCanReplacing)) capabilities |= PluginCapability::Replacing;
   Latency = std::max(0, effect_->initialDelay);
-  ProgramCount = std::clamp(effect_->numPrograms, 0, MostPrograms);
+  ProgramCount = CountPrograms();
   const std::intptr_t midi = Dispatch(effCanDo, 0, 0, const_cast<char*>("receiveVstMidiEvent"));
   TakesNotes = static_cast<std::int32_t>(midi) >= 0 || wantsMidi_;
   Capabilities = capabilities;
 }
 
-/// A plug-in that runs may change it. What is beyond reason is not followed: the plug-in is silent meanwhile.
-int TVSTPlugin::PinCount(bool input) const {
+/// What is beyond reason is not followed: the plug-in is silent meanwhile.
+int TVSTPlugin::CountPins(bool input) const {
   const std::int32_t pins = input ? effect_->numInputs : effect_->numOutputs;
   return pins > MostPins ? input ? inputChannels_ : outputChannels_ : std::max(0, pins);
 }
+
+std::int32_t TVSTPlugin::CountParams() const { return std::clamp(effect_->numParams, 0, MostParams); }
+std::int32_t TVSTPlugin::CountPrograms() const { return std::clamp(effect_->numPrograms, 0, MostPrograms); }
 
 std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::int32_t opcode) {
   std::vector<TBusDescription> buses;

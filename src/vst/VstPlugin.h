@@ -146,7 +146,10 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void SetChangedValues(std::span<const float> values);
   void Unload();
   static void Close(vst2::AEffect& effect);
-  int PinCount(bool input) const;
+  // What the plug-in counts now: it may change that while it runs, also to what is beyond reason.
+  int CountPins(bool input) const;
+  std::int32_t CountParams() const;
+  std::int32_t CountPrograms() const;
   std::vector<TBusDescription> ReadBusLayout(std::int32_t pins, std::int32_t opcode);
   String ReadText(std::int32_t opcode, std::int32_t index = 0, std::intptr_t value = 0, std::size_t limit = 512);
   bool QueryVst3ClassID(IdBytes& id);

@@ -89,7 +89,7 @@ void TVSTPlugin::ProcessBuffers(float* const* inputs, float* const* outputs, int
       effect_->processReplacing && ((Capabilities & PluginCapability::Replacing) || !effect_->process);
   // It has got more pins, and the owner has no buffers for them yet.
   const bool grown = effect_->numInputs > inputChannels_ || effect_->numOutputs > outputChannels_;
-  if (PinCount(true) > inputChannels_ || PinCount(false) > outputChannels_) requests_ |= IOChange;
+  if (CountPins(true) > inputChannels_ || CountPins(false) > outputChannels_) requests_ |= IOChange;
   if (!replaces || grown) {
     for (int i = 0; i < outputChannels_; ++i) std::fill_n(outputs[i], frames, 0.f);
   }
