@@ -99,7 +99,6 @@ void TModularPlugin::FinishLoad() {
   UpdateLatency();
   PluginRecord.ShellList = 0;
   PluginRecord.Flags &= ~PluginRecordFlag::ShellList;
-  PotentialsDirty = true;
   loading_ = false;
   disabled_ = !plugin_;
 }

@@ -296,7 +296,8 @@ class TModularPlugin final : public TModularModule {
   String ParamPortName(std::uint32_t portIndex) const;
   TModularIO* ShowParamPort(bool isInput, std::uint32_t portIndex);
   void HideParamPort(bool isInput, std::uint32_t portIndex);
-  TModularPotentialIO* FindPotentialParamInput(int index);
+  /// That the user knows by a name.
+  bool HasParam(int index) const;
   void MarkChangedByPlugin(int param);
   void HideControllerOutputs(int first, int count);
   void RefreshParamPorts();

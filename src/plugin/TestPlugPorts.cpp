@@ -59,16 +59,18 @@ void TTestPlug::RebuildPotentialPorts(bool isInput, std::vector<TModularPotentia
     TModularPotentialIO potential{.Name = *name, .IOType = PortType::Audio, .IndexOrID = static_cast<std::uint64_t>(i)};
     if (i == 0) potential.Name += u" (" + String(MainPortName(isInput)) + u")";
     potential.IsMain = i == 0;
+    TModularIO* port = nullptr;
     {
       const std::scoped_lock lock(hostPortLock_);
       const auto& ports = hostPorts_[isInput];
       const auto found = std::find_if(ports.begin(), ports.end(),
-                                      [i](const THostAudioPort& port) { return port.Host->HostPortIndex == i; });
-      if (found != ports.end()) potential.Port = found->IO;
+                                      [i](const THostAudioPort& other) { return other.Host->HostPortIndex == i; });
+      if (found != ports.end()) port = found->IO;
     }
-    if (potential.Port) {
-      potential.Enabled = potential.Port->Enabled;
-      if (i != 0) potential.Port->SetName(*name);
+    if (port) {
+      potential.PortID = port->ID;
+      potential.Enabled = port->Enabled;
+      if (i != 0) port->SetName(*name);
     }
     potentials.push_back(std::move(potential));
   }
@@ -77,9 +79,10 @@ void TTestPlug::RebuildPotentialPorts(bool isInput, std::vector<TModularPotentia
     TModularPotentialIO potential;
     potential.IOType = PortType::Event;
     potential.IndexOrID = static_cast<std::uint64_t>(i);
-    potential.Port = FindEventPort(isInput, i);
-    potential.Enabled = potential.Port && potential.Port->Enabled;
-    potential.Name = potential.Port ? potential.Port->Name : FormatText(midiName, {IntToText(i)});
+    const TModularIO* port = FindEventPort(isInput, i);
+    potential.PortID = port ? port->ID : 0;
+    potential.Enabled = port && port->Enabled;
+    potential.Name = port ? port->Name : FormatText(midiName, {IntToText(i)});
     potentials.push_back(std::move(potential));
   }
 }
@@ -98,45 +101,48 @@ TModularIO* TTestPlug::FindEventPort(bool isInput, std::int32_t hostIndex) const
 void TTestPlug::ActivatePotentialPort(bool isInput, TModularPotentialIO& potential, bool enable) {
   const auto hostIndex = static_cast<std::int32_t>(potential.IndexOrID);
   THostModule* const node = isInput ? Map->ToNode.get() : Map->FromNode.get();
+  TModularIO* port = node->FindIO(isInput, potential.PortID);
   if (potential.IOType == PortType::Audio) {
-    if (enable && !potential.Port) {
+    if (enable && !port) {
       const StringView name = hostIndex == 0 ? MainPortName(isInput) : StringView(potential.Name);
-      auto port = MakeHostAudioPort(node, isInput, name, Stereo, hostIndex);
-      potential.Port = port.get();
-      AddAudioPort(std::move(port), true);
-    } else if (enable && !potential.Port->Enabled) {  // as a state left it
-      potential.Port->SetEnabled(true);
-      node->UpdateIOActive(potential.Port);
-    } else if (!enable && potential.Port) {
-      RemoveAudioPort(std::exchange(potential.Port, nullptr));
+      auto added = MakeHostAudioPort(node, isInput, name, Stereo, hostIndex);
+      port = added.get();
+      AddAudioPort(std::move(added), true);
+    } else if (enable && !port->Enabled) {  // as a state left it
+      port->SetEnabled(true);
+      node->UpdateIOActive(port);
+    } else if (!enable && port) {
+      RemoveAudioPort(std::exchange(port, nullptr));
     }
     SyncSideRegistrations();
   } else if (potential.IOType == PortType::Event) {
     if (enable) {
-      if (!potential.Port) {
-        auto port = MakeHostEventPort(node, isInput, potential.Name, hostIndex);
-        potential.Port = port.get();
-        Map->AddHostPort(std::move(port));
+      if (!port) {
+        auto added = MakeHostEventPort(node, isInput, potential.Name, hostIndex);
+        port = added.get();
+        Map->AddHostPort(std::move(added));
       }
-      potential.Port->SetEnabled(true);
-      node->UpdateIOActive(potential.Port);
-    } else if (potential.Port) {
-      Map->RemoveHostPort(std::exchange(potential.Port, nullptr));
+      port->SetEnabled(true);
+      node->UpdateIOActive(port);
+    } else if (port) {
+      Map->RemoveHostPort(std::exchange(port, nullptr));
     }
     ReportNoteInput();
-  } else if (potential.Port) {
-    potential.Port->SetEnabled(enable);
-    node->UpdateIOActive(potential.Port);
+  } else if (port) {
+    port->SetEnabled(enable);
+    node->UpdateIOActive(port);
   }
+  potential.PortID = port ? port->ID : 0;
 }
 
 TModularIO* TTestPlug::EnableHostEventPort(bool isInput, std::int32_t hostIndex) {
+  const TModularIO* port = FindEventPort(isInput, hostIndex);
   TModularPotentialIO potential{.Name = FormatText(TranslateText(u"MIDI port %d"), {IntToText(hostIndex)}),
                                 .IOType = PortType::Event,
                                 .IndexOrID = static_cast<std::uint64_t>(hostIndex),
-                                .Port = FindEventPort(isInput, hostIndex)};
+                                .PortID = port ? port->ID : 0};
   ActivatePotentialPort(isInput, potential, true);
-  return potential.Port;
+  return FindEventPort(isInput, hostIndex);
 }
 
 void TTestPlug::UpdateHostPorts(bool deleteInvalid) {
