@@ -175,7 +175,6 @@ void TSynthEditorForm::SheetChanged() {
   Arrange();
   ShowDashboards();
   Invalidate();
-  if (page == GraphPage) Scene->ApplyViewState();
 }
 
 void TSynthEditorForm::ShownChanged(bool shown) {
