@@ -89,7 +89,7 @@ void TWindowEditor::OpenPendingEditors() {
 }
 
 bool TWindowEditor::IsModuleEditorOpen(TModularPlugin& module) {
-  return module.IsControlPlugin() || module.EditorOpen();
+  return module.IsControlPlugin() || module.FormCallback().IsOpen();
 }
 
 void TWindowEditor::SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) {

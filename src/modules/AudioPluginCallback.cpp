@@ -29,9 +29,9 @@ void TAudioPluginCallback::ParamChanged(int index, float value) {
 
 void TAudioPluginCallback::EditorResized(bool flag) {
   if (flag) {
-    module_.UpdateEditorLimits();
-  } else if (module_.editorForm_) {
-    module_.editorForm_->FitToEditor();
+    module_.FormCallback().UpdateLimits();
+  } else if (TPluginWindow* window = module_.FormCallback().Window()) {
+    window->FitToEditor();
   }
   module_.Callback.NotifyEditorForm(module_);
 }

@@ -160,7 +160,7 @@ void TModularPlugin::SetName(StringView name) {
 
 void TModularPlugin::SetCaption(StringView caption) {
   TModularModule::SetCaption(caption);
-  if (editorForm_) editorForm_->SetCaption(Caption);
+  if (TPluginWindow* window = formCallback_->Window()) window->SetCaption(Caption);
 }
 
 void TModularPlugin::SetSampleRate(std::int32_t rate) {

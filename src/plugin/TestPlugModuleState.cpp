@@ -66,8 +66,8 @@ void TTestPlug::WriteModule(const TChunkStreamRef& ref, TModularPlugin& module) 
       .Put(16, static_cast<std::int32_t>(module.AllInputs.size()))
       .Put(20, static_cast<std::int32_t>(module.AllOutputs.size()));
   if (editorOpen) {
-    const auto [x, y] = module.GetEditorPosition();
-    header.Put(24, x).Put(28, y).Put(32, static_cast<std::uint8_t>(module.GetEditorSheet()));
+    const auto [x, y] = module.FormCallback().GetPosition();
+    header.Put(24, x).Put(28, y).Put(32, static_cast<std::uint8_t>(module.FormCallback().GetSheet()));
   }
   WriteRecord(ref, StateChunk::Module, header);
   if (IsNativeKind(module.PluginRecord.Kind)) {
@@ -92,7 +92,7 @@ void TTestPlug::WriteModule(const TChunkStreamRef& ref, TModularPlugin& module) 
   WriteChunk(ref, StateChunk::PluginState, state.Bytes());
 
   const int preset = module.GetCurrentPreset();
-  const auto [width, height] = module.GetEditorSize();
+  const auto [width, height] = module.FormCallback().GetEditorSize();
   WriteRecord(ref, StateChunk::ModuleSettings,
               TSettingsRecord()
                   .Put(0, float(module.OutputGain))
@@ -211,7 +211,7 @@ void ApplySettings(const TModuleBlock& block, TModularPlugin& module) {
                        settings->Get<std::int32_t>(20));
   }
   module.SetCaption(block.Caption);
-  module.SetEditorPosition(block.Header.Get<std::int32_t>(24), block.Header.Get<std::int32_t>(28));
+  module.FormCallback().SetPosition(block.Header.Get<std::int32_t>(24), block.Header.Get<std::int32_t>(28));
   module.SetThreaded(!(block.Flags & ModuleFlag::ThreadingOff));
 }
 
@@ -260,7 +260,7 @@ void TTestPlug::ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, 
   }
   if (block.Flags & ModuleFlag::EditorOpen) {
     state.PendingEditors.push_back(module);
-    module->SetEditorSheet(block.Header.Get<std::uint8_t>(32));
+    module->FormCallback().SetSheet(block.Header.Get<std::uint8_t>(32));
   }
 }
 
