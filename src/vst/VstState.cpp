@@ -129,7 +129,7 @@ bool TVSTPlugin::SaveState(TStream& stream) {
   try {
     stream.Put(LongSizeFollows);
     stream.Put(static_cast<std::int64_t>(chunk.size()));
-    stream.Put(program < effect_->numPrograms && !isVst1_ ? program : 0);
+    stream.Put(program < CountPrograms() && !isVst1_ ? program : 0);
     if (chunk.empty()) {
       SaveValues(stream);
     } else {
@@ -147,20 +147,20 @@ bool TVSTPlugin::SaveState(TStream& stream) {
 void TVSTPlugin::SaveValues(TStream& stream) {
   const int current = GetProgramIndex();
   if (!GetOption(OwnPrograms)) {
-    stream.Put(effect_->numParams);
-    for (int i = 0; i < effect_->numParams; ++i) stream.Put(GetParamValue(i));
+    stream.Put(CountParams());
+    for (int i = 0; i < CountParams(); ++i) stream.Put(GetParamValue(i));
     stream.Put<std::int32_t>(1);
     WriteStoredName(stream, GetProgramName(current));
     return;
   }
-  const int programs = isVst1_ ? 1 : std::max(1, effect_->numPrograms);
-  const int count = HasFlag(effFlagsProgramChunks) ? 0 : programs * effect_->numParams;
+  const int programs = isVst1_ ? 1 : std::max(1, CountPrograms());
+  const int count = HasFlag(effFlagsProgramChunks) ? 0 : programs * CountParams();
   std::vector<String> names;
   stream.Put(count);
   for (int program = 0; count > 0 && program < programs; ++program) {
     if (programs > 1) SelectProgram(program);
     names.push_back(isVst1_ ? ReadText(effGetProgramName, 0, 0, 64) : GetProgramName(program));
-    for (int i = 0; i < effect_->numParams; ++i) stream.Put(GetParamValue(i));
+    for (int i = 0; i < CountParams(); ++i) stream.Put(GetParamValue(i));
   }
   if (GetProgramIndex() != current) SelectProgram(current);
   stream.Put(static_cast<std::int32_t>(names.size()));
@@ -173,10 +173,10 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   if (version == EmptyStateMarker) return true;
   if (version < StateVersion) throw EReadError("The state is of a later version");
 
-  bool taken = true;
+  bool taken = true, hasChunk = false;
   int program = GetProgramIndex();
   if (program != 0) SelectProgram(0);
-  const auto validProgram = [&](std::int32_t p) { return p >= 0 && p < effect_->numPrograms ? p : 0; };
+  const auto validProgram = [&](std::int32_t p) { return p >= 0 && p < CountPrograms() ? p : 0; };
   bool allPrograms = oldOwnPrograms;
   if (version <= -6) {
     const auto flags = stream.Get<std::uint8_t>();
@@ -197,6 +197,7 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
     if (version >= -4 && !ReadSize(stream, size)) throw EReadError("The state has no size");
     if (size > 0) {
       const std::vector<std::byte> chunk = ReadChunk(stream, size);
+      hasChunk = true;
       const bool asProgram = version == -6 && !allPrograms;
       SelectProgram(program);  // afterwards it would take back what the chunk says of it
       try {
@@ -212,7 +213,7 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   const bool valuesFollow = version == -2 || (version <= -5 && (size == 0 || size == -1));
   if (valuesFollow) count = stream.Remaining() > 0 ? stream.Get<std::int32_t>() : -1;
   if (count >= 0) RestoreValues(stream, version, count, allPrograms, program);
-  if (!isVst1_) SelectProgram(program);
+  if (!isVst1_ && !hasChunk) SelectProgram(program);
 
   options_[OwnPrograms] = allPrograms;
   currentProgram_ = allPrograms ? TProgramState() : CaptureProgramState();
@@ -234,8 +235,8 @@ void TVSTPlugin::RestoreValues(TStream& stream, std::int32_t version, std::int32
   stream.ReadBuffer(values.data(), static_cast<std::int64_t>(values.size() * sizeof(float)));
   Dispatch(effBeginSetProgram);
   if (version <= -6 && !isVst1_) SelectProgram(program);
-  const int params = effect_->numParams;
-  const bool spread = static_cast<std::int64_t>(count) == static_cast<std::int64_t>(params) * effect_->numPrograms;
+  const int params = CountParams();
+  const bool spread = static_cast<std::int64_t>(count) == static_cast<std::int64_t>(params) * CountPrograms();
   if (spread) SelectProgram(0);
   if (isVst1_ && count > params) values.resize(static_cast<std::size_t>(std::max(0, params)));
   int index = 0;
@@ -316,8 +317,7 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
     WriteProgramName(current, first.ProgramName(), false);
     setValues(first, true);
   } else {
-    const std::size_t programs =
-        std::min(records.size() - 1, static_cast<std::size_t>(std::max(0, effect_->numPrograms)));
+    const std::size_t programs = std::min(records.size() - 1, static_cast<std::size_t>(CountPrograms()));
     for (std::size_t i = 0; i < programs; ++i) {
       const FxRecord& record = records[i + 1];
       const bool hasChunk = record.Kind == FxKind::ChunkProgram && HasFlag(effFlagsProgramChunks);
@@ -339,7 +339,7 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
 FxRecord TVSTPlugin::ProgramRecord(int program) {
   FxRecord record;
   record.SetProgramName(GetProgramName(program));
-  record.Count = std::max(0, effect_->numParams);
+  record.Count = CountParams();
   for (int i = 0; i < record.Count; ++i) record.Values.push_back(GetParamValue(i));
   record.ByteSize = static_cast<std::uint32_t>(48 + 4 * record.Count);
   return record;
@@ -355,15 +355,15 @@ void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
   if (HasFlag(effFlagsProgramChunks)) {
     first.Chunk = GetChunk(asProgram);
     first.Kind = asProgram ? FxKind::ChunkProgram : FxKind::ChunkBank;
-    first.Count = asProgram ? 1 : effect_->numPrograms;
+    first.Count = asProgram ? 1 : CountPrograms();
     first.ByteSize = static_cast<std::uint32_t>((asProgram ? 52 : 152) + first.Chunk.size());
   } else if (asProgram) {
     first = ProgramRecord(current);
   } else {
     first.Kind = FxKind::Bank;
-    first.Count = effect_->numPrograms;
-    first.ByteSize = static_cast<std::uint32_t>(148 + effect_->numPrograms * (56 + 4 * effect_->numParams));
-    for (int i = 0; i < effect_->numPrograms; ++i) {
+    first.Count = CountPrograms();
+    first.ByteSize = static_cast<std::uint32_t>(148 + CountPrograms() * (56 + 4 * CountParams()));
+    for (int i = 0; i < CountPrograms(); ++i) {
       SelectProgram(i);
       records.push_back(ProgramRecord(i));
     }

@@ -16,8 +16,9 @@ struct Vst2Probe {
   bool CrashInSetChunk = false;
   bool CrashInProcess = false;
   int Latency = 0;
-  bool IsShell = false;       // of one plug-in, "Only"
-  bool ForgetsEdits = false;  // whenever a program is selected
+  bool IsShell = false;            // of one plug-in, "Only"
+  bool ForgetsEdits = false;       // whenever a program is selected
+  bool ChunkSelectsFirst = false;  // of the programs, when it is set
   bool CrashWhenActivated = false;
   bool Careless = false;         // with buffers: it writes beyond their ends, and counts up the pointers to them
   bool HasEditor = false;        // an empty one, which uses all keys
