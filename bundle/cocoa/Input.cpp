@@ -215,6 +215,14 @@ bool SendKey(Window& surface, int kind, BridgeKey key) {
   return around && around != target && !around->Blocked() && around->Send(kind, &key) != 0;
 }
 
+/// For keys that nobody else has a use for. Most plug-ins hear of keys from the window system only, and that while the
+/// mouse is over their editor.
+bool SendToEditor(BridgeHandle surface, const QKeyEvent& event) {
+  Window* window = FindAs<Window>(surface);
+  const bool hasKeys = window && !window->Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == window);
+  return hasKeys && Editor::SendKey(*window, event);
+}
+
 bool HandleKey(Window& surface, const QKeyEvent& event) {
   const bool down = event.type() == QEvent::KeyPress;
   const int macKey = MacKeyOf(event);
@@ -226,15 +234,12 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
   }
   // The event of a modifier tells what was held before it.
   NoteModifiers(QGuiApplication::queryKeyboardModifiers());
-  if (IsModifierKey(macKey) || (!down && event.isAutoRepeat())) return false;
-  State().Modifiers = FlagsOf(event.modifiers());
   const BridgeHandle window = surface.Handle();
-  if (SendKey(surface, down ? WindowEvent::KeyDown : WindowEvent::KeyUp, ToBridgeKey(event))) return true;
-  // Nobody has a use for it. Most plug-ins hear of keys from the window system only, and that while the mouse is over
-  // their editor.
-  Window* shown = FindAs<Window>(window);
-  const bool hasKeys = shown && !shown->Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == shown);
-  return hasKeys && Editor::SendKey(*shown, event);
+  if (IsModifierKey(macKey)) return SendToEditor(window, event);
+  if (!down && event.isAutoRepeat()) return false;
+  State().Modifiers = FlagsOf(event.modifiers());
+  return SendKey(surface, down ? WindowEvent::KeyDown : WindowEvent::KeyUp, ToBridgeKey(event)) ||
+         SendToEditor(window, event);
 }
 
 /// Characters that were composed of several keys.
