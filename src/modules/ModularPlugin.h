@@ -179,8 +179,8 @@ class TModularPlugin final : public TModularModule {
   void LoadPreset(StringView fileName);
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
-  /// An exception of the plug-in passes on.
-  void SaveRestorePluginState(TStream& stream, bool save);
+  /// False when the plug-in failed at it. What it raises passes on.
+  bool SaveRestorePluginState(TStream& stream, bool save);
   bool LoadSampleFile(StringView fileName);
 
   // --- Editor
