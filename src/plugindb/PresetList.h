@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "plugindb/DatabasePaths.h"
 #include "plugindb/PluginInfoFile.h"
 #include "plugindb/PluginPresetInfo.h"
 
@@ -58,8 +59,5 @@ class TPluginPresetList {
   std::vector<std::unique_ptr<TPluginPresetInfo>> presets_;
   std::vector<std::pair<std::uint64_t, std::int64_t>> version_;  // of the database when it was loaded
 };
-
-// By identifier, below the folder "Installed/". The latter is the host's own, and only read.
-inline constexpr StringView VerifiedIDsFile = u"VerifiedIDs.nfo", PluginIDsFolder = u"Plugin IDs/";
 
 }  // namespace meshlo
