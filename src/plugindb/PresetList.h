@@ -14,6 +14,9 @@ namespace meshlo {
 /// Takes the lines in which a scan tells what it does. step: 1 opens a section, -1 closes it.
 using ScanLog = std::function<void(StringView text, int step)>;
 
+/// MatchFlag criteria by which records are of one file, which may hold several plug-ins.
+inline constexpr unsigned SameFile = MatchFlag::Family | MatchFlag::FileName | MatchFlag::BitSize;
+
 /// The plug-ins of the database: one preset for each, below the folder "Installed/", with a state file that adds the
 /// plug-in and an info file that describes it. Used by one thread at a time.
 class TPluginPresetList {
