@@ -44,7 +44,7 @@ class TModularPluginParamInput final : public TModularInput {
       : TModularInput(module, name, PortType::Param, 0, id) {}
 };
 
-/// What the owner keeps with a module until it joins the graph.
+/// What the owner keeps with a module: until it joins the graph, or for a plug-in that is missing.
 struct THostTempStorage {
   virtual ~THostTempStorage() = default;
 };
@@ -98,6 +98,8 @@ class TModularPlugin final : public TModularModule {
   /// Called by Load, or later by a plug-in that loads in the background.
   void FinishLoad();
   void Unload();
+  /// In place of Load, for a plug-in that cannot be loaded: shows the ports that it had. The module stays silent.
+  void StandIn(StringView name, const TIOIDList& ports);
   bool Loaded() const { return loaded_; }
   bool Loading() const { return loading_; }
   /// nullptr while nothing is loaded.
@@ -177,8 +179,8 @@ class TModularPlugin final : public TModularModule {
   void LoadPreset(StringView fileName);
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
-  /// An exception of the plug-in passes on.
-  void SaveRestorePluginState(TStream& stream, bool save);
+  /// False when the plug-in failed at it. What it raises passes on.
+  bool SaveRestorePluginState(TStream& stream, bool save);
   bool LoadSampleFile(StringView fileName);
 
   // --- Editor

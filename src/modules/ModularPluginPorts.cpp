@@ -21,6 +21,10 @@ std::unique_ptr<TModularIO> MakeAudioPort(TModularModule* module, StringView nam
   return std::make_unique<TModularOutput>(module, name, PortType::Audio, count, id);
 }
 
+String DefaultAudioPortName(bool isInput, int bus) {
+  return TranslateText(isInput ? u"Input" : u"Output") + u" " + IntToText(bus + 1);
+}
+
 }  // namespace
 
 void TModularPlugin::ChooseCallMode() {
@@ -80,7 +84,7 @@ bool TModularPlugin::HasPort(std::uint64_t id) const {
 
 String TModularPlugin::AudioPortName(bool isInput, int bus) const {
   const String name = ToUtf16(plugin_->Buses(isInput).Buses[static_cast<std::size_t>(bus)].Name);
-  return name.empty() ? TranslateText(isInput ? u"Input" : u"Output") + u" " + IntToText(bus + 1) : name;
+  return name.empty() ? DefaultAudioPortName(isInput, bus) : name;
 }
 
 void TModularPlugin::AddPortGroup(bool isInput) {
@@ -206,6 +210,40 @@ void TModularPlugin::ShowSavedParamPorts() {
       if (!port || isInput) continue;
       const int controller = ParamPort::IndexOf(port->PortIndex);
       if (!std::ranges::count(namedControllers_, controller)) namedControllers_.push_back(controller);
+    }
+  }
+}
+
+void TModularPlugin::StandIn(StringView name, const TIOIDList& ports) {
+  SetName(name);
+  const auto make = [this](bool isInput, const TModularIODescription& entry) -> std::unique_ptr<TModularIO> {
+    constexpr int stereo = 2;
+    const auto number = static_cast<std::uint64_t>(ParamPort::IndexOf(entry.Index)) + 1;
+    switch (entry.Type) {
+      case PortType::Audio:
+        return MakeAudioPort(this, DefaultAudioPortName(isInput, static_cast<int>(entry.Index)), isInput, stereo,
+                             entry.ID);
+      case PortType::Event:
+        return CreateModularEventIO(this, isInput ? u"Voice/MIDI input" : u"MIDI output", isInput, entry.ID);
+      case PortType::Param:
+        break;
+    }
+    const String label = Numbered(number, TranslateText(u"Parameter"));
+    if (isInput) return std::make_unique<TModularPluginParamInput>(this, label, entry.ID);
+    return CreateModularParamIO(this, label, false, entry.ID);
+  };
+  for (const bool isInput : {true, false}) {
+    for (const TModularIODescription& entry : ports.Side(isInput)) {
+      std::unique_ptr<TModularIO> port = make(isInput, entry);
+      port->PortIndex = entry.Index;
+      port->Enabled = entry.Enabled;
+      port->Removable = entry.Removable;
+      port->Properties.Fixed = entry.FixedProperties;
+      if (entry.Type == PortType::Param) {
+        const std::scoped_lock hold(paramPortsLock_);
+        (isInput ? paramInputs_ : paramOutputs_).push_back(port.get());
+      }
+      AddIO(std::move(port));
     }
   }
 }

@@ -90,7 +90,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       Editor->SetHostValue21(number);
       break;
     case PlugMessage::IOChanged:
-      UpdateHostPorts(value & IOChange::Reregister);
+      hostPorts_->Update(value & IOChange::Reregister);
       break;
     case PlugMessage::ParamInfo:
       if (const TParamLink link = RefreshedLink(index); link.Port) answer = link.Range.InfoWord;

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <bit>
 
-#include "dsp/Kernels.h"
 #include "hosting/Midi.h"
 #include "plugin/TestPlug.h"
 
@@ -9,13 +8,6 @@ namespace meshlo {
 namespace {
 
 constexpr std::int64_t LinkVelocityEvent = 6;
-constexpr std::uint32_t BufferFilled = 1;
-
-/// The host's own buffer for a port, or that of the render call.
-template <class Pointer>
-Pointer BufferOf(const TBufferInfo& info, std::int32_t hostIndex, Pointer callBuffer, std::int32_t start) {
-  return (hostIndex == 0 || !info.Buffer ? callBuffer : Pointer(info.Buffer)) + 2 * std::ptrdiff_t(start);
-}
 
 }  // namespace
 
@@ -48,40 +40,16 @@ std::int32_t TTestPlug::RenderBlock(const float* source, float* destination, std
     if (const std::int32_t rate = Map->SampleRate() / 2; rate != processItem_.Rate()) processItem_.SetRate(rate);
     processItem_.Start();
   }
-  ReadHostInputs(source, start, frames);
+  hostPorts_->ReadInputs(source, start, frames);
   Map->Process(static_cast<std::uint32_t>(frames));
   std::fill_n(destination + 2 * std::ptrdiff_t(start), 2 * std::ptrdiff_t(frames), 0.0f);
-  MixHostOutputs(destination, start, frames);
+  hostPorts_->MixOutputs(destination, start, frames);
   SendEventsToHost();
   if (measuring) {
     processItem_.StopAndCount(static_cast<std::uint32_t>(frames));
     Map->ComputeCPUFigures(processItem_.GetValue());
   }
   return frames;
-}
-
-void TTestPlug::ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames) {
-  const std::scoped_lock ports(hostPortLock_);
-  for (const auto& [port, host] : hostPorts_[false]) {
-    if (!host->HostValid || !port->Enabled || !port->Buffer()) continue;
-    TBufferInfo info{};
-    Host.GetInputBufferInfo(HostTag, host->HostPortIndex, &info);
-    std::copy_n(BufferOf(info, host->HostPortIndex, source, start), 2 * std::ptrdiff_t(frames), port->Buffer());
-    ZeroNonFinite(port->Buffer(), 2 * frames);
-    static_cast<TModularOutput*>(port)->FramesWritten = static_cast<std::uint32_t>(frames);
-  }
-}
-
-void TTestPlug::MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames) {
-  const std::scoped_lock ports(hostPortLock_);
-  for (const auto& [port, host] : hostPorts_[true]) {
-    if (!host->HostValid || !port->Enabled || !port->Buffer()) continue;
-    TBufferInfo info{};
-    Host.GetOutputBufferInfo(HostTag, host->HostPortIndex, &info);
-    AddStereo(port->Buffer(), BufferOf(info, host->HostPortIndex, destination, start), frames);
-    info.Flags = BufferFilled;
-    Host.GetOutputBufferInfo(HostTag, host->HostPortIndex, &info);
-  }
 }
 
 void TTestPlug::SendEventsToHost() {

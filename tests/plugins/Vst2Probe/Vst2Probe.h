@@ -12,7 +12,8 @@ struct Vst2Probe {
   bool TakesMidi = true;
   int Programs = 2;
   int Pins = 4;
-  bool CrashInChunk = false;
+  bool CrashInChunk = false;  // that it gives
+  bool CrashInSetChunk = false;
   bool CrashInProcess = false;
   int Latency = 0;
   bool IsShell = false;       // of one plug-in, "Only"
