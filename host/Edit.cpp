@@ -1,7 +1,10 @@
 #include "host/Edit.h"
 
+#include <semaphore.h>
+
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <thread>
 
@@ -136,6 +139,34 @@ class Desk {
   PluginPicker picker_;
 };
 
+/// While it lives, signals that ask the program to end do what closing its window does.
+class EndSignals {
+ public:
+  EndSignals() {
+    for (const int signal : Signals) std::signal(signal, [](int) { ::sem_post(&Arrived); });
+  }
+  ~EndSignals() {
+    for (const int signal : Signals) std::signal(signal, SIG_DFL);
+    thread_.request_stop();
+    ::sem_post(&Arrived);
+  }
+  EndSignals(const EndSignals&) = delete;
+  EndSignals& operator=(const EndSignals&) = delete;
+
+ private:
+  static constexpr int Signals[] = {SIGINT, SIGTERM, SIGHUP};
+  static inline sem_t Arrived{};  // the one thing of these that a signal handler may touch
+
+  std::jthread thread_{[](std::stop_token stop) {
+    while (true) {
+      while (::sem_wait(&Arrived) != 0) {
+      }
+      if (stop.stop_requested()) return;
+      MainQueue::Queue([] { Cocoa.QNApplicationTerminate(Application->Handle()); });
+    }
+  }};
+};
+
 /// Until two pictures in a row are the same.
 void TakePicture(const EditorWindow& window, const std::string& file) {
   constexpr auto pause = 150ms, longest = 5000ms;
@@ -162,11 +193,12 @@ void Edit(const Options& options) {
   const Toolkit toolkit;
   Session session(options, Application->Handle());
   session.Start(Rate, options.Block, false);
-  if (!options.State.empty()) session.LoadState(options.State);
+  session.LoadState(options);
   for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
   const Playback playback(session, options.Block);
   const Desk desk(session, options.Width, options.Height);
   if (options.Picture.empty()) {
+    const EndSignals signals;
     Cocoa.QNApplicationRun(Application->Handle());
   } else {
     TakePicture(desk.Window(), options.Picture);

@@ -126,11 +126,13 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void MakePortIDsUnique();
   TSavedState SaveState();
   TSavedModule SaveModule(TModularPlugin& module);
+  TSavedModule SavePlugin(TModularPlugin& module);
   /// Replaces all that is here.
   void LoadState(TSavedState& state);
   void LoadGraph(TSavedState& state);
   /// nullptr when its plug-in does not load.
   TModularPlugin* LoadModule(const TSavedModule& saved);
+  void KeepMissingModule(TSavedModule saved);
   void LoadEditor(const TSavedEditor& saved);
   void ConvertControllers(const TControllerRecords& controllers);
   TModularIO* FindLinkedPort(std::uint64_t id) const;

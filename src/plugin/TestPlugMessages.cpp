@@ -117,7 +117,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       return AddressOf(GetDisplayName());
     case PlugMessage::Position: {
       const auto* const area = reinterpret_cast<const std::int64_t*>(value);
-      ForEachPlugin([area](TModularPlugin& module) { module.FitEditorToArea(area[0], area[1]); });
+      ForEachPlugin([area](TModularPlugin& module) { module.FormCallback().FitToArea(area[0], area[1]); });
       break;
     }
     case PlugMessage::Answer46:
@@ -192,7 +192,7 @@ void TTestPlug::TakeDroppedFile(const char* name, bool forModule) {
 const char* TTestPlug::GetDisplayName() {
   String name;
   ForEachPlugin([&name](TModularPlugin& module) {
-    if (name.empty()) name = module.GetFocusName();
+    if (name.empty()) name = module.FormCallback().GetFocusName();
   });
   displayName_ = name.empty() ? Info->LongName : ToUtf8(name);
   return displayName_.c_str();

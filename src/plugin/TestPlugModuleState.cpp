@@ -45,26 +45,45 @@ std::optional<TPluginID> FindSuccessor(std::int32_t kind, const String& name, st
   return found ? std::optional(successor) : std::nullopt;
 }
 
+/// What a module was saved as whose plug-in cannot be loaded here. The next state has it again.
+struct TMissingPlugin final : THostTempStorage {
+  TSavedModule Saved;
+};
+
+void ApplySettings(const TSavedModule& saved, TModularPlugin& module) {
+  module.OutputGain = saved.OutputGain;
+  module.SkipProcessing = saved.SkipProcessing;
+  module.SetKeyRange(saved.LowestKey, saved.HighestKey, saved.RootNote);
+  module.SetCaption(saved.Caption);
+  module.SetThreaded(saved.Threaded);
+}
+
 }  // namespace
 
 TSavedModule TTestPlug::SaveModule(TModularPlugin& module) {
+  const auto* const missing = dynamic_cast<const TMissingPlugin*>(module.HostTemp.get());
+  TSavedModule saved = missing ? missing->Saved : SavePlugin(module);
+  saved.ID = module.ID;
+  saved.Threaded = module.Threaded();
+  saved.Caption = module.Caption;
+  saved.OutputGain = module.OutputGain;
+  saved.SkipProcessing = module.SkipProcessing;
+  saved.LowestKey = module.LowestKey;
+  saved.HighestKey = module.HighestKey;
+  saved.RootNote = module.RootNote;
+  saved.Ports = {Describe(module.AllInputs), Describe(module.AllOutputs)};
+  return saved;
+}
+
+TSavedModule TTestPlug::SavePlugin(TModularPlugin& module) {
   TSavedModule saved{.Kind = module.PluginRecord.Kind,
-                     .ID = module.ID,
-                     .Threaded = module.Threaded(),
                      .EditorOpen = Editor->IsModuleEditorOpen(module),
-                     .EditorPosition = module.GetEditorPosition(),
-                     .EditorSheet = static_cast<std::uint8_t>(module.GetEditorSheet()),
-                     .EditorSize = module.GetEditorSize(),
+                     .EditorPosition = module.FormCallback().GetPosition(),
+                     .EditorSheet = static_cast<std::uint8_t>(module.FormCallback().GetSheet()),
+                     .EditorSize = module.FormCallback().GetEditorSize(),
                      .Name = module.Name,
-                     .Caption = module.Caption,
-                     .OutputGain = module.OutputGain,
-                     .SkipProcessing = module.SkipProcessing,
-                     .LowestKey = module.LowestKey,
-                     .HighestKey = module.HighestKey,
-                     .RootNote = module.RootNote,
                      .Preset = module.GetCurrentPreset(),
-                     .PresetName = module.GetPresetName(module.GetCurrentPreset()),
-                     .Ports = {Describe(module.AllInputs), Describe(module.AllOutputs)}};
+                     .PresetName = module.GetPresetName(module.GetCurrentPreset())};
   if (IsNativeKind(saved.Kind)) {
     const String file = GetRecordText(module.PluginRecord.Path);
     saved.PluginName = PluginFolderName(file);
@@ -124,19 +143,27 @@ TModularPlugin* TTestPlug::LoadModule(const TSavedModule& saved) {
     return nullptr;
   }
 
-  module->OutputGain = saved.OutputGain;
-  module->SkipProcessing = saved.SkipProcessing;
-  module->SetKeyRange(saved.LowestKey, saved.HighestKey, saved.RootNote);
-  module->SetCaption(saved.Caption);
-  module->SetEditorPosition(saved.EditorPosition.first, saved.EditorPosition.second);
-  module->SetThreaded(saved.Threaded);
+  ApplySettings(saved, *module);
+  module->FormCallback().SetPosition(saved.EditorPosition.first, saved.EditorPosition.second);
   // In this order the sample is processed once.
   if (saved.SampleSettings) module->ChannelSample.LoadFromRecord(*saved.SampleSettings);
   if (!saved.SampleFile.empty()) {
     module->LoadSampleFile(RequestText(HostRequest::AbsoluteFileName, 0, HostText(saved.SampleFile)));
   }
-  if (saved.EditorOpen) module->SetEditorSheet(saved.EditorSheet);
+  if (saved.EditorOpen) module->FormCallback().SetSheet(saved.EditorSheet);
   return module;
+}
+
+void TTestPlug::KeepMissingModule(TSavedModule saved) {
+  auto module = std::make_unique<TModularPlugin>(Map.get(), *pluginCallback_, saved.ID);
+  module->StandIn(saved.Name, saved.Ports);
+  ApplySettings(saved, *module);
+  auto missing = std::make_unique<TMissingPlugin>();
+  missing->Saved = std::move(saved);
+  module->HostTemp = std::move(missing);
+  const std::scoped_lock links(linkLock_);
+  const std::scoped_lock graph(Map->Lock());
+  Map->AddModule(std::move(module));
 }
 
 }  // namespace meshlo

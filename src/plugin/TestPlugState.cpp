@@ -136,7 +136,11 @@ void TTestPlug::LoadGraph(TSavedState& state) {
   std::vector<TModularPlugin*> editors;
   for (TSavedModule& saved : state.Modules) {
     TModularPlugin* const module = LoadModule(saved);
-    if (module && saved.EditorOpen) editors.push_back(module);
+    if (!module) {
+      KeepMissingModule(std::move(saved));
+      continue;
+    }
+    if (saved.EditorOpen) editors.push_back(module);
     saved.PluginState.reset();  // it may be large, and the plug-in has it now
   }
   Editor->SetPendingEditors(editors);
