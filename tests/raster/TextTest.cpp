@@ -130,7 +130,7 @@ TEST_F(Text, BreaksLinesBetweenWordsOrAnywhere) {
 
 TEST_F(Text, NoBrokenLineIsWiderThanItsRoom) {
   const String word(60, u'm');
-  for (const std::uint32_t flags : {TextWordBreak, TextWordBreak | TextCharBreak, TextCharBreak}) {
+  for (const std::uint32_t flags : {TextWordBreak + 0u, TextWordBreak | TextCharBreak, TextCharBreak + 0u}) {
     const TRectD rect = Draw(u"iiii " + word + u" iiii", flags);
     EXPECT_LE(rect.Right - rect.Left, 160) << flags;
   }
