@@ -36,6 +36,7 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
       nativeCallback_(std::make_unique<TOVPluginCallback>(*this)),
       formCallback_(std::make_unique<TModularPluginFormCallback>(*this)),
       blockSize_(map->BlockSize()) {
+  FixedBuffers = true;  // the plug-in knows them
   waitingEvents_.reserve(PreparedEvents);
   ChannelSample.OnProcessed = [this](TWAVSample& processed) { TakeSample(processed); };
   ChannelSample.OnError = [this](StringView message) { Callback.MessageBox(message, ErrorIcon); };
@@ -99,7 +100,6 @@ void TModularPlugin::FinishLoad() {
   UpdateLatency();
   PluginRecord.ShellList = 0;
   PluginRecord.Flags &= ~PluginRecordFlag::ShellList;
-  PotentialsDirty = true;
   loading_ = false;
   disabled_ = !plugin_;
 }
@@ -161,7 +161,7 @@ void TModularPlugin::SetName(StringView name) {
 
 void TModularPlugin::SetCaption(StringView caption) {
   TModularModule::SetCaption(caption);
-  if (editorForm_) editorForm_->SetCaption(Caption);
+  if (TPluginWindow* window = formCallback_->Window()) window->SetCaption(Caption);
 }
 
 void TModularPlugin::SetSampleRate(std::int32_t rate) {

@@ -65,7 +65,7 @@ void TModularPlugin::SetCurrentPreset(int index) {
     LoadPreset(Map->PathManager->GetPathByID(PathId::PluginPresets, file->Root) + PresetFolder() + file->Name);
   }
   currentPreset_ = index;
-  if (editorForm_) editorForm_->SetPresetName(GetPresetName(index));
+  if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(index));
 }
 
 void TModularPlugin::LoadPreset(StringView fileName) {
@@ -127,7 +127,7 @@ void TModularPlugin::TakeSample(TWAVSample& processed) {
     ChannelSample.AssignOutput(processed);
     SendSample();
   }
-  if (editorForm_) editorForm_->UpdateSampleSheet();
+  if (TPluginWindow* window = formCallback_->Window()) window->UpdateSampleSheet();
 }
 
 /// Native plug-ins play the sample from where it is.

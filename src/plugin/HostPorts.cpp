@@ -204,16 +204,15 @@ void THostPorts::ListPotentials(bool isInput, std::vector<TModularPotentialIO>& 
   for (std::int32_t i = -count; i <= count; ++i) {
     const std::optional<String> name = HostName(isInput, i);
     if (!name) continue;
+    TModularIO* const port = FindAudioPort(isInput, i);
     TModularPotentialIO potential{.Name = *name,
                                   .IOType = PortType::Audio,
                                   .IndexOrID = static_cast<std::uint64_t>(i),
-                                  .Port = FindAudioPort(isInput, i),
+                                  .PortID = port ? port->ID : 0,
+                                  .Enabled = port && port->Enabled,
                                   .IsMain = i == 0};
     if (i == 0) potential.Name += u" (" + String(MainPortName(isInput)) + u")";
-    if (potential.Port) {
-      potential.Enabled = potential.Port->Enabled;
-      if (i != 0) potential.Port->SetName(*name);
-    }
+    if (port && i != 0) port->SetName(*name);
     potentials.push_back(std::move(potential));
   }
   for (std::int32_t i = 0; i < MidiPortCount; ++i) {
@@ -221,7 +220,7 @@ void THostPorts::ListPotentials(bool isInput, std::vector<TModularPotentialIO>& 
     potentials.push_back({.Name = port ? port->Name : MidiPortName(i),
                           .IOType = PortType::Event,
                           .IndexOrID = static_cast<std::uint64_t>(i),
-                          .Port = port,
+                          .PortID = port ? port->ID : 0,
                           .Enabled = port && port->Enabled});
   }
 }
@@ -229,45 +228,48 @@ void THostPorts::ListPotentials(bool isInput, std::vector<TModularPotentialIO>& 
 void THostPorts::ActivatePotential(bool isInput, TModularPotentialIO& potential, bool enable) {
   const auto hostIndex = static_cast<std::int32_t>(potential.IndexOrID);
   THostModule* const node = &Node(isInput);
+  TModularIO* port = node->FindIO(isInput, potential.PortID);
   if (potential.IOType == PortType::Audio) {
-    if (enable && !potential.Port) {
+    if (enable && !port) {
       const StringView name = hostIndex == 0 ? MainPortName(isInput) : StringView(potential.Name);
-      auto port = MakeHostAudioPort(node, isInput, name, Stereo, hostIndex);
-      potential.Port = port.get();
-      AddAudioPort(std::move(port), true);
-    } else if (enable && !potential.Port->Enabled) {  // as a state left it
-      potential.Port->SetEnabled(true);
-      node->UpdateIOActive(potential.Port);
-    } else if (!enable && potential.Port) {
-      RemoveAudioPort(std::exchange(potential.Port, nullptr));
+      auto added = MakeHostAudioPort(node, isInput, name, Stereo, hostIndex);
+      port = added.get();
+      AddAudioPort(std::move(added), true);
+    } else if (enable && !port->Enabled) {  // as a state left it
+      port->SetEnabled(true);
+      node->UpdateIOActive(port);
+    } else if (!enable && port) {
+      RemoveAudioPort(std::exchange(port, nullptr));
     }
     SyncRegistrations();
   } else if (potential.IOType == PortType::Event) {
     if (enable) {
-      if (!potential.Port) {
-        auto port = MakeHostEventPort(node, isInput, potential.Name, hostIndex);
-        potential.Port = port.get();
-        map_.AddHostPort(std::move(port));
+      if (!port) {
+        auto added = MakeHostEventPort(node, isInput, potential.Name, hostIndex);
+        port = added.get();
+        map_.AddHostPort(std::move(added));
       }
-      potential.Port->SetEnabled(true);
-      node->UpdateIOActive(potential.Port);
-    } else if (potential.Port) {
-      map_.RemoveHostPort(std::exchange(potential.Port, nullptr));
+      port->SetEnabled(true);
+      node->UpdateIOActive(port);
+    } else if (port) {
+      map_.RemoveHostPort(std::exchange(port, nullptr));
     }
     ReportNoteInput();
-  } else if (potential.Port) {
-    potential.Port->SetEnabled(enable);
-    node->UpdateIOActive(potential.Port);
+  } else if (port) {
+    port->SetEnabled(enable);
+    node->UpdateIOActive(port);
   }
+  potential.PortID = port ? port->ID : 0;
 }
 
 TModularIO* THostPorts::EnableEventPort(bool isInput, std::int32_t hostIndex) {
+  const TModularIO* port = FindEventPort(isInput, hostIndex);
   TModularPotentialIO potential{.Name = MidiPortName(hostIndex),
                                 .IOType = PortType::Event,
                                 .IndexOrID = static_cast<std::uint64_t>(hostIndex),
-                                .Port = FindEventPort(isInput, hostIndex)};
+                                .PortID = port ? port->ID : 0};
   ActivatePotential(isInput, potential, true);
-  return potential.Port;
+  return FindEventPort(isInput, hostIndex);
 }
 
 void THostPorts::ReportNoteInput() {

@@ -78,9 +78,9 @@ TSavedModule TTestPlug::SaveModule(TModularPlugin& module) {
 TSavedModule TTestPlug::SavePlugin(TModularPlugin& module) {
   TSavedModule saved{.Kind = module.PluginRecord.Kind,
                      .EditorOpen = Editor->IsModuleEditorOpen(module),
-                     .EditorPosition = module.GetEditorPosition(),
-                     .EditorSheet = static_cast<std::uint8_t>(module.GetEditorSheet()),
-                     .EditorSize = module.GetEditorSize(),
+                     .EditorPosition = module.FormCallback().GetPosition(),
+                     .EditorSheet = static_cast<std::uint8_t>(module.FormCallback().GetSheet()),
+                     .EditorSize = module.FormCallback().GetEditorSize(),
                      .Name = module.Name,
                      .Preset = module.GetCurrentPreset(),
                      .PresetName = module.GetPresetName(module.GetCurrentPreset())};
@@ -144,13 +144,13 @@ TModularPlugin* TTestPlug::LoadModule(const TSavedModule& saved) {
   }
 
   ApplySettings(saved, *module);
-  module->SetEditorPosition(saved.EditorPosition.first, saved.EditorPosition.second);
+  module->FormCallback().SetPosition(saved.EditorPosition.first, saved.EditorPosition.second);
   // In this order the sample is processed once.
   if (saved.SampleSettings) module->ChannelSample.LoadFromRecord(*saved.SampleSettings);
   if (!saved.SampleFile.empty()) {
     module->LoadSampleFile(RequestText(HostRequest::AbsoluteFileName, 0, HostText(saved.SampleFile)));
   }
-  if (saved.EditorOpen) module->SetEditorSheet(saved.EditorSheet);
+  if (saved.EditorOpen) module->FormCallback().SetSheet(saved.EditorSheet);
   return module;
 }
 
