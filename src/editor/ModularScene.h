@@ -65,6 +65,7 @@ class TModularScene : public TPanZoomScene {
   /// `dragged`: out of the shared menu.
   Event<void(TModularPlugin& module, bool dragged)> OnSaveModulePreset;
   TNotifyEvent OnViewOptionsChanged;
+  TNotifyEvent OnPress;  // of any button, before anything comes of it
   /// The picture of a module that has none of its own; borrowed. Set it before SetMap.
   Event<TDIBmp*(TModularModule& module)> OnFindThumbnail;
   TQuickPopupMenu* RootMenu = nullptr;  // borrowed; opens over the empty scene
@@ -86,7 +87,8 @@ class TModularScene : public TPanZoomScene {
 
   /// What PlaceModule takes for a point of the client area, wherever the view goes until then.
   TScenePoint PlaceAt(TPoint clientPoint) const;
-  /// A module without a place goes to the pending one if it may, else to the middle of the view.
+  /// A module without a place goes to the pending one if it may, else to the middle of the view. Where others stand it
+  /// moves aside.
   void PlaceModule(TModularModule& module, TScenePoint place = AutomaticPlace, bool usePending = false);
   void SetPendingPlacement(TScenePoint place) { pendingPlacement_ = place; }
   /// Places all boxes anew, so that the signal flows from left to right.
@@ -145,9 +147,10 @@ class TModularScene : public TPanZoomScene {
   friend class TMapListener;
   friend class TModuleVisualObject;
 
+  TPoint SceneToClient(TScenePoint place) const;
   void AddBox(TModularModule& module);
   void ForgetMap();
-  TPoint FindRoom(const TModuleVisualObject& box);
+  TPoint FindRoom(const TModuleVisualObject& box, TPoint wish) const;
   /// Lets go of ports that are gone.
   void PortsChanged();
   void ConnectionGone(const TModularConnection* connection);
@@ -160,6 +163,7 @@ class TModularScene : public TPanZoomScene {
   void MarkCandidates(TModularIO& port, const TModularIO* pulledFrom);
 
   // Painting
+  void MarkHostNodes(TSceneItem& item, TMinimap::TLook& look);
   void PaintPorts(TDIB& image, TModuleVisualObject& box);
   void PaintWires(TDIB& image);
   void PaintWires(TDIB& image, const TPortScreenPos& output);

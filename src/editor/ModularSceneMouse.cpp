@@ -31,6 +31,7 @@ String TModularScene::GetPartHint(const TSceneHit& hit) {
   String hint;
   if (hit.Part == 0) {
     hint = BoxOf(hit).Module().Caption;
+    if (const String problem = BoxOf(hit).GetProblem(); !problem.empty()) hint += u": " + problem;
   } else if (hit.Part == PortPart) {
     hint = PortOf(hit).Name;
   } else if (hit.Part == WirePart) {
@@ -50,6 +51,7 @@ TSceneHit TModularScene::GetHoverTarget(const TSceneHit& hit) {
 // --- Presses
 
 void TModularScene::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
+  OnPress(this);
   const TPointF point{static_cast<float>(x), static_cast<float>(y)};
   if (shift & ssCtrl) {
     figuresLive_ = false;

@@ -5,7 +5,7 @@
 #include "editor/ModuleVisualObject.h"
 #include "editor/WirePainter.h"
 #include "graph/ModularConnection.h"
-#include "graph/ModularModule.h"
+#include "graph/ModularMap.h"
 #include "platform/Numbers.h"
 #include "settings/Translation.h"
 
@@ -20,6 +20,12 @@ TPixel WithOpacity(TPixel color, float opacity) {
 }
 
 }  // namespace
+
+/// On the minimap.
+void TModularScene::MarkHostNodes(TSceneItem& item, TMinimap::TLook& look) {
+  const TModularModule& module = static_cast<TModuleVisualObject&>(item).Module();
+  if (&module == map_->FromNode.get() || &module == map_->ToNode.get()) look.Color = 0xFFB5943A;
+}
 
 void TModularScene::PaintContent(TDIB& image) {
   if (viewOptions_ & voPerformance) PaintPerformancePanel(image);
