@@ -87,7 +87,7 @@ void TScene::Destroy() {
 
 void TScene::UpdateMetrics() {
   MarginX = MarginY = DispMetrics().ScaleFloor(15);
-  QuickFont()->SetHeight(static_cast<float>(DispMetrics().ScaleFloor(16)));
+  QuickFont()->SetHeight(static_cast<float>(DispMetrics().ScaleFloor(12)));
 }
 
 void TScene::ChangeScale(int m, int d) {
