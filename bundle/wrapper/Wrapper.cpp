@@ -221,12 +221,12 @@ bool TVanticWrapper::LoadState(TStream& stream) {
   const bool taken = data.Size() == 0 || (hasMoved ? hosted_->LoadVst2Chunk(data, savedId, 1)
                                                    : hosted_->SaveRestoreState(data, false, false));
   // Some plug-ins leave a setting out of their own state. Another version of the plug-in may count its parameters
-  // otherwise.
+  // otherwise. A factory program would take the place of the state.
   constexpr float tolerance = 1e-6f;
   const bool isSameVersion = taken && !hasMoved && std::ssize(contents.Values) == hosted_->ParamCount;
   for (std::size_t i = 0; isSameVersion && i < contents.Values.size(); ++i) {
     const int index = static_cast<int>(i);
-    if (hosted_->GetParamFlags(index) & ParamFlag::ReadOnly) continue;
+    if (hosted_->GetParamFlags(index) & (ParamFlag::ReadOnly | ParamFlag::SelectsProgram)) continue;
     if (std::abs(hosted_->GetParamValue(index) - contents.Values[i]) > tolerance) {
       hosted_->SetParamValue(index, contents.Values[i], false, false);
     }

@@ -37,7 +37,7 @@ enum : std::uint32_t {
 }
 
 namespace ParamFlag {
-enum : std::int32_t { Automatable = 1, ReadOnly = 2, Plain = 4, Bypass = 8 };
+enum : std::int32_t { Automatable = 1, ReadOnly = 2, Plain = 4, Bypass = 8, SelectsProgram = 16 };
 }
 
 /// An audio or event bus of a plug-in.

@@ -136,6 +136,17 @@ void TAudioPluginCallback::LockProcessing(bool lock) {
   }
 }
 
+/// Between blocks the graph follows at once, so that the next one is in line. The caller may hold a lock of the plug-in
+/// for which a block waits: then it follows later, or at the end of that block.
+void TAudioPluginCallback::LatencyChanged() {
+  if (module_.loading_ || module_.InBlock()) return;
+  if (MainQueue::OnMainThread()) {
+    const std::unique_lock hold(module_.Map->Lock(), std::try_to_lock);
+    if (hold) return module_.FollowLatency();
+  }
+  MainQueue::Queue([this] { module_.FollowLatency(); }, &module_);
+}
+
 void TAudioPluginCallback::PluginChanged(std::uint8_t flags, bool) { module_.QueueChanges(flags); }
 
 void TAudioPluginCallback::IOChanged() { module_.QueueChanges(TModularPlugin::AudioPortsChanged); }

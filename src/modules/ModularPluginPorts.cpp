@@ -160,7 +160,9 @@ void TModularPlugin::SetBlockSize(std::uint32_t frames) {
   const bool changed = frames != blockSize_;
   blockSize_ = frames;
   UpdatePointers();
-  if (changed && plugin_) plugin_->SetBlockSize(static_cast<std::int32_t>(frames));
+  if (!changed || !plugin_) return;
+  plugin_->SetBlockSize(static_cast<std::int32_t>(frames));
+  FollowLatency();
 }
 
 void TModularPlugin::BuildEventPorts() {

@@ -105,6 +105,8 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   // Rendering
   void FetchHostTime();
+  /// Tells the host when it is another one. No lock is held: the host may wait for its audio thread.
+  void ReportLatency();
   /// Holds the graph lock for those below. Returns how many of the frames, from `start`, made up the block.
   std::int32_t RenderBlock(const float* source, float* destination, std::int32_t start, std::int32_t frames);
   void SendEventsToHost();
@@ -240,7 +242,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   bool editorHidden_ = true;
   bool layoutPending_ = true;
   Relaxed<bool> linkVelocity_ = true;
-  std::int32_t reportedLatency_ = 0;
+  std::atomic<std::int32_t> reportedLatency_ = 0;
   TPerformanceItem processItem_{u"TTestPlug.Process", 22050};
 
   std::vector<std::unique_ptr<TModularPlugin>> pendingModules_;  // whose plug-ins are loading

@@ -56,7 +56,8 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
     case PlugMessage::Capabilities:
       return 2;
     case PlugMessage::CreateModule:
-      return AddRequestedModule(*reinterpret_cast<const TWrapRequest*>(value)) ? 0 : -1;
+      answer = AddRequestedModule(*reinterpret_cast<const TWrapRequest*>(value)) ? 0 : -1;
+      break;
     case PlugMessage::Active:
       active_ = value != 0;
       Editor->UpdateActivity();
@@ -132,6 +133,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
     default:
       break;
   }
+  ReportLatency();
   return answer;
 }
 
@@ -161,6 +163,7 @@ void TTestPlug::UITick() {
   ForEachPlugin([](TModularPlugin& module) { module.Idle(); });
   Editor->Tick();
   FlushParamNotifications();
+  ReportLatency();
 }
 
 /// Without an application there is neither a timer nor a run loop: the host's idle call does the work of both.

@@ -17,10 +17,13 @@ void TTestPlug::RenderEffect(const float* source, float* destination, std::int32
     FetchHostTime();
     start += RenderBlock(source, destination, start, frames - start);
   }
-  if (const std::int32_t latency = Map->OutputLatency(); latency != reportedLatency_ && !loading_) {
-    reportedLatency_ = latency;
-    Request(HostRequest::LatencyChanged, 0, latency);
-  }
+  ReportLatency();
+}
+
+void TTestPlug::ReportLatency() {
+  if (loading_) return;
+  const std::int32_t latency = Map->OutputLatency();
+  if (reportedLatency_.exchange(latency) != latency) Request(HostRequest::LatencyChanged, 0, latency);
 }
 
 void TTestPlug::FetchHostTime() {

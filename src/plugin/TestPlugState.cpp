@@ -112,6 +112,7 @@ void TTestPlug::LoadState(TSavedState& state) {
   hostPorts_->ReportNoteInput();
   ReportThreadingAllowed();
   hostPorts_->Register();
+  ReportLatency();
   Editor->OpenPendingEditors();
 }
 

@@ -173,7 +173,7 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   if (version == EmptyStateMarker) return true;
   if (version < StateVersion) throw EReadError("The state is of a later version");
 
-  bool taken = true;
+  bool taken = true, hasChunk = false;
   int program = GetProgramIndex();
   if (program != 0) SelectProgram(0);
   const auto validProgram = [&](std::int32_t p) { return p >= 0 && p < effect_->numPrograms ? p : 0; };
@@ -197,6 +197,7 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
     if (version >= -4 && !ReadSize(stream, size)) throw EReadError("The state has no size");
     if (size > 0) {
       const std::vector<std::byte> chunk = ReadChunk(stream, size);
+      hasChunk = true;
       const bool asProgram = version == -6 && !allPrograms;
       SelectProgram(program);  // afterwards it would take back what the chunk says of it
       try {
@@ -212,7 +213,7 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   const bool valuesFollow = version == -2 || (version <= -5 && (size == 0 || size == -1));
   if (valuesFollow) count = stream.Remaining() > 0 ? stream.Get<std::int32_t>() : -1;
   if (count >= 0) RestoreValues(stream, version, count, allPrograms, program);
-  if (!isVst1_) SelectProgram(program);
+  if (!isVst1_ && !hasChunk) SelectProgram(program);
 
   options_[OwnPrograms] = allPrograms;
   currentProgram_ = allPrograms ? TProgramState() : CaptureProgramState();

@@ -483,6 +483,27 @@ TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
   }
 }
 
+TEST_F(WrappedVst3, RestoresASoundWithoutTheProgramThatItWasMadeFrom) {
+  std::vector<float> buffer(2 * 64);
+  float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin_->SetActive(true);
+  plugin_->SetCurrentProgram(1);
+  plugin_->Process(buses, buses, 64);
+  plugin_->SetParamValue(0, 0.75f, false, false);
+  plugin_->Process(buses, buses, 64);
+  TMemoryStream state;
+  plugin_->SaveRestoreState(state, true, false);
+
+  TVanticPlugin reloaded(&host_, plugin_->Record, THostSettings(), module_);
+  state.SetPosition(0);
+  reloaded.SaveRestoreState(state, false, false);
+  vst3Probe_->Changes.clear();
+  reloaded.SetActive(true);
+  reloaded.Process(buses, buses, 64);
+  EXPECT_THAT(vst3Probe_->Changes, testing::IsEmpty());
+  EXPECT_EQ(reloaded.GetParamValue(0), 0.75f);
+}
+
 TEST_F(WrappedVst3, SavesWhatWasGoodLastWhileAPluginFailsWithItsSettings) {
   using Fault = Vst3Probe::Fault;
   probe_->Chunks = true;

@@ -370,6 +370,20 @@ TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
   EXPECT_EQ(Plug.AccessParam(0, half, set), std::bit_cast<std::int32_t>(0.5f)) << "nobody there";
 }
 
+TEST_F(ModulesTest, FollowsALatencyBeforeTheNextBlock) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 1);
+  ASSERT_TRUE(Plug.Map->FromNode->AllOutputs[0]->ConnectTo(Plug.Map->ToNode->AllInputs[0].get()));
+  Render(64);
+  Host.Forget();
+  Plug.AccessParam(0, 8 * (ParamAccess::FullScaleValue / 4096), ParamAccess::Set | ParamAccess::FullScale);
+  EXPECT_THAT(Host.Calls("HandleMessage 7 30 "), ElementsAre("HandleMessage 7 30 0 8"));
+  const auto [source, destination] = Render(64);
+  EXPECT_EQ(destination[2 * 7], 0);
+  EXPECT_EQ(destination[2 * 8], 2 * source[0]) << "both ways, in time";
+}
+
 TEST_F(ModulesTest, ForgetsEveryLinkToADeletedModule) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);

@@ -247,6 +247,7 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "is no plug-in"},
       {"render --out " + File(u"no/folder.wav"), "folder.wav"},
       {"render --log " + File(u"no/log") + out, "no/log"},
+      {"edit --picture /dev/full", "/dev/full"},
   };
   for (const auto& one : cases) {
     const ProgramOutcome outcome = RunHost(one.Arguments);

@@ -72,6 +72,7 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       return static_cast<std::intptr_t>(probe.Chunk.size());
     case effSetChunk:
       if (probe.CrashInSetChunk) *static_cast<volatile int*>(nullptr) = 0;
+      if (probe.ChunkSelectsFirst) plugin.Program = 0;
       probe.Chunk.assign(static_cast<char*>(ptr), static_cast<std::size_t>(value));
       return 1;
     case effProcessEvents: {

@@ -16,8 +16,9 @@ struct Vst2Probe {
   bool CrashInSetChunk = false;
   bool CrashInProcess = false;
   int Latency = 0;
-  bool IsShell = false;       // of one plug-in, "Only"
-  bool ForgetsEdits = false;  // whenever a program is selected
+  bool IsShell = false;            // of one plug-in, "Only"
+  bool ForgetsEdits = false;       // whenever a program is selected
+  bool ChunkSelectsFirst = false;  // of the programs, when it is set
   bool CrashWhenActivated = false;
   float FirstValue = 0;  // of the first parameter
 
