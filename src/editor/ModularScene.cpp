@@ -198,6 +198,7 @@ void TModularScene::ComputeContentBounds() {
     MarginX = margins.X;
     MarginY = margins.Y;
     UpdateAllItems();
+    Invalidate();
   }
   Super::ComputeContentBounds();
 }
@@ -221,7 +222,7 @@ void TModularScene::UpdateHint() {
   if (!ViewActive()) return;
   constexpr std::uint32_t activityTicks = 2, figureTicks = 16;
   ++ticks_;
-  if ((viewOptions_ & voActivity) && ticks_ % activityTicks == 0 && AnimateActivity()) Invalidate();
+  if ((viewOptions_ & voActivity) && ticks_ % activityTicks == 0 && AnimateActivity()) InvalidateDrag();
   if ((viewOptions_ & voPerformance) && ticks_ % figureTicks == 0 && figuresLive_) UpdateFigures();
 }
 

@@ -76,6 +76,8 @@ class TModularScene : public TPanZoomScene {
   void Create(TComponent* owner) override;
   void Destroy() override;
   void Resize() override;
+  void Invalidate() override;
+  void PaintBackground() override;
 
   /// The graph outlives the scene, or says that it goes.
   void SetMap(TModularMap* map);
@@ -141,6 +143,7 @@ class TModularScene : public TPanZoomScene {
   bool StartInteraction(int x, int y, TShiftState shift, const TSceneHit& hit) override;
   void DragBy(float dx, float dy, TShiftState shift) override;
   void DragFinished(TShiftState shift, TPointF point) override;
+  void InvalidateDrag() override;
   bool CanRestoreCursor(TShiftState shift) override;
 
  private:
@@ -171,6 +174,9 @@ class TModularScene : public TPanZoomScene {
   void PaintPerformancePanel(TDIB& image);
   bool IsMoved(const TModuleVisualObject& box) const;
   bool TouchesMoved(const TPortScreenPos& port) const;
+  /// Whether the part that is being painted has what moves, or what does not.
+  bool Paints(bool moved) const { return paintedPart_ == TPart::All || (paintedPart_ == TPart::Moved) == moved; }
+  TRect MovedArea() const;
   bool AnimateActivity();
   void UpdateFigures();
 
@@ -200,7 +206,9 @@ class TModularScene : public TPanZoomScene {
     TModularModule* Module = nullptr;
   } droppedWire_;  // on a module, whose menu opens when the drag has ended
 
-  bool moving_ = false;  // boxes, after the press
+  bool moving_ = false;   // boxes, after the press
+  Owned<TDIB> standing_;  // what stands still meanwhile, as it was painted last
+  TRect movedArea_;       // where the others are
 
   std::uint32_t ticks_ = 0;
   float activityStep_ = 0.05f;

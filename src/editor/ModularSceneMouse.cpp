@@ -144,8 +144,9 @@ void TModularScene::DragBy(float dx, float dy, TShiftState shift) {
     SetHint(IntToText(std::lround(gain * 100)) + u"%");
   } else {
     Super::DragBy(dx, dy, shift);
-    moving_ = dragMode_ == dmMoveItems;
-    if (moving_) UpdateContentBounds();
+    const bool moves = dragMode_ == dmMoveItems;
+    if (std::exchange(moving_, moves) != moves) Invalidate();  // the others fade
+    if (moves) UpdateContentBounds();
   }
 }
 
@@ -160,6 +161,7 @@ void TModularScene::DragFinished(TShiftState shift, TPointF point) {
   wireDrag_ = {};
   gainDrag_ = {};
   moving_ = false;
+  standing_.reset();
 }
 
 /// A wire that was pulled off an input is gone unless it ends there again. On another input it keeps gain and mute.

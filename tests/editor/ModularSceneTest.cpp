@@ -274,9 +274,19 @@ TEST_F(GraphScene, TheMouseSetsGainAndMute) {
 
 TEST_F(GraphScene, BoxesMove) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
+  AddModule(u"Echo", 250, 120).In().ConnectTo(&organ.Out());
+  Settle();
   const TPointF before = scene_->FindBox(&organ)->ScenePosition();
   const TPoint at = At(organ);
-  Drag(at, {at.X + 60, at.Y + 30});
+  Press(at);
+  for (const TPoint step : {TPoint{30, 60}, TPoint{90, 20}, TPoint{60, 30}}) {
+    DragOn({at.X + step.X, at.Y + step.Y});
+    Settle();
+    EXPECT_TRUE(ShowsNothingStale());
+  }
+  Mouse(Form, MouseAction::Up, at.X + 60, at.Y + 30);
+  Settle();
+  EXPECT_TRUE(ShowsNothingStale());
   const TPointF after = scene_->FindBox(&organ)->ScenePosition();
   EXPECT_EQ(after, (TPointF{before.X + 60, before.Y + 30}));
 }
