@@ -166,6 +166,8 @@ class TModularPlugin final : public TModularModule {
   String GetPresetName(int index);
   int GetCurrentPreset() const { return currentPreset_; }
   void SetCurrentPreset(int index);
+  /// A project says which one its settings came from. Another may have that number by now.
+  void RestoreCurrentPreset(int index, StringView name);
   void LoadPreset(StringView fileName);
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
