@@ -106,7 +106,7 @@ void TCustomQuickBtn::DoPopup(TPopupMenu* menu, TPopupAlign align, bool asWide) 
 
 void TCustomQuickBtn::PopupMenuAt(TPopupMenu* menu, TPoint point, TPopupAlign align) {
   if (!menu) return;
-  const TMenuItem::Watch alive(menu->Items());
+  const TWatch alive(menu);
   menu->SetPopupComponent(this);
   auto* quick = dynamic_cast<TQuickPopupMenu*>(menu);
   if (!quick) return menu->Popup(point.X, point.Y);
@@ -115,7 +115,7 @@ void TCustomQuickBtn::PopupMenuAt(TPopupMenu* menu, TPoint point, TPopupAlign al
   MenuColors colors = ColorsOf(this);
   colors.Next = std::exchange(quick->OnOpenWindow, On<&MenuColors::Apply>(&colors));
   quick->Popup(point.X, point.Y);
-  if (alive.Item) quick->OnOpenWindow = colors.Next;
+  if (alive) quick->OnOpenWindow = colors.Next;
 }
 
 void TCustomQuickBtn::OpenPopup(bool keyboard) {
