@@ -1,10 +1,12 @@
 #include "toolkit/look/AnimationTimer.h"
 
 #include <cmath>
+#include <map>
 #include <utility>
 
 #include "bindings/FontCacheLibrary.h"
 #include "dsp/Smoothing.h"
+#include "window/Application.h"
 
 namespace meshlo {
 
@@ -24,18 +26,57 @@ IAnimationTimer* AcquireAnimTimer() {
   return timer;
 }
 
+using AnimationKey = std::pair<AnimationCallback, void*>;
+
+/// Those of this library, each with whether its last call failed.
+std::map<AnimationKey, bool>& Animations() {
+  static std::map<AnimationKey, bool> animations;
+  return animations;
+}
+
+/// What the timer calls: exceptions must not reach it, since it works for other libraries, too.
+void RunAnimation(void* entry) {
+  const auto [key, failedBefore] = *static_cast<std::pair<const AnimationKey, bool>*>(entry);
+  const auto setFailed = [key = key](bool failed) {
+    if (const auto found = Animations().find(key); found != Animations().end()) found->second = failed;
+  };
+  try {
+    key.first(key.second);
+    if (failedBefore) setFailed(false);
+  } catch (...) {
+    setFailed(true);
+    if (Application && !failedBefore) Application->HandleException(Application);  // not with each frame
+  }
+}
+
+template <class Matches>
+bool RemoveIf(Matches matches) {
+  return std::erase_if(Animations(), [&](auto& entry) {
+    if (!matches(entry.first)) return false;
+    timer->Unregister(RunAnimation, &entry);
+    return true;
+  });
+}
+
 }  // namespace
 
 bool RegisterAnimation(AnimationCallback callback, void* data, bool runNow) {
   IAnimationTimer* shared = AcquireAnimTimer();
-  const AnimationStatus status = shared ? shared->Register(callback, data) : AnimationFailed;
-  if (runNow && status != AnimationAlreadyRuns) callback(data);
-  return status != AnimationFailed;
+  const auto [entry, isNew] = Animations().try_emplace({callback, data});
+  if (!isNew) return true;
+  const bool runs = shared && shared->Register(RunAnimation, &*entry) != AnimationFailed;
+  if (!runs) Animations().erase(entry);
+  if (runNow) callback(data);
+  return runs;
 }
 
-bool UnregisterAnimation(AnimationCallback callback, void* data) { return timer && timer->Unregister(callback, data); }
+bool UnregisterAnimation(AnimationCallback callback, void* data) {
+  return RemoveIf([key = AnimationKey(callback, data)](const AnimationKey& other) { return other == key; });
+}
 
-bool RemoveAnimationsOf(void* data) { return timer && timer->RemoveAll(data); }
+bool RemoveAnimationsOf(void* data) {
+  return RemoveIf([data](const AnimationKey& key) { return key.second == data; });
+}
 
 void SetAnimationInterval(std::int32_t milliseconds) {
   interval = milliseconds;
@@ -71,6 +112,7 @@ void SetAnimationTimerOption(std::int32_t, std::int32_t value) {
 }
 
 void ReleaseAnimTimer() {
+  RemoveIf([](const AnimationKey&) { return true; });
   if (timer) std::exchange(timer, nullptr)->Release();
 }
 
