@@ -95,7 +95,15 @@ class MediaSound final : public SoundFile {
            frame_->ch_layout.nb_channels != channels_;
   }
 
+  /// No sound gets so much slower or faster on its way. Converting what a damaged file claims would take gigabytes.
+  bool RateIsLikely() const {
+    constexpr std::int64_t most = 16;
+    const std::int64_t rate = frame_->sample_rate;
+    return rate <= most * Rate && Rate <= most * rate;
+  }
+
   bool MakeConverter() {
+    if (!RateIsLikely()) return false;
     AVChannelLayout from{}, to{};
     if (frame_->ch_layout.order == AV_CHANNEL_ORDER_UNSPEC) {
       av_channel_layout_default(&from, frame_->ch_layout.nb_channels);

@@ -25,6 +25,7 @@ struct TFileFormat {
   std::uint32_t Rate = 0;
   std::uint16_t FrameSize = 0;
   std::uint16_t Bits = 0;
+  bool IsExtensible = false;  // then the tag can be trusted
 
   bool Supported() const {
     if (Channels < 1 || Channels > 2 || Rate == 0 || FrameSize != Channels * ((Bits + 7) / 8)) return false;
@@ -43,7 +44,8 @@ TFileFormat ReadFormat(Bytes data) {
   reader.Skip(4);  // bytes per second
   format.FrameSize = reader.Get<std::uint16_t>();
   format.Bits = reader.Get<std::uint16_t>();
-  if (format.Tag == WaveExtensible) {
+  format.IsExtensible = format.Tag == WaveExtensible;
+  if (format.IsExtensible) {
     // An identifier that holds one of the other tags, and is the same for all of them but for that.
     constexpr std::array<std::uint8_t, 14> family{0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
     reader.Skip(8);
@@ -146,7 +148,7 @@ class Reader {
       Widen<1, std::int16_t>(memory, [](std::uint32_t raw) { return static_cast<std::int16_t>((raw >> 16) - 32768); });
     } else if (format_->Bits == 20 || format_->Bits == 24) {
       Widen<3, float>(memory, IntegerToFloat);
-    } else if (format_->Bits == 32 && AreFloatsOf16Bits(memory)) {
+    } else if (format_->Bits == 32 && !format_->IsExtensible && AreFloatsOf16Bits(memory)) {
       Widen<4, float>(memory, [](std::uint32_t raw) { return std::bit_cast<float>(raw) / 32768; });
     } else if (format_->Bits == 32) {
       Widen<4, float>(memory, IntegerToFloat);
@@ -237,8 +239,11 @@ class Reader {
     for (std::size_t i = 0; i < count; ++i) {
       TWAVRegion& region = sample_.Regions[i];
       region.CueID = reader.Get<std::int32_t>();
+      // The position counts in the order of a playlist. Files without one may leave it at 0.
       region.Start = reader.Get<std::int32_t>();
-      reader.Skip(cueSize - 8);
+      reader.Skip(12);
+      const auto offset = reader.Get<std::int32_t>();
+      if (region.Start == 0) region.Start = offset;
       cues_.emplace(region.CueID, i);
     }
   }

@@ -175,7 +175,6 @@ void TSynthEditorForm::SheetChanged() {
   Arrange();
   ShowDashboards();
   Invalidate();
-  if (page == GraphPage) Scene->ApplyViewState();
 }
 
 void TSynthEditorForm::ShownChanged(bool shown) {
@@ -206,12 +205,13 @@ void TSynthEditorForm::ShowDashboards() {
 /// The editor fills its page as far as it can.
 void TSynthEditorForm::FitDashboard() {
   TModularPlugin* const module = ActiveDashboard();
-  if (!module || !module->EditorOpen()) return;
+  if (!module || !module->FormCallback().IsOpen()) return;
   const TQuickWinControl& sheet = MainSelector->ActiveSheet()->Sheet();
   TEditorSizeLimits limits;
   TEditorSizeStep step;
   module->FormCallback().GetEditorSizeLimits(limits, step);
-  module->SetEditorBounds(0, 0, std::min(sheet.Width(), limits.MaxWidth), std::min(sheet.Height(), limits.MaxHeight));
+  module->FormCallback().SetEditorBounds(0, 0, std::min(sheet.Width(), limits.MaxWidth),
+                                         std::min(sheet.Height(), limits.MaxHeight));
 }
 
 // --- Tools

@@ -162,7 +162,7 @@ bool TSynthEditorForm::CanRun(TEditorCommand command) const {
   if (command != HideAllPluginWindows) return true;
   return std::ranges::any_of(main_->GetMap().Modules, [](const auto& module) {
     const auto* plugin = dynamic_cast<const TModularPlugin*>(module.get());
-    return plugin && !plugin->IsControlPlugin() && plugin->EditorOpen();
+    return plugin && !plugin->IsControlPlugin() && plugin->FormCallback().IsOpen();
   });
 }
 

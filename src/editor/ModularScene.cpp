@@ -114,17 +114,10 @@ void TModularScene::PlaceModule(TModularModule& module, TScenePoint place, bool 
   RefreshContent();
 }
 
-/// The new places are those for boxes that are not zoomed apart. A larger zoom stays as far as all is in view then.
 void TModularScene::AutoArrange() {
   LayoutScene(*this);
   RefreshContent();
-  const TRect view = GetContentClientRect(), content = ContentBounds();
-  const auto fitting = [](float zoom, int room, int size) {
-    return std::min(zoom, std::max(static_cast<float>(room) / static_cast<float>(std::max(size, 1)), 1.f));
-  };
-  const float x = fitting(ZoomX(), view.Width(), content.Width());
-  const float y = fitting(ZoomY(), view.Height(), content.Height());
-  if (x != ZoomX() || y != ZoomY()) SetZoom(x, y);
+  FitContent();
 }
 
 void TModularScene::PlaceHostNodes() {

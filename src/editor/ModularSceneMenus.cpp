@@ -181,7 +181,8 @@ void TModularSceneMenus::AddCategory(TMenuItem& side, bool isInput, const TPortC
     TQuickMenuItem& item = Add<&Menus::SwitchPort>(menu, {});
     MakeSwitch(item, entry->Name, entry->Enabled);
     // Such a port goes when it is switched off, and the others get new numbers.
-    if (entry->Port && entry->Port->Removable) item.Flags = qmfNormalCaption | qmfCloseOnAutoCheck;
+    const TModularIO* port = module_->FindIO(isInput, entry->PortID);
+    if (port && port->Removable) item.Flags = qmfNormalCaption | qmfCloseOnAutoCheck;
     item.SetDefault(entry->IsMain);
     item.Tag = static_cast<std::int64_t>(entry->IndexOrID);
   }
@@ -208,8 +209,9 @@ void TModularSceneMenus::DeactivateAll(TMenuItem& item) {
 }
 
 void TModularSceneMenus::DeactivateUnused(TMenuItem& item) {
-  SwitchPorts(item, [](const TModularPotentialIO& entry) {
-    return entry.Enabled && entry.Port && !entry.Port->Connections.empty();
+  SwitchPorts(item, [&](const TModularPotentialIO& entry) {
+    const TModularIO* port = module_->FindIO(TCategoryTag(item.Parent()->Tag).IsInput, entry.PortID);
+    return entry.Enabled && port && !port->Connections.empty();
   });
 }
 
@@ -311,7 +313,7 @@ void TModularSceneMenus::ShowPotentialIOMenu(TModularIO& port, TModularModule& m
   for (const TModularPotentialIO& entry : Potentials(module, !port.IsInput)) {
     if (entry.IOType != port.IOType) continue;
     TQuickMenuItem& item = Add<&TModularSceneMenus::SwitchPotentialWire>(items, {});
-    MakeSwitch(item, entry.Name, entry.Enabled && port.IsConnectedTo(entry.Port));
+    MakeSwitch(item, entry.Name, entry.Enabled && port.IsConnectedTo(module.FindIO(!port.IsInput, entry.PortID)));
     item.SetDefault(entry.IsMain);
     item.Tag = static_cast<std::int64_t>(entry.IndexOrID);
   }
@@ -333,13 +335,14 @@ void TModularSceneMenus::SwitchPotentialWire(TMenuItem& item) {
   if (found == entries.end()) return;
   TModularPotentialIO entry = *found;
   if (!entry.Enabled) module->EnablePotentialIO(entry, !port->IsInput, true);
-  if (!entry.Port) return item.SetChecked(false);
+  TModularIO* const end = module->FindIO(!port->IsInput, entry.PortID);
+  if (!end) return item.SetChecked(false);
   if (item.Checked()) {
-    port->ConnectTo(entry.Port);
+    port->ConnectTo(end);
   } else {
-    port->Disconnect(entry.Port);
+    port->Disconnect(end);
   }
-  item.SetChecked(port->IsConnectedTo(entry.Port));
+  item.SetChecked(port->IsConnectedTo(end));
 }
 
 }  // namespace meshlo

@@ -102,7 +102,13 @@ void TPanZoomScene::Resize() {
 
 void TPanZoomScene::SetViewActive(bool value) {
   Super::SetViewActive(value);
+  ShowWishedView();
   minimap_->UpdateLayout();
+}
+
+void TPanZoomScene::UpdateHint() {
+  Super::UpdateHint();
+  ShowWishedView();
 }
 
 void TPanZoomScene::ViewChanged() {
@@ -196,6 +202,16 @@ void TPanZoomScene::ZoomToContent(bool animate) {
   const TRect& c = ContentBounds();
   ShowRect(animate, {static_cast<float>(c.Left), static_cast<float>(c.Top), static_cast<float>(c.Right),
                      static_cast<float>(c.Bottom)});
+}
+
+void TPanZoomScene::FitContent() {
+  const TRect view = GetContentClientRect(), content = ContentBounds();
+  const auto fitting = [](float zoom, int room, int size) {
+    const float most = static_cast<float>(std::max(room, 1)) / static_cast<float>(std::max(size, 1));
+    return std::clamp(zoom, std::min(most, 1.f), most);
+  };
+  SetZoom(fitting(ZoomX(), view.Width(), content.Width()), fitting(ZoomY(), view.Height(), content.Height()));
+  ScrollToXY(0, 0);
 }
 
 void TPanZoomScene::ToggleZoomAll(bool toAll) {

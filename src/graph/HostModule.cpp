@@ -2,9 +2,7 @@
 
 namespace meshlo {
 
-THostModule::THostModule(TModularMap* map, StringView name, std::uint64_t id) : TModularModule(map, name, id) {
-  AlwaysRebuildPotentials = true;
-}
+THostModule::THostModule(TModularMap* map, StringView name, std::uint64_t id) : TModularModule(map, name, id) {}
 
 void THostModule::RebuildPotentialIOs() {
   if (OnRebuildPotentialIOs) {

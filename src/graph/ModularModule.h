@@ -36,10 +36,9 @@ class TModularModule {
   std::vector<TModularInput*> ActiveInputs;  // the enabled ones
   std::vector<TModularOutput*> ActiveOutputs;
 
-  // Up to date after RefreshPotentialIOs.
+  // As RefreshPotentialIOs found them. An entry may outlive its port.
   std::vector<TModularPotentialIO> PotentialInputs;
   std::vector<TModularPotentialIO> PotentialOutputs;
-  Relaxed<bool> PotentialsDirty = true;  // any thread
 
   Relaxed<std::int32_t> OwnLatency = 0;    // frames
   Relaxed<std::int32_t> TotalLatency = 0;  // from the host's input to this module's output
@@ -65,6 +64,8 @@ class TModularModule {
   /// Position counts within the ports of the same type; a negative one means the end.
   virtual void AddIO(std::unique_ptr<TModularIO> port, std::int32_t position = -1);
   virtual void DeleteIO(TModularIO* port);
+  /// nullptr when there is none with that identifier on that side, as for 0.
+  TModularIO* FindIO(bool isInput, std::uint64_t id) const;
   /// Frees all ports.
   virtual void ClearIOs();
   /// Lists the port anew after its Enabled changed.
@@ -112,9 +113,6 @@ class TModularModule {
   virtual String GetInfoText() const { return InfoText; }
   virtual bool IsDebugMode() const { return false; }
   virtual Stats GetStats() const { return {}; }
-
- protected:
-  bool AlwaysRebuildPotentials = false;
 
  private:
   friend class TModularMap;

@@ -99,7 +99,6 @@ void TModularPlugin::FinishLoad() {
   UpdateLatency();
   PluginRecord.ShellList = 0;
   PluginRecord.Flags &= ~PluginRecordFlag::ShellList;
-  PotentialsDirty = true;
   loading_ = false;
   disabled_ = !plugin_;
 }
@@ -161,7 +160,7 @@ void TModularPlugin::SetName(StringView name) {
 
 void TModularPlugin::SetCaption(StringView caption) {
   TModularModule::SetCaption(caption);
-  if (editorForm_) editorForm_->SetCaption(Caption);
+  if (TPluginWindow* window = formCallback_->Window()) window->SetCaption(Caption);
 }
 
 void TModularPlugin::SetSampleRate(std::int32_t rate) {

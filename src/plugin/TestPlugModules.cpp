@@ -185,19 +185,12 @@ void TTestPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModular
     if (end && Join(module, end, wire)) (end->IsInput ? outputsFree : inputsFree) = false;
   }
 
-  const auto mainHostPort = [this](bool isInput, bool unconnected) -> TModularIO* {
-    const std::scoped_lock lock(hostPortLock_);
-    for (const auto& [port, host] : hostPorts_[isInput]) {
-      if (host->HostPortIndex == 0 && !(unconnected && !port->Connections.empty())) return port;
-    }
-    return nullptr;
-  };
   const std::vector<TModularIO*> audioInputs = PortsOf(module, true, PortType::Audio);
   bool hostInputUsed = audioInputs.empty();
   if (inputsFree) {
     for (TModularIO* port : audioInputs) {
       if (!port->IsMain) continue;
-      TModularIO* const host = mainHostPort(false, true);
+      TModularIO* const host = hostPorts_->FindMainPort(false, true);
       if (!host) continue;
       hostInputUsed = true;
       port->ConnectTo(host);
@@ -205,7 +198,7 @@ void TTestPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModular
   }
   if (outputsFree && (hostInputUsed || !module.IsEffect())) {
     for (TModularIO* port : PortsOf(module, false, PortType::Audio)) {
-      if (port->IsMain) port->ConnectTo(mainHostPort(true, false));
+      if (port->IsMain) port->ConnectTo(hostPorts_->FindMainPort(true, false));
     }
   }
 }
@@ -225,7 +218,7 @@ void TTestPlug::DeleteModule(std::size_t index, bool notify, bool clearPending) 
     Map->RemoveModule(module);
   }
   if (clearPending) Editor->SetPendingEditors({});
-  ReportNoteInput();
+  hostPorts_->ReportNoteInput();
   ReportThreadingAllowed();
   Request(HostRequest::ModulesChanged);
 }

@@ -99,6 +99,7 @@ std::int32_t TTestPlug::AccessParam(std::int32_t index, std::int32_t value, std:
     }
     answer = link.FromNormalized(normalized);
   }
+  if (flags & ParamAccess::Set) ReportLatency();
   if (flags & ParamAccess::ShowHint) TNativeVanticPlug::ShowHint({}, u"^b^a");
   return answer;
 }

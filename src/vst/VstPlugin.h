@@ -93,7 +93,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void UpdateLatency(bool notify) override;
 
   // State and files.
-  void SaveRestoreState(TStream& stream, bool save, bool paramList) override;
+  bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
   void LoadCubasePreset(TStream& stream) override;
   void SaveCubasePreset(TStream& stream, bool asProgram) override;
   bool LoadVstPreset(TStream& stream) override;
@@ -164,9 +164,9 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void SendEventsToHost(const vst2::VstEvents& events);
 
   // State.
-  void SaveState(TStream& stream);
+  bool SaveState(TStream& stream);
   void SaveValues(TStream& stream);
-  void RestoreState(TStream& stream);
+  bool RestoreState(TStream& stream);
   void RestoreValues(TStream& stream, std::int32_t version, std::int32_t count, bool allPrograms, int& program);
   void RestoreChunk(std::span<const std::byte> chunk, bool asProgram);
   std::vector<std::byte> GetChunk(bool asProgram);

@@ -72,20 +72,21 @@ void TVSTPlugin::ReportStateError(StringView what, StringView consequence) {
   Host().MessageBox(message, MessageStyle::Warning);
 }
 
-void TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
-  if (!effect_) return;
+bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
+  if (!effect_) return false;
   Log(save ? u"TVSTPlugin - SAVE" : u"TVSTPlugin - RESTORE", false, 1);
   if (save) {
-    SaveState(stream);
+    const bool saved = SaveState(stream);
     Log(u"Finished (SAVE)", false, -1);
-    return;
+    return saved;
   }
+  bool restored = false;
   const During loading(Loading, true);
   try {
     const int oldProgram = GetProgramIndex();
     const bool oldOwnPrograms = GetOption(OwnPrograms);
     try {
-      RestoreState(stream);
+      restored = RestoreState(stream);
     } catch (...) {
       options_[OwnPrograms] = oldOwnPrograms;
       SelectProgram(oldProgram);
@@ -103,9 +104,10 @@ void TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/
         u"\r\n" + TranslateText(u"Its settings are not loaded."));
   }
   Log(u"Finished (RESTORE)", false, -1);
+  return restored;
 }
 
-void TVSTPlugin::SaveState(TStream& stream) {
+bool TVSTPlugin::SaveState(TStream& stream) {
   const bool chunks = HasFlag(effFlagsProgramChunks);
   stream.Put(StateVersion);
   stream.Put(static_cast<std::uint8_t>((GetOption(OwnPrograms) ? AllPrograms : 0) |
@@ -120,7 +122,7 @@ void TVSTPlugin::SaveState(TStream& stream) {
       ShowRestartWarning(ReplaceAll(TranslateText(u"Error|There was an error retrieving the settings from the VST "
                                                   u"plugin \"%s\". Its settings will not be saved."),
                                     u"%s", Name));
-      return;
+      return false;
     }
   }
   const int program = GetProgramIndex();
@@ -133,10 +135,12 @@ void TVSTPlugin::SaveState(TStream& stream) {
     } else {
       stream.Put(std::span<const std::byte>(chunk));
     }
+    return true;
   } catch (const Exception& e) {
     Log(u"EXCEPTION (S.WriteBuffer): " + e.Message());
     ReportStateError(u"Error|There was an error writing the settings for the vst plugin \"%s\".",
                      u"The settings may not have been saved.");
+    return false;
   }
 }
 
@@ -163,11 +167,13 @@ void TVSTPlugin::SaveValues(TStream& stream) {
   for (const String& name : names) WriteStoredName(stream, name);
 }
 
-void TVSTPlugin::RestoreState(TStream& stream) {
+bool TVSTPlugin::RestoreState(TStream& stream) {
   const bool oldOwnPrograms = GetOption(OwnPrograms);
   const auto version = stream.Get<std::int32_t>();
-  if (version == EmptyStateMarker || version < StateVersion) return;
+  if (version == EmptyStateMarker) return true;
+  if (version < StateVersion) throw EReadError("The state is of a later version");
 
+  bool taken = true, hasChunk = false;
   int program = GetProgramIndex();
   if (program != 0) SelectProgram(0);
   const auto validProgram = [&](std::int32_t p) { return p >= 0 && p < effect_->numPrograms ? p : 0; };
@@ -191,11 +197,13 @@ void TVSTPlugin::RestoreState(TStream& stream) {
     if (version >= -4 && !ReadSize(stream, size)) throw EReadError("The state has no size");
     if (size > 0) {
       const std::vector<std::byte> chunk = ReadChunk(stream, size);
+      hasChunk = true;
       const bool asProgram = version == -6 && !allPrograms;
       SelectProgram(program);  // afterwards it would take back what the chunk says of it
       try {
         RestoreChunk(chunk, asProgram);
       } catch (const Exception& e) {
+        taken = false;
         Log(e.Message());
         ReportStateError(u"Error|There was an error sending the settings to the vst plugin \"%s\".",
                          u"The settings have not been loaded.");
@@ -205,12 +213,13 @@ void TVSTPlugin::RestoreState(TStream& stream) {
   const bool valuesFollow = version == -2 || (version <= -5 && (size == 0 || size == -1));
   if (valuesFollow) count = stream.Remaining() > 0 ? stream.Get<std::int32_t>() : -1;
   if (count >= 0) RestoreValues(stream, version, count, allPrograms, program);
-  if (!isVst1_) SelectProgram(program);
+  if (!isVst1_ && !hasChunk) SelectProgram(program);
 
   options_[OwnPrograms] = allPrograms;
   currentProgram_ = allPrograms ? TProgramState() : CaptureProgramState();
   NotifyPluginChanged(PluginChangeFlag::Display, true);
   IdleEditors(false);
+  return taken;
 }
 
 void TVSTPlugin::RestoreChunk(std::span<const std::byte> chunk, bool asProgram) {

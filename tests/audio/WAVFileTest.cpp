@@ -238,6 +238,7 @@ TEST_F(WAVFile, ReadsAllLayouts) {
       {Format(3, 1, 32), Numbers(1.5f, HUGE_VALF), {1.5f, 0}},
       {Extensible(3, 2, 32), Numbers(1.5f, -2.0f), {1.5f, -2}},
       {Extensible(1, 2, 32), integer32, {0.5f, -1000 * 0x1p-31f}},
+      {Extensible(1, 2, 32), Numbers(0x1000, 0x2000), {0x1000 * 0x1p-31f, 0x2000 * 0x1p-31f}},
       {Format(1, 2, 32), integer32, {0.5f, -1000 * 0x1p-31f}},
       {Format(1, 2, 32), Numbers(0x1000, -1000), {0x1000 * 0x1p-31f, -1000 * 0x1p-31f}},
       {Format(1, 1, 32), float16, {0.5f / 32768, -1}},
@@ -311,12 +312,13 @@ TEST_F(WAVFile, ReadsTempoWhereverItStands) {
   }
 }
 
-TEST_F(WAVFile, ReadsLabelsThatStandBeforeTheirCues) {
+TEST_F(WAVFile, ReadsCuesWithLabelsThatStandBeforeThem) {
   const std::string labels = Chunk("LIST", "adtl" + Chunk("labl", Number(7) + "verse"));
-  const std::string cues = Chunk("cue ", Numbers(1, 7, 100, 0, 0, 0, 100));
+  const std::string cues = Chunk("cue ", Numbers(2, 7, 100, 0, 0, 0, 100) + Numbers(8, 0, 0, 0, 0, 200));
   ASSERT_EQ(Load(Riff(labels + cues + Format(1, 1, 8) + Silence(1))), lrLoaded);
-  ASSERT_EQ(Sample.Regions.size(), 1u);
+  ASSERT_EQ(Sample.Regions.size(), 2u);
   EXPECT_EQ(Sample.Regions[0].Name, u"verse");
+  EXPECT_EQ(Sample.Regions[1].Start, 200) << "without a playlist";
 }
 
 TEST_F(WAVFile, TurnsSlicesIntoMarkers) {

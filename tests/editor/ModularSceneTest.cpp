@@ -401,7 +401,7 @@ class PluginScene : public GraphScene {
   void Open(TModularPlugin& module) { module.ShowEditor(EditorMode::Show); }
   void Close(TModularPlugin& module, bool keepWindow) {
     if (keepWindow) {
-      module.RememberEditorPosition();
+      module.FormCallback().RememberPosition();
     } else {
       module.ShowEditor(EditorMode::Hide);
     }
@@ -415,15 +415,15 @@ class PluginScene : public GraphScene {
 
 TEST_F(PluginScene, ADoubleClickShowsOneEditor) {
   DoubleClick(*first_);
-  EXPECT_TRUE(first_->EditorOpen());
+  EXPECT_TRUE(first_->FormCallback().IsOpen());
   DoubleClick(*second_);
-  EXPECT_TRUE(second_->EditorOpen());
-  EXPECT_FALSE(first_->EditorOpen());
+  EXPECT_TRUE(second_->FormCallback().IsOpen());
+  EXPECT_FALSE(first_->FormCallback().IsOpen());
   DoubleClick(*first_, MouseFlag::Option);
-  EXPECT_TRUE(first_->EditorOpen() && second_->EditorOpen());
+  EXPECT_TRUE(first_->FormCallback().IsOpen() && second_->FormCallback().IsOpen());
   Click(Form, At(*first_).X, At(*first_).Y, 0, MouseFlag::Option);
-  EXPECT_FALSE(first_->EditorOpen());
-  EXPECT_TRUE(second_->EditorOpen());
+  EXPECT_FALSE(first_->FormCallback().IsOpen());
+  EXPECT_TRUE(second_->FormCallback().IsOpen());
 }
 
 TEST_F(PluginScene, MenusShowParametersAndDelete) {
