@@ -36,6 +36,7 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
       nativeCallback_(std::make_unique<TOVPluginCallback>(*this)),
       formCallback_(std::make_unique<TModularPluginFormCallback>(*this)),
       blockSize_(map->BlockSize()) {
+  FixedBuffers = true;  // the plug-in knows them
   waitingEvents_.reserve(PreparedEvents);
   ChannelSample.OnProcessed = [this](TWAVSample& processed) { TakeSample(processed); };
   ChannelSample.OnError = [this](StringView message) { Callback.MessageBox(message, ErrorIcon); };
@@ -147,6 +148,14 @@ void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
     waitingEvents_.clear();
   }
   UpdatePointers();
+}
+
+String TModularPlugin::GetProblem() const {
+  if (loading_) return {};
+  if (!plugin_) return TranslateText(u"This plugin is not installed");
+  if (disabled_) return TranslateText(u"This plugin crashed and is disabled");
+  // The wrapper names the plug-in in it as soon as there is one, and has said why there is none.
+  return plugin_->IsWrapper() && ownInfoText_.empty() ? lastMessage_ : String();
 }
 
 bool TModularPlugin::IsControlPlugin() const {

@@ -203,15 +203,14 @@ void TVST3Plugin::RestoreStoredState() {
 }
 
 bool TVST3Plugin::LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int32_t version) {
-  bool cyclePositions = true;
-  std::vector<std::byte> chunk = ReadVst2StateChunk(stream, cyclePositions);
-  if (chunk.empty() || !component_) return false;
-  const auto state = MakeHostObject<TVST3BStream>(WrapVst2Bank(uniqueId, version, std::move(chunk)));
   try {
+    TVst2State saved = ReadVst2State(stream, true);
+    if (saved.Chunk.empty() || !component_) return false;
+    const auto state = MakeHostObject<TVST3BStream>(WrapVst2Bank(uniqueId, version, std::move(saved.Chunk)));
     const bool taken = GuardedCall([&] { return component_->setState(state.get()); }) == kResultOk;
     state->Memory.SetPosition(0);
     if (!singleComponent_) GuardedCall([&] { controller_->setComponentState(state.get()); });
-    SetOption(TVSTPlugin::CyclePositions, cyclePositions);
+    SetOption(TVSTPlugin::CyclePositions, saved.CyclePositions);
     return taken;
   } catch (const Exception& e) {
     Log(u"  Exception message: " + e.Message());
