@@ -107,8 +107,6 @@ class TModularMap {
   void ClearHostOutputs();
   void ClearHostInputs();
   void ClearConnections();
-  /// -1 when absent.
-  std::ptrdiff_t IndexOfModule(const TModularModule* module) const;
 
   /// Whether the pointer is that of a port of the graph. The port itself is not looked at.
   bool HasPort(const TModularIO* port) const;
@@ -139,7 +137,6 @@ class TModularMap {
   std::int32_t OutputLatency() const { return ToNode->TotalLatency; }
   /// Frames processed so far.
   std::int64_t Position() const { return position_; }
-  void ResetCounters() { position_ = 0; }
 
  private:
   friend class TModularIO;
