@@ -135,8 +135,6 @@ class TModularMap {
 
   /// Frames from the host's inputs to its outputs, as last computed.
   std::int32_t OutputLatency() const { return ToNode->TotalLatency; }
-  /// Frames processed so far.
-  std::int64_t Position() const { return position_; }
 
  private:
   friend class TModularIO;
@@ -207,7 +205,6 @@ class TModularMap {
   Relaxed<float> meterDecay_ = 0;
   Relaxed<bool> threadingEnabled_ = true;
   Relaxed<bool> measuring_ = false;
-  Relaxed<std::int64_t> position_ = 0;
 
   std::atomic<bool> orderDirty_ = true;
   Relaxed<bool> late_ = false;          // a module had a latency once; until then no connection is delayed
