@@ -43,15 +43,22 @@ std::string WithoutSenders(std::string_view text) {
   return std::string(text);
 }
 
-/// Marks stand before a hint: "^" and a letter for an icon, "^." and a letter from "a" to "u" for how far work is.
+/// Marks stand before a hint: "^" and a letter for an icon, "^." and a letter from "a" to "u" for how far work is, and
+/// the keys that do the same between "^^" and "^".
 std::string PlainHint(std::string_view text) {
-  std::string progress;
+  std::string addition;
   while (text.size() >= 2 && text[0] == '^') {
-    const bool isProgress = text[1] == '.' && text.size() >= 3;
-    if (isProgress) progress = " (" + std::to_string(5 * std::clamp(text[2] - 'a', 0, 20)) + "%)";
-    text.remove_prefix(isProgress ? 3 : 2);
+    const char mark = text[1];
+    text.remove_prefix(2);
+    if (mark == '.' && !text.empty()) {
+      addition = " (" + std::to_string(5 * std::clamp(text[0] - 'a', 0, 20)) + "%)";
+      text.remove_prefix(1);
+    } else if (const std::size_t end = text.find('^'); mark == '^' && end != std::string_view::npos) {
+      addition = " (" + std::string(text.substr(0, end)) + ")";
+      text.remove_prefix(end + 1);
+    }
   }
-  return std::string(text) + progress;
+  return std::string(text) + addition;
 }
 
 /// A message box shows "title|message", with bars around names, and lines that end as on Windows.

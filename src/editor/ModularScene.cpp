@@ -137,14 +137,14 @@ void TModularScene::AutoArrange() {
   FitContent();
 }
 
+/// At both sides of the view, and at its top, where all content begins.
 void TModularScene::PlaceHostNodes() {
   if (!map_) return;
   TModuleVisualObject *from = FindBox(map_->FromNode.get()), *to = FindBox(map_->ToNode.get());
   UpdateContentBounds();  // and the margins
-  const int middle = ClientHeight() / 2;
   const int slack = DispMetrics().ScaleFloor(20);  // the margins grow with longer captions
   const int inside = MarginX + slack + to->ItemRect().Width() + to->Overhang().X;
-  const TScenePoint left = PlaceAt({MarginX, middle}), right = PlaceAt({ClientWidth() - inside, middle});
+  const TScenePoint left = PlaceAt({MarginX, MarginY}), right = PlaceAt({ClientWidth() - inside, MarginY});
   from->MoveTo(left.X, left.Y);
   to->MoveTo(std::max(right.X, left.X), right.Y);
   RefreshContent();
