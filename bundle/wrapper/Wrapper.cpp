@@ -12,6 +12,7 @@
 #include "plugindb/PluginLocator.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
+#include "runtime/StreamWindow.h"
 
 namespace meshlo {
 
@@ -169,12 +170,11 @@ void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
 }
 
 bool TVanticWrapper::SaveState(TStream& stream) {
-  TMemoryStream data;
-  if (!hosted_ || !hosted_->SaveRestoreState(data, true, false)) return false;
+  if (!hosted_) return false;
   std::vector<float> values;
   for (int i = 0; i < hosted_->ParamCount; ++i) values.push_back(hosted_->GetParamValue(i));
-  WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, data.Bytes(), values, hosted_->GetUniqueID());
-  return true;
+  WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, {}, values, hosted_->GetUniqueID());
+  return AppendWrapperData(stream, [this](TStream& data) { return hosted_->SaveRestoreState(data, true, false); });
 }
 
 /// Projects come from other machines, where the plug-in had another place or, for a VST 2 plug-in, was none of VST 3.
@@ -203,11 +203,10 @@ void TVanticWrapper::LocatePlugin(TPluginRecord& record, std::int32_t savedId) {
 }
 
 bool TVanticWrapper::LoadState(TStream& stream) {
-  TMemoryStream state(stream.ReadRest());
-  if (state.Size() == 0) return true;
+  if (stream.Remaining() <= 0) return true;
   if (!hosted_) Request(HostRequest::WantsNotes, 0, 1);  // a wire that brings it notes is to stay
   TWrapperContents contents;
-  if (!ReadWrapperContents(state, contents)) throw EReadError("The state names no plug-in.");
+  if (!ReadWrapperContents(stream, contents)) throw EReadError("The state names no plug-in.");
   const std::int32_t savedFamily = FamilyOf(contents.Plugin.Kind), savedId = contents.UniqueId;
   LocatePlugin(contents.Plugin, savedId);
   const bool hasMoved = FamilyOf(contents.Plugin.Kind) != savedFamily;  // from VST 2 to VST 3
@@ -217,7 +216,7 @@ bool TVanticWrapper::LoadState(TStream& stream) {
                         contents.Plugin.ClassId == record_.ClassId;
   if (sameFile ? !IsSavedPlugin(*hosted_, contents.UniqueId) : !Create(contents.Plugin, contents.UniqueId))
     return false;
-  TMemoryStream data(std::move(contents.Data));
+  TStreamWindow data(stream, contents.DataStart, contents.DataSize);
   const bool taken = data.Size() == 0 || (hasMoved ? hosted_->LoadVst2Chunk(data, savedId, 1)
                                                    : hosted_->SaveRestoreState(data, false, false));
   // Some plug-ins leave a setting out of their own state. Another version of the plug-in may count its parameters

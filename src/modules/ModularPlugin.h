@@ -212,7 +212,8 @@ class TModularPlugin final : public TModularModule {
   enum class CallMode : std::uint8_t { Process, None, FlushVoices };
   struct LoadInProgress {
     std::unique_ptr<TVanticPlugin> Plugin;
-    std::vector<std::byte> State;
+    std::span<const std::byte> State;  // the caller's, or OwnState
+    std::vector<std::byte> OwnState;
     std::optional<TIOIDList> SavedIOs;
     String LegacyName;
     std::int32_t LegacyKind;

@@ -12,6 +12,7 @@
 #include "modules/VanticPluginEditor.h"
 #include "platform/Files.h"
 #include "platform/StreamAdapter.h"
+#include "runtime/SpanStream.h"
 #include "vantic/NativePlugLibrary.h"
 
 namespace meshlo {
@@ -345,7 +346,7 @@ bool TVanticPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramLis
   if (!save) {
     const Suspension suspension(*this);
     lastState_ = stream.ReadRest();
-    TMemoryStream state(lastState_);
+    TSpanStream state(lastState_);
     TStreamAdapter adapter(state);
     Call([&] { plug_->SaveOrLoadState(&adapter, 0); });
     lacksState_ = stateFailed_;

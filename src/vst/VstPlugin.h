@@ -169,7 +169,9 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void SaveValues(TStream& stream);
   bool RestoreState(TStream& stream);
   void RestoreValues(const TVst2State& state, int program);
-  void RestoreChunk(std::span<const std::byte> chunk, bool asProgram);
+  void RestoreChunk(std::vector<std::byte> chunk, bool asProgram);
+  /// It stays the plug-in's, and good until the next call.
+  std::span<const std::byte> AskForChunk(bool asProgram);
   std::vector<std::byte> GetChunk(bool asProgram);
   bool ConfirmPresetID(std::int32_t id);
   FxRecord ProgramRecord(int program);

@@ -190,14 +190,16 @@ void TVSTPlugin::SetOption(int index, bool value) {
   }
 }
 
+std::span<const std::byte> TVSTPlugin::AskForChunk(bool asProgram) {
+  void* data = nullptr;
+  const std::intptr_t size = Dispatch(effGetChunk, asProgram, 0, &data);
+  if (!data || size <= 0) return {};
+  return {static_cast<const std::byte*>(data), static_cast<std::size_t>(size)};
+}
+
 std::vector<std::byte> TVSTPlugin::GetChunk(bool asProgram) {
-  if (HasFailed()) return {};
-  return GuardedCall([&] {
-    void* data = nullptr;
-    const std::intptr_t size = effect_->dispatcher(effect_, effGetChunk, asProgram, 0, &data, 0);
-    const auto* bytes = static_cast<const std::byte*>(data);
-    return data && size > 0 ? std::vector(bytes, bytes + size) : std::vector<std::byte>();
-  });
+  const auto chunk = AskForChunk(asProgram);
+  return GuardedCall([&] { return std::vector(chunk.begin(), chunk.end()); });
 }
 
 TProgramState TVSTPlugin::CaptureProgramState() {

@@ -72,10 +72,11 @@ bool TVSTPlugin::SaveState(TStream& stream) {
                                        (GetOption(CyclePositions) ? 0 : TVst2State::NoCyclePositionsFlag) |
                                        (GetOption(TrackPrograms) ? TVst2State::TracksProgramsFlag : 0) |
                                        (chunks ? TVst2State::HasChunksFlag : 0)));
-  std::vector<std::byte> chunk;
+  const int program = GetProgramIndex();
+  std::span<const std::byte> chunk;  // the plug-in's
   if (chunks) {
     try {
-      chunk = GetChunk(false);
+      chunk = AskForChunk(false);
     } catch (const Exception& e) {
       Log(u"EXCEPTION (effGetChunk): " + e.Message());
       ShowRestartWarning(ReplaceAll(TranslateText(u"Error|There was an error retrieving the settings from the VST "
@@ -84,7 +85,6 @@ bool TVSTPlugin::SaveState(TStream& stream) {
       return false;
     }
   }
-  const int program = GetProgramIndex();
   try {
     stream.Put(TVst2State::LongSizeFollows);
     stream.Put(static_cast<std::int64_t>(chunk.size()));
@@ -92,7 +92,7 @@ bool TVSTPlugin::SaveState(TStream& stream) {
     if (chunk.empty()) {
       SaveValues(stream);
     } else {
-      stream.Put(std::span<const std::byte>(chunk));
+      GuardedCall([&] { stream.Put(chunk); });
     }
     return true;
   } catch (const Exception& e) {
@@ -127,7 +127,7 @@ void TVSTPlugin::SaveValues(TStream& stream) {
 }
 
 bool TVSTPlugin::RestoreState(TStream& stream) {
-  const TVst2State state = ReadVst2State(stream, HasFlag(effFlagsProgramChunks));
+  TVst2State state = ReadVst2State(stream, HasFlag(effFlagsProgramChunks));
   if (state.IsEmpty) return true;
   const bool allPrograms = state.AllPrograms.value_or(GetOption(OwnPrograms));
   if (state.AllPrograms) {
@@ -140,10 +140,11 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   if (GetProgramIndex() != 0) SelectProgram(0);
 
   bool taken = true;
-  if (!state.Chunk.empty()) {
+  const bool hasChunk = !state.Chunk.empty();
+  if (hasChunk) {
     SelectProgram(program);  // afterwards it would take back what the chunk says of it
     try {
-      RestoreChunk(state.Chunk, state.IsProgramChunk);
+      RestoreChunk(std::move(state.Chunk), state.IsProgramChunk);
     } catch (const Exception& e) {
       taken = false;
       Log(e.Message());
@@ -152,7 +153,7 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
     }
   }
   if (!state.Values.empty() || !state.Names.empty()) RestoreValues(state, program);
-  if (!isVst1_ && state.Chunk.empty()) SelectProgram(program);
+  if (!isVst1_ && !hasChunk) SelectProgram(program);
 
   options_[OwnPrograms] = allPrograms;
   currentProgram_ = allPrograms ? TProgramState() : CaptureProgramState();
@@ -161,11 +162,10 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   return taken;
 }
 
-void TVSTPlugin::RestoreChunk(std::span<const std::byte> chunk, bool asProgram) {
-  // Some plug-ins take it for a text, and read on to its end.
-  std::vector<std::byte> text(chunk.begin(), chunk.end());
-  text.resize(chunk.size() + sizeof(char32_t));
-  Dispatch(effSetChunk, asProgram, static_cast<std::intptr_t>(chunk.size()), text.data());
+void TVSTPlugin::RestoreChunk(std::vector<std::byte> chunk, bool asProgram) {
+  const auto size = static_cast<std::intptr_t>(chunk.size());
+  chunk.resize(chunk.size() + TVst2State::ChunkRoom);  // some plug-ins take it for a text, and read on to its end
+  Dispatch(effSetChunk, asProgram, size, chunk.data());
 }
 
 void TVSTPlugin::RestoreValues(const TVst2State& state, int program) {
@@ -295,7 +295,8 @@ void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
 bool TVSTPlugin::LoadVstPreset(TStream& stream) {
   const auto preset = TVSTPresetFile::Read(stream);
   if (!preset || !preset->IsFor(GetVst3ClassID()) || !preset->Has(TVSTPresetFile::Block::ComponentState)) return false;
-  RestoreChunk(preset->Data(TVSTPresetFile::Block::ComponentState), false);
+  const auto chunk = preset->Data(TVSTPresetFile::Block::ComponentState);
+  RestoreChunk({chunk.begin(), chunk.end()}, false);
   if (currentProgram_.IsValid()) currentProgram_ = CaptureProgramState();
   return true;
 }
