@@ -4,7 +4,6 @@
 #include <limits>
 #include <new>
 
-#include "audio/RateConversion.h"
 #include "audio/WAVStreaming.h"
 #include "dsp/Kernels.h"
 #include "platform/MappedFile.h"
@@ -284,13 +283,12 @@ bool TWAVSample::SetSampleRate(double rate, int level) {
 
 bool TWAVSample::AdaptToHostRate(double hostRate) {
   constexpr int level = 7;
-  const double before = baseRate_;
-  if (!SetSampleRate(hostRate, level)) return false;
-  baseRate_ = before;
+  if (hostRate != rate_ && !Resample(hostRate / rate_, level, rcAt)) return false;
+  rate_ = hostRate;
   return true;
 }
 
-bool TWAVSample::Resample(double ratio, int level) {
+bool TWAVSample::Resample(double ratio, int level, TRateCutoff cutoff) {
   if (ratio == 1) return true;
   const double length = static_cast<double>(Length()) * ratio;
   if (!(ratio > 0 && length < 0x1p60)) return false;
@@ -298,7 +296,7 @@ bool TWAVSample::Resample(double ratio, int level) {
     MakeResident();
     TWAVSample converted(Channels(), sfFloat, std::llrint(length));
     const bool loop = LoopToEnd && HasLoop() && Loop.End == Length() - 1;
-    ConvertRate(*this, converted, 1 / ratio, loop, level);
+    ConvertRate(*this, converted, 1 / ratio, loop, level, cutoff);
     TakeFrames(converted);
   }
   ScaleRegions(ratio);

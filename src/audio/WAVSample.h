@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "audio/RateConversion.h"
 #include "audio/WAVRegion.h"
 #include "audio/WavePeaks.h"
 #include "platform/GuardedCall.h"
@@ -145,7 +146,7 @@ class TWAVSample : public TSampleInfo {
   /// The next two convert the frames, at a level from 1 (fastest) to 10 (best). False, with all as it was, for a rate
   /// that no sample can have.
   bool SetSampleRate(double rate, int level);
-  bool Resample(double ratio, int level);
+  bool Resample(double ratio, int level, TRateCutoff cutoff = rcBelow);
   bool AdaptToHostRate(double hostRate);
 
   double MsToFrames(double ms) const { return ms * rate_ * 0.001; }

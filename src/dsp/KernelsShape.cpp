@@ -119,14 +119,30 @@ MESHLO_VECTORIZED void ZeroNonFinite(float* buffer, int samples) {
   ForEach(samples, [=](Index i) { buffer[i] = Magnitude(buffer[i]) < Infinity ? buffer[i] : 0; });
 }
 
-MESHLO_VECTORIZED void PeakStereo(const float* buffer, int frames, float& left, float& right) {
-  std::int32_t peakL = 0, peakR = 0;
-  for (Index i = 0; i < frames; ++i) {
-    peakL = std::max(peakL, Level(buffer[2 * i]));
-    peakR = std::max(peakR, Level(buffer[2 * i + 1]));
+/// Sixteen values of a buffer as they lie there: their bits.
+using Lanes [[gnu::vector_size(64), gnu::aligned(4), gnu::may_alias]] = std::int32_t;
+
+MESHLO_VECTORIZED_WIDE void PeakStereo(const float* buffer, int frames, float& left, float& right) {
+  const Index samples = 2 * Index{frames};
+  Index i = 0;
+  Lanes peak = {}, other = {};  // two, so that none waits for the one before
+  for (; i + 32 <= samples; i += 32) {
+    const Lanes first = *reinterpret_cast<const Lanes*>(buffer + i) & 0x7FFFFFFF;
+    const Lanes second = *reinterpret_cast<const Lanes*>(buffer + i + 16) & 0x7FFFFFFF;
+    peak = first > peak ? first : peak;
+    other = second > other ? second : other;
   }
-  left = std::bit_cast<float>(peakL);
-  right = std::bit_cast<float>(peakR);
+  peak = other > peak ? other : peak;
+  for (const int half : {8, 4, 2}) {
+    other = __builtin_shuffle(peak, Lanes{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15} + half);
+    peak = other > peak ? other : peak;
+  }
+  std::int32_t sides[2] = {peak[0], peak[1]};
+  // NaNs have the highest bits of all. They are rare, so that only then each value is looked at.
+  if (std::max(sides[0], sides[1]) > static_cast<std::int32_t>(Infinity)) i = sides[0] = sides[1] = 0;
+  for (; i < samples; ++i) sides[i & 1] = std::max(sides[i & 1], Level(buffer[i]));
+  left = std::bit_cast<float>(sides[0]);
+  right = std::bit_cast<float>(sides[1]);
 }
 
 MESHLO_VECTORIZED void PeakMono(const float* buffer, int samples, float& peak) {

@@ -2,7 +2,9 @@
 
 namespace meshlo {
 
-THostModule::THostModule(TModularMap* map, StringView name, std::uint64_t id) : TModularModule(map, name, id) {}
+THostModule::THostModule(TModularMap* map, StringView name, std::uint64_t id) : TModularModule(map, name, id) {
+  FixedBuffers = true;
+}
 
 void THostModule::RebuildPotentialIOs() {
   if (OnRebuildPotentialIOs) {

@@ -24,17 +24,22 @@ class TModularModule {
     std::int32_t OutCount = 0;
   };
 
+  // What each block needs comes first, together.
   TModularMap* const Map;
+  // Each list holds audio ports first, then event, then parameter ports; removal moves the last port into the gap.
+  std::vector<TModularInput*> ActiveInputs;  // the enabled ones
+  std::vector<TModularOutput*> ActiveOutputs;
+  Relaxed<float> OutputGain = 1;
+  Relaxed<float> PeakLeft = 0;
+  Relaxed<float> PeakRight = 0;
+  bool FixedBuffers = false;  // each port keeps its own memory, for those who know its address between blocks
+
+  std::vector<std::unique_ptr<TModularInput>> AllInputs;
+  std::vector<std::unique_ptr<TModularOutput>> AllOutputs;
   const std::uint64_t ID;
   String Name;
   String Caption;
   String InfoText;
-
-  // Each list holds audio ports first, then event, then parameter ports; removal moves the last port into the gap.
-  std::vector<std::unique_ptr<TModularInput>> AllInputs;
-  std::vector<std::unique_ptr<TModularOutput>> AllOutputs;
-  std::vector<TModularInput*> ActiveInputs;  // the enabled ones
-  std::vector<TModularOutput*> ActiveOutputs;
 
   // As RefreshPotentialIOs found them. An entry may outlive its port.
   std::vector<TModularPotentialIO> PotentialInputs;
@@ -46,10 +51,7 @@ class TModularModule {
   bool ThreadingAllowed = true;
   Relaxed<bool> WantsTicks = false;
   Relaxed<bool> SkipProcessing = false;
-  Relaxed<float> OutputGain = 1;
 
-  Relaxed<float> PeakLeft = 0;
-  Relaxed<float> PeakRight = 0;
   Relaxed<std::int32_t> VoiceCount = 0;
   Relaxed<std::int32_t> OutputVoiceCount = 0;
   Relaxed<double> CPUSeconds = 0;

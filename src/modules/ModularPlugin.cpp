@@ -37,6 +37,7 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
       nativeCallback_(std::make_unique<TOVPluginCallback>(*this)),
       formCallback_(std::make_unique<TModularPluginFormCallback>(*this)),
       blockSize_(map->BlockSize()) {
+  FixedBuffers = true;  // the plug-in knows them
   waitingEvents_.reserve(PreparedEvents);
   ChannelSample.OnProcessed = [this](TWAVSample& processed) { TakeSample(processed); };
   ChannelSample.OnError = [this](StringView message) { Callback.MessageBox(message, ErrorIcon); };

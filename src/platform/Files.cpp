@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <set>
 
@@ -313,12 +315,12 @@ bool ScanFolderFiles(StringView folder, std::span<const String> extensions, TStr
   return scan.Run(top, {});
 }
 
-String GetTempFolder() {
+String MakeTempFolder(StringView prefix) {
   std::error_code error;
-  const fs::path folder = fs::temp_directory_path(error);
-  String path = error ? u"/tmp" : ToUtf16(folder.native());
-  IncludeTrailingSlash(path);
-  return path;
+  const fs::path place = fs::temp_directory_path(error);
+  std::string folder = ((error ? "/tmp" : place) / (ToUtf8(prefix) + "XXXXXX")).native();
+  if (!::mkdtemp(folder.data())) throw EInOutError(ToUtf16(std::strerror(errno)));
+  return ToUtf16(folder) + u"/";
 }
 
 }  // namespace meshlo

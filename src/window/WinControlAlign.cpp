@@ -62,8 +62,9 @@ void TWinControl::AlignControl(TControl* control) {
     ControlState |= csAlignmentNeeded;
     return;
   }
-  const TControlWatch used(this);
-  const AtExit aligned([this] {
+  const TControlWatch self(this);
+  const AtExit aligned([&] {
+    if (!self) return;
     ControlState &= ~csAlignmentNeeded;
     --alignLevel_;
   });

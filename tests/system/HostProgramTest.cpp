@@ -173,6 +173,8 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   EXPECT_THAT(scanned.Output, testing::AllOf(HasSubstr(synth), HasSubstr(delay), HasSubstr("\tZamComp\t")));
   EXPECT_THAT(scanned.Output, testing::Not(testing::AnyOf(HasSubstr("Crash"), HasSubstr("Exit"), HasSubstr("..."))));
   EXPECT_EQ(RunProgram(program + " plugins 2>/dev/null").Output, scanned.Output);
+  EXPECT_THAT(RunProgram(program + " plugins 2>&1 >/dev/null").Output,
+              testing::AllOf(HasSubstr("/Crash.so"), HasSubstr("/Exit.so"), testing::Not(HasSubstr("/Synth.so"))));
 
   const std::string render = "render --frames 100 --out " + File(u"a.wav") + " --save " + File(u"a.state") + " --add ";
   EXPECT_EQ(RunHost(render + "'the synth' --add zamcomp").Code, 0);
