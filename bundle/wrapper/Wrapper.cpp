@@ -235,19 +235,47 @@ bool TVanticWrapper::LoadState(TStream& stream) {
   return taken;
 }
 
-void TVanticWrapper::LoadFile(StringView path) {
-  if (!hosted_ || !FileExistsNotDir(path)) return;
+/// The preset files of the hosted plug-in's format, as the host knows them.
+const char* TVanticWrapper::PresetFileTypes() const {
+  const std::int32_t family = FamilyOf(record_.Kind);
+  return !hosted_                           ? ""
+         : family == PluginKind::Vst2Effect ? ".fxp.fxb"
+         : family == PluginKind::Vst3Effect ? ".vstpreset"
+                                            : "";
+}
+
+/// False when the plug-in did not take the file. The user has heard of it then.
+bool TVanticWrapper::LoadFile(StringView path) {
+  if (!FileExistsNotDir(path)) return false;
   const String extension = LowerCase(WideExtractFileExt(path));
   TFileStream file(path, FileMode::Read);
   const Suspension suspension(Host);
-  constexpr StringView refusal = u"^eThis preset is not for this plugin";
+  bool taken = false;
   if (extension == u".vstpreset") {
-    if (!hosted_->LoadVstPreset(file)) return ShowHint(refusal);
-    TellChanges(PluginChangeFlag::Display);
+    taken = hosted_->LoadVstPreset(file);
   } else if (extension == u".fxp" || extension == u".fxb") {
-    if (FamilyOf(record_.Kind) == PluginKind::Vst3Effect) return ShowHint(refusal);
-    hosted_->LoadCubasePreset(file);
+    if (FamilyOf(record_.Kind) == PluginKind::Vst2Effect) return hosted_->LoadCubasePreset(file);
+  } else {
+    return false;
   }
+  if (taken) {
+    TellChanges(PluginChangeFlag::Display);
+  } else {
+    ShowHint(u"^eThis preset is not for this plugin");
+  }
+  return taken;
+}
+
+void TVanticWrapper::SaveFile(StringView path) {
+  const String extension = LowerCase(WideExtractFileExt(path));
+  TMemoryStream preset;
+  if (extension == u".vstpreset") {
+    hosted_->SaveVstPreset(preset);
+  } else {
+    hosted_->SaveCubasePreset(preset, extension == u".fxp");
+  }
+  if (preset.Size() == 0) throw Exception(u"The plug-in gives no preset.");
+  ReplaceFile(path, preset.Bytes());
 }
 
 }  // namespace meshlo

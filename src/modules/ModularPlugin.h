@@ -164,7 +164,11 @@ class TModularPlugin final : public TModularModule {
   String GetPresetName(int index);
   int GetCurrentPreset() const { return currentPreset_; }
   void SetCurrentPreset(int index);
+  /// A state file, or a preset file of the plug-in's own format.
   void LoadPreset(StringView fileName);
+  /// Of its own format, as ".fxp". None for native plug-ins.
+  std::vector<String> PresetFileTypes();
+  bool TakesPresetFile(StringView fileName);
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
   /// False when the plug-in failed at it. What it raises passes on.

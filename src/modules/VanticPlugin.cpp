@@ -384,7 +384,9 @@ bool TVanticPlugin::LoadFile(StringView fileName, bool asData) {
   if (!FileExistsNotDir(fileName)) return false;
   if (!asData && SameText(WideExtractFileExt(fileName), u".ovs")) return LoadStateFile(fileName);
   const std::string name = ToUtf8(fileName);
-  Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, 0, AddressOf(name.c_str())); });
+  const bool taken =
+      Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, 0, AddressOf(name.c_str())); }) == 1;
+  if (taken) lacksState_ = false;  // it has another one now
   return true;
 }
 

@@ -168,7 +168,7 @@ enum : std::int64_t {
   TimeSignature = 14,  // value: TTimeSignature*
   CollectedFile = 15,  // index; answers a text
   Tempo17 = 17,        // value
-  FileDropped = 18,    // value: text
+  FileDropped = 18,    // value: text; the wrapper answers 1 when its plug-in took the file
   HostValue20 = 20,    // value
   HostValue21 = 21,    // value
   EditorFlag = 22,     // value
@@ -192,6 +192,9 @@ enum : std::int64_t {
   ParamText = 51,       // value: TParamTextQuery*
   ParamKind = 52,       // index: parameter
   Last = 52,
+  // Of the wrapper only.
+  PresetFileTypes = 1000,  // answers a text: the endings of the preset files that it writes, as ".fxp.fxb"
+  SavePresetFile = 1001,   // value: text
 };
 }  // namespace PlugMessage
 

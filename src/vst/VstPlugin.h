@@ -95,7 +95,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
 
   // State and files.
   bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
-  void LoadCubasePreset(TStream& stream) override;
+  bool LoadCubasePreset(TStream& stream) override;
   void SaveCubasePreset(TStream& stream, bool asProgram) override;
   bool LoadVstPreset(TStream& stream) override;
 
@@ -130,6 +130,8 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void SetUp();
   void ReadNames();
   void ReadProgramNames();
+  /// Learns the names of the programs anew if the plug-in has another bank now. Answers whether it has.
+  bool FollowBank(bool isNew);
   void SetChangedValues(std::span<const float> values);
   void Unload();
   std::vector<TBusDescription> ReadBusLayout(std::int32_t pins, std::int32_t opcode);
@@ -153,6 +155,8 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void WriteProgramName(int index, StringView name, bool notify);
   TProgramState CaptureProgramState();
   void ApplyProgramState(const TProgramState& state);
+  /// What SetCurrentProgram puts back when the program is left.
+  void KeepCurrentProgram();
   void TrackProgramChange();
   void CacheVst1Programs();
 

@@ -93,6 +93,20 @@ void TVSTPlugin::ReadProgramNames() {
   SetChangedValues(values);
 }
 
+/// A new bank shows in the name of the current program, if nobody says it: to read all names selects each program.
+bool TVSTPlugin::FollowBank(bool isNew) {
+  if (effect_->numPrograms < 2) return false;
+  const int current = GetProgramIndex();
+  const bool isListed = programNames_ && current >= 0 && current < std::ssize(*programNames_);
+  const String& known = isListed ? (*programNames_)[static_cast<std::size_t>(current)] : currentProgram_.Name;
+  if (!isNew && ReadProgramName(current, true) == known) return false;
+  if (programNames_) {
+    const ProcessingLock lock(*this);  // nobody hears them
+    ReadProgramNames();
+  }
+  return true;
+}
+
 void TVSTPlugin::SetChangedValues(std::span<const float> values) {
   for (int i = 0; i < effect_->numParams && static_cast<std::size_t>(i) < values.size(); ++i) {
     const float value = values[static_cast<std::size_t>(i)];
@@ -175,19 +189,14 @@ void TVSTPlugin::SetCurrentProgram(int index) {
     ApplyProgramState(vst1Programs_[static_cast<std::size_t>(index)]);
   }
   SelectProgram(index);
-  if (!GetOption(OwnPrograms)) currentProgram_ = CaptureProgramState();
+  KeepCurrentProgram();
   IdleEditors(true);
 }
 
 void TVSTPlugin::SetOption(int index, bool value) {
   const bool old = GetOption(index);
   TBaseAudioPlugin::SetOption(index, value);
-  if (index != OwnPrograms) return;
-  if (!value) {
-    currentProgram_ = CaptureProgramState();
-  } else if (!old) {
-    currentProgram_ = {};
-  }
+  if (index == OwnPrograms && (!value || !old)) KeepCurrentProgram();
 }
 
 std::span<const std::byte> TVSTPlugin::AskForChunk(bool asProgram) {
@@ -227,6 +236,12 @@ void TVSTPlugin::ApplyProgramState(const TProgramState& state) {
   WriteProgramName(GetProgramIndex(), state.Name, true);
 }
 
+/// Nothing where there is no other program to go to: a large state would be held twice.
+void TVSTPlugin::KeepCurrentProgram() {
+  const bool isNeeded = !GetOption(OwnPrograms) && effect_ && effect_->numPrograms > 1;
+  currentProgram_ = isNeeded ? CaptureProgramState() : TProgramState();
+}
+
 void TVSTPlugin::StoreState() {
   storedState_ = CaptureProgramState();
   SetOption(HasStoredState, true);
@@ -235,7 +250,7 @@ void TVSTPlugin::StoreState() {
 void TVSTPlugin::RestoreStoredState() { ApplyProgramState(storedState_); }
 
 void TVSTPlugin::TrackProgramChange() {
-  if (!GetOption(OwnPrograms) && GetProgramIndex() != currentProgram_.Program) currentProgram_ = CaptureProgramState();
+  if (!GetOption(OwnPrograms) && GetProgramIndex() != currentProgram_.Program) KeepCurrentProgram();
 }
 
 void TVSTPlugin::CacheVst1Programs() {

@@ -156,7 +156,8 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   if (!isVst1_ && !hasChunk) SelectProgram(program);
 
   options_[OwnPrograms] = allPrograms;
-  currentProgram_ = allPrograms ? TProgramState() : CaptureProgramState();
+  FollowBank(false);
+  KeepCurrentProgram();
   NotifyPluginChanged(PluginChangeFlag::Display, true);
   IdleEditors(false);
   return taken;
@@ -201,17 +202,18 @@ bool TVSTPlugin::ConfirmPresetID(std::int32_t id) {
                            MessageStyle::Question) == MessageStyle::YesButton;
 }
 
-void TVSTPlugin::LoadCubasePreset(TStream& stream) {
-  if (!effect_) return;
+bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
+  if (!effect_) return false;
   Log(u"LoadCubasePreset", false, 1);
   if (effect_->uniqueID) uniqueId_ = effect_->uniqueID;
   std::vector<FxRecord> records;
   ReadFxChunks(stream, records);
-  const auto refuse = [this] { ShowHint(TranslateText(u"^eThis preset is not for this plugin"), 0); };
-  if (records.empty()) {
-    refuse();
-    return Log(u"Finished (LoadCubasePreset)", false, -1);
-  }
+  const auto refuse = [this] {
+    ShowHint(TranslateText(u"^eThis preset is not for this plugin"), 0);
+    Log(u"Finished (LoadCubasePreset)", false, -1);
+    return false;
+  };
+  if (records.empty()) return refuse();
 
   const FxRecord& first = records.front();
   const auto code = [](auto number) { return IntToFourCC(static_cast<std::uint32_t>(number)); };
@@ -223,9 +225,8 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
     for (int i = 0; i < count; ++i) SetParamValue(i, record.Values[static_cast<std::size_t>(i)], forceEditors, true);
   };
   const bool isChunk = first.Kind == FxKind::ChunkProgram || first.Kind == FxKind::ChunkBank;
-  if (!ConfirmPresetID(first.FxID) || (isChunk && !HasFlag(effFlagsProgramChunks))) {
-    refuse();
-  } else if (isChunk) {
+  if (!ConfirmPresetID(first.FxID) || (isChunk && !HasFlag(effFlagsProgramChunks))) return refuse();
+  if (isChunk) {
     RestoreChunk(first.Chunk, first.Kind == FxKind::ChunkProgram);
   } else if (first.Kind == FxKind::Program) {
     WriteProgramName(current, first.ProgramName(), false);
@@ -244,11 +245,13 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
     }
     SelectProgram(current);
   }
-  if (currentProgram_.IsValid()) currentProgram_ = GetOption(OwnPrograms) ? TProgramState() : CaptureProgramState();
+  FollowBank(first.Kind == FxKind::ChunkBank);
+  KeepCurrentProgram();
   UpdatePluginInfo();
   NotifyPluginChanged(PluginChangeFlag::Display, false);
   SelectProgram(GetProgramIndex());
   Log(u"Finished (LoadCubasePreset)", false, -1);
+  return true;
 }
 
 FxRecord TVSTPlugin::ProgramRecord(int program) {
@@ -297,7 +300,8 @@ bool TVSTPlugin::LoadVstPreset(TStream& stream) {
   if (!preset || !preset->IsFor(GetVst3ClassID()) || !preset->Has(TVSTPresetFile::Block::ComponentState)) return false;
   const auto chunk = preset->Data(TVSTPresetFile::Block::ComponentState);
   RestoreChunk({chunk.begin(), chunk.end()}, false);
-  if (currentProgram_.IsValid()) currentProgram_ = CaptureProgramState();
+  FollowBank(true);
+  KeepCurrentProgram();
   return true;
 }
 
