@@ -87,7 +87,7 @@ void TScene::Destroy() {
 
 void TScene::UpdateMetrics() {
   MarginX = MarginY = DispMetrics().ScaleFloor(15);
-  QuickFont()->SetHeight(static_cast<float>(DispMetrics().ScaleFloor(16)));
+  QuickFont()->SetHeight(static_cast<float>(DispMetrics().ScaleFloor(12)));
 }
 
 void TScene::ChangeScale(int m, int d) {
@@ -283,10 +283,12 @@ void TScene::UpdateHint() {
 }
 
 void TScene::PaintBackground() {
-  Super::PaintBackground();
+  if (paintedPart_ != TPart::Moved) Super::PaintBackground();
   if (UpdateLocked()) return;
   TDIB& image = *QuickCanvas().DIB;
-  for (TSceneItem* item : selection_) item->PaintSelection(image);
+  if (paintedPart_ != TPart::Standing) {
+    for (TSceneItem* item : selection_) item->PaintSelection(image);
+  }
   PaintContent(image);
   if (dragMode_ == dmRubberBand) image.FramedFillRect(dragRect_, 0xFFFFB870, 0xFFFFB870, 92, 1);
 }

@@ -96,6 +96,8 @@ class TModularPlugin final : public TModularModule {
   TVanticPlugin* Plugin() const { return plugin_.get(); }
   /// After a crash, too.
   bool Disabled() const { return disabled_; }
+  /// Why the module is silent: its plug-in is missing or has crashed. Empty while all is well.
+  String GetProblem() const;
   bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
   /// What the user knows it by: for the wrapper that of the plug-in in it.
   const String& PluginName() const { return plugin_ && plugin_->IsWrapper() ? plugin_->DisplayName : Name; }
@@ -164,6 +166,8 @@ class TModularPlugin final : public TModularModule {
   String GetPresetName(int index);
   int GetCurrentPreset() const { return currentPreset_; }
   void SetCurrentPreset(int index);
+  /// A project says which one its settings came from. Another may have that number by now.
+  void RestoreCurrentPreset(int index, StringView name);
   /// A state file, or a preset file of the plug-in's own format.
   void LoadPreset(StringView fileName);
   /// Of its own format, as ".fxp". None for native plug-ins.
@@ -330,6 +334,7 @@ class TModularPlugin final : public TModularModule {
   THeldNotes heldNotes_;
 
   String ownInfoText_;  // of the plug-in
+  String lastMessage_;  // that the plug-in gave on the main thread
   bool restoringState_ = false;
   bool flagsChangedWhileRestoring_ = false;
 

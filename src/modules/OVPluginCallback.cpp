@@ -1,6 +1,7 @@
 #include "modules/OVPluginCallback.h"
 
 #include "modules/ModularPlugin.h"
+#include "runtime/MainQueue.h"
 #include "vantic/PathManagerWrapper.h"
 #include "window/Dialogs.h"
 
@@ -17,6 +18,11 @@ void TOVPluginCallback::SetSettingsVisible(bool visible) {
   constexpr std::uint32_t settingsChanged = 16;
   if (module_.plugin_) module_.plugin_->SetSettingsVisible(visible);
   owner_.PluginChanged(module_, settingsChanged);
+}
+
+void TOVPluginCallback::LogMessage(StringView text) {
+  if (MainQueue::OnMainThread()) module_.lastMessage_ = text;
+  owner_.LogMessage(text);
 }
 
 void TOVPluginCallback::SetInfoText(StringView text) { module_.ownInfoText_ = text; }
