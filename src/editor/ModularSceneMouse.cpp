@@ -11,7 +11,7 @@
 namespace meshlo {
 namespace {
 
-constexpr char16_t HintSuffix[] = u"|^d";
+constexpr char16_t HintPrefix[] = u"|^d";
 
 TModularIO& PortOf(const TSceneHit& hit) { return *static_cast<TModularIO*>(hit.Object); }
 TModularConnection& WireOf(const TSceneHit& hit) { return *static_cast<TModularConnection*>(hit.Object); }
@@ -39,7 +39,7 @@ String TModularScene::GetPartHint(const TSceneHit& hit) {
     hint = wire.Output->Name + u" > " + wire.Input->Name;
     if (wire.Muted) hint = TranslateText(u"(muted) ") + hint;
   }
-  return hint + HintSuffix;
+  return HintPrefix + hint;
 }
 
 TSceneHit TModularScene::GetHoverTarget(const TSceneHit& hit) {

@@ -121,7 +121,6 @@ class TScene : public TVectorPanel {
   enum class TPart { All, Standing, Moved };
   virtual void ComputeContentBounds();
   virtual void PaintContent(TDIB&) {}
-  virtual void ItemsChanged() {}
 
   // Answers of derived scenes for their own parts
   virtual TCursor GetPartCursor(const TSceneHit& hit) { return hit.Part == 0 ? crHandPoint : crDefault; }

@@ -145,7 +145,7 @@ void TWrapperPluginForm::LayOutCaptionButtons() {
     const int room = Width() - NewCaption->GetTextRight() - 2 * side - NextPresetBtn->Width() - PrevPresetBtn->Width() -
                      metrics.ScaleFloor(14) - (canMaximize ? MaxBtn->Width() : 0);
     showsName = metrics.ScaleFloor(45) < room;
-    if (showsName) PresetSelect->SetWidth(std::min(room, PresetSelect->GetCaptionWidth() + metrics.ScaleFloor(6)));
+    if (showsName) PresetSelect->SetWidth(std::min(room, PresetSelect->GetCaptionWidth() + metrics.ScaleFloor(12)));
   }
   struct TPlace {
     TQuickBtn* Button;

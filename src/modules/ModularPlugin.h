@@ -36,8 +36,7 @@ constexpr std::uint32_t KindOf(std::uint32_t id) { return id & ~IndexMask; }
 /// The input of one plug-in parameter.
 class TModularPluginParamInput final : public TModularInput {
  public:
-  Relaxed<bool> AwaitingValue = true;     // the host may set the parameter: no wire has
-  Relaxed<bool> ChangedByPlugin = false;  // outside a change of its state
+  Relaxed<bool> AwaitingValue = true;  // the host may set the parameter: no wire has
 
   TModularPluginParamInput(TModularModule* module, StringView name, std::uint64_t id)
       : TModularInput(module, name, PortType::Param, 0, id) {}
@@ -151,7 +150,6 @@ class TModularPlugin final : public TModularModule {
   // --- Ports
 
   TModularInput* VoiceInput() const { return voiceInput_; }
-  TModularOutput* MidiOutput() const { return midiOutput_; }
   TModularIO* FindParamPort(bool isInput, std::uint32_t portIndex) const;
   /// For the controller plug-in: gives a parameter or controller a port, with a name of its own when there is one.
   void ExposeControlPort(int index, StringView name);
@@ -280,7 +278,6 @@ class TModularPlugin final : public TModularModule {
   void HideParamPort(bool isInput, std::uint32_t portIndex);
   /// That the user knows by a name.
   bool HasParam(int index) const;
-  void MarkChangedByPlugin(int param);
   void HideControllerOutputs(int first, int count);
   void RefreshParamPorts();
   void RefreshControllerOutputs();

@@ -21,7 +21,11 @@ void TOVPluginCallback::SetSettingsVisible(bool visible) {
 }
 
 void TOVPluginCallback::LogMessage(StringView text) {
-  if (MainQueue::OnMainThread()) module_.lastMessage_ = text;
+  constexpr StringView says = u" says: ";  // after the plug-in's name
+  const auto name = text.find(says);
+  if (MainQueue::OnMainThread()) {
+    module_.lastMessage_ = name == StringView::npos ? text : text.substr(name + says.size());
+  }
   owner_.LogMessage(text);
 }
 

@@ -2,7 +2,9 @@
 
 #include <filesystem>
 
+#include "bindings/BridgeObjects.h"
 #include "controls/DropSourceEx.h"
+#include "editor/HeadlessEditor.h"
 #include "editor/ModuleVisualObject.h"
 #include "editor/WindowEditor.h"
 #include "modules/ModularPlugin.h"
@@ -309,7 +311,7 @@ TEST_F(EditorForm, StateFilesThatAreDroppedBecomeModules) {
   EXPECT_EQ(main_->Added[0].ConnectPortA, nullptr);
 }
 
-TEST_F(EditorForm, APluginTakesPresetFilesOfItsFormatThatAreDroppedOnIt) {
+TEST_F(EditorForm, PresetFilesOfAPluginsFormatAreSavedAndLoadedByDroppingThemOnIt) {
   UseBuiltWrapper();
   const TPluginRecord record = MakePluginRecord(0, u"Probe", ToUtf16(TestPluginsDir() + "/Vst2Probe.so"));
   TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = record});
@@ -317,7 +319,11 @@ TEST_F(EditorForm, APluginTakesPresetFilesOfItsFormatThatAreDroppedOnIt) {
   EXPECT_THAT(plugin->PresetFileTypes(), ElementsAre(u".fxp", u".fxb"));
   const String file = folder_.File(u"Loud.fxp");
   plugin->SetParamValue(0, 0, 0.75f);
-  plugin->SavePreset(file);
+  const TBridgeList chosen(NewBridgeArray(1, true));
+  chosen->Items()[0] = NewBridgeString(folder_.File(u"Loud"));
+  Cocoa.QNPreparePanel(chosen.get(), 1);  // the second type
+  form_->SaveModulePreset(*plugin, nullptr);
+  ASSERT_TRUE(FileExistsNotDir(file));
   plugin->SetParamValue(0, 0, 0);
 
   TDropFileTarget& target = *form_->DropFileTarget;
@@ -355,6 +361,23 @@ TEST_F(EditorForm, ModulesOfAnUnseenGraphStandBetweenTheNodesOfTheHost) {
     x = editor.GetPosition(*module).X;
   }
   EXPECT_GT(editor.GetPosition(*main_->Graph.Map.ToNode).X, x + 40);
+}
+
+TEST_F(EditorForm, WithoutADisplayModulesAreFarEnoughApartForTheirNames) {
+  constexpr StringView name = u"A plug-in with a long name";
+  THeadlessEditor editor(*main_);
+  std::vector<TScenePoint> places;
+  for (int i = 0; i < 8; ++i) {
+    TestModule& module = main_->Graph.Add(name);
+    editor.PlaceModule(module, AutomaticPlace, false);
+    const TScenePoint at = editor.GetPosition(module);
+    for (const TScenePoint& other : places) {
+      EXPECT_TRUE(std::abs(at.Y - other.Y) >= 80 || std::abs(at.X - other.X) > 6 * name.size());
+    }
+    places.push_back(at);
+    EXPECT_LT(at.X, editor.GetPosition(*main_->Graph.Map.ToNode).X);
+  }
+  EXPECT_LT(places[0].X, 250) << "next to the host's inputs";
 }
 
 /// For people to look at.

@@ -261,7 +261,7 @@ TEST_F(GraphScene, TheMouseSetsGainAndMute) {
 
   Click(Form, at.X, at.Y, 1);
   EXPECT_TRUE(wire.Muted);
-  EXPECT_EQ(scene_->Hint(), u"(muted) Out > In|^d");
+  EXPECT_EQ(scene_->Hint(), u"|^d(muted) Out > In");
   Click(Form, at.X, at.Y, 1);
   EXPECT_FALSE(wire.Muted);
 
