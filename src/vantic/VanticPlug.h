@@ -192,9 +192,13 @@ enum : std::int64_t {
   ParamText = 51,       // value: TParamTextQuery*
   ParamKind = 52,       // index: parameter
   Last = 52,
-  // Of the wrapper only.
-  PresetFileTypes = 1000,  // answers a text: the endings of the preset files that it writes, as ".fxp.fxb"
-  SavePresetFile = 1001,   // value: text
+  // Only the wrapper knows these. Input for the editor of the plug-in inside: they answer non-zero when it was used.
+  EditorKeyDown = 1000,  // index: character * 65536 + virtual key, value: shift state
+  EditorKeyUp = 1001,    // the same
+  EditorWheel = 1002,    // index: 120 for a step
+  // The preset files of its format.
+  PresetFileTypes = 1003,  // answers a text: the endings of those that it writes, as ".fxp.fxb"
+  SavePresetFile = 1004,   // value: text
 };
 }  // namespace PlugMessage
 
