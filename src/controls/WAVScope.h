@@ -25,8 +25,8 @@ class THQWAVScope : public TQuickGraphicControl {
   bool Oversample = true;                     // peaks of half pixels, else of whole ones
   std::unique_ptr<TSpectrogram> Spectrogram;  // takes the place of the waveform
 
-  /// Optional: what the scope shows then, painted by UpdateScope and not anew each time that the scope is. The upper half
-  /// is the picture, the lower half the background that it begins with.
+  /// Optional: what the scope shows then, painted by UpdateScope and not anew each time that the scope is. The upper
+  /// half is the picture, the lower half the background that it begins with.
   Owned<TDIB> Cache;
 
   using Super::Create;

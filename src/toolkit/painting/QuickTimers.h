@@ -11,8 +11,8 @@ class TQuickBaseTimer : public TTimer {
  public:
   static constexpr std::uint32_t TimerMessage = 0x8FFC;  // LParam: the tick
 
-  /// To be offered each message before it is dispatched. True when it was one for the timer, whose OnTimer has run then,
-  /// on this thread.
+  /// To be offered each message before it is dispatched. True when it was one for the timer, whose OnTimer has run
+  /// then, on this thread.
   bool HandleTimerMessage(const TMessage& message);
   /// Of the message that is being handled; else 0.
   static std::int32_t Tick() { return tick_; }
