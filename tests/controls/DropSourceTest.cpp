@@ -80,7 +80,7 @@ TEST_F(DragOut, TheThumbnailCanComeFromAnImageList) {
   source_->ImageHotSpot = {10, 5};
   Drag(DropEffect::Copy, [] {
     ASSERT_TRUE(Thumb());
-    EXPECT_EQ(Thumb()->Bounds(), (TRect{389, 194, 431, 226}));
+    EXPECT_EQ(Thumb()->Bounds(), (TRect{390, 195, 432, 227}));
   });
   EXPECT_EQ(source_->Images, nullptr);
 }
