@@ -40,8 +40,7 @@ class TSink {
 
   /// Once the decoder is done.
   void MoveTo(TWAVSample& sample) {
-    sample.SetLength(frames_);
-    float* dest = sample.EditFloats().data();
+    auto* dest = reinterpret_cast<float*>(sample.NewFrames(frames_).data());
     for (std::vector<float>& block : blocks_) {
       std::ranges::copy(block, dest);
       ZeroNonFinite(dest, static_cast<int>(block.size()));

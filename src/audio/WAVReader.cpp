@@ -129,22 +129,27 @@ class Reader {
       sample_.MapFrames(std::move(file), position, frames);
       return;
     }
-    sample_.SetLength(frames);
-    const std::span<std::byte> memory = sample_.EditFrames();
-    const std::int64_t rawSize = frames * format.FrameSize;
+    const std::span<std::byte> memory = sample_.NewFrames(frames);
     stream_.SetPosition(position);
+    if (format.Tag == WaveFloat) return ReadFloats(memory);
+    const std::int64_t rawSize = frames * format.FrameSize;
     stream_.ReadBuffer(memory.data() + memory.size() - rawSize, rawSize);
     Convert(memory);
   }
 
+  /// No infinity may get into anyone's ears, or filters. What was just read is still at hand to be looked through.
+  void ReadFloats(std::span<std::byte> memory) {
+    constexpr std::size_t blockSize = 1 << 22;
+    while (!memory.empty()) {
+      const std::span<std::byte> block = memory.first(std::min(blockSize, memory.size()));
+      stream_.ReadBuffer(block.data(), static_cast<std::int64_t>(block.size()));
+      ZeroNonFinite(reinterpret_cast<float*>(block.data()), static_cast<int>(block.size() / sizeof(float)));
+      memory = memory.subspan(block.size());
+    }
+  }
+
   void Convert(std::span<std::byte> memory) const {
-    if (format_->Tag == WaveFloat) {
-      constexpr std::size_t block = 1 << 20;  // no infinity may get into anyone's ears, or filters
-      for (std::size_t at = 0; at < memory.size(); at += block) {
-        const std::span<std::byte> values = memory.subspan(at, std::min(block, memory.size() - at));
-        ZeroNonFinite(reinterpret_cast<float*>(values.data()), static_cast<int>(values.size() / sizeof(float)));
-      }
-    } else if (format_->Bits == 8) {
+    if (format_->Bits == 8) {
       Widen<1, std::int16_t>(memory, [](std::uint32_t raw) { return static_cast<std::int16_t>((raw >> 16) - 32768); });
     } else if (format_->Bits == 20 || format_->Bits == 24) {
       Widen<3, float>(memory, IntegerToFloat);

@@ -116,6 +116,10 @@ MESHLO_INLINE std::int32_t Level(float value) {
 }  // namespace
 
 MESHLO_VECTORIZED void ZeroNonFinite(float* buffer, int samples) {
+  // Hardly any buffer needs it, and looking is quicker than writing.
+  std::int32_t highest = 0;
+  for (int i = 0; i < samples; ++i) highest = std::max(highest, static_cast<std::int32_t>(Magnitude(buffer[i])));
+  if (highest < static_cast<std::int32_t>(Infinity)) return;
   ForEach(samples, [=](Index i) { buffer[i] = Magnitude(buffer[i]) < Infinity ? buffer[i] : 0; });
 }
 

@@ -38,6 +38,7 @@ void TSynthEditorForm::Create(TEditorOwner& main) {
   Scene->SetBounds(0, 0, MapSheet->Width(), MapSheet->Height());
   Scene->SetAlign(alClient);
   Scene->RootMenu = RootPopup;
+  Scene->OnPress = On<&TSynthEditorForm::ScenePressed>(this);
   Scene->OnInsertPlugin = On<&TSynthEditorForm::InsertPlugin>(this);
   Scene->OnParameterMenu = On<&TSynthEditorForm::AddParamMenu>(this);
   Scene->OnRenameModule = On<&TSynthEditorForm::RenameModule>(this);

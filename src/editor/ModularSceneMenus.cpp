@@ -78,6 +78,12 @@ void TModularSceneMenus::BuildModuleMenu(TQuickPopupMenu& menu, TModuleVisualObj
   TMenuItem& items = *menu.Items();
   auto* const plugin = dynamic_cast<TModularPlugin*>(&module);
   const bool isHost = &module == module.Map->FromNode.get() || &module == module.Map->ToNode.get();
+  if (plugin) {
+    TQuickMenuItem& editor = Add<&Menus::ShowEditor>(items, u"Show editor");
+    editor.AutoCheck = true;
+    editor.SetChecked(plugin->FormCallback().IsOpen());
+    AddLine(items);
+  }
   if (!isHost) {
     Add<&Menus::Rename>(items, u"Rename...");
     if (plugin) Add<&Menus::SavePreset>(items, u"Save preset as...").Flags = qmfDraggable;
@@ -103,6 +109,17 @@ void TModularSceneMenus::BuildModuleMenu(TQuickPopupMenu& menu, TModuleVisualObj
     threads.AutoCheck = true;
     threads.SetChecked(module.Threaded() && module.ThreadingAllowed);
     threads.SetEnabled(module.ThreadingAllowed);
+  }
+}
+
+/// Beside those that are open.
+void TModularSceneMenus::ShowEditor(TMenuItem& item) {
+  auto* const plugin = dynamic_cast<TModularPlugin*>(Module());
+  if (!plugin) return;
+  if (item.Checked()) {
+    scene_.OnOpenModule(*plugin);
+  } else {
+    scene_.OnModuleEditor(*plugin, true);
   }
 }
 

@@ -261,6 +261,7 @@ void TPanZoomScene::ComputeContentBounds() {
   }
   if (left != 0 || top != 0) {
     for (const auto& item : Items()) item->MoveTo(item->Position().X - left, item->Position().Y - top);
+    Invalidate();
   }
   const TRect before = ContentBounds();
   Super::ComputeContentBounds();

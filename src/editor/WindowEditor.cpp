@@ -61,9 +61,7 @@ void TWindowEditor::SpreadModules() {
 
 void TWindowEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {
   form_->Scene->PlaceModule(module, place, true);
-  if (!requested) return;
-  if (!wasShown_) ConnectHostMidi(owner_, module);
-  owner_.ModuleRequest = {};  // the next plug-in may be one that the user did not ask for here
+  if (requested && !wasShown_) ConnectHostMidi(owner_, module);
 }
 
 TScenePoint TWindowEditor::GetPosition(TModularModule& module) {

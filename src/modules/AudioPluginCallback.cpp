@@ -21,7 +21,6 @@ String Percent(StringView text, double value) { return TranslateWithNumber(text,
 
 void TAudioPluginCallback::ParamChanged(int index, float value) {
   if (!module_.plugin_ || module_.loading_) return;
-  if (!module_.restoringState_) module_.MarkChangedByPlugin(index);
   module_.LastTweakedParam = index;
   module_.LastTweakTime = timeGetTime();
   module_.Callback.ParamValueChanged(module_, index, value);
@@ -203,14 +202,13 @@ bool TAudioPluginCallback::GetParamMenu(int index, int item, TParamMenuLine& lin
 void TAudioPluginCallback::ParamMenuCommand(int index, int item) {
   if (!module_.HasParam(index)) return;
   const auto portIndex = static_cast<std::uint32_t>(index);
-  if (TModularIO* port = module_.FindParamPort(true, portIndex)) {
+  if (module_.FindParamPort(true, portIndex)) {
     if (item == Activate) {
       const String question = TranslateText(u"Do you want to disable this input?");
       if (module_.Callback.MessageBox(question, MessageStyle::Question) == MessageStyle::YesButton) {
         module_.HideParamPort(true, portIndex);
       }
     } else if (item >= FirstHostItem) {
-      static_cast<TModularPluginParamInput*>(port)->ChangedByPlugin = false;
       module_.Callback.ShowParamMenu(module_, index, item - FirstHostItem);
     }
   } else if (item == Activate) {

@@ -36,8 +36,7 @@ constexpr std::uint32_t KindOf(std::uint32_t id) { return id & ~IndexMask; }
 /// The input of one plug-in parameter.
 class TModularPluginParamInput final : public TModularInput {
  public:
-  Relaxed<bool> AwaitingValue = true;     // the host may set the parameter: no wire has
-  Relaxed<bool> ChangedByPlugin = false;  // outside a change of its state
+  Relaxed<bool> AwaitingValue = true;  // the host may set the parameter: no wire has
 
   TModularPluginParamInput(TModularModule* module, StringView name, std::uint64_t id)
       : TModularInput(module, name, PortType::Param, 0, id) {}
@@ -96,6 +95,8 @@ class TModularPlugin final : public TModularModule {
   TVanticPlugin* Plugin() const { return plugin_.get(); }
   /// After a crash, too.
   bool Disabled() const { return disabled_; }
+  /// Why the module is silent: its plug-in is missing or has crashed. Empty while all is well.
+  String GetProblem() const;
   bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
   /// What the user knows it by: for the wrapper that of the plug-in in it.
   const String& PluginName() const { return plugin_ && plugin_->IsWrapper() ? plugin_->DisplayName : Name; }
@@ -149,7 +150,6 @@ class TModularPlugin final : public TModularModule {
   // --- Ports
 
   TModularInput* VoiceInput() const { return voiceInput_; }
-  TModularOutput* MidiOutput() const { return midiOutput_; }
   TModularIO* FindParamPort(bool isInput, std::uint32_t portIndex) const;
   /// For the controller plug-in: gives a parameter or controller a port, with a name of its own when there is one.
   void ExposeControlPort(int index, StringView name);
@@ -164,6 +164,8 @@ class TModularPlugin final : public TModularModule {
   String GetPresetName(int index);
   int GetCurrentPreset() const { return currentPreset_; }
   void SetCurrentPreset(int index);
+  /// A project says which one its settings came from. Another may have that number by now.
+  void RestoreCurrentPreset(int index, StringView name);
   void LoadPreset(StringView fileName);
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
@@ -271,7 +273,6 @@ class TModularPlugin final : public TModularModule {
   void HideParamPort(bool isInput, std::uint32_t portIndex);
   /// That the user knows by a name.
   bool HasParam(int index) const;
-  void MarkChangedByPlugin(int param);
   void HideControllerOutputs(int first, int count);
   void RefreshParamPorts();
   void RefreshControllerOutputs();
@@ -325,6 +326,7 @@ class TModularPlugin final : public TModularModule {
   THeldNotes heldNotes_;
 
   String ownInfoText_;  // of the plug-in
+  String lastMessage_;  // that the plug-in gave on the main thread
   bool restoringState_ = false;
   bool flagsChangedWhileRestoring_ = false;
 

@@ -180,6 +180,8 @@ void TModularPluginFormCallback::FormChanged() {
   module_.Map->Notify(&TModularMapListener::ModuleEditorChanged, static_cast<TModularModule*>(&module_));
 }
 
+String TModularPluginFormCallback::GetProblem() { return module_.GetProblem(); }
+
 bool TModularPluginFormCallback::HasPresets(bool refresh) {
   if (refresh) module_.ListPresets();
   return module_.GetPresetCount() > 0;

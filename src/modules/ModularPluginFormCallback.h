@@ -56,6 +56,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   void FormClose() override;
   void FormHide() override;
   void FormChanged() override;
+  String GetProblem() override;
   bool HasPresets(bool refresh) override;
   void GetPresetInfo(std::vector<String>& programs, std::vector<String>& files) override;
   void StepPreset(int delta) override;

@@ -307,15 +307,6 @@ TModularIO* TModularPlugin::FindParamPort(bool isInput, std::uint32_t portIndex)
   return found == ports.end() ? nullptr : *found;
 }
 
-void TModularPlugin::MarkChangedByPlugin(int param) {
-  const std::scoped_lock hold(paramPortsLock_);
-  for (TModularIO* port : paramInputs_) {
-    if (port->PortIndex == static_cast<std::uint32_t>(param)) {
-      static_cast<TModularPluginParamInput*>(port)->ChangedByPlugin = true;
-    }
-  }
-}
-
 void TModularPlugin::HideControllerOutputs(int first, int count) {
   for (TModularIO* port : std::vector(paramOutputs_)) {
     const int controller = ParamPort::IndexOf(port->PortIndex);

@@ -56,6 +56,10 @@ String TModularPlugin::GetPresetName(int index) {
   return file ? WideChangeFileExt(file->Name, {}) : String();
 }
 
+void TModularPlugin::RestoreCurrentPreset(int index, StringView name) {
+  if (index >= 0 && index < GetPresetCount() && GetPresetName(index) == name) currentPreset_ = index;
+}
+
 void TModularPlugin::SetCurrentPreset(int index) {
   Callback.LogMessage(u"SetCurrentPreset(" + IntToText(index) + u")");
   if (index < 0) return;

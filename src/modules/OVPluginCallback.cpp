@@ -1,6 +1,7 @@
 #include "modules/OVPluginCallback.h"
 
 #include "modules/ModularPlugin.h"
+#include "runtime/MainQueue.h"
 #include "vantic/PathManagerWrapper.h"
 #include "window/Dialogs.h"
 
@@ -17,6 +18,15 @@ void TOVPluginCallback::SetSettingsVisible(bool visible) {
   constexpr std::uint32_t settingsChanged = 16;
   if (module_.plugin_) module_.plugin_->SetSettingsVisible(visible);
   owner_.PluginChanged(module_, settingsChanged);
+}
+
+void TOVPluginCallback::LogMessage(StringView text) {
+  constexpr StringView says = u" says: ";  // after the plug-in's name
+  const auto name = text.find(says);
+  if (MainQueue::OnMainThread()) {
+    module_.lastMessage_ = name == StringView::npos ? text : text.substr(name + says.size());
+  }
+  owner_.LogMessage(text);
 }
 
 void TOVPluginCallback::SetInfoText(StringView text) { module_.ownInfoText_ = text; }

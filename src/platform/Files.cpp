@@ -315,10 +315,16 @@ bool ScanFolderFiles(StringView folder, std::span<const String> extensions, TStr
   return scan.Run(top, {});
 }
 
-String MakeTempFolder(StringView prefix) {
+String GetTempFolder() {
   std::error_code error;
-  const fs::path place = fs::temp_directory_path(error);
-  std::string folder = ((error ? "/tmp" : place) / (ToUtf8(prefix) + "XXXXXX")).native();
+  const fs::path folder = fs::temp_directory_path(error);
+  String path = error ? u"/tmp" : ToUtf16(folder.native());
+  IncludeTrailingSlash(path);
+  return path;
+}
+
+String MakeTempFolder(StringView prefix) {
+  std::string folder = ToUtf8(GetTempFolder()) + ToUtf8(prefix) + "XXXXXX";
   if (!::mkdtemp(folder.data())) throw EInOutError(ToUtf16(std::strerror(errno)));
   return ToUtf16(folder) + u"/";
 }

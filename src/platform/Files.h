@@ -72,8 +72,10 @@ enum ScanOptions : unsigned {
 /// first, each group in natural order. Answers whether anything matched.
 bool ScanFolderFiles(StringView folder, std::span<const String> extensions, TStringList& list, unsigned options);
 
-/// A new folder that nobody else can have made or may look into, with its "/". The name begins with `prefix`. Raises
-/// EInOutError.
+/// The folder for temporary files, with its "/".
+String GetTempFolder();
+/// A new folder in it that nobody else can have made or may look into, with its "/". The name begins with `prefix`.
+/// Raises EInOutError.
 String MakeTempFolder(StringView prefix);
 
 }  // namespace meshlo

@@ -50,6 +50,8 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   ~TTestPlug() override;
 
   void UITick() override;
+  /// The host's parameters belong to the hosted modules: no control of the graph's editor stands for one.
+  std::int32_t AnswerIfTarget(const TControl&) const override { return -1; }
 
   // What the host calls.
   void IdleTick() override;

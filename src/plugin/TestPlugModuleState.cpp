@@ -151,6 +151,7 @@ TModularPlugin* TTestPlug::LoadModule(const TSavedModule& saved) {
     module->LoadSampleFile(RequestText(HostRequest::AbsoluteFileName, 0, HostText(saved.SampleFile)));
   }
   if (saved.EditorOpen) module->FormCallback().SetSheet(saved.EditorSheet);
+  module->RestoreCurrentPreset(saved.Preset, saved.PresetName);
   return module;
 }
 

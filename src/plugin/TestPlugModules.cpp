@@ -243,11 +243,13 @@ void TTestPlug::AddDefaultModule() {
 
 bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
   Editor->BeforeModuleRequest();
+  // It counts for this plug-in alone, whatever becomes of that.
+  const TModuleRequest wanted = std::exchange(ModuleRequest, {});
   std::int32_t kind = request.Kind;
   const std::int32_t family = FamilyOf(kind);
-  if (ModuleRequest.Kinds != RequestedKinds::AsNamed &&
+  if (wanted.Kinds != RequestedKinds::AsNamed &&
       (family == PluginKind::Vst2Effect || family == PluginKind::Vst3Effect)) {
-    kind = KindFor(ModuleRequest.Kinds == RequestedKinds::Effects, kind);
+    kind = KindFor(wanted.Kinds == RequestedKinds::Effects, kind);
   }
   TLoadPluginRec plugin;
   plugin.Info = MakePluginRecord(kind, ToUtf16(request.Name ? request.Name : ""),
@@ -260,8 +262,8 @@ bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
     identity = {};
   }
   TModulePlacement placement;
-  placement.ConnectPortA = ModuleRequest.ConnectPort;
-  placement.Place = ModuleRequest.Place;
+  placement.ConnectPortA = wanted.ConnectPort;
+  placement.Place = wanted.Place;
   placement.MakeCaptionUnique = true;
   placement.Requested = true;
   return AddModuleFromRecord(plugin, std::move(placement)) != nullptr;

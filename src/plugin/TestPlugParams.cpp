@@ -134,10 +134,7 @@ std::int64_t TTestPlug::GetItemName(std::int32_t section, std::int32_t index, st
 void TTestPlug::RefreshLinkedParams() {
   const ModuleHold hold(*this);
   for (std::int32_t i = 0; i <= links_.HighestUsed(); ++i) {
-    auto* port = dynamic_cast<TModularPluginParamInput*>(links_.Get(i).Port);
-    if (!port) continue;
-    port->AwaitingValue = true;
-    port->ChangedByPlugin = false;
+    if (auto* port = dynamic_cast<TModularPluginParamInput*>(links_.Get(i).Port)) port->AwaitingValue = true;
   }
 }
 

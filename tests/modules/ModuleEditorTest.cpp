@@ -75,6 +75,11 @@ TEST_F(ModuleEditor, StepsThroughThePresetsInARing) {
   EXPECT_EQ(module_->GetCurrentPreset(), 4);
   FakeWindow::Last->Callback->StepPreset(1);
   EXPECT_EQ(module_->GetCurrentPreset(), 0);
+  module_->RestoreCurrentPreset(3, {});  // the programs have no names
+  EXPECT_EQ(module_->GetCurrentPreset(), 3);
+  module_->RestoreCurrentPreset(2, u"Hall");
+  module_->RestoreCurrentPreset(7, {});
+  EXPECT_EQ(module_->GetCurrentPreset(), 3) << "those are others now";
 }
 
 }  // namespace

@@ -35,6 +35,12 @@ TEST_F(ModulesTest, BuildsAChainInFrontOfTheMainOutput) {
   EXPECT_EQ(first->AllOutputs[0]->Connections[0]->Input->Module, second);
 }
 
+TEST_F(ModulesTest, APluginThatFailsLeavesItsPlaceToNoOther) {
+  Plug.ModuleRequest.Place = {700, 300};
+  EXPECT_FALSE(AddFile("None", TestPluginFile("None"), 2));
+  EXPECT_EQ(Plug.ModuleRequest.Place, AutomaticPlace);
+}
+
 TEST_F(ModulesTest, PlaysNotesOfTheFirstMidiPort) {
   ASSERT_TRUE(Add("Tone", 3));
   Render(64);
