@@ -59,8 +59,10 @@ void CreateApplication() {
   static char* arguments[] = {program, platformOption, offscreen ? platform : x11, themeOption, theme, nullptr};
   static int count = 5;
 
-  // Pixels are those of the screen, and nothing is drawn with OpenGL.
+  // Pixels are those of the screen, whatever the desktop asks of the toolkit (PixelDensity), and nothing is drawn with
+  // OpenGL.
   const TemporaryVariable scaling("QT_ENABLE_HIGHDPI_SCALING", "0");
+  const TemporaryVariable scale(ScaleVariable, "1"), screenScales(ScreenScalesVariable, "");
   const TemporaryVariable openGl("QT_XCB_GL_INTEGRATION", "none");
   // The process shares one locale, which the toolkit would change.
   const std::string locale = std::setlocale(LC_ALL, nullptr);

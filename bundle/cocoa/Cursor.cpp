@@ -79,16 +79,18 @@ BridgeHandle QNCursorCreateStandard(std::int64_t kind) {
   return (new Cursor(index < std::size(StandardShapes) ? StandardShapes[index] : Qt::ArrowCursor))->Handle();
 }
 
-/// Screens have one pixel density here, so only the first image is used. Its bytes are red, green, blue and alpha,
-/// which is not multiplied in. The rows of the hot spot count from 1.
+/// The first image is the one for the density of the screen. Its bytes are red, green, blue and alpha, which is not
+/// multiplied in. The hot spot counts as at a density of 1, its rows from 1 up.
 BridgeHandle QNCursorCreateCustomFromPixelsEx(const void* pixels, const void*, const void*, const void*,
                                               std::int64_t width, std::int64_t height, double hotX, double hotY) {
   if (!StartApplication() || !pixels || width < 1 || height < 1) return nullptr;
   const QImage image(static_cast<const uchar*>(pixels), static_cast<int>(width), static_cast<int>(height),
                      QImage::Format_RGBA8888);
   // A negative hot spot would be the middle.
-  const int x = std::max(static_cast<int>(hotX), 0), y = std::max(static_cast<int>(hotY) - 1, 0);
-  return (new Cursor(QCursor(QPixmap::fromImage(image.copy()), x, y)))->Handle();
+  const auto place = [density = PixelDensity()](double value) {
+    return std::max(static_cast<int>(value), 0) * density;
+  };
+  return (new Cursor(QCursor(QPixmap::fromImage(image.copy()), place(hotX), place(hotY - 1))))->Handle();
 }
 
 void QNCursorActivate(BridgeHandle cursor) {

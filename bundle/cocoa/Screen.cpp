@@ -2,7 +2,9 @@
 #include <QGuiApplication>
 #include <QPointer>
 #include <QScreen>
+#include <algorithm>
 #include <array>
+#include <cmath>
 
 #include "bindings/abi/ScreenMetric.h"
 #include "bundle/cocoa/Application.h"
@@ -62,7 +64,30 @@ class Monitor : public Object {
   QRect workArea_ = screen_->availableGeometry();
 };
 
+/// "2;1.5" in the order of the screens, or "eDP-1=2;HDMI-1=1.5".
+double ScaleOfScreen(const QScreen& screen) {
+  const QList<QByteArray> entries = qgetenv(ScreenScalesVariable).split(';');
+  const QByteArray name = screen.name().toUtf8() + '=';
+  for (qsizetype i = 0; i < entries.size(); ++i) {
+    if (entries[i].startsWith(name)) return entries[i].mid(name.size()).toDouble();
+    if (QGuiApplication::screens().value(i) == &screen && !entries[i].contains('=')) return entries[i].toDouble();
+  }
+  return 1;
+}
+
 }  // namespace
+
+int PixelDensity() {
+  const QScreen* screen = StartApplication() ? QGuiApplication::primaryScreen() : nullptr;
+  if (!screen) return 1;
+  const double all = qgetenv(ScaleVariable).toDouble(), own = ScaleOfScreen(*screen);
+  // The toolkit minds the wish only in an application that is not ours.
+  const double wished = (all > 0 ? all : 1) * (own > 0 ? own : 1) / screen->devicePixelRatio();
+  // Desktops that tell of their density in both ways mean the same by them.
+  const double density = std::max(wished, screen->logicalDotsPerInch() / 96);
+  constexpr double most = 4;
+  return static_cast<int>(std::ceil(std::min(density, most) - 0.5));
+}
 
 }  // namespace meshlo::cocoa
 
@@ -100,14 +125,9 @@ std::int64_t QNScreenGetSystemColor(std::int64_t color) {
   return index < SystemColors.size() ? SystemColors[index] : 0;
 }
 
-double QNBackingscale() { return 1.0; }
+double QNBackingscale() { return PixelDensity(); }
 
-/// As the desktop is set up: 96 dots per inch are the usual, and programs know no other density than twice that.
-std::uint8_t QNHasRetinaScreen() {
-  constexpr double middle = 1.5 * 96;
-  const QScreen* screen = StartApplication() ? QGuiApplication::primaryScreen() : nullptr;
-  return screen && screen->logicalDotsPerInch() > middle;
-}
+std::uint8_t QNHasRetinaScreen() { return PixelDensity() > 1; }
 
 /// All pixels are in the screen's own colours; callers only keep the address.
 void* QNGetMonitorColorSpace() {

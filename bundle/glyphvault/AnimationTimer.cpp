@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <chrono>
 #include <cmath>
+#include <list>
 #include <utility>
-#include <vector>
 
 #include "bindings/abi/CocoaBridge.h"
 #include "bundle/CocoaEntry.h"
@@ -16,18 +16,20 @@ namespace {
 
 using Clock = std::chrono::steady_clock;
 
-/// The bridge's timers. Whoever animates anything has loaded the bridge: without it there is no timer.
+/// What is needed of the bridge. Whoever animates anything has loaded it: without it there is no timer.
 struct BridgeTimers {
   BridgeHandle (*Create)(std::int64_t milliseconds) = nullptr;
   void (*SetHandler)(BridgeHandle object, BridgeCallback callback, void* data) = nullptr;
   void (*Dispose)(BridgeHandle object) = nullptr;
+  void (*CallInMainThread)(void (*code)(void*), void* data, std::int32_t wait) = nullptr;
 
   bool Bind() {
-    if (Create && SetHandler && Dispose) return true;
+    if (Create && SetHandler && Dispose && CallInMainThread) return true;
     Create = CocoaEntry<BridgeHandle(std::int64_t)>("QNTimerCreate");
     SetHandler = CocoaEntry<void(BridgeHandle, BridgeCallback, void*)>("QNObjectSetEventHandler");
     Dispose = CocoaEntry<void(BridgeHandle)>("QNObjectDispose");
-    return Create && SetHandler && Dispose;
+    CallInMainThread = CocoaEntry<void(void (*)(void*), void*, std::int32_t)>("QNCallInMainThread");
+    return Create && SetHandler && Dispose && CallInMainThread;
   }
   static BridgeTimers& Bridge() {
     static BridgeTimers timers;
@@ -42,36 +44,27 @@ class AnimationTimer final : public IAnimationTimer {
 
   void Release() override {
     if (--clients_ > 0) return;
-    for (Animation& animation : animations_) animation.Callback = nullptr;
-    Tidy();
+    RemoveIf([](const Animation&) { return true; });
   }
 
   AnimationStatus Register(AnimationCallback callback, void* data) override {
     if (!callback) return AnimationFailed;
-    if (Find(callback, data) != animations_.end()) return AnimationAlreadyRuns;
+    const bool known = std::any_of(animations_.begin(), animations_.end(), [=](const Animation& animation) {
+      return !animation.Removed && animation.Callback == callback && animation.Data == data;
+    });
+    if (known) return AnimationAlreadyRuns;
     if (!timer_ && !Start()) return AnimationFailed;
-    animations_.push_back({callback, data});
+    animations_.push_back({callback, data, frame_});
     return AnimationStarted;
   }
 
   bool Unregister(AnimationCallback callback, void* data) override {
-    const auto found = Find(callback, data);
-    if (found == animations_.end()) return false;
-    found->Callback = nullptr;
-    Tidy();
-    return true;
+    return RemoveIf(
+        [=](const Animation& animation) { return animation.Callback == callback && animation.Data == data; });
   }
 
   bool RemoveAll(void* data) override {
-    bool any = false;
-    for (Animation& animation : animations_) {
-      if (animation.Callback && animation.Data == data) {
-        animation.Callback = nullptr;
-        any = true;
-      }
-    }
-    Tidy();
-    return any;
+    return RemoveIf([=](const Animation& animation) { return animation.Data == data; });
   }
 
   void SetInterval(std::int32_t milliseconds) override {
@@ -92,14 +85,26 @@ class AnimationTimer final : public IAnimationTimer {
 
  private:
   struct Animation {
-    AnimationCallback Callback;  // null once it was removed
+    AnimationCallback Callback;
     void* Data;
+    std::uint64_t Since;   // the frame in which it was added
+    bool Running = false;  // stays in the list until it returns
+    bool Removed = false;
   };
 
-  std::vector<Animation>::iterator Find(AnimationCallback callback, void* data) {
-    return std::find_if(animations_.begin(), animations_.end(), [=](const Animation& animation) {
-      return animation.Callback == callback && animation.Data == data;
-    });
+  template <class Matches>
+  bool RemoveIf(Matches matches) {
+    bool any = false;
+    for (auto animation = animations_.begin(); animation != animations_.end();) {
+      if (animation->Removed || !matches(*animation)) {
+        ++animation;
+        continue;
+      }
+      any = animation->Removed = true;
+      animation = animation->Running ? std::next(animation) : animations_.erase(animation);
+    }
+    if (animations_.empty()) Stop();
+    return any;
   }
 
   bool Start() {
@@ -111,7 +116,7 @@ class AnimationTimer final : public IAnimationTimer {
     bridge.SetHandler(
         timer_,
         [](BridgeHandle, void* self, std::int64_t kind, void*) -> std::int64_t {
-          if (kind == FiredEvent) static_cast<AnimationTimer*>(self)->Tick();
+          if (kind == FiredEvent) static_cast<AnimationTimer*>(self)->Post();
           return 0;
         },
         this);
@@ -122,37 +127,44 @@ class AnimationTimer final : public IAnimationTimer {
     if (BridgeHandle timer = std::exchange(timer_, nullptr)) BridgeTimers::Bridge().Dispose(timer);
   }
 
+  /// The bridge's timer does not fire inside of its own event: a callback that runs a dialog would stop it.
+  void Post() {
+    if (std::exchange(posted_, true)) return;
+    BridgeTimers::Bridge().CallInMainThread([](void* self) { static_cast<AnimationTimer*>(self)->Tick(); }, this, 0);
+  }
+
   void Tick() {
+    posted_ = false;
     // After a pause an animation goes on where it was instead of jumping to its end.
     constexpr double mostFrames = 10;
     const Clock::time_point now = Clock::now();
     const std::chrono::duration<double, std::milli> elapsed = now - std::exchange(lastTick_, now);
     frameTime_ = std::clamp(elapsed.count(), interval_ * 0.5, interval_ * mostFrames);
 
-    // By index: callbacks add and remove animations. What is added now starts with the next frame. The timer does not
-    // tick inside of its own tick, also when a callback runs a dialog.
-    ticking_ = true;
-    for (std::size_t i = 0, count = animations_.size(); i < count; ++i) {
-      const Animation animation = animations_[i];
-      if (animation.Callback) animation.Callback(animation.Data);
+    // Callbacks add and remove animations; what is added now starts with the next frame. One that runs a dialog is left
+    // out until it returns.
+    const std::uint64_t frame = ++frame_;
+    for (auto animation = animations_.begin(); animation != animations_.end();) {
+      if (animation->Running || animation->Since >= frame) {
+        ++animation;
+        continue;
+      }
+      animation->Running = true;
+      animation->Callback(animation->Data);
+      animation->Running = false;
+      animation = animation->Removed ? animations_.erase(animation) : std::next(animation);
     }
-    ticking_ = false;
-    Tidy();
-  }
-
-  void Tidy() {
-    if (ticking_) return;
-    std::erase_if(animations_, [](const Animation& animation) { return !animation.Callback; });
     if (animations_.empty()) Stop();
   }
 
-  std::vector<Animation> animations_;
+  std::list<Animation> animations_;
   BridgeHandle timer_ = nullptr;
   Clock::time_point lastTick_;
   double frameTime_ = 16;
   std::int32_t interval_ = 16;
   int clients_ = 0;
-  bool ticking_ = false;
+  std::uint64_t frame_ = 0;
+  bool posted_ = false;
 };
 
 }  // namespace

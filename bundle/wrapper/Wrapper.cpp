@@ -75,7 +75,8 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   if (hosted_) ShowEditor(0);
   Forget();
   record_ = plugin->Record;
-  plugin->SetActive(active_);  // not in the first block
+  if (!plugin->Name.empty()) SetRecordText(record_.Name, plugin->Name);  // by which its VST 3 version is found
+  plugin->SetActive(active_);                                            // not in the first block
   plugin->SetPlaying(playing_);
   plugin->SetIOLatency(inputLatency_, outputLatency_);
   if (processMode_ != plugin->ProcessMode) plugin->SetProcessMode(processMode_);
@@ -180,12 +181,11 @@ bool TVanticWrapper::SaveState(TStream& stream) {
 /// Projects come from other machines, where the plug-in had another place or, for a VST 2 plug-in, was none of VST 3.
 void TVanticWrapper::LocatePlugin(TPluginRecord& record, std::int32_t savedId) {
   const TPluginFormat* format = PluginFormats().FindFormatForKind(record.Kind);
-  TPluginFileInfo file;
-  file.FileName = GetRecordText(record.Path);
-  if (!format || format->PluginFileExists(file)) return;
-  String info = file.FileName + u"|name=" + GetRecordText(record.Name) + u"|class=" + IntToText(record.Kind) +
-                u"|vstid=" + IntToText(savedId ? savedId : record.SubPluginId);
+  if (!format) return;
+  String info = GetRecordText(record.Path) + u"|name=" + GetRecordText(record.Name) + u"|class=" +
+                IntToText(record.Kind) + u"|vstid=" + IntToText(savedId ? savedId : record.SubPluginId);
   if (!IsEmptyGuid(record.ClassId)) info += u"|guid=" + GuidToText(record.ClassId);
+  PluginFormats().SetBasePathForAll(PluginFolder);
   TPluginSearchPathList folders;
   folders.HostPath = PluginFolder;
   folders.ResetToDefaults();

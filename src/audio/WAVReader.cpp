@@ -139,7 +139,7 @@ class Reader {
 
   /// No infinity may get into anyone's ears, or filters. What was just read is still at hand to be looked through.
   void ReadFloats(std::span<std::byte> memory) {
-    constexpr std::size_t blockSize = 1 << 22;
+    constexpr std::size_t blockSize = 1 << 20;
     while (!memory.empty()) {
       const std::span<std::byte> block = memory.first(std::min(blockSize, memory.size()));
       stream_.ReadBuffer(block.data(), static_cast<std::int64_t>(block.size()));

@@ -129,11 +129,7 @@ TVanticPlugin::~TVanticPlugin() {
     for (const auto& voice : ownedOutputVoices_) voice->Callback.ClearListeners();
   }
   KillAllVoices();
-  bool clean = !HasFailed();
-  if (goneInMenu_) {
-    *goneInMenu_ = true;
-    clean = false;  // the menu was opened from inside the plug-in, to which its end returns
-  }
+  bool clean = !HasFailed() && !menuOpen_;  // a menu is opened from inside the plug-in, to which its end returns
   TVanticPlug* const plug = std::exchange(plug_, nullptr);
   if (plug && clean) {
     clean = TryGuardedCall([plug] { plug->DestroySelf(); });

@@ -218,7 +218,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   TLFMsgHandler_MW paramNotices_;
   Owned<TObject> paramMenu_;  // the last one
   int menuParam_ = -1;
-  bool* goneInMenu_ = nullptr;  // while a menu is open
+  bool menuOpen_ = false;
 
   std::recursive_mutex processLock_;
   ForeignHolds processHolds_;

@@ -2,6 +2,7 @@
 #include "modules/VanticEngine.h"
 #include "modules/VanticPlugin.h"
 #include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/Menu.h"
 #include "window/Messages.h"
@@ -31,10 +32,12 @@ void TVanticPlugin::ShowParamMenu(int index) {
   }
   if (menu->Items()->Count() == 0) return;
   const TPoint mouse = GetCursorPos();
-  bool gone = false;
-  goneInMenu_ = &gone;
+  const TWatch alive(menu);  // goes with this object
+  menuOpen_ = true;
+  const AtExit closed([&] {
+    if (alive) menuOpen_ = false;
+  });
   menu->Popup(mouse.X, mouse.Y);
-  if (!gone) goneInMenu_ = nullptr;
 }
 
 void TVanticPlugin::ParamMenuClick(TObject* item) {

@@ -23,8 +23,26 @@ void TPersistent::AssignTo(TPersistent* target) {
   throw EConvertError("Cannot assign a " + std::string(ClassName()) + " to a " + std::string(target->ClassName()));
 }
 
+void WatchLink::Attach(TComponent* component) {
+  component_ = component;
+  if (!component) return;
+  link_ = &component->watches_;
+  next_ = std::exchange(*link_, this);
+  if (next_) next_->link_ = &next_;
+}
+
+void WatchLink::Detach() {
+  if (!std::exchange(component_, nullptr)) return;
+  *link_ = next_;
+  if (next_) next_->link_ = link_;
+}
+
 TComponent::TComponent() = default;
-TComponent::~TComponent() = default;
+TComponent::~TComponent() { EmptyWatches(); }  // those that were made while it went
+
+void TComponent::EmptyWatches() {
+  while (watches_) watches_->Detach();
+}
 
 void TComponent::Create(TComponent* owner) {
   if (owner) owner->InsertComponent(this);
@@ -34,6 +52,7 @@ void TComponent::BeforeDestruction() { MarkDestroying(); }
 
 void TComponent::MarkDestroying() {
   if (std::exchange(destroying_, true)) return;
+  EmptyWatches();
   for (TComponent* component : components_) component->MarkDestroying();
 }
 

@@ -6,6 +6,8 @@
 
 namespace meshlo {
 
+class TComponent;
+
 class TPersistent : public TObject {
   MESHLO_CLASS(TPersistent, TObject)
  public:
@@ -16,6 +18,46 @@ class TPersistent : public TObject {
 };
 
 enum class ComponentOperation { Insert, Remove };
+
+/// What each TWatch is made of: a place among the references to its component.
+class WatchLink {
+ protected:
+  constexpr explicit WatchLink(TComponent* component) {
+    if (component) Attach(component);
+  }
+  ~WatchLink() { Detach(); }
+  WatchLink(const WatchLink&) = delete;
+  WatchLink& operator=(const WatchLink&) = delete;
+
+  void Attach(TComponent* component);
+  void Detach();
+
+  TComponent* component_ = nullptr;
+
+ private:
+  friend class TComponent;
+  WatchLink* next_ = nullptr;
+  WatchLink** link_ = nullptr;  // what points to this one
+};
+
+/// A pointer that becomes empty as soon as the component's end begins, for code that goes on after somebody's handler:
+/// `const TWatch alive(this)`. Main thread only.
+template <class T>
+class TWatch : WatchLink {
+ public:
+  constexpr TWatch(T* component = nullptr) : WatchLink(component) {}
+  TWatch(const TWatch& other) : TWatch(other.Get()) {}
+  TWatch& operator=(const TWatch& other) { return *this = other.Get(); }
+  TWatch& operator=(T* component) {
+    Detach();
+    Attach(component);
+    return *this;
+  }
+
+  T* Get() const { return static_cast<T*>(component_); }
+  operator T*() const { return Get(); }
+  T* operator->() const { return Get(); }
+};
 
 /// A named object in a tree of owners. An owner frees what it owns, last created first. Main thread only.
 class TComponent : public TPersistent {
@@ -58,11 +100,14 @@ class TComponent : public TPersistent {
 
  private:
   friend class FormReader;
+  friend class WatchLink;
   void MarkDestroying();
+  void EmptyWatches();
 
   TComponent* owner_ = nullptr;
   std::vector<TComponent*> components_;     // owned
   std::vector<TComponent*> notifications_;  // borrowed; each holds this object in its own list too
+  WatchLink* watches_ = nullptr;            // the newest of those that point here
   bool loading_ = false;
   bool reading_ = false;
   bool destroying_ = false;

@@ -12,14 +12,9 @@
 namespace meshlo {
 namespace {
 
-/// What the timer calls: exceptions must not reach it, since it works for other libraries, too.
 template <class Self, void (Self::*Work)()>
 void InFrame(void* self) {
-  try {
-    (static_cast<Self*>(self)->*Work)();
-  } catch (...) {
-    if (Application) Application->HandleException(Application);
-  }
+  (static_cast<Self*>(self)->*Work)();
 }
 
 constexpr AnimationCallback Tick = &InFrame<TNativeVanticPlug, &TNativeVanticPlug::GuardedUITick>;

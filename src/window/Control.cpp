@@ -33,15 +33,9 @@ std::uint64_t PackPair(std::int32_t low, std::int32_t high) {
 
 }  // namespace
 
-void TControlWatch::Freed(const TControl* control) {
-  for (TControlWatch* watch = newest_; watch; watch = watch->older_) {
-    if (watch->control_ == control) watch->control_ = nullptr;
-  }
-}
-
 bool TControlWatch::AnyIn(const TWinControl* container) {
   for (const TControlWatch* watch = newest_; watch; watch = watch->older_) {
-    if (container->ContainsControl(watch->control_)) return formsWait_ = true;
+    if (container->ContainsControl(*watch)) return formsWait_ = true;
   }
   return false;
 }
@@ -72,8 +66,7 @@ void TControl::Create(TComponent* owner) {
 }
 
 void TControl::Destroy() {
-  TControlWatch::Freed(this);
-  ForgetInDrag(this);
+  EndDragOfFreed();
   if (Application) Application->ControlDestroyed(this);
   LeaveDockSite();
   SetParent(nullptr);

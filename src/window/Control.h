@@ -14,33 +14,6 @@ class TCustomAction;
 class TFont;
 class TPopupMenu;
 
-/// Becomes empty when the control is freed, for code that goes on after somebody's handler. Lives on the stack. While
-/// there is one, a released form around the control is not freed.
-class TControlWatch {
- public:
-  explicit TControlWatch(TControl* control) : control_(control), older_(std::exchange(newest_, this)) {}
-  ~TControlWatch() {
-    newest_ = older_;
-    if (!newest_ && formsWait_) FreeWaitingForms();
-  }
-  TControlWatch(const TControlWatch&) = delete;
-  TControlWatch& operator=(const TControlWatch&) = delete;
-
-  explicit operator bool() const { return control_ != nullptr; }
-  bool operator==(const TControl* control) const { return control_ == control; }
-  static void Freed(const TControl* control);
-  /// If so, the forms that were released are tried again when the last watch has ended.
-  static bool AnyIn(const TWinControl* container);
-
- private:
-  static void FreeWaitingForms();
-
-  TControl* control_;
-  TControlWatch* older_;
-  static TControlWatch* newest_;
-  static bool formsWait_;
-};
-
 /// The base of everything visible. A plain TControl has no view of its own: its windowed parent hands it the mouse and
 /// paints it. Main thread only, except Invalidate and InvalidateViewRect.
 class TControl : public TComponent {
@@ -323,17 +296,7 @@ class TControl : public TComponent {
   void StoreCaption(String value) { text_ = std::move(value); }
 
  private:
-  /// A mouse message on its way through a control's WindowProc.
-  struct MouseDelivery {
-    TControlWatch Target;
-    TMessage Message;
-    bool Consumed = true;  // no handler passed it on to DefaultHandler
-
-    bool Carries(const TControl* control, const TMessage& m) const {
-      return Target == control && m.Msg == Message.Msg && m.WParam == Message.WParam && m.LParam == Message.LParam &&
-             m.Result == Message.Result;
-    }
-  };
+  struct MouseDelivery;
 
   void LeaveDockSite();
   void ActionExecuteChanged(const TNotifyEvent& execute);
@@ -380,6 +343,41 @@ class TControl : public TComponent {
   bool mouseInControl_ = false;
   bool parentBiDiMode_ = true, parentColor_ = true, parentControlSize_ = true, parentFont_ = true,
        parentShowHint_ = true;
+};
+
+/// A TWatch for the time that somebody's handler runs. Lives on the stack. While there is one, a released form around
+/// the control is not freed.
+class TControlWatch : public TWatch<TControl> {
+ public:
+  explicit TControlWatch(TControl* control) : TWatch(control), older_(std::exchange(newest_, this)) {}
+  ~TControlWatch() {
+    newest_ = older_;
+    if (!newest_ && formsWait_) FreeWaitingForms();
+  }
+  TControlWatch(const TControlWatch&) = delete;
+  TControlWatch& operator=(const TControlWatch&) = delete;
+
+  /// If so, the forms that were released are tried again when the last watch has ended.
+  static bool AnyIn(const TWinControl* container);
+
+ private:
+  static void FreeWaitingForms();
+
+  TControlWatch* older_;
+  static TControlWatch* newest_;
+  static bool formsWait_;
+};
+
+/// A mouse message on its way through a control's WindowProc.
+struct TControl::MouseDelivery {
+  TControlWatch Target;
+  TMessage Message;
+  bool Consumed = true;  // no handler passed it on to DefaultHandler
+
+  bool Carries(const TControl* control, const TMessage& m) const {
+    return Target == control && m.Msg == Message.Msg && m.WParam == Message.WParam && m.LParam == Message.LParam &&
+           m.Result == Message.Result;
+  }
 };
 
 /// The control behind a view's handle; nullptr for none.

@@ -56,18 +56,6 @@ String FlowingText(StringView message) {
   return text;
 }
 
-/// Tells whether a dialog was freed, as with its owner, while the panel had the user's attention.
-class TFreedNote : public TComponent {
- public:
-  explicit TFreedNote(TComponent& dialog) : dialog_(&dialog) { FreeNotification(&dialog); }
-  ~TFreedNote() override { RemoveFreeNotification(dialog_); }
-  bool Freed() const { return !dialog_; }
-  void Notification(TComponent*, ComponentOperation) override { dialog_ = nullptr; }
-
- private:
-  TComponent* dialog_;
-};
-
 }  // namespace
 
 void TOpenDialog::SetInitialDir(const String& value) {
@@ -122,10 +110,10 @@ bool TOpenDialog::Execute() {
   panel.FoldersOnly = Options & ofFoldersOnly ? -1 : 0;
   panel.TypeIndex = FilterIndex - 1;
 
-  const TFreedNote note(*this);
+  const TWatch alive(this);  // it may go with its owner while the panel has the user's attention
   const bool confirmed = RunPanel(panel);
   const TBridgeList result(panel.Result);
-  if (note.Freed()) return false;
+  if (!alive) return false;
   Files.clear();
   if (!confirmed) return false;
   for (std::int32_t i = 0; result && i < result->Count; ++i) {

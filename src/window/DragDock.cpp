@@ -57,7 +57,7 @@ TControl* TDragDockObject::FindTarget(TPoint screenPoint) {
 }
 
 void TDragDockObject::PositionDockRect() {
-  auto* const site = static_cast<TWinControl*>(DragTarget);
+  auto* const site = static_cast<TWinControl*>(DragTarget.Get());
   DropOnControl = nullptr;
   if (!site || !site->DockManager()) {
     const int width = Control->UndockWidth(), height = Control->UndockHeight();
@@ -78,7 +78,7 @@ void TDragDockObject::PositionDockRect() {
 void TDragDockObject::AskTarget(TObject*, TDragState state, bool& accept) {
   if (!Control) return;
   PositionDockRect();
-  static_cast<TWinControl*>(DragTarget)->DockOver(this, DragTargetPos.X, DragTargetPos.Y, state, accept);
+  static_cast<TWinControl*>(DragTarget.Get())->DockOver(this, DragTargetPos.X, DragTargetPos.Y, state, accept);
 }
 
 void TDragDockObject::Moved() {
@@ -100,7 +100,7 @@ void TDragDockObject::Moved() {
 
 bool TDragDockObject::Drop(TObject*, bool accepted) {
   FreeAndNil(outline_);
-  auto* const site = static_cast<TWinControl*>(DragTarget);
+  auto* const site = static_cast<TWinControl*>(DragTarget.Get());
   if (!Control || (site && !accepted)) return false;
   TWinControl* const host = Control->HostDockSite();
   if (host && !Control->Floating() && !host->DoUnDock(site, Control)) return false;

@@ -16,7 +16,8 @@ MESHLO_DEFINE_CLASS(TDragControlObject)
 namespace {
 
 struct Drag {
-  TControl* Control = nullptr;  // set before the object is made
+  bool Runs = false;  // also while the object is being made
+  TWatch<TControl> Control;
   TDragObject* Object = nullptr;
   bool IsOwn = false;  // the object was made here
   TPoint Start;
@@ -25,11 +26,11 @@ struct Drag {
   bool Ending = false;
   TCursor CursorBefore = crDefault;
 };
-Drag drag;
+constinit Drag drag;
 
 TObject* Source() {
   auto* const object = dynamic_cast<TDragControlObject*>(drag.Object);
-  return object && drag.IsOwn ? static_cast<TObject*>(object->Control) : drag.Object;
+  return object && drag.IsOwn ? static_cast<TObject*>(object->Control.Get()) : drag.Object;
 }
 
 /// The target's answer; false without a target, and when its handler ended the drag.
@@ -49,10 +50,10 @@ void Follow(TPoint screenPoint) {
     drag.Begun = true;
   }
   if (TControl* target = drag.Object->FindTarget(screenPoint); target != drag.Object->DragTarget) {
-    const TControlWatch alive(target);
+    const TWatch next(target);
     AskTarget(dsDragLeave);
     if (!drag.Object) return;
-    drag.Object->DragTarget = alive ? target : nullptr;
+    drag.Object->DragTarget = next;
     drag.Object->DragPos = screenPoint;
     AskTarget(dsDragEnter);
     if (!drag.Object) return;
@@ -89,7 +90,7 @@ void End(bool drop) {
   // A handler may have freed the object, or the target.
   if (TDragObject* object = drag.Object) {
     attempt([&] {
-      object->Finished(accepted ? object->DragTarget : nullptr, accepted ? object->DragTargetPos : TPoint());
+      object->Finished(accepted ? object->DragTarget.Get() : nullptr, accepted ? object->DragTargetPos : TPoint());
     });
   }
   if (drag.Object && drag.IsOwn) drag.Object->Free();
@@ -135,14 +136,15 @@ void TDragControlObject::Finished(TControl* target, TPoint at) {
 bool IsDragging() { return drag.Object && !drag.Ending; }
 
 void StartDrag(TControl* control, bool immediate, int threshold) {
-  if (drag.Control) return;
+  if (drag.Runs) return;
+  drag.Runs = true;
   drag.Control = control;
   try {
     TDragObject* object = nullptr;
     TDragDockObject* dockObject = nullptr;
     const bool docks = control->DragKind == dkDock;
     docks ? control->DoStartDock(dockObject) : control->DoStartDrag(object);
-    if (!drag.Control) return;  // freed, or cancelled
+    if (drag.Control != control) return;  // freed, or cancelled
     if (dockObject) object = dockObject;
     drag.IsOwn = !object;
     if (!object) object = docks ? New<TDragDockObject>(control) : New<TDragControlObject>(control);
@@ -182,13 +184,8 @@ void DragWithMouse(const BridgeMouse& mouse, TPoint screenPoint) {
   if (!done) guarded(CancelDrag);
 }
 
-void ForgetInDrag(const TControl* control) {
-  if (!drag.Control) return;
-  if (drag.Object && drag.Object->DragTarget == control) drag.Object->DragTarget = nullptr;
-  if (drag.Control != control) return;
-  if (auto* object = dynamic_cast<TDragControlObject*>(drag.Object)) object->Control = nullptr;
-  drag.Control = nullptr;
-  CancelDrag();
+void EndDragOfFreed() {
+  if (drag.Runs && !drag.Control) CancelDrag();
 }
 
 void ForgetInDrag(const TDragObject* object) {

@@ -18,8 +18,9 @@ void CancelDrag();
 
 /// A mouse event while a drag runs.
 void DragWithMouse(const BridgeMouse& mouse, TPoint screenPoint);
-/// Both are on their way out.
-void ForgetInDrag(const TControl* control);
+/// Ends the drag of a control that is no more.
+void EndDragOfFreed();
+/// The object is on its way out.
 void ForgetInDrag(const TDragObject* object);
 
 }  // namespace meshlo

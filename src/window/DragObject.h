@@ -1,6 +1,6 @@
 #pragma once
 
-#include "runtime/Object.h"
+#include "runtime/Component.h"
 #include "window/ControlTypes.h"
 
 namespace meshlo {
@@ -12,10 +12,10 @@ class TForm;
 class TDragObject : public TObject {
   MESHLO_CLASS(TDragObject, TObject)
  public:
-  TControl* DragTarget = nullptr;  // the control that is asked, with an OnDragDrop
-  TPoint DragPos;                  // the mouse on the screen
-  TPoint DragTargetPos;            // and in the target
-  bool Dropped = false;            // released, not cancelled
+  TWatch<TControl> DragTarget;  // the control that is asked, with an OnDragDrop
+  TPoint DragPos;               // the mouse on the screen
+  TPoint DragTargetPos;         // and in the target
+  bool Dropped = false;         // released, not cancelled
 
   void Destroy() override;
   virtual TCursor GetDragCursor(bool accepted, TPoint /*at*/) { return accepted ? crDrag : crNoDrop; }
@@ -37,7 +37,7 @@ class TDragObject : public TObject {
 class TDragControlObject : public TDragObject {
   MESHLO_CLASS(TDragControlObject, TDragObject)
  public:
-  TControl* Control = nullptr;  // nullptr when it was freed meanwhile
+  TWatch<TControl> Control;
 
   using TObject::Create;
   void Create(TControl* control) { Control = control; }

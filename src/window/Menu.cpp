@@ -1,7 +1,6 @@
 #include "window/Menu.h"
 
 #include <algorithm>
-#include <list>
 
 #include "window/Application.h"
 #include "window/ImageList.h"
@@ -17,7 +16,7 @@ MESHLO_DEFINE_CLASS(TPopupMenu)
 
 namespace {
 
-using HiddenItems = std::list<TMenuItem::Watch>;
+using HiddenItems = std::vector<TWatch<TMenuItem>>;
 
 /// Depth first, in order.
 template <class Matches>
@@ -31,7 +30,7 @@ TMenuItem* Find(const TMenuItem* parent, Matches matches) {
 
 TMenuItem* FindShortCut(TMenuItem* root, TShortCut shortCut, const HiddenItems& hidden) {
   return Find(root, [&](TMenuItem* item) {
-    return item->ShortCut() == shortCut && std::ranges::find(hidden, item, &TMenuItem::Watch::Item) == hidden.end();
+    return item->ShortCut() == shortCut && std::ranges::find(hidden, item, &TWatch<TMenuItem>::Get) == hidden.end();
   });
 }
 
@@ -50,10 +49,10 @@ TMenuItem* StepToward(const TMenuItem* ancestor, TMenuItem* item) {
 /// False when the item is disabled.
 bool ClickForShortCut(TMenuItem* item) {
   if (!item->Enabled()) return false;
-  TMenuItem::Watch watch(item);
+  const TWatch watch(item);
   try {
     item->InitiateActions();
-    if (watch.Item) item->Click();
+    if (watch) item->Click();
   } catch (...) {
     if (!Application) throw;
     Application->HandleException(Application);
@@ -153,26 +152,26 @@ bool TMenu::IsShortCut(TWMKey& message) {
   // Opening a menu may make its items anew, so everything from the root down to the item is clicked, and what was
   // found is looked up again after each click.
   constexpr int MostAttempts = 16;
-  TMenuItem::Watch root(items_);
+  const TWatch root(items_);
   HiddenItems hidden;
   bool found = false;
-  for (int attempt = 0; attempt < MostAttempts && root.Item; ++attempt) {
-    TMenuItem::Watch target(FindShortCut(root.Item, wanted, hidden));
-    if (!target.Item) break;
+  for (int attempt = 0; attempt < MostAttempts && root; ++attempt) {
+    TWatch<TMenuItem> target(FindShortCut(root, wanted, hidden));
+    if (!target) break;
     found = true;
-    TMenuItem::Watch clicked(RootOf(target.Item));
+    TWatch<TMenuItem> clicked(RootOf(target));
     for (;;) {
-      if (!clicked.Item->IsEffectivelyVisible()) {
-        hidden.emplace_back(target.Item);
+      if (!clicked->IsEffectivelyVisible()) {
+        hidden.emplace_back(target);
         break;
       }
-      const bool last = clicked.Item == target.Item;
-      if (!ClickForShortCut(clicked.Item) || last || !root.Item) return true;
-      if (!target.Item || target.Item->ShortCut() != wanted) target.Item = FindShortCut(root.Item, wanted, hidden);
-      if (!target.Item) return true;
-      TMenuItem* next = clicked.Item ? StepToward(clicked.Item, target.Item) : nullptr;
+      const bool last = clicked == target;
+      if (!ClickForShortCut(clicked) || last || !root) return true;
+      if (!target || target->ShortCut() != wanted) target = FindShortCut(root, wanted, hidden);
+      if (!target) return true;
+      TMenuItem* next = clicked ? StepToward(clicked, target) : nullptr;
       if (!next) break;
-      clicked.Item = next;
+      clicked = next;
     }
   }
   return found;
@@ -208,9 +207,9 @@ void TPopupMenu::SetPopupComponent(TComponent* value) {
 void TPopupMenu::Popup(int x, int y) {
   SetCaptureControl(nullptr);
   popupPoint_ = {x, y};
-  const TMenuItem::Watch root(Items());
+  const TWatch alive(this);
   DoPopup(this);
-  if (!root.Item) return;
+  if (!alive) return;
   Items()->InternalRethinkHotkeys(false);
   Items()->InternalRethinkLines(false);
   Items()->RebuildHandle();

@@ -11,8 +11,6 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TMenuItem)
 
-TMenuItem::Watch* TMenuItem::Watch::first_ = nullptr;
-
 namespace {
 
 /// Each item takes the lowest number that is free.
@@ -40,16 +38,6 @@ CommandPool& Commands() {
 
 }  // namespace
 
-TMenuItem::Watch::Watch(TMenuItem* item) : Item(item), next_(first_), link_(&first_) {
-  if (next_) next_->link_ = &next_;
-  first_ = this;
-}
-
-TMenuItem::Watch::~Watch() {
-  *link_ = next_;
-  if (next_) next_->link_ = link_;
-}
-
 std::span<const Property> TMenuItem::Published() {
   static constexpr Property list[] = {
       PublishedProperty<&TMenuItem::Caption, &TMenuItem::SetCaption>("Caption"),
@@ -65,9 +53,6 @@ void TMenuItem::Create(TComponent* owner) {
 }
 
 void TMenuItem::Destroy() {
-  for (Watch* watch = Watch::first_; watch; watch = watch->next_) {
-    if (watch->Item == this) watch->Item = nullptr;
-  }
   if (parent_) parent_->Remove(this);
   while (!items_.empty()) items_.front()->Free();
   MergeWith(nullptr);

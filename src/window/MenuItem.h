@@ -142,23 +142,6 @@ class TMenuItem : public TComponent {
   virtual BridgeHandle GetHandle();
   virtual void RebuildHandle();
 
-  /// A reference that becomes empty when the item is freed.
-  class Watch {
-   public:
-    explicit Watch(TMenuItem* item = nullptr);
-    ~Watch();
-    Watch(const Watch&) = delete;
-    Watch& operator=(const Watch&) = delete;
-
-    TMenuItem* Item;
-
-   private:
-    friend class TMenuItem;
-    static Watch* first_;
-    Watch* next_;
-    Watch** link_;  // what points to this one
-  };
-
  private:
   friend class TMenu;
 

@@ -230,6 +230,17 @@ TEST_F(SampleImport, ReadsMediaFilesToTheirEnd) {
   ReplaceFile(Folder.File(u"long.mp3"), std::as_bytes(std::span(file)));
   ASSERT_EQ(LoadSampleFile(Sample, Folder.File(u"long.mp3")), lrLoaded);
   EXPECT_NEAR(static_cast<double>(Sample.Length()), 4720 * 1152, 2 * 1152);
+
+  // Two files that were joined, with the length of the first.
+  Bytes joined;
+  for (const int frames : {2000000, 44100}) {
+    MakeSound((Folder.Path() / "part.mp3").string(), 1, frames);
+    const Bytes part = ReadFile(Folder.File(u"part.mp3"));
+    joined.insert(joined.end(), part.begin(), part.end());
+  }
+  ReplaceFile(Folder.File(u"joined.mp3"), joined);
+  ASSERT_EQ(LoadSampleFile(Sample, Folder.File(u"joined.mp3")), lrLoaded);
+  EXPECT_NEAR(static_cast<double>(Sample.Length()), 2044100, 4 * 1152);
 }
 
 TEST_F(SampleImport, TakesMarkersFromASliceGrid) {

@@ -60,3 +60,19 @@ TEST_F(AnimationTimer, RunsWhatIsRegisteredOncePerFrame) {
   EXPECT_EQ(second.Frames, 2);
   EXPECT_TRUE(timer_->RemoveAll(&third));
 }
+
+TEST_F(AnimationTimer, GoesOnWhileACallbackRunsADialog) {
+  Animation first{timer_}, asking{timer_}, last{timer_};
+  asking.Then = [&] {
+    const int before = first.Frames;
+    EXPECT_TRUE(RunUntil([&] { return first.Frames > before + 2 && last.Frames > 2; }));
+    EXPECT_EQ(asking.Frames, 1);
+    EXPECT_TRUE(timer_->RemoveAll(&asking));
+    EXPECT_TRUE(timer_->RemoveAll(&first));
+  };
+  for (Animation* animation : {&first, &asking, &last}) animation->Start();
+  ASSERT_TRUE(RunUntil([&] { return asking.Frames == 1; }));
+  const int frames = last.Frames;
+  ASSERT_TRUE(RunUntil([&] { return last.Frames > frames; }));
+  EXPECT_EQ(asking.Frames, 1);
+}

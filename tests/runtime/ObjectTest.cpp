@@ -145,6 +145,27 @@ TEST(Object, AnOwnersComponentsKnowThatTheyWillGo) {
   owner->Free();
 }
 
+TEST(Object, WatchesAreEmptyAsSoonAsTheEndBegins) {
+  auto* owner = New<TPart>(nullptr);
+  auto* part = New<TPart>(owner);
+  auto* other = New<TPart>(nullptr);
+  TWatch first(part), second(other);
+  {
+    const TWatch<TPart> between = first;
+    EXPECT_EQ(between, part);
+  }
+  const std::vector<TWatch<TPart>> copies(3, first);
+  second = first;
+  owner->BeforeDestruction();
+  EXPECT_FALSE(first || second || copies.back());
+  first = other;
+  other->Free();
+  EXPECT_FALSE(first);
+  const TWatch late(part);
+  owner->Free();
+  EXPECT_FALSE(late);
+}
+
 TEST(Object, FailedCreationLeavesNothingWithTheOwner) {
   auto* owner = New<TPart>(nullptr);
   EXPECT_THROW(New<TFailing>(owner), Exception);

@@ -29,8 +29,11 @@ Window WindowAt(int x, int y) {
 
 }  // namespace
 
-/// Asked by the leak check, where the tests are built with it: the desktop's message bus keeps its connection.
-extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() { return "leak:libdbus-1"; }
+/// Asked by the leak check, where the tests are built with it: the desktop's message bus keeps its connection, and the
+/// library that finds fonts its settings.
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions() {
+  return "leak:libdbus-1\nleak:libfontconfig";
+}
 
 bool StartVirtualDisplay() {
   int numberPipe[2];

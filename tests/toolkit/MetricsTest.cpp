@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 #include "bindings/SignalLibrary.h"
 #include "raster/DIB.h"
 #include "toolkit/look/AnimationTimer.h"
@@ -7,6 +9,7 @@
 #include "toolkit/look/DispMetrics.h"
 #include "toolkit/look/Look.h"
 #include "toolkit/look/TouchTools.h"
+#include "window/Application.h"
 #include "window/Framework.h"
 #include "window/Screen.h"
 
@@ -67,6 +70,25 @@ class WithScreen : public testing::Test {
     EndWindowFramework();
   }
 };
+
+TEST_F(WithScreen, AnAnimationThatFailsGoesOn) {
+  struct Failing {
+    int Calls = 0, Reports = 0;
+    static void Step(void* self) {
+      ++static_cast<Failing*>(self)->Calls;
+      throw Exception("no");
+    }
+    void Hear(TObject*, const Exception&) { ++Reports; }
+  } failing;
+  Application->OnException = On<&Failing::Hear>(&failing);
+  EXPECT_TRUE(RegisterAnimation(Failing::Step, &failing));
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (failing.Calls < 3 && std::chrono::steady_clock::now() < end) Application->ProcessMessages();
+  EXPECT_EQ(failing.Calls, 3);
+  EXPECT_EQ(failing.Reports, 3);
+  EXPECT_TRUE(RemoveAnimationsOf(&failing));
+  Application->OnException = nullptr;
+}
 
 TEST_F(WithScreen, ScaleLeavesRoomForTheInterface) {
   const int limit = Screen->DesktopRect().Height() * 96 / 512;

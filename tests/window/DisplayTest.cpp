@@ -196,6 +196,24 @@ TEST(DisplayedScreen, HasTheDensityOfTheDesktop) {
   EndWindowFramework();
 }
 
+TEST(DisplayedScreen, IsUsedPixelByPixelWhenTheDesktopAsksForTwiceTheSize) {
+  if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
+  ASSERT_TRUE(StartVirtualDisplay());
+  setenv("QT_SCALE_FACTOR", "2", 1);
+  ASSERT_TRUE(StartWindowFramework());
+  EXPECT_EQ(Screen->PixelsPerInch(), 192);
+  auto* form = NewBy<TForm>(&TForm::CreateNew, nullptr);
+  form->SetBorderStyle(bsNone);
+  form->SetColor(0x00FF00);
+  form->SetBounds(100, 100, 400, 300);
+  form->Show();
+  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+  while (ScreenPixel(495, 395) != 0x00FF00 && std::chrono::steady_clock::now() < end) Application->ProcessMessages();
+  EXPECT_EQ(ScreenPixel(495, 395), 0x00FF00u);
+  EXPECT_NE(ScreenPixel(505, 395), 0x00FF00u);
+  EndWindowFramework();
+}
+
 TEST_F(DisplayedForm, ADialogTakesTheKeysBackFromWhatItBlocks) {
   struct Script {
     TForm* Dialog;

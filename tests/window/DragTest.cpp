@@ -63,6 +63,10 @@ class Dragging : public WindowTest {
                    std::to_string(y));
     EXPECT_FALSE(IsDragging()) << "a dialog that opens here could not be clicked";
     if (Fails) throw Exception("no");
+    if (FreeOnDrop) {
+      FreeAndNil(source_);
+      FreeAndNil(first_);
+    }
   }
   void End(TObject*, TObject* target, int, int) { Seen.push_back("taken by " + NameOf(target)); }
   void Clicked(TObject*) { Seen.push_back("click"); }
@@ -74,7 +78,7 @@ class Dragging : public WindowTest {
   }
 
   Log Seen;
-  bool Accepts = true, FreeOnLeave = false, Fails = false;
+  bool Accepts = true, FreeOnLeave = false, FreeOnDrop = false, Fails = false;
   TTune* Tune = nullptr;
   int Ends = 0;
   TForm* form_ = nullptr;
@@ -140,6 +144,16 @@ TEST_F(Dragging, AProgramCanDragItsOwnData) {
   }
   EXPECT_EQ(Seen.back(), "TTune dropped on first 10,10");
   EXPECT_EQ(Ends, 101);
+}
+
+TEST_F(Dragging, ATargetThatFreesItselfAndTheSourceIsNotHandedOn) {
+  source_->OnStartDrag = On<&Dragging::Start>(this);
+  FreeOnDrop = true;
+  Mouse(form_, MouseAction::Down, 10, 10);
+  Mouse(form_, MouseAction::Move, 110, 10);
+  Mouse(form_, MouseAction::Up, 110, 10);
+  EXPECT_EQ(Ends, 100);
+  Tune->Free();
 }
 
 TEST_F(Dragging, HandlersMayFreeWhatIsDraggedOrFail) {

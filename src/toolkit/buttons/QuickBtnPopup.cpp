@@ -109,10 +109,10 @@ void TCustomQuickBtn::PopupMenuAt(TPopupMenu* menu, TPoint point, TPopupAlign al
   quick->PopupAlign = align;
   if (!(options_ & tbOwnPopupProp)) return quick->Popup(point.X, point.Y);
   MenuColors colors = ColorsOf(this);
-  const TMenuItem::Watch alive(menu->Items());
+  const TWatch alive(menu);
   colors.Next = std::exchange(quick->OnOpenWindow, On<&MenuColors::Apply>(&colors));
   const AtExit closed([&] {
-    if (alive.Item) quick->OnOpenWindow = colors.Next;
+    if (alive) quick->OnOpenWindow = colors.Next;
   });
   quick->Popup(point.X, point.Y);
 }

@@ -1,10 +1,12 @@
 #include "toolkit/look/AnimationTimer.h"
 
 #include <cmath>
+#include <set>
 #include <utility>
 
 #include "bindings/FontCacheLibrary.h"
 #include "dsp/Smoothing.h"
+#include "window/Application.h"
 
 namespace meshlo {
 
@@ -24,18 +26,60 @@ IAnimationTimer* AcquireAnimTimer() {
   return timer;
 }
 
+using AnimationKey = std::pair<AnimationCallback, void*>;
+
+/// Those of this library.
+std::set<AnimationKey>& Animations() {
+  static std::set<AnimationKey> animations;
+  return animations;
+}
+
+/// What the timer calls: exceptions must not reach it, since it works for other libraries, too.
+void RunAnimation(void* entry) {
+  const auto [callback, data] = *static_cast<const AnimationKey*>(entry);
+  try {
+    callback(data);
+  } catch (...) {
+    if (Application) Application->HandleException(Application);
+  }
+}
+
+/// What the timer knows an entry by.
+void* DataOf(const AnimationKey& entry) { return const_cast<AnimationKey*>(&entry); }
+
+template <class Matches>
+bool RemoveIf(Matches matches) {
+  const std::size_t before = Animations().size();
+  for (auto entry = Animations().begin(); entry != Animations().end();) {
+    if (matches(*entry)) {
+      timer->Unregister(RunAnimation, DataOf(*entry));
+      entry = Animations().erase(entry);
+    } else {
+      ++entry;
+    }
+  }
+  return Animations().size() < before;
+}
+
 }  // namespace
 
 bool RegisterAnimation(AnimationCallback callback, void* data, bool runNow) {
   IAnimationTimer* shared = AcquireAnimTimer();
-  const AnimationStatus status = shared ? shared->Register(callback, data) : AnimationFailed;
-  if (runNow && status != AnimationAlreadyRuns) callback(data);
-  return status != AnimationFailed;
+  const auto [entry, isNew] = Animations().emplace(callback, data);
+  if (!isNew) return true;
+  const bool runs = shared && shared->Register(RunAnimation, DataOf(*entry)) != AnimationFailed;
+  if (!runs) Animations().erase(entry);
+  if (runNow) callback(data);
+  return runs;
 }
 
-bool UnregisterAnimation(AnimationCallback callback, void* data) { return timer && timer->Unregister(callback, data); }
+bool UnregisterAnimation(AnimationCallback callback, void* data) {
+  return RemoveIf([key = AnimationKey(callback, data)](const AnimationKey& other) { return other == key; });
+}
 
-bool RemoveAnimationsOf(void* data) { return timer && timer->RemoveAll(data); }
+bool RemoveAnimationsOf(void* data) {
+  return RemoveIf([data](const AnimationKey& key) { return key.second == data; });
+}
 
 void SetAnimationInterval(std::int32_t milliseconds) {
   interval = milliseconds;
@@ -71,6 +115,7 @@ void SetAnimationTimerOption(std::int32_t, std::int32_t value) {
 }
 
 void ReleaseAnimTimer() {
+  RemoveIf([](const AnimationKey&) { return true; });
   if (timer) std::exchange(timer, nullptr)->Release();
 }
 

@@ -59,7 +59,7 @@ void TNewMenu::SetMirrorMenu(TQuickPopupMenu* value) {
     TMenuItem* item = value->Items()->Items(i);
     if (!item->Visible()) continue;
     TLabel& label = labels_.emplace_back();
-    label.Ref.Item = item;
+    label.Ref = item;
     label.Caption = UpperCase(StripHotkeys(item->Caption()));
     label.Line = item->IsLine();
   }
@@ -113,7 +113,7 @@ int TNewMenu::LabelAt(int x, int y) const {
 bool TNewMenu::CanOpen(int index) const {
   if (index < 0 || index >= static_cast<int>(labels_.size()) || !mirrorMenu_) return false;
   const TLabel& label = labels_[static_cast<std::size_t>(index)];
-  return label.Ref.Item && !label.Line && label.Ref.Item->Enabled();
+  return label.Ref && !label.Line && label.Ref->Enabled();
 }
 
 void TNewMenu::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
@@ -131,7 +131,7 @@ void TNewMenu::MouseMove(TShiftState shift, int x, int y) {
   const int index = LabelAt(x, y);
   if (index < 0) return;
   if (hotIndex_ >= 0) return SwitchTo(index);
-  const TMenuItem* item = labels_[static_cast<std::size_t>(index)].Ref.Item;
+  const TMenuItem* item = labels_[static_cast<std::size_t>(index)].Ref;
   if (item && !item->Hint.empty()) Application->BroadcastHint(GetLongHint(item->Hint));
 }
 
@@ -165,7 +165,7 @@ void TNewMenu::RunMenus(int index) {
     const int line = DispMetrics().LineWidth;
     const TRect label = LabelRect(hotIndex_);
     const TPoint point = ClientToScreen({label.Left, upwards ? line : Height() - line});
-    mirrorMenu_->PopupEx(point.X, point.Y, this, labels_[static_cast<std::size_t>(hotIndex_)].Ref.Item);
+    mirrorMenu_->PopupEx(point.X, point.Y, this, labels_[static_cast<std::size_t>(hotIndex_)].Ref);
   }
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <deque>
+#include <vector>
 
 #include "toolkit/menus/QuickPopupMenu.h"
 #include "toolkit/painting/QuickWinControl.h"
@@ -36,7 +36,7 @@ class TNewMenu : public TQuickCustomControl {
 
  private:
   struct TLabel {
-    TMenuItem::Watch Ref;
+    TWatch<TMenuItem> Ref;
     String Caption;
     int Left = 0, Right = 0;
     bool Line = false;  // between two groups
@@ -52,7 +52,7 @@ class TNewMenu : public TQuickCustomControl {
   void PaintOpenLabel(TDIB& image, int index);
 
   TQuickPopupMenu* mirrorMenu_ = nullptr;  // borrowed
-  std::deque<TLabel> labels_;
+  std::vector<TLabel> labels_;
   int hotIndex_ = -1, nextIndex_ = -1;
 };
 

@@ -82,18 +82,18 @@ bool TQuickPopupMenu::IsShortCut(TWMKey& message) {
 
 void TQuickPopupMenu::PopupEx(int x, int y, TComponent* component, TMenuItem* item) {
   if (!windows_.empty()) return;
-  const TMenuItem::Watch alive(Items());
+  const TWatch alive(this);
   CloseActiveQuickMenu();
-  if (!alive.Item) return;
+  if (!alive) return;
   if (component) SetPopupComponent(component);
   SetPopupPoint({x, y});
-  if (!PrepareRoot(item ? item : Items()) || !alive.Item) return;
+  if (!PrepareRoot(item ? item : Items()) || !alive) return;
 
   ActiveQuickMenu = this;
   SetSharedPopupWindow(this);
   const AtExit closed([&] {
-    if (!alive.Item) return;
-    rootItem_.Item = nullptr;
+    if (!alive) return;
+    rootItem_ = nullptr;
     if (ActiveQuickMenu != this) return;
     ActiveQuickMenu = nullptr;
     SetSharedPopupWindow(nullptr);
@@ -105,7 +105,7 @@ void TQuickPopupMenu::PopupEx(int x, int y, TComponent* component, TMenuItem* it
   } catch (...) {
     Application->HandleException(Application);
   }
-  if (alive.Item) CloseWindow(nullptr);  // after an exception
+  if (alive) CloseWindow(nullptr);  // after an exception
 }
 
 void TQuickPopupMenu::Run(TPoint point) {
@@ -116,9 +116,9 @@ void TQuickPopupMenu::Run(TPoint point) {
   lastPoint_.reset();
   dragStart_.reset();
   PostChosen();  // when the menu opens again before the loop of the last time has ended
-  TQuickPopupMenuWindow* window = OpenWindow(rootItem_.Item, nullptr);
+  TQuickPopupMenuWindow* window = OpenWindow(rootItem_, nullptr);
   if (!window) return;
-  window->PlaceAt(point, rootItem_.Item == Items() ? Alignment : paLeft);
+  window->PlaceAt(point, rootItem_ == Items() ? Alignment : paLeft);
   ShowWindow(window);
   // The release of the press that opened the menu chooses an entry only when the mouse was moved there.
   ignoreMouseUp_ = IsKeyDown(VK_RBUTTON) || (IsKeyDown(VK_LBUTTON) && WindowAt(GetCursorPos()));
@@ -128,7 +128,8 @@ void TQuickPopupMenu::Run(TPoint point) {
 
 /// Lets the application fill the menu; false when it does not open.
 bool TQuickPopupMenu::PrepareRoot(TMenuItem* item) {
-  const TMenuItem::Watch alive(Items()), root(item);
+  const TWatch alive(this);
+  const TWatch root(item);
   if (item == Items()) {
     DoPopup(this);
   } else {
@@ -136,19 +137,19 @@ bool TQuickPopupMenu::PrepareRoot(TMenuItem* item) {
       owner->SetPopupComponent(PopupComponent());
       owner->DoPopup(owner);
     }
-    if (!alive.Item || !root.Item || !item->Enabled()) return false;
+    if (!alive || !root || !item->Enabled()) return false;
     OnSelectItem(this, item);
   }
-  if (!alive.Item || !root.Item) return false;
+  if (!alive || !root) return false;
   if (HighVisibilityEnabled) CaptionsToHints(item);
-  rootItem_.Item = item;
+  rootItem_ = item;
   return true;
 }
 
 void TQuickPopupMenu::RunUntilClosed() {
   constexpr int roundsUntilRaised = 500;
-  const TMenuItem::Watch alive(Items());
-  for (int round = 0; alive.Item && !windows_.empty(); ++round) {
+  const TWatch alive(this);
+  for (int round = 0; alive && !windows_.empty(); ++round) {
     if (MustClose()) {
       CloseWindow(nullptr);
       break;
@@ -159,7 +160,7 @@ void TQuickPopupMenu::RunUntilClosed() {
     Application->ProcessMessages();
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  if (alive.Item) PostChosen();
+  if (alive) PostChosen();
 }
 
 void TQuickPopupMenu::PostChosen() {
@@ -200,9 +201,10 @@ bool TQuickPopupMenu::PrepareItems(TMenuItem* item, int level) {
 }
 
 TQuickPopupMenuWindow* TQuickPopupMenu::OpenWindow(TMenuItem* item, const TQuickPopupMenuWindow* parent) {
-  const TMenuItem::Watch alive(Items()), opened(item);
+  const TWatch alive(this);
+  const TWatch opened(item);
   if (item != Items()) item->Click();  // the application may fill the sub-menu now
-  if (!alive.Item || !opened.Item || (parent && !parent->Menu())) return nullptr;
+  if (!alive || !opened || (parent && !parent->Menu())) return nullptr;
   const int level = parent ? parent->Level() + 1 : 0;
   if (!PrepareItems(item, level)) return nullptr;
 
@@ -265,7 +267,7 @@ void TQuickPopupMenu::PlaceSubMenu(TQuickPopupMenuWindow* window, TQuickPopupMen
 
 void TQuickPopupMenu::CloseWindow(TQuickPopupMenuWindow* window) {
   if (windows_.empty()) return;
-  const TMenuItem::Watch alive(Items());
+  const TWatch alive(this);
   const auto from = window ? std::ranges::find(windows_, window) : windows_.begin();
   const auto left = static_cast<std::size_t>(from - windows_.begin());
   while (windows_.size() > left) {
@@ -291,7 +293,7 @@ void TQuickPopupMenu::CloseWindow(TQuickPopupMenuWindow* window) {
   }
   hotWindow_ = nullptr;
   OnSelectItem(this, nullptr);
-  if (alive.Item) OnCloseMenu(this);
+  if (alive) OnCloseMenu(this);
 }
 
 void TQuickPopupMenu::CloseWindowsAbove(const TQuickPopupMenuWindow* window) {
@@ -357,16 +359,16 @@ void TQuickPopupMenu::Choose(TMenuItem* item) {
 }
 
 void TQuickPopupMenu::ClickAndStay(TQuickPopupMenuWindow* window, int index) {
-  const TMenuItem::Watch alive(Items());
+  const TWatch alive(this);
   const TControlWatch kept(window);
   window->Entry(index).Item()->Click();
   if (window->Menu()) window->RestartHighlight(index);
-  if (alive.Item) UpdateWindows();
+  if (alive) UpdateWindows();
 }
 
 void TQuickPopupMenu::UpdateWindows() {
-  const TMenuItem::Watch alive(Items());
-  for (std::size_t i = 0; alive.Item && i < windows_.size(); ++i) windows_[i]->UpdateItems();
+  const TWatch alive(this);
+  for (std::size_t i = 0; alive && i < windows_.size(); ++i) windows_[i]->UpdateItems();
 }
 
 bool TQuickPopupMenu::DragOut(TPoint point) {
@@ -387,9 +389,9 @@ bool TQuickPopupMenu::DragOut(TPoint point) {
 }
 
 TDragResult TQuickPopupMenu::DoDragDrop(TDropFileSource& source) {
-  const TMenuItem::Watch alive(Items());
+  const TWatch alive(this);
   const AtExit done([&] {
-    if (alive.Item) DragImage.reset();
+    if (alive) DragImage.reset();
   });
   try {
     return source.Execute();

@@ -62,7 +62,7 @@ class TQuickPopupMenu : public TPopupMenu {
 
   // The open menu
   /// Whose entries the first window shows; nullptr while the menu is closed.
-  TMenuItem* RootItem() const { return rootItem_.Item; }
+  TMenuItem* RootItem() const { return rootItem_; }
   const std::vector<TQuickPopupMenuWindow*>& Windows() const { return windows_; }
   /// With all above it; without a window the whole menu.
   void CloseWindow(TQuickPopupMenuWindow* window);
@@ -122,7 +122,7 @@ class TQuickPopupMenu : public TPopupMenu {
 
   std::vector<TQuickPopupMenuWindow*> windows_;  // borrowed; the first one at the bottom
   TQuickPopupMenuWindow* hotWindow_ = nullptr;   // that the mouse or a key was in last
-  TMenuItem::Watch rootItem_;
+  TWatch<TMenuItem> rootItem_;
   TQuickTimer* subMenuTimer_ = nullptr;             // owned
   TQuickPopupMenuWindow* waitingWindow_ = nullptr;  // what the timer waits for
   int waitingIndex_ = -1;

@@ -142,10 +142,10 @@ bool TQuickPopupMenu::HandleKey(TWMKey& message) {
 
 /// As a click, but a sub-menu opens with its first entry selected.
 void TQuickPopupMenu::OpenByKey(TQuickPopupMenuWindow* window, int index) {
-  const TMenuItem::Watch alive(Items());
+  const TWatch alive(this);
   const std::size_t levels = windows_.size();
   ItemAction(window, index);
-  if (alive.Item && windows_.size() > levels && windows_.back()->SelectedIndex() < 0) {
+  if (alive && windows_.size() > levels && windows_.back()->SelectedIndex() < 0) {
     StepSelection(windows_.back(), -1, 1);
   }
 }

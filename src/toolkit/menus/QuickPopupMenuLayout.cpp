@@ -37,7 +37,7 @@ void TQuickPopupMenuWindow::ReadItems() {
   infos_ = std::vector<TMenuInfo>(parent ? static_cast<std::size_t>(parent->Count()) : 0);
   for (std::size_t i = 0; i < infos_.size(); ++i) {
     TMenuInfo& info = infos_[i];
-    TMenuItem* item = info.Ref.Item = parent->Items(static_cast<int>(i));
+    TMenuItem* item = info.Ref = parent->Items(static_cast<int>(i));
     info.Flags = GetQuickMenuItemFlags(item);
     info.Kind = GetSeparatorKind(item);
     info.IsChoice = IsSelectableItem(item);

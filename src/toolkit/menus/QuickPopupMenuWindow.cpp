@@ -43,7 +43,7 @@ void TQuickPopupMenuWindow::Dispatch(TMessage& message) {
 
 void TQuickPopupMenuWindow::Attach(TQuickPopupMenu* menu, TMenuItem* parentItem, int level) {
   menu_ = menu;
-  parentItem_.Item = parentItem;
+  parentItem_ = parentItem;
   level_ = level;
   if (FancyAnimationsLevel < 3) return;
   openFade_ = 1;

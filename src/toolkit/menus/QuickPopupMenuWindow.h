@@ -13,7 +13,7 @@ class TQuickPopupMenu;
 
 /// An entry as a menu window shows it.
 struct TMenuInfo {
-  TMenuItem::Watch Ref;  // empty once the item is freed
+  TWatch<TMenuItem> Ref;  // empty once the item is freed
   TRect Bounds;          // as if the window was not scrolled; empty for hidden items
   int Column = 0;
   float ArrowPulse = 0;      // 1 when its sub-menu has just opened, falling to 0
@@ -22,7 +22,7 @@ struct TMenuInfo {
   TSeparatorKind Kind = TSeparatorKind::None;
   bool IsChoice = false;  // neither a separator nor disabled
 
-  TMenuItem* Item() const { return Ref.Item; }
+  TMenuItem* Item() const { return Ref; }
   bool Selectable() const { return IsChoice && Item(); }
   bool OpensMenu() const { return Selectable() && Item()->Count() > 0; }
   /// What the text drawing makes of "&".
@@ -47,7 +47,7 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   void Dismiss();
   TQuickPopupMenu* Menu() const { return menu_; }
   /// The item whose entries are shown; nullptr when it was freed.
-  TMenuItem* ParentItem() const { return parentItem_.Item; }
+  TMenuItem* ParentItem() const { return parentItem_; }
   int Level() const { return level_; }
 
   // Layout
@@ -144,7 +144,7 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
   static void Animate(void* self) { static_cast<TQuickPopupMenuWindow*>(self)->AnimationStep(); }
 
   TQuickPopupMenu* menu_ = nullptr;
-  TMenuItem::Watch parentItem_;
+  TWatch<TMenuItem> parentItem_;
   int level_ = 0;
   std::vector<TMenuInfo> infos_;
   std::vector<TColumn> columns_;
