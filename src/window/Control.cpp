@@ -345,8 +345,10 @@ void TControl::HandleDragEvent(TEventData& event) {
 
 void TControl::UpdateBoundsFromView() {
   if (const TRect bounds = GetViewBounds(); bounds != BoundsRect()) {
+    const TControlWatch self(this);
     StoreBounds(bounds);
     RequestAlign();
+    if (!self) return;
   }
   const TRect client = GetClientRect();
   if (TPoint(client.Right, client.Bottom) == lastClientSize_) return;

@@ -78,7 +78,7 @@ class TCustomForm : public TScrollingWinControl {
   /// Returns the modal result when the form was closed.
   virtual int ShowModal();
   int ModalResult() const { return modalResult_; }
-  /// A value other than 0 ends a modal run.
+  /// A value other than 0 ends a modal run, unless the form refuses to close: then it is 0 again.
   void SetModalResult(int value);
   void Close();
   virtual bool CloseQuery();
@@ -168,7 +168,7 @@ class TCustomForm : public TScrollingWinControl {
 
  private:
   friend class TControlWatch;
-  struct ModalRun;
+  class ModalRun;
 
   void FreeLater();
   void FreeNow();
