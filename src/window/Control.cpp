@@ -166,7 +166,7 @@ void TControl::Dispatch(TMessage& message) {
       return;
     }
     case CM_SHOWHINTCHANGED:
-      if (handle_) ObjectSetPropString(handle_, ViewProp::ToolTip, showHint_ ? GetShortHint(hint_) : String());
+      if (handle_) ObjectSetPropString(handle_, ViewProp::ToolTip, showHint_ ? GetToolTip() : String());
       return;
     case CM_PARENTSHOWHINTCHANGED:
       if (!parentShowHint_) return;

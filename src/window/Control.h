@@ -300,6 +300,7 @@ class TControl : public TComponent {
 
   void LeaveDockSite();
   void ActionExecuteChanged(const TNotifyEvent& execute);
+  String GetToolTip();
   void HandleDragEvent(TEventData& event);
   void FontChanged(TObject*);
   void MarginsChanged(TObject*) { RequestAlign(); }

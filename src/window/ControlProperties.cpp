@@ -108,6 +108,13 @@ void TControl::SetHint(const String& value) {
   if (showHint_) Perform(CM_SHOWHINTCHANGED);
 }
 
+String TControl::GetToolTip() {
+  String text = GetShortHint(hint_);
+  if (!action_ || !action_->DoHint(text) || text.empty()) return text;
+  const bool tellsKey = action_->ShortCut() && Application && Application->HintShortCuts;
+  return tellsKey ? text + u" (" + ShortCutToText(action_->ShortCut()) + u")" : text;
+}
+
 void TControl::SetShowHint(bool value) {
   if (showHint_ == value) return;
   showHint_ = value;
@@ -154,6 +161,7 @@ void TControl::SetAction(TCustomAction* value) {
   value->AddClient(this, On<&TControl::ActionExecuteChanged>(this));
   FreeNotification(value);
   ActionChange(value, value->IsLoading());
+  if (showHint_) Perform(CM_SHOWHINTCHANGED);
 }
 
 void TControl::ActionChange(TCustomAction* sender, bool checkDefaults) {

@@ -106,6 +106,7 @@ void TCustomForm::Create(TComponent* owner) {
     const During creating(creating_, true);
     LoadForm(*this, TForm::Info);
     HandleNeeded();
+    if (Screen) SetFont(Screen->GetSystemFont(ControlSize()));
   }
   if (OldCreateOrder) DoCreate();
 }

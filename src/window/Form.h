@@ -149,6 +149,8 @@ class TCustomForm : public TScrollingWinControl {
   void PaintWindow(TPaintContext* context) override;
   /// The native window; nullptr for a form inside another control.
   BridgeHandle NativeWindow() const { return nativeWindow_; }
+  /// Takes over a window that somebody else made: the form looks as that does, and owns it.
+  void AdoptWindow(BridgeHandle window);
 
  protected:
   virtual void Activate();

@@ -48,8 +48,10 @@ bool TCustomForm::FullScreenActive() { return fullScreenForm != nullptr; }
 BridgeHandle TCustomForm::CreateControlHandle() {
   if (Parent()) return Super::CreateControlHandle();
   const BridgeHandle application = Application ? Application->Handle() : nullptr;
-  nativeWindow_ =
-      Cocoa.QNWindowCreate(application, WindowStyleOf(borderStyle_, borderIcons_), RectToNSRect(BoundsRect()));
+  if (!nativeWindow_) {
+    nativeWindow_ =
+        Cocoa.QNWindowCreate(application, WindowStyleOf(borderStyle_, borderIcons_), RectToNSRect(BoundsRect()));
+  }
   if (!nativeWindow_) return nullptr;
   ObjectSetPropPointer(nativeWindow_, ObjectProp::Owner, static_cast<TControl*>(this));
   ObjectSetEventHandler(nativeWindow_, On<&TCustomForm::HandleWindowEvent>(this));
@@ -63,6 +65,37 @@ BridgeHandle TCustomForm::CreateControlHandle() {
   const BridgeHandle view = Cocoa.QNControlCreateFromWindowRoot(application, nativeWindow_);
   if (hostView_) Cocoa.QNControlSetParent(view, hostView_, nullptr);
   return view;
+}
+
+void TCustomForm::AdoptWindow(BridgeHandle window) {
+  DestroyHandle();
+  const std::int64_t style = ObjectGetPropInt(window, WindowProp::Style);
+  const bool resizable = style & WindowStyle::Resizable, tool = style & WindowStyle::Tool;
+  borderStyle_ = !(style & WindowStyle::Titled) ? bsNone
+                 : tool                         ? (resizable ? bsSizeToolWin : bsToolWindow)
+                                                : (resizable ? bsSizeable : bsDialog);
+  if (borderStyle_ != bsNone) {
+    borderIcons_ =
+        (style & WindowStyle::Closable ? biSystemMenu : 0) | (style & WindowStyle::Minimisable ? biMinimize : 0);
+  }
+  StoreCaption(ObjectGetPropString(window, WindowProp::Title));
+  const auto limits = [window](int property) {
+    const BridgeSize size = ObjectGetPropSize(window, property);
+    const auto limit = [](double value) { return value >= NoSizeLimit ? 0 : static_cast<int>(value); };
+    return TPoint{limit(size.Width), limit(size.Height)};
+  };
+  const TPoint least = limits(WindowProp::MinimumSize), most = limits(WindowProp::MaximumSize);
+  Constraints.SetMinWidth(least.X);
+  Constraints.SetMinHeight(least.Y);
+  Constraints.SetMaxWidth(most.X);
+  Constraints.SetMaxHeight(most.Y);
+  windowState_ = static_cast<TWindowState>(ObjectGetPropInt(window, WindowProp::State));
+  position_ = poDefault;  // it stays where it is
+  StoreBounds(ObjectGetPropRect(window, WindowProp::Frame));
+  const bool shown = ObjectGetPropBool(window, WindowProp::Shown);
+  nativeWindow_ = window;
+  HandleNeeded();
+  SetVisible(shown);
 }
 
 void TCustomForm::CreateWnd() {

@@ -422,6 +422,26 @@ TEST_F(Forms, CanChangeTheirBorderWhileShown) {
   EXPECT_TRUE(ObjectGetPropBool(dialog->NativeWindow(), WindowProp::Visible));
 }
 
+TEST_F(Forms, LookLikeAWindowThatIsHandedToThem) {
+  const BridgeHandle window = Cocoa.QNWindowCreate(
+      Application->Handle(), WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Resizable, {50, 60, 300, 200});
+  ObjectSetPropString(window, WindowProp::Title, u"Host");
+  ObjectSetPropSize(window, WindowProp::MinimumSize, 100, 80);
+  ObjectSetPropBool(window, WindowProp::Shown, true);
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->AdoptWindow(window);
+  EXPECT_EQ(dialog->NativeWindow(), window);
+  EXPECT_EQ(dialog->BorderStyle(), bsSizeable);
+  EXPECT_EQ(dialog->BorderIcons(), biSystemMenu);
+  EXPECT_EQ(dialog->Caption(), u"Host");
+  EXPECT_EQ(dialog->BoundsRect(), (TRect{50, 60, 350, 260}));
+  EXPECT_EQ(dialog->Constraints.MinWidth(), 100);
+  EXPECT_EQ(dialog->Constraints.MaxWidth(), 0);
+  EXPECT_TRUE(dialog->First->Showing());
+  Click(dialog, 5, 35);
+  EXPECT_EQ(FindControl(dialog->Handle()), dialog);
+}
+
 TEST_F(Forms, MaximiseAndComeBack) {
   auto* dialog = New<TDialog>(nullptr);
   dialog->SetPosition(poDesigned);
