@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <random>
 
-#include "dsp/Kernels.h"
 #include "graph/ModularMap.h"
 #include "platform/Clock.h"
 
-// Each graph runs beside bare loops over buffers of the same number: the work that it cannot avoid. The counter "ratio"
-// is the median of both times over each other; the two take turns, so that a busy machine slows both.
+// Each graph runs beside the bare arithmetic of its modules and wires, in one warm buffer: the work that nobody can
+// avoid. The counter "ratio" is the median of both times over each other; the two take turns, so that a busy machine
+// slows both.
 
 using namespace meshlo;
 
@@ -16,16 +16,22 @@ namespace {
 
 constexpr std::uint32_t Frames = 512;
 
-/// Copies its input, or writes nothing but silence without one.
-class CopyModule : public TModularModule {
+constexpr float Gain = 0.999f;
+
+void Multiply(const float* source, float* dest, std::size_t samples) {
+  for (std::size_t i = 0; i < samples; ++i) dest[i] = source[i] * Gain;
+}
+
+/// A gain, or silence without an input.
+class GainModule : public TModularModule {
  public:
-  CopyModule(TModularMap* map, bool hasInput) : TModularModule(map, u"Copy") {
+  GainModule(TModularMap* map, bool hasInput) : TModularModule(map, u"Gain") {
     if (hasInput) AddIO(std::make_unique<TModularInput>(this, u"In", PortType::Audio, 2));
     AddIO(std::make_unique<TModularOutput>(this, u"Out", PortType::Audio, 2));
   }
   void Process(std::uint32_t frames) override {
     TModularOutput& output = *ActiveOutputs[0];
-    if (!ActiveInputs.empty()) std::copy_n(ActiveInputs[0]->Buffer(), 2 * frames, output.Buffer());
+    if (!ActiveInputs.empty()) Multiply(ActiveInputs[0]->Buffer(), output.Buffer(), 2 * frames);
     output.FramesWritten = frames;
   }
 };
@@ -39,7 +45,7 @@ struct Graph {
     Map.AddHostPort(std::make_unique<TModularOutput>(Map.FromNode.get(), u"Audio input", PortType::Audio, 2));
     Map.AddHostPort(std::make_unique<TModularInput>(Map.ToNode.get(), u"Audio output", PortType::Audio, 2));
   }
-  TModularModule* Add(bool hasInput = true) { return Map.AddModule(std::make_unique<CopyModule>(&Map, hasInput)); }
+  TModularModule* Add(bool hasInput = true) { return Map.AddModule(std::make_unique<GainModule>(&Map, hasInput)); }
   void Process() {
     Map.FromNode->ActiveOutputs[0]->FramesWritten = Frames;
     Map.Process(Frames);
@@ -47,37 +53,27 @@ struct Graph {
 };
 
 void Connect(TModularModule* source, TModularModule* target) {
-  target->ActiveInputs[0]->ConnectTo(source->ActiveOutputs[0])->Gain = 0.5f;
+  target->ActiveInputs[0]->ConnectTo(source->ActiveOutputs[0]);
 }
 
-/// The modules of a graph as bare loops: each mixes the outputs of others, copies the mix and measures its peaks.
+/// One multiplication for each sample of a module, one addition for each of a further wire.
 class BareLoops {
  public:
-  std::size_t Add(std::vector<std::size_t> sources) {
-    modules_.push_back(
-        {std::move(sources), std::make_unique<float[]>(2 * Frames), std::make_unique<float[]>(2 * Frames)});
-    return modules_.size() - 1;
-  }
+  void Add(std::size_t wires) { wires_.push_back(wires); }
   void Process() {
-    for (Module& module : modules_) {
-      double start = GetPerformanceSeconds();
-      for (std::size_t i = 0; i < module.Sources.size(); ++i) {
-        (i ? AddMonoGain : CopyMonoGain)(modules_[module.Sources[i]].Out.get(), module.In.get(), 2 * Frames, 0.5f);
+    for (const std::size_t wires : wires_) {
+      for (std::size_t k = 1; k < wires; ++k) {
+        for (std::size_t i = 0; i < 2 * Frames; ++i) sum_[i] += buffer_[i];
       }
-      if (!module.Sources.empty()) std::copy_n(module.In.get(), 2 * Frames, module.Out.get());
-      PeakStereo(module.Out.get(), Frames, module.Left, module.Right);
-      benchmark::DoNotOptimize(module.Seconds = GetPerformanceSeconds() - start);
+      Multiply(buffer_, buffer_, 2 * Frames);
+      benchmark::ClobberMemory();
     }
   }
 
  private:
-  struct Module {
-    std::vector<std::size_t> Sources;
-    std::unique_ptr<float[]> In, Out;
-    float Left = 0, Right = 0;
-    double Seconds = 0;
-  };
-  std::vector<Module> modules_;
+  std::vector<std::size_t> wires_;
+  alignas(64) float buffer_[2 * Frames] = {};
+  alignas(64) float sum_[2 * Frames] = {};
 };
 
 template <class Work>
@@ -109,13 +105,12 @@ void Compare(benchmark::State& state, Graph& graph, BareLoops& bare) {
 void Chain(benchmark::State& state) {
   Graph graph;
   BareLoops bare;
-  std::size_t last = bare.Add({});
   TModularModule* source = graph.Map.FromNode.get();
   for (int i = 0; i < state.range(0); ++i) {
     TModularModule* module = graph.Add();
     Connect(source, module);
     source = module;
-    last = bare.Add({last});
+    bare.Add(1);
   }
   Connect(source, graph.Map.ToNode.get());
   Compare(state, graph, bare);
@@ -126,7 +121,6 @@ void FanIn(benchmark::State& state) {
   Graph graph;
   BareLoops bare;
   TModularModule* target = graph.Add();
-  std::vector<std::size_t> sources;
   for (int i = 0; i < state.range(0); ++i) {
     TModularModule* source = graph.Add(false);
     if (i % 3 == 0) {
@@ -135,9 +129,8 @@ void FanIn(benchmark::State& state) {
       source->SetOwnLatency(state.range(1));
     }
     Connect(source, target);
-    sources.push_back(bare.Add({}));
   }
-  bare.Add(sources);
+  bare.Add(state.range(0));
   Compare(state, graph, bare);
 }
 BENCHMARK(FanIn)
@@ -147,34 +140,27 @@ BENCHMARK(FanIn)
     ->UseManualTime()
     ->Unit(benchmark::kMicrosecond);
 
-/// Layers of 16 modules, each fed by 8 of the layer before.
+/// Layers of 16 modules, each fed by four of the layer before.
 void Layers(benchmark::State& state) {
-  constexpr int width = 16, sources = 8;
+  constexpr int width = 16, sources = 4;
   Graph graph;
   graph.Map.SetThreadingEnabled(state.range(1));
   BareLoops bare;
   std::mt19937 random(1);
   std::vector<TModularModule*> above;
-  std::vector<std::size_t> bareAbove;
   for (int layer = 0; layer < state.range(0); ++layer) {
     std::vector<TModularModule*> modules;
-    std::vector<std::size_t> bareModules;
     std::vector<std::size_t> order(above.size());
     for (std::size_t i = 0; i < order.size(); ++i) order[i] = i;
     for (int i = 0; i < width; ++i) {
       TModularModule* module = graph.Add(layer > 0);
       if (i % 3) module->SetOwnLatency(state.range(2));
       std::ranges::shuffle(order, random);
-      std::vector<std::size_t> chosen;
-      for (int k = 0; k < sources && !order.empty(); ++k) {
-        Connect(above[order[k]], module);
-        chosen.push_back(bareAbove[order[k]]);
-      }
+      for (int k = 0; k < sources && !order.empty(); ++k) Connect(above[order[k]], module);
       modules.push_back(module);
-      bareModules.push_back(bare.Add(chosen));
+      bare.Add(sources);
     }
     above = modules;
-    bareAbove = bareModules;
   }
   Compare(state, graph, bare);
 }
@@ -203,9 +189,9 @@ BENCHMARK(Reorder)->Arg(250)->Arg(1000)->Arg(4000)->Unit(benchmark::kMicrosecond
 
 /// Eight modules that work for 2 ms, in one layer. "speed-up" is against the same on one thread.
 void Workers(benchmark::State& state) {
-  class BusyModule : public CopyModule {
+  class BusyModule : public GainModule {
    public:
-    using CopyModule::CopyModule;
+    using GainModule::GainModule;
     void Process(std::uint32_t) override {
       for (int i = 0; i < Rounds; ++i) benchmark::DoNotOptimize(value_ = value_ * 0.999f + 1);
     }

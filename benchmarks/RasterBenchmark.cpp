@@ -6,8 +6,11 @@
 #include <QLinearGradient>
 #include <QPainter>
 
+#include <algorithm>
+#include <chrono>
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
@@ -15,8 +18,9 @@
 #include "raster/FontTable.h"
 #include "toolkit/look/BtnFrames.h"
 
-// What the raster image draws beside the same picture by Qt's raster painter. Run both in one process:
-//   bench-raster --benchmark_filter=Text
+// What the raster image draws beside the same picture by Qt's raster painter. "Ratio" lets them take turns and tells
+// our time over Qt's, the median of all rounds:
+//   bench-raster --benchmark_filter=ButtonFrames
 
 namespace {
 
@@ -86,6 +90,14 @@ void Time(benchmark::State& state, Draw draw) {
     draw();
     benchmark::ClobberMemory();
   }
+}
+
+template <class Draw>
+double Seconds(Draw draw) {
+  const auto start = std::chrono::steady_clock::now();
+  draw();
+  benchmark::ClobberMemory();
+  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 struct Comparison {
@@ -243,6 +255,17 @@ const bool Registered = [] {
     benchmark::RegisterBenchmark((name + "/Qt").c_str(), [&](benchmark::State& state) {
       QPainter& painter = Qt6();
       Time(state, [&] { comparison.Qt(painter); });
+    });
+    benchmark::RegisterBenchmark((name + "/Ratio").c_str(), [&](benchmark::State& state) {
+      TDIB& image = *Own().Image;
+      QPainter& painter = Qt6();
+      std::vector<double> ratios;
+      for (auto _ : state) {
+        const double own = Seconds([&] { comparison.Own(image); });
+        ratios.push_back(own / Seconds([&] { comparison.Qt(painter); }));
+      }
+      std::ranges::nth_element(ratios, ratios.begin() + static_cast<std::ptrdiff_t>(ratios.size() / 2));
+      state.counters["OwnToQt"] = ratios[ratios.size() / 2];
     });
   }
   return true;

@@ -1,10 +1,12 @@
-#include <benchmark/benchmark.h>
+#include <soxr.h>
 
 #include <cmath>
 #include <numbers>
 #include <string>
 #include <vector>
 
+#include "Peer.h"
+#include "audio/RateConversion.h"
 #include "audio/Resampler.h"
 #include "audio/Reverb.h"
 #include "audio/WAVSample.h"
@@ -72,6 +74,38 @@ float Sinc(const float* y, double part) {
   return static_cast<float>(sum);
 }
 
+/// Ten seconds of stereo sound get another rate, by the program and by a library for it that is told to lose as little
+/// and to hold back as much. That one gets blocks, which it takes faster than the whole.
+void Convert(benchmark::State& state, int level, double from, double to) {
+  if (!StartSignalLibrary()) return state.SkipWithError("no signal library");
+  const TWAVSample sample = Noise(static_cast<std::int64_t>(10 * from));
+  TWAVSample converted(2, sfFloat, static_cast<std::int64_t>(10 * to));
+  std::vector<float> result(static_cast<std::size_t>(2 * converted.Length()));
+
+  const double lost = 112 / (2.285 * 2 * 4 * ResampleQuality(level) * std::numbers::pi);
+  soxr_quality_spec_t quality = soxr_quality_spec(SOXR_HQ, 0);
+  quality.precision = 20;  // bits: 120 dB
+  quality.passband_end = 1 - lost;
+  quality.stopband_begin = 1;
+  const soxr_io_spec_t format = soxr_io_spec(SOXR_FLOAT32_I, SOXR_FLOAT32_I);
+  const soxr_runtime_spec_t threads = soxr_runtime_spec(1);
+  const soxr_t peer = soxr_create(from, to, 2, nullptr, &format, &quality, &threads);
+  CompareWithPeer(
+      state, [&] { ConvertRate(sample, converted, from / to, false, level, rcBelow); },
+      [&] {
+        constexpr std::int64_t block = 4096;
+        soxr_clear(peer);
+        std::size_t done = 0, read = 0, written = 0;
+        for (std::int64_t frame = 0; frame < sample.Length(); frame += block) {
+          const auto count = static_cast<std::size_t>(std::min(block, sample.Length() - frame));
+          soxr_process(peer, sample.FrameAddress(frame), count, &read, result.data() + 2 * done,
+                       result.size() / 2 - done, &written);
+          done += written;
+        }
+      });
+  soxr_delete(peer);
+}
+
 void Reverb(benchmark::State& state, int algorithm) {
   const TWAVSample sample = Noise(44100);
   for (auto _ : state) {
@@ -90,6 +124,15 @@ const int Registered = [] {
   benchmark::RegisterBenchmark("plain line, as level 1", PlainLoop<decltype(&Line)>, &Line);
   benchmark::RegisterBenchmark("plain sinc, as level 4", PlainLoop<decltype(&Sinc<12>)>, &Sinc<12>);
   benchmark::RegisterBenchmark("plain sinc, as level 7", PlainLoop<decltype(&Sinc<64>)>, &Sinc<64>);
+  for (const auto& [from, to] : {std::pair(44100, 48000), {48000, 44100}, {96000, 44100}}) {
+    for (int level = 4; level <= 10; ++level) {
+      const std::string name =
+          std::to_string(from) + " to " + std::to_string(to) + " Hz, level " + std::to_string(level);
+      benchmark::RegisterBenchmark(name.c_str(), Convert, level, from, to)
+          ->UseManualTime()
+          ->Unit(benchmark::kMillisecond);
+    }
+  }
   benchmark::RegisterBenchmark("reverb of four combs", Reverb, 0);
   benchmark::RegisterBenchmark("reverb of six combs", Reverb, 1);
   return 0;

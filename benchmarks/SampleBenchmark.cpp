@@ -1,10 +1,14 @@
-#include <benchmark/benchmark.h>
+#include <sndfile.h>
 
+#include <filesystem>
+
+#include "Peer.h"
 #include "audio/WAVReader.h"
 #include "audio/WAVSample.h"
 #include "audio/WAVWriter.h"
 #include "bindings/SignalLibrary.h"
 #include "runtime/Streams.h"
+#include "support/TemporaryFolder.h"
 
 using namespace meshlo;
 
@@ -31,17 +35,75 @@ void Peaks(benchmark::State& state) {
 }
 BENCHMARK(Peaks)->ArgName("float")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);
 
+// Files of a minute, written and read beside a library for them. 0 bits are floats.
+
+struct TFile {
+  TFile(int bits)
+      : Sample(Noise(bits == 16 ? sfInt16 : sfFloat)),
+        Options(bits == 24 ? wo24Bit | woOnlyFrames : woOnlyFrames),
+        Path((Folder.Path() / "ours.wav").string()),
+        PeerPath((Folder.Path() / "theirs.wav").string()) {
+    const int encoding = bits == 0 ? SF_FORMAT_FLOAT : bits == 16 ? SF_FORMAT_PCM_16 : SF_FORMAT_PCM_24;
+    Info = {0, 44100, 2, SF_FORMAT_WAV | encoding, 0, 0};
+  }
+
+  TemporaryFolder Folder;
+  TWAVSample Sample;
+  unsigned Options;
+  std::string Path, PeerPath;
+  SF_INFO Info{};
+};
+
 void Load(benchmark::State& state) {
   StartSignalLibrary();
-  TMemoryStream file;
-  WriteWAV(Noise(sfInt16), file, 0, Minute, state.range(0) == 24 ? wo24Bit : 0u);
-  TWAVSample sample;
-  for (auto _ : state) {
-    file.SetPosition(0);
-    LoadWAVStream(sample, file);
-  }
+  TFile file(static_cast<int>(state.range(0)));
+  SaveWAVToFile(file.Sample, ToUtf16(file.Path), 0, Minute, file.Options);
+  const bool isFloat = file.Sample.Format() == sfFloat;
+  CompareWithPeer(
+      state,
+      [&] {
+        TWAVSample sample;
+        LoadWAVFile(sample, ToUtf16(file.Path));
+      },
+      [&] {
+        SF_INFO info{};
+        SNDFILE* const sound = sf_open(file.Path.c_str(), SFM_READ, &info);
+        const std::size_t values = static_cast<std::size_t>(info.frames * info.channels);
+        if (isFloat) {
+          const auto memory = std::make_unique_for_overwrite<float[]>(values);
+          sf_readf_float(sound, memory.get(), info.frames);
+        } else {
+          const auto memory = std::make_unique_for_overwrite<short[]>(values);
+          sf_readf_short(sound, memory.get(), info.frames);
+        }
+        sf_close(sound);
+      });
 }
-BENCHMARK(Load)->ArgName("bits")->Arg(16)->Arg(24)->Unit(benchmark::kMillisecond);
+BENCHMARK(Load)->ArgName("bits")->Arg(0)->Arg(16)->Arg(24)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+void Save(benchmark::State& state) {
+  StartSignalLibrary();
+  TFile file(static_cast<int>(state.range(0)));
+  const bool isFloat = file.Sample.Format() == sfFloat;
+  CompareWithPeer(
+      state,
+      [&] {
+        TFileStream stream(ToUtf16(file.Path), FileMode::Create);
+        WriteWAV(file.Sample, stream, 0, Minute, file.Options);
+      },
+      [&] {
+        SF_INFO info = file.Info;
+        SNDFILE* const sound = sf_open(file.PeerPath.c_str(), SFM_WRITE, &info);
+        const std::byte* const frames = file.Sample.FrameAddress(0);
+        if (isFloat) {
+          sf_writef_float(sound, reinterpret_cast<const float*>(frames), file.Sample.Length());
+        } else {
+          sf_writef_short(sound, reinterpret_cast<const short*>(frames), file.Sample.Length());
+        }
+        sf_close(sound);
+      });
+}
+BENCHMARK(Save)->ArgName("bits")->Arg(0)->Arg(16)->Arg(24)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 void ChangeFormat(benchmark::State& state) {
   const TWAVSample sample = Noise(sfFloat);

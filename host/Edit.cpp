@@ -1,7 +1,10 @@
 #include "host/Edit.h"
 
+#include <semaphore.h>
+
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <cstdlib>
 #include <thread>
 
@@ -13,6 +16,8 @@
 #include "host/Session.h"
 #include "platform/Files.h"
 #include "runtime/MainQueue.h"
+#include "runtime/Scope.h"
+#include "toolkit/look/DispMetrics.h"
 #include "toolkit/look/Look.h"
 #include "toolkit/menus/QuickMenuProp.h"
 #include "window/Application.h"
@@ -25,6 +30,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int Rate = 44100;
+constexpr TPoint FirstSize{1100, 760};  // of the window, at 96 pixels per inch
 
 /// What the host's own menus and dialogs are made with.
 class Toolkit {
@@ -67,8 +73,9 @@ class Playback {
 /// The window, and what the plug-in asks of a host that has one.
 class Desk {
  public:
-  Desk(Session& session, int width, int height)
-      : session_(session), window_(Application->Handle(), session.Plug(), width, height) {
+  /// `interactive`: there is a user, who reads messages and presses buttons.
+  Desk(Session& session, TPoint size, bool interactive)
+      : session_(session), window_(Application->Handle(), session.Plug(), size, interactive) {
     window_.OnClose = [] { Cocoa.QNApplicationTerminate(Application->Handle()); };
     picker_.OnPick = [this](const std::string& name) { Add([&] { session_.AddPlugin(name); }); };
     session.Host.WindowRequest = [this](std::int64_t request, std::int64_t index, std::int64_t value) {
@@ -80,9 +87,23 @@ class Desk {
       name = ToUtf8(edited);
       return true;
     };
+    session.Host.Hint = [this](const std::string& text) {
+      MainQueue::Queue([this, text] { window_.ShowHint(text); }, this);
+    };
+    session.Host.Message = [this, print = print_](const std::string& text) {
+      print(text);
+      session_.Host.Hint(text);
+    };
+    if (!interactive) return;
+    session.Host.Ask = [](const std::string& text, std::int64_t style) {
+      return Application->MessageBox(ToUtf16(text), {}, static_cast<int>(style));
+    };
   }
   ~Desk() {
     MainQueue::Remove(this);
+    session_.Host.Message = print_;
+    session_.Host.Ask = nullptr;
+    session_.Host.Hint = nullptr;
     session_.Host.WindowRequest = nullptr;
     session_.Host.EditName = nullptr;
   }
@@ -132,8 +153,37 @@ class Desk {
   }
 
   Session& session_;
+  const std::function<void(const std::string&)> print_ = session_.Host.Message;
   EditorWindow window_;
   PluginPicker picker_;
+};
+
+/// While it lives, signals that ask the program to end do what closing its window does.
+class EndSignals {
+ public:
+  EndSignals() {
+    for (const int signal : Signals) std::signal(signal, [](int) { ::sem_post(&Arrived); });
+  }
+  ~EndSignals() {
+    for (const int signal : Signals) std::signal(signal, SIG_DFL);
+    thread_.request_stop();
+    ::sem_post(&Arrived);
+  }
+  EndSignals(const EndSignals&) = delete;
+  EndSignals& operator=(const EndSignals&) = delete;
+
+ private:
+  static constexpr int Signals[] = {SIGINT, SIGTERM, SIGHUP};
+  static inline sem_t Arrived{};  // the one thing of these that a signal handler may touch
+
+  std::jthread thread_{[](std::stop_token stop) {
+    while (true) {
+      while (::sem_wait(&Arrived) != 0) {
+      }
+      if (stop.stop_requested()) return;
+      MainQueue::Queue([] { Cocoa.QNApplicationTerminate(Application->Handle()); });
+    }
+  }};
 };
 
 /// Until two pictures in a row are the same.
@@ -153,6 +203,20 @@ void TakePicture(const EditorWindow& window, const std::string& file) {
   }
 }
 
+/// The project of the options. What the plug-in says meanwhile is to be shown once there is a window.
+std::string BuildProject(Session& session, const Options& options) {
+  std::string messages;
+  const auto print = session.Host.Message;
+  session.Host.Message = [&](const std::string& text) {
+    print(text);
+    messages += (messages.empty() ? "" : "\n\n") + text;
+  };
+  const AtExit restore([&] { session.Host.Message = print; });
+  session.LoadState(options);
+  for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
+  return messages;
+}
+
 }  // namespace
 
 void Edit(const Options& options) {
@@ -162,11 +226,19 @@ void Edit(const Options& options) {
   const Toolkit toolkit;
   Session session(options, Application->Handle());
   session.Start(Rate, options.Block, false);
-  if (!options.State.empty()) session.LoadState(options.State);
-  for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
+  const TPoint unchosen = EditorWindow::EditorSize(session.Plug());
+  const std::string messages = BuildProject(session, options);
+  TPoint size{options.Width, options.Height};
+  if (size.X == 0 && EditorWindow::EditorSize(session.Plug()) == unchosen) {
+    size = {DefaultDispMetrics->ScaleFloor(FirstSize.X), DefaultDispMetrics->ScaleFloor(FirstSize.Y)};
+  }
+  const bool interactive = options.Picture.empty();
+  const Desk desk(session, size, interactive);
   const Playback playback(session, options.Block);
-  const Desk desk(session, options.Width, options.Height);
-  if (options.Picture.empty()) {
+  if (interactive) {
+    const EndSignals signals;
+    if (!messages.empty())
+      MainQueue::Queue([messages] { MessageDlg(ToUtf16(messages), AlertType::Warning, AlertButton::Ok); });
     Cocoa.QNApplicationRun(Application->Handle());
   } else {
     TakePicture(desk.Window(), options.Picture);

@@ -1,5 +1,11 @@
 #include "host/EditorWindow.h"
 
+#include <algorithm>
+
+#include "toolkit/forms/WPControl.h"
+#include "toolkit/text/QuickLabel.h"
+#include "window/Screen.h"
+
 namespace meshlo::host {
 namespace {
 
@@ -7,33 +13,60 @@ constexpr TPoint WindowPlace{60, 60};
 
 }  // namespace
 
-EditorWindow::EditorWindow(BridgeHandle application, TVanticPlug& plug, int width, int height) : plug_(plug) {
+EditorWindow::EditorWindow(BridgeHandle application, TVanticPlug& plug, TPoint size, bool onScreen) : plug_(plug) {
   constexpr std::int64_t style =
       WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Minimisable | WindowStyle::Resizable;
-  TPoint size = EditorSize();
-  if (width > 0) size = {width, height};
+  MakeHintBar();
+  if (size.X == 0) {
+    size = EditorSize(plug);
+    size.Y += hintBar_->Height();
+  }
   window_ = Cocoa.QNWindowCreate(application, style, {0, 0, double(size.X), double(size.Y)});
   ObjectSetPropString(window_, WindowProp::Title, ToUtf16(plug.Info->LongName));
   ObjectSetPropRect(window_, WindowProp::Frame,
                     {WindowPlace.X, WindowPlace.Y, WindowPlace.X + size.X, WindowPlace.Y + size.Y});
   ObjectSetPropBool(window_, WindowProp::Shown, true);
   SetSize(size);
+  if (onScreen) MoveOntoScreen();
   const BridgeHandle view = Cocoa.QNControlCreateFromWindowRoot(application, window_);
   plug_.HandleMessage(PlugMessage::ShowEditor, 0, AddressOf(view));
-  FitEditor();
+  hintView_ = Cocoa.QNControlCreateEmptyNSView(application, {});
+  Cocoa.QNControlSetParent(hintView_, view, nullptr);
+  AttachAndShow(hintBar_.get(), hintView_);
+  FitContent();
   ObjectSetEventHandler(window_, On<&EditorWindow::HandleEvent>(this));
 }
 
 EditorWindow::~EditorWindow() {
   ObjectSetEventHandler(window_, {});
   plug_.HandleMessage(PlugMessage::ShowEditor, 0, 0);
+  AttachAndShow(hintBar_.get(), nullptr);
+  Cocoa.QNObjectDispose(hintView_);
   Cocoa.QNObjectDispose(window_);
 }
 
-TPoint EditorWindow::EditorSize() const {
+void EditorWindow::MakeHintBar() {
+  constexpr TColor barColor = 0x454037, textColor = 0xC6C0B7;
+  constexpr int height = 22, indent = 6;
+  hintBar_.reset(New<TWPControlForm>(nullptr));
+  hintBar_->SetBounds(0, 0, 600, height);
+  hintBar_->SetParentColor(false);
+  hintBar_->SetColor(barColor);
+  hint_ = New<TQuickLabel>(hintBar_.get());
+  hint_->SetParent(hintBar_.get());
+  hint_->SetOptions(loTransparent | loVCenter | loEndEllipsis);
+  hint_->SetBounds(indent, 0, 600 - 2 * indent, height);
+  hint_->SetAnchors(akLeft | akTop | akRight | akBottom);
+  hint_->SetParentFont(false);
+  hint_->QuickFont()->SetHeight(13);
+  hint_->QuickFont()->SetColor(textColor);
+  UseDefaultDispMetrics(hintBar_.get());
+}
+
+TPoint EditorWindow::EditorSize(TVanticPlug& plug) {
   std::int32_t sizes[4] = {};
   std::int32_t steps[2] = {};
-  plug_.HandleMessage(PlugMessage::EditorSize, AddressOf(sizes), AddressOf(steps));
+  plug.HandleMessage(PlugMessage::EditorSize, AddressOf(sizes), AddressOf(steps));
   return {sizes[0], sizes[1]};
 }
 
@@ -46,11 +79,23 @@ void EditorWindow::SetSize(TPoint size) {
       {frame.Left, frame.Top, frame.Right + size.X - content.Width(), frame.Bottom + size.Y - content.Height()});
 }
 
-void EditorWindow::FitEditor() {
+/// A project may come from a larger screen, or from a window that filled it.
+void EditorWindow::MoveOntoScreen() {
+  TRect frame = ObjectGetPropRect(window_, WindowProp::Frame);
+  const TRect area = Screen->MonitorFromRect(frame)->WorkAreaRect();
+  frame.Right = std::min(frame.Right, frame.Left + area.Width());
+  frame.Bottom = std::min(frame.Bottom, frame.Top + area.Height());
+  ObjectSetPropRect(window_, WindowProp::Frame, Screen->FitIntoWorkArea(frame));
+}
+
+void EditorWindow::FitContent() {
   const TRect content = ObjectGetPropRect(window_, WindowProp::ContentRect);
-  if (plug_.EditorHandle)
-    ObjectSetPropRect(static_cast<BridgeHandle>(plug_.EditorHandle), ViewProp::Frame,
-                      {0, 0, content.Width(), content.Height()});
+  const TRect editor{0, 0, content.Width(), content.Height() - hintBar_->Height()};
+  if (plug_.EditorHandle) {
+    ObjectSetPropRect(static_cast<BridgeHandle>(plug_.EditorHandle), ViewProp::Frame, editor);
+  }
+  ObjectSetPropRect(hintView_, ViewProp::Frame, {0, editor.Bottom, content.Width(), content.Height()});
+  hintBar_->SetBounds(0, 0, editor.Width(), hintBar_->Height());
 }
 
 void EditorWindow::BringToFront() {
@@ -58,10 +103,15 @@ void EditorWindow::BringToFront() {
   ObjectSetPropBool(window_, WindowProp::Key, true);
 }
 
-void EditorWindow::FollowEditor() { SetSize(EditorSize()); }
+void EditorWindow::FollowEditor() {
+  const TPoint size = EditorSize(plug_);
+  SetSize({size.X, size.Y + hintBar_->Height()});
+}
+
+void EditorWindow::ShowHint(const std::string& text) { hint_->SetCaption(ToUtf16(text)); }
 
 void EditorWindow::HandleEvent(TEventData& event) {
-  if (event.Kind == WindowEvent::FrameChanged) FitEditor();
+  if (event.Kind == WindowEvent::FrameChanged) FitContent();
   if (event.Kind == WindowEvent::CloseButton && OnClose) OnClose();
 }
 

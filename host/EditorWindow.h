@@ -4,15 +4,24 @@
 #include <string>
 
 #include "bindings/BridgeObjects.h"
+#include "runtime/Object.h"
 #include "vantic/VanticPlug.h"
+
+namespace meshlo {
+class TQuickLabel;
+class TWPControlForm;
+}  // namespace meshlo
 
 namespace meshlo::host {
 
-/// The host's window around the editor of a plug-in. The two have the same size at all times.
+/// The host's window: the editor of a plug-in, and a bar for hints below it.
 class EditorWindow {
  public:
-  /// Sizes of 0 leave that to the editor.
-  EditorWindow(BridgeHandle application, TVanticPlug& plug, int width, int height);
+  /// The size of the editor, as it says.
+  static TPoint EditorSize(TVanticPlug& plug);
+
+  /// A size of 0 leaves that to the editor. `onScreen`: no larger than the screen.
+  EditorWindow(BridgeHandle application, TVanticPlug& plug, TPoint size, bool onScreen);
   ~EditorWindow();
   EditorWindow(const EditorWindow&) = delete;
   EditorWindow& operator=(const EditorWindow&) = delete;
@@ -22,17 +31,22 @@ class EditorWindow {
   void BringToFront();
   /// The editor has chosen another size.
   void FollowEditor();
+  void ShowHint(const std::string& text);
   /// False when the file was not written.
   bool SavePicture(const std::string& pngFile) const;
 
  private:
+  void MakeHintBar();
   void HandleEvent(TEventData& event);
-  void FitEditor();
+  void FitContent();
   void SetSize(TPoint size);
-  TPoint EditorSize() const;
+  void MoveOntoScreen();
 
   TVanticPlug& plug_;
   BridgeHandle window_ = nullptr;
+  BridgeHandle hintView_ = nullptr;  // gives the bar its place
+  Owned<TWPControlForm> hintBar_;
+  TQuickLabel* hint_ = nullptr;
 };
 
 }  // namespace meshlo::host

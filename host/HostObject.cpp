@@ -5,6 +5,7 @@
 #include <cstring>
 #include <numbers>
 
+#include "runtime/MainQueue.h"
 #include "runtime/Text.h"
 
 namespace meshlo::host {
@@ -33,6 +34,26 @@ void AddRamped(const float* source, float* destination, int frames, float target
   *currentRight = targetRight;
 }
 
+/// A line of a plug-in begins with its name, after that of the one that hosts it. These two say nothing to the user.
+std::string WithoutSenders(std::string_view text) {
+  constexpr std::string_view senders[] = {"Meshlo says: ", "Vantic Wrapper says: "};
+  for (const std::string_view sender : senders) {
+    if (text.starts_with(sender)) text.remove_prefix(sender.size());
+  }
+  return std::string(text);
+}
+
+/// Marks stand before a hint: "^" and a letter for an icon, "^." and a letter from "a" to "u" for how far work is.
+std::string PlainHint(std::string_view text) {
+  std::string progress;
+  while (text.size() >= 2 && text[0] == '^') {
+    const bool isProgress = text[1] == '.' && text.size() >= 3;
+    if (isProgress) progress = " (" + std::to_string(5 * std::clamp(text[2] - 'a', 0, 20)) + "%)";
+    text.remove_prefix(isProgress ? 3 : 2);
+  }
+  return std::string(text) + progress;
+}
+
 /// A message box shows "title|message", with bars around names, and lines that end as on Windows.
 std::string PlainMessage(const char* text) {
   std::string plain = text ? text : "";
@@ -44,10 +65,6 @@ std::string PlainMessage(const char* text) {
 
 }  // namespace
 
-void HostTranslator::Translate(const char* text, char* buffer, std::int32_t size) {
-  CopyUtf8(buffer, static_cast<std::size_t>(std::max(size, 0)), std::string_view(text));
-}
-
 std::int64_t HostObject::HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index, std::int64_t value) {
   Log.Request(tag, request, index, value);
   if (WindowRequest) {
@@ -56,8 +73,12 @@ std::int64_t HostObject::HandleMessage(std::int64_t tag, std::int64_t request, s
   return Answer(request, index, value);
 }
 
-void HostObject::Say(const char* text) const {
-  if (Message && text && *text) Message(text);
+void HostObject::Say(const std::string& text) const {
+  if (Message && !text.empty()) Message(text);
+}
+
+void HostObject::TellHint(const char* text) const {
+  if (Hint) Hint(PlainHint(text ? text : ""));
 }
 
 const std::string& HostObject::FolderOf(std::int64_t index, std::int64_t value) const {
@@ -72,9 +93,12 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
     case HostRequest::AbsoluteFileName:
     case HostRequest::StoredFileName:
       return value;  // full names are stored
-    case HostRequest::MessageBox:
-      Say(PlainMessage(reinterpret_cast<const char*>(index)).c_str());
+    case HostRequest::MessageBox: {
+      const std::string text = PlainMessage(reinterpret_cast<const char*>(index));
+      Say(text);
+      if (Ask && MainQueue::OnMainThread()) return Ask(text, value);
       return value == MessageStyle::Question ? NoButton : OkButton;
+    }
     case HostRequest::GetFolder:
       return AddressOf(FolderOf(index, value).c_str());
     case HostRequest::HostTime: {
@@ -87,7 +111,10 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
     case HostRequest::PluginMenuLayout:
       return static_cast<std::int64_t>(PluginMenuLayout::SubMenus);
     case HostRequest::PluginMessage:
-      Say(reinterpret_cast<const char*>(value));
+      Say(WithoutSenders(reinterpret_cast<const char*>(value)));
+      return 0;
+    case HostRequest::ShowHint:
+      TellHint(reinterpret_cast<const char*>(value));
       return 0;
     case HostRequest::ReportException:
       Say(reinterpret_cast<const char*>(index));
@@ -104,10 +131,6 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
     }
     case HostRequest::PathManager:
       return AddressOf(PathManager);
-    case HostRequest::Translator: {
-      static HostTranslator translator;  // libraries keep it when their instance is gone
-      return AddressOf(static_cast<ITranslator*>(&translator));
-    }
     case HostRequest::GetText92:
       CopyUtf8(reinterpret_cast<char*>(value), 1, std::string_view());
       return 0;
@@ -120,7 +143,10 @@ void HostObject::NotifyParamChanged(std::int64_t tag, std::int32_t index, std::i
   Log.Call("NotifyParamChanged", tag, index, value);
 }
 
-void HostObject::ShowHint(std::int64_t tag, const char* text) { Log.Call("ShowHint", tag, text); }
+void HostObject::ShowHint(std::int64_t tag, const char* text) {
+  Log.Call("ShowHint", tag, text);
+  TellHint(text);
+}
 
 void HostObject::PanVolumeToLevelsInt(std::int32_t pan, float volume, float* left, float* right) {
   Log.Call("PanVolumeToLevelsInt", pan, volume, left, right);

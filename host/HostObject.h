@@ -8,24 +8,22 @@
 #include <string>
 
 #include "bindings/abi/PathManager.h"
-#include "bindings/abi/Translator.h"
 #include "host/CallLog.h"
 #include "vantic/VanticPlug.h"
 
 namespace meshlo::host {
 
-/// Answers every text with itself.
-class HostTranslator final : public ITranslator {
- public:
-  void Translate(const char* text, char* buffer, std::int32_t size) override;
-};
-
 /// What the plug-in sees of its host: one audio input, one audio output and MIDI ports.
 class HostObject : public TVanticPlugHost {
  public:
   CallLog Log;
-  /// Messages for the user, as "title|message" or as a line of the plug-in. Any thread.
+  /// Messages for the user, also those that wait for an answer. Any thread.
   std::function<void(const std::string& text)> Message;
+  /// Of a host with windows: shows a message, with buttons as its MessageStyle says, and answers the one that was
+  /// pressed. Main thread.
+  std::function<std::int64_t(const std::string& text, std::int64_t style)> Ask;
+  /// What the plug-in tells of the control under the mouse, or of a value that changes. Any thread.
+  std::function<void(const std::string& text)> Hint;
   /// Of a host with windows: asked first, nothing leaves the request to this object.
   std::function<std::optional<std::int64_t>(std::int64_t request, std::int64_t index, std::int64_t value)>
       WindowRequest;
@@ -99,7 +97,8 @@ class HostObject : public TVanticPlugHost {
  private:
   const std::string& FolderOf(std::int64_t index, std::int64_t value) const;
   std::int64_t Answer(std::int64_t request, std::int64_t index, std::int64_t value);
-  void Say(const char* text) const;
+  void Say(const std::string& text) const;
+  void TellHint(const char* text) const;
 
   std::recursive_mutex processLock_;
 };

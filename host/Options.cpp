@@ -117,6 +117,7 @@ constexpr Option Table[] = {
     {"--size", Edit, true, SetSize},
     {"--picture", Edit, true, [](Options& o, std::string_view v) { o.Picture = v; }},
     {"--scan", Plugins, false, [](Options& o, std::string_view) { o.Scan = true; }},
+    {"--retry", Plugins, false, [](Options& o, std::string_view) { o.Scan = o.Retry = true; }},
 };
 
 template <class Row, std::size_t Count>
@@ -133,7 +134,7 @@ const char UsageText[] =
     "                   [--note KEY,VELOCITY,START,LENGTH]... [--midi FRAME:HEXBYTES]...\n"
     "                   [--param INDEX=VALUE@FRAME]...\n"
     "meshlo-host edit   [--state FILE] [--save FILE] [--add PLUGIN]... [--size WxH] [--picture FILE.png]\n"
-    "meshlo-host plugins [--scan]\n";
+    "meshlo-host plugins [--scan | --retry]\n";
 
 Options ParseOptions(std::span<const char* const> words) {
   Options options;

@@ -36,6 +36,7 @@ struct Options {
   int Width = 0;
   int Height = 0;
   bool Scan = false;
+  bool Retry = false;
   std::vector<std::string> Add;
   std::vector<MidiEvent> Midi;
   std::vector<ParamChange> Params;

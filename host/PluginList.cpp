@@ -12,7 +12,7 @@ namespace meshlo::host {
 namespace {
 
 /// The answer is what went wrong.
-std::string Scan(TPluginScanner& scanner) {
+std::string Scan(TPluginScanner& scanner, unsigned options) {
   std::string problem;
   scanner.OnScanError = [&problem](const String& message) { problem = ToUtf8(message); };
   scanner.OnScanProgress = [](const String& file, std::int32_t) { std::cerr << ToUtf8(file) << std::endl; };
@@ -20,25 +20,28 @@ std::string Scan(TPluginScanner& scanner) {
     std::cerr << ToUtf8(file.FileName + u" does not load" + (problem.empty() ? String() : u": " + problem))
               << std::endl;
   };
-  scanner.Scan(ScanOption::Here | ScanOption::Verify | ScanOption::Store | ScanOption::RetryFailures);
+  scanner.Scan(ScanOption::Here | ScanOption::Verify | ScanOption::Store | options);
   return problem;
 }
 
 }  // namespace
 
-void ListPlugins(bool scan) {
+void ListPlugins(bool scan, bool retry) {
   InitPluginScanner(ToUtf16(MainFolder()), !scan);
   TPluginScanner& scanner = *PluginScanner();
-  const std::string problem = scan ? Scan(scanner) : std::string();
+  const std::string problem = scan ? Scan(scanner, retry ? ScanOption::RetryFailures : 0u) : std::string();
   if (scanner.PresetList.Presets().empty()) scanner.PresetList.LoadExistingPresets();
   std::vector<std::string> lines;
+  std::string failed;
   int unknown = 0;
   for (const auto& preset : scanner.PresetList.Presets()) {
     preset->ForEachFile([&](int, TPluginFileInfo& file) {
       if (file.ScanFlags & ScanFlag::Verified) {
         lines.push_back(ToUtf8(KindName(file.PlugClass, false) + u"\t" + preset->Name + u"\t" + file.FileName));
+      } else if (file.ScanFlags & ScanFlag::Failed) {
+        failed += "  " + ToUtf8(file.FileName) + "\n";
       } else {
-        unknown += !(file.ScanFlags & ScanFlag::Failed);
+        ++unknown;
       }
       return true;
     });
@@ -46,6 +49,7 @@ void ListPlugins(bool scan) {
   std::ranges::sort(lines);
   for (const std::string& line : lines) std::cout << line << "\n";
   std::cout.flush();
+  if (!failed.empty()) std::cerr << "Left out, since they did not load (--retry tries them again):\n" << failed;
   if (!scan && unknown > 0) std::cerr << "Not loaded yet: " << unknown << " plug-in files. --scan tries them.\n";
   if (!problem.empty()) throw Exception("The plug-in database was not written. " + problem);
 }

@@ -91,7 +91,7 @@ void Render(const Options& options) {
 
   Session session(options);
   session.Start(out.Rate, options.Block, true);
-  if (!options.State.empty()) session.LoadState(options.State);
+  session.LoadState(options);
   for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
   ReportUnlinked(session.Plug(), options.Params);
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 1);

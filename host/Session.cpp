@@ -8,6 +8,7 @@
 
 #include "host/PluginFile.h"
 #include "platform/StreamAdapter.h"
+#include "plugin/SavedState.h"
 #include "plugindb/PluginScanner.h"
 
 namespace meshlo::host {
@@ -18,6 +19,14 @@ namespace fs = std::filesystem;
 constexpr std::int64_t InstanceTag = 1;
 constexpr float ProjectTempo = 120.0f;
 constexpr std::int64_t RenderMode = 512;
+
+/// Empty for a state that is whole. Leaves the stream at its start.
+std::string FindDamage(TStream& stream) {
+  const std::optional<TSavedState> state = ReadSavedState(stream);
+  stream.SetPosition(0);
+  if (!state) return "is of no known version: nothing of it can be restored.";
+  return state->Complete ? "" : "is damaged.";
+}
 
 }  // namespace
 
@@ -71,19 +80,28 @@ void Session::Start(int rate, int block, bool offline) {
   plug_->HandleMessage(PlugMessage::Active, 0, 1);
 }
 
-void Session::LoadState(const std::string& path) {
+void Session::LoadState(const Options& options) {
+  const std::string& path = options.State;
+  if (path.empty()) return;
+  const bool savedInPlace = !options.Save.empty() && fs::weakly_canonical(path) == fs::weakly_canonical(options.Save);
+  if (savedInPlace && !fs::exists(path)) return;  // a new project
   TMemoryStream state(ReadFile(ToUtf16(path)));
+  std::string problem = FindDamage(state);
+  const auto report = [&] {
+    if (problem.empty()) return;
+    const std::string text = "The state \"" + path + "\" " + problem;
+    if (savedInPlace) throw Exception(text + " It stays as it is: --save has to name another file.");
+    std::cerr << text << std::endl;
+  };
+  report();
+  problem.clear();
   TStreamAdapter stream(state);
   try {
     plug_->SaveOrLoadState(&stream, 0);
-    // The plug-in reads the version and leaves the rest alone when it does not know it.
-    constexpr std::int64_t versionSize = 4;
-    if (state.Position() <= versionSize) {
-      std::cerr << "The state \"" << path << "\" is of no known version: nothing was restored." << std::endl;
-    }
   } catch (const std::exception& error) {
-    std::cerr << "The state \"" << path << "\" was not restored as a whole: " << error.what() << std::endl;
+    problem = "was not restored as a whole: " + std::string(error.what());
   }
+  report();
 }
 
 void Session::SaveState(const std::string& path) {

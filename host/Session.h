@@ -25,7 +25,9 @@ class Session {
 
   /// Tells the plug-in everything that a host says before the first block.
   void Start(int rate, int block, bool offline);
-  void LoadState(const std::string& path);
+  /// The project that the options name, if any. Raises an Exception when it does not load whole and they would have it
+  /// written over later.
+  void LoadState(const Options& options);
   void SaveState(const std::string& path);
   void AddPlugin(const std::string& name);
 

@@ -39,7 +39,7 @@ int main(int count, char** words) {
       SucceedWhateverHappens();
       return 0;
     }
-    ListPlugins(options.Scan);
+    ListPlugins(options.Scan, options.Retry);
     return 0;
   } catch (const std::exception& error) {
     std::cerr << "meshlo-host: " << error.what() << "\n";

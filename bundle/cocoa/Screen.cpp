@@ -6,8 +6,10 @@
 #include <array>
 #include <cmath>
 
+#include "bindings/abi/ScreenMetric.h"
 #include "bundle/cocoa/Application.h"
 #include "bundle/cocoa/Window.h"
+#include "bundle/cocoa/X11.h"
 
 namespace meshlo::cocoa {
 
@@ -113,7 +115,9 @@ void QNScreenGetFont(std::int64_t index, BridgeString** name, std::int32_t* size
   *size = FontSizes[static_cast<std::size_t>(index) < std::size(FontSizes) ? index : 0];
 }
 
-std::int64_t QNScreenGetMetric(std::int64_t) { return ScrollBarWidth; }
+std::int64_t QNScreenGetMetric(std::int64_t index) {
+  return index == ScreenMetric::Composites ? std::int64_t{!HasX11() || X11Composites()} : ScrollBarWidth;
+}
 
 std::int64_t QNScreenGetSystemColor(std::int64_t color) {
   if (color >= 0) return color;

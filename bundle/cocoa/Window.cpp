@@ -1,5 +1,7 @@
 #include "bundle/cocoa/Window.h"
 
+#include <QBuffer>
+#include <QFile>
 #include <QGuiApplication>
 #include <QPixmap>
 #include <QScreen>
@@ -452,7 +454,12 @@ std::int32_t QNMakeScreenshot(BridgeHandle window, BridgeString* pngFile) {
   if (Editor::AnyIn(surface) && surface.Native().isVisible()) {
     picture = surface.Native().screen()->grabWindow(surface.Native().winId()).toImage();
   }
-  return picture.save(FromBridge(pngFile), "PNG");
+  QByteArray png;
+  QBuffer buffer(&png);
+  if (!buffer.open(QIODevice::WriteOnly) || !picture.save(&buffer, "PNG")) return 0;
+  QFile file(FromBridge(pngFile));
+  // Without a buffer of its own it says whether there was room.
+  return file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) && file.write(png) == png.size();
 }
 
 }  // namespace meshlo

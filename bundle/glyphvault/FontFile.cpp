@@ -1,3 +1,5 @@
+#include <fontconfig/fontconfig.h>
+
 #include <algorithm>
 #include <cmath>
 #include <filesystem>
@@ -10,8 +12,6 @@
 namespace meshlo {
 
 namespace {
-
-constexpr const char* SystemFonts = "/usr/share/fonts/truetype";
 
 /// Fonts of other systems, and what looks most like them here.
 constexpr std::pair<const char*, const char*> Substitutes[] = {
@@ -92,9 +92,9 @@ FT_Library FreeType() {
   return library;
 }
 
-std::unique_ptr<GlyphSource> OpenFontFile(const std::string& path, const TQFFontParams& params) {
+std::unique_ptr<GlyphSource> OpenFontFile(const std::string& path, const TQFFontParams& params, int index) {
   FT_Face face = nullptr;
-  if (path.empty() || FT_New_Face(FreeType(), path.c_str(), 0, &face) != 0) return nullptr;
+  if (path.empty() || FT_New_Face(FreeType(), path.c_str(), index, &face) != 0) return nullptr;
   if (FT_IS_SCALABLE(face)) return std::make_unique<FontFile>(face, params);
   FT_Done_Face(face);
   return nullptr;
@@ -102,13 +102,21 @@ std::unique_ptr<GlyphSource> OpenFontFile(const std::string& path, const TQFFont
 
 namespace {
 
-/// Paths by their names in lower case. Packages keep their fonts in folders of their own.
+std::string FileOf(FcPattern* font) {
+  FcChar8* file = nullptr;
+  return FcPatternGetString(font, FC_FILE, 0, &file) == FcResultMatch ? reinterpret_cast<const char*>(file) : "";
+}
+
+/// Paths by their names in lower case, from all folders in which the user has fonts.
 const std::unordered_map<String, std::string>& InstalledFonts() {
   static const auto& fonts = *[] {
     auto* found = new std::unordered_map<String, std::string>;
-    std::error_code ignored;
-    for (const auto& entry : std::filesystem::recursive_directory_iterator(SystemFonts, ignored)) {
-      found->emplace(LowerCase(ToUtf16(entry.path().filename().string())), entry.path().string());
+    for (const FcSetName origin : {FcSetSystem, FcSetApplication}) {
+      const FcFontSet* set = FcConfigGetFonts(nullptr, origin);
+      for (int i = 0; set && i < set->nfont; ++i) {
+        const std::string file = FileOf(set->fonts[i]);
+        found->emplace(LowerCase(ToUtf16(std::filesystem::path(file).filename().string())), file);
+      }
     }
     return found;
   }();
@@ -128,9 +136,31 @@ std::string FindFontFile(const std::string& path) {
   return found == InstalledFonts().end() ? std::string() : found->second;
 }
 
-std::string FallbackFontFile() {
-  static const std::string file = FindFontFile("DejaVuSans.ttf");
-  return file;
+bool FallbackFont::Has(char32_t code) const {
+  return FcCharSetHasChar(static_cast<const FcCharSet*>(Characters), code);
+}
+
+const std::vector<FallbackFont>& FallbackFonts() {
+  static const auto& fonts = *[] {
+    auto* found = new std::vector<FallbackFont>;
+    const std::unique_ptr<FcPattern, void (*)(FcPattern*)> wanted(
+        FcNameParse(reinterpret_cast<const FcChar8*>("DejaVu Sans,sans-serif:scalable=true")), FcPatternDestroy);
+    FcConfigSubstitute(nullptr, wanted.get(), FcMatchPattern);
+    FcDefaultSubstitute(wanted.get());  // among others the user's language, which decides between Chinese and Japanese
+    FcResult result;
+    // Never freed, as the fonts are used to the end.
+    const FcFontSet* sorted = FcFontSort(nullptr, wanted.get(), FcTrue, nullptr, &result);
+    for (int i = 0; sorted && i < sorted->nfont; ++i) {
+      FallbackFont font{FileOf(sorted->fonts[i])};
+      FcCharSet* characters = nullptr;
+      if (FcPatternGetCharSet(sorted->fonts[i], FC_CHARSET, 0, &characters) != FcResultMatch) continue;
+      FcPatternGetInteger(sorted->fonts[i], FC_INDEX, 0, &font.Index);
+      font.Characters = characters;
+      found->push_back(std::move(font));
+    }
+    return found;
+  }();
+  return fonts;
 }
 
 }  // namespace meshlo

@@ -18,7 +18,9 @@ bool EndsWith(const std::string& text, std::string_view end) {
 std::unique_ptr<GlyphSource> Open(const std::string& file, const TQFFontParams& params) {
   std::unique_ptr<GlyphSource> source =
       EndsWith(file, ".cvfont") ? OpenGlyphFile(file, params) : OpenFontFile(FindFontFile(file), params);
-  return source ? std::move(source) : OpenFontFile(FallbackFontFile(), params);
+  if (source || FallbackFonts().empty()) return source;
+  const FallbackFont& other = FallbackFonts().front();
+  return OpenFontFile(other.File, params, other.Index);
 }
 
 }  // namespace
@@ -38,8 +40,14 @@ void GlyphFont::GetMetrics(TQFMetrics* metrics) {
 bool GlyphFont::Load(char32_t code, GlyphOutline& outline) {
   if (source_ && source_->Load(code, outline)) return true;
   if (IsGlyphFont()) return false;
-  if (!std::exchange(triedFallback_, true)) fallback_ = OpenFontFile(FallbackFontFile(), params_);
-  return fallback_ && fallback_->Load(code, outline);
+  const std::vector<FallbackFont>& others = FallbackFonts();
+  fallbacks_.resize(others.size());
+  for (std::size_t i = 0; i < others.size(); ++i) {
+    if (!others[i].Has(code)) continue;
+    if (!fallbacks_[i]) fallbacks_[i] = OpenFontFile(others[i].File, params_, others[i].Index);
+    if (fallbacks_[i] && fallbacks_[i]->Load(code, outline)) return true;
+  }
+  return false;
 }
 
 GlyphFont::Glyph& GlyphFont::Find(char32_t code) {

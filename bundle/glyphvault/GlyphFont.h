@@ -62,8 +62,8 @@ class GlyphFont final : public IGlyphFont {
   TQFFontParams params_;
   GlyphMetrics metrics_;
   std::unique_ptr<GlyphSource> source_;
-  std::unique_ptr<GlyphSource> fallback_;  // opened by the first character that the font lacks
-  bool triedFallback_ = false;
+  /// In the order of FallbackFonts. Each is opened by the first character for which it is needed.
+  std::vector<std::unique_ptr<GlyphSource>> fallbacks_;
   std::array<Glyph*, 128> plain_{};  // the glyphs that nearly every text is made of
   std::unordered_map<char32_t, Glyph> glyphs_;
 };

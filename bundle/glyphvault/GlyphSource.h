@@ -7,6 +7,7 @@
 
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "bindings/abi/GlyphFont.h"
 
@@ -51,14 +52,23 @@ class GlyphSource {
 
 FT_Library FreeType();
 
-/// A file that FreeType reads. nullptr when it cannot.
-std::unique_ptr<GlyphSource> OpenFontFile(const std::string& path, const TQFFontParams& params);
+/// A file that FreeType reads, which can hold several fonts. nullptr when it cannot.
+std::unique_ptr<GlyphSource> OpenFontFile(const std::string& path, const TQFFontParams& params, int index = 0);
 /// A text file of drawn glyphs, as the icons are.
 std::unique_ptr<GlyphSource> OpenGlyphFile(const std::string& path, const TQFFontParams& params);
 
 /// The file, or what stands in for it on this system.
 std::string FindFontFile(const std::string& path);
-/// Has nearly every character.
-std::string FallbackFontFile();
+
+/// One of the fonts that together have all characters for which the user has any font.
+struct FallbackFont {
+  std::string File;
+  int Index = 0;  // in the file
+  const void* Characters = nullptr;
+
+  bool Has(char32_t code) const;
+};
+/// The one that is to be tried first comes first.
+const std::vector<FallbackFont>& FallbackFonts();
 
 }  // namespace meshlo

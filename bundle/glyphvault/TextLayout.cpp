@@ -135,7 +135,7 @@ void TextLayout::BreakLines() {
     const bool byWord = Has(TextWordBreak) && wordStart > line.First;
     const std::size_t next = byWord ? wordStart : i;
     finish(next, next, false);
-    for (std::size_t j = next; j <= i; ++j) width += items_[j].Advance + request_.XSpacing;
+    i = next - 1;  // what moves to the new line may be too long for that one, too
   }
   finish(items_.size(), items_.size(), true);
 }

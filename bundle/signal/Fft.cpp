@@ -3,6 +3,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <map>
 #include <mutex>
 
 #include "bundle/signal/Entries.h"
@@ -15,6 +16,8 @@ namespace meshlo {
 namespace {
 
 constexpr int MaxOrder = 27;
+/// Up to here, transforms between two buffers are faster than those in place.
+constexpr int MaxSeparateOrder = 14;
 constexpr std::size_t Alignment = 64;
 
 template <class Value>
@@ -29,6 +32,7 @@ struct Fftw<float> {
   static constexpr auto PlanInverse = fftwf_plan_dft_c2r_1d;
   static constexpr auto RunForward = fftwf_execute_dft_r2c;
   static constexpr auto RunInverse = fftwf_execute_dft_c2r;
+  static constexpr auto AlignmentOf = fftwf_alignment_of;
   static constexpr auto Allocate = fftwf_malloc;
   static constexpr auto Free = fftwf_free;
 };
@@ -42,6 +46,7 @@ struct Fftw<double> {
   static constexpr auto PlanInverse = fftw_plan_dft_c2r_1d;
   static constexpr auto RunForward = fftw_execute_dft_r2c;
   static constexpr auto RunInverse = fftw_execute_dft_c2r;
+  static constexpr auto AlignmentOf = fftw_alignment_of;
   static constexpr auto Allocate = fftw_malloc;
   static constexpr auto Free = fftw_free;
 };
@@ -55,6 +60,13 @@ struct Plans {
 /// memory that refers to them without a word.
 std::mutex planner;
 
+/// For the bins of a transform or for its values, so that what follows is aligned, too.
+template <class Value>
+constexpr std::size_t RoomFor(int size) {
+  constexpr std::size_t step = Alignment / sizeof(Value);
+  return (static_cast<std::size_t>(size) + 2 + step - 1) / step * step;
+}
+
 template <class Value>
 Plans<Value> PlansOf(int order) {
   static std::array<Plans<Value>, MaxOrder + 1> all;
@@ -62,10 +74,11 @@ Plans<Value> PlansOf(int order) {
   Plans<Value>& plans = all[static_cast<std::size_t>(order)];
   if (!plans.Inverse) {
     const int size = 1 << order;
-    void* work = Fftw<Value>::Allocate((static_cast<std::size_t>(size) + 2) * sizeof(Value));
+    const std::size_t apart = order <= MaxSeparateOrder ? RoomFor<Value>(size) : 0;
+    void* work = Fftw<Value>::Allocate((RoomFor<Value>(size) + apart) * sizeof(Value));
     if (!work) return {};
     auto* values = static_cast<Value*>(work);
-    auto* bins = static_cast<typename Fftw<Value>::Complex*>(work);
+    auto* bins = reinterpret_cast<typename Fftw<Value>::Complex*>(values + apart);
     plans.Forward = Fftw<Value>::PlanForward(size, values, bins, FFTW_ESTIMATE);
     plans.Inverse = Fftw<Value>::PlanInverse(size, bins, values, FFTW_ESTIMATE);
     Fftw<Value>::Free(work);
@@ -78,11 +91,18 @@ struct Transform {
   Plans<Value> Plan;
   int Size;
   Value ForwardScale, InverseScale;
+  bool IsSeparate;
 };
 
 template <class Value>
 Transform<Value>& TransformIn(typename Fftw<Value>::Spec* spec) {
   return *reinterpret_cast<Transform<Value>*>(spec);
+}
+
+/// A caller's buffer serves a transform without a copy when it is aligned as those that it was planned for.
+template <class Value>
+bool Serves(const Transform<Value>& transform, const Value* buffer) {
+  return transform.IsSeparate && Fftw<Value>::AlignmentOf(const_cast<Value*>(buffer)) == 0;
 }
 
 template <class Pointer>
@@ -99,7 +119,8 @@ IppStatus GetSize(int order, int flag, int* specSize, int* initSize, int* workSi
   }
   *specSize = static_cast<int>(sizeof(Transform<Value>) + Alignment);
   *initSize = 0;
-  *workSize = static_cast<int>(((std::size_t{1} << order) + 2) * sizeof(Value) + Alignment);
+  const std::size_t buffers = order <= MaxSeparateOrder ? 2 : 1;
+  *workSize = static_cast<int>(buffers * RoomFor<Value>(1 << order) * sizeof(Value) + Alignment);
   return ippStsNoErr;
 }
 
@@ -115,7 +136,7 @@ IppStatus Init(typename Fftw<Value>::Spec** spec, int order, int flag, std::uint
   const Value common = flag == IPP_FFT_DIV_BY_SQRTN ? root : Value(1);
   *spec = reinterpret_cast<typename Fftw<Value>::Spec*>(Aligned(memory));
   TransformIn<Value>(*spec) = {plans, size, flag == IPP_FFT_DIV_FWD_BY_N ? whole : common,
-                               flag == IPP_FFT_DIV_INV_BY_N ? whole : common};
+                               flag == IPP_FFT_DIV_INV_BY_N ? whole : common, order <= MaxSeparateOrder};
   return ippStsNoErr;
 }
 
@@ -132,10 +153,14 @@ template <class Value>
 IppStatus Forward(const Value* source, Value* dest, const typename Fftw<Value>::Spec* spec, std::uint8_t* work) {
   if (!source || !dest || !spec || !work) return ippStsNullPtrErr;
   const auto& transform = *reinterpret_cast<const Transform<Value>*>(spec);
-  auto* bins = reinterpret_cast<Value*>(Aligned(work));
   const int size = transform.Size;
-  std::memcpy(bins, source, static_cast<std::size_t>(size) * sizeof(Value));
-  Fftw<Value>::RunForward(transform.Plan.Forward, bins, reinterpret_cast<typename Fftw<Value>::Complex*>(bins));
+  auto* bins = reinterpret_cast<Value*>(Aligned(work));
+  Value* values = const_cast<Value*>(source);  // which is only read
+  if (!Serves(transform, source)) {
+    values = transform.IsSeparate ? bins + RoomFor<Value>(size) : bins;
+    std::memcpy(values, source, static_cast<std::size_t>(size) * sizeof(Value));
+  }
+  Fftw<Value>::RunForward(transform.Plan.Forward, values, reinterpret_cast<typename Fftw<Value>::Complex*>(bins));
   dest[0] = bins[0] * transform.ForwardScale;
   CopyScaled(bins + 2, dest + 1, size - 1, transform.ForwardScale);
   return ippStsNoErr;
@@ -151,12 +176,80 @@ IppStatus Inverse(const Value* source, Value* dest, const typename Fftw<Value>::
   bins[1] = 0;
   std::memcpy(bins + 2, source + 1, static_cast<std::size_t>(size - 1) * sizeof(Value));
   bins[size + 1] = 0;
-  Fftw<Value>::RunInverse(transform.Plan.Inverse, reinterpret_cast<typename Fftw<Value>::Complex*>(bins), bins);
-  CopyScaled(bins, dest, size, transform.InverseScale);
+  Value* values = transform.IsSeparate ? bins + RoomFor<Value>(size) : bins;
+  if (Serves(transform, dest)) values = dest;
+  Fftw<Value>::RunInverse(transform.Plan.Inverse, reinterpret_cast<typename Fftw<Value>::Complex*>(bins), values);
+  if (values != dest || transform.InverseScale != 1) CopyScaled(values, dest, size, transform.InverseScale);
+  return ippStsNoErr;
+}
+
+/// A complex transform of any length, between two buffers.
+struct AnyLength {
+  fftwf_plan Forward = nullptr, Inverse = nullptr;
+  int Length = 0;
+};
+
+AnyLength PlansOfLength(int length) {
+  static std::map<int, AnyLength> all;
+  const std::scoped_lock lock(planner);
+  AnyLength& plans = all[length];
+  if (!plans.Inverse) {
+    const std::size_t room = RoomFor<float>(2 * length);
+    auto* work = static_cast<float*>(fftwf_malloc(2 * room * sizeof(float)));
+    if (!work) return {};
+    auto* source = reinterpret_cast<fftwf_complex*>(work);
+    auto* dest = reinterpret_cast<fftwf_complex*>(work + room);
+    plans.Forward = fftwf_plan_dft_1d(length, source, dest, FFTW_FORWARD, FFTW_ESTIMATE);
+    plans.Inverse = fftwf_plan_dft_1d(length, source, dest, FFTW_BACKWARD, FFTW_ESTIMATE);
+    plans.Length = length;
+    fftwf_free(work);
+  }
+  return plans;
+}
+
+IppStatus Run(fftwf_plan AnyLength::*plan, const Ipp32fc* source, Ipp32fc* dest, const IppsDFTSpec_C_32fc* spec,
+              std::uint8_t* work) {
+  if (!source || !dest || !spec || !work) return ippStsNullPtrErr;
+  const auto& plans = *reinterpret_cast<const AnyLength*>(spec);
+  const std::size_t size = static_cast<std::size_t>(plans.Length) * sizeof(Ipp32fc);
+  const auto aligned = [](const Ipp32fc* buffer) { return fftwf_alignment_of(const_cast<float*>(&buffer->re)) == 0; };
+  auto* input = reinterpret_cast<fftwf_complex*>(const_cast<Ipp32fc*>(source));  // which is only read
+  auto* output = reinterpret_cast<fftwf_complex*>(dest);
+  auto* const spare = reinterpret_cast<float*>(Aligned(work));
+  if (source == dest || !aligned(source)) {
+    input = reinterpret_cast<fftwf_complex*>(spare);
+    std::memcpy(input, source, size);
+  }
+  if (!aligned(dest)) output = reinterpret_cast<fftwf_complex*>(spare + RoomFor<float>(2 * plans.Length));
+  fftwf_execute_dft(plans.*plan, input, output);
+  if (!aligned(dest)) std::memcpy(dest, output, size);
   return ippStsNoErr;
 }
 
 }  // namespace
+
+IppStatus ippsDFTGetSize_C_32fc(int length, int flag, IppHintAlgorithm, int* specSize, int* initSize, int* workSize) {
+  if (length < 1 || length > 1 << MaxOrder || flag != IPP_FFT_NODIV_BY_ANY) return ippStsBadArgErr;
+  *specSize = sizeof(AnyLength);
+  *initSize = 0;
+  *workSize = static_cast<int>(2 * RoomFor<float>(2 * length) * sizeof(float) + Alignment);
+  return ippStsNoErr;
+}
+IppStatus ippsDFTInit_C_32fc(int length, int, IppHintAlgorithm, IppsDFTSpec_C_32fc* spec, std::uint8_t*) {
+  if (!spec) return ippStsNullPtrErr;
+  const AnyLength plans = PlansOfLength(length);
+  if (!plans.Inverse) return ippStsErr;
+  *reinterpret_cast<AnyLength*>(spec) = plans;
+  return ippStsNoErr;
+}
+IppStatus ippsDFTFwd_CToC_32fc(const Ipp32fc* source, Ipp32fc* dest, const IppsDFTSpec_C_32fc* spec,
+                               std::uint8_t* work) {
+  return Run(&AnyLength::Forward, source, dest, spec, work);
+}
+IppStatus ippsDFTInv_CToC_32fc(const Ipp32fc* source, Ipp32fc* dest, const IppsDFTSpec_C_32fc* spec,
+                               std::uint8_t* work) {
+  return Run(&AnyLength::Inverse, source, dest, spec, work);
+}
 
 IppStatus ippsFFTGetSize_R_32f(int order, int flag, IppHintAlgorithm, int* specSize, int* initSize, int* workSize) {
   return GetSize<float>(order, flag, specSize, initSize, workSize);

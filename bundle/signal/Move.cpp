@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -142,13 +143,19 @@ IppStatus ippsConvert_24s32f(const std::uint8_t* source, float* dest, int count)
     dest[i] = static_cast<float>(static_cast<std::int32_t>(top) >> 8);
   });
 }
-IppStatus ippsConvert_32f24s_Sfs(const float* source, std::uint8_t* dest, int count, int scale) {
+MESHLO_VECTORIZED IppStatus ippsConvert_32f24s_Sfs(const float* source, std::uint8_t* dest, int count, int scale) {
+  constexpr int blockValues = 256;
   const double factor = std::ldexp(1.0, -scale);
-  return Each(count, [=](int i) {
-    const std::int32_t value = ToInteger<std::int32_t, 23>(source[i], factor);
-    std::uint8_t* bytes = dest + 3 * static_cast<std::ptrdiff_t>(i);
-    for (int k = 0; k < 3; ++k) bytes[k] = static_cast<std::uint8_t>(value >> 8 * k);
-  });
+  std::int32_t block[blockValues];
+  for (int done = 0; done < count; done += blockValues) {
+    const int size = std::min(blockValues, count - done);
+    Each(size, [=, &block](int i) { block[i] = ToInteger<std::int32_t, 23>(source[done + i], factor); });
+    // The fourth byte of each value is overwritten by the next one.
+    std::uint8_t* bytes = dest + 3 * static_cast<std::ptrdiff_t>(done);
+    for (int i = 0; i < size - 1; ++i, bytes += 3) std::memcpy(bytes, &block[i], 4);
+    std::memcpy(bytes, &block[size - 1], 3);
+  }
+  return count >= 0 ? ippStsNoErr : ippStsSizeErr;
 }
 
 }  // namespace meshlo

@@ -4,23 +4,13 @@
 #include <cmath>
 
 #include "bindings/abi/VectorRenderer.h"
-#include "platform/Vectorized.h"
+#include "platform/PremultipliedPixel.h"
 
 namespace meshlo {
 
 namespace {
 
 constexpr int LastEntry = 255;
-
-/// All four bytes times factor / 255.
-MESHLO_INLINE Pixel Scaled(Pixel pixel, std::uint32_t factor) {
-  std::uint32_t even = (pixel & 0x00FF00FF) * factor, odd = (pixel >> 8 & 0x00FF00FF) * factor;
-  even = (even + (even >> 8 & 0x00FF00FF) + 0x00800080) >> 8 & 0x00FF00FF;
-  odd = (odd + (odd >> 8 & 0x00FF00FF) + 0x00800080) & 0xFF00FF00;
-  return even | odd;
-}
-
-MESHLO_INLINE Pixel Over(Pixel dest, Pixel source) { return source + Scaled(dest, 255 - (source >> 24)); }
 
 /// Not a number gives the first entry.
 MESHLO_INLINE int Entry(float position) {
@@ -32,7 +22,7 @@ MESHLO_INLINE int Entry(float position) {
 void Paint::SetColor(std::uint32_t color) {
   kind_ = Kind::Solid;
   const std::uint32_t alpha = color >> 24, swapped = (color & 0xFF) << 16 | (color & 0xFF00) | (color >> 16 & 0xFF);
-  color_ = Scaled(swapped | 0xFF000000, alpha);
+  color_ = ScaledPixel(swapped | 0xFF000000, alpha);
 }
 
 MESHLO_VECTORIZED void Paint::SetTable(const std::uint16_t* entries) {
@@ -88,12 +78,12 @@ void Paint::ColorsOfRow(int x, int y, int length, Pixel* colors) const {
 }
 
 MESHLO_VECTORIZED void BlendColor(Pixel* dest, int length, Pixel color, int coverage) {
-  const Pixel source = Scaled(color, static_cast<std::uint32_t>(coverage));
+  const Pixel source = ScaledPixel(color, static_cast<std::uint32_t>(coverage));
   const std::uint32_t rest = 255 - (source >> 24);
   if (rest == 0) {
     for (int i = 0; i < length; ++i) dest[i] = source;
   } else {
-    for (int i = 0; i < length; ++i) dest[i] = source + Scaled(dest[i], rest);
+    for (int i = 0; i < length; ++i) dest[i] = source + ScaledPixel(dest[i], rest);
   }
 }
 
@@ -130,7 +120,7 @@ float Overlay(float s, float sourceAlpha, float d, float destAlpha) { return Har
 MESHLO_VECTORIZED void BlendColors(Pixel* dest, const Pixel* colors, int length, int coverage, int mode) {
   const auto share = static_cast<std::uint32_t>(coverage);
   auto mixAll = [=](auto mix) {
-    for (int i = 0; i < length; ++i) dest[i] = BlendChannels(dest[i], Scaled(colors[i], share), mix);
+    for (int i = 0; i < length; ++i) dest[i] = BlendChannels(dest[i], ScaledPixel(colors[i], share), mix);
   };
   switch (mode) {
     case VectorBlendScreen:
@@ -140,15 +130,15 @@ MESHLO_VECTORIZED void BlendColors(Pixel* dest, const Pixel* colors, int length,
     case VectorBlendHardLight:
       return mixAll(HardLight);
     case VectorBlendReplace:
-      for (int i = 0; i < length; ++i) dest[i] = Scaled(colors[i], share) + Scaled(dest[i], 255 - share);
+      for (int i = 0; i < length; ++i) dest[i] = ScaledPixel(colors[i], share) + ScaledPixel(dest[i], 255 - share);
       return;
     default:
       if (share == 255) {
 #pragma GCC ivdep
-        for (int i = 0; i < length; ++i) dest[i] = Over(dest[i], colors[i]);
+        for (int i = 0; i < length; ++i) dest[i] = PixelOver(dest[i], colors[i]);
       } else {
 #pragma GCC ivdep
-        for (int i = 0; i < length; ++i) dest[i] = Over(dest[i], Scaled(colors[i], share));
+        for (int i = 0; i < length; ++i) dest[i] = PixelOver(dest[i], ScaledPixel(colors[i], share));
       }
   }
 }

@@ -60,8 +60,10 @@ class MediaSound final : public SoundFile {
     Rate = decoder_->sample_rate;
     Channels = stereo ? 2 : decoder_->ch_layout.nb_channels;
     if (file->duration > 0) Seconds = static_cast<double>(file->duration) / AV_TIME_BASE;
-    // Encoders fill the last block up. What was only estimated is no length.
-    if (track.duration > 0 && file->duration_estimation_method == AVFMT_DURATION_FROM_STREAM) {
+    // Encoders fill the last block up. What was only estimated is no length, nor is what MP3 files say: they may have
+    // been joined, and their decoder leaves the filling out by itself.
+    if (track.duration > 0 && codec->id != AV_CODEC_ID_MP3 &&
+        file->duration_estimation_method == AVFMT_DURATION_FROM_STREAM) {
       framesLeft_ = av_rescale_q(track.duration, track.time_base, {1, Rate});
     }
     for (const AVDictionary* tags : {file->metadata, track.metadata}) {
@@ -95,7 +97,15 @@ class MediaSound final : public SoundFile {
            frame_->ch_layout.nb_channels != channels_;
   }
 
+  /// No sound gets so much slower or faster on its way. Converting what a damaged file claims would take gigabytes.
+  bool RateIsLikely() const {
+    constexpr std::int64_t most = 16;
+    const std::int64_t rate = frame_->sample_rate;
+    return rate <= most * Rate && Rate <= most * rate;
+  }
+
   bool MakeConverter() {
+    if (!RateIsLikely()) return false;
     AVChannelLayout from{}, to{};
     if (frame_->ch_layout.order == AV_CHANNEL_ORDER_UNSPEC) {
       av_channel_layout_default(&from, frame_->ch_layout.nb_channels);

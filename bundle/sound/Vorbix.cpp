@@ -49,6 +49,9 @@ Result Load(const char* fileName, VorbixInfo& info, VorbixProgress* progress) {
   const auto channels = static_cast<std::size_t>(sound->Channels);
   const double mostFrames = info.MostSeconds > 0 ? static_cast<double>(info.MostSeconds) * sound->Rate : 9e18;
   const auto most = static_cast<std::size_t>(mostFrames);
+  // More channels or a higher rate take no more memory than that time of stereo at the usual one.
+  constexpr double usualValues = 2 * 44100;
+  const double mostValues = info.MostSeconds > 0 ? static_cast<double>(info.MostSeconds) * usualValues : 9e18;
 
   auto contents = std::make_unique<Contents>();
   contents->Channels.resize(channels);
@@ -64,6 +67,7 @@ Result Load(const char* fileName, VorbixInfo& info, VorbixProgress* progress) {
       for (std::size_t i = 0; i < count; ++i) samples[i] = values[i * channels + c];
     }
     frames += count;
+    if (static_cast<double>(frames * channels) > mostValues) return OutOfMemory;
     report.At(static_cast<double>(frames) / sound->Rate);
   }
   if (frames == 0) return NotReadable;

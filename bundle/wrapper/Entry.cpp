@@ -8,6 +8,7 @@
 #include "plugindb/PluginFormat.h"
 #include "runtime/MainQueue.h"
 #include "runtime/UnitRunner.h"
+#include "settings/HostLanguage.h"
 
 using namespace meshlo;
 
@@ -33,5 +34,6 @@ MESHLO_EXPORT TVanticPlug* CreatePlugInstance(TVanticPlugHost* host, std::int64_
   if (!host || !runner.Running()) return nullptr;
   const std::int64_t services = host->HandleMessage(tag, HostRequest::GuardServices, 0, 0);
   UseGuardServices(reinterpret_cast<const GuardServices*>(services));
+  SetupLanguage([=](std::int64_t request) { return host->HandleMessage(tag, request, 0, 0); });
   return new TVanticWrapper(*host, tag);
 }

@@ -75,7 +75,6 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   if (hosted_) ShowEditor(0);
   Forget();
   record_ = plugin->Record;
-  unusedState_.clear();
   plugin->SetActive(active_);  // not in the first block
   plugin->SetPlaying(playing_);
   plugin->SetIOLatency(inputLatency_, outputLatency_);
@@ -161,23 +160,21 @@ void TVanticWrapper::TellChanges(std::uint8_t flags) {
 }
 
 void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
+  bool done = false;
   ReportProblems([&] {
     TOleStream adapter(*stream);
-    if (save) {
-      SaveState(adapter);
-    } else {
-      LoadState(adapter);
-    }
+    done = save ? SaveState(adapter) : LoadState(adapter);
   });
+  if (!done) Request(HostRequest::StateFailed);
 }
 
-void TVanticWrapper::SaveState(TStream& stream) {
-  if (!hosted_) return stream.Put(std::span<const std::byte>(unusedState_));
+bool TVanticWrapper::SaveState(TStream& stream) {
   TMemoryStream data;
-  hosted_->SaveRestoreState(data, true, false);
+  if (!hosted_ || !hosted_->SaveRestoreState(data, true, false)) return false;
   std::vector<float> values;
   for (int i = 0; i < hosted_->ParamCount; ++i) values.push_back(hosted_->GetParamValue(i));
   WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, data.Bytes(), values, hosted_->GetUniqueID());
+  return true;
 }
 
 /// Projects come from other machines, where the plug-in had another place or, for a VST 2 plug-in, was none of VST 3.
@@ -205,13 +202,10 @@ void TVanticWrapper::LocatePlugin(TPluginRecord& record, std::int32_t savedId) {
   record.Flags = 0;
 }
 
-void TVanticWrapper::LoadState(TStream& stream) {
+bool TVanticWrapper::LoadState(TStream& stream) {
   TMemoryStream state(stream.ReadRest());
-  if (state.Size() == 0) return;
-  if (!hosted_) {
-    unusedState_.assign(state.Bytes().begin(), state.Bytes().end());
-    Request(HostRequest::WantsNotes, 0, 1);  // a wire that brings it notes is to stay
-  }
+  if (state.Size() == 0) return true;
+  if (!hosted_) Request(HostRequest::WantsNotes, 0, 1);  // a wire that brings it notes is to stay
   TWrapperContents contents;
   if (!ReadWrapperContents(state, contents)) throw EReadError("The state names no plug-in.");
   const std::int32_t savedFamily = FamilyOf(contents.Plugin.Kind), savedId = contents.UniqueId;
@@ -221,26 +215,25 @@ void TVanticWrapper::LoadState(TStream& stream) {
   const bool sameFile = hosted_ && SameText(GetRecordText(contents.Plugin.Path), GetRecordText(record_.Path)) &&
                         contents.Plugin.SubPluginId == record_.SubPluginId &&
                         contents.Plugin.ClassId == record_.ClassId;
-  if (sameFile ? !IsSavedPlugin(*hosted_, contents.UniqueId) : !Create(contents.Plugin, contents.UniqueId)) return;
+  if (sameFile ? !IsSavedPlugin(*hosted_, contents.UniqueId) : !Create(contents.Plugin, contents.UniqueId))
+    return false;
   TMemoryStream data(std::move(contents.Data));
-  if (data.Size() > 0 && hasMoved) {
-    hosted_->LoadVst2Chunk(data, savedId, 1);
-  } else if (data.Size() > 0) {
-    hosted_->SaveRestoreState(data, false, false);
-  }
+  const bool taken = data.Size() == 0 || (hasMoved ? hosted_->LoadVst2Chunk(data, savedId, 1)
+                                                   : hosted_->SaveRestoreState(data, false, false));
   // Some plug-ins leave a setting out of their own state. Another version of the plug-in may count its parameters
-  // otherwise.
+  // otherwise. A factory program would take the place of the state.
   constexpr float tolerance = 1e-6f;
-  const bool isSameVersion = !hasMoved && std::ssize(contents.Values) == hosted_->ParamCount;
+  const bool isSameVersion = taken && !hasMoved && std::ssize(contents.Values) == hosted_->ParamCount;
   for (std::size_t i = 0; isSameVersion && i < contents.Values.size(); ++i) {
     const int index = static_cast<int>(i);
-    if (hosted_->GetParamFlags(index) & ParamFlag::ReadOnly) continue;
+    if (hosted_->GetParamFlags(index) & (ParamFlag::ReadOnly | ParamFlag::SelectsProgram)) continue;
     if (std::abs(hosted_->GetParamValue(index) - contents.Values[i]) > tolerance) {
       hosted_->SetParamValue(index, contents.Values[i], false, false);
     }
   }
   TellAll();
   if (!sameFile) LearnLatency();
+  return taken;
 }
 
 void TVanticWrapper::LoadFile(StringView path) {

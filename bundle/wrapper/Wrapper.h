@@ -11,8 +11,8 @@
 namespace meshlo {
 
 /// A native plug-in that hosts one plug-in of another format. It is told which by PlugMessage::CreateModule, or by the
-/// state that it loads. A plug-in that cannot be loaded leaves its state untouched for the next save; an effect then
-/// passes its input on.
+/// state that it loads. The host keeps the last good state of a plug-in that cannot be loaded, or that fails to give or
+/// take its own; an effect passes its input on while there is no plug-in.
 class TVanticWrapper final : public TNativeVanticPlug {
  public:
   TVanticWrapper(TVanticPlugHost& host, std::int64_t tag);
@@ -121,8 +121,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void ActivateBuses();
   void Forget();
   void TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value);
-  void SaveState(TStream& stream);
-  void LoadState(TStream& stream);
+  bool SaveState(TStream& stream);
+  bool LoadState(TStream& stream);
   void LoadFile(StringView path);
   void ShowEditor(TViewHandle parent);
   void FollowEditorWindow();
@@ -144,9 +144,8 @@ class TVanticWrapper final : public TNativeVanticPlug {
   WrapperHost hostIf_{*this};
   THostSettings settings_;
   std::unique_ptr<TBaseAudioPlugin> hosted_;
-  TViewHandle editorParent_ = 0;        // while the editor is to be seen
-  TPluginRecord record_;                // of the hosted plug-in
-  std::vector<std::byte> unusedState_;  // of a plug-in that cannot be loaded
+  TViewHandle editorParent_ = 0;  // while the editor is to be seen
+  TPluginRecord record_;          // of the hosted plug-in
   Relaxed<bool> creating_ = false;
   std::exception_ptr failure_;  // raised by the next block
 

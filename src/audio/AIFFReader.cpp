@@ -6,6 +6,7 @@
 #include "audio/SampleReading.h"
 #include "audio/WAVChunks.h"
 #include "platform/BufferedFileStream.h"
+#include "platform/FloatingPoint.h"
 #include "platform/WideText.h"
 
 namespace meshlo {
@@ -21,10 +22,11 @@ T Get(ByteReader& reader) {
   return static_cast<T>(value);
 }
 
-/// 80 bits: the exponent, then 64 bits with the point behind the first.
 double GetExtended(ByteReader& reader) {
-  const auto exponent = Get<std::uint16_t>(reader);
-  return std::ldexp(static_cast<double>(Get<std::uint64_t>(reader)), (exponent & 0x7FFF) - 16383 - 63);
+  std::uint8_t value[10] = {};
+  const auto bytes = reader.Take(sizeof value);
+  std::reverse_copy(bytes.begin(), bytes.end(), reinterpret_cast<std::byte*>(value));
+  return ExtendedToDouble(value);
 }
 
 struct TMarker {
@@ -167,8 +169,7 @@ class Reader {
 
     sample_.SetFormat(channels_, width == 2 ? sfInt16 : sfFloat);
     sample_.SetSampleRate(rate_);
-    sample_.SetLength(frames);
-    const std::span<std::byte> memory = sample_.EditFrames();
+    const std::span<std::byte> memory = sample_.NewFrames(frames);
     stream_.SetPosition(*soundStart_ + offset);
     stream_.ReadBuffer(memory.data() + memory.size() - frames * frameSize, frames * frameSize);
     if (packing_ == ChunkId("sowt")) {

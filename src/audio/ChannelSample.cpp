@@ -94,15 +94,15 @@ TWAVSample TChannelSample::Process() const {
   if (StretchActive() && !StretchSample(sample, params, *this) && OnError)
     OnError(TranslateText(u"Error|Elastic DLL couldn't be opened. Please reinstall the application."));
   UnfoldPingPongLoop(sample, params.SmoothLoop > 0);
+  const bool isAllLoop = sample.Loop.Start == 0 && sample.Loop.End == sample.Length() - 1;
   if (sample.Length() >= shortest) {
     ApplyStereoDelay(sample, 2048 - params.StereoDelay);
     if (params.Flags & SampleFlag::Reverse) ReverseWithRegions(sample);
     ApplySampleEffects(sample, params);
+    if (params.SmoothLoop > 0) CrossfadeLoop(sample, params.SmoothLoop, isAllLoop);
     if (params.Flags & SampleFlag::SwapChannels) sample.SwapChannels(0, sample.Length() - 1);
     if (params.ReverbValue > 0) ApplyReverb(sample, params.ReverbType, params.ReverbValue);
   }
-  // What was smoothed is the way from the loop's end to its start.
-  if (params.SmoothLoop > 0) sample.Crop(sample.Loop.Start, sample.Loop.End);
   MakeWaveTable(sample);
   return sample;
 }

@@ -4,6 +4,7 @@
 #include "audio/ChannelSampleSteps.h"
 #include "audio/WAVSample.h"
 #include "dsp/Kernels.h"
+#include "runtime/Scope.h"
 
 namespace meshlo {
 namespace {
@@ -88,21 +89,6 @@ void Shape(TWAVSample& sample, int channel, Gain gain) {
              [&](double value, std::int64_t frame) { return value * gain(static_cast<double>(frame) / last); });
 }
 
-/// The end of the loop fades into what comes before its start, which moves on by as much. `part`: of the loop's length,
-/// in 1/2048.
-void CrossfadeLoop(TWAVSample& sample, int part) {
-  const std::int64_t start = sample.Loop.Start, end = sample.Loop.End, frames = (end - start + 1) * part / 2048;
-  const std::span<float> values = sample.EditFloats();
-  const auto channels = static_cast<std::size_t>(sample.Channels());
-  const std::size_t from = static_cast<std::size_t>(start) * channels;
-  const std::size_t to = static_cast<std::size_t>(end + 1 - frames) * channels;
-  for (std::size_t i = 0; i < static_cast<std::size_t>(frames) * channels; ++i) {
-    const float time = static_cast<float>(i / channels) / static_cast<float>(frames);
-    values[to + i] = values[from + i] * time + values[to + i] * (1 - time);
-  }
-  sample.SetLoop(start + frames, end);
-}
-
 }  // namespace
 
 void ApplySampleEffects(TWAVSample& sample, const TSave_ChannelSampleParams& params) {
@@ -133,7 +119,23 @@ void ApplySampleEffects(TWAVSample& sample, const TSave_ChannelSampleParams& par
   if (params.CenterDC) sample.RemoveDC(0, last);
   if (params.FlipY) sample.Invert(0, last);
   if (params.Normalize) sample.Normalize(0, last);
-  if (params.SmoothLoop > 0 && sample.HasLoop()) CrossfadeLoop(sample, params.SmoothLoop);
+}
+
+void CrossfadeLoop(TWAVSample& sample, int part, bool isAllLoop) {
+  if (!sample.HasLoop()) return;
+  const std::int64_t start = sample.Loop.Start, end = sample.Loop.End, frames = (end - start + 1) * part / 2048;
+  const std::span<float> values = sample.EditFloats();
+  const auto channels = static_cast<std::size_t>(sample.Channels());
+  const std::size_t from = static_cast<std::size_t>(start) * channels;
+  const std::size_t to = static_cast<std::size_t>(end + 1 - frames) * channels;
+  for (std::size_t i = 0; i < static_cast<std::size_t>(frames) * channels; ++i) {
+    const float time = static_cast<float>(i / channels) / static_cast<float>(frames);
+    values[to + i] = values[from + i] * time + values[to + i] * (1 - time);
+  }
+  sample.SetLoop(start + frames, end);
+  if (!isAllLoop || frames == 0) return;
+  const During moves(sample.RegionsLocked, false);
+  sample.DeleteRange(start, start + frames - 1);
 }
 
 }  // namespace meshlo

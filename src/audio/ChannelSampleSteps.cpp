@@ -148,7 +148,7 @@ void MakeWaveTable(TWAVSample& sample) {
   sample.ChangeFormat(1, sfFloat);
   sample.SetLoop(0, sample.Length() - 1);
   sample.LoopToEnd = true;
-  sample.Resample(frames / static_cast<double>(sample.Length()), level);
+  sample.Resample(frames / static_cast<double>(sample.Length()), level, rcAt);
   ZeroNonFinite(sample.EditFloats().data(), frames);  // of damaged files, after all effects
 }
 

@@ -40,6 +40,9 @@ void ApplyStereoDelay(TWAVSample& sample, int delay);
 void ReverseWithRegions(TWAVSample& sample);
 /// See ChannelSampleEffects.cpp.
 void ApplySampleEffects(TWAVSample& sample, const TSave_ChannelSampleParams& params);
+/// The end of the loop fades into what comes after its start, which moves on by as much. `part`: of the loop's length,
+/// in 1/2048. A sound that is all loop (`isAllLoop`) loses what was faded in: it is heard at the end.
+void CrossfadeLoop(TWAVSample& sample, int part, bool isAllLoop);
 /// `amount`: the decay time in 1/256 s.
 void ApplyReverb(TWAVSample& sample, int type, int amount);
 /// One cycle of sound: 16384 mono frames that go round without a step in their middle.

@@ -33,7 +33,9 @@ bool ChannelSampleParamText(int kind, bool toText, double& value, String& text) 
     return ParseRangedValueText(text, PitchRange, value, unit, one, -PitchRange, PitchRange);
   }
   if (kind >= stFirstPercent) return ParsePercentText(text, 100, false, value);
-  value = static_cast<double>(TextToInt(Trim(text), 1) - 1) / (MostSteps - 1);
+  std::int64_t steps = 0;
+  if (!ParseInt(text, steps)) return false;
+  value = static_cast<double>(steps - 1) / (MostSteps - 1);
   return true;
 }
 

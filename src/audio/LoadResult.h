@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 
 namespace meshlo {
@@ -19,6 +20,8 @@ enum TLoadResult : int {
 };
 
 /// Packed files of a few bytes may hold years of silence. Whoever unpacks one ends here.
-constexpr std::int64_t MostUnpackedFrames(std::int64_t fileSize) { return (1 << 26) + 16 * fileSize; }
+constexpr std::int64_t MostUnpackedFrames(std::int64_t fileSize) {
+  return std::min((1 << 26) + 16 * fileSize, (1 << 22) + 512 * fileSize);
+}
 
 }  // namespace meshlo

@@ -4,54 +4,75 @@
 #include <chrono>
 #include <thread>
 
-#include "audio/WAVSample.h"
+#include "audio/SampleReading.h"
 #include "bindings/VideoLibrary.h"
 #include "dsp/Kernels.h"
 #include "platform/Files.h"
 #include "runtime/DiskName.h"
-#include "runtime/Scope.h"
 
 namespace meshlo {
 namespace {
 
-/// Takes the frames on the decoder's thread.
-struct TSink {
-  TWAVSample& Sample;
-  const std::int64_t MostFrames;
-  std::atomic<std::int64_t> Frames = 0;
-  std::atomic<bool> Full = false;
+/// Takes the frames on the decoder's thread, in blocks that stay where they are.
+class TSink {
+ public:
+  explicit TSink(std::int64_t mostFrames) : mostFrames_(mostFrames) {}
 
   void Add(const float* frames, std::int32_t count) {
-    if (Full || count <= 0) return;
-    const std::int64_t before = Sample.Length();
+    if (full_ || count <= 0) return;
     try {
-      if (before + count > MostFrames) throw std::bad_alloc();
-      Sample.ResizeAt(before, count);
+      if (frames_ + count > mostFrames_) throw std::bad_alloc();
+      for (std::span<const float> values(frames, std::size_t{2} * static_cast<std::size_t>(count)); !values.empty();) {
+        if (blocks_.empty() || blocks_.back().size() == BlockSize) blocks_.emplace_back().reserve(BlockSize);
+        std::vector<float>& block = blocks_.back();
+        const auto part = values.first(std::min(values.size(), BlockSize - block.size()));
+        block.insert(block.end(), part.begin(), part.end());
+        values = values.subspan(part.size());
+      }
+      frames_ += count;
     } catch (const std::bad_alloc&) {
-      Full = true;
-      return;
+      full_ = true;
     }
-    float* const dest = Sample.EditFloats(before, before + count - 1).data();
-    std::copy_n(frames, std::ptrdiff_t{2} * count, dest);
-    ZeroNonFinite(dest, 2 * count);
-    Frames = before + count;
   }
+
+  bool IsFull() const { return full_; }
+  std::int64_t Frames() const { return frames_; }
+
+  /// Once the decoder is done.
+  void MoveTo(TWAVSample& sample) {
+    auto* dest = reinterpret_cast<float*>(sample.NewFrames(frames_).data());
+    for (std::vector<float>& block : blocks_) {
+      std::ranges::copy(block, dest);
+      ZeroNonFinite(dest, static_cast<int>(block.size()));
+      dest += block.size();
+      block = {};
+    }
+  }
+
+ private:
+  static constexpr std::size_t BlockSize = 1 << 18;  // values
+
+  const std::int64_t mostFrames_;
+  std::vector<std::vector<float>> blocks_;
+  std::atomic<std::int64_t> frames_ = 0;
+  std::atomic<bool> full_ = false;
 };
 
-/// Some versions of the library run on at the end, and a damaged file may keep any of them busy for ever.
-void WaitForEnd(CVVideoDecoder* decoder, const TSink& sink, double duration) {
+/// The decoder says when it is done: the duration may only be an estimate. False when a damaged file keeps it busy
+/// without any result. Some versions of the library run on at the end.
+bool WaitForEnd(CVVideoDecoder* decoder, const TSink& sink, double duration) {
   using std::chrono::steady_clock;
-  constexpr std::chrono::milliseconds step(5), patience(50), longPatience(10000);
+  constexpr std::chrono::milliseconds step(5), patience(10000);
   std::int64_t frames = 0;
-  for (auto since = steady_clock::now(); CVVideo_isDecoderRunning(decoder) == 1 && !sink.Full;) {
+  for (auto since = steady_clock::now(); CVVideo_isDecoderRunning(decoder) == 1 && !sink.IsFull();) {
     std::this_thread::sleep_for(step);
-    if (std::exchange(frames, sink.Frames.load()) != frames) since = steady_clock::now();
-    const bool atEnd = CVVideo_getPlaybackPosition(decoder) >= duration;
-    if (steady_clock::now() - since > (atEnd ? patience : longPatience)) break;
+    if (std::exchange(frames, sink.Frames()) != frames) since = steady_clock::now();
+    if (steady_clock::now() - since > patience) return CVVideo_getPlaybackPosition(decoder) >= duration;
   }
+  return !sink.IsFull();
 }
 
-bool Decode(const std::string& path, TSink& sink) {
+bool Decode(const std::string& path, TSink& sink, std::int32_t& rate) {
   CVVideoDecoder* const decoder = CVVideo_createDecoder();
   if (!decoder) return false;
   CVVideoInfo info{};
@@ -61,34 +82,36 @@ bool Decode(const std::string& path, TSink& sink) {
   request.Audio = [](void* userData, const float* frames, std::int32_t count) {
     static_cast<TSink*>(userData)->Add(frames, count);
   };
-  const bool opened = CVVideo_openFile(decoder, &info, request) == 0 && info.SampleRate > 0;
-  if (opened) {
+  bool decoded = CVVideo_openFile(decoder, &info, request) == 0 && info.SampleRate > 0;
+  if (decoded) {
     CVVideo_startDecoder(decoder);
-    WaitForEnd(decoder, sink, info.Duration);
+    decoded = WaitForEnd(decoder, sink, info.Duration);
   }
   // Only then is its thread done.
   CVVideo_closeFile(decoder);
   CVVideo_destroyDecoder(decoder);
-  if (opened) sink.Sample.SetSampleRate(info.SampleRate);
-  return opened;
+  rate = info.SampleRate;
+  return decoded;
 }
 
 }  // namespace
 
 TLoadResult DecodeWithVideoLibrary(TWAVSample& sample, StringView fileName) {
-  sample.Clear();
-  if (!LoadCVVideoLibrary()) return lrNoDecoder;
-  sample.SetFormat(2, sfFloat);
-  TSink sink{.Sample = sample, .MostFrames = MostUnpackedFrames(FileSizeByName(fileName))};
-  const std::string path = DiskName(fileName);
-  bool opened = false;
-  const bool worked = TryGuardedCall([&] { opened = Decode(path, sink); });
-  if (worked && opened && !sink.Full) {
+  return ReadSample(sample, [&] {
+    if (!LoadCVVideoLibrary()) return lrNoDecoder;
+    TSink sink(MostUnpackedFrames(FileSizeByName(fileName)));
+    const std::string path = DiskName(fileName);
+    std::int32_t rate = 0;
+    bool decoded = false;
+    const bool worked = TryGuardedCall([&] { decoded = Decode(path, sink, rate); });
+    if (sink.IsFull()) return lrOutOfMemory;
+    if (!worked || !decoded) return lrUnknown;
+    sample.SetFormat(2, sfFloat);
+    sample.SetSampleRate(rate);
+    sink.MoveTo(sample);
     sample.FileName = fileName;
     return lrLoaded;
-  }
-  sample.Clear();
-  return sink.Full ? lrOutOfMemory : lrUnknown;
+  });
 }
 
 }  // namespace meshlo

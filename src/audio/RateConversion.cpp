@@ -1,10 +1,12 @@
 #include "audio/RateConversion.h"
 
 #include <cmath>
+#include <functional>
 
 #include "audio/FFTFilter.h"
 #include "audio/Resampler.h"
 #include "dsp/FFT.h"
+#include "dsp/RateConverter.h"
 #include "platform/Progress.h"
 
 namespace meshlo {
@@ -27,20 +29,84 @@ TWAVSample LowPassed(const TWAVSample& source, double ratio) {
   return filtered;
 }
 
+struct TRatio {
+  std::int64_t From, To;
+};
+
+/// The simplest ratio that is not a millionth of a frame off at the end: rates are whole numbers, but for rounding.
+TRatio RatioOf(double speed, std::int64_t length) {
+  constexpr double largest = 1 << 20;
+  double rest = speed, from = std::floor(rest), to = 1, lastFrom = 1, lastTo = 0;
+  while (std::abs(speed - from / to) * static_cast<double>(length) > 1e-6 && from < largest && to < largest) {
+    rest = 1 / (rest - std::floor(rest));
+    lastFrom = std::exchange(from, std::floor(rest) * from + lastFrom);
+    lastTo = std::exchange(to, std::floor(rest) * to + lastTo);
+  }
+  return {static_cast<std::int64_t>(std::min(from, largest)), static_cast<std::int64_t>(std::min(to, largest))};
+}
+
+/// False, with nothing done, when the ratio is not one for it.
+bool ConvertSpectrum(const TWAVSample& source, std::int64_t start, const TResampler& reader, TWAVSample& dest,
+                     double speed, int level) {
+  const TRatio ratio = RatioOf(speed, dest.Length());
+  TRateConverter converter;
+  if (ratio.From < 1 || !converter.Init(ratio.From, ratio.To, 4 * ResampleQuality(level))) return false;
+  // A mono sound fills both parts of the complex values with blocks that follow each other.
+  const bool mono = dest.Channels() == 1;
+  const int results = converter.Results(), step = converter.Step(), frames = converter.SourceFrames();
+  std::vector<float> values(mono ? static_cast<std::size_t>(frames + step) : 0);
+  const std::span<float> output = dest.EditFloats();
+  const auto put = [&](std::int64_t frame, auto copy) {
+    const std::int64_t count = std::min<std::int64_t>(results, dest.Length() - frame);
+    if (count > 0) copy(output.data() + frame * dest.Channels(), count);
+  };
+  std::int64_t first = start - converter.Margin();
+  for (std::int64_t frame = 0; frame < dest.Length(); frame += mono ? 2 * results : results) {
+    Ipp32fc* const block = converter.Source();
+    if (mono) {
+      reader.ReadFrames(first, frames + step, values.data());
+      for (int i = 0; i < frames; ++i) block[i] = {values[i], values[i + step]};
+    } else {
+      reader.ReadFrames(first, frames, &block->re);
+    }
+    const Ipp32fc* const result = converter.Convert();
+    if (mono) {
+      put(frame, [=](float* to, std::int64_t count) {
+        std::transform(result, result + count, to, std::mem_fn(&Ipp32fc::re));
+      });
+      put(frame + results, [=](float* to, std::int64_t count) {
+        std::transform(result, result + count, to, std::mem_fn(&Ipp32fc::im));
+      });
+    } else {
+      put(frame, [=](float* to, std::int64_t count) { std::copy_n(&result->re, 2 * count, to); });
+    }
+    first += mono ? 2 * step : step;
+    ReportProgressValue(&source, static_cast<std::int32_t>(frame / results + 1),
+                        static_cast<std::int32_t>((dest.Length() - 1) / results + 1));
+  }
+  return true;
+}
+
 }  // namespace
 
-void ConvertRate(const TWAVSample& source, TWAVSample& dest, double speed, bool loop, int level) {
-  constexpr int best = 10, blockFrames = 1024;
+void ConvertRate(const TWAVSample& source, TWAVSample& dest, double speed, bool loop, int level, TRateCutoff cutoff) {
+  constexpr int best = 10, blockFrames = 1024, firstSinc = 4;
+  TResampler resampler;
+  resampler.SetSource(source, loop);
+  // When all of it is the loop, its first frame follows its last one from the start.
+  const auto startFor = [&](std::int64_t reach) {
+    const std::int64_t length = source.Length();
+    return loop && source.Loop.Start == 0 ? ((reach - 1) / length + 1) * length : 0;
+  };
+  if (cutoff == rcBelow && level >= firstSinc &&
+      ConvertSpectrum(source, startFor(1 << 20), resampler, dest, speed, level))
+    return;
+
   const bool filters = level >= best && speed > 1 && !loop;  // the filter does not see round a loop
   const TWAVSample filtered = filters ? LowPassed(source, 1 / speed) : TWAVSample();
-  TResampler resampler;
+  if (filters) resampler.SetSource(filtered, loop);
   resampler.SetQuality(ResampleQuality(level));
-  resampler.SetSource(filters ? filtered : source, loop);
-  if (loop && source.Loop.Start == 0) {
-    // All of it is the loop: its first frame follows its last one from the start.
-    const std::int64_t length = source.Length(), rounds = (TSincKernel::MaxTaps - 1) / length + 1;
-    resampler.Advance(static_cast<double>(rounds * length));
-  }
+  resampler.Advance(static_cast<double>(startFor(TSincKernel::MaxTaps)));
   resampler.SetSpeed(speed, !filters);
   const std::span<float> values = dest.EditFloats();
   for (std::int64_t frame = 0; frame < dest.Length(); frame += blockFrames) {

@@ -29,12 +29,14 @@ class TResampler {
   /// Renders up to `count` frames, channels in turn, and answers how many: fewer at the end of a range without a loop.
   /// With `expandMono` they have two channels in any case.
   int Process(float* dest, int count, bool expandMono = false);
+  /// The frames as they are, as if the loop were written out behind the range again and again. Without one, the first
+  /// frame and the last one go on at the ends.
+  void ReadFrames(std::int64_t first, int count, float* dest) const;
 
  private:
   void Move(double sourceFrames);
   int RenderSome(float* dest, int count);
   std::int64_t SampleFrame(std::int64_t frame) const;
-  void ReadFrames(std::int64_t first, int count, float* dest) const;
 
   const TWAVSample* sample_ = nullptr;
   bool looping_ = false;

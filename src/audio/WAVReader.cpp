@@ -25,6 +25,7 @@ struct TFileFormat {
   std::uint32_t Rate = 0;
   std::uint16_t FrameSize = 0;
   std::uint16_t Bits = 0;
+  bool IsExtensible = false;  // then the tag can be trusted
 
   bool Supported() const {
     if (Channels < 1 || Channels > 2 || Rate == 0 || FrameSize != Channels * ((Bits + 7) / 8)) return false;
@@ -43,7 +44,8 @@ TFileFormat ReadFormat(Bytes data) {
   reader.Skip(4);  // bytes per second
   format.FrameSize = reader.Get<std::uint16_t>();
   format.Bits = reader.Get<std::uint16_t>();
-  if (format.Tag == WaveExtensible) {
+  format.IsExtensible = format.Tag == WaveExtensible;
+  if (format.IsExtensible) {
     // An identifier that holds one of the other tags, and is the same for all of them but for that.
     constexpr std::array<std::uint8_t, 14> family{0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
     reader.Skip(8);
@@ -127,26 +129,31 @@ class Reader {
       sample_.MapFrames(std::move(file), position, frames);
       return;
     }
-    sample_.SetLength(frames);
-    const std::span<std::byte> memory = sample_.EditFrames();
-    const std::int64_t rawSize = frames * format.FrameSize;
+    const std::span<std::byte> memory = sample_.NewFrames(frames);
     stream_.SetPosition(position);
+    if (format.Tag == WaveFloat) return ReadFloats(memory);
+    const std::int64_t rawSize = frames * format.FrameSize;
     stream_.ReadBuffer(memory.data() + memory.size() - rawSize, rawSize);
     Convert(memory);
   }
 
+  /// No infinity may get into anyone's ears, or filters. What was just read is still at hand to be looked through.
+  void ReadFloats(std::span<std::byte> memory) {
+    constexpr std::size_t blockSize = 1 << 20;
+    while (!memory.empty()) {
+      const std::span<std::byte> block = memory.first(std::min(blockSize, memory.size()));
+      stream_.ReadBuffer(block.data(), static_cast<std::int64_t>(block.size()));
+      ZeroNonFinite(reinterpret_cast<float*>(block.data()), static_cast<int>(block.size() / sizeof(float)));
+      memory = memory.subspan(block.size());
+    }
+  }
+
   void Convert(std::span<std::byte> memory) const {
-    if (format_->Tag == WaveFloat) {
-      constexpr std::size_t block = 1 << 20;  // no infinity may get into anyone's ears, or filters
-      for (std::size_t at = 0; at < memory.size(); at += block) {
-        const std::span<std::byte> values = memory.subspan(at, std::min(block, memory.size() - at));
-        ZeroNonFinite(reinterpret_cast<float*>(values.data()), static_cast<int>(values.size() / sizeof(float)));
-      }
-    } else if (format_->Bits == 8) {
+    if (format_->Bits == 8) {
       Widen<1, std::int16_t>(memory, [](std::uint32_t raw) { return static_cast<std::int16_t>((raw >> 16) - 32768); });
     } else if (format_->Bits == 20 || format_->Bits == 24) {
       Widen<3, float>(memory, IntegerToFloat);
-    } else if (format_->Bits == 32 && AreFloatsOf16Bits(memory)) {
+    } else if (format_->Bits == 32 && !format_->IsExtensible && AreFloatsOf16Bits(memory)) {
       Widen<4, float>(memory, [](std::uint32_t raw) { return std::bit_cast<float>(raw) / 32768; });
     } else if (format_->Bits == 32) {
       Widen<4, float>(memory, IntegerToFloat);
@@ -237,8 +244,11 @@ class Reader {
     for (std::size_t i = 0; i < count; ++i) {
       TWAVRegion& region = sample_.Regions[i];
       region.CueID = reader.Get<std::int32_t>();
+      // The position counts in the order of a playlist. Files without one may leave it at 0.
       region.Start = reader.Get<std::int32_t>();
-      reader.Skip(cueSize - 8);
+      reader.Skip(12);
+      const auto offset = reader.Get<std::int32_t>();
+      if (region.Start == 0) region.Start = offset;
       cues_.emplace(region.CueID, i);
     }
   }

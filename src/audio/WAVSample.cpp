@@ -4,7 +4,6 @@
 #include <limits>
 #include <new>
 
-#include "audio/RateConversion.h"
 #include "audio/WAVStreaming.h"
 #include "dsp/Kernels.h"
 #include "platform/MappedFile.h"
@@ -32,11 +31,6 @@ void CopyAsFloats(const T* source, int sourceChannels, float* dest, int destChan
   }
 }
 
-std::vector<std::byte> Silence(std::int64_t frames, int frameSize) {
-  if (frames > MaxBytes / frameSize) throw std::bad_alloc();
-  return std::vector<std::byte>(static_cast<std::size_t>(frames * frameSize));
-}
-
 }  // namespace
 
 TWAVSample::TWAVSample() = default;
@@ -46,7 +40,8 @@ TWAVSample::TWAVSample(int channels, TSampleFormat format, std::int64_t frames) 
   frames_.Channels = channels == 1 ? 1 : 2;
   frames_.Format = format;
   frames_.Length = std::max<std::int64_t>(frames, 0);
-  frames_.Memory = Silence(Length(), FrameSize());
+  frames_.Memory = MemoryFor(Length(), FrameSize());
+  std::ranges::fill(frames_.Memory, std::byte());
 }
 
 TWAVSample::TWAVSample(const TWAVSample& other)
@@ -82,6 +77,11 @@ void TWAVSample::Clear() {
   Requests = requests;
 }
 
+TWAVSample::TMemory TWAVSample::MemoryFor(std::int64_t frames, int frameSize) {
+  if (frames > MaxBytes / frameSize) throw std::bad_alloc();
+  return TMemory(static_cast<std::size_t>(frames * frameSize));
+}
+
 const std::byte* TWAVSample::FirstFrame() const {
   return frames_.File ? frames_.File->Bytes().data() + frames_.Offset : frames_.Memory.data();
 }
@@ -103,6 +103,13 @@ void TWAVSample::SetLength(std::int64_t frames) {
   TakeFrames(silence);
 }
 
+std::span<std::byte> TWAVSample::NewFrames(std::int64_t frames) {
+  ClearData();
+  frames_.Memory = MemoryFor(frames, FrameSize());
+  frames_.Length = frames;
+  return frames_.Memory;
+}
+
 void TWAVSample::TakeFrames(TWAVSample& source) {
   streaming_ = std::move(source.streaming_);
   caches_ = std::exchange(source.caches_, {});
@@ -112,7 +119,8 @@ void TWAVSample::TakeFrames(TWAVSample& source) {
 void TWAVSample::ChangeFormat(int channels, TSampleFormat format) {
   if (channels == Channels() && format == Format()) return;
   constexpr std::int64_t blockFrames = 4096, reportBytes = 4 << 20;
-  TWAVSample changed(channels, format, Length());
+  TWAVSample changed(channels, format);
+  changed.NewFrames(Length());
   channels = changed.Channels();
   const String stage = changed.DataBytes() > reportBytes ? TranslateText(u"Converting sample format") : String();
   // What comes from 16 bits returns to them unchanged.
@@ -145,7 +153,7 @@ void TWAVSample::ResizeAt(std::int64_t at, std::int64_t count) {
   if (count == 0) return;
   const bool appended = at == Length();
   MakeResident();
-  std::vector<std::byte>& memory = frames_.Memory;
+  TMemory& memory = frames_.Memory;
   const auto place = memory.begin() + at * FrameSize();
   if (count < 0) {
     memory.erase(place, place - count * FrameSize());
@@ -251,7 +259,7 @@ void TWAVSample::WriteData(TStream& stream, std::int64_t first, std::int64_t las
 
 void TWAVSample::MakeResident() {
   if (IsResident()) return;
-  std::vector<std::byte> memory = Silence(Length(), FrameSize());
+  TMemory memory = MemoryFor(Length(), FrameSize());
   if (!TryGuardedCall([&] { std::copy_n(FirstFrame(), memory.size(), memory.data()); }))
     throw EReadError("The sample cannot be read");
   streaming_.reset();
@@ -284,21 +292,21 @@ bool TWAVSample::SetSampleRate(double rate, int level) {
 
 bool TWAVSample::AdaptToHostRate(double hostRate) {
   constexpr int level = 7;
-  const double before = baseRate_;
-  if (!SetSampleRate(hostRate, level)) return false;
-  baseRate_ = before;
+  if (hostRate != rate_ && !Resample(hostRate / rate_, level, rcAt)) return false;
+  rate_ = hostRate;
   return true;
 }
 
-bool TWAVSample::Resample(double ratio, int level) {
+bool TWAVSample::Resample(double ratio, int level, TRateCutoff cutoff) {
   if (ratio == 1) return true;
   const double length = static_cast<double>(Length()) * ratio;
   if (!(ratio > 0 && length < 0x1p60)) return false;
   if (!IsEmpty()) {
     MakeResident();
-    TWAVSample converted(Channels(), sfFloat, std::llrint(length));
+    TWAVSample converted(Channels(), sfFloat);
+    converted.NewFrames(std::llrint(length));
     const bool loop = LoopToEnd && HasLoop() && Loop.End == Length() - 1;
-    ConvertRate(*this, converted, 1 / ratio, loop, level);
+    ConvertRate(*this, converted, 1 / ratio, loop, level, cutoff);
     TakeFrames(converted);
   }
   ScaleRegions(ratio);

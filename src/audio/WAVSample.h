@@ -10,6 +10,7 @@
 #include <utility>
 #include <vector>
 
+#include "audio/RateConversion.h"
 #include "audio/WAVRegion.h"
 #include "audio/WavePeaks.h"
 #include "platform/GuardedCall.h"
@@ -92,6 +93,8 @@ class TWAVSample : public TSampleInfo {
   /// Both replace the frames: by none, and by silence.
   void SetFormat(int channels, TSampleFormat format);
   void SetLength(std::int64_t frames);
+  /// The same with frames of any content, all of which the caller writes.
+  std::span<std::byte> NewFrames(std::int64_t frames);
   /// Takes frames and format, but nothing else, and leaves `source` empty.
   void TakeFrames(TWAVSample& source);
   void ChangeFormat(int channels, TSampleFormat format);
@@ -145,7 +148,7 @@ class TWAVSample : public TSampleInfo {
   /// The next two convert the frames, at a level from 1 (fastest) to 10 (best). False, with all as it was, for a rate
   /// that no sample can have.
   bool SetSampleRate(double rate, int level);
-  bool Resample(double ratio, int level);
+  bool Resample(double ratio, int level, TRateCutoff cutoff = rcBelow);
   bool AdaptToHostRate(double hostRate);
 
   double MsToFrames(double ms) const { return ms * rate_ * 0.001; }
@@ -209,11 +212,25 @@ class TWAVSample : public TSampleInfo {
   std::uint8_t GetColour(std::int64_t frame, int channel);
 
  private:
+  /// Leaves bytes as they are that nobody gave a value: large memory is not written twice.
+  struct TByteAllocator : std::allocator<std::byte> {
+    template <class T>
+    struct rebind {
+      using other = TByteAllocator;
+    };
+    template <class... Values>
+    void construct(std::byte* place, Values... values) {
+      ::new (place) std::byte(values...);
+    }
+    void construct(std::byte* place) { ::new (place) std::byte; }
+  };
+  using TMemory = std::vector<std::byte, TByteAllocator>;
+
   struct TFrames {
     int Channels = 2;
     TSampleFormat Format = sfInt16;
     std::int64_t Length = 0;
-    std::vector<std::byte> Memory;
+    TMemory Memory;
     std::shared_ptr<const TMappedFile> File;  // in place of the memory
     std::int64_t Offset = 0;
   };
@@ -223,6 +240,7 @@ class TWAVSample : public TSampleInfo {
     std::shared_ptr<TWaveColours> Colours;
   };
 
+  static TMemory MemoryFor(std::int64_t frames, int frameSize);
   const std::byte* FirstFrame() const;
   bool ClampRange(std::int64_t& first, std::int64_t& last) const;
   template <class T>

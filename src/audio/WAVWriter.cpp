@@ -9,6 +9,7 @@
 #include "bindings/Clipboard.h"
 #include "bindings/SignalLibrary.h"
 #include "dsp/Kernels.h"
+#include "platform/Files.h"
 #include "runtime/Streams.h"
 
 namespace meshlo {
@@ -47,42 +48,71 @@ class Writer {
         options_(options) {}
 
   void Write(TStream& stream) const {
-    const bool isFloat = sample_.Format() == sfFloat && !(options_ & wo24Bit);
-    const std::int64_t dataSize = Frames() * BytesPerFrame();
+    const std::int64_t dataSize = HasFrames() ? Frames() * BytesPerFrame() : 0;
     const std::int64_t padding = dataSize % 2;
     TMemoryStream info;
     if (!(options_ & woOnlyFrames)) PutInfo(info);
 
-    constexpr std::int64_t formatSize = 16, sizesSize = 28, chunkHeader = 8;
-    const std::int64_t size = 4 + chunkHeader + sizesSize + chunkHeader + formatSize + (isFloat ? chunkHeader + 4 : 0) +
-                              chunkHeader + dataSize + padding + info.Size();
+    // Before the frames everything has a fixed size.
+    const std::int64_t size = DataOffset() - (HasFileHeader() ? 8 : 0) + dataSize + padding + info.Size();
     const bool large = size >= SizeElsewhere;
-    const auto short32 = [large](std::int64_t bytes) {
-      return large ? SizeElsewhere : static_cast<std::uint32_t>(bytes);
-    };
-    // The room for large sizes is always there, as recorders expect it.
-    PutAll(stream, large ? ChunkId("RF64") : ChunkId("RIFF"), short32(size), ChunkId("WAVE"));
-    PutAll(stream, large ? ChunkId("ds64") : ChunkId("JUNK"), std::uint32_t{sizesSize});
-    PutAll(stream, large ? size : 0, large ? dataSize : 0, std::int64_t{0}, std::uint32_t{0});
+    TMemoryStream head;
+    if (HasFileHeader()) PutFileHeader(head, size, dataSize, large);
+    if (HasFrames()) PutFormat(head, dataSize, large);
+    const std::int64_t start = stream.Position();
+    stream.Put(head.Bytes());
 
-    const auto rate = static_cast<std::uint32_t>(std::lrint(std::clamp(sample_.SampleRate(), 0.0, 4e9)));
-    const auto frameSize = static_cast<std::uint16_t>(BytesPerFrame());
-    const auto channels = static_cast<std::uint16_t>(sample_.Channels());
-    PutAll(stream, ChunkId("fmt "), std::uint32_t{formatSize}, isFloat ? WaveFloat : WaveInteger, channels, rate,
-           rate * frameSize, frameSize, static_cast<std::uint16_t>(8 * frameSize / channels));
-    if (isFloat) PutAll(stream, ChunkId("fact"), std::uint32_t{4}, short32(Frames()));
-
-    PutAll(stream, ChunkId("data"), short32(dataSize));
-    if (options_ & wo24Bit) {
-      PutAs24Bit(stream);
-    } else {
-      sample_.WriteData(stream, first_, last_);
+    if (HasFrames() && options_ & woHeaderOnly) {
+      if (padding + info.Size() > 0) stream.SetPosition(start + DataOffset() + dataSize);
+    } else if (HasFrames()) {
+      PutFrames(stream);
     }
     if (padding != 0) stream.Put(std::uint8_t{0});
     stream.Put(info.Bytes());
   }
 
+  std::int64_t DataOffset() const {
+    const std::int64_t header = HasFileHeader() ? 12 + ChunkHeader + SizesSize : 0;
+    const std::int64_t fact = IsFloat() ? ChunkHeader + 4 : 0;
+    return header + (HasFrames() ? ChunkHeader + FormatSize + fact + ChunkHeader : 0);
+  }
+
  private:
+  static constexpr std::int64_t ChunkHeader = 8, SizesSize = 28, FormatSize = 16;
+
+  bool HasFileHeader() const { return !(options_ & woNoFileHeader); }
+  bool HasFrames() const { return !(options_ & woNoFrames); }
+  bool IsFloat() const { return sample_.Format() == sfFloat && !(options_ & wo24Bit); }
+  static std::uint32_t Size32(std::int64_t size, bool large) {
+    return large ? SizeElsewhere : static_cast<std::uint32_t>(size);
+  }
+
+  /// The room for large sizes is always there, as recorders expect it.
+  static void PutFileHeader(TStream& stream, std::int64_t size, std::int64_t dataSize, bool large) {
+    PutAll(stream, large ? ChunkId("RF64") : ChunkId("RIFF"), Size32(size, large), ChunkId("WAVE"));
+    PutAll(stream, large ? ChunkId("ds64") : ChunkId("JUNK"), std::uint32_t{SizesSize});
+    PutAll(stream, large ? size : 0, large ? dataSize : 0, std::int64_t{0}, std::uint32_t{0});
+  }
+
+  /// Up to the first frame.
+  void PutFormat(TStream& stream, std::int64_t dataSize, bool large) const {
+    const auto rate = static_cast<std::uint32_t>(std::lrint(std::clamp(sample_.SampleRate(), 0.0, 4e9)));
+    const auto frameSize = static_cast<std::uint16_t>(BytesPerFrame());
+    const auto channels = static_cast<std::uint16_t>(sample_.Channels());
+    PutAll(stream, ChunkId("fmt "), std::uint32_t{FormatSize}, IsFloat() ? WaveFloat : WaveInteger, channels, rate,
+           rate * frameSize, frameSize, static_cast<std::uint16_t>(8 * frameSize / channels));
+    if (IsFloat()) PutAll(stream, ChunkId("fact"), std::uint32_t{4}, Size32(Frames(), large));
+    PutAll(stream, ChunkId("data"), Size32(dataSize, large));
+  }
+
+  void PutFrames(TStream& stream) const {
+    if (options_ & wo24Bit) {
+      PutAs24Bit(stream);
+    } else {
+      sample_.WriteData(stream, first_, last_);
+    }
+  }
+
   std::int64_t Frames() const { return std::max<std::int64_t>(last_ - first_ + 1, 0); }
   int BytesPerFrame() const { return options_ & wo24Bit ? 3 * sample_.Channels() : sample_.FrameSize(); }
   /// Also that its position fits the signed 32 bits of a file.
@@ -265,10 +295,28 @@ void SaveWAVToFile(const TWAVSample& sample, StringView fileName, std::int64_t f
   ReplaceFile(fileName, [&](TFileStream& file) { WriteWAV(sample, file, first, last, options); });
 }
 
+std::int64_t WAVDataOffset(const TWAVSample& sample, unsigned options) {
+  return Writer(sample, 0, 0, options).DataOffset();
+}
+
 bool CopyToClipboard(const TWAVSample& sample, std::int64_t first, std::int64_t last, unsigned options) {
   TMemoryStream file;
   WriteWAV(sample, file, first, last, options);
-  return PutClipboardData(CF_WAVE, file);
+  if (PutClipboardData(CF_WAVE, file)) return true;
+
+  constexpr std::size_t recordSize = 1032, pathAt = 4;
+  const String path = GetTempFolder() + u"Audio clipboard.wav";
+  const std::string name = ToUtf8(path);
+  if (name.size() >= recordSize - pathAt) return false;
+  try {
+    ReplaceFile(path, file.Bytes());
+  } catch (const Exception&) {
+    return false;
+  }
+  std::vector<std::byte> record(recordSize);
+  std::memcpy(&record[pathAt], name.data(), name.size());
+  TMemoryStream reference(std::move(record));
+  return PutClipboardData(RegisterClipboardFormat(u"Audio file reference"), reference);
 }
 
 }  // namespace meshlo

@@ -74,7 +74,6 @@ void AddFrames(TWAVSample& sample, const std::vector<std::int32_t>& values, std:
 }
 
 TLoadResult Unpack(TWAVSample& sample, TStream& stream, WavpackContext* file) {
-  constexpr std::uint32_t blockFrames = 65536;
   const bool isFloat = WavpackGetMode(file) & WavpackFloatMode;
   const int channels = WavpackGetReducedChannels(file), bytes = WavpackGetBytesPerSample(file);
   const std::uint32_t rate = WavpackGetSampleRate(file);
@@ -83,7 +82,10 @@ TLoadResult Unpack(TWAVSample& sample, TStream& stream, WavpackContext* file) {
   sample.SetSampleRate(rate);
 
   const std::int64_t mostFrames = MostUnpackedFrames(stream.Size());
-  std::vector<std::int32_t> values(std::size_t{blockFrames} * static_cast<std::size_t>(channels));
+  constexpr std::uint32_t blockValues = 1 << 17;
+  const auto allChannels = static_cast<std::uint32_t>(std::max(WavpackGetNumChannels(file), channels));
+  const std::uint32_t blockFrames = std::max(blockValues / allChannels, 1u);
+  std::vector<std::int32_t> values(std::size_t{blockFrames} * allChannels);
   for (std::uint32_t frames = blockFrames; frames == blockFrames;) {
     frames = GuardedCall([&] { return WavpackUnpackSamples(file, values.data(), blockFrames); });
     if (sample.Length() + frames > mostFrames) return lrOutOfMemory;

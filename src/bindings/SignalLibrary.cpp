@@ -45,6 +45,7 @@ bool BindIppLibrary() {
     return entry;
   };
 #define ENTRY(Result, Name, Arguments) Name = reinterpret_cast<decltype(Name)>(find(#Name));
+#define EXTRA(Result, Name, Arguments) Name = reinterpret_cast<decltype(Name)>(GetProcAddress(library, #Name));
 #define OTHER(Name) others[Other_##Name] = find(#Name);
 #include "bindings/abi/SignalEntries.inc"
   // Loading a library may change how this thread computes.

@@ -9,7 +9,8 @@ namespace meshlo {
 
 // The host's signal-processing library, bound by name at start-up. Its primitives are called through pointers of their
 // own names, as in ippsMulC_32f(source, gain, dest, frames); counts are in elements. Nobody tests a pointer before the
-// call: StartSignalLibrary fails when one is missing.
+// call: StartSignalLibrary fails when one is missing. Only those for complex transforms of any length ("DFT") may be
+// null.
 #define ENTRY(Result, Name, Arguments) extern Result(*Name) Arguments;
 #include "bindings/abi/SignalEntries.inc"
 

@@ -29,9 +29,11 @@ constexpr int WavpackFloatMode = 8;
                                             char* error, int flags, int normalization)) \
   X(WavpackCloseFile, WavpackContext*(WavpackContext* file)) \
   X(WavpackGetMode, int(WavpackContext* file)) \
+  X(WavpackGetNumChannels, int(WavpackContext* file)) \
   X(WavpackGetReducedChannels, int(WavpackContext* file)) \
   X(WavpackGetSampleRate, std::uint32_t(WavpackContext* file)) \
   X(WavpackGetBytesPerSample, int(WavpackContext* file)) \
+  /* May write to the buffer as if it were to hold all channels of the file, not only those asked for. */ \
   X(WavpackUnpackSamples, std::uint32_t(WavpackContext* file, std::int32_t* buffer, std::uint32_t frames)) \
   X(WavpackSeekTrailingWrapper, void(WavpackContext* file)) \
   X(WavpackGetWrapperBytes, std::uint32_t(WavpackContext* file)) \

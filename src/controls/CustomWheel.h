@@ -96,6 +96,8 @@ class TCustomWheel : public TCustomSelector {
   double TargetPos() const { return PosOf(Value()); }
   double PosOf(int value) const { return (double(value) - Min()) * posScale_; }
   bool Pressed() const { return pressed_; }
+  /// Held and turned, not counted on by its arrows.
+  bool Dragged() const { return pressed_ && drag_ != TDrag::Steps && drag_ != TDrag::ButtonSteps; }
   /// 0 to 1, while the wheel lights up.
   float FXLevel() const { return fxLevel_; }
   void SetFXActive(bool value);

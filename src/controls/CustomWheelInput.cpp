@@ -4,6 +4,7 @@
 
 #include "controls/CustomWheel.h"
 #include "platform/Numbers.h"
+#include "runtime/Scope.h"
 #include "toolkit/look/TouchTools.h"
 #include "toolkit/painting/CursorDrag.h"
 #include "toolkit/painting/SharedTimer.h"
@@ -50,9 +51,11 @@ void TCustomWheel::BeginHold() {
 
 void TCustomWheel::EndHold(bool tell) {
   const TControlWatch self(this);
+  const AtExit released([&] {
+    if (self) SetPressed(false);
+  });
   if (linkedWheel_ && linkedWheel_->Value() != linkedWheel_->valueAtPress_) linkedWheel_->OnRelease(linkedWheel_);
   if (self && (tell || Has(wwNeedRelease) || Value() != valueAtPress_)) OnRelease(this);
-  if (self) SetPressed(false);
 }
 
 void TCustomWheel::BeginMove() {
@@ -140,6 +143,7 @@ void TCustomWheel::MouseDown(TMouseButton button, TShiftState shift, int x, int 
     return;
   }
 
+  stepDir_ = GetIncModeStep(DragsAcross() ? x : y);
   pausesOff_ = (shift & (ssShift | ssCtrl)) != 0;
   bool dragFollows = false;
   if (SelectPoint(button, shift, x, y, dragFollows)) {
@@ -231,10 +235,12 @@ void TCustomWheel::EndMouseDrag(TShiftState shift) {
   UpdateFineMask();
   const bool marksChange = std::exchange(pausesOff_, false) && GetPauseMarkMode() != TPauseMarks::None;
   const TControlWatch self(this);
+  const AtExit released([&] {
+    if (!self) return;
+    if (marksChange) InvalidateValue();
+    if (FXWhen == FX_OnOver && ((shift & ssExtra1) || !hover_)) SetFXActive(false);
+  });
   EndHold(stepped);
-  if (!self) return;
-  if (marksChange) InvalidateValue();
-  if (FXWhen == FX_OnOver && ((shift & ssExtra1) || !hover_)) SetFXActive(false);
 }
 
 bool TCustomWheel::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) {

@@ -30,6 +30,11 @@ struct {
 int HueToWheel(float hue) { return (RoundToInt(hue * 360) + 359) % 360; }
 float WheelToHue(int value) { return static_cast<float>((value + 1) % 360) / 360; }
 
+std::array<int, 6> WheelValues(const TPickedColor& color) {
+  return {HueToWheel(color.Hue),  RoundToInt(color.Sat * 240), RoundToInt(color.Lum * 240),
+          GetRValue(color.Color), GetGValue(color.Color),      GetBValue(color.Color)};
+}
+
 /// The last six hexadecimal digits, or fewer when nothing but blanks stands around them.
 bool ReadCode(StringView text, TColor& color) {
   std::uint32_t pixel = 0;
@@ -83,14 +88,14 @@ bool TPaletteEditorForm::Execute() {
 // --- Choosing
 
 /// What the switches ask of a shade.
-void TPaletteEditorForm::KeepRules() {
-  if (Remembered.SafeLock) current_.KeepInside(SafeColors);
-  if (Remembered.Snap) current_.Snap(mode_ == HueCircle);
+void TPaletteEditorForm::KeepRules(TPickedColor& shade) const {
+  if (Remembered.SafeLock) shade.KeepInside(SafeColors);
+  if (Remembered.Snap) shade.Snap(mode_ == HueCircle);
 }
 
 void TPaletteEditorForm::TakeShade(float hue, float sat, float lum) {
   current_ = TPickedColor::OfShade(hue, sat, lum);
-  KeepRules();
+  KeepRules(current_);
   current_.UpdateColor();
   UpdateControls();
 }
@@ -98,18 +103,12 @@ void TPaletteEditorForm::TakeShade(float hue, float sat, float lum) {
 /// The colour stays as it is: only what the field and the strip show of it follows the rules.
 void TPaletteEditorForm::TakeColor(TColor color) {
   current_ = TPickedColor::Of(color);
-  KeepRules();
+  KeepRules(current_);
   UpdateControls();
 }
 
 void TPaletteEditorForm::UpdateControls() {
-  const TColor color = current_.Color;
-  const int values[] = {HueToWheel(current_.Hue),
-                        RoundToInt(current_.Sat * 240),
-                        RoundToInt(current_.Lum * 240),
-                        GetRValue(color),
-                        GetGValue(color),
-                        GetBValue(color)};
+  const std::array<int, 6> values = WheelValues(current_);
   for (std::size_t i = 0; i < Selectors.size(); ++i) Selectors[i]->ChangeValue(values[i], false);
   ColorPropertiesBox->Invalidate();
 }
@@ -162,7 +161,7 @@ void TPaletteEditorForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
 void TPaletteEditorForm::SnapClicked(TObject*) {
   Remembered.Snap = SnapBtn->Down();
   RenderHueField();
-  KeepRules();
+  KeepRules(current_);
   UpdateControls();
 }
 
@@ -183,10 +182,8 @@ void TPaletteEditorForm::DefaultClicked(TObject*) {
 }
 
 void TPaletteEditorForm::ResetClicked(TObject*) {
-  const TPickedColor initial = TPickedColor::Of(initialColor_);
   TakeColor(initialColor_);
-  const int defaults[] = {HueToWheel(initial.Hue),  RoundToInt(initial.Sat * 240), RoundToInt(initial.Lum * 240),
-                          GetRValue(initialColor_), GetGValue(initialColor_),      GetBValue(initialColor_)};
+  const std::array<int, 6> defaults = WheelValues(TPickedColor::Of(initialColor_));
   for (std::size_t i = 0; i < Selectors.size(); ++i) Selectors[i]->SetDefaultValue(defaults[i]);
 }
 
@@ -196,25 +193,41 @@ void TPaletteEditorForm::TypeInClicked(TObject*) {
   if (EditNameDialog(-1, -1, u"#RRGGBB Value", text) && ReadCode(text, color)) TakeColor(color);
 }
 
+TPickedColor TPaletteEditorForm::ShadeWith(int wheel, int value) const {
+  const float part = static_cast<float>(value) / 240;
+  TPickedColor shade =
+      TPickedColor::OfShade(wheel == Hue ? WheelToHue(value) : current_.Hue, wheel == Saturation ? part : current_.Sat,
+                            wheel == Luminance ? part : current_.Lum);
+  KeepRules(shade);
+  shade.UpdateColor();
+  return shade;
+}
+
 void TPaletteEditorForm::SelectorChanged(TObject* sender) {
   const auto* wheel = static_cast<TVectorDigiWheel*>(sender);
-  const int value = wheel->Value();
-  const float part = static_cast<float>(value) / 240;
-  switch (wheel->Tag) {
-    case Hue:
-      return TakeShade(WheelToHue(value), current_.Sat, current_.Lum);
-    case Saturation:
-      return TakeShade(current_.Hue, part, current_.Lum);
-    case Luminance:
-      return TakeShade(current_.Hue, current_.Sat, part);
-    default:
-      break;
+  const auto tag = static_cast<int>(wheel->Tag);
+  if (tag > Luminance) {
+    current_ = TPickedColor::Of(RGB(Selectors[Red]->Value(), Selectors[Green]->Value(), Selectors[Blue]->Value()));
+    if (Remembered.SafeLock) {
+      KeepRules(current_);
+      current_.UpdateColor();
+    }
+    return UpdateControls();
   }
-  current_ = TPickedColor::Of(RGB(Selectors[Red]->Value(), Selectors[Green]->Value(), Selectors[Blue]->Value()));
-  if (Remembered.SafeLock) {
-    KeepRules();
-    current_.UpdateColor();
+  const auto valueOf = [tag](const TPickedColor& shade) { return WheelValues(shade)[static_cast<std::size_t>(tag)]; };
+  int value = wheel->Value();
+  const int before = valueOf(current_), way = value < before ? -1 : 1;
+  const auto advances = [&](const TPickedColor& shade) {
+    int change = valueOf(shade) - before;
+    if (tag == Hue) change = (change + 540) % 360 - 180;  // the shorter way round
+    return change * way > 0;
+  };
+  TPickedColor shade = ShadeWith(tag, value);
+  // The rules would take small steps back: those go on to the next value that the rules allow.
+  if (!wheel->Dragged()) {
+    for (int tries = wheel->Max(); tries > 0 && !advances(shade); --tries) shade = ShadeWith(tag, value += way);
   }
+  if (wheel->Dragged() || advances(shade)) current_ = shade;
   UpdateControls();
 }
 

@@ -42,7 +42,9 @@ class TPaletteEditorForm : public TOVBaseVectorForm {
   // Choosing
   void TakeShade(float hue, float sat, float lum);
   void TakeColor(TColor color);
-  void KeepRules();
+  void KeepRules(TPickedColor& shade) const;
+  /// The current shade with another value on one of its wheels.
+  TPickedColor ShadeWith(int wheel, int value) const;
   void UpdateControls();
   void SetMode(TPickerMode mode);
   void SetSafeLock(bool value);

@@ -82,9 +82,18 @@ void TVectorDigiWheel::TypeDigit(char16_t digit) {
   if (self) RestartDrag();
 }
 
-void TVectorDigiWheel::MouseMove(TShiftState shift, int x, int y) {
+bool TVectorDigiWheel::IsOverArrows(int x) const {
   const TRect column = GetArrowColumn();
-  overArrows_ = x >= column.Left && x < column.Right;
+  return x >= column.Left && x < column.Right;
+}
+
+void TVectorDigiWheel::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
+  overArrows_ = IsOverArrows(x);
+  Super::MouseDown(button, shift, x, y);
+}
+
+void TVectorDigiWheel::MouseMove(TShiftState shift, int x, int y) {
+  overArrows_ = IsOverArrows(x);
   Super::MouseMove(shift, x, y);
 }
 

@@ -43,6 +43,7 @@ class TVectorDigiWheel : public TCustomWheel {
   /// By whole numbers, whatever MoveSpeed is.
   void StepBy(int count) override;
 
+  void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;
   void PaintBackground() override;
 
@@ -58,6 +59,7 @@ class TVectorDigiWheel : public TCustomWheel {
   void PaintFrame(TDIB& image, TColor32 face);
   /// Where the arrows are; empty without them.
   TRect GetArrowColumn() const;
+  bool IsOverArrows(int x) const;
   void PaintArrows(TDIB& image, const TRect& column, TColor32 face);
 
   int nullValue_ = -1;

@@ -13,23 +13,30 @@ namespace meshlo {
 /// The smallest order from 1 up whose 2^order values hold `size`.
 int FFTOrder(std::int64_t size);
 
+enum TFFTPrecision : int { fpSingle = 1, fpDouble = 2 };
+
 /// Transforms of 2^order real values. A spectrum has as many: Re(0), Re(1), Im(1), Re(2), Im(2) … Re(N/2). One thread
 /// at a time.
 class TFFT {
  public:
   /// `flags`: an IppFftFlag, which says what divides by N.
-  bool Init(int order, IppHintAlgorithm hint, int flags);
+  bool Init(int order, IppHintAlgorithm hint, int flags, TFFTPrecision precision = fpSingle);
   int Order() const { return order_; }
   int Size() const { return 1 << order_; }
 
-  /// Source and destination may be the same. `work` takes the place of the object's own buffer: WorkBufferSize bytes.
+  /// Only for values of the precision chosen. Source and destination may be the same. `work` takes the place of the
+  /// object's own buffer: WorkBufferSize bytes.
   IppStatus Forward(const float* source, float* dest, std::uint8_t* work = nullptr);
   IppStatus Inverse(const float* source, float* dest, std::uint8_t* work = nullptr);
+  IppStatus Forward(const double* source, double* dest, std::uint8_t* work = nullptr);
+  IppStatus Inverse(const double* source, double* dest, std::uint8_t* work = nullptr);
   std::size_t WorkBufferSize() const { return work_.size(); }
 
  private:
   int order_ = 0;
-  IppsFFTSpec_R_32f* spec_ = nullptr;  // in specMemory_
+  // One of them, in specMemory_.
+  IppsFFTSpec_R_32f* spec_ = nullptr;
+  IppsFFTSpec_R_64f* doubleSpec_ = nullptr;
   std::vector<std::uint8_t> specMemory_, work_;
 };
 

@@ -115,18 +115,50 @@ MESHLO_INLINE std::int32_t Level(float value) {
 
 }  // namespace
 
-MESHLO_VECTORIZED void ZeroNonFinite(float* buffer, int samples) {
-  ForEach(samples, [=](Index i) { buffer[i] = Magnitude(buffer[i]) < Infinity ? buffer[i] : 0; });
+/// Sixteen values of a buffer as they lie there: their bits.
+using Lanes [[gnu::vector_size(64), gnu::aligned(4), gnu::may_alias]] = std::int32_t;
+
+/// The largest magnitude that each lane meets, where NaNs are larger than all. Returns the first value that is left:
+/// less than two whole lanes are not looked at.
+MESHLO_INLINE Index FindHighest(const float* buffer, Index samples, Lanes& peak) {
+  Index i = 0;
+  Lanes other = {};  // two, so that none waits for the one before
+  peak = other;
+  for (; i + 32 <= samples; i += 32) {
+    const Lanes first = *reinterpret_cast<const Lanes*>(buffer + i) & 0x7FFFFFFF;
+    const Lanes second = *reinterpret_cast<const Lanes*>(buffer + i + 16) & 0x7FFFFFFF;
+    peak = first > peak ? first : peak;
+    other = second > other ? second : other;
+  }
+  peak = other > peak ? other : peak;
+  return i;
 }
 
-MESHLO_VECTORIZED void PeakStereo(const float* buffer, int frames, float& left, float& right) {
-  std::int32_t peakL = 0, peakR = 0;
-  for (Index i = 0; i < frames; ++i) {
-    peakL = std::max(peakL, Level(buffer[2 * i]));
-    peakR = std::max(peakR, Level(buffer[2 * i + 1]));
+MESHLO_VECTORIZED_WIDE void ZeroNonFinite(float* buffer, int samples) {
+  Lanes peak;
+  Index i = FindHighest(buffer, samples, peak);
+  std::int32_t highest = 0;
+  for (int lane = 0; lane < 16; ++lane) highest = std::max(highest, peak[lane]);
+  for (; i < samples; ++i) highest = std::max(highest, static_cast<std::int32_t>(Magnitude(buffer[i])));
+  // Hardly any buffer needs it, and looking is quicker than writing.
+  if (highest < static_cast<std::int32_t>(Infinity)) return;
+  ForEach(samples, [=](Index k) { buffer[k] = Magnitude(buffer[k]) < Infinity ? buffer[k] : 0; });
+}
+
+MESHLO_VECTORIZED_WIDE void PeakStereo(const float* buffer, int frames, float& left, float& right) {
+  const Index samples = 2 * Index{frames};
+  Lanes peak;
+  Index i = FindHighest(buffer, samples, peak);
+  for (const int half : {8, 4, 2}) {
+    const Lanes other = __builtin_shuffle(peak, Lanes{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15} + half);
+    peak = other > peak ? other : peak;
   }
-  left = std::bit_cast<float>(peakL);
-  right = std::bit_cast<float>(peakR);
+  std::int32_t sides[2] = {peak[0], peak[1]};
+  // NaNs have the highest bits of all. They are rare, so that only then each value is looked at.
+  if (std::max(sides[0], sides[1]) > static_cast<std::int32_t>(Infinity)) i = sides[0] = sides[1] = 0;
+  for (; i < samples; ++i) sides[i & 1] = std::max(sides[i & 1], Level(buffer[i]));
+  left = std::bit_cast<float>(sides[0]);
+  right = std::bit_cast<float>(sides[1]);
 }
 
 MESHLO_VECTORIZED void PeakMono(const float* buffer, int samples, float& peak) {

@@ -38,6 +38,7 @@ void TSynthEditorForm::Create(TEditorOwner& main) {
   Scene->SetBounds(0, 0, MapSheet->Width(), MapSheet->Height());
   Scene->SetAlign(alClient);
   Scene->RootMenu = RootPopup;
+  Scene->OnPress = On<&TSynthEditorForm::ScenePressed>(this);
   Scene->OnInsertPlugin = On<&TSynthEditorForm::InsertPlugin>(this);
   Scene->OnParameterMenu = On<&TSynthEditorForm::AddParamMenu>(this);
   Scene->OnRenameModule = On<&TSynthEditorForm::RenameModule>(this);
@@ -175,7 +176,6 @@ void TSynthEditorForm::SheetChanged() {
   Arrange();
   ShowDashboards();
   Invalidate();
-  if (page == GraphPage) Scene->ApplyViewState();
 }
 
 void TSynthEditorForm::ShownChanged(bool shown) {
@@ -206,12 +206,13 @@ void TSynthEditorForm::ShowDashboards() {
 /// The editor fills its page as far as it can.
 void TSynthEditorForm::FitDashboard() {
   TModularPlugin* const module = ActiveDashboard();
-  if (!module || !module->EditorOpen()) return;
+  if (!module || !module->FormCallback().IsOpen()) return;
   const TQuickWinControl& sheet = MainSelector->ActiveSheet()->Sheet();
   TEditorSizeLimits limits;
   TEditorSizeStep step;
   module->FormCallback().GetEditorSizeLimits(limits, step);
-  module->SetEditorBounds(0, 0, std::min(sheet.Width(), limits.MaxWidth), std::min(sheet.Height(), limits.MaxHeight));
+  module->FormCallback().SetEditorBounds(0, 0, std::min(sheet.Width(), limits.MaxWidth),
+                                         std::min(sheet.Height(), limits.MaxHeight));
 }
 
 // --- Tools

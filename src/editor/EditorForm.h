@@ -119,6 +119,8 @@ class TSynthEditorForm : public TWPControlForm {
   void ParamMenuClicked(TObject* item);
 
   // What the scene asks for
+  /// The user goes on here: the plug-in picker that was open will bring nothing.
+  void ScenePressed(TObject*) { main_->ModuleRequest = {}; }
   TModularIO* OtherActivePort(const TModularIO& port) const;
   void InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TScenePoint place);
   void AddParamMenu(TMenuItem& items, TModularIO& port);

@@ -7,6 +7,7 @@
 namespace meshlo {
 namespace {
 
+constexpr TPoint Size{1001, 591};
 constexpr TColor PanelColor = 0x4D483F, BarColor = 0x454037, MinimapColor = 0x40BCFF;
 constexpr TColor TabText = 0xC6C0B7, BoxText = 0xD6D0C7;
 
@@ -31,7 +32,7 @@ void UseFont(TCustomQuickBtn& button, const char* name, TColor color) {
 
 void TSynthEditorForm::Form(FormReader& f) {
   auto* form = static_cast<TSynthEditorForm*>(&f.Root);
-  form->SetBounds(0, 0, 600, 500);
+  form->SetBounds(0, 0, Size.X, Size.Y);
   form->SetColor(PanelColor);
 
   form->RootPopup = &f.Add<TQuickPopupMenu>(u"RootPopup", [&](TQuickPopupMenu& menu) {
@@ -51,7 +52,7 @@ void TSynthEditorForm::Form(FormReader& f) {
   form->SetPopupMenu(form->RootPopup);
 
   form->TopWP = &f.Add<TWPControl>(u"TopWP", [&](TWPControl& bar) {
-    bar.SetBounds(0, 0, 600, 30);
+    bar.SetBounds(0, 0, Size.X, 30);
     bar.SetAlign(alTop);
     bar.SetParentColor(false);
     bar.SetColor(BarColor);
@@ -77,7 +78,7 @@ void TSynthEditorForm::Form(FormReader& f) {
     });
 
     form->MapContextPanel = &f.Add<TWPControl>(u"MapContextPanel", [&](TWPControl& panel) {
-      panel.SetBounds(343, 0, 257, 29);
+      panel.SetBounds(Size.X - 257, 0, 257, 29);
       panel.OnResize = On<&TSynthEditorForm::ContextPanelResized>(form);
       for (const TPortTypeBox& line : PortTypeBoxLines) {
         form->PortTypeBoxes[static_cast<std::size_t>(line.Type)] =
@@ -109,7 +110,7 @@ void TSynthEditorForm::Form(FormReader& f) {
     });
 
     form->DashboardContextPanel = &f.Add<TWPControl>(u"DashboardContextPanel", [&](TWPControl& panel) {
-      panel.SetBounds(530, 0, 70, 29);
+      panel.SetBounds(Size.X - 70, 0, 70, 29);
       panel.SetVisible(false);
       form->DashboardPresetsBtn = &f.Add<TQuickBtn>(u"DashboardPresetsBtn", [&](TQuickBtn& button) {
         button.SetBounds(5, 2, 63, 26);
@@ -127,7 +128,7 @@ void TSynthEditorForm::Form(FormReader& f) {
   });
 
   form->MapSheet = &f.Add<TVectorSheet>(u"MapSheet", [&](TVectorSheet& sheet) {
-    sheet.SetBounds(0, 30, 600, 470);
+    sheet.SetBounds(0, 30, Size.X, Size.Y - 30);
     sheet.SetAlign(alClient);
     sheet.SetBorderStyle(TQuickBorderStyle::bsNone);
     sheet.SetCaption(u"Map");

@@ -49,9 +49,9 @@ constexpr TCommandLine RootLines[] = {
     {1, u"Performance", Performance, true},
     {1, u"-"},
     {1, u"&Minimap", Minimap, true},
-    {0, u"Zoom"},
-    {1, u"Zoom out", ZoomOut, true},
-    {1, u"Next zoom area", NextZoomArea},
+    {1, u"Zoom"},
+    {2, u"Zoom out", ZoomOut, true},
+    {2, u"Next zoom area", NextZoomArea},
     {0, u"Auto-arrange modules", AutoArrange},
     {0, u"Hide all plugin windows", HideAllPluginWindows},
     {0, u"-Visual"},
@@ -110,7 +110,7 @@ void TSynthEditorForm::AddCommands(TQuickPopupMenu& menu, std::span<const TComma
   int level = 0;
   for (const TCommandLine& line : lines) {
     if (line.Level > level) parent = last;
-    if (line.Level < level) parent = parent->Parent();
+    for (; line.Level < level; --level) parent = parent->Parent();
     level = line.Level;
     String caption = line.Caption.size() > 1 ? TranslateText(line.Caption) : String(line.Caption);
     if (line.Command == About) caption = FormatText(u"%s v%s", {u"Meshlo", GetOwnProductVersion()});
@@ -162,7 +162,7 @@ bool TSynthEditorForm::CanRun(TEditorCommand command) const {
   if (command != HideAllPluginWindows) return true;
   return std::ranges::any_of(main_->GetMap().Modules, [](const auto& module) {
     const auto* plugin = dynamic_cast<const TModularPlugin*>(module.get());
-    return plugin && !plugin->IsControlPlugin() && plugin->EditorOpen();
+    return plugin && !plugin->IsControlPlugin() && plugin->FormCallback().IsOpen();
   });
 }
 

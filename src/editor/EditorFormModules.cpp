@@ -62,7 +62,7 @@ void TSynthEditorForm::OpenModule(TModularPlugin& module) {
 void TSynthEditorForm::CloseModuleEditor(TModularPlugin& module, bool keepWindow) {
   if (SheetOf(module)) return;
   if (keepWindow) {
-    module.RememberEditorPosition();
+    module.FormCallback().RememberPosition();
   } else {
     module.ShowEditor(EditorMode::Hide);
   }

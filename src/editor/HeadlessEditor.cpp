@@ -1,5 +1,7 @@
 #include "editor/HeadlessEditor.h"
 
+#include <algorithm>
+
 #include "graph/ModularMap.h"
 #include "modules/ModularPlugin.h"
 
@@ -7,17 +9,38 @@ namespace meshlo {
 namespace {
 
 constexpr TScenePoint FromNodePlace{40, 40};
-constexpr TScenePoint ToNodePlace{640, 40};
+constexpr TScenePoint ToNodePlace{860, 40};
+constexpr float FirstColumn = 110, LastColumn = 800, LineHeight = 90;
 
-/// Modules stand between the host nodes in rows of four, in the order of adding.
-TScenePoint PlaceOf(std::size_t index) {
-  return {160.0f + 120.0f * static_cast<float>(index % 4), 40.0f + 90.0f * static_cast<float>(index / 4)};
+/// About as wide as its name.
+float WidthOf(const TModularModule& module) {
+  constexpr float letter = 7, least = 100, gap = 20;
+  return std::max(letter * static_cast<float>(module.Caption.size()), least) + gap;
 }
 
 }  // namespace
 
+/// In lines between the nodes of the host, in the order of adding.
+TScenePoint THeadlessEditor::NextPlace(const TModularModule& module) {
+  const float width = WidthOf(module);
+  if (lineEnd_ > 0 && lineEnd_ + width > LastColumn) StartLine(line_ + LineHeight);
+  const float left = std::max(lineEnd_, FirstColumn);
+  lineEnd_ = left + width;
+  return {left + width / 2, line_};
+}
+
+void THeadlessEditor::StartLine(float y) {
+  line_ = y;
+  lineEnd_ = 0;
+}
+
+void THeadlessEditor::ClearScene() {
+  positions_.clear();
+  StartLine(FirstLine);
+}
+
 void THeadlessEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {
-  positions_[module.ID] = place == AutomaticPlace ? PlaceOf(positions_.size()) : place;
+  positions_[module.ID] = place == AutomaticPlace ? NextPlace(module) : place;
   if (requested) ConnectHostMidi(owner_, module);
 }
 
@@ -28,7 +51,12 @@ TScenePoint THeadlessEditor::GetPosition(TModularModule& module) {
   return module.ID == TModularMap::ToNodeID ? ToNodePlace : TScenePoint{0, 0};
 }
 
-void THeadlessEditor::SetPosition(TModularModule& module, TScenePoint position) { positions_[module.ID] = position; }
+/// What is added later stands below.
+void THeadlessEditor::SetPosition(TModularModule& module, TScenePoint position) {
+  positions_[module.ID] = position;
+  const bool isHost = module.ID == TModularMap::FromNodeID || module.ID == TModularMap::ToNodeID;
+  if (!isHost && position.Y + LineHeight > line_) StartLine(position.Y + LineHeight);
+}
 
 void THeadlessEditor::SetPendingEditors(std::span<TModularPlugin* const> modules) {
   pendingEditors_.clear();

@@ -37,7 +37,7 @@ class THeadlessEditor final : public TShellEditor {
 
   void BeginUpdate() override {}
   void EndUpdate() override {}
-  void ClearScene() override { positions_.clear(); }
+  void ClearScene() override;
   void FinishLoad() override {}
   TEditorState GetState() override { return state_; }
   void SetState(const TEditorState& state) override { state_ = state; }
@@ -48,11 +48,17 @@ class THeadlessEditor final : public TShellEditor {
 
  private:
   static constexpr std::size_t sceneRecordSize = 324;
+  static constexpr float FirstLine = 40;
+
+  TScenePoint NextPlace(const TModularModule& module);
+  void StartLine(float y);
 
   TEditorOwner& owner_;
   TEditorState state_;
   std::vector<std::byte> sceneRecord_ = std::vector<std::byte>(sceneRecordSize);  // zeros: show everything
   std::unordered_map<std::uint64_t, TScenePoint> positions_;                      // by module
+  // Where the next module goes
+  float line_ = FirstLine, lineEnd_ = 0;
   // Modules whose windows a loaded state shows, for the next one that has a display.
   std::unordered_set<std::uint64_t> pendingEditors_, openEditors_;
 };

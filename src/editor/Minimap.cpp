@@ -250,10 +250,11 @@ void TMinimap::PaintBackground() {
   for (const auto& item : scene_->Items()) {
     const bool hovered = hover.Part == 0 && hover.Object == item.get();
     TLook look{hovered ? 0xFFEEE0E0 : 0xFF888080, 220};
-    if (OnGetItemColor) look = OnGetItemColor(*item, hovered);
+    OnGetItemColor(*item, look);
     TRect mark = ToMinimap(item->Extent());
     mark.Right = std::max(mark.Right, mark.Left + 1);
     mark.Bottom = std::max(mark.Bottom, mark.Top + 1);
+    mark = Intersection(mark, ContentRect());  // captions reach beyond the content's origin
     image.FillRoundRect(mark, 1, look.Color, look.Alpha);
   }
   const auto drawView = [&](const TRectF& view, int alpha, TPixel frame) {

@@ -33,8 +33,8 @@ class TMinimap : public TVectorPanel {
   };
 
   TNotifyEvent OnChange;  // by a command or a project
-  /// The colour of an item; without it grey, lighter under the mouse.
-  Event<TLook(TSceneItem& item, bool hovered)> OnGetItemColor;
+  /// May change the look of an item, which is grey, lighter under the mouse.
+  Event<void(TSceneItem& item, TLook& look)> OnGetItemColor;
 
   void Create(TPanZoomScene& scene);
   void Resize() override;

@@ -1,12 +1,14 @@
 #include "editor/ModularScene.h"
 
 #include <charconv>
+#include <optional>
 
 #include "editor/LayoutWrapper.h"
 #include "editor/MapListener.h"
 #include "editor/ModularSceneMenus.h"
 #include "editor/ModuleVisualObject.h"
 #include "graph/ModularMap.h"
+#include "platform/Numbers.h"
 #include "settings/Translation.h"
 
 namespace meshlo {
@@ -36,6 +38,7 @@ void TModularScene::Create(TComponent* owner) {
   listener_ = std::make_unique<TMapListener>(*this);
   menus_ = std::make_unique<TModularSceneMenus>(*this);
   OnMouseLeave = On<&TModularScene::MouseLeft>(this);
+  Minimap()->OnGetItemColor = On<&TModularScene::MarkHostNodes>(this);
 }
 
 void TModularScene::Destroy() {
@@ -77,7 +80,7 @@ TPortScreenPos* TModularScene::FindPort(const TModularIO* port) const {
 void TModularScene::AddBox(TModularModule& module) {
   if (FindBox(&module)) return;
   AddItem(std::make_unique<TModuleVisualObject>(*this, module));
-  PlaceModule(module);
+  if (!UpdateLocked()) PlaceModule(module);  // else it gets a place of its own
 }
 
 TScenePoint TModularScene::PlaceAt(TPoint clientPoint) const {
@@ -86,45 +89,52 @@ TScenePoint TModularScene::PlaceAt(TPoint clientPoint) const {
   return {at.Left, at.Top};
 }
 
-/// The middle of the view, or what is free to the right of it and below.
-TPoint TModularScene::FindRoom(const TModuleVisualObject& box) {
-  const TPoint middle{ClientWidth() / 2, ClientHeight() / 2};
-  if (UpdateLocked()) return middle;  // a project has places of its own
-  const int width = DispMetrics().ScaleFloor(95), height = DispMetrics().ScaleFloor(90);
+TPoint TModularScene::SceneToClient(TScenePoint place) const {
+  return {RoundToInt(place.X * ZoomX()) + ScrollOffset().X + MarginX,
+          RoundToInt(place.Y * ZoomY()) + ScrollOffset().Y + MarginY};
+}
+
+/// In client pixels: the free place that is nearest to the wished one.
+TPoint TModularScene::FindRoom(const TModuleVisualObject& box, TPoint wish) const {
+  const int step = DispMetrics().ScaleFloor(16), gap = DispMetrics().ScaleFloor(8);
+  const TPoint origin = ScrollOffset();
+  const TRect around = Grown(box.ControlRect(), gap).Moved(-RoundToInt(box.Anchor().X), -RoundToInt(box.Anchor().Y));
   const auto isFree = [&](TPoint at) {
-    return std::ranges::none_of(Items(), [&](const auto& item) {
-      return item.get() != &box && std::abs(item->Anchor().X - static_cast<float>(at.X)) < static_cast<float>(width) &&
-             std::abs(item->Anchor().Y - static_cast<float>(at.Y)) < static_cast<float>(height);
-    });
+    const TRect wanted = around.Moved(at.X, at.Y);
+    return wanted.Left >= origin.X && wanted.Top >= origin.Y && std::ranges::none_of(Items(), [&](const auto& item) {
+             return item.get() != &box && !Intersection(item->ControlRect(), wanted).Empty();
+           });
   };
-  for (int y = middle.Y; y < ClientHeight(); y += height) {
-    for (int x = middle.X; x < ClientWidth(); x += width) {
-      if (isFree({x, y})) return {x, y};
+  if (isFree(wish)) return wish;
+  for (int ring = 1;; ++ring) {
+    std::optional<TPoint> nearest;
+    int least = 0;
+    for (int row = -ring; row <= ring; ++row) {
+      for (int column = -ring; column <= ring; column += std::abs(row) == ring ? 1 : 2 * ring) {
+        const int distance = row * row + column * column;
+        const TPoint at{wish.X + column * step, wish.Y + row * step};
+        if ((!nearest || distance < least) && isFree(at)) nearest = at, least = distance;
+      }
     }
+    if (nearest) return *nearest;
   }
-  return middle;
 }
 
 void TModularScene::PlaceModule(TModularModule& module, TScenePoint place, bool usePending) {
   TModuleVisualObject* box = FindBox(&module);
   if (!box) return;
   if (usePending && place == AutomaticPlace) place = std::exchange(pendingPlacement_, AutomaticPlace);
-  if (place == AutomaticPlace) place = PlaceAt(FindRoom(*box));
+  const TPoint wish = place == AutomaticPlace ? TPoint{ClientWidth() / 2, ClientHeight() / 2} : SceneToClient(place);
+  const TPoint room = FindRoom(*box, wish);
+  if (place == AutomaticPlace || room != wish) place = PlaceAt(room);
   box->MoveTo(place.X, place.Y);
   RefreshContent();
 }
 
-/// The new places are those for boxes that are not zoomed apart. A larger zoom stays as far as all is in view then.
 void TModularScene::AutoArrange() {
   LayoutScene(*this);
   RefreshContent();
-  const TRect view = GetContentClientRect(), content = ContentBounds();
-  const auto fitting = [](float zoom, int room, int size) {
-    return std::min(zoom, std::max(static_cast<float>(room) / static_cast<float>(std::max(size, 1)), 1.f));
-  };
-  const float x = fitting(ZoomX(), view.Width(), content.Width());
-  const float y = fitting(ZoomY(), view.Height(), content.Height());
-  if (x != ZoomX() || y != ZoomY()) SetZoom(x, y);
+  FitContent();
 }
 
 void TModularScene::PlaceHostNodes() {
@@ -188,6 +198,7 @@ void TModularScene::ComputeContentBounds() {
     MarginX = margins.X;
     MarginY = margins.Y;
     UpdateAllItems();
+    Invalidate();
   }
   Super::ComputeContentBounds();
 }
@@ -211,7 +222,7 @@ void TModularScene::UpdateHint() {
   if (!ViewActive()) return;
   constexpr std::uint32_t activityTicks = 2, figureTicks = 16;
   ++ticks_;
-  if ((viewOptions_ & voActivity) && ticks_ % activityTicks == 0 && AnimateActivity()) Invalidate();
+  if ((viewOptions_ & voActivity) && ticks_ % activityTicks == 0 && AnimateActivity()) InvalidateDrag();
   if ((viewOptions_ & voPerformance) && ticks_ % figureTicks == 0 && figuresLive_) UpdateFigures();
 }
 

@@ -65,6 +65,7 @@ class TModularScene : public TPanZoomScene {
   /// `dragged`: out of the shared menu.
   Event<void(TModularPlugin& module, bool dragged)> OnSaveModulePreset;
   TNotifyEvent OnViewOptionsChanged;
+  TNotifyEvent OnPress;  // of any button, before anything comes of it
   /// The picture of a module that has none of its own; borrowed. Set it before SetMap.
   Event<TDIBmp*(TModularModule& module)> OnFindThumbnail;
   TQuickPopupMenu* RootMenu = nullptr;  // borrowed; opens over the empty scene
@@ -75,6 +76,8 @@ class TModularScene : public TPanZoomScene {
   void Create(TComponent* owner) override;
   void Destroy() override;
   void Resize() override;
+  void Invalidate() override;
+  void PaintBackground() override;
 
   /// The graph outlives the scene, or says that it goes.
   void SetMap(TModularMap* map);
@@ -86,7 +89,8 @@ class TModularScene : public TPanZoomScene {
 
   /// What PlaceModule takes for a point of the client area, wherever the view goes until then.
   TScenePoint PlaceAt(TPoint clientPoint) const;
-  /// A module without a place goes to the pending one if it may, else to the middle of the view.
+  /// A module without a place goes to the pending one if it may, else to the middle of the view. Where others stand it
+  /// moves aside.
   void PlaceModule(TModularModule& module, TScenePoint place = AutomaticPlace, bool usePending = false);
   void SetPendingPlacement(TScenePoint place) { pendingPlacement_ = place; }
   /// Places all boxes anew, so that the signal flows from left to right.
@@ -139,15 +143,17 @@ class TModularScene : public TPanZoomScene {
   bool StartInteraction(int x, int y, TShiftState shift, const TSceneHit& hit) override;
   void DragBy(float dx, float dy, TShiftState shift) override;
   void DragFinished(TShiftState shift, TPointF point) override;
+  void InvalidateDrag() override;
   bool CanRestoreCursor(TShiftState shift) override;
 
  private:
   friend class TMapListener;
   friend class TModuleVisualObject;
 
+  TPoint SceneToClient(TScenePoint place) const;
   void AddBox(TModularModule& module);
   void ForgetMap();
-  TPoint FindRoom(const TModuleVisualObject& box);
+  TPoint FindRoom(const TModuleVisualObject& box, TPoint wish) const;
   /// Lets go of ports that are gone.
   void PortsChanged();
   void ConnectionGone(const TModularConnection* connection);
@@ -160,6 +166,7 @@ class TModularScene : public TPanZoomScene {
   void MarkCandidates(TModularIO& port, const TModularIO* pulledFrom);
 
   // Painting
+  void MarkHostNodes(TSceneItem& item, TMinimap::TLook& look);
   void PaintPorts(TDIB& image, TModuleVisualObject& box);
   void PaintWires(TDIB& image);
   void PaintWires(TDIB& image, const TPortScreenPos& output);
@@ -167,6 +174,9 @@ class TModularScene : public TPanZoomScene {
   void PaintPerformancePanel(TDIB& image);
   bool IsMoved(const TModuleVisualObject& box) const;
   bool TouchesMoved(const TPortScreenPos& port) const;
+  /// Whether the part that is being painted has what moves, or what does not.
+  bool Paints(bool moved) const { return paintedPart_ == TPart::All || (paintedPart_ == TPart::Moved) == moved; }
+  TRect MovedArea() const;
   bool AnimateActivity();
   void UpdateFigures();
 
@@ -196,7 +206,9 @@ class TModularScene : public TPanZoomScene {
     TModularModule* Module = nullptr;
   } droppedWire_;  // on a module, whose menu opens when the drag has ended
 
-  bool moving_ = false;  // boxes, after the press
+  bool moving_ = false;   // boxes, after the press
+  Owned<TDIB> standing_;  // what stands still meanwhile, as it was painted last
+  TRect movedArea_;       // where the others are
 
   std::uint32_t ticks_ = 0;
   float activityStep_ = 0.05f;

@@ -78,6 +78,12 @@ void TModularSceneMenus::BuildModuleMenu(TQuickPopupMenu& menu, TModuleVisualObj
   TMenuItem& items = *menu.Items();
   auto* const plugin = dynamic_cast<TModularPlugin*>(&module);
   const bool isHost = &module == module.Map->FromNode.get() || &module == module.Map->ToNode.get();
+  if (plugin) {
+    TQuickMenuItem& editor = Add<&Menus::ShowEditor>(items, u"Show editor");
+    editor.AutoCheck = true;
+    editor.SetChecked(plugin->FormCallback().IsOpen());
+    AddLine(items);
+  }
   if (!isHost) {
     Add<&Menus::Rename>(items, u"Rename...");
     if (plugin) Add<&Menus::SavePreset>(items, u"Save preset as...").Flags = qmfDraggable;
@@ -103,6 +109,17 @@ void TModularSceneMenus::BuildModuleMenu(TQuickPopupMenu& menu, TModuleVisualObj
     threads.AutoCheck = true;
     threads.SetChecked(module.Threaded() && module.ThreadingAllowed);
     threads.SetEnabled(module.ThreadingAllowed);
+  }
+}
+
+/// Beside those that are open.
+void TModularSceneMenus::ShowEditor(TMenuItem& item) {
+  auto* const plugin = dynamic_cast<TModularPlugin*>(Module());
+  if (!plugin) return;
+  if (item.Checked()) {
+    scene_.OnOpenModule(*plugin);
+  } else {
+    scene_.OnModuleEditor(*plugin, true);
   }
 }
 
@@ -181,7 +198,8 @@ void TModularSceneMenus::AddCategory(TMenuItem& side, bool isInput, const TPortC
     TQuickMenuItem& item = Add<&Menus::SwitchPort>(menu, {});
     MakeSwitch(item, entry->Name, entry->Enabled);
     // Such a port goes when it is switched off, and the others get new numbers.
-    if (entry->Port && entry->Port->Removable) item.Flags = qmfNormalCaption | qmfCloseOnAutoCheck;
+    const TModularIO* port = module_->FindIO(isInput, entry->PortID);
+    if (port && port->Removable) item.Flags = qmfNormalCaption | qmfCloseOnAutoCheck;
     item.SetDefault(entry->IsMain);
     item.Tag = static_cast<std::int64_t>(entry->IndexOrID);
   }
@@ -208,8 +226,9 @@ void TModularSceneMenus::DeactivateAll(TMenuItem& item) {
 }
 
 void TModularSceneMenus::DeactivateUnused(TMenuItem& item) {
-  SwitchPorts(item, [](const TModularPotentialIO& entry) {
-    return entry.Enabled && entry.Port && !entry.Port->Connections.empty();
+  SwitchPorts(item, [&](const TModularPotentialIO& entry) {
+    const TModularIO* port = module_->FindIO(TCategoryTag(item.Parent()->Tag).IsInput, entry.PortID);
+    return entry.Enabled && port && !port->Connections.empty();
   });
 }
 
@@ -311,7 +330,7 @@ void TModularSceneMenus::ShowPotentialIOMenu(TModularIO& port, TModularModule& m
   for (const TModularPotentialIO& entry : Potentials(module, !port.IsInput)) {
     if (entry.IOType != port.IOType) continue;
     TQuickMenuItem& item = Add<&TModularSceneMenus::SwitchPotentialWire>(items, {});
-    MakeSwitch(item, entry.Name, entry.Enabled && port.IsConnectedTo(entry.Port));
+    MakeSwitch(item, entry.Name, entry.Enabled && port.IsConnectedTo(module.FindIO(!port.IsInput, entry.PortID)));
     item.SetDefault(entry.IsMain);
     item.Tag = static_cast<std::int64_t>(entry.IndexOrID);
   }
@@ -333,13 +352,14 @@ void TModularSceneMenus::SwitchPotentialWire(TMenuItem& item) {
   if (found == entries.end()) return;
   TModularPotentialIO entry = *found;
   if (!entry.Enabled) module->EnablePotentialIO(entry, !port->IsInput, true);
-  if (!entry.Port) return item.SetChecked(false);
+  TModularIO* const end = module->FindIO(!port->IsInput, entry.PortID);
+  if (!end) return item.SetChecked(false);
   if (item.Checked()) {
-    port->ConnectTo(entry.Port);
+    port->ConnectTo(end);
   } else {
-    port->Disconnect(entry.Port);
+    port->Disconnect(end);
   }
-  item.SetChecked(port->IsConnectedTo(entry.Port));
+  item.SetChecked(port->IsConnectedTo(end));
 }
 
 }  // namespace meshlo

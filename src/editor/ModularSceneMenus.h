@@ -28,6 +28,7 @@ class TModularSceneMenus {
   TQuickMenuItem& Add(TMenuItem& parent, StringView caption);
 
   // For the module
+  void ShowEditor(TMenuItem& item);
   void Rename(TMenuItem&);
   void SavePreset(TMenuItem&);
   void Disconnect(TMenuItem&);

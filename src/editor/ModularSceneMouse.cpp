@@ -11,7 +11,7 @@
 namespace meshlo {
 namespace {
 
-constexpr char16_t HintSuffix[] = u"|^d";
+constexpr char16_t HintPrefix[] = u"|^d";
 
 TModularIO& PortOf(const TSceneHit& hit) { return *static_cast<TModularIO*>(hit.Object); }
 TModularConnection& WireOf(const TSceneHit& hit) { return *static_cast<TModularConnection*>(hit.Object); }
@@ -31,6 +31,7 @@ String TModularScene::GetPartHint(const TSceneHit& hit) {
   String hint;
   if (hit.Part == 0) {
     hint = BoxOf(hit).Module().Caption;
+    if (const String problem = BoxOf(hit).GetProblem(); !problem.empty()) hint += u": " + problem;
   } else if (hit.Part == PortPart) {
     hint = PortOf(hit).Name;
   } else if (hit.Part == WirePart) {
@@ -38,7 +39,7 @@ String TModularScene::GetPartHint(const TSceneHit& hit) {
     hint = wire.Output->Name + u" > " + wire.Input->Name;
     if (wire.Muted) hint = TranslateText(u"(muted) ") + hint;
   }
-  return hint + HintSuffix;
+  return HintPrefix + hint;
 }
 
 TSceneHit TModularScene::GetHoverTarget(const TSceneHit& hit) {
@@ -50,6 +51,7 @@ TSceneHit TModularScene::GetHoverTarget(const TSceneHit& hit) {
 // --- Presses
 
 void TModularScene::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
+  OnPress(this);
   const TPointF point{static_cast<float>(x), static_cast<float>(y)};
   if (shift & ssCtrl) {
     figuresLive_ = false;
@@ -71,10 +73,10 @@ bool TModularScene::OpenEditorAt(TShiftState shift, TPointF point) {
   if (!(shift & ssAlt)) {
     for (const auto& module : map_->Modules) {
       auto* const other = dynamic_cast<TModularPlugin*>(module.get());
-      if (other && other != plugin && other->EditorOpen()) OnModuleEditor(*other, false);
+      if (other && other != plugin && other->FormCallback().IsOpen()) OnModuleEditor(*other, false);
     }
   }
-  if ((shift & ssDouble) || !plugin->EditorOpen() || plugin->IsControlPlugin()) {
+  if ((shift & ssDouble) || !plugin->FormCallback().IsOpen() || plugin->IsControlPlugin()) {
     OnOpenModule(*plugin);
   } else {
     OnModuleEditor(*plugin, true);
@@ -142,8 +144,9 @@ void TModularScene::DragBy(float dx, float dy, TShiftState shift) {
     SetHint(IntToText(std::lround(gain * 100)) + u"%");
   } else {
     Super::DragBy(dx, dy, shift);
-    moving_ = dragMode_ == dmMoveItems;
-    if (moving_) UpdateContentBounds();
+    const bool moves = dragMode_ == dmMoveItems;
+    if (std::exchange(moving_, moves) != moves) Invalidate();  // the others fade
+    if (moves) UpdateContentBounds();
   }
 }
 
@@ -158,6 +161,7 @@ void TModularScene::DragFinished(TShiftState shift, TPointF point) {
   wireDrag_ = {};
   gainDrag_ = {};
   moving_ = false;
+  standing_.reset();
 }
 
 /// A wire that was pulled off an input is gone unless it ends there again. On another input it keeps gain and mute.

@@ -5,8 +5,9 @@
 #include "editor/ModuleVisualObject.h"
 #include "editor/WirePainter.h"
 #include "graph/ModularConnection.h"
-#include "graph/ModularModule.h"
+#include "graph/ModularMap.h"
 #include "platform/Numbers.h"
+#include "runtime/Scope.h"
 #include "settings/Translation.h"
 
 namespace meshlo {
@@ -21,11 +22,66 @@ TPixel WithOpacity(TPixel color, float opacity) {
 
 }  // namespace
 
+/// On the minimap.
+void TModularScene::MarkHostNodes(TSceneItem& item, TMinimap::TLook& look) {
+  const TModularModule& module = static_cast<TModuleVisualObject&>(item).Module();
+  if (&module == map_->FromNode.get() || &module == map_->ToNode.get()) look.Color = 0xFFB5943A;
+}
+
+void TModularScene::Invalidate() {
+  standing_.reset();
+  Super::Invalidate();
+}
+
+/// Where the boxes that are dragged are, with their wires.
+TRect TModularScene::MovedArea() const {
+  const int reach = DispMetrics().ScaleFloor(20);  // of what wires and ports have around them
+  TRect area;
+  const auto add = [&](const TRect& rect) { area = area.Empty() ? rect : Union(area, rect); };
+  for (const auto& item : Items()) {
+    auto& box = static_cast<TModuleVisualObject&>(*item);
+    if (!IsMoved(box)) continue;
+    add(Grown(box.ControlRect(), reach));
+    for (const TPortScreenPos& port : box.Ports()) {
+      for (const TModularConnection* wire : port.IO->Connections) {
+        if (const TPortScreenPos* end = FindPort(wire->OtherEnd(port.IO)))
+          add(Grown({end->Anchor.X, end->Anchor.Y, end->Anchor.X + 1, end->Anchor.Y + 1}, reach));
+      }
+    }
+  }
+  return area;
+}
+
+void TModularScene::InvalidateDrag() {
+  if (!moving_ || !standing_) return Invalidate();
+  const TRect before = std::exchange(movedArea_, MovedArea());
+  InvalidateRect(Union(before, movedArea_));
+}
+
+void TModularScene::PaintBackground() {
+  if (!moving_ || paintedPart_ != TPart::All) return Super::PaintBackground();
+  TDIB& image = *QuickCanvas().DIB;
+  if (!standing_) {
+    standing_ = TDIB::CreateDIB(Width(), Height());
+    movedArea_ = MovedArea();
+    const During part(paintedPart_, TPart::Standing);
+    PaintQuickControlToDIB(this, *standing_, 0, 0);
+    QuickCanvas().BeginPaint(image);  // again
+  }
+  const TRect clip = Intersection(image.ClipRect(), standing_->BoundsRect());
+  standing_->DrawDIB(image, clip.Left, clip.Top, clip);
+  const During part(paintedPart_, TPart::Moved);
+  Super::PaintBackground();
+}
+
 void TModularScene::PaintContent(TDIB& image) {
-  if (viewOptions_ & voPerformance) PaintPerformancePanel(image);
+  if ((viewOptions_ & voPerformance) && Paints(false)) PaintPerformancePanel(image);
   PaintWires(image);
   if (dragMode_ == dmWire) PaintDragWire(image);
-  for (const auto& item : Items()) PaintPorts(image, static_cast<TModuleVisualObject&>(*item));
+  for (const auto& item : Items()) {
+    const bool isSeen = !Intersection(Grown(item->ControlRect(), PortSize()), image.ClipRect()).Empty();
+    if (isSeen) PaintPorts(image, static_cast<TModuleVisualObject&>(*item));
+  }
 }
 
 void TModularScene::PaintPorts(TDIB& image, TModuleVisualObject& box) {
@@ -33,7 +89,8 @@ void TModularScene::PaintPorts(TDIB& image, TModuleVisualObject& box) {
   const bool wiring = dragMode_ == dmWire;
   for (const TPortScreenPos& port : box.Ports()) {
     const TModularIO& io = *port.IO;
-    if (!Shows(io.IOType)) continue;
+    const bool moves = moving_ && TouchesMoved(port);
+    if (!Shows(io.IOType) || !Paints(moves)) continue;
     const TIOTypeColors& colors = IOTypeColors(io.IOType);
     const bool hot = Hover().Part == PortPart && Hover().Object == &io;
     float radius = static_cast<float>(PortSize()) / 2;
@@ -41,8 +98,7 @@ void TModularScene::PaintPorts(TDIB& image, TModuleVisualObject& box) {
     // A wire shows by itself that it is in use.
     if ((viewOptions_ & voActivity) && io.Connections.empty() && port.Phase > 0)
       radius *= (1 + std::min(3 * port.Phase, 1.f)) / 2;
-    const float opacity =
-        (wiring && !port.Candidate && &io != wireDrag_.From) || (moving_ && !TouchesMoved(port)) ? Faded : 1;
+    const float opacity = (wiring && !port.Candidate && &io != wireDrag_.From) || (moving_ && !moves) ? Faded : 1;
     const auto disc = [&](TPixel color, float grow) {
       image.FillCircleAA(color, static_cast<float>(port.Anchor.X), static_cast<float>(port.Anchor.Y), 0, radius + grow,
                          opacity);
@@ -76,9 +132,11 @@ void TModularScene::PaintWires(TDIB& image, const TPortScreenPos& output) {
   for (const TModularConnection* wire : output.IO->Connections) {
     const TPortScreenPos* input = FindPort(wire->Input);
     if (!input || wire == wireDrag_.PickedUp) continue;
+    const bool moves = moving_ && (IsMoved(*input->Owner) || IsMoved(*output.Owner));
+    if (!Paints(moves)) continue;
     const bool hot = wire == gainDrag_.Connection || (Hover().Part == WirePart && Hover().Object == wire);
     float opacity = wire->Muted ? 0.5f : 1;
-    if (dragMode_ == dmWire || (moving_ && !IsMoved(*input->Owner) && !IsMoved(*output.Owner))) opacity *= Faded;
+    if (dragMode_ == dmWire || (moving_ && !moves)) opacity *= Faded;
     const TPixel color = ColorAddBrightness(hot ? colors.Light : colors.Base, 16);
     DrawWire(image, DispMetrics(), input->Anchor, output.Anchor,
              {.Color = WithOpacity(color, opacity),

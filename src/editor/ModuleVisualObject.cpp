@@ -5,6 +5,7 @@
 
 #include "bindings/abi/GlyphFont.h"
 #include "graph/ModularMap.h"
+#include "modules/ModularPlugin.h"
 #include "platform/Numbers.h"
 #include "settings/Translation.h"
 
@@ -33,10 +34,17 @@ TModuleVisualObject::~TModuleVisualObject() {
   scene.PortsChanged();
 }
 
+String TModuleVisualObject::GetProblem() const {
+  const auto* const plugin = dynamic_cast<const TModularPlugin*>(&module_);
+  return plugin ? plugin->GetProblem() : String();
+}
+
 void TModuleVisualObject::UpdateThumbnail() {
+  isFaint_ = !GetProblem().empty();
   thumbnail_ = module_.GetImage();
   if (!thumbnail_) thumbnail_ = GraphScene().OnFindThumbnail(module_);
   UpdateScreenPositions();
+  PaintBox()->Invalidate();
 }
 
 void TModuleVisualObject::RebuildPorts() {
@@ -199,7 +207,7 @@ TSceneHit TModuleVisualObject::HitTest(TShiftState shift, float x, float y) {
 void TModuleVisualObject::Paint(TDIB& image) {
   const TRect body = LocalItemRect();
   if (thumbnail_) {
-    thumbnail_->DrawDIBAlpha(image, body.Left, body.Top, thumbnail_->BoundsRect(), 256);
+    thumbnail_->DrawDIBAlpha(image, body.Left, body.Top, thumbnail_->BoundsRect(), isFaint_ ? 80 : 256);
   } else {
     image.FillRectAlpha(body, 0xFFA0A0A0);
   }

@@ -29,6 +29,8 @@ class TModuleVisualObject final : public TSceneItem {
   /// How far captions, ports and figures reach beyond the body, to the sides and above it.
   TPoint Overhang() const { return overhang_; }
 
+  /// What keeps the module silent; empty while all is well.
+  String GetProblem() const;
   void UpdateThumbnail();
   void RebuildPorts();
   void UpdateCpuText();
@@ -56,6 +58,7 @@ class TModuleVisualObject final : public TSceneItem {
 
   TModularModule& module_;
   TDIBmp* thumbnail_ = nullptr;  // borrowed
+  bool isFaint_ = false;         // it has a problem
   std::vector<TPortScreenPos> ports_;
   std::size_t inputCount_ = 0;
   TPoint overhang_;

@@ -102,7 +102,13 @@ void TPanZoomScene::Resize() {
 
 void TPanZoomScene::SetViewActive(bool value) {
   Super::SetViewActive(value);
+  ShowWishedView();
   minimap_->UpdateLayout();
+}
+
+void TPanZoomScene::UpdateHint() {
+  Super::UpdateHint();
+  ShowWishedView();
 }
 
 void TPanZoomScene::ViewChanged() {
@@ -198,6 +204,16 @@ void TPanZoomScene::ZoomToContent(bool animate) {
                      static_cast<float>(c.Bottom)});
 }
 
+void TPanZoomScene::FitContent() {
+  const TRect view = GetContentClientRect(), content = ContentBounds();
+  const auto fitting = [](float zoom, int room, int size) {
+    const float most = static_cast<float>(std::max(room, 1)) / static_cast<float>(std::max(size, 1));
+    return std::clamp(zoom, std::min(most, 1.f), most);
+  };
+  SetZoom(fitting(ZoomX(), view.Width(), content.Width()), fitting(ZoomY(), view.Height(), content.Height()));
+  ScrollToXY(0, 0);
+}
+
 void TPanZoomScene::ToggleZoomAll(bool toAll) {
   if (!toAll) return ZoomBack();
   if (IsFitAllOnTop() && history_.Count() > 0) return;
@@ -245,6 +261,7 @@ void TPanZoomScene::ComputeContentBounds() {
   }
   if (left != 0 || top != 0) {
     for (const auto& item : Items()) item->MoveTo(item->Position().X - left, item->Position().Y - top);
+    Invalidate();
   }
   const TRect before = ContentBounds();
   Super::ComputeContentBounds();

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <cstddef>
+#include <optional>
 #include <span>
 
 #include "editor/Minimap.h"
@@ -52,6 +53,7 @@ class TPanZoomScene : public TScene {
   void SetViewActive(bool value) override;
   void ScrollerChanged(TObject* sender) override;
   void SetOptions(TSceneOptions value) override;
+  void UpdateHint() override;
 
   /// Its sibling; goes with the scene.
   TMinimap* Minimap() const { return minimap_; }
@@ -61,9 +63,8 @@ class TPanZoomScene : public TScene {
   // The view as projects keep it
   static constexpr std::size_t ViewStateSize = 324;
   std::vector<std::byte> GetViewState();
-  /// Takes effect with ApplyViewState, when the items are there. Without a record of its kind all content will show.
+  /// What shows as soon as the scene does: without a record of its kind all content.
   void SetViewState(std::span<const std::byte> state);
-  void ApplyViewState();
 
   /// Keeps what lies under a client point in its place.
   void ZoomAt(TPointF point, TPointF factor);
@@ -71,6 +72,8 @@ class TPanZoomScene : public TScene {
   TRectF VisibleSceneRect();
   void ShowRect(bool animate, const TRectF& rect);
   void ZoomToContent(bool animate);
+  /// The same, but the zoom changes no more than that takes, and draws items closer together only where it must.
+  void FitContent();
   /// To all content, or back to the view before.
   void ToggleZoomAll(bool toAll);
   /// Repeated, it alternates between the last two views.
@@ -114,6 +117,7 @@ class TPanZoomScene : public TScene {
   void ScrollInto(const TRectF& rect);
   void DragZoomRect();
   void PaintZoomRect(TDIB& image);
+  void ShowWishedView();
   void AnimationStep();
   static void Animate(void* self) { static_cast<TPanZoomScene*>(self)->AnimationStep(); }
 
@@ -125,10 +129,9 @@ class TPanZoomScene : public TScene {
   TRectF animateFrom_, animateTo_;
   float animateStep_ = 1, animatePos_ = 0;
   bool animating_ = false;
-  TMinimap* minimap_ = nullptr;  // owned, unless their parent is faster
-  std::vector<std::byte> pendingView_;
-  bool viewPending_ = false;  // a project was loaded
-  bool fitPending_ = false;   // all content shows as soon as the scene does
+  TMinimap* minimap_ = nullptr;                       // owned, unless their parent is faster
+  std::optional<std::vector<std::byte>> wishedView_;  // until the scene has shown it in its final size
+  TPoint wishedViewSize_;                             // of the scene when it showed it last
 };
 
 }  // namespace meshlo

@@ -190,6 +190,15 @@ void TWrapperSmpSheetFrame::AddStretching(FormReader& f) {
     StretchTimeWheel = AddWheel(f, u"StretchTimeWheel", {94, 40, 126, 72}, u"|Time stretch (time)", 0, 36864, 0);
     StretchTimeWheel->MoveSpeed = 768;
     StretchTimeWheel->SetPopupMenu(StretchTimeMenu);
+    const auto everyStep = [](int first, int end, int step) {
+      std::vector<int> values;
+      for (int value = first; value < end; value += step) values.push_back(value);
+      return values;
+    };
+    // At semitones, at half and double speed, and at bars.
+    PitchShiftWheel->SetPauses(everyStep(-1100, PitchShiftWheel->Max(), 100));
+    StretchMulWheel->SetPauses({-10000, 0, 10000});
+    StretchTimeWheel->SetPauses(everyStep(768, StretchTimeWheel->Max(), 768));
     for (TVectorWheel* wheel : {PitchShiftWheel, StretchMulWheel, StretchTimeWheel}) {
       wheel->OnRelease = On<&TWrapperSmpSheetFrame::StretchingChanged>(this);
     }

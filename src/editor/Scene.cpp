@@ -87,7 +87,7 @@ void TScene::Destroy() {
 
 void TScene::UpdateMetrics() {
   MarginX = MarginY = DispMetrics().ScaleFloor(15);
-  QuickFont()->SetHeight(static_cast<float>(DispMetrics().ScaleFloor(16)));
+  QuickFont()->SetHeight(static_cast<float>(DispMetrics().ScaleFloor(12)));
 }
 
 void TScene::ChangeScale(int m, int d) {
@@ -113,7 +113,6 @@ void TScene::NotifyListeners(Notify notify) {
 
 TSceneItem& TScene::AddItem(std::unique_ptr<TSceneItem> item) {
   TSceneItem& added = *items_.emplace_back(std::move(item));
-  ItemsChanged();
   NotifyListeners([&](TSceneListener& listener) { listener.ItemAdded(*this, added); });
   return added;
 }
@@ -126,7 +125,6 @@ std::unique_ptr<TSceneItem> TScene::RemoveItem(TSceneItem& item) {
   if (dragItem_ == &item) dragItem_ = nullptr;  // the drag goes on without it: it holds the pointer
   auto removed = std::move(*place);
   items_.erase(place);
-  ItemsChanged();
   NotifyListeners([&](TSceneListener& listener) { listener.ItemRemoved(*this, item); });
   Invalidate();
   return removed;
@@ -139,7 +137,6 @@ void TScene::Clear() {
   DisableAlign();
   const auto gone = std::move(items_);
   items_.clear();
-  ItemsChanged();
   for (const auto& item : gone) FreeAndNil(item->paintBox_);
   EnableAlign();
   Invalidate();
@@ -283,10 +280,12 @@ void TScene::UpdateHint() {
 }
 
 void TScene::PaintBackground() {
-  Super::PaintBackground();
+  if (paintedPart_ != TPart::Moved) Super::PaintBackground();
   if (UpdateLocked()) return;
   TDIB& image = *QuickCanvas().DIB;
-  for (TSceneItem* item : selection_) item->PaintSelection(image);
+  if (paintedPart_ != TPart::Standing) {
+    for (TSceneItem* item : selection_) item->PaintSelection(image);
+  }
   PaintContent(image);
   if (dragMode_ == dmRubberBand) image.FramedFillRect(dragRect_, 0xFFFFB870, 0xFFFFB870, 92, 1);
 }

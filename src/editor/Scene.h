@@ -117,9 +117,10 @@ class TScene : public TVectorPanel {
   void PaintBackground() override;
 
  protected:
+  /// Which items are painted. While some are dragged, the others are painted once.
+  enum class TPart { All, Standing, Moved };
   virtual void ComputeContentBounds();
   virtual void PaintContent(TDIB&) {}
-  virtual void ItemsChanged() {}
 
   // Answers of derived scenes for their own parts
   virtual TCursor GetPartCursor(const TSceneHit& hit) { return hit.Part == 0 ? crHandPoint : crDefault; }
@@ -137,9 +138,12 @@ class TScene : public TVectorPanel {
   /// Whether the pointer may come back at another place than where it began.
   virtual bool CanRestoreCursor(TShiftState) { return true; }
   void DragMouseMove(TShiftState shift);
+  /// Has painted what a step of the drag has changed.
+  virtual void InvalidateDrag() { Invalidate(); }
   void EndDrag(TShiftState shift);
   void DoSelectionChanged();
 
+  TPart paintedPart_ = TPart::All;
   TSceneItem* dragItem_ = nullptr;
   TPointF dragPoint_, grabOffset_;
   TPoint dragStart_;  // where the button went down

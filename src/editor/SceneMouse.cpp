@@ -85,7 +85,7 @@ void TScene::DragMouseMove(TShiftState shift) {
   if (!IsDragThresholdExceeded(RoundToInt(dragPoint_.X), RoundToInt(dragPoint_.Y), -1)) return;
   SetDragStartPoint(NoDragStart, 0);
   DragBy(dx, dy, shift);
-  Invalidate();
+  InvalidateDrag();
 }
 
 void TScene::DragBy(float dx, float dy, TShiftState) {

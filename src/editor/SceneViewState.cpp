@@ -31,6 +31,7 @@ void TPanZoomScene::ResetMinimap() {
 }
 
 std::vector<std::byte> TPanZoomScene::GetViewState() {
+  if (wishedView_) return *wishedView_;
   const float scale = DispMetrics().Scale;
   const auto unscaled = [scale](int length) { return RoundToInt(static_cast<float>(length) / scale); };
   StoredView view;
@@ -53,22 +54,16 @@ std::vector<std::byte> TPanZoomScene::GetViewState() {
 }
 
 void TPanZoomScene::SetViewState(std::span<const std::byte> state) {
-  pendingView_.assign(state.begin(), state.end());
-  pendingView_.resize(ViewStateSize);
-  viewPending_ = true;
+  wishedView_.emplace(state.begin(), state.end()).resize(ViewStateSize);
+  wishedViewSize_ = {};
   ResetMinimap();
 }
 
-void TPanZoomScene::ApplyViewState() {
-  if (fitPending_ && ViewActive()) {
-    fitPending_ = false;
-    history_.Clear();
-    ZoomToContent(false);
-    RecordView();
-  }
-  if (!std::exchange(viewPending_, false)) return;
+/// Again until the size stays: the host gives a new editor its size after it has shown it.
+void TPanZoomScene::ShowWishedView() {
+  if (!wishedView_ || !ViewActive() || UpdateLocked()) return;
   StoredView view;
-  std::memcpy(&view, pendingView_.data(), sizeof view);
+  std::memcpy(&view, wishedView_->data(), sizeof view);
   history_.Clear();
   if (view.Version == CurrentVersion) {
     const TDispMetrics& metrics = DispMetrics();
@@ -81,12 +76,13 @@ void TPanZoomScene::ApplyViewState() {
     minimap_->Restore({left, top, left + scaled(view.MapWidth), top + scaled(view.MapHeight)}, size,
                       static_cast<TMinimapCorner>(view.MapCorner <= 4 ? view.MapCorner : 3), view.MapVisible != 0);
     history_.LoadState(view.History, metrics.Scale);
-  } else if (ViewActive()) {
-    ZoomToContent(false);
   } else {
-    fitPending_ = true;
+    SetZoom(1, 1);
+    FitContent();
   }
   minimap_->UpdateLayout();
+  const TPoint size{Width(), Height()};
+  if (std::exchange(wishedViewSize_, size) == size) wishedView_.reset();
 }
 
 void TPanZoomScene::KeyDown(std::uint16_t& key, TShiftState shift) {

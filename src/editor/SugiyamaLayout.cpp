@@ -222,7 +222,7 @@ void TSugiyamaLayout::OrderLayers() {
     if (crossings < fewest) best = layers_, fewest = crossings;
   };
   for (int pass = 0; pass < MostOrderPasses && fewest > 0; ++pass) {
-    sweep(layers_.begin(), layers_.end(), true);
+    sweep(layers_.begin() + 1, layers_.end(), true);
     if (fewest > 0) sweep(layers_.rbegin() + 1, layers_.rend(), false);
   }
   layers_ = std::move(best);

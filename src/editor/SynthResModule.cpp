@@ -109,8 +109,9 @@ TDIBmp* TSynthResModule::GetGlyph(StringView name) {
 }
 
 TDIBmp* TSynthResModule::GetFile(const String& path) {
-  Owned<TDIBmp>& picture = pictures_[{path, DefaultDispMetrics->GraphicsPPI}];
-  if (!picture) {
+  const auto [place, isNew] = pictures_.try_emplace({path, DefaultDispMetrics->GraphicsPPI});
+  Owned<TDIBmp>& picture = place->second;
+  if (isNew) {  // a damaged file says so once
     Owned<TDIBmp> loaded(New<TDIBmp>());
     try {
       loaded->LoadFromFile(path);

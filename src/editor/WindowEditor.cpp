@@ -32,15 +32,7 @@ void TWindowEditor::BeforeModuleRequest() {
   if (!wasShown_) RequestPlaceInChain(owner_);
 }
 
-/// The host gives a new editor its size after it has shown it.
-void TWindowEditor::Tick() {
-  const TPoint before = std::exchange(firstSize_, {});
-  if (before != TPoint() && before != TPoint{form_->Width(), form_->Height()}) PlaceHostNodes();
-  form_->Scene->UpdateHint();
-}
-
 void TWindowEditor::PlaceHostNodes() {
-  if (firstSize_ == TPoint()) firstSize_ = {form_->Width(), form_->Height()};
   form_->Scene->PlaceHostNodes();
   SpreadModules();
 }
@@ -63,17 +55,13 @@ void TWindowEditor::SpreadModules() {
     const float line = std::floor(static_cast<float>(i) / lineLength);
     place(*map.Modules[i], static_cast<float>(i) - line * lineLength + 1, line);
   }
-  TModularScene& scene = *form_->Scene;
-  scene.RefreshContent();
-  const bool hasRoom = scene.ContentBounds().Height() + 2 * scene.MarginY <= scene.ClientHeight();
-  if (hasRoom) scene.ZoomToContent(false);
+  form_->Scene->RefreshContent();
+  form_->Scene->SetViewState({});
 }
 
 void TWindowEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {
   form_->Scene->PlaceModule(module, place, true);
-  if (!requested) return;
-  if (!wasShown_) ConnectHostMidi(owner_, module);
-  owner_.ModuleRequest = {};  // the next plug-in may be one that the user did not ask for here
+  if (requested && !wasShown_) ConnectHostMidi(owner_, module);
 }
 
 TScenePoint TWindowEditor::GetPosition(TModularModule& module) {
@@ -99,7 +87,7 @@ void TWindowEditor::OpenPendingEditors() {
 }
 
 bool TWindowEditor::IsModuleEditorOpen(TModularPlugin& module) {
-  return module.IsControlPlugin() || module.EditorOpen();
+  return module.IsControlPlugin() || module.FormCallback().IsOpen();
 }
 
 void TWindowEditor::SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) {

@@ -15,7 +15,7 @@ class TWindowEditor final : public TShellEditor {
   void Hide() override;
   void* ViewHandle() override;
   void GetSize(std::int32_t& width, std::int32_t& height) override;
-  void Tick() override;
+  void Tick() override { form_->Scene->UpdateHint(); }
   void UpdateActivity() override { form_->UpdateActivity(); }
   void SetHostValue21(std::int32_t value) override { form_->Scene->SetUpdateRate(value); }
   void Relayout() override { form_->Resize(); }
@@ -38,7 +38,7 @@ class TWindowEditor final : public TShellEditor {
 
   void BeginUpdate() override { form_->Scene->ChangeUpdateLock(true); }
   void EndUpdate() override { form_->Scene->ChangeUpdateLock(false); }
-  void ClearScene() override {}
+  void ClearScene() override { form_->Scene->SetViewState({}); }
   void FinishLoad() override;
   TEditorState GetState() override { return form_->GetState(); }
   void SetState(const TEditorState& state) override { form_->SetState(state); }
@@ -52,7 +52,6 @@ class TWindowEditor final : public TShellEditor {
 
   TEditorOwner& owner_;
   bool wasShown_ = false;
-  TPoint firstSize_;  // of the editor that was laid out first; 0 once its size is final
   const Owned<TSynthEditorForm> form_;
   std::vector<std::uint64_t> pendingEditors_;  // modules
 };

@@ -118,11 +118,10 @@ void TWrapperPluginForm::Form(FormReader& f) {
         &f.Add<TQuickWinControl>(u"EditorArea", [](TQuickWinControl& area) { area.SetTransparent(true); });
     form->NoEditorLabel = &f.Add<TQuickLabel>(u"NoEditorLabel", [](TQuickLabel& label) {
       label.SetAlign(alClient);
-      label.SetOptions(loTransparent | loHCenter | loVCenter | loNoClicks);
+      label.SetOptions(loTransparent | loHCenter | loVCenter | loWordWrap | loNoClicks);
       label.SetParentFont(false);
       label.QuickFont()->SetName("P_Normal");
       label.QuickFont()->SetColor(CaptionText);
-      label.SetCaption(u"This plugin has no editor");
       label.SetVisible(false);
     });
   });

@@ -7,6 +7,7 @@
 #include "modules/VanticPlugin.h"
 #include "raster/SystemColors.h"
 #include "runtime/Scope.h"
+#include "settings/Translation.h"
 #include "toolkit/forms/NewCaption.h"
 #include "window/Screen.h"
 
@@ -16,7 +17,7 @@ namespace meshlo {
 namespace {
 
 constexpr int Unlimited = 16384;
-constexpr TPoint NoEditorSize{260, 64}, LeastSizeableEditor{200, 100};
+constexpr TPoint NoEditorSize{260, 64}, ProblemSize{420, 110}, LeastSizeableEditor{200, 100};
 constexpr int LeastWidth = 59, RolledUpWidth = 200;
 
 }  // namespace
@@ -39,6 +40,8 @@ void TWrapperPluginForm::UpdateEditorOpen() {
     }
   }
   if (!wanted) return;
+  const String problem = callback_ ? callback_->GetProblem() : String();
+  NoEditorLabel->SetCaption(problem.empty() ? TranslateText(u"This plugin has no editor") : problem);
   NoEditorLabel->SetVisible(!IsEditorShown());
   FitToEditor();
 }
@@ -46,7 +49,8 @@ void TWrapperPluginForm::UpdateEditorOpen() {
 void TWrapperPluginForm::ReadSizeLimits() {
   const TBaseAudioPluginEditor* editor = Editor();
   if (!IsEditorShown() || !callback_ || IsSampleShown()) {
-    const TPoint size = IsSampleShown() ? TWrapperSmpSheetFrame::Size : NoEditorSize;
+    const bool hasProblem = callback_ && !callback_->GetProblem().empty();
+    const TPoint size = IsSampleShown() ? TWrapperSmpSheetFrame::Size : hasProblem ? ProblemSize : NoEditorSize;
     const int width = DispMetrics().ScaleFloor(size.X), height = DispMetrics().ScaleFloor(size.Y);
     limits_ = {width, height, width, height};
     step_ = {1, 1};
@@ -141,7 +145,7 @@ void TWrapperPluginForm::LayOutCaptionButtons() {
     const int room = Width() - NewCaption->GetTextRight() - 2 * side - NextPresetBtn->Width() - PrevPresetBtn->Width() -
                      metrics.ScaleFloor(14) - (canMaximize ? MaxBtn->Width() : 0);
     showsName = metrics.ScaleFloor(45) < room;
-    if (showsName) PresetSelect->SetWidth(std::min(room, PresetSelect->GetCaptionWidth() + metrics.ScaleFloor(6)));
+    if (showsName) PresetSelect->SetWidth(std::min(room, PresetSelect->GetCaptionWidth() + metrics.ScaleFloor(12)));
   }
   struct TPlace {
     TQuickBtn* Button;

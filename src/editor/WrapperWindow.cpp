@@ -41,7 +41,10 @@ class TWrapperWindow final : public TPluginWindow {
     const TRect rect = form_->BoundsRect();
     return {rect.Left, rect.Top, rect.Right, rect.Bottom};
   }
-  void SetBounds(const Bounds& b) override { form_->SetBoundsRect({b.Left, b.Top, b.Right, b.Bottom}); }
+  /// The screen may be another one than that where it was before.
+  void SetBounds(const Bounds& b) override {
+    form_->SetBoundsRect(Screen->FitIntoWorkArea({b.Left, b.Top, b.Right, b.Bottom}));
+  }
   void PlaceNextTo(TViewHandle anchor) override;
 
   void SetCaption(StringView caption) override { form_->SetModuleCaption(caption); }

@@ -17,6 +17,7 @@ class GraphLock {
 
   void lock() { Mine().lock(); }
   void unlock() { Mine().unlock(); }
+  bool try_lock() { return Mine().try_lock(); }
 
   class Job {
    public:

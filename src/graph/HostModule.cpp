@@ -3,7 +3,7 @@
 namespace meshlo {
 
 THostModule::THostModule(TModularMap* map, StringView name, std::uint64_t id) : TModularModule(map, name, id) {
-  AlwaysRebuildPotentials = true;
+  FixedBuffers = true;
 }
 
 void THostModule::RebuildPotentialIOs() {

@@ -60,8 +60,7 @@ void TModularEventList::AddMIDIMessage(std::uint32_t port, std::uint8_t status, 
             .Midi = {.MidiPort = port, .Status = status, .Data1 = data1, .Data2 = data2}});
 }
 
-void TModularEventList::Swap() {
-  if (!doubleBuffered_) return;
+void TModularEventList::SwapBuffers() {
   read_.clear();
   read_.swap(write_);
 }

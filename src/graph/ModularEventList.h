@@ -76,10 +76,14 @@ class TModularEventList {
 
   /// What readers see, in the order of adding.
   const std::vector<TModularEvent>& Events() const { return read_; }
-  void Swap();
+  void Swap() {
+    if (doubleBuffered_ && !(read_.empty() && write_.empty())) SwapBuffers();
+  }
   void Clear() { read_.clear(); }
 
  private:
+  void SwapBuffers();
+
   Relaxed<float>* meter_ = nullptr;
   bool doubleBuffered_ = false;
   std::vector<TModularEvent> read_;

@@ -11,11 +11,11 @@ constexpr std::size_t ReservedEvents = 64;  // of a port that carries events, so
 TModularIO::TModularIO(TModularModule* module, StringView name, PortType type, bool isInput, std::uint32_t channels,
                        std::uint64_t id)
     : Module(module),
-      ID(id ? id : module->Map->NewID()),
-      Name(name),
-      IsInput(isInput),
       IOType(type),
-      Channels(channels) {
+      IsInput(isInput),
+      Channels(channels),
+      ID(id ? id : module->Map->NewID()),
+      Name(name) {
   Events.SetDoubleBuffered(!isInput);
   if (type != PortType::Audio) Events.Reserve(ReservedEvents);
 }
@@ -89,7 +89,11 @@ void TModularIO::SetName(StringView name) {
 void TModularIO::IOChanged(TModularConnection* connection) { Module->IOChanged(connection); }
 
 void TModularIO::SetBufferLength(std::uint32_t frames) {
-  if (frames > bufferLength_) buffer_ = std::make_unique<float[]>(2 * std::size_t{frames});
+  if (frames > bufferLength_) {
+    buffer_.reset(new (Alignment) float[2 * std::size_t{frames}]{});
+    samples_ = buffer_.get();
+    Module->Map->MarkOrderDirty();  // others may share it
+  }
   bufferLength_ = frames;
 }
 

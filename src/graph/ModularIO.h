@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <memory>
+#include <new>
 #include <vector>
 
 #include "graph/ModularEventList.h"
@@ -31,27 +32,29 @@ struct TModularIOParamProperties {
 /// them under the same lock.
 class TModularIO {
  public:
+  // What each block needs comes first, together.
   TModularModule* const Module;
-  std::uint64_t ID;
-  String Name;
-  std::vector<TModularConnection*> Connections;  // borrowed; removal moves the last one into the gap
-  const bool IsInput;
   const PortType IOType;
+  const bool IsInput;
   bool Enabled = true;
   bool Removable = false;  // of a bus that the user added
   bool IsMain = false;     // the port that a new neighbour is joined to first
   const std::uint32_t Channels;
-  std::uint32_t PortIndex = 0;
   TModularEventList Events;
+  std::vector<TModularConnection*> Connections;  // borrowed; removal moves the last one into the gap
+  std::uint64_t ID;
+  String Name;
+  std::uint32_t PortIndex = 0;
   TModularIOParamProperties Properties;
 
   virtual ~TModularIO() = default;
   TModularIO(const TModularIO&) = delete;
   TModularIO& operator=(const TModularIO&) = delete;
 
-  /// Interleaved stereo frames, for ports of every type.
-  float* Buffer() { return buffer_.get(); }
-  const float* Buffer() const { return buffer_.get(); }
+  /// Interleaved stereo frames, for ports of every type. Modules without FixedBuffers share memory: what theirs hold is
+  /// valid while the module runs, and an input may be the output that it hears, so nobody writes to it.
+  float* Buffer() { return samples_; }
+  const float* Buffer() const { return samples_; }
   std::uint32_t BufferLength() const { return bufferLength_; }
 
   /// The new connection, or nullptr when the rules refuse it.
@@ -78,7 +81,7 @@ class TModularIO {
   virtual void PrepareBlock() {}
   virtual void FinishBlock() {}
   virtual void ClearEvents() { Events.Clear(); }
-  /// Never shrinks; a larger buffer starts silent. Needs the graph lock once the port is in a module.
+  /// Memory never shrinks; a larger buffer starts silent. Needs the graph lock once the port is in a module.
   virtual void SetBufferLength(std::uint32_t frames);
   virtual bool CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const;
   virtual std::uint32_t GetPortIndex() const { return PortIndex; }
@@ -89,7 +92,15 @@ class TModularIO {
              std::uint64_t id);
 
  private:
-  std::unique_ptr<float[]> buffer_;
+  friend class TModularMap;
+
+  struct FreeAligned {
+    void operator()(float* samples) const { ::operator delete[](samples, Alignment); }
+  };
+  static constexpr std::align_val_t Alignment{64};  // no vector of samples lies across two lines of the cache
+
+  float* samples_ = nullptr;  // in the port's own memory, or in that of another
+  std::unique_ptr<float[], FreeAligned> buffer_;
   std::uint32_t bufferLength_ = 0;
 };
 
@@ -120,6 +131,8 @@ class TModularOutput : public TModularIO {
 
   TMultiBufferDelay history_;
   std::int32_t longestDelay_ = 0;  // of its connections
+  std::int32_t lastLayer_ = 0;     // that reads its buffer
+  TModularOutput* nextFree_ = nullptr;
 };
 
 /// New ports without channels; add them with TModularModule::AddIO.

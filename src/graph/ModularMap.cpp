@@ -288,7 +288,7 @@ void TModularMap::Disconnect(TModularConnection* connection) {
     std::erase(connection->Input->Sources, connection);
     removed =
         takeOut(Connections, std::ranges::find(Connections, connection, &std::unique_ptr<TModularConnection>::get));
-    connection->Output->longestDelay_ = 0;
+    connection->Output->longestDelay_ = connection->Output->lastLayer_ = 0;
   });
   connection->Input->IOChanged(connection);
   connection->Output->IOChanged(connection);

@@ -13,6 +13,7 @@
 #include "graph/ModularConnection.h"
 #include "graph/ModularMapListener.h"
 #include "graph/PerformanceMonitor.h"
+#include "platform/Clock.h"
 
 namespace meshlo {
 
@@ -153,6 +154,7 @@ class TModularMap {
     std::int32_t First = 0;  // in order_
     std::int32_t ModuleCount = 0;
     std::int32_t ThreadedCount = 0;
+    TModularOutput* LastRead = nullptr;  // those whose memory is free after this layer, linked
   };
   /// A module while the order is computed.
   struct OrderNode {
@@ -183,14 +185,18 @@ class TModularMap {
   void ReserveOrder();
   void UpdateOrder();
   void SortByLayer();
+  void ShareBuffers();
   double ProcessLayer(const MapLayer& layer, double start);
   bool WorthWorkers(const MapLayer& layer) const;
   double ProcessModule(TModularModule& module, double start);
-  void GatherInputs(const std::vector<TModularInput*>& inputs);
+  void GatherInputs(const TModularModule& module);
+  static const TModularOutput* LoneSource(const TModularInput& input);
   void MixDelayed(TModularConnection& connection, InputMix& mix) const;
-  void KeepHistories(const TModularModule& module);
+  void CompleteOutputs(const TModularModule& module);
   void ProcessThreadedModules();
   void KeepFailure();
+  /// 0 in a block that is not timed: reading the clock takes longer than a small module.
+  double Now() const { return timing_ ? GetPerformanceSeconds() : 0; }
   static void WorkerProc(void* map, ThreadSlot*);
 
   GraphLock lock_;
@@ -224,6 +230,8 @@ class TModularMap {
   IThreadBank* workerBank_ = nullptr;
   ThreadBlock* workerJob_ = nullptr;
   std::uint32_t blockFrames_ = 0;
+  std::uint32_t blocksUntimed_ = 0;
+  bool timing_ = false;  // this block
   // Of the layer that the workers process.
   TModularModule* const* workList_ = nullptr;
   std::atomic<std::int32_t> workRemaining_ = 0;

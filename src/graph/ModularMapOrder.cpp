@@ -82,6 +82,7 @@ void TModularMap::UpdateOrder() {
   };
   forEachConnection([&](TModularConnection& connection, std::int32_t source, std::int32_t target) {
     connection.Output->longestDelay_ = 0;
+    connection.Output->lastLayer_ = 0;
     ++orderNodes_[source].TargetEnd;
     ++orderNodes_[target].Waiting;
   });
@@ -120,6 +121,7 @@ void TModularMap::UpdateOrder() {
         std::min(orderNodes_[target].InputLatency - orderNodes_[source].TotalLatency, MaxLatency);
     if (delay != std::exchange(connection.delay_, delay)) connection.silence_ = delay;
     output.longestDelay_ = std::max(output.longestDelay_, delay);
+    output.lastLayer_ = std::max(output.lastLayer_, target == count + 1 ? INT32_MAX : orderNodes_[target].Layer);
     if (delay > 0 && output.history_.Length() < delay + blockSize_) historiesShort_ = true;
   });
   for (std::int32_t i = 0; i < count; ++i) {
@@ -129,6 +131,7 @@ void TModularMap::UpdateOrder() {
   ToNode->Layer = orderNodes_[count + 1].Layer;
   ToNode->TotalLatency = orderNodes_[count + 1].TotalLatency;
   SortByLayer();
+  ShareBuffers();
 }
 
 /// Fills order_ and layers_ from the layers of the modules.
@@ -151,6 +154,30 @@ void TModularMap::SortByLayer() {
       // A module that is alone in its layer would only wait for its worker.
       module.runsThreaded_ = module.Threaded() && layer.ModuleCount > 1;
       layer.ThreadedCount += module.runsThreaded_;
+    }
+  }
+}
+
+/// Gives each output the memory of one that nobody reads any more: what a module writes then stays in the processor's
+/// nearest cache until the next one reads it. Modules of one layer may run at the same time and never share.
+void TModularMap::ShareBuffers() {
+  TModularOutput* free = nullptr;
+  for (std::size_t layer = 0; layer < layers_.size(); ++layer) {
+    const auto last = static_cast<std::int32_t>(layers_.size()) - 1;
+    for (std::int32_t i = 0; i < layers_[layer].ModuleCount; ++i) {
+      const TModularModule& module = *order_[layers_[layer].First + i];
+      if (module.FixedBuffers) continue;
+      for (TModularOutput* output : module.ActiveOutputs) {
+        if (output->IOType != PortType::Audio) continue;
+        TModularOutput* const lender = free ? std::exchange(free, free->nextFree_) : output;
+        output->samples_ = lender->buffer_.get();
+        const std::int32_t end = std::max(output->lastLayer_, static_cast<std::int32_t>(layer));
+        if (end <= last) lender->nextFree_ = std::exchange(layers_[end].LastRead, lender);
+      }
+    }
+    while (TModularOutput* const lender = layers_[layer].LastRead) {
+      layers_[layer].LastRead = std::exchange(lender->nextFree_, free);
+      free = lender;
     }
   }
 }

@@ -3,7 +3,6 @@
 #include "bindings/ThreadBank.h"
 #include "graph/InputMix.h"
 #include "graph/ModularMap.h"
-#include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
 
 namespace meshlo {
@@ -14,19 +13,18 @@ constexpr double WorthWorkersSeconds = 250e-6;
 /// Handing a module to another core takes up to some microseconds, which count as its own time there. Modules below
 /// that do not ask for workers, else a layer of many small ones would never get off them again.
 constexpr double WorthHandingOverSeconds = 5e-6;
-
-/// Silence after what was written, so that nobody reads the previous block.
-void CompleteOutputs(const std::vector<TModularOutput*>& outputs, std::uint32_t frames) {
-  for (TModularOutput* output : outputs) {
-    if (output->IOType != PortType::Audio || output->FramesWritten >= frames) continue;
-    std::fill(output->Buffer() + 2 * output->FramesWritten, output->Buffer() + 2 * frames, 0.0f);
-  }
-}
+/// How often the modules are timed when nobody measures.
+constexpr std::uint32_t BlocksBetweenTimes = 8;
 
 }  // namespace
 
-void TModularMap::KeepHistories(const TModularModule& module) {
+void TModularMap::CompleteOutputs(const TModularModule& module) {
   for (TModularOutput* output : module.ActiveOutputs) {
+    if (output->IOType != PortType::Audio) continue;
+    // Silence after what was written, so that nobody reads the previous block.
+    if (output->FramesWritten < blockFrames_) {
+      std::fill(output->Buffer() + 2 * output->FramesWritten, output->Buffer() + 2 * blockFrames_, 0.0f);
+    }
     if (output->longestDelay_ > 0 && output->history_.Length() >= blockFrames_) {
       output->history_.Write(output->Buffer(), blockFrames_);
     }
@@ -43,25 +41,25 @@ void TModularMap::Process(std::uint32_t frames) {
     if (std::exchange(orderChanged_, false) && callback_) callback_->OrderChanged();
     blockFrames_ = frames;
     const bool measuring = measuring_;
+    timing_ = measuring || blocksUntimed_++ % BlocksBetweenTimes == 0;
     if (measuring) processItem_.Start();
 
     FromNode->BeginBlock(frames);
     ToNode->BeginBlock(frames);
-    CompleteOutputs(FromNode->ActiveOutputs, frames);
-    KeepHistories(*FromNode);
+    CompleteOutputs(*FromNode);
     if (measuring) modulesItem_.Start();
     for (const auto& module : Modules) {
       if (measuring) module->perfItem_->Start();
       module->BeginBlock(frames);
       if (measuring) module->perfItem_->Stop();
     }
-    double now = GetPerformanceSeconds();
+    double now = Now();
     for (const MapLayer& layer : layers_) now = ProcessLayer(layer, now);
     if (measuring) modulesItem_.Stop();
 
     FromNode->MeasurePeaks(true);
     FromNode->DecayMeters(frames);
-    GatherInputs(ToNode->ActiveInputs);
+    GatherInputs(*ToNode);
 
     FromNode->EndBlock();
     ToNode->EndBlock();
@@ -111,7 +109,7 @@ double TModularMap::ProcessLayer(const MapLayer& layer, double now) {
     workerFailed_.clear();
     std::rethrow_exception(std::exchange(workerFailure_, nullptr));
   }
-  return GetPerformanceSeconds();
+  return Now();
 }
 
 bool TModularMap::WorthWorkers(const MapLayer& layer) const {
@@ -138,7 +136,7 @@ void TModularMap::WorkerProc(void* self, ThreadSlot*) {
 
 /// On every thread of a layer at once: each module is taken by the thread that counts down to it.
 void TModularMap::ProcessThreadedModules() {
-  double now = GetPerformanceSeconds();
+  double now = Now();
   for (std::int32_t i; (i = --workRemaining_) >= 0;) {
     if (workList_[i]->runsThreaded_) now = ProcessModule(*workList_[i], now);
   }
@@ -149,23 +147,36 @@ void TModularMap::KeepFailure() {
 }
 
 double TModularMap::ProcessModule(TModularModule& module, double start) {
-  GatherInputs(module.ActiveInputs);
+  GatherInputs(module);
   module.Process(blockFrames_);
-  CompleteOutputs(module.ActiveOutputs, blockFrames_);
   module.MeasurePeaks(true);
   module.DecayMeters(blockFrames_);
-  KeepHistories(module);
+  CompleteOutputs(module);
   for (TModularOutput* output : module.ActiveOutputs) output->Events.Swap();
-  const double end = GetPerformanceSeconds();
-  module.perfItem_->Add(end - start);
-  module.blockSeconds_ += (end - start - module.blockSeconds_) / 8;
+  const double end = Now();
+  if (timing_) {
+    module.perfItem_->Add(end - start);
+    module.blockSeconds_ += (end - start - module.blockSeconds_) / 2;
+  }
   return end;
 }
 
-void TModularMap::GatherInputs(const std::vector<TModularInput*>& inputs) {
-  for (TModularInput* input : inputs) {
+/// The output that an input hears alone and as it is: nothing has to be copied.
+const TModularOutput* TModularMap::LoneSource(const TModularInput& input) {
+  if (input.Sources.size() != 1) return nullptr;
+  const TModularConnection& wire = *input.Sources[0];
+  return wire.delay_ == 0 && wire.Gain == 1 && !wire.Muted ? wire.Output : nullptr;
+}
+
+void TModularMap::GatherInputs(const TModularModule& module) {
+  for (TModularInput* input : module.ActiveInputs) {
     const bool audio = input->IOType == PortType::Audio;
-    InputMix mix(input->Buffer(), blockFrames_);
+    if (audio && !module.FixedBuffers) {
+      const TModularOutput* const source = LoneSource(*input);
+      input->samples_ = source ? source->samples_ : input->buffer_.get();
+      if (source) continue;
+    }
+    InputMix mix(input->samples_, blockFrames_);
     for (TModularConnection* connection : input->Sources) {
       const TModularOutput& output = *connection->Output;
       const bool muted = connection->Muted;

@@ -47,14 +47,15 @@ void ListPotentials(const Ports& ports, std::vector<TModularPotentialIO>& potent
     potentials.push_back({.Name = port->Name,
                           .IOType = port->IOType,
                           .IndexOrID = potentials.size(),
-                          .Port = port->Enabled ? port.get() : nullptr,
+                          .PortID = port->ID,
                           .Enabled = port->Enabled});
   }
 }
 
 template <class Ports>
-TModularIO* PortAt(const Ports& ports, std::uint64_t index) {
-  return index < ports.size() ? ports[index].get() : nullptr;
+TModularIO* PortOf(const Ports& ports, std::uint64_t id) {
+  const auto found = std::ranges::find_if(ports, [id](const auto& port) { return port->ID == id; });
+  return found == ports.end() ? nullptr : found->get();
 }
 
 template <class Ports>
@@ -116,7 +117,10 @@ void TModularModule::ClearIOs() {
     ActiveOutputs.clear();
     Map->MarkOrderDirty();
   }
-  PotentialsDirty = true;
+}
+
+TModularIO* TModularModule::FindIO(bool isInput, std::uint64_t id) const {
+  return id == 0 ? nullptr : isInput ? PortOf(AllInputs, id) : PortOf(AllOutputs, id);
 }
 
 void TModularModule::UpdateIOActive(TModularIO* port) {
@@ -129,7 +133,6 @@ void TModularModule::UpdateIOActive(TModularIO* port) {
     }
     Map->MarkOrderDirty();
   }
-  PotentialsDirty = true;
   Map->Notify(&TModularMapListener::ModuleIOsChanged, this);
 }
 
@@ -149,33 +152,25 @@ void TModularModule::RebuildPotentialIOs() {
 }
 
 TModularIO* TModularModule::ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) {
-  TModularIO* port = potential.Port;
-  if (!port) port = isInput ? PortAt(AllInputs, potential.IndexOrID) : PortAt(AllOutputs, potential.IndexOrID);
+  TModularIO* const port = FindIO(isInput, potential.PortID);
   if (!port) return nullptr;
   port->SetEnabled(enable);
-  potential.Port = enable ? port : nullptr;
   UpdateIOActive(port);
   return port;
 }
 
 void TModularModule::EnablePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) {
-  TModularIO* port = ActivatePotentialIO(potential, isInput, enable);
-  if (port && !enable && port->Removable) {
-    potential.Port = nullptr;
-    PotentialIOReady(port);
-  }
-  PotentialsDirty = true;
+  TModularIO* const port = ActivatePotentialIO(potential, isInput, enable);
+  if (port && !enable && port->Removable) PotentialIOReady(port);
 }
 
 void TModularModule::ReactivateIO(TModularIO* port) {
   TModularPotentialIO potential{
-      .Name = port->Name, .IOType = port->IOType, .IndexOrID = port->ID, .Port = port, .Enabled = port->Enabled};
+      .Name = port->Name, .IOType = port->IOType, .IndexOrID = port->ID, .PortID = port->ID, .Enabled = port->Enabled};
   EnablePotentialIO(potential, port->IsInput, false);
 }
 
 void TModularModule::RefreshPotentialIOs() {
-  if (!PotentialsDirty && !AlwaysRebuildPotentials) return;
-  PotentialsDirty = false;  // first: what changes meanwhile counts for the next time
   PotentialInputs.clear();
   PotentialOutputs.clear();
   RebuildPotentialIOs();

@@ -24,22 +24,26 @@ class TModularModule {
     std::int32_t OutCount = 0;
   };
 
+  // What each block needs comes first, together.
   TModularMap* const Map;
+  // Each list holds audio ports first, then event, then parameter ports; removal moves the last port into the gap.
+  std::vector<TModularInput*> ActiveInputs;  // the enabled ones
+  std::vector<TModularOutput*> ActiveOutputs;
+  Relaxed<float> OutputGain = 1;
+  Relaxed<float> PeakLeft = 0;
+  Relaxed<float> PeakRight = 0;
+  bool FixedBuffers = false;  // each port keeps its own memory, for those who know its address between blocks
+
+  std::vector<std::unique_ptr<TModularInput>> AllInputs;
+  std::vector<std::unique_ptr<TModularOutput>> AllOutputs;
   const std::uint64_t ID;
   String Name;
   String Caption;
   String InfoText;
 
-  // Each list holds audio ports first, then event, then parameter ports; removal moves the last port into the gap.
-  std::vector<std::unique_ptr<TModularInput>> AllInputs;
-  std::vector<std::unique_ptr<TModularOutput>> AllOutputs;
-  std::vector<TModularInput*> ActiveInputs;  // the enabled ones
-  std::vector<TModularOutput*> ActiveOutputs;
-
-  // Up to date after RefreshPotentialIOs.
+  // As RefreshPotentialIOs found them. An entry may outlive its port.
   std::vector<TModularPotentialIO> PotentialInputs;
   std::vector<TModularPotentialIO> PotentialOutputs;
-  Relaxed<bool> PotentialsDirty = true;  // any thread
 
   Relaxed<std::int32_t> OwnLatency = 0;    // frames
   Relaxed<std::int32_t> TotalLatency = 0;  // from the host's input to this module's output
@@ -47,10 +51,7 @@ class TModularModule {
   bool ThreadingAllowed = true;
   Relaxed<bool> WantsTicks = false;
   Relaxed<bool> SkipProcessing = false;
-  Relaxed<float> OutputGain = 1;
 
-  Relaxed<float> PeakLeft = 0;
-  Relaxed<float> PeakRight = 0;
   Relaxed<std::int32_t> VoiceCount = 0;
   Relaxed<std::int32_t> OutputVoiceCount = 0;
   Relaxed<double> CPUSeconds = 0;
@@ -65,6 +66,8 @@ class TModularModule {
   /// Position counts within the ports of the same type; a negative one means the end.
   virtual void AddIO(std::unique_ptr<TModularIO> port, std::int32_t position = -1);
   virtual void DeleteIO(TModularIO* port);
+  /// nullptr when there is none with that identifier on that side, as for 0.
+  TModularIO* FindIO(bool isInput, std::uint64_t id) const;
   /// Frees all ports.
   virtual void ClearIOs();
   /// Lists the port anew after its Enabled changed.
@@ -112,9 +115,6 @@ class TModularModule {
   virtual String GetInfoText() const { return InfoText; }
   virtual bool IsDebugMode() const { return false; }
   virtual Stats GetStats() const { return {}; }
-
- protected:
-  bool AlwaysRebuildPotentials = false;
 
  private:
   friend class TModularMap;

@@ -22,7 +22,7 @@ struct TModularPotentialIO {
   String Name;
   PortType IOType = PortType::Audio;
   std::uint64_t IndexOrID = 0;
-  TModularIO* Port = nullptr;  // borrowed; what realises it now
+  std::uint64_t PortID = 0;  // of what realises it now, for TModularModule::FindIO
   bool Enabled = false;
   bool IsMain = false;
   std::int32_t LastTweaked = -1;  // 0 for the parameter that was moved last

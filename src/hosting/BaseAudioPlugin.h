@@ -37,7 +37,7 @@ enum : std::uint32_t {
 }
 
 namespace ParamFlag {
-enum : std::int32_t { Automatable = 1, ReadOnly = 2, Plain = 4, Bypass = 8 };
+enum : std::int32_t { Automatable = 1, ReadOnly = 2, Plain = 4, Bypass = 8, SelectsProgram = 16 };
 }
 
 /// An audio or event bus of a plug-in.
@@ -276,7 +276,8 @@ class TBaseAudioPlugin {
   virtual void SetProgramName(int index, String& name, bool notify);
 
   // State and files. Problems with outside data are raised as Exception.
-  virtual void SaveRestoreState(TStream& /*stream*/, bool /*save*/, bool /*paramList*/) {}
+  /// False when the plug-in failed to give or to take its state. The user has heard of it then.
+  virtual bool SaveRestoreState(TStream& /*stream*/, bool /*save*/, bool /*paramList*/) { return true; }
   virtual bool LoadVst2Chunk(TStream& /*stream*/, std::int32_t /*uniqueId*/, std::int32_t /*version*/) { return false; }
   virtual void LoadCubasePreset(TStream& /*stream*/) {}
   virtual void SaveCubasePreset(TStream& /*stream*/, bool /*asProgram*/) {}

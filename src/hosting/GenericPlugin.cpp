@@ -364,7 +364,7 @@ void TGenericPlugin::SetProgramName(int index, String& name, bool notify) {
 
 // State and files.
 
-void TGenericPlugin::SaveRestoreState(TStream& stream, bool save, bool paramList) {
+bool TGenericPlugin::SaveRestoreState(TStream& stream, bool save, bool paramList) {
   if (save) {
     TGenericPluginStream state;
     Call([&] { plug_->SaveState(&state, 0); });
@@ -373,6 +373,7 @@ void TGenericPlugin::SaveRestoreState(TStream& stream, bool save, bool paramList
     TGenericPluginStream state(stream);
     Call([&] { plug_->LoadState(&state, paramList); });
   }
+  return true;
 }
 void TGenericPlugin::LoadCubasePreset(TStream& stream) {
   TGenericPluginStream preset(stream);

@@ -58,7 +58,7 @@ class TGenericPlugin final : public TBaseAudioPlugin {
   void SetCurrentProgram(int index) override;
   void SetProgramName(int index, String& name, bool notify) override;
 
-  void SaveRestoreState(TStream& stream, bool save, bool paramList) override;
+  bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
   void LoadCubasePreset(TStream& stream) override;
   void SaveCubasePreset(TStream& stream, bool asProgram) override;
   bool LoadVstPreset(TStream& stream) override;

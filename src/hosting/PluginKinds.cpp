@@ -3,15 +3,10 @@
 #include <algorithm>
 #include <array>
 #include <climits>
-#include <filesystem>
-#include <set>
 
 #include "platform/FileNames.h"
-#include "runtime/DiskName.h"
 
 namespace meshlo {
-
-namespace fs = std::filesystem;
 
 namespace {
 
@@ -56,43 +51,9 @@ constexpr std::array<std::pair<StringView, StringView>, 9> BitnessPatterns{{
     {u"", u""},
 }};
 constexpr StringView ForbiddenInFileNames = u"\\/|?*\"<>:";
-constexpr StringView InstalledFolder = u"Installed/";
 constexpr std::uint32_t VstPrefix = 0x565354;
 constexpr std::uint32_t VsePrefix = 0x565345;
 constexpr std::size_t ClassIdNameLength = 9;
-
-String InstalledRoot(StringView databaseFolder) {
-  String root(databaseFolder);
-  IncludeTrailingSlash(root);
-  return root + String(InstalledFolder);
-}
-
-struct PluginFileSearch {
-  std::span<const StringView> Extensions;
-  unsigned Options;
-  std::vector<FoundPluginFile> Found{};
-  std::set<fs::path> Seen{};  // links may lead back
-
-  void LookInto(const fs::path& folder) {
-    std::error_code error;
-    const fs::path place = fs::canonical(folder, error);
-    if (error || !Seen.insert(place).second) return;
-    for (fs::directory_iterator entry(folder, error); !error && entry != fs::directory_iterator();
-         entry.increment(error)) {
-      const String name = ToUtf16(entry->path().filename().native());
-      if (name.starts_with(u'.') && !(Options & FindPluginOption::Hidden)) continue;
-      std::error_code ignored;
-      const bool isFolder = entry->is_directory(ignored);
-      const String extension = UpperCase(WideExtractFileExt(name));
-      if (std::find(Extensions.begin(), Extensions.end(), extension) != Extensions.end()) {
-        const auto size = isFolder ? 0 : entry->file_size(ignored);
-        Found.push_back({ToUtf16(entry->path().native()), ignored ? 0 : static_cast<std::int64_t>(size)});
-      } else if (isFolder && Options & FindPluginOption::Subfolders) {
-        LookInto(entry->path());
-      }
-    }
-  }
-};
 
 }  // namespace
 
@@ -222,34 +183,6 @@ std::uint32_t GetVST2Magic(const TGuid& classId) {
   };
   const std::uint32_t prefix = number({3, 2, 1});
   return prefix == VstPrefix || prefix == VsePrefix ? number({0, 5, 4, 7}) : 0;
-}
-
-std::vector<FoundPluginFile> FindPluginFiles(StringView root, std::span<const StringView> extensions,
-                                             unsigned options) {
-  if (root.empty()) return {};
-  PluginFileSearch search{extensions, options};
-  search.LookInto(DiskName(root));
-  std::sort(search.Found.begin(), search.Found.end(), [](const auto& a, const auto& b) { return a.Path < b.Path; });
-  return std::move(search.Found);
-}
-
-String InstalledRelativePath(StringView databaseFolder, StringView path) {
-  const String root = InstalledRoot(databaseFolder);
-  const std::size_t position = FindText(path, root);
-  return String(position == StringView::npos ? path : path.substr(position + root.size()));
-}
-
-String InstalledPath(StringView databaseFolder, StringView relativePath) {
-  return InstalledRoot(databaseFolder).append(relativePath);
-}
-
-String ResolveInstalledPath(StringView databaseFolder, StringView path) {
-  return InstalledPath(databaseFolder, InstalledRelativePath(databaseFolder, path));
-}
-
-String VerifiedIDKey(StringView identifier, std::int32_t kind, std::uint8_t bitSize) {
-  const StringView bits = bitSize == PluginBits::Bits32 ? u"32" : bitSize == PluginBits::Bits64 ? u"64" : u"";
-  return KindName(KindFor(true, kind), true).append(u":").append(bits).append(u":").append(identifier);
 }
 
 }  // namespace meshlo

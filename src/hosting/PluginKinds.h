@@ -2,7 +2,6 @@
 
 #include <cstdint>
 #include <span>
-#include <vector>
 
 #include "hosting/Guid.h"
 #include "runtime/Text.h"
@@ -75,23 +74,5 @@ String MakeVST2ClassIDText(StringView name, std::uint32_t magic, bool vsePrefix,
 TGuid MakeVST2ClassGUID(StringView name, std::uint32_t magic, bool vsePrefix);
 /// The VST2 identifier in such a class identifier; 0 for any other.
 std::uint32_t GetVST2Magic(const TGuid& classId);
-
-struct FoundPluginFile {
-  String Path;
-  std::int64_t Size = 0;
-};
-namespace FindPluginOption {
-enum : unsigned { Subfolders = 1, Hidden = 2 };
-}
-/// Files and bundle folders below `root` with one of the extensions (upper case, with their dot).
-std::vector<FoundPluginFile> FindPluginFiles(StringView root, std::span<const StringView> extensions, unsigned options);
-
-/// The part of a path below the database's "Installed/" folder, and back.
-String InstalledRelativePath(StringView databaseFolder, StringView path);
-String InstalledPath(StringView databaseFolder, StringView relativePath);
-/// Puts a path that was stored on another machine below this one's "Installed/" folder.
-String ResolveInstalledPath(StringView databaseFolder, StringView path);
-/// The key of the file of verified identifiers.
-String VerifiedIDKey(StringView identifier, std::int32_t kind, std::uint8_t bitSize);
 
 }  // namespace meshlo

@@ -7,6 +7,7 @@
 #include "hosting/OldPluginAdapter.h"
 #include "hosting/PluginKinds.h"
 #include "platform/Files.h"
+#include "platform/Lines.h"
 
 namespace meshlo {
 
@@ -92,25 +93,6 @@ static_assert(offsetof(TStoredSampleSettings, StretchTime) == 96 && offsetof(TSt
 constexpr std::uint32_t GeneratorFlag = 0x10;
 constexpr std::uint32_t OldDirectXFlag = 0x10000;
 constexpr std::uint32_t MissingFlags = 1;
-
-/// Test builds count on from the last release: only their part above it, if any, is a version.
-std::int32_t FixBetaBuildNumber(std::int32_t build) {
-  constexpr std::int32_t firstBeta = 3000;
-  if (build > firstBeta) return build - firstBeta;
-  return build == firstBeta || (build >= 422 && build <= 999) ? 1 : 0;
-}
-
-std::int32_t VersionToNumber(StringView text) {
-  constexpr std::int32_t betaVersion = 20099;
-  const std::vector<String> parts = Split(text, u'.');
-  std::int32_t number = 0;
-  for (std::size_t i = 0; i < 3; ++i) {
-    auto part = i < parts.size() ? static_cast<std::int32_t>(TextToInt(parts[i], 0)) : 0;
-    if (i == 2 && number == betaVersion) part = FixBetaBuildNumber(part);
-    number = static_cast<std::int32_t>(static_cast<std::uint32_t>(number) * 1000 + static_cast<std::uint32_t>(part));
-  }
-  return number;
-}
 
 template <class T>
 void CopyStart(T& record, std::span<const std::byte> data) {
@@ -278,7 +260,7 @@ void Parser::HandleText() {
       break;
     case VersionText:
       record_.VersionText = events_.ReadText();
-      record_.Version = VersionToNumber(record_.VersionText);
+      record_.Version = static_cast<std::int32_t>(ParseVersionTriple(record_.VersionText, MapStateValue));
       events_.WideText = record_.Version >= FirstWideTextVersion;
       break;
     case Text200:

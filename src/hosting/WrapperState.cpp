@@ -1,9 +1,9 @@
 #include "hosting/WrapperState.h"
 
 #include <cstring>
-#include <optional>
 
 #include "hosting/PluginKinds.h"
+#include "hosting/Vst2State.h"
 #include "runtime/ChunkStream.h"
 
 namespace meshlo {
@@ -33,27 +33,14 @@ enum : std::uint32_t {
   OneBitSizeOption = 0x100000,
 };
 
-/// The values at the start of a plug-in's data, when it keeps them in the wrapper's own form.
-std::optional<std::vector<float>> ReadParams(ByteReader data) {
-  constexpr std::int32_t foreignData = 123456;
-  const auto header = data.Get<std::int32_t>();
-  if (header == foreignData || header < -9) return {};
-  if (header <= -6) data.Skip(1);
-  std::int64_t marker = header >= 0 ? -1 : -3;
-  if (header <= -5) {
-    marker = data.Get<std::int32_t>();
-    if (marker == -2) marker = data.Get<std::int64_t>();
-  }
-  if (header <= -6) data.Skip(4);
-  std::int32_t count = header;
-  if (header == -2 || (header <= -5 && (marker == 0 || marker == -1))) count = data.Get<std::int32_t>();
-  if (count < 0 || data.BoundedCount(static_cast<std::uint64_t>(count), sizeof(float)) != std::size_t(count) ||
-      data.Failed()) {
+/// The parameter values of a VST 2 plug-in that has no chunks of its own.
+std::vector<float> ReadParams(std::vector<std::byte> data) {
+  TMemoryStream stream(std::move(data));
+  try {
+    return ReadVst2State(stream, false).Values;
+  } catch (const EReadError&) {
     return {};
   }
-  std::vector<float> params(static_cast<std::size_t>(count));
-  for (float& param : params) param = data.Get<float>();
-  return params;
 }
 
 void ReadChunks(TStream& stream, std::int32_t version, bool withParams, TWrapperStateData& state) {
@@ -68,7 +55,7 @@ void ReadChunks(TStream& stream, std::int32_t version, bool withParams, TWrapper
         state.PluginID.Name = ReadStringChunk(ref, chunk);
         break;
       case DataChunk:
-        if (withParams) state.Params = ReadParams(ByteReader(ReadChunkData(ref, chunk))).value_or(state.Params);
+        if (withParams) state.Params = ReadParams(ReadChunkData(ref, chunk));
         break;
     }
     SkipChunk(ref, chunk);

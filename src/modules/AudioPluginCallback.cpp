@@ -21,18 +21,16 @@ String Percent(StringView text, double value) { return TranslateWithNumber(text,
 
 void TAudioPluginCallback::ParamChanged(int index, float value) {
   if (!module_.plugin_ || module_.loading_) return;
-  if (!module_.restoringState_) module_.MarkChangedByPlugin(index);
   module_.LastTweakedParam = index;
   module_.LastTweakTime = timeGetTime();
-  module_.PotentialsDirty = true;
   module_.Callback.ParamValueChanged(module_, index, value);
 }
 
 void TAudioPluginCallback::EditorResized(bool flag) {
   if (flag) {
-    module_.UpdateEditorLimits();
-  } else if (module_.editorForm_) {
-    module_.editorForm_->FitToEditor();
+    module_.FormCallback().UpdateLimits();
+  } else if (TPluginWindow* window = module_.FormCallback().Window()) {
+    window->FitToEditor();
   }
   module_.Callback.NotifyEditorForm(module_);
 }
@@ -137,6 +135,17 @@ void TAudioPluginCallback::LockProcessing(bool lock) {
   }
 }
 
+/// Between blocks the graph follows at once, so that the next one is in line. The caller may hold a lock of the plug-in
+/// for which a block waits: then it follows later, or at the end of that block.
+void TAudioPluginCallback::LatencyChanged() {
+  if (module_.loading_ || module_.InBlock()) return;
+  if (MainQueue::OnMainThread()) {
+    const std::unique_lock hold(module_.Map->Lock(), std::try_to_lock);
+    if (hold) return module_.FollowLatency();
+  }
+  MainQueue::Queue([this] { module_.FollowLatency(); }, &module_);
+}
+
 void TAudioPluginCallback::PluginChanged(std::uint8_t flags, bool) { module_.QueueChanges(flags); }
 
 void TAudioPluginCallback::IOChanged() { module_.QueueChanges(TModularPlugin::AudioPortsChanged); }
@@ -167,13 +176,13 @@ void TAudioPluginCallback::ParamsAdded(int first, int count) {
 }
 
 bool TAudioPluginCallback::GetParamMenu(int index, int item, TParamMenuLine& line) {
-  const TModularPotentialIO* potential = module_.FindPotentialParamInput(index);
-  if (!potential) return false;
+  if (!module_.HasParam(index)) return false;
+  const TModularIO* port = module_.FindParamPort(true, static_cast<std::uint32_t>(index));
   if (item == Activate) {
-    line = {TranslateText(u"Activate"), potential->Port ? ParamMenuLineFlag::Checked : 0u};
+    line = {TranslateText(u"Activate"), port ? ParamMenuLineFlag::Checked : 0u};
   } else if (item == Separator) {
     line = {u"-", 0};
-  } else if (potential->Port) {
+  } else if (port) {
     return module_.Callback.GetParamMenuEntry(module_, index, item - FirstHostItem, line);
   } else if (item == CopyValue) {
     line = {Percent(u"&Copy value (%d%%)", module_.GetParamValue(index)), 0};
@@ -191,20 +200,19 @@ bool TAudioPluginCallback::GetParamMenu(int index, int item, TParamMenuLine& lin
 }
 
 void TAudioPluginCallback::ParamMenuCommand(int index, int item) {
-  TModularPotentialIO* potential = module_.FindPotentialParamInput(index);
-  if (!potential) return;
-  if (potential->Port) {
+  if (!module_.HasParam(index)) return;
+  const auto portIndex = static_cast<std::uint32_t>(index);
+  if (module_.FindParamPort(true, portIndex)) {
     if (item == Activate) {
       const String question = TranslateText(u"Do you want to disable this input?");
       if (module_.Callback.MessageBox(question, MessageStyle::Question) == MessageStyle::YesButton) {
-        module_.EnablePotentialIO(*potential, true, false);
+        module_.HideParamPort(true, portIndex);
       }
     } else if (item >= FirstHostItem) {
-      static_cast<TModularPluginParamInput*>(potential->Port)->ChangedByPlugin = false;
       module_.Callback.ShowParamMenu(module_, index, item - FirstHostItem);
     }
   } else if (item == Activate) {
-    module_.EnablePotentialIO(*potential, true, true);
+    module_.ShowParamPort(true, portIndex);
   } else if (item == CopyValue) {
     CopyFloatToClipboard(module_.GetParamValue(index));
   } else if (double value = 0; item == PasteValue && PasteFloatFromClipboard(value)) {

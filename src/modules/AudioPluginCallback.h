@@ -25,6 +25,7 @@ class TAudioPluginCallback final : public TAudioPluginHostIf {
   int ConvertTime(bool toSamples, int amount) override;
   void Log(StringView text, bool flag, int indentStep, bool flag2) override;
   void LockProcessing(bool lock) override;
+  void LatencyChanged() override;
   void PluginChanged(std::uint8_t flags, bool argument) override;
   bool IsBusConnected(int index, bool input) override;
   void IOChanged() override;

@@ -36,6 +36,7 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
       nativeCallback_(std::make_unique<TOVPluginCallback>(*this)),
       formCallback_(std::make_unique<TModularPluginFormCallback>(*this)),
       blockSize_(map->BlockSize()) {
+  FixedBuffers = true;  // the plug-in knows them
   waitingEvents_.reserve(PreparedEvents);
   ChannelSample.OnProcessed = [this](TWAVSample& processed) { TakeSample(processed); };
   ChannelSample.OnError = [this](StringView message) { Callback.MessageBox(message, ErrorIcon); };
@@ -99,7 +100,6 @@ void TModularPlugin::FinishLoad() {
   UpdateLatency();
   PluginRecord.ShellList = 0;
   PluginRecord.Flags &= ~PluginRecordFlag::ShellList;
-  PotentialsDirty = true;
   loading_ = false;
   disabled_ = !plugin_;
 }
@@ -150,6 +150,14 @@ void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
   UpdatePointers();
 }
 
+String TModularPlugin::GetProblem() const {
+  if (loading_) return {};
+  if (!plugin_) return TranslateText(u"This plugin is not installed");
+  if (disabled_) return TranslateText(u"This plugin crashed and is disabled");
+  // The wrapper names the plug-in in it as soon as there is one, and has said why there is none.
+  return plugin_->IsWrapper() && ownInfoText_.empty() ? lastMessage_ : String();
+}
+
 bool TModularPlugin::IsControlPlugin() const {
   const String& controller = MakerPlugins().Controller;
   return plugin_ && !controller.empty() && SameText(plugin_->Name, controller);
@@ -161,7 +169,7 @@ void TModularPlugin::SetName(StringView name) {
 
 void TModularPlugin::SetCaption(StringView caption) {
   TModularModule::SetCaption(caption);
-  if (editorForm_) editorForm_->SetCaption(Caption);
+  if (TPluginWindow* window = formCallback_->Window()) window->SetCaption(Caption);
 }
 
 void TModularPlugin::SetSampleRate(std::int32_t rate) {

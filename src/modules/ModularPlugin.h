@@ -14,13 +14,12 @@
 #include "graph/ModularMap.h"
 #include "modules/HeldNotes.h"
 #include "modules/ModularPluginCallback.h"
-#include "modules/PluginWindow.h"
+#include "modules/ModularPluginFormCallback.h"
 #include "modules/VanticPlugin.h"
 
 namespace meshlo {
 
 class TAudioPluginCallback;
-class TModularPluginFormCallback;
 class TOVPluginCallback;
 
 /// The port index of a parameter port says in its top four bits what it belongs to.
@@ -37,14 +36,13 @@ constexpr std::uint32_t KindOf(std::uint32_t id) { return id & ~IndexMask; }
 /// The input of one plug-in parameter.
 class TModularPluginParamInput final : public TModularInput {
  public:
-  Relaxed<bool> AwaitingValue = true;     // the host may set the parameter: no wire has
-  Relaxed<bool> ChangedByPlugin = false;  // outside a change of its state
+  Relaxed<bool> AwaitingValue = true;  // the host may set the parameter: no wire has
 
   TModularPluginParamInput(TModularModule* module, StringView name, std::uint64_t id)
       : TModularInput(module, name, PortType::Param, 0, id) {}
 };
 
-/// What the owner keeps with a module until it joins the graph.
+/// What the owner keeps with a module: until it joins the graph, or for a plug-in that is missing.
 struct THostTempStorage {
   virtual ~THostTempStorage() = default;
 };
@@ -58,15 +56,6 @@ struct TLoadPluginRec {
   String LegacyName{};
   std::int32_t LegacyKind = 0;
 };
-
-/// How a plug-in's editor is shown.
-struct TEditorOpenRequest {
-  int X = 0;  // 0 and 0: where the window was, or next to the anchor
-  int Y = 0;
-  bool KeepOpen = false;  // only shows or hides an editor that stays open
-  TViewHandle Anchor = 0;
-};
-enum class EditorMode { Show, Hide, Toggle };
 
 /// The graph module that hosts one plug-in: a native one, or the wrapper with a plug-in of another format in it.
 ///
@@ -98,12 +87,16 @@ class TModularPlugin final : public TModularModule {
   /// Called by Load, or later by a plug-in that loads in the background.
   void FinishLoad();
   void Unload();
+  /// In place of Load, for a plug-in that cannot be loaded: shows the ports that it had. The module stays silent.
+  void StandIn(StringView name, const TIOIDList& ports);
   bool Loaded() const { return loaded_; }
   bool Loading() const { return loading_; }
   /// nullptr while nothing is loaded.
   TVanticPlugin* Plugin() const { return plugin_.get(); }
   /// After a crash, too.
   bool Disabled() const { return disabled_; }
+  /// Why the module is silent: its plug-in is missing or has crashed. Empty while all is well.
+  String GetProblem() const;
   bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
   /// What the user knows it by: for the wrapper that of the plug-in in it.
   const String& PluginName() const { return plugin_ && plugin_->IsWrapper() ? plugin_->DisplayName : Name; }
@@ -153,13 +146,10 @@ class TModularPlugin final : public TModularModule {
   void Idle();
   void HideAllWindows();
   void ForwardWindowMessage(TMessage& message);
-  bool ForwardKeyEvent(bool down, const TPluginKeyEvent& event);
-  bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift);
 
   // --- Ports
 
   TModularInput* VoiceInput() const { return voiceInput_; }
-  TModularOutput* MidiOutput() const { return midiOutput_; }
   TModularIO* FindParamPort(bool isInput, std::uint32_t portIndex) const;
   /// For the controller plug-in: gives a parameter or controller a port, with a name of its own when there is one.
   void ExposeControlPort(int index, StringView name);
@@ -174,41 +164,26 @@ class TModularPlugin final : public TModularModule {
   String GetPresetName(int index);
   int GetCurrentPreset() const { return currentPreset_; }
   void SetCurrentPreset(int index);
+  /// A project says which one its settings came from. Another may have that number by now.
+  void RestoreCurrentPreset(int index, StringView name);
   void LoadPreset(StringView fileName);
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
-  /// An exception of the plug-in passes on.
-  void SaveRestorePluginState(TStream& stream, bool save);
+  /// False when the plug-in failed at it. What it raises passes on.
+  bool SaveRestorePluginState(TStream& stream, bool save);
   bool LoadSampleFile(StringView fileName);
 
   // --- Editor
 
   /// Shows the editor in a window of its own, or inside `parent`.
-  void ShowEditor(EditorMode mode, TViewHandle parent = 0, const TEditorOpenRequest& request = {});
-  bool EditorOpen() const { return editorOpen_; }
-  TPluginWindow* EditorForm() const { return editorForm_.get(); }
-  /// What a window or page that shows the editor may ask.
-  TPluginFormCallbackIntf& FormCallback() const;
-  TViewHandle GetEditorHandle() const { return editorForm_ ? editorForm_->GetHandle() : 0; }
-  bool IsEditorFocused() const { return editorForm_ && editorOpen_ && editorForm_->IsFocused(); }
-  /// What the host shows as the name of the part that has the focus.
-  String GetFocusName();
-  /// Hides the window.
-  void RememberEditorPosition();
-  std::pair<int, int> GetEditorPosition() const;
-  void SetEditorPosition(int left, int top) { editorPosition_ = {left, top}; }
-  /// While there is no window, the one that it opens with; 0 when nobody chose any.
-  int GetEditorSheet() const { return editorForm_ ? editorForm_->GetActiveSheet() : std::max(editorSheet_, 0); }
-  void SetEditorSheet(int sheet);
-  std::pair<int, int> GetEditorSize() const;
-  const TEditorSizeLimits& EditorSizeLimits() const { return editorSizeLimits_; }
-  const TEditorSizeStep& EditorSizeStep() const { return editorSizeStep_; }
-  void UpdateEditorLimits();
-  void SetEditorBounds(int x, int y, int width, int height);
-  /// Moves the window into the host's visible area. Each value packs two 32-bit numbers, the lower one first.
-  void FitEditorToArea(std::int64_t topLeft, std::int64_t bottomRight);
-  void SetSettingsVisible(bool visible);
-  bool SettingsVisible() const { return settingsVisible_; }
+  void ShowEditor(EditorMode mode, TViewHandle parent = 0, const TEditorOpenRequest& request = {}) {
+    formCallback_->ShowEditor(mode, parent, request);
+  }
+  bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) {
+    return formCallback_->ForwardMouseWheel(x, y, delta, shift);
+  }
+  /// All else about the editor and its window.
+  TModularPluginFormCallback& FormCallback() const { return *formCallback_; }
 
   // --- TModularModule
 
@@ -296,8 +271,8 @@ class TModularPlugin final : public TModularModule {
   String ParamPortName(std::uint32_t portIndex) const;
   TModularIO* ShowParamPort(bool isInput, std::uint32_t portIndex);
   void HideParamPort(bool isInput, std::uint32_t portIndex);
-  TModularPotentialIO* FindPotentialParamInput(int index);
-  void MarkChangedByPlugin(int param);
+  /// That the user knows by a name.
+  bool HasParam(int index) const;
   void HideControllerOutputs(int first, int count);
   void RefreshParamPorts();
   void RefreshControllerOutputs();
@@ -312,12 +287,6 @@ class TModularPlugin final : public TModularModule {
   const PresetFile* FindPresetFile(int index) const;
   void TakeSample(TWAVSample& processed);
   void SendSample();
-  TBaseAudioPluginEditor* FirstEditor() const;
-  bool IsEditorShown(const TBaseAudioPluginEditor& editor) const;
-  void OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
-  void CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request);
-  void PlaceEditor(const TEditorOpenRequest& request);
-  void KeepEditorPosition();
 
   std::unique_ptr<TAudioPluginCallback> audioCallback_;
   std::unique_ptr<TOVPluginCallback> nativeCallback_;
@@ -357,6 +326,7 @@ class TModularPlugin final : public TModularModule {
   THeldNotes heldNotes_;
 
   String ownInfoText_;  // of the plug-in
+  String lastMessage_;  // that the plug-in gave on the main thread
   bool restoringState_ = false;
   bool flagsChangedWhileRestoring_ = false;
 
@@ -372,15 +342,6 @@ class TModularPlugin final : public TModularModule {
 
   std::optional<std::vector<PresetFile>> presetFiles_;  // once listed
   int currentPreset_ = -1;
-
-  std::unique_ptr<TPluginWindow> editorForm_;
-  bool editorOpen_ = false;
-  bool settingsVisible_ = false;
-  bool inInputEvent_ = false;  // a key or the wheel is with the plug-in, which may pass it back
-  int editorSheet_ = -1;
-  TEditorSizeLimits editorSizeLimits_;
-  TEditorSizeStep editorSizeStep_{1, 1};
-  std::pair<int, int> editorPosition_;
 };
 
 }  // namespace meshlo

@@ -4,19 +4,183 @@
 
 #include "modules/ModularPlugin.h"
 #include "modules/OVPluginCallback.h"
+#include "runtime/Scope.h"
 
 namespace meshlo {
 
-void TModularPluginFormCallback::FormClose() { module_.KeepEditorPosition(); }
+TBaseAudioPluginEditor* TModularPluginFormCallback::FirstEditor() const {
+  return module_.plugin_ ? module_.plugin_->GetEditor(0) : nullptr;
+}
+
+/// A window that is rolled up has closed the editor, and some plug-ins have none.
+bool TModularPluginFormCallback::IsEditorShown(const TBaseAudioPluginEditor& editor) const {
+  return window_ ? window_->IsVisible() : editor.IsOpen;
+}
+
+void TModularPluginFormCallback::ShowEditor(EditorMode mode, TViewHandle parent, const TEditorOpenRequest& request) {
+  TBaseAudioPluginEditor* const editor = FirstEditor();
+  if (!editor) return;
+  if (mode == EditorMode::Show || (mode == EditorMode::Toggle && !IsEditorShown(*editor))) {
+    OpenEditor(*editor, parent, request);
+  } else {
+    CloseEditor(*editor, request);
+  }
+  isOpen_ = IsEditorShown(*editor);
+}
+
+void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent,
+                                            const TEditorOpenRequest& request) {
+  if (!window_ && !parent) {
+    if (CreatePluginWindow) window_ = CreatePluginWindow();
+    if (!window_) return;
+  }
+  const bool showsIt = window_ && window_->IsVisible() && window_->AttachedPlugin() == module_.plugin_.get();
+  if (window_ && !(request.KeepOpen && editor.IsOpen && showsIt)) {
+    window_->AttachPlugin(*module_.plugin_, *this);
+    window_->SetCaption(module_.Caption);
+    window_->SetPresetName(module_.GetPresetName(module_.GetCurrentPreset()));
+    window_->OnFilesDropped = [this](const std::vector<String>& files) {
+      if (!files.empty() && module_.plugin_->InfoFlags() & PlugFlag::TakesSamples)
+        module_.LoadSampleFile(files.front());
+    };
+  }
+  if (request.KeepOpen && editor.IsOpen) {
+    editor.SetVisible(true);
+  } else if (parent) {
+    editor.Open(0, parent, request.X, request.Y);
+  }
+  if (window_) {
+    if (showsIt) {
+      window_->BringToFront();
+    } else {
+      window_->OpenEditor();
+      if (sheet_ != -1) window_->SetActiveSheet(sheet_);
+      PlaceEditor(request);
+      window_->Show();
+    }
+  }
+  UpdateLimits();
+  module_.Callback.EditorOpened(module_);
+}
+
+void TModularPluginFormCallback::PlaceEditor(const TEditorOpenRequest& request) {
+  const std::pair nowhere{0, 0}, asked{request.X, request.Y};
+  const std::pair place = asked == nowhere ? position_ : asked;
+  if (place != nowhere) {
+    const TPluginWindow::Bounds bounds = window_->GetBounds();
+    window_->SetBounds({place.first, place.second, place.first + bounds.Right - bounds.Left,
+                        place.second + bounds.Bottom - bounds.Top});
+  } else if (request.Anchor) {
+    window_->PlaceNextTo(request.Anchor);
+  }
+}
+
+void TModularPluginFormCallback::CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request) {
+  if (!window_ && !editor.IsOpen) return;
+  if (window_) window_->Hide();
+  if (request.KeepOpen && !window_) {  // no editor outlives the window that it is in
+    editor.SetVisible(false);
+  } else if (editor.IsOpen) {
+    editor.Close();
+  }
+  if (!window_) return;
+  KeepPosition();
+  module_.Callback.EditorClosed(module_);
+  window_.reset();
+}
+
+String TModularPluginFormCallback::GetFocusName() {
+  const String name = module_.plugin_ ? module_.plugin_->GetDescription() : String();
+  return name.empty() && IsFocused() ? module_.LibraryBaseName : name;
+}
+
+void TModularPluginFormCallback::KeepPosition() {
+  if (window_) position_ = GetPosition();
+}
+
+void TModularPluginFormCallback::RememberPosition() {
+  if (!window_) return;
+  KeepPosition();
+  window_->Hide();
+}
+
+std::pair<int, int> TModularPluginFormCallback::GetPosition() const {
+  if (!window_) return position_;
+  const TPluginWindow::Bounds bounds = window_->GetBounds();
+  return {bounds.Left, bounds.Top};
+}
+
+void TModularPluginFormCallback::SetSheet(int sheet) {
+  if (window_) {
+    window_->SetActiveSheet(sheet);
+  } else {
+    sheet_ = sheet;
+  }
+}
+
+std::pair<int, int> TModularPluginFormCallback::GetEditorSize() const {
+  const TBaseAudioPluginEditor* editor = FirstEditor();
+  return editor ? std::pair{editor->Width, editor->Height} : std::pair{0, 0};
+}
+
+void TModularPluginFormCallback::UpdateLimits() {
+  limits_ = {};
+  step_ = {1, 1};
+  if (TBaseAudioPluginEditor* editor = FirstEditor()) {
+    limits_ = {editor->Width, editor->Height, editor->Width, editor->Height};
+    TEditorSizeLimits& limits = limits_;
+    editor->GetSizeLimits(limits, step_);
+    step_.X = limits.MinWidth == limits.MaxWidth ? 1 : std::max(step_.X, 1);
+    step_.Y = limits.MinHeight == limits.MaxHeight ? 1 : std::max(step_.Y, 1);
+  }
+  if (window_) window_->FitToEditor();
+}
+
+void TModularPluginFormCallback::FitToArea(std::int64_t topLeft, std::int64_t bottomRight) {
+  if (window_ && window_->IsVisible()) {
+    const TPluginWindow::Bounds before = window_->GetBounds();
+    TPluginWindow::Bounds bounds = before;
+    const auto fit = [](int& near, int& far, std::int64_t areaNear, std::int64_t areaFar) {
+      const int back = std::max(far - static_cast<std::int32_t>(areaFar), 0);
+      near -= back;
+      far -= back;
+      const int forward = std::max(static_cast<std::int32_t>(areaNear) - near, 0);
+      near += forward;
+      far = std::min(far + forward, static_cast<std::int32_t>(areaFar));
+    };
+    fit(bounds.Left, bounds.Right, topLeft, bottomRight);
+    fit(bounds.Top, bounds.Bottom, topLeft >> 32, bottomRight >> 32);
+    if (bounds != before) window_->SetBounds(bounds);
+  }
+  if (module_.plugin_) module_.plugin_->NotifyPosition(topLeft, bottomRight);
+}
+
+bool TModularPluginFormCallback::ForwardKeyEvent(bool down, const TPluginKeyEvent& event) {
+  if (!module_.plugin_ || inInputEvent_) return false;
+  const During forwarding(inInputEvent_, true);
+  return down ? module_.plugin_->KeyDown(event) : module_.plugin_->KeyUp(event);
+}
+
+bool TModularPluginFormCallback::ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) {
+  if (!module_.plugin_ || inInputEvent_) return false;
+  const During forwarding(inInputEvent_, true);
+  return module_.plugin_->ForwardMouseWheel(x, y, delta, shift);
+}
+
+// --- What the window asks
+
+void TModularPluginFormCallback::FormClose() { KeepPosition(); }
 
 void TModularPluginFormCallback::FormHide() {
-  module_.editorOpen_ = false;
+  isOpen_ = false;
   module_.Callback.EditorClosed(module_);
 }
 
 void TModularPluginFormCallback::FormChanged() {
   module_.Map->Notify(&TModularMapListener::ModuleEditorChanged, static_cast<TModularModule*>(&module_));
 }
+
+String TModularPluginFormCallback::GetProblem() { return module_.GetProblem(); }
 
 bool TModularPluginFormCallback::HasPresets(bool refresh) {
   if (refresh) module_.ListPresets();
@@ -46,11 +210,11 @@ void TModularPluginFormCallback::SetMenuAsTree(bool value) { module_.Callback.Se
 void TModularPluginFormCallback::ShowPluginInBrowser() { module_.Callback.ShowPluginInBrowser(module_); }
 
 void TModularPluginFormCallback::GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
-  if (TBaseAudioPluginEditor* editor = module_.FirstEditor()) editor->GetSizeLimits(limits, step);
+  if (TBaseAudioPluginEditor* editor = FirstEditor()) editor->GetSizeLimits(limits, step);
 }
 
 void TModularPluginFormCallback::SetEditorBounds(int x, int y, int width, int height) {
-  module_.SetEditorBounds(x, y, width, height);
+  if (TBaseAudioPluginEditor* editor = FirstEditor()) editor->SetBounds(x, y, width, height);
 }
 
 bool TModularPluginFormCallback::KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) {

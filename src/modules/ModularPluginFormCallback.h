@@ -1,19 +1,62 @@
 #pragma once
 
+#include <algorithm>
+#include <utility>
+
 #include "modules/PluginWindow.h"
 
 namespace meshlo {
 
 class TModularPlugin;
+struct TPluginKeyEvent;
 
-/// What the window around a hosted plug-in asks of its module.
+/// How a plug-in's editor is shown.
+struct TEditorOpenRequest {
+  int X = 0;  // 0 and 0: where the window was, or next to the anchor
+  int Y = 0;
+  bool KeepOpen = false;  // only shows or hides an editor that stays open
+  TViewHandle Anchor = 0;
+};
+enum class EditorMode { Show, Hide, Toggle };
+
+/// The editor of a hosted plug-in: in a window of its own, which it owns, or inside a page of the graph's editor. It
+/// answers what the window asks of its module. Main thread only.
 class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
  public:
   explicit TModularPluginFormCallback(TModularPlugin& module) : module_(module) {}
 
+  void ShowEditor(EditorMode mode, TViewHandle parent, const TEditorOpenRequest& request);
+  bool IsOpen() const { return isOpen_; }
+  /// nullptr while there is none.
+  TPluginWindow* Window() const { return window_.get(); }
+  TViewHandle GetHandle() const { return window_ ? window_->GetHandle() : 0; }
+  bool IsFocused() const { return window_ && isOpen_ && window_->IsFocused(); }
+  /// What the host shows as the name of the part that has the focus.
+  String GetFocusName();
+
+  /// Hides the window.
+  void RememberPosition();
+  std::pair<int, int> GetPosition() const;
+  void SetPosition(int left, int top) { position_ = {left, top}; }
+  /// While there is no window, the one that it opens with; 0 when nobody chose any.
+  int GetSheet() const { return window_ ? window_->GetActiveSheet() : std::max(sheet_, 0); }
+  void SetSheet(int sheet);
+  std::pair<int, int> GetEditorSize() const;
+  const TEditorSizeLimits& SizeLimits() const { return limits_; }
+  const TEditorSizeStep& SizeStep() const { return step_; }
+  void UpdateLimits();
+  /// Moves the window into the host's visible area. Each value packs two 32-bit numbers, the lower one first.
+  void FitToArea(std::int64_t topLeft, std::int64_t bottomRight);
+
+  bool ForwardKeyEvent(bool down, const TPluginKeyEvent& event);
+  bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift);
+
+  // --- TPluginFormCallbackIntf
+
   void FormClose() override;
   void FormHide() override;
   void FormChanged() override;
+  String GetProblem() override;
   bool HasPresets(bool refresh) override;
   void GetPresetInfo(std::vector<String>& programs, std::vector<String>& files) override;
   void StepPreset(int delta) override;
@@ -37,7 +80,21 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   String GetDataPath() override;
 
  private:
+  TBaseAudioPluginEditor* FirstEditor() const;
+  bool IsEditorShown(const TBaseAudioPluginEditor& editor) const;
+  void OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
+  void CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request);
+  void PlaceEditor(const TEditorOpenRequest& request);
+  void KeepPosition();
+
   TModularPlugin& module_;
+  std::unique_ptr<TPluginWindow> window_;
+  bool isOpen_ = false;
+  bool inInputEvent_ = false;  // a key or the wheel is with the plug-in, which may pass it back
+  int sheet_ = -1;
+  std::pair<int, int> position_;
+  TEditorSizeLimits limits_;
+  TEditorSizeStep step_{1, 1};
 };
 
 }  // namespace meshlo

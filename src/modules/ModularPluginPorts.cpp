@@ -21,6 +21,10 @@ std::unique_ptr<TModularIO> MakeAudioPort(TModularModule* module, StringView nam
   return std::make_unique<TModularOutput>(module, name, PortType::Audio, count, id);
 }
 
+String DefaultAudioPortName(bool isInput, int bus) {
+  return TranslateText(isInput ? u"Input" : u"Output") + u" " + IntToText(bus + 1);
+}
+
 }  // namespace
 
 void TModularPlugin::ChooseCallMode() {
@@ -71,22 +75,16 @@ TModularIODescription TModularPlugin::FindSaved(bool isInput, std::uint32_t inde
   return {.Type = type, .Index = index};
 }
 
-bool TModularPlugin::HasPort(std::uint64_t id) const {
-  const auto has = [id](const auto& ports) {
-    return std::ranges::any_of(ports, [id](const auto& port) { return port->ID == id; });
-  };
-  return has(AllInputs) || has(AllOutputs);
-}
+bool TModularPlugin::HasPort(std::uint64_t id) const { return FindIO(true, id) || FindIO(false, id); }
 
 String TModularPlugin::AudioPortName(bool isInput, int bus) const {
   const String name = ToUtf16(plugin_->Buses(isInput).Buses[static_cast<std::size_t>(bus)].Name);
-  return name.empty() ? TranslateText(isInput ? u"Input" : u"Output") + u" " + IntToText(bus + 1) : name;
+  return name.empty() ? DefaultAudioPortName(isInput, bus) : name;
 }
 
 void TModularPlugin::AddPortGroup(bool isInput) {
   if (!plugin_ || plugin_->ActivateNextBus(isInput) < 0) return;
   CreateAudioPort(isInput, plugin_->Buses(isInput).Count() - 1, true);
-  PotentialsDirty = true;
 }
 
 /// Gives a bus of the user back to the plug-in. Those behind it move up.
@@ -102,7 +100,6 @@ void TModularPlugin::PotentialIOReady(TModularIO* port) {
     other->SetName(AudioPortName(isInput, static_cast<int>(other->PortIndex)));
   }
   UpdatePointers();
-  PotentialsDirty = true;
 }
 
 std::vector<TModularIO*> TModularPlugin::AudioPorts(bool isInput) const {
@@ -163,7 +160,9 @@ void TModularPlugin::SetBlockSize(std::uint32_t frames) {
   const bool changed = frames != blockSize_;
   blockSize_ = frames;
   UpdatePointers();
-  if (changed && plugin_) plugin_->SetBlockSize(static_cast<std::int32_t>(frames));
+  if (!changed || !plugin_) return;
+  plugin_->SetBlockSize(static_cast<std::int32_t>(frames));
+  FollowLatency();
 }
 
 void TModularPlugin::BuildEventPorts() {
@@ -194,7 +193,6 @@ void TModularPlugin::BuildEventPorts() {
     const std::scoped_lock hold(Map->Lock());
     voiceOutputs_.push_back(output);
   }
-  PotentialsDirty = true;
 }
 
 void TModularPlugin::ShowSavedParamPorts() {
@@ -206,6 +204,40 @@ void TModularPlugin::ShowSavedParamPorts() {
       if (!port || isInput) continue;
       const int controller = ParamPort::IndexOf(port->PortIndex);
       if (!std::ranges::count(namedControllers_, controller)) namedControllers_.push_back(controller);
+    }
+  }
+}
+
+void TModularPlugin::StandIn(StringView name, const TIOIDList& ports) {
+  SetName(name);
+  const auto make = [this](bool isInput, const TModularIODescription& entry) -> std::unique_ptr<TModularIO> {
+    constexpr int stereo = 2;
+    const auto number = static_cast<std::uint64_t>(ParamPort::IndexOf(entry.Index)) + 1;
+    switch (entry.Type) {
+      case PortType::Audio:
+        return MakeAudioPort(this, DefaultAudioPortName(isInput, static_cast<int>(entry.Index)), isInput, stereo,
+                             entry.ID);
+      case PortType::Event:
+        return CreateModularEventIO(this, isInput ? u"Voice/MIDI input" : u"MIDI output", isInput, entry.ID);
+      case PortType::Param:
+        break;
+    }
+    const String label = Numbered(number, TranslateText(u"Parameter"));
+    if (isInput) return std::make_unique<TModularPluginParamInput>(this, label, entry.ID);
+    return CreateModularParamIO(this, label, false, entry.ID);
+  };
+  for (const bool isInput : {true, false}) {
+    for (const TModularIODescription& entry : ports.Side(isInput)) {
+      std::unique_ptr<TModularIO> port = make(isInput, entry);
+      port->PortIndex = entry.Index;
+      port->Enabled = entry.Enabled;
+      port->Removable = entry.Removable;
+      port->Properties.Fixed = entry.FixedProperties;
+      if (entry.Type == PortType::Param) {
+        const std::scoped_lock hold(paramPortsLock_);
+        (isInput ? paramInputs_ : paramOutputs_).push_back(port.get());
+      }
+      AddIO(std::move(port));
     }
   }
 }
@@ -256,7 +288,6 @@ void TModularPlugin::QueryNativeParamInfo(int index, TModularIOParamProperties& 
 
 TModularIO* TModularPlugin::ShowParamPort(bool isInput, std::uint32_t portIndex) {
   TModularIO* const port = CreateParamPort(isInput, {.Type = PortType::Param, .Index = portIndex});
-  PotentialsDirty = true;
   if (port) Callback.SetParamLink(*this, ParamPort::IndexOf(portIndex), true, isInput);
   return port;
 }
@@ -267,7 +298,6 @@ void TModularPlugin::HideParamPort(bool isInput, std::uint32_t portIndex) {
   // The owner still looks at the port when it removes the link.
   Callback.SetParamLink(*this, ParamPort::IndexOf(portIndex), false, isInput);
   DeleteIO(port);
-  PotentialsDirty = true;
 }
 
 TModularIO* TModularPlugin::FindParamPort(bool isInput, std::uint32_t portIndex) const {
@@ -275,15 +305,6 @@ TModularIO* TModularPlugin::FindParamPort(bool isInput, std::uint32_t portIndex)
   const std::vector<TModularIO*>& ports = isInput ? paramInputs_ : paramOutputs_;
   const auto found = std::ranges::find_if(ports, [=](auto* port) { return port->PortIndex == portIndex; });
   return found == ports.end() ? nullptr : *found;
-}
-
-void TModularPlugin::MarkChangedByPlugin(int param) {
-  const std::scoped_lock hold(paramPortsLock_);
-  for (TModularIO* port : paramInputs_) {
-    if (port->PortIndex == static_cast<std::uint32_t>(param)) {
-      static_cast<TModularPluginParamInput*>(port)->ChangedByPlugin = true;
-    }
-  }
 }
 
 void TModularPlugin::HideControllerOutputs(int first, int count) {
@@ -349,7 +370,7 @@ void TModularPlugin::RebuildPotentialIOs() {
       potentials.push_back({.Name = Numbered(potentials.size() + 1, port->Name),
                             .IOType = PortType::Audio,
                             .IndexOrID = port->PortIndex,
-                            .Port = port,
+                            .PortID = port->ID,
                             .Enabled = port->Enabled,
                             .IsMain = port->IsMain});
     }
@@ -359,7 +380,7 @@ void TModularPlugin::RebuildPotentialIOs() {
         potentials.push_back({.Name = port->Name,
                               .IOType = PortType::Event,
                               .IndexOrID = port->ID,
-                              .Port = port.get(),
+                              .PortID = port->ID,
                               .Enabled = port->Enabled,
                               .IsMain = port.get() == main});
       }
@@ -380,7 +401,7 @@ void TModularPlugin::RebuildPotentialIOs() {
       potentials.push_back({.Name = Numbered(static_cast<std::uint64_t>(i) + 1, name),
                             .IOType = PortType::Param,
                             .IndexOrID = id,
-                            .Port = port,
+                            .PortID = port ? port->ID : 0,
                             .Enabled = port != nullptr,
                             .LastTweaked = isInput && i == LastTweakedParam ? 0 : -1});
     }
@@ -389,28 +410,26 @@ void TModularPlugin::RebuildPotentialIOs() {
 
 TModularIO* TModularPlugin::ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) {
   if (enable == potential.Enabled) return nullptr;
+  TModularIO* port = FindIO(isInput, potential.PortID);
   if (potential.IOType == PortType::Param) {
     if (enable) {
-      potential.Port = ShowParamPort(isInput, static_cast<std::uint32_t>(potential.IndexOrID));
-    } else if (potential.Port) {
-      HideParamPort(isInput, potential.Port->PortIndex);
-      potential.Port = nullptr;
+      port = ShowParamPort(isInput, static_cast<std::uint32_t>(potential.IndexOrID));
+    } else if (port) {
+      HideParamPort(isInput, port->PortIndex);
+      port = nullptr;
     }
-  } else if (potential.Port) {
-    potential.Port->SetEnabled(enable);
-    UpdateIOActive(potential.Port);
+  } else if (port) {
+    port->SetEnabled(enable);
+    UpdateIOActive(port);
   }
+  potential.PortID = port ? port->ID : 0;
   potential.Enabled = enable;
-  PotentialsDirty = true;
-  return potential.Port;
+  return port;
 }
 
-TModularPotentialIO* TModularPlugin::FindPotentialParamInput(int index) {
-  RefreshPotentialIOs();
-  const auto found = std::ranges::find_if(PotentialInputs, [&](const TModularPotentialIO& potential) {
-    return potential.IOType == PortType::Param && potential.IndexOrID == static_cast<std::uint64_t>(index);
-  });
-  return found == PotentialInputs.end() ? nullptr : &*found;
+bool TModularPlugin::HasParam(int index) const {
+  return plugin_ && index >= 0 && index < plugin_->ParamCount &&
+         (FindParamPort(true, static_cast<std::uint32_t>(index)) || !plugin_->GetParamName(index).empty());
 }
 
 /// Any thread. What the plug-in says of itself is read on the main thread, later: the caller may hold a lock of the
@@ -457,7 +476,6 @@ void TModularPlugin::RefreshParamPorts() {
       }
     }
   }
-  PotentialsDirty = true;
 }
 
 /// Controllers have an output as soon as the plug-in names them, and as long as it does.
@@ -481,7 +499,6 @@ void TModularPlugin::RefreshControllerOutputs() {
       port->SetName(Numbered(static_cast<std::uint64_t>(i) + 1, name));
     }
   }
-  PotentialsDirty = true;
 }
 
 void TModularPlugin::RefreshVoiceOutputNames() {

@@ -56,6 +56,10 @@ String TModularPlugin::GetPresetName(int index) {
   return file ? WideChangeFileExt(file->Name, {}) : String();
 }
 
+void TModularPlugin::RestoreCurrentPreset(int index, StringView name) {
+  if (index >= 0 && index < GetPresetCount() && GetPresetName(index) == name) currentPreset_ = index;
+}
+
 void TModularPlugin::SetCurrentPreset(int index) {
   Callback.LogMessage(u"SetCurrentPreset(" + IntToText(index) + u")");
   if (index < 0) return;
@@ -65,7 +69,7 @@ void TModularPlugin::SetCurrentPreset(int index) {
     LoadPreset(Map->PathManager->GetPathByID(PathId::PluginPresets, file->Root) + PresetFolder() + file->Name);
   }
   currentPreset_ = index;
-  if (editorForm_) editorForm_->SetPresetName(GetPresetName(index));
+  if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(index));
 }
 
 void TModularPlugin::LoadPreset(StringView fileName) {
@@ -83,8 +87,18 @@ void TModularPlugin::LoadPreset(StringView fileName) {
       plugin_->SetParamRaw(i, reader.Get<std::int32_t>(), true, convert);
     }
   } else {
-    TMemoryStream state(std::move(preset.State));
-    SaveRestorePluginState(state, false);
+    TMemoryStream state(std::move(preset.State)), before;
+    SaveRestorePluginState(before, true);
+    const auto goBack = [&] {
+      before.SetPosition(0);
+      SaveRestorePluginState(before, false);
+    };
+    try {
+      if (!SaveRestorePluginState(state, false)) goBack();
+    } catch (...) {
+      goBack();
+      throw;
+    }
   }
   if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.RefreshPluginFlags(*this, ThreadingAllowed);
 }
@@ -101,11 +115,11 @@ void TModularPlugin::SavePreset(StringView fileName) {
   ReplaceFile(fileName, [&](TFileStream& file) { WriteSinglePluginStateFile(file, StateFileFormat, info); });
 }
 
-void TModularPlugin::SaveRestorePluginState(TStream& stream, bool save) {
-  if (!plugin_) return;
+bool TModularPlugin::SaveRestorePluginState(TStream& stream, bool save) {
+  if (!plugin_) return false;
   flagsChangedWhileRestoring_ = false;
   const During restoring(restoringState_, true);
-  plugin_->SaveRestoreState(stream, save, false);
+  return plugin_->SaveRestoreState(stream, save, false);
 }
 
 bool TModularPlugin::LoadSampleFile(StringView fileName) { return ChannelSample.LoadSample(fileName); }
@@ -117,7 +131,7 @@ void TModularPlugin::TakeSample(TWAVSample& processed) {
     ChannelSample.AssignOutput(processed);
     SendSample();
   }
-  if (editorForm_) editorForm_->UpdateSampleSheet();
+  if (TPluginWindow* window = formCallback_->Window()) window->UpdateSampleSheet();
 }
 
 /// Native plug-ins play the sample from where it is.

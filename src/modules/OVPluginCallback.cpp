@@ -1,6 +1,7 @@
 #include "modules/OVPluginCallback.h"
 
 #include "modules/ModularPlugin.h"
+#include "runtime/MainQueue.h"
 #include "vantic/PathManagerWrapper.h"
 #include "window/Dialogs.h"
 
@@ -15,8 +16,17 @@ void TOVPluginCallback::SetRawMidiInput(bool on) {
 
 void TOVPluginCallback::SetSettingsVisible(bool visible) {
   constexpr std::uint32_t settingsChanged = 16;
-  module_.SetSettingsVisible(visible);
+  if (module_.plugin_) module_.plugin_->SetSettingsVisible(visible);
   owner_.PluginChanged(module_, settingsChanged);
+}
+
+void TOVPluginCallback::LogMessage(StringView text) {
+  constexpr StringView says = u" says: ";  // after the plug-in's name
+  const auto name = text.find(says);
+  if (MainQueue::OnMainThread()) {
+    module_.lastMessage_ = name == StringView::npos ? text : text.substr(name + says.size());
+  }
+  owner_.LogMessage(text);
 }
 
 void TOVPluginCallback::SetInfoText(StringView text) { module_.ownInfoText_ = text; }
@@ -48,8 +58,9 @@ bool TOVPluginCallback::GetPortName(bool input, int index, String& name) {
 
 /// A key that the plug-in did not use: its window may, then the host.
 bool TOVPluginCallback::ForwardKey(int key, int flags, std::int64_t extra) {
-  if (!module_.editorForm_) return false;
-  const bool used = module_.editorForm_->ForwardKey(flags & KeyFlag::Down, key, KeyFlag::ToShiftState(flags), extra);
+  TPluginWindow* const window = module_.FormCallback().Window();
+  if (!window) return false;
+  const bool used = window->ForwardKey(flags & KeyFlag::Down, key, KeyFlag::ToShiftState(flags), extra);
   return used || owner_.PreviewKey(key, flags, extra);
 }
 

@@ -33,7 +33,7 @@ class TOVPluginCallback final : public TOVPluginHostIf {
   void HostRequest42(StringView text, std::int64_t index) override { owner_.HostRequest42(text, index); }
   void HostRequest43(StringView text) override { owner_.HostRequest43(text); }
   void ShowFileInBrowser(StringView fileName) override { owner_.ShowFileInBrowser(fileName); }
-  void LogMessage(StringView text) override { owner_.LogMessage(text); }
+  void LogMessage(StringView text) override;
   std::int64_t GetHostWindow() override { return owner_.HostRequest46(); }
   std::int64_t HostRequest48() override { return owner_.HostRequest48(); }
   void HostRequest49(StringView text) override { owner_.LogDebug(text, 0, false); }

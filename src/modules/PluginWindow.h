@@ -34,6 +34,9 @@ class TPluginFormCallbackIntf {
   /// The middle button on the title bar asks for another name of the module.
   virtual void FormChanged() = 0;
 
+  /// Why the plug-in is silent and shows nothing. Empty while all is well.
+  virtual String GetProblem() = 0;
+
   virtual bool HasPresets(bool refresh) = 0;
   virtual void GetPresetInfo(std::vector<String>& programs, std::vector<String>& files) = 0;
   virtual void StepPreset(int delta) = 0;

@@ -163,6 +163,9 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       return GetAnimationInterval();
     case HostRequest::GuardServices:
       return AddressOf(OwnGuardServices());
+    case HostRequest::StateFailed:
+      owner.stateFailed_ = true;
+      return 0;
     case HostRequest::OpenContentPage:
       OpenContentLibraryPage(value ? TextOf(value) : owner.module_.GetInfoText());
       return 0;

@@ -324,9 +324,10 @@ void TVanticPlugin::SetCurrentProgram(int index) {
   if (!Valid) return;
   currentProgram_ = index;
   Dispatch(PlugMessage::SelectProgram, index);
+  lacksState_ = false;  // it has another one now
 }
 
-void TVanticPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
+bool TVanticPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
   struct Suspension {
     TVanticPlugin& Plugin;
     explicit Suspension(TVanticPlugin& plugin) : Plugin(plugin) {
@@ -336,29 +337,32 @@ void TVanticPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramLis
     }
     ~Suspension() { Plugin.ResumeProcessing(); }
   };
+  stateFailed_ = false;
   if (!save) {
     const Suspension suspension(*this);
     lastState_ = stream.ReadRest();
     TMemoryStream state(lastState_);
     TStreamAdapter adapter(state);
     Call([&] { plug_->SaveOrLoadState(&adapter, 0); });
-    return;
+    lacksState_ = stateFailed_;
+    return !lacksState_;
   }
-  // A plug-in that has failed, or fails now, is saved as it was known last.
+  // A plug-in that fails, or did not take its settings back, is saved as it was known last.
   const auto put = [&] { stream.Put(std::span<const std::byte>(lastState_)); };
-  if (!HasFailed()) {
+  if (!HasFailed() && !lacksState_) {
     TMemoryStream state;
     TStreamAdapter adapter(state);
     try {
       Call([&] { plug_->SaveOrLoadState(&adapter, SaveFlag); });
-    } catch (const EForeignCode&) {
+      adapter.RaiseError();
+    } catch (...) {
       put();
       throw;
     }
-    adapter.RaiseError();
-    lastState_ = state.Take();
+    if (!stateFailed_) lastState_ = state.Take();
   }
   put();
+  return !HasFailed() && !lacksState_ && !stateFailed_;
 }
 
 bool TVanticPlugin::LoadStateFile(StringView path) {

@@ -87,7 +87,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   String GetProgramName(int index) override;
   void SetCurrentProgram(int index) override;
 
-  void SaveRestoreState(TStream& stream, bool save, bool paramList) override;
+  bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
   bool LoadFile(StringView fileName, bool asData) override;
   bool MatchesPluginInfo(const TPluginRecord& record) override;
   String GetCategoryName() override;
@@ -209,7 +209,9 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   bool inSettingsCall_ = false;
   std::int64_t idleMode_ = IdleWhen::EditorOpen;
   int currentProgram_ = 0;
-  std::vector<std::byte> lastState_;  // as it was saved or loaded last
+  std::vector<std::byte> lastState_;  // the last good one, as it was saved or loaded
+  bool stateFailed_ = false;          // the plug-in said so of the call that runs, or ran last
+  bool lacksState_ = false;           // the plug-in did not take lastState_
 
   std::vector<ParamEntry> params_;
   mutable std::mutex paramLock_;  // a leaf, held for a few instructions

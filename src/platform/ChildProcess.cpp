@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "platform/Clock.h"
+#include "platform/Files.h"
 #include "runtime/DiskName.h"
 #include "runtime/Scope.h"
 
@@ -73,7 +74,7 @@ String RunInBackground(StringView program, std::span<const std::string> argument
   std::vector<std::string> words{DiskName(program)};
   words.insert(words.end(), arguments.begin(), arguments.end());
   const pid_t process = Start(std::move(words));
-  if (process == 0) return ToUtf16(std::strerror(errno));
+  if (process == 0) throw EInOutError(u"Cannot start \"" + String(program) + u"\". " + ToUtf16(std::strerror(errno)));
 
   String problem;
   siginfo_t end{};

@@ -5,6 +5,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <set>
 
@@ -319,6 +321,12 @@ String GetTempFolder() {
   String path = error ? u"/tmp" : ToUtf16(folder.native());
   IncludeTrailingSlash(path);
   return path;
+}
+
+String MakeTempFolder(StringView prefix) {
+  std::string folder = ToUtf8(GetTempFolder()) + ToUtf8(prefix) + "XXXXXX";
+  if (!::mkdtemp(folder.data())) throw EInOutError(ToUtf16(std::strerror(errno)));
+  return ToUtf16(folder) + u"/";
 }
 
 }  // namespace meshlo

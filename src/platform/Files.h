@@ -74,5 +74,8 @@ bool ScanFolderFiles(StringView folder, std::span<const String> extensions, TStr
 
 /// The folder for temporary files, with its "/".
 String GetTempFolder();
+/// A new folder in it that nobody else can have made or may look into, with its "/". The name begins with `prefix`.
+/// Raises EInOutError.
+String MakeTempFolder(StringView prefix);
 
 }  // namespace meshlo

@@ -4,6 +4,7 @@
 #include <pthread.h>
 #include <signal.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <array>
 #include <atomic>
@@ -17,7 +18,7 @@ namespace meshlo {
 
 namespace {
 
-constexpr std::array<int, 4> GuardedSignals{SIGSEGV, SIGBUS, SIGFPE, SIGILL};
+constexpr std::array GuardedSignals{SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
 constexpr std::size_t SignalStackSize = 64 * 1024;
 #ifdef __SANITIZE_THREAD__
 constexpr int SaveSignalMask = 1;  // the sanitizer blocks all signals while a handler runs
@@ -81,10 +82,14 @@ void CallPrevious(int signal, siginfo_t* info, void* context) {
   }
 }
 
+/// Raised by what this thread runs, not sent by another process or by kill().
+bool IsOwn(int signal, const siginfo_t& info) {
+  return info.si_code > 0 || (signal == SIGABRT && info.si_code == SI_TKILL && info.si_pid == getpid());
+}
+
 void OnSignal(int signal, siginfo_t* info, void* context) {
   auto* state = static_cast<ThreadState*>(pthread_getspecific(stateKey));
-  const bool isFault = info->si_code > 0;  // not sent by another process or by kill()
-  if (!isFault || !state || !state->Innermost) {
+  if (!IsOwn(signal, *info) || !state || !state->Innermost) {
     CallPrevious(signal, info, context);
     return;
   }
@@ -101,6 +106,8 @@ String Describe(int signal, void* address) {
       return u"Division by zero" + place;
     case SIGILL:
       return u"Invalid instruction" + place;
+    case SIGABRT:
+      return u"Abort, as after a failed assertion";
     default:
       return u"Access violation" + place;
   }

@@ -11,17 +11,17 @@
 //
 //   const int latency = GuardedCall([&] { return plug->HandleMessage(id, 0, 0); });
 //
-// An exception, a bad access, a bad instruction or a division by zero inside becomes an EForeignCode that is raised
-// here, so that the caller's locks unwind. What the foreign code held itself stays as it was. The floating-point state
-// is set to the program's own values before and after. Costs well below 100 ns; any thread, nested calls allowed.
+// An exception, a bad access, a bad instruction, a division by zero or an abort inside becomes an EForeignCode that is
+// raised here, so that the caller's locks unwind. What the foreign code held itself stays as it was. The floating-point
+// state is set to the program's own values before and after. Costs well below 100 ns; any thread, nested calls allowed.
 
 namespace meshlo {
 
 /// Foreign code failed. The message says how.
 MESHLO_EXCEPTION(EForeignCode, Exception);
 
-/// Takes the four signals over, and hands them on to the earlier handlers while no guarded call runs. The first guarded
-/// call does the same when nobody did before.
+/// Takes the signals of these faults over, and hands them on to the earlier handlers while no guarded call runs. The
+/// first guarded call does the same when nobody did before.
 bool StartGuardedCalls();
 void EndGuardedCalls();
 

@@ -51,7 +51,7 @@ std::int64_t ParseVersionTriple(StringView text, VersionPartConverter convert) {
   std::int64_t version = 0;
   for (int i = 0; i < 3; ++i) {
     const auto index = static_cast<std::size_t>(i);
-    const std::int64_t value = index < parts.size() ? TextToInt(parts[index], 0) : 0;
+    const auto value = index < parts.size() ? static_cast<std::int32_t>(TextToInt(parts[index], 0)) : 0;
     version *= 1000;
     version += convert ? convert(i, value, version) : value;
   }

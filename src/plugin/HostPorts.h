@@ -1,57 +1,70 @@
 #pragma once
 
-#include "graph/ModularIO.h"
+#include <array>
+#include <mutex>
+#include <optional>
+#include <vector>
 
-// The ports of the graph's two host nodes: outputs of the "From" node carry what the host feeds in, inputs of the "To"
-// node what it gets back.
+#include "graph/ModularMap.h"
+#include "plugin/HostPort.h"
 
 namespace meshlo {
 
-class THostPort {
+class TNativeVanticPlug;
+struct TSavedHostPort;
+
+/// The host's inputs, outputs and MIDI ports as ports of the graph's two host nodes, which offer them to the user.
+/// `isInput`: the "To" node, whose inputs are the host's outputs. Main thread, unless stated.
+class THostPorts {
  public:
-  const std::int32_t HostPortIndex;  // the host's number of the input, output or MIDI port; 0 is the main one
-  Relaxed<bool> HostValid = true;    // the host still offers it
+  /// Shows the host's main input and output.
+  THostPorts(TNativeVanticPlug& plug, TModularMap& map);
+  THostPorts(const THostPorts&) = delete;
+  THostPorts& operator=(const THostPorts&) = delete;
 
- protected:
-  explicit THostPort(std::int32_t index) : HostPortIndex(index) {}
-  ~THostPort() = default;
+  void Clear();
+  std::vector<TSavedHostPort> Save() const;
+  void Restore(const TSavedHostPort& saved);
+  /// After ports were restored: the host may lack some of them, which stay without sound, and has to know of the rest.
+  void Register();
+  /// The host has other inputs or outputs now.
+  void Update(bool deleteInvalid);
+
+  /// Those of the host's main input or output; nullptr when the user has hidden them, or all have connections.
+  TModularIO* FindMainPort(bool isInput, bool unconnected) const;
+  /// Shows a MIDI port.
+  TModularIO* EnableEventPort(bool isInput, std::int32_t hostIndex);
+  /// Tells the host whether notes have a way into the graph.
+  void ReportNoteInput();
+
+  // Audio thread. The graph lock is held. The buffers are those of the render call.
+  void ReadInputs(const float* source, std::int32_t start, std::int32_t frames);
+  void MixOutputs(float* destination, std::int32_t start, std::int32_t frames);
+
+ private:
+  struct AudioPort {
+    TModularIO* IO;   // borrowed
+    THostPort* Host;  // the same port
+  };
+
+  /// sorted: by the host's numbers, otherwise at the end.
+  void AddAudioPort(std::unique_ptr<TModularIO> port, bool sorted);
+  void RemoveAudioPort(TModularIO* port);
+  TModularIO* FindAudioPort(bool isInput, std::int32_t hostIndex) const;
+  TModularIO* FindEventPort(bool isInput, std::int32_t hostIndex) const;
+  /// Nothing when the host has no such input or output.
+  std::optional<String> HostName(bool isInput, std::int32_t hostIndex);
+  void MarkValid();
+  void SyncRegistrations();
+  THostModule& Node(bool isInput) const { return isInput ? *map_.ToNode : *map_.FromNode; }
+  void ListPotentials(bool isInput, std::vector<TModularPotentialIO>& potentials);
+  void ActivatePotential(bool isInput, TModularPotentialIO& potential, bool enable);
+
+  TNativeVanticPlug& plug_;
+  TModularMap& map_;
+  bool noteInput_ = false;                            // as the host knows
+  mutable std::mutex lock_;                           // a leaf, under which only the host's buffer calls are made
+  std::array<std::vector<AudioPort>, 2> audioPorts_;  // outputs of the "From" node, inputs of the "To" node
 };
-
-/// A host audio output, as the graph sees it.
-class TTestAudioInput final : public TModularInput, public THostPort {
- public:
-  TTestAudioInput(TModularModule* node, StringView name, std::uint32_t channels, std::int32_t hostIndex,
-                  std::uint64_t id = 0);
-};
-
-/// A host audio input.
-class TTestAudioOutput final : public TModularOutput, public THostPort {
- public:
-  TTestAudioOutput(TModularModule* node, StringView name, std::uint32_t channels, std::int32_t hostIndex,
-                   std::uint64_t id = 0);
-};
-
-/// A MIDI port to the host.
-class TTestEventInput final : public TModularInput, public THostPort {
- public:
-  TTestEventInput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id = 0);
-  bool CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const override;
-};
-
-/// A MIDI port from the host. What the host adds between two blocks can be read in the next one.
-class TTestEventOutput final : public TModularOutput, public THostPort {
- public:
-  TTestEventOutput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id = 0);
-  void PrepareBlock() override { Events.Swap(); }
-  bool CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const override;
-};
-
-/// The name of the main audio port of a node.
-constexpr StringView MainPortName(bool isInput) { return isInput ? u"Audio output" : u"Audio input"; }
-
-std::unique_ptr<TModularIO> MakeHostAudioPort(TModularModule* node, bool isInput, StringView name,
-                                              std::uint32_t channels, std::int32_t hostIndex, std::uint64_t id = 0);
-std::unique_ptr<TModularIO> MakeHostEventPort(TModularModule* node, bool isInput, StringView name,
-                                              std::int32_t hostIndex, std::uint64_t id = 0);
 
 }  // namespace meshlo

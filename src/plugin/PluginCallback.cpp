@@ -79,12 +79,12 @@ void TPluginCallback::SaveModulePreset(TModularPlugin& module, bool drag, std::i
 
 void TPluginCallback::EditorOpened(TModularPlugin& module) {
   main_.StartUITicks();
-  ReportEditorWindow(static_cast<std::int64_t>(module.GetEditorHandle()), true);
+  ReportEditorWindow(static_cast<std::int64_t>(module.FormCallback().GetHandle()), true);
 }
 
 void TPluginCallback::EditorClosed(TModularPlugin& module) {
   main_.EndUITicksWhenHidden();
-  ReportEditorWindow(static_cast<std::int64_t>(module.GetEditorHandle()), false);
+  ReportEditorWindow(static_cast<std::int64_t>(module.FormCallback().GetHandle()), false);
 }
 
 void TPluginCallback::ShowPluginInBrowser(TModularPlugin& module) {

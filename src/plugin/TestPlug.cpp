@@ -35,23 +35,11 @@ TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
   Map->PathManager = &PathManager;
   Map->SetBlockSize(BlockSizeAtStart);
   Map->AddListener(mapListener_.get());
-  AddAudioPort(MakeHostAudioPort(Map->FromNode.get(), false, MainPortName(false), 2, 0), false);
-  AddAudioPort(MakeHostAudioPort(Map->ToNode.get(), true, MainPortName(true), 2, 0), false);
-  for (THostModule* node : {Map->FromNode.get(), Map->ToNode.get()}) {
-    const bool isInput = node == Map->ToNode.get();
-    node->OnRebuildPotentialIOs = [this, isInput](THostModule&, auto& inputs, auto& outputs) {
-      inputs.clear();
-      outputs.clear();
-      RebuildPotentialPorts(isInput, isInput ? inputs : outputs);
-    };
-    node->OnActivatePotentialIO = [this](THostModule&, TModularPotentialIO& potential, bool isInput, bool enable) {
-      ActivatePotentialPort(isInput, potential, enable);
-    };
-  }
+  hostPorts_ = std::make_unique<THostPorts>(*this, *Map);
   Map->ToNode->OnIOChanged = [this](THostModule&, TModularConnection* connection) { EndOutputVoicesOf(connection); };
   Editor = CreateShellEditor(*this);
   Request(HostRequest::ThreadingAllowed, 0, 1);
-  ReportNoteInput();
+  hostPorts_->ReportNoteInput();
   AddDefaultModule();
   reportedLatency_ = Map->OutputLatency();
   Request(HostRequest::LatencyChanged, 0, reportedLatency_);
@@ -82,12 +70,7 @@ void TTestPlug::Reset(bool notify) {
   while (!Map->Modules.empty()) DeleteModule(0, notify, false);
   pendingModules_.clear();
   links_.ClearAll();
-  {
-    const std::scoped_lock lock(hostPortLock_);
-    for (auto& ports : hostPorts_) ports.clear();
-  }
-  Map->ClearHostOutputs();
-  Map->ClearHostInputs();
+  hostPorts_->Clear();
   Map->NextID = TModularMap::FirstID;
   Editor->SetPendingEditors({});
 }

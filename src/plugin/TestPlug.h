@@ -1,10 +1,8 @@
 #pragma once
 
-#include <array>
 #include <atomic>
 #include <memory>
 #include <mutex>
-#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -24,16 +22,10 @@
 
 namespace meshlo {
 
-struct TChunkInfo;
-struct TChunkStreamRef;
-struct TLoadedState;
+struct TSavedEditor;
+struct TSavedModule;
+struct TSavedState;
 class TControllerRecords;
-
-/// An audio port of a host node, borrowed.
-struct THostAudioPort {
-  TModularIO* IO;
-  THostPort* Host;  // the same port
-};
 
 /// What becomes of a module once its plug-in has loaded.
 struct TModulePlacement final : THostTempStorage {
@@ -50,14 +42,16 @@ struct TModulePlacement final : THostTempStorage {
 /// The main plug-in object: one instance of Meshlo in its host. It owns the graph, moves audio and events between the
 /// host and the graph's two host nodes, and lets the host automate the parameters of hosted modules.
 ///
-/// Locks, outermost first: LinkLock, the graph's lock, the output voices. The host-port lock is a leaf, under which
-/// only the host's buffer calls are made; so are the locks inside the parameter tables.
+/// Locks, outermost first: LinkLock, the graph's lock, the output voices. Those inside the host ports and the parameter
+/// tables are leaves.
 class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
  public:
   TTestPlug(TVanticPlugHost& host, std::int64_t tag);
   ~TTestPlug() override;
 
   void UITick() override;
+  /// The host's parameters belong to the hosted modules: no control of the graph's editor stands for one.
+  std::int32_t AnswerIfTarget(const TControl&) const override { return -1; }
 
   // What the host calls.
   void IdleTick() override;
@@ -96,7 +90,9 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void FlushParamNotifications() override;
   bool AddModuleWithParams(const TPluginLoadParams& params) override;
   void DeleteModule(std::size_t index, bool notify, bool clearPending) override;
-  TModularIO* EnableHostEventPort(bool isInput, std::int32_t hostIndex) override;
+  TModularIO* EnableHostEventPort(bool isInput, std::int32_t hostIndex) override {
+    return hostPorts_->EnableEventPort(isInput, hostIndex);
+  }
 
   float SamplesPerTick() const { return samplesPerTick_; }
 
@@ -109,25 +105,12 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   /// Empties the instance.
   void Reset(bool notify);
 
-  // Host ports
-  /// sorted: by the host's numbers, otherwise at the end.
-  void AddAudioPort(std::unique_ptr<TModularIO> port, bool sorted);
-  void RemoveAudioPort(TModularIO* port);
-  TModularIO* FindEventPort(bool isInput, std::int32_t hostIndex) const;
-  void RebuildPotentialPorts(bool isInput, std::vector<TModularPotentialIO>& potentials);
-  void ActivatePotentialPort(bool isInput, TModularPotentialIO& potential, bool enable);
-  /// None when the host has no such input or output.
-  std::optional<String> HostPortName(bool isInput, std::int32_t hostIndex);
-  void UpdateHostPorts(bool deleteInvalid);
-  void SyncSideRegistrations();
-  void ReportNoteInput();
-
   // Rendering
   void FetchHostTime();
+  /// Tells the host when it is another one. No lock is held: the host may wait for its audio thread.
+  void ReportLatency();
   /// Holds the graph lock for those below. Returns how many of the frames, from `start`, made up the block.
   std::int32_t RenderBlock(const float* source, float* destination, std::int32_t start, std::int32_t frames);
-  void ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames);
-  void MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames);
   void SendEventsToHost();
   void FollowMidiNote(const TModularEvent& event);
   void StartOutputVoice(const TTestEventInput& port, const TModularEvent& event);
@@ -145,21 +128,18 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   // Saved state
   void MakePortIDsUnique();
-  void WriteState(TStream& stream);
-  void WriteEditor(const TChunkStreamRef& ref);
-  /// How the graph lies in the editor.
-  void WriteView(const TChunkStreamRef& ref);
-  void LoadState(TStream& stream, std::int32_t version);
-  void ReadChunks(const TChunkStreamRef& ref, TLoadedState& state);
-  void ReadChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
-  void ReadGlobalRecord(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
+  TSavedState SaveState();
+  TSavedModule SaveModule(TModularPlugin& module);
+  TSavedModule SavePlugin(TModularPlugin& module);
+  /// Replaces all that is here.
+  void LoadState(TSavedState& state);
+  void LoadGraph(TSavedState& state);
+  /// nullptr when its plug-in does not load.
+  TModularPlugin* LoadModule(const TSavedModule& saved);
+  void KeepMissingModule(TSavedModule saved);
+  void LoadEditor(const TSavedEditor& saved);
   void ConvertControllers(const TControllerRecords& controllers);
   TModularIO* FindLinkedPort(std::uint64_t id) const;
-  void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk);
-  void ApplyEditorRecord(const TLoadedState& state);
-
-  void WriteModule(const TChunkStreamRef& ref, TModularPlugin& module);
-  void ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, TLoadedState& state);
 
   // Host parameters
   TParamLink MakeParamLink(TModularIO* port);
@@ -229,6 +209,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   std::unique_ptr<TPluginCallback> pluginCallback_;
   std::unique_ptr<TModularMapCallback> mapCallback_;
   std::unique_ptr<TTestMapListener> mapListener_;
+  std::unique_ptr<THostPorts> hostPorts_;
 
  public:
   std::unique_ptr<TModularMap> Map;
@@ -260,11 +241,10 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   std::atomic<bool> loading_ = false;  // a state is being loaded, blocks do nothing
   bool destroying_ = false;
-  bool noteInput_ = false;
   bool editorHidden_ = true;
   bool layoutPending_ = true;
   Relaxed<bool> linkVelocity_ = true;
-  std::int32_t reportedLatency_ = 0;
+  std::atomic<std::int32_t> reportedLatency_ = 0;
   TPerformanceItem processItem_{u"TTestPlug.Process", 22050};
 
   std::vector<std::unique_ptr<TModularPlugin>> pendingModules_;  // whose plug-ins are loading
@@ -276,9 +256,6 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   std::recursive_mutex linkLock_;
   TParamLinkTable links_;
   TParamNotifications notifications_{TParamLinkTable::Size};
-
-  std::mutex hostPortLock_;
-  std::array<std::vector<THostAudioPort>, 2> hostPorts_;  // outputs of the "From" node, inputs of the "To" node
 
   std::mutex outputVoiceLock_;
   TOutputVoicePool outputVoices_;

@@ -56,7 +56,8 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
     case PlugMessage::Capabilities:
       return 2;
     case PlugMessage::CreateModule:
-      return AddRequestedModule(*reinterpret_cast<const TWrapRequest*>(value)) ? 0 : -1;
+      answer = AddRequestedModule(*reinterpret_cast<const TWrapRequest*>(value)) ? 0 : -1;
+      break;
     case PlugMessage::Active:
       active_ = value != 0;
       Editor->UpdateActivity();
@@ -90,7 +91,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       Editor->SetHostValue21(number);
       break;
     case PlugMessage::IOChanged:
-      UpdateHostPorts(value & IOChange::Reregister);
+      hostPorts_->Update(value & IOChange::Reregister);
       break;
     case PlugMessage::ParamInfo:
       if (const TParamLink link = RefreshedLink(index); link.Port) answer = link.Range.InfoWord;
@@ -117,7 +118,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       return AddressOf(GetDisplayName());
     case PlugMessage::Position: {
       const auto* const area = reinterpret_cast<const std::int64_t*>(value);
-      ForEachPlugin([area](TModularPlugin& module) { module.FitEditorToArea(area[0], area[1]); });
+      ForEachPlugin([area](TModularPlugin& module) { module.FormCallback().FitToArea(area[0], area[1]); });
       break;
     }
     case PlugMessage::Answer46:
@@ -132,6 +133,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
     default:
       break;
   }
+  ReportLatency();
   return answer;
 }
 
@@ -161,6 +163,7 @@ void TTestPlug::UITick() {
   ForEachPlugin([](TModularPlugin& module) { module.Idle(); });
   Editor->Tick();
   FlushParamNotifications();
+  ReportLatency();
 }
 
 /// Without an application there is neither a timer nor a run loop: the host's idle call does the work of both.
@@ -192,7 +195,7 @@ void TTestPlug::TakeDroppedFile(const char* name, bool forModule) {
 const char* TTestPlug::GetDisplayName() {
   String name;
   ForEachPlugin([&name](TModularPlugin& module) {
-    if (name.empty()) name = module.GetFocusName();
+    if (name.empty()) name = module.FormCallback().GetFocusName();
   });
   displayName_ = name.empty() ? Info->LongName : ToUtf8(name);
   return displayName_.c_str();

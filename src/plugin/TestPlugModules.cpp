@@ -185,19 +185,12 @@ void TTestPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModular
     if (end && Join(module, end, wire)) (end->IsInput ? outputsFree : inputsFree) = false;
   }
 
-  const auto mainHostPort = [this](bool isInput, bool unconnected) -> TModularIO* {
-    const std::scoped_lock lock(hostPortLock_);
-    for (const auto& [port, host] : hostPorts_[isInput]) {
-      if (host->HostPortIndex == 0 && !(unconnected && !port->Connections.empty())) return port;
-    }
-    return nullptr;
-  };
   const std::vector<TModularIO*> audioInputs = PortsOf(module, true, PortType::Audio);
   bool hostInputUsed = audioInputs.empty();
   if (inputsFree) {
     for (TModularIO* port : audioInputs) {
       if (!port->IsMain) continue;
-      TModularIO* const host = mainHostPort(false, true);
+      TModularIO* const host = hostPorts_->FindMainPort(false, true);
       if (!host) continue;
       hostInputUsed = true;
       port->ConnectTo(host);
@@ -205,7 +198,7 @@ void TTestPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModular
   }
   if (outputsFree && (hostInputUsed || !module.IsEffect())) {
     for (TModularIO* port : PortsOf(module, false, PortType::Audio)) {
-      if (port->IsMain) port->ConnectTo(mainHostPort(true, false));
+      if (port->IsMain) port->ConnectTo(hostPorts_->FindMainPort(true, false));
     }
   }
 }
@@ -225,7 +218,7 @@ void TTestPlug::DeleteModule(std::size_t index, bool notify, bool clearPending) 
     Map->RemoveModule(module);
   }
   if (clearPending) Editor->SetPendingEditors({});
-  ReportNoteInput();
+  hostPorts_->ReportNoteInput();
   ReportThreadingAllowed();
   Request(HostRequest::ModulesChanged);
 }
@@ -250,11 +243,13 @@ void TTestPlug::AddDefaultModule() {
 
 bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
   Editor->BeforeModuleRequest();
+  // It counts for this plug-in alone, whatever becomes of that.
+  const TModuleRequest wanted = std::exchange(ModuleRequest, {});
   std::int32_t kind = request.Kind;
   const std::int32_t family = FamilyOf(kind);
-  if (ModuleRequest.Kinds != RequestedKinds::AsNamed &&
+  if (wanted.Kinds != RequestedKinds::AsNamed &&
       (family == PluginKind::Vst2Effect || family == PluginKind::Vst3Effect)) {
-    kind = KindFor(ModuleRequest.Kinds == RequestedKinds::Effects, kind);
+    kind = KindFor(wanted.Kinds == RequestedKinds::Effects, kind);
   }
   TLoadPluginRec plugin;
   plugin.Info = MakePluginRecord(kind, ToUtf16(request.Name ? request.Name : ""),
@@ -267,8 +262,8 @@ bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
     identity = {};
   }
   TModulePlacement placement;
-  placement.ConnectPortA = ModuleRequest.ConnectPort;
-  placement.Place = ModuleRequest.Place;
+  placement.ConnectPortA = wanted.ConnectPort;
+  placement.Place = wanted.Place;
   placement.MakeCaptionUnique = true;
   placement.Requested = true;
   return AddModuleFromRecord(plugin, std::move(placement)) != nullptr;

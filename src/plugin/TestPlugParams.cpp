@@ -99,6 +99,7 @@ std::int32_t TTestPlug::AccessParam(std::int32_t index, std::int32_t value, std:
     }
     answer = link.FromNormalized(normalized);
   }
+  if (flags & ParamAccess::Set) ReportLatency();
   if (flags & ParamAccess::ShowHint) TNativeVanticPlug::ShowHint({}, u"^b^a");
   return answer;
 }
@@ -133,10 +134,7 @@ std::int64_t TTestPlug::GetItemName(std::int32_t section, std::int32_t index, st
 void TTestPlug::RefreshLinkedParams() {
   const ModuleHold hold(*this);
   for (std::int32_t i = 0; i <= links_.HighestUsed(); ++i) {
-    auto* port = dynamic_cast<TModularPluginParamInput*>(links_.Get(i).Port);
-    if (!port) continue;
-    port->AwaitingValue = true;
-    port->ChangedByPlugin = false;
+    if (auto* port = dynamic_cast<TModularPluginParamInput*>(links_.Get(i).Port)) port->AwaitingValue = true;
   }
 }
 

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <bit>
 
-#include "dsp/Kernels.h"
 #include "hosting/Midi.h"
 #include "plugin/TestPlug.h"
 
@@ -9,13 +8,6 @@ namespace meshlo {
 namespace {
 
 constexpr std::int64_t LinkVelocityEvent = 6;
-constexpr std::uint32_t BufferFilled = 1;
-
-/// The host's own buffer for a port, or that of the render call.
-template <class Pointer>
-Pointer BufferOf(const TBufferInfo& info, std::int32_t hostIndex, Pointer callBuffer, std::int32_t start) {
-  return (hostIndex == 0 || !info.Buffer ? callBuffer : Pointer(info.Buffer)) + 2 * std::ptrdiff_t(start);
-}
 
 }  // namespace
 
@@ -25,10 +17,13 @@ void TTestPlug::RenderEffect(const float* source, float* destination, std::int32
     FetchHostTime();
     start += RenderBlock(source, destination, start, frames - start);
   }
-  if (const std::int32_t latency = Map->OutputLatency(); latency != reportedLatency_ && !loading_) {
-    reportedLatency_ = latency;
-    Request(HostRequest::LatencyChanged, 0, latency);
-  }
+  ReportLatency();
+}
+
+void TTestPlug::ReportLatency() {
+  if (loading_) return;
+  const std::int32_t latency = Map->OutputLatency();
+  if (reportedLatency_.exchange(latency) != latency) Request(HostRequest::LatencyChanged, 0, latency);
 }
 
 void TTestPlug::FetchHostTime() {
@@ -48,40 +43,16 @@ std::int32_t TTestPlug::RenderBlock(const float* source, float* destination, std
     if (const std::int32_t rate = Map->SampleRate() / 2; rate != processItem_.Rate()) processItem_.SetRate(rate);
     processItem_.Start();
   }
-  ReadHostInputs(source, start, frames);
+  hostPorts_->ReadInputs(source, start, frames);
   Map->Process(static_cast<std::uint32_t>(frames));
   std::fill_n(destination + 2 * std::ptrdiff_t(start), 2 * std::ptrdiff_t(frames), 0.0f);
-  MixHostOutputs(destination, start, frames);
+  hostPorts_->MixOutputs(destination, start, frames);
   SendEventsToHost();
   if (measuring) {
     processItem_.StopAndCount(static_cast<std::uint32_t>(frames));
     Map->ComputeCPUFigures(processItem_.GetValue());
   }
   return frames;
-}
-
-void TTestPlug::ReadHostInputs(const float* source, std::int32_t start, std::int32_t frames) {
-  const std::scoped_lock ports(hostPortLock_);
-  for (const auto& [port, host] : hostPorts_[false]) {
-    if (!host->HostValid || !port->Enabled || !port->Buffer()) continue;
-    TBufferInfo info{};
-    Host.GetInputBufferInfo(HostTag, host->HostPortIndex, &info);
-    std::copy_n(BufferOf(info, host->HostPortIndex, source, start), 2 * std::ptrdiff_t(frames), port->Buffer());
-    ZeroNonFinite(port->Buffer(), 2 * frames);
-    static_cast<TModularOutput*>(port)->FramesWritten = static_cast<std::uint32_t>(frames);
-  }
-}
-
-void TTestPlug::MixHostOutputs(float* destination, std::int32_t start, std::int32_t frames) {
-  const std::scoped_lock ports(hostPortLock_);
-  for (const auto& [port, host] : hostPorts_[true]) {
-    if (!host->HostValid || !port->Enabled || !port->Buffer()) continue;
-    TBufferInfo info{};
-    Host.GetOutputBufferInfo(HostTag, host->HostPortIndex, &info);
-    AddStereo(port->Buffer(), BufferOf(info, host->HostPortIndex, destination, start), frames);
-    info.Flags = BufferFilled;
-    Host.GetOutputBufferInfo(HostTag, host->HostPortIndex, &info);
-  }
 }
 
 void TTestPlug::SendEventsToHost() {

@@ -118,7 +118,7 @@ void TPluginScanner::ScanInternal(unsigned options) {
   }
 
   std::vector<TPluginFileInfo> files = FindPlugins();
-  if (Scanning) VerifyPlugins(files, known, options);
+  if (Scanning) files = VerifyPlugins(files, known, options);
   if (Scanning) {
     Log(u"Add plugins to list");
     PresetList.AddPluginFiles(files, CombineOptions);

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <thread>
 
 #include "plugindb/DatabaseCopy.h"
@@ -60,14 +61,6 @@ class TPluginScanner {
   void PrepareDatabaseInBackground(std::function<void()> onDone);
 
  private:
-  /// A plug-in that is to be loaded.
-  struct TVerification {
-    TPluginFileInfo* File;
-    bool MarkNew;
-    bool HasAnswered = false;
-    bool IsGone = false;  // the library has others instead
-  };
-
   void Log(StringView text, int step = 0) const {
     if (OnLog) OnLog(text, step);
   }
@@ -79,11 +72,11 @@ class TPluginScanner {
   void EnsurePluginsStillExist();
   void RemoveUnverifiedFiles(bool alsoFailed);
   std::vector<TPluginFileInfo> FindPlugins();
-  void VerifyPlugins(std::vector<TPluginFileInfo>& files, const std::vector<TPluginFileInfo>& known, unsigned options);
+  std::vector<TPluginFileInfo> VerifyPlugins(const std::vector<TPluginFileInfo>& found,
+                                             const std::vector<TPluginFileInfo>& known, unsigned options);
   bool NeedsVerifying(const TPluginPresetInfo& preset, const TPluginFileInfo& found, unsigned options) const;
-  std::vector<TPluginFileInfo> LoadPlugins(std::vector<TVerification>& verifications);
-  void TakeVerified(TVerification& verification, std::vector<TPluginFileInfo> found,
-                    std::vector<TPluginFileInfo>& further);
+  std::vector<std::optional<std::vector<TPluginFileInfo>>> LoadPlugins(const std::vector<TPluginFileInfo>& files);
+  void Complete(std::vector<TPluginFileInfo>& plugins) const;
   void EndScanThread();
 
   TDatabaseCopy databaseCopy_;

@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <future>
-#include <map>
-#include <optional>
+#include <set>
 
 #include "plugindb/PluginScanner.h"
 
@@ -10,7 +9,7 @@
 namespace meshlo {
 namespace {
 
-using Answer = std::vector<TPluginFileInfo>;
+using Plugins = std::vector<TPluginFileInfo>;
 
 void MarkNew(TPluginFileInfo& file, bool isNew) {
   if (isNew) {
@@ -23,28 +22,35 @@ void MarkNew(TPluginFileInfo& file, bool isNew) {
 /// This program has 64 bits.
 bool CanLoad(const TPluginFileInfo& file) { return file.BitSize == PluginBits::Bits64; }
 
-bool IsKnownFile(const TPluginFormat* format, const TPluginFileInfo& file, const Answer& known) {
+bool IsKnownFile(const TPluginFormat* format, const TPluginFileInfo& file, const Plugins& known) {
   return format && std::ranges::any_of(known, [&](const auto& other) { return format->IsSameFile(other, file); });
+}
+
+/// Whether `now` is what the database has as `old`, and may stay in its preset: one that fails, or does so no more,
+/// leaves it.
+bool IsStill(const TPluginFileInfo& now, const TPluginFileInfo& old) {
+  return now.Magic == old.Magic && (now.Magic != 0 || now.GUID == old.GUID) &&
+         (now.ScanFlags & ScanFlag::Failed) == (old.ScanFlags & ScanFlag::Failed);
 }
 
 /// Lets several plug-ins load at once, as each has a process of its own.
 class LoadingPlugins {
  public:
-  LoadingPlugins(const TVerifyProgram& program, std::vector<const TPluginFileInfo*> files)
-      : program_(program), files_(std::move(files)), answers_(files_.size()) {
+  LoadingPlugins(const TVerifyProgram& program, const Plugins& files)
+      : program_(program), files_(files), answers_(files.size()) {
     const std::size_t count =
         std::min<std::size_t>(files_.size(), std::max(1u, std::thread::hardware_concurrency() / 2));
     while (workers_.size() < count) workers_.emplace_back([this] { Work(); });
   }
 
   /// Waits for it. Raises what its loading raised.
-  Answer Get(std::size_t index) { return answers_[index].get_future().get(); }
+  Plugins Get(std::size_t index) { return answers_[index].get_future().get(); }
 
  private:
   void Work() {
     for (std::size_t i; (i = next_++) < files_.size();) {
       try {
-        answers_[i].set_value(program_.Verify(*files_[i]));
+        answers_[i].set_value(program_.Verify(files_[i]));
       } catch (...) {
         answers_[i].set_exception(std::current_exception());
       }
@@ -52,64 +58,69 @@ class LoadingPlugins {
   }
 
   const TVerifyProgram& program_;
-  const std::vector<const TPluginFileInfo*> files_;
-  std::vector<std::promise<Answer>> answers_;
+  const Plugins& files_;
+  std::vector<std::promise<Plugins>> answers_;
   std::atomic<std::size_t> next_{0};
   std::vector<std::jthread> workers_;  // last: they use the others
 };
 
 }  // namespace
 
-/// Files that the database has already leave the list; new ones stay in it, with what is learnt of them.
-void TPluginScanner::VerifyPlugins(std::vector<TPluginFileInfo>& files, const std::vector<TPluginFileInfo>& known,
-                                   unsigned options) {
+/// The answer: what the database lacks. What it has is changed by what was learnt.
+std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPluginFileInfo>& found,
+                                                           const std::vector<TPluginFileInfo>& known,
+                                                           unsigned options) {
   Log(u"Verify plugins");
-  std::vector<TVerification> verifications;
-  std::map<TPluginPresetInfo*, String> changed;  // with the names that their plug-ins gave themselves
-  std::erase_if(files, [&](const TPluginFileInfo& file) {
-    TPluginPresetInfo* const preset = PresetList.FindPresetWithFile(file);
-    if (!preset) return false;
-    const bool again = NeedsVerifying(*preset, file, options);
-    const bool isFirst = again && changed.emplace(preset, preset->BestFile().Name).second;
-    Log(u"Skipped - " + file.FileName);
-    preset->ForEachFile([&](int, TPluginFileInfo& own) {
-      MarkNew(own, false);
-      if (isFirst && CanLoad(own)) verifications.push_back({&own, false});
-      return true;
-    });
-    return true;
-  });
-  for (TPluginFileInfo& file : files) {
+  Plugins added, toLoad;  // to be loaded: copies, marked as new when the database does not have them
+  std::set<const TPluginPresetInfo*> again;
+  for (TPluginFileInfo file : found) {
+    if (const TPluginPresetInfo* preset = PresetList.FindPresetWithFile(file)) {
+      Log(u"Skipped - " + file.FileName);
+      if (!NeedsVerifying(*preset, file, options) || !again.insert(preset).second) continue;
+      preset->ForEachFile([&toLoad](int, const TPluginFileInfo& own) {
+        if (CanLoad(own)) toLoad.push_back(own);
+        return true;
+      });
+      continue;
+    }
     const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
     if (format && !format->Has(FormatFlag::NeedsLoading)) {
       file.ScanFlags |= ScanFlag::Verified;
     } else if (options & ScanOption::Verify && CanLoad(file)) {
-      verifications.push_back({&file, true});
+      MarkNew(file, true);
+      toLoad.push_back(std::move(file));
       continue;
     }
     MarkNew(file, !IsKnownFile(format, file, known));
     if (OnFileVerified) OnFileVerified(file);
+    added.push_back(std::move(file));
   }
 
-  std::vector<TPluginFileInfo> further = LoadPlugins(verifications);
-  for (const auto& [preset, oldName] : changed) {
-    preset->UpdateBestKind();
-    if (preset->Name == MakeSafeFileName(oldName)) preset->Name = preset->BestFile().Name;
-    preset->UpdateKeyText();
-  }
-  // A library tells of all its plug-ins. What presets of others say of it is old, and some may be gone.
-  PresetList.RemoveFiles([&verifications](TPluginPresetInfo&, const TPluginFileInfo& file) {
-    const auto own = std::ranges::find(verifications, &file, &TVerification::File);
-    if (own != verifications.end()) return own->IsGone;
-    return std::ranges::any_of(verifications, [&file](const TVerification& one) {
-      return one.HasAnswered && !one.MarkNew &&
-             TPluginFileInfo::MatchFileInfos(*one.File, file, MatchFlag::Family | MatchFlag::FileName);
-    });
+  std::vector<std::optional<Plugins>> loaded = LoadPlugins(toLoad);
+  if (!Scanning) return {};
+  PresetList.RemoveFiles([&](TPluginPresetInfo& preset, TPluginFileInfo& old) {
+    const auto file = std::ranges::find_if(
+        toLoad, [&old](const auto& one) { return TPluginFileInfo::MatchFileInfos(one, old, SameFile); });
+    std::optional<Plugins>* now =
+        file == toLoad.end() ? nullptr : &loaded[static_cast<std::size_t>(file - toLoad.begin())];
+    if (!now || !*now) return false;
+    // A library tells of all its plug-ins: what it does not name any more is gone.
+    const auto own = std::ranges::find_if(**now, [&old](const auto& one) { return IsStill(one, old); });
+    if (own == (*now)->end()) return true;
+    if (&old == &preset.BestFile() && preset.Name == MakeSafeFileName(old.Name)) preset.Name = own->Name;
+    old = std::move(*own);
+    (*now)->erase(own);
+    return false;
   });
-  for (TPluginFileInfo& file : further) {
-    MarkNew(file, !IsKnownFile(PluginFormats().FindFormatForKind(file.PlugClass), file, known));
+  for (std::size_t i = 0; i < toLoad.size(); ++i) {
+    const bool isNew = toLoad[i].ScanFlags & ScanFlag::New;
+    if (!loaded[i] && isNew) loaded[i] = {toLoad[i]};
+    for (TPluginFileInfo& file : loaded[i].value_or(Plugins())) {
+      MarkNew(file, isNew || !IsKnownFile(PluginFormats().FindFormatForKind(file.PlugClass), file, known));
+      added.push_back(std::move(file));
+    }
   }
-  std::ranges::move(further, std::back_inserter(files));
+  return added;
 }
 
 /// A plug-in of the database is loaded again when its file has changed, and when the options ask for it.
@@ -124,55 +135,51 @@ bool TPluginScanner::NeedsVerifying(const TPluginPresetInfo& preset, const TPlug
   return own && (own->Date != format->GetPluginFileDate(found) || own->Size != format->GetPluginFileSize(found));
 }
 
-std::vector<TPluginFileInfo> TPluginScanner::LoadPlugins(std::vector<TVerification>& verifications) {
-  std::vector<TPluginFileInfo> further;
-  std::vector<const TPluginFileInfo*> files;
-  for (const TVerification& verification : verifications) files.push_back(verification.File);
+/// The plug-ins of each file as they are now. Nothing for a file that could not be tried.
+std::vector<std::optional<std::vector<TPluginFileInfo>>> TPluginScanner::LoadPlugins(
+    const std::vector<TPluginFileInfo>& files) {
+  std::vector<std::optional<Plugins>> loaded(files.size());
   std::optional<LoadingPlugins> loading;
-  if (VerifyProgram.Exists()) loading.emplace(VerifyProgram, std::move(files));
-  for (std::size_t i = 0; i < verifications.size() && Scanning; ++i) {
-    TPluginFileInfo& file = *verifications[i].File;
-    ReportProgress(file.FileName, file.PlugClass, static_cast<std::int64_t>(i), std::ssize(verifications));
+  if (VerifyProgram.Exists()) loading.emplace(VerifyProgram, files);
+  for (std::size_t i = 0; i < files.size() && Scanning; ++i) {
+    const TPluginFileInfo& file = files[i];
+    ReportProgress(file.FileName, file.PlugClass, static_cast<std::int64_t>(i), std::ssize(files));
     Log(u"Verify plugin - " + file.FileName);
+    String problem;
     try {
-      TakeVerified(verifications[i], loading ? loading->Get(i) : VerifyPlugin(file), further);
-      if (file.ScanFlags & ScanFlag::Failed && OnVerifyFailed) OnVerifyFailed(file, {});
+      loaded[i] = loading ? loading->Get(i) : VerifyPlugin(file);
+    } catch (const EForeignCode& error) {
+      problem = error.Message();
+      loaded[i] = {file};
+      loaded[i]->front().ScanFlags = ScanFlag::Failed;
     } catch (const Exception& error) {
-      Log(u"EXCEPTION (VerifyPlugin): " + error.Message());
-      if (OnVerifyFailed) OnVerifyFailed(file, error.Message());
+      problem = error.Message();
     }
-    if (OnFileVerified) OnFileVerified(file);
+    if (!Scanning) break;
+    if (!problem.empty()) Log(u"EXCEPTION (VerifyPlugin): " + problem);
+    if (loaded[i]) Complete(*loaded[i]);
+    const bool failed = !loaded[i] || loaded[i]->front().ScanFlags & ScanFlag::Failed;
+    if (failed && OnVerifyFailed) OnVerifyFailed(file, problem);
+    if (OnFileVerified) OnFileVerified(loaded[i] ? loaded[i]->front() : file);
   }
-  return further;
+  return loaded;
 }
 
-void TPluginScanner::TakeVerified(TVerification& verification, std::vector<TPluginFileInfo> found,
-                                  std::vector<TPluginFileInfo>& further) {
-  TPluginFileInfo& file = *verification.File;
-  verification.HasAnswered = true;
-  auto own = std::ranges::find_if(found, [&file](const TPluginFileInfo& one) {
-    return one.Magic == file.Magic && (one.Magic != 0 || one.GUID == file.GUID);
-  });
-  const bool hasIdentity = file.Magic != 0 || !IsEmptyGuid(file.GUID);
-  verification.IsGone = own == found.end() && hasIdentity;
-  if (own != found.end()) std::iter_swap(found.begin(), own);
-  const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
-  const bool several = found.size() > 1;
-  for (std::size_t i = 0; i < found.size(); ++i) {
-    TPluginFileInfo& one = found[i];
-    MarkNew(one, verification.MarkNew);
+/// Adds what only this process knows.
+void TPluginScanner::Complete(std::vector<TPluginFileInfo>& plugins) const {
+  for (std::size_t i = 0; i < plugins.size(); ++i) {
+    TPluginFileInfo& one = plugins[i];
     one.GetGUID();
-    if (format) {
+    if (const TPluginFormat* format = PluginFormats().FindFormatForKind(one.PlugClass)) {
       one.Date = format->GetPluginFileDate(one);
       one.Size = format->GetPluginFileSize(one);
     }
     const bool failed = one.ScanFlags & ScanFlag::Failed;
     Log(u"[verified] \"" + one.Name + u"\"" +
-        (several ? u" idx=" + IntToText(static_cast<std::int64_t>(i)) : String()) + (failed ? u" error" : u""));
+        (plugins.size() > 1 ? u" idx=" + IntToText(static_cast<std::int64_t>(i)) : String()) +
+        (failed ? u" error" : u""));
     if (failed) Log(u"Failed to load plugin (!plugin.IsValid)");
   }
-  std::move(found.begin() + !verification.IsGone, found.end(), std::back_inserter(further));
-  if (!verification.IsGone) file = std::move(found.front());
 }
 
 }  // namespace meshlo

@@ -3,7 +3,6 @@
 #include <signal.h>
 #include <sys/prctl.h>
 
-#include <atomic>
 #include <cstdlib>
 
 #include "bindings/CocoaBridge.h"
@@ -20,7 +19,8 @@
 namespace meshlo {
 namespace {
 
-constexpr StringView FileCount = u"ps_files";
+// What the program answers. The first comes before it loads the plug-in: what happens from then on is that one's doing.
+constexpr StringView Started = u"started", FileCount = u"ps_files";
 
 void TakeIdentity(TPluginFileInfo& file, StringView name, std::int32_t kind, std::uint32_t magic, const TGuid& guid) {
   file.Name = Trim(name);
@@ -75,14 +75,13 @@ bool TVerifyProgram::Exists() const { return FileExistsNotDir(Path()); }
 
 std::vector<TPluginFileInfo> TVerifyProgram::Verify(const TPluginFileInfo& file) const {
   if (Abort && Abort()) throw EForeignCode(u"It was stopped");
-  static std::atomic<int> number{0};
-  const String exchange = GetTempFolder() + u"plugin-check-" + IntToText(::getpid()) + u"-" + IntToText(++number);
-  const AtExit tidy([&exchange] { DeleteFile(exchange); });
+  const String folder = MakeTempFolder(u"plugin-check-"), exchange = folder + u"plugin";
+  const AtExit tidy([&folder] { DeleteFolderTree(folder); });
   TNFOFile request(exchange);
   WriteFileRecord(request, 0, file, {});
   request.Save();
   const std::string arguments[] = {ToUtf8(HostFolder), ToUtf8(exchange)};
-  String problem = RunInBackground(Path(), arguments, Seconds, Abort);
+  const String problem = RunInBackground(Path(), arguments, Seconds, Abort);
 
   TNFOFile answer(exchange);
   answer.Load();
@@ -91,8 +90,9 @@ std::vector<TPluginFileInfo> TVerifyProgram::Verify(const TPluginFileInfo& file)
     TPluginFileInfo& found = files.emplace_back(ReadFileRecord(answer, i, {}));
     found.SetFileName(String(found.FileName));
   }
-  if (files.empty()) throw EForeignCode(problem.empty() ? u"It ended its process" : problem);
-  return files;
+  if (!files.empty()) return files;
+  if (answer.ReadInteger(Started, 0) == 0) throw EInOutError(u"\"" + Path() + u"\" does not work. " + problem);
+  throw EForeignCode(problem.empty() ? u"It ended its process" : problem);
 }
 
 int TVerifyProgram::Main(StringView hostFolder, StringView exchangeFile) {
@@ -105,6 +105,8 @@ int TVerifyProgram::Main(StringView hostFolder, StringView exchangeFile) {
   PluginFormats().SetBasePathForAll(hostFolder);
   if (!PluginFormats().FindFormatForKind(file.PlugClass)) InitGenericFormats(hostFolder);
 
+  answer.WriteInteger(Started, 1, 0);
+  answer.Save();
   const auto plugin = LoadToVerify(file);
   int count = 0;
   for (const TPluginFileInfo& found : plugin ? DescribePlugin(file, *plugin) : std::vector<TPluginFileInfo>{file}) {

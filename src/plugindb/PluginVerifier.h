@@ -21,7 +21,7 @@ std::vector<TPluginFileInfo> DescribePlugin(const TPluginFileInfo& file, TBaseAu
 std::vector<TPluginFileInfo> VerifyPlugin(const TPluginFileInfo& file);
 
 /// The same in a process of its own, which may crash, hang, print and end as it likes: then EForeignCode is raised,
-/// too. Any thread.
+/// too. Another exception tells that the plug-in could not be tried. Any thread.
 struct TVerifyProgram {
   String HostFolder;
   double Seconds = 20;  // that a plug-in may take

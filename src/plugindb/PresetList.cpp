@@ -13,9 +13,7 @@
 namespace meshlo {
 namespace {
 
-constexpr unsigned SameInAllRespects =
-    MatchFlag::Family | MatchFlag::FileName | MatchFlag::Identity | MatchFlag::BitSize | MatchFlag::Arch;
-constexpr unsigned SameFile = MatchFlag::Family | MatchFlag::FileName | MatchFlag::BitSize;
+constexpr unsigned SameInAllRespects = SameFile | MatchFlag::Identity | MatchFlag::Arch;
 
 /// Whether a format calls the two one plug-in, though they may have different bit sizes.
 bool SaysSame(TPluginFileInfo& asked, TPluginFileInfo& other, unsigned options) {

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "plugindb/DatabasePaths.h"
 #include "plugindb/PluginInfoFile.h"
 #include "plugindb/PluginPresetInfo.h"
 
@@ -12,6 +13,9 @@ namespace meshlo {
 
 /// Takes the lines in which a scan tells what it does. step: 1 opens a section, -1 closes it.
 using ScanLog = std::function<void(StringView text, int step)>;
+
+/// MatchFlag criteria by which records are of one file, which may hold several plug-ins.
+inline constexpr unsigned SameFile = MatchFlag::Family | MatchFlag::FileName | MatchFlag::BitSize;
 
 /// The plug-ins of the database: one preset for each, below the folder "Installed/", with a state file that adds the
 /// plug-in and an info file that describes it. Used by one thread at a time.
@@ -58,8 +62,5 @@ class TPluginPresetList {
   std::vector<std::unique_ptr<TPluginPresetInfo>> presets_;
   std::vector<std::pair<std::uint64_t, std::int64_t>> version_;  // of the database when it was loaded
 };
-
-// By identifier, below the folder "Installed/". The latter is the host's own, and only read.
-inline constexpr StringView VerifiedIDsFile = u"VerifiedIDs.nfo", PluginIDsFolder = u"Plugin IDs/";
 
 }  // namespace meshlo

@@ -1,15 +1,20 @@
 #include "plugindb/VstFormat.h"
 
 #include <algorithm>
+#include <filesystem>
+#include <set>
 
 #include "platform/Executables.h"
 #include "platform/Files.h"
 #include "platform/Progress.h"
 #include "platform/ShellFolders.h"
+#include "runtime/DiskName.h"
 #include "settings/Translation.h"
 #include "vst/Fuid.h"
 #include "vst/Vst3Plugin.h"
 #include "vst/VstPlugin.h"
+
+namespace fs = std::filesystem;
 
 namespace meshlo {
 namespace {
@@ -21,18 +26,49 @@ bool AreVerified(const TPluginFileInfo& a, const TPluginFileInfo& b) {
   return a.ScanFlags & b.ScanFlags & ScanFlag::Verified;
 }
 
+/// The files and bundles below a folder that have one of the extensions.
+class PluginFileSearch {
+ public:
+  explicit PluginFileSearch(std::span<const StringView> extensions) : extensions_(extensions) {}
+
+  std::set<String> Run(StringView folder) {
+    LookInto(DiskName(folder));
+    return std::move(found_);
+  }
+
+ private:
+  void LookInto(const fs::path& folder) {
+    std::error_code error;
+    const fs::path place = fs::canonical(folder, error);
+    if (error || !seen_.insert(place).second) return;
+    for (fs::directory_iterator entry(folder, error); !error && entry != fs::directory_iterator();
+         entry.increment(error)) {
+      std::error_code ignored;
+      const String path = ToUtf16(entry->path().native());
+      if (std::ranges::find(extensions_, UpperCase(WideExtractFileExt(path))) != extensions_.end()) {
+        found_.insert(path);
+      } else if (entry->is_directory(ignored)) {
+        LookInto(entry->path());
+      }
+    }
+  }
+
+  const std::span<const StringView> extensions_;
+  std::set<String> found_;
+  std::set<fs::path> seen_;  // links may lead back
+};
+
 }  // namespace
 
 void TPluginFormatVST::CreateFileInfo(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) {
   if (Trim(folder).empty()) return;
-  for (const FoundPluginFile& found :
-       FindPluginFiles(folder, extensions_, FindPluginOption::Subfolders | FindPluginOption::Hidden)) {
-    const String library = FindBundleLibrary(found.Path);
+  for (const String& path : PluginFileSearch(extensions_).Run(folder)) {
+    const String library = FindBundleLibrary(path);
     const TArchitecture architecture = GetExecutableArchitecture(library);
     if (architecture == archUnknown || !MayExport(library, entries_)) continue;  // plug-ins keep shared libraries there
     TPluginFileInfo file;
-    file.SetFileName(found.Path);
-    file.Name = ExtractFileNameNoExt(found.Path);
+    file.SetFileName(path);
+    file.Name = ExtractFileNameNoExt(path);
     file.PlugClass = kind;
     file.BitSize = PluginBits::Bits64;
     file.Arch = architecture;

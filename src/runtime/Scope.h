@@ -1,20 +1,32 @@
 #pragma once
 
+#include <exception>
 #include <utility>
 
 namespace meshlo {
 
 /// Runs its function when the block ends, also by an exception: `const AtExit unlock([&] { ... });`
+/// The function may fail as the block itself may; after an exception its own is dropped.
 template <class Function>
 class AtExit {
  public:
   explicit AtExit(Function function) : function_(std::move(function)) {}
-  ~AtExit() { function_(); }
+  ~AtExit() noexcept(false) {
+    if (std::uncaught_exceptions() == exceptions_) {
+      function_();
+      return;
+    }
+    try {
+      function_();
+    } catch (...) {
+    }
+  }
   AtExit(const AtExit&) = delete;
   AtExit& operator=(const AtExit&) = delete;
 
  private:
   Function function_;
+  const int exceptions_ = std::uncaught_exceptions();
 };
 
 /// Gives a variable another value until the block ends: `const During loading(loading_, true);`

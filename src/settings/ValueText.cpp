@@ -14,11 +14,6 @@ std::size_t FindWord(StringView text, StringView word) {
   return word.empty() ? StringView::npos : FindText(text, word);
 }
 
-double NumberIn(StringView text, double fallback) {
-  double number = fallback;
-  return ParseFloat(Trim(text), number) ? number : fallback;
-}
-
 double ShareOf(double number, int range, bool bipolar) {
   if (range == 0) return bipolar ? 0.5 : 0;
   return bipolar ? number / (2.0 * range) + 0.5 : number / range;
@@ -33,7 +28,8 @@ bool ParseRangedValueText(StringView text, int range, double& value, StringView 
   if (unit == StringView::npos && FindWord(text, centreWord) != StringView::npos) {
     value = 0.5;
   } else {
-    const double number = NumberIn(text.substr(0, unit), double(min));
+    double number = 0;
+    if (!ParseFloat(Trim(text.substr(0, unit)), number)) return false;
     value = ShareOf(std::clamp(number, double(min), double(max)), range, min < 0);
   }
   return true;
@@ -41,7 +37,8 @@ bool ParseRangedValueText(StringView text, int range, double& value, StringView 
 
 bool ParsePercentText(StringView text, int range, bool bipolar, double& value) {
   if (!IsTyped(text)) return false;
-  const double number = NumberIn(text.substr(0, text.find(u'%')), 0);
+  double number = 0;
+  if (!ParseFloat(Trim(text.substr(0, text.find(u'%'))), number)) return false;
   value = ShareOf(std::clamp(number, bipolar ? -double(range) : 0.0, double(range)), range, bipolar);
   return true;
 }

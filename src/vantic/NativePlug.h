@@ -10,6 +10,8 @@
 
 namespace meshlo {
 
+class TControl;
+
 /// Texts travel to the host as the address of a zero-terminated UTF-8 string, which lives as long as this object.
 class HostText {
  public:
@@ -56,6 +58,13 @@ class TNativeVanticPlug : public TVanticPlug {
   /// Periodic work of the editor, while one is shown: between StartUITicks and EndUITicks.
   virtual void UITick() {}
   void GuardedUITick();
+
+  /// The parameter that a selector of the editor moves, -1 when it moves none. Controls say so by their tag.
+  virtual std::int32_t AnswerIfTarget(const TControl& control) const;
+  /// Another instance of the library goes. `isFirst`: this one is the first that stays.
+  virtual void OtherInstanceDestroyed(const TNativeVanticPlug&, bool /*isFirst*/) {}
+  /// "Name/", which stands before names that belong to this plug-in.
+  String GetNamePath() const { return ToUtf16(Info->LongName) + u"/"; }
 
   void DestroySelf() override { delete this; }
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override;

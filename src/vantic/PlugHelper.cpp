@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/ExceptionReport.h"
+#include "toolkit/buttons/CustomSelector.h"
 #include "toolkit/look/AnimationTimer.h"
 #include "vantic/NativePlug.h"
 #include "window/Application.h"
@@ -36,6 +37,7 @@ void TPlugHelper::Add(TNativeVanticPlug& plug) {
   if (!Application) return;
   Application->OnException = On<&TPlugHelper::HandleException>(this);
   Application->OnHint = On<&TPlugHelper::ShowHint>(this);
+  Application->OnApplicationEvent1002 = On<&TPlugHelper::HandleNotice>(this);
   SuppressIdleHints = true;  // Hover takes the place of the framework's own search
 }
 
@@ -43,9 +45,11 @@ void TPlugHelper::Remove(TNativeVanticPlug& plug) {
   EditorHidden(plug);
   std::erase(instances_, &plug);
   if (speaker_ == &plug) speaker_ = instances_.empty() ? nullptr : instances_.front();
+  for (TNativeVanticPlug* other : instances_) other->OtherInstanceDestroyed(plug, other == instances_.front());
   if (!instances_.empty() || !Application) return;
   Application->OnException = nullptr;
   Application->OnHint = nullptr;
+  Application->OnApplicationEvent1002 = nullptr;
 }
 
 void TPlugHelper::EditorShown(TNativeVanticPlug& plug) {
@@ -78,7 +82,16 @@ void TPlugHelper::Hover() {
 void TPlugHelper::ShowHint(TObject*) {
   if (instances_.empty()) return;
   // The shared state forgets a control that goes; another library may have put in one of its own.
-  TNativeVanticPlug* const owner = FindOwner(GlobalState().HintControl == hovered_ ? hovered_ : nullptr);
+  const TControl* const control = GlobalState().HintControl == hovered_ ? hovered_ : nullptr;
+  TNativeVanticPlug* const owner = FindOwner(control);
+  const auto* const selector = owner ? dynamic_cast<const TCustomSelector*>(control) : nullptr;
+  if (selector && !Application->Hint().empty()) {
+    const std::int32_t param = owner->AnswerIfTarget(*selector);
+    if (param >= 0) {
+      owner->AccessParam(param, selector->Value(), ParamAccess::ShowHint);
+      return;
+    }
+  }
   (owner ? owner : instances_.front())->ShowHint(GetLongHint(Application->Hint()));
 }
 
@@ -94,6 +107,8 @@ TNativeVanticPlug* TPlugHelper::FindOwner(const TControl* control) const {
   }
   return nullptr;
 }
+
+void TPlugHelper::HandleNotice(TObject*) { instances_.front()->Request(HostRequest::Request59); }
 
 void TPlugHelper::HandleException(TObject*, const Exception& exception) {
   speaker_->Request(HostRequest::ReportException, HostText(exception.Message()),

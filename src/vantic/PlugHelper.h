@@ -26,6 +26,7 @@ class TPlugHelper {
   void Hover();
   void ShowHint(TObject* sender);
   void HandleException(TObject* sender, const Exception& exception);
+  void HandleNotice(TObject* sender);
   TNativeVanticPlug* FindOwner(const TControl* control) const;
 
   std::vector<TNativeVanticPlug*> instances_;  // in the order of creation

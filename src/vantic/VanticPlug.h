@@ -334,6 +334,7 @@ enum : std::int64_t {
   ModulesChanging = 91,   //
   GetText92 = 92,         // 0, buffer of 512 bytes
   GuardServices = 1000,   // answers GuardServices*, 0 from a host that has none
+  StateFailed = 1001,     // while the state is saved or loaded: the last good one is to be kept
 };
 }  // namespace HostRequest
 

@@ -117,6 +117,7 @@ std::int32_t TVST3Plugin::GetParamFlags(int index) {
   if (!FindParam(index, info)) return 0;
   std::int32_t flags = info.flags & kIsReadOnly ? ParamFlag::ReadOnly : 0;
   if (info.flags & kIsBypass) flags |= ParamFlag::Bypass;
+  if (info.flags & kIsProgramChange) flags |= ParamFlag::SelectsProgram;
   if (info.flags & kCanAutomate) flags |= ParamFlag::Automatable | (info.flags & kIsBypass ? 0 : ParamFlag::Plain);
   return flags;
 }

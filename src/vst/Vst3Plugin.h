@@ -63,7 +63,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void SetProgramName(int index, String& name, bool notify) override;
 
   // State.
-  void SaveRestoreState(TStream& stream, bool save, bool paramList) override;
+  bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
   bool LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int32_t version) override;
   bool LoadVstPreset(TStream& stream) override;
   bool SaveVstPreset(TStream& stream) override;
@@ -159,8 +159,10 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void ScanPresetFiles();
 
   // State.
-  bool GetState(TVST3BStream& stream, bool ofController);
-  void SetState(std::span<const std::byte> component, std::span<const std::byte> controller, bool hasController);
+  enum class StateResult { Done, None, Failed };
+  StateResult GetState(TVST3BStream& stream, bool ofController);
+  bool HasState(std::span<const std::byte> component);
+  bool SetState(std::span<const std::byte> component, std::span<const std::byte> controller, bool hasController);
   void ReportStateError(StringView what, StringView consequence);
   void RestoreParamMap(std::span<const std::byte> chunk);
 
@@ -206,6 +208,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::vector<PresetFile> presetFiles_;  // programs behind those of the module
   int currentProgram_ = 0;
 
+  bool hasState_ = false;  // the component gave or got one
   std::vector<std::byte> storedComponent_, storedController_;
 };
 

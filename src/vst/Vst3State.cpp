@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "platform/Numbers.h"
 #include "runtime/ChunkStream.h"
 #include "settings/Translation.h"
@@ -18,6 +20,8 @@ constexpr std::uint32_t StateVersion = 1;
 enum StateChunk : std::uint32_t { Options = 1, ControllerState = 2, ComponentState = 3, ParamMap = 4 };
 constexpr std::size_t OptionRecordSize = 64;
 constexpr std::uint32_t CyclePositionsBit = 1;
+constexpr StringView SettingFailed = u"Error|There was an error setting the state of the VST3 plugin \"%s\".";
+constexpr StringView ComponentLost = u"The component state wasn't restored.";
 
 /// Plug-ins without a state of one kind answer that they do not implement it.
 bool Took(tresult result) { return result == kResultOk || result == kNotImplemented; }
@@ -49,51 +53,62 @@ void TVST3Plugin::ReportStateError(StringView what, StringView consequence) {
   Host().MessageBox(message, MessageStyle::Warning);
 }
 
-bool TVST3Plugin::GetState(TVST3BStream& stream, bool ofController) {
+/// Some plug-ins answer that they give no state when they have none; one that had one before has failed.
+TVST3Plugin::StateResult TVST3Plugin::GetState(TVST3BStream& stream, bool ofController) {
   try {
     FlushEditorParams();
-    return GuardedCall([&] { return ofController ? controller_->getState(&stream) : component_->getState(&stream); }) ==
-           kResultOk;
+    const tresult result =
+        GuardedCall([&] { return ofController ? controller_->getState(&stream) : component_->getState(&stream); });
+    if (result == kResultOk && !ofController) hasState_ = true;
+    if (result == kResultOk) return StateResult::Done;
+    if (ofController || result == kNotImplemented || !hasState_) return StateResult::None;
   } catch (const Exception& e) {
     Log(u"  Exception message: " + e.Message());
-    ReportStateError(u"Error|There was an error getting the state of the VST3 plugin \"%s\".",
-                     u"The state wasn't saved.");
-    return false;
   }
+  ReportStateError(u"Error|There was an error getting the state of the VST3 plugin \"%s\".",
+                   u"The state wasn't saved.");
+  return StateResult::Failed;
 }
 
-void TVST3Plugin::SetState(std::span<const std::byte> component, std::span<const std::byte> controller,
+/// Some plug-ins answer that they refuse a state, and have it all the same.
+bool TVST3Plugin::HasState(std::span<const std::byte> component) {
+  const auto state = MakeHostObject<TVST3BStream>();
+  return component_->getState(state.get()) == kResultOk && std::ranges::equal(state->Memory.Bytes(), component);
+}
+
+bool TVST3Plugin::SetState(std::span<const std::byte> component, std::span<const std::byte> controller,
                            bool hasController) {
   DropParamChanges();
-  bool reported = false;
+  bool taken = true;
   const auto give = [&](std::span<const std::byte> bytes, auto call, StringView consequence) {
     const auto stream = MakeHostObject<TVST3BStream>(bytes);
+    String reason = u"refused";
     try {
-      GuardedCall([&] { call(stream.get()); });
+      if (GuardedCall([&] { return call(stream.get()); })) return;
     } catch (const Exception& e) {
-      if (!reported) {
-        ReportStateError(u"Error|There was an error setting the state of the VST3 plugin \"%s\".", consequence);
-      }
-      reported = true;
-      Log(u"  Exception message: " + e.Message());
+      reason = e.Message();
     }
+    if (taken) ReportStateError(SettingFailed, consequence);
+    taken = false;
+    Log(u"  Exception message: " + reason);
   };
   if (!component.empty()) {
-    constexpr StringView consequence = u"The component state wasn't restored.";
-    give(
-        component, [&](IBStream* s) { component_->setState(s); }, consequence);
-    if (!singleComponent_)
-      give(
-          component, [&](IBStream* s) { controller_->setComponentState(s); }, consequence);
+    const auto set = [&](IBStream* s) { return Took(component_->setState(s)) || HasState(component); };
+    give(component, set, ComponentLost);
+    hasState_ = true;
+    // Many controllers answer anything.
+    const auto tell = [&](IBStream* s) { return controller_->setComponentState(s), true; };
+    if (!singleComponent_) give(component, tell, ComponentLost);
   }
   if (hasController) {
-    give(
-        controller, [&](IBStream* s) { controller_->setState(s); }, u"The controller state wasn't restored.");
+    const auto set = [&](IBStream* s) { return controller_->setState(s), true; };
+    give(controller, set, u"The controller state wasn't restored.");
   }
+  return taken;
 }
 
-void TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
-  if (!component_ || IsShell) return;
+bool TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
+  if (!component_ || IsShell) return true;
   if (save) {
     stream.Put(StateVersion);
     const TChunkStreamRef chunks = MakeChunkStreamRef(stream, ChunkText::Utf16);
@@ -101,11 +116,12 @@ void TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*
     options.Put(GetOption(TVSTPlugin::CyclePositions) ? CyclePositionsBit : 0u);
     options.SetSize(OptionRecordSize);
     WriteChunk(chunks, Options, options.Bytes());
-    if (const auto state = MakeHostObject<TVST3BStream>(); GetState(*state, false)) {
-      WriteChunk(chunks, ComponentState, state->Memory.Bytes());
-    }
-    if (const auto state = MakeHostObject<TVST3BStream>(); GetState(*state, true)) {
-      WriteChunk(chunks, ControllerState, state->Memory.Bytes());
+    bool saved = true;
+    for (const StateChunk id : {ComponentState, ControllerState}) {
+      const auto state = MakeHostObject<TVST3BStream>();
+      const StateResult result = GetState(*state, id == ControllerState);
+      if (result == StateResult::Done) WriteChunk(chunks, id, state->Memory.Bytes());
+      saved = saved && result != StateResult::Failed;
     }
     TMemoryStream map;
     {
@@ -117,11 +133,15 @@ void TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*
       }
     }
     WriteChunk(chunks, ParamMap, map.Bytes());
-    return;
+    return saved;
   }
 
   std::uint32_t version = 0;
-  if (stream.Read(&version, sizeof version) != sizeof version || version > StateVersion) return;
+  if (stream.Read(&version, sizeof version) != sizeof version) return false;
+  if (version > StateVersion) {
+    ReportStateError(SettingFailed, ComponentLost);
+    return false;
+  }
   const TChunkStreamRef chunks = MakeChunkStreamRef(stream, ChunkText::Utf16);
   std::vector<std::byte> component, controller, map;
   bool hasController = false;
@@ -148,8 +168,9 @@ void TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*
     }
     SkipChunk(chunks, chunk);
   }
-  SetState(component, controller, hasController);
+  const bool taken = SetState(component, controller, hasController);
   RestoreParamMap(map);
+  return taken;
 }
 
 void TVST3Plugin::RestoreParamMap(std::span<const std::byte> chunk) {
@@ -171,9 +192,9 @@ void TVST3Plugin::StoreState() {
   const auto component = MakeHostObject<TVST3BStream>(), controller = MakeHostObject<TVST3BStream>();
   storedComponent_.clear();
   storedController_.clear();
-  const bool stored = GetState(*component, false);
+  const bool stored = GetState(*component, false) == StateResult::Done;
   if (stored) storedComponent_ = component->Memory.Take();
-  if (stored && GetState(*controller, true)) storedController_ = controller->Memory.Take();
+  if (stored && GetState(*controller, true) == StateResult::Done) storedController_ = controller->Memory.Take();
   SetOption(TVSTPlugin::HasStoredState, stored);
 }
 
@@ -182,15 +203,14 @@ void TVST3Plugin::RestoreStoredState() {
 }
 
 bool TVST3Plugin::LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int32_t version) {
-  bool cyclePositions = true;
-  std::vector<std::byte> chunk = ReadVst2StateChunk(stream, cyclePositions);
-  if (chunk.empty() || !component_) return false;
-  const auto state = MakeHostObject<TVST3BStream>(WrapVst2Bank(uniqueId, version, std::move(chunk)));
   try {
+    TVst2State saved = ReadVst2State(stream, true);
+    if (saved.Chunk.empty() || !component_) return false;
+    const auto state = MakeHostObject<TVST3BStream>(WrapVst2Bank(uniqueId, version, std::move(saved.Chunk)));
     const bool taken = GuardedCall([&] { return component_->setState(state.get()); }) == kResultOk;
     state->Memory.SetPosition(0);
     if (!singleComponent_) GuardedCall([&] { controller_->setComponentState(state.get()); });
-    SetOption(TVSTPlugin::CyclePositions, cyclePositions);
+    SetOption(TVSTPlugin::CyclePositions, saved.CyclePositions);
     return taken;
   } catch (const Exception& e) {
     Log(u"  Exception message: " + e.Message());

@@ -9,6 +9,7 @@
 
 #include "bindings/BridgeObjects.h"
 #include "hosting/BaseAudioPlugin.h"
+#include "hosting/Vst2State.h"
 #include "vst/Fuid.h"
 #include "vst/FxFile.h"
 #include "vst/Vst2Abi.h"
@@ -93,7 +94,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void UpdateLatency(bool notify) override;
 
   // State and files.
-  void SaveRestoreState(TStream& stream, bool save, bool paramList) override;
+  bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
   void LoadCubasePreset(TStream& stream) override;
   void SaveCubasePreset(TStream& stream, bool asProgram) override;
   bool LoadVstPreset(TStream& stream) override;
@@ -164,10 +165,10 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void SendEventsToHost(const vst2::VstEvents& events);
 
   // State.
-  void SaveState(TStream& stream);
+  bool SaveState(TStream& stream);
   void SaveValues(TStream& stream);
-  void RestoreState(TStream& stream);
-  void RestoreValues(TStream& stream, std::int32_t version, std::int32_t count, bool allPrograms, int& program);
+  bool RestoreState(TStream& stream);
+  void RestoreValues(const TVst2State& state, int program);
   void RestoreChunk(std::span<const std::byte> chunk, bool asProgram);
   std::vector<std::byte> GetChunk(bool asProgram);
   bool ConfirmPresetID(std::int32_t id);
@@ -212,8 +213,5 @@ class TVSTPlugin final : public TBaseAudioPlugin {
 String VstCategoryName(std::intptr_t category, bool isSynth);
 /// Meters drawn with 19 characters of DEL and "-" get characters that fonts have.
 String ConvertBarDisplay(StringView text, char16_t filled, char16_t empty);
-
-/// The bank chunk inside a saved VST 2 state; empty when it holds none. `cyclePositions` is the saved option.
-std::vector<std::byte> ReadVst2StateChunk(TStream& stream, bool& cyclePositions);
 
 }  // namespace meshlo

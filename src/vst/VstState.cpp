@@ -8,7 +8,7 @@
 #include "vst/VstPresetFile.h"
 
 // The saved state, as it is written: version, flags, -2, a 64-bit chunk size, the current program, then the plug-in's
-// bank chunk, or for a plug-in without chunks its parameter values and program names. Projects hold older forms too.
+// bank chunk, or for a plug-in without chunks its parameter values and program names. Vst2State reads older forms too.
 
 namespace meshlo {
 
@@ -16,50 +16,8 @@ using namespace vst2;
 
 namespace {
 
-constexpr std::int32_t StateVersion = -9;
-constexpr std::int32_t EmptyStateMarker = 123456;
-constexpr std::int32_t LongSizeFollows = -2;
-constexpr std::size_t StoredNameSize = 25;
-
-enum StateFlag : std::uint8_t { AllPrograms = 1, NoCyclePositions = 2, TracksPrograms = 4, ProgramChunks = 8 };
-
-/// A chunk size, which some versions keep in 32 bits. False at the end of the stream.
-bool ReadSize(TStream& stream, std::int64_t& size) {
-  std::int32_t shortSize;
-  if (stream.Read(&shortSize, sizeof shortSize) != sizeof shortSize) return false;
-  size = shortSize;
-  return shortSize != LongSizeFollows || stream.Read(&size, sizeof size) == sizeof size;
-}
-
-std::int32_t ReadProgram(TStream& stream) {
-  std::int32_t program = 0;
-  return stream.Read(&program, sizeof program) == sizeof program ? program : 0;
-}
-
-/// Raises EReadError when the stream does not hold so much.
-std::vector<std::byte> ReadChunk(TStream& stream, std::int64_t size) {
-  if (size > stream.Remaining()) throw EReadError("The chunk is cut off");
-  std::vector<std::byte> chunk(static_cast<std::size_t>(std::max<std::int64_t>(size, 0)));
-  stream.ReadBuffer(chunk.data(), static_cast<std::int64_t>(chunk.size()));
-  return chunk;
-}
-
-std::int32_t BoundedCount(TStream& stream, std::int32_t count, std::size_t itemSize) {
-  if (count < 0 || count > stream.Remaining() / static_cast<std::int64_t>(itemSize)) {
-    throw EReadError("The state holds less than it says");
-  }
-  return count;
-}
-
-String ReadStoredName(TStream& stream) {
-  std::array<char, StoredNameSize> name;
-  stream.ReadBuffer(name.data(), name.size());
-  name.back() = 0;
-  return ToUtf16(name.data());
-}
-
 void WriteStoredName(TStream& stream, StringView name) {
-  std::array<char, StoredNameSize> text{};
+  std::array<char, TVst2State::NameSize> text{};
   CopyUtf8(text.data(), text.size(), name);
   stream.WriteBuffer(text.data(), text.size());
 }
@@ -72,20 +30,21 @@ void TVSTPlugin::ReportStateError(StringView what, StringView consequence) {
   Host().MessageBox(message, MessageStyle::Warning);
 }
 
-void TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
-  if (!effect_) return;
+bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
+  if (!effect_) return false;
   Log(save ? u"TVSTPlugin - SAVE" : u"TVSTPlugin - RESTORE", false, 1);
   if (save) {
-    SaveState(stream);
+    const bool saved = SaveState(stream);
     Log(u"Finished (SAVE)", false, -1);
-    return;
+    return saved;
   }
+  bool restored = false;
   const During loading(Loading, true);
   try {
     const int oldProgram = GetProgramIndex();
     const bool oldOwnPrograms = GetOption(OwnPrograms);
     try {
-      RestoreState(stream);
+      restored = RestoreState(stream);
     } catch (...) {
       options_[OwnPrograms] = oldOwnPrograms;
       SelectProgram(oldProgram);
@@ -103,14 +62,16 @@ void TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/
         u"\r\n" + TranslateText(u"Its settings are not loaded."));
   }
   Log(u"Finished (RESTORE)", false, -1);
+  return restored;
 }
 
-void TVSTPlugin::SaveState(TStream& stream) {
+bool TVSTPlugin::SaveState(TStream& stream) {
   const bool chunks = HasFlag(effFlagsProgramChunks);
-  stream.Put(StateVersion);
-  stream.Put(static_cast<std::uint8_t>((GetOption(OwnPrograms) ? AllPrograms : 0) |
-                                       (GetOption(CyclePositions) ? 0 : NoCyclePositions) |
-                                       (GetOption(TrackPrograms) ? TracksPrograms : 0) | (chunks ? ProgramChunks : 0)));
+  stream.Put(TVst2State::Version);
+  stream.Put(static_cast<std::uint8_t>((GetOption(OwnPrograms) ? TVst2State::AllProgramsFlag : 0) |
+                                       (GetOption(CyclePositions) ? 0 : TVst2State::NoCyclePositionsFlag) |
+                                       (GetOption(TrackPrograms) ? TVst2State::TracksProgramsFlag : 0) |
+                                       (chunks ? TVst2State::HasChunksFlag : 0)));
   std::vector<std::byte> chunk;
   if (chunks) {
     try {
@@ -120,12 +81,12 @@ void TVSTPlugin::SaveState(TStream& stream) {
       ShowRestartWarning(ReplaceAll(TranslateText(u"Error|There was an error retrieving the settings from the VST "
                                                   u"plugin \"%s\". Its settings will not be saved."),
                                     u"%s", Name));
-      return;
+      return false;
     }
   }
   const int program = GetProgramIndex();
   try {
-    stream.Put(LongSizeFollows);
+    stream.Put(TVst2State::LongSizeFollows);
     stream.Put(static_cast<std::int64_t>(chunk.size()));
     stream.Put(program < effect_->numPrograms && !isVst1_ ? program : 0);
     if (chunk.empty()) {
@@ -133,10 +94,12 @@ void TVSTPlugin::SaveState(TStream& stream) {
     } else {
       stream.Put(std::span<const std::byte>(chunk));
     }
+    return true;
   } catch (const Exception& e) {
     Log(u"EXCEPTION (S.WriteBuffer): " + e.Message());
     ReportStateError(u"Error|There was an error writing the settings for the vst plugin \"%s\".",
                      u"The settings may not have been saved.");
+    return false;
   }
 }
 
@@ -163,54 +126,39 @@ void TVSTPlugin::SaveValues(TStream& stream) {
   for (const String& name : names) WriteStoredName(stream, name);
 }
 
-void TVSTPlugin::RestoreState(TStream& stream) {
-  const bool oldOwnPrograms = GetOption(OwnPrograms);
-  const auto version = stream.Get<std::int32_t>();
-  if (version == EmptyStateMarker || version < StateVersion) return;
-
-  int program = GetProgramIndex();
-  if (program != 0) SelectProgram(0);
-  const auto validProgram = [&](std::int32_t p) { return p >= 0 && p < effect_->numPrograms ? p : 0; };
-  bool allPrograms = oldOwnPrograms;
-  if (version <= -6) {
-    const auto flags = stream.Get<std::uint8_t>();
-    allPrograms = flags & AllPrograms;
-    options_[CyclePositions] = !(flags & NoCyclePositions);
+bool TVSTPlugin::RestoreState(TStream& stream) {
+  const TVst2State state = ReadVst2State(stream, HasFlag(effFlagsProgramChunks));
+  if (state.IsEmpty) return true;
+  const bool allPrograms = state.AllPrograms.value_or(GetOption(OwnPrograms));
+  if (state.AllPrograms) {
+    options_[CyclePositions] = state.CyclePositions;
     options_[TrackPrograms] = true;
   }
   options_[OwnPrograms] = true;  // while the plug-in's programs are written
+  int program = state.Program.value_or(GetProgramIndex());
+  if (program < 0 || program >= effect_->numPrograms) program = 0;
+  if (GetProgramIndex() != 0) SelectProgram(0);
 
-  constexpr std::int64_t noSizeYet = -3;
-  std::int64_t size = version >= 0 ? -1 : noSizeYet;
-  std::int32_t count = version;
-  if (version <= -5 && !ReadSize(stream, size)) size = 0;
-  if (version == -7 && size == 0 && HasFlag(effFlagsProgramChunks)) count = ReadProgram(stream);
-  if (version <= -6) program = validProgram(ReadProgram(stream));
-  if (size > 0 || size == noSizeYet) {
-    if (version == -5 || version == -4) program = validProgram(ReadProgram(stream));
-    if (version >= -4 && !ReadSize(stream, size)) throw EReadError("The state has no size");
-    if (size > 0) {
-      const std::vector<std::byte> chunk = ReadChunk(stream, size);
-      const bool asProgram = version == -6 && !allPrograms;
-      SelectProgram(program);  // afterwards it would take back what the chunk says of it
-      try {
-        RestoreChunk(chunk, asProgram);
-      } catch (const Exception& e) {
-        Log(e.Message());
-        ReportStateError(u"Error|There was an error sending the settings to the vst plugin \"%s\".",
-                         u"The settings have not been loaded.");
-      }
+  bool taken = true;
+  if (!state.Chunk.empty()) {
+    SelectProgram(program);  // afterwards it would take back what the chunk says of it
+    try {
+      RestoreChunk(state.Chunk, state.IsProgramChunk);
+    } catch (const Exception& e) {
+      taken = false;
+      Log(e.Message());
+      ReportStateError(u"Error|There was an error sending the settings to the vst plugin \"%s\".",
+                       u"The settings have not been loaded.");
     }
   }
-  const bool valuesFollow = version == -2 || (version <= -5 && (size == 0 || size == -1));
-  if (valuesFollow) count = stream.Remaining() > 0 ? stream.Get<std::int32_t>() : -1;
-  if (count >= 0) RestoreValues(stream, version, count, allPrograms, program);
-  if (!isVst1_) SelectProgram(program);
+  if (!state.Values.empty() || !state.Names.empty()) RestoreValues(state, program);
+  if (!isVst1_ && state.Chunk.empty()) SelectProgram(program);
 
   options_[OwnPrograms] = allPrograms;
   currentProgram_ = allPrograms ? TProgramState() : CaptureProgramState();
   NotifyPluginChanged(PluginChangeFlag::Display, true);
   IdleEditors(false);
+  return taken;
 }
 
 void TVSTPlugin::RestoreChunk(std::span<const std::byte> chunk, bool asProgram) {
@@ -220,20 +168,17 @@ void TVSTPlugin::RestoreChunk(std::span<const std::byte> chunk, bool asProgram) 
   Dispatch(effSetChunk, asProgram, static_cast<std::intptr_t>(chunk.size()), text.data());
 }
 
-void TVSTPlugin::RestoreValues(TStream& stream, std::int32_t version, std::int32_t count, bool allPrograms,
-                               int& program) {
-  std::vector<float> values(static_cast<std::size_t>(BoundedCount(stream, count, sizeof(float))));
-  stream.ReadBuffer(values.data(), static_cast<std::int64_t>(values.size() * sizeof(float)));
+void TVSTPlugin::RestoreValues(const TVst2State& state, int program) {
   Dispatch(effBeginSetProgram);
-  if (version <= -6 && !isVst1_) SelectProgram(program);
+  if (state.AllPrograms && !isVst1_) SelectProgram(program);
   const int params = effect_->numParams;
-  const bool spread = static_cast<std::int64_t>(count) == static_cast<std::int64_t>(params) * effect_->numPrograms;
+  const auto count = static_cast<std::int64_t>(state.Values.size());
+  const bool spread = count == static_cast<std::int64_t>(params) * effect_->numPrograms;
   if (spread) SelectProgram(0);
-  if (isVst1_ && count > params) values.resize(static_cast<std::size_t>(std::max(0, params)));
   int index = 0;
-  for (const float value : values) {
+  for (const float value : state.Values) {
     if (index >= params) {
-      if (!spread) break;
+      if (!spread || isVst1_) break;
       SelectProgram(GetProgramIndex() + 1);
       index = 0;
     }
@@ -241,35 +186,13 @@ void TVSTPlugin::RestoreValues(TStream& stream, std::int32_t version, std::int32
     if (GetParamValue(index) != value) SetParamValue(index, value, false, false);
     ++index;
   }
-  if (stream.Remaining() >= 4) {
-    const std::int32_t names = BoundedCount(stream, stream.Get<std::int32_t>(), StoredNameSize);
-    if (names > 0 && !allPrograms && version < -5) {
-      WriteProgramName(program, ReadStoredName(stream), false);
-    } else {
-      for (int i = 0; i < names; ++i) WriteProgramName(i, ReadStoredName(stream), false);
+  const bool onlyCurrent = state.AllPrograms && !*state.AllPrograms;
+  for (int i = 0; i < std::ssize(state.Names); ++i) {
+    if (!onlyCurrent || i == 0) {
+      WriteProgramName(onlyCurrent ? program : i, state.Names[static_cast<std::size_t>(i)], false);
     }
   }
-  if (version == -5 && stream.Remaining() >= 4) program = stream.Get<std::int32_t>();
   Dispatch(effEndSetProgram);
-}
-
-std::vector<std::byte> ReadVst2StateChunk(TStream& stream, bool& cyclePositions) {
-  cyclePositions = true;
-  std::int32_t version = 0;
-  if (stream.Read(&version, sizeof version) != sizeof version || version >= 0 || version < StateVersion) return {};
-  if (version <= -6) {
-    std::uint8_t flags = 0;
-    stream.Read(&flags, sizeof flags);
-    cyclePositions = !(flags & NoCyclePositions);
-  }
-  std::int64_t size = -3;
-  if (version <= -5 && !ReadSize(stream, size)) return {};
-  if (version <= -6) ReadProgram(stream);
-  if (size > 0 && version == -5) ReadProgram(stream);
-  if (version == -4) ReadProgram(stream);
-  if (version >= -4 && !ReadSize(stream, size)) return {};
-  if (size <= 0 || size > stream.Remaining()) return {};
-  return ReadChunk(stream, size);
 }
 
 bool TVSTPlugin::ConfirmPresetID(std::int32_t id) {

@@ -67,6 +67,12 @@ enum WindowMessage : std::uint32_t {
   WM_ENTERSIZEMOVE = 0x0231,
   WM_EXITSIZEMOVE = 0x0232,
   WM_TOUCH = 0x0240,  // WParam: number of inputs, LParam: their handle
+  WM_CUT = 0x0300,
+  WM_COPY = 0x0301,
+  WM_PASTE = 0x0302,
+  WM_CLEAR = 0x0303,
+  WM_UNDO = 0x0304,
+  WM_APPCOMMAND = 0x0319,  // the high half of LParam: the command, with the device in its upper four bits
 };
 
 enum ControlMessage : std::uint32_t {

@@ -62,9 +62,9 @@ void TWinControl::AlignControl(TControl* control) {
     ControlState |= csAlignmentNeeded;
     return;
   }
-  const TControlWatch used(this);
+  const TControlWatch self(this);
   const AtExit aligned([&] {
-    if (!used) return;
+    if (!self) return;
     ControlState &= ~csAlignmentNeeded;
     --alignLevel_;
   });

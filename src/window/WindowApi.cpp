@@ -4,6 +4,7 @@
 #include <new>
 #include <utility>
 
+#include "bindings/abi/ScreenMetric.h"
 #include "raster/Regions.h"
 #include "runtime/Scope.h"
 #include "window/Application.h"
@@ -245,7 +246,7 @@ int GetSystemMetrics(int index) {
     case SM_CYHSCROLL:
     case SM_CYVSCROLL:
     case SM_CXHSCROLL:
-      return static_cast<int>(Cocoa.QNScreenGetMetric(0));
+      return static_cast<int>(Cocoa.QNScreenGetMetric(ScreenMetric::ScrollBarWidth));
     default:
       return 0;
   }

@@ -162,6 +162,11 @@ TEST_F(ChannelSample, SmoothsTheLoop) {
   EXPECT_GT(jump(Process(ramp)), 0.5);
   EXPECT_LT(jump(Process(ramp, {.SmoothLoop = 1024})), 0.01);
   EXPECT_LT(jump(Process(ramp, {.SmoothLoop = 128})), 0.01);
+
+  // What stands around a loop is no part of it, and stays.
+  TWAVSample sound = Floats(1, Tone(4.0 / TableFrames, TableFrames));
+  sound.SetLoop(TableFrames / 2, TableFrames * 3 / 4 - 1);
+  EXPECT_THAT(Process(sound, {.SmoothLoop = 1}), Pointwise(testing::FloatNear(0.01f), Process(sound)));
 }
 
 TEST_F(ChannelSample, StretchesToTheMusic) {

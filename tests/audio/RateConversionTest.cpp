@@ -47,6 +47,27 @@ TEST_F(RateConversion, HappensAtAllLevels) {
   }
 }
 
+TEST_F(RateConversion, LetsNothingFoldBack) {
+  // On the left a tone that has no place at the new rate, on the right one that has.
+  const std::vector<float> left = Tone(23000.0 / 48000, 48000), right = Tone(16000.0 / 48000, 48000);
+  std::vector<float> both;
+  for (std::size_t i = 0; i < left.size(); ++i) both.insert(both.end(), {left[i], right[i]});
+  for (int level = 4; level <= 10; ++level) {
+    for (const double rate : {44100.0, 44101.0}) {
+      TWAVSample sample = Floats(2, both);
+      sample.SetSampleRate(48000);
+      ASSERT_TRUE(sample.SetSampleRate(rate, level));
+      std::vector<float> channel(static_cast<std::size_t>(sample.Length()));
+      sample.ReadChannel(0, 0, sample.Length(), channel.data());
+      EXPECT_LT(Decibels(Measure(channel, 0.1, 8000).Rest), -100) << level;
+      sample.ReadChannel(1, 0, sample.Length(), channel.data());
+      const TMeasuredTone tone = Measure(channel, 16000 / rate, 8000);
+      EXPECT_NEAR(tone.Level, 1, 1e-4) << level;
+      EXPECT_LT(Decibels(tone.Rest), -100) << level;
+    }
+  }
+}
+
 TEST_F(RateConversion, CutsOffSharplyAtTheBestLevel) {
   // Half of the new rate is a quarter of the old one.
   TWAVSample sample = Floats(1, Mixed(Tone(0.24, 88200), Tone(0.251, 88200)));

@@ -184,6 +184,17 @@ TEST_F(SampleImport, ReadsWavPackFilesWithTheirMarkers) {
   }
 }
 
+TEST_F(SampleImport, TakesTwoChannelsOfManyFromWavPackFiles) {
+  MakeSound((Folder.Path() / "surround.wav").string(), 6, 70000);
+  Pack((Folder.Path() / "surround.wav").string(), (Folder.Path() / "surround.wv").string());
+  ASSERT_EQ(LoadWavPackFile(Sample, Folder.File(u"surround.wv")), lrLoaded);
+  ASSERT_EQ(Sample.Length(), 70000);
+  for (const int frame : {25, 69925}) {  // at a peak of the tone
+    EXPECT_NEAR(Sample.GetValue(frame, 0), 0.5, 0.01);
+    EXPECT_NEAR(Sample.GetValue(frame, 1), 0.25, 0.01);
+  }
+}
+
 TEST_F(SampleImport, ChoosesTheReaderByTheEnding) {
   for (const std::string ending : {"wav", "WAV", "aiff", "Aif", "wv", "mp3", "ogg", "flac", "m4a"}) {
     SCOPED_TRACE(ending);
@@ -209,6 +220,27 @@ TEST_F(SampleImport, ChoosesTheReaderByTheEnding) {
   EXPECT_EQ(LoadSampleFile(Sample, Folder.File(u"inside.xyz")), lrUnknown);
   EXPECT_TRUE(Sample.IsEmpty());
   EXPECT_NE(LoadSampleFile(Sample, Folder.File(u"missing.mp3")), lrLoaded);
+}
+
+TEST_F(SampleImport, ReadsMediaFilesToTheirEnd) {
+  // Silence that begins at 320 kbit/s and goes on at 32: its length is estimated by the start, to a tenth.
+  std::string file;
+  for (int i = 0; i < 20; ++i) file += std::string("\xFF\xFB\xE0\0", 4) + Zeros(1040);
+  for (int i = 0; i < 4700; ++i) file += std::string("\xFF\xFB\x10\0", 4) + Zeros(100);
+  ReplaceFile(Folder.File(u"long.mp3"), std::as_bytes(std::span(file)));
+  ASSERT_EQ(LoadSampleFile(Sample, Folder.File(u"long.mp3")), lrLoaded);
+  EXPECT_NEAR(static_cast<double>(Sample.Length()), 4720 * 1152, 2 * 1152);
+
+  // Two files that were joined, with the length of the first.
+  Bytes joined;
+  for (const int frames : {2000000, 44100}) {
+    MakeSound((Folder.Path() / "part.mp3").string(), 1, frames);
+    const Bytes part = ReadFile(Folder.File(u"part.mp3"));
+    joined.insert(joined.end(), part.begin(), part.end());
+  }
+  ReplaceFile(Folder.File(u"joined.mp3"), joined);
+  ASSERT_EQ(LoadSampleFile(Sample, Folder.File(u"joined.mp3")), lrLoaded);
+  EXPECT_NEAR(static_cast<double>(Sample.Length()), 2044100, 4 * 1152);
 }
 
 TEST_F(SampleImport, TakesMarkersFromASliceGrid) {

@@ -8,6 +8,8 @@
 #include "audio/Samples.h"
 #include "audio/WAVReader.h"
 #include "audio/WAVWriter.h"
+#include "bindings/Clipboard.h"
+#include "bindings/CocoaBridge.h"
 #include "bindings/SignalLibrary.h"
 #include "platform/MappedFile.h"
 #include "runtime/Streams.h"
@@ -39,6 +41,8 @@ class WAVFile : public testing::Test {
 
   TWAVSample Sample;
 };
+
+TWAVSample pasted;  // from a clipboard that takes no sound but the name of a file
 
 std::string Chunk(std::string_view id, std::string_view data) {
   return std::string(id) + Number(std::uint32_t(data.size())) + std::string(data) + Zeros(data.size() % 2);
@@ -170,6 +174,47 @@ TEST_F(WAVFile, WritesWhatOtherProgramsNeed) {
   EXPECT_EQ(tempo(), std::tuple(0, 7, 0.0f));
 }
 
+TEST_F(WAVFile, WritesPartsOfAFile) {
+  const TWAVSample sample = WithInfo();
+  const Bytes whole = Write(sample, 0, 999);
+  const auto from = [&](std::size_t at) { return Bytes(whole.begin() + static_cast<std::ptrdiff_t>(at), whole.end()); };
+  const auto dataAt = static_cast<std::size_t>(WAVDataOffset(sample));
+  EXPECT_EQ(Write(sample, 0, 999, woNoFileHeader), from(48));
+  EXPECT_EQ(Write(sample, 0, 999, woNoFileHeader | woNoFrames), from(dataAt + 4000));
+
+  // Whoever has the frames puts them in their place.
+  TMemoryStream stream;
+  stream.Put(Bytes(10));
+  WriteWAV(sample, stream, 0, 999, woHeaderOnly);
+  stream.SetPosition(10 + WAVDataOffset(sample, woHeaderOnly));
+  sample.WriteData(stream, 0, 999);
+  EXPECT_EQ(Bytes(stream.Bytes().begin() + 10, stream.Bytes().end()), whole);
+  const TWAVSample odd = Floats(1, {1, 2, 3});
+  EXPECT_EQ(Write(odd, 0, 2, woHeaderOnly | woOnlyFrames).size(), std::size_t(WAVDataOffset(odd, woHeaderOnly)));
+}
+
+TEST_F(WAVFile, GoesToTheClipboardByWayOfAFile) {
+  ASSERT_TRUE(BindQuenloCocoa());
+  const TemporaryFolder folder;
+  const char* const before = std::getenv("TMPDIR");
+  const std::string restored = before ? before : "";
+  ::setenv("TMPDIR", folder.Path().c_str(), 1);
+  const auto take = std::exchange(Cocoa.QNClipboardSetData, [](std::uint32_t format, GlobalHandle block) {
+    if (format == CF_WAVE) return 0;
+    const auto* const record = static_cast<const char*>(Cocoa.QNGlobalLock(block));
+    EXPECT_EQ(Cocoa.QNGlobalSize(block), 1032);
+    EXPECT_EQ(LoadWAVFile(pasted, ToUtf16(record + 4)), lrLoaded);
+    Cocoa.QNGlobalUnlock(block);
+    return 1;
+  });
+  const TWAVSample sample = Integers(1, {1, 2, 3});
+  EXPECT_TRUE(CopyToClipboard(sample, 1, 2));
+  EXPECT_EQ(ValuesOf<std::int16_t>(pasted), (std::vector<std::int16_t>{2, 3}));
+  EXPECT_EQ(pasted.FileName, folder.File(u"Audio clipboard.wav"));
+  Cocoa.QNClipboardSetData = take;
+  before ? ::setenv("TMPDIR", restored.c_str(), 1) : ::unsetenv("TMPDIR");
+}
+
 TEST_F(WAVFile, ReadsWhatItWrites) {
   const TWAVSample sample = WithInfo();
   ASSERT_EQ(Load(Write(sample, 0, 999)), lrLoaded);
@@ -238,6 +283,7 @@ TEST_F(WAVFile, ReadsAllLayouts) {
       {Format(3, 1, 32), Numbers(1.5f, HUGE_VALF), {1.5f, 0}},
       {Extensible(3, 2, 32), Numbers(1.5f, -2.0f), {1.5f, -2}},
       {Extensible(1, 2, 32), integer32, {0.5f, -1000 * 0x1p-31f}},
+      {Extensible(1, 2, 32), Numbers(0x1000, 0x2000), {0x1000 * 0x1p-31f, 0x2000 * 0x1p-31f}},
       {Format(1, 2, 32), integer32, {0.5f, -1000 * 0x1p-31f}},
       {Format(1, 2, 32), Numbers(0x1000, -1000), {0x1000 * 0x1p-31f, -1000 * 0x1p-31f}},
       {Format(1, 1, 32), float16, {0.5f / 32768, -1}},
@@ -311,12 +357,13 @@ TEST_F(WAVFile, ReadsTempoWhereverItStands) {
   }
 }
 
-TEST_F(WAVFile, ReadsLabelsThatStandBeforeTheirCues) {
+TEST_F(WAVFile, ReadsCuesWithLabelsThatStandBeforeThem) {
   const std::string labels = Chunk("LIST", "adtl" + Chunk("labl", Number(7) + "verse"));
-  const std::string cues = Chunk("cue ", Numbers(1, 7, 100, 0, 0, 0, 100));
+  const std::string cues = Chunk("cue ", Numbers(2, 7, 100, 0, 0, 0, 100) + Numbers(8, 0, 0, 0, 0, 200));
   ASSERT_EQ(Load(Riff(labels + cues + Format(1, 1, 8) + Silence(1))), lrLoaded);
-  ASSERT_EQ(Sample.Regions.size(), 1u);
+  ASSERT_EQ(Sample.Regions.size(), 2u);
   EXPECT_EQ(Sample.Regions[0].Name, u"verse");
+  EXPECT_EQ(Sample.Regions[1].Start, 200) << "without a playlist";
 }
 
 TEST_F(WAVFile, TurnsSlicesIntoMarkers) {

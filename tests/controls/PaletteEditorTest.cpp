@@ -101,6 +101,27 @@ TEST_P(PaletteEditor, TakesNumbersCodesAndFormerColours) {
   EXPECT_EQ(chosen, 0x3796FF);
 }
 
+TEST_P(PaletteEditor, StepsFromOneSnappedValueToTheNext) {
+  Choose(0x4E2FFF, [&](TPaletteEditorForm& dialog) {
+    SetSwitches(dialog, true, false);
+    for (const std::size_t index : {0, 1}) {
+      TVectorDigiWheel* wheel = dialog.Selectors[index];
+      std::vector<int> up, down;
+      const auto step = [&](int direction) {
+        wheel->StepBy(8 * direction);
+        return wheel->Value();
+      };
+      for (int i = 0; i < 2; ++i) step(-1);
+      const int start = wheel->Value();
+      for (int i = 0; i < 2; ++i) up.push_back(step(1));
+      for (int i = 0; i < 2; ++i) down.push_back(step(-1));
+      EXPECT_GT(up[0], start + 10) << "wheel " << index;
+      EXPECT_GT(up[1], up[0] + 10);
+      EXPECT_EQ(down, (std::vector{up[0], start}));
+    }
+  });
+}
+
 INSTANTIATE_TEST_SUITE_P(Scales, PaletteEditor, ::testing::Values(96, 144, 192));
 
 TEST(HueField, FindsThePlaceOfWhatItShows) {

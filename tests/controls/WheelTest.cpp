@@ -254,6 +254,21 @@ TEST_F(Wheel, AHeldZoneCountsOn) {
   Mouse(Form, MouseAction::Up, 30, 30);
 }
 
+TEST_F(Wheel, EachClickOnAnArrowCounts) {
+  auto* wheel = AddWheel<TVectorDigiWheel>(50);
+  wheel->Loaded();
+  const auto click = [&](int y) {
+    Mouse(Form, MouseAction::Down, 53, y, 0, MouseFlag::Left);
+    Mouse(Form, MouseAction::Up, 53, y);
+  };
+  Mouse(Form, MouseAction::Move, 53, 20);
+  EXPECT_EQ(wheel->Cursor(), 202) << "an arrow up";
+  for (int i = 0; i < 3; ++i) click(20);
+  EXPECT_EQ(wheel->Value(), 53);
+  click(40);
+  EXPECT_EQ(wheel->Value(), 52) << "the mouse came here without telling";
+}
+
 TEST_F(Wheel, LosingTheMouseEndsTheDrag) {
   for (const int button : {0, 1}) {
     auto* wheel = AddWheel(50);

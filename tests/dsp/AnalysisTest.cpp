@@ -73,6 +73,14 @@ TEST_F(Analysis, TransformsThereAndBack) {
   fft.Inverse(values.data(), values.data());
   EXPECT_THAT(values, testing::Pointwise(testing::FloatNear(1e-6f), wave));
   EXPECT_FALSE(fft.Init(-1, ippAlgHintNone, IPP_FFT_DIV_INV_BY_N));
+
+  ASSERT_TRUE(fft.Init(5, ippAlgHintNone, IPP_FFT_DIV_INV_BY_N, fpDouble));
+  std::vector<double> precise(32, 0.1);
+  fft.Forward(precise.data(), precise.data());
+  EXPECT_NEAR(precise[0], 3.2, 1e-14);
+  fft.Inverse(precise.data(), precise.data());
+  EXPECT_NEAR(precise[31], 0.1, 1e-15);
+  EXPECT_NE(fft.Forward(values.data(), values.data()), ippStsNoErr) << "of the other precision";
 }
 
 TEST_F(Analysis, BankTellsPowerAndFrequency) {

@@ -159,6 +159,9 @@ TEST_F(EditorForm, AsksTheHostForPluginsWhereTheMenuOpened) {
   EXPECT_EQ(main_->ModuleRequest.ConnectPort, &main_->Graph.HostOut());
   EXPECT_EQ(main_->ModuleRequest.Place, (TScenePoint{7, 8}));
   EXPECT_EQ(main_->ModuleRequest.Kinds, RequestedKinds::Effects);
+  const TPoint empty = Form->ScreenToClient(form_->Scene->ClientToScreen({300, 300}));
+  Click(Form, empty.X, empty.Y);
+  EXPECT_EQ(main_->ModuleRequest.ConnectPort, nullptr) << "the picker was closed without a choice";
   OpenRootMenu();  // and nothing is chosen
   TWMKey key{WM_KEYDOWN, 0, VK_F8, 0, 0};
   EXPECT_TRUE(form_->RootPopup->IsShortCut(key));

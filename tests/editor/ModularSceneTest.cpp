@@ -121,6 +121,26 @@ TEST_F(GraphScene, NewModulesStandApart) {
   }
 }
 
+TEST_F(GraphScene, ModulesMakeRoomForEachOther) {
+  std::vector<TRect> taken;
+  const auto place = [&](TScenePoint at) {
+    scene_->ChangeUpdateLock(true);  // as the owner does
+    TestModule& module = graph_->Add(u"A rather long name");
+    scene_->PlaceModule(module, at);
+    scene_->ChangeUpdateLock(false);
+    for (const auto& item : scene_->Items()) {
+      if (item.get() == scene_->FindBox(&module)) continue;
+      EXPECT_TRUE(Intersection(item->ControlRect(), scene_->FindBox(&module)->ControlRect()).Empty());
+    }
+    return At(module);
+  };
+  for (int i = 0; i < 4; ++i) place(AutomaticPlace);
+  const TPoint wish{100, 300};
+  EXPECT_EQ(place(scene_->PlaceAt(wish)), wish);
+  const TPoint beside = place(scene_->PlaceAt(wish));
+  EXPECT_LT(std::hypot(beside.X - wish.X, beside.Y - wish.Y), 150) << "as near as it can";
+}
+
 TEST_F(GraphScene, ArrangesModulesInTheirOrder) {
   TestModule& echo = AddModule(u"Echo", 100, 100);
   TestModule& organ = AddModule(u"Organ", 100, 100, 0);
@@ -142,6 +162,20 @@ TEST_F(GraphScene, ArrangedModulesAreInView) {
   scene_->AutoArrange();
   for (const auto& module : graph_->Map.Modules) EXPECT_LT(At(*module).Y, scene_->ClientHeight());
   EXPECT_GT(scene_->ZoomY(), 1);
+  // A chain that is longer than the view is wide.
+  TestModule* last = &AddModule(u"Organ", 150, 100);
+  for (int i = 0; i < 3; ++i) {
+    TestModule& next = AddModule(u"Echo", 150, 100);
+    last->Out().ConnectTo(&next.In());
+    last = &next;
+  }
+  scene_->AutoArrange();
+  for (const auto& item : scene_->Items()) {
+    EXPECT_LE(item->ControlRect().Right, scene_->ClientWidth());
+    for (const auto& other : scene_->Items()) {
+      EXPECT_TRUE(item == other || Intersection(item->ControlRect(), other->ControlRect()).Empty());
+    }
+  }
   for (int height = 300; height < 400; height += 7) {
     scene_->SetBounds(0, 0, 640, height);
     scene_->ZoomToContent(false);
@@ -227,7 +261,7 @@ TEST_F(GraphScene, TheMouseSetsGainAndMute) {
 
   Click(Form, at.X, at.Y, 1);
   EXPECT_TRUE(wire.Muted);
-  EXPECT_EQ(scene_->Hint(), u"(muted) Out > In|^d");
+  EXPECT_EQ(scene_->Hint(), u"|^d(muted) Out > In");
   Click(Form, at.X, at.Y, 1);
   EXPECT_FALSE(wire.Muted);
 
@@ -240,9 +274,19 @@ TEST_F(GraphScene, TheMouseSetsGainAndMute) {
 
 TEST_F(GraphScene, BoxesMove) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
+  AddModule(u"Echo", 250, 120).In().ConnectTo(&organ.Out());
+  Settle();
   const TPointF before = scene_->FindBox(&organ)->ScenePosition();
   const TPoint at = At(organ);
-  Drag(at, {at.X + 60, at.Y + 30});
+  Press(at);
+  for (const TPoint step : {TPoint{30, 60}, TPoint{90, 20}, TPoint{60, 30}}) {
+    DragOn({at.X + step.X, at.Y + step.Y});
+    Settle();
+    EXPECT_TRUE(ShowsNothingStale());
+  }
+  Mouse(Form, MouseAction::Up, at.X + 60, at.Y + 30);
+  Settle();
+  EXPECT_TRUE(ShowsNothingStale());
   const TPointF after = scene_->FindBox(&organ)->ScenePosition();
   EXPECT_EQ(after, (TPointF{before.X + 60, before.Y + 30}));
 }
@@ -401,7 +445,7 @@ class PluginScene : public GraphScene {
   void Open(TModularPlugin& module) { module.ShowEditor(EditorMode::Show); }
   void Close(TModularPlugin& module, bool keepWindow) {
     if (keepWindow) {
-      module.RememberEditorPosition();
+      module.FormCallback().RememberPosition();
     } else {
       module.ShowEditor(EditorMode::Hide);
     }
@@ -415,15 +459,15 @@ class PluginScene : public GraphScene {
 
 TEST_F(PluginScene, ADoubleClickShowsOneEditor) {
   DoubleClick(*first_);
-  EXPECT_TRUE(first_->EditorOpen());
+  EXPECT_TRUE(first_->FormCallback().IsOpen());
   DoubleClick(*second_);
-  EXPECT_TRUE(second_->EditorOpen());
-  EXPECT_FALSE(first_->EditorOpen());
+  EXPECT_TRUE(second_->FormCallback().IsOpen());
+  EXPECT_FALSE(first_->FormCallback().IsOpen());
   DoubleClick(*first_, MouseFlag::Option);
-  EXPECT_TRUE(first_->EditorOpen() && second_->EditorOpen());
+  EXPECT_TRUE(first_->FormCallback().IsOpen() && second_->FormCallback().IsOpen());
   Click(Form, At(*first_).X, At(*first_).Y, 0, MouseFlag::Option);
-  EXPECT_FALSE(first_->EditorOpen());
-  EXPECT_TRUE(second_->EditorOpen());
+  EXPECT_FALSE(first_->FormCallback().IsOpen());
+  EXPECT_TRUE(second_->FormCallback().IsOpen());
 }
 
 TEST_F(PluginScene, MenusShowParametersAndDelete) {

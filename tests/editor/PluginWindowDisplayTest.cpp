@@ -82,7 +82,7 @@ TEST_F(InstalledPluginWindow, ShowsEditorsOfBothFormats) {
   vst2.ShowEditor(EditorMode::Show);
   ASSERT_EQ(Windows().size(), 1u);
   Windows().front()->Close();
-  EXPECT_FALSE(vst2.EditorOpen());
+  EXPECT_FALSE(vst2.FormCallback().IsOpen());
   EXPECT_FALSE(vst2.Plugin()->GetEditor(0)->IsOpen);
   vst2.ShowEditor(EditorMode::Show);
   EXPECT_TRUE(vst2.Plugin()->GetEditor(0)->IsOpen);

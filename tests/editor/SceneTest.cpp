@@ -143,7 +143,9 @@ TEST_F(Scenes, ViewsAreKeptInProjects) {
   const TRectF view = scene_->VisibleSceneRect();
   scene_->ZoomToContent(false);
   scene_->SetViewState(state);
-  scene_->ApplyViewState();
+  EXPECT_EQ(scene_->GetViewState(), state) << "though nobody has seen it";
+  scene_->SetViewActive(true);
+  scene_->UpdateHint();
   EXPECT_EQ(scene_->ZoomX(), 5);
   EXPECT_NEAR(scene_->VisibleSceneRect().Left, view.Left, 1);
   EXPECT_EQ(scene_->Minimap()->Corner(), TMinimapCorner::TopRight);
@@ -153,12 +155,30 @@ TEST_F(Scenes, ViewsAreKeptInProjects) {
   damaged[0] = std::byte{1};
   damaged[1] = damaged[2] = damaged[3] = std::byte{0};
   scene_->SetViewState(damaged);
-  scene_->ApplyViewState();
+  scene_->UpdateHint();
   EXPECT_EQ(scene_->ZoomX(), 5) << "no number";
+}
+
+TEST_F(Scenes, AllContentShowsInTheFinalSize) {
+  second_->SetPosition(900, 100);
+  scene_->RefreshContent();
+  scene_->SetZoom(5, 5);
   scene_->SetViewState({});
   scene_->SetViewActive(true);
-  scene_->ApplyViewState();
+  scene_->UpdateHint();
+  scene_->UpdateHint();
   EXPECT_NEAR(scene_->VisibleSceneRect().Right, static_cast<float>(scene_->ContentBounds().Right), 1);
+  EXPECT_EQ(scene_->ZoomY(), 1) << "there is room";
+  // A host that sizes its editor after it has shown it.
+  scene_->SetViewState({});
+  scene_->UpdateHint();
+  scene_->SetBounds(0, 0, 300, scene_->Height());
+  scene_->UpdateHint();
+  EXPECT_NEAR(scene_->VisibleSceneRect().Right, static_cast<float>(scene_->ContentBounds().Right), 1);
+  scene_->SetZoom(3, 3);
+  scene_->UpdateHint();
+  scene_->UpdateHint();
+  EXPECT_EQ(scene_->ZoomX(), 3) << "from now on the user decides";
 }
 
 TEST(ZoomStack, KeepsFourViewsAndStoresThem) {

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <deque>
 #include <numeric>
+#include <random>
 
 #include "support/GraphModules.h"
 
@@ -187,6 +188,48 @@ TEST(ModularMap, NeverReplaysThePreviousBlock) {
   EXPECT_THAT(graph.Process({0, 0, 0, 0}), ElementsAre(1, 1, 0, 0));
   written = 0;
   EXPECT_THAT(graph.Process({0, 0, 0, 0}), Each(0));
+}
+
+/// Two graphs alike, but for the memory: in one each port has its own. Wires come, go and change between blocks.
+TEST(ModularMap, SoundsTheSameWherePortsShareMemory) {
+  TestGraph shared, separate;
+  std::mt19937 random(1);
+  std::vector<TestModule*> modules[2];
+  const auto work = [](TestModule& self, std::uint32_t frames) {
+    for (std::uint32_t i = 0; i < 2 * frames; ++i) {
+      self.Out(0).Buffer()[i] = 0.75f * self.In(0).Buffer()[i] + self.In(1).Buffer()[i];
+    }
+    for (std::uint32_t i = 0; i < 2 * frames; ++i) {
+      self.Out(1).Buffer()[i] = self.In(0).Buffer()[i] - 0.5f * self.In(1).Buffer()[i];
+    }
+    self.Out(0).FramesWritten = self.Out(1).FramesWritten = frames;
+  };
+  for (int i = 0; i < 30; ++i) {
+    for (TestGraph* graph : {&shared, &separate}) {
+      TestModule& module = graph->Add(u"Module", 2, 2);
+      module.Work = work;
+      module.FixedBuffers = graph == &separate;
+      if (i % 7 == 0) module.SetOwnLatency(5);
+      modules[graph == &separate].push_back(&module);
+    }
+  }
+  for (int block = 0; block < 300; ++block) {
+    const int a = static_cast<int>(random() % 31) - 1, b = static_cast<int>(random() % 31), port = random() % 4;
+    const float gain = random() % 2 ? 1.0f : 0.5f;
+    for (TestGraph* graph : {&shared, &separate}) {
+      const auto& all = modules[graph == &separate];
+      TModularIO& from = a < 0 ? graph->HostIn() : all[a]->Out(port % 2);
+      TModularIO& to = b == 30 ? graph->HostOut() : all[b]->In(port / 2);
+      if (TModularConnection* wire = from.FindConnection(&to)) {
+        from.Disconnect(&to);
+      } else if ((wire = from.ConnectTo(&to))) {
+        wire->Gain = gain;
+      }
+    }
+    ASSERT_EQ(shared.Process(Ramp(static_cast<float>(block), 64)),
+              separate.Process(Ramp(static_cast<float>(block), 64)))
+        << "block " << block;
+  }
 }
 
 TEST(ModularMap, AlignsPathsOfDifferentLatency) {

@@ -54,7 +54,7 @@ TEST(WrapperState, ReadsParametersWhereTheyAre) {
   const auto params = [](std::string_view hex) { return Load(StateWith(hex))->Params; };
   EXPECT_THAT(params("F9FFFFFF00FEFFFFFFFFFFFFFFFFFFFFFF05000000020000000000803F0000003F"), ElementsAre(1, 0.5f));
   EXPECT_THAT(params("030000000000803F0000003F00000000"), ElementsAre(1, 0.5f, 0));
-  EXPECT_THAT(params("FEFFFFFF010000000000803F"), ElementsAre(1));
+  EXPECT_THAT(params("FEFFFFFF00000000010000000000803F"), ElementsAre(1));
   EXPECT_THAT(params("40E20100020000000000803F0000003F"), ElementsAre()) << "another form";
   EXPECT_THAT(params("FFFFFF7F0000803F"), ElementsAre()) << "more than there are";
   EXPECT_THAT(Load(StateWith("010000000000803F"), false)->Params, ElementsAre()) << "not asked for";

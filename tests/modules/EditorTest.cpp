@@ -166,20 +166,21 @@ TEST_P(Editor, FollowsItsModule) {
   TModularPlugin* const module = AddHostedModule(graph.Map, owner, request);
   ASSERT_TRUE(module);
   module->ShowEditor(EditorMode::Toggle, place.View());
-  EXPECT_TRUE(module->EditorOpen());
+  EXPECT_TRUE(module->FormCallback().IsOpen());
   const std::pair size{expected.Width, expected.Height};
   const auto isWhole = [&] {
     module->Idle();
     MainQueue::RunQueued();
-    const TEditorSizeLimits& limits = module->EditorSizeLimits();  // none of them can be resized
-    return module->GetEditorSize() == size && std::pair(limits.MinWidth, limits.MinHeight) == size &&
+    const TEditorSizeLimits& limits = module->FormCallback().SizeLimits();  // none of them can be resized
+    return module->FormCallback().GetEditorSize() == size && std::pair(limits.MinWidth, limits.MinHeight) == size &&
            std::pair(limits.MaxWidth, limits.MaxHeight) == size;
   };
-  EXPECT_TRUE(RunUntil(isWhole)) << module->GetEditorSize().first << " x " << module->GetEditorSize().second << " in "
-                                 << module->EditorSizeLimits().MinWidth << " to "
-                                 << module->EditorSizeLimits().MaxWidth;
+  EXPECT_TRUE(RunUntil(isWhole)) << module->FormCallback().GetEditorSize().first << " x "
+                                 << module->FormCallback().GetEditorSize().second << " in "
+                                 << module->FormCallback().SizeLimits().MinWidth << " to "
+                                 << module->FormCallback().SizeLimits().MaxWidth;
   module->ShowEditor(EditorMode::Toggle);
-  EXPECT_FALSE(module->EditorOpen());
+  EXPECT_FALSE(module->FormCallback().IsOpen());
   EXPECT_FALSE(module->Disabled());
 }
 

@@ -280,6 +280,24 @@ TEST_F(ModularPluginTest, FollowsTheBusesOfThePlugin) {
   }
 }
 
+TEST_F(ModularPluginTest, OffersNoPortThatIsGone) {
+  TModularPlugin& gain = Add("Gain");
+  const auto changeBuses = [&](auto change) {
+    change(*gain.Plugin());
+    gain.Plugin()->Host().IOChanged();
+    MainQueue::RunQueued();
+  };
+  const auto isAudio = [](const TModularPotentialIO& port) { return port.IOType == PortType::Audio; };
+  changeBuses([](TVanticPlugin& plugin) { plugin.ActivateNextBus(true); });
+  gain.RefreshPotentialIOs();
+  ASSERT_EQ(std::ranges::count_if(gain.PotentialInputs, isAudio), 2);
+  TModularPotentialIO offered = gain.PotentialInputs[1];  // in a menu that is open
+  changeBuses([](TVanticPlugin& plugin) { plugin.DeactivateBus(true, 0); });
+  gain.EnablePotentialIO(offered, true, false);
+  gain.RefreshPotentialIOs();
+  EXPECT_EQ(std::ranges::count_if(gain.PotentialInputs, isAudio), 1);
+}
+
 TEST_F(ModularPluginTest, SilencesAPluginThatFails) {
   for (const char* fault : {"render:write", "render:throw", "render:divide", "render:instruction locked"}) {
     TModularPlugin& faulty = AddEffect("Faulty");

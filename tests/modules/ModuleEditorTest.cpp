@@ -23,24 +23,24 @@ class ModuleEditor : public testing::Test {
 };
 
 TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
-  EXPECT_EQ(module_->GetEditorSheet(), 0);
-  module_->SetEditorSheet(2);
+  EXPECT_EQ(module_->FormCallback().GetSheet(), 0);
+  module_->FormCallback().SetSheet(2);
   module_->ShowEditor(EditorMode::Toggle, 0, {.Anchor = 7});
   ASSERT_TRUE(FakeWindow::Last);
-  EXPECT_TRUE(module_->EditorOpen());
+  EXPECT_TRUE(module_->FormCallback().IsOpen());
   EXPECT_EQ(FakeWindow::Last->Neighbour, 7u);
   EXPECT_EQ(FakeWindow::Last->Sheet, 2);
   FakeWindow::Last->SetBounds({200, 100, 500, 300});
   module_->ShowEditor(EditorMode::Toggle);
   EXPECT_FALSE(FakeWindow::Last);
-  EXPECT_FALSE(module_->EditorOpen());
+  EXPECT_FALSE(module_->FormCallback().IsOpen());
   module_->ShowEditor(EditorMode::Toggle);
   EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{200, 100, 500, 300}));
 
   // Hidden only, by the user or with the others.
   FakeWindow* const window = FakeWindow::Last;
-  module_->RememberEditorPosition();
-  EXPECT_FALSE(module_->EditorOpen());
+  module_->FormCallback().RememberPosition();
+  EXPECT_FALSE(module_->FormCallback().IsOpen());
   module_->ShowEditor(EditorMode::Show, 0, {.KeepOpen = true});
   EXPECT_TRUE(window == FakeWindow::Last && window->Visible);
   module_->ShowEditor(EditorMode::Hide, 0, {.KeepOpen = true});
@@ -50,18 +50,18 @@ TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
 
 TEST_F(ModuleEditor, HasAFixedSizeUnlessThePluginSaysOtherwise) {
   module_->ShowEditor(EditorMode::Show);
-  EXPECT_EQ(module_->EditorSizeLimits().MinWidth, 300);
-  EXPECT_EQ(module_->EditorSizeLimits().MaxHeight, 200);
-  EXPECT_EQ(module_->EditorSizeStep().X, 1);
+  EXPECT_EQ(module_->FormCallback().SizeLimits().MinWidth, 300);
+  EXPECT_EQ(module_->FormCallback().SizeLimits().MaxHeight, 200);
+  EXPECT_EQ(module_->FormCallback().SizeStep().X, 1);
 }
 
 TEST_F(ModuleEditor, MovesIntoTheVisibleArea) {
   module_->ShowEditor(EditorMode::Show);
   const auto packed = [](std::int64_t x, std::int64_t y) { return x | y << 32; };
   FakeWindow::Last->SetBounds({750, 10, 1050, 210});
-  module_->FitEditorToArea(packed(0, 20), packed(1000, 600));
+  module_->FormCallback().FitToArea(packed(0, 20), packed(1000, 600));
   EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{700, 20, 1000, 220}));
-  module_->FitEditorToArea(packed(0, 0), packed(250, 600));
+  module_->FormCallback().FitToArea(packed(0, 0), packed(250, 600));
   EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{0, 20, 250, 220})) << "cut: it is wider than the area";
 }
 
@@ -75,6 +75,11 @@ TEST_F(ModuleEditor, StepsThroughThePresetsInARing) {
   EXPECT_EQ(module_->GetCurrentPreset(), 4);
   FakeWindow::Last->Callback->StepPreset(1);
   EXPECT_EQ(module_->GetCurrentPreset(), 0);
+  module_->RestoreCurrentPreset(3, {});  // the programs have no names
+  EXPECT_EQ(module_->GetCurrentPreset(), 3);
+  module_->RestoreCurrentPreset(2, u"Hall");
+  module_->RestoreCurrentPreset(7, {});
+  EXPECT_EQ(module_->GetCurrentPreset(), 3) << "those are others now";
 }
 
 }  // namespace

@@ -483,6 +483,72 @@ TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
   }
 }
 
+TEST_F(WrappedVst3, RestoresASoundWithoutTheProgramThatItWasMadeFrom) {
+  std::vector<float> buffer(2 * 64);
+  float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin_->SetActive(true);
+  plugin_->SetCurrentProgram(1);
+  plugin_->Process(buses, buses, 64);
+  plugin_->SetParamValue(0, 0.75f, false, false);
+  plugin_->Process(buses, buses, 64);
+  TMemoryStream state;
+  plugin_->SaveRestoreState(state, true, false);
+
+  TVanticPlugin reloaded(&host_, plugin_->Record, THostSettings(), module_);
+  state.SetPosition(0);
+  reloaded.SaveRestoreState(state, false, false);
+  vst3Probe_->Changes.clear();
+  reloaded.SetActive(true);
+  reloaded.Process(buses, buses, 64);
+  EXPECT_THAT(vst3Probe_->Changes, testing::IsEmpty());
+  EXPECT_EQ(reloaded.GetParamValue(0), 0.75f);
+}
+
+TEST_F(WrappedVst3, SavesWhatWasGoodLastWhileAPluginFailsWithItsSettings) {
+  using Fault = Vst3Probe::Fault;
+  probe_->Chunks = true;
+  const auto vst2 = Host(0);
+  const auto save = [](TVanticPlugin& plugin) {
+    TMemoryStream state;
+    plugin.SaveRestoreState(state, true, false);
+    return state.Take();
+  };
+  const auto load = [](TVanticPlugin& plugin, std::span<const std::byte> bytes) {
+    TMemoryStream state(bytes);
+    return plugin.SaveRestoreState(state, false, false);
+  };
+  std::vector<float> buffer(2 * 64);
+  float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
+  const std::pair<TVanticPlugin*, Fault> cases[] = {
+      {vst2.get(), Fault::Crash}, {plugin_.get(), Fault::Crash}, {plugin_.get(), Fault::Refusal}};
+  for (const auto& [plugin, fault] : cases) {
+    SCOPED_TRACE(plugin == vst2.get() ? 2 : 3);
+    plugin->SetActive(true);
+    plugin->SetParamValue(0, 0.75f, false, false);
+    plugin->Process(buses, buses, 64);
+    const std::vector<std::byte> good = save(*plugin);
+    plugin->SetParamValue(0, 0.25f, false, false);
+    probe_->CrashInChunk = true;
+    vst3Probe_->GetState = fault;
+    EXPECT_EQ(save(*plugin), good);
+    probe_->CrashInChunk = false;
+    vst3Probe_->GetState = Fault::None;
+    EXPECT_NE(save(*plugin), good);
+
+    TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);
+    probe_->CrashInSetChunk = true;
+    vst3Probe_->SetState = fault;
+    EXPECT_FALSE(load(reloaded, good));
+    probe_->CrashInSetChunk = false;
+    vst3Probe_->SetState = Fault::None;
+    EXPECT_EQ(save(reloaded), good);
+    EXPECT_TRUE(load(reloaded, good));
+    reloaded.SetParamValue(0, 0.25f, false, false);
+    EXPECT_NE(save(reloaded), good);
+  }
+  EXPECT_TRUE(host_.Failures.empty());
+}
+
 TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {
   const TemporaryFolder folder;
   const std::filesystem::path formats = folder.Path() / "System/Plugin Formats";

@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <xmmintrin.h>
 
+#include <cstdlib>
 #include <mutex>
 #include <stdexcept>
 #include <thread>
@@ -46,6 +47,7 @@ TEST(GuardedCall, TurnsFaultsIntoExceptionsThatNameThem) {
       {DivideByZero, "Division by zero"},
       {[] { __builtin_trap(); }, "Invalid instruction"},
       {[] { OverflowStack(0); }, "Access violation"},
+      {[] { std::abort(); }, "Abort"},
       {[] { throw std::runtime_error("plug-in says no"); }, "plug-in says no"},
       {[] { throw 5; }, "Unknown exception"},
       {[] {}, "none"},
@@ -113,6 +115,12 @@ TEST(GuardedCallDeathTest, LeavesFaultsOutsideToTheEarlierHandler) {
         WriteToNull();
       },
       testing::KilledBySignal(SIGSEGV), "");
+  EXPECT_EXIT(
+      {
+        GuardedCall([] {});
+        std::abort();
+      },
+      testing::KilledBySignal(SIGABRT), "");
 }
 
 }  // namespace

@@ -35,6 +35,12 @@ TEST_F(ModulesTest, BuildsAChainInFrontOfTheMainOutput) {
   EXPECT_EQ(first->AllOutputs[0]->Connections[0]->Input->Module, second);
 }
 
+TEST_F(ModulesTest, APluginThatFailsLeavesItsPlaceToNoOther) {
+  Plug.ModuleRequest.Place = {700, 300};
+  EXPECT_FALSE(AddFile("None", TestPluginFile("None"), 2));
+  EXPECT_EQ(Plug.ModuleRequest.Place, AutomaticPlace);
+}
+
 TEST_F(ModulesTest, PlaysNotesOfTheFirstMidiPort) {
   ASSERT_TRUE(Add("Tone", 3));
   Render(64);
@@ -246,15 +252,33 @@ TEST_F(ModulesTest, KeepsAFormerPluginWhoseSuccessorIsNotInstalled) {
   EXPECT_FLOAT_EQ(module->GetParamValue(1), 0.25f);
 }
 
-TEST_F(ModulesTest, LeavesOutWhatIsNotInstalled) {
-  const std::string module =
-      state::Block({state::Chunk(5000, state::Numbers(2, std::uint64_t(2000), 0u, 1u, 1u) + state::Zeros(16)),
-                    state::Chunk(5004, state::Utf16(u"Missing")), state::Chunk(5001)});
-  Load(state::Version() + state::Global() + module + state::MainPorts() + state::Connection(1001, 1000, 1) +
-       state::End());
-  EXPECT_THAT(Messages, ElementsAre("Error: Something went wrong loading the Orvane plugin \"Missing\".\n"
+TEST_F(ModulesTest, KeepsAPluginThatIsNotInstalledSilentInItsPlace) {
+  const TemporaryFolder folder;
+  const std::filesystem::path installed = folder.Path() / "Gain", moved = folder.Path() / "Elsewhere";
+  std::filesystem::create_directory(installed);
+  std::filesystem::copy(TestPluginFile("Gain"), installed / "Gain_x64.dylib");
+  TModularPlugin* const module = AddFile("Gain", installed / "Gain_x64.dylib", 2);
+  ASSERT_TRUE(module);
+  module->SetParamValue(0, 0, 0.25f);
+  module->SetCaption(u"Quieter");
+  Expose(*module, 0);
+  const std::string saved = Save();
+
+  std::filesystem::rename(installed, moved);
+  Load(saved);
+  EXPECT_THAT(Messages, ElementsAre("Error: Something went wrong loading the Orvane plugin \"Gain\".\n"
                                     "Please make sure it's installed and registered properly."));
-  EXPECT_FLOAT_EQ(Gain(), 1);
+  EXPECT_FLOAT_EQ(Gain(), 0);
+  EXPECT_EQ(ItemName(0, 0), "Quieter - 1. Parameter");
+  EXPECT_TRUE(Save() == saved);
+  Plug.Map->Modules[0]->SetCaption(u"Still here");
+  Load(Save());
+
+  std::filesystem::rename(moved, installed);
+  Load(Save());
+  EXPECT_EQ(Messages.size(), 2u);
+  EXPECT_FLOAT_EQ(Gain(), 0.5f);
+  EXPECT_EQ(ItemName(0, 0), "Still here - 1. Gain");
 }
 
 TEST_F(ModulesTest, WiresAModuleAnewWhenThePortThatItWasForHasGone) {
@@ -344,6 +368,20 @@ TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
   Plug.DeleteModule(0, true, true);
   EXPECT_EQ(ItemName(0, 0), "");
   EXPECT_EQ(Plug.AccessParam(0, half, set), std::bit_cast<std::int32_t>(0.5f)) << "nobody there";
+}
+
+TEST_F(ModulesTest, FollowsALatencyBeforeTheNextBlock) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  Expose(*module, 1);
+  ASSERT_TRUE(Plug.Map->FromNode->AllOutputs[0]->ConnectTo(Plug.Map->ToNode->AllInputs[0].get()));
+  Render(64);
+  Host.Forget();
+  Plug.AccessParam(0, 8 * (ParamAccess::FullScaleValue / 4096), ParamAccess::Set | ParamAccess::FullScale);
+  EXPECT_THAT(Host.Calls("HandleMessage 7 30 "), ElementsAre("HandleMessage 7 30 0 8"));
+  const auto [source, destination] = Render(64);
+  EXPECT_EQ(destination[2 * 7], 0);
+  EXPECT_EQ(destination[2 * 8], 2 * source[0]) << "both ways, in time";
 }
 
 TEST_F(ModulesTest, ForgetsEveryLinkToADeletedModule) {

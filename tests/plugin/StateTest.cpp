@@ -64,6 +64,23 @@ TEST_F(StateTest, LeavesTheInstanceAloneForAnUnknownVersion) {
   EXPECT_EQ(destination, Times(source, 0.5f));
 }
 
+TEST_F(StateTest, LeavesTheInstanceAloneWhenTheHostsStreamFails) {
+  struct BrokenStream final : TMemoryStream {
+    using TMemoryStream::TMemoryStream;
+    std::int64_t Read(void* buffer, std::int64_t count) override {
+      if (Position() + count > 250) throw EReadError("The disk has gone.");
+      return TMemoryStream::Read(buffer, count);
+    }
+  };
+  const Bytes state = Head + state::Connection(1001, 1000, 0.5f) + state::End();
+  Load(state);
+  BrokenStream bytes(std::as_bytes(std::span(state)));
+  TStreamAdapter stream(bytes);
+  EXPECT_THROW(Plug.SaveOrLoadState(&stream, 0), Exception);
+  const auto [source, destination] = Render(10);
+  EXPECT_EQ(destination, Times(source, 0.5f));
+}
+
 TEST_F(StateTest, SavesAFreshInstanceInFixedOrder) {
   const Bytes bytes = Save();
   EXPECT_THAT(ChunksOf(std::string_view(bytes).substr(4)),
@@ -101,6 +118,21 @@ TEST_F(StateTest, LetsTheUserEnableAPortThatWasSavedDisabled) {
   node.EnablePotentialIO(node.PotentialInputs[0], true, true);
   ASSERT_EQ(node.ActiveInputs.size(), 1u);
   EXPECT_EQ(node.ActiveInputs[0]->ID, 1001u);
+}
+
+TEST_F(StateTest, KeepsPortsThatThisHostLacksSilent) {
+  const Bytes side = state::HostPort(1200, 0, 5, 2, 4, u"Side"), bus = state::HostPort(1201, 0, 4, 2, 5, u"Bus 5");
+  const Bytes bytes = Head + side + bus + state::Connection(1001, 1000, 0.5f) + state::Connection(1201, 1000, 1) +
+                      state::Connection(1001, 1200, 1) + state::End();
+  Load(bytes);
+  const auto [source, destination] = Render(64);
+  EXPECT_EQ(destination, Times(source, 0.5f));
+  const Bytes saved = Save();
+  for (const Bytes& part : {side, bus}) EXPECT_NE(saved.find(part), Bytes::npos);
+
+  Host.Inputs = Host.Outputs = 6;
+  Load(saved);
+  EXPECT_EQ(Host.Calls("HandleMessage 7 72 "), std::vector<Bytes>{"HandleMessage 7 72 4 1"});
 }
 
 TEST_F(StateTest, SurvivesDamagedStates) {

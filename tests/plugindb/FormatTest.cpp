@@ -66,7 +66,7 @@ TEST(PluginFormats, LeaveTheUsersOwnFoldersAlone) {
 }
 
 TEST(PluginFormats, ListLibrariesAndBundles) {
-  const TemporaryFolder folder;
+  const TemporaryFolder folder, elsewhere;
   const std::string vst2 = TestPluginsDir() + "/Vst2Probe.so", vst3 = TestPluginsDir() + "/Vst3Probe.so";
   Copy(vst2, folder.Path() / "Plain.so");
   Copy(vst2, folder.Path() / "Maker/Deep.SO");
@@ -77,10 +77,13 @@ TEST(PluginFormats, ListLibrariesAndBundles) {
   Copy(SourceDir() + "/README.md", folder.Path() / "Text.so");
   Copy(vst2, folder.Path() / "No text \xFF.so");
   Copy(vst3, folder.Path() / "New.vst3/Contents/x86_64-linux/New.so");
+  Copy(vst2, elsewhere.Path() / "Far.so");
+  fs::create_directory_symlink(elsewhere.Path(), folder.Path() / "linked");
+  fs::create_directory_symlink(folder.Path(), folder.Path() / "Maker/back");
   TPluginFormatVST2 old;
   TPluginFormatVST3 latest;
   EXPECT_THAT(Find(old, folder.File(u""), PluginKind::Vst2Effect),
-              ElementsAre("Folder", "Deep", "No text \uFFFD", "Plain"));
+              ElementsAre("Folder", "Deep", "No text \uFFFD", "Plain", "Far"));
   EXPECT_THAT(Find(latest, folder.File(u""), PluginKind::Vst3Effect), ElementsAre("New"));
   EXPECT_THAT(Find(old, u" ", PluginKind::Vst2Effect), ElementsAre());
 

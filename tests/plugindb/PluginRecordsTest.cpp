@@ -1,9 +1,7 @@
 #include <gmock/gmock.h>
 
-#include <fstream>
-
+#include "plugindb/DatabasePaths.h"
 #include "plugindb/PluginPresetInfo.h"
-#include "support/TemporaryFolder.h"
 
 namespace meshlo {
 namespace {
@@ -67,26 +65,7 @@ TEST(PluginKinds, DerivesTheClassIdOfAVst2Plugin) {
   EXPECT_TRUE(IsEmptyGuid(again));
 }
 
-TEST(PluginKinds, FindsBundlesAndFilesButNothingInsideABundle) {
-  const TemporaryFolder folder, elsewhere;
-  namespace fs = std::filesystem;
-  const fs::path& root = folder.Path();
-  fs::create_directories(root / "One.vst3" / "Contents" / "Inner.vst3");
-  fs::create_directories(root / "more" / "Two.VST3");
-  std::ofstream(root / "more" / "Three.so") << "12345";
-  std::ofstream(elsewhere.Path() / "Four.so");
-  fs::create_directory_symlink(elsewhere.Path(), root / "linked");
-  fs::create_directory_symlink(root, root / "more" / "back");
-  const StringView extensions[] = {u".VST3", u".SO"};
-  std::vector<std::string> names;
-  for (const auto& file : FindPluginFiles(root.u16string(), extensions, FindPluginOption::Subfolders)) {
-    names.push_back(fs::path(file.Path).lexically_relative(root).string() + " " + std::to_string(file.Size));
-  }
-  EXPECT_THAT(names, testing::ElementsAre("One.vst3 0", "linked/Four.so 0", "more/Three.so 5", "more/Two.VST3 0"));
-  EXPECT_THAT(FindPluginFiles(root.u16string(), extensions, 0), testing::SizeIs(1));
-}
-
-TEST(PluginKinds, PutsStoredPathsBelowThisMachinesFolder) {
+TEST(DatabasePaths, PutsStoredPathsBelowThisMachinesFolder) {
   EXPECT_EQ(ResolveInstalledPath(u"/db", u"/DB/installed/Effects/A.ovs"), u"/db/Installed/Effects/A.ovs");
   EXPECT_EQ(ResolveInstalledPath(u"/db/", u"Effects/A.ovs"), u"/db/Installed/Effects/A.ovs");
   EXPECT_EQ(VerifiedIDKey(u"id", 8, PluginBits::Bits64), u"VST3:64:id");

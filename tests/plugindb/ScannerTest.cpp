@@ -63,10 +63,12 @@ TEST_F(ScannerTest, OutlivesWhateverPluginsDo) {
   scanner_.OnVerifyFailed = [&](const TPluginFileInfo& file, const String&) { problems.push_back(ToUtf8(file.Name)); };
   Scan();
   constexpr int verified = ScanFlag::Verified, failed = ScanFlag::Failed;
-  EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Crash", failed), Pair("Hang", 0), Pair("Exit", 0), Pair("Abort", 0),
-                                             Pair("Refuse", failed), Pair("One", verified), Pair("Two", verified),
-                                             Pair("The Synth", verified), Pair("The Delay", verified)));
+  EXPECT_THAT(Stored(),
+              UnorderedElementsAre(Pair("Crash", failed), Pair("Hang", failed), Pair("Exit", failed),
+                                   Pair("Abort", failed), Pair("Refuse", failed), Pair("One", verified),
+                                   Pair("Two", verified), Pair("The Synth", verified), Pair("The Delay", verified)));
   EXPECT_THAT(problems, UnorderedElementsAre("Crash", "Hang", "Exit", "Abort", "Refuse"));
+  EXPECT_THAT(Scan(), IsEmpty()) << "none is tried again";
   EXPECT_TRUE(FileExistsNotDir(Installed(u"Generators/VST/The Synth.ovs")));
   EXPECT_TRUE(FileExistsNotDir(Installed(u"Effects/VST/The Delay.ovs")));
   EXPECT_FALSE(FileExistsNotDir(Installed(u"Effects/VST/The Synth.ovs")));

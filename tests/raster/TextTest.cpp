@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <vector>
 
 #include "raster/DIB.h"
 #include "raster/FontTable.h"
@@ -125,6 +126,25 @@ TEST_F(Text, BreaksLinesBetweenWordsOrAnywhere) {
   EXPECT_EQ(lines(u"wwwwwwww", TextWordBreak, word), 2);
   EXPECT_EQ(lines(u"wwwwwwwwww", TextCharBreak, word), 3);
   EXPECT_EQ(lines(u"a\r\nb\n\nc", 0, word), 4);
+}
+
+TEST_F(Text, NoBrokenLineIsWiderThanItsRoom) {
+  const String word(60, u'm');
+  for (const std::uint32_t flags : {TextWordBreak + 0u, TextWordBreak | TextCharBreak, TextCharBreak + 0u}) {
+    const TRectD rect = Draw(u"iiii " + word + u" iiii", flags);
+    EXPECT_LE(rect.Right - rect.Left, 160) << flags;
+  }
+}
+
+TEST_F(Text, TakesCharactersThatAFontLacksFromOthers) {
+  std::vector<TRect> inks;
+  for (const StringView text : {u"\u4E00", u"\u6F22", u"\u3042", u"\uD55C"}) {  // Chinese, Japanese, Korean
+    Draw(text, 0);
+    inks.push_back(Ink());
+  }
+  EXPECT_LT(inks[0].Height(), inks[0].Width() / 3) << "the number one is a stroke";
+  EXPECT_GT(inks[1].Height(), inks[1].Width() * 2 / 3);
+  EXPECT_NE(inks[2], inks[3]);
 }
 
 TEST_F(Text, TellsWhereEachCharacterStands) {

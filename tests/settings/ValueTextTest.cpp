@@ -8,16 +8,18 @@ TEST(ValueText, ReadsCents) {
   struct {
     StringView Text;
     double Value;
-  } const cases[] = {{u"600 Cents", 0.75}, {u"-1200cents", 0}, {u" -300 ", 0.375}, {u"5000", 1},
-                     {u"700 CENT", 0.5},   {u"nothing", 0},    {u"0", 0.5}};
+  } const cases[] = {{u"600 Cents", 0.75}, {u"-1200cents", 0}, {u" -300 ", 0.375},
+                     {u"5000", 1},         {u"700 CENT", 0.5}, {u"0", 0.5}};
   for (const auto& [text, expected] : cases) {
     double value = -1;
     EXPECT_TRUE(ParseRangedValueText(text, 1200, value, u"Cents", u"Cent", -1200, 1200));
     EXPECT_DOUBLE_EQ(value, expected) << ToUtf8(text);
   }
   double value = -1;
-  EXPECT_TRUE(ParseRangedValueText(u"?", 100, value, u"", u"", 25, 100));
-  EXPECT_EQ(value, 0.25);
+  for (const StringView text : {u"nothing", u"cents", u"50%", u"1/4"}) {
+    EXPECT_FALSE(ParseRangedValueText(text, 1200, value, u"Cents", u"Cent", -1200, 1200)) << ToUtf8(text);
+  }
+  EXPECT_EQ(value, -1) << "what is no number leaves the value alone";
 }
 
 TEST(ValueText, ReadsPercentages) {
@@ -25,8 +27,8 @@ TEST(ValueText, ReadsPercentages) {
     StringView Text;
     bool Bipolar;
     double Value;
-  } const cases[] = {{u"50%", false, 0.5}, {u"150%", false, 1}, {u"none", false, 0},
-                     {u"-20", true, 0.4},  {u"100 %", true, 1}, {u"-500", true, 0}};
+  } const cases[] = {
+      {u"50%", false, 0.5}, {u"150%", false, 1}, {u"-20", true, 0.4}, {u"100 %", true, 1}, {u"-500", true, 0}};
   for (const auto& [text, bipolar, expected] : cases) {
     double value = -1;
     EXPECT_TRUE(ParsePercentText(text, 100, bipolar, value));
@@ -34,6 +36,7 @@ TEST(ValueText, ReadsPercentages) {
   }
   double value = -1;
   EXPECT_FALSE(ParsePercentText(u"", 100, false, value));
+  EXPECT_FALSE(ParsePercentText(u"none", 100, false, value));
   EXPECT_FALSE(ParsePercentText(String(64, u'1'), 100, false, value));
   EXPECT_EQ(value, -1);
   EXPECT_TRUE(ParsePercentText(String(63, u'1'), 100, false, value));

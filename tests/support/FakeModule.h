@@ -43,6 +43,7 @@ class FakePlugin final : public TBaseAudioPlugin {
 class FakeModule final : public TPluginFormCallbackIntf {
  public:
   std::vector<String> Programs;
+  String Problem;
   std::optional<TEditorSizeLimits> Limits;
   TEditorSizeStep Step;
   std::vector<int> Keys;
@@ -55,6 +56,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
   void FormClose() override { Calls.push_back("close"); }
   void FormHide() override { Calls.push_back("hide"); }
   void FormChanged() override { OnRename(); }
+  String GetProblem() override { return Problem; }
   bool HasPresets(bool) override { return !Programs.empty(); }
   void GetPresetInfo(std::vector<String>& programs, std::vector<String>&) override { programs = Programs; }
   void StepPreset(int delta) override { Preset += delta; }

@@ -5,7 +5,7 @@
 #include <thread>
 #include <vector>
 
-#include "hosting/PluginKinds.h"
+#include "plugindb/PluginFormat.h"
 #include "support/RunProgram.h"
 #include "survey/PluginCheck.h"
 
@@ -29,17 +29,18 @@ struct Case {
 };
 
 std::vector<std::string> InstalledPlugins(const std::vector<std::string>& parts) {
-  constexpr struct {
-    StringView Folder, Extension;
-  } places[] = {{u"/usr/lib/vst", u".SO"}, {u"/usr/lib/lxvst", u".SO"}, {u"/usr/lib/vst3", u".VST3"}};
-  std::vector<std::string> paths;
-  for (const auto& place : places) {
-    const StringView extensions[] = {place.Extension};
-    for (const FoundPluginFile& found : FindPluginFiles(place.Folder, extensions, FindPluginOption::Subfolders)) {
-      const std::string path = ToUtf8(found.Path);
-      const auto isIn = [&](const std::string& part) { return path.find(part) != std::string::npos; };
-      if (parts.empty() || std::ranges::any_of(parts, isIn)) paths.push_back(path);
+  std::vector<TPluginFileInfo> files;
+  for (const auto& [id, format] : PluginFormats()) {
+    if (!format->Has(FormatFlag::NeedsLoading)) continue;
+    for (const TPluginSearchFolder& place : format->GetDefaultSearchPaths()) {
+      format->CreateFileInfo(place.Path, place.Kind, files);
     }
+  }
+  std::vector<std::string> paths;
+  for (const TPluginFileInfo& file : files) {
+    const std::string path = ToUtf8(file.FileName);
+    const auto isIn = [&](const std::string& part) { return path.find(part) != std::string::npos; };
+    if (parts.empty() || std::ranges::any_of(parts, isIn)) paths.push_back(path);
   }
   return paths;
 }

@@ -94,6 +94,20 @@ TEST_F(HostProgramTest, ShowsTheEditorOfAChain) {
   EXPECT_TRUE(Read(u"a.wav") == Read(u"b.wav")) << "the chain is the one that renders";
 }
 
+TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
+  for (const std::string signal : {"TERM", "INT"}) {
+    const std::string project = File(ToUtf16(signal));
+    // A busy machine takes long to open the window.
+    for (const char* seconds : {"2", "10", "50"}) {
+      const ProgramOutcome outcome =
+          RunProgram("DISPLAY=:0 timeout --preserve-status -s " + signal + " " + seconds + " " +
+                     Quoted(BinDir() + "/meshlo-host") + " edit --state " + project + " --save " + project + " 2>&1");
+      if (outcome.Code == 0) break;
+    }
+    EXPECT_THAT(Read(ToUtf16(signal)), testing::EndsWith(state::End())) << signal;
+  }
+}
+
 TEST_F(HostProgramTest, KeepsParallelBranchesAlignedFromTheFirstFrame) {
   Write(u"in.wav", Wav(state::Numbers(0.25f, 0.25f) + state::Zeros(8 * 2047)));
   const std::string files = "render --in " + File(u"in.wav") + " --out " + File(u"out.wav");
@@ -159,6 +173,8 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   EXPECT_THAT(scanned.Output, testing::AllOf(HasSubstr(synth), HasSubstr(delay), HasSubstr("\tZamComp\t")));
   EXPECT_THAT(scanned.Output, testing::Not(testing::AnyOf(HasSubstr("Crash"), HasSubstr("Exit"), HasSubstr("..."))));
   EXPECT_EQ(RunProgram(program + " plugins 2>/dev/null").Output, scanned.Output);
+  EXPECT_THAT(RunProgram(program + " plugins 2>&1 >/dev/null").Output,
+              testing::AllOf(HasSubstr("/Crash.so"), HasSubstr("/Exit.so"), testing::Not(HasSubstr("/Synth.so"))));
 
   const std::string render = "render --frames 100 --out " + File(u"a.wav") + " --save " + File(u"a.state") + " --add ";
   EXPECT_EQ(RunHost(render + "'the synth' --add zamcomp").Code, 0);
@@ -190,6 +206,25 @@ TEST_F(HostProgramTest, SaysWhatIsLostOfAState) {
   }
 }
 
+TEST_F(HostProgramTest, NeverWritesOverAProjectThatDidNotLoadWhole) {
+  const std::string good = state::Version() + state::Global() + state::MainPorts() + state::End();
+  const std::pair<StringView, std::string> files[] = {
+      {u"cut.state", good.substr(0, good.size() - 12)}, {u"later.state", state::Version(5)}, {u"notes.txt", "Notes"}};
+  for (const auto& [name, bytes] : files) {
+    Write(name, bytes);
+    const std::string project = " --state " + File(name) + " --save " + File(u".") + "/" + ToUtf8(name);
+    for (const std::string& command : {"render --out " + File(u"out.wav"), "edit --picture " + File(u"a.png")}) {
+      const ProgramOutcome outcome = RunHost(command + project);
+      EXPECT_EQ(outcome.Code, 1);
+      EXPECT_THAT(outcome.Output, HasSubstr("It stays as it is"));
+      EXPECT_EQ(Read(name), bytes);
+    }
+  }
+  const std::string fresh = " --state " + File(u"new.state") + " --save " + File(u"new.state");
+  EXPECT_EQ(RunHost("render --frames 64 --out " + File(u"out.wav") + fresh).Code, 0);
+  EXPECT_THAT(Read(u"new.state"), testing::EndsWith(state::End()));
+}
+
 TEST_F(HostProgramTest, SaysWhatIsWrong) {
   const std::string out = " --out " + File(u"out.wav");
   Write(u"text.wav", "no sound");
@@ -214,6 +249,7 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "is no plug-in"},
       {"render --out " + File(u"no/folder.wav"), "folder.wav"},
       {"render --log " + File(u"no/log") + out, "no/log"},
+      {"edit --picture /dev/full", "/dev/full"},
   };
   for (const auto& one : cases) {
     const ProgramOutcome outcome = RunHost(one.Arguments);

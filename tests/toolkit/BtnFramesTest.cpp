@@ -148,6 +148,68 @@ TEST_F(DIBVector, FramesLeaveRoomForWhatTheyHold) {
   }
 }
 
+TEST_F(DIBVector, FramesThatAreDrawnAgainAreTheSame) {
+  const auto image = TDIB::CreateDIB(120, 90);
+  std::vector<TPixel> ground;
+  for (std::uint32_t i = 0; i < 120 * 90; ++i) ground.push_back(0xFF000000 | (i * 2654435761u) >> 8);
+  struct Painted {
+    TRectF Rest;
+    std::vector<TPixel> Pixels;
+  };
+  const auto paint = [&](TBtnFrameInfo info) {
+    for (int y = 0; y < 90; ++y) std::copy_n(&ground[120 * y], 120, PixelsAt(image->ScanLine(y)));
+    PaintVectorFrame(info, *image);
+    Painted painted{info.Rect, {}};
+    for (int y = 0; y < 90; ++y) {
+      painted.Pixels.insert(painted.Pixels.end(), PixelsAt(image->ScanLine(y)), PixelsAt(image->ScanLine(y)) + 120);
+    }
+    return painted;
+  };
+  float salt = 0;
+  for (int style = FS_Sober; style <= FS_PadSplit; ++style) {
+    for (const int border : {0, int{bsxSingle}, int{bsxDouble}, bsxOpaque | bsxDoubleOutline, bsxSingle | bsxMiter}) {
+      for (const TBtnCornerStyle corner : {BC_Square, BC_Rounded_Medium, BC_Pad_Light, BC_Arrow_Out_H}) {
+        for (const float down : {0.f, 0.4f, 1.f}) {
+          TBtnFrameInfo info = Frame(corner);
+          info.Color = 0x6E665E;
+          info.BackColor = 0x404850;
+          info.Style = static_cast<TBtnFrameStyle>(style);
+          info.BorderEx = static_cast<TQuickBorderStyleEx>(border);
+          info.DownAmount = down;
+          for (const TPoint at : {TPoint{0, 0}, {37, 21}, {-9, 77}}) {
+            // As a control at this place, or as a part of one.
+            const bool moved = at.X == 37;
+            if (moved) image->OffsetOrigin(at.X, at.Y);
+            const float x = moved ? 0 : float(at.X), y = moved ? 0 : float(at.Y);
+            info.Rect = {x, y, x + 40, y + 20};
+            // What does not change the look makes it a frame that was not painted before.
+            TBtnFrameInfo fresh = info;
+            (style == FS_DigiWheel ? fresh.Brightness : fresh.Glow) = salt += 1;
+            const Painted expected = paint(fresh);
+            for (int i = 0; i < 3; ++i) {
+              const Painted again = paint(info);
+              ASSERT_TRUE(again.Pixels == expected.Pixels)
+                  << style << ' ' << border << ' ' << int(corner) << ' ' << down;
+              ASSERT_EQ(again.Rest.Left, expected.Rest.Left);
+              ASSERT_EQ(again.Rest.Bottom, expected.Rest.Bottom);
+            }
+            if (moved) image->OffsetOrigin(-at.X, -at.Y);
+          }
+        }
+      }
+    }
+  }
+  // Only within the clip rectangle.
+  TBtnFrameInfo info = Frame(BC_Rounded_Medium, 100, 80);
+  info.Style = FS_Sober;
+  for (int i = 0; i < 2; ++i) paint(info);
+  image->SetClipRect({30, 20, 31, 21});
+  const Painted part = paint(info);
+  for (std::size_t i = 0; i < part.Pixels.size(); ++i) {
+    ASSERT_EQ(part.Pixels[i] == ground[i], i != 20 * 120 + 30) << i;
+  }
+}
+
 TEST_F(DIBVector, FrameShadesGoWithTheBrightnessOfTheFace) {
   const auto paint = [&](TColor32 color, float down) {
     TBtnFrameInfo info = Frame(BC_Square);

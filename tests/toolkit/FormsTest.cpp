@@ -116,6 +116,7 @@ TEST_F(Forms, FollowTheEdgesOfTheirPanel) {
                         {{150, 10, 200, 30}, 0, {190, 10, 240, 30}},
                         {{150, 80, 200, 100}, wpSnapHResize | wpSnapVResize, {150, 80, 240, 130}},
                         {{0, 0, 200, 30}, wpSnapHResize, {0, 0, 240, 30}},
+                        {{0, 0, 200, 100}, 0, {0, 0, 200, 100}},
                         {{0, 80, 200, 100}, wpSnapHResize, {0, 110, 240, 130}}};
   for (const Case& c : cases) {
     auto* panel = Add<TWPControl>({0, 0, 200, 100});
@@ -138,9 +139,83 @@ TEST_F(Forms, OfAPlainKindMoveByTheirTitleBar) {
   New<TNewCaption>(plain.get())->SetParent(plain.get());
   plain->Show();
   Mouse(plain.get(), MouseAction::Down, 50, 10, 0, MouseFlag::Left);
-  for (int i = 0; i < 2; ++i) Mouse(plain.get(), MouseAction::Move, 80, 30, 0, MouseFlag::Left);
+  for (int i = 0; i < 2; ++i) {
+    Mouse(plain.get(), MouseAction::Move, 380 - plain->Left(), 230 - plain->Top(), 0, MouseFlag::Left);
+  }
   EXPECT_EQ(TPoint(plain->Left(), plain->Top()), (TPoint{330, 220}));
   Mouse(plain.get(), MouseAction::Up, 50, 10);
+}
+
+TEST_F(Forms, OfAPlainKindResizeByTheirFrameAndLightTheirTitle) {
+  Owned<TWPForm> plain(NewBy<TWPForm>(&TWPForm::CreateNew, nullptr));
+  plain->SetBounds(300, 200, 200, 100);
+  plain->UpdateFrameMargins({4, 4, 4, 4}, {});
+  plain->SetColor(0x4A4038);
+  plain->SetCaption(u"Title");
+  auto* caption = New<TNewCaption>(plain.get());
+  caption->SetParent(plain.get());
+  caption->SetTextColors(0xFFFFFF, 0x303030);
+  caption->Loaded();
+  plain->Show();
+  const auto look = [&] {
+    const auto image = TDIB::CreateDIB(plain->Width(), plain->Height());
+    PaintHostToDIB(plain.get(), *image, 0, 0);
+    int brightest = 0;
+    for (int y = 0; y < 20; ++y) {
+      for (int x = 0; x < image->GetWidth(); ++x) brightest = std::max(brightest, ColorLuma(image->GetPixel(x, y)));
+    }
+    return brightest;
+  };
+  plain->Perform(WM_NCACTIVATE, 0);
+  const int inactive = look();
+  plain->Perform(WM_NCACTIVATE, 1);
+  EXPECT_GT(look(), inactive);
+
+  const TRect before = plain->BoundsRect();
+  const auto hit = [&](int x, int y) {
+    return plain->Perform(WM_NCHITTEST, 0, PointToLParam({before.Left + x, before.Top + y}));
+  };
+  EXPECT_EQ(hit(50, 50), HTCLIENT);
+  EXPECT_EQ(hit(before.Width() - 1, before.Height() - 1), HTBOTTOMRIGHT);
+  const int edge = before.Width() - 1;
+  Mouse(plain.get(), MouseAction::Down, edge, 60, 0, MouseFlag::Left);
+  Mouse(plain.get(), MouseAction::Move, edge + 30, 60, 0, MouseFlag::Left);
+  Mouse(plain.get(), MouseAction::Up, edge + 30, 60);
+  EXPECT_EQ(plain->BoundsRect(), (TRect{before.Left, before.Top, before.Right + 30, before.Bottom}));
+}
+
+TEST_F(Forms, DarkenTheirFrameWhenTheMouseLeaves) {
+  form_->MakeSizable();
+  form_->Show();
+  const auto frame = [&] {
+    const auto image = TDIB::CreateDIB(form_->Width(), form_->Height());
+    PaintHostToDIB(form_, *image, 0, 0);
+    return image->GetPixel(form_->Width() - 1, 80);
+  };
+  ASSERT_TRUE(RunUntil([&] { return form_->ActiveLevel() == 1; }));
+  const TPixel dark = frame();
+  Mouse(form_, MouseAction::Move, form_->Width() - 1, 80);
+  ASSERT_TRUE(RunUntil([&] { return frame() != dark; }));
+  form_->Perform(CM_MOUSELEAVE);
+  EXPECT_TRUE(RunUntil([&] { return frame() == dark; }));
+}
+
+TEST_F(Forms, InAPanelBecomeActiveWhenTheyAreClicked) {
+  std::array<TChildVectorForm*, 2> forms{};
+  for (int i = 0; i < 2; ++i) {
+    auto* form = NewBy<TChildVectorForm>(&TChildVectorForm::CreateNew, Host);
+    form->SetParent(Host);
+    form->SetBounds(100 * i, 0, 80, 60);
+    form->Show();
+    forms[static_cast<std::size_t>(i)] = form;
+  }
+  Settle();
+  for (const int clicked : {0, 1, 0}) {
+    Click(Form, 100 * clicked + 40, 30);
+    Settle();
+    EXPECT_EQ(forms[0]->Active(), clicked == 0);
+    EXPECT_EQ(forms[1]->Active(), clicked == 1);
+  }
 }
 
 TEST_F(Forms, LookAsTheyShould) {

@@ -73,6 +73,42 @@ TEST_F(Memo, TakesWhatIsTyped) {
   EXPECT_EQ(memo_->Text(), u"") << "the break, then the word";
 }
 
+TEST_F(Memo, ObeysMessagesFromElsewhere) {
+  constexpr std::int64_t appUndo = 34 << 16, appCopy = 36 << 16, appCut = 37 << 16, appPaste = 38 << 16,
+                         appSave = 32 << 16;
+  const auto send = [&](std::uint32_t message, std::int64_t data = 0) {
+    return memo_->TControl::Perform(message, 0, data);
+  };
+  memo_->SetText(u"one two");
+  memo_->Select(0, 4);
+  EXPECT_EQ(send(WM_CUT), 1);
+  EXPECT_EQ(memo_->Text(), u"two");
+  memo_->Select(3, 3);
+  send(WM_PASTE);
+  EXPECT_EQ(memo_->Text(), u"twoone ");
+  send(WM_UNDO);
+  EXPECT_EQ(memo_->Text(), u"two");
+  memo_->SelectAll();
+  send(WM_COPY);
+  send(WM_CLEAR);
+  EXPECT_EQ(memo_->Text(), u"");
+  EXPECT_EQ(Clipboard().AsText(), u"two");
+  EXPECT_EQ(send(WM_APPCOMMAND, appPaste), 1);
+  EXPECT_EQ(memo_->Text(), u"two");
+  send(WM_APPCOMMAND, appUndo);
+  EXPECT_EQ(memo_->Text(), u"");
+  EXPECT_EQ(send(WM_APPCOMMAND, appSave), 0) << "not for an editor";
+  memo_->SetText(u"locked");
+  memo_->SetAccessMode(qmReadOnly);
+  memo_->Select(0, 4);
+  send(WM_APPCOMMAND, appCut);
+  EXPECT_EQ(Clipboard().AsText(), u"lock");
+  memo_->Select(0, 2);
+  send(WM_APPCOMMAND, appCopy);
+  EXPECT_EQ(Clipboard().AsText(), u"lo");
+  EXPECT_EQ(memo_->Text(), u"locked");
+}
+
 TEST_F(Memo, TakesOneStepBackAndForth) {
   Type(U"abc");
   Press(MacKey::Back);

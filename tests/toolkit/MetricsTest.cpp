@@ -71,7 +71,7 @@ class WithScreen : public testing::Test {
   }
 };
 
-TEST_F(WithScreen, AnAnimationThatFailsIsReportedOnceAndGoesOn) {
+TEST_F(WithScreen, AnAnimationThatFailsGoesOn) {
   struct Failing {
     int Calls = 0, Reports = 0;
     static void Step(void* self) {
@@ -85,7 +85,7 @@ TEST_F(WithScreen, AnAnimationThatFailsIsReportedOnceAndGoesOn) {
   const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
   while (failing.Calls < 3 && std::chrono::steady_clock::now() < end) Application->ProcessMessages();
   EXPECT_EQ(failing.Calls, 3);
-  EXPECT_EQ(failing.Reports, 1);
+  EXPECT_EQ(failing.Reports, 3);
   EXPECT_TRUE(RemoveAnimationsOf(&failing));
   Application->OnException = nullptr;
 }

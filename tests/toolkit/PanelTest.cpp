@@ -1,5 +1,7 @@
 #include <gmock/gmock.h>
 
+#include <functional>
+
 #include "runtime/Scope.h"
 #include "support/ToolkitFixture.h"
 #include "toolkit/forms/GlassForm.h"
@@ -42,6 +44,17 @@ class TProbe : public TQuickGraphicControl {
   }
 };
 MESHLO_DEFINE_CLASS(TProbe)
+
+class TScrolledPanel : public TVectorPanel {
+  MESHLO_CLASS(TScrolledPanel, TVectorPanel)
+ public:
+  static void Form(FormReader& f) {
+    auto& panel = static_cast<TScrolledPanel&>(f.Root);
+    panel.SetScrollMax(VerticalAxis, 300);
+    panel.SetScrollPos(VerticalAxis, 120);
+  }
+};
+MESHLO_DEFINE_CLASS(TScrolledPanel)
 
 class Panel : public ToolkitTest {
  protected:
@@ -156,6 +169,61 @@ TEST_F(Panel, ContentIsAsLargeAsItsChildren) {
   EXPECT_EQ(list->BoundsRect(), (TRect{0, panel->CaptionRect().Bottom, 183, 100})) << "it leaves room for the bar";
 }
 
+TEST_F(Panel, AnEmptyOneThatFitsItsContentHasNoScrollBar) {
+  auto* panel = AddPanel({10, 10, 210, 110}, sbScrollChildren | sbAutoHMax | sbAutoVMax);
+  panel->SetScrollMax(VerticalAxis, 300);
+  EXPECT_EQ(panel->ScrollBar(VerticalAxis), nullptr);
+  EXPECT_EQ(panel->VMax(), -1);
+}
+
+TEST_F(Panel, BeginsWhereItsDefinitionSays) {
+  auto* panel = Add<TScrolledPanel>({10, 10, 210, 110});
+  LoadForm(*panel, TVectorPanel::Info);
+  EXPECT_EQ(panel->VPos(), 120);
+  EXPECT_EQ(panel->ScrollBar(VerticalAxis)->Position(), 120);
+}
+
+TEST_F(Panel, MayBeFreedByItsOwnHandlers) {
+  struct Freer {
+    void Free(TObject* panel) { panel->Free(); }
+  } freer;
+  const During plain(FancyAnimationsLevel, 1);
+  const auto add = [&](const TRect& bounds) {
+    auto* panel = AddPanel(bounds, sbScrollChildren | sbAutoVMax | sbCollapsible | sbCollapseOtherPanels);
+    Add<TStripes>({0, 30, 50, 300}, panel);
+    return panel;
+  };
+  const std::function<void(TVectorPanel&)> changes[] = {
+      [](TVectorPanel& panel) { panel.Realign(); },
+      [](TVectorPanel& panel) { panel.SetScrollOptions(sbScrollChildren | sbAutoHMax); },
+      [](TVectorPanel& panel) { panel.ScrollTo(VerticalAxis, 50, 0); },
+  };
+  for (const auto& change : changes) {
+    auto* panel = add({10, 10, 140, 110});
+    panel->OnControlsAligned = On<&Freer::Free>(&freer);
+    change(*panel);
+    EXPECT_EQ(Host->ControlCount(), 0);
+  }
+  auto* panel = add({10, 10, 140, 110});
+  panel->SetCollapsed(true);
+  panel->OnExpanded = On<&Freer::Free>(&freer);
+  Click(Form, 20, 20);
+  EXPECT_EQ(Host->ControlCount(), 0);
+}
+
+TEST_F(Panel, PaintsNewTextsOfItsCaption) {
+  auto* panel = AddPanel({0, 0, 300, 200}, sbFullCaption);
+  panel->SetCaption(u"First");
+  panel->SetBadge(u"1");
+  Settle();
+  panel->SetCaption(u"Other");
+  Settle();
+  EXPECT_TRUE(ShowsNothingStale());
+  panel->SetBadge(u"8");
+  Settle();
+  EXPECT_TRUE(ShowsNothingStale());
+}
+
 TEST_F(Panel, ShowsARectangleOfTheContent) {
   auto* panel = AddPanel({0, 0, 200, 100});
   panel->SetScrollerStyle(ssSimpleOpaque);
@@ -231,7 +299,8 @@ TEST_F(Panel, CollapsesToItsCaption) {
   Click(Form, 135, 20);  // the arrow
   ASSERT_TRUE(settled(first, caption - 1));
   EXPECT_TRUE(first->Collapsed());
-  EXPECT_EQ(child->BoundsRect(), (TRect{10, 40, 100, 90}));
+  const int slid = caption - 1;
+  EXPECT_EQ(child->BoundsRect(), (TRect{10, 40 - slid, 100, 90 - slid})) << "it has gone under the caption";
   EXPECT_EQ(first->CaptionRect().Right, first->Width() + 1) << "the tab is a bar now";
   first->SetWidth(120);
   EXPECT_EQ(child->Width(), 80);

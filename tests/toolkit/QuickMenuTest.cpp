@@ -552,3 +552,52 @@ TEST_F(QuickMenus, ScaleWithTheDisplay) {
   EXPECT_EQ(prop.BackgroundColor & 0xFF, 255u - 164);
   EXPECT_EQ(prop.TextColor, 0xFFFFFFu);
 }
+
+/// What a handler that fails leaves behind.
+class FailingHandlers : public MenuTest {
+ public:
+  void Fail(TObject*) { throw Exception("handler"); }
+
+ protected:
+  TNotifyEvent failing_ = On<&FailingHandlers::Fail>(this);
+};
+
+TEST_F(FailingHandlers, LeaveAButtonUp) {
+  auto* button = Add<TQuickBtn>({10, 10, 60, 40});
+  button->SetStayDown(false);
+  button->OnClick = failing_;
+  button->MouseDown(mbLeft, ssLeft, 10, 10);
+  EXPECT_THROW(button->MouseUp(mbLeft, 0, 10, 10), Exception);
+  EXPECT_FALSE(button->Down());
+  EXPECT_FALSE(button->MouseCapture());
+}
+
+TEST_F(FailingHandlers, LeaveAMenuReadyToOpenAgain) {
+  auto* button = Add<TQuickBtn>({10, 10, 60, 40});
+  button->SetPopupMenu(Menu);
+  button->PopupButton = mbLeft;
+  button->SetOptions(tbOwnPopupProp | tbFlatCornersOnPopup);
+  button->Corners.fill(BC_Rounded_Full);
+  auto* bar = Add<TNewMenu>({0, 60, 200, 80});
+  AddItem(u"First", AddItem(u"File"));
+  bar->SetMirrorMenu(Menu);
+  Menu->OnPopup = failing_;
+  EXPECT_THROW(button->OpenPopup(false), Exception);
+  EXPECT_FALSE(button->Down());
+  EXPECT_EQ(button->Corners[1], BC_Rounded_Full);
+  EXPECT_THROW(bar->MouseDown(mbLeft, ssLeft, 100, 10), Exception);
+  EXPECT_EQ(bar->HotIndex(), -1);
+
+  Menu->OnPopup = nullptr;
+  Menu->OnCloseWindow = nullptr;
+  int opened = 0;
+  Open([&] { opened += Top() != nullptr; });
+  EXPECT_EQ(opened, 1);
+  MainQueue::Queue([&] {
+    Settle();
+    opened += bar->HotIndex() == 0;
+    CloseActiveQuickMenu();
+  });
+  bar->MouseDown(mbLeft, ssLeft, 100, 10);
+  EXPECT_EQ(opened, 2);
+}

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <cmath>
+#include <functional>
 
 #include "runtime/Scope.h"
 #include "support/ToolkitFixture.h"
@@ -321,6 +322,62 @@ TEST_F(Scroller, MayBeFreedByItsOwnHandlers) {
       Release(x);
       EXPECT_EQ(Host->ControlCount(), 0);
     }
+  }
+}
+
+TEST_F(Scroller, MayBeFreedWhileItsRangeShrinks) {
+  struct Freer {
+    void Free(TObject* bar) { bar->Free(); }
+  } freer;
+  const std::function<void(TQuickScroller&)> changes[] = {
+      [](TQuickScroller& bar) { bar.SetMinMax(0, 20); },
+      [](TQuickScroller& bar) { bar.SetSmoothingTime(0); },
+  };
+  for (const auto& change : changes) {
+    TQuickScroller* bar = AddBar();
+    bar->SetSmoothingTime(350);
+    bar->MoveToPos(true, smAnimate, 80);
+    bar->OnChange = On<&Freer::Free>(&freer);
+    change(*bar);
+    EXPECT_EQ(Host->ControlCount(), 0);
+  }
+}
+
+TEST_F(Scroller, ItsArrowsAreLitForThoseWhoNeedIt) {
+  const auto brightest = [&] {
+    TQuickScroller* bar = AddBar();
+    bar->SetStyle(ssSimpleTransparent);
+    bar->QuickFont()->SetColor(0xFFFFFF);
+    const auto image = TDIB::CreateDIB(200, 17);
+    image->FillRectAlpha(image->BoundsRect(), 0xFF000000);
+    PaintQuickControlToDIB(bar, *image, 0, 0);
+    bar->Free();
+    int luma = 0;
+    for (int x = 0; x < 20; ++x) luma = std::max(luma, ColorLuma(image->GetPixel(x, 8)));
+    return luma;
+  };
+  EXPECT_LT(brightest(), 200);
+  const During visible(HighVisibilityEnabled, true);
+  EXPECT_GT(brightest(), 200);
+}
+
+TEST_F(Scroller, HasAsManyDotsAsFit) {
+  for (const auto& [pages, dots] : {std::pair{5, 5}, {20, 20}, {30, 30}, {60, 0}, {4000, 0}}) {
+    TQuickScroller* bar = AddBar(nbPages | nbHideArrows);
+    bar->SetStyle(ssSimpleTransparent);
+    bar->PageSize = 10;
+    bar->SetMinMax(0, (pages - 1) * 10);
+    bar->SetPosition(pages / 2 * 10);
+    const auto image = TDIB::CreateDIB(200, 17);
+    image->FillRectAlpha(image->BoundsRect(), 0xFFFFFFFF);
+    PaintQuickControlToDIB(bar, *image, 0, 0);
+    // A row through the middle crosses each ring twice, and the knob once.
+    int marks = 0;
+    for (int x = 1; x < 200; ++x)
+      marks += image->GetPixel(x, 8) != 0xFFFFFFFF && image->GetPixel(x - 1, 8) == 0xFFFFFFFF;
+    EXPECT_GE(marks, dots) << pages;
+    EXPECT_EQ(marks == 1, dots == 0) << pages;
+    bar->Free();
   }
 }
 

@@ -6,6 +6,7 @@
 
 #include "support/RecordingHost.h"
 #include "support/WindowFixture.h"
+#include "toolkit/buttons/CellSelector.h"
 #include "vantic/NativePlug.h"
 
 using namespace meshlo;
@@ -38,7 +39,13 @@ class Instance final : public TNativeVanticPlug {
 
   void SaveOrLoadState(IHostStream*, std::int32_t) override {}
   std::int64_t GetItemName(std::int32_t, std::int32_t, std::int32_t, char*) override { return 0; }
-  std::int32_t AccessParam(std::int32_t, std::int32_t, std::int32_t) override { return 0; }
+  std::int32_t AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) override {
+    Host.ShowHint(HostTag, (std::to_string(index) + "=" + std::to_string(value) + " " + std::to_string(flags)).c_str());
+    return 0;
+  }
+  void OtherInstanceDestroyed(const TNativeVanticPlug& other, bool isFirst) override {
+    Host.ShowHint(HostTag, (std::to_string(other.HostTag) + (isFirst ? " gone, first" : " gone")).c_str());
+  }
   void RenderEffect(const float*, float*, std::int32_t) override {}
   void RenderGenerator(float*, std::int32_t&) override {}
   std::int64_t StartVoice(TVoiceParams*, std::int64_t) override { return -1; }
@@ -87,6 +94,27 @@ TEST_F(PlugHelperTest, ShowsHintsAtTheHostOfTheControl) {
   EXPECT_THAT(HintsAfter([&] { Application->SetHint(u"Value"); }).front(), "ShowHint 2 \"Value\"");
   EXPECT_THAT(HintsAfter([&] { Mouse(Plugs[0]->Form, MouseAction::Move, 20, 20); }),
               ElementsAre("ShowHint 1 \"First\""));
+}
+
+TEST_F(PlugHelperTest, ShowsTheParameterThatASelectorMoves) {
+  auto* const selector = New<TNoPaintSelector>(Plugs[1]->Form);
+  selector->SetParent(Plugs[1]->Form);
+  selector->SetBounds(60, 60, 30, 30);
+  selector->SetHint(u"Selector");
+  selector->Tag = 12;
+  selector->SetGrid(10, 1);
+  selector->SetValue(5);
+  EXPECT_THAT(HintsAfter([&] { Mouse(Plugs[1]->Form, MouseAction::Move, 70, 70); }),
+              ElementsAre("ShowHint 2 \"12=5 4\""));
+  selector->Tag = -1;
+  EXPECT_THAT(HintsAfter([&] { Application->SetHint(u"Other"); }).front(), "ShowHint 2 \"Other\"");
+}
+
+TEST_F(PlugHelperTest, PassesOnWhatOnlyOneInstanceHearsOf) {
+  Application->OnApplicationEvent1002(Application);
+  EXPECT_THAT(Host.Calls("HandleMessage"), ElementsAre("HandleMessage 1 59 0 0"));
+  std::exchange(Plugs[0], nullptr)->DestroySelf();
+  EXPECT_THAT(Host.Calls("ShowHint"), ElementsAre("ShowHint 2 \"1 gone, first\""));
 }
 
 TEST_F(PlugHelperTest, ReportsExceptionsToAnInstanceThatLives) {

@@ -174,6 +174,9 @@ TEST_F(Vst2, EditsSurviveWherePluginsForgetThemWithEachProgram) {
   Load(*reloaded, state);
   EXPECT_EQ(reloaded->GetCurrentProgram(), 1);
   EXPECT_EQ(probe_->Chunk, "edited");
+  probe_->ChunkSelectsFirst = true;
+  Load(*reloaded, state);
+  EXPECT_EQ(probe_->Chunk, "edited");
 }
 
 TEST_F(Vst2, StatesOfEachVersionAreRead) {

@@ -26,6 +26,8 @@ struct IppiRect {
 /// Created by ippsFFTInit_R_32f and ippsFFTInit_R_64f in memory of the caller.
 struct IppsFFTSpec_R_32f;
 struct IppsFFTSpec_R_64f;
+/// The same of ippsDFTInit_C_32fc, aligned to 16 bytes.
+struct IppsDFTSpec_C_32fc;
 
 enum IppStatus : int {
   ippStsNoErr = 0,

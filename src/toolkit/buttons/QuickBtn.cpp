@@ -181,6 +181,13 @@ void TCustomQuickBtn::MouseMove(TShiftState shift, int x, int y) {
 void TCustomQuickBtn::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   if (button == mbLeft && IsIgnoredExtraMouseEvent(this, shift)) return;
   const TControlWatch self(this);
+  const AtExit released([&] {
+    if (!self || (button != mbLeft && !pressedFrom_)) return;
+    pressedFrom_.reset();
+    ReleaseQuickCapture(this);
+    if (!StayDown() && !(options_ & tbOnOver)) SetDown(false);
+    if (self && (shift & ssExtra1)) SetMouseOver(false);
+  });
   const bool takenAway = x == -1 && y == -1;  // somebody else wants the mouse
   if (button == mbLeft && pressedFrom_) {
     if (takenAway) {
@@ -189,14 +196,8 @@ void TCustomQuickBtn::MouseUp(TMouseButton button, TShiftState shift, int x, int
       if (!StayDown() && (shift & ssExtra1) && FXWhen == FX_OnOver) StartFXBlink(true);
       Click();
     }
-    if (!self) return;
   }
-  Super::MouseUp(button, shift, x, y);
-  if (!self || (button != mbLeft && !pressedFrom_)) return;
-  pressedFrom_.reset();
-  if (!StayDown() && !(options_ & tbOnOver)) SetDown(false);
-  if (shift & ssExtra1) SetMouseOver(false);
-  ReleaseQuickCapture(this);
+  if (self) Super::MouseUp(button, shift, x, y);
 }
 
 void TCustomQuickBtn::DoTouch() {

@@ -66,18 +66,28 @@ TPoint TCustomQuickBtn::GetPopupPoint(TPopupAlign align, TPopupAlignment alignme
 
 void TCustomQuickBtn::DoPopup(TPopupMenu* menu, TPopupAlign align, bool asWide) {
   const TControlWatch self(this);
-  const TBtnCorners corners = Corners;
+  const AtExit closed([&, corners = Corners, wasDown = down_, fxWhen = FXWhen, fxBlink = FXBlink] {
+    if (!self) return;
+    Corners = corners;
+    if (fxWhen == FX_OnOver) {
+      FXWhen = fxWhen;
+      FXBlink = fxBlink;
+      const TPoint mouse = ScreenToClient(GetCursorPos());
+      mouseOver_ = true;  // as it looks now
+      SetMouseOver(PtInClientRect(mouse.X, mouse.Y));
+    }
+    Invalidate();
+    SetDown(wasDown);
+  });
   if (options_ & tbFlatCornersOnPopup) FlattenCorners(Corners, align);
-  const bool wasDown = down_;
   if (!(Options2 & tbKeepStateOnPopup)) SetDown(true);
+  if (!self) return;
   Invalidate();
 
   int span = 0;
   TPoint point = GetPopupPoint(align, menu ? menu->Alignment : paLeft, span);
   // It stays lit while the mouse is in the menu.
-  const TFXWhen fxWhen = FXWhen;
-  const TFXBlink fxBlink = FXBlink;
-  if (fxWhen == FX_OnOver) {
+  if (FXWhen == FX_OnOver) {
     FXWhen = FX_OnPress;
     FXBlink = FX_NoBlink;
     StartFX(true, false);
@@ -86,36 +96,25 @@ void TCustomQuickBtn::DoPopup(TPopupMenu* menu, TPopupAlign align, bool asWide) 
   BeforePopup(this, point);
   if (!self) return;
   if (own) menu = PopupMenu();
-  {
-    int& minWidth = DefaultMenuProp->MinWidth;
-    const During widened(minWidth, asWide ? span : minWidth);
-    PopupMenuAt(menu, ClientToScreen(point), align);
-  }
-  if (!self) return;
-  if (fxWhen == FX_OnOver) {
-    FXWhen = fxWhen;
-    FXBlink = fxBlink;
-    const TPoint mouse = ScreenToClient(GetCursorPos());
-    mouseOver_ = true;  // as it looks now
-    SetMouseOver(PtInClientRect(mouse.X, mouse.Y));
-  }
-  Corners = corners;
-  SetDown(wasDown);
-  Invalidate();
+  int& minWidth = DefaultMenuProp->MinWidth;
+  const During widened(minWidth, asWide ? span : minWidth);
+  PopupMenuAt(menu, ClientToScreen(point), align);
 }
 
 void TCustomQuickBtn::PopupMenuAt(TPopupMenu* menu, TPoint point, TPopupAlign align) {
   if (!menu) return;
-  const TWatch alive(menu);
   menu->SetPopupComponent(this);
   auto* quick = dynamic_cast<TQuickPopupMenu*>(menu);
   if (!quick) return menu->Popup(point.X, point.Y);
   quick->PopupAlign = align;
   if (!(options_ & tbOwnPopupProp)) return quick->Popup(point.X, point.Y);
   MenuColors colors = ColorsOf(this);
+  const TWatch alive(menu);
   colors.Next = std::exchange(quick->OnOpenWindow, On<&MenuColors::Apply>(&colors));
+  const AtExit closed([&] {
+    if (alive) quick->OnOpenWindow = colors.Next;
+  });
   quick->Popup(point.X, point.Y);
-  if (alive) quick->OnOpenWindow = colors.Next;
 }
 
 void TCustomQuickBtn::OpenPopup(bool keyboard) {

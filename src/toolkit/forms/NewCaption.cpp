@@ -134,7 +134,7 @@ void TNewCaption::PaintBackground() {
 }
 
 void TNewCaption::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
-  auto* form = dynamic_cast<TVectorForm*>(Owner());
+  auto* form = dynamic_cast<TCustomWPForm*>(Owner());
   if (EasyMove && form && button == mbLeft && !(shift & ssDouble)) form->BeginDrag(this, shift, x, y);
   grabbed_ = {x, y};
   moves_ = false;
@@ -143,8 +143,8 @@ void TNewCaption::MouseDown(TMouseButton button, TShiftState shift, int x, int y
 
 void TNewCaption::MouseMove(TShiftState shift, int x, int y) {
   auto* form = dynamic_cast<TCustomForm*>(Owner());
-  // Vector forms move themselves.
-  if (EasyMove && form && !form->ClassType().Is(TVectorForm::Info) && (shift & ssLeft) && MouseCapture() &&
+  // Forms with a frame of their own move themselves.
+  if (EasyMove && form && !form->ClassType().Is(TCustomWPForm::Info) && (shift & ssLeft) && MouseCapture() &&
       form->WindowState() == wsNormal) {
     const int dx = x - grabbed_.X, dy = y - grabbed_.Y;
     if (moves_) form->SetBounds(form->Left() + dx, form->Top() + dy, form->Width(), form->Height());

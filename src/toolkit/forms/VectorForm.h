@@ -33,31 +33,14 @@ class TVectorForm : public TUnpaintedWPForm {
   void SetMaximized(bool value) override;
   void ChangeScale(int m, int d) override;
 
-  void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
-  void MouseMove(TShiftState shift, int x, int y) override;
-  void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
   void DoGesture(const TGestureEventInfo& info, bool& handled) override;
-
-  /// Lets a press on a child, as on a title bar, move the form.
-  void BeginDrag(TControl* source, TShiftState shift, int x, int y, TFormEdge edge = TFormEdge::Move);
-  void DragResize(TControl* source, TShiftState shift, int x, int y);
-  void EndDrag();
 
  protected:
   void SelectFrameMargins() override;
-  void SaveRestoreSize() override;
+  bool MovesByInnerArea() const override { return !(Options & wpNoMoveFromClient); }
+  void SetHovered(bool value) override;
 
  private:
-  enum class TDrag : std::uint8_t { None, Armed, Moving, Resizing };
-
-  /// What the mouse would move at a point; none when it would move nothing.
-  struct Zone {
-    TFormEdge Edge = TFormEdge::Move;
-    bool Nothing = false;
-    bool Grip = false;
-  };
-  Zone BorderHitTest(int x, int y);
-  void SetHovered(bool value);
   void StartSweep();
   void WakeAnimation();
   void AnimationStep();
@@ -69,9 +52,6 @@ class TVectorForm : public TUnpaintedWPForm {
 
   TPoint captionInsets_[2];  // of the title bar, normally and maximised
   TPoint contentOffset_;     // by which frame and title bar have moved the children
-  TPoint dragAnchor_;
-  TDrag drag_ = TDrag::None;
-  TFormEdge zone_ = TFormEdge::Move;  // hovered last, or being dragged
   TVectorFormStyle style_ = fsSober;
   bool hovered_ = false;
   TPixel frameLightColor_ = 0, frameAccentColor_ = 0;

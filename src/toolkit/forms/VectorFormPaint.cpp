@@ -54,7 +54,7 @@ void TVectorForm::PaintFrame(TDIB& image, TPixel background, int border) {
   engine->ClosePath();
   if (IsSizeable() && FrameMargins() != TRect()) {
     double grip = std::min(FrameMargins().Right, FrameMargins().Bottom) - b;
-    if (zone_ == TFormEdge::BottomRight) grip *= 1 + 0.5 * hoverLevel_;
+    if (HoverZone() == TFormEdge::BottomRight) grip *= 1 + 0.5 * hoverLevel_;
     if (grip > 0) {
       engine->MoveTo(width - b, height - b);
       engine->HorLineTo(width - b - grip);
@@ -64,7 +64,7 @@ void TVectorForm::PaintFrame(TDIB& image, TPixel background, int border) {
   }
   const TColor32 hotColor = SwapRedBlueOpaque(hot), plainColor = SwapRedBlueOpaque(plain);
   if (hoverLevel_ > 0) {
-    const int edge = static_cast<int>(zone_);
+    const int edge = static_cast<int>(HoverZone());
     const double x = edge % 3 == 1 ? 0 : edge % 3 == 2 ? width : width / 2;
     const double y = edge >= 6 ? height : edge >= 3 ? 0 : height / 2;
     const bool corner = edge % 3 != 0 && edge >= 3;

@@ -105,8 +105,8 @@ void TWPControl::PlaceDockedForms(int oldWidth, int oldHeight) {
     TRect rect = form->BoundsRect();
     const bool grows = resizable && (form->Options & wpSnapHResize),
                deepens = resizable && (form->Options & wpSnapVResize);
-    if (rect.Left == 0 && grows) {
-      rect.Right += dx;
+    if (rect.Left == 0) {
+      if (grows) rect.Right += dx;
     } else if (rect.Right == oldWidth) {
       if (grows) {
         rect.Right = Width();
@@ -114,8 +114,8 @@ void TWPControl::PlaceDockedForms(int oldWidth, int oldHeight) {
       }
       rect = rect.Moved(Width() - rect.Right, 0);
     }
-    if (rect.Top == 0 && deepens) {
-      rect.Bottom += dy;
+    if (rect.Top == 0) {
+      if (deepens) rect.Bottom += dy;
     } else if (rect.Bottom == oldHeight) {
       if (deepens) {
         rect.Bottom = Height();

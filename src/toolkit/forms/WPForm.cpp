@@ -74,6 +74,19 @@ void TCustomWPForm::Dispatch(TMessage& message) {
       ClampPosition(position.X, position.Y, position.Width, position.Height);
       return Super::Dispatch(message);
     }
+    case WM_NCHITTEST: {
+      const TPoint at = ScreenToClient(LParamToPoint(message.LParam));
+      const TFormEdge edge = BorderHitTest(at.X, at.Y).Edge;
+      constexpr int before = HTBOTTOMRIGHT - static_cast<int>(TFormEdge::BottomRight);  // both lists have one order
+      message.Result = edge == TFormEdge::Move ? int{HTCLIENT} : before + static_cast<int>(edge);
+      return;
+    }
+    case WM_CAPTURECHANGED:
+      EndDrag();
+      return Super::Dispatch(message);
+    case CM_MOUSELEAVE:
+      if (drag_ == TDrag::None) SetHovered(false);
+      return Super::Dispatch(message);
     case CM_VISIBLECHANGED:
       Super::Dispatch(message);
       return InvalidateParentPaintList(this);
@@ -185,7 +198,7 @@ bool TCustomWPForm::CanResize(int& newWidth, int& newHeight) {
 bool TCustomWPForm::Captionized() { return rolledUpSize_.Y < minSize_.Y && GetInnerRect().Height() <= rolledUpSize_.Y; }
 
 void TCustomWPForm::SaveRestoreSize() {
-  if (Maximized() || Captionized()) return;
+  if (drag_ != TDrag::None || Maximized() || Captionized()) return;
   const TRect inner = GetInnerRect();
   restoreSize_ = {inner.Width(), inner.Height()};
 }
@@ -371,6 +384,11 @@ void TUnpaintedWPForm::DoHide() {
 void TWPForm::CreateNew(TComponent* owner) {
   Super::CreateNew(owner);
   Wallpaper.Owner = this;
+}
+
+void TWPForm::Dispatch(TMessage& message) {
+  Super::Dispatch(message);
+  if (message.Msg == WM_NCACTIVATE && CaptionBar) CaptionBar->SetActiveAmount(message.WParam != 0);
 }
 
 void TWPForm::PaintBackground() {

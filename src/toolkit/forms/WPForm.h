@@ -69,18 +69,44 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void FocusNextSibling();
   static void DeactivateOtherChildForms(TWinControl* panel, TCustomWPForm* except);
 
+  void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
+  void MouseMove(TShiftState shift, int x, int y) override;
+  void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseWheelHandler(TMessage& message) override;
+
+  /// Lets a press on a child, as on a title bar, move the form.
+  void BeginDrag(TControl* source, TShiftState shift, int x, int y, TFormEdge edge = TFormEdge::Move);
+  void DragResize(TControl* source, TShiftState shift, int x, int y);
+  void EndDrag();
 
  protected:
   virtual void SelectFrameMargins();
-  virtual void SaveRestoreSize();
+  void SaveRestoreSize();
   void DeactivateChild();
+  /// The mouse may move the form where it has no frame.
+  virtual bool MovesByInnerArea() const { return false; }
+  /// The mouse is where it can resize the form.
+  virtual void SetHovered(bool) {}
+  TFormEdge HoverZone() const { return zone_; }
 
  private:
+  enum class TDrag : std::uint8_t { None, Armed, Moving, Resizing };
+
+  /// What the mouse would move at a point.
+  struct TZone {
+    TFormEdge Edge = TFormEdge::Move;
+    bool Nothing = false;
+    bool Grip = false;
+  };
+  TZone BorderHitTest(int x, int y);
+
   TRect normalMargins_, maximizedMargins_, frameMargins_;
   TPoint minSize_, maxSize_{16384, 16384}, step_{1, 1};
   TPoint rolledUpSize_;
   TPoint restoreSize_;  // of the inner area, before the form was rolled up or maximised
+  TPoint dragAnchor_;
+  TDrag drag_ = TDrag::None;
+  TFormEdge zone_ = TFormEdge::Move;  // hovered last, or being dragged
 };
 
 /// Adds what forms inside a panel do with the keyboard, and the link to a title bar.
@@ -106,6 +132,7 @@ class TWPForm : public TUnpaintedWPForm {
   TWallpaper Wallpaper;
 
   void CreateNew(TComponent* owner) override;
+  void Dispatch(TMessage& message) override;
   void PaintBackground() override;
 };
 

@@ -1,7 +1,7 @@
 #include "toolkit/look/AnimationTimer.h"
 
 #include <cmath>
-#include <map>
+#include <set>
 #include <utility>
 
 #include "bindings/FontCacheLibrary.h"
@@ -28,43 +28,46 @@ IAnimationTimer* AcquireAnimTimer() {
 
 using AnimationKey = std::pair<AnimationCallback, void*>;
 
-/// Those of this library, each with whether its last call failed.
-std::map<AnimationKey, bool>& Animations() {
-  static std::map<AnimationKey, bool> animations;
+/// Those of this library.
+std::set<AnimationKey>& Animations() {
+  static std::set<AnimationKey> animations;
   return animations;
 }
 
 /// What the timer calls: exceptions must not reach it, since it works for other libraries, too.
 void RunAnimation(void* entry) {
-  const auto [key, failedBefore] = *static_cast<std::pair<const AnimationKey, bool>*>(entry);
-  const auto setFailed = [key = key](bool failed) {
-    if (const auto found = Animations().find(key); found != Animations().end()) found->second = failed;
-  };
+  const auto [callback, data] = *static_cast<const AnimationKey*>(entry);
   try {
-    key.first(key.second);
-    if (failedBefore) setFailed(false);
+    callback(data);
   } catch (...) {
-    setFailed(true);
-    if (Application && !failedBefore) Application->HandleException(Application);  // not with each frame
+    if (Application) Application->HandleException(Application);
   }
 }
 
+/// What the timer knows an entry by.
+void* DataOf(const AnimationKey& entry) { return const_cast<AnimationKey*>(&entry); }
+
 template <class Matches>
 bool RemoveIf(Matches matches) {
-  return std::erase_if(Animations(), [&](auto& entry) {
-    if (!matches(entry.first)) return false;
-    timer->Unregister(RunAnimation, &entry);
-    return true;
-  });
+  const std::size_t before = Animations().size();
+  for (auto entry = Animations().begin(); entry != Animations().end();) {
+    if (matches(*entry)) {
+      timer->Unregister(RunAnimation, DataOf(*entry));
+      entry = Animations().erase(entry);
+    } else {
+      ++entry;
+    }
+  }
+  return Animations().size() < before;
 }
 
 }  // namespace
 
 bool RegisterAnimation(AnimationCallback callback, void* data, bool runNow) {
   IAnimationTimer* shared = AcquireAnimTimer();
-  const auto [entry, isNew] = Animations().try_emplace({callback, data});
+  const auto [entry, isNew] = Animations().emplace(callback, data);
   if (!isNew) return true;
-  const bool runs = shared && shared->Register(RunAnimation, &*entry) != AnimationFailed;
+  const bool runs = shared && shared->Register(RunAnimation, DataOf(*entry)) != AnimationFailed;
   if (!runs) Animations().erase(entry);
   if (runNow) callback(data);
   return runs;

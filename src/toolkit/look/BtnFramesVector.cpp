@@ -6,6 +6,7 @@
 #include "bindings/abi/VectorRenderer.h"
 #include "platform/Numbers.h"
 #include "raster/DIB.h"
+#include "toolkit/look/BtnFrameCache.h"
 #include "toolkit/look/BtnFrameLook.h"
 
 namespace meshlo {
@@ -22,10 +23,12 @@ void Shrink(TRectF& rect, float by) { rect = {rect.Left + by, rect.Top + by, rec
 /// Paints a look from the outside in.
 class FramePainter {
  public:
-  FramePainter(TBtnFrameInfo& info, TDIB& image, VectorRenderer& engine)
+  FramePainter(TBtnFrameInfo& info, TDIB& image, VectorRenderer& engine,
+               const FinishedFrame::LayerDone* layerDone = nullptr)
       : info_(info),
         image_(image),
         engine_(engine),
+        layerDone_(layerDone),
         outer_(info.Rect),
         down_(info.DownAmount),
         line_(info.Metrics->LineWidthF),
@@ -39,6 +42,12 @@ class FramePainter {
     if (look_.Border) PaintBorder();
     PaintFace();
     engine_.SetLineJoin(VectorJoinBevel);
+  }
+
+  /// Leaves the same rectangle without painting anything.
+  void Measure() {
+    if (look_.Extent == BtnFrameLook::Nothing) return;
+    SetContentRect(look_.Extent == BtnFrameLook::OnlyContent ? line_ : static_cast<float>(look_.Room) + line_);
   }
 
  private:
@@ -72,14 +81,23 @@ class FramePainter {
 
   // Painting
 
+  void Draw(int mode) {
+    if (layerDone_ && mode == VectorFillThenStrokePath) {
+      Draw(VectorFillPath);
+      mode = VectorStrokePath;
+    }
+    engine_.DrawPath(mode);
+    if (layerDone_) (*layerDone_)();
+  }
+
   void Stroke(double outside, double width) {
     engine_.SetStrokeWidths(outside, width);
-    engine_.DrawPath(VectorStrokePath);
+    Draw(VectorStrokePath);
   }
 
   void FillAndStroke() {
     engine_.SetLineJoin(VectorJoinMiter);
-    engine_.DrawPath(VectorFillThenStrokePath);
+    Draw(VectorFillThenStrokePath);
   }
 
   /// From the top of a rectangle to its bottom.
@@ -154,7 +172,7 @@ class FramePainter {
       } else {
         engine_.SetFillColor(look_.Face);
       }
-      return engine_.DrawPath(VectorFillPath);
+      return Draw(VectorFillPath);
     }
     engine_.SetStrokeWidths(look_.Inset, look_.Inset + Overlap);
     switch (Style()) {
@@ -252,8 +270,8 @@ class FramePainter {
       image_.SetVectorAlphaGradientFrom(look_.Face, lit, look_.BottomShade, split, -1.5f * glow, VectorLinePaint);
     }
     engine_.SetLineJoin(VectorJoinMiter);
-    engine_.DrawPath(VectorStrokePath);
-    engine_.DrawPath(VectorFillPath);
+    Draw(VectorStrokePath);
+    Draw(VectorFillPath);
   }
 
   /// A darker field for the text, beside the arrow.
@@ -280,7 +298,7 @@ class FramePainter {
       const float lit = Has(bsxSingle) ? 172 : 32;
       Ramp(VectorLinePaint, color, (lit * down + 32) * light, (down * 11 - 14) * light, 0, 1);
     }
-    engine_.DrawPath(VectorFillThenStrokePath);
+    Draw(VectorFillThenStrokePath);
   }
 
   float Middle() const { return (outer_.Top + outer_.Bottom) / 2; }
@@ -347,16 +365,34 @@ class FramePainter {
   TBtnFrameInfo& info_;
   TDIB& image_;
   VectorRenderer& engine_;
+  const FinishedFrame::LayerDone* const layerDone_;
   const TRectF outer_;
   TRectF faceRect_;
   const float down_, line_;
   BtnFrameLook look_;
 };
 
+/// All of it is painted by the renderer, and what it leaves in info.Rect is easy to tell.
+bool CanBeKept(const TBtnFrameInfo& info) {
+  return !(info.BorderEx & bsxBlackFill) && info.Style != FS_DistinctArrow && info.Style != FS_Pad2Color &&
+         info.Style != FS_PadSplit;
+}
+
+void PaintLayers(TBtnFrameInfo& info, TDIB& image, const FinishedFrame::LayerDone& done) {
+  if (VectorRenderer* engine = image.GetVectorEngine()) FramePainter(info, image, *engine, &done).Paint();
+}
+
 }  // namespace
 
 void PaintVectorFrame(TBtnFrameInfo& info, TDIB& image) {
-  if (VectorRenderer* engine = image.GetVectorEngine()) FramePainter(info, image, *engine).Paint();
+  VectorRenderer* engine = image.GetVectorEngine();
+  if (!engine) return;
+  const auto paint = [&] { FramePainter(info, image, *engine).Paint(); };
+  if (!CanBeKept(info) || image.BitDepth() != 32) return paint();
+  const FinishedFrame* finished = FindFinishedFrame(info, {image.OriginX(), image.OriginY()}, PaintLayers);
+  if (!finished) return paint();
+  finished->Draw(image);
+  FramePainter(info, image, *engine).Measure();
 }
 
 }  // namespace meshlo

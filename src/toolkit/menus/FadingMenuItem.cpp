@@ -2,6 +2,8 @@
 
 #include <cmath>
 
+#include "bindings/CocoaBridge.h"
+#include "bindings/abi/ScreenMetric.h"
 #include "platform/Numbers.h"
 #include "toolkit/look/AnimationTimer.h"
 #include "toolkit/look/UISettings.h"
@@ -42,11 +44,10 @@ class TFadingMenuItem : public TCustomWPForm {
   static void Animate(void* self) { static_cast<TFadingMenuItem*>(self)->Step(); }
   void Step() {
     constexpr float duration = 1152, steepness = 5000;
-    constexpr int hardlyVisible = 16;  // where windows cannot be translucent, it must not stay for long
     time_ += static_cast<float>(GetAnimationFrameTime());
     const float left = std::pow(steepness + 1, 1 - time_ / duration) - 1;
     const int alpha = RoundToInt(left / steepness * static_cast<float>(StartAlpha));
-    if (alpha >= hardlyVisible) return SetAlphaBlendValue(static_cast<std::uint8_t>(alpha));
+    if (alpha > 0) return SetAlphaBlendValue(static_cast<std::uint8_t>(alpha));
     RemoveAnimationsOf(this);
     Release();
   }
@@ -60,8 +61,8 @@ MESHLO_DEFINE_CLASS(TFadingMenuItem)
 void EndMenuFade() { FreeAndNil(fading); }
 
 void FadeMenuItem(TQuickPopupMenuWindow& window, int index) {
-  if (FancyAnimationsLevel < 1) return;
   EndMenuFade();
+  if (FancyAnimationsLevel < 1 || !Cocoa.QNScreenGetMetric(ScreenMetric::Composites)) return;
   auto* item = NewBy<TFadingMenuItem>(&TFadingMenuItem::CreateNew, Application);
   item->Image = window.RenderItemImage(index);
   item->StartAlpha = window.AlphaBlendValue();

@@ -6,6 +6,7 @@
 #include "platform/Numbers.h"
 #include "raster/Kernels.h"
 #include "raster/SystemColors.h"
+#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/WindowApi.h"
 
@@ -151,6 +152,12 @@ void TNewMenu::SwitchTo(int index) {
 
 void TNewMenu::RunMenus(int index) {
   const TControlWatch self(this);
+  const AtExit closed([&] {
+    if (!self) return;
+    SetQuickMenuOwner(nullptr);
+    hotIndex_ = nextIndex_ = -1;
+    Invalidate();
+  });
   SetQuickMenuOwner(this);
   for (nextIndex_ = index; self && CanOpen(nextIndex_);) {
     hotIndex_ = std::exchange(nextIndex_, -1);
@@ -161,10 +168,6 @@ void TNewMenu::RunMenus(int index) {
     const TPoint point = ClientToScreen({label.Left, upwards ? line : Height() - line});
     mirrorMenu_->PopupEx(point.X, point.Y, this, labels_[static_cast<std::size_t>(hotIndex_)].Ref);
   }
-  if (!self) return;
-  SetQuickMenuOwner(nullptr);
-  hotIndex_ = -1;
-  Invalidate();
 }
 
 void TNewMenu::PaintBackground() {

@@ -91,20 +91,21 @@ void TQuickPopupMenu::PopupEx(int x, int y, TComponent* component, TMenuItem* it
 
   ActiveQuickMenu = this;
   SetSharedPopupWindow(this);
-  const TCursor cursor = Screen->Cursor();
+  const AtExit closed([&] {
+    if (!alive) return;
+    rootItem_ = nullptr;
+    if (ActiveQuickMenu != this) return;
+    ActiveQuickMenu = nullptr;
+    SetSharedPopupWindow(nullptr);
+  });
+  const AtExit pointer([cursor = Screen->Cursor()] { Screen->SetCursor(cursor); });
   Screen->SetCursor(crArrow);
   try {
     Run({x, y});
   } catch (...) {
     Application->HandleException(Application);
   }
-  Screen->SetCursor(cursor);
-  if (!alive) return;
-  CloseWindow(nullptr);  // after an exception
-  rootItem_ = nullptr;
-  if (ActiveQuickMenu != this) return;
-  ActiveQuickMenu = nullptr;
-  SetSharedPopupWindow(nullptr);
+  if (alive) CloseWindow(nullptr);  // after an exception
 }
 
 void TQuickPopupMenu::Run(TPoint point) {
@@ -272,10 +273,17 @@ void TQuickPopupMenu::CloseWindow(TQuickPopupMenuWindow* window) {
   while (windows_.size() > left) {
     TQuickPopupMenuWindow* top = windows_.back();
     const TControlWatch kept(top);
-    OnCloseWindow(this, top);
-    if (!top->Menu()) return;  // the handler has closed it, and whatever else had to be
-    windows_.pop_back();
-    top->Dismiss();
+    bool closed = false;
+    {
+      const AtExit told([&] {
+        if (!top->Menu()) return;
+        windows_.pop_back();
+        top->Dismiss();
+        closed = true;
+      });
+      OnCloseWindow(this, top);
+    }
+    if (!closed) return;  // the handler has closed it, and whatever else had to be
   }
   if (waitingWindow_ && std::ranges::find(windows_, waitingWindow_) == windows_.end()) StopSubMenuTimer();
   if (!windows_.empty()) {

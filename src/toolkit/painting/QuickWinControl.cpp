@@ -84,7 +84,8 @@ void SetSolidTransparent(TQuickWinControl* control, bool solid) {
 
 void ScrollChildren(TWinControl* control, int dx, int dy) {
   if (dx == 0 && dy == 0) return;
-  for (int i = 0; i < control->ControlCount(); ++i) {
+  const TControlWatch alive(control);
+  for (int i = 0; alive && i < control->ControlCount(); ++i) {
     TControl* child = control->GetControl(i);
     if (!IsScrollableChild(child)) continue;
     const TRect moved = child->BoundsRect().Moved(dx, dy);
@@ -94,8 +95,8 @@ void ScrollChildren(TWinControl* control, int dx, int dy) {
       child->StoreBounds(moved);  // its pixels are moved, not painted anew
     }
   }
-  control->Realign();
-  InvalidateHostPaintList(control);
+  if (alive) control->Realign();
+  if (alive) InvalidateHostPaintList(control);
 }
 
 void SetZOrderRelative(TWinControl* control, TWinControl* other, bool after) {

@@ -20,6 +20,7 @@ void TQuickScroller::Create(TComponent* owner) {
   SetQuickOptions(QuickOptions() | qoNoFlicker | qoTouchTarget);
   SetColor(0xC0C0C0);
   SetStyle(ssDefault);
+  for (TPartLook& look : looks_) look.Glow = HighVisibilityEnabled;
 }
 
 void TQuickScroller::Destroy() {
@@ -124,17 +125,15 @@ void TQuickScroller::UpdateLayout() {
   const int line = DispMetrics().LineWidth;
   const int length = Vertical() ? Height() : Width(), thickness = Vertical() ? Width() : Height();
   const int bare = PartBorder() == TQuickBorderStyle::bsNone ? line : 0;
-  arrowLength_ = arrowsWidth_;
-  int pages = 0;
-  if (Has(nbPages)) {
-    cellSize_ = std::min(thickness, length / PageCount());
-    pages = cellSize_ * PageCount();
-    arrowLength_ = (length - pages) / 2;
-  }
+  // So many pages that their dots would be mere specks are scrolled with a plain knob.
+  const int cell = Has(nbPages) ? std::min(thickness, length / PageCount()) : 0;
+  cellSize_ = cell >= DispMetrics().ScaleFloor(6) ? cell : 0;
+  const int pages = cellSize_ * PageCount();
+  arrowLength_ = pages > 0 ? (length - pages) / 2 : arrowsWidth_;
   if (Has(nbArrowsOnly)) arrowLength_ = (length + line) / 2;
   if (!Enabled() || Has(nbHideArrows) || (!Has(nbCanSelect) && length < 2 * arrowLength_ - line)) arrowLength_ = 0;
   trackStart_ = arrowLength_ > 0 ? arrowLength_ + bare : line;
-  trackLength_ = std::max(0, Has(nbPages) ? pages - 2 * bare : length - 2 * trackStart_);
+  trackLength_ = std::max(0, pages > 0 ? pages - 2 * bare : length - 2 * trackStart_);
   UpdateKnobSize();
   Invalidate();
 }
@@ -145,7 +144,7 @@ void TQuickScroller::UpdateKnobSize() {
   int size = cellSize_, smallest = 0;
   if (Has(nbCanSelect)) {
     size = border;
-  } else if (!Has(nbPages)) {
+  } else if (cellSize_ == 0) {
     const double range = moveMax_ - moveMin_;
     size = RoundToInt(Has(nb1To1KnobWidth) ? std::max(room - range, 0.0) : room / (range + 1));
     smallest = std::max(metrics.ScaleFloor(11), std::min(RoundToInt(room * (2 / 3.0)), metrics.ScaleFloor(22)));
@@ -259,7 +258,7 @@ void TQuickScroller::Glow(TPart part) {
     RegisterAnimation(AnimateGlow, this);
     return;
   }
-  looks_[part].Glow = looks_[part].Over;
+  looks_[part].Glow = IsLit(part);
   InvalidatePart(part);
 }
 
@@ -273,7 +272,7 @@ void TQuickScroller::GlowStep() {
   for (const TPart part : {FirstArrow, SecondArrow, Knob}) {
     TPartLook& look = looks_[part];
     const float before = look.Glow;
-    done &= AnimateTowards(look.Over, look.Glow, 150, 400);
+    done &= AnimateTowards(IsLit(part), look.Glow, 150, 400);
     if (look.Glow != before) InvalidatePart(part);
   }
   if (done) UnregisterAnimation(AnimateGlow, this);

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "dsp/Smoothing.h"
+#include "toolkit/look/UISettings.h"
 #include "toolkit/painting/QuickBorderedControl.h"
 
 namespace meshlo {
@@ -203,6 +204,7 @@ class TQuickScroller : public TQuickBorderedControl {
   // Parts
   void SetOver(TPart part);
   void SetDown(TPart part, bool value);
+  bool IsLit(TPart part) const { return looks_[part].Over || HighVisibilityEnabled; }
   void InvalidatePart(TPart part) { InvalidateRect(PartRect(part)); }
   void Glow(TPart part);
   void Blink(TPart part);
@@ -269,7 +271,7 @@ class TQuickScroller : public TQuickBorderedControl {
   int trackStart_ = 0, trackLength_ = 0;
   int knobStart_ = 0, knobExtent_ = 0;  // with its border
   int knobLength_ = 0;                  // without it; 0 when the selection is the knob
-  int cellSize_ = 0;                    // of a page
+  int cellSize_ = 0;                    // of a page's dot; 0 for none
   bool knobShown_ = false;
   std::array<TPartLook, 3> looks_;
 

@@ -15,7 +15,9 @@ void TQuickScroller::SetRange(double min, double max, double selMin) {
   selMin_ = Has(nbCanSelect) ? selMin : 0;
   min_ = min;
   max_ = std::max(max, min + selMin_);
+  const TControlWatch self(this);
   SetMoveRange(min_, max_);
+  if (!self) return;
   if (Has(nbAutoElastic) && max_ > min_ && FancyAnimationsLevel > 0) {
     const int room = DispMetrics().ScaleFloor(300);
     min_ -= room;
@@ -43,7 +45,9 @@ void TQuickScroller::SetMax(double value) {
 void TQuickScroller::SetMoveRange(double min, double max) {
   moveMin_ = std::clamp(min, min_, max_);
   moveMax_ = std::clamp(max, moveMin_, max_);
+  const TControlWatch self(this);
   SetSelection(true, 0, position_, position_ + selLength_);
+  if (!self) return;
   if (Has(nbPages)) return UpdateLayout();
   UpdateKnobSize();
 }
@@ -135,9 +139,7 @@ double TQuickScroller::GetElasticPosition() const {
 // --- Gliding
 
 void TQuickScroller::SetSmoothingTime(int value) {
-  if (value == smoothingTime_) return;
-  StopSmoothing(true);
-  smoothingTime_ = value;
+  if (std::exchange(smoothingTime_, value) != value) StopSmoothing(true);
 }
 
 void TQuickScroller::InitSmoothing() {
@@ -191,9 +193,7 @@ void TQuickScroller::StopSmoothing(bool notify) {
 // --- Coasting
 
 void TQuickScroller::SetInertiaTime(int value) {
-  if (value == inertiaTime_) return;
-  StopInertia();
-  inertiaTime_ = value;
+  if (std::exchange(inertiaTime_, value) != value) StopInertia();
 }
 
 void TQuickScroller::TakeSample() {

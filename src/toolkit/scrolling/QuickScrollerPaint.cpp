@@ -6,6 +6,7 @@
 #include "bindings/abi/VectorRenderer.h"
 #include "platform/Numbers.h"
 #include "raster/SystemColors.h"
+#include "runtime/Scope.h"
 #include "toolkit/scrolling/QuickScroller.h"
 
 namespace meshlo {
@@ -22,10 +23,13 @@ TRectF Exact(const TRect& r) {
 
 void TQuickScroller::PaintBackground() {
   PaintTrack();
-  for (const TPart arrow : {FirstArrow, SecondArrow}) {
-    if (arrowLength_ > 0) PaintArrow(arrow);
+  TDIB& image = *QuickCanvas().DIB;
+  const TRect clip = image.ClipRect();
+  for (const TPart part : {FirstArrow, SecondArrow, Knob}) {
+    const AtExit painted([&] { image.SetClipRect(clip); });
+    if (!image.IntersectClipRect(PartRect(part))) continue;
+    part == Knob ? PaintKnob() : PaintArrow(part);
   }
-  if (knobShown_ && knobExtent_ > 0) PaintKnob();
 }
 
 bool TQuickScroller::PaintByEvent(TNumBarOptions option, const TRect& rect, int what, bool state) {
@@ -81,7 +85,7 @@ void TQuickScroller::PaintTrack() {
 }
 
 void TQuickScroller::PaintPageDots(TDIB& image, const TRect& track) const {
-  if (!Has(nbPages)) return;
+  if (cellSize_ == 0) return;
   const float line = DispMetrics().LineWidthF, cell = static_cast<float>(cellSize_), radius = cell / 3 + 0.5f;
   const float start = static_cast<float>(Vertical() ? track.Top : track.Left) - 0.5f;
   const float across = static_cast<float>(Vertical() ? Width() - 1 : Height() - 1) / 2;
@@ -200,8 +204,11 @@ void TQuickScroller::PaintBar(TDIB& image, const TRect& rect) {
   const auto thickness = static_cast<float>(Vertical() ? rect.Width() : rect.Height());
   TBtnFrameInfo info = PartFrame(Knob);
   float along = 0, across;
-  if (Has(nbPages)) {
-    along = across = static_cast<float>(metrics.ScaleFloor(3)) + thickness / 2 - static_cast<float>(cellSize_) / 3;
+  if (cellSize_ > 0) {
+    const auto cell = static_cast<float>(cellSize_);
+    const float radius = std::max(cell / 3 - static_cast<float>(metrics.ScaleFloor(3)), metrics.ScaleFloat(1.25f));
+    along = cell / 2 - radius;
+    across = thickness / 2 - radius;
     SetAllCorners(info.Corners, BC_Rounded_Full);
   } else {
     const float least = metrics.ScaleFloat(2);

@@ -27,8 +27,11 @@ void TCustomVectorPanel::Loaded() {
   Super::Loaded();
   UpdateBorderWidth();
   UpdateTextMetrics();
-  for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) UpdateBar(axis);
-  if (!std::exchange(collapsed_, false)) return;
+  const TControlWatch self(this);
+  for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
+    if (self) UpdateBar(axis);
+  }
+  if (!self || !std::exchange(collapsed_, false)) return;
   SetCollapsed(true);
 }
 
@@ -77,47 +80,50 @@ void TCustomVectorPanel::Dispatch(TMessage& message) {
 }
 
 void TCustomVectorPanel::ChangeScale(int m, int d) {
-  if (m != d) {
-    const auto scale = [m, d](int& length) { length = MulDiv(length, m, d); };
-    // The children are scaled around the beginning of the content.
-    std::array<int, 2> positions{};
-    for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
-      TAxis& a = axes_[axis];
-      positions[axis] = MulDiv(a.Bar ? a.Bar->Position() : 0, m, d);
-      if (Has(sbScrollChildren)) ScrollTo(axis, 0, 0);
-      scale(a.Size);
-      if (a.Max >= 0) scale(a.Max);
-    }
-    scale(textLeft_);
-    scale(captionHeight_);
-    scale(expandedHeight_);
-    Super::ChangeScale(m, d);
-    if (badgeFont_) badgeFont_.reset();
-    UpdateBorderWidth();
-    UpdateTextMetrics();
-    if (collapse_ > 0) ApplyCollapse();
-    for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
-      UpdateBar(axis);
-      ScrollTo(axis, positions[axis], smKeepInside);
-    }
-    return;
+  if (m == d) return Super::ChangeScale(m, d);
+  const TControlWatch self(this);
+  const auto scale = [m, d](int& length) { length = MulDiv(length, m, d); };
+  // The children are scaled around the beginning of the content.
+  std::array<int, 2> positions{};
+  for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
+    TAxis& a = axes_[axis];
+    positions[axis] = MulDiv(a.Bar ? a.Bar->Position() : 0, m, d);
+    if (Has(sbScrollChildren)) ScrollTo(axis, 0, 0);
+    if (!self) return;
+    scale(a.Size);
+    if (a.Max >= 0) scale(a.Max);
   }
+  SlideChildren(0);
+  scale(textLeft_);
+  scale(captionHeight_);
+  scale(expandedHeight_);
   Super::ChangeScale(m, d);
+  if (!self) return;
+  badgeFont_.reset();
+  UpdateBorderWidth();
+  UpdateTextMetrics();
+  if (self && collapse_ > 0) ApplyCollapse();
+  for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
+    if (self) UpdateBar(axis);
+    if (self) ScrollTo(axis, positions[axis], smKeepInside);
+  }
 }
 
 void TCustomVectorPanel::Resize() {
+  const TControlWatch self(this);
   UpdateScrollers();
-  UpdateTextMetrics();
-  Super::Resize();
+  if (self) UpdateTextMetrics();
+  if (self) Super::Resize();
 }
 
 void TCustomVectorPanel::SetScrollOptions(TQuickScrollBoxOptions value) {
   if (std::exchange(options_, value) == value) return;
+  const TControlWatch self(this);
   UpdateTransparency();
   UpdateTextMetrics();
-  UpdateScrollers();
-  Realign();
-  Invalidate();
+  if (self) UpdateScrollers();
+  if (self) Realign();
+  if (self) Invalidate();
 }
 
 // --- Looks

@@ -21,18 +21,18 @@ enum TQuickScrollBoxOption : TQuickScrollBoxOptions {
   sbInertia = 1u << 9,
   sbCollapsible = 1u << 10,
   sbCollapseArrowOnly = 1u << 11,       // only the arrow opens a collapsed panel, not its whole caption
-  sbCollapseNoMoveChildren = 1u << 12,  // no effect, as the next one: they always stay where they are
-  sbCollapseNoHideChildren = 1u << 13,
-  sbFullCaption = 1u << 14,          // as wide as the panel, not a tab
-  sbCollapseOtherPanels = 1u << 15,  // of its siblings, only one is open
-  sbAutoPadding = 1u << 16,          // aligned children leave room for the caption and the scroll bars
-  sbFormSizer = 1u << 17,            // the lower right corner resizes the form
-  sbCaptionParentCol = 1u << 18,     // the caption has the colour of what surrounds the panel
-  sbParentAlpha = 1u << 19,          // no effect: forms are opaque
-  sbParentAlphaAlt = 1u << 20,       // opaque whatever Alpha says
-  sbSolidBorder = 1u << 21,          // the caption has a line on its outer sides, too
-  sbForwardKeys = 1u << 22,          // the parent gets the keys first
-  sbReversedPosition = 1u << 23,     // the scroll bars stand on the left and at the top, where content leaves room
+  sbCollapseNoMoveChildren = 1u << 12,  // else they slide under the caption
+  sbCollapseNoHideChildren = 1u << 13,  // no effect
+  sbFullCaption = 1u << 14,             // as wide as the panel, not a tab
+  sbCollapseOtherPanels = 1u << 15,     // of its siblings, only one is open
+  sbAutoPadding = 1u << 16,             // aligned children leave room for the caption and the scroll bars
+  sbFormSizer = 1u << 17,               // the lower right corner resizes the form
+  sbCaptionParentCol = 1u << 18,        // the caption has the colour of what surrounds the panel
+  sbParentAlpha = 1u << 19,             // no effect: forms are opaque
+  sbParentAlphaAlt = 1u << 20,          // opaque whatever Alpha says
+  sbSolidBorder = 1u << 21,             // the caption has a line on its outer sides, too
+  sbForwardKeys = 1u << 22,             // the parent gets the keys first
+  sbReversedPosition = 1u << 23,        // the scroll bars stand on the left and at the top, where content leaves room
 };
 
 enum TVectorPanelStyle : std::uint8_t {
@@ -159,6 +159,8 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   bool Scrolls(TScrollAxis axis) const { return axes_[axis].Bar && axes_[axis].Bar->MoveMax() > 0; }
   bool BarsCoverContent() const;
   void UpdateBar(TScrollAxis axis);
+  void AddBar(TScrollAxis axis);
+  void RemoveBar(TScrollAxis axis);
   void PlaceBar(TScrollAxis axis, int range, const TRect& rect);
   void ApplyScrollerLook();
   void KeepPadding();
@@ -181,6 +183,7 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   void CollapseSiblings();
   void CollapseStep();
   void ApplyCollapse();
+  void SlideChildren(int distance);
   static void AnimateCollapse(void* self) { static_cast<TCustomVectorPanel*>(self)->CollapseStep(); }
 
   // Looks
@@ -222,6 +225,7 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   bool collapsed_ = false;
   float collapse_ = 0;  // 0 open to 1
   int expandedHeight_ = 0;
+  int slid_ = 0;  // how far the children have slid under the caption
 };
 
 using TVectorPanel = TCustomVectorPanel;

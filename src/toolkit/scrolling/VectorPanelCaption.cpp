@@ -58,10 +58,11 @@ void TCustomVectorPanel::UpdateTextMetrics() {
     }
     rect = {-line, -line, width - line, height - line};
   }
-  if (rect == captionRect_ && collapse_ == 0) return;
-  const bool moved = std::exchange(captionRect_, rect).Bottom != rect.Bottom;
-  if (moved) UpdateScrollers();
-  Invalidate();
+  const TRect before = std::exchange(captionRect_, rect);
+  if (rect == before && collapse_ == 0) return InvalidateRect(rect);  // its texts may be new
+  const TControlWatch self(this);
+  if (rect.Bottom != before.Bottom) UpdateScrollers();
+  if (self) Invalidate();
 }
 
 bool TCustomVectorPanel::IsOnCollapseZone(TPoint point) const {
@@ -98,15 +99,35 @@ void TCustomVectorPanel::CollapseStep() {
 }
 
 void TCustomVectorPanel::ApplyCollapse() {
+  const TControlWatch self(this);
   UpdateTextMetrics();
+  if (!self) return;
   const int caption = captionRect_.Bottom - DispMetrics().ThinLineWidth;
   const int height = expandedHeight_ - RoundToInt((expandedHeight_ - caption) * collapse_);
-  DisableAlign();
-  // Aligned and anchored children keep the size that they have in the open panel.
-  if (!Has(sbAutoPadding)) Padding.SetMargin(3, Padding.Bottom() + height - Height());
-  SetHeight(height);
-  EnableAlign();
-  if (!collapsed_) OnExpanded(this);
+  {
+    DisableAlign();
+    const AtExit aligned([&] {
+      if (self) EnableAlign();
+    });
+    // Aligned and anchored children keep the size that they have in the open panel.
+    if (!Has(sbAutoPadding)) Padding.SetMargin(3, Padding.Bottom() + height - Height());
+    SetHeight(height);
+    if (self) SlideChildren(Has(sbCollapseNoMoveChildren) ? 0 : RoundToInt(caption * collapse_));
+  }
+  if (self && !collapsed_) OnExpanded(this);
+}
+
+/// Moves them up until they are this far under the caption.
+void TCustomVectorPanel::SlideChildren(int distance) {
+  const int up = distance - std::exchange(slid_, distance);
+  if (up == 0) return;
+  if (Has(sbAutoPadding)) {
+    KeepPadding();
+  } else {
+    Padding.SetBounds(Padding.Left(), Padding.Top() - up, Padding.Right(), Padding.Bottom() + up);
+  }
+  HideContentUnderCaption();
+  ScrollChildren(this, 0, -up);
 }
 
 void TCustomVectorPanel::GetTabOrderList(std::vector<TWinControl*>& list) {
@@ -124,18 +145,19 @@ void TCustomVectorPanel::CollapseSiblings() {
 // --- The mouse
 
 void TCustomVectorPanel::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
+  const TControlWatch self(this);
   StopInertia();
+  if (!self) return;
   const TPoint point{x, y};
   if (IsOnCollapseZone(point) && (button == mbLeft || (button == mbRight && Has(sbCollapseOtherPanels)))) {
     SetCollapsed(button == mbLeft && !collapsed_);
-    if (!collapsed_) CollapseSiblings();
+    if (self && !collapsed_) CollapseSiblings();
     return;
   }
   auto* form = dynamic_cast<TVectorForm*>(GetParentForm(this));
   if (button == mbLeft && IsOnFormSizer(point) && form) {
     return form->BeginDrag(this, shift, x, y, TFormEdge::BottomRight);
   }
-  const TControlWatch self(this);
   Super::MouseDown(button, shift, x, y);
   if (!self || !Has(sbPan)) return;
   if (button == mbMiddle) return BeginPan(x, y);

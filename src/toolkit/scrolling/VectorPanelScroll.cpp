@@ -18,33 +18,57 @@ void TCustomVectorPanel::SetScrollMax(TScrollAxis axis, int value) {
 
 void TCustomVectorPanel::UpdateBar(TScrollAxis axis) {
   if (IsLoading()) return;
-  TAxis& a = axes_[axis];
-  if (a.Max < 0 && a.Bar) {
-    a.Bar->MoveToPos(true, 0, 0);
-    a.Bar->StopSmoothing(true);
-    a.Bar->Free();
-  } else if (a.Max >= 0 && !a.Bar) {
-    auto* bar = New<TQuickScrollBoxScroller>(this);
-    bar->ControlStyle |= csNoDesignVisible;
-    bar->SetNoScroll(true);
-    bar->SetVisible(false);
-    bar->SetOptions((bar->Options() & ~nbHideArrows) | nb1To1KnobWidth);
-    bar->SetSmoothingTime(350);
-    bar->MoveSpeed = 2;
-    bar->SetOrientation(axis == VerticalAxis ? trVertical : trHorizontal);
-    bar->SetMinMax(0, 0);
-    bar->OnChange = On<&TCustomVectorPanel::ScrollerChanged>(this);
-    a.Bar = bar;
-    ApplyScrollerLook();
-    bar->SetParent(this);
+  const TControlWatch self(this);
+  if (axes_[axis].Max < 0) {
+    RemoveBar(axis);
+  } else if (!axes_[axis].Bar) {
+    AddBar(axis);
   }
-  UpdateScrollers();
+  if (self) UpdateScrollers();
+}
+
+void TCustomVectorPanel::AddBar(TScrollAxis axis) {
+  TAxis& a = axes_[axis];
+  auto* bar = New<TQuickScrollBoxScroller>(this);
+  bar->ControlStyle |= csNoDesignVisible;
+  bar->SetNoScroll(true);
+  bar->SetVisible(false);
+  bar->SetOptions((bar->Options() & ~nbHideArrows) | nb1To1KnobWidth);
+  bar->SetSmoothingTime(350);
+  bar->MoveSpeed = 2;
+  bar->SetOrientation(axis == VerticalAxis ? trVertical : trHorizontal);
+  bar->SetMinMax(0, a.Max);
+  bar->SetPosition(a.Pos);
+  bar->OnChange = On<&TCustomVectorPanel::ScrollerChanged>(this);
+  a.Bar = bar;
+  ApplyScrollerLook();
+  // The content is measured when the bar is in: it may turn out that there is none, and the bar goes again.
+  const TControlWatch self(this);
+  DisableAlign();
+  const AtExit placed([&] {
+    if (self) EnableAlign();
+  });
+  bar->SetParent(this);
+}
+
+void TCustomVectorPanel::RemoveBar(TScrollAxis axis) {
+  const TControlWatch self(this);
+  const auto bar = [&] { return self ? axes_[axis].Bar : nullptr; };
+  if (bar()) bar()->MoveToPos(true, 0, 0);
+  if (bar()) bar()->StopSmoothing(true);
+  if (bar()) bar()->Free();
 }
 
 void TCustomVectorPanel::UpdateScrollers() {
   if (IsLoading() || IsDestroying()) return;
+  const TControlWatch self(this);
+  DisableAlign();
+  const AtExit placed([&] {
+    if (!self) return;
+    HideContentUnderCaption();
+    EnableAlign();
+  });
   KeepPadding();
-  const AtExit placed([this] { HideContentUnderCaption(); });
   if (!axes_[HorizontalAxis].Bar && !axes_[VerticalAxis].Bar) return;
   const int width = Width(), height = FullHeight(), caption = std::max(0, captionRect_.Bottom);
   const bool framed = borderStyle_ != TQuickBorderStyle::bsNone && scrollerBtnStyle_ != FS_VectorTransparent;
@@ -68,7 +92,8 @@ void TCustomVectorPanel::UpdateScrollers() {
     vertical = {-around, top + taken, -around + down, bottom};
   }
   PlaceBar(HorizontalAxis, ranges[HorizontalAxis], horizontal);
-  PlaceBar(VerticalAxis, ranges[VerticalAxis], vertical);
+  if (self) PlaceBar(VerticalAxis, ranges[VerticalAxis], vertical);
+  if (!self) return;
   for (const TScrollAxis axis : Axes) {
     TNumBar* other = axes_[1 - axis].Bar;
     if (axes_[axis].Bar) axes_[axis].Bar->SetLinkedScroller(other && other->Visible() ? other : nullptr);
@@ -76,7 +101,7 @@ void TCustomVectorPanel::UpdateScrollers() {
 }
 
 void TCustomVectorPanel::HideContentUnderCaption() {
-  const int top = Scrolls(HorizontalAxis) || Scrolls(VerticalAxis) ? std::max(0, captionRect_.Bottom) : 0;
+  const int top = slid_ > 0 || Scrolls(HorizontalAxis) || Scrolls(VerticalAxis) ? std::max(0, captionRect_.Bottom) : 0;
   if (std::exchange(QuickCanvas().ContentTop, top) == top) return;
   InvalidateHostPaintList(this);
   Invalidate();
@@ -91,11 +116,11 @@ void TCustomVectorPanel::KeepPadding() {
   if (!Has(sbAutoPadding)) return;
   const auto taken = [this](TScrollAxis axis) { return axes_[axis].Bar ? axes_[axis].Size : 0; };
   const int x = taken(VerticalAxis), y = taken(HorizontalAxis), caption = std::max(0, captionRect_.Bottom);
-  const int hidden = FullHeight() - Height();
+  const int hidden = FullHeight() - Height() - slid_;
   if (Has(sbReversedPosition)) {
-    Padding.SetBounds(x, caption + y, Padding.Right(), -hidden);
+    Padding.SetBounds(x, caption + y - slid_, Padding.Right(), -hidden);
   } else {
-    Padding.SetBounds(Padding.Left(), caption, x, y - hidden);
+    Padding.SetBounds(Padding.Left(), caption - slid_, x, y - hidden);
   }
 }
 
@@ -112,7 +137,9 @@ void TCustomVectorPanel::PlaceBar(TScrollAxis axis, int range, const TRect& rect
   bar->LineSize = Has(sbPages) ? length : line;
   bar->PageSize = Has(sbPages) ? length : 4 * line;
   bar->SetOptions(options);
+  const TControlWatch placed(bar);  // what follows the content may take it away
   if (changed || range != bar->MoveMax()) bar->SetMinMax(0, range);
+  if (!placed) return;
   bar->SetBoundsRect(rect);
   bar->SetArrowsWidth(std::min(std::max(4, size), length / 2));
   bar->SetInertiaTime(Has(sbInertia) ? 1500 : 0);
@@ -162,12 +189,14 @@ void TCustomVectorPanel::SetScrollerStyle(TQuickScrollerStyle value) {
 // --- The content
 
 void TCustomVectorPanel::ScrollTo(TScrollAxis axis, int value, int moves) {
-  if (axes_[axis].Bar) axes_[axis].Bar->MoveToPos(true, moves, value);
+  if (axes_[axis].Bar) return axes_[axis].Bar->MoveToPos(true, moves, value);
+  if (IsLoading()) axes_[axis].Pos = value;  // its bar comes later
 }
 
 void TCustomVectorPanel::ScrollToXY(int x, int y) {
+  const TControlWatch self(this);
   ScrollTo(HorizontalAxis, x, smAnimate | smKeepInside);
-  ScrollTo(VerticalAxis, y, smAnimate | smKeepInside);
+  if (self) ScrollTo(VerticalAxis, y, smAnimate | smKeepInside);
 }
 
 void TCustomVectorPanel::ScrollRectIntoView(const TRect& rect) {
@@ -181,19 +210,22 @@ void TCustomVectorPanel::ScrollRectIntoView(const TRect& rect) {
       ScrollTo(axis, to - viewTo, smAnimate | smKeepInside);
     }
   };
+  const TControlWatch self(this);
   show(HorizontalAxis, rect.Left, rect.Right, view.Left, view.Right);
-  show(VerticalAxis, rect.Top, rect.Bottom, view.Top, view.Bottom);
+  if (self) show(VerticalAxis, rect.Top, rect.Bottom, view.Top, view.Bottom);
 }
 
 void TCustomVectorPanel::StopSmoothing() {
+  const TControlWatch self(this);
   for (const TScrollAxis axis : Axes) {
-    if (axes_[axis].Bar) axes_[axis].Bar->StopSmoothing(true);
+    if (self && axes_[axis].Bar) axes_[axis].Bar->StopSmoothing(true);
   }
 }
 
 void TCustomVectorPanel::StopInertia() {
+  const TControlWatch self(this);
   for (const TScrollAxis axis : Axes) {
-    if (axes_[axis].Bar) axes_[axis].Bar->StopInertia();
+    if (self && axes_[axis].Bar) axes_[axis].Bar->StopInertia();
   }
 }
 
@@ -244,26 +276,28 @@ void TCustomVectorPanel::ScrollerChanged(TObject* sender) {
 }
 
 void TCustomVectorPanel::AlignControls(TControl* control, TRect& rect) {
+  const TControlWatch self(this);
   const TRect padding{Padding.Left(), Padding.Top(), Padding.Right(), Padding.Bottom()};
   Super::AlignControls(control, rect);
-  if (IsLoading()) return;
+  if (!self || IsLoading()) return;
   if (options_ & (sbAutoHMax | sbAutoVMax)) FitContent();
-  if (padding != TRect{Padding.Left(), Padding.Top(), Padding.Right(), Padding.Bottom()}) {
+  if (self && padding != TRect{Padding.Left(), Padding.Top(), Padding.Right(), Padding.Bottom()}) {
     rect = GetClientRect();
     Super::AlignControls(nullptr, rect);
   }
-  OnControlsAligned(this);
+  if (self) OnControlsAligned(this);
 }
 
 void TCustomVectorPanel::FitContent() {
+  const TControlWatch self(this);
   const TRect extents = GetControlExtents();
   const bool empty = extents.Left == MaxInt;
   // With automatic padding that is the room of the bars themselves.
   const bool own = !Has(sbAutoPadding);
   const int right = extents.Right + HPos() + (own ? Padding.Right() : 0);
-  const int bottom = extents.Bottom + VPos() + (own ? Padding.Bottom() : 0);
+  const int bottom = extents.Bottom + VPos() + slid_ + (own ? Padding.Bottom() : 0);
   if (Has(sbAutoHMax)) SetScrollMax(HorizontalAxis, empty ? -1 : right);
-  if (Has(sbAutoVMax)) SetScrollMax(VerticalAxis, empty ? -1 : bottom);
+  if (self && Has(sbAutoVMax)) SetScrollMax(VerticalAxis, empty ? -1 : bottom);
 }
 
 bool TCustomVectorPanel::CanAutoSize(int&, int& newHeight) {

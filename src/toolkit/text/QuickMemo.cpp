@@ -52,6 +52,17 @@ void TQuickCustomMemo::Dispatch(TMessage& message) {
       return WMChar(message);
     case CM_DIALOGKEY:
       return CMDialogKey(message);
+    case WM_UNDO:
+    case WM_CUT:
+    case WM_COPY:
+    case WM_PASTE:
+    case WM_CLEAR:
+    case WM_APPCOMMAND: {
+      const TCommand command = CommandOf(message);
+      if (command == Nothing) return Super::Dispatch(message);
+      message.Result = 1;
+      return Perform(command);
+    }
     case CM_FONTCHANGED:
       Super::Dispatch(message);
       return FontChanged();

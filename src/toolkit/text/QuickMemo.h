@@ -136,6 +136,8 @@ class TQuickCustomMemo : public TVectorPanel {
   // Keys and commands
   void WMChar(TMessage& message);
   void CMDialogKey(TMessage& message);
+  /// What a message from elsewhere asks for.
+  static TCommand CommandOf(const TMessage& message);
   void Perform(TCommand command);
   bool CanPerform(TCommand command) const;
   void SetEffectiveAccess(TQuickMemoAccessMode value);

@@ -175,7 +175,30 @@ bool TQuickCustomMemo::CanPerform(TCommand command) const {
   }
 }
 
+TQuickCustomMemo::TCommand TQuickCustomMemo::CommandOf(const TMessage& message) {
+  constexpr int deviceBits = 0xF000;  // where an application command comes from
+  constexpr std::size_t firstCommand = 34;
+  constexpr TCommand commands[] = {UndoEdit, UndoEdit /* redo */, CopyText, CutText, PasteClipboard};
+  switch (message.Msg) {
+    case WM_UNDO:
+      return UndoEdit;
+    case WM_CUT:
+      return CutText;
+    case WM_COPY:
+      return CopyText;
+    case WM_PASTE:
+      return PasteClipboard;
+    case WM_CLEAR:
+      return ClearText;
+    default: {
+      const std::size_t index = static_cast<std::size_t>(HighWord(message.LParam) & ~deviceBits) - firstCommand;
+      return index < std::size(commands) ? commands[index] : Nothing;
+    }
+  }
+}
+
 void TQuickCustomMemo::Perform(TCommand command) {
+  if (command == CutText && access_ == qmReadOnly) command = CopyText;
   if (!CanPerform(command)) return;
   const TPoint caret{CaretRect(text_.Caret).Left, CaretRect(text_.Caret).Top};
   switch (command) {

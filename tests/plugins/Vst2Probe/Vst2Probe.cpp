@@ -71,6 +71,8 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       *static_cast<void**>(ptr) = probe.Chunk.data();
       return static_cast<std::intptr_t>(probe.Chunk.size());
     case effSetChunk:
+      if (probe.CrashInSetChunk) *static_cast<volatile int*>(nullptr) = 0;
+      if (probe.ChunkSelectsFirst) plugin.Program = 0;
       probe.Chunk.assign(static_cast<char*>(ptr), static_cast<std::size_t>(value));
       return 1;
     case effProcessEvents: {

@@ -12,11 +12,13 @@ struct Vst2Probe {
   bool TakesMidi = true;
   int Programs = 2;
   int Pins = 4;
-  bool CrashInChunk = false;
+  bool CrashInChunk = false;  // that it gives
+  bool CrashInSetChunk = false;
   bool CrashInProcess = false;
   int Latency = 0;
-  bool IsShell = false;       // of one plug-in, "Only"
-  bool ForgetsEdits = false;  // whenever a program is selected
+  bool IsShell = false;            // of one plug-in, "Only"
+  bool ForgetsEdits = false;       // whenever a program is selected
+  bool ChunkSelectsFirst = false;  // of the programs, when it is set
   bool CrashWhenActivated = false;
   float FirstValue = 0;  // of the first parameter
 

@@ -31,6 +31,11 @@ struct Object : HostObject<Interfaces...> {
   }
 };
 
+[[gnu::no_sanitize("undefined")]] bool FailsWith(Vst3Probe::Fault fault) {
+  if (fault == Vst3Probe::Crash) *static_cast<volatile int*>(nullptr) = 0;
+  return fault == Vst3Probe::Refusal;
+}
+
 struct Component final : Object<IComponent, IAudioProcessor> {
   std::atomic<double> Level = 1;  // hosts save while they play
 
@@ -55,12 +60,14 @@ struct Component final : Object<IComponent, IAudioProcessor> {
   }
   tresult setActive(TBool state) override { return Called(state ? "active" : "inactive"); }
   tresult setState(IBStream* state) override {
+    if (FailsWith(probe.SetState)) return kResultFalse;
     double level = Level;
     const tresult result = state->read(&level, sizeof level, nullptr);
     Level = level;
     return result;
   }
   tresult getState(IBStream* state) override {
+    if (FailsWith(probe.GetState)) return kResultFalse;
     double level = Level;
     return state->write(&level, sizeof level, nullptr);
   }

@@ -11,9 +11,10 @@ struct Vst3Probe {
   static constexpr meshlo::vst3::ParamID Level = 5, Program = 9;
 
   bool CrashInProcess = false;
-  int LevelController = 7;                  // of MIDI
-  std::vector<meshlo::vst3::Event> Output;  // of the next block
-  double OutputLevel = -1;                  // which the next block tells, if it is not negative
+  enum Fault { None, Crash, Refusal } GetState = None, SetState = None;  // of the component
+  int LevelController = 7;                                               // of MIDI
+  std::vector<meshlo::vst3::Event> Output;                               // of the next block
+  double OutputLevel = -1;  // which the next block tells, if it is not negative
 
   std::vector<std::string> Calls;
   std::vector<std::pair<meshlo::vst3::ParamID, double>> Changes;  // that blocks brought

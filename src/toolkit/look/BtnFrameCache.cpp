@@ -1,0 +1,141 @@
+#include "toolkit/look/BtnFrameCache.h"
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <optional>
+#include <tuple>
+#include <unordered_map>
+
+#include "platform/PremultipliedPixel.h"
+#include "raster/DIB.h"
+
+namespace meshlo {
+namespace {
+
+/// When there are more, all of them go: those that still show are soon back.
+constexpr std::size_t MostFrames = 1024, MostPixels = 1 << 20;
+constexpr float LargestSide = 1024;
+
+/// All that decides what a frame looks like.
+struct FrameKey {
+  TBtnFrameInfo Info;
+  TPoint Origin;
+  TDispMetrics Metrics;
+
+  FrameKey(const TBtnFrameInfo& info, TPoint origin) : Info(info), Origin(origin), Metrics(*info.Metrics) {}
+  auto Parts() const {
+    const TBtnFrameInfo& i = Info;
+    const TDispMetrics& m = Metrics;
+    return std::tuple(Origin.X, Origin.Y, i.Rect.Left, i.Rect.Top, i.Rect.Right, i.Rect.Bottom, i.Color, i.BackColor,
+                      i.Color2, i.DownAmount, i.Glow, i.Brightness, i.Style, i.BorderEx, i.Corners, m.Scale, m.TextPPI,
+                      m.LineWidthF, m.LineWidth, m.ScaleInt);
+  }
+  bool operator==(const FrameKey& other) const { return Parts() == other.Parts(); }
+};
+
+struct FrameHash {
+  std::size_t operator()(const FrameKey& key) const {
+    std::size_t hash = 0;
+    for (const std::size_t part : {static_cast<std::size_t>(key.Origin.X), static_cast<std::size_t>(key.Origin.Y),
+                                   std::hash<float>()(key.Info.Rect.Left), std::hash<float>()(key.Info.Rect.Top),
+                                   std::hash<float>()(key.Info.Rect.Right), std::hash<float>()(key.Info.DownAmount),
+                                   static_cast<std::size_t>(key.Info.Color)}) {
+      hash = (hash ^ part) * 0x9E3779B97F4A7C15u;
+      hash ^= hash >> 32;
+    }
+    return hash;
+  }
+};
+
+}  // namespace
+
+FinishedFrame::FinishedFrame(TBtnFrameInfo info, TPoint origin, Painter paint) {
+  const int margin = 8 * info.Metrics->LineWidth;  // rings of borders reach beyond the frame
+  const TRect area{
+      static_cast<int>(std::floor(info.Rect.Left)) - margin, static_cast<int>(std::floor(info.Rect.Top)) - margin,
+      static_cast<int>(std::ceil(info.Rect.Right)) + margin, static_cast<int>(std::ceil(info.Rect.Bottom)) + margin};
+  std::vector<TPixel> pixels(static_cast<std::size_t>(area.Width()) * static_cast<std::size_t>(area.Height()));
+  // An image without end, of which there is only the part that the clip rectangle allows.
+  const std::int64_t stride = area.Width() * std::int64_t{sizeof(TPixel)};
+  const std::int64_t before = (origin.Y + area.Top) * stride + (origin.X + area.Left) * std::int64_t{sizeof(TPixel)};
+  const auto top = reinterpret_cast<std::intptr_t>(pixels.data()) - before;
+  const Owned<TDIB> image = TDIB::CreateOnBits(reinterpret_cast<void*>(top), MaxInt, MaxInt, stride);
+  image->OffsetOrigin(origin.X, origin.Y);
+  image->SetClipRect(area);
+  std::vector<std::vector<TPixel>> layers;
+  paint(info, *image, [&] {
+    layers.push_back(pixels);
+    std::ranges::fill(pixels, 0);
+  });
+  // From an opaque layer up all is known: it goes into the lowest one.
+  for (std::size_t i = 0; i < pixels.size(); ++i) {
+    std::optional<TPixel> known;
+    for (const std::vector<TPixel>& layer : layers) {
+      const TPixel pixel = layer[i];
+      if (pixel >> 24 == 255) {
+        known = pixel;
+      } else if (known) {
+        known = PixelOver(*known, pixel);
+      }
+    }
+    if (!known) continue;
+    for (std::vector<TPixel>& layer : layers) layer[i] = 0;
+    layers.front()[i] = *known;
+  }
+  for (const std::vector<TPixel>& layer : layers) AddRuns(layer, area);
+}
+
+void FinishedFrame::AddRuns(const std::vector<TPixel>& layer, const TRect& area) {
+  std::size_t i = 0;
+  for (int y = area.Top; y < area.Bottom; ++y) {
+    Run* run = nullptr;  // that can go on
+    for (int x = area.Left; x < area.Right; ++x, ++i) {
+      const TPixel pixel = layer[i];
+      const bool opaque = pixel >> 24 == 255;
+      if (pixel == 0) {
+        run = nullptr;
+        continue;
+      }
+      if (!run || run->Opaque != opaque) run = &runs_.emplace_back(Run{x, y, 0, opaque, pixels_.size()});
+      ++run->Length;
+      pixels_.push_back(pixel);
+    }
+  }
+}
+
+void FinishedFrame::Draw(TDIB& image) const {
+  const TRect clip = image.ClipRect();
+  for (const Run& run : runs_) {
+    if (run.Y < clip.Top || run.Y >= clip.Bottom) continue;
+    const int from = std::max(clip.Left, run.X), to = std::min(clip.Right, run.X + run.Length);
+    if (from >= to) continue;
+    const TPixel* source = &pixels_[run.First + static_cast<std::size_t>(from - run.X)];
+    TPixel* dest = PixelsAt(image.PixelAddress(from, run.Y));
+    if (run.Opaque) {
+      std::copy_n(source, to - from, dest);
+    } else {
+      for (int i = 0; i < to - from; ++i) dest[i] = PixelOver(dest[i], source[i]);
+    }
+  }
+}
+
+const FinishedFrame* FindFinishedFrame(const TBtnFrameInfo& info, TPoint origin, FinishedFrame::Painter paint) {
+  static auto& frames = *new std::unordered_map<FrameKey, std::unique_ptr<FinishedFrame>, FrameHash>;
+  static std::size_t pixels = 0;
+  if (info.Rect.Right - info.Rect.Left > LargestSide || info.Rect.Bottom - info.Rect.Top > LargestSide) return nullptr;
+  if (frames.size() >= MostFrames || pixels >= MostPixels) {
+    frames.clear();
+    pixels = 0;
+  }
+  const auto [place, isNew] = frames.try_emplace(FrameKey(info, origin));
+  if (isNew) return nullptr;
+  std::unique_ptr<FinishedFrame>& frame = place->second;
+  if (!frame) {
+    frame = std::make_unique<FinishedFrame>(info, origin, paint);
+    pixels += frame->Size();
+  }
+  return frame.get();
+}
+
+}  // namespace meshlo
