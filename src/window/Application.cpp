@@ -257,9 +257,8 @@ TControl* TApplication::GetHintControl() const { return GlobalState().HintContro
 void TApplication::SetHintControl(TControl* value) { GlobalState().HintControl = value; }
 
 void TApplication::BroadcastHint(const String& value) {
-  const String before = std::exchange(hint_, value);
+  const During shown(hint_, value);
   OnHint(this);
-  hint_ = before;
 }
 
 void TApplication::Idle() {

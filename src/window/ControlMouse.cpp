@@ -122,6 +122,15 @@ void TControl::WMMouse(TMessage& message) {
   const auto up = [&](TMouseButton button) {
     if (events) MouseUp(button, shift, at.X, at.Y);
   };
+  // A handler that fails must not keep the press or release from the control, which would stay down.
+  const auto click = [&](auto clicked) {
+    try {
+      (this->*clicked)();
+    } catch (...) {
+      if (!Application) throw;
+      Application->HandleException(this);
+    }
+  };
 
   switch (message.Msg) {
     case WM_NCLBUTTONDOWN:
@@ -138,7 +147,7 @@ void TControl::WMMouse(TMessage& message) {
       if (ControlStyle & csCaptureMouse) SetMouseCapture(true);
       if (ControlStyle & csClickEvents) {
         if (message.Msg == WM_LBUTTONDBLCLK) {
-          DblClick();
+          click(&TControl::DblClick);
           if (!self) return;
         } else if (!(ControlStyle & csNativeClick)) {
           ControlState |= csClicked;
@@ -151,7 +160,7 @@ void TControl::WMMouse(TMessage& message) {
       if (ControlStyle & csCaptureMouse) SetMouseCapture(false);
       if (ControlState & csClicked) {
         ControlState &= ~csClicked;
-        if (GetClientRect().Contains(at)) Click();
+        if (GetClientRect().Contains(at)) click(&TControl::Click);
         if (!self) return;
       }
       return up(mbLeft);

@@ -1,5 +1,6 @@
 #include "raster/GraphicsObjects.h"
 #include "runtime/Exceptions.h"
+#include "runtime/Scope.h"
 #include "window/Action.h"
 #include "window/Application.h"
 #include "window/Control.h"
@@ -188,9 +189,11 @@ void TControl::SetPopupMenu(TPopupMenu* value) {
 }
 
 void TControl::ReadState(FormReader& reader) {
-  ControlState |= csReadingState;
-  Super::ReadState(reader);
-  ControlState &= ~csReadingState;
+  {
+    const AtExit read([this] { ControlState &= ~csReadingState; });
+    ControlState |= csReadingState;
+    Super::ReadState(reader);
+  }
   if (!parent_) return;
   for (const std::uint32_t message :
        {CM_PARENTCOLORCHANGED, CM_PARENTFONTCHANGED, CM_PARENTSHOWHINTCHANGED, CM_PARENTBIDIMODECHANGED,

@@ -428,6 +428,25 @@ TEST_F(Controls, MayBeFreedByWhoeverHearsOfTheirSizeOrOfAGesture) {
   EXPECT_EQ(MouseOwner::Gesture(), nullptr);
 }
 
+TEST_F(Controls, AreReleasedAlsoWhenTheirClickFails) {
+  struct Listener {
+    int Errors = 0, Releases = 0;
+    void Fail(TObject*) { throw EInvalidOperation("no"); }
+    void Hear(TObject*, const Exception&) { ++Errors; }
+    void Up(TObject*, TMouseButton, TShiftState, int, int) { ++Releases; }
+  } listener;
+  Application->OnException = On<&Listener::Hear>(&listener);
+  auto* button = New<TControl>(form_);
+  button->SetParent(form_);
+  button->SetBounds(150, 60, 20, 20);
+  button->OnClick = On<&Listener::Fail>(&listener);
+  button->OnMouseUp = On<&Listener::Up>(&listener);
+  Click(form_, 155, 65);
+  EXPECT_EQ(listener.Errors, 1);
+  EXPECT_EQ(listener.Releases, 1);
+  Application->OnException = nullptr;
+}
+
 TEST_F(Controls, HearOfTheMouseAgainWhenAGesturesEndWasLost) {
   MouseOwner::SetGesture(form_);
   Click(form_, 25, 15);
