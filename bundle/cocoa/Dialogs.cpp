@@ -3,6 +3,7 @@
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QLabel>
+#include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
 #include <cstdio>
@@ -126,8 +127,29 @@ std::vector<TypeGroup> GroupsOf(BridgePanel& panel) {
   return groups;
 }
 
+/// Completes the name of a new file before the panel asks whether an old one is to be replaced.
+class FileDialog : public QFileDialog {
+ public:
+  using QFileDialog::QFileDialog;
+
+  std::function<QString()> Suffix;  // of the chosen type
+  QStringList Suffixes;             // on offer; others are part of the name, as in "Hall 2.0"
+
+ protected:
+  void accept() override {
+    auto* edit = findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+    const QString name = edit ? edit->text() : QString(), suffix = Suffix ? Suffix() : QString();
+    const bool hasOne = std::ranges::any_of(
+        Suffixes, [&name](const QString& offered) { return name.endsWith('.' + offered, Qt::CaseInsensitive); });
+    if (!name.isEmpty() && !suffix.isEmpty() && !hasOne && !QFileInfo(directory(), name).isDir()) {
+      edit->setText(name + '.' + suffix);
+    }
+    QFileDialog::accept();
+  }
+};
+
 std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
-  QFileDialog dialog(nullptr, FromBridge(panel.Title), FromBridge(panel.Folder));
+  FileDialog dialog(nullptr, FromBridge(panel.Title), FromBridge(panel.Folder));
   dialog.setOption(QFileDialog::DontUseNativeDialog);
   dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
   dialog.setFileMode(panel.FoldersOnly     ? QFileDialog::Directory
@@ -150,11 +172,8 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
   };
   if (const QString name = FromBridge(panel.FileName); !name.isEmpty()) dialog.selectFile(name);
   if (save && !groups.empty()) {
-    const auto useSuffix = [&] {
-      dialog.setDefaultSuffix(FromBridge(panel.FileTypes->StringAt(static_cast<std::int32_t>(selectedType()))));
-    };
-    useSuffix();
-    QObject::connect(&dialog, &QFileDialog::filterSelected, &dialog, useSuffix);
+    for (const TypeGroup& group : groups) dialog.Suffixes += group.Extensions;
+    dialog.Suffix = [&] { return FromBridge(panel.FileTypes->StringAt(static_cast<std::int32_t>(selectedType()))); };
   }
   if (RunDialog(dialog, nullptr) != QDialog::Accepted) return std::nullopt;
   PanelAnswer answer{dialog.selectedFiles(), selectedType()};

@@ -25,7 +25,7 @@ class TFavSaveDialog : public TFavOpenDialog {
   bool RunPanel(BridgePanel& panel) override;
 
  private:
-  String DefaultExtForFilter() const;
+  void AddExtension();
 };
 
 }  // namespace meshlo

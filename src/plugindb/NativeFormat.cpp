@@ -1,10 +1,11 @@
 #include "plugindb/NativeFormat.h"
 
+#include "bindings/Registry.h"
 #include "bindings/ShellExecute.h"
 #include "platform/Executables.h"
 #include "platform/Files.h"
 #include "plugindb/NfoFile.h"
-#include "settings/MakerPlugins.h"
+#include "settings/Translation.h"
 #include "window/Application.h"
 #include "window/Form.h"
 
@@ -104,13 +105,18 @@ String BuildManagerCommandLine(bool deepScan, StringView hostFolder, StringView 
   return parameters;
 }
 
-void LaunchPluginManager(StringView hostFolder) {
-  const String& program = MakerPlugins().PluginManager;
-  if (program.empty()) return;
+String LaunchPluginManager(StringView hostFolder) {
+  const String name = TRegIniFile(u"Software\\Corvalis\\Shared").ReadString(u"Paths", u"Plugin manager", {});
+  const String program = String(hostFolder) + u"System/Tools/" + name;
+  if (name.empty()) return TranslateText(u"The settings name no plug-in manager");
+  if (!FileExistsNotDir(program) && !DirectoryExists(program)) {
+    return FormatText(TranslateText(u"The plug-in manager \"%s\" is missing"), {program});
+  }
   const TCustomForm* form = Application ? Application->MainForm() : nullptr;
   const String caption = form ? form->Caption() : String();
-  ShellExecute(u"open", String(hostFolder) + u"System/Tools/" + program,
-               BuildManagerCommandLine(true, hostFolder, caption, {}), {}, ShowNormally);
+  const std::int64_t answer =
+      ShellExecute(u"open", program, BuildManagerCommandLine(true, hostFolder, caption, {}), {}, ShowNormally);
+  return answer > ShellErrors ? String() : FormatText(TranslateText(u"Cannot start \"%s\""), {program});
 }
 
 }  // namespace meshlo

@@ -27,8 +27,10 @@ class TPluginFormatOV final : public TPluginFormat {
                           TPluginIdentity& identity) const override;
 };
 
-/// Starts the host's own program that scans for plug-ins, if it has one. Nothing waits for it. Main thread.
-void LaunchPluginManager(StringView hostFolder);
+/// Starts the host's own program that scans for plug-ins. Nothing waits for it. The settings of the host say where it
+/// is below "System/Tools/": "Plugin manager" under "Software\Corvalis\Shared\Paths". The answer: what went wrong. Main
+/// thread.
+String LaunchPluginManager(StringView hostFolder);
 /// What it is started with. vstFolder: one more place to look at, or empty.
 String BuildManagerCommandLine(bool deepScan, StringView hostFolder, StringView caption, StringView vstFolder);
 

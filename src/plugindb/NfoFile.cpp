@@ -70,10 +70,6 @@ void TNFOFile::Write(StringView key, StringView value) {
   String line = String(key) + u"=" + String(value);
   std::ranges::replace_if(
       line, [](char16_t c) { return c < u' '; }, u' ');  // plug-ins may have any name
-  String old;
-  if (KeepFirst && std::ranges::any_of(lines_, [&](const auto& l) { return MatchNameValueLine(l.Text, key, old); })) {
-    return;
-  }
   lines_.Add(line);
 }
 

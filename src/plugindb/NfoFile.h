@@ -10,7 +10,6 @@ namespace meshlo {
 class TNFOFile {
  public:
   String FileName;
-  bool KeepFirst = false;  // a key that is there already is not written again
 
   TNFOFile() = default;
   explicit TNFOFile(StringView fileName) : FileName(fileName) {}

@@ -44,6 +44,13 @@ TGuid MakeVst3ID(const TPluginFileInfo& file) {
   return derive ? MakeVST2ClassGUID(file.Name, file.Magic, false) : file.GUID;
 }
 
+std::int32_t Vst3KindOf(const TPluginFileInfo& file) {
+  return KindFor(IsEffectKind(file.PlugClass), PluginKind::Vst3Effect);
+}
+bool MayBeVst3(const TPluginFormat& format, const TPluginFileInfo& file) {
+  return !IsVst3(file.PlugClass) && format.AcceptsKind(PluginKind::Vst3Effect);
+}
+
 /// Below "Plugin IDs/"; empty for a plug-in without an identifier.
 String PluginIDFileName(std::int32_t kind, std::uint8_t bitSize, std::uint32_t magic, const TGuid& guid) {
   const StringView ending = bitSize == PluginBits::Bits64 ? u" [64bit].NFO" : u".NFO";
@@ -94,7 +101,9 @@ String LocatePlugin(StringView databaseFolder, TPluginSearchPathList& searchPath
 TPluginLocator::TPluginLocator(StringView databaseFolder, TPluginSearchPathList& searchPaths)
     : searchPaths_(searchPaths),
       folders_{String(databaseFolder), searchPaths.HostPath},
-      verifiedIDs_(InstalledPath(databaseFolder, VerifiedIDsFile)) {}
+      verifiedIDs_(InstalledPath(databaseFolder, VerifiedIDsFile)) {
+  LoadVerifiedIDs();
+}
 
 String TPluginLocator::Locate(StringView info, std::uint8_t bitSize, std::int32_t kind) {
   searchPaths_.Load();
@@ -105,90 +114,141 @@ String TPluginLocator::Locate(StringView info, std::uint8_t bitSize, std::int32_
   file.BitSize = bitSize;
 
   const TPluginFormat* const format = PluginFormats().FindFormatForKind(file.PlugClass);
+  if (!format) return {};
   std::vector<String> folders;
-  if (format && format->Has(FormatFlag::FileBased)) {
+  if (format->Has(FormatFlag::FileBased)) {
     // The folders of VST plug-ins hold both roles.
     const bool isNative = IsNativeKind(file.PlugClass) && kind != PluginKind::None;
     const bool effects = !isNative || IsEffectKind(file.PlugClass), generators = !isNative || !effects;
     folders = searchPaths_.GetFormatPaths(
         *format, (effects ? SearchFilter::Effects : 0u) | (generators ? SearchFilter::Generators : 0u));
   }
-  TPluginIdentity identity;
-  String path = LocateByFormat(format, folders, file, identity);
-  if (format && !format->Has(FormatFlag::FileBased) && path.empty() && identity.Kind != PluginKind::None) {
-    return FormatPluginID({}, identity);
-  }
-  if (path.empty()) {
-    const String infoName = WideChangeFileExt(ExtractFileName(file.FileName), u".NFO");
-    const auto preset =
-        ReadPluginInfoFile(FindFileInTree(infoName, InstalledPath(folders_.Database, {})), folders_, false);
-    if (const TPluginFileInfo* found = preset ? preset->FindFile(file.PlugClass, bitSize) : nullptr) {
-      if (format && format->PluginFileExists(*found)) {
-        path = found->FileName;
-      } else {
-        file.FileName = found->FileKey;
-      }
+
+  // Shells go by their identifiers last, except those that have a library of plug-ins for each identifier.
+  using Self = TPluginLocator;
+  using Attempt = Located (Self::*)(const Wanted&);
+  static constexpr Attempt nameFirst[] = {&Self::AtItsPlace, &Self::ByFileName, &Self::ByVerifiedID,
+                                          &Self::ByIDFile,   &Self::ByVst3ID,   &Self::ByInfoFile},
+                           identifierFirst[] = {&Self::AtItsPlace, &Self::ByVerifiedID, &Self::ByIDFile,
+                                                &Self::ByVst3ID,   &Self::ByFileName,   &Self::ByInfoFile};
+  const bool isShell = format->Has(FormatFlag::HasShells) && FindText(file.FileName, u"waveshell") == String::npos;
+  const Wanted wanted{std::move(file), *format, std::move(folders)};
+  for (const Attempt attempt : isShell ? nameFirst : identifierFirst) {
+    const Located found = (this->*attempt)(wanted);
+    if (!found.Path.empty() || found.Identity.Kind != PluginKind::None) {
+      return FormatPluginID(found.Path, found.Identity);
     }
-  }
-  if (path.empty()) path = LocateByFormat(format, folders, file, identity);
-
-  const TPluginFormat* const foundFormat = PluginFormats().FindFormatForKind(identity.Kind);
-  TPluginFileInfo found;
-  found.FileName = path;
-  if (foundFormat && !foundFormat->PluginFileExists(found)) {
-    path.clear();
-    identity.Kind = PluginKind::None;
-  }
-  return FormatPluginID(path, identity);
-}
-
-/// Shells go by their identifiers last, except those that have a library of plug-ins for each identifier.
-String TPluginLocator::LocateByFormat(const TPluginFormat* format, const std::vector<String>& folders,
-                                      TPluginFileInfo& file, TPluginIdentity& identity) {
-  identity = {};
-  if (!format) return {};
-  const bool ownSearchFirst =
-      format->Has(FormatFlag::HasShells) && FindText(file.FileName, u"waveshell") == String::npos;
-  for (const bool ownSearch : {ownSearchFirst, !ownSearchFirst}) {
-    if (!ownSearch && !format->Has(FormatFlag::HasIdentifiers)) continue;
-    const String path =
-        ownSearch ? format->LocatePluginFile(folders, file, identity) : LocateByID(*format, file, identity);
-    if (!path.empty() || identity.Kind != PluginKind::None) return path;
   }
   return {};
 }
 
-String TPluginLocator::LocateByID(const TPluginFormat& format, TPluginFileInfo& file, TPluginIdentity& identity) {
-  identity = {};
+/// Only whole paths are looked at: others would lead to the current folder.
+TPluginLocator::Located TPluginLocator::AtItsPlace(const Wanted& wanted) {
+  const TPluginFileInfo& file = wanted.File;
+  const bool isThere = wanted.Format.Has(FormatFlag::FileBased) && file.FileName.starts_with(u'/') &&
+                       wanted.Format.PluginFileExists(file) && !IsAnother(wanted, file.FileName);
+  return isThere ? Located{file.FileName, {file.PlugClass, file.Magic, file.GUID, file.BitSize}} : Located();
+}
+
+/// Folder by folder: the first file of that name may be another plug-in.
+TPluginLocator::Located TPluginLocator::ByFileName(const Wanted& wanted) {
+  Located found;
+  if (!wanted.Format.Has(FormatFlag::FileBased)) {
+    found.Path = wanted.Format.LocatePluginFile(wanted.Folders, wanted.File, found.Identity);
+    return found;
+  }
+  for (const String& folder : wanted.Folders) {
+    found.Path = wanted.Format.LocatePluginFile({&folder, 1}, wanted.File, found.Identity);
+    if (!found.Path.empty() && !IsAnother(wanted, found.Path)) return found;
+  }
+  return {};
+}
+
+TPluginLocator::Located TPluginLocator::ToLocated(const std::unique_ptr<TPluginFileInfo>& file) {
+  return file ? Located{file->FileName, {file->PlugClass, file->Magic, file->GUID, file->BitSize}} : Located();
+}
+
+TPluginLocator::Located TPluginLocator::ByVerifiedID(const Wanted& wanted) {
+  return ToLocated(FindVerifiedID(wanted.Format, wanted.File));
+}
+
+/// The host keeps a file for each identifier.
+TPluginLocator::Located TPluginLocator::ByIDFile(const Wanted& wanted) {
+  const TPluginFileInfo& file = wanted.File;
+  if (!wanted.Format.Has(FormatFlag::HasIdentifiers)) return {};
+  const String folder = InstalledPath(folders_.Database, PluginIDsFolder);
+  String name = PluginIDFileName(file.PlugClass, file.BitSize, file.Magic, file.GUID);
+  if (MayBeVst3(wanted.Format, file) && (name.empty() || !FileExistsNotDir(folder + name))) {
+    name = PluginIDFileName(PluginKind::Vst3Effect, file.BitSize, 0, MakeVst3ID(file));
+  }
+  if (name.empty()) return {};
+  auto found = LoadIDPresetFile(folder + name, Vst3KindOf(file), file.BitSize);
+  if (!found) found = LoadIDPresetFile(folder + name, file.PlugClass, file.BitSize);
+  return ToLocated(found);
+}
+
+/// The VST 3 version of a VST 2 plug-in.
+TPluginLocator::Located TPluginLocator::ByVst3ID(const Wanted& wanted) {
+  TPluginFileInfo other = wanted.File;
+  const TPluginFormat* const vst3 = PluginFormats().FindFormatForKind(Vst3KindOf(other));
+  if (!vst3 || !MayBeVst3(wanted.Format, other)) return {};
+  other.GUID = MakeVst3ID(other);
+  other.PlugClass = Vst3KindOf(other);
+  return ToLocated(FindVerifiedID(*vst3, other));
+}
+
+/// The database may have the plug-in under the name that its file had elsewhere.
+TPluginLocator::Located TPluginLocator::ByInfoFile(const Wanted& wanted) {
+  const String name = WideChangeFileExt(ExtractFileName(wanted.File.FileName), u".NFO");
+  const auto preset = ReadPluginInfoFile(FindFileInTree(name, InstalledPath(folders_.Database, {})), folders_, false);
+  const TPluginFileInfo* found = preset ? preset->FindFile(wanted.File.PlugClass, wanted.File.BitSize) : nullptr;
+  if (!found) return {};
+  if (wanted.Format.PluginFileExists(*found)) {
+    return IsAnother(wanted, found->FileName) ? Located() : Located{found->FileName, {}};
+  }
+  Wanted renamed = wanted;
+  renamed.File.FileName = found->FileKey;
+  return ByFileName(renamed);
+}
+
+bool TPluginLocator::IsAnother(const Wanted& wanted, StringView path) {
+  const String id = wanted.Format.GetPluginIDText(wanted.File);
+  if (id.empty() || verifiedIDs_.Lines().Count() == 0) return false;
+  if (const auto own = FindVerifiedID(wanted.Format, wanted.File); own && SameText(own->FileName, path)) return false;
+  if (!known_) {
+    TPluginPresetList list;
+    list.Folders = folders_;
+    list.LoadExistingPresets();
+    known_ = list.CollectFiles();
+  }
+  bool isKnown = false;
+  for (const TPluginFileInfo& file : *known_) {
+    if (!wanted.Format.IsOwnKind(file.PlugClass) || !SameText(file.FileName, path)) continue;
+    const String other = wanted.Format.GetPluginIDText(file);
+    if (other.empty() || SameText(other, id)) return false;
+    isKnown = true;
+  }
+  return isKnown;
+}
+
+void TPluginLocator::LoadVerifiedIDs() {
   try {
-    if (verifiedIDs_.Lines().Count() == 0 && FileExistsNotDir(verifiedIDs_.FileName)) verifiedIDs_.Load();
+    if (FileExistsNotDir(verifiedIDs_.FileName)) verifiedIDs_.Load();
   } catch (const Exception&) {  // there are other ways
   }
-  auto found = FindVerifiedID(format, file);
-
-  const std::int32_t vst3Kind = KindFor(IsEffectKind(file.PlugClass), PluginKind::Vst3Effect);
-  const bool mayBeVst3 = !IsVst3(file.PlugClass) && format.AcceptsKind(PluginKind::Vst3Effect);
-  if (!found) {
-    const String folder = InstalledPath(folders_.Database, PluginIDsFolder);
-    String name = PluginIDFileName(file.PlugClass, file.BitSize, file.Magic, file.GUID);
-    if (mayBeVst3 && (name.empty() || !FileExistsNotDir(folder + name))) {
-      name = PluginIDFileName(PluginKind::Vst3Effect, file.BitSize, 0, MakeVst3ID(file));
-    }
-    if (!name.empty()) {
-      found = LoadIDPresetFile(folder + name, vst3Kind, file.BitSize);
-      if (!found) found = LoadIDPresetFile(folder + name, file.PlugClass, file.BitSize);
-    }
+  // Older databases had other identifiers for AudioUnits.
+  const TPluginFormat* const audioUnits = PluginFormats().FindFormatForKind(PluginKind::AudioUnitEffect);
+  constexpr StringView prefix = u"AU:64:";
+  TStringList& lines = verifiedIDs_.Lines();
+  for (int i = 0; audioUnits && i < lines.Count(); ++i) {
+    const String id = StartsWithText(lines[i], prefix) ? lines.Name(i).substr(prefix.size()) : String();
+    if (id.find_first_not_of(u"0123456789") == String::npos) continue;
+    const String info = lines.ValueFromIndex(i);
+    const auto file = LoadIDPresetFile(ResolveInstalledPath(folders_.Database, info), PluginKind::AudioUnitEffect,
+                                       PluginBits::Bits64);
+    if (!file || IsEmptyGuid(file->GUID)) continue;
+    lines.Put(i, VerifiedIDKey(audioUnits->GetPluginIDText(*file), file->PlugClass, file->BitSize) + u"=" + info);
   }
-  const TPluginFormat* const vst3 = PluginFormats().FindFormatForKind(vst3Kind);
-  if (!found && mayBeVst3 && vst3) {
-    TPluginFileInfo other = file;
-    other.PlugClass = vst3Kind;
-    other.GUID = MakeVst3ID(file);
-    found = FindVerifiedID(*vst3, other);
-  }
-  if (!found) return {};
-  identity = {found->PlugClass, found->Magic, found->GUID, found->BitSize};
-  return found->FileName;
 }
 
 std::unique_ptr<TPluginFileInfo> TPluginLocator::FindVerifiedID(const TPluginFormat& format,

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "plugindb/NfoFile.h"
 #include "plugindb/PluginInfoFile.h"
 #include "plugindb/SearchPaths.h"
@@ -28,9 +30,29 @@ class TPluginLocator {
   String Locate(StringView info, std::uint8_t bitSize, std::int32_t kind);
 
  private:
-  String LocateByFormat(const TPluginFormat* format, const std::vector<String>& folders, TPluginFileInfo& file,
-                        TPluginIdentity& identity);
-  String LocateByID(const TPluginFormat& format, TPluginFileInfo& file, TPluginIdentity& identity);
+  struct Wanted {
+    TPluginFileInfo File;
+    const TPluginFormat& Format;
+    std::vector<String> Folders;
+  };
+  struct Located {
+    String Path;
+    TPluginIdentity Identity;
+  };
+
+  static Located ToLocated(const std::unique_ptr<TPluginFileInfo>& file);
+
+  // The attempts, each with one way to find the plug-in. They answer nothing when it fails.
+  Located AtItsPlace(const Wanted& wanted);
+  Located ByFileName(const Wanted& wanted);
+  Located ByVerifiedID(const Wanted& wanted);
+  Located ByIDFile(const Wanted& wanted);
+  Located ByVst3ID(const Wanted& wanted);
+  Located ByInfoFile(const Wanted& wanted);
+
+  /// Whether the database knows the file, but not as the plug-in that is wanted.
+  bool IsAnother(const Wanted& wanted, StringView path);
+  void LoadVerifiedIDs();
   std::unique_ptr<TPluginFileInfo> FindVerifiedID(const TPluginFormat& format, const TPluginFileInfo& file) const;
   /// The plug-in file of that kind that an info file names, if it exists.
   std::unique_ptr<TPluginFileInfo> LoadIDPresetFile(StringView path, std::int32_t kind, std::uint8_t bitSize) const;
@@ -38,6 +60,7 @@ class TPluginLocator {
   TPluginSearchPathList& searchPaths_;
   const TDatabaseFolders folders_;
   TNFOFile verifiedIDs_;
+  std::optional<std::vector<TPluginFileInfo>> known_;  // all of the database, once it was asked for
 };
 
 }  // namespace meshlo

@@ -66,7 +66,12 @@ void TPluginScanner::PrepareDatabaseInBackground(std::function<void()> onDone) {
 }
 
 void TPluginScanner::Scan(unsigned options) {
-  if (options & ScanOption::Verify && !(options & ScanOption::Here)) return LaunchPluginManager(HostPath());
+  if (options & ScanOption::Verify && !(options & ScanOption::Here)) {
+    const String problem = LaunchPluginManager(HostPath());
+    if (!problem.empty()) Log(problem);
+    if (!problem.empty() && OnScanError) OnScanError(problem);
+    return;
+  }
 
   EndScanThread();  // waits for the scan that runs
   if (AutoReloadSearchPaths) SearchPaths.Load();

@@ -54,10 +54,11 @@ class TPluginPresetList {
   }
   std::vector<std::unique_ptr<TPluginPresetInfo>> ReadPresets() const;
   void AddPluginFile(TPluginFileInfo& file, unsigned options);
-  // folder: what takes the place of "Installed/". picture: of the plug-in, if there is one.
-  void StorePreset(TPluginPresetInfo& preset, const String& folder);
-  void StorePresetAs(TPluginPresetInfo& preset, bool effect, const String& folder, const String& picture);
-  void SavePresetFile(const TPluginPresetInfo& preset, bool effect, const String& path) const;
+  struct TStoring;
+  void StorePreset(TPluginPresetInfo& preset, TStoring& storing);
+  /// picture: of the plug-in, if there is one.
+  void StorePresetAs(TPluginPresetInfo& preset, bool effect, TStoring& storing, const String& picture);
+  void SavePresetFile(const TPluginPresetInfo& preset, bool effect, const String& path, const TStoring& storing) const;
 
   std::vector<std::unique_ptr<TPluginPresetInfo>> presets_;
   std::vector<std::pair<std::uint64_t, std::int64_t>> version_;  // of the database when it was loaded

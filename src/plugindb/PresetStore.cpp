@@ -1,3 +1,5 @@
+#include <unordered_set>
+
 #include "hosting/StateFile.h"
 #include "hosting/WrapperState.h"
 #include "platform/Files.h"
@@ -20,22 +22,6 @@ String RoleFolder(bool effect) { return effect ? u"Effects/" : u"Generators/"; }
 
 bool IsKnown(const TPluginPresetInfo& preset) { return preset.EffectState() != KnownState::Unknown; }
 
-/// A state file of the folder that does not exist yet, called like the preset or like one of its files.
-String MakePresetFileName(const String& folder, const TPluginPresetInfo& preset) {
-  const auto stateFile = [&folder](StringView name) {
-    return folder + MakeSafeFileName(name.substr(0, LongestFileName)) + String(StateExtension);
-  };
-  const String usual = stateFile(preset.Name);
-  String path = usual;
-  if (FileExistsNotDir(path)) {
-    preset.ForEachFile([&](int, TPluginFileInfo& file) {
-      path = stateFile(ExtractFileNameNoExt(file.FileName));
-      return FileExistsNotDir(path);
-    });
-  }
-  return FileExistsNotDir(path) ? MakeUniqueFileName(usual) : path;
-}
-
 /// What the wrapper needs to host the plug-in.
 std::vector<std::byte> BuildWrapperState(const TPluginPresetInfo& preset) {
   TPluginFileInfo& file = preset.BestFile();
@@ -57,6 +43,21 @@ std::vector<std::byte> BuildWrapperState(const TPluginPresetInfo& preset) {
   return state.Take();
 }
 
+/// The files of a tree that have this extension, in lower case and without it.
+std::unordered_set<String> ListFiles(const String& folder, StringView extension) {
+  TStringList files;
+  const String extensions[] = {UpperCase(extension)};
+  ScanFolderFiles(folder, extensions, files, ScanSubfolders | ScanHidden | ScanWithoutExtension);
+  std::unordered_set<String> paths;
+  for (const auto& file : files) paths.insert(LowerCase(file.Text));
+  return paths;
+}
+
+void CopyNewFile(const String& from, const String& to) {
+  TFileStream source(from, FileMode::Read);
+  TFileStream(to, FileMode::Create).CopyFrom(source, 0);
+}
+
 void PutInPlace(const String& folder, const String& place) {
   if (ExchangeFolders(folder, place) || RenameFile(folder, place)) return;
   DeleteFolderTree(place);
@@ -64,6 +65,29 @@ void PutInPlace(const String& folder, const String& place) {
 }
 
 }  // namespace
+
+/// What is known while all is written. Asking the disk takes the longer the more files a folder has.
+struct TPluginPresetList::TStoring {
+  const String Folder;  // takes the place of "Installed/"
+  const std::unordered_set<String> Pictures, DefaultPresets;
+  std::unordered_set<String> Taken{};  // names, as ListFiles has them
+
+  /// A state file that is called like the preset, like one of its files, or gets a number.
+  String MakePresetFileName(const String& folder, const TPluginPresetInfo& preset) {
+    String path;
+    const auto take = [&](StringView name, StringView ending) {
+      path = folder + MakeSafeFileName(name.substr(0, LongestFileName)).append(ending);
+      return Taken.insert(LowerCase(path)).second;
+    };
+    bool isFree = take(preset.Name, {});
+    preset.ForEachFile([&](int, TPluginFileInfo& file) {
+      isFree = isFree || take(ExtractFileNameNoExt(file.FileName), {});
+      return !isFree;
+    });
+    for (int number = 2; !isFree; ++number) isFree = take(preset.Name, u"_" + IntToText(number));
+    return path + String(StateExtension);
+  }
+};
 
 void TPluginPresetList::StoreAllPresets() {
   Log(u"Store all presets - count=" + IntToText(std::ssize(presets_)) + u" dbpath=\"" + Folders.Database + u"\"", 1);
@@ -74,7 +98,8 @@ void TPluginPresetList::StoreAllPresets() {
     if (!ForceDirectories(folder + RoleFolder(effect)))
       throw EInOutError(u"Cannot create folder \"" + Folders.Database + u"\".");
   }
-  for (const auto& preset : presets_) StorePreset(*preset, folder);
+  TStoring storing{folder, ListFiles(installed, PictureExtension), ListFiles(DefaultPresetsFolder, StateExtension)};
+  for (const auto& preset : presets_) StorePreset(*preset, storing);
 
   ForceDirectories(installed);
   for (const bool effect : {true, false}) PutInPlace(folder + RoleFolder(effect), installed + RoleFolder(effect));
@@ -86,35 +111,33 @@ void TPluginPresetList::StoreAllPresets() {
 }
 
 /// A plug-in that may be either stands in both folders.
-void TPluginPresetList::StorePreset(TPluginPresetInfo& preset, const String& folder) {
+void TPluginPresetList::StorePreset(TPluginPresetInfo& preset, TStoring& storing) {
   const bool isKnown = IsKnown(preset), isEffect = preset.EffectState() == KnownState::Yes;
-  const String old = preset.PresetFileName;
-  const String picture = old.empty() ? old : WideChangeFileExt(old, PictureExtension);
-  if (!isKnown || isEffect) StorePresetAs(preset, true, folder, picture);
-  if (!isKnown || !isEffect) StorePresetAs(preset, false, folder, picture);
+  const String old = WideChangeFileExt(preset.PresetFileName, {});
+  const String picture = storing.Pictures.contains(LowerCase(old)) ? old + String(PictureExtension) : String();
+  if (!isKnown || isEffect) StorePresetAs(preset, true, storing, picture);
+  if (!isKnown || !isEffect) StorePresetAs(preset, false, storing, picture);
 }
 
-void TPluginPresetList::StorePresetAs(TPluginPresetInfo& preset, bool effect, const String& folder,
+void TPluginPresetList::StorePresetAs(TPluginPresetInfo& preset, bool effect, TStoring& storing,
                                       const String& picture) {
   Log(u"Store preset \"" + preset.Name + u"\" - effect=" + IntToText(effect));
-  const String role = folder + RoleFolder(effect), kind = role + KindFolder(preset.BestKind);
+  const String role = storing.Folder + RoleFolder(effect), kind = role + KindFolder(preset.BestKind);
   ForceDirectories(kind);
-  const String state = MakePresetFileName(kind, preset), info = WideChangeFileExt(state, InfoExtension);
-  preset.PresetFileName = InstalledFolder() + state.substr(folder.size());
-  if (preset.HasUsableFile()) SavePresetFile(preset, effect, state);
+  const String state = storing.MakePresetFileName(kind, preset), info = WideChangeFileExt(state, InfoExtension);
+  preset.PresetFileName = InstalledFolder() + state.substr(storing.Folder.size());
+  if (preset.HasUsableFile()) SavePresetFile(preset, effect, state, storing);
   WritePluginInfoFile(info, Folders, preset);
-  if (FileExistsNotDir(picture)) CopyFile(picture, WideChangeFileExt(state, PictureExtension), true);
+  if (!picture.empty()) CopyNewFile(picture, WideChangeFileExt(state, PictureExtension));
   if (!preset.HasNewFile() || !preset.HasUsableFile()) return;
   ForceDirectories(role + u"New/");
-  for (const String& file : {state, info}) {
-    TFileStream source(file, FileMode::Read);
-    TFileStream(role + u"New/" + ExtractFileName(file), FileMode::Create).CopyFrom(source, 0);
-  }
+  for (const String& file : {state, info}) CopyNewFile(file, role + u"New/" + ExtractFileName(file));
 }
 
-void TPluginPresetList::SavePresetFile(const TPluginPresetInfo& preset, bool effect, const String& path) const {
-  const String ready = DefaultPresetsFolder + MakeSafeFileName(preset.Name) + String(StateExtension);
-  if (FileExistsNotDir(ready) && CopyFile(ready, path, false)) {
+void TPluginPresetList::SavePresetFile(const TPluginPresetInfo& preset, bool effect, const String& path,
+                                       const TStoring& storing) const {
+  const String ready = DefaultPresetsFolder + MakeSafeFileName(preset.Name);
+  if (storing.DefaultPresets.contains(LowerCase(ready)) && CopyFile(ready + String(StateExtension), path, false)) {
     return Log(u"Save \"" + preset.Name + u"\" - copied default preset");
   }
   TOVPluginInfo info;
@@ -138,13 +161,14 @@ void TPluginPresetList::SavePresetFile(const TPluginPresetInfo& preset, bool eff
 
 void TPluginPresetList::StoreVerifiedIDs() const {
   TNFOFile ids(InstalledFolder() + String(VerifiedIDsFile));
-  ids.KeepFirst = true;
+  std::unordered_set<String> written;  // the first counts
   for (const auto& preset : presets_) {
     const String info = InstalledRelativePath(Folders.Database, WideChangeFileExt(preset->PresetFileName, u".NFO"));
     preset->ForEachFile([&](int, TPluginFileInfo& file) {
       const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
       const String id = format ? format->GetPluginIDText(file) : String();
-      if (!id.empty()) ids.WriteString(VerifiedIDKey(id, file.PlugClass, file.BitSize), info);
+      const String key = VerifiedIDKey(id, file.PlugClass, file.BitSize);
+      if (!id.empty() && written.insert(LowerCase(key)).second) ids.WriteString(key, info);
       return true;
     });
   }

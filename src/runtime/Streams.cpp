@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "runtime/DiskName.h"
+#include "runtime/Leftovers.h"
 
 namespace meshlo {
 namespace {
@@ -96,8 +97,14 @@ void TMemoryStream::Clear() {
   position_ = 0;
 }
 
+/// The name of a new file is taken as it is: looking for others takes the longer the more the folder has.
+static std::string NewDiskName(StringView path) {
+  const std::size_t name = path.rfind(u'/') + 1;
+  return name == 0 ? ToUtf8(path) : DiskName(path.substr(0, name)) + ToUtf8(path.substr(name));
+}
+
 TFileStream::TFileStream(StringView path, FileMode mode) {
-  const std::string name = DiskName(path);
+  const std::string name = mode == FileMode::Create ? NewDiskName(path) : DiskName(path);
   const int flags = mode == FileMode::Read        ? O_RDONLY
                     : mode == FileMode::ReadWrite ? O_RDWR
                                                   : O_RDWR | O_CREAT | O_TRUNC;
@@ -176,8 +183,9 @@ void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write) {
     return;
   }
   // A name of its own: one made from the file's could be too long.
-  const std::string sibling = name.substr(0, name.rfind('/') + 1) + ".replace-" + std::to_string(::getpid()) + "-" +
-                              std::to_string(serial++) + ".tmp";
+  const std::string folder = name.substr(0, name.rfind('/') + 1), prefix = ".replace-";
+  const std::string sibling = folder + prefix + std::to_string(::getpid()) + "-" + std::to_string(serial++) + ".tmp";
+  RemoveLeftovers(folder, prefix);
   try {
     std::optional<TFileStream> file;
     try {

@@ -85,8 +85,8 @@ class TMemoryStream : public TStream {
 
 enum class FileMode { Read, ReadWrite, Create };
 
-/// Unbuffered file access; the name is matched as DiskName does. Raises EFileNotFound, EFileOpenError or
-/// EFileCreateError.
+/// Unbuffered file access. Names are matched as DiskName does, but new files get theirs as it is. Raises EFileNotFound,
+/// EFileOpenError or EFileCreateError.
 class TFileStream : public TStream {
  public:
   TFileStream(StringView path, FileMode mode);

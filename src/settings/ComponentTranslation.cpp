@@ -8,14 +8,22 @@ namespace meshlo {
 namespace {
 
 using Translator = FunctionRef<String(StringView)>;
-using IgnoredProperties = std::vector<std::pair<const Class*, std::string_view>>;
 
-class Walk {
+}  // namespace
+
+class TTranslationInstance::Walk {
  public:
-  Walk(Translator translate, const IgnoredProperties& ignored) : translate_(translate), ignored_(ignored) {}
+  Walk(Translator translate, const std::vector<ClassMode>& classes) : translate_(translate), classes_(classes) {}
 
   void Visit(TObject* object) {
-    if (!object || !object->Is(TPersistent::Info) || !seen_.insert(object).second || HasAction(*object)) return;
+    if (!object || !object->Is(TPersistent::Info) || !seen_.insert(object).second) return;
+    const auto handled = std::ranges::find_if(
+        classes_, [object](const ClassMode& mode) { return mode.IgnoredProperty.empty() && object->Is(*mode.Type); });
+    if (handled != classes_.end()) {
+      if (handled->Handler) handled->Handler(*object);
+      return;
+    }
+    if (HasAction(*object)) return;
     std::vector<TObject*> parts;
     ForEachProperty(object->ClassType(), [&](const Property& property) {
       if (IsIgnored(*object, property)) return;
@@ -43,8 +51,8 @@ class Walk {
   }
 
   bool IsIgnored(const TObject& object, const Property& property) const {
-    return std::ranges::any_of(ignored_, [&](const auto& ignored) {
-      return object.Is(*ignored.first) && FindProperty(object.ClassType(), ignored.second) == &property;
+    return std::ranges::any_of(classes_, [&](const ClassMode& mode) {
+      return object.Is(*mode.Type) && FindProperty(object.ClassType(), mode.IgnoredProperty) == &property;
     });
   }
 
@@ -77,15 +85,35 @@ class Walk {
   }
 
   const Translator translate_;
-  const IgnoredProperties& ignored_;
+  const std::vector<ClassMode>& classes_;
   std::unordered_set<const TObject*> seen_;
 };
 
-}  // namespace
+void TTranslationInstance::AddClassMode(ClassMode mode) {
+  const auto place = std::ranges::find_if(
+      classes_, [&mode](const ClassMode& other) { return mode.Type != other.Type && mode.Type->Is(*other.Type); });
+  classes_.insert(place, std::move(mode));
+}
+
+void TTranslationInstance::IgnoreClassProperty(const Class& type, std::string_view property) {
+  for (const ClassMode& mode : classes_) {
+    if (mode.Type == &type && mode.Handler)
+      throw ETranslationUsage("You cannot ignore a class property for a class that has a handler set.");
+  }
+  AddClassMode({&type, property, nullptr});
+}
+
+void TTranslationInstance::HandleClass(const Class& type, std::function<void(TObject&)> handler) {
+  AddClassMode({&type, {}, std::move(handler)});
+}
 
 void TTranslationInstance::TranslateComponent(TComponent& component, StringView domain) {
-  const auto translate = [&](StringView text) { return dgettext(domain, text); };
-  Walk(translate, ignored_).Visit(&component);
+  const String chosen = domain.empty() ? CurrentDomain() : String(domain);
+  const auto translate = [&](StringView text) {
+    const String translation = dgettext(chosen, text);
+    return domain.empty() && translation == text ? dgettext(u"default", text) : translation;
+  };
+  Walk(translate, classes_).Visit(&component);
 }
 
 }  // namespace meshlo

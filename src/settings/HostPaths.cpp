@@ -70,7 +70,7 @@ constexpr PathRow Rows[] = {
 
 }  // namespace
 
-TCVPathManager::TCVPathManager(StringView installFolder, StringView hostVersion)
+TCVPathManager::TCVPathManager(StringView installFolder, StringView hostVersion, bool pluginFolders)
     : InstallFolder(installFolder.empty() ? GetHostEngineFolder() : String(installFolder)),
       UserDataRoot(GetSharedDataFolder()) {
   const String user = UserDataRoot + u"Orvane/";
@@ -80,8 +80,9 @@ TCVPathManager::TCVPathManager(StringView installFolder, StringView hostVersion)
   const String versionSettings = GetHostSettingsFolder(InstallFolder, hostVersion, SettingsInSharedData);
 
   for (const Root root : {User, Downloaded, Installed}) AddRoot(root);
+  const String plugins = pluginFolders ? InstallFolder + u"Plugins/Vantic/" : InstallFolder;
   const String folders[RootSetCount][3] = {
-      {user, InstallFolder, downloads},         {UserDataRoot, InstallFolder + u"Plugins/Vantic/", UserDataRoot},
+      {user, InstallFolder, downloads},         {UserDataRoot, plugins, UserDataRoot},
       {UserDataRoot, InstallFolder, downloads}, {settings, InstallFolder, downloads},
       {versionSettings, InstallFolder, {}},     {{}, {}, downloads},
   };
@@ -92,7 +93,8 @@ TCVPathManager::TCVPathManager(StringView installFolder, StringView hostVersion)
   for (const PathRow& row : Rows) {
     AddPath(row.Path, row.Set, row.Flags);
     for (const Root root : {User, Installed, Downloaded}) {
-      if (row.Folders[root]) SetPathFolder(row.Path, root, row.Folders[root]);
+      const bool isBase = row.Set == Plugins && !pluginFolders;
+      if (row.Folders[root]) SetPathFolder(row.Path, root, isBase ? u"" : row.Folders[root]);
     }
   }
 }

@@ -30,7 +30,6 @@ struct TMakerPlugins {
   String Sampler;                   // in lower case, as it stands in the names of its libraries
   String SamplerExtension;          // of its program files, in upper case and with the dot
   String SamplerTrackPreset;        // the state file that opens them, relative to the host's main folder
-  String PluginManager;             // the program that scans for plug-ins, below the host's "System/Tools/"
   std::vector<String> Unsupported;  // refused as modules
   std::vector<std::pair<String, String>> ThumbnailAliases;  // lower-case name, name of its presets and pictures
   std::vector<TLegacyPlugin> Legacy;

@@ -29,18 +29,20 @@ std::uint32_t TMoFile::Number(std::size_t offset) const {
   return swapped_ ? __builtin_bswap32(number) : number;
 }
 
-std::string_view TMoFile::Text(std::uint32_t table, std::uint32_t index) const {
+std::optional<std::string_view> TMoFile::Text(std::uint32_t table, std::uint32_t index) const {
   const std::size_t entry = table + std::size_t{index} * EntrySize;
   const std::uint32_t length = Number(entry), offset = Number(entry + 4);
   if (std::uint64_t{offset} + length > image_.size()) return {};
-  return {reinterpret_cast<const char*>(image_.data()) + offset, length};
+  return std::string_view(reinterpret_cast<const char*>(image_.data()) + offset, length);
 }
 
 std::optional<std::string_view> TMoFile::Find(std::string_view key) const {
   std::uint32_t first = 0, last = count_;
   while (first < last) {
     const std::uint32_t middle = first + (last - first) / 2;
-    const int order = key.compare(Text(originals_, middle));
+    const auto original = Text(originals_, middle);
+    if (!original) return {};
+    const int order = key.compare(*original);
     if (order == 0) return Text(translations_, middle);
     if (order < 0) {
       last = middle;

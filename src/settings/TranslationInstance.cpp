@@ -44,11 +44,24 @@ void Report(const String& message) { std::fprintf(stderr, "%s\n", ToUtf8(message
 
 void TTranslationInstance::UseLanguage(StringView folder, StringView language) {
   const String code = language.empty() ? SystemLanguage() : String(language.substr(0, language.find(u'.')));
+  {
+    const std::scoped_lock lock(mutex_);
+    folder_ = folder;
+    IncludeTrailingSlash(folder_);
+    language_ = code;
+    for (auto& [name, domain] : domains_) domain = {domain.HostTranslator, false, nullptr};
+  }
+  for (const auto& listener : LanguageListeners) listener(code);
+}
+
+void TTranslationInstance::textdomain(StringView domain) {
   const std::scoped_lock lock(mutex_);
-  folder_ = folder;
-  IncludeTrailingSlash(folder_);
-  language_ = code;
-  for (auto& [name, domain] : domains_) domain = {domain.HostTranslator, false, nullptr};
+  domain_ = domain;
+}
+
+String TTranslationInstance::CurrentDomain() const {
+  const std::scoped_lock lock(mutex_);
+  return domain_;
 }
 
 String TTranslationInstance::Language() const {

@@ -7,6 +7,7 @@
 #include "runtime/Scope.h"
 #include "support/DisplayFixture.h"
 #include "support/MenuFixture.h"
+#include "support/Sanitizer.h"
 #include "support/Sheet.h"
 #include "toolkit/look/UISettings.h"
 
@@ -81,7 +82,8 @@ TEST_F(DragOut, AThumbnailTrailsThePointer) {
              EXPECT_EQ(thumb->FadePos(), 1);
              EXPECT_TRUE(RunUntil([&] { return thumb->FadePos() == 0 && thumb->Bounds().Width() < 300; }));
              SetCursorPos(600, 300);
-             EXPECT_TRUE(RunUntil([&] { return thumb->Bounds().Height() > 200; })) << "it leans";
+             // Too few pictures in a second show it standing only.
+             EXPECT_TRUE(IsSanitized || RunUntil([&] { return thumb->Bounds().Height() > 200; })) << "it leans";
              EXPECT_TRUE(RunUntil([&] { return thumb->Bounds().Width() <= 281 && thumb->Bounds().Height() <= 142; }));
              EXPECT_NEAR(thumb->Bounds().Top, 340, 2);
              EXPECT_NEAR(thumb->Bounds().Left, 600 - 70, 3);

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "controls/DropSourceEx.h"
+#include "editor/HeadlessEditor.h"
 #include "editor/WindowEditor.h"
 #include "modules/ModularPlugin.h"
 #include "platform/Files.h"
@@ -323,6 +324,23 @@ TEST_F(EditorForm, ModulesOfAnUnseenGraphStandBetweenTheNodesOfTheHost) {
     x = editor.GetPosition(*module).X;
   }
   EXPECT_GT(editor.GetPosition(*main_->Graph.Map.ToNode).X, x + 40);
+}
+
+TEST_F(EditorForm, WithoutADisplayModulesAreFarEnoughApartForTheirNames) {
+  constexpr StringView name = u"A plug-in with a long name";
+  THeadlessEditor editor(*main_);
+  std::vector<TScenePoint> places;
+  for (int i = 0; i < 8; ++i) {
+    TestModule& module = main_->Graph.Add(name);
+    editor.PlaceModule(module, AutomaticPlace, false);
+    const TScenePoint at = editor.GetPosition(module);
+    for (const TScenePoint& other : places) {
+      EXPECT_TRUE(std::abs(at.Y - other.Y) >= 80 || std::abs(at.X - other.X) > 6 * name.size());
+    }
+    places.push_back(at);
+    EXPECT_LT(at.X, editor.GetPosition(*main_->Graph.Map.ToNode).X);
+  }
+  EXPECT_LT(places[0].X, 250) << "next to the host's inputs";
 }
 
 /// For people to look at.

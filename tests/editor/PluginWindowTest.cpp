@@ -183,6 +183,12 @@ TEST_F(PluginWindow, SaysWhenThereIsNoEditor) {
   EXPECT_GT(form.PluginSheet->Height(), 20);
 }
 
+TEST_F(PluginWindow, SaysWhyAPluginShowsNothing) {
+  Editor().Exists = false;
+  module_.Problem = u"Its file is gone";
+  EXPECT_EQ(Open().NoEditorLabel->Caption(), module_.Problem);
+}
+
 TEST_F(PluginWindow, MayGoWhileItHandlesTheMouse) {
   TWrapperPluginForm& form = Open();
   module_.OnRename = [this] { window_.reset(); };

@@ -36,6 +36,7 @@ class SampleSheet : public ScaledHostTest {
     sheet_->ChangeScale(static_cast<int>(GetParam()), 1);
     Settle();
   }
+  /// Its fields are packed: "+" makes the copies that the tests can refer to.
   TSave_ChannelSampleParams Params() { return module_.Sample.SaveToRecord(); }
   template <class T>
   T* Find(StringView name) {
@@ -114,7 +115,7 @@ TEST_P(SampleSheet, ShowsAndChangesTheSettings) {
     box->SetDownAndClick(true, true);
     EXPECT_NE(read(Params()), 0) << ToUtf8(name);
   }
-  EXPECT_EQ(Params().Flags, SampleFlag::Reverse | SampleFlag::SwapChannels | SampleFlag::Fade | SampleFlag::Clip);
+  EXPECT_EQ(+Params().Flags, SampleFlag::Reverse | SampleFlag::SwapChannels | SampleFlag::Fade | SampleFlag::Clip);
 
   // A project with other settings.
   module_.Sample.LoadFromRecord({});
@@ -153,19 +154,19 @@ TEST_P(SampleSheet, Stretches) {
     }
   };
   choose(u"2 bars");
-  EXPECT_EQ(Params().StretchTime, 2 * bar);
+  EXPECT_EQ(+Params().StretchTime, 2 * bar);
   choose(u"Project tempo");
-  EXPECT_EQ(Params().StretchTime, bar) << "two seconds are four beats";
+  EXPECT_EQ(+Params().StretchTime, bar) << "two seconds are four beats";
   choose(u"(none)");
-  EXPECT_EQ(Params().StretchTime, 0);
+  EXPECT_EQ(+Params().StretchTime, 0);
 
   sheet_->StretchModeSelect->ChangeValue(1, true);
-  EXPECT_EQ(Params().StretchMode, -1);
-  EXPECT_EQ(Params().StretchTime, bar) << "these modes need a length";
+  EXPECT_EQ(+Params().StretchMode, -1);
+  EXPECT_EQ(+Params().StretchTime, bar) << "these modes need a length";
   sheet_->StretchModeSelect->ChangeValue(0, true);
   Turn(u"PitchShiftWheel", 700);
-  EXPECT_EQ(Params().PitchShift, 700);
-  EXPECT_EQ(Params().StretchMode, smAuto) << "resampling knows no pitch";
+  EXPECT_EQ(+Params().PitchShift, 700);
+  EXPECT_EQ(+Params().StretchMode, smAuto) << "resampling knows no pitch";
   EXPECT_TRUE(sheet_->AutoStretchModeLabel->Visible());
   EXPECT_EQ(sheet_->AutoStretchModeLabel->Caption(), u"e3 generic");
 

@@ -8,6 +8,7 @@
 #include "support/AllocationCounter.h"
 #include "support/AudioThread.h"
 #include "support/GraphModules.h"
+#include "support/Sanitizer.h"
 
 // Blocks on an audio thread while the main thread edits.
 
@@ -160,6 +161,7 @@ TEST(RealTime, WorkersMayLockTheGraph) {
 }
 
 TEST(RealTime, KeepsManySmallModulesOnOneThread) {
+  if (IsSanitized) GTEST_SKIP() << "no module is small here";
   // Handing them over costs more than they do, and makes them look slow enough for it.
   TestGraph graph(512);
   const auto caller = std::this_thread::get_id();

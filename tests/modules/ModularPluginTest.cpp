@@ -309,6 +309,7 @@ TEST_F(ModularPluginTest, SilencesAPluginThatFails) {
     }
     EXPECT_THAT(Owner.Log, ElementsAre(u"\"Faulty\" crashed while processing. Disabled."));
     EXPECT_TRUE(faulty.Disabled());
+    EXPECT_FALSE(faulty.GetProblem().empty());
     TModularPlugin& other = AddEffect("Gain");
     EXPECT_FLOAT_EQ(Render(), 1) << "the rest plays on";
     Graph.Map.RemoveModule(&other);

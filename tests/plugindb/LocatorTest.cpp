@@ -79,6 +79,16 @@ TEST_F(LocatorTest, FindsByIdentifierWhatHasAnotherNameNow) {
   EXPECT_EQ(Locate(u"Old.dll|vstid=1234"), "") << "the database is behind";
 }
 
+TEST_F(LocatorTest, TakesNoOtherPluginThatHasTheOldName) {
+  for (const char* name : {"Old", "New"}) folders_.Add(name);
+  Store({Plugin(u".vst/Old.so", 0, 1), Plugin(u".vst/New.so", 0, 2)});
+  for (const String& path : {String(u"C:\\VST\\Old.dll"), folders_.File(u".vst/Old.so")}) {
+    EXPECT_THAT(Locate(path + u"|vstid=1"), testing::StartsWith("~/.vst/Old.so|class=0|magic=1"));
+    EXPECT_THAT(Locate(path + u"|vstid=2"), testing::StartsWith("~/.vst/New.so|class=0|magic=2"));
+    EXPECT_EQ(Locate(path + u"|vstid=3"), "");
+  }
+}
+
 TEST_F(LocatorTest, TakesNoOtherPluginFromAnOldListOfIdentifiers) {
   for (const char* name : {"One", "Two"}) folders_.Add(name);
   Store({Plugin(u".vst/One.so", 0, 1)});
@@ -103,6 +113,31 @@ TEST_F(LocatorTest, FindsTheVst3VersionOfAPlugin) {
   fs::rename(installed / "Effects/VST3/Delay.nfo", ids / "99 [64bit].NFO");
   EXPECT_EQ(Locate(u"Old.dll|vstid=99"), expected);
   EXPECT_EQ(Locate(u"Old.dll|vstid=98"), "");
+}
+
+TEST_F(LocatorTest, RenewsOldIdentifiersOfAudioUnits) {
+  struct AudioUnits : TPluginFormat {
+    AudioUnits() : TPluginFormat(u"AU", PluginKind::AudioUnitEffect, FormatFlag::HasIdentifiers) {}
+    bool IsSamePlugin(TPluginFileInfo&, TPluginFileInfo&, unsigned) const override { return false; }
+    void CreateFileInfo(StringView, std::int32_t, std::vector<TPluginFileInfo>&) override {}
+    std::unique_ptr<TBaseAudioPlugin> CreatePlugin(TAudioPluginHostIf*, const TPluginRecord&,
+                                                   const THostSettings&) const override {
+      return nullptr;
+    }
+    String GetPluginIDText(const TPluginFileInfo& file) const override { return IntToText(file.GUID[0]); }
+    String LocatePluginFile(std::span<const String>, const TPluginFileInfo&, TPluginIdentity&) const override {
+      return {};
+    }
+  };
+  PluginFormats().Add(std::make_unique<AudioUnits>());
+  TPluginFileInfo unit = Plugin(u"Delay", PluginKind::AudioUnitEffect, 0);
+  unit.GUID[0] = 7;
+  Store({unit});
+  TNFOFile ids(list_.InstalledFolder() + String(VerifiedIDsFile));
+  ids.WriteString(u"AU:64:aufx dely", u"Effects/AudioUnit/Delay.NFO");
+  ids.Save();
+  EXPECT_THAT(Locate(u"|class=9|guid=" + GuidToText(unit.GUID)), testing::HasSubstr("Delay|class=9"));
+  EndPluginFormats();
 }
 
 TEST(PluginID, IsATextWithFields) {

@@ -201,3 +201,12 @@ TEST_F(ScannerTest, LoadsPluginsItselfWithoutTheCheckProgram) {
   Scan();
   EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Refuse", 2), Pair("The Synth", 1)));
 }
+
+TEST_F(ScannerTest, SaysThatTheHostsOwnScannerIsMissing) {
+  std::vector<std::string> problems;
+  scanner_.OnScanError = [&problems](const String& problem) { problems.push_back(ToUtf8(problem)); };
+  scanner_.Scan(ScanOption::Verify);
+  TRegIniFile(u"Software\\Corvalis\\Shared").WriteString(u"Paths", u"Plugin manager", u"Manager/Scan");
+  scanner_.Scan(ScanOption::Verify);
+  EXPECT_THAT(problems, ElementsAre(testing::HasSubstr("settings"), testing::HasSubstr("System/Tools/Manager/Scan")));
+}

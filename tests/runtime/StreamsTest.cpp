@@ -1,6 +1,9 @@
 #include "runtime/Streams.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <fstream>
 
 #include "support/TemporaryFolder.h"
 
@@ -33,6 +36,15 @@ TEST(Streams, SayWhichFileCannotBeWrittenAndWhy) {
   } catch (const EWriteError& error) {
     EXPECT_EQ(error.Message(), u"Cannot write file \"/dev/full\". No space left on device");
   }
+}
+
+TEST(Streams, ReplaceFileTidiesUpAfterProcessesThatWereEnded) {
+  const TemporaryFolder folder;
+  const std::string ended = ".replace-99999999-0.tmp", running = ".replace-" + std::to_string(::getpid()) + "-x.tmp";
+  for (const std::string& name : {ended, running}) std::ofstream(folder.Path() / name) << "half";
+  ReplaceFile(folder.File(u"state"), std::vector<std::byte>(1));
+  EXPECT_FALSE(std::filesystem::exists(folder.Path() / ended));
+  EXPECT_TRUE(std::filesystem::exists(folder.Path() / running));
 }
 
 TEST(Streams, ReplaceFileLeavesNoSiblingAndKeepsTheOldFileOnFailure) {

@@ -28,6 +28,25 @@ TEST(Catalogue, FindsWholeTexts) {
   }
 }
 
+TEST(Catalogue, AnswersNothingThatWasCutOff) {
+  const Bytes whole = MakeCatalogue(Few);
+  int opened = 0, lost = 0;
+  for (std::size_t size = 0; size < whole.size(); ++size) {
+    try {
+      const TMoFile catalogue(Bytes(whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(size)));
+      ++opened;
+      for (const auto& [original, translation] : Few) {
+        const auto found = catalogue.Find(original);
+        lost += !found;
+        EXPECT_TRUE(!found || *found == translation) << size;
+      }
+    } catch (const ETranslationIO&) {
+    }
+  }
+  EXPECT_GT(opened, 0);
+  EXPECT_GT(lost, 0);
+}
+
 TEST(Catalogue, OpensWithItsKeyOnly) {
   const Bytes plain = MakeCatalogue(Few);
   ASSERT_NE(plain.size() % 8, 0u) << "the last bytes are not enciphered";

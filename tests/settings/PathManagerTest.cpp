@@ -133,4 +133,5 @@ TEST(HostPaths, LieBelowTheHostsFolders) {
       {1004, 0, u""},
   };
   for (const auto& [path, root, folder] : cases) EXPECT_EQ(paths.GetPathByID(path, root), folder) << path;
+  EXPECT_EQ(TOVPathManager(u"/host/", u"21", false).GetPathByID(1019, 1), u"/host/");
 }

@@ -45,6 +45,19 @@ TEST_F(Translation, LooksUpWholeMessages) {
   EXPECT_EQ(instance_.gettext(u"ä"), u"ä");
 }
 
+TEST_F(Translation, TellsOfNewLanguagesAndSwitchesItsDomain) {
+  Write(u"de", {{"Gain", "Pegel"}});
+  ReplaceFile(home_.File(u"de/LC_MESSAGES/other.moe"), Encipher(MakeCatalogue({{"Gain", "Gewinn"}})));
+  std::vector<String> languages;
+  instance_.LanguageListeners.push_back([&languages](const String& language) { languages.push_back(language); });
+  Use(u"de.UTF-8");
+  EXPECT_EQ(languages, std::vector<String>{u"de"});
+  instance_.textdomain(u"other");
+  EXPECT_EQ(instance_.gettext(u"Gain"), u"Gewinn");
+  instance_.textdomain(u"default");
+  EXPECT_EQ(instance_.gettext(u"Gain"), u"Pegel");
+}
+
 TEST_F(Translation, KeepsTheTextsWhereACatalogueIsNoUse) {
   Write(u"de", {{"Gain", "Pegel"}}, "Content-Type: text/plain; charset=ISO-8859-1\n");
   Write(u"fr", {{"Gain", "Gagner"}});
@@ -127,6 +140,11 @@ class TWidget : public TComponent {
 };
 MESHLO_DEFINE_CLASS(TWidget)
 
+class TButton : public TWidget {
+  MESHLO_CLASS(TButton, TWidget)
+};
+MESHLO_DEFINE_CLASS(TButton)
+
 }  // namespace
 
 TEST_F(Translation, WalksThroughComponents) {
@@ -161,6 +179,15 @@ TEST_F(Translation, WalksThroughComponents) {
   EXPECT_EQ(inner->Changes, 1);
   EXPECT_EQ(inner->Lines.Text(), u"Lupe\nPegel\n");
   EXPECT_EQ(inner->Lines.GetObject(1), inner);
+
+  action->Caption = u"Zoom";
+  int handled = 0;
+  instance_.HandleClass(TButton::Info, [&handled](TObject&) { ++handled; });
+  New<TButton>(form.get())->Caption = u"Zoom";
+  instance_.TranslateComponent(*form);
+  EXPECT_EQ(handled, 1);
+  EXPECT_EQ(action->Caption, u"Lupe") << "of the class that the handled one derives from";
+  EXPECT_THROW(instance_.IgnoreClassProperty(TButton::Info, "label"), ETranslationUsage);
 
   inner->Caption = u"Error";
   try {
