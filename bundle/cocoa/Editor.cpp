@@ -48,6 +48,14 @@ bool Editor::AnyIn(Window& surface) {
                      [&](const Editor* editor) { return editor->view_ && editor->view_->Surface() == &surface; });
 }
 
+bool Editor::SendKey(Window& surface, const QKeyEvent& event) {
+  return std::any_of(Editors().begin(), Editors().end(), [&](const Editor* editor) {
+    return editor->view_ && editor->view_->Surface() == &surface && editor->native_->isVisible() &&
+           SendX11Key(editor->native_->winId(), event.type() == QEvent::KeyPress, event.nativeScanCode(),
+                      event.nativeModifiers());
+  });
+}
+
 void Editor::SetBounds(const QRect& bounds) {
   if (!view_) return;
   place_ = bounds.translated(-view_->ScreenOrigin());

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QKeyEvent>
 #include <QRect>
 #include <QWindow>
 
@@ -21,6 +22,9 @@ class Editor {
   static bool AnyIn(class Window& surface);
 
   VstWindow Id() const { return reinterpret_cast<VstWindow>(native_->winId()); }
+  /// A key for the one that is shown in this window. False when there is none, or it listens to no keys.
+  static bool SendKey(class Window& surface, const QKeyEvent& event);
+
   /// In screen coordinates.
   void SetBounds(const QRect& bounds);
   void SetSize(const QSize& size);

@@ -16,6 +16,7 @@
 
 #include "bundle/cocoa/Application.h"
 #include "bundle/cocoa/Cursor.h"
+#include "bundle/cocoa/Editor.h"
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/Keys.h"
 #include "bundle/cocoa/ToolTip.h"
@@ -214,6 +215,14 @@ bool SendKey(Window& surface, int kind, BridgeKey key) {
   return around && around != target && !around->Blocked() && around->Send(kind, &key) != 0;
 }
 
+/// For keys that nobody else has a use for. Most plug-ins hear of keys from the window system only, and that while the
+/// mouse is over their editor.
+bool SendToEditor(BridgeHandle surface, const QKeyEvent& event) {
+  Window* window = FindAs<Window>(surface);
+  const bool hasKeys = window && !window->Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == window);
+  return hasKeys && Editor::SendKey(*window, event);
+}
+
 bool HandleKey(Window& surface, const QKeyEvent& event) {
   const bool down = event.type() == QEvent::KeyPress;
   const int macKey = MacKeyOf(event);
@@ -225,9 +234,12 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
   }
   // The event of a modifier tells what was held before it.
   NoteModifiers(QGuiApplication::queryKeyboardModifiers());
-  if (IsModifierKey(macKey) || (!down && event.isAutoRepeat())) return false;
+  const BridgeHandle window = surface.Handle();
+  if (IsModifierKey(macKey)) return SendToEditor(window, event);
+  if (!down && event.isAutoRepeat()) return false;
   State().Modifiers = FlagsOf(event.modifiers());
-  return SendKey(surface, down ? WindowEvent::KeyDown : WindowEvent::KeyUp, ToBridgeKey(event));
+  return SendKey(surface, down ? WindowEvent::KeyDown : WindowEvent::KeyUp, ToBridgeKey(event)) ||
+         SendToEditor(window, event);
 }
 
 /// Characters that were composed of several keys.

@@ -15,6 +15,22 @@ Display* Connection() {
 
 int IgnoreError(Display*, XErrorEvent*) { return 0; }
 
+/// None when there is none.
+Window FindKeyListener(Display* display, Window window) {
+  Window root = None, parent = None, *children = nullptr;
+  unsigned count = 0;
+  if (!XQueryTree(display, window, &root, &parent, &children, &count)) return None;
+  Window found = None;
+  while (count > 0 && found == None) {  // the topmost first
+    const Window child = children[--count];
+    XWindowAttributes attributes{};
+    if (!XGetWindowAttributes(display, child, &attributes) || attributes.map_state != IsViewable) continue;
+    found = attributes.all_event_masks & KeyPressMask ? child : FindKeyListener(display, child);
+  }
+  if (children) XFree(children);
+  return found;
+}
+
 }  // namespace
 
 bool CanReachX11() { return Connection() != nullptr; }
@@ -46,6 +62,23 @@ bool X11KeyIsDown(int code) {
   XQueryKeymap(display, keys);
   const int key = code + FirstEvdevCode;
   return keys[key / 8] >> key % 8 & 1;
+}
+
+bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32_t modifiers) {
+  Display* display = Connection();
+  const Window listener = display ? FindKeyListener(display, window) : None;
+  if (listener == None) return false;
+  XEvent event{};
+  event.xkey.type = down ? KeyPress : KeyRelease;
+  event.xkey.display = display;
+  event.xkey.window = listener;
+  event.xkey.root = DefaultRootWindow(display);
+  event.xkey.state = modifiers;
+  event.xkey.keycode = key;
+  event.xkey.same_screen = True;
+  XSendEvent(display, listener, False, down ? KeyPressMask : KeyReleaseMask, &event);
+  XFlush(display);
+  return true;
 }
 
 bool X11Composites() {

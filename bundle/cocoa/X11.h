@@ -20,6 +20,9 @@ void SurviveX11Errors();
 std::vector<std::uintptr_t> X11FocusChain();
 /// `code` as evdev counts; X11 counts the same keys from FirstEvdevCode.
 bool X11KeyIsDown(int code);
+/// A press or release of a key, for the first window inside that listens to keys. False when none does. `key` and
+/// `modifiers` as X11 counts them.
+bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32_t modifiers);
 /// Whether somebody mixes the pixels of windows. Else there are no translucent ones.
 bool X11Composites();
 /// What shows in a window until somebody paints.

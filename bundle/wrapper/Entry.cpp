@@ -24,7 +24,10 @@ __attribute__((constructor)) void LoadLibrary() {
   MainQueue::SetMainThread();
   runner.StartAll();
 }
-__attribute__((destructor)) void UnloadLibrary() { runner.EndAll(); }
+__attribute__((destructor)) void UnloadLibrary() {
+  UseGuardServices(nullptr);  // whoever gave them may be gone by now
+  runner.EndAll();
+}
 
 }  // namespace
 

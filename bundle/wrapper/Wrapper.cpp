@@ -20,11 +20,9 @@ namespace {
 constexpr char LongName[] = "Vantic Wrapper";  // saved projects know modules of foreign formats by it
 constexpr bool IsGenerator = WRAPPER_IS_GENERATOR;
 
-std::unique_ptr<TBaseAudioPlugin> MakePlugin(TAudioPluginHostIf& host, const TPluginRecord& record,
-                                             const THostSettings& settings, StringView hostFolder) {
-  if (!PluginFormats().FindFormatForKind(record.Kind)) InitGenericFormats(hostFolder);
-  const TPluginFormat* format = PluginFormats().FindFormatForKind(record.Kind);
-  return format ? format->CreatePlugin(&host, record, settings) : nullptr;
+const TPluginFormat* FormatOf(std::int32_t kind, StringView hostFolder) {
+  if (!PluginFormats().FindFormatForKind(kind)) InitGenericFormats(hostFolder);
+  return PluginFormats().FindFormatForKind(kind);
 }
 
 }  // namespace
@@ -40,7 +38,7 @@ TVanticWrapper::TVanticWrapper(TVanticPlugHost& host, std::int64_t tag) : TNativ
 
 TVanticWrapper::~TVanticWrapper() {
   Forget();
-  MainQueue::RunQueued();  // what goes later goes now: this library may be the next to go
+  MainQueue::RunQueued();  // what goes later goes now: no other wrapper may be left to do it
 }
 
 void TVanticWrapper::Forget() {
@@ -63,9 +61,15 @@ bool TVanticWrapper::IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedI
 /// False when the plug-in cannot be loaded: then all stays as it was. savedId: its unique id, 0 when that is not known.
 bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   const During creating(creating_, true);
-  auto plugin = MakePlugin(hostIf_, record, settings_, PluginFolder);
+  const TPluginFormat* const format = FormatOf(record.Kind, PluginFolder);
+  // Projects come with files of their own, which are not to be run for lying in the current folder.
+  const String path = GetRecordText(record.Path);
+  const bool isAnywhere = format && format->Has(FormatFlag::FileBased) && !IsWholePath(path);
+  auto plugin = format && !isAnywhere ? format->CreatePlugin(&hostIf_, record, settings_) : nullptr;
   if (!plugin || !plugin->IsValid() || plugin->HasFailed()) {
-    const String reason = plugin ? plugin->ErrorText : u"Unknown format";
+    const String reason = plugin       ? plugin->ErrorText
+                          : isAnywhere ? u"Its place is not known: \"" + path + u"\"."
+                                       : u"Unknown format";
     ReportPluginMessage(u"\"" + GetRecordText(record.Name) + u"\" could not be loaded. " + reason);
     return false;
   }
@@ -113,7 +117,7 @@ void TVanticWrapper::LearnLatency() {
   if (!hosted_ || FamilyOf(record_.Kind) != PluginKind::Vst2Effect) return;
   hosted_->SetActive(true);
   try {
-    hosted_->ProcessBuffersActive(inputs_.Pointers.data(), outputs_.Pointers.data(), 1);
+    hosted_->ProcessBuffersActive(inputs_.Give(), outputs_.Give(), 1);
   } catch (const EForeignCode& error) {
     return FailNextBlock(error.Message());
   }

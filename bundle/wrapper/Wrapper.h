@@ -85,12 +85,15 @@ class TVanticWrapper final : public TNativeVanticPlug {
   };
 
   /// One direction's sound in a block: a buffer per channel, the channels of all buses one after the other; for
-  /// plug-ins that take stereo frames a buffer per bus.
+  /// plug-ins that take stereo frames a buffer per bus. Each is aligned and has room around it, since loops of plug-ins
+  /// round up to whole vectors.
   struct Channels {
     std::vector<float> Samples;
     std::vector<float*> Pointers;
+    std::vector<float*> Given;  // a copy for the plug-in, which may count them up
 
     void Resize(int channels, int frames);
+    float* const* Give();
   };
 
   struct Voice {

@@ -1,21 +1,12 @@
 #include "bundle/wrapper/WrapperMenu.h"
 
-#include <dlfcn.h>
-
 #include <algorithm>
 #include <utility>
 
-#include "bindings/DynamicLibrary.h"
 #include "bundle/wrapper/Wrapper.h"
 #include "window/ShortCut.h"
 
 namespace meshlo {
-
-/// While a menu is open the host goes on, and may remove the last wrapper: this code has to outlive it.
-static void KeepThisLibrary() {
-  [[maybe_unused]] static void* const kept =
-      ::dlopen(ToUtf8(GetModuleFileName()).c_str(), RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
-}
 
 void WrapperMenu::Close() {
   items_ = nullptr;
@@ -47,7 +38,6 @@ void WrapperMenu::Popup(TMenuItemList& items) {
     ObjectSetEventHandler(entry, On<&WrapperMenu::HandleChoice>(this));
     entries_.push_back(entry);
   }
-  KeepThisLibrary();
   BridgePoint mouse{};
   Cocoa.QNScreenGetCursorPos(&mouse);
   // A chosen item may end the plug-in and this menu, so nothing follows.

@@ -95,6 +95,14 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     case PlugMessage::SettingsVisible:
       hosted_->SetSettingsVisible(value != 0);
       return 0;
+    case PlugMessage::EditorKeyDown:
+    case PlugMessage::EditorKeyUp: {
+      const TPluginKeyEvent key{static_cast<std::uint16_t>(index), static_cast<std::uint32_t>(value),
+                                static_cast<char16_t>(index >> 16)};
+      return id == PlugMessage::EditorKeyDown ? hosted_->KeyDown(key) : hosted_->KeyUp(key);
+    }
+    case PlugMessage::EditorWheel:
+      return hosted_->MouseWheel(static_cast<int>(index));
     case PlugMessage::ParamKind:
       return hosted_->GetParamKind(static_cast<int>(index));
     default:

@@ -11,9 +11,18 @@ namespace meshlo {
 static constexpr int FirstExtraOutput = 5;  // behind the main output and four sends
 
 void TVanticWrapper::Channels::Resize(int channels, int frames) {
-  Samples.assign(static_cast<std::size_t>(channels) * static_cast<std::size_t>(frames), 0.f);
+  constexpr std::size_t line = 16;  // samples, of the cache: no vector is longer
+  const std::size_t distance = (static_cast<std::size_t>(frames) / line + 2) * line;
+  Samples.assign(static_cast<std::size_t>(channels) * distance + 2 * line, 0.f);
+  const std::size_t misplaced = reinterpret_cast<std::uintptr_t>(Samples.data()) / sizeof(float) % line;
   Pointers.resize(static_cast<std::size_t>(channels));
-  for (std::size_t i = 0; i < Pointers.size(); ++i) Pointers[i] = Samples.data() + i * static_cast<std::size_t>(frames);
+  for (std::size_t i = 0; i < Pointers.size(); ++i) Pointers[i] = &Samples[2 * line - misplaced + i * distance];
+  Given.resize(Pointers.size());
+}
+
+float* const* TVanticWrapper::Channels::Give() {
+  std::ranges::copy(Pointers, Given.begin());
+  return Given.data();
 }
 
 /// A side chain is on once the module has an input for it, a further output likewise.
@@ -48,14 +57,15 @@ void TVanticWrapper::PrepareBuffers() {
   std::swap(outputs_, outputs);
 }
 
-/// The first bus takes the sound itself, the others the module's further inputs.
+/// The first bus takes the sound itself, the others the module's further inputs. A generator is handed no sound: its
+/// first input is one of the module's, too.
 void TVanticWrapper::ReadInputs(const float* source, std::int32_t offset, std::int32_t frames) {
   const int buses = hosted_->Inputs.Count();
-  const auto hostInputs = buses > 1 ? Request(HostRequest::CountIO, 0) : 1;
+  const auto hostInputs = buses > (source ? 1 : 0) ? Request(HostRequest::CountIO, 0) : 0;
   std::size_t channel = 0;
   for (int bus = 0; bus < buses; ++bus) {
-    const float* stereo = source;
-    if (bus > 0) {
+    const float* stereo = bus == 0 ? source : nullptr;
+    if (!stereo) {
       TBufferInfo info{};
       if (bus < hostInputs) Host.GetInputBufferInfo(HostTag, bus, &info);
       stereo = info.Buffer;
@@ -131,9 +141,9 @@ void TVanticWrapper::Render(const float* source, float* destination, std::int32_
     hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), false, false);
     ReadInputs(source, offset, count);
     if (stereoBuses_) {
-      hosted_->Process(inputs_.Pointers.data(), outputs_.Pointers.data(), count);
+      hosted_->Process(inputs_.Give(), outputs_.Give(), count);
     } else {
-      hosted_->ProcessBuffersActive(inputs_.Pointers.data(), outputs_.Pointers.data(), count);
+      hosted_->ProcessBuffersActive(inputs_.Give(), outputs_.Give(), count);
     }
     WriteOutputs(destination, offset, count);
     AdvancePosition(count);

@@ -13,7 +13,7 @@ LibraryHandle LoadLibrary(StringView name) {
   if (name.empty()) return nullptr;
   // A bare name is for the system's own search.
   const std::string file = name.find(u'/') == StringView::npos ? ToUtf8(name) : DiskName(name);
-  return ::dlopen(file.c_str(), RTLD_LAZY | RTLD_GLOBAL);
+  return ::dlopen(file.c_str(), RTLD_LAZY | RTLD_LOCAL);
 }
 
 bool FreeLibrary(LibraryHandle library) { return library && ::dlclose(library) == 0; }

@@ -4,8 +4,8 @@
 
 namespace meshlo {
 
-/// Opens a library with its symbols visible to libraries that are opened later. nullptr when it cannot be loaded, and
-/// for the system libraries of another platform ("user32", "kernel32", "shell32", "ole32.dll").
+/// Opens a library whose symbols no other library sees: plug-ins may have classes of the same name. nullptr when it
+/// cannot be loaded, and for the system libraries of another platform ("user32", "kernel32", "shell32", "ole32.dll").
 LibraryHandle LoadLibrary(StringView name);
 bool FreeLibrary(LibraryHandle library);
 void* GetProcAddress(LibraryHandle library, const char* name);

@@ -38,17 +38,20 @@ LibraryHandle BindElastic() {
 }
 
 IElasticEngine* CreateElPro(std::int32_t blockSize, std::int32_t channels, std::int32_t mode, float rate) {
-  return BindElastic() ? entries.ElPro_CreateInstance(blockSize, channels, mode, rate) : nullptr;
+  return BindElastic() && entries.ElPro_CreateInstance ? entries.ElPro_CreateInstance(blockSize, channels, mode, rate)
+                                                       : nullptr;
 }
 
 IElasticEngine* CreateElProV3(std::int32_t blockSize, std::int32_t channels, std::int32_t mode, float rate,
                               float detail) {
-  return BindElastic() ? entries.ElProV3_CreateInstance(blockSize, channels, mode, rate, detail) : nullptr;
+  return BindElastic() && entries.ElProV3_CreateInstance
+             ? entries.ElProV3_CreateInstance(blockSize, channels, mode, rate, detail)
+             : nullptr;
 }
 
 IElasticResampler* CreateResampleSource(void* source, std::int32_t a, std::int32_t b, std::int32_t c, std::int32_t d,
                                         float e, float f, float g) {
-  if (!BindElastic()) return nullptr;
+  if (!BindElastic() || !entries.ElResampleSource_CreateInstance) return nullptr;
   if (shared) {
     shared->Prepare();
     shared->SetCacheSize(ResamplerCacheSize);

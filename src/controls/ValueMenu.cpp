@@ -21,7 +21,7 @@ void ChangeByUser(TCustomSelector* selector, double value) {
 
 void PasteValue(TCustomSelector* selector) {
   double value = 0;
-  if (PasteFloatFromClipboard(value)) ChangeByUser(selector, value);
+  if (PasteUnitValueFromClipboard(value)) ChangeByUser(selector, value);
 }
 
 void TypeInValue(TCustomSelector* selector) {

@@ -115,7 +115,18 @@ bool TSynthEditorForm::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mo
 
 void TSynthEditorForm::KeyDown(std::uint16_t& key, TShiftState shift) {
   if (IsOverScene(GetCursorPos())) Scene->KeyDown(key, shift);
+  ForwardToDashboard(true, key, shift);
   if (key != 0) Super::KeyDown(key, shift);
+}
+
+void TSynthEditorForm::KeyUp(std::uint16_t& key, TShiftState shift) {
+  ForwardToDashboard(false, key, shift);
+  if (key != 0) Super::KeyUp(key, shift);
+}
+
+void TSynthEditorForm::ForwardToDashboard(bool down, std::uint16_t& key, TShiftState shift) {
+  TModularPlugin* const module = ActiveDashboard();
+  if (key != 0 && module && module->ForwardKeyEvent(down, key, shift)) key = 0;
 }
 
 // --- Pages

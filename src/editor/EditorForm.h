@@ -65,6 +65,7 @@ class TSynthEditorForm : public TWPControlForm {
   void Resize() override;
   bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos) override;
   void KeyDown(std::uint16_t& key, TShiftState shift) override;
+  void KeyUp(std::uint16_t& key, TShiftState shift) override;
 
   /// The host shows or hides the editor.
   void ShownChanged(bool shown);
@@ -96,6 +97,7 @@ class TSynthEditorForm : public TWPControlForm {
   void ContextPanelResized(TObject*);
   void Arrange();
   bool IsOverScene(TPoint screenPoint) const;
+  void ForwardToDashboard(bool down, std::uint16_t& key, TShiftState shift);
 
   // Tools
   void PortTypeClicked(TObject* sender);

@@ -175,7 +175,7 @@ void TWrapperSmpSheetFrame::UpdateAutoStretchLabel() {
 
 void TWrapperSmpSheetFrame::UpdateFileLabel() {
   constexpr char16_t fainter = 0xE5A0;
-  const String name = ExpandEnvironmentStrings(Channel()->GetFileName());
+  const String name = Channel()->GetFileName();
   FileNameLabel->SetHint(name);
   FileNameLabel->SetCaption(name.empty() ? TranslateText(u"(none)")
                                          : ExtractFileNameNoExt(name) + fainter + WideExtractFileExt(name));
@@ -272,7 +272,7 @@ void TWrapperSmpSheetFrame::ScopePressed(TObject*, TMouseButton, TShiftState, in
 void TWrapperSmpSheetFrame::ScopeDragged(TObject*, TShiftState shift, int x, int y) {
   const TChannelSample* const sample = Channel();
   if (!sample || !IsCaptureDragThresholdExceeded(WAVScope, x, y, -1)) return;
-  String file = ExpandEnvironmentStrings(sample->GetFileName());
+  String file = sample->GetFileName();
   if (shift & ssCtrl && !sample->IsEmpty()) {
     const String name = ValidateFileName(ExtractFileNameNoExt(file)) + u".wav";
     file = MakeUniqueFileName(callback_->GetDataPath() + name);

@@ -141,11 +141,6 @@ void TModularMap::ClearConnections() {
   while (!Connections.empty()) Disconnect(Connections.front().get());
 }
 
-std::ptrdiff_t TModularMap::IndexOfModule(const TModularModule* module) const {
-  const auto found = std::ranges::find(Modules, module, &std::unique_ptr<TModularModule>::get);
-  return found == Modules.end() ? -1 : found - Modules.begin();
-}
-
 bool TModularMap::HasPort(const TModularIO* port) const {
   const auto isIn = [port](const auto& ports) {
     return std::ranges::any_of(ports, [port](const auto& other) { return other.get() == port; });

@@ -107,8 +107,6 @@ class TModularMap {
   void ClearHostOutputs();
   void ClearHostInputs();
   void ClearConnections();
-  /// -1 when absent.
-  std::ptrdiff_t IndexOfModule(const TModularModule* module) const;
 
   /// Whether the pointer is that of a port of the graph. The port itself is not looked at.
   bool HasPort(const TModularIO* port) const;
@@ -137,9 +135,6 @@ class TModularMap {
 
   /// Frames from the host's inputs to its outputs, as last computed.
   std::int32_t OutputLatency() const { return ToNode->TotalLatency; }
-  /// Frames processed so far.
-  std::int64_t Position() const { return position_; }
-  void ResetCounters() { position_ = 0; }
 
  private:
   friend class TModularIO;
@@ -210,7 +205,6 @@ class TModularMap {
   Relaxed<float> meterDecay_ = 0;
   Relaxed<bool> threadingEnabled_ = true;
   Relaxed<bool> measuring_ = false;
-  Relaxed<std::int64_t> position_ = 0;
 
   std::atomic<bool> orderDirty_ = true;
   Relaxed<bool> late_ = false;          // a module had a latency once; until then no connection is delayed

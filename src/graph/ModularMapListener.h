@@ -36,7 +36,6 @@ class TModularMapCallbackIf {
  public:
   virtual ~TModularMapCallbackIf() = default;
 
-  virtual void LogMessage(StringView text, bool toHost) = 0;
   /// The processing order was computed anew. Audio thread, at the start of the next block, under the graph lock.
   virtual void OrderChanged() = 0;
 };

@@ -79,7 +79,6 @@ void TModularMap::Process(std::uint32_t frames) {
     const std::scoped_lock hold(listenerLock_);
     Notify(&TModularMapListener::MapLatencyChanged);
   }
-  position_ = position_ + frames;
 }
 
 /// Both functions take the time at which this thread's last module ended, and return that of their own: the clock is

@@ -367,6 +367,8 @@ class TBaseAudioPlugin {
       return std::invoke_result_t<Function&>();
     }
   }
+  /// Its code is not called again, as after a failure.
+  void GiveUp() { failed_ = true; }
   /// False while there is no plug-in object to call.
   virtual bool HasPlugin() const { return true; }
   /// Gives back what the plug-in's code took through its host object and holds in this thread.

@@ -188,7 +188,7 @@ bool TAudioPluginCallback::GetParamMenu(int index, int item, TParamMenuLine& lin
     line = {Percent(u"&Copy value (%d%%)", module_.GetParamValue(index)), 0};
   } else if (item == PasteValue) {
     double value = 0;
-    if (PasteFloatFromClipboard(value)) {
+    if (PasteUnitValueFromClipboard(value)) {
       line = {Percent(u"Paste &value (%d%%)", value), 0};
     } else {
       line = {TranslateText(u"Paste &value"), ParamMenuLineFlag::Disabled};
@@ -215,7 +215,7 @@ void TAudioPluginCallback::ParamMenuCommand(int index, int item) {
     module_.ShowParamPort(true, portIndex);
   } else if (item == CopyValue) {
     CopyFloatToClipboard(module_.GetParamValue(index));
-  } else if (double value = 0; item == PasteValue && PasteFloatFromClipboard(value)) {
+  } else if (double value = 0; item == PasteValue && PasteUnitValueFromClipboard(value)) {
     module_.SetParamValue(index, TModularPlugin::UpdateEditors | TModularPlugin::Report, static_cast<float>(value));
   }
 }

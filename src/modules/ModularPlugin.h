@@ -179,6 +179,9 @@ class TModularPlugin final : public TModularModule {
   void ShowEditor(EditorMode mode, TViewHandle parent = 0, const TEditorOpenRequest& request = {}) {
     formCallback_->ShowEditor(mode, parent, request);
   }
+  bool ForwardKeyEvent(bool down, int key, TShiftState shift) {
+    return formCallback_->ForwardKeyEvent(down, key, shift);
+  }
   bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) {
     return formCallback_->ForwardMouseWheel(x, y, delta, shift);
   }

@@ -5,6 +5,7 @@
 #include "modules/ModularPlugin.h"
 #include "modules/OVPluginCallback.h"
 #include "runtime/Scope.h"
+#include "window/WindowApi.h"
 
 namespace meshlo {
 
@@ -155,9 +156,10 @@ void TModularPluginFormCallback::FitToArea(std::int64_t topLeft, std::int64_t bo
   if (module_.plugin_) module_.plugin_->NotifyPosition(topLeft, bottomRight);
 }
 
-bool TModularPluginFormCallback::ForwardKeyEvent(bool down, const TPluginKeyEvent& event) {
+bool TModularPluginFormCallback::ForwardKeyEvent(bool down, int key, TShiftState shift) {
   if (!module_.plugin_ || inInputEvent_) return false;
   const During forwarding(inInputEvent_, true);
+  const TPluginKeyEvent event{static_cast<std::uint16_t>(key), shift, static_cast<char16_t>(GlobalState().KeyCode)};
   return down ? module_.plugin_->KeyDown(event) : module_.plugin_->KeyUp(event);
 }
 
@@ -218,7 +220,8 @@ void TModularPluginFormCallback::SetEditorBounds(int x, int y, int width, int he
 }
 
 bool TModularPluginFormCallback::KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) {
-  return module_.Callback.PreviewKey(key, KeyFlag::FromShiftState(down, shift), extra);
+  return ForwardKeyEvent(down, key, shift) ||
+         module_.Callback.PreviewKey(key, KeyFlag::FromShiftState(down, shift), extra);
 }
 
 void TModularPluginFormCallback::ShowHint(StringView text, bool direct) { module_.Callback.ShowHintMsg(text, direct); }

@@ -48,7 +48,8 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   /// Moves the window into the host's visible area. Each value packs two 32-bit numbers, the lower one first.
   void FitToArea(std::int64_t topLeft, std::int64_t bottomRight);
 
-  bool ForwardKeyEvent(bool down, const TPluginKeyEvent& event);
+  /// The key that is being handled. True when the plug-in's editor used it.
+  bool ForwardKeyEvent(bool down, int key, TShiftState shift);
   bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift);
 
   // --- TPluginFormCallbackIntf

@@ -100,6 +100,10 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   void NotifyBusesChanged() override;
 
   void Idle() override;
+  /// Other native plug-ins get the messages of their window.
+  bool KeyDown(const TPluginKeyEvent& event) override { return SendWrapperKey(PlugMessage::EditorKeyDown, event); }
+  bool KeyUp(const TPluginKeyEvent& event) override { return SendWrapperKey(PlugMessage::EditorKeyUp, event); }
+  bool MouseWheel(int delta) override { return isWrapper_ && Dispatch(PlugMessage::EditorWheel, delta) != 0; }
   bool HandlesKeyMessages() override { return (InfoFlags() & PlugFlag::WantsWindowMessages) != 0; }
   void SetSettingsVisible(bool visible) override;
   void SetEditorFlag(bool value) override;
@@ -174,6 +178,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   void AccessParam(int index, std::int32_t value, std::int32_t flags);
   void SetRawMidiInput(bool on);
   void ParamMenuClick(TObject* item);
+  bool SendWrapperKey(std::int64_t message, const TPluginKeyEvent& event);
 
   // Voices.
   bool RendersVoices() const;

@@ -3,8 +3,8 @@
 #include "modules/VanticPlugin.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
+#include "toolkit/menus/QuickPopupMenu.h"
 #include "window/Application.h"
-#include "window/Menu.h"
 #include "window/Messages.h"
 #include "window/WinControl.h"
 #include "window/WindowApi.h"
@@ -17,18 +17,16 @@ namespace meshlo {
 void TVanticPlugin::ShowParamMenu(int index) {
   constexpr int mostLines = 256;
   if (!Application || !MainQueue::OnMainThread()) return;
-  auto* const menu = New<TPopupMenu>(nullptr);
+  auto* const menu = New<TQuickPopupMenu>(nullptr);
   paramMenu_.reset(menu);
   menuParam_ = index;
   TParamMenuLine line;
   for (int number = 0; number < mostLines && Host().GetParamMenu(index, number, line); ++number) {
-    auto* const item = New<TMenuItem>(menu);
-    item->SetCaption(line.Text);
+    TQuickMenuItem* const item =
+        InsertQuickMenuItem(menu->Items(), -1, line.Text, On<&TVanticPlugin::ParamMenuClick>(this));
     item->SetEnabled(!(line.Flags & ParamMenuLineFlag::Disabled));
     item->SetChecked(line.Flags & ParamMenuLineFlag::Checked);
     item->Tag = number;
-    item->OnClick = On<&TVanticPlugin::ParamMenuClick>(this);
-    menu->Items()->Add(item);
   }
   if (menu->Items()->Count() == 0) return;
   const TPoint mouse = GetCursorPos();
@@ -60,7 +58,12 @@ std::int32_t TVanticEngine::ShowRenameDialog(std::int32_t x, std::int32_t y, con
   });
 }
 
+bool TVanticPlugin::SendWrapperKey(std::int64_t message, const TPluginKeyEvent& event) {
+  return isWrapper_ && Dispatch(message, event.Character << 16 | event.Key, event.Shift) != 0;
+}
+
 void TVanticPlugin::ForwardWindowMessage(TMessage& message) {
+  if (isWrapper_ && message.Msg == WM_MOUSEWHEEL) message.Result = MouseWheel(HighWord(message.WParam));
   const TViewHandle view = EditorHandle();
   if (!HandlesKeyMessages() || !view) return;
   Ask([&] {
@@ -73,6 +76,7 @@ void TVanticPlugin::ForwardWindowMessage(TMessage& message) {
 }
 
 bool TVanticPlugin::ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) {
+  if (isWrapper_) return MouseWheel(delta);
   const auto view = reinterpret_cast<BridgeHandle>(EditorHandle());
   if (!HandlesKeyMessages() || !view) return false;
   return Ask([&] {

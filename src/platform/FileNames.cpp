@@ -1,7 +1,6 @@
 #include "platform/FileNames.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <iterator>
 
 namespace meshlo {
@@ -45,20 +44,6 @@ void IncludeTrailingSlash(String& path) {
 
 void ExcludeTrailingSlash(String& path) {
   if (path.ends_with(u'/')) path.pop_back();
-}
-
-String ExpandEnvironmentStrings(StringView text) {
-  String expanded;
-  for (std::size_t begin; (begin = text.find(u'%')) != StringView::npos;) {
-    const std::size_t end = text.find(u'%', begin + 1);
-    if (end == StringView::npos) break;
-    expanded += text.substr(0, begin);
-    const char* value = std::getenv(ToUtf8(text.substr(begin + 1, end - begin - 1)).c_str());
-    // The second sign of a name that stays may be the first of another one.
-    expanded += value ? ToUtf16(value) : String(text.substr(begin, end - begin));
-    text.remove_prefix(value ? end + 1 : end);
-  }
-  return expanded.append(text);
 }
 
 String CleanFileName(StringView name) {

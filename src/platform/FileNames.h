@@ -18,11 +18,11 @@ String ExtractFilePath(StringView path);
 /// The name of the folder that holds the file.
 String ExtractFolderName(StringView path);
 
+/// It begins at the root. What others name depends on the current folder.
+inline bool IsWholePath(StringView path) { return path.starts_with(u'/'); }
+
 void IncludeTrailingSlash(String& path);
 void ExcludeTrailingSlash(String& path);
-
-/// "%NAME%" becomes the value of that variable of the process; the names of others stay.
-String ExpandEnvironmentStrings(StringView text);
 
 /// Characters that cannot stand in a file name become "_".
 String CleanFileName(StringView name);

@@ -31,10 +31,6 @@ void TTestMapListener::ModuleRemoving(TModularModule* module) {
   main_.controlModules_.erase(found);
 }
 
-void TModularMapCallback::LogMessage(StringView text, bool toHost) {
-  if (toHost) main_.ReportPluginMessage(text);
-}
-
 void TModularMapCallback::OrderChanged() {
   if (!main_.Map || !main_.Map->Measuring()) return;
   main_.processItem_.Reset();

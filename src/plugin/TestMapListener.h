@@ -24,7 +24,6 @@ class TModularMapCallback final : public TModularMapCallbackIf {
  public:
   explicit TModularMapCallback(TTestPlug& main) : main_(main) {}
 
-  void LogMessage(StringView text, bool toHost) override;
   void OrderChanged() override;
 
  private:

@@ -31,7 +31,6 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       break;
     case PlugMessage::Reset:
       FetchHostOffset();
-      Map->ResetCounters();
       ForEachPlugin([](TModularPlugin& module) { module.Reset(); });
       RefreshLinkedParams();
       break;

@@ -125,7 +125,7 @@ TModularPlugin* TTestPlug::LoadModule(const TSavedModule& saved) {
 
   plugin.Info = MakePluginRecord(kind, {}, {});
   if (IsNativeKind(kind)) {
-    if (!FileExistsNotDir(file)) {
+    if (!IsWholePath(file) || !FileExistsNotDir(file)) {
       const String found = ResolvePluginFile(kind, name);
       if (!found.empty()) file = found;  // else the message names the old place
     }

@@ -71,6 +71,7 @@ class TPluginFormat {
   /// nullptr when plug-ins of this format are hosted otherwise.
   virtual std::unique_ptr<TBaseAudioPlugin> CreatePlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
                                                          const THostSettings& settings) const = 0;
+  /// False for a path that depends on the current folder: the file there may be anybody's.
   virtual bool PluginFileExists(const TPluginFileInfo& file) const;
   /// What identifies the plug-in within the format; may be empty.
   virtual String GetPluginIDText(const TPluginFileInfo&) const { return {}; }

@@ -31,6 +31,7 @@ String SdkLibraryName(StringView path) {
 
 TVanticPlug* LoadNativePlugLibrary(StringView path, std::int64_t tag, TVanticPlugHost& host, LibraryHandle& library,
                                    bool useSdkLibrary, bool forceAdapters) {
+  if (!IsWholePath(path)) return nullptr;
   {
     // No longer than this: when the plug-in crashes, the guard leaves without unwinding.
     const String name = useSdkLibrary ? SdkLibraryName(path) : String(path);

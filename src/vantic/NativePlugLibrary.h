@@ -9,7 +9,7 @@ namespace meshlo {
 String SdkLibraryName(StringView path);
 
 /// Loads a native plug-in's library, unless `library` is set already, and creates an instance. nullptr when the file is
-/// missing, does not load or gives no instance; the caller frees the library then.
+/// missing, has no whole path, does not load or gives no instance; the caller frees the library then.
 TVanticPlug* LoadNativePlugLibrary(StringView path, std::int64_t tag, TVanticPlugHost& host, LibraryHandle& library,
                                    bool useSdkLibrary, bool forceAdapters = false);
 

@@ -112,7 +112,7 @@ void TPlugHelper::HandleNotice(TObject*) { instances_.front()->Request(HostReque
 
 void TPlugHelper::HandleException(TObject*, const Exception& exception) {
   speaker_->Request(HostRequest::ReportException, HostText(exception.Message()),
-                    HostText(DescribeException(exception)));
+                    HostText(GetExceptionDetails(exception)));
 }
 
 }  // namespace meshlo

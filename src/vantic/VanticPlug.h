@@ -192,6 +192,10 @@ enum : std::int64_t {
   ParamText = 51,       // value: TParamTextQuery*
   ParamKind = 52,       // index: parameter
   Last = 52,
+  // Only the wrapper knows these: input for the editor of the plug-in inside. They answer non-zero when it was used.
+  EditorKeyDown = 1000,  // index: character * 65536 + virtual key, value: shift state
+  EditorKeyUp = 1001,    // the same
+  EditorWheel = 1002,    // index: 120 for a step
 };
 }  // namespace PlugMessage
 

@@ -10,9 +10,14 @@ namespace meshlo {
 
 using namespace vst3;
 
+std::int32_t CountVST3Classes(IPluginFactory* factory) {
+  constexpr std::int32_t mostClasses = 16384;
+  return std::min(GuardedCall([&] { return factory->countClasses(); }), mostClasses);
+}
+
 std::vector<TVST3ClassInfo> ListVST3Classes(IPluginFactory* factory, IPluginFactory2* factory2) {
   std::vector<TVST3ClassInfo> classes;
-  const std::int32_t count = GuardedCall([&] { return factory->countClasses(); });
+  const std::int32_t count = CountVST3Classes(factory);
   for (std::int32_t i = 0; i < count; ++i) {
     PClassInfo info{};
     if (GuardedCall([&] { return factory->getClassInfo(i, &info); }) != kResultOk) continue;

@@ -13,6 +13,8 @@ struct TVST3ClassInfo {
   String Name;
 };
 
+/// A module may say any number: as many as can be gone through.
+std::int32_t CountVST3Classes(vst3::IPluginFactory* factory);
 /// The second interface may be missing; then every class counts as an effect.
 std::vector<TVST3ClassInfo> ListVST3Classes(vst3::IPluginFactory* factory, vst3::IPluginFactory2* factory2);
 

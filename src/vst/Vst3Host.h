@@ -8,11 +8,11 @@ namespace meshlo {
 class TVST3Plugin;
 
 /// What one VST 3 plug-in knows of its host: every host interface that it may ask for. It outlives the hosted plug-in
-/// while the module still keeps references, and then answers without effect.
+/// while the module still keeps references, and then answers without effect, as it does when it belongs to none.
 class TVST3Host final : public HostObject<vst3::IHostApplication, vst3::IComponentHandler, vst3::IComponentHandler3,
                                           vst3::IUnitHandler, vst3::IHostCommandHandler, vst3::IContextInfoProvider2> {
  public:
-  explicit TVST3Host(TVST3Plugin& plugin) : plugin_(&plugin) {}
+  explicit TVST3Host(TVST3Plugin* plugin) : plugin_(plugin) {}
 
   /// While it is off, edits and restarts are accepted and ignored.
   std::atomic<bool> Enabled{false};

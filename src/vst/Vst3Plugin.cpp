@@ -20,6 +20,7 @@ constexpr std::uint32_t BaseCapabilities = 0x51981E;
 constexpr std::uint32_t Processes32Bit = 0x2000;
 constexpr std::uint32_t Processes64Bit = 0x4000;
 constexpr std::int32_t MaxBuses = 256;
+constexpr std::int32_t MaxChannels = 256;       // of a bus
 constexpr std::size_t MaxPreparedQueues = 512;  // of parameters that change in one block
 
 BusDirections Direction(bool input) { return input ? kInput : kOutput; }
@@ -27,6 +28,12 @@ BusDirections Direction(bool input) { return input ? kInput : kOutput; }
 /// Every key of the mixer channel that a plug-in may want to know.
 constexpr const char* ChannelKeys[] = {"name", "index", "color", "selected",  "focused",     "volume",
                                        "pan",  "mute",  "solo",  "maxVolume", "maxSendlevel"};
+
+/// A module has one factory for all its plug-ins, which keeps its host for good, at times without a reference.
+IHostApplication* FactoryContext() {
+  static auto* const context = new TVST3Host(nullptr);
+  return context;
+}
 
 /// VST 3 keeps the blue in the lowest byte, where others have the red.
 std::uint32_t ToArgb(std::uint32_t colour) {
@@ -37,7 +44,7 @@ std::uint32_t ToArgb(std::uint32_t colour) {
 
 TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings)
     : TBaseAudioPlugin(host, record, settings),
-      hostObject_(MakeHostObject<TVST3Host>(*this)),
+      hostObject_(MakeHostObject<TVST3Host>(this)),
       channelInfo_(MakeHostObject<TVST3AttributeList>()),
       pendingChanges_(MakeHostObject<TVST3ParameterChanges>()),
       inputChanges_(MakeHostObject<TVST3ParameterChanges>()),
@@ -62,8 +69,11 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
     ErrorText = e.Message();
     Valid = false;
   }
-  for (const auto& changes : {pendingChanges_.get(), inputChanges_.get(), outputChanges_.get()}) {
-    changes->Reserve(std::min<std::size_t>(params_.size(), MaxPreparedQueues));
+  {
+    const std::scoped_lock lock(inputLock_);  // the plug-in may have threads that set parameters
+    for (const auto& changes : {pendingChanges_.get(), inputChanges_.get(), outputChanges_.get()}) {
+      changes->Reserve(std::min<std::size_t>(params_.size(), MaxPreparedQueues));
+    }
   }
   Log(u"Finished (TVST3Plugin.Create)", true, -1);
 }
@@ -71,6 +81,7 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
 TVST3Plugin::~TVST3Plugin() {
   Log(u"TVST3Plugin.Destroy", true, 1);
   hostObject_->Enabled = false;
+  if (runLoop_->IsServing()) GiveUp();  // its code is in the middle of a call, to which this returns
   if (HasFailed()) {
     Abandon();
   } else {
@@ -113,7 +124,7 @@ bool TVST3Plugin::Load() {
   void* factory3 = nullptr;
   if (GuardedCall([&] { return factory->queryInterface(IPluginFactory3::Iid.data(), &factory3); }) == kResultOk) {
     const PluginRef<IPluginFactory3> withContext(static_cast<IPluginFactory3*>(factory3));
-    GuardedCall([&] { withContext->setHostContext(static_cast<IHostApplication*>(hostObject_.get())); });
+    GuardedCall([&] { withContext->setHostContext(FactoryContext()); });
   }
   if (ChooseClass()) {
     Log(u"Finished early 1", true, -1);
@@ -208,7 +219,7 @@ void TVST3Plugin::ReadFactoryInfo() {
   }
   if (!factory2) return;
   const IdBytes id = SwapIdOrder(Record.ClassId);
-  const std::int32_t count = GuardedCall([&] { return factory->countClasses(); });
+  const std::int32_t count = CountVST3Classes(factory);
   for (std::int32_t i = 0; i < count; ++i) {
     PClassInfo2 c{};
     if (GuardedCall([&] { return factory2->getClassInfo2(i, &c); }) != kResultOk || !SameId(c.cid, id)) continue;
@@ -274,6 +285,11 @@ void TVST3Plugin::Unload(bool terminate) {
 void TVST3Plugin::UpdatePluginInfo() {
   TBaseAudioPlugin::UpdatePluginInfo();
   if (!Valid || !component_) return;
+  UpdateProcessor();
+  UpdatePrograms();
+}
+
+void TVST3Plugin::UpdateProcessor() {
   std::uint32_t capabilities = BaseCapabilities;
   const ProcessingLock lock(*this);
   const bool wasActive = processing_;
@@ -298,7 +314,6 @@ void TVST3Plugin::UpdatePluginInfo() {
   UpdateEventBuses(false);
   UpdateMidiMapping();
   UpdateLatency(false);
-  UpdatePrograms();
   TakesNotes = true;
   const auto processes = [&](std::int32_t size) {
     return GuardedCall([&] { return processor_->canProcessSampleSize(size); }) == kResultOk;
@@ -327,7 +342,7 @@ void TVST3Plugin::UpdateAudioBuses(bool input) {
         true);
     const bool active = info.flags & kDefaultActive;
     table.Buses.push_back(
-        {std::string(CutUtf8(ToUtf8(TextOf(info.name)), 63)), std::max(0, info.channelCount), active});
+        {std::string(CutUtf8(ToUtf8(TextOf(info.name)), 63)), std::clamp(info.channelCount, 0, MaxChannels), active});
     if (active) GuardedCall([&] { component_->activateBus(kAudio, direction, i, true); });
   }
   table.States.resize(table.Buses.size());
@@ -364,7 +379,7 @@ void TVST3Plugin::ApplyBusArrangements() {
       // The plug-in may keep another arrangement than the one that was asked for.
       BusInfo info{};
       if (GuardedCall([&] { return component_->getBusInfo(kAudio, Direction(input), i, info); }) == kResultOk) {
-        table.Buses[static_cast<std::size_t>(i)].Channels = std::max(0, info.channelCount);
+        table.Buses[static_cast<std::size_t>(i)].Channels = std::clamp(info.channelCount, 0, MaxChannels);
       }
       const bool active = table.States[static_cast<std::size_t>(i)].Active;
       GuardedCall([&] { component_->activateBus(kAudio, Direction(input), i, active); });
@@ -461,13 +476,13 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   if (flags & kReloadComponent) flags |= kIoChanged | kLatencyChanged | paramsChanged;
   if (flags & kIoChanged) {
     const ProcessingLock lock(*this);  // the owner's buffers change with the buses
-    UpdatePluginInfo();
+    UpdateProcessor();
     NotifyIOChanged();
   } else if (flags & paramsChanged) {
     UpdateParameterList();
   }
   if (flags & kMidiCCAssignmentChanged) UpdateMidiMapping();
-  if (flags & ProgramsChanged) UpdatePrograms();
+  if (flags & (ProgramsChanged | kIoChanged)) UpdatePrograms();
   if (flags & kLatencyChanged) UpdateLatency(true);
   if (flags & paramsChanged) NotifyPluginChanged(PluginChangeFlag::ParamCount, true);
   if (flags & ProgramsChanged) NotifyPluginChanged(PluginChangeFlag::Display, true);

@@ -131,6 +131,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   // Buses and activation.
   void Restart(std::int32_t flags);
+  /// What blocks depend on; the owner's audio thread waits meanwhile.
+  void UpdateProcessor();
   std::int32_t CountBuses(std::int32_t type, bool input);
   void UpdateAudioBuses(bool input);
   void UpdateEventBuses(bool input);

@@ -2,44 +2,59 @@
 
 #include <functional>
 
+#include "runtime/Scope.h"
+
 namespace meshlo {
 
 using namespace vst3;
 
-/// One handler, with the bridge's object that fires it. Handlers may take themselves back while they run.
+/// One handler, with the bridge's object that fires it. Handlers may take themselves back while they run, and open
+/// menus in which their plug-in is removed.
 struct TVST3RunLoop::Source : std::enable_shared_from_this<Source> {
+  HostRef<TVST3RunLoop> Loop;
   FUnknown* Handler;  // with a reference
   BridgeHandle Object;
   std::function<void()> Fire;
 
-  const TBaseAudioPlugin& Plugin;
-
-  Source(const TBaseAudioPlugin& plugin, FUnknown* handler, BridgeHandle object, std::function<void()> fire)
-      : Handler(handler), Object(object), Fire(std::move(fire)), Plugin(plugin) {
+  Source(TVST3RunLoop& loop, FUnknown* handler, BridgeHandle object, std::function<void()> fire)
+      : Loop(&loop), Handler(handler), Object(object), Fire(std::move(fire)) {
+    loop.addRef();
     TryGuardedCall([&] { Handler->addRef(); });
     ObjectSetEventHandler(Object, On<&Source::HandleEvent>(this));
   }
   ~Source() {
     Stop();
-    if (!Plugin.HasFailed()) TryGuardedCall([&] { Handler->release(); });
+    if (Loop->MayCall()) {
+      TryGuardedCall([&] { Handler->release(); });
+    } else {
+      LeaveBehind(Handler);
+    }
   }
   Source(const Source&) = delete;
   Source& operator=(const Source&) = delete;
 
   void HandleEvent(TEventData& event) {
     if (event.Kind != FiredEvent) return;
-    const std::shared_ptr<Source> running = shared_from_this();
+    const std::shared_ptr<Source> alive = shared_from_this();
+    const During serving(Loop->serving_, true);
     // A plug-in that has crashed may hold locks for ever, and a descriptor that nobody reads fires without end.
-    if (Plugin.HasFailed() || !TryGuardedCall(Fire)) Stop();
+    if (!Loop->MayCall() || !TryGuardedCall(Fire)) Stop();
   }
   void Stop() {
     if (BridgeHandle object = std::exchange(Object, nullptr)) Cocoa.QNObjectDispose(object);
   }
 };
 
+void TVST3RunLoop::Close() {
+  {
+    const auto ended = std::exchange(sources_, {});  // handlers that go may ask for others to go
+  }
+  plugin_ = nullptr;
+}
+
 tresult TVST3RunLoop::Add(FUnknown* handler, BridgeHandle object, std::function<void()> fire) {
   if (!object) return kResultFalse;
-  sources_.push_back(std::make_shared<Source>(*plugin_, handler, object, std::move(fire)));
+  sources_.push_back(std::make_shared<Source>(*this, handler, object, std::move(fire)));
   return kResultOk;
 }
 

@@ -21,17 +21,18 @@ class TVST3RunLoop final : public HostObject<vst3::IRunLoop> {
   vst3::tresult registerTimer(vst3::ITimerHandler* handler, std::uint64_t milliseconds) override;
   vst3::tresult unregisterTimer(vst3::ITimerHandler* handler) override;
   /// The plug-in goes: forgets what it left behind, and takes nothing more.
-  void Close() {
-    plugin_ = nullptr;
-    sources_.clear();
-  }
+  void Close();
+  /// A handler runs, to which whatever happens now returns.
+  bool IsServing() const { return serving_; }
 
  private:
   struct Source;
+  bool MayCall() const { return plugin_ && !plugin_->HasFailed(); }
   vst3::tresult Add(vst3::FUnknown* handler, BridgeHandle object, std::function<void()> fire);
   vst3::tresult Remove(vst3::FUnknown* handler);
 
   const TBaseAudioPlugin* plugin_;
+  bool serving_ = false;
   std::vector<std::shared_ptr<Source>> sources_;
 };
 

@@ -46,7 +46,8 @@ std::intptr_t HostCanDo(const char* what, TVSTPlugin* plugin) {
 
 std::intptr_t TVSTPlugin::HostCallback(AEffect* effect, std::int32_t opcode, std::int32_t index, std::intptr_t value,
                                        void* ptr, float opt) {
-  if (effect && effect->resvd1 == Abandoned) return 0;
+  // What is known without a plug-in is answered to the end.
+  if (effect && effect->resvd1 == Closed) return Answer(nullptr, false, opcode, index, value, ptr, opt);
   auto* plugin = effect ? reinterpret_cast<TVSTPlugin*>(effect->resvd1) : nullptr;
   if (!plugin) plugin = underConstruction_;
   const unsigned control = _mm_getcsr();
@@ -91,7 +92,7 @@ void TVSTPlugin::UpdateDisplay() {
   }
   if (GetOption(TrackPrograms)) TrackProgramChange();
   UpdateLatency(true);
-  if (effect_->numParams != ParamCount) UpdateIO();
+  if (CountParams() != ParamCount) UpdateIO();
   NotifyPluginChanged(PluginChangeFlag::Display | PluginChangeFlag::ParamCount | PluginChangeFlag::Refresh4, true);
 }
 
@@ -105,10 +106,7 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
                                            float opt) {
   switch (opcode) {
     case audioMasterAutomate:
-      // Asked for, since some editors send the value in the parameter's own unit.
-      if (index >= 0 && index < effect_->numParams && IsAutomationEnabled()) {
-        ParamAutomated(index, GetParamValue(index));
-      }
+      if (index >= 0 && index < CountParams() && IsAutomationEnabled()) Automate(index);
       return 0;
     case audioMasterIdle:
       RequestHostIdle();
@@ -168,6 +166,36 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
   }
 }
 
+/// The value that comes with the call is in the parameter's own unit for some editors, so the plug-in is asked. Others
+/// hand the change to their audio thread first, and still answer the old one: they are asked again.
+void TVSTPlugin::Automate(int index) {
+  const float value = GetParamValue(index);
+  ParamAutomated(index, value);
+  automated_.Post({index, value, blocks_});
+}
+
+void TVSTPlugin::TellLateValues() {
+  constexpr std::uint32_t wholeBlock = 2;  // the first one may have begun before the change
+  Automated last;
+  automated_.Drain([&](Automated entry) {
+    const float value = GetParamValue(entry.Param);
+    const bool isKnown = value == entry.Told || (entry.Param == last.Param && value == last.Told);
+    if (!isKnown) ParamAutomated(entry.Param, value);
+    entry.Told = value;
+    last = entry;
+    if (Active && blocks_ - entry.Block < wholeBlock) automated_.Post(entry);
+  });
+}
+
+VstTimeInfo& TVSTPlugin::TimeOfThread() {
+  const std::thread::id self = std::this_thread::get_id();
+  for (ThreadTime& time : times_) {
+    std::thread::id owner;
+    if (time.Thread == self || time.Thread.compare_exchange_strong(owner, self)) return time.Info;
+  }
+  return times_.back().Info;
+}
+
 VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
   constexpr std::uint32_t position = 1, clock = 2, cycleBounds = 8;
   VstTimeInfo info{};
@@ -217,7 +245,7 @@ VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
     info.samplesToNextClock = bar.SamplesToNextClock;
     info.flags |= kVstClockValid;
   }
-  VstTimeInfo& answer = time_[MainQueue::OnMainThread()];
+  VstTimeInfo& answer = TimeOfThread();
   answer = info;
   return &answer;
 }

@@ -25,11 +25,13 @@ constexpr KeyRange Keys[] = {
 VstKeyCode MakeVstKeyCode(const TPluginKeyEvent& event) {
   VstKeyCode code{};
   const std::uint16_t key = event.Key;
-  code.character = key >= 'A' && key <= 'Z' ? key + 32 : key;
   for (const KeyRange& range : Keys) {
     if (key >= range.First && key <= range.Last)
       code.virt = static_cast<std::uint8_t>(range.Virtual + key - range.First);
   }
+  // The codes of signs differ from what they type, and so do those of digits with Shift.
+  const bool isLetter = key >= 'A' && key <= 'Z';
+  code.character = isLetter ? key + 32 : code.virt == 0 && event.Character >= ' ' ? event.Character : key;
   if (event.Shift & Shift) code.modifier |= MODIFIER_SHIFT;
   if (event.Shift & Alt) code.modifier |= MODIFIER_ALTERNATE;
   if (event.Shift & Control) code.modifier |= MODIFIER_CONTROL;

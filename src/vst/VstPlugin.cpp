@@ -46,11 +46,12 @@ String VersionText(std::intptr_t version) {
   return text;
 }
 
-/// Buffers and tables are made by these.
+// Buffers and tables are made by these.
+constexpr std::int32_t MostPins = 1024, MostParams = 1 << 20, MostPrograms = 1 << 16;
+
 bool HasPlausibleCounts(const AEffect& effect) {
-  constexpr std::int32_t mostPins = 1024, mostParams = 1 << 20, mostPrograms = 1 << 16;
-  return std::max(effect.numInputs, effect.numOutputs) <= mostPins && effect.numParams <= mostParams &&
-         effect.numPrograms <= mostPrograms;
+  return std::max(effect.numInputs, effect.numOutputs) <= MostPins && effect.numParams <= MostParams &&
+         effect.numPrograms <= MostPrograms;
 }
 
 }  // namespace
@@ -177,7 +178,7 @@ void TVSTPlugin::Load(StringView entryName) {
   Log(u"Finished (call main)", false, -1);
   const bool isPlugin = effect && effect->magic == kEffectMagic;
   if (!isPlugin || !HasPlausibleCounts(*effect)) {
-    if (isPlugin) TryGuardedCall([&] { effect->dispatcher(effect, effClose, 0, 0, nullptr, 0); });
+    if (isPlugin) Close(*effect);
     Log(u"Finished (no effect)", false, -1);
     if (ErrorText.empty()) ErrorText = u"The library gives no plug-in";
     return;
@@ -212,6 +213,12 @@ void TVSTPlugin::SetUp() {
   CacheVst1Programs();
 }
 
+/// Its threads may call the host as long as it takes, and longer.
+void TVSTPlugin::Close(AEffect& effect) {
+  effect.resvd1 = Closed;
+  TryGuardedCall([&] { effect.dispatcher(&effect, effClose, 0, 0, nullptr, 0); });
+}
+
 void TVSTPlugin::Unload() {
   idling_ = true;  // nothing that it still asks for is done
   FreeEditors();
@@ -220,12 +227,12 @@ void TVSTPlugin::Unload() {
   }
   if (effect_ && HasFailed()) {
     // It may have left threads behind: it stays, and knows us no more.
-    effect_->resvd1 = Abandoned;
+    effect_->resvd1 = Closed;
     LeaveBehind(std::exchange(effect_, nullptr));
     LeaveBehind(std::exchange(bundle_, nullptr));
     return;
   }
-  if (effect_) TryGuardedCall([&] { effect_->dispatcher(effect_, effClose, 0, 0, nullptr, 0); });
+  if (effect_) Close(*effect_);
   effect_ = nullptr;
   if (!bundle_) return;
   LibraryUnloading(bundle_);
@@ -247,8 +254,8 @@ void TVSTPlugin::UpdatePluginInfo() {
   TBaseAudioPlugin::UpdatePluginInfo();
   if (!Valid) return;
   std::uint32_t capabilities = BaseCapabilities;
-  ParamCount = std::max(0, effect_->numParams);
-  const int inputChannels = std::max(0, effect_->numInputs), outputChannels = std::max(0, effect_->numOutputs);
+  ParamCount = CountParams();
+  const int inputChannels = CountPins(true), outputChannels = CountPins(false);
   std::vector<TBusDescription> inputs = ReadBusLayout(inputChannels, effGetInputProperties),
                                outputs = ReadBusLayout(outputChannels, effGetOutputProperties);
   {
@@ -271,11 +278,20 @@ void TVSTPlugin::UpdatePluginInfo() {
   capabilities |= PluginCapability::Buffers;
   if (HasFlag(effFlagsCanReplacing)) capabilities |= PluginCapability::Replacing;
   Latency = std::max(0, effect_->initialDelay);
-  ProgramCount = std::max(0, effect_->numPrograms);
+  ProgramCount = CountPrograms();
   const std::intptr_t midi = Dispatch(effCanDo, 0, 0, const_cast<char*>("receiveVstMidiEvent"));
   TakesNotes = static_cast<std::int32_t>(midi) >= 0 || wantsMidi_;
   Capabilities = capabilities;
 }
+
+/// What is beyond reason is not followed: the plug-in is silent meanwhile.
+int TVSTPlugin::CountPins(bool input) const {
+  const std::int32_t pins = input ? effect_->numInputs : effect_->numOutputs;
+  return pins > MostPins ? input ? inputChannels_ : outputChannels_ : std::max(0, pins);
+}
+
+std::int32_t TVSTPlugin::CountParams() const { return std::clamp(effect_->numParams, 0, MostParams); }
+std::int32_t TVSTPlugin::CountPrograms() const { return std::clamp(effect_->numPrograms, 0, MostPrograms); }
 
 std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::int32_t opcode) {
   std::vector<TBusDescription> buses;

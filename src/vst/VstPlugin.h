@@ -5,11 +5,13 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <thread>
 #include <vector>
 
 #include "bindings/BridgeObjects.h"
 #include "hosting/BaseAudioPlugin.h"
 #include "hosting/Vst2State.h"
+#include "platform/LockFreeQueue.h"
 #include "vst/Fuid.h"
 #include "vst/FxFile.h"
 #include "vst/Vst2Abi.h"
@@ -120,7 +122,19 @@ class TVSTPlugin final : public TBaseAudioPlugin {
                                     void* ptr, float opt);
 
  private:
-  static constexpr std::intptr_t Abandoned = -1;  // in place of its host object: a crashed plug-in that was left behind
+  /// A parameter that the plug-in changed, and what the host was told of it.
+  struct Automated {
+    std::int32_t Param = -1;
+    float Told = 0;
+    std::uint32_t Block = 0;  // that ran then
+  };
+  /// What a thread was told last of the time. It may look at it until it asks again.
+  struct ThreadTime {
+    std::atomic<std::thread::id> Thread;
+    vst2::VstTimeInfo Info;
+  };
+
+  static constexpr std::intptr_t Closed = -1;  // in place of its host object: it is gone, for the plug-in
   static constexpr std::size_t EventBlockHeader = offsetof(vst2::VstEvents, events) / sizeof(std::intptr_t);
   /// What the plug-in asked for from inside a call, on any of its threads. The next Idle does it.
   enum Request : unsigned { DisplayUpdate = 1, IOChange = 2, EditorSizeCheck = 4 };
@@ -132,6 +146,11 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void ReadProgramNames();
   void SetChangedValues(std::span<const float> values);
   void Unload();
+  static void Close(vst2::AEffect& effect);
+  // What the plug-in counts now: it may change that while it runs, also to what is beyond reason.
+  int CountPins(bool input) const;
+  std::int32_t CountParams() const;
+  std::int32_t CountPrograms() const;
   std::vector<TBusDescription> ReadBusLayout(std::int32_t pins, std::int32_t opcode);
   String ReadText(std::int32_t opcode, std::int32_t index = 0, std::intptr_t value = 0, std::size_t limit = 512);
   bool QueryVst3ClassID(IdBytes& id);
@@ -144,7 +163,10 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   std::intptr_t VendorSpecific(std::int32_t index, std::intptr_t value, void* ptr, float opt);
   void UpdateDisplay();
   void UpdateIO();
+  void Automate(int index);
+  void TellLateValues();
   vst2::VstTimeInfo* FillTimeInfo(std::int32_t request);
+  vst2::VstTimeInfo& TimeOfThread();
 
   // Programs.
   int GetProgramIndex() { return static_cast<int>(Dispatch(vst2::effGetProgram)); }
@@ -195,7 +217,9 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   int outputChannels_ = 0;
   std::atomic<bool> playStateChanged_{false};
   std::uint32_t timeOrigin_ = 0;             // milliseconds
-  std::array<vst2::VstTimeInfo, 2> time_{};  // the last answer for the main thread and for others
+  std::array<ThreadTime, 64> times_{};       // more threads than that share the last one
+  TLFFIFO_MW<Automated> automated_{64, 64};  // to be looked at again; what is too much is left out
+  std::atomic<std::uint32_t> blocks_{0};
 
   std::optional<std::vector<String>> programNames_;  // of plug-ins that cannot tell them while they play
   std::optional<std::vector<String>> vst1ParamNames_;

@@ -73,6 +73,7 @@ void TVSTPlugin::Render(void (*process)(AEffect*, float**, float**, std::int32_t
     if (TakesNotes) effect_->dispatcher(effect_, effProcessEvents, 0, 0, eventBlock_.data(), 0);
     if (process) process(effect_, const_cast<float**>(inputs), const_cast<float**>(outputs), frames);
   });
+  ++blocks_;
   // Some plug-ins change it while they run, and do not tell.
   if (std::max(0, effect_->initialDelay) != Latency) UpdateLatency(true);
 }
@@ -88,7 +89,7 @@ void TVSTPlugin::ProcessBuffers(float* const* inputs, float* const* outputs, int
       effect_->processReplacing && ((Capabilities & PluginCapability::Replacing) || !effect_->process);
   // It has got more pins, and the owner has no buffers for them yet.
   const bool grown = effect_->numInputs > inputChannels_ || effect_->numOutputs > outputChannels_;
-  if (grown) requests_ |= IOChange;
+  if (CountPins(true) > inputChannels_ || CountPins(false) > outputChannels_) requests_ |= IOChange;
   if (!replaces || grown) {
     for (int i = 0; i < outputChannels_; ++i) std::fill_n(outputs[i], frames, 0.f);
   }
@@ -142,6 +143,7 @@ void TVSTPlugin::Idle() {
   const unsigned requests = requests_.exchange(0);
   if (requests & IOChange) UpdateIO();
   if (requests & DisplayUpdate) UpdateDisplay();
+  TellLateValues();
   TBaseAudioPluginEditor* editor = GetEditor(0);
   const bool isOpen = editor && editor->IsOpen;
   if (isOpen && requests & EditorSizeCheck) {

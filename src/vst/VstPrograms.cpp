@@ -46,13 +46,13 @@ String TVSTPlugin::GetParamDisplay(int index) {
 }
 
 float TVSTPlugin::GetParamValue(int index) {
-  if (!effect_ || HasFailed() || index < 0 || index >= effect_->numParams) return 0;
+  if (!effect_ || HasFailed() || index < 0 || index >= CountParams()) return 0;
   return GuardedCall([&] { return effect_->getParameter(effect_, index); });
 }
 
 void TVSTPlugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
   if (!std::isfinite(value)) return;  // from a damaged file
-  if (effect_ && !HasFailed() && index >= 0 && index < effect_->numParams) {
+  if (effect_ && !HasFailed() && index >= 0 && index < CountParams()) {
     const auto set = [&] { GuardedCall([&] { effect_->setParameter(effect_, index, value); }); };
     if (NoOwnEditor) {
       const ProcessingLock lock(*this);
@@ -74,15 +74,15 @@ void TVSTPlugin::SelectProgram(int index) {
 /// it what they were set to: it is done once, before they play.
 void TVSTPlugin::ReadProgramNames() {
   std::array<char, 2048> name{};
-  if (effect_->numPrograms < 2) return;
+  if (CountPrograms() < 2) return;
   if (!isVst1_ && Dispatch(effGetProgramNameIndexed, 1, AllCategories, name.data()) >= 1) return;
   const std::vector<std::byte> chunk = HasFlag(effFlagsProgramChunks) ? GetChunk(true) : std::vector<std::byte>();
   std::vector<float> values;
-  for (int i = 0; i < effect_->numParams; ++i) values.push_back(GetParamValue(i));
+  for (int i = 0; i < CountParams(); ++i) values.push_back(GetParamValue(i));
   const int current = GetProgramIndex();
   std::vector<String> names;
   Dispatch(effBeginSetProgram);
-  for (int i = 0; i < effect_->numPrograms; ++i) {
+  for (int i = 0; i < CountPrograms(); ++i) {
     SelectProgram(i);
     names.push_back(ReadText(effGetProgramName));
   }
@@ -94,14 +94,14 @@ void TVSTPlugin::ReadProgramNames() {
 }
 
 void TVSTPlugin::SetChangedValues(std::span<const float> values) {
-  for (int i = 0; i < effect_->numParams && static_cast<std::size_t>(i) < values.size(); ++i) {
+  for (int i = 0; i < CountParams() && static_cast<std::size_t>(i) < values.size(); ++i) {
     const float value = values[static_cast<std::size_t>(i)];
     if (GetParamValue(i) != value) SetParamValue(i, value, false, false);
   }
 }
 
 String TVSTPlugin::ReadProgramName(int index, bool direct) {
-  if (!effect_ || index < 0 || index >= effect_->numPrograms) return {};
+  if (!effect_ || index < 0 || index >= CountPrograms()) return {};
   const int current = GetProgramIndex();
   if (!direct && programNames_ && index != current && static_cast<std::size_t>(index) < programNames_->size()) {
     return (*programNames_)[static_cast<std::size_t>(index)];
@@ -206,7 +206,7 @@ TProgramState TVSTPlugin::CaptureProgramState() {
   if (HasFlag(effFlagsProgramChunks)) {
     state.Chunk = GetChunk(true);
   } else {
-    for (int i = 0; i < effect_->numParams; ++i) state.Values.push_back(GetParamValue(i));
+    for (int i = 0; i < CountParams(); ++i) state.Values.push_back(GetParamValue(i));
   }
   if (state.Chunk.empty() && state.Values.empty()) return state;
   state.Program = GetProgramIndex();
@@ -219,7 +219,7 @@ void TVSTPlugin::ApplyProgramState(const TProgramState& state) {
   if (HasFlag(effFlagsProgramChunks)) {
     RestoreChunk(state.Chunk, true);
   } else {
-    const int count = std::min(effect_->numParams, static_cast<std::int32_t>(state.Values.size()));
+    const int count = std::min(CountParams(), static_cast<std::int32_t>(state.Values.size()));
     for (int i = 0; i < count; ++i) SetParamValue(i, state.Values[static_cast<std::size_t>(i)], true, false);
   }
   WriteProgramName(GetProgramIndex(), state.Name, true);
@@ -240,7 +240,7 @@ void TVSTPlugin::CacheVst1Programs() {
   if (vstVersion_ >= 2 || HasFlag(effFlagsProgramChunks)) return;
   const int current = GetProgramIndex();
   std::vector<TProgramState> programs;
-  for (int i = 0; i < effect_->numPrograms; ++i) {
+  for (int i = 0; i < CountPrograms(); ++i) {
     Dispatch(effSetProgram, 0, i);
     programs.push_back(CaptureProgramState());
   }

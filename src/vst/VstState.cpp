@@ -88,7 +88,7 @@ bool TVSTPlugin::SaveState(TStream& stream) {
   try {
     stream.Put(TVst2State::LongSizeFollows);
     stream.Put(static_cast<std::int64_t>(chunk.size()));
-    stream.Put(program < effect_->numPrograms && !isVst1_ ? program : 0);
+    stream.Put(program < CountPrograms() && !isVst1_ ? program : 0);
     if (chunk.empty()) {
       SaveValues(stream);
     } else {
@@ -106,20 +106,20 @@ bool TVSTPlugin::SaveState(TStream& stream) {
 void TVSTPlugin::SaveValues(TStream& stream) {
   const int current = GetProgramIndex();
   if (!GetOption(OwnPrograms)) {
-    stream.Put(effect_->numParams);
-    for (int i = 0; i < effect_->numParams; ++i) stream.Put(GetParamValue(i));
+    stream.Put(CountParams());
+    for (int i = 0; i < CountParams(); ++i) stream.Put(GetParamValue(i));
     stream.Put<std::int32_t>(1);
     WriteStoredName(stream, GetProgramName(current));
     return;
   }
-  const int programs = isVst1_ ? 1 : std::max(1, effect_->numPrograms);
-  const int count = HasFlag(effFlagsProgramChunks) ? 0 : programs * effect_->numParams;
+  const int programs = isVst1_ ? 1 : std::max(1, CountPrograms());
+  const int count = HasFlag(effFlagsProgramChunks) ? 0 : programs * CountParams();
   std::vector<String> names;
   stream.Put(count);
   for (int program = 0; count > 0 && program < programs; ++program) {
     if (programs > 1) SelectProgram(program);
     names.push_back(isVst1_ ? ReadText(effGetProgramName, 0, 0, 64) : GetProgramName(program));
-    for (int i = 0; i < effect_->numParams; ++i) stream.Put(GetParamValue(i));
+    for (int i = 0; i < CountParams(); ++i) stream.Put(GetParamValue(i));
   }
   if (GetProgramIndex() != current) SelectProgram(current);
   stream.Put(static_cast<std::int32_t>(names.size()));
@@ -136,7 +136,7 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   }
   options_[OwnPrograms] = true;  // while the plug-in's programs are written
   int program = state.Program.value_or(GetProgramIndex());
-  if (program < 0 || program >= effect_->numPrograms) program = 0;
+  if (program < 0 || program >= CountPrograms()) program = 0;
   if (GetProgramIndex() != 0) SelectProgram(0);
 
   bool taken = true;
@@ -171,9 +171,9 @@ void TVSTPlugin::RestoreChunk(std::span<const std::byte> chunk, bool asProgram) 
 void TVSTPlugin::RestoreValues(const TVst2State& state, int program) {
   Dispatch(effBeginSetProgram);
   if (state.AllPrograms && !isVst1_) SelectProgram(program);
-  const int params = effect_->numParams;
+  const int params = CountParams();
   const auto count = static_cast<std::int64_t>(state.Values.size());
-  const bool spread = count == static_cast<std::int64_t>(params) * effect_->numPrograms;
+  const bool spread = count == static_cast<std::int64_t>(params) * CountPrograms();
   if (spread) SelectProgram(0);
   int index = 0;
   for (const float value : state.Values) {
@@ -231,8 +231,7 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
     WriteProgramName(current, first.ProgramName(), false);
     setValues(first, true);
   } else {
-    const std::size_t programs =
-        std::min(records.size() - 1, static_cast<std::size_t>(std::max(0, effect_->numPrograms)));
+    const std::size_t programs = std::min(records.size() - 1, static_cast<std::size_t>(CountPrograms()));
     for (std::size_t i = 0; i < programs; ++i) {
       const FxRecord& record = records[i + 1];
       const bool hasChunk = record.Kind == FxKind::ChunkProgram && HasFlag(effFlagsProgramChunks);
@@ -254,7 +253,7 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
 FxRecord TVSTPlugin::ProgramRecord(int program) {
   FxRecord record;
   record.SetProgramName(GetProgramName(program));
-  record.Count = std::max(0, effect_->numParams);
+  record.Count = CountParams();
   for (int i = 0; i < record.Count; ++i) record.Values.push_back(GetParamValue(i));
   record.ByteSize = static_cast<std::uint32_t>(48 + 4 * record.Count);
   return record;
@@ -270,15 +269,15 @@ void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
   if (HasFlag(effFlagsProgramChunks)) {
     first.Chunk = GetChunk(asProgram);
     first.Kind = asProgram ? FxKind::ChunkProgram : FxKind::ChunkBank;
-    first.Count = asProgram ? 1 : effect_->numPrograms;
+    first.Count = asProgram ? 1 : CountPrograms();
     first.ByteSize = static_cast<std::uint32_t>((asProgram ? 52 : 152) + first.Chunk.size());
   } else if (asProgram) {
     first = ProgramRecord(current);
   } else {
     first.Kind = FxKind::Bank;
-    first.Count = effect_->numPrograms;
-    first.ByteSize = static_cast<std::uint32_t>(148 + effect_->numPrograms * (56 + 4 * effect_->numParams));
-    for (int i = 0; i < effect_->numPrograms; ++i) {
+    first.Count = CountPrograms();
+    first.ByteSize = static_cast<std::uint32_t>(148 + CountPrograms() * (56 + 4 * CountParams()));
+    for (int i = 0; i < CountPrograms(); ++i) {
       SelectProgram(i);
       records.push_back(ProgramRecord(i));
     }

@@ -79,6 +79,30 @@ TEST_F(CocoaDisplay, SendsKeysAsAMacKeyboardDoes) {
   EXPECT_LT(command.TypedCharacter, 32) << "a command types no letter";
 }
 
+TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
+  constexpr int A = 30;
+  TestWindow window(app_, {100, 100, 300, 200});
+  EventLog events(window.Window);
+  window.Show();
+  const VstWindow editor = CreateVstWindow(window.Root, true, 50, 50);
+  OpenForeignWindow(reinterpret_cast<std::uintptr_t>(editor), 50, 50, 0);
+  EXPECT_TRUE(RunUntil([&] {
+    PressKey(A);  // the keyboard arrives once the window is on the screen
+    return CountForeignKeys() > 0;
+  }));
+  events.Then = [](TEventData& event) { event.Result = 1; };
+  const auto press = [&] {
+    const int before = events.Count(WindowEvent::KeyDown);
+    PressKey(A);
+    return RunUntil([&] { return events.Count(WindowEvent::KeyDown) > before; });
+  };
+  EXPECT_TRUE(press());
+  CountForeignKeys();
+  EXPECT_TRUE(press());
+  EXPECT_EQ(CountForeignKeys(), 0);
+  CloseVstWindow(editor);
+}
+
 TEST_F(CocoaDisplay, LeavesTheKeysToAMenuThatOpensBeforeTheKeyboardIsThere) {
   for (int i = 0; i < 3; ++i) {
     TestWindow window(app_, {100, 100, 300, 200}), menu(app_, {150, 150, 200, 200});

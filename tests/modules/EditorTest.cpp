@@ -1,3 +1,5 @@
+#include <gmock/gmock.h>
+
 #include <set>
 
 #include "bindings/DynamicLibrary.h"
@@ -5,6 +7,7 @@
 #include "hosting/GenericPlugin.h"
 #include "hosting/PluginKinds.h"
 #include "modules/NativeHost.h"
+#include "plugins/Vst2Probe/Vst2Probe.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"
 #include "runtime/MainQueue.h"
 #include "support/DisplayFixture.h"
@@ -112,29 +115,87 @@ TEST_F(InstalledEditors, GiveWayToEachOther) {
   EXPECT_EQ(editor.Width, 561);
 }
 
-TEST_F(EditorTest, LosesItsMenuWithItsPlugin) {
-  const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
-  const LibraryHandle library = LoadLibrary(path);
-  const Vst3Probe& probe = *Entry<GetVst3Probe>(library, "GetProbe")();
-  auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
-                                                  THostSettings(), module_);
-  ASSERT_TRUE(plugin);
-  {
-    const PluginRef<vst3::IComponentHandler> handler(probe.Handler);
-    handler->addRef();
-    const vst3::ParamID level = Vst3Probe::Level;
-    auto* anyView = reinterpret_cast<vst3::IPlugView*>(this);
-    const PluginRef<vst3::IContextMenu> menu(
-        handler.Query<vst3::IComponentHandler3>()->createContextMenu(anyView, &level));
-    const BridgeHandle timer = Cocoa.QNTimerCreate(100);
-    {
-      testing::EventLog whileOpen(timer);
-      whileOpen.Then = [&](TEventData&) { plugin.reset(); };
-      menu->popup(0, 0);
-    }
-    Cocoa.QNObjectDispose(timer);
+/// With the probe, whose host the tests call as the plug-in would.
+class ProbeEditor : public EditorTest {
+ protected:
+  void SetUp() override {
+    EditorTest::SetUp();
+    const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
+    library_ = LoadLibrary(path);
+    probe_ = Entry<GetVst3Probe>(library_, "GetProbe")();
+    *probe_ = {};
+    plugin_ = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
+                                                THostSettings(), module_);
+    ASSERT_TRUE(plugin_);
+    probe_->Handler->addRef();
+    hostOfProbe_ = PluginRef(probe_->Handler);
   }
-  EXPECT_FALSE(plugin);
+  void TearDown() override {
+    hostOfProbe_.Reset();
+    plugin_.reset();
+    FreeLibrary(library_);
+    EditorTest::TearDown();
+  }
+
+  LibraryHandle library_ = nullptr;
+  Vst3Probe* probe_ = nullptr;
+  std::unique_ptr<TVanticPlugin> plugin_;
+  PluginRef<vst3::IComponentHandler> hostOfProbe_;
+};
+
+TEST_F(ProbeEditor, LosesItsMenuWithItsPlugin) {
+  const vst3::ParamID level = Vst3Probe::Level;
+  auto* anyView = reinterpret_cast<vst3::IPlugView*>(this);
+  const PluginRef<vst3::IContextMenu> menu(
+      hostOfProbe_.Query<vst3::IComponentHandler3>()->createContextMenu(anyView, &level));
+  const BridgeHandle timer = Cocoa.QNTimerCreate(100);
+  {
+    testing::EventLog whileOpen(timer);
+    whileOpen.Then = [&](TEventData&) { plugin_.reset(); };
+    menu->popup(0, 0);
+  }
+  Cocoa.QNObjectDispose(timer);
+  EXPECT_FALSE(plugin_);
+}
+
+TEST_F(ProbeEditor, LeavesAPluginAloneThatIsRemovedFromInsideACall) {
+  struct Handler : HostObject<vst3::ITimerHandler> {
+    std::function<void()> Then;
+    void onTimer() override { Then(); }
+  };
+  const auto handler = MakeHostObject<Handler>();
+  handler->Then = [&] {
+    probe_->Calls.clear();
+    plugin_.reset();
+  };
+  hostOfProbe_.Query<vst3::IRunLoop>()->registerTimer(handler.get(), 1);
+  EXPECT_TRUE(RunUntil([&] { return !plugin_; }));
+  EXPECT_TRUE(probe_->Calls.empty());  // it is still in its handler
+}
+
+TEST_F(EditorTest, GetsKeysAndTheWheelFromItsModule) {
+  const String path = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
+  const LibraryHandle library = LoadLibrary(path);
+  Vst2Probe& probe = *Entry<GetVst2Probe>(library, "GetProbe")();
+  probe = {};
+  probe.HasEditor = true;
+  {
+    const EditorPlace place(app_);
+    ModuleOwner owner;
+    TestGraph graph;
+    TLoadPluginRec request;
+    request.Info = MakePluginRecord(PluginKind::Vst2Effect, u"Probe", path);
+    TModularPlugin* const module = AddHostedModule(graph.Map, owner, request);
+    ASSERT_TRUE(module);
+    EXPECT_FALSE(module->ForwardKeyEvent(true, 'A', 0));  // its editor is closed
+    module->ShowEditor(EditorMode::Show, place.View());
+    probe.Calls.clear();
+    EXPECT_TRUE(module->ForwardKeyEvent(true, 'A', 0));
+    EXPECT_TRUE(module->ForwardKeyEvent(false, 116, 0));  // F5
+    module->ForwardMouseWheel(0, 0, 120, 0);
+    std::erase_if(probe.Calls, [](const std::string& call) { return call.starts_with("53"); });  // idle
+    EXPECT_THAT(probe.Calls, ::testing::ElementsAre("59 97 0", "60 116 44", "50 1936999233 1466459493"));
+  }
   FreeLibrary(library);
 }
 

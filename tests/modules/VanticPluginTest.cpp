@@ -5,16 +5,19 @@
 #include "hosting/StateFile.h"
 #include "modules/NativeHost.h"
 #include "plugins/support/SamplePlug.h"
+#include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
 #include "support/TemporaryFolder.h"
-#include "window/Framework.h"
+#include "support/ToolkitFixture.h"
+#include "toolkit/menus/QuickPopupMenu.h"
 
 namespace meshlo {
 namespace {
 
 using test::HostedPlugin;
-using testing::ElementsAre;
-using testing::Pair;
+using ::testing::ElementsAre;
+using ::testing::Pair;
+using ParamMenu = testing::ToolkitTest;
 
 /// A plug-in inside the test, for calls in both directions.
 class ProbePlug final : public sample::Plug {
@@ -310,13 +313,17 @@ TEST(VanticPlugin, AnswersTheRequestsOfItsPlugin) {
   EXPECT_TRUE(hosted.Host.Failures.empty());
 }
 
-TEST(VanticPlugin, OpensTheMenuOfAParameter) {
-  ASSERT_TRUE(StartWindowFramework());
-  const AtExit end(EndWindowFramework);
+TEST_F(ParamMenu, RunsTheLineThatIsChosen) {
   ProbePlug probe(0);
   HostedPlugin hosted(probe);
-  Cocoa.QNPrepareMenu(StringToCFString(u"Item 1").get());
+  MainQueue::Queue([this] {
+    Settle();
+    if (!ActiveQuickMenu) return;
+    ActiveQuickMenu->ItemAction(ActiveQuickMenu->Windows().back(), 1);
+    CloseActiveQuickMenu();
+  });
   hosted.Plugin->HostObject().HandleMessage(0, HostRequest::ShowParamMenu, 0, 0);
+  Settle();
   EXPECT_THAT(hosted.Host.MenuCommands, ElementsAre(Pair(0, 1)));
   hosted.Plugin->HostObject().HandleMessage(0, HostRequest::ShowParamMenu, 1, 0);
   EXPECT_EQ(hosted.Host.MenuCommands.size(), 1u) << "a parameter without a menu";
@@ -370,7 +377,7 @@ TEST(VanticPlugin, LoadsStateFilesOfItsOwnKindOnly) {
   EXPECT_FALSE(gain.Plugin->LoadFile(folder.File(u"missing.ovs"), false));
 }
 
-class FaultyPlugin : public testing::TestWithParam<const char*> {
+class FaultyPlugin : public ::testing::TestWithParam<const char*> {
  protected:
   void TearDown() override { ::unsetenv("MESHLO_TEST_FAULT"); }
 };
@@ -413,7 +420,7 @@ TEST_P(FaultyPlugin, NeverTakesItsHostDownOrKeepsItsLocks) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Calls, FaultyPlugin,
-                         testing::Values("create", "message", "save", "load", "param", "render", "voice", "destroy"),
+                         ::testing::Values("create", "message", "save", "load", "param", "render", "voice", "destroy"),
                          [](const auto& info) { return std::string(info.param); });
 
 }  // namespace

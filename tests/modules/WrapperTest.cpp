@@ -11,6 +11,7 @@
 #include "modules/NativeHost.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"
+#include "runtime/Scope.h"
 #include "support/AudioThread.h"
 #include "support/HomeFolder.h"
 #include "support/Wrapper.h"
@@ -52,12 +53,11 @@ class WrappedVst3 : public Wrapper {
  protected:
   void SetUp() override {
     Wrapper::SetUp();
-    const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
-    vst3Library_ = LoadLibrary(path);
+    vst3Library_ = LoadLibrary(vst3Path_);
     ASSERT_TRUE(vst3Library_);
     vst3Probe_ = Entry<GetVst3Probe>(vst3Library_, "GetProbe")();
     *vst3Probe_ = {};
-    plugin_ = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path),
+    plugin_ = TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", vst3Path_),
                                                 THostSettings(), module_);
     ASSERT_TRUE(plugin_);
   }
@@ -67,6 +67,7 @@ class WrappedVst3 : public Wrapper {
     Wrapper::TearDown();
   }
 
+  const String vst3Path_ = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
   LibraryHandle vst3Library_ = nullptr;
   Vst3Probe* vst3Probe_ = nullptr;
   std::unique_ptr<TVanticPlugin> plugin_;
@@ -253,6 +254,41 @@ TEST_F(Wrapper, GivesFurtherBusesPortsOfTheirOwnOnly) {
   EXPECT_EQ(buffers[7][0], 0.25f);
 }
 
+TEST_F(Wrapper, GivesPluginsThatAreCarelessWithBuffersRoom) {
+  probe_->Careless = true;
+  const auto plugin = Host(0);
+  plugin->SetBlockSize(61);
+  plugin->SetActive(true);
+  plugin->SetParamValue(0, 1, false, false);
+  std::vector<float> source(2 * 61, 0.5f), heard(2 * 61);
+  float* inputs[] = {source.data()};
+  float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
+  for (int block = 0; block < 2; ++block) {
+    plugin->Process(inputs, outputs, 61);
+    EXPECT_EQ(heard, source);
+  }
+}
+
+TEST_F(Wrapper, LetsInstrumentsHearTheirMainInput) {
+  const auto plugin = Host(4);
+  plugin->SetActive(true);
+  plugin->SetParamValue(0, 1, false, false);
+  std::vector<float> source(2 * 64, 0.5f), heard(2 * 64);
+  float* inputs[] = {source.data()};
+  float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
+  plugin->Process(inputs, outputs, 64);
+  EXPECT_EQ(heard, source);
+}
+
+TEST_F(WrappedVst3, ServesEffectsAndInstrumentsThatComeAndGo) {
+  const auto load = [this](std::int32_t kind) {
+    const TPluginRecord record = MakePluginRecord(kind, u"Probe", vst3Path_);
+    return TVanticPlugin::CreateVanticPlugin(&host_, record, THostSettings(), module_);
+  };
+  load(PluginKind::Vst3Generator).reset();
+  EXPECT_TRUE(load(PluginKind::Vst3Effect));
+}
+
 TEST_F(WrappedVst3, TurnsASideChainOnWithTheInputForIt) {
   plugin_->SetActive(true);
   std::array<std::array<float, 2 * 64>, 7> buffers{};
@@ -339,6 +375,18 @@ TEST_F(Wrapper, FindsAPluginThatHasAnotherPlaceHere) {
   TWrapperContents contents;
   ASSERT_TRUE(ReadWrapperContents(saved, contents));
   EXPECT_EQ(GetRecordText(contents.Plugin.Path), home.File(u".vst/Maker/Moved.so"));
+}
+
+TEST_F(Wrapper, RunsNothingFromTheCurrentFolder) {
+  const HomeFolder home;
+  std::filesystem::copy(ToUtf8(probePath_), home.Path() / "Own.so");
+  const std::filesystem::path before = std::filesystem::current_path();
+  const AtExit back([&] { std::filesystem::current_path(before); });
+  std::filesystem::current_path(home.Path());
+  module_.Messages.clear();
+  EXPECT_FALSE(
+      TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(0, u"Own", u"./Own.so"), THostSettings(), module_));
+  EXPECT_THAT(module_.Messages, testing::ElementsAre(testing::HasSubstr("Its place is not known")));
 }
 
 TEST_F(Wrapper, TakesSettingsWhileItPlays) {

@@ -39,17 +39,6 @@ TEST(FileNames, ValidNamesAreOneElementForEverySystem) {
   EXPECT_EQ(ToUtf8(ValidateFileName(String(300, u'é'))).size(), 254u);
 }
 
-TEST(FileNames, MayNameVariables) {
-  ::setenv("MESHLO_TEST_FOLDER", "/samples", 1);
-  for (const auto& [text, expanded] :
-       {std::pair<StringView, StringView>{u"%MESHLO_TEST_FOLDER%/a.wav", u"/samples/a.wav"},
-        {u"/50%/%MESHLO_TEST_FOLDER%", u"/50%//samples"},
-        {u"/%MESHLO_NONE%/a.wav", u"/%MESHLO_NONE%/a.wav"},
-        {u"/100%", u"/100%"},
-        {u"%%", u"%%"}})
-    EXPECT_EQ(ExpandEnvironmentStrings(text), expanded);
-}
-
 TEST(Files, FindsNamesInAnyLetterCaseAndPrefersTheExactOne) {
   const TemporaryFolder folder;
   std::filesystem::create_directory(folder.Path() / "Presets");

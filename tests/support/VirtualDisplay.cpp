@@ -79,8 +79,16 @@ std::uint32_t ScreenPixel(int x, int y) {
 
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb) {
   const auto w = static_cast<unsigned>(width), h = static_cast<unsigned>(height);
-  XMapWindow(Connection(), XCreateSimpleWindow(Connection(), parent, 0, 0, w, h, 0, 0, rgb));
+  const Window window = XCreateSimpleWindow(Connection(), parent, 0, 0, w, h, 0, 0, rgb);
+  XSelectInput(Connection(), window, KeyPressMask);
+  XMapWindow(Connection(), window);
   XSync(Connection(), False);
+}
+
+int CountForeignKeys() {
+  int count = 0;
+  for (XEvent event; XCheckMaskEvent(Connection(), KeyPressMask, &event);) ++count;
+  return count;
 }
 
 void SendPointer(PointerEvent kind, int x, int y) {

@@ -15,6 +15,8 @@ std::uint32_t ScreenPixel(int x, int y);
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
 /// Gives the keyboard to the window that shows there, as a window manager does when the user clicks on it.
 void FocusWindowAt(int x, int y);
+/// How often a key was pressed for such windows since the last call.
+int CountForeignKeys();
 enum class PointerEvent { Press, Move, Release };
 /// What the left button does at a point of the screen, as from a mouse that is faster than the
 /// program: the events count from where the window was at the press.

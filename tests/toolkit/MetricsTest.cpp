@@ -4,13 +4,16 @@
 
 #include "bindings/SignalLibrary.h"
 #include "raster/DIB.h"
+#include "runtime/Scope.h"
 #include "toolkit/look/AnimationTimer.h"
 #include "toolkit/look/Cursors.h"
 #include "toolkit/look/DispMetrics.h"
 #include "toolkit/look/Look.h"
 #include "toolkit/look/TouchTools.h"
+#include "toolkit/look/UISettings.h"
 #include "window/Application.h"
 #include "window/Framework.h"
+#include "window/MouseHelp.h"
 #include "window/Screen.h"
 
 namespace meshlo {
@@ -113,6 +116,15 @@ TEST_F(WithScreen, CursorsAreInstalledUnderTheirIds) {
   SetInputDeviceType(1);
   EXPECT_NE(Screen->GetCursors(0), nullptr);
   SetInputDeviceType(0);
+}
+
+TEST_F(WithScreen, AnArrowWaitsWhereMuchMoves) {
+  for (const auto& [level, cursor] : {std::pair{2, 213}, std::pair{3, int{crArrow}}}) {
+    const During fancy(FancyAnimationsLevel, level);
+    BeginWaitCursor();
+    EXPECT_EQ(Screen->Cursor(), cursor);
+    EndWaitCursor();
+  }
 }
 
 TEST_F(WithScreen, PicturesTravelOverTheClipboard) {

@@ -66,6 +66,12 @@ TEST_F(NativePlugLibraryTest, PrefersTheFamilysLibraryInTheFolder) {
   EXPECT_EQ(SdkLibraryName(path), Install(u"libVanticPlug_x64.dylib"));
 }
 
+TEST_F(NativePlugLibraryTest, RefusesAPathThatDependsOnTheCurrentFolder) {
+  const std::string path = std::filesystem::relative(ToUtf8(Install(u"Some_x64.dylib")));
+  EXPECT_EQ(LoadNativePlugLibrary(ToUtf16(path), 7, Host, Library, false), nullptr);
+  EXPECT_EQ(Library, nullptr);
+}
+
 TEST_F(NativePlugLibraryTest, LeavesALibraryWithoutPluginsToItsCaller) {
   EXPECT_EQ(LoadNativePlugLibrary(ToUtf16(SharedDir() + "/libtessel_x64.dylib"), 7, Host, Library, false), nullptr);
   EXPECT_NE(Library, nullptr);

@@ -10,7 +10,10 @@
 #include "vantic/NativePlug.h"
 
 using namespace meshlo;
+using ::testing::AllOf;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
 
 namespace {
 
@@ -126,7 +129,7 @@ TEST_F(PlugHelperTest, ReportsExceptionsToAnInstanceThatLives) {
     }
   };
   const auto report = [](int tag) {
-    return "HandleMessage " + std::to_string(tag) + " 85 \"Oops\" \"Exception - Oops - main thread\"";
+    return AllOf(StartsWith("HandleMessage " + std::to_string(tag) + " 85 \"Oops\""), HasSubstr("Modules:"));
   };
   fail();
   std::exchange(Plugs[1], nullptr)->DestroySelf();

@@ -92,6 +92,15 @@ TEST_F(Vst3Host, SaysThatAFileHoldsAnotherPlugin) {
   EXPECT_THAT(ToUtf8(lost.ErrorText), testing::EndsWith("holds another plug-in now, \"Probe\"."));
 }
 
+TEST_F(Vst3Host, FollowsNoCountsBeyondReason) {
+  probe_->Parameters = INT32_MAX;
+  probe_->Handler->restartComponent(vst3::kParamTitlesChanged);
+  plugin_->Idle();
+  EXPECT_EQ(plugin_->ParamCount, 2);  // the rest repeats them
+  probe_->Classes = INT32_MAX;
+  EXPECT_TRUE(TVST3Plugin(&host_, plugin_->Record, THostSettings()).IsValid());
+}
+
 TEST_F(Vst3Host, BusesChangeOnlyWhileThePluginRests) {
   EXPECT_EQ(Process(), 0.25f);
   probe_->Calls.clear();

@@ -4,6 +4,7 @@
 
 #include <array>
 #include <map>
+#include <set>
 #include <thread>
 
 #include "bindings/DynamicLibrary.h"
@@ -19,6 +20,7 @@ class TestOwner : public TBaseAudioPluginHost {
  public:
   std::vector<String> Messages;
   std::vector<std::uint32_t> Midi;
+  std::vector<std::pair<int, float>> Params;
   int Latencies = 0;
   TTimeInfo Time;
 
@@ -27,6 +29,7 @@ class TestOwner : public TBaseAudioPluginHost {
     return 0;
   }
   void OutputMidiMessage(std::uint32_t message, bool, int) override { Midi.push_back(message); }
+  void ParamChanged(int index, float value) override { Params.emplace_back(index, value); }
   void LatencyChanged() override { ++Latencies; }
   void GetTimeInfo(std::uint32_t, TTimeInfo& info) override { info = Time; }
 };
@@ -420,6 +423,52 @@ TEST_F(Vst2, PinsThatAppearWhileItRunsWaitForTheNextIdle) {
     EXPECT_EQ(plugin->ChannelCount(false), 6);
     EXPECT_EQ(plugin->Outputs.Count(), 3);
   }
+}
+
+TEST_F(Vst2, TellsEachThreadTheTimeInItsOwnPlace) {
+  const auto plugin = Make();
+  std::set<std::intptr_t> places;
+  const auto ask = [&] { return probe_->Host(probe_->Effect, audioMasterGetTime, 0, 0, nullptr, 0); };
+  places.insert(ask());
+  std::thread([&] {
+    places.insert(ask());
+    std::thread([&] { places.insert(ask()); }).join();
+  }).join();
+  EXPECT_EQ(places.size(), 3u);
+}
+
+TEST_F(Vst2, FollowsAParameterThatThePluginSetsLaterThanItSays) {
+  const auto plugin = Make();
+  const auto set = [&](float value) { probe_->Effect->setParameter(probe_->Effect, 1, value); };
+  set(0.25f);
+  probe_->Host(probe_->Effect, audioMasterAutomate, 1, 0, nullptr, 0.75f);
+  set(0.75f);  // as its audio thread does
+  plugin->Idle();
+  plugin->Idle();
+  EXPECT_EQ(host_.Params, (std::vector<std::pair<int, float>>{{1, 0.25f}, {1, 0.75f}}));
+}
+
+TEST_F(Vst2, HasNothingToDoWithAClosedPluginThatCalls) {
+  probe_->StaysAfterClose = true;
+  TPluginRecord record = MakePluginRecord(0, u"Probe", path_);
+  record.SubPluginId = 0x41424344;
+  record.Flags = PluginRecordFlag::SubPlugin;
+  std::make_unique<TVSTPlugin>(&host_, record, THostSettings()).reset();
+  EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterCurrentId, 0, 0, nullptr, 0), 0);
+  EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterUpdateDisplay, 0, 0, nullptr, 0), 0);
+  EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterVersion, 0, 0, nullptr, 0), 2400);
+}
+
+TEST_F(Vst2, FollowsNoCountsBeyondReason) {
+  const auto plugin = Make();
+  AEffect& effect = *probe_->Effect;
+  effect.numInputs = effect.numOutputs = effect.numPrograms = 1'000'000;
+  probe_->Calls.clear();
+  probe_->Host(&effect, audioMasterIOChanged, 0, 0, nullptr, 0);
+  plugin->Idle();
+  EXPECT_EQ(plugin->ChannelCount(false), 4);
+  EXPECT_EQ(plugin->ProgramCount, 65536);
+  EXPECT_LT(probe_->Calls.size(), 20u);
 }
 
 TEST_F(Vst2, RefusesAPluginWithPinsBeyondReason) {

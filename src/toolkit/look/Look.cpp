@@ -10,8 +10,10 @@
 #include "toolkit/look/Cursors.h"
 #include "toolkit/look/DispMetrics.h"
 #include "toolkit/look/TouchTools.h"
+#include "toolkit/look/UISettings.h"
 #include "window/Application.h"
 #include "window/Dialogs.h"
+#include "window/MouseHelp.h"
 
 namespace meshlo {
 namespace {
@@ -26,6 +28,7 @@ bool ShowError(const String& message) {
 
 bool StartLook() {
   TPicture::RegisterFileFormat(u"dib", u"Device Independent Bitmap", TDIBmp::Info);
+  TPicture::RegisterFileFormat(u"png", u"Portable Network Graphics", TDIBmp::Info);
   for (StringView extension : {u"jpeg", u"jpg"}) {
     TPicture::RegisterFileFormat(extension, u"JPEG Image File", TJPEGImage::Info);
   }
@@ -33,12 +36,14 @@ bool StartLook() {
   InitTouchTools();
   InitDispMetrics();
   TextPixelsPerInch = [] { return DefaultDispMetrics->TextPPI; };
+  SetWaitAnimation([] { return FancyAnimationsLevel >= 3; }, nullptr);  // the arrow stays then
   return true;
 }
 
 void EndLook() {
   ShowImageError = nullptr;
   TextPixelsPerInch = nullptr;
+  SetWaitAnimation(nullptr, nullptr);
   ReleaseAnimTimer();
   DoneCursors();
   DoneQuickFonts();

@@ -39,6 +39,7 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
   }
   switch (opcode) {
     case effClose:
+      if (probe.StaysAfterClose) return 0;
       delete &plugin;
       probe.Effect = nullptr;
       return 0;
@@ -84,6 +85,14 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       }
       return 1;
     }
+    case effEditGetRect: {
+      static ERect rect{0, 0, 50, 100};
+      *static_cast<ERect**>(ptr) = &rect;
+      return 1;
+    }
+    case effEditKeyDown:
+    case effEditKeyUp:
+      return 1;
     case effGetPlugCategory:
       return probe.IsShell && probe.IdFromEntry == 0 ? kPlugCategShell : 0;
     case effShellGetNextPlugin:
@@ -106,8 +115,12 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
     probe.LongestBlock = std::max(probe.LongestBlock, frames);
   }
   const float gain = Of(effect).Values[Of(effect).Program][0];
-  for (int channel = 0; channel < effect->numOutputs; ++channel) {
+  for (int channel = effect->numOutputs - 1; channel >= 0; --channel) {
     for (int i = 0; i < frames; ++i) outputs[channel][i] = inputs[channel][i] * gain;
+    if (!probe.Careless) continue;
+    std::fill_n(outputs[channel] + frames, 4, 9.f);
+    ++outputs[channel];
+    ++inputs[channel];
   }
 }
 
@@ -130,7 +143,8 @@ EXPORT AEffect* VSTPluginMain(HostCallback host) {
   effect.numPrograms = probe.Programs;
   effect.numParams = ParamCount;
   effect.numInputs = effect.numOutputs = probe.Pins;
-  effect.flags = effFlagsCanReplacing | (probe.Chunks ? effFlagsProgramChunks : 0);
+  effect.flags =
+      effFlagsCanReplacing | (probe.Chunks ? effFlagsProgramChunks : 0) | (probe.HasEditor ? effFlagsHasEditor : 0);
   effect.initialDelay = probe.Latency;
   effect.uniqueID = 0x50524F42;
   effect.version = 7;

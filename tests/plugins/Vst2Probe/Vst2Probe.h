@@ -20,7 +20,10 @@ struct Vst2Probe {
   bool ForgetsEdits = false;       // whenever a program is selected
   bool ChunkSelectsFirst = false;  // of the programs, when it is set
   bool CrashWhenActivated = false;
-  float FirstValue = 0;  // of the first parameter
+  bool Careless = false;         // with buffers: it writes beyond their ends, and counts up the pointers to them
+  bool HasEditor = false;        // an empty one, which uses all keys
+  bool StaysAfterClose = false;  // its memory, for threads that it left behind
+  float FirstValue = 0;          // of the first parameter
 
   // What happened since Clear.
   std::vector<std::string> Calls;  // "opcode index value text"

@@ -121,7 +121,7 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
   tresult setComponentState(IBStream* state) override { return state->read(&Values[0], sizeof Values[0], nullptr); }
   tresult setState(IBStream*) override { return kNotImplemented; }
   tresult getState(IBStream*) override { return kNotImplemented; }
-  std::int32_t getParameterCount() override { return 2; }
+  std::int32_t getParameterCount() override { return probe.Parameters; }
   tresult getParameterInfo(std::int32_t index, ParameterInfo& info) override {
     info = {};
     info.id = index ? Vst3Probe::Program : Vst3Probe::Level;
@@ -179,12 +179,27 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
   tresult setUnitProgramData(std::int32_t, std::int32_t, IBStream*) override { return kNotImplemented; }
 };
 
-struct Factory final : HostObject<IPluginFactory> {
+struct Factory final : HostObject<IPluginFactory3> {
+  FUnknown* Context = nullptr;
+
+  tresult queryInterface(const std::uint8_t* iid, void** object) override {
+    const bool isPlain = SameId(iid, IPluginFactory::Iid);
+    return HostObject::queryInterface(isPlain ? IPluginFactory3::Iid.data() : iid, object);
+  }
+  tresult getClassInfo2(std::int32_t, PClassInfo2*) override { return kNotImplemented; }
+  tresult getClassInfoUnicode(std::int32_t, void*) override { return kNotImplemented; }
+  tresult setHostContext(FUnknown* context) override {
+    context->addRef();
+    if (Context) Context->release();
+    Context = context;
+    return kResultOk;
+  }
+
   tresult getFactoryInfo(PFactoryInfo* info) override {
     *info = {"Maker", "", "", 0};
     return kResultOk;
   }
-  std::int32_t countClasses() override { return 1; }
+  std::int32_t countClasses() override { return probe.Classes; }
   tresult getClassInfo(std::int32_t, PClassInfo* info) override {
     *info = {{}, 0x7FFFFFFF, "Audio Module Class", "Probe"};
     std::ranges::copy(ComponentId, info->cid);

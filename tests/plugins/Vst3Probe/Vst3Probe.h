@@ -11,6 +11,7 @@ struct Vst3Probe {
   static constexpr meshlo::vst3::ParamID Level = 5, Program = 9;
 
   bool CrashInProcess = false;
+  std::int32_t Classes = 1, Parameters = 2;                              // that it claims to have
   enum Fault { None, Crash, Refusal } GetState = None, SetState = None;  // of the component
   int LevelController = 7;                                               // of MIDI
   std::vector<meshlo::vst3::Event> Output;                               // of the next block
