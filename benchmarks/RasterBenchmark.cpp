@@ -108,6 +108,41 @@ struct Comparison {
 
 const QColor SolidColor = QColor::fromRgba(solid);
 
+/// Each of `areNew` is one that was never painted before.
+void DrawOwnFrames(TDIB& image, bool areNew) {
+  static const TDispMetrics metrics;
+  static float different = 0;
+  for (int i = 0; i < 50; ++i) {
+    TBtnFrameInfo info;
+    info.Color = 0x6E665E;
+    info.Rect = {i * 18.f, 100, i * 18.f + 80, 126};
+    info.Corners.fill(BC_Rounded_Medium);
+    info.Style = FS_Sober;
+    info.BorderEx = bsxDouble;
+    info.Metrics = &metrics;
+    if (areNew) info.Glow = ++different;  // which this style does not show
+    PaintVectorFrame(info, image);
+  }
+}
+void DrawQtFrames(QPainter& painter) {
+  for (int i = 0; i < 50; ++i) {
+    const QRectF frame(i * 18, 100, 80, 26);
+    QLinearGradient edge(frame.topLeft(), frame.bottomLeft()), face = edge;
+    edge.setColorAt(0, QColor(120, 128, 136));
+    edge.setColorAt(1, QColor(84, 92, 100));
+    face.setColorAt(0, QColor(100, 108, 116));
+    face.setColorAt(1, QColor(88, 96, 104));
+    painter.setBrush(QColor(0, 0, 0, 60));
+    painter.drawRoundedRect(frame, 5, 5);
+    painter.setBrush(QColor(0, 0, 0, 100));
+    painter.drawRoundedRect(frame.adjusted(1, 1, -1, -1), 4, 4);
+    painter.setBrush(edge);
+    painter.drawRoundedRect(frame.adjusted(2, 2, -2, -2), 3, 3);
+    painter.setBrush(face);
+    painter.drawRoundedRect(frame.adjusted(3, 3, -3, -3), 2, 2);
+  }
+}
+
 const Comparison Comparisons[] = {
     {"OpaqueFill",
      [](TDIB& image) {
@@ -194,38 +229,8 @@ const Comparison Comparisons[] = {
        painter.setBrush(SolidColor);
        for (int i = 0; i < 50; ++i) painter.drawRoundedRect(QRectF(i * 18, 100, 80, 26), 6, 6);
      }},
-    {"ButtonFrames",
-     [](TDIB& image) {
-       static const TDispMetrics metrics;
-       for (int i = 0; i < 50; ++i) {
-         TBtnFrameInfo info;
-         info.Color = 0x6E665E;
-         info.Rect = {i * 18.f, 100, i * 18.f + 80, 126};
-         info.Corners.fill(BC_Rounded_Medium);
-         info.Style = FS_Sober;
-         info.BorderEx = bsxDouble;
-         info.Metrics = &metrics;
-         PaintVectorFrame(info, image);
-       }
-     },
-     [](QPainter& painter) {
-       for (int i = 0; i < 50; ++i) {
-         const QRectF frame(i * 18, 100, 80, 26);
-         QLinearGradient edge(frame.topLeft(), frame.bottomLeft()), face = edge;
-         edge.setColorAt(0, QColor(120, 128, 136));
-         edge.setColorAt(1, QColor(84, 92, 100));
-         face.setColorAt(0, QColor(100, 108, 116));
-         face.setColorAt(1, QColor(88, 96, 104));
-         painter.setBrush(QColor(0, 0, 0, 60));
-         painter.drawRoundedRect(frame, 5, 5);
-         painter.setBrush(QColor(0, 0, 0, 100));
-         painter.drawRoundedRect(frame.adjusted(1, 1, -1, -1), 4, 4);
-         painter.setBrush(edge);
-         painter.drawRoundedRect(frame.adjusted(2, 2, -2, -2), 3, 3);
-         painter.setBrush(face);
-         painter.drawRoundedRect(frame.adjusted(3, 3, -3, -3), 2, 2);
-       }
-     }},
+    {"ButtonFrames", [](TDIB& image) { DrawOwnFrames(image, false); }, DrawQtFrames},
+    {"NewButtonFrames", [](TDIB& image) { DrawOwnFrames(image, true); }, DrawQtFrames},
     {"Lines",
      [](TDIB& image) {
        for (int i = 0; i < 50; ++i) image.DrawLineAA(solid, 0, 10, 300, 900, i * 14.f, 1, 1);

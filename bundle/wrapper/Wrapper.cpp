@@ -12,6 +12,7 @@
 #include "plugindb/PluginLocator.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
+#include "runtime/StreamWindow.h"
 
 namespace meshlo {
 
@@ -174,12 +175,11 @@ void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
 }
 
 bool TVanticWrapper::SaveState(TStream& stream) {
-  TMemoryStream data;
-  if (!hosted_ || !hosted_->SaveRestoreState(data, true, false)) return false;
+  if (!hosted_) return false;
   std::vector<float> values;
   for (int i = 0; i < hosted_->ParamCount; ++i) values.push_back(hosted_->GetParamValue(i));
-  WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, data.Bytes(), values, hosted_->GetUniqueID());
-  return true;
+  WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, {}, values, hosted_->GetUniqueID());
+  return AppendWrapperData(stream, [this](TStream& data) { return hosted_->SaveRestoreState(data, true, false); });
 }
 
 /// Projects come from other machines, where the plug-in had another place or, for a VST 2 plug-in, was none of VST 3.
@@ -207,11 +207,10 @@ void TVanticWrapper::LocatePlugin(TPluginRecord& record, std::int32_t savedId) {
 }
 
 bool TVanticWrapper::LoadState(TStream& stream) {
-  TMemoryStream state(stream.ReadRest());
-  if (state.Size() == 0) return true;
+  if (stream.Remaining() <= 0) return true;
   if (!hosted_) Request(HostRequest::WantsNotes, 0, 1);  // a wire that brings it notes is to stay
   TWrapperContents contents;
-  if (!ReadWrapperContents(state, contents)) throw EReadError("The state names no plug-in.");
+  if (!ReadWrapperContents(stream, contents)) throw EReadError("The state names no plug-in.");
   const std::int32_t savedFamily = FamilyOf(contents.Plugin.Kind), savedId = contents.UniqueId;
   LocatePlugin(contents.Plugin, savedId);
   const bool hasMoved = FamilyOf(contents.Plugin.Kind) != savedFamily;  // from VST 2 to VST 3
@@ -221,7 +220,7 @@ bool TVanticWrapper::LoadState(TStream& stream) {
                         contents.Plugin.ClassId == record_.ClassId;
   if (sameFile ? !IsSavedPlugin(*hosted_, contents.UniqueId) : !Create(contents.Plugin, contents.UniqueId))
     return false;
-  TMemoryStream data(std::move(contents.Data));
+  TStreamWindow data(stream, contents.DataStart, contents.DataSize);
   const bool taken = data.Size() == 0 || (hasMoved ? hosted_->LoadVst2Chunk(data, savedId, 1)
                                                    : hosted_->SaveRestoreState(data, false, false));
   // Some plug-ins leave a setting out of their own state. Another version of the plug-in may count its parameters
@@ -240,19 +239,47 @@ bool TVanticWrapper::LoadState(TStream& stream) {
   return taken;
 }
 
-void TVanticWrapper::LoadFile(StringView path) {
-  if (!hosted_ || !FileExistsNotDir(path)) return;
+/// The preset files of the hosted plug-in's format, as the host knows them.
+const char* TVanticWrapper::PresetFileTypes() const {
+  const std::int32_t family = FamilyOf(record_.Kind);
+  return !hosted_                           ? ""
+         : family == PluginKind::Vst2Effect ? ".fxp.fxb"
+         : family == PluginKind::Vst3Effect ? ".vstpreset"
+                                            : "";
+}
+
+/// False when the plug-in did not take the file. The user has heard of it then.
+bool TVanticWrapper::LoadFile(StringView path) {
+  if (!FileExistsNotDir(path)) return false;
   const String extension = LowerCase(WideExtractFileExt(path));
   TFileStream file(path, FileMode::Read);
   const Suspension suspension(Host);
-  constexpr StringView refusal = u"^eThis preset is not for this plugin";
+  bool taken = false;
   if (extension == u".vstpreset") {
-    if (!hosted_->LoadVstPreset(file)) return ShowHint(refusal);
-    TellChanges(PluginChangeFlag::Display);
+    taken = hosted_->LoadVstPreset(file);
   } else if (extension == u".fxp" || extension == u".fxb") {
-    if (FamilyOf(record_.Kind) == PluginKind::Vst3Effect) return ShowHint(refusal);
-    hosted_->LoadCubasePreset(file);
+    if (FamilyOf(record_.Kind) == PluginKind::Vst2Effect) return hosted_->LoadCubasePreset(file);
+  } else {
+    return false;
   }
+  if (taken) {
+    TellChanges(PluginChangeFlag::Display);
+  } else {
+    ShowHint(u"^eThis preset is not for this plugin");
+  }
+  return taken;
+}
+
+void TVanticWrapper::SaveFile(StringView path) {
+  const String extension = LowerCase(WideExtractFileExt(path));
+  TMemoryStream preset;
+  if (extension == u".vstpreset") {
+    hosted_->SaveVstPreset(preset);
+  } else {
+    hosted_->SaveCubasePreset(preset, extension == u".fxp");
+  }
+  if (preset.Size() == 0) throw Exception(u"The plug-in gives no preset.");
+  ReplaceFile(path, preset.Bytes());
 }
 
 }  // namespace meshlo

@@ -126,7 +126,9 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value);
   bool SaveState(TStream& stream);
   bool LoadState(TStream& stream);
-  void LoadFile(StringView path);
+  const char* PresetFileTypes() const;
+  bool LoadFile(StringView path);
+  void SaveFile(StringView path);
   void ShowEditor(TViewHandle parent);
   void FollowEditorWindow();
   void GetEditorSize(TEditorSizeLimits& limits, TEditorSizeStep& step);

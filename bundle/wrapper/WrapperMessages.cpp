@@ -8,6 +8,7 @@
 #include "bundle/wrapper/Wrapper.h"
 #include "hosting/Midi.h"
 #include "hosting/PluginKinds.h"
+#include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
 
 // What the host tells and asks by number.
@@ -72,8 +73,19 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       ReportProblems([&] { hosted_->SetCurrentProgram(static_cast<int>(index)); });
       return 0;
     case PlugMessage::FileDropped:
-      if (value) ReportProblems([&] { LoadFile(ToUtf16(reinterpret_cast<const char*>(value))); });
+    case PlugMessage::SavePresetFile: {
+      if (!value) return 0;
+      const String path = ToUtf16(reinterpret_cast<const char*>(value));
+      try {
+        if (id == PlugMessage::FileDropped) return LoadFile(path);
+        SaveFile(path);
+      } catch (const Exception& problem) {  // also of the plug-in, which plays on
+        hostIf_.MessageBox(ExtractFileName(path) + u": " + problem.Message(), static_cast<int>(MessageStyle::Warning));
+      }
       return 0;
+    }
+    case PlugMessage::PresetFileTypes:
+      return AddressOf(PresetFileTypes());
     case PlugMessage::ShowEditor:
       ShowEditor(static_cast<TViewHandle>(value));
       return TNativeVanticPlug::HandleMessage(id, index, value);

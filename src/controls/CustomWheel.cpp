@@ -15,7 +15,6 @@ MESHLO_DEFINE_CLASS(TCustomWheel)
 
 void TCustomWheel::Create(TComponent* owner) {
   Super::Create(owner);
-  SetNoFlicker(true);
   SetBounds(0, 0, 29, 29);
   SetRange(0, 65536);
   Touch.InteractiveGestureOptions = igoParentPassthrough;

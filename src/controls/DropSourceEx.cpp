@@ -1,10 +1,13 @@
 #include "controls/DropSourceEx.h"
 
+#include <algorithm>
+
 #include "controls/DragThumb.h"
 #include "runtime/Scope.h"
 #include "toolkit/look/UISettings.h"
 #include "toolkit/menus/QuickPopupMenu.h"
 #include "window/Application.h"
+#include "window/ImageList.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
@@ -12,9 +15,22 @@ namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TDropFileSourceEx)
 
+namespace {
+
+Owned<TDIB> PictureOf(TCustomImageList& images, int index) {
+  auto picture = TDIB::CreateDIB(images.Width(), images.Height());
+  images.Draw(*picture->GetCanvas(), 0, 0, std::clamp(index, 0, std::max(0, images.GetCount() - 1)));
+  return picture;
+}
+
+}  // namespace
+
 TDragResult TDropFileSourceEx::Execute() {
+  const Owned<TDIB> listed = Thumbnail || !Images ? nullptr : PictureOf(*Images, ImageIndex);
+  if (listed) Thumbnail = listed.get();
   const AtExit ended([this] {
     Thumbnail = nullptr;
+    Images = nullptr;
     HideThumb(false);
   });
   return Super::Execute();

@@ -4,6 +4,7 @@
 
 namespace meshlo {
 
+class TCustomImageList;
 class TDIB;
 class TDragThumbForm;
 class TQuickPopupMenu;
@@ -13,6 +14,9 @@ class TDropFileSourceEx : public TDropFileSource {
   MESHLO_CLASS(TDropFileSourceEx, TDropFileSource)
  public:
   TDIB* Thumbnail = nullptr;     // borrowed, and only for the next drag
+  /// Whose image is the thumbnail when there is no other. Also borrowed, for the next drag.
+  TCustomImageList* Images = nullptr;
+  int ImageIndex = -1;
   TPoint ImageHotSpot;           // of the picture: lies under the pointer when the drag begins
   bool ThumbnailAsItIs = false;  // it neither comes softly nor shrinks
 

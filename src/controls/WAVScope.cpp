@@ -8,6 +8,7 @@
 #include "audio/WAVSample.h"
 #include "platform/Numbers.h"
 #include "raster/WaveSpan.h"
+#include "runtime/Scope.h"
 
 namespace meshlo {
 
@@ -53,16 +54,48 @@ void THQWAVScope::Create(TComponent* owner) {
   SetTransparent(false);
 }
 
-void THQWAVScope::ClearSample() {
+void THQWAVScope::Resize() {
+  SetCacheSize(Width(), Height());
+  Super::Resize();
+}
+
+void THQWAVScope::SetCacheSize(int width, int height) {
+  if (!Cache || (Cache->GetWidth() == width && Cache->GetHeight() == 2 * height)) return;
+  Cache->SetSize(width, 2 * height, Cache->BitDepth());
+  Cache->FillRectAlpha(Cache->BoundsRect(), 0xFF000000);
+}
+
+void THQWAVScope::ClearSample(bool redraw) {
   Sample = nullptr;
-  Invalidate();
+  if (redraw) UpdateScope();
+}
+
+void THQWAVScope::UpdateScope(bool invalidate) {
+  const TControlWatch self(this);
+  if (Cache) {
+    SetCacheSize(Width(), Height());
+    if (OnPaint) {
+      OnPaint(this);
+    } else {
+      Cache->DrawDIB(*Cache, 0, 0, {0, Height(), Width(), 2 * Height()});
+      DrawContent(*Cache);
+    }
+  }
+  if (self && invalidate) Invalidate();
 }
 
 void THQWAVScope::PaintBackground() {
-  if (OnPaint) return OnPaint(this);
-  if (!Sample) return;
   TDIB& image = *QuickCanvas().DIB;
-  const TRect rect = GetLocalRect(this);
+  if (Cache) return Cache->DrawDIB(image, 0, 0, {0, 0, Width(), Height()});
+  if (OnPaint) return OnPaint(this);
+  DrawContent(image);
+}
+
+void THQWAVScope::DrawContent(TDIB& image) {
+  if (!Sample) return;
+  const TRect rect = GetLocalRect(this), clip = image.ClipRect();
+  const AtExit drawn([&] { image.SetClipRect(clip); });
+  if (!image.IntersectClipRect(rect)) return;
   DrawWave(image, rect, SwapRedBlueOpaque(LineColor));
   DrawRegions(image, rect);
 }
@@ -77,9 +110,9 @@ void THQWAVScope::DrawWave(TDIB& image, const TRect& rect, TPixel color) {
   DrawPeakColumns(image, rect, color, framesPerPixel);
 }
 
-/// Two columns for each pixel, the second one half a pixel to the right.
+/// With two columns for each pixel the second one lies half a pixel to the right.
 void THQWAVScope::DrawPeakColumns(TDIB& image, const TRect& rect, TPixel color, double framesPerPixel) {
-  constexpr int columnsPerPixel = 2, gamma = 0;
+  const int columnsPerPixel = Oversample ? 2 : 1, gamma = Oversample ? 0 : 1;
   constexpr int blockFrames = 96;  // of the peaks that the sample keeps
   const TWaveAxis axis(rect);
   const float scale = Gain * static_cast<float>(axis.Half) / 16383;

@@ -22,11 +22,19 @@ class THQWAVScope : public TQuickGraphicControl {
   TColor LineColor = 0xFFFFFF;
   float Gain = 1;                             // of the height, and of a spectrogram's power
   float ResampleThreshold = 0;                // frames in a pixel; below it the waveform is a line through its frames
+  bool Oversample = true;                     // peaks of half pixels, else of whole ones
   std::unique_ptr<TSpectrogram> Spectrogram;  // takes the place of the waveform
+
+  /// Optional: what the scope shows then, painted by UpdateScope and not anew each time that the scope is. The upper
+  /// half is the picture, the lower half the background that it begins with.
+  Owned<TDIB> Cache;
 
   using Super::Create;
   void Create(TComponent* owner) override;
-  void ClearSample();
+  void Resize() override;
+  void ClearSample(bool redraw = true);
+  /// After the sample or a colour has changed.
+  void UpdateScope(bool invalidate = true);
   void PaintBackground() override;
 
   /// Both need a sample, and spread it over the rectangle.
@@ -34,6 +42,8 @@ class THQWAVScope : public TQuickGraphicControl {
   void DrawRegions(TDIB& image, const TRect& rect);
 
  private:
+  void SetCacheSize(int width, int height);
+  void DrawContent(TDIB& image);
   void DrawPeakColumns(TDIB& image, const TRect& rect, TPixel color, double framesPerPixel);
   void DrawResampledLine(TDIB& image, const TRect& rect, TPixel color, double framesPerPixel);
   void DrawRegion(TDIB& image, const TRect& rect, const TWAVRegion& region, int flagSize);

@@ -148,7 +148,6 @@ void TSynthEditorForm::UpdateDashboardSheet(TModularPlugin& module, DashboardAct
     auto* const sheet = New<TVectorSheet>(this);
     sheet->SetParent(this);
     sheet->SetBorderStyle(TQuickBorderStyle::bsNone);
-    sheet->SetNoFlicker(false);
     sheet->Tag = reinterpret_cast<std::int64_t>(&module);
     sheet->SetCaption(module.Caption);
     sheet->SetSheetIndex(MainSelector->TabCount());

@@ -135,6 +135,7 @@ class TSynthEditorForm : public TWPControlForm {
 
   // Files
   void FilesOver(TObject*, TShiftState, TPoint point, std::int32_t& effect);
+  TModularPlugin* PresetTarget(TPoint point) const;
   void FilesDropped(TObject*, TShiftState shift, TPoint point, std::int32_t& effect);
   void ChooseDropEffect(TObject*, TShiftState, TPoint, std::int32_t& effect);
   void PresetDropped(TObject*, std::int32_t, bool& continueDrop);

@@ -26,6 +26,14 @@ bool MakesModule(StringView fileName) {
   return SameText(extension, PresetExtension) || (!sampler.empty() && SameText(extension, sampler));
 }
 
+/// For a dialog: "VST program (*.fxp)|*.fxp|".
+String PresetFilter(const String& extension) {
+  const String name = extension == u".fxp"   ? TranslateText(u"VST program")
+                      : extension == u".fxb" ? TranslateText(u"VST bank")
+                                             : TranslateText(u"VST 3 preset");
+  return name + u" (*" + extension + u")|*" + extension + u"|";
+}
+
 }  // namespace
 
 // --- What the scene asks for
@@ -108,10 +116,14 @@ void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu*
   const Owned<TFavSaveDialog> dialog(New<TFavSaveDialog>(nullptr));
   dialog->Options |= ofOverwritePrompt | ofPathMustExist;
   dialog->DefaultExt = PresetExtension;
-  dialog->Filter = TranslateText(u"Orvane state file (*.ovs)|*.ovs|All files (*.*)|*.*");
+  String otherTypes;
+  for (const String& type : module.PresetFileTypes()) otherTypes += PresetFilter(type);
+  dialog->Filter = ReplaceAll(TranslateText(u"Orvane state file (*.ovs)|*.ovs|All files (*.*)|*.*"), u"|*.ovs|",
+                              u"|*.ovs|" + otherTypes);
+  // The type that is chosen gives the ending.
   dialog->FileName = main_->GetPathManager().GetPath(PathId::PluginPresets, module.PresetFolder(), 0,
                                                      PathFlag::CreateFolder | PathFlag::CreateFolderOfSubPath) +
-                     u"untitled" + PresetExtension;
+                     u"untitled" + (otherTypes.empty() ? PresetExtension : u"");
   if (dialog->Execute() && Scene->FindBox(&module)) module.SavePreset(dialog->FileName);
 }
 
@@ -126,11 +138,19 @@ void TSynthEditorForm::PresetDropped(TObject*, std::int32_t, bool& continueDrop)
 
 // --- Dropped files. Only the first one counts.
 
+/// The plug-in under the pointer, when the file is a preset of its own format.
+TModularPlugin* TSynthEditorForm::PresetTarget(TPoint point) const {
+  TModularPlugin* const plugin = DropFileTarget->Target == Scene ? Scene->PluginAt(point) : nullptr;
+  return plugin && plugin->TakesPresetFile(DropFileTarget->Files.front()) ? plugin : nullptr;
+}
+
 void TSynthEditorForm::FilesOver(TObject*, TShiftState, TPoint point, std::int32_t& effect) {
   const auto& files = DropFileTarget->Files;
   // A file that is moved here may be written only with the drop.
   const bool exists = !files.empty() && (effect == DropEffect::Move || FileExistsNotDir(files.front()));
-  if (!exists || !MakesModule(files.front()) || ActiveDashboard()) {
+  if (exists && PresetTarget(point)) {
+    Scene->SetHover({});
+  } else if (!exists || !MakesModule(files.front()) || ActiveDashboard()) {
     effect = DropEffect::None;
   } else if (DropFileTarget->Target == Scene) {
     Scene->UpdateDropHover(point, DropPortTypes);
@@ -143,6 +163,10 @@ void TSynthEditorForm::ChooseDropEffect(TObject*, TShiftState, TPoint, std::int3
 
 void TSynthEditorForm::FilesDropped(TObject*, TShiftState shift, TPoint point, std::int32_t& effect) {
   const std::vector<String> files = DropFileTarget->Files;
+  if (TModularPlugin* const plugin = files.empty() ? nullptr : PresetTarget(point)) {
+    effect = DropEffect::Copy;  // the file stays
+    return plugin->LoadPreset(files.front());
+  }
   if (files.empty() || !MakesModule(files.front()) || !FileExistsNotDir(files.front())) {
     effect = DropEffect::None;
     return;

@@ -124,6 +124,8 @@ class TModularScene : public TPanZoomScene {
   TPoint PointBeside(const TModularIO& port) const;
   /// While files are dragged over the scene.
   void UpdateDropHover(TPoint point, TViewOptions types);
+  /// nullptr where there is no box of one.
+  TModularPlugin* PluginAt(TPoint point);
 
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;

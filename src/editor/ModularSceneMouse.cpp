@@ -240,6 +240,11 @@ TModularScene::TDropTarget TModularScene::FindDropIO(TPoint& point, TViewOptions
   return port ? beside(*port) : TDropTarget();
 }
 
+TModularPlugin* TModularScene::PluginAt(TPoint point) {
+  const TSceneHit hit = HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y));
+  return hit.Part == 0 ? dynamic_cast<TModularPlugin*>(&BoxOf(hit).Module()) : nullptr;
+}
+
 void TModularScene::UpdateDropHover(TPoint point, TViewOptions types) {
   const TSceneHit hit = HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y));
   const TModularIO* port = hit.Part == PortPart ? &PortOf(hit) : hit.Part == WirePart ? WireOf(hit).Output : nullptr;

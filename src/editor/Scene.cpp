@@ -66,7 +66,6 @@ void TScene::Create(TComponent* owner) {
   SetStyle(psSober);
   SetBorderStyle(TQuickBorderStyle::bsNone);
   SetCaptionHeight(0);
-  SetNoFlicker(true);
   SetTransparent(false);
   SetHint(NoHint);
   SetScrollerStyle(ssSimpleTransparent);

@@ -17,7 +17,6 @@ constexpr TPixel SelectionColor = 0xFFFFB870;
 
 TSceneItem::TSceneItem(TScene& scene) : scene_(scene), paintBox_(New<TQuickPaintBox>(&scene)) {
   paintBox_->SetTransparent(true);
-  paintBox_->SetNoFlicker(true);
   paintBox_->SetShowHint(false);
   paintBox_->Tag = reinterpret_cast<std::int64_t>(this);
   paintBox_->SetPopupMenu(&ScenePopupMenu());

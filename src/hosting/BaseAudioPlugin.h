@@ -279,7 +279,7 @@ class TBaseAudioPlugin {
   /// False when the plug-in failed to give or to take its state. The user has heard of it then.
   virtual bool SaveRestoreState(TStream& /*stream*/, bool /*save*/, bool /*paramList*/) { return true; }
   virtual bool LoadVst2Chunk(TStream& /*stream*/, std::int32_t /*uniqueId*/, std::int32_t /*version*/) { return false; }
-  virtual void LoadCubasePreset(TStream& /*stream*/) {}
+  virtual bool LoadCubasePreset(TStream& /*stream*/) { return false; }
   virtual void SaveCubasePreset(TStream& /*stream*/, bool /*asProgram*/) {}
   virtual bool LoadVstPreset(TStream& /*stream*/) { return false; }
   virtual bool SaveVstPreset(TStream& /*stream*/) { return false; }

@@ -375,9 +375,10 @@ bool TGenericPlugin::SaveRestoreState(TStream& stream, bool save, bool paramList
   }
   return true;
 }
-void TGenericPlugin::LoadCubasePreset(TStream& stream) {
+bool TGenericPlugin::LoadCubasePreset(TStream& stream) {
   TGenericPluginStream preset(stream);
   Call([&] { plug_->LoadCubasePreset(&preset); });
+  return true;
 }
 void TGenericPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
   TGenericPluginStream preset;

@@ -59,7 +59,7 @@ class TGenericPlugin final : public TBaseAudioPlugin {
   void SetProgramName(int index, String& name, bool notify) override;
 
   bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
-  void LoadCubasePreset(TStream& stream) override;
+  bool LoadCubasePreset(TStream& stream) override;
   void SaveCubasePreset(TStream& stream, bool asProgram) override;
   bool LoadVstPreset(TStream& stream) override;
   void StoreState() override;

@@ -60,6 +60,7 @@ TVst2State ReadVst2State(TStream& stream, bool hasChunks) {
   if (version <= -6 || (version == -5 && size > 0)) state.Program = stream.Get<std::int32_t>();
   if (size > 0) {
     if (size > stream.Remaining()) throw EReadError("The chunk is cut off");
+    state.Chunk.reserve(static_cast<std::size_t>(size) + TVst2State::ChunkRoom);
     state.Chunk.resize(static_cast<std::size_t>(size));
     stream.ReadBuffer(state.Chunk.data(), size);
     state.IsProgramChunk = version == -6 && !*state.AllPrograms;

@@ -12,6 +12,7 @@ struct TVst2State {
   static constexpr std::int32_t Version = -9;  // that is written
   static constexpr std::int32_t LongSizeFollows = -2;
   static constexpr std::size_t NameSize = 25;  // of a program's stored name, with the zero at its end
+  static constexpr std::size_t ChunkRoom = 4;  // behind a chunk, for what RestoreChunk adds
   enum Flag : std::uint8_t { AllProgramsFlag = 1, NoCyclePositionsFlag = 2, TracksProgramsFlag = 4, HasChunksFlag = 8 };
 
   bool IsEmpty = false;             // it says that it holds nothing

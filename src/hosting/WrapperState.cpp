@@ -129,6 +129,14 @@ void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool on
   if (!data.empty()) WriteChunk(ref, DataChunk, data);
 }
 
+bool AppendWrapperData(TStream& stream, FunctionRef<bool(TStream&)> write) {
+  const TChunkStreamRef ref = MakeChunkStreamRef(stream, ChunkText::Ansi);
+  const std::int64_t header = BeginChunkBlock(ref, DataChunk);
+  const bool done = write(stream);
+  EndChunkBlock(ref, header);
+  return done;
+}
+
 bool ReadWrapperContents(TStream& stream, TWrapperContents& contents) {
   contents = {};
   std::int32_t version = 0;
@@ -168,7 +176,8 @@ bool ReadWrapperContents(TStream& stream, TWrapperContents& contents) {
         contents.UniqueId = number();
         break;
       case DataChunk:
-        contents.Data = ReadChunkData(ref, chunk);
+        contents.DataStart = chunk.DataPos;
+        contents.DataSize = chunk.DataEnd - chunk.DataPos;
         break;
     }
     SkipChunk(ref, chunk);

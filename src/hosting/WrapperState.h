@@ -23,9 +23,10 @@ struct TWrapperStateData {
 /// All that the wrapper needs to bring its plug-in back.
 struct TWrapperContents {
   TPluginRecord Plugin;
-  std::vector<std::byte> Data;  // the plug-in's own state
-  std::vector<float> Values;    // of its parameters, for plug-ins whose state leaves some out
-  std::int32_t UniqueId = 0;    // that the plug-in gave itself; 0 when it is not known
+  std::int64_t DataStart = 0;  // in the stream: the plug-in's own state
+  std::int64_t DataSize = 0;
+  std::vector<float> Values;  // of its parameters, for plug-ins whose state leaves some out
+  std::int32_t UniqueId = 0;  // that the plug-in gave itself; 0 when it is not known
 };
 /// False when the stream holds no state that names a plug-in.
 bool ReadWrapperContents(TStream& stream, TWrapperContents& contents);
@@ -39,5 +40,7 @@ std::unique_ptr<TWrapperStateData> LoadWrapperStateData(TStream& stream, bool wi
 void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool only64Bit, bool oneBitSize,
                            StringView vendor, std::span<const std::byte> data = {}, std::span<const float> values = {},
                            std::int32_t uniqueId = 0);
+/// Puts the plug-in's own data behind that, as `write` writes it, and answers what that does.
+bool AppendWrapperData(TStream& stream, FunctionRef<bool(TStream&)> write);
 
 }  // namespace meshlo

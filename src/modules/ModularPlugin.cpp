@@ -9,6 +9,7 @@
 #include "modules/OVPluginCallback.h"
 #include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
+#include "runtime/SpanStream.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 
@@ -53,12 +54,14 @@ void TModularPlugin::Load(const TLoadPluginRec& request) {
   PluginRecord = request.Info;
   LibraryBaseName = BaseNameOf(GetRecordText(PluginRecord.Path));
   load_ = std::make_unique<LoadInProgress>();
-  load_->State.assign(request.State.begin(), request.State.end());
+  load_->State = request.State;
   if (request.SavedIOs) load_->SavedIOs = *request.SavedIOs;
   load_->LegacyName = request.LegacyName;
   load_->LegacyKind = request.LegacyKind;
   load_->Plugin = CreatePlugin();
-  if (!load_->Plugin || !load_->Plugin->Loading) FinishLoad();
+  if (!load_->Plugin || !load_->Plugin->Loading) return FinishLoad();
+  load_->OwnState.assign(request.State.begin(), request.State.end());
+  load_->State = load_->OwnState;
 }
 
 std::unique_ptr<TVanticPlugin> TModularPlugin::CreatePlugin() {
@@ -107,7 +110,7 @@ void TModularPlugin::FinishLoad() {
 /// A plug-in that fails here stays in the graph, silent, with the state that it got.
 void TModularPlugin::RestoreState(const LoadInProgress& load) {
   if (load.State.empty()) return;
-  TMemoryStream state{std::span(load.State)};
+  TSpanStream state(load.State);
   try {
     TOldPluginAdapter adapter;
     TPluginID identity;

@@ -166,7 +166,11 @@ class TModularPlugin final : public TModularModule {
   void SetCurrentPreset(int index);
   /// A project says which one its settings came from. Another may have that number by now.
   void RestoreCurrentPreset(int index, StringView name);
+  /// A state file, or a preset file of the plug-in's own format.
   void LoadPreset(StringView fileName);
+  /// Of its own format, as ".fxp". None for native plug-ins.
+  std::vector<String> PresetFileTypes();
+  bool TakesPresetFile(StringView fileName);
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
   /// False when the plug-in failed at it. What it raises passes on.
@@ -217,7 +221,8 @@ class TModularPlugin final : public TModularModule {
   enum class CallMode : std::uint8_t { Process, None, FlushVoices };
   struct LoadInProgress {
     std::unique_ptr<TVanticPlugin> Plugin;
-    std::vector<std::byte> State;
+    std::span<const std::byte> State;  // the caller's, or OwnState
+    std::vector<std::byte> OwnState;
     std::optional<TIOIDList> SavedIOs;
     String LegacyName;
     std::int32_t LegacyKind;

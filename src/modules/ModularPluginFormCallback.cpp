@@ -41,8 +41,12 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
     window_->SetCaption(module_.Caption);
     window_->SetPresetName(module_.GetPresetName(module_.GetCurrentPreset()));
     window_->OnFilesDropped = [this](const std::vector<String>& files) {
-      if (!files.empty() && module_.plugin_->InfoFlags() & PlugFlag::TakesSamples)
+      if (files.empty()) return;
+      if (module_.TakesPresetFile(files.front())) {
+        module_.LoadPreset(files.front());
+      } else if (module_.plugin_->InfoFlags() & PlugFlag::TakesSamples) {
         module_.LoadSampleFile(files.front());
+      }
     };
   }
   if (request.KeepOpen && editor.IsOpen) {

@@ -72,8 +72,30 @@ void TModularPlugin::SetCurrentPreset(int index) {
   if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(index));
 }
 
+std::vector<String> TModularPlugin::PresetFileTypes() {
+  std::vector<String> types;
+  if (!plugin_ || !plugin_->IsWrapper()) return types;
+  const auto* const text = reinterpret_cast<const char*>(NativeDispatch(PlugMessage::PresetFileTypes, 0, 0));
+  for (const String& type : Split(text ? ToUtf16(text) : String(), u'.')) {
+    if (!type.empty()) types.push_back(u'.' + type);
+  }
+  return types;
+}
+
+/// Plug-ins of the older format read the files of their successors, too.
+bool TModularPlugin::TakesPresetFile(StringView fileName) {
+  const std::vector<String> types = PresetFileTypes();
+  const String extension = LowerCase(WideExtractFileExt(fileName));
+  return std::ranges::find(types, extension) != types.end() || (!types.empty() && extension == u".vstpreset");
+}
+
 void TModularPlugin::LoadPreset(StringView fileName) {
   if (!plugin_ || !FileExistsNotDir(fileName)) return;
+  if (TakesPresetFile(fileName)) {
+    const During restoring(restoringState_, true);
+    plugin_->LoadFile(fileName, false);
+    return;
+  }
   const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
   OvpLoad::TPluginPresetInfo preset;
   if (!ReadPluginPresetInfo(fileName, preset)) return;
@@ -105,6 +127,12 @@ void TModularPlugin::LoadPreset(StringView fileName) {
 
 void TModularPlugin::SavePreset(StringView fileName) {
   if (!plugin_) return;
+  const std::vector<String> types = PresetFileTypes();
+  if (std::ranges::find(types, LowerCase(WideExtractFileExt(fileName))) != types.end()) {
+    const std::string name = ToUtf8(fileName);
+    NativeDispatch(PlugMessage::SavePresetFile, 0, AddressOf(name.c_str()));
+    return;
+  }
   TMemoryStream state;
   SaveRestorePluginState(state, true);
   const TOVPluginInfo info{.PluginName = ExtractFolderName(GetRecordText(plugin_->Record.Path)),

@@ -12,6 +12,7 @@
 #include "modules/VanticPluginEditor.h"
 #include "platform/Files.h"
 #include "platform/StreamAdapter.h"
+#include "runtime/SpanStream.h"
 #include "vantic/NativePlugLibrary.h"
 
 namespace meshlo {
@@ -341,7 +342,7 @@ bool TVanticPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramLis
   if (!save) {
     const Suspension suspension(*this);
     lastState_ = stream.ReadRest();
-    TMemoryStream state(lastState_);
+    TSpanStream state(lastState_);
     TStreamAdapter adapter(state);
     Call([&] { plug_->SaveOrLoadState(&adapter, 0); });
     lacksState_ = stateFailed_;
@@ -379,7 +380,9 @@ bool TVanticPlugin::LoadFile(StringView fileName, bool asData) {
   if (!FileExistsNotDir(fileName)) return false;
   if (!asData && SameText(WideExtractFileExt(fileName), u".ovs")) return LoadStateFile(fileName);
   const std::string name = ToUtf8(fileName);
-  Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, 0, AddressOf(name.c_str())); });
+  const bool taken =
+      Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, 0, AddressOf(name.c_str())); }) == 1;
+  if (taken) lacksState_ = false;  // it has another one now
   return true;
 }
 

@@ -6,6 +6,7 @@
 #include "plugin/SavedState.h"
 #include "plugin/TestPlug.h"
 #include "plugindb/PluginLocator.h"
+#include "runtime/SpanStream.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 
@@ -39,7 +40,7 @@ std::vector<TModularIODescription> Describe(const Ports& ports) {
 
 /// Some plug-ins, also wrapped ones, have a native successor that takes over their state.
 std::optional<TPluginID> FindSuccessor(std::int32_t kind, const String& name, std::span<const std::byte> state) {
-  TMemoryStream stream{state};
+  TSpanStream stream(state);
   TPluginID successor;
   const bool found = TOldPluginAdapter().AdaptWrapperState(kind, name, stream, successor, true);
   return found ? std::optional(successor) : std::nullopt;

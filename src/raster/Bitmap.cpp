@@ -26,6 +26,15 @@ TColor PixelColor(const TBitmapImage& image, std::int32_t x, std::int32_t y) {
   return image.BytesPerPixel == 1 ? RGB(*pixel, *pixel, *pixel) : RGB(pixel[0], pixel[1], pixel[2]);
 }
 
+void SetPixelColor(const TBitmapImage& image, std::int32_t x, std::int32_t y, TColor rgb) {
+  std::uint8_t* pixel = image.Row(y) + std::ptrdiff_t{x} * image.BytesPerPixel;
+  pixel[0] = GetRValue(rgb);
+  if (image.BytesPerPixel == 1) return;
+  pixel[1] = GetGValue(rgb);
+  pixel[2] = GetBValue(rgb);
+  if (image.BytesPerPixel == 4) pixel[3] = 255;
+}
+
 /// Copies what fits, in the format of the target. With `opaque` the source's fourth byte means nothing.
 void CopyPixels(const TBitmapImage& source, bool opaque, const TBitmapImage& target) {
   const std::int32_t width = std::min(source.Width, target.Width), height = std::min(source.Height, target.Height);
@@ -113,7 +122,13 @@ void TBitmap::NewImage() {
 
 void TBitmap::Reshape(std::int32_t width, std::int32_t height, TPixelFormat format) {
   auto image = std::make_shared<TBitmapImage>(width, height, format);
-  if (image_->Data && image->Data) CopyPixels(*image_, format_ == TPixelFormat::pfOpaque32, *image);
+  if (image_->Data && image->Data) {
+    CopyPixels(*image_, format_ == TPixelFormat::pfOpaque32, *image);
+    // What is added to a transparent bitmap is background, too: its lowest left pixel may tell which colour that is.
+    for (std::int32_t y = 0; transparent_ && y < height; ++y) {
+      for (std::int32_t x = y < height_ ? width_ : 0; x < width; ++x) SetPixelColor(*image, x, y, GetTransparentColor());
+    }
+  }
   FreeContext();
   width_ = width;
   height_ = height;
@@ -277,13 +292,7 @@ void TBitmapCanvas::SetPixel(std::int32_t x, std::int32_t y, TColor color) {
   Changing();
   const TBitmapImage& image = *bitmap_->image_;
   if (!TRect{0, 0, image.Width, image.Height}.Contains({x, y})) return;
-  std::uint8_t* pixel = image.Row(y) + std::ptrdiff_t{x} * image.BytesPerPixel;
-  const TColor rgb = ColorToRGB(color);
-  pixel[0] = GetRValue(rgb);
-  if (image.BytesPerPixel == 1) return;
-  pixel[1] = GetGValue(rgb);
-  pixel[2] = GetBValue(rgb);
-  if (image.BytesPerPixel == 4) pixel[3] = 255;
+  SetPixelColor(image, x, y, ColorToRGB(color));
 }
 
 }  // namespace meshlo

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <utility>
 #include <vector>
 
 #include "runtime/Object.h"
@@ -57,6 +58,25 @@ class TWatch : WatchLink {
   T* Get() const { return static_cast<T*>(component_); }
   operator T*() const { return Get(); }
   T* operator->() const { return Get(); }
+};
+
+/// A During for a variable of a component that a handler may free meanwhile.
+template <class T>
+class DuringLife {
+ public:
+  template <class Value>
+  DuringLife(TComponent* owner, T& variable, Value&& value)
+      : alive_(owner), variable_(variable), before_(std::exchange(variable, std::forward<Value>(value))) {}
+  ~DuringLife() {
+    if (alive_) variable_ = std::move(before_);
+  }
+  DuringLife(const DuringLife&) = delete;
+  DuringLife& operator=(const DuringLife&) = delete;
+
+ private:
+  const TWatch<TComponent> alive_;
+  T& variable_;
+  T before_;
 };
 
 /// A named object in a tree of owners. An owner frees what it owns, last created first. Main thread only.

@@ -73,12 +73,16 @@ std::int64_t TMemoryStream::Read(void* buffer, std::int64_t count) {
 std::int64_t TMemoryStream::Write(const void* buffer, std::int64_t count) {
   if (count <= 0) return 0;
   const std::int64_t end = position_ + count;
-  if (end > Size()) {
-    if (static_cast<std::size_t>(end) > bytes_.capacity())
-      bytes_.reserve(std::max<std::size_t>(static_cast<std::size_t>(end), bytes_.capacity() * 2));
-    bytes_.resize(static_cast<std::size_t>(end));
+  const auto newSize = static_cast<std::size_t>(end);
+  // With room for what usually follows: a large state is not moved for it.
+  if (newSize > bytes_.capacity()) bytes_.reserve(newSize + newSize / 2);
+  if (position_ == Size()) {
+    const auto* const source = static_cast<const std::byte*>(buffer);
+    bytes_.insert(bytes_.end(), source, source + count);
+  } else {
+    if (end > Size()) bytes_.resize(newSize);
+    std::memcpy(bytes_.data() + position_, buffer, static_cast<std::size_t>(count));
   }
-  std::memcpy(bytes_.data() + position_, buffer, static_cast<std::size_t>(count));
   position_ = end;
   return count;
 }

@@ -168,7 +168,7 @@ enum : std::int64_t {
   TimeSignature = 14,  // value: TTimeSignature*
   CollectedFile = 15,  // index; answers a text
   Tempo17 = 17,        // value
-  FileDropped = 18,    // value: text
+  FileDropped = 18,    // value: text; the wrapper answers 1 when its plug-in took the file
   HostValue20 = 20,    // value
   HostValue21 = 21,    // value
   EditorFlag = 22,     // value
@@ -192,10 +192,13 @@ enum : std::int64_t {
   ParamText = 51,       // value: TParamTextQuery*
   ParamKind = 52,       // index: parameter
   Last = 52,
-  // Only the wrapper knows these: input for the editor of the plug-in inside. They answer non-zero when it was used.
+  // Only the wrapper knows these. Input for the editor of the plug-in inside: they answer non-zero when it was used.
   EditorKeyDown = 1000,  // index: character * 65536 + virtual key, value: shift state
   EditorKeyUp = 1001,    // the same
   EditorWheel = 1002,    // index: 120 for a step
+  // The preset files of its format.
+  PresetFileTypes = 1003,  // answers a text: the endings of those that it writes, as ".fxp.fxb"
+  SavePresetFile = 1004,   // value: text
 };
 }  // namespace PlugMessage
 

@@ -164,7 +164,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   enum class StateResult { Done, None, Failed };
   StateResult GetState(TVST3BStream& stream, bool ofController);
   bool HasState(std::span<const std::byte> component);
-  bool SetState(std::span<const std::byte> component, std::span<const std::byte> controller, bool hasController);
+  bool SetState(std::vector<std::byte> component, std::vector<std::byte> controller, bool hasController);
   void ReportStateError(StringView what, StringView consequence);
   void RestoreParamMap(std::span<const std::byte> chunk);
 

@@ -76,15 +76,14 @@ bool TVST3Plugin::HasState(std::span<const std::byte> component) {
   return component_->getState(state.get()) == kResultOk && std::ranges::equal(state->Memory.Bytes(), component);
 }
 
-bool TVST3Plugin::SetState(std::span<const std::byte> component, std::span<const std::byte> controller,
-                           bool hasController) {
+bool TVST3Plugin::SetState(std::vector<std::byte> component, std::vector<std::byte> controller, bool hasController) {
   DropParamChanges();
   bool taken = true;
-  const auto give = [&](std::span<const std::byte> bytes, auto call, StringView consequence) {
-    const auto stream = MakeHostObject<TVST3BStream>(bytes);
+  const auto give = [&](TVST3BStream& stream, auto call, StringView consequence) {
+    stream.Memory.SetPosition(0);
     String reason = u"refused";
     try {
-      if (GuardedCall([&] { return call(stream.get()); })) return;
+      if (GuardedCall([&] { return call(&stream); })) return;
     } catch (const Exception& e) {
       reason = e.Message();
     }
@@ -92,17 +91,20 @@ bool TVST3Plugin::SetState(std::span<const std::byte> component, std::span<const
     taken = false;
     Log(u"  Exception message: " + reason);
   };
+  const auto stream = MakeHostObject<TVST3BStream>();
   if (!component.empty()) {
-    const auto set = [&](IBStream* s) { return Took(component_->setState(s)) || HasState(component); };
-    give(component, set, ComponentLost);
+    stream->Memory = TMemoryStream(std::move(component));
+    const auto set = [&](TVST3BStream* s) { return Took(component_->setState(s)) || HasState(s->Memory.Bytes()); };
+    give(*stream, set, ComponentLost);
     hasState_ = true;
     // Many controllers answer anything.
     const auto tell = [&](IBStream* s) { return controller_->setComponentState(s), true; };
-    if (!singleComponent_) give(component, tell, ComponentLost);
+    if (!singleComponent_) give(*stream, tell, ComponentLost);
   }
   if (hasController) {
+    stream->Memory = TMemoryStream(std::move(controller));
     const auto set = [&](IBStream* s) { return controller_->setState(s), true; };
-    give(controller, set, u"The controller state wasn't restored.");
+    give(*stream, set, u"The controller state wasn't restored.");
   }
   return taken;
 }
@@ -168,7 +170,7 @@ bool TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*
     }
     SkipChunk(chunks, chunk);
   }
-  const bool taken = SetState(component, controller, hasController);
+  const bool taken = SetState(std::move(component), std::move(controller), hasController);
   RestoreParamMap(map);
   return taken;
 }

@@ -209,7 +209,7 @@ void TVSTPlugin::SetUp() {
   ReadProgramNames();
   if (HasFlag(effFlagsHasEditor)) AddEditor(std::make_unique<TVSTPluginEditor>(*this));
   SelectProgram(0);
-  if (!GetOption(OwnPrograms)) currentProgram_ = CaptureProgramState();
+  KeepCurrentProgram();
   CacheVst1Programs();
 }
 

@@ -97,7 +97,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
 
   // State and files.
   bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
-  void LoadCubasePreset(TStream& stream) override;
+  bool LoadCubasePreset(TStream& stream) override;
   void SaveCubasePreset(TStream& stream, bool asProgram) override;
   bool LoadVstPreset(TStream& stream) override;
 
@@ -144,6 +144,8 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void SetUp();
   void ReadNames();
   void ReadProgramNames();
+  /// Learns the names of the programs anew if the plug-in has another bank now. Answers whether it has.
+  bool FollowBank(bool isNew);
   void SetChangedValues(std::span<const float> values);
   void Unload();
   static void Close(vst2::AEffect& effect);
@@ -175,6 +177,8 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void WriteProgramName(int index, StringView name, bool notify);
   TProgramState CaptureProgramState();
   void ApplyProgramState(const TProgramState& state);
+  /// What SetCurrentProgram puts back when the program is left.
+  void KeepCurrentProgram();
   void TrackProgramChange();
   void CacheVst1Programs();
 
@@ -191,7 +195,9 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void SaveValues(TStream& stream);
   bool RestoreState(TStream& stream);
   void RestoreValues(const TVst2State& state, int program);
-  void RestoreChunk(std::span<const std::byte> chunk, bool asProgram);
+  void RestoreChunk(std::vector<std::byte> chunk, bool asProgram);
+  /// It stays the plug-in's, and good until the next call.
+  std::span<const std::byte> AskForChunk(bool asProgram);
   std::vector<std::byte> GetChunk(bool asProgram);
   bool ConfirmPresetID(std::int32_t id);
   FxRecord ProgramRecord(int program);

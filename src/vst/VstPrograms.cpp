@@ -93,6 +93,20 @@ void TVSTPlugin::ReadProgramNames() {
   SetChangedValues(values);
 }
 
+/// A new bank shows in the name of the current program, if nobody says it: to read all names selects each program.
+bool TVSTPlugin::FollowBank(bool isNew) {
+  if (effect_->numPrograms < 2) return false;
+  const int current = GetProgramIndex();
+  const bool isListed = programNames_ && current >= 0 && current < std::ssize(*programNames_);
+  const String& known = isListed ? (*programNames_)[static_cast<std::size_t>(current)] : currentProgram_.Name;
+  if (!isNew && ReadProgramName(current, true) == known) return false;
+  if (programNames_) {
+    const ProcessingLock lock(*this);  // nobody hears them
+    ReadProgramNames();
+  }
+  return true;
+}
+
 void TVSTPlugin::SetChangedValues(std::span<const float> values) {
   for (int i = 0; i < CountParams() && static_cast<std::size_t>(i) < values.size(); ++i) {
     const float value = values[static_cast<std::size_t>(i)];
@@ -175,29 +189,26 @@ void TVSTPlugin::SetCurrentProgram(int index) {
     ApplyProgramState(vst1Programs_[static_cast<std::size_t>(index)]);
   }
   SelectProgram(index);
-  if (!GetOption(OwnPrograms)) currentProgram_ = CaptureProgramState();
+  KeepCurrentProgram();
   IdleEditors(true);
 }
 
 void TVSTPlugin::SetOption(int index, bool value) {
   const bool old = GetOption(index);
   TBaseAudioPlugin::SetOption(index, value);
-  if (index != OwnPrograms) return;
-  if (!value) {
-    currentProgram_ = CaptureProgramState();
-  } else if (!old) {
-    currentProgram_ = {};
-  }
+  if (index == OwnPrograms && (!value || !old)) KeepCurrentProgram();
+}
+
+std::span<const std::byte> TVSTPlugin::AskForChunk(bool asProgram) {
+  void* data = nullptr;
+  const std::intptr_t size = Dispatch(effGetChunk, asProgram, 0, &data);
+  if (!data || size <= 0) return {};
+  return {static_cast<const std::byte*>(data), static_cast<std::size_t>(size)};
 }
 
 std::vector<std::byte> TVSTPlugin::GetChunk(bool asProgram) {
-  if (HasFailed()) return {};
-  return GuardedCall([&] {
-    void* data = nullptr;
-    const std::intptr_t size = effect_->dispatcher(effect_, effGetChunk, asProgram, 0, &data, 0);
-    const auto* bytes = static_cast<const std::byte*>(data);
-    return data && size > 0 ? std::vector(bytes, bytes + size) : std::vector<std::byte>();
-  });
+  const auto chunk = AskForChunk(asProgram);
+  return GuardedCall([&] { return std::vector(chunk.begin(), chunk.end()); });
 }
 
 TProgramState TVSTPlugin::CaptureProgramState() {
@@ -225,6 +236,12 @@ void TVSTPlugin::ApplyProgramState(const TProgramState& state) {
   WriteProgramName(GetProgramIndex(), state.Name, true);
 }
 
+/// Nothing where there is no other program to go to: a large state would be held twice.
+void TVSTPlugin::KeepCurrentProgram() {
+  const bool isNeeded = !GetOption(OwnPrograms) && effect_ && effect_->numPrograms > 1;
+  currentProgram_ = isNeeded ? CaptureProgramState() : TProgramState();
+}
+
 void TVSTPlugin::StoreState() {
   storedState_ = CaptureProgramState();
   SetOption(HasStoredState, true);
@@ -233,7 +250,7 @@ void TVSTPlugin::StoreState() {
 void TVSTPlugin::RestoreStoredState() { ApplyProgramState(storedState_); }
 
 void TVSTPlugin::TrackProgramChange() {
-  if (!GetOption(OwnPrograms) && GetProgramIndex() != currentProgram_.Program) currentProgram_ = CaptureProgramState();
+  if (!GetOption(OwnPrograms) && GetProgramIndex() != currentProgram_.Program) KeepCurrentProgram();
 }
 
 void TVSTPlugin::CacheVst1Programs() {

@@ -72,10 +72,11 @@ bool TVSTPlugin::SaveState(TStream& stream) {
                                        (GetOption(CyclePositions) ? 0 : TVst2State::NoCyclePositionsFlag) |
                                        (GetOption(TrackPrograms) ? TVst2State::TracksProgramsFlag : 0) |
                                        (chunks ? TVst2State::HasChunksFlag : 0)));
-  std::vector<std::byte> chunk;
+  const int program = GetProgramIndex();
+  std::span<const std::byte> chunk;  // the plug-in's
   if (chunks) {
     try {
-      chunk = GetChunk(false);
+      chunk = AskForChunk(false);
     } catch (const Exception& e) {
       Log(u"EXCEPTION (effGetChunk): " + e.Message());
       ShowRestartWarning(ReplaceAll(TranslateText(u"Error|There was an error retrieving the settings from the VST "
@@ -84,7 +85,6 @@ bool TVSTPlugin::SaveState(TStream& stream) {
       return false;
     }
   }
-  const int program = GetProgramIndex();
   try {
     stream.Put(TVst2State::LongSizeFollows);
     stream.Put(static_cast<std::int64_t>(chunk.size()));
@@ -92,7 +92,7 @@ bool TVSTPlugin::SaveState(TStream& stream) {
     if (chunk.empty()) {
       SaveValues(stream);
     } else {
-      stream.Put(std::span<const std::byte>(chunk));
+      GuardedCall([&] { stream.Put(chunk); });
     }
     return true;
   } catch (const Exception& e) {
@@ -127,7 +127,7 @@ void TVSTPlugin::SaveValues(TStream& stream) {
 }
 
 bool TVSTPlugin::RestoreState(TStream& stream) {
-  const TVst2State state = ReadVst2State(stream, HasFlag(effFlagsProgramChunks));
+  TVst2State state = ReadVst2State(stream, HasFlag(effFlagsProgramChunks));
   if (state.IsEmpty) return true;
   const bool allPrograms = state.AllPrograms.value_or(GetOption(OwnPrograms));
   if (state.AllPrograms) {
@@ -140,10 +140,11 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   if (GetProgramIndex() != 0) SelectProgram(0);
 
   bool taken = true;
-  if (!state.Chunk.empty()) {
+  const bool hasChunk = !state.Chunk.empty();
+  if (hasChunk) {
     SelectProgram(program);  // afterwards it would take back what the chunk says of it
     try {
-      RestoreChunk(state.Chunk, state.IsProgramChunk);
+      RestoreChunk(std::move(state.Chunk), state.IsProgramChunk);
     } catch (const Exception& e) {
       taken = false;
       Log(e.Message());
@@ -152,20 +153,20 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
     }
   }
   if (!state.Values.empty() || !state.Names.empty()) RestoreValues(state, program);
-  if (!isVst1_ && state.Chunk.empty()) SelectProgram(program);
+  if (!isVst1_ && !hasChunk) SelectProgram(program);
 
   options_[OwnPrograms] = allPrograms;
-  currentProgram_ = allPrograms ? TProgramState() : CaptureProgramState();
+  FollowBank(false);
+  KeepCurrentProgram();
   NotifyPluginChanged(PluginChangeFlag::Display, true);
   IdleEditors(false);
   return taken;
 }
 
-void TVSTPlugin::RestoreChunk(std::span<const std::byte> chunk, bool asProgram) {
-  // Some plug-ins take it for a text, and read on to its end.
-  std::vector<std::byte> text(chunk.begin(), chunk.end());
-  text.resize(chunk.size() + sizeof(char32_t));
-  Dispatch(effSetChunk, asProgram, static_cast<std::intptr_t>(chunk.size()), text.data());
+void TVSTPlugin::RestoreChunk(std::vector<std::byte> chunk, bool asProgram) {
+  const auto size = static_cast<std::intptr_t>(chunk.size());
+  chunk.resize(chunk.size() + TVst2State::ChunkRoom);  // some plug-ins take it for a text, and read on to its end
+  Dispatch(effSetChunk, asProgram, size, chunk.data());
 }
 
 void TVSTPlugin::RestoreValues(const TVst2State& state, int program) {
@@ -201,17 +202,18 @@ bool TVSTPlugin::ConfirmPresetID(std::int32_t id) {
                            MessageStyle::Question) == MessageStyle::YesButton;
 }
 
-void TVSTPlugin::LoadCubasePreset(TStream& stream) {
-  if (!effect_) return;
+bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
+  if (!effect_) return false;
   Log(u"LoadCubasePreset", false, 1);
   if (effect_->uniqueID) uniqueId_ = effect_->uniqueID;
   std::vector<FxRecord> records;
   ReadFxChunks(stream, records);
-  const auto refuse = [this] { ShowHint(TranslateText(u"^eThis preset is not for this plugin"), 0); };
-  if (records.empty()) {
-    refuse();
-    return Log(u"Finished (LoadCubasePreset)", false, -1);
-  }
+  const auto refuse = [this] {
+    ShowHint(TranslateText(u"^eThis preset is not for this plugin"), 0);
+    Log(u"Finished (LoadCubasePreset)", false, -1);
+    return false;
+  };
+  if (records.empty()) return refuse();
 
   const FxRecord& first = records.front();
   const auto code = [](auto number) { return IntToFourCC(static_cast<std::uint32_t>(number)); };
@@ -223,9 +225,8 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
     for (int i = 0; i < count; ++i) SetParamValue(i, record.Values[static_cast<std::size_t>(i)], forceEditors, true);
   };
   const bool isChunk = first.Kind == FxKind::ChunkProgram || first.Kind == FxKind::ChunkBank;
-  if (!ConfirmPresetID(first.FxID) || (isChunk && !HasFlag(effFlagsProgramChunks))) {
-    refuse();
-  } else if (isChunk) {
+  if (!ConfirmPresetID(first.FxID) || (isChunk && !HasFlag(effFlagsProgramChunks))) return refuse();
+  if (isChunk) {
     RestoreChunk(first.Chunk, first.Kind == FxKind::ChunkProgram);
   } else if (first.Kind == FxKind::Program) {
     WriteProgramName(current, first.ProgramName(), false);
@@ -243,11 +244,13 @@ void TVSTPlugin::LoadCubasePreset(TStream& stream) {
     }
     SelectProgram(current);
   }
-  if (currentProgram_.IsValid()) currentProgram_ = GetOption(OwnPrograms) ? TProgramState() : CaptureProgramState();
+  FollowBank(first.Kind == FxKind::ChunkBank);
+  KeepCurrentProgram();
   UpdatePluginInfo();
   NotifyPluginChanged(PluginChangeFlag::Display, false);
   SelectProgram(GetProgramIndex());
   Log(u"Finished (LoadCubasePreset)", false, -1);
+  return true;
 }
 
 FxRecord TVSTPlugin::ProgramRecord(int program) {
@@ -294,8 +297,10 @@ void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
 bool TVSTPlugin::LoadVstPreset(TStream& stream) {
   const auto preset = TVSTPresetFile::Read(stream);
   if (!preset || !preset->IsFor(GetVst3ClassID()) || !preset->Has(TVSTPresetFile::Block::ComponentState)) return false;
-  RestoreChunk(preset->Data(TVSTPresetFile::Block::ComponentState), false);
-  if (currentProgram_.IsValid()) currentProgram_ = CaptureProgramState();
+  const auto chunk = preset->Data(TVSTPresetFile::Block::ComponentState);
+  RestoreChunk({chunk.begin(), chunk.end()}, false);
+  FollowBank(true);
+  KeepCurrentProgram();
   return true;
 }
 

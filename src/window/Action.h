@@ -25,7 +25,7 @@ class TCustomAction : public TComponent {
   std::vector<TShortCut> SecondaryShortCuts;
   int GroupIndex = 0;
   bool AutoCheck = false;
-  bool DisableIfNoHandler = true;
+  bool DisableIfNoHandler = false;  // once neither it nor a form has anything to do for it
   THelpType HelpType = htKeyword;
 
   static std::span<const Property> Published();

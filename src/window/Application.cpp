@@ -8,6 +8,7 @@
 #include "window/Action.h"
 #include "window/Dialogs.h"
 #include "window/Menu.h"
+#include "window/MouseOwner.h"
 #include "window/Screen.h"
 #include "window/Timer.h"
 #include "window/WindowApi.h"
@@ -256,9 +257,8 @@ TControl* TApplication::GetHintControl() const { return GlobalState().HintContro
 void TApplication::SetHintControl(TControl* value) { GlobalState().HintControl = value; }
 
 void TApplication::BroadcastHint(const String& value) {
-  const String before = std::exchange(hint_, value);
+  const During shown(hint_, value);
   OnHint(this);
-  hint_ = before;
 }
 
 void TApplication::Idle() {
@@ -437,10 +437,10 @@ void TApplication::ControlDestroyed(TControl* control) {
 }
 
 void TApplication::ForgetInput(TControl* control) {
+  MouseOwner::Forget(control);
   TApplicationGlobalState& state = GlobalState();
-  for (TControl** reference : {&state.CaptureControl, &state.MouseControl, &state.HintControl, &state.GestureControl}) {
-    if (*reference == control) *reference = nullptr;
-  }
+  if (state.MouseControl == control) state.MouseControl = nullptr;
+  if (state.HintControl == control) state.HintControl = nullptr;
   if (Screen) Screen->Forget(control);
 }
 

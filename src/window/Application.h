@@ -44,6 +44,7 @@ class TApplication : public TComponent {
   TCustomForm* MenuOwnerForm = nullptr;   // the one whose menu the application shows
   TCustomForm* MouseForm = nullptr;       // the one that the mouse was over before the last idle work
   bool ShowHint = false;
+  bool HintShortCuts = true;    // tool tips also tell the shortcut of the control's action
   bool AutoDragDocking = true;  // the Control key keeps a dragged control from docking; false: lets it dock
   String Title;
 

@@ -166,7 +166,7 @@ void TControl::Dispatch(TMessage& message) {
       return;
     }
     case CM_SHOWHINTCHANGED:
-      if (handle_) ObjectSetPropString(handle_, ViewProp::ToolTip, showHint_ ? GetShortHint(hint_) : String());
+      if (handle_) ObjectSetPropString(handle_, ViewProp::ToolTip, showHint_ ? GetToolTip() : String());
       return;
     case CM_PARENTSHOWHINTCHANGED:
       if (!parentShowHint_) return;
@@ -345,8 +345,10 @@ void TControl::HandleDragEvent(TEventData& event) {
 
 void TControl::UpdateBoundsFromView() {
   if (const TRect bounds = GetViewBounds(); bounds != BoundsRect()) {
+    const TControlWatch self(this);
     StoreBounds(bounds);
     RequestAlign();
+    if (!self) return;
   }
   const TRect client = GetClientRect();
   if (TPoint(client.Right, client.Bottom) == lastClientSize_) return;

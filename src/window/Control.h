@@ -300,6 +300,7 @@ class TControl : public TComponent {
 
   void LeaveDockSite();
   void ActionExecuteChanged(const TNotifyEvent& execute);
+  String GetToolTip();
   void HandleDragEvent(TEventData& event);
   void FontChanged(TObject*);
   void MarginsChanged(TObject*) { RequestAlign(); }
@@ -388,8 +389,6 @@ TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled);
 /// The control that gets every mouse event; shared by all modules over the same application.
 TControl* GetCaptureControl();
 void SetCaptureControl(TControl* control);
-/// Ends a press or drag whose release will not come.
-void CancelCapture();
 
 /// 256 is the normal speed.
 extern int HorizontalWheelSpeed, VerticalWheelSpeed;

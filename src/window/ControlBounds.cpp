@@ -33,25 +33,33 @@ int Constrain(int value, int minimum, int maximum) {
 TAnchors AnchorsOfAlign(TAlign align) { return AnchorAlign[align]; }
 
 void TControl::SetLeft(int value) {
+  const TWatch self(this);
   SetBounds(value, top_, width_, height_);
+  if (!self) return;
   scalingFlags_ |= sfLeft;
   if (IsReading()) explicit_.X = left_;
 }
 
 void TControl::SetTop(int value) {
+  const TWatch self(this);
   SetBounds(left_, value, width_, height_);
+  if (!self) return;
   scalingFlags_ |= sfTop;
   if (IsReading()) explicit_.Y = top_;
 }
 
 void TControl::SetWidth(int value) {
+  const TWatch self(this);
   SetBounds(left_, top_, value, height_);
+  if (!self) return;
   scalingFlags_ |= sfWidth;
   if (IsReading()) explicitSize_.X = width_;
 }
 
 void TControl::SetHeight(int value) {
+  const TWatch self(this);
   SetBounds(left_, top_, width_, value);
+  if (!self) return;
   scalingFlags_ |= sfHeight;
   if (IsReading()) explicitSize_.Y = height_;
 }
@@ -93,10 +101,12 @@ void TControl::ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth, i
 }
 
 bool TControl::DoCanResize(int& newWidth, int& newHeight) {
-  if (!CanResize(newWidth, newHeight)) return false;
+  const TControlWatch self(this);
+  if (!CanResize(newWidth, newHeight) || !self) return false;
   int minWidth = std::max(Constraints.MinWidth(), 0), maxWidth = std::max(Constraints.MaxWidth(), 0);
   int minHeight = std::max(Constraints.MinHeight(), 0), maxHeight = std::max(Constraints.MaxHeight(), 0);
   ConstrainedResize(minWidth, minHeight, maxWidth, maxHeight);
+  if (!self) return false;
   newWidth = Constrain(newWidth, minWidth, maxWidth);
   newHeight = Constrain(newHeight, minHeight, maxHeight);
   return true;
@@ -136,9 +146,10 @@ void TControl::UpdateAnchorRules() {
 
 void TControl::SetAlign(TAlign value) {
   if (align_ == value) return;
+  const TControlWatch self(this);
   const TAlign old = std::exchange(align_, value);
   SetAnchors(AnchorAlign[value]);
-  if (IsLoading()) return;
+  if (!self || IsLoading()) return;
   if (old != alCustom && value != alCustom) {
     if (IsEdge(old) && IsEdge(value) && IsHorizontalEdge(old) != IsHorizontalEdge(value)) {
       SetBounds(left_, top_, height_, width_);
@@ -148,7 +159,7 @@ void TControl::SetAlign(TAlign value) {
       AdjustSize();
     }
   }
-  RequestAlign();
+  if (self) RequestAlign();
 }
 
 void TControl::SetAnchors(TAnchors value) {
@@ -176,9 +187,11 @@ void TControl::ChangeScaleDpi(int m, int d, bool) {
     width = scaled & sfLeft ? scale(left_ + width_) - left : scale(width_);
   if ((scaled & sfHeight) && !(ControlStyle & csFixedHeight))
     height = scaled & sfTop ? scale(top_ + height_) - top : scale(height_);
+  const TControlWatch self(this);
   Constraints.Scale(m, d);
-  for (int side = 0; side < 4; ++side) Margins.SetMargin(side, scale(Margins.Margin(side)));
-  SetBounds(left, top, width, height);
+  for (int side = 0; self && side < 4; ++side) Margins.SetMargin(side, scale(Margins.Margin(side)));
+  if (self) SetBounds(left, top, width, height);
+  if (!self) return;
   if (scaled & (sfLeft | sfWidth)) anchorParentSize_.X = scale(anchorParentSize_.X);
   if (scaled & (sfTop | sfHeight)) anchorParentSize_.Y = scale(anchorParentSize_.Y);
   if (!parentFont_ && (scaled & sfFont)) font_->SetHeight(scale(font_->Height()));

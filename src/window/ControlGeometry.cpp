@@ -67,8 +67,10 @@ void TMargins::SetControlBounds(int left, int top, int width, int height, bool a
     height -= Top() + Bottom();
   }
   if (!aligning) return c.SetBounds(left, top, width, height);
-  const During keepAnchors(c.AligningBounds, true);
-  const AtExit aligned([&c] { c.ControlState &= ~csAligning; });
+  const DuringLife keepAnchors(&c, c.AligningBounds, true);
+  const AtExit aligned([control = TWatch(&c)] {
+    if (control) control->ControlState &= ~csAligning;
+  });
   c.ControlState |= csAligning;
   c.SetBounds(left, top, width, height);
 }

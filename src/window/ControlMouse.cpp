@@ -6,6 +6,7 @@
 #include "window/DragEngine.h"
 #include "window/Form.h"
 #include "window/Menu.h"
+#include "window/MouseOwner.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {
@@ -14,9 +15,6 @@ int HorizontalWheelSpeed = 256;
 int VerticalWheelSpeed = 256;
 
 namespace {
-
-/// The capture began outside the client area, so the messages that follow are non-client ones.
-bool nonClientCapture = false;
 
 int ScaledWheel(int speed, double delta) { return static_cast<int>(std::nearbyint(speed * (1.0 / 512) * delta * 2)); }
 
@@ -63,21 +61,8 @@ TShiftState KeysToShiftState(std::uint64_t keys) {
   return shift;
 }
 
-TControl* GetCaptureControl() { return GlobalState().CaptureControl; }
-
-void SetCaptureControl(TControl* control) {
-  nonClientCapture = false;
-  GlobalState().CaptureControl = control;
-}
-
-void CancelCapture() {
-  CancelDrag();
-  TControl* capture = GetCaptureControl();
-  if (!capture) return;
-  const TControlWatch alive(capture);
-  capture->Perform(WM_CANCELMODE);
-  if (alive) capture->Perform(WM_CAPTURECHANGED);
-}
+TControl* GetCaptureControl() { return MouseOwner::Control(); }
+void SetCaptureControl(TControl* control) { MouseOwner::SetControl(control); }
 
 bool TControl::MouseCapture() const { return GetCaptureControl() == this; }
 
@@ -110,7 +95,7 @@ void TControl::HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint cl
     message += MouseButtonOffset(button);
     if (press && (mouse.Flags & MouseFlag::Double)) message += WM_LBUTTONDBLCLK - WM_LBUTTONDOWN;
   }
-  const bool nonClient = MouseCapture() ? nonClientCapture : hitTest != HTCLIENT;
+  const bool nonClient = MouseCapture() ? MouseOwner::OutsideClient() : hitTest != HTCLIENT;
   const std::uint64_t low = nonClient ? static_cast<std::uint64_t>(hitTest) : mouse.Flags;
   const bool consumed = PerformMouse(nonClient ? message - (WM_MOUSEMOVE - WM_NCMOUSEMOVE) : message,
                                      MouseButtonParam(button, low), nonClient ? screenPoint : clientPoint);
@@ -137,13 +122,20 @@ void TControl::WMMouse(TMessage& message) {
   const auto up = [&](TMouseButton button) {
     if (events) MouseUp(button, shift, at.X, at.Y);
   };
+  // A handler that fails must not keep the press or release from the control, which would stay down.
+  const auto click = [&](auto clicked) {
+    try {
+      (this->*clicked)();
+    } catch (...) {
+      if (!Application) throw;
+      Application->HandleException(this);
+    }
+  };
 
   switch (message.Msg) {
     case WM_NCLBUTTONDOWN:
       Super::Dispatch(message);
-      SetMouseCapture(true);
-      nonClientCapture = true;
-      return;
+      return MouseOwner::SetControl(this, true);
     case WM_NCLBUTTONUP:
       Super::Dispatch(message);
       return SetMouseCapture(false);
@@ -155,7 +147,7 @@ void TControl::WMMouse(TMessage& message) {
       if (ControlStyle & csCaptureMouse) SetMouseCapture(true);
       if (ControlStyle & csClickEvents) {
         if (message.Msg == WM_LBUTTONDBLCLK) {
-          DblClick();
+          click(&TControl::DblClick);
           if (!self) return;
         } else if (!(ControlStyle & csNativeClick)) {
           ControlState |= csClicked;
@@ -168,7 +160,7 @@ void TControl::WMMouse(TMessage& message) {
       if (ControlStyle & csCaptureMouse) SetMouseCapture(false);
       if (ControlState & csClicked) {
         ControlState &= ~csClicked;
-        if (GetClientRect().Contains(at)) Click();
+        if (GetClientRect().Contains(at)) click(&TControl::Click);
         if (!self) return;
       }
       return up(mbLeft);
@@ -326,13 +318,16 @@ void TControl::DoGetGestureOptions(std::uint8_t& gestures, std::uint8_t& options
 
 void TControl::HandleGestureEvent(bool& handled, TGestureEventInfo& info) {
   if (handled) return;
-  TControl* owner = GlobalState().GestureControl;
+  TControl* owner = MouseOwner::Gesture();
   if (owner && owner != this) return owner->HandleGestureEvent(handled, info);
+  const TControlWatch self(this);
+  const AtExit ended([&] {
+    if ((info.Flags & gfEnd) && self == MouseOwner::Gesture()) MouseOwner::SetGesture(nullptr);
+  });
   if (!owner && (info.Flags & gfBegin) && IsWindowed) {
-    auto* self = static_cast<TWinControl*>(this);
-    if (TControl* child = self->ControlAtPos(ScreenToClient(info.Location), false)) {
+    if (TControl* child = static_cast<TWinControl*>(this)->ControlAtPos(ScreenToClient(info.Location), false)) {
       child->HandleGestureEvent(handled, info);
-      if (handled) return;
+      if (handled || !self) return;
     }
   }
   const int gesture = info.GestureID - GestureZoom;
@@ -343,11 +338,11 @@ void TControl::HandleGestureEvent(bool& handled, TGestureEventInfo& info) {
         info.GestureID == GesturePan && (info.Flags & gfInertia) && !(Touch.InteractiveGestureOptions & igoPanInertia);
     if (!ignored) {
       OnGesture(this, local, handled);
-      if (!handled) DoGesture(local, handled);
+      if (self && !handled) DoGesture(local, handled);
+      if (!self) handled = true;
     }
   }
-  if ((info.Flags & gfBegin) && handled) GlobalState().GestureControl = this;
-  if ((info.Flags & gfEnd) && GlobalState().GestureControl == this) GlobalState().GestureControl = nullptr;
+  if (self && handled && (info.Flags & gfBegin)) MouseOwner::SetGesture(this);
 }
 
 TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled) {

@@ -1,5 +1,6 @@
 #include "raster/GraphicsObjects.h"
 #include "runtime/Exceptions.h"
+#include "runtime/Scope.h"
 #include "window/Action.h"
 #include "window/Application.h"
 #include "window/Control.h"
@@ -108,6 +109,13 @@ void TControl::SetHint(const String& value) {
   if (showHint_) Perform(CM_SHOWHINTCHANGED);
 }
 
+String TControl::GetToolTip() {
+  String text = GetShortHint(hint_);
+  if (!action_ || !action_->DoHint(text) || text.empty()) return text;
+  const bool tellsKey = action_->ShortCut() && Application && Application->HintShortCuts;
+  return tellsKey ? text + u" (" + ShortCutToText(action_->ShortCut()) + u")" : text;
+}
+
 void TControl::SetShowHint(bool value) {
   if (showHint_ == value) return;
   showHint_ = value;
@@ -154,6 +162,7 @@ void TControl::SetAction(TCustomAction* value) {
   value->AddClient(this, On<&TControl::ActionExecuteChanged>(this));
   FreeNotification(value);
   ActionChange(value, value->IsLoading());
+  if (showHint_) Perform(CM_SHOWHINTCHANGED);
 }
 
 void TControl::ActionChange(TCustomAction* sender, bool checkDefaults) {
@@ -180,9 +189,11 @@ void TControl::SetPopupMenu(TPopupMenu* value) {
 }
 
 void TControl::ReadState(FormReader& reader) {
-  ControlState |= csReadingState;
-  Super::ReadState(reader);
-  ControlState &= ~csReadingState;
+  {
+    const AtExit read([this] { ControlState &= ~csReadingState; });
+    ControlState |= csReadingState;
+    Super::ReadState(reader);
+  }
   if (!parent_) return;
   for (const std::uint32_t message :
        {CM_PARENTCOLORCHANGED, CM_PARENTFONTCHANGED, CM_PARENTSHOWHINTCHANGED, CM_PARENTBIDIMODECHANGED,

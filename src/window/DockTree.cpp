@@ -36,7 +36,8 @@ std::vector<int> FitSizes(const std::vector<TDockZone*>& zones, int extent) {
     sizes.push_back(zone->Size);
     if (zone != zones.back()) before += zone->Size;
   }
-  if (before + TDockTree::SmallestZone <= extent) {
+  constexpr int leastRoom = TDockTree::GrabberSize - TDockTree::BorderWidth / 2;  // that a splitter leaves
+  if (before + leastRoom <= extent) {
     zones.back()->Size = sizes.back() = extent - static_cast<int>(before);
     return sizes;
   }

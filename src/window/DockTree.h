@@ -36,6 +36,7 @@ class TDockTree {
  public:
   static constexpr int BorderWidth = 4;  // of a splitter
   static constexpr int GrabberSize = 12;
+  /// What a control that is shown again must leave to its neighbour to get its old size back.
   static constexpr int SmallestZone = BorderWidth + GrabberSize + 14;
 
   /// Belongs to the site.
@@ -89,6 +90,7 @@ class TDockTree {
   Hit HitTest(TDockZone& zone, TPoint point) const;
   bool MouseDown(TPoint point, bool twice);
   void MoveSplitter(TPoint point);
+  void ShowHint(const Hit& hit);
   void MouseUp(TPoint point);
   void PaintSite(TPaintContext* context);
 

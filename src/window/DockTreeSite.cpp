@@ -34,6 +34,7 @@ void TDockTree::WndProc(TMessage& message) {
       break;
     case WM_MOUSEMOVE:
       if (splitter_) return MoveSplitter(at);
+      ShowHint(HitTest(at));
       break;
     case WM_LBUTTONUP:
       if (splitter_ || closing_) return MouseUp(at);
@@ -102,13 +103,22 @@ void TDockTree::MoveSplitter(TPoint point) {
   const TRect &own = splitter_->Area, &other = (*next)->Area;
   const int start = stacked ? own.Top : own.Left, end = stacked ? other.Bottom : other.Right;
   const int room = end - start;
-  if (room < 2 * SmallestZone) return;
-  const int wanted = (stacked ? point.Y : point.X) + BorderWidth / 2 - start;
+  if (room < 2 * GrabberSize) return;
+  const int at = std::clamp((stacked ? point.Y : point.X) - start, GrabberSize, room - GrabberSize);
   // The sizes may have shrunk with the site: what is seen now holds.
   for (TDockZone* zone : siblings) zone->Size = (stacked ? zone->Area.Height() : zone->Area.Width()) + BorderWidth;
-  splitter_->Size = std::clamp(wanted, SmallestZone, room - SmallestZone);
+  splitter_->Size = at + BorderWidth / 2;
   (*next)->Size = room - splitter_->Size + BorderWidth;
   ResetBounds();
+}
+
+/// A grabber tells which control it holds.
+void TDockTree::ShowHint(const Hit& hit) {
+  if (hit.What != Part::Grabber && hit.What != Part::CloseButton) {
+    site_.Perform(CM_SHOWHINTCHANGED);  // the site's own
+  } else if (site_.HandleAllocated()) {
+    ObjectSetPropString(site_.Handle(), ViewProp::ToolTip, hit.Zone->Control->Caption());
+  }
 }
 
 void TDockTree::MouseUp(TPoint point) {

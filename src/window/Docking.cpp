@@ -82,6 +82,10 @@ bool TControl::ManualDock(TWinControl* site, TControl* dropControl, TAlign side)
 }
 
 TAlign TControl::GetDockEdge(TPoint point) {
+  if (point.X < 1) return alLeft;
+  if (point.X >= width_) return alRight;
+  if (point.Y < 1) return alTop;
+  if (point.Y >= height_) return alBottom;
   const std::pair<int, TAlign> distances[] = {
       {point.X, alLeft}, {width_ - point.X, alRight}, {point.Y, alTop}, {height_ - point.Y, alBottom}};
   return std::ranges::min_element(distances, {}, &std::pair<int, TAlign>::first)->second;
@@ -109,7 +113,11 @@ void TWinControl::UpdateDockManager() {
   } else if (!dockManager_) {
     dockManager_ = std::make_unique<TDockTree>(*this);
     SetDoubleBuffered(true);
-    for (TControl* client : dockClients_) dockManager_->InsertControl(client, alRight);
+    std::vector<TWatch<TControl>> children;
+    for (int i = 0; i < ControlCount(); ++i) children.emplace_back(GetControl(i));
+    for (TControl* child : children) {
+      if (child && dockManager_) dockManager_->InsertControl(child, alLeft);
+    }
   }
 }
 

@@ -10,6 +10,7 @@
 #include "window/Application.h"
 #include "window/ControlCanvas.h"
 #include "window/Menu.h"
+#include "window/MouseOwner.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
@@ -23,27 +24,57 @@ MESHLO_DEFINE_CLASS(TForm)
 TCustomForm::TCustomForm() = default;
 TCustomForm::~TCustomForm() = default;
 
-/// What a modal run changes for its time.
-struct TCustomForm::ModalRun {
-  TCustomForm* Form;  // nullptr when it was freed meanwhile
-  BridgeHandle ViewBefore = std::exchange(GlobalState().ModalView, Form->Handle());
-
-  explicit ModalRun(TCustomForm* form) : Form(form) {
+/// A modal run: what it changes for its time, and whether the form was asked to close.
+class TCustomForm::ModalRun {
+ public:
+  explicit ModalRun(TCustomForm* form)
+      : form_(form), viewBefore_(std::exchange(GlobalState().ModalView, form->Handle())) {
     Application->ModalStarted();
-    Form->modalRun_ = this;
+    form->modalRun_ = this;
+    form->modalResult_ = mrNone;
     Screen->SaveFocusedList.insert(Screen->SaveFocusedList.begin(), Screen->FocusedForm);
-    Screen->FocusedForm = Form;
+    Screen->FocusedForm = form;
   }
   ~ModalRun() {
     auto& saved = Screen->SaveFocusedList;
     Screen->FocusedForm = saved.empty() ? nullptr : saved.front();
     if (!saved.empty()) saved.erase(saved.begin());
-    if (Form) Form->modalRun_ = nullptr;
+    if (form_) form_->modalRun_ = nullptr;
     Application->ModalFinished();
-    GlobalState().ModalView = ViewBefore;
+    GlobalState().ModalView = viewBefore_;
   }
   ModalRun(const ModalRun&) = delete;
   ModalRun& operator=(const ModalRun&) = delete;
+
+  /// Returns when the window was closed, or the form freed.
+  void Run() {
+    form_->Show();
+    if (form_) PostMessage(form_->Handle(), WM_NCACTIVATE, 1);
+    // A form that gets a new window meanwhile goes on in that.
+    for (BridgeHandle shown = nullptr; form_ && !form_->released_ && form_->nativeWindow_ != shown;) {
+      shown = form_->nativeWindow_;
+      GlobalState().ModalView = form_->Handle();
+      Cocoa.QNWindowShowModal(shown, 0);
+    }
+    if (form_) form_->Hide();
+  }
+
+  void AskToClose() {
+    if (std::exchange(asked_, true)) return;
+    const auto close = [form = form_.Get()] {
+      if (form->modalRun_ && form->modalRun_->asked_) form->Perform(CM_RELEASE);
+    };
+    MainQueue::Queue(close, form_);
+  }
+  void Refused() {
+    asked_ = false;
+    form_->modalResult_ = mrNone;
+  }
+
+ private:
+  TWatch<TCustomForm> form_;
+  BridgeHandle viewBefore_;
+  bool asked_ = false;
 };
 
 void TCustomForm::CreateNew(TComponent* owner) {
@@ -75,6 +106,7 @@ void TCustomForm::Create(TComponent* owner) {
     const During creating(creating_, true);
     LoadForm(*this, TForm::Info);
     HandleNeeded();
+    if (Screen) SetFont(Screen->GetSystemFont(ControlSize()));
   }
   if (OldCreateOrder) DoCreate();
 }
@@ -93,14 +125,12 @@ void TCustomForm::BeforeDestruction() {
 }
 
 void TCustomForm::Destroy() {
-  if (modalRun_) modalRun_->Form = nullptr;
   MainQueue::Remove(this);
   const bool isMain = Application && Application->MainForm() == this;
   SetParentWindow(nullptr);
   if (Application) {
     TApplicationGlobalState& state = GlobalState();
     if (state.KeyForm == this) state.KeyForm = nullptr;
-    if (state.WindowCapture == this) state.WindowCapture = nullptr;
     if (Application->MenuOwnerForm == this) Application->UpdateMainMenu();
   }
   if (OldCreateOrder) DoDestroy();
@@ -202,7 +232,9 @@ void TCustomForm::SetVisible(bool value) {
 }
 
 void TCustomForm::Show() {
+  const TControlWatch self(this);
   SetVisible(true);
+  if (!self) return;
   BringToFront();
   Invalidate();
   if (!nativeWindow_) active_ = true;
@@ -245,12 +277,14 @@ void TCustomForm::PlaceByPosition() {
 }
 
 void TCustomForm::CMShowingChanged() {
+  const TControlWatch self(this);
   try {
     Showing() ? DoShow() : DoHide();
   } catch (...) {
     if (!Application) throw;
     Application->HandleException(this);
   }
+  if (!self) return;
   if (!nativeWindow_) {
     if (HandleAllocated()) ObjectSetPropBool(Handle(), ViewProp::Shown, Showing());
     return;
@@ -260,36 +294,27 @@ void TCustomForm::CMShowingChanged() {
     ObjectSetPropBool(nativeWindow_, WindowProp::BecomesKey, ActivatesWhenShown || IsModal());
   }
   if (!IsModal()) ObjectSetPropBool(nativeWindow_, WindowProp::Shown, Showing());
-  if (Showing()) Perform(WM_SIZE, 0xFFFFFFFF, PointToLParam({ClientWidth(), ClientHeight()}));
+  if (self && Showing()) Perform(WM_SIZE, 0xFFFFFFFF, PointToLParam({ClientWidth(), ClientHeight()}));
 }
 
 int TCustomForm::ShowModal() {
   HandleNeeded();
   if (!nativeWindow_ || IsModal()) return modalResult_;
-  CancelCapture();
-  modalResult_ = mrNone;
-  {
-    ModalRun run(this);
-    Show();
-    if (run.Form) PostMessage(Handle(), WM_NCACTIVATE, 1);
-    // A form that gets a new window meanwhile goes on in that.
-    for (BridgeHandle shown = nullptr; run.Form && nativeWindow_ && nativeWindow_ != shown;) {
-      shown = nativeWindow_;
-      GlobalState().ModalView = Handle();
-      Cocoa.QNWindowShowModal(shown, 0);
-    }
-    if (run.Form) Hide();
-    if (!run.Form) return mrCancel;
+  const TWatch self(this);
+  MouseOwner::Cancel();
+  if (self) ModalRun(this).Run();
+  if (!self) return mrCancel;
+  if (released_) {
+    FreeLater();
+  } else if (freeOnClose_) {
+    Release();
   }
-  if (freeOnClose_) Release();
   return modalResult_;
 }
 
 void TCustomForm::SetModalResult(int value) {
-  if (modalResult_ == mrNone && value != mrNone && IsModal()) {
-    MainQueue::Queue([this] { Perform(CM_RELEASE); }, this);
-  }
   modalResult_ = value;
+  if (value != mrNone && modalRun_) modalRun_->AskToClose();
 }
 
 void TCustomForm::Close() {
@@ -309,18 +334,19 @@ bool TCustomForm::CloseQuery() {
 
 /// The protocol of closing; true when the window is to go.
 bool TCustomForm::CloseAndAct() {
-  TWinControl* focused = activeControl_;
+  const TControlWatch self(this);
+  const TWatch focused(activeControl_);
   SetActiveControl(nullptr);
   TCloseAction action = caNone;
-  const AtExit refocus([&] {
-    if (action != caNone || !focused) return;
-    std::vector<TWinControl*> controls;  // the handlers may have freed it
-    GetTabOrderList(controls);
-    if (std::ranges::find(controls, focused) != controls.end()) SetActiveControl(focused);
+  const AtExit refused([&] {
+    if (!self || action != caNone) return;
+    if (focused && ContainsControl(focused)) SetActiveControl(focused);
+    if (modalRun_) modalRun_->Refused();
   });
-  if (!CloseQuery()) return false;
+  if (!CloseQuery() || !self) return false;
   TCloseAction wanted = caHide;
   DoClose(wanted);
+  if (!self) return false;
   action = wanted;
   if (action == caNone) return false;
   if (Application && Application->MainForm() == this) {
@@ -334,10 +360,11 @@ bool TCustomForm::CloseAndAct() {
 }
 
 void TCustomForm::CloseNow() {
+  const TControlWatch self(this);
   if (!CloseAndAct()) return;
   if (nativeWindow_) Cocoa.QNWindowClose(nativeWindow_);
-  Hide();
-  if (freeOnClose_ && !IsModal()) Release();
+  if (self) Hide();
+  if (self && freeOnClose_ && !IsModal()) Release();
 }
 
 void TCustomForm::Release() {
@@ -353,10 +380,9 @@ void TCustomForm::FreeLater() {
 
 void TCustomForm::FreeNow() {
   if (!IsModal()) return Free();
-  // The modal run still needs the form.
-  released_ = false;
-  freeOnClose_ = true;
-  SetModalResult(mrCancel);
+  // Who runs it still needs the form: the run ends, and frees it then.
+  modalResult_ = mrCancel;
+  Cocoa.QNWindowClose(nativeWindow_);
 }
 
 void TCustomForm::PaintWindow(TPaintContext* context) {

@@ -78,7 +78,7 @@ class TCustomForm : public TScrollingWinControl {
   /// Returns the modal result when the form was closed.
   virtual int ShowModal();
   int ModalResult() const { return modalResult_; }
-  /// A value other than 0 ends a modal run.
+  /// A value other than 0 ends a modal run, unless the form refuses to close: then it is 0 again.
   void SetModalResult(int value);
   void Close();
   virtual bool CloseQuery();
@@ -149,6 +149,8 @@ class TCustomForm : public TScrollingWinControl {
   void PaintWindow(TPaintContext* context) override;
   /// The native window; nullptr for a form inside another control.
   BridgeHandle NativeWindow() const { return nativeWindow_; }
+  /// Takes over a window that somebody else made: the form looks as that does, and owns it.
+  void AdoptWindow(BridgeHandle window);
 
  protected:
   virtual void Activate();
@@ -168,7 +170,7 @@ class TCustomForm : public TScrollingWinControl {
 
  private:
   friend class TControlWatch;
-  struct ModalRun;
+  class ModalRun;
 
   void FreeLater();
   void FreeNow();

@@ -9,6 +9,7 @@
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/Menu.h"
+#include "window/MouseOwner.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
@@ -47,8 +48,10 @@ bool TCustomForm::FullScreenActive() { return fullScreenForm != nullptr; }
 BridgeHandle TCustomForm::CreateControlHandle() {
   if (Parent()) return Super::CreateControlHandle();
   const BridgeHandle application = Application ? Application->Handle() : nullptr;
-  nativeWindow_ =
-      Cocoa.QNWindowCreate(application, WindowStyleOf(borderStyle_, borderIcons_), RectToNSRect(BoundsRect()));
+  if (!nativeWindow_) {
+    nativeWindow_ =
+        Cocoa.QNWindowCreate(application, WindowStyleOf(borderStyle_, borderIcons_), RectToNSRect(BoundsRect()));
+  }
   if (!nativeWindow_) return nullptr;
   ObjectSetPropPointer(nativeWindow_, ObjectProp::Owner, static_cast<TControl*>(this));
   ObjectSetEventHandler(nativeWindow_, On<&TCustomForm::HandleWindowEvent>(this));
@@ -62,6 +65,37 @@ BridgeHandle TCustomForm::CreateControlHandle() {
   const BridgeHandle view = Cocoa.QNControlCreateFromWindowRoot(application, nativeWindow_);
   if (hostView_) Cocoa.QNControlSetParent(view, hostView_, nullptr);
   return view;
+}
+
+void TCustomForm::AdoptWindow(BridgeHandle window) {
+  DestroyHandle();
+  const std::int64_t style = ObjectGetPropInt(window, WindowProp::Style);
+  const bool resizable = style & WindowStyle::Resizable, tool = style & WindowStyle::Tool;
+  borderStyle_ = !(style & WindowStyle::Titled) ? bsNone
+                 : tool                         ? (resizable ? bsSizeToolWin : bsToolWindow)
+                                                : (resizable ? bsSizeable : bsDialog);
+  if (borderStyle_ != bsNone) {
+    borderIcons_ =
+        (style & WindowStyle::Closable ? biSystemMenu : 0) | (style & WindowStyle::Minimisable ? biMinimize : 0);
+  }
+  StoreCaption(ObjectGetPropString(window, WindowProp::Title));
+  const auto limits = [window](int property) {
+    const BridgeSize size = ObjectGetPropSize(window, property);
+    const auto limit = [](double value) { return value >= NoSizeLimit ? 0 : static_cast<int>(value); };
+    return TPoint{limit(size.Width), limit(size.Height)};
+  };
+  const TPoint least = limits(WindowProp::MinimumSize), most = limits(WindowProp::MaximumSize);
+  Constraints.SetMinWidth(least.X);
+  Constraints.SetMinHeight(least.Y);
+  Constraints.SetMaxWidth(most.X);
+  Constraints.SetMaxHeight(most.Y);
+  windowState_ = static_cast<TWindowState>(ObjectGetPropInt(window, WindowProp::State));
+  position_ = poDefault;  // it stays where it is
+  StoreBounds(ObjectGetPropRect(window, WindowProp::Frame));
+  const bool shown = ObjectGetPropBool(window, WindowProp::Shown);
+  nativeWindow_ = window;
+  HandleNeeded();
+  SetVisible(shown);
 }
 
 void TCustomForm::CreateWnd() {
@@ -191,10 +225,11 @@ TMonitor* TCustomForm::GetMonitor() {
 
 void TCustomForm::SetWindowState(TWindowState value) {
   if (windowState_ == value) return;
+  const TControlWatch self(this);
   const TWindowState before = std::exchange(windowState_, value);
   if (value == wsMinimized) stateBeforeMinimize_ = before;
   ApplyWindowState();
-  if (before == wsMinimized && nativeWindow_ && Application) Application->Restore();
+  if (self && before == wsMinimized && nativeWindow_ && Application) Application->Restore();
 }
 
 void TCustomForm::RestoreBounds() {
@@ -238,8 +273,9 @@ void TCustomForm::ApplyWindowState() {
       }
       // Where there is a title bar the window manager makes room for it.
       if (!HasTitleBar()) setNative(WindowState::Normal);
+      const TControlWatch self(this);
       SetBoundsRect(target);
-      if (HasTitleBar()) setNative(WindowState::Maximised);
+      if (self && HasTitleBar()) setNative(WindowState::Maximised);
       break;
     }
   }
@@ -315,10 +351,10 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       GlobalState().KeyCode = static_cast<std::uint32_t>(event.As<BridgeKey>().TypedCharacter);
       GlobalState().KeyChar = event.As<BridgeKey>().Character;
       return HandleKeyEvent(event);
-    case WindowEvent::KeyUp:
-      HandleKeyEvent(event);
-      GlobalState().KeyChar = GlobalState().KeyCode = 0;
-      return;
+    case WindowEvent::KeyUp: {
+      const AtExit released([] { GlobalState().KeyChar = GlobalState().KeyCode = 0; });
+      return HandleKeyEvent(event);
+    }
     case WindowEvent::CloseButton:
       event.Result = 1;  // also when a handler fails, as when it cannot save
       event.Result = !CloseAndAct();
@@ -326,10 +362,11 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
     case WindowEvent::Closed:
       if (IsModal()) return Cocoa.QNWindowClose(nativeWindow_);
       Hide();
-      if (freeOnClose_) Release();
+      if (used && freeOnClose_) Release();
       return;
     case WindowEvent::FrameChanged: {
       UpdateBoundsFromView();
+      if (!used) return;
       TWindowPos position{nullptr, nullptr, 0, 0, ClientWidth(), ClientHeight(), 0};
       Perform(WM_WINDOWPOSCHANGED, 0, reinterpret_cast<std::int64_t>(&position));
       return;
@@ -338,7 +375,9 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       auto& proposed = event.As<BridgeRect>();
       int width = static_cast<int>(std::nearbyint(proposed.Width));
       int height = static_cast<int>(std::nearbyint(proposed.Height));
-      if (!DoCanResize(width, height)) {
+      const bool accepted = DoCanResize(width, height);
+      if (!used) return;
+      if (!accepted) {
         width = Width();
         height = Height();
       }
@@ -354,28 +393,21 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
       active_ = ObjectGetPropBool(nativeWindow_, WindowProp::Key);
       if (active_ && !activeControl_) SetActiveControl(FindNextControl(nullptr, true, true, false));
       FocusActiveControl();
+      if (!used) return;
       if (!active_) {
         // Its caret must not blink on. When the form comes back it is told WM_SETFOCUS again.
         if (Screen && ContainsControl(Screen->ActiveControl)) Screen->ActiveControl->Perform(WM_KILLFOCUS);
-        return Deactivate();
+        if (used) Deactivate();
+        return;
       }
       UpdateMenu();
       return Activate();
     case WindowEvent::StateChanged:
       NativeStateChanged();
-      Perform(WM_SIZE, windowState_, PointToLParam({Width(), Height()}));
+      if (used) Perform(WM_SIZE, windowState_, PointToLParam({Width(), Height()}));
       return;
-    case WindowEvent::Mouse: {
-      constexpr auto Held = static_cast<std::uint32_t>(MouseFlag::Buttons | MouseFlag::Double);
-      const auto& mouse = event.As<BridgeMouse>();
-      std::uint32_t& flags = GlobalState().MouseFlags;
-      const std::uint32_t before = flags;
-      flags = (before & ~Held) | (static_cast<std::uint32_t>(mouse.Flags) & Held);
-      // A release may have gone to somebody else, as to a dialog that opened during the press.
-      if (mouse.Action == MouseAction::Move && (before & ~flags & MouseFlag::Buttons)) CancelCapture();
-      if (used) WindowMouseEvent(event);
-      return;
-    }
+    case WindowEvent::Mouse:
+      return WindowMouseEvent(event);
     case WindowEvent::DragBegan:
       Perform(WM_ENTERSIZEMOVE);
       return;
@@ -397,7 +429,7 @@ void TCustomForm::HandleWindowEvent(TEventData& event) {
 void TCustomForm::HandleKeyEvent(TEventData& event) {
   TApplicationGlobalState& state = GlobalState();
   if (state.DragDropActive && !state.ModalView) return;
-  TControl* capture = state.CaptureControl;
+  TControl* capture = MouseOwner::Control();
   if (capture && capture->IsWindowed && state.KeyDispatchDepth == 0) {
     const AtExit handled([] { --GlobalState().KeyDispatchDepth; });
     ++state.KeyDispatchDepth;
@@ -433,16 +465,19 @@ int TCustomForm::HitTestAt(TPoint screen, TPoint client) {
 }
 
 void TCustomForm::WindowMouseEvent(TEventData& event) {
-  TApplicationGlobalState& state = GlobalState();
-  if (state.GestureControl) return;
   auto& mouse = event.As<BridgeMouse>();
-  const bool press = mouse.Action == MouseAction::Down;
-  if (press) {
-    state.KeyForm = this;
+  const TControlWatch self(this);
+  if (!MouseOwner::TakeEvent(*this, mouse) || !self) return;
+  const AtExit delivered([&event, press = mouse.Action == MouseAction::Down] {
+    TApplicationGlobalState& state = GlobalState();
+    if (!press) return;
+    if (state.WindowOrderChanges > 0) event.Result = 1;
     state.WindowOrderChanges = 0;
-    if (mouse.Button == 0) state.WindowCapture = this;
-  } else if (mouse.Action == MouseAction::Up && mouse.Button == 0) {
-    state.WindowCapture = nullptr;
+    state.KeyForm = nullptr;
+  });
+  if (mouse.Action == MouseAction::Down) {
+    GlobalState().KeyForm = this;
+    GlobalState().WindowOrderChanges = 0;
   }
   if (mouse.Action == MouseAction::Wheel) {
     if (mouse.Momentum != 0) return;
@@ -456,12 +491,6 @@ void TCustomForm::WindowMouseEvent(TEventData& event) {
   const TPoint client = NSPointToPoint({mouse.X, mouse.Y});
   const TPoint screen = ClientToScreen(client);
   HandleMouseEvent(event, screen, client, HitTestAt(screen, client));
-  // The form may be gone by now.
-  if (!press) return;
-  TApplicationGlobalState& after = GlobalState();
-  if (after.WindowOrderChanges > 0) event.Result = 1;
-  after.WindowOrderChanges = 0;
-  after.KeyForm = nullptr;
 }
 
 void TCustomForm::WindowGestureEvent(TEventData& event) {
@@ -481,9 +510,11 @@ void TCustomForm::WindowGestureEvent(TEventData& event) {
   } else {
     info.Distance = static_cast<int>(std::nearbyint(gesture.Value * 0.2));
   }
+  if (begins) MouseOwner::SetGesture(nullptr);  // the last one's end may have gone elsewhere
+  const TControlWatch self(this);
   bool handled = false;
   HandleGestureEvent(handled, info);
-  if (handled || gesture.Kind != Magnification) return;
+  if (!self || handled || gesture.Kind != Magnification) return;
   // A zoom that nobody takes scrolls with the Command key held.
   const TPoint at = ScreenToClient(info.Location);
   BridgeMouse wheel;

@@ -69,14 +69,16 @@ void TScrollingWinControl::Dispatch(TMessage& message) {
 }
 
 void TScrollingWinControl::WMSize(TMessage& message) {
+  const TControlWatch self(this);
   {
-    const During keepRanges(autoRangeLevel_, autoRangeLevel_ + 1);
+    const DuringLife keepRanges(this, autoRangeLevel_, autoRangeLevel_ + 1);
     Super::Dispatch(message);
+    if (!self) return;
     constexpr int OnlySize = 255;
     const std::uint64_t state = message.WParam;
     Resizing(state == 0xFFFFFFFF ? OnlySize : state <= 2 ? static_cast<int>(state) : 0);
   }
-  CalcAutoRange();
+  if (self) CalcAutoRange();
 }
 
 void TScrollingWinControl::CalcAutoRange() {

@@ -217,6 +217,7 @@ void TWinControl::InsertControl(TControl* control) {
 void TWinControl::RemoveControl(TControl* control) {
   const auto child = reinterpret_cast<std::uint64_t>(control);
   if (control->hostDockSite_ == this) control->LeaveDockSite();
+  if (dockManager_) dockManager_->RemoveControl(control);  // also one that was there before the manager
   Perform(CM_CONTROLCHANGE, child, 0);
   if (control->IsWindowed) {
     static_cast<TWinControl*>(control)->RemoveFocus(true);
@@ -357,6 +358,7 @@ TPoint TWinControl::GetClientOrigin() {
 }
 
 void TWinControl::SetBounds(int left, int top, int width, int height) {
+  const TControlWatch self(this);
   if (HandleAllocated() && width != 0 && height != 0) {
     TWindowPos position;
     position.Handle = Handle();
@@ -365,12 +367,14 @@ void TWinControl::SetBounds(int left, int top, int width, int height) {
     position.Width = width;
     position.Height = height;
     Perform(WM_WINDOWPOSCHANGING, 0, reinterpret_cast<std::int64_t>(&position));
+    if (!self) return;
     if (!Application || Application->MainForm() != this) {
       left = position.X;
       top = position.Y;
     }
   }
   Super::SetBounds(left, top, width, height);
+  if (!self) return;
   UpdateAnchorRules();
   UpdateExplicitBounds();
   RequestAlign();
@@ -387,16 +391,21 @@ void TWinControl::FitParentWindowHost(const TRect& rect) {
 }
 
 void TWinControl::ScaleBy(int m, int d) {
+  const TControlWatch self(this);
   const TRect before = BoundsRect();
   ChangeScale(m, d);
+  if (!self) return;
   SetBounds(before.Left, before.Top, Width(), Height());
 }
 
 void TWinControl::ChangeScaleDpi(int m, int d, bool isDpiChange) {
   const AlignLock lock(*this);
-  for (int i = 0; i < ControlCount(); ++i) GetControl(i)->ChangeScale(m, d);
+  const TControlWatch self(this);
+  for (int i = 0; self && i < ControlCount(); ++i) GetControl(i)->ChangeScale(m, d);
+  if (!self) return;
   if (m != d && IsLoading()) DesignSize = {MulDiv(DesignSize.X, m, d), MulDiv(DesignSize.Y, m, d)};
   Super::ChangeScaleDpi(m, d, isDpiChange);
+  if (!self) return;
   Padding.SetBounds(MulDiv(Padding.Left(), m, d), MulDiv(Padding.Top(), m, d), MulDiv(Padding.Right(), m, d),
                     MulDiv(Padding.Bottom(), m, d));
 }

@@ -236,9 +236,11 @@ class TWinControl : public TControl {
   };
 
   struct AlignLock {
-    TWinControl& Control;
-    explicit AlignLock(TWinControl& control) : Control(control) { control.DisableAlign(); }
-    ~AlignLock() { Control.EnableAlign(); }
+    TWatch<TWinControl> Control;
+    explicit AlignLock(TWinControl& control) : Control(&control) { control.DisableAlign(); }
+    ~AlignLock() {
+      if (Control) Control->EnableAlign();
+    }
   };
 
   void InsertControl(TControl* control);
@@ -252,7 +254,7 @@ class TWinControl : public TControl {
   void AdjustSizeAfterAlign();
   void PlaceChildren(TControl* first, TAlign align, TRect& rect);
   void PlaceChild(TControl* child, TRect& rect, const TAlignInfo& info);
-  void ProcessAlignQueue(AlignQueue& queue);
+  static void ProcessAlignQueue(AlignQueue& queue);
   void WMSize(TMessage& message);
   /// The form that holds the control in a view of the host is as large as the control.
   void FitParentWindowHost(const TRect& rect);

@@ -102,14 +102,16 @@ void TWinControl::AlignControls(TControl* control, TRect& rect) {
   // Children that change size meanwhile are laid out again afterwards, by the outermost container that aligns.
   AlignQueue own;
   AlignQueue* outer = alignQueue_ ? alignQueue_ : Parent() ? Parent()->alignQueue_ : nullptr;
-  const During queued(alignQueue_, outer ? outer : &own);
+  const TControlWatch self(this);  // handlers may free it, or any child
+  const TWatch first(control);
+  const DuringLife queued(this, alignQueue_, outer ? outer : &own);
 
   AdjustClientRect(rect);
   for (const TAlign align : {alTop, alBottom, alLeft, alRight, alClient, alCustom, alNone}) {
-    if (found & 1u << align) PlaceChildren(control, align, rect);
+    if (self && (found & 1u << align)) PlaceChildren(first, align, rect);
   }
-  ControlsAligned();
-  if (showing_) AdjustSizeAfterAlign();
+  if (self) ControlsAligned();
+  if (self && showing_) AdjustSizeAfterAlign();
   if (!outer) ProcessAlignQueue(own);
 }
 
@@ -141,8 +143,10 @@ void TWinControl::PlaceChildren(TControl* first, TAlign align, TRect& rect) {
     const auto behind = [&](TControl* other) { return before(child, other); };
     list.insert(ordered ? std::ranges::find_if(list, behind) : list.end(), child);
   }
-  for (std::size_t i = 0; i < list.size(); ++i) {
-    PlaceChild(list[i], rect, {&list, static_cast<int>(i), align});
+  const TControlWatch self(this);
+  const std::vector<TWatch<TControl>> watched(list.begin(), list.end());
+  for (std::size_t i = 0; i < list.size() && self; ++i) {
+    if (watched[i] && watched[i]->Parent() == this) PlaceChild(list[i], rect, {&list, static_cast<int>(i), align});
   }
 }
 
@@ -150,6 +154,7 @@ void TWinControl::PlaceChild(TControl* child, TRect& rect, const TAlignInfo& inf
   rect.Right = std::max(rect.Right, rect.Left);
   rect.Bottom = std::max(rect.Bottom, rect.Top);
   const TAlign align = info.Align;
+  const TControlWatch self(this), placed(child);
   TMargins& margins = child->Margins;
 
   const TPoint old = child->anchorParentSize_;
@@ -164,7 +169,7 @@ void TWinControl::PlaceChild(TControl* child, TRect& rect, const TAlignInfo& inf
                   client.Bottom - Padding.Top() - Padding.Bottom(), top, height);
     margins.SetControlBounds(left, top, width, height, true);
   }
-  if (align == alNone) return;
+  if (align == alNone || !self || !placed) return;
 
   const bool ownWidth = align == alLeft || align == alRight || align == alCustom;
   const bool ownHeight = align == alTop || align == alBottom || align == alCustom;
@@ -188,11 +193,13 @@ void TWinControl::PlaceChild(TControl* child, TRect& rect, const TAlignInfo& inf
       left = child->Left();
       top = child->Top();
       CustomAlignPosition(child, left, top, width, height, rect, info);
+      if (!self || !placed) return;
       break;
     default:
       break;
   }
   margins.SetControlBounds(left, top, width, height, true);
+  if (!self || !placed) return;
 
   // A child may refuse the size; what it leaves or takes too much goes to the next.
   const int refusedWidth = width - margins.GetControlBound(2);
@@ -230,7 +237,7 @@ void TWinControl::ProcessAlignQueue(AlignQueue& queue) {
 void TWinControl::RequestAlign() {
   TWinControl* parent = Parent();
   if (!parent || parent->alignQueue_ || !alignQueue_) return Super::RequestAlign();
-  const During lent(parent->alignQueue_, alignQueue_);
+  const DuringLife lent(parent, parent->alignQueue_, alignQueue_);
   Super::RequestAlign();
 }
 
@@ -243,8 +250,9 @@ void TWinControl::WMSize(TMessage& message) {
     if (std::ranges::find(queue->Controls, this) == queue->Controls.end()) queue->Controls.push_back(this);
     return;
   }
+  const TControlWatch self(this);
   Realign();
-  if (!IsLoading()) Resize();
+  if (self && !IsLoading()) Resize();
 }
 
 void TWinControl::AdjustSizeAfterAlign() {

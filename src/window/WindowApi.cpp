@@ -8,6 +8,7 @@
 #include "raster/Regions.h"
 #include "runtime/Scope.h"
 #include "window/Application.h"
+#include "window/MouseOwner.h"
 #include "window/Screen.h"
 
 namespace meshlo {
@@ -173,18 +174,16 @@ void ScrollWindow(BridgeHandle window, int dx, int dy, const TRect& rect, const 
 }
 
 BridgeHandle SetCapture(BridgeHandle window) {
-  TControl* before = std::exchange(GlobalState().CaptureControl, FindControl(window));
-  return HandleOf(before);
+  const BridgeHandle before = HandleOf(MouseOwner::Control());
+  MouseOwner::SetControl(FindControl(window));
+  return before;
 }
 
-void ReleaseCapture() {
-  GlobalState().WindowCapture = nullptr;
-  GlobalState().CaptureControl = nullptr;
-}
+void ReleaseCapture() { MouseOwner::Clear(); }
 
 BridgeHandle GetCapture() {
-  const BridgeHandle control = HandleOf(GlobalState().CaptureControl);
-  return control ? control : HandleOf(GlobalState().WindowCapture);
+  const BridgeHandle control = HandleOf(MouseOwner::Control());
+  return control ? control : HandleOf(MouseOwner::Form());
 }
 
 TPoint GetCursorPos() {

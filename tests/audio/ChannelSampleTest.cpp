@@ -71,6 +71,11 @@ TEST_F(ChannelSample, MakesOneCycleOfASound) {
   EXPECT_EQ(Sample.GetFileName(), u"");
 }
 
+TEST_F(ChannelSample, SoundsAsItWasSaved) {
+  // More cycles than the table has room for: what folds back is part of the sound that users know.
+  EXPECT_GT(Largest(Process(Floats(1, Tone(8300.0 / 65536, 65536)))), 0.1f);
+}
+
 TEST_F(ChannelSample, KeepsASampleWhenTheNextCannotBeLoaded) {
   EXPECT_FALSE(Sample.LoadSample(u"/missing/one.wav"));
   EXPECT_EQ(Sample.GetFileName(), u"/missing/one.wav") << "a project that is saved again still names it";

@@ -10,6 +10,7 @@
 #include "support/Sanitizer.h"
 #include "support/Sheet.h"
 #include "toolkit/look/UISettings.h"
+#include "window/ImageList.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -69,6 +70,21 @@ class DragOut : public MenuTest {
 };
 
 }  // namespace
+
+TEST_F(DragOut, TheThumbnailCanComeFromAnImageList) {
+  const Owned<TCustomImageList> images(New<TCustomImageList>(nullptr));
+  images->SetWidth(40);
+  images->SetHeight(30);
+  images->Add(nullptr, nullptr);
+  source_->Images = images.get();
+  source_->ImageIndex = 0;
+  source_->ImageHotSpot = {10, 5};
+  Drag(DropEffect::Copy, [] {
+    ASSERT_TRUE(Thumb());
+    EXPECT_EQ(Thumb()->Bounds(), (TRect{390, 195, 432, 227}));
+  });
+  EXPECT_EQ(source_->Images, nullptr);
+}
 
 TEST_F(DragOut, AThumbnailTrailsThePointer) {
   source_->Thumbnail = picture_.get();

@@ -56,6 +56,30 @@ class WaveformScope : public ToolkitTest {
   THQWAVScope* scope_ = nullptr;
 };
 
+TEST_F(WaveformScope, ShowsItsCacheWhenItHasOne) {
+  TWAVSample drums = Drums();
+  scope_->Sample = &drums;
+  const auto look = [&] {
+    Owned<TDIB> image = TDIB::CreateDIB(200, 64);
+    image->FillRectAlpha(image->BoundsRect(), Black);
+    PaintQuickControlToDIB(scope_, *image, 0, 0);
+    return std::vector<TPixel>(PixelsAt(image->ScanLine(0)), PixelsAt(image->ScanLine(0)) + 200 * 64);
+  };
+  const std::vector<TPixel> painted = look();
+  scope_->Cache = TDIB::CreateDIB(1, 1);
+  scope_->UpdateScope();
+  EXPECT_EQ(look(), painted);
+  scope_->ClearSample(false);
+  EXPECT_EQ(look(), painted) << "until it is told";
+  scope_->UpdateScope();
+  EXPECT_EQ(look(), std::vector<TPixel>(200 * 64, Black));
+
+  scope_->Cache = nullptr;
+  scope_->Sample = &drums;
+  scope_->Oversample = false;
+  EXPECT_NE(look(), painted) << "with plain columns";
+}
+
 TEST_F(WaveformScope, ShowsEachFrameOnce) {
   // A pulse in a long silence, found by looking at frames, at peaks, and at whole blocks of peaks.
   for (const std::int64_t length : {400, 4000, 100'000, 3'000'000}) {

@@ -6,6 +6,7 @@
 #include "support/ToolkitFixture.h"
 #include "toolkit/look/AnimationTimer.h"
 #include "toolkit/painting/CursorDrag.h"
+#include "window/MouseOwner.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -277,7 +278,7 @@ TEST_F(Wheel, LosingTheMouseEndsTheDrag) {
     if (button == 0) {
       wheel->SetEnabled(false);
     } else {
-      CancelCapture();
+      MouseOwner::Cancel();
     }
     EXPECT_EQ(CursorDragReturn(), nullptr) << "the pointer is back";
     EXPECT_FALSE(wheel->Pressed());

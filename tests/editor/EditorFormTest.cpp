@@ -2,8 +2,10 @@
 
 #include <filesystem>
 
+#include "bindings/BridgeObjects.h"
 #include "controls/DropSourceEx.h"
 #include "editor/HeadlessEditor.h"
+#include "editor/ModuleVisualObject.h"
 #include "editor/WindowEditor.h"
 #include "modules/ModularPlugin.h"
 #include "platform/Files.h"
@@ -12,6 +14,7 @@
 #include "support/HomeFolder.h"
 #include "support/ModuleOwner.h"
 #include "support/ToolkitFixture.h"
+#include "support/Wrapper.h"
 #include "vantic/PathManagerWrapper.h"
 
 using namespace meshlo;
@@ -306,6 +309,40 @@ TEST_F(EditorForm, StateFilesThatAreDroppedBecomeModules) {
   ASSERT_EQ(main_->Added.size(), 2u);
   EXPECT_EQ(main_->Added[0].Place, form_->Scene->PlaceAt({300, 200}));
   EXPECT_EQ(main_->Added[0].ConnectPortA, nullptr);
+}
+
+TEST_F(EditorForm, PresetFilesOfAPluginsFormatAreSavedAndLoadedByDroppingThemOnIt) {
+  UseBuiltWrapper();
+  const TPluginRecord record = MakePluginRecord(0, u"Probe", ToUtf16(TestPluginsDir() + "/Vst2Probe.so"));
+  TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = record});
+  ASSERT_TRUE(plugin);
+  EXPECT_THAT(plugin->PresetFileTypes(), ElementsAre(u".fxp", u".fxb"));
+  const String file = folder_.File(u"Loud.fxp");
+  plugin->SetParamValue(0, 0, 0.75f);
+  const TBridgeList chosen(NewBridgeArray(1, true));
+  chosen->Items()[0] = NewBridgeString(folder_.File(u"Loud"));
+  Cocoa.QNPreparePanel(chosen.get(), 1);  // the second type
+  form_->SaveModulePreset(*plugin, nullptr);
+  ASSERT_TRUE(FileExistsNotDir(file));
+  plugin->SetParamValue(0, 0, 0);
+
+  TDropFileTarget& target = *form_->DropFileTarget;
+  target.Target = form_->Scene;
+  target.Files = {file};
+  const auto drop = [&](TPoint point) {
+    std::int32_t effect = DropEffect::Copy;
+    target.OnDragOver(&target, 0, point, effect);
+    if (effect != DropEffect::None) target.OnDrop(&target, 0, point, effect);
+    return effect;
+  };
+  const TPointF box = form_->Scene->FindBox(plugin)->Anchor();
+  const TPoint center{static_cast<int>(box.X), static_cast<int>(box.Y)};
+  EXPECT_EQ(drop({center.X, center.Y + 150}), DropEffect::None);
+  EXPECT_EQ(plugin->GetParamValue(0), 0);
+  EXPECT_EQ(drop(center), DropEffect::Copy);
+  EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
+  EXPECT_TRUE(main_->Added.empty());
+  main_->Graph.Map.RemoveModule(plugin);
 }
 
 TEST_F(EditorForm, ModulesOfAnUnseenGraphStandBetweenTheNodesOfTheHost) {

@@ -136,6 +136,24 @@ TEST_F(Combo, ASortedListIsWalkedInItsOrder) {
   EXPECT_THAT(ListedTexts(), ElementsAre("0", "a", "b*", "c")) << "lines may come later";
 }
 
+TEST_F(Combo, FoldersOfLinesAreSubMenus) {
+  SetLines({u"Plain", u"Drums|Kick", u"Drums|Snare", u"-Title"});
+  combo_->MenuPathSeparator = u"|";
+  combo_->SetValue(2);
+  std::vector<std::string> shown;
+  DropDown([&](TQuickPopupMenuWindow& window) {
+    const TMenuItem* root = window.ParentItem();
+    for (int i = 0; i < root->Count(); ++i) {
+      shown.push_back(ToUtf8(root->Items(i)->Caption()));
+      for (int j = 0; j < root->Items(i)->Count(); ++j) {
+        const TMenuItem* line = root->Items(i)->Items(j);
+        shown.push_back("> " + ToUtf8(line->Caption()) + (line->Default() ? "*" : ""));
+      }
+    }
+  });
+  EXPECT_THAT(shown, ElementsAre("Drums", "> Kick", "> Snare*", "Plain", "-Title"));
+}
+
 TEST_F(Combo, EmptyLinesCanBeLeftOut) {
   combo_->Options2 = tbRemoveEmptyMenus;
   SetLines({u"First", u"", u"Third"});

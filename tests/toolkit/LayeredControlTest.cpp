@@ -118,6 +118,24 @@ TEST_F(Layered, FadesFromWhereItIs) {
   EXPECT_TRUE(RunUntil([] { return freed; })) << "the timer takes it to its end";
 }
 
+TEST_F(Layered, StaysAsLongAsItMayNotClose) {
+  class TKept : public TFloating {
+   public:
+    int Asked = 0;
+    bool RequestClose() override { return ++Asked > 2; }
+  };
+  auto* kept = New<TKept>(Form);
+  kept->StartRendering();
+  kept->SetVisible_Anim(false);
+  for (int i = 0; i < 5; ++i) kept->AdvanceFade(400);
+  EXPECT_EQ(kept->Asked, 3);
+  EXPECT_EQ(kept->FadePos(), 1);
+  kept->SetVisible_Anim(true);
+  kept->AdvanceFade(200);
+  EXPECT_EQ(kept->FadePos(), 0);
+  EXPECT_FALSE(freed);
+}
+
 /// With nobody who mixes the pixels of its windows.
 using DisplayedLayer = Displayed<Layered>;
 

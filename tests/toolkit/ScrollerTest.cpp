@@ -381,6 +381,24 @@ TEST_F(Scroller, HasAsManyDotsAsFit) {
   }
 }
 
+TEST_F(Scroller, ATimerAlsoFiresByMessage) {
+  struct Counter : TObject {
+    std::vector<int> Ticks;
+    void Count(TObject*) { Ticks.push_back(TQuickTimer::Tick()); }
+  } counter;
+  const Owned<TQuickTimer> timer(New<TQuickTimer>(nullptr));
+  timer->Stop();
+  timer->SetInterval(5);
+  timer->SetOnTimer(On<&Counter::Count>(&counter));
+  EXPECT_FALSE(timer->HandleTimerMessage({WM_CHAR, 0, 0, 7, 0}));
+  EXPECT_TRUE(timer->HandleTimerMessage({TQuickBaseTimer::TimerMessage, 0, 0, 7, 0}));
+  EXPECT_THAT(counter.Ticks, ElementsAre(7));
+  EXPECT_EQ(timer->Tick(), 0);
+  EXPECT_TRUE(timer->Start());
+  EXPECT_TRUE(RunUntil([&] { return counter.Ticks.size() > 2; }));
+  EXPECT_EQ(counter.Ticks.back(), 0);
+}
+
 TEST_F(Scroller, TheSharedTimerServesTheLastCaller) {
   struct Counter : TObject {
     int First = 0, Second = 0;

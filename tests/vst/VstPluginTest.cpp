@@ -332,6 +332,30 @@ TEST_F(Vst2, BanksMayHoldProgramsAsChunks) {
   for (const char* call : {"24 1 1 x", "24 1 2 xx"}) EXPECT_EQ(std::ranges::count(probe_->Calls, call), 1) << call;
 }
 
+TEST_F(Vst2, ProgramNamesFollowAnotherBank) {
+  probe_->Chunks = true;
+  const auto plugin = Make();
+  const auto rename = [&](const std::string& bank) {
+    for (const int program : {1, 0}) {
+      std::string name = bank + std::to_string(program);
+      probe_->Effect->dispatcher(probe_->Effect, effSetProgram, 0, program, nullptr, 0);
+      probe_->Effect->dispatcher(probe_->Effect, effSetProgramName, 0, 0, name.data(), 0);
+    }
+  };
+  rename("Warm ");  // in the plug-in's own editor
+  probe_->Host(probe_->Effect, audioMasterUpdateDisplay, 0, 0, nullptr, 0);
+  plugin->Idle();
+  EXPECT_EQ(plugin->GetProgramName(0), u"Warm 0");
+  EXPECT_EQ(plugin->GetProgramName(1), u"Warm 1");
+
+  rename("Cold ");
+  TMemoryStream bank;
+  plugin->SaveCubasePreset(bank, false);
+  bank.SetPosition(0);
+  EXPECT_TRUE(plugin->LoadCubasePreset(bank));
+  EXPECT_EQ(plugin->GetProgramName(1), u"Cold 1");
+}
+
 TEST_F(Vst2, AnswersEachQuestionOfThePlugin) {
   const auto plugin = Make();
   plugin->SetIOLatency(3, 4);

@@ -4,6 +4,7 @@
 #include "support/WindowFixture.h"
 #include "window/Menu.h"
 #include "window/MouseHelp.h"
+#include "window/MouseOwner.h"
 #include "window/ScrollingWinControl.h"
 
 using namespace meshlo;
@@ -375,6 +376,81 @@ TEST_F(Controls, MayBeFreedByTheKeyOrWheelStepTheyGet) {
   turn.DeltaX = turn.DeltaY = 120;
   Cocoa.QNSendInput(form_->NativeWindow(), &turn);
   EXPECT_EQ(form_->ControlCount(), 0);
+}
+
+TEST_F(Controls, MayBeFreedByWhoeverHearsOfTheirSizeOrOfAGesture) {
+  struct Killer {
+    TControl* Victim = nullptr;
+    void Free() {
+      if (Victim) std::exchange(Victim, nullptr)->Free();
+    }
+    void Resize(TObject*) { Free(); }
+    void CanResize(TObject*, int&, int&, bool&) { Free(); }
+    void Constrain(TObject*, int&, int&, int&, int&) { Free(); }
+    void Gesture(TObject*, const TGestureEventInfo&, bool&) { Free(); }
+  } killer;
+  const std::function<void(TControl&)> handlers[] = {
+      [&](TControl& c) { c.OnResize = On<&Killer::Resize>(&killer); },
+      [&](TControl& c) { c.OnCanResize = On<&Killer::CanResize>(&killer); },
+      [&](TControl& c) { c.OnConstrainedResize = On<&Killer::Constrain>(&killer); },
+      [&](TControl& c) { c.OnGesture = On<&Killer::Gesture>(&killer); },
+  };
+  const std::function<void(TControl&)> changes[] = {
+      [](TControl& c) { c.SetWidth(33); },
+      [](TControl& c) { c.SetAlign(alClient); },
+      [&](TControl&) { form_->SetBounds(100, 100, 250, 150); },
+      [](TControl& c) { c.ChangeScale(3, 2); },
+      [](TControl& c) {
+        TGestureEventInfo info;
+        info.GestureID = GestureZoom;
+        info.Flags = gfBegin;
+        bool handled = false;
+        c.HandleGestureEvent(handled, info);
+      },
+  };
+  for (const auto& handle : handlers) {
+    for (const auto& change : changes) {
+      form_->SetBounds(100, 100, 200, 100);
+      auto* control = New<TWinControl>(form_);
+      control->SetBounds(0, 60, 50, 20);
+      control->SetAnchors(akLeft | akTop | akRight | akBottom);
+      control->Touch.InteractiveGestures = igZoom;
+      control->SetParent(form_);
+      handle(*control);
+      const TWatch alive(control);
+      killer.Victim = control;
+      change(*control);
+      killer.Victim = nullptr;
+      if (alive) control->Free();
+    }
+  }
+  EXPECT_EQ(form_->ControlCount(), 1);
+  EXPECT_EQ(MouseOwner::Gesture(), nullptr);
+}
+
+TEST_F(Controls, AreReleasedAlsoWhenTheirClickFails) {
+  struct Listener {
+    int Errors = 0, Releases = 0;
+    void Fail(TObject*) { throw EInvalidOperation("no"); }
+    void Hear(TObject*, const Exception&) { ++Errors; }
+    void Up(TObject*, TMouseButton, TShiftState, int, int) { ++Releases; }
+  } listener;
+  Application->OnException = On<&Listener::Hear>(&listener);
+  auto* button = New<TControl>(form_);
+  button->SetParent(form_);
+  button->SetBounds(150, 60, 20, 20);
+  button->OnClick = On<&Listener::Fail>(&listener);
+  button->OnMouseUp = On<&Listener::Up>(&listener);
+  Click(form_, 155, 65);
+  EXPECT_EQ(listener.Errors, 1);
+  EXPECT_EQ(listener.Releases, 1);
+  Application->OnException = nullptr;
+}
+
+TEST_F(Controls, HearOfTheMouseAgainWhenAGesturesEndWasLost) {
+  MouseOwner::SetGesture(form_);
+  Click(form_, 25, 15);
+  EXPECT_EQ(probe_->Log, (Log{"down 0 at 5,5", "click", "up 0 at 5,5"}));
 }
 
 TEST_F(Controls, APressEndsWithoutAClickWhenItsReleaseIsLost) {

@@ -78,8 +78,8 @@ TEST_F(Docking, ControlsShareTheSite) {
 
   site_->SetBounds(100, 100, 400, 200);
   EXPECT_EQ(Places(), (Texts{"a 150,12 250x84", "b 0,12 146x188", "c 150,112 250x88"})) << "the last one grows";
-  site_->SetBounds(100, 100, 160, 200);
-  EXPECT_EQ(B()->Width(), 56) << "no room for the last one";
+  site_->SetBounds(100, 100, 150, 200);
+  EXPECT_EQ(B()->Width(), 52) << "no room for the last one";
   site_->SetBounds(100, 100, 300, 200);
   EXPECT_EQ(B()->Width(), 146);
 
@@ -107,13 +107,43 @@ TEST_F(Docking, SplittersAndCloseButtonsWorkWithTheMouse) {
   Drag(site_, {148, 50}, {98, 50});
   EXPECT_EQ(Places(), (Texts{"a 0,12 96x188", "b 100,12 200x188"}));
   Drag(site_, {98, 50}, {-50, 50});
-  EXPECT_EQ(A()->Width(), TDockTree::SmallestZone - TDockTree::BorderWidth);
+  EXPECT_EQ(A()->Width(), 10) << "the splitter keeps its distance";
   Drag(site_, {294, 6}, {200, 100});
   EXPECT_TRUE(B()->Visible()) << "released elsewhere";
   Click(site_, 294, 6);
   EXPECT_EQ(Places(), Texts{"a 0,12 300x188"});
   B()->Show();
-  EXPECT_EQ(A()->Width(), 26);
+  EXPECT_EQ(A()->Width(), 146) << "too little room for the old sizes";
+}
+
+TEST_F(Docking, ANewManagerTakesInWhatIsThere) {
+  site_->SetUseDockManager(false);
+  for (TWinControl* control : controls_) control->SetParent(site_);
+  site_->SetUseDockManager(true);
+  EXPECT_EQ(ToText(A()->BoundsRect()), "200,12 100x188");
+  EXPECT_EQ(ToText(C()->BoundsRect()), "0,12 96x188") << "each goes before the others";
+  B()->Free();
+  controls_.erase(controls_.begin() + 1);
+  EXPECT_EQ(ToText(C()->BoundsRect()), "0,12 196x188");
+}
+
+TEST_F(Docking, TheNearestEdgeCountsAndOutsideOfACornerTheSides) {
+  A()->SetBounds(0, 0, 100, 50);
+  const std::pair<TPoint, TAlign> cases[] = {{{0, 5}, alLeft},    {{50, 49}, alBottom}, {{50, 25}, alTop},
+                                             {{-5, -50}, alLeft}, {{101, 90}, alRight}, {{50, -3}, alTop}};
+  for (const auto& [point, edge] : cases) EXPECT_EQ(A()->GetDockEdge(point), edge) << point.X << "," << point.Y;
+}
+
+TEST_F(Docking, GrabbersTellWhatTheyHold) {
+  A()->SetCaption(u"Mixer");
+  A()->ManualDock(site_);
+  const auto hint = [&](int x, int y) {
+    Mouse(site_, MouseAction::Move, x, y);
+    return ObjectGetPropString(site_->Handle(), ViewProp::ToolTip);
+  };
+  EXPECT_EQ(hint(50, 6), u"Mixer");
+  B()->ManualDock(site_);
+  EXPECT_EQ(hint(148, 50), u"") << "a splitter";
 }
 
 TEST_F(Docking, DraggedOutAControlFloats) {

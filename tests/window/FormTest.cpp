@@ -191,6 +191,67 @@ TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
   EXPECT_TRUE(RunUntil([] { return TDialog::Alive == 1; }));
 }
 
+TEST_F(Forms, ModalOnesThatRefusedToCloseCanBeClosedByTheirButtonsLater) {
+  struct Script {
+    TDialog* Dialog;
+    int Ticks = 0;
+    bool Refused = false;
+    void Tick(TObject*) {
+      Dialog->MayClose = ++Ticks > 3;
+      if (Ticks == 1 || Ticks == 5) Dialog->SetModalResult(mrYes);
+      if (Ticks == 3) Refused = Dialog->ModalResult() == mrNone;
+    }
+  };
+  auto* dialog = New<TDialog>(nullptr);
+  Script script{dialog};
+  TickInside(*dialog, 10, script);
+  EXPECT_EQ(dialog->ShowModal(), mrYes);
+  EXPECT_TRUE(script.Refused);
+  EXPECT_GE(script.Ticks, 5);
+  dialog->Free();
+}
+
+TEST_F(Forms, ReleasedInTheirModalRunAreFreedAfterIt) {
+  struct Script {
+    TDialog* Dialog;
+    void Tick(TObject* timer) {
+      static_cast<TTimer*>(timer)->SetEnabled(false);
+      Dialog->Release();
+    }
+  };
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->MayClose = false;  // nobody is asked
+  Script script{dialog};
+  TickInside(*dialog, 1, script);
+  EXPECT_EQ(dialog->ShowModal(), mrCancel);
+  EXPECT_EQ(TDialog::Alive, 1) << "whoever ran it may still ask it";
+  EXPECT_TRUE(RunUntil([] { return TDialog::Alive == 0; }));
+}
+
+TEST_F(Forms, ADialogThatOpensDuringAPressHasItsOwnKeys) {
+  struct Script {
+    TDialog* Dialog;
+    void Press(TObject*, TMouseButton, TShiftState, int, int) { Dialog->ShowModal(); }
+    void Tick(TObject* timer) {
+      static_cast<TTimer*>(timer)->SetEnabled(false);
+      Dialog->FocusControl(Dialog->First);
+      PressKey(Dialog, MacKey::Tab);
+      EXPECT_EQ(Dialog->ActiveControl(), Dialog->Second);
+      Dialog->SetModalResult(mrOk);
+    }
+  };
+  auto* outer = New<TDialog>(nullptr);
+  outer->Show();
+  outer->FocusControl(outer->First);
+  auto* dialog = New<TDialog>(nullptr);
+  Script script{dialog};
+  TickInside(*dialog, 10, script);
+  outer->Second->OnMouseDown = On<&Script::Press>(&script);
+  Click(outer, 5, 35);
+  EXPECT_EQ(dialog->ModalResult(), mrOk);
+  EXPECT_EQ(outer->ActiveControl(), outer->First);
+}
+
 TEST_F(Forms, StayModalInANewWindow) {
   struct Script {
     TDialog* Dialog;
@@ -359,6 +420,26 @@ TEST_F(Forms, CanChangeTheirBorderWhileShown) {
             WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Minimisable | WindowStyle::Resizable);
   EXPECT_TRUE(dialog->Showing() && dialog->First->Showing());
   EXPECT_TRUE(ObjectGetPropBool(dialog->NativeWindow(), WindowProp::Visible));
+}
+
+TEST_F(Forms, LookLikeAWindowThatIsHandedToThem) {
+  const BridgeHandle window = Cocoa.QNWindowCreate(
+      Application->Handle(), WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Resizable, {50, 60, 300, 200});
+  ObjectSetPropString(window, WindowProp::Title, u"Host");
+  ObjectSetPropSize(window, WindowProp::MinimumSize, 100, 80);
+  ObjectSetPropBool(window, WindowProp::Shown, true);
+  auto* dialog = New<TDialog>(nullptr);
+  dialog->AdoptWindow(window);
+  EXPECT_EQ(dialog->NativeWindow(), window);
+  EXPECT_EQ(dialog->BorderStyle(), bsSizeable);
+  EXPECT_EQ(dialog->BorderIcons(), biSystemMenu);
+  EXPECT_EQ(dialog->Caption(), u"Host");
+  EXPECT_EQ(dialog->BoundsRect(), (TRect{50, 60, 350, 260}));
+  EXPECT_EQ(dialog->Constraints.MinWidth(), 100);
+  EXPECT_EQ(dialog->Constraints.MaxWidth(), 0);
+  EXPECT_TRUE(dialog->First->Showing());
+  Click(dialog, 5, 35);
+  EXPECT_EQ(FindControl(dialog->Handle()), dialog);
 }
 
 TEST_F(Forms, MaximiseAndComeBack) {

@@ -65,7 +65,7 @@ TEST(Bitmap, KeepsItsPixelsWhateverItsShape) {
   bitmap->SetSize(3, 6);
   EXPECT_EQ(bitmap->GetCanvas()->GetPixel(0, 0), 0x80);
   EXPECT_EQ(bitmap->GetCanvas()->GetPixel(1, 3), Red);
-  EXPECT_EQ(bitmap->GetCanvas()->GetPixel(1, 5), Black);
+  EXPECT_EQ(bitmap->GetCanvas()->GetPixel(1, 5), Red) << "background, which stays left out";
   EXPECT_THROW(bitmap->SetHeight(MaxInt), EOutOfResources);
   EXPECT_THROW(bitmap->ScanLine(6), EInvalidGraphicOperation);
 }

@@ -340,6 +340,38 @@ TEST_F(Menus, ActionsUpdateThemselvesWhenNothingHappens) {
   menu_->Free();
 }
 
+TEST_F(Menus, ActionsThatOnlyTheirListHandlesStayEnabled) {
+  struct Handler {
+    int Runs = 0;
+    void Execute(TCustomAction*, bool& handled) { handled = ++Runs > 0; }
+  } handler;
+  Owned<TCustomActionList> list(New<TCustomActionList>(nullptr));
+  list->OnExecute = On<&Handler::Execute>(&handler);
+  auto* action = New<TCustomAction>(nullptr);
+  action->SetActionList(list.get());
+  EXPECT_TRUE(action->Execute() && action->Execute());
+  EXPECT_EQ(handler.Runs, 2);
+  menu_->Free();
+}
+
+TEST_F(Menus, ToolTipsTellTheShortcutOfTheAction) {
+  TForm* form = ShowForm({0, 0, 100, 100});
+  auto* action = New<TCustomAction>(form);
+  action->SetHint(u"Save|Writes the project");
+  action->SetShortCut(0x4053);
+  auto* button = New<TWinControl>(form);
+  button->SetParent(form);
+  button->SetShowHint(true);
+  button->SetAction(action);
+  const auto toolTip = [&] { return ObjectGetPropString(button->Handle(), ViewProp::ToolTip); };
+  EXPECT_EQ(toolTip(), u"Save (Cmd+S)");
+  Application->HintShortCuts = false;
+  button->SetHint(u"Keep");
+  EXPECT_EQ(toolTip(), u"Keep");
+  form->Free();
+  menu_->Free();
+}
+
 TEST_F(Menus, TakeTheirStateFromAnAction) {
   auto* list = New<TCustomActionList>(nullptr);
   auto* action = New<TCustomAction>(nullptr);

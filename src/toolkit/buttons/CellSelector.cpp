@@ -175,7 +175,6 @@ bool TNoPaintSelector::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mo
 
 void TPaintBoxSelector::Create(TComponent* owner) {
   Super::Create(owner);
-  SetNoFlicker(true);
   QuickFont();
 }
 

@@ -20,7 +20,6 @@ void TCustomQuickBtn::Create(TComponent* owner) {
   SetRange(0, 1);
   SetDefaultValue(0);
   QuickFont();
-  SetNoFlicker(true);
   UpdateTransparency();
   ControlStyle &= ~(csClickEvents | csDoubleClicks);  // it tells itself what a click is
   SetBounds(0, 0, 32, 32);

@@ -51,7 +51,7 @@ using TTransBtnOptions2 = std::uint8_t;
 enum TTransBtnOption2 : TTransBtnOptions2 {
   tbStayDown = 1,           // each click turns it over
   tbSorted = 2,             // for the combo box, as is the last one
-  tbNoTree = 4,             // no effect
+  tbNoTree = 4,             // folders of lines are titles first, sub-menus below that
   tbKeepStateOnPopup = 8,   // a menu does not press it
   tbRemoveEmptyMenus = 16,  // leaves empty lines out
 };
@@ -184,7 +184,6 @@ class TCustomQuickBtn : public TCustomSelector {
     int Down = 0, Disabled = 0, Over = 0;
   };
 
-  void EnabledChanged();
   void AccelKeyPressed(TMessage& message);
   /// This button of the mouse is there for the menu.
   bool OpensMenu(TMouseButton button) const;

@@ -140,23 +140,27 @@ void TQuickCombo::DropDown() {
 }
 
 void TQuickCombo::FillMenu(TMenuItem* root, const TNotifyEvent& onClick) {
-  const int current = CurrentIndex();
-  for (const int line : ListedLines()) {
-    const bool separator = !CanBeChosen(Items[line]);
-    String text = Items[line];
-    OnAddMenuItem(this, text);
-    TQuickMenuItem* item = InsertQuickMenuItem(root, -1, separator ? WithAmpersands(text) : text, onClick);
-    if (!separator) item->Flags = qmfNormalCaption;
-    item->Tag = line;
-    if (line < Hints.Count()) item->Hint = Hints[line];
-    item->SetDefault(line == current);
-    const TCIFlags flags = FlagsOf(line);
-    item->SetEnabled(!(flags & CIDisabled));
-    item->SetVisible(!(flags & CIHidden));
-    if (flags & CIBreak) item->SetBreak(mbBarBreak);
-    item->SetChecked(flags & CIChecked);
-    item->AutoCheck = flags & CICheckable;
-  }
+  TStringList lines;
+  for (const int line : ListedLines()) lines.AddObject(Items[line], reinterpret_cast<void*>(std::intptr_t{line}));
+  const TMenuPathStyle style = Options2 & tbNoTree ? TMenuPathStyle::TitlesAndMenus : TMenuPathStyle::SubMenus;
+  AddQuickMenuItemsFromStrings(root, lines, style, 0, onClick, On<&TQuickCombo::MenuItemAdded>(this),
+                               msSeparators | msTagFromObject, MenuPathSeparator);
+}
+
+void TQuickCombo::MenuItemAdded(TQuickMenuItem* item, const String&) {
+  const auto line = static_cast<int>(item->Tag);
+  const bool separator = item->IsLine();
+  String text = item->Caption();
+  OnAddMenuItem(this, text);
+  item->SetCaption(separator ? WithAmpersands(text) : text);
+  if (line < Hints.Count()) item->Hint = Hints[line];
+  item->SetDefault(line == CurrentIndex());
+  const TCIFlags flags = FlagsOf(line);
+  item->SetEnabled(!(flags & CIDisabled));
+  item->SetVisible(!(flags & CIHidden));
+  if (flags & CIBreak) item->SetBreak(mbBarBreak);
+  item->SetChecked(flags & CIChecked);
+  item->AutoCheck = flags & CICheckable;
 }
 
 void TQuickCombo::ItemClick(TObject* item) {

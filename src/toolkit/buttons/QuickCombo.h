@@ -31,6 +31,8 @@ class TQuickCombo : public TCustomQuickBtn {
   Event<void(TObject* sender, int itemIndex, TCIFlags& flags)> OnGetItemFlags;
   /// May change how the open list shows a line.
   Event<void(TObject* sender, String& text)> OnAddMenuItem;
+  /// Between the folders of a line, which become sub-menus of the open list. Empty when lines have none.
+  String MenuPathSeparator;
   TQuickMenuWindowEvent OnOpenWindow, OnCloseWindow;
 
   static std::span<const Property> Published();
@@ -67,6 +69,7 @@ class TQuickCombo : public TCustomQuickBtn {
   void Step(int direction);
   bool Turn(int direction);
   void DropDown();
+  void MenuItemAdded(TQuickMenuItem* item, const String& line);
   void ItemClick(TObject* item);
 
   TQuickPopupMenu* menu_ = nullptr;  // owned; made when the list opens first

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "raster/SystemColors.h"
+#include "runtime/Scope.h"
 
 namespace meshlo {
 
@@ -136,9 +137,11 @@ void TQuickSheetSelector::SetActiveIndex(int index) { SetActiveSheet(SheetAt(ind
 
 void TQuickSheetSelector::TabClick(TObject* tab) {
   const TControlWatch self(this);
+  const AtExit clickedOn([&] {
+    if (self) UpdateTabs();  // the press changed the tab, whatever came of it
+  });
   const auto clicked = std::ranges::find_if(sheets_, [=](const TQuickSheetProps* sheet) { return sheet->tab_ == tab; });
   if (clicked != sheets_.end()) SetActiveSheet(*clicked);
-  if (self) UpdateTabs();  // the press changed the tab, whatever came of it
 }
 
 }  // namespace meshlo

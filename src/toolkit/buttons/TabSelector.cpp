@@ -14,7 +14,6 @@ MESHLO_DEFINE_CLASS(TQuickCustomTabSelector)
 void TQuickCustomTabSelector::Create(TComponent* owner) {
   Super::Create(owner);
   QuickFont();
-  SetNoFlicker(true);
 }
 
 void TQuickCustomTabSelector::Dispatch(TMessage& message) {

@@ -123,8 +123,12 @@ void TThreadedLayeredControlEx::AdvanceFade(double milliseconds) {
   if (fadeStep_ == 0) return;
   fadePos_ = std::clamp(fadePos_ + static_cast<float>(std::max(1.0, milliseconds)) * fadeStep_, 0.f, 1.f);
   if (fadePos_ > 0 && fadePos_ < 1) return;
-  fadeStep_ = 0;
-  if (!visible_) Close();
+  if (visible_ || RequestClose()) fadeStep_ = 0;
+}
+
+bool TThreadedLayeredControlEx::RequestClose() {
+  Close();
+  return true;
 }
 
 void TThreadedLayeredControlEx::Redraw() {

@@ -89,6 +89,8 @@ class TThreadedLayeredControlEx : public TThreadedLayeredControl {
  protected:
   void RenderFrame() override { AdvanceFade(GetAnimationFrameTime()); }
   void AdvanceFade(double milliseconds);
+  /// The picture has gone. False keeps the control, which is asked again until it shall show.
+  virtual bool RequestClose();
 
  private:
   void DrawFaded();

@@ -14,7 +14,6 @@ MESHLO_DEFINE_CLASS(TNewCaption)
 void TNewCaption::Create(TComponent* owner) {
   Super::Create(owner);
   QuickFont();
-  SetQuickOptions(QuickOptions() | qoNoFlicker);
   SetBounds(0, 0, Width(), 20);
   SetAlign(alTop);
   colors_[1] = SystemColor(2), colors_[0] = SystemColor(3);

@@ -28,6 +28,7 @@ bool ShowError(const String& message) {
 
 bool StartLook() {
   TPicture::RegisterFileFormat(u"dib", u"Device Independent Bitmap", TDIBmp::Info);
+  TPicture::RegisterFileFormat(u"png", u"Portable Network Graphics", TDIBmp::Info);
   for (StringView extension : {u"jpeg", u"jpg"}) {
     TPicture::RegisterFileFormat(extension, u"JPEG Image File", TJPEGImage::Info);
   }

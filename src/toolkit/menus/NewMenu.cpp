@@ -16,7 +16,6 @@ MESHLO_DEFINE_CLASS(TNewMenu)
 
 void TNewMenu::Create(TComponent* owner) {
   Super::Create(owner);
-  SetQuickOption(qoNoFlicker, true);
   ControlStyle &= ~csDoubleClicks;
   QuickFont();
 }

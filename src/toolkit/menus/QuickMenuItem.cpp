@@ -52,8 +52,6 @@ TQuickMenuItem* InsertQuickMenuItem(TMenuItem* parent, int index, const String& 
 
 namespace {
 
-constexpr char16_t PathSeparator = u'/';
-
 /// Where a line's item goes.
 struct Place {
   TMenuItem* Parent;
@@ -63,7 +61,8 @@ struct Place {
 /// Builds the sub-menus and titles of folders below a parent that may have other items before `first_`.
 class FolderItems {
  public:
-  FolderItems(TMenuItem* parent, TMenuPathStyle style) : parent_(parent), first_(parent->Count()), style_(style) {}
+  FolderItems(TMenuItem* parent, TMenuPathStyle style, StringView separator)
+      : parent_(parent), first_(parent->Count()), style_(style), separator_(separator) {}
 
   int First() const { return first_; }
 
@@ -72,9 +71,9 @@ class FolderItems {
     Place at{parent_, first_};
     bool subMenu = style_ == TMenuPathStyle::SubMenus;
     while (!folders.empty()) {
-      const auto end = folders.find(PathSeparator);
+      const auto end = folders.find(separator_);
       const String name(folders.substr(0, end));
-      folders.remove_prefix(end + 1);
+      folders.remove_prefix(end + separator_.size());
       at = subMenu ? EnterSubMenu(at, name) : EnterTitle(at, name);
       if (style_ == TMenuPathStyle::TitlesAndMenus) subMenu = !subMenu;
     }
@@ -111,6 +110,7 @@ class FolderItems {
   TMenuItem* const parent_;
   const int first_;
   const TMenuPathStyle style_;
+  const StringView separator_;
 };
 
 /// Entries that are alone in their sub-menu take its place, in the order of the captions.
@@ -135,13 +135,14 @@ void CollapseSubMenus(TMenuItem* parent, int first) {
 
 void AddQuickMenuItemsFromStrings(TMenuItem* parent, const TStringList& lines, TMenuPathStyle style, std::int64_t tag,
                                   const TNotifyEvent& onClick, const TMenuItemAddedEvent& onItemAdded,
-                                  TMenuStringOptions options) {
-  const FolderItems folders(parent, style);
+                                  TMenuStringOptions options, StringView separator) {
+  const FolderItems folders(parent, style, separator);
   StringView current;
   Place place{parent, folders.First()};
   for (int i = 0; i < lines.Count(); ++i) {
     const StringView line = lines[i];
-    const StringView path = line.substr(0, line.rfind(PathSeparator) + 1);
+    const auto last = separator.empty() ? StringView::npos : line.rfind(separator);
+    const StringView path = last == StringView::npos ? StringView() : line.substr(0, last + separator.size());
     StringView name = line.substr(path.size());
     if (options & msNoExtension) name = name.substr(0, name.rfind(u'.'));
 

@@ -70,9 +70,10 @@ constexpr TMenuStringOptions msCollapse = 0x10;  // no sub-menus with a single e
 
 using TMenuItemAddedEvent = Event<void(TQuickMenuItem* item, const String& line)>;
 
-/// One item for each line, at the end of the parent. "default", in any case, is the one that stands out.
+/// One item for each line, at the end of the parent. "default", in any case, is the one that stands out. Without a
+/// separator the lines have no folders.
 void AddQuickMenuItemsFromStrings(TMenuItem* parent, const TStringList& lines, TMenuPathStyle style, std::int64_t tag,
                                   const TNotifyEvent& onClick, const TMenuItemAddedEvent& onItemAdded = {},
-                                  TMenuStringOptions options = 0);
+                                  TMenuStringOptions options = 0, StringView separator = u"/");
 
 }  // namespace meshlo

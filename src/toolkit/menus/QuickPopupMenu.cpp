@@ -407,7 +407,7 @@ void TQuickPopupMenu::StartSubMenuTimer(TQuickPopupMenuWindow* window, int index
   constexpr int openDelay = 300, closeDelay = 450;
   const TMenuInfo& info = window->Entry(index);
   if (!subMenuTimer_) {
-    subMenuTimer_ = New<TTimer>(this);
+    subMenuTimer_ = New<TQuickTimer>(this);
     subMenuTimer_->SetOnTimer(On<&TQuickPopupMenu::SubMenuTimerTick>(this));
   }
   waitingWindow_ = window;

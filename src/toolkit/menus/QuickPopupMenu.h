@@ -4,8 +4,8 @@
 
 #include "toolkit/menus/PopupAlign.h"
 #include "toolkit/menus/QuickPopupMenuWindow.h"
+#include "toolkit/painting/QuickTimers.h"
 #include "window/DropFiles.h"
-#include "window/Timer.h"
 
 namespace meshlo {
 
@@ -123,7 +123,7 @@ class TQuickPopupMenu : public TPopupMenu {
   std::vector<TQuickPopupMenuWindow*> windows_;  // borrowed; the first one at the bottom
   TQuickPopupMenuWindow* hotWindow_ = nullptr;   // that the mouse or a key was in last
   TWatch<TMenuItem> rootItem_;
-  TTimer* subMenuTimer_ = nullptr;                  // owned
+  TQuickTimer* subMenuTimer_ = nullptr;             // owned
   TQuickPopupMenuWindow* waitingWindow_ = nullptr;  // what the timer waits for
   int waitingIndex_ = -1;
   std::uint16_t chosenCommand_ = 0;

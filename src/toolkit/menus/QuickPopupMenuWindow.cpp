@@ -13,7 +13,6 @@ MESHLO_DEFINE_CLASS(TQuickPopupMenuWindow)
 
 void TQuickPopupMenuWindow::CreateNew(TComponent* owner) {
   Super::CreateNew(owner);
-  SetQuickOption(qoNoFlicker, true);
   SetControlDispMetrics(this, MenuDispMetrics);
   SetFormStyle(fsMacPopupMenu);
   ActivatesWhenShown = false;

@@ -221,8 +221,7 @@ bool UsesQuickPaintList(const TControl* control) { return QuickCanvasOf(control)
 void SetPaintHost(TWinControl* control, bool value) {
   control->UsesControlView = value;
   TQuickControlCanvasEx& canvas = *QuickCanvasOf(control);
-  const TQuickOptions options =
-      value ? canvas.QuickOptions | qoPaintHost | qoNoFlicker : canvas.QuickOptions & ~qoPaintHost;
+  const TQuickOptions options = value ? canvas.QuickOptions | qoPaintHost : canvas.QuickOptions & ~qoPaintHost;
   if (options == canvas.QuickOptions) return;
   InvalidateParentPaintList(control);
   canvas.QuickOptions = options;

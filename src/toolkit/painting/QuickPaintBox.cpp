@@ -6,7 +6,6 @@ MESHLO_DEFINE_CLASS(TQuickPaintBox)
 
 void TQuickPaintBox::Create(TComponent* owner) {
   Super::Create(owner);
-  SetNoFlicker(true);
   SetBounds(0, 0, 64, 64);
 }
 

@@ -3,12 +3,12 @@
 namespace meshlo {
 namespace {
 
-constinit Owned<TTimer> timer;  // exists while it runs
+constinit Owned<TQuickTimer> timer;  // exists while it runs
 
 }  // namespace
 
 void StartSharedTimer(int milliseconds, const TNotifyEvent& event) {
-  if (!timer) timer.reset(New<TTimer>(nullptr));
+  if (!timer) timer.reset(New<TQuickTimer>(nullptr));
   timer->SetInterval(milliseconds);
   timer->SetOnTimer(event);
 }

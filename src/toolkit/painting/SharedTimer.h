@@ -1,13 +1,11 @@
 #pragma once
 
-#include "window/Timer.h"
+#include "toolkit/painting/QuickTimers.h"
 
 // One timer for what a held button repeats and what happens a moment later. It serves whoever started it last. Main
 // thread only.
 
 namespace meshlo {
-
-using TQuickTimer = TTimer;
 
 /// Fires every `milliseconds` until it is cancelled or started anew.
 void StartSharedTimer(int milliseconds, const TNotifyEvent& event);

@@ -11,7 +11,6 @@ MESHLO_DEFINE_CLASS(TVectorBevel)
 void TVectorBevel::Create(TComponent* owner) {
   Super::Create(owner);
   SetTransparent(true);
-  SetNoFlicker(true);
   SetSolid(false);
 }
 

@@ -17,7 +17,7 @@ MESHLO_DEFINE_CLASS(TQuickScroller)
 void TQuickScroller::Create(TComponent* owner) {
   Super::Create(owner);
   ControlStyle &= ~(csAcceptsControls | csSetCaption);
-  SetQuickOptions(QuickOptions() | qoNoFlicker | qoTouchTarget);
+  SetQuickOptions(QuickOptions() | qoTouchTarget);
   SetColor(0xC0C0C0);
   SetStyle(ssDefault);
   for (TPartLook& look : looks_) look.Glow = HighVisibilityEnabled;

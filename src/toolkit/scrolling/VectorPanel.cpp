@@ -13,7 +13,6 @@ MESHLO_DEFINE_CLASS(TCustomVectorPanel)
 void TCustomVectorPanel::Create(TComponent* owner) {
   Super::Create(owner);
   ControlStyle |= csAcceptsControls;
-  SetNoFlicker(true);
   QuickFont();
   scrollerColor_ = Color();
 }

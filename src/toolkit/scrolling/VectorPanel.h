@@ -179,7 +179,6 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
 
   // Caption and collapse
   TQuickFont* BadgeFont();
-  void CaptionClicked(TMouseButton button);
   void CollapseSiblings();
   void CollapseStep();
   void ApplyCollapse();

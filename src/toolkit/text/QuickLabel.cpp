@@ -20,7 +20,6 @@ constexpr double FarAway = 0x100000;
 void TQuickLabel::Create(TComponent* owner) {
   Super::Create(owner);
   QuickFont();
-  SetNoFlicker(true);
   SetBounds(0, 0, 64, 16);
   SetOptions(loAutoSize);
 }

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "runtime/Streams.h"
+
+namespace meshlo {
+
+/// Reads bytes where they are. They stay the caller's.
+class TSpanStream final : public TStream {
+ public:
+  explicit TSpanStream(std::span<const std::byte> bytes) : bytes_(bytes) {}
+
+  std::int64_t Read(void* buffer, std::int64_t count) override;
+  std::int64_t Write(const void*, std::int64_t) override { return 0; }
+  std::int64_t Seek(std::int64_t offset, SeekOrigin origin) override;
+
+ private:
+  std::span<const std::byte> bytes_;
+  std::int64_t position_ = 0;
+};
+
+}  // namespace meshlo

@@ -1,0 +1,68 @@
+#include "window/MouseOwner.h"
+
+#include "window/DragEngine.h"
+#include "window/Form.h"
+#include "window/WindowApi.h"
+
+namespace meshlo {
+namespace {
+
+bool outsideClient = false;
+
+}  // namespace
+
+TControl* MouseOwner::Control() { return GlobalState().CaptureControl; }
+
+void MouseOwner::SetControl(TControl* control, bool outside) {
+  GlobalState().CaptureControl = control;
+  outsideClient = outside;
+}
+
+bool MouseOwner::OutsideClient() { return outsideClient; }
+
+TCustomForm* MouseOwner::Form() { return GlobalState().WindowCapture; }
+
+bool MouseOwner::TakeEvent(TCustomForm& form, const BridgeMouse& mouse) {
+  TApplicationGlobalState& state = GlobalState();
+  if (mouse.Action != MouseAction::Wheel) {
+    constexpr auto held = static_cast<std::uint32_t>(MouseFlag::Buttons | MouseFlag::Double);
+    const std::uint32_t before = state.MouseFlags;
+    state.MouseFlags = (before & ~held) | (static_cast<std::uint32_t>(mouse.Flags) & held);
+    // A release may have gone to somebody else, as to a dialog that opened during the press.
+    if (mouse.Action == MouseAction::Move && (before & ~state.MouseFlags & MouseFlag::Buttons)) Cancel();
+  }
+  // Who presses a button makes no gesture any more, also when its end was lost.
+  if (mouse.Action == MouseAction::Down) state.GestureControl = nullptr;
+  if (state.GestureControl) return false;
+  if (mouse.Button == 0 && mouse.Action == MouseAction::Down) state.WindowCapture = &form;
+  if (mouse.Button == 0 && mouse.Action == MouseAction::Up) state.WindowCapture = nullptr;
+  return true;
+}
+
+TControl* MouseOwner::Gesture() { return GlobalState().GestureControl; }
+void MouseOwner::SetGesture(TControl* control) { GlobalState().GestureControl = control; }
+
+void MouseOwner::Cancel() {
+  CancelDrag();
+  GlobalState().WindowCapture = nullptr;
+  GlobalState().GestureControl = nullptr;
+  TControl* const control = Control();
+  if (!control) return;
+  const TControlWatch alive(control);
+  control->Perform(WM_CANCELMODE);
+  if (alive) control->Perform(WM_CAPTURECHANGED);
+}
+
+void MouseOwner::Clear() {
+  SetControl(nullptr);
+  GlobalState().WindowCapture = nullptr;
+}
+
+void MouseOwner::Forget(const TControl* control) {
+  TApplicationGlobalState& state = GlobalState();
+  if (state.CaptureControl == control) SetControl(nullptr);
+  if (state.WindowCapture == control) state.WindowCapture = nullptr;
+  if (state.GestureControl == control) state.GestureControl = nullptr;
+}
+
+}  // namespace meshlo
