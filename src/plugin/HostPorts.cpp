@@ -78,6 +78,7 @@ void THostPorts::Restore(const TSavedHostPort& saved) {
                       : MakeHostEventPort(node, saved.IsInput, saved.Name, saved.HostIndex, saved.ID);
   port->SetEnabled(saved.Enabled);
   if (isAudio) {
+    dynamic_cast<THostPort&>(*port).HostValid = saved.HostIndex == 0;  // until Register asks the host
     AddAudioPort(std::move(port), false);
   } else {
     map_.AddHostPort(std::move(port));

@@ -68,6 +68,31 @@ TEST_F(TestPlugTest, ReadsAndFillsTheBuffersOfSideBuses) {
   plug->DestroySelf();
 }
 
+TEST_F(TestPlugTest, PlaysIntoNoBusThatTheHostLacksAfterLoading) {
+  struct RenderingHost final : RecordingHost {
+    TTestPlug* Plug = nullptr;
+    std::vector<float> Buffer;
+
+    std::int64_t HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index,
+                               std::int64_t value) override {
+      if (Plug && request == HostRequest::ThreadingAllowed) {
+        Buffer.assign(2 * 64, 5);
+        Plug->RenderEffect(Buffer.data(), Buffer.data(), 64);
+      }
+      return RecordingHost::HandleMessage(tag, request, index, value);
+    }
+  } host;
+  host.Inputs = host.Outputs = 1;
+  auto* const plug = new TTestPlug(host, 8);
+  host.Plug = plug;
+  LoadInto(*plug, state::Version() + state::MainPorts() + state::HostPort(2, 0, 4, 2, 2, u"Bus") +
+                      state::Connection(2, 1000, 1) + state::End());
+  host.Plug = nullptr;
+  ASSERT_FALSE(host.Buffer.empty());
+  EXPECT_THAT(host.Buffer, Each(0));
+  plug->DestroySelf();
+}
+
 TEST_F(TestPlugTest, TakesSilenceForWhatIsNoNumber) {
   Load(state::Version() + state::MainPorts() + state::Connection(1001, 1000, 1) + state::End());
   const float source[] = {std::nanf(""), 1, 2, HUGE_VALF};
