@@ -184,7 +184,7 @@ TPluginLocator::Located TPluginLocator::ByIDFile(const Wanted& wanted) {
   if (name.empty()) return {};
   auto found = LoadIDPresetFile(folder + name, Vst3KindOf(file), file.BitSize);
   if (!found) found = LoadIDPresetFile(folder + name, file.PlugClass, file.BitSize);
-  return ToLocated(found);
+  return found && IsAnother(wanted, found->FileName) ? Located() : ToLocated(found);
 }
 
 /// The VST 3 version of a VST 2 plug-in.

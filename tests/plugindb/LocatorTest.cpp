@@ -99,6 +99,16 @@ TEST_F(LocatorTest, TakesNoOtherPluginFromAnOldListOfIdentifiers) {
   EXPECT_EQ(Locate(u"Old.dll|vstid=1"), "");
 }
 
+TEST_F(LocatorTest, TakesNoOtherPluginFromAnOldFileOfAnIdentifier) {
+  folders_.Add("Two");
+  Store({Plugin(u".vst/Two.so", 0, 2)});
+  const fs::path installed = ToUtf8(list_.InstalledFolder()), ids = installed / "Plugin IDs/VST";
+  fs::create_directories(ids);
+  for (const char* id : {"1 [64bit].NFO", "2 [64bit].NFO"}) fs::copy(installed / "Effects/VST/Delay.nfo", ids / id);
+  EXPECT_EQ(Locate(u"Old.dll|vstid=1"), "");
+  EXPECT_THAT(Locate(u"Old.dll|vstid=2"), testing::StartsWith("~/.vst/Two.so|class=0|magic=2"));
+}
+
 TEST_F(LocatorTest, FindsTheVst3VersionOfAPlugin) {
   TPluginFileInfo latest = Plugin(u".vst3/Latest.vst3", PluginKind::Vst3Effect, 0);
   latest.GUID = MakeVST2ClassGUID(u"Delay", 1234, false);
