@@ -69,7 +69,7 @@ void TDragDockObject::PositionDockRect() {
   TControl* under = FindDragTarget(DragPos, false);
   while (under && under != site && under->HostDockSite() != site) under = under->Parent();
   if (under != site && under != Control) DropOnControl = under;
-  TControl* const beside = DropOnControl ? DropOnControl : site;
+  TControl* const beside = DropOnControl ? DropOnControl.Get() : site;
   DropAlign = beside->GetDockEdge(beside->ScreenToClient(DragPos));
   const TPoint origin = site->GetClientOrigin();
   DockRect = site->DockManager()->PositionDockRect(DropOnControl, DropAlign).Moved(origin.X, origin.Y);

@@ -51,7 +51,7 @@ class TDragDockObject : public TDragControlObject {
  public:
   TRect DockRect;                           // the place that it would get, on the screen
   TAlign DropAlign = alNone;                // the side of what lies under the mouse:
-  TControl* DropOnControl = nullptr;        // a docked control, or the site itself
+  TWatch<TControl> DropOnControl;           // a docked control, or the site itself
   double MouseDeltaX = 0, MouseDeltaY = 0;  // where the mouse holds the control, as a share of its size
 
   TCursor GetDragCursor(bool, TPoint) override { return crDefault; }
