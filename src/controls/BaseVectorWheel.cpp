@@ -20,8 +20,9 @@ void TBaseVectorWheel::Dispatch(TMessage& message) {
 }
 
 void TBaseVectorWheel::Resize() {
+  const TControlWatch self(this);
   Super::Resize();
-  UpdateExtent();
+  if (self) UpdateExtent();
 }
 
 // --- The ruler

@@ -96,8 +96,9 @@ void TPanZoomScene::SetParent(TWinControl* value) {
 }
 
 void TPanZoomScene::Resize() {
+  const TControlWatch self(this);
   Super::Resize();
-  if (minimap_) minimap_->UpdateLayout();
+  if (self && minimap_) minimap_->UpdateLayout();
 }
 
 void TPanZoomScene::SetViewActive(bool value) {

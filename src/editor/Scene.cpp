@@ -257,8 +257,9 @@ void TScene::ComputeContentBounds() {
 void TScene::UpdateScrollOffset() { scrollOffset_ = {-HPos(), -VPos()}; }
 
 void TScene::Resize() {
+  const TControlWatch self(this);
   Super::Resize();
-  UpdateScrollOffset();
+  if (self) UpdateScrollOffset();
 }
 
 void TScene::UpdateScrollers() {

@@ -8,6 +8,7 @@
 #include "toolkit/look/UISettings.h"
 #include "toolkit/painting/QuickGraphicControl.h"
 #include "toolkit/scrolling/VectorPanel.h"
+#include "window/MouseOwner.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -259,9 +260,25 @@ TEST_F(Panel, MouseAndWheelScroll) {
   Mouse(Form, MouseAction::Move, 50, 10);
   EXPECT_EQ(position(), TPoint(42, 72));
 
+  Mouse(Form, MouseAction::Down, 100, 50, 2, MouseFlag::Middle);
+  MouseOwner::Cancel();  // as a dialog does that opens meanwhile
+  Mouse(Form, MouseAction::Move, 80, 10);
+  EXPECT_EQ(position(), TPoint(42, 72)) << "the release went elsewhere";
+
   panel->SetScrollMax(HorizontalAxis, 10);
   panel->SetScrollMax(VerticalAxis, 10);
   EXPECT_FALSE(wheel(0)) << "what lies around it can scroll instead";
+}
+
+TEST_F(Panel, MayBeFreedByWhoeverHearsOfItsSize) {
+  struct Killer {
+    void Free(TObject* sender) { sender->Free(); }
+  } killer;
+  TVectorPanel* panel = AddPanel({0, 0, 200, 100}, sbScrollChildren | sbElastic);
+  const TWatch watch(panel);
+  panel->OnResize = On<&Killer::Free>(&killer);
+  panel->SetWidth(150);
+  EXPECT_FALSE(watch);
 }
 
 TEST_F(Panel, PagesAreAsLongAsTheView) {

@@ -179,8 +179,9 @@ void TPaintBoxSelector::Create(TComponent* owner) {
 }
 
 void TPaintBoxSelector::Resize() {
+  const TControlWatch self(this);
   Super::Resize();
-  UpdateCells();
+  if (self) UpdateCells();
 }
 
 void TPaintBoxSelector::PaintBackground() {

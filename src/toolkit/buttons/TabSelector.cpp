@@ -46,8 +46,9 @@ void TQuickCustomTabSelector::ChangeScale(int m, int d) {
 }
 
 void TQuickCustomTabSelector::Resize() {
+  const TControlWatch self(this);
   Super::Resize();
-  Arrange();
+  if (self) Arrange();
 }
 
 bool TQuickCustomTabSelector::SelectRelative(int step) {

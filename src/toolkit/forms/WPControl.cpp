@@ -90,7 +90,9 @@ void TWPControl::ChangeScale(int m, int d) {
 
 void TWPControl::SetBounds(int left, int top, int width, int height) {
   const TRect before = BoundsRect();
+  const TControlWatch self(this);
   Super::SetBounds(left, top, width, height);
+  if (!self) return;
   if (Options & wpSnapChildren) PlaceDockedForms(before.Width(), before.Height());
   if (before.Left != Left() || before.Top != Top()) OnMove(this);
 }

@@ -96,7 +96,9 @@ void TCustomWPForm::Dispatch(TMessage& message) {
 }
 
 void TCustomWPForm::SetBounds(int left, int top, int width, int height) {
+  const TControlWatch self(this);
   Super::SetBounds(left, top, width, height);
+  if (!self) return;
   InvalidateHostPaintList(this);
   InvalidateParentPaintList(this);
   SaveRestoreSize();

@@ -104,6 +104,7 @@ void TCustomWPForm::MouseDown(TMouseButton button, TShiftState shift, int x, int
 }
 
 void TCustomWPForm::MouseMove(TShiftState shift, int x, int y) {
+  const TControlWatch self(this);
   if (drag_ != TDrag::None) {
     DragResize(this, shift, x, y);
   } else if (!(Options & wpNoMoveResize) && FrameMargins() != TRect()) {
@@ -113,7 +114,7 @@ void TCustomWPForm::MouseMove(TShiftState shift, int x, int y) {
     SetCursor(EdgeCursors[static_cast<int>(zone.Edge)]);
     SetHovered(onBorder);
   }
-  Super::MouseMove(shift, x, y);
+  if (self) Super::MouseMove(shift, x, y);
 }
 
 void TCustomWPForm::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {

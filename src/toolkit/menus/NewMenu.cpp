@@ -67,8 +67,9 @@ void TNewMenu::SetMirrorMenu(TQuickPopupMenu* value) {
 }
 
 void TNewMenu::Resize() {
+  const TControlWatch self(this);
   Super::Resize();
-  UpdateLayout();
+  if (self) UpdateLayout();
 }
 
 /// The room that is left is shared evenly.

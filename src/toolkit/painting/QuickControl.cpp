@@ -177,8 +177,9 @@ void TQuickContainer<Base>::SetZOrderPosition(int position) {
 
 template <class Base>
 void TQuickContainer<Base>::AlignControls(TControl* control, TRect& rect) {
+  const TControlWatch self(this);
   Base::AlignControls(control, rect);
-  InvalidateHostPaintList(this);
+  if (self) InvalidateHostPaintList(this);
 }
 
 template <class Base>
@@ -292,7 +293,7 @@ void ReleaseQuickCapture(TControl* control) {
   control->SetMouseCapture(false);
 }
 
-bool HasQuickCapture(const TControl* control) { return quickCaptureControl == control; }
+bool HasQuickCapture(const TControl* control) { return quickCaptureControl == control && control->MouseCapture(); }
 
 void ForwardMouseWheel(TControl* control, TMessage& message, bool asMessage) {
   const TPoint point = LParamToPoint(message.LParam);

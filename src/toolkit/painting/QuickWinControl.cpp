@@ -28,9 +28,12 @@ void TQuickWinControl::Dispatch(TMessage& message) {
     case CM_HITTEST:
       message.Result = HasQuickOption(qoSolid);
       return;
-    case WM_CAPTURECHANGED:
+    case WM_CAPTURECHANGED: {
+      const TControlWatch self(this);
       if (!HasQuickCapture(this)) MouseUp(mbLeft, 0, -1, -1);
-      return Super::Dispatch(message);
+      if (self) Super::Dispatch(message);
+      return;
+    }
     case CM_VISIBLECHANGED:
       Super::Dispatch(message);
       InvalidateParentPaintList(this);
@@ -42,13 +45,12 @@ void TQuickWinControl::Dispatch(TMessage& message) {
 
 void TQuickWinControl::SetBounds(int left, int top, int width, int height) {
   if (BoundsRect() == TRect{left, top, left + width, top + height}) return;
-  if (!HandleAllocated()) {
-    Super::SetBounds(left, top, width, height);
-    return InvalidateParentPaintList(this);
-  }
-  if (Visible()) InvalidateThroughHost(this);
+  const TControlWatch self(this);
+  if (HandleAllocated() && Visible()) InvalidateThroughHost(this);
   Super::SetBounds(left, top, width, height);
+  if (!self) return;
   InvalidateParentPaintList(this);
+  if (!HandleAllocated()) return;
   if (Visible()) InvalidateThroughHost(this);
 }
 

@@ -45,9 +45,12 @@ void TQuickScroller::Dispatch(TMessage& message) {
     case CM_ENABLEDCHANGED:
       Super::Dispatch(message);
       return UpdateLayout();
-    case WM_CAPTURECHANGED:
+    case WM_CAPTURECHANGED: {
+      const TControlWatch self(this);
       if (!HasQuickCapture(this)) EndDrag();
-      return Super::Dispatch(message);
+      if (self) Super::Dispatch(message);
+      return;
+    }
     case WM_SETFOCUS:
     case WM_KILLFOCUS:
       Super::Dispatch(message);
