@@ -236,12 +236,12 @@ bool TVST3Plugin::LoadVstPreset(TStream& stream) {
     return Took(GuardedCall([&] { return call(window.get()); }));
   };
   if (!give(Block::ComponentState, [&](IBStream* s) { return component_->setState(s); })) return false;
-  if (!singleComponent_ &&
-      !give(Block::ComponentState, [&](IBStream* s) { return controller_->setComponentState(s); })) {
-    return false;
+  // It sounds as the preset from here on. Many controllers answer anything.
+  if (!singleComponent_) give(Block::ComponentState, [&](IBStream* s) { return controller_->setComponentState(s); });
+  if (preset->Has(Block::ControllerState)) {
+    give(Block::ControllerState, [&](IBStream* s) { return controller_->setState(s); });
   }
-  return !preset->Has(Block::ControllerState) ||
-         give(Block::ControllerState, [&](IBStream* s) { return controller_->setState(s); });
+  return true;
 }
 
 bool TVST3Plugin::SaveVstPreset(TStream& stream) {

@@ -227,6 +227,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   TLFFIFO_MW<Automated> automated_{64, 64};  // to be looked at again; what is too much is left out
   std::atomic<std::uint32_t> blocks_{0};
 
+  bool hasChunk_ = false;                            // the plug-in gave or got one
   std::optional<std::vector<String>> programNames_;  // of plug-ins that cannot tell them while they play
   std::optional<std::vector<String>> vst1ParamNames_;
   TProgramState currentProgram_;

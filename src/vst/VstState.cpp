@@ -77,6 +77,8 @@ bool TVSTPlugin::SaveState(TStream& stream) {
   if (chunks) {
     try {
       chunk = AskForChunk(false);
+      if (chunk.empty() && hasChunk_) throw Exception(u"nothing");
+      hasChunk_ = !chunk.empty();
     } catch (const Exception& e) {
       Log(u"EXCEPTION (effGetChunk): " + e.Message());
       ShowRestartWarning(ReplaceAll(TranslateText(u"Error|There was an error retrieving the settings from the VST "
@@ -156,7 +158,10 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   if (!isVst1_ && !hasChunk) SelectProgram(program);
 
   options_[OwnPrograms] = allPrograms;
-  FollowBank(false);
+  // To read all names would select each program, and some forget with that what they were just given.
+  if (const int current = GetProgramIndex(); programNames_ && current >= 0 && current < std::ssize(*programNames_)) {
+    (*programNames_)[static_cast<std::size_t>(current)] = ReadProgramName(current, true);
+  }
   KeepCurrentProgram();
   NotifyPluginChanged(PluginChangeFlag::Display, true);
   IdleEditors(false);
@@ -167,6 +172,7 @@ void TVSTPlugin::RestoreChunk(std::vector<std::byte> chunk, bool asProgram) {
   const auto size = static_cast<std::intptr_t>(chunk.size());
   chunk.resize(chunk.size() + TVst2State::ChunkRoom);  // some plug-ins take it for a text, and read on to its end
   Dispatch(effSetChunk, asProgram, size, chunk.data());
+  hasChunk_ = true;
 }
 
 void TVSTPlugin::RestoreValues(const TVst2State& state, int program) {

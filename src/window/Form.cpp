@@ -51,7 +51,7 @@ class TCustomForm::ModalRun {
     form_->Show();
     if (form_) PostMessage(form_->Handle(), WM_NCACTIVATE, 1);
     // A form that gets a new window meanwhile goes on in that.
-    for (BridgeHandle shown = nullptr; form_ && !form_->released_ && form_->nativeWindow_ != shown;) {
+    for (BridgeHandle shown = nullptr; form_ && !form_->released_ && !closed_ && form_->nativeWindow_ != shown;) {
       shown = form_->nativeWindow_;
       GlobalState().ModalView = form_->Handle();
       Cocoa.QNWindowShowModal(shown, 0);
@@ -66,6 +66,8 @@ class TCustomForm::ModalRun {
     };
     MainQueue::Queue(close, form_);
   }
+  /// Perhaps before a new window had its turn.
+  void Closed() { closed_ = true; }
   void Refused() {
     asked_ = false;
     form_->modalResult_ = mrNone;
@@ -75,6 +77,7 @@ class TCustomForm::ModalRun {
   TWatch<TCustomForm> form_;
   BridgeHandle viewBefore_;
   bool asked_ = false;
+  bool closed_ = false;
 };
 
 void TCustomForm::CreateNew(TComponent* owner) {
@@ -362,6 +365,7 @@ bool TCustomForm::CloseAndAct() {
 void TCustomForm::CloseNow() {
   const TControlWatch self(this);
   if (!CloseAndAct()) return;
+  if (modalRun_) modalRun_->Closed();
   if (nativeWindow_) Cocoa.QNWindowClose(nativeWindow_);
   if (self) Hide();
   if (self && freeOnClose_ && !IsModal()) Release();

@@ -29,7 +29,7 @@ bool MouseOwner::TakeEvent(TCustomForm& form, const BridgeMouse& mouse) {
     const std::uint32_t before = state.MouseFlags;
     state.MouseFlags = (before & ~held) | (static_cast<std::uint32_t>(mouse.Flags) & held);
     // A release may have gone to somebody else, as to a dialog that opened during the press.
-    if (mouse.Action == MouseAction::Move && (before & ~state.MouseFlags & MouseFlag::Buttons)) Cancel();
+    if (mouse.Action == MouseAction::Move && (before & ~state.MouseFlags & MouseFlag::Buttons)) CancelPress();
   }
   // Who presses a button makes no gesture any more, also when its end was lost.
   if (mouse.Action == MouseAction::Down) state.GestureControl = nullptr;
@@ -51,6 +51,14 @@ void MouseOwner::Cancel() {
   const TControlWatch alive(control);
   control->Perform(WM_CANCELMODE);
   if (alive) control->Perform(WM_CAPTURECHANGED);
+}
+
+void MouseOwner::CancelPress() {
+  TControl* const control = Control();
+  const TControlWatch alive(control);
+  Cancel();
+  const bool keeps = alive && !(control->ControlStyle & csCaptureMouse) && control->GetVisible();
+  if (keeps && !Control()) SetControl(control);
 }
 
 void MouseOwner::Clear() {

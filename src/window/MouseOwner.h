@@ -32,6 +32,10 @@ class MouseOwner {
   static void Clear();
   /// The control is on its way out, or has no view any more.
   static void Forget(const TControl* control);
+
+ private:
+  /// Who has the mouse for longer than a press, as an open menu, keeps it.
+  static void CancelPress();
 };
 
 }  // namespace meshlo

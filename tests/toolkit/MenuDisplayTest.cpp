@@ -24,8 +24,7 @@ TEST_F(DisplayedMenus, AndFormsStayUnderAFastMouse) {
   SendPointer(PointerEvent::Press, 550, 350);
   for (const int x : {560, 600, 650, 700}) {
     SendPointer(PointerEvent::Move, x, 350);
-    Settle();
-    EXPECT_EQ(form->Left(), x - 50);
+    EXPECT_TRUE(RunUntil([&] { return form->Left() == x - 50; })) << form->Left();
   }
   SendPointer(PointerEvent::Release, 700, 350);
 }

@@ -318,6 +318,15 @@ TEST_F(QuickMenus, CloseWithWhatTheyWereOpenedFor) {
   EXPECT_EQ(ActiveQuickMenu, nullptr);
 }
 
+TEST_F(QuickMenus, HoldTheMouseAlthoughAnEarlierReleaseWasLost) {
+  AddItem(u"One");
+  GlobalState().MouseFlags |= MouseFlag::Left;  // as after a click on the desktop, which closed the last menu
+  Open([&] {
+    Click(Form, 5, 5);
+    EXPECT_TRUE(Menu->Windows().empty());
+  });
+}
+
 TEST_F(QuickMenus, StayOnTheScreen) {
   const TRect area = Screen->WorkAreaRect();
   Menu->Alignment = paRight;

@@ -1,6 +1,7 @@
 #include <string>
 #include <vector>
 
+#include "runtime/MainQueue.h"
 #include "support/WindowFixture.h"
 #include "window/Menu.h"
 #include "window/Timer.h"
@@ -255,20 +256,25 @@ TEST_F(Forms, ADialogThatOpensDuringAPressHasItsOwnKeys) {
 TEST_F(Forms, StayModalInANewWindow) {
   struct Script {
     TDialog* Dialog;
+    bool ClosesAtOnce;
     int Ticks = 0;
-    void Tick(TObject*) {
+    void Tick(TObject* timer) {
       if (++Ticks == 1) return Dialog->SetBorderStyle(bsToolWindow);
       if (Ticks < 4) return;
+      static_cast<TTimer*>(timer)->SetEnabled(false);
       Dialog->SetModalResult(mrOk);
       Dialog->SetBorderStyle(bsSingle);
+      if (ClosesAtOnce) MainQueue::RunQueued();  // before the new window has its turn
     }
   };
-  auto* dialog = New<TDialog>(nullptr);
-  Script script{dialog};
-  TickInside(*dialog, 5, script);
-  EXPECT_EQ(dialog->ShowModal(), mrOk);
-  EXPECT_EQ(script.Ticks, 4);
-  dialog->Free();
+  for (const bool closesAtOnce : {false, true}) {
+    auto* dialog = New<TDialog>(nullptr);
+    Script script{dialog, closesAtOnce};
+    TickInside(*dialog, 5, script);
+    EXPECT_EQ(dialog->ShowModal(), mrOk);
+    EXPECT_EQ(script.Ticks, 4);
+    dialog->Free();
+  }
 }
 
 TEST_F(Forms, KeysGoToTheActiveControlAfterTheFormsPreview) {
