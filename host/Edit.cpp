@@ -6,6 +6,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
+#include <optional>
 #include <thread>
 
 #include "bindings/SignalLibrary.h"
@@ -235,8 +236,9 @@ void Edit(const Options& options) {
   const bool interactive = options.Picture.empty();
   const Desk desk(session, size, interactive);
   const Playback playback(session, options.Block);
+  std::optional<EndSignals> signals;  // until the project is saved: a second signal must not stop that
   if (interactive) {
-    const EndSignals signals;
+    signals.emplace();
     if (!messages.empty())
       MainQueue::Queue([messages] { MessageDlg(ToUtf16(messages), AlertType::Warning, AlertButton::Ok); });
     Cocoa.QNApplicationRun(Application->Handle());

@@ -1,8 +1,11 @@
 #include "host/Session.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <bit>
+#include <cerrno>
+#include <cstring>
 #include <filesystem>
 #include <iostream>
 
@@ -10,6 +13,7 @@
 #include "platform/StreamAdapter.h"
 #include "plugin/SavedState.h"
 #include "plugindb/PluginScanner.h"
+#include "runtime/DiskName.h"
 
 namespace meshlo::host {
 namespace {
@@ -20,17 +24,25 @@ constexpr std::int64_t InstanceTag = 1;
 constexpr float ProjectTempo = 120.0f;
 constexpr std::int64_t RenderMode = 512;
 
-/// Empty for a state that is whole. Leaves the stream at its start.
-std::string FindDamage(TStream& stream) {
-  const std::optional<TSavedState> state = ReadSavedState(stream);
-  stream.SetPosition(0);
-  if (!state) return "is of no known version: nothing of it can be restored.";
-  return state->Complete ? "" : "is damaged.";
+/// Raises an Exception when a file cannot be saved there. To be asked before there is work to lose.
+void CheckSavePlace(const std::string& path) {
+  const std::string name = DiskName(ToUtf16(path));
+  std::error_code error;
+  fs::path file = fs::canonical(name, error);  // a link's target is what will be replaced
+  if (error) file = fs::absolute(name);
+  const bool device = fs::is_other(fs::status(file, error));
+  if (fs::is_directory(file, error)) {
+    errno = EISDIR;
+  } else if (::access((device ? file : file.parent_path() / ".").c_str(), device ? W_OK : W_OK | X_OK) == 0) {
+    return;
+  }
+  throw Exception("Cannot create file \"" + path + "\". " + std::strerror(errno));
 }
 
 }  // namespace
 
 Session::Session(const Options& options, void* application) {
+  if (!options.Save.empty()) CheckSavePlace(options.Save);
   if (!options.Log.empty()) {
     log_.open(options.Log, std::ios::trunc);
     if (!log_) throw Exception("Cannot create file \"" + options.Log + "\".");
@@ -86,22 +98,25 @@ void Session::LoadState(const Options& options) {
   const bool savedInPlace = !options.Save.empty() && fs::weakly_canonical(path) == fs::weakly_canonical(options.Save);
   if (savedInPlace && !fs::exists(path)) return;  // a new project
   TMemoryStream state(ReadFile(ToUtf16(path)));
-  std::string problem = FindDamage(state);
-  const auto report = [&] {
-    if (problem.empty()) return;
+  const std::optional<TSavedState> saved = ReadSavedState(state);
+  state.SetPosition(0);
+  const auto report = [&](const std::string& problem) {
     const std::string text = "The state \"" + path + "\" " + problem;
+    if (!saved && !options.Save.empty()) throw Exception(text + " It stays as it is, and nothing is saved.");
     if (savedInPlace) throw Exception(text + " It stays as it is: --save has to name another file.");
     std::cerr << text << std::endl;
   };
-  report();
-  problem.clear();
+  if (!saved) {
+    report("is of no known version: nothing of it can be restored.");
+  } else if (!saved->Complete) {
+    report("is damaged.");
+  }
   TStreamAdapter stream(state);
   try {
     plug_->SaveOrLoadState(&stream, 0);
   } catch (const std::exception& error) {
-    problem = "was not restored as a whole: " + std::string(error.what());
+    report("was not restored as a whole: " + std::string(error.what()));
   }
-  report();
 }
 
 void Session::SaveState(const std::string& path) {

@@ -26,7 +26,7 @@ class Session {
   /// Tells the plug-in everything that a host says before the first block.
   void Start(int rate, int block, bool offline);
   /// The project that the options name, if any. Raises an Exception when it does not load whole and they would have it
-  /// written over later.
+  /// written over later, and when nothing of it loads and they would have that saved.
   void LoadState(const Options& options);
   void SaveState(const std::string& path);
   void AddPlugin(const std::string& name);

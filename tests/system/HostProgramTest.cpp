@@ -95,17 +95,20 @@ TEST_F(HostProgramTest, ShowsTheEditorOfAChain) {
 }
 
 TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
+  ::setenv("MESHLO_TEST_FAULT", "save:signal", 1);  // told once more while it saves
   for (const std::string signal : {"TERM", "INT"}) {
     const std::string project = File(ToUtf16(signal));
     // A busy machine takes long to open the window.
     for (const char* seconds : {"2", "10", "50"}) {
       const ProgramOutcome outcome =
           RunProgram("DISPLAY=:0 timeout --preserve-status -s " + signal + " " + seconds + " " +
-                     Quoted(BinDir() + "/meshlo-host") + " edit --state " + project + " --save " + project + " 2>&1");
+                     Quoted(BinDir() + "/meshlo-host") + " edit --state " + project + " --save " + project + " --add " +
+                     Quoted(TestPluginFile("Faulty")) + " 2>&1");
       if (outcome.Code == 0) break;
     }
     EXPECT_THAT(Read(ToUtf16(signal)), testing::EndsWith(state::End())) << signal;
   }
+  ::unsetenv("MESHLO_TEST_FAULT");
 }
 
 TEST_F(HostProgramTest, KeepsParallelBranchesAlignedFromTheFirstFrame) {
@@ -220,6 +223,11 @@ TEST_F(HostProgramTest, NeverWritesOverAProjectThatDidNotLoadWhole) {
       EXPECT_EQ(Read(name), bytes);
     }
   }
+  Write(u"other.state", good);
+  const std::string other = " --state " + File(u"notes.txt") + " --save " + File(u"other.state");
+  EXPECT_EQ(RunHost("render --frames 64 --out " + File(u"out.wav") + other).Code, 1);
+  EXPECT_EQ(Read(u"other.state"), good) << "replaced by an empty project";
+
   const std::string fresh = " --state " + File(u"new.state") + " --save " + File(u"new.state");
   EXPECT_EQ(RunHost("render --frames 64 --out " + File(u"out.wav") + fresh).Code, 0);
   EXPECT_THAT(Read(u"new.state"), testing::EndsWith(state::End()));
@@ -250,6 +258,8 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --out " + File(u"no/folder.wav"), "folder.wav"},
       {"render --log " + File(u"no/log") + out, "no/log"},
       {"edit --picture /dev/full", "/dev/full"},
+      {"edit --picture /dev/full --save " + File(u"no/project"), "no/project"},  // before any work
+      {"edit --picture /dev/full --save " + File(u"."), "Is a directory"},
   };
   for (const auto& one : cases) {
     const ProgramOutcome outcome = RunHost(one.Arguments);
