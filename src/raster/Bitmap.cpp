@@ -126,7 +126,9 @@ void TBitmap::Reshape(std::int32_t width, std::int32_t height, TPixelFormat form
     CopyPixels(*image_, format_ == TPixelFormat::pfOpaque32, *image);
     // What is added to a transparent bitmap is background, too: its lowest left pixel may tell which colour that is.
     for (std::int32_t y = 0; transparent_ && y < height; ++y) {
-      for (std::int32_t x = y < height_ ? width_ : 0; x < width; ++x) SetPixelColor(*image, x, y, GetTransparentColor());
+      for (std::int32_t x = y < height_ ? width_ : 0; x < width; ++x) {
+        SetPixelColor(*image, x, y, GetTransparentColor());
+      }
     }
   }
   FreeContext();

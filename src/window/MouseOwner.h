@@ -7,8 +7,8 @@ namespace meshlo {
 class TControl;
 class TCustomForm;
 
-/// Who has the mouse. A press, a drag and a gesture belong to whoever got their beginning, until their end comes or will
-/// not come any more. All modules over the same application share that. Main thread only.
+/// Who has the mouse. A press, a drag and a gesture belong to whoever got their beginning, until their end comes or
+/// will not come any more. All modules over the same application share that. Main thread only.
 class MouseOwner {
  public:
   /// The control that gets every mouse event; nullptr when each goes to the one under the pointer.
