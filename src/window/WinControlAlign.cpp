@@ -337,7 +337,13 @@ void TWinControl::ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth
       const TSizeConstraints& limits = child->Constraints;
       int childMinX = std::max(limits.MinWidth(), 0), childMaxX = std::max(limits.MaxWidth(), 0);
       int childMinY = std::max(limits.MinHeight(), 0), childMaxY = std::max(limits.MaxHeight(), 0);
+      const TControlWatch self(this), alive(child);
       child->ConstrainedResize(childMinX, childMinY, childMaxX, childMaxY);
+      if (!self) return;
+      if (!alive) {
+        --i;
+        continue;
+      }
       const TRect bounds = BoundsWithMargins(child);
       const TAlign align = child->Align();
       const auto place = [&](AxisLimits& axis, bool spans, bool stacks, TAnchors both, int childMin, int childMax,

@@ -205,6 +205,7 @@ TEST_F(WAVFile, GoesToTheClipboardByWayOfAFile) {
     EXPECT_EQ(Cocoa.QNGlobalSize(block), 1032);
     EXPECT_EQ(LoadWAVFile(pasted, ToUtf16(record + 4)), lrLoaded);
     Cocoa.QNGlobalUnlock(block);
+    Cocoa.QNGlobalFree(block);  // the clipboard takes it over
     return 1;
   });
   const TWAVSample sample = Integers(1, {1, 2, 3});
