@@ -76,7 +76,7 @@ void TCustomWPForm::Dispatch(TMessage& message) {
     }
     case WM_NCHITTEST: {
       const TPoint at = ScreenToClient(LParamToPoint(message.LParam));
-      const TFormEdge edge = BorderHitTest(at.X, at.Y).Edge;
+      const TFormEdge edge = Align() == alNone ? BorderHitTest(at.X, at.Y).Edge : TFormEdge::Move;
       constexpr int before = HTBOTTOMRIGHT - static_cast<int>(TFormEdge::BottomRight);  // both lists have one order
       message.Result = edge == TFormEdge::Move ? int{HTCLIENT} : before + static_cast<int>(edge);
       return;
