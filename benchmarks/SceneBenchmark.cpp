@@ -72,7 +72,7 @@ class OurScene : meshlo::testing::WindowTest {
       }
     }
     scene_->ChangeUpdateLock(false);
-    scene_->FitContent();
+    scene_->BringContentIntoView();
     RunFor(std::chrono::milliseconds(50));
     dragged_ = scene_->FindBox(graph_.Map.Modules[Columns * Rows / 2 + Columns / 2].get());
     const TPointF at = dragged_->Anchor();

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <mutex>
 
-#include "editor/ShellEditor.h"
+#include "editor/GraphEditor.h"
 #include "vantic/VanticPlug.h"
 
 namespace meshlo {

@@ -9,7 +9,7 @@ namespace meshlo {
 
 /// The editor of an instance that renders without a display. It keeps what belongs to the saved state, and wires the
 /// modules that the host hands over.
-class THeadlessEditor final : public TShellEditor {
+class THeadlessEditor final : public TGraphEditor {
  public:
   explicit THeadlessEditor(TEditorOwner& owner) : owner_(owner) {}
 

@@ -134,14 +134,14 @@ void TModularScene::PlaceModule(TModularModule& module, TScenePoint place, bool 
 void TModularScene::AutoArrange() {
   LayoutScene(*this);
   RefreshContent();
-  FitContent();
+  BringContentIntoView();
 }
 
 /// At both sides of the view, and at its top, where all content begins.
 void TModularScene::PlaceHostNodes() {
   if (!map_) return;
   TModuleVisualObject *from = FindBox(map_->FromNode.get()), *to = FindBox(map_->ToNode.get());
-  UpdateContentBounds();  // and the margins
+  UpdateContentBounds();                           // and the margins
   const int slack = DispMetrics().ScaleFloor(20);  // the margins grow with longer captions
   const int inside = MarginX + slack + to->ItemRect().Width() + to->Overhang().X;
   const TScenePoint left = PlaceAt({MarginX, MarginY}), right = PlaceAt({ClientWidth() - inside, MarginY});

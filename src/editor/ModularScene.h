@@ -4,8 +4,8 @@
 #include <atomic>
 #include <unordered_map>
 
+#include "editor/GraphEditor.h"
 #include "editor/PanZoomScene.h"
-#include "editor/ShellEditor.h"
 #include "graph/ModularIO.h"
 
 namespace meshlo {

@@ -205,7 +205,7 @@ void TPanZoomScene::ZoomToContent(bool animate) {
                      static_cast<float>(c.Bottom)});
 }
 
-void TPanZoomScene::FitContent() {
+void TPanZoomScene::BringContentIntoView() {
   const TRect view = GetContentClientRect(), content = ContentBounds();
   const auto fitting = [](float zoom, int room, int size) {
     const float most = static_cast<float>(std::max(room, 1)) / static_cast<float>(std::max(size, 1));

@@ -73,7 +73,7 @@ class TPanZoomScene : public TScene {
   void ShowRect(bool animate, const TRectF& rect);
   void ZoomToContent(bool animate);
   /// The same, but the zoom changes no more than that takes, and draws items closer together only where it must.
-  void FitContent();
+  void BringContentIntoView();
   /// To all content, or back to the view before.
   void ToggleZoomAll(bool toAll);
   /// Repeated, it alternates between the last two views.

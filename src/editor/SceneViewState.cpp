@@ -78,7 +78,7 @@ void TPanZoomScene::ShowWishedView() {
     history_.LoadState(view.History, metrics.Scale);
   } else {
     SetZoom(1, 1);
-    FitContent();
+    BringContentIntoView();
   }
   minimap_->UpdateLayout();
   const TPoint size{Width(), Height()};

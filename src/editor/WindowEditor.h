@@ -5,7 +5,7 @@
 namespace meshlo {
 
 /// The editor of an instance whose host has windows.
-class TWindowEditor final : public TShellEditor {
+class TWindowEditor final : public TGraphEditor {
  public:
   explicit TWindowEditor(TEditorOwner& owner) : owner_(owner), form_(New<TSynthEditorForm>(owner)) {}
 

@@ -3,7 +3,7 @@
 #include <cstdint>
 
 #include "hosting/PluginRecord.h"
-#include "hosting/VoiceCallback.h"
+#include "hosting/VoiceCallbackIf.h"
 #include "runtime/Text.h"
 
 namespace meshlo {

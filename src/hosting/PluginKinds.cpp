@@ -16,22 +16,21 @@ struct KindRow {
   StringView LongName;
   StringView ShortName;
   StringView FamilyName;
-  StringView Folder;
 };
 
 // Indexed by kind; 6 is no plug-in.
 constexpr std::array<KindRow, 11> Kinds{{
-    {0, 4, u"VST (fx)", u"VST", u"VST", u"VST/"},
-    {1, 5, u"DirectX (fx)", u"DX", u"DirectX", u""},
-    {2, 3, u"OV (fx)", u"OV", u"OV", u"Vantic/"},
-    {2, 3, u"OV (gen)", u"OV", u"OV", u"Vantic/"},
-    {0, 4, u"VST (gen)", u"VSTi", u"VST", u"VST/"},
-    {1, 5, u"DirectX (gen)", u"DXi", u"DirectX", u""},
-    {6, 6, u"", u"", u"", u""},
-    {7, 8, u"VST3 (fx)", u"VST3", u"VST3", u"VST3/"},
-    {7, 8, u"VST3 (gen)", u"VST3", u"VST3", u"VST3/"},
-    {9, 10, u"AudioUnit (fx)", u"AU", u"AU", u"AudioUnit/"},
-    {9, 10, u"AudioUnit (gen)", u"AU", u"AU", u"AudioUnit/"},
+    {0, 4, u"VST (fx)", u"VST", u"VST"},
+    {1, 5, u"DirectX (fx)", u"DX", u"DirectX"},
+    {2, 3, u"OV (fx)", u"OV", u"OV"},
+    {2, 3, u"OV (gen)", u"OV", u"OV"},
+    {0, 4, u"VST (gen)", u"VSTi", u"VST"},
+    {1, 5, u"DirectX (gen)", u"DXi", u"DirectX"},
+    {6, 6, u"", u"", u""},
+    {7, 8, u"VST3 (fx)", u"VST3", u"VST3"},
+    {7, 8, u"VST3 (gen)", u"VST3", u"VST3"},
+    {9, 10, u"AudioUnit (fx)", u"AU", u"AU"},
+    {9, 10, u"AudioUnit (gen)", u"AU", u"AU"},
 }};
 
 const KindRow* RowOf(std::int32_t kind) {
@@ -102,18 +101,6 @@ std::int32_t KindFromExtension(StringView fileName) {
   if (SameText(extension, u".vst3")) return PluginKind::Vst3Effect;
   if (SameText(extension, u".component")) return PluginKind::AudioUnitEffect;
   return PluginKind::Vst2Effect;
-}
-
-String KindFolder(std::int32_t kind) {
-  const KindRow* row = RowOf(kind);
-  return row ? String(row->Folder) : String();
-}
-
-String RoleKindFolder(std::int32_t kind, KnownState effect, KnownState generator) {
-  const String folder = KindFolder(kind);
-  if (effect == KnownState::Yes) return u"Effects/" + folder;
-  if (generator == KnownState::Yes) return u"Generators/" + folder;
-  return folder;
 }
 
 KindDescription DescribeKinds(std::span<const std::int32_t> kinds, unsigned bitSizes, int pluginType,

@@ -38,18 +38,17 @@ std::int32_t FamilyOf(std::int32_t kind);
 constexpr bool IsNativeKind(std::int32_t kind) {
   return kind == PluginKind::NativeEffect || kind == PluginKind::NativeGenerator;
 }
+constexpr bool IsVst2Kind(std::int32_t kind) {
+  return kind == PluginKind::Vst2Effect || kind == PluginKind::Vst2Generator;
+}
+constexpr bool IsVst3Kind(std::int32_t kind) {
+  return kind == PluginKind::Vst3Effect || kind == PluginKind::Vst3Generator;
+}
 bool IsEffectKind(std::int32_t kind);
 bool IsGeneratorKind(std::int32_t kind);
 /// Of a plug-in in several formats, the one with the highest rank is preferred.
 int KindRank(std::int32_t kind);
 std::int32_t KindFromExtension(StringView fileName);
-/// The folder of the database that holds plug-ins of this kind, as "VST3/".
-String KindFolder(std::int32_t kind);
-
-/// An answer that may not be known yet.
-enum class KnownState { Yes = 0, No = 1, Unknown = 2 };
-/// KindFolder below "Effects/" or "Generators/".
-String RoleKindFolder(std::int32_t kind, KnownState effect, KnownState generator);
 
 struct KindDescription {
   String Format;   // "VST3 + VST"

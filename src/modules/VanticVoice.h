@@ -3,7 +3,7 @@
 #include <atomic>
 #include <cstdint>
 
-#include "hosting/VoiceCallback.h"
+#include "hosting/VoiceCallbackIf.h"
 
 namespace meshlo {
 

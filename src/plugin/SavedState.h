@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "audio/ChannelSample.h"
-#include "editor/ShellEditor.h"
+#include "editor/GraphEditor.h"
 #include "graph/ModularMap.h"
 #include "plugin/ControllerRecords.h"
 

@@ -5,7 +5,7 @@
 #include <memory>
 #include <vector>
 
-#include "hosting/VoiceCallback.h"
+#include "hosting/VoiceCallbackIf.h"
 
 namespace meshlo {
 

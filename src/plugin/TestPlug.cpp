@@ -37,7 +37,7 @@ TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
   Map->AddListener(mapListener_.get());
   hostPorts_ = std::make_unique<THostPorts>(*this, *Map);
   Map->ToNode->OnIOChanged = [this](THostModule&, TModularConnection* connection) { EndOutputVoicesOf(connection); };
-  Editor = CreateShellEditor(*this);
+  Editor = CreateGraphEditor(*this);
   Request(HostRequest::ThreadingAllowed, 0, 1);
   hostPorts_->ReportNoteInput();
   AddDefaultModule();

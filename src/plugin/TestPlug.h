@@ -213,7 +213,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
  public:
   std::unique_ptr<TModularMap> Map;
-  std::unique_ptr<TShellEditor> Editor;
+  std::unique_ptr<TGraphEditor> Editor;
 
  private:
   const std::thread::id mainThread_ = std::this_thread::get_id();

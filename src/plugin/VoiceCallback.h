@@ -2,7 +2,7 @@
 
 #include <functional>
 
-#include "hosting/VoiceCallback.h"
+#include "hosting/VoiceCallbackIf.h"
 
 namespace meshlo {
 

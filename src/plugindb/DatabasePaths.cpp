@@ -5,6 +5,28 @@
 
 namespace meshlo {
 
+String KindFolder(std::int32_t kind) {
+  switch (FamilyOf(kind)) {
+    case PluginKind::Vst2Effect:
+      return u"VST/";
+    case PluginKind::Vst3Effect:
+      return u"VST3/";
+    case PluginKind::NativeEffect:
+      return u"Vantic/";
+    case PluginKind::AudioUnitEffect:
+      return u"AudioUnit/";
+    default:
+      return {};
+  }
+}
+
+String RoleKindFolder(std::int32_t kind, KnownState effect, KnownState generator) {
+  const String folder = KindFolder(kind);
+  if (effect == KnownState::Yes) return u"Effects/" + folder;
+  if (generator == KnownState::Yes) return u"Generators/" + folder;
+  return folder;
+}
+
 String InstalledRelativePath(StringView databaseFolder, StringView path) {
   const String root = InstalledPath(databaseFolder, {});
   const std::size_t position = FindText(path, root);

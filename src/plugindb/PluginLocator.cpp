@@ -36,11 +36,8 @@ TPluginFileInfo ParsePluginInfo(StringView info) {
   return file;
 }
 
-bool IsVst3(std::int32_t kind) { return FamilyOf(kind) == PluginKind::Vst3Effect; }
-bool IsVst2(std::int32_t kind) { return FamilyOf(kind) == PluginKind::Vst2Effect; }
-
 TGuid MakeVst3ID(const TPluginFileInfo& file) {
-  const bool derive = IsEmptyGuid(file.GUID) && IsVst2(file.PlugClass);
+  const bool derive = IsEmptyGuid(file.GUID) && IsVst2Kind(file.PlugClass);
   return derive ? MakeVST2ClassGUID(file.Name, file.Magic, false) : file.GUID;
 }
 
@@ -48,14 +45,14 @@ std::int32_t Vst3KindOf(const TPluginFileInfo& file) {
   return KindFor(IsEffectKind(file.PlugClass), PluginKind::Vst3Effect);
 }
 bool MayBeVst3(const TPluginFormat& format, const TPluginFileInfo& file) {
-  return !IsVst3(file.PlugClass) && format.AcceptsKind(PluginKind::Vst3Effect);
+  return !IsVst3Kind(file.PlugClass) && format.AcceptsKind(PluginKind::Vst3Effect);
 }
 
 /// Below "Plugin IDs/"; empty for a plug-in without an identifier.
 String PluginIDFileName(std::int32_t kind, std::uint8_t bitSize, std::uint32_t magic, const TGuid& guid) {
   const StringView ending = bitSize == PluginBits::Bits64 ? u" [64bit].NFO" : u".NFO";
-  if (IsVst2(kind) && magic != 0) return u"VST/" + IntToText(static_cast<std::int32_t>(magic)) + String(ending);
-  if (IsVst3(kind) && !IsEmptyGuid(guid)) return u"VST3/" + GuidToText(guid) + String(ending);
+  if (IsVst2Kind(kind) && magic != 0) return u"VST/" + IntToText(static_cast<std::int32_t>(magic)) + String(ending);
+  if (IsVst3Kind(kind) && !IsEmptyGuid(guid)) return u"VST3/" + GuidToText(guid) + String(ending);
   return {};
 }
 

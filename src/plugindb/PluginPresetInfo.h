@@ -7,6 +7,7 @@
 
 #include "hosting/PluginFileInfo.h"
 #include "hosting/PluginKinds.h"
+#include "plugindb/DatabasePaths.h"
 
 namespace meshlo {
 

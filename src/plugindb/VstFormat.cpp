@@ -19,9 +19,6 @@ namespace fs = std::filesystem;
 namespace meshlo {
 namespace {
 
-bool IsVst2(std::int32_t kind) { return FamilyOf(kind) == PluginKind::Vst2Effect; }
-bool IsVst3(std::int32_t kind) { return FamilyOf(kind) == PluginKind::Vst3Effect; }
-
 bool AreVerified(const TPluginFileInfo& a, const TPluginFileInfo& b) {
   return a.ScanFlags & b.ScanFlags & ScanFlag::Verified;
 }
@@ -94,7 +91,7 @@ String TPluginFormatVST::LocatePluginFile(std::span<const String> folders, const
     for (const String& candidate : names) {
       const String path = FindFileInTree(candidate, folder);
       if (path.empty() || !IsMacExecutable(FindBundleLibrary(path))) continue;
-      identity = {IsVst3(Id) ? Id : file.PlugClass, file.Magic, {}, PluginBits::Bits64};
+      identity = {IsVst3Kind(Id) ? Id : file.PlugClass, file.Magic, {}, PluginBits::Bits64};
       return path;
     }
   }
@@ -116,8 +113,8 @@ std::vector<TPluginSearchFolder> TPluginFormatVST2::GetDefaultSearchPaths() cons
 }
 
 bool TPluginFormatVST2::IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsigned) const {
-  if (!IsVst2(b.PlugClass) || a.FileKey != b.FileKey) return false;
-  return !AreVerified(a, b) || !IsVst2(a.PlugClass) || a.Magic == b.Magic;
+  if (!IsVst2Kind(b.PlugClass) || a.FileKey != b.FileKey) return false;
+  return !AreVerified(a, b) || !IsVst2Kind(a.PlugClass) || a.Magic == b.Magic;
 }
 
 std::unique_ptr<TBaseAudioPlugin> TPluginFormatVST2::CreatePlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
@@ -139,10 +136,10 @@ std::vector<TPluginSearchFolder> TPluginFormatVST3::GetDefaultSearchPaths() cons
 }
 
 bool TPluginFormatVST3::IsSamePlugin(TPluginFileInfo& a, TPluginFileInfo& b, unsigned options) const {
-  if (!AreVerified(a, b)) return IsVst3(b.PlugClass) && a.FileKey == b.FileKey;
+  if (!AreVerified(a, b)) return IsVst3Kind(b.PlugClass) && a.FileKey == b.FileKey;
   const bool acrossFormats = options & CombineOption::Vst3WithVst2 ||
                              (options & CombineOption::Vst3WithVst2OfWaves && SameText(b.Vendor, u"waves"));
-  return (IsVst3(b.PlugClass) || (acrossFormats && IsVst2(b.PlugClass))) && !IsEmptyGuid(a.GetGUID()) &&
+  return (IsVst3Kind(b.PlugClass) || (acrossFormats && IsVst2Kind(b.PlugClass))) && !IsEmptyGuid(a.GetGUID()) &&
          a.GUID == b.GetGUID();
 }
 

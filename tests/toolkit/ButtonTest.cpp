@@ -355,3 +355,16 @@ TEST_F(Buttons, CommandTheirForm) {
   EXPECT_FALSE(form->Visible());
   form->Free();
 }
+
+TEST_F(Buttons, GoUpWhenTheirHandlerFails) {
+  struct Listener {
+    void Fail(TObject*) { throw Exception("handler"); }
+  } listener;
+  auto* button = AddButton();
+  button->SetStayDown(false);
+  button->OnClick = On<&Listener::Fail>(&listener);
+  button->MouseDown(mbLeft, ssLeft, 10, 10);
+  EXPECT_THROW(button->MouseUp(mbLeft, 0, 10, 10), Exception);
+  EXPECT_FALSE(button->Down());
+  EXPECT_FALSE(button->MouseCapture());
+}

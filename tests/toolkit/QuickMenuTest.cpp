@@ -571,16 +571,6 @@ class FailingHandlers : public MenuTest {
   TNotifyEvent failing_ = On<&FailingHandlers::Fail>(this);
 };
 
-TEST_F(FailingHandlers, LeaveAButtonUp) {
-  auto* button = Add<TQuickBtn>({10, 10, 60, 40});
-  button->SetStayDown(false);
-  button->OnClick = failing_;
-  button->MouseDown(mbLeft, ssLeft, 10, 10);
-  EXPECT_THROW(button->MouseUp(mbLeft, 0, 10, 10), Exception);
-  EXPECT_FALSE(button->Down());
-  EXPECT_FALSE(button->MouseCapture());
-}
-
 TEST_F(FailingHandlers, LeaveAMenuReadyToOpenAgain) {
   auto* button = Add<TQuickBtn>({10, 10, 60, 40});
   button->SetPopupMenu(Menu);

@@ -130,6 +130,94 @@ TEST_F(ApplicationEvents, ReachTheirHandlers) {
   Application->OnDeactivate = {};
 }
 
+class ApplicationObject : public WindowTest {};
+
+TEST_F(ApplicationObject, MinimisesAndRestoresAllItsWindows) {
+  struct Listener {
+    int Restored = 0;
+    void Restore(TObject*) { ++Restored; }
+  } listener;
+  Application->OnRestore = On<&Listener::Restore>(&listener);
+  TForm *main = ShowForm({0, 0, 100, 100}), *palette = ShowForm({100, 0, 200, 100});
+  Application->SetMainForm(main);
+  const auto shown = [](const TForm* form) { return ObjectGetPropBool(form->NativeWindow(), WindowProp::Visible); };
+  const auto state = [main] { return ObjectGetPropInt(main->NativeWindow(), WindowProp::State); };
+  Application->Minimize();
+  EXPECT_EQ(state(), WindowState::Minimised);
+  EXPECT_FALSE(shown(palette));
+  EXPECT_EQ(listener.Restored, 0);
+  Application->Restore();
+  EXPECT_EQ(state(), WindowState::Normal);
+  EXPECT_TRUE(shown(palette));
+  EXPECT_TRUE(main->Active());
+  EXPECT_EQ(listener.Restored, 1);
+
+  Application->Minimize();
+  ObjectSetPropInt(main->NativeWindow(), WindowProp::State, WindowState::Normal);  // as the user does
+  EXPECT_EQ(main->WindowState(), wsNormal);
+  EXPECT_TRUE(shown(palette));
+  EXPECT_EQ(listener.Restored, 2);
+  Application->OnRestore = {};
+}
+
+TEST_F(ApplicationObject, TakesOverTheHostsOnce) {
+  const BridgeHandle first = Cocoa.QNApplicationCreate(), second = Cocoa.QNApplicationCreate();
+  Application->AdoptExternalHandle(Application->Handle());
+  EXPECT_FALSE(Application->HostHandleAdopted());
+  Application->AdoptExternalHandle(first);
+  EXPECT_EQ(Application->Handle(), first);
+  Application->AdoptExternalHandle(second);
+  EXPECT_EQ(Application->Handle(), first);
+  EXPECT_EQ(&GlobalState(), Cocoa.QNApplicationGetGlobalState(first));
+  auto* timer = dynamic_cast<TTimer*>(Application->Components().front());
+  ASSERT_TRUE(timer);
+  EXPECT_TRUE(RunUntil([timer] { return !timer->Enabled(); })) << "the host has its own idle work";
+  Cocoa.QNApplicationRelease(first);
+  Cocoa.QNApplicationRelease(second);
+}
+
+TEST_F(ApplicationObject, TellsControlsThatTheMouseCameAndWent) {
+  TForm* form = ShowForm({0, 0, 200, 100});
+  auto* a = New<TControl>(form);
+  a->SetParent(form);
+  a->SetBounds(0, 0, 50, 50);
+  a->SetHint(u"short|long");
+  Mouse(form, MouseAction::Move, 10, 10);
+  Application->Idle();
+  EXPECT_TRUE(a->MouseInControl());
+  EXPECT_TRUE(form->MouseInControl());
+  EXPECT_EQ(Application->Hint(), u"long");
+  Mouse(form, MouseAction::Move, 100, 10);
+  Application->Idle();
+  EXPECT_FALSE(a->MouseInControl());
+  EXPECT_EQ(Application->Hint(), u"");
+  Mouse(form, MouseAction::Move, 10, 10);
+  Application->Idle();
+  a->Free();
+  EXPECT_EQ(GlobalState().MouseControl, nullptr);
+  Application->Idle();
+  form->Free();
+}
+
+TEST_F(ApplicationObject, HandsExceptionsOfHandlersToOneHandler) {
+  struct Listener {
+    String Message;
+    void Fail(TObject*) { throw EInvalidOperation("no"); }
+    void Stop(TObject*) { throw EAbort("silent"); }
+    void Exception(TObject*, const meshlo::Exception& e) { Message = e.Message(); }
+  } listener;
+  Application->OnException = On<&Listener::Exception>(&listener);
+  TForm* form = ShowForm({0, 0, 200, 100});
+  form->OnClick = On<&Listener::Fail>(&listener);
+  Click(form, 5, 5);
+  EXPECT_EQ(listener.Message, u"no");
+  listener.Message.clear();
+  form->OnClick = On<&Listener::Stop>(&listener);
+  Click(form, 5, 5);
+  EXPECT_EQ(listener.Message, u"");
+  form->Free();
+}
+
 class DataModules : public WindowTest {};
 
 TEST_F(DataModules, AreBuiltFromTheirDefinitionAndListed) {

@@ -1,4 +1,4 @@
-#include "hosting/VoiceCallback.h"
+#include "hosting/VoiceCallbackIf.h"
 
 #include <algorithm>
 

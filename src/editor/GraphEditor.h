@@ -55,9 +55,9 @@ struct TEditorState {
 enum class DashboardAction { Added = 0, Removed = 1, Renamed = 2 };
 
 /// What the main plug-in object asks of its editor. Main thread only.
-class TShellEditor {
+class TGraphEditor {
  public:
-  virtual ~TShellEditor() = default;
+  virtual ~TGraphEditor() = default;
 
   /// Embeds the editor in a native view of the host and tells where it stands then.
   virtual void Show(void* parentView) = 0;
@@ -109,6 +109,6 @@ class TShellEditor {
 class TEditorOwner;
 
 /// The editor with its windows, or the headless one for an instance that the host creates without an application.
-std::unique_ptr<TShellEditor> CreateShellEditor(TEditorOwner& owner);
+std::unique_ptr<TGraphEditor> CreateGraphEditor(TEditorOwner& owner);
 
 }  // namespace meshlo

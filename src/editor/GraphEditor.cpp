@@ -1,4 +1,4 @@
-#include "editor/ShellEditor.h"
+#include "editor/GraphEditor.h"
 
 #include "editor/HeadlessEditor.h"
 #include "editor/WindowEditor.h"
@@ -7,7 +7,7 @@
 
 namespace meshlo {
 
-std::unique_ptr<TShellEditor> CreateShellEditor(TEditorOwner& owner) {
+std::unique_ptr<TGraphEditor> CreateGraphEditor(TEditorOwner& owner) {
   if (!HostApplication()) return std::make_unique<THeadlessEditor>(owner);
   CreatePluginWindow = CreateWrapperWindow;
   return std::make_unique<TWindowEditor>(owner);
