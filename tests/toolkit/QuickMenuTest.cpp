@@ -228,10 +228,8 @@ TEST_F(QuickMenus, SurviveWhatHandlersDo) {
   MainQueue::Queue([&] {
     Item(0)->Free();
     Point(Top(), 0);  // is still shown
-    MainQueue::Queue([&] {
-      EXPECT_EQ(Top()->Infos().size(), 5u);
-      CloseActiveQuickMenu();
-    });
+    EXPECT_TRUE(RunUntil([&] { return Top()->Infos().size() == 5; }));
+    CloseActiveQuickMenu();
   });
   Menu->Popup(200, 150);
   InsertQuickMenuItem(Menu->Items(), 0, u"One", {});
