@@ -239,6 +239,7 @@ class TModularPlugin final : public TModularModule {
   std::unique_ptr<TVanticPlugin> CreatePlugin();
   void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
   void RestoreState(const LoadInProgress& load);
+  void ShowCurrentPreset(int index);
   void UpdateTiming();
 
   // Audio thread, or a worker.

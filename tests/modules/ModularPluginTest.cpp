@@ -397,6 +397,9 @@ TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
   gain.SetCurrentPreset(7);
   EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
   EXPECT_EQ(gain.GetPresetName(7), u"");
+  gain.SetCurrentPreset(3);
+  gain.LoadPreset(folder + u"Tone/Other.ovs");
+  EXPECT_EQ(gain.GetCurrentPreset(), -1) << "that one is not in the list";
   Graph.Map.PathManager = nullptr;
 }
 
