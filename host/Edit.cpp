@@ -93,7 +93,8 @@ class Desk {
     };
     session.Host.Message = [this, print = print_](const std::string& text) {
       print(text);
-      const bool onlyNamesACall = text.find(' ') == std::string::npos;  // for who looks for faults, as "SetCurrentPreset(2)"
+      const bool onlyNamesACall =
+          text.find(' ') == std::string::npos;  // for who looks for faults, as "SetCurrentPreset(2)"
       if (!onlyNamesACall) session_.Host.Hint(text);
     };
     if (!interactive) return;

@@ -75,9 +75,8 @@ bool Editor::ListensToKeys(Window& surface) {
 
 bool Editor::SendKey(Window& surface, const QKeyEvent& event) {
   return std::any_of(Editors().begin(), Editors().end(), [&](const Editor* editor) {
-    return editor->ShownIn(surface) &&
-           SendX11Key(editor->native_->winId(), event.type() == QEvent::KeyPress, event.nativeScanCode(),
-                      event.nativeModifiers());
+    return editor->ShownIn(surface) && SendX11Key(editor->native_->winId(), event.type() == QEvent::KeyPress,
+                                                  event.nativeScanCode(), event.nativeModifiers());
   });
 }
 

@@ -216,9 +216,7 @@ bool SendKey(Window& surface, int kind, BridgeKey key) {
 }
 
 /// Keys that arrive at the window are for what is in it.
-bool HasKeys(Window& surface) {
-  return !surface.Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == &surface);
-}
+bool HasKeys(Window& surface) { return !surface.Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == &surface); }
 
 /// For keys that nobody else has a use for. Most plug-ins hear of keys from the window system only, and that while the
 /// mouse is over their editor.

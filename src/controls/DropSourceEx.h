@@ -13,7 +13,7 @@ class TQuickPopupMenu;
 class TDropFileSourceEx : public TDropFileSource {
   MESHLO_CLASS(TDropFileSourceEx, TDropFileSource)
  public:
-  TDIB* Thumbnail = nullptr;     // borrowed, and only for the next drag
+  TDIB* Thumbnail = nullptr;  // borrowed, and only for the next drag
   /// Whose image is the thumbnail when there is no other. Also borrowed, for the next drag.
   TCustomImageList* Images = nullptr;
   int ImageIndex = -1;

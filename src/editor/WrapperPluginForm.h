@@ -1,6 +1,5 @@
 #pragma once
 
-
 #include "controls/BaseVectorForm.h"
 #include "editor/PresetMenu.h"
 #include "hosting/AudioPluginEditor.h"
