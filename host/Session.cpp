@@ -97,18 +97,19 @@ void Session::LoadState(const Options& options) {
   if (path.empty()) return;
   const bool savedInPlace = !options.Save.empty() && fs::weakly_canonical(path) == fs::weakly_canonical(options.Save);
   if (savedInPlace && !fs::exists(path)) return;  // a new project
-  TMemoryStream state(ReadFile(ToUtf16(path)));
-  const std::optional<TSavedState> saved = ReadSavedState(state);
+  TFileStream state(ToUtf16(path), FileMode::Read);
+  std::optional<bool> isComplete;  // when the version is known
+  if (const std::optional<TSavedState> saved = ReadSavedState(state)) isComplete = saved->Complete;
   state.SetPosition(0);
   const auto report = [&](const std::string& problem) {
     const std::string text = "The state \"" + path + "\" " + problem;
-    if (!saved && !options.Save.empty()) throw Exception(text + " It stays as it is, and nothing is saved.");
+    if (!isComplete && !options.Save.empty()) throw Exception(text + " It stays as it is, and nothing is saved.");
     if (savedInPlace) throw Exception(text + " It stays as it is: --save has to name another file.");
     std::cerr << text << std::endl;
   };
-  if (!saved) {
+  if (!isComplete) {
     report("is of no known version: nothing of it can be restored.");
-  } else if (!saved->Complete) {
+  } else if (!*isComplete) {
     report("is damaged.");
   }
   TStreamAdapter stream(state);

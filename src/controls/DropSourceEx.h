@@ -19,12 +19,17 @@ class TDropFileSourceEx : public TDropFileSource {
   int ImageIndex = -1;
   TPoint ImageHotSpot;           // of the picture: lies under the pointer when the drag begins
   bool ThumbnailAsItIs = false;  // it neither comes softly nor shrinks
+  /// OnDrop is called when the drag begins, for a receiver that looks into the files before they are dropped.
+  bool SaveFileBeforeDrag = false;
+
+  static std::span<const Property> Published();
 
   TDragResult Execute() override;
 
  protected:
   void ShowFeedback(std::int32_t effect) override;
   TCursor DragCursor(std::int32_t effect) const override;
+  bool BeforeDrop(std::int32_t effect) override { return SaveFileBeforeDrag || Super::BeforeDrop(effect); }
   void AfterDrop(TDragResult result) override;
 
  private:

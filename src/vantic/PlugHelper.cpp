@@ -39,6 +39,7 @@ void TPlugHelper::Add(TNativeVanticPlug& plug) {
   Application->OnException = On<&TPlugHelper::HandleException>(this);
   Application->OnHint = On<&TPlugHelper::ShowHint>(this);
   Application->OnApplicationEvent1002 = On<&TPlugHelper::HandleNotice>(this);
+  Application->OnGetHostWindow = On<&TPlugHelper::GetHostWindow>(this);
   SuppressIdleHints = true;  // Hover takes the place of the framework's own search
 }
 
@@ -51,6 +52,7 @@ void TPlugHelper::Remove(TNativeVanticPlug& plug) {
   Application->OnException = nullptr;
   Application->OnHint = nullptr;
   Application->OnApplicationEvent1002 = nullptr;
+  Application->OnGetHostWindow = nullptr;
 }
 
 void TPlugHelper::EditorShown(TNativeVanticPlug& plug) {
