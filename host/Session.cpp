@@ -125,19 +125,24 @@ void Session::LoadState(const Options& options) {
   const bool saves = !options.Save.empty();
   const fs::path target = saves ? PlaceOf(options.Save) : fs::path();
   if (PlaceOf(path) == target && !fs::exists(target)) return;  // a new project
-  TMemoryStream state(ReadFile(ToUtf16(path)));
-  const std::optional<TSavedState> saved = ReadSavedState(state);
+  TFileStream state(ToUtf16(path), FileMode::Read);
+  bool isKnown = false, isWhole = false, holdsWork = false;
+  if (const std::optional<TSavedState> saved = ReadSavedState(state)) {
+    isKnown = true;
+    isWhole = saved->Complete;
+    holdsWork = HoldsWork(*saved);
+  }
   state.SetPosition(0);
   const auto report = [&](const std::string& problem) {
     const std::string text = "The state \"" + path + "\" " + problem;
-    if (saves && !HoldsWork(saved)) throw Exception(text + " It stays as it is, and nothing is saved.");
+    if (saves && !holdsWork) throw Exception(text + " It stays as it is, and nothing is saved.");
     if (saves && HoldsData(target))
       throw Exception(text + " It stays as it is: --save has to name a new file for what is left.");
     std::cerr << text << std::endl;
   };
-  if (!saved) {
+  if (!isKnown) {
     report("is of no known version: nothing of it can be restored.");
-  } else if (!saved->Complete) {
+  } else if (!isWhole) {
     report("is damaged.");
   }
   TStreamAdapter stream(state);

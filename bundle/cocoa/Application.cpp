@@ -2,8 +2,12 @@
 
 #include <QAbstractEventDispatcher>
 #include <QApplication>
+#include <QFont>
+#include <QProxyStyle>
+#include <QScreen>
 #include <QThread>
 #include <clocale>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -42,6 +46,28 @@ class TemporaryVariable {
   bool existed_;
   QByteArray old_;
 };
+
+/// The toolkit's own dialogs, which know of nothing but the dots per inch, at the size of everything else.
+class EnlargedStyle : public QProxyStyle {
+ public:
+  explicit EnlargedStyle(double factor) : factor_(factor) {}
+
+  int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
+    return static_cast<int>(std::nearbyint(QProxyStyle::pixelMetric(metric, option, widget) * factor_));
+  }
+
+ private:
+  double factor_;
+};
+
+void EnlargeDialogs() {
+  const double factor = PixelDensity() * 96 / QGuiApplication::primaryScreen()->logicalDotsPerInch();
+  if (factor <= 1) return;
+  QFont font = QApplication::font();
+  font.setPointSizeF(font.pointSizeF() * factor);
+  QApplication::setFont(font);
+  QApplication::setStyle(new EnlargedStyle(factor));
+}
 
 /// From here on the toolkit goes, its statics in an order that it does not know itself. Nothing is torn down: modules
 /// that end later reach no object any more, except for the state that they share.
@@ -101,6 +127,7 @@ bool StartApplication() {
   if (!std::exchange(watching, true)) {
     WatchNativeFocus();
     qAddPostRoutine(EndToolkit);  // somebody else's application may end before the process does
+    if (ownApplication && HasX11()) EnlargeDialogs();
   }
   return true;
 }

@@ -151,6 +151,7 @@ class FileDialog : public QFileDialog {
 std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
   FileDialog dialog(nullptr, FromBridge(panel.Title), FromBridge(panel.Folder));
   dialog.setOption(QFileDialog::DontUseNativeDialog);
+  dialog.resize((QSizeF(720, 460) * PixelDensity()).toSize());
   dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
   dialog.setFileMode(panel.FoldersOnly     ? QFileDialog::Directory
                      : save                ? QFileDialog::AnyFile

@@ -143,13 +143,6 @@ void TModularPlugin::SavePreset(StringView fileName) {
   ReplaceFile(fileName, [&](TFileStream& file) { WriteSinglePluginStateFile(file, StateFileFormat, info); });
 }
 
-bool TModularPlugin::SaveRestorePluginState(TStream& stream, bool save) {
-  if (!plugin_) return false;
-  flagsChangedWhileRestoring_ = false;
-  const During restoring(restoringState_, true);
-  return plugin_->SaveRestoreState(stream, save, false);
-}
-
 bool TModularPlugin::LoadSampleFile(StringView fileName) { return ChannelSample.LoadSample(fileName); }
 
 /// The old sample is freed when the audio thread cannot use it any more.

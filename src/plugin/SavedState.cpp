@@ -17,6 +17,7 @@ constexpr std::int32_t FirstUtf16Version = 4;
 constexpr std::int32_t FirstVersionWithTabOrder = 2;
 constexpr int MostTabs = 256;
 constexpr std::uint32_t MostPorts = 4096;      // of each side of a module
+constexpr std::size_t MostPluginStates = 8;    // of a module; older versions read the first one
 constexpr std::size_t MostHostPorts = 4096;    // far more than hosts have; each takes some kilobytes
 constexpr std::int64_t MostSceneBytes = 4096;  // of the scene's record
 
@@ -151,7 +152,7 @@ void WriteModule(const TChunkStreamRef& ref, const TSavedModule& module) {
   if (!module.PluginFile.empty()) WriteStringChunk(ref, StateChunk::PluginFile, module.PluginFile);
   WriteStringChunk(ref, StateChunk::ModuleName, module.Name);
   WriteStringChunk(ref, StateChunk::ModuleCaption, module.Caption);
-  if (module.PluginState) WriteChunk(ref, StateChunk::PluginState, *module.PluginState);
+  for (const TSharedBytes& state : module.PluginStates) WriteChunk(ref, StateChunk::PluginState, *state);
   WriteRecord(ref, StateChunk::ModuleSettings,
               TSettingsRecord()
                   .Put(0, module.OutputGain)
@@ -227,7 +228,9 @@ TSavedModule ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
         module.Caption = ReadStringChunk(rest, part);
         break;
       case StateChunk::PluginState:
-        if (!module.PluginState) module.PluginState = ReadChunkData(rest, part);
+        if (module.PluginStates.size() < MostPluginStates) {
+          module.PluginStates.push_back(ShareBytes(ReadChunkData(rest, part)));
+        }
         break;
       case StateChunk::ModuleSettings:
         ReadSettings(TSettingsRecord(rest, part), module);

@@ -25,7 +25,7 @@ struct TSavedModule {
   String PluginFile{};  // of one that is not installed with the host
   String Name{};
   String Caption{};
-  std::optional<std::vector<std::byte>> PluginState{};
+  std::vector<TSharedBytes> PluginStates{};  // as TModularPlugin::GetPluginStates gives them
   float OutputGain = 1;
   bool SkipProcessing = false;
   std::int32_t LowestKey = 0;
