@@ -55,9 +55,8 @@ void CheckProjectIsKept(const Options& options) {
 }
 
 /// Whether there is a plug-in in it that was not cut off before its settings.
-bool HoldsWork(const std::optional<TSavedState>& state) {
-  return state &&
-         std::ranges::any_of(state->Modules, [](const auto& module) { return module.PluginState.has_value(); });
+bool HoldsWork(const TSavedState& state) {
+  return std::ranges::any_of(state.Modules, [](const TSavedModule& module) { return !module.PluginStates.empty(); });
 }
 
 bool HoldsData(const fs::path& file) {
