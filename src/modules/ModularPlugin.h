@@ -346,7 +346,7 @@ class TModularPlugin final : public TModularModule {
   String lastMessage_;                       // that the plug-in gave on the main thread
   std::vector<TSharedBytes> refusedStates_;  // by the plug-in, when it was loaded
   TSharedBytes untouchedState_;              // that it had instead; nullptr when it refused none
-  bool quiet_ = false;                       // the user does not hear of what fails
+  Relaxed<bool> quiet_ = false;              // the user does not hear of what fails
   bool restoringState_ = false;
   bool flagsChangedWhileRestoring_ = false;
 

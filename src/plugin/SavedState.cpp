@@ -358,12 +358,14 @@ std::optional<TSavedState> ReadSavedState(TStream& stream) {
   TSavedState state;
   state.Version = stream.Get<std::int32_t>();
   if (state.Version < 0 || state.Version > CurrentVersion) return {};
-  state.Complete = state.Version < CurrentVersion;  // old states may lack the end
   const auto ref = MakeChunkStreamRef(stream, state.Version >= FirstUtf16Version ? ChunkText::Utf16 : ChunkText::Ansi);
   std::vector<TTabSize> tabSizes;
   std::int32_t linkCount = 0;
+  bool hasEnd = state.Version < CurrentVersion;  // old states may lack it
+  state.Complete = ref.More();
   while (ref.More()) {
     const TChunkInfo chunk = ReadChunkHeader(ref);
+    state.Complete = state.Complete && chunk.IsWhole;
     switch (chunk.ID) {
       case StateChunk::Global:
         ReadGlobal(TGlobalRecord(ref, chunk), state);
@@ -401,7 +403,7 @@ std::optional<TSavedState> ReadSavedState(TStream& stream) {
         state.Controllers.ReadExtra(ref, chunk);
         break;
       case StateChunk::End:
-        state.Complete = true;
+        hasEnd = true;
         break;
       default:
         break;
@@ -409,6 +411,7 @@ std::optional<TSavedState> ReadSavedState(TStream& stream) {
     if (chunk.ID == StateChunk::End) break;
     SkipChunk(ref, chunk);
   }
+  state.Complete = state.Complete && hasEnd;
   if (state.Editor && state.Editor->State.Flags & EditorFlag::RememberTabSizes) {
     state.Editor->State.TabSizes = std::move(tabSizes);
   }

@@ -12,12 +12,15 @@ std::span<const std::byte> Bytes(const auto& text) { return std::as_bytes(std::s
 
 /// Reads a header that may reach up to `end`, and cuts the data there.
 TChunkInfo ReadHeader(TStream& stream, std::int64_t end) {
-  if (end - stream.Position() < HeaderSize) return {.DataPos = end, .DataEnd = end, .OuterEnd = end};
+  if (end - stream.Position() < HeaderSize) {
+    return {.DataPos = end, .DataEnd = end, .OuterEnd = end, .IsWhole = false};
+  }
   TChunkInfo chunk{.ID = stream.Get<std::uint32_t>()};
   const auto size = stream.Get<std::int64_t>();
   chunk.DataPos = stream.Position();
   chunk.DataEnd = size < 0 ? chunk.DataPos : chunk.DataPos + std::min(size, end - chunk.DataPos);
   chunk.OuterEnd = size < 0 ? end : chunk.DataEnd;
+  chunk.IsWhole = size == chunk.DataEnd - chunk.DataPos;
   return chunk;
 }
 
@@ -55,6 +58,7 @@ TChunkInfo ReadChunkHeader(const TChunkStreamRef& ref) {
   if (outer.ID != 0) return outer;
   TChunkInfo inner = ReadHeader(ref.Stream, outer.DataEnd);
   inner.OuterEnd = outer.OuterEnd;
+  inner.IsWhole = inner.IsWhole && outer.IsWhole;
   return inner;
 }
 

@@ -616,6 +616,7 @@ TEST_F(WrappedVst3, KeepsTheSettingsThatItRefusesAndThoseMadeMeanwhile) {
   vst3Probe_->MissingLevel = 0.75;
   TModularPlugin& without = Open(*plugin_, project);
   EXPECT_FALSE(owner_.Messages.empty());
+  EXPECT_EQ(Save(without), project) << "nothing was made yet, and nothing copied";
   edit(without, 0.25f);
   project = Save(without);
   EXPECT_EQ(project.size(), 2u);
