@@ -29,10 +29,10 @@ EditorWindow::EditorWindow(BridgeHandle application, TVanticPlug& plug, TPoint s
   SetSize(size);
   if (onScreen) MoveOntoScreen();
   const BridgeHandle view = Cocoa.QNControlCreateFromWindowRoot(application, window_);
-  plug_.HandleMessage(PlugMessage::ShowEditor, 0, AddressOf(view));
   hintView_ = Cocoa.QNControlCreateEmptyNSView(application, {});
   Cocoa.QNControlSetParent(hintView_, view, nullptr);
   AttachAndShow(hintBar_.get(), hintView_);
+  plug_.HandleMessage(PlugMessage::ShowEditor, 0, AddressOf(view));  // last: what is shown takes the keys
   FitContent();
   ObjectSetEventHandler(window_, On<&EditorWindow::HandleEvent>(this));
 }
@@ -81,11 +81,12 @@ void EditorWindow::SetSize(TPoint size) {
 
 /// A project may come from a larger screen, or from a window that filled it.
 void EditorWindow::MoveOntoScreen() {
+  constexpr int border = 30;  // for the title bar and the frame, which the window manager adds
   TRect frame = ObjectGetPropRect(window_, WindowProp::Frame);
   const TRect area = Screen->MonitorFromRect(frame)->WorkAreaRect();
-  frame.Right = std::min(frame.Right, frame.Left + area.Width());
-  frame.Bottom = std::min(frame.Bottom, frame.Top + area.Height());
-  ObjectSetPropRect(window_, WindowProp::Frame, Screen->FitIntoWorkArea(frame));
+  frame.Right = std::min(frame.Right, frame.Left + area.Width() - 2 * border);
+  frame.Bottom = std::min(frame.Bottom, frame.Top + area.Height() - 2 * border);
+  ObjectSetPropRect(window_, WindowProp::Frame, Screen->FitIntoWorkArea(frame, border));
 }
 
 void EditorWindow::FitContent() {

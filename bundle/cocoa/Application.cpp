@@ -2,8 +2,12 @@
 
 #include <QAbstractEventDispatcher>
 #include <QApplication>
+#include <QFont>
+#include <QProxyStyle>
+#include <QScreen>
 #include <QThread>
 #include <clocale>
+#include <cmath>
 #include <cstdio>
 #include <cstdlib>
 #include <string>
@@ -20,8 +24,6 @@ namespace {
 
 QApplication* ownApplication = nullptr;
 bool ended = false;
-bool topMostsFloat = true;
-int dialogs = 0;
 
 std::vector<Application*>& Applications() {
   static auto* applications = new std::vector<Application*>;
@@ -42,6 +44,28 @@ class TemporaryVariable {
   bool existed_;
   QByteArray old_;
 };
+
+/// The toolkit's own dialogs, which know of nothing but the dots per inch, at the size of everything else.
+class EnlargedStyle : public QProxyStyle {
+ public:
+  explicit EnlargedStyle(double factor) : factor_(factor) {}
+
+  int pixelMetric(PixelMetric metric, const QStyleOption* option, const QWidget* widget) const override {
+    return static_cast<int>(std::nearbyint(QProxyStyle::pixelMetric(metric, option, widget) * factor_));
+  }
+
+ private:
+  double factor_;
+};
+
+void EnlargeDialogs() {
+  const double factor = PixelDensity() * 96 / QGuiApplication::primaryScreen()->logicalDotsPerInch();
+  if (factor <= 1) return;
+  QFont font = QApplication::font();
+  font.setPointSizeF(font.pointSizeF() * factor);
+  QApplication::setFont(font);
+  QApplication::setStyle(new EnlargedStyle(factor));
+}
 
 /// From here on the toolkit goes, its statics in an order that it does not know itself. Nothing is torn down: modules
 /// that end later reach no object any more, except for the state that they share.
@@ -101,18 +125,13 @@ bool StartApplication() {
   if (!std::exchange(watching, true)) {
     WatchNativeFocus();
     qAddPostRoutine(EndToolkit);  // somebody else's application may end before the process does
+    if (ownApplication && HasX11()) EnlargeDialogs();
   }
   return true;
 }
 
 bool HasX11() { return QGuiApplication::platformName() == "xcb"; }
 bool IsOffscreen() { return !HasX11() && !QGuiApplication::platformName().startsWith("wayland"); }
-bool TopMostsFloat() { return topMostsFloat && dialogs == 0; }
-
-void DialogRuns::Count(int change) {
-  dialogs += change;
-  for (Window* window : Window::All()) window->ApplyFlags();
-}
 
 void SendToApplications(int event) {
   for (Application* application : std::vector(Applications())) {
@@ -161,16 +180,16 @@ void QNApplicationRun(BridgeHandle) { QCoreApplication::exec(); }
 void QNApplicationTerminate(BridgeHandle application) {
   auto* found = FindAs<Application>(application);
   if (!found || !ownApplication) return;
-  if (found->Send(ApplicationEvent::TerminateRequest) == 0) QCoreApplication::quit();
+  if (found->Send(ApplicationEvent::TerminateRequest) != 0) return;
+  Deactivate();
+  QCoreApplication::quit();
 }
 
 /// There is no menu bar outside of windows here.
 void QNApplicationSetMainMenu(BridgeHandle, BridgeHandle, void*) {}
 
-void QNApplicationSetTopMosts(BridgeHandle, std::int64_t level) {
-  if (std::exchange(topMostsFloat, level > 0) == (level > 0)) return;
-  for (Window* window : Window::All()) window->ApplyFlags();
-}
+/// Floating windows lie over those of their own program only.
+void QNApplicationSetTopMosts(BridgeHandle, std::int64_t) {}
 
 TApplicationGlobalState* QNApplicationGetGlobalState(BridgeHandle application) {
   auto* found = FindAs<Application>(application);

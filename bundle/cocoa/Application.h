@@ -25,21 +25,9 @@ bool IsOffscreen();
 /// By these a desktop asks the toolkit to enlarge everything, or what is on one screen.
 constexpr const char* ScaleVariable = "QT_SCALE_FACTOR";
 constexpr const char* ScreenScalesVariable = "QT_SCREEN_SCALE_FACTORS";
-/// How many pixels of the screen one of a program's lengths takes, in whole numbers: as the desktop is set up, by its
-/// dots per inch or by what it asks of the toolkit.
-int PixelDensity();
-/// Stay-on-top windows do so only while the program is active and no dialog runs, which would lie behind them.
-bool TopMostsFloat();
-class DialogRuns {
- public:
-  DialogRuns() { Count(1); }
-  ~DialogRuns() { Count(-1); }
-  DialogRuns(const DialogRuns&) = delete;
-  DialogRuns& operator=(const DialogRuns&) = delete;
-
- private:
-  static void Count(int change);
-};
+/// How many pixels of the screen one of a program's lengths takes, in quarters: as the desktop is set up, by its dots
+/// per inch or by what it asks of the toolkit.
+double PixelDensity();
 void SendToApplications(int event);
 
 }  // namespace meshlo::cocoa

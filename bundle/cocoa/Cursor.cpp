@@ -2,6 +2,7 @@
 
 #include <QGuiApplication>
 #include <QPixmap>
+#include <cmath>
 
 #include "bundle/cocoa/Application.h"
 #include "bundle/cocoa/NativeWindow.h"
@@ -88,7 +89,7 @@ BridgeHandle QNCursorCreateCustomFromPixelsEx(const void* pixels, const void*, c
                      QImage::Format_RGBA8888);
   // A negative hot spot would be the middle.
   const auto place = [density = PixelDensity()](double value) {
-    return std::max(static_cast<int>(value), 0) * density;
+    return static_cast<int>(std::nearbyint(std::max(value, 0.0) * density));
   };
   return (new Cursor(QCursor(QPixmap::fromImage(image.copy()), place(hotX), place(hotY - 1))))->Handle();
 }

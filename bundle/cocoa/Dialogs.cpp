@@ -73,7 +73,6 @@ QMessageBox::Icon IconOf(std::uint8_t type) {
 }
 
 int RunDialog(QDialog& dialog, BridgeHandle window) {
-  const DialogRuns runs;
   AttachTo(dialog, window);
   const int result = dialog.exec();
   ReclaimKeyboard();
@@ -151,6 +150,7 @@ class FileDialog : public QFileDialog {
 std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
   FileDialog dialog(nullptr, FromBridge(panel.Title), FromBridge(panel.Folder));
   dialog.setOption(QFileDialog::DontUseNativeDialog);
+  dialog.resize((QSizeF(720, 460) * PixelDensity()).toSize());
   dialog.setAcceptMode(save ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
   dialog.setFileMode(panel.FoldersOnly     ? QFileDialog::Directory
                      : save                ? QFileDialog::AnyFile

@@ -2,9 +2,11 @@
 
 #include <QDrag>
 #include <QDropEvent>
+#include <QGuiApplication>
 #include <QMimeData>
 #include <QUrl>
 #include <memory>
+#include <optional>
 
 #include "bundle/cocoa/Application.h"
 #include "bundle/cocoa/Cursor.h"
@@ -120,6 +122,29 @@ void HandleDrop(Window& surface, QDropEvent& drop, bool dropped) {
   drop.ignore();
 }
 
+/// Asks the source before its drop happens. Exists while the system drags, which sees the mouse after it.
+class DropWatch : public QObject {
+ public:
+  std::int32_t Effect = DropEffect::None;  // of a drop where the pointer is
+
+  DropWatch(BridgeDragFeedback feedback, void* context) : feedback_(feedback), context_(context) {
+    // The drag begins to look at the mouse only in its own loop.
+    QMetaObject::invokeMethod(
+        this, [this] { qApp->installEventFilter(this); }, Qt::QueuedConnection);
+  }
+  bool eventFilter(QObject*, QEvent* event) override {
+    const bool drops = event->type() == QEvent::MouseButtonRelease && Effect != DropEffect::None;
+    if (!drops || std::exchange(asked_, true) || feedback_(context_, Effect, true)) return false;
+    QDrag::cancel();
+    return true;
+  }
+
+ private:
+  const BridgeDragFeedback feedback_;
+  void* const context_;
+  bool asked_ = false;
+};
+
 }  // namespace
 
 bool HandleDrag(Window& surface, QEvent& event) {
@@ -150,8 +175,9 @@ using namespace cocoa;
 
 std::int32_t QNRunDrag(const BridgeDragData* data, std::int32_t allowed, BridgeDragFeedback feedback, void* context) {
   if (const auto answer = DragAnswers().Take()) {
-    if (feedback) feedback(context, *answer);
-    return *answer;
+    if (!feedback) return *answer;
+    feedback(context, *answer, false);
+    return *answer != DropEffect::None && feedback(context, *answer, true) ? *answer : DropEffect::None;
   }
   Window* const source = PressedWindow() ? PressedWindow() : KeyWindow();
   if (!source || IsOffscreen()) return DropEffect::None;
@@ -167,9 +193,12 @@ std::int32_t QNRunDrag(const BridgeDragData* data, std::int32_t allowed, BridgeD
 
   auto* drag = new QDrag(&native);  // deletes itself afterwards
   drag->setMimeData(mime);
-  const auto showEffect = [=](Qt::DropAction action) {
-    if (!feedback) return;
-    feedback(context, ToEffects(action));
+  std::optional<DropWatch> watch;
+  if (feedback) watch.emplace(feedback, context);
+  const auto showEffect = [&watch, feedback, context, drag](Qt::DropAction action) {
+    if (!watch) return;
+    watch->Effect = ToEffects(action);
+    feedback(context, watch->Effect, false);
     if (const QPixmap picture = CurrentCursor().pixmap(); !picture.isNull()) drag->setDragCursor(picture, action);
   };
   QObject::connect(drag, &QDrag::actionChanged, drag, showEffect);

@@ -77,16 +77,16 @@ double ScaleOfScreen(const QScreen& screen) {
 
 }  // namespace
 
-int PixelDensity() {
+double PixelDensity() {
   const QScreen* screen = StartApplication() ? QGuiApplication::primaryScreen() : nullptr;
   if (!screen) return 1;
   const double all = qgetenv(ScaleVariable).toDouble(), own = ScaleOfScreen(*screen);
   // The toolkit minds the wish only in an application that is not ours.
   const double wished = (all > 0 ? all : 1) * (own > 0 ? own : 1) / screen->devicePixelRatio();
   // Desktops that tell of their density in both ways mean the same by them.
-  const double density = std::max(wished, screen->logicalDotsPerInch() / 96);
-  constexpr double most = 4;
-  return static_cast<int>(std::ceil(std::min(density, most) - 0.5));
+  const double density = std::clamp(std::max(wished, screen->logicalDotsPerInch() / 96), 1.0, 4.0);
+  const double steps = density < 2 ? 4 : 2;  // in which the interface grows
+  return std::nearbyint(density * steps) / steps;
 }
 
 }  // namespace meshlo::cocoa
@@ -127,7 +127,7 @@ std::int64_t QNScreenGetSystemColor(std::int64_t color) {
 
 double QNBackingscale() { return PixelDensity(); }
 
-std::uint8_t QNHasRetinaScreen() { return PixelDensity() > 1; }
+std::uint8_t QNHasRetinaScreen() { return PixelDensity() >= 2; }
 
 /// All pixels are in the screen's own colours; callers only keep the address.
 void* QNGetMonitorColorSpace() {

@@ -88,7 +88,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       return AddressOf(PresetFileTypes());
     case PlugMessage::ShowEditor:
       ShowEditor(static_cast<TViewHandle>(value));
-      return TNativeVanticPlug::HandleMessage(id, index, value);
+      return 0;
     case PlugMessage::EditorSize:
       GetEditorSize(*reinterpret_cast<TEditorSizeLimits*>(index), *reinterpret_cast<TEditorSizeStep*>(value));
       return 0;

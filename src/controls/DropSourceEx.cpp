@@ -25,6 +25,11 @@ Owned<TDIB> PictureOf(TCustomImageList& images, int index) {
 
 }  // namespace
 
+std::span<const Property> TDropFileSourceEx::Published() {
+  static constexpr Property list[] = {PublishedField<&TDropFileSourceEx::SaveFileBeforeDrag>("SaveFileBeforeDrag")};
+  return list;
+}
+
 TDragResult TDropFileSourceEx::Execute() {
   const Owned<TDIB> listed = Thumbnail || !Images ? nullptr : PictureOf(*Images, ImageIndex);
   if (listed) Thumbnail = listed.get();
@@ -33,6 +38,7 @@ TDragResult TDropFileSourceEx::Execute() {
     Images = nullptr;
     HideThumb(false);
   });
+  if (SaveFileBeforeDrag && !Super::BeforeDrop(DragTypes)) return drCancel;
   return Super::Execute();
 }
 

@@ -13,18 +13,23 @@ class TQuickPopupMenu;
 class TDropFileSourceEx : public TDropFileSource {
   MESHLO_CLASS(TDropFileSourceEx, TDropFileSource)
  public:
-  TDIB* Thumbnail = nullptr;     // borrowed, and only for the next drag
+  TDIB* Thumbnail = nullptr;  // borrowed, and only for the next drag
   /// Whose image is the thumbnail when there is no other. Also borrowed, for the next drag.
   TCustomImageList* Images = nullptr;
   int ImageIndex = -1;
   TPoint ImageHotSpot;           // of the picture: lies under the pointer when the drag begins
   bool ThumbnailAsItIs = false;  // it neither comes softly nor shrinks
+  /// OnDrop is called when the drag begins, for a receiver that looks into the files before they are dropped.
+  bool SaveFileBeforeDrag = false;
+
+  static std::span<const Property> Published();
 
   TDragResult Execute() override;
 
  protected:
   void ShowFeedback(std::int32_t effect) override;
   TCursor DragCursor(std::int32_t effect) const override;
+  bool BeforeDrop(std::int32_t effect) override { return SaveFileBeforeDrag || Super::BeforeDrop(effect); }
   void AfterDrop(TDragResult result) override;
 
  private:

@@ -67,6 +67,8 @@ class TGraphEditor {
   virtual void GetSize(std::int32_t& width, std::int32_t& height) = 0;
   /// From the host's periodic timer, while an editor is shown.
   virtual void Tick() = 0;
+  /// A window message for the editor, which another thread posted to the main object.
+  virtual void HandlePosted(std::int64_t message, std::int64_t wParam, std::int64_t lParam) = 0;
 
   // The host's transport, its value 21 or a module's window changed.
   virtual void UpdateActivity() = 0;

@@ -18,6 +18,7 @@ class THeadlessEditor final : public TGraphEditor {
   void* ViewHandle() override { return nullptr; }
   void GetSize(std::int32_t& width, std::int32_t& height) override { width = height = 0; }
   void Tick() override {}
+  void HandlePosted(std::int64_t, std::int64_t, std::int64_t) override {}
   void UpdateActivity() override {}
   void SetHostValue21(std::int32_t) override {}
   void Relayout() override {}

@@ -16,6 +16,9 @@ class TWindowEditor final : public TGraphEditor {
   void* ViewHandle() override;
   void GetSize(std::int32_t& width, std::int32_t& height) override;
   void Tick() override { form_->Scene->UpdateHint(); }
+  void HandlePosted(std::int64_t message, std::int64_t wParam, std::int64_t lParam) override {
+    form_->Perform(static_cast<std::uint32_t>(message), static_cast<std::uint64_t>(wParam), lParam);
+  }
   void UpdateActivity() override { form_->UpdateActivity(); }
   void SetHostValue21(std::int32_t value) override { form_->Scene->SetUpdateRate(value); }
   void Relayout() override { form_->Resize(); }

@@ -50,6 +50,9 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   ~TTestPlug() override;
 
   void UITick() override;
+  void HandleEditorMessage(const TLFFIFOMsg& message) override {
+    Editor->HandlePosted(message.Id, message.Param, message.Extra);
+  }
   /// The host's parameters belong to the hosted modules: no control of the graph's editor stands for one.
   std::int32_t AnswerIfTarget(const TControl&) const override { return -1; }
 

@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "platform/FileNames.h"
-#include "plugin/EditorSnapshot.h"
 #include "plugin/TestPlug.h"
 #include "runtime/MainQueue.h"
 #include "settings/Translation.h"
@@ -107,12 +106,6 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
     case PlugMessage::HideAllWindows:
       Editor->HideAllPluginWindows();
       break;
-    case PlugMessage::Snapshot: {
-      auto& request = *reinterpret_cast<TSnapshotRequest*>(value);
-      auto* const editor = dynamic_cast<TWinControl*>(FindControl(static_cast<BridgeHandle>(EditorHandle)));
-      if (editor && request.Width == 0) SnapshotEditor(*editor, request);
-      break;
-    }
     case PlugMessage::DisplayName:
       return AddressOf(GetDisplayName());
     case PlugMessage::Position: {

@@ -5,7 +5,10 @@
 #include <utility>
 
 #include "toolkit/menus/QuickPopupMenu.h"
+#include "vantic/EditorSnapshot.h"
 #include "vantic/PlugHelper.h"
+#include "window/WinControl.h"
+#include "window/WindowApi.h"
 
 namespace meshlo {
 namespace {
@@ -19,7 +22,7 @@ TNativeVanticPlug::TNativeVanticPlug(TVanticPlugHost& host, std::int64_t tag) : 
   HostTag = tag;
   Request(HostRequest::IdleMode);
   PlugHelper().Add(*this);
-  Request(HostRequest::GetWindow);
+  PlugHelper().HostWindow = Request(HostRequest::GetWindow);
   PathManager = TPathManagerWrapper(reinterpret_cast<IPathManager*>(Request(HostRequest::PathManager)));
   PluginFolder = RequestText(HostRequest::GetFolder, HostFolder::Main);
 }
@@ -33,6 +36,7 @@ void TNativeVanticPlug::GuardedUITick() {
   if (std::exchange(inUITick_, true)) return;  // a tick may run a dialog
   const auto finish = [this](void*) { inUITick_ = false; };
   const std::unique_ptr<void, decltype(finish)> guard(this, finish);
+  EditorMessages.Drain([this](const TLFFIFOMsg& message) { HandleEditorMessage(message); });
   UITick();
 }
 
@@ -75,6 +79,28 @@ void TNativeVanticPlug::ReportPluginMessage(StringView message) {
 
 std::int64_t TNativeVanticPlug::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
   switch (id) {
+    case PlugMessage::ShowEditor:
+      if (value) {
+        StartUITicks();
+      } else if (!KeepsTicking) {
+        EndUITicks();
+      }
+      return 0;
+    case PlugMessage::EditorSize:
+      if (EditorHandle) {
+        const TRect area = GetClientRect(static_cast<BridgeHandle>(EditorHandle));
+        auto* const size = reinterpret_cast<std::int32_t*>(index);
+        size[0] = size[2] = area.Width();
+        size[1] = size[3] = area.Height();
+        std::fill_n(reinterpret_cast<std::int32_t*>(value), 2, 1);
+      }
+      return 0;
+    case PlugMessage::Snapshot: {
+      auto& request = *reinterpret_cast<TSnapshotRequest*>(value);
+      auto* const editor = dynamic_cast<TWinControl*>(FindControl(static_cast<BridgeHandle>(EditorHandle)));
+      if (editor && request.Width == 0) SnapshotEditor(*editor, request);
+      return 0;
+    }
     case PlugMessage::PopupAnswer:
       return QuickMenuNavigate(static_cast<int>(index), static_cast<int>(value));
     case PlugMessage::IOChanged:

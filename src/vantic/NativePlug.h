@@ -3,6 +3,7 @@
 #include <string>
 
 #include "dsp/AudioRenderer.h"
+#include "platform/LockFreeQueue.h"
 #include "platform/Progress.h"
 #include "vantic/PathManagerWrapper.h"
 #include "vantic/RegisteredSideIO.h"
@@ -31,6 +32,10 @@ class TNativeVanticPlug : public TVanticPlug {
   String PluginFolder;  // the host's main folder
   TRegisteredSideIOList SideInputs{*this, SideIOKind::Inputs};
   TRegisteredSideIOList SideOutputs{*this, SideIOKind::Outputs};
+  /// Any thread may post here. HandleEditorMessage gets what waits with the next UITick.
+  TLFMsgHandler_MW EditorMessages{4};
+  /// UITick goes on while the editor is hidden.
+  bool KeepsTicking = false;
 
   TNativeVanticPlug(TVanticPlugHost& host, std::int64_t tag);
   virtual ~TNativeVanticPlug();
@@ -58,6 +63,7 @@ class TNativeVanticPlug : public TVanticPlug {
   /// Periodic work of the editor, while one is shown: between StartUITicks and EndUITicks.
   virtual void UITick() {}
   void GuardedUITick();
+  virtual void HandleEditorMessage(const TLFFIFOMsg&) {}
 
   /// The parameter that a selector of the editor moves, -1 when it moves none. Controls say so by their tag.
   virtual std::int32_t AnswerIfTarget(const TControl& control) const;

@@ -16,6 +16,8 @@ class TObject;
 /// the library, hints, exceptions and progress, to the host of the instance concerned. Main thread only.
 class TPlugHelper {
  public:
+  std::int64_t HostWindow = 0;  // as the host last answered
+
   void Add(TNativeVanticPlug& plug);
   void Remove(TNativeVanticPlug& plug);
   /// From now on the instance gets its UITick.
@@ -24,9 +26,11 @@ class TPlugHelper {
 
  private:
   void Hover();
+  void HoverNothing();
   void ShowHint(TObject* sender);
   void HandleException(TObject* sender, const Exception& exception);
   void HandleNotice(TObject* sender);
+  void GetHostWindow(std::int64_t& window) { window = HostWindow; }
   TNativeVanticPlug* FindOwner(const TControl* control) const;
 
   std::vector<TNativeVanticPlug*> instances_;  // in the order of creation

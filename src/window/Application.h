@@ -37,6 +37,8 @@ class TApplication : public TComponent {
   Event<void(TObject* sender, const Exception& exception)> OnException;
   Event<void(TCustomAction*action, bool&handled)> OnActionExecute, OnActionUpdate;
   TShortCutEvent OnShortCut;
+  /// The window of the program that this library is a part of, as that one names it.
+  Event<void(std::int64_t& window)> OnGetHostWindow;
   /// The system wants a file to be opened. Without a handler its name waits in PendingFileName.
   Event<void(TObject* sender, const String& fileName, bool& handled)> OnOpenFile;
   String PendingFileName;

@@ -262,6 +262,10 @@ class TControl : public TComponent {
   /// The size that it had outside of dock sites.
   int UndockWidth() const { return undockSize_.X > 0 ? undockSize_.X : width_; }
   int UndockHeight() const { return undockSize_.Y > 0 ? undockSize_.Y : height_; }
+  int LRDockWidth = 0;   // the width that it last had in a site at the left or right
+  int TBDockHeight = 0;  // the height in one at the top or bottom
+  /// Remembers the size for the place where the control is. Done whenever it is dragged or docked.
+  void CalcDockSizes();
   /// The edge that is nearest to a client point.
   virtual TAlign GetDockEdge(TPoint point);
   virtual void DoStartDock(TDragDockObject*& dragObject) { OnStartDock(this, dragObject); }

@@ -295,6 +295,7 @@ void TControl::SendCancelMode(TControl* sender) {
 void TControl::BeginDrag(bool immediate, int threshold) {
   constexpr int UsualThreshold = 5;
   if (IsForm && DragKind != dkDock) throw EInvalidOperation("Cannot drag a form");
+  CalcDockSizes();
   if (IsDragging()) return;
   const TControlWatch self(this);
   // The press ends here, but is a click only if the mouse stays where it is.

@@ -18,6 +18,13 @@ TDockOrientation OrientationOf(TAlign side) {
   return side == alLeft || side == alRight ? doVertical : doNone;
 }
 
+/// The side of another control on which one lies that was hidden when it was docked.
+TAlign SideOf(const TRect& own, const TRect& other) {
+  if (own.Top <= other.Top && own.Bottom < other.Bottom && own.Right >= other.Right) return alTop;
+  if (own.Left <= other.Left && own.Right < other.Right && own.Bottom >= other.Bottom) return alLeft;
+  return own.Top >= (other.Top + other.Bottom) / 2 ? alBottom : alRight;
+}
+
 std::size_t IndexOf(const TDockZone& zone) {
   const auto& siblings = zone.Parent->Children;
   return static_cast<std::size_t>(std::ranges::find(siblings, &zone, &std::unique_ptr<TDockZone>::get) -
@@ -183,7 +190,8 @@ void TDockTree::ControlVisibilityChanged(TControl* control) {
   TDockZone* zone = FindZone(control);
   if (!zone) {
     const Hit hit = HitTest({control->Left(), control->Top()});
-    return InsertControl(control, alRight, hit.Zone ? hit.Zone->Control : nullptr);
+    TControl* const beside = hit.Zone ? hit.Zone->Control : nullptr;
+    return InsertControl(control, beside ? SideOf(control->BoundsRect(), beside->BoundsRect()) : alRight, beside);
   }
   // A place appears and goes with its last visible control.
   while (zone->Parent != top_.get() && !zone->Neighbour()) zone = zone->Parent;
@@ -202,7 +210,7 @@ void TDockTree::ResetBounds() {
   Place(*top_, area, leaves);
   std::vector<std::pair<TControl*, TRect>> places;
   for (const TDockZone* leaf : leaves) {
-    leaf->Control->DockOrientation = leaf->Parent->Orientation;
+    leaf->Control->DockOrientation = leaf->Parent->Children.size() > 1 ? leaf->Parent->Orientation : doNone;
     places.emplace_back(leaf->Control, Content(leaf->Area));
   }
   // Handlers may undock or free a control, or free the site.

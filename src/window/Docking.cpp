@@ -16,9 +16,20 @@ bool TControl::Floating() {
   return hostDockSite_ && FloatingDockSiteClass && hostDockSite_->Is(*FloatingDockSiteClass);
 }
 
+void TControl::CalcDockSizes() {
+  const TAlign side = hostDockSite_ ? hostDockSite_->Align() : alNone;
+  if (!hostDockSite_ || Floating()) {
+    undockSize_ = {width_, height_};
+  } else if (DockOrientation == doVertical || side == alTop || side == alBottom) {
+    TBDockHeight = height_;
+  } else if (DockOrientation == doHorizontal || side == alLeft || side == alRight) {
+    LRDockWidth = width_;
+  }
+}
+
 void TControl::Dock(TWinControl* site, const TRect& rect) {
+  CalcDockSizes();
   if (site != hostDockSite_) {
-    if (!hostDockSite_ || Floating()) undockSize_ = {width_, height_};
     LeaveDockSite();
     hostDockSite_ = site;
     if (site) site->dockClients_.push_back(this);

@@ -90,17 +90,25 @@ std::int32_t TDropFileTarget::Offer(TDropEvent& event, TWinControl* control, Bri
 }
 
 TDragResult TDropFileSource::Execute() {
-  const std::int32_t first = SingleDropEffect(DragTypes);
-  bool continueDrop = first != DropEffect::None;
-  if (continueDrop) OnDrop(this, first, continueDrop);
-  if (!continueDrop || Files.empty()) return drCancel;
+  if (DragTypes == DropEffect::None || Files.empty()) return drCancel;
 
   const TBridgeList files(NewBridgeArray(static_cast<std::int32_t>(Files.size()), true));
   for (std::size_t i = 0; i < Files.size(); ++i) files->Items()[i] = NewBridgeString(Files[i]);
   BridgeDragData data;
   data.Files = files.get();
-  const auto feedback = [](void* self, std::int32_t effect) {
-    static_cast<TDropFileSource*>(self)->ShowFeedback(effect);
+  struct Drag {
+    TDropFileSource& Source;
+    std::exception_ptr Error;  // of a handler, on its way past the system
+  } drag{*this, nullptr};
+  const auto feedback = [](void* context, std::int32_t effect, bool dropping) {
+    auto& [source, error] = *static_cast<Drag*>(context);
+    try {
+      if (dropping) return source.BeforeDrop(effect);
+      source.ShowFeedback(effect);
+    } catch (...) {
+      error = std::current_exception();
+    }
+    return false;
   };
   std::int32_t effect = DropEffect::None;
   {
@@ -108,14 +116,21 @@ TDragResult TDropFileSource::Execute() {
     // Forms leave the keys alone meanwhile, so that Escape ends the drag and nothing else.
     const AtExit ended([] { --GlobalState().DragDropActive; });
     ++GlobalState().DragDropActive;
-    DragDrop().DoDragDrop(&data, feedback, this, DragTypes, &effect);
+    DragDrop().DoDragDrop(&data, feedback, &drag, DragTypes, &effect);
   }
+  if (drag.Error) std::rethrow_exception(drag.Error);
   const TDragResult result = effect & DropEffect::Copy   ? drDropCopy
                              : effect & DropEffect::Move ? drDropMove
                              : effect & DropEffect::Link ? drDropLink
                                                          : drCancel;
   AfterDrop(result);
   return result;
+}
+
+bool TDropFileSource::BeforeDrop(std::int32_t effect) {
+  bool continueDrop = true;
+  OnDrop(this, SingleDropEffect(effect), continueDrop);
+  return continueDrop;
 }
 
 void TDropFileSource::ShowFeedback(std::int32_t effect) {

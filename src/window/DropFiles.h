@@ -49,7 +49,7 @@ class TDropFileSource : public TComponent {
  public:
   std::vector<String> Files;
   std::int32_t DragTypes = DropEffect::Copy;
-  /// The files must exist when this returns: whoever gets them may read them at once. False ends the drag.
+  /// The files are about to be dropped, and must exist when this returns. False cancels the drop.
   Event<void(TObject* sender, std::int32_t dragType, bool& continueDrop)> OnDrop;
   Event<void(TObject* sender, TDragResult result)> OnAfterDrop;
   /// What a drop here would do; a handler may show a cursor of its own.
@@ -62,6 +62,8 @@ class TDropFileSource : public TComponent {
   /// Called when the drag begins, and whenever what a drop would do has changed.
   virtual void ShowFeedback(std::int32_t effect);
   virtual TCursor DragCursor(std::int32_t effect) const { return effect == DropEffect::None ? crNoDrop : crDrag; }
+  /// False cancels the drop.
+  virtual bool BeforeDrop(std::int32_t effect);
   virtual void AfterDrop(TDragResult result) { OnAfterDrop(this, result); }
 };
 

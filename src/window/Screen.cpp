@@ -1,6 +1,7 @@
 #include "window/Screen.h"
 
 #include <algorithm>
+#include <cmath>
 
 #include "raster/GraphicsObjects.h"
 #include "window/Application.h"
@@ -19,7 +20,8 @@ TRect TMonitor::WorkAreaRect() const {
 
 void TScreen::Create(TComponent* owner) {
   Super::Create(owner);
-  pixelsPerInch_ = Cocoa.QNHasRetinaScreen() ? 192 : 96;
+  const int ppi = static_cast<int>(std::lrint(96 * Cocoa.QNBackingscale()));
+  pixelsPerInch_ = std::max(ppi, Cocoa.QNHasRetinaScreen() ? 192 : 96);
   displayObserver_ = Cocoa.QNDisplayObserverCreate();
   ObjectSetEventHandler(displayObserver_, On<&TScreen::DisplaysChanged>(this));
 }

@@ -155,10 +155,14 @@ TEST_F(DragOut, ErrorsOfTheOwnerEndTheDrag) {
     void Fail(TObject*, std::int32_t, bool&) { throw Exception("disk full"); }
   } owner;
   source_->OnDrop = On<&Owner::Fail>(&owner);
-  source_->Thumbnail = picture_.get();
-  EXPECT_THROW(source_->Execute(), Exception);
-  EXPECT_EQ(source_->Thumbnail, nullptr);
-  EXPECT_FALSE(Thumb());
+  for (const bool early : {true, false}) {
+    source_->SaveFileBeforeDrag = early;
+    source_->Thumbnail = picture_.get();
+    bool dragged = false;
+    EXPECT_THROW(Drag(DropEffect::Copy, [&] { dragged = true; }), Exception);
+    EXPECT_EQ(dragged, !early);
+    EXPECT_EQ(source_->Thumbnail, nullptr);
+  }
 }
 
 using DisplayedDrag = Displayed<DragOut>;
@@ -184,6 +188,39 @@ TEST_F(DisplayedDrag, TheThumbnailMovesWhileTheSystemDrags) {
   timer->SetOnTimer(On<&Watcher::Look>(&watcher));
   EXPECT_EQ(source_->Execute(), drCancel);
   EXPECT_TRUE(seen);
+}
+
+TEST_F(DisplayedDrag, FilesAreWrittenWhenTheMouseLetsThemGo) {
+  struct Watcher {
+    bool Allow = true;
+    std::string Log{};
+    int Steps = 0;
+    void Write(TObject*, std::int32_t, bool& go) {
+      Log += "write ";
+      go = Allow;
+    }
+    void Take(TObject*, TShiftState, TPoint, std::int32_t&) { Log += "take "; }
+    /// Over the form, and there it is released.
+    void Move(TObject*) {
+      ++Steps;
+      if (Steps < 10) SendPointer(PointerEvent::Move, 250 + Steps, 250);
+      if (Steps == 10) SendPointer(PointerEvent::Release, 260, 250);
+    }
+  } watcher;
+  Form->SetBounds(200, 200, 200, 200);
+  const Owned<TDropFileTarget> target(New<TDropFileTarget>(nullptr));
+  target->OnDrop = On<&Watcher::Take>(&watcher);
+  target->Register(Form);
+  source_->OnDrop = On<&Watcher::Write>(&watcher);
+  TTimer* const timer = New<TTimer>(Form);
+  timer->SetInterval(20);
+  timer->SetOnTimer(On<&Watcher::Move>(&watcher));
+  for (const bool allow : {false, true}) {
+    watcher = {allow};
+    SendPointer(PointerEvent::Press, 250, 250);
+    EXPECT_EQ(source_->Execute(), allow ? drDropCopy : drCancel);
+    EXPECT_EQ(watcher.Log, allow ? "write take " : "write ");
+  }
 }
 
 /// Thumbnails in the hand, at three scales, to look at.

@@ -154,14 +154,19 @@ TEST_F(Combo, FoldersOfLinesAreSubMenus) {
   EXPECT_THAT(shown, ElementsAre("Drums", "> Kick", "> Snare*", "Plain", "-Title"));
 }
 
-TEST_F(Combo, EmptyLinesCanBeLeftOut) {
+TEST_F(Combo, EmptyLinesCanGoWhenTheListOpens) {
+  SetLines({u"First", u"", u"Third", u"Fourth"});
+  combo_->Hints.SetText(u"1\n2\n3");
+  combo_->SetValue(2);
+  combo_->Options2 = tbRemoveEmptyMenus | tbSorted;
+  EXPECT_THAT(ListedTexts(), ElementsAre("First", "Fourth", "Third*"));
+  EXPECT_EQ(combo_->Items.Count(), 4) << "a sorted list is a copy";
   combo_->Options2 = tbRemoveEmptyMenus;
-  SetLines({u"First", u"", u"Third"});
-  EXPECT_THAT(ListedTexts(), ElementsAre("First*", "Third"));
-  Choose(1);
-  EXPECT_EQ(combo_->Value(), 2) << "a line keeps its value";
-  Turn(1);
-  EXPECT_THAT(Changes, ElementsAre(2, 0));
+  EXPECT_THAT(ListedTexts(), ElementsAre("First", "Third*", "Fourth"));
+  EXPECT_EQ(combo_->Items.Count(), 3);
+  EXPECT_EQ(combo_->Hints[1], u"3");
+  Choose(2);
+  EXPECT_THAT(Changes, ElementsAre(2));
 }
 
 TEST_F(Combo, TheOwnerDressesTheLines) {

@@ -225,13 +225,16 @@ struct Saboteur {
 };
 
 TEST_F(QuickMenus, SurviveWhatHandlersDo) {
+  int rounds = 0;  // of the menu's loop
+  std::function<void()> close = [&] {
+    if (Top()->Infos().size() != 5 && ++rounds < 100) return MainQueue::Queue(close);
+    EXPECT_EQ(Top()->Infos().size(), 5u);
+    CloseActiveQuickMenu();
+  };
   MainQueue::Queue([&] {
     Item(0)->Free();
     Point(Top(), 0);  // is still shown
-    MainQueue::Queue([&] {
-      EXPECT_EQ(Top()->Infos().size(), 5u);
-      CloseActiveQuickMenu();
-    });
+    MainQueue::Queue(close);
   });
   Menu->Popup(200, 150);
   InsertQuickMenuItem(Menu->Items(), 0, u"One", {});

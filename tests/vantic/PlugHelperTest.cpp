@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <stdexcept>
+#include <thread>
 
 #include "support/RecordingHost.h"
 #include "support/WindowFixture.h"
@@ -13,6 +14,7 @@ using namespace meshlo;
 using ::testing::AllOf;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
+using ::testing::IsEmpty;
 using ::testing::StartsWith;
 
 namespace {
@@ -22,6 +24,7 @@ class Instance final : public TNativeVanticPlug {
  public:
   int Ticks = 0;
   bool Fails = false;
+  std::vector<std::int64_t> Messages;
   TForm* Form;
   TControl* Control;
 
@@ -30,11 +33,12 @@ class Instance final : public TNativeVanticPlug {
     Control->SetParent(form);
     Control->SetBounds(10, 10, 50, 50);
     EditorHandle = form->Handle();
-    StartUITicks();
+    HandleMessage(PlugMessage::ShowEditor, 0, 1);
   }
   ~Instance() override { Form->Free(); }
 
-  using TNativeVanticPlug::EndUITicks;
+  void HideEditor() { HandleMessage(PlugMessage::ShowEditor, 0, 0); }
+  void HandleEditorMessage(const TLFFIFOMsg& message) override { Messages.push_back(message.Param); }
   void UITick() override {
     ++Ticks;
     if (Fails) throw std::runtime_error("Tick");
@@ -99,6 +103,13 @@ TEST_F(PlugHelperTest, ShowsHintsAtTheHostOfTheControl) {
               ElementsAre("ShowHint 1 \"First\""));
 }
 
+TEST_F(PlugHelperTest, EndsTheHintOfAWindowThatCloses) {
+  Plugs[1]->Control->SetHint(u"Second");
+  HintsAfter([&] { Mouse(Plugs[1]->Form, MouseAction::Move, 20, 20); });
+  EXPECT_THAT(HintsAfter([&] { Mouse(Plugs[1]->Form, MouseAction::Move, 500, 20); }), IsEmpty());
+  EXPECT_THAT(HintsAfter([&] { Plugs[1]->Form->Hide(); }), ElementsAre("ShowHint 2 \"\""));
+}
+
 TEST_F(PlugHelperTest, ShowsTheParameterThatASelectorMoves) {
   auto* const selector = New<TNoPaintSelector>(Plugs[1]->Form);
   selector->SetParent(Plugs[1]->Form);
@@ -160,8 +171,27 @@ TEST_F(PlugHelperTest, TicksWhileAnEditorIsShown) {
   tick(*Plugs[0]);
   tick(*Plugs[1]);
   EXPECT_EQ(Host.Calls("HandleMessage 2 85 \"Tick\"").size(), std::size_t(Plugs[0]->Ticks));
-  Plugs[0]->EndUITicks();
+  Plugs[0]->HideEditor();
   const int last = Plugs[0]->Ticks;
   tick(*Plugs[1]);
   EXPECT_EQ(Plugs[0]->Ticks, last);
+  Plugs[1]->KeepsTicking = true;
+  Plugs[1]->HideEditor();
+  tick(*Plugs[1]);
+}
+
+TEST_F(PlugHelperTest, ThreadsPostMessagesToTheEditor) {
+  std::thread([this] {
+    for (const std::int64_t param : {1, 2, 3, 4, 5, 6, 1}) Plugs[0]->EditorMessages.PostUnique(0x400, param);
+  }).join();
+  EXPECT_THAT(Plugs[0]->Messages, ElementsAre());
+  EXPECT_TRUE(RunUntil([this] { return !Plugs[0]->Messages.empty(); }));
+  EXPECT_THAT(Plugs[0]->Messages, ElementsAre(1, 2, 3, 4, 5, 6));
+}
+
+TEST_F(PlugHelperTest, TheHostAsksForTheSizeOfTheEditor) {
+  std::int32_t sizes[4] = {}, steps[2] = {};
+  Plugs[0]->HandleMessage(PlugMessage::EditorSize, AddressOf(sizes), AddressOf(steps));
+  EXPECT_THAT(sizes, ElementsAre(100, 100, 100, 100));
+  EXPECT_THAT(steps, ElementsAre(1, 1));
 }

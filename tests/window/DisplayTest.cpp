@@ -196,12 +196,14 @@ TEST(DisplayedScreen, HasTheDensityOfTheDesktop) {
   EndWindowFramework();
 }
 
-TEST(DisplayedScreen, IsUsedPixelByPixelWhenTheDesktopAsksForTwiceTheSize) {
+struct EnlargingDesktop : ::testing::TestWithParam<std::pair<const char*, int>> {};
+
+TEST_P(EnlargingDesktop, HasItsScreenUsedPixelByPixel) {
   if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
   ASSERT_TRUE(StartVirtualDisplay());
-  setenv("QT_SCALE_FACTOR", "2", 1);
+  setenv("QT_SCALE_FACTOR", GetParam().first, 1);
   ASSERT_TRUE(StartWindowFramework());
-  EXPECT_EQ(Screen->PixelsPerInch(), 192);
+  EXPECT_EQ(Screen->PixelsPerInch(), GetParam().second);
   auto* form = NewBy<TForm>(&TForm::CreateNew, nullptr);
   form->SetBorderStyle(bsNone);
   form->SetColor(0x00FF00);
@@ -213,6 +215,8 @@ TEST(DisplayedScreen, IsUsedPixelByPixelWhenTheDesktopAsksForTwiceTheSize) {
   EXPECT_NE(ScreenPixel(505, 395), 0x00FF00u);
   EndWindowFramework();
 }
+INSTANTIATE_TEST_SUITE_P(Scales, EnlargingDesktop,
+                         ::testing::Values(std::pair{"1.25", 120}, std::pair{"1.5", 144}, std::pair{"2", 192}));
 
 TEST_F(DisplayedForm, ADialogTakesTheKeysBackFromWhatItBlocks) {
   struct Script {

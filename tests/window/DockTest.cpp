@@ -127,6 +127,43 @@ TEST_F(Docking, ANewManagerTakesInWhatIsThere) {
   EXPECT_EQ(ToText(C()->BoundsRect()), "0,12 196x188");
 }
 
+TEST_F(Docking, SizesAreRememberedForEachPlace) {
+  TWinControl* const bar = New<TWinControl>(site_);
+  bar->SetParent(site_);
+  bar->SetAlign(alTop);
+  bar->SetBounds(0, 0, 300, 40);
+  bar->SetDockSite(true);
+  A()->ManualDock(bar);
+  A()->SetBounds(0, 0, 70, 30);
+  A()->ManualDock(site_);
+  EXPECT_EQ(A()->TBDockHeight, 30);
+  EXPECT_EQ(A()->LRDockWidth, 0);
+  bar->SetAlign(alLeft);
+  A()->ManualDock(bar);
+  A()->SetBounds(0, 0, 50, 90);
+  A()->ManualFloat({500, 0, 600, 100});
+  EXPECT_EQ(A()->LRDockWidth, 50);
+  EXPECT_EQ(A()->TBDockHeight, 30);
+}
+
+TEST_F(Docking, OneThatWasHiddenGoesWhereItLies) {
+  A()->ManualDock(site_);
+  const std::pair<TRect, Texts> cases[] = {
+      {{0, 10, 300, 60}, {"a 0,112 300x88", "b 0,12 300x84"}},
+      {{0, 10, 50, 200}, {"a 150,12 150x188", "b 0,12 146x188"}},
+      {{10, 150, 300, 200}, {"a 0,12 300x84", "b 0,112 300x88"}},
+      {{200, 20, 300, 200}, {"a 0,12 146x188", "b 150,12 150x188"}},
+  };
+  for (const auto& [bounds, places] : cases) {
+    B()->Hide();
+    B()->ManualDock(site_);
+    B()->SetBoundsRect(bounds);
+    B()->Show();
+    EXPECT_EQ(Places(), places);
+    B()->ManualFloat({500, 0, 600, 100});
+  }
+}
+
 TEST_F(Docking, TheNearestEdgeCountsAndOutsideOfACornerTheSides) {
   A()->SetBounds(0, 0, 100, 50);
   const std::pair<TPoint, TAlign> cases[] = {{{0, 5}, alLeft},    {{50, 49}, alBottom}, {{50, 25}, alTop},

@@ -403,26 +403,35 @@ TEST_F(WindowServices, DroppedFilesReachTheControlThatTakesThem) {
   form->Free();
 }
 
-TEST_F(WindowServices, FilesAreDraggedOutAfterTheyWereWritten) {
+TEST_F(WindowServices, FilesAreWrittenWhenTheyAreDropped) {
   struct Listener {
     std::string Log;
     bool Allow = true;
-    void Drop(TObject* sender, std::int32_t, bool& go) {
+    void Over(TObject*, std::int32_t, bool&) { Log += "over "; }
+    void Drop(TObject*, std::int32_t, bool& go) {
       Log += "write ";
-      static_cast<TDropFileSource*>(sender)->Files = {u"/tmp/a.wav"};
       go = Allow;
     }
-    void After(TObject*, TDragResult) { Log += "after "; }
+    void After(TObject*, TDragResult result) { Log += result == drCancel ? "cancelled " : "dropped "; }
   } listener;
   Owned<TDropFileSource> source(New<TDropFileSource>(nullptr));
   source->DragTypes = DropEffect::Copy | DropEffect::Link;
+  source->Files = {u"/tmp/a.wav"};
+  source->OnFeedback = On<&Listener::Over>(&listener);
   source->OnDrop = On<&Listener::Drop>(&listener);
   source->OnAfterDrop = On<&Listener::After>(&listener);
-  Cocoa.QNPrepareDrag(DropEffect::Link);
-  EXPECT_EQ(source->Execute(), drDropLink);
+  const auto drag = [&](std::int32_t effect) {
+    Cocoa.QNPrepareDrag(effect);
+    listener.Log.clear();
+    return source->Execute();
+  };
+  EXPECT_EQ(drag(DropEffect::Link), drDropLink);
+  EXPECT_EQ(listener.Log, "over write dropped ");
+  EXPECT_EQ(drag(DropEffect::None), drCancel);
+  EXPECT_EQ(listener.Log, "over cancelled ");
   listener.Allow = false;
-  EXPECT_EQ(source->Execute(), drCancel);
-  EXPECT_EQ(listener.Log, "write after write ");
+  EXPECT_EQ(drag(DropEffect::Link), drCancel);
+  EXPECT_EQ(listener.Log, "over write cancelled ");
   EXPECT_EQ(GlobalState().DragDropActive, 0);
 }
 

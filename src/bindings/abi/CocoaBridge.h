@@ -318,8 +318,9 @@ struct BridgeDrag {
   static constexpr std::int32_t Dropped = 2;
 };
 
-/// Called while something is dragged out, whenever the effect of a drop changes. The cursor that it activates is shown.
-using BridgeDragFeedback = void (*)(void* context, std::int32_t effect);
+/// Called while something is dragged out, whenever the effect of a drop changes; the cursor that it activates is shown.
+/// With `dropping` it is called once more before the drop happens: then false cancels it.
+using BridgeDragFeedback = bool (*)(void* context, std::int32_t effect, bool dropping);
 
 struct BridgeFont {
   BridgeString* Name = nullptr;

@@ -53,7 +53,7 @@ enum TTransBtnOption2 : TTransBtnOptions2 {
   tbSorted = 2,             // for the combo box, as is the last one
   tbNoTree = 4,             // folders of lines are titles first, sub-menus below that
   tbKeepStateOnPopup = 8,   // a menu does not press it
-  tbRemoveEmptyMenus = 16,  // leaves empty lines out
+  tbRemoveEmptyMenus = 16,  // empty lines go when the list opens
 };
 
 /// What fades between the two states.

@@ -123,7 +123,23 @@ void TQuickCombo::Step(int direction) {
 
 // --- The open list
 
+/// With their hints. The current line stays the current one.
+void TQuickCombo::RemoveEmptyLines() {
+  int current = CurrentIndex();
+  {
+    const StringListUpdate update(Items);
+    for (int line = Items.Count() - 1; line >= 0; --line) {
+      if (!Items[line].empty()) continue;
+      Items.Delete(line);
+      if (line < Hints.Count()) Hints.Delete(line);
+      if (line < current) --current;
+    }
+  }
+  SetValue(IndexToValue(current));
+}
+
 void TQuickCombo::DropDown() {
+  if ((Options2 & tbRemoveEmptyMenus) && !(Options2 & tbSorted)) RemoveEmptyLines();
   if (Items.Count() < 2) return;
   if (!menu_) {
     menu_ = New<TQuickPopupMenu>(this);

@@ -64,6 +64,7 @@ class TQuickCombo : public TCustomQuickBtn {
 
  private:
   void ItemsChanged(TStringList&);
+  void RemoveEmptyLines();
   std::vector<int> ListedLines() const;
   TCIFlags FlagsOf(int line);
   void Step(int direction);

@@ -57,11 +57,11 @@ BridgeHandle CreateFontCursor(char16_t glyph, std::int32_t id, std::uint32_t col
     cursorFont->SetHinting(QFH_Internal);
   }
   const double scale = Cocoa.QNBackingscale();
-  const int sizeFactor = CursorSize * RoundToInt(scale);
+  const int sizeFactor = scale > 1 ? 2 * CursorSize : CursorSize;
   const String text(1, glyph);
   std::array<Owned<TDIB>, ImageCount> images;
   std::int32_t size = 0;
-  TPoint hotSpot;
+  TPointD hotSpot;
   for (int n = 0; n < ImageCount; ++n) {
     const int wanted = RoundToInt((n + 1) * CursorSize * scale);
     cursorFont->SetWeight(1.25f);
@@ -77,7 +77,7 @@ BridgeHandle CreateFontCursor(char16_t glyph, std::int32_t id, std::uint32_t col
       const std::int32_t extent =
           std::max(origin.X + RoundUpToInt(request.Right), origin.Y + RoundUpToInt(request.Bottom));
       size = std::max((extent + 15) / 16 * 16, CursorSize);
-      hotSpot = {RoundToInt(origin.X / scale), RoundToInt(origin.Y / scale)};
+      hotSpot = {origin.X / scale, origin.Y / scale};
     }
     images[n] = TDIB::CreateDIB((n + 1) * size, (n + 1) * size);
     DrawCursor(*images[n], text, origin, color);

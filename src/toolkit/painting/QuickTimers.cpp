@@ -18,6 +18,15 @@ bool TQuickBaseTimer::HandleTimerMessage(const TMessage& message) {
   return true;
 }
 
+std::span<const Property> TQuickCustomTimer::Published() {
+  static constexpr Property list[] = {
+      PublishedField<&TQuickCustomTimer::Mode>("Mode"),
+      PublishedField<&TQuickCustomTimer::Resolution>("Resolution"),
+      PublishedField<&TQuickCustomTimer::NoOverflow>("NoOverflow"),
+  };
+  return list;
+}
+
 bool TQuickCustomTimer::Start() {
   SetEnabled(true);
   return true;

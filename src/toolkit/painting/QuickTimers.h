@@ -26,6 +26,8 @@ enum TQuickTimerMode : std::uint8_t { QT_Normal, QT_Video };
 class TQuickCustomTimer : public TQuickBaseTimer {
   MESHLO_CLASS(TQuickCustomTimer, TQuickBaseTimer)
  public:
+  static std::span<const Property> Published();
+
   // No effect: timers here are as exact as they can be.
   TQuickTimerMode Mode = QT_Normal;
   int Resolution = -1;  // milliseconds

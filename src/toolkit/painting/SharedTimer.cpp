@@ -8,7 +8,10 @@ constinit Owned<TQuickTimer> timer;  // exists while it runs
 }  // namespace
 
 void StartSharedTimer(int milliseconds, const TNotifyEvent& event) {
-  if (!timer) timer.reset(New<TQuickTimer>(nullptr));
+  if (!timer) {
+    timer.reset(New<TQuickTimer>(nullptr));
+    timer->NoOverflow = true;
+  }
   timer->SetInterval(milliseconds);
   timer->SetOnTimer(event);
 }

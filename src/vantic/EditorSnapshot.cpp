@@ -1,4 +1,4 @@
-#include "plugin/EditorSnapshot.h"
+#include "vantic/EditorSnapshot.h"
 
 #include <algorithm>
 
