@@ -397,7 +397,7 @@ TEST_F(WAVFile, ReadsLongFilesOfFloatsWithoutInfinities) {
   TWAVSample sample(2, sfFloat, 100001);
   float next = 0;
   for (float& value : sample.EditFloats()) value = next++;
-  SaveWAVToFile(sample, path, 0, sample.Length() - 1);
+  SaveWAVToFile(sample, path, 0, sample.Length() - 1, woOnlyFrames);
   for (const int damaged : {7, 200001}) {
     TFileStream file(path, FileMode::ReadWrite);
     file.SetPosition(file.Size() - sample.DataBytes() + damaged * 4);
