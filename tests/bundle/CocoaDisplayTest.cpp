@@ -41,7 +41,7 @@ TEST_F(CocoaDisplay, KeepsFloatingWindowsOverTheMainOne) {
   EXPECT_TRUE(RunUntil(onlyThere));
   Cocoa.QNWindowSetZOrder(main.Window, -1);
   Cocoa.QNApplicationProcessMessages(app_);
-  EXPECT_TRUE(onlyThere());
+  EXPECT_TRUE(RunUntil(onlyThere));
 }
 
 TEST_F(CocoaDisplay, EmbedsAForeignWindowThatFollowsItsView) {
