@@ -86,6 +86,7 @@ class TModularPlugin final : public TModularModule {
   void Load(const TLoadPluginRec& request);
   /// Called by Load, or later by a plug-in that loads in the background.
   void FinishLoad();
+  void TellFailedLoad(StringView what);
   void Unload();
   /// In place of Load, for a plug-in that cannot be loaded: shows the ports that it had. The module stays silent.
   void StandIn(StringView name, const TIOIDList& ports);
@@ -176,6 +177,8 @@ class TModularPlugin final : public TModularModule {
   /// False when the plug-in failed at it. What it raises passes on.
   bool SaveRestorePluginState(TStream& stream, bool save);
   bool LoadSampleFile(StringView fileName);
+  /// A file that the user chose: tells them when it is no sound.
+  void TakeSampleFile(StringView fileName);
 
   // --- Editor
 

@@ -45,7 +45,7 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
       if (module_.TakesPresetFile(files.front())) {
         module_.LoadPreset(files.front());
       } else if (module_.plugin_->InfoFlags() & PlugFlag::TakesSamples) {
-        module_.LoadSampleFile(files.front());
+        module_.TakeSampleFile(files.front());
       }
     };
   }
