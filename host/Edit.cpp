@@ -71,6 +71,10 @@ class Playback {
   std::jthread thread_;
 };
 
+std::int64_t ShowMessageBox(const std::string& text, std::int64_t style) {
+  return Application->MessageBox(ToUtf16(text), {}, static_cast<int>(style));
+}
+
 /// The window, and what the plug-in asks of a host that has one.
 class Desk {
  public:
@@ -93,12 +97,11 @@ class Desk {
     };
     session.Host.Message = [this, print = print_](const std::string& text) {
       print(text);
-      session_.Host.Hint(text);
+      const bool onlyNamesACall =
+          text.find(' ') == std::string::npos;  // for who looks for faults, as "SetCurrentPreset(2)"
+      if (!onlyNamesACall) session_.Host.Hint(text);
     };
-    if (!interactive) return;
-    session.Host.Ask = [](const std::string& text, std::int64_t style) {
-      return Application->MessageBox(ToUtf16(text), {}, static_cast<int>(style));
-    };
+    if (interactive) session.Host.Ask = ShowMessageBox;
   }
   ~Desk() {
     MainQueue::Remove(this);
@@ -204,15 +207,24 @@ void TakePicture(const EditorWindow& window, const std::string& file) {
   }
 }
 
-/// The project of the options. What the plug-in says meanwhile is to be shown once there is a window.
-std::string BuildProject(Session& session, const Options& options) {
+/// The project of the options. What the plug-in says meanwhile is to be shown once there is a window; what it asks
+/// cannot wait.
+std::string BuildProject(Session& session, const Options& options, bool interactive) {
   std::string messages;
   const auto print = session.Host.Message;
   session.Host.Message = [&](const std::string& text) {
     print(text);
     messages += (messages.empty() ? "" : "\n\n") + text;
   };
-  const AtExit restore([&] { session.Host.Message = print; });
+  if (interactive) {
+    session.Host.Ask = [](const std::string& text, std::int64_t style) {
+      return MessageStyle::IsQuestion(style) ? ShowMessageBox(text, style) : 0;
+    };
+  }
+  const AtExit restore([&] {
+    session.Host.Message = print;
+    session.Host.Ask = nullptr;
+  });
   session.LoadState(options);
   for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
   return messages;
@@ -228,12 +240,12 @@ void Edit(const Options& options) {
   Session session(options, Application->Handle());
   session.Start(Rate, options.Block, false);
   const TPoint unchosen = EditorWindow::EditorSize(session.Plug());
-  const std::string messages = BuildProject(session, options);
+  const bool interactive = options.Picture.empty();
+  const std::string messages = BuildProject(session, options, interactive);
   TPoint size{options.Width, options.Height};
   if (size.X == 0 && EditorWindow::EditorSize(session.Plug()) == unchosen) {
     size = {DefaultDispMetrics->ScaleFloor(FirstSize.X), DefaultDispMetrics->ScaleFloor(FirstSize.Y)};
   }
-  const bool interactive = options.Picture.empty();
   const Desk desk(session, size, interactive);
   const Playback playback(session, options.Block);
   std::optional<EndSignals> signals;  // until the project is saved: a second signal must not stop that

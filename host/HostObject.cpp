@@ -13,7 +13,6 @@ namespace {
 
 constexpr std::size_t NameBufferSize = 256;
 constexpr std::int64_t OkButton = 1;
-constexpr std::int64_t NoButton = 7;
 
 /// Adds frames at levels that glide to their targets. Channels: 1 for a mono source, 2 for a stereo one.
 template <int Channels>
@@ -102,9 +101,10 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
       return value;  // full names are stored
     case HostRequest::MessageBox: {
       const std::string text = PlainMessage(reinterpret_cast<const char*>(index));
-      Say(text);
-      if (Ask && MainQueue::OnMainThread()) return Ask(text, value);
-      return value == MessageStyle::Question ? NoButton : OkButton;
+      const bool canAsk = Ask && MainQueue::OnMainThread();
+      if (!canAsk || !MessageStyle::IsQuestion(value)) Say(text);
+      if (canAsk) return Ask(text, value);
+      return value == MessageStyle::Question ? MessageStyle::NoButton : OkButton;
     }
     case HostRequest::GetFolder:
       return AddressOf(FolderOf(index, value).c_str());

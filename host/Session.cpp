@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <bit>
 #include <cerrno>
 #include <cstring>
@@ -24,12 +25,18 @@ constexpr std::int64_t InstanceTag = 1;
 constexpr float ProjectTempo = 120.0f;
 constexpr std::int64_t RenderMode = 512;
 
+/// The file that a path means, whichever way it is written.
+fs::path PlaceOf(const std::string& path) {
+  const fs::path name = fs::absolute(DiskName(ToUtf16(path)));
+  std::error_code error;
+  const fs::path place = fs::weakly_canonical(name, error);  // a link's target is what will be replaced
+  return error ? name : place;
+}
+
 /// Raises an Exception when a file cannot be saved there. To be asked before there is work to lose.
 void CheckSavePlace(const std::string& path) {
-  const std::string name = DiskName(ToUtf16(path));
+  const fs::path file = PlaceOf(path);
   std::error_code error;
-  fs::path file = fs::canonical(name, error);  // a link's target is what will be replaced
-  if (error) file = fs::absolute(name);
   const bool device = fs::is_other(fs::status(file, error));
   if (fs::is_directory(file, error)) {
     errno = EISDIR;
@@ -39,10 +46,29 @@ void CheckSavePlace(const std::string& path) {
   throw Exception("Cannot create file \"" + path + "\". " + std::strerror(errno));
 }
 
+/// The other files that are written must not take the project's place.
+void CheckProjectIsKept(const Options& options) {
+  for (const std::string* const file : {&options.Out, &options.Log, &options.Picture}) {
+    if (file->empty() || options.State.empty() || PlaceOf(*file) != PlaceOf(options.State)) continue;
+    throw Exception("\"" + *file + "\" is the project of --state, and would be written over.");
+  }
+}
+
+/// Whether there is a plug-in in it that was not cut off before its settings.
+bool HoldsWork(const TSavedState& state) {
+  return std::ranges::any_of(state.Modules, [](const TSavedModule& module) { return !module.PluginStates.empty(); });
+}
+
+bool HoldsData(const fs::path& file) {
+  std::error_code error;
+  return fs::is_regular_file(file, error) && fs::file_size(file, error) > 0;
+}
+
 }  // namespace
 
 Session::Session(const Options& options, void* application) {
   if (!options.Save.empty()) CheckSavePlace(options.Save);
+  CheckProjectIsKept(options);
   if (!options.Log.empty()) {
     log_.open(options.Log, std::ios::trunc);
     if (!log_) throw Exception("Cannot create file \"" + options.Log + "\".");
@@ -95,20 +121,27 @@ void Session::Start(int rate, int block, bool offline) {
 void Session::LoadState(const Options& options) {
   const std::string& path = options.State;
   if (path.empty()) return;
-  const bool savedInPlace = !options.Save.empty() && fs::weakly_canonical(path) == fs::weakly_canonical(options.Save);
-  if (savedInPlace && !fs::exists(path)) return;  // a new project
-  TMemoryStream state(ReadFile(ToUtf16(path)));
-  const std::optional<TSavedState> saved = ReadSavedState(state);
+  const bool saves = !options.Save.empty();
+  const fs::path target = saves ? PlaceOf(options.Save) : fs::path();
+  if (PlaceOf(path) == target && !fs::exists(target)) return;  // a new project
+  TFileStream state(ToUtf16(path), FileMode::Read);
+  bool isKnown = false, isWhole = false, holdsWork = false;
+  if (const std::optional<TSavedState> saved = ReadSavedState(state)) {
+    isKnown = true;
+    isWhole = saved->Complete;
+    holdsWork = HoldsWork(*saved);
+  }
   state.SetPosition(0);
   const auto report = [&](const std::string& problem) {
     const std::string text = "The state \"" + path + "\" " + problem;
-    if (!saved && !options.Save.empty()) throw Exception(text + " It stays as it is, and nothing is saved.");
-    if (savedInPlace) throw Exception(text + " It stays as it is: --save has to name another file.");
+    if (saves && !holdsWork) throw Exception(text + " It stays as it is, and nothing is saved.");
+    if (saves && HoldsData(target))
+      throw Exception(text + " It stays as it is: --save has to name a new file for what is left.");
     std::cerr << text << std::endl;
   };
-  if (!saved) {
+  if (!isKnown) {
     report("is of no known version: nothing of it can be restored.");
-  } else if (!saved->Complete) {
+  } else if (!isWhole) {
     report("is damaged.");
   }
   TStreamAdapter stream(state);

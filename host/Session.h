@@ -25,8 +25,8 @@ class Session {
 
   /// Tells the plug-in everything that a host says before the first block.
   void Start(int rate, int block, bool offline);
-  /// The project that the options name, if any. Raises an Exception when it does not load whole and they would have it
-  /// written over later, and when nothing of it loads and they would have that saved.
+  /// The project that the options name, if any. What is left of a damaged one may only be saved as a new file: raises
+  /// an Exception when the options name another place for it, or when nothing is left.
   void LoadState(const Options& options);
   void SaveState(const std::string& path);
   void AddPlugin(const std::string& name);

@@ -215,12 +215,14 @@ bool SendKey(Window& surface, int kind, BridgeKey key) {
   return around && around != target && !around->Blocked() && around->Send(kind, &key) != 0;
 }
 
+/// Keys that arrive at the window are for what is in it.
+bool HasKeys(Window& surface) { return !surface.Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == &surface); }
+
 /// For keys that nobody else has a use for. Most plug-ins hear of keys from the window system only, and that while the
 /// mouse is over their editor.
 bool SendToEditor(BridgeHandle surface, const QKeyEvent& event) {
   Window* window = FindAs<Window>(surface);
-  const bool hasKeys = window && !window->Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == window);
-  return hasKeys && Editor::SendKey(*window, event);
+  return window && HasKeys(*window) && Editor::SendKey(*window, event);
 }
 
 bool HandleKey(Window& surface, const QKeyEvent& event) {
@@ -235,7 +237,7 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
   // The event of a modifier tells what was held before it.
   NoteModifiers(QGuiApplication::queryKeyboardModifiers());
   const BridgeHandle window = surface.Handle();
-  if (IsModifierKey(macKey)) return SendToEditor(window, event);
+  if (IsModifierKey(macKey) || IsComposingKey(event)) return SendToEditor(window, event);
   if (!down && event.isAutoRepeat()) return false;
   State().Modifiers = FlagsOf(event.modifiers());
   return SendKey(surface, down ? WindowEvent::KeyDown : WindowEvent::KeyUp, ToBridgeKey(event)) ||
@@ -330,6 +332,8 @@ bool HandleInput(Window& surface, QEvent& event) {
       return false;
   }
 }
+
+bool ComposesCharacters(Window& surface) { return !HasKeys(surface) || !Editor::ListensToKeys(surface); }
 
 Window* PressedWindow() { return FindAs<Window>(State().Pressed); }
 

@@ -21,10 +21,11 @@ void TVectorDigiWheel::Create(TComponent* owner) {
 }
 
 void TVectorDigiWheel::Dispatch(TMessage& message) {
-  const int key = LowWord(message.WParam);
-  if (message.Msg == CM_DIALOGKEY && Pressed() && key >= u'0' && key <= u'9') {
+  constexpr int numpad0 = 96;
+  const int key = LowWord(message.WParam), digit = key >= numpad0 ? key - numpad0 : key - '0';
+  if (message.Msg == CM_DIALOGKEY && Pressed() && digit >= 0 && digit <= 9) {
     message.Result = 1;
-    return TypeDigit(static_cast<char16_t>(key));
+    return TypeDigit(static_cast<char16_t>(u'0' + digit));
   }
   Super::Dispatch(message);
 }

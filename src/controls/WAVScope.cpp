@@ -20,8 +20,6 @@ namespace {
 constexpr std::array<TPixel, 8> RegionColors = {0xFFFF0000, 0xFF71B8FF, 0xFFFFB871, 0xFFB8FF71,
                                                 0xFFED71FF, 0xFF71FFF1, 0xFFF1FF71, 0xFFC0C0C0};
 
-constexpr int WaveAlpha = 256;
-
 /// The middle of the waveform, and what full scale reaches from there.
 struct TWaveAxis {
   int Half, Centre;
@@ -138,9 +136,9 @@ void THQWAVScope::DrawPeakColumns(TDIB& image, const TRect& rect, TPixel color, 
     const std::int64_t first = std::min(startOf(column), length - 1);
     add(first, std::max<std::int64_t>(std::min(startOf(column + 1), length) - first, 1), 0);
     const int x = rect.Left + column / columnsPerPixel;
-    const int between = column % columnsPerPixel * WaveAlpha / columnsPerPixel;
+    const int between = column % columnsPerPixel * SpanAlpha / columnsPerPixel;
     if (between > 0) DrawSpan(image, x + 1, color, gamma, between, span);
-    DrawSpan(image, x, color, gamma, WaveAlpha - between, span);
+    DrawSpan(image, x, color, gamma, SpanAlpha - between, span);
   }
 }
 
@@ -163,7 +161,7 @@ void THQWAVScope::DrawResampledLine(TDIB& image, const TRect& rect, TPixel color
     const float y = std::clamp(static_cast<float>(axis.Centre) - value * static_cast<float>(axis.Half) * Gain, 0.f,
                                static_cast<float>(image.GetHeight() - 1));
     UpdateWaveSpan(span, 1, i == 0 ? WaveSpanFirst : 0, y, y);
-    DrawSpan(image, first + i, color, gamma, WaveAlpha, span);
+    DrawSpan(image, first + i, color, gamma, SpanAlpha, span);
   }
 }
 

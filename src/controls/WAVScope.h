@@ -23,6 +23,7 @@ class THQWAVScope : public TQuickGraphicControl {
   float Gain = 1;                             // of the height, and of a spectrogram's power
   float ResampleThreshold = 0;                // frames in a pixel; below it the waveform is a line through its frames
   bool Oversample = true;                     // peaks of half pixels, else of whole ones
+  int SpanAlpha = 256;                        // of the waveform; 256 is opaque
   std::unique_ptr<TSpectrogram> Spectrogram;  // takes the place of the waveform
 
   /// Optional: what the scope shows then, painted by UpdateScope and not anew each time that the scope is. The upper

@@ -132,8 +132,6 @@ void ZeroNonFinite(float* buffer, int samples);
 void PeakStereo(const float* buffer, int frames, float& left, float& right);
 void PeakMono(const float* buffer, int samples, float& peak);
 bool IsSilent(const float* buffer, int samples, float threshold);
-/// The larger of two values that are not negative.
-float MaxValue(float a, float b);
 /// dest = min(source, dest)
 void MinBuffer(const float* source, float* dest, int samples);
 

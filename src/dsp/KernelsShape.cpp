@@ -177,8 +177,6 @@ bool IsSilent(const float* buffer, int samples, float threshold) {
   return true;
 }
 
-float MaxValue(float a, float b) { return a > b ? a : b; }
-
 MESHLO_VECTORIZED void MinBuffer(const float* source, float* dest, int samples) {
   ForEach(samples, [=](Index i) { dest[i] = source[i] < dest[i] ? source[i] : dest[i]; });
 }

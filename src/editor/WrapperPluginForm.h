@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include "controls/BaseVectorForm.h"
 #include "editor/PresetMenu.h"
 #include "hosting/AudioPluginEditor.h"
@@ -31,8 +29,6 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   TQuickLabel* NoEditorLabel = nullptr;
   TPresetMenu* PresetPopup = nullptr;
   TDropFileTarget* DropFileTarget = nullptr;
-
-  std::function<void(const std::vector<String>& fileNames)> OnFilesDropped;
 
   static void Form(FormReader& f);
   using Super::Create;
@@ -96,6 +92,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void PresetReleased(TObject*, TMouseButton button, TShiftState, int, int);
   void PresetArrowClicked(TObject* sender);
   void PresetArrowPressed(TObject* sender, TMouseButton button, TShiftState shift, int, int);
+  void FilesOver(TObject*, TShiftState, TPoint, std::int32_t& effect);
   void FilesDropped(TObject*, TShiftState, TPoint, std::int32_t& effect);
 
   TBaseAudioPlugin* plugin_ = nullptr;           // borrowed

@@ -22,9 +22,6 @@ class TWrapperWindow final : public TPluginWindow {
   TBaseAudioPlugin* AttachedPlugin() const override { return form_->Plugin(); }
   void AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback) override {
     form_->AttachPlugin(plugin, callback);
-    form_->OnFilesDropped = [this](const std::vector<String>& files) {
-      if (OnFilesDropped) OnFilesDropped(files);
-    };
   }
   TViewHandle GetHandle() const override { return reinterpret_cast<TViewHandle>(form_->NativeWindow()); }
 

@@ -59,10 +59,8 @@ TVst2State ReadVst2State(TStream& stream, bool hasChunks) {
   if (version == -7 && size == 0 && hasChunks) stream.Get<std::int32_t>();
   if (version <= -6 || (version == -5 && size > 0)) state.Program = stream.Get<std::int32_t>();
   if (size > 0) {
-    if (size > stream.Remaining()) throw EReadError("The chunk is cut off");
-    state.Chunk.reserve(static_cast<std::size_t>(size) + TVst2State::ChunkRoom);
-    state.Chunk.resize(static_cast<std::size_t>(size));
-    stream.ReadBuffer(state.Chunk.data(), size);
+    state.Chunk = stream.ReadRest(size, TVst2State::ChunkRoom);
+    if (std::ssize(state.Chunk) != size) throw EReadError("The chunk is cut off");
     state.IsProgramChunk = version == -6 && !*state.AllPrograms;
   }
   const bool valuesFollow = version == -2 || (version <= -5 && (size == 0 || size == -1));

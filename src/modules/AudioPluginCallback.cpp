@@ -158,7 +158,9 @@ bool TAudioPluginCallback::IsBusConnected(int index, bool input) {
   return input ? connected(module_.AllInputs) : connected(module_.AllOutputs);
 }
 
-int TAudioPluginCallback::MessageBox(StringView text, int flags) { return module_.Callback.MessageBox(text, flags); }
+int TAudioPluginCallback::MessageBox(StringView text, int flags) {
+  return module_.quiet_ ? 0 : module_.Callback.MessageBox(text, flags);
+}
 
 /// The controllers of that range are new ones: what their ports stood for is gone. While the plug-in loads there are
 /// no such ports yet, and those that the project brings later stand for the new ones.

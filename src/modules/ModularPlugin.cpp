@@ -2,14 +2,12 @@
 
 #include <algorithm>
 
-#include "hosting/OldPluginAdapter.h"
 #include "hosting/PluginKinds.h"
 #include "modules/AudioPluginCallback.h"
 #include "modules/ModularPluginFormCallback.h"
 #include "modules/OVPluginCallback.h"
 #include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
-#include "runtime/SpanStream.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 
@@ -50,18 +48,18 @@ TModularPlugin::~TModularPlugin() {
 
 void TModularPlugin::Load(const TLoadPluginRec& request) {
   Unload();
+  refusedStates_.clear();
+  untouchedState_.reset();
   loading_ = true;
   PluginRecord = request.Info;
   LibraryBaseName = BaseNameOf(GetRecordText(PluginRecord.Path));
   load_ = std::make_unique<LoadInProgress>();
-  load_->State = request.State;
+  load_->States = request.States;
   if (request.SavedIOs) load_->SavedIOs = *request.SavedIOs;
   load_->LegacyName = request.LegacyName;
   load_->LegacyKind = request.LegacyKind;
   load_->Plugin = CreatePlugin();
-  if (!load_->Plugin || !load_->Plugin->Loading) return FinishLoad();
-  load_->OwnState.assign(request.State.begin(), request.State.end());
-  load_->State = load_->OwnState;
+  if (!load_->Plugin || !load_->Plugin->Loading) FinishLoad();
 }
 
 std::unique_ptr<TVanticPlugin> TModularPlugin::CreatePlugin() {
@@ -92,7 +90,7 @@ void TModularPlugin::FinishLoad() {
     SetPlugin(std::move(load->Plugin));
     savedIOs_ = load->SavedIOs;
     BuildPorts();
-    RestoreState(*load);
+    RestoreStates(*load);
     if (!ChannelSample.IsEmpty()) SendSample();
     plugin_->AfterLoad();
     plugin_->UpdatePluginInfo();
@@ -109,28 +107,6 @@ void TModularPlugin::FinishLoad() {
   PluginRecord.Flags &= ~PluginRecordFlag::ShellList;
   loading_ = false;
   disabled_ = !plugin_;
-}
-
-/// A plug-in that fails here stays in the graph, silent, with the state that it got.
-void TModularPlugin::RestoreState(const LoadInProgress& load) {
-  if (load.State.empty()) return;
-  TSpanStream state(load.State);
-  try {
-    TOldPluginAdapter adapter;
-    TPluginID identity;
-    if (!load.LegacyName.empty() &&
-        adapter.AdaptWrapperState(load.LegacyKind, load.LegacyName, state, identity, false) &&
-        !adapter.Params.empty()) {
-      const int count = std::min<int>(plugin_->ParamCount, static_cast<int>(adapter.Params.size()));
-      for (int i = 0; i < count; ++i)
-        plugin_->SetParamValue(i, adapter.Params[static_cast<std::size_t>(i)], true, false);
-    } else {
-      SaveRestorePluginState(state, false);
-    }
-  } catch (const Exception& error) {
-    Callback.LogMessage(FormatText(TranslateText(u"The state of \"%s\" could not be restored: %s"),
-                                   {plugin_->DisplayName, error.Message()}));
-  }
 }
 
 void TModularPlugin::Unload() {

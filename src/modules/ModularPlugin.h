@@ -50,7 +50,7 @@ struct THostTempStorage {
 /// What a module loads.
 struct TLoadPluginRec {
   TPluginRecord Info{};
-  std::span<const std::byte> State{};   // of the plug-in; empty for a new one
+  std::vector<TSharedBytes> States{};   // of the plug-in, as GetPluginStates gave them; none for a new one
   const TIOIDList* SavedIOs = nullptr;  // identifiers for the ports
   // Under which the state was saved; empty when it is this plug-in's.
   String LegacyName{};
@@ -174,11 +174,18 @@ class TModularPlugin final : public TModularModule {
   bool TakesPresetFile(StringView fileName);
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
-  /// False when the plug-in failed at it. What it raises passes on.
-  bool SaveRestorePluginState(TStream& stream, bool save);
   bool LoadSampleFile(StringView fileName);
   /// A file that the user chose: tells them when it is no sound.
   void TakeSampleFile(StringView fileName);
+
+  // --- The plug-in's state
+
+  /// False when the plug-in failed at it. What it raises passes on.
+  bool SaveRestorePluginState(TStream& stream, bool save);
+  /// What a project keeps: states that the plug-in refused, then the one that it had at the last UpdatePluginState.
+  std::vector<TSharedBytes> GetPluginStates() const;
+  /// Raises what the plug-in raises.
+  void UpdatePluginState();
 
   // --- Editor
 
@@ -224,8 +231,7 @@ class TModularPlugin final : public TModularModule {
   enum class CallMode : std::uint8_t { Process, None, FlushVoices };
   struct LoadInProgress {
     std::unique_ptr<TVanticPlugin> Plugin;
-    std::span<const std::byte> State;  // the caller's, or OwnState
-    std::vector<std::byte> OwnState;
+    std::vector<TSharedBytes> States;
     std::optional<TIOIDList> SavedIOs;
     String LegacyName;
     std::int32_t LegacyKind;
@@ -241,7 +247,10 @@ class TModularPlugin final : public TModularModule {
 
   std::unique_ptr<TVanticPlugin> CreatePlugin();
   void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
-  void RestoreState(const LoadInProgress& load);
+  void ShowCurrentPreset(int index);
+  void RestoreStates(const LoadInProgress& load);
+  bool TakeState(const LoadInProgress& load, const TSharedBytes& state);
+  bool TakeStateOfPredecessor(const LoadInProgress& load, std::span<const std::byte> bytes);
   void UpdateTiming();
 
   // Audio thread, or a worker.
@@ -336,8 +345,11 @@ class TModularPlugin final : public TModularModule {
   std::vector<float> spareOutput_;
   THeldNotes heldNotes_;
 
-  String ownInfoText_;  // of the plug-in
-  String lastMessage_;  // that the plug-in gave on the main thread
+  String ownInfoText_;                       // of the plug-in
+  String lastMessage_;                       // that the plug-in gave on the main thread
+  std::vector<TSharedBytes> refusedStates_;  // by the plug-in, when it was loaded
+  TSharedBytes untouchedState_;              // that it had instead; nullptr when it refused none
+  Relaxed<bool> quiet_ = false;              // the user does not hear of what fails
   bool restoringState_ = false;
   bool flagsChangedWhileRestoring_ = false;
 

@@ -26,7 +26,7 @@ void TOVPluginCallback::LogMessage(StringView text) {
   if (MainQueue::OnMainThread()) {
     module_.lastMessage_ = name == StringView::npos ? text : text.substr(name + says.size());
   }
-  owner_.LogMessage(text);
+  if (!module_.quiet_) owner_.LogMessage(text);
 }
 
 void TOVPluginCallback::SetInfoText(StringView text) { module_.ownInfoText_ = text; }

@@ -12,6 +12,7 @@
 #include "modules/VanticPluginEditor.h"
 #include "platform/Files.h"
 #include "platform/StreamAdapter.h"
+#include "runtime/Scope.h"
 #include "runtime/SpanStream.h"
 #include "vantic/NativePlugLibrary.h"
 
@@ -61,7 +62,7 @@ std::unique_ptr<TVanticPlugin> TVanticPlugin::CreateVanticPlugin(TAudioPluginHos
   TWrapRequest request{record.Kind, name.c_str(), file.c_str(), identity};
   TMemoryStream freshState;
   WriteWrapperStateData(freshState, record, false, false, {});
-  plugin->lastState_ = freshState.Take();
+  plugin->state_ = ShareBytes(freshState.Take());
   const std::int64_t answer = plugin->Dispatch(PlugMessage::CreateModule, 0, AddressOf(&request));
   return answer < 0 ? nullptr : std::move(plugin);
 }
@@ -325,45 +326,35 @@ void TVanticPlugin::SetCurrentProgram(int index) {
   if (!Valid) return;
   currentProgram_ = index;
   Dispatch(PlugMessage::SelectProgram, index);
-  lacksState_ = false;  // it has another one now
 }
 
 bool TVanticPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
-  struct Suspension {
-    TVanticPlugin& Plugin;
-    explicit Suspension(TVanticPlugin& plugin) : Plugin(plugin) {
-      Plugin.SuspendProcessing();
-      // Waits for the end of the block that is being rendered.
-      const std::scoped_lock lock(Plugin.processLock_);
-    }
-    ~Suspension() { Plugin.ResumeProcessing(); }
-  };
+  if (!save) return RestoreState(ShareBytes(stream.ReadRest()));
+  const AtExit put([&] { stream.Put(std::span(*state_)); });  // also of a plug-in that fails
+  return UpdateState();
+}
+
+bool TVanticPlugin::UpdateState() {
+  if (HasFailed()) return false;
+  TMemoryStream state;
+  TStreamAdapter adapter(state);
   stateFailed_ = false;
-  if (!save) {
-    const Suspension suspension(*this);
-    lastState_ = stream.ReadRest();
-    TSpanStream state(lastState_);
-    TStreamAdapter adapter(state);
-    Call([&] { plug_->SaveOrLoadState(&adapter, 0); });
-    lacksState_ = stateFailed_;
-    return !lacksState_;
-  }
-  // A plug-in that fails, or did not take its settings back, is saved as it was known last.
-  const auto put = [&] { stream.Put(std::span<const std::byte>(lastState_)); };
-  if (!HasFailed() && !lacksState_) {
-    TMemoryStream state;
-    TStreamAdapter adapter(state);
-    try {
-      Call([&] { plug_->SaveOrLoadState(&adapter, SaveFlag); });
-      adapter.RaiseError();
-    } catch (...) {
-      put();
-      throw;
-    }
-    if (!stateFailed_) lastState_ = state.Take();
-  }
-  put();
-  return !HasFailed() && !lacksState_ && !stateFailed_;
+  Call([&] { plug_->SaveOrLoadState(&adapter, SaveFlag); });
+  adapter.RaiseError();
+  if (!stateFailed_) state_ = ShareBytes(state.Take());
+  return !stateFailed_;
+}
+
+bool TVanticPlugin::RestoreState(TSharedBytes state) {
+  SuspendProcessing();
+  const AtExit resume([this] { ResumeProcessing(); });
+  { const std::scoped_lock endOfBlock(processLock_); }
+  state_ = state;
+  TSpanStream stream(*state);
+  TStreamAdapter adapter(stream);
+  stateFailed_ = false;
+  Call([&] { plug_->SaveOrLoadState(&adapter, 0); });
+  return !stateFailed_;
 }
 
 bool TVanticPlugin::LoadStateFile(StringView path) {
@@ -380,9 +371,7 @@ bool TVanticPlugin::LoadFile(StringView fileName, bool asData) {
   if (!FileExistsNotDir(fileName)) return false;
   if (!asData && SameText(WideExtractFileExt(fileName), u".ovs")) return LoadStateFile(fileName);
   const std::string name = ToUtf8(fileName);
-  const bool taken =
-      Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, 0, AddressOf(name.c_str())); }) == 1;
-  if (taken) lacksState_ = false;  // it has another one now
+  Call([&] { plug_->HandleMessage(PlugMessage::FileDropped, 0, AddressOf(name.c_str())); });
   return true;
 }
 

@@ -123,6 +123,11 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   /// What the plug-in sees as its host.
   TVanticPlugHost& HostObject() const;
   bool IsWrapper() const { return isWrapper_; }
+  /// The last good state, as it was saved or loaded.
+  const TSharedBytes& State() const { return state_; }
+  /// Asks the plug-in for its state, or gives it one. False when it fails at that.
+  bool UpdateState();
+  bool RestoreState(TSharedBytes state);
   /// False when the file holds no state of this plug-in.
   bool LoadStateFile(StringView path);
   void KillAllVoices();
@@ -214,9 +219,8 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   bool inSettingsCall_ = false;
   std::int64_t idleMode_ = IdleWhen::EditorOpen;
   int currentProgram_ = 0;
-  std::vector<std::byte> lastState_;  // the last good one, as it was saved or loaded
-  bool stateFailed_ = false;          // the plug-in said so of the call that runs, or ran last
-  bool lacksState_ = false;           // the plug-in did not take lastState_
+  TSharedBytes state_ = ShareBytes({});
+  bool stateFailed_ = false;  // the plug-in said so of the call that runs, or ran last
 
   std::vector<ParamEntry> params_;
   mutable std::mutex paramLock_;  // a leaf, held for a few instructions

@@ -17,6 +17,7 @@ constexpr std::int32_t FirstUtf16Version = 4;
 constexpr std::int32_t FirstVersionWithTabOrder = 2;
 constexpr int MostTabs = 256;
 constexpr std::uint32_t MostPorts = 4096;      // of each side of a module
+constexpr std::size_t MostPluginStates = 8;    // of a module; older versions read the first one
 constexpr std::size_t MostHostPorts = 4096;    // far more than hosts have; each takes some kilobytes
 constexpr std::int64_t MostSceneBytes = 4096;  // of the scene's record
 
@@ -151,7 +152,7 @@ void WriteModule(const TChunkStreamRef& ref, const TSavedModule& module) {
   if (!module.PluginFile.empty()) WriteStringChunk(ref, StateChunk::PluginFile, module.PluginFile);
   WriteStringChunk(ref, StateChunk::ModuleName, module.Name);
   WriteStringChunk(ref, StateChunk::ModuleCaption, module.Caption);
-  if (module.PluginState) WriteChunk(ref, StateChunk::PluginState, *module.PluginState);
+  for (const TSharedBytes& state : module.PluginStates) WriteChunk(ref, StateChunk::PluginState, *state);
   WriteRecord(ref, StateChunk::ModuleSettings,
               TSettingsRecord()
                   .Put(0, module.OutputGain)
@@ -227,7 +228,9 @@ TSavedModule ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
         module.Caption = ReadStringChunk(rest, part);
         break;
       case StateChunk::PluginState:
-        if (!module.PluginState) module.PluginState = ReadChunkData(rest, part);
+        if (module.PluginStates.size() < MostPluginStates) {
+          module.PluginStates.push_back(ShareBytes(ReadChunkData(rest, part)));
+        }
         break;
       case StateChunk::ModuleSettings:
         ReadSettings(TSettingsRecord(rest, part), module);
@@ -355,12 +358,14 @@ std::optional<TSavedState> ReadSavedState(TStream& stream) {
   TSavedState state;
   state.Version = stream.Get<std::int32_t>();
   if (state.Version < 0 || state.Version > CurrentVersion) return {};
-  state.Complete = state.Version < CurrentVersion;  // old states may lack the end
   const auto ref = MakeChunkStreamRef(stream, state.Version >= FirstUtf16Version ? ChunkText::Utf16 : ChunkText::Ansi);
   std::vector<TTabSize> tabSizes;
   std::int32_t linkCount = 0;
+  bool hasEnd = state.Version < CurrentVersion;  // old states may lack it
+  state.Complete = ref.More();
   while (ref.More()) {
     const TChunkInfo chunk = ReadChunkHeader(ref);
+    state.Complete = state.Complete && chunk.IsWhole;
     switch (chunk.ID) {
       case StateChunk::Global:
         ReadGlobal(TGlobalRecord(ref, chunk), state);
@@ -398,7 +403,7 @@ std::optional<TSavedState> ReadSavedState(TStream& stream) {
         state.Controllers.ReadExtra(ref, chunk);
         break;
       case StateChunk::End:
-        state.Complete = true;
+        hasEnd = true;
         break;
       default:
         break;
@@ -406,6 +411,7 @@ std::optional<TSavedState> ReadSavedState(TStream& stream) {
     if (chunk.ID == StateChunk::End) break;
     SkipChunk(ref, chunk);
   }
+  state.Complete = state.Complete && hasEnd;
   if (state.Editor && state.Editor->State.Flags & EditorFlag::RememberTabSizes) {
     state.Editor->State.TabSizes = std::move(tabSizes);
   }

@@ -25,7 +25,7 @@ struct TSavedModule {
   String PluginFile{};  // of one that is not installed with the host
   String Name{};
   String Caption{};
-  std::optional<std::vector<std::byte>> PluginState{};
+  std::vector<TSharedBytes> PluginStates{};  // as TModularPlugin::GetPluginStates gives them
   float OutputGain = 1;
   bool SkipProcessing = false;
   std::int32_t LowestKey = 0;
@@ -58,7 +58,7 @@ struct TSavedEditor {
 /// All that is saved of an instance, as plain values.
 struct TSavedState {
   std::int32_t Version = 4;
-  bool Complete = true;      // false: the end is missing
+  bool Complete = true;      // false: a part is missing
   std::uint64_t NextID = 0;  // of the graph; 0 when it is not known
   std::int32_t Counter = 1;
   bool LinkVelocity = true;

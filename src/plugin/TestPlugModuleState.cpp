@@ -92,14 +92,13 @@ TSavedModule TTestPlug::SavePlugin(TModularPlugin& module) {
     if (!IsInstalledPlugin(saved.PluginName, saved.Kind, file)) saved.PluginFile = file;
   }
 
-  TMemoryStream state;
   try {
-    module.SaveRestorePluginState(state, true);
+    module.UpdatePluginState();
   } catch (...) {  // what it was last is in there
     ReportPluginMessage(FormatText(TranslateText(u"The state of \"%s\" could not be saved: %s"),
                                    {module.Caption, CurrentExceptionMessage()}));
   }
-  saved.PluginState = state.Take();
+  saved.PluginStates = module.GetPluginStates();
 
   if (const TChannelSample& sample = module.ChannelSample; !sample.GetFileName().empty()) {
     saved.SampleFile = RequestText(HostRequest::StoredFileName, 0, HostText(sample.GetFileName()));
@@ -113,9 +112,9 @@ TModularPlugin* TTestPlug::LoadModule(const TSavedModule& saved) {
   String name = PluginFolderName(saved.PluginName), file = saved.PluginFile;
   TLoadPluginRec plugin;
   plugin.SavedIOs = &saved.Ports;
-  if (saved.PluginState) {
-    plugin.State = *saved.PluginState;
-    const auto successor = FindSuccessor(kind, name, plugin.State);
+  plugin.States = saved.PluginStates;
+  if (!plugin.States.empty()) {
+    const auto successor = FindSuccessor(kind, name, *plugin.States.back());
     // The old plug-in serves on where the new one is not installed.
     if (successor && !ResolvePluginFile(successor->Kind, successor->Name).empty()) {
       plugin.LegacyName = std::exchange(name, successor->Name);

@@ -77,7 +77,7 @@ void TTestPlug::ShowError(StringView text) { Request(HostRequest::MessageBox, Ho
 TModularPlugin* TTestPlug::AddModuleFromRecord(const TLoadPluginRec& plugin, TModulePlacement placement,
                                                std::uint64_t id) {
   Request(HostRequest::ModulesChanging);
-  placement.HadState = !plugin.State.empty();
+  placement.HadState = !plugin.States.empty();
   pendingModules_.push_back(std::make_unique<TModularPlugin>(Map.get(), *pluginCallback_, id));
   TModularPlugin* const module = pendingModules_.back().get();
   module->HostTemp = std::make_unique<TModulePlacement>(std::move(placement));
@@ -282,7 +282,7 @@ bool TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
 
   TLoadPluginRec plugin;
   plugin.Info = MakePluginRecord(preset.Kind, preset.PluginName, library);
-  plugin.State = preset.State;
+  if (!preset.State.empty()) plugin.States.push_back(ShareBytes(std::move(preset.State)));
   plugin.LegacyName = preset.AdaptedFromName;
   plugin.LegacyKind = preset.AdaptedFromKind;
   TModulePlacement placement;

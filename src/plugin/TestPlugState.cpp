@@ -30,9 +30,7 @@ void TTestPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   const ProgressScope progress = PassProgressOn();
   TOleStream host(*stream);
   if (save) {
-    TMemoryStream state;
-    WriteSavedState(state, SaveState());
-    host.Put(state.Bytes());
+    WriteSavedState(host, SaveState());
   } else {
     // All of it, before anything here changes.
     std::optional<TSavedState> state = ReadSavedState(host);
@@ -142,7 +140,6 @@ void TTestPlug::LoadGraph(TSavedState& state) {
       continue;
     }
     if (saved.EditorOpen) editors.push_back(module);
-    saved.PluginState.reset();  // it may be large, and the plug-in has it now
   }
   Editor->SetPendingEditors(editors);
   for (const TSavedHostPort& port : state.HostPorts) hostPorts_->Restore(port);

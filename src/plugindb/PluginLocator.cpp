@@ -56,6 +56,26 @@ String PluginIDFileName(std::int32_t kind, std::uint8_t bitSize, std::uint32_t m
   return {};
 }
 
+/// Whether an info file is about another plug-in than the VST 2 one that is wanted: the identifiers that it names, also
+/// as part of a VST 3 class, are others.
+bool IsAboutAnother(const TPluginPresetInfo& preset, const TPluginFileInfo& wanted) {
+  bool hasWanted = false, hasOther = false;
+  preset.ForEachFile([&](int, const TPluginFileInfo& file) {
+    const std::uint32_t magic = IsVst2Kind(file.PlugClass) ? file.Magic : GetVST2Magic(file.GUID);
+    hasWanted = hasWanted || magic == wanted.Magic;
+    hasOther = hasOther || magic != 0;
+    return true;
+  });
+  return IsVst2Kind(wanted.PlugClass) && wanted.Magic != 0 && hasOther && !hasWanted;
+}
+
+/// The plug-in file of that kind that an info file names, if it exists.
+const TPluginFileInfo* FindExisting(const TPluginPresetInfo& preset, std::int32_t kind, std::uint8_t bitSize) {
+  const TPluginFileInfo* file = preset.FindFile(kind, bitSize);
+  const TPluginFormat* format = file ? PluginFormats().FindFormatForKind(file->PlugClass) : nullptr;
+  return format && format->PluginFileExists(*file) ? file : nullptr;
+}
+
 }  // namespace
 
 String ParsePluginID(StringView text, TPluginIdentity& identity) {
@@ -161,12 +181,12 @@ TPluginLocator::Located TPluginLocator::ByFileName(const Wanted& wanted) {
   return {};
 }
 
-TPluginLocator::Located TPluginLocator::ToLocated(const std::unique_ptr<TPluginFileInfo>& file) {
+TPluginLocator::Located TPluginLocator::ToLocated(const TPluginFileInfo* file) {
   return file ? Located{file->FileName, {file->PlugClass, file->Magic, file->GUID, file->BitSize}} : Located();
 }
 
 TPluginLocator::Located TPluginLocator::ByVerifiedID(const Wanted& wanted) {
-  return ToLocated(FindVerifiedID(wanted.Format, wanted.File));
+  return ToLocated(FindVerifiedID(wanted.Format, wanted.File).get());
 }
 
 /// The host keeps a file for each identifier.
@@ -178,10 +198,17 @@ TPluginLocator::Located TPluginLocator::ByIDFile(const Wanted& wanted) {
   if (MayBeVst3(wanted.Format, file) && (name.empty() || !FileExistsNotDir(folder + name))) {
     name = PluginIDFileName(PluginKind::Vst3Effect, file.BitSize, 0, MakeVst3ID(file));
   }
-  if (name.empty()) return {};
-  auto found = LoadIDPresetFile(folder + name, Vst3KindOf(file), file.BitSize);
-  if (!found) found = LoadIDPresetFile(folder + name, file.PlugClass, file.BitSize);
-  return found && IsAnother(wanted, found->FileName) ? Located() : ToLocated(found);
+  const auto preset = ReadPluginInfoFile(folder + name, folders_, true);
+  if (!preset || IsAboutAnother(*preset, file)) return {};
+  for (const std::int32_t kind : {Vst3KindOf(file), file.PlugClass}) {
+    const TPluginFileInfo* const found = FindExisting(*preset, kind, file.BitSize);
+    if (!found) continue;
+    // A version in another format has an identifier of its own.
+    const Wanted own =
+        wanted.Format.IsOwnKind(kind) ? wanted : Wanted{*found, *PluginFormats().FindFormatForKind(kind), {}};
+    if (!IsAnother(own, found->FileName)) return ToLocated(found);
+  }
+  return {};
 }
 
 /// The VST 3 version of a VST 2 plug-in.
@@ -191,7 +218,7 @@ TPluginLocator::Located TPluginLocator::ByVst3ID(const Wanted& wanted) {
   if (!vst3 || !MayBeVst3(wanted.Format, other)) return {};
   other.GUID = MakeVst3ID(other);
   other.PlugClass = Vst3KindOf(other);
-  return ToLocated(FindVerifiedID(*vst3, other));
+  return ToLocated(FindVerifiedID(*vst3, other).get());
 }
 
 /// The database may have the plug-in under the name that its file had elsewhere.
@@ -263,9 +290,8 @@ std::unique_ptr<TPluginFileInfo> TPluginLocator::FindVerifiedID(const TPluginFor
 std::unique_ptr<TPluginFileInfo> TPluginLocator::LoadIDPresetFile(StringView path, std::int32_t kind,
                                                                   std::uint8_t bitSize) const {
   const auto preset = ReadPluginInfoFile(path, folders_, true);
-  const TPluginFileInfo* file = preset ? preset->FindFile(kind, bitSize) : nullptr;
-  const TPluginFormat* format = file ? PluginFormats().FindFormatForKind(file->PlugClass) : nullptr;
-  return format && format->PluginFileExists(*file) ? std::make_unique<TPluginFileInfo>(*file) : nullptr;
+  const TPluginFileInfo* file = preset ? FindExisting(*preset, kind, bitSize) : nullptr;
+  return file ? std::make_unique<TPluginFileInfo>(*file) : nullptr;
 }
 
 }  // namespace meshlo

@@ -40,7 +40,7 @@ class TPluginLocator {
     TPluginIdentity Identity;
   };
 
-  static Located ToLocated(const std::unique_ptr<TPluginFileInfo>& file);
+  static Located ToLocated(const TPluginFileInfo* file);
 
   // The attempts, each with one way to find the plug-in. They answer nothing when it fails.
   Located AtItsPlace(const Wanted& wanted);

@@ -12,12 +12,15 @@ std::span<const std::byte> Bytes(const auto& text) { return std::as_bytes(std::s
 
 /// Reads a header that may reach up to `end`, and cuts the data there.
 TChunkInfo ReadHeader(TStream& stream, std::int64_t end) {
-  if (end - stream.Position() < HeaderSize) return {.DataPos = end, .DataEnd = end, .OuterEnd = end};
+  if (end - stream.Position() < HeaderSize) {
+    return {.DataPos = end, .DataEnd = end, .OuterEnd = end, .IsWhole = false};
+  }
   TChunkInfo chunk{.ID = stream.Get<std::uint32_t>()};
   const auto size = stream.Get<std::int64_t>();
   chunk.DataPos = stream.Position();
   chunk.DataEnd = size < 0 ? chunk.DataPos : chunk.DataPos + std::min(size, end - chunk.DataPos);
   chunk.OuterEnd = size < 0 ? end : chunk.DataEnd;
+  chunk.IsWhole = size == chunk.DataEnd - chunk.DataPos;
   return chunk;
 }
 
@@ -55,6 +58,7 @@ TChunkInfo ReadChunkHeader(const TChunkStreamRef& ref) {
   if (outer.ID != 0) return outer;
   TChunkInfo inner = ReadHeader(ref.Stream, outer.DataEnd);
   inner.OuterEnd = outer.OuterEnd;
+  inner.IsWhole = inner.IsWhole && outer.IsWhole;
   return inner;
 }
 
@@ -66,20 +70,8 @@ TChunkStreamRef RestOfBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk)
 }
 
 std::vector<std::byte> ReadChunkData(const TChunkStreamRef& ref, const TChunkInfo& chunk, std::int64_t limit) {
-  // In pieces, so that a stream that is shorter than it says costs no memory.
-  constexpr std::int64_t piece = 1 << 20, mostReserved = 1 << 30;
-  std::vector<std::byte> data;
-  data.reserve(static_cast<std::size_t>(
-      std::clamp<std::int64_t>(chunk.DataEnd - chunk.DataPos, 0, std::min(limit, mostReserved))));
   ref.Stream.SetPosition(chunk.DataPos);
-  for (std::int64_t left = std::min(chunk.DataEnd - chunk.DataPos, limit); left > 0;) {
-    const std::size_t done = data.size();
-    data.resize(done + std::min(left, piece));
-    const std::int64_t read = ref.Stream.Read(data.data() + done, static_cast<std::int64_t>(data.size() - done));
-    data.resize(done + std::max<std::int64_t>(read, 0));
-    if (read <= 0) break;
-    left -= read;
-  }
+  std::vector<std::byte> data = ref.Stream.ReadRest(std::min(chunk.DataEnd - chunk.DataPos, limit));
   ref.Stream.SetPosition(chunk.DataEnd);
   return data;
 }

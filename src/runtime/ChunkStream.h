@@ -42,6 +42,7 @@ struct TChunkInfo {
   std::int64_t DataPos = 0;
   std::int64_t DataEnd = 0;
   std::int64_t OuterEnd = 0;  // of the block around it, if any: where the next chunk starts
+  bool IsWhole = true;        // false: the sequence ends before the chunk does
 };
 
 /// Returns the position of the header.

@@ -42,9 +42,20 @@ void TStream::WriteBuffer(const void* buffer, std::int64_t count) {
   if (count > 0 && Write(buffer, count) != count) throw EWriteError("Stream write error");
 }
 
-std::vector<std::byte> TStream::ReadRest() {
-  std::vector<std::byte> bytes(static_cast<std::size_t>(std::max<std::int64_t>(0, Remaining())));
-  bytes.resize(static_cast<std::size_t>(Read(bytes.data(), static_cast<std::int64_t>(bytes.size()))));
+std::vector<std::byte> TStream::ReadRest(std::int64_t limit, std::size_t room) {
+  // In pieces: a stream that is shorter than it says costs no memory, and the zeros of a vector stay in the cache.
+  constexpr std::int64_t piece = 1 << 18, mostReserved = 1 << 30;
+  std::int64_t left = std::clamp<std::int64_t>(Remaining(), 0, std::max<std::int64_t>(limit, 0));
+  std::vector<std::byte> bytes;
+  bytes.reserve(static_cast<std::size_t>(std::min(left, mostReserved)) + room);
+  while (left > 0) {
+    const std::size_t done = bytes.size(), wanted = static_cast<std::size_t>(std::min(left, piece));
+    bytes.resize(done + wanted);
+    const std::int64_t read = Read(bytes.data() + done, static_cast<std::int64_t>(wanted));
+    bytes.resize(done + static_cast<std::size_t>(std::max<std::int64_t>(read, 0)));
+    if (read <= 0) break;
+    left -= read;
+  }
   return bytes;
 }
 

@@ -4,6 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
+#include <memory>
 #include <span>
 #include <type_traits>
 #include <utility>
@@ -22,6 +23,13 @@ enum class SeekOrigin { Beginning, Current, End };
 /// Plain values that travel as their little-endian bytes.
 template <class T>
 concept StoredValue = std::is_arithmetic_v<T> || std::is_enum_v<T>;
+
+/// Bytes that several owners share, and that nobody changes: large ones are not copied. Never nullptr.
+using TSharedBytes = std::shared_ptr<const std::vector<std::byte>>;
+
+inline TSharedBytes ShareBytes(std::vector<std::byte> bytes) {
+  return std::make_shared<const std::vector<std::byte>>(std::move(bytes));
+}
 
 class TStream {
  public:
@@ -55,8 +63,8 @@ class TStream {
   }
   void Put(std::span<const std::byte> bytes) { WriteBuffer(bytes.data(), static_cast<std::int64_t>(bytes.size())); }
 
-  /// All bytes from the position to the end.
-  std::vector<std::byte> ReadRest();
+  /// The bytes from the position to the end, or the first `limit` of them. The vector can grow by `room` in place.
+  std::vector<std::byte> ReadRest(std::int64_t limit = INT64_MAX, std::size_t room = 0);
   /// Copies `count` bytes from the source's position, or the whole source from its start when count is 0.
   std::int64_t CopyFrom(TStream& source, std::int64_t count);
 };

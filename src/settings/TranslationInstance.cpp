@@ -49,9 +49,16 @@ void TTranslationInstance::UseLanguage(StringView folder, StringView language) {
     folder_ = folder;
     IncludeTrailingSlash(folder_);
     language_ = code;
-    for (auto& [name, domain] : domains_) domain = {domain.HostTranslator, false, nullptr};
+    for (auto& [name, domain] : domains_) domain = {domain.HostTranslator, {}, false, nullptr};
   }
   for (const auto& listener : LanguageListeners) listener(code);
+}
+
+void TTranslationInstance::bindtextdomain(StringView name, StringView folder) {
+  const std::scoped_lock lock(mutex_);
+  Domain& domain = domains_[String(name)];
+  domain = {domain.HostTranslator, String(folder), false, nullptr};
+  IncludeTrailingSlash(domain.Folder);
 }
 
 void TTranslationInstance::textdomain(StringView domain) {
@@ -74,9 +81,10 @@ void TTranslationInstance::SetHostTranslator(StringView domain, ITranslator* tra
   domains_[String(domain)].HostTranslator = translator;
 }
 
-std::shared_ptr<const TMoFile> TTranslationInstance::OpenCatalogue(StringView domain) const {
-  if (folder_.empty()) return nullptr;
-  const String path = folder_ + ValidateFileName(language_) + u"/LC_MESSAGES/" + ValidateFileName(domain) + u".moe";
+std::shared_ptr<const TMoFile> TTranslationInstance::OpenCatalogue(StringView name, const Domain& domain) const {
+  const String& folder = domain.Folder.empty() ? folder_ : domain.Folder;
+  if (folder.empty()) return nullptr;
+  const String path = folder + ValidateFileName(language_) + u"/LC_MESSAGES/" + ValidateFileName(name) + u".moe";
   try {
     auto catalogue = ReadCatalogue(path, libraryFile_);
     if (!catalogue) return nullptr;
@@ -103,7 +111,7 @@ std::string TTranslationInstance::Translate(StringView domainName, const std::st
     if (found == domains_.end()) found = domains_.emplace(domainName, Domain()).first;
     Domain& domain = found->second;
     host = domain.HostTranslator;
-    if (!host && !std::exchange(domain.Opened, true)) domain.Catalogue = OpenCatalogue(domainName);
+    if (!host && !std::exchange(domain.Opened, true)) domain.Catalogue = OpenCatalogue(domainName, domain);
     catalogue = domain.Catalogue;
     showBrackets = language_ == TranslatorsLanguage;
   }

@@ -29,6 +29,8 @@ class TTranslationInstance {
   /// Asked in place of the domain's catalogue, from any thread; nullptr for none.
   void SetHostTranslator(StringView domain, ITranslator* translator);
 
+  /// Where the catalogues of one domain are, until the next UseLanguage.
+  void bindtextdomain(StringView domain, StringView folder);
   /// Chooses the domain of texts that name none.
   void textdomain(StringView domain);
   String gettext(StringView text) { return dgettext(CurrentDomain(), text); }
@@ -57,6 +59,7 @@ class TTranslationInstance {
  private:
   struct Domain {
     ITranslator* HostTranslator = nullptr;
+    String Folder;        // empty for that of the instance
     bool Opened = false;  // or tried to
     std::shared_ptr<const TMoFile> Catalogue;
   };
@@ -72,7 +75,7 @@ class TTranslationInstance {
 
   String CurrentDomain() const;
   std::string Translate(StringView domain, const std::string& text);
-  std::shared_ptr<const TMoFile> OpenCatalogue(StringView domain) const;
+  std::shared_ptr<const TMoFile> OpenCatalogue(StringView name, const Domain& domain) const;
 
   const String libraryFile_;
   std::vector<ClassMode> classes_{{&TComponent::Info, "Name", nullptr}};

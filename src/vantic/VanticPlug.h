@@ -365,8 +365,9 @@ enum : std::int64_t { EditorOpen = 1, Always = 2 };
 
 /// Flags of HostRequest::MessageBox, and the answer for "Yes".
 namespace MessageStyle {
-enum : std::int64_t { Error = 16, Question = 36, Warning = 48 };
-inline constexpr std::int64_t YesButton = 6;
+enum : std::int64_t { Error = 16, QuestionOrCancel = 35, Question = 36, Warning = 48 };
+inline constexpr std::int64_t YesButton = 6, NoButton = 7;
+constexpr bool IsQuestion(std::int64_t style) { return style == Question || style == QuestionOrCancel; }
 }  // namespace MessageStyle
 
 /// Records and texts travel through both HandleMessage operations as their addresses.

@@ -8,6 +8,7 @@
 
 #include "bindings/abi/Vst3Module.h"
 #include "hosting/BaseAudioPlugin.h"
+#include "hosting/Vst2State.h"
 #include "vst/Vst3Host.h"
 #include "vst/Vst3Objects.h"
 #include "vst/Vst3RunLoop.h"
@@ -167,6 +168,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool SetState(std::vector<std::byte> component, std::vector<std::byte> controller, bool hasController);
   void ReportStateError(StringView what, StringView consequence);
   void RestoreParamMap(std::span<const std::byte> chunk);
+  bool TakeVst2Values(const TVst2State& saved);
+  bool TakeVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk);
 
   // Mixer channel.
   void NotifyChannelContext(std::span<const char* const> keys);

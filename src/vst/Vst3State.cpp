@@ -83,23 +83,24 @@ bool TVST3Plugin::SetState(std::vector<std::byte> component, std::vector<std::by
     stream.Memory.SetPosition(0);
     String reason = u"refused";
     try {
-      if (GuardedCall([&] { return call(&stream); })) return;
+      if (GuardedCall([&] { return call(&stream); })) return true;
     } catch (const Exception& e) {
       reason = e.Message();
     }
     if (taken) ReportStateError(SettingFailed, consequence);
     taken = false;
     Log(u"  Exception message: " + reason);
+    return false;
   };
   const auto stream = MakeHostObject<TVST3BStream>();
   if (!component.empty()) {
     stream->Memory = TMemoryStream(std::move(component));
     const auto set = [&](TVST3BStream* s) { return Took(component_->setState(s)) || HasState(s->Memory.Bytes()); };
-    give(*stream, set, ComponentLost);
+    const bool isNew = give(*stream, set, ComponentLost);
     hasState_ = true;
     // Many controllers answer anything.
     const auto tell = [&](IBStream* s) { return controller_->setComponentState(s), true; };
-    if (!singleComponent_) give(*stream, tell, ComponentLost);
+    if (isNew && !singleComponent_) give(*stream, tell, ComponentLost);
   }
   if (hasController) {
     stream->Memory = TMemoryStream(std::move(controller));
@@ -204,25 +205,49 @@ void TVST3Plugin::RestoreStoredState() {
   if (component_) SetState(storedComponent_, storedController_, !storedController_.empty());
 }
 
-bool TVST3Plugin::LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int32_t version) {
-  try {
-    TVst2State saved = ReadVst2State(stream, true);
-    if (saved.Chunk.empty() || !component_) return false;
-    const auto state = MakeHostObject<TVST3BStream>(WrapVst2Bank(uniqueId, version, std::move(saved.Chunk)));
-    const bool taken = GuardedCall([&] { return component_->setState(state.get()); }) == kResultOk;
-    state->Memory.SetPosition(0);
-    if (!singleComponent_) GuardedCall([&] { controller_->setComponentState(state.get()); });
-    SetOption(TVSTPlugin::CyclePositions, saved.CyclePositions);
-    return taken;
-  } catch (const Exception& e) {
-    Log(u"  Exception message: " + e.Message());
-    Host().MessageBox(
-        ReplaceAll(
-            TranslateText(u"Error|There was an error setting the state of a VST2 plugin in the VST3 plugin \"%s\"."),
-            u"%s", Name),
-        MessageStyle::Warning);
-    return false;
+/// VST 2 plug-ins without chunks of their own are saved as the values of their parameters. Their VST 3 versions have
+/// the same ones, among others that no user sets.
+bool TVST3Plugin::TakeVst2Values(const TVst2State& saved) {
+  std::vector<int> params;
+  for (int i = 0; i < ParamCount; ++i) {
+    constexpr std::int32_t kinds = ParamFlag::Plain | ParamFlag::ReadOnly | ParamFlag::SelectsProgram;
+    if ((GetParamFlags(i) & kinds) == ParamFlag::Plain) params.push_back(i);
   }
+  const std::size_t programs = std::max<std::size_t>(saved.Names.size(), 1);
+  if (saved.Values.size() != programs * params.size()) return saved.Values.empty();
+  const auto current = static_cast<std::size_t>(saved.Program.value_or(0));
+  auto value = current < programs ? current * params.size() : 0;
+  for (const int param : params) SetParamValue(param, saved.Values[value++], false, false);
+  return true;
+}
+
+bool TVST3Plugin::TakeVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk) {
+  const auto state = MakeHostObject<TVST3BStream>(WrapVst2Bank(uniqueId, version, std::move(chunk)));
+  const bool taken = GuardedCall([&] { return component_->setState(state.get()); }) == kResultOk;
+  state->Memory.SetPosition(0);
+  if (!singleComponent_) GuardedCall([&] { controller_->setComponentState(state.get()); });
+  return taken;
+}
+
+bool TVST3Plugin::LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int32_t version) {
+  if (!component_) return false;
+  String reason = u"refused";
+  try {
+    TVst2State saved = ReadVst2State(stream, false);
+    SetOption(TVSTPlugin::CyclePositions, saved.CyclePositions);
+    const bool taken =
+        saved.Chunk.empty() ? TakeVst2Values(saved) : TakeVst2Bank(uniqueId, version, std::move(saved.Chunk));
+    if (taken) return true;
+  } catch (const Exception& e) {
+    reason = e.Message();
+  }
+  Log(u"  Exception message: " + reason);
+  Host().MessageBox(
+      ReplaceAll(
+          TranslateText(u"Error|There was an error setting the state of a VST2 plugin in the VST3 plugin \"%s\"."),
+          u"%s", Name),
+      MessageStyle::Warning);
+  return false;
 }
 
 bool TVST3Plugin::LoadVstPreset(TStream& stream) {

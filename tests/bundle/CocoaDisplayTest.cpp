@@ -103,6 +103,20 @@ TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
   CloseVstWindow(editor);
 }
 
+TEST_F(CocoaDisplay, LetsAForeignWindowComposeItsCharacters) {
+  constexpr int Accent = 41;
+  MakeKeyDead(Accent);
+  TestWindow window(app_, {100, 100, 300, 200});
+  window.Show();
+  const VstWindow editor = CreateVstWindow(window.Root, true, 50, 50);
+  OpenForeignWindow(reinterpret_cast<std::uintptr_t>(editor), 50, 50, 0);
+  EXPECT_TRUE(RunUntil([&] {
+    PressKey(Accent);
+    return CountForeignKeys() > 0;
+  }));
+  CloseVstWindow(editor);
+}
+
 TEST_F(CocoaDisplay, LeavesTheKeysToAMenuThatOpensBeforeTheKeyboardIsThere) {
   for (int i = 0; i < 3; ++i) {
     TestWindow window(app_, {100, 100, 300, 200}), menu(app_, {150, 150, 200, 200});

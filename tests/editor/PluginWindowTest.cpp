@@ -122,7 +122,7 @@ TEST_F(PluginWindow, ButtonsWithoutRoomGoFromTheLeft) {
 }
 
 TEST_F(PluginWindow, StepsAndListsThePresets) {
-  module_.Programs = {u"One", u"Two"};
+  module_.Programs = {u"One", u"Two", u""};
   TWrapperPluginForm& form = Open();
   const auto click = [&](const TControl& button) { Click(&form, InCaption(form, button).X, 12); };
   click(*form.NextPresetBtn);
@@ -132,7 +132,9 @@ TEST_F(PluginWindow, StepsAndListsThePresets) {
   form.PresetPopup->DoPopup(nullptr);
   const TMenuItem& items = *form.PresetPopup->Items();
   std::vector<std::string> captions;
-  for (int i = 0; i < items.Count(); ++i) captions.push_back(ToUtf8(items[i]->Caption()));
+  for (int i = 0; i < items.Count(); ++i) {
+    if (items[i]->Visible()) captions.push_back(ToUtf8(items[i]->Caption()));
+  }
   EXPECT_THAT(captions, ElementsAre("Save preset as...", "-", "-Internal", "One", "Two", "-", "Tree display"));
   EXPECT_TRUE(items[3]->Checked());
   items[4]->Click();
@@ -200,14 +202,15 @@ TEST_F(PluginWindow, MayGoWhileItHandlesTheMouse) {
 
 TEST_F(PluginWindow, OffersDroppedFilesToTheModule) {
   TWrapperPluginForm& form = Open();
-  std::int32_t effect = DropEffect::Copy;
-  const auto drop = [&] { form.DropFileTarget->OnDrop(form.DropFileTarget, 0, {5, 50}, effect); };
-  form.DropFileTarget->Files = {u"a.wav"};
-  drop();
-  std::vector<String> taken;
-  window_->OnFilesDropped = [&](const std::vector<String>& files) { taken = files; };
-  drop();
-  EXPECT_THAT(taken, ElementsAre(u"a.wav"));
+  const auto drop = [&](StringView file) {
+    std::int32_t effect = DropEffect::Copy;
+    form.DropFileTarget->Files = {String(file)};
+    form.DropFileTarget->OnDrop(form.DropFileTarget, 0, {5, 50}, effect);
+    return effect;
+  };
+  EXPECT_EQ(drop(u"a.txt"), DropEffect::None);
+  EXPECT_EQ(drop(u"a.wav"), DropEffect::Copy);
+  EXPECT_THAT(module_.Calls, ElementsAre("change", "load a.wav"));
 }
 
 /// For people to look at.

@@ -205,7 +205,7 @@ TEST_F(ModularPluginTest, SendsControllersThroughPorts) {
   controls.SaveRestorePluginState(state, false);
   MainQueue::RunQueued();
   EXPECT_EQ(controls.FindParamPort(false, secondController), port) << "another preset keeps the wires";
-  TModularPlugin& restored = Add("Controls", 2, {.State = state.Bytes(), .SavedIOs = &ports});
+  TModularPlugin& restored = Add("Controls", 2, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
   MainQueue::RunQueued();
   ASSERT_TRUE(restored.FindParamPort(false, secondController));
   EXPECT_EQ(restored.FindParamPort(false, secondController)->ID, 4711u);
@@ -233,7 +233,7 @@ TEST_F(ModularPluginTest, RestoresStateAndPorts) {
     }
     Graph.Map.RemoveModule(&gain);
   }
-  TModularPlugin& gain = Add("Gain", 2, {.State = state.Bytes(), .SavedIOs = &ports});
+  TModularPlugin& gain = Add("Gain", 2, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
   EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
   for (const bool isInput : {true, false}) {
     std::vector<std::uint64_t> saved, restored;
@@ -350,8 +350,7 @@ TEST_F(ModularPluginTest, SilencesAPluginThatFailsBetweenBlocks) {
 
 TEST_F(ModularPluginTest, KeepsAModuleWhoseStateFails) {
   const Fault fault("load:write");
-  const std::vector<std::byte> state(4);
-  TModularPlugin& faulty = Add("Faulty", 2, {.State = state});
+  TModularPlugin& faulty = Add("Faulty", 2, {.States = {ShareBytes(std::vector<std::byte>(4))}});
   EXPECT_TRUE(faulty.Loaded());
   EXPECT_FALSE(Owner.Log.empty());
   Render();
@@ -397,6 +396,9 @@ TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
   gain.SetCurrentPreset(7);
   EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
   EXPECT_EQ(gain.GetPresetName(7), u"");
+  gain.SetCurrentPreset(3);
+  gain.LoadPreset(folder + u"Tone/Other.ovs");
+  EXPECT_EQ(gain.GetCurrentPreset(), -1) << "that one is not in the list";
   Graph.Map.PathManager = nullptr;
 }
 

@@ -13,7 +13,9 @@
 #include "plugins/Vst3Probe/Vst3Probe.h"
 #include "runtime/Scope.h"
 #include "support/AudioThread.h"
+#include "support/GraphModules.h"
 #include "support/HomeFolder.h"
+#include "support/ModuleOwner.h"
 #include "support/Wrapper.h"
 #include "vst/Vst3Objects.h"
 #include "vst/VstPlugin.h"
@@ -67,6 +69,17 @@ class WrappedVst3 : public Wrapper {
     Wrapper::TearDown();
   }
 
+  /// A module that opens what a project has of it.
+  TModularPlugin& Open(const TVanticPlugin& plugin, std::vector<TSharedBytes> states) {
+    return *AddHostedModule(graph_.Map, owner_, {.Info = plugin.Record, .States = std::move(states)});
+  }
+  static std::vector<TSharedBytes> Save(TModularPlugin& module) {
+    module.UpdatePluginState();
+    return module.GetPluginStates();
+  }
+
+  ModuleOwner owner_;
+  TestGraph graph_{64};
   const String vst3Path_ = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
   LibraryHandle vst3Library_ = nullptr;
   Vst3Probe* vst3Probe_ = nullptr;
@@ -561,10 +574,6 @@ TEST_F(WrappedVst3, SavesWhatWasGoodLastWhileAPluginFailsWithItsSettings) {
     plugin.SaveRestoreState(state, true, false);
     return state.Take();
   };
-  const auto load = [](TVanticPlugin& plugin, std::span<const std::byte> bytes) {
-    TMemoryStream state(bytes);
-    return plugin.SaveRestoreState(state, false, false);
-  };
   std::vector<float> buffer(2 * 64);
   float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
   const std::pair<TVanticPlugin*, Fault> cases[] = {
@@ -583,18 +592,52 @@ TEST_F(WrappedVst3, SavesWhatWasGoodLastWhileAPluginFailsWithItsSettings) {
     vst3Probe_->GetState = Fault::None;
     EXPECT_NE(save(*plugin), good);
 
-    TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);
     probe_->CrashInSetChunk = true;
     vst3Probe_->SetState = fault;
-    EXPECT_FALSE(load(reloaded, good));
+    const auto project = Save(Open(*plugin, {ShareBytes(good)}));
     probe_->CrashInSetChunk = false;
     vst3Probe_->SetState = Fault::None;
-    EXPECT_EQ(save(reloaded), good);
-    EXPECT_TRUE(load(reloaded, good));
-    reloaded.SetParamValue(0, 0.25f, false, false);
-    EXPECT_NE(save(reloaded), good);
+    ASSERT_EQ(project.size(), 1u);
+    EXPECT_EQ(*project[0], good);
   }
   EXPECT_TRUE(host_.Failures.empty());
+}
+
+TEST_F(WrappedVst3, KeepsTheSettingsThatItRefusesAndThoseMadeMeanwhile) {
+  const auto edit = [this](TModularPlugin& module, float level) {
+    module.SetParamValue(0, 0, level);
+    graph_.Process(std::vector<float>(64));
+  };
+  TMemoryStream state;
+  plugin_->SaveRestoreState(state, true, false);
+  TModularPlugin& first = Open(*plugin_, {ShareBytes(state.Take())});
+  edit(first, 0.75f);
+  auto project = Save(first);
+  vst3Probe_->MissingLevel = 0.75;
+  TModularPlugin& without = Open(*plugin_, project);
+  EXPECT_FALSE(owner_.Messages.empty());
+  EXPECT_EQ(Save(without), project) << "nothing was made yet, and nothing copied";
+  edit(without, 0.25f);
+  project = Save(without);
+  EXPECT_EQ(project.size(), 2u);
+  owner_.Messages.clear();
+  TModularPlugin& still = Open(*plugin_, project);
+  EXPECT_EQ(still.GetParamValue(0), 0.25f);
+  EXPECT_THAT(owner_.Messages, testing::IsEmpty()) << "said once";
+  EXPECT_EQ(Save(still).size(), 2u);
+
+  vst3Probe_->MissingLevel = -1;
+  const struct {
+    std::int64_t Button;
+    float Level;
+    std::size_t States;
+  } answers[] = {{MessageStyle::YesButton, 0.75f, 1}, {MessageStyle::NoButton, 0.25f, 1}, {0, 0.25f, 2}};
+  for (const auto& [button, level, states] : answers) {
+    owner_.Button = static_cast<int>(button);
+    TModularPlugin& again = Open(*plugin_, project);
+    EXPECT_EQ(again.GetParamValue(0), level);
+    EXPECT_EQ(Save(again).size(), states);
+  }
 }
 
 TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {

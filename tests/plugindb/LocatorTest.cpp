@@ -117,12 +117,25 @@ TEST_F(LocatorTest, FindsTheVst3VersionOfAPlugin) {
   const std::string expected = "~/.vst3/Latest.vst3|class=7|guid=" + ToUtf8(GuidToText(latest.GUID));
   EXPECT_EQ(Locate(u"Old.dll|name=Delay|vstid=1234"), expected);
 
-  // Hosts also keep a file for each identifier.
+  // Hosts also keep a file for each identifier. It may be left from another plug-in.
   const fs::path installed = ToUtf8(list_.InstalledFolder()), ids = installed / "Plugin IDs/VST";
   fs::create_directories(ids);
-  fs::rename(installed / "Effects/VST3/Delay.nfo", ids / "99 [64bit].NFO");
-  EXPECT_EQ(Locate(u"Old.dll|vstid=99"), expected);
+  for (const char* id : {"1234 [64bit].NFO", "99 [64bit].NFO"})
+    fs::copy(installed / "Effects/VST3/Delay.nfo", ids / id);
+  EXPECT_EQ(Locate(u"Old.dll|vstid=1234"), expected);
+  EXPECT_EQ(Locate(u"Old.dll|vstid=99"), "");
   EXPECT_EQ(Locate(u"Old.dll|vstid=98"), "");
+
+  // With a class that does not hold the identifier, the file's word counts, unless the database knows better.
+  list_.Clear();
+  latest.GUID = {1, 2, 3};
+  Store({latest});
+  fs::copy(installed / "Effects/VST3/Delay.nfo", ids / "99 [64bit].NFO", fs::copy_options::overwrite_existing);
+  EXPECT_THAT(Locate(u"Old.dll|vstid=99"), testing::StartsWith("~/.vst3/Latest.vst3|class=7"));
+  list_.Clear();
+  latest.GUID = {4, 5, 6};
+  Store({latest});
+  EXPECT_EQ(Locate(u"Old.dll|vstid=99"), "");
 }
 
 TEST_F(LocatorTest, RenewsOldIdentifiersOfAudioUnits) {

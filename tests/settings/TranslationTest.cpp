@@ -56,6 +56,9 @@ TEST_F(Translation, TellsOfNewLanguagesAndSwitchesItsDomain) {
   EXPECT_EQ(instance_.gettext(u"Gain"), u"Gewinn");
   instance_.textdomain(u"default");
   EXPECT_EQ(instance_.gettext(u"Gain"), u"Pegel");
+  Write(u"more/de", {{"Gain", "Ertrag"}});
+  instance_.bindtextdomain(u"default", home_.File(u"more"));
+  EXPECT_EQ(instance_.gettext(u"Gain"), u"Ertrag");
 }
 
 TEST_F(Translation, KeepsTheTextsWhereACatalogueIsNoUse) {

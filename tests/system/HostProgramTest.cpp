@@ -211,8 +211,11 @@ TEST_F(HostProgramTest, SaysWhatIsLostOfAState) {
 
 TEST_F(HostProgramTest, NeverWritesOverAProjectThatDidNotLoadWhole) {
   const std::string good = state::Version() + state::Global() + state::MainPorts() + state::End();
-  const std::pair<StringView, std::string> files[] = {
-      {u"cut.state", good.substr(0, good.size() - 12)}, {u"later.state", state::Version(5)}, {u"notes.txt", "Notes"}};
+  const std::pair<StringView, std::string> files[] = {{u"cut.state", good.substr(0, good.size() - 12)},
+                                                      {u"later.state", state::Version(5)},
+                                                      {u"notes.txt", "Notes"},
+                                                      {u"old.state", state::Version(3)},
+                                                      {u"zeros.state", state::Zeros(500)}};
   for (const auto& [name, bytes] : files) {
     Write(name, bytes);
     const std::string project = " --state " + File(name) + " --save " + File(u".") + "/" + ToUtf8(name);
@@ -223,14 +226,34 @@ TEST_F(HostProgramTest, NeverWritesOverAProjectThatDidNotLoadWhole) {
       EXPECT_EQ(Read(name), bytes);
     }
   }
-  Write(u"other.state", good);
-  const std::string other = " --state " + File(u"notes.txt") + " --save " + File(u"other.state");
-  EXPECT_EQ(RunHost("render --frames 64 --out " + File(u"out.wav") + other).Code, 1);
-  EXPECT_EQ(Read(u"other.state"), good) << "replaced by an empty project";
+  Write(u"project", good);
+  for (const std::string& command : {"render --out " + File(u"PROJECT"), "edit --picture " + File(u"./Project")}) {
+    EXPECT_THAT(RunHost(command + " --state " + File(u"project")).Output, HasSubstr("would be written over"));
+    EXPECT_EQ(Read(u"project"), good);
+  }
 
   const std::string fresh = " --state " + File(u"new.state") + " --save " + File(u"new.state");
   EXPECT_EQ(RunHost("render --frames 64 --out " + File(u"out.wav") + fresh).Code, 0);
   EXPECT_THAT(Read(u"new.state"), testing::EndsWith(state::End()));
+}
+
+TEST_F(HostProgramTest, SavesWhatIsLeftOfAProjectOnlyAsANewFile) {
+  const std::string render = "render --frames 0 --out " + File(u"out.wav");
+  const std::string add = " --add " + Quoted(TestPluginFile("Gain")) + " --save ";
+  ASSERT_EQ(RunHost(render + add + File(u"whole.state")).Code, 0);
+  const std::string whole = Read(u"whole.state");
+  for (std::size_t size = 0; size < whole.size(); size = size < 5 ? size + 1 : size + 97) {
+    Write(u"cut.state", whole.substr(0, size));
+    const std::string cut = render + " --state " + File(u"cut.state") + " --save ";
+    EXPECT_EQ(RunHost(cut + File(u"whole.state")).Code, 1) << size;
+    EXPECT_TRUE(Read(u"whole.state") == whole) << size;
+    const std::string fresh = File(ToUtf16(std::to_string(size)));
+    const ProgramOutcome outcome = RunHost(cut + fresh);
+    EXPECT_THAT(outcome.Output, HasSubstr("The state \"" + File(u"cut.state") + "\" is"));
+    EXPECT_EQ(outcome.Code, std::filesystem::exists(fresh) ? 0 : 1) << size;
+    if (outcome.Code != 0) continue;
+    EXPECT_THAT(Read(ToUtf16(std::to_string(size))), HasSubstr(state::Utf16(u"Gain_x64"))) << size;
+  }
 }
 
 TEST_F(HostProgramTest, SaysWhatIsWrong) {

@@ -14,6 +14,7 @@ using namespace meshlo;
 using ::testing::AllOf;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
+using ::testing::IsEmpty;
 using ::testing::StartsWith;
 
 namespace {
@@ -100,6 +101,13 @@ TEST_F(PlugHelperTest, ShowsHintsAtTheHostOfTheControl) {
   EXPECT_THAT(HintsAfter([&] { Application->SetHint(u"Value"); }).front(), "ShowHint 2 \"Value\"");
   EXPECT_THAT(HintsAfter([&] { Mouse(Plugs[0]->Form, MouseAction::Move, 20, 20); }),
               ElementsAre("ShowHint 1 \"First\""));
+}
+
+TEST_F(PlugHelperTest, EndsTheHintOfAWindowThatCloses) {
+  Plugs[1]->Control->SetHint(u"Second");
+  HintsAfter([&] { Mouse(Plugs[1]->Form, MouseAction::Move, 20, 20); });
+  EXPECT_THAT(HintsAfter([&] { Mouse(Plugs[1]->Form, MouseAction::Move, 500, 20); }), IsEmpty());
+  EXPECT_THAT(HintsAfter([&] { Plugs[1]->Form->Hide(); }), ElementsAre("ShowHint 2 \"\""));
 }
 
 TEST_F(PlugHelperTest, ShowsTheParameterThatASelectorMoves) {

@@ -111,6 +111,23 @@ TEST_F(Vst3, StateComesBackWithItsParameterIndexes) {
   EXPECT_FALSE(Make(u"ZamDelay")->LoadVstPreset(preset));
 }
 
+TEST_F(Vst3, ValuesOfTheVst2VersionAreTaken) {
+  const auto plugin = Make(u"ZamComp");
+  const auto load = [&](std::int32_t count) {
+    TMemoryStream state;
+    state.Put(count);
+    for (int i = 1; i <= count; ++i) state.Put(static_cast<float>(i) / 16);
+    state.SetPosition(0);
+    return plugin->LoadVst2Chunk(state, 0, 1);
+  };
+  EXPECT_TRUE(load(8));
+  EXPECT_NEAR(plugin->GetParamValue(IndexOf(*plugin, u"Attack")), 1.0 / 16, 1e-6);
+  EXPECT_NEAR(plugin->GetParamValue(IndexOf(*plugin, u"Sidechain")), 8.0 / 16, 1e-6);
+  EXPECT_TRUE(host_.Messages.empty());
+  EXPECT_FALSE(load(7)) << "of other parameters";
+  EXPECT_EQ(host_.Messages.size(), 1u);
+}
+
 TEST_F(Vst3, EditsInThePluginReachHostAndProcessor) {
   const auto plugin = Make(u"ZamComp");
   const auto context = MakeHostObject<TVST3Host>(plugin.get());

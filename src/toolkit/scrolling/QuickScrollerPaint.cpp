@@ -271,7 +271,14 @@ void TQuickScroller::PaintArrow(TPart arrow) {
   }
   constexpr float pi = std::numbers::pi_v<float>;
   constexpr float angles[] = {pi, 0, pi / 2, -pi / 2};
-  DrawTriangleGlyph(image, PartColor(arrow), line > 0 ? TriangleOutline : 0, x, y, size, 1, line, angles[direction]);
+  const auto glyph = [&](TPixel color, float top) {
+    DrawTriangleGlyph(image, color, line > 0 ? TriangleOutline : 0, x, top, size, 1, line, angles[direction]);
+  };
+  // On dense screens its lower edge catches some light.
+  if (metrics.LineWidth > 1 && btnStyle_ == FS_Sober) {
+    glyph(0xFFFFFF | static_cast<TPixel>(64 - RoundToInt(look.Glow * 64)) << 24, y + 1);
+  }
+  glyph(PartColor(arrow), y);
 }
 
 }  // namespace meshlo

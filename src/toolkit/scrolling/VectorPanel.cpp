@@ -216,7 +216,7 @@ void TCustomVectorPanel::SetKeepFocusLook(bool value) {
 }
 
 void TCustomVectorPanel::FocusStep() {
-  const bool lit = keepFocusLook_ || (Focused() && !Has(sbForwardKeys));
+  const bool lit = keepFocusLook_ || Focused();
   if (AnimateTowards(lit, focus_, 300, 300)) UnregisterAnimation(AnimateFocus, this);
   Invalidate();
 }

@@ -31,7 +31,7 @@ enum TQuickScrollBoxOption : TQuickScrollBoxOptions {
   sbParentAlpha = 1u << 19,             // no effect: forms are opaque
   sbParentAlphaAlt = 1u << 20,          // opaque whatever Alpha says
   sbSolidBorder = 1u << 21,             // the caption has a line on its outer sides, too
-  sbForwardKeys = 1u << 22,             // the parent gets the keys first
+  sbForwardKeys = 1u << 22,             // never has the focus; the parent gets the keys first
   sbReversedPosition = 1u << 23,        // the scroll bars stand on the left and at the top, where content leaves room
 };
 
@@ -68,6 +68,9 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   void AlignControls(TControl* control, TRect& rect) override;
   TControl* ControlAtPos(TPoint point, bool allowDisabled, bool allowWinControls = true) override;
   void GetTabOrderList(std::vector<TWinControl*>& list) override;
+  void SetFocus() override {
+    if (!Has(sbForwardKeys)) Super::SetFocus();
+  }
 
   TQuickScrollBoxOptions ScrollOptions() const { return options_; }
   void SetScrollOptions(TQuickScrollBoxOptions value);

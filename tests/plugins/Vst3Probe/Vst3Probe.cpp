@@ -63,6 +63,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
     if (FailsWith(probe.SetState)) return kResultFalse;
     double level = Level;
     const tresult result = state->read(&level, sizeof level, nullptr);
+    if (level == probe.MissingLevel) return kResultFalse;
     Level = level;
     return result;
   }

@@ -13,9 +13,10 @@ struct Vst3Probe {
   bool CrashInProcess = false;
   std::int32_t Classes = 1, Parameters = 2;                              // that it claims to have
   enum Fault { None, Crash, Refusal } GetState = None, SetState = None;  // of the component
-  int LevelController = 7;                                               // of MIDI
-  std::vector<meshlo::vst3::Event> Output;                               // of the next block
-  double OutputLevel = -1;  // which the next block tells, if it is not negative
+  double MissingLevel = -1;                 // whose state is refused, as that of a sampler without its disk
+  int LevelController = 7;                  // of MIDI
+  std::vector<meshlo::vst3::Event> Output;  // of the next block
+  double OutputLevel = -1;                  // which the next block tells, if it is not negative
 
   std::vector<std::string> Calls;
   std::vector<std::pair<meshlo::vst3::ParamID, double>> Changes;  // that blocks brought

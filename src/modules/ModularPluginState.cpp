@@ -1,0 +1,94 @@
+#include <algorithm>
+
+#include "hosting/OldPluginAdapter.h"
+#include "modules/ModularPlugin.h"
+#include "runtime/Scope.h"
+#include "runtime/SpanStream.h"
+#include "settings/Translation.h"
+
+// The plug-in's settings, and those that it refused when the project was opened: a sampler may do so while its disk is
+// missing. The project keeps both, so that neither the old settings nor the work done meanwhile is lost.
+
+namespace meshlo {
+
+bool TModularPlugin::SaveRestorePluginState(TStream& stream, bool save) {
+  if (!plugin_) return false;
+  flagsChangedWhileRestoring_ = false;
+  const During restoring(restoringState_, true);
+  return plugin_->SaveRestoreState(stream, save, false);
+}
+
+void TModularPlugin::UpdatePluginState() {
+  const During restoring(restoringState_, true);
+  if (plugin_) plugin_->UpdateState();
+}
+
+std::vector<TSharedBytes> TModularPlugin::GetPluginStates() const {
+  if (!plugin_) return {};
+  std::vector<TSharedBytes> states = refusedStates_;
+  if (!untouchedState_ || *plugin_->State() != *untouchedState_) states.push_back(plugin_->State());
+  return states;
+}
+
+/// False when the state is not one of a plug-in that this one replaces.
+bool TModularPlugin::TakeStateOfPredecessor(const LoadInProgress& load, std::span<const std::byte> bytes) {
+  TSpanStream state(bytes);
+  TOldPluginAdapter adapter;
+  TPluginID identity;
+  if (load.LegacyName.empty() || !adapter.AdaptWrapperState(load.LegacyKind, load.LegacyName, state, identity, false) ||
+      adapter.Params.empty()) {
+    return false;
+  }
+  const int count = std::min<int>(plugin_->ParamCount, static_cast<int>(adapter.Params.size()));
+  for (int i = 0; i < count; ++i) plugin_->SetParamValue(i, adapter.Params[static_cast<std::size_t>(i)], true, false);
+  return true;
+}
+
+/// A plug-in that fails here stays in the graph, silent.
+bool TModularPlugin::TakeState(const LoadInProgress& load, const TSharedBytes& state) {
+  try {
+    if (state->empty() || TakeStateOfPredecessor(load, *state)) return true;
+    const During restoring(restoringState_, true);
+    return !plugin_->HasFailed() && plugin_->RestoreState(state);
+  } catch (const Exception& error) {
+    Callback.LogMessage(FormatText(TranslateText(u"The state of \"%s\" could not be restored: %s"),
+                                   {plugin_->DisplayName, error.Message()}));
+    return false;
+  }
+}
+
+/// The last state is the one that the plug-in had. Those before it are tried again, without repeating its complaints.
+void TModularPlugin::RestoreStates(const LoadInProgress& load) {
+  if (load.States.empty()) return;
+  for (const TSharedBytes& state : load.States) {
+    const bool isLast = &state == &load.States.back();
+    {
+      const During quiet(quiet_, !isLast);
+      if (!TakeState(load, state)) {
+        refusedStates_.push_back(state);
+        continue;
+      }
+    }
+    if (isLast) return;
+    const std::int64_t answer = Callback.MessageBox(
+        FormatText(TranslateText(u"\"%s\" takes the settings again that it refused before. Do you want them back, in "
+                                 u"place of those that were saved since? Cancel keeps both until the next time."),
+                   {plugin_->DisplayName}),
+        MessageStyle::QuestionOrCancel);
+    if (answer == MessageStyle::YesButton) return;
+    if (answer != MessageStyle::NoButton) refusedStates_.push_back(state);
+  }
+  // What it has instead is worth saving once it changes.
+  const During quiet(quiet_, true);
+  try {
+    UpdatePluginState();
+  } catch (const Exception&) {  // it gives none
+  }
+  untouchedState_ = plugin_->State();
+  if (*untouchedState_ == *load.States.back()) return;
+  Callback.LogMessage(FormatText(TranslateText(u"\"%s\" did not take its settings back. The project keeps them beside "
+                                               u"its new ones, and tries them again when it is opened."),
+                                 {plugin_->DisplayName}));
+}
+
+}  // namespace meshlo
