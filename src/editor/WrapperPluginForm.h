@@ -80,7 +80,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void PlaceEditor(int width, int height);
   void ReadSizeLimits();
   TPoint SpaceAroundEditor();
-  int CaptionHeight() const;
+  int RolledUpHeight();
   void UpdateTopPanel();
   void LayOutCaptionButtons();
   void UpdateCaptionText();

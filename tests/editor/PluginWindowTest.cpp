@@ -236,6 +236,8 @@ TEST_F(PluginWindow, FitsEveryScale) {
     const auto image = TDIB::CreateDIB(form.Width(), form.Height());
     PaintHostToDIB(&form, *image, 0, 0);
     image->SaveToFile(ToUtf16(BinDir() + "/pictures/plugin-window-" + std::to_string(ppi) + ".png"));
+    form.SetCaptionized(true);
+    EXPECT_EQ(form.Height(), form.PluginSheet->Top()) << "nothing shows below the title bar";
     window_.reset();
   }
   DefaultDispMetrics->SetSinglePPI(96);
