@@ -128,8 +128,11 @@ void ZeroNonFinite(float* buffer, int samples);
 
 // --- Levels
 
-/// Largest magnitudes. NaNs do not count.
-void PeakStereo(const float* buffer, int frames, float& left, float& right);
+struct TStereoPeak {
+  float Left, Right;
+};
+/// Largest magnitudes, after infinities and NaNs became 0.
+TStereoPeak PeakFiniteStereo(float* buffer, int frames);
 void PeakMono(const float* buffer, int samples, float& peak);
 bool IsSilent(const float* buffer, int samples, float threshold);
 /// dest = min(source, dest)
