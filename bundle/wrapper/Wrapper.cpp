@@ -13,6 +13,7 @@
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
 #include "runtime/StreamWindow.h"
+#include "settings/Translation.h"
 
 namespace meshlo {
 
@@ -268,7 +269,7 @@ bool TVanticWrapper::LoadFile(StringView path) {
   if (taken) {
     TellChanges(PluginChangeFlag::Display);
   } else {
-    ShowHint(u"^eThis preset is not for this plugin");
+    ShowHint(TranslateText(u"^eThis preset is not for this plugin"));
   }
   return taken;
 }
