@@ -19,6 +19,7 @@
 #include "bundle/cocoa/Editor.h"
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/Keys.h"
+#include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/ToolTip.h"
 #include "bundle/cocoa/Window.h"
 #include "bundle/cocoa/X11.h"
@@ -170,6 +171,15 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
   return SendMouse(surface, mouse, position);
 }
 
+/// The mouse stands still, and what lay between it and the window is gone. Menus that open under it wait until it moves.
+void HandleEnter(Window& surface, const QEnterEvent& event) {
+  if (surface.Native().type() == Qt::ToolTip) return;
+  BridgeMouse mouse;
+  mouse.Action = MouseAction::Move;
+  mouse.Flags = State().Modifiers;
+  SendMouse(surface, mouse, event.position().toPoint());
+}
+
 std::int32_t PhaseOf(Qt::ScrollPhase phase) {
   switch (phase) {
     case Qt::ScrollBegin:
@@ -314,6 +324,9 @@ bool HandleInput(Window& surface, QEvent& event) {
       return true;
     case QEvent::MouseButtonDblClick:
       return true;  // comes in addition to the press
+    case QEvent::Enter:
+      HandleEnter(surface, static_cast<QEnterEvent&>(event));
+      return true;
     case QEvent::Leave:
       FollowToolTip(nullptr);
       return false;

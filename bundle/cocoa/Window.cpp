@@ -132,8 +132,11 @@ void Window::KeepToolsInFront() {
   for (const Window* window : Windows()) {
     if (shown(*window, Qt::Window) && (!main || window->number_ < main->number_)) main = window;
   }
-  for (const Window* window : Windows()) {
-    if (main && shown(*window, Qt::Tool)) SetX11Owner(QtDisplay(), window->native_->winId(), main->native_->winId());
+  if (!main) return;
+  for (auto tool = Windows().rbegin(); tool != Windows().rend(); ++tool) {
+    if ((*tool != this && this != main) || !shown(**tool, Qt::Tool)) continue;
+    SetX11Owner(QtDisplay(), (*tool)->native_->winId(), main->native_->winId());
+    if (this == main) (*tool)->native_->raise();  // for those who work without a window manager
   }
 }
 
@@ -189,7 +192,9 @@ void Window::SetZOrder(bool front) {
   const auto first = std::find_if(windows.begin(), windows.end(), sameLevel);
   if (front) {
     windows.insert(level_ >= 0 ? windows.begin() : first, this);
-    if (native_->isVisible() && HasX11()) native_->raise();
+    if (!native_->isVisible() || !HasX11()) return;
+    native_->raise();
+    KeepToolsInFront();
   } else {
     const auto last = std::find_if(windows.rbegin(), windows.rend(), sameLevel);
     windows.insert(last.base(), this);

@@ -86,6 +86,7 @@ class TModularPlugin final : public TModularModule {
   void Load(const TLoadPluginRec& request);
   /// Called by Load, or later by a plug-in that loads in the background.
   void FinishLoad();
+  void TellFailedLoad(StringView what);
   void Unload();
   /// In place of Load, for a plug-in that cannot be loaded: shows the ports that it had. The module stays silent.
   void StandIn(StringView name, const TIOIDList& ports);
@@ -174,6 +175,8 @@ class TModularPlugin final : public TModularModule {
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
   bool LoadSampleFile(StringView fileName);
+  /// A file that the user chose: tells them when it is no sound.
+  void TakeSampleFile(StringView fileName);
 
   // --- The plug-in's state
 

@@ -236,7 +236,7 @@ void TModularPluginFormCallback::LoadFile(StringView fileName) {
   if (module_.TakesPresetFile(fileName)) {
     module_.LoadPreset(fileName);
   } else {
-    module_.LoadSampleFile(fileName);
+    module_.TakeSampleFile(fileName);
   }
 }
 

@@ -155,6 +155,10 @@ void TModularPlugin::SavePreset(StringView fileName) {
 
 bool TModularPlugin::LoadSampleFile(StringView fileName) { return ChannelSample.LoadSample(fileName); }
 
+void TModularPlugin::TakeSampleFile(StringView fileName) {
+  if (!LoadSampleFile(fileName)) TellFailedLoad(fileName);
+}
+
 /// The old sample is freed when the audio thread cannot use it any more.
 void TModularPlugin::TakeSample(TWAVSample& processed) {
   if (!processed.IsEmpty() || !ChannelSample.IsEmpty()) {

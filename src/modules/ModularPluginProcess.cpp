@@ -245,6 +245,7 @@ void TModularPlugin::Crashed(StringView reason) {
   MainQueue::Queue(
       [this, message] {
         EndSentNotes();
+        if (TPluginWindow* window = formCallback_->Window()) window->ShowProblem();
         Map->Notify(&TModularMapListener::ModulePluginChanged, static_cast<TModularModule*>(this));
         Callback.ShowHintMsg(u"^e^h" + message, false);
       },

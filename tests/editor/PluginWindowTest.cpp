@@ -200,6 +200,16 @@ TEST_F(PluginWindow, MayGoWhileItHandlesTheMouse) {
   EXPECT_THAT(module_.Calls, ElementsAre("hide"));
 }
 
+TEST_F(PluginWindow, SaysThatThePluginHasFailedInPlaceOfItsEditor) {
+  TWrapperPluginForm& form = Open();
+  EXPECT_FALSE(form.NoEditorLabel->Visible());
+  module_.Problem = u"It crashed";
+  window_->ShowProblem();
+  EXPECT_FALSE(Editor().IsOpen);
+  EXPECT_TRUE(form.NoEditorLabel->Visible());
+  EXPECT_EQ(form.NoEditorLabel->Caption(), module_.Problem);
+}
+
 TEST_F(PluginWindow, OffersDroppedFilesToTheModule) {
   TWrapperPluginForm& form = Open();
   const auto drop = [&](StringView file) {
@@ -226,6 +236,8 @@ TEST_F(PluginWindow, FitsEveryScale) {
     const auto image = TDIB::CreateDIB(form.Width(), form.Height());
     PaintHostToDIB(&form, *image, 0, 0);
     image->SaveToFile(ToUtf16(BinDir() + "/pictures/plugin-window-" + std::to_string(ppi) + ".png"));
+    form.SetCaptionized(true);
+    EXPECT_EQ(form.Height(), form.PluginSheet->Top()) << "nothing shows below the title bar";
     window_.reset();
   }
   DefaultDispMetrics->SetSinglePPI(96);

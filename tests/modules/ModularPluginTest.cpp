@@ -433,7 +433,8 @@ TEST_F(ModularPluginTest, GivesItsSampleToThePlugin) {
   EXPECT_FALSE(isLevel());
   EXPECT_TRUE(tone.LoadSampleFile(folder.File(u"level.wav")));
   EXPECT_TRUE(isLevel());
-  EXPECT_FALSE(tone.LoadSampleFile(folder.File(u"missing.wav")));
+  tone.TakeSampleFile(folder.File(u"missing.wav"));
+  EXPECT_EQ(Owner.Messages, std::vector<String>{u"Failed to load|" + folder.File(u"missing.wav")});
   EXPECT_TRUE(isLevel());
 
   TLoadPluginRec request;

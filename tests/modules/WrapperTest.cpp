@@ -640,6 +640,20 @@ TEST_F(WrappedVst3, KeepsTheSettingsThatItRefusesAndThoseMadeMeanwhile) {
   }
 }
 
+TEST_F(WrappedVst3, KeepsTheNewestSettingsOfAPluginThatRefusesAll) {
+  std::vector<TSharedBytes> project = Save(Open(*plugin_, {plugin_->State()}));
+  vst3Probe_->SetState = Vst3Probe::Refusal;
+  for (int day = 1; day < 10; ++day) {
+    TModularPlugin& module = Open(*plugin_, project);
+    module.SetParamValue(0, 0, static_cast<float>(day) / 16);
+    graph_.Process(std::vector<float>(64));
+    project = Save(module);
+  }
+  EXPECT_EQ(project.size(), 3u);
+  vst3Probe_->SetState = Vst3Probe::None;
+  EXPECT_EQ(Open(*plugin_, project).GetParamValue(0), 9.0f / 16);
+}
+
 TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {
   const TemporaryFolder folder;
   const std::filesystem::path formats = folder.Path() / "System/Plugin Formats";
