@@ -124,13 +124,16 @@ void DrawOwnFrames(TDIB& image, bool areNew) {
     PaintVectorFrame(info, image);
   }
 }
-void DrawQtFrames(QPainter& painter) {
+/// Qt keeps the colours of gradients that it has seen: new frames have others.
+void DrawQtFrames(QPainter& painter, bool areNew) {
+  static int different = 0;
   for (int i = 0; i < 50; ++i) {
     const QRectF frame(i * 18, 100, 80, 26);
     QLinearGradient edge(frame.topLeft(), frame.bottomLeft()), face = edge;
-    edge.setColorAt(0, QColor(120, 128, 136));
+    if (areNew) ++different;
+    edge.setColorAt(0, QColor(120, different >> 8 & 0xFF, different & 0xFF));
     edge.setColorAt(1, QColor(84, 92, 100));
-    face.setColorAt(0, QColor(100, 108, 116));
+    face.setColorAt(0, QColor(100, different >> 8 & 0xFF, different & 0xFF));
     face.setColorAt(1, QColor(88, 96, 104));
     painter.setBrush(QColor(0, 0, 0, 60));
     painter.drawRoundedRect(frame, 5, 5);
@@ -229,8 +232,10 @@ const Comparison Comparisons[] = {
        painter.setBrush(SolidColor);
        for (int i = 0; i < 50; ++i) painter.drawRoundedRect(QRectF(i * 18, 100, 80, 26), 6, 6);
      }},
-    {"ButtonFrames", [](TDIB& image) { DrawOwnFrames(image, false); }, DrawQtFrames},
-    {"NewButtonFrames", [](TDIB& image) { DrawOwnFrames(image, true); }, DrawQtFrames},
+    {"ButtonFrames", [](TDIB& image) { DrawOwnFrames(image, false); },
+     [](QPainter& painter) { DrawQtFrames(painter, false); }},
+    {"NewButtonFrames", [](TDIB& image) { DrawOwnFrames(image, true); },
+     [](QPainter& painter) { DrawQtFrames(painter, true); }},
     {"Lines",
      [](TDIB& image) {
        for (int i = 0; i < 50; ++i) image.DrawLineAA(solid, 0, 10, 300, 900, i * 14.f, 1, 1);
