@@ -1,4 +1,3 @@
-#include <benchmark/benchmark.h>
 #include <QFont>
 #include <QFontDatabase>
 #include <QGuiApplication>
@@ -7,20 +6,18 @@
 #include <QPainter>
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 #include <string>
 #include <vector>
 
+#include "Peer.h"
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
 #include "raster/DIB.h"
 #include "raster/FontTable.h"
 #include "toolkit/look/BtnFrames.h"
 
-// What the raster image draws beside the same picture by Qt's raster painter. "Ratio" lets them take turns and tells
-// our time over Qt's, the median of all rounds:
-//   bench-raster --benchmark_filter=ButtonFrames
+// What the raster image draws beside the same picture by Qt's raster painter.
 
 namespace {
 
@@ -90,14 +87,6 @@ void Time(benchmark::State& state, Draw draw) {
     draw();
     benchmark::ClobberMemory();
   }
-}
-
-template <class Draw>
-double Seconds(Draw draw) {
-  const auto start = std::chrono::steady_clock::now();
-  draw();
-  benchmark::ClobberMemory();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
 }
 
 struct Comparison {
@@ -257,26 +246,12 @@ const bool Registered = [] {
     Time(state, [&] { std::memcpy(image.ScanLine(0), picture.ScanLine(0), image.GetSize()); });
   });
   for (const Comparison& comparison : Comparisons) {
-    const std::string name = comparison.Name;
-    benchmark::RegisterBenchmark((name + "/Own").c_str(), [&](benchmark::State& state) {
-      TDIB& image = *Own().Image;
-      Time(state, [&] { comparison.Own(image); });
-    });
-    benchmark::RegisterBenchmark((name + "/Qt").c_str(), [&](benchmark::State& state) {
-      QPainter& painter = Qt6();
-      Time(state, [&] { comparison.Qt(painter); });
-    });
-    benchmark::RegisterBenchmark((name + "/Ratio").c_str(), [&](benchmark::State& state) {
+    benchmark::RegisterBenchmark(comparison.Name, [&](benchmark::State& state) {
       TDIB& image = *Own().Image;
       QPainter& painter = Qt6();
-      std::vector<double> ratios;
-      for (auto _ : state) {
-        const double own = Seconds([&] { comparison.Own(image); });
-        ratios.push_back(own / Seconds([&] { comparison.Qt(painter); }));
-      }
-      std::ranges::nth_element(ratios, ratios.begin() + static_cast<std::ptrdiff_t>(ratios.size() / 2));
-      state.counters["OwnToQt"] = ratios[ratios.size() / 2];
-    });
+      CompareWithPeer(
+          state, [&] { comparison.Own(image); }, [&] { comparison.Qt(painter); });
+    })->UseManualTime();
   }
   return true;
 }();
