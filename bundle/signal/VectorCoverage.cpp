@@ -11,6 +11,8 @@ void Coverage::Begin(const ClipBox& clip) {
   clip_.Right = std::max(clip.Left, clip.Right);
   clip_.Bottom = std::max(clip.Top, clip.Bottom);
   edges_.clear();
+  top_ = clip_.Bottom;
+  bottom_ = clip_.Top;
   right_ = 0;
 }
 
@@ -46,22 +48,19 @@ void Coverage::AddEdge(double top, double bottom, double x, double slope, float 
   if (!(top < bottom)) return;
   edges_.push_back({top, bottom, x, slope, weight, -1});
   const double width = clip_.Right - clip_.Left;
+  top_ = std::min(top_, top);
+  bottom_ = std::max(bottom_, bottom);
   right_ = std::max({right_, x, std::min(x + (bottom - top) * slope, width)});
 }
 
 void Coverage::SortByRow() {
   firstRow_ = lastRow_ = 0;
   if (edges_.empty()) return;
-  double top = edges_[0].Top, bottom = edges_[0].Bottom;
-  for (const Edge& edge : edges_) {
-    top = std::min(top, edge.Top);
-    bottom = std::max(bottom, edge.Bottom);
-  }
-  firstRow_ = static_cast<int>(std::floor(top));
-  lastRow_ = static_cast<int>(std::ceil(bottom));
+  firstRow_ = static_cast<int>(top_);
+  lastRow_ = static_cast<int>(std::ceil(bottom_));
   rows_.assign(static_cast<std::size_t>(lastRow_ - firstRow_), -1);
   for (std::size_t i = 0; i < edges_.size(); ++i) {
-    int& first = rows_[static_cast<std::size_t>(static_cast<int>(std::floor(edges_[i].Top)) - firstRow_)];
+    int& first = rows_[static_cast<std::size_t>(static_cast<int>(edges_[i].Top) - firstRow_)];
     edges_[i].Next = std::exchange(first, static_cast<int>(i));
   }
   active_.clear();

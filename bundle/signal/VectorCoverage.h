@@ -8,7 +8,7 @@
 
 namespace meshlo {
 
-/// Pixels of the buffer; right and bottom are exclusive.
+/// Pixels of the buffer, none below 0; right and bottom are exclusive.
 struct ClipBox {
   int Left = 0, Top = 0, Right = 0, Bottom = 0;
 };
@@ -73,7 +73,7 @@ class Coverage {
   std::vector<RowSpan> spans_;
   int uprightEnd_ = 0;  // until there all edges that cross the row go straight down
   int firstRow_ = 0, lastRow_ = 0;
-  double right_ = 0;  // of the outline within the clip box
+  double top_ = 0, bottom_ = 0, right_ = 0;  // of the outline within the clip box
 };
 
 }  // namespace meshlo
