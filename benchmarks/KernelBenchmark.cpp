@@ -47,7 +47,7 @@ const int Registered = [] {
   Register("CopyStereoMatrix, ramp", [](const float* s, float* d, int n) {
     CopyStereoMatrix(s, d, n, {0.5f, 0.5f, 0.1f, 0.1f, 1e-6f, 1e-6f, 1e-6f, 1e-6f});
   });
-  Register("PeakStereo", [](const float* s, float* d, int n) { PeakStereo(s, n, d[0], d[1]); });
+  Register("PeakFiniteStereo", [](const float*, float* d, int n) { benchmark::DoNotOptimize(PeakFiniteStereo(d, n)); });
   return 0;
 }();
 

@@ -97,7 +97,9 @@ class Desk {
     };
     session.Host.Message = [this, print = print_](const std::string& text) {
       print(text);
-      session_.Host.Hint(text);
+      const bool onlyNamesACall =
+          text.find(' ') == std::string::npos;  // for who looks for faults, as "SetCurrentPreset(2)"
+      if (!onlyNamesACall) session_.Host.Hint(text);
     };
     if (interactive) session.Host.Ask = ShowMessageBox;
   }

@@ -24,8 +24,6 @@ namespace {
 
 QApplication* ownApplication = nullptr;
 bool ended = false;
-bool topMostsFloat = true;
-int dialogs = 0;
 
 std::vector<Application*>& Applications() {
   static auto* applications = new std::vector<Application*>;
@@ -134,12 +132,6 @@ bool StartApplication() {
 
 bool HasX11() { return QGuiApplication::platformName() == "xcb"; }
 bool IsOffscreen() { return !HasX11() && !QGuiApplication::platformName().startsWith("wayland"); }
-bool TopMostsFloat() { return topMostsFloat && dialogs == 0; }
-
-void DialogRuns::Count(int change) {
-  dialogs += change;
-  for (Window* window : Window::All()) window->ApplyFlags();
-}
 
 void SendToApplications(int event) {
   for (Application* application : std::vector(Applications())) {
@@ -188,16 +180,16 @@ void QNApplicationRun(BridgeHandle) { QCoreApplication::exec(); }
 void QNApplicationTerminate(BridgeHandle application) {
   auto* found = FindAs<Application>(application);
   if (!found || !ownApplication) return;
-  if (found->Send(ApplicationEvent::TerminateRequest) == 0) QCoreApplication::quit();
+  if (found->Send(ApplicationEvent::TerminateRequest) != 0) return;
+  Deactivate();
+  QCoreApplication::quit();
 }
 
 /// There is no menu bar outside of windows here.
 void QNApplicationSetMainMenu(BridgeHandle, BridgeHandle, void*) {}
 
-void QNApplicationSetTopMosts(BridgeHandle, std::int64_t level) {
-  if (std::exchange(topMostsFloat, level > 0) == (level > 0)) return;
-  for (Window* window : Window::All()) window->ApplyFlags();
-}
+/// Floating windows lie over those of their own program only.
+void QNApplicationSetTopMosts(BridgeHandle, std::int64_t) {}
 
 TApplicationGlobalState* QNApplicationGetGlobalState(BridgeHandle application) {
   auto* found = FindAs<Application>(application);

@@ -28,18 +28,6 @@ constexpr const char* ScreenScalesVariable = "QT_SCREEN_SCALE_FACTORS";
 /// How many pixels of the screen one of a program's lengths takes, in quarters: as the desktop is set up, by its dots
 /// per inch or by what it asks of the toolkit.
 double PixelDensity();
-/// Stay-on-top windows do so only while the program is active and no dialog runs, which would lie behind them.
-bool TopMostsFloat();
-class DialogRuns {
- public:
-  DialogRuns() { Count(1); }
-  ~DialogRuns() { Count(-1); }
-  DialogRuns(const DialogRuns&) = delete;
-  DialogRuns& operator=(const DialogRuns&) = delete;
-
- private:
-  static void Count(int change);
-};
 void SendToApplications(int event);
 
 }  // namespace meshlo::cocoa

@@ -73,7 +73,6 @@ QMessageBox::Icon IconOf(std::uint8_t type) {
 }
 
 int RunDialog(QDialog& dialog, BridgeHandle window) {
-  const DialogRuns runs;
   AttachTo(dialog, window);
   const int result = dialog.exec();
   ReclaimKeyboard();

@@ -1,5 +1,8 @@
 #include "bundle/cocoa/Editor.h"
 
+#include <QAbstractNativeEventFilter>
+#include <QGuiApplication>
+#include <QInputMethod>
 #include <vector>
 
 #include "bundle/cocoa/Application.h"
@@ -13,6 +16,18 @@ namespace {
 
 bool opened = false;
 
+/// Asks before each key who composes characters of several keys.
+class KeyWatch : public QAbstractNativeEventFilter {
+ public:
+  bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override {
+    constexpr std::uint8_t keyPress = 2, kinds = 0x7F;
+    if ((*static_cast<const std::uint8_t*>(message) & kinds) == keyPress) {
+      QGuiApplication::inputMethod()->update(Qt::ImEnabled);
+    }
+    return false;
+  }
+};
+
 std::vector<Editor*>& Editors() {
   static auto* editors = new std::vector<Editor*>;
   return *editors;
@@ -21,7 +36,7 @@ std::vector<Editor*>& Editors() {
 }  // namespace
 
 Editor::Editor(View& view, const QSize& size) : view_(&view), native_(new QWindow), place_(QPoint(), size) {
-  opened = true;
+  if (!std::exchange(opened, true)) qGuiApp->installNativeEventFilter(new KeyWatch);
   SurviveX11Errors();
   view.Editors.push_back(this);
   Editors().push_back(this);
@@ -48,11 +63,20 @@ bool Editor::AnyIn(Window& surface) {
                      [&](const Editor* editor) { return editor->view_ && editor->view_->Surface() == &surface; });
 }
 
+bool Editor::ShownIn(const Window& surface) const {
+  return view_ && view_->Surface() == &surface && native_->isVisible();
+}
+
+bool Editor::ListensToKeys(Window& surface) {
+  return std::any_of(Editors().begin(), Editors().end(), [&](const Editor* editor) {
+    return editor->ShownIn(surface) && X11ListensToKeys(editor->native_->winId());
+  });
+}
+
 bool Editor::SendKey(Window& surface, const QKeyEvent& event) {
   return std::any_of(Editors().begin(), Editors().end(), [&](const Editor* editor) {
-    return editor->view_ && editor->view_->Surface() == &surface && editor->native_->isVisible() &&
-           SendX11Key(editor->native_->winId(), event.type() == QEvent::KeyPress, event.nativeScanCode(),
-                      event.nativeModifiers());
+    return editor->ShownIn(surface) && SendX11Key(editor->native_->winId(), event.type() == QEvent::KeyPress,
+                                                  event.nativeScanCode(), event.nativeModifiers());
   });
 }
 

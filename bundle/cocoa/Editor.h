@@ -22,7 +22,9 @@ class Editor {
   static bool AnyIn(class Window& surface);
 
   VstWindow Id() const { return reinterpret_cast<VstWindow>(native_->winId()); }
-  /// A key for the one that is shown in this window. False when there is none, or it listens to no keys.
+  /// One that is shown in this window hears of keys from the window system.
+  static bool ListensToKeys(class Window& surface);
+  /// A key for that one. False when there is none.
   static bool SendKey(class Window& surface, const QKeyEvent& event);
 
   /// In screen coordinates.
@@ -37,6 +39,8 @@ class Editor {
   void ViewGone();
 
  private:
+  bool ShownIn(const class Window& surface) const;
+
   View* view_;
   QWindow* native_;
   QRect place_;  // in the view

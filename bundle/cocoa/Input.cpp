@@ -19,6 +19,7 @@
 #include "bundle/cocoa/Editor.h"
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/Keys.h"
+#include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/ToolTip.h"
 #include "bundle/cocoa/Window.h"
 #include "bundle/cocoa/X11.h"
@@ -170,6 +171,15 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
   return SendMouse(surface, mouse, position);
 }
 
+/// The mouse stands still, and what lay between it and the window is gone. Menus that open under it wait until it moves.
+void HandleEnter(Window& surface, const QEnterEvent& event) {
+  if (surface.Native().type() == Qt::ToolTip) return;
+  BridgeMouse mouse;
+  mouse.Action = MouseAction::Move;
+  mouse.Flags = State().Modifiers;
+  SendMouse(surface, mouse, event.position().toPoint());
+}
+
 std::int32_t PhaseOf(Qt::ScrollPhase phase) {
   switch (phase) {
     case Qt::ScrollBegin:
@@ -215,12 +225,14 @@ bool SendKey(Window& surface, int kind, BridgeKey key) {
   return around && around != target && !around->Blocked() && around->Send(kind, &key) != 0;
 }
 
+/// Keys that arrive at the window are for what is in it.
+bool HasKeys(Window& surface) { return !surface.Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == &surface); }
+
 /// For keys that nobody else has a use for. Most plug-ins hear of keys from the window system only, and that while the
 /// mouse is over their editor.
 bool SendToEditor(BridgeHandle surface, const QKeyEvent& event) {
   Window* window = FindAs<Window>(surface);
-  const bool hasKeys = window && !window->Blocked() && (!KeyWindow() || &KeyWindow()->Surface() == window);
-  return hasKeys && Editor::SendKey(*window, event);
+  return window && HasKeys(*window) && Editor::SendKey(*window, event);
 }
 
 bool HandleKey(Window& surface, const QKeyEvent& event) {
@@ -235,7 +247,7 @@ bool HandleKey(Window& surface, const QKeyEvent& event) {
   // The event of a modifier tells what was held before it.
   NoteModifiers(QGuiApplication::queryKeyboardModifiers());
   const BridgeHandle window = surface.Handle();
-  if (IsModifierKey(macKey)) return SendToEditor(window, event);
+  if (IsModifierKey(macKey) || IsComposingKey(event)) return SendToEditor(window, event);
   if (!down && event.isAutoRepeat()) return false;
   State().Modifiers = FlagsOf(event.modifiers());
   return SendKey(surface, down ? WindowEvent::KeyDown : WindowEvent::KeyUp, ToBridgeKey(event)) ||
@@ -312,6 +324,9 @@ bool HandleInput(Window& surface, QEvent& event) {
       return true;
     case QEvent::MouseButtonDblClick:
       return true;  // comes in addition to the press
+    case QEvent::Enter:
+      HandleEnter(surface, static_cast<QEnterEvent&>(event));
+      return true;
     case QEvent::Leave:
       FollowToolTip(nullptr);
       return false;
@@ -330,6 +345,8 @@ bool HandleInput(Window& surface, QEvent& event) {
       return false;
   }
 }
+
+bool ComposesCharacters(Window& surface) { return !HasKeys(surface) || !Editor::ListensToKeys(surface); }
 
 Window* PressedWindow() { return FindAs<Window>(State().Pressed); }
 

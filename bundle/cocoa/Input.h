@@ -10,6 +10,8 @@ class Window;
 
 /// Passes a mouse, wheel, key or gesture event on to the window it belongs to. False for other events.
 bool HandleInput(Window& surface, QEvent& event);
+/// Of several keys. An editor of a plug-in gets the keys themselves and does that on its own.
+bool ComposesCharacters(Window& surface);
 /// Where the button that is down was pressed; nullptr while none is.
 Window* PressedWindow();
 /// The buttons were released where no window could see it.

@@ -150,4 +150,9 @@ void WatchNativeFocus() {
 
 bool ApplicationIsActive() { return active; }
 
+void Deactivate() {
+  ChangeKey(nullptr);
+  SetActive(false);
+}
+
 }  // namespace meshlo::cocoa

@@ -18,5 +18,7 @@ void ReclaimKeyboard();
 /// Follows the window system when the user changes to another window or program.
 void WatchNativeFocus();
 bool ApplicationIsActive();
+/// The program is about to end: open menus close, which have a loop of their own.
+void Deactivate();
 
 }  // namespace meshlo::cocoa

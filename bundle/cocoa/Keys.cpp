@@ -79,6 +79,10 @@ bool IsModifierKey(int macKey) {
   return macKey >= MacKey::RightCommand && macKey <= MacKey::RightControl;  // Caps Lock is among them
 }
 
+bool IsComposingKey(const QKeyEvent& event) {
+  return event.key() >= Qt::Key_Multi_key && event.key() <= Qt::Key_Dead_Longsolidusoverlay;
+}
+
 std::uint64_t FlagsOf(Qt::KeyboardModifiers modifiers) {
   return (modifiers & Qt::ControlModifier ? MouseFlag::Command : 0) |
          (modifiers & Qt::ShiftModifier ? MouseFlag::Shift : 0) |

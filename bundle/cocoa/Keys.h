@@ -17,6 +17,8 @@ int MacKeyFromEvdev(int code);
 int EvdevFromMacKey(int key);
 int MacKeyOf(const QKeyEvent& event);
 bool IsModifierKey(int macKey);
+/// It begins a character, or steers an input method.
+bool IsComposingKey(const QKeyEvent& event);
 /// MouseFlag bits. Ctrl is Command, so that Ctrl+C does what Command-C does.
 std::uint64_t FlagsOf(Qt::KeyboardModifiers modifiers);
 std::uint64_t FlagsOf(Qt::MouseButtons buttons);

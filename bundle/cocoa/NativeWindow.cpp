@@ -72,7 +72,7 @@ bool NativeWindow::event(QEvent* event) {
       break;
     case QEvent::InputMethodQuery: {
       auto* query = static_cast<QInputMethodQueryEvent*>(event);
-      query->setValue(Qt::ImEnabled, true);
+      query->setValue(Qt::ImEnabled, ComposesCharacters(*owner_));
       query->accept();
       break;
     }

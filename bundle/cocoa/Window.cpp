@@ -30,6 +30,8 @@ std::vector<Window*>& ModalWindows() {
   return *windows;
 }
 
+Display* QtDisplay() { return qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->display(); }
+
 }  // namespace
 
 Window::Window(std::int64_t style, const QRect& frame)
@@ -117,6 +119,24 @@ void Window::UpdateNative() {
     native_->setProperty("_q_showWithoutActivating", !becomesKey_);
     native_->setVisible(visible);
     if (level_ == WindowLevel::Menu) GrabForMenu();
+    if (visible) KeepToolsInFront();
+  }
+}
+
+void Window::KeepToolsInFront() {
+  if (!HasX11()) return;
+  const auto shown = [](const Window& window, Qt::WindowType type) {
+    return window.native_->isVisible() && window.native_->type() == type;
+  };
+  const Window* main = nullptr;
+  for (const Window* window : Windows()) {
+    if (shown(*window, Qt::Window) && (!main || window->number_ < main->number_)) main = window;
+  }
+  if (!main) return;
+  for (auto tool = Windows().rbegin(); tool != Windows().rend(); ++tool) {
+    if ((*tool != this && this != main) || !shown(**tool, Qt::Tool)) continue;
+    SetX11Owner(QtDisplay(), (*tool)->native_->winId(), main->native_->winId());
+    if (this == main) (*tool)->native_->raise();  // for those who work without a window manager
   }
 }
 
@@ -127,14 +147,15 @@ void Window::GrabForMenu() {
   };
   const auto menu = std::find_if(Windows().begin(), Windows().end(), isOpenMenu);
   if (menu == Windows().end()) return;
-  GrabX11Pointer(qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->display(), (*menu)->native_->winId());
+  GrabX11Pointer(QtDisplay(), (*menu)->native_->winId());
 }
 
 void Window::ApplyFlags() {
   const bool floating = level_ >= 0;
+  const Qt::WindowType managed = floating || style_ & WindowStyle::Tool ? Qt::Tool : Qt::Window;
   Qt::WindowFlags flags;
   if (style_ & WindowStyle::Titled) {
-    flags = (style_ & WindowStyle::Tool ? Qt::Tool : Qt::Window) | Qt::CustomizeWindowHint | Qt::WindowTitleHint;
+    flags = managed | Qt::CustomizeWindowHint | Qt::WindowTitleHint;
     if (style_ & WindowStyle::Closable) flags |= Qt::WindowSystemMenuHint | Qt::WindowCloseButtonHint;
     if (style_ & WindowStyle::Minimisable) flags |= Qt::WindowMinimizeButtonHint;
     if (style_ & WindowStyle::Resizable) flags |= Qt::WindowMaximizeButtonHint;
@@ -142,9 +163,8 @@ void Window::ApplyFlags() {
     // A window manager would move and frame menus and pictures that follow the mouse, but it has to know the others:
     // only those get the keyboard.
     const bool unmanaged = level_ == WindowLevel::Menu || (floating && ignoresMouse_);
-    flags = (unmanaged ? Qt::ToolTip : floating ? Qt::Tool : Qt::Window) | Qt::FramelessWindowHint;
+    flags = (unmanaged ? Qt::ToolTip : managed) | Qt::FramelessWindowHint;
   }
-  if (floating && TopMostsFloat()) flags |= Qt::WindowStaysOnTopHint;
   if (ignoresMouse_) flags |= Qt::WindowTransparentForInput;
   if (native_->flags() != flags) native_->setFlags(flags);
 }
@@ -172,7 +192,9 @@ void Window::SetZOrder(bool front) {
   const auto first = std::find_if(windows.begin(), windows.end(), sameLevel);
   if (front) {
     windows.insert(level_ >= 0 ? windows.begin() : first, this);
-    if (native_->isVisible() && HasX11()) native_->raise();
+    if (!native_->isVisible() || !HasX11()) return;
+    native_->raise();
+    KeepToolsInFront();
   } else {
     const auto last = std::find_if(windows.rbegin(), windows.rend(), sameLevel);
     windows.insert(last.base(), this);
@@ -216,7 +238,6 @@ void Window::RunModal() {
   if (modalLoop_) return;
   const BridgeHandle self = Handle();
   QEventLoop loop;
-  const DialogRuns dialog;
   modalLoop_ = &loop;
   ModalWindows().push_back(this);
   SetShown(true);

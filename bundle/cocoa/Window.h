@@ -58,9 +58,6 @@ class Window : public Object {
   bool TakesMouse() const { return !ignoresMouse_; }
   void MakeTranslucent();
 
-  /// After a change of what the native window is told about itself.
-  void ApplyFlags();
-
   void NativeMoved(const QRect& frame);
   void NativeStateChanged(Qt::WindowStates states);
   void CloseRequested();
@@ -69,9 +66,13 @@ class Window : public Object {
   void SetProperty(int id, const PropertyBuffer& buffer) override;
 
  private:
+  /// After a change of what the native window is told about itself.
+  void ApplyFlags();
   void UpdateNative();
   /// A press outside of the program's windows closes menus, too, so one that is open has to hear of it.
   static void GrabForMenu();
+  /// Tools lie over the program's main window, but not over dialogs that plug-ins open by themselves.
+  void KeepToolsInFront();
 
   NativeWindow* native_;
   Pixels pixels_{*this};

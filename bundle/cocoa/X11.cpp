@@ -64,6 +64,11 @@ bool X11KeyIsDown(int code) {
   return keys[key / 8] >> key % 8 & 1;
 }
 
+bool X11ListensToKeys(std::uintptr_t window) {
+  Display* display = Connection();
+  return display && FindKeyListener(display, window) != None;
+}
+
 bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32_t modifiers) {
   Display* display = Connection();
   const Window listener = display ? FindKeyListener(display, window) : None;
@@ -100,6 +105,10 @@ void SetX11Background(std::uintptr_t window, std::uint32_t rgb) {
 void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window) {
   XGrabPointer(qtDisplay, window, True, ButtonPressMask | ButtonReleaseMask | PointerMotionMask, GrabModeAsync,
                GrabModeAsync, None, None, CurrentTime);
+}
+
+void SetX11Owner(Display* qtDisplay, std::uintptr_t window, std::uintptr_t owner) {
+  XSetTransientForHint(qtDisplay, window, owner);
 }
 
 }  // namespace meshlo::cocoa

@@ -20,6 +20,8 @@ void SurviveX11Errors();
 std::vector<std::uintptr_t> X11FocusChain();
 /// `code` as evdev counts; X11 counts the same keys from FirstEvdevCode.
 bool X11KeyIsDown(int code);
+/// Some window inside does.
+bool X11ListensToKeys(std::uintptr_t window);
 /// A press or release of a key, for the first window inside that listens to keys. False when none does. `key` and
 /// `modifiers` as X11 counts them.
 bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32_t modifiers);
@@ -30,5 +32,7 @@ void SetX11Background(std::uintptr_t window, std::uint32_t rgb);
 /// While the window is shown it gets the mouse wherever no window of Qt's is: on those of other programs, on title bars
 /// and on the desktop, which hear nothing of it.
 void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window);
+/// The window manager keeps the window over its owner.
+void SetX11Owner(Display* qtDisplay, std::uintptr_t window, std::uintptr_t owner);
 
 }  // namespace meshlo::cocoa

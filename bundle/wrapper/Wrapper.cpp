@@ -13,6 +13,7 @@
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
 #include "runtime/StreamWindow.h"
+#include "settings/Translation.h"
 
 namespace meshlo {
 
@@ -177,7 +178,10 @@ void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
 bool TVanticWrapper::SaveState(TStream& stream) {
   if (!hosted_) return false;
   std::vector<float> values;
-  for (int i = 0; i < hosted_->ParamCount; ++i) values.push_back(hosted_->GetParamValue(i));
+  for (int i = 0; i < hosted_->ParamCount; ++i) {
+    const bool isMeter = hosted_->GetParamFlags(i) & ParamFlag::ReadOnly;
+    values.push_back(isMeter ? 0 : hosted_->GetParamValue(i));
+  }
   WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, {}, values, hosted_->GetUniqueID());
   return AppendWrapperData(stream, [this](TStream& data) { return hosted_->SaveRestoreState(data, true, false); });
 }
@@ -265,7 +269,7 @@ bool TVanticWrapper::LoadFile(StringView path) {
   if (taken) {
     TellChanges(PluginChangeFlag::Display);
   } else {
-    ShowHint(u"^eThis preset is not for this plugin");
+    ShowHint(TranslateText(u"^eThis preset is not for this plugin"));
   }
   return taken;
 }

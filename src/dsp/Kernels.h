@@ -128,12 +128,13 @@ void ZeroNonFinite(float* buffer, int samples);
 
 // --- Levels
 
-/// Largest magnitudes. NaNs do not count.
-void PeakStereo(const float* buffer, int frames, float& left, float& right);
+struct TStereoPeak {
+  float Left, Right;
+};
+/// Largest magnitudes, after infinities and NaNs became 0.
+TStereoPeak PeakFiniteStereo(float* buffer, int frames);
 void PeakMono(const float* buffer, int samples, float& peak);
 bool IsSilent(const float* buffer, int samples, float threshold);
-/// The larger of two values that are not negative.
-float MaxValue(float a, float b);
 /// dest = min(source, dest)
 void MinBuffer(const float* source, float* dest, int samples);
 

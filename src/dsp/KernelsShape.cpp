@@ -115,22 +115,31 @@ MESHLO_INLINE std::int32_t Level(float value) {
 
 }  // namespace
 
-/// Sixteen values of a buffer as they lie there: their bits.
+/// Values of a buffer as they lie there: their bits.
 using Lanes [[gnu::vector_size(64), gnu::aligned(4), gnu::may_alias]] = std::int32_t;
+using FewLanes [[gnu::vector_size(32), gnu::aligned(4), gnu::may_alias]] = std::int32_t;
+using TwoLanes [[gnu::vector_size(8), gnu::aligned(4), gnu::may_alias]] = std::int32_t;
 
 /// The largest magnitude that each lane meets, where NaNs are larger than all. Returns the first value that is left:
-/// less than two whole lanes are not looked at.
-MESHLO_INLINE Index FindHighest(const float* buffer, Index samples, Lanes& peak) {
+/// less than four whole vectors are not looked at.
+template <class Vector>
+MESHLO_INLINE Index FindHighest(const float* buffer, Index samples, Vector& peak) {
+  constexpr Index width = sizeof(Vector) / sizeof(float);
+  const auto raise = [=](Vector& highest, Index i) {
+    const Vector next = *reinterpret_cast<const Vector*>(buffer + i) & 0x7FFFFFFF;
+    highest = next > highest ? next : highest;
+  };
+  Vector a = {}, b = {}, c = {}, d = {};  // so that none waits for the one before
   Index i = 0;
-  Lanes other = {};  // two, so that none waits for the one before
-  peak = other;
-  for (; i + 32 <= samples; i += 32) {
-    const Lanes first = *reinterpret_cast<const Lanes*>(buffer + i) & 0x7FFFFFFF;
-    const Lanes second = *reinterpret_cast<const Lanes*>(buffer + i + 16) & 0x7FFFFFFF;
-    peak = first > peak ? first : peak;
-    other = second > other ? second : other;
+  for (; i + 4 * width <= samples; i += 4 * width) {
+    raise(a, i);
+    raise(b, i + width);
+    raise(c, i + 2 * width);
+    raise(d, i + 3 * width);
   }
-  peak = other > peak ? other : peak;
+  a = a > b ? a : b;
+  c = c > d ? c : d;
+  peak = a > c ? a : c;
   return i;
 }
 
@@ -145,20 +154,46 @@ MESHLO_VECTORIZED_WIDE void ZeroNonFinite(float* buffer, int samples) {
   ForEach(samples, [=](Index k) { buffer[k] = Magnitude(buffer[k]) < Infinity ? buffer[k] : 0; });
 }
 
-MESHLO_VECTORIZED_WIDE void PeakStereo(const float* buffer, int frames, float& left, float& right) {
+/// The highest values of the left and of the right lanes.
+MESHLO_INLINE TwoLanes FoldSides(const FewLanes& peak) {
+  const auto low = __builtin_shufflevector(peak, peak, 0, 1, 2, 3),
+             high = __builtin_shufflevector(peak, peak, 4, 5, 6, 7);
+  const auto four = low > high ? low : high;
+  const auto left = __builtin_shufflevector(four, four, 0, 1), right = __builtin_shufflevector(four, four, 2, 3);
+  return left > right ? left : right;
+}
+
+MESHLO_INLINE TwoLanes FoldSides(const Lanes& peak) {
+  const FewLanes low = __builtin_shufflevector(peak, peak, 0, 1, 2, 3, 4, 5, 6, 7);
+  const FewLanes high = __builtin_shufflevector(peak, peak, 8, 9, 10, 11, 12, 13, 14, 15);
+  return FoldSides(low > high ? low : high);
+}
+
+MESHLO_VECTORIZED_WIDE TStereoPeak PeakFiniteStereo(float* buffer, int frames) {
+  // What was written a moment ago is still on its way to the cache, and a read that is wider than the writes waits for
+  // it. That pays only in long blocks.
+  constexpr int justWritten = 128;
   const Index samples = 2 * Index{frames};
-  Lanes peak;
-  Index i = FindHighest(buffer, samples, peak);
-  for (const int half : {8, 4, 2}) {
-    const Lanes other = __builtin_shuffle(peak, Lanes{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15} + half);
-    peak = other > peak ? other : peak;
+  TwoLanes highest;
+  Index i;
+  if (frames <= justWritten) {
+    FewLanes peak;
+    i = FindHighest(buffer, samples, peak);
+    highest = FoldSides(peak);
+  } else {
+    Lanes peak;
+    i = FindHighest(buffer, samples, peak);
+    highest = FoldSides(peak);
   }
-  std::int32_t sides[2] = {peak[0], peak[1]};
-  // NaNs have the highest bits of all. They are rare, so that only then each value is looked at.
-  if (std::max(sides[0], sides[1]) > static_cast<std::int32_t>(Infinity)) i = sides[0] = sides[1] = 0;
-  for (; i < samples; ++i) sides[i & 1] = std::max(sides[i & 1], Level(buffer[i]));
-  left = std::bit_cast<float>(sides[0]);
-  right = std::bit_cast<float>(sides[1]);
+  for (; i < samples; i += 2) {
+    const TwoLanes frame = *reinterpret_cast<const TwoLanes*>(buffer + i) & 0x7FFFFFFF;
+    highest = frame > highest ? frame : highest;
+  }
+  if (std::max(highest[0], highest[1]) >= static_cast<std::int32_t>(Infinity)) {
+    ZeroNonFinite(buffer, static_cast<int>(samples));
+    return PeakFiniteStereo(buffer, frames);
+  }
+  return std::bit_cast<TStereoPeak>(highest);
 }
 
 MESHLO_VECTORIZED void PeakMono(const float* buffer, int samples, float& peak) {
@@ -176,8 +211,6 @@ bool IsSilent(const float* buffer, int samples, float threshold) {
   }
   return true;
 }
-
-float MaxValue(float a, float b) { return a > b ? a : b; }
 
 MESHLO_VECTORIZED void MinBuffer(const float* source, float* dest, int samples) {
   ForEach(samples, [=](Index i) { dest[i] = source[i] < dest[i] ? source[i] : dest[i]; });

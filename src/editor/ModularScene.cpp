@@ -10,6 +10,7 @@
 #include "graph/ModularMap.h"
 #include "platform/Numbers.h"
 #include "settings/Translation.h"
+#include "window/WindowApi.h"
 
 namespace meshlo {
 
@@ -45,6 +46,11 @@ void TModularScene::Destroy() {
   if (map_) map_->RemoveListener(listener_.get());
   map_ = nullptr;
   Super::Destroy();
+}
+
+/// Told of each control in here that the mouse leaves, and that after it has moved on.
+void TModularScene::MouseLeft(TObject*) {
+  if (!ContainsControl(GlobalState().MouseControl)) SetHover({});
 }
 
 void TModularScene::SetMap(TModularMap* map) {

@@ -161,7 +161,7 @@ class TModularScene : public TPanZoomScene {
   void ConnectionGone(const TModularConnection* connection);
 
   // Mouse
-  void MouseLeft(TObject*) { SetHover({}); }
+  void MouseLeft(TObject*);
   bool OpenEditorAt(TShiftState shift, TPointF point);
   void StartWire(TModularIO& port);
   void FinishWire(const TSceneHit& hit);

@@ -134,7 +134,6 @@ void TModularScene::DragBy(float dx, float dy, TShiftState shift) {
   const TPointF point = DragPoint();
   if (dragMode_ == dmWire) {
     SetHover(HitTest(shift, point.X, point.Y));
-    SetHint(GetPartHint(Hover()));
     AutoScrollToDragPoint();
   } else if (dragMode_ == dmWireGain) {
     constexpr float gainPerPixel = 0.005f, mostGain = 2;
@@ -193,7 +192,7 @@ void TModularScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y
     if (Hover().Part == WirePart) {
       if (TModularConnection& wire = WireOf(Hover()); wire.Output->IOType == PortType::Audio) {
         wire.Muted = !wire.Muted;
-        SetHint(GetPartHint(Hover()));
+        HintAtHover();
         UpdateHint();
         Invalidate();
       }

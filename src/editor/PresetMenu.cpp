@@ -38,7 +38,8 @@ void TPresetMenu::DoPopup(TObject* sender) {
   tree.SetChecked(asTree);
 }
 
-void TPresetMenu::MarkCurrent(TQuickMenuItem* item, const String&) {
+void TPresetMenu::MarkCurrent(TQuickMenuItem* item, const String& name) {
+  item->SetVisible(!name.empty());  // banks may have a hundred places that nobody has filled
   item->SetChecked(item->Tag == Plugin()->GetCurrentPreset());
 }
 

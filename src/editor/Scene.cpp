@@ -50,8 +50,6 @@ class SharedMenu {
 
 SharedMenu* sharedMenu = nullptr;
 
-constexpr char16_t NoHint[] = u"|^d";
-
 }  // namespace
 
 TQuickPopupMenu& ScenePopupMenu() { return *sharedMenu->Menu; }
@@ -67,7 +65,7 @@ void TScene::Create(TComponent* owner) {
   SetBorderStyle(TQuickBorderStyle::bsNone);
   SetCaptionHeight(0);
   SetTransparent(false);
-  SetHint(NoHint);
+  HintAtHover();
   SetScrollerStyle(ssSimpleTransparent);
   SetScrollerBtnStyle(FS_Transparent);
   SetPopupMenu(&ScenePopupMenu());
@@ -124,6 +122,7 @@ std::unique_ptr<TSceneItem> TScene::RemoveItem(TSceneItem& item) {
   if (dragItem_ == &item) dragItem_ = nullptr;  // the drag goes on without it: it holds the pointer
   auto removed = std::move(*place);
   items_.erase(place);
+  HintAtHover();
   NotifyListeners([&](TSceneListener& listener) { listener.ItemRemoved(*this, item); });
   Invalidate();
   return removed;
@@ -136,6 +135,7 @@ void TScene::Clear() {
   DisableAlign();
   const auto gone = std::move(items_);
   items_.clear();
+  HintAtHover();
   for (const auto& item : gone) FreeAndNil(item->paintBox_);
   EnableAlign();
   Invalidate();

@@ -103,6 +103,8 @@ class TScene : public TVectorPanel {
   TSceneHit HitTest(TShiftState shift, float x, float y);
   const TSceneHit& Hover() const { return hover_; }
   void SetHover(const TSceneHit& hit);
+  /// After what the mouse is over has got another text, or is gone.
+  void HintAtHover();
   int DragMode() const { return dragMode_; }
   TPointF DragPoint() const { return dragPoint_; }
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;

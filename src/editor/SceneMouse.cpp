@@ -19,11 +19,19 @@ TSceneHit TScene::HitTest(TShiftState shift, float x, float y) {
 
 void TScene::SetHover(const TSceneHit& hit) {
   const TSceneHit target = GetHoverTarget(hit);
-  if (target == hover_) return;
-  const TSceneHit before = std::exchange(hover_, target);
-  if (before) HoverLeave(before);
-  if (hover_) HoverEnter(hover_);
-  Invalidate();
+  if (target != hover_) {
+    const TSceneHit before = std::exchange(hover_, target);
+    if (before) HoverLeave(before);
+    if (hover_) HoverEnter(hover_);
+    Invalidate();
+  }
+  HintAtHover();
+}
+
+/// The boxes lie above the scene, so that their hint counts there.
+void TScene::HintAtHover() {
+  SetHint(hover_ ? GetPartHint(hover_) : String(u"|^d"));
+  for (const auto& item : items_) item->PaintBox()->SetHint(Hint());
 }
 
 void TScene::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
@@ -74,7 +82,6 @@ void TScene::MouseMove(TShiftState shift, int x, int y) {
   for (const auto& item : items_) {
     if (item->ControlRect().Contains({x, y})) item->PaintBox()->SetCursor(cursor);
   }
-  SetHint(hover_ ? GetPartHint(hover_) : String(u"|^d"));
   Super::MouseMove(shift, x, y);
 }
 

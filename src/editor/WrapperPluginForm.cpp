@@ -67,7 +67,6 @@ void TWrapperPluginForm::Detach() {
   plugin_ = nullptr;
   native_ = nullptr;
   callback_ = nullptr;
-  OnFilesDropped = nullptr;
 }
 
 // --- Texts
@@ -228,11 +227,17 @@ void TWrapperPluginForm::DoClose(TCloseAction& action) {
   if (callback_) callback_->FormClose();
 }
 
-void TWrapperPluginForm::FilesDropped(TObject*, TShiftState, TPoint, std::int32_t&) {
-  if (!callback_ || !OnFilesDropped || DropFileTarget->Files.empty()) return;
-  const std::vector<String> files = DropFileTarget->Files;
+void TWrapperPluginForm::FilesOver(TObject*, TShiftState, TPoint, std::int32_t& effect) {
+  const std::vector<String>& files = DropFileTarget->Files;
+  if (!callback_ || files.empty() || !callback_->TakesFile(files.front())) effect = DropEffect::None;
+}
+
+void TWrapperPluginForm::FilesDropped(TObject* sender, TShiftState shift, TPoint point, std::int32_t& effect) {
+  FilesOver(sender, shift, point, effect);
+  if (effect == DropEffect::None) return;
+  const String file = DropFileTarget->Files.front();
   callback_->BeforeChange();
-  OnFilesDropped(files);
+  callback_->LoadFile(file);
 }
 
 }  // namespace meshlo

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <functional>
-
 #include "controls/BaseVectorForm.h"
 #include "editor/PresetMenu.h"
 #include "hosting/AudioPluginEditor.h"
@@ -32,8 +30,6 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   TPresetMenu* PresetPopup = nullptr;
   TDropFileTarget* DropFileTarget = nullptr;
 
-  std::function<void(const std::vector<String>& fileNames)> OnFilesDropped;
-
   static void Form(FormReader& f);
   using Super::Create;
   void Create(TComponent* owner) override;
@@ -50,6 +46,8 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void FitToEditor();
   void SetModuleCaption(StringView value);
   void SetPresetName(StringView value);
+  /// In place of the editor.
+  void ShowProblem();
   void UpdateSampleSheet();
   /// 0 is the plug-in's editor; the pages of its settings count from 1, with SecondEffects for the sample's.
   int GetActiveSheet() const;
@@ -77,11 +75,12 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   bool PlaysSample() const;
   bool IsSampleShown() const { return SmpSheet->Visible(); }
   void UpdateEditorOpen();
+  void ShowWhyNoEditor();
   void FitEditor(TObject*);
   void PlaceEditor(int width, int height);
   void ReadSizeLimits();
   TPoint SpaceAroundEditor();
-  int CaptionHeight() const;
+  int RolledUpHeight();
   void UpdateTopPanel();
   void LayOutCaptionButtons();
   void UpdateCaptionText();
@@ -96,6 +95,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void PresetReleased(TObject*, TMouseButton button, TShiftState, int, int);
   void PresetArrowClicked(TObject* sender);
   void PresetArrowPressed(TObject* sender, TMouseButton button, TShiftState shift, int, int);
+  void FilesOver(TObject*, TShiftState, TPoint, std::int32_t& effect);
   void FilesDropped(TObject*, TShiftState, TPoint, std::int32_t& effect);
 
   TBaseAudioPlugin* plugin_ = nullptr;           // borrowed

@@ -133,8 +133,10 @@ void TWrapperPluginForm::Form(FormReader& f) {
                                                         [](TWrapperSmpSheetFrame& frame) { frame.SetAlign(alClient); });
   });
 
-  form->DropFileTarget = &f.Add<TDropFileTarget>(
-      u"DropFileTarget", [&](TDropFileTarget& target) { target.OnDrop = On<&TWrapperPluginForm::FilesDropped>(form); });
+  form->DropFileTarget = &f.Add<TDropFileTarget>(u"DropFileTarget", [&](TDropFileTarget& target) {
+    target.OnDragOver = On<&TWrapperPluginForm::FilesOver>(form);
+    target.OnDrop = On<&TWrapperPluginForm::FilesDropped>(form);
+  });
 }
 
 }  // namespace meshlo

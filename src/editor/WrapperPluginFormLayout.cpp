@@ -33,13 +33,26 @@ void TWrapperPluginForm::UpdateEditorOpen() {
     if (wanted) {
       const AtExit done([cursor = Screen->Cursor()] { Screen->SetCursor(cursor); });
       Screen->SetCursor(crHourGlass);  // large editors take seconds
+      EditorArea->SetVisible(true);
       editor->Open(0, reinterpret_cast<TViewHandle>(EditorArea->GetNSView()), 0, 0);
       if (plugin_) plugin_->SetSettingsVisible(SettingsBtn->Down() && PluginSheet->Visible());
     } else if (editor->IsOpen) {
       editor->Close();
     }
   }
-  if (!wanted) return;
+  if (wanted) ShowWhyNoEditor();
+}
+
+void TWrapperPluginForm::ShowProblem() {
+  if (IsEditorShown()) {
+    const During busy(fitting_, true);
+    Editor()->Close();
+  }
+  EditorArea->SetVisible(false);  // nobody asks the plug-in to take its window away
+  if (editorWanted_) ShowWhyNoEditor();
+}
+
+void TWrapperPluginForm::ShowWhyNoEditor() {
   const String problem = callback_ ? callback_->GetProblem() : String();
   NoEditorLabel->SetCaption(problem.empty() ? TranslateText(u"This plugin has no editor") : problem);
   NoEditorLabel->SetVisible(!IsEditorShown());
@@ -78,7 +91,11 @@ TPoint TWrapperPluginForm::SpaceAroundEditor() {
   return {margins.Left() + margins.Right(), page.Top() - GetInnerRect().Top + margins.Bottom()};
 }
 
-int TWrapperPluginForm::CaptionHeight() const { return NewCaption->Height() + 2 * NewCaption->Margins.Top(); }
+/// Down to the frame, which what lies below the caption must not cover.
+int TWrapperPluginForm::RolledUpHeight() {
+  const int below = TopPanel->GetVisible() ? TopPanel->Top() : PluginSheet->Top();
+  return below - FrameMargins().Bottom - GetInnerRect().Top;
+}
 
 void TWrapperPluginForm::FitToEditor() {
   if (!plugin_ || !shown_ || fitting_ || Captionized()) return;
@@ -94,7 +111,7 @@ void TWrapperPluginForm::FitToEditor() {
     const int least = metrics.ScaleFloor(LeastWidth);
     SetSizeLimits({std::max(limits_.MinWidth + around.X, least), limits_.MinHeight + around.Y},
                   {std::max(limits_.MaxWidth + around.X, least), limits_.MaxHeight + around.Y}, {step_.X, step_.Y});
-    SetRolledUpSize({metrics.ScaleFloor(RolledUpWidth), CaptionHeight()});
+    SetRolledUpSize({metrics.ScaleFloor(RolledUpWidth), RolledUpHeight()});
     const bool hasEditor = IsEditorShown() && !IsSampleShown();
     const TBaseAudioPluginEditor& editor = *Editor();
     const int width = hasEditor ? editor.Width : limits_.MinWidth;

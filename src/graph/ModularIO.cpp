@@ -11,11 +11,11 @@ constexpr std::size_t ReservedEvents = 64;  // of a port that carries events, so
 TModularIO::TModularIO(TModularModule* module, StringView name, PortType type, bool isInput, std::uint32_t channels,
                        std::uint64_t id)
     : Module(module),
-      IOType(type),
-      IsInput(isInput),
-      Channels(channels),
       ID(id ? id : module->Map->NewID()),
-      Name(name) {
+      Name(name),
+      Channels(channels),
+      IsInput(isInput),
+      IOType(type) {
   Events.SetDoubleBuffered(!isInput);
   if (type != PortType::Audio) Events.Reserve(ReservedEvents);
 }
@@ -107,12 +107,6 @@ TModularOutput::TModularOutput(TModularModule* module, StringView name, PortType
                                std::uint64_t id)
     : TModularIO(module, name, type, false, channels, id) {
   if (type != PortType::Audio) Events.SetMeter(&Activity);
-}
-
-void TModularOutput::ClearEvents() {
-  TModularIO::ClearEvents();
-  FramesWritten = 0;
-  Peaks[0] = Peaks[1] = 0;
 }
 
 static std::unique_ptr<TModularIO> CreateIO(TModularModule* module, StringView name, PortType type, bool isInput,

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <memory>
 #include <new>
@@ -32,20 +31,19 @@ struct TModularIOParamProperties {
 /// them under the same lock.
 class TModularIO {
  public:
-  // What each block needs comes first, together.
   TModularModule* const Module;
-  const PortType IOType;
-  const bool IsInput;
-  bool Enabled = true;
-  bool Removable = false;  // of a bus that the user added
-  bool IsMain = false;     // the port that a new neighbour is joined to first
-  const std::uint32_t Channels;
-  TModularEventList Events;
   std::vector<TModularConnection*> Connections;  // borrowed; removal moves the last one into the gap
   std::uint64_t ID;
   String Name;
   std::uint32_t PortIndex = 0;
   TModularIOParamProperties Properties;
+  TModularEventList Events;
+  const std::uint32_t Channels;
+  bool Enabled = true;
+  bool Removable = false;  // of a bus that the user added
+  bool IsMain = false;     // the port that a new neighbour is joined to first
+  const bool IsInput;
+  const PortType IOType;
 
   virtual ~TModularIO() = default;
   TModularIO(const TModularIO&) = delete;
@@ -77,10 +75,6 @@ class TModularIO {
 
   /// A connection of this port is being removed, or one that carries events was muted.
   virtual void IOChanged(TModularConnection* connection);
-  /// Audio thread, for active ports: the start and the end of each block.
-  virtual void PrepareBlock() {}
-  virtual void FinishBlock() {}
-  virtual void ClearEvents() { Events.Clear(); }
   /// Memory never shrinks; a larger buffer starts silent. Needs the graph lock once the port is in a module.
   virtual void SetBufferLength(std::uint32_t frames);
   virtual bool CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const;
@@ -99,9 +93,9 @@ class TModularIO {
   };
   static constexpr std::align_val_t Alignment{64};  // no vector of samples lies across two lines of the cache
 
-  float* samples_ = nullptr;  // in the port's own memory, or in that of another
-  std::unique_ptr<float[], FreeAligned> buffer_;
   std::uint32_t bufferLength_ = 0;
+  std::unique_ptr<float[], FreeAligned> buffer_;
+  float* samples_ = nullptr;  // in the port's own memory, or in that of another
 };
 
 class TModularInput : public TModularIO {
@@ -113,25 +107,27 @@ class TModularInput : public TModularIO {
   TModularInput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0)
       : TModularIO(module, name, type, true, channels, id) {}
   ~TModularInput() override { DisconnectAll(); }
-};
-
-class TModularOutput : public TModularIO {
- public:
-  std::uint32_t FramesWritten = 0;      // by the module, in this block
-  std::array<Relaxed<float>, 2> Peaks;  // left and right, of the last block
-  Relaxed<float> Activity = 0;          // 0 to 1
-
-  TModularOutput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0);
-  ~TModularOutput() override { DisconnectAll(); }
-
-  void ClearEvents() override;
 
  private:
   friend class TModularMap;
 
-  TMultiBufferDelay history_;
+  const TModularConnection* loneWire_ = nullptr;  // of an input that may share the memory of its one source
+};
+
+class TModularOutput : public TModularIO {
+ public:
+  std::uint32_t FramesWritten = 0;  // by the module, in this block
+  Relaxed<float> Activity = 0;      // 0 to 1
+
+  TModularOutput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0);
+  ~TModularOutput() override { DisconnectAll(); }
+
+ private:
+  friend class TModularMap;
+
   std::int32_t longestDelay_ = 0;  // of its connections
-  std::int32_t lastLayer_ = 0;     // that reads its buffer
+  TMultiBufferDelay history_;
+  std::int32_t lastLayer_ = 0;  // that reads its buffer
   TModularOutput* nextFree_ = nullptr;
 };
 

@@ -262,6 +262,7 @@ TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* o
     output->Connections.push_back(connection);
     const auto idOf = [](const TModularConnection* source) { return source->Output->ID; };
     input->Sources.insert(std::ranges::upper_bound(input->Sources, output->ID, {}, idOf), connection);
+    input->loneWire_ = nullptr;
   });
   Notify(&TModularMapListener::Connected, connection);
   return connection;
@@ -281,6 +282,7 @@ void TModularMap::Disconnect(TModularConnection* connection) {
       takeOut(port->Connections, std::ranges::find(port->Connections, connection));
     }
     std::erase(connection->Input->Sources, connection);
+    connection->Input->loneWire_ = nullptr;
     removed =
         takeOut(Connections, std::ranges::find(Connections, connection, &std::unique_ptr<TModularConnection>::get));
     connection->Output->longestDelay_ = connection->Output->lastLayer_ = 0;

@@ -5,6 +5,7 @@
 #include <exception>
 #include <memory>
 #include <mutex>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -20,6 +21,7 @@ namespace meshlo {
 class InputMix;
 class IThreadBank;
 class TPathManagerWrapper;
+struct TStereoPeak;
 struct ThreadBlock;
 struct ThreadSlot;
 
@@ -145,10 +147,17 @@ class TModularMap {
     std::uint32_t Mark;
     bool Has(const TModularModule* module) const { return module->searchMark_ == Mark; }
   };
+  /// A module in the order in which blocks run them.
+  struct Step {
+    TModularModule* Module = nullptr;
+    bool Threaded = false;
+    bool HasEnd = false;  // something to do after the block
+  };
   struct MapLayer {
     std::int32_t First = 0;  // in order_
     std::int32_t ModuleCount = 0;
     std::int32_t ThreadedCount = 0;
+    bool WorthWorkers = false;
     TModularOutput* LastRead = nullptr;  // those whose memory is free after this layer, linked
   };
   /// A module while the order is computed.
@@ -181,17 +190,24 @@ class TModularMap {
   void UpdateOrder();
   void SortByLayer();
   void ShareBuffers();
-  double ProcessLayer(const MapLayer& layer, double start);
+  void FindLoneWires();
+  void ProcessLayers();
+  std::span<const Step> StepsOf(const MapLayer& layer) const {
+    return {order_.data() + layer.First, static_cast<std::size_t>(layer.ModuleCount)};
+  }
+  void ProcessOnWorkers(const MapLayer& layer);
   bool WorthWorkers(const MapLayer& layer) const;
-  double ProcessModule(TModularModule& module, double start);
+  void ProcessModule(TModularModule& module);
+  void RunModule(TModularModule& module);
   void GatherInputs(const TModularModule& module);
-  static const TModularOutput* LoneSource(const TModularInput& input);
+  static void GatherEvents(TModularInput& input);
+  void MixSources(TModularInput& input) const;
   void MixDelayed(TModularConnection& connection, InputMix& mix) const;
-  void CompleteOutputs(const TModularModule& module);
+  void CompleteOutputs(TModularModule& module) const;
+  TStereoPeak CompleteSamples(TModularOutput& output, float gain) const;
+  void EndBlock();
   void ProcessThreadedModules();
   void KeepFailure();
-  /// 0 in a block that is not timed: reading the clock takes longer than a small module.
-  double Now() const { return timing_ ? GetPerformanceSeconds() : 0; }
   static void WorkerProc(void* map, ThreadSlot*);
 
   GraphLock lock_;
@@ -207,11 +223,11 @@ class TModularMap {
   Relaxed<bool> measuring_ = false;
 
   std::atomic<bool> orderDirty_ = true;
-  Relaxed<bool> late_ = false;          // a module had a latency once; until then no connection is delayed
-  bool orderChanged_ = false;           // until the owner was told
-  bool latencyChanged_ = false;         // until the listeners were told
-  bool historiesShort_ = false;         // a connection wants to read from further back than its output keeps
-  std::vector<TModularModule*> order_;  // layer by layer, in each as in Modules
+  Relaxed<bool> late_ = false;   // a module had a latency once; until then no connection is delayed
+  bool orderChanged_ = false;    // until the owner was told
+  bool latencyChanged_ = false;  // until the listeners were told
+  bool historiesShort_ = false;  // a connection wants to read from further back than its output keeps
+  std::vector<Step> order_;      // layer by layer, in each as in Modules
   std::vector<MapLayer> layers_;
   std::vector<OrderNode> orderNodes_;
   std::vector<std::int32_t> orderTargets_;
@@ -224,10 +240,12 @@ class TModularMap {
   IThreadBank* workerBank_ = nullptr;
   ThreadBlock* workerJob_ = nullptr;
   std::uint32_t blockFrames_ = 0;
+  float blockDecay_ = 0;  // what a meter falls in this block
   std::uint32_t blocksUntimed_ = 0;
-  bool timing_ = false;  // this block
+  bool busy_ = true;     // the last block was long enough for workers, or had some
+  bool timing_ = false;  // the modules of this block
   // Of the layer that the workers process.
-  TModularModule* const* workList_ = nullptr;
+  const Step* workList_ = nullptr;
   std::atomic<std::int32_t> workRemaining_ = 0;
   std::atomic_flag workerFailed_;
   std::exception_ptr workerFailure_;  // the first one

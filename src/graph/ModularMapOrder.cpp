@@ -132,6 +132,7 @@ void TModularMap::UpdateOrder() {
   ToNode->TotalLatency = orderNodes_[count + 1].TotalLatency;
   SortByLayer();
   ShareBuffers();
+  FindLoneWires();
 }
 
 /// Fills order_ and layers_ from the layers of the modules.
@@ -146,15 +147,18 @@ void TModularMap::SortByLayer() {
   for (MapLayer& layer : layers_) layer.ModuleCount = 0;
   for (const auto& module : Modules) {
     MapLayer& layer = layers_[module->Layer];
-    order_[layer.First + layer.ModuleCount++] = module.get();
+    order_[layer.First + layer.ModuleCount++].Module = module.get();
   }
+  const auto carriesEvents = [](const TModularOutput* output) { return output->IOType != PortType::Audio; };
   for (MapLayer& layer : layers_) {
-    for (std::int32_t i = 0; i < layer.ModuleCount; ++i) {
-      TModularModule& module = *order_[layer.First + i];
+    for (std::int32_t i = layer.First; i < layer.First + layer.ModuleCount; ++i) {
+      const TModularModule& module = *order_[i].Module;
       // A module that is alone in its layer would only wait for its worker.
-      module.runsThreaded_ = module.Threaded() && layer.ModuleCount > 1;
-      layer.ThreadedCount += module.runsThreaded_;
+      order_[i].Threaded = module.Threaded() && layer.ModuleCount > 1;
+      order_[i].HasEnd = module.WantsBlockEnds || std::ranges::any_of(module.ActiveOutputs, carriesEvents);
+      layer.ThreadedCount += order_[i].Threaded;
     }
+    layer.WorthWorkers = WorthWorkers(layer);
   }
 }
 
@@ -165,7 +169,7 @@ void TModularMap::ShareBuffers() {
   for (std::size_t layer = 0; layer < layers_.size(); ++layer) {
     const auto last = static_cast<std::int32_t>(layers_.size()) - 1;
     for (std::int32_t i = 0; i < layers_[layer].ModuleCount; ++i) {
-      const TModularModule& module = *order_[layers_[layer].First + i];
+      const TModularModule& module = *order_[layers_[layer].First + i].Module;
       if (module.FixedBuffers) continue;
       for (TModularOutput* output : module.ActiveOutputs) {
         if (output->IOType != PortType::Audio) continue;
@@ -182,11 +186,20 @@ void TModularMap::ShareBuffers() {
   }
 }
 
+void TModularMap::FindLoneWires() {
+  for (const Step& step : order_) {
+    for (TModularInput* input : step.Module->ActiveInputs) {
+      const bool lone = input->IOType == PortType::Audio && !step.Module->FixedBuffers && input->Sources.size() == 1;
+      input->loneWire_ = lone && input->Sources[0]->delay_ == 0 ? input->Sources[0] : nullptr;
+    }
+  }
+}
+
 void TModularMap::Tick() {
   const std::scoped_lock hold(lock_);
   if (UpdateLatencies()) GrowHistories();
-  for (TModularModule* module : order_) {
-    if (module->WantsTicks) module->Tick();
+  for (const Step& step : order_) {
+    if (step.Module->WantsTicks) step.Module->Tick();
   }
 }
 

@@ -1,9 +1,11 @@
 #include <algorithm>
 
 #include "bindings/ThreadBank.h"
+#include "dsp/Kernels.h"
 #include "graph/InputMix.h"
 #include "graph/ModularMap.h"
 #include "platform/FloatingPoint.h"
+#include "platform/Vectorized.h"
 
 namespace meshlo {
 namespace {
@@ -13,23 +15,10 @@ constexpr double WorthWorkersSeconds = 250e-6;
 /// Handing a module to another core takes up to some microseconds, which count as its own time there. Modules below
 /// that do not ask for workers, else a layer of many small ones would never get off them again.
 constexpr double WorthHandingOverSeconds = 5e-6;
-/// How often the modules are timed when nobody measures.
+/// How often the modules are timed when nobody measures. Where all together are too quick for workers, they never are.
 constexpr std::uint32_t BlocksBetweenTimes = 8;
 
 }  // namespace
-
-void TModularMap::CompleteOutputs(const TModularModule& module) {
-  for (TModularOutput* output : module.ActiveOutputs) {
-    if (output->IOType != PortType::Audio) continue;
-    // Silence after what was written, so that nobody reads the previous block.
-    if (output->FramesWritten < blockFrames_) {
-      std::fill(output->Buffer() + 2 * output->FramesWritten, output->Buffer() + 2 * blockFrames_, 0.0f);
-    }
-    if (output->longestDelay_ > 0 && output->history_.Length() >= blockFrames_) {
-      output->history_.Write(output->Buffer(), blockFrames_);
-    }
-  }
-}
 
 void TModularMap::Process(std::uint32_t frames) {
   bool latencyChanged;
@@ -40,39 +29,13 @@ void TModularMap::Process(std::uint32_t frames) {
     if (UpdateLatencies()) GrowHistories();
     if (std::exchange(orderChanged_, false) && callback_) callback_->OrderChanged();
     blockFrames_ = frames;
-    const bool measuring = measuring_;
-    timing_ = measuring || blocksUntimed_++ % BlocksBetweenTimes == 0;
-    if (measuring) processItem_.Start();
-
-    FromNode->BeginBlock(frames);
-    ToNode->BeginBlock(frames);
+    blockDecay_ = static_cast<float>(frames) * meterDecay_;
+    if (measuring_) processItem_.Start();
     CompleteOutputs(*FromNode);
-    if (measuring) modulesItem_.Start();
-    for (const auto& module : Modules) {
-      if (measuring) module->perfItem_->Start();
-      module->BeginBlock(frames);
-      if (measuring) module->perfItem_->Stop();
-    }
-    double now = Now();
-    for (const MapLayer& layer : layers_) now = ProcessLayer(layer, now);
-    if (measuring) modulesItem_.Stop();
-
-    FromNode->MeasurePeaks(true);
-    FromNode->DecayMeters(frames);
+    ProcessLayers();
     GatherInputs(*ToNode);
-
-    FromNode->EndBlock();
-    ToNode->EndBlock();
-    if (measuring) modulesItem_.Start();
-    for (const auto& module : Modules) {
-      if (measuring) module->perfItem_->Start();
-      module->EndBlock();
-      if (measuring) module->perfItem_->StopAndCount(frames);
-    }
-    if (measuring) {
-      modulesItem_.StopAndCount(frames);
-      processItem_.StopAndCount(frames);
-    }
+    EndBlock();
+    if (measuring_) processItem_.StopAndCount(frames);
     latencyChanged = std::exchange(latencyChanged_, false);
   }
   if (latencyChanged) {
@@ -81,23 +44,52 @@ void TModularMap::Process(std::uint32_t frames) {
   }
 }
 
-/// Both functions take the time at which this thread's last module ended, and return that of their own: the clock is
-/// read once for each module.
-double TModularMap::ProcessLayer(const MapLayer& layer, double now) {
-  TModularModule* const* const modules = order_.data() + layer.First;
-  if (!WorthWorkers(layer)) {
-    for (std::int32_t i = 0; i < layer.ModuleCount; ++i) now = ProcessModule(*modules[i], now);
-    return now;
+void TModularMap::ProcessLayers() {
+  timing_ = measuring_ || (busy_ && blocksUntimed_++ % BlocksBetweenTimes == 0);
+  const double start = GetPerformanceSeconds();
+  busy_ = false;
+  for (MapLayer& layer : layers_) {
+    if (layer.WorthWorkers) {
+      busy_ = true;
+      ProcessOnWorkers(layer);
+    } else {
+      for (const Step& step : StepsOf(layer)) ProcessModule(*step.Module);
+    }
+    if (timing_) layer.WorthWorkers = WorthWorkers(layer);
   }
+  const double seconds = GetPerformanceSeconds() - start;
+  busy_ = busy_ || seconds >= WorthWorkersSeconds;
+  if (measuring_) modulesItem_.Add(seconds);
+}
 
-  workList_ = modules;
+/// The events of a block are gone with it.
+void TModularMap::EndBlock() {
+  for (TModularOutput* output : FromNode->ActiveOutputs) {
+    output->Events.Clear();
+    output->FramesWritten = 0;
+  }
+  if (measuring_) modulesItem_.Start();
+  for (const Step& step : order_) {
+    if (measuring_) step.Module->perfItem_->Start();
+    if (step.HasEnd) {
+      for (TModularOutput* output : step.Module->ActiveOutputs) output->Events.Clear();
+      step.Module->EndBlock();
+    }
+    if (measuring_) step.Module->perfItem_->StopAndCount(blockFrames_);
+  }
+  if (measuring_) modulesItem_.StopAndCount(blockFrames_);
+}
+
+void TModularMap::ProcessOnWorkers(const MapLayer& layer) {
+  const std::span<const Step> steps = StepsOf(layer);
+  workList_ = steps.data();
   workRemaining_ = layer.ModuleCount;
   workerJob_->JobCount = std::min(workerBank_->ThreadCount(), layer.ThreadedCount);
   workerBank_->Start(workerJob_);
   try {
     GraphLock::Job job(lock_);
-    for (std::int32_t i = 0; i < layer.ModuleCount; ++i) {
-      if (!modules[i]->runsThreaded_) now = ProcessModule(*modules[i], now);
+    for (const Step& step : steps) {
+      if (!step.Threaded) ProcessModule(*step.Module);
     }
     ProcessThreadedModules();
   } catch (...) {
@@ -108,15 +100,14 @@ double TModularMap::ProcessLayer(const MapLayer& layer, double now) {
     workerFailed_.clear();
     std::rethrow_exception(std::exchange(workerFailure_, nullptr));
   }
-  return Now();
 }
 
 bool TModularMap::WorthWorkers(const MapLayer& layer) const {
   if (layer.ThreadedCount == 0 || !workerBank_ || !threadingEnabled_) return false;
   double seconds = 0;
-  for (std::int32_t i = 0; i < layer.ModuleCount; ++i) {
-    const TModularModule& module = *order_[layer.First + i];
-    if (module.runsThreaded_ && module.blockSeconds_ >= WorthHandingOverSeconds) seconds += module.blockSeconds_;
+  for (const Step& step : StepsOf(layer)) {
+    const double own = step.Module->blockSeconds_;
+    if (step.Threaded && own >= WorthHandingOverSeconds) seconds += own;
   }
   return seconds >= WorthWorkersSeconds;
 }
@@ -135,9 +126,8 @@ void TModularMap::WorkerProc(void* self, ThreadSlot*) {
 
 /// On every thread of a layer at once: each module is taken by the thread that counts down to it.
 void TModularMap::ProcessThreadedModules() {
-  double now = Now();
   for (std::int32_t i; (i = --workRemaining_) >= 0;) {
-    if (workList_[i]->runsThreaded_) now = ProcessModule(*workList_[i], now);
+    if (workList_[i].Threaded) ProcessModule(*workList_[i].Module);
   }
 }
 
@@ -145,58 +135,64 @@ void TModularMap::KeepFailure() {
   if (!workerFailed_.test_and_set()) workerFailure_ = std::current_exception();
 }
 
-double TModularMap::ProcessModule(TModularModule& module, double start) {
+void TModularMap::ProcessModule(TModularModule& module) {
+  if (!timing_) return RunModule(module);
+  const double start = GetPerformanceSeconds();
+  RunModule(module);
+  const double seconds = GetPerformanceSeconds() - start;
+  module.perfItem_->Add(seconds);
+  module.blockSeconds_ += (seconds - module.blockSeconds_) / 2;
+}
+
+void TModularMap::RunModule(TModularModule& module) {
   GatherInputs(module);
+  for (TModularOutput* output : module.ActiveOutputs) output->FramesWritten = 0;
   module.Process(blockFrames_);
-  module.MeasurePeaks(true);
-  module.DecayMeters(blockFrames_);
   CompleteOutputs(module);
-  for (TModularOutput* output : module.ActiveOutputs) output->Events.Swap();
-  const double end = Now();
-  if (timing_) {
-    module.perfItem_->Add(end - start);
-    module.blockSeconds_ += (end - start - module.blockSeconds_) / 2;
-  }
-  return end;
 }
 
-/// The output that an input hears alone and as it is: nothing has to be copied.
-const TModularOutput* TModularMap::LoneSource(const TModularInput& input) {
-  if (input.Sources.size() != 1) return nullptr;
-  const TModularConnection& wire = *input.Sources[0];
-  return wire.delay_ == 0 && wire.Gain == 1 && !wire.Muted ? wire.Output : nullptr;
-}
-
-void TModularMap::GatherInputs(const TModularModule& module) {
+MESHLO_INLINE void TModularMap::GatherInputs(const TModularModule& module) {
   for (TModularInput* input : module.ActiveInputs) {
-    const bool audio = input->IOType == PortType::Audio;
-    if (audio && !module.FixedBuffers) {
-      const TModularOutput* const source = LoneSource(*input);
-      input->samples_ = source ? source->samples_ : input->buffer_.get();
-      if (source) continue;
+    const TModularConnection* const wire = input->loneWire_;
+    if (wire && wire->Gain == 1 && !wire->Muted) {
+      input->samples_ = wire->Output->samples_;  // as it is: nothing has to be copied
+    } else if (input->IOType == PortType::Audio) {
+      MixSources(*input);
+    } else {
+      GatherEvents(*input);
     }
-    InputMix mix(input->samples_, blockFrames_);
-    for (TModularConnection* connection : input->Sources) {
-      const TModularOutput& output = *connection->Output;
-      const bool muted = connection->Muted;
-      const bool wasMuted = std::exchange(connection->wasMuted_, muted);
-      if (muted) {
-        connection->silence_ = connection->delay_;
-        // Notes that sound would never hear of their end.
-        if (!audio && !wasMuted) input->IOChanged(connection);
-      } else if (!audio) {
-        for (TModularEvent event : output.Events.Events()) {
-          event.Wire = connection;
-          input->Events.AddEvent(event);
-        }
-      } else if (connection->delay_ > 0) {
-        MixDelayed(*connection, mix);
-      } else if (output.FramesWritten > 0) {
-        mix.Add(output.Buffer(), connection->Gain);
-      }
-    }
-    if (audio) mix.Finish();
   }
+}
+
+void TModularMap::GatherEvents(TModularInput& input) {
+  input.Events.Clear();
+  for (TModularConnection* wire : input.Sources) {
+    const bool muted = wire->Muted;
+    const bool wasMuted = std::exchange(wire->wasMuted_, muted);
+    if (!muted) {
+      for (TModularEvent event : wire->Output->Events.Events()) {
+        event.Wire = wire;
+        input.Events.AddEvent(event);
+      }
+    } else if (!wasMuted) {
+      input.IOChanged(wire);  // notes that sound would never hear of their end
+    }
+  }
+}
+
+void TModularMap::MixSources(TModularInput& input) const {
+  input.samples_ = input.buffer_.get();
+  InputMix mix(input.samples_, blockFrames_);
+  for (TModularConnection* wire : input.Sources) {
+    if (wire->Muted) {
+      wire->silence_ = wire->delay_;
+    } else if (wire->delay_ > 0) {
+      MixDelayed(*wire, mix);
+    } else if (wire->Output->FramesWritten > 0) {
+      mix.Add(wire->Output->samples_, wire->Gain);
+    }
+  }
+  mix.Finish();
 }
 
 void TModularMap::MixDelayed(TModularConnection& connection, InputMix& mix) const {
@@ -213,6 +209,38 @@ void TModularMap::MixDelayed(TModularConnection& connection, InputMix& mix) cons
     mix.AddPart(done, part, connection.Gain);
     done += static_cast<std::uint32_t>(part.size() / 2);
   }
+}
+
+/// What the module wrote becomes what others hear, and moves its meters.
+MESHLO_INLINE void TModularMap::CompleteOutputs(TModularModule& module) const {
+  TStereoPeak peak{};
+  for (TModularOutput* output : module.ActiveOutputs) {
+    float level = 0;
+    if (output->IOType == PortType::Audio) {
+      const auto [left, right] = CompleteSamples(*output, module.OutputGain);
+      peak = {std::max(peak.Left, left), std::max(peak.Right, right)};
+      const float below = 1 - std::min(std::max(left, right), 1.0f);
+      level = 1 - below * below * below;
+    } else {
+      output->Events.Swap();
+    }
+    output->Activity = std::max(level, output->Activity - blockDecay_);
+  }
+  module.PeakLeft = peak.Left;
+  module.PeakRight = peak.Right;
+}
+
+MESHLO_INLINE TStereoPeak TModularMap::CompleteSamples(TModularOutput& output, float gain) const {
+  const std::uint32_t written = output.FramesWritten;
+  float* const samples = output.samples_;
+  if (gain != 1) CopyMonoGain(samples, samples, static_cast<int>(2 * written), gain);
+  // One value that is not finite would silence the reverbs and filters behind it for good.
+  const TStereoPeak peak = PeakFiniteStereo(samples, static_cast<int>(written));
+  // Silence after what was written, so that nobody reads the previous block.
+  if (written < blockFrames_) std::fill(samples + 2 * written, samples + 2 * blockFrames_, 0.0f);
+  const bool delayed = output.longestDelay_ > 0 && output.history_.Length() >= blockFrames_;
+  if (delayed) output.history_.Write(samples, blockFrames_);
+  return peak;
 }
 
 void TModularMap::ComputeCPUFigures(double seconds) {

@@ -30,7 +30,7 @@ class TModularModule {
   std::vector<TModularInput*> ActiveInputs;  // the enabled ones
   std::vector<TModularOutput*> ActiveOutputs;
   Relaxed<float> OutputGain = 1;
-  Relaxed<float> PeakLeft = 0;
+  Relaxed<float> PeakLeft = 0;  // of the last block
   Relaxed<float> PeakRight = 0;
   bool FixedBuffers = false;  // each port keeps its own memory, for those who know its address between blocks
 
@@ -50,6 +50,7 @@ class TModularModule {
   Relaxed<std::int32_t> Layer = 0;
   bool ThreadingAllowed = true;
   Relaxed<bool> WantsTicks = false;
+  bool WantsBlockEnds = false;  // EndBlock is called
   Relaxed<bool> SkipProcessing = false;
 
   Relaxed<std::int32_t> VoiceCount = 0;
@@ -101,12 +102,10 @@ class TModularModule {
 
   /// The host's sequencer tick, for modules that want it. Holds the graph lock.
   virtual void Tick() {}
-  // One block: audio thread, or a worker for Process. The graph lock is held.
-  virtual void BeginBlock(std::uint32_t frames);
+  /// One block. Audio thread or a worker, under the graph lock.
   virtual void Process(std::uint32_t) {}
-  virtual void EndBlock();
-  virtual void MeasurePeaks(bool applyGain);
-  virtual void DecayMeters(std::uint32_t frames);
+  /// All modules have run. Audio thread, under the graph lock.
+  virtual void EndBlock() {}
 
   /// A connection of one of the ports is being removed, or one that carries events was muted.
   virtual void IOChanged(TModularConnection*) {}
@@ -125,7 +124,6 @@ class TModularModule {
   // The graph's own notes: of a search on the main thread, and of the processing order.
   std::uint32_t searchMark_ = 0;
   std::int32_t orderIndex_ = -1;
-  bool runsThreaded_ = false;
   double blockSeconds_ = 250e-6;  // smoothed time of one block; until it has run, a module is worth a worker
 };
 

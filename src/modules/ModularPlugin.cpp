@@ -36,6 +36,7 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
       formCallback_(std::make_unique<TModularPluginFormCallback>(*this)),
       blockSize_(map->BlockSize()) {
   FixedBuffers = true;  // the plug-in knows them
+  WantsBlockEnds = true;
   waitingEvents_.reserve(PreparedEvents);
   ChannelSample.OnProcessed = [this](TWAVSample& processed) { TakeSample(processed); };
   ChannelSample.OnError = [this](StringView message) { Callback.MessageBox(message, ErrorIcon); };
@@ -73,13 +74,17 @@ std::unique_ptr<TVanticPlugin> TModularPlugin::CreatePlugin() {
   return plugin;
 }
 
+void TModularPlugin::TellFailedLoad(StringView what) {
+  Callback.MessageBox(ReplaceAll(TranslateText(u"Failed to load|%s"), u"%s", what), ErrorIcon);
+}
+
 void TModularPlugin::FinishLoad() {
   const std::unique_ptr<LoadInProgress> load = std::move(load_);
   if (!load) return;
   if (load->Plugin && !load->Plugin->IsValid()) {
     const String reason = load->Plugin->ErrorText;
     load->Plugin.reset();
-    if (!reason.empty()) Callback.MessageBox(ReplaceAll(TranslateText(u"Failed to load|%s"), u"%s", reason), ErrorIcon);
+    if (!reason.empty()) TellFailedLoad(reason);
   }
   if (load->Plugin && load->Plugin->IsUsable()) {
     if (pendingPluginOption_ >= 0) load->Plugin->PluginOption = pendingPluginOption_ != 0;

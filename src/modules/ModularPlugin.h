@@ -86,6 +86,7 @@ class TModularPlugin final : public TModularModule {
   void Load(const TLoadPluginRec& request);
   /// Called by Load, or later by a plug-in that loads in the background.
   void FinishLoad();
+  void TellFailedLoad(StringView what);
   void Unload();
   /// In place of Load, for a plug-in that cannot be loaded: shows the ports that it had. The module stays silent.
   void StandIn(StringView name, const TIOIDList& ports);
@@ -174,6 +175,8 @@ class TModularPlugin final : public TModularModule {
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
   bool LoadSampleFile(StringView fileName);
+  /// A file that the user chose: tells them when it is no sound.
+  void TakeSampleFile(StringView fileName);
 
   // --- The plug-in's state
 
@@ -244,6 +247,7 @@ class TModularPlugin final : public TModularModule {
 
   std::unique_ptr<TVanticPlugin> CreatePlugin();
   void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
+  void ShowCurrentPreset(int index);
   void RestoreStates(const LoadInProgress& load);
   bool TakeState(const LoadInProgress& load, const TSharedBytes& state);
   bool TakeStateOfPredecessor(const LoadInProgress& load, std::span<const std::byte> bytes);
@@ -345,7 +349,7 @@ class TModularPlugin final : public TModularModule {
   String lastMessage_;                       // that the plug-in gave on the main thread
   std::vector<TSharedBytes> refusedStates_;  // by the plug-in, when it was loaded
   TSharedBytes untouchedState_;              // that it had instead; nullptr when it refused none
-  bool quiet_ = false;                       // the user does not hear of what fails
+  Relaxed<bool> quiet_ = false;              // the user does not hear of what fails
   bool restoringState_ = false;
   bool flagsChangedWhileRestoring_ = false;
 

@@ -40,14 +40,6 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
     window_->AttachPlugin(*module_.plugin_, *this);
     window_->SetCaption(module_.Caption);
     window_->SetPresetName(module_.GetPresetName(module_.GetCurrentPreset()));
-    window_->OnFilesDropped = [this](const std::vector<String>& files) {
-      if (files.empty()) return;
-      if (module_.TakesPresetFile(files.front())) {
-        module_.LoadPreset(files.front());
-      } else if (module_.plugin_->InfoFlags() & PlugFlag::TakesSamples) {
-        module_.LoadSampleFile(files.front());
-      }
-    };
   }
   if (request.KeepOpen && editor.IsOpen) {
     editor.SetVisible(true);
@@ -236,6 +228,18 @@ void TModularPluginFormCallback::HostRequest16(std::int64_t value, std::int64_t 
 }
 
 TChannelSample& TModularPluginFormCallback::GetChannelSample() { return module_.ChannelSample; }
+bool TModularPluginFormCallback::TakesFile(StringView fileName) {
+  return module_.TakesPresetFile(fileName) || (module_.plugin_->InfoFlags() & PlugFlag::TakesSamples) != 0;
+}
+
+void TModularPluginFormCallback::LoadFile(StringView fileName) {
+  if (module_.TakesPresetFile(fileName)) {
+    module_.LoadPreset(fileName);
+  } else {
+    module_.TakeSampleFile(fileName);
+  }
+}
+
 void TModularPluginFormCallback::SampleCommand() { module_.nativeCallback_->OpenSampleFile(); }
 
 void TModularPluginFormCallback::ShowSampleInBrowser() {

@@ -73,6 +73,8 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   void ShowHint(StringView text, bool direct) override;
   std::int64_t HostRequest53() override;
   void HostRequest16(std::int64_t value, std::int64_t index) override;
+  bool TakesFile(StringView fileName) override;
+  void LoadFile(StringView fileName) override;
   TChannelSample& GetChannelSample() override;
   void SampleCommand() override;
   void ShowSampleInBrowser() override;

@@ -12,6 +12,11 @@
 // The presets of a hosted module: the plug-in's programs, then the state files of the host's database.
 
 namespace meshlo {
+namespace {
+
+constexpr int NotListed = -1;  // a preset from any file
+
+}  // namespace
 
 /// Below each of the database's folders for presets.
 String TModularPlugin::PresetFolder() const {
@@ -68,6 +73,10 @@ void TModularPlugin::SetCurrentPreset(int index) {
   } else if (const PresetFile* file = FindPresetFile(index)) {
     LoadPreset(Map->PathManager->GetPathByID(PathId::PluginPresets, file->Root) + PresetFolder() + file->Name);
   }
+  ShowCurrentPreset(index);
+}
+
+void TModularPlugin::ShowCurrentPreset(int index) {
   currentPreset_ = index;
   if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(index));
 }
@@ -93,7 +102,7 @@ void TModularPlugin::LoadPreset(StringView fileName) {
   if (!plugin_ || !FileExistsNotDir(fileName)) return;
   if (TakesPresetFile(fileName)) {
     const During restoring(restoringState_, true);
-    plugin_->LoadFile(fileName, false);
+    if (plugin_->LoadFile(fileName, false)) ShowCurrentPreset(NotListed);
     return;
   }
   const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
@@ -122,6 +131,7 @@ void TModularPlugin::LoadPreset(StringView fileName) {
       throw;
     }
   }
+  ShowCurrentPreset(NotListed);
   if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.RefreshPluginFlags(*this, ThreadingAllowed);
 }
 
@@ -144,6 +154,10 @@ void TModularPlugin::SavePreset(StringView fileName) {
 }
 
 bool TModularPlugin::LoadSampleFile(StringView fileName) { return ChannelSample.LoadSample(fileName); }
+
+void TModularPlugin::TakeSampleFile(StringView fileName) {
+  if (!LoadSampleFile(fileName)) TellFailedLoad(fileName);
+}
 
 /// The old sample is freed when the audio thread cannot use it any more.
 void TModularPlugin::TakeSample(TWAVSample& processed) {

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "dsp/Kernels.h"
 #include "hosting/Midi.h"
 #include "modules/ModularPlugin.h"
 #include "runtime/MainQueue.h"
@@ -57,10 +56,6 @@ void TModularPlugin::Process(std::uint32_t frames) {
   } catch (...) {
     Crashed(CurrentExceptionMessage());
   }
-  // One such sample would silence reverbs and filters behind it for good.
-  for (TModularOutput* output : ActiveOutputs) {
-    if (output->IOType == PortType::Audio) ZeroNonFinite(output->Buffer(), static_cast<int>(2 * frames));
-  }
   int voices = 0, outputVoices = 0;
   plugin_->GetVoiceCounts(voices, outputVoices);
   VoiceCount = voices;
@@ -68,7 +63,6 @@ void TModularPlugin::Process(std::uint32_t frames) {
 }
 
 void TModularPlugin::EndBlock() {
-  TModularModule::EndBlock();
   if (disabled_) return;
   const BlockScope scope(blockThread_);
   try {
@@ -239,6 +233,7 @@ void TModularPlugin::Crashed(StringView reason) {
   MainQueue::Queue(
       [this, message] {
         EndSentNotes();
+        if (TPluginWindow* window = formCallback_->Window()) window->ShowProblem();
         Map->Notify(&TModularMapListener::ModulePluginChanged, static_cast<TModularModule*>(this));
         Callback.ShowHintMsg(u"^e^h" + message, false);
       },

@@ -65,6 +65,8 @@ void TModularPlugin::RestoreStates(const LoadInProgress& load) {
     {
       const During quiet(quiet_, !isLast);
       if (!TakeState(load, state)) {
+        // Some plug-ins refuse whatever they get. The oldest state and the newest are enough.
+        if (refusedStates_.size() > 1) refusedStates_.pop_back();
         refusedStates_.push_back(state);
         continue;
       }

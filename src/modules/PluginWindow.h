@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <vector>
 
@@ -54,6 +53,9 @@ class TPluginFormCallbackIntf {
   virtual void ShowHint(StringView text, bool direct) = 0;
   virtual std::int64_t HostRequest53() = 0;
   virtual void HostRequest16(std::int64_t value, std::int64_t index) = 0;
+  /// A preset of the plug-in's own format, or a sample for one that plays it.
+  virtual bool TakesFile(StringView fileName) = 0;
+  virtual void LoadFile(StringView fileName) = 0;
 
   virtual TChannelSample& GetChannelSample() = 0;
   /// Lets the user choose a file.
@@ -74,9 +76,6 @@ class TPluginWindow {
     int Bottom = 0;
     bool operator==(const Bounds&) const = default;
   };
-
-  /// The window does its own share afterwards in any case.
-  std::function<void(const std::vector<String>& fileNames)> OnFilesDropped;
 
   virtual ~TPluginWindow() = default;
 
@@ -99,6 +98,8 @@ class TPluginWindow {
   /// The editor has another size, or other limits.
   virtual void FitToEditor() = 0;
   virtual void SetPresetName(StringView name) = 0;
+  /// The plug-in has failed and shows nothing any more.
+  virtual void ShowProblem() = 0;
   virtual void UpdateSampleSheet() = 0;
   /// 0 is the plug-in's editor, the others are pages of settings.
   virtual int GetActiveSheet() const = 0;

@@ -91,14 +91,6 @@ void TMemIniFile::WriteFloat(StringView section, StringView name, double value) 
   WriteString(section, name, FloatToText(value));
 }
 
-std::vector<String> TMemIniFile::ReadSection(StringView section) const {
-  std::vector<String> names;
-  if (const TStringList* lines = Find(section)) {
-    for (int i = 0; i < lines->Count(); ++i) names.push_back(lines->Name(i));
-  }
-  return names;
-}
-
 void TMemIniFile::DeleteKey(StringView section, StringView name) {
   if (TStringList* lines = Find(section)) lines->SetValue(name, {});
 }

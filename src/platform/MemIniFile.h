@@ -24,7 +24,6 @@ class TMemIniFile {
   void WriteFloat(StringView section, StringView name, double value);
 
   std::vector<String> ReadSections() const { return sections_.ToStringArray(); }
-  std::vector<String> ReadSection(StringView section) const;
   void DeleteKey(StringView section, StringView name);
   void EraseSection(StringView section);
   void Clear() { sections_.Clear(); }

@@ -35,16 +35,6 @@ inline std::int64_t ScaleInt(std::int32_t value, float factor) {
   return static_cast<std::int64_t>(std::nearbyint(static_cast<float>(value) * factor));
 }
 
-// Single precision over the library's double precision.
-
-inline void SinCosSingle(float angle, float& sine, float& cosine) {
-  sine = static_cast<float>(std::sin(static_cast<double>(angle)));
-  cosine = static_cast<float>(std::cos(static_cast<double>(angle)));
-}
-inline float TanSingle(float x) { return static_cast<float>(std::tan(static_cast<double>(x))); }
-inline float ArcTan2Single(float y, float x) {
-  return static_cast<float>(std::atan2(static_cast<double>(y), static_cast<double>(x)));
-}
 /// Cuts x + 0.5 toward zero, so that negative halves go up, too.
 inline float RoundHalfUpSingle(float x) { return std::trunc(x + 0.5f); }
 

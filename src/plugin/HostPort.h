@@ -42,7 +42,6 @@ class TTestEventInput final : public TModularInput, public THostPort {
 class TTestEventOutput final : public TModularOutput, public THostPort {
  public:
   TTestEventOutput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id = 0);
-  void PrepareBlock() override { Events.Swap(); }
   bool CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const override;
 };
 

@@ -291,7 +291,6 @@ void THostPorts::ReadInputs(const float* source, std::int32_t start, std::int32_
     TBufferInfo info{};
     plug_.Host.GetInputBufferInfo(plug_.HostTag, host->HostPortIndex, &info);
     std::copy_n(BufferOf(info, host->HostPortIndex, source, start), 2 * std::ptrdiff_t(frames), port->Buffer());
-    ZeroNonFinite(port->Buffer(), 2 * frames);
     static_cast<TModularOutput*>(port)->FramesWritten = static_cast<std::uint32_t>(frames);
   }
 }

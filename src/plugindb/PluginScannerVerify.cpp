@@ -2,6 +2,7 @@
 #include <future>
 #include <set>
 
+#include "platform/Processor.h"
 #include "plugindb/PluginScanner.h"
 
 // Which plug-ins a scan loads, and what becomes of what they tell.
@@ -39,7 +40,7 @@ class LoadingPlugins {
   LoadingPlugins(const TVerifyProgram& program, const Plugins& files)
       : program_(program), files_(files), answers_(files.size()) {
     const std::size_t count =
-        std::min<std::size_t>(files_.size(), std::max(1u, std::thread::hardware_concurrency() / 2));
+        std::min<std::size_t>(files_.size(), std::max<std::size_t>(1, static_cast<std::size_t>(ProcessorCount()) / 2));
     while (workers_.size() < count) workers_.emplace_back([this] { Work(); });
   }
 

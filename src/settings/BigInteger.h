@@ -21,7 +21,6 @@ class TBigInteger {
   std::vector<std::byte> ToBytes() const;
 
   bool IsZero() const { return limbs_.empty(); }
-  bool IsOdd() const { return TestBit(0); }
   bool TestBit(std::size_t bit) const;
   /// How many bits it takes, 0 for zero.
   std::size_t BitCount() const;

@@ -7,6 +7,7 @@
 #include "toolkit/look/AnimationTimer.h"
 #include "vantic/NativePlug.h"
 #include "window/Application.h"
+#include "window/Form.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {
@@ -72,13 +73,21 @@ void TPlugHelper::EditorHidden(TNativeVanticPlug& plug) {
 void TPlugHelper::Hover() {
   if (!Application || GetCaptureControl()) return;
   TControl* const control = Application->DoMouseIdle();
-  if (!control) return;
+  if (!control) return HoverNothing();
   hovered_ = GlobalState().HintControl = control;
   if (control->OnHint) {
     control->OnHint(control);
   } else {
     Application->SetHint(control->Hint());
   }
+}
+
+/// The last hint stays for as long as there is what it is about. The shared state forgets a control that goes.
+void TPlugHelper::HoverNothing() {
+  TControl* const last = GlobalState().HintControl;
+  if (last && last != hovered_) return;  // another library's
+  const TCustomForm* const form = last ? GetParentForm(last) : nullptr;
+  if (!form || !form->Showing()) Application->SetHint({});
 }
 
 void TPlugHelper::ShowHint(TObject*) {

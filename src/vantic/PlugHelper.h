@@ -26,6 +26,7 @@ class TPlugHelper {
 
  private:
   void Hover();
+  void HoverNothing();
   void ShowHint(TObject* sender);
   void HandleException(TObject* sender, const Exception& exception);
   void HandleNotice(TObject* sender);

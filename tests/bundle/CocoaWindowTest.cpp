@@ -242,6 +242,14 @@ TEST_F(CocoaWindow, TellsThePressedWindowWhereTheMouseIsInIt) {
   EXPECT_EQ(last.Y, 50);
 }
 
+TEST_F(CocoaWindow, LetsMenusCloseWhenTheProgramIsToEnd) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  window.Show();
+  EXPECT_TRUE(ObjectGetPropBool(app_, ApplicationProp::Active));
+  Cocoa.QNApplicationTerminate(app_);
+  EXPECT_FALSE(ObjectGetPropBool(app_, ApplicationProp::Active)) << "they stay open for an active program only";
+}
+
 TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
   TestWindow behind(app_, {0, 0, 100, 100}), modal(app_, {200, 0, 300, 100}), menu(app_, {400, 0, 500, 100});
   behind.Show();

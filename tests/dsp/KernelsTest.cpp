@@ -230,11 +230,16 @@ TEST(Kernels, LimitsAndMeasuresLevels) {
   Buffer frames(2 * 37, 0.25f);
   frames[70] = -3;
   frames[73] = 2;
-  frames[5] = NotANumber;
-  float left, right;
-  PeakStereo(frames.data(), 37, left, right);
-  EXPECT_EQ(left, 3);
-  EXPECT_EQ(right, 2);
+  for (const int block : {37, 300}) {  // two ways
+    frames.resize(2 * block);
+    frames[5] = NotANumber;
+    frames[6] = -infinity;
+    const auto [left, right] = PeakFiniteStereo(frames.data(), block);
+    EXPECT_EQ(left, 3);
+    EXPECT_EQ(right, 2);
+    EXPECT_EQ(frames[5], 0);
+    EXPECT_EQ(frames[6], 0);
+  }
 
   Buffer quiet(3000, -0.5f);
   EXPECT_TRUE(IsSilent(quiet.data(), 3000, -0.5f));

@@ -243,6 +243,18 @@ TEST_F(GraphScene, AWireGoesWhileItIsInTheHand) {
   Settle();
 }
 
+TEST_F(GraphScene, TheHintNamesTheModuleUnderTheMouseForAsLongAsItLives) {
+  TestModule& organ = AddModule(u"Organ", 100, 150);
+  const TPoint at = At(organ);
+  Mouse(Form, MouseAction::Move, 300, 300);
+  Application->DoMouseIdle();
+  Mouse(Form, MouseAction::Move, at.X, at.Y);
+  Application->DoMouseIdle();
+  EXPECT_EQ(scene_->FindBox(&organ)->PaintBox()->Hint(), u"|^dOrgan") << "the box lies over the scene";
+  graph_->Map.RemoveModule(&organ);
+  EXPECT_EQ(scene_->Hint(), u"|^d");
+}
+
 TEST_F(GraphScene, TheMouseSetsGainAndMute) {
   TestModule& organ = AddModule(u"Organ", 100, 150);
   TestModule& echo = AddModule(u"Echo", 400, 150);

@@ -122,7 +122,7 @@ TEST_F(PluginWindow, ButtonsWithoutRoomGoFromTheLeft) {
 }
 
 TEST_F(PluginWindow, StepsAndListsThePresets) {
-  module_.Programs = {u"One", u"Two"};
+  module_.Programs = {u"One", u"Two", u""};
   TWrapperPluginForm& form = Open();
   const auto click = [&](const TControl& button) { Click(&form, InCaption(form, button).X, 12); };
   click(*form.NextPresetBtn);
@@ -132,7 +132,9 @@ TEST_F(PluginWindow, StepsAndListsThePresets) {
   form.PresetPopup->DoPopup(nullptr);
   const TMenuItem& items = *form.PresetPopup->Items();
   std::vector<std::string> captions;
-  for (int i = 0; i < items.Count(); ++i) captions.push_back(ToUtf8(items[i]->Caption()));
+  for (int i = 0; i < items.Count(); ++i) {
+    if (items[i]->Visible()) captions.push_back(ToUtf8(items[i]->Caption()));
+  }
   EXPECT_THAT(captions, ElementsAre("Save preset as...", "-", "-Internal", "One", "Two", "-", "Tree display"));
   EXPECT_TRUE(items[3]->Checked());
   items[4]->Click();
@@ -198,16 +200,27 @@ TEST_F(PluginWindow, MayGoWhileItHandlesTheMouse) {
   EXPECT_THAT(module_.Calls, ElementsAre("hide"));
 }
 
+TEST_F(PluginWindow, SaysThatThePluginHasFailedInPlaceOfItsEditor) {
+  TWrapperPluginForm& form = Open();
+  EXPECT_FALSE(form.NoEditorLabel->Visible());
+  module_.Problem = u"It crashed";
+  window_->ShowProblem();
+  EXPECT_FALSE(Editor().IsOpen);
+  EXPECT_TRUE(form.NoEditorLabel->Visible());
+  EXPECT_EQ(form.NoEditorLabel->Caption(), module_.Problem);
+}
+
 TEST_F(PluginWindow, OffersDroppedFilesToTheModule) {
   TWrapperPluginForm& form = Open();
-  std::int32_t effect = DropEffect::Copy;
-  const auto drop = [&] { form.DropFileTarget->OnDrop(form.DropFileTarget, 0, {5, 50}, effect); };
-  form.DropFileTarget->Files = {u"a.wav"};
-  drop();
-  std::vector<String> taken;
-  window_->OnFilesDropped = [&](const std::vector<String>& files) { taken = files; };
-  drop();
-  EXPECT_THAT(taken, ElementsAre(u"a.wav"));
+  const auto drop = [&](StringView file) {
+    std::int32_t effect = DropEffect::Copy;
+    form.DropFileTarget->Files = {String(file)};
+    form.DropFileTarget->OnDrop(form.DropFileTarget, 0, {5, 50}, effect);
+    return effect;
+  };
+  EXPECT_EQ(drop(u"a.txt"), DropEffect::None);
+  EXPECT_EQ(drop(u"a.wav"), DropEffect::Copy);
+  EXPECT_THAT(module_.Calls, ElementsAre("change", "load a.wav"));
 }
 
 /// For people to look at.
@@ -223,6 +236,8 @@ TEST_F(PluginWindow, FitsEveryScale) {
     const auto image = TDIB::CreateDIB(form.Width(), form.Height());
     PaintHostToDIB(&form, *image, 0, 0);
     image->SaveToFile(ToUtf16(BinDir() + "/pictures/plugin-window-" + std::to_string(ppi) + ".png"));
+    form.SetCaptionized(true);
+    EXPECT_EQ(form.Height(), form.PluginSheet->Top()) << "nothing shows below the title bar";
     window_.reset();
   }
   DefaultDispMetrics->SetSinglePPI(96);

@@ -396,6 +396,9 @@ TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
   gain.SetCurrentPreset(7);
   EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
   EXPECT_EQ(gain.GetPresetName(7), u"");
+  gain.SetCurrentPreset(3);
+  gain.LoadPreset(folder + u"Tone/Other.ovs");
+  EXPECT_EQ(gain.GetCurrentPreset(), -1) << "that one is not in the list";
   Graph.Map.PathManager = nullptr;
 }
 
@@ -430,7 +433,8 @@ TEST_F(ModularPluginTest, GivesItsSampleToThePlugin) {
   EXPECT_FALSE(isLevel());
   EXPECT_TRUE(tone.LoadSampleFile(folder.File(u"level.wav")));
   EXPECT_TRUE(isLevel());
-  EXPECT_FALSE(tone.LoadSampleFile(folder.File(u"missing.wav")));
+  tone.TakeSampleFile(folder.File(u"missing.wav"));
+  EXPECT_EQ(Owner.Messages, std::vector<String>{u"Failed to load|" + folder.File(u"missing.wav")});
   EXPECT_TRUE(isLevel());
 
   TLoadPluginRec request;

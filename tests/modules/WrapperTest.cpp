@@ -616,6 +616,7 @@ TEST_F(WrappedVst3, KeepsTheSettingsThatItRefusesAndThoseMadeMeanwhile) {
   vst3Probe_->MissingLevel = 0.75;
   TModularPlugin& without = Open(*plugin_, project);
   EXPECT_FALSE(owner_.Messages.empty());
+  EXPECT_EQ(Save(without), project) << "nothing was made yet, and nothing copied";
   edit(without, 0.25f);
   project = Save(without);
   EXPECT_EQ(project.size(), 2u);
@@ -637,6 +638,20 @@ TEST_F(WrappedVst3, KeepsTheSettingsThatItRefusesAndThoseMadeMeanwhile) {
     EXPECT_EQ(again.GetParamValue(0), level);
     EXPECT_EQ(Save(again).size(), states);
   }
+}
+
+TEST_F(WrappedVst3, KeepsTheNewestSettingsOfAPluginThatRefusesAll) {
+  std::vector<TSharedBytes> project = Save(Open(*plugin_, {plugin_->State()}));
+  vst3Probe_->SetState = Vst3Probe::Refusal;
+  for (int day = 1; day < 10; ++day) {
+    TModularPlugin& module = Open(*plugin_, project);
+    module.SetParamValue(0, 0, static_cast<float>(day) / 16);
+    graph_.Process(std::vector<float>(64));
+    project = Save(module);
+  }
+  EXPECT_EQ(project.size(), 3u);
+  vst3Probe_->SetState = Vst3Probe::None;
+  EXPECT_EQ(Open(*plugin_, project).GetParamValue(0), 9.0f / 16);
 }
 
 TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {

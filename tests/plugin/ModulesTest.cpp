@@ -4,8 +4,10 @@
 #include <numeric>
 #include <thread>
 
+#include "bindings/DynamicLibrary.h"
 #include "plugin/ModulesFixture.h"
 #include "plugindb/PluginScanner.h"
+#include "plugins/Vst3Probe/Vst3Probe.h"
 #include "settings/MakerPlugins.h"
 #include "support/AllocationCounter.h"
 #include "support/ChunkTree.h"
@@ -250,6 +252,29 @@ TEST_F(ModulesTest, KeepsAFormerPluginWhoseSuccessorIsNotInstalled) {
   module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules[0].get());
   EXPECT_EQ(module->Name, u"Vantic Wrapper");
   EXPECT_FLOAT_EQ(module->GetParamValue(1), 0.25f);
+}
+
+TEST_F(ModulesTest, KeepsRefusedSettingsInTheProjectUntilTheyAreTaken) {
+  UseBuiltWrapper();
+  const std::string path = TestPluginsDir() + "/Vst3Probe.so";
+  Vst3Probe& probe = *Entry<GetVst3Probe>(LoadLibrary(ToUtf16(path)), "GetProbe")();
+  const auto plugin = [this] { return dynamic_cast<TModularPlugin*>(Plug.Map->Modules.at(0).get()); };
+  const auto saveWith = [&](float level) {
+    plugin()->SetParamValue(0, 0, level);
+    Render(64);
+    return Save();
+  };
+  ASSERT_TRUE(AddFile("Probe", path, PluginKind::Vst3Effect));
+  std::string project = saveWith(0.75f);
+  probe.MissingLevel = 0.75;
+  Load(project);
+  project = saveWith(0.25f);
+  Load(project);
+  EXPECT_EQ(plugin()->GetParamValue(0), 0.25f);
+  probe.MissingLevel = -1;
+  Host.Ask = [](const std::string&, std::int64_t) { return MessageStyle::YesButton; };
+  Load(project);
+  EXPECT_EQ(plugin()->GetParamValue(0), 0.75f);
 }
 
 TEST_F(ModulesTest, KeepsAPluginThatIsNotInstalledSilentInItsPlace) {

@@ -82,6 +82,8 @@ class FakeModule final : public TPluginFormCallbackIntf {
   void ShowHint(StringView text, bool) override { Hint = text; }
   std::int64_t HostRequest53() override { return 0; }
   void HostRequest16(std::int64_t, std::int64_t) override {}
+  bool TakesFile(StringView fileName) override { return fileName.ends_with(u".wav"); }
+  void LoadFile(StringView fileName) override { Calls.push_back("load " + ToUtf8(String(fileName))); }
   TChannelSample& GetChannelSample() override { return Sample; }
   void SampleCommand() override { Calls.push_back("open sample"); }
   void ShowSampleInBrowser() override {}

@@ -164,6 +164,12 @@ void PressKey(int code, bool control) {
   XSync(Connection(), False);
 }
 
+void MakeKeyDead(int code) {
+  KeySym accent = XStringToKeysym("dead_acute");
+  XChangeKeyboardMapping(Connection(), code + 8, 1, &accent, 1);
+  XSync(Connection(), False);
+}
+
 void MakeX11Error() {
   XMapWindow(Connection(), ~0u >> 4);  // there is none
   XSync(Connection(), False);

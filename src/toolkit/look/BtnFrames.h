@@ -165,7 +165,6 @@ inline void SetAllCorners(TBtnCorners& corners, TBtnCornerStyle kind) { corners.
 inline void SetCorner(TBtnCorners& corners, int index, TBtnCornerStyle kind) {
   corners[static_cast<std::size_t>(index)] = kind;
 }
-inline void ClearCorners(TBtnCorners& corners) { corners.fill(BC_Square); }
 
 TQuickBorderStyleEx BorderStyleToEx(TQuickBorderStyle style);
 /// bsUnknown when no style has exactly these flags.
