@@ -1,7 +1,10 @@
+#include <algorithm>
 #include <csignal>
 #include <cstdlib>
 #include <exception>
 #include <iostream>
+#include <span>
+#include <string_view>
 
 #include "host/Edit.h"
 #include "host/Options.h"
@@ -19,11 +22,16 @@ void SucceedWhateverHappens() {
 
 }  // namespace
 
-int main(int count, char** words) {
+int main(int count, char** arguments) {
   using namespace meshlo::host;
+  const std::span<const char* const> words(arguments + 1, static_cast<std::size_t>(count > 0 ? count - 1 : 0));
+  if (std::ranges::find(words, std::string_view("--help")) != words.end()) {
+    std::cout << UsageText;
+    return 0;
+  }
   Options options;
   try {
-    options = ParseOptions({words + 1, static_cast<std::size_t>(count > 0 ? count - 1 : 0)});
+    options = ParseOptions(words);
   } catch (const std::exception& error) {
     std::cerr << "meshlo-host: " << error.what() << "\n\n" << UsageText;
     return 1;

@@ -19,6 +19,7 @@
 #include "bundle/cocoa/Editor.h"
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/Keys.h"
+#include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/ToolTip.h"
 #include "bundle/cocoa/Window.h"
 #include "bundle/cocoa/X11.h"
@@ -170,6 +171,16 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
   return SendMouse(surface, mouse, position);
 }
 
+/// The mouse stands still, and what was between it and the window is gone. Menus that open under it wait until it
+/// moves.
+void FindMouse(Window& surface, const QPoint& position) {
+  if (surface.Native().type() == Qt::ToolTip) return;
+  BridgeMouse mouse;
+  mouse.Action = MouseAction::Move;
+  mouse.Flags = State().Modifiers;
+  SendMouse(surface, mouse, position);
+}
+
 std::int32_t PhaseOf(Qt::ScrollPhase phase) {
   switch (phase) {
     case Qt::ScrollBegin:
@@ -314,6 +325,9 @@ bool HandleInput(Window& surface, QEvent& event) {
       return true;
     case QEvent::MouseButtonDblClick:
       return true;  // comes in addition to the press
+    case QEvent::Enter:
+      FindMouse(surface, static_cast<QEnterEvent&>(event).position().toPoint());
+      return true;
     case QEvent::Leave:
       FollowToolTip(nullptr);
       return false;
@@ -336,6 +350,15 @@ bool HandleInput(Window& surface, QEvent& event) {
 bool ComposesCharacters(Window& surface) { return !HasKeys(surface) || !Editor::ListensToKeys(surface); }
 
 Window* PressedWindow() { return FindAs<Window>(State().Pressed); }
+
+void FindMouseAgain() {
+  const QPoint position = PointerPosition();
+  for (Window* window : Window::All()) {
+    if (!window->Embedded() && window->Visible() && window->Frame().contains(position)) {
+      return FindMouse(*window, position - window->Frame().topLeft());
+    }
+  }
+}
 
 void ForgetButtons() {
   State().Buttons = 0;

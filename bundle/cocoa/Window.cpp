@@ -9,6 +9,7 @@
 
 #include "bundle/cocoa/Application.h"
 #include "bundle/cocoa/Editor.h"
+#include "bundle/cocoa/Input.h"
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/X11.h"
@@ -132,8 +133,11 @@ void Window::KeepToolsInFront() {
   for (const Window* window : Windows()) {
     if (shown(*window, Qt::Window) && (!main || window->number_ < main->number_)) main = window;
   }
-  for (const Window* window : Windows()) {
-    if (main && shown(*window, Qt::Tool)) SetX11Owner(QtDisplay(), window->native_->winId(), main->native_->winId());
+  if (!main) return;
+  for (auto tool = Windows().rbegin(); tool != Windows().rend(); ++tool) {
+    if ((*tool != this && this != main) || !shown(**tool, Qt::Tool)) continue;
+    SetX11Owner(QtDisplay(), (*tool)->native_->winId(), main->native_->winId());
+    if (this == main) (*tool)->native_->raise();  // for those who work without a window manager
   }
 }
 
@@ -189,7 +193,9 @@ void Window::SetZOrder(bool front) {
   const auto first = std::find_if(windows.begin(), windows.end(), sameLevel);
   if (front) {
     windows.insert(level_ >= 0 ? windows.begin() : first, this);
-    if (native_->isVisible() && HasX11()) native_->raise();
+    if (!native_->isVisible() || !HasX11()) return;
+    native_->raise();
+    KeepToolsInFront();
   } else {
     const auto last = std::find_if(windows.rbegin(), windows.rend(), sameLevel);
     windows.insert(last.base(), this);
@@ -241,9 +247,11 @@ void Window::RunModal() {
     SetKeyWindow(this);
   }
   if (Find(self) && shown_) loop.exec();  // who was told may have closed it at once
-  if (!Find(self)) return;
-  std::erase(ModalWindows(), this);
-  modalLoop_ = nullptr;
+  if (Find(self)) {
+    std::erase(ModalWindows(), this);
+    modalLoop_ = nullptr;
+  }
+  FindMouseAgain();
 }
 
 Window* Window::BlockedBy() {

@@ -71,8 +71,8 @@ class Window : public Object {
   void UpdateNative();
   /// A press outside of the program's windows closes menus, too, so one that is open has to hear of it.
   static void GrabForMenu();
-  /// Of the program's main window, but not of dialogs that plug-ins open by themselves.
-  static void KeepToolsInFront();
+  /// Tools lie over the program's main window, but not over dialogs that plug-ins open by themselves.
+  void KeepToolsInFront();
 
   NativeWindow* native_;
   Pixels pixels_{*this};

@@ -123,26 +123,48 @@ class Reader {
     const std::int64_t frames = size / format.FrameSize;
     sample_.SetFormat(format.Channels, format.Bits <= 16 ? sfInt16 : sfFloat);
     sample_.SetSampleRate(format.Rate);
-    if (format.IsAsInMemory() && sample_.Requests.StreamFromDisk && file_ >= 0 && position % (format.Bits / 8) == 0) {
-      auto file = std::make_shared<TMappedFile>(file_);
-      if (static_cast<std::int64_t>(file->Bytes().size()) < position + size) throw EReadError("The file was cut short");
-      sample_.MapFrames(std::move(file), position, frames);
-      return;
-    }
+    if (format.IsAsInMemory() && sample_.Requests.StreamFromDisk && file_ >= 0 && position % (format.Bits / 8) == 0)
+      return sample_.MapFrames(MapFile(position + size), position, frames);
     const std::span<std::byte> memory = sample_.NewFrames(frames);
     stream_.SetPosition(position);
-    if (format.Tag == WaveFloat) return ReadFloats(memory);
+    if (format.Tag == WaveFloat) return file_ >= 0 ? CopyFloats(memory, position) : ReadFloats(memory);
     const std::int64_t rawSize = frames * format.FrameSize;
     stream_.ReadBuffer(memory.data() + memory.size() - rawSize, rawSize);
     Convert(memory);
   }
 
-  /// No infinity may get into anyone's ears, or filters. What was just read is still at hand to be looked through.
+  std::shared_ptr<TMappedFile> MapFile(std::int64_t leastSize) const {
+    auto file = std::make_shared<TMappedFile>(file_);
+    if (static_cast<std::int64_t>(file->Bytes().size()) < leastSize) throw EReadError("The file was cut short");
+    return file;
+  }
+
   void ReadFloats(std::span<std::byte> memory) {
-    constexpr std::size_t blockSize = 1 << 20;
+    FillWithFloats(memory, [&](std::span<std::byte> block) {
+      stream_.ReadBuffer(block.data(), static_cast<std::int64_t>(block.size()));
+    });
+  }
+
+  /// The same from the mapped file, which is quicker.
+  void CopyFloats(std::span<std::byte> memory, std::int64_t position) const {
+    const auto file = MapFile(position + static_cast<std::int64_t>(memory.size()));
+    const std::byte* source = file->Bytes().data() + position;
+    const bool copied = TryGuardedCall([&] {
+      FillWithFloats(memory, [&](std::span<std::byte> block) {
+        std::memcpy(block.data(), source, block.size());
+        source += block.size();
+      });
+    });
+    if (!copied) throw EReadError("The file cannot be read");
+  }
+
+  /// No infinity may get into anyone's ears, or filters. What was just filled is still at hand to be looked through.
+  template <class Fill>
+  static void FillWithFloats(std::span<std::byte> memory, Fill fill) {
+    constexpr std::size_t blockSize = 1 << 17;
     while (!memory.empty()) {
       const std::span<std::byte> block = memory.first(std::min(blockSize, memory.size()));
-      stream_.ReadBuffer(block.data(), static_cast<std::int64_t>(block.size()));
+      fill(block);
       ZeroNonFinite(reinterpret_cast<float*>(block.data()), static_cast<int>(block.size() / sizeof(float)));
       memory = memory.subspan(block.size());
     }

@@ -38,9 +38,12 @@ String PresetFilter(const String& extension) {
 
 // --- What the scene asks for
 
-/// The port that was pressed last stands out: what is added at another one is joined to it, too.
+/// The port that was pressed last stands out: what is added at another one is joined to it, too, unless the sound would
+/// go in a circle.
 TModularIO* TSynthEditorForm::OtherActivePort(const TModularIO& port) const {
-  return Scene->ActiveIO() == &port ? nullptr : Scene->ActiveIO();
+  TModularIO* const active = Scene->ActiveIO();
+  if (!active || active == &port) return nullptr;
+  return active->IsInput != port.IsInput && port.IsReachableFrom(active->Module) ? nullptr : active;
 }
 
 void TSynthEditorForm::InsertPlugin(TQuickMenuItem& item, TModularIO& port, TPluginKindMask kinds, TScenePoint place) {

@@ -8,6 +8,7 @@
 #include "platform/FileNames.h"
 #include "platform/Numbers.h"
 #include "raster/QuickFont.h"
+#include "runtime/MainQueue.h"
 #include "settings/MakerPlugins.h"
 #include "toolkit/look/DispMetrics.h"
 #include "vantic/PathManagerWrapper.h"
@@ -46,43 +47,32 @@ Owned<TDIBmp> DrawGlyph(char16_t code) {
   return picture;
 }
 
-/// Finds a picture that is named like the plug-in, or nearly so.
+/// Lists pictures by the names, in lower case, of the plug-ins that they are for. The first one counts.
 class TThumbnailSearchCallback final : public TSearchDirBaseCallback {
  public:
-  explicit TThumbnailSearchCallback(StringView name) : name_(LowerCase(name)) {}
+  std::map<String, String> Paths;
 
-  String Path;  // empty until it is found
-
-  void Found(std::uint8_t, const char* file, const char* folder, std::uint32_t, std::int32_t* stop, double) override {
+  void Found(std::uint8_t, const char* file, const char* folder, std::uint32_t, std::int32_t*, double) override {
     const String fileName = LowerCase(ToUtf16(file)), base = ExtractFileNameNoExt(fileName);
     if (WideExtractFileExt(fileName) != u".png") return;
-    const String names[] = {base,
-                            u"cv " + base,
-                            base + u" vsti",
-                            base + u" live",
-                            base + u" 2",
-                            u"vantic wrapper - " + base,
-                            u"vantic wrapper - cv " + base};
-    if (std::ranges::find(names, name_) == std::end(names)) return;
-    Path = ToUtf16(folder);
-    IncludeTrailingSlash(Path);
-    Path += ToUtf16(file);
-    *stop = -1;
+    String path = ToUtf16(folder);
+    IncludeTrailingSlash(path);
+    path += ToUtf16(file);
+    for (const String& name : {base, u"cv " + base, base + u" vsti", base + u" live", base + u" 2",
+                               u"vantic wrapper - " + base, u"vantic wrapper - cv " + base}) {
+      Paths.try_emplace(name, path);
+    }
   }
-
- private:
-  const String name_;
 };
 
-String FindThumbnail(StringView name, const TPathManagerWrapper& paths) {
+std::map<String, String> ListThumbnails(const TPathManagerWrapper& paths) {
   constexpr std::uint32_t anyAttributes = 511;
-  TThumbnailSearchCallback search(name);
+  TThumbnailSearchCallback search;
   for (const std::uint32_t folder : {PathId::Thumbnails, PathId::PluginDatabase}) {
     paths.FindFilesWithCallback(folder, {}, u"*.png", anyAttributes, search, 0,
                                 EnumerateFlag::Subfolders | EnumerateFlag::Hidden);
-    if (!search.Path.empty()) break;
   }
-  return search.Path;
+  return std::move(search.Paths);
 }
 
 }  // namespace
@@ -96,6 +86,8 @@ void FreeSynthResModule() { resources.reset(); }
 
 TSynthResModule::TSynthResModule() : menuAsTree_(TRegIniFile(SettingsKey).ReadBool(Section, MenuAsTreeValue, true)) {}
 
+TSynthResModule::~TSynthResModule() { MainQueue::Remove(this); }
+
 void TSynthResModule::SetMenuAsTree(bool value) {
   if (std::exchange(menuAsTree_, value) != value) TRegIniFile(SettingsKey).WriteBool(Section, MenuAsTreeValue, value);
 }
@@ -106,6 +98,17 @@ TDIBmp* TSynthResModule::GetGlyph(StringView name) {
   Owned<TDIBmp>& picture = pictures_[{String(glyph->Name), DefaultDispMetrics->GraphicsPPI}];
   if (!picture) picture = DrawGlyph(glyph->Code);
   return picture.get();
+}
+
+/// A project asks for hundreds at once, and pictures may come at any time: the list lasts for one turn of the main
+/// thread.
+String TSynthResModule::FindThumbnail(StringView name, const TPathManagerWrapper& paths) {
+  if (!thumbnails_) {
+    thumbnails_ = ListThumbnails(paths);
+    MainQueue::Queue([this] { thumbnails_.reset(); }, this);
+  }
+  const auto found = thumbnails_->find(LowerCase(name));
+  return found == thumbnails_->end() ? String() : found->second;
 }
 
 TDIBmp* TSynthResModule::GetFile(const String& path) {

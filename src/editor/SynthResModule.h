@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 
 #include "raster/DIBmp.h"
 
@@ -12,6 +13,7 @@ class TPathManagerWrapper;
 class TSynthResModule {
  public:
   TSynthResModule();
+  ~TSynthResModule();
 
   /// Folders of preset and plug-in menus become sub-menus, else titles.
   bool MenuAsTree() const { return menuAsTree_; }
@@ -28,11 +30,14 @@ class TSynthResModule {
  private:
   /// nullptr for another name.
   TDIBmp* GetGlyph(StringView name);
+  /// The file with the picture of a plug-in; empty when there is none.
+  String FindThumbnail(StringView name, const TPathManagerWrapper& paths);
   /// nullptr when it is damaged.
   TDIBmp* GetFile(const String& path);
 
   bool menuAsTree_;
   std::map<std::pair<String, int>, Owned<TDIBmp>> pictures_;  // by name or path, and pixels per inch
+  std::optional<std::map<String, String>> thumbnails_;        // files by names of plug-ins
 };
 
 /// Made for the first who asks.

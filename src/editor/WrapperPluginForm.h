@@ -46,6 +46,8 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void FitToEditor();
   void SetModuleCaption(StringView value);
   void SetPresetName(StringView value);
+  /// In place of the editor.
+  void ShowProblem();
   void UpdateSampleSheet();
   /// 0 is the plug-in's editor; the pages of its settings count from 1, with SecondEffects for the sample's.
   int GetActiveSheet() const;
@@ -73,6 +75,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   bool PlaysSample() const;
   bool IsSampleShown() const { return SmpSheet->Visible(); }
   void UpdateEditorOpen();
+  void ShowWhyNoEditor();
   void FitEditor(TObject*);
   void PlaceEditor(int width, int height);
   void ReadSizeLimits();

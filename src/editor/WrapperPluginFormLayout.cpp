@@ -33,13 +33,26 @@ void TWrapperPluginForm::UpdateEditorOpen() {
     if (wanted) {
       const AtExit done([cursor = Screen->Cursor()] { Screen->SetCursor(cursor); });
       Screen->SetCursor(crHourGlass);  // large editors take seconds
+      EditorArea->SetVisible(true);
       editor->Open(0, reinterpret_cast<TViewHandle>(EditorArea->GetNSView()), 0, 0);
       if (plugin_) plugin_->SetSettingsVisible(SettingsBtn->Down() && PluginSheet->Visible());
     } else if (editor->IsOpen) {
       editor->Close();
     }
   }
-  if (!wanted) return;
+  if (wanted) ShowWhyNoEditor();
+}
+
+void TWrapperPluginForm::ShowProblem() {
+  if (IsEditorShown()) {
+    const During busy(fitting_, true);
+    Editor()->Close();
+  }
+  EditorArea->SetVisible(false);  // nobody asks the plug-in to take its window away
+  if (editorWanted_) ShowWhyNoEditor();
+}
+
+void TWrapperPluginForm::ShowWhyNoEditor() {
   const String problem = callback_ ? callback_->GetProblem() : String();
   NoEditorLabel->SetCaption(problem.empty() ? TranslateText(u"This plugin has no editor") : problem);
   NoEditorLabel->SetVisible(!IsEditorShown());

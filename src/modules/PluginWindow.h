@@ -98,6 +98,8 @@ class TPluginWindow {
   /// The editor has another size, or other limits.
   virtual void FitToEditor() = 0;
   virtual void SetPresetName(StringView name) = 0;
+  /// The plug-in has failed and shows nothing any more.
+  virtual void ShowProblem() = 0;
   virtual void UpdateSampleSheet() = 0;
   /// 0 is the plug-in's editor, the others are pages of settings.
   virtual int GetActiveSheet() const = 0;

@@ -391,6 +391,23 @@ TEST_F(WAVFile, TurnsSlicesIntoMarkers) {
   EXPECT_TRUE(Sample.Regions.empty());
 }
 
+TEST_F(WAVFile, ReadsLongFilesOfFloatsWithoutInfinities) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"a.wav");
+  TWAVSample sample(2, sfFloat, 100001);
+  float next = 0;
+  for (float& value : sample.EditFloats()) value = next++;
+  SaveWAVToFile(sample, path, 0, sample.Length() - 1, woOnlyFrames);
+  for (const int damaged : {7, 200001}) {
+    TFileStream file(path, FileMode::ReadWrite);
+    file.SetPosition(file.Size() - sample.DataBytes() + damaged * 4);
+    file.Put(HUGE_VALF);
+    sample.EditFloats()[static_cast<std::size_t>(damaged)] = 0;
+  }
+  ASSERT_EQ(LoadWAVFile(Sample, path), lrLoaded);
+  EXPECT_EQ(ValuesOf<float>(Sample), ValuesOf<float>(sample));
+}
+
 TEST_F(WAVFile, LeavesFramesInTheFileOnRequest) {
   const TemporaryFolder folder;
   const String path = folder.File(u"a.wav");

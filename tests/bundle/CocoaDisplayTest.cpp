@@ -30,6 +30,20 @@ TEST_F(CocoaDisplay, ShowsWhatTheViewsPaint) {
   EXPECT_EQ(ObjectGetPropRect(window.Window, WindowProp::Frame), (TRect{300, 200, 500, 400}));
 }
 
+TEST_F(CocoaDisplay, KeepsFloatingWindowsOverTheMainOne) {
+  TestWindow main(app_, {100, 100, 400, 300}), floating(app_, {150, 150, 250, 250});
+  ObjectSetPropInt(main.Window, WindowProp::BackgroundColor, 0x0000FF);
+  ObjectSetPropInt(floating.Window, WindowProp::BackgroundColor, 0x00FF00);
+  ObjectSetPropInt(floating.Window, WindowProp::Level, 0);
+  floating.Show();
+  main.Show();
+  const auto onlyThere = [] { return ScreenPixel(200, 200) == 0x00FF00 && ScreenPixel(120, 120) == 0xFF0000; };
+  EXPECT_TRUE(RunUntil(onlyThere));
+  Cocoa.QNWindowSetZOrder(main.Window, -1);
+  Cocoa.QNApplicationProcessMessages(app_);
+  EXPECT_TRUE(RunUntil(onlyThere));
+}
+
 TEST_F(CocoaDisplay, EmbedsAForeignWindowThatFollowsItsView) {
   TestWindow window(app_, {100, 100, 500, 400});
   window.Show();

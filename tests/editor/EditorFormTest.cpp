@@ -179,18 +179,22 @@ TEST_F(EditorForm, AsksTheHostForPluginsWhereTheMenuOpened) {
 TEST_F(EditorForm, JoinsWhatIsInsertedToThePortThatWasPressedLast) {
   AddFile("Effects/Delay.ovs");
   main_->EffectsFolder = ToUtf8(folder_.File(u"Effects"));
-  const auto insertAtOutput = [this] {
+  const auto insertAt = [this](TModularIO& port) {
     TQuickMenuItem* const item = InsertQuickMenuItem(form_->PresetPopup->Items(), -1, u"Insert", {});
-    form_->Scene->OnInsertPlugin(*item, main_->Graph.HostOut(), pkEffects, {7, 8});
+    form_->Scene->OnInsertPlugin(*item, port, pkEffects, {7, 8});
     Find(*item, u"Delay")->Click();
-    EXPECT_EQ(main_->Added.back().ConnectPortA, &main_->Graph.HostOut());
+    EXPECT_EQ(main_->Added.back().ConnectPortA, &port);
     return main_->Added.back().ConnectPortB;
   };
-  EXPECT_EQ(insertAtOutput(), nullptr);
-  form_->Scene->SetActiveIO(&main_->Graph.HostOut());
-  EXPECT_EQ(insertAtOutput(), nullptr);
-  form_->Scene->SetActiveIO(&main_->Graph.HostIn());
-  EXPECT_EQ(insertAtOutput(), &main_->Graph.HostIn());
+  TModularIO &out = main_->Graph.HostOut(), &in = main_->Graph.HostIn();
+  EXPECT_EQ(insertAt(out), nullptr);
+  form_->Scene->SetActiveIO(&out);
+  EXPECT_EQ(insertAt(out), nullptr);
+  form_->Scene->SetActiveIO(&in);
+  EXPECT_EQ(insertAt(out), &in);
+  TestModule& echo = main_->Graph.Add(u"Echo", 1, 1);
+  form_->Scene->SetActiveIO(&echo.In());
+  EXPECT_EQ(insertAt(echo.Out()), nullptr) << "what it plays would come back to it";
 }
 
 TEST_F(EditorForm, WheelOverTheTabsGoesRound) {

@@ -200,6 +200,16 @@ TEST_F(PluginWindow, MayGoWhileItHandlesTheMouse) {
   EXPECT_THAT(module_.Calls, ElementsAre("hide"));
 }
 
+TEST_F(PluginWindow, SaysThatThePluginHasFailedInPlaceOfItsEditor) {
+  TWrapperPluginForm& form = Open();
+  EXPECT_FALSE(form.NoEditorLabel->Visible());
+  module_.Problem = u"It crashed";
+  window_->ShowProblem();
+  EXPECT_FALSE(Editor().IsOpen);
+  EXPECT_TRUE(form.NoEditorLabel->Visible());
+  EXPECT_EQ(form.NoEditorLabel->Caption(), module_.Problem);
+}
+
 TEST_F(PluginWindow, OffersDroppedFilesToTheModule) {
   TWrapperPluginForm& form = Open();
   const auto drop = [&](StringView file) {

@@ -72,6 +72,9 @@ class PlugHelperTest : public meshlo::testing::WindowTest {
 
   void SetUp() override {
     WindowTest::SetUp();
+    Host.WindowRequest = [](std::int64_t request, std::int64_t, std::int64_t) {
+      return request == HostRequest::GetWindow ? std::optional<std::int64_t>(77) : std::nullopt;
+    };
     Plugs[0] = new Instance(Host, 1, ShowForm({0, 0, 100, 100}));
     Plugs[1] = new Instance(Host, 2, ShowForm({200, 0, 300, 100}));
     Host.Forget();
@@ -122,6 +125,12 @@ TEST_F(PlugHelperTest, ShowsTheParameterThatASelectorMoves) {
               ElementsAre("ShowHint 2 \"12=5 4\""));
   selector->Tag = -1;
   EXPECT_THAT(HintsAfter([&] { Application->SetHint(u"Other"); }).front(), "ShowHint 2 \"Other\"");
+}
+
+TEST_F(PlugHelperTest, KnowsTheWindowOfTheHost) {
+  std::int64_t window = 0;
+  Application->OnGetHostWindow(window);
+  EXPECT_EQ(window, 77);
 }
 
 TEST_F(PlugHelperTest, PassesOnWhatOnlyOneInstanceHearsOf) {

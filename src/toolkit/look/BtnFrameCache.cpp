@@ -20,15 +20,14 @@ constexpr float LargestSide = 1024;
 /// All that decides what a frame looks like.
 struct FrameKey {
   TBtnFrameInfo Info;
-  TPoint Origin;
   TDispMetrics Metrics;
 
-  FrameKey(const TBtnFrameInfo& info, TPoint origin) : Info(info), Origin(origin), Metrics(*info.Metrics) {}
+  explicit FrameKey(const TBtnFrameInfo& info) : Info(info), Metrics(*info.Metrics) {}
   auto Parts() const {
     const TBtnFrameInfo& i = Info;
     const TDispMetrics& m = Metrics;
-    return std::tuple(Origin.X, Origin.Y, i.Rect.Left, i.Rect.Top, i.Rect.Right, i.Rect.Bottom, i.Color, i.BackColor,
-                      i.Color2, i.DownAmount, i.Glow, i.Brightness, i.Style, i.BorderEx, i.Corners, m.Scale, m.TextPPI,
+    return std::tuple(i.Rect.Left, i.Rect.Top, i.Rect.Right, i.Rect.Bottom, i.Color, i.BackColor, i.Color2,
+                      i.DownAmount, i.Glow, i.Brightness, i.Style, i.BorderEx, i.Corners, m.Scale, m.TextPPI,
                       m.LineWidthF, m.LineWidth, m.ScaleInt);
   }
   bool operator==(const FrameKey& other) const { return Parts() == other.Parts(); }
@@ -37,10 +36,8 @@ struct FrameKey {
 struct FrameHash {
   std::size_t operator()(const FrameKey& key) const {
     std::size_t hash = 0;
-    for (const std::size_t part : {static_cast<std::size_t>(key.Origin.X), static_cast<std::size_t>(key.Origin.Y),
-                                   std::hash<float>()(key.Info.Rect.Left), std::hash<float>()(key.Info.Rect.Top),
-                                   std::hash<float>()(key.Info.Rect.Right), std::hash<float>()(key.Info.DownAmount),
-                                   static_cast<std::size_t>(key.Info.Color)}) {
+    for (const std::size_t part : {std::hash<float>()(key.Info.Rect.Right), std::hash<float>()(key.Info.Rect.Bottom),
+                                   std::hash<float>()(key.Info.DownAmount), static_cast<std::size_t>(key.Info.Color)}) {
       hash = (hash ^ part) * 0x9E3779B97F4A7C15u;
       hash ^= hash >> 32;
     }
@@ -50,19 +47,15 @@ struct FrameHash {
 
 }  // namespace
 
-FinishedFrame::FinishedFrame(TBtnFrameInfo info, TPoint origin, Painter paint) {
+FinishedFrame::FinishedFrame(TBtnFrameInfo info, Painter paint) {
   const int margin = 8 * info.Metrics->LineWidth;  // rings of borders reach beyond the frame
   const TRect area{
       static_cast<int>(std::floor(info.Rect.Left)) - margin, static_cast<int>(std::floor(info.Rect.Top)) - margin,
       static_cast<int>(std::ceil(info.Rect.Right)) + margin, static_cast<int>(std::ceil(info.Rect.Bottom)) + margin};
   std::vector<TPixel> pixels(static_cast<std::size_t>(area.Width()) * static_cast<std::size_t>(area.Height()));
-  // An image without end, of which there is only the part that the clip rectangle allows.
-  const std::int64_t stride = area.Width() * std::int64_t{sizeof(TPixel)};
-  const std::int64_t before = (origin.Y + area.Top) * stride + (origin.X + area.Left) * std::int64_t{sizeof(TPixel)};
-  const auto top = reinterpret_cast<std::intptr_t>(pixels.data()) - before;
-  const Owned<TDIB> image = TDIB::CreateOnBits(reinterpret_cast<void*>(top), MaxInt, MaxInt, stride);
-  image->OffsetOrigin(origin.X, origin.Y);
-  image->SetClipRect(area);
+  const Owned<TDIB> image =
+      TDIB::CreateOnBits(pixels.data(), area.Width(), area.Height(), area.Width() * std::int64_t{sizeof(TPixel)});
+  image->OffsetOrigin(-area.Left, -area.Top);
   std::vector<std::vector<TPixel>> layers;
   paint(info, *image, [&] {
     layers.push_back(pixels);
@@ -104,14 +97,15 @@ void FinishedFrame::AddRuns(const std::vector<TPixel>& layer, const TRect& area)
   }
 }
 
-void FinishedFrame::Draw(TDIB& image) const {
+void FinishedFrame::Draw(TDIB& image, TPoint at) const {
   const TRect clip = image.ClipRect();
   for (const Run& run : runs_) {
-    if (run.Y < clip.Top || run.Y >= clip.Bottom) continue;
-    const int from = std::max(clip.Left, run.X), to = std::min(clip.Right, run.X + run.Length);
+    const int y = at.Y + run.Y, left = at.X + run.X;
+    if (y < clip.Top || y >= clip.Bottom) continue;
+    const int from = std::max(clip.Left, left), to = std::min(clip.Right, left + run.Length);
     if (from >= to) continue;
-    const TPixel* source = &pixels_[run.First + static_cast<std::size_t>(from - run.X)];
-    TPixel* dest = PixelsAt(image.PixelAddress(from, run.Y));
+    const TPixel* source = &pixels_[run.First + static_cast<std::size_t>(from - left)];
+    TPixel* dest = PixelsAt(image.PixelAddress(from, y));
     if (run.Opaque) {
       std::copy_n(source, to - from, dest);
     } else {
@@ -120,7 +114,7 @@ void FinishedFrame::Draw(TDIB& image) const {
   }
 }
 
-const FinishedFrame* FindFinishedFrame(const TBtnFrameInfo& info, TPoint origin, FinishedFrame::Painter paint) {
+const FinishedFrame* FindFinishedFrame(const TBtnFrameInfo& info, FinishedFrame::Painter paint) {
   static auto& frames = *new std::unordered_map<FrameKey, std::unique_ptr<FinishedFrame>, FrameHash>;
   static std::size_t pixels = 0;
   if (info.Rect.Right - info.Rect.Left > LargestSide || info.Rect.Bottom - info.Rect.Top > LargestSide) return nullptr;
@@ -128,11 +122,11 @@ const FinishedFrame* FindFinishedFrame(const TBtnFrameInfo& info, TPoint origin,
     frames.clear();
     pixels = 0;
   }
-  const auto [place, isNew] = frames.try_emplace(FrameKey(info, origin));
+  const auto [place, isNew] = frames.try_emplace(FrameKey(info));
   if (isNew) return nullptr;
   std::unique_ptr<FinishedFrame>& frame = place->second;
   if (!frame) {
-    frame = std::make_unique<FinishedFrame>(info, origin, paint);
+    frame = std::make_unique<FinishedFrame>(info, paint);
     pixels += frame->Size();
   }
   return frame.get();

@@ -7,18 +7,18 @@
 
 namespace meshlo {
 
-/// A frame that was painted once, as what each of its layers adds to the pixels under it. Drawn again at its place it
-/// gives the same pixels as painting it.
+/// A frame that was painted once, as what each of its layers adds to the pixels under it. Drawn at its place, or whole
+/// pixels away, it looks as if it were painted there.
 class FinishedFrame {
  public:
   /// Called after each layer was drawn.
   using LayerDone = std::function<void()>;
   using Painter = void (*)(TBtnFrameInfo& info, TDIB& image, const LayerDone& done);
 
-  /// The drawing origin decides how edges are rounded.
-  FinishedFrame(TBtnFrameInfo info, TPoint origin, Painter paint);
+  FinishedFrame(TBtnFrameInfo info, Painter paint);
 
-  void Draw(TDIB& image) const;
+  /// `at`: how far from its place.
+  void Draw(TDIB& image, TPoint at) const;
   std::size_t Size() const { return pixels_.size(); }
 
  private:
@@ -35,8 +35,7 @@ class FinishedFrame {
   std::vector<TPixel> pixels_;
 };
 
-/// The finished frame for a place in an image, which is made when it is asked for again; nullptr the first time. Main
-/// thread only.
-const FinishedFrame* FindFinishedFrame(const TBtnFrameInfo& info, TPoint origin, FinishedFrame::Painter paint);
+/// The finished frame, which is made when it is asked for again; nullptr the first time. Main thread only.
+const FinishedFrame* FindFinishedFrame(const TBtnFrameInfo& info, FinishedFrame::Painter paint);
 
 }  // namespace meshlo

@@ -389,9 +389,13 @@ void PaintVectorFrame(TBtnFrameInfo& info, TDIB& image) {
   if (!engine) return;
   const auto paint = [&] { FramePainter(info, image, *engine).Paint(); };
   if (!CanBeKept(info) || image.BitDepth() != 32) return paint();
-  const FinishedFrame* finished = FindFinishedFrame(info, {image.OriginX(), image.OriginY()}, PaintLayers);
+  // Frames that differ by whole pixels are one.
+  const float left = std::floor(info.Rect.Left), top = std::floor(info.Rect.Top);
+  TBtnFrameInfo nearOrigin = info;
+  nearOrigin.Rect = {info.Rect.Left - left, info.Rect.Top - top, info.Rect.Right - left, info.Rect.Bottom - top};
+  const FinishedFrame* finished = FindFinishedFrame(nearOrigin, PaintLayers);
   if (!finished) return paint();
-  finished->Draw(image);
+  finished->Draw(image, {static_cast<int>(left), static_cast<int>(top)});
   FramePainter(info, image, *engine).Measure();
 }
 
