@@ -304,6 +304,8 @@ class TModularPlugin final : public TModularModule {
   void ListPresets();
   int ProgramCount() const;
   const PresetFile* FindPresetFile(int index) const;
+  String PathOf(const PresetFile& file) const;
+  int FindPreset(StringView fileName);
   void TakeSample(TWAVSample& processed);
   void SendSample();
 
