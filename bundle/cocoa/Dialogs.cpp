@@ -9,6 +9,7 @@
 #include <cstdio>
 
 #include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/Input.h"
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/Window.h"
@@ -76,6 +77,7 @@ int RunDialog(QDialog& dialog, BridgeHandle window) {
   AttachTo(dialog, window);
   const int result = dialog.exec();
   ReclaimKeyboard();
+  FindMouseAgain();
   return result;
 }
 

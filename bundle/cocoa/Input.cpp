@@ -171,13 +171,14 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
   return SendMouse(surface, mouse, position);
 }
 
-/// The mouse stands still, and what lay between it and the window is gone. Menus that open under it wait until it moves.
-void HandleEnter(Window& surface, const QEnterEvent& event) {
+/// The mouse stands still, and what was between it and the window is gone. Menus that open under it wait until it
+/// moves.
+void FindMouse(Window& surface, const QPoint& position) {
   if (surface.Native().type() == Qt::ToolTip) return;
   BridgeMouse mouse;
   mouse.Action = MouseAction::Move;
   mouse.Flags = State().Modifiers;
-  SendMouse(surface, mouse, event.position().toPoint());
+  SendMouse(surface, mouse, position);
 }
 
 std::int32_t PhaseOf(Qt::ScrollPhase phase) {
@@ -325,7 +326,7 @@ bool HandleInput(Window& surface, QEvent& event) {
     case QEvent::MouseButtonDblClick:
       return true;  // comes in addition to the press
     case QEvent::Enter:
-      HandleEnter(surface, static_cast<QEnterEvent&>(event));
+      FindMouse(surface, static_cast<QEnterEvent&>(event).position().toPoint());
       return true;
     case QEvent::Leave:
       FollowToolTip(nullptr);
@@ -349,6 +350,15 @@ bool HandleInput(Window& surface, QEvent& event) {
 bool ComposesCharacters(Window& surface) { return !HasKeys(surface) || !Editor::ListensToKeys(surface); }
 
 Window* PressedWindow() { return FindAs<Window>(State().Pressed); }
+
+void FindMouseAgain() {
+  const QPoint position = PointerPosition();
+  for (Window* window : Window::All()) {
+    if (!window->Embedded() && window->Visible() && window->Frame().contains(position)) {
+      return FindMouse(*window, position - window->Frame().topLeft());
+    }
+  }
+}
 
 void ForgetButtons() {
   State().Buttons = 0;

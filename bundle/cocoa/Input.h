@@ -14,6 +14,8 @@ bool HandleInput(Window& surface, QEvent& event);
 bool ComposesCharacters(Window& surface);
 /// Where the button that is down was pressed; nullptr while none is.
 Window* PressedWindow();
+/// After a dialog: the mouse can be over something else than before, which has not heard of it.
+void FindMouseAgain();
 /// The buttons were released where no window could see it.
 void ForgetButtons();
 /// The keyboard went elsewhere, and with it the releases of keys that are down.

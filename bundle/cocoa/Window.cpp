@@ -9,6 +9,7 @@
 
 #include "bundle/cocoa/Application.h"
 #include "bundle/cocoa/Editor.h"
+#include "bundle/cocoa/Input.h"
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/X11.h"
@@ -246,9 +247,11 @@ void Window::RunModal() {
     SetKeyWindow(this);
   }
   if (Find(self) && shown_) loop.exec();  // who was told may have closed it at once
-  if (!Find(self)) return;
-  std::erase(ModalWindows(), this);
-  modalLoop_ = nullptr;
+  if (Find(self)) {
+    std::erase(ModalWindows(), this);
+    modalLoop_ = nullptr;
+  }
+  FindMouseAgain();
 }
 
 Window* Window::BlockedBy() {

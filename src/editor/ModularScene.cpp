@@ -224,6 +224,7 @@ void TModularScene::UpdateHint() {
   if (refreshRequested_.exchange(false, std::memory_order_relaxed)) {
     UpdateAllItems();
     RefreshContent();
+    if (dragMode_ == dmNone) HintAtHover();  // it may have a new name
   }
   if (!ViewActive()) return;
   constexpr std::uint32_t activityTicks = 2, figureTicks = 16;

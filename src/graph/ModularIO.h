@@ -50,7 +50,7 @@ class TModularIO {
   TModularIO& operator=(const TModularIO&) = delete;
 
   /// Interleaved stereo frames, for ports of every type. Modules without FixedBuffers share memory: what theirs hold is
-  /// valid while the module runs, and an input may be the output that it hears, so nobody writes to it.
+  /// valid while the module runs, and others may hear an input's, unless the module ChangesInputs.
   float* Buffer() { return samples_; }
   const float* Buffer() const { return samples_; }
   std::uint32_t BufferLength() const { return bufferLength_; }

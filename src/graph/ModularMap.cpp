@@ -268,7 +268,6 @@ TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* o
     output->Connections.push_back(connection);
     const auto idOf = [](const TModularConnection* source) { return source->Output->ID; };
     input->Sources.insert(std::ranges::upper_bound(input->Sources, output->ID, {}, idOf), connection);
-    input->loneWire_ = nullptr;
   });
   Notify(&TModularMapListener::Connected, connection);
   return connection;
@@ -289,6 +288,7 @@ void TModularMap::Disconnect(TModularConnection* connection) {
     }
     std::erase(connection->Input->Sources, connection);
     connection->Input->loneWire_ = nullptr;
+    connection->Input->samples_ = connection->Input->buffer_.get();
     removed =
         takeOut(Connections, std::ranges::find(Connections, connection, &std::unique_ptr<TModularConnection>::get));
     connection->Output->longestDelay_ = connection->Output->lastLayer_ = 0;

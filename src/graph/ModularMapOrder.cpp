@@ -189,8 +189,11 @@ void TModularMap::ShareBuffers() {
 void TModularMap::FindLoneWires() {
   for (const Step& step : order_) {
     for (TModularInput* input : step.Module->ActiveInputs) {
-      const bool lone = input->IOType == PortType::Audio && !step.Module->FixedBuffers && input->Sources.size() == 1;
-      input->loneWire_ = lone && input->Sources[0]->delay_ == 0 ? input->Sources[0] : nullptr;
+      input->loneWire_ = nullptr;
+      if (input->IOType != PortType::Audio || step.Module->FixedBuffers || input->Sources.size() != 1) continue;
+      const TModularConnection* const wire = input->Sources[0];
+      const bool heardByOthers = wire->Output->Connections.size() > 1;
+      if (wire->delay_ == 0 && !(heardByOthers && step.Module->ChangesInputs)) input->loneWire_ = wire;
     }
   }
 }

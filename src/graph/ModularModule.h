@@ -32,7 +32,8 @@ class TModularModule {
   Relaxed<float> OutputGain = 1;
   Relaxed<float> PeakLeft = 0;  // of the last block
   Relaxed<float> PeakRight = 0;
-  bool FixedBuffers = false;  // each port keeps its own memory, for those who know its address between blocks
+  bool FixedBuffers = false;   // each port keeps its own memory, for those who know its address between blocks
+  bool ChangesInputs = false;  // writes to their buffers, which others must not hear
 
   std::vector<std::unique_ptr<TModularInput>> AllInputs;
   std::vector<std::unique_ptr<TModularOutput>> AllOutputs;

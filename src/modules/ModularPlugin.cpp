@@ -35,8 +35,8 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
       nativeCallback_(std::make_unique<TOVPluginCallback>(*this)),
       formCallback_(std::make_unique<TModularPluginFormCallback>(*this)),
       blockSize_(map->BlockSize()) {
-  FixedBuffers = true;  // the plug-in knows them
   WantsBlockEnds = true;
+  ChangesInputs = true;  // as far as we know
   waitingEvents_.reserve(PreparedEvents);
   ChannelSample.OnProcessed = [this](TWAVSample& processed) { TakeSample(processed); };
   ChannelSample.OnError = [this](StringView message) { Callback.MessageBox(message, ErrorIcon); };
@@ -131,7 +131,7 @@ void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
     const std::scoped_lock holdEvents(waitingEventsLock_);
     waitingEvents_.clear();
   }
-  UpdatePointers();
+  ResizePointers();
 }
 
 String TModularPlugin::GetProblem() const {

@@ -208,7 +208,6 @@ class TModularPlugin final : public TModularModule {
   void SetCaption(StringView caption) override;
   void DeleteIO(TModularIO* port) override;
   void ClearIOs() override;
-  void UpdateIOActive(TModularIO* port) override;
   void RebuildPotentialIOs() override;
   TModularIO* ActivatePotentialIO(TModularPotentialIO& potential, bool isInput, bool enable) override;
   void PotentialIOReady(TModularIO* port) override;
@@ -288,7 +287,7 @@ class TModularPlugin final : public TModularModule {
   String AudioPortName(bool isInput, int bus) const;
   std::vector<TModularIO*> AudioPorts(bool isInput) const;
   void RebuildAudioPorts(bool isInput);
-  void UpdatePointers();
+  void ResizePointers();
   TModularIO* CreateParamPort(bool isInput, const TModularIODescription& entry);
   String ParamPortName(std::uint32_t portIndex) const;
   TModularIO* ShowParamPort(bool isInput, std::uint32_t portIndex);
@@ -307,6 +306,8 @@ class TModularPlugin final : public TModularModule {
   void ListPresets();
   int ProgramCount() const;
   const PresetFile* FindPresetFile(int index) const;
+  String PathOf(const PresetFile& file) const;
+  int FindPreset(StringView fileName);
   void TakeSample(TWAVSample& processed);
   void SendSample();
 
@@ -343,7 +344,7 @@ class TModularPlugin final : public TModularModule {
   CallMode callMode_ = CallMode::Process;
   std::vector<float*> inputPointers_;  // by bus; more than there are buses, so that no plug-in reaches beyond
   std::vector<float*> outputPointers_;
-  std::vector<float> spareInput_;  // for buses without a port
+  std::vector<float> spareInput_;  // for buses without an active port
   std::vector<float> spareOutput_;
   THeldNotes heldNotes_;
 

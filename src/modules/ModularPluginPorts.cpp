@@ -63,7 +63,7 @@ void TModularPlugin::CreateAudioPort(bool isInput, int bus, bool removable) {
   port->Removable = removable;
   port->IsMain = bus == 0;
   AddIO(std::move(port));
-  UpdatePointers();
+  ResizePointers();
 }
 
 /// The port that the loaded state names, or one with ID 0. An identifier serves only once.
@@ -99,7 +99,7 @@ void TModularPlugin::PotentialIOReady(TModularIO* port) {
     --other->PortIndex;
     other->SetName(AudioPortName(isInput, static_cast<int>(other->PortIndex)));
   }
-  UpdatePointers();
+  ResizePointers();
 }
 
 std::vector<TModularIO*> TModularPlugin::AudioPorts(bool isInput) const {
@@ -134,20 +134,12 @@ void TModularPlugin::RebuildAudioPorts(bool isInput) {
   }
 }
 
-/// The buffers that the plug-in gets, by bus. There are more than it has buses, so that one that changes them while it
-/// runs finds silence.
-void TModularPlugin::UpdatePointers() {
+/// Makes room for the buffers that the plug-in gets, by bus. There are more than it has buses, so that one that changes
+/// them while it runs finds silence.
+void TModularPlugin::ResizePointers() {
   constexpr std::size_t spareBuses = 64;
+  std::vector<float*> inputs(AudioPorts(true).size() + spareBuses), outputs(AudioPorts(false).size() + spareBuses);
   std::vector<float> spareInput(2 * std::size_t{blockSize_}), spareOutput(2 * std::size_t{blockSize_});
-  const auto pointersTo = [](const std::vector<TModularIO*>& ports, float* spare) {
-    std::vector<float*> pointers(ports.size() + spareBuses, spare);
-    for (TModularIO* port : ports) {
-      if (port->PortIndex < pointers.size()) pointers[port->PortIndex] = port->Buffer();
-    }
-    return pointers;
-  };
-  std::vector<float*> inputs = pointersTo(AudioPorts(true), spareInput.data());
-  std::vector<float*> outputs = pointersTo(AudioPorts(false), spareOutput.data());
   const std::scoped_lock hold(Map->Lock());
   inputPointers_.swap(inputs);
   outputPointers_.swap(outputs);
@@ -159,7 +151,7 @@ void TModularPlugin::SetBlockSize(std::uint32_t frames) {
   TModularModule::SetBlockSize(frames);
   const bool changed = frames != blockSize_;
   blockSize_ = frames;
-  UpdatePointers();
+  ResizePointers();
   if (!changed || !plugin_) return;
   plugin_->SetBlockSize(static_cast<std::int32_t>(frames));
   FollowLatency();
@@ -329,8 +321,6 @@ void TModularPlugin::ExposeControlPort(int index, StringView name) {
 void TModularPlugin::DeleteIO(TModularIO* port) {
   {
     const std::scoped_lock hold(Map->Lock());
-    std::ranges::replace(inputPointers_, port->Buffer(), spareInput_.data());
-    std::ranges::replace(outputPointers_, port->Buffer(), spareOutput_.data());
     if (port == voiceInput_) voiceInput_ = nullptr;
     if (port == midiOutput_) midiOutput_ = nullptr;
     const std::scoped_lock holdParams(paramPortsLock_);
@@ -342,8 +332,6 @@ void TModularPlugin::DeleteIO(TModularIO* port) {
 void TModularPlugin::ClearIOs() {
   {
     const std::scoped_lock hold(Map->Lock());
-    std::ranges::fill(inputPointers_, spareInput_.data());
-    std::ranges::fill(outputPointers_, spareOutput_.data());
     voiceInput_ = nullptr;
     midiOutput_ = nullptr;
     voiceOutputs_.clear();
@@ -352,15 +340,6 @@ void TModularPlugin::ClearIOs() {
     paramOutputs_.clear();
   }
   TModularModule::ClearIOs();
-}
-
-/// A disabled input still belongs to a bus of the plug-in, which is to hear nothing there.
-void TModularPlugin::UpdateIOActive(TModularIO* port) {
-  if (!port->Enabled && port->IsInput && port->IOType == PortType::Audio) {
-    const std::scoped_lock hold(Map->Lock());
-    std::fill_n(port->Buffer(), 2 * std::size_t{port->BufferLength()}, 0.0f);
-  }
-  TModularModule::UpdateIOActive(port);
 }
 
 void TModularPlugin::RebuildPotentialIOs() {

@@ -12,11 +12,6 @@
 // The presets of a hosted module: the plug-in's programs, then the state files of the host's database.
 
 namespace meshlo {
-namespace {
-
-constexpr int NotListed = -1;  // a preset from any file
-
-}  // namespace
 
 /// Below each of the database's folders for presets.
 String TModularPlugin::PresetFolder() const {
@@ -55,6 +50,19 @@ const TModularPlugin::PresetFile* TModularPlugin::FindPresetFile(int index) cons
   return exists ? &(*presetFiles_)[static_cast<std::size_t>(file)] : nullptr;
 }
 
+String TModularPlugin::PathOf(const PresetFile& file) const {
+  return Map->PathManager->GetPathByID(PathId::PluginPresets, file.Root) + PresetFolder() + file.Name;
+}
+
+/// -1 for a file that is not among them.
+int TModularPlugin::FindPreset(StringView fileName) {
+  if (!presetFiles_) ListPresets();
+  for (std::size_t i = 0; i < presetFiles_->size(); ++i) {
+    if (SameText(PathOf((*presetFiles_)[i]), fileName)) return ProgramCount() + static_cast<int>(i);
+  }
+  return -1;
+}
+
 String TModularPlugin::GetPresetName(int index) {
   if (index >= 0 && index < ProgramCount()) return plugin_->GetProgramName(index);
   const PresetFile* file = FindPresetFile(index);
@@ -71,7 +79,7 @@ void TModularPlugin::SetCurrentPreset(int index) {
   if (index < ProgramCount()) {
     plugin_->SetCurrentProgram(index);
   } else if (const PresetFile* file = FindPresetFile(index)) {
-    LoadPreset(Map->PathManager->GetPathByID(PathId::PluginPresets, file->Root) + PresetFolder() + file->Name);
+    LoadPreset(PathOf(*file));
   }
   ShowCurrentPreset(index);
 }
@@ -102,7 +110,7 @@ void TModularPlugin::LoadPreset(StringView fileName) {
   if (!plugin_ || !FileExistsNotDir(fileName)) return;
   if (TakesPresetFile(fileName)) {
     const During restoring(restoringState_, true);
-    if (plugin_->LoadFile(fileName, false)) ShowCurrentPreset(NotListed);
+    if (plugin_->LoadFile(fileName, false)) ShowCurrentPreset(FindPreset(fileName));
     return;
   }
   const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
@@ -131,7 +139,7 @@ void TModularPlugin::LoadPreset(StringView fileName) {
       throw;
     }
   }
-  ShowCurrentPreset(NotListed);
+  ShowCurrentPreset(FindPreset(fileName));
   if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.RefreshPluginFlags(*this, ThreadingAllowed);
 }
 
@@ -151,6 +159,8 @@ void TModularPlugin::SavePreset(StringView fileName) {
                            .State = std::as_const(state).Bytes(),
                            .IsGenerator = plugin_->IsGenerator};
   ReplaceFile(fileName, [&](TFileStream& file) { WriteSinglePluginStateFile(file, StateFileFormat, info); });
+  ListPresets();
+  if (const int index = FindPreset(fileName); index >= 0) ShowCurrentPreset(index);
 }
 
 bool TModularPlugin::LoadSampleFile(StringView fileName) { return ChannelSample.LoadSample(fileName); }

@@ -25,6 +25,16 @@ class BlockScope {
   std::atomic<std::thread::id>& thread_;
 };
 
+/// By bus, for this block: ports share memory, which changes with the graph. `spare` is for all other buses.
+template <class Ports>
+void PointTo(const Ports& ports, float* spare, std::vector<float*>& pointers) {
+  std::ranges::fill(pointers, spare);
+  for (TModularIO* port : ports) {
+    const bool hasBus = port->IOType == PortType::Audio && port->PortIndex < pointers.size();
+    if (hasBus) pointers[port->PortIndex] = port->Buffer();
+  }
+}
+
 }  // namespace
 
 void TModularPlugin::Process(std::uint32_t frames) {
@@ -44,6 +54,8 @@ void TModularPlugin::Process(std::uint32_t frames) {
     if (!SkipProcessing) {
       switch (callMode_) {
         case CallMode::Process:
+          PointTo(ActiveInputs, spareInput_.data(), inputPointers_);
+          PointTo(ActiveOutputs, spareOutput_.data(), outputPointers_);
           plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames));
           break;
         case CallMode::FlushVoices:

@@ -251,6 +251,9 @@ TEST_F(GraphScene, TheHintNamesTheModuleUnderTheMouseForAsLongAsItLives) {
   Mouse(Form, MouseAction::Move, at.X, at.Y);
   Application->DoMouseIdle();
   EXPECT_EQ(scene_->FindBox(&organ)->PaintBox()->Hint(), u"|^dOrgan") << "the box lies over the scene";
+  organ.SetCaption(u"Choir");
+  scene_->UpdateHint();
+  EXPECT_EQ(scene_->Hint(), u"|^dChoir");
   graph_->Map.RemoveModule(&organ);
   EXPECT_EQ(scene_->Hint(), u"|^d");
 }

@@ -232,6 +232,24 @@ TEST(ModularMap, SoundsTheSameWherePortsShareMemory) {
   }
 }
 
+TEST(ModularMap, KeepsFromOthersWhatAModuleDoesToItsInputs) {
+  TestGraph graph;
+  TestModule& source = graph.Add();
+  graph.HostIn().ConnectTo(&source.In());
+  for (int i = 0; i < 2; ++i) {
+    TestModule& module = graph.Add();
+    module.ChangesInputs = true;
+    module.Work = [](TestModule& self, std::uint32_t frames) {
+      std::copy_n(self.In().Buffer(), 2 * frames, self.Out().Buffer());
+      std::fill_n(self.In().Buffer(), 2 * frames, 99.0f);
+      self.Out().FramesWritten = frames;
+    };
+    source.Out().ConnectTo(&module.In());
+    module.Out().ConnectTo(&graph.HostOut());
+  }
+  EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(16));
+}
+
 TEST(ModularMap, AlignsPathsOfDifferentLatency) {
   TestGraph graph;
   TestModule& slow = graph.Add(u"Slow");

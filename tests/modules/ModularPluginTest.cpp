@@ -388,6 +388,7 @@ TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
     gain.SetParamValue(0, 0, value);
     gain.SavePreset(folder + (value > 0.5f ? u"Gain/Loud.ovs" : u"Gain/Calm.ovs"));
   }
+  EXPECT_EQ(gain.GetPresetName(gain.GetCurrentPreset()), u"Loud");
   gain.Plugin()->HostObject().HandleMessage(0, HostRequest::ProgramCount, 0, 3);
   EXPECT_EQ(gain.GetPresetCount(), 5);
   EXPECT_EQ(gain.GetPresetName(4), u"Loud");
