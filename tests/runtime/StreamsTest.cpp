@@ -1,4 +1,3 @@
-#include "runtime/Leftovers.h"
 #include "runtime/Streams.h"
 
 #include <gtest/gtest.h>
@@ -6,6 +5,7 @@
 
 #include <fstream>
 
+#include "runtime/Leftovers.h"
 #include "support/TemporaryFolder.h"
 
 using namespace meshlo;

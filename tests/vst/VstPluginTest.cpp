@@ -516,6 +516,8 @@ TEST_F(Vst2, HasNothingToDoWithAClosedPluginThatCalls) {
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterCurrentId, 0, 0, nullptr, 0), 0);
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterUpdateDisplay, 0, 0, nullptr, 0), 0);
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterVersion, 0, 0, nullptr, 0), 2400);
+  probe_->StaysAfterClose = false;
+  probe_->Effect->dispatcher(probe_->Effect, effClose, 0, 0, nullptr, 0);
 }
 
 TEST_F(Vst2, FollowsNoCountsBeyondReason) {
