@@ -29,7 +29,7 @@ void TModularPlugin::ListPresets() {
   for (const auto& item : found.Items) presetFiles_->push_back({item.Name, static_cast<std::uint8_t>(item.Value)});
 }
 
-int TModularPlugin::ProgramCount() const { return plugin_ ? plugin_->ProgramCount : 0; }
+int TModularPlugin::ProgramCount() const { return plugin_ ? +plugin_->ProgramCount : 0; }
 
 int TModularPlugin::GetPresetCount() {
   if (!presetFiles_) ListPresets();
@@ -79,7 +79,7 @@ void TModularPlugin::SetCurrentPreset(int index) {
   if (index < ProgramCount()) {
     plugin_->SetCurrentProgram(index);
   } else if (const PresetFile* file = FindPresetFile(index)) {
-    LoadPreset(PathOf(*file));
+    if (!LoadPreset(PathOf(*file))) return;
   }
   ShowCurrentPreset(index);
 }
@@ -106,17 +106,22 @@ bool TModularPlugin::TakesPresetFile(StringView fileName) {
   return std::ranges::find(types, extension) != types.end() || (!types.empty() && extension == u".vstpreset");
 }
 
-void TModularPlugin::LoadPreset(StringView fileName) {
-  if (!plugin_ || !FileExistsNotDir(fileName)) return;
+bool TModularPlugin::LoadPreset(StringView fileName) {
+  if (!plugin_ || !FileExistsNotDir(fileName)) return false;
   if (TakesPresetFile(fileName)) {
     const During restoring(restoringState_, true);
-    if (plugin_->LoadFile(fileName, false)) ShowCurrentPreset(FindPreset(fileName));
-    return;
+    if (!plugin_->LoadFile(fileName, false)) return false;
+    ShowCurrentPreset(FindPreset(fileName));
+    return true;
   }
   const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
   OvpLoad::TPluginPresetInfo preset;
-  if (!ReadPluginPresetInfo(fileName, preset)) return;
+  if (!ReadPluginPresetInfo(fileName, preset)) {
+    TellFailedLoad(fileName);
+    return false;
+  }
 
+  bool taken = true;
   if (preset.ParamList) {
     // A preset of another plug-in counts its values as that one does.
     const bool convert = !wrapped && !SameText(preset.Name, plugin_->Name);
@@ -133,14 +138,16 @@ void TModularPlugin::LoadPreset(StringView fileName) {
       SaveRestorePluginState(before, false);
     };
     try {
-      if (!SaveRestorePluginState(state, false)) goBack();
+      taken = SaveRestorePluginState(state, false);
+      if (!taken) goBack();
     } catch (...) {
       goBack();
       throw;
     }
   }
-  ShowCurrentPreset(FindPreset(fileName));
+  if (taken) ShowCurrentPreset(FindPreset(fileName));
   if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.RefreshPluginFlags(*this, ThreadingAllowed);
+  return taken;
 }
 
 void TModularPlugin::SavePreset(StringView fileName) {
