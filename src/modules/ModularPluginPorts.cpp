@@ -369,7 +369,7 @@ void TModularPlugin::RebuildPotentialIOs() {
       listEvents(AllOutputs, midiOutput_);
     }
     if (!plugin_) continue;
-    const int count = isInput ? +plugin_->ParamCount : plugin_->OutputControllerCount;
+    const int count = isInput ? +plugin_->ParamCount : +plugin_->OutputControllerCount;
     for (int i = 0; i < count; ++i) {
       const std::uint32_t id = ParamPort::MakeID(isInput ? ParamPort::Parameter : ParamPort::OutputController,
                                                  static_cast<std::uint32_t>(i));
@@ -444,7 +444,7 @@ void TModularPlugin::ApplyChanges() {
 void TModularPlugin::RefreshParamPorts() {
   if (!plugin_) return;
   for (const bool isInput : {true, false}) {
-    const int count = isInput ? +plugin_->ParamCount : plugin_->OutputControllerCount;
+    const int count = isInput ? +plugin_->ParamCount : +plugin_->OutputControllerCount;
     for (TModularIO* port : std::vector(isInput ? paramInputs_ : paramOutputs_)) {
       const int index = ParamPort::IndexOf(port->PortIndex);
       if (index >= count) {

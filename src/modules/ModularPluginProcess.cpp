@@ -243,17 +243,27 @@ void TModularPlugin::Crashed(StringView reason) {
       std::fill_n(output->Buffer(), 2 * std::size_t{output->FramesWritten}, 0.0f);
     }
   }
-  const String message = ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", PluginName());
-  Callback.LogMessage(message);
-  Callback.LogDebug(u"EXCEPTION (Process) " + String(reason), 0, false);
+  // Names change on the main thread, which alone reads them without a lock.
+  const bool onMainThread = MainQueue::OnMainThread();
+  if (onMainThread) LogCrash(reason);
   MainQueue::Queue(
-      [this, message] {
+      [this, onMainThread, reason = String(reason)] {
+        if (!onMainThread) LogCrash(reason);
         EndSentNotes();
         if (TPluginWindow* window = formCallback_->Window()) window->ShowProblem();
         Map->Notify(&TModularMapListener::ModulePluginChanged, static_cast<TModularModule*>(this));
-        Callback.ShowHintMsg(u"^e^h" + message, false);
+        Callback.ShowHintMsg(u"^e^h" + CrashMessage(), false);
       },
       this);
+}
+
+String TModularPlugin::CrashMessage() const {
+  return ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", PluginName());
+}
+
+void TModularPlugin::LogCrash(StringView reason) {
+  Callback.LogMessage(CrashMessage());
+  Callback.LogDebug(u"EXCEPTION (Process) " + String(reason), 0, false);
 }
 
 /// The modules behind this one would wait for ever for the ends of the notes that it sent.
