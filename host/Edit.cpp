@@ -98,7 +98,7 @@ class Desk {
     session.Host.Message = [this, print = print_](const std::string& text) {
       print(text);
       const bool namesACall = text.find(' ') == std::string::npos;  // as "SetCurrentPreset(2)", for finding faults
-      if (!namesACall) session_.Host.Hint(text);
+      if (!namesACall) MainQueue::Queue([this, text] { window_.ShowMessage(text); }, this);
     };
     if (interactive) session.Host.Ask = ShowMessageBox;
   }
