@@ -78,10 +78,10 @@ void TModularPlugin::SetCurrentPreset(int index) {
   if (index < 0) return;
   if (index < ProgramCount()) {
     plugin_->SetCurrentProgram(index);
+    ShowCurrentPreset(index);
   } else if (const PresetFile* file = FindPresetFile(index)) {
     LoadPreset(PathOf(*file));
   }
-  ShowCurrentPreset(index);
 }
 
 void TModularPlugin::ShowCurrentPreset(int index) {
@@ -115,7 +115,7 @@ void TModularPlugin::LoadPreset(StringView fileName) {
   }
   const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
   OvpLoad::TPluginPresetInfo preset;
-  if (!ReadPluginPresetInfo(fileName, preset)) return;
+  if (!ReadPluginPresetInfo(fileName, preset)) return TellFailedLoad(fileName);
 
   if (preset.ParamList) {
     // A preset of another plug-in counts its values as that one does.
@@ -129,11 +129,12 @@ void TModularPlugin::LoadPreset(StringView fileName) {
     TMemoryStream state(std::move(preset.State)), before;
     SaveRestorePluginState(before, true);
     const auto goBack = [&] {
+      const During quiet(quiet_, true);  // it has complained already
       before.SetPosition(0);
       SaveRestorePluginState(before, false);
     };
     try {
-      if (!SaveRestorePluginState(state, false)) goBack();
+      if (!SaveRestorePluginState(state, false)) return goBack();
     } catch (...) {
       goBack();
       throw;
@@ -152,7 +153,10 @@ void TModularPlugin::SavePreset(StringView fileName) {
     return;
   }
   TMemoryStream state;
-  SaveRestorePluginState(state, true);
+  if (!SaveRestorePluginState(state, true)) {  // a living one has said why
+    if (const String problem = GetProblem(); !problem.empty()) Callback.MessageBox(problem, MessageStyle::Warning);
+    return;
+  }
   const TOVPluginInfo info{.PluginName = ExtractFolderName(GetRecordText(plugin_->Record.Path)),
                            .DisplayName = plugin_->Name,
                            .Kind = PluginKind::NativeEffect,
