@@ -1,4 +1,3 @@
-#include <benchmark/benchmark.h>
 #include <QFont>
 #include <QFontDatabase>
 #include <QGuiApplication>
@@ -7,20 +6,18 @@
 #include <QPainter>
 
 #include <algorithm>
-#include <chrono>
 #include <cstring>
 #include <string>
 #include <vector>
 
+#include "Peer.h"
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
 #include "raster/DIB.h"
 #include "raster/FontTable.h"
 #include "toolkit/look/BtnFrames.h"
 
-// What the raster image draws beside the same picture by Qt's raster painter. "Ratio" lets them take turns and tells
-// our time over Qt's, the median of all rounds:
-//   bench-raster --benchmark_filter=ButtonFrames
+// What the raster image draws beside the same picture by Qt's raster painter.
 
 namespace {
 
@@ -92,14 +89,6 @@ void Time(benchmark::State& state, Draw draw) {
   }
 }
 
-template <class Draw>
-double Seconds(Draw draw) {
-  const auto start = std::chrono::steady_clock::now();
-  draw();
-  benchmark::ClobberMemory();
-  return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
-
 struct Comparison {
   const char* Name;
   void (*Own)(TDIB& image);
@@ -124,13 +113,16 @@ void DrawOwnFrames(TDIB& image, bool areNew) {
     PaintVectorFrame(info, image);
   }
 }
-void DrawQtFrames(QPainter& painter) {
+/// Qt keeps the colours of gradients that it has seen: new frames have others.
+void DrawQtFrames(QPainter& painter, bool areNew) {
+  static int different = 0;
   for (int i = 0; i < 50; ++i) {
     const QRectF frame(i * 18, 100, 80, 26);
     QLinearGradient edge(frame.topLeft(), frame.bottomLeft()), face = edge;
-    edge.setColorAt(0, QColor(120, 128, 136));
+    if (areNew) ++different;
+    edge.setColorAt(0, QColor(120, different >> 8 & 0xFF, different & 0xFF));
     edge.setColorAt(1, QColor(84, 92, 100));
-    face.setColorAt(0, QColor(100, 108, 116));
+    face.setColorAt(0, QColor(100, different >> 8 & 0xFF, different & 0xFF));
     face.setColorAt(1, QColor(88, 96, 104));
     painter.setBrush(QColor(0, 0, 0, 60));
     painter.drawRoundedRect(frame, 5, 5);
@@ -229,8 +221,10 @@ const Comparison Comparisons[] = {
        painter.setBrush(SolidColor);
        for (int i = 0; i < 50; ++i) painter.drawRoundedRect(QRectF(i * 18, 100, 80, 26), 6, 6);
      }},
-    {"ButtonFrames", [](TDIB& image) { DrawOwnFrames(image, false); }, DrawQtFrames},
-    {"NewButtonFrames", [](TDIB& image) { DrawOwnFrames(image, true); }, DrawQtFrames},
+    {"ButtonFrames", [](TDIB& image) { DrawOwnFrames(image, false); },
+     [](QPainter& painter) { DrawQtFrames(painter, false); }},
+    {"NewButtonFrames", [](TDIB& image) { DrawOwnFrames(image, true); },
+     [](QPainter& painter) { DrawQtFrames(painter, true); }},
     {"Lines",
      [](TDIB& image) {
        for (int i = 0; i < 50; ++i) image.DrawLineAA(solid, 0, 10, 300, 900, i * 14.f, 1, 1);
@@ -252,26 +246,12 @@ const bool Registered = [] {
     Time(state, [&] { std::memcpy(image.ScanLine(0), picture.ScanLine(0), image.GetSize()); });
   });
   for (const Comparison& comparison : Comparisons) {
-    const std::string name = comparison.Name;
-    benchmark::RegisterBenchmark((name + "/Own").c_str(), [&](benchmark::State& state) {
-      TDIB& image = *Own().Image;
-      Time(state, [&] { comparison.Own(image); });
-    });
-    benchmark::RegisterBenchmark((name + "/Qt").c_str(), [&](benchmark::State& state) {
-      QPainter& painter = Qt6();
-      Time(state, [&] { comparison.Qt(painter); });
-    });
-    benchmark::RegisterBenchmark((name + "/Ratio").c_str(), [&](benchmark::State& state) {
+    benchmark::RegisterBenchmark(comparison.Name, [&](benchmark::State& state) {
       TDIB& image = *Own().Image;
       QPainter& painter = Qt6();
-      std::vector<double> ratios;
-      for (auto _ : state) {
-        const double own = Seconds([&] { comparison.Own(image); });
-        ratios.push_back(own / Seconds([&] { comparison.Qt(painter); }));
-      }
-      std::ranges::nth_element(ratios, ratios.begin() + static_cast<std::ptrdiff_t>(ratios.size() / 2));
-      state.counters["OwnToQt"] = ratios[ratios.size() / 2];
-    });
+      CompareWithPeer(
+          state, [&] { comparison.Own(image); }, [&] { comparison.Qt(painter); });
+    })->UseManualTime();
   }
   return true;
 }();

@@ -1,5 +1,3 @@
-#include <benchmark/benchmark.h>
-
 #include <QImage>
 #include <QLinearGradient>
 #include <QPainter>
@@ -10,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "Peer.h"
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
 
@@ -146,34 +145,32 @@ const std::vector<Picture>& Pictures() {
   return pictures;
 }
 
-void DrawWithRenderer(benchmark::State& state, const Picture& picture) {
+void Draw(benchmark::State& state, const Picture& picture) {
   if (!StartSignalLibrary() || !BindVectorEngineFactory()) return state.SkipWithError("no vector renderer");
   std::vector<std::uint32_t> pixels(Width * Height, Dark);
-  for (auto _ : state) {
-    VectorRenderer* renderer = VectorCreateInstance(nullptr);  // one for each paint
-    renderer->AttachPixels(pixels.data(), Width, Height, Width * 4);
-    renderer->SetClipBox(0, 0, Width, Height);
-    picture.Draw(*renderer);
-    renderer->Destroy();
-  }
-}
-
-void DrawWithQt(benchmark::State& state, const Picture& picture) {
   QImage image(Width, Height, QImage::Format_ARGB32_Premultiplied);
   image.fill(Dark);
-  for (auto _ : state) {
-    QPainter painter(&image);
-    painter.setRenderHint(QPainter::Antialiasing);
-    picture.DrawWithQt(painter);
-  }
+  CompareWithPeer(
+      state,
+      [&] {
+        VectorRenderer* renderer = VectorCreateInstance(nullptr);  // one for each paint
+        renderer->AttachPixels(pixels.data(), Width, Height, Width * 4);
+        renderer->SetClipBox(0, 0, Width, Height);
+        picture.Draw(*renderer);
+        renderer->Destroy();
+      },
+      [&] {
+        QPainter painter(&image);
+        painter.setRenderHint(QPainter::Antialiasing);
+        picture.DrawWithQt(painter);
+      });
 }
 
 const int Registered = [] {
   for (const Picture& picture : Pictures()) {
-    benchmark::RegisterBenchmark((picture.Name + "/renderer").c_str(),
-                                 [&](benchmark::State& state) { DrawWithRenderer(state, picture); });
-    benchmark::RegisterBenchmark((picture.Name + "/Qt").c_str(),
-                                 [&](benchmark::State& state) { DrawWithQt(state, picture); });
+    benchmark::RegisterBenchmark(picture.Name.c_str(), [&](benchmark::State& state) {
+      Draw(state, picture);
+    })->UseManualTime();
   }
   return 0;
 }();

@@ -2,6 +2,7 @@
 
 #include <QDrag>
 #include <QDropEvent>
+#include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QMimeData>
 #include <QUrl>
@@ -11,10 +12,12 @@
 #include "bundle/cocoa/Application.h"
 #include "bundle/cocoa/Cursor.h"
 #include "bundle/cocoa/Dialogs.h"
+#include "bundle/cocoa/Editor.h"
 #include "bundle/cocoa/Input.h"
 #include "bundle/cocoa/KeyWindow.h"
 #include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/Window.h"
+#include "bundle/cocoa/X11Drop.h"
 
 namespace meshlo::cocoa {
 
@@ -103,6 +106,43 @@ void SendDrag(Window& surface, const QPoint& position, BridgeDrag& event) {
   if (event.Action == BridgeDrag::Dropped) lastView = nullptr;
 }
 
+/// Lives until the window has taken what was dropped, or has had the time to.
+class ForeignDrop : public QObject {
+ public:
+  ForeignDrop(std::uintptr_t target, const QPoint& point, const std::string& uris)
+      : drop_(target, point.x(), point.y(), uris) {
+    constexpr int stepMilliseconds = 5;
+    timer_ = startTimer(stepMilliseconds);
+    time_.start();
+  }
+
+ protected:
+  void timerEvent(QTimerEvent*) override {
+    constexpr int longest = 10000;
+    if (drop_.Step() && !time_.hasExpired(longest)) return;
+    killTimer(timer_);
+    deleteLater();
+  }
+
+ private:
+  X11Drop drop_;
+  QElapsedTimer time_;
+  int timer_;
+};
+
+/// Files that nobody else wants. The editors of plug-ins lie in our windows, where other programs don't find them.
+bool HandToEditor(Window& surface, const QDropEvent& drop, bool dropped) {
+  if (!HasX11() || !drop.mimeData()->hasUrls() || !(drop.possibleActions() & Qt::CopyAction)) return false;
+  const QPoint point = surface.Frame().topLeft() + drop.position().toPoint();
+  const std::uintptr_t target = Editor::FindDropTarget(surface, point);
+  if (!target) return false;
+  if (!dropped) return true;
+  std::string uris;
+  for (const QUrl& url : drop.mimeData()->urls()) uris += url.toEncoded().toStdString() + "\r\n";
+  new ForeignDrop(target, point, uris);
+  return true;
+}
+
 void HandleDrop(Window& surface, QDropEvent& drop, bool dropped) {
   const OwnedDragData data = ReadData(*drop.mimeData());
   BridgeDrag event;
@@ -116,6 +156,10 @@ void HandleDrop(Window& surface, QDropEvent& drop, bool dropped) {
   for (const ActionPair& pair : Actions) {
     if (!(actions & pair.Native)) continue;
     drop.setDropAction(pair.Native);
+    return drop.accept();
+  }
+  if (HandToEditor(surface, drop, dropped)) {
+    drop.setDropAction(Qt::CopyAction);
     return drop.accept();
   }
   drop.setDropAction(Qt::IgnoreAction);

@@ -80,6 +80,14 @@ bool Editor::SendKey(Window& surface, const QKeyEvent& event) {
   });
 }
 
+std::uintptr_t Editor::FindDropTarget(Window& surface, const QPoint& point) {
+  for (const Editor* editor : Editors()) {
+    if (!editor->ShownIn(surface)) continue;
+    if (const auto target = FindX11DropTarget(editor->native_->winId(), point.x(), point.y())) return target;
+  }
+  return 0;
+}
+
 void Editor::SetBounds(const QRect& bounds) {
   if (!view_) return;
   place_ = bounds.translated(-view_->ScreenOrigin());

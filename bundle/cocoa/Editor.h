@@ -27,6 +27,9 @@ class Editor {
   /// A key for that one. False when there is none.
   static bool SendKey(class Window& surface, const QKeyEvent& event);
 
+  /// The foreign window at that point of the screen that takes dropped files; 0 for none.
+  static std::uintptr_t FindDropTarget(class Window& surface, const QPoint& point);
+
   /// In screen coordinates.
   void SetBounds(const QRect& bounds);
   void SetSize(const QSize& size);

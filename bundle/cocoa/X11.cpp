@@ -31,6 +31,17 @@ Window FindKeyListener(Display* display, Window window) {
   return found;
 }
 
+bool TakesDrops(Display* display, Window window) {
+  Atom type = None;
+  int format = 0;
+  unsigned long count = 0, rest = 0;
+  unsigned char* data = nullptr;
+  XGetWindowProperty(display, window, XInternAtom(display, "XdndAware", False), 0, 1, False, AnyPropertyType, &type,
+                     &format, &count, &rest, &data);
+  if (data) XFree(data);
+  return count > 0;
+}
+
 }  // namespace
 
 bool CanReachX11() { return Connection() != nullptr; }
@@ -84,6 +95,19 @@ bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32
   XSendEvent(display, listener, False, down ? KeyPressMask : KeyReleaseMask, &event);
   XFlush(display);
   return true;
+}
+
+std::uintptr_t FindX11DropTarget(std::uintptr_t window, int x, int y) {
+  Display* display = Connection();
+  Window found = None;
+  for (Window inside = display ? window : None; inside != None;) {
+    Window next = None;
+    int inX = 0, inY = 0;
+    XTranslateCoordinates(display, DefaultRootWindow(display), inside, x, y, &inX, &inY, &next);
+    if (next != None && TakesDrops(display, next)) found = next;
+    inside = next;
+  }
+  return found;
 }
 
 bool X11Composites() {

@@ -25,6 +25,8 @@ bool X11ListensToKeys(std::uintptr_t window);
 /// A press or release of a key, for the first window inside that listens to keys. False when none does. `key` and
 /// `modifiers` as X11 counts them.
 bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32_t modifiers);
+/// The innermost window inside that takes drops at this point of the screen; 0 for none.
+std::uintptr_t FindX11DropTarget(std::uintptr_t window, int x, int y);
 /// Whether somebody mixes the pixels of windows. Else there are no translucent ones.
 bool X11Composites();
 /// What shows in a window until somebody paints.

@@ -11,6 +11,8 @@ void Coverage::Begin(const ClipBox& clip) {
   clip_.Right = std::max(clip.Left, clip.Right);
   clip_.Bottom = std::max(clip.Top, clip.Bottom);
   edges_.clear();
+  top_ = clip_.Bottom;
+  bottom_ = clip_.Top;
   right_ = 0;
 }
 
@@ -46,25 +48,23 @@ void Coverage::AddEdge(double top, double bottom, double x, double slope, float 
   if (!(top < bottom)) return;
   edges_.push_back({top, bottom, x, slope, weight, -1});
   const double width = clip_.Right - clip_.Left;
+  top_ = std::min(top_, top);
+  bottom_ = std::max(bottom_, bottom);
   right_ = std::max({right_, x, std::min(x + (bottom - top) * slope, width)});
 }
 
 void Coverage::SortByRow() {
   firstRow_ = lastRow_ = 0;
   if (edges_.empty()) return;
-  double top = edges_[0].Top, bottom = edges_[0].Bottom;
-  for (const Edge& edge : edges_) {
-    top = std::min(top, edge.Top);
-    bottom = std::max(bottom, edge.Bottom);
-  }
-  firstRow_ = static_cast<int>(std::floor(top));
-  lastRow_ = static_cast<int>(std::ceil(bottom));
+  firstRow_ = static_cast<int>(top_);
+  lastRow_ = static_cast<int>(std::ceil(bottom_));
   rows_.assign(static_cast<std::size_t>(lastRow_ - firstRow_), -1);
   for (std::size_t i = 0; i < edges_.size(); ++i) {
-    int& first = rows_[static_cast<std::size_t>(static_cast<int>(std::floor(edges_[i].Top)) - firstRow_)];
+    int& first = rows_[static_cast<std::size_t>(static_cast<int>(edges_[i].Top) - firstRow_)];
     edges_[i].Next = std::exchange(first, static_cast<int>(i));
   }
   active_.clear();
+  uprightEnd_ = firstRow_;
   // An edge changes the cell in which it lies and the next one.
   const std::size_t count = static_cast<std::size_t>(right_) + 3;
   cells_.resize(std::max(cells_.size(), count));
@@ -75,12 +75,15 @@ void Coverage::AccumulateRow(int y) {
   for (int i = rows_[static_cast<std::size_t>(y - firstRow_)]; i >= 0; i = edges_[static_cast<std::size_t>(i)].Next) {
     active_.push_back(i);
   }
+  constexpr double upright = 1e-9;
+  double uprightEnd = lastRow_;
   for (std::size_t k = 0; k < active_.size();) {
     const Edge& edge = edges_[static_cast<std::size_t>(active_[k])];
     const double top = std::max<double>(edge.Top, y), bottom = std::min<double>(edge.Bottom, y + 1);
     // A line that is nearly level and very long misses its end by whole pixels.
     const auto xAt = [&](double at) { return std::clamp(edge.X + (at - edge.Top) * edge.Slope, 0.0, right_); };
     Accumulate(static_cast<float>(bottom - top) * edge.Weight, xAt(top), xAt(bottom));
+    uprightEnd = edge.Top <= y && std::fabs(edge.Slope) < upright ? std::min(uprightEnd, edge.Bottom) : y;
     if (edge.Bottom > y + 1) {
       ++k;
     } else {
@@ -88,6 +91,31 @@ void Coverage::AccumulateRow(int y) {
       active_.pop_back();
     }
   }
+  uprightEnd_ = static_cast<int>(uprightEnd);
+}
+
+void Coverage::SweepRow() {
+  const int width = clip_.Right - clip_.Left;
+  float sum = 0;
+  int start = 0, coverage = 0;
+  spans_.clear();
+  const auto add = [&](int end) {
+    if (coverage > 0 && start < width) spans_.push_back({clip_.Left + start, std::min(end, width) - start, coverage});
+  };
+  for (std::size_t word = 0; word < touched_.size(); ++word) {
+    for (std::uint64_t bits = touched_[word]; bits != 0; bits &= bits - 1) {
+      const int cell = static_cast<int>(word * 64) + __builtin_ctzll(bits);
+      sum += cells_[static_cast<std::size_t>(cell)];
+      cells_[static_cast<std::size_t>(cell)] = 0;
+      const int next = ToByte(sum);
+      if (next == coverage) continue;
+      add(cell);
+      start = cell;
+      coverage = next;
+    }
+    touched_[word] = 0;
+  }
+  add(width);
 }
 
 /// A line of this height within one row covers what lies right of it.

@@ -8,7 +8,7 @@
 
 namespace meshlo {
 
-/// Pixels of the buffer; right and bottom are exclusive.
+/// Pixels of the buffer, none below 0; right and bottom are exclusive.
 struct ClipBox {
   int Left = 0, Top = 0, Right = 0, Bottom = 0;
 };
@@ -26,8 +26,11 @@ class Coverage {
   void Sweep(Span span) {
     SortByRow();
     for (int y = firstRow_; y < lastRow_; ++y) {
-      AccumulateRow(y);
-      SweepRow([&](int x, int length, int coverage) { span(x, y, length, coverage); });
+      if (!IsLikeRowAbove(y)) {
+        AccumulateRow(y);
+        SweepRow();
+      }
+      for (const RowSpan& one : spans_) span(one.X, y, one.Length, one.Coverage);
     }
   }
 
@@ -39,8 +42,13 @@ class Coverage {
     int Next;  // of those that begin in the same row
   };
 
+  struct RowSpan {
+    int X, Length, Coverage;
+  };
+
   void AddEdge(double top, double bottom, double x, double slope, float weight);
   void SortByRow();
+  bool IsLikeRowAbove(int y) const { return y < uprightEnd_ && rows_[static_cast<std::size_t>(y - firstRow_)] < 0; }
   void AccumulateRow(int y);
   void Accumulate(float height, double x0, double x1);
   void Add(int cell, float share) {
@@ -48,26 +56,7 @@ class Coverage {
     touched_[static_cast<std::size_t>(cell) / 64] |= std::uint64_t{1} << (cell % 64);
   }
 
-  template <class Span>
-  void SweepRow(Span span) {
-    const int width = clip_.Right - clip_.Left;
-    float sum = 0;
-    int start = 0, coverage = 0;
-    for (std::size_t word = 0; word < touched_.size(); ++word) {
-      for (std::uint64_t bits = touched_[word]; bits != 0; bits &= bits - 1) {
-        const int cell = static_cast<int>(word * 64) + __builtin_ctzll(bits);
-        sum += cells_[static_cast<std::size_t>(cell)];
-        cells_[static_cast<std::size_t>(cell)] = 0;
-        const int next = ToByte(sum);
-        if (next == coverage) continue;
-        if (coverage > 0 && start < width) span(clip_.Left + start, std::min(cell, width) - start, coverage);
-        start = cell;
-        coverage = next;
-      }
-      touched_[word] = 0;
-    }
-    if (coverage > 0 && start < width) span(clip_.Left + start, width - start, coverage);
-  }
+  void SweepRow();
 
   static int ToByte(float sum) {
     const float share = sum < 0 ? -sum : sum;
@@ -81,8 +70,10 @@ class Coverage {
   // One row: each cell holds by how much the coverage of its pixel differs from the one before.
   std::vector<float> cells_;
   std::vector<std::uint64_t> touched_;
+  std::vector<RowSpan> spans_;
+  int uprightEnd_ = 0;  // until there all edges that cross the row go straight down
   int firstRow_ = 0, lastRow_ = 0;
-  double right_ = 0;  // of the outline within the clip box
+  double top_ = 0, bottom_ = 0, right_ = 0;  // of the outline within the clip box
 };
 
 }  // namespace meshlo

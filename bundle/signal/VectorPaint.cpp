@@ -77,13 +77,20 @@ void Paint::ColorsOfRow(int x, int y, int length, Pixel* colors) const {
   for (int i = 0; i < length; ++i) colors[i] = table_[colors[i]];
 }
 
-MESHLO_VECTORIZED void BlendColor(Pixel* dest, int length, Pixel color, int coverage) {
+/// `source` over pixels, of which `rest` of 255 stays.
+MESHLO_VECTORIZED static void BlendRow(Pixel* dest, int length, Pixel source, std::uint32_t rest) {
+  for (int i = 0; i < length; ++i) dest[i] = source + ScaledPixel(dest[i], rest);
+}
+
+void BlendColor(Pixel* dest, int length, Pixel color, int coverage) {
   const Pixel source = ScaledPixel(color, static_cast<std::uint32_t>(coverage));
   const std::uint32_t rest = 255 - (source >> 24);
   if (rest == 0) {
-    for (int i = 0; i < length; ++i) dest[i] = source;
+    std::fill_n(dest, length, source);
+  } else if (length == 1) {  // as most edges are
+    *dest = source + ScaledPixel(*dest, rest);
   } else {
-    for (int i = 0; i < length; ++i) dest[i] = source + ScaledPixel(dest[i], rest);
+    BlendRow(dest, length, source, rest);
   }
 }
 

@@ -16,10 +16,11 @@ constexpr double MiterLimit = 4;
 /// On the screen, where y grows downwards.
 Point LeftOf(Point direction) { return {direction.Y, -direction.X}; }
 
+constexpr double SharpestTurn = 10;  // of a path that turns back on itself
+
 /// The tangent of half the angle by which the way turns to the right.
 double HalfTurn(Point before, Point after) {
-  constexpr double most = 10;  // a path that turns back on itself
-  return std::clamp(Cross(before, after) / std::max(1 + Dot(before, after), 1e-9), -most, most);
+  return std::clamp(Cross(before, after) / std::max(1 + Dot(before, after), 1e-9), -SharpestTurn, SharpestTurn);
 }
 
 }  // namespace
@@ -54,6 +55,13 @@ bool Stroker::Prepare(const Path::Contour& contour) {
     lengths_.push_back(length);
     directions_.push_back(length > 0 ? way * (1 / length) : Point{1, 0});
   }
+  turns_.clear();
+  for (std::size_t i = 0; closed_ && i < points_.size(); ++i) {
+    const Point before = directions_[i > 0 ? i - 1 : points_.size() - 1], after = directions_[i];
+    const double cosine = Dot(before, after);
+    turns_.push_back({HalfTurn(before, after), cosine > GentleTurn,
+                      (LeftOf(before) + LeftOf(after)) * (1 / std::max(1 + cosine, 1e-9))});
+  }
   return true;
 }
 
@@ -79,6 +87,14 @@ Point Stroker::Meeting(std::size_t before, std::size_t after, double distance) c
   const double turn = Cross(u, v);
   if (std::fabs(turn) < 1e-9) return (end + start) * 0.5;
   return end + u * (Cross(start - end, v) / turn);
+}
+
+bool Stroker::KeepsAll(double distance) const {
+  for (std::size_t i = 0; i < points_.size(); ++i) {
+    const double start = turns_[i].Half, end = turns_[i + 1 < points_.size() ? i + 1 : 0].Half;
+    if (std::fabs(start) >= SharpestTurn || lengths_[i] + distance * (start + end) <= 0) return false;
+  }
+  return true;
 }
 
 void Stroker::KeepLines(double distance) {
@@ -115,27 +131,40 @@ bool Stroker::Move(double distance) {
   outline_.clear();
   double length = 0;
   for (std::size_t i = 0; i < points_.size(); ++i) {
-    const std::size_t before = (i + points_.size() - 1) % points_.size();
-    AddJoin(points_[i], directions_[before], directions_[i], distance, std::min(lengths_[before], lengths_[i]));
-    length += lengths_[i] + 2 * distance * HalfTurn(directions_[before], directions_[i]);
+    AddJoinAt(i, distance, std::min(lengths_[i > 0 ? i - 1 : points_.size() - 1], lengths_[i]));
+    length += lengths_[i] + 2 * distance * turns_[i].Half;
   }
   return length > 0;
 }
 
 bool Stroker::MoveExactly(double distance) {
   outline_.clear();
+  if (KeepsAll(distance)) {
+    for (std::size_t i = 0; i < points_.size(); ++i) AddJoinAt(i, distance, lengths_[i]);
+    return true;
+  }
   KeepLines(distance);
   const std::size_t count = kept_.size();
   if (count < 3) return false;
   for (std::size_t i = 0; i < count; ++i) {
     const std::size_t before = kept_[(i + count - 1) % count], after = kept_[i];
     if ((before + 1) % points_.size() == after) {
-      AddJoin(points_[after], directions_[before], directions_[after], distance, lengths_[after]);
+      AddJoinAt(after, distance, lengths_[after]);
     } else {
       outline_.push_back(meetings_[i]);
     }
   }
   return true;
+}
+
+void Stroker::AddJoinAt(std::size_t point, double distance, double room) {
+  const Turn& turn = turns_[point];
+  if (turn.IsGentle) {
+    outline_.push_back(points_[point] + turn.Meeting * distance);
+  } else {
+    AddJoin(points_[point], directions_[point > 0 ? point - 1 : points_.size() - 1], directions_[point], distance,
+            room);
+  }
 }
 
 /// The way around a corner at a distance to the left; `room` is how far the neighbouring corners are.

@@ -59,8 +59,12 @@ class Stroker {
   bool Move(double distance);
   /// Without the loops that tight bends make.
   bool MoveExactly(double distance);
+  /// Whether no line would lose all its length in a move.
+  bool KeepsAll(double distance) const;
   /// Drops the lines that a move would turn around.
   void KeepLines(double distance);
+  /// The way around a point, with the lines before and after it as they are.
+  void AddJoinAt(std::size_t point, double distance, double room);
   /// Where the ends of two lines meet after the move.
   Point Meeting(std::size_t before, std::size_t after, double distance) const;
 
@@ -68,11 +72,19 @@ class Stroker {
   void AddCap(Point end, Point direction, double distance);
   void AddArc(Point center, Point arm, double angle);
 
+  /// Of the way at a point.
+  struct Turn {
+    double Half;    // the tangent of half the angle, to the right
+    bool IsGentle;  // joined without a corner
+    Point Meeting;  // of the lines, each moved by 1 to its left
+  };
+
   StrokeStyle style_;
   double tolerance_ = 0.01;
   bool closed_ = false;
   std::vector<Point> points_, directions_, outline_;
   std::vector<double> lengths_;  // of the way from each point to the next
+  std::vector<Turn> turns_;      // of a closed contour
   std::vector<std::size_t> kept_;
   std::vector<Point> meetings_;
   std::vector<double> spans_;  // the part of the move, 0 to 1, after which each line has lost its length

@@ -64,8 +64,9 @@ bool WriteAll(int file, std::string_view text) {
 
 /// A file of this process beside the log; the caller gives it its place. Empty when it could not be written.
 std::string WriteSibling(const std::string& path, std::string_view text) {
-  std::string sibling = path + "." + std::to_string(::getpid()) + ".tmp";
-  meshlo::RemoveLeftovers(fs::path(path).parent_path(), fs::path(path).filename().string() + ".");
+  const std::string folder = fs::path(path).parent_path(), prefix = fs::path(path).filename().string() + ".";
+  meshlo::RemoveLeftovers(folder, prefix);
+  const std::string sibling = folder + "/" + meshlo::TemporaryName(prefix);
   const int file = ::open(sibling.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
   if (file < 0) return {};
   const bool written = WriteAll(file, text) && ::fsync(file) == 0;

@@ -56,6 +56,7 @@ void TWrapperPluginForm::Form(FormReader& f) {
     form->PresetSelect = add(u"PresetSelect", u"Presets", Orange, u"|^dSelect preset");
     form->PresetSelect->SetHeight(17);
     form->PresetSelect->TextAlign = ttaRight;
+    form->PresetSelect->Spacing = 6;
     form->PresetSelect->QuickFont()->SetName("P_TitleBar");
     form->PresetSelect->QuickFont()->SetColor(FaintText);
     form->PresetSelect->OnMouseUp = On<&TWrapperPluginForm::PresetReleased>(form);

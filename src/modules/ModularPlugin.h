@@ -167,8 +167,8 @@ class TModularPlugin final : public TModularModule {
   void SetCurrentPreset(int index);
   /// A project says which one its settings came from. Another may have that number by now.
   void RestoreCurrentPreset(int index, StringView name);
-  /// A state file, or a preset file of the plug-in's own format.
-  void LoadPreset(StringView fileName);
+  /// A state file, or a preset file of the plug-in's own format. False when nothing changed.
+  bool LoadPreset(StringView fileName);
   /// Of its own format, as ".fxp". None for native plug-ins.
   std::vector<String> PresetFileTypes();
   bool TakesPresetFile(StringView fileName);

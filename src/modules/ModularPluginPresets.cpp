@@ -78,10 +78,10 @@ void TModularPlugin::SetCurrentPreset(int index) {
   if (index < 0) return;
   if (index < ProgramCount()) {
     plugin_->SetCurrentProgram(index);
-    ShowCurrentPreset(index);
   } else if (const PresetFile* file = FindPresetFile(index)) {
-    LoadPreset(PathOf(*file));
+    if (!LoadPreset(PathOf(*file))) return;
   }
+  ShowCurrentPreset(index);
 }
 
 void TModularPlugin::ShowCurrentPreset(int index) {
@@ -106,17 +106,22 @@ bool TModularPlugin::TakesPresetFile(StringView fileName) {
   return std::ranges::find(types, extension) != types.end() || (!types.empty() && extension == u".vstpreset");
 }
 
-void TModularPlugin::LoadPreset(StringView fileName) {
-  if (!plugin_ || !FileExistsNotDir(fileName)) return;
+bool TModularPlugin::LoadPreset(StringView fileName) {
+  if (!plugin_ || !FileExistsNotDir(fileName)) return false;
   if (TakesPresetFile(fileName)) {
     const During restoring(restoringState_, true);
-    if (plugin_->LoadFile(fileName, false)) ShowCurrentPreset(FindPreset(fileName));
-    return;
+    if (!plugin_->LoadFile(fileName, false)) return false;
+    ShowCurrentPreset(FindPreset(fileName));
+    return true;
   }
   const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
   OvpLoad::TPluginPresetInfo preset;
-  if (!ReadPluginPresetInfo(fileName, preset)) return TellFailedLoad(fileName);
+  if (!ReadPluginPresetInfo(fileName, preset)) {
+    TellFailedLoad(fileName);
+    return false;
+  }
 
+  bool taken = true;
   if (preset.ParamList) {
     // A preset of another plug-in counts its values as that one does.
     const bool convert = !wrapped && !SameText(preset.Name, plugin_->Name);
@@ -134,18 +139,24 @@ void TModularPlugin::LoadPreset(StringView fileName) {
       SaveRestorePluginState(before, false);
     };
     try {
-      if (!SaveRestorePluginState(state, false)) return goBack();
+      taken = SaveRestorePluginState(state, false);
+      if (!taken) goBack();
     } catch (...) {
       goBack();
       throw;
     }
   }
-  ShowCurrentPreset(FindPreset(fileName));
+  if (taken) ShowCurrentPreset(FindPreset(fileName));
   if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.RefreshPluginFlags(*this, ThreadingAllowed);
+  return taken;
 }
 
 void TModularPlugin::SavePreset(StringView fileName) {
   if (!plugin_) return;
+  if (const String problem = GetProblem(); !problem.empty()) {
+    Callback.MessageBox(problem, MessageStyle::Warning);
+    return;
+  }
   const std::vector<String> types = PresetFileTypes();
   if (std::ranges::find(types, LowerCase(WideExtractFileExt(fileName))) != types.end()) {
     const std::string name = ToUtf8(fileName);
@@ -153,10 +164,7 @@ void TModularPlugin::SavePreset(StringView fileName) {
     return;
   }
   TMemoryStream state;
-  if (!SaveRestorePluginState(state, true)) {  // a living one has said why
-    if (const String problem = GetProblem(); !problem.empty()) Callback.MessageBox(problem, MessageStyle::Warning);
-    return;
-  }
+  if (!SaveRestorePluginState(state, true)) return;  // it has said why
   const TOVPluginInfo info{.PluginName = ExtractFolderName(GetRecordText(plugin_->Record.Path)),
                            .DisplayName = plugin_->Name,
                            .Kind = PluginKind::NativeEffect,

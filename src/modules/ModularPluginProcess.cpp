@@ -25,6 +25,9 @@ class BlockScope {
   std::atomic<std::thread::id>& thread_;
 };
 
+/// Whether the flag was up. It is down afterwards. Looking first is quicker, since it seldom is.
+bool Take(std::atomic<bool>& flag) { return flag && flag.exchange(false); }
+
 /// By bus, for this block: ports share memory, which changes with the graph. `spare` is for all other buses.
 template <class Ports>
 void PointTo(const Ports& ports, float* spare, std::vector<float*>& pointers) {
@@ -40,7 +43,7 @@ void PointTo(const Ports& ports, float* spare, std::vector<float*>& pointers) {
 void TModularPlugin::Process(std::uint32_t frames) {
   if (disabled_) return;
   const BlockScope scope(blockThread_);
-  if (eventsWait_.exchange(false, std::memory_order_acquire)) SendWaitingEvents();
+  if (Take(eventsWait_)) SendWaitingEvents();
   for (TModularOutput* output : ActiveOutputs) {
     if (output->IOType != PortType::Audio) continue;
     std::fill_n(output->Buffer(), 2 * std::size_t{frames}, 0.0f);
@@ -50,7 +53,7 @@ void TModularPlugin::Process(std::uint32_t frames) {
     for (TModularInput* input : ActiveInputs) {
       for (const TModularEvent& event : input->Events.Events()) HandleEvent(*input, event);
     }
-    if (tickPending_.exchange(false) && plugin_->Capabilities & PluginCapability::WantsTicks) plugin_->Tick();
+    if (Take(tickPending_) && plugin_->Capabilities & PluginCapability::WantsTicks) plugin_->Tick();
     if (!SkipProcessing) {
       switch (callMode_) {
         case CallMode::Process:

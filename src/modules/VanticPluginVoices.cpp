@@ -232,6 +232,7 @@ void TVanticPlugin::KillAllVoices() {
 }
 
 void TVanticPlugin::FlushVoices() {
+  if (voices_.ActiveCount == 0) return;
   const std::scoped_lock processLock(processLock_);
   const std::scoped_lock voiceLock(voiceLock_);
   for (int i = voices_.ActiveCount - 1; i >= 0; --i) {
@@ -243,7 +244,7 @@ void TVanticPlugin::FlushVoices() {
       ReleaseVoiceRec(voice);
     }
     // The plug-in's answer may have ended further voices.
-    i = std::min(i, voices_.ActiveCount);
+    i = std::min(i, +voices_.ActiveCount);
   }
 }
 
@@ -279,11 +280,7 @@ void TVanticPlugin::SetSostenuto(int channel, bool down) {
 }
 
 void TVanticPlugin::GetVoiceCounts(int& voices, int& outputVoices) const {
-  {
-    const std::scoped_lock lock(voiceLock_);
-    voices = voices_.ActiveCount;
-  }
-  const std::scoped_lock lock(outputVoiceLock_);
+  voices = voices_.ActiveCount;
   outputVoices = outputVoices_.ActiveCount;
 }
 
@@ -422,7 +419,7 @@ void TVanticPlugin::EndOutputVoice(TOutputVoice& voice) {
 }
 
 void TVanticPlugin::FinishBlock() {
-  for (;;) {
+  while (outputVoices_.ActiveCount > 0) {
     TOutputVoice* unheard = nullptr;
     {
       const std::scoped_lock lock(outputVoiceLock_);

@@ -10,6 +10,7 @@ struct GuardFrame {
   GuardFrame* Outer;
   volatile int Signal;
   void* volatile Address;
+  void* volatile Code;  // the instruction that failed
 };
 
 /// The guard of a library, for plug-ins that it hosts and that guard calls themselves. One handler then knows all

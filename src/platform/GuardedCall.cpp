@@ -1,15 +1,21 @@
 #include "platform/GuardedCall.h"
 
 #include <cxxabi.h>
+#include <dlfcn.h>
+#include <malloc.h>
 #include <pthread.h>
 #include <signal.h>
 #include <sys/mman.h>
+#include <time.h>
+#include <ucontext.h>
 #include <unistd.h>
 
 #include <array>
 #include <atomic>
+#include <cstdlib>
 #include <mutex>
 #include <new>
+#include <string_view>
 #include <vector>
 
 #include "platform/FloatingPoint.h"
@@ -25,6 +31,10 @@ constexpr int SaveSignalMask = 1;  // the sanitizer blocks all signals while a h
 #else
 constexpr int SaveSignalMask = 0;
 #endif
+
+/// A failure inside the allocator leaves the heap locked: the next one to ask for memory would wait for ever.
+constexpr time_t SecondsForHeap = 3;
+constexpr int HeapAlarm = 0x48454150;  // what the signal brings that ends such a process
 
 /// Lives in the first page of the thread's signal stack, if the thread needed one. A pthread key and not thread_local:
 /// the handler may run on a thread that never made a guarded call, and must not allocate there.
@@ -82,20 +92,54 @@ void CallPrevious(int signal, siginfo_t* info, void* context) {
   }
 }
 
+[[noreturn]] void EndWithLockedHeap(int signal, siginfo_t* info, void* context) {
+  constexpr std::string_view message =
+      "The memory of the program is damaged, as by a plug-in that failed. The program ends.\n";
+  (void)!::write(STDERR_FILENO, message.data(), message.size());
+  info->si_value.sival_int = 0;  // other libraries with this handler have nothing to add
+  CallPrevious(signal, info, context);
+  ::signal(signal, SIG_DFL);
+  raise(signal);
+  _exit(128 + signal);
+}
+
+bool IsInAllocatorsLibrary(const void* code) {
+  Dl_info allocator, place;
+  return dladdr(reinterpret_cast<const void*>(&std::malloc), &allocator) && dladdr(code, &place) &&
+         place.dli_fbase == allocator.dli_fbase;
+}
+
+/// After a failure: the process ends when the heap stays locked.
+void CheckHeap(const void* failedCode) {
+  sigevent alarm{};
+  alarm.sigev_notify = SIGEV_SIGNAL;
+  alarm.sigev_signo = SIGABRT;
+  alarm.sigev_value.sival_int = HeapAlarm;
+  timer_t timer;
+  if (timer_create(CLOCK_MONOTONIC, &alarm, &timer) != 0) return;
+  const itimerspec end{.it_interval = {}, .it_value = {.tv_sec = SecondsForHeap, .tv_nsec = 0}};
+  timer_settime(timer, 0, &end, nullptr);
+  if (IsInAllocatorsLibrary(failedCode)) mallinfo2();  // takes every lock of the heap
+  timer_delete(timer);
+}
+
 /// Raised by what this thread runs, not sent by another process or by kill().
 bool IsOwn(int signal, const siginfo_t& info) {
   return info.si_code > 0 || (signal == SIGABRT && info.si_code == SI_TKILL && info.si_pid == getpid());
 }
 
 void OnSignal(int signal, siginfo_t* info, void* context) {
+  if (info->si_code == SI_TIMER && info->si_value.sival_int == HeapAlarm) EndWithLockedHeap(signal, info, context);
   auto* state = static_cast<ThreadState*>(pthread_getspecific(stateKey));
-  if (!IsOwn(signal, *info) || !state || !state->Innermost) {
+  // A second failure on the way out of the call would come again and again.
+  if (!IsOwn(signal, *info) || !state || !state->Innermost || state->Innermost->Signal != 0) {
     CallPrevious(signal, info, context);
     return;
   }
   GuardFrame* frame = state->Innermost;
   frame->Signal = signal;
   frame->Address = info->si_addr;
+  frame->Code = reinterpret_cast<void*>(static_cast<const ucontext_t*>(context)->uc_mcontext.gregs[REG_RIP]);
   siglongjmp(frame->Return, 1);
 }
 
@@ -196,7 +240,10 @@ void detail::RunGuarded(void (*call)(void*), void* data) {
 
   GuardFrame frame;
   const ActiveFrame active(*innermost, frame);
-  if (sigsetjmp(frame.Return, SaveSignalMask) != 0) throw EForeignCode(Describe(frame.Signal, frame.Address));
+  if (sigsetjmp(frame.Return, SaveSignalMask) != 0) {
+    CheckHeap(frame.Code);
+    throw EForeignCode(Describe(frame.Signal, frame.Address));
+  }
   try {
     call(data);
   } catch (const abi::__forced_unwind&) {

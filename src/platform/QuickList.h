@@ -5,6 +5,8 @@
 #include <memory>
 #include <vector>
 
+#include "runtime/Relaxed.h"
+
 namespace meshlo {
 
 /// How the quick lists grow: by 16 while they are small, by a quarter beyond.
@@ -61,13 +63,22 @@ class TQuickGrowList : public TQuickList<T> {
  public:
   using TQuickList<T>::TQuickList;
 
-  int ActiveCount = 0;
+  Relaxed<int> ActiveCount = 0;  // other threads may ask whether there is any
 
   /// A parked item, now active again; nullptr when none is left and a new one must be given to AddActive.
-  T* Reuse() { return ActiveCount < this->Count() ? (*this)[ActiveCount++] : nullptr; }
-  void AddActive(T* item) { this->Insert(ActiveCount++, item); }
+  T* Reuse() {
+    const int index = ActiveCount;
+    if (index == this->Count()) return nullptr;
+    ActiveCount = index + 1;
+    return (*this)[index];
+  }
+  void AddActive(T* item) {
+    this->Insert(ActiveCount, item);
+    ActiveCount = ActiveCount + 1;
+  }
   void ReleaseAt(int index) {
-    const auto place = this->items_.begin() + index, firstParked = this->items_.begin() + --ActiveCount;
+    ActiveCount = ActiveCount - 1;
+    const auto place = this->items_.begin() + index, firstParked = this->items_.begin() + ActiveCount;
     if (this->keepOrder_)
       std::rotate(place, place + 1, firstParked + 1);
     else

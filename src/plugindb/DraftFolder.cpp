@@ -1,9 +1,5 @@
 #include "plugindb/DraftFolder.h"
 
-#include <unistd.h>
-
-#include <atomic>
-
 #include "platform/Files.h"
 #include "runtime/DiskName.h"
 #include "runtime/Leftovers.h"
@@ -11,15 +7,12 @@
 namespace meshlo {
 namespace {
 
-constexpr StringView Prefix = u".installing-";  // and the number of the process that writes it, and one of its own
-
-std::atomic<int> lastNumber{0};
+constexpr std::string_view Prefix = ".installing-";
 
 }  // namespace
 
-TDraftFolder::TDraftFolder(const String& database)
-    : Path(database + String(Prefix) + IntToText(::getpid()) + u"-" + IntToText(++lastNumber) + u"/") {
-  RemoveLeftovers(DiskName(database), ToUtf8(Prefix));
+TDraftFolder::TDraftFolder(const String& database) : Path(database + ToUtf16(TemporaryName(Prefix)) + u"/") {
+  RemoveLeftovers(DiskName(database), Prefix, std::filesystem::file_type::directory);
 }
 
 TDraftFolder::~TDraftFolder() { DeleteFolderTree(Path); }

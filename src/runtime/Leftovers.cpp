@@ -1,23 +1,60 @@
 #include "runtime/Leftovers.h"
 
 #include <signal.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
-#include <charconv>
-#include <filesystem>
+#include <chrono>
+#include <cstdio>
+#include <fstream>
+#include <random>
 
 namespace fs = std::filesystem;
 
 namespace meshlo {
+namespace {
 
-void RemoveLeftovers(const std::string& folder, std::string_view prefix) {
+/// Tells where a process number counts: a machine since it was started, and a container on it.
+std::string FindSystem() {
+  std::string boot;
+  struct stat numbers {};
+  std::getline(std::ifstream("/proc/sys/kernel/random/boot_id"), boot, '-');
+  if (boot.empty() || ::stat("/proc/self/ns/pid", &numbers) != 0) return std::to_string(std::random_device()());
+  return boot + "." + std::to_string(numbers.st_ino);
+}
+
+const std::string& System() {
+  static const std::string& system = *new std::string(FindSystem());  // files are also written at the very end
+  return system;
+}
+
+bool HasEnded(pid_t process) { return process > 0 && ::kill(process, 0) != 0 && errno == ESRCH; }
+
+bool IsOld(const fs::path& path) {
+  std::error_code error;
+  const auto time = fs::last_write_time(path, error);
+  return !error && fs::file_time_type::clock::now() - time > std::chrono::hours(24);
+}
+
+}  // namespace
+
+std::string TemporaryName(std::string_view prefix) {
+  static std::atomic<unsigned> serial{0};
+  return std::string(prefix) + System() + "-" + std::to_string(::getpid()) + "-" + std::to_string(serial++) + ".tmp";
+}
+
+void RemoveLeftovers(const std::string& folder, std::string_view prefix, fs::file_type type) {
   std::error_code error, ignored;
   for (fs::directory_iterator at(folder.empty() ? "." : folder, error), end; !error && at != end; at.increment(error)) {
     const std::string name = at->path().filename();
-    if (!name.starts_with(prefix)) continue;
-    pid_t process = 0;
-    std::from_chars(name.data() + prefix.size(), name.data() + name.size(), process);
-    if (process > 0 && ::kill(process, 0) != 0 && errno == ESRCH) fs::remove_all(at->path(), ignored);
+    if (!name.starts_with(prefix) || at->symlink_status(ignored).type() != type) continue;
+    char system[64] = "";
+    int process = 0, length = 0;
+    std::sscanf(name.c_str() + prefix.size(), "%63[0-9a-f.]-%d-%*u.tmp%n", system, &process, &length);
+    if (length == 0 || prefix.size() + static_cast<std::size_t>(length) != name.size()) continue;
+    if ((system == System() && HasEnded(process)) || IsOld(at->path())) fs::remove_all(at->path(), ignored);
   }
 }
 

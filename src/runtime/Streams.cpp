@@ -5,7 +5,6 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <memory>
 #include <optional>
@@ -179,7 +178,6 @@ void TFileStream::SetSize(std::int64_t size) {
 }
 
 void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write) {
-  static std::atomic<unsigned> serial{0};
   const auto fail = [path] { throw EWriteError(u"Cannot write file \"" + String(path) + u"\". " + SystemError()); };
   const auto fill = [&](TFileStream& file) {
     try {
@@ -199,7 +197,7 @@ void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write) {
   }
   // A name of its own: one made from the file's could be too long.
   const std::string folder = name.substr(0, name.rfind('/') + 1), prefix = ".replace-";
-  const std::string sibling = folder + prefix + std::to_string(::getpid()) + "-" + std::to_string(serial++) + ".tmp";
+  const std::string sibling = folder + TemporaryName(prefix);
   RemoveLeftovers(folder, prefix);
   try {
     std::optional<TFileStream> file;

@@ -91,7 +91,7 @@ void TVSTPlugin::UpdateDisplay() {
     if (anyOpen) NotifyEditorResized(true);
   }
   if (GetOption(TrackPrograms)) TrackProgramChange();
-  if (FollowBank(false)) KeepCurrentProgram();
+  if (FollowProgramName()) KeepCurrentProgram();
   UpdateLatency(true);
   if (CountParams() != ParamCount) UpdateIO();
   NotifyPluginChanged(PluginChangeFlag::Display | PluginChangeFlag::ParamCount | PluginChangeFlag::Refresh4, true);

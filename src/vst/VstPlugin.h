@@ -12,6 +12,7 @@
 #include "hosting/BaseAudioPlugin.h"
 #include "hosting/Vst2State.h"
 #include "platform/LockFreeQueue.h"
+#include "runtime/FunctionRef.h"
 #include "vst/Fuid.h"
 #include "vst/FxFile.h"
 #include "vst/Vst2Abi.h"
@@ -143,10 +144,6 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void Load(StringView entryName);
   void SetUp();
   void ReadNames();
-  void ReadProgramNames();
-  /// Learns the names of the programs anew if the plug-in has another bank now. Answers whether it has.
-  bool FollowBank(bool isNew);
-  void SetChangedValues(std::span<const float> values);
   void Unload();
   static void Close(vst2::AEffect& effect);
   // What the plug-in counts now: it may change that while it runs, also to what is beyond reason.
@@ -173,8 +170,16 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   // Programs.
   int GetProgramIndex() { return static_cast<int>(Dispatch(vst2::effGetProgram)); }
   void SelectProgram(int index);
-  String ReadProgramName(int index, bool direct);
+  void VisitPrograms(FunctionRef<void(int program)> visit);
+  /// False for what would take for ever to read or to write, value by value.
+  bool HasCountableValues() const;
+  void ReadProgramNames();
+  /// Answers whether the current program has another name than it had.
+  bool FollowProgramName();
+  String* ListedName(int program);
+  String ReadProgramName(int index);
   void WriteProgramName(int index, StringView name, bool notify);
+  void SetChangedValues(std::span<const float> values);
   TProgramState CaptureProgramState();
   void ApplyProgramState(const TProgramState& state);
   /// What SetCurrentProgram puts back when the program is left.
@@ -192,15 +197,17 @@ class TVSTPlugin final : public TBaseAudioPlugin {
 
   // State.
   bool SaveState(TStream& stream);
-  void SaveValues(TStream& stream);
+  void SaveValues(TStream& stream, bool all);
   bool RestoreState(TStream& stream);
   void RestoreValues(const TVst2State& state, int program);
   void RestoreChunk(std::vector<std::byte> chunk, bool asProgram);
+  void LoadBank(std::vector<std::byte> chunk);
   /// It stays the plug-in's, and good until the next call.
   std::span<const std::byte> AskForChunk(bool asProgram);
   std::vector<std::byte> GetChunk(bool asProgram);
   bool ConfirmPresetID(std::int32_t id);
   FxRecord ProgramRecord(int program);
+  std::vector<FxRecord> ProgramRecords();
   void ReportStateError(StringView what, StringView consequence);
 
   bool SendEditorKey(bool down, const TPluginKeyEvent& event);

@@ -13,6 +13,7 @@ using namespace vst2;
 namespace {
 
 constexpr std::intptr_t AllCategories = -1;
+constexpr std::int64_t MostValues = 1 << 22;  // of all programs: more than any bank has, and read within a second
 
 }  // namespace
 
@@ -70,42 +71,63 @@ void TVSTPlugin::SelectProgram(int index) {
   Dispatch(effSetProgram, 0, index);
 }
 
-/// Plug-ins that name only their current program have to select the others for it. That is heard, and some forget with
-/// it what they were set to: it is done once, before they play.
+/// Calls `visit` for each program while it is selected, the current one first: some plug-ins forget with every
+/// selection what they were set to. The current program gets it back in the end.
+void TVSTPlugin::VisitPrograms(FunctionRef<void(int program)> visit) {
+  const int current = GetProgramIndex();
+  const std::vector<std::byte> chunk = HasFlag(effFlagsProgramChunks) ? GetChunk(true) : std::vector<std::byte>();
+  std::vector<float> values;
+  for (int i = 0; i < CountParams(); ++i) values.push_back(GetParamValue(i));
+  const auto back = [&] {
+    SelectProgram(current);
+    Dispatch(effEndSetProgram);
+    if (!chunk.empty()) RestoreChunk(chunk, true);
+    SetChangedValues(values);
+  };
+  if (current >= 0 && current < CountPrograms()) visit(current);
+  Dispatch(effBeginSetProgram);
+  try {
+    for (int i = 0; i < CountPrograms(); ++i) {
+      if (i == current) continue;
+      SelectProgram(i);
+      visit(i);
+    }
+  } catch (...) {
+    back();
+    throw;
+  }
+  back();
+}
+
+/// Plug-ins that name only their current program have to select the others for it. That is heard, and may lose what the
+/// user has set: it is done only before they are given a state.
 void TVSTPlugin::ReadProgramNames() {
   std::array<char, 2048> name{};
   if (CountPrograms() < 2) return;
   if (!isVst1_ && Dispatch(effGetProgramNameIndexed, 1, AllCategories, name.data()) >= 1) return;
-  const std::vector<std::byte> chunk = HasFlag(effFlagsProgramChunks) ? GetChunk(true) : std::vector<std::byte>();
-  std::vector<float> values;
-  for (int i = 0; i < CountParams(); ++i) values.push_back(GetParamValue(i));
-  const int current = GetProgramIndex();
-  std::vector<String> names;
-  Dispatch(effBeginSetProgram);
-  for (int i = 0; i < CountPrograms(); ++i) {
-    SelectProgram(i);
-    names.push_back(ReadText(effGetProgramName));
-  }
-  SelectProgram(current);
-  Dispatch(effEndSetProgram);
+  std::vector<String> names(static_cast<std::size_t>(CountPrograms()));
+  VisitPrograms([&](int program) {
+    if (program < std::ssize(names)) names[static_cast<std::size_t>(program)] = ReadText(effGetProgramName);
+  });
   programNames_ = std::move(names);
-  if (!chunk.empty()) RestoreChunk(chunk, true);
-  SetChangedValues(values);
 }
 
-/// A new bank shows in the name of the current program, if nobody says it: to read all names selects each program.
-bool TVSTPlugin::FollowBank(bool isNew) {
+/// Another bank, or another name, that the plug-in took by itself. The names of the other programs are learned when
+/// they are selected.
+bool TVSTPlugin::FollowProgramName() {
   if (effect_->numPrograms < 2) return false;
   const int current = GetProgramIndex();
-  const bool isListed = programNames_ && current >= 0 && current < std::ssize(*programNames_);
-  const String& known = isListed ? (*programNames_)[static_cast<std::size_t>(current)] : currentProgram_.Name;
-  if (!isNew && ReadProgramName(current, true) == known) return false;
-  if (programNames_) {
-    const ProcessingLock lock(*this);  // nobody hears them
-    ReadProgramNames();
-  }
-  return true;
+  const String* const listed = ListedName(current);
+  const String known = listed ? *listed : currentProgram_.Name;
+  return ReadProgramName(current) != known;
 }
+
+String* TVSTPlugin::ListedName(int program) {
+  const bool isListed = programNames_ && program >= 0 && program < std::ssize(*programNames_);
+  return isListed ? &(*programNames_)[static_cast<std::size_t>(program)] : nullptr;
+}
+
+bool TVSTPlugin::HasCountableValues() const { return std::int64_t{CountPrograms()} * CountParams() <= MostValues; }
 
 void TVSTPlugin::SetChangedValues(std::span<const float> values) {
   for (int i = 0; i < CountParams() && static_cast<std::size_t>(i) < values.size(); ++i) {
@@ -114,46 +136,31 @@ void TVSTPlugin::SetChangedValues(std::span<const float> values) {
   }
 }
 
-String TVSTPlugin::ReadProgramName(int index, bool direct) {
+/// Never selects a program for its name.
+String TVSTPlugin::ReadProgramName(int index) {
   if (!effect_ || index < 0 || index >= CountPrograms()) return {};
-  const int current = GetProgramIndex();
-  if (!direct && programNames_ && index != current && static_cast<std::size_t>(index) < programNames_->size()) {
-    return (*programNames_)[static_cast<std::size_t>(index)];
-  }
+  const bool isCurrent = index == GetProgramIndex();
+  String* const listed = ListedName(index);
+  if (listed && !isCurrent) return *listed;
   std::array<char, 2048> buffer{};
-  const auto text = [&] { return AnsiBufToString(buffer.data(), 512); };
-  if (Dispatch(effGetProgramNameIndexed, index, AllCategories, buffer.data()) >= 1) return text();
-  buffer.fill(0);
-  if (index == current) {
-    Dispatch(effGetProgramName, 0, 0, buffer.data());
-    return text();
+  if (!isVst1_ && Dispatch(effGetProgramNameIndexed, index, AllCategories, buffer.data()) >= 1) {
+    return AnsiBufToString(buffer.data(), 512);
   }
-  Dispatch(effBeginSetProgram);
-  SelectProgram(index);
-  const auto back = [&] {
-    SelectProgram(current);
-    Dispatch(effEndSetProgram);
-  };
-  try {
-    Dispatch(effGetProgramName, 0, 0, buffer.data());
-  } catch (...) {
-    back();
-    throw;
-  }
-  back();
-  return text();
+  if (!isCurrent) return {};
+  const String name = ReadText(effGetProgramName);
+  if (listed) *listed = name;
+  return name;
 }
 
 void TVSTPlugin::WriteProgramName(int index, StringView name, bool notify) {
   std::array<char, 2048> buffer{};
   CopyUtf8(buffer.data(), 64, name);
   const int current = GetProgramIndex();
+  if (index != current && (index < 0 || index >= CountPrograms())) return;
   if (index != current) SelectProgram(index);
   Dispatch(effSetProgramName, 0, 0, buffer.data());
   Dispatch(effGetProgramName, 0, 0, buffer.data());
-  if (programNames_ && index >= 0 && static_cast<std::size_t>(index) < programNames_->size()) {
-    (*programNames_)[static_cast<std::size_t>(index)] = AnsiBufToString(buffer.data(), 512);
-  }
+  if (String* const listed = ListedName(index)) *listed = AnsiBufToString(buffer.data(), 512);
   if (index != current) SelectProgram(current);
   if (notify) NotifyPluginChanged(PluginChangeFlag::Display, true);
 }
@@ -165,7 +172,7 @@ String TVSTPlugin::GetProgramName(int index) {
       return currentProgram_.Folder.empty() ? currentProgram_.Name
                                             : currentProgram_.Folder + u"\\" + currentProgram_.Name;
     }
-    return ReadProgramName(index, false);
+    return ReadProgramName(index);
   } catch (const Exception&) {
     return {};
   }
@@ -221,7 +228,7 @@ TProgramState TVSTPlugin::CaptureProgramState() {
   }
   if (state.Chunk.empty() && state.Values.empty()) return state;
   state.Program = GetProgramIndex();
-  state.Name = ReadProgramName(state.Program, true);
+  state.Name = ReadProgramName(state.Program);
   return state;
 }
 
@@ -254,7 +261,7 @@ void TVSTPlugin::TrackProgramChange() {
 }
 
 void TVSTPlugin::CacheVst1Programs() {
-  if (vstVersion_ >= 2 || HasFlag(effFlagsProgramChunks)) return;
+  if (vstVersion_ >= 2 || HasFlag(effFlagsProgramChunks) || !HasCountableValues()) return;
   const int current = GetProgramIndex();
   std::vector<TProgramState> programs;
   for (int i = 0; i < CountPrograms(); ++i) {

@@ -66,12 +66,11 @@ bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/
 }
 
 bool TVSTPlugin::SaveState(TStream& stream) {
-  const bool chunks = HasFlag(effFlagsProgramChunks);
+  const bool chunks = HasFlag(effFlagsProgramChunks), all = GetOption(OwnPrograms) && (chunks || HasCountableValues());
   stream.Put(TVst2State::Version);
-  stream.Put(static_cast<std::uint8_t>((GetOption(OwnPrograms) ? TVst2State::AllProgramsFlag : 0) |
-                                       (GetOption(CyclePositions) ? 0 : TVst2State::NoCyclePositionsFlag) |
-                                       (GetOption(TrackPrograms) ? TVst2State::TracksProgramsFlag : 0) |
-                                       (chunks ? TVst2State::HasChunksFlag : 0)));
+  stream.Put(static_cast<std::uint8_t>(
+      (all ? TVst2State::AllProgramsFlag : 0) | (GetOption(CyclePositions) ? 0 : TVst2State::NoCyclePositionsFlag) |
+      (GetOption(TrackPrograms) ? TVst2State::TracksProgramsFlag : 0) | (chunks ? TVst2State::HasChunksFlag : 0)));
   const int program = GetProgramIndex();
   std::span<const std::byte> chunk;  // the plug-in's
   if (chunks) {
@@ -92,7 +91,7 @@ bool TVSTPlugin::SaveState(TStream& stream) {
     stream.Put(static_cast<std::int64_t>(chunk.size()));
     stream.Put(program < CountPrograms() && !isVst1_ ? program : 0);
     if (chunk.empty()) {
-      SaveValues(stream);
+      SaveValues(stream, all);
     } else {
       GuardedCall([&] { stream.Put(chunk); });
     }
@@ -105,27 +104,21 @@ bool TVSTPlugin::SaveState(TStream& stream) {
   }
 }
 
-void TVSTPlugin::SaveValues(TStream& stream) {
-  const int current = GetProgramIndex();
-  if (!GetOption(OwnPrograms)) {
-    stream.Put(CountParams());
-    for (int i = 0; i < CountParams(); ++i) stream.Put(GetParamValue(i));
-    stream.Put<std::int32_t>(1);
-    WriteStoredName(stream, GetProgramName(current));
-    return;
+void TVSTPlugin::SaveValues(TStream& stream, bool all) {
+  std::vector<FxRecord> programs;
+  if (all && HasFlag(effFlagsProgramChunks)) {
+    // It has nothing to save.
+  } else if (all && !isVst1_ && CountPrograms() > 1) {
+    programs = ProgramRecords();
+  } else {
+    programs.push_back(ProgramRecord(GetProgramIndex()));
   }
-  const int programs = isVst1_ ? 1 : std::max(1, CountPrograms());
-  const int count = HasFlag(effFlagsProgramChunks) ? 0 : programs * CountParams();
-  std::vector<String> names;
-  stream.Put(count);
-  for (int program = 0; count > 0 && program < programs; ++program) {
-    if (programs > 1) SelectProgram(program);
-    names.push_back(isVst1_ ? ReadText(effGetProgramName, 0, 0, 64) : GetProgramName(program));
-    for (int i = 0; i < CountParams(); ++i) stream.Put(GetParamValue(i));
-  }
-  if (GetProgramIndex() != current) SelectProgram(current);
-  stream.Put(static_cast<std::int32_t>(names.size()));
-  for (const String& name : names) WriteStoredName(stream, name);
+  std::vector<float> values;
+  for (const FxRecord& program : programs) values.insert(values.end(), program.Values.begin(), program.Values.end());
+  stream.Put(static_cast<std::int32_t>(values.size()));
+  stream.Put(std::as_bytes(std::span(values)));
+  stream.Put(static_cast<std::int32_t>(programs.size()));
+  for (const FxRecord& program : programs) WriteStoredName(stream, program.ProgramName());
 }
 
 bool TVSTPlugin::RestoreState(TStream& stream) {
@@ -158,10 +151,7 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   if (!isVst1_ && !hasChunk) SelectProgram(program);
 
   options_[OwnPrograms] = allPrograms;
-  // To read all names would select each program, and some forget with that what they were just given.
-  if (const int current = GetProgramIndex(); programNames_ && current >= 0 && current < std::ssize(*programNames_)) {
-    (*programNames_)[static_cast<std::size_t>(current)] = ReadProgramName(current, true);
-  }
+  FollowProgramName();
   KeepCurrentProgram();
   NotifyPluginChanged(PluginChangeFlag::Display, true);
   IdleEditors(false);
@@ -173,6 +163,17 @@ void TVSTPlugin::RestoreChunk(std::vector<std::byte> chunk, bool asProgram) {
   chunk.resize(chunk.size() + TVst2State::ChunkRoom);  // some plug-ins take it for a text, and read on to its end
   Dispatch(effSetChunk, asProgram, size, chunk.data());
   hasChunk_ = true;
+}
+
+/// A bank that takes the place of all that was set. Where its names can only be read by selecting each program, it is
+/// given a second time, so that nothing of it is lost with that.
+void TVSTPlugin::LoadBank(std::vector<std::byte> chunk) {
+  if (programNames_) {
+    const ProcessingLock lock(*this);  // nobody hears them
+    RestoreChunk(chunk, false);
+    ReadProgramNames();
+  }
+  RestoreChunk(std::move(chunk), false);
 }
 
 void TVSTPlugin::RestoreValues(const TVst2State& state, int program) {
@@ -198,6 +199,11 @@ void TVSTPlugin::RestoreValues(const TVst2State& state, int program) {
     if (!onlyCurrent || i == 0) {
       WriteProgramName(onlyCurrent ? program : i, state.Names[static_cast<std::size_t>(i)], false);
     }
+  }
+  if (spread && !isVst1_) {
+    SelectProgram(program);
+    // Some have forgotten it with the selection.
+    SetChangedValues(std::span(state.Values).subspan(static_cast<std::size_t>(program * params)));
   }
   Dispatch(effEndSetProgram);
 }
@@ -232,8 +238,10 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
   };
   const bool isChunk = first.Kind == FxKind::ChunkProgram || first.Kind == FxKind::ChunkBank;
   if (!ConfirmPresetID(first.FxID) || (isChunk && !HasFlag(effFlagsProgramChunks))) return refuse();
-  if (isChunk) {
-    RestoreChunk(first.Chunk, first.Kind == FxKind::ChunkProgram);
+  if (first.Kind == FxKind::ChunkBank) {
+    LoadBank(first.Chunk);
+  } else if (isChunk) {
+    RestoreChunk(first.Chunk, true);
   } else if (first.Kind == FxKind::Program) {
     WriteProgramName(current, first.ProgramName(), false);
     setValues(first, true);
@@ -249,8 +257,11 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
       setValues(record, false);
     }
     SelectProgram(current);
+    if (current >= 0 && static_cast<std::size_t>(current) < programs) {
+      SetChangedValues(records[static_cast<std::size_t>(current) + 1].Values);  // some have forgotten them
+    }
   }
-  FollowBank(first.Kind == FxKind::ChunkBank);
+  FollowProgramName();
   KeepCurrentProgram();
   UpdatePluginInfo();
   NotifyPluginChanged(PluginChangeFlag::Display, false);
@@ -268,11 +279,18 @@ FxRecord TVSTPlugin::ProgramRecord(int program) {
   return record;
 }
 
+std::vector<FxRecord> TVSTPlugin::ProgramRecords() {
+  std::vector<FxRecord> records(static_cast<std::size_t>(CountPrograms()));
+  VisitPrograms([&](int program) {
+    if (program < std::ssize(records)) records[static_cast<std::size_t>(program)] = ProgramRecord(program);
+  });
+  return records;
+}
+
 void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
   if (!effect_) return;
   Log(u"SaveCubasePreset", false, 1);
   if (effect_->uniqueID) uniqueId_ = effect_->uniqueID;
-  const int current = GetProgramIndex();
   std::vector<FxRecord> records(1);
   FxRecord& first = records.front();
   if (HasFlag(effFlagsProgramChunks)) {
@@ -282,16 +300,15 @@ void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
     first.Count = asProgram ? 1 : CountPrograms();
     first.ByteSize = static_cast<std::uint32_t>((asProgram ? 52 : 152) + first.Chunk.size());
   } else if (asProgram) {
-    first = ProgramRecord(current);
-  } else {
+    first = ProgramRecord(GetProgramIndex());
+  } else if (HasCountableValues()) {
+    const std::vector<FxRecord> programs = ProgramRecords();
     first.Kind = FxKind::Bank;
-    first.Count = CountPrograms();
-    first.ByteSize = static_cast<std::uint32_t>(148 + CountPrograms() * (56 + 4 * CountParams()));
-    for (int i = 0; i < CountPrograms(); ++i) {
-      SelectProgram(i);
-      records.push_back(ProgramRecord(i));
-    }
-    SelectProgram(current);
+    first.Count = static_cast<std::int32_t>(programs.size());
+    first.ByteSize = static_cast<std::uint32_t>(148 + first.Count * (56 + 4 * CountParams()));
+    records.insert(records.end(), programs.begin(), programs.end());
+  } else {
+    records.clear();
   }
   for (FxRecord& record : records) {
     record.FxID = uniqueId_;
@@ -305,8 +322,7 @@ bool TVSTPlugin::LoadVstPreset(TStream& stream) {
   const auto preset = TVSTPresetFile::Read(stream);
   if (!preset || !preset->IsFor(GetVst3ClassID()) || !preset->Has(TVSTPresetFile::Block::ComponentState)) return false;
   const auto chunk = preset->Data(TVSTPresetFile::Block::ComponentState);
-  RestoreChunk({chunk.begin(), chunk.end()}, false);
-  FollowBank(true);
+  LoadBank({chunk.begin(), chunk.end()});
   KeepCurrentProgram();
   return true;
 }

@@ -117,6 +117,19 @@ TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
   CloseVstWindow(editor);
 }
 
+TEST_F(CocoaDisplay, HandsFilesThatNobodyWantsToTheForeignWindowUnderThem) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  window.Show();
+  const VstWindow editor = CreateVstWindow(window.Root, true, 50, 50);
+  OpenForeignWindow(reinterpret_cast<std::uintptr_t>(editor), 50, 50, 0xC0FFEE);
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(120, 120) == 0xC0FFEE; }));
+  const std::jthread drag = DropFile("file:///tmp/a%20b.wav", 120, 120);
+  std::string taken;
+  EXPECT_TRUE(RunUntil([&] { return !(taken = TakeDroppedFiles()).empty(); }));
+  EXPECT_EQ(taken, "file:///tmp/a%20b.wav\r\n");
+  CloseVstWindow(editor);
+}
+
 TEST_F(CocoaDisplay, LetsAForeignWindowComposeItsCharacters) {
   constexpr int Accent = 41;
   MakeKeyDead(Accent);

@@ -10,6 +10,8 @@
 #include <thread>
 #include <vector>
 
+#include "support/Sanitizer.h"
+
 namespace meshlo {
 namespace {
 
@@ -27,6 +29,15 @@ int OverflowStack(int depth) {
   static int (*volatile next)(int) = OverflowStack;
   block[0] = next(depth + 1);
   return block[0];
+}
+
+/// Of a piece that is too large for the thread's own store: found while the heap is locked.
+[[gnu::noipa]] void FreeTwice() {
+  void* volatile piece = std::malloc(5000);
+  void* volatile next = std::malloc(5000);  // so that the piece is not part of the free end of the heap
+  std::free(piece);
+  std::free(piece);
+  std::free(next);
 }
 
 std::string FailureOf(void (*body)()) {
@@ -121,6 +132,23 @@ TEST(GuardedCallDeathTest, LeavesFaultsOutsideToTheEarlierHandler) {
         std::abort();
       },
       testing::KilledBySignal(SIGABRT), "");
+}
+
+TEST(GuardedCallDeathTest, EndsTheProcessWhenTheHeapStaysLocked) {
+  if (IsSanitized) GTEST_SKIP() << "the sanitizer has a heap of its own";
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto fail = [] {
+    std::jthread([] { FailureOf(FreeTwice); });  // a process of one thread locks nothing
+    std::exit(0);
+  };
+  const char* message = "The memory of the program is damaged";
+  EXPECT_EXIT(fail(), testing::KilledBySignal(SIGABRT), message);
+  EXPECT_EXIT(
+      {
+        signal(SIGABRT, [](int) {});  // an earlier handler that returns
+        fail();
+      },
+      testing::KilledBySignal(SIGABRT), message);
 }
 
 }  // namespace

@@ -5,6 +5,7 @@
 
 #include <fstream>
 
+#include "runtime/Leftovers.h"
 #include "support/TemporaryFolder.h"
 
 using namespace meshlo;
@@ -40,11 +41,24 @@ TEST(Streams, SayWhichFileCannotBeWrittenAndWhy) {
 
 TEST(Streams, ReplaceFileTidiesUpAfterProcessesThatWereEnded) {
   const TemporaryFolder folder;
-  const std::string ended = ".replace-99999999-0.tmp", running = ".replace-" + std::to_string(::getpid()) + "-x.tmp";
-  for (const std::string& name : {ended, running}) std::ofstream(folder.Path() / name) << "half";
+  const std::string running = TemporaryName(".replace-"), process = "-" + std::to_string(::getpid()) + "-";
+  const auto with = [&](const std::string& part, const std::string& other) {
+    return std::string(running).replace(running.find(part), part.size(), other);
+  };
+  const std::string ended = with(process, "-99999999-"), elsewhere = ".replace-0a.1-99999999-0.tmp",
+                    old = ".replace-0a.1-99999999-1.tmp", own = ".replace-notes-99999999-0.tmp",
+                    inside = with(process, "-99999998-");
+  for (const std::string& name : {running, ended, elsewhere, old, own}) std::ofstream(folder.Path() / name) << "half";
+  std::filesystem::create_directory(folder.Path() / inside);
+  const auto now = std::filesystem::file_time_type::clock::now();
+  for (const std::string& name : {old, own}) {
+    std::filesystem::last_write_time(folder.Path() / name, now - std::chrono::hours(25));
+  }
   ReplaceFile(folder.File(u"state"), std::vector<std::byte>(1));
-  EXPECT_FALSE(std::filesystem::exists(folder.Path() / ended));
-  EXPECT_TRUE(std::filesystem::exists(folder.Path() / running));
+  for (const std::string& name : {ended, old}) EXPECT_FALSE(std::filesystem::exists(folder.Path() / name)) << name;
+  for (const std::string& name : {running, elsewhere, own, inside}) {
+    EXPECT_TRUE(std::filesystem::exists(folder.Path() / name)) << name;
+  }
 }
 
 TEST(Streams, ReplaceFileLeavesNoSiblingAndKeepsTheOldFileOnFailure) {

@@ -9,9 +9,10 @@
 #include <unistd.h>
 #include <xcb/xcbext.h>
 
+#include <algorithm>
+#include <chrono>
 #include <csignal>
 #include <cstdlib>
-#include <string>
 
 namespace {
 
@@ -25,6 +26,35 @@ Window WindowAt(int x, int y) {
   int inX = 0, inY = 0;
   XTranslateCoordinates(Connection(), root, root, x, y, &inX, &inY, &found);
   return found;
+}
+
+void SendDragMessage(Display* display, Window to, const char* message, Window from, long a = 0, long b = 0, long c = 0,
+                     long d = 0) {
+  XEvent event{};
+  event.xclient.type = ClientMessage;
+  event.xclient.window = to;
+  event.xclient.message_type = XInternAtom(display, message, False);
+  event.xclient.format = 32;
+  const long data[] = {static_cast<long>(from), a, b, c, d};
+  std::copy(std::begin(data), std::end(data), event.xclient.data.l);
+  XSendEvent(display, to, False, NoEventMask, &event);
+  XFlush(display);
+}
+
+bool IsDragMessage(const XEvent& event, const char* message) {
+  return event.type == ClientMessage &&
+         event.xclient.message_type == XInternAtom(event.xclient.display, message, False);
+}
+
+void GiveSelection(const XSelectionRequestEvent& request, const std::string& text) {
+  XChangeProperty(request.display, request.requestor, request.property, request.target, 8, PropModeReplace,
+                  reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
+  XEvent answer{};
+  answer.xselection = {
+      SelectionNotify,  0,           True, nullptr, request.requestor, request.selection, request.target,
+      request.property, request.time};
+  XSendEvent(request.display, request.requestor, False, NoEventMask, &answer);
+  XFlush(request.display);
 }
 
 }  // namespace
@@ -81,8 +111,59 @@ void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32
   const auto w = static_cast<unsigned>(width), h = static_cast<unsigned>(height);
   const Window window = XCreateSimpleWindow(Connection(), parent, 0, 0, w, h, 0, 0, rgb);
   XSelectInput(Connection(), window, KeyPressMask);
+  const long dropVersion = 5;
+  XChangeProperty(Connection(), window, XInternAtom(Connection(), "XdndAware", False), XA_ATOM, 32, PropModeReplace,
+                  reinterpret_cast<const unsigned char*>(&dropVersion), 1);
   XMapWindow(Connection(), window);
   XSync(Connection(), False);
+}
+
+std::jthread DropFile(const std::string& uri, int x, int y) {
+  return std::jthread([uri, x, y, target = WindowAt(x, y)](std::stop_token stop) {
+    Display* const display = XOpenDisplay(nullptr);
+    const auto name = [display](const char* text) { return XInternAtom(display, text, False); };
+    const Window source = XCreateSimpleWindow(display, DefaultRootWindow(display), 0, 0, 1, 1, 0, 0, 0);
+    XSetSelectionOwner(display, name("XdndSelection"), source, CurrentTime);
+    SendDragMessage(display, target, "XdndEnter", source, 5L << 24, static_cast<long>(name("text/uri-list")));
+    SendDragMessage(display, target, "XdndPosition", source, 0, x << 16 | y, CurrentTime,
+                    static_cast<long>(name("XdndActionCopy")));
+    while (!stop.stop_requested()) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      if (XPending(display) == 0) continue;
+      XEvent event;
+      XNextEvent(display, &event);
+      if (event.type == SelectionRequest) GiveSelection(event.xselectionrequest, uri);
+      if (IsDragMessage(event, "XdndStatus") && event.xclient.data.l[1] & 1)
+        SendDragMessage(display, target, "XdndDrop", source);
+    }
+    XCloseDisplay(display);
+  });
+}
+
+std::string TakeDroppedFiles() {
+  std::string taken;
+  while (XPending(Connection()) > 0) {
+    XEvent event;
+    XNextEvent(Connection(), &event);
+    if (IsDragMessage(event, "XdndPosition")) {
+      const auto sender = static_cast<Window>(event.xclient.data.l[0]);
+      SendDragMessage(Connection(), sender, "XdndStatus", event.xclient.window, 1);
+    } else if (IsDragMessage(event, "XdndDrop")) {
+      const auto name = [](const char* text) { return XInternAtom(Connection(), text, False); };
+      XConvertSelection(Connection(), name("XdndSelection"), name("text/uri-list"), name("DROPPED"),
+                        event.xclient.window, CurrentTime);
+    } else if (event.type == SelectionNotify) {
+      Atom type = 0;
+      int format = 0;
+      unsigned long count = 0, rest = 0;
+      unsigned char* data = nullptr;
+      XGetWindowProperty(Connection(), event.xselection.requestor, event.xselection.property, 0, 1000, True,
+                         AnyPropertyType, &type, &format, &count, &rest, &data);
+      taken.assign(reinterpret_cast<const char*>(data), count);
+      XFree(data);
+    }
+  }
+  return taken;
 }
 
 int CountForeignKeys() {

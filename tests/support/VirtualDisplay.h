@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <string>
+#include <thread>
 
 /// Starts an X server without a screen, which ends with this process. Call it before the bridge is bound: the process
 /// then shows real windows there. False when there is no such server.
@@ -15,6 +17,10 @@ std::uint32_t ScreenPixel(int x, int y);
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
 /// Gives the keyboard to the window that shows there, as a window manager does when the user clicks on it.
 void FocusWindowAt(int x, int y);
+/// Drags a file to a point of the screen, as another program does, for as long as the answer lives.
+std::jthread DropFile(const std::string& uri, int x, int y);
+/// What was dropped on such a window since the last call.
+std::string TakeDroppedFiles();
 /// How often a key was pressed for such windows since the last call.
 int CountForeignKeys();
 enum class PointerEvent { Press, Move, Release };

@@ -155,6 +155,17 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
   ::unsetenv("MESHLO_TEST_FAULT");
 }
 
+TEST_F(HostProgramTest, EndsWhereAPluginLeavesTheHeapLocked) {
+  Write(u"a.state", "kept");
+  ::setenv("MESHLO_TEST_FAULT", "render:free", 1);
+  const ProgramOutcome outcome = RunHost("render --out " + File(u"out.wav") + " --save " + File(u"a.state") +
+                                         " --add " + Quoted(TestPluginFile("Faulty")));
+  ::unsetenv("MESHLO_TEST_FAULT");
+  EXPECT_NE(outcome.Code, 0);
+  EXPECT_THAT(outcome.Output, HasSubstr("The memory of the program is damaged"));
+  EXPECT_EQ(Read(u"a.state"), "kept");
+}
+
 TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   const HomeFolder home;
   const auto place = home.Path() / ".vst", settings = home.Path() / "Library/Preferences/Corvalis/OV Plugin Scanner";

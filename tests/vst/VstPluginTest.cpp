@@ -167,6 +167,18 @@ TEST_F(Vst2, EditsSurviveWherePluginsForgetThemWithEachProgram) {
   plain->SetParamValue(0, 0.75f, false, false);
   EXPECT_EQ(plain->GetProgramName(0), u"One");
   EXPECT_EQ(plain->GetParamValue(0), 0.75f);
+  plain->SetOption(TVSTPlugin::OwnPrograms, true);
+  const std::vector<std::byte> all = Save(*plain);
+  EXPECT_EQ(plain->GetParamValue(0), 0.75f);
+  plain->SetParamValue(0, 0, false, false);
+  Load(*plain, all);
+  EXPECT_EQ(plain->GetParamValue(0), 0.75f);
+  TMemoryStream bank;
+  plain->SaveCubasePreset(bank, false);
+  plain->SetParamValue(0, 0, false, false);
+  bank.SetPosition(0);
+  EXPECT_TRUE(plain->LoadCubasePreset(bank));
+  EXPECT_EQ(plain->GetParamValue(0), 0.75f);
 
   probe_->Chunks = true;
   const auto chunked = Make();
@@ -342,18 +354,41 @@ TEST_F(Vst2, ProgramNamesFollowAnotherBank) {
       probe_->Effect->dispatcher(probe_->Effect, effSetProgramName, 0, 0, name.data(), 0);
     }
   };
+  const auto selections = [&] {
+    return std::ranges::count_if(probe_->Calls, [](const std::string& call) { return call.starts_with("2 "); });
+  };
   rename("Warm ");  // in the plug-in's own editor
+  probe_->Calls.clear();
   probe_->Host(probe_->Effect, audioMasterUpdateDisplay, 0, 0, nullptr, 0);
   plugin->Idle();
   EXPECT_EQ(plugin->GetProgramName(0), u"Warm 0");
+  plugin->GetProgramName(1);
+  EXPECT_EQ(selections(), 0) << "the plug-in plays";
+  plugin->SetCurrentProgram(1);
   EXPECT_EQ(plugin->GetProgramName(1), u"Warm 1");
 
   rename("Cold ");
+  probe_->Chunk = "cold";
   TMemoryStream bank;
   plugin->SaveCubasePreset(bank, false);
   bank.SetPosition(0);
+  probe_->ForgetsEdits = true;
   EXPECT_TRUE(plugin->LoadCubasePreset(bank));
   EXPECT_EQ(plugin->GetProgramName(1), u"Cold 1");
+  EXPECT_EQ(probe_->Chunk, "cold");
+}
+
+TEST_F(Vst2, ReadsAllProgramsWhereThatEnds) {
+  const auto plugin = Make();
+  plugin->SetOption(TVSTPlugin::OwnPrograms, true);
+  probe_->Effect->numParams = 100;
+  probe_->Effect->numPrograms = 1 << 16;
+  probe_->Calls.clear();
+  EXPECT_EQ(Save(*plugin).size(), 21u + 4 + 4 * 100 + 4 + 25) << "the current one";
+  TMemoryStream bank;
+  plugin->SaveCubasePreset(bank, false);
+  EXPECT_EQ(bank.Size(), 0);
+  EXPECT_EQ(std::ranges::count(probe_->Calls, "2 0 1"), 0);
 }
 
 TEST_F(Vst2, AnswersEachQuestionOfThePlugin) {
@@ -483,6 +518,8 @@ TEST_F(Vst2, HasNothingToDoWithAClosedPluginThatCalls) {
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterCurrentId, 0, 0, nullptr, 0), 0);
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterUpdateDisplay, 0, 0, nullptr, 0), 0);
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterVersion, 0, 0, nullptr, 0), 2400);
+  probe_->StaysAfterClose = false;
+  probe_->Effect->dispatcher(probe_->Effect, effClose, 0, 0, nullptr, 0);
 }
 
 TEST_F(Vst2, FollowsNoCountsBeyondReason) {

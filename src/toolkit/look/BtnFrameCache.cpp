@@ -35,10 +35,10 @@ struct FrameKey {
 
 struct FrameHash {
   std::size_t operator()(const FrameKey& key) const {
-    std::size_t hash = 0;
-    for (const std::size_t part : {std::hash<float>()(key.Info.Rect.Right), std::hash<float>()(key.Info.Rect.Bottom),
-                                   std::hash<float>()(key.Info.DownAmount), static_cast<std::size_t>(key.Info.Color)}) {
-      hash = (hash ^ part) * 0x9E3779B97F4A7C15u;
+    const TBtnFrameInfo& info = key.Info;
+    std::size_t hash = info.Color;
+    for (const float part : {info.Rect.Right, info.Rect.Bottom, info.DownAmount, info.Glow, info.Brightness}) {
+      hash = (hash ^ std::hash<float>()(part)) * 0x9E3779B97F4A7C15u;
       hash ^= hash >> 32;
     }
     return hash;

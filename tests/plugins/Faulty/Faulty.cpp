@@ -7,8 +7,8 @@
 
 // An effect that fails in the call that the environment names: MESHLO_TEST_FAULT=render:write. The calls are create,
 // message, idle, save, load, param, render, voice, destroy and exit (of the process); the faults are write (to address
-// 0), throw, divide, instruction and signal (the process is told to end). With "locked" behind the fault it holds two
-// locks of the host at that moment.
+// 0), throw, divide, instruction, free (twice) and signal (the process is told to end). With "locked" behind the fault
+// it holds two locks of the host at that moment.
 
 namespace {
 
@@ -29,6 +29,13 @@ using namespace meshlo;
   if (fault.starts_with("throw")) throw std::runtime_error("Faulty does not like this call");
   if (fault.starts_with("divide")) zero = 100 / zero;
   if (fault.starts_with("instruction")) __builtin_trap();
+  if (fault.starts_with("free")) {
+    void* volatile piece = std::malloc(5000);
+    void* volatile next = std::malloc(5000);
+    std::free(piece);
+    std::free(piece);
+    std::free(next);
+  }
   if (fault.starts_with("signal")) std::raise(SIGTERM);
 }
 

@@ -138,7 +138,9 @@ EXPORT AEffect* VSTPluginMain(HostCallback host) {
   effect.object = plugin;
   effect.dispatcher = Dispatch;
   effect.setParameter = [](AEffect* e, std::int32_t index, float value) { Of(e).Values[Of(e).Program][index] = value; };
-  effect.getParameter = [](AEffect* e, std::int32_t index) { return Of(e).Values[Of(e).Program][index]; };
+  effect.getParameter = [](AEffect* e, std::int32_t index) {
+    return index < ParamCount ? Of(e).Values[Of(e).Program][index] : 0;
+  };
   effect.processReplacing = Process;
   effect.numPrograms = probe.Programs;
   effect.numParams = ParamCount;
