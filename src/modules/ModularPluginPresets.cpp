@@ -29,7 +29,7 @@ void TModularPlugin::ListPresets() {
   for (const auto& item : found.Items) presetFiles_->push_back({item.Name, static_cast<std::uint8_t>(item.Value)});
 }
 
-int TModularPlugin::ProgramCount() const { return plugin_ ? plugin_->ProgramCount : 0; }
+int TModularPlugin::ProgramCount() const { return plugin_ ? +plugin_->ProgramCount : 0; }
 
 int TModularPlugin::GetPresetCount() {
   if (!presetFiles_) ListPresets();
