@@ -248,6 +248,8 @@ class TModularPlugin final : public TModularModule {
   void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
   void ShowCurrentPreset(int index);
   void RestoreStates(const LoadInProgress& load);
+  std::int64_t AskForRefusedState();
+  void KeepRefusedState(const TSharedBytes& state);
   bool TakeState(const LoadInProgress& load, const TSharedBytes& state);
   bool TakeStateOfPredecessor(const LoadInProgress& load, std::span<const std::byte> bytes);
   void UpdateTiming();
@@ -342,7 +344,8 @@ class TModularPlugin final : public TModularModule {
 
   // Under the graph lock.
   CallMode callMode_ = CallMode::Process;
-  std::vector<float*> inputPointers_;  // by bus; more than there are buses, so that no plug-in reaches beyond
+  static constexpr std::size_t SpareBuses = 64;  // so that a plug-in that changes its buses while it runs finds silence
+  std::vector<float*> inputPointers_;            // by bus, then the spare ones
   std::vector<float*> outputPointers_;
   std::vector<float> spareInput_;  // for buses without an active port
   std::vector<float> spareOutput_;
