@@ -248,6 +248,8 @@ class TModularPlugin final : public TModularModule {
   void TellFailedLoad(StringView what);
   void ShowCurrentPreset(int index);
   void RestoreStates(const LoadInProgress& load);
+  std::int64_t AskForRefusedState();
+  void KeepRefusedState(const TSharedBytes& state);
   bool TakeState(const LoadInProgress& load, const TSharedBytes& state);
   bool TakeStateOfPredecessor(const LoadInProgress& load, std::span<const std::byte> bytes);
   void UpdateTiming();

@@ -113,6 +113,7 @@ bool TModularPlugin::TakePresetState(std::vector<std::byte> bytes) {
   bool taken = false;
   const AtExit goBack([&] {
     if (taken) return;
+    const During quiet(quiet_, true);  // it has complained already
     before.SetPosition(0);
     SaveRestorePluginState(before, false);
   });
@@ -153,6 +154,10 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
 
 void TModularPlugin::SavePreset(StringView fileName) {
   if (!plugin_) return;
+  if (const String problem = GetProblem(); !problem.empty()) {
+    Callback.MessageBox(problem, MessageStyle::Warning);
+    return;
+  }
   const std::vector<String> types = PresetFileTypes();
   if (std::ranges::find(types, LowerCase(WideExtractFileExt(fileName))) != types.end()) {
     const std::string name = ToUtf8(fileName);
@@ -160,7 +165,7 @@ void TModularPlugin::SavePreset(StringView fileName) {
     return;
   }
   TMemoryStream state;
-  SaveRestorePluginState(state, true);
+  if (!SaveRestorePluginState(state, true)) return;  // it has said why
   const TOVPluginInfo info{.PluginName = ExtractFolderName(GetRecordText(plugin_->Record.Path)),
                            .DisplayName = plugin_->Name,
                            .Kind = PluginKind::NativeEffect,
