@@ -99,7 +99,7 @@ class Desk {
       print(text);
       const bool onlyNamesACall =
           text.find(' ') == std::string::npos;  // for who looks for faults, as "SetCurrentPreset(2)"
-      if (!onlyNamesACall) session_.Host.Hint(text);
+      if (!onlyNamesACall) MainQueue::Queue([this, text] { window_.ShowMessage(text); }, this);
     };
     if (interactive) session.Host.Ask = ShowMessageBox;
   }

@@ -92,7 +92,7 @@ void TBaseAudioPlugin::SetTimeSignature(std::int32_t stepsPerBar, std::int32_t s
 
 void TBaseAudioPlugin::SetSongPosition(std::int32_t position, bool set, bool /*notify*/) {
   SongPosition = position;
-  SongPositionSet = SongPositionSet || set;
+  if (set) SongPositionSet = true;
 }
 
 void TBaseAudioPlugin::SetProcessMode(std::int32_t mode) {

@@ -248,6 +248,8 @@ class TModularPlugin final : public TModularModule {
   void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
   void ShowCurrentPreset(int index);
   void RestoreStates(const LoadInProgress& load);
+  std::int64_t AskForRefusedState();
+  void KeepRefusedState(const TSharedBytes& state);
   bool TakeState(const LoadInProgress& load, const TSharedBytes& state);
   bool TakeStateOfPredecessor(const LoadInProgress& load, std::span<const std::byte> bytes);
   void UpdateTiming();
@@ -264,6 +266,8 @@ class TModularPlugin final : public TModularModule {
   void UpdateLatency();
   void FollowLatency();
   void Crashed(StringView reason);
+  String CrashMessage() const;
+  void LogCrash(StringView reason);
   void EndSentNotes();
 
   // Any thread.
@@ -316,18 +320,18 @@ class TModularPlugin final : public TModularModule {
 
   std::unique_ptr<LoadInProgress> load_;
   bool loaded_ = false;
-  bool loading_ = false;
+  Relaxed<bool> loading_ = false;
   int pendingPluginOption_ = -1;
 
-  // What the host said last.
-  std::int32_t sampleRate_ = 44100;
+  // What the host said last. The tempo comes with the audio, and plug-ins ask from any thread.
+  Relaxed<std::int32_t> sampleRate_ = 44100;
   std::uint32_t blockSize_ = 0;
-  float tempo_ = 120;
-  std::int32_t stepsPerBar_ = 0;
-  std::int32_t stepsPerBeat_ = 0;
-  std::int32_t ppq_ = 0;
-  std::int32_t ticksPerStep_ = 1;
-  float samplesPerTick_ = 1;
+  Relaxed<float> tempo_ = 120;
+  Relaxed<std::int32_t> stepsPerBar_ = 0;
+  Relaxed<std::int32_t> stepsPerBeat_ = 0;
+  Relaxed<std::int32_t> ppq_ = 0;
+  Relaxed<std::int32_t> ticksPerStep_ = 1;
+  Relaxed<float> samplesPerTick_ = 1;
 
   std::atomic<bool> disabled_ = true;
   std::atomic<bool> tickPending_ = false;
@@ -340,7 +344,8 @@ class TModularPlugin final : public TModularModule {
 
   // Under the graph lock.
   CallMode callMode_ = CallMode::Process;
-  std::vector<float*> inputPointers_;  // by bus; more than there are buses, so that no plug-in reaches beyond
+  static constexpr std::size_t SpareBuses = 64;  // so that a plug-in that changes its buses while it runs finds silence
+  std::vector<float*> inputPointers_;            // by bus, then the spare ones
   std::vector<float*> outputPointers_;
   std::vector<float> spareInput_;  // for buses without an active port
   std::vector<float> spareOutput_;

@@ -29,7 +29,7 @@ void TModularPlugin::ListPresets() {
   for (const auto& item : found.Items) presetFiles_->push_back({item.Name, static_cast<std::uint8_t>(item.Value)});
 }
 
-int TModularPlugin::ProgramCount() const { return plugin_ ? plugin_->ProgramCount : 0; }
+int TModularPlugin::ProgramCount() const { return plugin_ ? +plugin_->ProgramCount : 0; }
 
 int TModularPlugin::GetPresetCount() {
   if (!presetFiles_) ListPresets();
@@ -134,6 +134,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
     TMemoryStream state(std::move(preset.State)), before;
     SaveRestorePluginState(before, true);
     const auto goBack = [&] {
+      const During quiet(quiet_, true);  // it has complained already
       before.SetPosition(0);
       SaveRestorePluginState(before, false);
     };
@@ -152,6 +153,10 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
 
 void TModularPlugin::SavePreset(StringView fileName) {
   if (!plugin_) return;
+  if (const String problem = GetProblem(); !problem.empty()) {
+    Callback.MessageBox(problem, MessageStyle::Warning);
+    return;
+  }
   const std::vector<String> types = PresetFileTypes();
   if (std::ranges::find(types, LowerCase(WideExtractFileExt(fileName))) != types.end()) {
     const std::string name = ToUtf8(fileName);
@@ -159,7 +164,7 @@ void TModularPlugin::SavePreset(StringView fileName) {
     return;
   }
   TMemoryStream state;
-  SaveRestorePluginState(state, true);
+  if (!SaveRestorePluginState(state, true)) return;  // it has said why
   const TOVPluginInfo info{.PluginName = ExtractFolderName(GetRecordText(plugin_->Record.Path)),
                            .DisplayName = plugin_->Name,
                            .Kind = PluginKind::NativeEffect,
