@@ -86,7 +86,6 @@ class TModularPlugin final : public TModularModule {
   void Load(const TLoadPluginRec& request);
   /// Called by Load, or later by a plug-in that loads in the background.
   void FinishLoad();
-  void TellFailedLoad(StringView what);
   void Unload();
   /// In place of Load, for a plug-in that cannot be loaded: shows the ports that it had. The module stays silent.
   void StandIn(StringView name, const TIOIDList& ports);
@@ -246,8 +245,11 @@ class TModularPlugin final : public TModularModule {
 
   std::unique_ptr<TVanticPlugin> CreatePlugin();
   void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
+  void TellFailedLoad(StringView what);
   void ShowCurrentPreset(int index);
   void RestoreStates(const LoadInProgress& load);
+  std::int64_t AskForRefusedState();
+  void KeepRefusedState(const TSharedBytes& state);
   bool TakeState(const LoadInProgress& load, const TSharedBytes& state);
   bool TakeStateOfPredecessor(const LoadInProgress& load, std::span<const std::byte> bytes);
   void UpdateTiming();
@@ -308,6 +310,7 @@ class TModularPlugin final : public TModularModule {
   const PresetFile* FindPresetFile(int index) const;
   String PathOf(const PresetFile& file) const;
   int FindPreset(StringView fileName);
+  bool TakePresetState(std::vector<std::byte> bytes);
   void TakeSample(TWAVSample& processed);
   void SendSample();
 
@@ -342,7 +345,8 @@ class TModularPlugin final : public TModularModule {
 
   // Under the graph lock.
   CallMode callMode_ = CallMode::Process;
-  std::vector<float*> inputPointers_;  // by bus; more than there are buses, so that no plug-in reaches beyond
+  static constexpr std::size_t SpareBuses = 64;  // so that a plug-in that changes its buses while it runs finds silence
+  std::vector<float*> inputPointers_;            // by bus, then the spare ones
   std::vector<float*> outputPointers_;
   std::vector<float> spareInput_;  // for buses without an active port
   std::vector<float> spareOutput_;

@@ -134,12 +134,11 @@ void TModularPlugin::RebuildAudioPorts(bool isInput) {
   }
 }
 
-/// Makes room for the buffers that the plug-in gets, by bus. There are more than it has buses, so that one that changes
-/// them while it runs finds silence.
+/// Makes room for the buffers that the plug-in gets, by bus.
 void TModularPlugin::ResizePointers() {
-  constexpr std::size_t spareBuses = 64;
-  std::vector<float*> inputs(AudioPorts(true).size() + spareBuses), outputs(AudioPorts(false).size() + spareBuses);
   std::vector<float> spareInput(2 * std::size_t{blockSize_}), spareOutput(2 * std::size_t{blockSize_});
+  std::vector<float*> inputs(AudioPorts(true).size() + SpareBuses, spareInput.data());
+  std::vector<float*> outputs(AudioPorts(false).size() + SpareBuses, spareOutput.data());
   const std::scoped_lock hold(Map->Lock());
   inputPointers_.swap(inputs);
   outputPointers_.swap(outputs);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <span>
 
 #include "hosting/Midi.h"
 #include "modules/ModularPlugin.h"
@@ -28,13 +29,13 @@ class BlockScope {
 /// Whether the flag was up. It is down afterwards. Looking first is quicker, since it seldom is.
 bool Take(std::atomic<bool>& flag) { return flag && flag.exchange(false); }
 
-/// By bus, for this block: ports share memory, which changes with the graph. `spare` is for all other buses.
+/// For this block: ports share memory, which changes with the graph. `spare` is for buses without one.
 template <class Ports>
-void PointTo(const Ports& ports, float* spare, std::vector<float*>& pointers) {
-  std::ranges::fill(pointers, spare);
+void PointTo(const Ports& ports, float* spare, std::span<float*> buses) {
+  std::ranges::fill(buses, spare);
   for (TModularIO* port : ports) {
-    const bool hasBus = port->IOType == PortType::Audio && port->PortIndex < pointers.size();
-    if (hasBus) pointers[port->PortIndex] = port->Buffer();
+    const bool hasBus = port->IOType == PortType::Audio && port->PortIndex < buses.size();
+    if (hasBus) buses[port->PortIndex] = port->Buffer();
   }
 }
 
@@ -57,8 +58,8 @@ void TModularPlugin::Process(std::uint32_t frames) {
     if (!SkipProcessing) {
       switch (callMode_) {
         case CallMode::Process:
-          PointTo(ActiveInputs, spareInput_.data(), inputPointers_);
-          PointTo(ActiveOutputs, spareOutput_.data(), outputPointers_);
+          PointTo(ActiveInputs, spareInput_.data(), {inputPointers_.data(), inputPointers_.size() - SpareBuses});
+          PointTo(ActiveOutputs, spareOutput_.data(), {outputPointers_.data(), outputPointers_.size() - SpareBuses});
           plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames));
           break;
         case CallMode::FlushVoices:

@@ -128,7 +128,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   /// Asks the plug-in for its state, or gives it one. False when it fails at that.
   bool UpdateState();
   bool RestoreState(TSharedBytes state);
-  /// False when the file holds no state of this plug-in.
+  /// False when the file holds no state that this plug-in takes.
   bool LoadStateFile(StringView path);
   void KillAllVoices();
   void GetVoiceCounts(int& voices, int& outputVoices) const;

@@ -295,6 +295,7 @@ void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
   FxRecord& first = records.front();
   if (HasFlag(effFlagsProgramChunks)) {
     first.Chunk = GetChunk(asProgram);
+    if (first.Chunk.empty()) return;
     first.Kind = asProgram ? FxKind::ChunkProgram : FxKind::ChunkBank;
     first.Count = asProgram ? 1 : CountPrograms();
     first.ByteSize = static_cast<std::uint32_t>((asProgram ? 52 : 152) + first.Chunk.size());
