@@ -5,6 +5,7 @@
 
 #include "graph/ModularMap.h"
 #include "platform/Clock.h"
+#include "platform/Vectorized.h"
 
 // Each graph runs beside the bare arithmetic of its modules and wires, in one warm buffer: the work that nobody can
 // avoid. The counter "ratio" is the median of both times over each other; the two take turns, so that a busy machine
@@ -18,7 +19,7 @@ constexpr std::uint32_t Frames = 512;
 
 constexpr float Gain = 0.999f;
 
-void Multiply(const float* source, float* dest, std::size_t samples) {
+MESHLO_VECTORIZED void Multiply(const float* source, float* dest, std::size_t samples) {
   for (std::size_t i = 0; i < samples; ++i) dest[i] = source[i] * Gain;
 }
 

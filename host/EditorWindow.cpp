@@ -109,7 +109,15 @@ void EditorWindow::FollowEditor() {
   SetSize({size.X, size.Y + hintBar_->Height()});
 }
 
-void EditorWindow::ShowHint(const std::string& text) { hint_->SetCaption(ToUtf16(text)); }
+void EditorWindow::ShowHint(const std::string& text) {
+  if (std::chrono::steady_clock::now() >= messageEnd_) hint_->SetCaption(ToUtf16(text));
+}
+
+void EditorWindow::ShowMessage(const std::string& text) {
+  constexpr std::chrono::seconds timeToRead{6};
+  messageEnd_ = std::chrono::steady_clock::now() + timeToRead;
+  hint_->SetCaption(ToUtf16(text));
+}
 
 void EditorWindow::HandleEvent(TEventData& event) {
   if (event.Kind == WindowEvent::FrameChanged) FitContent();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <string>
 
@@ -32,6 +33,8 @@ class EditorWindow {
   /// The editor has chosen another size.
   void FollowEditor();
   void ShowHint(const std::string& text);
+  /// Where hints are shown, which do not replace it until it can have been read.
+  void ShowMessage(const std::string& text);
   /// False when the file was not written.
   bool SavePicture(const std::string& pngFile) const;
 
@@ -47,6 +50,7 @@ class EditorWindow {
   BridgeHandle hintView_ = nullptr;  // gives the bar its place
   Owned<TWPControlForm> hintBar_;
   TQuickLabel* hint_ = nullptr;
+  std::chrono::steady_clock::time_point messageEnd_{};
 };
 
 }  // namespace meshlo::host

@@ -14,7 +14,7 @@ namespace meshlo::cocoa {
 
 namespace {
 
-bool opened = false;
+bool watchesKeys = false;
 
 /// Asks before each key who composes characters of several keys.
 class KeyWatch : public QAbstractNativeEventFilter {
@@ -36,7 +36,7 @@ std::vector<Editor*>& Editors() {
 }  // namespace
 
 Editor::Editor(View& view, const QSize& size) : view_(&view), native_(new QWindow), place_(QPoint(), size) {
-  if (!std::exchange(opened, true)) qGuiApp->installNativeEventFilter(new KeyWatch);
+  if (!std::exchange(watchesKeys, true)) qGuiApp->installNativeEventFilter(new KeyWatch);
   SurviveX11Errors();
   view.Editors.push_back(this);
   Editors().push_back(this);
@@ -120,8 +120,6 @@ void Editor::ViewGone() {
   native_->hide();
   native_->setParent(nullptr);
 }
-
-bool EditorsWereOpened() { return opened; }
 
 }  // namespace meshlo::cocoa
 

@@ -49,7 +49,4 @@ class Editor {
   QRect place_;  // in the view
 };
 
-/// Any, since the process started.
-bool EditorsWereOpened();
-
 }  // namespace meshlo::cocoa

@@ -7,7 +7,6 @@
 #include <QUrl>
 
 #include "bundle/cocoa/Application.h"
-#include "bundle/cocoa/Editor.h"
 
 // Opening documents and programs, and loading plug-in bundles.
 
@@ -15,7 +14,6 @@ namespace meshlo {
 
 struct VstBundleObject {
   void* Library;
-  QByteArray File;
 };
 
 using namespace cocoa;
@@ -59,14 +57,13 @@ std::int64_t QNShellExecute(BridgeString*, BridgeString* file, BridgeString*, Br
 
 VstBundle QNLoadVst(BridgeString* path) {
   const QByteArray file = QFile::encodeName(LibraryIn(FromBridge(path)));
-  void* library = dlopen(file.constData(), RTLD_NOW | RTLD_LOCAL);
-  return library ? new VstBundleObject{library, file} : nullptr;
+  // Plug-ins and their toolkits leave threads and handlers behind, so the code must stay, too.
+  void* library = dlopen(file.constData(), RTLD_NOW | RTLD_LOCAL | RTLD_NODELETE);
+  return library ? new VstBundleObject{library} : nullptr;
 }
 
 void QNUnloadVst(VstBundle bundle) {
   if (!bundle) return;
-  // Toolkits leave threads and handlers behind once they showed a window.
-  if (EditorsWereOpened()) dlopen(bundle->File.constData(), RTLD_LAZY | RTLD_NOLOAD | RTLD_NODELETE);
   dlclose(bundle->Library);
   delete bundle;
 }

@@ -4,19 +4,83 @@
 #include <cmath>
 #include <utility>
 
+#include "platform/Vectorized.h"
+
 namespace meshlo {
+
+/// Lines less than a pixel wide and high: each crosses one row's end and one column's at most.
+struct ShortLines {
+  static constexpr int Most = 64;
+  int Count = 0;
+  double X[Most], Y[Most], EndX[Most], EndY[Most];
+  float Weight[Most];
+};
+
+namespace {
+
+/// What they add to three cells of a row.
+struct Shares {
+  int Row[ShortLines::Most], Column[ShortLines::Most];
+  float First[ShortLines::Most], Second[ShortLines::Most], Third[ShortLines::Most];
+};
+
+/// A line covers what lies right of it.
+MESHLO_INLINE void MeasureInRow(double x0, double x1, double height, Shares& shares, int i) {
+  const double left = std::min(x0, x1), right = std::max(x0, x1);
+  const int column = static_cast<int>(left);
+  const double border = column + 1, beyond = std::max(right - border, 0.0);
+  const double third = beyond * beyond / (2 * std::max(right - left, 1e-30));
+  const double first = border - (left + right) / 2 + third;
+  shares.Column[i] = column;
+  shares.First[i] = static_cast<float>(height * first);
+  shares.Second[i] = static_cast<float>(height * (1 - first - third));
+  shares.Third[i] = static_cast<float>(height * third);
+}
+
+/// Cuts each line where its row ends. Rows and columns count from `origin`.
+MESHLO_VECTORIZED void Measure(const ShortLines& lines, Point origin, Shares& upper, Shares& lower) {
+#pragma GCC ivdep
+  for (int i = 0; i < lines.Count; ++i) {
+    const double x0 = lines.X[i] - origin.X, y0 = lines.Y[i] - origin.Y;
+    const double x1 = lines.EndX[i] - origin.X, y1 = lines.EndY[i] - origin.Y;
+    const int row = static_cast<int>(y0);
+    const double border = std::min<double>(row + 1, y1);
+    const double middle = x0 + (x1 - x0) * ((border - y0) / std::max(y1 - y0, 1e-30));
+    upper.Row[i] = row;
+    MeasureInRow(x0, middle, (border - y0) * lines.Weight[i], upper, i);
+    MeasureInRow(middle, x1, (y1 - border) * lines.Weight[i], lower, i);
+  }
+}
+
+int ToByte(float sum) { return static_cast<int>(std::min(std::fabs(sum), 1.0f) * 255 + 0.5f); }
+
+}  // namespace
 
 void Coverage::Begin(const ClipBox& clip) {
   clip_ = clip;
   clip_.Right = std::max(clip.Left, clip.Right);
   clip_.Bottom = std::max(clip.Top, clip.Bottom);
-  edges_.clear();
-  top_ = clip_.Bottom;
-  bottom_ = clip_.Top;
-  right_ = 0;
+  lines_.clear();
 }
 
-void Coverage::AddLine(Point from, Point to, float weight) {
+void Coverage::AddContour(std::span<const Point> points, const Transform& transform, float weight) {
+  if (points.empty()) return;
+  Point from = transform(points.back());
+  bool wasInside = IsInside(from);
+  for (const Point& point : points) {
+    const Point to = transform(point);
+    const bool isInside = IsInside(to);
+    if (isInside && wasInside) {
+      AddLine(from, to, weight);
+    } else {
+      AddClipped(from, to, weight);
+    }
+    from = to;
+    wasInside = isInside;
+  }
+}
+
+void Coverage::AddClipped(Point from, Point to, float weight) {
   if (from.Y > to.Y) {
     std::swap(from, to);
     weight = -weight;
@@ -24,121 +88,150 @@ void Coverage::AddLine(Point from, Point to, float weight) {
   const double top = std::max<double>(from.Y, clip_.Top), bottom = std::min<double>(to.Y, clip_.Bottom);
   if (!(top < bottom)) return;
   const double slope = (to.X - from.X) / (to.Y - from.Y);
-  const double width = clip_.Right - clip_.Left;
-  const double x0 = from.X - clip_.Left + (top - from.Y) * slope, x1 = from.X - clip_.Left + (bottom - from.Y) * slope;
+  const double left = clip_.Left, right = clip_.Right;
+  const double x0 = from.X + (top - from.Y) * slope, x1 = from.X + (bottom - from.Y) * slope;
   if (!std::isfinite(x0) || !std::isfinite(x1)) return;
-  if (std::min(x0, x1) >= width) return;
-  if (std::max(x0, x1) <= 0) return AddEdge(top, bottom, 0, 0, weight);
-  if (std::min(x0, x1) >= 0 && std::max(x0, x1) <= width) return AddEdge(top, bottom, x0, slope, weight);
 
   // What lies left of the clip box covers its first pixel in full; what lies right of it covers nothing.
-  const double atLeft = std::clamp(top - x0 / slope, top, bottom);
-  const double atRight = std::clamp(top + (width - x0) / slope, top, bottom);
-  const auto xAt = [&](double y) { return std::clamp(x0 + (y - top) * slope, 0.0, width); };
+  if (std::min(x0, x1) >= right) return;
+  if (std::max(x0, x1) <= left) return AddLine({left, top}, {left, bottom}, weight);
+  const auto xAt = [&](double y) { return std::clamp(x0 + (y - top) * slope, left, right); };
+  const auto yAt = [&](double x) { return std::clamp(top + (x - x0) / slope, top, bottom); };
+  const double atLeft = std::min(x0, x1) < left ? yAt(left) : slope > 0 ? top : bottom;
+  const double atRight = std::max(x0, x1) > right ? yAt(right) : slope > 0 ? bottom : top;
+  const double first = std::min(atLeft, atRight), last = std::max(atLeft, atRight);
+  AddLine({xAt(first), first}, {xAt(last), last}, weight);
   if (slope > 0) {
-    AddEdge(top, atLeft, 0, 0, weight);
-    AddEdge(atLeft, atRight, xAt(atLeft), slope, weight);
+    AddLine({left, top}, {left, atLeft}, weight);
   } else {
-    AddEdge(atRight, atLeft, xAt(atRight), slope, weight);
-    AddEdge(atLeft, bottom, 0, 0, weight);
+    AddLine({left, atLeft}, {left, bottom}, weight);
   }
 }
 
-void Coverage::AddEdge(double top, double bottom, double x, double slope, float weight) {
-  if (!(top < bottom)) return;
-  edges_.push_back({top, bottom, x, slope, weight, -1});
-  const double width = clip_.Right - clip_.Left;
-  top_ = std::min(top_, top);
-  bottom_ = std::max(bottom_, bottom);
-  right_ = std::max({right_, x, std::min(x + (bottom - top) * slope, width)});
+void Coverage::Prepare() {
+  firstRow_ = lastRow_ = bandEnd_ = 0;
+  if (lines_.empty()) return;
+  double left = clip_.Right, right = clip_.Left, top = clip_.Bottom, bottom = clip_.Top;
+  for (const Line& line : lines_) {
+    left = std::min({left, line.X, line.EndX});
+    right = std::max({right, line.X, line.EndX});
+    top = std::min(top, line.Y);
+    bottom = std::max(bottom, line.EndY);
+  }
+  firstRow_ = bandEnd_ = static_cast<int>(top);
+  lastRow_ = static_cast<int>(std::ceil(bottom));
+  firstColumn_ = static_cast<int>(left);
+  wordsPerRow_ = static_cast<std::size_t>(static_cast<int>(right) - firstColumn_ + 3) / 64 + 1;
+  constexpr std::size_t wordsPerBand = 256;
+  const auto rows = static_cast<std::size_t>(lastRow_ - firstRow_);
+  const std::size_t height = std::clamp<std::size_t>(wordsPerBand / wordsPerRow_, 1, rows);
+  bandHeight_ = static_cast<int>(height);
+  // Lines that end with the band add nothing to the two rows below it.
+  touched_.resize(std::max(touched_.size(), (height + 2) * wordsPerRow_));
+  cells_.resize(touched_.size() * 64);
+  differs_.assign(rows + 3, 0);
+  spans_.clear();
 }
 
-void Coverage::SortByRow() {
-  firstRow_ = lastRow_ = 0;
-  if (edges_.empty()) return;
-  firstRow_ = static_cast<int>(top_);
-  lastRow_ = static_cast<int>(std::ceil(bottom_));
-  rows_.assign(static_cast<std::size_t>(lastRow_ - firstRow_), -1);
-  for (std::size_t i = 0; i < edges_.size(); ++i) {
-    int& first = rows_[static_cast<std::size_t>(static_cast<int>(edges_[i].Top) - firstRow_)];
-    edges_[i].Next = std::exchange(first, static_cast<int>(i));
-  }
-  active_.clear();
-  uprightEnd_ = firstRow_;
-  // An edge changes the cell in which it lies and the next one.
-  const std::size_t count = static_cast<std::size_t>(right_) + 3;
-  cells_.resize(std::max(cells_.size(), count));
-  touched_.assign(count / 64 + 1, 0);
-}
-
-void Coverage::AccumulateRow(int y) {
-  for (int i = rows_[static_cast<std::size_t>(y - firstRow_)]; i >= 0; i = edges_[static_cast<std::size_t>(i)].Next) {
-    active_.push_back(i);
-  }
-  constexpr double upright = 1e-9;
-  double uprightEnd = lastRow_;
-  for (std::size_t k = 0; k < active_.size();) {
-    const Edge& edge = edges_[static_cast<std::size_t>(active_[k])];
-    const double top = std::max<double>(edge.Top, y), bottom = std::min<double>(edge.Bottom, y + 1);
-    // A line that is nearly level and very long misses its end by whole pixels.
-    const auto xAt = [&](double at) { return std::clamp(edge.X + (at - edge.Top) * edge.Slope, 0.0, right_); };
-    Accumulate(static_cast<float>(bottom - top) * edge.Weight, xAt(top), xAt(bottom));
-    uprightEnd = edge.Top <= y && std::fabs(edge.Slope) < upright ? std::min(uprightEnd, edge.Bottom) : y;
-    if (edge.Bottom > y + 1) {
-      ++k;
-    } else {
-      active_[k] = active_.back();
-      active_.pop_back();
+void Coverage::AccumulateBand() {
+  bandTop_ = bandEnd_;
+  bandEnd_ = std::min(bandTop_ + bandHeight_, lastRow_);
+  uprights_.clear();
+  ShortLines slanted;
+  for (const Line& line : lines_) {
+    if (line.Y >= bandEnd_ || line.EndY <= bandTop_) continue;
+    if (!line.IsUpright()) {
+      Cut(line, slanted);
+      continue;
+    }
+    uprights_.push_back(line);
+    for (const double end : {line.Y, line.EndY}) {
+      differs_[static_cast<std::size_t>(static_cast<int>(end) - firstRow_)] = 1;
+      differs_[static_cast<std::size_t>(static_cast<int>(std::ceil(end)) - firstRow_)] = 1;
     }
   }
-  uprightEnd_ = static_cast<int>(uprightEnd);
+  Accumulate(slanted);
+  for (const Line& line : uprights_) AccumulateUpright(line);
 }
 
-void Coverage::SweepRow() {
-  const int width = clip_.Right - clip_.Left;
+/// Takes what lies within the band.
+void Coverage::Cut(const Line& line, ShortLines& lines) {
+  const double top = std::max<double>(line.Y, bandTop_), bottom = std::min<double>(line.EndY, bandEnd_);
+  const Point start = {top > line.Y ? line.XAt(top) : line.X, top};
+  const Point end = {bottom < line.EndY ? line.XAt(bottom) : line.EndX, bottom};
+  const Point way = end - start;
+  const int count = static_cast<int>(std::max(way.Y, std::fabs(way.X))) + 1;
+  Point from = start;
+  for (int i = 1; i <= count; ++i) {
+    Point to = i < count ? start + way * (static_cast<double>(i) / count) : end;
+    to.Y = std::min(to.Y, bottom);
+    if (lines.Count == ShortLines::Most) Accumulate(lines);
+    const int at = lines.Count++;
+    lines.X[at] = from.X;
+    lines.Y[at] = from.Y;
+    lines.EndX[at] = to.X;
+    lines.EndY[at] = to.Y;
+    lines.Weight[at] = line.Weight;
+    from = to;
+  }
+}
+
+void Coverage::Accumulate(ShortLines& lines) {
+  Shares upper, lower;
+  Measure(lines, Point(firstColumn_, bandTop_), upper, lower);
+  const std::size_t cellsPerRow = wordsPerRow_ * 64;
+  char* const differs = &differs_[static_cast<std::size_t>(bandTop_ - firstRow_)];
+  for (int i = 0; i < lines.Count; ++i) {
+    const auto row = static_cast<std::size_t>(upper.Row[i]);
+    const std::size_t start = row * cellsPerRow, next = start + cellsPerRow;
+    Add(start + static_cast<std::size_t>(upper.Column[i]), upper.First[i], upper.Second[i], upper.Third[i]);
+    Add(next + static_cast<std::size_t>(lower.Column[i]), lower.First[i], lower.Second[i], lower.Third[i]);
+    differs[row] = differs[row + 1] = differs[row + 2] = 1;
+  }
+  lines.Count = 0;
+}
+
+/// Only in rows that will be swept.
+void Coverage::AccumulateUpright(const Line& line) {
+  const int end = std::min(static_cast<int>(std::ceil(line.EndY)), bandEnd_);
+  const double x = line.X - firstColumn_;
+  const int column = static_cast<int>(x);
+  for (int y = std::max(static_cast<int>(line.Y), bandTop_); y < end; ++y) {
+    if (!differs_[static_cast<std::size_t>(y - firstRow_)]) continue;
+    const double top = std::max<double>(line.Y, y), bottom = std::min<double>(line.EndY, y + 1);
+    const float height = static_cast<float>(bottom - top) * line.Weight;
+    const float beyond = height * static_cast<float>(x - column);
+    Add(static_cast<std::size_t>(y - bandTop_) * wordsPerRow_ * 64 + static_cast<std::size_t>(column), height - beyond,
+        beyond, 0);
+  }
+}
+
+void Coverage::SweepRow(int y) {
+  const std::size_t firstWord = static_cast<std::size_t>(y - bandTop_) * wordsPerRow_;
+  std::uint64_t carry = 0;
   float sum = 0;
   int start = 0, coverage = 0;
   spans_.clear();
   const auto add = [&](int end) {
-    if (coverage > 0 && start < width) spans_.push_back({clip_.Left + start, std::min(end, width) - start, coverage});
+    end = std::min(end, clip_.Right);
+    if (coverage > 0 && start < end) spans_.push_back({start, end - start, coverage});
   };
-  for (std::size_t word = 0; word < touched_.size(); ++word) {
-    for (std::uint64_t bits = touched_[word]; bits != 0; bits &= bits - 1) {
-      const int cell = static_cast<int>(word * 64) + __builtin_ctzll(bits);
-      sum += cells_[static_cast<std::size_t>(cell)];
-      cells_[static_cast<std::size_t>(cell)] = 0;
+  for (std::size_t word = 0; word < wordsPerRow_; ++word) {
+    const std::uint64_t touched = std::exchange(touched_[firstWord + word], 0);
+    float* const cells = &cells_[(firstWord + word) * 64];
+    const int x = firstColumn_ + static_cast<int>(word * 64);
+    for (std::uint64_t bits = touched | touched << 1 | touched << 2 | carry; bits != 0; bits &= bits - 1) {
+      const int cell = __builtin_ctzll(bits);
+      sum += std::exchange(cells[cell], 0.0f);
       const int next = ToByte(sum);
       if (next == coverage) continue;
-      add(cell);
-      start = cell;
+      add(x + cell);
+      start = x + cell;
       coverage = next;
     }
-    touched_[word] = 0;
+    carry = touched >> 63 | touched >> 62;
   }
-  add(width);
-}
-
-/// A line of this height within one row covers what lies right of it.
-void Coverage::Accumulate(float height, double x0, double x1) {
-  if (x0 > x1) std::swap(x0, x1);
-  const int first = static_cast<int>(x0), last = static_cast<int>(x1);
-  if (first == last) {
-    const float beyond = height * static_cast<float>((x0 + x1) * 0.5 - first);
-    Add(first, height - beyond);
-    Add(first + 1, beyond);
-    return;
-  }
-  const double heightPerPixel = height / (x1 - x0);
-  double passed = 0, before = 0;
-  for (int cell = first; cell <= last; ++cell) {
-    const double from = std::max<double>(x0, cell), to = std::min<double>(x1, cell + 1);
-    const double inside = heightPerPixel * (to - from);
-    const double covered = passed + inside * (cell + 1 - (from + to) * 0.5);
-    Add(cell, static_cast<float>(covered - before));
-    before = covered;
-    passed += inside;
-  }
-  Add(last + 1, static_cast<float>(height - before));
+  add(clip_.Right);
 }
 
 }  // namespace meshlo

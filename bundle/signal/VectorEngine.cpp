@@ -147,14 +147,15 @@ class VectorEngine final : public VectorRenderer {
 
   void FillWith(const Path& path, const Paint& paint) {
     if (!BeginArea(paint)) return;
-    path.ForEach([&](const Path::Contour& contour) { AddContour(contour.Points, 1); });
+    path.ForEach([&](const Path::Contour& contour) { coverage_.AddContour(contour.Points, transform_, 1); });
     PaintArea(paint);
   }
 
   void Stroke(const Path& path) {
     if (!BeginArea(Line())) return;
-    stroker_.Stroke(path, stroke_, tolerance_,
-                    [&](std::span<const Point> outline, float weight) { AddContour(outline, weight); });
+    stroker_.Stroke(path, stroke_, tolerance_, [&](std::span<const Point> outline, float weight) {
+      coverage_.AddContour(outline, transform_, weight);
+    });
     PaintArea(Line());
   }
 
@@ -165,16 +166,6 @@ class VectorEngine final : public VectorRenderer {
     if (clip.Left >= clip.Right || clip.Top >= clip.Bottom) return false;
     coverage_.Begin(clip);
     return true;
-  }
-
-  void AddContour(std::span<const Point> points, float weight) {
-    if (points.empty()) return;
-    Point from = transform_(points.back());
-    for (const Point& point : points) {
-      const Point to = transform_(point);
-      coverage_.AddLine(from, to, weight);
-      from = to;
-    }
   }
 
   Pixel* PixelAt(int x, int y) const { return reinterpret_cast<Pixel*>(pixels_ + std::ptrdiff_t{stride_} * y) + x; }

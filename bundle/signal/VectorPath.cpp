@@ -43,29 +43,36 @@ void Path::LineTo(Point p) {
   points_.push_back(p);
 }
 
-/// Even steps along a curve whose second derivative stays below a limit.
-int Path::Steps(double secondDerivative) const {
+/// The ends of a curve's lines lie outside of its bend and their middles inside, so that the area stays the same. Only
+/// the ends of the curve itself are where they belong: the lines there are shorter.
+Path::CurveSteps Path::StepsOf(double secondDerivative) const {
   constexpr double most = 1000;
-  const double steps = std::ceil(std::sqrt(secondDerivative / (8 * tolerance_)));
-  return static_cast<int>(steps > 1 ? std::min(steps, most) : 1);
+  const double wanted = std::sqrt(secondDerivative / (16 * tolerance_));
+  if (!(wanted > 1)) return {0, 1, 1};
+  const int whole = static_cast<int>(std::ceil(std::min(wanted, most) - std::numbers::sqrt2));
+  const double length = 1 / (whole + std::numbers::sqrt2);
+  return {whole + 1, length / std::numbers::sqrt2, length};
 }
 
 void Path::QuadTo(Point control, Point end) {
-  const Point start = Current();
-  const int steps = Steps(2 * Length(start - control * 2 + end));
-  for (int i = 1; i < steps; ++i) {
-    const double t = static_cast<double>(i) / steps, u = 1 - t;
-    LineTo(start * (u * u) + control * (2 * u * t) + end * (t * t));
+  const Point start = Current(), bend = (start - control * 2 + end) * 2;
+  const CurveSteps steps = StepsOf(Length(bend));
+  for (int i = 0; i < steps.Points; ++i) {
+    const double t = steps.First + i * steps.Length, u = 1 - t;
+    LineTo(start * (u * u) + control * (2 * u * t) + end * (t * t) - bend * steps.Outwards());
   }
   LineTo(end);
 }
 
 void Path::CubicTo(Point control1, Point control2, Point end) {
   const Point start = Current();
-  const int steps = Steps(6 * std::max(Length(start - control1 * 2 + control2), Length(control1 - control2 * 2 + end)));
-  for (int i = 1; i < steps; ++i) {
-    const double t = static_cast<double>(i) / steps, u = 1 - t;
-    LineTo(start * (u * u * u) + control1 * (3 * u * u * t) + control2 * (3 * u * t * t) + end * (t * t * t));
+  const Point startBend = (start - control1 * 2 + control2) * 6, endBend = (control1 - control2 * 2 + end) * 6;
+  const CurveSteps steps = StepsOf(std::max(Length(startBend), Length(endBend)));
+  for (int i = 0; i < steps.Points; ++i) {
+    const double t = steps.First + i * steps.Length, u = 1 - t;
+    const Point onCurve =
+        start * (u * u * u) + control1 * (3 * u * u * t) + control2 * (3 * u * t * t) + end * (t * t * t);
+    LineTo(onCurve - (startBend * u + endBend * t) * steps.Outwards());
   }
   LineTo(end);
 }
@@ -73,13 +80,18 @@ void Path::CubicTo(Point control1, Point control2, Point end) {
 /// Points along an arc, without its first.
 void Path::AddArcPoints(Point center, double rx, double ry, double rotation, double start, double sweep) {
   const Point along = Point{std::cos(rotation), std::sin(rotation)}, across = {-along.Y, along.X};
-  const int steps = Steps(std::max(std::fabs(rx), std::fabs(ry)) * sweep * sweep);
-  const Point step = {std::cos(sweep / steps), std::sin(sweep / steps)};
-  Point turned = {std::cos(start), std::sin(start)};
-  for (int i = 1; i <= steps; ++i) {
-    turned = {turned.X * step.X - turned.Y * step.Y, turned.X * step.Y + turned.Y * step.X};
-    LineTo(center + along * (rx * turned.X) + across * (ry * turned.Y));
+  const CurveSteps steps = StepsOf(std::max(std::fabs(rx), std::fabs(ry)) * sweep * sweep);
+  const auto direction = [](double angle) { return Point{std::cos(angle), std::sin(angle)}; };
+  const auto turn = [](Point p, Point by) { return Point{p.X * by.X - p.Y * by.Y, p.X * by.Y + p.Y * by.X}; };
+  const Point first = direction(sweep * steps.First), step = direction(sweep * steps.Length);
+  const double outwards = 1 + sweep * sweep * steps.Outwards();
+  const auto add = [&](Point p) { LineTo(center + along * (rx * p.X) + across * (ry * p.Y)); };
+  Point at = turn(direction(start), first);
+  for (int i = 0; i < steps.Points; ++i) {
+    add(at * outwards);
+    at = turn(at, i + 1 < steps.Points ? step : first);
   }
+  add(at);
 }
 
 void Path::ArcTo(double rx, double ry, double rotation, bool largeArc, bool sweep, Point end) {

@@ -75,7 +75,14 @@ class Path {
   };
 
   void AddArcPoints(Point center, double rx, double ry, double rotation, double start, double sweep);
-  int Steps(double secondDerivative) const;
+  /// Where the lines of a curve meet, as parts of its parameter's way.
+  struct CurveSteps {
+    int Points;
+    double First, Length;  // the last step is as long as the first
+    /// By how much of the second derivative.
+    double Outwards() const { return Length * Length / 12; }
+  };
+  CurveSteps StepsOf(double secondDerivative) const;
 
   std::vector<Point> points_;
   std::vector<ContourStart> contours_;

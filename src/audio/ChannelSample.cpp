@@ -68,7 +68,7 @@ bool TChannelSample::StretchActive() const {
 
 std::int32_t TChannelSample::StretchTimeAt(bool projectTempo) const {
   const TWAVSample sample = CutSource(WithinLimits(params_));
-  const double tempo = projectTempo ? ProjectTempo : sample.Tempo;
+  const double tempo = projectTempo ? +ProjectTempo : sample.Tempo;
   double beats = sample.BeatsOf(static_cast<double>(sample.Length()), tempo);
   if (!(beats > 0)) beats = 4;
   return static_cast<std::int32_t>(std::lrint(std::min(PPQ * beats * 48 / TicksPerStep, 1e9)));

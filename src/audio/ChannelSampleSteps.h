@@ -11,14 +11,14 @@ namespace meshlo {
 
 class TWAVSample;
 
-/// How time runs in the host's project.
+/// How time runs in the host's project. It changes with the audio, also while a sample is worked on.
 struct TProjectTime {
   const TAudioRenderer* Renderer = nullptr;  // borrowed; 44100 Hz without one
-  float ProjectTempo = 0;                    // beats per minute
-  std::int32_t TicksPerStep = 1;
-  std::int32_t TicksPerBar = 16;
-  std::int32_t PPQ = 96;
-  float SamplesPerTick = 1;
+  Relaxed<float> ProjectTempo = 0;           // beats per minute
+  Relaxed<std::int32_t> TicksPerStep = 1;
+  Relaxed<std::int32_t> TicksPerBar = 16;
+  Relaxed<std::int32_t> PPQ = 96;
+  Relaxed<float> SamplesPerTick = 1;
 
   double HostRate() const { return Renderer ? double(Renderer->SampleRate) : 44100; }
 };

@@ -18,11 +18,11 @@ void TSpectrogram::Draw(TDIB& image, const TRect& rect, const TWAVSample& sample
   TPicture picture{image, sample, rect, rect.Left, rect.Top, color, framesPerPixel, {}, 0, 0};
   if (bank_.Size() == 0 || !image.ClipToRect(picture.Visible)) return;
 
-  constexpr int mostFrames = 1024, shadesWithoutPalette = 200;
+  constexpr int shadesWithoutPalette = 200;
   constexpr double kaiser = 16;
   const int size = bank_.Size();
   const int wanted = std::max(RoundToInt(3 * framesPerPixel / size + 0.5), 1);
-  const int frames = std::clamp(mostFrames / size, 1, wanted);
+  const int frames = std::clamp(AnalysisSpan / size, 1, wanted);
   for (int i = 1; i <= frames; ++i) {
     picture.Offsets.push_back(RoundToInt(i * framesPerPixel / (frames + 1) - framesPerPixel / 2));
   }

@@ -17,6 +17,7 @@ class TWAVSample;
 class TSpectrogram {
  public:
   float DecibelRange = 96;
+  int AnalysisSpan = 1024;      // frames of a column that are looked at, at most, unless one look takes more
   std::vector<TPixel> Palette;  // from silence to full scale; shades of the colour when it is empty
 
   TSpectrogram();

@@ -110,13 +110,14 @@ void THQWAVScope::DrawWave(TDIB& image, const TRect& rect, TPixel color) {
 
 /// With two columns for each pixel the second one lies half a pixel to the right.
 void THQWAVScope::DrawPeakColumns(TDIB& image, const TRect& rect, TPixel color, double framesPerPixel) {
-  const int columnsPerPixel = Oversample ? 2 : 1, gamma = Oversample ? 0 : 1;
-  constexpr int blockFrames = 96;  // of the peaks that the sample keeps
+  const int columnsPerPixel = Oversample ? 2 : 1, gamma = Oversample ? 0 : GammaRow;
   const TWaveAxis axis(rect);
   const float scale = Gain * static_cast<float>(axis.Half) / 16383;
   const double step = framesPerPixel / columnsPerPixel;
-  const TWAVMipMap* map = step >= blockFrames * 1.25 ? &Sample->GetMipMap(blockFrames, -1) : nullptr;
-  const bool wholeBlocks = step >= blockFrames * 3;
+  const int blockFrames = std::abs(PeakBlockSize);
+  const bool usesBlocks = blockFrames > 0 && step >= blockFrames * 1.25;
+  const TWAVMipMap* map = usesBlocks ? &Sample->GetMipMap(blockFrames, -1) : nullptr;
+  const bool wholeBlocks = PeakBlockSize < 0 && step >= blockFrames * 3.0;
   const std::int64_t length = Sample->Length();
 
   TWaveSpan span;
@@ -143,7 +144,7 @@ void THQWAVScope::DrawPeakColumns(TDIB& image, const TRect& rect, TPixel color, 
 }
 
 void THQWAVScope::DrawResampledLine(TDIB& image, const TRect& rect, TPixel color, double framesPerPixel) {
-  constexpr int taps = 256, gamma = 1;
+  constexpr int taps = 256;
   const TWaveAxis axis(rect);
   const int first = FirstToJoin(image, rect), end = std::min(rect.Right, image.ClipRect().Right);
   if (first >= end) return;
@@ -161,7 +162,7 @@ void THQWAVScope::DrawResampledLine(TDIB& image, const TRect& rect, TPixel color
     const float y = std::clamp(static_cast<float>(axis.Centre) - value * static_cast<float>(axis.Half) * Gain, 0.f,
                                static_cast<float>(image.GetHeight() - 1));
     UpdateWaveSpan(span, 1, i == 0 ? WaveSpanFirst : 0, y, y);
-    DrawSpan(image, first + i, color, gamma, SpanAlpha, span);
+    DrawSpan(image, first + i, color, GammaRow, SpanAlpha, span);
   }
 }
 

@@ -20,10 +20,14 @@ class THQWAVScope : public TQuickGraphicControl {
 
   TColor BackColor = 0;  // for OnPaint
   TColor LineColor = 0xFFFFFF;
-  float Gain = 1;                             // of the height, and of a spectrogram's power
-  float ResampleThreshold = 0;                // frames in a pixel; below it the waveform is a line through its frames
-  bool Oversample = true;                     // peaks of half pixels, else of whole ones
-  int SpanAlpha = 256;                        // of the waveform; 256 is opaque
+  float Gain = 1;               // of the height, and of a spectrogram's power
+  float ResampleThreshold = 0;  // frames in a pixel; below it the waveform is a line through its frames
+  bool Oversample = true;       // peaks of half pixels, else of whole ones
+  int SpanAlpha = 256;          // of the waveform; 256 is opaque
+  int GammaRow = 1;             // softness of its edges where half pixels do not count
+  /// Frames in a block of the peaks that the sample keeps for wide columns; 0 for none. Below 0 columns of several
+  /// blocks are measured by whole ones.
+  int PeakBlockSize = -96;
   std::unique_ptr<TSpectrogram> Spectrogram;  // takes the place of the waveform
 
   /// Optional: what the scope shows then, painted by UpdateScope and not anew each time that the scope is. The upper

@@ -169,31 +169,38 @@ MESHLO_INLINE TwoLanes FoldSides(const Lanes& peak) {
   return FoldSides(low > high ? low : high);
 }
 
+/// Reads whole vectors of that type.
+template <class Vector>
+MESHLO_INLINE TwoLanes PeakSides(const float* buffer, Index samples) {
+  Vector peak;
+  Index i = FindHighest(buffer, samples, peak);
+  TwoLanes sides = FoldSides(peak);
+  for (; i < samples; i += 2) {
+    const TwoLanes frame = *reinterpret_cast<const TwoLanes*>(buffer + i) & 0x7FFFFFFF;
+    sides = frame > sides ? frame : sides;
+  }
+  return sides;
+}
+
+/// Apart, so that the usual way has nothing to save and to restore.
+[[gnu::noinline]] static TStereoPeak CleanAndPeakStereo(float* buffer, int frames) {
+  ZeroNonFinite(buffer, 2 * frames);
+  return PeakFiniteStereo(buffer, frames);
+}
+
 MESHLO_VECTORIZED_WIDE TStereoPeak PeakFiniteStereo(float* buffer, int frames) {
   // What was written a moment ago is still on its way to the cache, and a read that is wider than the writes waits for
   // it. That pays only in long blocks.
   constexpr int justWritten = 128;
   const Index samples = 2 * Index{frames};
-  TwoLanes highest;
-  Index i;
+  TwoLanes sides;
   if (frames <= justWritten) {
-    FewLanes peak;
-    i = FindHighest(buffer, samples, peak);
-    highest = FoldSides(peak);
+    sides = PeakSides<FewLanes>(buffer, samples);
   } else {
-    Lanes peak;
-    i = FindHighest(buffer, samples, peak);
-    highest = FoldSides(peak);
+    sides = PeakSides<Lanes>(buffer, samples);
   }
-  for (; i < samples; i += 2) {
-    const TwoLanes frame = *reinterpret_cast<const TwoLanes*>(buffer + i) & 0x7FFFFFFF;
-    highest = frame > highest ? frame : highest;
-  }
-  if (std::max(highest[0], highest[1]) >= static_cast<std::int32_t>(Infinity)) {
-    ZeroNonFinite(buffer, static_cast<int>(samples));
-    return PeakFiniteStereo(buffer, frames);
-  }
-  return std::bit_cast<TStereoPeak>(highest);
+  const bool finite = std::max(sides[0], sides[1]) < static_cast<std::int32_t>(Infinity);
+  return finite ? std::bit_cast<TStereoPeak>(sides) : CleanAndPeakStereo(buffer, frames);
 }
 
 MESHLO_VECTORIZED void PeakMono(const float* buffer, int samples, float& peak) {

@@ -168,7 +168,8 @@ void TSynthEditorForm::FilesDropped(TObject*, TShiftState shift, TPoint point, s
   const std::vector<String> files = DropFileTarget->Files;
   if (TModularPlugin* const plugin = files.empty() ? nullptr : PresetTarget(point)) {
     effect = DropEffect::Copy;  // the file stays
-    return plugin->LoadPreset(files.front());
+    plugin->LoadPreset(files.front());
+    return;
   }
   if (files.empty() || !MakesModule(files.front()) || !FileExistsNotDir(files.front())) {
     effect = DropEffect::None;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "graph/ModularConnection.h"
 #include "graph/ModularMap.h"
 
 namespace meshlo {
@@ -19,6 +20,17 @@ void ConnectHostMidi(TEditorOwner& owner, TModularModule& module) {
                                   [](const TModularInput* port) { return port->IOType == PortType::Event; });
   if (notes == inputs.end()) return;
   if (TModularIO* midi = owner.EnableHostEventPort(false, 0)) midi->ConnectTo(*notes);
+}
+
+float RoomForHostNotes(const TModularModule& module) {
+  constexpr float room = 45;
+  const auto fromHost = [](const TModularConnection* wire) {
+    return wire->Output->Module->ID == TModularMap::FromNodeID;
+  };
+  const bool hears = std::ranges::any_of(module.ActiveInputs, [&](const TModularInput* port) {
+    return port->IOType == PortType::Event && std::ranges::any_of(port->Connections, fromHost);
+  });
+  return hears ? room : 0;
 }
 
 }  // namespace meshlo

@@ -10,5 +10,8 @@ namespace meshlo {
 /// Before the module is made.
 void RequestPlaceInChain(TEditorOwner& owner);
 void ConnectHostMidi(TEditorOwner& owner, TModularModule& module);
+/// How much lower than a module those in front of it stand. The host's notes come to it past them, and a wire behind a
+/// box looks like one of its own.
+float RoomForHostNotes(const TModularModule& module);
 
 }  // namespace meshlo

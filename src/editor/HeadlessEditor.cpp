@@ -23,15 +23,17 @@ float WidthOf(const TModularModule& module) {
 /// In lines between the nodes of the host, in the order of adding.
 TScenePoint THeadlessEditor::NextPlace(const TModularModule& module) {
   const float width = WidthOf(module);
-  if (lineEnd_ > 0 && lineEnd_ + width > LastColumn) StartLine(line_ + LineHeight);
+  if (!inLine_.empty() && lineEnd_ + width > LastColumn) StartLine(positions_[inLine_.front()].Y + LineHeight);
   const float left = std::max(lineEnd_, FirstColumn);
   lineEnd_ = left + width;
+  inLine_.push_back(module.ID);
   return {left + width / 2, line_};
 }
 
 void THeadlessEditor::StartLine(float y) {
   line_ = y;
   lineEnd_ = 0;
+  inLine_.clear();
 }
 
 void THeadlessEditor::ClearScene() {
@@ -40,8 +42,13 @@ void THeadlessEditor::ClearScene() {
 }
 
 void THeadlessEditor::PlaceModule(TModularModule& module, TScenePoint place, bool requested) {
-  positions_[module.ID] = place == AutomaticPlace ? NextPlace(module) : place;
+  const bool automatic = place == AutomaticPlace;
+  positions_[module.ID] = automatic ? NextPlace(module) : place;
   if (requested) ConnectHostMidi(owner_, module);
+  if (!automatic) return;
+  for (const std::uint64_t other : inLine_) {
+    if (other != module.ID) positions_[other].Y += RoomForHostNotes(module);
+  }
 }
 
 TScenePoint THeadlessEditor::GetPosition(TModularModule& module) {

@@ -60,6 +60,7 @@ class THeadlessEditor final : public TGraphEditor {
   std::unordered_map<std::uint64_t, TScenePoint> positions_;                      // by module
   // Where the next module goes
   float line_ = FirstLine, lineEnd_ = 0;
+  std::vector<std::uint64_t> inLine_;
   // Modules whose windows a loaded state shows, for the next one that has a display.
   std::unordered_set<std::uint64_t> pendingEditors_, openEditors_;
 };

@@ -165,6 +165,7 @@ void TMinimap::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
                                                       : TDrag::Move;
     held_ = {};
     moved_ = false;
+    dragStart_ = DraggedPoint();
     StartCursorDrag(shift);
   }
   Super::MouseDown(button, shift, x, y);
@@ -204,23 +205,37 @@ void TMinimap::DragSize(int dx, int dy) {
             Height());
 }
 
+TPoint TMinimap::DraggedPoint() const {
+  const TRect bounds = BoundsRect();
+  if (drag_ == TDrag::Resize)
+    return {IsRight(handle_) ? bounds.Right : bounds.Left, IsBottom(handle_) ? bounds.Bottom : bounds.Top};
+  if (drag_ == TDrag::Move) return {bounds.Left, bounds.Top};
+  const TRect view = ToMinimap(scene_->GetZoomRects().Current);
+  return {bounds.Left + view.Left, bounds.Top + view.Top};
+}
+
+void TMinimap::SnapToCorner() {
+  constexpr double near = 12;
+  const TMinimapCorner corner = NearestCorner();
+  const TRect area = ParkingArea();
+  const int dx = IsRight(corner) ? area.Right - Left() - Width() : Left() - area.Left;
+  const int dy = IsBottom(corner) ? area.Bottom - Top() - Height() : Top() - area.Top;
+  if (std::hypot(dx, dy) < near) SetCorner(corner);
+}
+
 void TMinimap::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   Super::MouseUp(button, shift, x, y);
   if (button != mbLeft || drag_ == TDrag::None) return;
-  const TDrag drag = std::exchange(drag_, TDrag::None);
-  if (TPoint* back = CursorDragReturn(); back && moved_) *back = ClientToScreen({x, y});
-  EndCursorDrag();
-  if (!moved_) {
-    const TRect past = ToMinimap(scene_->GetZoomRects().Previous);
-    if (drag == TDrag::View || past.Contains({x, y})) scene_->ZoomBack();
-  } else if (drag == TDrag::Move) {
-    constexpr double near = 12;
-    const TMinimapCorner corner = NearestCorner();
-    const TRect area = ParkingArea();
-    const int dx = IsRight(corner) ? area.Right - Left() - Width() : Left() - area.Left;
-    const int dy = IsBottom(corner) ? area.Bottom - Top() - Height() : Top() - area.Top;
-    if (std::hypot(dx, dy) < near) SetCorner(corner);
+  if (moved_ && drag_ == TDrag::Move) SnapToCorner();
+  if (TPoint* back = CursorDragReturn()) {
+    // The pointer comes back on what it dragged.
+    const TPoint at = DraggedPoint();
+    *back = {back->X + at.X - dragStart_.X, back->Y + at.Y - dragStart_.Y};
   }
+  EndCursorDrag();
+  const TDrag drag = std::exchange(drag_, TDrag::None);
+  if (!moved_ && (drag == TDrag::View || ToMinimap(scene_->GetZoomRects().Previous).Contains({x, y})))
+    scene_->ZoomBack();
 }
 
 // --- The picture

@@ -68,6 +68,9 @@ class TMinimap : public TVectorPanel {
   void Place(int left, int top);
   void SetSize(int width, int height);
   void DragSize(int dx, int dy);
+  void SnapToCorner();
+  /// Where the dragged thing is on the scene's parent.
+  TPoint DraggedPoint() const;
 
   TPanZoomScene* scene_ = nullptr;  // borrowed
   TMinimapSize sizeMode_ = TMinimapSize::Tiny;
@@ -75,6 +78,7 @@ class TMinimap : public TVectorPanel {
   TDrag drag_ = TDrag::None;
   TMinimapCorner handle_ = TMinimapCorner::Free;  // that resizes
   TPoint held_;                                   // movement that the edge of the area holds back
+  TPoint dragStart_;                              // the first DraggedPoint
   bool moved_ = false;
 };
 

@@ -40,20 +40,26 @@ void TWindowEditor::PlaceHostNodes() {
 /// Those that came before anybody saw the graph: in lines between the nodes of the host.
 void TWindowEditor::SpreadModules() {
   constexpr float columnWidth = 95, lineHeight = 90;
-  TModularMap& map = owner_.GetMap();
-  const TScenePoint from = GetPosition(*map.FromNode), to = GetPosition(*map.ToNode);
-  const float lineLength = std::max(std::floor((to.X - from.X) / columnWidth) - 1, 1.0f);
-  const float columns = std::min(lineLength, static_cast<float>(map.Modules.size()));
+  const auto& modules = owner_.GetMap().Modules;
+  TModularModule &fromNode = *owner_.GetMap().FromNode, &toNode = *owner_.GetMap().ToNode;
+  const TScenePoint from = GetPosition(fromNode), to = GetPosition(toNode);
+  const auto lineLength = static_cast<std::size_t>(std::max((to.X - from.X) / columnWidth - 1, 1.0f));
+  const std::size_t columns = std::min(lineLength, modules.size());
   // Projects keep whole numbers for the nodes of the host.
-  const auto place = [&](TModularModule& module, float column, float line) {
-    const float x = from.X + (to.X - from.X) * column / (columns + 1);
-    SetPosition(module, {std::floor(x), std::floor(from.Y + line * lineHeight)});
+  const auto place = [&](TModularModule& module, std::size_t column, float y) {
+    const float x = from.X + (to.X - from.X) * static_cast<float>(column) / static_cast<float>(columns + 1);
+    SetPosition(module, {std::floor(x), std::floor(y)});
   };
-  place(*map.FromNode, 0, 0);
-  place(*map.ToNode, columns + 1, 0);
-  for (std::size_t i = 0; i < map.Modules.size(); ++i) {
-    const float line = std::floor(static_cast<float>(i) / lineLength);
-    place(*map.Modules[i], static_cast<float>(i) - line * lineLength + 1, line);
+  place(fromNode, 0, from.Y);
+  place(toNode, columns + 1, from.Y);
+  float line = from.Y;
+  for (std::size_t first = 0; first < modules.size(); first += lineLength) {
+    float y = line;
+    for (std::size_t i = std::min(first + lineLength, modules.size()); i-- > first;) {
+      place(*modules[i], i - first + 1, y);
+      line = y + lineHeight;
+      y += RoomForHostNotes(*modules[i]);
+    }
   }
   form_->Scene->RefreshContent();
   form_->Scene->SetViewState({});

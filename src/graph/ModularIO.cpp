@@ -82,7 +82,7 @@ void TModularIO::SetEnabled(bool enabled) {
 
 void TModularIO::SetName(StringView name) {
   if (name == Name) return;
-  Name = name;
+  Module->Map->SetText(Name, name);
   Module->Map->Notify(&TModularMapListener::IONameChanged, this);
 }
 

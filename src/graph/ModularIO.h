@@ -39,7 +39,7 @@ class TModularIO {
   TModularIOParamProperties Properties;
   TModularEventList Events;
   const std::uint32_t Channels;
-  bool Enabled = true;
+  Relaxed<bool> Enabled = true;
   bool Removable = false;  // of a bus that the user added
   bool IsMain = false;     // the port that a new neighbour is joined to first
   const bool IsInput;

@@ -81,6 +81,12 @@ void TModularMap::RemoveListener(TModularMapListener* listener) {
   std::erase(listeners_, listener);
 }
 
+void TModularMap::SetText(String& text, StringView value) {
+  String changed(value);
+  const std::scoped_lock hold(lock_);
+  text.swap(changed);
+}
+
 TPerformanceItem* TModularMap::AddPerformanceItem(StringView moduleName) {
   const std::scoped_lock hold(lock_);
   return monitor_.AddItem(u"Module " + String(moduleName));

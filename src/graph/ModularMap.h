@@ -83,7 +83,8 @@ class TModularMap {
   bool Measuring() const { return measuring_; }
 
   std::uint64_t NewID() { return NextID++; }
-  void MarkOrderDirty() { orderDirty_.store(true, std::memory_order_relaxed); }
+  /// Also without the lock: the block that sees the mark sees what was changed before.
+  void MarkOrderDirty() { orderDirty_.store(true, std::memory_order_release); }
   /// A module changed its latency outside of blocks. One that does so inside a block marks the order dirty.
   void ModuleChanged(TModularModule* module);
 
@@ -177,6 +178,8 @@ class TModularMap {
   Reachable MarkReachable(TModularModule* start, bool downstream);
   template <class Accept>
   std::pair<TModularIO*, TModularIO*> FindPorts(std::uint64_t a, std::uint64_t b, Accept accept) const;
+  /// Of a module or port: other threads read it under the lock.
+  void SetText(String& text, StringView value);
   TPerformanceItem* AddPerformanceItem(StringView moduleName);
   void RemovePerformanceItem(TPerformanceItem* item);
 

@@ -21,7 +21,7 @@ void TModularMap::ReserveOrder() {
 }
 
 bool TModularMap::UpdateLatencies() {
-  if (!orderDirty_.exchange(false, std::memory_order_relaxed)) return false;
+  if (!orderDirty_.exchange(false, std::memory_order_acquire)) return false;
   const std::int32_t outputLatency = ToNode->TotalLatency;
   UpdateOrder();
   if (!Modules.empty() || ToNode->TotalLatency != outputLatency) latencyChanged_ = true;

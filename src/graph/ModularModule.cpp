@@ -137,12 +137,12 @@ void TModularModule::UpdateIOActive(TModularIO* port) {
 }
 
 void TModularModule::SetName(StringView name) {
-  Name = name;
+  Map->SetText(Name, name);
   Map->Notify(&TModularMapListener::ModuleNameChanged, this);
 }
 
 void TModularModule::SetCaption(StringView caption) {
-  Caption = caption.empty() ? StringView(Name) : caption;
+  Map->SetText(Caption, caption.empty() ? StringView(Name) : caption);
   Map->Notify(&TModularMapListener::ModuleNameChanged, this);
 }
 

@@ -119,21 +119,21 @@ class TBaseAudioPlugin {
   String URL;
   String Email;
 
-  // What the owner set last.
-  std::int32_t SampleRate;
-  std::int32_t BlockSize;
-  double Tempo;
-  std::int32_t StepsPerBar;
-  std::int32_t StepsPerBeat;
-  std::int32_t PPQ;
-  double SamplesPerTick = 1;
-  double TicksPerStep = 1;
-  bool Playing = false;
-  std::int32_t SongPosition = 0;  // samples
-  bool SongPositionSet = false;
-  std::int32_t InputLatency = 0;
-  std::int32_t OutputLatency = 0;
-  std::int32_t ProcessMode = 512;
+  // What the owner set last. Plug-ins ask for it from any thread.
+  Relaxed<std::int32_t> SampleRate;
+  Relaxed<std::int32_t> BlockSize;
+  Relaxed<double> Tempo;
+  Relaxed<std::int32_t> StepsPerBar;
+  Relaxed<std::int32_t> StepsPerBeat;
+  Relaxed<std::int32_t> PPQ;
+  Relaxed<double> SamplesPerTick = 1;
+  Relaxed<double> TicksPerStep = 1;
+  Relaxed<bool> Playing = false;
+  Relaxed<std::int32_t> SongPosition = 0;  // samples
+  std::atomic<bool> SongPositionSet = false;
+  Relaxed<std::int32_t> InputLatency = 0;
+  Relaxed<std::int32_t> OutputLatency = 0;
+  Relaxed<std::int32_t> ProcessMode = 512;
   std::int32_t HostValue21 = 48;
   float HostValue20 = -1;
   std::int32_t Polyphony = 0;
@@ -141,15 +141,15 @@ class TBaseAudioPlugin {
 
   // What the kind's UpdatePluginInfo says of the plug-in.
   Relaxed<std::int32_t> ParamCount = 0;
-  std::int32_t OutputControllerCount = 0;
-  std::int32_t ProgramCount = 0;
+  Relaxed<std::int32_t> OutputControllerCount = 0;
+  Relaxed<std::int32_t> ProgramCount = 0;
   TBusTable Inputs;
   TBusTable Outputs;
   std::vector<TBusDescription> EventInputs;
   std::vector<TBusDescription> EventOutputs;
   bool HasEditor = false;
   bool NoOwnEditor = false;
-  bool TakesNotes = false;
+  Relaxed<bool> TakesNotes = false;
   bool IsEffect = false;
   bool IsGenerator = false;
   bool IsShell = false;
@@ -344,6 +344,9 @@ class TBaseAudioPlugin {
   void ShowRestartWarning(StringView text);
 
  protected:
+  /// Two texts in English; "%s" in the first one stands for the plug-in.
+  void ReportStateError(StringView what, StringView consequence);
+
   /// Calls the plug-in's own code. A failure marks the plug-in as failed and is raised on; a failed plug-in is not
   /// called again, and the answer is a default.
   template <class Function>

@@ -137,7 +137,7 @@ void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
 String TModularPlugin::GetProblem() const {
   if (loading_) return {};
   if (!plugin_) return TranslateText(u"This plugin is not installed");
-  if (disabled_) return TranslateText(u"This plugin crashed and is disabled");
+  if (disabled_ || plugin_->HasFailed()) return TranslateText(u"This plugin crashed and is disabled");
   // The wrapper names the plug-in in it as soon as there is one, and has said why there is none.
   return plugin_->IsWrapper() && ownInfoText_.empty() ? lastMessage_ : String();
 }

@@ -86,7 +86,6 @@ class TModularPlugin final : public TModularModule {
   void Load(const TLoadPluginRec& request);
   /// Called by Load, or later by a plug-in that loads in the background.
   void FinishLoad();
-  void TellFailedLoad(StringView what);
   void Unload();
   /// In place of Load, for a plug-in that cannot be loaded: shows the ports that it had. The module stays silent.
   void StandIn(StringView name, const TIOIDList& ports);
@@ -167,8 +166,8 @@ class TModularPlugin final : public TModularModule {
   void SetCurrentPreset(int index);
   /// A project says which one its settings came from. Another may have that number by now.
   void RestoreCurrentPreset(int index, StringView name);
-  /// A state file, or a preset file of the plug-in's own format.
-  void LoadPreset(StringView fileName);
+  /// A state file, or a preset file of the plug-in's own format. False when nothing changed.
+  bool LoadPreset(StringView fileName);
   /// Of its own format, as ".fxp". None for native plug-ins.
   std::vector<String> PresetFileTypes();
   bool TakesPresetFile(StringView fileName);
@@ -246,8 +245,11 @@ class TModularPlugin final : public TModularModule {
 
   std::unique_ptr<TVanticPlugin> CreatePlugin();
   void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
+  void TellFailedLoad(StringView what);
   void ShowCurrentPreset(int index);
   void RestoreStates(const LoadInProgress& load);
+  std::int64_t AskForRefusedState();
+  void KeepRefusedState(const TSharedBytes& state);
   bool TakeState(const LoadInProgress& load, const TSharedBytes& state);
   bool TakeStateOfPredecessor(const LoadInProgress& load, std::span<const std::byte> bytes);
   void UpdateTiming();
@@ -264,6 +266,8 @@ class TModularPlugin final : public TModularModule {
   void UpdateLatency();
   void FollowLatency();
   void Crashed(StringView reason);
+  String CrashMessage() const;
+  void LogCrash(StringView reason);
   void EndSentNotes();
 
   // Any thread.
@@ -306,6 +310,7 @@ class TModularPlugin final : public TModularModule {
   const PresetFile* FindPresetFile(int index) const;
   String PathOf(const PresetFile& file) const;
   int FindPreset(StringView fileName);
+  bool TakePresetState(std::vector<std::byte> bytes);
   void TakeSample(TWAVSample& processed);
   void SendSample();
 
@@ -316,18 +321,18 @@ class TModularPlugin final : public TModularModule {
 
   std::unique_ptr<LoadInProgress> load_;
   bool loaded_ = false;
-  bool loading_ = false;
+  Relaxed<bool> loading_ = false;
   int pendingPluginOption_ = -1;
 
-  // What the host said last.
-  std::int32_t sampleRate_ = 44100;
+  // What the host said last. The tempo comes with the audio, and plug-ins ask from any thread.
+  Relaxed<std::int32_t> sampleRate_ = 44100;
   std::uint32_t blockSize_ = 0;
-  float tempo_ = 120;
-  std::int32_t stepsPerBar_ = 0;
-  std::int32_t stepsPerBeat_ = 0;
-  std::int32_t ppq_ = 0;
-  std::int32_t ticksPerStep_ = 1;
-  float samplesPerTick_ = 1;
+  Relaxed<float> tempo_ = 120;
+  Relaxed<std::int32_t> stepsPerBar_ = 0;
+  Relaxed<std::int32_t> stepsPerBeat_ = 0;
+  Relaxed<std::int32_t> ppq_ = 0;
+  Relaxed<std::int32_t> ticksPerStep_ = 1;
+  Relaxed<float> samplesPerTick_ = 1;
 
   std::atomic<bool> disabled_ = true;
   std::atomic<bool> tickPending_ = false;
@@ -340,7 +345,8 @@ class TModularPlugin final : public TModularModule {
 
   // Under the graph lock.
   CallMode callMode_ = CallMode::Process;
-  std::vector<float*> inputPointers_;  // by bus; more than there are buses, so that no plug-in reaches beyond
+  static constexpr std::size_t SpareBuses = 64;  // so that a plug-in that changes its buses while it runs finds silence
+  std::vector<float*> inputPointers_;            // by bus, then the spare ones
   std::vector<float*> outputPointers_;
   std::vector<float> spareInput_;  // for buses without an active port
   std::vector<float> spareOutput_;

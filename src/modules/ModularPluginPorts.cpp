@@ -134,12 +134,11 @@ void TModularPlugin::RebuildAudioPorts(bool isInput) {
   }
 }
 
-/// Makes room for the buffers that the plug-in gets, by bus. There are more than it has buses, so that one that changes
-/// them while it runs finds silence.
+/// Makes room for the buffers that the plug-in gets, by bus.
 void TModularPlugin::ResizePointers() {
-  constexpr std::size_t spareBuses = 64;
-  std::vector<float*> inputs(AudioPorts(true).size() + spareBuses), outputs(AudioPorts(false).size() + spareBuses);
   std::vector<float> spareInput(2 * std::size_t{blockSize_}), spareOutput(2 * std::size_t{blockSize_});
+  std::vector<float*> inputs(AudioPorts(true).size() + SpareBuses, spareInput.data());
+  std::vector<float*> outputs(AudioPorts(false).size() + SpareBuses, spareOutput.data());
   const std::scoped_lock hold(Map->Lock());
   inputPointers_.swap(inputs);
   outputPointers_.swap(outputs);
@@ -370,7 +369,7 @@ void TModularPlugin::RebuildPotentialIOs() {
       listEvents(AllOutputs, midiOutput_);
     }
     if (!plugin_) continue;
-    const int count = isInput ? +plugin_->ParamCount : plugin_->OutputControllerCount;
+    const int count = isInput ? +plugin_->ParamCount : +plugin_->OutputControllerCount;
     for (int i = 0; i < count; ++i) {
       const std::uint32_t id = ParamPort::MakeID(isInput ? ParamPort::Parameter : ParamPort::OutputController,
                                                  static_cast<std::uint32_t>(i));
@@ -445,7 +444,7 @@ void TModularPlugin::ApplyChanges() {
 void TModularPlugin::RefreshParamPorts() {
   if (!plugin_) return;
   for (const bool isInput : {true, false}) {
-    const int count = isInput ? +plugin_->ParamCount : plugin_->OutputControllerCount;
+    const int count = isInput ? +plugin_->ParamCount : +plugin_->OutputControllerCount;
     for (TModularIO* port : std::vector(isInput ? paramInputs_ : paramOutputs_)) {
       const int index = ParamPort::IndexOf(port->PortIndex);
       if (index >= count) {

@@ -29,7 +29,7 @@ void TModularPlugin::ListPresets() {
   for (const auto& item : found.Items) presetFiles_->push_back({item.Name, static_cast<std::uint8_t>(item.Value)});
 }
 
-int TModularPlugin::ProgramCount() const { return plugin_ ? plugin_->ProgramCount : 0; }
+int TModularPlugin::ProgramCount() const { return plugin_ ? +plugin_->ProgramCount : 0; }
 
 int TModularPlugin::GetPresetCount() {
   if (!presetFiles_) ListPresets();
@@ -79,7 +79,7 @@ void TModularPlugin::SetCurrentPreset(int index) {
   if (index < ProgramCount()) {
     plugin_->SetCurrentProgram(index);
   } else if (const PresetFile* file = FindPresetFile(index)) {
-    LoadPreset(PathOf(*file));
+    if (!LoadPreset(PathOf(*file))) return;
   }
   ShowCurrentPreset(index);
 }
@@ -106,17 +106,36 @@ bool TModularPlugin::TakesPresetFile(StringView fileName) {
   return std::ranges::find(types, extension) != types.end() || (!types.empty() && extension == u".vstpreset");
 }
 
-void TModularPlugin::LoadPreset(StringView fileName) {
-  if (!plugin_ || !FileExistsNotDir(fileName)) return;
+/// What the plug-in had comes back when it fails with the new state.
+bool TModularPlugin::TakePresetState(std::vector<std::byte> bytes) {
+  TMemoryStream state(std::move(bytes)), before;
+  SaveRestorePluginState(before, true);
+  bool taken = false;
+  const AtExit goBack([&] {
+    if (taken) return;
+    const During quiet(quiet_, true);  // it has complained already
+    before.SetPosition(0);
+    SaveRestorePluginState(before, false);
+  });
+  return taken = SaveRestorePluginState(state, false);
+}
+
+bool TModularPlugin::LoadPreset(StringView fileName) {
+  if (!plugin_ || !FileExistsNotDir(fileName)) return false;
   if (TakesPresetFile(fileName)) {
     const During restoring(restoringState_, true);
-    if (plugin_->LoadFile(fileName, false)) ShowCurrentPreset(FindPreset(fileName));
-    return;
+    if (!plugin_->LoadFile(fileName, false)) return false;
+    ShowCurrentPreset(FindPreset(fileName));
+    return true;
   }
   const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
   OvpLoad::TPluginPresetInfo preset;
-  if (!ReadPluginPresetInfo(fileName, preset)) return;
+  if (!ReadPluginPresetInfo(fileName, preset)) {
+    TellFailedLoad(fileName);
+    return false;
+  }
 
+  bool taken = true;
   if (preset.ParamList) {
     // A preset of another plug-in counts its values as that one does.
     const bool convert = !wrapped && !SameText(preset.Name, plugin_->Name);
@@ -126,25 +145,19 @@ void TModularPlugin::LoadPreset(StringView fileName) {
       plugin_->SetParamRaw(i, reader.Get<std::int32_t>(), true, convert);
     }
   } else {
-    TMemoryStream state(std::move(preset.State)), before;
-    SaveRestorePluginState(before, true);
-    const auto goBack = [&] {
-      before.SetPosition(0);
-      SaveRestorePluginState(before, false);
-    };
-    try {
-      if (!SaveRestorePluginState(state, false)) goBack();
-    } catch (...) {
-      goBack();
-      throw;
-    }
+    taken = TakePresetState(std::move(preset.State));
   }
-  ShowCurrentPreset(FindPreset(fileName));
+  if (taken) ShowCurrentPreset(FindPreset(fileName));
   if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.RefreshPluginFlags(*this, ThreadingAllowed);
+  return taken;
 }
 
 void TModularPlugin::SavePreset(StringView fileName) {
   if (!plugin_) return;
+  if (const String problem = GetProblem(); !problem.empty()) {
+    Callback.MessageBox(problem, MessageStyle::Warning);
+    return;
+  }
   const std::vector<String> types = PresetFileTypes();
   if (std::ranges::find(types, LowerCase(WideExtractFileExt(fileName))) != types.end()) {
     const std::string name = ToUtf8(fileName);
@@ -152,7 +165,7 @@ void TModularPlugin::SavePreset(StringView fileName) {
     return;
   }
   TMemoryStream state;
-  SaveRestorePluginState(state, true);
+  if (!SaveRestorePluginState(state, true)) return;  // it has said why
   const TOVPluginInfo info{.PluginName = ExtractFolderName(GetRecordText(plugin_->Record.Path)),
                            .DisplayName = plugin_->Name,
                            .Kind = PluginKind::NativeEffect,

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <span>
 
 #include "hosting/Midi.h"
 #include "modules/ModularPlugin.h"
@@ -28,13 +29,13 @@ class BlockScope {
 /// Whether the flag was up. It is down afterwards. Looking first is quicker, since it seldom is.
 bool Take(std::atomic<bool>& flag) { return flag && flag.exchange(false); }
 
-/// By bus, for this block: ports share memory, which changes with the graph. `spare` is for all other buses.
+/// For this block: ports share memory, which changes with the graph. `spare` is for buses without one.
 template <class Ports>
-void PointTo(const Ports& ports, float* spare, std::vector<float*>& pointers) {
-  std::ranges::fill(pointers, spare);
+void PointTo(const Ports& ports, float* spare, std::span<float*> buses) {
+  std::ranges::fill(buses, spare);
   for (TModularIO* port : ports) {
-    const bool hasBus = port->IOType == PortType::Audio && port->PortIndex < pointers.size();
-    if (hasBus) pointers[port->PortIndex] = port->Buffer();
+    const bool hasBus = port->IOType == PortType::Audio && port->PortIndex < buses.size();
+    if (hasBus) buses[port->PortIndex] = port->Buffer();
   }
 }
 
@@ -57,8 +58,8 @@ void TModularPlugin::Process(std::uint32_t frames) {
     if (!SkipProcessing) {
       switch (callMode_) {
         case CallMode::Process:
-          PointTo(ActiveInputs, spareInput_.data(), inputPointers_);
-          PointTo(ActiveOutputs, spareOutput_.data(), outputPointers_);
+          PointTo(ActiveInputs, spareInput_.data(), {inputPointers_.data(), inputPointers_.size() - SpareBuses});
+          PointTo(ActiveOutputs, spareOutput_.data(), {outputPointers_.data(), outputPointers_.size() - SpareBuses});
           plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames));
           break;
         case CallMode::FlushVoices:
@@ -242,17 +243,27 @@ void TModularPlugin::Crashed(StringView reason) {
       std::fill_n(output->Buffer(), 2 * std::size_t{output->FramesWritten}, 0.0f);
     }
   }
-  const String message = ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", PluginName());
-  Callback.LogMessage(message);
-  Callback.LogDebug(u"EXCEPTION (Process) " + String(reason), 0, false);
+  // Names change on the main thread, which alone reads them without a lock.
+  const bool onMainThread = MainQueue::OnMainThread();
+  if (onMainThread) LogCrash(reason);
   MainQueue::Queue(
-      [this, message] {
+      [this, onMainThread, reason = String(reason)] {
+        if (!onMainThread) LogCrash(reason);
         EndSentNotes();
         if (TPluginWindow* window = formCallback_->Window()) window->ShowProblem();
         Map->Notify(&TModularMapListener::ModulePluginChanged, static_cast<TModularModule*>(this));
-        Callback.ShowHintMsg(u"^e^h" + message, false);
+        Callback.ShowHintMsg(u"^e^h" + CrashMessage(), false);
       },
       this);
+}
+
+String TModularPlugin::CrashMessage() const {
+  return ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", PluginName());
+}
+
+void TModularPlugin::LogCrash(StringView reason) {
+  Callback.LogMessage(CrashMessage());
+  Callback.LogDebug(u"EXCEPTION (Process) " + String(reason), 0, false);
 }
 
 /// The modules behind this one would wait for ever for the ends of the notes that it sent.

@@ -51,35 +51,41 @@ bool TModularPlugin::TakeState(const LoadInProgress& load, const TSharedBytes& s
     const During restoring(restoringState_, true);
     return !plugin_->HasFailed() && plugin_->RestoreState(state);
   } catch (const Exception& error) {
+    if (quiet_) return false;
     Callback.LogMessage(FormatText(TranslateText(u"The state of \"%s\" could not be restored: %s"),
                                    {plugin_->DisplayName, error.Message()}));
     return false;
   }
 }
 
+/// The answer is that of a message box.
+std::int64_t TModularPlugin::AskForRefusedState() {
+  return Callback.MessageBox(
+      FormatText(TranslateText(u"\"%s\" takes the settings again that it refused before. Do you want them back, in "
+                               u"place of those that were saved since? Cancel keeps both until the next time."),
+                 {plugin_->DisplayName}),
+      MessageStyle::QuestionOrCancel);
+}
+
+/// Some plug-ins refuse whatever they get. The oldest state and the newest are enough.
+void TModularPlugin::KeepRefusedState(const TSharedBytes& state) {
+  if (refusedStates_.size() > 1) refusedStates_.pop_back();
+  refusedStates_.push_back(state);
+}
+
 /// The last state is the one that the plug-in had. Those before it are tried again, without repeating its complaints.
 void TModularPlugin::RestoreStates(const LoadInProgress& load) {
   if (load.States.empty()) return;
-  for (const TSharedBytes& state : load.States) {
-    const bool isLast = &state == &load.States.back();
-    {
-      const During quiet(quiet_, !isLast);
-      if (!TakeState(load, state)) {
-        // Some plug-ins refuse whatever they get. The oldest state and the newest are enough.
-        if (refusedStates_.size() > 1) refusedStates_.pop_back();
-        refusedStates_.push_back(state);
-        continue;
-      }
-    }
-    if (isLast) return;
-    const std::int64_t answer = Callback.MessageBox(
-        FormatText(TranslateText(u"\"%s\" takes the settings again that it refused before. Do you want them back, in "
-                                 u"place of those that were saved since? Cancel keeps both until the next time."),
-                   {plugin_->DisplayName}),
-        MessageStyle::QuestionOrCancel);
+  const TSharedBytes& newest = load.States.back();
+  for (const TSharedBytes& state : std::span(load.States).first(load.States.size() - 1)) {
+    const During quiet(quiet_, true);
+    const std::int64_t answer = TakeState(load, state) ? AskForRefusedState() : 0;
     if (answer == MessageStyle::YesButton) return;
-    if (answer != MessageStyle::NoButton) refusedStates_.push_back(state);
+    if (answer != MessageStyle::NoButton) KeepRefusedState(state);
   }
+  if (TakeState(load, newest)) return;
+  KeepRefusedState(newest);
+
   // What it has instead is worth saving once it changes.
   const During quiet(quiet_, true);
   try {
@@ -87,7 +93,7 @@ void TModularPlugin::RestoreStates(const LoadInProgress& load) {
   } catch (const Exception&) {  // it gives none
   }
   untouchedState_ = plugin_->State();
-  if (*untouchedState_ == *load.States.back()) return;
+  if (*untouchedState_ == *newest) return;
   Callback.LogMessage(FormatText(TranslateText(u"\"%s\" did not take its settings back. The project keeps them beside "
                                                u"its new ones, and tries them again when it is opened."),
                                  {plugin_->DisplayName}));

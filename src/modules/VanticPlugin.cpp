@@ -97,12 +97,13 @@ TVanticPlugin::TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& reco
 void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
   const String path = GetRecordText(Record.Path);
   const auto tag = AddressOf(this);
-  loading_ = true;
-  plug_ = Call([&] {
-    return path.empty() ? module_.CreateHostedPlugin(engine_.get(), *this)
-                        : LoadNativePlugLibrary(path, tag, *engine_, library_, useSdkLibrary);
-  });
-  loading_ = false;
+  {
+    const During loading(loading_, true);
+    plug_ = Call([&] {
+      return path.empty() ? module_.CreateHostedPlugin(engine_.get(), *this)
+                          : LoadNativePlugLibrary(path, tag, *engine_, library_, useSdkLibrary);
+    });
+  }
   if (!plug_ || !plug_->Info) return;
 
   Valid = true;
@@ -363,16 +364,15 @@ bool TVanticPlugin::LoadStateFile(StringView path) {
   ReadPluginPresetInfo(path, preset);
   if (!SameText(preset.Name, Name)) return false;
   TMemoryStream state(std::move(preset.State));
-  SaveRestoreState(state, false, preset.ParamList);
-  return true;
+  return SaveRestoreState(state, false, preset.ParamList);
 }
 
 bool TVanticPlugin::LoadFile(StringView fileName, bool asData) {
   if (!FileExistsNotDir(fileName)) return false;
   if (!asData && SameText(WideExtractFileExt(fileName), u".ovs")) return LoadStateFile(fileName);
   const std::string name = ToUtf8(fileName);
-  Call([&] { plug_->HandleMessage(PlugMessage::FileDropped, 0, AddressOf(name.c_str())); });
-  return true;
+  const auto answer = Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, 0, AddressOf(name.c_str())); });
+  return answer != 0 || !isWrapper_;  // other plug-ins answer anything
 }
 
 void TVanticPlugin::Idle() {

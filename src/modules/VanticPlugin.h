@@ -114,7 +114,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
 
   // What modules use of native plug-ins only.
 
-  std::uint8_t RootNote = 60;  // voices are pitched relative to it
+  Relaxed<std::uint8_t> RootNote = 60;  // voices are pitched relative to it
 
   /// The plug-in's dispatcher.
   std::int64_t Dispatch(std::int64_t id, std::int64_t index = 0, std::int64_t value = 0);
@@ -128,7 +128,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   /// Asks the plug-in for its state, or gives it one. False when it fails at that.
   bool UpdateState();
   bool RestoreState(TSharedBytes state);
-  /// False when the file holds no state of this plug-in.
+  /// False when the file holds no state that this plug-in takes.
   bool LoadStateFile(StringView path);
   void KillAllVoices();
   void GetVoiceCounts(int& voices, int& outputVoices) const;
@@ -162,8 +162,8 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   struct ChannelState {
     bool Sustain = false;
     bool Sostenuto = false;
-    float Volume = 1;
-    float Pan = 0;
+    Relaxed<float> Volume = 1;
+    Relaxed<float> Pan = 0;
   };
   struct BlockBuffers;
   static constexpr std::size_t PreparedVoices = 64;  // parked, so that the audio thread seldom allocates
@@ -217,7 +217,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   bool wideScale_ = false;
   Relaxed<bool> rawMidiInput_ = false;
   bool inSettingsCall_ = false;
-  std::int64_t idleMode_ = IdleWhen::EditorOpen;
+  Relaxed<std::int64_t> idleMode_ = IdleWhen::EditorOpen;
   int currentProgram_ = 0;
   TSharedBytes state_ = ShareBytes({});
   bool stateFailed_ = false;  // the plug-in said so of the call that runs, or ran last

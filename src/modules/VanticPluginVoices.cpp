@@ -96,7 +96,7 @@ void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool wit
   if (params && TryGuardedCall([&] { CopyLive(*params, levels); })) {
     levels.Final.Pitch += voice.Transposition + (withOwnerValue ? source->GetOwnerValue() : 0);
   } else {
-    const float pan = voice.Channel < channels_.size() ? channels_[voice.Channel].Pan : 0;
+    const float pan = voice.Channel < channels_.size() ? +channels_[voice.Channel].Pan : 0;
     levels.Initial = {pan, VelocityToVolume(voice.Velocity), voice.Pitch * Cents, {}};
     levels.Final = levels.Initial;
     levels.Final.Pitch -= MiddleCCents;

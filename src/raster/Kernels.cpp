@@ -253,17 +253,22 @@ const std::array<int, 257>& GammaTable(int gamma) {
 
 namespace {
 
-/// Written apart, because a loop with more in it has no vector form.
+using Channels = double __attribute__((vector_size(32)));
+
 MESHLO_VECTORIZED void PlaceColors(std::uint16_t (*table)[4], const double* places, int count, const float start[4],
                                    const float difference[4]) {
-  constexpr double most = 32640;
-  const double from[4] = {start[0], start[1], start[2], start[3]};
-  const double by[4] = {difference[0], difference[1], difference[2], difference[3]};
+  using Numbers = std::int32_t __attribute__((vector_size(16)));
+  using Entry = std::uint16_t __attribute__((vector_size(8)));
+  const Channels none = {}, most = none + 32640;
+  const Channels roundsAll = none + 0x1.8p52;  // numbers of this size have no fraction
+  const Channels from = {start[0], start[1], start[2], start[3]};
+  const Channels by = {difference[0], difference[1], difference[2], difference[3]};
   for (int i = 0; i < count; ++i) {
-    for (int c = 0; c < 4; ++c) {
-      const double value = std::nearbyint(places[i] * by[c] + from[c]);
-      table[i][c] = static_cast<std::uint16_t>(static_cast<int>(std::min(std::max(0.0, value), most)));
-    }
+    Channels value = places[i] * by + from + roundsAll - roundsAll;
+    value = value > none ? value : none;
+    value = value < most ? value : most;
+    const Entry entry = __builtin_convertvector(__builtin_convertvector(value, Numbers), Entry);
+    std::memcpy(table[i], &entry, sizeof entry);
   }
 }
 
@@ -276,18 +281,18 @@ void BuildGradientRamp(std::uint16_t (*table)[4], int count, const float start[4
   const double step = count > 1 ? 1.0 / (count - 1) : 0;
   const double bend = std::abs(curve);
   const auto curved = [bend](double x) { return x + (x * x * x - x) * bend; };
-  const double growth = std::exp(curve * 4 * step);
-  const double last = 1 - std::pow(growth, count - 1);
+  const bool isExponential = curve != 0 && flags & RampExponential;
+  const double growth = isExponential ? std::exp(curve * 4 * step) : 1;
+  const double last = isExponential ? 1 - std::pow(growth, count - 1) : 0;
   double places[mostEntries];
   double power = 1;  // growth to the i
-  for (int i = 0; i < count; ++i, power *= growth) {
+  for (int i = 0; i < count; ++i) {
     double t = i * step;
-    if (curve != 0) {
-      if (flags & RampExponential) {
-        t = last != 0 ? (1 - power) / last : t;
-      } else {
-        t = curve < 0 ? 1 - curved(1 - t) : curved(t);
-      }
+    if (isExponential) {
+      if (last != 0) t = (1 - power) / last;
+      power *= growth;
+    } else if (curve != 0) {
+      t = curve < 0 ? 1 - curved(1 - t) : curved(t);
     }
     places[i] = flags & RampEased ? BumpCurve(t) : t;
   }

@@ -203,7 +203,7 @@ VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
   info.samplePos = SongPosition;
   info.sampleRate = SampleRate;
   info.flags = kVstAutomationWriting | kVstAutomationReading;
-  const bool hasMoved = std::exchange(SongPositionSet, false);
+  const bool hasMoved = SongPositionSet.exchange(false);
   if (playStateChanged_.exchange(false) || hasMoved) info.flags |= kVstTransportChanged;
 
   const bool cycle = (request & kVstCyclePosValid) && GetOption(CyclePositions);

@@ -24,12 +24,6 @@ void WriteStoredName(TStream& stream, StringView name) {
 
 }  // namespace
 
-void TVSTPlugin::ReportStateError(StringView what, StringView consequence) {
-  const String message = ReplaceAll(TranslateText(what), u"%s", Name) + u"\r\n" + TranslateText(consequence);
-  Log(message);
-  Host().MessageBox(message, MessageStyle::Warning);
-}
-
 bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
   if (!effect_) return false;
   Log(save ? u"TVSTPlugin - SAVE" : u"TVSTPlugin - RESTORE", false, 1);
@@ -295,6 +289,7 @@ void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
   FxRecord& first = records.front();
   if (HasFlag(effFlagsProgramChunks)) {
     first.Chunk = GetChunk(asProgram);
+    if (first.Chunk.empty()) return;
     first.Kind = asProgram ? FxKind::ChunkProgram : FxKind::ChunkBank;
     first.Count = asProgram ? 1 : CountPrograms();
     first.ByteSize = static_cast<std::uint32_t>((asProgram ? 52 : 152) + first.Chunk.size());

@@ -317,7 +317,7 @@ int TCustomForm::ShowModal() {
 
 void TCustomForm::SetModalResult(int value) {
   modalResult_ = value;
-  if (value != mrNone && modalRun_) modalRun_->AskToClose();
+  if (value != mrNone && modalRun_ && !IsDestroying()) modalRun_->AskToClose();
 }
 
 void TCustomForm::Close() {

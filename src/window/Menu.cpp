@@ -139,6 +139,10 @@ TMenuItem* TMenu::FindItem(std::uint16_t command) const {
   return Find(items_, [command](const TMenuItem* item) { return item->Command() == command; });
 }
 
+TMenuItem* TMenu::FindItemOfMenu(BridgeHandle menu) const {
+  return menu ? Find(items_, [menu](const TMenuItem* item) { return item->handle_ == menu; }) : nullptr;
+}
+
 bool TMenu::DispatchCommand(std::uint16_t command, const TMenuItem* item) {
   TMenuItem* found = FindItem(command);
   if (!found || (item && item != found)) return false;

@@ -36,6 +36,8 @@ class TMenu : public TComponent {
 
   /// The first item, depth first; nullptr when there is none.
   TMenuItem* FindItem(std::uint16_t command) const;
+  /// The item whose sub-items a native menu shows.
+  TMenuItem* FindItemOfMenu(BridgeHandle menu) const;
   /// Clicks the item that has the key as its shortcut, after all that it lies in. False when there is none.
   virtual bool IsShortCut(TWMKey& message);
   /// Clicks the item with the command, unless `item` is given and is another.

@@ -140,7 +140,7 @@ TEST_F(VectorRendererTest, CoversPixelsByTheirTrueShare) {
     test.Draw(*renderer_);
     for (int y = 0; y < Size; ++y) {
       for (int x = 0; x < Size; ++x) {
-        ASSERT_NEAR(Level(x, y), 255 * TrueShare(test.Expected, x, y), 4) << test.Name << " at " << x << ", " << y;
+        ASSERT_NEAR(Level(x, y), 255 * TrueShare(test.Expected, x, y), 3) << test.Name << " at " << x << ", " << y;
       }
     }
   }

@@ -245,7 +245,7 @@ TEST_F(CocoaWindow, TellsThePressedWindowWhereTheMouseIsInIt) {
 TEST_F(CocoaWindow, LetsMenusCloseWhenTheProgramIsToEnd) {
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();
-  EXPECT_TRUE(ObjectGetPropBool(app_, ApplicationProp::Active));
+  EXPECT_TRUE(RunUntil([&] { return ObjectGetPropBool(app_, ApplicationProp::Active); }));
   Cocoa.QNApplicationTerminate(app_);
   EXPECT_FALSE(ObjectGetPropBool(app_, ApplicationProp::Active)) << "they stay open for an active program only";
 }

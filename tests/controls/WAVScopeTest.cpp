@@ -51,6 +51,9 @@ class WaveformScope : public ToolkitTest {
     if (regions) scope_->DrawRegions(*image, {0, 0, 200, 64});
     return image;
   }
+  static std::vector<TPixel> Pixels(const Owned<TDIB>& image) {
+    return {PixelsAt(image->ScanLine(0)), PixelsAt(image->ScanLine(0)) + 200 * 64};
+  }
   static int Brightness(TDIB& image, int x, int y) { return static_cast<int>(image.GetPixel(x, y) & 0xFF); }
 
   THQWAVScope* scope_ = nullptr;
@@ -63,7 +66,7 @@ TEST_F(WaveformScope, ShowsItsCacheWhenItHasOne) {
     Owned<TDIB> image = TDIB::CreateDIB(200, 64);
     image->FillRectAlpha(image->BoundsRect(), Black);
     PaintQuickControlToDIB(scope_, *image, 0, 0);
-    return std::vector<TPixel>(PixelsAt(image->ScanLine(0)), PixelsAt(image->ScanLine(0)) + 200 * 64);
+    return Pixels(image);
   };
   const std::vector<TPixel> painted = look();
   scope_->Cache = TDIB::CreateDIB(1, 1);
@@ -87,6 +90,11 @@ TEST_F(WaveformScope, ShowsEachFrameOnce) {
       const auto at = static_cast<std::int64_t>(place * static_cast<double>(length));
       TWAVSample sample(1, sfFloat, length);
       sample.SetValue(at, 0, 0.9f);
+      scope_->PeakBlockSize = 96;
+      const std::vector<TPixel> exact = Pixels(Draw(sample));
+      scope_->PeakBlockSize = 0;
+      EXPECT_EQ(Pixels(Draw(sample)), exact) << "whether the sample keeps peaks or not";
+      scope_->PeakBlockSize = -96;
       const Owned<TDIB> image = Draw(sample);
       int first = -1, last = -1;
       for (int x = 0; x < 200; ++x) {

@@ -58,7 +58,12 @@ class FakeMain final : public TEditorOwner {
     return true;
   }
   void DeleteModule(std::size_t index, bool, bool) override { Graph.Map.RemoveModule(Graph.Map.Modules[index].get()); }
-  TModularIO* EnableHostEventPort(bool, std::int32_t) override { return nullptr; }
+  TModularIO* EnableHostEventPort(bool, std::int32_t) override {
+    auto port = std::make_unique<TModularOutput>(Graph.Map.FromNode.get(), u"MIDI", PortType::Event, 0);
+    TModularIO* const midi = port.get();
+    Graph.Map.AddHostPort(std::move(port));
+    return midi;
+  }
 
  private:
   TPathManagerWrapper paths_{nullptr};
@@ -382,6 +387,19 @@ TEST_F(EditorForm, WithoutADisplayModulesAreFarEnoughApartForTheirNames) {
     EXPECT_LT(at.X, editor.GetPosition(*main_->Graph.Map.ToNode).X);
   }
   EXPECT_LT(places[0].X, 250) << "next to the host's inputs";
+}
+
+TEST_F(EditorForm, WithoutADisplayTheHostsNotesPassAboveTheModulesInFront) {
+  THeadlessEditor editor(*main_);
+  std::vector<TestModule*> modules;
+  for (const bool takesNotes : {true, false, true, false}) {
+    TestModule& module = *modules.emplace_back(&main_->Graph.Add());
+    if (takesNotes) module.AddIO(std::make_unique<TModularInput>(&module, u"Notes", PortType::Event, 0));
+    editor.PlaceModule(module, AutomaticPlace, true);
+  }
+  std::vector<float> heights;
+  for (TestModule* module : modules) heights.push_back(editor.GetPosition(*module).Y);
+  EXPECT_THAT(heights, ElementsAre(85, 85, 40, 40));
 }
 
 /// For people to look at.

@@ -123,6 +123,8 @@ TEST_F(Scenes, TheMinimapShowsAndMovesTheView) {
   Mouse(Form, MouseAction::Move, inside.X + 30, inside.Y, 0, MouseFlag::Left);
   Mouse(Form, MouseAction::Up, inside.X + 30, inside.Y);
   EXPECT_NE(scene_->HPos(), before);
+  const int moved = GetCursorPos().X - Form->ClientToScreen(inside).X;
+  EXPECT_TRUE(moved > 0 && moved < 15) << "the pointer comes back on the view: " << moved;
 
   map.Command(mcTopLeft);
   EXPECT_EQ(map.Left(), scene_->MarginX);

@@ -181,6 +181,24 @@ TEST(RealTime, KeepsManySmallModulesOnOneThread) {
   EXPECT_EQ(quietBlocks, 10);
 }
 
+TEST(RealTime, HandsModulesOverOnceTheyTakeLong) {
+  TestGraph graph;
+  const auto caller = std::this_thread::get_id();
+  std::atomic<int> elsewhere{0};
+  std::chrono::microseconds work{0};
+  for (int i = 0; i < 4; ++i) {
+    graph.Add().Work = [&](TestModule&, std::uint32_t) {
+      BusyFor(work);
+      if (std::this_thread::get_id() != caller) ++elsewhere;
+    };
+  }
+  for (int block = 0; block < 100; ++block) graph.Map.Process(64);
+  elsewhere = 0;
+  work = std::chrono::microseconds(200);
+  for (int block = 0; block < 1000 && elsewhere == 0; ++block) graph.Map.Process(64);
+  EXPECT_GT(elsewhere, 0);
+}
+
 TEST(RealTime, CarriesTheExceptionOfAWorkerToTheCaller) {
   TestGraph graph;
   std::atomic<int> running{0};

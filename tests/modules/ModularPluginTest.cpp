@@ -394,6 +394,10 @@ TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
   EXPECT_EQ(gain.GetPresetName(4), u"Loud");
   gain.SetCurrentPreset(3);
   EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
+  ReplaceFile(folder + u"Gain/Loud.ovs", std::vector<std::byte>(40));
+  gain.SetCurrentPreset(4);
+  EXPECT_EQ(gain.GetCurrentPreset(), 3) << "nothing was loaded";
+  EXPECT_EQ(Owner.Messages.size(), 1u);
   gain.SetCurrentPreset(7);
   EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
   EXPECT_EQ(gain.GetPresetName(7), u"");

@@ -654,6 +654,33 @@ TEST_F(WrappedVst3, KeepsTheNewestSettingsOfAPluginThatRefusesAll) {
   EXPECT_EQ(Open(*plugin_, project).GetParamValue(0), 9.0f / 16);
 }
 
+TEST_F(WrappedVst3, WritesAndShowsNoPresetWhileAPluginFailsWithItsSettings) {
+  const TemporaryFolder folder;
+  const String good = folder.File(u"Good.ovs");
+  TModularPlugin& module = Open(*plugin_, {plugin_->State()});
+  module.SavePreset(good);
+  module.SetCurrentPreset(1);
+  module.SetParamValue(0, 0, 0.25f);
+  graph_.Process(std::vector<float>(64));
+  vst3Probe_->SetState = Vst3Probe::Refusal;
+  module.LoadPreset(good);
+  EXPECT_EQ(module.GetCurrentPreset(), 1);
+  EXPECT_EQ(owner_.Messages.size(), 1u) << "said once";
+  vst3Probe_->GetState = Vst3Probe::Refusal;
+  module.SavePreset(folder.File(u"Lost.ovs"));
+
+  probe_->Chunks = true;
+  const auto vst2 = Host(0);
+  TModularPlugin& other = Open(*vst2, {vst2->State()});
+  probe_->Chunk.clear();
+  other.SavePreset(folder.File(u"Lost.fxp"));
+  probe_->CrashInProcess = true;
+  graph_.Process(std::vector<float>(64));
+  other.SavePreset(folder.File(u"Lost.ovs"));
+  EXPECT_EQ(owner_.Messages.back(), u"This plugin crashed and is disabled");
+  EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder.Path()), {}), 1);
+}
+
 TEST_F(Wrapper, HostsPluginsOfTheFormatsThatTheHostLists) {
   const TemporaryFolder folder;
   const std::filesystem::path formats = folder.Path() / "System/Plugin Formats";

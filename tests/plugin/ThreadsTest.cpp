@@ -5,6 +5,9 @@
 
 #include "plugin/ModulesFixture.h"
 #include "support/AudioThread.h"
+#include "support/MakeSound.h"
+#include "support/TemporaryFolder.h"
+#include "support/Wrapper.h"
 
 // What the host's threads do to an instance at the same time.
 
@@ -59,6 +62,10 @@ TEST_F(ModulesTest, PlaysWhileOtherInstancesComeAndGo) {
 
 /// What the host's main thread, its audio thread and the user may do at once, in any order.
 TEST_F(ModulesTest, StandsEveryOrderOfCallsAndEdits) {
+  UseBuiltWrapper();
+  const TemporaryFolder folder;
+  const String sound = folder.File(u"sound.wav"), preset = folder.File(u"preset.ovs");
+  MakeSound(ToUtf8(sound), 1, 1000);
   TModularPlugin* const tone = Add("Tone", 3);
   ASSERT_TRUE(tone && Add("Gain") && Add("Gain"));
   tone->SetParamValue(2, 0, 1);  // sends its notes on
@@ -77,6 +84,8 @@ TEST_F(ModulesTest, StandsEveryOrderOfCallsAndEdits) {
       Plug.HandleHostEvent(event, std::bit_cast<std::int32_t>(60.0f + static_cast<float>(random(100))), random(64));
     }
     Plug.AccessParam(random(8), random(ParamAccess::FullScaleValue), ParamAccess::Set | ParamAccess::FullScale);
+    ItemName(0, random(8));
+    ItemName(1, random(8));
     Plug.RenderEffect(buffer.data(), buffer.data(), random(3000));
     std::this_thread::sleep_for(std::chrono::microseconds(100));
   });
@@ -116,12 +125,46 @@ TEST_F(ModulesTest, StandsEveryOrderOfCallsAndEdits) {
       [&] {
         if (!wires.empty() && random(4) == 0) wires.back()->Input->Disconnect(wires.back()->Output);
       },
-      [&] { anyPlugin().AllOutputs[0]->ConnectTo(anyPlugin().AllInputs[0].get()); },
+      [&] {
+        TModularPlugin &from = anyPlugin(), &to = anyPlugin();
+        if (from.ActiveOutputs.empty() || to.ActiveInputs.empty()) return;
+        from.ActiveOutputs[random(from.ActiveOutputs.size())]->ConnectTo(
+            to.ActiveInputs[random(to.ActiveInputs.size())]);
+      },
       [&] { anyPlugin().SetParamValue(static_cast<int>(random(2)), 0, static_cast<float>(random(100)) / 100); },
-      [&] { Expose(anyPlugin(), static_cast<int>(random(2))); },
       [&] {
         if (modules.size() < 12) Add(random(2) ? "Gain" : "Tone", random(2) ? 2 : 3);
       },
+      [&] {
+        if (modules.size() > 11 || random(4)) return;
+        const bool isVst3 = random(2);
+        AddFile("Probe", TestPluginsDir() + (isVst3 ? "/Vst3Probe.so" : "/Vst2Probe.so"),
+                isVst3 ? PluginKind::Vst3Effect : PluginKind::Vst2Effect);
+      },
+      [&] { anyPlugin().AddPortGroup(random(2)); },
+      [&] {
+        TModularPlugin& module = anyPlugin();
+        const bool isInput = random(2);
+        module.RefreshPotentialIOs();
+        auto& ports = isInput ? module.PotentialInputs : module.PotentialOutputs;
+        if (!ports.empty()) module.EnablePotentialIO(ports[random(ports.size())], isInput, random(2));
+      },
+      [&] { anyPlugin().SetCaption(random(2) ? u"One" : u"A longer caption"); },
+      [&] {
+        if (random(8) == 0) anyPlugin().ChannelSample.LoadSample(sound);
+      },
+      [&] {
+        if (random(4)) return;
+        TModularPlugin& module = anyPlugin();
+        module.SavePreset(preset);
+        module.LoadPreset(preset);
+      },
+      [&] { anyPlugin().SetThreaded(random(2)); },
+      [&] { anyPlugin().OutputGain = random(2); },
+      [&] { anyPlugin().SetKeyRange(random(60), 60 + random(60), 60); },
+      [&] { send(PlugMessage::HostLatencies, random(3)); },
+      [&] { send(PlugMessage::ProcessMode, random(3) * 16); },
+      [&] { send(PlugMessage::Active, random(2)); },
       [&] {
         if (modules.size() > 2) Plug.DeleteModule(random(modules.size()), random(2), true);
       },

@@ -512,7 +512,9 @@ TEST_F(Vst2, HasNothingToDoWithAClosedPluginThatCalls) {
   TPluginRecord record = MakePluginRecord(0, u"Probe", path_);
   record.SubPluginId = 0x41424344;
   record.Flags = PluginRecordFlag::SubPlugin;
-  std::make_unique<TVSTPlugin>(&host_, record, THostSettings()).reset();
+  auto plugin = std::make_unique<TVSTPlugin>(&host_, record, THostSettings());
+  FreeLibrary(std::exchange(library_, nullptr));
+  plugin.reset();  // and its code is still there
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterCurrentId, 0, 0, nullptr, 0), 0);
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterUpdateDisplay, 0, 0, nullptr, 0), 0);
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterVersion, 0, 0, nullptr, 0), 2400);

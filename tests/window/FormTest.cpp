@@ -383,11 +383,19 @@ TEST_F(Forms, ForgetWhatIsFreed) {
   // The host may end a plug-in while its dialog is open.
   struct Script {
     TDialog* Dialog;
-    void Tick(TObject*) { Dialog->Free(); }
+    bool LeftWork = false;
+    void Tick(TObject*) {
+      MainQueue::RunQueued();
+      Dialog->Free();
+      LeftWork = MainQueue::RunQueued();
+    }
+    void Going(TObject*) { Dialog->SetModalResult(mrOk); }
   } script{New<TDialog>(nullptr)};
   TickInside(*script.Dialog, 1, script);
+  script.Dialog->OnHandleDestroy = On<&Script::Going>(&script);
   EXPECT_EQ(script.Dialog->ShowModal(), mrCancel);
   EXPECT_EQ(Application->ModalLevel(), 0);
+  EXPECT_FALSE(script.LeftWork) << "for a form that is gone";
 }
 
 TEST_F(Forms, MayStandInAViewOfTheHost) {

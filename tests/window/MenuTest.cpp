@@ -306,6 +306,7 @@ TEST_F(Menus, NameTheImagesOfTheirItems) {
   EXPECT_EQ(drawer.Log, "selected ");
   drawer.Log.clear();
   menu_->Items()->GetHandle();
+  EXPECT_EQ(menu_->FindItemOfMenu(sub->GetHandle()), sub);
   menu_->OnChange = On<&Drawer::Changed>(&drawer);
   images->Add(nullptr, nullptr);
   EXPECT_NE(drawer.Log, "");

@@ -157,7 +157,7 @@ void TCustomQuickBtn::PaintContent(TRectD rect) {
     gap = metrics.ScaleFloor(4);
   } else {
     // It turns from the side towards the menu while the fade runs.
-    size = std::nearbyint(std::min<double>(metrics.ScaleFloor(9), QuickFont()->TextHeight() + 1));
+    size = std::nearbyint(std::min<double>(metrics.ScaleFloat(9), QuickFont()->TextHeight() + 1));
     angle = FancyAnimationsLevel < 1 || TextAlign == ttaBitmapTop ? -quarter : -quarter * GetFXAmount();
     if (PopupAlign == Popup_Right) angle = 3 * quarter - angle;
     if (PopupAlign == Popup_Top) angle = 4 * quarter - angle;

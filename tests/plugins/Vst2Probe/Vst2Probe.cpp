@@ -5,6 +5,8 @@
 #include <mutex>
 #include <utility>
 
+#include "runtime/Relaxed.h"
+
 using namespace meshlo::vst2;
 
 #define EXPORT extern "C" __attribute__((visibility("default")))
@@ -20,8 +22,8 @@ std::mutex probeLock;  // several plug-ins write into it at a time
 
 struct Plugin {
   AEffect Effect{};
-  int Program = 0;
-  float Values[4][ParamCount] = {};
+  meshlo::Relaxed<int> Program = 0;
+  meshlo::Relaxed<float> Values[4][ParamCount] = {};  // hosts set them while blocks run
   std::string Names[4] = {"One", "Two", "Three", "Four"};
 };
 
@@ -139,7 +141,7 @@ EXPORT AEffect* VSTPluginMain(HostCallback host) {
   effect.dispatcher = Dispatch;
   effect.setParameter = [](AEffect* e, std::int32_t index, float value) { Of(e).Values[Of(e).Program][index] = value; };
   effect.getParameter = [](AEffect* e, std::int32_t index) {
-    return index < ParamCount ? Of(e).Values[Of(e).Program][index] : 0;
+    return index < ParamCount ? +Of(e).Values[Of(e).Program][index] : 0;
   };
   effect.processReplacing = Process;
   effect.numPrograms = probe.Programs;
