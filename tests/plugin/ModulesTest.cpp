@@ -175,6 +175,7 @@ TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
   };
   Load(rename(saved, "/Vst2Probe.so", "/Vst2Other.so"));
   EXPECT_EQ(Messages.size(), 1u);
+  EXPECT_EQ(Gain(), 0);
   Load(rename(Save(), "/Vst2Other.so", "/Vst2Probe.so"));
   EXPECT_EQ(Messages.size(), 1u);
   EXPECT_EQ(ItemName(0, 0), "Probe - 2. Param 1");
