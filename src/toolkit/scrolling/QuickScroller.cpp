@@ -42,9 +42,12 @@ void TQuickScroller::Notification(TComponent* component, ComponentOperation oper
 void TQuickScroller::Dispatch(TMessage& message) {
   switch (message.Msg) {
     case WM_SIZE:
-    case CM_ENABLEDCHANGED:
+    case CM_ENABLEDCHANGED: {
+      const TControlWatch self(this);
       Super::Dispatch(message);
-      return UpdateLayout();
+      if (self) UpdateLayout();
+      return;
+    }
     case WM_CAPTURECHANGED: {
       const TControlWatch self(this);
       if (!HasQuickCapture(this)) EndDrag();
@@ -73,8 +76,9 @@ void TQuickScroller::Dispatch(TMessage& message) {
 }
 
 void TQuickScroller::ChangeScale(int m, int d) {
+  const TControlWatch self(this);
   Super::ChangeScale(m, d);
-  if (m != d) SetArrowsWidth(MulDiv(arrowsWidth_, m, d));
+  if (self && m != d) SetArrowsWidth(MulDiv(arrowsWidth_, m, d));
 }
 
 TColor TQuickScroller::GetBackgroundColor() {

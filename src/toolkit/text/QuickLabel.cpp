@@ -5,7 +5,6 @@
 
 #include "platform/Numbers.h"
 #include "raster/SystemColors.h"
-#include "runtime/Scope.h"
 
 namespace meshlo {
 
@@ -37,16 +36,18 @@ void TQuickLabel::Loaded() {
 }
 
 void TQuickLabel::Resize() {
+  const TControlWatch self(this);
   Super::Resize();
-  UpdateTextRect();
+  if (self) UpdateTextRect();
 }
 
 void TQuickLabel::ChangeScale(int m, int d) {
+  const TControlWatch self(this);
   {
-    const During fixed(options_, TQuickLabelOptions(options_ & ~(loAutoSize | loAutoWidth)));
+    const DuringLife fixed(this, options_, TQuickLabelOptions(options_ & ~(loAutoSize | loAutoWidth)));
     Super::ChangeScale(m, d);
   }
-  AdjustBounds();
+  if (self) AdjustBounds();
 }
 
 void TQuickLabel::SetStyle(TQuickLabelStyle value) {
@@ -97,7 +98,9 @@ void TQuickLabel::AdjustBounds() {
     }
     const int wider = width - Width();
     const int left = Left() - (alignment_ == taRightJustify ? wider : alignment_ == taCenter ? wider / 2 : 0);
+    const TControlWatch self(this);
     SetBoundsAligning(this, left, Top(), width, height);
+    if (!self) return;
   }
   UpdateTextRect();
 }
