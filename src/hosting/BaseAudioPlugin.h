@@ -349,6 +349,9 @@ class TBaseAudioPlugin {
   void ShowRestartWarning(StringView text);
 
  protected:
+  /// Two texts in English; "%s" in the first one stands for the plug-in.
+  void ReportStateError(StringView what, StringView consequence);
+
   /// Calls the plug-in's own code. A failure marks the plug-in as failed and is raised on; a failed plug-in is not
   /// called again, and the answer is a default.
   template <class Function>

@@ -47,12 +47,6 @@ std::vector<std::byte> WrapVst2Bank(std::int32_t uniqueId, std::int32_t version,
 
 }  // namespace
 
-void TVST3Plugin::ReportStateError(StringView what, StringView consequence) {
-  const String message = ReplaceAll(TranslateText(what), u"%s", Name) + u"\r\n" + TranslateText(consequence);
-  Log(message, false, 0, true);
-  Host().MessageBox(message, MessageStyle::Warning);
-}
-
 /// Some plug-ins answer that they give no state when they have none; one that had one before has failed.
 TVST3Plugin::StateResult TVST3Plugin::GetState(TVST3BStream& stream, bool ofController) {
   try {

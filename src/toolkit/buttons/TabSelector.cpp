@@ -209,7 +209,8 @@ TQuickCustomTabSelector::TTabShape TQuickCustomTabSelector::ShapeOf(bool first, 
 
 void TQuickCustomTabSelector::Arrange() {
   if (arranging_ || IsLoading() || IsDestroying()) return;
-  const During arranging(arranging_, true);
+  const TControlWatch self(this);
+  const DuringLife arranging(this, arranging_, true);
   UpdateTabs();
   std::vector<TQuickBtn*> tabs;
   for (int i = 0; i < TabCount(); ++i) {
@@ -248,7 +249,7 @@ void TQuickCustomTabSelector::Arrange() {
   if (placesItself && (maxWidth_ > 0 || !Has(tsFillWidth)) && total > 0) {
     SetBoundsAligning(this, Left(), Top(), total + 2 * edge, Height());
   }
-  OnArrange(this);
+  if (self) OnArrange(this);
 }
 
 }  // namespace meshlo

@@ -42,9 +42,12 @@ void TQuickScroller::Notification(TComponent* component, ComponentOperation oper
 void TQuickScroller::Dispatch(TMessage& message) {
   switch (message.Msg) {
     case WM_SIZE:
-    case CM_ENABLEDCHANGED:
+    case CM_ENABLEDCHANGED: {
+      const TControlWatch self(this);
       Super::Dispatch(message);
-      return UpdateLayout();
+      if (self) UpdateLayout();
+      return;
+    }
     case WM_CAPTURECHANGED: {
       const TControlWatch self(this);
       if (!HasQuickCapture(this)) EndDrag();
@@ -52,11 +55,14 @@ void TQuickScroller::Dispatch(TMessage& message) {
       return;
     }
     case WM_SETFOCUS:
-    case WM_KILLFOCUS:
+    case WM_KILLFOCUS: {
+      const TControlWatch self(this);
       Super::Dispatch(message);
+      if (!self) return;
       if (TabStop()) Invalidate();
       if (std::exchange(keyScrolling_, false) && message.Msg == WM_KILLFOCUS) Change();
       return;
+    }
     case WM_GETDLGCODE:
       message.Result = DLGC_WANTARROWS;
       return;

@@ -37,8 +37,9 @@ void TQuickLabel::Loaded() {
 }
 
 void TQuickLabel::Resize() {
+  const TControlWatch self(this);
   Super::Resize();
-  UpdateTextRect();
+  if (self) UpdateTextRect();
 }
 
 void TQuickLabel::ChangeScale(int m, int d) {
