@@ -199,6 +199,12 @@ TEST_F(Vst3Host, APresetCountsMoreThanWhatWasSetBefore) {
   ASSERT_TRUE(plugin_->LoadVstPreset(preset));
   EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
   EXPECT_EQ(Process(), 0.125f);
+
+  // Some plug-ins answer that they refuse a state, and have it all the same.
+  probe_->SetState = Vst3Probe::Refusal;
+  plugin_->SetParamValue(level, 1, false, false);
+  EXPECT_TRUE(plugin_->LoadVstPreset(preset));
+  EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
 }
 
 TEST_F(Vst3Host, MenusOutliveTheirPluginAndGiveItsTargetsBack) {
