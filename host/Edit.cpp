@@ -97,9 +97,8 @@ class Desk {
     };
     session.Host.Message = [this, print = print_](const std::string& text) {
       print(text);
-      const bool onlyNamesACall =
-          text.find(' ') == std::string::npos;  // for who looks for faults, as "SetCurrentPreset(2)"
-      if (!onlyNamesACall) MainQueue::Queue([this, text] { window_.ShowMessage(text); }, this);
+      const bool namesACall = text.find(' ') == std::string::npos;  // as "SetCurrentPreset(2)", for finding faults
+      if (!namesACall) MainQueue::Queue([this, text] { window_.ShowMessage(text); }, this);
     };
     if (interactive) session.Host.Ask = ShowMessageBox;
   }

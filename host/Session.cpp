@@ -54,9 +54,17 @@ void CheckProjectIsKept(const Options& options) {
   }
 }
 
-/// Whether there is a plug-in in it that was not cut off before its settings.
-bool HoldsWork(const TSavedState& state) {
-  return std::ranges::any_of(state.Modules, [](const TSavedModule& module) { return !module.PluginStates.empty(); });
+struct ProjectCheck {
+  bool IsKnown = false;
+  bool IsWhole = false;
+  bool HoldsWork = false;  // a plug-in that was not cut off before its settings
+};
+
+ProjectCheck CheckProject(TStream& stream) {
+  const std::optional<TSavedState> state = ReadSavedState(stream);
+  if (!state) return {};
+  const auto hasSettings = [](const TSavedModule& module) { return !module.PluginStates.empty(); };
+  return {true, state->Complete, std::ranges::any_of(state->Modules, hasSettings)};
 }
 
 bool HoldsData(const fs::path& file) {
@@ -125,23 +133,19 @@ void Session::LoadState(const Options& options) {
   const fs::path target = saves ? PlaceOf(options.Save) : fs::path();
   if (PlaceOf(path) == target && !fs::exists(target)) return;  // a new project
   TFileStream state(ToUtf16(path), FileMode::Read);
-  bool isKnown = false, isWhole = false, holdsWork = false;
-  if (const std::optional<TSavedState> saved = ReadSavedState(state)) {
-    isKnown = true;
-    isWhole = saved->Complete;
-    holdsWork = HoldsWork(*saved);
-  }
+  const ProjectCheck project = CheckProject(state);
   state.SetPosition(0);
   const auto report = [&](const std::string& problem) {
     const std::string text = "The state \"" + path + "\" " + problem;
-    if (saves && !holdsWork) throw Exception(text + " It stays as it is, and nothing is saved.");
-    if (saves && HoldsData(target))
+    if (saves && !project.HoldsWork) throw Exception(text + " It stays as it is, and nothing is saved.");
+    if (saves && HoldsData(target)) {
       throw Exception(text + " It stays as it is: --save has to name a new file for what is left.");
+    }
     std::cerr << text << std::endl;
   };
-  if (!isKnown) {
+  if (!project.IsKnown) {
     report("is of no known version: nothing of it can be restored.");
-  } else if (!isWhole) {
+  } else if (!project.IsWhole) {
     report("is damaged.");
   }
   TStreamAdapter stream(state);

@@ -1,24 +1,36 @@
 #include <fftw3.h>
 
+#include <algorithm>
 #include <array>
 #include <cmath>
+#include <complex>
 #include <cstring>
 #include <map>
 #include <mutex>
+#include <numbers>
 
 #include "bundle/signal/Entries.h"
 
 // Real transforms of 2^order values. The spectrum is packed into as many numbers as there are values: Re 0, Re 1, Im 1,
 // Re 2, Im 2, ..., Re of the last bin.
+//
+// Short transforms run on complex values, each made of two real ones: the library is quicker at those, and the step
+// from their spectrum to that of the real values writes the packed form. Long ones are real to the library, too, and in
+// place.
 
 namespace meshlo {
 
 namespace {
 
 constexpr int MaxOrder = 27;
-/// Up to here, transforms between two buffers are faster than those in place.
-constexpr int MaxSeparateOrder = 14;
 constexpr std::size_t Alignment = 64;
+
+/// Whether pairs of values are transformed.
+template <class Value>
+constexpr bool InPairs(int order) {
+  constexpr std::size_t most = 1 << 16;
+  return order > 0 && sizeof(Value) << order <= most;
+}
 
 template <class Value>
 struct Fftw;
@@ -28,8 +40,10 @@ struct Fftw<float> {
   using Plan = fftwf_plan;
   using Complex = fftwf_complex;
   using Spec = IppsFFTSpec_R_32f;
+  static constexpr auto PlanPairs = fftwf_plan_dft_1d;
   static constexpr auto PlanForward = fftwf_plan_dft_r2c_1d;
   static constexpr auto PlanInverse = fftwf_plan_dft_c2r_1d;
+  static constexpr auto RunPairs = fftwf_execute_dft;
   static constexpr auto RunForward = fftwf_execute_dft_r2c;
   static constexpr auto RunInverse = fftwf_execute_dft_c2r;
   static constexpr auto AlignmentOf = fftwf_alignment_of;
@@ -42,8 +56,10 @@ struct Fftw<double> {
   using Plan = fftw_plan;
   using Complex = fftw_complex;
   using Spec = IppsFFTSpec_R_64f;
+  static constexpr auto PlanPairs = fftw_plan_dft_1d;
   static constexpr auto PlanForward = fftw_plan_dft_r2c_1d;
   static constexpr auto PlanInverse = fftw_plan_dft_c2r_1d;
+  static constexpr auto RunPairs = fftw_execute_dft;
   static constexpr auto RunForward = fftw_execute_dft_r2c;
   static constexpr auto RunInverse = fftw_execute_dft_c2r;
   static constexpr auto AlignmentOf = fftw_alignment_of;
@@ -54,6 +70,7 @@ struct Fftw<double> {
 template <class Value>
 struct Plans {
   typename Fftw<Value>::Plan Forward = nullptr, Inverse = nullptr;
+  std::complex<Value>* Turns = nullptr;  // for pairs
 };
 
 /// The planner serves one thread at a time. Plans are shared by all transforms of a size and kept: callers free the
@@ -68,20 +85,42 @@ constexpr std::size_t RoomFor(int size) {
 }
 
 template <class Value>
+typename Fftw<Value>::Complex* AsComplex(Value* values) {
+  return reinterpret_cast<typename Fftw<Value>::Complex*>(values);
+}
+
+/// What Disentangle multiplies by.
+template <class Value>
+std::complex<Value>* MakeTurns(int size) {
+  const int count = std::max(size / 4, 1);
+  auto* turns = new std::complex<Value>[static_cast<std::size_t>(count)];
+  for (int i = 0; i < count; ++i) {
+    const double angle = 2 * std::numbers::pi * (i + 1) / size;
+    turns[i] = {static_cast<Value>(-std::sin(angle)), static_cast<Value>(-std::cos(angle))};
+  }
+  return turns;
+}
+
+template <class Value>
 Plans<Value> PlansOf(int order) {
   static std::array<Plans<Value>, MaxOrder + 1> all;
   const std::scoped_lock lock(planner);
   Plans<Value>& plans = all[static_cast<std::size_t>(order)];
   if (!plans.Inverse) {
     const int size = 1 << order;
-    const std::size_t apart = order <= MaxSeparateOrder ? RoomFor<Value>(size) : 0;
-    void* work = Fftw<Value>::Allocate((RoomFor<Value>(size) + apart) * sizeof(Value));
-    if (!work) return {};
-    auto* values = static_cast<Value*>(work);
-    auto* bins = reinterpret_cast<typename Fftw<Value>::Complex*>(values + apart);
-    plans.Forward = Fftw<Value>::PlanForward(size, values, bins, FFTW_ESTIMATE);
-    plans.Inverse = Fftw<Value>::PlanInverse(size, bins, values, FFTW_ESTIMATE);
-    Fftw<Value>::Free(work);
+    const std::size_t room = RoomFor<Value>(size);
+    auto* values = static_cast<Value*>(Fftw<Value>::Allocate(2 * room * sizeof(Value)));
+    if (!values) return {};
+    if (InPairs<Value>(order)) {
+      auto *source = AsComplex(values), *dest = AsComplex(values + room);
+      plans.Turns = MakeTurns<Value>(size);
+      plans.Forward = Fftw<Value>::PlanPairs(size / 2, source, dest, FFTW_FORWARD, FFTW_ESTIMATE);
+      plans.Inverse = Fftw<Value>::PlanPairs(size / 2, source, dest, FFTW_BACKWARD, FFTW_ESTIMATE);
+    } else {
+      plans.Forward = Fftw<Value>::PlanForward(size, values, AsComplex(values), FFTW_ESTIMATE);
+      plans.Inverse = Fftw<Value>::PlanInverse(size, AsComplex(values), values, FFTW_ESTIMATE);
+    }
+    Fftw<Value>::Free(values);
   }
   return plans;
 }
@@ -91,7 +130,6 @@ struct Transform {
   Plans<Value> Plan;
   int Size;
   Value ForwardScale, InverseScale;
-  bool IsSeparate;
 };
 
 template <class Value>
@@ -101,8 +139,8 @@ Transform<Value>& TransformIn(typename Fftw<Value>::Spec* spec) {
 
 /// A caller's buffer serves a transform without a copy when it is aligned as those that it was planned for.
 template <class Value>
-bool Serves(const Transform<Value>& transform, const Value* buffer) {
-  return transform.IsSeparate && Fftw<Value>::AlignmentOf(const_cast<Value*>(buffer)) == 0;
+bool Serves(const Value* buffer) {
+  return Fftw<Value>::AlignmentOf(const_cast<Value*>(buffer)) == 0;
 }
 
 template <class Pointer>
@@ -119,7 +157,7 @@ IppStatus GetSize(int order, int flag, int* specSize, int* initSize, int* workSi
   }
   *specSize = static_cast<int>(sizeof(Transform<Value>) + Alignment);
   *initSize = 0;
-  const std::size_t buffers = order <= MaxSeparateOrder ? 2 : 1;
+  const std::size_t buffers = InPairs<Value>(order) ? 2 : 1;
   *workSize = static_cast<int>(buffers * RoomFor<Value>(1 << order) * sizeof(Value) + Alignment);
   return ippStsNoErr;
 }
@@ -136,7 +174,7 @@ IppStatus Init(typename Fftw<Value>::Spec** spec, int order, int flag, std::uint
   const Value common = flag == IPP_FFT_DIV_BY_SQRTN ? root : Value(1);
   *spec = reinterpret_cast<typename Fftw<Value>::Spec*>(Aligned(memory));
   TransformIn<Value>(*spec) = {plans, size, flag == IPP_FFT_DIV_FWD_BY_N ? whole : common,
-                               flag == IPP_FFT_DIV_INV_BY_N ? whole : common, order <= MaxSeparateOrder};
+                               flag == IPP_FFT_DIV_INV_BY_N ? whole : common};
   return ippStsNoErr;
 }
 
@@ -149,18 +187,102 @@ MESHLO_INLINE void CopyScaled(const Value* source, Value* dest, int count, Value
   }
 }
 
+/// Vectors of complex numbers, and what can stand where in them.
+template <class Value>
+struct Lanes;
+
+template <>
+struct Lanes<float> {
+  using Vector = float __attribute__((vector_size(32)));
+  using Order = std::int32_t __attribute__((vector_size(32)));
+  static constexpr Order Reversed = {6, 7, 4, 5, 2, 3, 0, 1}, Swapped = {1, 0, 3, 2, 5, 4, 7, 6};
+  static constexpr Order Real = {0, 0, 2, 2, 4, 4, 6, 6}, Imaginary = {1, 1, 3, 3, 5, 5, 7, 7};
+  static constexpr Vector Conjugate = {1, -1, 1, -1, 1, -1, 1, -1};
+};
+
+template <>
+struct Lanes<double> {
+  using Vector = double __attribute__((vector_size(32)));
+  using Order = std::int64_t __attribute__((vector_size(32)));
+  static constexpr Order Reversed = {2, 3, 0, 1}, Swapped = {1, 0, 3, 2};
+  static constexpr Order Real = {0, 0, 2, 2}, Imaginary = {1, 1, 3, 3};
+  static constexpr Vector Conjugate = {1, -1, 1, -1};
+};
+
+/// From the spectrum of complex values to that of the real ones in them (direction 1), or back (-1). Both have `count`
+/// bins after the first one, and each bin depends on the one that is as far from the other end.
+template <class Value>
+MESHLO_VECTORIZED void Disentangle(const Value* source, Value* dest, int count, const std::complex<Value>* turns,
+                                   Value scale, Value direction) {
+  using L = Lanes<Value>;
+  using Vector = typename L::Vector;
+  constexpr int atOnce = sizeof(Vector) / sizeof(std::complex<Value>);
+  const int half = (count + 1) / 2;
+  int i = 0;
+  for (; i + atOnce <= half; i += atOnce) {
+    const int mirror = count - i - atOnce;
+    Vector a, b, turn;
+    std::memcpy(&a, source + 2 * i, sizeof a);
+    std::memcpy(&b, source + 2 * mirror, sizeof b);
+    std::memcpy(&turn, turns + i, sizeof turn);
+    b = __builtin_shuffle(b, L::Reversed) * L::Conjugate;
+    const Vector sum = a + b, difference = a - b;
+    const Vector turned =
+        __builtin_shuffle(turn, L::Real) * difference -
+        __builtin_shuffle(turn, L::Imaginary) * __builtin_shuffle(difference, L::Swapped) * (L::Conjugate * direction);
+    const Vector first = (sum + turned) * scale;
+    const Vector last = __builtin_shuffle((sum - turned) * (L::Conjugate * scale), L::Reversed);
+    std::memcpy(dest + 2 * i, &first, sizeof first);
+    std::memcpy(dest + 2 * mirror, &last, sizeof last);
+  }
+  for (; i < half; ++i) {  // of very short transforms
+    using Complex = std::complex<Value>;
+    const int mirror = count - i - 1;
+    const Complex a(source[2 * i], source[2 * i + 1]), b(source[2 * mirror], -source[2 * mirror + 1]);
+    const Complex turned = Complex(turns[i].real(), turns[i].imag() * direction) * (a - b);
+    const Complex first = (a + b + turned) * scale, last = std::conj(a + b - turned) * scale;
+    std::memcpy(dest + 2 * i, &first, sizeof first);
+    std::memcpy(dest + 2 * mirror, &last, sizeof last);
+  }
+}
+
+template <class Value>
+void ForwardInPairs(const Transform<Value>& transform, const Value* source, Value* dest, Value* bins) {
+  const int size = transform.Size;
+  Value* values = const_cast<Value*>(source);  // which is only read
+  if (!Serves(source)) {
+    values = bins + RoomFor<Value>(size);
+    std::memcpy(values, source, static_cast<std::size_t>(size) * sizeof(Value));
+  }
+  Fftw<Value>::RunPairs(transform.Plan.Forward, AsComplex(values), AsComplex(bins));
+  dest[0] = (bins[0] + bins[1]) * transform.ForwardScale;
+  dest[size - 1] = (bins[0] - bins[1]) * transform.ForwardScale;
+  Disentangle(bins + 2, dest + 1, size / 2 - 1, transform.Plan.Turns, transform.ForwardScale / 2, Value(1));
+}
+
+template <class Value>
+void InverseInPairs(const Transform<Value>& transform, const Value* source, Value* dest, Value* bins) {
+  const int size = transform.Size;
+  bins[0] = (source[0] + source[size - 1]) * transform.InverseScale;
+  bins[1] = (source[0] - source[size - 1]) * transform.InverseScale;
+  Disentangle(source + 1, bins + 2, size / 2 - 1, transform.Plan.Turns, transform.InverseScale, Value(-1));
+  Value* values = Serves(dest) ? dest : bins + RoomFor<Value>(size);
+  Fftw<Value>::RunPairs(transform.Plan.Inverse, AsComplex(bins), AsComplex(values));
+  if (values != dest) std::memcpy(dest, values, static_cast<std::size_t>(size) * sizeof(Value));
+}
+
 template <class Value>
 IppStatus Forward(const Value* source, Value* dest, const typename Fftw<Value>::Spec* spec, std::uint8_t* work) {
   if (!source || !dest || !spec || !work) return ippStsNullPtrErr;
   const auto& transform = *reinterpret_cast<const Transform<Value>*>(spec);
   const int size = transform.Size;
   auto* bins = reinterpret_cast<Value*>(Aligned(work));
-  Value* values = const_cast<Value*>(source);  // which is only read
-  if (!Serves(transform, source)) {
-    values = transform.IsSeparate ? bins + RoomFor<Value>(size) : bins;
-    std::memcpy(values, source, static_cast<std::size_t>(size) * sizeof(Value));
+  if (transform.Plan.Turns) {
+    ForwardInPairs(transform, source, dest, bins);
+    return ippStsNoErr;
   }
-  Fftw<Value>::RunForward(transform.Plan.Forward, values, reinterpret_cast<typename Fftw<Value>::Complex*>(bins));
+  std::memcpy(bins, source, static_cast<std::size_t>(size) * sizeof(Value));
+  Fftw<Value>::RunForward(transform.Plan.Forward, bins, AsComplex(bins));
   dest[0] = bins[0] * transform.ForwardScale;
   CopyScaled(bins + 2, dest + 1, size - 1, transform.ForwardScale);
   return ippStsNoErr;
@@ -170,16 +292,18 @@ template <class Value>
 IppStatus Inverse(const Value* source, Value* dest, const typename Fftw<Value>::Spec* spec, std::uint8_t* work) {
   if (!source || !dest || !spec || !work) return ippStsNullPtrErr;
   const auto& transform = *reinterpret_cast<const Transform<Value>*>(spec);
-  auto* bins = reinterpret_cast<Value*>(Aligned(work));
   const int size = transform.Size;
+  auto* bins = reinterpret_cast<Value*>(Aligned(work));
+  if (transform.Plan.Turns) {
+    InverseInPairs(transform, source, dest, bins);
+    return ippStsNoErr;
+  }
   bins[0] = source[0];
   bins[1] = 0;
   std::memcpy(bins + 2, source + 1, static_cast<std::size_t>(size - 1) * sizeof(Value));
   bins[size + 1] = 0;
-  Value* values = transform.IsSeparate ? bins + RoomFor<Value>(size) : bins;
-  if (Serves(transform, dest)) values = dest;
-  Fftw<Value>::RunInverse(transform.Plan.Inverse, reinterpret_cast<typename Fftw<Value>::Complex*>(bins), values);
-  if (values != dest || transform.InverseScale != 1) CopyScaled(values, dest, size, transform.InverseScale);
+  Fftw<Value>::RunInverse(transform.Plan.Inverse, AsComplex(bins), bins);
+  CopyScaled(bins, dest, size, transform.InverseScale);
   return ippStsNoErr;
 }
 

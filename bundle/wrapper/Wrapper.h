@@ -12,7 +12,7 @@ namespace meshlo {
 
 /// A native plug-in that hosts one plug-in of another format. It is told which by PlugMessage::CreateModule, or by the
 /// state that it loads. The host keeps the last good state of a plug-in that cannot be loaded, or that fails to give or
-/// take its own; an effect passes its input on while there is no plug-in.
+/// take its own. Without a plug-in it is silent.
 class TVanticWrapper final : public TNativeVanticPlug {
  public:
   TVanticWrapper(TVanticPlugHost& host, std::int64_t tag);

@@ -130,8 +130,7 @@ void TVanticWrapper::WriteOutputs(float* destination, std::int32_t offset, std::
 
 void TVanticWrapper::Render(const float* source, float* destination, std::int32_t frames) {
   if (!hosted_) {
-    if (source && source != destination) std::copy_n(source, 2 * frames, destination);
-    if (!source) std::fill_n(destination, 2 * frames, 0.f);
+    std::fill_n(destination, 2 * frames, 0.f);
     return;
   }
   if (failure_) std::rethrow_exception(std::exchange(failure_, nullptr));

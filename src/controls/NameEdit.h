@@ -14,8 +14,8 @@ bool EditNameDialog(int x, int y, const String& caption, String& name);
 /// The colour can be changed, too, unless it is NoNameColor.
 bool EditNameColorDialog(int x, int y, const String& caption, String& name, TColor& color);
 constexpr TColor NoNameColor = MaxInt;
-/// For a value in one of the units of TValueKinds, or as a plain number. `kind` comes back as the user left it, 0 for
-/// the plain number.
+/// For a value in the unit of its kind, or as a plain number. `kind` comes back as the user left it, 0 for the plain
+/// number.
 bool TypeInValueDialog(int x, int y, std::uint32_t context, const String& caption, String& text, int& kind,
                        TTypeInConvertProc convert);
 

@@ -147,8 +147,8 @@ void TModularScene::AutoArrange() {
 void TModularScene::PlaceHostNodes() {
   if (!map_) return;
   TModuleVisualObject *from = FindBox(map_->FromNode.get()), *to = FindBox(map_->ToNode.get());
-  UpdateContentBounds();                           // and the margins
-  const int slack = DispMetrics().ScaleFloor(20);  // the margins grow with longer captions
+  UpdateContentBounds();  // and the margins, which grow with longer captions
+  const int slack = DispMetrics().ScaleFloor(20);
   const int inside = MarginX + slack + to->ItemRect().Width() + to->Overhang().X;
   const TScenePoint left = PlaceAt({MarginX, MarginY}), right = PlaceAt({ClientWidth() - inside, MarginY});
   from->MoveTo(left.X, left.Y);

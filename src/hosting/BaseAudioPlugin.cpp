@@ -6,6 +6,7 @@
 
 #include "hosting/Midi.h"
 #include "runtime/MainQueue.h"
+#include "settings/Translation.h"
 
 namespace meshlo {
 
@@ -189,6 +190,12 @@ void TBaseAudioPlugin::ShowRestartWarning(StringView text) {
                         u"\r\nYou are advised to restart Orvane.\r\nDon't save your song now, or make sure you have a "
                         u"backup!",
                     static_cast<int>(MessageStyle::Warning));
+}
+
+void TBaseAudioPlugin::ReportStateError(StringView what, StringView consequence) {
+  const String message = ReplaceAll(TranslateText(what), u"%s", Name) + u"\r\n" + TranslateText(consequence);
+  Log(message);
+  host_->MessageBox(message, MessageStyle::Warning);
 }
 
 }  // namespace meshlo

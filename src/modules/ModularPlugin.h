@@ -86,7 +86,6 @@ class TModularPlugin final : public TModularModule {
   void Load(const TLoadPluginRec& request);
   /// Called by Load, or later by a plug-in that loads in the background.
   void FinishLoad();
-  void TellFailedLoad(StringView what);
   void Unload();
   /// In place of Load, for a plug-in that cannot be loaded: shows the ports that it had. The module stays silent.
   void StandIn(StringView name, const TIOIDList& ports);
@@ -246,6 +245,7 @@ class TModularPlugin final : public TModularModule {
 
   std::unique_ptr<TVanticPlugin> CreatePlugin();
   void SetPlugin(std::unique_ptr<TVanticPlugin> plugin);
+  void TellFailedLoad(StringView what);
   void ShowCurrentPreset(int index);
   void RestoreStates(const LoadInProgress& load);
   std::int64_t AskForRefusedState();
@@ -310,6 +310,7 @@ class TModularPlugin final : public TModularModule {
   const PresetFile* FindPresetFile(int index) const;
   String PathOf(const PresetFile& file) const;
   int FindPreset(StringView fileName);
+  bool TakePresetState(std::vector<std::byte> bytes);
   void TakeSample(TWAVSample& processed);
   void SendSample();
 

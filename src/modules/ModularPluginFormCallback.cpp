@@ -227,7 +227,6 @@ void TModularPluginFormCallback::HostRequest16(std::int64_t value, std::int64_t 
   module_.Callback.HostRequest16(value, index);
 }
 
-TChannelSample& TModularPluginFormCallback::GetChannelSample() { return module_.ChannelSample; }
 bool TModularPluginFormCallback::TakesFile(StringView fileName) {
   return module_.TakesPresetFile(fileName) || (module_.plugin_->InfoFlags() & PlugFlag::TakesSamples) != 0;
 }
@@ -240,6 +239,7 @@ void TModularPluginFormCallback::LoadFile(StringView fileName) {
   }
 }
 
+TChannelSample& TModularPluginFormCallback::GetChannelSample() { return module_.ChannelSample; }
 void TModularPluginFormCallback::SampleCommand() { module_.nativeCallback_->OpenSampleFile(); }
 
 void TModularPluginFormCallback::ShowSampleInBrowser() {

@@ -106,6 +106,20 @@ bool TModularPlugin::TakesPresetFile(StringView fileName) {
   return std::ranges::find(types, extension) != types.end() || (!types.empty() && extension == u".vstpreset");
 }
 
+/// What the plug-in had comes back when it fails with the new state.
+bool TModularPlugin::TakePresetState(std::vector<std::byte> bytes) {
+  TMemoryStream state(std::move(bytes)), before;
+  SaveRestorePluginState(before, true);
+  bool taken = false;
+  const AtExit goBack([&] {
+    if (taken) return;
+    const During quiet(quiet_, true);  // it has complained already
+    before.SetPosition(0);
+    SaveRestorePluginState(before, false);
+  });
+  return taken = SaveRestorePluginState(state, false);
+}
+
 bool TModularPlugin::LoadPreset(StringView fileName) {
   if (!plugin_ || !FileExistsNotDir(fileName)) return false;
   if (TakesPresetFile(fileName)) {
@@ -131,20 +145,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
       plugin_->SetParamRaw(i, reader.Get<std::int32_t>(), true, convert);
     }
   } else {
-    TMemoryStream state(std::move(preset.State)), before;
-    SaveRestorePluginState(before, true);
-    const auto goBack = [&] {
-      const During quiet(quiet_, true);  // it has complained already
-      before.SetPosition(0);
-      SaveRestorePluginState(before, false);
-    };
-    try {
-      taken = SaveRestorePluginState(state, false);
-      if (!taken) goBack();
-    } catch (...) {
-      goBack();
-      throw;
-    }
+    taken = TakePresetState(std::move(preset.State));
   }
   if (taken) ShowCurrentPreset(FindPreset(fileName));
   if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.RefreshPluginFlags(*this, ThreadingAllowed);

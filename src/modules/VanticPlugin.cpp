@@ -97,12 +97,13 @@ TVanticPlugin::TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& reco
 void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
   const String path = GetRecordText(Record.Path);
   const auto tag = AddressOf(this);
-  loading_ = true;
-  plug_ = Call([&] {
-    return path.empty() ? module_.CreateHostedPlugin(engine_.get(), *this)
-                        : LoadNativePlugLibrary(path, tag, *engine_, library_, useSdkLibrary);
-  });
-  loading_ = false;
+  {
+    const During loading(loading_, true);
+    plug_ = Call([&] {
+      return path.empty() ? module_.CreateHostedPlugin(engine_.get(), *this)
+                          : LoadNativePlugLibrary(path, tag, *engine_, library_, useSdkLibrary);
+    });
+  }
   if (!plug_ || !plug_->Info) return;
 
   Valid = true;

@@ -12,9 +12,9 @@
 //   const int latency = GuardedCall([&] { return plug->HandleMessage(id, 0, 0); });
 //
 // An exception, a bad access, a bad instruction, a division by zero or an abort inside becomes an EForeignCode that is
-// raised here, so that the caller's locks unwind. What the foreign code held itself stays as it was; if that is the lock
-// of the heap, the process ends, since it would wait for it for ever. The floating-point state is set to the program's
-// own values before and after. Costs well below 100 ns; any thread, nested calls allowed.
+// raised here, so that the caller's locks unwind. What the foreign code held itself stays as it was; if that is the
+// lock of the heap, the process ends, since it would wait for it for ever. The floating-point state is set to the
+// program's own values before and after. Costs well below 100 ns; any thread, nested calls allowed.
 
 namespace meshlo {
 

@@ -6,6 +6,7 @@
 #include "platform/OleStream.h"
 #include "plugin/SavedState.h"
 #include "plugin/TestPlug.h"
+#include "runtime/Scope.h"
 #include "settings/Translation.h"
 
 // The instance as a saved state, and back. Main thread.
@@ -84,26 +85,22 @@ TSavedState TTestPlug::SaveState() {
 }
 
 void TTestPlug::LoadState(TSavedState& state) {
-  loading_ = true;
-  Editor->BeginUpdate();
-  const auto finish = [this] {
-    Editor->EndUpdate();
-    Editor->UpdateActivity();
-    loading_ = false;
-    Editor->FinishLoad();
-  };
-  try {
+  {
+    loading_ = true;
+    Editor->BeginUpdate();
+    const AtExit loaded([this] {
+      Editor->EndUpdate();
+      Editor->UpdateActivity();
+      loading_ = false;
+      Editor->FinishLoad();
+    });
     Reset(false);
     Editor->ClearScene();
     Editor->SetSceneRecord(state.Scene);
     LoadGraph(state);
     Request(HostRequest::PluginChanged);
     if (state.Editor) LoadEditor(*state.Editor);
-  } catch (...) {
-    finish();
-    throw;
   }
-  finish();
   if (!state.Complete) {
     ReportPluginMessage(TranslateText(u"The saved state is damaged. What could be read was restored."));
   }

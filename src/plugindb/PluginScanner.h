@@ -74,6 +74,8 @@ class TPluginScanner {
   std::vector<TPluginFileInfo> FindPlugins();
   std::vector<TPluginFileInfo> VerifyPlugins(const std::vector<TPluginFileInfo>& found,
                                              const std::vector<TPluginFileInfo>& known, unsigned options);
+  void TakeKnownPlugins(const std::vector<TPluginFileInfo>& files,
+                        std::vector<std::optional<std::vector<TPluginFileInfo>>>& loaded);
   bool NeedsVerifying(const TPluginPresetInfo& preset, const TPluginFileInfo& found, unsigned options) const;
   std::vector<std::optional<std::vector<TPluginFileInfo>>> LoadPlugins(const std::vector<TPluginFileInfo>& files);
   void Complete(std::vector<TPluginFileInfo>& plugins) const;

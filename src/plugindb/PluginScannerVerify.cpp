@@ -99,20 +99,7 @@ std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPl
 
   std::vector<std::optional<Plugins>> loaded = LoadPlugins(toLoad);
   if (!Scanning) return {};
-  PresetList.RemoveFiles([&](TPluginPresetInfo& preset, TPluginFileInfo& old) {
-    const auto file = std::ranges::find_if(
-        toLoad, [&old](const auto& one) { return TPluginFileInfo::MatchFileInfos(one, old, SameFile); });
-    std::optional<Plugins>* now =
-        file == toLoad.end() ? nullptr : &loaded[static_cast<std::size_t>(file - toLoad.begin())];
-    if (!now || !*now) return false;
-    // A library tells of all its plug-ins: what it does not name any more is gone.
-    const auto own = std::ranges::find_if(**now, [&old](const auto& one) { return IsStill(one, old); });
-    if (own == (*now)->end()) return true;
-    if (&old == &preset.BestFile() && preset.Name == MakeSafeFileName(old.Name)) preset.Name = own->Name;
-    old = std::move(*own);
-    (*now)->erase(own);
-    return false;
-  });
+  TakeKnownPlugins(toLoad, loaded);
   for (std::size_t i = 0; i < toLoad.size(); ++i) {
     const bool isNew = toLoad[i].ScanFlags & ScanFlag::New;
     if (!loaded[i] && isNew) loaded[i] = {toLoad[i]};
@@ -122,6 +109,24 @@ std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPl
     }
   }
   return added;
+}
+
+/// Renews in the database what it has of these files, and leaves the rest of what was loaded.
+void TPluginScanner::TakeKnownPlugins(const Plugins& files, std::vector<std::optional<Plugins>>& loaded) {
+  PresetList.RemoveFiles([&](TPluginPresetInfo& preset, TPluginFileInfo& old) {
+    const auto file = std::ranges::find_if(
+        files, [&old](const auto& one) { return TPluginFileInfo::MatchFileInfos(one, old, SameFile); });
+    if (file == files.end()) return false;
+    std::optional<Plugins>& now = loaded[static_cast<std::size_t>(file - files.begin())];
+    if (!now) return false;
+    // A library tells of all its plug-ins: what it does not name any more is gone.
+    const auto own = std::ranges::find_if(*now, [&old](const auto& one) { return IsStill(one, old); });
+    if (own == now->end()) return true;
+    if (&old == &preset.BestFile() && preset.Name == MakeSafeFileName(old.Name)) preset.Name = own->Name;
+    old = std::move(*own);
+    now->erase(own);
+    return false;
+  });
 }
 
 /// A plug-in of the database is loaded again when its file has changed, and when the options ask for it.

@@ -1,9 +1,8 @@
 #include "vantic/NativePlug.h"
 
 #include <algorithm>
-#include <memory>
-#include <utility>
 
+#include "runtime/Scope.h"
 #include "toolkit/menus/QuickPopupMenu.h"
 #include "vantic/EditorSnapshot.h"
 #include "vantic/PlugHelper.h"
@@ -33,9 +32,8 @@ void TNativeVanticPlug::StartUITicks() { PlugHelper().EditorShown(*this); }
 void TNativeVanticPlug::EndUITicks() { PlugHelper().EditorHidden(*this); }
 
 void TNativeVanticPlug::GuardedUITick() {
-  if (std::exchange(inUITick_, true)) return;  // a tick may run a dialog
-  const auto finish = [this](void*) { inUITick_ = false; };
-  const std::unique_ptr<void, decltype(finish)> guard(this, finish);
+  if (inUITick_) return;  // a tick may run a dialog
+  const During ticking(inUITick_, true);
   EditorMessages.Drain([this](const TLFFIFOMsg& message) { HandleEditorMessage(message); });
   UITick();
 }

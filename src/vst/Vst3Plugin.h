@@ -166,7 +166,6 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   StateResult GetState(TVST3BStream& stream, bool ofController);
   bool HasState(std::span<const std::byte> component);
   bool SetState(std::vector<std::byte> component, std::vector<std::byte> controller, bool hasController);
-  void ReportStateError(StringView what, StringView consequence);
   void RestoreParamMap(std::span<const std::byte> chunk);
   bool TakeVst2Values(const TVst2State& saved);
   bool TakeVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk);

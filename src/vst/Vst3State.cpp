@@ -47,12 +47,6 @@ std::vector<std::byte> WrapVst2Bank(std::int32_t uniqueId, std::int32_t version,
 
 }  // namespace
 
-void TVST3Plugin::ReportStateError(StringView what, StringView consequence) {
-  const String message = ReplaceAll(TranslateText(what), u"%s", Name) + u"\r\n" + TranslateText(consequence);
-  Log(message, false, 0, true);
-  Host().MessageBox(message, MessageStyle::Warning);
-}
-
 /// Some plug-ins answer that they give no state when they have none; one that had one before has failed.
 TVST3Plugin::StateResult TVST3Plugin::GetState(TVST3BStream& stream, bool ofController) {
   try {
@@ -260,7 +254,11 @@ bool TVST3Plugin::LoadVstPreset(TStream& stream) {
     const auto window = MakeHostObject<TVST3BStream>(preset->Data(block));
     return Took(GuardedCall([&] { return call(window.get()); }));
   };
-  if (!give(Block::ComponentState, [&](IBStream* s) { return component_->setState(s); })) return false;
+  const auto set = [&](IBStream* s) {
+    const bool taken = Took(component_->setState(s)) || HasState(preset->Data(Block::ComponentState));
+    return taken ? kResultOk : kResultFalse;
+  };
+  if (!give(Block::ComponentState, set)) return false;
   // It sounds as the preset from here on. Many controllers answer anything.
   if (!singleComponent_) give(Block::ComponentState, [&](IBStream* s) { return controller_->setComponentState(s); });
   if (preset->Has(Block::ControllerState)) {

@@ -208,7 +208,6 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   bool ConfirmPresetID(std::int32_t id);
   FxRecord ProgramRecord(int program);
   std::vector<FxRecord> ProgramRecords();
-  void ReportStateError(StringView what, StringView consequence);
 
   bool SendEditorKey(bool down, const TPluginKeyEvent& event);
 

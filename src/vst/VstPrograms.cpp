@@ -4,6 +4,7 @@
 
 #include "platform/GuardedCall.h"
 #include "platform/WideText.h"
+#include "runtime/Scope.h"
 #include "vst/VstPlugin.h"
 
 namespace meshlo {
@@ -78,25 +79,19 @@ void TVSTPlugin::VisitPrograms(FunctionRef<void(int program)> visit) {
   const std::vector<std::byte> chunk = HasFlag(effFlagsProgramChunks) ? GetChunk(true) : std::vector<std::byte>();
   std::vector<float> values;
   for (int i = 0; i < CountParams(); ++i) values.push_back(GetParamValue(i));
-  const auto back = [&] {
+  if (current >= 0 && current < CountPrograms()) visit(current);
+  Dispatch(effBeginSetProgram);
+  const AtExit back([&] {
     SelectProgram(current);
     Dispatch(effEndSetProgram);
     if (!chunk.empty()) RestoreChunk(chunk, true);
     SetChangedValues(values);
-  };
-  if (current >= 0 && current < CountPrograms()) visit(current);
-  Dispatch(effBeginSetProgram);
-  try {
-    for (int i = 0; i < CountPrograms(); ++i) {
-      if (i == current) continue;
-      SelectProgram(i);
-      visit(i);
-    }
-  } catch (...) {
-    back();
-    throw;
+  });
+  for (int i = 0; i < CountPrograms(); ++i) {
+    if (i == current) continue;
+    SelectProgram(i);
+    visit(i);
   }
-  back();
 }
 
 /// Plug-ins that name only their current program have to select the others for it. That is heard, and may lose what the

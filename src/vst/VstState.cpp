@@ -24,12 +24,6 @@ void WriteStoredName(TStream& stream, StringView name) {
 
 }  // namespace
 
-void TVSTPlugin::ReportStateError(StringView what, StringView consequence) {
-  const String message = ReplaceAll(TranslateText(what), u"%s", Name) + u"\r\n" + TranslateText(consequence);
-  Log(message);
-  Host().MessageBox(message, MessageStyle::Warning);
-}
-
 bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
   if (!effect_) return false;
   Log(save ? u"TVSTPlugin - SAVE" : u"TVSTPlugin - RESTORE", false, 1);

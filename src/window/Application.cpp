@@ -293,9 +293,16 @@ TControl* TApplication::DoMouseIdle() {
   MouseForm = GetParentForm(GlobalState().MouseControl);
   TControl* target = FindDragTarget(GetCursorPos(), true);
   if (target == GlobalState().MouseControl) return target;
-  // The handlers may free the new one, which empties the reference.
-  if (TControl* last = std::exchange(GlobalState().MouseControl, target)) last->Perform(CM_MOUSELEAVE);
-  if ((target = GlobalState().MouseControl)) target->Perform(CM_MOUSEENTER);
+  // One whose handler fails must not keep the other from hearing of the mouse.
+  const auto tell = [this](TControl* control, std::uint32_t message) {
+    try {
+      if (control) control->Perform(message);
+    } catch (...) {
+      HandleException(this);
+    }
+  };
+  tell(std::exchange(GlobalState().MouseControl, target), CM_MOUSELEAVE);
+  tell(GlobalState().MouseControl, CM_MOUSEENTER);  // unless it was freed meanwhile
   target = GlobalState().MouseControl;
   if (target) {
     target->Perform(CM_CURSORCHANGED);

@@ -47,6 +47,17 @@ TControl* FindControlInView(BridgeHandle view, TPoint point) {
   return nullptr;
 }
 
+/// One that fails must not keep the press or release from the control itself, which would stay down.
+template <class Handler>
+void RunHandler(Handler handler) {
+  try {
+    handler();
+  } catch (...) {
+    if (!Application) throw;
+    Application->HandleException(Application);
+  }
+}
+
 }  // namespace
 
 TShiftState KeysToShiftState(std::uint64_t keys) {
@@ -116,20 +127,20 @@ void TControl::WMMouse(TMessage& message) {
   const TPoint at = LParamToPoint(message.LParam);
   const TShiftState shift = KeysToShiftState(LowWord(message.WParam));
   const bool events = !(ControlStyle & csNoStdEvents);
-  const auto down = [&](TMouseButton button) {
+  const auto isHeld = [] { return (GlobalState().MouseFlags & MouseFlag::Buttons) != 0; };
+  const auto down = [&, form = MouseOwner::Form(), held = isHeld()](TMouseButton button) {
+    // A handler may open a dialog or disable the control, which ends the press, and the control may go on with it.
+    const AtExit handled([&] {
+      if (!self) return;
+      const bool ended = !enabled_ || (form && !MouseOwner::Form()) || (held && !isHeld());
+      if (!ended) return;
+      if (MouseCapture()) SetMouseCapture(false);
+      if (events) MouseUp(button, shift, -1, -1);
+    });
     if (events) MouseDown(button, shift, at.X, at.Y);
   };
   const auto up = [&](TMouseButton button) {
     if (events) MouseUp(button, shift, at.X, at.Y);
-  };
-  // A handler that fails must not keep the press or release from the control, which would stay down.
-  const auto click = [&](auto clicked) {
-    try {
-      (this->*clicked)();
-    } catch (...) {
-      if (!Application) throw;
-      Application->HandleException(this);
-    }
   };
 
   switch (message.Msg) {
@@ -147,8 +158,9 @@ void TControl::WMMouse(TMessage& message) {
       if (ControlStyle & csCaptureMouse) SetMouseCapture(true);
       if (ControlStyle & csClickEvents) {
         if (message.Msg == WM_LBUTTONDBLCLK) {
-          click(&TControl::DblClick);
-          if (!self) return;
+          RunHandler([&] { DblClick(); });
+          // The press may be over, as when that opened a dialog.
+          if (!self || ((ControlStyle & csCaptureMouse) && !MouseCapture())) return;
         } else if (!(ControlStyle & csNativeClick)) {
           ControlState |= csClicked;
         }
@@ -160,7 +172,7 @@ void TControl::WMMouse(TMessage& message) {
       if (ControlStyle & csCaptureMouse) SetMouseCapture(false);
       if (ControlState & csClicked) {
         ControlState &= ~csClicked;
-        if (GetClientRect().Contains(at)) click(&TControl::Click);
+        if (GetClientRect().Contains(at)) RunHandler([&] { Click(); });
         if (!self) return;
       }
       return up(mbLeft);
@@ -249,10 +261,12 @@ bool TControl::DoMouseWheelHorz(TShiftState shift, int wheelDelta, TPoint mouseP
 }
 
 void TControl::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
-  OnMouseDown(this, button, shift, x, y);
+  RunHandler([&] { OnMouseDown(this, button, shift, x, y); });
 }
 
-void TControl::MouseUp(TMouseButton button, TShiftState shift, int x, int y) { OnMouseUp(this, button, shift, x, y); }
+void TControl::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
+  RunHandler([&] { OnMouseUp(this, button, shift, x, y); });
+}
 
 void TControl::MouseMove(TShiftState shift, int x, int y) { OnMouseMove(this, shift, x, y); }
 

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "runtime/Scope.h"
 #include "window/ControlCanvas.h"
 #include "window/WinControl.h"
 
@@ -215,15 +214,13 @@ void TDockTree::ResetBounds() {
   }
   // Handlers may undock or free a control, or free the site.
   const TControlWatch alive(&site_);
-  const AtExit placed([&] {
-    if (alive) placing_ = false;
-  });
-  placing_ = true;
-  for (const auto& [control, bounds] : places) {
-    if (FindZone(control)) control->SetBoundsRect(bounds);
-    if (!alive) return;
+  {
+    const DuringLife placing(&site_, placing_, true);
+    for (const auto& [control, bounds] : places) {
+      if (FindZone(control)) control->SetBoundsRect(bounds);
+      if (!alive) return;
+    }
   }
-  placing_ = false;
   site_.Invalidate();
   if (changed_) ResetBounds();
 }

@@ -36,6 +36,7 @@ bool MouseOwner::TakeEvent(TCustomForm& form, const BridgeMouse& mouse) {
   if (state.GestureControl) return false;
   if (mouse.Button == 0 && mouse.Action == MouseAction::Down) state.WindowCapture = &form;
   if (mouse.Button == 0 && mouse.Action == MouseAction::Up) state.WindowCapture = nullptr;
+  if (mouse.Action == MouseAction::Move && !(state.MouseFlags & MouseFlag::Left)) state.WindowCapture = nullptr;
   return true;
 }
 

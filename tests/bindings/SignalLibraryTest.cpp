@@ -119,7 +119,7 @@ namespace {
 
 template <class Value, class Spec, auto& GetSize, auto& Init, auto& Forward, auto& Inverse>
 void CheckTransform(double tolerance) {
-  for (const int order : {0, 1, 5, 12}) {
+  for (const int order : {0, 1, 2, 5, 12, 17}) {
     const int size = 1 << order;
     int specSize, initSize, workSize;
     ASSERT_EQ(GetSize(order, IPP_FFT_DIV_INV_BY_N, ippAlgHintNone, &specSize, &initSize, &workSize), ippStsNoErr);

@@ -16,6 +16,22 @@ class CocoaDisplay : public CocoaTest {
   }
 };
 
+/// A plug-in's own window, in the corner of one of ours.
+class ForeignEditor {
+ public:
+  static constexpr std::uint32_t Color = 0xC0FFEE;
+
+  explicit ForeignEditor(const TestWindow& window) : editor_(CreateVstWindow(window.Root, true, 50, 50)) {
+    OpenForeignWindow(reinterpret_cast<std::uintptr_t>(editor_), 50, 50, Color);
+  }
+  ~ForeignEditor() { CloseVstWindow(editor_); }
+  ForeignEditor(const ForeignEditor&) = delete;
+  ForeignEditor& operator=(const ForeignEditor&) = delete;
+
+ private:
+  const VstWindow editor_;
+};
+
 TEST_F(CocoaDisplay, ShowsWhatTheViewsPaint) {
   TestWindow window(app_, {100, 80, 300, 230});
   ColorView view(app_, window.Root, {10, 10, 60, 60}, 0xFF12AB34);
@@ -98,8 +114,7 @@ TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
   TestWindow window(app_, {100, 100, 300, 200});
   EventLog events(window.Window);
   window.Show();
-  const VstWindow editor = CreateVstWindow(window.Root, true, 50, 50);
-  OpenForeignWindow(reinterpret_cast<std::uintptr_t>(editor), 50, 50, 0);
+  const ForeignEditor editor(window);
   EXPECT_TRUE(RunUntil([&] {
     PressKey(A);  // the keyboard arrives once the window is on the screen
     return CountForeignKeys() > 0;
@@ -114,20 +129,17 @@ TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
   CountForeignKeys();
   EXPECT_TRUE(press());
   EXPECT_EQ(CountForeignKeys(), 0);
-  CloseVstWindow(editor);
 }
 
 TEST_F(CocoaDisplay, HandsFilesThatNobodyWantsToTheForeignWindowUnderThem) {
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();
-  const VstWindow editor = CreateVstWindow(window.Root, true, 50, 50);
-  OpenForeignWindow(reinterpret_cast<std::uintptr_t>(editor), 50, 50, 0xC0FFEE);
-  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(120, 120) == 0xC0FFEE; }));
+  const ForeignEditor editor(window);
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(120, 120) == ForeignEditor::Color; }));
   const std::jthread drag = DropFile("file:///tmp/a%20b.wav", 120, 120);
   std::string taken;
   EXPECT_TRUE(RunUntil([&] { return !(taken = TakeDroppedFiles()).empty(); }));
   EXPECT_EQ(taken, "file:///tmp/a%20b.wav\r\n");
-  CloseVstWindow(editor);
 }
 
 TEST_F(CocoaDisplay, LetsAForeignWindowComposeItsCharacters) {
@@ -135,13 +147,11 @@ TEST_F(CocoaDisplay, LetsAForeignWindowComposeItsCharacters) {
   MakeKeyDead(Accent);
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();
-  const VstWindow editor = CreateVstWindow(window.Root, true, 50, 50);
-  OpenForeignWindow(reinterpret_cast<std::uintptr_t>(editor), 50, 50, 0);
+  const ForeignEditor editor(window);
   EXPECT_TRUE(RunUntil([&] {
     PressKey(Accent);
     return CountForeignKeys() > 0;
   }));
-  CloseVstWindow(editor);
 }
 
 TEST_F(CocoaDisplay, LeavesTheKeysToAMenuThatOpensBeforeTheKeyboardIsThere) {

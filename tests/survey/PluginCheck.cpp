@@ -132,6 +132,7 @@ std::string Compare(const Sound& original, const Sound& restored, const Sound& a
 std::string CheckInstances(Level level, std::int32_t kind, const String& path, const std::vector<bool>& isReadOnly) {
   Instance first(level, kind, path), second(level, kind, path), third(level, kind, path);
   if (!first.IsValid()) return "does not load: " + first.Failure();
+  if (first->ProgramCount > 2) first->SetCurrentProgram(2);
   for (int i = 0; i < first->ParamCount; i += 3) {
     first->SetParamValue(i, 0.5f * first->GetParamValue(i) + 0.2f, false, false);
   }

@@ -11,6 +11,7 @@
 #include "support/HomeFolder.h"
 #include "support/Paths.h"
 #include "support/RunProgram.h"
+#include "support/Sanitizer.h"
 #include "support/StateBuilder.h"
 
 using namespace meshlo;
@@ -156,6 +157,7 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
 }
 
 TEST_F(HostProgramTest, EndsWhereAPluginLeavesTheHeapLocked) {
+  if (IsSanitized) GTEST_SKIP() << "the sanitizer ends the program first";
   Write(u"a.state", "kept");
   ::setenv("MESHLO_TEST_FAULT", "render:free", 1);
   const ProgramOutcome outcome = RunHost("render --out " + File(u"out.wav") + " --save " + File(u"a.state") +

@@ -29,6 +29,22 @@ TEST_F(DisplayedMenus, AndFormsStayUnderAFastMouse) {
   SendPointer(PointerEvent::Release, 700, 350);
 }
 
+TEST_F(DisplayedMenus, AndFramesAreDarkAgainWhenTheMouseIsElsewhere) {
+  Owned<TVectorForm> form(NewBy<TVectorForm>(&TVectorForm::CreateNew, nullptr));
+  form->SetBounds(500, 300, 200, 100);
+  form->ApplyStyleMetrics(fsSizeable);
+  form->MakeSizable();
+  form->Show();
+  ASSERT_TRUE(RunUntil([&] { return form->ActiveLevel() == 1; }));
+  RunFor(std::chrono::milliseconds(50));
+  const int right = form->Left() + form->Width() - 1, middle = form->Top() + form->Height() / 2;
+  const std::uint32_t dark = ScreenPixel(right, middle);
+  SetCursorPos(right, middle + 5);
+  EXPECT_TRUE(RunUntil([&] { return ScreenPixel(right, middle) != dark; }));
+  SetCursorPos(1200, 900);
+  EXPECT_TRUE(RunUntil([&] { return ScreenPixel(right, middle) == dark; }));
+}
+
 TEST_F(DisplayedMenus, LieAboveTheirFormLevelByLevel) {
   for (const char16_t* caption : {u"One", u"More", u"Two"}) AddItem(caption);
   for (const char16_t* caption : {u"Three", u"Four"}) AddItem(caption, Menu->Items()->Items(1));

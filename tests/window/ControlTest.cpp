@@ -467,6 +467,22 @@ TEST_F(Controls, APressEndsWithoutAClickWhenItsReleaseIsLost) {
   EXPECT_EQ(GetCaptureControl(), nullptr) << "no event reaches a disabled control";
 }
 
+TEST_F(Controls, APressIsOverWhenItsHandlerDisablesTheControl) {
+  struct Listener {
+    void Down(TObject* sender, TMouseButton, TShiftState, int, int) {
+      static_cast<TControl*>(sender)->SetEnabled(false);
+      throw Exception("handler");
+    }
+    void Hear(TObject*, const Exception&) {}
+  } listener;
+  Application->OnException = On<&Listener::Hear>(&listener);
+  probe_->OnMouseDown = On<&Listener::Down>(&listener);
+  Mouse(form_, MouseAction::Down, 25, 15, 1);
+  EXPECT_EQ(probe_->Log, (Log{"down 1 at 5,5", "up 1 at -1,-1"}));
+  Mouse(form_, MouseAction::Up, 25, 15, 1);
+  Application->OnException = nullptr;
+}
+
 TEST_F(Controls, KeysWithOptionPassTheMenusByWhenTheStyleSaysSo) {
   struct Listener {
     int Clicks = 0, Keys = 0;

@@ -14,8 +14,8 @@ MESHLO_DEFINE_CLASS(TQuickSheet)
 
 void TQuickSheetProps::SetSelector(TQuickSheetSelector* value) {
   if (value == selector_) return;
-  if (selector_) selector_->RemoveSheet(*this);
-  selector_ = value;
+  TQuickSheetSelector* const old = std::exchange(selector_, value);
+  if (old) old->RemoveSheet(*this);
   if (value) value->AddSheet(*this);
 }
 
@@ -107,12 +107,13 @@ void TQuickSheetSelector::SortSheets() {
 /// Keeps a page in front that can be used, the first one if need be.
 void TQuickSheetSelector::ChooseSheet() {
   if (IsLoading() || IsDestroying()) return;
+  const TControlWatch self(this);
   const auto usable = [](TQuickSheetProps* sheet) { return sheet->Sheet().Enabled(); };
   if (!activeSheet_ || !usable(activeSheet_)) {
     const auto first = std::ranges::find_if(sheets_, usable);
     SetActiveSheet(first == sheets_.end() ? nullptr : *first);
   }
-  Arrange();
+  if (self) Arrange();
 }
 
 void TQuickSheetSelector::SetActiveSheet(TQuickSheetProps* value) {
@@ -128,7 +129,8 @@ void TQuickSheetSelector::SetActiveSheet(TQuickSheetProps* value) {
   if (value && to < 0) return;
   TQuickSheetProps* const old = std::exchange(activeSheet_, value);
   if (value) value->Appear(old ? &old->Sheet() : nullptr, to > from ? 1 : -1);
-  if (old) old->Sheet().SetVisible(false);
+  if (self && IndexOf(old) >= 0) old->Sheet().SetVisible(false);
+  if (!self) return;
   UpdateTabs();
   OnChange(this);
 }

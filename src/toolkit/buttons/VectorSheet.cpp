@@ -18,8 +18,9 @@ void TVectorSheet::Destroy() {
 }
 
 void TVectorSheet::Dispatch(TMessage& message) {
+  const TControlWatch self(this);
   Super::Dispatch(message);
-  if (message.Msg != CM_SHOWINGCHANGED) return;
+  if (!self || message.Msg != CM_SHOWINGCHANGED) return;
   if (!Showing()) EndSlide();
   OnVisibleChanged(this);
 }

@@ -44,20 +44,28 @@ void TVectorForm::Dispatch(TMessage& message) {
     case WM_NCHITTEST:
       message.Result = HTCLIENT;  // its frame lies inside
       return;
-    case WM_NCACTIVATE:
+    case WM_NCACTIVATE: {
+      const TControlWatch self(this);
       Super::Dispatch(message);
+      if (!self) return;
       WakeAnimation();
       if (message.WParam && IsModal() && FancyAnimationsLevel >= 2) StartSweep();
       return;
+    }
     case CM_ACTIVATE:
-    case CM_DEACTIVATE:
+    case CM_DEACTIVATE: {
+      const TControlWatch self(this);
       Super::Dispatch(message);
-      return WakeAnimation();
+      if (self) WakeAnimation();
+      return;
+    }
     case CM_COLORCHANGED:
       UpdateFrameColors();
       return Super::Dispatch(message);
-    case CM_SHOWINGCHANGED:
+    case CM_SHOWINGCHANGED: {
+      const TControlWatch self(this);
       Super::Dispatch(message);
+      if (!self) return;
       if (Showing()) {
         if (FancyAnimationsLevel >= 3 && !(Options & wpNoBorderAnimOnShow) && !Maximized()) StartSweep();
         return WakeAnimation();
@@ -66,6 +74,7 @@ void TVectorForm::Dispatch(TMessage& message) {
       hoverLevel_ = activeLevel_ = 0;
       sweep_ = 1;
       return AnnounceLevels();
+    }
     default:
       return Super::Dispatch(message);
   }

@@ -87,9 +87,12 @@ void TCustomWPForm::Dispatch(TMessage& message) {
     case CM_MOUSELEAVE:
       if (drag_ == TDrag::None) SetHovered(false);
       return Super::Dispatch(message);
-    case CM_VISIBLECHANGED:
+    case CM_VISIBLECHANGED: {
+      const TControlWatch self(this);
       Super::Dispatch(message);
-      return InvalidateParentPaintList(this);
+      if (self) InvalidateParentPaintList(this);
+      return;
+    }
     default:
       return Super::Dispatch(message);
   }
@@ -389,8 +392,9 @@ void TWPForm::CreateNew(TComponent* owner) {
 }
 
 void TWPForm::Dispatch(TMessage& message) {
+  const TControlWatch self(this);
   Super::Dispatch(message);
-  if (message.Msg == WM_NCACTIVATE && CaptionBar) CaptionBar->SetActiveAmount(message.WParam != 0);
+  if (self && message.Msg == WM_NCACTIVATE && CaptionBar) CaptionBar->SetActiveAmount(message.WParam != 0);
 }
 
 void TWPForm::PaintBackground() {

@@ -14,7 +14,7 @@ class TQuickPopupMenu;
 /// An entry as a menu window shows it.
 struct TMenuInfo {
   TWatch<TMenuItem> Ref;  // empty once the item is freed
-  TRect Bounds;          // as if the window was not scrolled; empty for hidden items
+  TRect Bounds;           // as if the window was not scrolled; empty for hidden items
   int Column = 0;
   float ArrowPulse = 0;      // 1 when its sub-menu has just opened, falling to 0
   float HighlightShift = 0;  // pixels by which the text has moved to the right

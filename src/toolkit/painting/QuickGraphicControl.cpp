@@ -34,9 +34,12 @@ void TQuickGraphicControl::Dispatch(TMessage& message) {
   switch (message.Msg) {
     case WM_PAINT:
       return;  // painted by its host
-    case WM_WINDOWPOSCHANGED:
+    case WM_WINDOWPOSCHANGED: {
+      const TControlWatch self(this);
       Super::Dispatch(message);
-      return UpdateHotRect();
+      if (self) UpdateHotRect();
+      return;
+    }
     case WM_CONTEXTMENU:
       if (lastRightPressed == this) return Super::Dispatch(message);
       message.Result = 1;

@@ -34,10 +34,13 @@ void TQuickWinControl::Dispatch(TMessage& message) {
       if (self) Super::Dispatch(message);
       return;
     }
-    case CM_VISIBLECHANGED:
+    case CM_VISIBLECHANGED: {
+      const TControlWatch self(this);
       Super::Dispatch(message);
+      if (!self) return;
       InvalidateParentPaintList(this);
       return InvalidateThroughHost(this);
+    }
     default:
       return Super::Dispatch(message);
   }

@@ -55,11 +55,14 @@ void TQuickScroller::Dispatch(TMessage& message) {
       return;
     }
     case WM_SETFOCUS:
-    case WM_KILLFOCUS:
+    case WM_KILLFOCUS: {
+      const TControlWatch self(this);
       Super::Dispatch(message);
+      if (!self) return;
       if (TabStop()) Invalidate();
       if (std::exchange(keyScrolling_, false) && message.Msg == WM_KILLFOCUS) Change();
       return;
+    }
     case WM_GETDLGCODE:
       message.Result = DLGC_WANTARROWS;
       return;

@@ -88,7 +88,7 @@ void TQuickScroller::Drag(int way) {
 }
 
 void TQuickScroller::BeginEndlessDrag(TShiftState shift) {
-  if (!StartCursorDrag(shift)) return;
+  if (!StartCursorDrag(shift)) return ReleaseQuickCapture(this);
   drag_ = TDrag::Endless;
   dragged_ = position_ + selLength_ * 0.5;
   zoomedLength_ = selLength_;

@@ -37,9 +37,12 @@ void TCustomVectorPanel::Loaded() {
 void TCustomVectorPanel::Dispatch(TMessage& message) {
   switch (message.Msg) {
     case WM_SETFOCUS:
-    case WM_KILLFOCUS:
+    case WM_KILLFOCUS: {
+      const TControlWatch self(this);
       Super::Dispatch(message);
-      return FocusChanged();
+      if (self) FocusChanged();
+      return;
+    }
     case CN_KEYDOWN:
     case CN_KEYUP:
       if (Has(sbForwardKeys) && Parent()) {

@@ -2,7 +2,6 @@
 
 #include "editor/PanZoomScene.h"
 #include "platform/Numbers.h"
-#include "window/WindowApi.h"
 
 namespace meshlo {
 namespace {
@@ -83,18 +82,6 @@ void TPanZoomScene::ShowWishedView() {
   minimap_->UpdateLayout();
   const TPoint size{Width(), Height()};
   if (std::exchange(wishedViewSize_, size) == size) wishedView_.reset();
-}
-
-void TPanZoomScene::KeyDown(std::uint16_t& key, TShiftState shift) {
-  constexpr TMinimapCommand places[] = {mcTopLeft, mcTopRight, mcBottomRight, mcBottomLeft};
-  if (key >= u'1' && key <= u'4') {
-    minimap_->Command(places[key - u'1']);
-  } else if (key == u'M') {
-    minimap_->Command(shift == ssShift ? mcNextSize : mcToggleShown);
-  } else {
-    return Super::KeyDown(key, shift);
-  }
-  key = 0;
 }
 
 }  // namespace meshlo

@@ -147,4 +147,16 @@ void TPanZoomScene::PaintZoomRect(TDIB& image) {
   image.FrameRoundRect(r, radius, line, color, 256);
 }
 
+void TPanZoomScene::KeyDown(std::uint16_t& key, TShiftState shift) {
+  constexpr TMinimapCommand places[] = {mcTopLeft, mcTopRight, mcBottomRight, mcBottomLeft};
+  if (key >= u'1' && key <= u'4') {
+    minimap_->Command(places[key - u'1']);
+  } else if (key == u'M') {
+    minimap_->Command(shift == ssShift ? mcNextSize : mcToggleShown);
+  } else {
+    return Super::KeyDown(key, shift);
+  }
+  key = 0;
+}
+
 }  // namespace meshlo
