@@ -6,8 +6,6 @@
 
 namespace meshlo {
 
-double Length(Point p) { return std::sqrt(Dot(p, p)); }
-
 Transform Transform::Then(const Transform& next) const {
   const Point origin = next({E, F});
   return {next.A * A + next.C * B,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cmath>
 #include <cstddef>
 #include <span>
 #include <vector>
@@ -15,8 +16,8 @@ struct Point {
   friend Point operator*(Point p, double factor) { return {p.X * factor, p.Y * factor}; }
   bool operator==(const Point&) const = default;
 };
-double Length(Point p);
 inline double Dot(Point a, Point b) { return a.X * b.X + a.Y * b.Y; }
+inline double Length(Point p) { return std::sqrt(Dot(p, p)); }
 /// Positive when b lies clockwise of a on the screen.
 inline double Cross(Point a, Point b) { return a.X * b.Y - a.Y * b.X; }
 

@@ -20,7 +20,7 @@ constexpr double SharpestTurn = 10;  // of a path that turns back on itself
 
 /// The tangent of half the angle by which the way turns to the right.
 double HalfTurn(Point before, Point after) {
-  return std::clamp(Cross(before, after) / std::max(1 + Dot(before, after), 1e-9), -SharpestTurn, SharpestTurn);
+  return std::clamp(Cross(before, after) * (1 / std::max(1 + Dot(before, after), 1e-9)), -SharpestTurn, SharpestTurn);
 }
 
 }  // namespace
@@ -39,22 +39,32 @@ double Stroker::OutsideOf(const Path& path) {
 
 bool Stroker::Prepare(const Path::Contour& contour) {
   points_.clear();
+  directions_.clear();
+  lengths_.clear();
+  const auto addWay = [&](Point way, double length) {
+    lengths_.push_back(length);
+    directions_.push_back(length > 0 ? way * (1 / length) : Point{1, 0});
+  };
   for (const Point& p : contour.Points) {
-    if (points_.empty() || Length(p - points_.back()) > TooClose) points_.push_back(p);
+    if (!points_.empty()) {
+      const Point way = p - points_.back();
+      const double length = Length(way);
+      if (!(length > TooClose)) continue;
+      addWay(way, length);
+    }
+    points_.push_back(p);
   }
   closed_ = contour.Closed || style_.Band;
-  while (closed_ && points_.size() > 1 && Length(points_.front() - points_.back()) <= TooClose) points_.pop_back();
+  while (closed_ && points_.size() > 1 && Length(points_.front() - points_.back()) <= TooClose) {
+    points_.pop_back();
+    directions_.pop_back();
+    lengths_.pop_back();
+  }
+  const Point back = points_.front() - points_.back();
+  addWay(back, Length(back));
   if (points_.size() < 3) closed_ = false;
   if (!closed_ && style_.Band) return false;
 
-  directions_.clear();
-  lengths_.clear();
-  for (std::size_t i = 0; i < points_.size(); ++i) {
-    const Point way = points_[(i + 1) % points_.size()] - points_[i];
-    const double length = Length(way);
-    lengths_.push_back(length);
-    directions_.push_back(length > 0 ? way * (1 / length) : Point{1, 0});
-  }
   turns_.clear();
   for (std::size_t i = 0; closed_ && i < points_.size(); ++i) {
     const Point before = directions_[i > 0 ? i - 1 : points_.size() - 1], after = directions_[i];

@@ -34,9 +34,10 @@ void TVectorSlider::ChangeScale(int m, int d) {
   handleSize_ = (RoundToInt((handleSize_ & ~1) * ratio) & ~1) | (DispMetrics().ThinLineWidth & 1);
   RailSize = scaled(RailSize);
   RailPressedSize = scaled(RailPressedSize);
+  const TControlWatch self(this);
   Super::ChangeScale(m, d);
-  SetRulerSteps(RulerBigSteps(), RulerSmallSteps());
-  KeepOdd(odd);
+  if (self) SetRulerSteps(RulerBigSteps(), RulerSmallSteps());
+  if (self) KeepOdd(odd);
 }
 
 /// The rail stays on a pixel, or between two.

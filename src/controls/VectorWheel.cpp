@@ -54,8 +54,10 @@ void TVectorWheel::Resize() {
 }
 
 void TVectorWheel::ChangeScale(int m, int d) {
+  const TControlWatch self(this);
   const int odd = Width() & 1;
   Super::ChangeScale(m, d);
+  if (!self) return;
   // The centre stays on a pixel, or between two.
   if ((Width() & 1) != odd) SetBoundsAligning(this, Left(), Top(), (Width() & ~1) | odd, (Height() & ~1) | odd);
 }

@@ -88,7 +88,9 @@ void TScene::UpdateMetrics() {
 }
 
 void TScene::ChangeScale(int m, int d) {
+  const TControlWatch self(this);
   Super::ChangeScale(m, d);
+  if (!self) return;
   UpdateMetrics();
   for (const auto& item : items_) item->Rescale();
 }

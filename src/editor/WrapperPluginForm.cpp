@@ -93,8 +93,9 @@ void TWrapperPluginForm::SetPresetName(StringView value) {
 
 // --- Pages
 
-int TWrapperPluginForm::GetActiveSheet() const {
-  if (!shown_ || !SettingsBtn->Down()) return 0;
+int TWrapperPluginForm::GetActiveSheet() const { return shown_ && SettingsBtn->Down() ? SettingsSheet() : 0; }
+
+int TWrapperPluginForm::SettingsSheet() const {
   const int effects = SmpSheetFrame->EffectsTargetSelect->Value() * SecondEffects;
   return std::max(SheetSelect->GetActiveIndex(), 0) + 1 + effects;
 }
@@ -103,7 +104,7 @@ void TWrapperPluginForm::UpdateSampleSheet() { SmpSheetFrame->UpdateFromSample()
 
 void TWrapperPluginForm::SetActiveSheet(int sheet) {
   constexpr int pageBits = SecondEffects - 1;
-  if (const int before = GetActiveSheet(); sheet == 0 && before != 0) lastSettingsSheet_ = before;
+  if (sheet == 0 && TopPanel->Visible()) lastSettingsSheet_ = SettingsSheet();
   const bool settings = sheet > 0 && SettingsBtn->Visible();
   SettingsBtn->SetDown(settings);
   UpdateTopPanel();

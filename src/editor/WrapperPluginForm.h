@@ -74,6 +74,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   bool IsEditorShown() const;
   bool PlaysSample() const;
   bool IsSampleShown() const { return SmpSheet->Visible(); }
+  int SettingsSheet() const;  // that the tabs are at
   void UpdateEditorOpen();
   void ShowWhyNoEditor();
   void FitEditor(TObject*);

@@ -40,6 +40,11 @@ namespace ParamFlag {
 enum : std::int32_t { Automatable = 1, ReadOnly = 2, Plain = 4, Bypass = 8, SelectsProgram = 16 };
 }
 
+/// The most that a plug-in is believed to have, channels in each bus: tables and buffers are made by these.
+namespace PluginLimit {
+inline constexpr std::int32_t Buses = 256, Channels = 256, Params = 1 << 16, Programs = 1 << 16;
+}
+
 /// An audio or event bus of a plug-in.
 struct TBusDescription {
   std::string Name;  // at most 63 bytes

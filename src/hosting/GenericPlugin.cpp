@@ -161,14 +161,14 @@ void TGenericPlugin::ReadBuses(bool input) {
   std::vector<TBusDescription> descriptions;
   Ask([&] {
     generic::IBusList* list = input ? plug_->GetInputs() : plug_->GetOutputs();
-    const std::int32_t count = list ? list->GetCount() : 0;
+    const std::int32_t count = list ? std::min(list->GetCount(), PluginLimit::Buses) : 0;
     for (std::int32_t i = 0; i < count; ++i) {
       TBusDescription& bus = descriptions.emplace_back();
       generic::BusInfo info{};
       if (!list->GetBus(i, &info)) continue;
       info.Name[generic::TextSize - 1] = 0;
       bus.Name = CutUtf8(info.Name, 63);
-      bus.Channels = std::max(info.Channels, 0);
+      bus.Channels = std::clamp(info.Channels, 0, PluginLimit::Channels);
       bus.ActiveByDefault = (info.Flag == 1) == input;
     }
   });
@@ -186,7 +186,7 @@ void TGenericPlugin::UpdatePluginInfo() {
   if (Inputs.Count() > 1) Capabilities |= SideInputs;
   if (Outputs.Count() > 1) Capabilities |= SideOutputs;
   OutputControllerCount = 0;
-  ParamCount = Ask([&] { return plug_->GetParamCount(); });
+  ParamCount = std::clamp(Ask([&] { return plug_->GetParamCount(); }), 0, PluginLimit::Params);
   EventOutputs.clear();
   HasEditor = Ask([&] { return plug_->HasEditor(); }) == 1;
   TakesNotes = true;
@@ -195,7 +195,7 @@ void TGenericPlugin::UpdatePluginInfo() {
   IsGenerator = type == PluginType::Generator;
   UpdateLatency(false);
   Polyphony = 0;
-  ProgramCount = Ask([&] { return plug_->GetProgramCount(); });
+  ProgramCount = std::clamp(Ask([&] { return plug_->GetProgramCount(); }), 0, PluginLimit::Programs);
   Vendor = GetText(generic::Text::Vendor);
   URL = GetText(generic::Text::URL);
   Email = GetText(generic::Text::Email);

@@ -110,7 +110,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       owner.SetRawMidiInput(value != 0);
       return 0;
     case HostRequest::ProgramCount:
-      owner.ProgramCount = static_cast<std::int32_t>(std::max<std::int64_t>(value, 0));
+      owner.ProgramCount = static_cast<std::int32_t>(std::clamp<std::int64_t>(value, 0, PluginLimit::Programs));
       host.PluginChanged(PluginChangeFlag::Display, true);
       return 0;
     case HostRequest::SetDisplayName:
@@ -140,7 +140,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       host.ShowHint(TextOf(value), 1);
       return 0;
     case HostRequest::OutputControllers:
-      if (owner.plug_) owner.OutputControllerCount = std::max(owner.plug_->Info->OutputControllerCount, 0);
+      if (owner.plug_) owner.CountOutputControllers();
       host.ParamsAdded(number, static_cast<int>(value));
       return 0;
     case HostRequest::LatencyChanged:

@@ -177,6 +177,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   void BuildPorts();
   int DefaultActive(std::int64_t direction, int count);
   void ReadParams(bool keepMarks);
+  void CountOutputControllers();
   void MarkParamsAsFloat(int first, int last);
   bool FindParam(int index, ParamEntry& entry) const;
   std::int32_t FullScale() const { return wideScale_ ? ParamAccess::FullScaleValue : ParamAccess::NarrowScaleValue; }

@@ -70,7 +70,7 @@ void TVanticPlugin::UpdatePluginInfo() {
   if (IsEffect) Inputs.MaxExtra = MaxExtraBuses;
   BuildPorts();
   ReadParams(true);
-  OutputControllerCount = std::max(+info.OutputControllerCount, 0);
+  CountOutputControllers();
   Name = ToUtf16(info.LongName ? info.LongName : "");
   DisplayName = ToUtf16(info.ShortName ? info.ShortName : "");
   HasEditor = true;
@@ -85,6 +85,10 @@ void TVanticPlugin::UpdatePluginInfo() {
     ErrorText = u"Hybrid plugins aren't supported.";
   }
   UpdateEditorScales();
+}
+
+void TVanticPlugin::CountOutputControllers() {
+  OutputControllerCount = std::clamp(+plug_->Info->OutputControllerCount, 0, PluginLimit::Params);
 }
 
 void TVanticPlugin::BusesChanged(bool refresh) {
@@ -114,7 +118,8 @@ std::int32_t TVanticPlugin::ParamEntry::FromFloat(float value) const {
 /// The marks of float parameters last until the plug-in itself says that its parameters changed.
 void TVanticPlugin::ReadParams(bool keepMarks) {
   // Built aside: the audio thread reads the old table meanwhile.
-  std::vector<ParamEntry> params(static_cast<std::size_t>(std::max(+plug_->Info->ParamCount, 0)));
+  std::vector<ParamEntry> params(
+      static_cast<std::size_t>(std::clamp(+plug_->Info->ParamCount, 0, PluginLimit::Params)));
   const std::int32_t fullScale = FullScale();
   Ask([&] {
     for (std::size_t i = 0; i < params.size(); ++i) {

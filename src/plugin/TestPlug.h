@@ -206,6 +206,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   void ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b);
   void MakeCaptionUnique(TModularPlugin& module);
   String ResolvePluginFile(std::int32_t kind, StringView name);
+  void TellMissingPlugin(std::int32_t kind, StringView name);
   void ShowError(StringView text);
   void ReportThreadingAllowed();
 

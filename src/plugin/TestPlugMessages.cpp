@@ -167,6 +167,7 @@ void TTestPlug::IdleTick() {
 
 void TTestPlug::TakeDroppedFile(const char* name, bool forModule) {
   TModularPlugin* const module = std::exchange(RequestingModule, nullptr);
+  ModuleRequest = {};  // the host may have been asked for a plug-in, and this is its answer
   const String file = ToUtf16(name ? name : "");
   if (!SameText(WideExtractFileExt(file), u".ovs")) return;
   try {

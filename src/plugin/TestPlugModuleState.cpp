@@ -107,6 +107,12 @@ TSavedModule TTestPlug::SavePlugin(TModularPlugin& module) {
   return saved;
 }
 
+void TTestPlug::TellMissingPlugin(std::int32_t kind, StringView name) {
+  const StringView family = IsNativeKind(kind) ? u"Orvane" : u"";
+  ShowError(FormatText(TranslateText(u"Error|Something went wrong loading the %s plugin |%s|."), {family, name}) +
+            u"\r\n" + TranslateText(u"Please make sure it's installed and registered properly."));
+}
+
 TModularPlugin* TTestPlug::LoadModule(const TSavedModule& saved) {
   std::int32_t kind = saved.Kind;
   String name = PluginFolderName(saved.PluginName), file = saved.PluginFile;
@@ -136,10 +142,7 @@ TModularPlugin* TTestPlug::LoadModule(const TSavedModule& saved) {
 
   TModularPlugin* const module = AddModuleFromRecord(plugin, {}, saved.ID);
   if (!module) {
-    const StringView family = IsNativeKind(kind) ? u"Orvane" : u"";
-    ShowError(FormatText(TranslateText(u"Error|Something went wrong loading the %s plugin |%s|."),
-                         {family, GetRecordText(plugin.Info.Name)}) +
-              u"\r\n" + TranslateText(u"Please make sure it's installed and registered properly."));
+    TellMissingPlugin(kind, GetRecordText(plugin.Info.Name));
     return nullptr;
   }
 

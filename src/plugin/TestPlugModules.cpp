@@ -278,7 +278,10 @@ bool TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
   if (preset.PluginName.empty()) return false;
   if (params.SkipOwnPresets && SameText(preset.PluginName, ToUtf16(Info->LongName))) return false;
   const String library = ResolvePluginFile(preset.Kind, preset.PluginName);
-  if (!FileExistsNotDir(library)) return false;
+  if (!FileExistsNotDir(library)) {
+    TellMissingPlugin(preset.Kind, preset.PluginName);
+    return false;
+  }
 
   TLoadPluginRec plugin;
   plugin.Info = MakePluginRecord(preset.Kind, preset.PluginName, library);

@@ -48,8 +48,10 @@ tresult TVST3EditorFrame::queryInterface(const std::uint8_t* iid, void** obj) {
 
 tresult TVST3EditorFrame::resizeView(IPlugView* /*view*/, ViewRect* newSize) {
   if (!newSize) return kInvalidArgument;
-  if (editor_) editor_->ViewResized(*newSize);
-  return kResultOk;
+  return Serve([&] {
+    if (editor_) editor_->ViewResized(*newSize);
+    return kResultOk;
+  });
 }
 
 TVST3Editor::TVST3Editor(TVST3Plugin& plugin)

@@ -44,6 +44,24 @@ T* ForParam(std::vector<HostRef<T>>& objects, TVST3Plugin& plugin, ParamID param
   return objects.back().get();
 }
 
+/// The same with the host's present items, and a reference for the caller.
+template <class T>
+T* Filled(std::vector<HostRef<T>>& objects, TVST3Plugin& plugin, ParamID param) {
+  return ServeForeign([&] {
+    T* object = ForParam(objects, plugin, param);
+    object->Refill();
+    object->addRef();
+    return object;
+  });
+}
+
+std::int32_t GetChannel(TVST3Plugin& plugin, int kind, int send = 0) {
+  return ServeForeign([&] { return plugin.Host().GetChannelValue(kind, send); });
+}
+void SetChannel(TVST3Plugin& plugin, int kind, std::int64_t value) {
+  ServeForeign([&] { plugin.Host().SetChannelValue(kind, value); });
+}
+
 }  // namespace
 
 void TVST3Host::Detach() {
@@ -75,10 +93,12 @@ tresult TVST3Host::createInstance(std::uint8_t*, std::uint8_t* iid, void** obj) 
 
 tresult TVST3Host::performEdit(ParamID id, ParamValue value) {
   if (!Enabled) return kResultOk;
-  const int index = plugin_->ParamIndexOf(id);
-  if (index >= 0 && plugin_->IsAutomationEnabled()) plugin_->ParamAutomated(index, static_cast<float>(value));
-  plugin_->QueueParamChange(id, 0, value);
-  return kResultOk;
+  return Serve([&] {
+    const int index = plugin_->ParamIndexOf(id);
+    if (index >= 0 && plugin_->IsAutomationEnabled()) plugin_->ParamAutomated(index, static_cast<float>(value));
+    plugin_->QueueParamChange(id, 0, value);
+    return kResultOk;
+  });
 }
 
 tresult TVST3Host::restartComponent(std::int32_t flags) {
@@ -93,26 +113,17 @@ tresult TVST3Host::notifyProgramListChange(std::int32_t, std::int32_t) {
 
 IContextMenu* TVST3Host::createContextMenu(IPlugView* plugView, const ParamID* paramID) {
   if (!plugView || !paramID || !plugin_) return nullptr;
-  TVST3ContextMenu* menu = ForParam(menus_, *plugin_, *paramID);
-  menu->Refill();
-  menu->addRef();
-  return menu;
+  return Filled(menus_, *plugin_, *paramID);
 }
 
 ICommandList* TVST3Host::createParamCommands(ParamID tag) {
-  if (!plugin_) return nullptr;
-  TVST3CommandList* list = ForParam(commands_, *plugin_, tag);
-  list->Refill();
-  list->addRef();
-  return list;
+  return plugin_ ? Filled(commands_, *plugin_, tag) : nullptr;
 }
 
 tresult TVST3Host::popupCommandMenu(ICommandList* commandList, std::int32_t x, std::int32_t y, IPlugView* view) {
   for (const auto& list : commands_) {
     if (list.get() != commandList || !plugin_) continue;
-    const TBaseAudioPluginEditor* editor = view ? nullptr : plugin_->GetEditor(0);
-    plugin_->Host().PopupParamMenu(list->Items(), x + (editor ? editor->Left : 0), y + (editor ? editor->Top : 0));
-    return kResultOk;
+    return PopupMenu(*plugin_, list->Items(), x, y, !view);
   }
   return kResultFalse;
 }
@@ -120,10 +131,9 @@ tresult TVST3Host::popupCommandMenu(ICommandList* commandList, std::int32_t x, s
 tresult TVST3Host::getContextInfoValue(std::int32_t& value, const char* id) {
   value = 0;
   if (!plugin_ || !id) return kNotImplemented;
-  TAudioPluginHostIf& host = plugin_->Host();
   const std::string_view name = id;
   constexpr std::string_view sendLevel = "sendlevel";
-  const auto isOne = [&](int kind) { return host.GetChannelValue(kind) == 1 ? 1 : 0; };
+  const auto isOne = [&](int kind) { return GetChannel(*plugin_, kind) == 1 ? 1 : 0; };
   if (name == "type" || name == "indexMode") {
     value = 0;
   } else if (name == "visibility") {
@@ -131,31 +141,31 @@ tresult TVST3Host::getContextInfoValue(std::int32_t& value, const char* id) {
   } else if (name == "main") {
     value = isOne(ChannelMain);
   } else if (name == "index") {
-    value = host.GetChannelValue(ChannelIndex) - 1;
+    value = GetChannel(*plugin_, ChannelIndex) - 1;
   } else if (name == "color") {
-    value = host.GetChannelValue(ChannelColour);
+    value = GetChannel(*plugin_, ChannelColour);
   } else if (name == "selected") {
     value = isOne(ChannelSelected);
   } else if (name == "focused") {
     value = isOne(ChannelFocused);
   } else if (name == "volume") {
-    value = host.GetChannelValue(ChannelVolume);
+    value = GetChannel(*plugin_, ChannelVolume);
   } else if (name == "maxVolume") {
-    value = host.GetChannelValue(ChannelMaxVolume);
+    value = GetChannel(*plugin_, ChannelMaxVolume);
   } else if (name == "pan") {
-    value = AsBits(AsFloat(host.GetChannelValue(ChannelPan)) * 0.5f + 0.5f);
+    value = AsBits(AsFloat(GetChannel(*plugin_, ChannelPan)) * 0.5f + 0.5f);
   } else if (name == "mute") {
-    value = host.GetChannelValue(ChannelMuteSolo) & MuteBit ? 1 : 0;
+    value = GetChannel(*plugin_, ChannelMuteSolo) & MuteBit ? 1 : 0;
   } else if (name == "solo") {
-    value = host.GetChannelValue(ChannelMuteSolo) & SoloBit ? 1 : 0;
+    value = GetChannel(*plugin_, ChannelMuteSolo) & SoloBit ? 1 : 0;
   } else if (name == "sendcount") {
-    value = host.GetChannelValue(ChannelSends);
+    value = GetChannel(*plugin_, ChannelSends);
   } else if (name.starts_with(sendLevel)) {
     if (std::int64_t send; ParseInt(ToUtf16(name.substr(sendLevel.size())), send)) {
-      value = host.GetChannelValue(ChannelSendLevel, static_cast<int>(send));
+      value = GetChannel(*plugin_, ChannelSendLevel, static_cast<int>(send));
     }
   } else if (name == "maxSendlevel") {
-    value = host.GetChannelValue(ChannelMaxSendLevel);
+    value = GetChannel(*plugin_, ChannelMaxSendLevel);
   } else {
     return kNotImplemented;
   }
@@ -164,7 +174,8 @@ tresult TVST3Host::getContextInfoValue(std::int32_t& value, const char* id) {
 
 tresult TVST3Host::getContextInfoString(TChar* string, std::int32_t maxCharCount, const char* id) {
   if (!plugin_ || !id || std::string_view(id) != "name") return kNotImplemented;
-  CopyText(string, static_cast<std::size_t>(std::max(maxCharCount, 0)), plugin_->Host().GetChannelName());
+  const String name = ServeForeign([&] { return plugin_->Host().GetChannelName(); });
+  CopyText(string, static_cast<std::size_t>(std::max(maxCharCount, 0)), name);
   return kResultOk;
 }
 
@@ -172,7 +183,7 @@ tresult TVST3Host::getContextInfoValue(double& value, const char* id) {
   value = 0;
   if (!plugin_ || !id) return kNotImplemented;
   const std::string_view name = id;
-  const auto channel = [&](int kind) { return static_cast<double>(AsFloat(plugin_->Host().GetChannelValue(kind))); };
+  const auto channel = [&](int kind) { return static_cast<double>(AsFloat(GetChannel(*plugin_, kind))); };
   if (name == "volume") {
     value = channel(ChannelVolume);
   } else if (name == "maxVolume") {
@@ -189,9 +200,9 @@ tresult TVST3Host::setContextInfoValue(const char* id, double value) {
   if (!plugin_ || !id) return kNotImplemented;
   const std::string_view name = id;
   if (name == "volume") {
-    plugin_->Host().SetChannelValue(ChannelVolume, AsBits(static_cast<float>(value)));
+    SetChannel(*plugin_, ChannelVolume, AsBits(static_cast<float>(value)));
   } else if (name == "pan") {
-    plugin_->Host().SetChannelValue(ChannelPan, AsBits(static_cast<float>((value - 0.5) * 2)));
+    SetChannel(*plugin_, ChannelPan, AsBits(static_cast<float>((value - 0.5) * 2)));
   } else {
     return kNotImplemented;
   }
@@ -202,11 +213,11 @@ tresult TVST3Host::setContextInfoValue(const char* id, std::int32_t value) {
   if (!plugin_ || !id) return kNotImplemented;
   const std::string_view name = id;
   if (name == "color") {
-    plugin_->Host().SetChannelValue(ChannelColour, value);
+    SetChannel(*plugin_, ChannelColour, value);
   } else if (name == "mute" || name == "solo") {
     const std::int32_t bit = name == "mute" ? MuteBit : SoloBit;
-    const std::int32_t flags = plugin_->Host().GetChannelValue(ChannelMuteSolo);
-    plugin_->Host().SetChannelValue(ChannelMuteSolo, value ? flags | bit : flags & ~bit);
+    const std::int32_t flags = GetChannel(*plugin_, ChannelMuteSolo);
+    SetChannel(*plugin_, ChannelMuteSolo, value ? flags | bit : flags & ~bit);
   } else {
     return kNotImplemented;
   }
@@ -216,7 +227,7 @@ tresult TVST3Host::setContextInfoValue(const char* id, std::int32_t value) {
 tresult TVST3Host::setContextInfoString(const char* id, TChar* string) {
   if (!plugin_ || !id || std::string_view(id) != "name") return kNotImplemented;
   const std::string name = string ? ToUtf8(string) : std::string();
-  plugin_->Host().SetChannelValue(ChannelName, reinterpret_cast<std::int64_t>(name.c_str()));
+  SetChannel(*plugin_, ChannelName, reinterpret_cast<std::int64_t>(name.c_str()));
   return kResultOk;
 }
 

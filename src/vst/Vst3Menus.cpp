@@ -19,7 +19,22 @@ void RefillFromHost(TMenuItemList& items, TVST3Plugin* plugin, ParamID param) {
   if (index >= 0) plugin->AddHostParamMenuItems(items, index);
 }
 
+tresult RunHostItem(TVST3Plugin& plugin, const TParamMenuInfo& item) {
+  return Serve([&, param = item.Param, command = item.Command] {
+    plugin.Host().ParamMenuCommand(param, command);
+    return kResultOk;
+  });
+}
+
 }  // namespace
+
+tresult PopupMenu(TVST3Plugin& plugin, TMenuItemList& items, int x, int y, bool inEditor) {
+  return Serve([&] {
+    const TBaseAudioPluginEditor* editor = inEditor ? plugin.GetEditor(0) : nullptr;
+    plugin.Host().PopupParamMenu(items, x + (editor ? editor->Left : 0), y + (editor ? editor->Top : 0));
+    return kResultOk;
+  });
+}
 
 void TVST3ContextMenu::Refill() {
   RefillFromHost(items_, plugin_, Param);
@@ -78,9 +93,7 @@ tresult TVST3ContextMenu::removeItem(const ContextMenuItem& item, IContextMenuTa
 
 tresult TVST3ContextMenu::popup(std::int32_t x, std::int32_t y) {
   if (!plugin_) return kResultFalse;
-  const TBaseAudioPluginEditor* editor = plugin_->GetEditor(0);
-  plugin_->Host().PopupParamMenu(items_, x + (editor ? editor->Left : 0), y + (editor ? editor->Top : 0));
-  return kResultOk;
+  return PopupMenu(*plugin_, items_, x, y, true);
 }
 
 void TVST3ContextMenu::Execute(int index) {
@@ -103,8 +116,7 @@ tresult TVST3ContextMenu::HostTarget::executeMenuItem(std::int32_t tag) {
   for (int i = 0; i < Menu->items_.Count(); ++i) {
     const Item& item = Menu->At(i);
     if (item.Command != tag || !(item.Flags & ParamMenuFlag::RunByHost)) continue;
-    Menu->plugin_->Host().ParamMenuCommand(item.Param, tag);
-    return kResultOk;
+    return RunHostItem(*Menu->plugin_, item);
   }
   return kResultFalse;
 }
@@ -123,9 +135,7 @@ tresult TVST3CommandList::getCommandInfo(std::int32_t index, CommandInfo& info) 
 
 tresult TVST3CommandList::executeCommand(std::int32_t index) {
   if (!plugin_ || index < 0 || index >= items_.Count()) return kResultFalse;
-  const TParamMenuInfo& item = *items_.GetItem(index);
-  plugin_->Host().ParamMenuCommand(item.Param, item.Command);
-  return kResultOk;
+  return RunHostItem(*plugin_, *items_.GetItem(index));
 }
 
 }  // namespace meshlo

@@ -7,6 +7,9 @@ namespace meshlo {
 
 class TVST3Plugin;
 
+/// Lets the host show the items at a point, which is one of the editor's view or of the screen.
+vst3::tresult PopupMenu(TVST3Plugin& plugin, TMenuItemList& items, int x, int y, bool inEditor);
+
 /// The popup menu of one parameter: the host's items first, then those that the plug-in adds.
 class TVST3ContextMenu final : public HostObject<vst3::IContextMenu> {
  public:

@@ -55,6 +55,14 @@ class PluginRef {
   T* object_ = nullptr;
 };
 
+/// Our side of a call from the plug-in that reaches further than the object it is made to.
+template <class Function>
+vst3::tresult Serve(Function&& function) {
+  vst3::tresult result = vst3::kInternalError;
+  ServeForeign([&] { result = function(); });
+  return result;
+}
+
 /// An object of ours that plug-ins may keep references to. Created with one reference, the creator's.
 template <class First, class... Others>
 class HostObject : public First, public Others... {

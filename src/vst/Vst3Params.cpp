@@ -35,11 +35,10 @@ String SanitizeFileName(StringView text) {
 }
 
 void TVST3Plugin::UpdateParameterList() {
-  constexpr std::int32_t mostParams = 1 << 16;
   std::vector<ParamSlot> params;
   if (controller_) {
     GuardedCall([&] {
-      params.resize(static_cast<std::size_t>(std::clamp(controller_->getParameterCount(), 0, mostParams)));
+      params.resize(static_cast<std::size_t>(std::clamp(controller_->getParameterCount(), 0, PluginLimit::Params)));
       std::int32_t index = 0;
       for (ParamSlot& slot : params) controller_->getParameterInfo(index++, slot.Info);
     });
@@ -176,7 +175,7 @@ void TVST3Plugin::DropParamChanges() {
 }
 
 void TVST3Plugin::UpdatePrograms() {
-  constexpr std::int32_t mostLists = 1024, mostPrograms = 65536;
+  constexpr std::int32_t mostLists = 1024, mostPrograms = PluginLimit::Programs;
   programs_.clear();
   const std::int32_t lists = unitInfo_ ? GuardedCall([&] { return unitInfo_->getProgramListCount(); }) : 0;
   for (std::int32_t i = 0; i < std::min(lists, mostLists) && std::ssize(programs_) < mostPrograms; ++i) {

@@ -19,8 +19,6 @@ namespace {
 constexpr std::uint32_t BaseCapabilities = 0x51981E;
 constexpr std::uint32_t Processes32Bit = 0x2000;
 constexpr std::uint32_t Processes64Bit = 0x4000;
-constexpr std::int32_t MaxBuses = 256;
-constexpr std::int32_t MaxChannels = 256;       // of a bus
 constexpr std::size_t MaxPreparedQueues = 512;  // of parameters that change in one block
 
 BusDirections Direction(bool input) { return input ? kInput : kOutput; }
@@ -325,7 +323,7 @@ void TVST3Plugin::UpdateProcessor() {
 }
 
 std::int32_t TVST3Plugin::CountBuses(std::int32_t type, bool input) {
-  return std::min(GuardedCall([&] { return component_->getBusCount(type, Direction(input)); }), MaxBuses);
+  return std::min(GuardedCall([&] { return component_->getBusCount(type, Direction(input)); }), PluginLimit::Buses);
 }
 
 void TVST3Plugin::UpdateAudioBuses(bool input) {
@@ -341,8 +339,8 @@ void TVST3Plugin::UpdateAudioBuses(bool input) {
                     LowerCase(IntToHex(info.flags, 8)), IntToText(info.busType)}),
         true);
     const bool active = info.flags & kDefaultActive;
-    table.Buses.push_back(
-        {std::string(CutUtf8(ToUtf8(TextOf(info.name)), 63)), std::clamp(info.channelCount, 0, MaxChannels), active});
+    table.Buses.push_back({std::string(CutUtf8(ToUtf8(TextOf(info.name)), 63)),
+                           std::clamp(info.channelCount, 0, PluginLimit::Channels), active});
     if (active) GuardedCall([&] { component_->activateBus(kAudio, direction, i, true); });
   }
   table.States.resize(table.Buses.size());
@@ -379,7 +377,7 @@ void TVST3Plugin::ApplyBusArrangements() {
       // The plug-in may keep another arrangement than the one that was asked for.
       BusInfo info{};
       if (GuardedCall([&] { return component_->getBusInfo(kAudio, Direction(input), i, info); }) == kResultOk) {
-        table.Buses[static_cast<std::size_t>(i)].Channels = std::clamp(info.channelCount, 0, MaxChannels);
+        table.Buses[static_cast<std::size_t>(i)].Channels = std::clamp(info.channelCount, 0, PluginLimit::Channels);
       }
       const bool active = table.States[static_cast<std::size_t>(i)].Active;
       GuardedCall([&] { component_->activateBus(kAudio, Direction(input), i, active); });

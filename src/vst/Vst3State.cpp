@@ -254,7 +254,11 @@ bool TVST3Plugin::LoadVstPreset(TStream& stream) {
     const auto window = MakeHostObject<TVST3BStream>(preset->Data(block));
     return Took(GuardedCall([&] { return call(window.get()); }));
   };
-  if (!give(Block::ComponentState, [&](IBStream* s) { return component_->setState(s); })) return false;
+  const auto set = [&](IBStream* s) {
+    const bool taken = Took(component_->setState(s)) || HasState(preset->Data(Block::ComponentState));
+    return taken ? kResultOk : kResultFalse;
+  };
+  if (!give(Block::ComponentState, set)) return false;
   // It sounds as the preset from here on. Many controllers answer anything.
   if (!singleComponent_) give(Block::ComponentState, [&](IBStream* s) { return controller_->setComponentState(s); });
   if (preset->Has(Block::ControllerState)) {

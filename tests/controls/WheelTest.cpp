@@ -2,6 +2,7 @@
 
 #include "controls/VectorDigiWheel.h"
 #include "controls/VectorSlider.h"
+#include "controls/VectorWheel.h"
 #include "runtime/Scope.h"
 #include "support/ToolkitFixture.h"
 #include "toolkit/look/AnimationTimer.h"
@@ -359,6 +360,12 @@ TEST_F(Wheel, MayBeFreedByItsOwnHandlers) {
       while (Host->ControlCount() > 0) Host->GetControl(0)->Free();
     }
   }
+  for (TCustomWheel* wheel :
+       std::initializer_list<TCustomWheel*>{AddWheel<TVectorWheel>(), AddWheel<TVectorSlider>()}) {
+    wheel->OnResize = On<&Freer::Free>(&freer);
+    wheel->ChangeScale(2, 1);
+  }
+  EXPECT_EQ(Host->ControlCount(), 0);
 }
 
 // --- The ruler

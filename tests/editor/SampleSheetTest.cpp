@@ -215,6 +215,8 @@ TEST_F(SamplerWindow, HasAPageForTheSample) {
   SaveWAVToFile(sound, folder_.File(u"Click.wav"), 0, 999);
   ASSERT_TRUE(module.LoadSampleFile(folder_.File(u"Click.wav")));
   EXPECT_TRUE(form->SmpSheetFrame->FileNameLabel->Caption().starts_with(u"Click"));
-  form->SetActiveSheet(0);
+  form->SettingsBtn->SetDownAndClick(false, true);
   EXPECT_EQ((TPoint{form->Width(), form->Height()}), before);
+  form->SettingsBtn->SetDownAndClick(true, true);
+  EXPECT_EQ(form->GetActiveSheet(), 2 + 16);  // where it was
 }

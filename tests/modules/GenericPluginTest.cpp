@@ -38,6 +38,7 @@ TEST_F(GenericPlugin, ReadsWhatThePluginSaysOfItself) {
   EXPECT_EQ(plugin->Vendor, u"Text 0");
   EXPECT_EQ(plugin->GetVersionString(), u"Text 3");
   EXPECT_EQ(plugin->Latency, 12);
+  EXPECT_EQ(plugin->ProgramCount, PluginLimit::Programs);  // it claims more than anybody could list
   EXPECT_EQ(host_.LatencyChanges, 0);
 }
 

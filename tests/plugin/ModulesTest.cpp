@@ -324,16 +324,21 @@ TEST_F(ModulesTest, WiresAModuleAnewWhenThePortThatItWasForHasGone) {
   EXPECT_FLOAT_EQ(Gain(), 1);
 }
 
-TEST_F(ModulesTest, SaysThatADroppedFileIsDamaged) {
+TEST_F(ModulesTest, SaysWhyADroppedFileGivesNoModule) {
   const TemporaryFolder folder;
   const String file = folder.File(u"Cut.ovs");
   ASSERT_TRUE(Add("Gain"));
   dynamic_cast<TModularPlugin&>(*Plug.Map->Modules[0]).SavePreset(file);
+  const auto drop = [&] { Plug.HandleMessage(PlugMessage::FileDropped, 0, AddressOf(ToUtf8(file).c_str())); };
+  Plug.ModuleRequest.Place = {700, 300};
+  drop();
+  EXPECT_EQ(Plug.ModuleRequest.Place, AutomaticPlace) << "it is for no other plug-in";
   const std::vector<std::byte> bytes = ReadFile(file);
   ReplaceFile(file, std::span(bytes).first(40));  // ends within a text
-  Plug.HandleMessage(PlugMessage::FileDropped, 0, AddressOf(ToUtf8(file).c_str()));
+  drop();
   EXPECT_EQ(Plug.Map->Modules.size(), 1u);
-  EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("\"Cut.ovs\" could not be loaded")));
+  EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("loading the Orvane plugin \"Gain\""),
+                                    testing::HasSubstr("\"Cut.ovs\" could not be loaded")));
 }
 
 TEST_F(ModulesTest, GivesTheControlsOfOldStatesToTheController) {

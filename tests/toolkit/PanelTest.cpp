@@ -8,6 +8,7 @@
 #include "toolkit/look/UISettings.h"
 #include "toolkit/painting/QuickGraphicControl.h"
 #include "toolkit/scrolling/VectorPanel.h"
+#include "toolkit/text/QuickLabel.h"
 #include "window/MouseOwner.h"
 
 using namespace meshlo;
@@ -279,6 +280,30 @@ TEST_F(Panel, MayBeFreedByWhoeverHearsOfItsSize) {
   panel->OnResize = On<&Killer::Free>(&killer);
   panel->SetWidth(150);
   EXPECT_FALSE(watch);
+}
+
+TEST_F(Panel, MayFreeTheChildThatChangesItsSize) {
+  struct Killer {
+    TControl* Victim;
+    void Free(TObject*) {
+      if (Victim) std::exchange(Victim, nullptr)->Free();
+    }
+  };
+  TVectorPanel* panel = AddPanel({0, 0, 200, 100}, sbScrollChildren);
+  auto* plain = Add<TStripes>({0, 0, 50, 50}, panel);
+  auto* label = Add<TQuickLabel>({0, 0, 50, 50}, panel);
+  label->QuickFont()->SetName("P_Normal");
+  const std::pair<TControl*, std::function<void()>> changes[] = {
+      {plain, [&] { plain->SetWidth(60); }},
+      {label, [&] { label->SetCaption(u"A text of another width"); }},
+  };
+  for (const auto& [child, change] : changes) {
+    const TWatch watch(child);
+    Killer killer{child};
+    panel->OnControlsAligned = On<&Killer::Free>(&killer);
+    change();
+    EXPECT_FALSE(watch);
+  }
 }
 
 TEST_F(Panel, PagesAreAsLongAsTheView) {

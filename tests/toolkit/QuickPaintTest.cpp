@@ -4,8 +4,11 @@
 
 #include "support/ToolkitFixture.h"
 #include "toolkit/buttons/CellSelector.h"
-#include "toolkit/painting/QuickGraphicControl.h"
+#include "toolkit/buttons/CheckBoxes.h"
+#include "toolkit/buttons/SheetSelector.h"
+#include "toolkit/painting/QuickPaintBox.h"
 #include "toolkit/text/QuickLabel.h"
+#include "toolkit/text/QuickMemo.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -152,6 +155,23 @@ TEST_F(QuickPaint, HotRectGrowsWithTheMarginsAndTheScale) {
   EXPECT_EQ(tile->Clicks, 1);
   tile->ChangeScale(2, 1);
   EXPECT_EQ(tile->HotRect(), (TRect{-4, -6, 88, 50}));
+}
+
+TEST_F(QuickPaint, ControlsMayBeFreedByWhoeverHearsOfTheirSize) {
+  struct Freer {
+    void Free(TObject* control) { control->Free(); }
+  } freer;
+  const auto free = [&]<class T>(std::type_identity<T>) {
+    for (const bool scaled : {false, true}) {
+      T* control = Add<T>({0, 0, 50, 20});
+      const TWatch watch(control);
+      control->OnResize = On<&Freer::Free>(&freer);
+      scaled ? control->ChangeScale(2, 1) : control->SetWidth(60);
+      EXPECT_FALSE(watch) << T::Info.Name << scaled;
+    }
+  };
+  const auto freeAll = [&]<class... T>() { (free(std::type_identity<T>()), ...); };
+  freeAll.operator()<TQuickLabel, TVectorCheckBox, TQuickPaintBox, TQuickSheetSelector, TQuickScroller, TQuickEdit>();
 }
 
 TEST_F(QuickPaint, DisabledControlsFade) {

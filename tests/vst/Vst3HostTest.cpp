@@ -31,7 +31,10 @@ class Vst3Host : public testing::Test {
       line = {item ? u"-" : u"&Reset", 0};
       return item < 2;
     }
-    void ParamMenuCommand(int, int item) override { Commands.push_back(item); }
+    void ParamMenuCommand(int, int item) override {
+      Commands.push_back(item);
+      if (item == 1) throw Exception("Nothing to reset");
+    }
     std::int32_t GetChannelValue(int kind, int send) override {
       constexpr int colour = 2, pan = 7, sendLevel = 10;
       return kind == colour      ? 0x332211
@@ -196,6 +199,12 @@ TEST_F(Vst3Host, APresetCountsMoreThanWhatWasSetBefore) {
   ASSERT_TRUE(plugin_->LoadVstPreset(preset));
   EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
   EXPECT_EQ(Process(), 0.125f);
+
+  // Some plug-ins answer that they refuse a state, and have it all the same.
+  probe_->SetState = Vst3Probe::Refusal;
+  plugin_->SetParamValue(level, 1, false, false);
+  EXPECT_TRUE(plugin_->LoadVstPreset(preset));
+  EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
 }
 
 TEST_F(Vst3Host, MenusOutliveTheirPluginAndGiveItsTargetsBack) {
@@ -218,7 +227,8 @@ TEST_F(Vst3Host, MenusOutliveTheirPluginAndGiveItsTargetsBack) {
   menu->getItem(0, item, &itsTarget);
   EXPECT_EQ(TextOf(item.name), u"Reset");
   itsTarget->executeMenuItem(item.tag);
-  EXPECT_THAT(host_.Commands, ElementsAre(0));
+  EXPECT_EQ(itsTarget->executeMenuItem(1), vst3::kInternalError);  // what goes wrong stays on this side
+  EXPECT_THAT(host_.Commands, ElementsAre(0, 1));
   EXPECT_EQ(menu->getItem(3, item, &itsTarget), vst3::kInvalidArgument);
 
   plugin_.reset();

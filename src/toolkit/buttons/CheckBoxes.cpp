@@ -29,8 +29,8 @@ void TVectorCheckBox::Create(TComponent* owner) {
 }
 
 void TVectorCheckBox::ChangeScale(int m, int d) {
-  Super::ChangeScale(m, d);
   CheckSize = MulDiv(CheckSize, m, d);
+  Super::ChangeScale(m, d);
 }
 
 TPoint TVectorCheckBox::GlyphSize() {

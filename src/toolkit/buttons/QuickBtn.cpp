@@ -86,7 +86,9 @@ void TCustomQuickBtn::Notification(TComponent* component, ComponentOperation ope
 }
 
 void TCustomQuickBtn::ChangeScale(int m, int d) {
+  const TControlWatch self(this);
   Super::ChangeScale(m, d);
+  if (!self) return;
   if (m != d) Spacing = MulDiv(Spacing, m, d);
   if (bmpList_) {
     bmpList_->SetPPI(DispMetrics().GraphicsPPI);
@@ -337,7 +339,9 @@ void TCustomQuickBtn::UpdateGlyphs() {
     const bool fades = fxType_ == FX_Blend || fxType_ == FX_HRasterBlend;
     if (fades) glyph_->SetBitDepth(32);
     if (!IsLoading() && style_ == FS_Bitmap && (options_ & tbAutoSize)) {
+      const TControlWatch self(this);
       SetBoundsAligning(this, Left(), Top(), glyphSize_.X, glyphSize_.Y);
+      if (!self) return;
     }
     if (!IsLoading()) AutoCropToGlyph();
   }

@@ -5,7 +5,6 @@
 
 #include "platform/Numbers.h"
 #include "raster/SystemColors.h"
-#include "runtime/Scope.h"
 
 namespace meshlo {
 
@@ -37,12 +36,13 @@ void TQuickCustomTabSelector::Loaded() {
 }
 
 void TQuickCustomTabSelector::ChangeScale(int m, int d) {
+  const TControlWatch self(this);
   if (m != d) {
-    const During placed(arranging_, true);
+    const DuringLife placed(this, arranging_, true);
     for (int* length : {&textSpacing_, &btnGap_, &maxWidth_}) *length = MulDiv(*length, m, d);
     Super::ChangeScale(m, d);
   }
-  Arrange();
+  if (self) Arrange();
 }
 
 void TQuickCustomTabSelector::Resize() {

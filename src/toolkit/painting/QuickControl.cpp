@@ -262,8 +262,8 @@ bool IsQuickControlHidden(const TControl* control) {
 
 void SetBoundsAligning(TControl* control, int left, int top, int width, int height) {
   if (!control->Parent() || !control->Parent()->AlignDisabled()) return control->SetBounds(left, top, width, height);
-  const During state(control->ControlState, control->ControlState | csAligning);
-  const During bounds(control->AligningBounds, true);
+  const DuringLife state(control, control->ControlState, control->ControlState | csAligning);
+  const DuringLife bounds(control, control->AligningBounds, true);
   control->SetBounds(left, top, width, height);
 }
 

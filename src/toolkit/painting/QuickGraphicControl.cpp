@@ -78,11 +78,13 @@ void TQuickGraphicControl::UpdateHotRect() {
 }
 
 void TQuickGraphicControl::SetBounds(int left, int top, int width, int height) {
+  const TControlWatch self(this);
   if (!CheckNewSize(width, height) || BoundsRect() == TRect{left, top, left + width, top + height}) return;
   if (Visible()) InvalidateThroughHost(this);
   StoreBounds({left, top, left + width, top + height});
   Perform(WM_WINDOWPOSCHANGED);
   RequestAlign();
+  if (!self) return;
   InvalidateParentPaintList(this);
   if (Visible()) InvalidateThroughHost(this);
   if (!IsLoading()) Resize();
@@ -97,14 +99,17 @@ void TQuickGraphicControl::SetZOrderPosition(int position) {
 void TQuickGraphicControl::ChangeScale(int m, int d) {
   // The sides of a hot rectangle of its own keep their distance from those of the control.
   const TRect hot{hotRect_.Left, hotRect_.Top, hotRect_.Right - Width(), hotRect_.Bottom - Height()};
+  const TControlWatch self(this);
   Super::ChangeScale(m, d);
+  if (!self) return;
   hotRect_ = {MulDiv(hot.Left, m, d), MulDiv(hot.Top, m, d), MulDiv(hot.Right, m, d) + Width(),
               MulDiv(hot.Bottom, m, d) + Height()};
 }
 
 void TQuickGraphicControl::RequestAlign() {
+  const TControlWatch self(this);
   Super::RequestAlign();
-  UpdateHotRect();
+  if (self) UpdateHotRect();
 }
 
 void TQuickGraphicControl::InvalidateControl(bool isVisible, bool) {

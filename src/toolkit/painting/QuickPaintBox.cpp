@@ -10,8 +10,9 @@ void TQuickPaintBox::Create(TComponent* owner) {
 }
 
 void TQuickPaintBox::ChangeScale(int m, int d) {
+  const TControlWatch self(this);
   Super::ChangeScale(m, d);
-  UpdateBorderSize();
+  if (self) UpdateBorderSize();
 }
 
 void TQuickPaintBox::SetBorderStyle(TQuickBorderStyle value) {

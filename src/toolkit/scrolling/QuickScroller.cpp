@@ -79,8 +79,9 @@ void TQuickScroller::Dispatch(TMessage& message) {
 }
 
 void TQuickScroller::ChangeScale(int m, int d) {
+  const TControlWatch self(this);
   Super::ChangeScale(m, d);
-  if (m != d) SetArrowsWidth(MulDiv(arrowsWidth_, m, d));
+  if (self && m != d) SetArrowsWidth(MulDiv(arrowsWidth_, m, d));
 }
 
 TColor TQuickScroller::GetBackgroundColor() {

@@ -5,7 +5,6 @@
 
 #include "platform/Numbers.h"
 #include "raster/SystemColors.h"
-#include "runtime/Scope.h"
 
 namespace meshlo {
 
@@ -43,11 +42,12 @@ void TQuickLabel::Resize() {
 }
 
 void TQuickLabel::ChangeScale(int m, int d) {
+  const TControlWatch self(this);
   {
-    const During fixed(options_, TQuickLabelOptions(options_ & ~(loAutoSize | loAutoWidth)));
+    const DuringLife fixed(this, options_, TQuickLabelOptions(options_ & ~(loAutoSize | loAutoWidth)));
     Super::ChangeScale(m, d);
   }
-  AdjustBounds();
+  if (self) AdjustBounds();
 }
 
 void TQuickLabel::SetStyle(TQuickLabelStyle value) {
@@ -98,7 +98,9 @@ void TQuickLabel::AdjustBounds() {
     }
     const int wider = width - Width();
     const int left = Left() - (alignment_ == taRightJustify ? wider : alignment_ == taCenter ? wider / 2 : 0);
+    const TControlWatch self(this);
     SetBoundsAligning(this, left, Top(), width, height);
+    if (!self) return;
   }
   UpdateTextRect();
 }

@@ -77,8 +77,9 @@ void TQuickCustomMemo::Dispatch(TMessage& message) {
 void TQuickCustomMemo::ChangeScale(int m, int d) {
   marginX_ = MulDiv(marginX_, m, d);
   marginY_ = MulDiv(marginY_, m, d);
+  const TControlWatch self(this);
   Super::ChangeScale(m, d);
-  FontChanged();
+  if (self) FontChanged();
 }
 
 void TQuickCustomMemo::SetOptions(TQuickMemoOptions value) {

@@ -120,7 +120,7 @@ class Level final : public IPlugin {
   void SetPitchBend(std::int32_t, std::uint8_t, std::int32_t, std::int32_t) override {}
   void SetPitchBendRange(std::int32_t) override {}
   std::int32_t GetValue() override { return 0; }
-  std::int32_t GetProgramCount() override { return 0; }
+  std::int32_t GetProgramCount() override { return INT32_MAX; }
   std::int32_t GetCurrentProgram() override { return 0; }
   void GetProgramName(std::int32_t, Bool, char*, std::int32_t) override {}
   void SetCurrentProgram(std::int32_t, Bool) override {}
