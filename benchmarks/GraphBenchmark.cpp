@@ -1,15 +1,12 @@
-#include <benchmark/benchmark.h>
-
 #include <algorithm>
 #include <random>
 
+#include "Peer.h"
 #include "graph/ModularMap.h"
-#include "platform/Clock.h"
 #include "platform/Vectorized.h"
 
 // Each graph runs beside the bare arithmetic of its modules and wires, in one warm buffer: the work that nobody can
-// avoid. The counter "ratio" is the median of both times over each other; the two take turns, so that a busy machine
-// slows both.
+// avoid.
 
 using namespace meshlo;
 
@@ -77,30 +74,11 @@ class BareLoops {
   alignas(64) float sum_[2 * Frames] = {};
 };
 
-template <class Work>
-double Seconds(Work work) {
-  const double start = GetPerformanceSeconds();
-  work();
-  return GetPerformanceSeconds() - start;
-}
-
-double Median(std::vector<double>& values) {
-  const auto middle = values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2);
-  std::nth_element(values.begin(), middle, values.end());
-  return *middle;
-}
-
 void Compare(benchmark::State& state, Graph& graph, BareLoops& bare) {
-  std::vector<double> graphTimes, bareTimes;
   for (int i = 0; i < 20; ++i) graph.Process();
-  for (auto _ : state) {
-    graphTimes.push_back(Seconds([&] { graph.Process(); }));
-    bareTimes.push_back(Seconds([&] { bare.Process(); }));
-    state.SetIterationTime(graphTimes.back());
-  }
-  const double median = Median(graphTimes);
-  state.counters["ratio"] = median / Median(bareTimes);
-  state.counters["ns/module"] = median * 1e9 / static_cast<double>(graph.Map.Modules.size());
+  const double seconds = CompareWithPeer(
+      state, [&] { graph.Process(); }, [&] { bare.Process(); });
+  state.counters["ns/module"] = seconds * 1e9 / static_cast<double>(graph.Map.Modules.size());
 }
 
 void Chain(benchmark::State& state) {
@@ -206,15 +184,15 @@ void Workers(benchmark::State& state) {
   for (int i = 0; i < 8; ++i) {
     modules.push_back(static_cast<BusyModule*>(graph.Map.AddModule(std::make_unique<BusyModule>(&graph.Map, false))));
   }
-  const double probe = Seconds([&] { modules[0]->Process(Frames); });
+  const double probe = SecondsOf([&] { modules[0]->Process(Frames); });
   for (BusyModule* module : modules) module->Rounds = static_cast<int>(module->Rounds * 0.002 / probe);
 
   std::vector<double> threadedTimes, singleTimes;
   for (auto _ : state) {
     graph.Map.SetThreadingEnabled(true);
-    threadedTimes.push_back(Seconds([&] { graph.Process(); }));
+    threadedTimes.push_back(SecondsOf([&] { graph.Process(); }));
     graph.Map.SetThreadingEnabled(false);
-    singleTimes.push_back(Seconds([&] { graph.Process(); }));
+    singleTimes.push_back(SecondsOf([&] { graph.Process(); }));
     state.SetIterationTime(threadedTimes.back());
   }
   state.counters["speed-up"] = Median(singleTimes) / Median(threadedTimes);

@@ -1,13 +1,9 @@
-#include <benchmark/benchmark.h>
 #include <QApplication>
 #include <QGraphicsItem>
 #include <QGraphicsView>
 #include <QPainterPath>
 
-#include <algorithm>
-#include <chrono>
-#include <vector>
-
+#include "Peer.h"
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
 #include "editor/ModuleVisualObject.h"
@@ -36,17 +32,6 @@ std::vector<int> SourcesOf(int module) {
   if (module % Columns > 0) sources.push_back(module - 1);
   if (module >= farAbove) sources.push_back(module - farAbove);
   return sources;
-}
-
-double MillisecondsOf(const std::function<void()>& work) {
-  const auto start = std::chrono::steady_clock::now();
-  work();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
-}
-
-double Median(std::vector<double>& values) {
-  std::ranges::nth_element(values, values.begin() + static_cast<std::ptrdiff_t>(values.size() / 2));
-  return values[values.size() / 2];
 }
 
 class OurScene : meshlo::testing::WindowTest {
@@ -185,14 +170,14 @@ void DragOneOf500(benchmark::State& state) {
     for (auto _ : state) {
       for (int step = 0; step < Steps; ++step) {
         const int dx = step < Steps / 2 ? StepLength : -StepLength;
-        ourTimes.push_back(MillisecondsOf([&] { ours.Move(dx); }));
-        theirTimes.push_back(MillisecondsOf([&] { theirs.Move(dx); }));
+        ourTimes.push_back(SecondsOf([&] { ours.Move(dx); }));
+        theirTimes.push_back(SecondsOf([&] { theirs.Move(dx); }));
         if (step == Steps / 2 && std::abs(ours.Moved()) < StepLength) return state.SkipWithError("nothing was dragged");
       }
     }
     const double our = Median(ourTimes), their = Median(theirTimes);
-    state.counters["ours_ms"] = our;
-    state.counters["qt_ms"] = their;
+    state.counters["ours_ms"] = 1000 * our;
+    state.counters["qt_ms"] = 1000 * their;
     state.counters["ratio"] = our / their;
   }
   FreeSynthResModule();
