@@ -6,7 +6,6 @@
 
 #include "bindings/abi/ScreenMetric.h"
 #include "raster/Regions.h"
-#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/MouseOwner.h"
 #include "window/Screen.h"
@@ -107,7 +106,7 @@ void ShowWindow(BridgeHandle window, int command) {
   if (!form) return;
   if (command == SW_HIDE) return form->Hide();
   const bool quietly = command == SW_SHOWNOACTIVATE || command == SW_SHOWMINNOACTIVE;
-  const During activates(form->ActivatesWhenShown, form->ActivatesWhenShown && !quietly);
+  const DuringLife activates(form, form->ActivatesWhenShown, form->ActivatesWhenShown && !quietly);
   form->Show();
 }
 

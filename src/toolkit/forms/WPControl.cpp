@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "raster/SystemColors.h"
-#include "runtime/Scope.h"
 #include "toolkit/forms/WPForm.h"
 #include "window/WindowApi.h"
 
@@ -151,10 +150,11 @@ void TWPControlForm::Dispatch(TMessage& message) {
     }
     case CM_MOUSEWHEEL: {
       if (message.Result != 0 || (ControlState & csForwardingWheel)) return Super::Dispatch(message);
-      const During forwarding(ControlState, ControlState | csForwardingWheel);
+      const TControlWatch self(this);
+      const DuringLife forwarding(this, ControlState, ControlState | csForwardingWheel);
       if (!GetCaptureControl()) {
         ForwardMouseWheel(this, message, true);
-        if (message.Result == 0) {
+        if (self && message.Result == 0) {
           DoMouseWheel(LowWord(message.WParam), HighWord(message.WParam), LParamToPoint(message.LParam));
         }
       }

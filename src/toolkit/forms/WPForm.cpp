@@ -5,7 +5,6 @@
 #include <climits>
 
 #include "platform/SnapRect.h"
-#include "runtime/Scope.h"
 #include "toolkit/forms/NewCaption.h"
 #include "window/Application.h"
 #include "window/Screen.h"
@@ -311,7 +310,7 @@ TPoint TCustomWPForm::SnapPosition(TPoint position) {
 }
 
 void TCustomWPForm::ShowNoActivate() {
-  const During quietly(ActivatesWhenShown, false);
+  const DuringLife quietly(this, ActivatesWhenShown, false);
   Show();
 }
 

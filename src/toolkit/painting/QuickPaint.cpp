@@ -322,7 +322,7 @@ void PaintQuickHost(TWinControl* host, TDIB& image) {
 
 void PaintQuickControlToDIB(TControl* control, TDIB& image, std::int32_t x, std::int32_t y) {
   if (!QuickCanvasOf(control)) return;
-  const During copy(control->ControlState, control->ControlState | csPaintCopy);
+  const DuringLife copy(control, control->ControlState, control->ControlState | csPaintCopy);
   const ImagePart part(image, {x, y}, control->GetRepaintRect());
   PaintItemInto(control, TQuickPaintItem::Plain, image);
 }

@@ -5,7 +5,6 @@
 #include "platform/Clock.h"
 #include "platform/Numbers.h"
 #include "raster/SystemColors.h"
-#include "runtime/Scope.h"
 #include "toolkit/look/AnimationTimer.h"
 #include "toolkit/text/QuickMemo.h"
 #include "window/WindowApi.h"
@@ -84,7 +83,7 @@ TRectD TQuickCustomMemo::LayoutRect(bool besideBar) {
 
 void TQuickCustomMemo::Relayout() {
   if (IsLoading() || IsDestroying() || layingOut_) return;
-  const During now(layingOut_, true);
+  const DuringLife now(this, layingOut_, true);
   lineHeight_ = std::max(1, Has(qmSingleLine) ? Height() - 2 * marginY_ : QuickFont()->LineHeight());
   // The break gives the place behind the last character a position, too.
   const String text = GetDisplayText(false) + u'\r';
