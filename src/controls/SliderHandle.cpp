@@ -170,9 +170,9 @@ void TSliderPainter::LineRamp(double y, double lightest) {
 }
 
 /// In the shades of what lies under it.
-void TSliderPainter::PaintEtchedLine(double y, double left, double right) {
+void TSliderPainter::PaintEtchedLine(double y, double left, double right, double darkest) {
   DownRamp(y - thin_ + 0.5, y + thin_ - 0.5);
-  image_.SetVectorAlphaGradient(0xFF808080, float(-96 * lum_), float(48 * lum_), 0, 0, VectorFillPaint);
+  image_.SetVectorAlphaGradient(0xFF808080, float(darkest * lum_), float(48 * lum_), 0, 0, VectorFillPaint);
   v_->SetBlendMode(VectorBlendOverlay);
   v_->FillRectangle(left, y - thin_, right, y + thin_);
   v_->SetBlendMode(VectorBlendNormal);
@@ -211,7 +211,7 @@ void TSliderPainter::PaintFlatPointer(const TRectD& p, double in) {
       FillRect(h.Left + out / 2, y, h.Right - out / 2, y + thin_, (fill_ & NoAlpha) | 0x80000000);
       return FillRect(p.Left, y, p.Right, y + thin_, fill_);
     case VSP_CarvedLine2:
-      return PaintEtchedLine(mid, p.Left - out, p.Right + out);
+      return PaintEtchedLine(mid, p.Left - out, p.Right + out, -128);
     case VSP_SideDots: {
       const double size = (p.Right - p.Left) * 0.1;
       LineRamp(mid, 0x30);

@@ -47,7 +47,7 @@ class TSliderPainter {
   TColor32 HandleLevels(double levels) const;
   void Linear(double x1, double y1, double x2, double y2) { v_->SetLinearGradient(x1, y1, x2, y2, VectorFillPaint); }
   void DownRamp(double top, double bottom) { Linear(0, top, 0, bottom); }
-  void PaintEtchedLine(double y, double left, double right);
+  void PaintEtchedLine(double y, double left, double right, double darkest = -96);
   void PaintColorLine(double y, double left, double right, double out);
   void PaintHandle();
 

@@ -6,6 +6,7 @@
 #include "runtime/Component.h"
 #include "runtime/Event.h"
 #include "runtime/Exceptions.h"
+#include "runtime/Scope.h"
 #include "runtime/Streams.h"
 
 namespace meshlo {
@@ -145,13 +146,14 @@ using TStrings = TStringList;
 /// BeginUpdate and EndUpdate by scope.
 class StringListUpdate {
  public:
-  explicit StringListUpdate(TStringList& list) : list_(list) { list_.BeginUpdate(); }
-  ~StringListUpdate() { list_.EndUpdate(); }
-  StringListUpdate(const StringListUpdate&) = delete;
-  StringListUpdate& operator=(const StringListUpdate&) = delete;
+  explicit StringListUpdate(TStringList& list) : end_((list.BeginUpdate(), End{list})) {}
 
  private:
-  TStringList& list_;
+  struct End {
+    TStringList& List;
+    void operator()() const { List.EndUpdate(); }
+  };
+  const AtExit<End> end_;
 };
 
 /// Sorts "Item 2" before "Item 10"; for CustomSort.

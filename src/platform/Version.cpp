@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "platform/Executables.h"
 #include "platform/Files.h"
 #include "runtime/Streams.h"
 
@@ -18,7 +19,8 @@ String VersionFile(StringView path) {
   if (!DirectoryExists(path)) return String(path);
   String bundle(path);
   ExcludeTrailingSlash(bundle);
-  return bundle + u"/Contents/Libs/OVEngine_x64.dylib";
+  const String engine = bundle + u"/Contents/Libs/OVEngine_x64.dylib";
+  return FileExistsNotDir(engine) ? engine : FindBundleLibrary(bundle);
 }
 
 }  // namespace

@@ -211,11 +211,20 @@ void TApplication::UpdateMainMenu() {
 }
 
 void TApplication::ModalStarted() {
-  if (++modalLevel_ == 1) OnModalBegin(this);
+  if (++modalLevel_ == 1) TellOfModalRun(OnModalBegin);
 }
 
 void TApplication::ModalFinished() {
-  if (--modalLevel_ == 0) OnModalEnd(this);
+  if (--modalLevel_ == 0) TellOfModalRun(OnModalEnd);
+}
+
+/// A handler that fails must not keep the run from beginning or ending.
+void TApplication::TellOfModalRun(TNotifyEvent event) {
+  try {
+    event(this);
+  } catch (...) {
+    HandleException(this);
+  }
 }
 
 void TApplication::Minimize() {

@@ -130,6 +130,7 @@ class TApplication : public TComponent {
  private:
   void RequestTermination(TEventData& event);
   void TellActive(bool active);
+  void TellOfModalRun(TNotifyEvent event);
   void OpenFile(TEventData& event);
   void HandleRunLoop(TEventData& event);
   void RunBetweenEvents();

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/DockForm.h"
 #include "window/DockTree.h"
@@ -152,10 +151,7 @@ void TWinControl::DockDrop(TDragDockObject* source, int x, int y) {
   TControl* const control = source->Control;
   const TControlWatch self(this), docked(control);  // handlers may free both
   {
-    DisableAlign();
-    const AtExit aligned([&] {
-      if (self) EnableAlign();
-    });
+    const auto lock = LockAlign();
     const TPoint origin = ScreenToClient({source->DockRect.Left, source->DockRect.Top});
     control->Dock(this, TRect{0, 0, source->DockRect.Width(), source->DockRect.Height()}.Moved(origin.X, origin.Y));
     if (self && docked && dockManager_) dockManager_->InsertControl(control, source->DropAlign, source->DropOnControl);

@@ -399,7 +399,7 @@ void TWinControl::ScaleBy(int m, int d) {
 }
 
 void TWinControl::ChangeScaleDpi(int m, int d, bool isDpiChange) {
-  const AlignLock lock(*this);
+  const auto lock = LockAlign();
   const TControlWatch self(this);
   for (int i = 0; self && i < ControlCount(); ++i) GetControl(i)->ChangeScale(m, d);
   if (!self) return;

@@ -3,6 +3,7 @@
 #include <memory>
 #include <vector>
 
+#include "runtime/Scope.h"
 #include "window/Control.h"
 
 namespace meshlo {
@@ -93,6 +94,13 @@ class TWinControl : public TControl {
   // Alignment
   void DisableAlign() { ++alignLevel_; }
   void EnableAlign();
+  /// The same until the end of the scope: `const auto lock = LockAlign();`
+  [[nodiscard]] auto LockAlign() {
+    DisableAlign();
+    return AtExit([self = TWatch(this)] {
+      if (self) self->EnableAlign();
+    });
+  }
   bool AlignDisabled() const { return alignLevel_ > 0; }
   void Realign() { AlignControl(nullptr); }
   void AlignControl(TControl* control);
@@ -233,14 +241,6 @@ class TWinControl : public TControl {
     ~AlignQueue() { newest_ = Older; }
     AlignQueue(const AlignQueue&) = delete;
     AlignQueue& operator=(const AlignQueue&) = delete;
-  };
-
-  struct AlignLock {
-    TWatch<TWinControl> Control;
-    explicit AlignLock(TWinControl& control) : Control(&control) { control.DisableAlign(); }
-    ~AlignLock() {
-      if (Control) Control->EnableAlign();
-    }
   };
 
   void InsertControl(TControl* control);

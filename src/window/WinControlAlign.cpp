@@ -298,7 +298,7 @@ bool TWinControl::CanAutoSize(int& newWidth, int& newHeight) {
   if (!empty) {
     const int dx = horizontal ? extents.Left - client.Left : 0;
     const int dy = vertical ? extents.Top - client.Top : 0;
-    const AlignLock lock(*this);
+    const auto lock = LockAlign();
     for (int i = 0; i < ControlCount(); ++i) {
       TControl* child = GetControl(i);
       if (child->GetVisible()) child->SetBounds(child->Left() - dx, child->Top() - dy, child->Width(), child->Height());
@@ -386,7 +386,7 @@ void TWinControl::DoFlipChildren() {
 
 void TWinControl::ReadState(FormReader& reader) {
   {
-    const AlignLock lock(*this);
+    const auto lock = LockAlign();
     Super::ReadState(reader);
   }
   if (Parent()) Perform(CM_PARENTCTL3DCHANGED);

@@ -267,4 +267,9 @@ TEST(Version, NormalTextsHaveTwoNumbersAtLeast) {
 TEST(Version, ALibrarySaysItsOwn) {
   EXPECT_NE(GetOwnProductVersion(), u"");
   EXPECT_EQ(GetFileProductVersion(GetModuleFileName()), GetOwnProductVersion());
+
+  const TemporaryFolder bundle;
+  WriteText(bundle.File(ToUtf16(bundle.Path().filename().string()) + u".so"),
+            std::string("..Product") + std::string("Version=1.2\0..", 14));
+  EXPECT_EQ(GetFileProductVersion(bundle.File(u"")), u"1.2");
 }

@@ -23,6 +23,7 @@ struct Listener {
   int Changing = 0, Changed = 0;
   void OnChanging(TStringList&) { ++Changing; }
   void OnChange(TStringList&) { ++Changed; }
+  void Fail(TStringList&) { throw EInvalidOperation("no"); }
 };
 
 std::string ErrorOf(const std::function<void()>& action) {
@@ -81,6 +82,12 @@ TEST(StringList, OneUpdateFiresOnePairOfEvents) {
   }
   EXPECT_EQ(listener.Changing, 2);
   EXPECT_EQ(listener.Changed, 2);
+
+  list.OnChange = On<&Listener::Fail>(&listener);
+  EXPECT_THROW(list.SetText(u"d"), EInvalidOperation) << "goes to the caller";
+  list.OnChange = On<&Listener::OnChange>(&listener);
+  list.Add(u"e");
+  EXPECT_EQ(listener.Changed, 3) << "no update is left open";
 }
 
 TEST(StringList, GrowsInFixedSteps) {

@@ -168,6 +168,9 @@ TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
     TDialog* Outer;
     BridgeHandle ModalView = nullptr;
     int Level = 0;
+    int Errors = 0;
+    void Fail(TObject*) { throw EInvalidOperation("no"); }
+    void Hear(TObject*, const Exception&) { ++Errors; }
     void Tick(TObject* timer) {
       static_cast<TTimer*>(timer)->SetEnabled(false);
       ModalView = GlobalState().ModalView;
@@ -182,7 +185,12 @@ TEST_F(Forms, RunModallyUntilTheyHaveAResult) {
   Script script{dialog, outer};
   TickInside(*dialog, 10, script);
   dialog->Action = caFree;  // takes effect after the run
+  Application->OnModalBegin = Application->OnModalEnd = On<&Script::Fail>(&script);
+  Application->OnException = On<&Script::Hear>(&script);
   EXPECT_EQ(dialog->ShowModal(), mrYes);
+  Application->OnModalBegin = Application->OnModalEnd = nullptr;
+  Application->OnException = nullptr;
+  EXPECT_EQ(script.Errors, 2) << "and the run went on";
   EXPECT_EQ(script.ModalView, dialog->Handle());
   EXPECT_EQ(script.Level, 1);
   EXPECT_EQ(Application->ModalLevel(), 0);

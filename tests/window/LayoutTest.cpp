@@ -104,6 +104,21 @@ TEST_F(Layout, AlignmentWaitsForTheLastEnable) {
   EXPECT_EQ(panel->Width(), 200);
 }
 
+TEST_F(Layout, FailingHandlersReachTheCallerOfALongerChange) {
+  struct Listener {
+    void Fail(TObject*, int&, int&, bool&) { throw EInvalidOperation("no"); }
+  } listener;
+  TPanel* panel = Add({0, 0, 60, 40});
+  auto* child = New<TWinControl>(form_);
+  child->SetParent(panel);
+  child->SetAlign(alClient);
+  child->OnCanResize = On<&Listener::Fail>(&listener);
+  EXPECT_THROW(panel->ScaleBy(3, 2), EInvalidOperation);
+  child->OnCanResize = nullptr;
+  panel->SetWidth(80);
+  EXPECT_EQ(child->Width(), 80) << "children are still aligned";
+}
+
 TEST_F(Layout, WhatAChildRefusesGoesToTheNext) {
   form_->DisableAlign();
   TPanel* first = Add({0, 0, 80, 10}, alLeft);

@@ -249,10 +249,13 @@ TPaintListLock::TPaintListLock(TControl* control) : host_(AsContainer(FindPaintH
   host_->DisableAlign();
 }
 
-TPaintListLock::~TPaintListLock() {
+void TPaintListLock::Unlock() {
   if (!watch_) return;
+  const AtExit aligned([this] {
+    TQuickControlCanvasEx* canvas = watch_ ? QuickCanvasOf(host_) : nullptr;
+    if (canvas) --canvas->PaintList.LockCount;
+  });
   host_->EnableAlign();
-  if (TQuickControlCanvasEx* canvas = QuickCanvasOf(host_)) --canvas->PaintList.LockCount;
 }
 
 void InvalidateThroughHost(TControl* control) {

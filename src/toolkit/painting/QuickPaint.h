@@ -30,13 +30,17 @@ void ForgetPaintItem(TWinControl* parent, const TControl* control);
 class TPaintListLock {
  public:
   explicit TPaintListLock(TControl* control);
-  ~TPaintListLock();
-  TPaintListLock(const TPaintListLock&) = delete;
-  TPaintListLock& operator=(const TPaintListLock&) = delete;
 
  private:
+  struct End {
+    TPaintListLock& Lock;
+    void operator()() const { Lock.Unlock(); }
+  };
+  void Unlock();
+
   TWinControl* const host_;  // nullptr when there is none to lock
-  TControlWatch watch_;
+  const TControlWatch watch_;
+  const AtExit<End> end_{End{*this}};
 };
 
 /// Has the control's rectangle painted anew by its host.

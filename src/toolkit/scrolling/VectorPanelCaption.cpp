@@ -105,10 +105,7 @@ void TCustomVectorPanel::ApplyCollapse() {
   const int caption = captionRect_.Bottom - DispMetrics().ThinLineWidth;
   const int height = expandedHeight_ - RoundToInt((expandedHeight_ - caption) * collapse_);
   {
-    DisableAlign();
-    const AtExit aligned([&] {
-      if (self) EnableAlign();
-    });
+    const auto lock = LockAlign();
     // Aligned and anchored children keep the size that they have in the open panel.
     if (!Has(sbAutoPadding)) Padding.SetMargin(3, Padding.Bottom() + height - Height());
     SetHeight(height);

@@ -43,11 +43,7 @@ void TCustomVectorPanel::AddBar(TScrollAxis axis) {
   a.Bar = bar;
   ApplyScrollerLook();
   // The content is measured when the bar is in: it may turn out that there is none, and the bar goes again.
-  const TControlWatch self(this);
-  DisableAlign();
-  const AtExit placed([&] {
-    if (self) EnableAlign();
-  });
+  const auto lock = LockAlign();
   bar->SetParent(this);
 }
 
