@@ -1,11 +1,14 @@
 #include "bundle/cocoa/Dialogs.h"
 
+#include <QApplication>
+#include <QEventLoop>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QTimer>
 #include <cstdio>
 
 #include "bundle/cocoa/Application.h"
@@ -73,9 +76,19 @@ QMessageBox::Icon IconOf(std::uint8_t type) {
   }
 }
 
+/// A closed dialog leaves the screen, and what it covered is painted: long work on the main thread may follow.
+void ShowWhatWasCovered() {
+  constexpr int millisecondsOfWindowManager = 50;
+  if (QWidget* completions = QApplication::activePopupWidget()) completions->close();
+  QEventLoop loop;
+  QTimer::singleShot(millisecondsOfWindowManager, &loop, &QEventLoop::quit);
+  loop.exec(QEventLoop::ExcludeUserInputEvents);
+}
+
 int RunDialog(QDialog& dialog, BridgeHandle window) {
   AttachTo(dialog, window);
   const int result = dialog.exec();
+  ShowWhatWasCovered();
   ReclaimKeyboard();
   FindMouseAgain();
   return result;
