@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <chrono>
 #include <cmath>
 #include <functional>
 
@@ -119,10 +120,11 @@ TEST_F(Scroller, TheKnobFollowsTheMouse) {
 TEST_F(Scroller, HeldArrowsRepeat) {
   TQuickScroller* bar = AddBar();
   bar->LineSize = 2;
+  const auto pressed = std::chrono::steady_clock::now();
   Press(190);
   EXPECT_EQ(bar->Position(), 2);
-  RunFor(milliseconds(150));
-  EXPECT_EQ(bar->Position(), 2);
+  EXPECT_TRUE(RunUntil([&] { return bar->Position() > 2; }));
+  EXPECT_GE(std::chrono::steady_clock::now() - pressed, milliseconds(150));
   EXPECT_TRUE(RunUntil([&] { return bar->Position() >= 10; }));
   Release(190);
   const double stopped = bar->Position();
