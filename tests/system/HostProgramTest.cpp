@@ -240,8 +240,11 @@ TEST_F(HostProgramTest, NeverWritesOverAProjectThatDidNotLoadWhole) {
     }
   }
   Write(u"project", good);
-  for (const std::string& command : {"render --out " + File(u"PROJECT"), "edit --picture " + File(u"./Project")}) {
-    EXPECT_THAT(RunHost(command + " --state " + File(u"project")).Output, HasSubstr("would be written over"));
+  for (const std::string& command :
+       {"render --out " + File(u"PROJECT") + " --state ", "edit --picture " + File(u"./Project") + " --state ",
+        "render --out " + File(u"PROJECT") + " --save ", "edit --picture " + File(u"./Project") + " --save ",
+        "render --out /dev/null --log " + File(u"project") + " --save "}) {
+    EXPECT_THAT(RunHost(command + File(u"project")).Output, HasSubstr("would be written over")) << command;
     EXPECT_EQ(Read(u"project"), good);
   }
 
