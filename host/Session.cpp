@@ -90,7 +90,9 @@ bool HoldsData(const fs::path& file) {
 }  // namespace
 
 Session::Session(const Options& options, void* application) {
-  if (!options.Save.empty()) CheckSavePlace(options.Save);
+  for (const std::string* const file : {&options.Out, &options.Save, &options.Picture}) {
+    if (!file->empty()) CheckSavePlace(*file);
+  }
   CheckFilesAreKept(options);
   if (!options.Log.empty()) {
     log_.open(options.Log, std::ios::trunc);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 
 #include "bindings/ThreadBank.h"
 #include "dsp/Kernels.h"
@@ -17,6 +18,12 @@ constexpr double WorthWorkersSeconds = 250e-6;
 constexpr double WorthHandingOverSeconds = 5e-6;
 /// How often the modules are timed when nobody measures. Where all together are too quick for workers, they never are.
 constexpr std::uint32_t BlocksBetweenTimes = 8;
+
+/// Brings what a block needs of the module's ports into the nearest cache, while another module works.
+void FetchPorts(const TModularModule& module) {
+  for (const TModularInput* input : module.ActiveInputs) __builtin_prefetch(&input->Sources);
+  for (const TModularOutput* output : module.ActiveOutputs) __builtin_prefetch(&output->FramesWritten);
+}
 
 }  // namespace
 
@@ -53,7 +60,10 @@ void TModularMap::ProcessLayers() {
       busy_ = true;
       ProcessOnWorkers(layer);
     } else {
-      for (const Step& step : StepsOf(layer)) ProcessModule(*step.Module);
+      for (const Step& step : StepsOf(layer)) {
+        if (&step != &order_.back()) FetchPorts(*std::next(&step)->Module);
+        ProcessModule(*step.Module);
+      }
     }
     if (timing_) layer.WorthWorkers = WorthWorkers(layer);
   }

@@ -294,7 +294,7 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --state " + File(u"missing.state") + out, "missing.state"},
       {"render --add " + File(u"missing.so") + out, "missing.so"},
       {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "is no plug-in"},
-      {"render --out " + File(u"no/folder.wav"), "folder.wav"},
+      {"render --add /no.so --out " + File(u"no/folder.wav"), "folder.wav"},  // before any work
       {"render --log " + File(u"no/log") + out, "no/log"},
       {"edit --picture /dev/full", "/dev/full"},
       {"edit --picture /dev/full --save " + File(u"no/project"), "no/project"},  // before any work
