@@ -46,11 +46,26 @@ void CheckSavePlace(const std::string& path) {
   throw Exception("Cannot create file \"" + path + "\". " + std::strerror(errno));
 }
 
-/// The other files that are written must not take the project's place.
-void CheckProjectIsKept(const Options& options) {
-  for (const std::string* const file : {&options.Out, &options.Log, &options.Picture}) {
-    if (file->empty() || options.State.empty() || PlaceOf(*file) != PlaceOf(options.State)) continue;
-    throw Exception("\"" + *file + "\" is the project of --state, and would be written over.");
+/// No file that is written may take another's place. Sound and project may replace what they came from.
+void CheckFilesAreKept(const Options& options) {
+  const struct {
+    const char* Option;
+    const std::string& Name;
+    const std::string* Successor = nullptr;
+  } files[] = {{"--in", options.In, &options.Out},
+               {"--state", options.State, &options.Save},
+               {"--out", options.Out},
+               {"--save", options.Save},
+               {"--log", options.Log},
+               {"--picture", options.Picture}};
+  for (const auto& file : files) {
+    std::error_code error;
+    if (file.Name.empty() || fs::is_other(fs::status(file.Name, error))) continue;
+    for (const std::string* const written : {&options.Out, &options.Save, &options.Log, &options.Picture}) {
+      if (written->empty() || written == &file.Name || written == file.Successor) continue;
+      if (PlaceOf(*written) != PlaceOf(file.Name)) continue;
+      throw Exception("\"" + *written + "\" is the file of " + file.Option + ", and would be written over.");
+    }
   }
 }
 
@@ -75,8 +90,10 @@ bool HoldsData(const fs::path& file) {
 }  // namespace
 
 Session::Session(const Options& options, void* application) {
-  if (!options.Save.empty()) CheckSavePlace(options.Save);
-  CheckProjectIsKept(options);
+  for (const std::string* const file : {&options.Out, &options.Save, &options.Picture}) {
+    if (!file->empty()) CheckSavePlace(*file);
+  }
+  CheckFilesAreKept(options);
   if (!options.Log.empty()) {
     log_.open(options.Log, std::ios::trunc);
     if (!log_) throw Exception("Cannot create file \"" + options.Log + "\".");

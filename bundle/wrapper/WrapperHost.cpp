@@ -9,7 +9,6 @@ namespace meshlo {
 
 namespace {
 constexpr int TicksPerQuarter = 960;
-constexpr int ClocksPerQuarter = 24;
 }  // namespace
 
 double WrapperHost::SamplesPerQuarter() const {

@@ -44,11 +44,12 @@ MESHLO_VECTORIZED void InputMix::Flush() {
   count_ = 0;
 }
 
-void InputMix::AddPart(std::uint32_t first, std::span<const float> source, float gain) {
-  if (source.size() == 2 * std::size_t{frames_}) return Add(source.data(), gain);
+void InputMix::AddPart(std::uint32_t first, std::span<const float> source, GainRamp gain) {
+  if (gain.Step == 0 && source.size() == 2 * std::size_t{frames_}) return Add(source.data(), gain);
   Finish();
   written_ = true;
-  AddMonoGain(source.data(), sum_ + 2 * first, static_cast<int>(source.size()), gain);
+  const float start = gain.Start + static_cast<float>(first) * gain.Step;
+  AddStereoGainRamp(source.data(), sum_ + 2 * first, static_cast<int>(source.size() / 2), start, gain.Step);
 }
 
 void InputMix::Finish() {

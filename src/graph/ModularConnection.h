@@ -1,5 +1,10 @@
 #pragma once
 
+#include <cmath>
+#include <limits>
+#include <utility>
+
+#include "graph/InputMix.h"
 #include "graph/ModularIO.h"
 
 namespace meshlo {
@@ -20,6 +25,19 @@ class TModularConnection {
  private:
   friend class TModularMap;
 
+  static constexpr float NoGain = std::numeric_limits<float>::quiet_NaN();
+
+  /// Whether the next block hears the source as it is.
+  bool IsPlain() const { return Gain == 1 && heardGain_ == 1 && !Muted; }
+  /// Of the next block. A gain that the user moves glides there, since steps would crackle.
+  GainRamp NextGain(std::uint32_t frames) {
+    const float gain = Gain;
+    const float last = std::exchange(heardGain_, gain);
+    if (last == gain || std::isnan(last)) return {gain, 0};
+    return {last, (gain - last) / static_cast<float>(frames)};
+  }
+
+  float heardGain_ = NoGain;  // at the end of the last block, unless the wire was new or muted
   // In frames. A connection starts silent, and does so again when its delay changes or its mute ends.
   std::int32_t delay_ = 0;
   std::int32_t silence_ = 0;  // what is left of it

@@ -18,7 +18,6 @@
 
 namespace meshlo {
 
-class InputMix;
 class IThreadBank;
 class TPathManagerWrapper;
 struct TStereoPeak;
@@ -205,7 +204,7 @@ class TModularMap {
   void GatherInputs(const TModularModule& module);
   static void GatherEvents(TModularInput& input);
   void MixSources(TModularInput& input) const;
-  void MixDelayed(TModularConnection& connection, InputMix& mix) const;
+  void MixDelayed(TModularConnection& connection, GainRamp gain, InputMix& mix) const;
   void CompleteOutputs(TModularModule& module) const;
   TStereoPeak CompleteSamples(TModularOutput& output, float gain) const;
   void EndBlock();

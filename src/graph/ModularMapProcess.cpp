@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <iterator>
 
 #include "bindings/ThreadBank.h"
 #include "dsp/Kernels.h"
@@ -17,6 +18,12 @@ constexpr double WorthWorkersSeconds = 250e-6;
 constexpr double WorthHandingOverSeconds = 5e-6;
 /// How often the modules are timed when nobody measures. Where all together are too quick for workers, they never are.
 constexpr std::uint32_t BlocksBetweenTimes = 8;
+
+/// Brings what a block needs of the module's ports into the nearest cache, while another module works.
+void FetchPorts(const TModularModule& module) {
+  for (const TModularInput* input : module.ActiveInputs) __builtin_prefetch(&input->Sources);
+  for (const TModularOutput* output : module.ActiveOutputs) __builtin_prefetch(&output->FramesWritten);
+}
 
 }  // namespace
 
@@ -53,7 +60,10 @@ void TModularMap::ProcessLayers() {
       busy_ = true;
       ProcessOnWorkers(layer);
     } else {
-      for (const Step& step : StepsOf(layer)) ProcessModule(*step.Module);
+      for (const Step& step : StepsOf(layer)) {
+        if (&step != &order_.back()) FetchPorts(*std::next(&step)->Module);
+        ProcessModule(*step.Module);
+      }
     }
     if (timing_) layer.WorthWorkers = WorthWorkers(layer);
   }
@@ -154,7 +164,7 @@ void TModularMap::RunModule(TModularModule& module) {
 MESHLO_INLINE void TModularMap::GatherInputs(const TModularModule& module) {
   for (TModularInput* input : module.ActiveInputs) {
     const TModularConnection* const wire = input->loneWire_;
-    if (wire && wire->Gain == 1 && !wire->Muted) {
+    if (wire && wire->IsPlain()) {
       input->samples_ = wire->Output->samples_;  // as it is: nothing has to be copied
     } else if (input->IOType == PortType::Audio) {
       MixSources(*input);
@@ -186,16 +196,20 @@ void TModularMap::MixSources(TModularInput& input) const {
   for (TModularConnection* wire : input.Sources) {
     if (wire->Muted) {
       wire->silence_ = wire->delay_;
-    } else if (wire->delay_ > 0) {
-      MixDelayed(*wire, mix);
+      wire->heardGain_ = TModularConnection::NoGain;
+      continue;
+    }
+    const GainRamp gain = wire->NextGain(blockFrames_);
+    if (wire->delay_ > 0) {
+      MixDelayed(*wire, gain, mix);
     } else if (wire->Output->FramesWritten > 0) {
-      mix.Add(wire->Output->samples_, wire->Gain);
+      mix.Add(wire->Output->samples_, gain);
     }
   }
   mix.Finish();
 }
 
-void TModularMap::MixDelayed(TModularConnection& connection, InputMix& mix) const {
+void TModularMap::MixDelayed(TModularConnection& connection, GainRamp gain, InputMix& mix) const {
   const TMultiBufferDelay& history = connection.Output->history_;
   const auto distance = static_cast<std::uint32_t>(connection.delay_) + blockFrames_;
   if (history.Length() < distance) {  // its memory is on the way
@@ -206,7 +220,7 @@ void TModularMap::MixDelayed(TModularConnection& connection, InputMix& mix) cons
   connection.silence_ -= static_cast<std::int32_t>(silent);
   for (std::uint32_t done = silent; done < blockFrames_;) {
     const std::span<const float> part = history.Read(distance - done, blockFrames_ - done);
-    mix.AddPart(done, part, connection.Gain);
+    mix.AddPart(done, part, gain);
     done += static_cast<std::uint32_t>(part.size() / 2);
   }
 }

@@ -43,11 +43,13 @@ struct THostSettings {
   std::int32_t PPQ = 96;  // ticks per quarter note
 };
 
+inline constexpr int ClocksPerQuarter = 24;  // of MIDI
+
 /// What a plug-in may ask about the musical time. Positions are in quarter notes.
 struct TTimeInfo {
   std::uint8_t Reserved1[8] = {};
   double Position = 0;
-  std::uint32_t SamplesPerClock = 0;  // MIDI clocks, 24 per quarter note
+  std::uint32_t SamplesPerClock = 0;  // of MIDI, rounded
   std::uint8_t Reserved2[8] = {};
   double CycleStart = 0;
   double CycleEnd = 0;

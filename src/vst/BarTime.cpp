@@ -14,9 +14,11 @@ TBarTime ComputeBarTime(const TBaseAudioPlugin& plugin, const TTimeInfo& time) {
     bar.BarStart = std::trunc(static_cast<float>(time.Position / quarters)) * quarters;
     bar.Numerator = static_cast<std::int32_t>(std::ceil(static_cast<float>(quarters)));
   }
-  const auto interval = static_cast<std::int64_t>(time.SamplesPerClock);
-  if (interval > 0 && plugin.SongPosition > 0) {
-    bar.SamplesToNextClock = static_cast<std::int32_t>(interval - plugin.SongPosition % interval);
+  if (plugin.SongPosition > 0) {
+    // Counting samples from the song's start would add up what is rounded in each clock.
+    const double clocks = time.Position * ClocksPerQuarter;
+    const double rest = std::floor(clocks) + 1 - clocks;
+    bar.SamplesToNextClock = static_cast<std::int32_t>(std::lrint(rest * time.SamplesPerClock));
   }
   return bar;
 }

@@ -266,11 +266,11 @@ TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
     Cocoa.QNSendInput(menu.Window, &click);
     BridgeDrag drag;
     Cocoa.QNSendDrag(behind.Window, &drag);
+    EXPECT_EQ(behindEvents.Count(WindowEvent::Mouse), 0);  // it may hear of the pointer over it once the other closes
     Cocoa.QNWindowClose(modal.Window);
   };
   Cocoa.QNWindowShowModal(modal.Window, 0);
   EXPECT_EQ(ticks.Count(FiredEvent), 1);
-  EXPECT_EQ(behindEvents.Count(WindowEvent::Mouse), 0);
   EXPECT_EQ(drops.Count(ViewEvent::DragAndDrop), 0);
   EXPECT_GT(modalEvents.Count(WindowEvent::Mouse), 0);
   EXPECT_EQ(modalEvents.Count(WindowEvent::Closed), 1);

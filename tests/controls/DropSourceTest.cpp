@@ -89,25 +89,30 @@ TEST_F(DragOut, TheThumbnailCanComeFromAnImageList) {
 TEST_F(DragOut, AThumbnailTrailsThePointer) {
   source_->Thumbnail = picture_.get();
   source_->ImageHotSpot = {400, 0};
-  EXPECT_EQ(
-      Drag(DropEffect::Copy,
-           [&] {
-             TDragThumbForm* thumb = Thumb();
-             ASSERT_TRUE(thumb);
-             EXPECT_EQ(thumb->Bounds(), (TRect{0, 200, 804, 604}));
-             EXPECT_EQ(thumb->FadePos(), 1);
-             EXPECT_TRUE(RunUntil([&] { return thumb->FadePos() == 0 && thumb->Bounds().Width() < 300; }));
-             SetCursorPos(600, 300);
-             // Too few pictures in a second show it standing only.
-             EXPECT_TRUE(IsSanitized || RunUntil([&] { return thumb->Bounds().Height() > 200; })) << "it leans";
-             EXPECT_TRUE(RunUntil([&] { return thumb->Bounds().Width() <= 281 && thumb->Bounds().Height() <= 142; }));
-             EXPECT_NEAR(thumb->Bounds().Top, 340, 2);
-             EXPECT_NEAR(thumb->Bounds().Left, 600 - 70, 3);
-             EXPECT_GT(thumb->Alpha, 220);
-             thumb->NoDrop = true;
-             EXPECT_TRUE(RunUntil([&] { return thumb->Alpha < 80; }));
-           }),
-      drDropCopy);
+  const auto pull = [&] {
+    TDragThumbForm* thumb = Thumb();
+    ASSERT_TRUE(thumb);
+    EXPECT_EQ(thumb->Bounds(), (TRect{0, 200, 804, 604}));
+    EXPECT_EQ(thumb->FadePos(), 1);
+    EXPECT_TRUE(RunUntil([&] { return thumb->FadePos() == 0 && thumb->Bounds().Width() < 300; }));
+    // Too few pictures in a second show it standing only: it is pulled until there are enough.
+    const auto leans = [&] {
+      SetCursorPos(thumb->Bounds().Left + 400, 300);
+      return thumb->Bounds().Height() > 200;
+    };
+    EXPECT_TRUE(IsSanitized || RunUntil(leans));
+    SetCursorPos(600, 300);
+    const auto standsBelowThePointer = [&] {
+      const TRect now = thumb->Bounds();
+      return now.Width() <= 281 && now.Height() <= 142 && std::abs(now.Top - 340) <= 2 &&
+             std::abs(now.Left - (600 - 70)) <= 3;
+    };
+    EXPECT_TRUE(RunUntil(standsBelowThePointer));
+    EXPECT_GT(thumb->Alpha, 220);
+    thumb->NoDrop = true;
+    EXPECT_TRUE(RunUntil([&] { return thumb->Alpha < 80; }));
+  };
+  EXPECT_EQ(Drag(DropEffect::Copy, pull), drDropCopy);
   EXPECT_EQ(source_->Thumbnail, nullptr);
   ASSERT_TRUE(Thumb());
   EXPECT_LT(WatchItGo(), -15) << "it flies off after the drop";

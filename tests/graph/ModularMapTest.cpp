@@ -162,6 +162,23 @@ TEST(ModularMap, SumsSourcesTimesGain) {
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
 }
 
+TEST(ModularMap, GlidesToAGainThatChanges) {
+  for (const int latency : {0, 3}) {
+    TestGraph graph;
+    TestModule& silent = graph.Add();
+    silent.Work = [](TestModule&, std::uint32_t) {};
+    silent.SetOwnLatency(latency);
+    graph.HostIn().ConnectTo(&silent.In());
+    silent.Out().ConnectTo(&graph.HostOut());
+    TModularConnection* wire = graph.HostIn().ConnectTo(&graph.HostOut());
+    graph.Process({8, 8, 8, 8});
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
+    wire->Gain = 0.5f;
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(8, 7, 6, 5)) << latency;
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(4));
+  }
+}
+
 TEST(ModularMap, MixesToTheSameSumHoweverItWasWired) {
   std::array<std::size_t, 3> order{0, 1, 2};
   do {

@@ -182,13 +182,14 @@ TEST(RealTime, KeepsManySmallModulesOnOneThread) {
 }
 
 TEST(RealTime, HandsModulesOverOnceTheyTakeLong) {
+  if (std::thread::hardware_concurrency() < 2) GTEST_SKIP() << "there is nobody to hand them to";
   TestGraph graph;
   const auto caller = std::this_thread::get_id();
   std::atomic<int> elsewhere{0};
   std::chrono::microseconds work{0};
   for (int i = 0; i < 4; ++i) {
     graph.Add().Work = [&](TestModule&, std::uint32_t) {
-      BusyFor(work);
+      std::this_thread::sleep_for(work);  // a busy machine has time for the others then
       if (std::this_thread::get_id() != caller) ++elsewhere;
     };
   }

@@ -3,9 +3,9 @@
 #include <cstdlib>
 #include <new>
 
-std::atomic<std::size_t> allocationCount{0};
-
 #ifdef __SANITIZE_ADDRESS__
+constinit thread_local std::size_t allocationCount = 0;
+
 extern "C" int __sanitizer_install_malloc_and_free_hooks(void (*allocated)(const volatile void*, std::size_t),
                                                          void (*freed)(const volatile void*));
 
@@ -15,6 +15,8 @@ extern "C" int __sanitizer_install_malloc_and_free_hooks(void (*allocated)(const
                                             [](const volatile void*) {});
 }
 #else
+std::atomic<std::size_t> allocationCount{0};
+
 void* operator new(std::size_t size) {
   ++allocationCount;
   if (void* memory = std::malloc(size ? size : 1)) return memory;

@@ -240,8 +240,11 @@ TEST_F(HostProgramTest, NeverWritesOverAProjectThatDidNotLoadWhole) {
     }
   }
   Write(u"project", good);
-  for (const std::string& command : {"render --out " + File(u"PROJECT"), "edit --picture " + File(u"./Project")}) {
-    EXPECT_THAT(RunHost(command + " --state " + File(u"project")).Output, HasSubstr("would be written over"));
+  for (const std::string& command :
+       {"render --out " + File(u"PROJECT") + " --state ", "edit --picture " + File(u"./Project") + " --state ",
+        "render --out " + File(u"PROJECT") + " --save ", "edit --picture " + File(u"./Project") + " --save ",
+        "render --out /dev/null --log " + File(u"project") + " --save "}) {
+    EXPECT_THAT(RunHost(command + File(u"project")).Output, HasSubstr("would be written over")) << command;
     EXPECT_EQ(Read(u"project"), good);
   }
 
@@ -291,7 +294,7 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --state " + File(u"missing.state") + out, "missing.state"},
       {"render --add " + File(u"missing.so") + out, "missing.so"},
       {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "is no plug-in"},
-      {"render --out " + File(u"no/folder.wav"), "folder.wav"},
+      {"render --add /no.so --out " + File(u"no/folder.wav"), "folder.wav"},  // before any work
       {"render --log " + File(u"no/log") + out, "no/log"},
       {"edit --picture /dev/full", "/dev/full"},
       {"edit --picture /dev/full --save " + File(u"no/project"), "no/project"},  // before any work

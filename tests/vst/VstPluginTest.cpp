@@ -456,6 +456,10 @@ TEST_F(Vst2, AnswersTheMusicalTime) {
   EXPECT_TRUE(ask(0).flags & kVstTransportChanged);
   EXPECT_FALSE(ask(0).flags & kVstTransportChanged);  // one change, one notice
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterTempoAt, 0, 0, nullptr, 0), 1200000);
+
+  host_.Time.SamplesPerClock = 919;  // 918.75
+  plugin->SetSongPosition(209475, false, false);
+  EXPECT_EQ(ask(kVstClockValid).samplesToNextClock, 919) << "it is on a clock";
 }
 
 TEST_F(Vst2, FollowsTheLatencyOfThePlugin) {
