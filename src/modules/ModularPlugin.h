@@ -164,7 +164,7 @@ class TModularPlugin final : public TModularModule {
   String GetPresetName(int index);
   int GetCurrentPreset() const { return currentPreset_; }
   void SetCurrentPreset(int index);
-  /// A project says which one its settings came from. Another may have that number by now.
+  /// A project says which one its settings came from. It may have another number by now, or be gone.
   void RestoreCurrentPreset(int index, StringView name);
   /// A state file, or a preset file of the plug-in's own format. False when nothing changed.
   bool LoadPreset(StringView fileName);

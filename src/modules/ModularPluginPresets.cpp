@@ -70,7 +70,14 @@ String TModularPlugin::GetPresetName(int index) {
 }
 
 void TModularPlugin::RestoreCurrentPreset(int index, StringView name) {
-  if (index >= 0 && index < GetPresetCount() && GetPresetName(index) == name) currentPreset_ = index;
+  if (index < 0) return;
+  if (index < GetPresetCount() && GetPresetName(index) == name) {
+    currentPreset_ = index;
+    return;
+  }
+  const auto file =
+      std::ranges::find(*presetFiles_, name, [](const PresetFile& f) { return WideChangeFileExt(f.Name, {}); });
+  if (file != presetFiles_->end()) currentPreset_ = ProgramCount() + static_cast<int>(file - presetFiles_->begin());
 }
 
 void TModularPlugin::SetCurrentPreset(int index) {

@@ -392,6 +392,8 @@ TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
   gain.Plugin()->HostObject().HandleMessage(0, HostRequest::ProgramCount, 0, 3);
   EXPECT_EQ(gain.GetPresetCount(), 5);
   EXPECT_EQ(gain.GetPresetName(4), u"Loud");
+  gain.RestoreCurrentPreset(3, u"Loud");
+  EXPECT_EQ(gain.GetCurrentPreset(), 4) << "another one was saved since";
   gain.SetCurrentPreset(3);
   EXPECT_FLOAT_EQ(gain.GetParamValue(0), 0.25f);
   ReplaceFile(folder + u"Gain/Loud.ovs", std::vector<std::byte>(40));
