@@ -189,7 +189,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   // Voices.
   bool RendersVoices() const;
   void SendNoteMessage(std::uint8_t status, std::uint8_t channel, std::uint8_t data1, std::uint8_t data2);
-  void UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withOwnerValue);
+  void UpdateVoiceParams(TVanticVoice& voice, bool cached);
   void RefreshVoices();
   TVanticVoice& TakeVoice();
   TVanticVoice* FindVoice(std::int64_t tag, bool soundingOnly);
