@@ -95,6 +95,9 @@ struct Component final : Object<IComponent, IAudioProcessor> {
     probe.Changes.emplace_back(queue->getParameterId(), value);
     if (queue->getParameterId() == Vst3Probe::Level) Level = value;
   }
+  for (std::int32_t i = 0; i < data.inputEvents->getEventCount(); ++i) {
+    data.inputEvents->getEvent(i, probe.Input.emplace_back());
+  }
   for (Event& event : probe.Output) data.outputEvents->addEvent(event);
   probe.Output.clear();
   if (probe.OutputLevel >= 0) {
