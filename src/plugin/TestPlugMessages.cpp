@@ -31,6 +31,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
     case PlugMessage::Reset:
       FetchHostOffset();
       ForEachPlugin([](TModularPlugin& module) { module.Reset(); });
+      Map->Reset();
       RefreshLinkedParams();
       break;
     case PlugMessage::BlockSize:
