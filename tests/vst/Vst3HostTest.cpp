@@ -153,6 +153,14 @@ TEST_F(Vst3Host, AsksWhatMidiControllersSetBeforeTheyCome) {
   EXPECT_TRUE(probe_->Changes.empty());
 }
 
+TEST_F(Vst3Host, LearnsALatencyThatNeedsAnotherActivation) {
+  Process();
+  probe_->Latency = 64;
+  probe_->Handler->restartComponent(vst3::kLatencyChanged);
+  plugin_->Idle();
+  EXPECT_EQ(plugin_->Latency, 64);
+}
+
 TEST_F(Vst3Host, TellsTheMusicalTimeOfNotes) {
   plugin_->NoteOn({.FrameOffset = 441});
   host_.Quarters = 20;  // by other tempos

@@ -14,6 +14,7 @@ struct Vst3Probe {
   std::int32_t Classes = 1, Parameters = 2;                              // that it claims to have
   enum Fault { None, Crash, Refusal } GetState = None, SetState = None;  // of the component
   double MissingLevel = -1;                 // whose state is refused, as that of a sampler without its disk
+  std::uint32_t Latency = 0;                // that it has from its next activation on
   int LevelController = 7;                  // of MIDI
   std::vector<meshlo::vst3::Event> Output;  // of the next block
   double OutputLevel = -1;                  // which the next block tells, if it is not negative
