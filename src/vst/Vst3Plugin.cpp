@@ -469,6 +469,18 @@ void TVST3Plugin::UpdateLatency(bool notify) {
   if (notify) NotifyLatencyChanged();
 }
 
+/// It has changed, which some know themselves only once they are active again.
+void TVST3Plugin::LearnLatency() {
+  const std::int32_t before = Latency;
+  UpdateLatency(true);
+  if (Latency != before) return;
+  {
+    const ProcessingLock lock(*this);
+    Reset();
+  }
+  UpdateLatency(true);
+}
+
 void TVST3Plugin::Restart(std::int32_t flags) {
   constexpr std::int32_t paramsChanged = kParamValuesChanged | kParamTitlesChanged;
   if (flags & kReloadComponent) flags |= kIoChanged | kLatencyChanged | paramsChanged;
@@ -481,7 +493,7 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   }
   if (flags & kMidiCCAssignmentChanged) UpdateMidiMapping();
   if (flags & (ProgramsChanged | kIoChanged)) UpdatePrograms();
-  if (flags & kLatencyChanged) UpdateLatency(true);
+  if (flags & kLatencyChanged) LearnLatency();
   if (flags & paramsChanged) NotifyPluginChanged(PluginChangeFlag::ParamCount, true);
   if (flags & ProgramsChanged) NotifyPluginChanged(PluginChangeFlag::Display, true);
 }
