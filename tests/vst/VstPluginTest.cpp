@@ -468,6 +468,10 @@ TEST_F(Vst2, FollowsTheLatencyOfThePlugin) {
   probe_->Host(probe_->Effect, audioMasterIOChanged, 0, 0, nullptr, 0);
   EXPECT_EQ(plugin->Latency, 480);
   EXPECT_EQ(host_.Latencies, 1);
+  plugin->SetActive(true);
+  probe_->Effect->initialDelay = 512;
+  plugin->SetBlockSize(512);
+  EXPECT_EQ(plugin->Latency, 512);
 }
 
 TEST_F(Vst2, PinsThatAppearWhileItRunsWaitForTheNextIdle) {
