@@ -312,7 +312,8 @@ std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::i
     }
     const VstPinProperties& properties = answer.Pin;
     const std::string label(CutUtf8({properties.label, strnlen(properties.label, sizeof properties.label)}, 63));
-    const bool isStereo = properties.flags & kVstPinIsStereo;
+    // Some give the arrangement alone.
+    const bool isStereo = properties.flags & kVstPinIsStereo || properties.arrangementType == kSpeakerArrStereo;
     if (!buses.empty() && openPairs == 1 && (buses.back().Channels == 2 || !isStereo)) {
       openPairs = 0;
       std::string& name = buses.back().Name;

@@ -96,6 +96,13 @@ TEST_F(Vst2, PinsWithoutPropertiesBecomeStereoBuses) {
   EXPECT_EQ(plugin->Inputs.Buses[2].Channels, 1);
 }
 
+TEST_F(Vst2, PinsFormBusesByTheirArrangement) {
+  probe_->PinArrangement = kSpeakerArrStereo;
+  EXPECT_EQ(Make()->Inputs.Count(), 2);
+  probe_->PinArrangement = kSpeakerArrMono;
+  EXPECT_EQ(Make()->Inputs.Count(), 4);
+}
+
 TEST_F(Vst2, NotesArriveInTimeOrderWithTheirDetune) {
   const auto plugin = Make();
   std::array<std::array<float, 8>, 4> buffers{};
