@@ -298,6 +298,11 @@ void TModularMap::Disconnect(TModularConnection* connection) {
   Notify(&TModularMapListener::Disconnecting, connection);
 }
 
+void TModularMap::Reset() {
+  const std::scoped_lock hold(lock_);
+  for (const auto& connection : Connections) connection->Restart();
+}
+
 TModularMap::Reachable TModularMap::MarkReachable(TModularModule* start, bool downstream) {
   const Reachable reachable{++searchMark_};
   std::vector<TModularModule*> open{start};

@@ -129,6 +129,8 @@ class TModularMap {
   void Process(std::uint32_t frames);
   /// Audio thread, after each block. `seconds`: the time of the owner's whole call, over the same period.
   void ComputeCPUFigures(double seconds);
+  /// What sounded before is not heard any more, however late it is.
+  void Reset();
   /// The host's sequencer tick.
   void Tick();
   /// Brings order and latencies up to date when the structure changed, and returns whether it had. Each block does so

@@ -134,7 +134,7 @@ class TBaseAudioPlugin {
   Relaxed<double> SamplesPerTick = 1;
   Relaxed<double> TicksPerStep = 1;
   Relaxed<bool> Playing = false;
-  Relaxed<std::int32_t> SongPosition = 0;  // samples
+  Relaxed<std::int64_t> SongPosition = 0;  // samples
   std::atomic<bool> SongPositionSet = false;
   Relaxed<std::int32_t> InputLatency = 0;
   Relaxed<std::int32_t> OutputLatency = 0;
@@ -246,7 +246,7 @@ class TBaseAudioPlugin {
   virtual void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq);
   virtual void SetPlaying(bool playing) { Playing = playing; }
   /// position: samples.
-  virtual void SetSongPosition(std::int32_t position, bool set, bool notify);
+  virtual void SetSongPosition(std::int64_t position, bool set, bool notify);
   virtual void SetProcessMode(std::int32_t mode);
   virtual void SetIOLatency(std::int32_t input, std::int32_t output);
   virtual void SetHostValue20(float value) { HostValue20 = value; }

@@ -64,7 +64,7 @@ class TModularPluginCallbackIntf {
   virtual std::int64_t HostCall36(void* record, std::int64_t buffer) = 0;
   /// record: 552 bytes, filled by the host.
   virtual std::int64_t HostCall43(void* record, std::int64_t index, std::int64_t value) = 0;
-  virtual std::int32_t GetHostTimeInt() = 0;
+  virtual std::int64_t GetHostTimeInt() = 0;
   virtual double GetHostTimeFloat() = 0;
   virtual std::int64_t HostCall31(std::int64_t value) = 0;
   virtual void LockMap() = 0;

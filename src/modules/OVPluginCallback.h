@@ -47,7 +47,7 @@ class TOVPluginCallback final : public TOVPluginHostIf {
   std::int64_t HostCall43(void* record, std::int64_t index, std::int64_t value) override {
     return owner_.HostCall43(record, index, value);
   }
-  std::int32_t GetHostTimeInt() override { return owner_.GetHostTimeInt(); }
+  std::int64_t GetHostTimeInt() override { return owner_.GetHostTimeInt(); }
   double GetHostTimeFloat() override { return owner_.GetHostTimeFloat(); }
   std::int64_t HostCall31(std::int64_t value) override { return owner_.HostCall31(value); }
   void HostTimeQuery(int selector, std::int64_t index, std::int64_t value) override {

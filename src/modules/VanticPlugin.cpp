@@ -265,7 +265,7 @@ void TVanticPlugin::SetPlaying(bool playing) {
   Dispatch(PlugMessage::Playing, 0, playing);
 }
 
-void TVanticPlugin::SetSongPosition(std::int32_t position, bool set, bool notify) {
+void TVanticPlugin::SetSongPosition(std::int64_t position, bool set, bool notify) {
   const bool moved = position != SongPosition;
   TBaseAudioPlugin::SetSongPosition(position, set, notify);
   if (set || (notify && moved)) Dispatch(PlugMessage::SongPosition);

@@ -69,7 +69,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   void SetTempo(double tempo) override;
   void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq) override;
   void SetPlaying(bool playing) override;
-  void SetSongPosition(std::int32_t position, bool set, bool notify) override;
+  void SetSongPosition(std::int64_t position, bool set, bool notify) override;
   void SetProcessMode(std::int32_t mode) override;
   void SetIOLatency(std::int32_t input, std::int32_t output) override;
   void SetHostValue20(float value) override;

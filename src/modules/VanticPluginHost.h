@@ -44,7 +44,7 @@ class TOVPluginHostIf {
   virtual std::int64_t HostCall43(void* record, std::int64_t index, std::int64_t value) = 0;
   virtual void ShowPluginEditor(std::int64_t value) = 0;
   virtual void SetThreadingAllowed(bool allowed) = 0;
-  virtual std::int32_t GetHostTimeInt() = 0;
+  virtual std::int64_t GetHostTimeInt() = 0;
   virtual double GetHostTimeFloat() = 0;
   virtual std::int64_t HostCall31(std::int64_t value) = 0;
   /// The lock that all graphs share.

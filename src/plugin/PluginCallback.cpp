@@ -1,11 +1,11 @@
 #include "plugin/PluginCallback.h"
 
 #include <bit>
-#include <cmath>
 
 #include "bindings/LibraryLocator.h"
 #include "editor/SynthResModule.h"
 #include "modules/ModularPlugin.h"
+#include "platform/Numbers.h"
 #include "plugin/TestPlug.h"
 #include "settings/MakerPlugins.h"
 
@@ -156,10 +156,7 @@ std::int64_t TPluginCallback::HostCall43(void* record, std::int64_t index, std::
   return main_.Host.HostCall43(index, value, record);
 }
 
-std::int32_t TPluginCallback::GetHostTimeInt() {
-  const double time = std::nearbyint(GetHostTimeFloat());
-  return std::abs(time) <= INT32_MAX ? static_cast<std::int32_t>(time) : 0;
-}
+std::int64_t TPluginCallback::GetHostTimeInt() { return RoundToInt64(GetHostTimeFloat()); }
 
 double TPluginCallback::GetHostTimeFloat() {
   THostTime time{};

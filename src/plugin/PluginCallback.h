@@ -60,7 +60,7 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
   std::int64_t HostCall27(std::int64_t index, std::int64_t value) override;
   std::int64_t HostCall36(void* record, std::int64_t buffer) override;
   std::int64_t HostCall43(void* record, std::int64_t index, std::int64_t value) override;
-  std::int32_t GetHostTimeInt() override;
+  std::int64_t GetHostTimeInt() override;
   double GetHostTimeFloat() override;
   std::int64_t HostCall31(std::int64_t value) override;
   void LockMap() override;

@@ -312,6 +312,8 @@ TEST(ModularMap, StartsADelayedConnectionSilent) {
   late->Muted = false;
   EXPECT_THAT(graph.Process(Ramp(21, 5)), Each(0));
   EXPECT_THAT(graph.Process(Ramp(26, 5)), ElementsAre(0, 0, 21, 22, 23));
+  graph.Map.Reset();
+  EXPECT_THAT(graph.Process(Ramp(31, 10)), ElementsAre(0, 0, 0, 0, 0, 0, 0, 31, 32, 33));
 }
 
 TEST(ModularMap, DelaysEachConnectionOfAnOutputByItsOwnTime) {

@@ -90,7 +90,7 @@ struct RecordingModule : TOVPluginHostIf {
   std::int64_t HostCall43(void*, std::int64_t, std::int64_t) override { return 0; }
   void ShowPluginEditor(std::int64_t value) override { Note(53, value); }
   void SetThreadingAllowed(bool allowed) override { Note(33, allowed); }
-  std::int32_t GetHostTimeInt() override { return 4711; }
+  std::int64_t GetHostTimeInt() override { return 4711; }
   double GetHostTimeFloat() override { return 4711.5; }
   std::int64_t HostCall31(std::int64_t) override { return 0; }
   void LockStatic() override { StaticLock.lock(); }

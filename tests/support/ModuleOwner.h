@@ -70,7 +70,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   std::int64_t HostCall27(std::int64_t, std::int64_t) override { return 0; }
   std::int64_t HostCall36(void*, std::int64_t) override { return 0; }
   std::int64_t HostCall43(void*, std::int64_t, std::int64_t) override { return 0; }
-  std::int32_t GetHostTimeInt() override { return 0; }
+  std::int64_t GetHostTimeInt() override { return 0; }
   double GetHostTimeFloat() override { return 0; }
   std::int64_t HostCall31(std::int64_t) override { return 0; }
   void LockMap() override {}
