@@ -413,6 +413,7 @@ void TVST3Plugin::SetProcessingActive(bool active) {
   if (active) {
     ApplyBusArrangements();
     GuardedCall([&] { component_->setActive(true); });
+    UpdateLatency(true);  // which some know only now
     GuardedCall([&] { processor_->setProcessing(true); });
     startTick_ = timeGetTime();
     processing_ = true;
@@ -469,16 +470,13 @@ void TVST3Plugin::UpdateLatency(bool notify) {
   if (notify) NotifyLatencyChanged();
 }
 
-/// It has changed, which some know themselves only once they are active again.
+/// It has changed.
 void TVST3Plugin::LearnLatency() {
   const std::int32_t before = Latency;
   UpdateLatency(true);
   if (Latency != before) return;
-  {
-    const ProcessingLock lock(*this);
-    Reset();
-  }
-  UpdateLatency(true);
+  const ProcessingLock lock(*this);
+  Reset();
 }
 
 void TVST3Plugin::Restart(std::int32_t flags) {

@@ -153,8 +153,10 @@ TEST_F(Vst3Host, AsksWhatMidiControllersSetBeforeTheyCome) {
   EXPECT_TRUE(probe_->Changes.empty());
 }
 
-TEST_F(Vst3Host, LearnsALatencyThatNeedsAnotherActivation) {
-  Process();
+TEST_F(Vst3Host, LearnsTheLatencyWhenItActivates) {
+  probe_->Latency = 32;
+  plugin_->SetActive(true);
+  EXPECT_EQ(plugin_->Latency, 32);
   probe_->Latency = 64;
   probe_->Handler->restartComponent(vst3::kLatencyChanged);
   plugin_->Idle();
