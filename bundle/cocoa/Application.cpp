@@ -131,6 +131,7 @@ bool StartApplication() {
 }
 
 bool HasX11() { return QGuiApplication::platformName() == "xcb"; }
+Display* QtDisplay() { return qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->display(); }
 bool IsOffscreen() { return !HasX11() && !QGuiApplication::platformName().startsWith("wayland"); }
 
 void SendToApplications(int event) {

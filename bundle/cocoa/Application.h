@@ -2,6 +2,8 @@
 
 #include "bundle/cocoa/Object.h"
 
+using Display = struct _XDisplay;
+
 namespace meshlo::cocoa {
 
 /// An application object. There can be several over the one run loop: modules make their own and later share the
@@ -19,6 +21,8 @@ class Application : public Object {
 bool StartApplication();
 /// There is a display that foreign windows can be shown on.
 bool HasX11();
+/// The connection whose events Qt reads.
+Display* QtDisplay();
 /// Nobody can see a window or answer a dialog.
 bool IsOffscreen();
 

@@ -1,5 +1,7 @@
 #include "bundle/cocoa/Editor.h"
 
+#include <xcb/xcb.h>
+
 #include <QAbstractNativeEventFilter>
 #include <QGuiApplication>
 #include <QInputMethod>
@@ -14,15 +16,25 @@ namespace meshlo::cocoa {
 
 namespace {
 
-bool watchesKeys = false;
+bool watches = false;
 
-/// Asks before each key who composes characters of several keys.
-class KeyWatch : public QAbstractNativeEventFilter {
+/// Asks before each key who composes characters of several keys, and hears of the windows that plug-ins open.
+class EventWatch : public QAbstractNativeEventFilter {
  public:
   bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override {
-    constexpr std::uint8_t keyPress = 2, kinds = 0x7F;
-    if ((*static_cast<const std::uint8_t*>(message) & kinds) == keyPress) {
-      QGuiApplication::inputMethod()->update(Qt::ImEnabled);
+    const auto& event = *static_cast<const xcb_generic_event_t*>(message);
+    switch (event.response_type & 0x7F) {
+      case XCB_KEY_PRESS:
+        QGuiApplication::inputMethod()->update(Qt::ImEnabled);
+        break;
+      case XCB_MAP_NOTIFY:
+        Editor::Adopt(reinterpret_cast<const xcb_map_notify_event_t&>(event).window);
+        break;
+      case XCB_REPARENT_NOTIFY:  // into the frame of the window manager
+        Editor::Adopt(reinterpret_cast<const xcb_reparent_notify_event_t&>(event).window);
+        break;
+      default:
+        break;
     }
     return false;
   }
@@ -36,7 +48,10 @@ std::vector<Editor*>& Editors() {
 }  // namespace
 
 Editor::Editor(View& view, const QSize& size) : view_(&view), native_(new QWindow), place_(QPoint(), size) {
-  if (!std::exchange(watchesKeys, true)) qGuiApp->installNativeEventFilter(new KeyWatch);
+  if (!std::exchange(watches, true)) {
+    qGuiApp->installNativeEventFilter(new EventWatch);
+    WatchX11Windows(QtDisplay());
+  }
   SurviveX11Errors();
   view.Editors.push_back(this);
   Editors().push_back(this);
@@ -78,6 +93,16 @@ bool Editor::SendKey(Window& surface, const QKeyEvent& event) {
     return editor->ShownIn(surface) && SendX11Key(editor->native_->winId(), event.type() == QEvent::KeyPress,
                                                   event.nativeScanCode(), event.nativeModifiers());
   });
+}
+
+void Editor::Adopt(std::uintptr_t window) {
+  if (Editors().empty()) return;
+  const auto owners = X11OwnerChain(window);
+  for (const Editor* editor : Editors()) {
+    Window* const surface = editor->view_ ? editor->view_->Surface() : nullptr;
+    if (surface && std::find(owners.begin(), owners.end(), editor->native_->winId()) != owners.end())
+      SetX11Owner(QtDisplay(), window, surface->Native().winId());
+  }
 }
 
 std::uintptr_t Editor::FindDropTarget(Window& surface, const QPoint& point) {

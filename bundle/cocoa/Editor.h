@@ -27,6 +27,10 @@ class Editor {
   /// A key for that one. False when there is none.
   static bool SendKey(class Window& surface, const QKeyEvent& event);
 
+  /// A window that a plug-in opened for its editor belongs to the window around that one: the window manager knows no
+  /// other owner, and would let it hide a dialog for which the plug-in waits.
+  static void Adopt(std::uintptr_t window);
+
   /// The foreign window at that point of the screen that takes dropped files; 0 for none.
   static std::uintptr_t FindDropTarget(class Window& surface, const QPoint& point);
 

@@ -31,8 +31,6 @@ std::vector<Window*>& ModalWindows() {
   return *windows;
 }
 
-Display* QtDisplay() { return qGuiApp->nativeInterface<QNativeInterface::QX11Application>()->display(); }
-
 }  // namespace
 
 Window::Window(std::int64_t style, const QRect& frame)

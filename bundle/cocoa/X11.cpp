@@ -15,6 +15,19 @@ Display* Connection() {
 
 int IgnoreError(Display*, XErrorEvent*) { return 0; }
 
+std::vector<std::uintptr_t> WithAllAround(Display* display, Window window) {
+  std::vector<std::uintptr_t> chain;
+  while (window > PointerRoot) {
+    chain.push_back(window);
+    Window root = None, parent = None, *children = nullptr;
+    unsigned count = 0;
+    if (!XQueryTree(display, window, &root, &parent, &children, &count)) break;
+    if (children) XFree(children);
+    window = parent;
+  }
+  return chain;
+}
+
 /// None when there is none.
 Window FindKeyListener(Display* display, Window window) {
   Window root = None, parent = None, *children = nullptr;
@@ -49,21 +62,11 @@ bool CanReachX11() { return Connection() != nullptr; }
 void SurviveX11Errors() { XSetErrorHandler(IgnoreError); }
 
 std::vector<std::uintptr_t> X11FocusChain() {
-  std::vector<std::uintptr_t> chain;
   Display* display = Connection();
-  if (!display) return chain;
   Window window = None;
   int revert = 0;
-  XGetInputFocus(display, &window, &revert);
-  while (window > PointerRoot) {
-    chain.push_back(window);
-    Window root = None, parent = None, *children = nullptr;
-    unsigned count = 0;
-    if (!XQueryTree(display, window, &root, &parent, &children, &count)) break;
-    if (children) XFree(children);
-    window = parent;
-  }
-  return chain;
+  if (display) XGetInputFocus(display, &window, &revert);
+  return WithAllAround(display, window);
 }
 
 bool X11KeyIsDown(int code) {
@@ -133,6 +136,20 @@ void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window) {
 
 void SetX11Owner(Display* qtDisplay, std::uintptr_t window, std::uintptr_t owner) {
   XSetTransientForHint(qtDisplay, window, owner);
+}
+
+std::vector<std::uintptr_t> X11OwnerChain(std::uintptr_t window) {
+  Display* display = Connection();
+  Window owner = None;
+  if (display) XGetTransientForHint(display, window, &owner);
+  return WithAllAround(display, owner);
+}
+
+void WatchX11Windows(Display* qtDisplay) {
+  const Window root = DefaultRootWindow(qtDisplay);
+  XWindowAttributes attributes{};
+  XGetWindowAttributes(qtDisplay, root, &attributes);
+  XSelectInput(qtDisplay, root, attributes.your_event_mask | SubstructureNotifyMask);
 }
 
 }  // namespace meshlo::cocoa

@@ -36,5 +36,9 @@ void SetX11Background(std::uintptr_t window, std::uint32_t rgb);
 void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window);
 /// The window manager keeps the window over its owner.
 void SetX11Owner(Display* qtDisplay, std::uintptr_t window, std::uintptr_t owner);
+/// The owner that somebody gave to the window, and all around it.
+std::vector<std::uintptr_t> X11OwnerChain(std::uintptr_t window);
+/// From now on Qt's event filters hear of each window that appears on the screen.
+void WatchX11Windows(Display* qtDisplay);
 
 }  // namespace meshlo::cocoa

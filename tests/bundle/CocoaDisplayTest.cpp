@@ -131,6 +131,16 @@ TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
   EXPECT_EQ(CountForeignKeys(), 0);
 }
 
+TEST_F(CocoaDisplay, OwnsTheDialogsOfForeignWindows) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  window.Show();
+  const ForeignEditor editor(window);
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(120, 120) == ForeignEditor::Color; }));
+  const std::uintptr_t dialog = OpenForeignDialog(1200, 900, 120, 120);
+  EXPECT_FALSE(DialogBelongsTo(dialog, 120, 120));
+  EXPECT_TRUE(RunUntil([&] { return DialogBelongsTo(dialog, 120, 120); }));
+}
+
 TEST_F(CocoaDisplay, HandsFilesThatNobodyWantsToTheForeignWindowUnderThem) {
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();

@@ -118,6 +118,27 @@ void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32
   XSync(Connection(), False);
 }
 
+std::uintptr_t OpenForeignDialog(int x, int y, int ownerX, int ownerY) {
+  const Window root = DefaultRootWindow(Connection());
+  Window owner = root;
+  for (Window inside = root; inside != None;) {
+    int inX = 0, inY = 0;
+    owner = inside;
+    XTranslateCoordinates(Connection(), root, owner, ownerX, ownerY, &inX, &inY, &inside);
+  }
+  const Window dialog = XCreateSimpleWindow(Connection(), root, x, y, 20, 20, 0, 0, 0);
+  XSetTransientForHint(Connection(), dialog, owner);
+  XMapWindow(Connection(), dialog);
+  XSync(Connection(), False);
+  return dialog;
+}
+
+bool DialogBelongsTo(std::uintptr_t dialog, int x, int y) {
+  Window owner = None;
+  XGetTransientForHint(Connection(), dialog, &owner);
+  return owner != None && owner == WindowAt(x, y);
+}
+
 std::jthread DropFile(const std::string& uri, int x, int y) {
   return std::jthread([uri, x, y, target = WindowAt(x, y)](std::stop_token stop) {
     Display* const display = XOpenDisplay(nullptr);
