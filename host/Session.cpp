@@ -23,7 +23,7 @@ namespace fs = std::filesystem;
 
 constexpr std::int64_t InstanceTag = 1;
 constexpr float ProjectTempo = 120.0f;
-constexpr std::int64_t RenderMode = 512;
+constexpr std::int64_t RenderMode = 512 | 16;  // to a file
 
 /// The file that a path means, whichever way it is written.
 fs::path PlaceOf(const std::string& path) {

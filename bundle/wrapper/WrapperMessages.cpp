@@ -151,7 +151,7 @@ void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64
       if (hosted_) hosted_->SetPlaying(playing_);
       return;
     case PlugMessage::SongPosition:
-      if (hosted_) hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), true, true);
+      if (hosted_) hosted_->SetSongPosition(position_.Samples, true, true);
       return;
     case PlugMessage::Active:
       active_ = value != 0;

@@ -137,7 +137,7 @@ void TVanticWrapper::Render(const float* source, float* destination, std::int32_
   const std::int32_t most = std::max(1, settings_.BlockSize);
   for (std::int32_t offset = 0; offset < frames; offset += most) {
     const std::int32_t count = std::min(most, frames - offset);
-    hosted_->SetSongPosition(static_cast<std::int32_t>(position_.Samples), false, false);
+    hosted_->SetSongPosition(position_.Samples, false, false);
     ReadInputs(source, offset, count);
     if (stereoBuses_) {
       hosted_->Process(inputs_.Give(), outputs_.Give(), count);

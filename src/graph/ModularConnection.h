@@ -37,6 +37,12 @@ class TModularConnection {
     return {last, (gain - last) / static_cast<float>(frames)};
   }
 
+  /// As if it were new.
+  void Restart() {
+    heardGain_ = NoGain;
+    silence_ = delay_;
+  }
+
   float heardGain_ = NoGain;  // at the end of the last block, unless the wire was new or muted
   // In frames. A connection starts silent, and does so again when its delay changes or its mute ends.
   std::int32_t delay_ = 0;

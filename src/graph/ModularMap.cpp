@@ -255,7 +255,7 @@ void TModularMap::Edit(Change change) {
   GrowHistories();
 }
 
-void TModularMap::ModuleChanged(TModularModule*) {
+void TModularMap::ModuleChanged() {
   Edit([] {});
 }
 
@@ -296,6 +296,11 @@ void TModularMap::Disconnect(TModularConnection* connection) {
   connection->Input->IOChanged(connection);
   connection->Output->IOChanged(connection);
   Notify(&TModularMapListener::Disconnecting, connection);
+}
+
+void TModularMap::Reset() {
+  const std::scoped_lock hold(lock_);
+  for (const auto& connection : Connections) connection->Restart();
 }
 
 TModularMap::Reachable TModularMap::MarkReachable(TModularModule* start, bool downstream) {

@@ -85,7 +85,7 @@ class TModularMap {
   /// Also without the lock: the block that sees the mark sees what was changed before.
   void MarkOrderDirty() { orderDirty_.store(true, std::memory_order_release); }
   /// A module changed its latency outside of blocks. One that does so inside a block marks the order dirty.
-  void ModuleChanged(TModularModule* module);
+  void ModuleChanged();
 
   // Listeners are borrowed and called in the order of adding.
   void AddListener(TModularMapListener* listener);
@@ -129,6 +129,8 @@ class TModularMap {
   void Process(std::uint32_t frames);
   /// Audio thread, after each block. `seconds`: the time of the owner's whole call, over the same period.
   void ComputeCPUFigures(double seconds);
+  /// What sounded before is not heard any more, however late it is.
+  void Reset();
   /// The host's sequencer tick.
   void Tick();
   /// Brings order and latencies up to date when the structure changed, and returns whether it had. Each block does so

@@ -91,7 +91,7 @@ void TBaseAudioPlugin::SetTimeSignature(std::int32_t stepsPerBar, std::int32_t s
   UpdateTiming();
 }
 
-void TBaseAudioPlugin::SetSongPosition(std::int32_t position, bool set, bool /*notify*/) {
+void TBaseAudioPlugin::SetSongPosition(std::int64_t position, bool set, bool /*notify*/) {
   SongPosition = position;
   if (set) SongPositionSet = true;
 }

@@ -295,9 +295,10 @@ void TGenericPlugin::SetPlaying(bool playing) {
   TBaseAudioPlugin::SetPlaying(playing);
   Ask([&] { plug_->SetPlaying(playing); });
 }
-void TGenericPlugin::SetSongPosition(std::int32_t position, bool set, bool notify) {
+void TGenericPlugin::SetSongPosition(std::int64_t position, bool set, bool notify) {
   TBaseAudioPlugin::SetSongPosition(position, set, notify);
-  Ask([&] { plug_->SetSongPosition(position, set, notify); });
+  const auto samples = static_cast<std::int32_t>(std::min<std::int64_t>(position, INT32_MAX));
+  Ask([&] { plug_->SetSongPosition(samples, set, notify); });
 }
 void TGenericPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
   TBaseAudioPlugin::SetIOLatency(input, output);

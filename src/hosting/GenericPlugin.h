@@ -39,7 +39,7 @@ class TGenericPlugin final : public TBaseAudioPlugin {
   void SetTempo(double tempo) override;
   void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq) override;
   void SetPlaying(bool playing) override;
-  void SetSongPosition(std::int32_t position, bool set, bool notify) override;
+  void SetSongPosition(std::int64_t position, bool set, bool notify) override;
   void SetIOLatency(std::int32_t input, std::int32_t output) override;
   void SetHostValue20(float value) override;
   void SetHostValue21(std::int32_t value) override;

@@ -218,7 +218,7 @@ void TModularPlugin::SetHostValue31(std::int32_t value) {
   if (plugin_) plugin_->SetHostValue31(value);
 }
 
-void TModularPlugin::SetSongPosition(std::int32_t samples) {
+void TModularPlugin::SetSongPosition(std::int64_t samples) {
   if (plugin_) plugin_->SetSongPosition(samples, true, false);
 }
 

@@ -181,22 +181,23 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
 std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t request, std::int64_t index,
                                          std::int64_t value) {
   TOVPluginHostIf& module = owner.module_;
+  THostRequestsIf& host = module.RealHost();
   switch (request) {
     case HostRequest::Request7:
-      return AnswerText(module.HostRequest7(TextOf(value), index));
+      return AnswerText(host.HostRequest7(TextOf(value), index));
     case HostRequest::AbsoluteFileName:
-      return AnswerText(module.HostRequest14(TextOf(value)));
+      return AnswerText(host.HostRequest14(TextOf(value)));
     case HostRequest::BrowsePlugins:
       module.BrowsePlugins(index);
       return 0;
     case HostRequest::Request16:
-      module.HostRequest16(value, index);
+      host.HostRequest16(value, index);
       return 0;
     case HostRequest::Request17:
-      module.HostRequest17(index, value);
+      host.HostRequest17(index, value);
       return 0;
     case HostRequest::StoredFileName:
-      return AnswerText(module.HostRequest28(TextOf(value)));
+      return AnswerText(host.HostRequest28(TextOf(value)));
     case HostRequest::GetFolder:
       return AnswerText(module.GetHostPath(index, value));
     case HostRequest::GetDataFolder:
@@ -208,37 +209,37 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
       return AddressOf(wideText_);
     }
     case HostRequest::Request32:
-      module.HostRequest32(TextOf(value), index == 1);
+      host.HostRequest32(TextOf(value), index == 1);
       return 0;
     case HostRequest::ThreadingAllowed:
       module.SetThreadingAllowed(value != 0);
       return 0;
     case HostRequest::HostTime:
     case HostRequest::HostTime2:
-      module.HostTimeQuery(request == HostRequest::HostTime2, index, value);
+      host.HostTimeQuery(request == HostRequest::HostTime2, index, value);
       return 0;
     case HostRequest::HostRange: {
       std::int64_t range[2] = {};
-      const bool answered = module.QueryHostRange(index, range);
+      const bool answered = host.QueryHostRange(index, range);
       if (value) std::copy_n(range, 2, reinterpret_cast<std::int64_t*>(value));
       return answered;
     }
     case HostRequest::Request42:
-      module.HostRequest42(TextOf(value), index);
+      host.HostRequest42(TextOf(value), index);
       return 0;
     case HostRequest::Request43:
-      module.HostRequest43(TextOf(value));
+      host.HostRequest43(TextOf(value));
       return 0;
     case HostRequest::ShowInBrowser:
-      module.ShowFileInBrowser(TextOf(value));
+      host.ShowFileInBrowser(TextOf(value));
       return 0;
     case HostRequest::PluginMessage:
       module.LogMessage(TextOf(value));
       return 0;
     case HostRequest::GetWindow:
-      return module.GetHostWindow();
+      return host.GetHostWindow();
     case HostRequest::ModulesChanged:
-      return module.HostRequest48();
+      return host.HostRequest48();
     case HostRequest::Request49:
       module.HostRequest49(TextOf(value));
       return 0;
@@ -252,44 +253,44 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
       module.ShowPluginPicker(index, value);
       return 0;
     case HostRequest::Request59:
-      module.HostRequest59();
+      host.HostRequest59();
       return 0;
     case HostRequest::Request60:
-      module.HostRequest60(index, value);
+      host.HostRequest60(index, value);
       return 0;
     case HostRequest::Request61:
-      requestText_ = ToUtf8(module.HostRequest61(index));
+      requestText_ = ToUtf8(host.HostRequest61(index));
       return AddressOf(requestText_.c_str());
     case HostRequest::FileDraggedOut:
-      module.FileDraggedOut();
+      host.FileDraggedOut();
       return 0;
     case HostRequest::Request64:
-      module.HostRequest64();
+      host.HostRequest64();
       return 0;
     case HostRequest::ForwardKey:
       return module.ForwardKey(static_cast<int>(index >> 16), static_cast<int>(index & 0xFFFF), value);
     case HostRequest::Request66:
-      module.HostRequest66(index, value);
+      host.HostRequest66(index, value);
       return 0;
     case HostRequest::PluginOption:
       module.SetPluginOption(value != 0);
       return 0;
     case HostRequest::PluginMenuLayout:
-      return module.GetPluginMenuLayout();
+      return host.GetPluginMenuLayout();
     case HostRequest::Request70:
-      module.HostRequest70(index, TextOf(value));
+      host.HostRequest70(index, TextOf(value));
       return 0;
     case HostRequest::PathManager:
       return module.GetPathManager();
     case HostRequest::Request83:
       return module.HostRequest83(index, value);
     case HostRequest::Request84:
-      return module.HostRequest84(index, value);
+      return host.HostRequest84(index, value);
     case HostRequest::EditorWindow:
-      module.ReportEditorWindow(index, value);
+      host.ReportEditorWindow(index, value);
       return 0;
     case HostRequest::GetText92:
-      CopyUtf8(reinterpret_cast<char*>(value), TextBufferSize, module.HostRequest92());
+      CopyUtf8(reinterpret_cast<char*>(value), TextBufferSize, host.HostRequest92());
       return 0;
     default:
       return 0;

@@ -79,7 +79,7 @@ TVanticPlugin::TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& reco
     ownedVoices_.push_back(std::make_unique<TVanticVoice>());
     voices_.Add(ownedVoices_.back().get());
   }
-  engine_->Version = module_.GetHostValue();
+  engine_->Version = module_.RealHost().GetHostValue();
   engine_->GrowScratch(settings.BlockSize);
 
   const String path = GetRecordText(record.Path);
@@ -265,7 +265,7 @@ void TVanticPlugin::SetPlaying(bool playing) {
   Dispatch(PlugMessage::Playing, 0, playing);
 }
 
-void TVanticPlugin::SetSongPosition(std::int32_t position, bool set, bool notify) {
+void TVanticPlugin::SetSongPosition(std::int64_t position, bool set, bool notify) {
   const bool moved = position != SongPosition;
   TBaseAudioPlugin::SetSongPosition(position, set, notify);
   if (set || (notify && moved)) Dispatch(PlugMessage::SongPosition);

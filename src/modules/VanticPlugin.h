@@ -69,7 +69,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   void SetTempo(double tempo) override;
   void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq) override;
   void SetPlaying(bool playing) override;
-  void SetSongPosition(std::int32_t position, bool set, bool notify) override;
+  void SetSongPosition(std::int64_t position, bool set, bool notify) override;
   void SetProcessMode(std::int32_t mode) override;
   void SetIOLatency(std::int32_t input, std::int32_t output) override;
   void SetHostValue20(float value) override;
@@ -189,7 +189,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   // Voices.
   bool RendersVoices() const;
   void SendNoteMessage(std::uint8_t status, std::uint8_t channel, std::uint8_t data1, std::uint8_t data2);
-  void UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withOwnerValue);
+  void UpdateVoiceParams(TVanticVoice& voice, bool cached);
   void RefreshVoices();
   TVanticVoice& TakeVoice();
   TVanticVoice* FindVoice(std::int64_t tag, bool soundingOnly);

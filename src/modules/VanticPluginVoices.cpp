@@ -88,13 +88,13 @@ void TVanticPlugin::SendNoteMessage(std::uint8_t status, std::uint8_t channel, s
   SendMidiMessage(0, PackMidi(status | (channel & 15u), data1, data2), 0);
 }
 
-void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withOwnerValue) {
+void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached) {
   TVoiceCallbackIf* source = voice.Source();
   const TVoiceParams* params = source ? source->GetParams(cached) : nullptr;
   // The live record is in the memory of the plug-in that plays the source.
   TVoiceParams levels;
   if (params && TryGuardedCall([&] { CopyLive(*params, levels); })) {
-    levels.Final.Pitch += voice.Transposition + (withOwnerValue ? source->GetOwnerValue() : 0);
+    levels.Final.Pitch += voice.Transposition;
   } else {
     const float pan = voice.Channel < channels_.size() ? +channels_[voice.Channel].Pan : 0;
     levels.Initial = {pan, VelocityToVolume(voice.Velocity), voice.Pitch * Cents, {}};
@@ -108,8 +108,7 @@ void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool wit
 void TVanticPlugin::RefreshVoices() {
   const std::scoped_lock processLock(processLock_);  // no voice is half made
   const std::scoped_lock voiceLock(voiceLock_);
-  const bool withOwnerValue = !isWrapper_ && !(Capabilities & PluginCapability::SendsMidi);
-  for (int i = 0; i < voices_.ActiveCount; ++i) UpdateVoiceParams(*voices_[i], false, withOwnerValue);
+  for (int i = 0; i < voices_.ActiveCount; ++i) UpdateVoiceParams(*voices_[i], false);
 }
 
 TVanticVoice& TVanticPlugin::TakeVoice() {
@@ -129,7 +128,7 @@ void TVanticPlugin::NoteOn(const TNoteOn& note) {
   voice.Transposition = static_cast<float>(MiddleC - RootNote) * Cents;
   voice.Channel = note.Channel;
   voice.Velocity = note.Velocity;
-  UpdateVoiceParams(voice, true, false);
+  UpdateVoiceParams(voice, true);
 
   std::int64_t handle = -1;
   if (RendersVoices()) {
@@ -365,7 +364,7 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
   voice->Played = false;
   voice->PlugHandle = plugHandle;
   voice->Output = output;
-  voice->Tag = static_cast<std::int64_t>(module_.NextUniqueID());
+  voice->Tag = static_cast<std::int64_t>(module_.RealHost().NextUniqueID());
   voice->Note = std::nearbyint(exactNote);
   const TVoiceInfo info = voice->Callback.GetInfo();
   voice->Colour = info.Colour & 15;

@@ -18,6 +18,8 @@ constexpr std::uint32_t SwapBytes32(std::uint32_t value) { return __builtin_bswa
 inline std::int32_t RoundToInt(double value) {
   return static_cast<std::int32_t>(std::lrint(std::clamp(value, -1e9, 1e9)));
 }
+/// 0 for what is no number or out of range.
+inline std::int64_t RoundToInt64(double value) { return std::abs(value) < 0x1p63 ? std::llrint(value) : 0; }
 /// Up to the next whole number. What an error in the last digits puts above a whole number stays with it.
 inline std::int32_t RoundUpToInt(double value) { return RoundToInt(value + 0.49999999999999983); }
 

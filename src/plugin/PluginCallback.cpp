@@ -1,11 +1,11 @@
 #include "plugin/PluginCallback.h"
 
 #include <bit>
-#include <cmath>
 
 #include "bindings/LibraryLocator.h"
 #include "editor/SynthResModule.h"
 #include "modules/ModularPlugin.h"
+#include "platform/Numbers.h"
 #include "plugin/TestPlug.h"
 #include "settings/MakerPlugins.h"
 
@@ -42,12 +42,8 @@ int TPluginCallback::MessageBox(StringView text, int flags) {
 
 double TPluginCallback::GetCachedHostTime() { return std::bit_cast<double>(std::int64_t(main_.hostTime_)); }
 
-bool TPluginCallback::QueryHostRange(std::int64_t index, std::int64_t& first, std::int64_t& second) {
-  std::int64_t range[2] = {};
-  const bool answered = main_.Request(HostRequest::HostRange, index, AddressOf(range)) != 0;
-  first = range[0];
-  second = range[1];
-  return answered;
+bool TPluginCallback::QueryHostRange(std::int64_t index, std::int64_t (&range)[2]) {
+  return main_.Request(HostRequest::HostRange, index, AddressOf(range)) != 0;
 }
 
 void TPluginCallback::LogMessage(StringView text) { main_.ReportPluginMessage(text); }
@@ -122,7 +118,7 @@ void TPluginCallback::ShowFileInBrowser(StringView fileName) {
   main_.Request(HostRequest::ShowInBrowser, 0, HostText(fileName));
 }
 
-std::int64_t TPluginCallback::HostRequest46() { return main_.Request(HostRequest::GetWindow); }
+std::int64_t TPluginCallback::GetHostWindow() { return main_.Request(HostRequest::GetWindow); }
 std::int64_t TPluginCallback::HostRequest48() { return main_.Request(HostRequest::ModulesChanged); }
 
 void TPluginCallback::HostRequest49(StringView text) { main_.Request(HostRequest::Request49, 0, HostText(text)); }
@@ -156,10 +152,7 @@ std::int64_t TPluginCallback::HostCall43(void* record, std::int64_t index, std::
   return main_.Host.HostCall43(index, value, record);
 }
 
-std::int32_t TPluginCallback::GetHostTimeInt() {
-  const double time = std::nearbyint(GetHostTimeFloat());
-  return std::abs(time) <= INT32_MAX ? static_cast<std::int32_t>(time) : 0;
-}
+std::int64_t TPluginCallback::GetHostTimeInt() { return RoundToInt64(GetHostTimeFloat()); }
 
 double TPluginCallback::GetHostTimeFloat() {
   THostTime time{};

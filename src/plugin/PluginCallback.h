@@ -26,7 +26,7 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
   void LatencyChanged(TModularPlugin&) override {}
   int MessageBox(StringView text, int flags) override;
   double GetCachedHostTime() override;
-  bool QueryHostRange(std::int64_t index, std::int64_t& first, std::int64_t& second) override;
+  bool QueryHostRange(std::int64_t index, std::int64_t (&range)[2]) override;
   void LogMessage(StringView text) override;
   void LogDebug(StringView, int, bool) override {}
   String GetArtworkPath() override;
@@ -51,7 +51,7 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
   void HostRequest42(StringView text, std::int64_t index) override;
   void HostRequest43(StringView text) override;
   void ShowFileInBrowser(StringView fileName) override;
-  std::int64_t HostRequest46() override;
+  std::int64_t GetHostWindow() override;
   std::int64_t HostRequest48() override;
   void HostRequest49(StringView text) override;
   String HostRequest7(StringView text, std::int64_t index) override;
@@ -60,7 +60,7 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
   std::int64_t HostCall27(std::int64_t index, std::int64_t value) override;
   std::int64_t HostCall36(void* record, std::int64_t buffer) override;
   std::int64_t HostCall43(void* record, std::int64_t index, std::int64_t value) override;
-  std::int32_t GetHostTimeInt() override;
+  std::int64_t GetHostTimeInt() override;
   double GetHostTimeFloat() override;
   std::int64_t HostCall31(std::int64_t value) override;
   void LockMap() override;

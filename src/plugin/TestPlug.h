@@ -106,7 +106,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   void FindMakerPlugins();
   /// Empties the instance.
-  void Reset(bool notify);
+  void Reset();
 
   // Rendering
   void FetchHostTime();
@@ -241,7 +241,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   Relaxed<float> samplesPerTick_ = 1;
   Relaxed<std::int64_t> hostTime_ = 0;  // 64 bits as the host gave them
   Relaxed<bool> fetchHostTime_ = false;
-  std::int32_t hostOffset_ = 0;  // samples
+  std::int64_t hostOffset_ = 0;  // samples
 
   std::atomic<bool> loading_ = false;  // a state is being loaded, blocks do nothing
   bool destroying_ = false;

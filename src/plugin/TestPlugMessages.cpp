@@ -1,8 +1,8 @@
 #include <algorithm>
 #include <bit>
-#include <cmath>
 
 #include "platform/FileNames.h"
+#include "platform/Numbers.h"
 #include "plugin/TestPlug.h"
 #include "runtime/MainQueue.h"
 #include "settings/Translation.h"
@@ -31,6 +31,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
     case PlugMessage::Reset:
       FetchHostOffset();
       ForEachPlugin([](TModularPlugin& module) { module.Reset(); });
+      Map->Reset();
       RefreshLinkedParams();
       break;
     case PlugMessage::BlockSize:
@@ -212,8 +213,7 @@ std::int64_t TTestPlug::QueryParam(std::int64_t id, std::int64_t index, std::int
 void TTestPlug::FetchHostOffset() {
   THostTime time{};
   Request(HostRequest::HostTime, 1, AddressOf(&time));
-  const double samples = std::nearbyint(Renderer.SampleRate * time.Time * 0.001);
-  hostOffset_ = std::abs(samples) <= INT32_MAX ? static_cast<std::int32_t>(samples) : 0;
+  hostOffset_ = RoundToInt64(Renderer.SampleRate * time.Time * 0.001);
 }
 
 void TTestPlug::UpdateSamplesPerTick() {

@@ -57,7 +57,11 @@ tresult TVST3EventList::addEvent(Event& e) {
   return kResultOk;
 }
 
-void TVST3EventList::SortByTime() { meshlo::SortByTime(events_, &Event::sampleOffset); }
+void TVST3EventList::Arrange(const ProcessContext& block) {
+  SortByTime(events_, &Event::sampleOffset);
+  const double quartersPerSample = block.tempo / (60 * block.sampleRate);
+  for (Event& event : events_) event.ppqPosition = block.projectTimeMusic + event.sampleOffset * quartersPerSample;
+}
 
 tresult TVST3BStream::read(void* buffer, std::int32_t numBytes, std::int32_t* numBytesRead) {
   const auto count = static_cast<std::int32_t>(Memory.Read(buffer, numBytes));

@@ -155,7 +155,8 @@ class TVST3EventList final : public HostObject<vst3::IEventList> {
   std::int32_t getEventCount() override { return static_cast<std::int32_t>(events_.size()); }
   vst3::tresult getEvent(std::int32_t index, vst3::Event& e) override;
   vst3::tresult addEvent(vst3::Event& e) override;
-  void SortByTime();
+  /// Puts the events of a block in order and gives them their musical time.
+  void Arrange(const vst3::ProcessContext& block);
 
  private:
   static constexpr std::size_t UsualEvents = 256;  // of a block; more are taken, too

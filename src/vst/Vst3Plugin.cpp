@@ -413,6 +413,7 @@ void TVST3Plugin::SetProcessingActive(bool active) {
   if (active) {
     ApplyBusArrangements();
     GuardedCall([&] { component_->setActive(true); });
+    UpdateLatency(true);  // which some know only now
     GuardedCall([&] { processor_->setProcessing(true); });
     startTick_ = timeGetTime();
     processing_ = true;
@@ -469,6 +470,15 @@ void TVST3Plugin::UpdateLatency(bool notify) {
   if (notify) NotifyLatencyChanged();
 }
 
+/// It has changed.
+void TVST3Plugin::LearnLatency() {
+  const std::int32_t before = Latency;
+  UpdateLatency(true);
+  if (Latency != before) return;
+  const ProcessingLock lock(*this);
+  Reset();
+}
+
 void TVST3Plugin::Restart(std::int32_t flags) {
   constexpr std::int32_t paramsChanged = kParamValuesChanged | kParamTitlesChanged;
   if (flags & kReloadComponent) flags |= kIoChanged | kLatencyChanged | paramsChanged;
@@ -481,7 +491,7 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   }
   if (flags & kMidiCCAssignmentChanged) UpdateMidiMapping();
   if (flags & (ProgramsChanged | kIoChanged)) UpdatePrograms();
-  if (flags & kLatencyChanged) UpdateLatency(true);
+  if (flags & kLatencyChanged) LearnLatency();
   if (flags & paramsChanged) NotifyPluginChanged(PluginChangeFlag::ParamCount, true);
   if (flags & ProgramsChanged) NotifyPluginChanged(PluginChangeFlag::Display, true);
 }

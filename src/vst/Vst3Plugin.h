@@ -140,6 +140,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void ApplyBusArrangements();
   void SetupProcessing();
   void SetProcessingActive(bool active);
+  void LearnLatency();
 
   // Processing.
   void FillBusBuffers(BusBuffers& buffers, TBusTable& table, float* const* channels);

@@ -12,8 +12,6 @@ using namespace vst3;
 
 namespace {
 
-constexpr double TicksPerQuarter = 960;  // of ConvertTime
-
 std::int32_t NoteId(std::int64_t tag) { return tag == 0 || tag == -1 ? -1 : static_cast<std::int32_t>(tag); }
 
 std::uint32_t OutputMessage(std::uint8_t status, int channel, int data1, int data2) {
@@ -76,13 +74,13 @@ void TVST3Plugin::ProcessBuffers(float* const* inputs, float* const* outputs, in
     std::swap(pendingChanges_, inputChanges_);
     std::swap(pendingEvents_, inputEvents_);
   }
-  inputEvents_->SortByTime();
   outputChanges_->Clear();
   outputEvents_->Clear();
   FillBusBuffers(inputBuffers_, Inputs, inputs);
   FillBusBuffers(outputBuffers_, Outputs, outputs);
   ProcessContext context{};
   FillContext(context);
+  inputEvents_->Arrange(context);
 
   ProcessData data{};
   data.processMode = IsOffline() ? kOffline : kRealtime;
@@ -152,7 +150,6 @@ void TVST3Plugin::ForwardOutputs() {
 }
 
 void TVST3Plugin::AddEvent(vst3::Event event) {
-  event.ppqPosition = ConvertTime(false, SongPosition + event.sampleOffset) / TicksPerQuarter;
   const std::scoped_lock lock(inputLock_);
   pendingEvents_->addEvent(event);
 }

@@ -200,7 +200,7 @@ VstTimeInfo& TVSTPlugin::TimeOfThread() {
 VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
   constexpr std::uint32_t position = 1, clock = 2, cycleBounds = 8;
   VstTimeInfo info{};
-  info.samplePos = SongPosition;
+  info.samplePos = static_cast<double>(SongPosition);
   info.sampleRate = SampleRate;
   info.flags = kVstAutomationWriting | kVstAutomationReading;
   const bool hasMoved = SongPositionSet.exchange(false);

@@ -150,7 +150,6 @@ void TVSTPlugin::Load(StringView entryName) {
     return;
   }
   Log(u"dll loaded");
-  LibraryLoaded(bundle_);
 
   void* entry = entryName.empty() ? nullptr : GetBundleFunction(bundle_, ToUtf8(entryName).c_str());
   for (const char* name : {"VSTPluginMain", "main"}) {
@@ -235,7 +234,6 @@ void TVSTPlugin::Unload() {
   if (effect_) Close(*effect_);
   effect_ = nullptr;
   if (!bundle_) return;
-  LibraryUnloading(bundle_);
   try {
     GuardedCall([&] { UnloadVstBundle(bundle_); });
   } catch (const Exception& e) {
@@ -312,7 +310,8 @@ std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::i
     }
     const VstPinProperties& properties = answer.Pin;
     const std::string label(CutUtf8({properties.label, strnlen(properties.label, sizeof properties.label)}, 63));
-    const bool isStereo = properties.flags & kVstPinIsStereo;
+    // Some give the arrangement alone.
+    const bool isStereo = properties.flags & kVstPinIsStereo || properties.arrangementType == kSpeakerArrStereo;
     if (!buses.empty() && openPairs == 1 && (buses.back().Channels == 2 || !isStereo)) {
       openPairs = 0;
       std::string& name = buses.back().Name;
@@ -340,18 +339,23 @@ void TVSTPlugin::SetActive(bool active) {
   }
 }
 
+/// While the plug-in rests. It may have another latency afterwards.
+void TVSTPlugin::Configure(std::int32_t opcode, std::int32_t value, float opt) {
+  if (Active) Dispatch(effMainsChanged, 0, 0);
+  Dispatch(opcode, 0, value, nullptr, opt);
+  if (!Active) return;
+  Dispatch(effMainsChanged, 0, 1);
+  UpdateLatency(true);
+}
+
 void TVSTPlugin::SetSampleRate(std::int32_t rate) {
   TBaseAudioPlugin::SetSampleRate(rate);
-  if (Active) Dispatch(effMainsChanged, 0, 0);
-  Dispatch(effSetSampleRate, 0, rate, nullptr, static_cast<float>(rate));
-  if (Active) Dispatch(effMainsChanged, 0, 1);
+  Configure(effSetSampleRate, rate, static_cast<float>(rate));
 }
 
 void TVSTPlugin::SetBlockSize(std::int32_t frames) {
   TBaseAudioPlugin::SetBlockSize(frames);
-  if (Active) Dispatch(effMainsChanged, 0, 0);
-  Dispatch(effSetBlockSize, 0, frames);
-  if (Active) Dispatch(effMainsChanged, 0, 1);
+  Configure(effSetBlockSize, frames, 0);
 }
 
 void TVSTPlugin::Reset() {

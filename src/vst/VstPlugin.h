@@ -152,6 +152,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   std::int32_t CountPrograms() const;
   std::vector<TBusDescription> ReadBusLayout(std::int32_t pins, std::int32_t opcode);
   String ReadText(std::int32_t opcode, std::int32_t index = 0, std::intptr_t value = 0, std::size_t limit = 512);
+  void Configure(std::int32_t opcode, std::int32_t value, float opt);
   bool QueryVst3ClassID(IdBytes& id);
   void SendContentScale();
 

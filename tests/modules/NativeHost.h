@@ -50,7 +50,7 @@ struct RecordingOwner : TAudioPluginHostIf {
   void ParamMenuCommand(int index, int item) override { MenuCommands.emplace_back(index, item); }
 };
 
-struct RecordingModule : TOVPluginHostIf {
+struct RecordingModule : TOVPluginHostIf, THostRequestsIf {
   std::recursive_mutex StaticLock;
   std::uint64_t LastId = 0;
   String HostFolder = u"/host/";
@@ -60,6 +60,7 @@ struct RecordingModule : TOVPluginHostIf {
   double Milliseconds = 0;  // of the song
   String PortName;          // empty: the module does not know
 
+  THostRequestsIf& RealHost() override { return *this; }
   TVanticPlug* CreateHostedPlugin(TVanticPlugHost* host, TVanticPlugin&) override {
     HostOfHosted = host;
     return Hosted;
@@ -90,7 +91,7 @@ struct RecordingModule : TOVPluginHostIf {
   std::int64_t HostCall43(void*, std::int64_t, std::int64_t) override { return 0; }
   void ShowPluginEditor(std::int64_t value) override { Note(53, value); }
   void SetThreadingAllowed(bool allowed) override { Note(33, allowed); }
-  std::int32_t GetHostTimeInt() override { return 4711; }
+  std::int64_t GetHostTimeInt() override { return 4711; }
   double GetHostTimeFloat() override { return 4711.5; }
   std::int64_t HostCall31(std::int64_t) override { return 0; }
   void LockStatic() override { StaticLock.lock(); }

@@ -129,6 +129,12 @@ TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
   module_.Milliseconds = 500;
   plugin->SetSongPosition(22050, true, false);
   EXPECT_NEAR(ask(), 0.5, 1e-9);
+  constexpr double day = 24 * 60 * 60;
+  module_.Milliseconds = day * 1000;
+  plugin->SetPlaying(false);
+  plugin->Process(inputs, outputs, 441);
+  EXPECT_NEAR(ask(), day, 1e-6);
+  EXPECT_EQ(time.samplePos, day * 44100);
 }
 
 TEST_F(Wrapper, HandsLongBlocksOverInEqualPieces) {

@@ -32,7 +32,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
     return Button;
   }
   double GetCachedHostTime() override { return 0; }
-  bool QueryHostRange(std::int64_t, std::int64_t&, std::int64_t&) override { return false; }
+  bool QueryHostRange(std::int64_t, std::int64_t (&)[2]) override { return false; }
   void LogMessage(StringView text) override { Log.emplace_back(text); }
   void LogDebug(StringView, int, bool) override {}
   String GetArtworkPath() override { return {}; }
@@ -61,7 +61,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   void HostRequest42(StringView, std::int64_t) override {}
   void HostRequest43(StringView) override {}
   void ShowFileInBrowser(StringView) override {}
-  std::int64_t HostRequest46() override { return 0; }
+  std::int64_t GetHostWindow() override { return 0; }
   std::int64_t HostRequest48() override { return 0; }
   void HostRequest49(StringView) override {}
   String HostRequest7(StringView, std::int64_t) override { return {}; }
@@ -70,7 +70,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   std::int64_t HostCall27(std::int64_t, std::int64_t) override { return 0; }
   std::int64_t HostCall36(void*, std::int64_t) override { return 0; }
   std::int64_t HostCall43(void*, std::int64_t, std::int64_t) override { return 0; }
-  std::int32_t GetHostTimeInt() override { return 0; }
+  std::int64_t GetHostTimeInt() override { return 0; }
   double GetHostTimeFloat() override { return 0; }
   std::int64_t HostCall31(std::int64_t) override { return 0; }
   void LockMap() override {}

@@ -26,6 +26,8 @@ class Vst3Host : public testing::Test {
     std::vector<std::uint32_t> Midi;
     std::vector<int> Commands;
     std::int32_t MuteSolo = 3;
+    double Quarters = 0;
+    void GetTimeInfo(std::uint32_t, TTimeInfo& info) override { info.Position = Quarters; }
     void OutputMidiMessage(std::uint32_t message, bool, int) override { Midi.push_back(message); }
     bool GetParamMenu(int, int item, TParamMenuLine& line) override {
       line = {item ? u"-" : u"&Reset", 0};
@@ -149,6 +151,25 @@ TEST_F(Vst3Host, AsksWhatMidiControllersSetBeforeTheyCome) {
   plugin_->SendMidiMessage(0, volume, 0);
   Process();
   EXPECT_TRUE(probe_->Changes.empty());
+}
+
+TEST_F(Vst3Host, LearnsTheLatencyWhenItActivates) {
+  probe_->Latency = 32;
+  plugin_->SetActive(true);
+  EXPECT_EQ(plugin_->Latency, 32);
+  probe_->Latency = 64;
+  probe_->Handler->restartComponent(vst3::kLatencyChanged);
+  plugin_->Idle();
+  EXPECT_EQ(plugin_->Latency, 64);
+}
+
+TEST_F(Vst3Host, TellsTheMusicalTimeOfNotes) {
+  plugin_->NoteOn({.FrameOffset = 441});
+  host_.Quarters = 20;  // by other tempos
+  plugin_->SetTempo(60);
+  Process();
+  ASSERT_EQ(probe_->Input.size(), 1u);
+  EXPECT_NEAR(probe_->Input[0].ppqPosition, 20.01, 1e-9);
 }
 
 TEST_F(Vst3Host, ValuesOfTheProcessorReachTheControllerAndNobodyElse) {

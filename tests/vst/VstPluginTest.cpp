@@ -96,6 +96,13 @@ TEST_F(Vst2, PinsWithoutPropertiesBecomeStereoBuses) {
   EXPECT_EQ(plugin->Inputs.Buses[2].Channels, 1);
 }
 
+TEST_F(Vst2, PinsFormBusesByTheirArrangement) {
+  probe_->PinArrangement = kSpeakerArrStereo;
+  EXPECT_EQ(Make()->Inputs.Count(), 2);
+  probe_->PinArrangement = kSpeakerArrMono;
+  EXPECT_EQ(Make()->Inputs.Count(), 4);
+}
+
 TEST_F(Vst2, NotesArriveInTimeOrderWithTheirDetune) {
   const auto plugin = Make();
   std::array<std::array<float, 8>, 4> buffers{};
@@ -468,6 +475,10 @@ TEST_F(Vst2, FollowsTheLatencyOfThePlugin) {
   probe_->Host(probe_->Effect, audioMasterIOChanged, 0, 0, nullptr, 0);
   EXPECT_EQ(plugin->Latency, 480);
   EXPECT_EQ(host_.Latencies, 1);
+  plugin->SetActive(true);
+  probe_->Effect->initialDelay = 512;
+  plugin->SetBlockSize(512);
+  EXPECT_EQ(plugin->Latency, 512);
 }
 
 TEST_F(Vst2, PinsThatAppearWhileItRunsWaitForTheNextIdle) {

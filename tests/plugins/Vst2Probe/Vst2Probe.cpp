@@ -87,6 +87,10 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
       }
       return 1;
     }
+    case effGetInputProperties:
+    case effGetOutputProperties:
+      static_cast<VstPinProperties*>(ptr)->arrangementType = probe.PinArrangement;
+      return probe.PinArrangement >= 0;
     case effEditGetRect: {
       static ERect rect{0, 0, 50, 100};
       *static_cast<ERect**>(ptr) = &rect;

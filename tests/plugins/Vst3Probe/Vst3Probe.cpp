@@ -38,6 +38,7 @@ struct Object : HostObject<Interfaces...> {
 
 struct Component final : Object<IComponent, IAudioProcessor> {
   std::atomic<double> Level = 1;  // hosts save while they play
+  std::uint32_t Latency = 0;
 
   tresult initialize(FUnknown*) override { return Called("component initialize"); }
   tresult terminate() override { return Called("component terminate"); }
@@ -58,7 +59,10 @@ struct Component final : Object<IComponent, IAudioProcessor> {
     if (type == kAudio && dir == kInput && index == 1) Called(state ? "side chain on" : "side chain off");
     return kResultOk;
   }
-  tresult setActive(TBool state) override { return Called(state ? "active" : "inactive"); }
+  tresult setActive(TBool state) override {
+    if (state) Latency = probe.Latency;
+    return Called(state ? "active" : "inactive");
+  }
   tresult setState(IBStream* state) override {
     if (FailsWith(probe.SetState)) return kResultFalse;
     double level = Level;
@@ -78,7 +82,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
   }
   tresult getBusArrangement(std::int32_t, std::int32_t, SpeakerArrangement&) override { return kNotImplemented; }
   tresult canProcessSampleSize(std::int32_t size) override { return size == kSample32 ? kResultOk : kResultFalse; }
-  std::uint32_t getLatencySamples() override { return 0; }
+  std::uint32_t getLatencySamples() override { return Latency; }
   tresult setupProcessing(ProcessSetup&) override { return Called("set up"); }
   tresult setProcessing(TBool) override { return kNotImplemented; }
   tresult process(ProcessData& data) override;
@@ -94,6 +98,9 @@ struct Component final : Object<IComponent, IAudioProcessor> {
     queue->getPoint(queue->getPointCount() - 1, offset, value);
     probe.Changes.emplace_back(queue->getParameterId(), value);
     if (queue->getParameterId() == Vst3Probe::Level) Level = value;
+  }
+  for (std::int32_t i = 0; i < data.inputEvents->getEventCount(); ++i) {
+    data.inputEvents->getEvent(i, probe.Input.emplace_back());
   }
   for (Event& event : probe.Output) data.outputEvents->addEvent(event);
   probe.Output.clear();

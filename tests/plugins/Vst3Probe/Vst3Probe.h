@@ -14,12 +14,14 @@ struct Vst3Probe {
   std::int32_t Classes = 1, Parameters = 2;                              // that it claims to have
   enum Fault { None, Crash, Refusal } GetState = None, SetState = None;  // of the component
   double MissingLevel = -1;                 // whose state is refused, as that of a sampler without its disk
+  std::uint32_t Latency = 0;                // that it has from its next activation on
   int LevelController = 7;                  // of MIDI
   std::vector<meshlo::vst3::Event> Output;  // of the next block
   double OutputLevel = -1;                  // which the next block tells, if it is not negative
 
   std::vector<std::string> Calls;
   std::vector<std::pair<meshlo::vst3::ParamID, double>> Changes;  // that blocks brought
+  std::vector<meshlo::vst3::Event> Input;                         // the same
   int LiveObjects = 0;
   meshlo::vst3::IComponentHandler* Handler = nullptr;
   int MappingQuestions = 0;
