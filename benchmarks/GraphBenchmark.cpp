@@ -2,8 +2,8 @@
 #include <random>
 
 #include "Peer.h"
+#include "dsp/Kernels.h"
 #include "graph/ModularMap.h"
-#include "platform/Vectorized.h"
 
 // Each graph runs beside the bare arithmetic of its modules and wires, in one warm buffer: the work that nobody can
 // avoid.
@@ -16,10 +16,6 @@ constexpr std::uint32_t Frames = 512;
 
 constexpr float Gain = 0.999f;
 
-MESHLO_VECTORIZED void Multiply(const float* source, float* dest, std::size_t samples) {
-  for (std::size_t i = 0; i < samples; ++i) dest[i] = source[i] * Gain;
-}
-
 /// A gain, or silence without an input.
 class GainModule : public TModularModule {
  public:
@@ -29,7 +25,8 @@ class GainModule : public TModularModule {
   }
   void Process(std::uint32_t frames) override {
     TModularOutput& output = *ActiveOutputs[0];
-    if (!ActiveInputs.empty()) Multiply(ActiveInputs[0]->Buffer(), output.Buffer(), 2 * frames);
+    if (!ActiveInputs.empty())
+      CopyStereoGain(ActiveInputs[0]->Buffer(), output.Buffer(), static_cast<int>(frames), Gain);
     output.FramesWritten = frames;
   }
 };
@@ -60,10 +57,8 @@ class BareLoops {
   void Add(std::size_t wires) { wires_.push_back(wires); }
   void Process() {
     for (const std::size_t wires : wires_) {
-      for (std::size_t k = 1; k < wires; ++k) {
-        for (std::size_t i = 0; i < 2 * Frames; ++i) sum_[i] += buffer_[i];
-      }
-      Multiply(buffer_, buffer_, 2 * Frames);
+      for (std::size_t k = 1; k < wires; ++k) AddStereo(buffer_, sum_, Frames);
+      CopyStereoGain(buffer_, buffer_, Frames, Gain);
       benchmark::ClobberMemory();
     }
   }

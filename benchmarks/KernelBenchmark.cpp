@@ -1,5 +1,6 @@
 #include <benchmark/benchmark.h>
 
+#include <algorithm>
 #include <cstring>
 #include <string>
 #include <vector>
@@ -16,12 +17,18 @@ constexpr int Long = 8 << 20;
 
 template <class Kernel>
 void Run(benchmark::State& state, int frames, Kernel kernel) {
-  std::vector<float> source(2 * static_cast<std::size_t>(frames), 0.5f), dest(source.size(), 0.25f);
+  struct alignas(64) Line {  // of the cache, as the buffers of the graph's ports begin
+    float Values[16];
+  };
+  const std::size_t lines = static_cast<std::size_t>(frames) / 8;
+  std::vector<Line> source(lines), dest(lines);
+  std::fill_n(source[0].Values, 2 * frames, 0.5f);
+  std::fill_n(dest[0].Values, 2 * frames, 0.25f);
   for (auto _ : state) {
-    kernel(source.data(), dest.data(), frames);
+    kernel(source[0].Values, dest[0].Values, frames);
     benchmark::ClobberMemory();
   }
-  state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(source.size() * sizeof(float)));
+  state.SetBytesProcessed(state.iterations() * static_cast<std::int64_t>(lines * sizeof(Line)));
 }
 
 template <class Kernel>

@@ -137,7 +137,7 @@ class TCustomWheel : public TCustomSelector {
   /// Without painting it.
   void StoreDisplayPos(double value);
   virtual void SetPressed(bool value);
-  virtual void InvalidateValue() { Invalidate(); }
+  void InvalidateValue() { Invalidate(); }
   virtual TPauseMarks GetPauseMarkMode() const { return TPauseMarks::None; }
   /// The value that a click there selects, if any.
   virtual std::optional<TPointValue> ValueAtPoint(int, int) { return std::nullopt; }

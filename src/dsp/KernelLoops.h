@@ -19,6 +19,7 @@ using Index = std::ptrdiff_t;
 template <class Count, class Op>
 MESHLO_INLINE void ForEach(Count count, Op op) {
 #pragma GCC ivdep
+#pragma GCC unroll 4
   for (Count i = 0; i < count; ++i) op(i);
 }
 

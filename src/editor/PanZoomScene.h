@@ -99,7 +99,7 @@ class TPanZoomScene : public TScene {
   void ComputeContentBounds() override;
   void DragBy(float dx, float dy, TShiftState shift) override;
   /// The content scrolled, zoomed or changed its size.
-  virtual void ViewChanged();
+  void ViewChanged();
   void HoverEnter(const TSceneHit&) override { minimap_->Invalidate(); }
   void HoverLeave(const TSceneHit&) override { minimap_->Invalidate(); }
   /// Scrolls until the dragged point lies inside the margins.

@@ -134,7 +134,7 @@ class TScene : public TVectorPanel {
 
   // Drags. `grabOffset` is the pointer's place in the item.
   virtual bool StartInteraction(int x, int y, TShiftState shift, const TSceneHit& hit);
-  virtual void BeginDrag(int mode, TShiftState shift, TSceneItem* item, TPointF start, TPointF grabOffset = {});
+  void BeginDrag(int mode, TShiftState shift, TSceneItem* item, TPointF start, TPointF grabOffset = {});
   virtual void DragBy(float dx, float dy, TShiftState shift);
   virtual void DragFinished(TShiftState, TPointF) {}
   /// Whether the pointer may come back at another place than where it began.

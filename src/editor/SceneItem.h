@@ -69,7 +69,7 @@ class TSceneItem {
   /// Behind all that the scene and its items show.
   void PaintSelection(TDIB& image);
   /// `keepControl`: the panel has moved the control already.
-  virtual void UpdateScreenPositions(bool keepControl = false);
+  void UpdateScreenPositions(bool keepControl = false);
 
  protected:
   /// In the coordinates of the paint box.

@@ -76,9 +76,9 @@ class TModularIO {
   /// A connection of this port is being removed, or one that carries events was muted.
   virtual void IOChanged(TModularConnection* connection);
   /// Memory never shrinks; a larger buffer starts silent. Needs the graph lock once the port is in a module.
-  virtual void SetBufferLength(std::uint32_t frames);
-  virtual bool CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const;
-  virtual std::uint32_t GetPortIndex() const { return PortIndex; }
+  void SetBufferLength(std::uint32_t frames);
+  bool CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const;
+  std::uint32_t GetPortIndex() const { return PortIndex; }
 
  protected:
   /// An ID of 0 takes the graph's next one.

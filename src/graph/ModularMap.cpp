@@ -255,7 +255,7 @@ void TModularMap::Edit(Change change) {
   GrowHistories();
 }
 
-void TModularMap::ModuleChanged(TModularModule*) {
+void TModularMap::ModuleChanged() {
   Edit([] {});
 }
 

@@ -85,7 +85,7 @@ class TModularMap {
   /// Also without the lock: the block that sees the mark sees what was changed before.
   void MarkOrderDirty() { orderDirty_.store(true, std::memory_order_release); }
   /// A module changed its latency outside of blocks. One that does so inside a block marks the order dirty.
-  void ModuleChanged(TModularModule* module);
+  void ModuleChanged();
 
   // Listeners are borrowed and called in the order of adding.
   void AddListener(TModularMapListener* listener);

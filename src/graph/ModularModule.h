@@ -66,14 +66,14 @@ class TModularModule {
   TModularModule& operator=(const TModularModule&) = delete;
 
   /// Position counts within the ports of the same type; a negative one means the end.
-  virtual void AddIO(std::unique_ptr<TModularIO> port, std::int32_t position = -1);
+  void AddIO(std::unique_ptr<TModularIO> port, std::int32_t position = -1);
   virtual void DeleteIO(TModularIO* port);
   /// nullptr when there is none with that identifier on that side, as for 0.
   TModularIO* FindIO(bool isInput, std::uint64_t id) const;
   /// Frees all ports.
   virtual void ClearIOs();
   /// Lists the port anew after its Enabled changed.
-  virtual void UpdateIOActive(TModularIO* port);
+  void UpdateIOActive(TModularIO* port);
 
   virtual void SetName(StringView name);
   /// An empty text shows the name.
@@ -92,7 +92,7 @@ class TModularModule {
   virtual void AddPortGroup(bool) {}
 
   bool Threaded() const { return threaded_; }
-  virtual void SetThreaded(bool threaded);
+  void SetThreaded(bool threaded);
   virtual void SetBlockSize(std::uint32_t frames);
 
   /// Tells the listeners when it changes. Follow with TModularMap::ModuleChanged, so that the next block counts it.

@@ -56,8 +56,8 @@ class TBaseAudioPluginEditor {
   virtual void Idle() {}
   /// After the plug-in's own Idle.
   virtual void AfterIdle() {}
-  virtual void ScaleToPhysical(int& width, int& height, TWinControl* control);
-  virtual void ScaleToLogical(int& width, int& height, TWinControl* control);
+  void ScaleToPhysical(int& width, int& height, TWinControl* control);
+  void ScaleToLogical(int& width, int& height, TWinControl* control);
 };
 
 }  // namespace meshlo

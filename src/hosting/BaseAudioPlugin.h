@@ -178,15 +178,13 @@ class TBaseAudioPlugin {
   bool IsOffline() const { return ProcessMode & 0x12; }
 
   // From the plug-in to its owner.
-  virtual void NotifyEditorResized(bool flag) { host_->EditorResized(flag); }
+  void NotifyEditorResized(bool flag) { host_->EditorResized(flag); }
   virtual void NotifyParamChanged(int index, float value) { host_->ParamChanged(index, value); }
-  virtual void RequestHostIdle() { host_->RequestIdle(); }
+  void RequestHostIdle() { host_->RequestIdle(); }
   virtual void ShowHint(StringView text, int level) { host_->ShowHint(text, level); }
-  virtual void NotifyPluginChanged(std::uint8_t flags, bool argument) { host_->PluginChanged(flags, argument); }
-  virtual void SendMidiToHost(std::uint32_t message, bool flag, int value) {
-    host_->OutputMidiMessage(message, flag, value);
-  }
-  virtual void SendSysexToHost(int port, int count, const void* data) { host_->OutputSysex(port, count, data); }
+  void NotifyPluginChanged(std::uint8_t flags, bool argument) { host_->PluginChanged(flags, argument); }
+  void SendMidiToHost(std::uint32_t message, bool flag, int value) { host_->OutputMidiMessage(message, flag, value); }
+  void SendSysexToHost(int port, int count, const void* data) { host_->OutputSysex(port, count, data); }
   virtual bool OutputVoiceStart(const TOutputVoiceStart& voice) { return host_->OutputVoiceStart(voice); }
   virtual void OutputVoiceUpdate(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t colour, bool flag,
                                  float note) {
@@ -197,19 +195,19 @@ class TBaseAudioPlugin {
   }
   virtual void NotifyLoaded();
   virtual int ConvertTime(bool toSamples, int amount) { return host_->ConvertTime(toSamples, amount); }
-  virtual void NotifyIOChanged() { host_->IOChanged(); }
+  void NotifyIOChanged() { host_->IOChanged(); }
   virtual void LockProcessing(bool lock) { host_->LockProcessing(lock); }
-  virtual void NotifyLatencyChanged() { host_->LatencyChanged(); }
-  virtual bool IsAutomationEnabled() { return host_->CanAutomate() && GetOption(1); }
+  void NotifyLatencyChanged() { host_->LatencyChanged(); }
+  bool IsAutomationEnabled() { return host_->CanAutomate() && GetOption(1); }
   virtual bool IsBusConnected(int index, bool input) { return host_->IsBusConnected(index, input); }
   virtual void Log(StringView text, bool flag = false, int indentStep = 0, bool flag2 = false) {
     host_->Log(text, flag, indentStep, flag2);
   }
 
   // Options: 1 allows automation reports, 11 makes the editor follow the display scale; kinds have further ones.
-  virtual bool GetOption(int index) { return options_[static_cast<std::size_t>(index)]; }
+  bool GetOption(int index) { return options_[static_cast<std::size_t>(index)]; }
   virtual void SetOption(int index, bool value) { options_[static_cast<std::size_t>(index)] = value; }
-  virtual void GetOptions(std::uint32_t& mask, std::uint32_t& values);
+  void GetOptions(std::uint32_t& mask, std::uint32_t& values);
   virtual void SetOptions(std::uint32_t mask, std::uint32_t values);
 
   // Processing.
@@ -251,7 +249,7 @@ class TBaseAudioPlugin {
   virtual void SetIOLatency(std::int32_t input, std::int32_t output);
   virtual void SetHostValue20(float value) { HostValue20 = value; }
   virtual void SetHostValue21(std::int32_t value) { HostValue21 = value; }
-  virtual void SetHostValue31(std::int32_t /*value*/) {}
+  void SetHostValue31(std::int32_t /*value*/) {}
   virtual void SetPolyphony(std::int32_t value) { Polyphony = value; }
   virtual void SendVendorValue(std::int32_t /*value*/) {}
 
@@ -293,7 +291,7 @@ class TBaseAudioPlugin {
   virtual bool LoadFile(StringView /*fileName*/, bool /*asData*/) { return false; }
 
   // Identity.
-  virtual bool IsUsable() { return true; }
+  bool IsUsable() { return true; }
   virtual bool MatchesPluginInfo(const TPluginRecord& /*record*/) { return false; }
   virtual String GetVersionString() { return u"1"; }
   virtual String GetCategoryName() { return {}; }
@@ -304,8 +302,6 @@ class TBaseAudioPlugin {
   virtual void UpdatePluginInfo() {}
   virtual void EnumShellPlugins() {}
   virtual void AfterLoad() {}
-  virtual void LibraryLoaded(void* /*library*/) {}
-  virtual void LibraryUnloading(void* /*library*/) {}
 
   // Buses and latency.
   virtual void BusesChanged(bool refresh);
@@ -323,7 +319,7 @@ class TBaseAudioPlugin {
 
   // Editor, main thread.
   virtual void Idle() {}
-  virtual void UpdateScaleFactor();
+  void UpdateScaleFactor();
   virtual bool KeyDown(const TPluginKeyEvent& /*event*/) { return false; }
   virtual bool KeyUp(const TPluginKeyEvent& /*event*/) { return false; }
   /// delta: 120 for a step of the wheel.

@@ -163,8 +163,8 @@ int TAudioPluginCallback::MessageBox(StringView text, int flags) {
 }
 
 /// The controllers of that range are new ones: what their ports stood for is gone. While the plug-in loads there are
-/// no such ports yet, and those that the project brings later stand for the new ones.
-/// Another preset of the same plug-in keeps the wires.
+/// no such ports yet, and those that the project brings later stand for the new ones. Another preset of the same
+/// plug-in keeps the wires.
 void TAudioPluginCallback::ParamsAdded(int first, int count) {
   if (module_.loading_) return;
   const auto refresh = [this, first, count, isPreset = module_.restoringState_] {

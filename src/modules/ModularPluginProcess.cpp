@@ -98,7 +98,7 @@ void TModularPlugin::UpdateLatency() {
   if (InBlock()) {
     Map->MarkOrderDirty();
   } else {
-    Map->ModuleChanged(this);
+    Map->ModuleChanged();
   }
   Callback.LatencyChanged(*this);
 }

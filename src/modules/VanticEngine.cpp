@@ -8,6 +8,7 @@
 
 #include "dsp/Kernels.h"
 #include "modules/VanticPlugin.h"
+#include "runtime/MainQueue.h"
 #include "vantic/NativePlugLibrary.h"
 
 namespace meshlo {
@@ -80,6 +81,16 @@ TVanticEngine::TVanticEngine(TVanticPlugin& owner) : owner_(&owner) {
   Version = InterfaceVersion;
   Application = HostApplication();
   Curves();  // not on the audio thread
+}
+
+TVanticEngine::~TVanticEngine() { MainQueue::Remove(this); }
+
+void TVanticEngine::ServeOnMainThread(std::function<void(TVanticPlugin&)> function) {
+  if (MainQueue::OnMainThread()) {
+    Serve(function);
+  } else {
+    MainQueue::Queue([this, function = std::move(function)] { Serve(function); }, this);
+  }
 }
 
 void TVanticEngine::GrowScratch(std::int32_t frames) {
@@ -255,35 +266,35 @@ void TVanticEngine::ReleaseOutputVoice(std::int64_t voice) {
 std::int64_t TVanticEngine::PromptText(std::int64_t tag, char* text, std::int64_t value, std::int64_t flags) {
   return Serve([&](TVanticPlugin& owner) -> std::int64_t {
     String edited = ToUtf16(text);
-    const bool accepted = owner.module_.HostCall26(edited, value, flags, tag);
+    const bool accepted = owner.module_.RealHost().HostCall26(edited, value, flags, tag);
     CopyUtf8(text, PromptTextSize, edited);
     return accepted;
   });
 }
 
 std::int64_t TVanticEngine::HostCall27(std::int64_t index, std::int64_t value) {
-  return Serve([&](TVanticPlugin& owner) { return owner.module_.HostCall27(index, value); });
+  return Serve([&](TVanticPlugin& owner) { return owner.module_.RealHost().HostCall27(index, value); });
 }
 
 std::int64_t TVanticEngine::HostCall29() {
   return Serve([&](TVanticPlugin& owner) -> std::int64_t {
-    owner.SongPosition = owner.module_.GetHostTimeInt();
+    owner.SongPosition = owner.module_.RealHost().GetHostTimeInt();
     return owner.SongPosition;
   });
 }
 
 double TVanticEngine::HostCall30(std::int64_t /*value*/) {
-  return Serve([&](TVanticPlugin& owner) { return owner.module_.GetHostTimeFloat(); });
+  return Serve([&](TVanticPlugin& owner) { return owner.module_.RealHost().GetHostTimeFloat(); });
 }
 
 std::int64_t TVanticEngine::HostCall31(std::int64_t value) {
-  return Serve([&](TVanticPlugin& owner) { return owner.module_.HostCall31(value); });
+  return Serve([&](TVanticPlugin& owner) { return owner.module_.RealHost().HostCall31(value); });
 }
 
 std::int64_t TVanticEngine::HostCall36(std::int64_t buffer, void* record) {
   return Serve([&](TVanticPlugin& owner) {
     std::array<std::byte, RecordSize36> local{};
-    const std::int64_t result = owner.module_.HostCall36(local.data(), buffer);
+    const std::int64_t result = owner.module_.RealHost().HostCall36(local.data(), buffer);
     std::copy_n(local.data(), local.size(), static_cast<std::byte*>(record));
     return result;
   });
@@ -292,7 +303,7 @@ std::int64_t TVanticEngine::HostCall36(std::int64_t buffer, void* record) {
 std::int64_t TVanticEngine::HostCall43(std::int64_t index, std::int64_t value, void* record) {
   return Serve([&](TVanticPlugin& owner) {
     std::array<std::byte, RecordSize43> local{};
-    const std::int64_t result = owner.module_.HostCall43(local.data(), index, value);
+    const std::int64_t result = owner.module_.RealHost().HostCall43(local.data(), index, value);
     std::copy_n(local.data(), local.size(), static_cast<std::byte*>(record));
     return result;
   });

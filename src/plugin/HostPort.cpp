@@ -17,16 +17,8 @@ TTestAudioOutput::TTestAudioOutput(TModularModule* node, StringView name, std::u
 TTestEventInput::TTestEventInput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id)
     : TModularInput(node, name, PortType::Event, 0, id), THostPort(hostIndex) {}
 
-bool TTestEventInput::CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const {
-  return TModularInput::CanConnect(other, checkCycle, askOther) && other->IOType == PortType::Event;
-}
-
 TTestEventOutput::TTestEventOutput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id)
     : TModularOutput(node, name, PortType::Event, 0, id), THostPort(hostIndex) {}
-
-bool TTestEventOutput::CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const {
-  return TModularOutput::CanConnect(other, checkCycle, askOther) && other->IOType == PortType::Event;
-}
 
 std::unique_ptr<TModularIO> MakeHostAudioPort(TModularModule* node, bool isInput, StringView name,
                                               std::uint32_t channels, std::int32_t hostIndex, std::uint64_t id) {

@@ -38,14 +38,12 @@ class TTestEventInput final : public TModularInput, public THostPort {
   THeldPedals Pedals;
 
   TTestEventInput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id = 0);
-  bool CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const override;
 };
 
 /// A MIDI port from the host. What the host adds between two blocks can be read in the next one.
 class TTestEventOutput final : public TModularOutput, public THostPort {
  public:
   TTestEventOutput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id = 0);
-  bool CanConnect(const TModularIO* other, bool checkCycle, bool askOther) const override;
 };
 
 /// The name of the main audio port of a node.

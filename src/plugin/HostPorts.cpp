@@ -243,7 +243,7 @@ void THostPorts::ActivatePotential(bool isInput, TModularPotentialIO& potential,
       RemoveAudioPort(std::exchange(port, nullptr));
     }
     SyncRegistrations();
-  } else if (potential.IOType == PortType::Event) {
+  } else {
     if (enable) {
       if (!port) {
         auto added = MakeHostEventPort(node, isInput, potential.Name, hostIndex);
@@ -256,9 +256,6 @@ void THostPorts::ActivatePotential(bool isInput, TModularPotentialIO& potential,
       map_.RemoveHostPort(std::exchange(port, nullptr));
     }
     ReportNoteInput();
-  } else if (port) {
-    port->SetEnabled(enable);
-    node->UpdateIOActive(port);
   }
   potential.PortID = port ? port->ID : 0;
 }

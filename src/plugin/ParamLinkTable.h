@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "graph/ModularIO.h"
+#include "vantic/VanticPlug.h"
 
 namespace meshlo {
 
@@ -15,7 +16,7 @@ struct TParamLink {
   std::uint32_t Param = 0;            // the module's own index
   TModularIOParamProperties Range{};  // as last read from the plug-in
 
-  bool IsFloat() const { return Range.InfoWord & 2; }
+  bool IsFloat() const { return Range.InfoWord & ParamInfoFlag::Float; }
   /// Between the host's value, which is an integer of the range or the bits of a float, and 0 to 1.
   float ToNormalized(std::int32_t value) const;
   std::int32_t FromNormalized(double value) const;

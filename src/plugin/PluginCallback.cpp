@@ -42,12 +42,8 @@ int TPluginCallback::MessageBox(StringView text, int flags) {
 
 double TPluginCallback::GetCachedHostTime() { return std::bit_cast<double>(std::int64_t(main_.hostTime_)); }
 
-bool TPluginCallback::QueryHostRange(std::int64_t index, std::int64_t& first, std::int64_t& second) {
-  std::int64_t range[2] = {};
-  const bool answered = main_.Request(HostRequest::HostRange, index, AddressOf(range)) != 0;
-  first = range[0];
-  second = range[1];
-  return answered;
+bool TPluginCallback::QueryHostRange(std::int64_t index, std::int64_t (&range)[2]) {
+  return main_.Request(HostRequest::HostRange, index, AddressOf(range)) != 0;
 }
 
 void TPluginCallback::LogMessage(StringView text) { main_.ReportPluginMessage(text); }
@@ -122,7 +118,7 @@ void TPluginCallback::ShowFileInBrowser(StringView fileName) {
   main_.Request(HostRequest::ShowInBrowser, 0, HostText(fileName));
 }
 
-std::int64_t TPluginCallback::HostRequest46() { return main_.Request(HostRequest::GetWindow); }
+std::int64_t TPluginCallback::GetHostWindow() { return main_.Request(HostRequest::GetWindow); }
 std::int64_t TPluginCallback::HostRequest48() { return main_.Request(HostRequest::ModulesChanged); }
 
 void TPluginCallback::HostRequest49(StringView text) { main_.Request(HostRequest::Request49, 0, HostText(text)); }

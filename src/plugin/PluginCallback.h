@@ -26,7 +26,7 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
   void LatencyChanged(TModularPlugin&) override {}
   int MessageBox(StringView text, int flags) override;
   double GetCachedHostTime() override;
-  bool QueryHostRange(std::int64_t index, std::int64_t& first, std::int64_t& second) override;
+  bool QueryHostRange(std::int64_t index, std::int64_t (&range)[2]) override;
   void LogMessage(StringView text) override;
   void LogDebug(StringView, int, bool) override {}
   String GetArtworkPath() override;
@@ -51,7 +51,7 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
   void HostRequest42(StringView text, std::int64_t index) override;
   void HostRequest43(StringView text) override;
   void ShowFileInBrowser(StringView fileName) override;
-  std::int64_t HostRequest46() override;
+  std::int64_t GetHostWindow() override;
   std::int64_t HostRequest48() override;
   void HostRequest49(StringView text) override;
   String HostRequest7(StringView text, std::int64_t index) override;

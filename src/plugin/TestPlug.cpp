@@ -60,14 +60,13 @@ void TTestPlug::FindMakerPlugins() {
 TTestPlug::~TTestPlug() {
   destroying_ = true;
   EndUITicks();
-  Reset(false);
+  Reset();
   Editor.reset();
   Map.reset();
 }
 
-void TTestPlug::Reset(bool notify) {
-  if (notify) Request(HostRequest::ParamNamesChanged, 0, TParamLinkTable::Size - 1);
-  while (!Map->Modules.empty()) DeleteModule(0, notify, false);
+void TTestPlug::Reset() {
+  while (!Map->Modules.empty()) DeleteModule(0, false, false);
   pendingModules_.clear();
   links_.ClearAll();
   hostPorts_->Clear();

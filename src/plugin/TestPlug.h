@@ -106,7 +106,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   void FindMakerPlugins();
   /// Empties the instance.
-  void Reset(bool notify);
+  void Reset();
 
   // Rendering
   void FetchHostTime();

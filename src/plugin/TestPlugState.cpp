@@ -94,7 +94,7 @@ void TTestPlug::LoadState(TSavedState& state) {
       loading_ = false;
       Editor->FinishLoad();
     });
-    Reset(false);
+    Reset();
     Editor->ClearScene();
     Editor->SetSceneRecord(state.Scene);
     LoadGraph(state);

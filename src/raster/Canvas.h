@@ -42,7 +42,7 @@ class TCanvas : public TPersistent {
   void FreeGraphicsObjects();
 
   virtual void Changed() { OnChange(this); }
-  virtual void Changing() { OnChanging(this); }
+  void Changing() { OnChanging(this); }
 
   /// Binds the pixels that are drawn on, or unbinds with nullptr. The canvas never owns them.
   virtual void SetHandle(TPaintContext* value);

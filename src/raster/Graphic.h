@@ -36,12 +36,12 @@ class TGraphic : public TPersistent {
   virtual void SetWidth(std::int32_t value) = 0;
   virtual void SetSize(std::int32_t width, std::int32_t height);
   /// The platform has no palettes: none is answered, and a given one changes nothing.
-  virtual PaletteHandle GetPalette() const { return 0; }
-  virtual void SetPalette(PaletteHandle) {}
-  virtual bool GetTransparent() const { return transparent_; }
+  PaletteHandle GetPalette() const { return 0; }
+  void SetPalette(PaletteHandle) {}
+  bool GetTransparent() const { return transparent_; }
   virtual void SetTransparent(bool value);
-  virtual void Progress(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow,
-                        const TRect& rect, StringView message);
+  void Progress(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow, const TRect& rect,
+                StringView message);
 
   virtual void LoadFromStream(TStream& stream) = 0;
   virtual void SaveToStream(TStream& stream) = 0;

@@ -36,9 +36,9 @@ class TCustomAction : public TComponent {
   /// False when it is disabled or nobody handled it: the list, the application, the action's own handler, the forms.
   virtual bool Execute();
   virtual bool Update();
-  virtual bool HandleShortCut() { return Execute(); }
+  bool HandleShortCut() { return Execute(); }
   /// False when no hint is to be shown.
-  virtual bool DoHint(String& hint);
+  bool DoHint(String& hint);
 
   const TNotifyEvent& OnExecute() const { return onExecute_; }
   void SetOnExecute(TNotifyEvent value);
@@ -54,9 +54,9 @@ class TCustomAction : public TComponent {
   /// Unchecks the others of its group.
   void SetChecked(bool value);
   int HelpContext() const { return helpContext_; }
-  virtual void SetHelpContext(int value) { Store(helpContext_, value); }
+  void SetHelpContext(int value) { Store(helpContext_, value); }
   const String& HelpKeyword() const { return helpKeyword_; }
-  virtual void SetHelpKeyword(const String& value) { Store(helpKeyword_, value); }
+  void SetHelpKeyword(const String& value) { Store(helpKeyword_, value); }
   int ImageIndex() const { return imageIndex_; }
   void SetImageIndex(int value) { Store(imageIndex_, value); }
   TShortCut ShortCut() const { return shortCut_; }
@@ -116,7 +116,7 @@ class TCustomActionList : public TComponent {
   const std::vector<TCustomAction*>& Actions() const { return actions_; }
   /// What the actions' ImageIndex refers to.
   TCustomImageList* Images() const { return images_; }
-  virtual void SetImages(TCustomImageList* value);
+  void SetImages(TCustomImageList* value);
   /// Tells the list's listener, then those of its actions.
   virtual void Change();
   bool IsShortCut(TWMKey& message);

@@ -94,7 +94,7 @@ class TControl : public TComponent {
   int ExplicitTop() const { return explicit_.Y; }
   int ExplicitWidth() const { return explicitSize_.X; }
   int ExplicitHeight() const { return explicitSize_.Y; }
-  virtual void AdjustSize() { SetBounds(left_, top_, width_, height_); }
+  void AdjustSize() { SetBounds(left_, top_, width_, height_); }
   /// Both may correct the size; false refuses it.
   virtual bool CanResize(int& newWidth, int& newHeight);
   virtual bool CanAutoSize(int& newWidth, int& newHeight);
@@ -137,12 +137,12 @@ class TControl : public TComponent {
   virtual void SetParent(TWinControl* value);
   void SetParentComponent(TComponent* value) override;
   bool Visible() const { return visible_; }
-  virtual bool GetVisible() const { return visible_; }
+  bool GetVisible() const { return visible_; }
   virtual void SetVisible(bool value);
   void Show();
   void Hide() { SetVisible(false); }
   bool Enabled() const { return enabled_; }
-  virtual void SetEnabled(bool value);
+  void SetEnabled(bool value);
   TColor Color() const { return color_; }
   void SetColor(TColor value);
   bool ParentColor() const { return parentColor_; }
@@ -165,9 +165,9 @@ class TControl : public TComponent {
   TCursor Cursor() const { return cursor_; }
   void SetCursor(TCursor value);
   TBiDiMode BiDiMode() const { return biDiMode_; }
-  virtual void SetBiDiMode(TBiDiMode value);
+  void SetBiDiMode(TBiDiMode value);
   bool ParentBiDiMode() const { return parentBiDiMode_; }
-  virtual void SetParentBiDiMode(bool value);
+  void SetParentBiDiMode(bool value);
   /// 0 regular, 1 small, 2 mini: which system font the control uses.
   int ControlSize() const { return controlSize_; }
   void SetControlSize(int value);
@@ -177,8 +177,8 @@ class TControl : public TComponent {
   void SetAction(TCustomAction* value);
   virtual void InitiateAction();
   /// For controls that know actions themselves; true when the action was meant for this one.
-  virtual bool ExecuteAction(TCustomAction*) { return false; }
-  virtual bool UpdateAction(TCustomAction*) { return false; }
+  bool ExecuteAction(TCustomAction*) { return false; }
+  bool UpdateAction(TCustomAction*) { return false; }
   TPopupMenu* PopupMenu() const { return popupMenu_; }
   void SetPopupMenu(TPopupMenu* value);
   /// The menu that the right button opens.
@@ -201,15 +201,15 @@ class TControl : public TComponent {
   /// Any thread. The rectangle is in client coordinates.
   void InvalidateViewRect(const TRect& rect);
   virtual void Update();
-  virtual void Repaint();
+  void Repaint();
   /// Invalidates the control's rectangle in its parent's view.
   virtual void InvalidateControl(bool isVisible, bool isOpaque);
   /// Empty unless the control hides what is behind it.
   virtual TRect GetOpaqueRect();
   virtual TRect GetRepaintRect() { return {0, 0, width_, height_}; }
   /// A new region, which the caller deletes with DeleteRgn.
-  virtual RegionHandle GetRepaintRegion();
-  virtual void PaintHandler(TPaintContext* context);
+  RegionHandle GetRepaintRegion();
+  void PaintHandler(TPaintContext* context);
   virtual void PaintWindow(TPaintContext*) {}
   /// The paint operation of self-drawn controls.
   virtual void PaintBackground() {}
@@ -224,33 +224,33 @@ class TControl : public TComponent {
   virtual void MouseDown(TMouseButton button, TShiftState shift, int x, int y);
   virtual void MouseUp(TMouseButton button, TShiftState shift, int x, int y);
   virtual void MouseMove(TShiftState shift, int x, int y);
-  virtual TMouseActivate MouseActivate(TMouseButton button, TShiftState shift, int x, int y, int hitTest);
+  TMouseActivate MouseActivate(TMouseButton button, TShiftState shift, int x, int y, int hitTest);
   /// The answers tell whether the wheel was used.
   virtual bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos);
   virtual bool DoMouseWheelDown(TShiftState shift, TPoint mousePos);
   virtual bool DoMouseWheelUp(TShiftState shift, TPoint mousePos);
-  virtual bool DoMouseWheelHorz(TShiftState shift, int wheelDelta, TPoint mousePos);
+  bool DoMouseWheelHorz(TShiftState shift, int wheelDelta, TPoint mousePos);
   virtual void MouseWheelHandler(TMessage& message);
   virtual void DoContextPopup(TPoint mousePos, bool& handled);
-  virtual void HandleGestureEvent(bool& handled, TGestureEventInfo& info);
+  void HandleGestureEvent(bool& handled, TGestureEventInfo& info);
   virtual void DoGesture(const TGestureEventInfo&, bool&) {}
-  virtual void DoGetGestureOptions(std::uint8_t& gestures, std::uint8_t& options);
+  void DoGetGestureOptions(std::uint8_t& gestures, std::uint8_t& options);
   virtual void DoTouch() { OnTouch(this); }
   void SendCancelMode(TControl* sender);
 
   // Dragging onto other controls, while the mouse button is down
   /// At once, or when the mouse went further than the threshold; -1 is the usual one.
   void BeginDrag(bool immediate, int threshold = -1);
-  virtual void BeginAutoDrag() { BeginDrag(false); }
-  virtual void DoStartDrag(TDragObject*& dragObject) { OnStartDrag(this, dragObject); }
+  void BeginAutoDrag() { BeginDrag(false); }
+  void DoStartDrag(TDragObject*& dragObject) { OnStartDrag(this, dragObject); }
   virtual void DragOver(TObject* source, int x, int y, TDragState state, bool& accept);
-  virtual void DragDrop(TObject* source, int x, int y) { OnDragDrop(this, source, x, y); }
-  virtual void DoEndDrag(TControl* target, int x, int y) { OnEndDrag(this, target, x, y); }
+  void DragDrop(TObject* source, int x, int y) { OnDragDrop(this, source, x, y); }
+  void DoEndDrag(TControl* target, int x, int y) { OnEndDrag(this, target, x, y); }
 
   // Docking: with DragKind dkDock a control is dragged into dock sites, and out of them into a window of its own
   TWinControl* HostDockSite() const { return hostDockSite_; }
   /// The control is docked in a window of its own.
-  virtual bool Floating();
+  bool Floating();
   /// Beside a control that is docked there, or where it is when the site has no dock manager. Without a site it floats.
   /// False when the site that it is in keeps it.
   bool ManualDock(TWinControl* site, TControl* dropControl = nullptr, TAlign side = alNone);
@@ -267,12 +267,12 @@ class TControl : public TComponent {
   /// Remembers the size for the place where the control is. Done whenever it is dragged or docked.
   void CalcDockSizes();
   /// The edge that is nearest to a client point.
-  virtual TAlign GetDockEdge(TPoint point);
-  virtual void DoStartDock(TDragDockObject*& dragObject) { OnStartDock(this, dragObject); }
-  virtual void DoEndDock(TControl* target, int x, int y) { OnEndDock(this, target, x, y); }
+  TAlign GetDockEdge(TPoint point);
+  void DoStartDock(TDragDockObject*& dragObject) { OnStartDock(this, dragObject); }
+  void DoEndDock(TControl* target, int x, int y) { OnEndDock(this, target, x, y); }
 
   /// Events of the window library for this control's view.
-  virtual void HandleEvent(TEventData& event);
+  void HandleEvent(TEventData& event);
   virtual void HandleViewEvent(TEventData& event);
   virtual void HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint clientPoint, int hitTest);
 
@@ -284,16 +284,16 @@ class TControl : public TComponent {
  protected:
   friend class TWinControl;
 
-  virtual void VisibleChanging() {}
+  void VisibleChanging() {}
   virtual void CreateWnd();
   virtual BridgeHandle CreateControlHandle();
-  virtual void DestroyWnd() { DestroyWindowHandle(); }
-  virtual void DestroyWindowHandle();
+  void DestroyWnd() { DestroyWindowHandle(); }
+  void DestroyWindowHandle();
   virtual void DisposeHandle();
   virtual TRect GetViewBounds();
   virtual void SetViewBounds(const TRect& rect);
   /// With `checkDefaults` only properties that still have their default take the action's value.
-  virtual void ActionChange(TCustomAction* sender, bool checkDefaults);
+  void ActionChange(TCustomAction* sender, bool checkDefaults);
   void SetHandle(BridgeHandle value);
   void UpdateBoundsFromView();
   /// Without telling anybody.

@@ -71,10 +71,10 @@ class TOpenDialog : public TCommonDialog {
   bool Execute() override;
 
  protected:
-  virtual bool DoCanClose();
-  virtual void DoSelectionChange() { OnSelectionChange(this); }
-  virtual void DoFolderChange() { OnFolderChange(this); }
-  virtual void DoTypeChange() { OnTypeChange(this); }
+  bool DoCanClose();
+  void DoSelectionChange() { OnSelectionChange(this); }
+  void DoFolderChange() { OnFolderChange(this); }
+  void DoTypeChange() { OnTypeChange(this); }
   virtual bool RunPanel(BridgePanel& panel);
 
  private:

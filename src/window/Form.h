@@ -81,7 +81,7 @@ class TCustomForm : public TScrollingWinControl {
   /// A value other than 0 ends a modal run, unless the form refuses to close: then it is 0 again.
   void SetModalResult(int value);
   void Close();
-  virtual bool CloseQuery();
+  bool CloseQuery();
   virtual void DoClose(TCloseAction& action) { OnClose(this, action); }
   /// Frees the form once nobody handles a message or event of it or its controls; a handler may run a loop of its own.
   virtual void Release();
@@ -135,17 +135,17 @@ class TCustomForm : public TScrollingWinControl {
   void DefocusControl(TWinControl* control, bool removing);
   void SetFocus() override;
   bool Focused() override { return active_; }
-  virtual bool SetFocusedControl(TWinControl* control);
+  bool SetFocusedControl(TWinControl* control);
   /// The control is on its way out. It need not lie in this form: one of a form inside can be the active one.
   void ControlDestroyed(const TControl* control);
   /// Tells the active control that `sender` takes over, as when it opens a menu.
   void CancelMode(TControl* sender);
   virtual bool IsShortCut(TWMKey& message);
-  virtual void UpdateActions();
+  void UpdateActions();
 
   void HandleKeyEvent(TEventData& event) override;
   /// Events of the window library for the form's window.
-  virtual void HandleWindowEvent(TEventData& event);
+  void HandleWindowEvent(TEventData& event);
   void PaintWindow(TPaintContext* context) override;
   /// The native window; nullptr for a form inside another control.
   BridgeHandle NativeWindow() const { return nativeWindow_; }
@@ -153,11 +153,11 @@ class TCustomForm : public TScrollingWinControl {
   void AdoptWindow(BridgeHandle window);
 
  protected:
-  virtual void Activate();
-  virtual void Deactivate();
+  void Activate();
+  void Deactivate();
   virtual void DoCreate();
   /// Called in a catch block, when OnCreate failed. False raises the exception further.
-  virtual bool HandleCreateException();
+  bool HandleCreateException();
   virtual void DoDestroy();
   virtual void DoShow() { OnShow(this); }
   virtual void DoHide() { OnHide(this); }

@@ -74,7 +74,7 @@ class TCustomImageList : public TComponent {
   virtual void Change();
   void RegisterChanges(TChangeLink* link);
   void UnRegisterChanges(TChangeLink* link);
-  virtual TPoint GetHotSpot() const { return {}; }
+  TPoint GetHotSpot() const { return {}; }
 
   /// Raises EReadError for what is not an image list.
   virtual void ReadData(TStream& stream);
@@ -82,8 +82,7 @@ class TCustomImageList : public TComponent {
  protected:
   virtual void Initialize();
   /// `style` holds 16 for the mask.
-  virtual void DoDraw(std::int32_t index, TCanvas& canvas, std::int32_t x, std::int32_t y, std::uint32_t style,
-                      bool enabled);
+  void DoDraw(std::int32_t index, TCanvas& canvas, std::int32_t x, std::int32_t y, std::uint32_t style, bool enabled);
   void AllocStrip();
   void FreeStrip();
 

@@ -117,10 +117,10 @@ class TMenuItem : public TComponent {
   void SetSubMenuImages(TCustomImageList* value);
   /// The list that ImageIndex refers to: of the nearest item above that has one, else the menu's.
   TCustomImageList* GetImageList() const;
-  virtual void DrawItem(TCanvas* canvas, const TRect& rect, bool selected) { OnDrawItem(this, canvas, rect, selected); }
+  void DrawItem(TCanvas* canvas, const TRect& rect, bool selected) { OnDrawItem(this, canvas, rect, selected); }
   /// Bit 0 of `state` marks the selected item.
-  virtual void AdvancedDrawItem(TCanvas* canvas, const TRect& rect, std::uint16_t state);
-  virtual void MeasureItem(TCanvas* canvas, int& width, int& height) { OnMeasureItem(this, canvas, width, height); }
+  void AdvancedDrawItem(TCanvas* canvas, const TRect& rect, std::uint16_t state);
+  void MeasureItem(TCanvas* canvas, int& width, int& height) { OnMeasureItem(this, canvas, width, height); }
 
   virtual void Click();
   virtual bool IsLine() const { return !caption_.empty() && caption_[0] == u'-'; }

@@ -65,8 +65,8 @@ class TScrollingWinControl : public TWinControl {
 
   bool AutoScroll() const { return autoScroll_; }
   void SetAutoScroll(bool value);
-  virtual bool AutoScrollEnabled() { return !AutoSize() && !DockManager(); }
-  virtual void AutoScrollInView(TControl* control);
+  bool AutoScrollEnabled() { return !AutoSize() && !DockManager(); }
+  void AutoScrollInView(TControl* control);
   void ScrollInView(TControl* control);
 
   void AdjustClientRect(TRect& rect) override;

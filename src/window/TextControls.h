@@ -18,15 +18,15 @@ class TCustomEdit : public TWinControl {
   void HandleViewEvent(TEventData& event) override;
 
   virtual void Change() { OnChange(this); }
-  virtual void Clear() { SetCaption({}); }
+  void Clear() { SetCaption({}); }
   /// Its height follows the control size alone.
   void SetAutoSize(bool) override {}
   // Nothing is ever selected, unless a derived class knows the selection of its view
-  virtual int GetSelStart() const { return 0; }
-  virtual void SetSelStart(int) {}
-  virtual int GetSelLength() const { return 0; }
-  virtual void SetSelLength(int) {}
-  virtual String GetSelText() const { return {}; }
+  int GetSelStart() const { return 0; }
+  void SetSelStart(int) {}
+  int GetSelLength() const { return 0; }
+  void SetSelLength(int) {}
+  String GetSelText() const { return {}; }
   /// The user changed the text since the program set it.
   bool Modified() const { return modified_; }
 
@@ -52,7 +52,7 @@ class TCustomMemo : public TCustomEdit {
   void Create(TComponent* owner) override;
 
   void Change() override;
-  virtual TPoint GetCaretPos() const { return {}; }
+  TPoint GetCaretPos() const { return {}; }
 
  protected:
   int HeightOfSize(int) const override { return Height(); }

@@ -19,7 +19,7 @@ class TTimer : public TComponent {
   const TNotifyEvent& OnTimer() const { return onTimer_; }
   void SetOnTimer(TNotifyEvent value);
 
-  virtual void Timer() { onTimer_(this); }
+  void Timer() { onTimer_(this); }
 
  private:
   void UpdateTimer();

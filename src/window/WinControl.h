@@ -88,7 +88,7 @@ class TWinControl : public TControl {
   /// To the children in order, until one leaves a result.
   void Broadcast(TMessage& message);
   void NotifyControls(std::uint32_t message);
-  virtual void ShowControl(TControl* control);
+  void ShowControl(TControl* control);
   void SetChildOrder(TComponent* child, int order) override;
 
   // Alignment
@@ -105,19 +105,19 @@ class TWinControl : public TControl {
   void Realign() { AlignControl(nullptr); }
   void AlignControl(TControl* control);
   virtual void AlignControls(TControl* control, TRect& rect);
-  virtual void ControlsAligned() {}
+  void ControlsAligned() {}
   virtual void AdjustClientRect(TRect& rect);
-  virtual bool CustomAlignInsertBefore(TControl* first, TControl* second);
-  virtual void CustomAlignPosition(TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
-                                   TRect& alignRect, const TAlignInfo& info);
-  virtual TRect GetControlExtents();
+  bool CustomAlignInsertBefore(TControl* first, TControl* second);
+  void CustomAlignPosition(TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
+                           TRect& alignRect, const TAlignInfo& info);
+  TRect GetControlExtents();
   /// The client size against which an anchored child is anchored now.
-  virtual void UpdateControlOriginalParentSize(TControl* control, TPoint& size);
+  void UpdateControlOriginalParentSize(TControl* control, TPoint& size);
   void RequestAlign() override;
   bool CanAutoSize(int& newWidth, int& newHeight) override;
   void ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth, int& maxHeight) override;
   /// Mirrors the children from left to right.
-  virtual void DoFlipChildren();
+  void DoFlipChildren();
 
   // Bounds
   TRect GetClientRect() override;
@@ -146,15 +146,15 @@ class TWinControl : public TControl {
   /// All of the library, the newest last.
   static const std::vector<TWinControl*>& DockSites() { return dockSites_; }
   virtual void GetSiteInfo(TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock);
-  virtual void DockOver(TDragDockObject* source, int x, int y, TDragState state, bool& accept);
-  virtual void DockDrop(TDragDockObject* source, int x, int y);
+  void DockOver(TDragDockObject* source, int x, int y, TDragState state, bool& accept);
+  void DockDrop(TDragDockObject* source, int x, int y);
   virtual void DoAddDockClient(TControl* client, const TRect& rect);
   virtual void DoRemoveDockClient(TControl*) {}
   /// Whether the client may leave.
-  virtual bool DoUnDock(TWinControl* newTarget, TControl* client);
+  bool DoUnDock(TWinControl* newTarget, TControl* client);
   virtual void DockClientVisibleChanged(TControl* client);
   /// The control that a stored layout means: one of this control's owner, or of its own.
-  virtual TControl* ReloadDockedControl(StringView name);
+  TControl* ReloadDockedControl(StringView name);
 
   // Properties
   TBrush* Brush() const { return brush_; }
@@ -170,13 +170,13 @@ class TWinControl : public TControl {
   bool DoubleBuffered() const { return doubleBuffered_; }
   void SetDoubleBuffered(bool value);
   bool ParentDoubleBuffered() const { return parentDoubleBuffered_; }
-  virtual void SetParentDoubleBuffered(bool value);
+  void SetParentDoubleBuffered(bool value);
   bool ParentBackground() const { return ControlStyle & csParentBackground; }
-  virtual void SetParentBackground(bool value);
+  void SetParentBackground(bool value);
   /// A view of the host that holds this control; nullptr for none.
   BridgeHandle ParentWindow() const { return parentWindow_; }
   virtual void SetParentWindow(BridgeHandle value);
-  virtual BridgeHandle GetParentHandle();
+  BridgeHandle GetParentHandle();
 
   // The view
   void DestroyHandle() override;
@@ -194,8 +194,8 @@ class TWinControl : public TControl {
   // Keys and focus
   virtual void HandleKeyEvent(TEventData& event);
   /// Both answer whether the key was consumed.
-  virtual bool DoKeyDown(TWMKey& message);
-  virtual bool DoKeyUp(TWMKey& message);
+  bool DoKeyDown(TWMKey& message);
+  bool DoKeyUp(TWMKey& message);
   /// A handler consumes the key by setting it to 0.
   virtual void KeyDown(std::uint16_t& key, TShiftState shift) { OnKeyDown(this, key, shift); }
   virtual void KeyUp(std::uint16_t& key, TShiftState shift) { OnKeyUp(this, key, shift); }

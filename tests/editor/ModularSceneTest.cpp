@@ -424,7 +424,7 @@ TEST_F(GraphScene, IsEditedWhileBlocksRun) {
   EXPECT_EQ(heard, 0);
   const TRect before = scene_->FindBox(&organ)->ControlRect();
   organ.SetOwnLatency(100);
-  graph_->Map.ModuleChanged(&organ);
+  graph_->Map.ModuleChanged();
   tick();
   EXPECT_GT(scene_->FindBox(&organ)->ControlRect().Height(), before.Height()) << "says so";
   graph_->Map.RemoveModule(&organ);

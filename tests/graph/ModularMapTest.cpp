@@ -49,7 +49,7 @@ void DelayBy(TestGraph& graph, TestModule& module, std::int32_t frames) {
     self.Out().FramesWritten = count;
   };
   module.SetOwnLatency(frames);
-  graph.Map.ModuleChanged(&module);
+  graph.Map.ModuleChanged();
 }
 
 std::vector<std::u16string> LayersOf(TestGraph& graph) {
@@ -296,7 +296,7 @@ TEST(ModularMap, StartsADelayedConnectionSilent) {
   TModularConnection* late = graph.HostIn().ConnectTo(&graph.HostOut());
   const auto delayBy = [&](std::int32_t frames) {
     silent.SetOwnLatency(frames);
-    graph.Map.ModuleChanged(&silent);
+    graph.Map.ModuleChanged();
   };
   delayBy(3);
   EXPECT_THAT(graph.Process(Ramp(1, 5)), ElementsAre(0, 0, 0, 1, 2));
@@ -328,7 +328,7 @@ TEST(ModularMap, DelaysEachConnectionOfAnOutputByItsOwnTime) {
     slow.Out().ConnectTo(&target.In(0));
     graph.HostIn().ConnectTo(&target.In(1));
     slow.SetOwnLatency(latency);
-    graph.Map.ModuleChanged(&slow);
+    graph.Map.ModuleChanged();
     targets.push_back(&target);
   }
   std::size_t time = 0;

@@ -78,7 +78,7 @@ TEST(RealTime, LongerDelaysAllocateNothingInTheNextBlock) {
     late.Out().ConnectTo(&static_cast<TestModule&>(*graph.Map.Modules[8]).In());
     EXPECT_EQ(CountAllocations(block), 0u) << "a new wire";
     late.SetOwnLatency(8000 * edit);
-    graph.Map.ModuleChanged(&late);
+    graph.Map.ModuleChanged();
     EXPECT_EQ(CountAllocations(block), 0u) << "a module that became later";
     graph.HostIn().DisconnectAt(0);
     EXPECT_EQ(CountAllocations(block), 0u) << "a wire less";

@@ -50,7 +50,7 @@ struct RecordingOwner : TAudioPluginHostIf {
   void ParamMenuCommand(int index, int item) override { MenuCommands.emplace_back(index, item); }
 };
 
-struct RecordingModule : TOVPluginHostIf {
+struct RecordingModule : TOVPluginHostIf, THostRequestsIf {
   std::recursive_mutex StaticLock;
   std::uint64_t LastId = 0;
   String HostFolder = u"/host/";
@@ -60,6 +60,7 @@ struct RecordingModule : TOVPluginHostIf {
   double Milliseconds = 0;  // of the song
   String PortName;          // empty: the module does not know
 
+  THostRequestsIf& RealHost() override { return *this; }
   TVanticPlug* CreateHostedPlugin(TVanticPlugHost* host, TVanticPlugin&) override {
     HostOfHosted = host;
     return Hosted;

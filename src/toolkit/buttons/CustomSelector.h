@@ -50,7 +50,7 @@ class TCustomSelector : public TQuickGraphicControl {
   int DefaultValue() const { return defaultValue_; }
   virtual void SetDefaultValue(int value) { defaultValue_ = value; }
   /// As the user's wish, with both events. Nothing without a default value.
-  virtual void ResetToDefault();
+  void ResetToDefault();
 
   THighVisibilityMode HighVisibility() const { return highVisibility_; }
   virtual void SetHighVisibility(THighVisibilityMode value) { highVisibility_ = value; }

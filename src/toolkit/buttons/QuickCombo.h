@@ -60,7 +60,7 @@ class TQuickCombo : public TCustomQuickBtn {
 
  protected:
   /// Adds a row for each line, with its index in Tag.
-  virtual void FillMenu(TMenuItem* root, const TNotifyEvent& onClick);
+  void FillMenu(TMenuItem* root, const TNotifyEvent& onClick);
 
  private:
   void ItemsChanged(TStringList&);

@@ -24,8 +24,8 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   // The inner area
   const TRect& FrameMargins() const { return frameMargins_; }  // widths of the four sides
   /// The inner area stays where it is.
-  virtual void UpdateFrameMargins(const TRect& normal, const TRect& maximized);
-  virtual TRect GetInnerRect();
+  void UpdateFrameMargins(const TRect& normal, const TRect& maximized);
+  TRect GetInnerRect();
   TRect InnerBoundsInParent() const;
   /// MaxInt keeps the left or upper edge.
   void SetInnerBounds(int left, int top, int width, int height);
@@ -48,7 +48,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void SetRolledUpSize(TPoint size) { rolledUpSize_ = size; }
   bool Captionized();
   void SetCaptionized(bool value) { DoSetCaptionized(value, false); }
-  virtual void DoSetCaptionized(bool value, bool keepRight);
+  void DoSetCaptionized(bool value, bool keepRight);
   bool Maximized() const { return WindowState() == wsMaximized; }
   virtual void SetMaximized(bool value);
 

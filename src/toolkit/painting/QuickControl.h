@@ -26,7 +26,7 @@ class TQuickControl : public Base {
   TDispMetrics& DispMetrics() const { return *QuickCanvas().DispMetrics; }
 
   TQuickOptions QuickOptions() const { return QuickCanvas().QuickOptions; }
-  virtual void SetQuickOptions(TQuickOptions value);
+  void SetQuickOptions(TQuickOptions value);
   bool HasQuickOption(TQuickOptions option) const { return (QuickOptions() & option) != 0; }
   void SetQuickOption(TQuickOptions option, bool on) {
     SetQuickOptions(on ? QuickOptions() | option : QuickOptions() & ~option);

@@ -34,7 +34,7 @@ class TQuickCustomTimer : public TQuickBaseTimer {
   bool NoOverflow = false;
 
   virtual bool Start();
-  virtual void Stop() { SetEnabled(false); }
+  void Stop() { SetEnabled(false); }
 };
 
 class TQuickTimer : public TQuickCustomTimer {

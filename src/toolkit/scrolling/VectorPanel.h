@@ -94,7 +94,7 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   virtual void ScrollerChanged(TObject* sender);
   virtual void UpdateScrollers();
   /// Where the content shows.
-  virtual TRect GetViewRect();
+  TRect GetViewRect();
   void InvalidateView() { InvalidateRect(GetViewRect()); }
 
   int ScrollerSize(TScrollAxis axis) const { return axes_[axis].Size; }
