@@ -231,6 +231,20 @@ TEST_F(Vst3Host, APresetCountsMoreThanWhatWasSetBefore) {
   EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
 }
 
+TEST_F(Vst3Host, KeepsItsSettingsWhenASavedStateIsCutOff) {
+  const int level = plugin_->ParamIndexOf(Vst3Probe::Level);
+  plugin_->SetParamValue(level, 0.5f, false, false);
+  Process();
+  TMemoryStream state;
+  ASSERT_TRUE(plugin_->SaveRestoreState(state, true, false));
+  plugin_->SetParamValue(level, 0.25f, false, false);
+  Process();
+  constexpr std::size_t halfOfTheComponent = 4 + (12 + 64) + 12 + 4;
+  TMemoryStream cut(std::as_const(state).Bytes().first(halfOfTheComponent));
+  EXPECT_FALSE(plugin_->SaveRestoreState(cut, false, false));
+  EXPECT_EQ(Process(), 0.0625f);
+}
+
 TEST_F(Vst3Host, MenusOutliveTheirPluginAndGiveItsTargetsBack) {
   struct Target : HostObject<vst3::IContextMenuTarget> {
     int Chosen = 0;
