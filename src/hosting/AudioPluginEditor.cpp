@@ -35,8 +35,6 @@ void TBaseAudioPluginEditor::SetBounds(int x, int y, int& width, int& height) {
   Height = height;
 }
 
-void TBaseAudioPluginEditor::UpdateScale() { Plugin.UpdateScaleFactor(); }
-
 void TBaseAudioPluginEditor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
   limits = {};
   step = {};

@@ -50,7 +50,7 @@ class TBaseAudioPluginEditor {
   /// The size that the plug-in accepts comes back.
   virtual void SetBounds(int x, int y, int& width, int& height);
   virtual void RefreshBounds() {}
-  virtual void UpdateScale();
+  virtual void UpdateScale() {}
   virtual TViewHandle GetViewHandle() { return 0; }
   virtual void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step);
   virtual void Idle() {}

@@ -161,8 +161,6 @@ class TBaseAudioPlugin {
   Relaxed<std::uint32_t> Capabilities = 0;  // PluginCapability
   Relaxed<std::int32_t> Latency = 0;        // samples
   TShellPluginInfoList ShellPlugins;
-  float EditorScale = 1;
-  std::int32_t ScaleOverride = -1;
 
   /// Without a host, a private one with fixed answers serves.
   TBaseAudioPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings);
@@ -204,7 +202,7 @@ class TBaseAudioPlugin {
     host_->Log(text, flag, indentStep, flag2);
   }
 
-  // Options: 1 allows automation reports, 11 makes the editor follow the display scale; kinds have further ones.
+  // Options: 1 allows automation reports; kinds have further ones.
   bool GetOption(int index) { return options_[static_cast<std::size_t>(index)]; }
   virtual void SetOption(int index, bool value) { options_[static_cast<std::size_t>(index)] = value; }
   void GetOptions(std::uint32_t& mask, std::uint32_t& values);
@@ -249,7 +247,6 @@ class TBaseAudioPlugin {
   virtual void SetIOLatency(std::int32_t input, std::int32_t output);
   virtual void SetHostValue20(float value) { HostValue20 = value; }
   virtual void SetHostValue21(std::int32_t value) { HostValue21 = value; }
-  void SetHostValue31(std::int32_t /*value*/) {}
   virtual void SetPolyphony(std::int32_t value) { Polyphony = value; }
   virtual void SendVendorValue(std::int32_t /*value*/) {}
 
@@ -291,7 +288,6 @@ class TBaseAudioPlugin {
   virtual bool LoadFile(StringView /*fileName*/, bool /*asData*/) { return false; }
 
   // Identity.
-  bool IsUsable() { return true; }
   virtual bool MatchesPluginInfo(const TPluginRecord& /*record*/) { return false; }
   virtual String GetVersionString() { return u"1"; }
   virtual String GetCategoryName() { return {}; }
@@ -319,7 +315,6 @@ class TBaseAudioPlugin {
 
   // Editor, main thread.
   virtual void Idle() {}
-  void UpdateScaleFactor();
   virtual bool KeyDown(const TPluginKeyEvent& /*event*/) { return false; }
   virtual bool KeyUp(const TPluginKeyEvent& /*event*/) { return false; }
   /// delta: 120 for a step of the wheel.
