@@ -6,7 +6,6 @@
 namespace meshlo {
 
 class TBaseAudioPlugin;
-class TWinControl;
 
 /// A native view or window.
 using TViewHandle = std::uintptr_t;
@@ -56,8 +55,6 @@ class TBaseAudioPluginEditor {
   virtual void Idle() {}
   /// After the plug-in's own Idle.
   virtual void AfterIdle() {}
-  void ScaleToPhysical(int& width, int& height, TWinControl* control);
-  void ScaleToLogical(int& width, int& height, TWinControl* control);
 };
 
 }  // namespace meshlo

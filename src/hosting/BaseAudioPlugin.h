@@ -248,7 +248,6 @@ class TBaseAudioPlugin {
   virtual void SetHostValue20(float value) { HostValue20 = value; }
   virtual void SetHostValue21(std::int32_t value) { HostValue21 = value; }
   virtual void SetPolyphony(std::int32_t value) { Polyphony = value; }
-  virtual void SendVendorValue(std::int32_t /*value*/) {}
 
   // Parameters. Values are 0 to 1.
   virtual String GetParamName(int /*index*/) { return {}; }
@@ -262,8 +261,6 @@ class TBaseAudioPlugin {
   virtual void ParamAutomated(int index, float value) { NotifyParamChanged(index, value); }
   virtual std::int32_t GetParamFlags(int /*index*/) { return ParamFlag::Automatable | ParamFlag::Plain; }
   virtual std::int32_t GetParamKind(int /*index*/) { return 0; }
-  virtual void SetPluginSwitch(bool /*value*/) {}
-  virtual std::int32_t GetPluginValue() { return 0; }
   virtual void ExecuteParamMenuItem(TMenuItemList& /*items*/, int /*index*/) {}
   virtual String GetOutputControllerName(int /*index*/) { return {}; }
   /// Brings the editor half of the plug-in up to date with values that were set from outside.
@@ -288,7 +285,6 @@ class TBaseAudioPlugin {
   virtual bool LoadFile(StringView /*fileName*/, bool /*asData*/) { return false; }
 
   // Identity.
-  virtual bool MatchesPluginInfo(const TPluginRecord& /*record*/) { return false; }
   virtual String GetVersionString() { return u"1"; }
   virtual String GetCategoryName() { return {}; }
   virtual std::int32_t GetUniqueID() { return 0; }
@@ -327,7 +323,6 @@ class TBaseAudioPlugin {
   virtual bool ForwardMouseWheel(int /*x*/, int /*y*/, int /*delta*/, std::uint32_t /*shift*/) { return false; }
   virtual void HideAllWindows() {}
   virtual void NotifyPosition(std::int64_t /*topLeft*/, std::int64_t /*bottomRight*/) {}
-  virtual void ChannelInfoChanged(int /*kind*/) {}
 
   void AddEditor(std::unique_ptr<TBaseAudioPluginEditor> editor) { editors_.push_back(std::move(editor)); }
   int EditorCount() const { return static_cast<int>(editors_.size()); }

@@ -338,12 +338,6 @@ float TGenericPlugin::GetParamValue(int index) {
 void TGenericPlugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
   Ask([&] { plug_->SetParamValue(index, value, report, forceEditors); });
 }
-void TGenericPlugin::SetPluginSwitch(bool value) {
-  Ask([&] { plug_->SetSwitch(value); });
-}
-std::int32_t TGenericPlugin::GetPluginValue() {
-  return Ask([&] { return plug_->GetValue(); });
-}
 int TGenericPlugin::GetCurrentProgram() {
   return Ask([&] { return plug_->GetCurrentProgram(); });
 }
@@ -402,10 +396,6 @@ bool TGenericPlugin::LoadFile(StringView fileName, bool /*asData*/) {
 
 // Identity.
 
-bool TGenericPlugin::MatchesPluginInfo(const TPluginRecord& record) {
-  const generic::Description description = Describe(record);
-  return Ask([&] { return plug_->IsSamePlugin(&description); }) == 1;
-}
 String TGenericPlugin::GetVersionString() { return GetText(generic::Text::Version); }
 String TGenericPlugin::GetCategoryName() { return GetText(generic::Text::Category); }
 std::int32_t TGenericPlugin::GetUniqueID() {

@@ -238,15 +238,6 @@ void TBitmap::WriteData(TStream& stream) {
   stream.Put(file.Bytes());
 }
 
-void TBitmap::LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) {
-  if (format != ClipboardBitmap || data.empty()) throw EInvalidGraphic("Unsupported clipboard format");
-  FreeContext();
-  NewImage();
-  Changed(this);
-}
-
-std::vector<std::byte> TBitmap::SaveToClipboardFormat(std::uint32_t&) { return {}; }
-
 void TBitmap::FreeContext() {
   if (canvas_) canvas_->FreeContext();
 }

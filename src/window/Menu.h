@@ -27,11 +27,9 @@ class TMenu : public TComponent {
   TCustomImageList* Images() const { return images_; }
   void SetImages(TCustomImageList* value);
   bool OwnerDraw() const { return ownerDraw_; }
-  void SetOwnerDraw(bool value);
   /// For those who draw menus themselves. With ParentBiDiMode it is the owner's.
   TBiDiMode BiDiMode() const { return biDiMode_; }
   void SetBiDiMode(TBiDiMode value);
-  bool ParentBiDiMode() const { return parentBiDiMode_; }
   void SetParentBiDiMode(bool value);
 
   /// The first item, depth first; nullptr when there is none.

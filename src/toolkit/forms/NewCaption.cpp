@@ -75,10 +75,6 @@ void TNewCaption::SetTextLeft(int value) {
   if (std::exchange(textLeft_, value) != value) Invalidate();
 }
 
-void TNewCaption::SetTextTop(int value) {
-  if (std::exchange(textTop_, value) != value) Invalidate();
-}
-
 int TNewCaption::GetTextRight() {
   double width = 0, height = 0;
   QuickFont()->TextExtentF(Caption(), width, height);

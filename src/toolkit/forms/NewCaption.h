@@ -39,7 +39,6 @@ class TNewCaption : public TQuickCustomControl {
   int TextLeft() const { return textLeft_; }
   void SetTextLeft(int value);
   int TextTop() const { return textTop_; }
-  void SetTextTop(int value);
   /// Where the text ends.
   int GetTextRight();
   /// 0 inactive to 1, as the form tells while it changes.

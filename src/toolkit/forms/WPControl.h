@@ -48,11 +48,6 @@ class TWPControl : public TExtraQuickCustomControl {
   void ChangeScale(int m, int d) override;
   void PaintBackground() override;
 
-  TDIBmp* WallPaper() const { return wallPaper_; }
-  /// Takes a copy.
-  void SetWallPaper(TDIBmp* value) { wallPaper_->Assign(value); }
-  TWallpaper& Tiling() { return tiling_; }
-
  private:
   void WallPaperChanged(TObject*) { Invalidate(); }
   void PlaceDockedForms(int oldWidth, int oldHeight);

@@ -12,10 +12,6 @@ void TQuickBorderedControl::SetBorderStyle(TQuickBorderStyle value) {
   if (std::exchange(borderStyle_, value) != value) Invalidate();
 }
 
-void TQuickBorderedControl::SetBevelDepth(int value) {
-  if (std::exchange(bevelDepth_, value) != value) Invalidate();
-}
-
 void TQuickBorderedControl::PaintBackground() {
   if (borderStyle_ == TQuickBorderStyle::bsNone) return;
   ShadeBase shade;

@@ -11,9 +11,6 @@ class TQuickBorderedControl : public TExtraQuickCustomControl {
  public:
   TQuickBorderStyle BorderStyle() const { return borderStyle_; }
   void SetBorderStyle(TQuickBorderStyle value);
-  /// How far the border's shades are from the colour around the control.
-  int BevelDepth() const { return bevelDepth_; }
-  void SetBevelDepth(int value);
 
   void PaintBackground() override;
 

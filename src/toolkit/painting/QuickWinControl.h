@@ -30,9 +30,6 @@ class TExtraQuickCustomControl : public TQuickWinControl {
  public:
   int FillAlpha = 256;
 
-  /// An empty event refuses files again.
-  void SetOnDropFiles(const TOnDropFilesEvent& value);
-
  private:
   void FilesDropped(TObject* sender, TShiftState shift, TPoint point, std::int32_t& effect);
 
@@ -40,13 +37,8 @@ class TExtraQuickCustomControl : public TQuickWinControl {
   TDropFileTarget* dropTarget_ = nullptr;  // owned, made for the first event
 };
 
-/// What passes the mouse on shows what lies beneath it, too.
-void SetSolidTransparent(TQuickWinControl* control, bool solid);
-
 /// Moves the children that are neither aligned nor fixed. ScrollQuickControl then moves their pixels.
 void ScrollChildren(TWinControl* control, int dx, int dy);
-/// Puts the control directly behind (or, `after`, in front of) another one.
-void SetZOrderRelative(TWinControl* control, TWinControl* other, bool after);
 void ReleaseFocusToForm(TWinControl* control);
 
 }  // namespace meshlo

@@ -174,16 +174,6 @@ void TCustomVectorPanel::SetGradColor(TColor value) {
   Invalidate();
 }
 
-void TCustomVectorPanel::SetCaptionDarken(int value) {
-  captionDarken_ = value;
-  Invalidate();
-}
-
-void TCustomVectorPanel::SetBorderDarken(int value) {
-  borderDarken_ = value;
-  Invalidate();
-}
-
 void TCustomVectorPanel::SetFocusColor(TColor value) {
   focusColor_ = value;
   Invalidate();

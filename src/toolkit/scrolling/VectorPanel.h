@@ -111,12 +111,7 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   /// Of the background; 256 is opaque.
   int Alpha() const { return alpha_; }
   void SetAlpha(int value);
-  /// At the bottom; clNone for a plain background.
-  TColor GradColor() const { return gradColor_; }
   void SetGradColor(TColor value);
-  /// How much darker than the panel, in parts of 256 of its brightness: the caption (below 0) and the border.
-  void SetCaptionDarken(int value);
-  void SetBorderDarken(int value);
   /// Of the glow; clNone is white.
   void SetFocusColor(TColor value);
   void SetKeepFocusLook(bool value);
@@ -129,8 +124,6 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   const TRect& CaptionRect() const { return captionRect_; }
   int TextLeft() const { return textLeft_; }
   void SetTextLeft(int value);
-  /// 0 leaves it to the font.
-  int CaptionHeight() const { return captionHeight_; }
   void SetCaptionHeight(int value);
   /// A short text behind the caption.
   const String& Badge() const { return badge_; }
