@@ -65,7 +65,6 @@ class TCustomWheel : public TCustomSelector {
   TTrackBarOrientation Orientation() const { return orientation_; }
   virtual void SetOrientation(TTrackBarOrientation value) { orientation_ = value; }
   /// The button whose opposite makes a drag fine.
-  TMouseButton MouseButton() const { return mouseButton_; }
   void SetLinkedWheel(TCustomWheel* value);
   /// How much farther than the control the mouse reaches it, to each side.
   TPoint HotSides() const { return hotSides_; }
@@ -173,12 +172,12 @@ class TCustomWheel : public TCustomSelector {
   void RepeatStep(TObject*);
   void DelayedRelease(TObject*);
   void UpdateStepCursor();
-  void UpdateFineMask();
 
   TWheelOptions options_ = wwAutoSize;
   TTrackBarOrientation orientation_ = trVertical;
-  TMouseButton mouseButton_ = mbLeft, pressButton_ = mbLeft;
-  TShiftState fineMask_ = ssCtrl | ssRight;
+  TMouseButton pressButton_ = mbLeft;
+  static constexpr TShiftState UsualFineMask = ssCtrl | ssRight;
+  TShiftState fineMask_ = UsualFineMask;
   TCustomWheel* linkedWheel_ = nullptr;  // borrowed
   TPoint hotSides_;
   std::vector<int> pauses_;

@@ -95,7 +95,6 @@ class TBitmap : public TGraphic {
   std::int32_t height_ = 0;
   std::int32_t width_ = 0;
   TPixelFormat format_ = TPixelFormat::pfPremultipliedRGBA;
-  TColor transparentColor_ = clDefault;
 };
 
 /// Paints into a bitmap.

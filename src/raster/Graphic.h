@@ -13,8 +13,6 @@ enum class TProgressStage : std::uint8_t { psStarting, psRunning, psEnding };
 using TProgressEvent = Event<void(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow,
                                   const TRect& rect, StringView message)>;
 
-using PaletteHandle = std::uint64_t;
-
 /// The base of all images that a canvas can draw and a picture can hold.
 class TGraphic : public TPersistent {
   MESHLO_CLASS(TGraphic, TPersistent)
@@ -35,7 +33,6 @@ class TGraphic : public TPersistent {
   virtual void SetHeight(std::int32_t value) = 0;
   virtual void SetWidth(std::int32_t value) = 0;
   virtual void SetSize(std::int32_t width, std::int32_t height);
-  void SetPalette(PaletteHandle) {}
   virtual void SetTransparent(bool value);
   void Progress(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow, const TRect& rect,
                 StringView message);

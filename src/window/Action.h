@@ -90,7 +90,7 @@ class TCustomAction : public TComponent {
   std::vector<Client> clients_;
   TCustomActionList* list_ = nullptr;
   TNotifyEvent onExecute_;
-  String caption_, hint_, helpKeyword_, category_;
+  String caption_, hint_, category_;
   int helpContext_ = 0;
   int imageIndex_ = -1;
   TShortCut shortCut_ = 0;

@@ -140,7 +140,7 @@ class TApplication : public TComponent {
   std::vector<std::int64_t> hiddenWindows_;
   std::array<TMenuItem*, 5> commandItems_{};
   TTimer* idleTimer_ = nullptr;
-  String hint_, exeName_;
+  String hint_;
   int modalLevel_ = 0;
   bool active_ = false;
   bool adopted_ = false;

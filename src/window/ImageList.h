@@ -93,7 +93,6 @@ class TCustomImageList : public TComponent {
   std::int32_t width_ = 16;
   std::int32_t count_ = 0;
   TDrawingStyle drawingStyle_ = TDrawingStyle::dsNormal;
-  TColor bkColor_ = clNone;
   std::vector<TChangeLink*> clients_;  // borrowed
   TBitmap* strip_ = nullptr;           // owned
   TBitmap* mono_ = nullptr;            // owned, made by the first mask that is drawn

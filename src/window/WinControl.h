@@ -210,7 +210,6 @@ class TWinControl : public TControl {
   /// Whether the child has a part in GetControlExtents and in the automatic size.
   virtual bool CountsForExtents(TControl* child) { return child->GetVisible(); }
   /// Whether DoFlipChildren moves the child.
-  virtual bool FlipsChild(TControl* child) { return child->Owner() == Owner(); }
 
   BridgeHandle parentWindow_ = nullptr;
 

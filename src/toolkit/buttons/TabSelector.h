@@ -48,8 +48,6 @@ enum TTabSelectorOption : TTabSelectorOptions {
 class TQuickCustomTabSelector : public TQuickBorderedControl {
   MESHLO_CLASS(TQuickCustomTabSelector, TQuickBorderedControl)
  public:
-  static constexpr TColor AutoColor = -1;
-
   TNotifyEvent OnChange;
   TNotifyEvent OnArrange;  // the tabs have got new places
 
@@ -113,7 +111,6 @@ class TQuickCustomTabSelector : public TQuickBorderedControl {
   TBtnFrameStyle btnStyle_ = FS_QueskFlat2;
   TQuickBorderStyle btnBorderStyle_ = TQuickBorderStyle::bsNone;
   int textSpacing_ = 10, btnGap_ = 0, maxWidth_ = 0;
-  TColor btnColor_ = AutoColor, btnPressedColor_ = AutoColor, textPressedColor_ = AutoColor;
   bool arranging_ = false;
 };
 

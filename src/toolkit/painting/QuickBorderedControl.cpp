@@ -14,8 +14,9 @@ void TQuickBorderedControl::SetBorderStyle(TQuickBorderStyle value) {
 
 void TQuickBorderedControl::PaintBackground() {
   if (borderStyle_ == TQuickBorderStyle::bsNone) return;
+  constexpr float depth = 86;  // how far the shades are from the colour around the control
   ShadeBase shade;
-  ShadeBaseInit(shade, static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this))), float(bevelDepth_));
+  ShadeBaseInit(shade, RGBOf(GetParentBackgroundColor(this)), depth);
   DrawQuickBorder(borderStyle_, *QuickCanvas().DIB, GetLocalRect(this), shade);
 }
 

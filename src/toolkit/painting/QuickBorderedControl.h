@@ -6,8 +6,8 @@
 namespace meshlo {
 
 /// The base of self-drawn containers that have a border. It lies inside their bounds.
-class TQuickBorderedControl : public TExtraQuickCustomControl {
-  MESHLO_CLASS(TQuickBorderedControl, TExtraQuickCustomControl)
+class TQuickBorderedControl : public TQuickCustomControl {
+  MESHLO_CLASS(TQuickBorderedControl, TQuickCustomControl)
  public:
   TQuickBorderStyle BorderStyle() const { return borderStyle_; }
   void SetBorderStyle(TQuickBorderStyle value);
@@ -16,7 +16,6 @@ class TQuickBorderedControl : public TExtraQuickCustomControl {
 
  private:
   TQuickBorderStyle borderStyle_ = TQuickBorderStyle::bsNone;
-  int bevelDepth_ = 86;
 };
 
 }  // namespace meshlo

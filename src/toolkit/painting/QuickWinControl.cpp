@@ -5,7 +5,6 @@
 namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TQuickWinControl)
-MESHLO_DEFINE_CLASS(TExtraQuickCustomControl)
 
 std::span<const Property> TQuickWinControl::Published() {
   static constexpr Property list[] = {
@@ -61,10 +60,6 @@ void TQuickWinControl::Update() {
   TControl* host = FindPaintHost(this).Control;
   if (host == this) return Super::Update();
   host->Update();
-}
-
-void TExtraQuickCustomControl::FilesDropped(TObject*, TShiftState, TPoint point, std::int32_t&) {
-  if (!dropTarget_->Files.empty()) onDropFiles_(dropTarget_->Files, point);
 }
 
 void ScrollChildren(TWinControl* control, int dx, int dy) {

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "toolkit/painting/QuickControl.h"
-#include "window/DropFiles.h"
 
 namespace meshlo {
 
@@ -21,21 +20,6 @@ class TQuickWinControl : public TQuickContainer<TWinControl> {
 };
 
 using TQuickCustomControl = TQuickWinControl;
-
-/// The file names and where in the control they were dropped.
-using TOnDropFilesEvent = Event<void(const std::vector<String>& files, TPoint point)>;
-
-class TExtraQuickCustomControl : public TQuickWinControl {
-  MESHLO_CLASS(TExtraQuickCustomControl, TQuickWinControl)
- public:
-  int FillAlpha = 256;
-
- private:
-  void FilesDropped(TObject* sender, TShiftState shift, TPoint point, std::int32_t& effect);
-
-  TOnDropFilesEvent onDropFiles_;
-  TDropFileTarget* dropTarget_ = nullptr;  // owned, made for the first event
-};
 
 /// Moves the children that are neither aligned nor fixed. ScrollQuickControl then moves their pixels.
 void ScrollChildren(TWinControl* control, int dx, int dy);

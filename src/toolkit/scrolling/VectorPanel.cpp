@@ -180,9 +180,9 @@ void TCustomVectorPanel::SetFocusColor(TColor value) {
 }
 
 TColor TCustomVectorPanel::GetBackgroundColor() {
-  const auto color = static_cast<TColor32>(ColorToRGB(Color()));
+  const auto color = RGBOf(Color());
   if (!Transparent()) return static_cast<TColor>(color);
-  const auto behind = static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this)));
+  const auto behind = RGBOf(GetParentBackgroundColor(this));
   return static_cast<TColor>(BlendColors(color, behind, std::clamp(alpha_, 0, 256)));
 }
 

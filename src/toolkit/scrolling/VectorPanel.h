@@ -50,8 +50,8 @@ using TOnAdjustScroller = Event<void(TObject* sender, TNumBar* scroller)>;
 /// A panel whose content scrolls, with a caption to which it can collapse. Its scroll bars exist while the content has
 /// a size. They hold the position to which it is scrolled; HPos and VPos are what the panel shows on the way there. The
 /// border lies around the panel's bounds.
-class TCustomVectorPanel : public TExtraQuickCustomControl {
-  MESHLO_CLASS(TCustomVectorPanel, TExtraQuickCustomControl)
+class TCustomVectorPanel : public TQuickCustomControl {
+  MESHLO_CLASS(TCustomVectorPanel, TQuickCustomControl)
  public:
   TNotifyEvent OnControlsAligned;
   TNotifyEvent OnExpanded;  // at each step of it
@@ -209,7 +209,6 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   int borderWidth_ = 0;
   int alpha_ = 256;
   TColor gradColor_ = clNone, focusColor_ = clNone;
-  int captionDarken_ = -23, borderDarken_ = 60;
   float focus_ = 0;  // 0 to 1
   bool keepFocusLook_ = false;
 
