@@ -1,10 +1,9 @@
 #include "bundle/cocoa/Editor.h"
 
-#include <xcb/xcb.h>
-
 #include <QAbstractNativeEventFilter>
 #include <QGuiApplication>
 #include <QInputMethod>
+#include <QSocketNotifier>
 #include <vector>
 
 #include "bundle/cocoa/Application.h"
@@ -18,27 +17,27 @@ namespace {
 
 bool watches = false;
 
-/// Asks before each key who composes characters of several keys, and hears of the windows that plug-ins open.
-class EventWatch : public QAbstractNativeEventFilter {
+/// Asks before each key who composes characters of several keys.
+class KeyWatch : public QAbstractNativeEventFilter {
  public:
   bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override {
-    const auto& event = *static_cast<const xcb_generic_event_t*>(message);
-    switch (event.response_type & 0x7F) {
-      case XCB_KEY_PRESS:
-        QGuiApplication::inputMethod()->update(Qt::ImEnabled);
-        break;
-      case XCB_MAP_NOTIFY:
-        Editor::Adopt(reinterpret_cast<const xcb_map_notify_event_t&>(event).window);
-        break;
-      case XCB_REPARENT_NOTIFY:  // into the frame of the window manager
-        Editor::Adopt(reinterpret_cast<const xcb_reparent_notify_event_t&>(event).window);
-        break;
-      default:
-        break;
+    constexpr std::uint8_t keyPress = 2, kinds = 0x7F;
+    if ((*static_cast<const std::uint8_t*>(message) & kinds) == keyPress) {
+      QGuiApplication::inputMethod()->update(Qt::ImEnabled);
     }
     return false;
   }
 };
+
+void StartWatching() {
+  qGuiApp->installNativeEventFilter(new KeyWatch);
+  const int socket = WatchX11Windows();
+  if (socket < 0) return;
+  auto* const news = new QSocketNotifier(socket, QSocketNotifier::Read, qGuiApp);
+  QObject::connect(news, &QSocketNotifier::activated, news, [] {
+    for (const std::uintptr_t window : NewX11Windows()) Editor::Adopt(window);
+  });
+}
 
 std::vector<Editor*>& Editors() {
   static auto* editors = new std::vector<Editor*>;
@@ -48,10 +47,7 @@ std::vector<Editor*>& Editors() {
 }  // namespace
 
 Editor::Editor(View& view, const QSize& size) : view_(&view), native_(new QWindow), place_(QPoint(), size) {
-  if (!std::exchange(watches, true)) {
-    qGuiApp->installNativeEventFilter(new EventWatch);
-    WatchX11Windows(QtDisplay());
-  }
+  if (!std::exchange(watches, true)) StartWatching();
   SurviveX11Errors();
   view.Editors.push_back(this);
   Editors().push_back(this);

@@ -13,6 +13,11 @@ Display* Connection() {
   return display;
 }
 
+Display* WatchingConnection() {
+  static Display* display = XOpenDisplay(nullptr);
+  return display;
+}
+
 int IgnoreError(Display*, XErrorEvent*) { return 0; }
 
 std::vector<std::uintptr_t> WithAllAround(Display* display, Window window) {
@@ -145,11 +150,23 @@ std::vector<std::uintptr_t> X11OwnerChain(std::uintptr_t window) {
   return WithAllAround(display, owner);
 }
 
-void WatchX11Windows(Display* qtDisplay) {
-  const Window root = DefaultRootWindow(qtDisplay);
-  XWindowAttributes attributes{};
-  XGetWindowAttributes(qtDisplay, root, &attributes);
-  XSelectInput(qtDisplay, root, attributes.your_event_mask | SubstructureNotifyMask);
+int WatchX11Windows() {
+  Display* const display = WatchingConnection();
+  if (!display) return -1;
+  XSelectInput(display, DefaultRootWindow(display), SubstructureNotifyMask);
+  XFlush(display);
+  return ConnectionNumber(display);
+}
+
+std::vector<std::uintptr_t> NewX11Windows() {
+  std::vector<std::uintptr_t> windows;
+  while (XPending(WatchingConnection()) > 0) {
+    XEvent event;
+    XNextEvent(WatchingConnection(), &event);
+    if (event.type == MapNotify) windows.push_back(event.xmap.window);
+    if (event.type == ReparentNotify) windows.push_back(event.xreparent.window);  // into the window manager's frame
+  }
+  return windows;
 }
 
 }  // namespace meshlo::cocoa

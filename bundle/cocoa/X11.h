@@ -38,7 +38,10 @@ void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window);
 void SetX11Owner(Display* qtDisplay, std::uintptr_t window, std::uintptr_t owner);
 /// The owner that somebody gave to the window, and all around it.
 std::vector<std::uintptr_t> X11OwnerChain(std::uintptr_t window);
-/// From now on Qt's event filters hear of each window that appears on the screen.
-void WatchX11Windows(Display* qtDisplay);
+/// The socket of a connection that hears of each window that appears on the screen; -1 for none. Qt's own must not: it
+/// would take what is sent to the window manager for orders to its windows.
+int WatchX11Windows();
+/// Those that appeared since the last call.
+std::vector<std::uintptr_t> NewX11Windows();
 
 }  // namespace meshlo::cocoa

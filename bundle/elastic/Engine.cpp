@@ -4,6 +4,7 @@
 #include <cmath>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "bindings/abi/ElasticEngine.h"
@@ -21,22 +22,32 @@ class SpectralStretcher final : public Stretcher {
  public:
   /// The rate chooses the length of the stretcher's windows.
   SpectralStretcher(std::size_t channels, float rate)
-      : stretcher_(static_cast<std::size_t>(rate), channels, Options), window_(rate > 24000 ? 4096 : 2048) {}
+      : channels_(channels),
+        rate_(static_cast<std::size_t>(rate)),
+        window_(rate > 24000 ? 4096 : 2048),
+        stretcher_(std::in_place, rate_, channels_, Options) {}
 
-  void SetRatio(double ratio) override { stretcher_.setTimeRatio(ratio); }
-  void Reset() override { stretcher_.reset(); }
+  void SetRatio(double ratio) override {
+    // Where a sound is shortened more than that, the library reads beyond its memory for long windows.
+    constexpr double shortest = 0.125;
+    constexpr std::size_t shortWindows = 16000;
+    const std::size_t rate = ratio < shortest ? std::min(rate_, shortWindows) : rate_;
+    if (std::exchange(preparedRate_, rate) != rate) stretcher_.emplace(rate, channels_, Options);
+    stretcher_->setTimeRatio(ratio);
+  }
+  void Reset() override { stretcher_->reset(); }
   int Window() const override { return window_; }
 
   void Process(const float* const* source, std::int32_t frames, Sound& dest) override {
-    stretcher_.process(source, static_cast<std::size_t>(frames), false);
-    const int count = stretcher_.available();
+    stretcher_->process(source, static_cast<std::size_t>(frames), false);
+    const int count = stretcher_->available();
     if (count <= 0) return;
     std::vector<float*> output;
     for (auto& channel : dest) {
       channel.resize(channel.size() + static_cast<std::size_t>(count));
       output.push_back(channel.data() + channel.size() - count);
     }
-    stretcher_.retrieve(output.data(), static_cast<std::size_t>(count));
+    stretcher_->retrieve(output.data(), static_cast<std::size_t>(count));
   }
 
  private:
@@ -45,8 +56,10 @@ class SpectralStretcher final : public Stretcher {
   static constexpr int Options = RubberBandStretcher::OptionProcessOffline | RubberBandStretcher::OptionEngineFiner |
                                  RubberBandStretcher::OptionThreadingNever;
 
-  RubberBandStretcher stretcher_;
+  const std::size_t channels_, rate_;
   const int window_;
+  std::size_t preparedRate_ = rate_;
+  std::optional<RubberBandStretcher> stretcher_;
 };
 
 std::unique_ptr<Stretcher> MakeStretcher(std::size_t channels, std::int32_t mode, float rate) {

@@ -106,6 +106,7 @@ TLoadResult DecodeWithVideoLibrary(TWAVSample& sample, StringView fileName) {
     const bool worked = TryGuardedCall([&] { decoded = Decode(path, sink, rate); });
     if (sink.IsFull()) return lrOutOfMemory;
     if (!worked || !decoded) return lrUnknown;
+    if (sink.Frames() == 0) return lrNoFrames;
     sample.SetFormat(2, sfFloat);
     sample.SetSampleRate(rate);
     sink.MoveTo(sample);

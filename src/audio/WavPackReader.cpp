@@ -1,5 +1,6 @@
 #include "audio/WavPackReader.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "audio/SampleReading.h"
@@ -94,6 +95,8 @@ TLoadResult Unpack(TWAVSample& sample, TStream& stream, WavpackContext* file) {
                         static_cast<std::int32_t>(stream.Size() >> 10));
   }
   if (sample.IsEmpty()) return lrNoFrames;
+  const auto isZero = [](std::byte byte) { return byte == std::byte(); };
+  if (WavpackGetNumErrors(file) > 0 && std::ranges::all_of(sample.EditFrames(), isZero)) return lrDamaged;
 
   GuardedCall([=] { WavpackSeekTrailingWrapper(file); });
   const std::span wrapper(WavpackGetWrapperData(file), WavpackGetWrapperBytes(file));

@@ -35,6 +35,8 @@ constexpr int WavpackFloatMode = 8;
   X(WavpackGetBytesPerSample, int(WavpackContext* file)) \
   /* May write to the buffer as if it were to hold all channels of the file, not only those asked for. */ \
   X(WavpackUnpackSamples, std::uint32_t(WavpackContext* file, std::int32_t* buffer, std::uint32_t frames)) \
+  /* Of checksums. What is damaged comes as silence. */ \
+  X(WavpackGetNumErrors, int(WavpackContext* file)) \
   X(WavpackSeekTrailingWrapper, void(WavpackContext* file)) \
   X(WavpackGetWrapperBytes, std::uint32_t(WavpackContext* file)) \
   X(WavpackGetWrapperData, const std::uint8_t*(WavpackContext* file))

@@ -119,6 +119,8 @@ void TWrapperPluginForm::Form(FormReader& f) {
         &f.Add<TQuickWinControl>(u"EditorArea", [](TQuickWinControl& area) { area.SetTransparent(true); });
     form->NoEditorLabel = &f.Add<TQuickLabel>(u"NoEditorLabel", [](TQuickLabel& label) {
       label.SetAlign(alClient);
+      label.AlignWithMargins = true;
+      label.Margins.SetBounds(8, 0, 8, 0);
       label.SetOptions(loTransparent | loHCenter | loVCenter | loWordWrap | loNoClicks);
       label.SetParentFont(false);
       label.QuickFont()->SetName("P_Normal");

@@ -22,6 +22,9 @@ enum : std::uint8_t {
 namespace MidiController {
 enum : std::uint8_t { Sustain = 64, Sostenuto = 66, AllNotesOff = 123 };
 }
+constexpr bool IsPedal(std::uint8_t controller) {
+  return controller == MidiController::Sustain || controller == MidiController::Sostenuto;
+}
 
 /// status, data 1, data 2 and port, the first in the lowest bits.
 constexpr std::uint32_t PackMidi(std::uint32_t status, std::uint32_t data1, std::uint32_t data2,

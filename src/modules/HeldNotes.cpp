@@ -5,25 +5,13 @@
 namespace meshlo {
 namespace {
 
-constexpr std::size_t Most = 1024;  // of each; what comes beyond is not followed
+constexpr std::size_t Most = 1024;  // what comes beyond is not followed
 
-bool IsOf(const TModularConnection* wire, const auto& held) { return !wire || held.Wire == wire; }
-
-bool IsSamePedal(const THeldNotes::Pedal& a, const THeldNotes::Pedal& b) {
-  return a.Channel == b.Channel && a.Controller == b.Controller;
-}
+bool IsOf(const TModularConnection* wire, const THeldNotes::Note& held) { return !wire || held.Wire == wire; }
 
 }  // namespace
 
-THeldNotes::THeldNotes() {
-  notes_.reserve(Most);
-  pedals_.reserve(Most);
-}
-
-void THeldNotes::Clear() {
-  notes_.clear();
-  pedals_.clear();
-}
+THeldNotes::THeldNotes() { notes_.reserve(Most); }
 
 void THeldNotes::Start(const Note& note) {
   if (notes_.size() < Most) notes_.push_back(note);
@@ -46,22 +34,6 @@ bool THeldNotes::IsHeldBeside(const TModularConnection* wire, const Note& note) 
   return std::ranges::any_of(notes_, [&](const Note& other) {
     return !IsOf(wire, other) && other.Tag == -1 && other.Key == note.Key && other.Channel == note.Channel;
   });
-}
-
-void THeldNotes::SetPedal(const Pedal& pedal, std::uint8_t value) {
-  std::erase_if(pedals_,
-                [&](const Pedal& held) { return IsSamePedal(held, pedal) && (value == 0 || held.Wire == pedal.Wire); });
-  if (value > 0 && pedals_.size() < Most) pedals_.push_back(pedal);
-}
-
-std::optional<THeldNotes::Pedal> THeldNotes::TakePedalOf(const TModularConnection* wire) {
-  for (std::size_t i = pedals_.size(); i-- > 0;) {
-    const Pedal pedal = pedals_[i];
-    if (!IsOf(wire, pedal)) continue;
-    pedals_.erase(pedals_.begin() + static_cast<std::ptrdiff_t>(i));
-    if (std::ranges::none_of(pedals_, [&](const Pedal& other) { return IsSamePedal(other, pedal); })) return pedal;
-  }
-  return std::nullopt;
 }
 
 }  // namespace meshlo

@@ -128,6 +128,7 @@ void TModularPlugin::SetPlugin(std::unique_ptr<TVanticPlugin> plugin) {
     const std::scoped_lock hold(Map->Lock());
     plugin_.swap(plugin);
     heldNotes_.Clear();
+    heldPedals_.Clear();
     const std::scoped_lock holdEvents(waitingEventsLock_);
     waitingEvents_.clear();
   }

@@ -13,6 +13,7 @@
 #include "audio/ChannelSample.h"
 #include "graph/ModularMap.h"
 #include "modules/HeldNotes.h"
+#include "modules/HeldPedals.h"
 #include "modules/ModularPluginCallback.h"
 #include "modules/ModularPluginFormCallback.h"
 #include "modules/VanticPlugin.h"
@@ -258,7 +259,7 @@ class TModularPlugin final : public TModularModule {
   void HandleMidi(const MidiEvent& event, const TModularConnection* wire);
   void StartNote(const TNoteOn& note, const TModularConnection* wire);
   void EndNote(const TNoteOff& note, const TModularConnection* wire);
-  void SetPedal(const THeldNotes::Pedal& pedal, std::uint8_t value);
+  void SetPedal(const THeldPedals::Pedal& pedal, std::uint8_t value);
   /// Those that a wire brought, or all.
   void ReleaseHeldNotes(const TModularConnection* wire = nullptr);
   void ReleasePedals(const TModularConnection* wire);
@@ -350,6 +351,7 @@ class TModularPlugin final : public TModularModule {
   std::vector<float> spareInput_;  // for buses without an active port
   std::vector<float> spareOutput_;
   THeldNotes heldNotes_;
+  THeldPedals heldPedals_;
 
   String ownInfoText_;                       // of the plug-in
   String lastMessage_;                       // that the plug-in gave on the main thread

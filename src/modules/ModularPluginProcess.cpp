@@ -186,9 +186,9 @@ void TModularPlugin::EndNote(const TNoteOff& note, const TModularConnection* wir
   plugin_->NoteOff(note);
 }
 
-void TModularPlugin::SetPedal(const THeldNotes::Pedal& pedal, std::uint8_t value) {
-  if (pedal.Controller != MidiController::Sustain && pedal.Controller != MidiController::Sostenuto) return;
-  heldNotes_.SetPedal(pedal, value);
+void TModularPlugin::SetPedal(const THeldPedals::Pedal& pedal, std::uint8_t value) {
+  if (!IsPedal(pedal.Controller)) return;
+  heldPedals_.Set(pedal, value);
   const bool down = value >= PedalIsDown;
   if (pedal.Controller == MidiController::Sustain) {
     plugin_->SetSustain(pedal.Channel, down);
@@ -223,7 +223,7 @@ void TModularPlugin::ReleaseHeldNotes(const TModularConnection* wire) {
 }
 
 void TModularPlugin::ReleasePedals(const TModularConnection* wire) {
-  while (const auto pedal = heldNotes_.TakePedalOf(wire)) {
+  while (const auto pedal = heldPedals_.TakeOf(wire)) {
     SetPedal(*pedal, 0);
     plugin_->SendMidiMessage(0, PackMidi(MidiStatus::Controller | pedal->Channel, pedal->Controller, 0), 0);
   }

@@ -8,6 +8,7 @@
 
 #include "dsp/Kernels.h"
 #include "modules/VanticPlugin.h"
+#include "runtime/MainQueue.h"
 #include "vantic/NativePlugLibrary.h"
 
 namespace meshlo {
@@ -80,6 +81,16 @@ TVanticEngine::TVanticEngine(TVanticPlugin& owner) : owner_(&owner) {
   Version = InterfaceVersion;
   Application = HostApplication();
   Curves();  // not on the audio thread
+}
+
+TVanticEngine::~TVanticEngine() { MainQueue::Remove(this); }
+
+void TVanticEngine::ServeOnMainThread(std::function<void(TVanticPlugin&)> function) {
+  if (MainQueue::OnMainThread()) {
+    Serve(function);
+  } else {
+    MainQueue::Queue([this, function = std::move(function)] { Serve(function); }, this);
+  }
 }
 
 void TVanticEngine::GrowScratch(std::int32_t frames) {

@@ -2,8 +2,12 @@
 
 #include <array>
 #include <atomic>
+#include <functional>
+#include <map>
 #include <memory>
+#include <mutex>
 #include <string>
+#include <thread>
 #include <type_traits>
 
 #include "dsp/WaveTables.h"
@@ -28,7 +32,7 @@ class TVanticEngine final : public TVanticPlugHost {
   std::uint8_t Reserved3[120] = {};
 
   explicit TVanticEngine(TVanticPlugin& owner);
-  ~TVanticEngine() = default;
+  ~TVanticEngine();
   /// The owner goes, the host object stays: calls do nothing from now on.
   void Orphan() { owner_ = nullptr; }
   /// Under the process lock.
@@ -93,20 +97,29 @@ class TVanticEngine final : public TVanticPlugHost {
     TVanticPlugin* owner = owner_;
     return owner ? ServeForeign([&] { return function(*owner); }) : Result();
   }
+  /// For windows, and for texts that the main thread reads without a lock: on another thread it runs later.
+  void ServeOnMainThread(std::function<void(TVanticPlugin&)> function);
   std::int64_t Answer(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value);
   std::int64_t AnswerModule(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value);
   std::int64_t AnswerText(StringView text);
   std::int64_t AnswerBusName(TVanticPlugin& owner, bool input, std::int64_t index, TBusName& record);
   std::int64_t AnswerParamMenuEntry(TVanticPlugin& owner, int param, int item);
 
+  /// What a thread was answered last. It may look at it until it asks again.
+  struct Answers {
+    char Text[261] = {};
+    char16_t WideText[261] = {};
+    std::string RequestText;  // of request 61
+    char MenuText[512] = {};
+    TParamMenuEntry MenuEntry{MenuText, 0};
+  };
+  Answers& AnswersOfThread();
+
   std::atomic<TVanticPlugin*> owner_;
   std::int32_t scratchFrames_ = 0;
   std::unique_ptr<float[]> scratch_;
-  char answerText_[261] = {};
-  char16_t wideText_[261] = {};
-  std::string requestText_;  // the answer of request 61
-  char menuText_[512] = {};
-  TParamMenuEntry menuEntry_{menuText_, 0};
+  std::mutex answersLock_;  // a leaf
+  std::map<std::thread::id, Answers> answers_;
 };
 
 }  // namespace meshlo

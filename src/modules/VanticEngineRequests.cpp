@@ -53,9 +53,15 @@ std::int64_t TVanticEngine::HandleMessage(std::int64_t /*tag*/, std::int64_t req
   return Serve([&](TVanticPlugin& owner) { return Answer(owner, request, index, value); });
 }
 
+TVanticEngine::Answers& TVanticEngine::AnswersOfThread() {
+  const std::scoped_lock lock(answersLock_);
+  return answers_[std::this_thread::get_id()];
+}
+
 std::int64_t TVanticEngine::AnswerText(StringView text) {
-  CopyUtf8(answerText_, sizeof answerText_, text);
-  return AddressOf(answerText_);
+  Answers& answers = AnswersOfThread();
+  CopyUtf8(answers.Text, sizeof answers.Text, text);
+  return AddressOf(answers.Text);
 }
 
 std::int64_t TVanticEngine::AnswerBusName(TVanticPlugin& owner, bool input, std::int64_t index, TBusName& record) {
@@ -74,9 +80,10 @@ std::int64_t TVanticEngine::AnswerBusName(TVanticPlugin& owner, bool input, std:
 std::int64_t TVanticEngine::AnswerParamMenuEntry(TVanticPlugin& owner, int param, int item) {
   TParamMenuLine line;
   if (!owner.Host().GetParamMenu(param, item, line)) return 0;
-  CopyUtf8(menuText_, sizeof menuText_, line.Text);
-  menuEntry_ = {menuText_, line.Flags};
-  return AddressOf(&menuEntry_);
+  Answers& answers = AnswersOfThread();
+  CopyUtf8(answers.MenuText, sizeof answers.MenuText, line.Text);
+  answers.MenuEntry.Flags = line.Flags;
+  return AddressOf(&answers.MenuEntry);
 }
 
 /// Requests that change the plug-in or concern the graph.
@@ -85,13 +92,16 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
   const auto number = static_cast<int>(index);
   switch (request) {
     case HostRequest::ParamMenuCommand:
-      host.ParamMenuCommand(number, static_cast<int>(value));
+      ServeOnMainThread(
+          [=](TVanticPlugin& plugin) { plugin.Host().ParamMenuCommand(number, static_cast<int>(value)); });
       return 0;
     case HostRequest::EditorResized:
-      if (TBaseAudioPluginEditor* editor = owner.GetEditor(0)) {
+      ServeOnMainThread([](TVanticPlugin& plugin) {
+        TBaseAudioPluginEditor* editor = plugin.GetEditor(0);
+        if (!editor) return;
         editor->RefreshBounds();
-        host.EditorResized(false);
-      }
+        plugin.Host().EditorResized(false);
+      });
       return 0;
     case HostRequest::PluginChanged:
       if (value == PluginChange::ParamCount) return Answer(owner, HostRequest::ParamCountChanged, 0, 0);
@@ -114,7 +124,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       host.PluginChanged(PluginChangeFlag::Display, true);
       return 0;
     case HostRequest::SetDisplayName:
-      owner.DisplayName = TextOf(value);
+      ServeOnMainThread([name = TextOf(value)](TVanticPlugin& plugin) { plugin.DisplayName = name; });
       return 0;
     case HostRequest::IdleMode:
       owner.idleMode_ = value;
@@ -148,8 +158,10 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       host.LatencyChanged();
       return 0;
     case HostRequest::SetInfoText:
-      owner.module_.SetInfoText(TextOf(value));
-      host.PluginChanged(PluginChangeFlag::InfoText, true);
+      ServeOnMainThread([text = TextOf(value)](TVanticPlugin& plugin) {
+        plugin.module_.SetInfoText(text);
+        plugin.Host().PluginChanged(PluginChangeFlag::InfoText, true);
+      });
       return 0;
     case HostRequest::Sysex:
       host.OutputSysex(number, -1, reinterpret_cast<const void*>(value));
@@ -170,7 +182,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       OpenContentLibraryPage(value ? TextOf(value) : owner.module_.GetInfoText());
       return 0;
     case HostRequest::ShowParamMenu:
-      owner.ShowParamMenu(number);
+      ServeOnMainThread([number](TVanticPlugin& plugin) { plugin.ShowParamMenu(number); });
       return 0;
     default:
       return AnswerModule(owner, request, index, value);
@@ -204,9 +216,10 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
       return AnswerText(module.GetHostPath(HostFolder::Data, 0));
     case HostRequest::GetFolderWide: {
       const String path = module.GetHostPath(HostFolder::User, index);
-      const std::size_t count = std::min(path.size(), std::size(wideText_) - 1);
-      *std::copy_n(path.data(), count, wideText_) = 0;
-      return AddressOf(wideText_);
+      char16_t(&text)[261] = AnswersOfThread().WideText;
+      const std::size_t count = std::min(path.size(), std::size(text) - 1);
+      *std::copy_n(path.data(), count, text) = 0;
+      return AddressOf(text);
     }
     case HostRequest::Request32:
       host.HostRequest32(TextOf(value), index == 1);
@@ -244,10 +257,10 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
       module.HostRequest49(TextOf(value));
       return 0;
     case HostRequest::ShowPluginEditor:
-      module.ShowPluginEditor(value);
+      ServeOnMainThread([value](TVanticPlugin& plugin) { plugin.module_.ShowPluginEditor(value); });
       return 0;
     case HostRequest::SettingsVisible:
-      module.SetSettingsVisible(value != 0);
+      ServeOnMainThread([value](TVanticPlugin& plugin) { plugin.module_.SetSettingsVisible(value != 0); });
       return 0;
     case HostRequest::ShowPluginPicker:
       module.ShowPluginPicker(index, value);
@@ -259,8 +272,7 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
       host.HostRequest60(index, value);
       return 0;
     case HostRequest::Request61:
-      requestText_ = ToUtf8(host.HostRequest61(index));
-      return AddressOf(requestText_.c_str());
+      return AddressOf((AnswersOfThread().RequestText = ToUtf8(host.HostRequest61(index))).c_str());
     case HostRequest::FileDraggedOut:
       host.FileDraggedOut();
       return 0;

@@ -202,11 +202,14 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   void PrepareOutputVoices();
   std::int64_t CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugHandle);
   void PlayOutputVoice(std::int64_t handle);
-  void ReleaseOutputVoice(std::int64_t handle);
+  /// False when the voice had ended already.
+  bool ReleaseOutputVoice(std::int64_t handle);
   TOutputVoice* FindOutputVoice(std::int64_t handle) const;
+  void SendNoteEnd(const TOutputNote& note);
+  void RecycleOutputVoices();
   /// Nobody listens any more: takes the voice back and tells the plug-in.
   void EndOutputVoice(TOutputVoice& voice);
-  std::int64_t OutputVoiceEvent(const TOutputVoice& voice, std::int64_t event, std::int64_t value = 0);
+  std::int64_t OutputVoiceEvent(std::int64_t plugHandle, std::int64_t event, std::int64_t value = 0);
 
   TVanticPlug* plug_ = nullptr;
   std::unique_ptr<TVanticEngine> engine_;

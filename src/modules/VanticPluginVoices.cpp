@@ -349,6 +349,16 @@ void TVanticPlugin::PrepareOutputVoices() {
 
 std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t output, std::int64_t plugHandle) {
   const TVoiceParams levels = *params;
+  const float pitch = (levels.Final.Pitch + MiddleCCents) / Cents;
+  const float exactNote = pitch > 0 ? pitch : 0;
+  TVoiceInfo info{-1, 0, 0, 0, {}};
+  OutputVoiceEvent(plugHandle, VoiceQuery::Info, AddressOf(&info));
+  const TOutputNote note{.PlugHandle = plugHandle,
+                         .Output = output,
+                         .Tag = static_cast<std::int64_t>(module_.RealHost().NextUniqueID()),
+                         .Key = std::nearbyint(exactNote),
+                         .Colour = static_cast<std::uint8_t>(info.Colour & 15)};
+
   std::unique_lock lock(outputVoiceLock_);
   TOutputVoice* voice = outputVoices_.Reuse();
   if (!voice) {
@@ -356,74 +366,91 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
     voice = ownedOutputVoices_.back().get();
     outputVoices_.AddActive(voice);
   }
+  voice->Callback.SetParams(params, levels);
+  voice->Note = note;
+  voice->Played = false;
   lock.unlock();
 
-  const float pitch = (levels.Final.Pitch + MiddleCCents) / Cents;
-  const float exactNote = pitch > 0 ? pitch : 0;
-  voice->Callback.SetParams(params, levels);
-  voice->Played = false;
-  voice->PlugHandle = plugHandle;
-  voice->Output = output;
-  voice->Tag = static_cast<std::int64_t>(module_.RealHost().NextUniqueID());
-  voice->Note = std::nearbyint(exactNote);
-  const TVoiceInfo info = voice->Callback.GetInfo();
-  voice->Colour = info.Colour & 15;
   const bool heard = OutputVoiceStart({.Output = output,
-                                       .Tag = voice->Tag,
+                                       .Tag = note.Tag,
                                        .Velocity = ToMidiVelocity(info.Velocity),
-                                       .Colour = voice->Colour,
+                                       .Colour = note.Colour,
                                        .Length = info.Length,
                                        .Source = &voice->Callback,
-                                       .Note = voice->Note,
+                                       .Note = note.Key,
                                        .ExactNote = exactNote});
   if (heard) return AddressOf(voice);
   lock.lock();
-  voice->Tag = TVanticVoice::Free;
   outputVoices_.Release(voice);
   return -1;
 }
 
+/// Under the lock.
 TOutputVoice* TVanticPlugin::FindOutputVoice(std::int64_t handle) const {
-  const std::scoped_lock lock(outputVoiceLock_);
   auto* voice = reinterpret_cast<TOutputVoice*>(handle);
   const int index = outputVoices_.IndexOf(voice);
-  return index >= 0 && index < outputVoices_.ActiveCount ? voice : nullptr;
+  return index >= 0 && index < outputVoices_.ActiveCount && !voice->Ended ? voice : nullptr;
+}
+
+void TVanticPlugin::SendNoteEnd(const TOutputNote& note) {
+  const float velocity = FromBits(OutputVoiceEvent(note.PlugHandle, VoiceQuery::ReleaseVelocity));
+  OutputVoiceUpdate(note.Output, note.Tag, ToMidiVelocity(velocity), note.Colour, false, note.Key);
 }
 
 void TVanticPlugin::PlayOutputVoice(std::int64_t handle) {
+  std::unique_lock lock(outputVoiceLock_);
   TOutputVoice* voice = FindOutputVoice(handle);
   if (!voice) return;
   voice->Played = true;
-  const std::uint8_t velocity = ToMidiVelocity(voice->Callback.QueryEvent4());
-  OutputVoiceUpdate(voice->Output, voice->Tag, velocity, voice->Colour, false, voice->Note);
+  const TOutputNote note = voice->Note;
+  lock.unlock();
+  SendNoteEnd(note);
 }
 
-void TVanticPlugin::ReleaseOutputVoice(std::int64_t handle) {
+bool TVanticPlugin::ReleaseOutputVoice(std::int64_t handle) {
+  std::unique_lock lock(outputVoiceLock_);
   TOutputVoice* voice = FindOutputVoice(handle);
-  if (!voice) return;
-  if (!voice->Played) PlayOutputVoice(handle);
-  OutputVoiceRelease(voice->Output, voice->Tag, voice->Colour, voice->Note);
-  const std::scoped_lock lock(outputVoiceLock_);
+  if (!voice) return false;
+  voice->Ended = true;
+  const bool played = voice->Played;
+  const TOutputNote note = voice->Note;
+  lock.unlock();
+  if (!played) SendNoteEnd(note);
+  OutputVoiceRelease(note.Output, note.Tag, note.Colour, note.Key);
   voice->Callback.ClearListeners();
-  voice->Tag = TVanticVoice::Free;
-  outputVoices_.Release(voice);
+  return true;
 }
 
 void TVanticPlugin::EndOutputVoice(TOutputVoice& voice) {
-  // The record may serve another voice as soon as it is released.
-  const std::int64_t plugHandle = voice.PlugHandle;
-  ReleaseOutputVoice(AddressOf(&voice));
+  const std::int64_t plugHandle = voice.Note.PlugHandle;
+  if (!ReleaseOutputVoice(AddressOf(&voice))) return;
   const std::scoped_lock lock(processLock_);
   Ask([&] { plug_->KillOutputVoice(plugHandle); });
 }
 
+/// Notes that the plug-in sent from a thread of its own go out with the next block, and so may name a voice that has
+/// ended since.
+void TVanticPlugin::RecycleOutputVoices() {
+  constexpr int nextBlock = 2;
+  const std::scoped_lock lock(outputVoiceLock_);
+  for (int i = outputVoices_.ActiveCount - 1; i >= 0; --i) {
+    TOutputVoice& voice = *outputVoices_[i];
+    if (!voice.Ended || ++voice.BlocksSinceEnd < nextBlock) continue;
+    voice.Callback.ClearListeners();
+    voice.Ended = false;
+    voice.BlocksSinceEnd = 0;
+    outputVoices_.ReleaseAt(i);
+  }
+}
+
 void TVanticPlugin::FinishBlock() {
+  if (outputVoices_.ActiveCount > 0) RecycleOutputVoices();
   while (outputVoices_.ActiveCount > 0) {
     TOutputVoice* unheard = nullptr;
     {
       const std::scoped_lock lock(outputVoiceLock_);
       for (int i = 0; i < outputVoices_.ActiveCount && !unheard; ++i) {
-        if (outputVoices_[i]->Callback.IsAbandoned()) unheard = outputVoices_[i];
+        if (!outputVoices_[i]->Ended && outputVoices_[i]->Callback.IsAbandoned()) unheard = outputVoices_[i];
       }
     }
     if (!unheard) return;
@@ -431,9 +458,12 @@ void TVanticPlugin::FinishBlock() {
   }
 }
 
-std::int64_t TVanticPlugin::OutputVoiceEvent(const TOutputVoice& voice, std::int64_t event, std::int64_t value) {
-  const std::int64_t handle = voice.PlugHandle;
-  return Ask([&] { return plug_->OutputVoiceEvent(handle, event, value, 0); });
+std::int64_t TVanticPlugin::OutputVoiceEvent(std::int64_t plugHandle, std::int64_t event, std::int64_t value) {
+  return Ask([&] { return plug_->OutputVoiceEvent(plugHandle, event, value, 0); });
+}
+
+std::int64_t TOutputVoiceCallback::Ask(std::int64_t event, std::int64_t value) {
+  return plugin_.OutputVoiceEvent(voice_.Note.PlugHandle, event, value);
 }
 
 void TOutputVoiceCallback::SetParams(TVoiceParams* live, const TVoiceParams& copy) {
@@ -441,23 +471,15 @@ void TOutputVoiceCallback::SetParams(TVoiceParams* live, const TVoiceParams& cop
   copy_ = copy;
 }
 
-std::int32_t TOutputVoiceCallback::GetLength() {
-  return static_cast<std::int32_t>(plugin_.OutputVoiceEvent(voice_, VoiceQuery::Length));
-}
-std::int32_t TOutputVoiceCallback::GetColor() {
-  return static_cast<std::int32_t>(plugin_.OutputVoiceEvent(voice_, VoiceQuery::Colour));
-}
-float TOutputVoiceCallback::GetVelocity() { return FromBits(plugin_.OutputVoiceEvent(voice_, VoiceQuery::Velocity)); }
-float TOutputVoiceCallback::QueryEvent4() {
-  return FromBits(plugin_.OutputVoiceEvent(voice_, VoiceQuery::ReleaseVelocity));
-}
-float TOutputVoiceCallback::QueryEvent5() {
-  return FromBits(plugin_.OutputVoiceEvent(voice_, VoiceQuery::ReleaseTime));
-}
+std::int32_t TOutputVoiceCallback::GetLength() { return static_cast<std::int32_t>(Ask(VoiceQuery::Length)); }
+std::int32_t TOutputVoiceCallback::GetColor() { return static_cast<std::int32_t>(Ask(VoiceQuery::Colour)); }
+float TOutputVoiceCallback::GetVelocity() { return FromBits(Ask(VoiceQuery::Velocity)); }
+float TOutputVoiceCallback::QueryEvent4() { return FromBits(Ask(VoiceQuery::ReleaseVelocity)); }
+float TOutputVoiceCallback::QueryEvent5() { return FromBits(Ask(VoiceQuery::ReleaseTime)); }
 
 TVoiceInfo TOutputVoiceCallback::GetInfo() {
   TVoiceInfo info{-1, 0, 0, 0, {}};
-  plugin_.OutputVoiceEvent(voice_, VoiceQuery::Info, AddressOf(&info));
+  Ask(VoiceQuery::Info, AddressOf(&info));
   return info;
 }
 

@@ -67,21 +67,31 @@ class TOutputVoiceCallback final : public TVoiceCallbackIf {
   int RemoveListener(TVoiceCallbackListenerIf* listener, bool release) override;
 
  private:
+  std::int64_t Ask(std::int64_t event, std::int64_t value = 0);
+
   TVanticPlugin& plugin_;
   TOutputVoice& voice_;
   const TVoiceParams* live_ = nullptr;  // the plug-in's own record
   TVoiceParams copy_{};
 };
 
-/// Under the plug-in's output voice lock. The plug-in knows the voice by this object's address.
-struct TOutputVoice {
-  TOutputVoiceCallback Callback;
-  bool Played = false;
-  std::int64_t PlugHandle = -1;
+/// What tells the notes of a plug-in's voice outputs apart.
+struct TOutputNote {
+  std::int64_t PlugHandle = -1;  // the plug-in's
   std::int32_t Output = 0;
   std::int64_t Tag = TVanticVoice::Free;
-  float Note = 0;
+  float Key = 0;
   std::uint8_t Colour = 0;  // 0 to 15
+};
+
+/// Under the plug-in's output voice lock. The plug-in knows the voice by this object's address, which serves another
+/// one as soon as no event can name it any more.
+struct TOutputVoice {
+  TOutputVoiceCallback Callback;
+  TOutputNote Note;
+  bool Played = false;
+  bool Ended = false;
+  int BlocksSinceEnd = 0;
 
   explicit TOutputVoice(TVanticPlugin& plugin) : Callback(plugin, *this) {}
 };

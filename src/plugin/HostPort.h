@@ -1,6 +1,7 @@
 #pragma once
 
 #include "graph/ModularIO.h"
+#include "modules/HeldPedals.h"
 
 // The ports of the graph's two host nodes: outputs of the "From" node carry what the host feeds in, inputs of the "To"
 // node what it gets back.
@@ -34,6 +35,8 @@ class TTestAudioOutput final : public TModularOutput, public THostPort {
 /// A MIDI port to the host.
 class TTestEventInput final : public TModularInput, public THostPort {
  public:
+  THeldPedals Pedals;
+
   TTestEventInput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id = 0);
 };
 

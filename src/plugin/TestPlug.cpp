@@ -47,8 +47,7 @@ TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
 
 /// Once for all instances: the plug-ins of the host's maker that modules rely on.
 void TTestPlug::FindMakerPlugins() {
-  static bool found = false;
-  if (std::exchange(found, true)) return;
+  if (PluginScanner()) return;
   InitPluginScanner(PluginFolder, true);
   const String effectWrapper = ResolvePluginFile(PluginKind::NativeEffect, WrapperPluginName);
   const String generatorWrapper = ResolvePluginFile(PluginKind::NativeGenerator, WrapperPluginName);

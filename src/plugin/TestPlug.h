@@ -115,7 +115,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   /// Holds the graph lock for those below. Returns how many of the frames, from `start`, made up the block.
   std::int32_t RenderBlock(const float* source, float* destination, std::int32_t start, std::int32_t frames);
   void SendEventsToHost();
-  void FollowMidiNote(const TModularEvent& event);
+  void FollowMidi(TTestEventInput& port, const TModularEvent& event);
   void StartOutputVoice(const TTestEventInput& port, const TModularEvent& event);
   void EndOutputVoice(const TTestEventInput& port, const TModularEvent& event);
   void EndOutputVoicesOf(const TModularConnection* wire);

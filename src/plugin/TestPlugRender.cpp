@@ -56,8 +56,8 @@ std::int32_t TTestPlug::RenderBlock(const float* source, float* destination, std
 }
 
 void TTestPlug::SendEventsToHost() {
-  for (const TModularInput* input : Map->ToNode->ActiveInputs) {
-    const auto* port = dynamic_cast<const TTestEventInput*>(input);
+  for (TModularInput* input : Map->ToNode->ActiveInputs) {
+    auto* const port = dynamic_cast<TTestEventInput*>(input);
     if (!port) continue;
     for (const TModularEvent& event : port->Events.Events()) {
       switch (event.Kind) {
@@ -69,7 +69,7 @@ void TTestPlug::SendEventsToHost() {
           EndOutputVoice(*port, event);
           break;
         case ModularEventKind::MidiMessage:
-          FollowMidiNote(event);
+          FollowMidi(*port, event);
           SendMIDI(event.Midi.Status, event.Midi.Data1, event.Midi.Data2, *port);
           break;
         default:
@@ -96,12 +96,15 @@ std::int64_t TagOf(std::uint8_t channel, std::uint8_t key) { return INT64_MIN + 
 
 }  // namespace
 
-/// So that the note ends with the wire that brought it.
-void TTestPlug::FollowMidiNote(const TModularEvent& event) {
+/// So that notes end and pedals go up with the wire that brought them.
+void TTestPlug::FollowMidi(TTestEventInput& port, const TModularEvent& event) {
   const MidiEvent& midi = event.Midi;
   const int message = midi.Status & 0xF0;
-  if (message != MidiStatus::NoteOn && message != MidiStatus::NoteOff) return;
   const std::uint8_t channel = midi.Status & 15;
+  if (message == MidiStatus::Controller && IsPedal(midi.Data1)) {
+    port.Pedals.Set({event.Wire, channel, midi.Data1}, midi.Data2);
+  }
+  if (message != MidiStatus::NoteOn && message != MidiStatus::NoteOff) return;
   const std::int64_t tag = TagOf(channel, midi.Data1);
   const std::scoped_lock lock(outputVoiceLock_);
   TTestOutputVoice* const voice = outputVoices_.Find(event.Wire, tag);
@@ -134,7 +137,7 @@ void TTestPlug::EndOutputVoice(const TTestEventInput& port, const TModularEvent&
 
 /// The wire is silent from now on. A key that another wire to the port holds sounds on.
 void TTestPlug::EndOutputVoicesOf(const TModularConnection* wire) {
-  const auto* port = dynamic_cast<const TTestEventInput*>(wire->Input);
+  auto* const port = dynamic_cast<TTestEventInput*>(wire->Input);
   if (!port) return;
   const std::scoped_lock graph(Map->Lock());
   const std::scoped_lock voices(outputVoiceLock_);
@@ -142,6 +145,9 @@ void TTestPlug::EndOutputVoicesOf(const TModularConnection* wire) {
     const std::uint8_t channel = voice->Channel, note = voice->Note;
     outputVoices_.End(*voice);
     if (!outputVoices_.Holds(port, channel, note)) SendMIDI(MidiStatus::NoteOff | channel, note, 0, *port);
+  }
+  while (const auto pedal = port->Pedals.TakeOf(wire)) {
+    SendMIDI(MidiStatus::Controller | pedal->Channel, pedal->Controller, 0, *port);
   }
 }
 

@@ -4,8 +4,8 @@
 
 namespace meshlo {
 
-/// Work for the main thread. The main thread is the one that called SetMainThread last, at first the one that loaded
-/// the library. Its run loop calls RunQueued whenever it is about to wait.
+/// Work for the main thread. The main thread is the one that called SetMainThread last, as a library does while it is
+/// loaded. Its run loop calls RunQueued whenever it is about to wait.
 class MainQueue {
  public:
   using Work = std::function<void()>;

@@ -413,7 +413,9 @@ void TVST3Plugin::SetProcessingActive(bool active) {
   if (active) {
     ApplyBusArrangements();
     GuardedCall([&] { component_->setActive(true); });
-    UpdateLatency(true);  // which some know only now
+    // Some know their latency only now, and say each time that it has changed.
+    restartRequests_ &= ~kLatencyChanged;
+    UpdateLatency(true);
     GuardedCall([&] { processor_->setProcessing(true); });
     startTick_ = timeGetTime();
     processing_ = true;
@@ -491,7 +493,7 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   }
   if (flags & kMidiCCAssignmentChanged) UpdateMidiMapping();
   if (flags & (ProgramsChanged | kIoChanged)) UpdatePrograms();
-  if (flags & kLatencyChanged) LearnLatency();
+  if (flags & kLatencyChanged && !(flags & kIoChanged)) LearnLatency();  // other buses made it active anew
   if (flags & paramsChanged) NotifyPluginChanged(PluginChangeFlag::ParamCount, true);
   if (flags & ProgramsChanged) NotifyPluginChanged(PluginChangeFlag::Display, true);
 }

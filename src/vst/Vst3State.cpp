@@ -144,6 +144,10 @@ bool TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*
   bool hasController = false;
   while (chunks.More()) {
     const TChunkInfo chunk = ReadChunkHeader(chunks);
+    if (!chunk.IsWhole && (chunk.ID == ComponentState || chunk.ID == ControllerState)) {
+      ReportStateError(SettingFailed, ComponentLost);
+      return false;
+    }
     switch (chunk.ID) {
       case Options: {
         const auto bytes = ReadChunkData(chunks, chunk, OptionRecordSize);

@@ -108,7 +108,10 @@ void TCustomForm::CreateWnd() {
 void TCustomForm::DisposeHandle() {
   Super::DisposeHandle();
   if (!nativeWindow_) return;
-  if (fullScreenForm == this) fullScreenForm = nullptr;
+  if (fullScreenForm == this) {
+    fullScreenForm = nullptr;
+    fullScreenRequested = false;
+  }
   if (Application) Application->ForgetInput(this);
   Cocoa.QNObjectDispose(std::exchange(nativeWindow_, nullptr));
   active_ = false;

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <filesystem>
 
 #include "audio/AIFFReader.h"
@@ -263,6 +264,36 @@ TEST_F(SampleImport, TakesMarkersFromASliceGrid) {
   const std::string grid = Grid(7, {22050}, {});
   ApplySliceGrid(Sample, std::as_bytes(std::span(grid)));
   EXPECT_THAT(Shown(), ElementsAre("24000 "));
+}
+
+TEST_F(SampleImport, RefusesFilesOfWhichNothingIsLeft) {
+  const std::string packed = (Folder.Path() / "sound.wv").string();
+  MakeSound((Folder.Path() / "sound.wav").string(), 2, 30000);
+  Pack((Folder.Path() / "sound.wav").string(), packed);
+  const Bytes good = ReadFile(Folder.File(u"sound.wv"));
+  const auto load = [&](std::span<const std::byte> file) {
+    ReplaceFile(Folder.File(u"sound.wv"), file);
+    return LoadSampleFile(Sample, Folder.File(u"sound.wv"));
+  };
+  // Blocks of files that older versions wrote have no checksum of their own, only one of the values in them.
+  Bytes damaged = good;
+  for (std::size_t block = 0, size; block + 32 < damaged.size(); block += size) {
+    std::uint32_t rest;
+    std::memcpy(&rest, &damaged[block + 4], sizeof rest);
+    size = 8 + rest;
+    damaged[block + 27] &= ~std::byte{0x10};
+    damaged[block + size - 6] = std::byte{0};  // the kind of its last part
+    if (block == 0) {
+      damaged[size * 3 / 4] ^= std::byte{0x55};
+      EXPECT_EQ(load(damaged), lrLoaded) << "the others are there";
+      EXPECT_EQ(Sample.Length(), 30000);
+    } else {
+      damaged[block + size * 3 / 4] ^= std::byte{0x55};
+    }
+  }
+  EXPECT_NE(load(damaged), lrLoaded);
+  EXPECT_NE(load(std::span(good).first(200)), lrLoaded);
+  EXPECT_TRUE(Sample.IsEmpty());
 }
 
 TEST_F(SampleImport, SurvivesDamagedFiles) {

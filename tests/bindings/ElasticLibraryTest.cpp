@@ -62,6 +62,10 @@ TEST(ElasticLibrary, ChangesLengthAndPitchApart) {
   for (int i = Rate / 3; i < Rate * 2 / 3; ++i) {
     source[i] = static_cast<float>(0.5 * std::sin(2 * std::numbers::pi * Frequency * i / Rate));
   }
+  // Whoever reads beyond their memory is to find no sound there.
+  for (std::size_t size = 512; size <= 65536; size *= 2) {
+    std::vector<std::vector<double>>(64, std::vector<double>(size, std::nan("")));
+  }
   IElasticEngine* const engine = CreateElProV3(Block, 2, 0, Rate, 0.1f);
   ASSERT_NE(engine, nullptr);
   struct Case {

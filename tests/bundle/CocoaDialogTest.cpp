@@ -63,7 +63,7 @@ TEST_F(CocoaDialog, MenusReportTheChosenItemUnlessItIsDisabled) {
     for (const BridgeHandle object : {recent, submenu, menu}) Cocoa.QNObjectDispose(object);
   };
   choose(u"R&D.ovs");
-  choose(u"Open");
+  Cocoa.QNMenuPopup(menu, 10, 10);
   EXPECT_EQ(recentEvents.Count(FiredEvent), 2) << "and the choice may end the menu";
   Cocoa.QNObjectDispose(open);
 }

@@ -1,20 +1,12 @@
 #include <random>
 
 #include "bundle/CocoaFixture.h"
-#include "support/VirtualDisplay.h"
+#include "support/DisplayFixture.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
 
-/// On a real X server.
-class CocoaDisplay : public CocoaTest {
- protected:
-  void SetUp() override {
-    static const bool running = StartVirtualDisplay();
-    ASSERT_TRUE(running);
-    CocoaTest::SetUp();
-  }
-};
+using CocoaDisplay = Displayed<CocoaTest>;
 
 /// A plug-in's own window, in the corner of one of ours.
 class ForeignEditor {

@@ -164,7 +164,9 @@ TEST_F(DragOut, ErrorsOfTheOwnerEndTheDrag) {
     source_->SaveFileBeforeDrag = early;
     source_->Thumbnail = picture_.get();
     bool dragged = false;
-    EXPECT_THROW(Drag(DropEffect::Copy, [&] { dragged = true; }), Exception);
+    Meanwhile = [&] { dragged = true; };
+    if (!early) Cocoa.QNPrepareDrag(DropEffect::Copy);  // the next drag would take what this one leaves
+    EXPECT_THROW(source_->Execute(), Exception);
     EXPECT_EQ(dragged, !early);
     EXPECT_EQ(source_->Thumbnail, nullptr);
   }
@@ -229,7 +231,12 @@ TEST_F(DisplayedDrag, FilesAreWrittenWhenTheMouseLetsThemGo) {
 }
 
 /// Thumbnails in the hand, at three scales, to look at.
-class DragPictures : public DragOut, public ::testing::WithParamInterface<float> {};
+class DragPictures : public DragOut, public ::testing::WithParamInterface<float> {
+  void TearDown() override {
+    DefaultDispMetrics->SetSinglePPI(96);
+    DragOut::TearDown();
+  }
+};
 
 TEST_P(DragPictures, OfThumbnails) {
   const int ppi = static_cast<int>(96 * GetParam());

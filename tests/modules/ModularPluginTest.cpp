@@ -503,6 +503,50 @@ TEST_F(ModularPluginTest, ChangesWhileItPlays) {
   }
 }
 
+TEST_F(ModularPluginTest, AnswersThreadsOfThePluginWhileItPlays) {
+  MainQueue::SetMainThread();
+  TModularPlugin& tone = Add("Tone", 3);
+  TModularPlugin& player = Add("Tone", 3);
+  player.AllOutputs.back()->ConnectTo(tone.VoiceInput());
+  tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+  TVanticPlugHost& host = player.Plugin()->HostObject();
+  const auto work = [&](const std::string& name) {
+    const TVoiceParams levels{{0, 1, 6000, {}}, {0, 1, 0, {}}};
+    TVoiceParams own = levels;
+    for (int i = 0; i < 300; ++i) {
+      host.HandleMessage(0, HostRequest::SetDisplayName, 0, AddressOf(name.c_str()));
+      host.HandleMessage(0, HostRequest::SetInfoText, 0, AddressOf(name.c_str()));
+      const auto answer = host.HandleMessage(0, HostRequest::StoredFileName, 0, AddressOf(name.c_str()));
+      ASSERT_EQ(reinterpret_cast<const char*>(answer), name);
+      const std::int64_t voice = host.CreateOutputVoice(&own, 0, 0);
+      host.PlayOutputVoice(voice);
+      host.ReleaseOutputVoice(voice);
+    }
+  };
+  {
+    const AudioThread audio([&] {
+      Graph.Map.Tick();
+      Render();
+    });
+    std::thread first(work, "a name that is longer than short ones"),
+        second(work, "another one, which is longer still");
+    for (int i = 0; i < 300; ++i) {
+      MainQueue::RunQueued();
+      player.Plugin()->UpdatePluginInfo();
+      EXPECT_FALSE(player.Plugin()->DisplayName.empty());
+      EXPECT_FALSE(player.GetInfoText().empty());
+    }
+    first.join();
+    second.join();
+  }
+  for (int block = 0; block < 3; ++block) Render();
+  int voices = 0, outputVoices = 0;
+  player.Plugin()->GetVoiceCounts(voices, outputVoices);
+  EXPECT_EQ(outputVoices, 0);
+  tone.Plugin()->GetVoiceCounts(voices, outputVoices);
+  EXPECT_EQ(voices, 0);
+}
+
 TEST_F(ModularPluginTest, PlaysNotesWithoutAllocating) {
   TestModule& keys = Graph.Add(u"Keys", 0, 0);
   keys.AddIO(std::make_unique<TModularOutput>(&keys, u"Notes", PortType::Event, 16));

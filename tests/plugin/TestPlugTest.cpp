@@ -4,6 +4,7 @@
 #include <map>
 #include <random>
 
+#include "hosting/Midi.h"
 #include "plugin/PlugFixture.h"
 #include "support/AllocationCounter.h"
 #include "support/AudioThread.h"
@@ -139,29 +140,31 @@ TEST_F(TestPlugTest, PassesNotesBetweenMidiPorts) {
   EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x90, 100), sent(0x80, 0))) << "the note ends with its wire";
 }
 
-TEST_F(TestPlugTest, EndsOnlyTheNotesOfTheWireThatGoes) {
+TEST_F(TestPlugTest, EndsOnlyWhatTheWireHeldThatGoes) {
   Load(state::Version() + state::HostPort(1, 1, 5, 0, 1, u"A") + state::HostPort(2, 1, 5, 0, 2, u"B") +
        state::HostPort(3, 1, 4, 0, 5, u"Out") + state::Connection(3, 1, 1, false, 1) +
        state::Connection(3, 2, 1, false, 1) + state::End());
-  const auto play = [&](std::uint8_t port, std::uint8_t key) {
-    const TMidiMessage note{0x90, key, 100, port};
-    Plug.ReceiveMIDI(&note);
+  const auto play = [&](std::uint8_t port, std::uint8_t key, std::uint8_t status = 0x90) {
+    const TMidiMessage message{status, key, 100, port};
+    Plug.ReceiveMIDI(&message);
     Render(16);
   };
   play(1, 60);
   play(1, 62);
   play(2, 62);
   play(2, 64);
+  play(1, MidiController::Sustain, 0xB0);
   TModularMap& map = Plug.GetMap();
   map.FindPortByID(1)->DisconnectAll();
   const auto sent = [](std::uint8_t status, std::uint8_t key, std::uint8_t velocity) {
     return "SendMIDIOut 7 " + std::to_string(std::bit_cast<std::uint32_t>(TMidiMessage{status, key, velocity, 5}));
   };
   const std::vector<std::string> calls = Host.Calls("SendMIDIOut");
-  ASSERT_EQ(calls.size(), 5u) << "the other wire holds 62, too";
-  EXPECT_EQ(calls[4], sent(0x80, 60, 0));
+  ASSERT_EQ(calls.size(), 7u) << "the other wire holds 62, too";
+  EXPECT_EQ(calls[5], sent(0x80, 60, 0));
+  EXPECT_EQ(calls[6], sent(0xB0, MidiController::Sustain, 0));
   map.FindPortByID(2)->DisconnectAll();
-  EXPECT_EQ(Host.Calls("SendMIDIOut").size(), 7u);
+  EXPECT_EQ(Host.Calls("SendMIDIOut").size(), 9u);
 }
 
 TEST_F(TestPlugTest, LeavesNoNoteHangingWhileWiresComeAndGo) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <string>
 #include <utility>
 #include <vector>
@@ -45,7 +46,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
     if (link) LinkedParams.push_back(param);
   }
   void ParamValueChanged(TModularPlugin&, int param, float value) override { ParamChanges.emplace_back(param, value); }
-  std::uint64_t NextUniqueID() override { return 0; }
+  std::uint64_t NextUniqueID() override { return ++lastId_; }
   String GetThumbnailAlias(StringView name) override { return String(name); }
   void SaveModulePreset(TModularPlugin&, bool, std::int64_t) override {}
   std::int64_t HostRequest53() override { return 0; }
@@ -56,7 +57,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   void SetMenuAsTree(bool) override {}
   String HostRequest14(StringView) override { return {}; }
   void HostRequest16(std::int64_t, std::int64_t) override {}
-  String HostRequest28(StringView) override { return {}; }
+  String HostRequest28(StringView text) override { return String(text); }
   void HostRequest32(StringView, bool) override {}
   void HostRequest42(StringView, std::int64_t) override {}
   void HostRequest43(StringView) override {}
@@ -103,6 +104,9 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   String GetSharedDataPath() override { return {}; }
   String HostRequest92() override { return {}; }
   std::uint32_t GetHostValue() override { return 0; }
+
+ private:
+  std::atomic<std::uint64_t> lastId_ = 0;
 };
 
 /// One of the sample plug-ins.

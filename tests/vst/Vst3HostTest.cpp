@@ -161,6 +161,9 @@ TEST_F(Vst3Host, LearnsTheLatencyWhenItActivates) {
   probe_->Handler->restartComponent(vst3::kLatencyChanged);
   plugin_->Idle();
   EXPECT_EQ(plugin_->Latency, 64);
+  probe_->Calls.clear();
+  plugin_->Idle();
+  EXPECT_THAT(probe_->Calls, testing::IsEmpty()) << "again and again";
 }
 
 TEST_F(Vst3Host, TellsTheMusicalTimeOfNotes) {
@@ -226,6 +229,20 @@ TEST_F(Vst3Host, APresetCountsMoreThanWhatWasSetBefore) {
   plugin_->SetParamValue(level, 1, false, false);
   EXPECT_TRUE(plugin_->LoadVstPreset(preset));
   EXPECT_EQ(plugin_->GetParamValue(level), 0.5f);
+}
+
+TEST_F(Vst3Host, KeepsItsSettingsWhenASavedStateIsCutOff) {
+  const int level = plugin_->ParamIndexOf(Vst3Probe::Level);
+  plugin_->SetParamValue(level, 0.5f, false, false);
+  Process();
+  TMemoryStream state;
+  ASSERT_TRUE(plugin_->SaveRestoreState(state, true, false));
+  plugin_->SetParamValue(level, 0.25f, false, false);
+  Process();
+  constexpr std::size_t halfOfTheComponent = 4 + (12 + 64) + 12 + 4;
+  TMemoryStream cut(std::as_const(state).Bytes().first(halfOfTheComponent));
+  EXPECT_FALSE(plugin_->SaveRestoreState(cut, false, false));
+  EXPECT_EQ(Process(), 0.0625f);
 }
 
 TEST_F(Vst3Host, MenusOutliveTheirPluginAndGiveItsTargetsBack) {

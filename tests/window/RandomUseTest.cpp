@@ -191,4 +191,19 @@ TEST_F(RandomUse, LeavesNothingThatIsGoneInUse) {
   }
   const TBridgeList windows(Cocoa.QNApplicationGetWindows(Application->Handle()));
   EXPECT_EQ(windows->Count, 0);
+
+  // The answers for menus that never opened would go to those of the next test.
+  struct Listener {
+    int Clicks = 0;
+    void Click(TObject*) { ++Clicks; }
+  } listener;
+  const Owned<TPopupMenu> menu(New<TPopupMenu>(nullptr));
+  auto* const item = New<TMenuItem>(menu.get());
+  item->SetCaption(u"Item");
+  item->OnClick = On<&Listener::Click>(&listener);
+  menu->Items()->Add(item);
+  for (int before = -1; before != listener.Clicks;) {
+    before = listener.Clicks;
+    menu->Popup(0, 0);
+  }
 }

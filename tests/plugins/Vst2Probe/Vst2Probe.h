@@ -13,7 +13,7 @@ struct Vst2Probe {
   int Programs = 2;
   int Pins = 4;
   std::int32_t PinArrangement = -1;  // that they tell, if any
-  bool CrashInChunk = false;  // that it gives
+  bool CrashInChunk = false;         // that it gives
   bool CrashInSetChunk = false;
   bool CrashInProcess = false;
   int Latency = 0;
