@@ -3,6 +3,7 @@
 #include <semaphore.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
@@ -177,19 +178,46 @@ class EndSignals {
   EndSignals(const EndSignals&) = delete;
   EndSignals& operator=(const EndSignals&) = delete;
 
+  /// Nobody may be there to answer a question.
+  bool Came() const { return came_; }
+
  private:
   static constexpr int Signals[] = {SIGINT, SIGTERM, SIGHUP};
   static inline sem_t Arrived{};  // the one thing of these that a signal handler may touch
 
-  std::jthread thread_{[](std::stop_token stop) {
+  std::atomic<bool> came_ = false;
+  std::jthread thread_{[this](std::stop_token stop) {
     while (true) {
       while (::sem_wait(&Arrived) != 0) {
       }
       if (stop.stop_requested()) return;
+      came_ = true;
       MainQueue::Queue([] { Cocoa.QNApplicationTerminate(Application->Handle()); });
     }
   }};
 };
+
+/// The work is not lost to a full disk while the user can make room for it.
+void SaveProject(Session& session, const std::string& file, const EndSignals& signals) {
+  while (true) {
+    try {
+      return session.SaveState(file);
+    } catch (const Exception& error) {
+      if (signals.Came()) throw;
+      int answer = AlertAnswer::Cancel;
+      MainQueue::Queue(
+          [&] {
+            const String question = error.Message() + u"\n\nThe project is not saved.";
+            answer = MessageDlg(question, AlertType::Error, AlertButton::Retry | AlertButton::Cancel);
+            Cocoa.QNApplicationTerminate(Application->Handle());
+          },
+          &answer);
+      Cocoa.QNApplicationRun(Application->Handle());  // a signal ends the question, too
+      MainQueue::Remove(&answer);
+      if (answer != AlertAnswer::Retry) throw;
+    }
+  }
+}
 
 /// Until two pictures in a row are the same.
 void TakePicture(const EditorWindow& window, const std::string& file) {
@@ -256,16 +284,16 @@ void Edit(const Options& options) {
   }
   const Desk desk(session, size, interactive);
   const Playback playback(session, options.Block);
-  std::optional<EndSignals> signals;  // until the project is saved: a second signal must not stop that
-  if (interactive) {
-    signals.emplace();
-    if (!messages.empty())
-      MainQueue::Queue([messages] { MessageDlg(ToUtf16(messages), AlertType::Warning, AlertButton::Ok); });
-    Cocoa.QNApplicationRun(Application->Handle());
-  } else {
+  if (!interactive) {
     TakePicture(desk.Window(), options.Picture);
+    if (!options.Save.empty()) session.SaveState(options.Save);
+    return;
   }
-  if (!options.Save.empty()) session.SaveState(options.Save);
+  const EndSignals signals;  // until the project is saved: a second signal must not stop that
+  if (!messages.empty())
+    MainQueue::Queue([messages] { MessageDlg(ToUtf16(messages), AlertType::Warning, AlertButton::Ok); });
+  Cocoa.QNApplicationRun(Application->Handle());
+  if (!options.Save.empty()) SaveProject(session, options.Save, signals);
 }
 
 }  // namespace meshlo::host

@@ -50,7 +50,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
 
   /// The musical time at the start of the block that is rendered.
   struct Position {
-    double Quarters = 0;
+    Relaxed<double> Quarters = 0;  // editors ask for it, too
     std::int64_t Samples = 0;
   };
   const Position& SongTime() const { return position_; }

@@ -162,7 +162,8 @@ void TVanticWrapper::RenderGenerator(float* destination, std::int32_t& frames) {
 void TVanticWrapper::AdvancePosition(std::int32_t frames) {
   if (!playing_) return;
   position_.Samples += frames;
-  position_.Quarters += frames * settings_.Tempo / (60.0 * std::max(1, settings_.SampleRate));
+  const double quarters = frames * settings_.Tempo / (60.0 * std::max(1, settings_.SampleRate));
+  position_.Quarters = position_.Quarters + quarters;
 }
 
 /// Not under the render lock: the host may wait for its audio thread.

@@ -66,6 +66,4 @@ bool InstallBridgeMemoryManager() {
 
 void RestoreMemoryManager() { heap = {}; }
 
-const MemoryManager& SharedHeap() { return heap; }
-
 }  // namespace meshlo

@@ -89,7 +89,6 @@ class TVanticPlugin final : public TBaseAudioPlugin {
 
   bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
   bool LoadFile(StringView fileName, bool asData) override;
-  bool MatchesPluginInfo(const TPluginRecord& record) override;
   String GetCategoryName() override;
   String GetDescription() override;
   String GetNoteName(int note) override;

@@ -413,7 +413,9 @@ void TVST3Plugin::SetProcessingActive(bool active) {
   if (active) {
     ApplyBusArrangements();
     GuardedCall([&] { component_->setActive(true); });
-    UpdateLatency(true);  // which some know only now
+    // Some know their latency only now, and say each time that it has changed.
+    restartRequests_ &= ~kLatencyChanged;
+    UpdateLatency(true);
     GuardedCall([&] { processor_->setProcessing(true); });
     startTick_ = timeGetTime();
     processing_ = true;
@@ -491,7 +493,7 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   }
   if (flags & kMidiCCAssignmentChanged) UpdateMidiMapping();
   if (flags & (ProgramsChanged | kIoChanged)) UpdatePrograms();
-  if (flags & kLatencyChanged) LearnLatency();
+  if (flags & kLatencyChanged && !(flags & kIoChanged)) LearnLatency();  // other buses made it active anew
   if (flags & paramsChanged) NotifyPluginChanged(PluginChangeFlag::ParamCount, true);
   if (flags & ProgramsChanged) NotifyPluginChanged(PluginChangeFlag::Display, true);
 }
@@ -531,16 +533,6 @@ void TVST3Plugin::NotifyChannelContext(std::span<const char* const> keys) {
   channelInfo_->setInt("channel color", ToArgb(static_cast<std::uint32_t>(Host().GetChannelValue(2))));
   channelInfo_->setInt("channel index", Host().GetChannelValue(1) + 1);
   GuardedCall([&] { infoListener_->setChannelContextInfos(channelInfo_.get()); });
-}
-
-void TVST3Plugin::ChannelInfoChanged(int kind) {
-  static constexpr const char* keys[] = {"name",      "index",     "color",     "selected",    "focused",
-                                         "main",      "volume",    "pan",       "mute",        "solo",
-                                         "sendcount", "sendlevel", "maxVolume", "maxSendlevel"};
-  constexpr int mute = 8;  // tells of both mute and solo, so the kinds behind it stand one further
-  if (kind < 0 || kind > 12) return NotifyChannelContext({});
-  const auto first = static_cast<std::size_t>(kind > mute ? kind + 1 : kind);
-  NotifyChannelContext(std::span(keys).subspan(first, kind == mute ? 2 : 1));
 }
 
 void TVST3Plugin::AddHostParamMenuItems(TMenuItemList& items, int index) {

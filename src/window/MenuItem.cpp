@@ -260,8 +260,7 @@ TCustomImageList* TMenuItem::GetImageList() const {
 }
 
 void TMenuItem::AdvancedDrawItem(TCanvas* canvas, const TRect& rect, std::uint16_t state) {
-  const TMenu* menu = GetParentMenu();
-  if (!menu || !(menu->OwnerDraw() || GetImageList())) return;
+  if (!GetParentMenu() || !GetImageList()) return;
   DrawItem(canvas, rect, state & 1);
   OnAdvancedDrawItem(this, canvas, rect, state);
 }

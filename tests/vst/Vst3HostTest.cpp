@@ -161,6 +161,9 @@ TEST_F(Vst3Host, LearnsTheLatencyWhenItActivates) {
   probe_->Handler->restartComponent(vst3::kLatencyChanged);
   plugin_->Idle();
   EXPECT_EQ(plugin_->Latency, 64);
+  probe_->Calls.clear();
+  plugin_->Idle();
+  EXPECT_THAT(probe_->Calls, testing::IsEmpty()) << "again and again";
 }
 
 TEST_F(Vst3Host, TellsTheMusicalTimeOfNotes) {

@@ -12,10 +12,8 @@ class TQuickSheetProps {
  public:
   TQuickSheetSelector* Selector() const { return selector_; }
   void SetSelector(TQuickSheetSelector* value);
-  /// Its place among the tabs: pages are ordered by it.
-  int SheetIndex() const { return sheetIndex_; }
+  /// The place among the tabs: pages are ordered by it.
   void SetSheetIndex(int value);
-  /// The tab's.
   const String& BtnHint() const { return btnHint_; }
   void SetBtnHint(const String& value);
   virtual TQuickWinControl& Sheet() = 0;

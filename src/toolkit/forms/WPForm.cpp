@@ -5,6 +5,7 @@
 #include <climits>
 
 #include "platform/SnapRect.h"
+#include "raster/SystemColors.h"
 #include "toolkit/forms/NewCaption.h"
 #include "window/Application.h"
 #include "window/Screen.h"
@@ -385,11 +386,6 @@ void TUnpaintedWPForm::DoHide() {
   FocusNextSibling();
 }
 
-void TWPForm::CreateNew(TComponent* owner) {
-  Super::CreateNew(owner);
-  Wallpaper.Owner = this;
-}
-
 void TWPForm::Dispatch(TMessage& message) {
   const TControlWatch self(this);
   Super::Dispatch(message);
@@ -398,10 +394,7 @@ void TWPForm::Dispatch(TMessage& message) {
 
 void TWPForm::PaintBackground() {
   TDIB& image = *QuickCanvas().DIB;
-  TWallpaper wallpaper = Wallpaper;
-  if (Options & wpPlainBackground) wallpaper.Image = nullptr;
-  wallpaper.Borders = FrameMargins();
-  wallpaper.Draw(image, Width(), Height(), 256);
+  image.FillRectAlpha(image.ClipRect(), PixelOf(Color()));
   OnPaint(this);
 }
 

@@ -60,7 +60,10 @@ struct Component final : Object<IComponent, IAudioProcessor> {
     return kResultOk;
   }
   tresult setActive(TBool state) override {
-    if (state) Latency = probe.Latency;
+    if (state) {
+      Latency = probe.Latency;
+      if (probe.Handler) probe.Handler->restartComponent(kLatencyChanged);
+    }
     return Called(state ? "active" : "inactive");
   }
   tresult setState(IBStream* state) override {
