@@ -75,6 +75,7 @@ void TPanZoomScene::ShowWishedView() {
     minimap_->Restore({left, top, left + scaled(view.MapWidth), top + scaled(view.MapHeight)}, size,
                       static_cast<TMinimapCorner>(view.MapCorner <= 4 ? view.MapCorner : 3), view.MapVisible != 0);
     history_.LoadState(view.History, metrics.Scale);
+    if (!IsFitAllOnTop()) RecordView();  // this window may show less, or more
   } else {
     SetZoom(1, 1);
     BringContentIntoView();

@@ -1,12 +1,16 @@
 #include "plugindb/PluginScanner.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
+#include <map>
 #include <utility>
 
 #include "platform/Files.h"
 #include "platform/Progress.h"
 #include "plugindb/GenericFormat.h"
 #include "plugindb/NativeFormat.h"
+#include "runtime/DiskName.h"
 #include "runtime/MainQueue.h"
 #include "settings/HostPaths.h"
 #include "settings/Translation.h"
@@ -18,6 +22,19 @@ constexpr std::uint8_t UserFolder = 0, InstalledFolder = 1;
 constexpr std::uint32_t DatabasePath = 1022, ArchivePath = 1038;
 
 TPluginScanner* programScanner = nullptr;  // stays when the process ends, as the formats do
+
+/// Links in the search folders may lead to one file in several ways. The first that is asked about stands for all.
+class OtherWays {
+ public:
+  bool Contain(const TPluginFileInfo& file) {
+    struct stat info {};
+    if (::stat(DiskName(file.FileName).c_str(), &info) != 0) return false;
+    return firstWays_.try_emplace({info.st_dev, info.st_ino}, file.FileName).first->second != file.FileName;
+  }
+
+ private:
+  std::map<std::pair<dev_t, ino_t>, String> firstWays_;
+};
 
 }  // namespace
 
@@ -117,12 +134,15 @@ void TPluginScanner::ScanInternal(unsigned options) {
   const bool afresh = options & ScanOption::Afresh;
   if (!afresh) PresetList.LoadExistingPresets();
   const std::vector<TPluginFileInfo> known = PresetList.CollectFiles();
+  OtherWays otherWays;
   if (!afresh) {
     EnsurePluginsStillExist();
+    PresetList.RemoveFiles([&](TPluginPresetInfo&, TPluginFileInfo& file) { return otherWays.Contain(file); });
     RemoveUnverifiedFiles(options & ScanOption::RetryFailures);
   }
 
   std::vector<TPluginFileInfo> files = FindPlugins();
+  std::erase_if(files, [&](const TPluginFileInfo& file) { return otherWays.Contain(file); });
   if (Scanning) files = VerifyPlugins(files, known, options);
   if (Scanning) {
     Log(u"Add plugins to list");

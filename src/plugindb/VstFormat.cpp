@@ -55,15 +55,6 @@ class PluginFileSearch {
   std::set<fs::path> seen_;  // links may lead back
 };
 
-/// Several search folders may have links to one folder.
-bool IsAmong(std::span<const TPluginFileInfo> files, const TPluginFileInfo& file) {
-  return std::ranges::any_of(files, [&file](const TPluginFileInfo& other) {
-    std::error_code error;
-    return other.Date == file.Date && other.Size == file.Size &&
-           fs::equivalent(DiskName(other.FileName), DiskName(file.FileName), error);
-  });
-}
-
 }  // namespace
 
 void TPluginFormatVST::CreateFileInfo(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) {
@@ -80,7 +71,7 @@ void TPluginFormatVST::CreateFileInfo(StringView folder, std::int32_t kind, std:
     file.Arch = architecture;
     file.Date = GetPluginFileDate(file);
     file.Size = GetPluginFileSize(file);
-    if (!IsAmong(files, file)) files.push_back(std::move(file));
+    files.push_back(std::move(file));
   }
 }
 

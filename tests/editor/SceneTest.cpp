@@ -153,6 +153,11 @@ TEST_F(Scenes, ViewsAreKeptInProjects) {
   EXPECT_EQ(scene_->Minimap()->Corner(), TMinimapCorner::TopRight);
   EXPECT_EQ(scene_->GetViewState().size(), state.size());
 
+  scene_->SetBounds(0, 0, scene_->Width() / 2, scene_->Height());
+  scene_->SetViewState(state);
+  scene_->UpdateHint();
+  EXPECT_EQ(scene_->GetZoomRects().Current.Right, scene_->VisibleSceneRect().Right) << "of a smaller window";
+
   std::vector<std::byte> damaged(324, std::byte{0xFF});
   damaged[0] = std::byte{1};
   damaged[1] = damaged[2] = damaged[3] = std::byte{0};

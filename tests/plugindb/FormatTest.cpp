@@ -100,19 +100,6 @@ TEST(PluginFormats, ListLibrariesAndBundles) {
   EXPECT_EQ(identity.Kind, PluginKind::None);
 }
 
-TEST(PluginFormats, ListAPluginOnceThatSeveralSearchFoldersLinkTo) {
-  const TemporaryFolder place, folder, other;
-  Copy(TestPluginsDir() + "/Vst2Probe.so", place.Path() / "Probe.so");
-  Copy(TestPluginsDir() + "/Vst2Probe.so", other.Path() / "Copy.so");
-  for (const auto* search : {&folder, &other}) fs::create_directory_symlink(place.Path(), search->Path() / "linked");
-  TPluginFormatVST2 format;
-  std::vector<TPluginFileInfo> files;
-  for (const auto* search : {&folder, &other}) format.CreateFileInfo(search->File(u""), PluginKind::Vst2Effect, files);
-  ASSERT_EQ(files.size(), 2u);
-  EXPECT_EQ(files[0].Name, u"Probe");
-  EXPECT_EQ(files[1].Name, u"Copy");
-}
-
 TEST(PluginFormats, TellWhetherTwoFilesAreOnePlugin) {
   const TPluginFormatVST2 vst2;
   const TPluginFormatVST3 vst3;

@@ -95,6 +95,16 @@ TEST_F(ScannerTest, LoadsOnlyWhatIsNewOrChanged) {
   EXPECT_TRUE(DirectoryExists(Installed(u"Effects")));
 }
 
+TEST_F(ScannerTest, KnowsAPluginOnceThoughLinksLeadToIt) {
+  folders_.Add("Delay");
+  std::filesystem::create_directory_symlink(folders_.Path() / ".vst", folders_.Path() / "linked");
+  scanner_.SearchPaths.AddPath({folders_.File(u"linked"), PluginKind::Vst2Effect});
+  EXPECT_THAT(Scan(), ElementsAre("Delay"));
+  std::filesystem::create_symlink("Delay.so", folders_.Path() / ".vst/Another.so");
+  EXPECT_THAT(Scan(), IsEmpty());
+  EXPECT_THAT(Stored(), ElementsAre(Pair("The Delay", ScanFlag::Verified)));
+}
+
 TEST_F(ScannerTest, LooksWhereTheSettingsSayNow) {
   scanner_.AutoReloadSearchPaths = true;
   scanner_.OnLog = {};
