@@ -8,10 +8,12 @@
 #include <csignal>
 #include <cstdlib>
 #include <optional>
+#include <string_view>
 #include <thread>
 
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
+#include "bindings/abi/ScreenMetric.h"
 #include "controls/NameEdit.h"
 #include "host/EditorWindow.h"
 #include "host/PluginPicker.h"
@@ -260,10 +262,17 @@ std::string BuildProject(Session& session, const Options& options, bool interact
 }  // namespace
 
 void Edit(const Options& options) {
-  const auto has = [](const char* variable) { return std::getenv(variable) && *std::getenv(variable); };
-  if (options.Picture.empty() && !has("DISPLAY") && !has("WAYLAND_DISPLAY"))
+  const auto valueOf = [](const char* variable) {
+    const char* const value = std::getenv(variable);
+    return std::string_view(value ? value : "");
+  };
+  const auto need = [&](bool display) {
+    if (display || !options.Picture.empty()) return;
     throw Exception("There is no display to show the editor on. --picture works without one.");
+  };
+  need(!valueOf("DISPLAY").empty() || !valueOf("WAYLAND_DISPLAY").empty());
   const Toolkit toolkit;
+  need(Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) || valueOf("QT_QPA_PLATFORM") == "offscreen");
   Session session(options, Application->Handle());
   session.Start(Rate, options.Block, false);
   const TPoint unchosen = EditorWindow::EditorSize(session.Plug());

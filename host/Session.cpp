@@ -48,17 +48,21 @@ void CheckSavePlace(const std::string& path) {
 
 /// No file that is written may take another's place. Sound and project may replace what they came from.
 void CheckFilesAreKept(const Options& options) {
-  const struct {
+  struct File {
     const char* Option;
     const std::string& Name;
     const std::string* Successor = nullptr;
-  } files[] = {{"--in", options.In, &options.Out},
-               {"--state", options.State, &options.Save},
-               {"--out", options.Out},
-               {"--save", options.Save},
-               {"--log", options.Log},
-               {"--picture", options.Picture}};
-  for (const auto& file : files) {
+  };
+  std::vector<File> files = {{"--in", options.In, &options.Out},
+                             {"--state", options.State, &options.Save},
+                             {"--out", options.Out},
+                             {"--save", options.Save},
+                             {"--log", options.Log},
+                             {"--picture", options.Picture}};
+  for (const std::string& plugin : options.Add) {
+    if (plugin.find('/') != std::string::npos) files.push_back({"--add", plugin});  // others are names
+  }
+  for (const File& file : files) {
     std::error_code error;
     if (file.Name.empty() || fs::is_other(fs::status(file.Name, error))) continue;
     for (const std::string* const written : {&options.Out, &options.Save, &options.Log, &options.Picture}) {
@@ -89,6 +93,11 @@ bool HoldsData(const fs::path& file) {
 
 }  // namespace
 
+void CheckIsNoPipe(const std::string& path) {
+  std::error_code error;
+  if (fs::is_fifo(path, error)) throw Exception("\"" + path + "\" is a pipe. Only files can be read.");
+}
+
 Session::Session(const Options& options, void* application) {
   for (const std::string* const file : {&options.Out, &options.Save, &options.Picture}) {
     if (!file->empty()) CheckSavePlace(*file);
@@ -96,7 +105,7 @@ Session::Session(const Options& options, void* application) {
   CheckFilesAreKept(options);
   if (!options.Log.empty()) {
     log_.open(options.Log, std::ios::trunc);
-    if (!log_) throw Exception("Cannot create file \"" + options.Log + "\".");
+    if (!log_) throw Exception("Cannot create file \"" + options.Log + "\". " + std::strerror(errno));
     Host.Log.Sink = [this](const std::string& line) {
       const std::scoped_lock lock(logLock_);
       log_ << line << '\n';
@@ -149,6 +158,7 @@ void Session::LoadState(const Options& options) {
   const bool saves = !options.Save.empty();
   const fs::path target = saves ? PlaceOf(options.Save) : fs::path();
   if (PlaceOf(path) == target && !fs::exists(target)) return;  // a new project
+  CheckIsNoPipe(path);
   TFileStream state(ToUtf16(path), FileMode::Read);
   const ProjectCheck project = CheckProject(state);
   state.SetPosition(0);

@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <exception>
 #include <iostream>
+#include <new>
 #include <span>
 #include <string_view>
 
@@ -49,6 +50,8 @@ int main(int count, char** arguments) {
     }
     ListPlugins(options.Scan, options.Retry);
     return 0;
+  } catch (const std::bad_alloc&) {
+    std::cerr << "meshlo-host: There is not enough memory.\n";
   } catch (const std::exception& error) {
     std::cerr << "meshlo-host: " << error.what() << "\n";
   }

@@ -116,7 +116,14 @@ void QNScreenGetFont(std::int64_t index, BridgeString** name, std::int32_t* size
 }
 
 std::int64_t QNScreenGetMetric(std::int64_t index) {
-  return index == ScreenMetric::Composites ? std::int64_t{!HasX11() || X11Composites()} : ScrollBarWidth;
+  switch (index) {
+    case ScreenMetric::Composites:
+      return !HasX11() || X11Composites();
+    case ScreenMetric::CanShow:
+      return !IsOffscreen();
+    default:
+      return ScrollBarWidth;
+  }
 }
 
 std::int64_t QNScreenGetSystemColor(std::int64_t color) {

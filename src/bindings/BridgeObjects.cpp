@@ -97,8 +97,6 @@ void ObjectSetEventHandler(BridgeHandle object, TBridgeEvent handler) {
 
 void SetBridgeExceptionHandler(void (*handler)()) { exceptionHandler = handler; }
 
-std::int32_t GetRetinaScale(std::int32_t value) { return Cocoa.QNHasRetinaScreen() ? 2 : value; }
-
 bool IsQNControlView(void* view) { return view && Cocoa.QNViewPaints(static_cast<BridgeHandle>(view)) != 0; }
 
 BridgeKeyEquivalent BuildKeyEquivalent(std::int64_t key, bool control, bool shift, bool alt) {

@@ -69,8 +69,6 @@ void ObjectSetEventHandler(BridgeHandle object, TBridgeEvent handler);
 /// message goes to standard error.
 void SetBridgeExceptionHandler(void (*handler)());
 
-/// 2 when a high-density screen is present, else the value.
-std::int32_t GetRetinaScale(std::int32_t value);
 /// True when the native view is one of the bridge's own views that paint, false for null and for plain ones.
 bool IsQNControlView(void* view);
 BridgeKeyEquivalent BuildKeyEquivalent(std::int64_t key, bool control, bool shift, bool alt);

@@ -17,10 +17,10 @@ TGenericPluginHost::TGenericPluginHost(TBaseAudioPlugin& plugin)
 
 TGenericPluginHost::~TGenericPluginHost() { MainQueue::Remove(this); }
 
-/// For what reads the plug-in's information again, whichever thread the plug-in reports it on.
-void TGenericPluginHost::ServeOnMainThread(void (*function)(TBaseAudioPlugin&)) {
+/// For windows, and for what reads the plug-in's information again, whichever thread the plug-in reports it on.
+void TGenericPluginHost::ServeOnMainThread(std::function<void(TBaseAudioPlugin&)> function) {
   if (MainQueue::OnMainThread()) return Serve(function);
-  MainQueue::Queue([this, function] { Serve(function); }, this);
+  MainQueue::Queue([this, function = std::move(function)] { Serve(function); }, this);
 }
 
 void TGenericPluginHost::PluginLoaded() {
@@ -32,7 +32,7 @@ void TGenericPluginHost::ParamAutomated(std::int32_t index, float value) {
 }
 
 void TGenericPluginHost::EditorResized(generic::Bool flag) {
-  Serve([&](TBaseAudioPlugin& plugin) {
+  ServeOnMainThread([flag](TBaseAudioPlugin& plugin) {
     if (TBaseAudioPluginEditor* editor = plugin.GetEditor(0)) editor->UpdateScale();
     plugin.Host().EditorResized(flag == 1);
   });

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "hosting/BaseAudioPlugin.h"
 #include "hosting/GenericInterface.h"
 
@@ -51,7 +53,7 @@ class TGenericPluginHost final : public generic::IHost {
     return ServeForeign([&] { return function(*plugin); });
   }
 
-  void ServeOnMainThread(void (*function)(TBaseAudioPlugin&));
+  void ServeOnMainThread(std::function<void(TBaseAudioPlugin&)> function);
 
   std::atomic<TBaseAudioPlugin*> plugin_;
   std::uint32_t flags_ = 0;

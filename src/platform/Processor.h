@@ -35,7 +35,6 @@ struct ProcessorFacts {
   std::uint8_t Family = 0;
   std::uint8_t Model = 0;
   std::uint32_t Features = 0;  // CpuFeature
-  bool Translated = false;     // runs as translated code on a processor of another architecture
 };
 
 /// Written once, at start.

@@ -136,8 +136,6 @@ class TStringList : public TPersistent {
   bool caseSensitive_ = false;
 };
 
-using TStrings = TStringList;
-
 /// BeginUpdate and EndUpdate by scope.
 class StringListUpdate {
  public:

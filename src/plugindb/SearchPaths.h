@@ -8,9 +8,8 @@
 namespace meshlo {
 
 struct TPluginSearchPath {
-  String Path;          // ends with "/"
-  std::int32_t Kind;    // PluginKind; both VST formats keep effects and instruments under the effect kind
-  bool Custom = false;  // the user added it
+  String Path;        // ends with "/"
+  std::int32_t Kind;  // PluginKind; both VST formats keep effects and instruments under the effect kind
   bool Selected = true;
 };
 

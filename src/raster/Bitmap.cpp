@@ -17,7 +17,6 @@ MESHLO_DEFINE_CLASS(TBitmapCanvas)
 namespace {
 
 constexpr int PixelSizes[] = {4, 1, 3, 4, 4};
-constexpr std::uint32_t ClipboardBitmap = 2;
 
 std::mutex imageLock;  // guards every exchange of a bitmap's image
 
@@ -106,7 +105,6 @@ void TBitmap::Assign(TPersistent* source) {
     height_ = bitmap->height_;
     format_ = bitmap->format_;
     transparent_ = bitmap->transparent_;
-    TransparentMode = bitmap->TransparentMode;
   } else {
     NewImage();
   }

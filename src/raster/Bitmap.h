@@ -63,7 +63,6 @@ class TBitmap : public TGraphic {
   /// Makes the pixels this bitmap's own before they are written to.
   void Changing(TObject* sender);
 
-  std::uint8_t TransparentMode = 0;  // kept only
   /// The colour that is left out when the bitmap is transparent.
   TColor GetTransparentColor() const;
 

@@ -23,7 +23,6 @@ class TCanvas : public TPersistent {
   MESHLO_CLASS(TCanvas, TPersistent)
  public:
   TRect ClipRect;  // of the drawing area, kept by derived canvases
-  std::int32_t CopyMode = 0xCC0020;
   TPoint PenPos;
   TNotifyEvent OnChange;
   TNotifyEvent OnChanging;

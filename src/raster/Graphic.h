@@ -9,16 +9,11 @@ namespace meshlo {
 
 class TCanvas;
 
-enum class TProgressStage : std::uint8_t { psStarting, psRunning, psEnding };
-using TProgressEvent = Event<void(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow,
-                                  const TRect& rect, StringView message)>;
-
 /// The base of all images that a canvas can draw and a picture can hold.
 class TGraphic : public TPersistent {
   MESHLO_CLASS(TGraphic, TPersistent)
  public:
   TNotifyEvent OnChange;
-  TProgressEvent OnProgress;
   bool Modified = false;
 
   virtual void Create() {}
@@ -34,8 +29,6 @@ class TGraphic : public TPersistent {
   virtual void SetWidth(std::int32_t value) = 0;
   virtual void SetSize(std::int32_t width, std::int32_t height);
   virtual void SetTransparent(bool value);
-  void Progress(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow, const TRect& rect,
-                StringView message);
 
   virtual void LoadFromStream(TStream& stream) = 0;
   virtual void SaveToStream(TStream& stream) = 0;

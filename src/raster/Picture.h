@@ -20,7 +20,6 @@ class TPicture : public TPersistent {
   MESHLO_CLASS(TPicture, TPersistent)
  public:
   TNotifyEvent OnChange;
-  TProgressEvent OnProgress;
   IChangeNotifier* Notify = nullptr;  // borrowed
 
   void Destroy() override;
@@ -49,8 +48,6 @@ class TPicture : public TPersistent {
 
  private:
   void Changed(TObject*);
-  void Progress(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow, const TRect& rect,
-                StringView message);
   void Install(TGraphic* graphic);
   void ForceType(const Class& graphic);
 

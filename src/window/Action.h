@@ -26,7 +26,6 @@ class TCustomAction : public TComponent {
   int GroupIndex = 0;
   bool AutoCheck = false;
   bool DisableIfNoHandler = false;  // once neither it nor a form has anything to do for it
-  THelpType HelpType = htKeyword;
 
   static std::span<const Property> Published();
   void Destroy() override;

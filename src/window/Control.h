@@ -28,9 +28,6 @@ class TControl : public TComponent {
   bool AligningBounds = false;   // new bounds leave the anchors alone
   TTouchManager Touch;
   int HelpContext = 0;
-  String HelpKeyword;
-  THelpType HelpType = htKeyword;
-  bool ParentCustomHint = true;   // kept only
   TDragKind DragKind = dkDrag;    // dkDock: a form that can stand inside others
   TDragMode DragMode = dmManual;  // dmAutomatic: pressing the left button begins a drag, and clicks nothing
   TCursor DragCursor = crDrag;    // over a target that takes the control

@@ -23,7 +23,6 @@ enum TPosition : std::uint8_t {
   poMainFormCenter,
   poOwnerFormCenter
 };
-enum TDefaultMonitor : std::uint8_t { dmDesktop, dmPrimary, dmMainForm, dmActiveForm };
 enum TCloseAction : std::uint8_t { caNone, caHide, caFree, caMinimize };
 enum TPopupMode : std::uint8_t { pmNone, pmAuto, pmExplicit };
 
@@ -52,10 +51,6 @@ class TCustomForm : public TScrollingWinControl {
   int SnapBuffer = 10;          // from this distance on
   bool OldCreateOrder = false;  // OnCreate comes before the object is complete, OnDestroy after it began to go
   TGlassFrame GlassFrame;
-  // Kept only
-  TDefaultMonitor DefaultMonitor = dmDesktop;
-  bool Scaled = true;
-  int TextHeight = 0;
 
   TCustomForm();
   ~TCustomForm() override;

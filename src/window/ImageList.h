@@ -34,8 +34,7 @@ class TCustomImageList : public TComponent {
   bool ShareImages = false;
   TImageType ImageType = TImageType::itImage;
   TColor BlendColor = clNone;
-  std::array<std::int32_t, 4> Overlays{-1, -1, -1, -1};  // image indexes, kept only
-  std::int32_t UpdateCount = 0;                          // while above 0 nobody is told of changes
+  std::int32_t UpdateCount = 0;  // while above 0 nobody is told of changes
   TNotifyEvent OnChange;
 
   void Create(TComponent* owner) override;

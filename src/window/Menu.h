@@ -56,12 +56,9 @@ class TMenu : public TComponent {
 
 class TMainMenu : public TMenu {
   MESHLO_CLASS(TMainMenu, TMenu)
- public:
-  bool AutoMerge = false;  // kept only: MergeWith merges
 };
 
 enum TPopupAlignment : std::uint8_t { paLeft, paRight, paCenter };
-enum TTrackButton : std::uint8_t { tbRightButton, tbLeftButton };
 /// A set.
 using TMenuAnimation = std::uint8_t;
 
@@ -71,7 +68,6 @@ class TPopupMenu : public TMenu {
  public:
   TNotifyEvent OnPopup;
   TPopupAlignment Alignment = paLeft;  // for menus that show themselves, as the next two
-  TTrackButton TrackButton = tbRightButton;
   TMenuAnimation MenuAnimation = 0;
   bool AutoPopup = true;  // opens for the context menu of its controls
 

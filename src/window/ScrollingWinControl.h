@@ -6,7 +6,6 @@ namespace meshlo {
 
 class TScrollingWinControl;
 
-enum TScrollBarStyle : std::uint8_t { ssRegular, ssFlat, ssHotTrack };
 using TScrollBarInc = std::uint16_t;
 
 /// The range and position of a scrollable area on one axis. Nothing is drawn: self-drawn controls show their own bars.
@@ -15,13 +14,8 @@ class TControlScrollBar {
   TControlScrollBar(TScrollingWinControl* control, bool vertical) : control_(control), vertical_(vertical) {}
 
   TScrollBarInc Increment = 8;
-  std::uint16_t PageIncrement = 80;
   std::uint16_t Margin = 0;  // added to the computed range
   bool Visible = true;
-  // Kept only
-  bool Smooth = false, Tracking = false;
-  int ButtonSize = 0, Size = 0, ThumbSize = 0;
-  TScrollBarStyle Style = ssRegular;
 
   /// Takes over what is shown: whether, which range and position, and the step.
   void Assign(const TControlScrollBar& source);

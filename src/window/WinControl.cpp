@@ -309,8 +309,6 @@ void TWinControl::UpdateShowing() {
 
 void* TWinControl::GetNSView() { return ObjectGetPropPointer(GetHandle(), ViewProp::NativeView); }
 
-int TWinControl::GetBackingScaleFactor() { return static_cast<int>(std::nearbyint(Cocoa.QNBackingscale())); }
-
 void TWinControl::SetParentWindow(BridgeHandle value) {
   if (parentWindow_ == value) return;
   parentWindow_ = value;

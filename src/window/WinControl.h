@@ -18,16 +18,8 @@ class TForm;
 struct TKeyInfo {
   std::int64_t NativeCode = 0;  // of a Mac keyboard
   std::uint8_t Character = 0;
-  std::int32_t KeyData = 0;
 };
 extern TKeyInfo LastKey;
-
-/// The children that are placed by one pass of an alignment, and which of them is being placed.
-struct TAlignInfo {
-  const std::vector<TControl*>* AlignList = nullptr;
-  int ControlIndex = 0;
-  TAlign Align = alNone;
-};
 
 /// How a control wants its view to be made. The bits are those of Windows.
 struct TCreateParams {
@@ -39,7 +31,7 @@ constexpr std::uint32_t WS_BORDER = 0x800000, WS_EX_CLIENTEDGE = 0x200, CS_VREDR
 
 using TAlignInsertBeforeEvent = Event<bool(TWinControl* sender, TControl* first, TControl* second)>;
 using TAlignPositionEvent = Event<void(TWinControl* sender, TControl* control, int& newLeft, int& newTop, int& newWidth,
-                                       int& newHeight, TRect& alignRect, const TAlignInfo& info)>;
+                                       int& newHeight, TRect& alignRect)>;
 
 /// A key message: WParam holds the key code, LParam the key data (repeat, scan code, Shift, Control and Alt).
 using TWMKey = TMessage;
@@ -61,11 +53,6 @@ class TWinControl : public TControl {
   TPadding Padding{this};
   /// The client size for which the bounds of anchored children in a form definition are meant.
   TPoint DesignSize;
-  // Kept for the classes that draw a frame
-  TBevelEdges BevelEdges = beLeft | beTop | beRight | beBottom;
-  TBevelCut BevelInner = bvRaised, BevelOuter = bvLowered;
-  TBevelKind BevelKind = bkNone;
-  int BevelWidth = 1;
   int BorderWidth = 0;
 
   TWinControl();
@@ -106,7 +93,7 @@ class TWinControl : public TControl {
   virtual void AdjustClientRect(TRect& rect);
   bool CustomAlignInsertBefore(TControl* first, TControl* second);
   void CustomAlignPosition(TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
-                           TRect& alignRect, const TAlignInfo& info);
+                           TRect& alignRect);
   TRect GetControlExtents();
   /// The client size against which an anchored child is anchored now.
   void UpdateControlOriginalParentSize(TControl* control, TPoint& size);
@@ -160,7 +147,6 @@ class TWinControl : public TControl {
   void SetCtl3D(bool value);
   bool DoubleBuffered() const { return doubleBuffered_; }
   void SetDoubleBuffered(bool value);
-  bool ParentBackground() const { return ControlStyle & csParentBackground; }
   virtual void SetParentWindow(BridgeHandle value);
 
   // The view
@@ -169,7 +155,6 @@ class TWinControl : public TControl {
   void UpdateShowing();
   /// The native view behind the handle.
   void* GetNSView();
-  int GetBackingScaleFactor();
   /// Paints at once what is invalid, at most every 16 ms.
   void Update() override;
 
@@ -237,7 +222,7 @@ class TWinControl : public TControl {
   bool HasClientEdge() const;
   void AdjustSizeAfterAlign();
   void PlaceChildren(TControl* first, TAlign align, TRect& rect);
-  void PlaceChild(TControl* child, TRect& rect, const TAlignInfo& info);
+  void PlaceChild(TControl* child, TRect& rect, TAlign align);
   static void ProcessAlignQueue(AlignQueue& queue);
   void WMSize(TMessage& message);
   /// The form that holds the control in a view of the host is as large as the control.

@@ -84,8 +84,8 @@ bool TWinControl::CustomAlignInsertBefore(TControl* first, TControl* second) {
 }
 
 void TWinControl::CustomAlignPosition(TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
-                                      TRect& alignRect, const TAlignInfo& info) {
-  OnAlignPosition(this, control, newLeft, newTop, newWidth, newHeight, alignRect, info);
+                                      TRect& alignRect) {
+  OnAlignPosition(this, control, newLeft, newTop, newWidth, newHeight, alignRect);
 }
 
 void TWinControl::AlignControls(TControl* control, TRect& rect) {
@@ -146,14 +146,13 @@ void TWinControl::PlaceChildren(TControl* first, TAlign align, TRect& rect) {
   const TControlWatch self(this);
   const std::vector<TWatch<TControl>> watched(list.begin(), list.end());
   for (std::size_t i = 0; i < list.size() && self; ++i) {
-    if (watched[i] && watched[i]->Parent() == this) PlaceChild(list[i], rect, {&list, static_cast<int>(i), align});
+    if (watched[i] && watched[i]->Parent() == this) PlaceChild(list[i], rect, align);
   }
 }
 
-void TWinControl::PlaceChild(TControl* child, TRect& rect, const TAlignInfo& info) {
+void TWinControl::PlaceChild(TControl* child, TRect& rect, TAlign align) {
   rect.Right = std::max(rect.Right, rect.Left);
   rect.Bottom = std::max(rect.Bottom, rect.Top);
-  const TAlign align = info.Align;
   const TControlWatch self(this), placed(child);
   TMargins& margins = child->Margins;
 
@@ -192,7 +191,7 @@ void TWinControl::PlaceChild(TControl* child, TRect& rect, const TAlignInfo& inf
     case alCustom:
       left = child->Left();
       top = child->Top();
-      CustomAlignPosition(child, left, top, width, height, rect, info);
+      CustomAlignPosition(child, left, top, width, height, rect);
       if (!self || !placed) return;
       break;
     default:

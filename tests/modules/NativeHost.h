@@ -24,6 +24,7 @@ struct RecordingOwner : TAudioPluginHostIf {
   std::vector<std::string> Hints;
   int LatencyChanges = 0;
   int IOChanges = 0;
+  int EditorResizes = 0;
   int VoiceUpdates = 0;
   int VoiceReleases = 0;
   bool Listens = true;  // somebody hears the voice outputs
@@ -38,6 +39,7 @@ struct RecordingOwner : TAudioPluginHostIf {
   void OutputVoiceUpdate(int, std::int64_t, std::uint8_t, std::uint8_t, bool, float) override { ++VoiceUpdates; }
   void OutputVoiceRelease(int, std::int64_t, std::uint8_t, float) override { ++VoiceReleases; }
   void LatencyChanged() override { ++LatencyChanges; }
+  void EditorResized(bool) override { ++EditorResizes; }
   void ShowHint(StringView text, int) override { Hints.push_back(ToUtf8(text)); }
   void IOChanged() override { ++IOChanges; }
   void PluginChanged(std::uint8_t flags, bool) override { Changes.push_back(flags); }

@@ -259,6 +259,18 @@ TEST(VanticPlugin, EndsOutputVoicesThatNobodyHears) {
   EXPECT_EQ(hosted.Host.VoiceReleases, 1);
 }
 
+TEST(VanticPlugin, LeavesWindowsToTheMainThread) {
+  MainQueue::SetMainThread();
+  HostedPlugin gain("Gain");
+  TVanticPlugHost& host = gain.Plugin->HostObject();
+  std::thread([&] { host.HandleMessage(0, HostRequest::EditorResized, 0, 0); }).join();
+  EXPECT_EQ(gain.Host.EditorResizes, 0);
+  MainQueue::RunQueued();
+  EXPECT_EQ(gain.Host.EditorResizes, 1);
+  host.HandleMessage(0, HostRequest::EditorResized, 0, 0);
+  EXPECT_EQ(gain.Host.EditorResizes, 2);
+}
+
 TEST(VanticPlugin, PassesItsNotesOnThroughVoiceOutputs) {
   HostedPlugin tone("Tone", 3);
   tone.Plugin->SetParamValue(2, 1, false, false);

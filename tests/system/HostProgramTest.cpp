@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <cmath>
 #include <cstdlib>
@@ -243,7 +244,8 @@ TEST_F(HostProgramTest, NeverWritesOverAProjectThatDidNotLoadWhole) {
   for (const std::string& command :
        {"render --out " + File(u"PROJECT") + " --state ", "edit --picture " + File(u"./Project") + " --state ",
         "render --out " + File(u"PROJECT") + " --save ", "edit --picture " + File(u"./Project") + " --save ",
-        "render --out /dev/null --log " + File(u"project") + " --save "}) {
+        "render --out /dev/null --log " + File(u"project") + " --save ",
+        "render --out /dev/null --add " + File(u"project") + " --save "}) {
     EXPECT_THAT(RunHost(command + File(u"project")).Output, HasSubstr("would be written over")) << command;
     EXPECT_EQ(Read(u"project"), good);
   }
@@ -275,6 +277,7 @@ TEST_F(HostProgramTest, SavesWhatIsLeftOfAProjectOnlyAsANewFile) {
 TEST_F(HostProgramTest, SaysWhatIsWrong) {
   const std::string out = " --out " + File(u"out.wav");
   Write(u"text.wav", "no sound");
+  ASSERT_EQ(::mkfifo(File(u"pipe").c_str(), 0600), 0);
   const struct {
     std::string Arguments;
     std::string Message;
@@ -295,7 +298,9 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --add " + File(u"missing.so") + out, "missing.so"},
       {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "is no plug-in"},
       {"render --add /no.so --out " + File(u"no/folder.wav"), "folder.wav"},  // before any work
-      {"render --log " + File(u"no/log") + out, "no/log"},
+      {"render --log " + File(u"no/log") + out, "no/log\". No such file"},
+      {"render --in " + File(u"pipe") + out, "is a pipe"},
+      {"render --state " + File(u"pipe") + out, "is a pipe"},
       {"edit --picture /dev/full", "/dev/full"},
       {"edit --picture /dev/full --save " + File(u"no/project"), "no/project"},  // before any work
       {"edit --picture /dev/full --save " + File(u"."), "Is a directory"},
@@ -305,4 +310,8 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
     EXPECT_EQ(outcome.Code, 1) << one.Arguments;
     EXPECT_THAT(outcome.Output, HasSubstr(one.Message));
   }
+  const ProgramOutcome unseen =
+      RunProgram("DISPLAY=:65000 QT_QPA_PLATFORM= timeout 30 " + Quoted(BinDir() + "/meshlo-host") + " edit 2>&1");
+  EXPECT_EQ(unseen.Code, 1);
+  EXPECT_THAT(unseen.Output, HasSubstr("no display"));
 }

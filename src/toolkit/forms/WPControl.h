@@ -11,7 +11,6 @@ constexpr TWPControlOptions wpWheelOnCapture = 1 << 2;  // the wheel works while
 constexpr TWPControlOptions wpSnapChildren = 1 << 3;    // forms that touch an edge of the panel follow it
 constexpr TWPControlOptions wpNoBorderAnimOnShow = 1 << 4;
 constexpr TWPControlOptions wpNoFocusAnim = 1 << 5;
-constexpr TWPControlOptions wpNoGlass = 1 << 6;
 constexpr TWPControlOptions wpNoMaximizedBorder = 1 << 8;
 constexpr TWPControlOptions wpSnapHResize = 1 << 9;  // a form at an edge of its panel grows with it
 constexpr TWPControlOptions wpSnapVResize = 1 << 10;

@@ -22,13 +22,11 @@ enum TQuickScrollBoxOption : TQuickScrollBoxOptions {
   sbCollapsible = 1u << 10,
   sbCollapseArrowOnly = 1u << 11,       // only the arrow opens a collapsed panel, not its whole caption
   sbCollapseNoMoveChildren = 1u << 12,  // else they slide under the caption
-  sbCollapseNoHideChildren = 1u << 13,  // no effect
   sbFullCaption = 1u << 14,             // as wide as the panel, not a tab
   sbCollapseOtherPanels = 1u << 15,     // of its siblings, only one is open
   sbAutoPadding = 1u << 16,             // aligned children leave room for the caption and the scroll bars
   sbFormSizer = 1u << 17,               // the lower right corner resizes the form
   sbCaptionParentCol = 1u << 18,        // the caption has the colour of what surrounds the panel
-  sbParentAlpha = 1u << 19,             // no effect: forms are opaque
   sbParentAlphaAlt = 1u << 20,          // opaque whatever Alpha says
   sbSolidBorder = 1u << 21,             // the caption has a line on its outer sides, too
   sbForwardKeys = 1u << 22,             // never has the focus; the parent gets the keys first

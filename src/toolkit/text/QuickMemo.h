@@ -31,7 +31,6 @@ constexpr TQuickMemoOptions qmUseTab = 1u << 8;              // the Tab key is a
 constexpr TQuickMemoOptions qmNoUnfocus = 1u << 9;           // Escape and Return are left to the form
 constexpr TQuickMemoOptions qmNoUnfocusOnAccept = 1u << 10;  // Return clicks instead of going to the next control
 constexpr TQuickMemoOptions qmVFadeOut = 1u << 11;           // text fades in the upper and lower margin
-constexpr TQuickMemoOptions qmHFadeOut = 1u << 12;           // no effect
 
 using TGetDisplayTextEvent = Event<void(TObject* sender, String& text)>;
 
