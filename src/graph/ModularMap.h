@@ -73,6 +73,8 @@ class TModularMap {
   /// Rates below 2 are ignored.
   void SetSampleRate(std::int32_t rate);
   std::int32_t SampleRate() const { return sampleRate_; }
+  /// What a meter falls in one frame.
+  float MeterDecay() const { return meterDecay_; }
   void SetThreadingEnabled(bool enabled);
   bool ThreadingEnabled() const { return threadingEnabled_; }
   /// Measures processing times, from now on.

@@ -194,13 +194,10 @@ void TModularMap::MixSources(TModularInput& input) const {
   input.samples_ = input.buffer_.get();
   InputMix mix(input.samples_, blockFrames_);
   for (TModularConnection* wire : input.Sources) {
-    if (wire->Muted) {
-      wire->silence_ = wire->delay_;
-      wire->heardGain_ = TModularConnection::NoGain;
-      continue;
-    }
     const GainRamp gain = wire->NextGain(blockFrames_);
-    if (wire->delay_ > 0) {
+    if (gain.Start == 0 && gain.Step == 0) {
+      wire->silence_ -= std::min(wire->silence_, static_cast<std::int32_t>(blockFrames_));
+    } else if (wire->delay_ > 0) {
       MixDelayed(*wire, gain, mix);
     } else if (wire->Output->FramesWritten > 0) {
       mix.Add(wire->Output->samples_, gain);

@@ -377,6 +377,11 @@ void TVSTPlugin::EnumShellPlugins() {
   }
 }
 
+bool TVSTPlugin::MatchesPluginInfo(const TPluginRecord& record) {
+  return (record.Kind == 0 || record.Kind == 4) && record.SubPluginId == Record.SubPluginId &&
+         SameText(GetRecordText(record.Path), GetRecordText(Record.Path));
+}
+
 String TVSTPlugin::GetVersionString() { return effect_ ? VersionText(Dispatch(effGetVstVersion)) : String(); }
 
 String TVSTPlugin::GetCategoryName() { return VstCategoryName(Dispatch(effGetPlugCategory), IsGenerator); }
@@ -399,6 +404,8 @@ FUID TVSTPlugin::GetVst3ClassID() {
   return QueryVst3ClassID(id) ? FUID(SwapIdOrder(id))
                               : FUID(MakeVST2ClassGUID(Name, static_cast<std::uint32_t>(uniqueId_), false));
 }
+
+void TVSTPlugin::SendVendorValue(std::int32_t value) { Dispatch(effVendorSpecific, FourCCToInt("CVVS"), 7, &value); }
 
 std::intptr_t TVSTPlugin::VendorSpecific(std::int32_t index, std::intptr_t value, void* ptr, float opt) {
   if (static_cast<std::uint32_t>(index) == FourCCToInt("CVvi") && value == 256) {
