@@ -93,7 +93,7 @@ bool TOVBaseVectorForm::StandsBefore(TWinControl*, TControl* first, TControl* se
 }
 
 void TOVBaseVectorForm::PlaceByTag(TWinControl*, TControl* control, int& newLeft, int& newTop, int& newWidth, int&,
-                                   TRect& alignRect) {
+                                   TRect& alignRect, const TAlignInfo&) {
   constexpr int first = 100, last = 130;
   if (control->Tag < first || control->Tag > last) return;
   newTop = alignRect.Top - DispMetrics().LineWidth;

@@ -30,7 +30,7 @@ class TOVBaseVectorForm : public TVectorForm {
   // is left of the form, the first one at its left, the others at its right.
   bool StandsBefore(TWinControl* sender, TControl* first, TControl* second);
   void PlaceByTag(TWinControl* sender, TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
-                  TRect& alignRect);
+                  TRect& alignRect, const TAlignInfo& info);
 };
 
 }  // namespace meshlo

@@ -22,15 +22,20 @@ enum TWheelOption : TWheelOptions {
   wwNoMouseRelocation = 1u << 8,  // after a drag the pointer does not go to a slider's handle
   wwSmoothing = 1u << 9,          // what is shown glides to the value
   wwTweakSmoothing = 1u << 10,    // also during drags
+  wwBorder = 1u << 11,            // no effect
   wwNoPress = 1u << 12,           // a digit wheel looks the same while it is held
   wwIncMode = 1u << 13,           // a press in the upper or lower third counts on as long as it is held
   wwSliderIncMode = 1u << 14,     // a press beside a slider's handle moves it towards the pointer
   wwNeedRelease = 1u << 15,       // OnRelease comes though the value is the same
   wwDelayedChange = 1u << 16,     // OnRelease comes when a drag rests, too
+  wwNoVisSmoothing = 1u << 17,    // no effect
   wwInvalidateHandle = 1u << 18,  // a new value shows in a slider's handle only
+  wwKnobBeforeMask = 1u << 19,    // no effect
   wwFixedMoveSpeed = 1u << 20,    // touch and pen are no faster than the mouse
   wwFlipOrientation = 1u << 21,   // the mouse works across
   wwNoRightClick = 1u << 22,      // does not turn a knob to the pointer
+  wwBigLine = 1u << 23,           // no effect
+  wwShadow = 1u << 24,            // no effect
   wwUpdateOnSmooth = 1u << 25,    // OnChange also tells each step of the gliding
   wwReversedLink = 1u << 26,      // the linked wheel follows the same direction of the mouse
 };
@@ -60,6 +65,10 @@ class TCustomWheel : public TCustomSelector {
   TTrackBarOrientation Orientation() const { return orientation_; }
   virtual void SetOrientation(TTrackBarOrientation value) { orientation_ = value; }
   /// The button whose opposite makes a drag fine.
+  TMouseButton MouseButton() const { return mouseButton_; }
+  void SetMouseButton(TMouseButton value);
+  /// Turned by the same drag, in its other direction.
+  TCustomWheel* LinkedWheel() const { return linkedWheel_; }
   void SetLinkedWheel(TCustomWheel* value);
   /// How much farther than the control the mouse reaches it, to each side.
   TPoint HotSides() const { return hotSides_; }
@@ -73,6 +82,8 @@ class TCustomWheel : public TCustomSelector {
   void SetValueEx(std::int64_t value, bool notify, bool smooth);
   /// As keys do: the count is in eighths of what a notch of the mouse wheel does. Stops at a pause.
   virtual void StepBy(int count);
+  /// Regardless of pauses.
+  void NudgeBy(int delta) { SetValueEx(std::int64_t{Value()} + delta, true, true); }
   void JumpToPause(int direction);
   /// Ascending.
   const std::vector<int>& Pauses() const { return pauses_; }
@@ -167,12 +178,12 @@ class TCustomWheel : public TCustomSelector {
   void RepeatStep(TObject*);
   void DelayedRelease(TObject*);
   void UpdateStepCursor();
+  void UpdateFineMask();
 
   TWheelOptions options_ = wwAutoSize;
   TTrackBarOrientation orientation_ = trVertical;
-  TMouseButton pressButton_ = mbLeft;
-  static constexpr TShiftState UsualFineMask = ssCtrl | ssRight;
-  TShiftState fineMask_ = UsualFineMask;
+  TMouseButton mouseButton_ = mbLeft, pressButton_ = mbLeft;
+  TShiftState fineMask_ = ssCtrl | ssRight;
   TCustomWheel* linkedWheel_ = nullptr;  // borrowed
   TPoint hotSides_;
   std::vector<int> pauses_;

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "controls/DropSourceEx.h"
+#include "controls/FavDialogs.h"
 #include "editor/EditorForm.h"
 #include "editor/SynthResModule.h"
 #include "graph/ModularMap.h"
@@ -10,7 +11,6 @@
 #include "settings/Translation.h"
 #include "vantic/PathManagerWrapper.h"
 #include "vantic/VanticPlug.h"
-#include "window/Dialogs.h"
 
 // What the editor does with modules, and with the files that make them.
 
@@ -116,7 +116,7 @@ void TSynthEditorForm::SaveModulePreset(TModularPlugin& module, TQuickPopupMenu*
     presetDrag_ = {};
     return;
   }
-  const Owned<TSaveDialog> dialog(New<TSaveDialog>(nullptr));
+  const Owned<TFavSaveDialog> dialog(New<TFavSaveDialog>(nullptr));
   dialog->Options |= ofOverwritePrompt | ofPathMustExist;
   dialog->DefaultExt = PresetExtension;
   String otherTypes;

@@ -35,6 +35,7 @@ struct ProcessorFacts {
   std::uint8_t Family = 0;
   std::uint8_t Model = 0;
   std::uint32_t Features = 0;  // CpuFeature
+  bool Translated = false;     // runs as translated code on a processor of another architecture
 };
 
 /// Written once, at start.
@@ -53,5 +54,8 @@ struct CpuidLeaves {
 ProcessorFacts ReadProcessorFacts(const CpuidLeaves& leaves);
 
 int ProcessorCount();
+
+/// Milliseconds of `refreshes` + 1 refreshes of a display that nothing is known of, negative for "estimated".
+int GetRefreshInterval(int refreshes);
 
 }  // namespace meshlo

@@ -78,7 +78,8 @@ void TPluginSearchPathList::Load() {
 void TPluginSearchPathList::Merge(const TCustomSettings& settings, StringView list) {
   for (int i = 0; i < settings.GetItemCount(list); ++i) {
     TPluginSearchPath path{ExpandPathMacro(settings.GetStringItem(list, u"path", i), HostPath, HostPathMacro),
-                           settings.GetIntItem(list, u"plugclass", i), settings.GetBoolItem(list, u"selected", i)};
+                           settings.GetIntItem(list, u"plugclass", i), settings.GetBoolItem(list, u"custom", i),
+                           settings.GetBoolItem(list, u"selected", i)};
     const TPluginFormat* format = PluginFormats().FindFormatForKind(path.Kind);
     path.Selected =
         !format || !format->Has(FormatFlag::ChecksFolders) || (path.Selected && format->CanScanFolder(path.Path));

@@ -8,8 +8,9 @@
 namespace meshlo {
 
 struct TPluginSearchPath {
-  String Path;        // ends with "/"
-  std::int32_t Kind;  // PluginKind; both VST formats keep effects and instruments under the effect kind
+  String Path;          // ends with "/"
+  std::int32_t Kind;    // PluginKind; both VST formats keep effects and instruments under the effect kind
+  bool Custom = false;  // the user added it
   bool Selected = true;
 };
 

@@ -17,6 +17,7 @@ MESHLO_DEFINE_CLASS(TBitmapCanvas)
 namespace {
 
 constexpr int PixelSizes[] = {4, 1, 3, 4, 4};
+constexpr std::uint32_t ClipboardBitmap = 2;
 
 std::mutex imageLock;  // guards every exchange of a bitmap's image
 
@@ -105,6 +106,8 @@ void TBitmap::Assign(TPersistent* source) {
     height_ = bitmap->height_;
     format_ = bitmap->format_;
     transparent_ = bitmap->transparent_;
+    transparentColor_ = bitmap->transparentColor_;
+    TransparentMode = bitmap->TransparentMode;
   } else {
     NewImage();
   }
@@ -172,6 +175,7 @@ std::uint8_t* TBitmap::ScanLine(std::int32_t row) {
 }
 
 TColor TBitmap::GetTransparentColor() const {
+  if (transparentColor_ != clDefault) return ColorToRGB(transparentColor_);
   if (GetMonochrome() || !HandleAllocated()) return 0xFFFFFF;
   return PixelColor(*image_, 0, height_ - 1);
 }
@@ -233,6 +237,15 @@ void TBitmap::WriteData(TStream& stream) {
   stream.Put(static_cast<std::uint32_t>(file.Size()));
   stream.Put(file.Bytes());
 }
+
+void TBitmap::LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) {
+  if (format != ClipboardBitmap || data.empty()) throw EInvalidGraphic("Unsupported clipboard format");
+  FreeContext();
+  NewImage();
+  Changed(this);
+}
+
+std::vector<std::byte> TBitmap::SaveToClipboardFormat(std::uint32_t&) { return {}; }
 
 void TBitmap::FreeContext() {
   if (canvas_) canvas_->FreeContext();

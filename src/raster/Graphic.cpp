@@ -32,6 +32,11 @@ void TGraphic::SetTransparent(bool value) {
   Changed(this);
 }
 
+void TGraphic::Progress(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow,
+                        const TRect& rect, StringView message) {
+  OnProgress(sender, stage, percentDone, redrawNow, rect, message);
+}
+
 void TGraphic::LoadFromFile(StringView fileName) {
   TFileStream stream(fileName, FileMode::Read);
   LoadFromStream(stream);

@@ -40,6 +40,7 @@ class TGraphicsObject : public TPersistent {
   }
 };
 
+using TFontCharset = std::uint8_t;
 enum class TFontPitch : std::uint8_t { fpDefault, fpVariable, fpFixed };
 /// A set: combine with |.
 using TFontStyles = std::uint8_t;
@@ -48,6 +49,7 @@ constexpr TFontStyles fsBold = 1, fsItalic = 2, fsUnderline = 4, fsStrikeOut = 8
 class TFont : public TGraphicsObject {
   MESHLO_CLASS(TFont, TGraphicsObject)
  public:
+  TFontCharset Charset = 0;
   TFontPitch Pitch = TFontPitch::fpDefault;
   float Rotation = 0;
 

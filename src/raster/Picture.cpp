@@ -61,9 +61,15 @@ void TPicture::Changed(TObject*) {
   if (Notify) Notify->Changed();
 }
 
+void TPicture::Progress(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow,
+                        const TRect& rect, StringView message) {
+  OnProgress(sender, stage, percentDone, redrawNow, rect, message);
+}
+
 void TPicture::Install(TGraphic* graphic) {
   if (graphic) {
     graphic->OnChange = On<&TPicture::Changed>(this);
+    graphic->OnProgress = On<&TPicture::Progress>(this);
   }
   if (TGraphic* old = std::exchange(graphic_, graphic)) old->Free();
   Changed(this);
@@ -110,6 +116,7 @@ void TPicture::LoadFromFile(StringView fileName) {
   const Class* type = FindFormat([&](const FileFormat& format) { return format.Extension == extension; });
   if (!type) throw EInvalidGraphic(u"Unknown picture file extension (." + extension + u")");
   Owned<TGraphic> graphic = NewGraphic(*type);
+  graphic->OnProgress = On<&TPicture::Progress>(this);
   graphic->LoadFromFile(fileName);
   Install(graphic.release());
 }

@@ -20,6 +20,7 @@ class TPicture : public TPersistent {
   MESHLO_CLASS(TPicture, TPersistent)
  public:
   TNotifyEvent OnChange;
+  TProgressEvent OnProgress;
   IChangeNotifier* Notify = nullptr;  // borrowed
 
   void Destroy() override;
@@ -48,6 +49,8 @@ class TPicture : public TPersistent {
 
  private:
   void Changed(TObject*);
+  void Progress(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow, const TRect& rect,
+                StringView message);
   void Install(TGraphic* graphic);
   void ForceType(const Class& graphic);
 

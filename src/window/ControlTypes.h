@@ -22,11 +22,16 @@ constexpr TAnchors akLeft = 1, akTop = 2, akRight = 4, akBottom = 8;
 enum TBiDiMode : std::uint8_t { bdLeftToRight, bdRightToLeft, bdRightToLeftNoAlign, bdRightToLeftReadingOnly };
 enum TAlignment : std::uint8_t { taLeftJustify, taRightJustify, taCenter };
 enum TBorderStyle : std::uint8_t { bsNone, bsSingle, bsSizeable, bsDialog, bsToolWindow, bsSizeToolWin };
+enum TBevelCut : std::uint8_t { bvNone, bvLowered, bvRaised, bvSpace };
+enum TBevelKind : std::uint8_t { bkNone, bkTile, bkSoft, bkFlat };
+using TBevelEdges = std::uint8_t;
+constexpr TBevelEdges beLeft = 1, beTop = 2, beRight = 4, beBottom = 8;
 enum TDragKind : std::uint8_t { dkDrag, dkDock };
 enum TDragMode : std::uint8_t { dmManual, dmAutomatic };
 /// How docked controls lie: above each other, or side by side.
 enum TDockOrientation : std::uint8_t { doNone, doHorizontal, doVertical };
 enum TDragState : std::uint8_t { dsDragEnter, dsDragLeave, dsDragMove };
+enum THelpType : std::uint8_t { htKeyword, htContext };
 /// The extra buttons are those for back and forward.
 enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };
 enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };
@@ -123,6 +128,7 @@ struct TGestureEventInfo {
   TPoint Location;  // screen coordinates on the way to a control, its client coordinates in OnGesture
   std::uint8_t Flags = 0;
   double Angle = 0;
+  TPoint InertiaVector;
   std::int32_t Distance = 0;
   TPoint TapLocation;
 };

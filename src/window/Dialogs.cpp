@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <map>
 
-#include "platform/FileNames.h"
 #include "window/Application.h"
 #include "window/Screen.h"
 
@@ -127,30 +126,13 @@ bool TOpenDialog::Execute() {
   return true;
 }
 
+bool TOpenDialog::DoCanClose() {
+  bool canClose = true;
+  OnCanClose(this, canClose);
+  return canClose;
+}
+
 bool TOpenDialog::RunPanel(BridgePanel& panel) { return Cocoa.QNRunOpenPanel(&panel) != 0; }
-/// What stands behind the last point may be part of the name: only the types on offer count as extensions, or all where
-/// the user chose among all files. Those get DefaultExt.
-void TSaveDialog::AddExtension() {
-  const std::vector<TFileType> types = ParseFilter(Filter);
-  const auto index = static_cast<std::size_t>(FilterIndex - 1);
-  const auto withPoint = [](const String& extension) {
-    return extension.empty() || extension.front() == u'.' ? extension : u'.' + extension;
-  };
-  const bool hasOne = index >= types.size()
-                          ? !WideExtractFileExt(FileName).empty()
-                          : std::ranges::any_of(types, [&](const TFileType& type) {
-                              return !type.Extension.empty() && EndsWithText(FileName, withPoint(type.Extension));
-                            });
-  if (!hasOne) FileName += withPoint(index < types.size() ? types[index].Extension : DefaultExt);
-}
-
-bool TSaveDialog::Execute() {
-  if (const String folder = ExtractFilePath(FileName); !folder.empty()) SetInitialDir(folder);
-  if (!Super::Execute()) return false;
-  AddExtension();
-  return true;
-}
-
 bool TSaveDialog::RunPanel(BridgePanel& panel) { return Cocoa.QNRunSavePanel(&panel) != 0; }
 
 std::pair<String, String> SplitAlertText(StringView message) {

@@ -21,15 +21,35 @@ class TCommonDialog : public TComponent {
 
 using TOpenOptions = std::uint32_t;
 enum TOpenOption : TOpenOptions {
+  ofReadOnly = 1u << 0,
   ofOverwritePrompt = 1u << 1,
   ofHideReadOnly = 1u << 2,
+  ofNoChangeDir = 1u << 3,
+  ofShowHelp = 1u << 4,
+  ofNoValidate = 1u << 5,
   ofAllowMultiSelect = 1u << 6,
+  ofExtensionDifferent = 1u << 7,
   ofPathMustExist = 1u << 8,
+  ofFileMustExist = 1u << 9,
+  ofCreatePrompt = 1u << 10,
+  ofShareAware = 1u << 11,
+  ofNoReadOnlyReturn = 1u << 12,
+  ofNoTestFileCreate = 1u << 13,
+  ofNoNetworkButton = 1u << 14,
+  ofNoLongNames = 1u << 15,
+  ofOldStyleDialog = 1u << 16,
+  ofNoDereferenceLinks = 1u << 17,
+  ofEnableIncludeNotify = 1u << 18,
   ofEnableSizing = 1u << 19,
+  ofDontAddToRecent = 1u << 20,
+  ofForceShowHidden = 1u << 21,
   ofFoldersOnly = 1u << 22
 };
+using TOpenOptionsEx = std::uint8_t;
+enum TOpenOptionEx : TOpenOptionsEx { ofExNoPlacesBar = 1 };
 
-/// Asks the user for files to open, with the platform's panel. That one minds ofAllowMultiSelect and ofFoldersOnly.
+/// Asks the user for files to open, with the platform's panel. That one minds ofAllowMultiSelect and ofFoldersOnly,
+/// and tells only how it ended: the events are for panels that tell more.
 class TOpenDialog : public TCommonDialog {
   MESHLO_CLASS(TOpenDialog, TCommonDialog)
  public:
@@ -39,7 +59,11 @@ class TOpenDialog : public TCommonDialog {
   String Filter;        // "Audio|*.wav;*.aif|All|*.*"
   int FilterIndex = 1;  // from 1 up, counting extensions
   TOpenOptions Options = ofHideReadOnly | ofEnableSizing;
+  TOpenOptionsEx OptionsEx = 0;
   std::vector<String> Files;
+  std::vector<String> HistoryList;
+  TCloseQueryEvent OnCanClose;
+  TNotifyEvent OnSelectionChange, OnFolderChange, OnTypeChange;
 
   const String& InitialDir() const { return initialDir_; }
   void SetInitialDir(const String& value);
@@ -47,23 +71,21 @@ class TOpenDialog : public TCommonDialog {
   bool Execute() override;
 
  protected:
+  bool DoCanClose();
+  void DoSelectionChange() { OnSelectionChange(this); }
+  void DoFolderChange() { OnFolderChange(this); }
+  void DoTypeChange() { OnTypeChange(this); }
   virtual bool RunPanel(BridgePanel& panel);
 
  private:
   String initialDir_;
 };
 
-/// Asks for the name of a file to write, and gives it the extension of the chosen type when it has none.
+/// Asks for the name of a file to write.
 class TSaveDialog : public TOpenDialog {
   MESHLO_CLASS(TSaveDialog, TOpenDialog)
- public:
-  bool Execute() override;
-
  protected:
   bool RunPanel(BridgePanel& panel) override;
-
- private:
-  void AddExtension();
 };
 
 /// The file types of a filter without their "*.", each with its description.

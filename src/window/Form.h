@@ -23,6 +23,7 @@ enum TPosition : std::uint8_t {
   poMainFormCenter,
   poOwnerFormCenter
 };
+enum TDefaultMonitor : std::uint8_t { dmDesktop, dmPrimary, dmMainForm, dmActiveForm };
 enum TCloseAction : std::uint8_t { caNone, caHide, caFree, caMinimize };
 enum TPopupMode : std::uint8_t { pmNone, pmAuto, pmExplicit };
 
@@ -51,6 +52,10 @@ class TCustomForm : public TScrollingWinControl {
   int SnapBuffer = 10;          // from this distance on
   bool OldCreateOrder = false;  // OnCreate comes before the object is complete, OnDestroy after it began to go
   TGlassFrame GlassFrame;
+  // Kept only
+  TDefaultMonitor DefaultMonitor = dmDesktop;
+  bool Scaled = true;
+  int TextHeight = 0;
 
   TCustomForm();
   ~TCustomForm() override;
@@ -89,6 +94,8 @@ class TCustomForm : public TScrollingWinControl {
   TBorderStyle BorderStyle() const { return borderStyle_; }
   void SetBorderStyle(TBorderStyle value);
   TIcon* Icon() const { return icon_; }
+  /// Takes a copy.
+  void SetIcon(TIcon* value);
   TFormStyle FormStyle() const { return formStyle_; }
   void SetFormStyle(TFormStyle value);
   TWindowState WindowState() const { return windowState_; }

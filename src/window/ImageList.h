@@ -34,7 +34,8 @@ class TCustomImageList : public TComponent {
   bool ShareImages = false;
   TImageType ImageType = TImageType::itImage;
   TColor BlendColor = clNone;
-  std::int32_t UpdateCount = 0;  // while above 0 nobody is told of changes
+  std::array<std::int32_t, 4> Overlays{-1, -1, -1, -1};  // image indexes, kept only
+  std::int32_t UpdateCount = 0;                          // while above 0 nobody is told of changes
   TNotifyEvent OnChange;
 
   void Create(TComponent* owner) override;
@@ -46,7 +47,10 @@ class TCustomImageList : public TComponent {
   /// A new size drops all images.
   void SetWidth(std::int32_t value);
   void SetHeight(std::int32_t value);
+  TDrawingStyle DrawingStyle() const { return drawingStyle_; }
   void SetDrawingStyle(TDrawingStyle value);
+  TColor BkColor() const { return bkColor_; }
+  void SetBkColor(TColor value);
   bool HandleAllocated() const { return strip_ != nullptr; }
 
   std::int32_t GetCount() const { return count_; }
@@ -70,6 +74,7 @@ class TCustomImageList : public TComponent {
   virtual void Change();
   void RegisterChanges(TChangeLink* link);
   void UnRegisterChanges(TChangeLink* link);
+  TPoint GetHotSpot() const { return {}; }
 
   /// Raises EReadError for what is not an image list.
   virtual void ReadData(TStream& stream);
@@ -92,6 +97,7 @@ class TCustomImageList : public TComponent {
   std::int32_t width_ = 16;
   std::int32_t count_ = 0;
   TDrawingStyle drawingStyle_ = TDrawingStyle::dsNormal;
+  TColor bkColor_ = clNone;
   std::vector<TChangeLink*> clients_;  // borrowed
   TBitmap* strip_ = nullptr;           // owned
   TBitmap* mono_ = nullptr;            // owned, made by the first mask that is drawn

@@ -26,9 +26,12 @@ class TMenu : public TComponent {
   /// What the items' ImageIndex refers to.
   TCustomImageList* Images() const { return images_; }
   void SetImages(TCustomImageList* value);
+  bool OwnerDraw() const { return ownerDraw_; }
+  void SetOwnerDraw(bool value);
   /// For those who draw menus themselves. With ParentBiDiMode it is the owner's.
   TBiDiMode BiDiMode() const { return biDiMode_; }
   void SetBiDiMode(TBiDiMode value);
+  bool ParentBiDiMode() const { return parentBiDiMode_; }
   void SetParentBiDiMode(bool value);
 
   /// The first item, depth first; nullptr when there is none.
@@ -52,13 +55,17 @@ class TMenu : public TComponent {
   TChangeLink* imageChanges_ = nullptr;  // owned, with the images
   TBiDiMode biDiMode_ = bdLeftToRight;
   bool parentBiDiMode_ = true;
+  bool ownerDraw_ = false;
 };
 
 class TMainMenu : public TMenu {
   MESHLO_CLASS(TMainMenu, TMenu)
+ public:
+  bool AutoMerge = false;  // kept only: MergeWith merges
 };
 
 enum TPopupAlignment : std::uint8_t { paLeft, paRight, paCenter };
+enum TTrackButton : std::uint8_t { tbRightButton, tbLeftButton };
 /// A set.
 using TMenuAnimation = std::uint8_t;
 
@@ -68,6 +75,7 @@ class TPopupMenu : public TMenu {
  public:
   TNotifyEvent OnPopup;
   TPopupAlignment Alignment = paLeft;  // for menus that show themselves, as the next two
+  TTrackButton TrackButton = tbRightButton;
   TMenuAnimation MenuAnimation = 0;
   bool AutoPopup = true;  // opens for the context menu of its controls
 

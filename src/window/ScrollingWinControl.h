@@ -6,6 +6,7 @@ namespace meshlo {
 
 class TScrollingWinControl;
 
+enum TScrollBarStyle : std::uint8_t { ssRegular, ssFlat, ssHotTrack };
 using TScrollBarInc = std::uint16_t;
 
 /// The range and position of a scrollable area on one axis. Nothing is drawn: self-drawn controls show their own bars.
@@ -14,8 +15,13 @@ class TControlScrollBar {
   TControlScrollBar(TScrollingWinControl* control, bool vertical) : control_(control), vertical_(vertical) {}
 
   TScrollBarInc Increment = 8;
+  std::uint16_t PageIncrement = 80;
   std::uint16_t Margin = 0;  // added to the computed range
   bool Visible = true;
+  // Kept only
+  bool Smooth = false, Tracking = false;
+  int ButtonSize = 0, Size = 0, ThumbSize = 0;
+  TScrollBarStyle Style = ssRegular;
 
   /// Takes over what is shown: whether, which range and position, and the step.
   void Assign(const TControlScrollBar& source);
@@ -72,6 +78,7 @@ class TScrollingWinControl : public TWinControl {
   virtual void Resizing(int) {}
   void CreateParams(TCreateParams& params) override;
   BridgeHandle CreateControlHandle() override;
+  bool FlipsChild(TControl*) override { return true; }
 
  private:
   friend class TControlScrollBar;

@@ -18,8 +18,16 @@ class TForm;
 struct TKeyInfo {
   std::int64_t NativeCode = 0;  // of a Mac keyboard
   std::uint8_t Character = 0;
+  std::int32_t KeyData = 0;
 };
 extern TKeyInfo LastKey;
+
+/// The children that are placed by one pass of an alignment, and which of them is being placed.
+struct TAlignInfo {
+  const std::vector<TControl*>* AlignList = nullptr;
+  int ControlIndex = 0;
+  TAlign Align = alNone;
+};
 
 /// How a control wants its view to be made. The bits are those of Windows.
 struct TCreateParams {
@@ -31,7 +39,7 @@ constexpr std::uint32_t WS_BORDER = 0x800000, WS_EX_CLIENTEDGE = 0x200, CS_VREDR
 
 using TAlignInsertBeforeEvent = Event<bool(TWinControl* sender, TControl* first, TControl* second)>;
 using TAlignPositionEvent = Event<void(TWinControl* sender, TControl* control, int& newLeft, int& newTop, int& newWidth,
-                                       int& newHeight, TRect& alignRect)>;
+                                       int& newHeight, TRect& alignRect, const TAlignInfo& info)>;
 
 /// A key message: WParam holds the key code, LParam the key data (repeat, scan code, Shift, Control and Alt).
 using TWMKey = TMessage;
@@ -53,12 +61,19 @@ class TWinControl : public TControl {
   TPadding Padding{this};
   /// The client size for which the bounds of anchored children in a form definition are meant.
   TPoint DesignSize;
+  // Kept for the classes that draw a frame
+  TBevelEdges BevelEdges = beLeft | beTop | beRight | beBottom;
+  TBevelCut BevelInner = bvRaised, BevelOuter = bvLowered;
+  TBevelKind BevelKind = bkNone;
+  int BevelWidth = 1;
   int BorderWidth = 0;
 
   TWinControl();
   ~TWinControl() override;
   using Super::Create;
   void Create(TComponent* owner) override;
+  /// Inside a view that is not this library's.
+  void CreateParented(BridgeHandle parentWindow);
   void Destroy() override;
   void Dispatch(TMessage& message) override;
 
@@ -74,6 +89,7 @@ class TWinControl : public TControl {
   void Broadcast(TMessage& message);
   void NotifyControls(std::uint32_t message);
   void ShowControl(TControl* control);
+  void SetChildOrder(TComponent* child, int order) override;
 
   // Alignment
   void DisableAlign() { ++alignLevel_; }
@@ -93,13 +109,15 @@ class TWinControl : public TControl {
   virtual void AdjustClientRect(TRect& rect);
   bool CustomAlignInsertBefore(TControl* first, TControl* second);
   void CustomAlignPosition(TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
-                           TRect& alignRect);
+                           TRect& alignRect, const TAlignInfo& info);
   TRect GetControlExtents();
   /// The client size against which an anchored child is anchored now.
   void UpdateControlOriginalParentSize(TControl* control, TPoint& size);
   void RequestAlign() override;
   bool CanAutoSize(int& newWidth, int& newHeight) override;
   void ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth, int& maxHeight) override;
+  /// Mirrors the children from left to right.
+  void DoFlipChildren();
 
   // Bounds
   TRect GetClientRect() override;
@@ -119,10 +137,12 @@ class TWinControl : public TControl {
   /// dropped.
   bool DockSite() const { return dockSite_; }
   void SetDockSite(bool value);
+  bool UseDockManager() const { return useDockManager_; }
   void SetUseDockManager(bool value);
   /// nullptr unless both are set.
   TDockTree* DockManager() const { return dockManager_.get(); }
   const std::vector<TControl*>& DockClients() const { return dockClients_; }
+  int VisibleDockClientCount() const;
   /// All of the library, the newest last.
   static const std::vector<TWinControl*>& DockSites() { return dockSites_; }
   virtual void GetSiteInfo(TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock);
@@ -145,9 +165,18 @@ class TWinControl : public TControl {
   void SetTabOrder(int value);
   bool Ctl3D() const { return ctl3D_; }
   void SetCtl3D(bool value);
+  bool ParentCtl3D() const { return parentCtl3D_; }
+  void SetParentCtl3D(bool value);
   bool DoubleBuffered() const { return doubleBuffered_; }
   void SetDoubleBuffered(bool value);
+  bool ParentDoubleBuffered() const { return parentDoubleBuffered_; }
+  void SetParentDoubleBuffered(bool value);
+  bool ParentBackground() const { return ControlStyle & csParentBackground; }
+  void SetParentBackground(bool value);
+  /// A view of the host that holds this control; nullptr for none.
+  BridgeHandle ParentWindow() const { return parentWindow_; }
   virtual void SetParentWindow(BridgeHandle value);
+  BridgeHandle GetParentHandle();
 
   // The view
   void DestroyHandle() override;
@@ -155,6 +184,7 @@ class TWinControl : public TControl {
   void UpdateShowing();
   /// The native view behind the handle.
   void* GetNSView();
+  int GetBackingScaleFactor();
   /// Paints at once what is invalid, at most every 16 ms.
   void Update() override;
 
@@ -195,6 +225,7 @@ class TWinControl : public TControl {
   /// Whether the child has a part in GetControlExtents and in the automatic size.
   virtual bool CountsForExtents(TControl* child) { return child->GetVisible(); }
   /// Whether DoFlipChildren moves the child.
+  virtual bool FlipsChild(TControl* child) { return child->Owner() == Owner(); }
 
   BridgeHandle parentWindow_ = nullptr;
 
@@ -222,7 +253,7 @@ class TWinControl : public TControl {
   bool HasClientEdge() const;
   void AdjustSizeAfterAlign();
   void PlaceChildren(TControl* first, TAlign align, TRect& rect);
-  void PlaceChild(TControl* child, TRect& rect, TAlign align);
+  void PlaceChild(TControl* child, TRect& rect, const TAlignInfo& info);
   static void ProcessAlignQueue(AlignQueue& queue);
   void WMSize(TMessage& message);
   /// The form that holds the control in a view of the host is as large as the control.

@@ -84,8 +84,8 @@ bool TWinControl::CustomAlignInsertBefore(TControl* first, TControl* second) {
 }
 
 void TWinControl::CustomAlignPosition(TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
-                                      TRect& alignRect) {
-  OnAlignPosition(this, control, newLeft, newTop, newWidth, newHeight, alignRect);
+                                      TRect& alignRect, const TAlignInfo& info) {
+  OnAlignPosition(this, control, newLeft, newTop, newWidth, newHeight, alignRect, info);
 }
 
 void TWinControl::AlignControls(TControl* control, TRect& rect) {
@@ -146,13 +146,14 @@ void TWinControl::PlaceChildren(TControl* first, TAlign align, TRect& rect) {
   const TControlWatch self(this);
   const std::vector<TWatch<TControl>> watched(list.begin(), list.end());
   for (std::size_t i = 0; i < list.size() && self; ++i) {
-    if (watched[i] && watched[i]->Parent() == this) PlaceChild(list[i], rect, align);
+    if (watched[i] && watched[i]->Parent() == this) PlaceChild(list[i], rect, {&list, static_cast<int>(i), align});
   }
 }
 
-void TWinControl::PlaceChild(TControl* child, TRect& rect, TAlign align) {
+void TWinControl::PlaceChild(TControl* child, TRect& rect, const TAlignInfo& info) {
   rect.Right = std::max(rect.Right, rect.Left);
   rect.Bottom = std::max(rect.Bottom, rect.Top);
+  const TAlign align = info.Align;
   const TControlWatch self(this), placed(child);
   TMargins& margins = child->Margins;
 
@@ -191,7 +192,7 @@ void TWinControl::PlaceChild(TControl* child, TRect& rect, TAlign align) {
     case alCustom:
       left = child->Left();
       top = child->Top();
-      CustomAlignPosition(child, left, top, width, height, rect);
+      CustomAlignPosition(child, left, top, width, height, rect, info);
       if (!self || !placed) return;
       break;
     default:
@@ -369,6 +370,18 @@ void TWinControl::ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth
     maxHeight = y.Max;
   }
   Super::ConstrainedResize(minWidth, minHeight, maxWidth, maxHeight);
+}
+
+void TWinControl::DoFlipChildren() {
+  const int width = ClientWidth();
+  std::vector<TControl*> flipped;
+  for (int i = 0; i < ControlCount(); ++i) {
+    TControl* child = GetControl(i);
+    if (!FlipsChild(child)) continue;
+    child->SetLeft(width - child->Width() - child->Left());
+    flipped.push_back(child);
+  }
+  for (TControl* child : flipped) child->Perform(CM_MIRRORED);
 }
 
 void TWinControl::ReadState(FormReader& reader) {

@@ -55,7 +55,7 @@ void TWinControl::HandleKeyEvent(TEventData& event) {
   const TShiftState shift = KeysToShiftState(key.Modifiers);
   const std::int32_t data =
       MacKeyCodeToScanCode(key.KeyCode) << 16 | ShiftStateToKeyData(shift) | (key.Repeated ? RepeatBit : 0);
-  LastKey = {key.KeyCode, static_cast<std::uint8_t>(key.Character)};
+  LastKey = {key.KeyCode, static_cast<std::uint8_t>(key.Character), data};
 
   const bool down = event.Kind == WindowEvent::KeyDown;
   TWMKey message{down ? WM_KEYDOWN : WM_KEYUP, 0, static_cast<std::uint64_t>(code), data, 0};

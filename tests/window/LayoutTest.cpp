@@ -199,7 +199,9 @@ TEST_F(Layout, SettlesWhenAControlChangesItsSizeAgainAndAgain) {
   struct Listener {
     TPanel* Panel;
     int Calls = 0;
-    void Position(TWinControl*, TControl*, int&, int&, int& width, int&, TRect&) { width = 20 + ++Calls % 2; }
+    void Position(TWinControl*, TControl*, int&, int&, int& width, int&, TRect&, const TAlignInfo&) {
+      width = 20 + ++Calls % 2;
+    }
   };
   TPanel* outer = Add({0, 0, 50, 50}, alLeft);
   Listener listener{outer};

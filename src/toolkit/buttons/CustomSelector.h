@@ -28,6 +28,7 @@ class TCustomSelector : public TQuickGraphicControl {
 
   TNotifyEvent OnChange;   // the value moves
   TNotifyEvent OnRelease;  // the user has set it
+  std::int64_t TagEx = 0;
 
   // How the value is typed in and read out. Without a hook it is a plain number.
   TTypeInConvertProc ValueTextHook = nullptr;

@@ -22,7 +22,9 @@ enum TTransBtnOption : TTransBtnOptions {
   tbHasDownGlyph = 1u << 6,
   tbHasDisabledGlyph = 1u << 7,
   tbHasOnOverGlyph = 1u << 8,
-  tbAutoSize = 1u << 11,  // a bitmap button is as large as its glyph
+  tbAutoOnOverGlyph = 1u << 9,     // no effect
+  tbAutoDisabledGlyph = 1u << 10,  // no effect
+  tbAutoSize = 1u << 11,           // a bitmap button is as large as its glyph
   tbBorder = 1u << 12,
   tbFocusParent = 1u << 13,
   tbTransparent = 1u << 14,         // a bare glyph without a caption shrinks the button to its size
@@ -32,6 +34,7 @@ enum TTransBtnOption : TTransBtnOptions {
   tbDownArrow = 1u << 18,           // says that a menu will open
   tbHighlight = 1u << 19,           // of the caption, while it is down or, with tbOnOver, under the mouse
   tbCanEdit = 1u << 20,             // for the combo box, as are the next three
+  tbSplitList = 1u << 21,           // no effect
   tbGlyphFromValue = 1u << 22,
   tbNoText = 1u << 23,
   tbLeftPopupAlign = 1u << 24,
@@ -40,6 +43,7 @@ enum TTransBtnOption : TTransBtnOptions {
   tbTextCenterGlyph = 1u << 27,  // the shape of a glyph does
   tbTextMidEllipsis = 1u << 28,
   tbNoAutoMargins = 1u << 29,  // the corners leave the caption its room
+  tbTrashGlyph = 1u << 30,     // no effect
   tbLightenCaption = 1u << 31,
 };
 
@@ -100,6 +104,8 @@ class TCustomQuickBtn : public TCustomSelector {
   void ChangeValue(int value, bool notify) override { SetDownAndClick(value > 0, notify); }
   bool StayDown() const { return (Options2 & tbStayDown) != 0; }
   void SetStayDown(bool value) { Options2 = value ? Options2 | tbStayDown : Options2 & ~tbStayDown; }
+  /// Under the mouse, and enabled.
+  bool MouseOver() const { return mouseOver_; }
   void SetMouseOver(bool value);
   bool PtInClientRect(int x, int y) { return GetClientRect().Contains({x, y}); }
 
@@ -129,6 +135,7 @@ class TCustomQuickBtn : public TCustomSelector {
   void CopyGlyphFrom(TCustomQuickBtn& button);
 
   // The fade between the two looks, and the flash of the arrow
+  TFXType FXType() const { return fxType_; }
   void SetFXType(TFXType value);
   int FXPosition() const { return fxPosition_; }
   float GetFXAmount() const { return static_cast<float>(fxPosition_) / FXFull; }

@@ -110,6 +110,10 @@ bool AnimateTowards(bool target, float& value, float timeUp, float timeDown) {
   return arrived;
 }
 
+void SetAnimationTimerOption(std::int32_t, std::int32_t value) {
+  if (timer) timer->SetOption(value);
+}
+
 void ReleaseAnimTimer() {
   RemoveIf([](const AnimationKey&) { return true; });
   if (timer) std::exchange(timer, nullptr)->Release();

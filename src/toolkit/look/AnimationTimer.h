@@ -29,6 +29,7 @@ double GetAnimationFrameTime();
 float AnimationDecay(float timeConstant);
 /// Inside a callback: takes a value towards 0 or 1, each with a time constant of its own. True once it has arrived.
 bool AnimateTowards(bool target, float& value, float timeUp, float timeDown);
+void SetAnimationTimerOption(std::int32_t key, std::int32_t value);
 /// Gives the timer back; call before the font-cache library goes.
 void ReleaseAnimTimer();
 

@@ -22,11 +22,13 @@ enum TQuickScrollBoxOption : TQuickScrollBoxOptions {
   sbCollapsible = 1u << 10,
   sbCollapseArrowOnly = 1u << 11,       // only the arrow opens a collapsed panel, not its whole caption
   sbCollapseNoMoveChildren = 1u << 12,  // else they slide under the caption
+  sbCollapseNoHideChildren = 1u << 13,  // no effect
   sbFullCaption = 1u << 14,             // as wide as the panel, not a tab
   sbCollapseOtherPanels = 1u << 15,     // of its siblings, only one is open
   sbAutoPadding = 1u << 16,             // aligned children leave room for the caption and the scroll bars
   sbFormSizer = 1u << 17,               // the lower right corner resizes the form
   sbCaptionParentCol = 1u << 18,        // the caption has the colour of what surrounds the panel
+  sbParentAlpha = 1u << 19,             // no effect: forms are opaque
   sbParentAlphaAlt = 1u << 20,          // opaque whatever Alpha says
   sbSolidBorder = 1u << 21,             // the caption has a line on its outer sides, too
   sbForwardKeys = 1u << 22,             // never has the focus; the parent gets the keys first
@@ -48,8 +50,8 @@ using TOnAdjustScroller = Event<void(TObject* sender, TNumBar* scroller)>;
 /// A panel whose content scrolls, with a caption to which it can collapse. Its scroll bars exist while the content has
 /// a size. They hold the position to which it is scrolled; HPos and VPos are what the panel shows on the way there. The
 /// border lies around the panel's bounds.
-class TCustomVectorPanel : public TQuickCustomControl {
-  MESHLO_CLASS(TCustomVectorPanel, TQuickCustomControl)
+class TCustomVectorPanel : public TExtraQuickCustomControl {
+  MESHLO_CLASS(TCustomVectorPanel, TExtraQuickCustomControl)
  public:
   TNotifyEvent OnControlsAligned;
   TNotifyEvent OnExpanded;  // at each step of it
@@ -109,7 +111,12 @@ class TCustomVectorPanel : public TQuickCustomControl {
   /// Of the background; 256 is opaque.
   int Alpha() const { return alpha_; }
   void SetAlpha(int value);
+  /// At the bottom; clNone for a plain background.
+  TColor GradColor() const { return gradColor_; }
   void SetGradColor(TColor value);
+  /// How much darker than the panel, in parts of 256 of its brightness: the caption (below 0) and the border.
+  void SetCaptionDarken(int value);
+  void SetBorderDarken(int value);
   /// Of the glow; clNone is white.
   void SetFocusColor(TColor value);
   void SetKeepFocusLook(bool value);
@@ -122,6 +129,8 @@ class TCustomVectorPanel : public TQuickCustomControl {
   const TRect& CaptionRect() const { return captionRect_; }
   int TextLeft() const { return textLeft_; }
   void SetTextLeft(int value);
+  /// 0 leaves it to the font.
+  int CaptionHeight() const { return captionHeight_; }
   void SetCaptionHeight(int value);
   /// A short text behind the caption.
   const String& Badge() const { return badge_; }
@@ -207,6 +216,7 @@ class TCustomVectorPanel : public TQuickCustomControl {
   int borderWidth_ = 0;
   int alpha_ = 256;
   TColor gradColor_ = clNone, focusColor_ = clNone;
+  int captionDarken_ = -23, borderDarken_ = 60;
   float focus_ = 0;  // 0 to 1
   bool keepFocusLook_ = false;
 

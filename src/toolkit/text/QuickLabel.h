@@ -18,6 +18,7 @@ enum TQuickLabelOption : TQuickLabelOptions {
   loEndEllipsis = 0x40,
   loPathEllipsis = 0x80,  // in the middle
   loTransparent = 0x100,
+  loNoFlicker = 0x200,     // no effect
   loNoClicks = 0x400,      // the mouse goes through it
   loShowDisabled = 0x800,  // engraved
   loNoMoveUp = 0x1000,     // else the text stands a pixel higher

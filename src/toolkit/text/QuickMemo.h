@@ -31,6 +31,7 @@ constexpr TQuickMemoOptions qmUseTab = 1u << 8;              // the Tab key is a
 constexpr TQuickMemoOptions qmNoUnfocus = 1u << 9;           // Escape and Return are left to the form
 constexpr TQuickMemoOptions qmNoUnfocusOnAccept = 1u << 10;  // Return clicks instead of going to the next control
 constexpr TQuickMemoOptions qmVFadeOut = 1u << 11;           // text fades in the upper and lower margin
+constexpr TQuickMemoOptions qmHFadeOut = 1u << 12;           // no effect
 
 using TGetDisplayTextEvent = Event<void(TObject* sender, String& text)>;
 
@@ -59,9 +60,14 @@ class TQuickCustomMemo : public TVectorPanel {
   void SetOptions(TQuickMemoOptions value);
   TAlignment Alignment() const { return alignment_; }
   void SetAlignment(TAlignment value);
+  TQuickMemoAccessMode AccessMode() const { return accessMode_; }
   void SetAccessMode(TQuickMemoAccessMode value);
+  /// What the user chose in the menu: one who may edit can lock the text for a while.
+  TQuickMemoAccessMode EffectiveAccess() const { return access_; }
   /// Between the text and the edges.
   void SetTextMargins(int x, int y);
+  /// A pixel; its alpha counts, too.
+  TPixel SelColor() const { return selColor_; }
   void SetSelColor(TPixel value);
 
   // Commands of the user; each does nothing where the access mode forbids it

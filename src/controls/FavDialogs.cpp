@@ -1,0 +1,37 @@
+#include "controls/FavDialogs.h"
+
+#include <algorithm>
+
+#include "platform/FileNames.h"
+
+namespace meshlo {
+
+MESHLO_DEFINE_CLASS(TFavOpenDialog)
+MESHLO_DEFINE_CLASS(TFavSaveDialog)
+
+/// What stands behind the last point may be part of the name: only the types on offer count as extensions, or all where
+/// the user chose among all files. Those get DefaultExt.
+void TFavSaveDialog::AddExtension() {
+  const std::vector<TFileType> types = ParseFilter(Filter);
+  const auto index = static_cast<std::size_t>(FilterIndex - 1);
+  const auto withPoint = [](const String& extension) {
+    return extension.empty() || extension.front() == u'.' ? extension : u'.' + extension;
+  };
+  const bool hasOne = index >= types.size()
+                          ? !WideExtractFileExt(FileName).empty()
+                          : std::ranges::any_of(types, [&](const TFileType& type) {
+                              return !type.Extension.empty() && EndsWithText(FileName, withPoint(type.Extension));
+                            });
+  if (!hasOne) FileName += withPoint(index < types.size() ? types[index].Extension : DefaultExt);
+}
+
+bool TFavSaveDialog::Execute() {
+  if (const String folder = ExtractFilePath(FileName); !folder.empty()) SetInitialDir(folder);
+  if (!Super::Execute()) return false;
+  AddExtension();
+  return true;
+}
+
+bool TFavSaveDialog::RunPanel(BridgePanel& panel) { return Cocoa.QNRunSavePanel(&panel) != 0; }
+
+}  // namespace meshlo
