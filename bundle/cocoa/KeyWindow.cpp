@@ -131,7 +131,9 @@ void ForgetKeyWindow(Window& window) {
 void ReclaimKeyboard() {
   if (!keyWindow) return;
   NativeWindow& native = keyWindow->Surface().Native();
-  if (!native.isVisible() || IsMenu(*keyWindow) || native.isActive()) return;
+  const QWindow* focus = QGuiApplication::focusWindow();
+  const bool hasKeyboard = focus && (focus == &native || native.isAncestorOf(focus, QWindow::ExcludeTransients));
+  if (!native.isVisible() || IsMenu(*keyWindow) || hasKeyboard) return;
   LastRequest().Time.start();
   LastRequest().Settled.start(SettleMilliseconds);
   native.requestActivate();

@@ -151,7 +151,9 @@ void Window::GrabForMenu() {
 
 void Window::ApplyFlags() {
   const bool floating = level_ >= 0;
-  const Qt::WindowType managed = floating || style_ & WindowStyle::Tool ? Qt::Tool : Qt::Window;
+  const Qt::WindowType managed = modalLoop_                               ? Qt::Dialog
+                                 : floating || style_ & WindowStyle::Tool ? Qt::Tool
+                                                                          : Qt::Window;
   Qt::WindowFlags flags;
   if (style_ & WindowStyle::Titled) {
     flags = managed | Qt::CustomizeWindowHint | Qt::WindowTitleHint;
@@ -238,6 +240,10 @@ void Window::RunModal() {
   const BridgeHandle self = Handle();
   QEventLoop loop;
   modalLoop_ = &loop;
+  ApplyFlags();
+  // Some window managers hide the tools of a program whose active window belongs to none of the others.
+  if (Window* opener = KeyWindow(); opener && opener->Visible() && &opener->Surface() != this)
+    native_->setTransientParent(&opener->Surface().Native());
   ModalWindows().push_back(this);
   SetShown(true);
   if (Find(self)) {

@@ -116,7 +116,7 @@ bool TVanticWrapper::CreateFirstOf(const TBaseAudioPlugin& shell) {
 /// Some VST 2 plug-ins know their latency only once they have processed, and the graph has to align its branches before
 /// the first block that is heard: a short silent one comes first.
 void TVanticWrapper::LearnLatency() {
-  if (!hosted_ || !IsVst2Kind(record_.Kind)) return;
+  if (!hosted_ || FamilyOf(record_.Kind) != PluginKind::Vst2Effect) return;
   hosted_->SetActive(true);
   try {
     hosted_->ProcessBuffersActive(inputs_.Give(), outputs_.Give(), 1);
@@ -146,7 +146,8 @@ void TVanticWrapper::TellAll() {
     info_.Flags = flags;
   }
   Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));
-  Request(HostRequest::SetInfoText, 0, HostText(ToUtf16(shortName_)));  // each plug-in has presets of its own
+  // Each plug-in has presets of its own. A reopened project knows it by this name, whatever the host's list says.
+  Request(HostRequest::SetInfoText, 0, HostText(GetRecordText(record_.Name)));
   Request(HostRequest::WantsNotes, 0, hosted_->TakesNotes);
   Request(HostRequest::ProgramCount, 0, hosted_->ProgramCount);
   TellChanges(PluginChangeFlag::ParamCount);
@@ -245,7 +246,11 @@ bool TVanticWrapper::LoadState(TStream& stream) {
 
 /// The preset files of the hosted plug-in's format, as the host knows them.
 const char* TVanticWrapper::PresetFileTypes() const {
-  return !hosted_ ? "" : IsVst2Kind(record_.Kind) ? ".fxp.fxb" : IsVst3Kind(record_.Kind) ? ".vstpreset" : "";
+  const std::int32_t family = FamilyOf(record_.Kind);
+  return !hosted_                           ? ""
+         : family == PluginKind::Vst2Effect ? ".fxp.fxb"
+         : family == PluginKind::Vst3Effect ? ".vstpreset"
+                                            : "";
 }
 
 /// False when the plug-in did not take the file. The user has heard of it then.
@@ -258,7 +263,7 @@ bool TVanticWrapper::LoadFile(StringView path) {
   if (extension == u".vstpreset") {
     taken = hosted_->LoadVstPreset(file);
   } else if (extension == u".fxp" || extension == u".fxb") {
-    if (IsVst2Kind(record_.Kind)) return hosted_->LoadCubasePreset(file);
+    if (FamilyOf(record_.Kind) == PluginKind::Vst2Effect) return hosted_->LoadCubasePreset(file);
   } else {
     return false;
   }

@@ -175,6 +175,10 @@ void TWAVSample::Crop(std::int64_t first, std::int64_t last) {
   DeleteRange(0, first - 1);
 }
 
+void TWAVSample::SilenceRange(std::int64_t first, std::int64_t last) {
+  std::ranges::fill(EditAs<std::byte>(first, last), std::byte());
+}
+
 std::span<std::byte> TWAVSample::EditFrames() {
   MakeResident();
   caches_ = {};

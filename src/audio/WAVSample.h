@@ -103,6 +103,7 @@ class TWAVSample : public TSampleInfo {
   void ResizeAt(std::int64_t at, std::int64_t count);
   void DeleteRange(std::int64_t first, std::int64_t last);
   void Crop(std::int64_t first, std::int64_t last);
+  void SilenceRange(std::int64_t first, std::int64_t last);
 
   /// Frames as they are, channels in turn. A mapped file may be cut short, or its disk fail: read it under GuardedCall,
   /// as Visit does.

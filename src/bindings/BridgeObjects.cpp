@@ -67,6 +67,8 @@ BridgeHandle ObjectGetPropHandle(BridgeHandle object, int id) { return Get<Bridg
 std::int32_t ObjectGetPropInt(BridgeHandle object, int id) {
   return static_cast<std::int32_t>(Get<std::int64_t>(object, id));
 }
+std::int64_t ObjectGetPropInt64(BridgeHandle object, int id, int index) { return Get<std::int64_t>(object, id, index); }
+TPoint ObjectGetPropPoint(BridgeHandle object, int id) { return NSPointToPoint(Get<BridgePoint>(object, id)); }
 TRect ObjectGetPropRect(BridgeHandle object, int id, int index) {
   return NSRectToRect(Get<BridgeRect>(object, id, index));
 }
@@ -97,6 +99,8 @@ void ObjectSetEventHandler(BridgeHandle object, TBridgeEvent handler) {
 
 void SetBridgeExceptionHandler(void (*handler)()) { exceptionHandler = handler; }
 
+bool IsAppKit833OrLater() { return Cocoa.QNGetAppKitVersion() >= 833.0; }
+
 std::int32_t GetRetinaScale(std::int32_t value) { return Cocoa.QNHasRetinaScreen() ? 2 : value; }
 
 bool IsQNControlView(void* view) { return view && Cocoa.QNViewPaints(static_cast<BridgeHandle>(view)) != 0; }
@@ -111,6 +115,9 @@ void* GetBundleFunction(VstBundle bundle, const char* name) { return Cocoa.QNBun
 
 VstWindow CreateVstWindow(void* parentView, bool flag, float width, float height) {
   return Cocoa.QNVstWindowCreate(parentView, flag, width, height);
+}
+VstWindow CreateVstWindow2(void* parentView, bool flag1, bool flag2, float width, float height) {
+  return Cocoa.QNVstWindowCreate2(parentView, flag1, flag2, width, height);
 }
 void CloseVstWindow(VstWindow window) { Cocoa.QNVstWindowClose(window); }
 void SetVstWindowBounds(VstWindow window, float x, float y, float width, float height) {

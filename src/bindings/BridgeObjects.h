@@ -35,6 +35,8 @@ bool ObjectGetPropBool(BridgeHandle object, int id, int index = 0);
 void* ObjectGetPropPointer(BridgeHandle object, int id);
 BridgeHandle ObjectGetPropHandle(BridgeHandle object, int id);
 std::int32_t ObjectGetPropInt(BridgeHandle object, int id);
+std::int64_t ObjectGetPropInt64(BridgeHandle object, int id, int index = 0);
+TPoint ObjectGetPropPoint(BridgeHandle object, int id);
 TRect ObjectGetPropRect(BridgeHandle object, int id, int index = 0);
 BridgeSize ObjectGetPropSize(BridgeHandle object, int id);
 String ObjectGetPropString(BridgeHandle object, int id);
@@ -69,6 +71,7 @@ void ObjectSetEventHandler(BridgeHandle object, TBridgeEvent handler);
 /// message goes to standard error.
 void SetBridgeExceptionHandler(void (*handler)());
 
+bool IsAppKit833OrLater();
 /// 2 when a high-density screen is present, else the value.
 std::int32_t GetRetinaScale(std::int32_t value);
 /// True when the native view is one of the bridge's own views that paint, false for null and for plain ones.
@@ -82,6 +85,7 @@ void* GetBundleFunction(VstBundle bundle, const char* name);
 /// A native window over the parent view (a control's GetNSView) for a hosted editor. What comes back is the X11 window
 /// id that the editor is opened in; null without an X11 display.
 VstWindow CreateVstWindow(void* parentView, bool flag, float width, float height);
+VstWindow CreateVstWindow2(void* parentView, bool flag1, bool flag2, float width, float height);
 void CloseVstWindow(VstWindow window);
 /// In screen coordinates.
 void SetVstWindowBounds(VstWindow window, float x, float y, float width, float height);

@@ -66,4 +66,6 @@ bool InstallBridgeMemoryManager() {
 
 void RestoreMemoryManager() { heap = {}; }
 
+const MemoryManager& SharedHeap() { return heap; }
+
 }  // namespace meshlo

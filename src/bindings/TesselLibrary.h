@@ -20,4 +20,8 @@ Function* TesselEntry(const char* name) {
 bool InstallBridgeMemoryManager();
 void RestoreMemoryManager();
 
+/// While it is installed: the heap for blocks that one module allocates and another frees. Everything else lives on the
+/// program's own heap.
+const MemoryManager& SharedHeap();
+
 }  // namespace meshlo

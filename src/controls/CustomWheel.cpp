@@ -54,6 +54,13 @@ void TCustomWheel::SetOptions(TWheelOptions value) {
   Invalidate();
 }
 
+void TCustomWheel::SetMouseButton(TMouseButton value) {
+  mouseButton_ = value;
+  UpdateFineMask();
+}
+
+void TCustomWheel::UpdateFineMask() { fineMask_ = ssCtrl | (mouseButton_ == mbLeft ? ssRight : ssLeft); }
+
 void TCustomWheel::SetLinkedWheel(TCustomWheel* value) {
   if (value == linkedWheel_ || value == this) return;
   if (linkedWheel_) RemoveFreeNotification(linkedWheel_);

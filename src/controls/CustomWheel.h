@@ -65,6 +65,10 @@ class TCustomWheel : public TCustomSelector {
   TTrackBarOrientation Orientation() const { return orientation_; }
   virtual void SetOrientation(TTrackBarOrientation value) { orientation_ = value; }
   /// The button whose opposite makes a drag fine.
+  TMouseButton MouseButton() const { return mouseButton_; }
+  void SetMouseButton(TMouseButton value);
+  /// Turned by the same drag, in its other direction.
+  TCustomWheel* LinkedWheel() const { return linkedWheel_; }
   void SetLinkedWheel(TCustomWheel* value);
   /// How much farther than the control the mouse reaches it, to each side.
   TPoint HotSides() const { return hotSides_; }
@@ -78,6 +82,8 @@ class TCustomWheel : public TCustomSelector {
   void SetValueEx(std::int64_t value, bool notify, bool smooth);
   /// As keys do: the count is in eighths of what a notch of the mouse wheel does. Stops at a pause.
   virtual void StepBy(int count);
+  /// Regardless of pauses.
+  void NudgeBy(int delta) { SetValueEx(std::int64_t{Value()} + delta, true, true); }
   void JumpToPause(int direction);
   /// Ascending.
   const std::vector<int>& Pauses() const { return pauses_; }
@@ -172,12 +178,12 @@ class TCustomWheel : public TCustomSelector {
   void RepeatStep(TObject*);
   void DelayedRelease(TObject*);
   void UpdateStepCursor();
+  void UpdateFineMask();
 
   TWheelOptions options_ = wwAutoSize;
   TTrackBarOrientation orientation_ = trVertical;
-  TMouseButton pressButton_ = mbLeft;
-  static constexpr TShiftState UsualFineMask = ssCtrl | ssRight;
-  TShiftState fineMask_ = UsualFineMask;
+  TMouseButton mouseButton_ = mbLeft, pressButton_ = mbLeft;
+  TShiftState fineMask_ = ssCtrl | ssRight;
   TCustomWheel* linkedWheel_ = nullptr;  // borrowed
   TPoint hotSides_;
   std::vector<int> pauses_;

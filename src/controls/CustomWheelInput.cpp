@@ -185,7 +185,7 @@ bool TCustomWheel::SelectPoint(TMouseButton button, TShiftState shift, int x, in
 void TCustomWheel::BeginDrag(TShiftState shift) {
   if (!StartCursorDrag(shift, Has(wwFixedMoveSpeed) ? 1 : 3)) {
     pausesOff_ = false;
-    fineMask_ = UsualFineMask;
+    UpdateFineMask();
     return ReleaseQuickCapture(this);
   }
   drag_ = TDrag::Mouse;
@@ -232,7 +232,7 @@ void TCustomWheel::EndMouseDrag(TShiftState shift) {
   stepDir_ = 0;
   rightPressUsed_ |= pressButton_ == mbRight && Value() != valueAtPress_;
   ReleaseQuickCapture(this);
-  fineMask_ = UsualFineMask;
+  UpdateFineMask();
   const bool marksChange = std::exchange(pausesOff_, false) && GetPauseMarkMode() != TPauseMarks::None;
   const TControlWatch self(this);
   const AtExit released([&] {

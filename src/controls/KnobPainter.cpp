@@ -22,7 +22,7 @@ TKnobPainter::TKnobPainter(TVectorWheel& knob, TDIB& image)
       cy_(radius_),
       angle_(knob.AngleOf(knob.DisplayPos())),
       extent_(GetLocalRect(&knob)) {
-  const auto rgb = [](TColor color) { return RGBOf(color) | Opaque; };
+  const auto rgb = [](TColor color) { return static_cast<TColor32>(ColorToRGB(color)) | Opaque; };
   const auto lit = [&](TColor color, TColor pressed) {
     return pressed == clNone ? rgb(color) : BlendColors(rgb(pressed), rgb(color), RoundToInt(fx_ * 256)) | Opaque;
   };

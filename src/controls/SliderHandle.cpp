@@ -237,7 +237,8 @@ void TSliderPainter::PaintRoundKnob() {
   if (style == VSH_SimpleEqKnob) {
     const TRect rect{RoundToInt(h.Left), RoundToInt(h.Top), RoundToInt(h.Right), RoundToInt(h.Bottom)};
     const int size = metrics_.ScaleFloor(2);
-    image_.FrameRoundRect(rect, size, size, PixelOf(slider_.HandleColor()), 256);
+    image_.FrameRoundRect(rect, size, size, SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(slider_.HandleColor()))),
+                          256);
     return PaintKnobPointer(cx, cy, r - ring);
   }
 

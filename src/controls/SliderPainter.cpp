@@ -12,7 +12,7 @@ namespace {
 
 constexpr double Pi = std::numbers::pi;
 
-TColor32 OpaqueOf(TColor color) { return RGBOf(color) | 0xFF000000; }
+TColor32 RGBOf(TColor color) { return static_cast<TColor32>(ColorToRGB(color)) | 0xFF000000; }
 
 }  // namespace
 
@@ -30,22 +30,22 @@ TSliderPainter::TSliderPainter(TVectorSlider& slider, TDIB& image)
   const TSliderLayout& l = layout_;
   const double wider = (slider.RailPressedSize - slider.RailSize) * fx_ / 2;
   rail_ = {l.RailLeft - wider, l.RailTop - half_, l.RailRight + wider, l.RailBottom - half_};
-  railColor_ = OpaqueOf(slider.RailColor());
+  railColor_ = RGBOf(slider.RailColor());
   railShade_ = ShiftByLuminance(railColor_, -80);
 
   const int lit = RoundToInt(fx_ * 256);
-  fill_ = OpaqueOf(slider.FillColor());
+  fill_ = RGBOf(slider.FillColor());
   if (slider.Has(wwShowDisabled)) fill_ = ColorAddBrightness(fill_, -96);
   if (slider.FillPressedColor() != clNone && (!slider.ValueIsAtPause() || slider.PausesOff()))
-    fill_ = BlendColors(OpaqueOf(slider.FillPressedColor()), fill_, lit) | Opaque;
+    fill_ = BlendColors(RGBOf(slider.FillPressedColor()), fill_, lit) | Opaque;
   const auto [from, to] = slider.GetFillRange(l, slider.DisplayPos());
   fillFrom_ = from;
   fillTo_ = to;
   shadow_ = l.Shadow;
 
-  handleColor_ = OpaqueOf(slider.HandleColor());
+  handleColor_ = RGBOf(slider.HandleColor());
   if (slider.HandlePressedColor() != clNone)
-    handleColor_ = BlendColors(OpaqueOf(slider.HandlePressedColor()), handleColor_, lit) | Opaque;
+    handleColor_ = BlendColors(RGBOf(slider.HandlePressedColor()), handleColor_, lit) | Opaque;
   const auto c = static_cast<TColor>(handleColor_);
   lum_ = (GetRValue(c) * 0.299 + GetGValue(c) * 0.587 + GetBValue(c) * 0.114) / 256 * 1.8;
 }
@@ -137,7 +137,7 @@ void TSliderPainter::PaintLineRail() {
     TColor pressed = slider_.FillPressedColor();
     TRect rect{int(part.Left), int(part.Top), int(part.Right), int(part.Bottom)};
     slider_.OnAdjustFilling(&slider_, color, pressed, rect);
-    fill_ = OpaqueOf(color);
+    fill_ = RGBOf(color);
     part.Top = rect.Top;
     part.Bottom = rect.Bottom;
   }

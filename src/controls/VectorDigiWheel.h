@@ -36,6 +36,8 @@ class TVectorDigiWheel : public TCustomWheel {
   void Loaded() override;
   void ChangeScale(int m, int d) override;
 
+  /// Is shown as three dots.
+  int NullValue() const { return nullValue_; }
   void SetNullValue(int value);
   void ChangeValue(int value, bool notify) override;
   /// By whole numbers, whatever MoveSpeed is.

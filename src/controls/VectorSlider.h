@@ -133,6 +133,7 @@ class TVectorSlider : public TBaseVectorWheel {
   TColor FillPressedColor() const { return fillPressedColor_; }
   void SetFillPressedColor(TColor value) { SetSliderColor(fillPressedColor_, value); }
   TColor HandleColor() const { return handleColor_; }
+  void SetHandleColor(TColor value) { SetSliderColor(handleColor_, value); }
   TColor HandlePressedColor() const { return handlePressedColor_; }
   void SetHandlePressedColor(TColor value) { SetSliderColor(handlePressedColor_, value); }
 

@@ -67,6 +67,7 @@ class TFFTBank {
   bool Init(int maxOrder, int minOrder, IppHintAlgorithm hint, int flags);
   /// The length of the longest window; the others halve it.
   void Setup(int windowLength, TWindowKind kind, double parameter);
+  void ClearWindows();
   /// Leaves out the transforms whose windows are shorter than the first one that fits.
   void SelectLevel(int samples);
   void ResetCutoffs();

@@ -85,6 +85,10 @@ void TFFTBank::Setup(int windowLength, TWindowKind kind, double parameter) {
   }
 }
 
+void TFFTBank::ClearWindows() {
+  for (const auto& fft : ffts_) fft->SetWindow(0, wkHann, 0);
+}
+
 void TFFTBank::SelectLevel(int samples) {
   const auto fits = [&](const auto& fft) { return fft->WindowLength() <= samples; };
   const auto found = std::ranges::find_if(ffts_, fits);

@@ -71,6 +71,8 @@ int ResampleQuality(int level) {
 
 int DefaultResampleQuality = 12;
 
+void SetDefaultResampleQuality(int level) { DefaultResampleQuality = ResampleQuality(level); }
+
 void TSincKernel::Set(int taps, double cutoff) {
   if (taps == taps_ && cutoff == cutoff_) return;
   taps_ = taps;

@@ -6,6 +6,7 @@ namespace meshlo {
 int ResampleQuality(int level);
 /// The quality used where none is chosen.
 extern int DefaultResampleQuality;
+void SetDefaultResampleQuality(int level);
 
 /// A low-pass at positions between frames: a sine divided by the distance, under a window. The angles of both grow by
 /// the same steps from frame to frame, so their sines follow from those of the position and a table of the frames.

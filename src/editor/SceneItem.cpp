@@ -34,6 +34,8 @@ void TSceneItem::SetPosition(float x, float y) {
   MoveTo(static_cast<float>(metrics.ScaleFloor(x)), static_cast<float>(metrics.ScaleFloor(y)));
 }
 
+void TSceneItem::SetZoomedPosition(float x, float y) { MoveTo(x / scene_.ZoomX(), y / scene_.ZoomY()); }
+
 void TSceneItem::MoveTo(float x, float y, bool store) {
   const auto inside = [](float value, float half) {
     return std::max(half - TScene::Limit, std::min(value, TScene::Limit - half));

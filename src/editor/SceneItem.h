@@ -43,6 +43,8 @@ class TSceneItem {
   TPointF ScenePosition() const { return scenePosition_; }
   /// In scene units.
   void SetPosition(float x, float y);
+  /// In client pixels from the origin of the layout.
+  void SetZoomedPosition(float x, float y);
   /// In layout pixels. `store` false leaves the position that projects keep.
   virtual void MoveTo(float x, float y, bool store = true);
   /// After the display's scale changed.

@@ -29,9 +29,9 @@ class TModularConnection {
 
   /// Whether the next block hears the source as it is.
   bool IsPlain() const { return Gain == 1 && heardGain_ == 1 && !Muted; }
-  /// Of the next block. A gain that the user moves glides there, since steps would crackle.
+  /// Of the next block. A gain that the user moves, and one that is muted, glides there, since steps would crackle.
   GainRamp NextGain(std::uint32_t frames) {
-    const float gain = Gain;
+    const float gain = Muted ? 0 : +Gain;
     const float last = std::exchange(heardGain_, gain);
     if (last == gain || std::isnan(last)) return {gain, 0};
     return {last, (gain - last) / static_cast<float>(frames)};
@@ -43,8 +43,8 @@ class TModularConnection {
     silence_ = delay_;
   }
 
-  float heardGain_ = NoGain;  // at the end of the last block, unless the wire was new or muted
-  // In frames. A connection starts silent, and does so again when its delay changes or its mute ends.
+  float heardGain_ = NoGain;  // at the end of the last block, unless the wire was new
+  // In frames. A connection starts silent, and does so again when its delay changes.
   std::int32_t delay_ = 0;
   std::int32_t silence_ = 0;  // what is left of it
   bool wasMuted_ = false;     // in the last block

@@ -73,6 +73,8 @@ class TModularMap {
   /// Rates below 2 are ignored.
   void SetSampleRate(std::int32_t rate);
   std::int32_t SampleRate() const { return sampleRate_; }
+  /// What a meter falls in one frame.
+  float MeterDecay() const { return meterDecay_; }
   void SetThreadingEnabled(bool enabled);
   bool ThreadingEnabled() const { return threadingEnabled_; }
   /// Measures processing times, from now on.
@@ -200,7 +202,6 @@ class TModularMap {
   void ProcessOnWorkers(const MapLayer& layer);
   bool WorthWorkers(const MapLayer& layer) const;
   void ProcessModule(TModularModule& module);
-  void RunModule(TModularModule& module);
   void GatherInputs(const TModularModule& module);
   static void GatherEvents(TModularInput& input);
   void MixSources(TModularInput& input) const;

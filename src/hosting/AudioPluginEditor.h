@@ -6,6 +6,7 @@
 namespace meshlo {
 
 class TBaseAudioPlugin;
+class TWinControl;
 
 /// A native view or window.
 using TViewHandle = std::uintptr_t;
@@ -49,12 +50,14 @@ class TBaseAudioPluginEditor {
   /// The size that the plug-in accepts comes back.
   virtual void SetBounds(int x, int y, int& width, int& height);
   virtual void RefreshBounds() {}
-  virtual void UpdateScale() {}
+  virtual void UpdateScale();
   virtual TViewHandle GetViewHandle() { return 0; }
   virtual void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step);
   virtual void Idle() {}
   /// After the plug-in's own Idle.
   virtual void AfterIdle() {}
+  void ScaleToPhysical(int& width, int& height, TWinControl* control);
+  void ScaleToLogical(int& width, int& height, TWinControl* control);
 };
 
 }  // namespace meshlo

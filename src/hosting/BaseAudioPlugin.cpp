@@ -156,6 +156,10 @@ int TBaseAudioPlugin::ExtraBusIndex(bool input, int port) {
   return port - (buses.Count() - buses.ActiveExtra);
 }
 
+void TBaseAudioPlugin::UpdateScaleFactor() {
+  EditorScale = GetOption(11) || ScaleOverride != -1 ? host_->GetHostInfo().DisplayScale : 1.0f;
+}
+
 TBaseAudioPluginEditor* TBaseAudioPlugin::GetEditor(int index) const {
   return index >= 0 && index < EditorCount() ? editors_[static_cast<std::size_t>(index)].get() : nullptr;
 }

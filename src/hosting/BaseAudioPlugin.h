@@ -161,6 +161,8 @@ class TBaseAudioPlugin {
   Relaxed<std::uint32_t> Capabilities = 0;  // PluginCapability
   Relaxed<std::int32_t> Latency = 0;        // samples
   TShellPluginInfoList ShellPlugins;
+  float EditorScale = 1;
+  std::int32_t ScaleOverride = -1;
 
   /// Without a host, a private one with fixed answers serves.
   TBaseAudioPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings);
@@ -202,7 +204,7 @@ class TBaseAudioPlugin {
     host_->Log(text, flag, indentStep, flag2);
   }
 
-  // Options: 1 allows automation reports; kinds have further ones.
+  // Options: 1 allows automation reports, 11 makes the editor follow the display scale; kinds have further ones.
   bool GetOption(int index) { return options_[static_cast<std::size_t>(index)]; }
   virtual void SetOption(int index, bool value) { options_[static_cast<std::size_t>(index)] = value; }
   void GetOptions(std::uint32_t& mask, std::uint32_t& values);
@@ -247,7 +249,9 @@ class TBaseAudioPlugin {
   virtual void SetIOLatency(std::int32_t input, std::int32_t output);
   virtual void SetHostValue20(float value) { HostValue20 = value; }
   virtual void SetHostValue21(std::int32_t value) { HostValue21 = value; }
+  void SetHostValue31(std::int32_t /*value*/) {}
   virtual void SetPolyphony(std::int32_t value) { Polyphony = value; }
+  virtual void SendVendorValue(std::int32_t /*value*/) {}
 
   // Parameters. Values are 0 to 1.
   virtual String GetParamName(int /*index*/) { return {}; }
@@ -261,6 +265,8 @@ class TBaseAudioPlugin {
   virtual void ParamAutomated(int index, float value) { NotifyParamChanged(index, value); }
   virtual std::int32_t GetParamFlags(int /*index*/) { return ParamFlag::Automatable | ParamFlag::Plain; }
   virtual std::int32_t GetParamKind(int /*index*/) { return 0; }
+  virtual void SetPluginSwitch(bool /*value*/) {}
+  virtual std::int32_t GetPluginValue() { return 0; }
   virtual void ExecuteParamMenuItem(TMenuItemList& /*items*/, int /*index*/) {}
   virtual String GetOutputControllerName(int /*index*/) { return {}; }
   /// Brings the editor half of the plug-in up to date with values that were set from outside.
@@ -285,6 +291,8 @@ class TBaseAudioPlugin {
   virtual bool LoadFile(StringView /*fileName*/, bool /*asData*/) { return false; }
 
   // Identity.
+  bool IsUsable() { return true; }
+  virtual bool MatchesPluginInfo(const TPluginRecord& /*record*/) { return false; }
   virtual String GetVersionString() { return u"1"; }
   virtual String GetCategoryName() { return {}; }
   virtual std::int32_t GetUniqueID() { return 0; }
@@ -294,6 +302,8 @@ class TBaseAudioPlugin {
   virtual void UpdatePluginInfo() {}
   virtual void EnumShellPlugins() {}
   virtual void AfterLoad() {}
+  virtual void LibraryLoaded(void* /*library*/) {}
+  virtual void LibraryUnloading(void* /*library*/) {}
 
   // Buses and latency.
   virtual void BusesChanged(bool refresh);
@@ -311,6 +321,7 @@ class TBaseAudioPlugin {
 
   // Editor, main thread.
   virtual void Idle() {}
+  void UpdateScaleFactor();
   virtual bool KeyDown(const TPluginKeyEvent& /*event*/) { return false; }
   virtual bool KeyUp(const TPluginKeyEvent& /*event*/) { return false; }
   /// delta: 120 for a step of the wheel.
@@ -323,6 +334,7 @@ class TBaseAudioPlugin {
   virtual bool ForwardMouseWheel(int /*x*/, int /*y*/, int /*delta*/, std::uint32_t /*shift*/) { return false; }
   virtual void HideAllWindows() {}
   virtual void NotifyPosition(std::int64_t /*topLeft*/, std::int64_t /*bottomRight*/) {}
+  virtual void ChannelInfoChanged(int /*kind*/) {}
 
   void AddEditor(std::unique_ptr<TBaseAudioPluginEditor> editor) { editors_.push_back(std::move(editor)); }
   int EditorCount() const { return static_cast<int>(editors_.size()); }

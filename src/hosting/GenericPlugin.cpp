@@ -58,6 +58,8 @@ constexpr Bit CapabilityBits[] = {
     {64, 0x1},
     {128, 0x2},
 };
+constexpr std::uint32_t SideInputs = 0x80;
+constexpr std::uint32_t SideOutputs = 0x40;
 
 constexpr Bit ModifierBits[] = {
     {ssShift, generic::Modifier::Shift},   {ssCtrl, generic::Modifier::Ctrl},     {ssAlt, generic::Modifier::Alt},
@@ -181,8 +183,8 @@ void TGenericPlugin::UpdatePluginInfo() {
   Capabilities = Translate(Ask([&] { return plug_->GetCapabilities(); }), CapabilityBits);
   ReadBuses(true);
   ReadBuses(false);
-  if (Inputs.Count() > 1) Capabilities |= PluginCapability::SeveralInputs;
-  if (Outputs.Count() > 1) Capabilities |= PluginCapability::SeveralOutputs;
+  if (Inputs.Count() > 1) Capabilities |= SideInputs;
+  if (Outputs.Count() > 1) Capabilities |= SideOutputs;
   OutputControllerCount = 0;
   ParamCount = std::clamp(Ask([&] { return plug_->GetParamCount(); }), 0, PluginLimit::Params);
   EventOutputs.clear();
@@ -338,6 +340,12 @@ float TGenericPlugin::GetParamValue(int index) {
 void TGenericPlugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
   Ask([&] { plug_->SetParamValue(index, value, report, forceEditors); });
 }
+void TGenericPlugin::SetPluginSwitch(bool value) {
+  Ask([&] { plug_->SetSwitch(value); });
+}
+std::int32_t TGenericPlugin::GetPluginValue() {
+  return Ask([&] { return plug_->GetValue(); });
+}
 int TGenericPlugin::GetCurrentProgram() {
   return Ask([&] { return plug_->GetCurrentProgram(); });
 }
@@ -396,6 +404,10 @@ bool TGenericPlugin::LoadFile(StringView fileName, bool /*asData*/) {
 
 // Identity.
 
+bool TGenericPlugin::MatchesPluginInfo(const TPluginRecord& record) {
+  const generic::Description description = Describe(record);
+  return Ask([&] { return plug_->IsSamePlugin(&description); }) == 1;
+}
 String TGenericPlugin::GetVersionString() { return GetText(generic::Text::Version); }
 String TGenericPlugin::GetCategoryName() { return GetText(generic::Text::Category); }
 std::int32_t TGenericPlugin::GetUniqueID() {

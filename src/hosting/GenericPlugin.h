@@ -50,6 +50,8 @@ class TGenericPlugin final : public TBaseAudioPlugin {
   String GetParamLabel(int index) override;
   float GetParamValue(int index) override;
   void SetParamValue(int index, float value, bool forceEditors, bool report) override;
+  void SetPluginSwitch(bool value) override;
+  std::int32_t GetPluginValue() override;
 
   int GetCurrentProgram() override;
   String GetProgramName(int index) override;
@@ -64,6 +66,7 @@ class TGenericPlugin final : public TBaseAudioPlugin {
   void RestoreStoredState() override;
   bool LoadFile(StringView fileName, bool asData) override;
 
+  bool MatchesPluginInfo(const TPluginRecord& record) override;
   String GetVersionString() override;
   String GetCategoryName() override;
   std::int32_t GetUniqueID() override;

@@ -68,6 +68,7 @@ void TGenericPluginEditor::RefreshBounds() {
 }
 
 void TGenericPluginEditor::UpdateScale() {
+  TBaseAudioPluginEditor::UpdateScale();
   if (!editor_) return;
   plugin_.Ask([&] {
     editor_->UpdateScale();

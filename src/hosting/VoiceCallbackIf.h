@@ -30,6 +30,8 @@ class TVoiceCallbackIf {
   virtual float QueryEvent4() { return 0; }
   virtual float QueryEvent5() { return 0; }
   virtual TVoiceInfo GetInfo() { return {}; }
+  /// Cents that the owner adds to the pitch of the voice.
+  virtual float GetOwnerValue() { return 0; }
   /// The levels as they are now, or the copy that was taken when the voice started. nullptr when there are none.
   virtual const TVoiceParams* GetParams(bool /*cached*/) { return nullptr; }
 

@@ -66,7 +66,7 @@ void TModularPlugin::Load(const TLoadPluginRec& request) {
 std::unique_ptr<TVanticPlugin> TModularPlugin::CreatePlugin() {
   const THostSettings settings{sampleRate_, static_cast<std::int32_t>(blockSize_), tempo_, stepsPerBar_, stepsPerBeat_,
                                ppq_};
-  if (IsNativeKind(PluginRecord.Kind)) {
+  if (PluginRecord.Kind == PluginKind::NativeEffect || PluginRecord.Kind == PluginKind::NativeGenerator) {
     return std::make_unique<TVanticPlugin>(audioCallback_.get(), PluginRecord, settings, *nativeCallback_);
   }
   auto plugin = TVanticPlugin::CreateVanticPlugin(audioCallback_.get(), PluginRecord, settings, *nativeCallback_);
@@ -86,7 +86,7 @@ void TModularPlugin::FinishLoad() {
     load->Plugin.reset();
     if (!reason.empty()) TellFailedLoad(reason);
   }
-  if (load->Plugin) {
+  if (load->Plugin && load->Plugin->IsUsable()) {
     if (pendingPluginOption_ >= 0) load->Plugin->PluginOption = pendingPluginOption_ != 0;
     SetPlugin(std::move(load->Plugin));
     savedIOs_ = load->SavedIOs;
@@ -95,6 +95,7 @@ void TModularPlugin::FinishLoad() {
     if (!ChannelSample.IsEmpty()) SendSample();
     plugin_->AfterLoad();
     plugin_->UpdatePluginInfo();
+    if (savedIOs_) CollectNamedControllers();  // the state may have named some, and the project knows which have ports
     ApplyChanges();
     ShowSavedParamPorts();
     SetName(plugin_->Name);
@@ -213,6 +214,10 @@ void TModularPlugin::SetActive(bool active) {
 
 void TModularPlugin::SetHostValue21(std::int32_t value) {
   if (plugin_) plugin_->SetHostValue21(value);
+}
+
+void TModularPlugin::SetHostValue31(std::int32_t value) {
+  if (plugin_) plugin_->SetHostValue31(value);
 }
 
 void TModularPlugin::SetSongPosition(std::int64_t samples) {

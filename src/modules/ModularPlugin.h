@@ -117,6 +117,7 @@ class TModularPlugin final : public TModularModule {
   void SetActive(bool active);
   void SetSampleRenderer(const TAudioRenderer* renderer) { ChannelSample.Renderer = renderer; }
   void SetHostValue21(std::int32_t value);
+  void SetHostValue31(std::int32_t value);
   void SetSongPosition(std::int64_t samples);
   void SetMidiPan(std::int32_t pan);  // -64 to 64
   void SetMidiVolume(float volume);
@@ -279,6 +280,7 @@ class TModularPlugin final : public TModularModule {
   TModularOutput* FindOutput(PortType type, std::uint32_t portIndex) const;
   TModularOutput* VoiceOutput(int index) const;
 
+  void CollectNamedControllers();
   void BuildPorts();
   void ChooseCallMode();
   void BuildEventPorts();

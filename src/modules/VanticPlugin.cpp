@@ -386,6 +386,10 @@ void TVanticPlugin::Idle() {
   }
 }
 
+bool TVanticPlugin::MatchesPluginInfo(const TPluginRecord& record) {
+  return record.Kind == Record.Kind && GetRecordText(record.Path) == GetRecordText(Record.Path);
+}
+
 String TVanticPlugin::GetCategoryName() { return Record.Kind == PluginKind::NativeEffect ? u"Effect" : u"Generator"; }
 
 String TVanticPlugin::GetDescription() {

@@ -89,6 +89,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
 
   bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
   bool LoadFile(StringView fileName, bool asData) override;
+  bool MatchesPluginInfo(const TPluginRecord& record) override;
   String GetCategoryName() override;
   String GetDescription() override;
   String GetNoteName(int note) override;
@@ -188,7 +189,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   // Voices.
   bool RendersVoices() const;
   void SendNoteMessage(std::uint8_t status, std::uint8_t channel, std::uint8_t data1, std::uint8_t data2);
-  void UpdateVoiceParams(TVanticVoice& voice, bool cached);
+  void UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withOwnerValue);
   void RefreshVoices();
   TVanticVoice& TakeVoice();
   TVanticVoice* FindVoice(std::int64_t tag, bool soundingOnly);

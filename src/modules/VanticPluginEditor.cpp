@@ -75,6 +75,7 @@ void TVanticPluginEditor::UpdateScale() {
     Width = size.X;
     Height = size.Y;
   }
+  TBaseAudioPluginEditor::UpdateScale();
 }
 
 /// The plug-in's view when it is one of the window framework; others are native windows.

@@ -88,13 +88,13 @@ void TVanticPlugin::SendNoteMessage(std::uint8_t status, std::uint8_t channel, s
   SendMidiMessage(0, PackMidi(status | (channel & 15u), data1, data2), 0);
 }
 
-void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached) {
+void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withOwnerValue) {
   TVoiceCallbackIf* source = voice.Source();
   const TVoiceParams* params = source ? source->GetParams(cached) : nullptr;
   // The live record is in the memory of the plug-in that plays the source.
   TVoiceParams levels;
   if (params && TryGuardedCall([&] { CopyLive(*params, levels); })) {
-    levels.Final.Pitch += voice.Transposition;
+    levels.Final.Pitch += voice.Transposition + (withOwnerValue ? source->GetOwnerValue() : 0);
   } else {
     const float pan = voice.Channel < channels_.size() ? +channels_[voice.Channel].Pan : 0;
     levels.Initial = {pan, VelocityToVolume(voice.Velocity), voice.Pitch * Cents, {}};
@@ -108,7 +108,8 @@ void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached) {
 void TVanticPlugin::RefreshVoices() {
   const std::scoped_lock processLock(processLock_);  // no voice is half made
   const std::scoped_lock voiceLock(voiceLock_);
-  for (int i = 0; i < voices_.ActiveCount; ++i) UpdateVoiceParams(*voices_[i], false);
+  const bool withOwnerValue = !isWrapper_ && !(Capabilities & PluginCapability::SendsMidi);
+  for (int i = 0; i < voices_.ActiveCount; ++i) UpdateVoiceParams(*voices_[i], false, withOwnerValue);
 }
 
 TVanticVoice& TVanticPlugin::TakeVoice() {
@@ -128,7 +129,7 @@ void TVanticPlugin::NoteOn(const TNoteOn& note) {
   voice.Transposition = static_cast<float>(MiddleC - RootNote) * Cents;
   voice.Channel = note.Channel;
   voice.Velocity = note.Velocity;
-  UpdateVoiceParams(voice, true);
+  UpdateVoiceParams(voice, true, false);
 
   std::int64_t handle = -1;
   if (RendersVoices()) {

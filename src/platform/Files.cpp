@@ -186,6 +186,11 @@ std::int64_t FileSizeByName(StringView path) {
   }
 }
 
+bool FileIsHidden(StringView path) {
+  while (path.ends_with(u'/')) path.remove_suffix(1);
+  return ExtractFileName(path).starts_with(u'.') && Exists(path);
+}
+
 std::time_t FileDateTime(StringView path) {
   struct stat info {};
   return Stat(path, info) ? info.st_mtime : 0;
@@ -196,6 +201,11 @@ double FileDateInDays(StringView path) {
   constexpr double daysBefore1970 = 25569;
   const std::time_t time = FileDateTime(path);
   return time == 0 ? 0 : static_cast<double>(time) / secondsPerDay + daysBefore1970;
+}
+
+bool IsFolderEmpty(StringView folder) {
+  std::error_code error;
+  return DirectoryExists(folder) && fs::is_empty(DiskName(folder), error) && !error;
 }
 
 std::vector<String> ListSubfolders(StringView folder, bool hidden) { return ListFolder(folder, hidden).Folders; }

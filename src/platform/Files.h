@@ -20,10 +20,14 @@ bool FileExistsNotDir(StringView path);
 bool DirectoryExists(StringView path);
 /// 0 when it cannot be opened.
 std::int64_t FileSizeByName(StringView path);
+/// Its name begins with a dot. False when it does not exist.
+bool FileIsHidden(StringView path);
 /// When the file was last changed, in seconds since 1970; 0 when it does not exist.
 std::time_t FileDateTime(StringView path);
 /// The same in days since 30 December 1899, as the host's files and interfaces have it.
 double FileDateInDays(StringView path);
+/// False when the folder is missing, too.
+bool IsFolderEmpty(StringView folder);
 
 /// The names of the folders in a folder, sorted by their characters.
 std::vector<String> ListSubfolders(StringView folder, bool hidden = false);

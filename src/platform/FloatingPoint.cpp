@@ -32,6 +32,9 @@ void ResetFPUState() {
   if (control != FpuRoundNearest) LoadFPUControl(FpuRoundNearest);
 }
 
+void SetFPURoundNearest() { LoadFPUControl(FpuRoundNearest); }
+void SetFPURoundDown() { LoadFPUControl(FpuRoundDown); }
+
 void ResetSSEState() { _mm_setcsr(sseControl); }
 std::uint32_t SSEControlValue() { return sseControl; }
 

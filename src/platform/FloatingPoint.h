@@ -16,6 +16,8 @@ enum FpuControlWord : std::uint16_t {
 
 /// Clears pending x87 exceptions and loads FpuRoundNearest.
 void ResetFPUState();
+void SetFPURoundNearest();
+void SetFPURoundDown();
 void LoadFPUControl(FpuControlWord control);
 
 /// Loads flush-to-zero, all exceptions masked, round to nearest, and denormals-are-zero where the processor has it.

@@ -25,6 +25,13 @@ void SplitNameValue(StringView line, String& name, String& value) {
   value = whole ? copy.substr(at + 1) : String();
 }
 
+String ExtractUntilDelimiter(String& text, char16_t delimiter) {
+  const std::size_t at = text.find(delimiter);
+  String part = text.substr(0, at);
+  text.erase(0, at == String::npos ? at : at + 1);
+  return part;
+}
+
 String IntToStrPad(std::int64_t value, int width, char16_t pad) {
   String digits = IntToText(value);
   const bool negative = digits.starts_with(u'-');

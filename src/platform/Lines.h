@@ -11,6 +11,8 @@ namespace meshlo {
 bool MatchNameValueLine(StringView line, StringView name, String& value);
 /// Both stay empty unless the line has a name and a value.
 void SplitNameValue(StringView line, String& name, String& value);
+/// Cuts the text before the first delimiter off, and the delimiter with it.
+String ExtractUntilDelimiter(String& text, char16_t delimiter = u',');
 
 /// `width` digits at least; a minus sign stands in front of them.
 String IntToStrPad(std::int64_t value, int width, char16_t pad);
@@ -27,6 +29,12 @@ enum CaptionFlags : unsigned { CaptionHidden = 1, CaptionMarked = 2 };
 /// Captions can begin with codes: a "^" and a character, some with more text up to the next "^".
 String ParseCaptionCodes(StringView source, unsigned& flags);
 String StripCaptionCodes(StringView source);
+
+/// Inline codes in displayed text, by the low 16 bits of a character: 1 for U+E4xx, 2 for U+E5xx (opacity), else 0.
+constexpr int ClassifyMarkupCodePoint(char32_t code) {
+  const auto page = (code & 0xFFFF) >> 8;
+  return page == 0xE4 ? 1 : page == 0xE5 ? 2 : 0;
+}
 
 /// For the query of an address: a blank becomes "+", all but letters, digits, ".", "/" and "\" the "%xx" of its UTF-8.
 String UrlEncode(StringView text);

@@ -123,4 +123,9 @@ int ProcessorCount() {
   return std::max(1u, std::thread::hardware_concurrency());
 }
 
+int GetRefreshInterval(int refreshes) {
+  constexpr double refresh = 1000.0 / 60;
+  return RoundUpToInt(-(refreshes + 1) * refresh);
+}
+
 }  // namespace meshlo

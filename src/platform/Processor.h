@@ -55,4 +55,7 @@ ProcessorFacts ReadProcessorFacts(const CpuidLeaves& leaves);
 
 int ProcessorCount();
 
+/// Milliseconds of `refreshes` + 1 refreshes of a display that nothing is known of, negative for "estimated".
+int GetRefreshInterval(int refreshes);
+
 }  // namespace meshlo

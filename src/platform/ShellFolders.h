@@ -31,6 +31,16 @@ enum ShellFolderNumber : int {
 /// Makes the user's folders when they are missing. Empty for a number that has no folder here.
 String GetShellFolder(int number);
 inline String GetDocumentsFolder() { return GetShellFolder(DocumentsFolder); }
+inline String GetDesktopFolder() { return GetShellFolder(DesktopFolder); }
+inline String GetCommonDesktopFolder() { return GetShellFolder(CommonDesktopFolder); }
+inline String GetStartMenuFolder() { return GetShellFolder(StartMenuFolder); }
+inline String GetProgramsFolder() { return GetShellFolder(ProgramsFolder); }
+inline String GetCommonProgramsFolder() { return GetShellFolder(CommonProgramsFolder); }
+inline String GetFavoritesFolder() { return GetShellFolder(FavoritesFolder); }
+inline String GetAppDataFolder() { return GetShellFolder(AppDataFolder); }
+inline String GetCommonAppDataFolder() { return GetShellFolder(CommonAppDataFolder); }
+inline String GetProgramFilesFolder() { return GetShellFolder(ProgramFilesFolder); }
+inline String GetCommonFilesFolder() { return GetShellFolder(CommonFilesFolder); }
 
 /// Only the documents ("Documents" in the home folder, whatever the desktop calls it) and the fonts have one.
 String GetSpecialFolderPath(int number);

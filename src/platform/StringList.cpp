@@ -74,6 +74,13 @@ void TStringList::Put(int index, StringView text) {
   Changed();
 }
 
+void TStringList::PutObject(int index, void* object) {
+  CheckIndex(index, Count());
+  Changing();
+  items_[static_cast<std::size_t>(index)].Object = object;
+  Changed();
+}
+
 void TStringList::Exchange(int first, int second) {
   for (const int index : {first, second}) {
     if (index < 0 || index >= Count()) throw EStringListError("ListIndexError");
@@ -152,10 +159,21 @@ int TStringList::IndexOf(StringView text) const {
   return -1;
 }
 
+int TStringList::IndexOfObject(const void* object) const {
+  const auto at = std::find_if(begin(), end(), [object](const Item& item) { return item.Object == object; });
+  return at == end() ? -1 : static_cast<int>(at - begin());
+}
+
 void TStringList::SetSorted(bool sorted) {
   if (sorted_ == sorted) return;
   if (sorted) Sort();
   sorted_ = sorted;
+}
+
+void TStringList::SetCaseSensitive(bool caseSensitive) {
+  if (std::exchange(caseSensitive_, caseSensitive) == caseSensitive || !sorted_) return;
+  SetSorted(false);
+  SetSorted(true);
 }
 
 void TStringList::Sort() {

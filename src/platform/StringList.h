@@ -62,18 +62,22 @@ class TStringList : public TPersistent {
   void Insert(int index, StringView text) { InsertObject(index, text, nullptr); }
   void InsertObject(int index, StringView text, void* object);
   void Put(int index, StringView text);
+  void PutObject(int index, void* object);
   void Exchange(int first, int second);
   void Move(int from, int to);
   void Delete(int index);
   void Clear();
 
   virtual int IndexOf(StringView text) const;
+  int IndexOfObject(const void* object) const;
   /// Binary search of a sorted list. `index` becomes the text's place, also when it is not there.
   bool Find(StringView text, int& index) const;
   int CompareStrings(StringView a, StringView b) const;
 
   bool Sorted() const { return sorted_; }
   void SetSorted(bool sorted);
+  bool CaseSensitive() const { return caseSensitive_; }
+  void SetCaseSensitive(bool caseSensitive);
   void Sort();
   using Comparison = FunctionRef<int(const TStringList& list, int first, int second)>;
   void CustomSort(Comparison compare);
@@ -88,6 +92,7 @@ class TStringList : public TPersistent {
         delete static_cast<T*>(object);
     };
   }
+  bool OwnsObjects() const { return freeObject_ != nullptr; }
 
   /// The part before the first separator; empty when there is none.
   String Name(int index) const;

@@ -63,6 +63,14 @@ int CompareNatural(StringView a, StringView b) {
   return a.empty() ? (b.empty() ? 0 : -1) : 1;
 }
 
+bool WideStartsWith(StringView text, StringView prefix, bool ignoreCase) {
+  return !prefix.empty() && (ignoreCase ? StartsWithText(text, prefix) : text.starts_with(prefix));
+}
+
+bool WideEndsWith(StringView text, StringView suffix, bool ignoreCase) {
+  return !suffix.empty() && (ignoreCase ? EndsWithText(text, suffix) : text.ends_with(suffix));
+}
+
 String WideStringReplace(StringView text, StringView old, StringView replacement, unsigned flags) {
   if (old.empty()) return String(text);
   const bool anyCase = flags & ReplaceAnyCase;
@@ -80,6 +88,13 @@ String WideStringReplace(StringView text, StringView old, StringView replacement
 
 String AnsiBufToString(const char* field, std::size_t size) {
   return ToUtf16({field, std::find(field, field + size, '\0')});
+}
+
+String BinToHex(const void* bytes, std::size_t count) {
+  String text;
+  text.reserve(count * 2);
+  for (std::size_t i = 0; i < count; ++i) text += IntToHex(static_cast<const unsigned char*>(bytes)[i], 2);
+  return text;
 }
 
 }  // namespace meshlo

@@ -100,6 +100,10 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       outputLatency_ = number;
       ForEachPlugin([this](TModularPlugin& module) { module.SetIOLatency(inputLatency_, outputLatency_); });
       break;
+    case PlugMessage::HostValue31:
+      hostValue31_ = number;
+      ForEachPlugin([&](TModularPlugin& module) { module.SetHostValue31(number); });
+      break;
     case PlugMessage::HideAllWindows:
       Editor->HideAllPluginWindows();
       break;

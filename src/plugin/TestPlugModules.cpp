@@ -148,6 +148,7 @@ void TTestPlug::ApplyHostSettings(TModularPlugin& module) {
   module.SetHostValue21(hostValue21_);
   module.SetMidiPan(midiPan_);
   module.SetMidiVolume(midiVolume_);
+  module.SetHostValue31(hostValue31_);
 }
 
 void TTestPlug::LoadDefaultPreset(TModularPlugin& module) {
@@ -245,7 +246,9 @@ bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
   // It counts for this plug-in alone, whatever becomes of that.
   const TModuleRequest wanted = std::exchange(ModuleRequest, {});
   std::int32_t kind = request.Kind;
-  if (wanted.Kinds != RequestedKinds::AsNamed && (IsVst2Kind(kind) || IsVst3Kind(kind))) {
+  const std::int32_t family = FamilyOf(kind);
+  if (wanted.Kinds != RequestedKinds::AsNamed &&
+      (family == PluginKind::Vst2Effect || family == PluginKind::Vst3Effect)) {
     kind = KindFor(wanted.Kinds == RequestedKinds::Effects, kind);
   }
   TLoadPluginRec plugin;
@@ -253,7 +256,7 @@ bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
                                  ToUtf16(request.FileName ? request.FileName : ""));
   TGuid& identity = plugin.Info.ClassId;
   if (request.Identity) std::memcpy(identity.data(), request.Identity, identity.size());
-  if (const std::uint32_t magic = GetVST2Magic(identity); magic != 0 && IsVst2Kind(kind)) {
+  if (const std::uint32_t magic = GetVST2Magic(identity); magic != 0 && family == PluginKind::Vst2Effect) {
     plugin.Info.Flags = PluginRecordFlag::SubPlugin;
     plugin.Info.SubPluginId = static_cast<std::int32_t>(magic);
     identity = {};

@@ -89,6 +89,12 @@ String TPluginPresetInfo::GetFileName(std::int32_t kind, std::uint8_t bitSize) c
   return file ? file->FileName : String();
 }
 
+bool TPluginPresetInfo::HasFile(std::int32_t kind, std::uint8_t bitSize) const {
+  return std::any_of(files_.begin(), files_.end(), [&](const auto& entry) {
+    return entry.second->PlugClass == kind && entry.second->BitSize == bitSize;
+  });
+}
+
 TPluginFileInfo& TPluginPresetInfo::BestFile() const {
   for (const auto& [slot, file] : files_) {
     if (file->PlugClass == BestKind) return *file;
@@ -134,6 +140,14 @@ KnownState TPluginPresetInfo::GeneratorState() const {
   const bool isGenerator =
       best.PlugType == PluginType::Unknown ? IsGeneratorKind(best.PlugClass) : best.PlugType == PluginType::Generator;
   return isGenerator ? KnownState::Yes : KnownState::No;
+}
+
+bool TPluginPresetInfo::ContainsFilesOf(const TPluginPresetInfo& other, unsigned criteria) const {
+  return !files_.empty() && std::all_of(files_.begin(), files_.end(), [&](const auto& entry) {
+    const auto counterpart = other.files_.find(entry.first);
+    return counterpart != other.files_.end() &&
+           TPluginFileInfo::MatchFileInfos(*entry.second, *counterpart->second, criteria);
+  });
 }
 
 void TPluginPresetInfo::ForEachFile(const std::function<bool(int, TPluginFileInfo&)>& visit) const {

@@ -31,6 +31,7 @@ class TPluginPresetInfo {
   void SetFileName(std::int32_t kind, std::uint8_t bitSize, StringView fileName, bool removeWhenEmpty);
   TPluginFileInfo* FindFile(std::int32_t kind, std::uint8_t bitSize) const;
   String GetFileName(std::int32_t kind, std::uint8_t bitSize) const;
+  bool HasFile(std::int32_t kind, std::uint8_t bitSize) const;
   int FileCount() const { return static_cast<int>(files_.size()); }
   /// NoPluginFile when there is none; never to be changed then.
   TPluginFileInfo& BestFile() const;
@@ -40,6 +41,8 @@ class TPluginPresetInfo {
   KnownState BitSizeState(std::uint8_t bitSize) const;
   KnownState EffectState() const;
   KnownState GeneratorState() const;
+  /// True when each file of this preset has a counterpart in the other one (MatchFlag criteria).
+  bool ContainsFilesOf(const TPluginPresetInfo& other, unsigned criteria) const;
   /// In the order of the slots, until the callback returns false.
   void ForEachFile(const std::function<bool(int index, TPluginFileInfo& file)>& visit) const;
   void UpdateBestKind();

@@ -106,6 +106,7 @@ void TBitmap::Assign(TPersistent* source) {
     height_ = bitmap->height_;
     format_ = bitmap->format_;
     transparent_ = bitmap->transparent_;
+    transparentColor_ = bitmap->transparentColor_;
     TransparentMode = bitmap->TransparentMode;
   } else {
     NewImage();
@@ -174,6 +175,7 @@ std::uint8_t* TBitmap::ScanLine(std::int32_t row) {
 }
 
 TColor TBitmap::GetTransparentColor() const {
+  if (transparentColor_ != clDefault) return ColorToRGB(transparentColor_);
   if (GetMonochrome() || !HandleAllocated()) return 0xFFFFFF;
   return PixelColor(*image_, 0, height_ - 1);
 }
@@ -235,6 +237,15 @@ void TBitmap::WriteData(TStream& stream) {
   stream.Put(static_cast<std::uint32_t>(file.Size()));
   stream.Put(file.Bytes());
 }
+
+void TBitmap::LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) {
+  if (format != ClipboardBitmap || data.empty()) throw EInvalidGraphic("Unsupported clipboard format");
+  FreeContext();
+  NewImage();
+  Changed(this);
+}
+
+std::vector<std::byte> TBitmap::SaveToClipboardFormat(std::uint32_t&) { return {}; }
 
 void TBitmap::FreeContext() {
   if (canvas_) canvas_->FreeContext();

@@ -50,6 +50,7 @@ class TBitmap : public TGraphic {
   std::int32_t GetWidth() const override { return width_; }
   void SetHeight(std::int32_t value) override;
   void SetWidth(std::int32_t value) override;
+  TPixelFormat PixelFormat() const { return format_; }
   void SetPixelFormat(TPixelFormat value);
   bool GetMonochrome() const { return format_ == TPixelFormat::pfGray8; }
   void SetMonochrome(bool value);
@@ -62,8 +63,11 @@ class TBitmap : public TGraphic {
   const TBitmapImage& Image() const { return *image_; }
   /// Makes the pixels this bitmap's own before they are written to.
   void Changing(TObject* sender);
+  void Dormant() { Changing(this); }
 
   std::uint8_t TransparentMode = 0;  // kept only
+  TColor TransparentColor() const { return transparentColor_; }
+  void SetTransparentColor(TColor value) { transparentColor_ = value; }
   /// The colour that is left out when the bitmap is transparent.
   TColor GetTransparentColor() const;
 
@@ -77,6 +81,8 @@ class TBitmap : public TGraphic {
   void SaveToStream(TStream& stream) override;
   void ReadData(TStream& stream) override;
   void WriteData(TStream& stream) override;
+  void LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) override;
+  std::vector<std::byte> SaveToClipboardFormat(std::uint32_t& format) override;
   void FreeContext();
 
  private:
@@ -95,6 +101,7 @@ class TBitmap : public TGraphic {
   std::int32_t height_ = 0;
   std::int32_t width_ = 0;
   TPixelFormat format_ = TPixelFormat::pfPremultipliedRGBA;
+  TColor transparentColor_ = clDefault;
 };
 
 /// Paints into a bitmap.

@@ -37,6 +37,7 @@ class TCanvas : public TPersistent {
   /// These assign the values; the argument stays the caller's.
   void SetBrush(TBrush* value) { brush_->Assign(value); }
   void SetFont(TFont* value) { font_->Assign(value); }
+  void SetPen(TPen* value) { pen_->Assign(value); }
   /// For canvases that draw only through a raster image. Nothing that needs font, pen or brush may follow.
   void FreeGraphicsObjects();
 

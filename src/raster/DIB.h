@@ -127,6 +127,8 @@ class TDIB : public TGraphic {
 
   // Origin and clipping
 
+  std::int32_t OriginX() const { return originX_; }
+  std::int32_t OriginY() const { return originY_; }
   /// The whole image, counted from the origin.
   TRect AllPixels() const;
   void OffsetOrigin(std::int32_t dx, std::int32_t dy, int flags = ClipImage | ClipVector);
@@ -141,6 +143,7 @@ class TDIB : public TGraphic {
 
   // Single pixels. Callers clip first.
 
+  TDIBPixelMode PixelMode() const { return pixelMode_; }
   void SetDrawMode(TDIBPixelMode mode);
   std::int32_t PixelChannel = 0;  // byte of the pixel, for pmChannel
   TPixel GetPixel(std::int32_t x, std::int32_t y) const { return getPixel_(PixelAddress(x, y)); }
@@ -155,6 +158,7 @@ class TDIB : public TGraphic {
   void FrameRectAlpha(const TRect& rect, TPixel color, int alpha, int width);
   void FramedFillRect(const TRect& rect, TPixel frameColor, TPixel fillColor, int alpha, int width);
   void BevelRect(const TRect& rect, TPixel topLeft, TPixel bottomRight, int alpha, int width);
+  void FillOutsideRect(const TRect& rect, TPixel color, int alpha);
   /// Edges in fractions of a pixel. Gamma 0 to 3 makes them stronger.
   void FillRectF(const TRectF& rect, TPixel color, int alpha, int gamma = 0);
   /// From the top down, dithered. 32 bits only.
@@ -191,6 +195,8 @@ class TDIB : public TGraphic {
   void CopyDIBAlpha(TDIB& dest, std::int32_t x, std::int32_t y, TRect source, int alpha);
   /// Premultiplied source over target, 256 in full; a negative alpha mixes all four channels. 32 bits only.
   void DrawDIBAlpha(TDIB& dest, std::int32_t x, std::int32_t y, TRect source, int alpha);
+  void ComposeDIBAlpha(TDIB& source2, std::int32_t x2, std::int32_t y2, TDIB& dest, std::int32_t x, std::int32_t y,
+                       TRect source, int alphaType, int alpha1, int alpha2);
   void CopyWithBorder(TDIB& dest, std::int32_t x, std::int32_t y, const TRect& source, TPoint topLeft,
                       TPoint bottomRight, bool replicate);
   /// Grows (or, negative, crops) the image on each side. Fill mode 0 paints the margins, 1 repeats the edge pixels.
@@ -207,6 +213,8 @@ class TDIB : public TGraphic {
   void ScaleImageUniform(int flags, double ratio) { ScaleImage(flags, ratio, ratio); }
   void ResampleRect(TDIB& dest, TRect source, const TRect& target, double xFactor, double yFactor, double xShift,
                     double yShift, int interpolation);
+  void WarpAffineQuad(TDIB& dest, const TRect& source, const TRect& target, const TQuad& sourceQuad,
+                      const TQuad& targetQuad, int interpolation);
   void WarpPerspectiveQuad(TDIB& dest, const TRect& source, const TRect& target, const TQuad& sourceQuad,
                            const TQuad& targetQuad, int interpolation);
   void MultiplyRect(TRect rect, float factor);
@@ -230,6 +238,7 @@ class TDIB : public TGraphic {
   void DrawTextRectF(TQuickFont& font, StringView text, TRectD& rect, std::uint32_t flags, TPixel color,
                      int alpha = 256);
   void DrawTextRect(TQuickFont& font, StringView text, TRect& rect, std::uint32_t flags, TPixel color, int alpha = 256);
+  void DrawTextAt(TQuickFont& font, StringView text, std::uint32_t flags, TPixel color, int alpha, double x, double y);
 
   // Vector renderer. Coordinates count from the drawing origin, colours are TColors: red lowest, straight alpha.
 
@@ -279,6 +288,8 @@ class TDIB : public TGraphic {
   /// What WriteData writes: the published property "DIB", by which forms hold their images.
   std::vector<std::byte> StoredForm();
   void SetStoredForm(const std::vector<std::byte>& data);
+  void LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) override;
+  std::vector<std::byte> SaveToClipboardFormat(std::uint32_t& format) override;
 
  protected:
   /// Cells are scaled apart, so that they do not run into each other; a plain image is one.

@@ -89,6 +89,24 @@ void TDIB::DrawDIBAlpha(TDIB& dest, std::int32_t x, std::int32_t y, TRect source
   }
 }
 
+void TDIB::ComposeDIBAlpha(TDIB& source2, std::int32_t x2, std::int32_t y2, TDIB& dest, std::int32_t x, std::int32_t y,
+                           TRect source, int alphaType, int alpha1, int alpha2) {
+  constexpr int premultiplying = 6;
+  const std::int32_t oldX = x, oldY = y;
+  if (bitDepth_ < 24 || bitDepth_ != dest.bitDepth_ || bitDepth_ != source2.bitDepth_) return;
+  if (!ClipSource(dest, x, y, source)) return;
+  // What the second source does not have is left as it is.
+  TRect other = {x2 + x - oldX, y2 + y - oldY, x2 + x - oldX + source.Width(), y2 + y - oldY + source.Height()};
+  const TPoint corner = {other.Left, other.Top};
+  if (!source2.ClipSource(dest, x, y, other)) return;
+  if (!PremultipliedAlpha) alphaType += premultiplying;
+  const auto compose = bitDepth_ == 24 ? ippiAlphaCompC_8u_C3R : ippiAlphaCompC_8u_C4R;
+  compose(PixelAddress(source.Left + other.Left - corner.X, source.Top + other.Top - corner.Y),
+          static_cast<int>(stride_), static_cast<std::uint8_t>(alpha1), source2.PixelAddress(other.Left, other.Top),
+          static_cast<int>(source2.stride_), static_cast<std::uint8_t>(alpha2), dest.PixelAddress(x, y),
+          static_cast<int>(dest.stride_), {other.Width(), other.Height()}, static_cast<IppiAlphaType>(alphaType));
+}
+
 void TDIB::CopyWithBorder(TDIB& dest, std::int32_t x, std::int32_t y, const TRect& area, TPoint topLeft,
                           TPoint bottomRight, bool replicate) {
   const TRect source = Intersection(area, AllPixels());

@@ -201,4 +201,15 @@ void TDIB::SetStoredForm(const std::vector<std::byte>& data) {
   ReadData(stream);
 }
 
+void TDIB::LoadFromClipboardFormat(std::uint32_t, std::span<const std::byte> data) {
+  TMemoryStream stream(data);
+  ReadData(stream);
+}
+
+std::vector<std::byte> TDIB::SaveToClipboardFormat(std::uint32_t& format) {
+  constexpr std::uint32_t deviceIndependentBitmap = 8;
+  format = deviceIndependentBitmap;
+  return StoredForm();
+}
+
 }  // namespace meshlo

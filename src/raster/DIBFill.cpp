@@ -74,6 +74,14 @@ void TDIB::BevelRect(const TRect& r, TPixel topLeft, TPixel bottomRight, int alp
   FillRectAlpha({r.Right - width, r.Top, r.Right, r.Bottom - width}, bottomRight, alpha);
 }
 
+void TDIB::FillOutsideRect(const TRect& r, TPixel color, int alpha) {
+  const TRect clip = clip_;
+  FillRectAlpha({clip.Left, clip.Top, clip.Right, r.Top}, color, alpha);
+  FillRectAlpha({clip.Left, r.Bottom, clip.Right, clip.Bottom}, color, alpha);
+  FillRectAlpha({clip.Left, r.Top, r.Left, r.Bottom}, color, alpha);
+  FillRectAlpha({r.Right, r.Top, clip.Right, r.Bottom}, color, alpha);
+}
+
 void TDIB::FillRectF(const TRectF& rect, TPixel color, int alpha, int gamma) {
   if (bytesPerPixel_ < 3 || alpha < 1) return;
   /// One edge in whole pixels and 256ths.

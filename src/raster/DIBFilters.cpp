@@ -107,6 +107,11 @@ void TDIB::WarpQuad(Warp warp, TDIB& dest, const TRect& source, const TRect& tar
        static_cast<int>(dest.stride_), ToRegion(to), corners[1], interpolation);
 }
 
+void TDIB::WarpAffineQuad(TDIB& dest, const TRect& source, const TRect& target, const TQuad& sourceQuad,
+                          const TQuad& targetQuad, int interpolation) {
+  WarpQuad(ippiWarpAffineQuad_8u_C4R, dest, source, target, sourceQuad, targetQuad, interpolation);
+}
+
 void TDIB::WarpPerspectiveQuad(TDIB& dest, const TRect& source, const TRect& target, const TQuad& sourceQuad,
                                const TQuad& targetQuad, int interpolation) {
   WarpQuad(ippiWarpPerspectiveQuad_8u_C4R, dest, source, target, sourceQuad, targetQuad, interpolation);

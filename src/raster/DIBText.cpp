@@ -56,4 +56,15 @@ void TDIB::DrawTextRect(TQuickFont& font, StringView text, TRect& rect, std::uin
   if (flags & (TextReturnRect | TextReturnCovered)) rect = Rounded(exact);
 }
 
+void TDIB::DrawTextAt(TQuickFont& font, StringView text, std::uint32_t flags, TPixel color, int alpha, double x,
+                      double y) {
+  const std::uint32_t across = flags & TextHorizontalMask, down = flags & TextVerticalMask;
+  TRectD rect = {x, y, x, y};
+  if (across != TextLeft) rect.Left -= FarAway;
+  if (across != TextRight) rect.Right += FarAway;
+  if (down == TextBottom || down == TextVCenter) rect.Top -= FarAway;
+  if (down != TextBottom) rect.Bottom += FarAway;
+  DrawTextRectF(font, text, rect, flags, color, alpha);
+}
+
 }  // namespace meshlo

@@ -13,6 +13,8 @@ enum class TProgressStage : std::uint8_t { psStarting, psRunning, psEnding };
 using TProgressEvent = Event<void(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow,
                                   const TRect& rect, StringView message)>;
 
+using PaletteHandle = std::uint64_t;
+
 /// The base of all images that a canvas can draw and a picture can hold.
 class TGraphic : public TPersistent {
   MESHLO_CLASS(TGraphic, TPersistent)
@@ -33,6 +35,10 @@ class TGraphic : public TPersistent {
   virtual void SetHeight(std::int32_t value) = 0;
   virtual void SetWidth(std::int32_t value) = 0;
   virtual void SetSize(std::int32_t width, std::int32_t height);
+  /// The platform has no palettes: none is answered, and a given one changes nothing.
+  PaletteHandle GetPalette() const { return 0; }
+  void SetPalette(PaletteHandle) {}
+  bool GetTransparent() const { return transparent_; }
   virtual void SetTransparent(bool value);
   void Progress(TObject* sender, TProgressStage stage, std::uint8_t percentDone, bool redrawNow, const TRect& rect,
                 StringView message);
@@ -45,6 +51,9 @@ class TGraphic : public TPersistent {
   /// The form in which a picture stores its graphic.
   virtual void ReadData(TStream& stream) { LoadFromStream(stream); }
   virtual void WriteData(TStream& stream) { SaveToStream(stream); }
+  virtual void LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) = 0;
+  /// Returns the bytes and sets the format they are in.
+  virtual std::vector<std::byte> SaveToClipboardFormat(std::uint32_t& format) = 0;
 
  protected:
   bool transparent_ = false;

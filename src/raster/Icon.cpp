@@ -100,4 +100,12 @@ void TIcon::LoadFromStream(TStream& stream) {
   Changed(this);
 }
 
+void TIcon::LoadFromClipboardFormat(std::uint32_t, std::span<const std::byte>) {
+  throw EInvalidGraphicOperation("Clipboard does not support Icons");
+}
+
+std::vector<std::byte> TIcon::SaveToClipboardFormat(std::uint32_t&) {
+  throw EInvalidGraphicOperation("Clipboard does not support Icons");
+}
+
 }  // namespace meshlo

@@ -28,6 +28,8 @@ class TIcon : public TGraphic {
 
   void LoadFromStream(TStream& stream) override;
   void SaveToStream(TStream&) override {}
+  void LoadFromClipboardFormat(std::uint32_t format, std::span<const std::byte> data) override;
+  std::vector<std::byte> SaveToClipboardFormat(std::uint32_t& format) override;
 
  private:
   TBitmap* bitmap_ = nullptr;  // owned

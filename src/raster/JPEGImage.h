@@ -32,6 +32,8 @@ class TJPEGImage : public TGraphic {
   void SaveToStream(TStream& stream) override;
   void ReadData(TStream& stream) override;
   void WriteData(TStream& stream) override;
+  void LoadFromClipboardFormat(std::uint32_t, std::span<const std::byte>) override {}
+  std::vector<std::byte> SaveToClipboardFormat(std::uint32_t&) override { return {}; }
 
  private:
   struct JPEGData {

@@ -57,6 +57,12 @@ void DeleteRgn(HRGN region) {
   --Pool().Live;
 }
 
+void SetRectRgn(HRGN region, const TRect& rect) {
+  Cocoa.CRegionClear(region);
+  const RegionRect part = ToRegionRect(rect);
+  Cocoa.CRegionAdd(region, &part);
+}
+
 RegionKind CombineRgn(HRGN dest, HRGN source1, HRGN source2, RegionMode mode) {
   if (mode == RGN_AND) {
     HRGN common = NewRegion();
@@ -93,6 +99,10 @@ TRect GetRgnBox(HRGN region) {
   Cocoa.CRegionGetEncompassingRectangle(region, &box);
   return {box.X, box.Y, box.X + box.Width, box.Y + box.Height};
 }
+
+bool EqualRgn(HRGN a, HRGN b) { return Cocoa.CRegionIsSameAs(a, b) != 0; }
+
+bool RectInRegion(HRGN region, const TRect& rect) { return !Intersection(GetRgnBox(region), rect).Empty(); }
 
 bool ClipRectToRegion(HRGN region, TRect& rect) {
   HRGN common = NewRegion();

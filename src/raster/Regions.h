@@ -19,11 +19,15 @@ enum RegionMode : int { RGN_AND = 1, RGN_OR = 2, RGN_DIFF = 4, RGN_COPY = 5 };
 HRGN CreateRectRgn(int left, int top, int right, int bottom);
 inline HRGN CreateRectRgnIndirect(const TRect& r) { return CreateRectRgn(r.Left, r.Top, r.Right, r.Bottom); }
 void DeleteRgn(HRGN region);
+void SetRectRgn(HRGN region, const TRect& rect);
 /// `dest` may be one of the two sources. The second source is not looked at in RGN_COPY.
 RegionKind CombineRgn(HRGN dest, HRGN source1, HRGN source2, RegionMode mode);
 void OffsetRgn(HRGN region, int dx, int dy);
 /// The smallest rectangle around the region.
 TRect GetRgnBox(HRGN region);
+bool EqualRgn(HRGN a, HRGN b);
+/// Whether the rectangle overlaps the region's box.
+bool RectInRegion(HRGN region, const TRect& rect);
 /// Shrinks the rectangle to the box of what it has in common with the region; false when that is nothing.
 bool ClipRectToRegion(HRGN region, TRect& rect);
 /// The rectangles that make up the region.

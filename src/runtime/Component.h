@@ -113,6 +113,8 @@ class TComponent : public TPersistent {
 
   /// Form definitions: tells a new component in whose block it was added, before its own block runs.
   virtual void SetParentComponent(TComponent*) {}
+  /// Moves a child to this place among its siblings, for classes that order theirs.
+  virtual void SetChildOrder(TComponent*, int) {}
   virtual void ReadState(FormReader& reader);
   virtual void Loaded() { loading_ = false; }
 

@@ -69,6 +69,8 @@ class TNativeVanticPlug : public TVanticPlug {
   virtual std::int32_t AnswerIfTarget(const TControl& control) const;
   /// Another instance of the library goes. `isFirst`: this one is the first that stays.
   virtual void OtherInstanceDestroyed(const TNativeVanticPlug&, bool /*isFirst*/) {}
+  /// "Name/", which stands before names that belong to this plug-in.
+  String GetNamePath() const { return ToUtf16(Info->LongName) + u"/"; }
 
   void DestroySelf() override { delete this; }
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override;

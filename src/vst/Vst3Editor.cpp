@@ -131,6 +131,7 @@ void TVST3Editor::SetVisible(bool visible) {
 }
 
 void TVST3Editor::UpdateScale() {
+  TBaseAudioPluginEditor::UpdateScale();
   if (!view_) return;
   ViewRect size{};
   const bool isKnown = Ask([&](IPlugView& view) { return view.getSize(&size); }) == kResultOk;

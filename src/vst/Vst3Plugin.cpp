@@ -535,6 +535,16 @@ void TVST3Plugin::NotifyChannelContext(std::span<const char* const> keys) {
   GuardedCall([&] { infoListener_->setChannelContextInfos(channelInfo_.get()); });
 }
 
+void TVST3Plugin::ChannelInfoChanged(int kind) {
+  static constexpr const char* keys[] = {"name",      "index",     "color",     "selected",    "focused",
+                                         "main",      "volume",    "pan",       "mute",        "solo",
+                                         "sendcount", "sendlevel", "maxVolume", "maxSendlevel"};
+  constexpr int mute = 8;  // tells of both mute and solo, so the kinds behind it stand one further
+  if (kind < 0 || kind > 12) return NotifyChannelContext({});
+  const auto first = static_cast<std::size_t>(kind > mute ? kind + 1 : kind);
+  NotifyChannelContext(std::span(keys).subspan(first, kind == mute ? 2 : 1));
+}
+
 void TVST3Plugin::AddHostParamMenuItems(TMenuItemList& items, int index) {
   TParamMenuLine line;
   for (int i = 0; Host().GetParamMenu(index, i, line); ++i) {

@@ -38,6 +38,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void Idle() override;
   String GetCategoryName() override { return category_; }
   String GetVersionString() override { return version_; }
+  bool MatchesPluginInfo(const TPluginRecord& record) override { return record.ClassId == Record.ClassId; }
 
   // Processing.
   void ProcessBuffers(float* const* inputs, float* const* outputs, int frames) override;
@@ -72,6 +73,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   // Menus and the mixer channel.
   void ExecuteParamMenuItem(TMenuItemList& items, int index) override;
+  void ChannelInfoChanged(int kind) override;
   /// Appends the host's own menu entries for the parameter.
   void AddHostParamMenuItems(TMenuItemList& items, int index);
 

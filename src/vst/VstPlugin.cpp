@@ -150,6 +150,7 @@ void TVSTPlugin::Load(StringView entryName) {
     return;
   }
   Log(u"dll loaded");
+  LibraryLoaded(bundle_);
 
   void* entry = entryName.empty() ? nullptr : GetBundleFunction(bundle_, ToUtf8(entryName).c_str());
   for (const char* name : {"VSTPluginMain", "main"}) {
@@ -234,6 +235,7 @@ void TVSTPlugin::Unload() {
   if (effect_) Close(*effect_);
   effect_ = nullptr;
   if (!bundle_) return;
+  LibraryUnloading(bundle_);
   try {
     GuardedCall([&] { UnloadVstBundle(bundle_); });
   } catch (const Exception& e) {
@@ -377,6 +379,11 @@ void TVSTPlugin::EnumShellPlugins() {
   }
 }
 
+bool TVSTPlugin::MatchesPluginInfo(const TPluginRecord& record) {
+  return (record.Kind == 0 || record.Kind == 4) && record.SubPluginId == Record.SubPluginId &&
+         SameText(GetRecordText(record.Path), GetRecordText(Record.Path));
+}
+
 String TVSTPlugin::GetVersionString() { return effect_ ? VersionText(Dispatch(effGetVstVersion)) : String(); }
 
 String TVSTPlugin::GetCategoryName() { return VstCategoryName(Dispatch(effGetPlugCategory), IsGenerator); }
@@ -399,6 +406,8 @@ FUID TVSTPlugin::GetVst3ClassID() {
   return QueryVst3ClassID(id) ? FUID(SwapIdOrder(id))
                               : FUID(MakeVST2ClassGUID(Name, static_cast<std::uint32_t>(uniqueId_), false));
 }
+
+void TVSTPlugin::SendVendorValue(std::int32_t value) { Dispatch(effVendorSpecific, FourCCToInt("CVVS"), 7, &value); }
 
 std::intptr_t TVSTPlugin::VendorSpecific(std::int32_t index, std::intptr_t value, void* ptr, float opt) {
   if (static_cast<std::uint32_t>(index) == FourCCToInt("CVvi") && value == 256) {

@@ -60,9 +60,11 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void SetSampleRate(std::int32_t rate) override;
   void SetBlockSize(std::int32_t frames) override;
   void SetActive(bool active) override;
+  bool MatchesPluginInfo(const TPluginRecord& record) override;
   String GetVersionString() override;
   String GetCategoryName() override;
   std::int32_t GetUniqueID() override { return effect_ ? effect_->uniqueID : 0; }
+  void SendVendorValue(std::int32_t value) override;
   void UpdatePluginInfo() override;
   /// As of the last UpdatePluginInfo, whatever the plug-in has changed since.
   int ChannelCount(bool input) override { return input ? inputChannels_ : outputChannels_; }

@@ -83,6 +83,7 @@ void TVSTPluginEditor::SetBounds(int x, int y, int& width, int& height) {
 }
 
 void TVSTPluginEditor::UpdateScale() {
+  TBaseAudioPluginEditor::UpdateScale();
   if (!panel_) return;
   ERect* bounds = nullptr;
   try {

@@ -55,11 +55,14 @@ class TCustomAction : public TComponent {
   void SetChecked(bool value);
   int HelpContext() const { return helpContext_; }
   void SetHelpContext(int value) { Store(helpContext_, value); }
+  const String& HelpKeyword() const { return helpKeyword_; }
+  void SetHelpKeyword(const String& value) { Store(helpKeyword_, value); }
   int ImageIndex() const { return imageIndex_; }
   void SetImageIndex(int value) { Store(imageIndex_, value); }
   TShortCut ShortCut() const { return shortCut_; }
   void SetShortCut(TShortCut value) { Store(shortCut_, value); }
 
+  TCustomActionList* ActionList() const { return list_; }
   void SetActionList(TCustomActionList* value);
   /// Groups the actions of a list for those who show it.
   const String& Category() const { return category_; }
@@ -90,7 +93,7 @@ class TCustomAction : public TComponent {
   std::vector<Client> clients_;
   TCustomActionList* list_ = nullptr;
   TNotifyEvent onExecute_;
-  String caption_, hint_, category_;
+  String caption_, hint_, helpKeyword_, category_;
   int helpContext_ = 0;
   int imageIndex_ = -1;
   TShortCut shortCut_ = 0;

@@ -46,6 +46,7 @@ void TApplication::Create(TComponent* owner) {
   Super::Create(owner);
   SetBridgeExceptionHandler(ReportBridgeException);
   handle_ = Cocoa.QNApplicationCreate();
+  exeName_ = CFStringToString(Cocoa.QNModuleGetPath(ObjectGetPropPointer(handle_, ApplicationProp::Module)));
   ObjectSetEventHandler(handle_, On<&TApplication::HandleAppEvent>(this));
   runLoopObserver_ = Cocoa.QNRunLoopObserverCreate();
   ObjectSetEventHandler(runLoopObserver_, On<&TApplication::HandleRunLoop>(this));

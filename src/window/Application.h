@@ -56,6 +56,8 @@ class TApplication : public TComponent {
   void DefaultHandler(TMessage& message) override;
   void Notification(TComponent* component, ComponentOperation operation) override;
 
+  /// The file of the program that runs.
+  const String& ExeName() const { return exeName_; }
   BridgeHandle Handle() const { return handle_; }
   /// The host's native application takes the place of the own one; a second call changes nothing.
   void AdoptExternalHandle(BridgeHandle hostApplication);
@@ -110,6 +112,8 @@ class TApplication : public TComponent {
   void SetCommandItem(int index, TMenuItem* item);
   /// The module that owns the application shows help, if it does; false when it does not.
   bool HelpContext(int context);
+  /// There are no other help commands.
+  bool HelpCommand(int, std::int64_t) { return false; }
   void InvokeActiveControlHelp();
 
   /// Call in a catch block.
@@ -140,7 +144,7 @@ class TApplication : public TComponent {
   std::vector<std::int64_t> hiddenWindows_;
   std::array<TMenuItem*, 5> commandItems_{};
   TTimer* idleTimer_ = nullptr;
-  String hint_;
+  String hint_, exeName_;
   int modalLevel_ = 0;
   bool active_ = false;
   bool adopted_ = false;

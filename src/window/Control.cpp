@@ -399,6 +399,8 @@ TRect TControl::GetOpaqueRect() {
   return (ControlStyle & csOpaque) && Opacity >= 256 ? TRect{0, 0, width_, height_} : TRect();
 }
 
+RegionHandle TControl::GetRepaintRegion() { return CreateRectRgnIndirect(GetRepaintRect()); }
+
 void TControl::MakeTransparent(BridgeHandle view) {
   if (!view && UsesControlView) view = handle_;
   if (view) Cocoa.QNControlMakeTransparent(view);

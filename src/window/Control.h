@@ -160,11 +160,13 @@ class TControl : public TComponent {
   void SetHint(const String& value);
   bool ShowHint() const { return showHint_; }
   void SetShowHint(bool value);
+  bool ParentShowHint() const { return parentShowHint_; }
   void SetParentShowHint(bool value);
   TCursor Cursor() const { return cursor_; }
   void SetCursor(TCursor value);
   TBiDiMode BiDiMode() const { return biDiMode_; }
   void SetBiDiMode(TBiDiMode value);
+  bool ParentBiDiMode() const { return parentBiDiMode_; }
   void SetParentBiDiMode(bool value);
   /// 0 regular, 1 small, 2 mini: which system font the control uses.
   int ControlSize() const { return controlSize_; }
@@ -205,6 +207,8 @@ class TControl : public TComponent {
   /// Empty unless the control hides what is behind it.
   virtual TRect GetOpaqueRect();
   virtual TRect GetRepaintRect() { return {0, 0, width_, height_}; }
+  /// A new region, which the caller deletes with DeleteRgn.
+  RegionHandle GetRepaintRegion();
   void PaintHandler(TPaintContext* context);
   virtual void PaintWindow(TPaintContext*) {}
   /// The paint operation of self-drawn controls.
@@ -230,6 +234,7 @@ class TControl : public TComponent {
   virtual void DoContextPopup(TPoint mousePos, bool& handled);
   void HandleGestureEvent(bool& handled, TGestureEventInfo& info);
   virtual void DoGesture(const TGestureEventInfo&, bool&) {}
+  void DoGetGestureOptions(std::uint8_t& gestures, std::uint8_t& options);
   virtual void DoTouch() { OnTouch(this); }
   void SendCancelMode(TControl* sender);
 

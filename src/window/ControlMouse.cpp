@@ -326,6 +326,11 @@ void TControl::DragOver(TObject* source, int x, int y, TDragState state, bool& a
   OnDragOver(this, source, x, y, state, accept);
 }
 
+void TControl::DoGetGestureOptions(std::uint8_t& gestures, std::uint8_t& options) {
+  gestures = Touch.InteractiveGestures;
+  options = Touch.InteractiveGestureOptions;
+}
+
 void TControl::HandleGestureEvent(bool& handled, TGestureEventInfo& info) {
   if (handled) return;
   TControl* owner = MouseOwner::Gesture();

@@ -94,6 +94,8 @@ class TCustomForm : public TScrollingWinControl {
   TBorderStyle BorderStyle() const { return borderStyle_; }
   void SetBorderStyle(TBorderStyle value);
   TIcon* Icon() const { return icon_; }
+  /// Takes a copy.
+  void SetIcon(TIcon* value);
   TFormStyle FormStyle() const { return formStyle_; }
   void SetFormStyle(TFormStyle value);
   TWindowState WindowState() const { return windowState_; }

@@ -157,6 +157,8 @@ void TCustomForm::SetBorderStyle(TBorderStyle value) {
   RecreateWnd();
 }
 
+void TCustomForm::SetIcon(TIcon* value) { icon_->Assign(value); }
+
 void TCustomForm::SetMenu(TMainMenu* value) {
   if (menu_ == value) return;
   if (menu_) RemoveFreeNotification(menu_);

@@ -1,6 +1,7 @@
 #include "window/Framework.h"
 
 #include "platform/ExceptionReport.h"
+#include "raster/PatternBitmaps.h"
 #include "raster/Regions.h"
 #include "raster/SystemColors.h"
 #include "runtime/MainQueue.h"
@@ -47,6 +48,7 @@ void EndWindowFramework() {
   // Nothing may call into this library once it is unloaded, and what the application owns may still ask it.
   while (!Screen->CustomForms().empty()) Screen->CustomForms().back()->Free();
   while (!Application->Components().empty()) Application->Components().back()->Free();
+  FreePatternBitmaps();
   FreeAndNil(Application);
   FreeAndNil(Screen);
   SetSystemColorSource(nullptr);

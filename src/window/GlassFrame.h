@@ -20,6 +20,7 @@ class TGlassFrame : public TPersistent {
   void Assign(TPersistent* source) override;
 
   bool Enabled() const { return enabled_; }
+  bool FrameExtended() const { return false; }
   int Left() const { return margins_[0]; }
   int Top() const { return margins_[1]; }
   int Right() const { return margins_[2]; }

@@ -92,6 +92,11 @@ void TCustomImageList::SetDrawingStyle(TDrawingStyle value) {
   Change();
 }
 
+void TCustomImageList::SetBkColor(TColor value) {
+  bkColor_ = value;
+  Change();
+}
+
 /// One empty row.
 void TCustomImageList::AllocStrip() {
   FreeAndNil(strip_);

@@ -47,7 +47,10 @@ class TCustomImageList : public TComponent {
   /// A new size drops all images.
   void SetWidth(std::int32_t value);
   void SetHeight(std::int32_t value);
+  TDrawingStyle DrawingStyle() const { return drawingStyle_; }
   void SetDrawingStyle(TDrawingStyle value);
+  TColor BkColor() const { return bkColor_; }
+  void SetBkColor(TColor value);
   bool HandleAllocated() const { return strip_ != nullptr; }
 
   std::int32_t GetCount() const { return count_; }
@@ -71,6 +74,7 @@ class TCustomImageList : public TComponent {
   virtual void Change();
   void RegisterChanges(TChangeLink* link);
   void UnRegisterChanges(TChangeLink* link);
+  TPoint GetHotSpot() const { return {}; }
 
   /// Raises EReadError for what is not an image list.
   virtual void ReadData(TStream& stream);
@@ -93,6 +97,7 @@ class TCustomImageList : public TComponent {
   std::int32_t width_ = 16;
   std::int32_t count_ = 0;
   TDrawingStyle drawingStyle_ = TDrawingStyle::dsNormal;
+  TColor bkColor_ = clNone;
   std::vector<TChangeLink*> clients_;  // borrowed
   TBitmap* strip_ = nullptr;           // owned
   TBitmap* mono_ = nullptr;            // owned, made by the first mask that is drawn

@@ -113,6 +113,12 @@ void TMenu::SetImages(TCustomImageList* value) {
   if (items_) items_->UpdateItems();
 }
 
+void TMenu::SetOwnerDraw(bool value) {
+  if (ownerDraw_ == value) return;
+  ownerDraw_ = value;
+  items_->UpdateItems();
+}
+
 void TMenu::SetBiDiMode(TBiDiMode value) {
   biDiMode_ = value;
   parentBiDiMode_ = false;

@@ -26,9 +26,12 @@ class TMenu : public TComponent {
   /// What the items' ImageIndex refers to.
   TCustomImageList* Images() const { return images_; }
   void SetImages(TCustomImageList* value);
+  bool OwnerDraw() const { return ownerDraw_; }
+  void SetOwnerDraw(bool value);
   /// For those who draw menus themselves. With ParentBiDiMode it is the owner's.
   TBiDiMode BiDiMode() const { return biDiMode_; }
   void SetBiDiMode(TBiDiMode value);
+  bool ParentBiDiMode() const { return parentBiDiMode_; }
   void SetParentBiDiMode(bool value);
 
   /// The first item, depth first; nullptr when there is none.
@@ -52,6 +55,7 @@ class TMenu : public TComponent {
   TChangeLink* imageChanges_ = nullptr;  // owned, with the images
   TBiDiMode biDiMode_ = bdLeftToRight;
   bool parentBiDiMode_ = true;
+  bool ownerDraw_ = false;
 };
 
 class TMainMenu : public TMenu {

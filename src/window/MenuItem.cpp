@@ -260,7 +260,8 @@ TCustomImageList* TMenuItem::GetImageList() const {
 }
 
 void TMenuItem::AdvancedDrawItem(TCanvas* canvas, const TRect& rect, std::uint16_t state) {
-  if (!GetParentMenu() || !GetImageList()) return;
+  const TMenu* menu = GetParentMenu();
+  if (!menu || !(menu->OwnerDraw() || GetImageList())) return;
   DrawItem(canvas, rect, state & 1);
   OnAdvancedDrawItem(this, canvas, rect, state);
 }

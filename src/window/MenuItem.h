@@ -93,6 +93,7 @@ class TMenuItem : public TComponent {
   /// Raises EMenuError when an item before this one has a greater one.
   void SetGroupIndex(std::uint8_t value);
   int ImageIndex() const { return imageIndex_; }
+  int* GetImageIndexRef() { return &imageIndex_; }
   void SetImageIndex(int value);
   TShortCut ShortCut() const { return shortCut_; }
   void SetShortCut(TShortCut value);
@@ -112,6 +113,7 @@ class TMenuItem : public TComponent {
   TBitmap* Bitmap();
   /// Takes a copy.
   void SetBitmap(TBitmap* value);
+  TCustomImageList* SubMenuImages() const { return subMenuImages_; }
   void SetSubMenuImages(TCustomImageList* value);
   /// The list that ImageIndex refers to: of the nearest item above that has one, else the menu's.
   TCustomImageList* GetImageList() const;

@@ -73,4 +73,8 @@ void EndWaitCursor() {
   Screen->SetCursor(cursorBefore);
 }
 
+int AppMessageBox(const String& text, int flags) {
+  return Application ? Application->MessageBox(GetLongHint(text), GetShortHint(text), flags) : 0;
+}
+
 }  // namespace meshlo

@@ -27,4 +27,7 @@ void EndWaitCursor();
 /// An animation in place of the busy cursor, from whoever draws it. `begin` answers whether it is shown.
 void SetWaitAnimation(bool (*begin)(), void (*end)());
 
+/// A message with a title, separated by a bar, with MB_ flags; returns the pressed button's code.
+int AppMessageBox(const String& text, int flags);
+
 }  // namespace meshlo

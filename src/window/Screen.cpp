@@ -154,6 +154,11 @@ TMonitor* TScreen::MonitorFromPoint(TPoint point) {
   return found == monitors_.end() ? Monitors(0) : found->get();
 }
 
+TMonitor* TScreen::MonitorFromWindow(BridgeHandle window) {
+  const TControl* control = FindControl(window);
+  return control ? MonitorFromPoint({control->Left(), control->Top()}) : Monitors(0);
+}
+
 TRect TScreen::FitIntoWorkArea(const TRect& rect, int margin) {
   const TRect area = MonitorFromRect(rect)->WorkAreaRect();
   const auto inside = [margin](int low, int size, int areaLow, int areaHigh) {

@@ -85,6 +85,8 @@ class TScreen : public TComponent {
   TFont* GetSystemFont(int controlSize);
   /// Asks the system for its fonts again.
   void ResetFonts();
+  /// The names of the fonts to choose from.
+  std::vector<String> GetFonts() const { return {u"Default"}; }
   int PixelsPerInch() const { return pixelsPerInch_; }
 
   // Monitors
@@ -93,12 +95,14 @@ class TScreen : public TComponent {
   void RefreshMonitors();
   TMonitor* MonitorFromPoint(TPoint point);
   TMonitor* MonitorFromRect(const TRect& rect) { return MonitorFromPoint({rect.Left, rect.Top}); }
+  TMonitor* MonitorFromWindow(BridgeHandle window);
   /// The rectangle, moved into the work area of the monitor on which it begins, and away from its edges. What is too
   /// large begins at the upper left.
   TRect FitIntoWorkArea(const TRect& rect, int margin = 0);
   TMonitor* MainMonitor();
   /// Around all monitors and the origin.
   TRect DesktopRect();
+  int DesktopHeight() { return DesktopRect().Height(); }
   // Of monitor 0
   TRect WorkAreaRect() { return Monitors(0)->WorkAreaRect(); }
   int WorkAreaLeft() { return WorkAreaRect().Left; }

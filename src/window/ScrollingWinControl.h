@@ -78,6 +78,7 @@ class TScrollingWinControl : public TWinControl {
   virtual void Resizing(int) {}
   void CreateParams(TCreateParams& params) override;
   BridgeHandle CreateControlHandle() override;
+  bool FlipsChild(TControl*) override { return true; }
 
  private:
   friend class TControlScrollBar;

@@ -22,7 +22,11 @@ class TCustomEdit : public TWinControl {
   /// Its height follows the control size alone.
   void SetAutoSize(bool) override {}
   // Nothing is ever selected, unless a derived class knows the selection of its view
+  int GetSelStart() const { return 0; }
+  void SetSelStart(int) {}
+  int GetSelLength() const { return 0; }
   void SetSelLength(int) {}
+  String GetSelText() const { return {}; }
   /// The user changed the text since the program set it.
   bool Modified() const { return modified_; }
 
@@ -48,6 +52,7 @@ class TCustomMemo : public TCustomEdit {
   void Create(TComponent* owner) override;
 
   void Change() override;
+  TPoint GetCaretPos() const { return {}; }
 
  protected:
   int HeightOfSize(int) const override { return Height(); }

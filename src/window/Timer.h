@@ -13,6 +13,8 @@ class TTimer : public TComponent {
 
   bool Enabled() const { return enabled_; }
   void SetEnabled(bool value);
+  /// Milliseconds; without a positive one the timer stands still.
+  int Interval() const { return interval_; }
   void SetInterval(int value);
   const TNotifyEvent& OnTimer() const { return onTimer_; }
   void SetOnTimer(TNotifyEvent value);

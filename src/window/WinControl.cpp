@@ -30,6 +30,11 @@ void TWinControl::Create(TComponent* owner) {
   IsWindowed = true;
 }
 
+void TWinControl::CreateParented(BridgeHandle parentWindow) {
+  Create(nullptr);
+  SetParentWindow(parentWindow);
+}
+
 void TWinControl::Destroy() {
   SetDockSite(false);
   for (AlignQueue* queue = newest_; queue; queue = queue->Older) std::erase(queue->Controls, this);
@@ -151,6 +156,10 @@ void TWinControl::NotifyControls(std::uint32_t message) {
 
 void TWinControl::ShowControl(TControl*) {
   if (Parent()) Parent()->ShowControl(this);
+}
+
+void TWinControl::SetChildOrder(TComponent* child, int order) {
+  if (auto* control = dynamic_cast<TControl*>(child)) control->SetZOrderPosition(order);
 }
 
 void TWinControl::Insert(TControl* control) {
@@ -311,6 +320,11 @@ void* TWinControl::GetNSView() { return ObjectGetPropPointer(GetHandle(), ViewPr
 
 int TWinControl::GetBackingScaleFactor() { return static_cast<int>(std::nearbyint(Cocoa.QNBackingscale())); }
 
+BridgeHandle TWinControl::GetParentHandle() {
+  if (parentWindow_) return parentWindow_;
+  return Parent() ? Parent()->GetHandle() : nullptr;
+}
+
 void TWinControl::SetParentWindow(BridgeHandle value) {
   if (parentWindow_ == value) return;
   parentWindow_ = value;
@@ -425,11 +439,29 @@ void TWinControl::SetCtl3D(bool value) {
   Perform(CM_CTL3DCHANGED);
 }
 
+void TWinControl::SetParentCtl3D(bool value) {
+  if (parentCtl3D_ == value) return;
+  parentCtl3D_ = value;
+  if (Parent() && !IsReading()) Perform(CM_PARENTCTL3DCHANGED);
+}
+
 void TWinControl::SetDoubleBuffered(bool value) {
   if (doubleBuffered_ == value) return;
   doubleBuffered_ = value;
   parentDoubleBuffered_ = false;
   Perform(CM_DOUBLEBUFFEREDCHANGED);
+}
+
+void TWinControl::SetParentDoubleBuffered(bool value) {
+  if (parentDoubleBuffered_ == value) return;
+  parentDoubleBuffered_ = value;
+  if (Parent() && !IsReading()) Perform(CM_PARENTDOUBLEBUFFEREDCHANGED);
+}
+
+void TWinControl::SetParentBackground(bool value) {
+  if (ParentBackground() == value) return;
+  ControlStyle ^= csParentBackground;
+  Invalidate();
 }
 
 void TWinControl::SetTabStop(bool value) {

@@ -72,6 +72,8 @@ class TWinControl : public TControl {
   ~TWinControl() override;
   using Super::Create;
   void Create(TComponent* owner) override;
+  /// Inside a view that is not this library's.
+  void CreateParented(BridgeHandle parentWindow);
   void Destroy() override;
   void Dispatch(TMessage& message) override;
 
@@ -87,6 +89,7 @@ class TWinControl : public TControl {
   void Broadcast(TMessage& message);
   void NotifyControls(std::uint32_t message);
   void ShowControl(TControl* control);
+  void SetChildOrder(TComponent* child, int order) override;
 
   // Alignment
   void DisableAlign() { ++alignLevel_; }
@@ -113,6 +116,8 @@ class TWinControl : public TControl {
   void RequestAlign() override;
   bool CanAutoSize(int& newWidth, int& newHeight) override;
   void ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth, int& maxHeight) override;
+  /// Mirrors the children from left to right.
+  void DoFlipChildren();
 
   // Bounds
   TRect GetClientRect() override;
@@ -132,10 +137,12 @@ class TWinControl : public TControl {
   /// dropped.
   bool DockSite() const { return dockSite_; }
   void SetDockSite(bool value);
+  bool UseDockManager() const { return useDockManager_; }
   void SetUseDockManager(bool value);
   /// nullptr unless both are set.
   TDockTree* DockManager() const { return dockManager_.get(); }
   const std::vector<TControl*>& DockClients() const { return dockClients_; }
+  int VisibleDockClientCount() const;
   /// All of the library, the newest last.
   static const std::vector<TWinControl*>& DockSites() { return dockSites_; }
   virtual void GetSiteInfo(TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock);
@@ -158,10 +165,18 @@ class TWinControl : public TControl {
   void SetTabOrder(int value);
   bool Ctl3D() const { return ctl3D_; }
   void SetCtl3D(bool value);
+  bool ParentCtl3D() const { return parentCtl3D_; }
+  void SetParentCtl3D(bool value);
   bool DoubleBuffered() const { return doubleBuffered_; }
   void SetDoubleBuffered(bool value);
+  bool ParentDoubleBuffered() const { return parentDoubleBuffered_; }
+  void SetParentDoubleBuffered(bool value);
   bool ParentBackground() const { return ControlStyle & csParentBackground; }
+  void SetParentBackground(bool value);
+  /// A view of the host that holds this control; nullptr for none.
+  BridgeHandle ParentWindow() const { return parentWindow_; }
   virtual void SetParentWindow(BridgeHandle value);
+  BridgeHandle GetParentHandle();
 
   // The view
   void DestroyHandle() override;
@@ -210,6 +225,7 @@ class TWinControl : public TControl {
   /// Whether the child has a part in GetControlExtents and in the automatic size.
   virtual bool CountsForExtents(TControl* child) { return child->GetVisible(); }
   /// Whether DoFlipChildren moves the child.
+  virtual bool FlipsChild(TControl* child) { return child->Owner() == Owner(); }
 
   BridgeHandle parentWindow_ = nullptr;
 

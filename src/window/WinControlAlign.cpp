@@ -372,6 +372,18 @@ void TWinControl::ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth
   Super::ConstrainedResize(minWidth, minHeight, maxWidth, maxHeight);
 }
 
+void TWinControl::DoFlipChildren() {
+  const int width = ClientWidth();
+  std::vector<TControl*> flipped;
+  for (int i = 0; i < ControlCount(); ++i) {
+    TControl* child = GetControl(i);
+    if (!FlipsChild(child)) continue;
+    child->SetLeft(width - child->Width() - child->Left());
+    flipped.push_back(child);
+  }
+  for (TControl* child : flipped) child->Perform(CM_MIRRORED);
+}
+
 void TWinControl::ReadState(FormReader& reader) {
   {
     const auto lock = LockAlign();

@@ -76,6 +76,14 @@ void SetFocus(BridgeHandle target) {
   if (target) SendMessage(target, WM_SETFOCUS);
 }
 
+BridgeHandle GetFocus() {
+  const TScreen* screen = GlobalState().Screen;
+  if (!screen) screen = Screen;
+  if (!screen) return nullptr;
+  if (screen->ActiveControl) return HandleOf(screen->ActiveControl);
+  return screen->ActiveForm ? HandleOf(screen->ActiveForm->ActiveControl()) : nullptr;
+}
+
 BridgeHandle GetParent(BridgeHandle window) {
   const TControl* control = FindControl(window);
   return control && control->Parent() ? control->Parent()->GetHandle() : nullptr;
@@ -86,6 +94,11 @@ bool IsWindowVisible(BridgeHandle window) {
     if (!control->Visible()) return false;
   }
   return true;
+}
+
+void SetWindowOrder(BridgeHandle window, bool front) {
+  Cocoa.QNWindowSetZOrder(window, front ? -1 : 0);
+  ++GlobalState().WindowOrderChanges;
 }
 
 void ShowWindow(BridgeHandle window, int command) {
@@ -157,6 +170,12 @@ void ScrollWindow(BridgeHandle window, int dx, int dy, const TRect& rect, const 
   const std::int32_t inside[] = {clip.Left, clip.Top, clip.Right, clip.Bottom};
   const BridgeScroll scroll{dx, dy, from, inside, BridgeScroll::Invalidate};
   ObjectSetPropPointer(window, ViewProp::Scroll, &scroll);
+}
+
+BridgeHandle SetCapture(BridgeHandle window) {
+  const BridgeHandle before = HandleOf(MouseOwner::Control());
+  MouseOwner::SetControl(FindControl(window));
+  return before;
 }
 
 void ReleaseCapture() { MouseOwner::Clear(); }

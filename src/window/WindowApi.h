@@ -21,9 +21,13 @@ TMessage TakePostedMessage(TEventData& event);
 std::int64_t SendMessage(BridgeHandle target, std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
 
 void SetFocus(BridgeHandle target);
+/// The handle of the focused control of the module that owns the application.
+BridgeHandle GetFocus();
 BridgeHandle GetParent(BridgeHandle window);
 /// False when the control or one of its parents is hidden.
 bool IsWindowVisible(BridgeHandle window);
+/// Brings a window to the front or sends it behind the others.
+void SetWindowOrder(BridgeHandle window, bool front);
 /// Only for forms.
 void ShowWindow(BridgeHandle window, int command);
 constexpr int SW_HIDE = 0, SW_SHOWNORMAL = 1, SW_SHOWMINIMIZED = 2, SW_SHOWMAXIMIZED = 3, SW_SHOWNOACTIVATE = 4,
@@ -48,6 +52,7 @@ void RedrawWindow(BridgeHandle window, RegionHandle region = nullptr);
 /// Moves the pixels inside `rect`, of which nothing leaves `clip`, and paints anew what is uncovered.
 void ScrollWindow(BridgeHandle window, int dx, int dy, const TRect& rect, const TRect& clip);
 
+BridgeHandle SetCapture(BridgeHandle window);
 void ReleaseCapture();
 BridgeHandle GetCapture();
 

@@ -128,9 +128,25 @@ TEST_F(CocoaDisplay, OwnsTheDialogsOfForeignWindows) {
   window.Show();
   const ForeignEditor editor(window);
   ASSERT_TRUE(RunUntil([&] { return ScreenPixel(120, 120) == ForeignEditor::Color; }));
-  const std::uintptr_t dialog = OpenForeignDialog(1200, 900, 120, 120);
-  EXPECT_FALSE(DialogBelongsTo(dialog, 120, 120));
-  EXPECT_TRUE(RunUntil([&] { return DialogBelongsTo(dialog, 120, 120); }));
+  OpenForeignDialog(1200, 900, 120, 120);
+  EXPECT_FALSE(WindowBelongsTo(1210, 910, 120, 120));
+  EXPECT_TRUE(RunUntil([&] { return WindowBelongsTo(1210, 910, 120, 120); }));
+}
+
+TEST_F(CocoaDisplay, GivesADialogToTheWindowThatOpenedIt) {
+  TestWindow window(app_, {100, 100, 300, 200}), dialog(app_, {400, 100, 500, 200});
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] { return ObjectGetPropBool(window.Window, WindowProp::Key); }));
+  bool belongs = false;
+  const BridgeHandle timer = Cocoa.QNTimerCreate(20);
+  EventLog ticks(timer);
+  ticks.Then = [&](TEventData&) {
+    belongs = WindowBelongsTo(450, 150, 150, 150);
+    if (belongs || ticks.Kinds.size() > 100) Cocoa.QNWindowClose(dialog.Window);
+  };
+  Cocoa.QNWindowShowModal(dialog.Window, 0);
+  EXPECT_TRUE(belongs);
+  Cocoa.QNObjectDispose(timer);
 }
 
 TEST_F(CocoaDisplay, HandsFilesThatNobodyWantsToTheForeignWindowUnderThem) {

@@ -157,12 +157,13 @@ TEST(ModularMap, SumsSourcesTimesGain) {
   }
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(60));
   direct->Muted = true;
+  graph.Process({8, 8, 8, 8});
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(44));
   graph.Map.ClearConnections();
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
 }
 
-TEST(ModularMap, GlidesToAGainThatChanges) {
+TEST(ModularMap, GlidesToAGainThatChangesAndToSilence) {
   for (const int latency : {0, 3}) {
     TestGraph graph;
     TestModule& silent = graph.Add();
@@ -175,6 +176,12 @@ TEST(ModularMap, GlidesToAGainThatChanges) {
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
     wire->Gain = 0.5f;
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(8, 7, 6, 5)) << latency;
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(4));
+    wire->Muted = true;
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(4, 3, 2, 1)) << latency;
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
+    wire->Muted = false;
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(0, 1, 2, 3)) << latency;
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(4));
   }
 }
@@ -293,7 +300,7 @@ TEST(ModularMap, StartsADelayedConnectionSilent) {
   silent.Work = [](TestModule&, std::uint32_t) {};
   graph.HostIn().ConnectTo(&silent.In());
   silent.Out().ConnectTo(&graph.HostOut());
-  TModularConnection* late = graph.HostIn().ConnectTo(&graph.HostOut());
+  graph.HostIn().ConnectTo(&graph.HostOut());
   const auto delayBy = [&](std::int32_t frames) {
     silent.SetOwnLatency(frames);
     graph.Map.ModuleChanged();
@@ -307,11 +314,6 @@ TEST(ModularMap, StartsADelayedConnectionSilent) {
   EXPECT_THAT(graph.Process(Ramp(1, 5)), Each(0));
   EXPECT_THAT(graph.Process(Ramp(6, 5)), ElementsAre(0, 0, 1, 2, 3));
   EXPECT_THAT(graph.Process(Ramp(11, 5)), ElementsAre(4, 5, 6, 7, 8));
-  late->Muted = true;
-  EXPECT_THAT(graph.Process(Ramp(16, 5)), Each(0));
-  late->Muted = false;
-  EXPECT_THAT(graph.Process(Ramp(21, 5)), Each(0));
-  EXPECT_THAT(graph.Process(Ramp(26, 5)), ElementsAre(0, 0, 21, 22, 23));
   graph.Map.Reset();
   EXPECT_THAT(graph.Process(Ramp(31, 10)), ElementsAre(0, 0, 0, 0, 0, 0, 0, 31, 32, 33));
 }

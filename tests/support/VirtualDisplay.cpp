@@ -118,7 +118,7 @@ void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32
   XSync(Connection(), False);
 }
 
-std::uintptr_t OpenForeignDialog(int x, int y, int ownerX, int ownerY) {
+void OpenForeignDialog(int x, int y, int ownerX, int ownerY) {
   const Window root = DefaultRootWindow(Connection());
   Window owner = root;
   for (Window inside = root; inside != None;) {
@@ -130,13 +130,12 @@ std::uintptr_t OpenForeignDialog(int x, int y, int ownerX, int ownerY) {
   XSetTransientForHint(Connection(), dialog, owner);
   XMapWindow(Connection(), dialog);
   XSync(Connection(), False);
-  return dialog;
 }
 
-bool DialogBelongsTo(std::uintptr_t dialog, int x, int y) {
+bool WindowBelongsTo(int x, int y, int ownerX, int ownerY) {
   Window owner = None;
-  XGetTransientForHint(Connection(), dialog, &owner);
-  return owner != None && owner == WindowAt(x, y);
+  if (const Window window = WindowAt(x, y)) XGetTransientForHint(Connection(), window, &owner);
+  return owner != None && owner == WindowAt(ownerX, ownerY);
 }
 
 std::jthread DropFile(const std::string& uri, int x, int y) {

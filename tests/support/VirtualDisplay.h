@@ -16,9 +16,10 @@ std::uint32_t ScreenPixel(int x, int y);
 /// A window of another program, as it were, that fills its parent's top left corner with one colour.
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
 /// A dialog of such a program at a point of the screen. It names the innermost window of another point as its owner.
-std::uintptr_t OpenForeignDialog(int x, int y, int ownerX, int ownerY);
-/// Whether the window that shows there, with all inside, is the dialog's owner: a window manager knows no other.
-bool DialogBelongsTo(std::uintptr_t dialog, int x, int y);
+void OpenForeignDialog(int x, int y, int ownerX, int ownerY);
+/// Whether the window that shows at one point names that of another one as its owner, with all inside: a window manager
+/// knows no others.
+bool WindowBelongsTo(int x, int y, int ownerX, int ownerY);
 /// Gives the keyboard to the window that shows there, as a window manager does when the user clicks on it.
 void FocusWindowAt(int x, int y);
 /// Drags a file to a point of the screen, as another program does, for as long as the answer lives.

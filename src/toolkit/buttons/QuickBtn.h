@@ -104,6 +104,8 @@ class TCustomQuickBtn : public TCustomSelector {
   void ChangeValue(int value, bool notify) override { SetDownAndClick(value > 0, notify); }
   bool StayDown() const { return (Options2 & tbStayDown) != 0; }
   void SetStayDown(bool value) { Options2 = value ? Options2 | tbStayDown : Options2 & ~tbStayDown; }
+  /// Under the mouse, and enabled.
+  bool MouseOver() const { return mouseOver_; }
   void SetMouseOver(bool value);
   bool PtInClientRect(int x, int y) { return GetClientRect().Contains({x, y}); }
 
@@ -133,6 +135,7 @@ class TCustomQuickBtn : public TCustomSelector {
   void CopyGlyphFrom(TCustomQuickBtn& button);
 
   // The fade between the two looks, and the flash of the arrow
+  TFXType FXType() const { return fxType_; }
   void SetFXType(TFXType value);
   int FXPosition() const { return fxPosition_; }
   float GetFXAmount() const { return static_cast<float>(fxPosition_) / FXFull; }

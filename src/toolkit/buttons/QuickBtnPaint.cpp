@@ -19,6 +19,8 @@ constexpr float ShadeDepth = 86;
 /// Classic frames are drawn with single pixels, the others with the vector renderer.
 bool IsClassic(TBtnFrameStyle style) { return style < FS_VectorTransparent; }
 
+TColor32 RGBOf(TColor color) { return static_cast<TColor32>(ColorToRGB(color)); }
+
 TRectD Exact(const TRect& r) { return {double(r.Left), double(r.Top), double(r.Right), double(r.Bottom)}; }
 
 TRect Rounded(const TRectD& r) {

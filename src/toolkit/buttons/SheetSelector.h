@@ -12,8 +12,10 @@ class TQuickSheetProps {
  public:
   TQuickSheetSelector* Selector() const { return selector_; }
   void SetSelector(TQuickSheetSelector* value);
-  /// The place among the tabs: pages are ordered by it.
+  /// Its place among the tabs: pages are ordered by it.
+  int SheetIndex() const { return sheetIndex_; }
   void SetSheetIndex(int value);
+  /// The tab's.
   const String& BtnHint() const { return btnHint_; }
   void SetBtnHint(const String& value);
   virtual TQuickWinControl& Sheet() = 0;

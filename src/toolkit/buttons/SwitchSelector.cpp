@@ -47,7 +47,7 @@ void TSwitchSelector::PaintBackground() {
 void TSwitchSelector::PaintRail(const TRail& rail) {
   TDIB& image = *QuickCanvas().DIB;
   const auto layer = [&](TColor color, double inset) {
-    const TPixel pixel = PixelOf(color);
+    const TPixel pixel = SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(color)));
     const int radius = RoundToInt(rail.Size / 2 - inset), edge = RoundToInt(inset);
     const int left = RoundToInt(rail.Left), size = RoundToInt(rail.Size),
               length = RoundToInt(rail.Last + rail.Size / 2);

@@ -23,6 +23,7 @@ class TSysBtn : public TQuickBtn {
   void Create(TComponent* owner) override;
   void Dispatch(TMessage& message) override;
 
+  TSysCommand SysCommand() const { return sysCommand_; }
   void SetSysCommand(TSysCommand value);
 
   void Click() override;

@@ -103,11 +103,20 @@ void TQuickCustomTabSelector::UpdateTab(int index, bool active) {
   tab.OnMouseMove = OnMouseMove;
 
   const auto shade = [](TColor color, int amount) {
-    return static_cast<TColor>(ColorAddBrightness(RGBOf(color), amount));
+    return static_cast<TColor>(ColorAddBrightness(static_cast<TColor32>(ColorToRGB(color)), amount));
   };
-  tab.SetColor(active ? shade(Color(), HasVectorTabs() ? -8 : -32) : Color());
+  TColor color = btnColor_ == AutoColor ? Color() : btnColor_, textColor = QuickFont()->Color();
+  if (active) {
+    color = btnPressedColor_ != AutoColor ? btnPressedColor_ : shade(Color(), HasVectorTabs() ? -8 : -32);
+    if (textPressedColor_ != AutoColor) {
+      textColor = textPressedColor_;
+    } else if (HasVectorTabs()) {
+      textColor = shade(textColor, 24);
+    }
+  }
+  tab.SetColor(color);
   tab.SetQuickFont(*QuickFont());
-  if (active && HasVectorTabs()) tab.QuickFont()->SetColor(shade(QuickFont()->Color(), 24));
+  tab.QuickFont()->SetColor(textColor);
 
   const int line = DispMetrics().LineWidth, edge = BorderLineCount(BorderStyle());
   const int top = edge + (!active && Has(tsEnlargeActive) ? 2 * line : 0);

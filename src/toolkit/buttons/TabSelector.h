@@ -48,6 +48,8 @@ enum TTabSelectorOption : TTabSelectorOptions {
 class TQuickCustomTabSelector : public TQuickBorderedControl {
   MESHLO_CLASS(TQuickCustomTabSelector, TQuickBorderedControl)
  public:
+  static constexpr TColor AutoColor = -1;
+
   TNotifyEvent OnChange;
   TNotifyEvent OnArrange;  // the tabs have got new places
 
@@ -78,12 +80,20 @@ class TQuickCustomTabSelector : public TQuickBorderedControl {
   void SetOptions(TTabSelectorOptions value) { Change(options_, value); }
   TBtnFrameStyle BtnStyle() const { return btnStyle_; }
   void SetBtnStyle(TBtnFrameStyle value);
+  TQuickBorderStyle BtnBorderStyle() const { return btnBorderStyle_; }
   void SetBtnBorderStyle(TQuickBorderStyle value) { Change(btnBorderStyle_, value); }
+  /// What the captions have beside them, in all.
+  int TextSpacing() const { return textSpacing_; }
   void SetTextSpacing(int value) { Change(textSpacing_, value); }
+  int BtnGap() const { return btnGap_; }
   void SetBtnGap(int value) { Change(btnGap_, value); }
   /// 0 for no limit.
   int MaxWidth() const { return maxWidth_; }
   void SetMaxWidth(int value) { Change(maxWidth_, value); }
+  /// AutoColor takes the selector's own, and for the active tab a shade of it.
+  void SetBtnColor(TColor value) { Change(btnColor_, value); }
+  void SetBtnPressedColor(TColor value) { Change(btnPressedColor_, value); }
+  void SetTextPressedColor(TColor value) { Change(textPressedColor_, value); }
 
  protected:
   /// Gives the tabs their looks and places.
@@ -111,6 +121,7 @@ class TQuickCustomTabSelector : public TQuickBorderedControl {
   TBtnFrameStyle btnStyle_ = FS_QueskFlat2;
   TQuickBorderStyle btnBorderStyle_ = TQuickBorderStyle::bsNone;
   int textSpacing_ = 10, btnGap_ = 0, maxWidth_ = 0;
+  TColor btnColor_ = AutoColor, btnPressedColor_ = AutoColor, textPressedColor_ = AutoColor;
   bool arranging_ = false;
 };
 

@@ -46,6 +46,7 @@ void TNewCaption::Loaded() {
 
 void TNewCaption::ChangeScale(int m, int d) {
   textLeft_ = MulDiv(textLeft_, m, d);
+  textTop_ = MulDiv(textTop_, m, d);
   TextRightGap = MulDiv(TextRightGap, m, d);
   Super::ChangeScale(m, d);
 }
@@ -74,6 +75,10 @@ void TNewCaption::SetTextLeft(int value) {
   if (std::exchange(textLeft_, value) != value) Invalidate();
 }
 
+void TNewCaption::SetTextTop(int value) {
+  if (std::exchange(textTop_, value) != value) Invalidate();
+}
+
 int TNewCaption::GetTextRight() {
   double width = 0, height = 0;
   QuickFont()->TextExtentF(Caption(), width, height);
@@ -99,7 +104,8 @@ void TNewCaption::SetActiveAmount(float value) {
   } else {
     const int t = RoundToInt(value * 256);
     const auto mix = [t](const TColor(&pair)[2]) {
-      return static_cast<TColor>(BlendColors(RGBOf(pair[1]), RGBOf(pair[0]), t));
+      return static_cast<TColor>(
+          BlendColors(static_cast<TColor32>(ColorToRGB(pair[1])), static_cast<TColor32>(ColorToRGB(pair[0])), t));
     };
     if (style_ == CS_Normal) SetColor(mix(colors_));
     SetTextColor(mix(textColors_));
@@ -111,9 +117,9 @@ void TNewCaption::PaintBackground() {
   TDIB& image = *QuickCanvas().DIB;
   if (style_ != CS_OwnerDraw) {
     const bool filled = style_ == CS_Normal;
-    if (filled) image.FillRectAlpha(image.ClipRect(), PixelOf(Color()));
-    const int bottom = filled ? Height() | 1 : Height();
-    TRectD rect{double(textLeft_), 0, double(Width() - TextRightGap), double(bottom)};
+    if (filled) image.FillRectAlpha(image.ClipRect(), SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(Color()))));
+    const int bottom = filled ? (Height() + textTop_) | 1 : Height() + textTop_;
+    TRectD rect{double(textLeft_), double(textTop_), double(Width() - TextRightGap), double(bottom)};
     if (!filled && !(Options & NC_NoTextAnim)) {
       // The text of an inactive form stands a little further left.
       const double shift = (activeAmount_ - 1) * QuickFont()->Height() * (3 / 22.0);

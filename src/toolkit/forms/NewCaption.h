@@ -38,6 +38,8 @@ class TNewCaption : public TQuickCustomControl {
   void SetTextColors(TColor active, TColor inactive);
   int TextLeft() const { return textLeft_; }
   void SetTextLeft(int value);
+  int TextTop() const { return textTop_; }
+  void SetTextTop(int value);
   /// Where the text ends.
   int GetTextRight();
   /// 0 inactive to 1, as the form tells while it changes.
@@ -55,7 +57,7 @@ class TNewCaption : public TQuickCustomControl {
 
   TColor colors_[2], textColors_[2];  // inactive, active
   TNewCaptionStyle style_ = CS_Normal;
-  int textLeft_ = 20;
+  int textLeft_ = 20, textTop_ = 0;
   float activeAmount_ = 0;
   TPoint grabbed_;  // where the press took hold of the bar
   bool moves_ = false;

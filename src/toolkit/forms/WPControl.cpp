@@ -11,17 +11,80 @@ namespace meshlo {
 MESHLO_DEFINE_CLASS(TWPControl)
 MESHLO_DEFINE_CLASS(TWPControlForm)
 
+namespace {
+
+/// A stretch of the picture and where it goes.
+struct Piece {
+  int Source, Target, Length;
+};
+
+/// One axis: the near edge with the first inner part, the inner part as often as it fits, the far edge.
+std::vector<Piece> Pieces(int imageSize, int nearEdge, int farEdge, int offset, int size) {
+  std::vector<Piece> pieces;
+  const int end = size - farEdge, inner = imageSize - nearEdge - farEdge;
+  int at = offset;
+  const int first = std::min(end, offset + imageSize - farEdge) - offset;
+  if (first > 0) pieces.push_back({0, at, first});
+  at += std::max(first, 0);
+  while (inner > 0 && at < end) {
+    const int length = std::min(end - at, inner);
+    pieces.push_back({nearEdge, at, length});
+    at += length;
+  }
+  if (farEdge > 0) pieces.push_back({imageSize - farEdge, end, farEdge});
+  return pieces;
+}
+
+}  // namespace
+
+void TWallpaper::Draw(TDIB& target, int width, int height, int alpha) const {
+  if (!Image || Image->GetEmpty()) {
+    if (!Owner || alpha < 1) return;
+    const auto color = static_cast<TPixel>(ColorToRGB(Owner->Color()));
+    return target.FillRectAlpha(target.ClipRect(), ExchangeRedBlue(color) | 0xFF000000, alpha);
+  }
+  const auto columns = Pieces(Image->GetWidth(), Borders.Left, Borders.Right, Offset.X, width);
+  for (const Piece& row : Pieces(Image->GetHeight(), Borders.Top, Borders.Bottom, Offset.Y, height)) {
+    for (const Piece& column : columns) {
+      Image->DrawDIB(target, column.Target, row.Target,
+                     {column.Source, row.Source, column.Source + column.Length, row.Source + row.Length});
+    }
+  }
+}
+
+void TWallpaper::Scale(int m, int d) {
+  Borders = {MulDiv(Borders.Left, m, d), MulDiv(Borders.Top, m, d), MulDiv(Borders.Right, m, d),
+             MulDiv(Borders.Bottom, m, d)};
+  Offset = {MulDiv(Offset.X, m, d), MulDiv(Offset.Y, m, d)};
+}
+
 void TWPControl::Create(TComponent* owner) {
   Super::Create(owner);
   ControlStyle |= csAcceptsControls;
   SetParentShowHint(false);
   SetShowHint(true);
+  wallPaper_ = New<TDIBmp>();
+  wallPaper_->OnChange = On<&TWPControl::WallPaperChanged>(this);
+  tiling_.Image = wallPaper_;
+  tiling_.Owner = this;
+}
+
+void TWPControl::Destroy() {
+  Super::Destroy();
+  FreeAndNil(wallPaper_);
 }
 
 void TWPControl::PaintBackground() {
   if (OnPaint) return OnPaint(this);
-  TDIB& image = *QuickCanvas().DIB;
-  image.FillRectAlpha(image.ClipRect(), PixelOf(Color()));
+  tiling_.Draw(*QuickCanvas().DIB, Width(), Height(), FillAlpha);
+}
+
+void TWPControl::ChangeScale(int m, int d) {
+  if (m != d) {
+    if (!wallPaper_->GetEmpty()) wallPaper_->SetPPI(DispMetrics().GraphicsPPI);
+    tiling_.Scale(m, d);
+  }
+  Super::ChangeScale(m, d);
 }
 
 void TWPControl::SetBounds(int left, int top, int width, int height) {

@@ -5,7 +5,6 @@
 #include <climits>
 
 #include "platform/SnapRect.h"
-#include "raster/SystemColors.h"
 #include "toolkit/forms/NewCaption.h"
 #include "window/Application.h"
 #include "window/Screen.h"
@@ -386,6 +385,11 @@ void TUnpaintedWPForm::DoHide() {
   FocusNextSibling();
 }
 
+void TWPForm::CreateNew(TComponent* owner) {
+  Super::CreateNew(owner);
+  Wallpaper.Owner = this;
+}
+
 void TWPForm::Dispatch(TMessage& message) {
   const TControlWatch self(this);
   Super::Dispatch(message);
@@ -394,7 +398,10 @@ void TWPForm::Dispatch(TMessage& message) {
 
 void TWPForm::PaintBackground() {
   TDIB& image = *QuickCanvas().DIB;
-  image.FillRectAlpha(image.ClipRect(), PixelOf(Color()));
+  TWallpaper wallpaper = Wallpaper;
+  if (Options & wpPlainBackground) wallpaper.Image = nullptr;
+  wallpaper.Borders = FrameMargins();
+  wallpaper.Draw(image, Width(), Height(), 256);
   OnPaint(this);
 }
 

@@ -16,7 +16,7 @@ enum class TFormEdge : std::uint8_t { Move, Left, Right, Top, TopLeft, TopRight,
 class TCustomWPForm : public TQuickContainer<TForm> {
   MESHLO_CLASS(TCustomWPForm, TQuickContainer<TForm>)
  public:
-  TWPControlOptions Options = wpMovable;
+  TWPControlOptions Options = wpPlainBackground | wpMovable;
 
   void CreateNew(TComponent* owner) override;
   void Dispatch(TMessage& message) override;
@@ -125,10 +125,13 @@ class TUnpaintedWPForm : public TCustomWPForm {
   void DoHide() override;
 };
 
-/// A form in a plain colour.
+/// A form with a wallpaper or a plain colour.
 class TWPForm : public TUnpaintedWPForm {
   MESHLO_CLASS(TWPForm, TUnpaintedWPForm)
  public:
+  TWallpaper Wallpaper;
+
+  void CreateNew(TComponent* owner) override;
   void Dispatch(TMessage& message) override;
   void PaintBackground() override;
 };

@@ -20,6 +20,7 @@ class TDispMetrics {
   std::int32_t ScaleFloor(float value) const;
   float ScaleFloat(float value) const { return value * Scale; }
   std::int32_t ScaleTextFloor(float value) const;
+  float ScaleTextFloat(float value) const { return value * TextScale; }
   /// From pixels back to design lengths.
   float ScaleByRatio(float value) const { return value * InvScale; }
 

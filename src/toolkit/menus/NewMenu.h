@@ -22,6 +22,7 @@ class TNewMenu : public TQuickCustomControl {
   void Notification(TComponent* component, ComponentOperation operation) override;
   void Resize() override;
 
+  TQuickPopupMenu* MirrorMenu() const { return mirrorMenu_; }
   /// Again with the same menu after its entries changed.
   void SetMirrorMenu(TQuickPopupMenu* value);
   /// The entry whose menu is open; -1 for none.

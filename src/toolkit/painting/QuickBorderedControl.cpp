@@ -12,11 +12,14 @@ void TQuickBorderedControl::SetBorderStyle(TQuickBorderStyle value) {
   if (std::exchange(borderStyle_, value) != value) Invalidate();
 }
 
+void TQuickBorderedControl::SetBevelDepth(int value) {
+  if (std::exchange(bevelDepth_, value) != value) Invalidate();
+}
+
 void TQuickBorderedControl::PaintBackground() {
   if (borderStyle_ == TQuickBorderStyle::bsNone) return;
-  constexpr float depth = 86;  // how far the shades are from the colour around the control
   ShadeBase shade;
-  ShadeBaseInit(shade, RGBOf(GetParentBackgroundColor(this)), depth);
+  ShadeBaseInit(shade, static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this))), float(bevelDepth_));
   DrawQuickBorder(borderStyle_, *QuickCanvas().DIB, GetLocalRect(this), shade);
 }
 

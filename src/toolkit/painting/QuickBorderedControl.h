@@ -6,16 +6,20 @@
 namespace meshlo {
 
 /// The base of self-drawn containers that have a border. It lies inside their bounds.
-class TQuickBorderedControl : public TQuickCustomControl {
-  MESHLO_CLASS(TQuickBorderedControl, TQuickCustomControl)
+class TQuickBorderedControl : public TExtraQuickCustomControl {
+  MESHLO_CLASS(TQuickBorderedControl, TExtraQuickCustomControl)
  public:
   TQuickBorderStyle BorderStyle() const { return borderStyle_; }
   void SetBorderStyle(TQuickBorderStyle value);
+  /// How far the border's shades are from the colour around the control.
+  int BevelDepth() const { return bevelDepth_; }
+  void SetBevelDepth(int value);
 
   void PaintBackground() override;
 
  private:
   TQuickBorderStyle borderStyle_ = TQuickBorderStyle::bsNone;
+  int bevelDepth_ = 86;
 };
 
 }  // namespace meshlo

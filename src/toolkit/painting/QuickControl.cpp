@@ -235,6 +235,7 @@ void SetControlDispMetrics(TControl* control, TDispMetrics* metrics) {
 }
 
 void UseDefaultDispMetrics(TWinControl* control) { UseDispMetrics(control, DefaultDispMetrics); }
+void UseMenuDispMetrics(TWinControl* control) { UseDispMetrics(control, MenuDispMetrics); }
 
 TColor GetParentBackgroundColor(const TControl* control) {
   return control->Parent() ? control->Parent()->GetBackgroundColor() : static_cast<TColor>(0xFF000000);
@@ -270,6 +271,11 @@ bool IsScrollableChild(const TControl* control) {
   return !(GetQuickOptionsOf(control) & qoNoScroll) && control->Align() == alNone;
 }
 
+bool IsTouchChild(const TControl* control) {
+  constexpr TQuickOptions wanted = qoSolid | qoTouchTarget;
+  return (GetQuickOptionsOf(control) & wanted) == wanted && control->Visible() && control->Enabled();
+}
+
 bool IsIgnoredExtraMouseEvent(const TControl* control, TShiftState shift) {
   return (control->ControlStyle & csTouch) && (shift & ssExtra1) && !(shift & ssSuper);
 }
@@ -299,6 +305,8 @@ void ForwardMouseWheel(TControl* control, TMessage& message, bool asMessage) {
     message.Result = 1;
   }
 }
+
+void ForwardContextMenu(TControl* control, TMessage message) { control->TControl::Dispatch(message); }
 
 void ForwardGestureEvent(TControl* target, TControl* source, const TGestureEventInfo& info, bool& handled) {
   const auto move = [&](TPoint point) { return target->ScreenToClient(source->ClientToScreen(point)); };

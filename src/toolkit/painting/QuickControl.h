@@ -87,6 +87,7 @@ extern template class TQuickContainer<TForm>;
 void SetControlDispMetrics(TControl* control, TDispMetrics* metrics);
 /// These rescale the control and its children when the pixels per inch differ.
 void UseDefaultDispMetrics(TWinControl* control);
+void UseMenuDispMetrics(TWinControl* control);
 TDispMetrics& GetControlDispMetrics(const TControl* control);
 
 inline TRect GetLocalRect(const TControl* control) { return {0, 0, control->Width(), control->Height()}; }
@@ -99,6 +100,7 @@ bool IsQuickControlHidden(const TControl* control);
 /// The parent's alignment places the control without changing what it is anchored to.
 void SetBoundsAligning(TControl* control, int left, int top, int width, int height);
 bool IsScrollableChild(const TControl* control);
+bool IsTouchChild(const TControl* control);
 
 /// Mouse input that the platform made of touch, for a control that takes touch itself.
 bool IsIgnoredExtraMouseEvent(const TControl* control, TShiftState shift);
@@ -113,6 +115,8 @@ bool HasQuickCapture(const TControl* control);
 /// Gives the wheel to the control under the pointer, as a message or through DoMouseWheel. The message's result tells
 /// whether it was used.
 void ForwardMouseWheel(TControl* control, TMessage& message, bool asMessage);
+/// A context menu that only TControl's own handling shall see.
+void ForwardContextMenu(TControl* control, TMessage message);
 void ForwardGestureEvent(TControl* target, TControl* source, const TGestureEventInfo& info, bool& handled);
 
 }  // namespace meshlo

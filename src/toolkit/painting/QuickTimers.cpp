@@ -32,4 +32,6 @@ bool TQuickCustomTimer::Start() {
   return true;
 }
 
+void PassToAnimationTimer(std::int32_t value, const TQuickBaseTimer*) { SetAnimationTimerOption(0, value); }
+
 }  // namespace meshlo

@@ -41,4 +41,7 @@ class TQuickTimer : public TQuickCustomTimer {
   MESHLO_CLASS(TQuickTimer, TQuickCustomTimer)
 };
 
+/// Gives the animation timer of the process an option value, for a timer that is about to go.
+void PassToAnimationTimer(std::int32_t value, const TQuickBaseTimer* timer);
+
 }  // namespace meshlo

@@ -5,6 +5,7 @@
 namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TQuickWinControl)
+MESHLO_DEFINE_CLASS(TExtraQuickCustomControl)
 
 std::span<const Property> TQuickWinControl::Published() {
   static constexpr Property list[] = {
@@ -62,6 +63,30 @@ void TQuickWinControl::Update() {
   host->Update();
 }
 
+void TExtraQuickCustomControl::SetOnDropFiles(const TOnDropFilesEvent& value) {
+  onDropFiles_ = value;
+  if (!dropTarget_) {
+    if (!value) return;
+    dropTarget_ = New<TDropFileTarget>(this);
+    dropTarget_->OnDrop = On<&TExtraQuickCustomControl::FilesDropped>(this);
+  }
+  if (value) {
+    dropTarget_->Register(this);
+  } else {
+    dropTarget_->Unregister(this);
+  }
+}
+
+void TExtraQuickCustomControl::FilesDropped(TObject*, TShiftState, TPoint point, std::int32_t&) {
+  if (!dropTarget_->Files.empty()) onDropFiles_(dropTarget_->Files, point);
+}
+
+void SetSolidTransparent(TQuickWinControl* control, bool solid) {
+  const TQuickOptions options = control->QuickOptions() | qoTransparent;
+  control->SetQuickOptions(solid ? options | qoSolid : options & ~qoSolid);
+  control->Invalidate();
+}
+
 void ScrollChildren(TWinControl* control, int dx, int dy) {
   if (dx == 0 && dy == 0) return;
   const TControlWatch alive(control);
@@ -77,6 +102,19 @@ void ScrollChildren(TWinControl* control, int dx, int dy) {
   }
   if (alive) control->Realign();
   if (alive) InvalidateHostPaintList(control);
+}
+
+void SetZOrderRelative(TWinControl* control, TWinControl* other, bool after) {
+  const TWinControl* parent = control->Parent();
+  if (!parent || parent != other->Parent() || control == other) return;
+  const auto& siblings = parent->WinControlList();
+  const auto place = [&](const TWinControl* c) {
+    return static_cast<int>(std::ranges::find(siblings, c) - siblings.begin());
+  };
+  const int from = place(control), to = place(other);
+  // Leaving its old place moves those behind it up by one.
+  const int target = to + (after ? 1 : 0) - (from < to ? 1 : 0);
+  control->SetZOrderPosition(static_cast<int>(parent->ControlList().size()) + target);
 }
 
 void ReleaseFocusToForm(TWinControl* control) {

@@ -86,12 +86,19 @@ class TQuickScroller : public TQuickBorderedControl {
   // Range
   double Min() const { return min_; }
   double Max() const { return max_; }
+  double SelMin() const { return selMin_; }
   double MoveMin() const { return moveMin_; }
   double MoveMax() const { return moveMax_; }
   /// The bar is enabled while its range is not empty.
   void SetRange(double min, double max, double selMin);
   void SetMinMax(double min, double max) { SetRange(min, max, selMin_); }
+  void SetMin(double value);
+  void SetMax(double value);
   void SetMoveRange(double min, double max);
+  void SetMoveMin(double value) { SetMoveRange(value, moveMax_); }
+  void SetMoveMax(double value) { SetMoveRange(moveMin_, value); }
+  /// The shortest selection.
+  void SetSelMin(double value);
 
   // Position: where the bar is going
   double Position() const { return position_; }
@@ -108,11 +115,17 @@ class TQuickScroller : public TQuickBorderedControl {
   /// Ends a gesture: the bar coasts, springs back and comes to rest at a page.
   void Change();
 
+  /// 0 for none. A negative time lets the length glide, too.
+  int SmoothingTime() const { return smoothingTime_; }
   void SetSmoothingTime(int value);
   void StopSmoothing(bool notify);
+  /// Milliseconds until a flick has lost nearly all of its speed; 0 for no inertia.
+  int InertiaTime() const { return inertiaTime_; }
   void SetInertiaTime(int value);
   void StopInertia();
 
+  /// A drag with a hidden pointer moves this one, too, by the movement across.
+  TQuickScroller* LinkedScroller() const { return linkedScroller_; }
   void SetLinkedScroller(TQuickScroller* value);
 
   // Looks

@@ -34,6 +34,14 @@ void TQuickScroller::SetRange(double min, double max, double selMin) {
   SetEnabled(min_ < max_);
 }
 
+void TQuickScroller::SetMin(double value) {
+  if (value != min_) SetMinMax(value, max_);
+}
+
+void TQuickScroller::SetMax(double value) {
+  if (value != max_) SetMinMax(min_, value);
+}
+
 void TQuickScroller::SetMoveRange(double min, double max) {
   moveMin_ = std::clamp(min, min_, max_);
   moveMax_ = std::clamp(max, moveMin_, max_);
@@ -42,6 +50,13 @@ void TQuickScroller::SetMoveRange(double min, double max) {
   if (!self) return;
   if (Has(nbPages)) return UpdateLayout();
   UpdateKnobSize();
+}
+
+void TQuickScroller::SetSelMin(double value) {
+  value = Has(nbCanSelect) || IsLoading() ? std::min(value, max_ - min_) : 0;
+  if (value == selMin_) return;
+  selMin_ = value;
+  SetSelection(true, smAnimate, position_, position_ + selLength_);
 }
 
 // --- Position

@@ -174,15 +174,25 @@ void TCustomVectorPanel::SetGradColor(TColor value) {
   Invalidate();
 }
 
+void TCustomVectorPanel::SetCaptionDarken(int value) {
+  captionDarken_ = value;
+  Invalidate();
+}
+
+void TCustomVectorPanel::SetBorderDarken(int value) {
+  borderDarken_ = value;
+  Invalidate();
+}
+
 void TCustomVectorPanel::SetFocusColor(TColor value) {
   focusColor_ = value;
   Invalidate();
 }
 
 TColor TCustomVectorPanel::GetBackgroundColor() {
-  const auto color = RGBOf(Color());
+  const auto color = static_cast<TColor32>(ColorToRGB(Color()));
   if (!Transparent()) return static_cast<TColor>(color);
-  const auto behind = RGBOf(GetParentBackgroundColor(this));
+  const auto behind = static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this)));
   return static_cast<TColor>(BlendColors(color, behind, std::clamp(alpha_, 0, 256)));
 }
 

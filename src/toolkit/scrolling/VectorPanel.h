@@ -50,8 +50,8 @@ using TOnAdjustScroller = Event<void(TObject* sender, TNumBar* scroller)>;
 /// A panel whose content scrolls, with a caption to which it can collapse. Its scroll bars exist while the content has
 /// a size. They hold the position to which it is scrolled; HPos and VPos are what the panel shows on the way there. The
 /// border lies around the panel's bounds.
-class TCustomVectorPanel : public TQuickCustomControl {
-  MESHLO_CLASS(TCustomVectorPanel, TQuickCustomControl)
+class TCustomVectorPanel : public TExtraQuickCustomControl {
+  MESHLO_CLASS(TCustomVectorPanel, TExtraQuickCustomControl)
  public:
   TNotifyEvent OnControlsAligned;
   TNotifyEvent OnExpanded;  // at each step of it
@@ -111,7 +111,12 @@ class TCustomVectorPanel : public TQuickCustomControl {
   /// Of the background; 256 is opaque.
   int Alpha() const { return alpha_; }
   void SetAlpha(int value);
+  /// At the bottom; clNone for a plain background.
+  TColor GradColor() const { return gradColor_; }
   void SetGradColor(TColor value);
+  /// How much darker than the panel, in parts of 256 of its brightness: the caption (below 0) and the border.
+  void SetCaptionDarken(int value);
+  void SetBorderDarken(int value);
   /// Of the glow; clNone is white.
   void SetFocusColor(TColor value);
   void SetKeepFocusLook(bool value);
@@ -124,6 +129,8 @@ class TCustomVectorPanel : public TQuickCustomControl {
   const TRect& CaptionRect() const { return captionRect_; }
   int TextLeft() const { return textLeft_; }
   void SetTextLeft(int value);
+  /// 0 leaves it to the font.
+  int CaptionHeight() const { return captionHeight_; }
   void SetCaptionHeight(int value);
   /// A short text behind the caption.
   const String& Badge() const { return badge_; }
@@ -209,6 +216,7 @@ class TCustomVectorPanel : public TQuickCustomControl {
   int borderWidth_ = 0;
   int alpha_ = 256;
   TColor gradColor_ = clNone, focusColor_ = clNone;
+  int captionDarken_ = -23, borderDarken_ = 60;
   float focus_ = 0;  // 0 to 1
   bool keepFocusLook_ = false;
 

@@ -8,7 +8,11 @@
 #include "toolkit/scrolling/VectorPanel.h"
 
 namespace meshlo {
-namespace {}  // namespace
+namespace {
+
+TPixel PixelOf(TColor color) { return SwapRedBlueOpaque(static_cast<TColor32>(ColorToRGB(color))); }
+
+}  // namespace
 
 void TCustomVectorPanel::PaintBackground() {
   TDIB& image = *QuickCanvas().DIB;
@@ -24,15 +28,15 @@ void TCustomVectorPanel::PaintBackground() {
   const bool onlyContent = Intersection(image.ClipRect(), content) == image.ClipRect();
   if ((style_ != psSober && style_ != psSoberFocus) || onlyContent) return;
 
-  const auto own = RGBOf(Color());
-  const auto around = RGBOf(GetParentBackgroundColor(this));
+  const auto own = static_cast<TColor32>(ColorToRGB(Color()));
+  const auto around = static_cast<TColor32>(ColorToRGB(GetParentBackgroundColor(this)));
   const float lit = style_ == psSoberFocus ? focus_ : 0;
   // The line is darker than both of its sides, and lighter while the panel glows.
   const auto part = [lit](int amount, float factor) { return RoundToInt((1 - factor * lit) * amount); };
-  constexpr int least = 50, most = 60;
+  constexpr int least = 50;
   const TColor32 border = borderStyle_ == TQuickBorderStyle::bsOpaqueSingle
-                              ? ColorMatchLuminance(around, own, part(least, 2 / 3.f), part(most, 2))
-                              : ColorMatchLuminance(own, around, part(most, 2 / 3.f), part(least, 2));
+                              ? ColorMatchLuminance(around, own, part(least, 2 / 3.f), part(borderDarken_, 2))
+                              : ColorMatchLuminance(own, around, part(borderDarken_, 2 / 3.f), part(least, 2));
   const TPixel line = SwapRedBlueOpaque(border);
   PaintBorder(image, line);
   if (!captionRect_.Empty()) PaintCaption(image, line);
@@ -79,8 +83,8 @@ void TCustomVectorPanel::PaintTab(TDIB& image, const TRectD& rect, TPixel border
   VectorRenderer* engine = image.GetVectorEngine();
   if (!engine) return;
   const TColor base = Has(sbCaptionParentCol) ? GetParentBackgroundColor(this) : Color();
-  constexpr int lighter = -23;
-  const TColor32 color = ColorAddLuma(RGBOf(base), Has(sbCaptionParentCol) ? 0 : lighter);
+  const TColor32 color =
+      ColorAddLuma(static_cast<TColor32>(ColorToRGB(base)), Has(sbCaptionParentCol) ? 0 : captionDarken_);
   const double line = DispMetrics().ThinLineWidthF, height = rect.Bottom - rect.Top;
   const double out = Has(sbSolidBorder) ? 0 : 5 * line;  // its outer sides lie under the border of the panel
   engine->SetFillColor(color | 0xFF000000);

@@ -60,9 +60,14 @@ class TQuickCustomMemo : public TVectorPanel {
   void SetOptions(TQuickMemoOptions value);
   TAlignment Alignment() const { return alignment_; }
   void SetAlignment(TAlignment value);
+  TQuickMemoAccessMode AccessMode() const { return accessMode_; }
   void SetAccessMode(TQuickMemoAccessMode value);
+  /// What the user chose in the menu: one who may edit can lock the text for a while.
+  TQuickMemoAccessMode EffectiveAccess() const { return access_; }
   /// Between the text and the edges.
   void SetTextMargins(int x, int y);
+  /// A pixel; its alpha counts, too.
+  TPixel SelColor() const { return selColor_; }
   void SetSelColor(TPixel value);
 
   // Commands of the user; each does nothing where the access mode forbids it

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cstring>
+#include <mutex>
 
 #include "vst/Vst3Objects.h"
 
@@ -20,12 +21,14 @@ constexpr IdBytes ComponentId = InterfaceId(1, 2, 3, 4), ControllerId = Interfac
 constexpr std::int32_t ProgramUnit = 7, ProgramList = 3, Programs = 4;
 
 Vst3Probe probe;
+std::mutex probeLock;  // several plug-ins write into it at a time
 
 template <class... Interfaces>
 struct Object : HostObject<Interfaces...> {
   Object() { ++probe.LiveObjects; }
   ~Object() override { --probe.LiveObjects; }
   static tresult Called(const char* what, tresult answer = kResultOk) {
+    const std::scoped_lock lock(probeLock);
     probe.Calls.emplace_back(what);
     return answer;
   }
@@ -94,6 +97,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
 
 [[gnu::no_sanitize("undefined")]] tresult Component::process(ProcessData& data) {
   if (probe.CrashInProcess) *static_cast<volatile int*>(nullptr) = 0;
+  const std::scoped_lock lock(probeLock);
   for (std::int32_t i = 0; i < data.inputParameterChanges->getParameterCount(); ++i) {
     IParamValueQueue* queue = data.inputParameterChanges->getParameterData(i);
     std::int32_t offset;
