@@ -146,7 +146,8 @@ void TVanticWrapper::TellAll() {
     info_.Flags = flags;
   }
   Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));
-  Request(HostRequest::SetInfoText, 0, HostText(ToUtf16(shortName_)));  // each plug-in has presets of its own
+  // Each plug-in has presets of its own. A reopened project knows it by this name, whatever the host's list says.
+  Request(HostRequest::SetInfoText, 0, HostText(GetRecordText(record_.Name)));
   Request(HostRequest::WantsNotes, 0, hosted_->TakesNotes);
   Request(HostRequest::ProgramCount, 0, hosted_->ProgramCount);
   TellChanges(PluginChangeFlag::ParamCount);

@@ -141,8 +141,10 @@ void TWrapperSmpSheetFrame::StretchTimeChosen(TObject* sender) {
   const int time = choice == OwnTempo || choice == ProjectTempo ? sample->StretchTimeAt(choice == ProjectTempo)
                    : choice >= BarsFrom                         ? ofTicks((choice - BarsFrom) * sample->TicksPerBar)
                                                                 : ofTicks(choice * sample->PPQ);
-  StretchTimeWheel->SetValue(time);
-  StretchingChanged(StretchTimeWheel);
+  TSave_ChannelSampleParams params = sample->SaveToRecord();
+  params.StretchTime = time;  // may be more than the wheel reaches
+  Change(params, false);
+  UpdateFromSample();
 }
 
 // --- What is shown

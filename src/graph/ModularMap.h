@@ -202,7 +202,6 @@ class TModularMap {
   void ProcessOnWorkers(const MapLayer& layer);
   bool WorthWorkers(const MapLayer& layer) const;
   void ProcessModule(TModularModule& module);
-  void RunModule(TModularModule& module);
   void GatherInputs(const TModularModule& module);
   static void GatherEvents(TModularInput& input);
   void MixSources(TModularInput& input) const;

@@ -145,27 +145,24 @@ void TModularMap::KeepFailure() {
   if (!workerFailed_.test_and_set()) workerFailure_ = std::current_exception();
 }
 
-void TModularMap::ProcessModule(TModularModule& module) {
-  if (!timing_) return RunModule(module);
-  const double start = GetPerformanceSeconds();
-  RunModule(module);
-  const double seconds = GetPerformanceSeconds() - start;
-  module.perfItem_->Add(seconds);
-  module.blockSeconds_ += (seconds - module.blockSeconds_) / 2;
-}
-
-void TModularMap::RunModule(TModularModule& module) {
+MESHLO_INLINE void TModularMap::ProcessModule(TModularModule& module) {
+  const double start = timing_ ? GetPerformanceSeconds() : 0;
   GatherInputs(module);
   for (TModularOutput* output : module.ActiveOutputs) output->FramesWritten = 0;
   module.Process(blockFrames_);
   CompleteOutputs(module);
+  if (!timing_) return;
+  const double seconds = GetPerformanceSeconds() - start;
+  module.perfItem_->Add(seconds);
+  module.blockSeconds_ += (seconds - module.blockSeconds_) / 2;
 }
 
 MESHLO_INLINE void TModularMap::GatherInputs(const TModularModule& module) {
   for (TModularInput* input : module.ActiveInputs) {
     const TModularConnection* const wire = input->loneWire_;
     if (wire && wire->IsPlain()) {
-      input->samples_ = wire->Output->samples_;  // as it is: nothing has to be copied
+      // As it is: nothing has to be copied. Whoever reads what was just written waits, and it seldom changes.
+      if (input->samples_ != wire->Output->samples_) input->samples_ = wire->Output->samples_;
     } else if (input->IOType == PortType::Audio) {
       MixSources(*input);
     } else {

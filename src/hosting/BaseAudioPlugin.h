@@ -302,6 +302,8 @@ class TBaseAudioPlugin {
   virtual void UpdatePluginInfo() {}
   virtual void EnumShellPlugins() {}
   virtual void AfterLoad() {}
+  virtual void LibraryLoaded(void* /*library*/) {}
+  virtual void LibraryUnloading(void* /*library*/) {}
 
   // Buses and latency.
   virtual void BusesChanged(bool refresh);

@@ -95,6 +95,7 @@ void TModularPlugin::FinishLoad() {
     if (!ChannelSample.IsEmpty()) SendSample();
     plugin_->AfterLoad();
     plugin_->UpdatePluginInfo();
+    if (savedIOs_) CollectNamedControllers();  // the state may have named some, and the project knows which have ports
     ApplyChanges();
     ShowSavedParamPorts();
     SetName(plugin_->Name);

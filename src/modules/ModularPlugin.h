@@ -280,6 +280,7 @@ class TModularPlugin final : public TModularModule {
   TModularOutput* FindOutput(PortType type, std::uint32_t portIndex) const;
   TModularOutput* VoiceOutput(int index) const;
 
+  void CollectNamedControllers();
   void BuildPorts();
   void ChooseCallMode();
   void BuildEventPorts();

@@ -36,12 +36,16 @@ void TModularPlugin::ChooseCallMode() {
                                                    : CallMode::Process;
 }
 
-void TModularPlugin::BuildPorts() {
-  ChooseCallMode();
+void TModularPlugin::CollectNamedControllers() {
   namedControllers_.clear();
   for (int i = 0; i < plugin_->OutputControllerCount; ++i) {
     if (!plugin_->GetOutputControllerName(i).empty()) namedControllers_.push_back(i);
   }
+}
+
+void TModularPlugin::BuildPorts() {
+  ChooseCallMode();
+  CollectNamedControllers();
   for (const bool isInput : {true, false}) {
     const int buses = plugin_->Buses(isInput).Count();
     for (int i = 0; i < buses; ++i) CreateAudioPort(isInput, i, false);
@@ -470,11 +474,12 @@ void TModularPlugin::RefreshControllerOutputs() {
   for (int i = 0; i < plugin_->OutputControllerCount; ++i) {
     const String name = plugin_->GetOutputControllerName(i);
     if (name.empty()) continue;
-    if (!std::ranges::count(namedControllers_, i)) {
-      ShowParamPort(false, idOf(i));
-      namedControllers_.push_back(i);
-    } else if (TModularIO* port = FindParamPort(false, idOf(i))) {
+    const bool isNew = !std::ranges::count(namedControllers_, i);
+    if (isNew) namedControllers_.push_back(i);
+    if (TModularIO* port = FindParamPort(false, idOf(i))) {
       port->SetName(Numbered(static_cast<std::uint64_t>(i) + 1, name));
+    } else if (isNew) {
+      ShowParamPort(false, idOf(i));
     }
   }
 }

@@ -150,6 +150,7 @@ void TVSTPlugin::Load(StringView entryName) {
     return;
   }
   Log(u"dll loaded");
+  LibraryLoaded(bundle_);
 
   void* entry = entryName.empty() ? nullptr : GetBundleFunction(bundle_, ToUtf8(entryName).c_str());
   for (const char* name : {"VSTPluginMain", "main"}) {
@@ -234,6 +235,7 @@ void TVSTPlugin::Unload() {
   if (effect_) Close(*effect_);
   effect_ = nullptr;
   if (!bundle_) return;
+  LibraryUnloading(bundle_);
   try {
     GuardedCall([&] { UnloadVstBundle(bundle_); });
   } catch (const Exception& e) {

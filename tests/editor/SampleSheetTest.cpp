@@ -157,6 +157,10 @@ TEST_P(SampleSheet, Stretches) {
   EXPECT_EQ(+Params().StretchTime, 2 * bar);
   choose(u"Project tempo");
   EXPECT_EQ(+Params().StretchTime, bar) << "two seconds are four beats";
+  module_.Sample.ProjectTempo = 7200;
+  choose(u"Project tempo");
+  EXPECT_EQ(+Params().StretchTime, 60 * bar) << "the wheel ends at 48";
+  module_.Sample.ProjectTempo = 120;
   choose(u"(none)");
   EXPECT_EQ(+Params().StretchTime, 0);
 

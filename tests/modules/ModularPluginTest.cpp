@@ -214,6 +214,35 @@ TEST_F(ModularPluginTest, SendsControllersThroughPorts) {
   EXPECT_FALSE(restored.FindParamPort(false, secondController)) << "a new one";
 }
 
+TEST_F(ModularPluginTest, RestoresThePortsOfControllersThatTheStateNames) {
+  constexpr std::uint32_t sum = ParamPort::OutputController + 2;
+  TModularPlugin& controls = Add("Controls");
+  EXPECT_FALSE(controls.FindParamPort(false, sum));
+  controls.SetParamValue(0, 0, 0.5f);
+  MainQueue::RunQueued();
+  ASSERT_TRUE(controls.FindParamPort(false, sum));
+  EXPECT_EQ(controls.FindParamPort(false, sum)->Name, u"3. Sum");
+  EXPECT_FALSE(controls.FindParamPort(false, sum - 1)) << "it had its name from the start";
+
+  TMemoryStream state;
+  controls.SaveRestorePluginState(state, true);
+  TIOIDList ports;
+  ports.Side(false).push_back({.Type = PortType::Param, .Index = sum, .ID = 4711, .Enabled = true});
+  TModularPlugin& restored = Add("Controls", 2, {.States = {ShareBytes(state.Take())}, .SavedIOs = &ports});
+  MainQueue::RunQueued();
+  ASSERT_TRUE(restored.FindParamPort(false, sum));
+  EXPECT_EQ(restored.FindParamPort(false, sum)->ID, 4711u) << "wires find it by that";
+
+  const std::size_t portCount = restored.AllOutputs.size();
+  restored.SetParamValue(0, 0, 0);
+  MainQueue::RunQueued();
+  EXPECT_FALSE(restored.FindParamPort(false, sum));
+  restored.SetParamValue(0, 0, 0.5f);
+  restored.EnablePotentialIO(Potential(restored, false, sum), false, true);
+  MainQueue::RunQueued();
+  EXPECT_EQ(restored.AllOutputs.size(), portCount) << "the user was quicker, and one port is enough";
+}
+
 TEST_F(ModularPluginTest, RestoresStateAndPorts) {
   TMemoryStream state;
   TIOIDList ports;

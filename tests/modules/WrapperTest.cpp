@@ -91,7 +91,7 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
   EXPECT_TRUE(plugin->IsWrapper());
   EXPECT_EQ(plugin->Name, u"Vantic Wrapper");
   EXPECT_EQ(plugin->DisplayName, u"Probe");
-  EXPECT_EQ(module_.InfoText, u"Probe");  // under which its presets lie
+  EXPECT_EQ(module_.InfoText, u"Vst2Probe");  // under which its presets lie, also for a reopened project
   EXPECT_EQ(plugin->ParamCount, 3);
   EXPECT_EQ(plugin->GetParamName(1), u"Param 1");
   plugin->SetParamValue(0, 0.5f, false, false);

@@ -2,7 +2,8 @@
 
 #include "plugins/support/SamplePlug.h"
 
-// An effect whose parameters are controls: each sends its value through an output controller of its own.
+// An effect whose parameters are controls: each sends its value through an output controller of its own. One more
+// controller, their sum, has a name only while X is not 0.
 
 namespace {
 
@@ -13,11 +14,14 @@ constexpr std::array<sample::Param, 2> Defaults{{{"X", 0, 0, 0, true}, {"Y", 0, 
 class Controls final : public sample::Plug {
  public:
   Controls(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Controls", 0, params_) {
-    info_.OutputControllerCount = static_cast<std::int32_t>(params_.size());
+    info_.OutputControllerCount = Sum + 1;
   }
 
   std::int64_t GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) override {
-    return Plug::GetItemName(section == ItemName::OutputController ? ItemName::Param : section, index, value, buffer);
+    if (section != ItemName::OutputController) return Plug::GetItemName(section, index, value, buffer);
+    if (index != Sum) return Plug::GetItemName(ItemName::Param, index, value, buffer);
+    std::strcpy(buffer, Float(0) > 0 ? "Sum" : "");
+    return 0;
   }
   /// A state may bring other controllers: it announces them.
   void SaveOrLoadState(IHostStream* stream, std::int32_t save) override {
@@ -32,7 +36,14 @@ class Controls final : public sample::Plug {
     }
   }
 
+ protected:
+  void ParamChanged(std::int32_t index) override {
+    if (index == 0) host_->HandleMessage(HostTag, HostRequest::PluginChanged, 0, PluginChange::OutputControllers);
+  }
+
  private:
+  static constexpr std::int32_t Sum = 2;
+
   std::array<sample::Param, 2> params_ = Defaults;
 };
 
