@@ -1,15 +1,19 @@
 #include "host/Edit.h"
 
 #include <semaphore.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
+#include <functional>
+#include <iostream>
 #include <optional>
 #include <string_view>
 #include <thread>
+#include <utility>
 
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
@@ -197,6 +201,33 @@ class EndSignals {
   }};
 };
 
+/// While it lives, the project is saved when something ends the program from inside: the toolkit does when the display
+/// is gone, as after a logout.
+class SaveAtExit {
+ public:
+  SaveAtExit(Session& session, const std::string& file) {
+    if (!file.empty()) save_ = [&session, &file] { session.SaveState(file); };
+    std::atexit(Run);
+  }
+  ~SaveAtExit() { save_ = nullptr; }
+  SaveAtExit(const SaveAtExit&) = delete;
+  SaveAtExit& operator=(const SaveAtExit&) = delete;
+
+ private:
+  static void Run() {
+    constexpr unsigned longest = 10;  // seconds: who ends the program may hold what saving waits for
+    if (!save_) return;
+    ::alarm(longest);
+    try {
+      std::exchange(save_, nullptr)();
+    } catch (const std::exception& error) {
+      std::cerr << "meshlo-host: " << error.what() << "\n";
+    }
+  }
+
+  static inline std::function<void()> save_;
+};
+
 /// The work is not lost to a full disk while the user can make room for it.
 void SaveProject(Session& session, const std::string& file, const EndSignals& signals) {
   while (true) {
@@ -292,7 +323,10 @@ void Edit(const Options& options) {
   const EndSignals signals;  // until the project is saved: a second signal must not stop that
   if (!messages.empty())
     MainQueue::Queue([messages] { MessageDlg(ToUtf16(messages), AlertType::Warning, AlertButton::Ok); });
-  Cocoa.QNApplicationRun(Application->Handle());
+  {
+    const SaveAtExit guard(session, options.Save);
+    Cocoa.QNApplicationRun(Application->Handle());
+  }
   if (!options.Save.empty()) SaveProject(session, options.Save, signals);
 }
 

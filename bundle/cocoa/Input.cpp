@@ -116,6 +116,7 @@ bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
     if (window && State().Dragging.Window != dragged) window->Send(WindowEvent::DragEnded);
   });
   if (surface.Blocked() || DragWindow(mouse.Action)) return false;
+  const QPoint onScreen = surface.Frame().topLeft() + position;  // the surface may go when another window is activated
   Window* window = MouseTarget(surface, position);
   if (window->Blocked()) return false;
   const BridgeHandle target = window->Handle();
@@ -135,8 +136,7 @@ bool SendMouse(Window& surface, BridgeMouse mouse, const QPoint& position) {
     FollowToolTip(view);
   }
   mouse.Flags |= state.Buttons;
-  // The press may have gone to a window elsewhere.
-  const QPoint inWindow = surface.Frame().topLeft() + position - window->Root().ScreenOrigin();
+  const QPoint inWindow = onScreen - window->Root().ScreenOrigin();
   mouse.X = inWindow.x();
   mouse.Y = inWindow.y();
   return window->Send(WindowEvent::Mouse, &mouse) != 0;

@@ -3,7 +3,6 @@
 #include "bundle/wrapper/Wrapper.h"
 #include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
-#include "platform/GuardedCall.h"
 #include "platform/Processor.h"
 #include "plugindb/PluginFormat.h"
 #include "runtime/MainQueue.h"
@@ -24,10 +23,7 @@ __attribute__((constructor)) void LoadLibrary() {
   MainQueue::SetMainThread();
   runner.StartAll();
 }
-__attribute__((destructor)) void UnloadLibrary() {
-  UseGuardServices(nullptr);  // whoever gave them may be gone by now
-  runner.EndAll();
-}
+__attribute__((destructor)) void UnloadLibrary() { runner.EndAll(); }
 
 }  // namespace
 
@@ -35,8 +31,6 @@ MESHLO_EXPORT void SetExternalAppHandle(void*) {}
 
 MESHLO_EXPORT TVanticPlug* CreatePlugInstance(TVanticPlugHost* host, std::int64_t tag) {
   if (!host || !runner.Running()) return nullptr;
-  const std::int64_t services = host->HandleMessage(tag, HostRequest::GuardServices, 0, 0);
-  UseGuardServices(reinterpret_cast<const GuardServices*>(services));
   SetupLanguage([=](std::int64_t request) { return host->HandleMessage(tag, request, 0, 0); });
   return new TVanticWrapper(*host, tag);
 }

@@ -6,6 +6,7 @@
 
 #include "bundle/wrapper/WrapperHost.h"
 #include "hosting/BaseAudioPlugin.h"
+#include "platform/GuardedCall.h"
 #include "vantic/NativePlug.h"
 
 namespace meshlo {
@@ -144,6 +145,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void EndVoices();
   std::int64_t VoiceValue(std::int64_t hostVoice, std::int64_t query);
 
+  const GuardOfHost guard_{reinterpret_cast<const GuardServices*>(Request(HostRequest::GuardServices))};
   TPlugInfo info_{};
   std::string shortName_ = "Vantic Wrapper";
   WrapperHost hostIf_{*this};

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "bindings/abi/GlyphFont.h"
 #include "controls/PaletteEditor.h"
@@ -174,10 +175,15 @@ void TPaletteEditorForm::PaintModeIcon(TObject* sender) {
 // --- The mouse
 
 bool TPaletteEditorForm::IsOnContent(const TObject* area, int x, int y) {
+  // A marker at the edge of the circle or of the strip can be taken by its outer half, too.
+  if (area == HuePanel && mode_ == HueCircle) {
+    const int radius = HuePanel->Width() / 2;
+    return std::hypot(x - radius, y - HuePanel->Height() / 2) <= radius + DispMetrics().ScaleFloor(3);
+  }
   if (area == HuePanel) {
     return FieldOf(HuePanel->Width(), HuePanel->Height(), DispMetrics().ScaleFloor(6), mode_).Contains(x, y);
   }
-  if (area == LuminancePanel) return LuminanceRows().Contains({x, y});
+  if (area == LuminancePanel) return true;
   return area != HistoryPanel || HistorySlotAt(x, y) >= 0;
 }
 

@@ -277,7 +277,7 @@ void TModularSceneMenus::AddTargets(TMenuItem& menu, TModularIO& port) {
       const bool isFirst = !module;
       module = target->Module;
       number = 0;
-      TMenuItem& title = *InsertQuickMenuItem(&menu, -1, u"-" + ReplaceAll(module->Caption, u"&", u"&&"), {});
+      TMenuItem& title = *InsertQuickMenuItem(&menu, -1, u"-" + EscapeHotkeys(module->Caption), {});
       if (isFirst) title.SetBreak(mbBreak);
     }
     ++number;

@@ -87,7 +87,7 @@ void TWrapperPluginForm::UpdateCaptionText() {
 }
 
 void TWrapperPluginForm::SetPresetName(StringView value) {
-  PresetSelect->SetCaption(value.empty() ? TranslateText(u"Presets") : String(value));
+  PresetSelect->SetCaption(value.empty() ? TranslateText(u"Presets") : EscapeHotkeys(value));
   LayOutCaptionButtons();
 }
 

@@ -10,6 +10,7 @@
 #include <ucontext.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <cstdlib>
@@ -224,13 +225,32 @@ const GuardServices* OwnGuardServices() {
   return outer ? outer : &own;
 }
 
-void UseGuardServices(const GuardServices* outer) { services.store(outer, std::memory_order_release); }
+GuardOfHost::GuardOfHost(const GuardServices* services) : services_(services) { Follow(true); }
+GuardOfHost::~GuardOfHost() { Follow(false); }
+
+void GuardOfHost::Follow(bool comes) {
+  static std::mutex lock;
+  static auto& hosts = *new std::vector<const GuardServices*>;  // an entry for each plug-in
+  if (!services_) return;
+  const std::scoped_lock locked(lock);
+  if (comes) {
+    hosts.push_back(services_);
+  } else {
+    hosts.erase(std::ranges::find(hosts, services_));
+  }
+  services.store(hosts.empty() ? nullptr : hosts.back(), std::memory_order_release);
+}
 
 void LeaveBehind(const void* object) {
+  if (!object) return;
   static std::mutex lock;
   static auto& objects = *new std::vector<const void*>;
   const std::scoped_lock locked(lock);
-  if (object) objects.push_back(object);
+  objects.push_back(object);
+  Dl_info library;
+  if (objects.size() == 1 && ::dladdr(reinterpret_cast<const void*>(&LeaveBehind), &library)) {
+    ::dlopen(library.dli_fname, RTLD_NOW | RTLD_NOLOAD | RTLD_NODELETE);
+  }
 }
 
 void detail::RunGuarded(void (*call)(void*), void* data) {

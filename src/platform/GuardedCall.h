@@ -26,10 +26,24 @@ MESHLO_EXCEPTION(EForeignCode, Exception);
 bool StartGuardedCalls();
 void EndGuardedCalls();
 
-/// What a host gives to its plug-ins, and what a plug-in uses from then on in place of handlers of its own. A plug-in
-/// that got none, from a host that knows no such thing, does without.
+/// What a host gives to its plug-ins.
 const GuardServices* OwnGuardServices();
-void UseGuardServices(const GuardServices* services);
+
+/// A plug-in has one while it lives. Its library uses what the last host gave in place of handlers of its own, and does
+/// without when no such host is left: it may serve several, each of which may be unloaded before it.
+class GuardOfHost {
+ public:
+  /// services: nullptr from a host that knows no such thing.
+  explicit GuardOfHost(const GuardServices* services);
+  ~GuardOfHost();
+  GuardOfHost(const GuardOfHost&) = delete;
+  GuardOfHost& operator=(const GuardOfHost&) = delete;
+
+ private:
+  void Follow(bool comes);
+
+  const GuardServices* const services_;
+};
 
 namespace detail {
 void RunGuarded(void (*call)(void*), void* data);
@@ -60,8 +74,8 @@ bool TryGuardedCall(Function&& function) {
   }
 }
 
-/// For what a failed plug-in may still use, itself included: it stays as long as the process lives. Being noted down
-/// tells it from memory that was lost by mistake. Null is ignored.
+/// For what a failed plug-in may still use, itself included: it stays as long as the process lives, and so does this
+/// library with its code. Being noted down tells it from memory that was lost by mistake. Null is ignored.
 void LeaveBehind(const void* object);
 
 /// Our side of a call that comes from foreign code, which cannot pass exceptions on. When it fails, or meets bad memory

@@ -150,7 +150,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::int32_t EventBus(int port) const;
   void UpdateMidiMapping();
   bool MidiParam(int bus, int channel, int controller, vst3::ParamID& id) const;
-  void SelectProgramParam(int program);
+  void SelectProgramParam(int program, int frameOffset);
 
   // Parameters and programs.
   void UpdateParameterList();

@@ -241,7 +241,7 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
       if (MidiParam(port, channel, data1, id)) QueueParamChange(id, frameOffset, data2 / 127.0);
       return;
     case MidiStatus::Program:
-      return SelectProgramParam(data1);
+      return SelectProgramParam(data1, frameOffset);
     case MidiStatus::ChannelPressure:
       if (MidiParam(port, channel, kAfterTouch, id)) QueueParamChange(id, frameOffset, data1 / 127.0);
       return;
@@ -254,7 +254,7 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
 }
 
 /// Program changes have a parameter of their own, with a step for each program.
-void TVST3Plugin::SelectProgramParam(int program) {
+void TVST3Plugin::SelectProgramParam(int program, int frameOffset) {
   ParamID id = 0;
   double value = 0;
   {
@@ -266,7 +266,7 @@ void TVST3Plugin::SelectProgramParam(int program) {
     id = found->Info.id;
     value = static_cast<double>(std::min(program, last)) / last;
   }
-  QueueParamChange(id, 0, value);
+  QueueParamChange(id, frameOffset, value);
 }
 
 void TVST3Plugin::SetPitchBend(int bus, int channel, int cents, int frameOffset) {

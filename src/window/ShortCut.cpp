@@ -85,6 +85,8 @@ String StripHotkeys(StringView caption) {
   return text;
 }
 
+String EscapeHotkeys(StringView text) { return ReplaceAll(text, u"&", u"&&"); }
+
 char16_t GetHotkey(StringView caption) {
   char16_t hotkey = 0;
   for (std::size_t i = 0; i + 1 < caption.size(); ++i) {

@@ -19,6 +19,8 @@ TShortCut TextToShortCut(StringView text);
 
 /// A caption without its hotkey marks; "&&" stands for "&".
 String StripHotkeys(StringView caption);
+/// The caption that shows a text as it is.
+String EscapeHotkeys(StringView text);
 /// The character after the last mark; 0 for none.
 char16_t GetHotkey(StringView caption);
 /// Whether the key is the caption's hotkey.

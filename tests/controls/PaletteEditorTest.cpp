@@ -48,6 +48,15 @@ TEST_P(PaletteEditor, ChoosesOnItsFields) {
     Mouse(&dialog, MouseAction::Up, edge.X + 200, edge.Y);
     EXPECT_NEAR(dialog.Current().Hue, 0.25, 0.005);
     EXPECT_EQ(dialog.Current().Sat, 1);
+    const auto press = [&](TControl* area, int x, int y) {
+      const TPoint at = dialog.ScreenToClient(area->ClientToScreen({x, y}));
+      Mouse(&dialog, MouseAction::Down, at.X, at.Y);
+      Mouse(&dialog, MouseAction::Up, at.X, at.Y);
+    };
+    press(dialog.HuePanel, 1, dialog.HuePanel->Height() / 2);
+    EXPECT_NEAR(dialog.Current().Hue, 0.75, 0.005) << "a little beside the circle";
+    press(dialog.LuminancePanel, 10, 1);
+    EXPECT_EQ(dialog.Current().Lum, 1) << "a little above the strip";
     Press(dialog, dialog.LuminancePanel);
     EXPECT_NEAR(dialog.Current().Lum, 0.5, 0.02);
     Save(dialog, "palette-circle");

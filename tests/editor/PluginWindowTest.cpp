@@ -223,6 +223,13 @@ TEST_F(PluginWindow, OffersDroppedFilesToTheModule) {
   EXPECT_THAT(module_.Calls, ElementsAre("change", "load a.wav"));
 }
 
+TEST_F(PluginWindow, ShowsTheNameOfThePresetAsItIs) {
+  module_.Programs = {u"Pads & Strings"};
+  TWrapperPluginForm& form = Open();
+  window_->SetPresetName(u"Pads & Strings");
+  EXPECT_EQ(StripHotkeys(form.PresetSelect->Caption()), u"Pads & Strings");
+}
+
 /// For people to look at.
 TEST_F(PluginWindow, FitsEveryScale) {
   std::filesystem::create_directories(BinDir() + "/pictures");

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 #include <fstream>
 #include <string>
 #include <vector>
@@ -111,6 +112,18 @@ TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
     EXPECT_THAT(Read(ToUtf16(signal)), testing::EndsWith(state::End())) << signal;
   }
   ::unsetenv("MESHLO_TEST_FAULT");
+}
+
+TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayGoes) {
+  const std::string number = File(u"number"), project = File(u"project");
+  for (const char* seconds : {"2", "10", "50"}) {
+    RunProgram("mkfifo " + number + "; Xvfb -nolisten tcp -displayfd 3 3>" + number + " & server=$!; " +
+               "read display <" + number + "; QT_QPA_PLATFORM=xcb DISPLAY=:$display timeout -s KILL 60 " +
+               Quoted(BinDir() + "/meshlo-host") + " edit --save " + project + " --add " +
+               Quoted(TestPluginFile("Gain")) + " & sleep " + seconds + "; kill $server; wait");
+    if (std::filesystem::exists(project)) break;
+  }
+  EXPECT_THAT(Read(u"project"), testing::EndsWith(state::End()));
 }
 
 TEST_F(HostProgramTest, KeepsParallelBranchesAlignedFromTheFirstFrame) {

@@ -3,11 +3,20 @@
 
 #include <vector>
 
+#include "plugins/Vst2Probe/Vst2Probe.h"
 #include "support/AudioThread.h"
 #include "support/Paths.h"
 #include "support/RecordingHost.h"
 
 using namespace meshlo;
+
+namespace {
+
+TVanticPlug* Create(void* library, TVanticPlugHost& host) {
+  return reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName))(&host, 1);
+}
+
+}  // namespace
 
 /// Nothing of it stays behind in the host: no thread, no timer, no variable of a thread.
 TEST(Library, CanBeUnloadedAfterItsLastInstance) {
@@ -32,4 +41,53 @@ TEST(Library, CanBeUnloadedAfterItsLastInstance) {
     EXPECT_EQ(::dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr) << "still loaded";
 #endif
   }
+}
+
+class WrappingLibrary : public testing::Test {
+ protected:
+  WrappingLibrary() { Host.MainFolder = AppDir() + "/Contents/Resources/OV/"; }
+  static void* Load(const std::string& name) {
+    const std::string path = PluginsDir() + "/Effects/" + name + "/" + name + "_x64.dylib";
+    return ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+  }
+  /// An instance that hosts the probe.
+  TVanticPlug* CreateWithProbe(void* library) {
+    TVanticPlug* const plug = Create(library, Host);
+    TWrapRequest request{0, "Probe", Probe.c_str(), nullptr};
+    EXPECT_EQ(plug->HandleMessage(PlugMessage::CreateModule, 0, AddressOf(&request)), 0);
+    return plug;
+  }
+  void Render(TVanticPlug* plug) { plug->RenderEffect(Buffer.data(), Buffer.data(), 64); }
+
+  RecordingHost Host;
+  const std::string Probe = TestPluginsDir() + "/Vst2Probe.so";
+  std::vector<float> Buffer = std::vector<float>(2 * 64);
+};
+
+/// The wrapper is one library for both.
+TEST_F(WrappingLibrary, LeavesPluginsRunningThatTheHostWraps) {
+  void* const library = Load("Meshlo");
+  void* const wrapper = Load("Vantic Wrapper");
+  ASSERT_TRUE(library && wrapper) << ::dlerror();
+  TVanticPlug* const wrapped = CreateWithProbe(wrapper);
+  CreateWithProbe(library)->DestroySelf();
+  ::dlclose(library);
+  Render(wrapped);
+  wrapped->DestroySelf();
+  ::dlclose(wrapper);
+}
+
+TEST_F(WrappingLibrary, StaysForThreadsOfPluginsThatCrashed) {
+  void* const library = Load("Meshlo");
+  void* const probeLibrary = ::dlopen(Probe.c_str(), RTLD_NOW | RTLD_LOCAL);
+  ASSERT_TRUE(library && probeLibrary) << ::dlerror();
+  Vst2Probe& probe = *reinterpret_cast<GetVst2Probe*>(::dlsym(probeLibrary, "GetProbe"))();
+  TVanticPlug* const plug = CreateWithProbe(library);
+  probe.CrashInProcess = true;
+  Render(plug);
+  probe.CrashInProcess = false;
+  plug->DestroySelf();
+  ::dlclose(library);
+  probe.Host(probe.Effect, vst2::audioMasterAutomate, 0, 0, nullptr, 0.5f);
+  ::dlclose(probeLibrary);
 }

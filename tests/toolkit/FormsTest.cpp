@@ -133,6 +133,14 @@ TEST_F(Forms, FollowTheEdgesOfTheirPanel) {
   }
 }
 
+TEST_F(Forms, MeasureTheirTitleAsItIsShown) {
+  const auto end = [&](StringView title) {
+    form_->SetCaption(String(title));
+    return caption_->GetTextRight();
+  };
+  EXPECT_GT(end(u"Rock & Roll"), end(u"Rock  Roll") + 3);
+}
+
 TEST_F(Forms, OfAPlainKindMoveByTheirTitleBar) {
   Owned<TWPForm> plain(NewBy<TWPForm>(&TWPForm::CreateNew, nullptr));
   plain->SetBounds(300, 200, 200, 100);

@@ -89,6 +89,13 @@ class Sheets : public ToolkitTest {
 
 }  // namespace
 
+TEST_F(Sheets, ShowTheirNamesAsTheyAre) {
+  auto* const sheet = AddSheet(u"Drums & Bass", 0);
+  EXPECT_EQ(StripHotkeys(selector_->GetTab(0)->Caption()), u"Drums & Bass");
+  sheet->SetCaption(u"R&B");
+  EXPECT_EQ(StripHotkeys(selector_->GetTab(0)->Caption()), u"R&B");
+}
+
 TEST_F(Sheets, OneShowsAtATime) {
   auto* third = AddSheet(u"Third", 2);
   auto* first = AddSheet<TQuickSheet>(u"First", 0);

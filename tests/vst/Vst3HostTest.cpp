@@ -194,6 +194,14 @@ TEST_F(Vst3Host, ProgramsAreChosenWithTheParameterOfTheirUnit) {
   EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Program, 1.0)));
 }
 
+TEST_F(Vst3Host, NotesBeforeAProgramChangeKeepTheirProgram) {
+  constexpr std::uint32_t lastProgram = 0x0003C0;
+  plugin_->SendMidiMessage(0, lastProgram, 40);
+  Process();
+  EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Program, 1.0)));
+  EXPECT_EQ(probe_->LastChange, 40);
+}
+
 TEST_F(Vst3Host, PresetFilesFollowThePluginsOwnPrograms) {
   const HomeFolder home;
   const String folder = GetHomeFolder() + u"/.vst3/presets/Maker/Probe/";

@@ -562,6 +562,25 @@ TEST_F(Forms, FollowTheMouseInsideTheHostToo) {
   dialog->Free();
 }
 
+TEST_F(Forms, MayFreeTheOneUnderTheMouseWhileTheyHaveThePress) {
+  struct Listener {
+    TForm* Other;
+    TPoint Last;
+    void Activated(TObject*) { FreeAndNil(Other); }
+    void Pressed(TObject*, TMouseButton, TShiftState, int x, int y) { Last = {x, y}; }
+  };
+  TForm *pressed = ShowForm({0, 0, 50, 50}), *other = ShowForm({100, 0, 150, 50});
+  Listener listener{other, {}};
+  Mouse(pressed, MouseAction::Down, 10, 10);
+  other->SetFocus();
+  pressed->OnActivate = On<&Listener::Activated>(&listener);
+  pressed->OnMouseDown = On<&Listener::Pressed>(&listener);
+  Mouse(other, MouseAction::Down, 10, 10, 1);
+  EXPECT_EQ(listener.Other, nullptr);
+  EXPECT_EQ(listener.Last, (TPoint{110, 10}));
+  pressed->Free();
+}
+
 TEST_F(Forms, AreAskedBeforeTheApplicationEnds) {
   auto* form = New<TDialog>(nullptr);
   Application->SetMainForm(form);

@@ -15,9 +15,6 @@ namespace {
 
 bool CanBeChosen(StringView line) { return CaptionSeparatorKind(line) == TSeparatorKind::None; }
 
-/// For texts in which "&" would mark an accelerator.
-String WithAmpersands(StringView text) { return ReplaceAll(text, u"&", u"&&"); }
-
 }  // namespace
 
 std::span<const Property> TQuickCombo::Published() {
@@ -77,7 +74,7 @@ void TQuickCombo::ChangeValue(int value, bool notify) {
   value = std::min(std::max(Min(), value), Max());
   if (!(Options() & tbNoText)) {
     const int line = ValueToIndex(value);
-    String text = line < Items.Count() ? WithAmpersands(Items[line]) : String();
+    String text = line < Items.Count() ? EscapeHotkeys(Items[line]) : String();
     OnGetText(this, value, text);
     SetCaption(text);
   }
@@ -168,7 +165,7 @@ void TQuickCombo::MenuItemAdded(TQuickMenuItem* item, const String&) {
   const bool separator = item->IsLine();
   String text = item->Caption();
   OnAddMenuItem(this, text);
-  item->SetCaption(separator ? WithAmpersands(text) : text);
+  item->SetCaption(separator ? EscapeHotkeys(text) : text);
   if (line < Hints.Count()) item->Hint = Hints[line];
   item->SetDefault(line == CurrentIndex());
   const TCIFlags flags = FlagsOf(line);

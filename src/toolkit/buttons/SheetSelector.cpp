@@ -32,7 +32,7 @@ void TQuickSheetProps::SetBtnHint(const String& value) {
 void TQuickSheetProps::SheetMessage(const TMessage& message) {
   if (!tab_) return;
   if (message.Msg == CM_TEXTCHANGED) {
-    tab_->SetCaption(Sheet().Caption());
+    tab_->SetCaption(EscapeHotkeys(Sheet().Caption()));
     selector_->Arrange();
   } else if (message.Msg == CM_ENABLEDCHANGED) {
     tab_->SetVisible(Sheet().Enabled());
@@ -83,7 +83,7 @@ void TQuickSheetSelector::AddSheet(TQuickSheetProps& sheet) {
   sheet.tab_ = New<TQuickBtn>(this);
   sheet.tab_->SetParent(this);
   sheet.tab_->SetHint(sheet.btnHint_);
-  sheet.tab_->SetCaption(sheet.Sheet().Caption());
+  sheet.tab_->SetCaption(EscapeHotkeys(sheet.Sheet().Caption()));
   sheet.tab_->SetVisible(sheet.Sheet().Enabled());
   sheet.tab_->OnClick = On<&TQuickSheetSelector::TabClick>(this);
   sheets_.insert(std::ranges::lower_bound(sheets_, sheet.sheetIndex_, {}, &TQuickSheetProps::sheetIndex_), &sheet);

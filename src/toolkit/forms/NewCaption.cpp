@@ -81,7 +81,7 @@ void TNewCaption::SetTextTop(int value) {
 
 int TNewCaption::GetTextRight() {
   double width = 0, height = 0;
-  QuickFont()->TextExtentF(Caption(), width, height);
+  QuickFont()->TextExtentF(Caption(), width, height, TextNoAccelerator);
   return textLeft_ + RoundToInt(width);
 }
 

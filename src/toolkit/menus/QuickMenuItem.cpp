@@ -97,7 +97,7 @@ class FolderItems {
   }
 
   static Place EnterTitle(const Place& at, const String& name) {
-    const String caption = u'-' + ReplaceAll(name, u"&", u"&&");
+    const String caption = u'-' + EscapeHotkeys(name);
     int index = at.Index;
     for (; index < at.Parent->Count(); ++index) {
       const TMenuItem* item = at.Parent->Items(index);

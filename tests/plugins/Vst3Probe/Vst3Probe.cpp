@@ -104,6 +104,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
     ParamValue value;
     queue->getPoint(queue->getPointCount() - 1, offset, value);
     probe.Changes.emplace_back(queue->getParameterId(), value);
+    probe.LastChange = offset;
     if (queue->getParameterId() == Vst3Probe::Level) Level = value;
   }
   for (std::int32_t i = 0; i < data.inputEvents->getEventCount(); ++i) {

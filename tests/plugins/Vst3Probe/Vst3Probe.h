@@ -21,6 +21,7 @@ struct Vst3Probe {
 
   std::vector<std::string> Calls;
   std::vector<std::pair<meshlo::vst3::ParamID, double>> Changes;  // that blocks brought
+  std::int32_t LastChange = -1;                                   // the frame of the last of them
   std::vector<meshlo::vst3::Event> Input;                         // the same
   int LiveObjects = 0;
   meshlo::vst3::IComponentHandler* Handler = nullptr;
