@@ -124,9 +124,10 @@ using TwoLanes [[gnu::vector_size(8), gnu::aligned(4), gnu::may_alias]] = std::i
 /// less than four whole vectors are not looked at.
 template <class Vector>
 MESHLO_INLINE Index FindHighest(const float* buffer, Index samples, Vector& peak) {
+  using Anywhere [[gnu::aligned(4), gnu::may_alias]] = Vector;  // a template's argument comes without its attributes
   constexpr Index width = sizeof(Vector) / sizeof(float);
   const auto raise = [=](Vector& highest, Index i) {
-    const Vector next = *reinterpret_cast<const Vector*>(buffer + i) & 0x7FFFFFFF;
+    const Vector next = *reinterpret_cast<const Anywhere*>(buffer + i) & 0x7FFFFFFF;
     highest = next > highest ? next : highest;
   };
   Vector a = {}, b = {}, c = {}, d = {};  // so that none waits for the one before

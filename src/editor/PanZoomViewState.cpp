@@ -2,6 +2,7 @@
 
 #include "editor/PanZoomScene.h"
 #include "platform/Numbers.h"
+#include "toolkit/look/AnimationTimer.h"
 
 namespace meshlo {
 namespace {
@@ -53,6 +54,8 @@ std::vector<std::byte> TPanZoomScene::GetViewState() {
 }
 
 void TPanZoomScene::SetViewState(std::span<const std::byte> state) {
+  UnregisterAnimation(Animate, this);
+  animating_ = false;
   wishedView_.emplace(state.begin(), state.end()).resize(ViewStateSize);
   wishedViewSize_ = {};
   ResetMinimap();

@@ -143,7 +143,13 @@ void TAudioPluginCallback::LatencyChanged() {
     const std::unique_lock hold(module_.Map->Lock(), std::try_to_lock);
     if (hold) return module_.FollowLatency();
   }
-  MainQueue::Queue([this] { module_.FollowLatency(); }, &module_);
+  if (module_.latencyQueued_.exchange(true)) return;  // a host may automate it in every block
+  MainQueue::Queue(
+      [this] {
+        module_.latencyQueued_ = false;
+        module_.FollowLatency();
+      },
+      &module_);
 }
 
 void TAudioPluginCallback::PluginChanged(std::uint8_t flags, bool) { module_.QueueChanges(flags); }

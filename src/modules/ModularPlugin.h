@@ -340,6 +340,7 @@ class TModularPlugin final : public TModularModule {
   std::atomic<bool> tickPending_ = false;
   std::atomic<bool> rawMidiInput_ = false;  // notes reach the plug-in as MIDI messages
   std::atomic<unsigned> pendingChanges_ = 0;
+  std::atomic<bool> latencyQueued_ = false;
   std::atomic<std::thread::id> blockThread_;  // runs the plug-in's part of a block
   std::atomic<bool> eventsWait_ = false;
   std::mutex waitingEventsLock_;            // a leaf

@@ -52,6 +52,24 @@ TEST_F(CocoaDisplay, KeepsFloatingWindowsOverTheMainOne) {
   EXPECT_TRUE(RunUntil(onlyThere));
 }
 
+TEST_F(CocoaDisplay, KnowsDoubleClicksAlsoAfterASlowAnswerToTheFirstPress) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
+  EventLog events(window.Window);
+  std::vector<bool> presses;
+  events.Then = [&](TEventData& event) {
+    if (event.Kind != WindowEvent::Mouse || event.As<BridgeMouse>().Action != MouseAction::Down) return;
+    presses.push_back(event.As<BridgeMouse>().Flags & MouseFlag::Double);
+    std::this_thread::sleep_for(std::chrono::milliseconds(600));
+  };
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(200, 150) == 0xFF0000; }));
+  ClickWithMouse(200, 150);
+  ClickWithMouse(200, 150);
+  ASSERT_TRUE(RunUntil([&] { return presses.size() == 2; }));
+  EXPECT_EQ(presses, (std::vector<bool>{false, true}));
+}
+
 TEST_F(CocoaDisplay, EmbedsAForeignWindowThatFollowsItsView) {
   TestWindow window(app_, {100, 100, 500, 400});
   window.Show();

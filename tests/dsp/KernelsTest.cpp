@@ -227,14 +227,15 @@ TEST(Kernels, LimitsAndMeasuresLevels) {
   ZeroNonFinite(tiny.data(), 5);
   EXPECT_EQ(tiny, (Buffer{0, 0, 1e-7f, 0, 0}));
 
-  Buffer frames(2 * 37, 0.25f);
+  Buffer buffer(1 + 2 * 300);
+  float* const frames = buffer.data() + 1;  // on no boundary of vectors
+  std::fill_n(frames, 2 * 37, 0.25f);
   frames[70] = -3;
   frames[73] = 2;
   for (const int block : {37, 300}) {  // two ways
-    frames.resize(2 * block);
     frames[5] = NotANumber;
     frames[6] = -infinity;
-    const auto [left, right] = PeakFiniteStereo(frames.data(), block);
+    const auto [left, right] = PeakFiniteStereo(frames, block);
     EXPECT_EQ(left, 3);
     EXPECT_EQ(right, 2);
     EXPECT_EQ(frames[5], 0);

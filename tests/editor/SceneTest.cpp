@@ -158,6 +158,14 @@ TEST_F(Scenes, ViewsAreKeptInProjects) {
   scene_->UpdateHint();
   EXPECT_EQ(scene_->GetZoomRects().Current.Right, scene_->VisibleSceneRect().Right) << "of a smaller window";
 
+  FancyAnimationsLevel = 2;
+  scene_->ToggleZoomAll(true);
+  scene_->SetViewState(state);
+  scene_->UpdateHint();
+  FancyAnimationsLevel = 0;
+  RunFor(std::chrono::milliseconds(200));
+  EXPECT_EQ(scene_->ZoomX(), 5) << "while the view was on its way to another place";
+
   std::vector<std::byte> damaged(324, std::byte{0xFF});
   damaged[0] = std::byte{1};
   damaged[1] = damaged[2] = damaged[3] = std::byte{0};

@@ -100,6 +100,22 @@ TEST_F(ModularPluginTest, FollowsTheLatencyOfThePlugin) {
   EXPECT_FLOAT_EQ(heard[0], 0);
 }
 
+TEST_F(ModularPluginTest, TakesAnAutomatedLatencyWithoutMemoryForEachChange) {
+  TModularPlugin& gain = AddEffect("Gain");
+  MainQueue::SetMainThread();
+  std::size_t allocations = 0;
+  std::thread([&] {
+    const auto automate = [&] {
+      for (int i = 1; i <= 1000; ++i) gain.SetParamValue(1, 0, static_cast<float>(i) / 4096);
+    };
+    automate();
+    allocations = CountAllocations(automate);
+  }).join();
+  EXPECT_EQ(allocations, 0u);
+  MainQueue::RunQueued();
+  EXPECT_EQ(gain.OwnLatency, 1000);
+}
+
 TEST_F(ModularPluginTest, PlaysNotesUntilTheirWireGoes) {
   TModularPlugin& tone = Add("Tone", 3);
   TestModule& keys = Graph.Add(u"Keys", 0, 0);

@@ -1,4 +1,5 @@
 #include "plugin/ModulesFixture.h"
+#include "runtime/MainQueue.h"
 #include "support/ChunkTree.h"
 #include "support/Fuzz.h"
 #include "support/Wrapper.h"
@@ -84,7 +85,7 @@ class RandomEdits {
     }
     const std::size_t index = Below(count);
     auto& module = dynamic_cast<TModularPlugin&>(*map_.Modules[index]);
-    switch (Below(12)) {
+    switch (Below(14)) {
       case 0:
         test_.Plug.DeleteModule(index, true, true);
         break;
@@ -92,7 +93,8 @@ class RandomEdits {
         module.SetParamValue(0, 0, Part());
         break;
       case 2:
-        module.SetParamValue(1, 0, Part() / 16);  // a latency
+        if (!module.Plugin()->IsWrapper()) module.SetParamValue(1, 0, Part() / 16);  // a latency
+        module.SetParamValue(2, 0, static_cast<float>(Below(2)));                    // notes for others
         break;
       case 3:
         module.OutputGain = Part();
@@ -114,9 +116,14 @@ class RandomEdits {
           wire.Input->Disconnect(wire.Output);
         }
         break;
+      case 9:
+        module.SetKeyRange(static_cast<std::int32_t>(Below(70)), 127, 48);
+        module.SetCaption(Below(2) ? u"Name" : u"");
+        break;
       default:
         Connect();
     }
+    MainQueue::RunQueued();
   }
 
  private:
@@ -124,10 +131,11 @@ class RandomEdits {
   float Part() { return static_cast<float>(Below(1000)) / 1000; }
 
   void Add() {
-    const std::string names[] = {"Gain", "Controls", "Tone", "Probe"};
-    const std::string& name = names[Below(4)];
-    ASSERT_TRUE(name == "Probe" ? test_.AddFile(name, TestPluginsDir() + "/Vst2Probe.so", 0)
-                                : test_.Add(name, name == "Tone" ? 3 : 2));
+    constexpr std::pair<const char*, std::int32_t> plugins[] = {
+        {"Gain", 2}, {"Controls", 2}, {"Tone", 3}, {"Vst2Probe", 0}, {"Vst3Probe", 7}};
+    const auto& [name, kind] = plugins[Below(std::size(plugins))];
+    const bool isNative = kind == 2 || kind == 3;
+    ASSERT_TRUE(isNative ? test_.Add(name, kind) : test_.AddFile(name, TestPluginsDir() + "/" + name + ".so", kind));
   }
 
   /// A port that the module offers appears or goes.
@@ -167,14 +175,23 @@ TEST_F(StateFuzz, RestoresWhateverWasEdited) {
     const std::vector<float> silence(2 * 512);
     std::vector<float> rest(silence.size());
     for (int i = 0; i < 64; ++i) Plug.RenderEffect(silence.data(), rest.data(), 512);  // what was on its way
-    return Render(2048).second;
+    const auto play = [this](std::uint8_t velocity) {
+      const TMidiMessage note{0x90, 60, velocity, 0};
+      Plug.ReceiveMIDI(&note);
+    };
+    play(100);
+    const std::vector<float> heard = Render(2048).second;
+    play(0);
+    return heard;
   };
   FuzzFor([&](unsigned seed) {
+    Plug.EnableHostEventPort(false, 0);
     RandomEdits edits(*this, seed);
     for (int i = 0; i < 30; ++i) edits.Edit();
     const std::vector<float> edited = sound();
     const std::string saved = Save();
     Load(saved);
+    MainQueue::RunQueued();
     ASSERT_TRUE(Save() == saved) << seed;
     ASSERT_TRUE(sound() == edited) << seed;
   });

@@ -13,7 +13,8 @@ template <class Base>
 class Displayed : public Base {
  protected:
   void SetUp() override {
-    if (Cocoa.QNObjectDispose) GTEST_SKIP() << "the process shows its windows elsewhere already";
+    const bool isAlone = ::testing::UnitTest::GetInstance()->test_to_run_count() == 1;
+    if (!isAlone || Cocoa.QNObjectDispose) GTEST_SKIP() << "others need the process to show its windows elsewhere";
     ASSERT_TRUE(StartVirtualDisplay());
     started_ = true;
     Base::SetUp();
