@@ -52,12 +52,11 @@ void TWrapperPluginForm::AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallb
   callback.HasPresets(true);
   const bool hasSettings = (plugin.Capabilities & PluginCapability::HasSettings) != 0 || PlaysSample();
   SettingsBtn->SetVisible(hasSettings);
-  SettingsBtn->SetDown(false);
   NewCaption->SetTextLeft(DispMetrics().ScaleFloor(hasSettings ? 26 : 4));
   if (native_ && !(native_->InfoFlags() & PlugFlag::KeepsOption)) native_->PluginOption = false;
   KeyboardFocusBtn->SetDown(plugin.PluginOption);
   SetModuleCaption(plugin.Name);
-  UpdateTopPanel();
+  SetActiveSheet(0);
   if (native_) SmpSheetFrame->AttachCallback(&callback);
 }
 

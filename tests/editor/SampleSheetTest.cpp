@@ -223,4 +223,11 @@ TEST_F(SamplerWindow, HasAPageForTheSample) {
   EXPECT_EQ((TPoint{form->Width(), form->Height()}), before);
   form->SettingsBtn->SetDownAndClick(true, true);
   EXPECT_EQ(form->GetActiveSheet(), 2 + 16);  // where it was
+
+  form->Close();
+  module.ShowEditor(EditorMode::Show);
+  EXPECT_TRUE(form->PluginSheet->Visible());
+  EXPECT_EQ((TPoint{form->Width(), form->Height()}), before);
+  form->SettingsBtn->SetDownAndClick(true, true);
+  EXPECT_EQ(form->GetActiveSheet(), 2 + 16);
 }
