@@ -1,5 +1,6 @@
 #include "bundle/cocoa/Dialogs.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QEventLoop>
 #include <QFileDialog>
@@ -158,6 +159,9 @@ class FileDialog : public QFileDialog {
     if (!name.isEmpty() && !suffix.isEmpty() && !hasOne && !QFileInfo(directory(), name).isDir()) {
       edit->setText(name + '.' + suffix);
     }
+    // Qt selects the folders of a name while it is typed, and would go to one of them now.
+    auto* files = findChild<QAbstractItemView*>(QStringLiteral("listView"));
+    if (files && name.contains('/')) files->selectionModel()->clearSelection();
     QFileDialog::accept();
   }
 };

@@ -1,7 +1,6 @@
 #include "bundle/cocoa/Input.h"
 
 #include <QCursor>
-#include <QElapsedTimer>
 #include <QGuiApplication>
 #include <QInputMethodEvent>
 #include <QMouseEvent>
@@ -35,7 +34,7 @@ struct Click {
   BridgeHandle Window = nullptr;
   int Button = -1;
   QPoint Position;
-  QElapsedTimer Time;
+  std::uint64_t Time = 0;  // when it was made, in milliseconds: it may have waited for a plug-in that opened its editor
 };
 
 struct WindowDrag {
@@ -65,16 +64,16 @@ constexpr Qt::MouseButton Buttons[] = {Qt::LeftButton, Qt::RightButton, Qt::Midd
 
 std::uint64_t ButtonFlag(int button) { return FlagsOf(Buttons[button]); }
 
-bool IsDoubleClick(const Window& window, int button, const QPoint& position) {
+bool IsDoubleClick(const Window& window, int button, const QPoint& position, std::uint64_t time) {
   Click& last = State().LastClick;
   const QStyleHints& hints = *QGuiApplication::styleHints();
   const bool again = last.Window == window.Handle() && last.Button == button &&
                      (last.Position - position).manhattanLength() <= hints.mouseDoubleClickDistance() &&
-                     !last.Time.hasExpired(hints.mouseDoubleClickInterval());
+                     time - last.Time <= static_cast<std::uint64_t>(hints.mouseDoubleClickInterval());
   last.Window = again ? nullptr : window.Handle();  // a third click begins anew
   last.Button = button;
   last.Position = position;
-  last.Time.start();
+  last.Time = time;
   return again;
 }
 
@@ -167,7 +166,7 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
   // A window that follows the mouse has moved on since, but the event counts from where it was.
   const QPoint position =
       State().Buttons ? event.globalPosition().toPoint() - surface.Frame().topLeft() : event.position().toPoint();
-  if (press && IsDoubleClick(surface, mouse.Button, position)) mouse.Flags |= MouseFlag::Double;
+  if (press && IsDoubleClick(surface, mouse.Button, position, event.timestamp())) mouse.Flags |= MouseFlag::Double;
   return SendMouse(surface, mouse, position);
 }
 

@@ -293,7 +293,11 @@ bool TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
   placement.ConnectPortB = params.ConnectPortB;
   placement.Place = params.Place;
   placement.NoAutoConnect = params.NoAutoConnect;
-  placement.Caption = params.CaptionFromFileName ? ExtractFileNameNoExt(params.FileName) : preset.Name;
+  if (params.CaptionFromFileName) {
+    placement.Caption = ExtractFileNameNoExt(params.FileName);
+  } else if (!SameText(preset.Name, WrapperPluginName)) {  // the plug-in in it has a name of its own
+    placement.Caption = preset.Name;
+  }
   TModularPlugin* const module = AddModuleFromRecord(plugin, std::move(placement));
   if (!module) return false;
   if (samplerFile) module->LoadFile(params.FileName, false);

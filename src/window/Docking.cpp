@@ -161,7 +161,10 @@ void TWinControl::DockDrop(TDragDockObject* source, int x, int y) {
   OnDockDrop(this, source, x, y);
 }
 
-void TWinControl::DoAddDockClient(TControl* client, const TRect&) { client->SetParent(this); }
+void TWinControl::DoAddDockClient(TControl* client, const TRect&) {
+  client->SetParent(this);
+  if (dockManager_) client->SetAlign(alNone);  // the manager gives it its place
+}
 
 bool TWinControl::DoUnDock(TWinControl* newTarget, TControl* client) {
   bool allow = true;

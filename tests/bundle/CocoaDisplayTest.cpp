@@ -52,6 +52,24 @@ TEST_F(CocoaDisplay, KeepsFloatingWindowsOverTheMainOne) {
   EXPECT_TRUE(RunUntil(onlyThere));
 }
 
+TEST_F(CocoaDisplay, KnowsDoubleClicksAlsoAfterASlowAnswerToTheFirstPress) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
+  EventLog events(window.Window);
+  std::vector<bool> presses;
+  events.Then = [&](TEventData& event) {
+    if (event.Kind != WindowEvent::Mouse || event.As<BridgeMouse>().Action != MouseAction::Down) return;
+    presses.push_back(event.As<BridgeMouse>().Flags & MouseFlag::Double);
+    std::this_thread::sleep_for(std::chrono::milliseconds(600));
+  };
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(200, 150) == 0xFF0000; }));
+  ClickWithMouse(200, 150);
+  ClickWithMouse(200, 150);
+  ASSERT_TRUE(RunUntil([&] { return presses.size() == 2; }));
+  EXPECT_EQ(presses, (std::vector<bool>{false, true}));
+}
+
 TEST_F(CocoaDisplay, EmbedsAForeignWindowThatFollowsItsView) {
   TestWindow window(app_, {100, 100, 500, 400});
   window.Show();
@@ -99,6 +117,32 @@ TEST_F(CocoaDisplay, SendsKeysAsAMacKeyboardDoes) {
   EXPECT_EQ(command.Modifiers, MouseFlag::Command);
   EXPECT_EQ(command.Character, U'a');
   EXPECT_LT(command.TypedCharacter, 32) << "a command types no letter";
+}
+
+TEST_F(CocoaDisplay, GivesTheKeyboardToTheWindowThatWasActivatedLast) {
+  constexpr int A = 30;
+  TestWindow first(app_, {100, 100, 300, 200}), second(app_, {100, 300, 300, 400});
+  EventLog events(second.Window);
+  first.Show();
+  second.Show();
+  const auto arrives = [&] {
+    events.Kinds.clear();
+    return RunUntil([&] {
+      PressKey(A);
+      return events.Count(WindowEvent::KeyDown) > 0;
+    });
+  };
+  ASSERT_TRUE(arrives());
+  BridgeInput click;
+  for (const TestWindow* window : {&first, &second}) {
+    for (const int kind : {MouseAction::Down, MouseAction::Up}) {
+      click.Kind = kind;
+      Cocoa.QNSendInput(window->Window, &click);
+    }
+  }
+  const auto settled = std::chrono::steady_clock::now() + std::chrono::milliseconds(400);
+  RunUntil([&] { return std::chrono::steady_clock::now() > settled; });
+  EXPECT_TRUE(arrives());
 }
 
 TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {

@@ -145,6 +145,22 @@ TEST_F(InstalledPluginsTest, KeepEverySettingInTheProject) {
   }
 }
 
+TEST_F(InstalledPluginsTest, ComeFromDroppedPresetsUnderTheirOwnName) {
+  const TemporaryFolder folder;
+  const std::string file = ToUtf8(folder.File(u"Warm.ovs"));
+  TModularPlugin* module = AddInstalled("amsynth_vst", AsGenerator);
+  ASSERT_TRUE(module);
+  module->SetParamValue(0, 0, 0.25f);
+  const float value = module->GetParamValue(0);
+  module->SavePreset(ToUtf16(file));
+  RemoveAll();
+  Plug.HandleMessage(PlugMessage::FileDropped, 0, AddressOf(file.c_str()));
+  ASSERT_EQ(Plug.Map->Modules.size(), 1u);
+  module = dynamic_cast<TModularPlugin*>(Plug.Map->Modules[0].get());
+  EXPECT_EQ(module->Caption, u"amsynth");
+  EXPECT_FLOAT_EQ(module->GetParamValue(0), value);
+}
+
 TEST_F(InstalledPluginsTest, ComeFromTheDatabase) {
   const TemporaryFolder folder;
   TPluginPresetList list;

@@ -215,6 +215,20 @@ TEST_F(Docking, DraggedOutAControlFloats) {
   EXPECT_TRUE(RunUntil([&] { return Screen->CustomForms().size() == forms; })) << "the empty window goes";
 }
 
+TEST_F(Docking, WhatWasAlignedElsewhereLeavesItsGrabberFree) {
+  TForm* const other = ShowForm({500, 0, 700, 100});
+  A()->SetParent(other);
+  A()->SetAlign(alTop);
+  EXPECT_EQ(ToText(A()->BoundsRect()), "0,0 200x60");
+  A()->ManualDock(site_);
+  EXPECT_EQ(Places(), Texts{"a 0,12 300x188"});
+  B()->SetParent(other);
+  B()->SetAlign(alRight);
+  B()->ManualFloat({200, 200, 280, 260});
+  EXPECT_EQ(ToText(B()->BoundsRect()), "0,12 80x60");
+  other->Free();
+}
+
 TEST_F(Docking, HandlersMayUndockAndFreeControls) {
   struct Killer {
     TWinControl*& Control;
