@@ -21,8 +21,11 @@ Window* keyWindow = nullptr;
 bool active = false;
 
 struct Request {
+  const NativeWindow* For = nullptr;  // only to compare
   QElapsedTimer Time;
   QTimer Settled;
+
+  bool IsRecent() const { return Time.isValid() && !Time.hasExpired(SettleMilliseconds); }
 };
 
 /// The last time the window system was asked for the keyboard.
@@ -82,8 +85,7 @@ bool BringsKeysToMenu(const NativeWindow& native) {
 }
 
 void NativeFocusChanged(QWindow* focus) {
-  const Request& request = LastRequest();
-  if (request.Time.isValid() && !request.Time.hasExpired(SettleMilliseconds)) return;
+  if (LastRequest().IsRecent()) return;
   if (!focus) {
     if (FocusIsInside()) return;
     ChangeKey(nullptr);
@@ -133,9 +135,12 @@ void ReclaimKeyboard() {
   NativeWindow& native = keyWindow->Surface().Native();
   const QWindow* focus = QGuiApplication::focusWindow();
   const bool hasKeyboard = focus && (focus == &native || native.isAncestorOf(focus, QWindow::ExcludeTransients));
-  if (!native.isVisible() || IsMenu(*keyWindow) || hasKeyboard) return;
-  LastRequest().Time.start();
-  LastRequest().Settled.start(SettleMilliseconds);
+  Request& request = LastRequest();
+  const bool losesIt = request.IsRecent() && request.For != &native;  // to the window that was asked for
+  if (!native.isVisible() || IsMenu(*keyWindow) || (hasKeyboard && !losesIt)) return;
+  request.For = &native;
+  request.Time.start();
+  request.Settled.start(SettleMilliseconds);
   native.requestActivate();
 }
 

@@ -119,6 +119,32 @@ TEST_F(CocoaDisplay, SendsKeysAsAMacKeyboardDoes) {
   EXPECT_LT(command.TypedCharacter, 32) << "a command types no letter";
 }
 
+TEST_F(CocoaDisplay, GivesTheKeyboardToTheWindowThatWasActivatedLast) {
+  constexpr int A = 30;
+  TestWindow first(app_, {100, 100, 300, 200}), second(app_, {100, 300, 300, 400});
+  EventLog events(second.Window);
+  first.Show();
+  second.Show();
+  const auto arrives = [&] {
+    events.Kinds.clear();
+    return RunUntil([&] {
+      PressKey(A);
+      return events.Count(WindowEvent::KeyDown) > 0;
+    });
+  };
+  ASSERT_TRUE(arrives());
+  BridgeInput click;
+  for (const TestWindow* window : {&first, &second}) {
+    for (const int kind : {MouseAction::Down, MouseAction::Up}) {
+      click.Kind = kind;
+      Cocoa.QNSendInput(window->Window, &click);
+    }
+  }
+  const auto settled = std::chrono::steady_clock::now() + std::chrono::milliseconds(400);
+  RunUntil([&] { return std::chrono::steady_clock::now() > settled; });
+  EXPECT_TRUE(arrives());
+}
+
 TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
   constexpr int A = 30;
   TestWindow window(app_, {100, 100, 300, 200});

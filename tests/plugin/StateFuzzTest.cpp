@@ -1,10 +1,12 @@
+#include <map>
+
 #include "plugin/ModulesFixture.h"
 #include "runtime/MainQueue.h"
 #include "support/ChunkTree.h"
 #include "support/Fuzz.h"
 #include "support/Wrapper.h"
 
-// Damaged states of an instance with hosted plug-ins.
+// Damaged states of an instance with hosted plug-ins, and graphs that were edited at random.
 
 using namespace meshlo;
 using state::ReadChunks;
@@ -194,5 +196,39 @@ TEST_F(StateFuzz, RestoresWhateverWasEdited) {
     MainQueue::RunQueued();
     ASSERT_TRUE(Save() == saved) << seed;
     ASSERT_TRUE(sound() == edited) << seed;
+  });
+}
+
+TEST_F(StateFuzz, LeavesNoNoteHangingWhateverIsEdited) {
+  UseBuiltWrapper();
+  const auto send = [this](std::uint8_t status, std::size_t data1, std::uint8_t data2) {
+    const TMidiMessage message{status, static_cast<std::uint8_t>(data1), data2, 0};
+    Plug.ReceiveMIDI(&message);
+  };
+  constexpr std::uint8_t firstKey = 60, keys = 4, noteOn = 0x90, noteOff = 0x80, controller = 0xB0, sustain = 64;
+  FuzzFor([&](unsigned seed) {
+    Host.Forget();
+    for (const bool isInput : {true, false}) Plug.EnableHostEventPort(isInput, 0);
+    RandomEdits edits(*this, seed);
+    std::minstd_rand random(seed);
+    std::vector<std::size_t> held;
+    for (int i = 0; i < 60; ++i) {
+      edits.Edit();
+      if (random() % 2) send(noteOn, held.emplace_back(firstKey + random() % keys), 100);
+      if (random() % 4 == 0) send(controller, sustain, random() % 2 ? 127 : 0);
+      Render(64);
+    }
+    for (const std::size_t key : held) send(noteOff, key, 64);
+    send(controller, sustain, 0);
+    for (int i = 0; i < 200; ++i) Render(512);
+
+    for (const auto& module : Plug.Map->Modules) EXPECT_EQ(module->VoiceCount, 0) << seed;
+    std::map<std::uint32_t, std::uint32_t> atTheHost;  // what it heard last of each key and controller
+    for (const std::string& call : Host.Calls("SendMIDIOut ")) {
+      const auto message = static_cast<std::uint32_t>(std::stoul(call.substr(call.rfind(' '))));
+      const std::uint32_t status = message & 0xF0, isNote = status < controller;
+      atTheHost[isNote << 16 | (message & 0x7F0F)] = status == noteOff ? 0 : message >> 16 & 127;
+    }
+    for (const auto& [what, value] : atTheHost) EXPECT_EQ(value, 0u) << std::hex << what << ' ' << seed;
   });
 }
