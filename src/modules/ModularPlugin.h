@@ -330,10 +330,10 @@ class TModularPlugin final : public TModularModule {
   Relaxed<std::int32_t> sampleRate_ = 44100;
   std::uint32_t blockSize_ = 0;
   Relaxed<float> tempo_ = 120;
-  Relaxed<std::int32_t> stepsPerBar_ = 0;
-  Relaxed<std::int32_t> stepsPerBeat_ = 0;
-  Relaxed<std::int32_t> ppq_ = 0;
-  Relaxed<std::int32_t> ticksPerStep_ = 1;
+  Relaxed<std::int32_t> stepsPerBar_ = 4;
+  Relaxed<std::int32_t> stepsPerBeat_ = 4;
+  Relaxed<std::int32_t> ppq_ = 96;
+  Relaxed<std::int32_t> ticksPerStep_ = 24;
   Relaxed<float> samplesPerTick_ = 1;
 
   std::atomic<bool> disabled_ = true;

@@ -71,14 +71,19 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       fetchHostTime_ = hostOffset_ == 0;
       ForEachPlugin([this](TModularPlugin& module) { module.SetSongPosition(hostOffset_); });
       break;
-    case PlugMessage::TimeSignature:
-      signature_ = *reinterpret_cast<const TTimeSignature*>(value);
-      if (signature_.StepsPerBeat > 0) ticksPerStep_ = signature_.TicksPerQuarter / signature_.StepsPerBeat;
+    case PlugMessage::TimeSignature: {
+      const auto& signature = *reinterpret_cast<const TTimeSignature*>(value);
+      // Modules refuse what nobody can count by, and new ones are given the last one that was good.
+      if (signature.StepsPerBar < 1 || signature.StepsPerBeat < 1 || signature.TicksPerQuarter < signature.StepsPerBeat)
+        break;
+      signature_ = signature;
+      ticksPerStep_ = signature_.TicksPerQuarter / signature_.StepsPerBeat;
       UpdateSamplesPerTick();
       ForEachPluginBetweenBlocks([this](TModularPlugin& module) {
         module.SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
       });
       break;
+    }
     case PlugMessage::CollectedFile:
       return AddressOf(fileCollector_.NextFile(index != 0));
     case PlugMessage::FileDropped:
@@ -217,7 +222,7 @@ void TTestPlug::FetchHostOffset() {
 }
 
 void TTestPlug::UpdateSamplesPerTick() {
-  if (ticksPerStep_ == 0 || !(tempo_ > 0)) return;
+  if (!(tempo_ > 0)) return;
   samplesPerTick_ = static_cast<float>(Renderer.SampleRate * 15.0 / (ticksPerStep_ * double(tempo_)));
 }
 

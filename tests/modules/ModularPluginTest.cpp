@@ -459,6 +459,8 @@ TEST_F(ModularPluginTest, ConvertsMusicalTime) {
   gain.SetSampleRate(44100);
   gain.SetTempo(120);
   TAudioPluginHostIf& host = gain.Plugin()->Host();
+  gain.SetTimeSignature(0, 0, 0);
+  EXPECT_EQ(gain.ChannelSample.TicksPerBar, 96) << "a bar has a length also before the host has told a usable one";
   gain.SetTimeSignature(16, 4, 96);
   EXPECT_EQ(host.ConvertTime(true, 960), 22051);
   EXPECT_EQ(host.ConvertTime(false, 22051), 960);

@@ -43,6 +43,15 @@ TEST_F(ModulesTest, APluginThatFailsLeavesItsPlaceToNoOther) {
   EXPECT_EQ(Plug.ModuleRequest.Place, AutomaticPlace);
 }
 
+TEST_F(ModulesTest, CountsBarsWhateverTheHostSays) {
+  for (TTimeSignature signature : {TTimeSignature{16, 4, 96}, {0, 4, 96}, {16, 0, 96}, {16, 4, 3}}) {
+    Plug.HandleMessage(PlugMessage::TimeSignature, 0, AddressOf(&signature));
+    TModularPlugin* const module = Add("Gain");
+    ASSERT_TRUE(module);
+    EXPECT_EQ(module->ChannelSample.TicksPerBar, 384) << "the settings of a sample divide by it";
+  }
+}
+
 TEST_F(ModulesTest, PlaysNotesOfTheFirstMidiPort) {
   ASSERT_TRUE(Add("Tone", 3));
   Render(64);
