@@ -189,10 +189,10 @@ void Window::SetShown(bool shown) {
 void Window::SetZOrder(bool front) {
   auto& windows = Windows();
   std::erase(windows, this);
-  const auto sameLevel = [floating = level_ >= 0](const Window* window) { return (window->level_ >= 0) == floating; };
+  const auto sameLevel = [floating = Floats()](const Window* window) { return window->Floats() == floating; };
   const auto first = std::find_if(windows.begin(), windows.end(), sameLevel);
   if (front) {
-    windows.insert(level_ >= 0 ? windows.begin() : first, this);
+    windows.insert(Floats() ? windows.begin() : first, this);
     if (!native_->isVisible() || !HasX11()) return;
     native_->raise();
     KeepToolsInFront();
