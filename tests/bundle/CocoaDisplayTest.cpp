@@ -194,6 +194,16 @@ TEST_F(CocoaDisplay, OwnsTheDialogsOfForeignWindows) {
   EXPECT_TRUE(RunUntil([&] { return WindowBelongsTo(1210, 910, 120, 120); }));
 }
 
+TEST_F(CocoaDisplay, FindsNoWindowWhereThatOfAnotherProgramCoversIt) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  window.Show();
+  const std::int64_t number = Cocoa.QNWindowGetNumber(window.Window);
+  OpenForeignDialog(120, 120, 900, 700);
+  FocusWindowAt(130, 130);
+  EXPECT_TRUE(RunUntil([] { return Cocoa.QNWindowNumberAtPoint(130, 130, 0) == 0; }));
+  EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(200, 150, 0), number);
+}
+
 TEST_F(CocoaDisplay, GivesADialogToTheWindowThatOpenedIt) {
   TestWindow window(app_, {100, 100, 300, 200}), dialog(app_, {400, 100, 500, 200});
   window.Show();
