@@ -20,7 +20,6 @@ namespace meshlo {
 
 class IThreadBank;
 class TPathManagerWrapper;
-struct TStereoPeak;
 struct ThreadBlock;
 struct ThreadSlot;
 
@@ -196,6 +195,7 @@ class TModularMap {
   void ShareBuffers();
   void FindLoneWires();
   void ProcessLayers();
+  void ProcessHere(std::span<const Step> steps);
   std::span<const Step> StepsOf(const MapLayer& layer) const {
     return {order_.data() + layer.First, static_cast<std::size_t>(layer.ModuleCount)};
   }
@@ -206,8 +206,8 @@ class TModularMap {
   static void GatherEvents(TModularInput& input);
   void MixSources(TModularInput& input) const;
   void MixDelayed(TModularConnection& connection, GainRamp gain, InputMix& mix) const;
-  void CompleteOutputs(TModularModule& module) const;
-  TStereoPeak CompleteSamples(TModularOutput& output, float gain) const;
+  void CompleteOutput(TModularOutput& output, float gain) const;
+  void DecayMeters(TModularModule& module) const;
   void EndBlock();
   void ProcessThreadedModules();
   void KeepFailure();
