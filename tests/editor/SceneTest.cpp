@@ -191,6 +191,34 @@ TEST_F(Scenes, TheMinimapShowsAndMovesTheView) {
   image->SaveToFile(ToUtf16(BinDir() + "/pictures/scene.png"));
 }
 
+TEST_F(Scenes, TheMinimapIsMovedAndResizedByHand) {
+  TMinimap& map = *scene_->Minimap();
+  scene_->ZoomAt(first_->Anchor(), {6, 6});
+  Settle();
+  const auto drag = [&](TPoint inMap, TPoint by) {
+    const TPoint from{map.Left() + inMap.X, map.Top() + inMap.Y};
+    Mouse(Form, MouseAction::Move, from.X, from.Y);
+    DragTo(from, {from.X + by.X, from.Y + by.Y});
+  };
+  const TRect docked = map.BoundsRect();
+  const TPoint inside{map.Width() - 30, map.Height() / 2};
+  drag(inside, {-50, -40});
+  EXPECT_EQ(map.BoundsRect(), docked.Moved(-50, -40));
+  EXPECT_EQ(map.Corner(), TMinimapCorner::Free);
+  drag(inside, {44, 36});
+  EXPECT_EQ(map.BoundsRect(), docked) << "near a corner it goes there";
+  EXPECT_EQ(map.Corner(), TMinimapCorner::BottomRight);
+
+  drag({3, map.Height() - 3}, {-20, 0});
+  EXPECT_EQ(map.BoundsRect(), (TRect{docked.Left - 20, docked.Top, docked.Right, docked.Bottom}));
+  EXPECT_EQ(map.SizeMode(), TMinimapSize::ByHand);
+  drag({3, map.Height() - 3}, {150, 0});
+  EXPECT_EQ(map.Width(), 64) << "not smaller";
+  EXPECT_EQ(map.Left() + map.Width(), docked.Right);
+  map.Command(mcNextSize);
+  EXPECT_EQ(map.SizeMode(), TMinimapSize::Tiny);
+}
+
 TEST_F(Scenes, ViewsAreKeptInProjects) {
   scene_->ZoomAt(first_->Anchor(), {5, 4});
   scene_->Minimap()->Command(mcTopRight);
