@@ -167,6 +167,23 @@ TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
   EXPECT_EQ(CountForeignKeys(), 0);
 }
 
+TEST_F(CocoaDisplay, HearsOfEscapeAlsoWhenAForeignWindowHasTheKeyboard) {
+  constexpr int Escape = 1, A = 30;
+  TestWindow window(app_, {100, 100, 300, 200});
+  EventLog events(window.Window);
+  window.Show();
+  const ForeignEditor editor(window);
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(120, 120) == ForeignEditor::Color; }));
+  ClickWithMouse(120, 120);  // it lies under the mouse, which decides inside a window
+  EXPECT_TRUE(RunUntil([&] {
+    TypeKey(A);
+    return CountForeignKeys() > 0;
+  }));
+  EXPECT_EQ(events.Count(WindowEvent::KeyDown), 0);
+  TypeKey(Escape);
+  EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
+}
+
 TEST_F(CocoaDisplay, OwnsTheDialogsOfForeignWindows) {
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();
