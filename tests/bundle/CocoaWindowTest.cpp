@@ -252,6 +252,9 @@ TEST_F(CocoaWindow, LetsMenusCloseWhenTheProgramIsToEnd) {
 
 TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
   TestWindow behind(app_, {0, 0, 100, 100}), modal(app_, {200, 0, 300, 100}), menu(app_, {400, 0, 500, 100});
+  TestWindow floating(app_, {250, 0, 350, 100});
+  ObjectSetPropInt(floating.Window, WindowProp::Level, 0);
+  floating.Show();
   behind.Show();
   EventLog behindEvents(behind.Window), modalEvents(modal.Window), menuEvents(menu.Window), drops(behind.Root);
   const BridgeHandle timer = Cocoa.QNTimerCreate(1);
@@ -266,6 +269,7 @@ TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
     Cocoa.QNSendInput(menu.Window, &click);
     BridgeDrag drag;
     Cocoa.QNSendDrag(behind.Window, &drag);
+    EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(270, 50, 0), Cocoa.QNWindowGetNumber(modal.Window)) << "over floating ones";
     EXPECT_EQ(behindEvents.Count(WindowEvent::Mouse), 0);  // it may hear of the pointer over it once the other closes
     Cocoa.QNWindowClose(modal.Window);
   };

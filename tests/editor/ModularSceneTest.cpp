@@ -501,6 +501,15 @@ TEST_F(PluginScene, MenusShowParametersAndDelete) {
   EXPECT_EQ(plugin.ActiveInputs.size(), ports + 1);
   UseMenu(At(plugin), {u"Inputs", u"Parameters", param});
   EXPECT_EQ(plugin.ActiveInputs.size(), ports);
+  first_->LastTweakedParam = 0;
+  MainQueue::Queue([&] {
+    TMenuItem& params = *Find(*Find(*ActiveQuickMenu->Items(), u"Inputs"), u"Parameters");
+    params[0]->Click();
+    EXPECT_TRUE(Find(params, param)->Checked()) << "the same one by its name";
+    CloseActiveQuickMenu();
+  });
+  Click(Form, At(plugin).X, At(plugin).Y, 1);
+  EXPECT_EQ(plugin.ActiveInputs.size(), ports + 1);
   UseMenu(At(plugin), {u"Allow threaded processing"});
   EXPECT_FALSE(plugin.Threaded());
   UseMenu(At(plugin), {u"Delete"});
