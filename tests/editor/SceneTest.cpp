@@ -127,6 +127,24 @@ TEST_F(Scenes, TheMouseZoomsEachAxisByItself) {
   EXPECT_NEAR(turned.Y, 1.1, 1e-4);
 }
 
+TEST_F(Scenes, TwoFingersZoomAtTheMouse) {
+  scene_->SetZoom(4, 4);
+  const TPointF at = first_->Anchor();
+  TGestureEventInfo info;
+  info.GestureID = GestureZoom;
+  info.Location = scene_->ClientToScreen(At(*first_));
+  for (const int distance : {210, 240, 230, 230}) {
+    info.Flags = distance == 210 ? gfBegin : 0;
+    info.Distance = distance;
+    bool handled = false;
+    Form->HandleGestureEvent(handled, info);
+    EXPECT_TRUE(handled);
+  }
+  EXPECT_NEAR(scene_->ZoomX(), 4 * 1.15 * 0.95, 1e-4);
+  EXPECT_NEAR(scene_->ZoomY(), 4 * 1.15 * 0.95, 1e-4);
+  EXPECT_NEAR(first_->Anchor().X, at.X, 1);
+}
+
 TEST_F(Scenes, TheRightButtonZoomsToARectangle) {
   const TRectF before = scene_->VisibleSceneRect();
   const auto draw = [&](TPoint from, TPoint to) {
