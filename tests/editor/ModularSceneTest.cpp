@@ -282,6 +282,13 @@ TEST_F(GraphScene, TheMouseSetsGainAndMute) {
   EXPECT_FLOAT_EQ(wire.Gain, 1.7f);
   Click(Form, at.X, at.Y, 0, MouseFlag::Option);
   EXPECT_EQ(wire.Gain, 1);
+  wire.Gain = 0.5f;
+  for (const std::uint64_t zooms : {MouseFlag::Option, MouseFlag::Command}) {
+    Click(Form, at.X, at.Y, 2, zooms);
+    EXPECT_EQ(wire.Gain, 0.5f) << zooms;
+  }
+  Click(Form, at.X, at.Y, 2);
+  EXPECT_EQ(wire.Gain, 1);
 
   Click(Form, at.X, at.Y, 1);
   EXPECT_TRUE(wire.Muted);
