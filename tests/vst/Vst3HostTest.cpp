@@ -316,6 +316,19 @@ TEST_F(Vst3Host, TellsAndChangesTheMixerChannel) {
   EXPECT_EQ(probe_->ChannelColour, 0x112233);  // VST 3 turns it round
 }
 
+TEST(Vst3AttributeList, GivesAsMuchOfATextAsThereIsRoomFor) {
+  const auto list = MakeHostObject<TVST3AttributeList>();
+  list->setString("text", u"Bass");
+  const auto read = [&](std::uint32_t characters) {
+    String buffer(6, u'?');
+    list->getString("text", buffer.data(), characters * sizeof(vst3::TChar));
+    return buffer;
+  };
+  EXPECT_EQ(read(3), u"Bas???");
+  EXPECT_EQ(read(4), u"Bass??");
+  EXPECT_EQ(read(6), String(u"Bass\0\0", 6));
+}
+
 TEST_F(Vst3Host, ACrashWhileProcessingIsTheLastCall) {
   probe_->CrashInProcess = true;
   EXPECT_THROW(Process(), EForeignCode);
