@@ -108,6 +108,15 @@ TEST_F(GraphScene, FollowsTheGraph) {
   Settle();
 }
 
+TEST_F(GraphScene, ScrollsToEachOfManyPorts) {
+  TestModule& mixer = AddModule(u"Mixer", 0, 0, 250);
+  ASSERT_GT(At(mixer.In(249)).Y - At(mixer.In(0)).Y, scene_->ClientHeight() / 2);
+  scene_->ScrollToXY(0, 0);
+  EXPECT_GE(At(mixer.In(0)).Y, scene_->PortSize() / 2);
+  scene_->ScrollToXY(0, MaxInt);
+  for (const auto& port : mixer.AllInputs) EXPECT_LT(At(*port).Y, scene_->ClientHeight());
+}
+
 TEST_F(GraphScene, NewModulesStandApart) {
   std::vector<TPoint> places;
   for (int i = 0; i < 8; ++i) {

@@ -27,6 +27,8 @@ class Vst3Host : public testing::Test {
     std::vector<int> Commands;
     std::int32_t MuteSolo = 3;
     double Quarters = 0;
+    int Latencies = 0;
+    void LatencyChanged() override { ++Latencies; }
     void GetTimeInfo(std::uint32_t, TTimeInfo& info) override { info.Position = Quarters; }
     void OutputMidiMessage(std::uint32_t message, bool, int) override { Midi.push_back(message); }
     bool GetParamMenu(int, int item, TParamMenuLine& line) override {
@@ -164,6 +166,16 @@ TEST_F(Vst3Host, LearnsTheLatencyWhenItActivates) {
   probe_->Calls.clear();
   plugin_->Idle();
   EXPECT_THAT(probe_->Calls, testing::IsEmpty()) << "again and again";
+}
+
+TEST_F(Vst3Host, TellsOfTheLatencyThatComesWithOtherBuses) {
+  plugin_->SetActive(true);
+  probe_->HasLatencyNow = true;
+  probe_->Latency = 64;
+  probe_->Handler->restartComponent(vst3::kIoChanged | vst3::kLatencyChanged);
+  plugin_->Idle();
+  EXPECT_EQ(plugin_->Latency, 64);
+  EXPECT_EQ(host_.Latencies, 1);
 }
 
 TEST_F(Vst3Host, TellsTheMusicalTimeOfNotes) {
