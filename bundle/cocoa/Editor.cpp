@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/Keys.h"
 #include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/Window.h"
 #include "bundle/cocoa/X11.h"
@@ -125,7 +126,11 @@ void Editor::FollowView() {
   if (!view_) return;
   Window* surface = view_->Surface();
   QWindow* parent = surface ? &surface->Native() : nullptr;
-  if (native_->parent() != parent) native_->setParent(parent);
+  if (native_->parent() != parent) {
+    native_->setParent(parent);
+    // It closes the window, whoever has the keyboard.
+    if (parent) GrabX11Key(QtDisplay(), parent->winId(), EvdevFromMacKey(MacKey::Escape));
+  }
   native_->setGeometry(place_.translated(view_->Origin()));
   native_->setVisible(parent && view_->Visible() && !place_.isEmpty());
 }

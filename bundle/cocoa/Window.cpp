@@ -189,10 +189,10 @@ void Window::SetShown(bool shown) {
 void Window::SetZOrder(bool front) {
   auto& windows = Windows();
   std::erase(windows, this);
-  const auto sameLevel = [floating = level_ >= 0](const Window* window) { return (window->level_ >= 0) == floating; };
+  const auto sameLevel = [floating = Floats()](const Window* window) { return window->Floats() == floating; };
   const auto first = std::find_if(windows.begin(), windows.end(), sameLevel);
   if (front) {
-    windows.insert(level_ >= 0 ? windows.begin() : first, this);
+    windows.insert(Floats() ? windows.begin() : first, this);
     if (!native_->isVisible() || !HasX11()) return;
     native_->raise();
     KeepToolsInFront();
@@ -446,6 +446,11 @@ BridgeHandle QNWindowFromNumber(std::int64_t number) {
 std::int64_t QNWindowNumberAtPoint(double x, double y, std::int64_t belowNumber) {
   const QPoint point(static_cast<int>(std::floor(x)), static_cast<int>(std::floor(y)));
   bool below = belowNumber == 0;
+  if (below && HasX11() && !dynamic_cast<NativeWindow*>(QGuiApplication::focusWindow())) {
+    // Who has the keyboard, another program or a dialog of the toolkit, may lie in front.
+    const auto* front = dynamic_cast<NativeWindow*>(QGuiApplication::topLevelAt(point));
+    return front && front->Owner() ? front->Owner()->Number() : 0;
+  }
   for (Window* window : Window::All()) {
     if (!below) {
       below = window->Number() == belowNumber;

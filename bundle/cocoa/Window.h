@@ -66,6 +66,8 @@ class Window : public Object {
   void SetProperty(int id, const PropertyBuffer& buffer) override;
 
  private:
+  /// Over the windows of the normal level: tools, menus and what is modal.
+  bool Floats() const { return level_ >= 0 || modalLoop_; }
   /// After a change of what the native window is told about itself.
   void ApplyFlags();
   void UpdateNative();

@@ -139,6 +139,10 @@ void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window) {
                GrabModeAsync, None, None, CurrentTime);
 }
 
+void GrabX11Key(Display* qtDisplay, std::uintptr_t window, int code) {
+  XGrabKey(qtDisplay, code + FirstEvdevCode, AnyModifier, window, False, GrabModeAsync, GrabModeAsync);
+}
+
 void SetX11Owner(Display* qtDisplay, std::uintptr_t window, std::uintptr_t owner) {
   XSetTransientForHint(qtDisplay, window, owner);
 }

@@ -139,7 +139,7 @@ void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64
       return;
     case PlugMessage::TimeSignature: {
       const auto& signature = *reinterpret_cast<const TTimeSignature*>(value);
-      if (signature.StepsPerBeat < 1 || signature.TicksPerQuarter < 1) return;
+      if (!signature.IsUsable()) return;
       settings_.StepsPerBar = signature.StepsPerBar;
       settings_.StepsPerBeat = signature.StepsPerBeat;
       settings_.PPQ = signature.TicksPerQuarter;

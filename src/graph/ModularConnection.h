@@ -37,6 +37,9 @@ class TModularConnection {
     return {last, (gain - last) / static_cast<float>(frames)};
   }
 
+  /// Whether the last block heard the source to its end.
+  bool WasHeard() const { return std::abs(heardGain_) > 0 && silence_ == 0; }
+
   /// As if it were new.
   void Restart() {
     heardGain_ = NoGain;

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 #include <memory>
 #include <new>
+#include <optional>
 #include <vector>
 
 #include "graph/ModularEventList.h"
@@ -111,7 +113,8 @@ class TModularInput : public TModularIO {
  private:
   friend class TModularMap;
 
-  const TModularConnection* loneWire_ = nullptr;  // of an input that may share the memory of its one source
+  const TModularConnection* loneWire_ = nullptr;   // of an input that may share the memory of its one source
+  std::optional<std::array<float, 2>> lastFrame_;  // of the last block, once it lost a wire that sounded
 };
 
 class TModularOutput : public TModularIO {
@@ -126,7 +129,8 @@ class TModularOutput : public TModularIO {
  private:
   friend class TModularMap;
 
-  std::int32_t longestDelay_ = 0;  // of its connections
+  std::array<float, 2> lastFrame_{};  // of the last block
+  std::int32_t longestDelay_ = 0;     // of its connections
   TMultiBufferDelay history_;
   std::int32_t lastLayer_ = 0;  // that reads its buffer
   TModularOutput* nextFree_ = nullptr;

@@ -273,6 +273,27 @@ TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* o
   return connection;
 }
 
+/// What its input heard of it at the end of the last block.
+std::array<float, 2> TModularMap::LastFrame(const TModularConnection& wire) {
+  if (!wire.WasHeard()) return {};
+  const TModularOutput& output = *wire.Output;
+  const float* const frame =
+      wire.delay_ > 0 ? output.history_.Read(wire.delay_ + 1, 1).data() : output.lastFrame_.data();
+  return {frame[0] * wire.heardGain_, frame[1] * wire.heardGain_};
+}
+
+/// The next block goes on from there.
+void TModularMap::KeepLastFrame(const TModularConnection& lost) {
+  TModularInput& input = *lost.Input;
+  std::array<float, 2> sum{};
+  if (!input.Enabled || input.lastFrame_ || LastFrame(lost) == sum) return;
+  for (const TModularConnection* wire : input.Sources) {
+    const auto [left, right] = LastFrame(*wire);
+    sum = {sum[0] + left, sum[1] + right};
+  }
+  input.lastFrame_ = sum;
+}
+
 void TModularMap::Disconnect(TModularConnection* connection) {
   const auto takeOut = [](auto& list, auto found) {
     std::swap(*found, list.back());
@@ -282,6 +303,7 @@ void TModularMap::Disconnect(TModularConnection* connection) {
   };
   std::unique_ptr<TModularConnection> removed;
   Edit([&] {
+    KeepLastFrame(*connection);
     for (TModularIO* port :
          {static_cast<TModularIO*>(connection->Input), static_cast<TModularIO*>(connection->Output)}) {
       takeOut(port->Connections, std::ranges::find(port->Connections, connection));
@@ -301,6 +323,11 @@ void TModularMap::Disconnect(TModularConnection* connection) {
 void TModularMap::Reset() {
   const std::scoped_lock hold(lock_);
   for (const auto& connection : Connections) connection->Restart();
+  const auto forget = [](const TModularModule& module) {
+    for (const auto& input : module.AllInputs) input->lastFrame_.reset();
+  };
+  for (const auto& module : Modules) forget(*module);
+  forget(*ToNode);
 }
 
 TModularMap::Reachable TModularMap::MarkReachable(TModularModule* start, bool downstream) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <atomic>
 #include <cstdint>
 #include <exception>
@@ -174,6 +175,8 @@ class TModularMap {
   template <class Change>
   void Edit(Change change);
   TModularConnection* Connect(TModularInput* input, TModularOutput* output);
+  static std::array<float, 2> LastFrame(const TModularConnection& wire);
+  static void KeepLastFrame(const TModularConnection& lost);
   void Disconnect(TModularConnection* connection);
   Reachable MarkReachable(TModularModule* start, bool downstream);
   template <class Accept>
@@ -205,6 +208,7 @@ class TModularMap {
   void GatherInputs(const TModularModule& module);
   static void GatherEvents(TModularInput& input);
   void MixSources(TModularInput& input) const;
+  void GlideFromLastFrame(TModularInput& input) const;
   void MixDelayed(TModularConnection& connection, GainRamp gain, InputMix& mix) const;
   void CompleteOutput(TModularOutput& output, float gain) const;
   void DecayMeters(TModularModule& module) const;

@@ -199,7 +199,7 @@ MESHLO_INLINE void TModularMap::ProcessModule(TModularModule& module) {
 MESHLO_INLINE void TModularMap::GatherInputs(const TModularModule& module) {
   PortsOf(module.ActiveInputs).ForEach([this](TModularInput& input) {
     const TModularConnection* const wire = input.loneWire_;
-    if (wire && wire->IsPlain()) {
+    if (wire && wire->IsPlain() && !input.lastFrame_) {
       // As it is: nothing has to be copied. Whoever reads what was just written waits, and it seldom changes.
       if (input.samples_ != wire->Output->samples_) input.samples_ = wire->Output->samples_;
     } else if (input.IOType == PortType::Audio) {
@@ -240,6 +240,20 @@ void TModularMap::MixSources(TModularInput& input) const {
     }
   }
   mix.Finish();
+  if (input.lastFrame_) GlideFromLastFrame(input);
+}
+
+/// To what is left without the lost wire: a step would crackle.
+void TModularMap::GlideFromLastFrame(TModularInput& input) const {
+  for (std::size_t side = 0; side < 2; ++side) {
+    float* const samples = input.samples_ + side;
+    const float distance = (*input.lastFrame_)[side] - samples[0];
+    const auto frames = static_cast<float>(blockFrames_);
+    for (std::uint32_t i = 0; i < blockFrames_; ++i) {
+      samples[2 * i] += distance * (frames - static_cast<float>(i + 1)) / frames;
+    }
+  }
+  input.lastFrame_.reset();
 }
 
 void TModularMap::MixDelayed(TModularConnection& connection, GainRamp gain, InputMix& mix) const {
@@ -270,6 +284,7 @@ MESHLO_INLINE void TModularMap::CompleteOutput(TModularOutput& output, float gai
   output.Peaks[1] = right;
   // Silence after what was written, so that nobody reads the previous block.
   if (written < blockFrames_) std::fill(samples + 2 * written, samples + 2 * blockFrames_, 0.0f);
+  std::copy_n(samples + 2 * blockFrames_ - 2, 2, output.lastFrame_.begin());
   const bool delayed = output.longestDelay_ > 0 && output.history_.Length() >= blockFrames_;
   if (delayed) output.history_.Write(samples, blockFrames_);
 }

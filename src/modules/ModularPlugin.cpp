@@ -172,7 +172,7 @@ void TModularPlugin::SetTempo(float tempo) {
 }
 
 void TModularPlugin::SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq) {
-  if (stepsPerBar < 1 || stepsPerBeat < 1 || ppq < stepsPerBeat) return;
+  if (!TTimeSignature{stepsPerBar, stepsPerBeat, ppq}.IsUsable()) return;
   stepsPerBar_ = stepsPerBar;
   stepsPerBeat_ = stepsPerBeat;
   ppq_ = ppq;

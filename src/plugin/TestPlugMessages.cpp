@@ -73,9 +73,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       break;
     case PlugMessage::TimeSignature: {
       const auto& signature = *reinterpret_cast<const TTimeSignature*>(value);
-      // Modules refuse what nobody can count by, and new ones are given the last one that was good.
-      if (signature.StepsPerBar < 1 || signature.StepsPerBeat < 1 || signature.TicksPerQuarter < signature.StepsPerBeat)
-        break;
+      if (!signature.IsUsable()) break;
       signature_ = signature;
       ticksPerStep_ = signature_.TicksPerQuarter / signature_.StepsPerBeat;
       UpdateSamplesPerTick();

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <map>
+#include <tuple>
 #include <utility>
 
 #include "platform/Files.h"
@@ -23,17 +24,19 @@ constexpr std::uint32_t DatabasePath = 1022, ArchivePath = 1038;
 
 TPluginScanner* programScanner = nullptr;  // stays when the process ends, as the formats do
 
-/// Links in the search folders may lead to one file in several ways. The first that is asked about stands for all.
+/// Links in the search folders may lead to one file in several ways. The first that is asked about stands for all of
+/// its format: a library may serve several.
 class OtherWays {
  public:
   bool Contain(const TPluginFileInfo& file) {
     struct stat info {};
     if (::stat(DiskName(file.FileName).c_str(), &info) != 0) return false;
-    return firstWays_.try_emplace({info.st_dev, info.st_ino}, file.FileName).first->second != file.FileName;
+    const std::tuple key(info.st_dev, info.st_ino, FamilyOf(file.PlugClass));
+    return firstWays_.try_emplace(key, file.FileName).first->second != file.FileName;
   }
 
  private:
-  std::map<std::pair<dev_t, ino_t>, String> firstWays_;
+  std::map<std::tuple<dev_t, ino_t, std::int32_t>, String> firstWays_;
 };
 
 }  // namespace
@@ -137,8 +140,8 @@ void TPluginScanner::ScanInternal(unsigned options) {
   OtherWays otherWays;
   if (!afresh) {
     EnsurePluginsStillExist();
-    PresetList.RemoveFiles([&](TPluginPresetInfo&, TPluginFileInfo& file) { return otherWays.Contain(file); });
     RemoveUnverifiedFiles(options & ScanOption::RetryFailures);
+    PresetList.RemoveFiles([&](TPluginPresetInfo&, TPluginFileInfo& file) { return otherWays.Contain(file); });
   }
 
   std::vector<TPluginFileInfo> files = FindPlugins();

@@ -72,6 +72,9 @@ struct TTimeSignature {
   std::int32_t StepsPerBar;
   std::int32_t StepsPerBeat;
   std::int32_t TicksPerQuarter;
+
+  /// Whether anybody can count by it.
+  bool IsUsable() const { return StepsPerBar >= 1 && StepsPerBeat >= 1 && TicksPerQuarter >= StepsPerBeat; }
 };
 
 /// The record of PlugMessage::CreateModule: a plug-in to be hosted.

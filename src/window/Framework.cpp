@@ -6,6 +6,7 @@
 #include "raster/SystemColors.h"
 #include "runtime/MainQueue.h"
 #include "window/Application.h"
+#include "window/DragEngine.h"
 #include "window/Menu.h"
 #include "window/Screen.h"
 
@@ -45,6 +46,7 @@ void EndWindowFramework() {
   EndExceptionReports();
   SetHostExceptionHook(nullptr);
   EndMenus();
+  CancelDrag();  // it owns a form
   // Nothing may call into this library once it is unloaded, and what the application owns may still ask it.
   while (!Screen->CustomForms().empty()) Screen->CustomForms().back()->Free();
   while (!Application->Components().empty()) Application->Components().back()->Free();

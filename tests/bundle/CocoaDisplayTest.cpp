@@ -167,6 +167,23 @@ TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
   EXPECT_EQ(CountForeignKeys(), 0);
 }
 
+TEST_F(CocoaDisplay, HearsOfEscapeAlsoWhenAForeignWindowHasTheKeyboard) {
+  constexpr int Escape = 1, A = 30;
+  TestWindow window(app_, {100, 100, 300, 200});
+  EventLog events(window.Window);
+  window.Show();
+  const ForeignEditor editor(window);
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(120, 120) == ForeignEditor::Color; }));
+  ClickWithMouse(120, 120);  // it lies under the mouse, which decides inside a window
+  EXPECT_TRUE(RunUntil([&] {
+    TypeKey(A);
+    return CountForeignKeys() > 0;
+  }));
+  EXPECT_EQ(events.Count(WindowEvent::KeyDown), 0);
+  TypeKey(Escape);
+  EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
+}
+
 TEST_F(CocoaDisplay, OwnsTheDialogsOfForeignWindows) {
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();
@@ -175,6 +192,16 @@ TEST_F(CocoaDisplay, OwnsTheDialogsOfForeignWindows) {
   OpenForeignDialog(1200, 900, 120, 120);
   EXPECT_FALSE(WindowBelongsTo(1210, 910, 120, 120));
   EXPECT_TRUE(RunUntil([&] { return WindowBelongsTo(1210, 910, 120, 120); }));
+}
+
+TEST_F(CocoaDisplay, FindsNoWindowWhereThatOfAnotherProgramCoversIt) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  window.Show();
+  const std::int64_t number = Cocoa.QNWindowGetNumber(window.Window);
+  OpenForeignDialog(120, 120, 900, 700);
+  FocusWindowAt(130, 130);
+  EXPECT_TRUE(RunUntil([] { return Cocoa.QNWindowNumberAtPoint(130, 130, 0) == 0; }));
+  EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(200, 150, 0), number);
 }
 
 TEST_F(CocoaDisplay, GivesADialogToTheWindowThatOpenedIt) {

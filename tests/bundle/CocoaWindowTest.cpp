@@ -1,5 +1,9 @@
 #include <malloc.h>
 
+#include <QGuiApplication>
+#include <QNativeGestureEvent>
+#include <QPointingDevice>
+#include <QWindow>
 #include <random>
 #include <span>
 
@@ -141,6 +145,47 @@ TEST_F(CocoaWindow, FollowsTheMouseUntilTheRelease) {
   EXPECT_EQ(events.Count(WindowEvent::DragEnded), 1);
 }
 
+TEST_F(CocoaWindow, TellsOfWhatTwoFingersDoFirstInEarnest) {
+  TestWindow window(app_, {100, 100, 300, 300});
+  window.Show();
+  EventLog events(window.Window);
+  std::vector<BridgeGesture> gestures;
+  events.Then = [&](TEventData& event) {
+    if (event.Kind == WindowEvent::Gesture) gestures.push_back(event.As<BridgeGesture>());
+  };
+  const auto send = [&](Qt::NativeGestureType type, double value = 0) {
+    const QPointF at(20, 30);
+    QNativeGestureEvent event(type, QPointingDevice::primaryPointingDevice(), 2, at, at, at, value, {});
+    for (QWindow* surface : QGuiApplication::topLevelWindows()) QCoreApplication::sendEvent(surface, &event);
+  };
+  const auto expect = [&](std::int64_t kind, std::initializer_list<double> values) {
+    ASSERT_EQ(gestures.size(), values.size());
+    for (std::size_t i = 0; i < gestures.size(); ++i) {
+      EXPECT_EQ(gestures[i].Kind, kind);
+      EXPECT_NEAR(gestures[i].Value, values.begin()[i], 1e-6);
+      EXPECT_EQ(gestures[i].Phase, i == 0                     ? EventPhase::Began
+                                   : i + 1 == gestures.size() ? EventPhase::Ended
+                                                              : EventPhase::Changed);
+    }
+    gestures.clear();
+  };
+  send(Qt::BeginNativeGesture);
+  for (const double step : {0.03, 0.04, 0.43}) {
+    send(Qt::RotateNativeGesture, 4);
+    send(Qt::ZoomNativeGesture, step);
+  }
+  send(Qt::EndNativeGesture);
+  expect(BridgeGesture::Zoom, {1070, 1500, 1500});
+
+  send(Qt::BeginNativeGesture);
+  for (const double step : {8, 8, 5}) {
+    send(Qt::RotateNativeGesture, step);
+    send(Qt::ZoomNativeGesture, -0.02);
+  }
+  send(Qt::EndNativeGesture);
+  expect(BridgeGesture::Rotation, {-8, -5, 0});
+}
+
 TEST_F(CocoaWindow, StartsTranslucentContentClear) {
   TestWindow window(app_, {0, 0, 100, 100});
   window.Show();
@@ -252,6 +297,9 @@ TEST_F(CocoaWindow, LetsMenusCloseWhenTheProgramIsToEnd) {
 
 TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
   TestWindow behind(app_, {0, 0, 100, 100}), modal(app_, {200, 0, 300, 100}), menu(app_, {400, 0, 500, 100});
+  TestWindow floating(app_, {250, 0, 350, 100});
+  ObjectSetPropInt(floating.Window, WindowProp::Level, 0);
+  floating.Show();
   behind.Show();
   EventLog behindEvents(behind.Window), modalEvents(modal.Window), menuEvents(menu.Window), drops(behind.Root);
   const BridgeHandle timer = Cocoa.QNTimerCreate(1);
@@ -266,6 +314,7 @@ TEST_F(CocoaWindow, KeepsInputFromOtherWindowsWhileOneIsModal) {
     Cocoa.QNSendInput(menu.Window, &click);
     BridgeDrag drag;
     Cocoa.QNSendDrag(behind.Window, &drag);
+    EXPECT_EQ(Cocoa.QNWindowNumberAtPoint(270, 50, 0), Cocoa.QNWindowGetNumber(modal.Window)) << "over floating ones";
     EXPECT_EQ(behindEvents.Count(WindowEvent::Mouse), 0);  // it may hear of the pointer over it once the other closes
     Cocoa.QNWindowClose(modal.Window);
   };

@@ -160,6 +160,7 @@ TEST(ModularMap, SumsSourcesTimesGain) {
   graph.Process({8, 8, 8, 8});
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(44));
   graph.Map.ClearConnections();
+  graph.Process({8, 8, 8, 8});
   EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
 }
 
@@ -183,6 +184,49 @@ TEST(ModularMap, GlidesToAGainThatChangesAndToSilence) {
     wire->Muted = false;
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(0, 1, 2, 3)) << latency;
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(4));
+  }
+}
+
+TEST(ModularMap, GlidesToWhatIsLeftOfAnInputThatLosesAWire) {
+  for (const int latency : {0, 3}) {
+    TestGraph graph;
+    TestModule& copy = graph.Add();
+    graph.HostIn().ConnectTo(&copy.In());
+    copy.Out().ConnectTo(&graph.HostOut());
+    TestModule& late = graph.Add();
+    DelayBy(graph, late, latency);
+    graph.HostIn().ConnectTo(&late.In());
+    late.Out().ConnectTo(&graph.HostOut())->Gain = 0.5f;
+    for (int i = 0; i < 2; ++i) graph.Process({8, 8, 8, 8});
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(12));
+    graph.Map.RemoveModule(&late);
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(11, 10, 9, 8)) << latency;
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
+    graph.HostIn().Disconnect(&copy.In());
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(6, 4, 2, 0));
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
+    // Nothing is to be heard of a module that only takes another one's place.
+    graph.HostIn().ConnectTo(&graph.HostOut());
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
+    graph.HostIn().ConnectTo(&copy.In());
+    graph.HostIn().Disconnect(&graph.HostOut());
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
+    graph.Map.ClearModules();
+    graph.Map.Reset();
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
+  }
+}
+
+TEST(ModularMap, HearsNothingOfWhatWasThereBeforeAnInputWasSwitchedOff) {
+  TestGraph graph;
+  TestModule& copy = graph.Add();
+  graph.HostIn().ConnectTo(&copy.In());
+  copy.Out().ConnectTo(&graph.HostOut());
+  for (int i = 0; i < 2; ++i) graph.Process({8, 8, 8, 8});
+  for (const bool enabled : {false, true}) {
+    copy.In().SetEnabled(enabled);
+    copy.UpdateIOActive(&copy.In());
+    EXPECT_THAT(graph.Process({0, 0, 0, 0}), Each(0)) << enabled;
   }
 }
 

@@ -75,6 +75,7 @@ TEST_F(HostedModule, HearsNothingOfModulesThatComeAndGo) {
   ASSERT_TRUE(AddLimiter());
   const std::vector<float> edited = render(true);
   graph_.Map.ClearModules();
+  graph_.Map.Reset();
   ASSERT_TRUE(AddLimiter());
   EXPECT_EQ(render(false), edited);
 }

@@ -235,6 +235,7 @@ TEST_F(InstalledPluginsTest, HearNothingOfUnconnectedModulesThatComeAndGo) {
   limiter->SavePreset(late.FileName);
   const auto render = [&](bool edit) {
     RemoveAll();
+    Plug.HandleMessage(PlugMessage::Reset, 0, 0);
     EXPECT_TRUE(AddInstalled("ZaMaximX2-vst", AsEffect));
     std::vector<float> heard;
     for (int block = 0; block < 30; ++block) {

@@ -105,6 +105,24 @@ TEST_F(ScannerTest, KnowsAPluginOnceThoughLinksLeadToIt) {
   EXPECT_THAT(Stored(), ElementsAre(Pair("The Delay", ScanFlag::Verified)));
 }
 
+TEST_F(ScannerTest, FindsAPluginAgainByAnotherLink) {
+  folders_.Add("Delay");
+  std::filesystem::create_directory_symlink(folders_.Path() / ".vst", folders_.Path() / "linked");
+  Scan(ScanOption::Store);
+  scanner_.SearchPaths.DeleteKind(PluginKind::None);
+  scanner_.SearchPaths.AddPath({folders_.File(u"linked"), PluginKind::Vst2Effect});
+  Scan(ScanOption::Store);
+  EXPECT_THAT(Stored(), ElementsAre(Pair("Delay", 0)));
+}
+
+TEST_F(ScannerTest, KnowsALibraryInEachOfItsFormats) {
+  folders_.Add("Delay");
+  std::filesystem::create_symlink("Delay.so", folders_.Path() / ".vst/Newer.vst3");
+  scanner_.SearchPaths.AddPath({folders_.Vst, PluginKind::Vst3Effect});
+  Scan(ScanOption::Store);
+  EXPECT_THAT(Stored(), UnorderedElementsAre(Pair("Delay", 0), Pair("Newer", 0)));
+}
+
 TEST_F(ScannerTest, LooksWhereTheSettingsSayNow) {
   scanner_.AutoReloadSearchPaths = true;
   scanner_.OnLog = {};

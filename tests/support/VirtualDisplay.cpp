@@ -16,6 +16,8 @@
 
 namespace {
 
+constexpr int FirstKey = 8;  // evdev's 0, as X counts
+
 Display* Connection() {
   static Display* display = XOpenDisplay(nullptr);
   return display;
@@ -216,7 +218,8 @@ void SendPointer(PointerEvent kind, int x, int y) {
   XSync(Connection(), False);
 }
 
-void ClickWithMouse(int x, int y) {
+/// As from a mouse or keyboard: the server decides who gets it.
+static void UseDevice(std::uint8_t kind, std::uint8_t detail, int x = 0, int y = 0) {
   struct FakeInput {
     std::uint8_t Extension, Opcode;
     std::uint16_t Length;
@@ -231,16 +234,24 @@ void ClickWithMouse(int x, int y) {
   static xcb_extension_t extension{"XTEST", 0};
   constexpr std::uint8_t fakeInput = 2;
   const xcb_protocol_request_t request{2, &extension, fakeInput, 1};
-  for (const std::uint8_t type : {MotionNotify, ButtonPress, ButtonRelease}) {
-    FakeInput input{};
-    input.Type = type;
-    input.Detail = type == MotionNotify ? 0 : Button1;
-    input.X = static_cast<std::int16_t>(x);
-    input.Y = static_cast<std::int16_t>(y);
-    iovec parts[4] = {{}, {}, {&input, sizeof input}, {nullptr, 0}};  // the first two are the library's
-    xcb_send_request(connection, 0, parts + 2, &request);
-  }
+  FakeInput input{};
+  input.Type = kind;
+  input.Detail = detail;
+  input.X = static_cast<std::int16_t>(x);
+  input.Y = static_cast<std::int16_t>(y);
+  iovec parts[4] = {{}, {}, {&input, sizeof input}, {nullptr, 0}};  // the first two are the library's
+  xcb_send_request(connection, 0, parts + 2, &request);
   xcb_flush(connection);
+}
+
+void ClickWithMouse(int x, int y) {
+  UseDevice(MotionNotify, 0, x, y);
+  UseDevice(ButtonPress, Button1);
+  UseDevice(ButtonRelease, Button1);
+}
+
+void TypeKey(int code) {
+  for (const std::uint8_t kind : {KeyPress, KeyRelease}) UseDevice(kind, static_cast<std::uint8_t>(code + FirstKey));
 }
 
 void FocusWindowAt(int x, int y) {
@@ -256,7 +267,7 @@ void PressKey(int code, bool control) {
   event.display = Connection();
   event.root = DefaultRootWindow(Connection());
   event.same_screen = True;
-  event.keycode = static_cast<unsigned>(code + 8);  // X counts from there
+  event.keycode = static_cast<unsigned>(code + FirstKey);
   event.state = control ? ControlMask : 0;
   for (const int type : {KeyPress, KeyRelease}) {
     event.type = type;
@@ -267,7 +278,7 @@ void PressKey(int code, bool control) {
 
 void MakeKeyDead(int code) {
   KeySym accent = XStringToKeysym("dead_acute");
-  XChangeKeyboardMapping(Connection(), code + 8, 1, &accent, 1);
+  XChangeKeyboardMapping(Connection(), code + FirstKey, 1, &accent, 1);
   XSync(Connection(), False);
 }
 

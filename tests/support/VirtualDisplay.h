@@ -36,6 +36,8 @@ void SendPointer(PointerEvent kind, int x, int y);
 void ClickWithMouse(int x, int y);
 /// A key press and release for the window that has the keyboard. The code is that of evdev (30 is A).
 void PressKey(int code, bool control = false);
+/// The same from the keyboard: the server decides who gets it.
+void TypeKey(int code);
 /// From now on the key only begins a character, as the one for accents does.
 void MakeKeyDead(int code);
 /// An error of this process, which its error handler hears of. Xlib's own ends the process.

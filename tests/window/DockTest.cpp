@@ -247,6 +247,17 @@ TEST_F(Docking, HandlersMayUndockAndFreeControls) {
   EXPECT_EQ(Places(), Texts{"c 0,12 350x188"});
 }
 
+TEST_F(Docking, ADragEndsWithTheFramework) {
+  A()->ManualDock(site_);
+  Mouse(site_, MouseAction::Down, 10, 30);
+  Mouse(site_, MouseAction::Move, 450, 50);
+  EXPECT_TRUE(IsDragging());
+  EndWindowFramework();
+  EXPECT_FALSE(IsDragging());
+  ASSERT_TRUE(StartWindowFramework());
+  site_ = ShowForm({});
+}
+
 TEST_F(Docking, ASiteCanKeepItsControls) {
   A()->ManualDock(site_);
   B()->ManualDock(site_);

@@ -79,3 +79,6 @@ extern "C" __attribute__((visibility("default"))) [[gnu::no_sanitize("undefined"
   effect.uniqueID = static_cast<std::int32_t>(name.size());
   return &effect;
 }
+
+/// Some libraries serve both formats.
+extern "C" __attribute__((visibility("default"))) void* GetPluginFactory() { return nullptr; }
