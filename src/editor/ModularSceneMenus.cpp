@@ -240,6 +240,11 @@ void TModularSceneMenus::SwitchPort(TMenuItem& item) {
   SwitchPorts(item, [&](const TModularPotentialIO& entry) {
     return entry.IndexOrID == static_cast<std::uint64_t>(item.Tag) ? item.Checked() : entry.Enabled;
   });
+  // The parameter that was tweaked last has two entries.
+  TMenuItem& menu = *item.Parent();
+  for (int i = 0; i < menu.Count(); ++i) {
+    if (menu[i]->AutoCheck && menu[i]->Tag == item.Tag) menu[i]->SetChecked(item.Checked());
+  }
 }
 
 // --- Ports

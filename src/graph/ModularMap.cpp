@@ -286,7 +286,7 @@ std::array<float, 2> TModularMap::LastFrame(const TModularConnection& wire) {
 void TModularMap::KeepLastFrame(const TModularConnection& lost) {
   TModularInput& input = *lost.Input;
   std::array<float, 2> sum{};
-  if (input.lastFrame_ || LastFrame(lost) == sum) return;
+  if (!input.Enabled || input.lastFrame_ || LastFrame(lost) == sum) return;
   for (const TModularConnection* wire : input.Sources) {
     const auto [left, right] = LastFrame(*wire);
     sum = {sum[0] + left, sum[1] + right};

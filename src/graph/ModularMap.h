@@ -21,7 +21,6 @@ namespace meshlo {
 
 class IThreadBank;
 class TPathManagerWrapper;
-struct TStereoPeak;
 struct ThreadBlock;
 struct ThreadSlot;
 
@@ -199,6 +198,7 @@ class TModularMap {
   void ShareBuffers();
   void FindLoneWires();
   void ProcessLayers();
+  void ProcessHere(std::span<const Step> steps);
   std::span<const Step> StepsOf(const MapLayer& layer) const {
     return {order_.data() + layer.First, static_cast<std::size_t>(layer.ModuleCount)};
   }
@@ -210,8 +210,8 @@ class TModularMap {
   void MixSources(TModularInput& input) const;
   void GlideFromLastFrame(TModularInput& input) const;
   void MixDelayed(TModularConnection& connection, GainRamp gain, InputMix& mix) const;
-  void CompleteOutputs(TModularModule& module) const;
-  TStereoPeak CompleteSamples(TModularOutput& output, float gain) const;
+  void CompleteOutput(TModularOutput& output, float gain) const;
+  void DecayMeters(TModularModule& module) const;
   void EndBlock();
   void ProcessThreadedModules();
   void KeepFailure();

@@ -19,10 +19,32 @@ constexpr double WorthHandingOverSeconds = 5e-6;
 /// How often the modules are timed when nobody measures. Where all together are too quick for workers, they never are.
 constexpr std::uint32_t BlocksBetweenTimes = 8;
 
+/// The ports of a module on one side. Most have one there, which needs no loop, and need not be found again after the
+/// module has run.
+template <class Port>
+class PortsOf {
+ public:
+  explicit PortsOf(const std::vector<Port*>& ports)
+      : ports_(ports), only_(ports.size() == 1 ? ports.front() : nullptr) {}
+
+  template <class Visit>
+  MESHLO_INLINE void ForEach(Visit visit) const {
+    if (only_) {
+      visit(*only_);
+    } else {
+      for (Port* port : ports_) visit(*port);
+    }
+  }
+
+ private:
+  const std::vector<Port*>& ports_;
+  Port* const only_;
+};
+
 /// Brings what a block needs of the module's ports into the nearest cache, while another module works.
 void FetchPorts(const TModularModule& module) {
-  for (const TModularInput* input : module.ActiveInputs) __builtin_prefetch(&input->Sources);
-  for (const TModularOutput* output : module.ActiveOutputs) __builtin_prefetch(&output->FramesWritten);
+  PortsOf(module.ActiveInputs).ForEach([](const TModularInput& input) { __builtin_prefetch(&input.Sources); });
+  PortsOf(module.ActiveOutputs).ForEach([](const TModularOutput& output) { __builtin_prefetch(&output.FramesWritten); });
 }
 
 }  // namespace
@@ -38,7 +60,8 @@ void TModularMap::Process(std::uint32_t frames) {
     blockFrames_ = frames;
     blockDecay_ = static_cast<float>(frames) * meterDecay_;
     if (measuring_) processItem_.Start();
-    CompleteOutputs(*FromNode);
+    for (TModularOutput* output : FromNode->ActiveOutputs) CompleteOutput(*output, FromNode->OutputGain);
+    DecayMeters(*FromNode);
     ProcessLayers();
     GatherInputs(*ToNode);
     EndBlock();
@@ -55,21 +78,35 @@ void TModularMap::ProcessLayers() {
   timing_ = measuring_ || (busy_ && blocksUntimed_++ % BlocksBetweenTimes == 0);
   const double start = GetPerformanceSeconds();
   busy_ = false;
-  for (MapLayer& layer : layers_) {
-    if (layer.WorthWorkers) {
+  for (std::size_t done = 0; done < layers_.size();) {
+    if (layers_[done].WorthWorkers) {
       busy_ = true;
-      ProcessOnWorkers(layer);
-    } else {
-      for (const Step& step : StepsOf(layer)) {
-        if (&step != &order_.back()) FetchPorts(*std::next(&step)->Module);
-        ProcessModule(*step.Module);
-      }
+      ProcessOnWorkers(layers_[done++]);
+      continue;
     }
-    if (timing_) layer.WorthWorkers = WorthWorkers(layer);
+    // Layers that stay on this thread are one long list.
+    const std::int32_t first = layers_[done].First;
+    while (done < layers_.size() && !layers_[done].WorthWorkers) ++done;
+    const std::size_t end = done < layers_.size() ? layers_[done].First : order_.size();
+    ProcessHere(std::span(order_).subspan(first, end - first));
+  }
+  if (timing_) {
+    for (MapLayer& layer : layers_) layer.WorthWorkers = WorthWorkers(layer);
   }
   const double seconds = GetPerformanceSeconds() - start;
   busy_ = busy_ || seconds >= WorthWorkersSeconds;
   if (measuring_) modulesItem_.Add(seconds);
+}
+
+void TModularMap::ProcessHere(std::span<const Step> steps) {
+  for (std::size_t i = 0; i < steps.size(); ++i) {
+    if (i + 2 < steps.size()) __builtin_prefetch(steps[i + 2].Module);
+    if (i + 1 < steps.size()) FetchPorts(*steps[i + 1].Module);
+    ProcessModule(*steps[i].Module);
+    // Meters wait for the peaks, and what comes next would wait for the meters: they move one module later.
+    if (i > 0) DecayMeters(*steps[i - 1].Module);
+  }
+  if (!steps.empty()) DecayMeters(*steps.back().Module);
 }
 
 /// The events of a block are gone with it.
@@ -106,6 +143,7 @@ void TModularMap::ProcessOnWorkers(const MapLayer& layer) {
     KeepFailure();
   }
   workerBank_->Wait(workerJob_);
+  for (const Step& step : steps) DecayMeters(*step.Module);
   if (workerFailure_) {
     workerFailed_.clear();
     std::rethrow_exception(std::exchange(workerFailure_, nullptr));
@@ -148,9 +186,10 @@ void TModularMap::KeepFailure() {
 MESHLO_INLINE void TModularMap::ProcessModule(TModularModule& module) {
   const double start = timing_ ? GetPerformanceSeconds() : 0;
   GatherInputs(module);
-  for (TModularOutput* output : module.ActiveOutputs) output->FramesWritten = 0;
+  const PortsOf outputs(module.ActiveOutputs);
+  outputs.ForEach([](TModularOutput& output) { output.FramesWritten = 0; });
   module.Process(blockFrames_);
-  CompleteOutputs(module);
+  outputs.ForEach([&](TModularOutput& output) { CompleteOutput(output, module.OutputGain); });
   if (!timing_) return;
   const double seconds = GetPerformanceSeconds() - start;
   module.perfItem_->Add(seconds);
@@ -158,17 +197,17 @@ MESHLO_INLINE void TModularMap::ProcessModule(TModularModule& module) {
 }
 
 MESHLO_INLINE void TModularMap::GatherInputs(const TModularModule& module) {
-  for (TModularInput* input : module.ActiveInputs) {
-    const TModularConnection* const wire = input->loneWire_;
-    if (wire && wire->IsPlain() && !input->lastFrame_) {
+  PortsOf(module.ActiveInputs).ForEach([this](TModularInput& input) {
+    const TModularConnection* const wire = input.loneWire_;
+    if (wire && wire->IsPlain() && !input.lastFrame_) {
       // As it is: nothing has to be copied. Whoever reads what was just written waits, and it seldom changes.
-      if (input->samples_ != wire->Output->samples_) input->samples_ = wire->Output->samples_;
-    } else if (input->IOType == PortType::Audio) {
-      MixSources(*input);
+      if (input.samples_ != wire->Output->samples_) input.samples_ = wire->Output->samples_;
+    } else if (input.IOType == PortType::Audio) {
+      MixSources(input);
     } else {
-      GatherEvents(*input);
+      GatherEvents(input);
     }
-  }
+  });
 }
 
 void TModularMap::GatherEvents(TModularInput& input) {
@@ -233,37 +272,33 @@ void TModularMap::MixDelayed(TModularConnection& connection, GainRamp gain, Inpu
   }
 }
 
-/// What the module wrote becomes what others hear, and moves its meters.
-MESHLO_INLINE void TModularMap::CompleteOutputs(TModularModule& module) const {
-  TStereoPeak peak{};
-  for (TModularOutput* output : module.ActiveOutputs) {
-    float level = 0;
-    if (output->IOType == PortType::Audio) {
-      const auto [left, right] = CompleteSamples(*output, module.OutputGain);
-      peak = {std::max(peak.Left, left), std::max(peak.Right, right)};
-      const float below = 1 - std::min(std::max(left, right), 1.0f);
-      level = 1 - below * below * below;
-    } else {
-      output->Events.Swap();
-    }
-    output->Activity = std::max(level, output->Activity - blockDecay_);
-  }
-  module.PeakLeft = peak.Left;
-  module.PeakRight = peak.Right;
-}
-
-MESHLO_INLINE TStereoPeak TModularMap::CompleteSamples(TModularOutput& output, float gain) const {
+/// What the module wrote becomes what others hear.
+MESHLO_INLINE void TModularMap::CompleteOutput(TModularOutput& output, float gain) const {
+  if (output.IOType != PortType::Audio) return output.Events.Swap();
   const std::uint32_t written = output.FramesWritten;
   float* const samples = output.samples_;
   if (gain != 1) CopyMonoGain(samples, samples, static_cast<int>(2 * written), gain);
   // One value that is not finite would silence the reverbs and filters behind it for good.
-  const TStereoPeak peak = PeakFiniteStereo(samples, static_cast<int>(written));
+  const auto [left, right] = PeakFiniteStereo(samples, static_cast<int>(written));
+  output.Peaks[0] = left;
+  output.Peaks[1] = right;
   // Silence after what was written, so that nobody reads the previous block.
   if (written < blockFrames_) std::fill(samples + 2 * written, samples + 2 * blockFrames_, 0.0f);
   std::copy_n(samples + 2 * blockFrames_ - 2, 2, output.lastFrame_.begin());
   const bool delayed = output.longestDelay_ > 0 && output.history_.Length() >= blockFrames_;
   if (delayed) output.history_.Write(samples, blockFrames_);
-  return peak;
+}
+
+MESHLO_INLINE void TModularMap::DecayMeters(TModularModule& module) const {
+  float left = 0, right = 0;
+  PortsOf(module.ActiveOutputs).ForEach([&](TModularOutput& output) {
+    left = std::max(left, output.Peaks[0]);
+    right = std::max(right, output.Peaks[1]);
+    const float below = 1 - std::min(std::max(output.Peaks[0], output.Peaks[1]), 1.0f);
+    output.Activity = std::max(1 - below * below * below, output.Activity - blockDecay_);
+  });
+  module.PeakLeft = left;
+  module.PeakRight = right;
 }
 
 void TModularMap::ComputeCPUFigures(double seconds) {

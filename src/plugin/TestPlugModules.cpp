@@ -119,8 +119,8 @@ void TTestPlug::AddModuleToMap(TModularPlugin& module) {
     module.SetActive(true);  // before the first block that has it
     Editor->BeginUpdate();
     {
+      // The graph takes its own lock, but not while the editor looks for the module's picture.
       const std::scoped_lock links(linkLock_);
-      const std::scoped_lock graph(Map->Lock());
       Map->AddModule(std::move(owned));
     }
     if (!loading_) {

@@ -34,6 +34,24 @@ TEST_F(ModulesTest, TellsTheHostOfChangesFromOtherThreadsWhenIdle) {
   EXPECT_EQ(Host.Calls("NotifyParamChanged").size(), 4u) << "the main thread tells at once";
 }
 
+/// The editor looks for their pictures then, on disk.
+TEST_F(ModulesTest, PlaysWhileListenersHearOfNewModules) {
+  struct Listener final : TModularMapListener {
+    explicit Listener(TModularMap& map) : Map(map) { Map.AddListener(this); }
+    ~Listener() { Map.RemoveListener(this); }
+    void ModuleAdded(TModularModule*) override {
+      std::async(std::launch::async, [this] {
+        const std::unique_lock block(Map.Lock(), std::try_to_lock);
+        CanPlay = block.owns_lock();
+      }).wait();
+    }
+    TModularMap& Map;
+    bool CanPlay = false;
+  } listener(*Plug.Map);
+  ASSERT_TRUE(Add("Gain"));
+  EXPECT_TRUE(listener.CanPlay);
+}
+
 TEST_F(ModulesTest, PlaysWhileOtherInstancesComeAndGo) {
   ASSERT_TRUE(Add("Gain"));
   const std::string saved = Save();
