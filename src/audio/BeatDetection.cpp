@@ -7,6 +7,7 @@
 #include "audio/WAVSample.h"
 #include "dsp/FFT.h"
 #include "dsp/Filters.h"
+#include "dsp/Kernels.h"
 #include "platform/Progress.h"
 
 namespace meshlo {
@@ -126,7 +127,7 @@ std::vector<TBeat> DetectBeats(const TWAVSample& sample) {
   TEnergies rises = MeasureBands(sample);
   for (std::size_t band = 0; band < rises.size(); ++band) MeasureRise(rises[band], Bands[band]);
   const auto rise = [&](std::int64_t window) {
-    return std::max(rises[0][static_cast<std::size_t>(window)], rises[1][static_cast<std::size_t>(window)]);
+    return MaxValue(rises[0][static_cast<std::size_t>(window)], rises[1][static_cast<std::size_t>(window)]);
   };
 
   constexpr float strong = 1, weak = 0.75f, loud = 0.05f;

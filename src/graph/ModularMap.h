@@ -113,6 +113,8 @@ class TModularMap {
 
   /// Whether the pointer is that of a port of the graph. The port itself is not looked at.
   bool HasPort(const TModularIO* port) const;
+  /// In Modules; -1 when it is not there. The module itself is not looked at.
+  std::ptrdiff_t IndexOfModule(const TModularModule* module) const;
   TModularModule* FindModuleByID(std::uint64_t id) const;
   TModularIO* FindPortByID(std::uint64_t id) const { return FindPortsByID(id, 0).first; }
   /// Each is nullptr when no port has that identifier. An ID of 0 is not looked for.
