@@ -183,9 +183,9 @@ std::optional<TCustomWheel::TPointValue> TVectorSlider::ValueAtPoint(int x, int 
 
 int TVectorSlider::GetIncModeStep(int coordinate) {
   const int inherited = Super::GetIncModeStep(coordinate);
-  if (!Has(wwSliderIncMode) || Has(wwFlipOrientation)) return inherited;
+  if (!Has(wwSliderIncMode)) return inherited;
   const TSliderLayout l = GetLayout();
-  const int at = Upright() ? coordinate : Width() - 1 - coordinate;
+  const int at = DragsAcross() ? Width() - 1 - coordinate : coordinate;
   TRectD handle = GetHandleRect(l, TargetPos());
   const double around = (handle.Bottom - handle.Top) * 0.2;
   handle.Top -= around;

@@ -77,11 +77,7 @@ void TNativeVanticPlug::ReportPluginMessage(StringView message) {
 std::int64_t TNativeVanticPlug::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
   switch (id) {
     case PlugMessage::ShowEditor:
-      if (value) {
-        StartUITicks();
-      } else if (!KeepsTicking) {
-        EndUITicks();
-      }
+      value ? StartUITicks() : EndUITicks();
       return 0;
     case PlugMessage::EditorSize:
       if (EditorHandle) {

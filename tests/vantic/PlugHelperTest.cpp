@@ -195,6 +195,11 @@ TEST_F(PlugHelperTest, TicksWhileAnEditorIsShown) {
   Plugs[1]->KeepsTicking = true;
   Plugs[1]->HideEditor();
   tick(*Plugs[1]);
+  Plugs[1]->Control->SetHint(u"Second");
+  Host.Forget();
+  Mouse(Plugs[1]->Form, MouseAction::Move, 20, 20);
+  tick(*Plugs[1]);
+  EXPECT_THAT(Host.Calls("ShowHint"), IsEmpty()) << "nobody asks what the mouse is over";
 }
 
 TEST_F(PlugHelperTest, ThreadsPostMessagesToTheEditor) {
