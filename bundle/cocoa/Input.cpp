@@ -42,11 +42,19 @@ struct WindowDrag {
   QPoint Grip;  // of the pointer in the window
 };
 
+/// Two fingers on a touchpad.
+struct Pinch {
+  std::int64_t Kind = 0;  // that of its BridgeGesture, once it is clear
+  double Scale = 1;
+  double Angle = 0;  // in degrees
+};
+
 struct InputState {
   BridgeHandle Pressed = nullptr;  // gets the mouse until all buttons are up
   std::uint64_t Buttons = 0;
   Click LastClick;
   WindowDrag Dragging;
+  Pinch Fingers;
   std::set<int> KeysDown;
   std::uint64_t Modifiers = 0;           // MouseFlag bits
   bool Seen = false;                     // any event yet
@@ -267,26 +275,44 @@ bool HandleComposed(Window& surface, const QInputMethodEvent& event) {
   return true;
 }
 
+/// Fingers that spread also turn a little, and the other way round: only what they do first in earnest counts.
 bool HandleGesture(Window& surface, const QNativeGestureEvent& event) {
+  constexpr double LeastSpread = 0.05, LeastTurn = 10;
+  Pinch& pinch = State().Fingers;
   BridgeGesture gesture;
+  gesture.Phase = EventPhase::Changed;
+  bool inEarnest = false;
   switch (event.gestureType()) {
     case Qt::BeginNativeGesture:
-      gesture.Phase = EventPhase::Began;
-      break;
+      pinch = {};
+      return true;
     case Qt::EndNativeGesture:
       gesture.Phase = EventPhase::Ended;
+      gesture.Kind = pinch.Kind;
       break;
     case Qt::ZoomNativeGesture:
+      gesture.Kind = BridgeGesture::Zoom;
+      gesture.Magnification = event.value();
+      pinch.Scale += event.value();
+      inEarnest = std::abs(pinch.Scale - 1) >= LeastSpread;
+      break;
     case Qt::RotateNativeGesture:
-      gesture.Phase = EventPhase::Changed;
+      gesture.Kind = BridgeGesture::Rotation;
+      gesture.Value = -event.value();
+      pinch.Angle += event.value();
+      inEarnest = std::abs(pinch.Angle) >= LeastTurn;
       break;
     default:
       return false;
   }
-  gesture.Kind = event.gestureType() == Qt::RotateNativeGesture ? BridgeGesture::Rotation : BridgeGesture::Zoom;
+  if (!pinch.Kind && inEarnest) {
+    pinch.Kind = gesture.Kind;
+    gesture.Phase = EventPhase::Began;
+  }
+  if (!pinch.Kind || gesture.Kind != pinch.Kind) return true;
+  if (gesture.Kind == BridgeGesture::Zoom) gesture.Value = pinch.Scale * BridgeGesture::FullScale;
+  if (gesture.Phase == EventPhase::Ended) pinch.Kind = 0;
   gesture.Flags = State().Modifiers;
-  gesture.Value = event.value();
-  gesture.Magnification = event.value();
   if (surface.Blocked()) return false;
   return MouseTarget(surface, event.position().toPoint())->Send(WindowEvent::Gesture, &gesture) != 0;
 }

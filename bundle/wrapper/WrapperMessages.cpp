@@ -128,6 +128,7 @@ void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64
   switch (id) {
     case PlugMessage::SampleRate:
       if (number < 2) return;
+      position_.Samples = std::llrint(static_cast<double>(position_.Samples) * number / settings_.SampleRate);
       settings_.SampleRate = number;
       if (hosted_) hosted_->SetSampleRate(number);
       return;

@@ -26,10 +26,15 @@ bool ChannelSampleParamText(int kind, bool toText, double& value, String& text) 
     return true;
   }
   if (kind == stPitch) {
-    const String one = TranslateText(u"Cent"), many = TranslateText(u"Cents");
-    // The word alone stands for the middle, but not in "1 cent".
-    const bool hasNumber = std::ranges::any_of(text, [](char16_t c) { return c >= u'0' && c <= u'9'; });
-    const String& unit = hasNumber && FindText(text, many) == StringView::npos ? one : many;
+    const String one = TranslateText(u"Cent");
+    String unit = TranslateText(u"Cents");
+    // The word alone stands for the middle, but not in "1 cent". In some languages each form has letters of its own.
+    if (std::ranges::any_of(text, [](char16_t c) { return c >= u'0' && c <= u'9'; })) {
+      for (const StringView word : {u"Cent", u"Cents", u"cent", u"cents"}) {
+        const String shown = TranslateText(word);
+        if (!shown.empty() && FindText(text, shown) != StringView::npos) unit = shown;
+      }
+    }
     return ParseRangedValueText(text, PitchRange, value, unit, one, -PitchRange, PitchRange);
   }
   if (kind >= stFirstPercent) return ParsePercentText(text, 100, false, value);

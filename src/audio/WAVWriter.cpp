@@ -202,7 +202,7 @@ class Writer {
     const double tempo = sample_.Tempo > 0 ? sample_.Tempo : 120;
     const double beats = std::clamp(std::nearbyint(sample_.BeatsOf(frames, tempo)), 0.0, 0x1p31);
     // Whoever reads only the beats would be frames off.
-    const bool uneven = std::abs(beats * sample_.SampleRate() * 60 / tempo - frames) > 2;
+    const bool uneven = std::abs(std::nearbyint(beats * sample_.SampleRate() * 60 / tempo) - frames) > 2;
     std::uint32_t flags = sample_.IsLoop ? 0 : AcidOneShot;
     if (uneven && !sample_.TempoEstimated) flags |= AcidStretch;
     constexpr std::uint16_t rootNote = 60, unknown = 128, meter = 4;

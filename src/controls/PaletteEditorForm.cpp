@@ -92,7 +92,7 @@ class TPaletteEditorForm::TDefinition {
       reader_.Add<TQuickLabel>(String(selector.Name) + u"Label", [&](TQuickLabel& label) {
         label.SetBounds(left - room - 2, top, room, 24);
         label.SetAlignment(taRightJustify);
-        label.SetOptions(loVCenter | loTransparent | loNoClicks | loNoMoveUp);
+        label.SetOptions(loVCenter | loEndEllipsis | loTransparent | loNoClicks | loNoMoveUp);
         label.SetParentFont(false);
         label.QuickFont()->SetName("P_NormalBold");
         label.QuickFont()->SetColor(LabelColor);

@@ -135,6 +135,8 @@ struct TStereoPeak {
 TStereoPeak PeakFiniteStereo(float* buffer, int frames);
 void PeakMono(const float* buffer, int samples, float& peak);
 bool IsSilent(const float* buffer, int samples, float threshold);
+/// The larger of two values that are not negative.
+inline float MaxValue(float a, float b) { return a > b ? a : b; }
 /// dest = min(source, dest)
 void MinBuffer(const float* source, float* dest, int samples);
 

@@ -28,7 +28,7 @@ void TSynthEditorForm::Create(TEditorOwner& main) {
   Super::Create(nullptr);
   SetControlDispMetrics(this, UnscaledDispMetrics);
   LoadForm(*this, TWPControlForm::Info);
-  TranslateComponent(*this);
+  Translate();
   BuildMenus();
 
   Scene = New<TModularScene>(this);
@@ -63,6 +63,21 @@ void TSynthEditorForm::Destroy() {
   Super::Destroy();
 }
 
+/// The tools grow with their captions, and the panels with them.
+void TSynthEditorForm::Translate() {
+  std::vector<TQuickBtn*> tools(PortTypeBoxes.begin(), PortTypeBoxes.end());
+  tools.push_back(DashboardPresetsBtn);
+  std::vector<int> margins;
+  for (TQuickBtn* tool : tools) margins.push_back(tool->Width() - tool->GetCaptionWidth());
+  TranslateComponent(*this);
+  for (std::size_t i = 0; i < tools.size(); ++i) {
+    const int growth = margins[i] + tools[i]->GetCaptionWidth() - tools[i]->Width();
+    if (growth <= 0) continue;
+    tools[i]->SetWidth(tools[i]->Width() + growth);
+    tools[i]->Parent()->SetWidth(tools[i]->Parent()->Width() + growth);
+  }
+}
+
 // --- Layout
 
 void TSynthEditorForm::Resize() {
@@ -73,7 +88,8 @@ void TSynthEditorForm::Resize() {
 void TSynthEditorForm::Arrange() {
   int right = TopWP->ClientWidth();
   for (TWPControl* panel : {MapContextPanel, DashboardContextPanel}) {
-    panel->SetLeft(TopWP->ClientWidth() - panel->Width());
+    // The options stay in sight in a window that is too narrow for all.
+    panel->SetLeft(std::max(TopWP->ClientWidth() - panel->Width(), MainSelector->Left()));
     if (panel->Visible()) right = std::min(right, panel->Left());
   }
   MenuBtn->SetLeft(DispMetrics().ScaleFloor(2));

@@ -88,6 +88,8 @@ class TSynthEditorForm : public TWPControlForm {
   void Run(TEditorCommand command);
 
  private:
+  void Translate();
+
   // Pages
   void SelectorChanged(TObject*) { SheetChanged(); }
   TModularPlugin* DashboardAt(int page) const;

@@ -193,13 +193,13 @@ void TModularScene::SetViewOptions(TViewOptions value, bool notify) {
 
 /// The margins have room for what the outermost boxes have around them, which is as large at every zoom.
 void TModularScene::ComputeContentBounds() {
-  constexpr int margin = 15, usualCaption = 40, mostOfView = 6;  // a sixth at each side
+  constexpr int usualCaption = 40;
   TPoint room{DispMetrics().ScaleFloor(usualCaption), 0};
   for (const auto& [module, box] : boxes_) {
     room = {std::max(room.X, box->Overhang().X), std::max(room.Y, box->Overhang().Y)};
   }
-  const TPoint margins{std::min(room.X, ClientWidth() / mostOfView) + DispMetrics().ScaleFloor(margin),
-                       std::min(room.Y, ClientHeight() / mostOfView) + DispMetrics().ScaleFloor(margin)};
+  const int least = MostMargin(0);
+  const TPoint margins{std::min(room.X + least, MostMargin(ClientWidth())), std::min(room.Y + least, MostMarginY())};
   if (margins != TPoint{MarginX, MarginY}) {
     MarginX = margins.X;
     MarginY = margins.Y;

@@ -134,7 +134,8 @@ class TModularScene : public TPanZoomScene {
   // In pixels of the display
   int PortSize() const { return DispMetrics().ScaleFloor(8); }  // across
   int PortGap() const { return DispMetrics().ScaleFloor(2); }
-  int PortReach() const { return 4 * PortSize(); }  // from where the mouse finds ports and wires
+  int PortReach() const { return 4 * PortSize(); }          // from where the mouse finds ports and wires
+  int MostMarginY() { return MostMargin(ClientHeight()); }  // above and below the content
 
  protected:
   void ComputeContentBounds() override;
@@ -152,6 +153,8 @@ class TModularScene : public TPanZoomScene {
   friend class TMapListener;
   friend class TModuleVisualObject;
 
+  /// A sixth of the view at each side, beside what is always there.
+  int MostMargin(int viewSize) const { return viewSize / 6 + DispMetrics().ScaleFloor(15); }
   TPoint SceneToClient(TScenePoint place) const;
   void AddBox(TModularModule& module);
   void ForgetMap();

@@ -57,7 +57,7 @@ void TModularScene::MouseDown(TMouseButton button, TShiftState shift, int x, int
     figuresLive_ = false;
   } else if (button == mbLeft && !(shift & ssShift) && (shift & (ssDouble | ssAlt)) && OpenEditorAt(shift, point)) {
     return;
-  } else if (button == mbMiddle && dragMode_ == dmNone && Hover().Part == WirePart) {
+  } else if (button == mbMiddle && !(shift & ssAlt) && dragMode_ == dmNone && Hover().Part == WirePart) {
     WireOf(Hover()).Gain = 1;
     Invalidate();
   }

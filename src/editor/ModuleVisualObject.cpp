@@ -95,7 +95,7 @@ void TModuleVisualObject::LayoutCaption(int& left, int& top, TPointF& size) {
   if (captionRect_.Width() > 0) area = Union(area, captionRect_);
   UpdatePanelTexts();
   if (!panel_.empty()) area = Union(area, LayoutPanel(area.Top));
-  overhang_ = {std::max(body.Left - area.Left, area.Right - body.Right), body.Top - area.Top};
+  overhang_ = {std::max(body.Left - area.Left, area.Right - body.Right), body.Top - std::min(area.Top, portsTop_)};
   left = area.Left;
   top = area.Top;
   size = {static_cast<float>(area.Width()), static_cast<float>(area.Height())};
@@ -157,14 +157,18 @@ TRect TModuleVisualObject::LayoutPanel(int bottom) {
 
 /// Inputs on the left, outputs on the right, in columns from top to bottom.
 TRect TModuleVisualObject::LayoutPorts() {
-  const TModularScene& scene = GraphScene();
+  TModularScene& scene = GraphScene();
   const int size = scene.PortSize(), step = size + scene.PortGap(), line = scene.DispMetrics().ScaleFloor(1);
   const int half = size / 2 + line;
   const TRect& body = ItemRect();
   TRect area = body;
+  portsTop_ = body.Top;
   const auto place = [&](std::size_t first, std::size_t count, int left) {
     const TPortGrid grid = ComputePortGrid(static_cast<int>(count));
-    const int top = RoundToInt(Anchor().Y - static_cast<float>(step * (grid.Rows - 1)) * 0.5f) - line;
+    const int centred = RoundToInt(Anchor().Y - static_cast<float>(step * (grid.Rows - 1)) * 0.5f) - line;
+    portsTop_ = std::min(portsTop_, centred - half);
+    // Nobody can scroll to what lies above the margin.
+    const int top = std::max(centred, body.Top - scene.MostMarginY() + half);
     for (std::size_t i = 0; i < count; ++i) {
       const int at = static_cast<int>(i);
       const TPoint anchor{left + at / grid.Rows * step, top + at % grid.Rows * step};

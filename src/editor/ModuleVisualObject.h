@@ -61,6 +61,7 @@ class TModuleVisualObject final : public TSceneItem {
   bool isFaint_ = false;         // it has a problem
   std::vector<TPortScreenPos> ports_;
   std::size_t inputCount_ = 0;
+  int portsTop_ = 0;  // if they had all the room that they need
   TPoint overhang_;
   TRect panelRect_;  // in client pixels, as those of its lines
   std::vector<TPanelLine> panel_;

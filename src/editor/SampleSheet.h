@@ -47,6 +47,8 @@ class TWrapperSmpSheetFrame : public TWPFrame {
   TDropFileSourceEx* DropFileSource = nullptr;
 
   static void Form(FormReader& f);
+  /// Names of wheels that a translation makes too long end with an ellipsis.
+  void FitLabels();
 
   /// Both outlive the sheet, or it is given nullptr.
   void AttachCallback(TPluginFormCallbackIntf* callback);
@@ -62,6 +64,7 @@ class TWrapperSmpSheetFrame : public TWPFrame {
     TSampleField Field;
   };
 
+  void AddLabel(FormReader& f, StringView name, int centre, int top, StringView text);
   void AddEffects(FormReader& f);
   void AddLegacyEffects(FormReader& f);
   void AddStretching(FormReader& f);
@@ -105,6 +108,7 @@ class TWrapperSmpSheetFrame : public TWPFrame {
   TPluginFormCallbackIntf* callback_ = nullptr;  // borrowed
   std::vector<TBound<TVectorWheel>> wheels_;
   std::vector<TBound<TVectorCheckBox>> boxes_;
+  std::vector<TQuickLabel*> labels_;  // below the wheels
   TSave_ChannelSampleParams pending_;
   bool isPending_ = false;
   bool announceNext_ = true;     // the next step of a drag is its first one

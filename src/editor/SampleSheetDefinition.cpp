@@ -48,18 +48,44 @@ void AddPanel(FormReader& f, StringView name, TRect bounds, StringView caption, 
   });
 }
 
-void AddLabel(FormReader& f, StringView name, int centre, int top, StringView text) {
-  f.Add<TQuickLabel>(name, [&](TQuickLabel& label) {
+}  // namespace
+
+void TWrapperSmpSheetFrame::AddLabel(FormReader& f, StringView name, int centre, int top, StringView text) {
+  labels_.push_back(&f.Add<TQuickLabel>(name, [&](TQuickLabel& label) {
     constexpr int width = 60;
     label.SetOptions(loTransparent | loHCenter | loNoClicks);
     label.SetBounds(centre - width / 2, top, width, 11);
     UseFont(label, "P_Tiny2", LabelColor);
     label.QuickFont()->SetAspect(0.75f);
     label.SetCaption(String(text));
-  });
+  }));
 }
 
-}  // namespace
+void TWrapperSmpSheetFrame::FitLabels() {
+  const auto middleOf = [](TQuickLabel& label) { return label.Left() + label.Width() / 2; };
+  const auto widthOf = [](TQuickLabel& label) {
+    int width = 0, height = 0;
+    label.QuickFont()->TextExtent(label.Caption(), width, height);
+    return label.Options() & loEndEllipsis ? std::min(width, label.Width()) : width;
+  };
+  const auto shorten = [&](TQuickLabel& label, int by) {
+    if (by <= 0) return;
+    const int width = widthOf(label) - by;
+    label.SetOptions(label.Options() | loEndEllipsis);
+    label.SetBounds(middleOf(label) - width / 2, label.Top(), width, label.Height());
+  };
+  TQuickLabel* last = nullptr;
+  for (TQuickLabel* label : labels_) {
+    const int middle = middleOf(*label);
+    shorten(*label, widthOf(*label) - 2 * std::min(middle, label->Parent()->Width() - middle));
+    if (last && last->Parent() == label->Parent() && last->Top() == label->Top()) {
+      const int overlap = (widthOf(*last) + widthOf(*label)) / 2 - (middle - middleOf(*last));
+      shorten(*last, overlap);
+      shorten(*label, overlap);
+    }
+    last = label;
+  }
+}
 
 void TWrapperSmpSheetFrame::Form(FormReader& f) {
   auto* sheet = static_cast<TWrapperSmpSheetFrame*>(&f.Root);

@@ -26,6 +26,7 @@ constexpr int VK_HELP = 47;
 void TWrapperPluginForm::Create(TComponent* owner) {
   Super::Create(owner);
   TranslateComponent(*this);
+  SmpSheetFrame->FitLabels();
   UseDefaultDispMetrics(this);
   SetStyle(fsFlat);
   ApplyStyleMetrics(fsFlat);

@@ -120,6 +120,7 @@ class TModularInput : public TModularIO {
 class TModularOutput : public TModularIO {
  public:
   std::uint32_t FramesWritten = 0;  // by the module, in this block
+  float Peaks[2] = {};              // left and right, of the last block
   Relaxed<float> Activity = 0;      // 0 to 1
 
   TModularOutput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0);

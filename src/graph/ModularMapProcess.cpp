@@ -19,12 +19,6 @@ constexpr double WorthHandingOverSeconds = 5e-6;
 /// How often the modules are timed when nobody measures. Where all together are too quick for workers, they never are.
 constexpr std::uint32_t BlocksBetweenTimes = 8;
 
-/// Brings what a block needs of the module's ports into the nearest cache, while another module works.
-void FetchPorts(const TModularModule& module) {
-  for (const TModularInput* input : module.ActiveInputs) __builtin_prefetch(&input->Sources);
-  for (const TModularOutput* output : module.ActiveOutputs) __builtin_prefetch(&output->FramesWritten);
-}
-
 }  // namespace
 
 void TModularMap::Process(std::uint32_t frames) {
@@ -38,9 +32,10 @@ void TModularMap::Process(std::uint32_t frames) {
     blockFrames_ = frames;
     blockDecay_ = static_cast<float>(frames) * meterDecay_;
     if (measuring_) processItem_.Start();
-    CompleteOutputs(*FromNode);
+    for (TModularOutput* output : FromNode->ActiveOutputs) CompleteOutput(*output, FromNode->OutputGain);
+    DecayMeters({.Module = FromNode.get()});
     ProcessLayers();
-    GatherInputs(*ToNode);
+    for (TModularInput* input : ToNode->ActiveInputs) GatherInput(*input);
     EndBlock();
     if (measuring_) processItem_.StopAndCount(frames);
     latencyChanged = std::exchange(latencyChanged_, false);
@@ -55,21 +50,42 @@ void TModularMap::ProcessLayers() {
   timing_ = measuring_ || (busy_ && blocksUntimed_++ % BlocksBetweenTimes == 0);
   const double start = GetPerformanceSeconds();
   busy_ = false;
-  for (MapLayer& layer : layers_) {
-    if (layer.WorthWorkers) {
+  for (std::size_t done = 0; done < layers_.size();) {
+    if (layers_[done].WorthWorkers) {
       busy_ = true;
-      ProcessOnWorkers(layer);
-    } else {
-      for (const Step& step : StepsOf(layer)) {
-        if (&step != &order_.back()) FetchPorts(*std::next(&step)->Module);
-        ProcessModule(*step.Module);
-      }
+      ProcessOnWorkers(layers_[done++]);
+      continue;
     }
-    if (timing_) layer.WorthWorkers = WorthWorkers(layer);
+    // Layers that stay on this thread are one long list.
+    const std::int32_t first = layers_[done].First;
+    while (done < layers_.size() && !layers_[done].WorthWorkers) ++done;
+    const std::size_t end = done < layers_.size() ? layers_[done].First : order_.size();
+    ProcessHere(std::span(order_).subspan(first, end - first));
+  }
+  if (timing_) {
+    for (MapLayer& layer : layers_) layer.WorthWorkers = WorthWorkers(layer);
   }
   const double seconds = GetPerformanceSeconds() - start;
   busy_ = busy_ || seconds >= WorthWorkersSeconds;
   if (measuring_) modulesItem_.Add(seconds);
+}
+
+void TModularMap::ProcessHere(std::span<const Step> steps) {
+  for (std::size_t i = 0; i < steps.size(); ++i) {
+    // The memory of those that come next is fetched while this one works.
+    if (i + 2 < steps.size()) __builtin_prefetch(steps[i + 2].Module);
+    if (i + 1 < steps.size()) {
+      const Step& next = steps[i + 1];
+      __builtin_prefetch(next.Module->ActiveInputs.data());
+      __builtin_prefetch(next.Module->ActiveOutputs.data());
+      next.ForEachInput([](const TModularInput& input) { __builtin_prefetch(&input.Sources); });
+      next.ForEachOutput([](const TModularOutput& output) { __builtin_prefetch(&output.FramesWritten); });
+    }
+    ProcessModule(steps[i]);
+    // Meters wait for the peaks, and what comes next would wait for the meters: they move one module later.
+    if (i > 0) DecayMeters(steps[i - 1]);
+  }
+  if (!steps.empty()) DecayMeters(steps.back());
 }
 
 /// The events of a block are gone with it.
@@ -99,13 +115,14 @@ void TModularMap::ProcessOnWorkers(const MapLayer& layer) {
   try {
     GraphLock::Job job(lock_);
     for (const Step& step : steps) {
-      if (!step.Threaded) ProcessModule(*step.Module);
+      if (!step.Threaded) ProcessModule(step);
     }
     ProcessThreadedModules();
   } catch (...) {
     KeepFailure();
   }
   workerBank_->Wait(workerJob_);
+  for (const Step& step : steps) DecayMeters(step);
   if (workerFailure_) {
     workerFailed_.clear();
     std::rethrow_exception(std::exchange(workerFailure_, nullptr));
@@ -137,7 +154,7 @@ void TModularMap::WorkerProc(void* self, ThreadSlot*) {
 /// On every thread of a layer at once: each module is taken by the thread that counts down to it.
 void TModularMap::ProcessThreadedModules() {
   for (std::int32_t i; (i = --workRemaining_) >= 0;) {
-    if (workList_[i].Threaded) ProcessModule(*workList_[i].Module);
+    if (workList_[i].Threaded) ProcessModule(workList_[i]);
   }
 }
 
@@ -145,29 +162,28 @@ void TModularMap::KeepFailure() {
   if (!workerFailed_.test_and_set()) workerFailure_ = std::current_exception();
 }
 
-MESHLO_INLINE void TModularMap::ProcessModule(TModularModule& module) {
+MESHLO_INLINE void TModularMap::ProcessModule(Step step) {
+  TModularModule& module = *step.Module;
   const double start = timing_ ? GetPerformanceSeconds() : 0;
-  GatherInputs(module);
-  for (TModularOutput* output : module.ActiveOutputs) output->FramesWritten = 0;
+  step.ForEachInput([this](TModularInput& input) { GatherInput(input); });
+  step.ForEachOutput([](TModularOutput& output) { output.FramesWritten = 0; });
   module.Process(blockFrames_);
-  CompleteOutputs(module);
+  step.ForEachOutput([&](TModularOutput& output) { CompleteOutput(output, module.OutputGain); });
   if (!timing_) return;
   const double seconds = GetPerformanceSeconds() - start;
   module.perfItem_->Add(seconds);
   module.blockSeconds_ += (seconds - module.blockSeconds_) / 2;
 }
 
-MESHLO_INLINE void TModularMap::GatherInputs(const TModularModule& module) {
-  for (TModularInput* input : module.ActiveInputs) {
-    const TModularConnection* const wire = input->loneWire_;
-    if (wire && wire->IsPlain() && !input->lastFrame_) {
-      // As it is: nothing has to be copied. Whoever reads what was just written waits, and it seldom changes.
-      if (input->samples_ != wire->Output->samples_) input->samples_ = wire->Output->samples_;
-    } else if (input->IOType == PortType::Audio) {
-      MixSources(*input);
-    } else {
-      GatherEvents(*input);
-    }
+MESHLO_INLINE void TModularMap::GatherInput(TModularInput& input) {
+  const TModularConnection* const wire = input.loneWire_;
+  if (wire && wire->IsPlain() && !input.lastFrame_) {
+    // As it is: nothing has to be copied. Whoever reads what was just written waits, and it seldom changes.
+    if (input.samples_ != wire->Output->samples_) input.samples_ = wire->Output->samples_;
+  } else if (input.IOType == PortType::Audio) {
+    MixSources(input);
+  } else {
+    GatherEvents(input);
   }
 }
 
@@ -233,37 +249,33 @@ void TModularMap::MixDelayed(TModularConnection& connection, GainRamp gain, Inpu
   }
 }
 
-/// What the module wrote becomes what others hear, and moves its meters.
-MESHLO_INLINE void TModularMap::CompleteOutputs(TModularModule& module) const {
-  TStereoPeak peak{};
-  for (TModularOutput* output : module.ActiveOutputs) {
-    float level = 0;
-    if (output->IOType == PortType::Audio) {
-      const auto [left, right] = CompleteSamples(*output, module.OutputGain);
-      peak = {std::max(peak.Left, left), std::max(peak.Right, right)};
-      const float below = 1 - std::min(std::max(left, right), 1.0f);
-      level = 1 - below * below * below;
-    } else {
-      output->Events.Swap();
-    }
-    output->Activity = std::max(level, output->Activity - blockDecay_);
-  }
-  module.PeakLeft = peak.Left;
-  module.PeakRight = peak.Right;
-}
-
-MESHLO_INLINE TStereoPeak TModularMap::CompleteSamples(TModularOutput& output, float gain) const {
+/// What the module wrote becomes what others hear.
+MESHLO_INLINE void TModularMap::CompleteOutput(TModularOutput& output, float gain) const {
+  if (output.IOType != PortType::Audio) return output.Events.Swap();
   const std::uint32_t written = output.FramesWritten;
   float* const samples = output.samples_;
   if (gain != 1) CopyMonoGain(samples, samples, static_cast<int>(2 * written), gain);
   // One value that is not finite would silence the reverbs and filters behind it for good.
-  const TStereoPeak peak = PeakFiniteStereo(samples, static_cast<int>(written));
+  const auto [left, right] = PeakFiniteStereo(samples, static_cast<int>(written));
+  output.Peaks[0] = left;
+  output.Peaks[1] = right;
   // Silence after what was written, so that nobody reads the previous block.
   if (written < blockFrames_) std::fill(samples + 2 * written, samples + 2 * blockFrames_, 0.0f);
   std::copy_n(samples + 2 * blockFrames_ - 2, 2, output.lastFrame_.begin());
   const bool delayed = output.longestDelay_ > 0 && output.history_.Length() >= blockFrames_;
   if (delayed) output.history_.Write(samples, blockFrames_);
-  return peak;
+}
+
+MESHLO_INLINE void TModularMap::DecayMeters(const Step& step) const {
+  float left = 0, right = 0;
+  step.ForEachOutput([&](TModularOutput& output) {
+    left = std::max(left, output.Peaks[0]);
+    right = std::max(right, output.Peaks[1]);
+    const float below = 1 - std::min(std::max(output.Peaks[0], output.Peaks[1]), 1.0f);
+    output.Activity = std::max(1 - below * below * below, output.Activity - blockDecay_);
+  });
+  step.Module->PeakLeft = left;
+  step.Module->PeakRight = right;
 }
 
 void TModularMap::ComputeCPUFigures(double seconds) {

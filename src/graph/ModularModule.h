@@ -103,7 +103,7 @@ class TModularModule {
 
   /// The host's sequencer tick, for modules that want it. Holds the graph lock.
   virtual void Tick() {}
-  /// One block. Audio thread or a worker, under the graph lock.
+  /// One block, in which the ports stay. Audio thread or a worker, under the graph lock.
   virtual void Process(std::uint32_t) {}
   /// All modules have run. Audio thread, under the graph lock.
   virtual void EndBlock() {}

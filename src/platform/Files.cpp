@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <set>
 
+#include "platform/Lines.h"
 #include "platform/StringList.h"
 #include "platform/WideText.h"
 #include "runtime/DiskName.h"
@@ -134,7 +135,7 @@ struct FolderScan {
 
   bool Wanted(const String& name) const {
     const String extension = UpperCase(WideExtractFileExt(name));
-    return Extensions.empty() || std::find(Extensions.begin(), Extensions.end(), extension) != Extensions.end();
+    return Extensions.empty() || IndexOfStr(extension, Extensions) >= 0;
   }
 
   /// `prefix` is the folder's path from the top one.

@@ -24,8 +24,8 @@ constexpr std::uint32_t DatabasePath = 1022, ArchivePath = 1038;
 
 TPluginScanner* programScanner = nullptr;  // stays when the process ends, as the formats do
 
-/// Links in the search folders may lead to one file in several ways. The first that is asked about stands for all of its
-/// format: a library may serve several.
+/// Links in the search folders may lead to one file in several ways. The first that is asked about stands for all of
+/// its format: a library may serve several.
 class OtherWays {
  public:
   bool Contain(const TPluginFileInfo& file) {

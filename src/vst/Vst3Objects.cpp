@@ -99,11 +99,12 @@ tresult TVST3AttributeList::setString(const char* id, const TChar* string) {
   return Set(id, string ? String(string) : String());
 }
 
+/// Without a terminating zero when the text fills the buffer: plug-ins ask for as many characters as they know of.
 tresult TVST3AttributeList::getString(const char* id, TChar* string, std::uint32_t sizeInBytes) {
-  const std::size_t capacity = sizeInBytes / sizeof(TChar);
-  CopyText(string, capacity, {});
+  const std::size_t capacity = string ? sizeInBytes / sizeof(TChar) : 0;
+  std::fill_n(string, capacity, u'\0');
   const String* text = Find<String>(id);
-  if (text) CopyText(string, capacity, *text);
+  if (text) std::copy_n(text->data(), std::min(text->size(), capacity), string);
   return text ? kResultOk : kResultFalse;
 }
 

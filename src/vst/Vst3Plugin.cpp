@@ -311,7 +311,7 @@ void TVST3Plugin::UpdateProcessor() {
   UpdateEventBuses(true);
   UpdateEventBuses(false);
   UpdateMidiMapping();
-  UpdateLatency(false);
+  if (!wasActive) UpdateLatency(true);  // others are asked when they are active again
   TakesNotes = true;
   const auto processes = [&](std::int32_t size) {
     return GuardedCall([&] { return processor_->canProcessSampleSize(size); }) == kResultOk;

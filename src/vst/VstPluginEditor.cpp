@@ -1,5 +1,6 @@
 #include "vst/VstPluginEditor.h"
 
+#include "platform/Clock.h"
 #include "vst/VstPlugin.h"
 
 namespace meshlo {
@@ -13,6 +14,8 @@ constexpr int ProvisionalWidth = 400;
 constexpr int ProvisionalHeight = 300;
 /// Most editors draw and handle their events only when they are called.
 constexpr int IdleInterval = 25;  // milliseconds
+/// Some draw first in a thread of their own, and end the process when they are closed meanwhile.
+constexpr double FirstDrawing = 0.1;  // seconds
 
 }  // namespace
 
@@ -29,6 +32,7 @@ void TVSTPluginEditor::Open(int kind, TViewHandle parent, int x, int y) {
   try {
     plugin_.Dispatch(effEditOpen, 0, 0, panel_.Id());
     IsOpen = true;
+    openedAt_ = GetPerformanceSeconds();
     UpdateScale();
     plugin_.Dispatch(effSetEditKnobMode, 0, kLinearMode);
   } catch (const EForeignCode& error) {
@@ -62,6 +66,8 @@ void TVSTPluginEditor::Close() {
   StopTimer();
   if (IsOpen) {
     IsOpen = false;
+    const double rest = openedAt_ + FirstDrawing - GetPerformanceSeconds();
+    if (rest > 0) Sleep(static_cast<std::uint32_t>(rest * 1000) + 1);
     try {
       plugin_.Dispatch(effEditClose);
     } catch (const EForeignCode& error) {

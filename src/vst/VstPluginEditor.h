@@ -29,6 +29,7 @@ class TVSTPluginEditor final : public TBaseAudioPluginEditor {
   TVSTPlugin& plugin_;
   TVSTPanel panel_;
   BridgeHandle timer_ = nullptr;
+  double openedAt_ = 0;  // as GetPerformanceSeconds counts
 };
 
 }  // namespace meshlo

@@ -4,12 +4,16 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <map>
 
 #include "audio/ChannelSampleText.h"
 #include "audio/Samples.h"
 #include "audio/Tones.h"
 #include "audio/WAVWriter.h"
 #include "bindings/SignalLibrary.h"
+#include "bindings/abi/Translator.h"
+#include "runtime/Scope.h"
+#include "settings/TranslationInstance.h"
 #include "support/Fuzz.h"
 #include "support/TemporaryFolder.h"
 
@@ -318,4 +322,22 @@ TEST(ChannelSampleText, ReadsWhatItWrites) {
   EXPECT_FALSE(ChannelSampleParamText(9, true, number, text));
   EXPECT_FALSE(ChannelSampleParamText(0, false, number, text));
   EXPECT_EQ(text, u"x");
+}
+
+TEST(ChannelSampleText, ReadsTheUnitAsATranslationShowsIt) {
+  class Russian final : public ITranslator {
+    void Translate(const char* text, char* buffer, std::int32_t size) override {
+      const std::map<std::string_view, const char*> words{
+          {"cent", "цент"}, {"cents", "центов"}, {"Cent", "Цент"}, {"Cents", "Центы"}, {"%d %s", "%d %s"}};
+      std::snprintf(buffer, static_cast<std::size_t>(size), "%s", words.at(text));
+    }
+  } russian;
+  DefaultInstance().SetHostTranslator(u"default", &russian);
+  const AtExit restore([] { DefaultInstance().SetHostTranslator(u"default", nullptr); });
+  for (const int cents : {-1, 0, 1, 600}) {
+    String text = PitchCentsText(cents);
+    double value = -1;
+    EXPECT_TRUE(ChannelSampleParamText(1, false, value, text));
+    EXPECT_NEAR(value, (cents + 1200) / 2400.0, 1e-9) << ToUtf8(text);
+  }
 }

@@ -172,6 +172,12 @@ TEST_F(WAVFile, WritesWhatOtherProgramsNeed) {
   EXPECT_EQ(tempo(), std::tuple(5, 7, 100.0f)) << "there are 6.67 beats";
   sample.TempoEstimated = sample.IsLoop = true;
   EXPECT_EQ(tempo(), std::tuple(0, 7, 0.0f));
+  sample.TempoEstimated = false;
+  const auto endOfBeats = [&](double frame) { sample.Tempo = 8 * 60 * 44100 / frame; };
+  endOfBeats(4 * 44100 + 2.4);
+  EXPECT_EQ(std::get<0>(tempo()), 0) << "two frames off, which nobody hears";
+  endOfBeats(4 * 44100 + 2.6);
+  EXPECT_EQ(std::get<0>(tempo()), 4);
 }
 
 TEST_F(WAVFile, WritesPartsOfAFile) {

@@ -1,5 +1,9 @@
 #include <malloc.h>
 
+#include <QGuiApplication>
+#include <QNativeGestureEvent>
+#include <QPointingDevice>
+#include <QWindow>
 #include <random>
 #include <span>
 
@@ -139,6 +143,47 @@ TEST_F(CocoaWindow, FollowsTheMouseUntilTheRelease) {
   send(MouseAction::Up, 20, 30);
   EXPECT_EQ(send(MouseAction::Move, 60, 60), (TPoint{104, 102}));
   EXPECT_EQ(events.Count(WindowEvent::DragEnded), 1);
+}
+
+TEST_F(CocoaWindow, TellsOfWhatTwoFingersDoFirstInEarnest) {
+  TestWindow window(app_, {100, 100, 300, 300});
+  window.Show();
+  EventLog events(window.Window);
+  std::vector<BridgeGesture> gestures;
+  events.Then = [&](TEventData& event) {
+    if (event.Kind == WindowEvent::Gesture) gestures.push_back(event.As<BridgeGesture>());
+  };
+  const auto send = [&](Qt::NativeGestureType type, double value = 0) {
+    const QPointF at(20, 30);
+    QNativeGestureEvent event(type, QPointingDevice::primaryPointingDevice(), 2, at, at, at, value, {});
+    for (QWindow* surface : QGuiApplication::topLevelWindows()) QCoreApplication::sendEvent(surface, &event);
+  };
+  const auto expect = [&](std::int64_t kind, std::initializer_list<double> values) {
+    ASSERT_EQ(gestures.size(), values.size());
+    for (std::size_t i = 0; i < gestures.size(); ++i) {
+      EXPECT_EQ(gestures[i].Kind, kind);
+      EXPECT_NEAR(gestures[i].Value, values.begin()[i], 1e-6);
+      EXPECT_EQ(gestures[i].Phase, i == 0                     ? EventPhase::Began
+                                   : i + 1 == gestures.size() ? EventPhase::Ended
+                                                              : EventPhase::Changed);
+    }
+    gestures.clear();
+  };
+  send(Qt::BeginNativeGesture);
+  for (const double step : {0.03, 0.04, 0.43}) {
+    send(Qt::RotateNativeGesture, 4);
+    send(Qt::ZoomNativeGesture, step);
+  }
+  send(Qt::EndNativeGesture);
+  expect(BridgeGesture::Zoom, {1070, 1500, 1500});
+
+  send(Qt::BeginNativeGesture);
+  for (const double step : {8, 8, 5}) {
+    send(Qt::RotateNativeGesture, step);
+    send(Qt::ZoomNativeGesture, -0.02);
+  }
+  send(Qt::EndNativeGesture);
+  expect(BridgeGesture::Rotation, {-8, -5, 0});
 }
 
 TEST_F(CocoaWindow, StartsTranslucentContentClear) {

@@ -3,13 +3,16 @@
 #include <filesystem>
 
 #include "bindings/BridgeObjects.h"
+#include "bindings/abi/Translator.h"
 #include "controls/DropSourceEx.h"
 #include "editor/HeadlessEditor.h"
 #include "editor/ModuleVisualObject.h"
 #include "editor/WindowEditor.h"
 #include "modules/ModularPlugin.h"
 #include "platform/Files.h"
+#include "runtime/Scope.h"
 #include "runtime/Streams.h"
+#include "settings/TranslationInstance.h"
 #include "support/GraphModules.h"
 #include "support/HomeFolder.h"
 #include "support/ModuleOwner.h"
@@ -400,6 +403,25 @@ TEST_F(EditorForm, WithoutADisplayTheHostsNotesPassAboveTheModulesInFront) {
   std::vector<float> heights;
   for (TestModule* module : modules) heights.push_back(editor.GetPosition(*module).Y);
   EXPECT_THAT(heights, ElementsAre(85, 85, 40, 40));
+}
+
+TEST_F(EditorForm, HasRoomForLongerTranslations) {
+  class Doubled final : public ITranslator {
+    void Translate(const char* text, char* buffer, std::int32_t size) override {
+      std::snprintf(buffer, static_cast<std::size_t>(size), "%s%s", text, text);
+    }
+  } doubled;
+  const auto margins = [](TSynthEditorForm& form) {
+    std::vector<int> widths{form.MinimapBtn->Left()};
+    for (TVectorCheckBox* box : form.PortTypeBoxes) widths.push_back(box->Width() - box->GetCaptionWidth());
+    widths.push_back(form.DashboardPresetsBtn->Width() - form.DashboardPresetsBtn->GetCaptionWidth());
+    return widths;
+  };
+  DefaultInstance().SetHostTranslator(u"default", &doubled);
+  const AtExit restore([] { DefaultInstance().SetHostTranslator(u"default", nullptr); });
+  TWindowEditor translated(*main_);
+  ASSERT_EQ(translated.Form().PortTypeBoxes[0]->Caption(), u"AudioAudio");
+  EXPECT_EQ(margins(translated.Form()), margins(*form_));
 }
 
 /// For people to look at.

@@ -108,6 +108,15 @@ TEST_F(GraphScene, FollowsTheGraph) {
   Settle();
 }
 
+TEST_F(GraphScene, ScrollsToEachOfManyPorts) {
+  TestModule& mixer = AddModule(u"Mixer", 0, 0, 250);
+  ASSERT_GT(At(mixer.In(249)).Y - At(mixer.In(0)).Y, scene_->ClientHeight() / 2);
+  scene_->ScrollToXY(0, 0);
+  EXPECT_GE(At(mixer.In(0)).Y, scene_->PortSize() / 2);
+  scene_->ScrollToXY(0, MaxInt);
+  for (const auto& port : mixer.AllInputs) EXPECT_LT(At(*port).Y, scene_->ClientHeight());
+}
+
 TEST_F(GraphScene, NewModulesStandApart) {
   std::vector<TPoint> places;
   for (int i = 0; i < 8; ++i) {
@@ -272,6 +281,13 @@ TEST_F(GraphScene, TheMouseSetsGainAndMute) {
   Mouse(Form, MouseAction::Up, at.X, at.Y - 140);
   EXPECT_FLOAT_EQ(wire.Gain, 1.7f);
   Click(Form, at.X, at.Y, 0, MouseFlag::Option);
+  EXPECT_EQ(wire.Gain, 1);
+  wire.Gain = 0.5f;
+  for (const std::uint64_t zooms : {MouseFlag::Option, MouseFlag::Command}) {
+    Click(Form, at.X, at.Y, 2, zooms);
+    EXPECT_EQ(wire.Gain, 0.5f) << zooms;
+  }
+  Click(Form, at.X, at.Y, 2);
   EXPECT_EQ(wire.Gain, 1);
 
   Click(Form, at.X, at.Y, 1);
@@ -460,7 +476,7 @@ class PluginScene : public GraphScene {
   void Open(TModularPlugin& module) { module.ShowEditor(EditorMode::Show); }
   void Close(TModularPlugin& module, bool keepWindow) {
     if (keepWindow) {
-      module.FormCallback().RememberPosition();
+      module.FormCallback().RememberEditorPosition();
     } else {
       module.ShowEditor(EditorMode::Hide);
     }

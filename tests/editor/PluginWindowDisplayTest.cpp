@@ -90,3 +90,14 @@ TEST_F(InstalledPluginWindow, ShowsEditorsOfBothFormats) {
   graph_.Map.RemoveModule(&vst2);
   EXPECT_TRUE(Windows().empty());
 }
+
+TEST_F(InstalledPluginWindow, ClosesWhileItsEditorDrawsForTheFirstTime) {
+  TModularPlugin& module = Add(PluginKind::Vst2Effect, u"/usr/lib/vst/lsp-plugins/compressor-stereo.so");
+  for (int i = 0; i < 10; ++i) {
+    module.ShowEditor(EditorMode::Show);
+    ASSERT_EQ(Windows().size(), 1u);
+    RunFor(std::chrono::milliseconds(10));
+    Windows().front()->Close();
+  }
+  graph_.Map.RemoveModule(&module);
+}

@@ -65,6 +65,18 @@ TEST_P(SampleSheet, DrawThePicturesForPeople) {
   Save("sample-sheet-legacy", 558, 306);
 }
 
+TEST_P(SampleSheet, ShortensNamesThatWouldRunIntoEachOther) {
+  TQuickLabel &start = *Find<TQuickLabel>(u"SmpStartLabel"), &length = *Find<TQuickLabel>(u"SmpEndLabel");
+  sheet_->FitLabels();
+  EXPECT_FALSE((start.Options() | length.Options()) & loEndEllipsis) << "as they are written";
+  start.SetCaption(u"SAMPLE BEGINNING");
+  sheet_->FitLabels();
+  int width = 0, height = 0;
+  length.QuickFont()->TextExtent(length.Caption(), width, height);
+  EXPECT_GE(start.Left(), 0);
+  EXPECT_LE(start.Left() + start.Width(), length.Left() + (length.Width() - width) / 2);
+}
+
 TEST_P(SampleSheet, ShowsAndChangesTheSettings) {
   sheet_->AttachCallback(&module_);
   EXPECT_FALSE(sheet_->RemoveBtn->Enabled());

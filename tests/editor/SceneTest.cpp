@@ -93,6 +93,78 @@ TEST_F(Scenes, ZoomKeepsThePointUnderTheMouse) {
   EXPECT_EQ(scene_->ZoomX(), 10);
 }
 
+TEST_F(Scenes, TheMouseZoomsEachAxisByItself) {
+  const TPoint at = At(*first_);
+  const auto zoomBy = [&](auto zoom) {
+    scene_->SetZoom(4, 4);
+    zoom();
+    return TPointF{scene_->ZoomX() / 4, scene_->ZoomY() / 4};
+  };
+  const struct {
+    TShiftState Shift;
+    std::uint64_t Flags;
+    bool X, Y;
+  } cases[] = {{ssCtrl, MouseFlag::Command, false, true},
+               {ssAlt, MouseFlag::Option, true, false},
+               {ssCtrl | ssAlt, MouseFlag::Command | MouseFlag::Option, true, true}};
+  for (const auto& c : cases) {
+    const TPointF dragged = zoomBy([&] {
+      Mouse(Form, MouseAction::Move, at.X, at.Y, 0, c.Flags);
+      Mouse(Form, MouseAction::Down, at.X, at.Y, 2, c.Flags | MouseFlag::Middle);
+      Mouse(Form, MouseAction::Move, at.X - 30, at.Y - 40, 2, c.Flags | MouseFlag::Middle);
+      Mouse(Form, MouseAction::Up, at.X - 30, at.Y - 40, 2, c.Flags);
+    });
+    const bool both = c.X && c.Y;  // the whole way counts for each
+    EXPECT_NEAR(dragged.X, c.X ? both ? 1.25 : 1.15 : 1, 1e-4) << c.Shift;
+    EXPECT_NEAR(dragged.Y, c.Y ? both ? 1.25 : 1.2 : 1, 1e-4) << c.Shift;
+    if (both) continue;  // with the wheel that is Shift
+    const TPointF turned = zoomBy([&] { scene_->DoMouseWheel(c.Shift, -120, scene_->ClientToScreen(at)); });
+    EXPECT_NEAR(turned.X, c.X ? 0.9 : 1, 1e-4) << c.Shift;
+    EXPECT_NEAR(turned.Y, c.Y ? 0.9 : 1, 1e-4) << c.Shift;
+  }
+  const TPointF turned = zoomBy([&] { scene_->DoMouseWheel(ssShift, 120, scene_->ClientToScreen(at)); });
+  EXPECT_NEAR(turned.X, 1.1, 1e-4);
+  EXPECT_NEAR(turned.Y, 1.1, 1e-4);
+}
+
+TEST_F(Scenes, TwoFingersZoomAtTheMouse) {
+  scene_->SetZoom(4, 4);
+  const TPointF at = first_->Anchor();
+  TGestureEventInfo info;
+  info.GestureID = GestureZoom;
+  info.Location = scene_->ClientToScreen(At(*first_));
+  for (const int distance : {210, 240, 230, 230}) {
+    info.Flags = distance == 210 ? gfBegin : 0;
+    info.Distance = distance;
+    bool handled = false;
+    Form->HandleGestureEvent(handled, info);
+    EXPECT_TRUE(handled);
+  }
+  EXPECT_NEAR(scene_->ZoomX(), 4 * 1.15 * 0.95, 1e-4);
+  EXPECT_NEAR(scene_->ZoomY(), 4 * 1.15 * 0.95, 1e-4);
+  EXPECT_NEAR(first_->Anchor().X, at.X, 1);
+}
+
+TEST_F(Scenes, TheRightButtonZoomsToARectangle) {
+  const TRectF before = scene_->VisibleSceneRect();
+  const auto draw = [&](TPoint from, TPoint to) {
+    Mouse(Form, MouseAction::Move, from.X, from.Y, 0, MouseFlag::Command);
+    Mouse(Form, MouseAction::Down, from.X, from.Y, 1, MouseFlag::Command | MouseFlag::Right);
+    Mouse(Form, MouseAction::Move, to.X, to.Y, 1, MouseFlag::Command | MouseFlag::Right);
+    Mouse(Form, MouseAction::Up, to.X, to.Y, 1, MouseFlag::Command);
+    Settle();
+  };
+  const TRectF wanted = scene_->ClientRectToScene({60, 20, 160, 70});
+  draw({160, 70}, {60, 20});
+  const TRectF shown = scene_->VisibleSceneRect();
+  EXPECT_NEAR(shown.Left, wanted.Left, 1);
+  EXPECT_NEAR(shown.Top, wanted.Top, 1);
+  EXPECT_NEAR(shown.Right, wanted.Right, 1);
+  EXPECT_NEAR(shown.Bottom, wanted.Bottom, 1);
+  draw({100, 100}, {108, 140});
+  EXPECT_NEAR(scene_->VisibleSceneRect().Right, before.Right, 1) << "a small one goes back";
+}
+
 TEST_F(Scenes, ShowAllAndGoBack) {
   scene_->ToggleZoomAll(true);
   const TRectF all = scene_->VisibleSceneRect();
@@ -135,6 +207,34 @@ TEST_F(Scenes, TheMinimapShowsAndMovesTheView) {
   PaintHostToDIB(Host, *image, 0, 0);
   std::filesystem::create_directories(BinDir() + "/pictures");
   image->SaveToFile(ToUtf16(BinDir() + "/pictures/scene.png"));
+}
+
+TEST_F(Scenes, TheMinimapIsMovedAndResizedByHand) {
+  TMinimap& map = *scene_->Minimap();
+  scene_->ZoomAt(first_->Anchor(), {6, 6});
+  Settle();
+  const auto drag = [&](TPoint inMap, TPoint by) {
+    const TPoint from{map.Left() + inMap.X, map.Top() + inMap.Y};
+    Mouse(Form, MouseAction::Move, from.X, from.Y);
+    DragTo(from, {from.X + by.X, from.Y + by.Y});
+  };
+  const TRect docked = map.BoundsRect();
+  const TPoint inside{map.Width() - 30, map.Height() / 2};
+  drag(inside, {-50, -40});
+  EXPECT_EQ(map.BoundsRect(), docked.Moved(-50, -40));
+  EXPECT_EQ(map.Corner(), TMinimapCorner::Free);
+  drag(inside, {44, 36});
+  EXPECT_EQ(map.BoundsRect(), docked) << "near a corner it goes there";
+  EXPECT_EQ(map.Corner(), TMinimapCorner::BottomRight);
+
+  drag({3, map.Height() - 3}, {-20, 0});
+  EXPECT_EQ(map.BoundsRect(), (TRect{docked.Left - 20, docked.Top, docked.Right, docked.Bottom}));
+  EXPECT_EQ(map.SizeMode(), TMinimapSize::ByHand);
+  drag({3, map.Height() - 3}, {150, 0});
+  EXPECT_EQ(map.Width(), 64) << "not smaller";
+  EXPECT_EQ(map.Left() + map.Width(), docked.Right);
+  map.Command(mcNextSize);
+  EXPECT_EQ(map.SizeMode(), TMinimapSize::Tiny);
 }
 
 TEST_F(Scenes, ViewsAreKeptInProjects) {

@@ -217,6 +217,19 @@ TEST(ModularMap, GlidesToWhatIsLeftOfAnInputThatLosesAWire) {
   }
 }
 
+TEST(ModularMap, HearsNothingOfWhatWasThereBeforeAnInputWasSwitchedOff) {
+  TestGraph graph;
+  TestModule& copy = graph.Add();
+  graph.HostIn().ConnectTo(&copy.In());
+  copy.Out().ConnectTo(&graph.HostOut());
+  for (int i = 0; i < 2; ++i) graph.Process({8, 8, 8, 8});
+  for (const bool enabled : {false, true}) {
+    copy.In().SetEnabled(enabled);
+    copy.UpdateIOActive(&copy.In());
+    EXPECT_THAT(graph.Process({0, 0, 0, 0}), Each(0)) << enabled;
+  }
+}
+
 TEST(ModularMap, MixesToTheSameSumHoweverItWasWired) {
   std::array<std::size_t, 3> order{0, 1, 2};
   do {

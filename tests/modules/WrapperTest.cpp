@@ -135,6 +135,10 @@ TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
   plugin->Process(inputs, outputs, 441);
   EXPECT_NEAR(ask(), day, 1e-6);
   EXPECT_EQ(time.samplePos, day * 44100);
+  plugin->SetSampleRate(88200);
+  plugin->Process(inputs, outputs, 441);
+  ask();
+  EXPECT_EQ(time.samplePos, day * 88200) << "at the same place in the song";
 }
 
 TEST_F(Wrapper, HandsLongBlocksOverInEqualPieces) {

@@ -27,6 +27,8 @@ class Vst3Host : public testing::Test {
     std::vector<int> Commands;
     std::int32_t MuteSolo = 3;
     double Quarters = 0;
+    int Latencies = 0;
+    void LatencyChanged() override { ++Latencies; }
     void GetTimeInfo(std::uint32_t, TTimeInfo& info) override { info.Position = Quarters; }
     void OutputMidiMessage(std::uint32_t message, bool, int) override { Midi.push_back(message); }
     bool GetParamMenu(int, int item, TParamMenuLine& line) override {
@@ -166,6 +168,16 @@ TEST_F(Vst3Host, LearnsTheLatencyWhenItActivates) {
   EXPECT_THAT(probe_->Calls, testing::IsEmpty()) << "again and again";
 }
 
+TEST_F(Vst3Host, TellsOfTheLatencyThatComesWithOtherBuses) {
+  plugin_->SetActive(true);
+  probe_->HasLatencyNow = true;
+  probe_->Latency = 64;
+  probe_->Handler->restartComponent(vst3::kIoChanged | vst3::kLatencyChanged);
+  plugin_->Idle();
+  EXPECT_EQ(plugin_->Latency, 64);
+  EXPECT_EQ(host_.Latencies, 1);
+}
+
 TEST_F(Vst3Host, TellsTheMusicalTimeOfNotes) {
   plugin_->NoteOn({.FrameOffset = 441});
   host_.Quarters = 20;  // by other tempos
@@ -302,6 +314,19 @@ TEST_F(Vst3Host, TellsAndChangesTheMixerChannel) {
   EXPECT_EQ(channel->getContextInfoValue(number, "color"), vst3::kResultOk);
   EXPECT_EQ(number, 0x332211);
   EXPECT_EQ(probe_->ChannelColour, 0x112233);  // VST 3 turns it round
+}
+
+TEST(Vst3AttributeList, GivesAsMuchOfATextAsThereIsRoomFor) {
+  const auto list = MakeHostObject<TVST3AttributeList>();
+  list->setString("text", u"Bass");
+  const auto read = [&](std::uint32_t characters) {
+    String buffer(6, u'?');
+    list->getString("text", buffer.data(), characters * sizeof(vst3::TChar));
+    return buffer;
+  };
+  EXPECT_EQ(read(3), u"Bas???");
+  EXPECT_EQ(read(4), u"Bass??");
+  EXPECT_EQ(read(6), String(u"Bass\0\0", 6));
 }
 
 TEST_F(Vst3Host, ACrashWhileProcessingIsTheLastCall) {

@@ -280,10 +280,11 @@ static_assert(offsetof(BridgeKey, Repeated) == 32);
 
 struct BridgeGesture {
   static constexpr std::int64_t Zoom = 2, Rotation = 3;
+  static constexpr double FullScale = 1000;
   std::int64_t Kind = Zoom;
   std::uint64_t Flags = 0;
-  double Value = 0;
-  double Magnification = 0;
+  double Value = 0;          // how far the fingers have spread, from FullScale; or by how many degrees they turned left
+  double Magnification = 0;  // since the last event: 1 for twice as far
   std::uint64_t Reserved[2] = {};
   std::int32_t Phase = EventPhase::None;
   std::int32_t Reserved2 = 0;

@@ -88,7 +88,7 @@ struct Component final : Object<IComponent, IAudioProcessor> {
   }
   tresult getBusArrangement(std::int32_t, std::int32_t, SpeakerArrangement&) override { return kNotImplemented; }
   tresult canProcessSampleSize(std::int32_t size) override { return size == kSample32 ? kResultOk : kResultFalse; }
-  std::uint32_t getLatencySamples() override { return Latency; }
+  std::uint32_t getLatencySamples() override { return probe.HasLatencyNow ? probe.Latency : Latency; }
   tresult setupProcessing(ProcessSetup&) override { return Called("set up"); }
   tresult setProcessing(TBool) override { return kNotImplemented; }
   tresult process(ProcessData& data) override;

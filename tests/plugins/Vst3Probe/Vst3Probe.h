@@ -15,6 +15,7 @@ struct Vst3Probe {
   enum Fault { None, Crash, Refusal } GetState = None, SetState = None;  // of the component
   double MissingLevel = -1;                 // whose state is refused, as that of a sampler without its disk
   std::uint32_t Latency = 0;                // that it has from its next activation on
+  bool HasLatencyNow = false;               // or at once
   int LevelController = 7;                  // of MIDI
   std::vector<meshlo::vst3::Event> Output;  // of the next block
   double OutputLevel = -1;                  // which the next block tells, if it is not negative
