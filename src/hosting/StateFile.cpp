@@ -454,8 +454,7 @@ void WriteSinglePluginStateFile(TStream& stream, int format, const TOVPluginInfo
     events.WriteText(PluginName, info.PluginName);
     events.WriteData(PluginInfo, std::as_bytes(std::span(&stored, 1)));
     if (info.DisplayName != info.PluginName) events.WriteText(DisplayName, info.DisplayName);
-    const bool isNative = info.Kind == PluginKind::NativeEffect || info.Kind == PluginKind::NativeGenerator;
-    if (isNative && info.State.data()) events.WriteData(PluginState, info.State);
+    if (IsNativeKind(info.Kind) && info.State.data()) events.WriteData(PluginState, info.State);
   }
   const std::int64_t end = stream.Position();
   stream.SetPosition(dataHeader);

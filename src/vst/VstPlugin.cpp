@@ -380,7 +380,7 @@ void TVSTPlugin::EnumShellPlugins() {
 }
 
 bool TVSTPlugin::MatchesPluginInfo(const TPluginRecord& record) {
-  return (record.Kind == 0 || record.Kind == 4) && record.SubPluginId == Record.SubPluginId &&
+  return IsVst2Kind(record.Kind) && record.SubPluginId == Record.SubPluginId &&
          SameText(GetRecordText(record.Path), GetRecordText(Record.Path));
 }
 
