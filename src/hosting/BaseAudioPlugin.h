@@ -325,7 +325,7 @@ class TBaseAudioPlugin {
   void UpdateScaleFactor();
   virtual bool KeyDown(const TPluginKeyEvent& /*event*/) { return false; }
   virtual bool KeyUp(const TPluginKeyEvent& /*event*/) { return false; }
-  /// delta: 120 for a step of the wheel.
+  /// delta: WheelNotch for a step of the wheel.
   virtual bool MouseWheel(int /*delta*/) { return false; }
   virtual bool HandlesKeyMessages() { return false; }
   virtual void SetSettingsVisible(bool /*visible*/) {}

@@ -9,6 +9,7 @@
 #include "runtime/DiskName.h"
 #include "vst/Vst3Classes.h"
 #include "vst/Vst3Editor.h"
+#include "window/Messages.h"
 
 namespace meshlo {
 
@@ -515,9 +516,8 @@ bool TVST3Plugin::KeyUp(const TPluginKeyEvent& event) {
 }
 
 bool TVST3Plugin::MouseWheel(int delta) {
-  constexpr float deltaPerStep = 120;
   auto* editor = static_cast<TVST3Editor*>(GetEditor(0));
-  return editor && editor->HandleWheel(static_cast<float>(delta) / deltaPerStep);
+  return editor && editor->HandleWheel(static_cast<float>(delta) / WheelNotch);
 }
 
 void TVST3Plugin::NotifyChannelContext(std::span<const char* const> keys) {
