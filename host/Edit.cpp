@@ -100,6 +100,7 @@ class Desk {
       return true;
     };
     session.Host.Hint = [this](const std::string& text) {
+      if (MainQueue::OnMainThread()) return window_.ShowHint(text);  // perhaps in the midst of long work
       MainQueue::Queue([this, text] { window_.ShowHint(text); }, this);
     };
     session.Host.Message = [this, print = print_](const std::string& text) {

@@ -115,7 +115,9 @@ void EditorWindow::FollowEditor() {
 }
 
 void EditorWindow::ShowHint(const std::string& text) {
-  if (std::chrono::steady_clock::now() >= messageEnd_) hint_->SetCaption(ToUtf16(text));
+  if (std::chrono::steady_clock::now() < messageEnd_) return;
+  hint_->SetCaption(ToUtf16(text));
+  hint_->Update();
 }
 
 void EditorWindow::ShowMessage(const std::string& text) {

@@ -192,6 +192,14 @@ TEST_F(Forms, OfAPlainKindResizeByTheirFrameAndLightTheirTitle) {
   EXPECT_EQ(plain->BoundsRect(), (TRect{before.Left, before.Top, before.Right + 30, before.Bottom}));
 }
 
+TEST_F(Forms, HaveADimTitleUntilTheyAreActive) {
+  caption_->SetStyle(CS_Sober);
+  form_->Show();
+  EXPECT_EQ(caption_->Opacity, 128);
+  ASSERT_TRUE(RunUntil([&] { return form_->ActiveLevel() == 1; }));
+  EXPECT_EQ(caption_->Opacity, 256);
+}
+
 TEST_F(Forms, DarkenTheirFrameWhenTheMouseLeaves) {
   form_->MakeSizable();
   form_->Show();
