@@ -13,7 +13,13 @@ struct ProgramOutcome {
 /// A path as one word of the shell.
 inline std::string Quoted(const std::string& path) {
   std::string word = "'";
-  for (const char c : path) word += c == '\'' ? "'\\''" : std::string(1, c);
+  for (const char letter : path) {
+    if (letter == '\'') {
+      word += "'\\''";
+    } else {
+      word += letter;
+    }
+  }
   return word + "'";
 }
 

@@ -58,7 +58,8 @@ void Run(Case& test, const std::string& program) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  if (count == 4 && std::strcmp(arguments[1], "--check") == 0) {
+  if (count > 1 && std::strcmp(arguments[1], "--check") == 0) {
+    if (count != 4) return 2;  // never a survey, which would start itself again and again
     const std::string problem = CheckPlugin(static_cast<Level>(std::stoi(arguments[2])), arguments[3]);
     std::cout << '\1' << problem << std::flush;
     return 0;
