@@ -133,6 +133,7 @@ struct TStereoPeak {
 };
 /// Largest magnitudes, after infinities and NaNs became 0.
 TStereoPeak PeakFiniteStereo(float* buffer, int frames);
+void PeakStereo(const float* buffer, int frames, float& left, float& right);
 void PeakMono(const float* buffer, int samples, float& peak);
 bool IsSilent(const float* buffer, int samples, float threshold);
 /// The larger of two values that are not negative.

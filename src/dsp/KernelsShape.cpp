@@ -202,6 +202,12 @@ MESHLO_VECTORIZED_WIDE TStereoPeak PeakFiniteStereo(float* buffer, int frames) {
   return finite ? std::bit_cast<TStereoPeak>(sides) : CleanAndPeakStereo(buffer, frames);
 }
 
+MESHLO_VECTORIZED void PeakStereo(const float* buffer, int frames, float& left, float& right) {
+  const auto peak = std::bit_cast<TStereoPeak>(PeakSides<FewLanes>(buffer, 2 * Index{frames}));
+  left = peak.Left;
+  right = peak.Right;
+}
+
 MESHLO_VECTORIZED void PeakMono(const float* buffer, int samples, float& peak) {
   std::int32_t bits = 0;
   for (int i = 0; i < samples; ++i) bits = std::max(bits, Level(buffer[i]));

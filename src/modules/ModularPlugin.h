@@ -289,7 +289,6 @@ class TModularPlugin final : public TModularModule {
   bool HasPort(std::uint64_t id) const;
   void CreateAudioPort(bool isInput, int bus, bool removable);
   String AudioPortName(bool isInput, int bus) const;
-  std::vector<TModularIO*> AudioPorts(bool isInput) const;
   void RebuildAudioPorts(bool isInput);
   void ResizePointers();
   TModularIO* CreateParamPort(bool isInput, const TModularIODescription& entry);

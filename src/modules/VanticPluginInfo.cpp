@@ -102,7 +102,7 @@ void TVanticPlugin::SetRawMidiInput(bool on) {
   module_.SetRawMidiInput(on);
 }
 
-// Reading integers as 64-bit keeps the difference of extreme limits in range.
+// The difference of extreme limits is beyond a 32-bit integer.
 float TVanticPlugin::ParamEntry::ToFloat(std::int32_t raw) const {
   if (IsFloat()) return std::bit_cast<float>(raw);
   const double range = static_cast<double>(Maximum) - Minimum;
