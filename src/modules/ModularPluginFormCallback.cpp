@@ -102,9 +102,7 @@ void TModularPluginFormCallback::RememberEditorPosition() {
 }
 
 std::pair<int, int> TModularPluginFormCallback::GetEditorPosition() const {
-  if (!window_) return position_;
-  const TPluginWindow::Bounds bounds = window_->GetBounds();
-  return {bounds.Left, bounds.Top};
+  return window_ ? window_->GetPosition() : position_;
 }
 
 void TModularPluginFormCallback::SetEditorSheet(int sheet) {

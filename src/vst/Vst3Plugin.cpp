@@ -474,13 +474,16 @@ void TVST3Plugin::UpdateLatency(bool notify) {
   if (notify) NotifyLatencyChanged();
 }
 
-/// It has changed.
+/// The plug-in says that it has changed. Some have the new one only once they are active again, which is a gap in their
+/// sound. Others say so whenever anything changes: they are not asked that way again.
 void TVST3Plugin::LearnLatency() {
   const std::int32_t before = Latency;
   UpdateLatency(true);
-  if (Latency != before) return;
+  if (Latency != before || tellsOldLatency_) return;
   const ProcessingLock lock(*this);
+  if (!processing_) return;
   Reset();
+  tellsOldLatency_ = Latency == before;
 }
 
 void TVST3Plugin::Restart(std::int32_t flags) {
