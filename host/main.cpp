@@ -1,3 +1,6 @@
+#include <fcntl.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <csignal>
 #include <cstdlib>
@@ -14,6 +17,13 @@
 
 namespace {
 
+/// A file that takes the place of a closed standard stream gets all that is printed. Nothing can be written to these.
+void FillClosedStreams() {
+  int file = 0;
+  while (file >= 0 && file <= STDERR_FILENO) file = ::open("/dev/null", O_RDONLY);
+  ::close(file);
+}
+
 /// Hosted plug-ins run code of their own while the process ends. One that crashes there takes nothing back.
 void SucceedWhateverHappens() {
   for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) {
@@ -25,6 +35,7 @@ void SucceedWhateverHappens() {
 
 int main(int count, char** arguments) {
   using namespace meshlo::host;
+  FillClosedStreams();
   const std::span<const char* const> words(arguments + 1, static_cast<std::size_t>(count > 0 ? count - 1 : 0));
   if (std::ranges::find(words, std::string_view("--help")) != words.end()) {
     std::cout << UsageText;

@@ -224,6 +224,12 @@ TEST_F(HostProgramTest, SaysThatAParameterIsNotLinked) {
   EXPECT_THAT(outcome.Output, HasSubstr("--param 7 has no effect"));
 }
 
+TEST_F(HostProgramTest, KeepsMessagesOutOfItsFilesWhenNobodyTakesThem) {
+  const std::string log = File(u"log"), out = File(u"out.wav");
+  RunProgram(Quoted(BinDir() + "/meshlo-host") + " render --param 7=0.5@0 --log " + log + " --out " + out + " 2>&-");
+  EXPECT_THAT(Read(u"log"), testing::AllOf(HasSubstr("HandleMessage"), testing::Not(HasSubstr("no effect"))));
+}
+
 TEST_F(HostProgramTest, SaysWhatIsLostOfAState) {
   const std::string good = state::Version() + state::Global() + state::MainPorts() + state::End();
   Write(u"cut.state", good.substr(0, good.size() - 1));
