@@ -166,7 +166,6 @@ void TTestPlug::KeepMissingModule(TSavedModule saved) {
   missing->Saved = std::move(saved);
   module->HostTemp = std::move(missing);
   const std::scoped_lock links(linkLock_);
-  const std::scoped_lock graph(Map->Lock());
   Map->AddModule(std::move(module));
 }
 

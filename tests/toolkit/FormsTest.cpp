@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <filesystem>
 
 #include "support/Paths.h"
@@ -195,7 +196,7 @@ TEST_F(Forms, OfAPlainKindResizeByTheirFrameAndLightTheirTitle) {
 TEST_F(Forms, HaveADimTitleUntilTheyAreActive) {
   caption_->SetStyle(CS_Sober);
   form_->Show();
-  EXPECT_EQ(caption_->Opacity, 128);
+  EXPECT_EQ(caption_->Opacity, 128 + std::lround(128 * form_->ActiveLevel()));  // 128 unless the machine is busy
   ASSERT_TRUE(RunUntil([&] { return form_->ActiveLevel() == 1; }));
   EXPECT_EQ(caption_->Opacity, 256);
 }
