@@ -100,6 +100,7 @@ class Desk {
       return true;
     };
     session.Host.Hint = [this](const std::string& text) {
+      if (MainQueue::OnMainThread()) return window_.ShowHint(text);  // perhaps in the midst of long work
       MainQueue::Queue([this, text] { window_.ShowHint(text); }, this);
     };
     session.Host.Message = [this, print = print_](const std::string& text) {
@@ -251,7 +252,7 @@ void SaveProject(Session& session, const std::string& file, const EndSignals& si
 }
 
 /// Until two pictures in a row are the same.
-void TakePicture(const EditorWindow& window, const std::string& file) {
+std::vector<std::byte> TakePicture(const EditorWindow& window) {
   constexpr auto pause = 150ms, longest = 5000ms;
   const auto end = std::chrono::steady_clock::now() + longest;
   std::vector<std::byte> last;
@@ -260,9 +261,8 @@ void TakePicture(const EditorWindow& window, const std::string& file) {
       Application->ProcessMessages();
       std::this_thread::sleep_for(1ms);
     }
-    if (!window.SavePicture(file)) throw Exception("Cannot create file \"" + file + "\".");
-    std::vector<std::byte> picture = ReadFile(ToUtf16(file));
-    if (picture == last || std::chrono::steady_clock::now() > end) return;
+    std::vector<std::byte> picture = window.Picture();
+    if (picture == last || std::chrono::steady_clock::now() > end) return picture;
     last = std::move(picture);
   }
 }
@@ -316,7 +316,7 @@ void Edit(const Options& options) {
   const Desk desk(session, size, interactive);
   const Playback playback(session, options.Block);
   if (!interactive) {
-    TakePicture(desk.Window(), options.Picture);
+    ReplaceFile(ToUtf16(options.Picture), TakePicture(desk.Window()));
     if (!options.Save.empty()) session.SaveState(options.Save);
     return;
   }

@@ -1,7 +1,12 @@
 #include "host/EditorWindow.h"
 
+#include <sys/mman.h>
+#include <unistd.h>
+
 #include <algorithm>
 
+#include "runtime/Scope.h"
+#include "runtime/Streams.h"
 #include "toolkit/forms/WPControl.h"
 #include "toolkit/text/QuickLabel.h"
 #include "window/Screen.h"
@@ -110,7 +115,9 @@ void EditorWindow::FollowEditor() {
 }
 
 void EditorWindow::ShowHint(const std::string& text) {
-  if (std::chrono::steady_clock::now() >= messageEnd_) hint_->SetCaption(ToUtf16(text));
+  if (std::chrono::steady_clock::now() < messageEnd_) return;
+  hint_->SetCaption(ToUtf16(text));
+  hint_->Update();
 }
 
 void EditorWindow::ShowMessage(const std::string& text) {
@@ -124,8 +131,12 @@ void EditorWindow::HandleEvent(TEventData& event) {
   if (event.Kind == WindowEvent::CloseButton && OnClose) OnClose();
 }
 
-bool EditorWindow::SavePicture(const std::string& pngFile) const {
-  return Cocoa.QNMakeScreenshot(window_, StringToCFString(ToUtf16(pngFile)).get()) != 0;
+std::vector<std::byte> EditorWindow::Picture() const {
+  const int memory = ::memfd_create("picture", MFD_CLOEXEC);
+  const AtExit close([memory] { ::close(memory); });
+  const String file = u"/proc/self/fd/" + IntToText(memory);
+  if (!Cocoa.QNMakeScreenshot(window_, StringToCFString(file).get())) throw Exception("The picture cannot be made.");
+  return ReadFile(file);
 }
 
 }  // namespace meshlo::host

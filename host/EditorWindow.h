@@ -3,6 +3,7 @@
 #include <chrono>
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "bindings/BridgeObjects.h"
 #include "runtime/Object.h"
@@ -35,8 +36,8 @@ class EditorWindow {
   void ShowHint(const std::string& text);
   /// Where hints are shown, which do not replace it until it can have been read.
   void ShowMessage(const std::string& text);
-  /// False when the file was not written.
-  bool SavePicture(const std::string& pngFile) const;
+  /// What it shows, as a PNG file.
+  std::vector<std::byte> Picture() const;
 
  private:
   void MakeHintBar();

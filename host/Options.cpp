@@ -23,8 +23,8 @@ Number Parse(std::string_view option, std::string_view text, Number least, Numbe
   Number number{};
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
   if (error != std::errc() || end != text.data() + text.size() || !(number >= least && number <= most)) {
-    Fail(std::string(option) + " takes a number from " + Text(least) + " to " + Text(most) + ", not \"" +
-         std::string(text) + "\".");
+    const std::string kind = std::is_integral_v<Number> ? " takes a whole number from " : " takes a number from ";
+    Fail(std::string(option) + kind + Text(least) + " to " + Text(most) + ", not \"" + std::string(text) + "\".");
   }
   return number;
 }

@@ -48,9 +48,10 @@ void ListPlugins(bool scan, bool retry) {
   }
   std::ranges::sort(lines);
   for (const std::string& line : lines) std::cout << line << "\n";
-  std::cout.flush();
+  const bool written = !!std::cout.flush();
   if (!failed.empty()) std::cerr << "Left out, since they did not load (--retry tries them again):\n" << failed;
   if (!scan && unknown > 0) std::cerr << "Not loaded yet: " << unknown << " plug-in files. --scan tries them.\n";
+  if (!written) throw Exception("The list was not written as a whole.");
   if (!problem.empty()) throw Exception("The plug-in database was not written. " + problem);
 }
 

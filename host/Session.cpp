@@ -35,6 +35,10 @@ fs::path PlaceOf(const std::string& path) {
 
 /// Raises an Exception when a file cannot be saved there. To be asked before there is work to lose.
 void CheckSavePlace(const std::string& path) {
+  const std::string name = fs::path(path).filename();
+  if (ToUtf8(ToUtf16(name)) != name) {  // it could mean another file
+    throw Exception("Cannot create file \"" + path + "\". Its name is not in UTF-8.");
+  }
   const fs::path file = PlaceOf(path);
   std::error_code error;
   const bool device = fs::is_other(fs::status(file, error));

@@ -7,6 +7,7 @@
 #include "audio/WAVSample.h"
 #include "dsp/FFT.h"
 #include "dsp/Filters.h"
+#include "dsp/Kernels.h"
 #include "platform/Progress.h"
 
 namespace meshlo {
@@ -67,9 +68,8 @@ TEnergies MeasureBands(const TWAVSample& sample) {
       // The two parts of each bin, one after the other.
       for (int k = 2 * Bands[band].FirstBin - 1; k <= 2 * Bands[band].LastBin; ++k) energy += window[k] * window[k];
     }
-    if (i % reportWindows == 0) {
-      ReportProgressValue(&sample, static_cast<std::int32_t>(i / reportWindows),
-                          static_cast<std::int32_t>(count / reportWindows));
+    if (i % reportWindows == 0 || i == count - 1) {
+      ReportProgressValue(&sample, static_cast<std::int32_t>(i), static_cast<std::int32_t>(count - 1));
     }
   }
   return energies;
@@ -126,11 +126,12 @@ std::vector<TBeat> DetectBeats(const TWAVSample& sample) {
   TEnergies rises = MeasureBands(sample);
   for (std::size_t band = 0; band < rises.size(); ++band) MeasureRise(rises[band], Bands[band]);
   const auto rise = [&](std::int64_t window) {
-    return std::max(rises[0][static_cast<std::size_t>(window)], rises[1][static_cast<std::size_t>(window)]);
+    return MaxValue(rises[0][static_cast<std::size_t>(window)], rises[1][static_cast<std::size_t>(window)]);
   };
 
   constexpr float strong = 1, weak = 0.75f, loud = 0.05f;
   constexpr std::int64_t mostWeakWindows = 28;
+  constexpr int halfWindow = WindowSize / 2 / Hop;  // in windows
   const double framesPerWindow = Hop * sample.SampleRate() / AnalysisRate;
   const std::int64_t gap = std::llrint(sample.MsToFrames(60)), reach = std::llrint(sample.MsToFrames(20));
   const float loudLevel = loud * sample.GetPeakLevel(0, sample.Length() - 1);
@@ -151,7 +152,8 @@ std::vector<TBeat> DetectBeats(const TWAVSample& sample) {
       position = sample.FindZeroCrossing(position, std::max<std::int64_t>(position - reach, 0), position);
     }
     if (position <= sample.Length() - gap) beats.push_back({position, strength});
-    window = std::max(window + 1, std::int64_t{std::llrint(static_cast<double>(position + gap) / framesPerWindow)});
+    const std::int64_t next = std::llrint(static_cast<double>(position + gap) / framesPerWindow) + halfWindow;
+    window = std::max(window + 1, next);
   }
   return beats;
 }

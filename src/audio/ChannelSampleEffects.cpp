@@ -4,6 +4,7 @@
 #include "audio/ChannelSampleSteps.h"
 #include "audio/WAVSample.h"
 #include "dsp/Kernels.h"
+#include "platform/Numbers.h"
 #include "runtime/Scope.h"
 
 namespace meshlo {
@@ -38,7 +39,7 @@ void WarpTime(TWAVSample& sample, double amount) {
     sample.ReadChannel(channel, -1, sample.Length() + 3, source.data());
     ForChannel(sample, channel, [&](double, std::int64_t frame) {
       const double time = static_cast<double>(frame) / last;
-      const double warped = amount < 0 ? std::asin(time - 1) * 2 / Pi + 1 : std::sin(time * Pi / 2);
+      const double warped = amount < 0 ? ArcSinDouble(time - 1) * 2 / Pi + 1 : std::sin(time * Pi / 2);
       const double position = last * std::clamp(std::lerp(time, warped, std::abs(amount)), 0.0, 1.0);
       const double whole = std::floor(position);
       return Hermite(source.data() + 1 + static_cast<std::size_t>(whole), position - whole);

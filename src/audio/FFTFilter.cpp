@@ -6,6 +6,7 @@
 #include "audio/Resampler.h"
 #include "bindings/SignalLibrary.h"
 #include "dsp/FFT.h"
+#include "platform/Numbers.h"
 #include "platform/Progress.h"
 #include "settings/Translation.h"
 
@@ -56,8 +57,10 @@ void TFFTFilter::SetEQ(const TWAVSample& curve, double sampleRate, bool smooth) 
   response.front() = gains[0];
   response.back() = gains[last];
   for (int k = 1; k < last; ++k) {
-    response[2 * k - 1] = gains[k] * std::cos(phases[k]);
-    response[2 * k] = gains[k] * std::sin(phases[k]);
+    float sine, cosine;
+    SinCosSingle(phases[k], sine, cosine);
+    response[2 * k - 1] = gains[k] * cosine;
+    response[2 * k] = gains[k] * sine;
   }
   TFFT fft;
   InitFFT(fft, order + 1);

@@ -5,6 +5,7 @@
 
 #include "audio/FFTFilter.h"
 #include "audio/Resampler.h"
+#include "bindings/SignalLibrary.h"
 #include "dsp/FFT.h"
 #include "dsp/RateConverter.h"
 #include "platform/Progress.h"
@@ -78,7 +79,7 @@ bool ConvertSpectrum(const TWAVSample& source, std::int64_t start, const TResamp
         std::transform(result, result + count, to, std::mem_fn(&Ipp32fc::im));
       });
     } else {
-      put(frame, [=](float* to, std::int64_t count) { std::copy_n(&result->re, 2 * count, to); });
+      put(frame, [=](float* to, std::int64_t count) { IppsMoveFloats(&result->re, to, 2 * count); });
     }
     first += mono ? 2 * step : step;
     ReportProgressValue(&source, static_cast<std::int32_t>(frame / results + 1),

@@ -5,6 +5,7 @@
 #include <new>
 
 #include "audio/WAVStreaming.h"
+#include "bindings/SignalLibrary.h"
 #include "dsp/Kernels.h"
 #include "platform/MappedFile.h"
 #include "platform/Progress.h"
@@ -176,7 +177,8 @@ void TWAVSample::Crop(std::int64_t first, std::int64_t last) {
 }
 
 void TWAVSample::SilenceRange(std::int64_t first, std::int64_t last) {
-  std::ranges::fill(EditAs<std::byte>(first, last), std::byte());
+  const std::span<std::byte> range = EditAs<std::byte>(first, last);
+  IppsZeroBytes(range.data(), static_cast<std::int64_t>(range.size()));
 }
 
 std::span<std::byte> TWAVSample::EditFrames() {
@@ -260,7 +262,7 @@ void TWAVSample::WriteData(TStream& stream, std::int64_t first, std::int64_t las
 void TWAVSample::MakeResident() {
   if (IsResident()) return;
   TMemory memory = MemoryFor(Length(), FrameSize());
-  if (!TryGuardedCall([&] { std::copy_n(FirstFrame(), memory.size(), memory.data()); }))
+  if (!TryGuardedCall([&] { IppsMoveBytes(FirstFrame(), memory.data(), static_cast<std::int64_t>(memory.size())); }))
     throw EReadError("The sample cannot be read");
   streaming_.reset();
   frames_.Memory = std::move(memory);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <limits>
 #include <string>
 
@@ -68,6 +69,30 @@ void UnloadIppLibrary() {
 }
 
 LibraryHandle GetIppLibraryHandle() { return library; }
+
+void IppsMoveBytes(const void* source, void* dest, std::int64_t count) {
+  if (count < MaxCount) {
+    ippsMove_8u(static_cast<const std::uint8_t*>(source), static_cast<std::uint8_t*>(dest), static_cast<int>(count));
+  } else {
+    std::memmove(dest, source, static_cast<std::size_t>(count));
+  }
+}
+
+void IppsMoveFloats(const float* source, float* dest, std::int64_t count) {
+  if (count < MaxCount) {
+    ippsMove_32f(source, dest, static_cast<int>(count));
+  } else {
+    std::memmove(dest, source, static_cast<std::size_t>(count) * sizeof(float));
+  }
+}
+
+void IppsZeroBytes(void* dest, std::int64_t count) {
+  if (count < MaxCount) {
+    ippsZero_8u(static_cast<std::uint8_t*>(dest), static_cast<int>(count));
+  } else {
+    std::memset(dest, 0, static_cast<std::size_t>(count));
+  }
+}
 
 void IppsScaleFloats(float* values, std::int64_t count, float factor) {
   while (count > 0) {

@@ -26,7 +26,10 @@ void UnloadIppLibrary();
 /// Nil while unbound.
 LibraryHandle GetIppLibraryHandle();
 
-/// Also for counts beyond the 32 bits of a primitive.
+// For counts beyond the 32 bits of a primitive. Source and destination of a move may overlap.
+void IppsMoveBytes(const void* source, void* dest, std::int64_t count);
+void IppsMoveFloats(const float* source, float* dest, std::int64_t count);
+void IppsZeroBytes(void* dest, std::int64_t count);
 void IppsScaleFloats(float* values, std::int64_t count, float factor);
 
 }  // namespace meshlo

@@ -81,7 +81,8 @@ void TDragThumbForm::Follow() {
 void TDragThumbForm::Place() {
   const double x = scale_ * width_ / 2, y = scale_ * height_ / 2;
   constexpr float straight = 0.004f;  // less than a pixel at the ends, but steps in straight lines
-  const double angle = std::abs(angle_) < straight ? 0 : angle_, c = std::cos(angle), s = std::sin(angle);
+  float s, c;
+  SinCosSingle(std::abs(angle_) < straight ? 0 : angle_, s, c);
   const auto turned = [&](double dx, double dy) {
     return TPointD{center_.X + dx * c + dy * s, center_.Y + dy * c - dx * s};
   };

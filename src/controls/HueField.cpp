@@ -26,7 +26,7 @@ THueField::TPlace THueField::PlaceAt(double x, double y) const {
   if (Mode == HueBox) return {(x - Margin) / (Width - 2 * Margin), 1 - (y - Margin) / (Height - 2 * Margin)};
   x -= Width / 2;
   y -= Height / 2;
-  return {Fraction(std::atan2(x, -y) / Turn), std::hypot(x, y) / Radius()};
+  return {Fraction(ArcTan2Double(x, -y) / Turn), std::hypot(x, y) / Radius()};
 }
 
 bool THueField::Contains(int x, int y) const {
@@ -95,11 +95,12 @@ void THueField::DrawCircleGuides(TDIB& image, TPixel line) const {
     image.FillCircleAA(line, cx, cy, r - 0.7f * Scale, r + 0.7f * Scale, 1);
   }
   for (int i = 0; i < Hues; ++i) {
-    const double angle = (i + 0.5) * Turn / Hues;
+    float sine, cosine;
+    SinCosSingle(static_cast<float>((i + 0.5) * Turn / Hues), sine, cosine);
     const auto at = [&](double r, double center, double part) { return static_cast<float>(center + part * r); };
     const double inner = radius / Saturations, outer = radius - Scale;
-    image.DrawLineAA(line, 0, at(inner, cx, std::sin(angle)), at(inner, cy, std::cos(angle)),
-                     at(outer, cx, std::sin(angle)), at(outer, cy, std::cos(angle)), Scale / 2, 1);
+    image.DrawLineAA(line, 0, at(inner, cx, sine), at(inner, cy, cosine), at(outer, cx, sine), at(outer, cy, cosine),
+                     Scale / 2, 1);
   }
 }
 

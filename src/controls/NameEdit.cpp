@@ -204,7 +204,7 @@ void TNameEditForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
   } else if (key == VK_F1 + 1) {
     if (color) TakeRandomColor();
   } else if (key == VK_F1 + 2) {
-    if (color) SetNameColor(ColorHistory[0]);
+    if (color) SetNameColor(ColorHistory[0].value_or(0));
   } else {
     return;
   }
@@ -236,8 +236,8 @@ void TNameEditForm::PickColor() {
 void TNameEditForm::TakeRandomColor() {
   const int index = RandomBelow(GridColorCount + 2);
   if (index < GridColorCount) return SetNameColor(GridColor(index, SafeColors).Color);
-  const TColor old = ColorHistory[ColorHistory.size() - 1 - static_cast<std::size_t>(index - GridColorCount)];
-  SetNameColor(old ? old : request_.Color);
+  const auto slot = ColorHistory.size() - 1 - static_cast<std::size_t>(index - GridColorCount);
+  SetNameColor(ColorHistory[slot].value_or(request_.Color));
 }
 
 // --- The unit

@@ -38,8 +38,7 @@ void PaintMarker(TDIB& image, TPointD at, const TDispMetrics& metrics) {
 }  // namespace
 
 TColor TPaletteEditorForm::HistoryColor(int slot) {
-  const TColor color = ColorHistory[static_cast<std::size_t>(slot)];
-  return color ? color : RGB(128, 128, 128);
+  return ColorHistory[static_cast<std::size_t>(slot)].value_or(RGB(128, 128, 128));
 }
 
 // --- The field and the strip

@@ -7,7 +7,7 @@
 
 namespace meshlo {
 
-std::array<TColor, 10> ColorHistory{};
+std::array<std::optional<TColor>, 10> ColorHistory;
 
 void AddToColorHistory(TColor color) {
   const auto old = std::ranges::find(ColorHistory, color);

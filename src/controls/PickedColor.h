@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <optional>
 
 #include "raster/Types.h"
 #include "runtime/Text.h"
@@ -38,8 +39,8 @@ TPickedColor GridColor(int index, const TColorBand& band);
 /// The nearest one that has a name, as the eye sees it.
 StringView NearestColorName(TColor color);
 
-/// The colours that were chosen, the last one first; 0 for none. Kept while the program runs.
-extern std::array<TColor, 10> ColorHistory;
+/// The colours that were chosen, the last one first. Kept while the program runs.
+extern std::array<std::optional<TColor>, 10> ColorHistory;
 void AddToColorHistory(TColor color);
 
 }  // namespace meshlo

@@ -183,9 +183,10 @@ std::optional<TCustomWheel::TPointValue> TVectorSlider::ValueAtPoint(int x, int 
 
 int TVectorSlider::GetIncModeStep(int coordinate) {
   const int inherited = Super::GetIncModeStep(coordinate);
-  if (!Has(wwSliderIncMode) || Has(wwFlipOrientation)) return inherited;
+  if (!Has(wwSliderIncMode)) return inherited;
   const TSliderLayout l = GetLayout();
-  const int at = Upright() ? coordinate : Width() - 1 - coordinate;
+  int at = DragsAcross() ? Width() - 1 - coordinate : coordinate;
+  if (Has(wwFlipOrientation)) at = RoundToInt(at * l.Along / l.Across);  // the short way stands for the long one
   TRectD handle = GetHandleRect(l, TargetPos());
   const double around = (handle.Bottom - handle.Top) * 0.2;
   handle.Top -= around;

@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "dsp/KernelLoops.h"
+#include "platform/Numbers.h"
 
 namespace meshlo {
 
@@ -169,8 +170,10 @@ void ComputePanVolume(float& left, float& right, float pan, float volume) {
 
 void PanSinCos(float& left, float& right, float pan, float volume) {
   const double angle = (1.0 + pan) * (std::numbers::pi / 4);
-  left = static_cast<float>(volume * std::cos(angle));
-  right = static_cast<float>(volume * std::sin(angle));
+  double sine, cosine;
+  SinCosDouble(angle, sine, cosine);
+  left = static_cast<float>(volume * cosine);
+  right = static_cast<float>(volume * sine);
 }
 
 void PanLinear(float& left, float& right, float pan, float volume) {

@@ -133,8 +133,11 @@ struct TStereoPeak {
 };
 /// Largest magnitudes, after infinities and NaNs became 0.
 TStereoPeak PeakFiniteStereo(float* buffer, int frames);
+void PeakStereo(const float* buffer, int frames, float& left, float& right);
 void PeakMono(const float* buffer, int samples, float& peak);
 bool IsSilent(const float* buffer, int samples, float threshold);
+/// The larger of two values that are not negative.
+inline float MaxValue(float a, float b) { return a > b ? a : b; }
 /// dest = min(source, dest)
 void MinBuffer(const float* source, float* dest, int samples);
 

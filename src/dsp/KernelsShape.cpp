@@ -127,20 +127,18 @@ MESHLO_INLINE Index FindHighest(const float* buffer, Index samples, Vector& peak
   using Anywhere [[gnu::aligned(4), gnu::may_alias]] = Vector;  // a template's argument comes without its attributes
   constexpr Index width = sizeof(Vector) / sizeof(float);
   const auto raise = [=](Vector& highest, Index i) {
-    const Vector next = *reinterpret_cast<const Anywhere*>(buffer + i) & 0x7FFFFFFF;
-    highest = next > highest ? next : highest;
+    const Vector one = *reinterpret_cast<const Anywhere*>(buffer + i) & 0x7FFFFFFF;
+    const Vector other = *reinterpret_cast<const Anywhere*>(buffer + i + width) & 0x7FFFFFFF;
+    const Vector higher = one > other ? one : other;
+    highest = higher > highest ? higher : highest;
   };
-  Vector a = {}, b = {}, c = {}, d = {};  // so that none waits for the one before
+  Vector a = {}, b = {};  // so that neither waits for the other
   Index i = 0;
   for (; i + 4 * width <= samples; i += 4 * width) {
     raise(a, i);
-    raise(b, i + width);
-    raise(c, i + 2 * width);
-    raise(d, i + 3 * width);
+    raise(b, i + 2 * width);
   }
-  a = a > b ? a : b;
-  c = c > d ? c : d;
-  peak = a > c ? a : c;
+  peak = a > b ? a : b;
   return i;
 }
 
@@ -202,6 +200,12 @@ MESHLO_VECTORIZED_WIDE TStereoPeak PeakFiniteStereo(float* buffer, int frames) {
   }
   const bool finite = std::max(sides[0], sides[1]) < static_cast<std::int32_t>(Infinity);
   return finite ? std::bit_cast<TStereoPeak>(sides) : CleanAndPeakStereo(buffer, frames);
+}
+
+MESHLO_VECTORIZED void PeakStereo(const float* buffer, int frames, float& left, float& right) {
+  const auto peak = std::bit_cast<TStereoPeak>(PeakSides<FewLanes>(buffer, 2 * Index{frames}));
+  left = peak.Left;
+  right = peak.Right;
 }
 
 MESHLO_VECTORIZED void PeakMono(const float* buffer, int samples, float& peak) {

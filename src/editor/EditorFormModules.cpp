@@ -1,5 +1,3 @@
-#include <algorithm>
-
 #include "controls/DropSourceEx.h"
 #include "controls/FavDialogs.h"
 #include "editor/EditorForm.h"
@@ -60,9 +58,8 @@ void TSynthEditorForm::RenameModule(TModularModule& module) {
 }
 
 void TSynthEditorForm::DeleteModule(TModularModule& module) {
-  const auto& modules = main_->GetMap().Modules;
-  const auto found = std::ranges::find(modules, &module, &std::unique_ptr<TModularModule>::get);
-  if (found != modules.end()) main_->DeleteModule(static_cast<std::size_t>(found - modules.begin()), true, true);
+  const std::ptrdiff_t index = main_->GetMap().IndexOfModule(&module);
+  if (index >= 0) main_->DeleteModule(static_cast<std::size_t>(index), true, true);
 }
 
 void TSynthEditorForm::OpenModule(TModularPlugin& module) {
@@ -73,7 +70,7 @@ void TSynthEditorForm::OpenModule(TModularPlugin& module) {
 void TSynthEditorForm::CloseModuleEditor(TModularPlugin& module, bool keepWindow) {
   if (SheetOf(module)) return;
   if (keepWindow) {
-    module.FormCallback().RememberPosition();
+    module.FormCallback().RememberEditorPosition();
   } else {
     module.ShowEditor(EditorMode::Hide);
   }

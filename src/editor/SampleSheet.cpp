@@ -277,7 +277,9 @@ void TWrapperSmpSheetFrame::ScopeDragged(TObject*, TShiftState shift, int x, int
   String file = sample->GetFileName();
   if (shift & ssCtrl && !sample->IsEmpty()) {
     const String name = ValidateFileName(ExtractFileNameNoExt(file)) + u".wav";
-    file = MakeUniqueFileName(callback_->GetDataPath() + name);
+    const String folder = callback_->GetDataPath();
+    ForceDirectories(folder);
+    file = MakeUniqueFileName(folder + name);
     const TWAVSample& sound = *WAVScope->Sample;
     SaveWAVToFile(sound, file, 0, sound.Length() - 1);
   }

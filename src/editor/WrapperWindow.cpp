@@ -38,6 +38,10 @@ class TWrapperWindow final : public TPluginWindow {
     const TRect rect = form_->BoundsRect();
     return {rect.Left, rect.Top, rect.Right, rect.Bottom};
   }
+  std::pair<int, int> GetPosition() const override {
+    const TPoint position = form_->RestoredPosition();
+    return {position.X, position.Y};
+  }
   /// The screen may be another one than that where it was before.
   void SetBounds(const Bounds& b) override {
     form_->SetBoundsRect(Screen->FitIntoWorkArea({b.Left, b.Top, b.Right, b.Bottom}));

@@ -119,10 +119,10 @@ void TModularMap::RemoveModule(TModularModule* module) {
   std::unique_ptr<TModularModule> removed;
   {
     const std::scoped_lock hold(lock_);
-    const auto found = std::ranges::find(Modules, module, &std::unique_ptr<TModularModule>::get);
-    if (found == Modules.end()) return;
-    removed = std::move(*found);
-    Modules.erase(found);
+    const std::ptrdiff_t index = IndexOfModule(module);
+    if (index < 0) return;
+    removed = std::move(Modules[static_cast<std::size_t>(index)]);
+    Modules.erase(Modules.begin() + index);
     MarkOrderDirty();
   }
 }
@@ -153,6 +153,11 @@ bool TModularMap::HasPort(const TModularIO* port) const {
   };
   return isIn(FromNode->AllOutputs) || isIn(ToNode->AllInputs) ||
          std::ranges::any_of(Modules, [isIn](const auto& m) { return isIn(m->AllInputs) || isIn(m->AllOutputs); });
+}
+
+std::ptrdiff_t TModularMap::IndexOfModule(const TModularModule* module) const {
+  const auto found = std::ranges::find(Modules, module, &std::unique_ptr<TModularModule>::get);
+  return found == Modules.end() ? -1 : found - Modules.begin();
 }
 
 TModularModule* TModularMap::FindModuleByID(std::uint64_t id) const {

@@ -16,6 +16,7 @@
 #include "graph/ModularMapListener.h"
 #include "graph/PerformanceMonitor.h"
 #include "platform/Clock.h"
+#include "platform/Vectorized.h"
 
 namespace meshlo {
 
@@ -112,6 +113,8 @@ class TModularMap {
 
   /// Whether the pointer is that of a port of the graph. The port itself is not looked at.
   bool HasPort(const TModularIO* port) const;
+  /// In Modules; -1 when it is not there. The module itself is not looked at.
+  std::ptrdiff_t IndexOfModule(const TModularModule* module) const;
   TModularModule* FindModuleByID(std::uint64_t id) const;
   TModularIO* FindPortByID(std::uint64_t id) const { return FindPortsByID(id, 0).first; }
   /// Each is nullptr when no port has that identifier. An ID of 0 is not looked for.
@@ -152,8 +155,22 @@ class TModularMap {
   /// A module in the order in which blocks run them.
   struct Step {
     TModularModule* Module = nullptr;
+    // Most modules have one port on each side, which then needs no loop and no way through the module.
+    TModularInput* OnlyInput = nullptr;
+    TModularOutput* OnlyOutput = nullptr;
     bool Threaded = false;
     bool HasEnd = false;  // something to do after the block
+
+    template <class Visit>
+    MESHLO_INLINE void ForEachInput(Visit visit) const {
+      if (OnlyInput) return visit(*OnlyInput);
+      for (TModularInput* input : Module->ActiveInputs) visit(*input);
+    }
+    template <class Visit>
+    MESHLO_INLINE void ForEachOutput(Visit visit) const {
+      if (OnlyOutput) return visit(*OnlyOutput);
+      for (TModularOutput* output : Module->ActiveOutputs) visit(*output);
+    }
   };
   struct MapLayer {
     std::int32_t First = 0;  // in order_
@@ -204,14 +221,14 @@ class TModularMap {
   }
   void ProcessOnWorkers(const MapLayer& layer);
   bool WorthWorkers(const MapLayer& layer) const;
-  void ProcessModule(TModularModule& module);
-  void GatherInputs(const TModularModule& module);
+  void ProcessModule(Step step);
+  void GatherInput(TModularInput& input);
   static void GatherEvents(TModularInput& input);
   void MixSources(TModularInput& input) const;
   void GlideFromLastFrame(TModularInput& input) const;
   void MixDelayed(TModularConnection& connection, GainRamp gain, InputMix& mix) const;
   void CompleteOutput(TModularOutput& output, float gain) const;
-  void DecayMeters(TModularModule& module) const;
+  void DecayMeters(const Step& step) const;
   void EndBlock();
   void ProcessThreadedModules();
   void KeepFailure();

@@ -152,11 +152,14 @@ void TModularMap::SortByLayer() {
   const auto carriesEvents = [](const TModularOutput* output) { return output->IOType != PortType::Audio; };
   for (MapLayer& layer : layers_) {
     for (std::int32_t i = layer.First; i < layer.First + layer.ModuleCount; ++i) {
-      const TModularModule& module = *order_[i].Module;
+      Step& step = order_[i];
+      const TModularModule& module = *step.Module;
+      step.OnlyInput = module.ActiveInputs.size() == 1 ? module.ActiveInputs.front() : nullptr;
+      step.OnlyOutput = module.ActiveOutputs.size() == 1 ? module.ActiveOutputs.front() : nullptr;
       // A module that is alone in its layer would only wait for its worker.
-      order_[i].Threaded = module.Threaded() && layer.ModuleCount > 1;
-      order_[i].HasEnd = module.WantsBlockEnds || std::ranges::any_of(module.ActiveOutputs, carriesEvents);
-      layer.ThreadedCount += order_[i].Threaded;
+      step.Threaded = module.Threaded() && layer.ModuleCount > 1;
+      step.HasEnd = module.WantsBlockEnds || std::ranges::any_of(module.ActiveOutputs, carriesEvents);
+      layer.ThreadedCount += step.Threaded;
     }
     layer.WorthWorkers = WorthWorkers(layer);
   }

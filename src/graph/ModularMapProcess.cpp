@@ -19,34 +19,6 @@ constexpr double WorthHandingOverSeconds = 5e-6;
 /// How often the modules are timed when nobody measures. Where all together are too quick for workers, they never are.
 constexpr std::uint32_t BlocksBetweenTimes = 8;
 
-/// The ports of a module on one side. Most have one there, which needs no loop, and need not be found again after the
-/// module has run.
-template <class Port>
-class PortsOf {
- public:
-  explicit PortsOf(const std::vector<Port*>& ports)
-      : ports_(ports), only_(ports.size() == 1 ? ports.front() : nullptr) {}
-
-  template <class Visit>
-  MESHLO_INLINE void ForEach(Visit visit) const {
-    if (only_) {
-      visit(*only_);
-    } else {
-      for (Port* port : ports_) visit(*port);
-    }
-  }
-
- private:
-  const std::vector<Port*>& ports_;
-  Port* const only_;
-};
-
-/// Brings what a block needs of the module's ports into the nearest cache, while another module works.
-void FetchPorts(const TModularModule& module) {
-  PortsOf(module.ActiveInputs).ForEach([](const TModularInput& input) { __builtin_prefetch(&input.Sources); });
-  PortsOf(module.ActiveOutputs).ForEach([](const TModularOutput& output) { __builtin_prefetch(&output.FramesWritten); });
-}
-
 }  // namespace
 
 void TModularMap::Process(std::uint32_t frames) {
@@ -61,9 +33,9 @@ void TModularMap::Process(std::uint32_t frames) {
     blockDecay_ = static_cast<float>(frames) * meterDecay_;
     if (measuring_) processItem_.Start();
     for (TModularOutput* output : FromNode->ActiveOutputs) CompleteOutput(*output, FromNode->OutputGain);
-    DecayMeters(*FromNode);
+    DecayMeters({.Module = FromNode.get()});
     ProcessLayers();
-    GatherInputs(*ToNode);
+    for (TModularInput* input : ToNode->ActiveInputs) GatherInput(*input);
     EndBlock();
     if (measuring_) processItem_.StopAndCount(frames);
     latencyChanged = std::exchange(latencyChanged_, false);
@@ -100,13 +72,20 @@ void TModularMap::ProcessLayers() {
 
 void TModularMap::ProcessHere(std::span<const Step> steps) {
   for (std::size_t i = 0; i < steps.size(); ++i) {
+    // The memory of those that come next is fetched while this one works.
     if (i + 2 < steps.size()) __builtin_prefetch(steps[i + 2].Module);
-    if (i + 1 < steps.size()) FetchPorts(*steps[i + 1].Module);
-    ProcessModule(*steps[i].Module);
+    if (i + 1 < steps.size()) {
+      const Step& next = steps[i + 1];
+      __builtin_prefetch(next.Module->ActiveInputs.data());
+      __builtin_prefetch(next.Module->ActiveOutputs.data());
+      next.ForEachInput([](const TModularInput& input) { __builtin_prefetch(&input.Sources); });
+      next.ForEachOutput([](const TModularOutput& output) { __builtin_prefetch(&output.FramesWritten); });
+    }
+    ProcessModule(steps[i]);
     // Meters wait for the peaks, and what comes next would wait for the meters: they move one module later.
-    if (i > 0) DecayMeters(*steps[i - 1].Module);
+    if (i > 0) DecayMeters(steps[i - 1]);
   }
-  if (!steps.empty()) DecayMeters(*steps.back().Module);
+  if (!steps.empty()) DecayMeters(steps.back());
 }
 
 /// The events of a block are gone with it.
@@ -136,14 +115,14 @@ void TModularMap::ProcessOnWorkers(const MapLayer& layer) {
   try {
     GraphLock::Job job(lock_);
     for (const Step& step : steps) {
-      if (!step.Threaded) ProcessModule(*step.Module);
+      if (!step.Threaded) ProcessModule(step);
     }
     ProcessThreadedModules();
   } catch (...) {
     KeepFailure();
   }
   workerBank_->Wait(workerJob_);
-  for (const Step& step : steps) DecayMeters(*step.Module);
+  for (const Step& step : steps) DecayMeters(step);
   if (workerFailure_) {
     workerFailed_.clear();
     std::rethrow_exception(std::exchange(workerFailure_, nullptr));
@@ -175,7 +154,7 @@ void TModularMap::WorkerProc(void* self, ThreadSlot*) {
 /// On every thread of a layer at once: each module is taken by the thread that counts down to it.
 void TModularMap::ProcessThreadedModules() {
   for (std::int32_t i; (i = --workRemaining_) >= 0;) {
-    if (workList_[i].Threaded) ProcessModule(*workList_[i].Module);
+    if (workList_[i].Threaded) ProcessModule(workList_[i]);
   }
 }
 
@@ -183,31 +162,29 @@ void TModularMap::KeepFailure() {
   if (!workerFailed_.test_and_set()) workerFailure_ = std::current_exception();
 }
 
-MESHLO_INLINE void TModularMap::ProcessModule(TModularModule& module) {
+MESHLO_INLINE void TModularMap::ProcessModule(Step step) {
+  TModularModule& module = *step.Module;
   const double start = timing_ ? GetPerformanceSeconds() : 0;
-  GatherInputs(module);
-  const PortsOf outputs(module.ActiveOutputs);
-  outputs.ForEach([](TModularOutput& output) { output.FramesWritten = 0; });
+  step.ForEachInput([this](TModularInput& input) { GatherInput(input); });
+  step.ForEachOutput([](TModularOutput& output) { output.FramesWritten = 0; });
   module.Process(blockFrames_);
-  outputs.ForEach([&](TModularOutput& output) { CompleteOutput(output, module.OutputGain); });
+  step.ForEachOutput([&](TModularOutput& output) { CompleteOutput(output, module.OutputGain); });
   if (!timing_) return;
   const double seconds = GetPerformanceSeconds() - start;
   module.perfItem_->Add(seconds);
   module.blockSeconds_ += (seconds - module.blockSeconds_) / 2;
 }
 
-MESHLO_INLINE void TModularMap::GatherInputs(const TModularModule& module) {
-  PortsOf(module.ActiveInputs).ForEach([this](TModularInput& input) {
-    const TModularConnection* const wire = input.loneWire_;
-    if (wire && wire->IsPlain() && !input.lastFrame_) {
-      // As it is: nothing has to be copied. Whoever reads what was just written waits, and it seldom changes.
-      if (input.samples_ != wire->Output->samples_) input.samples_ = wire->Output->samples_;
-    } else if (input.IOType == PortType::Audio) {
-      MixSources(input);
-    } else {
-      GatherEvents(input);
-    }
-  });
+MESHLO_INLINE void TModularMap::GatherInput(TModularInput& input) {
+  const TModularConnection* const wire = input.loneWire_;
+  if (wire && wire->IsPlain() && !input.lastFrame_) {
+    // As it is: nothing has to be copied. Whoever reads what was just written waits, and it seldom changes.
+    if (input.samples_ != wire->Output->samples_) input.samples_ = wire->Output->samples_;
+  } else if (input.IOType == PortType::Audio) {
+    MixSources(input);
+  } else {
+    GatherEvents(input);
+  }
 }
 
 void TModularMap::GatherEvents(TModularInput& input) {
@@ -289,16 +266,16 @@ MESHLO_INLINE void TModularMap::CompleteOutput(TModularOutput& output, float gai
   if (delayed) output.history_.Write(samples, blockFrames_);
 }
 
-MESHLO_INLINE void TModularMap::DecayMeters(TModularModule& module) const {
+MESHLO_INLINE void TModularMap::DecayMeters(const Step& step) const {
   float left = 0, right = 0;
-  PortsOf(module.ActiveOutputs).ForEach([&](TModularOutput& output) {
+  step.ForEachOutput([&](TModularOutput& output) {
     left = std::max(left, output.Peaks[0]);
     right = std::max(right, output.Peaks[1]);
     const float below = 1 - std::min(std::max(output.Peaks[0], output.Peaks[1]), 1.0f);
     output.Activity = std::max(1 - below * below * below, output.Activity - blockDecay_);
   });
-  module.PeakLeft = left;
-  module.PeakRight = right;
+  step.Module->PeakLeft = left;
+  step.Module->PeakRight = right;
 }
 
 void TModularMap::ComputeCPUFigures(double seconds) {

@@ -207,4 +207,19 @@ bool TModularModule::HasIOOfType(PortType type, bool inputs, bool outputs, bool 
   return requireBoth ? in && out : in || out;
 }
 
+std::vector<TModularIO*> TModularModule::ListIOs(bool isInput, PortType type) const {
+  std::vector<TModularIO*> list;
+  const auto add = [&](const auto& ports) {
+    for (const auto& port : ports) {
+      if (port->IOType == type) list.push_back(port.get());
+    }
+  };
+  if (isInput) {
+    add(AllInputs);
+  } else {
+    add(AllOutputs);
+  }
+  return list;
+}
+
 }  // namespace meshlo

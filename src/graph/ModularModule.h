@@ -100,6 +100,7 @@ class TModularModule {
 
   bool HasConnections() const;
   bool HasIOOfType(PortType type, bool inputs, bool outputs, bool requireBoth) const;
+  std::vector<TModularIO*> ListIOs(bool isInput, PortType type) const;
 
   /// The host's sequencer tick, for modules that want it. Holds the graph lock.
   virtual void Tick() {}

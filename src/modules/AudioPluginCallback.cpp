@@ -28,7 +28,7 @@ void TAudioPluginCallback::ParamChanged(int index, float value) {
 
 void TAudioPluginCallback::EditorResized(bool flag) {
   if (flag) {
-    module_.FormCallback().UpdateLimits();
+    module_.FormCallback().UpdateEditorLimits();
   } else if (TPluginWindow* window = module_.FormCallback().Window()) {
     window->FitToEditor();
   }

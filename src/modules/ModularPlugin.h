@@ -175,7 +175,7 @@ class TModularPlugin final : public TModularModule {
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
   bool LoadSampleFile(StringView fileName);
-  /// A file that the user chose: tells them when it is no sound.
+  /// A file that the user chose, now or with a project or preset: tells them when it does not load.
   void TakeSampleFile(StringView fileName);
 
   // --- The plug-in's state
@@ -289,7 +289,6 @@ class TModularPlugin final : public TModularModule {
   bool HasPort(std::uint64_t id) const;
   void CreateAudioPort(bool isInput, int bus, bool removable);
   String AudioPortName(bool isInput, int bus) const;
-  std::vector<TModularIO*> AudioPorts(bool isInput) const;
   void RebuildAudioPorts(bool isInput);
   void ResizePointers();
   TModularIO* CreateParamPort(bool isInput, const TModularIODescription& entry);

@@ -56,7 +56,7 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
       window_->Show();
     }
   }
-  UpdateLimits();
+  UpdateEditorLimits();
   module_.Callback.EditorOpened(module_);
 }
 
@@ -88,26 +88,24 @@ void TModularPluginFormCallback::CloseEditor(TBaseAudioPluginEditor& editor, con
 
 String TModularPluginFormCallback::GetFocusName() {
   const String name = module_.plugin_ ? module_.plugin_->GetDescription() : String();
-  return name.empty() && IsFocused() ? module_.LibraryBaseName : name;
+  return name.empty() && IsEditorFocused() ? module_.LibraryBaseName : name;
 }
 
 void TModularPluginFormCallback::KeepPosition() {
-  if (window_) position_ = GetPosition();
+  if (window_) position_ = GetEditorPosition();
 }
 
-void TModularPluginFormCallback::RememberPosition() {
+void TModularPluginFormCallback::RememberEditorPosition() {
   if (!window_) return;
   KeepPosition();
   window_->Hide();
 }
 
-std::pair<int, int> TModularPluginFormCallback::GetPosition() const {
-  if (!window_) return position_;
-  const TPluginWindow::Bounds bounds = window_->GetBounds();
-  return {bounds.Left, bounds.Top};
+std::pair<int, int> TModularPluginFormCallback::GetEditorPosition() const {
+  return window_ ? window_->GetPosition() : position_;
 }
 
-void TModularPluginFormCallback::SetSheet(int sheet) {
+void TModularPluginFormCallback::SetEditorSheet(int sheet) {
   if (window_) {
     window_->SetActiveSheet(sheet);
   } else {
@@ -120,7 +118,7 @@ std::pair<int, int> TModularPluginFormCallback::GetEditorSize() const {
   return editor ? std::pair{editor->Width, editor->Height} : std::pair{0, 0};
 }
 
-void TModularPluginFormCallback::UpdateLimits() {
+void TModularPluginFormCallback::UpdateEditorLimits() {
   limits_ = {};
   step_ = {1, 1};
   if (TBaseAudioPluginEditor* editor = FirstEditor()) {
@@ -133,7 +131,7 @@ void TModularPluginFormCallback::UpdateLimits() {
   if (window_) window_->FitToEditor();
 }
 
-void TModularPluginFormCallback::FitToArea(std::int64_t topLeft, std::int64_t bottomRight) {
+void TModularPluginFormCallback::FitEditorToArea(std::int64_t topLeft, std::int64_t bottomRight) {
   if (window_ && window_->IsVisible()) {
     const TPluginWindow::Bounds before = window_->GetBounds();
     TPluginWindow::Bounds bounds = before;

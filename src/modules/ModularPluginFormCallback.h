@@ -29,24 +29,24 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   bool IsOpen() const { return isOpen_; }
   /// nullptr while there is none.
   TPluginWindow* Window() const { return window_.get(); }
-  TViewHandle GetHandle() const { return window_ ? window_->GetHandle() : 0; }
-  bool IsFocused() const { return window_ && isOpen_ && window_->IsFocused(); }
+  TViewHandle GetEditorHandle() const { return window_ ? window_->GetHandle() : 0; }
+  bool IsEditorFocused() const { return window_ && isOpen_ && window_->IsFocused(); }
   /// What the host shows as the name of the part that has the focus.
   String GetFocusName();
 
   /// Hides the window.
-  void RememberPosition();
-  std::pair<int, int> GetPosition() const;
-  void SetPosition(int left, int top) { position_ = {left, top}; }
+  void RememberEditorPosition();
+  std::pair<int, int> GetEditorPosition() const;
+  void SetEditorPosition(int left, int top) { position_ = {left, top}; }
   /// While there is no window, the one that it opens with; 0 when nobody chose any.
-  int GetSheet() const { return window_ ? window_->GetActiveSheet() : std::max(sheet_, 0); }
-  void SetSheet(int sheet);
+  int GetEditorSheet() const { return window_ ? window_->GetActiveSheet() : std::max(sheet_, 0); }
+  void SetEditorSheet(int sheet);
   std::pair<int, int> GetEditorSize() const;
-  const TEditorSizeLimits& SizeLimits() const { return limits_; }
-  const TEditorSizeStep& SizeStep() const { return step_; }
-  void UpdateLimits();
+  const TEditorSizeLimits& EditorSizeLimits() const { return limits_; }
+  const TEditorSizeStep& EditorSizeStep() const { return step_; }
+  void UpdateEditorLimits();
   /// Moves the window into the host's visible area. Each value packs two 32-bit numbers, the lower one first.
-  void FitToArea(std::int64_t topLeft, std::int64_t bottomRight);
+  void FitEditorToArea(std::int64_t topLeft, std::int64_t bottomRight);
 
   /// The key that is being handled. True when the plug-in's editor used it.
   bool ForwardKeyEvent(bool down, int key, TShiftState shift);

@@ -98,7 +98,7 @@ void TModularPlugin::PotentialIOReady(TModularIO* port) {
   const std::uint32_t bus = port->PortIndex;
   DeleteIO(port);
   plugin_->DeactivateBus(isInput, plugin_->ExtraBusIndex(isInput, static_cast<int>(bus)));
-  for (TModularIO* other : AudioPorts(isInput)) {
+  for (TModularIO* other : ListIOs(isInput, PortType::Audio)) {
     if (other->PortIndex <= bus) continue;
     --other->PortIndex;
     other->SetName(AudioPortName(isInput, static_cast<int>(other->PortIndex)));
@@ -106,26 +106,11 @@ void TModularPlugin::PotentialIOReady(TModularIO* port) {
   ResizePointers();
 }
 
-std::vector<TModularIO*> TModularPlugin::AudioPorts(bool isInput) const {
-  std::vector<TModularIO*> audio;
-  const auto collect = [&](const auto& ports) {
-    for (const auto& port : ports) {
-      if (port->IOType == PortType::Audio) audio.push_back(port.get());
-    }
-  };
-  if (isInput) {
-    collect(AllInputs);
-  } else {
-    collect(AllOutputs);
-  }
-  return audio;
-}
-
 /// The plug-in has other buses now. Ports that still have one stay, with their wires.
 void TModularPlugin::RebuildAudioPorts(bool isInput) {
   const int count = plugin_->Buses(isInput).Count();
   std::vector<bool> present(static_cast<std::size_t>(count));
-  for (TModularIO* port : AudioPorts(isInput)) {
+  for (TModularIO* port : ListIOs(isInput, PortType::Audio)) {
     if (port->PortIndex < present.size()) {
       present[port->PortIndex] = true;
       port->SetName(AudioPortName(isInput, static_cast<int>(port->PortIndex)));
@@ -141,8 +126,8 @@ void TModularPlugin::RebuildAudioPorts(bool isInput) {
 /// Makes room for the buffers that the plug-in gets, by bus.
 void TModularPlugin::ResizePointers() {
   std::vector<float> spareInput(2 * std::size_t{blockSize_}), spareOutput(2 * std::size_t{blockSize_});
-  std::vector<float*> inputs(AudioPorts(true).size() + SpareBuses, spareInput.data());
-  std::vector<float*> outputs(AudioPorts(false).size() + SpareBuses, spareOutput.data());
+  std::vector<float*> inputs(ListIOs(true, PortType::Audio).size() + SpareBuses, spareInput.data());
+  std::vector<float*> outputs(ListIOs(false, PortType::Audio).size() + SpareBuses, spareOutput.data());
   const std::scoped_lock hold(Map->Lock());
   inputPointers_.swap(inputs);
   outputPointers_.swap(outputs);
@@ -348,7 +333,7 @@ void TModularPlugin::ClearIOs() {
 void TModularPlugin::RebuildPotentialIOs() {
   for (const bool isInput : {true, false}) {
     std::vector<TModularPotentialIO>& potentials = isInput ? PotentialInputs : PotentialOutputs;
-    for (TModularIO* port : AudioPorts(isInput)) {
+    for (TModularIO* port : ListIOs(isInput, PortType::Audio)) {
       potentials.push_back({.Name = Numbered(potentials.size() + 1, port->Name),
                             .IOType = PortType::Audio,
                             .IndexOrID = port->PortIndex,

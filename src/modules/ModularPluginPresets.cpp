@@ -5,6 +5,7 @@
 #include "modules/ModularPlugin.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"
+#include "platform/Lines.h"
 #include "runtime/Scope.h"
 #include "settings/MakerPlugins.h"
 #include "vantic/PathManagerWrapper.h"
@@ -110,7 +111,7 @@ std::vector<String> TModularPlugin::PresetFileTypes() {
 bool TModularPlugin::TakesPresetFile(StringView fileName) {
   const std::vector<String> types = PresetFileTypes();
   const String extension = LowerCase(WideExtractFileExt(fileName));
-  return std::ranges::find(types, extension) != types.end() || (!types.empty() && extension == u".vstpreset");
+  return IndexOfStr(extension, types) >= 0 || (!types.empty() && extension == u".vstpreset");
 }
 
 /// What the plug-in had comes back when it fails with the new state.
@@ -166,7 +167,7 @@ void TModularPlugin::SavePreset(StringView fileName) {
     return;
   }
   const std::vector<String> types = PresetFileTypes();
-  if (std::ranges::find(types, LowerCase(WideExtractFileExt(fileName))) != types.end()) {
+  if (IndexOfStr(LowerCase(WideExtractFileExt(fileName)), types) >= 0) {
     const std::string name = ToUtf8(fileName);
     NativeDispatch(PlugMessage::SavePresetFile, 0, AddressOf(name.c_str()));
     return;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "hosting/AudioPluginEditor.h"
@@ -91,6 +92,8 @@ class TPluginWindow {
   virtual bool IsVisible() const = 0;
   virtual bool IsFocused() const = 0;
   virtual Bounds GetBounds() const = 0;
+  /// Left and top, also those that it will have again when it is rolled up or maximised now.
+  virtual std::pair<int, int> GetPosition() const = 0;
   virtual void SetBounds(const Bounds& bounds) = 0;
   virtual void PlaceNextTo(TViewHandle anchor) = 0;
 

@@ -15,7 +15,6 @@ constexpr int FixedOutputs = 1 + SendCount;
 constexpr int MaxExtraBuses = 32;
 constexpr int MaxVoiceOutputs = 256;
 constexpr int VoiceOutputChannels = 16;
-constexpr std::size_t MaxBusName = 63;
 
 constexpr std::uint32_t AlwaysCapable = 0x10000 | PluginCapability::WantsTicks;
 constexpr std::uint32_t AudioCapable = 0x3000 | PluginCapability::Process | PluginCapability::Replacing;
@@ -53,7 +52,8 @@ void TVanticPlugin::BuildPorts() {
   for (int i = 0; i < voiceOutputs; ++i) {
     std::string name = ToUtf8(ItemText(ItemName::VoiceOutput, i));
     if (name.empty()) name = "Voice output " + std::to_string(i + 1);
-    eventOutputs.push_back({std::string(CutUtf8(name, MaxBusName)), VoiceOutputChannels, i < activeVoiceOutputs});
+    eventOutputs.push_back(
+        {std::string(CutUtf8(name, TBusDescription::MostNameBytes)), VoiceOutputChannels, i < activeVoiceOutputs});
   }
   if (!eventOutputs.empty()) PrepareOutputVoices();
   const std::scoped_lock lock(processLock_);
@@ -102,7 +102,7 @@ void TVanticPlugin::SetRawMidiInput(bool on) {
   module_.SetRawMidiInput(on);
 }
 
-// Reading integers as 64-bit keeps the difference of extreme limits in range.
+// The difference of extreme limits is beyond a 32-bit integer.
 float TVanticPlugin::ParamEntry::ToFloat(std::int32_t raw) const {
   if (IsFloat()) return std::bit_cast<float>(raw);
   const double range = static_cast<double>(Maximum) - Minimum;

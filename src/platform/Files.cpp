@@ -10,9 +10,11 @@
 #include <filesystem>
 #include <set>
 
+#include "platform/Lines.h"
 #include "platform/StringList.h"
 #include "platform/WideText.h"
 #include "runtime/DiskName.h"
+#include "runtime/Leftovers.h"
 #include "runtime/Streams.h"
 
 namespace fs = std::filesystem;
@@ -134,7 +136,7 @@ struct FolderScan {
 
   bool Wanted(const String& name) const {
     const String extension = UpperCase(WideExtractFileExt(name));
-    return Extensions.empty() || std::find(Extensions.begin(), Extensions.end(), extension) != Extensions.end();
+    return Extensions.empty() || IndexOfStr(extension, Extensions) >= 0;
   }
 
   /// `prefix` is the folder's path from the top one.
@@ -213,7 +215,9 @@ std::vector<String> ListSubfolders(StringView folder, bool hidden) { return List
 bool ForceDirectories(StringView folder) {
   std::error_code error;
   fs::create_directories(ItemPath(folder), error);
-  return DirectoryExists(folder);
+  if (DirectoryExists(folder)) return true;
+  errno = error.value();
+  return false;
 }
 
 bool DeleteFile(StringView path) { return ::unlink(DiskName(path).c_str()) == 0; }
@@ -324,9 +328,14 @@ String GetTempFolder() {
 }
 
 String MakeTempFolder(StringView prefix) {
-  std::string folder = ToUtf8(GetTempFolder()) + ToUtf8(prefix) + "XXXXXX";
-  if (!::mkdtemp(folder.data())) throw EInOutError(ToUtf16(std::strerror(errno)));
-  return ToUtf16(folder) + u"/";
+  const std::string place = ToUtf8(GetTempFolder()), name = ToUtf8(prefix);
+  RemoveLeftovers(place, name, fs::file_type::directory);
+  std::string folder;
+  do {
+    folder = place + TemporaryName(name);
+    if (::mkdir(folder.c_str(), 0700) == 0) return ToUtf16(folder) + u"/";
+  } while (errno == EEXIST);
+  throw EInOutError(u"Cannot create folder \"" + ToUtf16(folder) + u"\". " + ToUtf16(std::strerror(errno)));
 }
 
 }  // namespace meshlo

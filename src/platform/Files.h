@@ -32,7 +32,7 @@ bool IsFolderEmpty(StringView folder);
 /// The names of the folders in a folder, sorted by their characters.
 std::vector<String> ListSubfolders(StringView folder, bool hidden = false);
 
-/// Makes the folder and those above it.
+/// Makes the folder and those above it. False when that failed; errno then says why.
 bool ForceDirectories(StringView folder);
 bool DeleteFile(StringView path);
 bool RenameFile(StringView from, StringView to);
@@ -74,8 +74,8 @@ bool ScanFolderFiles(StringView folder, std::span<const String> extensions, TStr
 
 /// The folder for temporary files, with its "/".
 String GetTempFolder();
-/// A new folder in it that nobody else can have made or may look into, with its "/". The name begins with `prefix`.
-/// Raises EInOutError.
+/// A new folder in it that nobody else can have made or may look into, with its "/". The name begins with `prefix`;
+/// those that ended processes left behind are removed. Raises EInOutError.
 String MakeTempFolder(StringView prefix);
 
 }  // namespace meshlo

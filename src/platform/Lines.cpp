@@ -32,6 +32,11 @@ String ExtractUntilDelimiter(String& text, char16_t delimiter) {
   return part;
 }
 
+int IndexOfStr(StringView text, std::span<const String> texts) {
+  const auto found = std::ranges::find(texts, text);
+  return found == texts.end() ? -1 : static_cast<int>(found - texts.begin());
+}
+
 String IntToStrPad(std::int64_t value, int width, char16_t pad) {
   String digits = IntToText(value);
   const bool negative = digits.starts_with(u'-');

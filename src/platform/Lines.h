@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "runtime/Text.h"
 
 // Small text forms: lines of "name=value", versions, padded numbers, codes in front of captions.
@@ -13,6 +15,8 @@ bool MatchNameValueLine(StringView line, StringView name, String& value);
 void SplitNameValue(StringView line, String& name, String& value);
 /// Cuts the text before the first delimiter off, and the delimiter with it.
 String ExtractUntilDelimiter(String& text, char16_t delimiter = u',');
+/// -1 when it is not among them. Letter case counts.
+int IndexOfStr(StringView text, std::span<const String> texts);
 
 /// `width` digits at least; a minus sign stands in front of them.
 String IntToStrPad(std::int64_t value, int width, char16_t pad);

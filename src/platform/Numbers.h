@@ -37,6 +37,22 @@ inline std::int64_t ScaleInt(std::int32_t value, float factor) {
   return static_cast<std::int64_t>(std::nearbyint(static_cast<float>(value) * factor));
 }
 
+inline void SinCosDouble(double angle, double& sine, double& cosine) {
+  sine = std::sin(angle);
+  cosine = std::cos(angle);
+}
+inline double ArcTan2Double(double y, double x) { return std::atan2(y, x); }
+/// NaN beyond -1 and 1.
+inline double ArcSinDouble(double x) { return ArcTan2Double(x, std::sqrt(1 - x * x)); }
+
+// Single precision over the library's double precision.
+
+inline void SinCosSingle(float angle, float& sine, float& cosine) {
+  sine = static_cast<float>(std::sin(double{angle}));
+  cosine = static_cast<float>(std::cos(double{angle}));
+}
+inline float TanSingle(float x) { return static_cast<float>(std::tan(double{x})); }
+inline float ArcTan2Single(float y, float x) { return static_cast<float>(ArcTan2Double(double{y}, double{x})); }
 /// Cuts x + 0.5 toward zero, so that negative halves go up, too.
 inline float RoundHalfUpSingle(float x) { return std::trunc(x + 0.5f); }
 

@@ -75,12 +75,12 @@ void TPluginCallback::SaveModulePreset(TModularPlugin& module, bool drag, std::i
 
 void TPluginCallback::EditorOpened(TModularPlugin& module) {
   main_.StartUITicks();
-  ReportEditorWindow(static_cast<std::int64_t>(module.FormCallback().GetHandle()), true);
+  ReportEditorWindow(static_cast<std::int64_t>(module.FormCallback().GetEditorHandle()), true);
 }
 
 void TPluginCallback::EditorClosed(TModularPlugin& module) {
   main_.EndUITicksWhenHidden();
-  ReportEditorWindow(static_cast<std::int64_t>(module.FormCallback().GetHandle()), false);
+  ReportEditorWindow(static_cast<std::int64_t>(module.FormCallback().GetEditorHandle()), false);
 }
 
 void TPluginCallback::ShowPluginInBrowser(TModularPlugin& module) {

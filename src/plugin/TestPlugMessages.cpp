@@ -114,7 +114,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
       return AddressOf(GetDisplayName());
     case PlugMessage::Position: {
       const auto* const area = reinterpret_cast<const std::int64_t*>(value);
-      ForEachPlugin([area](TModularPlugin& module) { module.FormCallback().FitToArea(area[0], area[1]); });
+      ForEachPlugin([area](TModularPlugin& module) { module.FormCallback().FitEditorToArea(area[0], area[1]); });
       break;
     }
     case PlugMessage::Answer46:

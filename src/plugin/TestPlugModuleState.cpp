@@ -79,8 +79,8 @@ TSavedModule TTestPlug::SaveModule(TModularPlugin& module) {
 TSavedModule TTestPlug::SavePlugin(TModularPlugin& module) {
   TSavedModule saved{.Kind = module.PluginRecord.Kind,
                      .EditorOpen = Editor->IsModuleEditorOpen(module),
-                     .EditorPosition = module.FormCallback().GetPosition(),
-                     .EditorSheet = static_cast<std::uint8_t>(module.FormCallback().GetSheet()),
+                     .EditorPosition = module.FormCallback().GetEditorPosition(),
+                     .EditorSheet = static_cast<std::uint8_t>(module.FormCallback().GetEditorSheet()),
                      .EditorSize = module.FormCallback().GetEditorSize(),
                      .Name = module.Name,
                      .Preset = module.GetCurrentPreset(),
@@ -147,13 +147,13 @@ TModularPlugin* TTestPlug::LoadModule(const TSavedModule& saved) {
   }
 
   ApplySettings(saved, *module);
-  module->FormCallback().SetPosition(saved.EditorPosition.first, saved.EditorPosition.second);
+  module->FormCallback().SetEditorPosition(saved.EditorPosition.first, saved.EditorPosition.second);
   // In this order the sample is processed once.
   if (saved.SampleSettings) module->ChannelSample.LoadFromRecord(*saved.SampleSettings);
   if (!saved.SampleFile.empty()) {
-    module->LoadSampleFile(RequestText(HostRequest::AbsoluteFileName, 0, HostText(saved.SampleFile)));
+    module->TakeSampleFile(RequestText(HostRequest::AbsoluteFileName, 0, HostText(saved.SampleFile)));
   }
-  if (saved.EditorOpen) module->FormCallback().SetSheet(saved.EditorSheet);
+  if (saved.EditorOpen) module->FormCallback().SetEditorSheet(saved.EditorSheet);
   module->RestoreCurrentPreset(saved.Preset, saved.PresetName);
   return module;
 }
@@ -166,7 +166,6 @@ void TTestPlug::KeepMissingModule(TSavedModule saved) {
   missing->Saved = std::move(saved);
   module->HostTemp = std::move(missing);
   const std::scoped_lock links(linkLock_);
-  const std::scoped_lock graph(Map->Lock());
   Map->AddModule(std::move(module));
 }
 

@@ -28,23 +28,12 @@ struct TWire {
   }
 };
 
-std::vector<TModularIO*> PortsOf(const TModularModule& module, bool inputs, PortType type) {
-  std::vector<TModularIO*> ports;
-  const auto add = [&](const auto& list) {
-    for (const auto& port : list) {
-      if (port->IOType == type) ports.push_back(port.get());
-    }
-  };
-  inputs ? add(module.AllInputs) : add(module.AllOutputs);
-  return ports;
-}
-
 /// Puts the module into the wires between A and its other ends, of which B may be the only one. The answer is what the
 /// last of them was like.
 std::optional<TWire> EnterWires(const TModularModule& module, TModularIO* a, const TModularIO* b) {
   std::optional<TWire> wire;
   if (!a || !module.HasIOOfType(a->IOType, true, true, true)) return wire;
-  const std::vector<TModularIO*> ports = PortsOf(module, a->IsInput, a->IOType);
+  const std::vector<TModularIO*> ports = module.ListIOs(a->IsInput, a->IOType);
   for (std::size_t i = a->Connections.size(); i-- > 0;) {
     const TModularConnection& connection = *a->Connections[i];
     TModularIO* const other = connection.OtherEnd(a);
@@ -62,7 +51,7 @@ std::optional<TWire> EnterWires(const TModularModule& module, TModularIO* a, con
 /// True when any wire was made. Those into the module are like the one that it came into.
 bool Join(const TModularModule& module, TModularIO* end, const std::optional<TWire>& wire) {
   bool joined = false;
-  for (TModularIO* port : PortsOf(module, !end->IsInput, end->IOType)) {
+  for (TModularIO* port : module.ListIOs(!end->IsInput, end->IOType)) {
     TModularConnection* const made = end->ConnectTo(port);
     joined |= made != nullptr;
     if (port->IsInput && wire) wire->ApplyTo(made);
@@ -185,7 +174,7 @@ void TTestPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModular
     if (end && Join(module, end, wire)) (end->IsInput ? outputsFree : inputsFree) = false;
   }
 
-  const std::vector<TModularIO*> audioInputs = PortsOf(module, true, PortType::Audio);
+  const std::vector<TModularIO*> audioInputs = module.ListIOs(true, PortType::Audio);
   bool hostInputUsed = audioInputs.empty();
   if (inputsFree) {
     for (TModularIO* port : audioInputs) {
@@ -197,7 +186,7 @@ void TTestPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModular
     }
   }
   if (outputsFree && (hostInputUsed || !module.IsEffect())) {
-    for (TModularIO* port : PortsOf(module, false, PortType::Audio)) {
+    for (TModularIO* port : module.ListIOs(false, PortType::Audio)) {
       if (port->IsMain) port->ConnectTo(hostPorts_->FindMainPort(true, false));
     }
   }
@@ -210,7 +199,7 @@ void TTestPlug::DeleteModule(std::size_t index, bool notify, bool clearPending) 
     const std::scoped_lock lock(linkLock_);
     TModularModule* const module = Map->Modules[index].get();
     for (const bool inputs : {true, false}) {
-      const std::vector<TModularIO*> ports = PortsOf(*module, inputs, PortType::Param);
+      const std::vector<TModularIO*> ports = module->ListIOs(inputs, PortType::Param);
       for (const TModularIO* port : ports) {
         ClearParamLinks(*module, port->GetPortIndex(), notify && port == ports.back());
       }
@@ -246,9 +235,7 @@ bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
   // It counts for this plug-in alone, whatever becomes of that.
   const TModuleRequest wanted = std::exchange(ModuleRequest, {});
   std::int32_t kind = request.Kind;
-  const std::int32_t family = FamilyOf(kind);
-  if (wanted.Kinds != RequestedKinds::AsNamed &&
-      (family == PluginKind::Vst2Effect || family == PluginKind::Vst3Effect)) {
+  if (wanted.Kinds != RequestedKinds::AsNamed && (IsVst2Kind(kind) || IsVst3Kind(kind))) {
     kind = KindFor(wanted.Kinds == RequestedKinds::Effects, kind);
   }
   TLoadPluginRec plugin;
@@ -256,7 +243,7 @@ bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
                                  ToUtf16(request.FileName ? request.FileName : ""));
   TGuid& identity = plugin.Info.ClassId;
   if (request.Identity) std::memcpy(identity.data(), request.Identity, identity.size());
-  if (const std::uint32_t magic = GetVST2Magic(identity); magic != 0 && family == PluginKind::Vst2Effect) {
+  if (const std::uint32_t magic = GetVST2Magic(identity); magic != 0 && IsVst2Kind(kind)) {
     plugin.Info.Flags = PluginRecordFlag::SubPlugin;
     plugin.Info.SubPluginId = static_cast<std::int32_t>(magic);
     identity = {};
@@ -302,7 +289,7 @@ bool TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
   if (!module) return false;
   if (samplerFile) module->LoadFile(params.FileName, false);
   module->ChannelSample.LoadFromRecord(preset.SampleParams);
-  module->LoadSampleFile(preset.SampleFileName);
+  if (!preset.SampleFileName.empty()) module->TakeSampleFile(preset.SampleFileName);
   return true;
 }
 

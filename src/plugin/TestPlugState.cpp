@@ -14,7 +14,7 @@
 namespace meshlo {
 namespace {
 
-/// Counts up in every state that is saved and loaded again; nothing else uses it.
+/// Part of every state, which hands it from one to the next. Nothing changes it.
 std::int32_t unitCounter = 1;
 
 std::vector<TTabSize> ScaledSizes(std::vector<TTabSize> sizes, float scale, float (*round)(float)) {

@@ -1,3 +1,5 @@
+#include <cerrno>
+#include <cstring>
 #include <unordered_set>
 
 #include "hosting/StateFile.h"
@@ -96,7 +98,7 @@ void TPluginPresetList::StoreAllPresets() {
   const String installed = InstalledFolder(), folder = draft.Path;
   for (const bool effect : {true, false}) {
     if (!ForceDirectories(folder + RoleFolder(effect)))
-      throw EInOutError(u"Cannot create folder \"" + Folders.Database + u"\".");
+      throw EInOutError(u"Cannot create folder \"" + Folders.Database + u"\". " + ToUtf16(std::strerror(errno)));
   }
   TStoring storing{folder, ListFiles(installed, PictureExtension), ListFiles(DefaultPresetsFolder, StateExtension)};
   for (const auto& preset : presets_) StorePreset(*preset, storing);

@@ -209,7 +209,7 @@ std::int32_t TQuickFont::RowHeight(float factor) {
 
 float TQuickFont::ItalicSlant() {
   if (params_.Italic == 0) return 0;
-  return static_cast<float>(std::tan(params_.Italic) * Metrics().EmWidth * -0.15915494309189535);
+  return static_cast<float>(TanSingle(params_.Italic) * Metrics().EmWidth * -0.15915494309189535);
 }
 
 }  // namespace meshlo

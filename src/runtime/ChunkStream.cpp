@@ -84,4 +84,10 @@ String ReadStringChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
   return text;
 }
 
+String ReadShortString(TStream& stream) {
+  std::string text(stream.Get<std::uint8_t>(), '\0');
+  stream.ReadBuffer(text.data(), static_cast<std::int64_t>(text.size()));
+  return ToUtf16(text);
+}
+
 }  // namespace meshlo

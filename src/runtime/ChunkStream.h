@@ -61,5 +61,7 @@ TChunkStreamRef RestOfBlock(const TChunkStreamRef& ref, const TChunkInfo& chunk)
 std::vector<std::byte> ReadChunkData(const TChunkStreamRef& ref, const TChunkInfo& chunk,
                                      std::int64_t limit = INT64_MAX);
 String ReadStringChunk(const TChunkStreamRef& ref, const TChunkInfo& chunk);
+/// One length byte, then that many UTF-8 bytes.
+String ReadShortString(TStream& stream);
 
 }  // namespace meshlo

@@ -38,7 +38,9 @@ void TStream::ReadBuffer(void* buffer, std::int64_t count) {
 }
 
 void TStream::WriteBuffer(const void* buffer, std::int64_t count) {
-  if (count > 0 && Write(buffer, count) != count) throw EWriteError("Stream write error");
+  errno = 0;
+  if (count > 0 && Write(buffer, count) != count)
+    throw EWriteError(errno != 0 ? SystemError() : u"Stream write error");  // a file's system says why
 }
 
 std::vector<std::byte> TStream::ReadRest(std::int64_t limit, std::size_t room) {
@@ -117,9 +119,16 @@ static std::string NewDiskName(StringView path) {
   return name == 0 ? ToUtf8(path) : DiskName(path.substr(0, name)) + ToUtf8(path.substr(name));
 }
 
+static bool IsPipe(const std::string& path) {
+  struct stat info {};
+  return ::stat(path.c_str(), &info) == 0 && S_ISFIFO(info.st_mode);
+}
+
 TFileStream::TFileStream(StringView path, FileMode mode) {
   const std::string name = mode == FileMode::Create ? NewDiskName(path) : DiskName(path);
+  // Who could read a pipe, too, would neither wait for its reader nor notice that it is gone.
   const int flags = mode == FileMode::Read        ? O_RDONLY
+                    : IsPipe(name)                ? O_WRONLY
                     : mode == FileMode::ReadWrite ? O_RDWR
                                                   : O_RDWR | O_CREAT | O_TRUNC;
   file_ = ::open(name.c_str(), flags | O_CLOEXEC, 0666);

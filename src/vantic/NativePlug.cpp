@@ -56,9 +56,8 @@ void TNativeVanticPlug::SendHostText(StringView text, StringView prefix) {
 }
 
 void TNativeVanticPlug::ShowProgress(StringView text, int position, int total) {
-  const std::int64_t whole = std::max(total, 1);
-  const std::int64_t done = std::clamp<std::int64_t>(position, 0, whole);
-  SendHostText(text, ProgressMark(std::min<std::int64_t>(20, 21 * done / whole)));
+  const std::int64_t done = std::clamp(position, 0, std::max(total, 0));
+  SendHostText(text, ProgressMark(std::min<std::int64_t>(20, 21 * done / std::max(total, 1))));
 }
 
 void TNativeVanticPlug::SendProgress(std::int32_t value, std::int32_t total) {
@@ -78,11 +77,7 @@ void TNativeVanticPlug::ReportPluginMessage(StringView message) {
 std::int64_t TNativeVanticPlug::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
   switch (id) {
     case PlugMessage::ShowEditor:
-      if (value) {
-        StartUITicks();
-      } else if (!KeepsTicking) {
-        EndUITicks();
-      }
+      value ? StartUITicks() : EndUITicks();
       return 0;
     case PlugMessage::EditorSize:
       if (EditorHandle) {

@@ -44,6 +44,7 @@ void TPlugHelper::Add(TNativeVanticPlug& plug) {
 }
 
 void TPlugHelper::Remove(TNativeVanticPlug& plug) {
+  plug.KeepsTicking = false;
   EditorHidden(plug);
   std::erase(instances_, &plug);
   if (speaker_ == &plug) speaker_ = instances_.empty() ? nullptr : instances_.front();
@@ -56,16 +57,16 @@ void TPlugHelper::Remove(TNativeVanticPlug& plug) {
 }
 
 void TPlugHelper::EditorShown(TNativeVanticPlug& plug) {
+  RegisterAnimation(Tick, &plug);
   if (std::ranges::find(editors_, &plug) != editors_.end()) return;
   if (editors_.empty()) RegisterAnimation(&InFrame<TPlugHelper, &TPlugHelper::Hover>, this);
   editors_.push_back(&plug);
-  RegisterAnimation(Tick, &plug);
 }
 
 void TPlugHelper::EditorHidden(TNativeVanticPlug& plug) {
-  if (std::erase(editors_, &plug) == 0) return;
-  UnregisterAnimation(Tick, &plug);
-  if (editors_.empty()) UnregisterAnimation(&InFrame<TPlugHelper, &TPlugHelper::Hover>, this);
+  if (!plug.KeepsTicking) UnregisterAnimation(Tick, &plug);
+  if (std::erase(editors_, &plug) > 0 && editors_.empty())
+    UnregisterAnimation(&InFrame<TPlugHelper, &TPlugHelper::Hover>, this);
 }
 
 /// The hint of the control under the mouse becomes the application's, which tells ShowHint when it changes. Later hints

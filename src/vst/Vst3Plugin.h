@@ -163,6 +163,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void ScanPresetFiles();
 
   // State.
+  bool SaveState(TStream& stream);
+  bool RestoreState(TStream& stream);
   enum class StateResult { Done, None, Failed };
   StateResult GetState(TVST3BStream& stream, bool ofController);
   bool HasState(std::span<const std::byte> component);
@@ -197,6 +199,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   HostRef<TVST3EventList> pendingEvents_, inputEvents_, outputEvents_;
   BusBuffers inputBuffers_, outputBuffers_;
   bool processing_ = false;
+  bool tellsOldLatency_ = false;        // as a new one
   std::uint32_t startTick_ = 0;         // milliseconds
   std::int64_t processedTime_ = 0;      // frames, whatever the song does
   std::vector<MidiParams> midiParams_;  // for each event input

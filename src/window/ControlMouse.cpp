@@ -334,6 +334,7 @@ void TControl::DoGetGestureOptions(std::uint8_t& gestures, std::uint8_t& options
 void TControl::HandleGestureEvent(bool& handled, TGestureEventInfo& info) {
   if (handled) return;
   TControl* owner = MouseOwner::Gesture();
+  if (!owner && (info.Flags & gfBegin)) owner = MouseOwner::MenuOver(this);
   if (owner && owner != this) return owner->HandleGestureEvent(handled, info);
   const TControlWatch self(this);
   const AtExit ended([&] {

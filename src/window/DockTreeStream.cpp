@@ -159,8 +159,8 @@ void TDockTree::LoadFromStream(TStream& stream) {
     TDockZone* const zone = made.get();
     zone->Orientation = zones[i].Orientation;
     zone->Size = zones[i].End;
-    // Each control once, unless a handler took it away meanwhile.
-    if (std::erase(rest, controls[i])) zone->Control = controls[i];
+    // Each control once, unless a handler took it away meanwhile. The top only holds others.
+    if (i > 0 && std::erase(rest, controls[i])) zone->Control = controls[i];
     path.resize(static_cast<std::size_t>(zones[i].Depth));
     if (path.empty()) {
       top = std::move(made);

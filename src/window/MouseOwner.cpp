@@ -43,6 +43,14 @@ bool MouseOwner::TakeEvent(TCustomForm& form, const BridgeMouse& mouse) {
 TControl* MouseOwner::Gesture() { return GlobalState().GestureControl; }
 void MouseOwner::SetGesture(TControl* control) { GlobalState().GestureControl = control; }
 
+TControl* MouseOwner::MenuOver(TControl* control) {
+  const auto isInMenu = [](TControl* c) {
+    const TCustomForm* const form = GetParentForm(c);
+    return form && form->FormStyle() == fsMacPopupMenu;
+  };
+  return Control() && isInMenu(Control()) && !isInMenu(control) ? Control() : nullptr;
+}
+
 void MouseOwner::Cancel() {
   CancelDrag();
   GlobalState().WindowCapture = nullptr;

@@ -25,6 +25,8 @@ class MouseOwner {
   /// The control that took the touch gesture.
   static TControl* Gesture();
   static void SetGesture(TControl* control);
+  /// The open menu, for gestures that begin on a control outside of it; else nullptr.
+  static TControl* MenuOver(TControl* control);
 
   /// The end will not come, as when a dialog opens: nobody has the mouse, and who had it is told.
   static void Cancel();

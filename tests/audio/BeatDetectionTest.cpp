@@ -63,7 +63,7 @@ TEST_F(BeatDetection, FindsWhereSoundsBegin) {
 }
 
 TEST_F(BeatDetection, TakesSoundsCloseTogetherForOne) {
-  for (const auto& [distance, count] : {std::pair(0.03, 1u), {0.07, 2u}}) {
+  for (const auto& [distance, count] : {std::pair(0.03, 1u), {0.0625, 1u}, {0.07, 2u}}) {
     TWAVSample sample = Silence(44100, 0.5);
     Strike(sample, Sound::Click, 4410);
     Strike(sample, Sound::Click, 4410 + std::llrint(distance * 44100));

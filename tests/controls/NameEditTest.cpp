@@ -81,7 +81,7 @@ TEST_P(NameEditor, ChangesAColour) {
   AddToColorHistory(0x040506);
   AddToColorHistory(0x070809);
   EXPECT_EQ((std::vector(ColorHistory.begin(), ColorHistory.begin() + 5)),
-            (std::vector<TColor>{0x070809, 0x040506, 0x010203, 0x3796FF, 0}));
+            (std::vector<std::optional<TColor>>{0x070809, 0x040506, 0x010203, 0x3796FF, std::nullopt}));
 }
 
 TEST_P(NameEditor, TakesValuesInTheirUnit) {

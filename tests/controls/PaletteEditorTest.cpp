@@ -12,7 +12,7 @@ class PaletteEditor : public ScaledDialogTest {
  protected:
   void SetUp() override {
     ScaledDialogTest::SetUp();
-    ColorHistory = {0x3796FF, 0xFEB438, 0x10E0B0, 0x4E2FFF};
+    ColorHistory = {0x3796FF, 0xFEB438, 0x10E0B0, 0x4E2FFF, 0};
   }
   /// The colour that comes out, or -1.
   TColor Choose(TColor color, const std::function<void(TPaletteEditorForm&)>& use) {
@@ -97,6 +97,8 @@ TEST_P(PaletteEditor, TakesNumbersCodesAndFormerColours) {
     EXPECT_EQ(dialog.Current().Color, 0x5651FF);
     PressKey(&dialog, MacKey::None, U'2');
     EXPECT_EQ(dialog.Current().Color, 0x10E0B0);
+    PressKey(&dialog, MacKey::None, U'4');
+    EXPECT_EQ(dialog.Current().Color, 0) << "black";
     PressKey(&dialog, MacKey::None, U'7');
     EXPECT_EQ(dialog.Current().Color, 0x808080) << "an empty slot";
     SetSwitches(dialog, true, true);

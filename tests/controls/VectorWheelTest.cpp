@@ -158,16 +158,20 @@ TEST_F(VectorControls, ARightClickBringsTheHandleToThePointer) {
 }
 
 TEST_F(VectorControls, APressBesideTheHandleBringsItNearer) {
-  auto* slider = Add<TVectorSlider>({0, 0, 40, 100});
-  slider->SetRange(0, 20);
-  slider->SetOptions(wwSliderIncMode);
-  slider->MoveSpeed = 16;
-  Mouse(Form, MouseAction::Move, 20, 40);
-  Mouse(Form, MouseAction::Down, 20, 40, 0, MouseFlag::Left);
-  EXPECT_TRUE(RunUntil([&] { return slider->Value() >= 13; }));
-  RunFor(std::chrono::milliseconds(200));
-  EXPECT_EQ(slider->Value(), 13) << "and stops under the pointer";
-  Mouse(Form, MouseAction::Up, 20, 40);
+  for (const bool across : {false, true}) {
+    auto* slider = Add<TVectorSlider>({0, 0, 40, 100});
+    slider->SetRange(0, 20);
+    slider->SetOptions(across ? wwSliderIncMode | wwFlipOrientation : wwSliderIncMode);
+    slider->MoveSpeed = 16;
+    const TPoint at = across ? TPoint{23, 90} : TPoint{20, 40};  // both as far from the ends
+    Mouse(Form, MouseAction::Move, at.X, at.Y);
+    Mouse(Form, MouseAction::Down, at.X, at.Y, 0, MouseFlag::Left);
+    EXPECT_TRUE(RunUntil([&] { return slider->Value() >= 13; }));
+    RunFor(std::chrono::milliseconds(200));
+    EXPECT_EQ(slider->Value(), 13) << "and stops under the pointer";
+    Mouse(Form, MouseAction::Up, at.X, at.Y);
+    slider->Free();
+  }
 }
 
 TEST_F(VectorControls, ARulerMakesTheSliderAsLongAsItsSteps) {

@@ -241,6 +241,10 @@ TEST(Kernels, LimitsAndMeasuresLevels) {
     EXPECT_EQ(frames[5], 0);
     EXPECT_EQ(frames[6], 0);
   }
+  float left, right;
+  PeakStereo(frames, 36, left, right);
+  EXPECT_EQ(left, 3);
+  EXPECT_EQ(right, 0.25f);
 
   Buffer quiet(3000, -0.5f);
   EXPECT_TRUE(IsSilent(quiet.data(), 3000, -0.5f));

@@ -476,7 +476,7 @@ class PluginScene : public GraphScene {
   void Open(TModularPlugin& module) { module.ShowEditor(EditorMode::Show); }
   void Close(TModularPlugin& module, bool keepWindow) {
     if (keepWindow) {
-      module.FormCallback().RememberPosition();
+      module.FormCallback().RememberEditorPosition();
     } else {
       module.ShowEditor(EditorMode::Hide);
     }

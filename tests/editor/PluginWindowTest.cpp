@@ -75,6 +75,24 @@ TEST_F(PluginWindow, RollsUpAndClosesTheEditorMeanwhile) {
   EXPECT_EQ(Editor().Opened, 2);
 }
 
+TEST_F(PluginWindow, KnowsWhereItWasBeforeItWasRolledUpOrMaximised) {
+  module_.Limits = {200, 100, INT_MAX, INT_MAX};
+  TWrapperPluginForm& form = Open();
+  form.SetBounds(100, 150, form.Width(), form.Height());
+  const std::pair before{100, 150};
+  Click(&form, InCaption(form, *form.CaptionizeBtn).X, 12);
+  EXPECT_GT(form.Left(), 100);
+  EXPECT_EQ(window_->GetPosition(), before);
+  form.SetCaptionized(false);
+  form.SetBounds(100, 150, form.Width(), form.Height());
+  form.SetCaptionized(true);
+  EXPECT_EQ(window_->GetPosition(), before);
+  form.SetCaptionized(false);
+  form.SetMaximized(true);
+  EXPECT_NE(form.Left(), 100);
+  EXPECT_EQ(window_->GetPosition(), before);
+}
+
 TEST_F(PluginWindow, TheEditorFollowsInSteps) {
   module_.Limits = {200, 100, 1000, 800};
   module_.Step = {16, 8};

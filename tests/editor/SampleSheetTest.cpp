@@ -7,6 +7,7 @@
 #include "audio/WAVWriter.h"
 #include "editor/WrapperPluginForm.h"
 #include "editor/WrapperWindow.h"
+#include "platform/Files.h"
 #include "support/FakeModule.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
@@ -149,6 +150,19 @@ TEST_P(SampleSheet, TellsOfADragOnce) {
   wheel->OnRelease(wheel);
   wheel->ChangeValue(40, true);
   EXPECT_EQ(module_.Calls.size(), 2u);
+}
+
+TEST_P(SampleSheet, LetsTheMouseTakeTheChangedSoundToAFolderThatIsNotThereYet) {
+  sheet_->AttachCallback(&module_);
+  ASSERT_TRUE(module_.Sample.LoadSample(folder_.File(u"Drum loop.wav")));
+  sheet_->UpdateFromSample();
+  module_.DataPath = folder_.File(u"Audio/Rendered/");
+  const TPoint scope = Form->ScreenToClient(sheet_->WAVScope->ClientToScreen({10, 10}));
+  Mouse(Form, MouseAction::Down, scope.X, scope.Y);
+  Cocoa.QNPrepareDrag(DropEffect::Copy);
+  Mouse(Form, MouseAction::Move, scope.X + 100, scope.Y, 0, MouseFlag::Command);
+  Mouse(Form, MouseAction::Up, scope.X + 100, scope.Y);
+  EXPECT_TRUE(FileExistsNotDir(module_.DataPath + u"Drum loop.wav"));
 }
 
 TEST_P(SampleSheet, Stretches) {

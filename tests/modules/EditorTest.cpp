@@ -232,14 +232,14 @@ TEST_P(Editor, FollowsItsModule) {
   const auto isWhole = [&] {
     module->Idle();
     MainQueue::RunQueued();
-    const TEditorSizeLimits& limits = module->FormCallback().SizeLimits();  // none of them can be resized
+    const TEditorSizeLimits& limits = module->FormCallback().EditorSizeLimits();  // none of them can be resized
     return module->FormCallback().GetEditorSize() == size && std::pair(limits.MinWidth, limits.MinHeight) == size &&
            std::pair(limits.MaxWidth, limits.MaxHeight) == size;
   };
   EXPECT_TRUE(RunUntil(isWhole)) << module->FormCallback().GetEditorSize().first << " x "
                                  << module->FormCallback().GetEditorSize().second << " in "
-                                 << module->FormCallback().SizeLimits().MinWidth << " to "
-                                 << module->FormCallback().SizeLimits().MaxWidth;
+                                 << module->FormCallback().EditorSizeLimits().MinWidth << " to "
+                                 << module->FormCallback().EditorSizeLimits().MaxWidth;
   module->ShowEditor(EditorMode::Toggle);
   EXPECT_FALSE(module->FormCallback().IsOpen());
   EXPECT_FALSE(module->Disabled());

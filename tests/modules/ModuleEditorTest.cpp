@@ -23,8 +23,8 @@ class ModuleEditor : public testing::Test {
 };
 
 TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
-  EXPECT_EQ(module_->FormCallback().GetSheet(), 0);
-  module_->FormCallback().SetSheet(2);
+  EXPECT_EQ(module_->FormCallback().GetEditorSheet(), 0);
+  module_->FormCallback().SetEditorSheet(2);
   module_->ShowEditor(EditorMode::Toggle, 0, {.Anchor = 7});
   ASSERT_TRUE(FakeWindow::Last);
   EXPECT_TRUE(module_->FormCallback().IsOpen());
@@ -39,7 +39,7 @@ TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
 
   // Hidden only, by the user or with the others.
   FakeWindow* const window = FakeWindow::Last;
-  module_->FormCallback().RememberPosition();
+  module_->FormCallback().RememberEditorPosition();
   EXPECT_FALSE(module_->FormCallback().IsOpen());
   module_->ShowEditor(EditorMode::Show, 0, {.KeepOpen = true});
   EXPECT_TRUE(window == FakeWindow::Last && window->Visible);
@@ -50,18 +50,18 @@ TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
 
 TEST_F(ModuleEditor, HasAFixedSizeUnlessThePluginSaysOtherwise) {
   module_->ShowEditor(EditorMode::Show);
-  EXPECT_EQ(module_->FormCallback().SizeLimits().MinWidth, 300);
-  EXPECT_EQ(module_->FormCallback().SizeLimits().MaxHeight, 200);
-  EXPECT_EQ(module_->FormCallback().SizeStep().X, 1);
+  EXPECT_EQ(module_->FormCallback().EditorSizeLimits().MinWidth, 300);
+  EXPECT_EQ(module_->FormCallback().EditorSizeLimits().MaxHeight, 200);
+  EXPECT_EQ(module_->FormCallback().EditorSizeStep().X, 1);
 }
 
 TEST_F(ModuleEditor, MovesIntoTheVisibleArea) {
   module_->ShowEditor(EditorMode::Show);
   const auto packed = [](std::int64_t x, std::int64_t y) { return x | y << 32; };
   FakeWindow::Last->SetBounds({750, 10, 1050, 210});
-  module_->FormCallback().FitToArea(packed(0, 20), packed(1000, 600));
+  module_->FormCallback().FitEditorToArea(packed(0, 20), packed(1000, 600));
   EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{700, 20, 1000, 220}));
-  module_->FormCallback().FitToArea(packed(0, 0), packed(250, 600));
+  module_->FormCallback().FitEditorToArea(packed(0, 0), packed(250, 600));
   EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{0, 20, 250, 220})) << "cut: it is wider than the area";
 }
 

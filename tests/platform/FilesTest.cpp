@@ -2,10 +2,12 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <filesystem>
 
 #include "platform/StringList.h"
+#include "runtime/Leftovers.h"
 #include "runtime/Streams.h"
 #include "support/HomeFolder.h"
 
@@ -164,4 +166,16 @@ TEST(Files, TheTrashKeepsFilesAndWhereTheyWere) {
   const String trash = home.File(u".local/share/Trash/");
   EXPECT_EQ(Read(trash + u"files/my take.wav") + Read(trash + u"files/my take.2.wav"), "01");
   EXPECT_NE(Read(trash + u"info/my take.2.wav.trashinfo").find("/my%20take.wav\n"), std::string::npos);
+}
+
+TEST(Files, TemporaryFoldersOfEndedProcessesAreRemoved) {
+  std::string left = TemporaryName("meshlo-left-");
+  const std::string process = "-" + std::to_string(::getpid()) + "-";
+  left.replace(left.find(process), process.size(), "-99999999-");
+  const auto old = std::filesystem::temp_directory_path() / left;
+  std::filesystem::create_directory(old);
+  const String folder = MakeTempFolder(u"meshlo-left-");
+  EXPECT_TRUE(DirectoryExists(folder));
+  EXPECT_FALSE(std::filesystem::exists(old));
+  DeleteFolderTree(folder);
 }

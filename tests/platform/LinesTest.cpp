@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <numbers>
+
 #include "platform/Numbers.h"
 #include "platform/Progress.h"
 #include "platform/SnapRect.h"
@@ -58,6 +61,18 @@ TEST(Numbers, ScaleWithoutOverflow) {
   EXPECT_THROW(MulDiv64(std::int64_t(1) << 62, 4, 1), EDivByZero);
   EXPECT_EQ(ScaleInt(3, 0.5f), 2);
   EXPECT_EQ(ScaleInt(5, 0.5f), 2);
+}
+
+TEST(Numbers, TakeAnglesInRadians) {
+  constexpr double quarter = std::numbers::pi / 2;
+  float sine, cosine;
+  SinCosSingle(static_cast<float>(quarter), sine, cosine);
+  EXPECT_FLOAT_EQ(sine, 1);
+  EXPECT_NEAR(cosine, 0, 1e-6);
+  EXPECT_FLOAT_EQ(ArcTan2Single(0, -1), static_cast<float>(2 * quarter));
+  EXPECT_FLOAT_EQ(TanSingle(static_cast<float>(quarter / 2)), 1);
+  EXPECT_DOUBLE_EQ(ArcSinDouble(-1), -quarter);
+  EXPECT_TRUE(std::isnan(ArcSinDouble(1.5)));
 }
 
 TEST(Numbers, PowersOfWholeExponentsTakeAnyBase) {

@@ -38,6 +38,15 @@ TEST(ChunkStream, EncodesTexts) {
   }
 }
 
+TEST(ChunkStream, ReadsTextsBehindTheirLength) {
+  TMemoryStream stream;
+  stream.WriteBuffer("\4ab\xC3\xA9next", 9);
+  stream.SetPosition(0);
+  EXPECT_EQ(ReadShortString(stream), u"ab\u00E9");
+  EXPECT_EQ(stream.Position(), 5);
+  EXPECT_THROW(ReadShortString(stream), EReadError);
+}
+
 TEST(ChunkStream, SeesThroughBlocks) {
   TMemoryStream stream;
   const auto writer = MakeChunkStreamRef(stream, ChunkText::Ansi);

@@ -1,8 +1,11 @@
 #include "runtime/Streams.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "runtime/Leftovers.h"
@@ -37,6 +40,20 @@ TEST(Streams, SayWhichFileCannotBeWrittenAndWhy) {
   } catch (const EWriteError& error) {
     EXPECT_EQ(error.Message(), u"Cannot write file \"/dev/full\". No space left on device");
   }
+}
+
+TEST(Streams, NoticeThatNobodyReadsAPipeAnyMore) {
+  const TemporaryFolder folder;
+  const String pipe = folder.File(u"pipe");
+  ASSERT_EQ(::mkfifo(ToUtf8(pipe).c_str(), 0600), 0);
+  const int reader = ::open(ToUtf8(pipe).c_str(), O_RDONLY | O_NONBLOCK);
+  const auto old = std::signal(SIGPIPE, SIG_IGN);
+  const auto write = [&](TFileStream& file) {
+    ::close(reader);
+    file.Put<std::uint8_t>(1);
+  };
+  EXPECT_THROW(ReplaceFile(pipe, write), EWriteError);
+  std::signal(SIGPIPE, old);
 }
 
 TEST(Streams, ReplaceFileTidiesUpAfterProcessesThatWereEnded) {

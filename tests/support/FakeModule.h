@@ -50,7 +50,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
   std::vector<std::string> Calls;
   std::function<void()> OnRename;
   int Preset = 0;
-  String Hint;
+  String Hint, DataPath;
   TChannelSample Sample;
 
   void FormClose() override { Calls.push_back("close"); }
@@ -89,7 +89,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
   void ShowSampleInBrowser() override {}
   bool ClearSample() override { return Sample.RemoveSample(); }
   void BeforeChange() override { Calls.push_back("change"); }
-  String GetDataPath() override { return {}; }
+  String GetDataPath() override { return DataPath; }
 
   FakePlugin Plugin;
 };

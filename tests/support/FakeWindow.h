@@ -36,6 +36,7 @@ class FakeWindow final : public TPluginWindow {
   bool IsVisible() const override { return Visible; }
   bool IsFocused() const override { return Visible; }
   Bounds GetBounds() const override { return Place; }
+  std::pair<int, int> GetPosition() const override { return {Place.Left, Place.Top}; }
   void SetBounds(const Bounds& bounds) override { Place = bounds; }
   void PlaceNextTo(TViewHandle anchor) override { Neighbour = anchor; }
   void SetCaption(StringView) override {}

@@ -11,7 +11,17 @@ struct ProgramOutcome {
 };
 
 /// A path as one word of the shell.
-inline std::string Quoted(const std::string& path) { return "'" + path + "'"; }
+inline std::string Quoted(const std::string& path) {
+  std::string word = "'";
+  for (const char letter : path) {
+    if (letter == '\'') {
+      word += "'\\''";
+    } else {
+      word += letter;
+    }
+  }
+  return word + "'";
+}
 
 /// Runs a command line of the shell.
 inline ProgramOutcome RunProgram(const std::string& command) {

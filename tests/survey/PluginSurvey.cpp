@@ -48,8 +48,8 @@ std::vector<std::string> InstalledPlugins(const std::vector<std::string>& parts)
 void Run(Case& test, const std::string& program) {
   // Without a display: some plug-ins end the process when they are asked for their editor too early.
   const ProgramOutcome outcome =
-      RunProgram("env -u DISPLAY QT_QPA_PLATFORM=offscreen timeout 60 '" + program + "' --check " +
-                 std::to_string(static_cast<int>(test.HostedAs)) + " '" + test.Path + "' 2>/dev/null");
+      RunProgram("DISPLAY=none QT_QPA_PLATFORM=offscreen timeout 60 " + Quoted(program) + " --check " +
+                 std::to_string(static_cast<int>(test.HostedAs)) + " " + Quoted(test.Path) + " 2>/dev/null");
   const std::size_t mark = outcome.Output.rfind('\1');  // plug-ins write lines of their own
   test.Problem = mark == std::string::npos ? "ends the process with " + std::to_string(outcome.Code)
                                            : outcome.Output.substr(mark + 1);
@@ -58,7 +58,8 @@ void Run(Case& test, const std::string& program) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  if (count == 4 && std::strcmp(arguments[1], "--check") == 0) {
+  if (count > 1 && std::strcmp(arguments[1], "--check") == 0) {
+    if (count != 4) return 2;  // never a survey, which would start itself again and again
     const std::string problem = CheckPlugin(static_cast<Level>(std::stoi(arguments[2])), arguments[3]);
     std::cout << '\1' << problem << std::flush;
     return 0;
@@ -66,6 +67,11 @@ int main(int count, char** arguments) {
   std::vector<Case> cases;
   for (const std::string& path : InstalledPlugins({arguments + 1, arguments + count})) {
     for (const Level level : {Level::Format, Level::Wrapper, Level::Program}) cases.push_back({level, path, {}});
+  }
+  if (cases.empty()) {
+    std::cerr << (count > 1 ? "No installed VST plug-in has one of the arguments in its path.\n"
+                            : "No VST plug-in is installed.\n");
+    return 1;
   }
   std::atomic<std::size_t> next{0};
   {

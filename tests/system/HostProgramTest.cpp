@@ -203,6 +203,7 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   EXPECT_THAT(scanned.Output, testing::AllOf(HasSubstr(synth), HasSubstr(delay), HasSubstr("\tZamComp\t")));
   EXPECT_THAT(scanned.Output, testing::Not(testing::AnyOf(HasSubstr("Crash"), HasSubstr("Exit"), HasSubstr("..."))));
   EXPECT_EQ(RunProgram(program + " plugins 2>/dev/null").Output, scanned.Output);
+  EXPECT_EQ(RunProgram(program + " plugins 2>/dev/null >/dev/full").Code, 1);
   EXPECT_THAT(RunProgram(program + " plugins 2>&1 >/dev/null").Output,
               testing::AllOf(HasSubstr("/Crash.so"), HasSubstr("/Exit.so"), testing::Not(HasSubstr("/Synth.so"))));
 
@@ -314,7 +315,8 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --log " + File(u"no/log") + out, "no/log\". No such file"},
       {"render --in " + File(u"pipe") + out, "is a pipe"},
       {"render --state " + File(u"pipe") + out, "is a pipe"},
-      {"edit --picture /dev/full", "/dev/full"},
+      {"render --out " + File(u".") + "/\xE4.wav", "not in UTF-8"},
+      {"edit --picture /dev/full", "/dev/full\". No space left"},
       {"edit --picture /dev/full --save " + File(u"no/project"), "no/project"},  // before any work
       {"edit --picture /dev/full --save " + File(u"."), "Is a directory"},
   };

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <filesystem>
 
 #include "support/Paths.h"
@@ -190,6 +191,14 @@ TEST_F(Forms, OfAPlainKindResizeByTheirFrameAndLightTheirTitle) {
   Mouse(plain.get(), MouseAction::Move, edge + 30, 60, 0, MouseFlag::Left);
   Mouse(plain.get(), MouseAction::Up, edge + 30, 60);
   EXPECT_EQ(plain->BoundsRect(), (TRect{before.Left, before.Top, before.Right + 30, before.Bottom}));
+}
+
+TEST_F(Forms, HaveADimTitleUntilTheyAreActive) {
+  caption_->SetStyle(CS_Sober);
+  form_->Show();
+  EXPECT_EQ(caption_->Opacity, 128 + std::lround(128 * form_->ActiveLevel()));  // 128 unless the machine is busy
+  ASSERT_TRUE(RunUntil([&] { return form_->ActiveLevel() == 1; }));
+  EXPECT_EQ(caption_->Opacity, 256);
 }
 
 TEST_F(Forms, DarkenTheirFrameWhenTheMouseLeaves) {

@@ -321,6 +321,40 @@ TEST_F(QuickMenus, CloseWithWhatTheyWereOpenedFor) {
   EXPECT_EQ(ActiveQuickMenu, nullptr);
 }
 
+TEST_F(QuickMenus, KeepGesturesFromWhatLiesBelow) {
+  struct Control {
+    int Gestures = 0;
+    void Count(TObject*, const TGestureEventInfo&, bool& handled) {
+      ++Gestures;
+      handled = true;
+    }
+  } below;
+  Form->Touch.InteractiveGestures = igZoom;
+  Form->OnGesture = On<&Control::Count>(&below);
+  const auto pinch = [&] {
+    for (const auto flags : {gfBegin, gfEnd}) {
+      TGestureEventInfo info;
+      info.GestureID = GestureZoom;
+      info.Location = Form->ClientToScreen({1, 1});
+      info.Flags = flags;
+      bool handled = false;
+      Form->HandleGestureEvent(handled, info);
+    }
+  };
+  pinch();
+  EXPECT_EQ(below.Gestures, 2);
+  Open([&] {
+    pinch();
+    EXPECT_NE(Top(), nullptr);
+  });
+  EXPECT_EQ(below.Gestures, 2);
+  Menu->SetOptions(Menu->Options() | poClickAnyOutside);
+  Open([&] {
+    pinch();
+    EXPECT_EQ(Top(), nullptr);
+  });
+}
+
 TEST_F(QuickMenus, HoldTheMouseAlthoughAnEarlierReleaseWasLost) {
   AddItem(u"One");
   GlobalState().MouseFlags |= MouseFlag::Left;  // as after a click on the desktop, which closed the last menu

@@ -171,6 +171,14 @@ TEST_F(PlugHelperTest, TellsTheProgressOfAClickToAnInstanceThatLives) {
   EXPECT_TRUE(report(1, 2).empty());
 }
 
+TEST_F(PlugHelperTest, MarksHowFarAnInstanceIs) {
+  for (const auto& [position, total, mark] : {std::tuple(0, 10, 'a'), {5, 10, 'k'}, {10, 10, 'u'}, {5, 0, 'a'}}) {
+    Host.Forget();
+    Plugs[0]->ShowProgress(u"Load", position, total);
+    EXPECT_THAT(Host.Calls("HandleMessage"), ElementsAre(std::string("HandleMessage 1 22 0 \"^.") + mark + "Load\""));
+  }
+}
+
 TEST_F(PlugHelperTest, TicksWhileAnEditorIsShown) {
   const auto tick = [](const Instance& plug) {
     const int before = plug.Ticks;
@@ -187,6 +195,11 @@ TEST_F(PlugHelperTest, TicksWhileAnEditorIsShown) {
   Plugs[1]->KeepsTicking = true;
   Plugs[1]->HideEditor();
   tick(*Plugs[1]);
+  Plugs[1]->Control->SetHint(u"Second");
+  Host.Forget();
+  Mouse(Plugs[1]->Form, MouseAction::Move, 20, 20);
+  tick(*Plugs[1]);
+  EXPECT_THAT(Host.Calls("ShowHint"), IsEmpty()) << "nobody asks what the mouse is over";
 }
 
 TEST_F(PlugHelperTest, ThreadsPostMessagesToTheEditor) {

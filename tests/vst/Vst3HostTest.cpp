@@ -168,6 +168,16 @@ TEST_F(Vst3Host, LearnsTheLatencyWhenItActivates) {
   EXPECT_THAT(probe_->Calls, testing::IsEmpty()) << "again and again";
 }
 
+TEST_F(Vst3Host, PlaysOnWhenThePluginTellsOfALatencyThatItHasAlready) {
+  plugin_->SetActive(true);
+  for (const bool isFirst : {true, false}) {
+    probe_->Calls.clear();
+    probe_->Handler->restartComponent(vst3::kParamValuesChanged | vst3::kLatencyChanged);
+    plugin_->Idle();
+    EXPECT_EQ(std::ranges::count(probe_->Calls, "inactive"), isFirst);
+  }
+}
+
 TEST_F(Vst3Host, TellsOfTheLatencyThatComesWithOtherBuses) {
   plugin_->SetActive(true);
   probe_->HasLatencyNow = true;

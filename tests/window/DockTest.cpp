@@ -305,6 +305,17 @@ TEST_F(Docking, TheLayoutCanBeStored) {
   EXPECT_THROW(load(other), EDockLayout);
   EXPECT_EQ(Places(), before);
   Fuzz({stored}, load);
+
+  TMemoryStream alone;  // a control in place of all
+  alone.Put<std::int32_t>(0x40000);
+  for (const std::int32_t number : {0, 0, 0}) alone.Put(number);
+  alone.Put(std::uint8_t{0});
+  for (const std::int32_t number : {100, 1}) alone.Put(number);
+  alone.Put('a');
+  alone.Put<std::int32_t>(-1);
+  load({alone.Bytes().begin(), alone.Bytes().end()});
+  EXPECT_EQ(Places().size(), 3u);
+
   load(stored);
   for (TControl* control : controls_) control->Show();
   EXPECT_EQ(Places(), before);

@@ -68,11 +68,12 @@ void TVectorForm::Dispatch(TMessage& message) {
       if (!self) return;
       if (Showing()) {
         if (FancyAnimationsLevel >= 3 && !(Options & wpNoBorderAnimOnShow) && !Maximized()) StartSweep();
-        return WakeAnimation();
+        WakeAnimation();
+      } else {
+        UnregisterAnimation(Animate, this);
+        hoverLevel_ = activeLevel_ = 0;
+        sweep_ = 1;
       }
-      UnregisterAnimation(Animate, this);
-      hoverLevel_ = activeLevel_ = 0;
-      sweep_ = 1;
       return AnnounceLevels();
     }
     default:

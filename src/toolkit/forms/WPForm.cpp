@@ -212,8 +212,14 @@ void TCustomWPForm::DoSetCaptionized(bool value, bool keepRight) {
   if (Captionized() == value || !possible) return;
   if (Maximized()) SetMaximized(false);
   SaveRestoreSize();
+  rolledUpToRight_ = keepRight;
   const TPoint size = value ? rolledUpSize_ : restoreSize_;
   SetInnerBounds(keepRight ? InnerBoundsInParent().Right - size.X : MaxInt, MaxInt, size.X, size.Y);
+}
+
+TPoint TCustomWPForm::RestoredPosition() {
+  if (Maximized() && RestoredBounds().Width() > 0) return {RestoredBounds().Left, RestoredBounds().Top};
+  return {rolledUpToRight_ && Captionized() ? Left() + rolledUpSize_.X - restoreSize_.X : Left(), Top()};
 }
 
 void TCustomWPForm::SetMaximized(bool value) {

@@ -49,6 +49,8 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   bool Captionized();
   void SetCaptionized(bool value) { DoSetCaptionized(value, false); }
   void DoSetCaptionized(bool value, bool keepRight);
+  /// Its corner; that which it goes back to while it is rolled up or maximised.
+  TPoint RestoredPosition();
   bool Maximized() const { return WindowState() == wsMaximized; }
   virtual void SetMaximized(bool value);
 
@@ -104,6 +106,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   TPoint minSize_, maxSize_{16384, 16384}, step_{1, 1};
   TPoint rolledUpSize_;
   TPoint restoreSize_;  // of the inner area, before the form was rolled up or maximised
+  bool rolledUpToRight_ = false;
   TPoint dragAnchor_;
   TDrag drag_ = TDrag::None;
   TFormEdge zone_ = TFormEdge::Move;  // hovered last, or being dragged

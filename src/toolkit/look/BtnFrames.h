@@ -165,6 +165,7 @@ inline void SetAllCorners(TBtnCorners& corners, TBtnCornerStyle kind) { corners.
 inline void SetCorner(TBtnCorners& corners, int index, TBtnCornerStyle kind) {
   corners[static_cast<std::size_t>(index)] = kind;
 }
+inline void ClearCorners(TBtnCorners& corners) { SetAllCorners(corners, BC_Square); }
 
 TQuickBorderStyleEx BorderStyleToEx(TQuickBorderStyle style);
 /// bsUnknown when no style has exactly these flags.

@@ -214,7 +214,8 @@ void DrawTriangleGlyph(TDIB& image, TPixel color, int flags, float x, float y, f
   const double half = height * aspect, bottom = top + height;
 
   // It is drawn pointing down, then turned.
-  const double turn = angle - 1.5 * std::numbers::pi, s = std::sin(turn), c = std::cos(turn);
+  double s, c;
+  SinCosDouble(angle - 1.5 * std::numbers::pi, s, c);
   const auto at = [&](double px, double py) { return TPointD{x + 0.5 - c * px + s * py, y + 0.5 + s * px + c * py}; };
   constexpr double hollow = 0.12;  // the sides lean towards the tip
   const TPointD tip = at(0, bottom), left = at(-half, top), right = at(half, top);

@@ -44,6 +44,10 @@ bool CloseActiveQuickMenu() {
   return true;
 }
 
+bool CloseActiveQuickMenuOnOutsideClick() {
+  return ActiveQuickMenu && (ActiveQuickMenu->Options() & poClickAnyOutside) && CloseActiveQuickMenu();
+}
+
 bool QuickMenuNavigate(int code, int amount) {
   return ActiveQuickMenu && ActiveQuickMenu->HandleNavigation(code, amount);
 }

@@ -16,6 +16,7 @@ constexpr TQuickPopupOptions poHideSubArrows = 2;        // nor for the arrows o
 constexpr TQuickPopupOptions poMultiAlphaBlend = 4;      // levels behind the one under the mouse fade
 constexpr TQuickPopupOptions poSingleColumn = 8;         // shows one column, which scrolls to the others
 constexpr TQuickPopupOptions poScrollOnMouseWheel = 16;  // the wheel scrolls, or walks through the entries
+constexpr TQuickPopupOptions poClickAnyOutside = 32;     // gestures outside of the menu close it; else nobody gets them
 
 enum class TMenuClick {
   Normal,
@@ -146,6 +147,8 @@ extern TQuickPopupMenu* ActiveQuickMenu;
 inline bool IsQuickMenuActive() { return ActiveQuickMenu != nullptr; }
 /// False when none was open.
 bool CloseActiveQuickMenu();
+/// Only one with poClickAnyOutside.
+bool CloseActiveQuickMenuOnOutsideClick();
 /// For the host's navigation controls. False when no menu is open or the code means nothing to it.
 bool QuickMenuNavigate(int code, int amount);
 

@@ -12,7 +12,6 @@ int TQuickPopupMenuWindow::ScrollBarHeight() const { return RoundToInt(Prop.Scal
 void TQuickPopupMenuWindow::PrepareScrollBar(int hidden) {
   scrollOffset_ = 0;
   scrollBar_->SetVisible(hidden > 0);
-  Touch.InteractiveGestures = hidden > 0 ? igPan : 0;
   Touch.InteractiveGestureOptions = igoPanSingleFingerHorizontal;
   if (hidden <= 0) return;
   const int border = Prop.BorderWidth, height = ScrollBarHeight();
@@ -66,8 +65,10 @@ bool TQuickPopupMenuWindow::PassToScrollBar(std::uint32_t message, TPoint screen
 }
 
 void TQuickPopupMenuWindow::DoGesture(const TGestureEventInfo& info, bool& handled) {
-  if (info.GestureID != GesturePan || !scrollBar_->Visible()) return;
+  const bool isOutside = (info.Flags & gfBegin) && !GetClientRect().Contains(info.Location);
+  if (isOutside && CloseActiveQuickMenuOnOutsideClick()) return;
   handled = true;
+  if (info.GestureID != GesturePan || !scrollBar_->Visible()) return;
   if (info.Flags & gfBegin) panStart_ = scrollBar_->Position() + info.Location.X;
   const int moves = smAnimate | smDrag | (info.Flags & gfEnd ? smRelease : 0);
   scrollBar_->MoveToPos(true, moves, panStart_ - info.Location.X);

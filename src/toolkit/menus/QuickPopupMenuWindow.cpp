@@ -19,6 +19,7 @@ void TQuickPopupMenuWindow::CreateNew(TComponent* owner) {
   KeyPreview = true;
   ControlStyle &= ~csCaptureMouse;  // the menu holds the mouse while it is open, not for one press
   Touch.TabletOptions = toTouchUIForceOff;
+  Touch.InteractiveGestures = igZoom | igPan | igRotate | igTwoFingerTap | igPressAndTap;
   scrollBar_ = New<TNumBar>(this);
   scrollBar_->SetVisible(false);
   scrollBar_->SetParent(this);

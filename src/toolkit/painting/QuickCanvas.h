@@ -13,6 +13,7 @@ namespace meshlo {
 
 /// How a self-drawn control paints and takes the mouse. A set.
 using TQuickOptions = std::uint32_t;
+constexpr TQuickOptions qoNoFlicker = 1;             // painted into an image first, as all are
 constexpr TQuickOptions qoTransparent = 8;           // what lies beneath shows through
 constexpr TQuickOptions qoPaintHost = 0x10;          // paints all self-drawn controls in its window
 constexpr TQuickOptions qoNoOwnPaint = 0x20;         // only its children are painted

@@ -13,7 +13,7 @@ namespace meshlo {
 template <class Base>
 void TQuickControl<Base>::InitQuickControl(TQuickOptions options) {
   this->Canvas = quickCanvas_ = New<TQuickControlCanvasEx>(this);
-  SetQuickOptions(options);
+  SetQuickOptions(options | qoNoFlicker);
 }
 
 template <class Base>

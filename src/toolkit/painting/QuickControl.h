@@ -31,6 +31,8 @@ class TQuickControl : public Base {
   void SetQuickOption(TQuickOptions option, bool on) {
     SetQuickOptions(on ? QuickOptions() | option : QuickOptions() & ~option);
   }
+  bool NoFlicker() const { return HasQuickOption(qoNoFlicker); }
+  void SetNoFlicker(bool value) { SetQuickOption(qoNoFlicker, value); }
   bool Transparent() const { return HasQuickOption(qoTransparent); }
   void SetTransparent(bool value) { SetQuickOption(qoTransparent, value); }
   bool NoScroll() const { return HasQuickOption(qoNoScroll); }
