@@ -15,7 +15,7 @@
 /// what one of the two files has lost is read from the other. So what was stored once stays, whatever ends a write.
 class RegistryLog {
  public:
-  /// `reset` and `replay` rebuild the caller's picture of what is stored; `snapshot` tells it in as few changes as it
+  /// Reset and Replay rebuild the caller's picture of what is stored; Snapshot tells it in as few changes as it
   /// takes. Changes hold no control characters but tabs.
   struct Owner {
     std::function<void()> Reset;

@@ -116,7 +116,7 @@ bool TVanticWrapper::CreateFirstOf(const TBaseAudioPlugin& shell) {
 /// Some VST 2 plug-ins know their latency only once they have processed, and the graph has to align its branches before
 /// the first block that is heard: a short silent one comes first.
 void TVanticWrapper::LearnLatency() {
-  if (!hosted_ || FamilyOf(record_.Kind) != PluginKind::Vst2Effect) return;
+  if (!hosted_ || !IsVst2Kind(record_.Kind)) return;
   hosted_->SetActive(true);
   try {
     hosted_->ProcessBuffersActive(inputs_.Give(), outputs_.Give(), 1);
@@ -246,11 +246,10 @@ bool TVanticWrapper::LoadState(TStream& stream) {
 
 /// The preset files of the hosted plug-in's format, as the host knows them.
 const char* TVanticWrapper::PresetFileTypes() const {
-  const std::int32_t family = FamilyOf(record_.Kind);
-  return !hosted_                           ? ""
-         : family == PluginKind::Vst2Effect ? ".fxp.fxb"
-         : family == PluginKind::Vst3Effect ? ".vstpreset"
-                                            : "";
+  return !hosted_                   ? ""
+         : IsVst2Kind(record_.Kind) ? ".fxp.fxb"
+         : IsVst3Kind(record_.Kind) ? ".vstpreset"
+                                    : "";
 }
 
 /// False when the plug-in did not take the file. The user has heard of it then.
@@ -263,7 +262,7 @@ bool TVanticWrapper::LoadFile(StringView path) {
   if (extension == u".vstpreset") {
     taken = hosted_->LoadVstPreset(file);
   } else if (extension == u".fxp" || extension == u".fxb") {
-    if (FamilyOf(record_.Kind) == PluginKind::Vst2Effect) return hosted_->LoadCubasePreset(file);
+    if (IsVst2Kind(record_.Kind)) return hosted_->LoadCubasePreset(file);
   } else {
     return false;
   }

@@ -221,7 +221,7 @@ std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t va
 
 /// VST 2 knows the pitch wheel only, which reaches two semitones by common consent.
 void TVanticWrapper::BendPitch(std::int32_t cents) {
-  if (FamilyOf(record_.Kind) != PluginKind::Vst2Effect) return hosted_->SetPitchBend(0, 0, cents, 0);
+  if (!IsVst2Kind(record_.Kind)) return hosted_->SetPitchBend(0, 0, cents, 0);
   constexpr std::int32_t middle = 0x2000, range = 200;
   const auto position = static_cast<std::uint32_t>(middle + std::clamp(cents, -range, range) * (middle - 1) / range);
   hosted_->SendMidiMessage(0, PackMidi(MidiStatus::PitchBend, position & 0x7F, position >> 7), 0);

@@ -47,7 +47,8 @@ inline constexpr std::int32_t Buses = 256, Channels = 256, Params = 1 << 16, Pro
 
 /// An audio or event bus of a plug-in.
 struct TBusDescription {
-  std::string Name;  // at most 63 bytes
+  static constexpr std::size_t MostNameBytes = 63;
+  std::string Name;
   std::int32_t Channels = 2;
   bool ActiveByDefault = false;
 };
@@ -324,7 +325,7 @@ class TBaseAudioPlugin {
   void UpdateScaleFactor();
   virtual bool KeyDown(const TPluginKeyEvent& /*event*/) { return false; }
   virtual bool KeyUp(const TPluginKeyEvent& /*event*/) { return false; }
-  /// delta: 120 for a step of the wheel.
+  /// delta: WheelNotch for a step of the wheel.
   virtual bool MouseWheel(int /*delta*/) { return false; }
   virtual bool HandlesKeyMessages() { return false; }
   virtual void SetSettingsVisible(bool /*visible*/) {}

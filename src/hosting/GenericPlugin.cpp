@@ -167,7 +167,7 @@ void TGenericPlugin::ReadBuses(bool input) {
       generic::BusInfo info{};
       if (!list->GetBus(i, &info)) continue;
       info.Name[generic::TextSize - 1] = 0;
-      bus.Name = CutUtf8(info.Name, 63);
+      bus.Name = CutUtf8(info.Name, TBusDescription::MostNameBytes);
       bus.Channels = std::clamp(info.Channels, 0, PluginLimit::Channels);
       bus.ActiveByDefault = (info.Flag == 1) == input;
     }

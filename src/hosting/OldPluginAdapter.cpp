@@ -60,7 +60,7 @@ bool TOldPluginAdapter::AdaptWrapperState(std::int32_t kind, StringView name, TS
   Converted = false;
   const std::int64_t start = state.Position();
   String plugin(name);
-  if (SameText(ExtractFileNameNoExt(name), u"vantic wrapper")) {
+  if (SameText(ExtractFileNameNoExt(name), WrapperPluginName)) {
     if (const auto wrapped = LoadWrapperStateData(state, false)) {
       plugin = wrapped->PluginID.Name;
       kind = wrapped->PluginID.Kind;

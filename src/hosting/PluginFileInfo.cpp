@@ -6,7 +6,7 @@
 namespace meshlo {
 
 const TGuid& TPluginFileInfo::GetGUID() {
-  if (FamilyOf(PlugClass) == PluginKind::Vst2Effect && IsEmptyGuid(GUID) && Magic != 0 && !Name.empty()) {
+  if (IsVst2Kind(PlugClass) && IsEmptyGuid(GUID) && Magic != 0 && !Name.empty()) {
     GUID = MakeVST2ClassGUID(Name, Magic, false);
   }
   return GUID;

@@ -8,6 +8,7 @@
 #include "hosting/PluginKinds.h"
 #include "platform/Files.h"
 #include "platform/Lines.h"
+#include "settings/MakerPlugins.h"
 
 namespace meshlo {
 
@@ -291,13 +292,13 @@ void Parser::AddPluginName(String name) {
 void Parser::ReadPluginName() {
   pluginName_ = events_.ReadText();
   if (displayName_.empty()) displayName_ = pluginName_;
-  if (!Wants(StateFilePart::Unwrap) || !SameText(pluginName_, u"vantic wrapper")) AddPluginName(pluginName_);
+  if (!Wants(StateFilePart::Unwrap) || !SameText(pluginName_, WrapperPluginName)) AddPluginName(pluginName_);
   if (Channel() && Channel()->Name.empty()) Channel()->Name = pluginName_;
 }
 
 void Parser::ReadDisplayName() {
   displayName_ = events_.ReadText();
-  if (Preset() && !SameText(record_.AdaptedFromName, u"vantic wrapper")) Preset()->Name = displayName_;
+  if (Preset() && !SameText(record_.AdaptedFromName, WrapperPluginName)) Preset()->Name = displayName_;
   if (!Wants(StateFilePart::Text194) || pluginName_.empty() || SameText(pluginName_, displayName_)) return;
   if (!record_.PluginNames.empty() && record_.PluginNames.back() == pluginName_) {
     record_.PluginNames.back() += u" (" + displayName_ + u")";
@@ -327,7 +328,7 @@ void Parser::ReadPluginInfo() {
 
 void Parser::ReadPluginState() {
   if (pluginName_.empty()) pluginName_ = displayName_;
-  if (Wants(StateFilePart::Unwrap) && SameText(pluginName_, u"vantic wrapper")) {
+  if (Wants(StateFilePart::Unwrap) && SameText(pluginName_, WrapperPluginName)) {
     TMemoryStream state(events_.Data);
     Unwrap(state);
   }
@@ -454,8 +455,7 @@ void WriteSinglePluginStateFile(TStream& stream, int format, const TOVPluginInfo
     events.WriteText(PluginName, info.PluginName);
     events.WriteData(PluginInfo, std::as_bytes(std::span(&stored, 1)));
     if (info.DisplayName != info.PluginName) events.WriteText(DisplayName, info.DisplayName);
-    const bool isNative = info.Kind == PluginKind::NativeEffect || info.Kind == PluginKind::NativeGenerator;
-    if (isNative && info.State.data()) events.WriteData(PluginState, info.State);
+    if (IsNativeKind(info.Kind) && info.State.data()) events.WriteData(PluginState, info.State);
   }
   const std::int64_t end = stream.Position();
   stream.SetPosition(dataHeader);

@@ -71,7 +71,7 @@ void ReadOldLayout(TStream& stream, std::int32_t version, TWrapperStateData& sta
   reader.Skip(4);
   const auto present = reader.Get<std::int32_t>();
   const auto kind = reader.Get<std::int32_t>();
-  if (present != 0 && (kind == PluginKind::Vst2Effect || kind == PluginKind::Vst2Generator)) {
+  if (present != 0 && IsVst2Kind(kind)) {
     reader.Skip(4);
     const auto name = reader.Take(reader.Get<std::uint8_t>());
     state.PluginID = {ToUtf16({reinterpret_cast<const char*>(name.data()), name.size()}), kind};
@@ -115,10 +115,8 @@ void WriteWrapperStateData(TStream& stream, const TPluginRecord& plugin, bool on
 
   const std::int32_t kind[4] = {plugin.Kind, 0, 0, 0};
   WriteChunk(ref, KindChunk, std::as_bytes(std::span(kind)));
-  const bool vst2 = plugin.Kind == PluginKind::Vst2Effect || plugin.Kind == PluginKind::Vst2Generator;
-  const bool vst3 = plugin.Kind == PluginKind::Vst3Effect || plugin.Kind == PluginKind::Vst3Generator;
-  if (!vst3) WriteChunk(ref, IdChunk, std::as_bytes(std::span(&plugin.SubPluginId, 1)));
-  if (!vst2) WriteChunk(ref, ClassIdChunk, std::as_bytes(std::span(plugin.ClassId)));
+  if (!IsVst3Kind(plugin.Kind)) WriteChunk(ref, IdChunk, std::as_bytes(std::span(&plugin.SubPluginId, 1)));
+  if (!IsVst2Kind(plugin.Kind)) WriteChunk(ref, ClassIdChunk, std::as_bytes(std::span(plugin.ClassId)));
 
   const String name = GetRecordText(plugin.Name), path = GetRecordText(plugin.Path);
   if (!name.empty()) WriteStringChunk(ref, NameChunk, name);

@@ -66,7 +66,7 @@ void TModularPlugin::Load(const TLoadPluginRec& request) {
 std::unique_ptr<TVanticPlugin> TModularPlugin::CreatePlugin() {
   const THostSettings settings{sampleRate_, static_cast<std::int32_t>(blockSize_), tempo_, stepsPerBar_, stepsPerBeat_,
                                ppq_};
-  if (PluginRecord.Kind == PluginKind::NativeEffect || PluginRecord.Kind == PluginKind::NativeGenerator) {
+  if (IsNativeKind(PluginRecord.Kind)) {
     return std::make_unique<TVanticPlugin>(audioCallback_.get(), PluginRecord, settings, *nativeCallback_);
   }
   auto plugin = TVanticPlugin::CreateVanticPlugin(audioCallback_.get(), PluginRecord, settings, *nativeCallback_);

@@ -14,6 +14,7 @@
 #include "platform/StreamAdapter.h"
 #include "runtime/Scope.h"
 #include "runtime/SpanStream.h"
+#include "settings/MakerPlugins.h"
 #include "vantic/NativePlugLibrary.h"
 
 namespace meshlo {
@@ -52,7 +53,7 @@ std::unique_ptr<TVanticPlugin> TVanticPlugin::CreateVanticPlugin(TAudioPluginHos
   const String& path = VanticWrapperPath(record.Kind);
   if (!FileExistsNotDir(path)) return nullptr;
   const std::int32_t kind = NeedsGeneratorWrapper(record.Kind) ? PluginKind::NativeGenerator : PluginKind::NativeEffect;
-  const TPluginRecord wrapper = MakePluginRecord(kind, u"Vantic Wrapper", path);
+  const TPluginRecord wrapper = MakePluginRecord(kind, WrapperPluginName, path);
   auto plugin = std::make_unique<TVanticPlugin>(host, wrapper, settings, module);
   if (!plugin->Valid) return nullptr;
 

@@ -15,7 +15,6 @@ constexpr int FixedOutputs = 1 + SendCount;
 constexpr int MaxExtraBuses = 32;
 constexpr int MaxVoiceOutputs = 256;
 constexpr int VoiceOutputChannels = 16;
-constexpr std::size_t MaxBusName = 63;
 
 constexpr std::uint32_t AlwaysCapable = 0x10000 | PluginCapability::WantsTicks;
 constexpr std::uint32_t AudioCapable = 0x3000 | PluginCapability::Process | PluginCapability::Replacing;
@@ -53,7 +52,8 @@ void TVanticPlugin::BuildPorts() {
   for (int i = 0; i < voiceOutputs; ++i) {
     std::string name = ToUtf8(ItemText(ItemName::VoiceOutput, i));
     if (name.empty()) name = "Voice output " + std::to_string(i + 1);
-    eventOutputs.push_back({std::string(CutUtf8(name, MaxBusName)), VoiceOutputChannels, i < activeVoiceOutputs});
+    eventOutputs.push_back(
+        {std::string(CutUtf8(name, TBusDescription::MostNameBytes)), VoiceOutputChannels, i < activeVoiceOutputs});
   }
   if (!eventOutputs.empty()) PrepareOutputVoices();
   const std::scoped_lock lock(processLock_);

@@ -235,9 +235,7 @@ bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
   // It counts for this plug-in alone, whatever becomes of that.
   const TModuleRequest wanted = std::exchange(ModuleRequest, {});
   std::int32_t kind = request.Kind;
-  const std::int32_t family = FamilyOf(kind);
-  if (wanted.Kinds != RequestedKinds::AsNamed &&
-      (family == PluginKind::Vst2Effect || family == PluginKind::Vst3Effect)) {
+  if (wanted.Kinds != RequestedKinds::AsNamed && (IsVst2Kind(kind) || IsVst3Kind(kind))) {
     kind = KindFor(wanted.Kinds == RequestedKinds::Effects, kind);
   }
   TLoadPluginRec plugin;
@@ -245,7 +243,7 @@ bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
                                  ToUtf16(request.FileName ? request.FileName : ""));
   TGuid& identity = plugin.Info.ClassId;
   if (request.Identity) std::memcpy(identity.data(), request.Identity, identity.size());
-  if (const std::uint32_t magic = GetVST2Magic(identity); magic != 0 && family == PluginKind::Vst2Effect) {
+  if (const std::uint32_t magic = GetVST2Magic(identity); magic != 0 && IsVst2Kind(kind)) {
     plugin.Info.Flags = PluginRecordFlag::SubPlugin;
     plugin.Info.SubPluginId = static_cast<std::int32_t>(magic);
     identity = {};
@@ -291,7 +289,7 @@ bool TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
   if (!module) return false;
   if (samplerFile) module->LoadFile(params.FileName, false);
   module->ChannelSample.LoadFromRecord(preset.SampleParams);
-  module->LoadSampleFile(preset.SampleFileName);
+  if (!preset.SampleFileName.empty()) module->TakeSampleFile(preset.SampleFileName);
   return true;
 }
 

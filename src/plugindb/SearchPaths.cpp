@@ -10,7 +10,7 @@ namespace meshlo {
 namespace {
 
 std::int32_t Normalized(std::int32_t kind) {
-  return kind == PluginKind::Vst2Generator || kind == PluginKind::Vst3Generator ? FamilyOf(kind) : kind;
+  return IsVst2Kind(kind) || IsVst3Kind(kind) ? FamilyOf(kind) : kind;
 }
 
 String WithSlash(StringView path) {

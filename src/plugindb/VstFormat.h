@@ -11,9 +11,7 @@ namespace meshlo {
 /// called, and whether it is an instrument, is known only once it was loaded.
 class TPluginFormatVST : public TPluginFormat {
  public:
-  bool AcceptsKind(std::int32_t kind) const override {
-    return FamilyOf(kind) == PluginKind::Vst2Effect || FamilyOf(kind) == PluginKind::Vst3Effect;
-  }
+  bool AcceptsKind(std::int32_t kind) const override { return IsVst2Kind(kind) || IsVst3Kind(kind); }
   void CreateFileInfo(StringView folder, std::int32_t kind, std::vector<TPluginFileInfo>& files) override;
   /// Projects name plug-ins as they are called on other systems, "Delay.dll" for example.
   String LocatePluginFile(std::span<const String> folders, const TPluginFileInfo& file,

@@ -9,6 +9,7 @@
 #include "runtime/DiskName.h"
 #include "vst/Vst3Classes.h"
 #include "vst/Vst3Editor.h"
+#include "window/Messages.h"
 
 namespace meshlo {
 
@@ -339,7 +340,7 @@ void TVST3Plugin::UpdateAudioBuses(bool input) {
                     LowerCase(IntToHex(info.flags, 8)), IntToText(info.busType)}),
         true);
     const bool active = info.flags & kDefaultActive;
-    table.Buses.push_back({std::string(CutUtf8(ToUtf8(TextOf(info.name)), 63)),
+    table.Buses.push_back({std::string(CutUtf8(ToUtf8(TextOf(info.name)), TBusDescription::MostNameBytes)),
                            std::clamp(info.channelCount, 0, PluginLimit::Channels), active});
     if (active) GuardedCall([&] { component_->activateBus(kAudio, direction, i, true); });
   }
@@ -355,7 +356,8 @@ void TVST3Plugin::UpdateEventBuses(bool input) {
   for (std::int32_t i = 0; i < count; ++i) {
     BusInfo info{};
     if (GuardedCall([&] { return component_->getBusInfo(kEvent, direction, i, info); }) != kResultOk) continue;
-    buses.push_back({std::string(CutUtf8(ToUtf8(TextOf(info.name)), 63)), info.channelCount, true});
+    buses.push_back(
+        {std::string(CutUtf8(ToUtf8(TextOf(info.name)), TBusDescription::MostNameBytes)), info.channelCount, true});
     GuardedCall([&] { component_->activateBus(kEvent, direction, i, true); });  // some ignore events otherwise
   }
 }
@@ -517,9 +519,8 @@ bool TVST3Plugin::KeyUp(const TPluginKeyEvent& event) {
 }
 
 bool TVST3Plugin::MouseWheel(int delta) {
-  constexpr float deltaPerStep = 120;
   auto* editor = static_cast<TVST3Editor*>(GetEditor(0));
-  return editor && editor->HandleWheel(static_cast<float>(delta) / deltaPerStep);
+  return editor && editor->HandleWheel(static_cast<float>(delta) / WheelNotch);
 }
 
 void TVST3Plugin::NotifyChannelContext(std::span<const char* const> keys) {

@@ -163,6 +163,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void ScanPresetFiles();
 
   // State.
+  bool SaveState(TStream& stream);
+  bool RestoreState(TStream& stream);
   enum class StateResult { Done, None, Failed };
   StateResult GetState(TVST3BStream& stream, bool ofController);
   bool HasState(std::span<const std::byte> component);

@@ -106,33 +106,37 @@ bool TVST3Plugin::SetState(std::vector<std::byte> component, std::vector<std::by
 
 bool TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
   if (!component_ || IsShell) return true;
-  if (save) {
-    stream.Put(StateVersion);
-    const TChunkStreamRef chunks = MakeChunkStreamRef(stream, ChunkText::Utf16);
-    TMemoryStream options;
-    options.Put(GetOption(TVSTPlugin::CyclePositions) ? CyclePositionsBit : 0u);
-    options.SetSize(OptionRecordSize);
-    WriteChunk(chunks, Options, options.Bytes());
-    bool saved = true;
-    for (const StateChunk id : {ComponentState, ControllerState}) {
-      const auto state = MakeHostObject<TVST3BStream>();
-      const StateResult result = GetState(*state, id == ControllerState);
-      if (result == StateResult::Done) WriteChunk(chunks, id, state->Memory.Bytes());
-      saved = saved && result != StateResult::Failed;
-    }
-    TMemoryStream map;
-    {
-      const std::scoped_lock lock(paramLock_);
-      map.Put(static_cast<std::uint32_t>(slotOfIndex_.size()));
-      for (int i = 0; i < ParamCount; ++i) {
-        const ParamSlot* slot = SlotOf(i);
-        map.Put(slot ? static_cast<std::int32_t>(slot->Info.id) : -1);
-      }
-    }
-    WriteChunk(chunks, ParamMap, map.Bytes());
-    return saved;
-  }
+  return save ? SaveState(stream) : RestoreState(stream);
+}
 
+bool TVST3Plugin::SaveState(TStream& stream) {
+  stream.Put(StateVersion);
+  const TChunkStreamRef chunks = MakeChunkStreamRef(stream, ChunkText::Utf16);
+  TMemoryStream options;
+  options.Put(GetOption(TVSTPlugin::CyclePositions) ? CyclePositionsBit : 0u);
+  options.SetSize(OptionRecordSize);
+  WriteChunk(chunks, Options, options.Bytes());
+  bool saved = true;
+  for (const StateChunk id : {ComponentState, ControllerState}) {
+    const auto state = MakeHostObject<TVST3BStream>();
+    const StateResult result = GetState(*state, id == ControllerState);
+    if (result == StateResult::Done) WriteChunk(chunks, id, state->Memory.Bytes());
+    saved = saved && result != StateResult::Failed;
+  }
+  TMemoryStream map;
+  {
+    const std::scoped_lock lock(paramLock_);
+    map.Put(static_cast<std::uint32_t>(slotOfIndex_.size()));
+    for (int i = 0; i < ParamCount; ++i) {
+      const ParamSlot* slot = SlotOf(i);
+      map.Put(slot ? static_cast<std::int32_t>(slot->Info.id) : -1);
+    }
+  }
+  WriteChunk(chunks, ParamMap, map.Bytes());
+  return saved;
+}
+
+bool TVST3Plugin::RestoreState(TStream& stream) {
   std::uint32_t version = 0;
   if (stream.Read(&version, sizeof version) != sizeof version) return false;
   if (version > StateVersion) {

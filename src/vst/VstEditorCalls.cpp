@@ -1,6 +1,7 @@
 #include "runtime/MainQueue.h"
 #include "vst/VstKeys.h"
 #include "vst/VstPlugin.h"
+#include "window/Messages.h"
 
 namespace meshlo {
 
@@ -28,9 +29,8 @@ bool TVSTPlugin::SendEditorKey(bool down, const TPluginKeyEvent& event) {
 }
 
 bool TVSTPlugin::MouseWheel(int delta) {
-  constexpr float deltaPerStep = 120;
   return Dispatch(effVendorSpecific, FourCCToInt("stCA"), FourCCToInt("Whee"), nullptr,
-                  static_cast<float>(delta) / deltaPerStep) != 0;
+                  static_cast<float>(delta) / WheelNotch) != 0;
 }
 
 }  // namespace meshlo

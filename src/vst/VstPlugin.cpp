@@ -294,6 +294,7 @@ std::int32_t TVSTPlugin::CountParams() const { return std::clamp(effect_->numPar
 std::int32_t TVSTPlugin::CountPrograms() const { return std::clamp(effect_->numPrograms, 0, MostPrograms); }
 
 std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::int32_t opcode) {
+  constexpr std::size_t mostBytes = TBusDescription::MostNameBytes;
   std::vector<TBusDescription> buses;
   int openPairs = 0;
   for (std::int32_t pin = 0; pin < pins; ++pin) {
@@ -311,13 +312,13 @@ std::vector<TBusDescription> TVSTPlugin::ReadBusLayout(std::int32_t pins, std::i
       continue;
     }
     const VstPinProperties& properties = answer.Pin;
-    const std::string label(CutUtf8({properties.label, strnlen(properties.label, sizeof properties.label)}, 63));
+    const std::string label(CutUtf8({properties.label, strnlen(properties.label, sizeof properties.label)}, mostBytes));
     // Some give the arrangement alone.
     const bool isStereo = properties.flags & kVstPinIsStereo || properties.arrangementType == kSpeakerArrStereo;
     if (!buses.empty() && openPairs == 1 && (buses.back().Channels == 2 || !isStereo)) {
       openPairs = 0;
       std::string& name = buses.back().Name;
-      if (name != label) name = CutUtf8(name + " / " + label, 63);
+      if (name != label) name = CutUtf8(name + " / " + label, mostBytes);
     } else {
       buses.push_back({label, isStereo ? 2 : 1, (properties.flags & kVstPinIsActive) != 0});
       if (isStereo) ++openPairs;
@@ -380,7 +381,7 @@ void TVSTPlugin::EnumShellPlugins() {
 }
 
 bool TVSTPlugin::MatchesPluginInfo(const TPluginRecord& record) {
-  return (record.Kind == 0 || record.Kind == 4) && record.SubPluginId == Record.SubPluginId &&
+  return IsVst2Kind(record.Kind) && record.SubPluginId == Record.SubPluginId &&
          SameText(GetRecordText(record.Path), GetRecordText(Record.Path));
 }
 

@@ -103,7 +103,7 @@ void TVSTPlugin::SendEventsToHost(const VstEvents& events) {
     if (!event) continue;
     if (event->type == kVstMidiType) {
       const auto& data = reinterpret_cast<const VstMidiEvent*>(event)->midiData;
-      SendMidiToHost(data[0] | std::uint32_t{data[1]} << 8 | std::uint32_t{data[2]} << 16, true, -1);
+      SendMidiToHost(PackMidi(data[0], data[1], data[2]), true, -1);
     } else if (event->type == kVstSysExType) {
       const auto* sysex = reinterpret_cast<const VstMidiSysexEvent*>(event);
       if (sysex->sysexDump && sysex->dumpBytes > 0) SendSysexToHost(0, sysex->dumpBytes, sysex->sysexDump);

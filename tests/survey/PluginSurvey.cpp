@@ -48,7 +48,7 @@ std::vector<std::string> InstalledPlugins(const std::vector<std::string>& parts)
 void Run(Case& test, const std::string& program) {
   // Without a display: some plug-ins end the process when they are asked for their editor too early.
   const ProgramOutcome outcome =
-      RunProgram("env -u DISPLAY QT_QPA_PLATFORM=offscreen timeout 60 " + Quoted(program) + " --check " +
+      RunProgram("DISPLAY=none QT_QPA_PLATFORM=offscreen timeout 60 " + Quoted(program) + " --check " +
                  std::to_string(static_cast<int>(test.HostedAs)) + " " + Quoted(test.Path) + " 2>/dev/null");
   const std::size_t mark = outcome.Output.rfind('\1');  // plug-ins write lines of their own
   test.Problem = mark == std::string::npos ? "ends the process with " + std::to_string(outcome.Code)
@@ -67,6 +67,11 @@ int main(int count, char** arguments) {
   std::vector<Case> cases;
   for (const std::string& path : InstalledPlugins({arguments + 1, arguments + count})) {
     for (const Level level : {Level::Format, Level::Wrapper, Level::Program}) cases.push_back({level, path, {}});
+  }
+  if (cases.empty()) {
+    std::cerr << (count > 1 ? "No installed VST plug-in has one of the arguments in its path.\n"
+                            : "No VST plug-in is installed.\n");
+    return 1;
   }
   std::atomic<std::size_t> next{0};
   {
