@@ -116,11 +116,12 @@ TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
 
 TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayGoes) {
   const std::string number = File(u"number"), project = File(u"project");
+  // Who reads its messages goes first.
   for (const char* seconds : {"2", "10", "50"}) {
     RunProgram("mkfifo " + number + "; Xvfb -nolisten tcp -displayfd 3 3>" + number + " & server=$!; " +
                "read display <" + number + "; QT_QPA_PLATFORM=xcb DISPLAY=:$display timeout -s KILL 60 " +
                Quoted(BinDir() + "/meshlo-host") + " edit --save " + project + " --add " +
-               Quoted(TestPluginFile("Gain")) + " & sleep " + seconds + "; kill $server; wait");
+               Quoted(TestPluginFile("Gain")) + " 2>&1 | true & sleep " + seconds + "; kill $server; wait");
     if (std::filesystem::exists(project)) break;
   }
   EXPECT_THAT(Read(u"project"), testing::EndsWith(state::End()));
