@@ -173,7 +173,10 @@ class Desk {
 class EndSignals {
  public:
   EndSignals() {
-    for (const int signal : Signals) std::signal(signal, [](int) { ::sem_post(&Arrived); });
+    for (const int signal : Signals) {
+      const auto before = std::signal(signal, [](int) { ::sem_post(&Arrived); });
+      if (signal == SIGHUP && before == SIG_IGN) std::signal(signal, SIG_IGN);  // as nohup asks
+    }
   }
   ~EndSignals() {
     for (const int signal : Signals) std::signal(signal, SIG_DFL);
