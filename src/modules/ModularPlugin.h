@@ -175,7 +175,7 @@ class TModularPlugin final : public TModularModule {
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
   bool LoadSampleFile(StringView fileName);
-  /// A file that the user chose: tells them when it is no sound.
+  /// A file that the user chose, now or with a project or preset: tells them when it does not load.
   void TakeSampleFile(StringView fileName);
 
   // --- The plug-in's state

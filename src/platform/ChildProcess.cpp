@@ -22,7 +22,8 @@ namespace {
 constexpr std::uint32_t PollMilliseconds = 2;
 
 std::vector<std::string> EnvironmentWithoutDisplay() {
-  std::vector<std::string> variables{"QT_QPA_PLATFORM=offscreen"};
+  // Without the first variable some plug-ins take display 0, and end with it.
+  std::vector<std::string> variables{"DISPLAY=none", "QT_QPA_PLATFORM=offscreen"};
   for (char** variable = environ; *variable; ++variable) {
     const std::string_view text = *variable;
     const std::string_view name = text.substr(0, text.find('='));

@@ -151,7 +151,7 @@ TModularPlugin* TTestPlug::LoadModule(const TSavedModule& saved) {
   // In this order the sample is processed once.
   if (saved.SampleSettings) module->ChannelSample.LoadFromRecord(*saved.SampleSettings);
   if (!saved.SampleFile.empty()) {
-    module->LoadSampleFile(RequestText(HostRequest::AbsoluteFileName, 0, HostText(saved.SampleFile)));
+    module->TakeSampleFile(RequestText(HostRequest::AbsoluteFileName, 0, HostText(saved.SampleFile)));
   }
   if (saved.EditorOpen) module->FormCallback().SetEditorSheet(saved.EditorSheet);
   module->RestoreCurrentPreset(saved.Preset, saved.PresetName);

@@ -289,7 +289,7 @@ bool TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
   if (!module) return false;
   if (samplerFile) module->LoadFile(params.FileName, false);
   module->ChannelSample.LoadFromRecord(preset.SampleParams);
-  module->LoadSampleFile(preset.SampleFileName);
+  if (!preset.SampleFileName.empty()) module->TakeSampleFile(preset.SampleFileName);
   return true;
 }
 

@@ -111,9 +111,13 @@ TEST_F(ModulesTest, RestoresPluginsWithTheirDataAndLinks) {
   Expose(*module, 1);
   Expose(*module, 0);
   const std::string saved = Save();
-  for (int round = 0; round < 2; ++round) {
+  for (const bool missing : {false, true}) {
     Load(saved);
-    EXPECT_THAT(Messages, IsEmpty());
+    if (missing) {
+      EXPECT_THAT(Messages, ElementsAre("Failed to load: " + (folder.Path() / "tone.wav").string()));
+    } else {
+      EXPECT_THAT(Messages, IsEmpty());
+    }
     ASSERT_EQ(Plug.Map->Modules.size(), 1u);
     EXPECT_FLOAT_EQ(Gain(), 0.25f);
     EXPECT_EQ(ItemName(0, 0), "Gain - 2. Latency");

@@ -48,7 +48,7 @@ std::vector<std::string> InstalledPlugins(const std::vector<std::string>& parts)
 void Run(Case& test, const std::string& program) {
   // Without a display: some plug-ins end the process when they are asked for their editor too early.
   const ProgramOutcome outcome =
-      RunProgram("env -u DISPLAY QT_QPA_PLATFORM=offscreen timeout 60 " + Quoted(program) + " --check " +
+      RunProgram("DISPLAY=none QT_QPA_PLATFORM=offscreen timeout 60 " + Quoted(program) + " --check " +
                  std::to_string(static_cast<int>(test.HostedAs)) + " " + Quoted(test.Path) + " 2>/dev/null");
   const std::size_t mark = outcome.Output.rfind('\1');  // plug-ins write lines of their own
   test.Problem = mark == std::string::npos ? "ends the process with " + std::to_string(outcome.Code)
