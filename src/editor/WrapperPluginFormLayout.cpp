@@ -16,7 +16,6 @@
 namespace meshlo {
 namespace {
 
-constexpr int Unlimited = 16384;
 constexpr TPoint NoEditorSize{260, 64}, ProblemSize{420, 110}, LeastSizeableEditor{200, 100};
 constexpr int LeastWidth = 59, RolledUpWidth = 200;
 
@@ -214,7 +213,7 @@ void TWrapperPluginForm::CaptionPressed(TObject*, TMouseButton button, TShiftSta
 
 /// A window that can be maximised does that.
 void TWrapperPluginForm::CaptionDoubleClicked(TObject*) {
-  if (MaxSize().X < Unlimited && MaxSize().Y < Unlimited) SetCaptionized(!Captionized());
+  if (!CanBeMaximized()) SetCaptionized(!Captionized());
 }
 
 }  // namespace meshlo

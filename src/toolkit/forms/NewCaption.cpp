@@ -153,12 +153,8 @@ void TNewCaption::MouseMove(TShiftState shift, int x, int y) {
 }
 
 void TNewCaption::DblClick() {
-  constexpr int unlimited = 16384;
   auto* form = dynamic_cast<TUnpaintedWPForm*>(Owner());
-  if (form && !(Options & NC_NoDblClickMaximize) &&
-      (form->MaxSize().X >= unlimited || form->MaxSize().Y >= unlimited)) {
-    form->SetMaximized(!form->Maximized());
-  }
+  if (form && !(Options & NC_NoDblClickMaximize) && form->CanBeMaximized()) form->SetMaximized(!form->Maximized());
   Super::DblClick();
 }
 

@@ -193,10 +193,9 @@ void TVectorForm::DoGesture(const TGestureEventInfo& info, bool& handled) {
     if (info.Flags & gfEnd) EndDrag();
     handled = true;
   } else if (info.GestureID == GestureTwoFingerTap) {
-    constexpr int unlimited = 16384;
     if (info.Distance >= metrics.ScaleTextFloor(125)) {
       Close();
-    } else if (MaxSize().X >= unlimited || MaxSize().Y >= unlimited) {
+    } else if (CanBeMaximized()) {
       SetMaximized(!Maximized());
     }
     handled = true;

@@ -18,7 +18,6 @@ MESHLO_DEFINE_CLASS(TWPForm)
 
 namespace {
 
-constexpr int Unlimited = 16384;
 constexpr std::int32_t Far = 1073741823;  // no edge out there can be snapped to
 
 bool MovesLeft(TFormEdge edge) {

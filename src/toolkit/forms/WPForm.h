@@ -40,6 +40,8 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   bool IsSizeable() const { return !Maximized() && minSize_ != maxSize_; }
   TPoint MinSize() const { return minSize_; }
   TPoint MaxSize() const { return maxSize_; }
+  static constexpr int Unlimited = 16384;  // as a largest width or height
+  bool CanBeMaximized() const { return maxSize_.X >= Unlimited || maxSize_.Y >= Unlimited; }
   int ClampInnerWidth(int width) const;
   int ClampInnerHeight(int height) const;
   bool CanResize(int& newWidth, int& newHeight) override;
