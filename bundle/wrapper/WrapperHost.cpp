@@ -7,10 +7,6 @@
 
 namespace meshlo {
 
-namespace {
-constexpr int TicksPerQuarter = 960;
-}  // namespace
-
 double WrapperHost::SamplesPerQuarter() const {
   const TBaseAudioPlugin* plugin = wrapper_.Hosted();
   return plugin && plugin->Tempo > 0 ? plugin->SampleRate * 60.0 / plugin->Tempo : 0;

@@ -142,12 +142,11 @@ void TPaletteEditorForm::SetSafeLock(bool value) {
 }
 
 void TPaletteEditorForm::KeyPressed(TObject*, std::uint16_t& key, TShiftState) {
-  constexpr int numpad0 = 96;
   // A wheel that is held takes digits itself.
   for (const TVectorDigiWheel* wheel : Selectors) {
     if (wheel->Pressed()) return;
   }
-  const int digit = key >= numpad0 ? key - numpad0 : key - '0';
+  const int digit = key >= VK_NUMPAD0 ? key - VK_NUMPAD0 : key - '0';
   if (key == 'D') {
     DefaultClicked(nullptr);
   } else if (digit >= 0 && digit <= 9) {

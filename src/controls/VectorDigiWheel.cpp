@@ -6,6 +6,7 @@
 
 #include "platform/Numbers.h"
 #include "raster/SystemColors.h"
+#include "window/WindowApi.h"
 
 namespace meshlo {
 
@@ -21,8 +22,7 @@ void TVectorDigiWheel::Create(TComponent* owner) {
 }
 
 void TVectorDigiWheel::Dispatch(TMessage& message) {
-  constexpr int numpad0 = 96;
-  const int key = LowWord(message.WParam), digit = key >= numpad0 ? key - numpad0 : key - '0';
+  const int key = LowWord(message.WParam), digit = key >= VK_NUMPAD0 ? key - VK_NUMPAD0 : key - '0';
   if (message.Msg == CM_DIALOGKEY && Pressed() && digit >= 0 && digit <= 9) {
     message.Result = 1;
     return TypeDigit(static_cast<char16_t>(u'0' + digit));

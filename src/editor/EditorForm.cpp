@@ -123,8 +123,7 @@ bool TSynthEditorForm::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mo
       return true;
     }
   }
-  constexpr int notch = 120;
-  const int count = MainSelector->TabCount(), page = (MainSelector->GetActiveIndex() - wheelDelta / notch) % count;
+  const int count = MainSelector->TabCount(), page = (MainSelector->GetActiveIndex() - wheelDelta / WheelNotch) % count;
   MainSelector->SetActiveIndex(page < 0 ? page + count : page);
   return true;
 }

@@ -67,7 +67,8 @@ class TAudioPluginHostIf {
   virtual void PluginLoaded() {}
   /// Foreign code of the plug-in failed. From now on the plug-in is not called any more and answers defaults.
   virtual void PluginFailed(StringView message) { Log(message, false, 0, false); }
-  /// Between ticks of 960 per quarter note and samples.
+  static constexpr int TicksPerQuarter = 960;
+  /// Between these ticks and samples.
   virtual int ConvertTime(bool /*toSamples*/, int /*amount*/) { return 0; }
   virtual void Log(StringView /*text*/, bool /*flag*/, int /*indentStep*/, bool /*flag2*/) {}
   /// Enters (true) or leaves (false) the lock under which the plug-in processes.

@@ -111,7 +111,7 @@ void TAudioPluginCallback::PluginFailed(StringView message) {
 }
 
 int TAudioPluginCallback::ConvertTime(bool toSamples, int amount) {
-  constexpr double ticksPerQuarter = 960;  // of the caller
+  constexpr double ticksPerQuarter = TicksPerQuarter;
   if (module_.ppq_ == 0) return 0;
   // Samples per tick count in tenths.
   const double tenths = std::nearbyint(10 * module_.samplesPerTick_);

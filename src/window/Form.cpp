@@ -402,7 +402,6 @@ void TCustomForm::PaintWindow(TPaintContext* context) {
 }
 
 void TCustomForm::Resizing(int state) {
-  constexpr int OnlySize = 255;
   if (state != OnlySize) windowState_ = static_cast<TWindowState>(state);
   if (state != wsMinimized) RequestAlign();
 }

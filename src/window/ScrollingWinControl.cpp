@@ -74,7 +74,6 @@ void TScrollingWinControl::WMSize(TMessage& message) {
     const DuringLife keepRanges(this, autoRangeLevel_, autoRangeLevel_ + 1);
     Super::Dispatch(message);
     if (!self) return;
-    constexpr int OnlySize = 255;
     const std::uint64_t state = message.WParam;
     Resizing(state == 0xFFFFFFFF ? OnlySize : state <= 2 ? static_cast<int>(state) : 0);
   }

@@ -74,7 +74,8 @@ class TScrollingWinControl : public TWinControl {
   void ChangeScaleDpi(int m, int d, bool isDpiChange) override;
 
  protected:
-  /// 0 normal, 1 minimised, 2 maximised, 255 only the size changed.
+  static constexpr int OnlySize = 255;  // has changed
+  /// 0 normal, 1 minimised, 2 maximised, or OnlySize.
   virtual void Resizing(int) {}
   void CreateParams(TCreateParams& params) override;
   BridgeHandle CreateControlHandle() override;

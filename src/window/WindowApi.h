@@ -87,6 +87,8 @@ enum VirtualKey : int {
   VK_EXECUTE = 43,
   VK_INSERT = 45,
   VK_DELETE = 46,
+  VK_NUMPAD0 = 96,
+  VK_NUMPAD9 = 105,
   VK_F1 = 112,
   VK_F4 = 115,
   VK_F8 = 119,

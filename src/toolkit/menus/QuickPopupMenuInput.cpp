@@ -11,8 +11,7 @@ namespace {
 constexpr std::int64_t AltHeld = 1 << 29;  // in the data of a key message
 
 int KeyToMenuChar(int key) {
-  constexpr int numpad0 = 0x60, numpad9 = 0x69;
-  if (key >= numpad0 && key <= numpad9) return key - numpad0 + '0';
+  if (key >= VK_NUMPAD0 && key <= VK_NUMPAD9) return key - VK_NUMPAD0 + '0';
   return (key >= '0' && key <= '9') || (key >= 'A' && key <= 'Z') ? key : 0;
 }
 
