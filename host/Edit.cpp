@@ -173,7 +173,10 @@ class Desk {
 class EndSignals {
  public:
   EndSignals() {
-    for (const int signal : Signals) std::signal(signal, [](int) { ::sem_post(&Arrived); });
+    for (const int signal : Signals) {
+      const auto before = std::signal(signal, [](int) { ::sem_post(&Arrived); });
+      if (signal == SIGHUP && before == SIG_IGN) std::signal(signal, SIG_IGN);  // as nohup asks
+    }
   }
   ~EndSignals() {
     for (const int signal : Signals) std::signal(signal, SIG_DFL);
@@ -301,6 +304,7 @@ void Edit(const Options& options) {
     if (display || !options.Picture.empty()) return;
     throw Exception("There is no display to show the editor on. --picture works without one.");
   };
+  if (options.Picture.empty()) std::signal(SIGPIPE, SIG_IGN);  // no work is lost to a message that nobody reads
   need(!valueOf("DISPLAY").empty() || !valueOf("WAYLAND_DISPLAY").empty());
   const Toolkit toolkit;
   need(Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) || valueOf("QT_QPA_PLATFORM") == "offscreen");

@@ -134,7 +134,12 @@ const char UsageText[] =
     "                   [--note KEY,VELOCITY,START,LENGTH]... [--midi FRAME:HEXBYTES]...\n"
     "                   [--param INDEX=VALUE@FRAME]...\n"
     "meshlo-host edit   [--state FILE] [--save FILE] [--add PLUGIN]... [--size WxH] [--picture FILE.png]\n"
-    "meshlo-host plugins [--scan | --retry]\n";
+    "meshlo-host plugins [--scan | --retry]\n"
+    "\n"
+    "OUT.wav has the length and rate of IN.wav, else 44100 frames at 44100 Hz. START, LENGTH and FRAME are in frames,\n"
+    "VELOCITY is 1 to 127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2 and port, as in 90406400.\n"
+    "PLUGIN is a path, or a name that \"plugins\" lists. --state and --save name a project, --log a file for the calls\n"
+    "that the plug-in makes on its host.\n";
 
 Options ParseOptions(std::span<const char* const> words) {
   Options options;

@@ -92,13 +92,17 @@ std::string MainFolder() {
 PluginFile FindPluginFile(const std::string& name) {
   namespace fs = std::filesystem;
   std::error_code ignored;
-  if (name.find('/') == std::string::npos) {
+  const bool isName = name.find('/') == std::string::npos;
+  if (isName) {
     if (const auto plugin = FindInstalled(name)) return *plugin;
     if (const auto plugin = FindInDatabase(ToUtf16(name))) return *plugin;
   }
   fs::path path = fs::absolute(name, ignored).lexically_normal();
   if (!path.has_filename()) path = path.parent_path();  // a bundle's folder, written with a slash
-  if (!fs::exists(path, ignored)) throw Exception("There is no plug-in \"" + name + "\".");
+  if (!fs::exists(path, ignored)) {
+    throw Exception("There is no plug-in \"" + name + "\"." +
+                    (isName ? " \"plugins --scan\" looks for new ones." : ""));
+  }
   const String file = ToUtf16(path.filename().string());
   for (const Ending& ending : Endings) {
     if (!EndsWithText(file, ending.Text)) continue;

@@ -88,6 +88,7 @@ void Render(const Options& options) {
     if (frames < 0) frames = static_cast<std::int64_t>(in.Frames());
   }
   if (frames < 0) frames = DefaultFrames;
+  CheckWavLength(options.Out, static_cast<std::uint64_t>(frames));  // before there is work to lose
   out.Samples.resize(2 * static_cast<std::size_t>(frames));
 
   Session session(options);

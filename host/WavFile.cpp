@@ -10,6 +10,11 @@ namespace {
 constexpr std::uint16_t FormatInteger = 1;
 constexpr std::uint16_t FormatFloat = 3;
 constexpr std::uint16_t FormatExtensible = 0xFFFE;
+
+// Of the files that are written.
+constexpr std::uint32_t HeaderSize = 50;  // after the first two words: form type, format and fact chunk, data header
+constexpr std::uint32_t FrameSize = 2 * sizeof(float);
+
 constexpr std::uint32_t IdOf(const char (&text)[5]) {
   return std::uint32_t(text[0]) | std::uint32_t(text[1]) << 8 | std::uint32_t(text[2]) << 16 |
          std::uint32_t(text[3]) << 24;
@@ -48,10 +53,13 @@ float IntegerSample(const std::byte* bytes, int width) {
 
 Sound ReadWav(const std::string& path) {
   const auto fail = [&path](const char* why) { throw Exception("\"" + path + "\" " + why); };
-  const std::vector<std::byte> file = ReadFile(ToUtf16(path));
-  ByteReader reader(file);
-  if (reader.Get<std::uint32_t>() != IdOf("RIFF")) fail("is no WAV file.");
-  const std::uint64_t formEnd = 8 + std::uint64_t(reader.Get<std::uint32_t>());
+  TFileStream file(ToUtf16(path), FileMode::Read);
+  std::uint32_t mark = 0;
+  file.Read(&mark, sizeof mark);
+  if (mark != IdOf("RIFF")) fail("is no WAV file.");  // nor is it read into memory
+  const std::vector<std::byte> rest = file.ReadRest();
+  ByteReader reader(rest);
+  const std::uint64_t formEnd = sizeof mark + std::uint64_t(reader.Get<std::uint32_t>());
   if (reader.Get<std::uint32_t>() != IdOf("WAVE")) fail("is no WAV file.");
 
   Format format;
@@ -96,21 +104,25 @@ Sound ReadWav(const std::string& path) {
   return sound;
 }
 
+void CheckWavLength(const std::string& path, std::uint64_t frames) {
+  if (frames > (UINT32_MAX - HeaderSize) / FrameSize)
+    throw Exception("\"" + path + "\" would be longer than a WAV file can be.");
+}
+
 void WriteWav(const std::string& path, const Sound& sound) {
-  const std::uint64_t bytes = sound.Samples.size() * sizeof(float);
-  constexpr std::uint32_t headerSize = 50;  // after the first two words: form type, format and fact chunk, data header
-  if (bytes > UINT32_MAX - headerSize) throw Exception("\"" + path + "\" would be longer than a WAV file can be.");
+  CheckWavLength(path, sound.Frames());
+  const std::uint64_t bytes = sound.Frames() * FrameSize;
   TMemoryStream header;
   header.Put(IdOf("RIFF"));
-  header.Put(static_cast<std::uint32_t>(headerSize + bytes));
+  header.Put(static_cast<std::uint32_t>(HeaderSize + bytes));
   header.Put(IdOf("WAVE"));
   header.Put(IdOf("fmt "));
   header.Put(std::uint32_t(18));
   header.Put(FormatFloat);
   header.Put(std::uint16_t(2));
   header.Put(static_cast<std::uint32_t>(sound.Rate));
-  header.Put(static_cast<std::uint32_t>(sound.Rate) * 8u);
-  header.Put(std::uint16_t(8));
+  header.Put(static_cast<std::uint32_t>(sound.Rate) * FrameSize);
+  header.Put(static_cast<std::uint16_t>(FrameSize));
   header.Put(std::uint16_t(32));
   header.Put(std::uint16_t(0));
   header.Put(IdOf("fact"));

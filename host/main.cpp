@@ -1,3 +1,7 @@
+#include <fcntl.h>
+#include <pwd.h>
+#include <unistd.h>
+
 #include <algorithm>
 #include <csignal>
 #include <cstdlib>
@@ -14,6 +18,20 @@
 
 namespace {
 
+/// A file that takes the place of a closed standard stream gets all that is printed. Nothing can be written to these.
+void FillClosedStreams() {
+  int file = 0;
+  while (file >= 0 && file <= STDERR_FILENO) file = ::open("/dev/null", O_RDONLY);
+  ::close(file);
+}
+
+/// A service may be started without one. The user's folders would be looked for in "/", and some plug-ins crash.
+void FindHome() {
+  if (std::getenv("HOME")) return;
+  const passwd* const user = ::getpwuid(::getuid());
+  ::setenv("HOME", user ? user->pw_dir : "/", 0);
+}
+
 /// Hosted plug-ins run code of their own while the process ends. One that crashes there takes nothing back.
 void SucceedWhateverHappens() {
   for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) {
@@ -25,6 +43,8 @@ void SucceedWhateverHappens() {
 
 int main(int count, char** arguments) {
   using namespace meshlo::host;
+  FillClosedStreams();
+  FindHome();
   const std::span<const char* const> words(arguments + 1, static_cast<std::size_t>(count > 0 ? count - 1 : 0));
   if (std::ranges::find(words, std::string_view("--help")) != words.end()) {
     std::cout << UsageText;

@@ -8,8 +8,6 @@
 
 namespace meshlo {
 
-static constexpr int FirstExtraOutput = 5;  // behind the main output and four sends
-
 void TVanticWrapper::Channels::Resize(int channels, int frames) {
   constexpr std::size_t line = 16;  // samples, of the cache: no vector is longer
   const std::size_t distance = (static_cast<std::size_t>(frames) / line + 2) * line;

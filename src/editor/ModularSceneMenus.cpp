@@ -133,10 +133,7 @@ void TModularSceneMenus::SavePreset(TMenuItem&) {
 }
 
 void TModularSceneMenus::Disconnect(TMenuItem&) {
-  TModularModule* const module = Module();
-  if (!module) return;
-  for (const auto& port : module->AllInputs) port->DisconnectAll();
-  for (const auto& port : module->AllOutputs) port->DisconnectAll();
+  if (TModularModule* module = Module()) module->DisconnectAll();
 }
 
 void TModularSceneMenus::Delete(TMenuItem&) {

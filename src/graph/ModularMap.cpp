@@ -110,11 +110,7 @@ TModularModule* TModularMap::AddModule(std::unique_ptr<TModularModule> module) {
 }
 
 void TModularMap::RemoveModule(TModularModule* module) {
-  const auto disconnect = [](const auto& ports) {
-    for (const auto& port : ports) port->DisconnectAll();
-  };
-  disconnect(module->AllInputs);
-  disconnect(module->AllOutputs);
+  module->DisconnectAll();
   Notify(&TModularMapListener::ModuleRemoving, module);
   std::unique_ptr<TModularModule> removed;
   {

@@ -104,9 +104,13 @@ void TModularModule::DeleteIO(TModularIO* port) {
   Map->Notify(&TModularMapListener::ModuleIOsChanged, this);
 }
 
-void TModularModule::ClearIOs() {
+void TModularModule::DisconnectAll() {
   for (const auto& port : AllInputs) port->DisconnectAll();
   for (const auto& port : AllOutputs) port->DisconnectAll();
+}
+
+void TModularModule::ClearIOs() {
+  DisconnectAll();
   decltype(AllInputs) inputs;
   decltype(AllOutputs) outputs;
   {

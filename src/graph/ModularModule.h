@@ -99,6 +99,7 @@ class TModularModule {
   void SetOwnLatency(std::int32_t frames);
 
   bool HasConnections() const;
+  void DisconnectAll();
   bool HasIOOfType(PortType type, bool inputs, bool outputs, bool requireBoth) const;
   std::vector<TModularIO*> ListIOs(bool isInput, PortType type) const;
 

@@ -21,7 +21,7 @@ std::unique_ptr<TModularIO> MakeAudioPort(TModularModule* module, StringView nam
   return std::make_unique<TModularOutput>(module, name, PortType::Audio, count, id);
 }
 
-String DefaultAudioPortName(bool isInput, int bus) {
+String DefaultAudioPortName(bool isInput, std::int64_t bus) {
   return TranslateText(isInput ? u"Input" : u"Output") + u" " + IntToText(bus + 1);
 }
 
@@ -195,8 +195,7 @@ void TModularPlugin::StandIn(StringView name, const TIOIDList& ports) {
     const auto number = static_cast<std::uint64_t>(ParamPort::IndexOf(entry.Index)) + 1;
     switch (entry.Type) {
       case PortType::Audio:
-        return MakeAudioPort(this, DefaultAudioPortName(isInput, static_cast<int>(entry.Index)), isInput, stereo,
-                             entry.ID);
+        return MakeAudioPort(this, DefaultAudioPortName(isInput, entry.Index), isInput, stereo, entry.ID);
       case PortType::Event:
         return CreateModularEventIO(this, isInput ? u"Voice/MIDI input" : u"MIDI output", isInput, entry.ID);
       case PortType::Param:

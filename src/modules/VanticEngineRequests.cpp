@@ -40,10 +40,9 @@ void StopNote(TVanticPlugin& owner, std::int64_t word, std::int64_t releaseVeloc
 }
 
 String DefaultBusName(bool input, std::int64_t index) {
-  constexpr int sendCount = 4;
   if (index == 0) return u"Main";
   if (input) return u"Input " + IntToText(index);
-  return index <= sendCount ? u"Send " + IntToText(index) : u"Output" + IntToText(index - sendCount);
+  return index <= SendOutputs ? u"Send " + IntToText(index) : u"Output" + IntToText(index - SendOutputs);
 }
 
 }  // namespace

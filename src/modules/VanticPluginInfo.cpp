@@ -10,8 +10,6 @@ namespace meshlo {
 
 namespace {
 
-constexpr int SendCount = 4;
-constexpr int FixedOutputs = 1 + SendCount;
 constexpr int MaxExtraBuses = 32;
 constexpr int MaxVoiceOutputs = 256;
 constexpr int VoiceOutputChannels = 16;
@@ -23,7 +21,7 @@ std::string InputName(int index) { return index == 0 ? "Main Input" : "Input " +
 
 std::string OutputName(int index) {
   if (index == 0) return "Main Output";
-  return index <= SendCount ? "Send " + std::to_string(index) : "Output " + std::to_string(index - SendCount);
+  return index <= SendOutputs ? "Send " + std::to_string(index) : "Output " + std::to_string(index - SendOutputs);
 }
 
 }  // namespace
@@ -38,7 +36,7 @@ int TVanticPlugin::DefaultActive(std::int64_t direction, int count) {
 void TVanticPlugin::BuildPorts() {
   const bool hasAudio = !(InfoFlags() & PlugFlag::NoAudio);
   const int inputs = hasAudio ? 1 + Inputs.ActiveExtra : 0;
-  const int outputs = hasAudio ? FixedOutputs + Outputs.ActiveExtra : Outputs.Count();
+  const int outputs = hasAudio ? FirstExtraOutput + Outputs.ActiveExtra : Outputs.Count();
   const int activeInputs = DefaultActive(0, inputs);
   const int activeOutputs = DefaultActive(1, outputs);
   // Built aside: the audio thread looks at the old tables meanwhile.

@@ -25,6 +25,9 @@ struct alignas(4) TPlugInfo {
   std::int32_t Reserved[30];
 };
 
+/// Of a plug-in's outputs: the sends stand behind the main one, and the extra ones behind them.
+inline constexpr int SendOutputs = 4, FirstExtraOutput = 1 + SendOutputs;
+
 struct TBufferInfo {
   float* Buffer;  // stereo frames; nullptr when the host has no buffer of its own here
   std::uint32_t Flags;

@@ -1,12 +1,16 @@
 #include <gtest/gtest.h>
 
+#include "bindings/DynamicLibrary.h"
 #include "editor/WrapperPluginForm.h"
 #include "editor/WrapperWindow.h"
 #include "hosting/PluginKinds.h"
+#include "platform/Clock.h"
+#include "plugins/Vst2Probe/Vst2Probe.h"
 #include "support/DisplayFixture.h"
 #include "support/GraphModules.h"
 #include "support/HomeFolder.h"
 #include "support/ModuleOwner.h"
+#include "support/Paths.h"
 #include "support/ToolkitFixture.h"
 #include "support/Wrapper.h"
 
@@ -91,13 +95,19 @@ TEST_F(InstalledPluginWindow, ShowsEditorsOfBothFormats) {
   EXPECT_TRUE(Windows().empty());
 }
 
-TEST_F(InstalledPluginWindow, ClosesWhileItsEditorDrawsForTheFirstTime) {
-  TModularPlugin& module = Add(PluginKind::Vst2Effect, u"/usr/lib/vst/lsp-plugins/compressor-stereo.so");
-  for (int i = 0; i < 10; ++i) {
-    module.ShowEditor(EditorMode::Show);
-    ASSERT_EQ(Windows().size(), 1u);
-    RunFor(std::chrono::milliseconds(10));
-    Windows().front()->Close();
-  }
+TEST_F(InstalledPluginWindow, LeavesItsEditorTimeToDrawForTheFirstTime) {
+  const String path = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
+  const LibraryHandle library = LoadLibrary(path);
+  Vst2Probe& probe = *Entry<GetVst2Probe>(library, "GetProbe")();
+  probe = {};
+  probe.HasEditor = true;
+  TModularPlugin& module = Add(PluginKind::Vst2Effect, path.c_str());
+  const double start = GetPerformanceSeconds();
+  module.ShowEditor(EditorMode::Show);
+  ASSERT_EQ(Windows().size(), 1u);
+  Windows().front()->Close();
+  EXPECT_GE(GetPerformanceSeconds() - start, 0.1);
+  EXPECT_TRUE(std::ranges::count(probe.Calls, std::to_string(vst2::effEditClose) + " 0 0"));
   graph_.Map.RemoveModule(&module);
+  FreeLibrary(library);
 }

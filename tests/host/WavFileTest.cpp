@@ -92,6 +92,11 @@ TEST(WavFile, RefusesWhatIsNone) {
   }
 }
 
+TEST(WavFile, HoldsLessThanFourGigabytes) {
+  EXPECT_NO_THROW(CheckWavLength("a.wav", (std::uint64_t(1) << 29) - 100));
+  EXPECT_THROW(CheckWavLength("a.wav", std::uint64_t(1) << 29), Exception);
+}
+
 TEST(WavFile, SurvivesDamage) {
   const TemporaryFolder folder;
   const String path = folder.File(u"a.wav");

@@ -116,11 +116,12 @@ TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
 
 TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayGoes) {
   const std::string number = File(u"number"), project = File(u"project");
+  // Who reads its messages goes first.
   for (const char* seconds : {"2", "10", "50"}) {
     RunProgram("mkfifo " + number + "; Xvfb -nolisten tcp -displayfd 3 3>" + number + " & server=$!; " +
                "read display <" + number + "; QT_QPA_PLATFORM=xcb DISPLAY=:$display timeout -s KILL 60 " +
                Quoted(BinDir() + "/meshlo-host") + " edit --save " + project + " --add " +
-               Quoted(TestPluginFile("Gain")) + " & sleep " + seconds + "; kill $server; wait");
+               Quoted(TestPluginFile("Gain")) + " 2>&1 | true & sleep " + seconds + "; kill $server; wait");
     if (std::filesystem::exists(project)) break;
   }
   EXPECT_THAT(Read(u"project"), testing::EndsWith(state::End()));
@@ -222,6 +223,12 @@ TEST_F(HostProgramTest, SaysThatAParameterIsNotLinked) {
   const ProgramOutcome outcome = RunHost("render --frames 64 --param 7=0.5@0 --out " + File(u"out.wav"));
   EXPECT_EQ(outcome.Code, 0);
   EXPECT_THAT(outcome.Output, HasSubstr("--param 7 has no effect"));
+}
+
+TEST_F(HostProgramTest, KeepsMessagesOutOfItsFilesWhenNobodyTakesThem) {
+  const std::string log = File(u"log"), out = File(u"out.wav");
+  RunProgram(Quoted(BinDir() + "/meshlo-host") + " render --param 7=0.5@0 --log " + log + " --out " + out + " 2>&-");
+  EXPECT_THAT(Read(u"log"), testing::AllOf(HasSubstr("HandleMessage"), testing::Not(HasSubstr("no effect"))));
 }
 
 TEST_F(HostProgramTest, SaysWhatIsLostOfAState) {
