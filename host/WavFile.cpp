@@ -53,10 +53,13 @@ float IntegerSample(const std::byte* bytes, int width) {
 
 Sound ReadWav(const std::string& path) {
   const auto fail = [&path](const char* why) { throw Exception("\"" + path + "\" " + why); };
-  const std::vector<std::byte> file = ReadFile(ToUtf16(path));
-  ByteReader reader(file);
-  if (reader.Get<std::uint32_t>() != IdOf("RIFF")) fail("is no WAV file.");
-  const std::uint64_t formEnd = 8 + std::uint64_t(reader.Get<std::uint32_t>());
+  TFileStream file(ToUtf16(path), FileMode::Read);
+  std::uint32_t mark = 0;
+  file.Read(&mark, sizeof mark);
+  if (mark != IdOf("RIFF")) fail("is no WAV file.");  // nor is it read into memory
+  const std::vector<std::byte> rest = file.ReadRest();
+  ByteReader reader(rest);
+  const std::uint64_t formEnd = sizeof mark + std::uint64_t(reader.Get<std::uint32_t>());
   if (reader.Get<std::uint32_t>() != IdOf("WAVE")) fail("is no WAV file.");
 
   Format format;

@@ -64,10 +64,12 @@ void TVSTPluginEditor::HandleTimer(TEventData& event) {
 
 void TVSTPluginEditor::Close() {
   StopTimer();
+  while (IsOpen && !plugin_.HasFailed() && GetPerformanceSeconds() < openedAt_ + FirstDrawing) {
+    Idle();  // without these calls it does not get on
+    Sleep(5);
+  }
   if (IsOpen) {
     IsOpen = false;
-    const double rest = openedAt_ + FirstDrawing - GetPerformanceSeconds();
-    if (rest > 0) Sleep(static_cast<std::uint32_t>(rest * 1000) + 1);
     try {
       plugin_.Dispatch(effEditClose);
     } catch (const EForeignCode& error) {
