@@ -107,7 +107,9 @@ TEST_F(InstalledPluginWindow, LeavesItsEditorTimeToDrawForTheFirstTime) {
   ASSERT_EQ(Windows().size(), 1u);
   Windows().front()->Close();
   EXPECT_GE(GetPerformanceSeconds() - start, 0.1);
-  EXPECT_TRUE(std::ranges::count(probe.Calls, std::to_string(vst2::effEditClose) + " 0 0"));
+  const auto calls = [&](int opcode) { return std::ranges::count(probe.Calls, std::to_string(opcode) + " 0 0"); };
+  EXPECT_GT(calls(vst2::effEditIdle), 0) << "it draws only when it is called";
+  EXPECT_EQ(calls(vst2::effEditClose), 1);
   graph_.Map.RemoveModule(&module);
   FreeLibrary(library);
 }
