@@ -475,15 +475,16 @@ void TVST3Plugin::UpdateLatency(bool notify) {
 }
 
 /// The plug-in says that it has changed. Some have the new one only once they are active again, which is a gap in their
-/// sound. Others say so whenever anything changes: they are not asked that way again.
+/// sound. Others say so whenever anything changes: they are not asked that way for ever.
 void TVST3Plugin::LearnLatency() {
+  constexpr int mostRestartsInVain = 4;
   const std::int32_t before = Latency;
   UpdateLatency(true);
-  if (Latency != before || tellsOldLatency_) return;
+  if (Latency != before || restartsInVain_ == mostRestartsInVain) return;
   const ProcessingLock lock(*this);
   if (!processing_) return;
   Reset();
-  tellsOldLatency_ = Latency == before;
+  restartsInVain_ = Latency == before ? restartsInVain_ + 1 : 0;
 }
 
 void TVST3Plugin::Restart(std::int32_t flags) {

@@ -199,7 +199,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   HostRef<TVST3EventList> pendingEvents_, inputEvents_, outputEvents_;
   BusBuffers inputBuffers_, outputBuffers_;
   bool processing_ = false;
-  bool tellsOldLatency_ = false;        // as a new one
+  int restartsInVain_ = 0;              // for a new latency, since there was one
   std::uint32_t startTick_ = 0;         // milliseconds
   std::int64_t processedTime_ = 0;      // frames, whatever the song does
   std::vector<MidiParams> midiParams_;  // for each event input

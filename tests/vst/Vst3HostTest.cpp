@@ -170,12 +170,18 @@ TEST_F(Vst3Host, LearnsTheLatencyWhenItActivates) {
 
 TEST_F(Vst3Host, PlaysOnWhenThePluginTellsOfALatencyThatItHasAlready) {
   plugin_->SetActive(true);
-  for (const bool isFirst : {true, false}) {
+  const auto gapsAfterTelling = [&] {
     probe_->Calls.clear();
     probe_->Handler->restartComponent(vst3::kParamValuesChanged | vst3::kLatencyChanged);
     plugin_->Idle();
-    EXPECT_EQ(std::ranges::count(probe_->Calls, "inactive"), isFirst);
-  }
+    return std::ranges::count(probe_->Calls, "inactive");
+  };
+  EXPECT_EQ(gapsAfterTelling(), 1);
+  probe_->Latency = 64;
+  gapsAfterTelling();
+  EXPECT_EQ(plugin_->Latency, 64) << "once it is true";
+  for (int i = 0; i < 10; ++i) gapsAfterTelling();
+  EXPECT_EQ(gapsAfterTelling(), 0);
 }
 
 TEST_F(Vst3Host, TellsOfTheLatencyThatComesWithOtherBuses) {
