@@ -497,17 +497,17 @@ void TCustomForm::WindowMouseEvent(TEventData& event) {
 }
 
 void TCustomForm::WindowGestureEvent(TEventData& event) {
-  constexpr std::int64_t Magnification = 2, Rotation = 3;
   const auto gesture = event.As<BridgeGesture>();
+  const bool turns = gesture.Kind == BridgeGesture::Rotation, zooms = gesture.Kind == BridgeGesture::Zoom;
   const bool begins = gesture.Phase == EventPhase::Began;
   const bool ends = gesture.Phase == EventPhase::Ended || gesture.Phase == EventPhase::Cancelled;
   if (!begins && !ends && gesture.Phase != EventPhase::Changed) return;
-  if (gesture.Kind != Magnification && gesture.Kind != Rotation) return;
+  if (!turns && !zooms) return;
   TGestureEventInfo info;
-  info.GestureID = gesture.Kind == Rotation ? GestureRotate : GestureZoom;
+  info.GestureID = turns ? GestureRotate : GestureZoom;
   info.Location = GetCursorPos();
   info.Flags = begins ? gfBegin : ends ? gfEnd : 0;
-  if (gesture.Kind == Rotation) {
+  if (turns) {
     rotationSum_ = (begins ? 0 : rotationSum_) + gesture.Value;
     info.Angle = rotationSum_ * 0.02;
   } else {
@@ -517,7 +517,7 @@ void TCustomForm::WindowGestureEvent(TEventData& event) {
   const TControlWatch self(this);
   bool handled = false;
   HandleGestureEvent(handled, info);
-  if (!self || handled || gesture.Kind != Magnification) return;
+  if (!self || handled || !zooms) return;
   // A zoom that nobody takes scrolls with the Command key held.
   const TPoint at = ScreenToClient(info.Location);
   BridgeMouse wheel;
