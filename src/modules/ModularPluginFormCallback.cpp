@@ -97,7 +97,8 @@ void TModularPluginFormCallback::KeepPosition() {
 
 void TModularPluginFormCallback::RememberEditorPosition() {
   if (!window_) return;
-  KeepPosition();
+  const TPluginWindow::Bounds bounds = window_->GetBounds();
+  position_ = {bounds.Left, bounds.Top};  // it comes back as it is, perhaps rolled up
   window_->Hide();
 }
 

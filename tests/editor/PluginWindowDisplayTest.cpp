@@ -95,6 +95,21 @@ TEST_F(InstalledPluginWindow, ShowsEditorsOfBothFormats) {
   EXPECT_TRUE(Windows().empty());
 }
 
+TEST_F(InstalledPluginWindow, StaysWhereItWasRolledUpWhileItIsHidden) {
+  TModularPlugin& module = Add(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
+  module.ShowEditor(EditorMode::Show);
+  ASSERT_EQ(Windows().size(), 1u);
+  TWrapperPluginForm& form = *Windows().front();
+  form.SetBounds(200, 150, form.Width(), form.Height());
+  form.DoSetCaptionized(true, true);
+  const TRect before = form.BoundsRect();
+  EXPECT_GT(before.Left, 200);
+  module.FormCallback().RememberEditorPosition();
+  module.ShowEditor(EditorMode::Show);
+  EXPECT_EQ(form.BoundsRect(), before);
+  graph_.Map.RemoveModule(&module);
+}
+
 TEST_F(InstalledPluginWindow, LeavesItsEditorTimeToDrawForTheFirstTime) {
   const String path = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
   const LibraryHandle library = LoadLibrary(path);
