@@ -31,6 +31,7 @@ void TModularPluginFormCallback::ShowEditor(EditorMode mode, TViewHandle parent,
 
 void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent,
                                             const TEditorOpenRequest& request) {
+  const bool isNew = !window_;
   if (!window_ && !parent) {
     if (CreatePluginWindow) window_ = CreatePluginWindow();
     if (!window_) return;
@@ -52,7 +53,7 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
     } else {
       window_->OpenEditor();
       if (sheet_ != -1) window_->SetActiveSheet(sheet_);
-      PlaceEditor(request);
+      PlaceEditor(request, isNew);
       window_->Show();
     }
   }
@@ -60,11 +61,13 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
   module_.Callback.EditorOpened(module_);
 }
 
-void TModularPluginFormCallback::PlaceEditor(const TEditorOpenRequest& request) {
-  const std::pair nowhere{0, 0}, asked{request.X, request.Y};
-  const std::pair place = asked == nowhere ? position_ : asked;
+/// One that was hidden comes back as it is, perhaps rolled up.
+void TModularPluginFormCallback::PlaceEditor(const TEditorOpenRequest& request, bool isNew) {
+  const TPluginWindow::Bounds bounds = window_->GetBounds();
+  const std::pair nowhere{0, 0};
+  std::pair place{request.X, request.Y};
+  if (place == nowhere) place = isNew ? position_ : std::pair{bounds.Left, bounds.Top};
   if (place != nowhere) {
-    const TPluginWindow::Bounds bounds = window_->GetBounds();
     window_->SetBounds({place.first, place.second, place.first + bounds.Right - bounds.Left,
                         place.second + bounds.Bottom - bounds.Top});
   } else if (request.Anchor) {
@@ -97,8 +100,7 @@ void TModularPluginFormCallback::KeepPosition() {
 
 void TModularPluginFormCallback::RememberEditorPosition() {
   if (!window_) return;
-  const TPluginWindow::Bounds bounds = window_->GetBounds();
-  position_ = {bounds.Left, bounds.Top};  // it comes back as it is, perhaps rolled up
+  KeepPosition();
   window_->Hide();
 }
 

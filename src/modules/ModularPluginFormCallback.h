@@ -87,7 +87,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   bool IsEditorShown(const TBaseAudioPluginEditor& editor) const;
   void OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
   void CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request);
-  void PlaceEditor(const TEditorOpenRequest& request);
+  void PlaceEditor(const TEditorOpenRequest& request, bool isNew);
   void KeepPosition();
 
   TModularPlugin& module_;

@@ -104,9 +104,11 @@ TEST_F(InstalledPluginWindow, StaysWhereItWasRolledUpWhileItIsHidden) {
   form.DoSetCaptionized(true, true);
   const TRect before = form.BoundsRect();
   EXPECT_GT(before.Left, 200);
-  module.FormCallback().RememberEditorPosition();
-  module.ShowEditor(EditorMode::Show);
-  EXPECT_EQ(form.BoundsRect(), before);
+  for (const bool closes : {false, true}) {
+    closes ? form.Close() : module.FormCallback().RememberEditorPosition();
+    module.ShowEditor(EditorMode::Show);
+    EXPECT_EQ(form.BoundsRect(), before) << closes;
+  }
   graph_.Map.RemoveModule(&module);
 }
 
