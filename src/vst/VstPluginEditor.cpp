@@ -33,16 +33,17 @@ void TVSTPluginEditor::Open(int kind, TViewHandle parent, int x, int y) {
     plugin_.Dispatch(effEditOpen, 0, 0, panel_.Id());
     IsOpen = true;
     openedAt_ = GetPerformanceSeconds();
+    StartTimer();
     UpdateScale();
     plugin_.Dispatch(effSetEditKnobMode, 0, kLinearMode);
   } catch (const EForeignCode& error) {
+    StopTimer();
     plugin_.Host().PluginFailed(error.Message());
     Width = Height = 0;
   }
   Usable = Width > 0 && Height > 0;
   if (Usable) {
     panel_.SetSize(Width, Height);
-    StartTimer();
   } else {
     Close();
   }
@@ -63,11 +64,12 @@ void TVSTPluginEditor::HandleTimer(TEventData& event) {
 }
 
 void TVSTPluginEditor::Close() {
-  StopTimer();
-  while (IsOpen && !plugin_.HasFailed() && GetPerformanceSeconds() < openedAt_ + FirstDrawing) {
-    Idle();  // without these calls it does not get on
+  // Without these calls it does not get on. One that fails takes the timer away.
+  while (timer_ && !plugin_.HasFailed() && GetPerformanceSeconds() < openedAt_ + FirstDrawing) {
+    Idle();
     Sleep(5);
   }
+  StopTimer();
   if (IsOpen) {
     IsOpen = false;
     try {

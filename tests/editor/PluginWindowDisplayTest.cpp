@@ -127,6 +127,12 @@ TEST_F(InstalledPluginWindow, LeavesItsEditorTimeToDrawForTheFirstTime) {
   const auto calls = [&](int opcode) { return std::ranges::count(probe.Calls, std::to_string(opcode) + " 0 0"); };
   EXPECT_GT(calls(vst2::effEditIdle), 0) << "it draws only when it is called";
   EXPECT_EQ(calls(vst2::effEditClose), 1);
+
+  probe.CrashWhenIdle = true;
+  probe.Calls.clear();
+  module.ShowEditor(EditorMode::Show);
+  Windows().front()->Close();
+  EXPECT_EQ(calls(vst2::effEditIdle), 1) << "it may hold a lock now, for which the next call would wait";
   graph_.Map.RemoveModule(&module);
   FreeLibrary(library);
 }

@@ -69,6 +69,9 @@ Plugin& Of(AEffect* effect) { return *static_cast<Plugin*>(effect->object); }
     case effMainsChanged:
       if (probe.CrashWhenActivated) *static_cast<volatile int*>(nullptr) = 0;
       return 0;
+    case effEditIdle:
+      if (probe.CrashWhenIdle) *static_cast<volatile int*>(nullptr) = 0;
+      return 0;
     case effGetChunk:
       if (probe.CrashInChunk) *static_cast<volatile int*>(nullptr) = 0;
       *static_cast<void**>(ptr) = probe.Chunk.data();

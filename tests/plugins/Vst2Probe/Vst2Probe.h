@@ -21,6 +21,7 @@ struct Vst2Probe {
   bool ForgetsEdits = false;       // whenever a program is selected
   bool ChunkSelectsFirst = false;  // of the programs, when it is set
   bool CrashWhenActivated = false;
+  bool CrashWhenIdle = false;    // while its editor is open
   bool Careless = false;         // with buffers: it writes beyond their ends, and counts up the pointers to them
   bool HasEditor = false;        // an empty one, which uses all keys
   bool StaysAfterClose = false;  // its memory, for threads that it left behind
