@@ -84,7 +84,7 @@ void TModularPluginFormCallback::CloseEditor(TBaseAudioPluginEditor& editor, con
     editor.Close();
   }
   if (!window_) return;
-  KeepPosition();
+  position_ = window_->GetPosition();
   module_.Callback.EditorClosed(module_);
   window_.reset();
 }
@@ -94,14 +94,8 @@ String TModularPluginFormCallback::GetFocusName() {
   return name.empty() && IsEditorFocused() ? module_.LibraryBaseName : name;
 }
 
-void TModularPluginFormCallback::KeepPosition() {
-  if (window_) position_ = GetEditorPosition();
-}
-
 void TModularPluginFormCallback::RememberEditorPosition() {
-  if (!window_) return;
-  KeepPosition();
-  window_->Hide();
+  if (window_) window_->Hide();
 }
 
 std::pair<int, int> TModularPluginFormCallback::GetEditorPosition() const {
@@ -167,8 +161,6 @@ bool TModularPluginFormCallback::ForwardMouseWheel(int x, int y, int delta, std:
 }
 
 // --- What the window asks
-
-void TModularPluginFormCallback::FormClose() { KeepPosition(); }
 
 void TModularPluginFormCallback::FormHide() {
   isOpen_ = false;

@@ -34,7 +34,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   /// What the host shows as the name of the part that has the focus.
   String GetFocusName();
 
-  /// Hides the window.
+  /// Hides the window, which comes back where it is.
   void RememberEditorPosition();
   std::pair<int, int> GetEditorPosition() const;
   void SetEditorPosition(int left, int top) { position_ = {left, top}; }
@@ -54,7 +54,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
 
   // --- TPluginFormCallbackIntf
 
-  void FormClose() override;
+  void FormClose() override {}
   void FormHide() override;
   void FormChanged() override;
   String GetProblem() override;
@@ -88,7 +88,6 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   void OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
   void CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request);
   void PlaceEditor(const TEditorOpenRequest& request, bool isNew);
-  void KeepPosition();
 
   TModularPlugin& module_;
   std::unique_ptr<TPluginWindow> window_;
