@@ -250,6 +250,7 @@ void TVanticPlugin::FlushVoices() {
 
 void TVanticPlugin::SetSustain(int channel, bool down) {
   if (channel < 0 || channel >= static_cast<int>(channels_.size())) return;
+  if (down) FlushVoices();  // else it would catch again what it let go in this block
   const std::scoped_lock lock(voiceLock_);
   ChannelState& state = channels_[static_cast<std::size_t>(channel)];
   if (state.Sustain && !down) {
@@ -263,6 +264,7 @@ void TVanticPlugin::SetSustain(int channel, bool down) {
 
 void TVanticPlugin::SetSostenuto(int channel, bool down) {
   if (channel < 0 || channel >= static_cast<int>(channels_.size())) return;
+  if (down) FlushVoices();
   const std::scoped_lock lock(voiceLock_);
   ChannelState& state = channels_[static_cast<std::size_t>(channel)];
   if (state.Sostenuto == down) return;

@@ -97,17 +97,14 @@ TEST_F(InstalledPluginsTest, SustainNotesUntilThePedalIsUpOrPlaybackStops) {
   const std::pair<std::string, std::int32_t> instruments[] = {
       {"Tone", Native}, {"amsynth_vst", AsEffect}, {"amsynth_vst", AsGenerator}};
   for (const auto& [name, kind] : instruments) {
-    for (const bool lift : {true, false}) {
-      SCOPED_TRACE(name + " " + std::to_string(kind) + " " + std::to_string(lift));
+    for (const std::vector<std::uint8_t>& pedal : {std::vector<std::uint8_t>{0}, {0, 127}, {}}) {
+      SCOPED_TRACE(name + " " + std::to_string(kind) + " " + std::to_string(pedal.size()));
       ASSERT_TRUE(AddInstalled(name, kind));
       SetPlaying(true);
       const double held = PlayWithPedal(127);
       EXPECT_GT(held, 0.01);
-      if (lift) {
-        Send(0xB0, 64, 0);
-      } else {
-        SetPlaying(false);
-      }
+      for (const std::uint8_t value : pedal) Send(0xB0, 64, value);  // in one block
+      if (pedal.empty()) SetPlaying(false);
       EXPECT_LT(Loudness(30), held / 1000);
       RemoveAll();
     }
