@@ -335,7 +335,7 @@ void Edit(const Options& options) {
   const Desk desk(session, size, interactive);
   const Playback playback(session, options.Block);
   if (!interactive) {
-    ReplaceFile(ToUtf16(options.Picture), TakePicture(desk.Window()));
+    ReplaceFile(ToUtf16(options.Picture), TakePicture(desk.Window()), NameMatch::Exact);
     if (!options.Save.empty()) session.SaveState(options.Save);
     return;
   }
