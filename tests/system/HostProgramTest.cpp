@@ -219,6 +219,8 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
                 testing::EndsWith(std::string(reinterpret_cast<const char*>(&sample), 4) + "\0\0\0\0"s));
   }
   EXPECT_THAT(RunHost(render + "Crash").Output, HasSubstr("There is no plug-in \"Crash\""));
+  std::filesystem::remove(place / "Delay.so");
+  EXPECT_THAT(RunHost(render + "'The Delay'").Output, HasSubstr("\"plugins --scan\" looks for new ones"));
 }
 
 TEST_F(HostProgramTest, SaysThatAParameterIsNotLinked) {
