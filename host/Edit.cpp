@@ -11,9 +11,11 @@
 #include <functional>
 #include <iostream>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <thread>
 #include <utility>
+#include <vector>
 
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
@@ -270,14 +272,14 @@ std::vector<std::byte> TakePicture(const EditorWindow& window) {
   }
 }
 
-/// The project of the options. What the plug-in says meanwhile is to be shown once there is a window; what it asks
-/// cannot wait.
-std::string BuildProject(Session& session, const Options& options, bool interactive) {
-  std::string messages;
+/// The project of the options. What the plug-in says meanwhile, each thing once, is to be shown when there is a window;
+/// what it asks cannot wait.
+std::vector<std::string> BuildProject(Session& session, const Options& options, bool interactive) {
+  std::vector<std::string> messages;
   const auto print = session.Host.Message;
   session.Host.Message = [&](const std::string& text) {
     print(text);
-    messages += (messages.empty() ? "" : "\n\n") + text;
+    if (std::ranges::find(messages, text) == messages.end()) messages.push_back(text);
   };
   if (interactive) {
     session.Host.Ask = [](const std::string& text, std::int64_t style) {
@@ -291,6 +293,19 @@ std::string BuildProject(Session& session, const Options& options, bool interact
   session.LoadState(options);
   for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
   return messages;
+}
+
+/// A box with more of them may be higher than the screen, with its button out of reach.
+void ShowMessages(const std::vector<std::string>& messages) {
+  constexpr std::size_t most = 8;
+  std::string text;
+  for (const std::string& message : std::span(messages).first(std::min(messages.size(), most))) {
+    text += (text.empty() ? "" : "\n\n") + message;
+  }
+  if (messages.size() > most) {
+    text += "\n\nFurther messages, on standard error: " + std::to_string(messages.size() - most);
+  }
+  if (!text.empty()) MessageDlg(ToUtf16(text), AlertType::Warning, AlertButton::Ok);
 }
 
 }  // namespace
@@ -312,7 +327,7 @@ void Edit(const Options& options) {
   session.Start(Rate, options.Block, false);
   const TPoint unchosen = EditorWindow::EditorSize(session.Plug());
   const bool interactive = options.Picture.empty();
-  const std::string messages = BuildProject(session, options, interactive);
+  const std::vector<std::string> messages = BuildProject(session, options, interactive);
   TPoint size{options.Width, options.Height};
   if (size.X == 0 && EditorWindow::EditorSize(session.Plug()) == unchosen) {
     size = {DefaultDispMetrics->ScaleFloor(FirstSize.X), DefaultDispMetrics->ScaleFloor(FirstSize.Y)};
@@ -320,13 +335,12 @@ void Edit(const Options& options) {
   const Desk desk(session, size, interactive);
   const Playback playback(session, options.Block);
   if (!interactive) {
-    ReplaceFile(ToUtf16(options.Picture), TakePicture(desk.Window()));
+    ReplaceFile(ToUtf16(options.Picture), TakePicture(desk.Window()), NameMatch::Exact);
     if (!options.Save.empty()) session.SaveState(options.Save);
     return;
   }
   const EndSignals signals;  // until the project is saved: a second signal must not stop that
-  if (!messages.empty())
-    MainQueue::Queue([messages] { MessageDlg(ToUtf16(messages), AlertType::Warning, AlertButton::Ok); });
+  MainQueue::Queue([messages] { ShowMessages(messages); });
   {
     const SaveAtExit guard(session, options.Save);
     Cocoa.QNApplicationRun(Application->Handle());

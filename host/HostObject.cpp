@@ -33,13 +33,14 @@ void AddRamped(const float* source, float* destination, int frames, float target
   *currentRight = targetRight;
 }
 
-/// A line of a plug-in begins with its name, after that of the one that hosts it. These two say nothing to the user.
+/// A line of a plug-in begins with its name, after those of the ones that host it. These two say nothing to the user.
 std::string WithoutSenders(std::string_view text) {
   constexpr std::string_view senders[] = {"Meshlo says: ", "Vantic Wrapper says: "};
-  for (const std::string_view sender : senders) {
-    if (text.starts_with(sender)) text.remove_prefix(sender.size());
+  while (true) {
+    const auto sender = std::ranges::find_if(senders, [text](std::string_view s) { return text.starts_with(s); });
+    if (sender == std::end(senders)) return std::string(text);
+    text.remove_prefix(sender->size());
   }
-  return std::string(text);
 }
 
 /// Marks stand before a hint: "^" and a letter for an icon, "^." and a letter from "a" to "u" for how far work is, and

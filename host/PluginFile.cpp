@@ -60,7 +60,8 @@ std::optional<PluginFile> FindInstalled(const std::string& name) {
 }
 
 /// The database gives each plug-in of a format a name of its own. Then those count that plug-ins give themselves. One
-/// that was loaded before is preferred, and one of a newer format.
+/// that was loaded before is preferred, and one of a newer format. The files of some
+/// may have gone since the last scan.
 std::optional<PluginFile> FindInDatabase(StringView name) {
   TPluginPresetList& list = PluginScanner()->PresetList;
   list.LoadExistingPresets();
@@ -72,6 +73,8 @@ std::optional<PluginFile> FindInDatabase(StringView name) {
       if ((!isOwnName && !SameText(file.Name, name)) || file.ScanFlags & ScanFlag::Failed) return true;
       const std::tuple rank(isOwnName, (file.ScanFlags & ScanFlag::Verified) != 0, KindRank(file.PlugClass));
       if (best && rank <= bestRank) return true;
+      const TPluginFormat* const format = PluginFormats().FindFormatForKind(file.PlugClass);
+      if (!format || !format->PluginFileExists(file)) return true;
       best = &file;
       bestRank = rank;
       return true;

@@ -78,7 +78,7 @@ void Render(const Options& options) {
   out.Rate = options.Rate > 0 ? options.Rate : DefaultRate;
   std::int64_t frames = options.Frames;
   if (!options.In.empty()) {
-    CheckIsNoPipe(options.In);
+    CheckCanRead(options.In);
     in = ReadWav(options.In);
     if (options.Rate > 0 && options.Rate != in.Rate) {
       throw Exception("\"" + options.In + "\" has a rate of " + std::to_string(in.Rate) + " Hz, not " +

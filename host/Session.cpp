@@ -14,7 +14,6 @@
 #include "platform/StreamAdapter.h"
 #include "plugin/SavedState.h"
 #include "plugindb/PluginScanner.h"
-#include "runtime/DiskName.h"
 
 namespace meshlo::host {
 namespace {
@@ -25,9 +24,9 @@ constexpr std::int64_t InstanceTag = 1;
 constexpr float ProjectTempo = 120.0f;
 constexpr std::int64_t RenderMode = 512 | 16;  // to a file
 
-/// The file that a path means, whichever way it is written.
+/// The file that a path means, whichever way it is written. Letter case counts on a command line.
 fs::path PlaceOf(const std::string& path) {
-  const fs::path name = fs::absolute(DiskName(ToUtf16(path)));
+  const fs::path name = fs::absolute(path);
   std::error_code error;
   const fs::path place = fs::weakly_canonical(name, error);  // a link's target is what will be replaced
   return error ? name : place;
@@ -97,8 +96,10 @@ bool HoldsData(const fs::path& file) {
 
 }  // namespace
 
-void CheckIsNoPipe(const std::string& path) {
+void CheckCanRead(const std::string& path) {
   std::error_code error;
+  if (!fs::exists(path, error) && !error)
+    throw Exception("Cannot open file \"" + path + "\". " + std::strerror(ENOENT));
   if (fs::is_fifo(path, error)) throw Exception("\"" + path + "\" is a pipe. Only files can be read.");
 }
 
@@ -162,7 +163,7 @@ void Session::LoadState(const Options& options) {
   const bool saves = !options.Save.empty();
   const fs::path target = saves ? PlaceOf(options.Save) : fs::path();
   if (PlaceOf(path) == target && !fs::exists(target)) return;  // a new project
-  CheckIsNoPipe(path);
+  CheckCanRead(path);
   TFileStream state(ToUtf16(path), FileMode::Read);
   const ProjectCheck project = CheckProject(state);
   state.SetPosition(0);
@@ -191,7 +192,7 @@ void Session::SaveState(const std::string& path) {
   TMemoryStream state;
   TStreamAdapter stream(state);
   plug_->SaveOrLoadState(&stream, 1);
-  ReplaceFile(ToUtf16(path), state.Bytes());
+  ReplaceFile(ToUtf16(path), state.Bytes(), NameMatch::Exact);
 }
 
 void Session::AddPlugin(const std::string& name) {

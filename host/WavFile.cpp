@@ -130,10 +130,11 @@ void WriteWav(const std::string& path, const Sound& sound) {
   header.Put(static_cast<std::uint32_t>(sound.Frames()));
   header.Put(IdOf("data"));
   header.Put(static_cast<std::uint32_t>(bytes));
-  ReplaceFile(ToUtf16(path), [&](TFileStream& file) {
+  const auto write = [&](TFileStream& file) {
     file.Put(header.Bytes());
     file.Put(std::as_bytes(std::span(sound.Samples)));
-  });
+  };
+  ReplaceFile(ToUtf16(path), write, NameMatch::Exact);
 }
 
 }  // namespace meshlo::host

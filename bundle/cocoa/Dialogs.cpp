@@ -159,10 +159,21 @@ class FileDialog : public QFileDialog {
     if (!name.isEmpty() && !suffix.isEmpty() && !hasOne && !QFileInfo(directory(), name).isDir()) {
       edit->setText(name + '.' + suffix);
     }
+    if (edit && acceptMode() == AcceptSave) edit->setText(NameOnDisk(edit->text()));
     // Qt selects the folders of a name while it is typed, and would go to one of them now.
     auto* files = findChild<QAbstractItemView*>(QStringLiteral("listView"));
     if (files && name.contains('/')) files->selectionModel()->clearSelection();
     QFileDialog::accept();
+  }
+
+ private:
+  /// Files are written over others in other letter case: those have to be asked about.
+  QString NameOnDisk(const QString& name) const {
+    if (QFileInfo::exists(directory().filePath(name))) return name;
+    const QStringList files = directory().entryList(QDir::Files | QDir::Hidden);
+    const auto same = std::ranges::find_if(
+        files, [&name](const QString& file) { return file.compare(name, Qt::CaseInsensitive) == 0; });
+    return same == files.end() ? name : *same;
   }
 };
 

@@ -3,6 +3,7 @@
 #include <QEvent>
 #include <QExposeEvent>
 #include <QInputMethodEvent>
+#include <utility>
 
 #include "bundle/cocoa/Drag.h"
 #include "bundle/cocoa/Input.h"
@@ -50,6 +51,8 @@ bool NativeWindow::event(QEvent* event) {
   const Use use(*this);
   switch (event->type()) {
     case QEvent::Expose:
+      // Window managers may not have known the main window yet when they were told that a tool belongs to it.
+      if (!std::exchange(exposed_, isExposed()) && exposed_) owner_->KeepToolsInFront();
       if (isExposed()) {
         owner_->Content().ShowAgain();
         // Only a window that is on the screen can get the keyboard.

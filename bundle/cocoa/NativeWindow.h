@@ -46,6 +46,7 @@ class NativeWindow : public QWindow {
   QElapsedTimer placed_;
   QTimer settle_;
   int uses_ = 0;
+  bool exposed_ = false;
 };
 
 }  // namespace meshlo::cocoa

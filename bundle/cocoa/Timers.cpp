@@ -45,10 +45,15 @@ class RunLoopObserver : public Firing<QObject> {
   }
 };
 
-class DisplayObserver : public Firing<QObject> {
+/// Fires once the displays have their places: they come, go and move one after the other.
+class DisplayObserver : public Firing<QTimer> {
  public:
   DisplayObserver() {
-    const auto changed = [this] { Send(FiredEvent); };
+    constexpr int settleMilliseconds = 300;
+    From.setSingleShot(true);
+    From.setInterval(settleMilliseconds);
+    QObject::connect(&From, &QTimer::timeout, &From, [this] { Send(FiredEvent); });
+    const auto changed = [this] { From.start(); };
     QObject::connect(qGuiApp, &QGuiApplication::screenAdded, &From, changed);
     QObject::connect(qGuiApp, &QGuiApplication::screenRemoved, &From, changed);
   }

@@ -46,6 +46,8 @@ class Window : public Object {
   void SetShown(bool shown);
   bool Visible() { return Root().Visible(); }
   void SetZOrder(bool front);
+  /// Tools lie over the program's main window, but not over dialogs that plug-ins open by themselves.
+  void KeepToolsInFront();
   void SetState(int state);
   void ToggleFullScreen();
   void Close();
@@ -73,8 +75,6 @@ class Window : public Object {
   void UpdateNative();
   /// A press outside of the program's windows closes menus, too, so one that is open has to hear of it.
   static void GrabForMenu();
-  /// Tools lie over the program's main window, but not over dialogs that plug-ins open by themselves.
-  void KeepToolsInFront();
 
   NativeWindow* native_;
   Pixels pixels_{*this};

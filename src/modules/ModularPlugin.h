@@ -165,8 +165,10 @@ class TModularPlugin final : public TModularModule {
   String GetPresetName(int index);
   int GetCurrentPreset() const { return currentPreset_; }
   void SetCurrentPreset(int index);
-  /// A project says which one its settings came from. It may have another number by now, or be gone.
+  /// A project says which one its settings came from. It may have another number by now, or not be there.
   void RestoreCurrentPreset(int index, StringView name);
+  /// What the project is to say; -1 for none.
+  std::pair<int, String> PresetForProject();
   /// A state file, or a preset file of the plug-in's own format. False when nothing changed.
   bool LoadPreset(StringView fileName);
   /// Of its own format, as ".fxp". None for native plug-ins.
@@ -375,6 +377,7 @@ class TModularPlugin final : public TModularModule {
 
   std::optional<std::vector<PresetFile>> presetFiles_;  // once listed
   int currentPreset_ = -1;
+  std::pair<int, String> missingPreset_{-1, {}};  // that the project named
 };
 
 }  // namespace meshlo

@@ -20,6 +20,10 @@ String TModularPlugin::PresetFolder() const {
 }
 
 void TModularPlugin::ListPresets() {
+  const bool isFile = FindPresetFile(currentPreset_) != nullptr;
+  const AtExit findAgain([this, isFile, name = GetPresetName(currentPreset_)] {  // others may stand before it now
+    if (isFile) RestoreCurrentPreset(std::exchange(currentPreset_, -1), name);
+  });
   presetFiles_.emplace();
   if (!Map->PathManager) return;
   const String extension = u".ovs";
@@ -78,7 +82,15 @@ void TModularPlugin::RestoreCurrentPreset(int index, StringView name) {
   }
   const auto file =
       std::ranges::find(*presetFiles_, name, [](const PresetFile& f) { return WideChangeFileExt(f.Name, {}); });
-  if (file != presetFiles_->end()) currentPreset_ = ProgramCount() + static_cast<int>(file - presetFiles_->begin());
+  if (file != presetFiles_->end()) {
+    currentPreset_ = ProgramCount() + static_cast<int>(file - presetFiles_->begin());
+  } else {
+    missingPreset_ = {index, String(name)};
+  }
+}
+
+std::pair<int, String> TModularPlugin::PresetForProject() {
+  return currentPreset_ < 0 ? missingPreset_ : std::pair{currentPreset_, GetPresetName(currentPreset_)};
 }
 
 void TModularPlugin::SetCurrentPreset(int index) {
@@ -94,6 +106,7 @@ void TModularPlugin::SetCurrentPreset(int index) {
 
 void TModularPlugin::ShowCurrentPreset(int index) {
   currentPreset_ = index;
+  missingPreset_ = {-1, {}};
   if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(index));
 }
 

@@ -1,3 +1,4 @@
+#include <tuple>
 #include <utility>
 
 #include "hosting/OldPluginAdapter.h"
@@ -82,9 +83,8 @@ TSavedModule TTestPlug::SavePlugin(TModularPlugin& module) {
                      .EditorPosition = module.FormCallback().GetEditorPosition(),
                      .EditorSheet = static_cast<std::uint8_t>(module.FormCallback().GetEditorSheet()),
                      .EditorSize = module.FormCallback().GetEditorSize(),
-                     .Name = module.Name,
-                     .Preset = module.GetCurrentPreset(),
-                     .PresetName = module.GetPresetName(module.GetCurrentPreset())};
+                     .Name = module.Name};
+  std::tie(saved.Preset, saved.PresetName) = module.PresetForProject();
   if (IsNativeKind(saved.Kind)) {
     const String file = GetRecordText(module.PluginRecord.Path);
     saved.PluginName = PluginFolderName(file);

@@ -81,11 +81,12 @@ String TPluginFormatVST::LocatePluginFile(std::span<const String> folders, const
   const String name = ExtractFileName(file.FileName);
   if (name.empty()) return {};
   ReportProgressText(this, FormatText(TranslateText(u"Locating: %s"), {LowerCase(file.FileName)}), 0, 0);
+  // On other systems the plug-in ends otherwise, perhaps as another one does here.
   std::vector<String> names;
-  if (std::ranges::find(extensions_, UpperCase(WideExtractFileExt(name))) != extensions_.end()) {
-    names.push_back(name);
-  } else {
-    for (const StringView extension : extensions_) names.push_back(ExtractFileNameNoExt(name) + LowerCase(extension));
+  const String ownExtension = UpperCase(WideExtractFileExt(name));
+  if (std::ranges::find(extensions_, ownExtension) != extensions_.end()) names.push_back(name);
+  for (const StringView extension : extensions_) {
+    if (extension != ownExtension) names.push_back(ExtractFileNameNoExt(name) + LowerCase(extension));
   }
   for (const String& folder : folders) {
     for (const String& candidate : names) {

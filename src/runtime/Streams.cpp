@@ -186,7 +186,7 @@ void TFileStream::SetSize(std::int64_t size) {
   if (::ftruncate(file_, size) != 0) throw EWriteError(SystemError());
 }
 
-void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write) {
+void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMatch match) {
   const auto fail = [path] { throw EWriteError(u"Cannot write file \"" + String(path) + u"\". " + SystemError()); };
   const auto fill = [&](TFileStream& file) {
     try {
@@ -195,7 +195,7 @@ void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write) {
       fail();
     }
   };
-  std::string name = DiskName(path);
+  std::string name = match == NameMatch::Exact ? ToUtf8(path) : DiskName(path);
   // A link stays one: its target is replaced.
   if (const std::unique_ptr<char, decltype(&::free)> target(::realpath(name.c_str(), nullptr), &::free); target)
     name = target.get();
@@ -230,8 +230,9 @@ void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write) {
   }
 }
 
-void ReplaceFile(StringView path, std::span<const std::byte> bytes) {
-  ReplaceFile(path, [bytes](TFileStream& file) { file.Put(bytes); });
+void ReplaceFile(StringView path, std::span<const std::byte> bytes, NameMatch match) {
+  ReplaceFile(
+      path, [bytes](TFileStream& file) { file.Put(bytes); }, match);
 }
 
 std::vector<std::byte> ReadFile(StringView path) { return TFileStream(path, FileMode::Read).ReadRest(); }

@@ -113,11 +113,14 @@ class TFileStream : public TStream {
   int file_ = -1;
 };
 
+/// Whether a name may mean a file in other letter case, as DiskName finds it.
+enum class NameMatch : std::uint8_t { Similar, Exact };
+
 /// Replaces a file as a whole: writes a sibling and renames it, so that a crash or a full disk leaves the old file.
 /// Raises EFileCreateError or EWriteError.
-void ReplaceFile(StringView path, std::span<const std::byte> bytes);
+void ReplaceFile(StringView path, std::span<const std::byte> bytes, NameMatch match = NameMatch::Similar);
 /// The same for content that `write` puts into the new file; what it raises passes through.
-void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write);
+void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMatch match = NameMatch::Similar);
 /// Raises as TFileStream does.
 std::vector<std::byte> ReadFile(StringView path);
 

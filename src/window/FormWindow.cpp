@@ -308,10 +308,10 @@ void TCustomForm::DisplaysChanged() {
   const TRect area = GetMonitor()->WorkAreaRect();
   if (area.Empty()) return;  // all displays are off for now
   if (windowState_ == wsMaximized) return SetBoundsRect(area);
-  const TRect left = Intersection(BoundsRect(), area);
-  if (!left.Empty()) return SetBoundsRect(left);
-  // Its monitor is gone: it comes to the one that is there.
-  SetBounds(area.Left, area.Top, std::min(Width(), area.Width()), std::min(Height(), area.Height()));
+  // It is moved rather than cut: the editors of plug-ins keep their size.
+  const int width = std::min(Width(), area.Width()), height = std::min(Height(), area.Height());
+  SetBounds(std::clamp(Left(), area.Left, area.Right - width), std::clamp(Top(), area.Top, area.Bottom - height), width,
+            height);
 }
 
 void TCustomForm::SetParentWindow(BridgeHandle value) {

@@ -17,3 +17,12 @@ TEST(HostObject, ShowsHintsWithoutTheirMarks) {
     EXPECT_EQ(shown, text);
   }
 }
+
+TEST(HostObject, ShowsMessagesWithoutThoseThatPassedThemOn) {
+  HostObject host;
+  std::string shown;
+  host.Message = [&](const std::string& text) { shown = text; };
+  const char* const text = "Meshlo says: Meshlo says: Vantic Wrapper says: Reverb says: No disk.";
+  host.HandleMessage(0, meshlo::HostRequest::PluginMessage, 0, reinterpret_cast<std::intptr_t>(text));
+  EXPECT_EQ(shown, "Reverb says: No disk.");
+}

@@ -9,6 +9,7 @@
 
 #include "audio/WAVWriter.h"
 #include "platform/Files.h"
+#include "runtime/DiskName.h"
 #include "runtime/MainQueue.h"
 #include "settings/HostPaths.h"
 #include "support/AllocationCounter.h"
@@ -451,6 +452,18 @@ TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
   gain.SetCurrentPreset(3);
   gain.LoadPreset(folder + u"Tone/Other.ovs");
   EXPECT_EQ(gain.GetCurrentPreset(), -1) << "that one is not in the list";
+
+  gain.SetCurrentPreset(3);
+  std::filesystem::copy(DiskName(folder + u"Gain/Calm.ovs"), DiskName(folder + u"Gain/Bright.ovs"));
+  std::vector<String> programs, files;
+  gain.GetPresetLists(programs, files);
+  EXPECT_EQ(gain.GetPresetName(gain.GetCurrentPreset()), u"Calm") << "wherever it stands";
+  std::filesystem::remove(DiskName(folder + u"Gain/Calm.ovs"));
+  gain.GetPresetLists(programs, files);
+  EXPECT_EQ(gain.GetCurrentPreset(), -1);
+  EXPECT_EQ(gain.PresetForProject(), (std::pair{4, String(u"Calm")})) << "it may be there on another machine";
+  gain.SetCurrentPreset(0);
+  EXPECT_EQ(gain.PresetForProject(), (std::pair{0, String()}));
   Graph.Map.PathManager = nullptr;
 }
 

@@ -94,6 +94,7 @@ TEST(PluginFormats, ListLibrariesAndBundles) {
   };
   EXPECT_EQ(locate(old, u"C:/VST/deep.dll"), folder.File(u"Maker/Deep.SO"));
   EXPECT_EQ(locate(old, u"/Library/Folder.vst"), folder.File(u"Folder.vst"));
+  EXPECT_EQ(locate(old, u"/Library/Deep.vst"), folder.File(u"Maker/Deep.SO"));
   EXPECT_EQ(locate(latest, u"new"), folder.File(u"New.vst3"));
   EXPECT_EQ(identity.Kind, PluginKind::Vst3Effect);
   EXPECT_EQ(locate(old, u"Gone.so"), u"");

@@ -54,12 +54,14 @@ TEST_F(HostProgramTest, RendersAStateAndSavesIt) {
   Write(u"a.state",
         state::Version() + state::Global() + state::MainPorts() + state::Connection(1001, 1000, 0.5f) + state::End());
   Write(u"in.wav", Wav(state::Numbers(1.0f, -1.0f, 0.5f, 0.25f)));
+  for (const StringView other : {u"Out.wav", u"B.state"}) Write(other, "another file");
   const ProgramOutcome outcome =
       RunHost("render --frames 3 --block 1 --in " + File(u"in.wav") + " --out " + File(u"out.wav") + " --state " +
               File(u"a.state") + " --save " + File(u"b.state") + " --log " + File(u"log"));
   EXPECT_EQ(outcome.Code, 0) << outcome.Output;
   EXPECT_TRUE(Read(u"out.wav").ends_with(state::Numbers(0.5f, -0.5f, 0.25f, 0.125f, 0.0f, 0.0f)));
   EXPECT_THAT(Read(u"b.state"), HasSubstr(state::Connection(1001, 1000, 0.5f)));
+  for (const StringView other : {u"Out.wav", u"B.state"}) EXPECT_EQ(Read(other), "another file");
   EXPECT_THAT(Read(u"log"), HasSubstr("\nGetInputBufferInfo 1 0 ptr\nGetOutputBufferInfo 1 0 ptr\n"));
 }
 
@@ -217,6 +219,8 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
                 testing::EndsWith(std::string(reinterpret_cast<const char*>(&sample), 4) + "\0\0\0\0"s));
   }
   EXPECT_THAT(RunHost(render + "Crash").Output, HasSubstr("There is no plug-in \"Crash\""));
+  std::filesystem::remove(place / "Delay.so");
+  EXPECT_THAT(RunHost(render + "'The Delay'").Output, HasSubstr("\"plugins --scan\" looks for new ones"));
 }
 
 TEST_F(HostProgramTest, SaysThatAParameterIsNotLinked) {
@@ -262,9 +266,10 @@ TEST_F(HostProgramTest, NeverWritesOverAProjectThatDidNotLoadWhole) {
     }
   }
   Write(u"project", good);
+  std::filesystem::create_symlink("project", File(u"link"));
   for (const std::string& command :
-       {"render --out " + File(u"PROJECT") + " --state ", "edit --picture " + File(u"./Project") + " --state ",
-        "render --out " + File(u"PROJECT") + " --save ", "edit --picture " + File(u"./Project") + " --save ",
+       {"render --out " + File(u"link") + " --state ", "edit --picture " + File(u"./project") + " --state ",
+        "render --out " + File(u"link") + " --save ", "edit --picture " + File(u"./project") + " --save ",
         "render --out /dev/null --log " + File(u"project") + " --save ",
         "render --out /dev/null --add " + File(u"project") + " --save "}) {
     EXPECT_THAT(RunHost(command + File(u"project")).Output, HasSubstr("would be written over")) << command;
@@ -316,6 +321,7 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --in " + File(u"missing.wav") + out, "missing.wav"},
       {"render --in " + File(u"text.wav") + out, "text.wav"},
       {"render --state " + File(u"missing.state") + out, "missing.state"},
+      {"render --in " + File(u"Text.wav") + out, "No such file"},
       {"render --add " + File(u"missing.so") + out, "missing.so"},
       {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "is no plug-in"},
       {"render --add /no.so --out " + File(u"no/folder.wav"), "folder.wav"},  // before any work

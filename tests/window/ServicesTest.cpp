@@ -451,11 +451,17 @@ TEST_F(WindowServices, ProgramsGetTheirParametersOneByOne) {
   Cocoa.QNShellExecute = real;
 }
 
-TEST_F(WindowServices, FormsLeaveAMonitorThatIsGone) {
+TEST_F(WindowServices, FormsLeaveAMonitorThatIsGoneAtTheirSize) {
   TForm* form = ShowForm({100, 100, 300, 200});
-  form->SetBounds(-5000, -5000, 200, 100);
-  form->DisplaysChanged();
   const TRect area = Screen->Monitors(0)->WorkAreaRect();
-  EXPECT_EQ(form->BoundsRect(), (TRect{area.Left, area.Top, area.Left + 200, area.Top + 100}));
+  const TPoint last{area.Right - 200, area.Bottom - 100};
+  const std::pair<TPoint, TPoint> moves[] = {{{-5000, -5000}, {area.Left, area.Top}},
+                                             {{area.Right - 20, area.Bottom - 20}, last},
+                                             {{area.Left + 30, area.Top + 40}, {area.Left + 30, area.Top + 40}}};
+  for (const auto& [from, to] : moves) {
+    form->SetBounds(from.X, from.Y, 200, 100);
+    form->DisplaysChanged();
+    EXPECT_EQ(form->BoundsRect(), (TRect{to.X, to.Y, to.X + 200, to.Y + 100}));
+  }
   form->Free();
 }
