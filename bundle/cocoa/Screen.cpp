@@ -34,6 +34,14 @@ constexpr std::array SystemColors = {
     Color(0xD7E4F2), Color(0x3399FF), Color(0xF0F0F0),                   // and menu highlight, menu bar
 };
 
+/// The toolkit minds no panels where there are several screens.
+QRect WorkAreaOf(const QScreen& screen) {
+  const QRect all = screen.availableGeometry();
+  if (!HasX11()) return all;
+  const X11Area area = WithoutX11Panels({all.left(), all.top(), all.left() + all.width(), all.top() + all.height()});
+  return {area.Left, area.Top, area.Right - area.Left, area.Bottom - area.Top};
+}
+
 /// Follows its screen, and keeps the last that it knew once that is gone.
 class Monitor : public Object {
  public:
@@ -49,7 +57,7 @@ class Monitor : public Object {
       case MonitorProp::Bounds:
         return buffer.Put(cocoa::ToBridge(Bounds()));
       case MonitorProp::WorkArea:
-        if (screen_) workArea_ = screen_->availableGeometry();
+        if (screen_) workArea_ = WorkAreaOf(*screen_);
         return buffer.Put(cocoa::ToBridge(workArea_));
       case MonitorProp::Main:
         return buffer.PutBool(screen_ && screen_ == QGuiApplication::primaryScreen());
@@ -61,7 +69,7 @@ class Monitor : public Object {
  private:
   const QPointer<QScreen> screen_;
   QRect bounds_ = screen_->geometry();
-  QRect workArea_ = screen_->availableGeometry();
+  QRect workArea_ = WorkAreaOf(*screen_);
 };
 
 /// "2;1.5" in the order of the screens, or "eDP-1=2;HDMI-1=1.5".

@@ -2,6 +2,7 @@
 
 #include <X11/Xlib.h>
 
+#include <algorithm>
 #include <string>
 
 namespace meshlo::cocoa {
@@ -49,16 +50,22 @@ Window FindKeyListener(Display* display, Window window) {
   return found;
 }
 
-bool TakesDrops(Display* display, Window window) {
+/// Those of 32 bits; none where the window does not have the property.
+std::vector<long> ReadProperty(Display* display, Window window, const char* name) {
+  constexpr long most = 4096;
   Atom type = None;
   int format = 0;
   unsigned long count = 0, rest = 0;
   unsigned char* data = nullptr;
-  XGetWindowProperty(display, window, XInternAtom(display, "XdndAware", False), 0, 1, False, AnyPropertyType, &type,
+  XGetWindowProperty(display, window, XInternAtom(display, name, False), 0, most, False, AnyPropertyType, &type,
                      &format, &count, &rest, &data);
+  std::vector<long> values;
+  if (format == 32) values.assign(reinterpret_cast<long*>(data), reinterpret_cast<long*>(data) + count);
   if (data) XFree(data);
-  return count > 0;
+  return values;
 }
+
+bool TakesDrops(Display* display, Window window) { return !ReadProperty(display, window, "XdndAware").empty(); }
 
 }  // namespace
 
@@ -124,6 +131,35 @@ bool X11Composites() {
   static const Atom compositor =
       XInternAtom(display, ("_NET_WM_CM_S" + std::to_string(DefaultScreen(display))).c_str(), False);
   return XGetSelectionOwner(display, compositor) != None;
+}
+
+X11Area WithoutX11Panels(X11Area monitor) {
+  Display* display = Connection();
+  if (!display) return monitor;
+  const Window root = DefaultRootWindow(display);
+  Window unused = None;
+  int x = 0, y = 0;
+  unsigned width = 0, height = 0, border = 0, depth = 0;
+  XGetGeometry(display, root, &unused, &x, &y, &width, &height, &border, &depth);
+  X11Area area = monitor;
+  for (const long window : ReadProperty(display, root, "_NET_CLIENT_LIST")) {
+    // What it takes at the left, right, top and bottom of the whole desktop, and from where to where on each side.
+    const auto panel = ReadProperty(display, static_cast<Window>(window), "_NET_WM_STRUT_PARTIAL");
+    if (panel.size() != 12) continue;
+    const auto at = [&](std::size_t index) { return static_cast<int>(panel[index]); };
+    // One that ends on another monitor takes nothing of this one.
+    const auto cuts = [&](int side, int end, int low, int high, int from, int to) {
+      const auto range = static_cast<std::size_t>(4 + 2 * side);
+      return end > low && end < high && at(range) < to && at(range + 1) >= from;
+    };
+    const auto [l, t, r, b] = monitor;
+    const int right = static_cast<int>(width) - at(1), bottom = static_cast<int>(height) - at(3);
+    if (cuts(0, at(0), l, r, t, b)) area.Left = std::max(area.Left, at(0));
+    if (cuts(1, right, l, r, t, b)) area.Right = std::min(area.Right, right);
+    if (cuts(2, at(2), t, b, l, r)) area.Top = std::max(area.Top, at(2));
+    if (cuts(3, bottom, t, b, l, r)) area.Bottom = std::min(area.Bottom, bottom);
+  }
+  return area;
 }
 
 void SetX11Background(std::uintptr_t window, std::uint32_t rgb) {

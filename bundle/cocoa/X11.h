@@ -29,6 +29,11 @@ bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32
 std::uintptr_t FindX11DropTarget(std::uintptr_t window, int x, int y);
 /// Whether somebody mixes the pixels of windows. Else there are no translucent ones.
 bool X11Composites();
+struct X11Area {
+  int Left, Top, Right, Bottom;
+};
+/// What the panels at its edges leave of a monitor.
+X11Area WithoutX11Panels(X11Area monitor);
 /// What shows in a window until somebody paints.
 void SetX11Background(std::uintptr_t window, std::uint32_t rgb);
 /// While the window is shown it gets the mouse wherever no window of Qt's is: on those of other programs, on title bars

@@ -150,7 +150,15 @@ void TScreen::RefreshMonitors() {
 }
 
 TMonitor* TScreen::MonitorFromPoint(TPoint point) {
-  const auto found = std::ranges::find_if(AllMonitors(), [&](auto& m) { return m->WorkAreaRect().Contains(point); });
+  return MonitorFromRect({point.X, point.Y, point.X + 1, point.Y + 1});
+}
+
+TMonitor* TScreen::MonitorFromRect(const TRect& rect) {
+  auto found = std::ranges::find_if(AllMonitors(), [&](auto& m) {
+    return m->BoundsRect().Contains({rect.Left, rect.Top});
+  });
+  const auto touches = [&](auto& m) { return !Intersection(m->BoundsRect(), rect).Empty(); };
+  if (found == monitors_.end()) found = std::ranges::find_if(monitors_, touches);
   return found == monitors_.end() ? Monitors(0) : found->get();
 }
 

@@ -93,8 +93,10 @@ class TScreen : public TComponent {
   int MonitorCount() { return static_cast<int>(AllMonitors().size()); }
   TMonitor* Monitors(int index) { return AllMonitors().at(static_cast<std::size_t>(index)).get(); }
   void RefreshMonitors();
+  /// Also for a point that a panel covers. Monitor 0 for one that is on none.
   TMonitor* MonitorFromPoint(TPoint point);
-  TMonitor* MonitorFromRect(const TRect& rect) { return MonitorFromPoint({rect.Left, rect.Top}); }
+  /// The one on which the rectangle begins, else one that shows some of it.
+  TMonitor* MonitorFromRect(const TRect& rect);
   TMonitor* MonitorFromWindow(BridgeHandle window);
   /// The rectangle, moved into the work area of the monitor on which it begins, and away from its edges. What is too
   /// large begins at the upper left.

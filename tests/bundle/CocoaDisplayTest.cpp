@@ -70,6 +70,19 @@ TEST_F(CocoaDisplay, KnowsDoubleClicksAlsoAfterASlowAnswerToTheFirstPress) {
   EXPECT_EQ(presses, (std::vector<bool>{false, true}));
 }
 
+TEST_F(CocoaDisplay, LeavesPanelsOutOfTheWorkArea) {
+  const TBridgeList monitors(Cocoa.QNMonitorCreateAll());
+  const BridgeHandle monitor = monitors->HandleAt(0);
+  const TRect all = ObjectGetPropRect(monitor, MonitorProp::Bounds);
+  const auto workArea = [&] { return ObjectGetPropRect(monitor, MonitorProp::WorkArea); };
+  EXPECT_EQ(workArea(), all);
+  OpenPanel(40);
+  EXPECT_EQ(workArea(), (TRect{all.Left, all.Top, all.Right, all.Bottom - 40}));
+  OpenPanel(all.Height() + 40);
+  EXPECT_EQ(workArea(), all) << "it lies on a monitor above this one";
+  Cocoa.QNObjectDispose(monitor);
+}
+
 TEST_F(CocoaDisplay, EmbedsAForeignWindowThatFollowsItsView) {
   TestWindow window(app_, {100, 100, 500, 400});
   window.Show();

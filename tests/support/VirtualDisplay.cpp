@@ -10,6 +10,7 @@
 #include <xcb/xcbext.h>
 
 #include <algorithm>
+#include <array>
 #include <chrono>
 #include <csignal>
 #include <cstdlib>
@@ -131,6 +132,19 @@ void OpenForeignDialog(int x, int y, int ownerX, int ownerY) {
   const Window dialog = XCreateSimpleWindow(Connection(), root, x, y, 20, 20, 0, 0, 0);
   XSetTransientForHint(Connection(), dialog, owner);
   XMapWindow(Connection(), dialog);
+  XSync(Connection(), False);
+}
+
+void OpenPanel(int height) {
+  const Window root = DefaultRootWindow(Connection());
+  const Window panel = XCreateSimpleWindow(Connection(), root, 0, 0, 1, 1, 0, 0, 0);
+  const auto set = [](Window window, const char* name, Atom type, const auto& values) {
+    XChangeProperty(Connection(), window, XInternAtom(Connection(), name, False), type, 32, PropModeReplace,
+                    reinterpret_cast<const unsigned char*>(std::data(values)), static_cast<int>(std::size(values)));
+  };
+  const long room[12] = {0, 0, 0, height, 0, 0, 0, 0, 0, 0, 0, 99};  // below the first 100 columns
+  set(panel, "_NET_WM_STRUT_PARTIAL", XA_CARDINAL, room);
+  set(root, "_NET_CLIENT_LIST", XA_WINDOW, std::array{panel});
   XSync(Connection(), False);
 }
 

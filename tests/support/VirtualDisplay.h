@@ -17,6 +17,8 @@ std::uint32_t ScreenPixel(int x, int y);
 void OpenForeignWindow(std::uintptr_t parent, int width, int height, std::uint32_t rgb);
 /// A dialog of such a program at a point of the screen. It names the innermost window of another point as its owner.
 void OpenForeignDialog(int x, int y, int ownerX, int ownerY);
+/// A panel at the bottom of the screen that a window manager knows of.
+void OpenPanel(int height);
 /// Whether the window that shows at one point names that of another one as its owner, with all inside: a window manager
 /// knows no others.
 bool WindowBelongsTo(int x, int y, int ownerX, int ownerY);
