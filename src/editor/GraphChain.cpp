@@ -4,10 +4,12 @@
 
 #include "graph/ModularConnection.h"
 #include "graph/ModularMap.h"
+#include "hosting/PluginKinds.h"
 
 namespace meshlo {
 
-void RequestPlaceInChain(TEditorOwner& owner) {
+void RequestPlaceInChain(TEditorOwner& owner, std::int32_t kind) {
+  if (IsGeneratorKind(kind)) return;
   const auto& outputs = owner.GetMap().ToNode->ActiveInputs;
   const auto main =
       std::find_if(outputs.begin(), outputs.end(), [](const TModularInput* port) { return port->IsMain; });
