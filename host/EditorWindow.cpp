@@ -84,11 +84,11 @@ void EditorWindow::SetSize(TPoint size) {
       {frame.Left, frame.Top, frame.Right + size.X - content.Width(), frame.Bottom + size.Y - content.Height()});
 }
 
-/// A project may come from a larger screen, or from a window that filled it.
+/// The main one. A project may come from a larger screen, or from a window that filled it.
 void EditorWindow::MoveOntoScreen() {
   constexpr int border = 30;  // for the title bar and the frame, which the window manager adds
-  TRect frame = ObjectGetPropRect(window_, WindowProp::Frame);
-  const TRect area = Screen->MonitorFromRect(frame)->WorkAreaRect();
+  const TRect area = Screen->MainMonitor()->WorkAreaRect();
+  TRect frame = ObjectGetPropRect(window_, WindowProp::Frame).Moved(area.Left, area.Top);
   frame.Right = std::min(frame.Right, frame.Left + area.Width() - 2 * border);
   frame.Bottom = std::min(frame.Bottom, frame.Top + area.Height() - 2 * border);
   ObjectSetPropRect(window_, WindowProp::Frame, Screen->FitIntoWorkArea(frame, border));
