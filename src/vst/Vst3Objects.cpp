@@ -27,6 +27,22 @@ tresult TVST3ParamValueQueue::addPoint(std::int32_t sampleOffset, ParamValue val
   return kResultOk;
 }
 
+void TVST3ParamValueQueue::AddPedal(std::int32_t sampleOffset, ParamValue value) {
+  if (!points_.empty() && points_.back().SampleOffset >= sampleOffset) {
+    sampleOffset = points_.back().SampleOffset + (points_.back().Value < value);
+  }
+  std::int32_t index;
+  addPoint(sampleOffset, value, index);
+}
+
+void TVST3ParamValueQueue::FitInto(std::int32_t frames) {
+  const std::int32_t last = std::max(frames - 1, 0);
+  if (points_.empty() || points_.back().SampleOffset <= last) return;
+  const ParamValue value = points_.back().Value;
+  while (!points_.empty() && points_.back().SampleOffset >= last) points_.pop_back();
+  points_.push_back({last, value});
+}
+
 void TVST3ParameterChanges::Reserve(std::size_t count) {
   while (queues_.size() < count) queues_.push_back(MakeHostObject<TVST3ParamValueQueue>());
 }
@@ -35,7 +51,7 @@ IParamValueQueue* TVST3ParameterChanges::getParameterData(std::int32_t index) {
   return index >= 0 && index < getParameterCount() ? queues_[static_cast<std::size_t>(index)].get() : nullptr;
 }
 
-IParamValueQueue* TVST3ParameterChanges::addParameterData(const ParamID& id, std::int32_t& index) {
+TVST3ParamValueQueue* TVST3ParameterChanges::addParameterData(const ParamID& id, std::int32_t& index) {
   std::size_t i = 0;
   while (i < active_ && queues_[i]->getParameterId() != id) ++i;
   if (i == active_) {

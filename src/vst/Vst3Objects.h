@@ -122,6 +122,10 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
   vst3::tresult getPoint(std::int32_t index, std::int32_t& sampleOffset, vst3::ParamValue& value) override;
   /// Takes the place of a value at the same time.
   vst3::tresult addPoint(std::int32_t sampleOffset, vst3::ParamValue value, std::int32_t& index) override;
+  /// Behind all others. A pedal that went up and is down again does not hide that: it is down one frame later.
+  void AddPedal(std::int32_t sampleOffset, vst3::ParamValue value);
+  /// Of what lies behind the end of the block, the last value comes in its last frame.
+  void FitInto(std::int32_t frames);
 
  private:
   static constexpr std::size_t UsualPoints = 8;
@@ -137,11 +141,14 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
 class TVST3ParameterChanges final : public HostObject<vst3::IParameterChanges> {
  public:
   void Clear() { active_ = 0; }
+  void FitInto(std::int32_t frames) {
+    for (std::size_t i = 0; i < active_; ++i) queues_[i]->FitInto(frames);
+  }
   /// Makes queues for that many parameters before they are needed.
   void Reserve(std::size_t count);
   std::int32_t getParameterCount() override { return static_cast<std::int32_t>(active_); }
   vst3::IParamValueQueue* getParameterData(std::int32_t index) override;
-  vst3::IParamValueQueue* addParameterData(const vst3::ParamID& id, std::int32_t& index) override;
+  TVST3ParamValueQueue* addParameterData(const vst3::ParamID& id, std::int32_t& index) override;
 
  private:
   std::vector<HostRef<TVST3ParamValueQueue>> queues_;  // the first `active_` belong to the block

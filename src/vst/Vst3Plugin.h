@@ -150,6 +150,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::int32_t EventBus(int port) const;
   void UpdateMidiMapping();
   bool MidiParam(int bus, int channel, int controller, vst3::ParamID& id) const;
+  void QueueController(vst3::ParamID id, std::uint8_t controller, int frameOffset, double value);
   void SelectProgramParam(int program, int frameOffset);
 
   // Parameters and programs.

@@ -81,6 +81,7 @@ void TVST3Plugin::ProcessBuffers(float* const* inputs, float* const* outputs, in
   ProcessContext context{};
   FillContext(context);
   inputEvents_->Arrange(context);
+  inputChanges_->FitInto(frames);
 
   ProcessData data{};
   data.processMode = IsOffline() ? kOffline : kRealtime;
@@ -238,7 +239,7 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
                       .Channel = static_cast<std::uint8_t>(channel),
                       .FrameOffset = frameOffset});
     case MidiStatus::Controller:
-      if (MidiParam(port, channel, data1, id)) QueueParamChange(id, frameOffset, data2 / 127.0);
+      if (MidiParam(port, channel, data1, id)) QueueController(id, data1, frameOffset, data2 / 127.0);
       return;
     case MidiStatus::Program:
       return SelectProgramParam(data1, frameOffset);
@@ -251,6 +252,16 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
     default:
       return;
   }
+}
+
+void TVST3Plugin::QueueController(ParamID id, std::uint8_t controller, int frameOffset, double value) {
+  if (!IsPedal(controller)) return QueueParamChange(id, frameOffset, value);
+  {
+    const std::scoped_lock lock(inputLock_);
+    std::int32_t index;
+    pendingChanges_->addParameterData(id, index)->AddPedal(frameOffset, value);
+  }
+  QueueParamChange(id, frameOffset, value, false);
 }
 
 /// Program changes have a parameter of their own, with a step for each program.

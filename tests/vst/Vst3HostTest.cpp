@@ -155,6 +155,20 @@ TEST_F(Vst3Host, AsksWhatMidiControllersSetBeforeTheyCome) {
   EXPECT_TRUE(probe_->Changes.empty());
 }
 
+TEST_F(Vst3Host, HearsOfAPedalThatWentUpAndDownWithinABlock) {
+  constexpr std::uint32_t up = 0x0040B0, down = 0x7F40B0;
+  probe_->LevelController = 64;
+  probe_->Handler->restartComponent(vst3::kMidiCCAssignmentChanged);
+  plugin_->Idle();
+  for (const std::uint32_t message : {down, up, down}) plugin_->SendMidiMessage(0, message, 0);
+  Process();
+  EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Level, 0.0), Pair(Vst3Probe::Level, 1.0)));
+  for (int i = 0; i < 20; ++i) plugin_->SendMidiMessage(0, i % 2 ? down : up, 0);
+  Process();
+  EXPECT_EQ(probe_->LastChange, 7) << "the last frame";
+  EXPECT_EQ(probe_->Changes.back().second, 1);
+}
+
 TEST_F(Vst3Host, LearnsTheLatencyWhenItActivates) {
   probe_->Latency = 32;
   plugin_->SetActive(true);
@@ -224,10 +238,10 @@ TEST_F(Vst3Host, ProgramsAreChosenWithTheParameterOfTheirUnit) {
 
 TEST_F(Vst3Host, NotesBeforeAProgramChangeKeepTheirProgram) {
   constexpr std::uint32_t lastProgram = 0x0003C0;
-  plugin_->SendMidiMessage(0, lastProgram, 40);
+  plugin_->SendMidiMessage(0, lastProgram, 4);
   Process();
   EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Program, 1.0)));
-  EXPECT_EQ(probe_->LastChange, 40);
+  EXPECT_EQ(probe_->LastChange, 4);
 }
 
 TEST_F(Vst3Host, PresetFilesFollowThePluginsOwnPrograms) {
