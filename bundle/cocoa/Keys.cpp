@@ -30,10 +30,12 @@ struct NamedKey {
   int Key;
   int MacKey;
 };
-/// What the keypad's keys are while Num Lock is off.
-constexpr NamedKey KeypadKeys[] = {
-    {Qt::Key_Home, 115}, {Qt::Key_End, 119},  {Qt::Key_PageUp, 116}, {Qt::Key_PageDown, 121}, {Qt::Key_Up, 126},
-    {Qt::Key_Down, 125}, {Qt::Key_Left, 123}, {Qt::Key_Right, 124},  {Qt::Key_Insert, 114},   {Qt::Key_Delete, 117},
+/// Keys that are known by what they do: the keypad has some while Num Lock is off, and layouts put them elsewhere, such
+/// as Escape on Caps Lock.
+constexpr NamedKey MovableKeys[] = {
+    {Qt::Key_Home, 115},   {Qt::Key_End, 119},    {Qt::Key_PageUp, 116},   {Qt::Key_PageDown, 121},
+    {Qt::Key_Up, 126},     {Qt::Key_Down, 125},   {Qt::Key_Left, 123},     {Qt::Key_Right, 124},
+    {Qt::Key_Insert, 114}, {Qt::Key_Delete, 117}, {Qt::Key_Backspace, 51}, {Qt::Key_Escape, 53},
 };
 
 constexpr NamedKey ControlCharacters[] = {
@@ -69,9 +71,7 @@ int EvdevFromMacKey(int key) {
 }
 
 int MacKeyOf(const QKeyEvent& event) {
-  if (event.modifiers() & Qt::KeypadModifier) {
-    if (const NamedKey* key = FindKey(KeypadKeys, event.key())) return key->MacKey;
-  }
+  if (const NamedKey* key = FindKey(MovableKeys, event.key())) return key->MacKey;
   return MacKeyFromEvdev(static_cast<int>(event.nativeScanCode()) - FirstEvdevCode);
 }
 

@@ -20,9 +20,11 @@ String TModularPlugin::PresetFolder() const {
 }
 
 void TModularPlugin::ListPresets() {
-  const bool isFile = FindPresetFile(currentPreset_) != nullptr;
-  const AtExit findAgain([this, isFile, name = GetPresetName(currentPreset_)] {  // others may stand before it now
-    if (isFile) RestoreCurrentPreset(std::exchange(currentPreset_, -1), name);
+  const int current = FindPresetFile(currentPreset_) ? currentPreset_ : -1;  // others may stand before it now
+  const AtExit findAgain([this, current, name = current < 0 ? String() : GetPresetName(current)] {
+    if (current < 0) return;
+    currentPreset_ = -1;
+    RestoreCurrentPreset(current, name);
   });
   presetFiles_.emplace();
   if (!Map->PathManager) return;

@@ -130,6 +130,13 @@ TEST_F(CocoaDisplay, SendsKeysAsAMacKeyboardDoes) {
   EXPECT_EQ(command.Modifiers, MouseFlag::Command);
   EXPECT_EQ(command.Character, U'a');
   EXPECT_LT(command.TypedCharacter, 32) << "a command types no letter";
+
+  constexpr int CapsLock = 58;
+  ChangeKey(CapsLock, "Escape");
+  keys.clear();
+  PressKey(CapsLock);
+  ASSERT_TRUE(RunUntil([&] { return !keys.empty(); }));
+  EXPECT_EQ(keys[0].KeyCode, 53);
 }
 
 TEST_F(CocoaDisplay, GivesTheKeyboardToTheWindowThatWasActivatedLast) {
@@ -246,7 +253,7 @@ TEST_F(CocoaDisplay, HandsFilesThatNobodyWantsToTheForeignWindowUnderThem) {
 
 TEST_F(CocoaDisplay, LetsAForeignWindowComposeItsCharacters) {
   constexpr int Accent = 41;
-  MakeKeyDead(Accent);
+  ChangeKey(Accent, "dead_acute");
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();
   const ForeignEditor editor(window);

@@ -290,9 +290,9 @@ void PressKey(int code, bool control) {
   XSync(Connection(), False);
 }
 
-void MakeKeyDead(int code) {
-  KeySym accent = XStringToKeysym("dead_acute");
-  XChangeKeyboardMapping(Connection(), code + FirstKey, 1, &accent, 1);
+void ChangeKey(int code, const char* symbol) {
+  KeySym changed = XStringToKeysym(symbol);
+  XChangeKeyboardMapping(Connection(), code + FirstKey, 1, &changed, 1);
   XSync(Connection(), False);
 }
 

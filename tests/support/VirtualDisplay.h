@@ -40,7 +40,7 @@ void ClickWithMouse(int x, int y);
 void PressKey(int code, bool control = false);
 /// The same from the keyboard: the server decides who gets it.
 void TypeKey(int code);
-/// From now on the key only begins a character, as the one for accents does.
-void MakeKeyDead(int code);
+/// What the key does from now on, such as "Escape" or "dead_acute", which only begins a character.
+void ChangeKey(int code, const char* symbol);
 /// An error of this process, which its error handler hears of. Xlib's own ends the process.
 void MakeX11Error();
