@@ -27,14 +27,6 @@ tresult TVST3ParamValueQueue::addPoint(std::int32_t sampleOffset, ParamValue val
   return kResultOk;
 }
 
-void TVST3ParamValueQueue::AddPedal(std::int32_t sampleOffset, ParamValue value) {
-  if (!points_.empty() && points_.back().SampleOffset >= sampleOffset) {
-    sampleOffset = points_.back().SampleOffset + (points_.back().Value < value);
-  }
-  std::int32_t index;
-  addPoint(sampleOffset, value, index);
-}
-
 void TVST3ParamValueQueue::FitInto(std::int32_t frames) {
   const std::int32_t last = std::max(frames - 1, 0);
   if (points_.empty() || points_.back().SampleOffset <= last) return;
@@ -51,7 +43,7 @@ IParamValueQueue* TVST3ParameterChanges::getParameterData(std::int32_t index) {
   return index >= 0 && index < getParameterCount() ? queues_[static_cast<std::size_t>(index)].get() : nullptr;
 }
 
-TVST3ParamValueQueue* TVST3ParameterChanges::addParameterData(const ParamID& id, std::int32_t& index) {
+IParamValueQueue* TVST3ParameterChanges::addParameterData(const ParamID& id, std::int32_t& index) {
   std::size_t i = 0;
   while (i < active_ && queues_[i]->getParameterId() != id) ++i;
   if (i == active_) {
@@ -73,7 +65,8 @@ tresult TVST3EventList::addEvent(Event& e) {
   return kResultOk;
 }
 
-void TVST3EventList::Arrange(const ProcessContext& block) {
+void TVST3EventList::Arrange(const ProcessContext& block, std::int32_t frames) {
+  for (Event& event : events_) event.sampleOffset = std::min(event.sampleOffset, std::max(frames - 1, 0));
   SortByTime(events_, &Event::sampleOffset);
   const double quartersPerSample = block.tempo / (60 * block.sampleRate);
   for (Event& event : events_) event.ppqPosition = block.projectTimeMusic + event.sampleOffset * quartersPerSample;

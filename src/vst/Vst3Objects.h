@@ -122,13 +122,11 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
   vst3::tresult getPoint(std::int32_t index, std::int32_t& sampleOffset, vst3::ParamValue& value) override;
   /// Takes the place of a value at the same time.
   vst3::tresult addPoint(std::int32_t sampleOffset, vst3::ParamValue value, std::int32_t& index) override;
-  /// Behind all others. A pedal that went up and is down again does not hide that: it is down one frame later.
-  void AddPedal(std::int32_t sampleOffset, vst3::ParamValue value);
   /// Of what lies behind the end of the block, the last value comes in its last frame.
   void FitInto(std::int32_t frames);
 
  private:
-  static constexpr std::size_t UsualPoints = 8;
+  static constexpr std::size_t UsualPoints = 16;
   struct Point {
     std::int32_t SampleOffset;
     vst3::ParamValue Value;
@@ -148,7 +146,7 @@ class TVST3ParameterChanges final : public HostObject<vst3::IParameterChanges> {
   void Reserve(std::size_t count);
   std::int32_t getParameterCount() override { return static_cast<std::int32_t>(active_); }
   vst3::IParamValueQueue* getParameterData(std::int32_t index) override;
-  TVST3ParamValueQueue* addParameterData(const vst3::ParamID& id, std::int32_t& index) override;
+  vst3::IParamValueQueue* addParameterData(const vst3::ParamID& id, std::int32_t& index) override;
 
  private:
   std::vector<HostRef<TVST3ParamValueQueue>> queues_;  // the first `active_` belong to the block
@@ -162,8 +160,8 @@ class TVST3EventList final : public HostObject<vst3::IEventList> {
   std::int32_t getEventCount() override { return static_cast<std::int32_t>(events_.size()); }
   vst3::tresult getEvent(std::int32_t index, vst3::Event& e) override;
   vst3::tresult addEvent(vst3::Event& e) override;
-  /// Puts the events of a block in order and gives them their musical time.
-  void Arrange(const vst3::ProcessContext& block);
+  /// Puts the events of a block in order, none behind its end, and gives them their musical time.
+  void Arrange(const vst3::ProcessContext& block, std::int32_t frames);
 
  private:
   static constexpr std::size_t UsualEvents = 256;  // of a block; more are taken, too
