@@ -71,7 +71,7 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   if (!plugin || !plugin->IsValid() || plugin->HasFailed()) {
     const String reason = plugin       ? plugin->ErrorText
                           : isAnywhere ? u"Its place is not known: \"" + path + u"\"."
-                                       : u"Unknown format";
+                                       : u"Its format cannot be used here: \"" + KindName(record.Kind, false) + u"\".";
     ReportPluginMessage(u"\"" + GetRecordText(record.Name) + u"\" could not be loaded. " + reason);
     return false;
   }

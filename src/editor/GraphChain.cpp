@@ -4,12 +4,10 @@
 
 #include "graph/ModularConnection.h"
 #include "graph/ModularMap.h"
-#include "hosting/PluginKinds.h"
 
 namespace meshlo {
 
-void RequestPlaceInChain(TEditorOwner& owner, std::int32_t kind) {
-  if (IsGeneratorKind(kind)) return;
+void RequestPlaceInChain(TEditorOwner& owner) {
   const auto& outputs = owner.GetMap().ToNode->ActiveInputs;
   const auto main =
       std::find_if(outputs.begin(), outputs.end(), [](const TModularInput* port) { return port->IsMain; });

@@ -75,9 +75,8 @@ class TGraphEditor {
   virtual void SetHostValue21(std::int32_t value) = 0;
   virtual void Relayout() = 0;
 
-  /// The host hands over a plug-in of that kind from its own list: the last moment to say what the owner's ModuleRequest
-  /// is.
-  virtual void BeforeModuleRequest(std::int32_t /*kind*/) {}
+  /// The host hands over a plug-in from its own list: the last moment to say what the owner's ModuleRequest is.
+  virtual void BeforeModuleRequest() {}
   /// Places the two host nodes, when the editor is shown for the first time.
   virtual void PlaceHostNodes() = 0;
   /// A module that joined the graph. `requested`: through the host's own list of plug-ins.

@@ -23,7 +23,7 @@ class THeadlessEditor final : public TGraphEditor {
   void SetHostValue21(std::int32_t) override {}
   void Relayout() override {}
 
-  void BeforeModuleRequest(std::int32_t kind) override { RequestPlaceInChain(owner_, kind); }
+  void BeforeModuleRequest() override { RequestPlaceInChain(owner_); }
   void PlaceHostNodes() override {}
   void PlaceModule(TModularModule& module, TScenePoint place, bool requested) override;
   TScenePoint GetPosition(TModularModule& module) override;

@@ -28,8 +28,8 @@ void TWindowEditor::GetSize(std::int32_t& width, std::int32_t& height) {
   height = form_->Height();
 }
 
-void TWindowEditor::BeforeModuleRequest(std::int32_t kind) {
-  if (!wasShown_) RequestPlaceInChain(owner_, kind);
+void TWindowEditor::BeforeModuleRequest() {
+  if (!wasShown_) RequestPlaceInChain(owner_);
 }
 
 void TWindowEditor::PlaceHostNodes() {

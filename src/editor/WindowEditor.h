@@ -23,7 +23,7 @@ class TWindowEditor final : public TGraphEditor {
   void SetHostValue21(std::int32_t value) override { form_->Scene->SetUpdateRate(value); }
   void Relayout() override { form_->Resize(); }
 
-  void BeforeModuleRequest(std::int32_t kind) override;
+  void BeforeModuleRequest() override;
   void PlaceHostNodes() override;
   void PlaceModule(TModularModule& module, TScenePoint place, bool requested) override;
   TScenePoint GetPosition(TModularModule& module) override;

@@ -231,7 +231,7 @@ void TTestPlug::AddDefaultModule() {
 }
 
 bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
-  Editor->BeforeModuleRequest(request.Kind);
+  Editor->BeforeModuleRequest();
   // It counts for this plug-in alone, whatever becomes of that.
   const TModuleRequest wanted = std::exchange(ModuleRequest, {});
   std::int32_t kind = request.Kind;

@@ -27,6 +27,14 @@ tresult TVST3ParamValueQueue::addPoint(std::int32_t sampleOffset, ParamValue val
   return kResultOk;
 }
 
+void TVST3ParamValueQueue::FitInto(std::int32_t frames) {
+  const std::int32_t last = std::max(frames - 1, 0);
+  if (points_.empty() || points_.back().SampleOffset <= last) return;
+  const ParamValue value = points_.back().Value;
+  while (!points_.empty() && points_.back().SampleOffset >= last) points_.pop_back();
+  points_.push_back({last, value});
+}
+
 void TVST3ParameterChanges::Reserve(std::size_t count) {
   while (queues_.size() < count) queues_.push_back(MakeHostObject<TVST3ParamValueQueue>());
 }
@@ -57,7 +65,8 @@ tresult TVST3EventList::addEvent(Event& e) {
   return kResultOk;
 }
 
-void TVST3EventList::Arrange(const ProcessContext& block) {
+void TVST3EventList::Arrange(const ProcessContext& block, std::int32_t frames) {
+  for (Event& event : events_) event.sampleOffset = std::min(event.sampleOffset, std::max(frames - 1, 0));
   SortByTime(events_, &Event::sampleOffset);
   const double quartersPerSample = block.tempo / (60 * block.sampleRate);
   for (Event& event : events_) event.ppqPosition = block.projectTimeMusic + event.sampleOffset * quartersPerSample;

@@ -122,9 +122,11 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
   vst3::tresult getPoint(std::int32_t index, std::int32_t& sampleOffset, vst3::ParamValue& value) override;
   /// Takes the place of a value at the same time.
   vst3::tresult addPoint(std::int32_t sampleOffset, vst3::ParamValue value, std::int32_t& index) override;
+  /// Of what lies behind the end of the block, the last value comes in its last frame.
+  void FitInto(std::int32_t frames);
 
  private:
-  static constexpr std::size_t UsualPoints = 8;
+  static constexpr std::size_t UsualPoints = 16;
   struct Point {
     std::int32_t SampleOffset;
     vst3::ParamValue Value;
@@ -137,6 +139,9 @@ class TVST3ParamValueQueue final : public HostObject<vst3::IParamValueQueue> {
 class TVST3ParameterChanges final : public HostObject<vst3::IParameterChanges> {
  public:
   void Clear() { active_ = 0; }
+  void FitInto(std::int32_t frames) {
+    for (std::size_t i = 0; i < active_; ++i) queues_[i]->FitInto(frames);
+  }
   /// Makes queues for that many parameters before they are needed.
   void Reserve(std::size_t count);
   std::int32_t getParameterCount() override { return static_cast<std::int32_t>(active_); }
@@ -155,8 +160,8 @@ class TVST3EventList final : public HostObject<vst3::IEventList> {
   std::int32_t getEventCount() override { return static_cast<std::int32_t>(events_.size()); }
   vst3::tresult getEvent(std::int32_t index, vst3::Event& e) override;
   vst3::tresult addEvent(vst3::Event& e) override;
-  /// Puts the events of a block in order and gives them their musical time.
-  void Arrange(const vst3::ProcessContext& block);
+  /// Puts the events of a block in order, none behind its end, and gives them their musical time.
+  void Arrange(const vst3::ProcessContext& block, std::int32_t frames);
 
  private:
   static constexpr std::size_t UsualEvents = 256;  // of a block; more are taken, too

@@ -150,6 +150,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::int32_t EventBus(int port) const;
   void UpdateMidiMapping();
   bool MidiParam(int bus, int channel, int controller, vst3::ParamID& id) const;
+  int FrameOfPedal(int frameOffset);
   void SelectProgramParam(int program, int frameOffset);
 
   // Parameters and programs.
@@ -197,6 +198,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::mutex inputLock_;
   HostRef<TVST3ParameterChanges> pendingChanges_, inputChanges_, outputChanges_;
   HostRef<TVST3EventList> pendingEvents_, inputEvents_, outputEvents_;
+  std::int32_t pedalFrame_ = 0;  // of the last pedal message in the pending lists
+  std::int32_t lastFrame_ = -1;  // that has a note or a pedal message there
   BusBuffers inputBuffers_, outputBuffers_;
   bool processing_ = false;
   int restartsInVain_ = 0;              // for a new latency, since there was one

@@ -73,6 +73,8 @@ void TVST3Plugin::ProcessBuffers(float* const* inputs, float* const* outputs, in
     const std::scoped_lock lock(inputLock_);
     std::swap(pendingChanges_, inputChanges_);
     std::swap(pendingEvents_, inputEvents_);
+    pedalFrame_ = 0;
+    lastFrame_ = -1;
   }
   outputChanges_->Clear();
   outputEvents_->Clear();
@@ -80,7 +82,8 @@ void TVST3Plugin::ProcessBuffers(float* const* inputs, float* const* outputs, in
   FillBusBuffers(outputBuffers_, Outputs, outputs);
   ProcessContext context{};
   FillContext(context);
-  inputEvents_->Arrange(context);
+  inputEvents_->Arrange(context, frames);
+  inputChanges_->FitInto(frames);
 
   ProcessData data{};
   data.processMode = IsOffline() ? kOffline : kRealtime;
@@ -151,6 +154,8 @@ void TVST3Plugin::ForwardOutputs() {
 
 void TVST3Plugin::AddEvent(vst3::Event event) {
   const std::scoped_lock lock(inputLock_);
+  event.sampleOffset = std::max(event.sampleOffset, pedalFrame_);
+  lastFrame_ = std::max(lastFrame_, event.sampleOffset);
   pendingEvents_->addEvent(event);
 }
 
@@ -238,8 +243,8 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
                       .Channel = static_cast<std::uint8_t>(channel),
                       .FrameOffset = frameOffset});
     case MidiStatus::Controller:
-      if (MidiParam(port, channel, data1, id)) QueueParamChange(id, frameOffset, data2 / 127.0);
-      return;
+      if (!MidiParam(port, channel, data1, id)) return;
+      return QueueParamChange(id, IsPedal(data1) ? FrameOfPedal(frameOffset) : frameOffset, data2 / 127.0);
     case MidiStatus::Program:
       return SelectProgramParam(data1, frameOffset);
     case MidiStatus::ChannelPressure:
@@ -251,6 +256,13 @@ void TVST3Plugin::SendMidiMessage(int port, std::uint32_t message, int frameOffs
     default:
       return;
   }
+}
+
+/// Of a frame the plug-in hears one position, and that before the notes. So each pedal message has a frame of its own,
+/// behind all that came before it.
+int TVST3Plugin::FrameOfPedal(int frameOffset) {
+  const std::scoped_lock lock(inputLock_);
+  return pedalFrame_ = lastFrame_ = std::max(frameOffset, lastFrame_ + 1);
 }
 
 /// Program changes have a parameter of their own, with a step for each program.

@@ -8,7 +8,6 @@
 #include "editor/HeadlessEditor.h"
 #include "editor/ModuleVisualObject.h"
 #include "editor/WindowEditor.h"
-#include "hosting/PluginKinds.h"
 #include "modules/ModularPlugin.h"
 #include "platform/Files.h"
 #include "runtime/Scope.h"
@@ -363,7 +362,7 @@ TEST_F(EditorForm, ModulesOfAnUnseenGraphStandBetweenTheNodesOfTheHost) {
   TWindowEditor editor(*main_);
   for (int i = 0; i < 3; ++i) {
     TestModule& module = main_->Graph.Add();
-    editor.BeforeModuleRequest(PluginKind::NativeEffect);
+    editor.BeforeModuleRequest();
     EXPECT_EQ(main_->ModuleRequest.ConnectPort, &main_->Graph.HostOut());
     editor.PlaceModule(module, AutomaticPlace, true);
   }

@@ -35,8 +35,6 @@ TEST_F(ModulesTest, BuildsAChainInFrontOfTheMainOutput) {
   EXPECT_EQ(second->Caption, u"Gain 2");
   EXPECT_EQ(first->AllOutputs[0]->Connections.size(), 1u);
   EXPECT_EQ(first->AllOutputs[0]->Connections[0]->Input->Module, second);
-  ASSERT_TRUE(Add("Tone", 3));
-  EXPECT_FLOAT_EQ(Gain(), 0.25f) << "a generator hears no sound, and plays beside the chain";
 }
 
 TEST_F(ModulesTest, APluginThatFailsLeavesItsPlaceToNoOther) {

@@ -155,6 +155,27 @@ TEST_F(Vst3Host, AsksWhatMidiControllersSetBeforeTheyCome) {
   EXPECT_TRUE(probe_->Changes.empty());
 }
 
+TEST_F(Vst3Host, HearsNotesAndPedalsOfABlockInTheirOrder) {
+  constexpr std::uint32_t up = 0x0040B0, down = 0x7F40B0, end = 0x403C80;
+  probe_->LevelController = 64;
+  probe_->Handler->restartComponent(vst3::kMidiCCAssignmentChanged);
+  plugin_->Idle();
+  for (const std::uint32_t message : {end, up, end, down, end}) plugin_->SendMidiMessage(0, message, 0);
+  Process();
+  EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Level, 0.0), Pair(Vst3Probe::Level, 1.0)));
+  EXPECT_EQ(probe_->LastChange, 2);
+  std::vector<int> ends;
+  for (const vst3::Event& event : probe_->Input) ends.push_back(event.sampleOffset);
+  EXPECT_THAT(ends, ElementsAre(0, 1, 2)) << "a pedal comes before the notes of its frame";
+  for (int i = 0; i < 20; ++i) plugin_->SendMidiMessage(0, i % 2 ? down : up, 0);
+  Process();
+  EXPECT_EQ(probe_->LastChange, 7) << "the last frame";
+  EXPECT_EQ(probe_->Changes.back().second, 1);
+  plugin_->SendMidiMessage(0, up, 0);
+  Process();
+  EXPECT_EQ(probe_->LastChange, 0);
+}
+
 TEST_F(Vst3Host, LearnsTheLatencyWhenItActivates) {
   probe_->Latency = 32;
   plugin_->SetActive(true);
@@ -195,7 +216,8 @@ TEST_F(Vst3Host, TellsOfTheLatencyThatComesWithOtherBuses) {
 }
 
 TEST_F(Vst3Host, TellsTheMusicalTimeOfNotes) {
-  plugin_->NoteOn({.FrameOffset = 441});
+  plugin_->SetSampleRate(400);
+  plugin_->NoteOn({.FrameOffset = 4});
   host_.Quarters = 20;  // by other tempos
   plugin_->SetTempo(60);
   Process();
@@ -224,10 +246,10 @@ TEST_F(Vst3Host, ProgramsAreChosenWithTheParameterOfTheirUnit) {
 
 TEST_F(Vst3Host, NotesBeforeAProgramChangeKeepTheirProgram) {
   constexpr std::uint32_t lastProgram = 0x0003C0;
-  plugin_->SendMidiMessage(0, lastProgram, 40);
+  plugin_->SendMidiMessage(0, lastProgram, 4);
   Process();
   EXPECT_THAT(probe_->Changes, ElementsAre(Pair(Vst3Probe::Program, 1.0)));
-  EXPECT_EQ(probe_->LastChange, 40);
+  EXPECT_EQ(probe_->LastChange, 4);
 }
 
 TEST_F(Vst3Host, PresetFilesFollowThePluginsOwnPrograms) {

@@ -102,8 +102,10 @@ struct Component final : Object<IComponent, IAudioProcessor> {
     IParamValueQueue* queue = data.inputParameterChanges->getParameterData(i);
     std::int32_t offset;
     ParamValue value;
-    queue->getPoint(queue->getPointCount() - 1, offset, value);
-    probe.Changes.emplace_back(queue->getParameterId(), value);
+    for (std::int32_t point = 0; point < queue->getPointCount(); ++point) {
+      queue->getPoint(point, offset, value);
+      probe.Changes.emplace_back(queue->getParameterId(), value);
+    }
     probe.LastChange = offset;
     if (queue->getParameterId() == Vst3Probe::Level) Level = value;
   }
