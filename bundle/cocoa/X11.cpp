@@ -3,7 +3,9 @@
 #include <X11/Xlib.h>
 
 #include <algorithm>
+#include <chrono>
 #include <string>
+#include <utility>
 
 namespace meshlo::cocoa {
 
@@ -63,6 +65,21 @@ std::vector<long> ReadProperty(Display* display, Window window, const char* name
   if (format == 32) values.assign(reinterpret_cast<long*>(data), reinterpret_cast<long*>(data) + count);
   if (data) XFree(data);
   return values;
+}
+
+/// What each panel takes at the left, right, top and bottom of the whole desktop, and from where to where on each side.
+const std::vector<std::vector<long>>& Panels(Display* display) {
+  using Clock = std::chrono::steady_clock;
+  static std::vector<std::vector<long>> panels;
+  static Clock::time_point end;
+  if (Clock::now() < end) return panels;
+  end = Clock::now() + std::chrono::seconds(1);  // a window that is dragged asks at each move of the mouse
+  panels.clear();
+  for (const long window : ReadProperty(display, DefaultRootWindow(display), "_NET_CLIENT_LIST")) {
+    auto panel = ReadProperty(display, static_cast<Window>(window), "_NET_WM_STRUT_PARTIAL");
+    if (panel.size() == 12) panels.push_back(std::move(panel));
+  }
+  return panels;
 }
 
 bool TakesDrops(Display* display, Window window) { return !ReadProperty(display, window, "XdndAware").empty(); }
@@ -135,22 +152,17 @@ bool X11Composites() {
 
 X11Area WithoutX11Panels(X11Area monitor) {
   Display* display = Connection();
-  if (!display) return monitor;
-  const Window root = DefaultRootWindow(display);
-  Window unused = None;
+  if (!display || Panels(display).empty()) return monitor;
+  Window root = None;
   int x = 0, y = 0;
   unsigned width = 0, height = 0, border = 0, depth = 0;
-  XGetGeometry(display, root, &unused, &x, &y, &width, &height, &border, &depth);
+  XGetGeometry(display, DefaultRootWindow(display), &root, &x, &y, &width, &height, &border, &depth);
   X11Area area = monitor;
-  for (const long window : ReadProperty(display, root, "_NET_CLIENT_LIST")) {
-    // What it takes at the left, right, top and bottom of the whole desktop, and from where to where on each side.
-    const auto panel = ReadProperty(display, static_cast<Window>(window), "_NET_WM_STRUT_PARTIAL");
-    if (panel.size() != 12) continue;
+  for (const auto& panel : Panels(display)) {
     const auto at = [&](std::size_t index) { return static_cast<int>(panel[index]); };
     // One that ends on another monitor takes nothing of this one.
-    const auto cuts = [&](int side, int end, int low, int high, int from, int to) {
-      const auto range = static_cast<std::size_t>(4 + 2 * side);
-      return end > low && end < high && at(range) < to && at(range + 1) >= from;
+    const auto cuts = [&](std::size_t side, int end, int low, int high, int from, int to) {
+      return end > low && end < high && at(4 + 2 * side) < to && at(5 + 2 * side) >= from;
     };
     const auto [l, t, r, b] = monitor;
     const int right = static_cast<int>(width) - at(1), bottom = static_cast<int>(height) - at(3);

@@ -77,9 +77,9 @@ TEST_F(CocoaDisplay, LeavesPanelsOutOfTheWorkArea) {
   const auto workArea = [&] { return ObjectGetPropRect(monitor, MonitorProp::WorkArea); };
   EXPECT_EQ(workArea(), all);
   OpenPanel(40);
-  EXPECT_EQ(workArea(), (TRect{all.Left, all.Top, all.Right, all.Bottom - 40}));
+  EXPECT_TRUE(RunUntil([&] { return workArea() == TRect{all.Left, all.Top, all.Right, all.Bottom - 40}; }));
   OpenPanel(all.Height() + 40);
-  EXPECT_EQ(workArea(), all) << "it lies on a monitor above this one";
+  EXPECT_TRUE(RunUntil([&] { return workArea() == all; })) << "it lies on a monitor above this one";
   Cocoa.QNObjectDispose(monitor);
 }
 
