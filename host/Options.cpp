@@ -138,7 +138,8 @@ const char UsageText[] =
     "\n"
     "OUT.wav has the length and rate of IN.wav, else 44100 frames at 44100 Hz. START, LENGTH and FRAME are in frames,\n"
     "VELOCITY is 1 to 127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2 and port, as in 90406400.\n"
-    "PLUGIN is a path, or a name that \"plugins\" lists. --state and --save name a project, --log a file for the calls\n"
+    "PLUGIN is a path, or a name that \"plugins\" lists. --state and --save name a project, --log a file for the "
+    "calls\n"
     "that the plug-in makes on its host.\n";
 
 Options ParseOptions(std::span<const char* const> words) {

@@ -52,7 +52,7 @@ std::optional<PluginFile> FindInstalled(const std::string& name) {
   for (const std::int32_t kind : {PluginKind::NativeEffect, PluginKind::NativeGenerator}) {
     TPluginIdentity identity;
     const String path = ParsePluginID(
-        LocatePlugin(scanner.PresetList.Folders.Database, scanner.SearchPaths, info, PluginBits::Bits64, kind),
+        LocatePlugin(scanner.Installed.Folders.Database, scanner.SearchPaths, info, PluginBits::Bits64, kind),
         identity);
     if (!path.empty()) return PluginFile{kind, name, ToUtf8(path)};
   }
@@ -63,13 +63,13 @@ std::optional<PluginFile> FindInstalled(const std::string& name) {
 /// that was loaded before is preferred, and one of a newer format. The files of some
 /// may have gone since the last scan.
 std::optional<PluginFile> FindInDatabase(StringView name) {
-  TPluginPresetList& list = PluginScanner()->PresetList;
-  list.LoadExistingPresets();
+  TInstalledPluginList& list = PluginScanner()->Installed;
+  list.LoadExisting();
   TPluginFileInfo* best = nullptr;
   std::tuple<bool, bool, int> bestRank;
-  for (const auto& preset : list.Presets()) {
-    preset->ForEachFile([&](int, TPluginFileInfo& file) {
-      const bool isOwnName = SameText(preset->Name, name);
+  for (const auto& plugin : list.Plugins()) {
+    plugin->ForEachFile([&](int, TPluginFileInfo& file) {
+      const bool isOwnName = SameText(plugin->Name, name);
       if ((!isOwnName && !SameText(file.Name, name)) || file.ScanFlags & ScanFlag::Failed) return true;
       const std::tuple rank(isOwnName, (file.ScanFlags & ScanFlag::Verified) != 0, KindRank(file.PlugClass));
       if (best && rank <= bestRank) return true;

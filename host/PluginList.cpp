@@ -30,14 +30,14 @@ void ListPlugins(bool scan, bool retry) {
   InitPluginScanner(ToUtf16(MainFolder()), !scan);
   TPluginScanner& scanner = *PluginScanner();
   const std::string problem = scan ? Scan(scanner, retry ? ScanOption::RetryFailures : 0u) : std::string();
-  if (scanner.PresetList.Presets().empty()) scanner.PresetList.LoadExistingPresets();
+  if (scanner.Installed.Plugins().empty()) scanner.Installed.LoadExisting();
   std::vector<std::string> lines;
   std::string failed;
   int unknown = 0;
-  for (const auto& preset : scanner.PresetList.Presets()) {
-    preset->ForEachFile([&](int, TPluginFileInfo& file) {
+  for (const auto& plugin : scanner.Installed.Plugins()) {
+    plugin->ForEachFile([&](int, TPluginFileInfo& file) {
       if (file.ScanFlags & ScanFlag::Verified) {
-        lines.push_back(ToUtf8(KindName(file.PlugClass, false) + u"\t" + preset->Name + u"\t" + file.FileName));
+        lines.push_back(ToUtf8(KindName(file.PlugClass, false) + u"\t" + plugin->Name + u"\t" + file.FileName));
       } else if (file.ScanFlags & ScanFlag::Failed) {
         failed += "  " + ToUtf8(file.FileName) + "\n";
       } else {

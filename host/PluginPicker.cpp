@@ -8,15 +8,15 @@ namespace meshlo::host {
 
 void PluginPicker::Show(bool effects, bool generators) {
   if (IsQuickMenuActive()) return;
-  TPluginPresetList& database = PluginScanner()->PresetList;
-  if (database.Presets().empty()) database.LoadExistingPresets();
+  TInstalledPluginList& database = PluginScanner()->Installed;
+  if (database.Plugins().empty()) database.LoadExisting();
   TStringList lines;
   lines.SetSorted(true);
-  for (const auto& preset : database.Presets()) {
-    preset->ForEachFile([&](int, const TPluginFileInfo& file) {
+  for (const auto& plugin : database.Plugins()) {
+    plugin->ForEachFile([&](int, const TPluginFileInfo& file) {
       const bool wanted = IsEffectKind(file.PlugClass) ? effects : generators;
       if (wanted && !(file.ScanFlags & ScanFlag::Failed))
-        lines.Add(UpperCase(preset->Name.substr(0, 1)) + u"/" + preset->Name);
+        lines.Add(UpperCase(plugin->Name.substr(0, 1)) + u"/" + plugin->Name);
       return true;
     });
   }

@@ -122,7 +122,7 @@ Session::Session(const Options& options, void* application) {
   paths_ = std::make_unique<TOVPathManager>(ToUtf16(Host.MainFolder));
   Host.PathManager = paths_->Interface();
   InitPluginScanner(ToUtf16(Host.MainFolder), false);
-  const TPluginPresetList& plugins = PluginScanner()->PresetList;
+  const TInstalledPluginList& plugins = PluginScanner()->Installed;
   Host.DatabaseFolder = ToUtf8(plugins.Folders.Database);
   Host.EffectsFolder = ToUtf8(plugins.InstalledFolder()) + "Effects/";
   Host.GeneratorsFolder = ToUtf8(plugins.InstalledFolder()) + "Generators/";

@@ -1,6 +1,6 @@
 #include <cstdlib>
 
-#include "plugin/TestPlug.h"
+#include "plugin/MeshloPlug.h"
 #include "plugin/Units.h"
 #include "settings/HostLanguage.h"
 #include "vantic/NativePlugLibrary.h"
@@ -34,5 +34,5 @@ MESHLO_EXPORT void SetExternalAppHandle(void* application) {
 MESHLO_EXPORT meshlo::TVanticPlug* CreatePlugInstance(meshlo::TVanticPlugHost* host, std::int64_t tag) {
   if (!host || !meshlo::UnitsRunning()) return nullptr;
   meshlo::SetupLanguage([=](std::int64_t request) { return host->HandleMessage(tag, request, 0, 0); });
-  return new meshlo::TTestPlug(*host, tag);
+  return new meshlo::TMeshloPlug(*host, tag);
 }

@@ -1,6 +1,6 @@
 #include "plugin/FileCollector.h"
 
-#include "plugin/TestPlug.h"
+#include "plugin/MeshloPlug.h"
 
 namespace meshlo {
 

@@ -5,18 +5,18 @@
 
 namespace meshlo {
 
-class TTestPlug;
+class TMeshloPlug;
 
 /// Lists the files that the hosted modules use, one after another, for a host that packs a project.
 class TFileCollector {
  public:
-  explicit TFileCollector(TTestPlug& owner) : owner_(owner) {}
+  explicit TFileCollector(TMeshloPlug& owner) : owner_(owner) {}
 
   /// UTF-8, valid until the next call; nullptr after the last one. Without `continued` it begins anew.
   const char* NextFile(bool continued);
 
  private:
-  TTestPlug& owner_;
+  TMeshloPlug& owner_;
   std::string current_;
   std::size_t module_ = 0;
   int file_ = 0;

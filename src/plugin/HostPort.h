@@ -19,31 +19,31 @@ class THostPort {
 };
 
 /// A host audio output, as the graph sees it.
-class TTestAudioInput final : public TModularInput, public THostPort {
+class THostAudioInput final : public TModularInput, public THostPort {
  public:
-  TTestAudioInput(TModularModule* node, StringView name, std::uint32_t channels, std::int32_t hostIndex,
+  THostAudioInput(TModularModule* node, StringView name, std::uint32_t channels, std::int32_t hostIndex,
                   std::uint64_t id = 0);
 };
 
 /// A host audio input.
-class TTestAudioOutput final : public TModularOutput, public THostPort {
+class THostAudioOutput final : public TModularOutput, public THostPort {
  public:
-  TTestAudioOutput(TModularModule* node, StringView name, std::uint32_t channels, std::int32_t hostIndex,
+  THostAudioOutput(TModularModule* node, StringView name, std::uint32_t channels, std::int32_t hostIndex,
                    std::uint64_t id = 0);
 };
 
 /// A MIDI port to the host.
-class TTestEventInput final : public TModularInput, public THostPort {
+class THostEventInput final : public TModularInput, public THostPort {
  public:
   THeldPedals Pedals;
 
-  TTestEventInput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id = 0);
+  THostEventInput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id = 0);
 };
 
 /// A MIDI port from the host. What the host adds between two blocks can be read in the next one.
-class TTestEventOutput final : public TModularOutput, public THostPort {
+class THostEventOutput final : public TModularOutput, public THostPort {
  public:
-  TTestEventOutput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id = 0);
+  THostEventOutput(TModularModule* node, StringView name, std::int32_t hostIndex, std::uint64_t id = 0);
 };
 
 /// The name of the main audio port of a node.

@@ -273,7 +273,7 @@ TModularIO* THostPorts::EnableEventPort(bool isInput, std::int32_t hostIndex) {
 void THostPorts::ReportNoteInput() {
   const auto& ports = map_.FromNode->ActiveOutputs;
   const bool noteInput = std::any_of(ports.begin(), ports.end(), [](const TModularOutput* port) {
-    const auto* host = dynamic_cast<const TTestEventOutput*>(port);
+    const auto* host = dynamic_cast<const THostEventOutput*>(port);
     return host && host->HostPortIndex >= 0;
   });
   if (noteInput == noteInput_) return;

@@ -6,7 +6,7 @@
 #include "editor/SynthResModule.h"
 #include "modules/ModularPlugin.h"
 #include "platform/Numbers.h"
-#include "plugin/TestPlug.h"
+#include "plugin/MeshloPlug.h"
 #include "settings/MakerPlugins.h"
 
 namespace meshlo {
@@ -16,7 +16,7 @@ constexpr std::int64_t HostSongTime = 4;  // selector of HostRequest::HostTime
 
 }  // namespace
 
-TPluginCallback::TPluginCallback(TTestPlug& main)
+TPluginCallback::TPluginCallback(TMeshloPlug& main)
     : HostPath1(main.RequestText(HostRequest::GetFolder, HostFolder::Data)),
       HostPath2(main.RequestText(HostRequest::GetFolder, HostFolder::User, 0)),
       HostPath2Alt(main.RequestText(HostRequest::GetFolder, HostFolder::User, 1)),

@@ -6,7 +6,7 @@
 
 namespace meshlo {
 
-class TTestPlug;
+class TMeshloPlug;
 
 /// The main object's answer to its hosted modules: most requests go on to the real host unchanged, the others concern
 /// the graph and the editor. Any thread, as the module calls.
@@ -17,7 +17,7 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
   const String HostPath2;     // database of effects
   const String HostPath2Alt;  // database of generators
 
-  explicit TPluginCallback(TTestPlug& main);
+  explicit TPluginCallback(TMeshloPlug& main);
 
   void RefreshPluginFlags(TModularPlugin& module, bool flag) override;
   void ShowHintMsg(StringView text, bool direct) override;
@@ -91,7 +91,7 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
   std::uint32_t GetHostValue() override;
 
  private:
-  TTestPlug& main_;
+  TMeshloPlug& main_;
   std::atomic<std::uint64_t> nextUniqueID_ = 0;
 };
 

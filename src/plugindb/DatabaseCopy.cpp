@@ -32,7 +32,7 @@ bool TDatabaseCopy::Run(bool onlyCheck) const {
       return false;
     }
     found |= isMissing;
-    found |= ImportNewPresets(subtree, isMissing, onlyCheck);
+    found |= ImportNewPlugins(subtree, isMissing, onlyCheck);
   }
   for (const StringView name : Subtrees) {
     const String from = FolderInfoFile(Source + String(name)), to = FolderInfoFile(Destination + String(name));
@@ -45,26 +45,26 @@ bool TDatabaseCopy::Run(bool onlyCheck) const {
   return found;
 }
 
-bool TDatabaseCopy::ImportNewPresets(const String& subtree, bool subtreeCopied, bool onlyCheck) const {
-  const String from = NewPresets + subtree, to = Destination + subtree + u"New/";
+bool TDatabaseCopy::ImportNewPlugins(const String& subtree, bool subtreeCopied, bool onlyCheck) const {
+  const String from = NewPlugins + subtree, to = Destination + subtree + u"New/";
   if (!DirectoryExists(from)) return false;
-  TStringList presets;
+  TStringList plugins;
   const String extension[] = {u".OVS"};
-  ScanFolderFiles(from, extension, presets, ScanSubfolders | ScanWithoutExtension);
+  ScanFolderFiles(from, extension, plugins, ScanSubfolders | ScanWithoutExtension);
   bool found = false;
-  for (const auto& preset : presets) {
-    const String name = ExtractFileName(preset.Text);
+  for (const auto& plugin : plugins) {
+    const String name = ExtractFileName(plugin.Text);
     if (FileExistsNotDir(Archive + name + u".NFO")) continue;
     found = true;
     if (onlyCheck) continue;
     if (!subtreeCopied) {
       ForceDirectories(to);
       for (const StringView part : {u".ovs", u".NFO", u".PNG"}) {
-        CopyFile(preset.Text + String(part), to + name + String(part), true);
+        CopyFile(plugin.Text + String(part), to + name + String(part), true);
       }
     }
     ForceDirectories(Archive);
-    CopyFile(preset.Text + u".NFO", Archive + name + u".NFO", true);
+    CopyFile(plugin.Text + u".NFO", Archive + name + u".NFO", true);
   }
   return found;
 }

@@ -19,7 +19,7 @@ String WithoutSlash(StringView folder) {
 }
 
 /// One file name for each kind of library, and everything else once for the whole plug-in.
-void ReadVersion1(const TNFOFile& info, TPluginPresetInfo& preset) {
+void ReadVersion1(const TNFOFile& info, TInstalledPlugin& plugin) {
   constexpr struct {
     StringView Key;
     std::int32_t Family;
@@ -36,7 +36,7 @@ void ReadVersion1(const TNFOFile& info, TPluginPresetInfo& preset) {
   const std::int32_t flags = info.ReadInteger(u"ps_scanflags", 0);
 
   TPluginFileInfo common;
-  common.Name = preset.Name;
+  common.Name = plugin.Name;
   common.Magic = static_cast<std::uint32_t>(info.ReadInteger(u"ps_magic", 0));
   common.GUID = info.ReadGUID(u"ps_guid");
   common.Vendor = info.ReadString(u"ps_vendorname");
@@ -55,17 +55,17 @@ void ReadVersion1(const TNFOFile& info, TPluginPresetInfo& preset) {
       auto twin = std::make_unique<TPluginFileInfo>(*file);
       twin->BitSize = PluginBits::Bits64;
       twin->FileName = WideChangeFileExt(file->FileName, {}) + u"_x64.dylib";
-      preset.AddFile(std::move(twin), false);
+      plugin.AddFile(std::move(twin), false);
     }
-    preset.AddFile(std::move(file), false);
+    plugin.AddFile(std::move(file), false);
   }
 }
 
-void ReadVersion2(const TNFOFile& info, StringView hostFolder, TPluginPresetInfo& preset) {
+void ReadVersion2(const TNFOFile& info, StringView hostFolder, TInstalledPlugin& plugin) {
   const int count = std::min(info.ReadInteger(u"ps_files", 0), MostFiles);
   for (int i = 0; i < count; ++i) {
     auto file = std::make_unique<TPluginFileInfo>(ReadFileRecord(info, i, hostFolder));
-    if (file->PlugClass != PluginKind::None) preset.AddFile(std::move(file), false);
+    if (file->PlugClass != PluginKind::None) plugin.AddFile(std::move(file), false);
   }
 }
 
@@ -125,8 +125,7 @@ void WriteFileRecord(TNFOFile& info, int index, const TPluginFileInfo& file, Str
   info.WriteString(key(u"ps_file_category"), file.Category);
 }
 
-std::unique_ptr<TPluginPresetInfo> ReadPluginInfoFile(StringView path, const TDatabaseFolders& folders,
-                                                      bool findState) {
+std::unique_ptr<TInstalledPlugin> ReadPluginInfoFile(StringView path, const TDatabaseFolders& folders, bool findState) {
   if (!FileExistsNotDir(path)) return nullptr;
   TNFOFile info(path);
   try {
@@ -134,34 +133,34 @@ std::unique_ptr<TPluginPresetInfo> ReadPluginInfoFile(StringView path, const TDa
   } catch (const Exception&) {
     return nullptr;
   }
-  auto preset = std::make_unique<TPluginPresetInfo>();
-  preset->Name = info.ReadString(u"ps_name");
-  preset->PresetFileName = ExpandPathMacro(info.ReadString(u"ps_presetfilename"), folders.Database, DatabasePathMacro);
+  auto plugin = std::make_unique<TInstalledPlugin>();
+  plugin->Name = info.ReadString(u"ps_name");
+  plugin->StateFileName = ExpandPathMacro(info.ReadString(u"ps_presetfilename"), folders.Database, DatabasePathMacro);
   const std::int32_t version = info.ReadInteger(u"fileversion", 1);
-  if (version == 1) ReadVersion1(info, *preset);
-  if (version == 2) ReadVersion2(info, folders.Host, *preset);
-  if (preset->FileCount() == 0) return nullptr;
+  if (version == 1) ReadVersion1(info, *plugin);
+  if (version == 2) ReadVersion2(info, folders.Host, *plugin);
+  if (plugin->FileCount() == 0) return nullptr;
   if (const String beside = WideChangeFileExt(path, u".ovs");
-      findState && !FileExistsNotDir(preset->PresetFileName) && FileExistsNotDir(beside)) {
-    preset->PresetFileName = beside;
+      findState && !FileExistsNotDir(plugin->StateFileName) && FileExistsNotDir(beside)) {
+    plugin->StateFileName = beside;
   }
-  preset->UpdateKeyText();
-  return preset;
+  plugin->UpdateKeyText();
+  return plugin;
 }
 
-void WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const TPluginPresetInfo& preset) {
+void WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const TInstalledPlugin& plugin) {
   TNFOFile info(path);
   info.WriteInteger(u"fileversion", WrittenVersion, 0);
-  if (preset.BestScanFlags() & ScanFlag::New) {
-    const KindDescription description = preset.Describe(true);
+  if (plugin.BestScanFlags() & ScanFlag::New) {
+    const KindDescription description = plugin.Describe(true);
     info.WriteInteger(u"iconindex", NewPluginIcon, 0);
     info.WriteString(u"color", NewPluginColour);
     info.WriteString(u"tip", description.Format + u" / " + description.BitSize + u" bit");
   }
-  info.WriteString(u"ps_name", preset.Name);
-  info.WriteString(u"ps_presetfilename", MakeMacroPath(preset.PresetFileName, folders.Database, DatabasePathMacro));
-  info.WriteInteger(u"ps_files", preset.FileCount(), 0);
-  preset.ForEachFile([&](int index, TPluginFileInfo& file) {
+  info.WriteString(u"ps_name", plugin.Name);
+  info.WriteString(u"ps_presetfilename", MakeMacroPath(plugin.StateFileName, folders.Database, DatabasePathMacro));
+  info.WriteInteger(u"ps_files", plugin.FileCount(), 0);
+  plugin.ForEachFile([&](int index, TPluginFileInfo& file) {
     WriteFileRecord(info, index, file, folders.Host);
     return true;
   });

@@ -2,8 +2,8 @@
 
 #include <memory>
 
+#include "plugindb/InstalledPlugin.h"
 #include "plugindb/NfoFile.h"
-#include "plugindb/PluginPresetInfo.h"
 
 // The file beside the state file of each plug-in in the database, which says where the plug-in is and what is known of
 // it.
@@ -18,9 +18,9 @@ struct TDatabaseFolders {
 
 /// nullptr when the file is missing or names no plug-in file. `findState`: when the state file is missing, the one
 /// beside the info file takes its place.
-std::unique_ptr<TPluginPresetInfo> ReadPluginInfoFile(StringView path, const TDatabaseFolders& folders, bool findState);
+std::unique_ptr<TInstalledPlugin> ReadPluginInfoFile(StringView path, const TDatabaseFolders& folders, bool findState);
 /// Raises as a file does.
-void WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const TPluginPresetInfo& preset);
+void WritePluginInfoFile(StringView path, const TDatabaseFolders& folders, const TInstalledPlugin& plugin);
 
 // One of the plug-in files that such a file lists.
 TPluginFileInfo ReadFileRecord(const TNFOFile& info, int index, StringView hostFolder);

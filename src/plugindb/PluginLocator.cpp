@@ -1,8 +1,8 @@
 #include "plugindb/PluginLocator.h"
 
 #include "platform/Files.h"
+#include "plugindb/InstalledPluginList.h"
 #include "plugindb/NativeFormat.h"
-#include "plugindb/PresetList.h"
 
 namespace meshlo {
 namespace {
@@ -58,9 +58,9 @@ String PluginIDFileName(std::int32_t kind, std::uint8_t bitSize, std::uint32_t m
 
 /// Whether an info file is about another plug-in than the VST 2 one that is wanted: the identifiers that it names, also
 /// as part of a VST 3 class, are others.
-bool IsAboutAnother(const TPluginPresetInfo& preset, const TPluginFileInfo& wanted) {
+bool IsAboutAnother(const TInstalledPlugin& plugin, const TPluginFileInfo& wanted) {
   bool hasWanted = false, hasOther = false;
-  preset.ForEachFile([&](int, const TPluginFileInfo& file) {
+  plugin.ForEachFile([&](int, const TPluginFileInfo& file) {
     const std::uint32_t magic = IsVst2Kind(file.PlugClass) ? file.Magic : GetVST2Magic(file.GUID);
     hasWanted = hasWanted || magic == wanted.Magic;
     hasOther = hasOther || magic != 0;
@@ -70,8 +70,8 @@ bool IsAboutAnother(const TPluginPresetInfo& preset, const TPluginFileInfo& want
 }
 
 /// The plug-in file of that kind that an info file names, if it exists.
-const TPluginFileInfo* FindExisting(const TPluginPresetInfo& preset, std::int32_t kind, std::uint8_t bitSize) {
-  const TPluginFileInfo* file = preset.FindFile(kind, bitSize);
+const TPluginFileInfo* FindExisting(const TInstalledPlugin& plugin, std::int32_t kind, std::uint8_t bitSize) {
+  const TPluginFileInfo* file = plugin.FindFile(kind, bitSize);
   const TPluginFormat* format = file ? PluginFormats().FindFormatForKind(file->PlugClass) : nullptr;
   return format && format->PluginFileExists(*file) ? file : nullptr;
 }
@@ -198,10 +198,10 @@ TPluginLocator::Located TPluginLocator::ByIDFile(const Wanted& wanted) {
   if (MayBeVst3(wanted.Format, file) && (name.empty() || !FileExistsNotDir(folder + name))) {
     name = PluginIDFileName(PluginKind::Vst3Effect, file.BitSize, 0, MakeVst3ID(file));
   }
-  const auto preset = ReadPluginInfoFile(folder + name, folders_, true);
-  if (!preset || IsAboutAnother(*preset, file)) return {};
+  const auto plugin = ReadPluginInfoFile(folder + name, folders_, true);
+  if (!plugin || IsAboutAnother(*plugin, file)) return {};
   for (const std::int32_t kind : {Vst3KindOf(file), file.PlugClass}) {
-    const TPluginFileInfo* const found = FindExisting(*preset, kind, file.BitSize);
+    const TPluginFileInfo* const found = FindExisting(*plugin, kind, file.BitSize);
     if (!found) continue;
     // A version in another format has an identifier of its own.
     const Wanted own =
@@ -224,8 +224,8 @@ TPluginLocator::Located TPluginLocator::ByVst3ID(const Wanted& wanted) {
 /// The database may have the plug-in under the name that its file had elsewhere.
 TPluginLocator::Located TPluginLocator::ByInfoFile(const Wanted& wanted) {
   const String name = WideChangeFileExt(ExtractFileName(wanted.File.FileName), u".NFO");
-  const auto preset = ReadPluginInfoFile(FindFileInTree(name, InstalledPath(folders_.Database, {})), folders_, false);
-  const TPluginFileInfo* found = preset ? preset->FindFile(wanted.File.PlugClass, wanted.File.BitSize) : nullptr;
+  const auto plugin = ReadPluginInfoFile(FindFileInTree(name, InstalledPath(folders_.Database, {})), folders_, false);
+  const TPluginFileInfo* found = plugin ? plugin->FindFile(wanted.File.PlugClass, wanted.File.BitSize) : nullptr;
   if (!found) return {};
   if (wanted.Format.PluginFileExists(*found)) {
     return IsAnother(wanted, found->FileName) ? Located() : Located{found->FileName, {}};
@@ -240,9 +240,9 @@ bool TPluginLocator::IsAnother(const Wanted& wanted, StringView path) {
   if (id.empty() || verifiedIDs_.Lines().Count() == 0) return false;
   if (const auto own = FindVerifiedID(wanted.Format, wanted.File); own && SameText(own->FileName, path)) return false;
   if (!known_) {
-    TPluginPresetList list;
+    TInstalledPluginList list;
     list.Folders = folders_;
-    list.LoadExistingPresets();
+    list.LoadExisting();
     known_ = list.CollectFiles();
   }
   bool isKnown = false;
@@ -268,8 +268,8 @@ void TPluginLocator::LoadVerifiedIDs() {
     const String id = StartsWithText(lines[i], prefix) ? lines.Name(i).substr(prefix.size()) : String();
     if (id.find_first_not_of(u"0123456789") == String::npos) continue;
     const String info = lines.ValueFromIndex(i);
-    const auto file = LoadIDPresetFile(ResolveInstalledPath(folders_.Database, info), PluginKind::AudioUnitEffect,
-                                       PluginBits::Bits64);
+    const auto file =
+        LoadIDInfoFile(ResolveInstalledPath(folders_.Database, info), PluginKind::AudioUnitEffect, PluginBits::Bits64);
     if (!file || IsEmptyGuid(file->GUID)) continue;
     lines.Put(i, VerifiedIDKey(audioUnits->GetPluginIDText(*file), file->PlugClass, file->BitSize) + u"=" + info);
   }
@@ -282,15 +282,15 @@ std::unique_ptr<TPluginFileInfo> TPluginLocator::FindVerifiedID(const TPluginFor
   String info = verifiedIDs_.ReadString(VerifiedIDKey(id, file.PlugClass, file.BitSize));
   if (info.empty()) info = verifiedIDs_.ReadString(id);
   if (info.empty()) return nullptr;
-  auto found = LoadIDPresetFile(ResolveInstalledPath(folders_.Database, info), file.PlugClass, file.BitSize);
+  auto found = LoadIDInfoFile(ResolveInstalledPath(folders_.Database, info), file.PlugClass, file.BitSize);
   // The list may be older than the info files, whose names may belong to other plug-ins now.
   return found && SameText(format.GetPluginIDText(*found), id) ? std::move(found) : nullptr;
 }
 
-std::unique_ptr<TPluginFileInfo> TPluginLocator::LoadIDPresetFile(StringView path, std::int32_t kind,
-                                                                  std::uint8_t bitSize) const {
-  const auto preset = ReadPluginInfoFile(path, folders_, true);
-  const TPluginFileInfo* file = preset ? FindExisting(*preset, kind, bitSize) : nullptr;
+std::unique_ptr<TPluginFileInfo> TPluginLocator::LoadIDInfoFile(StringView path, std::int32_t kind,
+                                                                std::uint8_t bitSize) const {
+  const auto plugin = ReadPluginInfoFile(path, folders_, true);
+  const TPluginFileInfo* file = plugin ? FindExisting(*plugin, kind, bitSize) : nullptr;
   return file ? std::make_unique<TPluginFileInfo>(*file) : nullptr;
 }
 

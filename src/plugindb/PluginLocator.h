@@ -55,7 +55,7 @@ class TPluginLocator {
   void LoadVerifiedIDs();
   std::unique_ptr<TPluginFileInfo> FindVerifiedID(const TPluginFormat& format, const TPluginFileInfo& file) const;
   /// The plug-in file of that kind that an info file names, if it exists.
-  std::unique_ptr<TPluginFileInfo> LoadIDPresetFile(StringView path, std::int32_t kind, std::uint8_t bitSize) const;
+  std::unique_ptr<TPluginFileInfo> LoadIDInfoFile(StringView path, std::int32_t kind, std::uint8_t bitSize) const;
 
   TPluginSearchPathList& searchPaths_;
   const TDatabaseFolders folders_;

@@ -43,7 +43,7 @@ class OtherWays {
 
 TPluginScanner::TPluginScanner(StringView hostPath) {
   const ScanLog log = [this](StringView text, int step) { Log(text, step); };
-  PresetList.OnLog = log;
+  Installed.OnLog = log;
   databaseCopy_.OnLog = log;
   VerifyProgram.Abort = [this] { return !Scanning; };
   SetHostPath(hostPath);
@@ -65,13 +65,13 @@ void TPluginScanner::SetHostPath(StringView hostPath) {
   IncludeTrailingSlash(host);
   const TCVPathManager paths(host);
   const String database = paths.GetPathByID(DatabasePath, UserFolder);
-  if (host == HostPath() && database == PresetList.Folders.Database) return;
+  if (host == HostPath() && database == Installed.Folders.Database) return;
   SearchPaths.HostPath = VerifyProgram.HostFolder = host;
-  PresetList.Folders = {database, host};
-  PresetList.DefaultPresetsFolder = host + u"Data/System/Default/";
+  Installed.Folders = {database, host};
+  Installed.DefaultStatesFolder = host + u"Data/System/Default/";
   databaseCopy_.Source = paths.GetPathByID(DatabasePath, InstalledFolder);
   databaseCopy_.Destination = database;
-  databaseCopy_.NewPresets = host + u"Data/System/Plugin databases/New/";
+  databaseCopy_.NewPlugins = host + u"Data/System/Plugin databases/New/";
   databaseCopy_.Archive = paths.GetPathByID(ArchivePath, UserFolder);
   PluginFormats().SetBasePathForAll(host);
   SearchPaths.ResetToDefaults();
@@ -96,7 +96,7 @@ void TPluginScanner::Scan(unsigned options) {
   EndScanThread();  // waits for the scan that runs
   if (AutoReloadSearchPaths) SearchPaths.Load();
   Scanning = true;
-  PresetList.Clear();
+  Installed.Clear();
   if (!(options & ScanOption::InBackground)) {
     return EndScan(TryScan(options));
   }
@@ -135,13 +135,13 @@ void TPluginScanner::ScanInternal(unsigned options) {
   Log(u"Scan - internal", 1);
   PrepareDatabase();
   const bool afresh = options & ScanOption::Afresh;
-  if (!afresh) PresetList.LoadExistingPresets();
-  const std::vector<TPluginFileInfo> known = PresetList.CollectFiles();
+  if (!afresh) Installed.LoadExisting();
+  const std::vector<TPluginFileInfo> known = Installed.CollectFiles();
   OtherWays otherWays;
   if (!afresh) {
     EnsurePluginsStillExist();
     RemoveUnverifiedFiles(options & ScanOption::RetryFailures);
-    PresetList.RemoveFiles([&](TPluginPresetInfo&, TPluginFileInfo& file) { return otherWays.Contain(file); });
+    Installed.RemoveFiles([&](TInstalledPlugin&, TPluginFileInfo& file) { return otherWays.Contain(file); });
   }
 
   std::vector<TPluginFileInfo> files = FindPlugins();
@@ -149,26 +149,26 @@ void TPluginScanner::ScanInternal(unsigned options) {
   if (Scanning) files = VerifyPlugins(files, known, options);
   if (Scanning) {
     Log(u"Add plugins to list");
-    PresetList.AddPluginFiles(files, CombineOptions);
+    Installed.AddPluginFiles(files, CombineOptions);
     if (!afresh) {
-      std::vector<TPluginFileInfo> others = PresetList.FilesOfOthers(known);
-      PresetList.AddPluginFiles(others, CombineOptions);
+      std::vector<TPluginFileInfo> others = Installed.FilesOfOthers(known);
+      Installed.AddPluginFiles(others, CombineOptions);
     }
-    PresetList.CleanUpNames();
-    Log(u"Added new files as presets and combined - count=" + IntToText(std::ssize(PresetList.Presets())));
+    Installed.CleanUpNames();
+    Log(u"Added new files as presets and combined - count=" + IntToText(std::ssize(Installed.Plugins())));
   }
-  if (Scanning && options & ScanOption::Store && !PresetList.Folders.Database.empty()) {
-    if (OnStoringPresets) OnStoringPresets();
+  if (Scanning && options & ScanOption::Store && !Installed.Folders.Database.empty()) {
+    if (OnStoring) OnStoring();
     ReportProgressText(this, TranslateText(u"Storing plugin presets"), 0, 0);
-    PresetList.StoreAllPresets();
-    PresetList.StoreVerifiedIDs();
+    Installed.StoreAll();
+    Installed.StoreVerifiedIDs();
   }
   Log(u"Finished (Scan - internal)", -1);
 }
 
 void TPluginScanner::EnsurePluginsStillExist() {
   Log(u"Ensure plugins still exist");
-  PresetList.RemoveFiles([this](TPluginPresetInfo&, TPluginFileInfo& file) {
+  Installed.RemoveFiles([this](TInstalledPlugin&, TPluginFileInfo& file) {
     const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
     if (format && format->PluginFileExists(file)) return false;
     Log(u"file removed: " + file.FileName);
@@ -177,7 +177,7 @@ void TPluginScanner::EnsurePluginsStillExist() {
 }
 
 void TPluginScanner::RemoveUnverifiedFiles(bool alsoFailed) {
-  PresetList.RemoveFiles([alsoFailed](TPluginPresetInfo&, TPluginFileInfo& file) {
+  Installed.RemoveFiles([alsoFailed](TInstalledPlugin&, TPluginFileInfo& file) {
     return !(file.ScanFlags & ScanFlag::Verified) && (alsoFailed || !(file.ScanFlags & ScanFlag::Failed));
   });
 }
@@ -210,7 +210,7 @@ void InitPluginScanner(StringView hostPath, bool ensureDatabase) {
   InitGenericFormats(hostPath);
   if (!programScanner) programScanner = new TPluginScanner(hostPath);
   programScanner->SetHostPath(hostPath);
-  const TPluginPresetList& list = programScanner->PresetList;
+  const TInstalledPluginList& list = programScanner->Installed;
   if (ensureDatabase && !list.Folders.Database.empty() && !DirectoryExists(list.InstalledFolder())) {
     programScanner->Scan(ScanOption::Store);
   }

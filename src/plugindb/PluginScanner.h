@@ -7,8 +7,8 @@
 #include <thread>
 
 #include "plugindb/DatabaseCopy.h"
+#include "plugindb/InstalledPluginList.h"
 #include "plugindb/PluginVerifier.h"
-#include "plugindb/PresetList.h"
 #include "plugindb/SearchPaths.h"
 
 namespace meshlo {
@@ -32,7 +32,7 @@ class TPluginScanner {
   bool AutoReloadSearchPaths = true;  // before each scan
   unsigned CombineOptions = CombineOption::BitSizes | CombineOption::Vst3WithVst2;
   TPluginSearchPathList SearchPaths;
-  TPluginPresetList PresetList;
+  TInstalledPluginList Installed;
   TVerifyProgram VerifyProgram;
 
   // Called by the thread that scans, but the last two by the main thread.
@@ -41,7 +41,7 @@ class TPluginScanner {
   std::function<void(const TPluginFileInfo& file)> OnFileVerified;
   /// problem: what became of its process; empty for a library that gives no plug-in.
   std::function<void(const TPluginFileInfo& file, const String& problem)> OnVerifyFailed;
-  std::function<void()> OnStoringPresets;
+  std::function<void()> OnStoring;
   std::function<void()> OnScanFinished;
   std::function<void(const String& message)> OnScanError;
 
@@ -76,7 +76,7 @@ class TPluginScanner {
                                              const std::vector<TPluginFileInfo>& known, unsigned options);
   void TakeKnownPlugins(const std::vector<TPluginFileInfo>& files,
                         std::vector<std::optional<std::vector<TPluginFileInfo>>>& loaded);
-  bool NeedsVerifying(const TPluginPresetInfo& preset, const TPluginFileInfo& found, unsigned options) const;
+  bool NeedsVerifying(const TInstalledPlugin& plugin, const TPluginFileInfo& found, unsigned options) const;
   std::vector<std::optional<std::vector<TPluginFileInfo>>> LoadPlugins(const std::vector<TPluginFileInfo>& files);
   void Complete(std::vector<TPluginFileInfo>& plugins) const;
   void EndScanThread();

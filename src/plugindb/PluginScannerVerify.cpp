@@ -27,8 +27,8 @@ bool IsKnownFile(const TPluginFormat* format, const TPluginFileInfo& file, const
   return format && std::ranges::any_of(known, [&](const auto& other) { return format->IsSameFile(other, file); });
 }
 
-/// Whether `now` is what the database has as `old`, and may stay in its preset: one that fails, or does so no more,
-/// leaves it.
+/// Whether `now` is what the database has as `old`, and may stay with the files beside it: one that fails, or does so no
+/// more, leaves them.
 bool IsStill(const TPluginFileInfo& now, const TPluginFileInfo& old) {
   return now.Magic == old.Magic && (now.Magic != 0 || now.GUID == old.GUID) &&
          (now.ScanFlags & ScanFlag::Failed) == (old.ScanFlags & ScanFlag::Failed);
@@ -73,12 +73,12 @@ std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPl
                                                            unsigned options) {
   Log(u"Verify plugins");
   Plugins added, toLoad;  // to be loaded: copies, marked as new when the database does not have them
-  std::set<const TPluginPresetInfo*> again;
+  std::set<const TInstalledPlugin*> again;
   for (TPluginFileInfo file : found) {
-    if (const TPluginPresetInfo* preset = PresetList.FindPresetWithFile(file)) {
+    if (const TInstalledPlugin* plugin = Installed.FindPluginWithFile(file)) {
       Log(u"Skipped - " + file.FileName);
-      if (!NeedsVerifying(*preset, file, options) || !again.insert(preset).second) continue;
-      preset->ForEachFile([&toLoad](int, const TPluginFileInfo& own) {
+      if (!NeedsVerifying(*plugin, file, options) || !again.insert(plugin).second) continue;
+      plugin->ForEachFile([&toLoad](int, const TPluginFileInfo& own) {
         if (CanLoad(own)) toLoad.push_back(own);
         return true;
       });
@@ -113,7 +113,7 @@ std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPl
 
 /// Renews in the database what it has of these files, and leaves the rest of what was loaded.
 void TPluginScanner::TakeKnownPlugins(const Plugins& files, std::vector<std::optional<Plugins>>& loaded) {
-  PresetList.RemoveFiles([&](TPluginPresetInfo& preset, TPluginFileInfo& old) {
+  Installed.RemoveFiles([&](TInstalledPlugin& plugin, TPluginFileInfo& old) {
     const auto file = std::ranges::find_if(
         files, [&old](const auto& one) { return TPluginFileInfo::MatchFileInfos(one, old, SameFile); });
     if (file == files.end()) return false;
@@ -122,7 +122,7 @@ void TPluginScanner::TakeKnownPlugins(const Plugins& files, std::vector<std::opt
     // A library tells of all its plug-ins: what it does not name any more is gone.
     const auto own = std::ranges::find_if(*now, [&old](const auto& one) { return IsStill(one, old); });
     if (own == now->end()) return true;
-    if (&old == &preset.BestFile() && preset.Name == MakeSafeFileName(old.Name)) preset.Name = own->Name;
+    if (&old == &plugin.BestFile() && plugin.Name == MakeSafeFileName(old.Name)) plugin.Name = own->Name;
     old = std::move(*own);
     now->erase(own);
     return false;
@@ -130,14 +130,14 @@ void TPluginScanner::TakeKnownPlugins(const Plugins& files, std::vector<std::opt
 }
 
 /// A plug-in of the database is loaded again when its file has changed, and when the options ask for it.
-bool TPluginScanner::NeedsVerifying(const TPluginPresetInfo& preset, const TPluginFileInfo& found,
+bool TPluginScanner::NeedsVerifying(const TInstalledPlugin& plugin, const TPluginFileInfo& found,
                                     unsigned options) const {
   const TPluginFormat* format = PluginFormats().FindFormatForKind(found.PlugClass);
   if (!(options & ScanOption::Verify) || !format || !format->Has(FormatFlag::NeedsLoading)) return false;
-  const std::uint8_t flags = preset.BestScanFlags();
+  const std::uint8_t flags = plugin.BestScanFlags();
   if (!(flags & (ScanFlag::Verified | ScanFlag::Failed))) return true;
   if (flags & ScanFlag::Failed ? options & ScanOption::RetryFailures : options & ScanOption::Afresh) return true;
-  const TPluginFileInfo* own = preset.FindFile(found.PlugClass, found.BitSize);
+  const TPluginFileInfo* own = plugin.FindFile(found.PlugClass, found.BitSize);
   return own && (own->Date != format->GetPluginFileDate(found) || own->Size != format->GetPluginFileSize(found));
 }
 

@@ -9,9 +9,7 @@
 namespace meshlo {
 namespace {
 
-std::int32_t Normalized(std::int32_t kind) {
-  return IsVst2Kind(kind) || IsVst3Kind(kind) ? FamilyOf(kind) : kind;
-}
+std::int32_t Normalized(std::int32_t kind) { return IsVst2Kind(kind) || IsVst3Kind(kind) ? FamilyOf(kind) : kind; }
 
 String WithSlash(StringView path) {
   String folder(path);

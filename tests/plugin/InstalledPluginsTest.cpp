@@ -160,7 +160,7 @@ TEST_F(InstalledPluginsTest, ComeFromDroppedPresetsUnderTheirOwnName) {
 
 TEST_F(InstalledPluginsTest, ComeFromTheDatabase) {
   const TemporaryFolder folder;
-  TPluginPresetList list;
+  TInstalledPluginList list;
   list.Folders = {folder.File(u""), PluginScanner()->HostPath()};
   std::vector<TPluginFileInfo> files;
   for (const auto& [path, kind] : {std::pair(u"/usr/lib/vst/ZamDelay-vst.so", PluginKind::Vst2Effect),
@@ -176,18 +176,18 @@ TEST_F(InstalledPluginsTest, ComeFromTheDatabase) {
   // With files of several kinds, the one to load is looked for by its identifier.
   auto other = std::make_unique<TPluginFileInfo>(files[2]);
   other->PlugClass = PluginKind::Vst2Effect;
-  list.Presets()[2]->AddFile(std::move(other), true);
-  list.StoreAllPresets();
+  list.Plugins()[2]->AddFile(std::move(other), true);
+  list.StoreAll();
   list.StoreVerifiedIDs();
   Host.DatabaseFolder = ToUtf8(list.Folders.Database);
-  for (const auto& preset : list.Presets()) {
+  for (const auto& plugin : list.Plugins()) {
     TPluginLoadParams params;
-    params.FileName = preset->PresetFileName;
+    params.FileName = plugin->StateFileName;
     Plug.AddModuleWithParams(params);
     ASSERT_FALSE(Plug.Map->Modules.empty());
     const auto& module = dynamic_cast<TModularPlugin&>(*Plug.Map->Modules.back());
-    EXPECT_EQ(module.Caption, preset->Name);
-    EXPECT_TRUE(module.Plugin()->DisplayName.starts_with(preset->Name));
+    EXPECT_EQ(module.Caption, plugin->Name);
+    EXPECT_TRUE(module.Plugin()->DisplayName.starts_with(plugin->Name));
     EXPECT_GT(module.Plugin()->ParamCount, 2);
   }
   EXPECT_THAT(Messages, testing::IsEmpty());

@@ -214,7 +214,7 @@ TEST_F(ModulesTest, KeepsTheWindowsOfAProjectWithoutADisplay) {
 /// A host that has an effect "Gain" installed, for the life of the object.
 class TInstalledGain {
  public:
-  TInstalledGain(const TTestPlug& plug, const std::string& library) : plug_(plug) {
+  TInstalledGain(const TMeshloPlug& plug, const std::string& library) : plug_(plug) {
     const std::filesystem::path folder = host_.Path() / "Plugins/Vantic/Effects/Gain";
     std::filesystem::create_directories(folder);
     std::filesystem::copy(library, folder / "Gain_x64.dylib");
@@ -223,7 +223,7 @@ class TInstalledGain {
   ~TInstalledGain() { InitPluginScanner(plug_.PluginFolder, false); }
 
  private:
-  const TTestPlug& plug_;
+  const TMeshloPlug& plug_;
   const TemporaryFolder host_;
 };
 

@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "platform/StreamAdapter.h"
-#include "plugin/TestPlug.h"
+#include "plugin/MeshloPlug.h"
 #include "plugin/Units.h"
 #include "support/RecordingHost.h"
 
@@ -16,10 +16,10 @@ class PlugTest : public testing::Test {
  public:
   static void SetUpTestSuite() { meshlo::StartUnits(); }
 
-  PlugTest() : Owner(new meshlo::TTestPlug(Host, 7)), Plug(*Owner) {}
+  PlugTest() : Owner(new meshlo::TMeshloPlug(Host, 7)), Plug(*Owner) {}
   ~PlugTest() override { Plug.DestroySelf(); }
 
-  static void LoadInto(meshlo::TTestPlug& plug, std::string_view state) {
+  static void LoadInto(meshlo::TMeshloPlug& plug, std::string_view state) {
     meshlo::TMemoryStream bytes(std::as_bytes(std::span(state)));
     meshlo::TStreamAdapter stream(bytes);
     plug.SaveOrLoadState(&stream, 0);
@@ -44,8 +44,8 @@ class PlugTest : public testing::Test {
   RecordingHost Host;
 
  private:
-  meshlo::TTestPlug* Owner;
+  meshlo::TMeshloPlug* Owner;
 
  public:
-  meshlo::TTestPlug& Plug;
+  meshlo::TMeshloPlug& Plug;
 };

@@ -56,7 +56,7 @@ TEST_F(ModulesTest, PlaysWhileOtherInstancesComeAndGo) {
   ASSERT_TRUE(Add("Gain"));
   const std::string saved = Save();
   Host.Log.Sink = nullptr;
-  const auto render = [](TTestPlug& plug) {
+  const auto render = [](TMeshloPlug& plug) {
     return [&plug, buffer = std::vector<float>(2 * 100)]() mutable {
       plug.RenderEffect(buffer.data(), buffer.data(), 100);
     };
@@ -64,9 +64,9 @@ TEST_F(ModulesTest, PlaysWhileOtherInstancesComeAndGo) {
   const AudioThread audio(render(Plug));
   for (std::size_t first = 0; first < 3; ++first) {
     RecordingHost hosts[3];
-    std::vector<TTestPlug*> plugs;
+    std::vector<TMeshloPlug*> plugs;
     for (RecordingHost& host : hosts) {
-      plugs.push_back(new TTestPlug(host, 8));
+      plugs.push_back(new TMeshloPlug(host, 8));
       LoadInto(*plugs.back(), saved);
     }
     {

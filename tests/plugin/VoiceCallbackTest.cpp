@@ -4,7 +4,7 @@
 
 #include <bit>
 
-#include "plugin/TestOutputVoice.h"
+#include "plugin/HostOutputVoice.h"
 #include "support/RecordingHost.h"
 
 using namespace meshlo;
@@ -33,7 +33,7 @@ TEST(VoiceCallback, AnswersForTheHostsVoiceUntilNobodyFollowsIt) {
   EXPECT_EQ(voice.GetLength(), 240);
   EXPECT_EQ(voice.GetVelocity(), 0.75f);
 
-  TTestOutputVoice first, second;
+  THostOutputVoice first, second;
   first.Attach(&voice);
   second.Attach(&voice);
   first.Attach(nullptr);

@@ -10,7 +10,7 @@ namespace {
 
 class InfoFileTest : public testing::Test {
  protected:
-  std::unique_ptr<TPluginPresetInfo> Read(std::string_view text) const {
+  std::unique_ptr<TInstalledPlugin> Read(std::string_view text) const {
     ReplaceFile(path_, std::as_bytes(std::span(text)));
     return ReadPluginInfoFile(path_, places_, false);
   }
@@ -41,11 +41,11 @@ TEST_F(InfoFileTest, KeepsAllThatIsKnown) {
   file->ScanFlags = ScanFlag::Verified | ScanFlag::FromInfoFile | ScanFlag::New | ScanFlag::NoPlugin;
   file->Vendor = u"Żółw";
   file->Category = u"Echo";
-  TPluginPresetInfo preset;
-  preset.Name = u"My delay";
-  preset.PresetFileName = places_.Database + u"Installed/My delay.ovs";
-  preset.AddFile(std::move(file), true);
-  WritePluginInfoFile(path_, places_, preset);
+  TInstalledPlugin plugin;
+  plugin.Name = u"My delay";
+  plugin.StateFileName = places_.Database + u"Installed/My delay.ovs";
+  plugin.AddFile(std::move(file), true);
+  WritePluginInfoFile(path_, places_, plugin);
   EXPECT_THAT(Text(),
               testing::StartsWith("\xEF\xBB\xBF"
                                   "fileversion=2\niconindex=48\ncolor=$40B6F6\ntip=VST / 64 bit\n"
@@ -57,9 +57,9 @@ TEST_F(InfoFileTest, KeepsAllThatIsKnown) {
 
   const auto read = ReadPluginInfoFile(path_, places_, false);
   ASSERT_TRUE(read && read->FileCount() == 1);
-  EXPECT_EQ(read->Name, preset.Name);
-  EXPECT_EQ(read->PresetFileName, preset.PresetFileName);
-  const TPluginFileInfo &a = preset.BestFile(), &b = read->BestFile();
+  EXPECT_EQ(read->Name, plugin.Name);
+  EXPECT_EQ(read->StateFileName, plugin.StateFileName);
+  const TPluginFileInfo &a = plugin.BestFile(), &b = read->BestFile();
   EXPECT_TRUE(TPluginFileInfo::MatchFileInfos(a, b, 31));
   EXPECT_EQ(b.Name, u"Delay = 2 lines");
   EXPECT_EQ(b.PlugClass, a.PlugClass);
@@ -73,15 +73,15 @@ TEST_F(InfoFileTest, KeepsAllThatIsKnown) {
 
 TEST_F(InfoFileTest, ReadsWhatOthersWrote) {
   const std::string file = "ps_file_filename_0=/a.so\nps_file_plugclass_0=0\n";
-  const auto preset = Read(
+  const auto plugin = Read(
       "fileversion=2\n'ps_name=remark\nps_name =blank\nPS_Name=\nps_NAME=Delay\nps_name=Later\nps_files=9999999\n" +
       file + "ps_file_size_0=many\nps_file_guid_0={no}\nps_file_type_0=7\nps_file_filename_1=/b.so\n");
-  ASSERT_TRUE(preset);
-  EXPECT_EQ(preset->Name, u"Delay");
-  EXPECT_EQ(preset->FileCount(), 1) << "a file without a kind counts for nothing";
-  EXPECT_EQ(preset->BestFile().Size, 0);
-  EXPECT_EQ(preset->BestFile().PlugType, PluginType::Unknown);
-  EXPECT_EQ(preset->BestFile().BitSize, PluginBits::Bits32);
+  ASSERT_TRUE(plugin);
+  EXPECT_EQ(plugin->Name, u"Delay");
+  EXPECT_EQ(plugin->FileCount(), 1) << "a file without a kind counts for nothing";
+  EXPECT_EQ(plugin->BestFile().Size, 0);
+  EXPECT_EQ(plugin->BestFile().PlugType, PluginType::Unknown);
+  EXPECT_EQ(plugin->BestFile().BitSize, PluginBits::Bits32);
   EXPECT_FALSE(Read("fileversion=3\nps_files=1\n" + file));
   EXPECT_FALSE(Read("fileversion=2\nps_files=0\n" + file));
   EXPECT_FALSE(Read(""));
@@ -89,15 +89,15 @@ TEST_F(InfoFileTest, ReadsWhatOthersWrote) {
 }
 
 TEST_F(InfoFileTest, ReadsTheFirstVersion) {
-  const auto preset = Read(
+  const auto plugin = Read(
       "ps_name=Tone\nps_plugclass=3\nps_scanflags=9\nps_vendorname=Me\nps_pluginfilename_ov=/p/Tone.dylib\n"
       "ps_pluginfilename_vst3_64=/p/Tone.vst3\n");
-  ASSERT_TRUE(preset);
-  EXPECT_EQ(preset->FileCount(), 3);
-  EXPECT_EQ(preset->BestKind, PluginKind::NativeGenerator);
-  EXPECT_EQ(preset->GetFileName(PluginKind::NativeGenerator, PluginBits::Bits32), u"/p/Tone.dylib");
-  EXPECT_EQ(preset->GetFileName(PluginKind::NativeGenerator, PluginBits::Bits64), u"/p/Tone_x64.dylib");
-  const TPluginFileInfo* vst3 = preset->FindFile(PluginKind::Vst3Generator, PluginBits::Bits64);
+  ASSERT_TRUE(plugin);
+  EXPECT_EQ(plugin->FileCount(), 3);
+  EXPECT_EQ(plugin->BestKind, PluginKind::NativeGenerator);
+  EXPECT_EQ(plugin->GetFileName(PluginKind::NativeGenerator, PluginBits::Bits32), u"/p/Tone.dylib");
+  EXPECT_EQ(plugin->GetFileName(PluginKind::NativeGenerator, PluginBits::Bits64), u"/p/Tone_x64.dylib");
+  const TPluginFileInfo* vst3 = plugin->FindFile(PluginKind::Vst3Generator, PluginBits::Bits64);
   ASSERT_TRUE(vst3);
   EXPECT_EQ(vst3->PlugClass, PluginKind::Vst3Generator);
   EXPECT_EQ(vst3->ScanFlags, ScanFlag::Verified);
@@ -107,8 +107,8 @@ TEST_F(InfoFileTest, ReadsTheFirstVersion) {
 TEST_F(InfoFileTest, FindsTheStateFileBesideItself) {
   ReplaceFile(folder_.File(u"a.ovs"), {});
   Read("fileversion=2\nps_files=1\nps_presetfilename=/gone.ovs\nps_file_plugclass_0=0\n");
-  EXPECT_EQ(ReadPluginInfoFile(path_, places_, true)->PresetFileName, folder_.File(u"a.ovs"));
-  EXPECT_EQ(ReadPluginInfoFile(path_, places_, false)->PresetFileName, u"/gone.ovs");
+  EXPECT_EQ(ReadPluginInfoFile(path_, places_, true)->StateFileName, folder_.File(u"a.ovs"));
+  EXPECT_EQ(ReadPluginInfoFile(path_, places_, false)->StateFileName, u"/gone.ovs");
 }
 
 TEST(PathMacro, StandsForAFolder) {

@@ -39,14 +39,14 @@ class LocatorTest : public testing::Test {
   }
   void Store(std::vector<TPluginFileInfo> files) {
     list_.AddPluginFiles(files, 0);
-    list_.StoreAllPresets();
+    list_.StoreAll();
     list_.StoreVerifiedIDs();
   }
 
   PluginFolders folders_;
   const String database_ = folders_.File(u"Database/");
   TPluginSearchPathList paths_;
-  TPluginPresetList list_;
+  TInstalledPluginList list_;
 };
 
 }  // namespace
@@ -95,7 +95,7 @@ TEST_F(LocatorTest, TakesNoOtherPluginFromAnOldListOfIdentifiers) {
   list_.Clear();
   std::vector<TPluginFileInfo> latest{Plugin(u".vst/Two.so", 0, 2)};
   list_.AddPluginFiles(latest, 0);
-  list_.StoreAllPresets();  // and then the disk was full
+  list_.StoreAll();  // and then the disk was full
   EXPECT_EQ(Locate(u"Old.dll|vstid=1"), "");
 }
 

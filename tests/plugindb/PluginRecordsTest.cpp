@@ -1,7 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "plugindb/DatabasePaths.h"
-#include "plugindb/PluginPresetInfo.h"
+#include "plugindb/InstalledPlugin.h"
 
 namespace meshlo {
 namespace {
@@ -72,33 +72,33 @@ TEST(DatabasePaths, PutsStoredPathsBelowThisMachinesFolder) {
 }
 
 TEST(PluginPresetInfo, KeepsOneFileForEachFormatAndPrefersNative) {
-  TPluginPresetInfo preset;
-  preset.AddFile(File(0, PluginBits::Bits64), true);
-  EXPECT_EQ(preset.Name, u"Name_x64");
-  preset.AddFile(File(0, PluginBits::Bits32), true);
-  preset.AddFile(File(4, PluginBits::Bits64, u"/p/Other.so"), true);  // the same slot as the first
-  EXPECT_EQ(preset.FileCount(), 2);
-  EXPECT_EQ(preset.GetFileName(0, PluginBits::Bits64), u"/p/Other.so");
-  EXPECT_EQ(preset.FindFile(0, PluginBits::Bits32)->FileKey, u"name");
-  preset.AddFile(File(3, PluginBits::Bits64), true);
-  EXPECT_EQ(preset.BestKind, 3);
-  EXPECT_EQ(preset.GeneratorState(), KnownState::Yes);
-  preset.RemoveFile(3, PluginBits::Bits64, true);
-  EXPECT_EQ(preset.BestKind, 3);
-  EXPECT_EQ(&preset.BestFile(), &TPluginPresetInfo::NoPluginFile());
-  EXPECT_EQ(preset.EffectState(), KnownState::Unknown);
+  TInstalledPlugin plugin;
+  plugin.AddFile(File(0, PluginBits::Bits64), true);
+  EXPECT_EQ(plugin.Name, u"Name_x64");
+  plugin.AddFile(File(0, PluginBits::Bits32), true);
+  plugin.AddFile(File(4, PluginBits::Bits64, u"/p/Other.so"), true);  // the same slot as the first
+  EXPECT_EQ(plugin.FileCount(), 2);
+  EXPECT_EQ(plugin.GetFileName(0, PluginBits::Bits64), u"/p/Other.so");
+  EXPECT_EQ(plugin.FindFile(0, PluginBits::Bits32)->FileKey, u"name");
+  plugin.AddFile(File(3, PluginBits::Bits64), true);
+  EXPECT_EQ(plugin.BestKind, 3);
+  EXPECT_EQ(plugin.GeneratorState(), KnownState::Yes);
+  plugin.RemoveFile(3, PluginBits::Bits64, true);
+  EXPECT_EQ(plugin.BestKind, 3);
+  EXPECT_EQ(&plugin.BestFile(), &TInstalledPlugin::NoPluginFile());
+  EXPECT_EQ(plugin.EffectState(), KnownState::Unknown);
 }
 
 TEST(PluginPresetInfo, MakesTheSameKeyForTheSameFiles) {
-  TPluginPresetInfo preset;
+  TInstalledPlugin plugin;
   auto file = File(0, PluginBits::Bits64, u"/P/A.so");
   file->Magic = 0xFFFFFFFF;
   file->Name = u"A";
-  preset.AddFile(std::move(file), true);
-  EXPECT_EQ(preset.KeyText, u"|0|/p/a.so|3|0|-1||A");
-  preset.AddFile(File(7, PluginBits::Unknown), true);
-  EXPECT_EQ(preset.BitSizeState(PluginBits::Bits64), KnownState::Yes);
-  EXPECT_EQ(preset.BitSizeState(PluginBits::Bits32), KnownState::Unknown);
+  plugin.AddFile(std::move(file), true);
+  EXPECT_EQ(plugin.KeyText, u"|0|/p/a.so|3|0|-1||A");
+  plugin.AddFile(File(7, PluginBits::Unknown), true);
+  EXPECT_EQ(plugin.BitSizeState(PluginBits::Bits64), KnownState::Yes);
+  EXPECT_EQ(plugin.BitSizeState(PluginBits::Bits32), KnownState::Unknown);
 }
 
 }  // namespace

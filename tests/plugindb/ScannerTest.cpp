@@ -42,13 +42,13 @@ class ScannerTest : public testing::Test {
   }
   /// Flags by name, as stored.
   std::map<std::string, int> Stored() {
-    scanner_.PresetList.Clear();
-    scanner_.PresetList.LoadExistingPresets();
+    scanner_.Installed.Clear();
+    scanner_.Installed.LoadExisting();
     std::map<std::string, int> flags;
-    for (const TPluginFileInfo& file : scanner_.PresetList.CollectFiles()) flags[ToUtf8(file.Name)] = file.ScanFlags;
+    for (const TPluginFileInfo& file : scanner_.Installed.CollectFiles()) flags[ToUtf8(file.Name)] = file.ScanFlags;
     return flags;
   }
-  String Installed(StringView path) const { return scanner_.PresetList.InstalledFolder() + String(path); }
+  String Installed(StringView path) const { return scanner_.Installed.InstalledFolder() + String(path); }
 
   PluginFolders folders_;
   TPluginScanner scanner_{folders_.Host};
@@ -145,7 +145,7 @@ TEST_F(ScannerTest, LooksWhereTheSettingsSayNow) {
 
   TRegIniFile().WriteString(u"Software\\Corvalis\\Shared\\Paths", u"Shared data", folders_.File(u"Moved"));
   scanner_.SetHostPath(folders_.Host);
-  EXPECT_EQ(scanner_.PresetList.Folders.Database, folders_.File(u"Moved/Orvane/Presets/Plugin database/"));
+  EXPECT_EQ(scanner_.Installed.Folders.Database, folders_.File(u"Moved/Orvane/Presets/Plugin database/"));
 }
 
 TEST_F(ScannerTest, KeepsWhatAnotherScanFoundMeanwhile) {
@@ -175,7 +175,7 @@ TEST_F(ScannerTest, KeepsUpWithALibraryOfSeveralPlugins) {
   const auto change = [&shell] {
     std::filesystem::last_write_time(shell, std::filesystem::last_write_time(shell) - std::chrono::hours(1));
   };
-  const auto presets = [this] {
+  const auto plugins = [this] {
     std::vector<std::string> names;
     for (const auto& entry : std::filesystem::directory_iterator(ToUtf8(Installed(u"Effects/VST"))))
       if (entry.path().extension() == ".ovs") names.push_back(entry.path().stem());
@@ -183,12 +183,12 @@ TEST_F(ScannerTest, KeepsUpWithALibraryOfSeveralPlugins) {
   };
   change();
   Scan();
-  EXPECT_THAT(presets(), UnorderedElementsAre("One", "Two"));
+  EXPECT_THAT(plugins(), UnorderedElementsAre("One", "Two"));
   ::setenv("MESHLO_TEST_NEW_SHELL", "1", 1);
   change();
   Scan();
   ::unsetenv("MESHLO_TEST_NEW_SHELL");
-  EXPECT_THAT(presets(), UnorderedElementsAre("Two", "Three"));
+  EXPECT_THAT(plugins(), UnorderedElementsAre("Two", "Three"));
   EXPECT_THAT(Scan(), IsEmpty());
 }
 
@@ -219,7 +219,7 @@ TEST_F(ScannerTest, BringsTheHostsDatabaseWhileTheProgramGoesOn) {
     other.PrepareDatabaseInBackground([&done] { done.set_value(); });
   }
   EXPECT_EQ(done.get_future().wait_for(std::chrono::seconds(0)), std::future_status::ready);
-  EXPECT_TRUE(FileExistsNotDir(scanner_.PresetList.Folders.Database + u"Effects/Reverbs/Hall.ovs"));
+  EXPECT_TRUE(FileExistsNotDir(scanner_.Installed.Folders.Database + u"Effects/Reverbs/Hall.ovs"));
 }
 
 TEST_F(ScannerTest, LoadsPluginsItselfWithoutTheCheckProgram) {

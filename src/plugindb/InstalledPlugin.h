@@ -13,11 +13,11 @@ namespace meshlo {
 
 /// One plug-in as the database lists it: its files in all formats and bit sizes, at most one for each, and the state
 /// file that the database keeps for it.
-class TPluginPresetInfo {
+class TInstalledPlugin {
  public:
   String Name;
-  String KeyText;         // the same for two presets with the same files
-  String PresetFileName;  // full path of the state file
+  String KeyText;        // the same for two plug-ins with the same files
+  String StateFileName;  // full path of the state file
   std::int32_t BestKind = PluginKind::None;
   std::int32_t Number = 1;
 
@@ -27,7 +27,7 @@ class TPluginPresetInfo {
 
   void AddFile(std::unique_ptr<TPluginFileInfo> file, bool updateKey);
   void RemoveFile(std::int32_t kind, std::uint8_t bitSize, bool updateKey);
-  void RemoveFilesWhere(const std::function<bool(TPluginPresetInfo&, TPluginFileInfo&)>& predicate);
+  void RemoveFilesWhere(const std::function<bool(TInstalledPlugin&, TPluginFileInfo&)>& predicate);
   void SetFileName(std::int32_t kind, std::uint8_t bitSize, StringView fileName, bool removeWhenEmpty);
   TPluginFileInfo* FindFile(std::int32_t kind, std::uint8_t bitSize) const;
   String GetFileName(std::int32_t kind, std::uint8_t bitSize) const;
@@ -41,8 +41,8 @@ class TPluginPresetInfo {
   KnownState BitSizeState(std::uint8_t bitSize) const;
   KnownState EffectState() const;
   KnownState GeneratorState() const;
-  /// True when each file of this preset has a counterpart in the other one (MatchFlag criteria).
-  bool ContainsFilesOf(const TPluginPresetInfo& other, unsigned criteria) const;
+  /// True when each file of this plug-in has a counterpart in the other one (MatchFlag criteria).
+  bool ContainsFilesOf(const TInstalledPlugin& other, unsigned criteria) const;
   /// In the order of the slots, until the callback returns false.
   void ForEachFile(const std::function<bool(int index, TPluginFileInfo& file)>& visit) const;
   void UpdateBestKind();

@@ -1,4 +1,4 @@
-#include "plugin/TestPlug.h"
+#include "plugin/MeshloPlug.h"
 
 #include <bit>
 #include <map>
@@ -15,20 +15,20 @@ using namespace meshlo;
 using testing::Each;
 using testing::ElementsAre;
 
-class TestPlugTest : public PlugTest {
+class MeshloPlugTest : public PlugTest {
  public:
   void SetSignature(TTimeSignature signature) {
     Plug.HandleMessage(PlugMessage::TimeSignature, 0, AddressOf(&signature));
   }
 };
 
-TEST_F(TestPlugTest, RendersMoreFramesThanTheBlockSize) {
+TEST_F(MeshloPlugTest, RendersMoreFramesThanTheBlockSize) {
   Load(state::Version() + state::MainPorts() + state::Connection(1001, 1000, 1) + state::End());
   const auto [source, destination] = Render(2500);
   EXPECT_EQ(destination, source);
 }
 
-TEST_F(TestPlugTest, NeverAsksAModuleForMoreThanTheBlockSize) {
+TEST_F(MeshloPlugTest, NeverAsksAModuleForMoreThanTheBlockSize) {
   auto owned = std::make_unique<TestModule>(Plug.Map.get(), u"Module");
   std::atomic<int> tooMany = 0;
   owned->Work = [&](TestModule&, std::uint32_t frames) { tooMany += frames > Plug.Map->BlockSize(); };
@@ -43,7 +43,7 @@ TEST_F(TestPlugTest, NeverAsksAModuleForMoreThanTheBlockSize) {
   EXPECT_EQ(tooMany, 0);
 }
 
-TEST_F(TestPlugTest, ReadsAndFillsTheBuffersOfSideBuses) {
+TEST_F(MeshloPlugTest, ReadsAndFillsTheBuffersOfSideBuses) {
   struct BusHost final : RecordingHost {
     std::vector<float> In = std::vector<float>(2 * 2000, 3), Out = std::vector<float>(2 * 2000, 1);
     int Filled = 0;
@@ -55,7 +55,7 @@ TEST_F(TestPlugTest, ReadsAndFillsTheBuffersOfSideBuses) {
     }
   } host;
   host.Inputs = host.Outputs = 3;
-  auto* const plug = new TTestPlug(host, 8);
+  auto* const plug = new TMeshloPlug(host, 8);
   LoadInto(*plug, state::Version() + state::MainPorts() + state::HostPort(1, 0, 5, 2, 1, u"Side") +
                       state::HostPort(2, 0, 4, 2, 2, u"Bus") + state::HostPort(3, 0, 4, 2, 2, u"Bus") +
                       state::Connection(1001, 1000, 1) + state::Connection(2, 1, 1) + state::Connection(3, 1, 2) +
@@ -69,9 +69,9 @@ TEST_F(TestPlugTest, ReadsAndFillsTheBuffersOfSideBuses) {
   plug->DestroySelf();
 }
 
-TEST_F(TestPlugTest, PlaysIntoNoBusThatTheHostLacksAfterLoading) {
+TEST_F(MeshloPlugTest, PlaysIntoNoBusThatTheHostLacksAfterLoading) {
   struct RenderingHost final : RecordingHost {
-    TTestPlug* Plug = nullptr;
+    TMeshloPlug* Plug = nullptr;
     std::vector<float> Buffer;
 
     std::int64_t HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index,
@@ -84,7 +84,7 @@ TEST_F(TestPlugTest, PlaysIntoNoBusThatTheHostLacksAfterLoading) {
     }
   } host;
   host.Inputs = host.Outputs = 1;
-  auto* const plug = new TTestPlug(host, 8);
+  auto* const plug = new TMeshloPlug(host, 8);
   host.Plug = plug;
   LoadInto(*plug, state::Version() + state::MainPorts() + state::HostPort(2, 0, 4, 2, 2, u"Bus") +
                       state::Connection(2, 1000, 1) + state::End());
@@ -94,7 +94,7 @@ TEST_F(TestPlugTest, PlaysIntoNoBusThatTheHostLacksAfterLoading) {
   plug->DestroySelf();
 }
 
-TEST_F(TestPlugTest, TakesSilenceForWhatIsNoNumber) {
+TEST_F(MeshloPlugTest, TakesSilenceForWhatIsNoNumber) {
   Load(state::Version() + state::MainPorts() + state::Connection(1001, 1000, 1) + state::End());
   const float source[] = {std::nanf(""), 1, 2, HUGE_VALF};
   float destination[4];
@@ -102,7 +102,7 @@ TEST_F(TestPlugTest, TakesSilenceForWhatIsNoNumber) {
   EXPECT_THAT(destination, ElementsAre(0, 1, 2, 0));
 }
 
-TEST_F(TestPlugTest, CountsSamplesPerTick) {
+TEST_F(MeshloPlugTest, CountsSamplesPerTick) {
   SetSignature({16, 4, 96});
   EXPECT_EQ(Plug.SamplesPerTick(), 229.6875f);
   Plug.HandleHostEvent(HostEvent::Tempo, std::bit_cast<std::int32_t>(90.0f), 0);
@@ -111,7 +111,7 @@ TEST_F(TestPlugTest, CountsSamplesPerTick) {
   EXPECT_EQ(Plug.SamplesPerTick(), 306.25f) << "no beat to count by";
 }
 
-TEST_F(TestPlugTest, RegistersEachSideInputOnce) {
+TEST_F(MeshloPlugTest, RegistersEachSideInputOnce) {
   Host.Inputs = 4;
   Plug.SideInputs.SetIO(0, 9);
   Plug.SideInputs.SetIO(1, 3);
@@ -122,7 +122,7 @@ TEST_F(TestPlugTest, RegistersEachSideInputOnce) {
               ElementsAre("HandleMessage 7 72 3 1", "HandleMessage 7 72 3 1", "HandleMessage 7 72 3 0"));
 }
 
-TEST_F(TestPlugTest, PassesNotesBetweenMidiPorts) {
+TEST_F(MeshloPlugTest, PassesNotesBetweenMidiPorts) {
   Load(state::Version() + state::HostPort(1, 1, 5, 0, 2, u"In") + state::HostPort(2, 1, 4, 0, 5, u"Out") +
        state::Connection(2, 1, 1, false, 1) + state::End());
   EXPECT_THAT(Host.Calls("HandleMessage 7 5 "), ElementsAre("HandleMessage 7 5 0 1"));
@@ -140,7 +140,7 @@ TEST_F(TestPlugTest, PassesNotesBetweenMidiPorts) {
   EXPECT_THAT(Host.Calls("SendMIDIOut"), ElementsAre(sent(0x90, 100), sent(0x80, 0))) << "the note ends with its wire";
 }
 
-TEST_F(TestPlugTest, EndsOnlyWhatTheWireHeldThatGoes) {
+TEST_F(MeshloPlugTest, EndsOnlyWhatTheWireHeldThatGoes) {
   Load(state::Version() + state::HostPort(1, 1, 5, 0, 1, u"A") + state::HostPort(2, 1, 5, 0, 2, u"B") +
        state::HostPort(3, 1, 4, 0, 5, u"Out") + state::Connection(3, 1, 1, false, 1) +
        state::Connection(3, 2, 1, false, 1) + state::End());
@@ -167,7 +167,7 @@ TEST_F(TestPlugTest, EndsOnlyWhatTheWireHeldThatGoes) {
   EXPECT_EQ(Host.Calls("SendMIDIOut").size(), 9u);
 }
 
-TEST_F(TestPlugTest, LeavesNoNoteHangingWhileWiresComeAndGo) {
+TEST_F(MeshloPlugTest, LeavesNoNoteHangingWhileWiresComeAndGo) {
   Load(state::Version() + state::HostPort(1, 1, 5, 0, 1, u"A") + state::HostPort(2, 1, 5, 0, 2, u"B") +
        state::HostPort(3, 1, 4, 0, 5, u"Out") + state::End());
   Host.Forget();
@@ -203,7 +203,7 @@ TEST_F(TestPlugTest, LeavesNoNoteHangingWhileWiresComeAndGo) {
   for (const auto& [key, on] : sounds) EXPECT_FALSE(on) << key;
 }
 
-TEST_F(TestPlugTest, OffersTheHostsPortsAndShowsTheChosenOnes) {
+TEST_F(MeshloPlugTest, OffersTheHostsPortsAndShowsTheChosenOnes) {
   Host.Outputs = 6;
   THostModule& node = *Plug.GetMap().ToNode;
   node.RefreshPotentialIOs();
@@ -230,7 +230,7 @@ TEST_F(TestPlugTest, OffersTheHostsPortsAndShowsTheChosenOnes) {
   EXPECT_EQ(std::count(calls.begin(), calls.end(), "HandleMessage 7 73 3 0"), 1);
 }
 
-TEST_F(TestPlugTest, RendersWithoutAllocating) {
+TEST_F(MeshloPlugTest, RendersWithoutAllocating) {
   Load(state::Version() + state::MainPorts() + state::HostPort(1, 1, 5, 0, 0, u"In") +
        state::HostPort(2, 1, 4, 0, 0, u"Out") + state::Connection(1001, 1000, 1) +
        state::Connection(2, 1, 1, false, 1) + state::End());

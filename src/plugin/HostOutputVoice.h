@@ -13,14 +13,14 @@ class TModularConnection;
 class TModularIO;
 
 /// A note that the graph has started at the host. It follows the voice that it came from.
-class TTestOutputVoice final : public TVoiceCallbackListenerIf {
+class THostOutputVoice final : public TVoiceCallbackListenerIf {
  public:
   std::int64_t Tag = -1;
   std::uint8_t Note = 0;
   std::uint8_t Channel = 0;
   const TModularConnection* Wire = nullptr;  // that brought it to a MIDI port
 
-  ~TTestOutputVoice() override { Attach(nullptr); }
+  ~THostOutputVoice() override { Attach(nullptr); }
 
   /// nullptr lets the voice go.
   void Attach(TVoiceCallbackIf* voice);
@@ -34,16 +34,16 @@ class TTestOutputVoice final : public TVoiceCallbackListenerIf {
 class TOutputVoicePool {
  public:
   TOutputVoicePool();
-  TTestOutputVoice& Start(const TModularConnection* wire, std::int64_t tag);
-  TTestOutputVoice* Find(const TModularConnection* wire, std::int64_t tag) const;
+  THostOutputVoice& Start(const TModularConnection* wire, std::int64_t tag);
+  THostOutputVoice* Find(const TModularConnection* wire, std::int64_t tag) const;
   /// The last one of a wire.
-  TTestOutputVoice* FindLast(const TModularConnection* wire) const;
+  THostOutputVoice* FindLast(const TModularConnection* wire) const;
   /// Whether a wire to that port holds the key.
   bool Holds(const TModularIO* port, std::uint8_t channel, std::uint8_t note) const;
-  void End(TTestOutputVoice& voice);
+  void End(THostOutputVoice& voice);
 
  private:
-  std::vector<std::unique_ptr<TTestOutputVoice>> voices_;  // the active ones first
+  std::vector<std::unique_ptr<THostOutputVoice>> voices_;  // the active ones first
   std::size_t active_ = 0;
 };
 

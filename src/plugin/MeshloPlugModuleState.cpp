@@ -4,8 +4,8 @@
 #include "hosting/OldPluginAdapter.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"
+#include "plugin/MeshloPlug.h"
 #include "plugin/SavedState.h"
-#include "plugin/TestPlug.h"
 #include "plugindb/PluginLocator.h"
 #include "runtime/SpanStream.h"
 #include "settings/MakerPlugins.h"
@@ -62,7 +62,7 @@ void ApplySettings(const TSavedModule& saved, TModularPlugin& module) {
 
 }  // namespace
 
-TSavedModule TTestPlug::SaveModule(TModularPlugin& module) {
+TSavedModule TMeshloPlug::SaveModule(TModularPlugin& module) {
   const auto* const missing = dynamic_cast<const TMissingPlugin*>(module.HostTemp.get());
   TSavedModule saved = missing ? missing->Saved : SavePlugin(module);
   saved.ID = module.ID;
@@ -77,7 +77,7 @@ TSavedModule TTestPlug::SaveModule(TModularPlugin& module) {
   return saved;
 }
 
-TSavedModule TTestPlug::SavePlugin(TModularPlugin& module) {
+TSavedModule TMeshloPlug::SavePlugin(TModularPlugin& module) {
   TSavedModule saved{.Kind = module.PluginRecord.Kind,
                      .EditorOpen = Editor->IsModuleEditorOpen(module),
                      .EditorPosition = module.FormCallback().GetEditorPosition(),
@@ -107,13 +107,13 @@ TSavedModule TTestPlug::SavePlugin(TModularPlugin& module) {
   return saved;
 }
 
-void TTestPlug::TellMissingPlugin(std::int32_t kind, StringView name) {
+void TMeshloPlug::TellMissingPlugin(std::int32_t kind, StringView name) {
   const StringView family = IsNativeKind(kind) ? u"Orvane" : u"";
   ShowError(FormatText(TranslateText(u"Error|Something went wrong loading the %s plugin |%s|."), {family, name}) +
             u"\r\n" + TranslateText(u"Please make sure it's installed and registered properly."));
 }
 
-TModularPlugin* TTestPlug::LoadModule(const TSavedModule& saved) {
+TModularPlugin* TMeshloPlug::LoadModule(const TSavedModule& saved) {
   std::int32_t kind = saved.Kind;
   String name = PluginFolderName(saved.PluginName), file = saved.PluginFile;
   TLoadPluginRec plugin;
@@ -158,7 +158,7 @@ TModularPlugin* TTestPlug::LoadModule(const TSavedModule& saved) {
   return module;
 }
 
-void TTestPlug::KeepMissingModule(TSavedModule saved) {
+void TMeshloPlug::KeepMissingModule(TSavedModule saved) {
   auto module = std::make_unique<TModularPlugin>(Map.get(), *pluginCallback_, saved.ID);
   module->StandIn(saved.Name, saved.Ports);
   ApplySettings(saved, *module);

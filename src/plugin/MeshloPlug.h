@@ -12,12 +12,12 @@
 #include "hosting/PluginKinds.h"
 #include "modules/ModularPlugin.h"
 #include "plugin/FileCollector.h"
+#include "plugin/HostOutputVoice.h"
 #include "plugin/HostPorts.h"
 #include "plugin/ParamLinkTable.h"
 #include "plugin/ParamNotifications.h"
+#include "plugin/PlugMapListener.h"
 #include "plugin/PluginCallback.h"
-#include "plugin/TestMapListener.h"
-#include "plugin/TestOutputVoice.h"
 #include "vantic/NativePlug.h"
 
 namespace meshlo {
@@ -44,10 +44,10 @@ struct TModulePlacement final : THostTempStorage {
 ///
 /// Locks, outermost first: LinkLock, the graph's lock, the output voices. Those inside the host ports and the parameter
 /// tables are leaves.
-class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
+class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
  public:
-  TTestPlug(TVanticPlugHost& host, std::int64_t tag);
-  ~TTestPlug() override;
+  TMeshloPlug(TVanticPlugHost& host, std::int64_t tag);
+  ~TMeshloPlug() override;
 
   void UITick() override;
   void HandleEditorMessage(const TLFFIFOMsg& message) override {
@@ -100,7 +100,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   float SamplesPerTick() const { return samplesPerTick_; }
 
  private:
-  friend class TTestMapListener;
+  friend class TPlugMapListener;
   friend class TModularMapCallback;
   friend class TPluginCallback;
 
@@ -115,11 +115,11 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   /// Holds the graph lock for those below. Returns how many of the frames, from `start`, made up the block.
   std::int32_t RenderBlock(const float* source, float* destination, std::int32_t start, std::int32_t frames);
   void SendEventsToHost();
-  void FollowMidi(TTestEventInput& port, const TModularEvent& event);
-  void StartOutputVoice(const TTestEventInput& port, const TModularEvent& event);
-  void EndOutputVoice(const TTestEventInput& port, const TModularEvent& event);
+  void FollowMidi(THostEventInput& port, const TModularEvent& event);
+  void StartOutputVoice(const THostEventInput& port, const TModularEvent& event);
+  void EndOutputVoice(const THostEventInput& port, const TModularEvent& event);
   void EndOutputVoicesOf(const TModularConnection* wire);
-  void SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const TTestEventInput& port);
+  void SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const THostEventInput& port);
 
   void ShowEditor(void* parentView);
   void EndUITicksWhenHidden();
@@ -165,7 +165,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
   /// the end of a plug-in; other threads never wait for it, and hold the graph lock instead.
   class ModuleHold {
    public:
-    explicit ModuleHold(TTestPlug& plug) {
+    explicit ModuleHold(TMeshloPlug& plug) {
       if (std::this_thread::get_id() == plug.mainThread_) {
         links_ = std::unique_lock(plug.linkLock_);
       } else {
@@ -212,7 +212,7 @@ class TTestPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   std::unique_ptr<TPluginCallback> pluginCallback_;
   std::unique_ptr<TModularMapCallback> mapCallback_;
-  std::unique_ptr<TTestMapListener> mapListener_;
+  std::unique_ptr<TPlugMapListener> mapListener_;
   std::unique_ptr<THostPorts> hostPorts_;
 
  public:

@@ -1,4 +1,4 @@
-#include "plugindb/PluginPresetInfo.h"
+#include "plugindb/InstalledPlugin.h"
 
 #include <algorithm>
 #include <climits>
@@ -12,7 +12,7 @@ namespace {
 
 constexpr int NoSlot = -1;
 
-/// A preset holds one file for each slot; all files without one share NoSlot.
+/// A plug-in holds one file for each slot; all files without one share NoSlot.
 int SlotKey(std::int32_t kind, std::uint8_t bitSize) {
   const bool is64 = bitSize == PluginBits::Bits64;
   switch (FamilyOf(kind)) {
@@ -31,19 +31,19 @@ int SlotKey(std::int32_t kind, std::uint8_t bitSize) {
 
 }  // namespace
 
-TPluginFileInfo& TPluginPresetInfo::NoPluginFile() {
+TPluginFileInfo& TInstalledPlugin::NoPluginFile() {
   static TPluginFileInfo none;
   return none;
 }
 
-void TPluginPresetInfo::SetCategory(StringView category) {
+void TInstalledPlugin::SetCategory(StringView category) {
   category_ = category;
   for (auto& [slot, file] : files_) file->Category = category;
 }
 
-void TPluginPresetInfo::Clear(bool updateKey) {
+void TInstalledPlugin::Clear(bool updateKey) {
   Name.clear();
-  PresetFileName.clear();
+  StateFileName.clear();
   Number = 1;
   BestKind = PluginKind::None;
   SetCategory({});
@@ -51,7 +51,7 @@ void TPluginPresetInfo::Clear(bool updateKey) {
   if (updateKey) UpdateKeyText();
 }
 
-void TPluginPresetInfo::AddFile(std::unique_ptr<TPluginFileInfo> file, bool updateKey) {
+void TInstalledPlugin::AddFile(std::unique_ptr<TPluginFileInfo> file, bool updateKey) {
   TPluginFileInfo& added = *file;
   files_[SlotKey(added.PlugClass, added.BitSize)] = std::move(file);
   if (FileCount() == 1 && Name.empty()) Name = added.Name.empty() ? ExtractFileNameNoExt(added.FileName) : added.Name;
@@ -60,18 +60,17 @@ void TPluginPresetInfo::AddFile(std::unique_ptr<TPluginFileInfo> file, bool upda
   if (updateKey) UpdateKeyText();
 }
 
-void TPluginPresetInfo::RemoveFile(std::int32_t kind, std::uint8_t bitSize, bool updateKey) {
+void TInstalledPlugin::RemoveFile(std::int32_t kind, std::uint8_t bitSize, bool updateKey) {
   files_.erase(SlotKey(kind, bitSize));
   if (updateKey) UpdateKeyText();
 }
 
-void TPluginPresetInfo::RemoveFilesWhere(const std::function<bool(TPluginPresetInfo&, TPluginFileInfo&)>& predicate) {
+void TInstalledPlugin::RemoveFilesWhere(const std::function<bool(TInstalledPlugin&, TPluginFileInfo&)>& predicate) {
   std::erase_if(files_, [&](auto& entry) { return predicate(*this, *entry.second); });
   UpdateKeyText();
 }
 
-void TPluginPresetInfo::SetFileName(std::int32_t kind, std::uint8_t bitSize, StringView fileName,
-                                    bool removeWhenEmpty) {
+void TInstalledPlugin::SetFileName(std::int32_t kind, std::uint8_t bitSize, StringView fileName, bool removeWhenEmpty) {
   if (fileName.empty() && removeWhenEmpty) {
     RemoveFile(kind, bitSize, true);
   } else if (TPluginFileInfo* file = FindFile(kind, bitSize)) {
@@ -79,42 +78,42 @@ void TPluginPresetInfo::SetFileName(std::int32_t kind, std::uint8_t bitSize, Str
   }
 }
 
-TPluginFileInfo* TPluginPresetInfo::FindFile(std::int32_t kind, std::uint8_t bitSize) const {
+TPluginFileInfo* TInstalledPlugin::FindFile(std::int32_t kind, std::uint8_t bitSize) const {
   const auto found = files_.find(SlotKey(kind, bitSize));
   return found == files_.end() ? nullptr : found->second.get();
 }
 
-String TPluginPresetInfo::GetFileName(std::int32_t kind, std::uint8_t bitSize) const {
+String TInstalledPlugin::GetFileName(std::int32_t kind, std::uint8_t bitSize) const {
   const TPluginFileInfo* file = FindFile(kind, bitSize);
   return file ? file->FileName : String();
 }
 
-bool TPluginPresetInfo::HasFile(std::int32_t kind, std::uint8_t bitSize) const {
+bool TInstalledPlugin::HasFile(std::int32_t kind, std::uint8_t bitSize) const {
   return std::any_of(files_.begin(), files_.end(), [&](const auto& entry) {
     return entry.second->PlugClass == kind && entry.second->BitSize == bitSize;
   });
 }
 
-TPluginFileInfo& TPluginPresetInfo::BestFile() const {
+TPluginFileInfo& TInstalledPlugin::BestFile() const {
   for (const auto& [slot, file] : files_) {
     if (file->PlugClass == BestKind) return *file;
   }
   return NoPluginFile();
 }
 
-std::uint8_t TPluginPresetInfo::BestScanFlags() const { return BestFile().ScanFlags; }
+std::uint8_t TInstalledPlugin::BestScanFlags() const { return BestFile().ScanFlags; }
 
-bool TPluginPresetInfo::HasUsableFile() const {
+bool TInstalledPlugin::HasUsableFile() const {
   return std::any_of(files_.begin(), files_.end(),
                      [](const auto& entry) { return !(entry.second->ScanFlags & ScanFlag::Failed); });
 }
 
-bool TPluginPresetInfo::HasNewFile() const {
+bool TInstalledPlugin::HasNewFile() const {
   return std::any_of(files_.begin(), files_.end(),
                      [](const auto& entry) { return entry.second->ScanFlags & ScanFlag::New; });
 }
 
-KnownState TPluginPresetInfo::BitSizeState(std::uint8_t bitSize) const {
+KnownState TInstalledPlugin::BitSizeState(std::uint8_t bitSize) const {
   KnownState state = KnownState::No;
   for (const auto& [slot, file] : files_) {
     if (file->BitSize == PluginBits::Unknown) {
@@ -126,7 +125,7 @@ KnownState TPluginPresetInfo::BitSizeState(std::uint8_t bitSize) const {
   return state;
 }
 
-KnownState TPluginPresetInfo::EffectState() const {
+KnownState TInstalledPlugin::EffectState() const {
   const TPluginFileInfo& best = BestFile();
   if (!(best.ScanFlags & ScanFlag::Verified)) return KnownState::Unknown;
   const bool isEffect =
@@ -134,7 +133,7 @@ KnownState TPluginPresetInfo::EffectState() const {
   return isEffect ? KnownState::Yes : KnownState::No;
 }
 
-KnownState TPluginPresetInfo::GeneratorState() const {
+KnownState TInstalledPlugin::GeneratorState() const {
   const TPluginFileInfo& best = BestFile();
   if (!(best.ScanFlags & ScanFlag::Verified)) return KnownState::Unknown;
   const bool isGenerator =
@@ -142,7 +141,7 @@ KnownState TPluginPresetInfo::GeneratorState() const {
   return isGenerator ? KnownState::Yes : KnownState::No;
 }
 
-bool TPluginPresetInfo::ContainsFilesOf(const TPluginPresetInfo& other, unsigned criteria) const {
+bool TInstalledPlugin::ContainsFilesOf(const TInstalledPlugin& other, unsigned criteria) const {
   return !files_.empty() && std::all_of(files_.begin(), files_.end(), [&](const auto& entry) {
     const auto counterpart = other.files_.find(entry.first);
     return counterpart != other.files_.end() &&
@@ -150,21 +149,21 @@ bool TPluginPresetInfo::ContainsFilesOf(const TPluginPresetInfo& other, unsigned
   });
 }
 
-void TPluginPresetInfo::ForEachFile(const std::function<bool(int, TPluginFileInfo&)>& visit) const {
+void TInstalledPlugin::ForEachFile(const std::function<bool(int, TPluginFileInfo&)>& visit) const {
   int index = 0;
   for (const auto& [slot, file] : files_) {
     if (!visit(index++, *file)) return;
   }
 }
 
-void TPluginPresetInfo::UpdateBestKind() {
+void TInstalledPlugin::UpdateBestKind() {
   BestKind = PluginKind::None;
   for (const auto& [slot, file] : files_) {
     if (KindRank(file->PlugClass) > KindRank(BestKind)) BestKind = file->PlugClass;
   }
 }
 
-void TPluginPresetInfo::UpdateKeyText() {
+void TInstalledPlugin::UpdateKeyText() {
   KeyText.clear();
   for (const auto& [slot, file] : files_) {
     const String fields[] = {
@@ -180,7 +179,7 @@ void TPluginPresetInfo::UpdateKeyText() {
   }
 }
 
-KindDescription TPluginPresetInfo::Describe(bool shortSeparator) const {
+KindDescription TInstalledPlugin::Describe(bool shortSeparator) const {
   const bool isNative = files_.contains(0) || files_.contains(1);
   std::vector<std::int32_t> kinds;
   unsigned bitSizes = 0;

@@ -6,8 +6,8 @@
 #include "hosting/WrapperState.h"
 #include "platform/Files.h"
 #include "plugindb/DraftFolder.h"
+#include "plugindb/InstalledPluginList.h"
 #include "plugindb/PluginFormat.h"
-#include "plugindb/PresetList.h"
 #include "runtime/Scope.h"
 #include "settings/MakerPlugins.h"
 
@@ -22,20 +22,20 @@ constexpr std::size_t LongestFileName = 80;
 
 String RoleFolder(bool effect) { return effect ? u"Effects/" : u"Generators/"; }
 
-bool IsKnown(const TPluginPresetInfo& preset) { return preset.EffectState() != KnownState::Unknown; }
+bool IsKnown(const TInstalledPlugin& plugin) { return plugin.EffectState() != KnownState::Unknown; }
 
 /// What the wrapper needs to host the plug-in.
-std::vector<std::byte> BuildWrapperState(const TPluginPresetInfo& preset) {
-  TPluginFileInfo& file = preset.BestFile();
-  const String name = file.FileName.empty() ? preset.Name : ExtractFileNameNoExt(file.FileName);
+std::vector<std::byte> BuildWrapperState(const TInstalledPlugin& plugin) {
+  TPluginFileInfo& file = plugin.BestFile();
+  const String name = file.FileName.empty() ? plugin.Name : ExtractFileNameNoExt(file.FileName);
   // With several files the one that suits the machine is looked for.
-  TPluginRecord record = MakePluginRecord(preset.BestKind, name, preset.FileCount() == 1 ? file.FileName : String());
+  TPluginRecord record = MakePluginRecord(plugin.BestKind, name, plugin.FileCount() == 1 ? file.FileName : String());
   record.ClassId = file.GetGUID();
   if (file.Magic != 0) record.Flags = PluginRecordFlag::SubPlugin;
   record.SubPluginId = static_cast<std::int32_t>(file.Magic);
 
   bool has32 = false, has64 = false;
-  preset.ForEachFile([&](int, TPluginFileInfo& one) {
+  plugin.ForEachFile([&](int, TPluginFileInfo& one) {
     has32 |= one.BitSize == PluginBits::Bits32;
     has64 |= one.BitSize == PluginBits::Bits64;
     return true;
@@ -69,30 +69,30 @@ void PutInPlace(const String& folder, const String& place) {
 }  // namespace
 
 /// What is known while all is written. Asking the disk takes the longer the more files a folder has.
-struct TPluginPresetList::TStoring {
+struct TInstalledPluginList::TStoring {
   const String Folder;  // takes the place of "Installed/"
-  const std::unordered_set<String> Pictures, DefaultPresets;
+  const std::unordered_set<String> Pictures, DefaultStates;
   std::unordered_set<String> Taken{};  // names, as ListFiles has them
 
-  /// A state file that is called like the preset, like one of its files, or gets a number.
-  String MakePresetFileName(const String& folder, const TPluginPresetInfo& preset) {
+  /// A state file that is called like the plug-in, like one of its files, or gets a number.
+  String MakeStateFileName(const String& folder, const TInstalledPlugin& plugin) {
     String path;
     const auto take = [&](StringView name, StringView ending) {
       path = folder + MakeSafeFileName(name.substr(0, LongestFileName)).append(ending);
       return Taken.insert(LowerCase(path)).second;
     };
-    bool isFree = take(preset.Name, {});
-    preset.ForEachFile([&](int, TPluginFileInfo& file) {
+    bool isFree = take(plugin.Name, {});
+    plugin.ForEachFile([&](int, TPluginFileInfo& file) {
       isFree = isFree || take(ExtractFileNameNoExt(file.FileName), {});
       return !isFree;
     });
-    for (int number = 2; !isFree; ++number) isFree = take(preset.Name, u"_" + IntToText(number));
+    for (int number = 2; !isFree; ++number) isFree = take(plugin.Name, u"_" + IntToText(number));
     return path + String(StateExtension);
   }
 };
 
-void TPluginPresetList::StoreAllPresets() {
-  Log(u"Store all presets - count=" + IntToText(std::ssize(presets_)) + u" dbpath=\"" + Folders.Database + u"\"", 1);
+void TInstalledPluginList::StoreAll() {
+  Log(u"Store all presets - count=" + IntToText(std::ssize(plugins_)) + u" dbpath=\"" + Folders.Database + u"\"", 1);
   const AtExit finished([this] { Log(u"Finished (store all presets)", -1); });
   const TDraftFolder draft(Folders.Database);
   const String installed = InstalledFolder(), folder = draft.Path;
@@ -100,8 +100,8 @@ void TPluginPresetList::StoreAllPresets() {
     if (!ForceDirectories(folder + RoleFolder(effect)))
       throw EInOutError(u"Cannot create folder \"" + Folders.Database + u"\". " + ToUtf16(std::strerror(errno)));
   }
-  TStoring storing{folder, ListFiles(installed, PictureExtension), ListFiles(DefaultPresetsFolder, StateExtension)};
-  for (const auto& preset : presets_) StorePreset(*preset, storing);
+  TStoring storing{folder, ListFiles(installed, PictureExtension), ListFiles(DefaultStatesFolder, StateExtension)};
+  for (const auto& plugin : plugins_) StorePlugin(*plugin, storing);
 
   ForceDirectories(installed);
   for (const bool effect : {true, false}) PutInPlace(folder + RoleFolder(effect), installed + RoleFolder(effect));
@@ -113,60 +113,60 @@ void TPluginPresetList::StoreAllPresets() {
 }
 
 /// A plug-in that may be either stands in both folders.
-void TPluginPresetList::StorePreset(TPluginPresetInfo& preset, TStoring& storing) {
-  const bool isKnown = IsKnown(preset), isEffect = preset.EffectState() == KnownState::Yes;
-  const String old = WideChangeFileExt(preset.PresetFileName, {});
+void TInstalledPluginList::StorePlugin(TInstalledPlugin& plugin, TStoring& storing) {
+  const bool isKnown = IsKnown(plugin), isEffect = plugin.EffectState() == KnownState::Yes;
+  const String old = WideChangeFileExt(plugin.StateFileName, {});
   const String picture = storing.Pictures.contains(LowerCase(old)) ? old + String(PictureExtension) : String();
-  if (!isKnown || isEffect) StorePresetAs(preset, true, storing, picture);
-  if (!isKnown || !isEffect) StorePresetAs(preset, false, storing, picture);
+  if (!isKnown || isEffect) StorePluginAs(plugin, true, storing, picture);
+  if (!isKnown || !isEffect) StorePluginAs(plugin, false, storing, picture);
 }
 
-void TPluginPresetList::StorePresetAs(TPluginPresetInfo& preset, bool effect, TStoring& storing,
-                                      const String& picture) {
-  Log(u"Store preset \"" + preset.Name + u"\" - effect=" + IntToText(effect));
-  const String role = storing.Folder + RoleFolder(effect), kind = role + KindFolder(preset.BestKind);
+void TInstalledPluginList::StorePluginAs(TInstalledPlugin& plugin, bool effect, TStoring& storing,
+                                         const String& picture) {
+  Log(u"Store preset \"" + plugin.Name + u"\" - effect=" + IntToText(effect));
+  const String role = storing.Folder + RoleFolder(effect), kind = role + KindFolder(plugin.BestKind);
   ForceDirectories(kind);
-  const String state = storing.MakePresetFileName(kind, preset), info = WideChangeFileExt(state, InfoExtension);
-  preset.PresetFileName = InstalledFolder() + state.substr(storing.Folder.size());
-  if (preset.HasUsableFile()) SavePresetFile(preset, effect, state, storing);
-  WritePluginInfoFile(info, Folders, preset);
+  const String state = storing.MakeStateFileName(kind, plugin), info = WideChangeFileExt(state, InfoExtension);
+  plugin.StateFileName = InstalledFolder() + state.substr(storing.Folder.size());
+  if (plugin.HasUsableFile()) SaveStateFile(plugin, effect, state, storing);
+  WritePluginInfoFile(info, Folders, plugin);
   if (!picture.empty()) CopyNewFile(picture, WideChangeFileExt(state, PictureExtension));
-  if (!preset.HasNewFile() || !preset.HasUsableFile()) return;
+  if (!plugin.HasNewFile() || !plugin.HasUsableFile()) return;
   ForceDirectories(role + u"New/");
   for (const String& file : {state, info}) CopyNewFile(file, role + u"New/" + ExtractFileName(file));
 }
 
-void TPluginPresetList::SavePresetFile(const TPluginPresetInfo& preset, bool effect, const String& path,
-                                       const TStoring& storing) const {
-  const String ready = DefaultPresetsFolder + MakeSafeFileName(preset.Name);
-  if (storing.DefaultPresets.contains(LowerCase(ready)) && CopyFile(ready + String(StateExtension), path, false)) {
-    return Log(u"Save \"" + preset.Name + u"\" - copied default preset");
+void TInstalledPluginList::SaveStateFile(const TInstalledPlugin& plugin, bool effect, const String& path,
+                                         const TStoring& storing) const {
+  const String ready = DefaultStatesFolder + MakeSafeFileName(plugin.Name);
+  if (storing.DefaultStates.contains(LowerCase(ready)) && CopyFile(ready + String(StateExtension), path, false)) {
+    return Log(u"Save \"" + plugin.Name + u"\" - copied default preset");
   }
   TOVPluginInfo info;
-  info.DisplayName = preset.Name;
+  info.DisplayName = plugin.Name;
   info.IsGenerator = !effect;
   std::vector<std::byte> state;
-  if (IsNativeKind(preset.BestKind)) {
-    info.PluginName = preset.BestFile().Name.empty() ? preset.Name : preset.BestFile().Name;
-    info.Kind = KindFor(effect, preset.BestKind);
+  if (IsNativeKind(plugin.BestKind)) {
+    info.PluginName = plugin.BestFile().Name.empty() ? plugin.Name : plugin.BestFile().Name;
+    info.Kind = KindFor(effect, plugin.BestKind);
   } else {
     info.PluginName = WrapperPluginName;
     info.Kind = effect ? PluginKind::NativeEffect : PluginKind::NativeGenerator;
-    state = BuildWrapperState(preset);
+    state = BuildWrapperState(plugin);
     info.State = state;
   }
   TMemoryStream bytes;
   WriteSinglePluginStateFile(bytes, StateFileFormat, info);
   TFileStream(path, FileMode::Create).Put(bytes.Bytes());
-  Log(u"Save \"" + preset.Name + u"\": created preset file \"" + preset.PresetFileName + u"\"");
+  Log(u"Save \"" + plugin.Name + u"\": created preset file \"" + plugin.StateFileName + u"\"");
 }
 
-void TPluginPresetList::StoreVerifiedIDs() const {
+void TInstalledPluginList::StoreVerifiedIDs() const {
   TNFOFile ids(InstalledFolder() + String(VerifiedIDsFile));
   std::unordered_set<String> written;  // the first counts
-  for (const auto& preset : presets_) {
-    const String info = InstalledRelativePath(Folders.Database, WideChangeFileExt(preset->PresetFileName, u".NFO"));
-    preset->ForEachFile([&](int, TPluginFileInfo& file) {
+  for (const auto& plugin : plugins_) {
+    const String info = InstalledRelativePath(Folders.Database, WideChangeFileExt(plugin->StateFileName, u".NFO"));
+    plugin->ForEachFile([&](int, TPluginFileInfo& file) {
       const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass);
       const String id = format ? format->GetPluginIDText(file) : String();
       const String key = VerifiedIDKey(id, file.PlugClass, file.BitSize);

@@ -4,12 +4,12 @@
 
 namespace meshlo {
 
-class TTestPlug;
+class TMeshloPlug;
 
 /// Tells the host and the editor what they must know of changes in the graph.
-class TTestMapListener final : public TModularMapListener {
+class TPlugMapListener final : public TModularMapListener {
  public:
-  explicit TTestMapListener(TTestPlug& main) : main_(main) {}
+  explicit TPlugMapListener(TMeshloPlug& main) : main_(main) {}
 
   void ModuleAdded(TModularModule* module) override;
   void IONameChanged(TModularIO* port) override;
@@ -17,17 +17,17 @@ class TTestMapListener final : public TModularMapListener {
   void ModuleRemoving(TModularModule* module) override;
 
  private:
-  TTestPlug& main_;
+  TMeshloPlug& main_;
 };
 
 class TModularMapCallback final : public TModularMapCallbackIf {
  public:
-  explicit TModularMapCallback(TTestPlug& main) : main_(main) {}
+  explicit TModularMapCallback(TMeshloPlug& main) : main_(main) {}
 
   void OrderChanged() override;
 
  private:
-  TTestPlug& main_;
+  TMeshloPlug& main_;
 };
 
 }  // namespace meshlo

@@ -1,4 +1,4 @@
-#include "plugindb/PresetList.h"
+#include "plugindb/InstalledPluginList.h"
 
 #include <sys/stat.h>
 
@@ -37,25 +37,25 @@ std::vector<std::pair<std::uint64_t, std::int64_t>> VersionOf(const String& inst
 }  // namespace
 
 /// Another process may put a new folder into the place of the one that is read.
-void TPluginPresetList::LoadExistingPresets() {
+void TInstalledPluginList::LoadExisting() {
   Log(u"LoadExistingPresets", 1);
   constexpr int mostTries = 5;
-  std::vector<std::unique_ptr<TPluginPresetInfo>> found;
+  std::vector<std::unique_ptr<TInstalledPlugin>> found;
   for (int i = 0; i < mostTries; ++i) {
     version_ = VersionOf(InstalledFolder());
-    found = ReadPresets();
+    found = ReadPlugins();
     if (version_ == VersionOf(InstalledFolder())) break;
   }
-  std::ranges::move(found, std::back_inserter(presets_));
-  Log(u"Finished (LoadExistingPresets) - count=" + IntToText(std::ssize(presets_)), -1);
+  std::ranges::move(found, std::back_inserter(plugins_));
+  Log(u"Finished (LoadExistingPresets) - count=" + IntToText(std::ssize(plugins_)), -1);
 }
 
-std::vector<TPluginFileInfo> TPluginPresetList::FilesOfOthers(const std::vector<TPluginFileInfo>& known) const {
+std::vector<TPluginFileInfo> TInstalledPluginList::FilesOfOthers(const std::vector<TPluginFileInfo>& known) const {
   std::vector<TPluginFileInfo> files;
   if (version_ == VersionOf(InstalledFolder())) return files;
-  for (const auto& preset : ReadPresets()) {
-    preset->ForEachFile([&](int, TPluginFileInfo& file) {
-      const bool isKnown = FindPresetWithFile(file) || std::ranges::any_of(known, [&file](const auto& other) {
+  for (const auto& plugin : ReadPlugins()) {
+    plugin->ForEachFile([&](int, TPluginFileInfo& file) {
+      const bool isKnown = FindPluginWithFile(file) || std::ranges::any_of(known, [&file](const auto& other) {
                              return TPluginFileInfo::MatchFileInfos(file, other, SameFile);
                            });
       if (!isKnown) files.push_back(file);
@@ -66,76 +66,76 @@ std::vector<TPluginFileInfo> TPluginPresetList::FilesOfOthers(const std::vector<
 }
 
 /// Those that the list does not have yet.
-std::vector<std::unique_ptr<TPluginPresetInfo>> TPluginPresetList::ReadPresets() const {
-  std::vector<std::unique_ptr<TPluginPresetInfo>> found;
+std::vector<std::unique_ptr<TInstalledPlugin>> TInstalledPluginList::ReadPlugins() const {
+  std::vector<std::unique_ptr<TInstalledPlugin>> found;
   TStringList files;
   const String extension[] = {u".NFO"};
   ScanFolderFiles(InstalledFolder(), extension, files, ScanSubfolders | ScanHidden);
   std::unordered_set<String> known;
-  for (const auto& preset : presets_) known.insert(preset->KeyText);
+  for (const auto& plugin : plugins_) known.insert(plugin->KeyText);
   for (const auto& file : files) {
     const bool isCopy = EndsWithText(ExtractFilePath(file.Text), u"New/") ||
                         StartsWithText(file.Text, InstalledFolder() + String(PluginIDsFolder));
     if (isCopy) continue;
-    auto preset = ReadPluginInfoFile(file.Text, Folders, true);
-    if (preset && known.insert(preset->KeyText).second) found.push_back(std::move(preset));
+    auto plugin = ReadPluginInfoFile(file.Text, Folders, true);
+    if (plugin && known.insert(plugin->KeyText).second) found.push_back(std::move(plugin));
   }
   return found;
 }
 
-void TPluginPresetList::AddPluginFiles(std::vector<TPluginFileInfo>& files, unsigned options) {
+void TInstalledPluginList::AddPluginFiles(std::vector<TPluginFileInfo>& files, unsigned options) {
   for (TPluginFileInfo& file : files) AddPluginFile(file, options);
 }
 
-void TPluginPresetList::AddPluginFile(TPluginFileInfo& file, unsigned options) {
+void TInstalledPluginList::AddPluginFile(TPluginFileInfo& file, unsigned options) {
   if (!(file.ScanFlags & ScanFlag::Failed)) {
     bool known = false;
-    for (const auto& preset : presets_) {
-      TPluginFileInfo& own = preset->BestFile();
+    for (const auto& plugin : plugins_) {
+      TPluginFileInfo& own = plugin->BestFile();
       if (!SaysSame(file, own, options) && !SaysSame(own, file, options)) continue;
-      const TPluginFileInfo* present = preset->FindFile(file.PlugClass, file.BitSize);
-      if (!present) return preset->AddFile(std::make_unique<TPluginFileInfo>(file), true);
+      const TPluginFileInfo* present = plugin->FindFile(file.PlugClass, file.BitSize);
+      if (!present) return plugin->AddFile(std::make_unique<TPluginFileInfo>(file), true);
       known |= TPluginFileInfo::MatchFileInfos(file, *present, SameInAllRespects);
     }
     if (known) return;
   }
-  auto preset = std::make_unique<TPluginPresetInfo>();
-  preset->Name = file.Name;
+  auto plugin = std::make_unique<TInstalledPlugin>();
+  plugin->Name = file.Name;
   if (const TPluginFormat* format = PluginFormats().FindFormatForKind(file.PlugClass); format && file.Name.empty()) {
-    preset->Name = format->GetPluginNameFromFile(file.FileName);
+    plugin->Name = format->GetPluginNameFromFile(file.FileName);
   }
-  preset->AddFile(std::make_unique<TPluginFileInfo>(file), true);
-  presets_.push_back(std::move(preset));
+  plugin->AddFile(std::make_unique<TPluginFileInfo>(file), true);
+  plugins_.push_back(std::move(plugin));
 }
 
-TPluginPresetInfo* TPluginPresetList::FindPresetWithFile(const TPluginFileInfo& file) const {
+TInstalledPlugin* TInstalledPluginList::FindPluginWithFile(const TPluginFileInfo& file) const {
   const bool byName = FamilyOf(file.PlugClass) == PluginKind::AudioUnitEffect;  // these are no files
   const unsigned criteria = byName ? MatchFlag::Family | MatchFlag::Name : SameFile;
-  for (const auto& preset : presets_) {
+  for (const auto& plugin : plugins_) {
     bool found = false;
-    preset->ForEachFile([&](int, TPluginFileInfo& own) {
+    plugin->ForEachFile([&](int, TPluginFileInfo& own) {
       found = TPluginFileInfo::MatchFileInfos(own, file, criteria);
       return !found;
     });
-    if (found) return preset.get();
+    if (found) return plugin.get();
   }
   return nullptr;
 }
 
-void TPluginPresetList::RemoveFiles(const std::function<bool(TPluginPresetInfo&, TPluginFileInfo&)>& predicate) {
-  std::erase_if(presets_, [&](const auto& preset) {
-    preset->RemoveFilesWhere(predicate);
-    preset->UpdateBestKind();
-    if (preset->FileCount() > 0) return false;
-    Log(u"preset removed: " + preset->Name);
+void TInstalledPluginList::RemoveFiles(const std::function<bool(TInstalledPlugin&, TPluginFileInfo&)>& predicate) {
+  std::erase_if(plugins_, [&](const auto& plugin) {
+    plugin->RemoveFilesWhere(predicate);
+    plugin->UpdateBestKind();
+    if (plugin->FileCount() > 0) return false;
+    Log(u"preset removed: " + plugin->Name);
     return true;
   });
 }
 
-std::vector<TPluginFileInfo> TPluginPresetList::CollectFiles() const {
+std::vector<TPluginFileInfo> TInstalledPluginList::CollectFiles() const {
   std::vector<TPluginFileInfo> files;
-  for (const auto& preset : presets_) {
-    preset->ForEachFile([&files](int, TPluginFileInfo& file) {
+  for (const auto& plugin : plugins_) {
+    plugin->ForEachFile([&files](int, TPluginFileInfo& file) {
       files.push_back(file);
       return true;
     });

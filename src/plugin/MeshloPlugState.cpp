@@ -4,8 +4,8 @@
 
 #include "platform/FloatingPoint.h"
 #include "platform/OleStream.h"
+#include "plugin/MeshloPlug.h"
 #include "plugin/SavedState.h"
-#include "plugin/TestPlug.h"
 #include "runtime/Scope.h"
 #include "settings/Translation.h"
 
@@ -27,7 +27,7 @@ std::vector<TTabSize> ScaledSizes(std::vector<TTabSize> sizes, float scale, floa
 
 }  // namespace
 
-void TTestPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
+void TMeshloPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   const ProgressScope progress = PassProgressOn();
   TOleStream host(*stream);
   if (save) {
@@ -42,7 +42,7 @@ void TTestPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   ResetSSEState();
 }
 
-void TTestPlug::MakePortIDsUnique() {
+void TMeshloPlug::MakePortIDsUnique() {
   std::unordered_set<std::uint64_t> seen;
   const auto check = [&](const auto& ports) {
     for (const auto& port : ports) {
@@ -58,7 +58,7 @@ void TTestPlug::MakePortIDsUnique() {
   }
 }
 
-TSavedState TTestPlug::SaveState() {
+TSavedState TMeshloPlug::SaveState() {
   MakePortIDsUnique();
   TSavedState state{.NextID = Map->NextID,
                     .Counter = unitCounter,
@@ -84,7 +84,7 @@ TSavedState TTestPlug::SaveState() {
   return state;
 }
 
-void TTestPlug::LoadState(TSavedState& state) {
+void TMeshloPlug::LoadState(TSavedState& state) {
   {
     loading_ = true;
     Editor->BeginUpdate();
@@ -111,7 +111,7 @@ void TTestPlug::LoadState(TSavedState& state) {
   Editor->OpenPendingEditors();
 }
 
-void TTestPlug::LoadEditor(const TSavedEditor& saved) {
+void TMeshloPlug::LoadEditor(const TSavedEditor& saved) {
   TEditorState editor = saved.State;
   editor.TabSizes = ScaledSizes(std::move(editor.TabSizes), Editor->DisplayScale(), std::floor);
   Editor->SetState(editor);
@@ -123,7 +123,7 @@ void TTestPlug::LoadEditor(const TSavedEditor& saved) {
   layoutPending_ = false;
 }
 
-void TTestPlug::LoadGraph(TSavedState& state) {
+void TMeshloPlug::LoadGraph(TSavedState& state) {
   // New modules and ports draw their identifiers after all saved ones.
   if (state.NextID != 0) Map->NextID = state.NextID;
   unitCounter = state.Counter;
@@ -155,7 +155,7 @@ void TTestPlug::LoadGraph(TSavedState& state) {
   Map->SetThreadingEnabled(state.ThreadingEnabled);
 }
 
-void TTestPlug::ConvertControllers(const TControllerRecords& controllers) {
+void TMeshloPlug::ConvertControllers(const TControllerRecords& controllers) {
   if (controllers.Records().empty() || controlModules_.empty()) return;
   TModularPlugin& module = *controlModules_.front();
   TMemoryStream pluginState;
@@ -182,7 +182,7 @@ void TTestPlug::ConvertControllers(const TControllerRecords& controllers) {
 }
 
 /// The host moves a control that sends its value, not the output that it sends it to.
-TModularIO* TTestPlug::FindLinkedPort(std::uint64_t id) const {
+TModularIO* TMeshloPlug::FindLinkedPort(std::uint64_t id) const {
   TModularIO* const port = Map->FindPortByID(id);
   if (!port || port->IsInput) return port;
   const auto* plugin = dynamic_cast<const TModularPlugin*>(port->Module);

@@ -5,7 +5,7 @@
 
 #include "hosting/StateFile.h"
 #include "platform/Files.h"
-#include "plugin/TestPlug.h"
+#include "plugin/MeshloPlug.h"
 #include "plugindb/PluginLocator.h"
 #include "plugindb/PluginScanner.h"
 #include "settings/MakerPlugins.h"
@@ -61,10 +61,12 @@ bool Join(const TModularModule& module, TModularIO* end, const std::optional<TWi
 
 }  // namespace
 
-void TTestPlug::ShowError(StringView text) { Request(HostRequest::MessageBox, HostText(text), MessageStyle::Warning); }
+void TMeshloPlug::ShowError(StringView text) {
+  Request(HostRequest::MessageBox, HostText(text), MessageStyle::Warning);
+}
 
-TModularPlugin* TTestPlug::AddModuleFromRecord(const TLoadPluginRec& plugin, TModulePlacement placement,
-                                               std::uint64_t id) {
+TModularPlugin* TMeshloPlug::AddModuleFromRecord(const TLoadPluginRec& plugin, TModulePlacement placement,
+                                                 std::uint64_t id) {
   Request(HostRequest::ModulesChanging);
   placement.HadState = !plugin.States.empty();
   pendingModules_.push_back(std::make_unique<TModularPlugin>(Map.get(), *pluginCallback_, id));
@@ -90,7 +92,7 @@ TModularPlugin* TTestPlug::AddModuleFromRecord(const TLoadPluginRec& plugin, TMo
   return module;
 }
 
-std::unique_ptr<TModularPlugin> TTestPlug::TakePending(TModularPlugin& module) {
+std::unique_ptr<TModularPlugin> TMeshloPlug::TakePending(TModularPlugin& module) {
   const auto found = std::ranges::find(pendingModules_, &module, &std::unique_ptr<TModularPlugin>::get);
   if (found == pendingModules_.end()) return nullptr;
   std::unique_ptr<TModularPlugin> taken = std::move(*found);
@@ -98,7 +100,7 @@ std::unique_ptr<TModularPlugin> TTestPlug::TakePending(TModularPlugin& module) {
   return taken;
 }
 
-void TTestPlug::AddModuleToMap(TModularPlugin& module) {
+void TMeshloPlug::AddModuleToMap(TModularPlugin& module) {
   std::unique_ptr<TModularPlugin> owned = TakePending(module);
   if (!owned) return;  // it joined already
   if (module.Loaded()) {
@@ -126,7 +128,7 @@ void TTestPlug::AddModuleToMap(TModularPlugin& module) {
   if (!loading_) ReportThreadingAllowed();
 }
 
-void TTestPlug::ApplyHostSettings(TModularPlugin& module) {
+void TMeshloPlug::ApplyHostSettings(TModularPlugin& module) {
   module.SetProcessMode(processMode_);
   module.SetBlockSize(Map->BlockSize());
   module.SetSampleRate(Renderer.SampleRate);
@@ -140,7 +142,7 @@ void TTestPlug::ApplyHostSettings(TModularPlugin& module) {
   module.SetHostValue31(hostValue31_);
 }
 
-void TTestPlug::LoadDefaultPreset(TModularPlugin& module) {
+void TMeshloPlug::LoadDefaultPreset(TModularPlugin& module) {
   const String name = ValidateFileName(module.Name, {});
   if (name.empty()) return;
   const String file = PluginFolder + u"Data/System/Default/" + name + u".OVS";
@@ -152,7 +154,7 @@ void TTestPlug::LoadDefaultPreset(TModularPlugin& module) {
   }
 }
 
-void TTestPlug::MakeCaptionUnique(TModularPlugin& module) {
+void TMeshloPlug::MakeCaptionUnique(TModularPlugin& module) {
   const String base = module.Caption;
   std::set<String> taken;
   ForEachPlugin([&](TModularPlugin& other) {
@@ -163,7 +165,7 @@ void TTestPlug::MakeCaptionUnique(TModularPlugin& module) {
   if (candidate != base) module.SetCaption(candidate);
 }
 
-void TTestPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b) {
+void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b) {
   // Either may have gone while the user looked for the plug-in, or while it loaded.
   if (!Map->HasPort(a)) a = nullptr;
   if (!Map->HasPort(b)) b = nullptr;
@@ -192,7 +194,7 @@ void TTestPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModular
   }
 }
 
-void TTestPlug::DeleteModule(std::size_t index, bool notify, bool clearPending) {
+void TMeshloPlug::DeleteModule(std::size_t index, bool notify, bool clearPending) {
   if (index >= Map->Modules.size()) return;
   Request(HostRequest::ModulesChanging);
   {
@@ -212,14 +214,14 @@ void TTestPlug::DeleteModule(std::size_t index, bool notify, bool clearPending) 
   Request(HostRequest::ModulesChanged);
 }
 
-void TTestPlug::ReportThreadingAllowed() {
+void TMeshloPlug::ReportThreadingAllowed() {
   if (destroying_) return;
   bool allowed = true;
   ForEachPlugin([&allowed](TModularPlugin& module) { allowed &= module.ThreadingAllowed; });
   Request(HostRequest::ThreadingAllowed, 0, allowed);
 }
 
-void TTestPlug::AddDefaultModule() {
+void TMeshloPlug::AddDefaultModule() {
   const TMakerPlugins& maker = MakerPlugins();
   TLoadPluginRec plugin;
   plugin.Info = MakePluginRecord(PluginKind::NativeEffect, maker.Controller, maker.ControllerFile);
@@ -230,7 +232,7 @@ void TTestPlug::AddDefaultModule() {
   Editor->PlaceModule(*module, {std::floor(50 * scale), std::floor(40 * scale)}, false);
 }
 
-bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
+bool TMeshloPlug::AddRequestedModule(const TWrapRequest& request) {
   Editor->BeforeModuleRequest();
   // It counts for this plug-in alone, whatever becomes of that.
   const TModuleRequest wanted = std::exchange(ModuleRequest, {});
@@ -256,7 +258,7 @@ bool TTestPlug::AddRequestedModule(const TWrapRequest& request) {
   return AddModuleFromRecord(plugin, std::move(placement)) != nullptr;
 }
 
-bool TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
+bool TMeshloPlug::AddModuleWithParams(const TPluginLoadParams& params) {
   const TMakerPlugins& maker = MakerPlugins();
   const bool samplerFile =
       !maker.SamplerExtension.empty() && SameText(WideExtractFileExt(params.FileName), maker.SamplerExtension);
@@ -293,7 +295,7 @@ bool TTestPlug::AddModuleWithParams(const TPluginLoadParams& params) {
   return true;
 }
 
-String TTestPlug::ResolvePluginFile(std::int32_t kind, StringView name) {
+String TMeshloPlug::ResolvePluginFile(std::int32_t kind, StringView name) {
   if (name.empty() || !IsNativeKind(kind)) return {};
   if (IsUnsupportedPlugin(name)) {
     ShowError(FormatText(TranslateText(u"Error|The %s plugin |%s| is not supported in Meshlo."), {u"OV", name}));

@@ -1,4 +1,4 @@
-#include "plugindb/PresetList.h"
+#include "plugindb/InstalledPluginList.h"
 
 #include <gmock/gmock.h>
 #include <sys/resource.h>
@@ -31,20 +31,20 @@ TPluginFileInfo Plugin(StringView name, StringView path, std::int32_t kind = 0, 
   return file;
 }
 
-class PresetListTest : public testing::Test {
+class InstalledPluginListTest : public testing::Test {
  protected:
-  PresetListTest() { Open(list_); }
-  void Open(TPluginPresetList& list) const {
+  InstalledPluginListTest() { Open(list_); }
+  void Open(TInstalledPluginList& list) const {
     list.Folders = {folder_.File(u"Database/"), u"/Host/"};
-    list.DefaultPresetsFolder = folder_.File(u"Default/");
+    list.DefaultStatesFolder = folder_.File(u"Default/");
   }
   void Add(std::vector<TPluginFileInfo> files) {
     list_.AddPluginFiles(files, CombineOptions);
     list_.CleanUpNames();
   }
-  static std::vector<std::string> Names(const TPluginPresetList& list) {
+  static std::vector<std::string> Names(const TInstalledPluginList& list) {
     std::vector<std::string> names;
-    for (const auto& preset : list.Presets()) names.push_back(ToUtf8(preset->Name));
+    for (const auto& plugin : list.Plugins()) names.push_back(ToUtf8(plugin->Name));
     return names;
   }
   /// Of the files below "Installed/", without those that describe.
@@ -60,7 +60,7 @@ class PresetListTest : public testing::Test {
 
   static constexpr unsigned CombineOptions = 3;
   const TemporaryFolder folder_;
-  TPluginPresetList list_;
+  TInstalledPluginList list_;
 };
 
 /// Writing beyond it fails as on a full disk.
@@ -75,7 +75,7 @@ rlimit LimitFileSize(rlim_t bytes) {
 
 }  // namespace
 
-TEST_F(PresetListTest, JoinsTheFilesOfOnePlugin) {
+TEST_F(InstalledPluginListTest, JoinsTheFilesOfOnePlugin) {
   TPluginFileInfo old = Plugin(u"Delay", u"/a/Delay.so", 0, ScanFlag::Verified, 5),
                   latest = Plugin(u"Delay", u"/b/Delay.vst3", 7);
   latest.GUID = old.GetGUID();
@@ -83,15 +83,15 @@ TEST_F(PresetListTest, JoinsTheFilesOfOnePlugin) {
   TPluginFileInfo narrow = old;
   narrow.BitSize = PluginBits::Bits32;
   Add({old, latest, narrow, other, old, Plugin(u"", u"/d/Lost.so", 0, ScanFlag::Failed)});
-  ASSERT_EQ(list_.Presets().size(), 3u);
-  EXPECT_EQ(list_.Presets()[0]->FileCount(), 3);
-  EXPECT_EQ(list_.Presets()[0]->BestKind, PluginKind::Vst3Effect);
-  EXPECT_EQ(list_.Presets()[1]->BestFile().Magic, 6u);
-  EXPECT_EQ(list_.Presets()[2]->Name, u"Lost");
-  EXPECT_EQ(list_.FindPresetWithFile(other), list_.Presets()[1].get());
+  ASSERT_EQ(list_.Plugins().size(), 3u);
+  EXPECT_EQ(list_.Plugins()[0]->FileCount(), 3);
+  EXPECT_EQ(list_.Plugins()[0]->BestKind, PluginKind::Vst3Effect);
+  EXPECT_EQ(list_.Plugins()[1]->BestFile().Magic, 6u);
+  EXPECT_EQ(list_.Plugins()[2]->Name, u"Lost");
+  EXPECT_EQ(list_.FindPluginWithFile(other), list_.Plugins()[1].get());
 }
 
-TEST_F(PresetListTest, GivesEachPluginANameOfItsOwn) {
+TEST_F(InstalledPluginListTest, GivesEachPluginANameOfItsOwn) {
   const struct {
     std::vector<TPluginFileInfo> Files;
     std::vector<std::string> Names;
@@ -115,7 +115,7 @@ TEST_F(PresetListTest, GivesEachPluginANameOfItsOwn) {
   }
 }
 
-TEST_F(PresetListTest, StoresWhatItLoadsAgain) {
+TEST_F(InstalledPluginListTest, StoresWhatItLoadsAgain) {
   Add({Plugin(u"Delay", u"/a/Delay.so", 0, ScanFlag::Verified | ScanFlag::New, 5),
        Plugin(u"Synth", u"/a/Synth.vst3", 8), Plugin(u"Unknown", u"/a/Unknown.so", 0, 0),
        Plugin(u"Gain", u"/Host/Gain/Gain_x64.dylib", 2), Plugin(u"Broken", u"/a/Broken.so", 0, ScanFlag::Failed)});
@@ -126,14 +126,14 @@ TEST_F(PresetListTest, StoresWhatItLoadsAgain) {
     ForceDirectories(ExtractFilePath(path));
     ReplaceFile(path, std::as_bytes(std::span(other)));
   }
-  list_.StoreAllPresets();
+  list_.StoreAll();
   list_.StoreVerifiedIDs();
   EXPECT_THAT(Stored(), UnorderedElementsAre("Effects/New/Delay", "Effects/VST/Delay", "Effects/VST/Unknown",
                                              "Generators/VST/Unknown", "Generators/VST3/Synth", "Effects/Vantic/Gain"));
   EXPECT_TRUE(FileExistsNotDir(hostFile));
-  TPluginPresetList again;
+  TInstalledPluginList again;
   Open(again);
-  again.LoadExistingPresets();
+  again.LoadExisting();
   EXPECT_THAT(Names(again), UnorderedElementsAre("Delay", "Synth", "Unknown", "Gain", "Broken"));
 
   TNFOFile ids(list_.InstalledFolder() + String(VerifiedIDsFile));
@@ -141,7 +141,7 @@ TEST_F(PresetListTest, StoresWhatItLoadsAgain) {
   EXPECT_EQ(ids.ReadString(u"VST:64:5"), u"Effects/VST/Delay.NFO");
 }
 
-TEST_F(PresetListTest, OthersFindAllWhileItIsStored) {
+TEST_F(InstalledPluginListTest, OthersFindAllWhileItIsStored) {
   constexpr std::size_t count = 100;
   std::vector<TPluginFileInfo> files;
   for (std::size_t i = 0; i < count; ++i) {
@@ -149,44 +149,44 @@ TEST_F(PresetListTest, OthersFindAllWhileItIsStored) {
     files.push_back(Plugin(name, u"/a/" + name + u".so", i % 2 ? 4 : 0));
   }
   Add(files);
-  list_.StoreAllPresets();
+  list_.StoreAll();
   std::atomic<int> stores{0};
   const std::jthread writer([&](const std::stop_token& stop) {
-    for (; !stop.stop_requested(); ++stores) list_.StoreAllPresets();
+    for (; !stop.stop_requested(); ++stores) list_.StoreAll();
   });
   while (stores < 50) {
-    TPluginPresetList other;
+    TInstalledPluginList other;
     Open(other);
-    other.LoadExistingPresets();
-    ASSERT_EQ(other.Presets().size(), count);
+    other.LoadExisting();
+    ASSERT_EQ(other.Plugins().size(), count);
   }
 }
 
-TEST_F(PresetListTest, LeavesTheDatabaseAloneWhenItCannotBeWritten) {
+TEST_F(InstalledPluginListTest, LeavesTheDatabaseAloneWhenItCannotBeWritten) {
   Add({Plugin(u"Delay", u"/a/Delay.so"), Plugin(u"Echo", u"/a/Echo.so")});
-  list_.StoreAllPresets();
+  list_.StoreAll();
   const rlimit old = LimitFileSize(100);
-  EXPECT_THROW(list_.StoreAllPresets(), EStreamError);
+  EXPECT_THROW(list_.StoreAll(), EStreamError);
   ::setrlimit(RLIMIT_FSIZE, &old);
   EXPECT_THAT(Stored(), UnorderedElementsAre("Effects/VST/Delay", "Effects/VST/Echo"));
   EXPECT_THAT(ListSubfolders(list_.Folders.Database, true), ElementsAre(u"Installed"));
 }
 
-TEST_F(PresetListTest, KeepsThePicturesOfPlugins) {
+TEST_F(InstalledPluginListTest, KeepsThePicturesOfPlugins) {
   Add({Plugin(u"Delay", u"/a/Delay.so")});
-  list_.StoreAllPresets();
+  list_.StoreAll();
   const String picture = list_.InstalledFolder() + u"Effects/VST/Delay.png";
   ReplaceFile(picture, {});
-  list_.StoreAllPresets();
+  list_.StoreAll();
   EXPECT_TRUE(FileExistsNotDir(picture));
 }
 
-TEST_F(PresetListTest, WritesStateFilesThatAddThePlugin) {
+TEST_F(InstalledPluginListTest, WritesStateFilesThatAddThePlugin) {
   Add({Plugin(u"My delay", u"/a/Delay.so", 0, ScanFlag::Verified, 5),
        Plugin(u"Gain", u"/Host/Gain/Gain_x64.dylib", 2)});
-  list_.StoreAllPresets();
+  list_.StoreAll();
   OvpLoad::TPluginPresetInfo info;
-  ASSERT_TRUE(ReadPluginPresetInfo(list_.Presets()[0]->PresetFileName, info));
+  ASSERT_TRUE(ReadPluginPresetInfo(list_.Plugins()[0]->StateFileName, info));
   EXPECT_EQ(info.PluginName, u"Vantic Wrapper");
   EXPECT_EQ(info.Name, u"My delay");
   TMemoryStream state(std::move(info.State));
@@ -194,15 +194,15 @@ TEST_F(PresetListTest, WritesStateFilesThatAddThePlugin) {
   ASSERT_TRUE(ReadWrapperContents(state, contents));
   EXPECT_EQ(GetRecordText(contents.Plugin.Path), u"/a/Delay.so");
   EXPECT_EQ(contents.Plugin.SubPluginId, 5);
-  ReadPluginPresetInfo(list_.Presets()[1]->PresetFileName, info);
+  ReadPluginPresetInfo(list_.Plugins()[1]->StateFileName, info);
   EXPECT_EQ(info.PluginName, u"Gain");
   EXPECT_EQ(info.Kind, PluginKind::NativeEffect);
 
   constexpr std::string_view ready = "ready";
-  ForceDirectories(list_.DefaultPresetsFolder);
-  ReplaceFile(list_.DefaultPresetsFolder + u"Gain.ovs", std::as_bytes(std::span(ready)));
-  list_.StoreAllPresets();
-  EXPECT_EQ(FileSizeByName(list_.Presets()[1]->PresetFileName), 5) << "the host has its own";
+  ForceDirectories(list_.DefaultStatesFolder);
+  ReplaceFile(list_.DefaultStatesFolder + u"Gain.ovs", std::as_bytes(std::span(ready)));
+  list_.StoreAll();
+  EXPECT_EQ(FileSizeByName(list_.Plugins()[1]->StateFileName), 5) << "the host has its own";
 }
 
 TEST(DatabaseCopy, BringsWhatTheHostShipsOnce) {

@@ -1,4 +1,4 @@
-#include "plugin/TestOutputVoice.h"
+#include "plugin/HostOutputVoice.h"
 
 #include <algorithm>
 
@@ -11,37 +11,37 @@ constexpr std::size_t PreparedVoices = 64;  // so that the audio thread seldom a
 
 }  // namespace
 
-void TTestOutputVoice::Attach(TVoiceCallbackIf* voice) {
+void THostOutputVoice::Attach(TVoiceCallbackIf* voice) {
   if (TVoiceCallbackIf* old = voice_.exchange(nullptr)) old->RemoveListener(this, voice == nullptr);
   if (!voice) return;
   voice_ = voice;
   voice->AddListener(this);
 }
 
-void TTestOutputVoice::Notify(int code) {
+void THostOutputVoice::Notify(int code) {
   if (code == 0) voice_ = nullptr;
 }
 
 TOutputVoicePool::TOutputVoicePool() {
-  while (voices_.size() < PreparedVoices) voices_.push_back(std::make_unique<TTestOutputVoice>());
+  while (voices_.size() < PreparedVoices) voices_.push_back(std::make_unique<THostOutputVoice>());
 }
 
-TTestOutputVoice& TOutputVoicePool::Start(const TModularConnection* wire, std::int64_t tag) {
-  if (active_ == voices_.size()) voices_.push_back(std::make_unique<TTestOutputVoice>());
-  TTestOutputVoice& voice = *voices_[active_++];
+THostOutputVoice& TOutputVoicePool::Start(const TModularConnection* wire, std::int64_t tag) {
+  if (active_ == voices_.size()) voices_.push_back(std::make_unique<THostOutputVoice>());
+  THostOutputVoice& voice = *voices_[active_++];
   voice.Wire = wire;
   voice.Tag = tag;
   return voice;
 }
 
-TTestOutputVoice* TOutputVoicePool::Find(const TModularConnection* wire, std::int64_t tag) const {
+THostOutputVoice* TOutputVoicePool::Find(const TModularConnection* wire, std::int64_t tag) const {
   const auto end = voices_.begin() + static_cast<std::ptrdiff_t>(active_);
   const auto found =
       std::find_if(voices_.begin(), end, [=](const auto& voice) { return voice->Wire == wire && voice->Tag == tag; });
   return found == end ? nullptr : found->get();
 }
 
-TTestOutputVoice* TOutputVoicePool::FindLast(const TModularConnection* wire) const {
+THostOutputVoice* TOutputVoicePool::FindLast(const TModularConnection* wire) const {
   for (std::size_t i = active_; i-- > 0;) {
     if (voices_[i]->Wire == wire) return voices_[i].get();
   }
@@ -54,7 +54,7 @@ bool TOutputVoicePool::Holds(const TModularIO* port, std::uint8_t channel, std::
   });
 }
 
-void TOutputVoicePool::End(TTestOutputVoice& voice) {
+void TOutputVoicePool::End(THostOutputVoice& voice) {
   voice.Attach(nullptr);
   voice.Tag = -1;
   voice.Wire = nullptr;

@@ -1,28 +1,28 @@
-#include "plugin/TestMapListener.h"
+#include "plugin/PlugMapListener.h"
 
 #include <algorithm>
 
-#include "plugin/TestPlug.h"
+#include "plugin/MeshloPlug.h"
 
 namespace meshlo {
 
-void TTestMapListener::ModuleAdded(TModularModule* module) {
+void TPlugMapListener::ModuleAdded(TModularModule* module) {
   auto* const plugin = dynamic_cast<TModularPlugin*>(module);
   if (main_.destroying_ || !plugin || !plugin->IsControlPlugin()) return;
   main_.controlModules_.push_back(plugin);
   main_.Editor->UpdateDashboardSheet(*plugin, DashboardAction::Added);
 }
 
-void TTestMapListener::IONameChanged(TModularIO*) { main_.Request(HostRequest::PluginChanged); }
+void TPlugMapListener::IONameChanged(TModularIO*) { main_.Request(HostRequest::PluginChanged); }
 
-void TTestMapListener::ModuleNameChanged(TModularModule* module) {
+void TPlugMapListener::ModuleNameChanged(TModularModule* module) {
   if (main_.destroying_) return;
   const auto found = std::ranges::find(main_.controlModules_, module);
   if (found != main_.controlModules_.end()) main_.Editor->UpdateDashboardSheet(**found, DashboardAction::Renamed);
   main_.Request(HostRequest::PluginChanged);
 }
 
-void TTestMapListener::ModuleRemoving(TModularModule* module) {
+void TPlugMapListener::ModuleRemoving(TModularModule* module) {
   if (main_.RequestingModule == module) main_.RequestingModule = nullptr;
   if (main_.answeredModule_ == module) main_.answeredModule_ = nullptr;
   const auto found = std::ranges::find(main_.controlModules_, module);

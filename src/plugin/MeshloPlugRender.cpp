@@ -2,7 +2,7 @@
 #include <bit>
 
 #include "hosting/Midi.h"
-#include "plugin/TestPlug.h"
+#include "plugin/MeshloPlug.h"
 
 namespace meshlo {
 namespace {
@@ -11,7 +11,7 @@ constexpr std::int64_t LinkVelocityEvent = 6;
 
 }  // namespace
 
-void TTestPlug::RenderEffect(const float* source, float* destination, std::int32_t frames) {
+void TMeshloPlug::RenderEffect(const float* source, float* destination, std::int32_t frames) {
   // The host may ask for more than the block size that it gave.
   for (std::int32_t start = 0; start < frames && !loading_;) {
     FetchHostTime();
@@ -20,13 +20,13 @@ void TTestPlug::RenderEffect(const float* source, float* destination, std::int32
   ReportLatency();
 }
 
-void TTestPlug::ReportLatency() {
+void TMeshloPlug::ReportLatency() {
   if (loading_) return;
   const std::int32_t latency = Map->OutputLatency();
   if (reportedLatency_.exchange(latency) != latency) Request(HostRequest::LatencyChanged, 0, latency);
 }
 
-void TTestPlug::FetchHostTime() {
+void TMeshloPlug::FetchHostTime() {
   if (!fetchHostTime_) return;
   THostTime time{};
   Request(HostRequest::HostTime, 0, AddressOf(&time));
@@ -34,7 +34,8 @@ void TTestPlug::FetchHostTime() {
   fetchHostTime_ = false;
 }
 
-std::int32_t TTestPlug::RenderBlock(const float* source, float* destination, std::int32_t start, std::int32_t frames) {
+std::int32_t TMeshloPlug::RenderBlock(const float* source, float* destination, std::int32_t start,
+                                      std::int32_t frames) {
   // To the end: another block size has to wait, and the events refer to voices of the modules.
   const std::scoped_lock lock(Map->Lock());
   frames = std::min(frames, static_cast<std::int32_t>(Map->BlockSize()));
@@ -55,9 +56,9 @@ std::int32_t TTestPlug::RenderBlock(const float* source, float* destination, std
   return frames;
 }
 
-void TTestPlug::SendEventsToHost() {
+void TMeshloPlug::SendEventsToHost() {
   for (TModularInput* input : Map->ToNode->ActiveInputs) {
-    auto* const port = dynamic_cast<TTestEventInput*>(input);
+    auto* const port = dynamic_cast<THostEventInput*>(input);
     if (!port) continue;
     for (const TModularEvent& event : port->Events.Events()) {
       switch (event.Kind) {
@@ -79,7 +80,7 @@ void TTestPlug::SendEventsToHost() {
   }
 }
 
-void TTestPlug::SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const TTestEventInput& port) {
+void TMeshloPlug::SendMIDI(std::uint8_t status, std::uint8_t data1, std::uint8_t data2, const THostEventInput& port) {
   const TMidiMessage message{status, data1, data2, static_cast<std::uint8_t>(port.HostPortIndex)};
   Host.SendMIDIOut(HostTag, std::bit_cast<std::uint32_t>(message));
 }
@@ -97,7 +98,7 @@ std::int64_t TagOf(std::uint8_t channel, std::uint8_t key) { return INT64_MIN + 
 }  // namespace
 
 /// So that notes end and pedals go up with the wire that brought them.
-void TTestPlug::FollowMidi(TTestEventInput& port, const TModularEvent& event) {
+void TMeshloPlug::FollowMidi(THostEventInput& port, const TModularEvent& event) {
   const MidiEvent& midi = event.Midi;
   const int message = midi.Status & 0xF0;
   const std::uint8_t channel = midi.Status & 15;
@@ -107,28 +108,28 @@ void TTestPlug::FollowMidi(TTestEventInput& port, const TModularEvent& event) {
   if (message != MidiStatus::NoteOn && message != MidiStatus::NoteOff) return;
   const std::int64_t tag = TagOf(channel, midi.Data1);
   const std::scoped_lock lock(outputVoiceLock_);
-  TTestOutputVoice* const voice = outputVoices_.Find(event.Wire, tag);
+  THostOutputVoice* const voice = outputVoices_.Find(event.Wire, tag);
   if (message == MidiStatus::NoteOff || midi.Data2 == 0) {
     if (voice) outputVoices_.End(*voice);
   } else if (!voice) {
-    TTestOutputVoice& started = outputVoices_.Start(event.Wire, tag);
+    THostOutputVoice& started = outputVoices_.Start(event.Wire, tag);
     started.Note = midi.Data1;
     started.Channel = channel;
   }
 }
 
-void TTestPlug::StartOutputVoice(const TTestEventInput& port, const TModularEvent& event) {
+void TMeshloPlug::StartOutputVoice(const THostEventInput& port, const TModularEvent& event) {
   const std::scoped_lock lock(outputVoiceLock_);
-  TTestOutputVoice& voice = outputVoices_.Start(event.Wire, TagOf(event.Voice));
+  THostOutputVoice& voice = outputVoices_.Start(event.Wire, TagOf(event.Voice));
   voice.Attach(reinterpret_cast<TVoiceCallbackIf*>(event.Voice.Data));
   voice.Note = static_cast<std::uint8_t>(static_cast<std::int32_t>(event.Voice.ValueA));
   voice.Channel = event.Voice.ByteB & 15;
   SendMIDI(MidiStatus::NoteOn | voice.Channel, voice.Note, event.Voice.ByteA, port);
 }
 
-void TTestPlug::EndOutputVoice(const TTestEventInput& port, const TModularEvent& event) {
+void TMeshloPlug::EndOutputVoice(const THostEventInput& port, const TModularEvent& event) {
   const std::scoped_lock lock(outputVoiceLock_);
-  TTestOutputVoice* voice = outputVoices_.Find(event.Wire, event.Voice.VoiceTag);
+  THostOutputVoice* voice = outputVoices_.Find(event.Wire, event.Voice.VoiceTag);
   if (!voice) voice = outputVoices_.Find(event.Wire, TagOf(event.Voice));
   if (!voice) return;
   SendMIDI(MidiStatus::NoteOff | (event.Voice.ByteB & 15), voice->Note, event.Voice.ByteA, port);
@@ -136,12 +137,12 @@ void TTestPlug::EndOutputVoice(const TTestEventInput& port, const TModularEvent&
 }
 
 /// The wire is silent from now on. A key that another wire to the port holds sounds on.
-void TTestPlug::EndOutputVoicesOf(const TModularConnection* wire) {
-  auto* const port = dynamic_cast<TTestEventInput*>(wire->Input);
+void TMeshloPlug::EndOutputVoicesOf(const TModularConnection* wire) {
+  auto* const port = dynamic_cast<THostEventInput*>(wire->Input);
   if (!port) return;
   const std::scoped_lock graph(Map->Lock());
   const std::scoped_lock voices(outputVoiceLock_);
-  while (TTestOutputVoice* voice = outputVoices_.FindLast(wire)) {
+  while (THostOutputVoice* voice = outputVoices_.FindLast(wire)) {
     const std::uint8_t channel = voice->Channel, note = voice->Note;
     outputVoices_.End(*voice);
     if (!outputVoices_.Holds(port, channel, note)) SendMIDI(MidiStatus::NoteOff | channel, note, 0, *port);
@@ -151,10 +152,10 @@ void TTestPlug::EndOutputVoicesOf(const TModularConnection* wire) {
   }
 }
 
-void TTestPlug::ReceiveMIDI(const TMidiMessage* message) {
+void TMeshloPlug::ReceiveMIDI(const TMidiMessage* message) {
   const std::scoped_lock lock(Map->Lock());
   for (TModularOutput* output : Map->FromNode->ActiveOutputs) {
-    auto* port = dynamic_cast<TTestEventOutput*>(output);
+    auto* port = dynamic_cast<THostEventOutput*>(output);
     if (!port || port->HostPortIndex != message->Port) continue;
     port->Events.AddMIDIMessage(message->Port, message->Status, message->Data1, message->Data2);
     return;
@@ -162,12 +163,12 @@ void TTestPlug::ReceiveMIDI(const TMidiMessage* message) {
 }
 
 /// Notes reach the graph as MIDI messages; the main object keeps no voice of the host.
-std::int64_t TTestPlug::StartVoice(TVoiceParams*, std::int64_t hostVoice) {
+std::int64_t TMeshloPlug::StartVoice(TVoiceParams*, std::int64_t hostVoice) {
   Host.HostVoiceEvent(hostVoice, LinkVelocityEvent, linkVelocity_, 0);
   return -1;
 }
 
-void TTestPlug::SetLinkVelocity(bool link) {
+void TMeshloPlug::SetLinkVelocity(bool link) {
   Host.LockVoices(HostTag);
   linkVelocity_ = link;
   Host.UnlockVoices(HostTag);

@@ -1,4 +1,4 @@
-#include "plugin/TestPlug.h"
+#include "plugin/MeshloPlug.h"
 
 #include "plugindb/PluginScanner.h"
 #include "settings/MakerPlugins.h"
@@ -24,13 +24,13 @@ constexpr std::uint32_t BlockSizeAtStart = 1024;  // until the host says
 
 }  // namespace
 
-TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
+TMeshloPlug::TMeshloPlug(TVanticPlugHost& host, std::int64_t tag)
     : TNativeVanticPlug(host, tag), hasWindows_(HostApplication() != nullptr) {
   Info = &PlugInfo;
   FindMakerPlugins();
   pluginCallback_ = std::make_unique<TPluginCallback>(*this);
   mapCallback_ = std::make_unique<TModularMapCallback>(*this);
-  mapListener_ = std::make_unique<TTestMapListener>(*this);
+  mapListener_ = std::make_unique<TPlugMapListener>(*this);
   Map = std::make_unique<TModularMap>(mapCallback_.get(), u"Orvane");
   Map->PathManager = &PathManager;
   Map->SetBlockSize(BlockSizeAtStart);
@@ -46,7 +46,7 @@ TTestPlug::TTestPlug(TVanticPlugHost& host, std::int64_t tag)
 }
 
 /// Once for all instances: the plug-ins of the host's maker that modules rely on.
-void TTestPlug::FindMakerPlugins() {
+void TMeshloPlug::FindMakerPlugins() {
   if (PluginScanner()) return;
   InitPluginScanner(PluginFolder, true);
   const String effectWrapper = ResolvePluginFile(PluginKind::NativeEffect, WrapperPluginName);
@@ -56,7 +56,7 @@ void TTestPlug::FindMakerPlugins() {
   maker.ControllerFile = ResolvePluginFile(PluginKind::NativeEffect, maker.Controller);
 }
 
-TTestPlug::~TTestPlug() {
+TMeshloPlug::~TMeshloPlug() {
   destroying_ = true;
   EndUITicks();
   Reset();
@@ -64,7 +64,7 @@ TTestPlug::~TTestPlug() {
   Map.reset();
 }
 
-void TTestPlug::Reset() {
+void TMeshloPlug::Reset() {
   while (!Map->Modules.empty()) DeleteModule(0, false, false);
   pendingModules_.clear();
   links_.ClearAll();
@@ -73,7 +73,7 @@ void TTestPlug::Reset() {
   Editor->SetPendingEditors({});
 }
 
-bool TTestPlug::ShowRenameDialog(int x, int y, StringView caption, String& name) {
+bool TMeshloPlug::ShowRenameDialog(int x, int y, StringView caption, String& name) {
   char buffer[512];
   CopyUtf8(buffer, sizeof buffer, name);
   std::uint32_t colour = UINT32_MAX;  // none to edit

@@ -1,6 +1,6 @@
 
 #include "platform/FloatingPoint.h"
-#include "plugin/TestPlug.h"
+#include "plugin/MeshloPlug.h"
 #include "settings/Translation.h"
 
 // The host's parameters, each linked to a parameter of a hosted module.
@@ -16,12 +16,12 @@ TModularPlugin* PluginOf(const TParamLink& link) { return dynamic_cast<TModularP
 
 }  // namespace
 
-TParamLink TTestPlug::MakeParamLink(TModularIO* port) {
+TParamLink TMeshloPlug::MakeParamLink(TModularIO* port) {
   if (!port || port->IOType != PortType::Param) return {};
   return {.Port = port, .Module = port->Module, .Param = port->GetPortIndex(), .Range = port->Properties};
 }
 
-TParamLink TTestPlug::RefreshedLink(std::int64_t index) {
+TParamLink TMeshloPlug::RefreshedLink(std::int64_t index) {
   TParamLink link = links_.Get(index);
   if (TModularPlugin* plugin = PluginOf(link); plugin && !link.Range.Fixed) {
     plugin->QueryNativeParamInfo(static_cast<int>(link.Param), link.Range);
@@ -30,7 +30,7 @@ TParamLink TTestPlug::RefreshedLink(std::int64_t index) {
   return link;
 }
 
-std::int32_t TTestPlug::SetParamLink(TModularPlugin& module, int param, bool notify, bool refresh) {
+std::int32_t TMeshloPlug::SetParamLink(TModularPlugin& module, int param, bool notify, bool refresh) {
   TModularIO* const port = module.FindParamPort(true, static_cast<std::uint32_t>(param));
   if (!port) return -1;
   std::int32_t index;
@@ -44,7 +44,7 @@ std::int32_t TTestPlug::SetParamLink(TModularPlugin& module, int param, bool not
   return index;
 }
 
-void TTestPlug::ClearParamLink(std::int32_t index, bool notify) {
+void TMeshloPlug::ClearParamLink(std::int32_t index, bool notify) {
   {
     const std::scoped_lock lock(linkLock_);
     links_.Clear(index);
@@ -54,12 +54,12 @@ void TTestPlug::ClearParamLink(std::int32_t index, bool notify) {
   Request(HostRequest::PluginChanged);
 }
 
-void TTestPlug::ClearParamLinks(const TModularModule& module, std::uint32_t param, bool notify) {
+void TMeshloPlug::ClearParamLinks(const TModularModule& module, std::uint32_t param, bool notify) {
   for (std::int32_t index; (index = links_.Find(&module, param)) >= 0;) ClearParamLink(index, notify);
 }
 
 /// Any thread: plug-ins report changes in the middle of a block.
-void TTestPlug::ParamChangedInModule(TModularPlugin& module, int param, float value) {
+void TMeshloPlug::ParamChangedInModule(TModularPlugin& module, int param, float value) {
   const std::int32_t index = FindParamLink(module, param);
   if (index < 0) return;
   const std::int32_t hostValue = links_.Get(index).FromNormalized(value);
@@ -70,11 +70,11 @@ void TTestPlug::ParamChangedInModule(TModularPlugin& module, int param, float va
   }
 }
 
-void TTestPlug::FlushParamNotifications() {
+void TMeshloPlug::FlushParamNotifications() {
   for (const auto& [index, value] : notifications_.Take()) Host.NotifyParamChanged(HostTag, index, value);
 }
 
-std::int32_t TTestPlug::AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) {
+std::int32_t TMeshloPlug::AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) {
   std::int32_t answer = value;
   {
     const ModuleHold hold(*this);
@@ -104,7 +104,7 @@ std::int32_t TTestPlug::AccessParam(std::int32_t index, std::int32_t value, std:
   return answer;
 }
 
-std::int64_t TTestPlug::GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) {
+std::int64_t TMeshloPlug::GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) {
   String text;
   switch (section) {
     case ItemName::Param: {
@@ -131,7 +131,7 @@ std::int64_t TTestPlug::GetItemName(std::int32_t section, std::int32_t index, st
   return 0;
 }
 
-void TTestPlug::RefreshLinkedParams() {
+void TMeshloPlug::RefreshLinkedParams() {
   const ModuleHold hold(*this);
   for (std::int32_t i = 0; i <= links_.HighestUsed(); ++i) {
     if (auto* port = dynamic_cast<TModularPluginParamInput*>(links_.Get(i).Port)) port->AwaitingValue = true;

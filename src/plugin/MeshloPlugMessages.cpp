@@ -3,7 +3,7 @@
 
 #include "platform/FileNames.h"
 #include "platform/Numbers.h"
-#include "plugin/TestPlug.h"
+#include "plugin/MeshloPlug.h"
 #include "runtime/MainQueue.h"
 #include "settings/Translation.h"
 #include "window/WinControl.h"
@@ -16,7 +16,7 @@ constexpr std::int32_t WholeSize = 0x10000;  // the editor's largest width and h
 
 }  // namespace
 
-std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
+std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
   const ProgressScope progress = PassProgressOn();
   std::int64_t answer = id == PlugMessage::ShowEditor ? 0 : TNativeVanticPlug::HandleMessage(id, index, value);
   const auto number = static_cast<std::int32_t>(value);
@@ -133,7 +133,7 @@ std::int64_t TTestPlug::HandleMessage(std::int64_t id, std::int64_t index, std::
   return answer;
 }
 
-void TTestPlug::ShowEditor(void* parentView) {
+void TMeshloPlug::ShowEditor(void* parentView) {
   editorHidden_ = parentView == nullptr;
   if (parentView) {
     StartUITicks();
@@ -148,14 +148,14 @@ void TTestPlug::ShowEditor(void* parentView) {
 }
 
 /// The periodic work goes on while the editor of a hosted module is open.
-void TTestPlug::EndUITicksWhenHidden() {
+void TMeshloPlug::EndUITicksWhenHidden() {
   bool open = !editorHidden_;
   ForEachPlugin(
       [&](TModularPlugin& module) { open |= !module.IsControlPlugin() && Editor->IsModuleEditorOpen(module); });
   if (!open) EndUITicks();
 }
 
-void TTestPlug::UITick() {
+void TMeshloPlug::UITick() {
   ForEachPlugin([](TModularPlugin& module) { module.Idle(); });
   Editor->Tick();
   FlushParamNotifications();
@@ -163,13 +163,13 @@ void TTestPlug::UITick() {
 }
 
 /// Without an application there is neither a timer nor a run loop: the host's idle call does the work of both.
-void TTestPlug::IdleTick() {
+void TMeshloPlug::IdleTick() {
   if (hasWindows_) return;
   MainQueue::RunQueued();
   GuardedUITick();
 }
 
-void TTestPlug::TakeDroppedFile(const char* name, bool forModule) {
+void TMeshloPlug::TakeDroppedFile(const char* name, bool forModule) {
   TModularPlugin* const module = std::exchange(RequestingModule, nullptr);
   ModuleRequest = {};  // the host may have been asked for a plug-in, and this is its answer
   const String file = ToUtf16(name ? name : "");
@@ -189,7 +189,7 @@ void TTestPlug::TakeDroppedFile(const char* name, bool forModule) {
   }
 }
 
-const char* TTestPlug::GetDisplayName() {
+const char* TMeshloPlug::GetDisplayName() {
   String name;
   ForEachPlugin([&name](TModularPlugin& module) {
     if (name.empty()) name = module.FormCallback().GetFocusName();
@@ -199,7 +199,7 @@ const char* TTestPlug::GetDisplayName() {
 }
 
 /// A question about a host parameter goes to the plug-in behind it, with that plug-in's own index.
-std::int64_t TTestPlug::QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback) {
+std::int64_t TMeshloPlug::QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback) {
   auto* const query = id == PlugMessage::ParamText ? reinterpret_cast<TParamTextQuery*>(value) : nullptr;
   const ModuleHold hold(*this);
   const TParamLink link = links_.Get(query ? query->Param : index);
@@ -213,18 +213,18 @@ std::int64_t TTestPlug::QueryParam(std::int64_t id, std::int64_t index, std::int
   return answer;
 }
 
-void TTestPlug::FetchHostOffset() {
+void TMeshloPlug::FetchHostOffset() {
   THostTime time{};
   Request(HostRequest::HostTime, 1, AddressOf(&time));
   hostOffset_ = RoundToInt64(Renderer.SampleRate * time.Time * 0.001);
 }
 
-void TTestPlug::UpdateSamplesPerTick() {
+void TMeshloPlug::UpdateSamplesPerTick() {
   if (!(tempo_ > 0)) return;
   samplesPerTick_ = static_cast<float>(Renderer.SampleRate * 15.0 / (ticksPerStep_ * double(tempo_)));
 }
 
-std::int32_t TTestPlug::HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t third) {
+std::int32_t TMeshloPlug::HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t third) {
   switch (event) {
     case HostEvent::Tempo:
       if (!(std::bit_cast<float>(value) > 0)) break;

@@ -1,0 +1,80 @@
+#include "platform/FileNames.h"
+#include "plugindb/InstalledPluginList.h"
+
+// The names of plug-ins: each is the name of a file as well, and several plug-ins may have one name.
+
+namespace meshlo {
+namespace {
+
+/// The names that are taken, each by one plug-in, in the order in which they were taken. Letter case does not count.
+class TakenNames {
+ public:
+  struct Entry {
+    String Key;
+    TInstalledPlugin* Holder;
+  };
+
+  /// The index of the entry of another plug-in that has the name; -1 when it was free or the plug-in's own.
+  int Reserve(const String& group, StringView name, TInstalledPlugin& plugin) {
+    String key = LowerCase(group + String(name));
+    for (std::size_t i = 0; i < entries_.size(); ++i) {
+      if (entries_[i].Key == key) return entries_[i].Holder == &plugin ? -1 : static_cast<int>(i);
+    }
+    entries_.push_back({std::move(key), &plugin});
+    return -1;
+  }
+  const Entry& operator[](int index) const { return entries_[static_cast<std::size_t>(index)]; }
+  bool HoldsNextToo(int index) const {
+    const auto next = static_cast<std::size_t>(index) + 1;
+    return next < entries_.size() && entries_[next].Holder == (*this)[index].Holder;
+  }
+  void Release(int index) { entries_.erase(entries_.begin() + index); }
+
+ private:
+  std::vector<Entry> entries_;
+};
+
+/// The name of the plug-in's own file.
+String BaseName(const TInstalledPlugin& plugin) {
+  String file = plugin.GetFileName(plugin.BestKind, PluginBits::Bits64);
+  if (file.empty()) file = plugin.GetFileName(plugin.BestKind, PluginBits::Bits32);
+  return MakeSafeFileName(ExtractFileNameNoExt(file));
+}
+
+String FindName(TInstalledPlugin& plugin, TakenNames& taken) {
+  const String group = RoleKindFolder(plugin.BestKind, plugin.EffectState(), plugin.GeneratorState());
+  const String display = MakeSafeFileName(plugin.Name), base = BaseName(plugin);
+  for (;;) {
+    const int displayHolder = taken.Reserve(group, display, plugin);
+    const int baseHolder = base.empty() ? displayHolder : taken.Reserve(group, base, plugin);
+    if (displayHolder < 0) return display;
+    if (baseHolder < 0) return base;
+
+    // Another plug-in that has both names can do with its own file's.
+    TInstalledPlugin& holder = *taken[baseHolder].Holder;
+    const String holderBase = BaseName(holder);
+    const String holderKey = LowerCase(group + holderBase);
+    if (taken.HoldsNextToo(baseHolder) && !SameText(holderBase, display) &&
+        taken[baseHolder + 1].Key != LowerCase(group + display)) {
+      taken.Release(baseHolder);
+      holder.Name = holderBase;
+    } else if (!SameText(holder.Name, holderBase) && taken[baseHolder].Key == holderKey) {
+      taken.Release(baseHolder);
+    } else {
+      break;
+    }
+  }
+  for (int number = 2;; ++number) {
+    const String candidate = display + u"_" + IntToText(number);
+    if (taken.Reserve(group, candidate, plugin) < 0) return candidate;
+  }
+}
+
+}  // namespace
+
+void TInstalledPluginList::CleanUpNames() {
+  TakenNames taken;
+  for (const auto& plugin : plugins_) plugin->Name = FindName(*plugin, taken);
+}
+
+}  // namespace meshlo
