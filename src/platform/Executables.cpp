@@ -112,8 +112,6 @@ TArchitecture GetExecutableArchitecture(StringView path) {
   return static_cast<TArchitecture>(bits);
 }
 
-TBitSize GetExecutableBitSize(StringView path) { return IsMacExecutable(path) ? bit64 : bitUnknown; }
-
 String FindBundleLibrary(StringView path) {
   if (!DirectoryExists(path)) return FileExistsNotDir(path) ? String(path) : String();
   String folder(path);
