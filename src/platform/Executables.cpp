@@ -55,8 +55,6 @@ bool StartsWith(std::span<const std::byte> bytes, const std::array<unsigned char
 }
 
 unsigned FileBits(const std::string& path) {
-  std::error_code error;
-  if (!fs::is_regular_file(path, error)) return 0;  // a pipe would not answer
   std::array<std::byte, 8 + FatRecordSize * MostFatRecords> header{};
   std::span<const std::byte> bytes;
   try {
