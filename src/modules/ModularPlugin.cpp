@@ -7,6 +7,7 @@
 #include "modules/ModularPluginFormCallback.h"
 #include "modules/OVPluginCallback.h"
 #include "platform/FileNames.h"
+#include "platform/Numbers.h"
 #include "runtime/MainQueue.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
@@ -142,6 +143,10 @@ String TModularPlugin::GetProblem() const {
   if (disabled_ || plugin_->HasFailed()) return TranslateText(u"This plugin crashed and is disabled");
   // The wrapper names the plug-in in it as soon as there is one, and has said why there is none.
   return plugin_->IsWrapper() && ownInfoText_.empty() ? lastMessage_ : String();
+}
+
+bool TModularPlugin::IsInstrument() {
+  return plugin_ && (!plugin_->IsEffect || (plugin_->IsWrapper() && NativeDispatch(PlugMessage::IsInstrument, 0, 0)));
 }
 
 bool TModularPlugin::IsControlPlugin() const {
