@@ -145,6 +145,10 @@ String TModularPlugin::GetProblem() const {
   return plugin_->IsWrapper() && ownInfoText_.empty() ? lastMessage_ : String();
 }
 
+bool TModularPlugin::IsInstrument() {
+  return plugin_ && (!plugin_->IsEffect || (plugin_->IsWrapper() && NativeDispatch(PlugMessage::IsInstrument, 0, 0)));
+}
+
 bool TModularPlugin::IsControlPlugin() const {
   const String& controller = MakerPlugins().Controller;
   return plugin_ && !controller.empty() && SameText(plugin_->Name, controller);

@@ -224,12 +224,12 @@ void TModularPluginFormCallback::ShowGraph() {
 }
 
 bool TModularPluginFormCallback::TakesFile(StringView fileName) {
-  return module_.TakesPresetFile(fileName) || (module_.plugin_->InfoFlags() & PlugFlag::TakesSamples) != 0;
+  return TModularPlugin::IsPresetFile(fileName) || (module_.plugin_->InfoFlags() & PlugFlag::TakesSamples) != 0;
 }
 
 void TModularPluginFormCallback::LoadFile(StringView fileName) {
-  if (module_.TakesPresetFile(fileName)) {
-    module_.LoadPreset(fileName);
+  if (TModularPlugin::IsPresetFile(fileName)) {
+    module_.TakeDroppedPreset(fileName);
   } else {
     module_.TakeSampleFile(fileName);
   }

@@ -54,7 +54,7 @@ class TPluginFormCallbackIntf {
   virtual void ShowHint(StringView text, bool direct) = 0;
   /// The host brings the editor of the graph to the front.
   virtual void ShowGraph() = 0;
-  /// A preset of the plug-in's own format, or a sample for one that plays it.
+  /// A preset, or a sample for a plug-in that plays it.
   virtual bool TakesFile(StringView fileName) = 0;
   virtual void LoadFile(StringView fileName) = 0;
 
