@@ -1,9 +1,6 @@
 #include "host/Render.h"
 
-#include <unistd.h>
-
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <csignal>
 #include <iostream>
@@ -11,6 +8,7 @@
 #include <set>
 
 #include "host/PluginThreads.h"
+#include "host/Progress.h"
 #include "host/Session.h"
 #include "host/WavFile.h"
 #include "runtime/Exceptions.h"
@@ -72,28 +70,6 @@ bool LetPluginsLoad(Session& session, PluginThreads& threads, int block) {
   return true;
 }
 
-/// Once a second on a terminal, in a line that the next one is written over.
-class Progress {
- public:
-  void Show(std::int64_t done, std::int64_t total) {
-    const auto now = Clock::now();
-    if (!isTerminal_ || now < next_) return;
-    next_ = now + std::chrono::seconds(1);
-    isShown_ = true;
-    std::cerr << "Rendered " << 100 * done / total << "%\r" << std::flush;
-  }
-  ~Progress() {
-    if (isShown_) std::cerr << std::string(std::size("Rendered 100%"), ' ') << "\r" << std::flush;
-  }
-
- private:
-  using Clock = std::chrono::steady_clock;
-
-  const bool isTerminal_ = ::isatty(STDERR_FILENO) == 1;
-  bool isShown_ = false;
-  Clock::time_point next_ = Clock::now() + std::chrono::seconds(1);
-};
-
 /// While it lives, a signal that asks the program to end waits until the unfinished file is gone. A second one does
 /// not.
 class Interruption {
@@ -151,7 +127,7 @@ void RenderBlocks(const Options& options, Session& session, PluginThreads& threa
   std::vector<float> input(2 * static_cast<std::size_t>(options.Block)), output(input.size());
   const Events params(options.Params, frames);
   const Events midi(options.Midi, frames);
-  Progress progress;
+  Progress progress("Rendered");
   std::int64_t latency = 0;
   for (std::int64_t start = 0; start < frames + latency;) {
     Interruption::Check();
