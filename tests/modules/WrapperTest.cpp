@@ -6,6 +6,7 @@
 
 #include "bindings/CocoaBridge.h"
 #include "bindings/DynamicLibrary.h"
+#include "hosting/Midi.h"
 #include "hosting/PluginKinds.h"
 #include "hosting/WrapperState.h"
 #include "modules/NativeHost.h"
@@ -573,6 +574,36 @@ TEST_F(WrappedVst3, RestoresASoundWithoutTheProgramThatItWasMadeFrom) {
   reloaded.Process(buses, buses, 64);
   EXPECT_THAT(vst3Probe_->Changes, testing::IsEmpty());
   EXPECT_EQ(reloaded.GetParamValue(0), 0.75f);
+}
+
+/// Of a parameter that the plug-in leaves out of its state.
+TEST_F(WrappedVst3, RestoresASettingButNotWhereTheHandsOfThePlayerWere) {
+  constexpr int bend = 2;
+  const struct {
+    std::int32_t Flags;
+    int Controller;
+    float Restored;
+  } cases[] = {
+      {vst3::kCanAutomate, -1, 1},
+      {0, -1, 1},
+      {vst3::kCanAutomate, vst3::kPitchBend, 1},
+      {0, vst3::kPitchBend, 0.5f},
+      {vst3::kCanAutomate | vst3::kIsHidden, MidiController::Sustain, 0.5f},
+  };
+  for (const auto& c : cases) {
+    vst3Probe_->Parameters = 3;
+    vst3Probe_->BendFlags = c.Flags;
+    vst3Probe_->BendController = c.Controller;
+    const auto plugin = TVanticPlugin::CreateVanticPlugin(
+        &host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", vst3Path_), THostSettings(), module_);
+    plugin->SetParamValue(bend, 1, false, false);
+    TMemoryStream state;
+    plugin->SaveRestoreState(state, true);
+    TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);
+    state.SetPosition(0);
+    reloaded.SaveRestoreState(state, false);
+    EXPECT_EQ(reloaded.GetParamValue(bend), c.Restored) << c.Flags << " " << c.Controller;
+  }
 }
 
 TEST_F(WrappedVst3, SavesWhatWasGoodLastWhileAPluginFailsWithItsSettings) {
