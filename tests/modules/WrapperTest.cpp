@@ -142,18 +142,22 @@ TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
   EXPECT_EQ(time.samplePos, day * 88200) << "at the same place in the song";
 }
 
-TEST_F(Wrapper, HandsLongBlocksOverInEqualPieces) {
+/// Of a multiple of 8 frames, and equal ones where that goes.
+TEST_F(Wrapper, HandsLongBlocksOverInPieces) {
   const auto plugin = Host(0);
-  plugin->SetBlockSize(12000);
   plugin->SetActive(true);
   plugin->SetParamValue(0, 1, false, false);
-  std::vector<float> source(2 * 12000, 0.5f), heard(2 * 12000);
-  float* inputs[] = {source.data()};
-  float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
-  plugin->Process(inputs, outputs, 12000);
-  EXPECT_THAT(probe_->Calls, testing::Contains("11 0 4000"));
-  EXPECT_EQ(probe_->LongestBlock, 4000);
-  EXPECT_EQ(heard, source);
+  for (const auto& [block, piece] : {std::pair{12000, 4000}, {10000, 2000}, {8 * 1031, 2752}, {4096, 4096}}) {
+    plugin->SetBlockSize(block);
+    probe_->LongestBlock = 0;
+    std::vector<float> source(2 * static_cast<std::size_t>(block), 0.5f), heard(source.size());
+    float* inputs[] = {source.data()};
+    float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
+    plugin->Process(inputs, outputs, block);
+    EXPECT_THAT(probe_->Calls, testing::Contains("11 0 " + std::to_string(piece)));
+    EXPECT_EQ(probe_->LongestBlock, piece);
+    EXPECT_EQ(heard, source);
+  }
 }
 
 TEST_F(Wrapper, SaysWhyAPluginDoesNotLoad) {
