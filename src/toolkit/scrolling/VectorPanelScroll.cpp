@@ -97,7 +97,9 @@ void TCustomVectorPanel::UpdateScrollers() {
 }
 
 void TCustomVectorPanel::HideContentUnderCaption() {
-  const int top = slid_ > 0 || Scrolls(HorizontalAxis) || Scrolls(VerticalAxis) ? std::max(0, captionRect_.Bottom) : 0;
+  // Content that fits may still be on its way back.
+  const bool moves = slid_ > 0 || HPos() != 0 || VPos() != 0 || Scrolls(HorizontalAxis) || Scrolls(VerticalAxis);
+  const int top = moves ? std::max(0, captionRect_.Bottom) : 0;
   if (std::exchange(QuickCanvas().ContentTop, top) == top) return;
   InvalidateHostPaintList(this);
   Invalidate();
@@ -251,7 +253,8 @@ void TCustomVectorPanel::ScrollerChanged(TObject* sender) {
   if (dx == 0 && dy == 0) return;
   // Pixels can only be moved when all of them belong to the content.
   const bool fixedChildren = !Has(sbScrollChildren) && ControlCount() > bars;
-  const bool paintsAnew = Has(sbInvalidate) || fixedChildren || Transparent() || gradColor_ != clNone;
+  const bool paintsAnew =
+      Has(sbInvalidate) || fixedChildren || Transparent() || style_ == psNoPaint || gradColor_ != clNone;
   TRect view = GetViewRect();
   if (!paintsAnew && !BarsCoverContent()) {
     // Transparent bars lie over it: what they cover is painted.
@@ -268,7 +271,9 @@ void TCustomVectorPanel::ScrollerChanged(TObject* sender) {
     }
   }
   ScrollQuickControl(this, view, dx, dy, paintsAnew);
+  const TControlWatch self(this);
   if (Has(sbScrollChildren)) ScrollChildren(this, dx, dy);
+  if (self) HideContentUnderCaption();
 }
 
 void TCustomVectorPanel::AlignControls(TControl* control, TRect& rect) {
