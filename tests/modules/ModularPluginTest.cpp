@@ -317,7 +317,7 @@ TEST_F(ModularPluginTest, FollowsTheBusesOfThePlugin) {
     if (count > gain.AllInputs.size()) {
       plugin.ActivateNextBus(true);
     } else {
-      plugin.DeactivateBus(true, 0);
+      plugin.DeactivateBus(true);
     }
     plugin.Host().IOChanged();
     MainQueue::RunQueued();
@@ -339,7 +339,7 @@ TEST_F(ModularPluginTest, OffersNoPortThatIsGone) {
   gain.RefreshPotentialIOs();
   ASSERT_EQ(std::ranges::count_if(gain.PotentialInputs, isAudio), 2);
   TModularPotentialIO offered = gain.PotentialInputs[1];  // in a menu that is open
-  changeBuses([](TVanticPlugin& plugin) { plugin.DeactivateBus(true, 0); });
+  changeBuses([](TVanticPlugin& plugin) { plugin.DeactivateBus(true); });
   gain.EnablePotentialIO(offered, true, false);
   gain.RefreshPotentialIOs();
   EXPECT_EQ(std::ranges::count_if(gain.PotentialInputs, isAudio), 1);
