@@ -25,8 +25,8 @@ TModularMap::~TModularMap() {
   ReleaseThreadBank(workerBank_, workerJob_);
 }
 
-std::recursive_mutex& TModularMap::StaticLock() {
-  static std::recursive_mutex lock;
+AudioMutex& TModularMap::StaticLock() {
+  static AudioMutex lock;
   return lock;
 }
 

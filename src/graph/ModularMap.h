@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <exception>
 #include <memory>
-#include <mutex>
 #include <span>
 #include <utility>
 #include <vector>
@@ -15,6 +14,7 @@
 #include "graph/ModularConnection.h"
 #include "graph/ModularMapListener.h"
 #include "graph/PerformanceMonitor.h"
+#include "platform/AudioMutex.h"
 #include "platform/Clock.h"
 #include "platform/Vectorized.h"
 
@@ -98,7 +98,7 @@ class TModularMap {
 
   GraphLock& Lock() { return lock_; }
   /// One lock for all graphs, for the plug-ins that ask for it.
-  static std::recursive_mutex& StaticLock();
+  static AudioMutex& StaticLock();
 
   TModularModule* AddModule(std::unique_ptr<TModularModule> module);
   /// Disconnects and frees it.
@@ -239,7 +239,7 @@ class TModularMap {
   GraphLock lock_;
   TModularMapCallbackIf* const callback_;
   std::vector<TModularMapListener*> listeners_;
-  std::mutex listenerLock_;  // for the audio thread, which may tell the listeners without the graph lock
+  AudioMutex listenerLock_;  // for the audio thread, which may tell the listeners without the graph lock
   std::uint32_t searchMark_ = 0;
 
   Relaxed<std::uint32_t> blockSize_ = 0;
