@@ -241,6 +241,34 @@ TEST_F(PluginWindow, OffersDroppedFilesToTheModule) {
   EXPECT_THAT(module_.Calls, ElementsAre("change", "load a.wav"));
 }
 
+TEST_F(PluginWindow, PassesMouseAndDropsOnWhereTheEditorIsMadeOfControls) {
+  TWrapperPluginForm& form = Open();
+  const Owned<TForm> editor(NewBy<TForm>(&TForm::CreateNew, nullptr));
+  auto* const knob = New<TControl>(editor.get());
+  knob->SetParent(editor.get());
+  knob->SetBounds(10, 10, 50, 50);
+  editor->SetParentWindow(static_cast<BridgeHandle>(form.EditorArea->GetNSView()));
+  editor->SetBounds(0, 0, 300, 200);
+  editor->Show();
+  EXPECT_EQ(FindDragTarget(knob->ClientToScreen({5, 5}), false), knob);
+  EXPECT_EQ(FindDragTarget(knob->ClientToScreen({90, 5}), false), editor.get());
+
+  const TBridgeList files(NewBridgeArray(1, true));
+  files->Items()[0] = NewBridgeString(u"a.wav");
+  BridgeDragData data;
+  data.Files = files.get();
+  const TPoint at = knob->ClientToScreen({5, 5});
+  BridgeDrag drop;
+  drop.Phase = DragPhase::Over;
+  drop.X = at.X - form.Left();
+  drop.Y = at.Y - form.Top();
+  drop.Action = BridgeDrag::Dropped;
+  drop.Allowed = DropEffect::Copy;
+  drop.Data = &data;
+  Cocoa.QNSendDrag(form.NativeWindow(), &drop);
+  EXPECT_THAT(module_.Calls, ElementsAre("change", "load a.wav"));
+}
+
 TEST_F(PluginWindow, ShowsTheNameOfThePresetAsItIs) {
   module_.Programs = {u"Pads & Strings"};
   TWrapperPluginForm& form = Open();
