@@ -120,6 +120,15 @@ TEST_F(PluginWindow, FillsTheScreenWhenTheEditorCan) {
   EXPECT_EQ(SizeOf(form), size);
 }
 
+TEST_F(PluginWindow, OfAnEditorFromALargerScreenFitsThisOne) {
+  module_.Limits = {200, 100, INT_MAX, INT_MAX};
+  Editor().Size = {5000, 3000};
+  const TWrapperPluginForm& form = Open();
+  const TRect area = Screen->WorkAreaRect();
+  EXPECT_EQ(SizeOf(form), (TPoint{area.Width(), area.Height()}));
+  EXPECT_EQ((TPoint{Editor().Width, Editor().Height}), SizeOf(*form.PluginSheet));
+}
+
 TEST_F(PluginWindow, ButtonsWithoutRoomGoFromTheLeft) {
   module_.Programs = {u"One", u"Two"};
   TWrapperPluginForm& form = Open();
