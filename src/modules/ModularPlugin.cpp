@@ -7,6 +7,7 @@
 #include "modules/ModularPluginFormCallback.h"
 #include "modules/OVPluginCallback.h"
 #include "platform/FileNames.h"
+#include "platform/Numbers.h"
 #include "runtime/MainQueue.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
@@ -240,7 +241,7 @@ void TModularPlugin::Reset() {
   if (!plugin_) return;
   ReleaseHeldNotes();
   plugin_->Reset();
-  SetSongPosition(Callback.GetHostTimeInt());
+  SetSongPosition(RoundToInt64(Callback.RealHost().SongTime()));
 }
 
 void TModularPlugin::SetKeyRange(std::int32_t lowest, std::int32_t highest, std::int32_t root) {

@@ -115,8 +115,7 @@ void TModularPlugin::ShowCurrentPreset(int index) {
 std::vector<String> TModularPlugin::PresetFileTypes() {
   std::vector<String> types;
   if (!plugin_ || !plugin_->IsWrapper()) return types;
-  const auto* const text = reinterpret_cast<const char*>(NativeDispatch(PlugMessage::PresetFileTypes, 0, 0));
-  for (const String& type : Split(text ? ToUtf16(text) : String(), u'.')) {
+  for (const String& type : Split(TextAt(NativeDispatch(PlugMessage::PresetFileTypes, 0, 0)), u'.')) {
     if (!type.empty()) types.push_back(u'.' + type);
   }
   return types;
