@@ -79,7 +79,6 @@ void TPluginMenu::PrepareRequest(TModuleRequest request, TPluginKindMask kinds) 
                   : kinds == pkGenerators ? RequestedKinds::Generators
                                           : RequestedKinds::AsNamed;
   main_.ModuleRequest = request;
-  main_.RequestingModule = nullptr;
 }
 
 void TPluginMenu::ShowPicker(const TModuleRequest& request, TPluginKindMask kinds) {

@@ -337,6 +337,26 @@ TEST_F(ModulesTest, WiresAModuleAnewWhenThePortThatItWasForHasGone) {
   EXPECT_FLOAT_EQ(Gain(), 1);
 }
 
+/// An instance within this one has a graph of its own.
+TEST_F(ModulesTest, HandsAPluginToTheModuleThatAskedForIt) {
+  const TInstalledGain installed(Plug, TestPluginFile("Gain"));
+  const TemporaryFolder folder;
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  module->SavePreset(folder.File(u"Gain.ovs"));
+  const std::string file = ToUtf8(folder.File(u"Gain.ovs"));
+  const auto browse = [&] { Plug.HandleMessage(PlugMessage::FileDropped, 1, AddressOf(file.c_str())); };
+  TVanticPlugHost& host = module->Plugin()->HostObject();
+  host.HandleMessage(0, HostRequest::ShowPluginPicker, 0, 1);
+  Add("Gain");
+  host.HandleMessage(0, HostRequest::BrowsePlugins, 1, 0);
+  browse();
+  EXPECT_EQ(Plug.Map->Modules.size(), 1u);
+  Add("Gain");
+  browse();
+  EXPECT_EQ(Plug.Map->Modules.size(), 3u) << "it asked for one each time";
+}
+
 TEST_F(ModulesTest, SaysWhyADroppedFileGivesNoModule) {
   const TemporaryFolder folder;
   const String file = folder.File(u"Cut.ovs");
