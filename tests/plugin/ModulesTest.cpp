@@ -2,6 +2,7 @@
 #include <chrono>
 #include <future>
 #include <numeric>
+#include <set>
 #include <thread>
 
 #include "bindings/DynamicLibrary.h"
@@ -194,6 +195,38 @@ TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
   EXPECT_EQ(ItemName(0, 0), "Probe - 2. Param 1");
   EXPECT_FLOAT_EQ(Gain(), 0.5f);
   EXPECT_EQ(Save(), saved);
+}
+
+TEST_F(ModulesTest, KeepsPortsInTheOrderInWhichTheyWereSwitchedOn) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  module->RefreshPotentialIOs();
+  for (const std::size_t send : {3, 1}) module->EnablePotentialIO(module->PotentialOutputs[send], false, true);
+  const auto order = [&] {
+    std::vector<std::uint32_t> order;
+    for (const TModularOutput* port : Plug.Map->Modules[0]->ActiveOutputs) {
+      if (port->IOType == PortType::Audio) order.push_back(port->PortIndex);
+    }
+    return order;
+  };
+  EXPECT_THAT(order(), ElementsAre(0, 3, 1));
+  Load(Save());
+  EXPECT_THAT(order(), ElementsAre(0, 3, 1));
+}
+
+TEST_F(ModulesTest, PlacesTheModulesOfACutOffProjectApart) {
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(Add("Gain"));
+  const std::string saved = Save();
+  const std::size_t places = saved.find(state::Number(std::uint32_t{1600}) + state::Number(std::int64_t{24}));
+  ASSERT_NE(places, std::string::npos);
+  Load(saved.substr(0, places));
+  ASSERT_EQ(Plug.Map->Modules.size(), 3u);
+  std::set<std::pair<float, float>> seen;
+  for (const auto& module : Plug.Map->Modules) {
+    const TScenePoint place = Plug.Editor->GetPosition(*module);
+    seen.emplace(place.X, place.Y);
+  }
+  EXPECT_EQ(seen.size(), 3u);
 }
 
 TEST_F(ModulesTest, KeepsTheWindowsOfAProjectWithoutADisplay) {
