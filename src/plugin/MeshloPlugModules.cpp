@@ -304,6 +304,7 @@ bool TMeshloPlug::AddModuleWithParams(const TPluginLoadParams& params) {
   placement.ConnectPortB = params.ConnectPortB;
   placement.Place = params.Place;
   placement.NoAutoConnect = params.NoAutoConnect;
+  placement.MakeCaptionUnique = true;
   if (params.CaptionFromFileName) {
     placement.Caption = ExtractFileNameNoExt(params.FileName);
   } else if (!SameText(preset.Name, WrapperPluginName)) {  // the plug-in in it has a name of its own

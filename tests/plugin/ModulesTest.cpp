@@ -390,6 +390,17 @@ TEST_F(ModulesTest, HandsAPluginToTheModuleThatAskedForIt) {
   EXPECT_EQ(Plug.Map->Modules.size(), 3u) << "it asked for one each time";
 }
 
+TEST_F(ModulesTest, NamesModulesOfOnePresetApart) {
+  const TInstalledGain installed(Plug, TestPluginFile("Gain"));
+  const TemporaryFolder folder;
+  TPluginLoadParams params;
+  params.FileName = folder.File(u"Soft.ovs");
+  Add("Gain")->SavePreset(params.FileName);
+  for (int i = 0; i < 2; ++i) ASSERT_TRUE(Plug.AddModuleWithParams(params));
+  EXPECT_EQ(Plug.Map->Modules[1]->Caption, u"Soft");
+  EXPECT_EQ(Plug.Map->Modules[2]->Caption, u"Soft 2");
+}
+
 TEST_F(ModulesTest, SaysWhyADroppedFileGivesNoModule) {
   const TemporaryFolder folder;
   const String file = folder.File(u"Cut.ovs");
