@@ -15,6 +15,7 @@
 #include "host/Options.h"
 #include "host/PluginList.h"
 #include "host/Render.h"
+#include "platform/Version.h"
 
 namespace {
 
@@ -49,15 +50,20 @@ int main(int count, char** arguments) {
   FillClosedStreams();
   FindHome();
   const std::span<const char* const> words(arguments + 1, static_cast<std::size_t>(count > 0 ? count - 1 : 0));
-  if (std::ranges::find(words, std::string_view("--help")) != words.end()) {
+  const auto has = [&words](std::string_view word) { return std::ranges::find(words, word) != words.end(); };
+  if (has("--help") || has("-h") || (!words.empty() && words[0] == std::string_view("help"))) {
     std::cout << UsageText;
+    return 0;
+  }
+  if (has("--version")) {
+    std::cout << "meshlo-host " << meshlo::ToUtf8(meshlo::GetOwnProductVersion()) << "\n";
     return 0;
   }
   Options options;
   try {
     options = ParseOptions(words);
   } catch (const std::exception& error) {
-    std::cerr << "meshlo-host: " << error.what() << "\n\n" << UsageText;
+    std::cerr << "meshlo-host: " << error.what() << " \"meshlo-host --help\" explains the options.\n";
     return 1;
   }
   try {

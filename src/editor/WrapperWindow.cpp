@@ -19,9 +19,8 @@ class TWrapperWindow final : public TPluginWindow {
     form_->Release();  // the module may go while a handler of the form runs
   }
 
-  TBaseAudioPlugin* AttachedPlugin() const override { return form_->Plugin(); }
-  void AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback) override {
-    form_->AttachPlugin(plugin, callback);
+  void Attach(TBaseAudioPluginEditor& editor, TPluginFormCallbackIntf& callback) override {
+    form_->Attach(editor, callback);
   }
   TViewHandle GetHandle() const override { return reinterpret_cast<TViewHandle>(form_->NativeWindow()); }
 
@@ -39,8 +38,8 @@ class TWrapperWindow final : public TPluginWindow {
     return {rect.Left, rect.Top, rect.Right, rect.Bottom};
   }
   std::pair<int, int> GetPosition() const override {
-    const TPoint position = form_->RestoredPosition();
-    return {position.X, position.Y};
+    const TRect bounds = form_->NormalBounds();
+    return {bounds.Left, bounds.Top};
   }
   /// The screen may be another one than that where it was before.
   void SetBounds(const Bounds& b) override {

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <climits>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <thread>
@@ -17,6 +16,7 @@
 #include "modules/ModularPluginCallback.h"
 #include "modules/ModularPluginFormCallback.h"
 #include "modules/VanticPlugin.h"
+#include "platform/AudioMutex.h"
 
 namespace meshlo {
 
@@ -99,6 +99,8 @@ class TModularPlugin final : public TModularModule {
   /// Why the module is silent: its plug-in is missing or has crashed. Empty while all is well.
   String GetProblem() const;
   bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
+  /// Plays notes, though it may hear sound, too.
+  bool IsInstrument();
   /// What the user knows it by: for the wrapper that of the plug-in in it.
   const String& PluginName() const { return plugin_ && plugin_->IsWrapper() ? plugin_->DisplayName : Name; }
   /// The host maker's controller plug-in.
@@ -117,8 +119,7 @@ class TModularPlugin final : public TModularModule {
   void SetActive(bool active);
   void SetSampleRenderer(const TAudioRenderer* renderer) { ChannelSample.Renderer = renderer; }
   void SetHostValue21(std::int32_t value);
-  void SetHostValue31(std::int32_t value);
-  void SetSongPosition(std::int64_t samples);
+  void SongPositionChanged();
   void SetMidiPan(std::int32_t pan);  // -64 to 64
   void SetMidiVolume(float volume);
   void SetHostEvent4(std::int32_t value);
@@ -174,6 +175,12 @@ class TModularPlugin final : public TModularModule {
   /// Of its own format, as ".fxp". None for native plug-ins.
   std::vector<String> PresetFileTypes();
   bool TakesPresetFile(StringView fileName);
+  /// A state file of this plug-in, from any folder.
+  bool IsOwnStateFile(StringView fileName);
+  /// By its ending, of any plug-in.
+  static bool IsPresetFile(StringView fileName);
+  /// One that the user brings. It may be for another plug-in, which they hear then. False when nothing changed.
+  bool TakeDroppedPreset(StringView fileName);
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
   bool LoadSampleFile(StringView fileName);
@@ -228,8 +235,6 @@ class TModularPlugin final : public TModularModule {
   friend class TModularPluginFormCallback;
   friend class TOVPluginCallback;
 
-  /// How the plug-in is called in each block, beside its FinishBlock.
-  enum class CallMode : std::uint8_t { Process, None, FlushVoices };
   struct LoadInProgress {
     std::unique_ptr<TVanticPlugin> Plugin;
     std::vector<TSharedBytes> States;
@@ -284,7 +289,6 @@ class TModularPlugin final : public TModularModule {
 
   void CollectNamedControllers();
   void BuildPorts();
-  void ChooseCallMode();
   void BuildEventPorts();
   void ShowSavedParamPorts();
   TModularIODescription FindSaved(bool isInput, std::uint32_t index, PortType type) const;
@@ -344,11 +348,10 @@ class TModularPlugin final : public TModularModule {
   std::atomic<bool> latencyQueued_ = false;
   std::atomic<std::thread::id> blockThread_;  // runs the plug-in's part of a block
   std::atomic<bool> eventsWait_ = false;
-  std::mutex waitingEventsLock_;            // a leaf
+  AudioMutex waitingEventsLock_;            // a leaf
   std::vector<OutputEvent> waitingEvents_;  // sent outside of the block, also by the audio thread
 
   // Under the graph lock.
-  CallMode callMode_ = CallMode::Process;
   static constexpr std::size_t SpareBuses = 64;  // so that a plug-in that changes its buses while it runs finds silence
   std::vector<float*> inputPointers_;            // by bus, then the spare ones
   std::vector<float*> outputPointers_;
@@ -369,7 +372,7 @@ class TModularPlugin final : public TModularModule {
   TModularInput* voiceInput_ = nullptr;
   TModularOutput* midiOutput_ = nullptr;
   std::vector<TModularOutput*> voiceOutputs_;
-  mutable std::mutex paramPortsLock_;     // a leaf; the main thread alone changes the two lists
+  mutable AudioMutex paramPortsLock_;     // a leaf; the main thread alone changes the two lists
   std::vector<TModularIO*> paramInputs_;  // new ones by index, restored ones at the end
   std::vector<TModularIO*> paramOutputs_;
   std::vector<int> namedControllers_;

@@ -11,6 +11,7 @@
 #include "graph/ModularMap.h"
 #include "hosting/PluginKinds.h"
 #include "modules/ModularPlugin.h"
+#include "platform/AudioMutex.h"
 #include "plugin/FileCollector.h"
 #include "plugin/HostOutputVoice.h"
 #include "plugin/HostPorts.h"
@@ -36,6 +37,7 @@ struct TModulePlacement final : THostTempStorage {
   bool MakeCaptionUnique = false;
   bool NoAutoConnect = false;
   bool Requested = false;  // the host handed the plug-in over
+  bool InChain = false;    // as TModuleRequest has it
   String Caption;
 };
 
@@ -123,7 +125,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   void ShowEditor(void* parentView);
   void EndUITicksWhenHidden();
-  void TakeDroppedFile(const char* name, bool forModule);
+  void TakeDroppedFile(const char* name, bool isAnswer);
   const char* GetDisplayName();
   std::int64_t QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback);
   void FetchHostOffset();
@@ -203,7 +205,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   bool AddRequestedModule(const TWrapRequest& request);
   void ApplyHostSettings(TModularPlugin& module);
   void LoadDefaultPreset(TModularPlugin& module);
-  void ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b);
+  void ConnectNewModule(TModularPlugin& module, TModulePlacement& placement);
   void MakeCaptionUnique(TModularPlugin& module);
   String ResolvePluginFile(std::int32_t kind, StringView name);
   void TellMissingPlugin(std::int32_t kind, StringView name);
@@ -229,7 +231,6 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   bool playing_ = false;
   TTimeSignature signature_{4, 4, 96};
   std::int32_t hostValue21_ = 48;
-  std::int32_t hostValue31_ = 0;
   std::int32_t inputLatency_ = 0;
   std::int32_t outputLatency_ = 0;
   // These come with the audio.
@@ -261,7 +262,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   TParamLinkTable links_;
   TParamNotifications notifications_{TParamLinkTable::Size};
 
-  std::mutex outputVoiceLock_;
+  AudioMutex outputVoiceLock_;
   TOutputVoicePool outputVoices_;
 };
 

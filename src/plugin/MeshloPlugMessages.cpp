@@ -69,7 +69,7 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
     case PlugMessage::SongPosition:
       FetchHostOffset();
       fetchHostTime_ = hostOffset_ == 0;
-      ForEachPlugin([this](TModularPlugin& module) { module.SetSongPosition(hostOffset_); });
+      ForEachPlugin([](TModularPlugin& module) { module.SongPositionChanged(); });
       break;
     case PlugMessage::TimeSignature: {
       const auto& signature = *reinterpret_cast<const TTimeSignature*>(value);
@@ -102,10 +102,6 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
       inputLatency_ = static_cast<std::int32_t>(index);
       outputLatency_ = number;
       ForEachPlugin([this](TModularPlugin& module) { module.SetIOLatency(inputLatency_, outputLatency_); });
-      break;
-    case PlugMessage::HostValue31:
-      hostValue31_ = number;
-      ForEachPlugin([&](TModularPlugin& module) { module.SetHostValue31(number); });
       break;
     case PlugMessage::HideAllWindows:
       Editor->HideAllPluginWindows();
@@ -169,17 +165,21 @@ void TMeshloPlug::IdleTick() {
   GuardedUITick();
 }
 
-void TMeshloPlug::TakeDroppedFile(const char* name, bool forModule) {
-  TModularPlugin* const module = std::exchange(RequestingModule, nullptr);
-  ModuleRequest = {};  // the host may have been asked for a plug-in, and this is its answer
+/// isAnswer: the host was asked for a plug-in.
+void TMeshloPlug::TakeDroppedFile(const char* name, bool isAnswer) {
+  const TModuleRequest wanted = std::exchange(ModuleRequest, {});
   const String file = ToUtf16(name ? name : "");
   if (!SameText(WideExtractFileExt(file), u".ovs")) return;
   try {
-    if (forModule && module) {
-      module->LoadFile(file, true);
+    if (isAnswer && wanted.Module) {
+      wanted.Module->LoadFile(file, true);
     } else {
       TPluginLoadParams params;
       params.FileName = file;
+      if (isAnswer) {
+        params.ConnectPortA = wanted.ConnectPort;
+        params.Place = wanted.Place;
+      }
       params.CaptionFromFileName = false;
       AddModuleWithParams(params);
     }

@@ -43,6 +43,7 @@ class ModularPluginTest : public testing::Test {
     TModularPlugin& module = Add(name);
     Graph.HostIn().ConnectTo(module.AllInputs[0].get());
     module.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+    Graph.Map.Reset();  // it sounds at once
     return module;
   }
   float Render(float value = 1) { return Graph.Process(std::vector<float>(64, value)).back(); }
@@ -316,7 +317,7 @@ TEST_F(ModularPluginTest, FollowsTheBusesOfThePlugin) {
     if (count > gain.AllInputs.size()) {
       plugin.ActivateNextBus(true);
     } else {
-      plugin.DeactivateBus(true, 0);
+      plugin.DeactivateBus(true);
     }
     plugin.Host().IOChanged();
     MainQueue::RunQueued();
@@ -338,7 +339,7 @@ TEST_F(ModularPluginTest, OffersNoPortThatIsGone) {
   gain.RefreshPotentialIOs();
   ASSERT_EQ(std::ranges::count_if(gain.PotentialInputs, isAudio), 2);
   TModularPotentialIO offered = gain.PotentialInputs[1];  // in a menu that is open
-  changeBuses([](TVanticPlugin& plugin) { plugin.DeactivateBus(true, 0); });
+  changeBuses([](TVanticPlugin& plugin) { plugin.DeactivateBus(true); });
   gain.EnablePotentialIO(offered, true, false);
   gain.RefreshPotentialIOs();
   EXPECT_EQ(std::ranges::count_if(gain.PotentialInputs, isAudio), 1);
