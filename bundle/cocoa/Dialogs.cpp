@@ -190,7 +190,7 @@ void FitColumns(QFileDialog& dialog) {
   const auto* places = dialog.findChild<QListView*>(QStringLiteral("sidebar"));
   auto* splitter = dialog.findChild<QSplitter*>(QStringLiteral("splitter"));
   if (!places || !splitter) return;
-  const int width = places->sizeHintForColumn(0) + places->width() - places->viewport()->width();
+  const int width = places->sizeHintForColumn(0) + 2 * places->frameWidth();
   splitter->setSizes({width, dialog.width() - width});
 }
 
