@@ -134,8 +134,8 @@ class TModularScene : public TPanZoomScene {
   // In pixels of the display
   int PortSize() const { return DispMetrics().ScaleFloor(8); }  // across
   int PortGap() const { return DispMetrics().ScaleFloor(2); }
-  int PortReach() const { return 4 * PortSize(); }          // from where the mouse finds ports and wires
-  int MostMarginY() { return MostMargin(ClientHeight()); }  // above and below the content
+  int PortReach() const { return 4 * PortSize(); }                 // from where the mouse finds ports and wires
+  int MostMarginY() { return ClientHeight() / 6 + EdgeMargin(); }  // above the content
 
  protected:
   void ComputeContentBounds() override;
@@ -153,8 +153,6 @@ class TModularScene : public TPanZoomScene {
   friend class TMapListener;
   friend class TModuleVisualObject;
 
-  /// A sixth of the view at each side, beside what is always there.
-  int MostMargin(int viewSize) const { return viewSize / 6 + DispMetrics().ScaleFloor(15); }
   TPoint SceneToClient(TScenePoint place) const;
   void AddBox(TModularModule& module);
   void ForgetMap();

@@ -95,7 +95,7 @@ void TModuleVisualObject::LayoutCaption(int& left, int& top, TPointF& size) {
   if (captionRect_.Width() > 0) area = Union(area, captionRect_);
   UpdatePanelTexts();
   if (!panel_.empty()) area = Union(area, LayoutPanel(area.Top));
-  overhang_ = {std::max(body.Left - area.Left, area.Right - body.Right), body.Top - std::min(area.Top, portsTop_)};
+  overhang_ = body.Top - std::min(area.Top, portsTop_);
   left = area.Left;
   top = area.Top;
   size = {static_cast<float>(area.Width()), static_cast<float>(area.Height())};

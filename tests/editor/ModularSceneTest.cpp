@@ -117,6 +117,16 @@ TEST_F(GraphScene, ScrollsToEachOfManyPorts) {
   for (const auto& port : mixer.AllInputs) EXPECT_LT(At(*port).Y, scene_->ClientHeight());
 }
 
+TEST_F(GraphScene, ALongNameMovesNoModule) {
+  TestModule &organ = AddModule(u"Organ", 100, 100), &echo = AddModule(u"Echo", 0, 200);
+  const TPoint before[] = {At(organ), At(echo)};
+  for (TestModule* module : {&organ, &echo}) module->SetCaption(String(40, u'M'));
+  scene_->UpdateHint();
+  EXPECT_EQ(At(organ), before[0]);
+  EXPECT_EQ(At(echo), before[1]);
+  EXPECT_GT(scene_->FindBox(&echo)->ControlRect().Width(), 200) << "all of it shows, also at the left edge";
+}
+
 TEST_F(GraphScene, NewModulesStandApart) {
   std::vector<TPoint> places;
   for (int i = 0; i < 8; ++i) {
