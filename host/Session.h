@@ -34,10 +34,13 @@ class Session {
   void LoadState(const Options& options);
   void SaveState(const std::string& path);
   void AddPlugin(const std::string& name);
+  /// Nothing in it could sound.
+  bool IsEmpty() const { return isEmpty_; }
 
  private:
   std::unique_ptr<TOVPathManager> paths_;
   TVanticPlug* plug_ = nullptr;
+  bool isEmpty_ = true;
   std::mutex logLock_;
   std::ofstream log_;
 };

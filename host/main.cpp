@@ -15,6 +15,7 @@
 #include "host/Options.h"
 #include "host/PluginList.h"
 #include "host/Render.h"
+#include "platform/Version.h"
 
 namespace {
 
@@ -33,10 +34,13 @@ void FindHome() {
 }
 
 /// Hosted plug-ins run code of their own while the process ends. One that crashes there takes nothing back.
-void SucceedWhateverHappens() {
+int EndWith(int code) {
+  static int answer;
+  answer = code;
   for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) {
-    std::signal(signal, [](int) { std::_Exit(0); });
+    std::signal(signal, [](int) { std::_Exit(answer); });
   }
+  return code;
 }
 
 }  // namespace
@@ -46,27 +50,27 @@ int main(int count, char** arguments) {
   FillClosedStreams();
   FindHome();
   const std::span<const char* const> words(arguments + 1, static_cast<std::size_t>(count > 0 ? count - 1 : 0));
-  if (std::ranges::find(words, std::string_view("--help")) != words.end()) {
+  const auto has = [&words](std::string_view word) { return std::ranges::find(words, word) != words.end(); };
+  if (has("--help") || has("-h") || (!words.empty() && words[0] == std::string_view("help"))) {
     std::cout << UsageText;
+    return 0;
+  }
+  if (has("--version")) {
+    std::cout << "meshlo-host " << meshlo::ToUtf8(meshlo::GetOwnProductVersion()) << "\n";
     return 0;
   }
   Options options;
   try {
     options = ParseOptions(words);
   } catch (const std::exception& error) {
-    std::cerr << "meshlo-host: " << error.what() << "\n\n" << UsageText;
+    std::cerr << "meshlo-host: " << error.what() << " \"meshlo-host --help\" lists what can be said.\n";
     return 1;
   }
   try {
-    if (options.Command == "render") {
-      Render(options);
-      SucceedWhateverHappens();
-      return 0;
-    }
+    if (options.Command == "render") return EndWith(Render(options) ? 0 : 2);
     if (options.Command == "edit") {
       Edit(options);
-      SucceedWhateverHappens();
-      return 0;
+      return EndWith(0);
     }
     ListPlugins(options.Scan, options.Retry);
     return 0;

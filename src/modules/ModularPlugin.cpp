@@ -7,6 +7,7 @@
 #include "modules/ModularPluginFormCallback.h"
 #include "modules/OVPluginCallback.h"
 #include "platform/FileNames.h"
+#include "platform/Numbers.h"
 #include "runtime/MainQueue.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
@@ -60,7 +61,7 @@ void TModularPlugin::Load(const TLoadPluginRec& request) {
   load_->LegacyName = request.LegacyName;
   load_->LegacyKind = request.LegacyKind;
   load_->Plugin = CreatePlugin();
-  if (!load_->Plugin || !load_->Plugin->Loading) FinishLoad();
+  FinishLoad();
 }
 
 std::unique_ptr<TVanticPlugin> TModularPlugin::CreatePlugin() {
@@ -81,12 +82,12 @@ void TModularPlugin::TellFailedLoad(StringView what) {
 void TModularPlugin::FinishLoad() {
   const std::unique_ptr<LoadInProgress> load = std::move(load_);
   if (!load) return;
-  if (load->Plugin && !load->Plugin->IsValid()) {
+  if (load->Plugin && !load->Plugin->Valid) {
     const String reason = load->Plugin->ErrorText;
     load->Plugin.reset();
     if (!reason.empty()) TellFailedLoad(reason);
   }
-  if (load->Plugin && load->Plugin->IsUsable()) {
+  if (load->Plugin) {
     if (pendingPluginOption_ >= 0) load->Plugin->PluginOption = pendingPluginOption_ != 0;
     SetPlugin(std::move(load->Plugin));
     savedIOs_ = load->SavedIOs;
@@ -101,7 +102,7 @@ void TModularPlugin::FinishLoad() {
     SetName(plugin_->Name);
     InfoText = GetRecordText(plugin_->Record.Name);
     SetCaption(plugin_->DisplayName);
-    WantsTicks = (plugin_->Capabilities & PluginCapability::WantsTicks) != 0;
+    WantsTicks = true;
     loaded_ = true;
   }
   UpdateLatency();
@@ -142,6 +143,10 @@ String TModularPlugin::GetProblem() const {
   if (disabled_ || plugin_->HasFailed()) return TranslateText(u"This plugin crashed and is disabled");
   // The wrapper names the plug-in in it as soon as there is one, and has said why there is none.
   return plugin_->IsWrapper() && ownInfoText_.empty() ? lastMessage_ : String();
+}
+
+bool TModularPlugin::IsInstrument() {
+  return plugin_ && (!plugin_->IsEffect || (plugin_->IsWrapper() && NativeDispatch(PlugMessage::IsInstrument, 0, 0)));
 }
 
 bool TModularPlugin::IsControlPlugin() const {
@@ -216,12 +221,8 @@ void TModularPlugin::SetHostValue21(std::int32_t value) {
   if (plugin_) plugin_->SetHostValue21(value);
 }
 
-void TModularPlugin::SetHostValue31(std::int32_t value) {
-  if (plugin_) plugin_->SetHostValue31(value);
-}
-
-void TModularPlugin::SetSongPosition(std::int64_t samples) {
-  if (plugin_) plugin_->SetSongPosition(samples, true, false);
+void TModularPlugin::SongPositionChanged() {
+  if (plugin_) plugin_->SongPositionChanged();
 }
 
 void TModularPlugin::SetMidiPan(std::int32_t pan) {
@@ -240,7 +241,7 @@ void TModularPlugin::Reset() {
   if (!plugin_) return;
   ReleaseHeldNotes();
   plugin_->Reset();
-  SetSongPosition(Callback.GetHostTimeInt());
+  SongPositionChanged();
 }
 
 void TModularPlugin::SetKeyRange(std::int32_t lowest, std::int32_t highest, std::int32_t root) {
@@ -290,9 +291,7 @@ bool TModularPlugin::LoadFile(StringView fileName, bool asData) {
 }
 
 void TModularPlugin::Idle() {
-  if (!plugin_) return;
-  plugin_->Idle();
-  for (int i = 0; i < plugin_->EditorCount(); ++i) plugin_->GetEditor(i)->AfterIdle();
+  if (plugin_) plugin_->Idle();
 }
 
 void TModularPlugin::HideAllWindows() {

@@ -99,6 +99,8 @@ class TModularPlugin final : public TModularModule {
   /// Why the module is silent: its plug-in is missing or has crashed. Empty while all is well.
   String GetProblem() const;
   bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
+  /// Plays notes, though it may hear sound, too.
+  bool IsInstrument();
   /// What the user knows it by: for the wrapper that of the plug-in in it.
   const String& PluginName() const { return plugin_ && plugin_->IsWrapper() ? plugin_->DisplayName : Name; }
   /// The host maker's controller plug-in.
@@ -117,8 +119,7 @@ class TModularPlugin final : public TModularModule {
   void SetActive(bool active);
   void SetSampleRenderer(const TAudioRenderer* renderer) { ChannelSample.Renderer = renderer; }
   void SetHostValue21(std::int32_t value);
-  void SetHostValue31(std::int32_t value);
-  void SetSongPosition(std::int64_t samples);
+  void SongPositionChanged();
   void SetMidiPan(std::int32_t pan);  // -64 to 64
   void SetMidiVolume(float volume);
   void SetHostEvent4(std::int32_t value);
@@ -174,6 +175,12 @@ class TModularPlugin final : public TModularModule {
   /// Of its own format, as ".fxp". None for native plug-ins.
   std::vector<String> PresetFileTypes();
   bool TakesPresetFile(StringView fileName);
+  /// A state file of this plug-in, from any folder.
+  bool IsOwnStateFile(StringView fileName);
+  /// By its ending, of any plug-in.
+  static bool IsPresetFile(StringView fileName);
+  /// One that the user brings. It may be for another plug-in, which they hear then. False when nothing changed.
+  bool TakeDroppedPreset(StringView fileName);
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
   bool LoadSampleFile(StringView fileName);
@@ -228,8 +235,6 @@ class TModularPlugin final : public TModularModule {
   friend class TModularPluginFormCallback;
   friend class TOVPluginCallback;
 
-  /// How the plug-in is called in each block, beside its FinishBlock.
-  enum class CallMode : std::uint8_t { Process, None, FlushVoices };
   struct LoadInProgress {
     std::unique_ptr<TVanticPlugin> Plugin;
     std::vector<TSharedBytes> States;
@@ -284,7 +289,6 @@ class TModularPlugin final : public TModularModule {
 
   void CollectNamedControllers();
   void BuildPorts();
-  void ChooseCallMode();
   void BuildEventPorts();
   void ShowSavedParamPorts();
   TModularIODescription FindSaved(bool isInput, std::uint32_t index, PortType type) const;
@@ -348,7 +352,6 @@ class TModularPlugin final : public TModularModule {
   std::vector<OutputEvent> waitingEvents_;  // sent outside of the block, also by the audio thread
 
   // Under the graph lock.
-  CallMode callMode_ = CallMode::Process;
   static constexpr std::size_t SpareBuses = 64;  // so that a plug-in that changes its buses while it runs finds silence
   std::vector<float*> inputPointers_;            // by bus, then the spare ones
   std::vector<float*> outputPointers_;

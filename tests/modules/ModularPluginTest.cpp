@@ -316,7 +316,7 @@ TEST_F(ModularPluginTest, FollowsTheBusesOfThePlugin) {
     if (count > gain.AllInputs.size()) {
       plugin.ActivateNextBus(true);
     } else {
-      plugin.DeactivateBus(true, 0);
+      plugin.DeactivateBus(true);
     }
     plugin.Host().IOChanged();
     MainQueue::RunQueued();
@@ -338,7 +338,7 @@ TEST_F(ModularPluginTest, OffersNoPortThatIsGone) {
   gain.RefreshPotentialIOs();
   ASSERT_EQ(std::ranges::count_if(gain.PotentialInputs, isAudio), 2);
   TModularPotentialIO offered = gain.PotentialInputs[1];  // in a menu that is open
-  changeBuses([](TVanticPlugin& plugin) { plugin.DeactivateBus(true, 0); });
+  changeBuses([](TVanticPlugin& plugin) { plugin.DeactivateBus(true); });
   gain.EnablePotentialIO(offered, true, false);
   gain.RefreshPotentialIOs();
   EXPECT_EQ(std::ranges::count_if(gain.PotentialInputs, isAudio), 1);

@@ -1,0 +1,86 @@
+#include "host/Desk.h"
+
+#include "controls/NameEdit.h"
+#include "runtime/MainQueue.h"
+#include "window/Application.h"
+#include "window/Dialogs.h"
+
+namespace meshlo::host {
+
+std::int64_t ShowMessageBox(const std::string& text, std::int64_t style) {
+  return Application->MessageBox(ToUtf16(text), {}, static_cast<int>(style));
+}
+
+Desk::Desk(Session& session, TPoint size, bool interactive)
+    : session_(session), window_(Application->Handle(), session.Plug(), size, interactive) {
+  window_.OnClose = [] { Cocoa.QNApplicationTerminate(Application->Handle()); };
+  picker_.OnPick = [this](const std::string& name) { AddPlugin(name); };
+  session.Host.WindowRequest = [this](std::int64_t request, std::int64_t index, std::int64_t value) {
+    return Answer(request, index, value);
+  };
+  session.Host.EditName = [](int x, int y, const std::string& caption, std::string& name) {
+    String edited = ToUtf16(name);
+    if (!EditNameDialog(x, y, ToUtf16(caption), edited)) return false;
+    name = ToUtf8(edited);
+    return true;
+  };
+  session.Host.Hint = [this](const std::string& text) {
+    if (MainQueue::OnMainThread()) return window_.ShowHint(text);  // perhaps in the midst of long work
+    MainQueue::Queue([this, text] { window_.ShowHint(text); }, this);
+  };
+  session.Host.Message = [this, print = print_](const std::string& text) {
+    print(text);
+    const bool namesACall = text.find(' ') == std::string::npos;  // as "SetCurrentPreset(2)", for finding faults
+    if (!namesACall) MainQueue::Queue([this, text] { window_.ShowMessage(text); }, this);
+  };
+  if (interactive) session.Host.Ask = ShowMessageBox;
+}
+
+Desk::~Desk() {
+  MainQueue::Remove(this);
+  session_.Host.Message = print_;
+  session_.Host.Ask = nullptr;
+  session_.Host.Hint = nullptr;
+  session_.Host.WindowRequest = nullptr;
+  session_.Host.EditName = nullptr;
+}
+
+/// Menus and dialogs open once the plug-in's own menu has closed.
+std::optional<std::int64_t> Desk::Answer(std::int64_t request, std::int64_t index, std::int64_t value) {
+  if (!MainQueue::OnMainThread()) return {};
+  switch (request) {
+    case HostRequest::EditorResized:
+      window_.FollowEditor();
+      return 0;
+    case HostRequest::ShowPluginEditor:
+      window_.BringToFront();
+      return 0;
+    case HostRequest::ShowPluginPicker:
+      MainQueue::Queue([this, value] { picker_.Show(value != 0, value != 1); }, this);
+      return 0;
+    case HostRequest::BrowsePlugins:
+      MainQueue::Queue([this, generators = (index & 2) != 0] { BrowseDatabase(generators); }, this);
+      return 0;
+    default:
+      return {};
+  }
+}
+
+void Desk::AddPlugin(const std::string& name) {
+  try {
+    session_.AddPlugin(name);
+  } catch (const std::exception& error) {
+    ShowMessage(ToUtf16(error.what()));
+  }
+}
+
+void Desk::BrowseDatabase(bool generators) {
+  const Owned<TOpenDialog> dialog(New<TOpenDialog>(nullptr));
+  dialog->Filter = u"Plugins|*.ovs";
+  dialog->SetInitialDir(ToUtf16(generators ? session_.Host.GeneratorsFolder : session_.Host.EffectsFolder));
+  if (!dialog->Execute()) return;
+  const std::string file = ToUtf8(dialog->FileName);
+  session_.Plug().HandleMessage(PlugMessage::FileDropped, 0, AddressOf(file.c_str()));
+}
+
+}  // namespace meshlo::host

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "host/EditorWindow.h"
+#include "host/PluginPicker.h"
+#include "host/Session.h"
+
+namespace meshlo::host {
+
+/// Shows a message with the buttons of its MessageStyle, and answers the one that was pressed.
+std::int64_t ShowMessageBox(const std::string& text, std::int64_t style);
+
+/// The window, and what the plug-in asks of a host that has one.
+class Desk {
+ public:
+  /// `interactive`: there is a user, who reads messages and presses buttons.
+  Desk(Session& session, TPoint size, bool interactive);
+  ~Desk();
+  Desk(const Desk&) = delete;
+  Desk& operator=(const Desk&) = delete;
+
+  const EditorWindow& Window() const { return window_; }
+
+ private:
+  std::optional<std::int64_t> Answer(std::int64_t request, std::int64_t index, std::int64_t value);
+  void AddPlugin(const std::string& name);
+  void BrowseDatabase(bool generators);
+
+  Session& session_;
+  const std::function<void(const std::string&)> print_ = session_.Host.Message;
+  EditorWindow window_;
+  PluginPicker picker_;
+};
+
+}  // namespace meshlo::host
