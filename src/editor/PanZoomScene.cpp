@@ -237,21 +237,28 @@ void TPanZoomScene::KeepItemsApart() {
 /// Two items stand apart when they do along one axis: the one that takes the smaller zoom.
 TPointF TPanZoomScene::LeastZoomApart() const {
   constexpr float most = 2;  // those that are closer were put over each other
-  const auto gap = static_cast<float>(DispMetrics().ScaleFloor(8));
-  TPointF least{0, 0};
+  const auto wireRoom = static_cast<float>(DispMetrics().ScaleFloor(12));
+  struct TSpan {
+    float At, From, To;
+  };
+  const auto needed = [](const TSpan& a, const TSpan& b) {
+    const float room = a.At < b.At ? a.To - a.At + b.At - b.From : b.To - b.At + a.At - a.From;
+    return room / std::abs(a.At - b.At);
+  };
+  const auto across = [&](const TSceneItem& item) {
+    return TSpan{item.Position().X, item.Extent().Left, item.Extent().Right + wireRoom};
+  };
+  const auto down = [](const TSceneItem& item) {
+    return TSpan{item.Position().Y, item.Extent().Top, item.Extent().Bottom};
+  };
+  TPointF least;
   for (const auto& one : Items()) {
     for (const auto& other : Items()) {
       if (one == other) break;
-      const TPointF a = one->Position(), b = other->Position();
-      const TRectF &ra = one->Extent(), &rb = other->Extent();
-      const auto needed = [gap](float at, float from, float to, float otherAt, float otherFrom, float otherTo) {
-        const float room = at < otherAt ? to - at + otherAt - otherFrom : otherTo - otherAt + at - from;
-        return (room + gap) / std::abs(at - otherAt);
-      };
-      const float x = needed(a.X, ra.Left, ra.Right, b.X, rb.Left, rb.Right);
-      const float y = needed(a.Y, ra.Top, ra.Bottom, b.Y, rb.Top, rb.Bottom);
+      const float x = needed(across(*one), across(*other)), y = needed(down(*one), down(*other));
       if (std::min(x, y) > most) continue;
-      (x < y ? least.X : least.Y) = std::max(x < y ? least.X : least.Y, std::min(x, y));
+      float& zoom = x < y ? least.X : least.Y;
+      zoom = std::max(zoom, std::min(x, y));
     }
   }
   return least;
