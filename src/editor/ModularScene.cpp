@@ -86,7 +86,8 @@ TPortScreenPos* TModularScene::FindPort(const TModularIO* port) const {
 void TModularScene::AddBox(TModularModule& module) {
   if (FindBox(&module)) return;
   AddItem(std::make_unique<TModuleVisualObject>(*this, module));
-  if (!UpdateLocked()) PlaceModule(module);  // else it gets a place of its own
+  if (Items().size() == HostNodes + 1) HintAtHover();  // the scene told the first step
+  if (!UpdateLocked()) PlaceModule(module);            // else it gets a place of its own
 }
 
 TScenePoint TModularScene::PlaceAt(TPoint clientPoint) const {

@@ -65,7 +65,8 @@ class TModularScene : public TPanZoomScene {
   /// `dragged`: out of the shared menu.
   Event<void(TModularPlugin& module, bool dragged)> OnSaveModulePreset;
   TNotifyEvent OnViewOptionsChanged;
-  TNotifyEvent OnPress;  // of any button, before anything comes of it
+  Event<void(TModuleVisualObject& box)> OnModuleFailed;  // while it was at work
+  TNotifyEvent OnPress;                                  // of any button, before anything comes of it
   /// The picture of a module that has none of its own; borrowed. Set it before SetMap.
   Event<TDIBmp*(TModularModule& module)> OnFindThumbnail;
   TQuickPopupMenu* RootMenu = nullptr;  // borrowed; opens over the empty scene
@@ -153,6 +154,7 @@ class TModularScene : public TPanZoomScene {
   friend class TMapListener;
   friend class TModuleVisualObject;
 
+  static constexpr std::size_t HostNodes = 2;
   TPoint SceneToClient(TScenePoint place) const;
   void AddBox(TModularModule& module);
   void ForgetMap();

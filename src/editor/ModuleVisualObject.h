@@ -31,6 +31,7 @@ class TModuleVisualObject final : public TSceneItem {
 
   /// What keeps the module silent; empty while all is well.
   String GetProblem() const;
+  bool IsSilent() const { return isSilent_; }
   void UpdateThumbnail();
   void RebuildPorts();
   void UpdateCpuText();
@@ -58,7 +59,7 @@ class TModuleVisualObject final : public TSceneItem {
 
   TModularModule& module_;
   TDIBmp* thumbnail_ = nullptr;  // borrowed
-  bool isFaint_ = false;         // it has a problem
+  bool isSilent_ = false;        // it has a problem
   std::vector<TPortScreenPos> ports_;
   std::size_t inputCount_ = 0;
   int portsTop_ = 0;  // if they had all the room that they need

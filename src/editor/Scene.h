@@ -127,7 +127,7 @@ class TScene : public TVectorPanel {
 
   // Answers of derived scenes for their own parts
   virtual TCursor GetPartCursor(const TSceneHit& hit) { return hit.Part == 0 ? crHandPoint : crDefault; }
-  virtual String GetPartHint(const TSceneHit&) { return {}; }
+  virtual String GetPartHint(const TSceneHit&) { return u"|^d"; }
   /// Which of it lights up under the mouse.
   virtual TSceneHit GetHoverTarget(const TSceneHit& hit) { return hit.Part == 0 ? hit : TSceneHit(); }
   virtual void HoverEnter(const TSceneHit&) {}
