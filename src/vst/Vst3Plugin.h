@@ -2,7 +2,6 @@
 
 #include <array>
 #include <atomic>
-#include <mutex>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
@@ -10,6 +9,7 @@
 #include "bindings/abi/Vst3Module.h"
 #include "hosting/BaseAudioPlugin.h"
 #include "hosting/Vst2State.h"
+#include "platform/AudioMutex.h"
 #include "vst/Vst3Host.h"
 #include "vst/Vst3Objects.h"
 #include "vst/Vst3RunLoop.h"
@@ -179,7 +179,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   String category_;
 
   // A block. The pending lists are written by any thread under inputLock_, the others by the audio thread.
-  std::mutex inputLock_;
+  AudioMutex inputLock_;
   HostRef<TVST3ParameterChanges> pendingChanges_, inputChanges_, outputChanges_;
   HostRef<TVST3EventList> pendingEvents_, inputEvents_, outputEvents_;
   std::int32_t pedalFrame_ = 0;  // of the last pedal message in the pending lists
@@ -194,7 +194,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::unordered_set<vst3::ParamID> midiParamIds_;  // all that are in them, for the main thread
 
   std::atomic<std::int32_t> restartRequests_{0};
-  std::mutex paramLock_;  // leaf: nothing is called under it
+  AudioMutex paramLock_;  // leaf: nothing is called under it
   std::vector<ParamSlot> params_;
   std::vector<int> slotOfIndex_;  // -1 when the module has the parameter no more
   std::unordered_map<vst3::ParamID, int> indexOfId_;
