@@ -111,10 +111,15 @@ void TNameEditForm::Create(TComponent* owner) {
   ApplyStyleMetrics(fsFlat);
   SetStyle(fsFlat);
   Options |= wpNoFocusAnim;
-  const auto faint = static_cast<TColor>(ColorAddBrightness(Background, 64));
+  const auto faint = static_cast<TColor>(ReadableOn(Background, ColorAddBrightness(Background, 64)));
   NewCaption->SetTextColors(faint, faint);
-  for (TSysBtn* button : {CloseBtn, OkBtn}) button->QuickFont()->SetColor(faint);
-  NewCaption->SetAlign(alNone);
+  for (TSysBtn* button : {CloseBtn, OkBtn}) {
+    button->SetColor(button->QuickFont()->Color());  // under the mouse
+    button->QuickFont()->SetColor(faint);
+  }
+  const int height = NewCaption->Height();
+  NewCaption->SetAlign(alNone);  // goes back to the height before the definition
+  NewCaption->SetHeight(height);
 }
 
 // --- The dialog

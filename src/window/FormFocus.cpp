@@ -119,10 +119,7 @@ bool TCustomForm::SetFocusedControl(TWinControl* control) {
   Screen->SetActiveForm(this);
   if (control->ControlState & csFocusing) return false;
   const TControlWatch self(this), receiver(control);
-  const AtExit focused([&] {
-    if (receiver) control->ControlState &= ~csFocusing;
-  });
-  control->ControlState |= csFocusing;
+  const auto focusing = control->HoldState(csFocusing);
 
   // Each of these may move the focus elsewhere or free one of the two, which ends this change.
   const auto tell = [&](TWinControl* other, std::uint32_t message) {
