@@ -100,7 +100,7 @@ void Render(const Options& options) {
   RenderBlocks(options, session, in, out);
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 0);
   WriteWav(options.Out, out);
-  if (!options.Save.empty()) session.SaveState(options.Save);
+  session.SaveState();
 }
 
 }  // namespace meshlo::host

@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "host/HostObject.h"
 #include "host/Options.h"
@@ -32,12 +33,24 @@ class Session {
   /// The project that the options name, if any. What is left of a damaged one may only be saved as a new file: raises
   /// an Exception when the options name another place for it, or when nothing is left.
   void LoadState(const Options& options);
-  void SaveState(const std::string& path);
+  /// The project as it is now.
+  std::vector<std::byte> State();
+  /// The same without windows and views, by which it is known whether there is anything to lose.
+  std::vector<std::byte> Work();
+  /// Keeps the project in its file, if it has one. Others may have written to that meanwhile, as a second editor does:
+  /// then a new file beside it becomes the project's, which the user is told.
+  void SaveState();
+  /// The project's file. Empty: it has none.
+  const std::string& File() const { return file_; }
+  /// Whatever that file holds now is to be replaced.
+  void SetFile(const std::string& path);
   void AddPlugin(const std::string& name);
 
  private:
   std::unique_ptr<TOVPathManager> paths_;
   TVanticPlug* plug_ = nullptr;
+  std::string file_;
+  std::size_t content_ = 0;  // of the file, as it was read or written last
   std::mutex logLock_;
   std::ofstream log_;
 };

@@ -1,0 +1,78 @@
+#include "host/Project.h"
+
+#include <cstdlib>
+#include <iostream>
+
+#include "platform/Files.h"
+#include "window/Application.h"
+#include "window/Dialogs.h"
+
+namespace meshlo::host {
+
+Project::Project(Session& session, EditorWindow& window, Rescue& rescue) : session_(session), window_(window) {
+  rescue.Arm([this] { SaveUnasked(); });
+  Saved();
+  window.OnSave = [this] { Save(); };
+  window.OnClose = [this, &rescue] {
+    if (!MayClose()) return;
+    rescue.Disarm();
+    Cocoa.QNApplicationTerminate(Application->Handle());
+  };
+}
+
+void Project::Saved() {
+  const String name = ExtractFileName(ToUtf16(session_.File()));
+  window_.SetTitle((name.empty() ? "" : ToUtf8(name) + " - ") + session_.Plug().Info->LongName);
+  unchanged_ = session_.Work();
+}
+
+bool Project::ChooseFile() {
+  const Owned<TSaveDialog> dialog(New<TSaveDialog>(nullptr));
+  dialog->Filter = u"Projects|*.state";
+  dialog->FileName = ToUtf16(session_.File());
+  if (!dialog->Execute()) return false;
+  session_.SetFile(ToUtf8(dialog->FileName));
+  return true;
+}
+
+bool Project::Save() {
+  if (session_.File().empty() && !ChooseFile()) return false;
+  while (true) {
+    try {
+      session_.SaveState();
+      Saved();
+      window_.ShowMessage("Saved: " + session_.File());
+      return true;
+    } catch (const Exception& error) {
+      const int answer = MessageDlg(error.Message() + u"\n\nThe project is not saved.", AlertType::Error,
+                                    AlertButton::Retry | AlertButton::Ignore | AlertButton::Cancel,
+                                    {u"Cancel", u"Try again", u"Save elsewhere"});
+      if (answer == AlertAnswer::Cancel || (answer == AlertAnswer::Ignore && !ChooseFile())) return false;
+    }
+  }
+}
+
+bool Project::MayClose() {
+  if (session_.File().empty()) {
+    if (!IsChanged()) return true;
+    const int answer = MessageDlg(u"Save the project?", AlertType::Confirmation,
+                                  AlertButton::Yes | AlertButton::No | AlertButton::Cancel, {u"Save", u"Don't save"});
+    return answer == AlertAnswer::No || (answer == AlertAnswer::Yes && Save());
+  }
+  return Save() || MessageDlg(u"Close without saving?", AlertType::Warning, AlertButton::Yes | AlertButton::No) ==
+                       AlertAnswer::Yes;
+}
+
+/// What has no file gets one in the user's folder, if there is anything to lose.
+void Project::SaveUnasked() {
+  session_.Host.Ask = nullptr;  // nobody may be there
+  if (session_.File().empty()) {
+    if (!IsChanged()) return;
+    const char* const home = std::getenv("HOME");
+    session_.SetFile(ToUtf8(MakeUniqueFileName(ToUtf16(std::string(home ? home : "") + "/Unsaved.state"))));
+    std::cerr << "The project is kept as \"" << session_.File() << "\"." << std::endl;
+  }
+  session_.SaveState();
+}
+
+}  // namespace meshlo::host
