@@ -15,6 +15,7 @@
 #include <utility>
 
 #include "bindings/BridgeObjects.h"
+#include "platform/GuardedCall.h"
 #include "runtime/MainQueue.h"
 #include "window/Application.h"
 
@@ -22,7 +23,6 @@ namespace meshlo::host {
 namespace {
 
 constexpr int Ends[] = {SIGINT, SIGTERM, SIGHUP};
-constexpr int Failures[] = {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP};
 constexpr time_t Patience = 3;    // seconds for the main thread, which may be inside of a plug-in's own dialog
 constexpr unsigned Longest = 30;  // seconds: who ended the program may hold what saving waits for
 
@@ -52,7 +52,7 @@ void OnExit() {
 }  // namespace
 
 Rescue::Rescue() {
-  for (const int signal : Failures) std::signal(signal, OnFailure);
+  for (const int signal : GuardedSignals) std::signal(signal, OnFailure);
 }
 
 void Rescue::Arm(std::function<void()> save) {

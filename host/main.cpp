@@ -15,6 +15,7 @@
 #include "host/Options.h"
 #include "host/PluginList.h"
 #include "host/Render.h"
+#include "platform/GuardedCall.h"
 
 namespace {
 
@@ -34,7 +35,7 @@ void FindHome() {
 
 /// Hosted plug-ins run code of their own while the process ends. One that crashes there takes nothing back.
 void SucceedWhateverHappens() {
-  for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) {
+  for (const int signal : meshlo::GuardedSignals) {
     std::signal(signal, [](int) { std::_Exit(0); });
   }
 }

@@ -99,6 +99,7 @@ void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
   const String path = GetRecordText(Record.Path);
   const auto tag = AddressOf(this);
   {
+    const KeptSignals signals;
     const During loading(loading_, true);
     plug_ = Call([&] {
       return path.empty() ? module_.CreateHostedPlugin(engine_.get(), *this)

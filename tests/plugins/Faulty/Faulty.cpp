@@ -50,6 +50,7 @@ class Faulty final : public sample::Plug {
  public:
   Faulty(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Faulty", PlugFlag::TakesVoices, params_) {
     FailIn("create", host);
+    std::signal(SIGSEGV, SIG_DFL);  // as it comes with a library that reports crashes
   }
 
   void DestroySelf() override {
