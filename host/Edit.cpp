@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <csignal>
 #include <cstdlib>
 #include <functional>
 #include <span>
@@ -137,7 +136,6 @@ void Edit(const Options& options) {
     if (display || !options.Picture.empty()) return;
     throw Exception("There is no display to show the editor on. --picture works without one.");
   };
-  if (options.Picture.empty()) std::signal(SIGPIPE, SIG_IGN);  // no work is lost to a message that nobody reads
   need(!valueOf("DISPLAY").empty() || !valueOf("WAYLAND_DISPLAY").empty());
   const Toolkit toolkit;
   need(Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) || valueOf("QT_QPA_PLATFORM") == "offscreen");

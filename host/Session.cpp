@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <bit>
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <functional>
@@ -141,6 +142,7 @@ Session::Session(const Options& options, void* application) {
       log_ << line << '\n';
     };
   }
+  std::signal(SIGPIPE, SIG_IGN);  // no work is lost to a message that nobody reads
   Host.Message = [](const std::string& text) { std::cerr << text << std::endl; };
 
   Host.MainFolder = MainFolder();

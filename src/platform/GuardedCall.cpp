@@ -228,6 +228,7 @@ const GuardServices* OwnGuardServices() {
 }
 
 KeptSignals::KeptSignals() {
+  GuardedCall([] {});  // the first one takes the signals over
   for (std::size_t i = 0; i < GuardedSignals.size(); ++i) sigaction(GuardedSignals[i], nullptr, &handlers_[i]);
 }
 KeptSignals::~KeptSignals() {
