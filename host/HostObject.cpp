@@ -69,6 +69,11 @@ std::string WithoutControls(const std::string& text) {
   return ToUtf8(plain);
 }
 
+/// Other messages are words of a hosted plug-in, whose name begins them, and names of calls, as "SetCurrentPreset(2)".
+bool IsComplaint(std::string_view text) {
+  return text.find(' ') != std::string_view::npos && text.find(" says: ") == std::string_view::npos;
+}
+
 /// A message box shows "title|message", with bars around names, and lines that end as on Windows.
 std::string PlainMessage(const char* text) {
   std::string plain = text ? text : "";
@@ -90,6 +95,7 @@ std::int64_t HostObject::HandleMessage(std::int64_t tag, std::int64_t request, s
 
 std::int64_t HostObject::Tell(const char* message, std::int64_t style) {
   const std::string text = PlainMessage(message);
+  if (style == MessageStyle::Error || style == MessageStyle::Warning) HasComplained = true;
   const bool canAsk = Ask && MainQueue::OnMainThread();
   if (!canAsk || !MessageStyle::IsQuestion(style)) Say(text);
   if (canAsk) return Ask(text, style);
@@ -129,14 +135,21 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
     }
     case HostRequest::PluginMenuLayout:
       return static_cast<std::int64_t>(PluginMenuLayout::SubMenus);
-    case HostRequest::PluginMessage:
-      Say(WithoutSenders(reinterpret_cast<const char*>(value)));
+    case HostRequest::PluginMessage: {
+      const std::string text = WithoutSenders(reinterpret_cast<const char*>(value));
+      if (IsComplaint(text)) HasComplained = true;
+      Say(text);
       return 0;
+    }
     case HostRequest::ShowHint:
       TellHint(reinterpret_cast<const char*>(value));
       return 0;
     case HostRequest::ReportException:
+      HasComplained = true;
       Say(reinterpret_cast<const char*>(index));
+      return 0;
+    case HostRequest::LatencyChanged:
+      Latency = value;
       return 0;
     case HostRequest::CountIO:
       return index == 0 ? Inputs : Outputs;

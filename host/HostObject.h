@@ -36,6 +36,9 @@ class HostObject : public TVanticPlugHost {
   std::string GeneratorsFolder;
   int Rate = 44100;
   std::atomic<std::int64_t> Position = 0;  // frames since the song's start
+  std::atomic<std::int64_t> Latency = 0;   // frames, as the plug-in tells
+  /// Something of a project is missing, or failed. A message said what.
+  std::atomic<bool> HasComplained = false;
   int Inputs = 1;
   int Outputs = 1;
   IPathManager* PathManager = nullptr;  // borrowed

@@ -29,7 +29,8 @@ std::string Scan(TPluginScanner& scanner, unsigned options) {
 void ListPlugins(bool scan, bool retry) {
   InitPluginScanner(ToUtf16(MainFolder()), !scan);
   TPluginScanner& scanner = *PluginScanner();
-  const std::string problem = scan ? Scan(scanner, retry ? ScanOption::RetryFailures : 0u) : std::string();
+  const std::string problem =
+      scan ? Scan(scanner, retry ? ScanOption::RetryFailures | ScanOption::Reload : 0u) : std::string();
   if (scanner.Installed.Plugins().empty()) scanner.Installed.LoadExisting();
   std::vector<std::string> lines;
   std::string failed;

@@ -3,7 +3,7 @@
 namespace meshlo::host {
 
 /// Writes the plug-ins of the database to standard output, one in a line, after a scan when asked.
-/// `retry`: the scan loads those again, too, that did not load before.
+/// `retry`: the scan loads all again, also those that did not load before.
 void ListPlugins(bool scan, bool retry);
 
 }  // namespace meshlo::host

@@ -1,10 +1,16 @@
 #include "host/Render.h"
 
+#include <unistd.h>
+
 #include <algorithm>
+#include <chrono>
 #include <cmath>
+#include <csignal>
 #include <iostream>
+#include <optional>
 #include <set>
 
+#include "host/PluginThreads.h"
 #include "host/Session.h"
 #include "host/WavFile.h"
 #include "runtime/Exceptions.h"
@@ -16,14 +22,23 @@ constexpr std::int64_t DefaultFrames = 44100;
 constexpr int DefaultRate = 44100;
 constexpr double TicksPerSecond = 120.0 / 60.0 * 96.0;  // at 120 beats per minute
 
-/// Takes the events before `end` from the front of a sorted list.
-template <class Event, class Use>
-void Pass(std::span<const Event>& events, std::int64_t end, Use use) {
-  while (!events.empty() && events.front().Frame < end) {
-    use(events.front());
-    events = events.subspan(1);
+/// Those of a list that is sorted by frames.
+template <class Event>
+class Events {
+ public:
+  Events(const std::vector<Event>& all, std::int64_t end)
+      : events_(all.begin(), std::ranges::lower_bound(all, end, {}, &Event::Frame)) {}
+
+  auto At(std::int64_t frame) const { return std::ranges::equal_range(events_, frame, {}, &Event::Frame); }
+  /// `end` when none comes before.
+  std::int64_t Next(std::int64_t frame, std::int64_t end) const {
+    const auto next = std::ranges::upper_bound(events_, frame, {}, &Event::Frame);
+    return next == events_.end() ? end : std::min(next->Frame, end);
   }
-}
+
+ private:
+  std::span<const Event> events_;
+};
 
 std::int64_t TicksBefore(std::int64_t frame, int rate) {
   return static_cast<std::int64_t>(std::ceil(static_cast<double>(frame) * TicksPerSecond / rate));
@@ -41,66 +56,162 @@ void ReportUnlinked(TVanticPlug& plug, std::span<const ParamChange> params) {
   }
 }
 
-void RenderBlocks(const Options& options, Session& session, const Sound& in, Sound& out) {
-  TVanticPlug& plug = session.Plug();
-  std::span<const MidiEvent> midi = options.Midi;
-  std::span<const ParamChange> params = options.Params;
-  std::vector<float> source(2 * static_cast<std::size_t>(options.Block));
-  const auto total = static_cast<std::int64_t>(out.Frames());
-  for (std::int64_t start = 0; start < total; start += options.Block) {
-    const std::int64_t frames = std::min<std::int64_t>(options.Block, total - start);
-    const std::int64_t end = start + frames;
-    session.Host.Position = start;
-    Pass(params, end, [&](const ParamChange& change) {
-      const double value = change.Value * ParamAccess::FullScaleValue;
-      plug.AccessParam(change.Index, static_cast<std::int32_t>(std::lrint(value)),
-                       ParamAccess::Set | ParamAccess::FullScale);
-    });
-    Pass(midi, end, [&](const MidiEvent& event) { plug.ReceiveMIDI(&event.Message); });
-    if (plug.Info && plug.Info->Flags & PlugFlag::WantsTicks) {
-      for (auto tick = TicksBefore(start, out.Rate); tick < TicksBefore(end, out.Rate); ++tick) plug.OnTick();
-    }
+/// Some plug-ins look for their files when they process, load them in threads of their own, and take them with a later
+/// block. They get time for that, and silence. False when there was nothing to load: then no plug-in notices.
+bool LetPluginsLoad(Session& session, PluginThreads& threads, int block) {
+  constexpr int steps = 4;  // samplers take three: for the file, what is made of it, and what that replaces
+  if (!threads.HaveLoaded()) return false;
+  const std::vector<float> silence(2 * static_cast<std::size_t>(block));
+  std::vector<float> unheard(silence.size());
+  for (int i = 0; i < steps; ++i) {
+    session.Plug().RenderEffect(silence.data(), unheard.data(), block);
+    session.Plug().IdleTick();
+    threads.HaveLoaded();
+  }
+  session.Plug().HandleMessage(PlugMessage::Reset, 0, 0);
+  return true;
+}
 
-    const auto first = std::min<std::size_t>(2 * static_cast<std::size_t>(start), in.Samples.size());
-    const auto count = std::min<std::size_t>(2 * static_cast<std::size_t>(frames), in.Samples.size() - first);
-    std::copy_n(in.Samples.begin() + static_cast<std::ptrdiff_t>(first), count, source.begin());
-    std::fill(source.begin() + static_cast<std::ptrdiff_t>(count), source.end(), 0.0f);
-    plug.RenderEffect(source.data(), out.Samples.data() + 2 * start, static_cast<std::int32_t>(frames));
-    plug.IdleTick();
+/// Once a second on a terminal, in a line that the next one is written over.
+class Progress {
+ public:
+  void Show(std::int64_t done, std::int64_t total) {
+    const auto now = Clock::now();
+    if (!isTerminal_ || now < next_) return;
+    next_ = now + std::chrono::seconds(1);
+    isShown_ = true;
+    std::cerr << "Rendered " << 100 * done / total << "%\r" << std::flush;
+  }
+  ~Progress() {
+    if (isShown_) std::cerr << std::string(std::size("Rendered 100%"), ' ') << "\r" << std::flush;
+  }
+
+ private:
+  using Clock = std::chrono::steady_clock;
+
+  const bool isTerminal_ = ::isatty(STDERR_FILENO) == 1;
+  bool isShown_ = false;
+  Clock::time_point next_ = Clock::now() + std::chrono::seconds(1);
+};
+
+/// While it lives, a signal that asks the program to end waits until the unfinished file is gone. A second one does
+/// not.
+class Interruption {
+ public:
+  Interruption() {
+    for (const int signal : Signals) {
+      const auto before = std::signal(signal, [](int arrived) {
+        std::signal(arrived, SIG_DFL);
+        Arrived = arrived;
+      });
+      if (before == SIG_IGN) std::signal(signal, SIG_IGN);  // as nohup asks
+    }
+  }
+  ~Interruption() {
+    for (const int signal : Signals) {
+      if (std::signal(signal, SIG_DFL) == SIG_IGN) std::signal(signal, SIG_IGN);
+    }
+    if (Arrived) std::raise(Arrived);
+  }
+  Interruption(const Interruption&) = delete;
+  Interruption& operator=(const Interruption&) = delete;
+
+  static void Check() {
+    if (Arrived) throw Exception("The program was told to end.");
+  }
+
+ private:
+  static constexpr int Signals[] = {SIGINT, SIGTERM, SIGHUP};
+  static inline volatile std::sig_atomic_t Arrived = 0;
+};
+
+/// Events take effect at its first frame.
+void RenderBlock(Session& session, const Events<ParamChange>& params, const Events<MidiEvent>& midi, std::int64_t start,
+                 std::span<const float> source, std::span<float> destination) {
+  TVanticPlug& plug = session.Plug();
+  const std::int64_t frames = std::ssize(source) / 2;
+  session.Host.Position = start;
+  for (const ParamChange& change : params.At(start)) {
+    const double value = change.Value * ParamAccess::FullScaleValue;
+    plug.AccessParam(change.Index, static_cast<std::int32_t>(std::lrint(value)),
+                     ParamAccess::Set | ParamAccess::FullScale);
+  }
+  for (const MidiEvent& event : midi.At(start)) plug.ReceiveMIDI(&event.Message);
+  if (plug.Info && plug.Info->Flags & PlugFlag::WantsTicks) {
+    const int rate = session.Host.Rate;
+    for (auto tick = TicksBefore(start, rate); tick < TicksBefore(start + frames, rate); ++tick) plug.OnTick();
+  }
+  plug.RenderEffect(source.data(), destination.data(), static_cast<std::int32_t>(frames));
+  plug.IdleTick();
+}
+
+/// What follows `frames` is rendered only as far as the latency delays the end. As much is left out at the start.
+void RenderBlocks(const Options& options, Session& session, PluginThreads& threads, WavReader* in, std::int64_t frames,
+                  TFileStream& out) {
+  std::vector<float> input(2 * static_cast<std::size_t>(options.Block)), output(input.size());
+  const Events params(options.Params, frames);
+  const Events midi(options.Midi, frames);
+  Progress progress;
+  std::int64_t latency = 0;
+  for (std::int64_t start = 0; start < frames + latency;) {
+    Interruption::Check();
+    progress.Show(start, frames + latency);
+    std::int64_t end = std::min(start + options.Block, frames + latency);
+    end = params.Next(start, midi.Next(start, end));
+    const std::size_t samples = 2 * static_cast<std::size_t>(end - start);
+    const std::span source = std::span(input).first(samples), destination = std::span(output).first(samples);
+    if (in) in->Read(source);
+    RenderBlock(session, params, midi, start, source, destination);
+    if (start == 0) {
+      if (LetPluginsLoad(session, threads, options.Block))
+        RenderBlock(session, params, midi, start, source, destination);
+      latency = session.Host.Latency;
+    }
+    const auto unheard = static_cast<std::size_t>(std::clamp<std::int64_t>(latency - start, 0, end - start));
+    out.Put(std::as_bytes(destination.subspan(2 * unheard)));
+    start = end;
   }
 }
 
 }  // namespace
 
-void Render(const Options& options) {
-  Sound in;
-  Sound out;
-  out.Rate = options.Rate > 0 ? options.Rate : DefaultRate;
+bool Render(const Options& options) {
+  std::optional<WavReader> in;
+  int rate = options.Rate > 0 ? options.Rate : DefaultRate;
   std::int64_t frames = options.Frames;
   if (!options.In.empty()) {
     CheckCanRead(options.In);
-    in = ReadWav(options.In);
-    if (options.Rate > 0 && options.Rate != in.Rate) {
-      throw Exception("\"" + options.In + "\" has a rate of " + std::to_string(in.Rate) + " Hz, not " +
+    in.emplace(options.In);
+    if (options.Rate > 0 && options.Rate != in->Rate()) {
+      throw Exception("\"" + options.In + "\" has a rate of " + std::to_string(in->Rate()) + " Hz, not " +
                       std::to_string(options.Rate) + ".");
     }
-    out.Rate = in.Rate;
-    if (frames < 0) frames = static_cast<std::int64_t>(in.Frames());
+    rate = in->Rate();
+    if (frames < 0) frames = in->Frames();
   }
   if (frames < 0) frames = DefaultFrames;
-  CheckWavLength(options.Out, static_cast<std::uint64_t>(frames));  // before there is work to lose
-  out.Samples.resize(2 * static_cast<std::size_t>(frames));
+  CheckWavLength(options.Out, frames);  // before there is work to lose
 
   Session session(options);
-  session.Start(out.Rate, options.Block, true);
+  session.Start(rate, options.Block, true);
+  PluginThreads threads;
   session.LoadState(options);
   for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
+  LetPluginsLoad(session, threads, options.Block);
+  if (session.IsEmpty()) {
+    std::cerr << "There is nothing to render through: the sound will be silence. --add names a plug-in, --state a "
+                 "project.\n";
+  }
   ReportUnlinked(session.Plug(), options.Params);
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 1);
-  RenderBlocks(options, session, in, out);
+  {
+    const Interruption interruption;
+    WriteWav(options.Out, rate, frames,
+             [&](TFileStream& out) { RenderBlocks(options, session, threads, in ? &*in : nullptr, frames, out); });
+  }
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 0);
-  WriteWav(options.Out, out);
   session.SaveState();
+  return !session.Host.HasComplained;
 }
 
 }  // namespace meshlo::host

@@ -85,6 +85,7 @@ void CheckFilesAreKept(const Options& options) {
 struct ProjectCheck {
   bool IsKnown = false;
   bool IsWhole = false;
+  bool IsEmpty = true;     // nothing is wired
   bool HoldsWork = false;  // a plug-in that was not cut off before its settings
 };
 
@@ -92,7 +93,7 @@ ProjectCheck CheckProject(TStream& stream) {
   const std::optional<TSavedState> state = ReadSavedState(stream);
   if (!state) return {};
   const auto hasSettings = [](const TSavedModule& module) { return !module.PluginStates.empty(); };
-  return {true, state->Complete, std::ranges::any_of(state->Modules, hasSettings)};
+  return {true, state->Complete, state->Connections.empty(), std::ranges::any_of(state->Modules, hasSettings)};
 }
 
 bool HoldsData(const fs::path& file) {
@@ -193,6 +194,8 @@ void Session::LoadState(const Options& options) {
   TFileStream state(ToUtf16(path), FileMode::Read);
   const ProjectCheck project = CheckProject(state);
   state.SetPosition(0);
+  if (!project.IsKnown)
+    throw Exception("The state \"" + path + "\" is of no known version, or no project at all. It stays as it is.");
   const auto report = [&](const std::string& problem) {
     const std::string text = "The state \"" + path + "\" " + problem;
     if (saves && !project.HoldsWork) throw Exception(text + " It stays as it is, and nothing is saved.");
@@ -200,12 +203,10 @@ void Session::LoadState(const Options& options) {
       throw Exception(text + " It stays as it is: --save has to name a new file for what is left.");
     }
     std::cerr << text << std::endl;
+    Host.HasComplained = true;
   };
-  if (!project.IsKnown) {
-    report("is of no known version: nothing of it can be restored.");
-  } else if (!project.IsWhole) {
-    report("is damaged.");
-  }
+  if (!project.IsWhole) report("is damaged.");
+  isEmpty_ = project.IsEmpty;
   TStreamAdapter stream(state);
   try {
     plug_->SaveOrLoadState(&stream, 0);
@@ -262,6 +263,7 @@ void Session::AddPlugin(const std::string& name) {
   if (plug_->HandleMessage(PlugMessage::CreateModule, 0, AddressOf(&request)) != 0) {
     throw Exception("The plug-in \"" + name + "\" could not be added.");
   }
+  isEmpty_ = false;
 }
 
 }  // namespace meshlo::host

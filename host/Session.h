@@ -45,12 +45,15 @@ class Session {
   /// Whatever that file holds now is to be replaced.
   void SetFile(const std::string& path);
   void AddPlugin(const std::string& name);
+  /// Nothing in it could sound.
+  bool IsEmpty() const { return isEmpty_; }
 
  private:
   std::unique_ptr<TOVPathManager> paths_;
   TVanticPlug* plug_ = nullptr;
   std::string file_;
   std::size_t content_ = 0;  // of the file, as it was read or written last
+  bool isEmpty_ = true;
   std::mutex logLock_;
   std::ofstream log_;
 };

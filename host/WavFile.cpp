@@ -1,8 +1,7 @@
 #include "host/WavFile.h"
 
-#include <cstdint>
-
-#include "runtime/Streams.h"
+#include <algorithm>
+#include <cstring>
 
 namespace meshlo::host {
 namespace {
@@ -10,6 +9,8 @@ namespace {
 constexpr std::uint16_t FormatInteger = 1;
 constexpr std::uint16_t FormatFloat = 3;
 constexpr std::uint16_t FormatExtensible = 0xFFFE;
+
+constexpr std::int64_t MostHeaderBytes = 64;  // that are read of a chunk before the samples
 
 // Of the files that are written.
 constexpr std::uint32_t HeaderSize = 50;  // after the first two words: form type, format and fact chunk, data header
@@ -41,6 +42,11 @@ Format ReadFormat(ByteReader chunk) {
   return format;
 }
 
+std::int64_t ReadLongDataSize(ByteReader chunk) {
+  chunk.Skip(8);  // size of the form
+  return static_cast<std::int64_t>(std::min<std::uint64_t>(chunk.Get<std::uint64_t>(), INT64_MAX));
+}
+
 /// The value of one little-endian integer sample, scaled to -1..1. Samples of one byte are unsigned.
 float IntegerSample(const std::byte* bytes, int width) {
   if (width == 1) return (static_cast<float>(bytes[0]) - 128.0f) / 128.0f;
@@ -51,90 +57,99 @@ float IntegerSample(const std::byte* bytes, int width) {
 
 }  // namespace
 
-Sound ReadWav(const std::string& path) {
+WavReader::WavReader(const std::string& path) : file_(ToUtf16(path), FileMode::Read) {
   const auto fail = [&path](const char* why) { throw Exception("\"" + path + "\" " + why); };
-  TFileStream file(ToUtf16(path), FileMode::Read);
-  std::uint32_t mark = 0;
-  file.Read(&mark, sizeof mark);
-  if (mark != IdOf("RIFF")) fail("is no WAV file.");  // nor is it read into memory
-  const std::vector<std::byte> rest = file.ReadRest();
-  ByteReader reader(rest);
-  const std::uint64_t formEnd = sizeof mark + std::uint64_t(reader.Get<std::uint32_t>());
-  if (reader.Get<std::uint32_t>() != IdOf("WAVE")) fail("is no WAV file.");
+  const auto next = [this] {
+    std::uint32_t word = 0;
+    file_.Read(&word, sizeof word);
+    return word;
+  };
+  const std::uint32_t form = next();
+  const std::int64_t formEnd = std::int64_t(next()) + 2 * sizeof form;
+  if ((form != IdOf("RIFF") && form != IdOf("RF64")) || next() != IdOf("WAVE")) fail("is no WAV file.");
 
   Format format;
-  std::span<const std::byte> data;
-  bool found = false;
-  while (!found && reader.Remaining() >= 8) {
-    const auto id = reader.Get<std::uint32_t>();
-    std::uint64_t size = reader.Get<std::uint32_t>();
-    // A recorder that was cut off never came back to fill in the sizes.
-    if (id == IdOf("data") && size == 0 && formEnd <= reader.Position()) size = reader.Remaining();
-    const auto body = reader.Take(std::min<std::uint64_t>(size, reader.Remaining()));
-    if (size % 2 == 1 && !reader.AtEnd()) reader.Skip(1);
-    if (id == IdOf("fmt ")) format = ReadFormat(ByteReader(body));
+  std::int64_t longSize = 0;  // of the samples, where 32 bits are too few
+  std::int64_t dataSize = -1;
+  while (dataSize < 0 && file_.Remaining() >= 8) {
+    const std::uint32_t id = next();
+    std::int64_t size = next();
+    const std::int64_t start = file_.Position(), rest = file_.Remaining();
     if (id == IdOf("data")) {
-      data = body;
-      found = true;
+      // A recorder that was cut off never came back to fill in the sizes.
+      if (size == 0 && formEnd <= start) size = rest;
+      if (size == UINT32_MAX && longSize > 0) size = longSize;
+      dataSize = std::min(size, rest);
+      break;
     }
+    const std::vector<std::byte> body = file_.ReadRest(std::min(size, MostHeaderBytes));
+    if (id == IdOf("fmt ")) format = ReadFormat(ByteReader(body));
+    if (id == IdOf("ds64")) longSize = ReadLongDataSize(ByteReader(body));
+    file_.SetPosition(start + std::min(size + size % 2, rest));
   }
-  if (!found || format.Tag == 0) fail("holds no samples.");
+  if (dataSize < 0 || format.Tag == 0) fail("holds no samples.");
   if (format.Channels < 1 || format.Channels > 2) fail("is neither mono nor stereo.");
   if (format.Rate < 1 || format.Rate > 1000000) fail("has no valid sample rate.");
-  const bool isFloat = format.Tag == FormatFloat && format.Bits == 32;
+  isFloat_ = format.Tag == FormatFloat && format.Bits == 32;
   const bool isInteger = format.Tag == FormatInteger && format.Bits >= 1 && format.Bits <= 32;
-  if (!isFloat && !isInteger) fail("holds samples of a kind that is not read (integers and 32-bit floats are).");
+  if (!isFloat_ && !isInteger) fail("holds samples of a kind that is not read (integers and 32-bit floats are).");
 
-  const std::size_t width = (format.Bits + 7u) / 8u;  // fewer bits stand at the upper end of their bytes
-  const std::size_t frames = data.size() / (width * format.Channels);
-  Sound sound;
-  sound.Rate = static_cast<int>(format.Rate);
-  sound.Samples.resize(2 * frames);
+  rate_ = static_cast<int>(format.Rate);
+  channels_ = format.Channels;
+  width_ = (format.Bits + 7u) / 8u;  // fewer bits stand at the upper end of their bytes
+  frames_ = left_ = dataSize / static_cast<std::int64_t>(width_ * channels_);
+}
+
+void WavReader::Read(std::span<float> samples) {
+  const std::size_t frameSize = width_ * channels_;
+  raw_.resize(frameSize * static_cast<std::size_t>(std::min(left_, std::ssize(samples) / 2)));
+  const std::size_t frames = static_cast<std::size_t>(file_.Read(raw_.data(), std::ssize(raw_))) / frameSize;
+  left_ -= static_cast<std::int64_t>(frames);
   for (std::size_t i = 0; i < frames; ++i) {
     for (std::size_t channel = 0; channel < 2; ++channel) {
-      const std::byte* sample = data.data() + (i * format.Channels + channel % format.Channels) * width;
-      float& target = sound.Samples[2 * i + channel];
-      if (isFloat) {
+      const std::byte* sample = raw_.data() + i * frameSize + channel % channels_ * width_;
+      float& target = samples[2 * i + channel];
+      if (isFloat_) {
         std::memcpy(&target, sample, sizeof target);
       } else {
-        target = IntegerSample(sample, static_cast<int>(width));
+        target = IntegerSample(sample, static_cast<int>(width_));
       }
     }
   }
-  return sound;
+  std::ranges::fill(samples.subspan(2 * frames), 0.0f);
 }
 
-void CheckWavLength(const std::string& path, std::uint64_t frames) {
+void CheckWavLength(const std::string& path, std::int64_t frames) {
   if (frames > (UINT32_MAX - HeaderSize) / FrameSize)
     throw Exception("\"" + path + "\" would be longer than a WAV file can be.");
 }
 
-void WriteWav(const std::string& path, const Sound& sound) {
-  CheckWavLength(path, sound.Frames());
-  const std::uint64_t bytes = sound.Frames() * FrameSize;
+void WriteWav(const std::string& path, int rate, std::int64_t frames, FunctionRef<void(TFileStream&)> write) {
+  CheckWavLength(path, frames);
+  const auto bytes = static_cast<std::uint32_t>(frames * FrameSize);
   TMemoryStream header;
   header.Put(IdOf("RIFF"));
-  header.Put(static_cast<std::uint32_t>(HeaderSize + bytes));
+  header.Put(HeaderSize + bytes);
   header.Put(IdOf("WAVE"));
   header.Put(IdOf("fmt "));
   header.Put(std::uint32_t(18));
   header.Put(FormatFloat);
   header.Put(std::uint16_t(2));
-  header.Put(static_cast<std::uint32_t>(sound.Rate));
-  header.Put(static_cast<std::uint32_t>(sound.Rate) * FrameSize);
+  header.Put(static_cast<std::uint32_t>(rate));
+  header.Put(static_cast<std::uint32_t>(rate) * FrameSize);
   header.Put(static_cast<std::uint16_t>(FrameSize));
   header.Put(std::uint16_t(32));
   header.Put(std::uint16_t(0));
   header.Put(IdOf("fact"));
   header.Put(std::uint32_t(4));
-  header.Put(static_cast<std::uint32_t>(sound.Frames()));
+  header.Put(static_cast<std::uint32_t>(frames));
   header.Put(IdOf("data"));
-  header.Put(static_cast<std::uint32_t>(bytes));
-  const auto write = [&](TFileStream& file) {
+  header.Put(bytes);
+  const auto fill = [&](TFileStream& file) {
     file.Put(header.Bytes());
-    file.Put(std::as_bytes(std::span(sound.Samples)));
+    write(file);
   };
-  ReplaceFile(ToUtf16(path), write, NameMatch::Exact);
+  ReplaceFile(ToUtf16(path), fill, NameMatch::Exact);
 }
 
 }  // namespace meshlo::host

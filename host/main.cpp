@@ -34,10 +34,13 @@ void FindHome() {
 }
 
 /// Hosted plug-ins run code of their own while the process ends. One that crashes there takes nothing back.
-void SucceedWhateverHappens() {
+int EndWith(int code) {
+  static int answer;
+  answer = code;
   for (const int signal : meshlo::GuardedSignals) {
-    std::signal(signal, [](int) { std::_Exit(0); });
+    std::signal(signal, [](int) { std::_Exit(answer); });
   }
+  return code;
 }
 
 }  // namespace
@@ -59,15 +62,10 @@ int main(int count, char** arguments) {
     return 1;
   }
   try {
-    if (options.Command == "render") {
-      Render(options);
-      SucceedWhateverHappens();
-      return 0;
-    }
+    if (options.Command == "render") return EndWith(Render(options) ? 0 : 2);
     if (options.Command == "edit") {
       Edit(options);
-      SucceedWhateverHappens();
-      return 0;
+      return EndWith(0);
     }
     ListPlugins(options.Scan, options.Retry);
     return 0;

@@ -67,7 +67,7 @@ std::string WriteSibling(const std::string& path, std::string_view text) {
   const std::string folder = fs::path(path).parent_path(), prefix = fs::path(path).filename().string() + ".";
   meshlo::RemoveLeftovers(folder, prefix);
   const std::string sibling = folder + "/" + meshlo::TemporaryName(prefix);
-  const int file = ::open(sibling.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+  const int file = ::open(sibling.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600);
   if (file < 0) return {};
   const bool written = WriteAll(file, text) && ::fsync(file) == 0;
   ::close(file);

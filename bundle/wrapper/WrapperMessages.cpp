@@ -86,6 +86,8 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     }
     case PlugMessage::PresetFileTypes:
       return AddressOf(PresetFileTypes());
+    case PlugMessage::IsInstrument:
+      return hosted_->IsGenerator;
     case PlugMessage::ShowEditor:
       ShowEditor(static_cast<TViewHandle>(value));
       return 0;

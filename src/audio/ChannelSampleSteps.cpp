@@ -74,11 +74,11 @@ void EstimateSampleTempo(TWAVSample& sample, const TProjectTime& time) {
 }
 
 void ResampleLowRate(TWAVSample& sample, double hostRate) {
-  constexpr double lowest = 8000, highest = 768000, longest = 1 << 26;
+  constexpr double slowest = 1000, lowest = 8000, highest = 768000, longest = 1 << 26;
   if (sample.SampleRate() >= lowest && sample.SampleRate() <= highest) return;
   const double frames = static_cast<double>(sample.Length()) * hostRate / sample.SampleRate();
-  if (sample.SampleRate() > highest || frames > longest) {
-    // No sound lasts for years, whatever its file claims.
+  if (sample.SampleRate() < slowest || sample.SampleRate() > highest || frames > longest) {
+    // No sound is like this, whatever its file claims.
     sample.SetSampleRate(hostRate);
     return;
   }

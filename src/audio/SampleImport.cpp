@@ -8,7 +8,7 @@
 #include "audio/WAVReader.h"
 #include "audio/WAVSample.h"
 #include "audio/WavPackReader.h"
-#include "platform/FileNames.h"
+#include "platform/Files.h"
 #include "platform/Progress.h"
 #include "settings/Translation.h"
 
@@ -44,9 +44,9 @@ TLoadResult LoadSampleFile(TWAVSample& sample, StringView fileName) {
   const String name = Trim(fileName), extension = WideExtractFileExt(name);
   const auto kind =
       std::ranges::find_if(Kinds, [&](const TKind& known) { return SameText(known.Extension, extension); });
-  if (kind == std::end(Kinds)) {
+  if (kind == std::end(Kinds) || !FileExistsNotDir(name)) {
     sample.Clear();
-    return lrUnknown;
+    return kind == std::end(Kinds) ? lrUnknown : lrNoFile;
   }
   ReportProgressText(&sample, TranslateText(kind->Stage) + u": " + ExtractFileName(name), 0, 0);
   TLoadResult result = kind->Read(sample, name);

@@ -13,8 +13,6 @@ constexpr int FoldersTried = 21;
 constexpr StringView Places[] = {u"/Contents/Resources/Shared/libtessel_x64.dylib",
                                  u"/Contents/Resources/OV/Shared/libtessel_x64.dylib"};
 
-MemoryManager heap{};
-
 /// Tries the folder and those above it.
 LibraryHandle SearchUpward(String folder) {
   ExcludeTrailingSlash(folder);
@@ -53,19 +51,11 @@ LibraryHandle GetTesselLibrary() {
   return library;
 }
 
-bool InstallBridgeMemoryManager() {
+bool FindBridgeMemoryManager() {
   if (!GetTesselLibrary()) return false;
-  const auto getMemoryManager = TesselEntry<GetMemoryManagerFunction>("VXGetMemoryManager");
-  if (!getMemoryManager) {
-    std::printf("Could not find VXGetMemoryManager\n");
-    return false;
-  }
-  getMemoryManager(&heap);
-  return true;
+  if (TesselEntry<GetMemoryManagerFunction>("VXGetMemoryManager")) return true;
+  std::printf("Could not find VXGetMemoryManager\n");
+  return false;
 }
-
-void RestoreMemoryManager() { heap = {}; }
-
-const MemoryManager& SharedHeap() { return heap; }
 
 }  // namespace meshlo

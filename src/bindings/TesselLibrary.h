@@ -16,12 +16,9 @@ Function* TesselEntry(const char* name) {
   return Entry<Function>(GetTesselLibrary(), name);
 }
 
-/// False, with a line on standard output, when the shared heap cannot be had: the program then stays inert.
-bool InstallBridgeMemoryManager();
-void RestoreMemoryManager();
-
-/// While it is installed: the heap for blocks that one module allocates and another frees. Everything else lives on the
-/// program's own heap.
-const MemoryManager& SharedHeap();
+/// Whether the library has the heap by which modules hand blocks of memory to each other. This program hands over none
+/// and lives on its own heap, but stays inert beside a library without it: the answer is false then, with a line on
+/// standard output.
+bool FindBridgeMemoryManager();
 
 }  // namespace meshlo

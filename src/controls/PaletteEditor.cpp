@@ -1,5 +1,6 @@
 #include "controls/PaletteEditor.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "controls/BaseVectorWheel.h"
@@ -193,6 +194,16 @@ void TPaletteEditorForm::TypeInClicked(TObject*) {
 }
 
 TPickedColor TPaletteEditorForm::ShadeWith(int wheel, int value) const {
+  if (wheel > Luminance) {
+    std::array<int, 3> parts{GetRValue(current_.Color), GetGValue(current_.Color), GetBValue(current_.Color)};
+    parts[static_cast<std::size_t>(wheel - Red)] = std::clamp(value, 0, 255);
+    TPickedColor shade = TPickedColor::Of(RGB(parts[0], parts[1], parts[2]));
+    if (Remembered.SafeLock) {
+      KeepRules(shade);
+      shade.UpdateColor();
+    }
+    return shade;
+  }
   const float part = static_cast<float>(value) / 240;
   TPickedColor shade =
       TPickedColor::OfShade(wheel == Hue ? WheelToHue(value) : current_.Hue, wheel == Saturation ? part : current_.Sat,
@@ -205,14 +216,6 @@ TPickedColor TPaletteEditorForm::ShadeWith(int wheel, int value) const {
 void TPaletteEditorForm::SelectorChanged(TObject* sender) {
   const auto* wheel = static_cast<TVectorDigiWheel*>(sender);
   const auto tag = static_cast<int>(wheel->Tag);
-  if (tag > Luminance) {
-    current_ = TPickedColor::Of(RGB(Selectors[Red]->Value(), Selectors[Green]->Value(), Selectors[Blue]->Value()));
-    if (Remembered.SafeLock) {
-      KeepRules(current_);
-      current_.UpdateColor();
-    }
-    return UpdateControls();
-  }
   const auto valueOf = [tag](const TPickedColor& shade) { return WheelValues(shade)[static_cast<std::size_t>(tag)]; };
   int value = wheel->Value();
   const int before = valueOf(current_), way = value < before ? -1 : 1;

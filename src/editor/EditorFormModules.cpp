@@ -138,10 +138,10 @@ void TSynthEditorForm::PresetDropped(TObject*, std::int32_t, bool& continueDrop)
 
 // --- Dropped files. Only the first one counts.
 
-/// The plug-in under the pointer, when the file is a preset of its own format.
+/// The plug-in under the pointer, when the file is a preset.
 TModularPlugin* TSynthEditorForm::PresetTarget(TPoint point) const {
-  TModularPlugin* const plugin = DropFileTarget->Target == Scene ? Scene->PluginAt(point) : nullptr;
-  return plugin && plugin->TakesPresetFile(DropFileTarget->Files.front()) ? plugin : nullptr;
+  const bool isPreset = TModularPlugin::IsPresetFile(DropFileTarget->Files.front());
+  return isPreset && DropFileTarget->Target == Scene ? Scene->PluginAt(point) : nullptr;
 }
 
 void TSynthEditorForm::FilesOver(TObject*, TShiftState, TPoint point, std::int32_t& effect) {
@@ -162,19 +162,24 @@ void TSynthEditorForm::ChooseDropEffect(TObject*, TShiftState, TPoint, std::int3
 }
 
 void TSynthEditorForm::FilesDropped(TObject*, TShiftState shift, TPoint point, std::int32_t& effect) {
-  const std::vector<String> files = DropFileTarget->Files;
-  if (TModularPlugin* const plugin = files.empty() ? nullptr : PresetTarget(point)) {
-    effect = DropEffect::Copy;  // the file stays
-    plugin->LoadPreset(files.front());
-    return;
-  }
-  if (files.empty() || !MakesModule(files.front()) || !FileExistsNotDir(files.front())) {
+  const String file = DropFileTarget->Files.empty() ? String() : DropFileTarget->Files.front();
+  const bool exists = FileExistsNotDir(file), makesModule = exists && MakesModule(file);
+  TModularPlugin* const plugin = exists ? PresetTarget(point) : nullptr;
+  const bool taken = plugin && !makesModule                   ? plugin->TakeDroppedPreset(file)
+                     : plugin && plugin->IsOwnStateFile(file) ? plugin->LoadPreset(file)
+                                                              : makesModule && AddModuleFromFile(file, shift, point);
+  if (!taken) {
     effect = DropEffect::None;
-    return;
+  } else if (effect != DropEffect::Move || !makesModule) {
+    effect = DropEffect::Copy;
+  } else {
+    MoveToTrash(file);
   }
-  if (effect != DropEffect::Move) effect = DropEffect::Copy;
+}
+
+bool TSynthEditorForm::AddModuleFromFile(const String& file, TShiftState shift, TPoint point) {
   TPluginLoadParams params;
-  params.FileName = files.front();
+  params.FileName = file;
   params.NoAutoConnect = (shift & ssAlt) != 0;
   if (DropFileTarget->Target == Scene) {
     const bool onPort = Scene->HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y)).Part == PortPart;
@@ -184,11 +189,7 @@ void TSynthEditorForm::FilesDropped(TObject*, TShiftState shift, TPoint point, s
     params.Place = Scene->PlaceAt(point);
     Scene->SetHover({});
   }
-  if (!main_->AddModuleWithParams(params)) {
-    effect = DropEffect::None;
-  } else if (effect == DropEffect::Move) {
-    MoveToTrash(files.front());
-  }
+  return main_->AddModuleWithParams(params);
 }
 
 }  // namespace meshlo

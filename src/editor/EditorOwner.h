@@ -31,6 +31,7 @@ struct TModuleRequest {
   TModularIO* ConnectPort = nullptr;
   TScenePoint Place;
   RequestedKinds Kinds = RequestedKinds::AsNamed;
+  bool InChain = false;  // in front of the port, with all that it hears going through, also for an instrument
 };
 
 /// What the editor asks of the main plug-in object. Main thread only, unless stated.

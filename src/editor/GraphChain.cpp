@@ -12,6 +12,7 @@ void RequestPlaceInChain(TEditorOwner& owner) {
   const auto main =
       std::find_if(outputs.begin(), outputs.end(), [](const TModularInput* port) { return port->IsMain; });
   owner.ModuleRequest.ConnectPort = main == outputs.end() ? nullptr : *main;
+  owner.ModuleRequest.InChain = true;
 }
 
 void ConnectHostMidi(TEditorOwner& owner, TModularModule& module) {

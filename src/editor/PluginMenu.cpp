@@ -3,7 +3,7 @@
 #include "platform/Files.h"
 #include "platform/StringList.h"
 #include "settings/Translation.h"
-#include "vantic/VanticPlug.h"
+#include "vantic/HostText.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {
@@ -39,9 +39,7 @@ void TPluginMenu::AddKind(TMenuItem& menu, bool generators) {
   InsertQuickMenuItem(&menu, -1, u"-", {});
 
   const auto layout = static_cast<PluginMenuLayout>(main_.AskHost(HostRequest::PluginMenuLayout));
-  const auto* folderText =
-      reinterpret_cast<const char*>(main_.AskHost(HostRequest::GetFolder, HostFolder::User, generators));
-  String folder = ToUtf16(folderText ? folderText : "");
+  String folder = TextAt(main_.AskHost(HostRequest::GetFolder, HostFolder::User, generators));
   if (folder.empty()) return;
   IncludeTrailingSlash(folder);
   const String extensions[] = {u".OVS"};

@@ -204,7 +204,7 @@ void TWrapperPluginForm::PaintCaption(TObject*) {
 void TWrapperPluginForm::CaptionPressed(TObject*, TMouseButton button, TShiftState, int, int) {
   if (!callback_) return;
   if (button == mbRight) {
-    callback_->HostRequest53();
+    callback_->ShowGraph();
     ReleaseQuickCapture(NewCaption);
   } else if (button == mbMiddle) {
     callback_->FormChanged();

@@ -95,11 +95,6 @@ class TAudioPluginHostIf {
   virtual void VendorInfo(const void* /*data*/) {}
   virtual bool ResizesEditorAtOnce() { return false; }
   virtual const THostInfo& GetHostInfo();
-  /// text2 comes back changed.
-  virtual bool HostCallWithText(std::int64_t /*code*/, std::int64_t /*index*/, StringView /*text*/, String& /*text2*/,
-                                const std::int64_t (&/*values*/)[5]) {
-    return false;
-  }
   /// kind: 1 index, 2 colour (red in the lowest byte), 3 selected, 4 focused, 5 main, 6 volume and 7 pan (float bits),
   /// 8 mute and solo, 9 number of sends, 10 level of the send, 11 and 12 maximum volume and send level.
   virtual std::int32_t GetChannelValue(int /*kind*/, int /*send*/ = 0) { return 0; }

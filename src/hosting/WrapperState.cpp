@@ -184,4 +184,14 @@ bool ReadWrapperContents(TStream& stream, TWrapperContents& contents) {
   return plugin.Kind != PluginKind::None && (plugin.Path[0] || plugin.Name[0]);
 }
 
+bool AreOfOnePlugin(const TWrapperContents& a, const TWrapperContents& b) {
+  if (FamilyOf(a.Plugin.Kind) != FamilyOf(b.Plugin.Kind)) return false;
+  if (!IsEmptyGuid(a.Plugin.ClassId) && !IsEmptyGuid(b.Plugin.ClassId)) return a.Plugin.ClassId == b.Plugin.ClassId;
+  const auto idOf = [](const TWrapperContents& contents) {
+    return contents.UniqueId ? contents.UniqueId : contents.Plugin.SubPluginId;
+  };
+  if (idOf(a) && idOf(b)) return idOf(a) == idOf(b);
+  return SameText(GetRecordText(a.Plugin.Path), GetRecordText(b.Plugin.Path));
+}
+
 }  // namespace meshlo

@@ -30,6 +30,8 @@ struct TWrapperContents {
 };
 /// False when the stream holds no state that names a plug-in.
 bool ReadWrapperContents(TStream& stream, TWrapperContents& contents);
+/// Whether both are of one plug-in, wherever its file was.
+bool AreOfOnePlugin(const TWrapperContents& a, const TWrapperContents& b);
 
 /// Reads from the stream's position. The parameter values are read when asked for and stored in a form that is known.
 /// nullptr when there is neither a name nor a value.

@@ -228,9 +228,4 @@ void TAudioPluginCallback::ParamMenuCommand(int index, int item) {
   }
 }
 
-bool TAudioPluginCallback::HostCallWithText(std::int64_t code, std::int64_t index, StringView text, String& text2,
-                                            const std::int64_t (&values)[5]) {
-  return module_.Callback.HostCallWithText(code, index, text, text2, values);
-}
-
 }  // namespace meshlo

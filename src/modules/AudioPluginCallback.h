@@ -34,8 +34,6 @@ class TAudioPluginCallback final : public TAudioPluginHostIf {
   void ParamsAdded(int first, int count) override;
   bool GetParamMenu(int index, int item, TParamMenuLine& line) override;
   void ParamMenuCommand(int index, int item) override;
-  bool HostCallWithText(std::int64_t code, std::int64_t index, StringView text, String& text2,
-                        const std::int64_t (&values)[5]) override;
 
  private:
   TModularPlugin& module_;

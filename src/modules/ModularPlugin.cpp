@@ -7,6 +7,7 @@
 #include "modules/ModularPluginFormCallback.h"
 #include "modules/OVPluginCallback.h"
 #include "platform/FileNames.h"
+#include "platform/Numbers.h"
 #include "runtime/MainQueue.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
@@ -144,6 +145,10 @@ String TModularPlugin::GetProblem() const {
   return plugin_->IsWrapper() && ownInfoText_.empty() ? lastMessage_ : String();
 }
 
+bool TModularPlugin::IsInstrument() {
+  return plugin_ && (!plugin_->IsEffect || (plugin_->IsWrapper() && NativeDispatch(PlugMessage::IsInstrument, 0, 0)));
+}
+
 bool TModularPlugin::IsControlPlugin() const {
   const String& controller = MakerPlugins().Controller;
   return plugin_ && !controller.empty() && SameText(plugin_->Name, controller);
@@ -240,7 +245,7 @@ void TModularPlugin::Reset() {
   if (!plugin_) return;
   ReleaseHeldNotes();
   plugin_->Reset();
-  SetSongPosition(Callback.GetHostTimeInt());
+  SetSongPosition(RoundToInt64(Callback.RealHost().SongTime()));
 }
 
 void TModularPlugin::SetKeyRange(std::int32_t lowest, std::int32_t highest, std::int32_t root) {

@@ -99,6 +99,8 @@ class TModularPlugin final : public TModularModule {
   /// Why the module is silent: its plug-in is missing or has crashed. Empty while all is well.
   String GetProblem() const;
   bool IsEffect() const { return plugin_ && plugin_->IsEffect; }
+  /// Plays notes, though it may hear sound, too.
+  bool IsInstrument();
   /// What the user knows it by: for the wrapper that of the plug-in in it.
   const String& PluginName() const { return plugin_ && plugin_->IsWrapper() ? plugin_->DisplayName : Name; }
   /// The host maker's controller plug-in.
@@ -174,6 +176,12 @@ class TModularPlugin final : public TModularModule {
   /// Of its own format, as ".fxp". None for native plug-ins.
   std::vector<String> PresetFileTypes();
   bool TakesPresetFile(StringView fileName);
+  /// A state file of this plug-in, from any folder.
+  bool IsOwnStateFile(StringView fileName);
+  /// By its ending, of any plug-in.
+  static bool IsPresetFile(StringView fileName);
+  /// One that the user brings. It may be for another plug-in, which they hear then. False when nothing changed.
+  bool TakeDroppedPreset(StringView fileName);
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
   bool LoadSampleFile(StringView fileName);

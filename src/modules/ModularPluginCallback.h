@@ -3,15 +3,21 @@
 #include <cstdint>
 
 #include "hosting/AudioPluginHost.h"
-#include "modules/HostRequests.h"
+#include "modules/RealHost.h"
 
 namespace meshlo {
 
 class TModularPlugin;
 
 /// The only way in which hosted modules reach the owner of the graph and, through it, the real host. Any thread.
-class TModularPluginCallbackIntf : public THostRequestsIf {
+class TModularPluginCallbackIntf {
  public:
+  virtual ~TModularPluginCallbackIntf() = default;
+
+  virtual TRealHost RealHost() = 0;
+  /// For requests whose answer comes later, as a message to the owner: it belongs to this module.
+  virtual std::int64_t RequestForModule(TModularPlugin& module, std::int64_t request, std::int64_t index,
+                                        std::int64_t value) = 0;
   virtual void RefreshPluginFlags(TModularPlugin& module, bool flag) = 0;
   /// direct: the host shows the text at once.
   virtual void ShowHintMsg(StringView text, bool direct) = 0;
@@ -23,37 +29,23 @@ class TModularPluginCallbackIntf : public THostRequestsIf {
   virtual double GetCachedHostTime() = 0;
   virtual void LogMessage(StringView text) = 0;
   virtual void LogDebug(StringView text, int value, bool flag) = 0;
-  virtual String GetArtworkPath() = 0;
   virtual void NotifyEditorForm(TModularPlugin& module) = 0;
   virtual void PluginChanged(TModularPlugin& module, std::uint32_t flags) = 0;
   /// A module whose plug-in has finished loading joins the graph. The owner frees it when it is not Loaded.
   virtual void AddModuleToMap(TModularPlugin& module) = 0;
   virtual void SetParamLink(TModularPlugin& module, int param, bool link, bool isInput) = 0;
   virtual void ParamValueChanged(TModularPlugin& module, int param, float value) = 0;
+  /// For a voice of a plug-in's output.
+  virtual std::uint64_t NextUniqueID() = 0;
   virtual String GetThumbnailAlias(StringView pluginName) = 0;
   virtual void SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) = 0;
-  virtual std::int64_t HostRequest53() = 0;
   virtual void EditorOpened(TModularPlugin& module) = 0;
   virtual void EditorClosed(TModularPlugin& module) = 0;
-  virtual void ShowPluginInBrowser(TModularPlugin& module) = 0;
   virtual bool GetMenuAsTree() = 0;
   virtual void SetMenuAsTree(bool value) = 0;
-  virtual void HostRequest49(StringView text) = 0;
-  virtual void LockMap() = 0;
-  virtual void UnlockMap() = 0;
   /// One line of the host's menu for the host parameter that the module's parameter is linked to.
   virtual bool GetParamMenuEntry(TModularPlugin& module, int param, int item, TParamMenuLine& line) = 0;
   virtual void ShowParamMenu(TModularPlugin& module, int param, int item) = 0;
-  virtual void ShowPluginPicker(TModularPlugin& module, std::int64_t index, std::int64_t value) = 0;
-  /// flags: 1 down, 2 Shift, 4 Ctrl, 8 Alt, 16 Command. True when the host used the key.
-  virtual bool PreviewKey(int key, int flags, std::int64_t extra) = 0;
-  virtual void BrowsePlugins(TModularPlugin& module, std::int64_t value) = 0;
-  /// text2 comes back changed.
-  virtual bool HostCallWithText(std::int64_t code, std::int64_t index, StringView text, String& text2,
-                                const std::int64_t (&values)[5]) = 0;
-  virtual String GetHostPath(TModularPlugin& module, std::int64_t kind, std::int64_t value) = 0;
-  virtual std::int64_t HostRequest83(TModularPlugin& module, std::int64_t index, std::int64_t value) = 0;
-  virtual void HostRequest91() = 0;
   virtual String GetSharedDataPath() = 0;
   /// True when the owner supplied the buffer of that input or output of the module's plug-in itself.
   virtual bool QueryFeature85(TModularPlugin& /*module*/, bool /*isInput*/, int /*index*/, TBufferInfo& /*buffer*/) {

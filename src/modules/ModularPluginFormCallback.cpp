@@ -198,7 +198,11 @@ void TModularPluginFormCallback::SavePresetAs(bool drag, std::int64_t value) {
 
 bool TModularPluginFormCallback::GetMenuAsTree() { return module_.Callback.GetMenuAsTree(); }
 void TModularPluginFormCallback::SetMenuAsTree(bool value) { module_.Callback.SetMenuAsTree(value); }
-void TModularPluginFormCallback::ShowPluginInBrowser() { module_.Callback.ShowPluginInBrowser(module_); }
+
+void TModularPluginFormCallback::ShowPluginInBrowser() {
+  module_.Callback.RealHost().Request(HostRequest::ShowInBrowser, module_.IsEffect() ? 2 : 1,
+                                      HostText(module_.GetInfoText()));
+}
 
 void TModularPluginFormCallback::GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
   if (TBaseAudioPluginEditor* editor = FirstEditor()) editor->GetSizeLimits(limits, step);
@@ -210,23 +214,22 @@ void TModularPluginFormCallback::SetEditorBounds(int x, int y, int width, int he
 
 bool TModularPluginFormCallback::KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) {
   return ForwardKeyEvent(down, key, shift) ||
-         module_.Callback.PreviewKey(key, KeyFlag::FromShiftState(down, shift), extra);
+         module_.Callback.RealHost().PreviewKey(key, KeyFlag::FromShiftState(down, shift), extra);
 }
 
 void TModularPluginFormCallback::ShowHint(StringView text, bool direct) { module_.Callback.ShowHintMsg(text, direct); }
-std::int64_t TModularPluginFormCallback::HostRequest53() { return module_.Callback.HostRequest53(); }
 
-void TModularPluginFormCallback::HostRequest16(std::int64_t value, std::int64_t index) {
-  module_.Callback.HostRequest16(value, index);
+void TModularPluginFormCallback::ShowGraph() {
+  module_.Callback.RealHost().Request(HostRequest::ShowPluginEditor, 0, 1);
 }
 
 bool TModularPluginFormCallback::TakesFile(StringView fileName) {
-  return module_.TakesPresetFile(fileName) || (module_.plugin_->InfoFlags() & PlugFlag::TakesSamples) != 0;
+  return TModularPlugin::IsPresetFile(fileName) || (module_.plugin_->InfoFlags() & PlugFlag::TakesSamples) != 0;
 }
 
 void TModularPluginFormCallback::LoadFile(StringView fileName) {
-  if (module_.TakesPresetFile(fileName)) {
-    module_.LoadPreset(fileName);
+  if (TModularPlugin::IsPresetFile(fileName)) {
+    module_.TakeDroppedPreset(fileName);
   } else {
     module_.TakeSampleFile(fileName);
   }
@@ -236,11 +239,11 @@ TChannelSample& TModularPluginFormCallback::GetChannelSample() { return module_.
 void TModularPluginFormCallback::SampleCommand() { module_.nativeCallback_->OpenSampleFile(); }
 
 void TModularPluginFormCallback::ShowSampleInBrowser() {
-  module_.Callback.ShowFileInBrowser(module_.ChannelSample.GetFileName());
+  module_.Callback.RealHost().Request(HostRequest::ShowInBrowser, 0, HostText(module_.ChannelSample.GetFileName()));
 }
 
 bool TModularPluginFormCallback::ClearSample() { return module_.ChannelSample.RemoveSample(); }
-void TModularPluginFormCallback::BeforeChange() { module_.Callback.HostRequest91(); }
+void TModularPluginFormCallback::BeforeChange() { module_.Callback.RealHost().Request(HostRequest::ModulesChanging); }
 String TModularPluginFormCallback::GetDataPath() { return module_.Callback.GetSharedDataPath(); }
 
 }  // namespace meshlo

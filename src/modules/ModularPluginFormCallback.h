@@ -71,8 +71,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   void SetEditorBounds(int x, int y, int width, int height) override;
   bool KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) override;
   void ShowHint(StringView text, bool direct) override;
-  std::int64_t HostRequest53() override;
-  void HostRequest16(std::int64_t value, std::int64_t index) override;
+  void ShowGraph() override;
   bool TakesFile(StringView fileName) override;
   void LoadFile(StringView fileName) override;
   TChannelSample& GetChannelSample() override;

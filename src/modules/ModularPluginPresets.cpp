@@ -2,17 +2,24 @@
 
 #include "hosting/PluginKinds.h"
 #include "hosting/StateFile.h"
+#include "hosting/WrapperState.h"
 #include "modules/ModularPlugin.h"
 #include "platform/FileNames.h"
 #include "platform/Files.h"
 #include "platform/Lines.h"
 #include "runtime/Scope.h"
 #include "settings/MakerPlugins.h"
+#include "settings/Translation.h"
 #include "vantic/PathManagerWrapper.h"
 
 // The presets of a hosted module: the plug-in's programs, then the state files of the host's database.
 
 namespace meshlo {
+namespace {
+
+constexpr StringView StateExtension = u".ovs";
+
+}  // namespace
 
 /// Below each of the database's folders for presets.
 String TModularPlugin::PresetFolder() const {
@@ -28,7 +35,7 @@ void TModularPlugin::ListPresets() {
   });
   presetFiles_.emplace();
   if (!Map->PathManager) return;
-  const String extension = u".ovs";
+  const String extension(StateExtension);
   TSearchDirStringList found;
   Map->PathManager->FindFiles(
       PathId::PluginPresets, PresetFolder(), {&extension, 1}, found,
@@ -115,8 +122,7 @@ void TModularPlugin::ShowCurrentPreset(int index) {
 std::vector<String> TModularPlugin::PresetFileTypes() {
   std::vector<String> types;
   if (!plugin_ || !plugin_->IsWrapper()) return types;
-  const auto* const text = reinterpret_cast<const char*>(NativeDispatch(PlugMessage::PresetFileTypes, 0, 0));
-  for (const String& type : Split(text ? ToUtf16(text) : String(), u'.')) {
+  for (const String& type : Split(TextAt(NativeDispatch(PlugMessage::PresetFileTypes, 0, 0)), u'.')) {
     if (!type.empty()) types.push_back(u'.' + type);
   }
   return types;
@@ -127,6 +133,36 @@ bool TModularPlugin::TakesPresetFile(StringView fileName) {
   const std::vector<String> types = PresetFileTypes();
   const String extension = LowerCase(WideExtractFileExt(fileName));
   return IndexOfStr(extension, types) >= 0 || (!types.empty() && extension == u".vstpreset");
+}
+
+bool TModularPlugin::IsOwnStateFile(StringView fileName) {
+  OvpLoad::TPluginPresetInfo preset;
+  if (!plugin_ || !ReadPluginPresetInfo(fileName, preset)) return false;
+  if (!preset.AdaptedFromName.empty()) return false;  // its values are to be converted, as a new module does
+  if (!plugin_->IsWrapper()) {
+    return SameText(preset.PluginName, ExtractFolderName(GetRecordText(plugin_->Record.Path)));
+  }
+  TMemoryStream state(std::move(preset.State)), own;
+  SaveRestorePluginState(own, true);
+  own.SetPosition(0);
+  TWrapperContents contents, ownContents;
+  return ReadWrapperContents(state, contents) && ReadWrapperContents(own, ownContents) &&
+         AreOfOnePlugin(contents, ownContents);
+}
+
+bool TModularPlugin::IsPresetFile(StringView fileName) {
+  const String types[] = {String(StateExtension), u".fxp", u".fxb", u".vstpreset"};
+  return IndexOfStr(LowerCase(WideExtractFileExt(fileName)), types) >= 0;
+}
+
+bool TModularPlugin::TakeDroppedPreset(StringView fileName) {
+  const bool isState = SameText(WideExtractFileExt(fileName), StateExtension);
+  if (isState && IsOwnStateFile(fileName)) return LoadPreset(fileName);
+  if (!isState && TakesPresetFile(fileName) && LoadPreset(fileName)) return true;
+  Callback.MessageBox(
+      FormatText(TranslateText(u"Error|The preset |%s| is not for this plugin."), {ExtractFileName(fileName)}),
+      MessageStyle::Warning);
+  return false;
 }
 
 /// What the plug-in had comes back when it fails with the new state.

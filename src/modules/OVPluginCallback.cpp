@@ -61,7 +61,15 @@ bool TOVPluginCallback::ForwardKey(int key, int flags, std::int64_t extra) {
   TPluginWindow* const window = module_.FormCallback().Window();
   if (!window) return false;
   const bool used = window->ForwardKey(flags & KeyFlag::Down, key, KeyFlag::ToShiftState(flags), extra);
-  return used || owner_.PreviewKey(key, flags, extra);
+  return used || owner_.RealHost().PreviewKey(key, flags, extra);
+}
+
+/// A plug-in asks for the folder of its own files without naming itself.
+String TOVPluginCallback::GetHostPath(std::int64_t folder, std::int64_t value) {
+  const TRealHost host = RealHost();
+  if (folder != HostFolder::Plugin) return TextAt(host.Request(HostRequest::GetFolder, folder, value));
+  return TextAt(host.Request(HostRequest::GetFolder, module_.IsEffect() ? HostFolder::Effect : HostFolder::Generator,
+                             HostText(module_.GetInfoText())));
 }
 
 std::int64_t TOVPluginCallback::GetPathManager() {

@@ -10,7 +10,7 @@ class TOVPluginCallback final : public TOVPluginHostIf {
  public:
   explicit TOVPluginCallback(TModularPlugin& module);
 
-  THostRequestsIf& RealHost() override { return owner_; }
+  TRealHost RealHost() override { return owner_.RealHost(); }
   TVanticPlug* CreateHostedPlugin(TVanticPlugHost*, TVanticPlugin&) override { return nullptr; }
   void SetRawMidiInput(bool on) override;
   void SetSettingsVisible(bool visible) override;
@@ -24,24 +24,20 @@ class TOVPluginCallback final : public TOVPluginHostIf {
   bool ForwardKey(int key, int flags, std::int64_t extra) override;
   std::int64_t GetPathManager() override;
   void SetPluginOption(bool flag) override;
-  void OpenSampleFile() override;
+  String GetHostPath(std::int64_t folder, std::int64_t value) override;
   void LogMessage(StringView text) override;
 
   // The owner answers these.
-  void HostRequest49(StringView text) override { owner_.LogDebug(text, 0, false); }
-  void ShowPluginPicker(std::int64_t index, std::int64_t value) override {
-    owner_.ShowPluginPicker(module_, index, value);
+  std::int64_t RequestForModule(std::int64_t request, std::int64_t index, std::int64_t value) override {
+    return owner_.RequestForModule(module_, request, index, value);
   }
-  void BrowsePlugins(std::int64_t value) override { owner_.BrowsePlugins(module_, value); }
-  String GetHostPath(std::int64_t folder, std::int64_t value) override {
-    return owner_.GetHostPath(module_, folder, value);
-  }
-  std::int64_t HostRequest83(std::int64_t index, std::int64_t value) override {
-    return owner_.HostRequest83(module_, index, value);
-  }
+  std::uint64_t NextUniqueID() override { return owner_.NextUniqueID(); }
   bool GetIOBuffer(bool input, int index, TBufferInfo& buffer) override {
     return owner_.QueryFeature85(module_, input, index, buffer);
   }
+
+  /// Lets the user choose a sample for the module.
+  void OpenSampleFile();
 
  private:
   TModularPlugin& module_;

@@ -52,9 +52,9 @@ class TPluginFormCallbackIntf {
   /// True when the host used the key.
   virtual bool KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) = 0;
   virtual void ShowHint(StringView text, bool direct) = 0;
-  virtual std::int64_t HostRequest53() = 0;
-  virtual void HostRequest16(std::int64_t value, std::int64_t index) = 0;
-  /// A preset of the plug-in's own format, or a sample for one that plays it.
+  /// The host brings the editor of the graph to the front.
+  virtual void ShowGraph() = 0;
+  /// A preset, or a sample for a plug-in that plays it.
   virtual bool TakesFile(StringView fileName) = 0;
   virtual void LoadFile(StringView fileName) = 0;
 

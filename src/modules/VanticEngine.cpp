@@ -8,6 +8,7 @@
 
 #include "dsp/Kernels.h"
 #include "modules/VanticPlugin.h"
+#include "platform/Numbers.h"
 #include "runtime/MainQueue.h"
 #include "vantic/NativePlugLibrary.h"
 
@@ -261,40 +262,43 @@ void TVanticEngine::ReleaseOutputVoice(std::int64_t voice) {
   Serve([&](TVanticPlugin& owner) { owner.ReleaseOutputVoice(voice); });
 }
 
-// Calls that the module passes on to the real host.
+// Calls that go on to the real host. Records and texts are filled on our side, where a bad address harms nobody.
 
-std::int64_t TVanticEngine::PromptText(std::int64_t tag, char* text, std::int64_t value, std::int64_t flags) {
+std::int64_t TVanticEngine::PromptText(std::int64_t /*tag*/, char* text, std::int64_t value, std::int64_t flags) {
   return Serve([&](TVanticPlugin& owner) -> std::int64_t {
-    String edited = ToUtf16(text);
-    const bool accepted = owner.module_.RealHost().HostCall26(edited, value, flags, tag);
-    CopyUtf8(text, PromptTextSize, edited);
-    return accepted;
+    char edited[1024];
+    CopyUtf8(edited, sizeof edited, ToUtf16(text));
+    const TRealHost host = owner.module_.RealHost();
+    const std::int64_t accepted = host.Host.PromptText(host.Tag, edited, value, flags) & 0xFF;
+    edited[sizeof edited - 1] = 0;
+    CopyUtf8(text, PromptTextSize, ToUtf16(edited));
+    return accepted != 0;
   });
 }
 
 std::int64_t TVanticEngine::HostCall27(std::int64_t index, std::int64_t value) {
-  return Serve([&](TVanticPlugin& owner) { return owner.module_.RealHost().HostCall27(index, value); });
+  return Serve([&](TVanticPlugin& owner) { return owner.module_.RealHost().Host.HostCall27(index, value); });
 }
 
 std::int64_t TVanticEngine::HostCall29() {
   return Serve([&](TVanticPlugin& owner) -> std::int64_t {
-    owner.SongPosition = owner.module_.RealHost().GetHostTimeInt();
+    owner.SongPosition = RoundToInt64(owner.module_.RealHost().SongTime());
     return owner.SongPosition;
   });
 }
 
 double TVanticEngine::HostCall30(std::int64_t /*value*/) {
-  return Serve([&](TVanticPlugin& owner) { return owner.module_.RealHost().GetHostTimeFloat(); });
+  return Serve([&](TVanticPlugin& owner) { return owner.module_.RealHost().SongTime(); });
 }
 
 std::int64_t TVanticEngine::HostCall31(std::int64_t value) {
-  return Serve([&](TVanticPlugin& owner) { return owner.module_.RealHost().HostCall31(value); });
+  return Serve([&](TVanticPlugin& owner) { return owner.module_.RealHost().Host.HostCall31(value); });
 }
 
 std::int64_t TVanticEngine::HostCall36(std::int64_t buffer, void* record) {
   return Serve([&](TVanticPlugin& owner) {
     std::array<std::byte, RecordSize36> local{};
-    const std::int64_t result = owner.module_.RealHost().HostCall36(local.data(), buffer);
+    const std::int64_t result = owner.module_.RealHost().Host.HostCall36(buffer, local.data());
     std::copy_n(local.data(), local.size(), static_cast<std::byte*>(record));
     return result;
   });
@@ -303,7 +307,7 @@ std::int64_t TVanticEngine::HostCall36(std::int64_t buffer, void* record) {
 std::int64_t TVanticEngine::HostCall43(std::int64_t index, std::int64_t value, void* record) {
   return Serve([&](TVanticPlugin& owner) {
     std::array<std::byte, RecordSize43> local{};
-    const std::int64_t result = owner.module_.RealHost().HostCall43(local.data(), index, value);
+    const std::int64_t result = owner.module_.RealHost().Host.HostCall43(index, value, local.data());
     std::copy_n(local.data(), local.size(), static_cast<std::byte*>(record));
     return result;
   });
@@ -312,10 +316,13 @@ std::int64_t TVanticEngine::HostCall43(std::int64_t index, std::int64_t value, v
 std::int64_t TVanticEngine::HostCall55(std::int64_t code, std::int64_t index, const char* text, char* buffer,
                                        std::int64_t a, std::int64_t b, std::int64_t c, std::int64_t d, std::int64_t e) {
   return Serve([&](TVanticPlugin& owner) -> std::int64_t {
-    String answer = ToUtf16(buffer);
-    const std::int64_t values[5] = {a, b, c, d, e};
-    const bool done = owner.Host().HostCallWithText(code, index, ToUtf16(text), answer, values);
-    CopyUtf8(buffer, CallTextSize, answer);
+    char answer[CallTextSize];
+    CopyUtf8(answer, sizeof answer, ToUtf16(buffer));
+    const std::string sent = ToUtf8(ToUtf16(text));
+    const std::int64_t done =
+        owner.module_.RealHost().Host.HostCall55(code, index, sent.c_str(), answer, a, b, c, d, e);
+    answer[sizeof answer - 1] = 0;
+    CopyUtf8(buffer, CallTextSize, ToUtf16(answer));
     return done ? -1 : 0;
   });
 }

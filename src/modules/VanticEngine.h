@@ -18,6 +18,7 @@
 namespace meshlo {
 
 class TVanticPlugin;
+struct TRealHost;
 
 /// The host object of one native plug-in. The plug-in calls it from any thread. Exceptions and faults of our own side
 /// end in it: foreign code cannot pass them on.
@@ -101,6 +102,7 @@ class TVanticEngine final : public TVanticPlugHost {
   void ServeOnMainThread(std::function<void(TVanticPlugin&)> function);
   std::int64_t Answer(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value);
   std::int64_t AnswerModule(TVanticPlugin& owner, std::int64_t request, std::int64_t index, std::int64_t value);
+  std::int64_t AnswerRealHost(const TRealHost& host, std::int64_t request, std::int64_t index, std::int64_t value);
   std::int64_t AnswerText(StringView text);
   std::int64_t AnswerBusName(TVanticPlugin& owner, bool input, std::int64_t index, TBusName& record);
   std::int64_t AnswerParamMenuEntry(TVanticPlugin& owner, int param, int item);

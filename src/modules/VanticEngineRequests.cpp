@@ -14,8 +14,6 @@ namespace {
 constexpr std::size_t TextBufferSize = 256;
 constexpr std::uint8_t DefaultReleaseVelocity = 64;
 
-String TextOf(std::int64_t address) { return address ? ToUtf16(reinterpret_cast<const char*>(address)) : String(); }
-
 /// The channel and key that a plug-in packs into one word, (channel + 16) * 65536 + key.
 struct NoteWord {
   std::uint8_t Channel;
@@ -123,7 +121,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       host.PluginChanged(PluginChangeFlag::Display, true);
       return 0;
     case HostRequest::SetDisplayName:
-      ServeOnMainThread([name = TextOf(value)](TVanticPlugin& plugin) { plugin.DisplayName = name; });
+      ServeOnMainThread([name = TextAt(value)](TVanticPlugin& plugin) { plugin.DisplayName = name; });
       return 0;
     case HostRequest::IdleMode:
       owner.idleMode_ = value;
@@ -131,7 +129,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
     case HostRequest::ParamMenuEntry:
       return AnswerParamMenuEntry(owner, number, static_cast<int>(value));
     case HostRequest::MessageBox:
-      return host.MessageBox(TextOf(index), static_cast<int>(value));
+      return host.MessageBox(TextAt(index), static_cast<int>(value));
     case HostRequest::NoteOn:
       PlayNote(owner, index, value);
       return 0;
@@ -146,7 +144,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       }
       return 0;
     case HostRequest::ShowHint:
-      host.ShowHint(TextOf(value), 1);
+      host.ShowHint(TextAt(value), 1);
       return 0;
     case HostRequest::OutputControllers:
       if (owner.plug_) owner.CountOutputControllers();
@@ -157,7 +155,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       host.LatencyChanged();
       return 0;
     case HostRequest::SetInfoText:
-      ServeOnMainThread([text = TextOf(value)](TVanticPlugin& plugin) {
+      ServeOnMainThread([text = TextAt(value)](TVanticPlugin& plugin) {
         plugin.module_.SetInfoText(text);
         plugin.Host().PluginChanged(PluginChangeFlag::InfoText, true);
       });
@@ -178,7 +176,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       owner.stateFailed_ = true;
       return 0;
     case HostRequest::OpenContentPage:
-      OpenContentLibraryPage(value ? TextOf(value) : owner.module_.GetInfoText());
+      OpenContentLibraryPage(value ? TextAt(value) : owner.module_.GetInfoText());
       return 0;
     case HostRequest::ShowParamMenu:
       ServeOnMainThread([number](TVanticPlugin& plugin) { plugin.ShowParamMenu(number); });
@@ -188,27 +186,17 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
   }
 }
 
-/// Requests that the module answers, most of them by asking the real host.
+/// Requests that the module answers.
 std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t request, std::int64_t index,
                                          std::int64_t value) {
   TOVPluginHostIf& module = owner.module_;
-  THostRequestsIf& host = module.RealHost();
   switch (request) {
-    case HostRequest::Request7:
-      return AnswerText(host.HostRequest7(TextOf(value), index));
-    case HostRequest::AbsoluteFileName:
-      return AnswerText(host.HostRequest14(TextOf(value)));
     case HostRequest::BrowsePlugins:
-      module.BrowsePlugins(index);
+    case HostRequest::ShowPluginPicker:
+      module.RequestForModule(request, index, value);
       return 0;
-    case HostRequest::Request16:
-      host.HostRequest16(value, index);
-      return 0;
-    case HostRequest::Request17:
-      host.HostRequest17(index, value);
-      return 0;
-    case HostRequest::StoredFileName:
-      return AnswerText(host.HostRequest28(TextOf(value)));
+    case HostRequest::Request83:
+      return module.RequestForModule(request, index, value);
     case HostRequest::GetFolder:
       return AnswerText(module.GetHostPath(index, value));
     case HostRequest::GetDataFolder:
@@ -220,40 +208,11 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
       *std::copy_n(path.data(), count, text) = 0;
       return AddressOf(text);
     }
-    case HostRequest::Request32:
-      host.HostRequest32(TextOf(value), index == 1);
-      return 0;
     case HostRequest::ThreadingAllowed:
       module.SetThreadingAllowed(value != 0);
       return 0;
-    case HostRequest::HostTime:
-    case HostRequest::HostTime2:
-      host.HostTimeQuery(request == HostRequest::HostTime2, index, value);
-      return 0;
-    case HostRequest::HostRange: {
-      std::int64_t range[2] = {};
-      const bool answered = host.QueryHostRange(index, range);
-      if (value) std::copy_n(range, 2, reinterpret_cast<std::int64_t*>(value));
-      return answered;
-    }
-    case HostRequest::Request42:
-      host.HostRequest42(TextOf(value), index);
-      return 0;
-    case HostRequest::Request43:
-      host.HostRequest43(TextOf(value));
-      return 0;
-    case HostRequest::ShowInBrowser:
-      host.ShowFileInBrowser(TextOf(value));
-      return 0;
     case HostRequest::PluginMessage:
-      module.LogMessage(TextOf(value));
-      return 0;
-    case HostRequest::GetWindow:
-      return host.GetHostWindow();
-    case HostRequest::ModulesChanged:
-      return host.HostRequest48();
-    case HostRequest::Request49:
-      module.HostRequest49(TextOf(value));
+      module.LogMessage(TextAt(value));
       return 0;
     case HostRequest::ShowPluginEditor:
       ServeOnMainThread([value](TVanticPlugin& plugin) { plugin.module_.ShowPluginEditor(value); });
@@ -261,48 +220,68 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
     case HostRequest::SettingsVisible:
       ServeOnMainThread([value](TVanticPlugin& plugin) { plugin.module_.SetSettingsVisible(value != 0); });
       return 0;
-    case HostRequest::ShowPluginPicker:
-      module.ShowPluginPicker(index, value);
-      return 0;
-    case HostRequest::Request59:
-      host.HostRequest59();
-      return 0;
-    case HostRequest::Request60:
-      host.HostRequest60(index, value);
-      return 0;
-    case HostRequest::Request61:
-      return AddressOf((AnswersOfThread().RequestText = ToUtf8(host.HostRequest61(index))).c_str());
-    case HostRequest::FileDraggedOut:
-      host.FileDraggedOut();
-      return 0;
-    case HostRequest::Request64:
-      host.HostRequest64();
-      return 0;
     case HostRequest::ForwardKey:
       return module.ForwardKey(static_cast<int>(index >> 16), static_cast<int>(index & 0xFFFF), value);
-    case HostRequest::Request66:
-      host.HostRequest66(index, value);
-      return 0;
     case HostRequest::PluginOption:
       module.SetPluginOption(value != 0);
       return 0;
-    case HostRequest::PluginMenuLayout:
-      return host.GetPluginMenuLayout();
-    case HostRequest::Request70:
-      host.HostRequest70(index, TextOf(value));
-      return 0;
     case HostRequest::PathManager:
       return module.GetPathManager();
-    case HostRequest::Request83:
-      return module.HostRequest83(index, value);
-    case HostRequest::Request84:
-      return host.HostRequest84(index, value);
+    default:
+      return AnswerRealHost(module.RealHost(), request, index, value);
+  }
+}
+
+/// Requests that go on to the real host as they are. Texts are read and written on our side, where a bad address harms
+/// nobody.
+std::int64_t TVanticEngine::AnswerRealHost(const TRealHost& host, std::int64_t request, std::int64_t index,
+                                           std::int64_t value) {
+  switch (request) {
+    case HostRequest::Request16:
+    case HostRequest::Request17:
+    case HostRequest::HostTime:
+    case HostRequest::HostTime2:
+    case HostRequest::Request59:
+    case HostRequest::Request60:
+    case HostRequest::FileDraggedOut:
+    case HostRequest::Request64:
+    case HostRequest::Request66:
     case HostRequest::EditorWindow:
-      host.ReportEditorWindow(index, value);
+      host.Request(request, index, value);
       return 0;
-    case HostRequest::GetText92:
-      CopyUtf8(reinterpret_cast<char*>(value), TextBufferSize, host.HostRequest92());
+    case HostRequest::GetWindow:
+    case HostRequest::ModulesChanged:
+    case HostRequest::PluginMenuLayout:
+    case HostRequest::Request84:
+      return host.Request(request, index, value);
+    case HostRequest::Request32:  // a flag: only 1 stands for true
+      host.Request(request, index == 1, HostText(TextAt(value)));
       return 0;
+    case HostRequest::Request42:
+    case HostRequest::Request43:
+    case HostRequest::ShowInBrowser:
+    case HostRequest::Request70:
+      host.Request(request, index, HostText(TextAt(value)));
+      return 0;
+    case HostRequest::Request7:
+    case HostRequest::AbsoluteFileName:
+    case HostRequest::StoredFileName:
+      return AnswerText(TextAt(host.Request(request, index, HostText(TextAt(value)))));
+    case HostRequest::Request61:
+      return AddressOf((AnswersOfThread().RequestText = ToUtf8(TextAt(host.Request(request, index)))).c_str());
+    case HostRequest::HostRange: {
+      std::int64_t range[2] = {};
+      const bool answered = host.Request(request, index, AddressOf(range)) != 0;
+      if (value) std::copy_n(range, 2, reinterpret_cast<std::int64_t*>(value));
+      return answered;
+    }
+    case HostRequest::GetText92: {
+      char text[512] = {};
+      host.Request(request, 0, AddressOf(text));
+      text[sizeof text - 1] = 0;
+      CopyUtf8(reinterpret_cast<char*>(value), TextBufferSize, ToUtf16(text));
+      return 0;
+    }
     default:
       return 0;
   }

@@ -80,7 +80,7 @@ TVanticPlugin::TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& reco
     ownedVoices_.push_back(std::make_unique<TVanticVoice>());
     voices_.Add(ownedVoices_.back().get());
   }
-  engine_->Version = module_.RealHost().GetHostValue();
+  engine_->Version = module_.RealHost().Host.Version;
   engine_->GrowScratch(settings.BlockSize);
 
   const String path = GetRecordText(record.Path);

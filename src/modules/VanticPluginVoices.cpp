@@ -358,7 +358,7 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
   OutputVoiceEvent(plugHandle, VoiceQuery::Info, AddressOf(&info));
   const TOutputNote note{.PlugHandle = plugHandle,
                          .Output = output,
-                         .Tag = static_cast<std::int64_t>(module_.RealHost().NextUniqueID()),
+                         .Tag = static_cast<std::int64_t>(module_.NextUniqueID()),
                          .Key = std::nearbyint(exactNote),
                          .Colour = static_cast<std::uint8_t>(info.Colour & 15)};
 

@@ -71,7 +71,7 @@ void TVanticPlugin::ForwardWindowMessage(TMessage& message) {
   });
   if (message.Result != 0) return;
   const std::uint32_t id = message.Msg >= CN_BASE ? message.Msg - CN_BASE : message.Msg;
-  const auto window = reinterpret_cast<BridgeHandle>(module_.RealHost().GetHostWindow());
+  const auto window = reinterpret_cast<BridgeHandle>(module_.RealHost().Request(HostRequest::GetWindow));
   if (window) message.Result = SendMessage(window, id, message.WParam, message.LParam);
 }
 

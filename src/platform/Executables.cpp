@@ -55,8 +55,6 @@ bool StartsWith(std::span<const std::byte> bytes, const std::array<unsigned char
 }
 
 unsigned FileBits(const std::string& path) {
-  std::error_code error;
-  if (!fs::is_regular_file(path, error)) return 0;  // a pipe would not answer
   std::array<std::byte, 8 + FatRecordSize * MostFatRecords> header{};
   std::span<const std::byte> bytes;
   try {
@@ -111,8 +109,6 @@ TArchitecture GetExecutableArchitecture(StringView path) {
   const unsigned bits = DirectoryExists(path) ? BundleBits(disk) : FileBits(disk);
   return static_cast<TArchitecture>(bits);
 }
-
-TBitSize GetExecutableBitSize(StringView path) { return IsMacExecutable(path) ? bit64 : bitUnknown; }
 
 String FindBundleLibrary(StringView path) {
   if (!DirectoryExists(path)) return FileExistsNotDir(path) ? String(path) : String();

@@ -18,9 +18,6 @@ String ExtractFilePath(StringView path);
 /// The name of the folder that holds the file.
 String ExtractFolderName(StringView path);
 
-/// It begins at the root. What others name depends on the current folder.
-inline bool IsWholePath(StringView path) { return path.starts_with(u'/'); }
-
 void IncludeTrailingSlash(String& path);
 void ExcludeTrailingSlash(String& path);
 

@@ -172,12 +172,25 @@ struct FolderScan {
 
 bool FileExistsNotDir(StringView path) {
   struct stat info {};
-  return Stat(path, info) && !S_ISDIR(info.st_mode);
+  return Stat(path, info) && S_ISREG(info.st_mode);
 }
 
 bool DirectoryExists(StringView path) {
   struct stat info {};
   return Stat(path, info) && S_ISDIR(info.st_mode);
+}
+
+bool IsWholePath(StringView path) {
+  if (!path.starts_with(u'/')) return false;
+  fs::path place;
+  // Step by step: from the end nobody sees that the way led through one of them.
+  for (const fs::path& element : fs::path(DiskName(path))) {
+    std::error_code error;
+    place = fs::weakly_canonical(place / element, error);
+    const std::string folder = place.native() + "/";
+    if (error || folder.starts_with("/proc/") || folder.starts_with("/dev/")) return false;
+  }
+  return true;
 }
 
 std::int64_t FileSizeByName(StringView path) {
@@ -248,8 +261,8 @@ void CopyFileOverwrite(StringView source, StringView target, bool overwrite) {
   struct stat info {};
   ::fstat(from.Handle(), &info);
   ReplaceFile(target, [&](TFileStream& to) {
-    if (info.st_size > 0) to.CopyFrom(from, info.st_size);
     (void)!::fchmod(to.Handle(), info.st_mode & 0777);
+    if (info.st_size > 0) to.CopyFrom(from, info.st_size);
   });
 }
 

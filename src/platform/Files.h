@@ -16,8 +16,12 @@ MESHLO_EXCEPTION(EInOutError, Exception);
 
 class TStringList;
 
+/// An ordinary file: a pipe or a device may keep whoever reads it waiting for ever.
 bool FileExistsNotDir(StringView path);
 bool DirectoryExists(StringView path);
+/// It means the same file for every process. Others could lead to the current folder, and so to a library that came
+/// with a project: names that do not begin at the root, and ways through /proc and /dev.
+bool IsWholePath(StringView path);
 /// 0 when it cannot be opened.
 std::int64_t FileSizeByName(StringView path);
 /// Its name begins with a dot. False when it does not exist.

@@ -36,6 +36,7 @@ struct TModulePlacement final : THostTempStorage {
   bool MakeCaptionUnique = false;
   bool NoAutoConnect = false;
   bool Requested = false;  // the host handed the plug-in over
+  bool InChain = false;    // as TModuleRequest has it
   String Caption;
 };
 
@@ -203,7 +204,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   bool AddRequestedModule(const TWrapRequest& request);
   void ApplyHostSettings(TModularPlugin& module);
   void LoadDefaultPreset(TModularPlugin& module);
-  void ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b);
+  void ConnectNewModule(TModularPlugin& module, TModulePlacement& placement);
   void MakeCaptionUnique(TModularPlugin& module);
   String ResolvePluginFile(std::int32_t kind, StringView name);
   void TellMissingPlugin(std::int32_t kind, StringView name);

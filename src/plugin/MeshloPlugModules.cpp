@@ -48,6 +48,20 @@ std::optional<TWire> EnterWires(const TModularModule& module, TModularIO* a, con
   return wire;
 }
 
+/// For an instrument, which would swallow the sound or the notes that go through it: it shares them, and stands below
+/// a module that it is not to hear.
+void StandBeside(TModulePlacement& placement) {
+  constexpr float lineHeight = 90;
+  TModularIO *&a = placement.ConnectPortA, *&b = placement.ConnectPortB;
+  if (a && b && a->IOType == PortType::Event && a->IsConnectedTo(b)) b = nullptr;
+  const auto sendsSound = [](const TModularIO* port) {
+    return port && !port->IsInput && port->IOType == PortType::Audio;
+  };
+  if ((sendsSound(a) || sendsSound(b)) && placement.Place != AutomaticPlace) placement.Place.Y += lineHeight;
+  if (sendsSound(a)) a = nullptr;
+  if (sendsSound(b)) b = nullptr;
+}
+
 /// True when any wire was made. Those into the module are like the one that it came into.
 bool Join(const TModularModule& module, TModularIO* end, const std::optional<TWire>& wire) {
   bool joined = false;
@@ -105,7 +119,7 @@ void TMeshloPlug::AddModuleToMap(TModularPlugin& module) {
   if (!owned) return;  // it joined already
   if (module.Loaded()) {
     const std::unique_ptr<THostTempStorage> temp = std::move(module.HostTemp);
-    const auto& placement = static_cast<const TModulePlacement&>(*temp);
+    auto& placement = static_cast<TModulePlacement&>(*temp);
     ApplyHostSettings(module);
     module.SetActive(true);  // before the first block that has it
     Editor->BeginUpdate();
@@ -116,7 +130,7 @@ void TMeshloPlug::AddModuleToMap(TModularPlugin& module) {
     }
     if (!loading_) {
       if (!placement.HadState) LoadDefaultPreset(module);
-      if (!placement.NoAutoConnect) ConnectNewModule(module, placement.ConnectPortA, placement.ConnectPortB);
+      if (!placement.NoAutoConnect) ConnectNewModule(module, placement);
       Editor->PlaceModule(module, placement.Place, placement.Requested);
       TModularPlugin* const opened[] = {&module};
       Editor->SetPendingEditors(opened);
@@ -165,11 +179,14 @@ void TMeshloPlug::MakeCaptionUnique(TModularPlugin& module) {
   if (candidate != base) module.SetCaption(candidate);
 }
 
-void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModularIO* a, TModularIO* b) {
+void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModulePlacement& placement) {
+  TModularIO *&a = placement.ConnectPortA, *&b = placement.ConnectPortB;
   // Either may have gone while the user looked for the plug-in, or while it loaded.
   if (!Map->HasPort(a)) a = nullptr;
   if (!Map->HasPort(b)) b = nullptr;
-  const std::optional<TWire> wire = EnterWires(module, a, b);
+  const bool beside = !placement.InChain && module.IsInstrument();
+  if (beside) StandBeside(placement);
+  const std::optional<TWire> wire = beside ? std::nullopt : EnterWires(module, a, b);
   bool inputsFree = true;
   bool outputsFree = true;
   for (TModularIO* end : {a, b}) {
@@ -255,6 +272,7 @@ bool TMeshloPlug::AddRequestedModule(const TWrapRequest& request) {
   placement.Place = wanted.Place;
   placement.MakeCaptionUnique = true;
   placement.Requested = true;
+  placement.InChain = wanted.InChain;
   return AddModuleFromRecord(plugin, std::move(placement)) != nullptr;
 }
 
@@ -264,7 +282,10 @@ bool TMeshloPlug::AddModuleWithParams(const TPluginLoadParams& params) {
       !maker.SamplerExtension.empty() && SameText(WideExtractFileExt(params.FileName), maker.SamplerExtension);
   OvpLoad::TPluginPresetInfo preset;
   ReadPluginPresetInfo(samplerFile ? PluginFolder + maker.SamplerTrackPreset : params.FileName, preset);
-  if (preset.PluginName.empty()) return false;
+  if (preset.PluginName.empty()) {
+    ShowError(FormatText(TranslateText(u"Error|The file |%s| holds no preset."), {ExtractFileName(params.FileName)}));
+    return false;
+  }
   if (params.SkipOwnPresets && SameText(preset.PluginName, ToUtf16(Info->LongName))) return false;
   const String library = ResolvePluginFile(preset.Kind, preset.PluginName);
   if (!FileExistsNotDir(library)) {

@@ -17,6 +17,10 @@ namespace {
 /// Part of every state, which hands it from one to the next. Nothing changes it.
 std::int32_t unitCounter = 1;
 
+/// An instance may be a module of another. Nobody needs more levels, and each takes its part of the stack.
+constexpr int MostLevels = 32;
+int level = 0;  // of the state that loads
+
 std::vector<TTabSize> ScaledSizes(std::vector<TTabSize> sizes, float scale, float (*round)(float)) {
   const auto scaled = [=](std::int32_t length) {
     return static_cast<std::int32_t>(std::clamp(round(static_cast<float>(length) * scale), -1e9f, 1e9f));
@@ -36,6 +40,12 @@ void TMeshloPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
     // All of it, before anything here changes.
     std::optional<TSavedState> state = ReadSavedState(host);
     if (!state) return;
+    const During loads(level, level + 1);
+    if (level > MostLevels) {
+      ReportPluginMessage(TranslateText(u"The graph within a graph is nested too deeply to be restored."));
+      Request(HostRequest::StateFailed);
+      return;
+    }
     LoadState(*state);
   }
   ResetFPUState();

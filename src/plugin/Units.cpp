@@ -24,8 +24,8 @@ namespace {
 
 // A unit may rely on those above it. Each end undoes what its start did; some units have only one of the two.
 constexpr Unit Table[] = {
-    // The heap, and what every other unit computes and measures with.
-    {"shared heap", InstallBridgeMemoryManager, RestoreMemoryManager},
+    // The bridge library, and what every other unit computes and measures with.
+    {"platform bridge", FindBridgeMemoryManager},
     {"processor facts", DetectProcessor},
     {"floating point", StartFloatingPoint},
     {"clock", StartClock},

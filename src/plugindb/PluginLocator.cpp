@@ -159,11 +159,10 @@ String TPluginLocator::Locate(StringView info, std::uint8_t bitSize, std::int32_
   return {};
 }
 
-/// Only whole paths are looked at: others would lead to the current folder.
 TPluginLocator::Located TPluginLocator::AtItsPlace(const Wanted& wanted) {
   const TPluginFileInfo& file = wanted.File;
-  const bool isThere = wanted.Format.Has(FormatFlag::FileBased) && file.FileName.starts_with(u'/') &&
-                       wanted.Format.PluginFileExists(file) && !IsAnother(wanted, file.FileName);
+  const bool isThere = wanted.Format.Has(FormatFlag::FileBased) && wanted.Format.PluginFileExists(file) &&
+                       !IsAnother(wanted, file.FileName);
   return isThere ? Located{file.FileName, {file.PlugClass, file.Magic, file.GUID, file.BitSize}} : Located();
 }
 

@@ -15,12 +15,13 @@ namespace meshlo {
 
 namespace ScanOption {
 enum : unsigned {
-  Here = 1,           // with Verify: this program does it, not the host's own scanner
-  Verify = 2,         // load new and changed plug-ins to learn what they are
-  Store = 4,          // write the database
-  InBackground = 8,   // on a thread of its own
-  Afresh = 16,        // forget what the database knows
-  RetryFailures = 64  // also load plug-ins that failed before
+  Here = 1,            // with Verify: this program does it, not the host's own scanner
+  Verify = 2,          // load new and changed plug-ins to learn what they are
+  Store = 4,           // write the database
+  InBackground = 8,    // on a thread of its own
+  Afresh = 16,         // forget what the database knows
+  RetryFailures = 64,  // also load plug-ins that failed before
+  Reload = 128         // also load those that did not, and take their names as they tell them
 };
 }
 
@@ -75,7 +76,7 @@ class TPluginScanner {
   std::vector<TPluginFileInfo> VerifyPlugins(const std::vector<TPluginFileInfo>& found,
                                              const std::vector<TPluginFileInfo>& known, unsigned options);
   void TakeKnownPlugins(const std::vector<TPluginFileInfo>& files,
-                        std::vector<std::optional<std::vector<TPluginFileInfo>>>& loaded);
+                        std::vector<std::optional<std::vector<TPluginFileInfo>>>& loaded, unsigned options);
   bool NeedsVerifying(const TInstalledPlugin& plugin, const TPluginFileInfo& found, unsigned options) const;
   std::vector<std::optional<std::vector<TPluginFileInfo>>> LoadPlugins(const std::vector<TPluginFileInfo>& files);
   void Complete(std::vector<TPluginFileInfo>& plugins) const;

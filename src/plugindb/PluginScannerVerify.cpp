@@ -27,8 +27,8 @@ bool IsKnownFile(const TPluginFormat* format, const TPluginFileInfo& file, const
   return format && std::ranges::any_of(known, [&](const auto& other) { return format->IsSameFile(other, file); });
 }
 
-/// Whether `now` is what the database has as `old`, and may stay with the files beside it: one that fails, or does so no
-/// more, leaves them.
+/// Whether `now` is what the database has as `old`, and may stay with the files beside it: one that fails, or does so
+/// no more, leaves them.
 bool IsStill(const TPluginFileInfo& now, const TPluginFileInfo& old) {
   return now.Magic == old.Magic && (now.Magic != 0 || now.GUID == old.GUID) &&
          (now.ScanFlags & ScanFlag::Failed) == (old.ScanFlags & ScanFlag::Failed);
@@ -99,7 +99,7 @@ std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPl
 
   std::vector<std::optional<Plugins>> loaded = LoadPlugins(toLoad);
   if (!Scanning) return {};
-  TakeKnownPlugins(toLoad, loaded);
+  TakeKnownPlugins(toLoad, loaded, options);
   for (std::size_t i = 0; i < toLoad.size(); ++i) {
     const bool isNew = toLoad[i].ScanFlags & ScanFlag::New;
     if (!loaded[i] && isNew) loaded[i] = {toLoad[i]};
@@ -112,7 +112,8 @@ std::vector<TPluginFileInfo> TPluginScanner::VerifyPlugins(const std::vector<TPl
 }
 
 /// Renews in the database what it has of these files, and leaves the rest of what was loaded.
-void TPluginScanner::TakeKnownPlugins(const Plugins& files, std::vector<std::optional<Plugins>>& loaded) {
+void TPluginScanner::TakeKnownPlugins(const Plugins& files, std::vector<std::optional<Plugins>>& loaded,
+                                      unsigned options) {
   Installed.RemoveFiles([&](TInstalledPlugin& plugin, TPluginFileInfo& old) {
     const auto file = std::ranges::find_if(
         files, [&old](const auto& one) { return TPluginFileInfo::MatchFileInfos(one, old, SameFile); });
@@ -122,7 +123,8 @@ void TPluginScanner::TakeKnownPlugins(const Plugins& files, std::vector<std::opt
     // A library tells of all its plug-ins: what it does not name any more is gone.
     const auto own = std::ranges::find_if(*now, [&old](const auto& one) { return IsStill(one, old); });
     if (own == now->end()) return true;
-    if (&old == &plugin.BestFile() && plugin.Name == MakeSafeFileName(old.Name)) plugin.Name = own->Name;
+    const bool renames = options & ScanOption::Reload || plugin.Name == MakeSafeFileName(old.Name);
+    if (renames && &old == &plugin.BestFile()) plugin.Name = own->Name;
     old = std::move(*own);
     now->erase(own);
     return false;
@@ -136,7 +138,7 @@ bool TPluginScanner::NeedsVerifying(const TInstalledPlugin& plugin, const TPlugi
   if (!(options & ScanOption::Verify) || !format || !format->Has(FormatFlag::NeedsLoading)) return false;
   const std::uint8_t flags = plugin.BestScanFlags();
   if (!(flags & (ScanFlag::Verified | ScanFlag::Failed))) return true;
-  if (flags & ScanFlag::Failed ? options & ScanOption::RetryFailures : options & ScanOption::Afresh) return true;
+  if (flags & ScanFlag::Failed ? options & ScanOption::RetryFailures : options & ScanOption::Reload) return true;
   const TPluginFileInfo* own = plugin.FindFile(found.PlugClass, found.BitSize);
   return own && (own->Date != format->GetPluginFileDate(found) || own->Size != format->GetPluginFileSize(found));
 }

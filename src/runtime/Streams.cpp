@@ -131,22 +131,30 @@ static bool IsPipe(const std::string& path) {
   return ::stat(path.c_str(), &info) == 0 && S_ISFIFO(info.st_mode);
 }
 
-TFileStream::TFileStream(StringView path, FileMode mode) {
-  const std::string name = mode == FileMode::Create ? NewDiskName(path) : DiskName(path);
+/// What opening it for this leaves in errno: a folder is no file, and a pipe that is read may never answer.
+static int Objection(int file, FileMode mode) {
+  struct stat info {};
+  if (::fstat(file, &info) != 0) return errno;
+  if (S_ISDIR(info.st_mode)) return EISDIR;
+  return mode == FileMode::Read && !S_ISREG(info.st_mode) ? ESPIPE : 0;
+}
+
+TFileStream::TFileStream(StringView path, FileMode mode, unsigned access) {
+  const bool creates = mode == FileMode::Create || mode == FileMode::CreateNew;
+  const std::string name = creates ? NewDiskName(path) : DiskName(path);
   // Who could read a pipe, too, would neither wait for its reader nor notice that it is gone.
-  const int flags = mode == FileMode::Read        ? O_RDONLY
+  const int flags = mode == FileMode::Read        ? O_RDONLY | O_NONBLOCK
                     : IsPipe(name)                ? O_WRONLY
                     : mode == FileMode::ReadWrite ? O_RDWR
-                                                  : O_RDWR | O_CREAT | O_TRUNC;
-  file_ = ::open(name.c_str(), flags | O_CLOEXEC, 0666);
-  struct stat info {};
-  if (file_ >= 0 && ::fstat(file_, &info) == 0 && S_ISDIR(info.st_mode)) {
+                    : mode == FileMode::Create    ? O_RDWR | O_CREAT | O_TRUNC
+                                                  : O_RDWR | O_CREAT | O_EXCL;
+  file_ = ::open(name.c_str(), flags | O_CLOEXEC, access);
+  if (const int objection = file_ >= 0 ? Objection(file_, mode) : 0) {
     ::close(std::exchange(file_, -1));
-    errno = EISDIR;
+    errno = objection;
   }
   if (file_ >= 0) return;
-  if (mode == FileMode::Create)
-    throw EFileCreateError(u"Cannot create file \"" + String(path) + u"\". " + SystemError());
+  if (creates) throw EFileCreateError(u"Cannot create file \"" + String(path) + u"\". " + SystemError());
   const String message = u"Cannot open file \"" + String(path) + u"\". " + SystemError();
   if (errno == ENOENT) throw EFileNotFound(message);
   throw EFileOpenError(message);
@@ -218,17 +226,18 @@ void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMat
   const std::string folder = name.substr(0, name.rfind('/') + 1), prefix = ".replace-";
   const std::string sibling = folder + TemporaryName(prefix);
   RemoveLeftovers(folder, prefix);
+  struct stat old {};
+  const bool isNew = ::stat(name.c_str(), &old) != 0;
   try {
     std::optional<TFileStream> file;
     try {
-      file.emplace(ToUtf16(sibling), FileMode::Create);
+      file.emplace(ToUtf16(sibling), FileMode::CreateNew, isNew ? 0666 : 0600);  // the old one may be private
     } catch (const EFileCreateError& error) {
       throw EFileCreateError(ReplaceAll(error.Message(), ToUtf16(sibling), path));
     }
     fill(*file);
     if (::fsync(file->Handle()) != 0) fail();
-    struct stat old {};
-    if (::stat(name.c_str(), &old) == 0) (void)!::fchmod(file->Handle(), old.st_mode & 07777);
+    if (!isNew) (void)!::fchmod(file->Handle(), old.st_mode & 07777);
   } catch (...) {
     ::unlink(sibling.c_str());
     throw;

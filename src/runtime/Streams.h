@@ -91,13 +91,14 @@ class TMemoryStream : public TStream {
   std::int64_t position_ = 0;
 };
 
-enum class FileMode { Read, ReadWrite, Create };
+enum class FileMode { Read, ReadWrite, Create, CreateNew };
 
-/// Unbuffered file access. Names are matched as DiskName does, but new files get theirs as it is. Raises EFileNotFound,
-/// EFileOpenError or EFileCreateError.
+/// Unbuffered file access. Names are matched as DiskName does, but new files get theirs as it is. Only ordinary files
+/// are read: a pipe may never answer. Raises EFileNotFound, EFileOpenError or EFileCreateError.
 class TFileStream : public TStream {
  public:
-  TFileStream(StringView path, FileMode mode);
+  /// access: of a file that is made here, less what the process forbids.
+  TFileStream(StringView path, FileMode mode, unsigned access = 0666);
   ~TFileStream() override;
   TFileStream(const TFileStream&) = delete;
   TFileStream& operator=(const TFileStream&) = delete;

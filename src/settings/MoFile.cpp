@@ -20,6 +20,11 @@ TMoFile::TMoFile(std::vector<std::byte> image) : image_(std::move(image)) {
   translations_ = Number(16);
   for (const std::uint32_t table : {originals_, translations_}) {
     if (table + std::uint64_t{count_} * EntrySize > image_.size()) throw ETranslationIO("Its tables are cut off");
+    // A zero follows each text. Where it is missing, the end of an enciphered one was not deciphered either.
+    for (std::uint32_t i = 0; i < count_; ++i) {
+      const Entry text = EntryOf(table, i);
+      if (std::uint64_t{text.Offset} + text.Length >= image_.size()) throw ETranslationIO("Its texts are cut off");
+    }
   }
 }
 
@@ -29,20 +34,21 @@ std::uint32_t TMoFile::Number(std::size_t offset) const {
   return swapped_ ? __builtin_bswap32(number) : number;
 }
 
-std::optional<std::string_view> TMoFile::Text(std::uint32_t table, std::uint32_t index) const {
+TMoFile::Entry TMoFile::EntryOf(std::uint32_t table, std::uint32_t index) const {
   const std::size_t entry = table + std::size_t{index} * EntrySize;
-  const std::uint32_t length = Number(entry), offset = Number(entry + 4);
-  if (std::uint64_t{offset} + length > image_.size()) return {};
-  return std::string_view(reinterpret_cast<const char*>(image_.data()) + offset, length);
+  return {Number(entry), Number(entry + 4)};
+}
+
+std::string_view TMoFile::Text(std::uint32_t table, std::uint32_t index) const {
+  const Entry text = EntryOf(table, index);
+  return {reinterpret_cast<const char*>(image_.data()) + text.Offset, text.Length};
 }
 
 std::optional<std::string_view> TMoFile::Find(std::string_view key) const {
   std::uint32_t first = 0, last = count_;
   while (first < last) {
     const std::uint32_t middle = first + (last - first) / 2;
-    const auto original = Text(originals_, middle);
-    if (!original) return {};
-    const int order = key.compare(*original);
+    const int order = key.compare(Text(originals_, middle));
     if (order == 0) return Text(translations_, middle);
     if (order < 0) {
       last = middle;

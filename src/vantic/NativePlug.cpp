@@ -42,11 +42,6 @@ std::int32_t TNativeVanticPlug::AnswerIfTarget(const TControl& control) const {
   return static_cast<std::int32_t>(control.Tag);
 }
 
-String TNativeVanticPlug::RequestText(std::int64_t request, std::int64_t index, std::int64_t value) {
-  const auto* text = reinterpret_cast<const char*>(Request(request, index, value));
-  return text ? ToUtf16(text) : String();
-}
-
 void TNativeVanticPlug::ShowHint(StringView text, StringView prefix) {
   Host.ShowHint(HostTag, ToUtf8(String(prefix) + String(text)).c_str());
 }

@@ -1,10 +1,9 @@
 #pragma once
 
-#include <string>
-
 #include "dsp/AudioRenderer.h"
 #include "platform/LockFreeQueue.h"
 #include "platform/Progress.h"
+#include "vantic/HostText.h"
 #include "vantic/PathManagerWrapper.h"
 #include "vantic/RegisteredSideIO.h"
 #include "vantic/VanticPlug.h"
@@ -12,16 +11,6 @@
 namespace meshlo {
 
 class TControl;
-
-/// Texts travel to the host as the address of a zero-terminated UTF-8 string, which lives as long as this object.
-class HostText {
- public:
-  explicit HostText(StringView text) : utf8_(ToUtf8(text)) {}
-  operator std::int64_t() const { return AddressOf(utf8_.c_str()); }
-
- private:
-  std::string utf8_;
-};
 
 /// The base of our own native plug-ins: what every one of them does with its host. Main thread, unless stated.
 class TNativeVanticPlug : public TVanticPlug {
@@ -47,7 +36,9 @@ class TNativeVanticPlug : public TVanticPlug {
     return Host.HandleMessage(HostTag, request, index, value);
   }
   /// The same for requests that answer a text.
-  String RequestText(std::int64_t request, std::int64_t index = 0, std::int64_t value = 0);
+  String RequestText(std::int64_t request, std::int64_t index = 0, std::int64_t value = 0) {
+    return TextAt(Request(request, index, value));
+  }
 
   /// A hint for the host's hint bar. Prefixes are the host's own marks, as "^b^a".
   void ShowHint(StringView text, StringView prefix = {});

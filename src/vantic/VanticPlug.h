@@ -205,6 +205,7 @@ enum : std::int64_t {
   // The preset files of its format.
   PresetFileTypes = 1003,  // answers a text: the endings of those that it writes, as ".fxp.fxb"
   SavePresetFile = 1004,   // value: text
+  IsInstrument = 1005,     // answers 0 or 1, whatever kind the host took it for
 };
 }  // namespace PlugMessage
 

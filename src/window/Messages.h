@@ -121,7 +121,8 @@ enum ControlMessage : std::uint32_t {
   CM_PARENTTABLETOPTIONSCHANGED = 0xB058,
   CM_RELEASE = 0xB064,
   CM_CONTROLSIZECHANGED = 0xB065,
-  CM_INVALIDATE = 0xB066,  // posted from other threads; LParam nullptr or a TRect that the receiver frees
+  CM_INVALIDATE =
+      0xB066,  // posted from other threads; both parameters 0 for all, else the rectangle, two numbers in each
   CM_MOUSEWHEELHORZ = 0xB067,
 };
 

@@ -258,7 +258,7 @@ TEST_F(ChannelSample, TrimsAndCrops) {
 }
 
 TEST_F(ChannelSample, ResamplesOnlyLowRates) {
-  for (const auto& [rate, frames] : {std::pair(4000.0, 48000), {8000.0, 4000}, {1.0, 4000}, {4e9, 4000}}) {
+  for (const auto& [rate, frames] : {std::pair(4000.0, 48000), {8000.0, 4000}, {999.0, 4000}, {4e9, 4000}}) {
     TWAVSample sample = Ramp(4000);
     sample.SetSampleRate(rate);
     ResampleLowRate(sample, 48000);

@@ -5,7 +5,6 @@
 #include <filesystem>
 #include <fstream>
 
-#include "bindings/DynamicLibrary.h"
 #include "runtime/Streams.h"
 #include "support/Fuzz.h"
 #include "support/Hex.h"
@@ -64,7 +63,6 @@ TEST(Executables, TellsProcessorsApart) {
   for (const auto& test : cases)
     EXPECT_EQ(GetExecutableArchitecture(Write(folder, u"file", test.Bytes)), test.Expected) << test.Name;
   EXPECT_FALSE(IsMacExecutable(folder.File(u"missing")));
-  EXPECT_EQ(GetExecutableBitSize(GetModuleFileName()), bit64);
 
   std::filesystem::create_directories(folder.Path() / "A.vst3/Contents/x86_64-linux");
   EXPECT_FALSE(IsMacExecutable(folder.File(u"A.vst3")));

@@ -133,6 +133,20 @@ TEST_P(PaletteEditor, StepsFromOneSnappedValueToTheNext) {
   });
 }
 
+TEST_P(PaletteEditor, StepsPrimaryColoursOnWithinItsRules) {
+  Choose(0x565148, [&](TPaletteEditorForm& dialog) {
+    SetSwitches(dialog, true, true);
+    for (const std::size_t index : {3, 4, 5}) {
+      TVectorDigiWheel* wheel = dialog.Selectors[index];
+      for (const int way : {1, 1, 1, -1, -1, -1}) {
+        const int before = wheel->Value();
+        wheel->StepBy(8 * way);
+        EXPECT_GT((wheel->Value() - before) * way, 0) << "wheel " << index << " at " << before;
+      }
+    }
+  });
+}
+
 INSTANTIATE_TEST_SUITE_P(Scales, PaletteEditor, ::testing::Values(96, 144, 192));
 
 TEST(HueField, FindsThePlaceOfWhatItShows) {

@@ -353,7 +353,27 @@ TEST_F(EditorForm, PresetFilesOfAPluginsFormatAreSavedAndLoadedByDroppingThemOnI
   EXPECT_EQ(plugin->GetParamValue(0), 0);
   EXPECT_EQ(drop(center), DropEffect::Copy);
   EXPECT_EQ(plugin->GetParamValue(0), 0.75f);
+
+  const String state = folder_.File(u"Anywhere/Soft.ovs");
+  ForceDirectories(ExtractFilePath(state));
+  plugin->SetParamValue(0, 0, 0.25f);
+  plugin->SavePreset(state);
+  plugin->SetParamValue(0, 0, 0);
+  target.Files = {state};
+  EXPECT_EQ(drop(center), DropEffect::Copy);
+  EXPECT_EQ(plugin->GetParamValue(0), 0.25f);
   EXPECT_TRUE(main_->Added.empty());
+
+  TModularPlugin* const gain = AddHostedModule(main_->Graph.Map, owner_, {.Info = SamplePluginRecord("Gain")});
+  gain->SavePreset(state);
+  EXPECT_EQ(drop(center), DropEffect::Copy);
+  EXPECT_EQ(main_->Added.size(), 1u) << "that of another plug-in becomes a module";
+  EXPECT_TRUE(gain->IsOwnStateFile(state));
+  EXPECT_TRUE(owner_.Messages.empty());
+  EXPECT_FALSE(plugin->TakeDroppedPreset(state)) << "on its window";
+  EXPECT_EQ(owner_.Messages.size(), 1u);
+  EXPECT_EQ(plugin->GetParamValue(0), 0.25f);
+  main_->Graph.Map.RemoveModule(gain);
   main_->Graph.Map.RemoveModule(plugin);
 }
 

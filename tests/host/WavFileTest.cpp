@@ -5,6 +5,7 @@
 #include "runtime/Streams.h"
 #include "support/Fuzz.h"
 #include "support/TemporaryFolder.h"
+#include "support/WavSamples.h"
 
 using namespace meshlo;
 using namespace meshlo::host;
@@ -50,9 +51,8 @@ TEST(WavFile, ReadsIntegersOfAllWidths) {
   };
   for (const auto& one : cases) {
     ReplaceFile(path, MakeWav(1, one.Channels, one.Bits, one.Data));
-    const Sound sound = ReadWav(ToUtf8(path));
-    EXPECT_EQ(sound.Samples, one.Expected) << one.Bits;
-    EXPECT_EQ(sound.Rate, 48000);
+    EXPECT_EQ(ReadSamples(path), one.Expected) << one.Bits;
+    EXPECT_EQ(WavReader(ToUtf8(path)).Rate(), 48000);
   }
 }
 
@@ -63,22 +63,38 @@ TEST(WavFile, ReadsARecordingThatWasCutOff) {
   std::vector<std::byte> file = MakeWav(1, 2, 16, {0, 0x40, 0, 0xC0});
   std::fill_n(file.begin() + dataSize, 4, std::byte());
   ReplaceFile(path, file);
-  EXPECT_EQ(ReadWav(ToUtf8(path)).Frames(), 0u) << "other chunks follow";
+  EXPECT_EQ(WavReader(ToUtf8(path)).Frames(), 0u) << "other chunks follow";
   std::fill_n(file.begin() + riffSize, 4, std::byte());
   ReplaceFile(path, file);
-  EXPECT_EQ(ReadWav(ToUtf8(path)).Samples, (std::vector<float>{0.5f, -0.5f}));
+  EXPECT_EQ(ReadSamples(path), (std::vector<float>{0.5f, -0.5f}));
   std::fill_n(file.begin() + dataSize, 4, std::byte(0xFF));
   ReplaceFile(path, file);
-  EXPECT_EQ(ReadWav(ToUtf8(path)).Samples, (std::vector<float>{0.5f, -0.5f}));
+  EXPECT_EQ(ReadSamples(path), (std::vector<float>{0.5f, -0.5f}));
+}
+
+TEST(WavFile, ReadsFilesWithLongSizes) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"a.wav");
+  TMemoryStream file;
+  file.Put(std::as_bytes(std::span("RF64\xFF\xFF\xFF\xFFWAVEds64\x10\0\0\0", 20)));
+  file.Put(std::int64_t(0));
+  file.Put(std::int64_t(4));  // bytes of samples
+  const std::vector<std::byte> rest = MakeWav(1, 2, 16, {0, 0x40, 0, 0xC0});
+  file.Put(std::span(rest).subspan(12, 28));
+  file.Put(UINT32_MAX);
+  file.Put(std::span(rest).subspan(44));
+  file.Put(std::int64_t(1));  // another chunk
+  ReplaceFile(path, file.Bytes());
+  EXPECT_EQ(ReadSamples(path), (std::vector<float>{0.5f, -0.5f}));
 }
 
 TEST(WavFile, ReadsWhatItWrites) {
   const TemporaryFolder folder;
-  const std::string path = ToUtf8(folder.File(u"a.wav"));
-  const Sound sound{96000, {1, -1, 0.25f, 2}};
-  WriteWav(path, sound);
-  EXPECT_EQ(ReadWav(path).Samples, sound.Samples);
-  EXPECT_EQ(ReadWav(path).Rate, 96000);
+  const String path = folder.File(u"a.wav");
+  const std::vector<float> samples = {1, -1, 0.25f, 2};
+  WriteWav(ToUtf8(path), 96000, 2, [&](TFileStream& file) { file.Put(std::as_bytes(std::span(samples))); });
+  EXPECT_EQ(ReadSamples(path), samples);
+  EXPECT_EQ(WavReader(ToUtf8(path)).Rate(), 96000);
 }
 
 TEST(WavFile, RefusesWhatIsNone) {
@@ -88,13 +104,13 @@ TEST(WavFile, RefusesWhatIsNone) {
       {}, MakeWav(1, 6, 16, {}), MakeWav(2, 1, 4, {}), std::vector<std::byte>(100)};
   for (const auto& file : files) {
     ReplaceFile(path, file);
-    EXPECT_THROW(ReadWav(ToUtf8(path)), Exception);
+    EXPECT_THROW(WavReader(ToUtf8(path)), Exception);
   }
 }
 
 TEST(WavFile, HoldsLessThanFourGigabytes) {
-  EXPECT_NO_THROW(CheckWavLength("a.wav", (std::uint64_t(1) << 29) - 100));
-  EXPECT_THROW(CheckWavLength("a.wav", std::uint64_t(1) << 29), Exception);
+  EXPECT_NO_THROW(CheckWavLength("a.wav", (std::int64_t(1) << 29) - 100));
+  EXPECT_THROW(CheckWavLength("a.wav", std::int64_t(1) << 29), Exception);
 }
 
 TEST(WavFile, SurvivesDamage) {
@@ -104,6 +120,6 @@ TEST(WavFile, SurvivesDamage) {
                                       MakeWav(3, 1, 32, {0, 0, 128, 63, 0, 0, 128, 63})};
   Fuzz(samples, [&](const Bytes& bytes) {
     ReplaceFile(path, bytes);
-    EXPECT_LE(ReadWav(ToUtf8(path)).Samples.size(), 2 * bytes.size());
+    EXPECT_LE(ReadSamples(path).size(), 2 * bytes.size());
   });
 }

@@ -7,6 +7,7 @@
 
 #include "modules/VanticPlugin.h"
 #include "support/Paths.h"
+#include "support/RecordingHost.h"
 
 // Both sides that a native plug-in's owner shows it, recording what arrives.
 
@@ -52,85 +53,42 @@ struct RecordingOwner : TAudioPluginHostIf {
   void ParamMenuCommand(int index, int item) override { MenuCommands.emplace_back(index, item); }
 };
 
-struct RecordingModule : TOVPluginHostIf, THostRequestsIf {
+struct RecordingModule : TOVPluginHostIf {
+  RecordingHost Real;
   std::recursive_mutex StaticLock;
   std::uint64_t LastId = 0;
   String HostFolder = u"/host/";
   bool RawMidi = false;
   String InfoText;
   std::vector<std::string> Messages;
-  double Milliseconds = 0;  // of the song
-  String PortName;          // empty: the module does not know
+  String PortName;  // empty: the module does not know
 
-  THostRequestsIf& RealHost() override { return *this; }
+  TRealHost RealHost() override { return {Real, 5}; }
+  std::int64_t RequestForModule(std::int64_t request, std::int64_t index, std::int64_t value) override {
+    return Note(request, index, value);
+  }
   TVanticPlug* CreateHostedPlugin(TVanticPlugHost* host, TVanticPlugin&) override {
     HostOfHosted = host;
     return Hosted;
   }
   void SetRawMidiInput(bool on) override { RawMidi = on; }
-  String HostRequest14(StringView text) override { return u"/songs/" + String(text); }
-  void HostRequest16(std::int64_t value, std::int64_t index) override { Note(16, value, index); }
-  String HostRequest28(StringView text) override { return String(text); }
-  void HostRequest32(StringView text, bool flag) override { Note(32, text, flag); }
-  void HostRequest42(StringView text, std::int64_t index) override { Note(42, text, index); }
-  void HostRequest43(StringView text) override { Note(43, text); }
-  void ShowFileInBrowser(StringView file) override { Note(44, file); }
   void LogMessage(StringView text) override { Messages.push_back(ToUtf8(text)); }
-  std::int64_t GetHostWindow() override { return 0; }
-  std::int64_t HostRequest48() override { return Note(48); }
-  void HostRequest49(StringView text) override { Note(49, text); }
   void SetSettingsVisible(bool visible) override { Note(55, visible); }
-  String HostRequest7(StringView, std::int64_t) override { return {}; }
   void SetInfoText(StringView text) override { InfoText = text; }
   String GetInfoText() override { return InfoText; }
-  void HostRequest17(std::int64_t index, std::int64_t value) override { Note(17, index, value); }
-  bool HostCall26(String& text, std::int64_t, std::int64_t, std::int64_t) override {
-    text = u"edited " + text;
-    return true;
-  }
-  std::int64_t HostCall27(std::int64_t index, std::int64_t value) override { return index * 100 + value; }
-  std::int64_t HostCall36(void*, std::int64_t) override { return 0; }
-  std::int64_t HostCall43(void*, std::int64_t, std::int64_t) override { return 0; }
   void ShowPluginEditor(std::int64_t value) override { Note(53, value); }
   void SetThreadingAllowed(bool allowed) override { Note(33, allowed); }
-  std::int64_t GetHostTimeInt() override { return 4711; }
-  double GetHostTimeFloat() override { return 4711.5; }
-  std::int64_t HostCall31(std::int64_t) override { return 0; }
   void LockStatic() override { StaticLock.lock(); }
   void UnlockStatic() override { StaticLock.unlock(); }
-  void HostTimeQuery(int, std::int64_t, std::int64_t record) override {
-    reinterpret_cast<THostTime*>(record)->Time = Milliseconds;
-  }
-  bool QueryHostRange(std::int64_t, std::int64_t (&range)[2]) override {
-    range[0] = 1;
-    range[1] = 2;
-    return true;
-  }
   std::uint64_t NextUniqueID() override { return ++LastId; }
   bool GetPortName(bool, int, String& name) override {
     name = PortName;
     return !PortName.empty();
   }
-  void ShowPluginPicker(std::int64_t index, std::int64_t value) override { Note(57, index, value); }
-  void HostRequest59() override { Note(59); }
-  void HostRequest60(std::int64_t index, std::int64_t value) override { Note(60, index, value); }
-  String HostRequest61(std::int64_t) override { return {}; }
-  void FileDraggedOut() override { Note(63); }
-  void HostRequest64() override { Note(64); }
   bool ForwardKey(int key, int flags, std::int64_t extra) override { return Note(65, key, flags, extra); }
-  void HostRequest66(std::int64_t index, std::int64_t value) override { Note(66, index, value); }
-  std::int64_t GetPluginMenuLayout() override { return Note(69); }
-  void HostRequest70(std::int64_t index, StringView text) override { Note(70, index, text); }
-  void BrowsePlugins(std::int64_t value) override { Note(15, value); }
   String GetHostPath(std::int64_t, std::int64_t) override { return HostFolder; }
   std::int64_t GetPathManager() override { return 0; }
   void SetPluginOption(bool flag) override { Note(67, flag); }
-  std::int64_t HostRequest83(std::int64_t index, std::int64_t value) override { return Note(83, index, value); }
-  std::int64_t HostRequest84(std::int64_t index, std::int64_t value) override { return Note(84, index, value); }
-  void ReportEditorWindow(std::int64_t window, std::int64_t shown) override { Note(89, window, shown); }
-  void OpenSampleFile() override {}
-  String HostRequest92() override { return {}; }
-  std::uint32_t GetHostValue() override { return 12; }
   bool GetIOBuffer(bool, int, TBufferInfo&) override { return false; }
 
   TVanticPlug* Hosted = nullptr;  // the answer for a record without a file

@@ -317,7 +317,8 @@ TEST(VanticPlugin, AnswersTheRequestsOfItsPlugin) {
   EXPECT_EQ(entry->Flags, 2u);
   EXPECT_EQ(ask(HostRequest::ParamMenuEntry, 0, 2), 0);
   const auto text = AddressOf("a.wav");
-  EXPECT_STREQ(reinterpret_cast<const char*>(ask(HostRequest::AbsoluteFileName, 0, text)), "/songs/a.wav");
+  EXPECT_STREQ(reinterpret_cast<const char*>(ask(HostRequest::AbsoluteFileName, 0, text)), "a.wav");
+  hosted.Module.Real.Position = 4711;
   EXPECT_EQ(host.HostCall29(), 4711);
   EXPECT_EQ(plugin.SongPosition, 4711);
   EXPECT_EQ(host.HostCall33(0), nullptr);                // no block is running
@@ -341,36 +342,62 @@ TEST_F(ParamMenu, RunsTheLineThatIsChosen) {
   EXPECT_EQ(hosted.Host.MenuCommands.size(), 1u) << "a parameter without a menu";
 }
 
-TEST(VanticPlugin, PassesRequestsOnToItsModule) {
+TEST(VanticPlugin, PassesRequestsOnToItsModuleOrTheRealHost) {
   ProbePlug probe(0);
   HostedPlugin hosted(probe);
+  test::RecordingModule& module = hosted.Module;
+  module.Real.WindowRequest = [](auto...) { return 3; };
   const auto text = AddressOf("text");
   constexpr std::int64_t key = 65 << 16 | 2;
   const struct {
     std::int64_t Request, Index, Value;
-    const char* Expected;
+    const char* ToModule;
+    const char* ToHost;
     std::int64_t Answer = 0;
   } cases[] = {
-      {15, 7, 8, "15 7"},           {16, 7, 8, "16 8 7"},       {17, 7, 8, "17 7 8"},
-      {32, 1, text, "32 text 1"},   {32, 2, text, "32 text 0"}, {33, 0, 1, "33 1"},
-      {42, 7, text, "42 text 7"},   {43, 0, text, "43 text"},   {44, 0, text, "44 text"},
-      {48, 0, 0, "48", 1},          {49, 0, text, "49 text"},   {53, 0, 8, "53 8"},
-      {55, 0, 1, "55 1"},           {57, 7, 8, "57 7 8"},       {59, 0, 0, "59"},
-      {60, 7, 8, "60 7 8"},         {63, 0, 0, "63"},           {64, 0, 0, "64"},
-      {65, key, 8, "65 65 2 8", 1}, {66, 7, 8, "66 7 8"},       {67, 0, 1, "67 1"},
-      {69, 0, 0, "69", 1},          {70, 7, text, "70 7 text"}, {83, 7, 8, "83 7 8", 1},
-      {84, 7, 8, "84 7 8", 1},      {89, 7, 1, "89 7 1"},
+      {15, 7, 0, "15 7 0", nullptr},
+      {33, 0, 1, "33 1", nullptr},
+      {53, 0, 8, "53 8", nullptr},
+      {55, 0, 1, "55 1", nullptr},
+      {57, 7, 8, "57 7 8", nullptr},
+      {65, key, 8, "65 65 2 8", nullptr, 1},
+      {67, 0, 1, "67 1", nullptr},
+      {83, 7, 8, "83 7 8", nullptr, 1},
+      {16, 7, 8, nullptr, "16 7 8"},
+      {17, 7, 8, nullptr, "17 7 8"},
+      {32, 1, text, nullptr, "32 1 \"text\""},
+      {32, 2, text, nullptr, "32 0 \"text\""},
+      {42, 7, text, nullptr, "42 7 \"text\""},
+      {43, 0, text, nullptr, "43 0 \"text\""},
+      {44, 2, text, nullptr, "44 2 \"text\""},
+      {44, 0, 0, nullptr, "44 0 \"\""},
+      {46, 0, 0, nullptr, "46 0 0", 3},
+      {48, 0, 0, nullptr, "48 0 0", 3},
+      {59, 0, 0, nullptr, "59 0 0"},
+      {60, 7, 8, nullptr, "60 7 8"},
+      {63, 0, 0, nullptr, "63 0 0"},
+      {64, 0, 0, nullptr, "64 0 0"},
+      {66, 7, 8, nullptr, "66 7 8"},
+      {69, 0, 0, nullptr, "69 0 0", 3},
+      {70, 7, text, nullptr, "70 7 \"text\""},
+      {84, 7, 8, nullptr, "84 7 8", 3},
+      {89, 7, 1, nullptr, "89 ptr 1"},
+  };
+  const auto ask = [&](std::int64_t request, std::int64_t index, std::int64_t value) {
+    module.Requests.clear();
+    module.Real.Forget();
+    return hosted.Plugin->HostObject().HandleMessage(0, request, index, value);
   };
   for (const auto& c : cases) {
-    hosted.Module.Requests.clear();
-    EXPECT_EQ(hosted.Plugin->HostObject().HandleMessage(0, c.Request, c.Index, c.Value), c.Answer) << c.Expected;
-    EXPECT_THAT(hosted.Module.Requests, ElementsAre(c.Expected));
+    EXPECT_EQ(ask(c.Request, c.Index, c.Value), c.Answer) << c.Request;
+    EXPECT_EQ(module.Requests, c.ToModule ? std::vector<std::string>{c.ToModule} : std::vector<std::string>{});
+    EXPECT_EQ(module.Real.Calls(),
+              c.ToHost ? std::vector{"HandleMessage 5 " + std::string(c.ToHost)} : std::vector<std::string>{});
   }
-  hosted.Module.Requests.clear();
-  for (const int nothing : {1, 4, 6, 8, 11, 12, 23, 24, 34, 39, 40, 62, 72, 73, 74, 99, -1}) {
-    EXPECT_EQ(hosted.Plugin->HostObject().HandleMessage(0, nothing, 7, 8), 0) << nothing;
+  for (const int nothing : {1, 4, 6, 8, 11, 12, 23, 24, 34, 39, 40, 49, 62, 72, 73, 74, 99, -1}) {
+    EXPECT_EQ(ask(nothing, 7, 8), 0) << nothing;
+    EXPECT_TRUE(module.Requests.empty() && module.Real.Calls().empty()) << nothing;
   }
-  EXPECT_THAT(hosted.Module.Requests, ElementsAre());
 }
 
 TEST(VanticPlugin, LoadsStateFilesOfItsOwnKindOnly) {

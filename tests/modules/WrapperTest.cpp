@@ -110,7 +110,7 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
 TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
   const auto plugin = Host(0);
   plugin->SetActive(true);
-  module_.Milliseconds = 1000;
+  module_.Real.Position = 44100;
   plugin->SetPlaying(true);
   std::vector<float> buffer(2 * 441);
   float* inputs[] = {buffer.data()};
@@ -126,11 +126,11 @@ TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
   EXPECT_NEAR(ask(), 2.03, 1e-9);
   EXPECT_EQ(time.tempo, 60);
   EXPECT_TRUE(time.flags & vst2::kVstTransportPlaying);
-  module_.Milliseconds = 500;
+  module_.Real.Position = 22050;
   plugin->SetSongPosition(22050, true, false);
   EXPECT_NEAR(ask(), 0.5, 1e-9);
-  constexpr double day = 24 * 60 * 60;
-  module_.Milliseconds = day * 1000;
+  constexpr std::int64_t day = 24 * 60 * 60;
+  module_.Real.Position = day * 44100;
   plugin->SetPlaying(false);
   plugin->Process(inputs, outputs, 441);
   EXPECT_NEAR(ask(), day, 1e-6);

@@ -57,6 +57,22 @@ TEST(Files, FindsNamesInAnyLetterCaseAndPrefersTheExactOne) {
   EXPECT_EQ(Read(folder.File(u"Presets/Lead.ovs")), "two");
 }
 
+TEST(Files, KnowsPathsThatLeadToTheCurrentFolder) {
+  const TemporaryFolder folder;
+  std::filesystem::create_symlink("/proc/self", folder.Path() / "process");
+  Write(folder.File(u"helper.so"));
+  const std::pair<String, bool> paths[] = {{u"helper.so", false},
+                                           {folder.File(u"helper.so"), true},
+                                           {folder.File(u"missing/../helper.so"), true},
+                                           {folder.File(u"missing.so"), true},
+                                           {u"/proc/self/cwd/helper.so", false},
+                                           {u"//PROC/./Self/cwd/helper.so", false},
+                                           {u"/usr/../proc/self/cwd/helper.so", false},
+                                           {u"/dev/fd/../cwd/helper.so", false},
+                                           {folder.File(u"process/cwd/helper.so"), false}};
+  for (const auto& [path, isWhole] : paths) EXPECT_EQ(IsWholePath(path), isWhole) << ToUtf8(path);
+}
+
 TEST(Files, MakesUniqueNamesByCountingOn) {
   const TemporaryFolder folder;
   for (const StringView name : {u"take.wav", u"take_7.wav", u"take_.wav"}) Write(folder.File(name));

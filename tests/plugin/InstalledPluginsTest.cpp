@@ -158,6 +158,36 @@ TEST_F(InstalledPluginsTest, ComeFromDroppedPresetsUnderTheirOwnName) {
   EXPECT_FLOAT_EQ(module->GetParamValue(0), value);
 }
 
+TEST_F(InstalledPluginsTest, SilenceNothingWhenAnInstrumentJoins) {
+  const TemporaryFolder folder;
+  TPluginLoadParams params;
+  params.FileName = folder.File(u"Warm.ovs");
+  for (const std::int32_t kind : {AsGenerator, AsEffect}) {  // hosts do not always know
+    RemoveAll();
+    TModularPlugin* const synth = AddInstalled("amsynth_vst", kind);
+    ASSERT_TRUE(synth);
+    synth->SavePreset(params.FileName);
+    const auto find = [](const auto& ports, PortType type) -> TModularIO* {
+      return *std::ranges::find(ports, type, &TModularIO::IOType);
+    };
+    TModularIO* const sound = find(synth->ActiveOutputs, PortType::Audio);
+    TModularIO* const notes = find(synth->ActiveInputs, PortType::Event);
+    TModularIO* const midi = notes->Connections.front()->Output;
+    struct {
+      TModularIO *A, *B;
+    } const places[] = {{sound, nullptr}, {sound, sound->Connections.front()->Input}, {midi, notes}};
+    for (const auto& place : places) {
+      params.ConnectPortA = place.A;
+      params.ConnectPortB = place.B;
+      ASSERT_TRUE(Plug.AddModuleWithParams(params));
+      EXPECT_EQ(sound->Connections.size(), 1u);
+      EXPECT_EQ(sound->Connections.front()->Input->Module, Plug.Map->ToNode.get());
+      EXPECT_EQ(notes->Connections.size(), 1u);
+      EXPECT_EQ(notes->Connections.front()->Output, midi);
+    }
+  }
+}
+
 TEST_F(InstalledPluginsTest, ComeFromTheDatabase) {
   const TemporaryFolder folder;
   TInstalledPluginList list;

@@ -1,7 +1,9 @@
 #include <ctime>
 
 #include "plugin/PlugFixture.h"
+#include "plugin/SavedState.h"
 #include "runtime/Streams.h"
+#include "support/Paths.h"
 #include "support/StateBuilder.h"
 
 using namespace meshlo;
@@ -39,7 +41,10 @@ std::vector<ChunkSize> ChunksOf(std::string_view state) {
 
 }  // namespace
 
-class StateTest : public PlugTest {};
+class StateTest : public PlugTest {
+ protected:
+  std::vector<std::string> messages_;
+};
 
 TEST_F(StateTest, RendersThroughARestoredConnection) {
   const Bytes bytes = Head + state::Connection(1001, 1000, 0.5f) + state::End();
@@ -53,6 +58,24 @@ TEST_F(StateTest, RendersThroughARestoredConnection) {
 
   Load(Head + state::Connection(1001, 1000, 0.5f, true) + state::End());
   EXPECT_EQ(Render(100).second, Times(source, 0)) << "muted";
+}
+
+TEST_F(StateTest, RefusesGraphsThatAreNestedWithoutEnd) {
+  Host.Message = [this](const std::string& text) { messages_.push_back(text); };
+  const std::string path = PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib";
+  TWrapRequest request{PluginKind::NativeEffect, "Meshlo", path.c_str(), nullptr};
+  ASSERT_EQ(Plug.HandleMessage(PlugMessage::CreateModule, 0, AddressOf(&request)), 0);
+  Bytes nested = Save();
+  for (int level = 1; level < 40; ++level) {
+    TMemoryStream bytes(std::as_bytes(std::span(nested))), outer;
+    TSavedState state = *ReadSavedState(bytes);
+    state.Modules.at(0).PluginStates = {ShareBytes({bytes.Bytes().begin(), bytes.Bytes().end()})};
+    WriteSavedState(outer, state);
+    nested = Bytes(reinterpret_cast<const char*>(outer.Bytes().data()), outer.Bytes().size());
+  }
+  Load(nested);
+  EXPECT_THAT(messages_, ElementsAre(testing::HasSubstr("nested too deeply"), testing::HasSubstr("keeps them")));
+  EXPECT_EQ(Save().size(), nested.size()) << "what was refused is kept";
 }
 
 TEST_F(StateTest, LeavesTheInstanceAloneForAnUnknownVersion) {

@@ -9,6 +9,7 @@
 #include "bindings/Registry.h"
 #include "platform/Clock.h"
 #include "platform/Files.h"
+#include "plugindb/NfoFile.h"
 #include "plugindb/PluginFolders.h"
 #include "runtime/MainQueue.h"
 
@@ -93,6 +94,21 @@ TEST_F(ScannerTest, LoadsOnlyWhatIsNewOrChanged) {
                                              Pair("Vantic Wrapper", 1)));
   EXPECT_THAT(Scan(), IsEmpty());
   EXPECT_TRUE(DirectoryExists(Installed(u"Effects")));
+}
+
+TEST_F(ScannerTest, ReadsDamagedNamesAnewWhenItReloads) {
+  folders_.Add("Delay");
+  Scan();
+  const String info = Installed(u"Effects/VST/The Delay.nfo");
+  TNFOFile damaged(info), whole(info);
+  whole.Load();
+  for (const StringView key : {u"ps_name", u"ps_file_name_0"}) damaged.WriteString(key, u"Th~~De");  // the first counts
+  for (const auto& line : whole.Lines()) damaged.Lines().Add(line.Text);
+  damaged.Save();
+  EXPECT_THAT(Scan(), IsEmpty());
+  EXPECT_THAT(Scan(Usual | ScanOption::Reload), ElementsAre("Delay"));
+  EXPECT_THAT(Stored(), ElementsAre(Pair("The Delay", ScanFlag::Verified)));
+  EXPECT_EQ(scanner_.Installed.Plugins()[0]->Name, u"The Delay");
 }
 
 TEST_F(ScannerTest, KnowsAPluginOnceThoughLinksLeadToIt) {

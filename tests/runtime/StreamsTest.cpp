@@ -56,6 +56,28 @@ TEST(Streams, NoticeThatNobodyReadsAPipeAnyMore) {
   std::signal(SIGPIPE, old);
 }
 
+TEST(Streams, DoNotWaitForAPipeToAnswer) {
+  const TemporaryFolder folder;
+  ASSERT_EQ(::mkfifo(ToUtf8(folder.File(u"pipe")).c_str(), 0600), 0);
+  EXPECT_THROW(ReadFile(folder.File(u"pipe")), EFileOpenError);
+}
+
+TEST(Streams, KeepAPrivateFilePrivateWhileItIsReplaced) {
+  const TemporaryFolder folder;
+  const String path = folder.File(u"state");
+  const auto modeOf = [](const TFileStream& file) {
+    struct stat info {};
+    ::fstat(file.Handle(), &info);
+    return info.st_mode & 0777;
+  };
+  const mode_t old = ::umask(022);
+  ReplaceFile(path, [&](TFileStream& file) { EXPECT_EQ(modeOf(file), 0644u); });
+  ::chmod(ToUtf8(path).c_str(), 0640);
+  ReplaceFile(path, [&](TFileStream& file) { EXPECT_EQ(modeOf(file), 0600u); });
+  EXPECT_EQ(modeOf(TFileStream(path, FileMode::Read)), 0640u);
+  ::umask(old);
+}
+
 TEST(Streams, ReplaceFileTidiesUpAfterProcessesThatWereEnded) {
   const TemporaryFolder folder;
   const std::string running = TemporaryName(".replace-"), process = "-" + std::to_string(::getpid()) + "-";

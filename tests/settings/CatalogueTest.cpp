@@ -28,23 +28,16 @@ TEST(Catalogue, FindsWholeTexts) {
   }
 }
 
-TEST(Catalogue, AnswersNothingThatWasCutOff) {
-  const Bytes whole = MakeCatalogue(Few);
-  int opened = 0, lost = 0;
-  for (std::size_t size = 0; size < whole.size(); ++size) {
-    try {
-      const TMoFile catalogue(Bytes(whole.begin(), whole.begin() + static_cast<std::ptrdiff_t>(size)));
-      ++opened;
-      for (const auto& [original, translation] : Few) {
-        const auto found = catalogue.Find(original);
-        lost += !found;
-        EXPECT_TRUE(!found || *found == translation) << size;
-      }
-    } catch (const ETranslationIO&) {
+TEST(Catalogue, IsRefusedWhenItWasCutOff) {
+  for (const char* last :
+       {"Lupe", "Lupe.", "Lupe..", "Lupe...", "Lupe....", "Lupe.....", "Lupe......", "Lupe......."}) {
+    const Bytes whole = MakeCatalogue({{"Gain", "Pegel"}, {"Zoom", last}}), secret = Encipher(whole);
+    for (std::size_t cut = 1; cut <= whole.size(); ++cut) {
+      const auto less = [cut](const Bytes& bytes) { return Bytes(bytes.begin(), bytes.end() - std::ptrdiff_t(cut)); };
+      EXPECT_THROW(TMoFile(less(whole)), ETranslationIO) << cut;
+      EXPECT_THROW(TMoFile(DecipherCatalogue(less(secret), TestKey)), ETranslationIO) << cut;
     }
   }
-  EXPECT_GT(opened, 0);
-  EXPECT_GT(lost, 0);
 }
 
 TEST(Catalogue, OpensWithItsKeyOnly) {

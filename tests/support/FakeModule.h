@@ -80,8 +80,7 @@ class FakeModule final : public TPluginFormCallbackIntf {
     return true;
   }
   void ShowHint(StringView text, bool) override { Hint = text; }
-  std::int64_t HostRequest53() override { return 0; }
-  void HostRequest16(std::int64_t, std::int64_t) override {}
+  void ShowGraph() override {}
   bool TakesFile(StringView fileName) override { return fileName.ends_with(u".wav"); }
   void LoadFile(StringView fileName) override { Calls.push_back("load " + ToUtf8(String(fileName))); }
   TChannelSample& GetChannelSample() override { return Sample; }

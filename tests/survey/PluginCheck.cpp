@@ -3,11 +3,11 @@
 #include <cmath>
 
 #include "bindings/CocoaBridge.h"
-#include "host/WavFile.h"
 #include "hosting/PluginKinds.h"
 #include "modules/NativeHost.h"
 #include "support/HomeFolder.h"
 #include "support/RunProgram.h"
+#include "support/WavSamples.h"
 #include "support/Wrapper.h"
 #include "vst/Vst3Plugin.h"
 #include "vst/VstPlugin.h"
@@ -162,7 +162,9 @@ std::string CheckInstances(Level level, std::int32_t kind, const String& path, c
 
 std::string CheckInHostProgram(const TemporaryFolder& folder, const std::string& path) {
   const auto file = [&](StringView name) { return ToUtf8(folder.File(name)); };
-  host::WriteWav(file(u"noise.wav"), {.Samples = Noise(40000)});
+  const Sound noise = Noise(40000);
+  host::WriteWav(file(u"noise.wav"), 44100, std::ssize(noise) / 2,
+                 [&](TFileStream& out) { out.Put(std::as_bytes(std::span(noise))); });
   std::string problem;
   const auto render = [&](const std::string& source, StringView name) {
     ::unlink(file(u"saved").c_str());
@@ -173,7 +175,7 @@ std::string CheckInHostProgram(const TemporaryFolder& folder, const std::string&
     if (problem.empty() && (outcome.Code != 0 || crashed)) {
       problem = "the host program answers " + std::to_string(outcome.Code) + ": " + outcome.Output;
     }
-    return problem.empty() ? host::ReadWav(file(name)).Samples : Sound();
+    return problem.empty() ? ReadSamples(folder.File(name)) : Sound();
   };
   const Sound original = render("--add " + Quoted(path), u"1.wav");
   ::rename(file(u"saved").c_str(), file(u"state").c_str());

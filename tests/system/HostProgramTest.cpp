@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <string>
@@ -15,6 +15,7 @@
 #include "support/RunProgram.h"
 #include "support/Sanitizer.h"
 #include "support/StateBuilder.h"
+#include "support/WavSamples.h"
 
 using namespace meshlo;
 using testing::HasSubstr;
@@ -43,6 +44,7 @@ class HostProgramTest : public testing::Test {
     const auto bytes = ReadFile(folder_.File(name));
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
   }
+  std::vector<float> Hear(StringView name) const { return ReadSamples(folder_.File(name)); }
 
  private:
   TemporaryFolder folder_;
@@ -77,6 +79,30 @@ TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
   EXPECT_NE(Read(u"a.wav").find_first_not_of('\0', 100), std::string::npos) << "silence";
   EXPECT_TRUE(Read(u"a.wav") == Read(u"b.wav"));
   EXPECT_TRUE(Read(u"a.state") == saved);
+}
+
+TEST_F(HostProgramTest, PlaysEachEventAtItsFrame) {
+  const std::string chain = " --add " + Quoted(TestPluginFile("Tone"));
+  EXPECT_EQ(RunHost("render --frames 2000 --note 69,100,700,100 --out " + File(u"a.wav") + chain).Code, 0);
+  const std::vector<float> heard = Hear(u"a.wav");
+  const auto first = std::ranges::find_if(heard, [](float sample) { return sample != 0; });
+  EXPECT_NEAR(static_cast<double>(first - heard.begin()) / 2, 700, 1.5);
+}
+
+TEST_F(HostProgramTest, WaitsForWhatPluginsLoadInThreadsOfTheirOwn) {
+  const std::string chain = " --add " + Quoted(TestPluginFile("Loader"));
+  EXPECT_EQ(RunHost("render --frames 10 --out " + File(u"a.wav") + chain).Code, 0);
+  EXPECT_EQ(Hear(u"a.wav"), std::vector<float>(20, 1));
+}
+
+TEST_F(HostProgramTest, TellsAProjectWithoutItsPluginFromOneThatRenders) {
+  std::filesystem::copy(TestPluginFile("Gain"), File(u"Gone_x64.dylib"));
+  const std::string render = "render --frames 64 --out " + File(u"a.wav");
+  EXPECT_EQ(RunHost(render + " --save " + File(u"a.state") + " --add " + File(u"Gone_x64.dylib")).Code, 0);
+  std::filesystem::remove(File(u"Gone_x64.dylib"));
+  const ProgramOutcome outcome = RunHost(render + " --state " + File(u"a.state"));
+  EXPECT_EQ(outcome.Code, 2);
+  EXPECT_THAT(outcome.Output, HasSubstr("went wrong loading"));
 }
 
 TEST_F(HostProgramTest, ShowsTheEditorOfAChain) {
@@ -129,7 +155,8 @@ TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayGoes) {
 }
 
 TEST_F(HostProgramTest, KeepsParallelBranchesAlignedFromTheFirstFrame) {
-  Write(u"in.wav", Wav(state::Numbers(0.25f, 0.25f) + state::Zeros(8 * 2047)));
+  const std::string click = state::Numbers(0.25f, 0.25f);
+  Write(u"in.wav", Wav(click + state::Zeros(8 * 2046) + click));
   const std::string files = "render --in " + File(u"in.wav") + " --out " + File(u"out.wav");
   // It knows its latency only once it has processed.
   ASSERT_EQ(RunHost(files + " --add /usr/lib/vst/ZaMaximX2-vst.so --save " + File(u"a.state")).Code, 0);
@@ -138,16 +165,14 @@ TEST_F(HostProgramTest, KeepsParallelBranchesAlignedFromTheFirstFrame) {
   Write(u"a.state", saved);
   ASSERT_EQ(RunHost(files + " --state " + File(u"a.state") + " --log " + File(u"log")).Code, 0);
   EXPECT_THAT(Read(u"log"), HasSubstr("\nHandleMessage 1 30 0 480\n")) << "the host is told";
-  const std::string bytes = Read(u"out.wav");
-  std::vector<float> heard(2 * 2048);
-  ASSERT_GT(bytes.size(), heard.size() * sizeof(float));
-  std::memcpy(heard.data(), bytes.data() + bytes.size() - heard.size() * sizeof(float), heard.size() * sizeof(float));
+  const std::vector<float> heard = Hear(u"out.wav");
+  ASSERT_EQ(heard.size(), 2u * 2048);
   std::vector<std::size_t> spikes;
   for (std::size_t i = 0; i < heard.size(); i += 2) {
     if (std::abs(heard[i]) > 0.05f) spikes.push_back(i / 2);
   }
-  EXPECT_THAT(spikes, testing::ElementsAre(480));
-  EXPECT_NEAR(heard[2 * 480], 0.5f, 1e-3f);
+  EXPECT_THAT(spikes, testing::ElementsAre(0, 2047)) << "latency is taken out, and the end is whole";
+  EXPECT_NEAR(heard[0], 0.5f, 1e-3f);
 }
 
 TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
@@ -157,8 +182,8 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
     std::string Message;
   } cases[] = {
       {"create:write", 1, "could not be added"},
-      {"render:write", 0, "\"Faulty\" crashed while processing. Disabled."},
-      {"save:write", 0, "The state of \"Faulty\" could not be saved"},
+      {"render:write", 2, "\"Faulty\" crashed while processing. Disabled."},
+      {"save:write", 2, "The state of \"Faulty\" could not be saved"},
       {"destroy:write", 0, ""},
       {"exit:write", 0, ""},
   };
@@ -223,10 +248,11 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   EXPECT_THAT(RunHost(render + "'The Delay'").Output, HasSubstr("\"plugins --scan\" looks for new ones"));
 }
 
-TEST_F(HostProgramTest, SaysThatAParameterIsNotLinked) {
+TEST_F(HostProgramTest, SaysWhatHasNoEffect) {
   const ProgramOutcome outcome = RunHost("render --frames 64 --param 7=0.5@0 --out " + File(u"out.wav"));
   EXPECT_EQ(outcome.Code, 0);
   EXPECT_THAT(outcome.Output, HasSubstr("--param 7 has no effect"));
+  EXPECT_THAT(outcome.Output, HasSubstr("nothing to render through"));
 }
 
 TEST_F(HostProgramTest, KeepsMessagesOutOfItsFilesWhenNobodyTakesThem) {
@@ -239,12 +265,14 @@ TEST_F(HostProgramTest, SaysWhatIsLostOfAState) {
   const std::string good = state::Version() + state::Global() + state::MainPorts() + state::End();
   Write(u"cut.state", good.substr(0, good.size() - 1));
   Write(u"later.state", state::Version(5) + good.substr(4));
-  for (const auto& [name, message] :
-       {std::pair("cut.state", "damaged"), std::pair("later.state", "no known version")}) {
+  Write(u"out.wav", "kept");
+  for (const auto& [name, message, code] :
+       {std::tuple("later.state", "no known version", 1), std::tuple("cut.state", "damaged", 2)}) {
     const ProgramOutcome outcome =
         RunHost("render --frames 64 --out " + File(u"out.wav") + " --state " + File(ToUtf16(name)));
-    EXPECT_EQ(outcome.Code, 0);
+    EXPECT_EQ(outcome.Code, code);
     EXPECT_THAT(outcome.Output, HasSubstr(message));
+    EXPECT_EQ(Read(u"out.wav") == "kept", code == 1);
   }
 }
 
@@ -324,8 +352,8 @@ TEST_F(HostProgramTest, SavesWhatIsLeftOfAProjectOnlyAsANewFile) {
     const std::string fresh = File(ToUtf16(std::to_string(size)));
     const ProgramOutcome outcome = RunHost(cut + fresh);
     EXPECT_THAT(outcome.Output, HasSubstr("The state \"" + File(u"cut.state") + "\" is"));
-    EXPECT_EQ(outcome.Code, std::filesystem::exists(fresh) ? 0 : 1) << size;
-    if (outcome.Code != 0) continue;
+    EXPECT_EQ(outcome.Code, std::filesystem::exists(fresh) ? 2 : 1) << size;
+    if (outcome.Code != 2) continue;
     EXPECT_THAT(Read(ToUtf16(std::to_string(size))), HasSubstr(state::Utf16(u"Gain_x64"))) << size;
   }
 }

@@ -1,0 +1,36 @@
+#include <array>
+#include <chrono>
+#include <fstream>
+#include <thread>
+
+#include "plugins/support/SamplePlug.h"
+
+// A sampler: loads a file in a thread of its own once it processes, and answers ones as soon as it has it.
+
+namespace {
+
+using namespace meshlo;
+
+class Loader final : public sample::Plug {
+ public:
+  Loader(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Loader", 0, {}) {}
+
+  void RenderEffect(const float*, float* destination, std::int32_t frames) override {
+    std::fill_n(destination, frames * 2, isLoaded_ ? 1.0f : 0.0f);
+    if (!loader_.joinable()) loader_ = std::jthread([this] { Load(); });
+  }
+
+ private:
+  void Load() {
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    std::array<char, 10000> file;
+    isLoaded_ = !!std::ifstream("/proc/self/exe").read(file.data(), file.size());
+  }
+
+  std::atomic<bool> isLoaded_ = false;
+  std::jthread loader_;
+};
+
+}  // namespace
+
+SAMPLE_PLUGIN(Loader)

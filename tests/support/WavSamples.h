@@ -1,0 +1,13 @@
+#pragma once
+
+#include <vector>
+
+#include "host/WavFile.h"
+
+/// The stereo frames of a whole file, left and right in turn.
+inline std::vector<float> ReadSamples(meshlo::StringView path) {
+  meshlo::host::WavReader file(meshlo::ToUtf8(path));
+  std::vector<float> samples(2 * static_cast<std::size_t>(file.Frames()));
+  file.Read(samples);
+  return samples;
+}
