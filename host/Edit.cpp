@@ -14,6 +14,7 @@
 #include "bindings/VectorLibrary.h"
 #include "bindings/abi/ScreenMetric.h"
 #include "host/Desk.h"
+#include "host/PluginList.h"
 #include "host/Project.h"
 #include "host/Rescue.h"
 #include "host/Session.h"
@@ -139,23 +140,25 @@ void Edit(const Options& options) {
   need(!valueOf("DISPLAY").empty() || !valueOf("WAYLAND_DISPLAY").empty());
   const Toolkit toolkit;
   need(Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) || valueOf("QT_QPA_PLATFORM") == "offscreen");
+  const bool interactive = options.Picture.empty();
+  if (interactive) ScanPluginsOnce();
   Rescue rescue;
   Session session(options, Application->Handle());
   session.Start(Rate, options.Block, false);
   const TPoint unchosen = EditorWindow::EditorSize(session.Plug());
-  const bool interactive = options.Picture.empty();
   const std::vector<std::string> messages = BuildProject(session, options, interactive);
   TPoint size{options.Width, options.Height};
   if (size.X == 0 && EditorWindow::EditorSize(session.Plug()) == unchosen) {
     size = {DefaultDispMetrics->ScaleFloor(FirstSize.X), DefaultDispMetrics->ScaleFloor(FirstSize.Y)};
   }
   Desk desk(session, size, interactive);
-  const Playback playback(session, options.Block);
   if (!interactive) {
+    const Playback playback(session, options.Block);
     ReplaceFile(ToUtf16(options.Picture), TakePicture(desk.Window()), NameMatch::Exact);
     return session.SaveState();
   }
   const Project project(session, desk.Window(), rescue);
+  const Playback playback(session, options.Block);
   MainQueue::Queue([messages] { ShowMessages(messages); });
   // An exception of a plug-in's event cannot be gone on from, either: it ends as other failures do.
   []() noexcept { Cocoa.QNApplicationRun(Application->Handle()); }();

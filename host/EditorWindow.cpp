@@ -24,8 +24,9 @@ EditorWindow::EditorWindow(BridgeHandle application, TVanticPlug& plug, TPoint s
       WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Minimisable | WindowStyle::Resizable;
   MakeHintBar();
   if (size.X == 0) {
-    size = EditorSize(plug);
-    size.Y += hintBar_->Height();
+    constexpr int most = 8192;  // pixels, as the largest screens have: a project may name any number
+    const TPoint editor = EditorSize(plug);
+    size = {std::clamp(editor.X, 1, most), std::clamp(editor.Y + hintBar_->Height(), 1, most)};
   }
   window_ = Cocoa.QNWindowCreate(application, style, {0, 0, double(size.X), double(size.Y)});
   SetTitle(plug.Info->LongName);

@@ -105,6 +105,17 @@ void MakePathsWhole(Options& options) {
   }
 }
 
+/// Nobody could open a file that has the name of another format.
+void CheckEnding(std::string_view option, const std::string& path, std::string_view ending) {
+  constexpr std::string_view others[] = {".wav",  ".flac", ".mp3", ".ogg",  ".opus", ".m4a",  ".aif",
+                                         ".aiff", ".au",   ".wv",  ".png",  ".jpg",  ".jpeg", ".gif",
+                                         ".webp", ".bmp",  ".tif", ".tiff", ".svg",  ".pdf"};
+  const String name = ToUtf16(path);
+  const auto isOf = [&name](std::string_view other) { return EndsWithText(name, ToUtf16(other)); };
+  if (isOf(ending) || std::ranges::none_of(others, isOf)) return;
+  Fail(std::string(option) + " writes a file that ends with \"" + std::string(ending) + "\", not \"" + path + "\".");
+}
+
 constexpr unsigned Render = 1;
 constexpr unsigned Edit = 2;
 constexpr unsigned Plugins = 4;
@@ -180,14 +191,18 @@ Options ParseOptions(std::span<const char* const> words) {
       options.Project = word;
       continue;
     }
+    if (!word.starts_with('-')) Fail("\"" + std::string(word) + "\" follows no option that takes it.");
     const Option* option = Find(Table, word);
     if (!option || !(option->Commands & command->Bit)) {
       Fail("\"" + options.Command + "\" has no option \"" + std::string(word) + "\".");
     }
     if (option->TakesValue && (++i == words.size() || !*words[i])) Fail(std::string(word) + " needs a value.");
+    if (words[i] == std::string_view("-")) Fail(std::string(word) + " takes a name, not \"-\".");
     option->Set(options, option->TakesValue ? words[i] : std::string_view());
   }
   if (command->Bit == Render && options.Out.empty()) Fail("\"render\" needs --out.");
+  CheckEnding("--out", options.Out, ".wav");
+  CheckEnding("--picture", options.Picture, ".png");
   if (!options.Project.empty()) OpenProject(options);
   MakePathsWhole(options);
   std::stable_sort(options.Midi.begin(), options.Midi.end(), [](const MidiEvent& a, const MidiEvent& b) {

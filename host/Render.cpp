@@ -1,16 +1,16 @@
 #include "host/Render.h"
 
-#include <unistd.h>
-
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <csignal>
+#include <cstdlib>
+#include <filesystem>
 #include <iostream>
 #include <optional>
 #include <set>
 
 #include "host/PluginThreads.h"
+#include "host/Progress.h"
 #include "host/Session.h"
 #include "host/WavFile.h"
 #include "runtime/Exceptions.h"
@@ -44,6 +44,16 @@ std::int64_t TicksBefore(std::int64_t frame, int rate) {
   return static_cast<std::int64_t>(std::ceil(static_cast<double>(frame) * TicksPerSecond / rate));
 }
 
+/// Silence may be what is asked for, as for a new project, but not in the place of the sound.
+void ReportEmptyGraph(const Options& options) {
+  const std::string problem = "There is nothing to render through. --add names a plug-in, --state a project.";
+  std::error_code error;
+  if (!options.In.empty() && std::filesystem::equivalent(options.In, options.Out, error)) {
+    throw Exception(problem + " \"" + options.In + "\" stays as it is.");
+  }
+  std::cerr << problem << " The file will hold silence." << std::endl;
+}
+
 /// A host's parameter moves nothing until the project links it to a parameter of a module.
 void ReportUnlinked(TVanticPlug& plug, std::span<const ParamChange> params) {
   std::set<std::int32_t> indexes;
@@ -72,26 +82,23 @@ bool LetPluginsLoad(Session& session, PluginThreads& threads, int block) {
   return true;
 }
 
-/// Once a second on a terminal, in a line that the next one is written over.
-class Progress {
+/// While it lives, a plug-in that ends the process does not make the render look like a good one.
+class UnfinishedWork {
  public:
-  void Show(std::int64_t done, std::int64_t total) {
-    const auto now = Clock::now();
-    if (!isTerminal_ || now < next_) return;
-    next_ = now + std::chrono::seconds(1);
-    isShown_ = true;
-    std::cerr << "Rendered " << 100 * done / total << "%\r" << std::flush;
+  UnfinishedWork() {
+    Exists = true;
+    std::atexit([] {
+      if (!Exists) return;
+      std::cerr << "meshlo-host: A plug-in ended the program. Nothing was rendered." << std::endl;
+      std::_Exit(1);
+    });
   }
-  ~Progress() {
-    if (isShown_) std::cerr << std::string(std::size("Rendered 100%"), ' ') << "\r" << std::flush;
-  }
+  ~UnfinishedWork() { Exists = false; }
+  UnfinishedWork(const UnfinishedWork&) = delete;
+  UnfinishedWork& operator=(const UnfinishedWork&) = delete;
 
  private:
-  using Clock = std::chrono::steady_clock;
-
-  const bool isTerminal_ = ::isatty(STDERR_FILENO) == 1;
-  bool isShown_ = false;
-  Clock::time_point next_ = Clock::now() + std::chrono::seconds(1);
+  static inline bool Exists = false;
 };
 
 /// While it lives, a signal that asks the program to end waits until the unfinished file is gone. A second one does
@@ -151,7 +158,7 @@ void RenderBlocks(const Options& options, Session& session, PluginThreads& threa
   std::vector<float> input(2 * static_cast<std::size_t>(options.Block)), output(input.size());
   const Events params(options.Params, frames);
   const Events midi(options.Midi, frames);
-  Progress progress;
+  Progress progress("Rendered");
   std::int64_t latency = 0;
   for (std::int64_t start = 0; start < frames + latency;) {
     Interruption::Check();
@@ -176,6 +183,7 @@ void RenderBlocks(const Options& options, Session& session, PluginThreads& threa
 }  // namespace
 
 bool Render(const Options& options) {
+  const UnfinishedWork work;
   std::optional<WavReader> in;
   int rate = options.Rate > 0 ? options.Rate : DefaultRate;
   std::int64_t frames = options.Frames;
@@ -198,10 +206,7 @@ bool Render(const Options& options) {
   session.LoadState(options);
   for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
   LetPluginsLoad(session, threads, options.Block);
-  if (session.IsEmpty()) {
-    std::cerr << "There is nothing to render through: the sound will be silence. --add names a plug-in, --state a "
-                 "project.\n";
-  }
+  if (session.IsEmpty()) ReportEmptyGraph(options);
   ReportUnlinked(session.Plug(), options.Params);
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 1);
   {

@@ -6,7 +6,6 @@
 #include <algorithm>
 #include <bit>
 #include <cerrno>
-#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <functional>
@@ -125,7 +124,9 @@ void CheckCanRead(const std::string& path) {
   std::error_code error;
   if (!fs::exists(path, error) && !error)
     throw Exception("Cannot open file \"" + path + "\". " + std::strerror(ENOENT));
-  if (fs::is_fifo(path, error)) throw Exception("\"" + path + "\" is a pipe. Only files can be read.");
+  if (fs::is_other(fs::status(path, error))) {
+    throw Exception("\"" + path + "\" is a pipe or a device. Only files can be read.");
+  }
 }
 
 Session::Session(const Options& options, void* application) {
@@ -143,7 +144,6 @@ Session::Session(const Options& options, void* application) {
       log_ << line << '\n';
     };
   }
-  std::signal(SIGPIPE, SIG_IGN);  // no work is lost to a message that nobody reads
   Host.Message = [](const std::string& text) { std::cerr << text << std::endl; };
 
   Host.MainFolder = MainFolder();

@@ -16,6 +16,7 @@
 #include "host/PluginList.h"
 #include "host/Render.h"
 #include "platform/GuardedCall.h"
+#include "platform/Version.h"
 
 namespace {
 
@@ -50,17 +51,24 @@ int main(int count, char** arguments) {
   FillClosedStreams();
   FindHome();
   const std::span<const char* const> words(arguments + 1, static_cast<std::size_t>(count > 0 ? count - 1 : 0));
-  if (std::ranges::find(words, std::string_view("--help")) != words.end()) {
+  const auto has = [&words](std::string_view word) { return std::ranges::find(words, word) != words.end(); };
+  if (has("--help") || has("-h") || (!words.empty() && words[0] == std::string_view("help"))) {
     std::cout << UsageText;
+    return 0;
+  }
+  if (has("--version")) {
+    std::cout << "meshlo-host " << meshlo::ToUtf8(meshlo::GetOwnProductVersion()) << "\n";
     return 0;
   }
   Options options;
   try {
     options = ParseOptions(words);
   } catch (const std::exception& error) {
-    std::cerr << "meshlo-host: " << error.what() << "\n\n" << UsageText;
+    std::cerr << "meshlo-host: " << error.what() << " \"meshlo-host --help\" explains the options.\n";
     return 1;
   }
+  // No work is lost to a message that nobody reads. A list ends with its reader.
+  if (options.Command != "plugins") std::signal(SIGPIPE, SIG_IGN);
   try {
     if (options.Command == "render") return EndWith(Render(options) ? 0 : 2);
     if (options.Command == "edit") {

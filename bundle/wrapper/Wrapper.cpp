@@ -120,7 +120,7 @@ void TVanticWrapper::LearnLatency() {
   if (!hosted_ || !IsVst2Kind(record_.Kind)) return;
   hosted_->SetActive(true);
   try {
-    hosted_->ProcessBuffersActive(inputs_.Give(), outputs_.Give(), 1);
+    hosted_->Process(inputs_.Give(), outputs_.Give(), 1);
   } catch (const EForeignCode& error) {
     return FailNextBlock(error.Message());
   }
@@ -142,7 +142,7 @@ void TVanticWrapper::TellAll() {
   {
     const RenderLock lock(Host);
     std::uint32_t flags = info_.Flags & ~(PlugFlag::WantsTicks | PlugFlag::HasSettings);
-    if (hosted_->Capabilities & PluginCapability::WantsTicks) flags |= PlugFlag::WantsTicks;
+    if (hosted_->WantsTicks) flags |= PlugFlag::WantsTicks;
     if (dynamic_cast<TGenericPlugin*>(hosted_.get())) flags |= PlugFlag::HasSettings;  // VST has none
     info_.Flags = flags;
   }
@@ -172,7 +172,10 @@ void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   bool done = false;
   ReportProblems([&] {
     TOleStream adapter(*stream);
-    done = save ? SaveState(adapter) : LoadState(adapter);
+    const auto saveState = [&] { return SaveState(adapter); };
+    done = !save                                 ? LoadState(adapter)
+           : save == SaveAfterFailure && hosted_ ? hosted_->TryAgain(saveState)
+                                                 : saveState();
   });
   if (!done) Request(HostRequest::StateFailed);
 }
@@ -185,7 +188,7 @@ bool TVanticWrapper::SaveState(TStream& stream) {
     values.push_back(isMeter ? 0 : hosted_->GetParamValue(i));
   }
   WriteWrapperStateData(stream, record_, false, false, hosted_->Vendor, {}, values, hosted_->GetUniqueID());
-  return AppendWrapperData(stream, [this](TStream& data) { return hosted_->SaveRestoreState(data, true, false); });
+  return AppendWrapperData(stream, [this](TStream& data) { return hosted_->SaveRestoreState(data, true); });
 }
 
 /// Projects come from other machines, where the plug-in had another place or, for a VST 2 plug-in, was none of VST 3.
@@ -227,8 +230,8 @@ bool TVanticWrapper::LoadState(TStream& stream) {
   if (sameFile ? !IsSavedPlugin(*hosted_, contents.UniqueId) : !Create(contents.Plugin, contents.UniqueId))
     return false;
   TStreamWindow data(stream, contents.DataStart, contents.DataSize);
-  const bool taken = data.Size() == 0 || (hasMoved ? hosted_->LoadVst2Chunk(data, savedId, 1)
-                                                   : hosted_->SaveRestoreState(data, false, false));
+  const bool taken = data.Size() == 0 ||
+                     (hasMoved ? hosted_->LoadVst2Chunk(data, savedId, 1) : hosted_->SaveRestoreState(data, false));
   // Some plug-ins leave a setting out of their own state. Another version of the plug-in may count its parameters
   // otherwise. A factory program would take the place of the state.
   constexpr float tolerance = 1e-6f;
@@ -247,10 +250,7 @@ bool TVanticWrapper::LoadState(TStream& stream) {
 
 /// The preset files of the hosted plug-in's format, as the host knows them.
 const char* TVanticWrapper::PresetFileTypes() const {
-  return !hosted_                   ? ""
-         : IsVst2Kind(record_.Kind) ? ".fxp.fxb"
-         : IsVst3Kind(record_.Kind) ? ".vstpreset"
-                                    : "";
+  return !hosted_ ? "" : IsVst2Kind(record_.Kind) ? ".fxp.fxb" : IsVst3Kind(record_.Kind) ? ".vstpreset" : "";
 }
 
 /// False when the plug-in did not take the file. The user has heard of it then.

@@ -136,7 +136,6 @@ class TVanticWrapper final : public TNativeVanticPlug {
   double AskSongTime();
   void SetSongTime(double milliseconds);
   void AdvancePosition(std::int32_t frames);
-  void BendPitch(std::int32_t cents);
   String GetParamText(std::int32_t index, float value);
 
   void Render(const float* source, float* destination, std::int32_t frames);
@@ -157,7 +156,6 @@ class TVanticWrapper final : public TNativeVanticPlug {
   std::exception_ptr failure_;  // raised by the next block
 
   Channels inputs_, outputs_;
-  bool stereoBuses_ = false;
   Position position_;
   bool playing_ = false;
   bool active_ = false;

@@ -100,9 +100,6 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     case PlugMessage::HostValue21:
       hosted_->SetHostValue21(number);
       return 0;
-    case PlugMessage::HostValue31:
-      hosted_->SetHostValue31(number);
-      return 0;
     case PlugMessage::EditorFlag:
       hosted_->SetEditorFlag(value != 0);
       return 0;
@@ -117,8 +114,6 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     }
     case PlugMessage::EditorWheel:
       return hosted_->MouseWheel(static_cast<int>(index));
-    case PlugMessage::ParamKind:
-      return hosted_->GetParamKind(static_cast<int>(index));
     default:
       return TNativeVanticPlug::HandleMessage(id, index, value);
   }
@@ -154,7 +149,7 @@ void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64
       if (hosted_) hosted_->SetPlaying(playing_);
       return;
     case PlugMessage::SongPosition:
-      if (hosted_) hosted_->SetSongPosition(position_.Samples, true, true);
+      if (hosted_) hosted_->SetSongPosition(position_.Samples, true);
       return;
     case PlugMessage::Active:
       active_ = value != 0;
@@ -177,10 +172,10 @@ void TVanticWrapper::TakeSetting(std::int64_t id, std::int64_t index, std::int64
 void TVanticWrapper::ShowEditor(TViewHandle parent) {
   editorParent_ = parent;
   EditorHandle = nullptr;
-  TBaseAudioPluginEditor* editor = hosted_->GetEditor(0);
+  TBaseAudioPluginEditor* const editor = hosted_->Editor.get();
   if (!editor) return;
   if (parent) {
-    editor->Open(0, parent, 0, 0);
+    editor->Open(parent, 0, 0);
   } else {
     editor->Close();
   }
@@ -189,7 +184,7 @@ void TVanticWrapper::ShowEditor(TViewHandle parent) {
 
 /// The host resizes the window; the editor follows, as far as it can.
 void TVanticWrapper::FollowEditorWindow() {
-  TBaseAudioPluginEditor* editor = EditorHandle ? hosted_->GetEditor(0) : nullptr;
+  TBaseAudioPluginEditor* editor = EditorHandle ? hosted_->Editor.get() : nullptr;
   if (!editor) return;
   const TPoint size = GetVstWindowSize(EditorHandle);
   if (size.X == editor->Width && size.Y == editor->Height) return;
@@ -203,7 +198,7 @@ void TVanticWrapper::FollowEditorWindow() {
 }
 
 void TVanticWrapper::GetEditorSize(TEditorSizeLimits& limits, TEditorSizeStep& step) {
-  if (TBaseAudioPluginEditor* editor = hosted_->GetEditor(0)) editor->GetSizeLimits(limits, step);
+  if (hosted_->Editor) hosted_->Editor->GetSizeLimits(limits, step);
 }
 
 std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t value, std::int32_t) {
@@ -216,17 +211,9 @@ std::int32_t TVanticWrapper::HandleHostEvent(std::int32_t event, std::int32_t va
   } else if (event == HostEvent::Polyphony && hosted_) {
     hosted_->SetPolyphony(value);
   } else if (event == HostEvent::Pitch && hosted_) {
-    BendPitch(value);
+    hosted_->SetPitchBend(value);
   }
   return 0;
-}
-
-/// VST 2 knows the pitch wheel only, which reaches two semitones by common consent.
-void TVanticWrapper::BendPitch(std::int32_t cents) {
-  if (!IsVst2Kind(record_.Kind)) return hosted_->SetPitchBend(0, 0, cents, 0);
-  constexpr std::int32_t middle = 0x2000, range = 200;
-  const auto position = static_cast<std::uint32_t>(middle + std::clamp(cents, -range, range) * (middle - 1) / range);
-  hosted_->SendMidiMessage(0, PackMidi(MidiStatus::PitchBend, position & 0x7F, position >> 7), 0);
 }
 
 void TVanticWrapper::RunMenuItem(TMenuItemList& items, int index) {
@@ -241,7 +228,6 @@ void TVanticWrapper::RunMenuItem(TMenuItemList& items, int index) {
 void TVanticWrapper::IdleTick() {
   MainQueue::RunQueued();
   if (!hosted_) return;
-  hosted_->SyncEditorParams();
   hosted_->Idle();
   hosted_->UpdateLatency(true);
   FollowEditorWindow();

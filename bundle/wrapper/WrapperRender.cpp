@@ -41,16 +41,14 @@ void TVanticWrapper::PrepareBuffers() {
   const RenderLock lock(Host);  // the plug-in may change its channels with its buses
   ActivateBuses();
   const int frames = std::max(1, settings_.BlockSize);
-  const bool stereoBuses = !(hosted_->Capabilities & PluginCapability::Buffers);
   Channels inputs, outputs;
-  if (stereoBuses) {
+  if (hosted_->StereoFrames) {
     inputs.Resize(hosted_->Inputs.Count(), 2 * frames);
     outputs.Resize(hosted_->Outputs.Count(), 2 * frames);
   } else {
     inputs.Resize(hosted_->ChannelCount(true), frames);
     outputs.Resize(hosted_->ChannelCount(false), frames);
   }
-  stereoBuses_ = stereoBuses;
   std::swap(inputs_, inputs);
   std::swap(outputs_, outputs);
 }
@@ -69,7 +67,7 @@ void TVanticWrapper::ReadInputs(const float* source, std::int32_t offset, std::i
       stereo = info.Buffer;
     }
     if (stereo) stereo += 2 * offset;
-    if (stereoBuses_) {
+    if (hosted_->StereoFrames) {
       float* target = inputs_.Pointers[static_cast<std::size_t>(bus)];
       stereo ? std::copy_n(stereo, 2 * frames, target) : std::fill_n(target, 2 * frames, 0.f);
       continue;
@@ -92,14 +90,14 @@ void TVanticWrapper::ReadInputs(const float* source, std::int32_t offset, std::i
 void TVanticWrapper::WriteOutputs(float* destination, std::int32_t offset, std::int32_t frames) {
   const int buses = hosted_->Outputs.Count();
   const auto hostOutputs = buses > 1 ? Request(HostRequest::CountIO, 1) : 1;
-  const std::ptrdiff_t step = stereoBuses_ ? 2 : 1;
+  const std::ptrdiff_t step = hosted_->StereoFrames ? 2 : 1;
   bool isSilent = true;
   std::size_t channel = 0;
   for (int bus = 0; bus < buses; ++bus) {
-    const int count = stereoBuses_ ? 1 : hosted_->Outputs.Buses[static_cast<std::size_t>(bus)].Channels;
+    const int count = hosted_->StereoFrames ? 1 : hosted_->Outputs.Buses[static_cast<std::size_t>(bus)].Channels;
     if (count == 0) continue;
     const float* left = outputs_.Pointers[channel];
-    const float* right = stereoBuses_ ? left + 1 : count > 1 ? outputs_.Pointers[channel + 1] : left;
+    const float* right = hosted_->StereoFrames ? left + 1 : count > 1 ? outputs_.Pointers[channel + 1] : left;
     channel += static_cast<std::size_t>(count);
     if (bus == 0) {
       float* target = destination + 2 * offset;
@@ -135,13 +133,9 @@ void TVanticWrapper::Render(const float* source, float* destination, std::int32_
   const std::int32_t most = std::max(1, settings_.BlockSize);
   for (std::int32_t offset = 0; offset < frames; offset += most) {
     const std::int32_t count = std::min(most, frames - offset);
-    hosted_->SetSongPosition(position_.Samples, false, false);
+    hosted_->SetSongPosition(position_.Samples, false);
     ReadInputs(source, offset, count);
-    if (stereoBuses_) {
-      hosted_->Process(inputs_.Give(), outputs_.Give(), count);
-    } else {
-      hosted_->ProcessBuffersActive(inputs_.Give(), outputs_.Give(), count);
-    }
+    hosted_->Process(inputs_.Give(), outputs_.Give(), count);
     WriteOutputs(destination, offset, count);
     AdvancePosition(count);
   }

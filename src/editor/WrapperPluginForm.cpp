@@ -3,7 +3,6 @@
 #include "bindings/abi/GlyphFont.h"
 #include "editor/SampleSheet.h"
 #include "modules/PluginWindow.h"
-#include "modules/VanticPlugin.h"
 #include "runtime/Scope.h"
 #include "settings/Translation.h"
 #include "toolkit/forms/NewCaption.h"
@@ -39,33 +38,22 @@ void TWrapperPluginForm::Destroy() {
   Super::Destroy();
 }
 
-TBaseAudioPluginEditor* TWrapperPluginForm::Editor() const { return plugin_ ? plugin_->GetEditor(0) : nullptr; }
-
-bool TWrapperPluginForm::IsEditorShown() const {
-  const TBaseAudioPluginEditor* editor = Editor();
-  return editor && editor->IsOpen;
-}
-
-void TWrapperPluginForm::AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback) {
-  plugin_ = &plugin;
-  native_ = dynamic_cast<TVanticPlugin*>(&plugin);
+void TWrapperPluginForm::Attach(TBaseAudioPluginEditor& editor, TPluginFormCallbackIntf& callback) {
+  editor_ = &editor;
   callback_ = &callback;
   callback.HasPresets(true);
-  const bool hasSettings = (plugin.Capabilities & PluginCapability::HasSettings) != 0 || PlaysSample();
+  const bool hasSettings = callback.HasSettings() || PlaysSample();
   SettingsBtn->SetVisible(hasSettings);
   NewCaption->SetTextLeft(DispMetrics().ScaleFloor(hasSettings ? 26 : 4));
-  if (native_ && !(native_->InfoFlags() & PlugFlag::KeepsOption)) native_->PluginOption = false;
-  KeyboardFocusBtn->SetDown(plugin.PluginOption);
-  SetModuleCaption(plugin.Name);
+  KeyboardFocusBtn->SetDown(callback.GetPluginOption().value_or(false));
   SetActiveSheet(0);
-  if (native_) SmpSheetFrame->AttachCallback(&callback);
+  SmpSheetFrame->AttachCallback(&callback);
 }
 
 void TWrapperPluginForm::Detach() {
   SmpSheetFrame->AttachCallback(nullptr);
-  if (IsEditorShown()) Editor()->Close();
-  plugin_ = nullptr;
-  native_ = nullptr;
+  if (IsEditorShown()) editor_->Close();
+  editor_ = nullptr;
   callback_ = nullptr;
 }
 
@@ -81,7 +69,7 @@ void TWrapperPluginForm::UpdateCaptionText() {
   const auto faint = [](StringView text) { return FainterText + String(text) + NormalText; };
   const StringView owner = u" (Meshlo)";
   SetCaption(moduleCaption_ + String(owner));
-  const bool debug = plugin_ && plugin_->IsDebugMode();
+  const bool debug = callback_ && callback_->IsDebugMode();
   NewCaption->SetCaption(moduleCaption_ + faint(owner) + (debug ? u" " + faint(u"!DEBUG!") : String()));
   LayOutCaptionButtons();
 }
@@ -110,11 +98,11 @@ void TWrapperPluginForm::SetActiveSheet(int sheet) {
   UpdateTopPanel();
   SheetSelect->SetActiveIndex(settings && TopPanel->Visible() ? (sheet & pageBits) - 1 : 0);
   if (settings) SmpSheetFrame->EffectsTargetSelect->ChangeValue(sheet & SecondEffects ? 1 : 0, true);
-  if (plugin_) plugin_->SetSettingsVisible(settings && PluginSheet->Visible());
+  if (callback_) callback_->SetSettingsVisible(settings && PluginSheet->Visible());
   FitToEditor();
 }
 
-bool TWrapperPluginForm::PlaysSample() const { return native_ && native_->InfoFlags() & PlugFlag::TakesSamples; }
+bool TWrapperPluginForm::PlaysSample() const { return callback_ && callback_->PlaysSample(); }
 
 void TWrapperPluginForm::UpdateTopPanel() { TopPanel->SetVisible(PlaysSample() && SettingsBtn->Down()); }
 
@@ -124,7 +112,7 @@ void TWrapperPluginForm::SettingsClicked(TObject*) {
 }
 
 void TWrapperPluginForm::SheetChanged(TObject*) {
-  if (plugin_ && SettingsBtn->Down()) plugin_->SetSettingsVisible(PluginSheet->Visible());
+  if (callback_ && SettingsBtn->Down()) callback_->SetSettingsVisible(PluginSheet->Visible());
   FitToEditor();
 }
 
@@ -153,9 +141,7 @@ void TWrapperPluginForm::PresetArrowPressed(TObject* sender, TMouseButton button
 // --- Keys and wheel
 
 void TWrapperPluginForm::KeyboardFocusClicked(TObject*) {
-  if (!native_) return;
-  native_->PluginOption = KeyboardFocusBtn->Down();
-  native_->Dispatch(PlugMessage::PluginOption, 0, native_->PluginOption);
+  if (callback_) callback_->SetPluginOption(KeyboardFocusBtn->Down());
 }
 
 bool TWrapperPluginForm::UsesKey(int key) const {
@@ -182,11 +168,11 @@ void TWrapperPluginForm::ForwardKey(bool down, std::uint16_t& key, TShiftState s
 void TWrapperPluginForm::WndProc(TMessage& message) {
   const std::uint32_t id = message.Msg >= CN_BASE ? message.Msg - CN_BASE : message.Msg;
   const bool isKey = id >= WM_KEYDOWN && id <= WM_KEYLAST;
-  if (isKey && shown_ && native_ && native_->HandlesKeyMessages() && !forwarding_) {
+  if (isKey && shown_ && callback_ && !forwarding_) {
     const During forwarding(forwarding_, true);
     TMessage copy = message;
     copy.Msg = CN_BASE + id;
-    native_->ForwardWindowMessage(copy);
+    callback_->ForwardWindowMessage(copy);
     if (copy.Result != 0) {
       message.Result = copy.Result;
       return;
@@ -196,9 +182,9 @@ void TWrapperPluginForm::WndProc(TMessage& message) {
 }
 
 void TWrapperPluginForm::MouseWheelHandler(TMessage& message) {
-  if (shown_ && plugin_ && PluginSheet->Visible() && !forwarding_) {
+  if (shown_ && callback_ && PluginSheet->Visible() && !forwarding_) {
     const During forwarding(forwarding_, true);
-    plugin_->ForwardWindowMessage(message);
+    callback_->ForwardWindowMessage(message);
   }
   if (message.Result == 0) Super::MouseWheelHandler(message);
 }

@@ -8,10 +8,8 @@
 
 namespace meshlo {
 
-class TBaseAudioPlugin;
 class TDropFileTarget;
 class TPluginFormCallbackIntf;
-class TVanticPlugin;
 class TWrapperSmpSheetFrame;
 
 /// The window around the editor of a hosted plug-in. The editor is open while the window is shown and not rolled up;
@@ -36,9 +34,8 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void Destroy() override;
 
   /// Both outlive the form, or Detach is called.
-  void AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback);
+  void Attach(TBaseAudioPluginEditor& editor, TPluginFormCallbackIntf& callback);
   void Detach();
-  TBaseAudioPlugin* Plugin() const { return plugin_; }
 
   /// Before the form is shown, which then comes with the size of the editor.
   void OpenEditor();
@@ -70,8 +67,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
  private:
   static constexpr int SecondEffects = 16;
 
-  TBaseAudioPluginEditor* Editor() const;
-  bool IsEditorShown() const;
+  bool IsEditorShown() const { return editor_ && editor_->IsOpen; }
   bool PlaysSample() const;
   bool IsSampleShown() const { return SmpSheet->Visible(); }
   int SettingsSheet() const;  // that the tabs are at
@@ -99,9 +95,9 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void FilesOver(TObject*, TShiftState, TPoint, std::int32_t& effect);
   void FilesDropped(TObject*, TShiftState, TPoint, std::int32_t& effect);
 
-  TBaseAudioPlugin* plugin_ = nullptr;           // borrowed
-  TVanticPlugin* native_ = nullptr;              // the same, when it is a native one
-  TPluginFormCallbackIntf* callback_ = nullptr;  // borrowed
+  // Borrowed, both or none.
+  TBaseAudioPluginEditor* editor_ = nullptr;
+  TPluginFormCallbackIntf* callback_ = nullptr;
   String moduleCaption_;
   TEditorSizeLimits limits_;  // of the editor
   TEditorSizeStep step_{1, 1};

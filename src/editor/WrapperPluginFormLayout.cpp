@@ -4,7 +4,6 @@
 #include "editor/SampleSheet.h"
 #include "editor/WrapperPluginForm.h"
 #include "modules/PluginWindow.h"
-#include "modules/VanticPlugin.h"
 #include "raster/SystemColors.h"
 #include "runtime/Scope.h"
 #include "settings/Translation.h"
@@ -24,19 +23,18 @@ constexpr int LeastWidth = 59, RolledUpWidth = 200;
 // --- The editor
 
 void TWrapperPluginForm::UpdateEditorOpen() {
-  TBaseAudioPluginEditor* const editor = Editor();
   const bool wanted = shown_ && !Captionized();
-  if (!editor || std::exchange(editorWanted_, wanted) == wanted) return;
+  if (!editor_ || std::exchange(editorWanted_, wanted) == wanted) return;
   {
     const During busy(fitting_, true);  // it reports sizes on the way
     if (wanted) {
       const AtExit done([cursor = Screen->Cursor()] { Screen->SetCursor(cursor); });
       Screen->SetCursor(crHourGlass);  // large editors take seconds
       EditorArea->SetVisible(true);
-      editor->Open(0, reinterpret_cast<TViewHandle>(EditorArea->GetNSView()), 0, 0);
-      if (plugin_) plugin_->SetSettingsVisible(SettingsBtn->Down() && PluginSheet->Visible());
-    } else if (editor->IsOpen) {
-      editor->Close();
+      editor_->Open(reinterpret_cast<TViewHandle>(EditorArea->GetNSView()), 0, 0);
+      callback_->SetSettingsVisible(SettingsBtn->Down() && PluginSheet->Visible());
+    } else if (editor_->IsOpen) {
+      editor_->Close();
     }
   }
   if (wanted) ShowWhyNoEditor();
@@ -45,7 +43,7 @@ void TWrapperPluginForm::UpdateEditorOpen() {
 void TWrapperPluginForm::ShowProblem() {
   if (IsEditorShown()) {
     const During busy(fitting_, true);
-    Editor()->Close();
+    editor_->Close();
   }
   EditorArea->SetVisible(false);  // nobody asks the plug-in to take its window away
   if (editorWanted_) ShowWhyNoEditor();
@@ -59,8 +57,7 @@ void TWrapperPluginForm::ShowWhyNoEditor() {
 }
 
 void TWrapperPluginForm::ReadSizeLimits() {
-  const TBaseAudioPluginEditor* editor = Editor();
-  if (!IsEditorShown() || !callback_ || IsSampleShown()) {
+  if (!IsEditorShown() || IsSampleShown()) {
     const bool hasProblem = callback_ && !callback_->GetProblem().empty();
     const TPoint size = IsSampleShown() ? TWrapperSmpSheetFrame::Size : hasProblem ? ProblemSize : NoEditorSize;
     const int width = DispMetrics().ScaleFloor(size.X), height = DispMetrics().ScaleFloor(size.Y);
@@ -68,11 +65,10 @@ void TWrapperPluginForm::ReadSizeLimits() {
     step_ = {1, 1};
     return;
   }
-  limits_ = {editor->Width, editor->Height, editor->Width, editor->Height};
+  limits_ = {editor_->Width, editor_->Height, editor_->Width, editor_->Height};
   step_ = {1, 1};
   callback_->GetEditorSizeLimits(limits_, step_);
-  // Native plug-ins that can grow say how large they are now, not how small they can be.
-  if (native_ && !native_->IsWrapper() && limits_.MinWidth < limits_.MaxWidth &&
+  if (!callback_->KnowsLeastEditorSize() && limits_.MinWidth < limits_.MaxWidth &&
       limits_.MinHeight < limits_.MaxHeight) {
     limits_.MinWidth = std::min(limits_.MinWidth, DispMetrics().ScaleFloor(LeastSizeableEditor.X));
     limits_.MinHeight = std::min(limits_.MinHeight, DispMetrics().ScaleFloor(LeastSizeableEditor.Y));
@@ -97,7 +93,7 @@ int TWrapperPluginForm::RolledUpHeight() {
 }
 
 void TWrapperPluginForm::FitToEditor() {
-  if (!plugin_ || !shown_ || fitting_ || Captionized()) return;
+  if (!editor_ || !shown_ || fitting_ || Captionized()) return;
   {
     const During fitting(fitting_, true);
     ReadSizeLimits();
@@ -112,9 +108,8 @@ void TWrapperPluginForm::FitToEditor() {
                   {std::max(limits_.MaxWidth + around.X, least), limits_.MaxHeight + around.Y}, {step_.X, step_.Y});
     SetRolledUpSize({metrics.ScaleFloor(RolledUpWidth), RolledUpHeight()});
     const bool hasEditor = IsEditorShown() && !IsSampleShown();
-    const TBaseAudioPluginEditor& editor = *Editor();
-    const int width = hasEditor ? editor.Width : limits_.MinWidth;
-    const int height = hasEditor ? editor.Height : limits_.MinHeight;
+    const int width = hasEditor ? editor_->Width : limits_.MinWidth;
+    const int height = hasEditor ? editor_->Height : limits_.MinHeight;
     if (!Maximized()) SetInnerBoundsState(MaxInt, MaxInt, width + around.X, height + around.Y);
     if (!IsSampleShown()) PlaceEditor(width, height);
   }
@@ -140,7 +135,7 @@ void TWrapperPluginForm::FitEditor(TObject*) {
 
 void TWrapperPluginForm::Resize() {
   Super::Resize();
-  if (!plugin_ || !shown_ || fitting_) return;
+  if (!editor_ || !shown_ || fitting_) return;
   UpdateEditorOpen();
   MaxBtn->SetCaption(Maximized() ? u"p" : u"o");
   LayOutCaptionButtons();
@@ -167,7 +162,7 @@ void TWrapperPluginForm::LayOutCaptionButtons() {
     TQuickBtn* Button;
     bool Wanted;
   };
-  const std::array<TPlace, 7> buttons{{{KeyboardFocusBtn, native_ && native_->InfoFlags() & PlugFlag::KeepsOption},
+  const std::array<TPlace, 7> buttons{{{KeyboardFocusBtn, callback_ && callback_->GetPluginOption()},
                                        {PresetSelect, showsName},
                                        {PrevPresetBtn, hasPresets},
                                        {NextPresetBtn, hasPresets},

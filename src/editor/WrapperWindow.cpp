@@ -19,9 +19,8 @@ class TWrapperWindow final : public TPluginWindow {
     form_->Release();  // the module may go while a handler of the form runs
   }
 
-  TBaseAudioPlugin* AttachedPlugin() const override { return form_->Plugin(); }
-  void AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback) override {
-    form_->AttachPlugin(plugin, callback);
+  void Attach(TBaseAudioPluginEditor& editor, TPluginFormCallbackIntf& callback) override {
+    form_->Attach(editor, callback);
   }
   TViewHandle GetHandle() const override { return reinterpret_cast<TViewHandle>(form_->NativeWindow()); }
 

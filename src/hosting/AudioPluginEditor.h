@@ -5,9 +5,6 @@
 
 namespace meshlo {
 
-class TBaseAudioPlugin;
-class TWinControl;
-
 /// A native view or window.
 using TViewHandle = std::uintptr_t;
 
@@ -23,41 +20,27 @@ struct TEditorSizeStep {
   std::int32_t Y = 0;
 };
 
-/// One view of a plug-in inside a parent view. Owned by the plug-in. Main thread only; sizes are physical pixels.
+/// The view of a plug-in inside a parent view. Owned by the plug-in. Main thread only; sizes are physical pixels.
 class TBaseAudioPluginEditor {
  public:
-  TBaseAudioPlugin& Plugin;
-  bool Usable = false;  // the plug-in can show an editor
   int Left = 0;
   int Top = 0;
   int Width = 0;
   int Height = 0;
   bool IsOpen = false;
-  TViewHandle Parent = 0;
-  bool SkipIdle = true;  // left out by TBaseAudioPlugin::IdleEditors unless forced
-  bool Visible = true;
 
-  explicit TBaseAudioPluginEditor(TBaseAudioPlugin& plugin) : Plugin(plugin) {}
+  TBaseAudioPluginEditor() = default;
   virtual ~TBaseAudioPluginEditor() = default;
   TBaseAudioPluginEditor(const TBaseAudioPluginEditor&) = delete;
   TBaseAudioPluginEditor& operator=(const TBaseAudioPluginEditor&) = delete;
 
   /// Closes the view first when it is open. Overrides set IsOpen when their view is there.
-  virtual void Open(int kind, TViewHandle parent, int x, int y);
-  virtual void Close();
-  virtual void SetVisible(bool visible) { Visible = visible; }
-  virtual void SetPosition(int x, int y);
+  virtual void Open(TViewHandle parent, int x, int y);
+  virtual void Close() { IsOpen = false; }
   /// The size that the plug-in accepts comes back.
   virtual void SetBounds(int x, int y, int& width, int& height);
-  virtual void RefreshBounds() {}
-  virtual void UpdateScale();
   virtual TViewHandle GetViewHandle() { return 0; }
   virtual void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step);
-  virtual void Idle() {}
-  /// After the plug-in's own Idle.
-  virtual void AfterIdle() {}
-  void ScaleToPhysical(int& width, int& height, TWinControl* control);
-  void ScaleToLogical(int& width, int& height, TWinControl* control);
 };
 
 }  // namespace meshlo

@@ -2,10 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "hosting/Midi.h"
-#include "runtime/MainQueue.h"
 #include "settings/Translation.h"
 
 namespace meshlo {
@@ -20,14 +18,15 @@ std::uint32_t NoteMessage(std::uint32_t status, std::uint8_t channel, float key,
 }  // namespace
 
 void TBusTable::Reset(int first) {
-  States.resize(Buses.size());
+  Active.resize(Buses.size());
   for (std::size_t i = static_cast<std::size_t>(std::max(first, 0)); i < Buses.size(); ++i) {
-    States[i] = {0, Buses[i].ActiveByDefault};
+    Active[i] = Buses[i].ActiveByDefault;
   }
 }
 
 TBaseAudioPlugin::TBaseAudioPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings)
-    : Record(record),
+    : TForeignPlugin(host),
+      Record(record),
       Name(GetRecordText(record.Name)),
       DisplayName(Name),
       SampleRate(settings.SampleRate),
@@ -35,28 +34,7 @@ TBaseAudioPlugin::TBaseAudioPlugin(TAudioPluginHostIf* host, const TPluginRecord
       Tempo(settings.Tempo),
       StepsPerBar(settings.StepsPerBar),
       StepsPerBeat(settings.StepsPerBeat),
-      PPQ(settings.PPQ),
-      ownHost_(host ? nullptr : std::make_unique<TDummyHost>()),
-      host_(host ? host : ownHost_.get()) {}
-
-TBaseAudioPlugin::~TBaseAudioPlugin() { FreeEditors(); }
-
-void TBaseAudioPlugin::NotifyLoaded() {
-  Loading = false;
-  host_->PluginLoaded();
-}
-
-void TBaseAudioPlugin::GetOptions(std::uint32_t& mask, std::uint32_t& values) {
-  mask = ~0u;
-  values = 0;
-  for (int i = 0; i < OptionCount; ++i) values |= std::uint32_t{GetOption(i)} << i;
-}
-
-void TBaseAudioPlugin::SetOptions(std::uint32_t mask, std::uint32_t values) {
-  for (int i = 0; i < OptionCount; ++i) {
-    if (mask >> i & 1) SetOption(i, values >> i & 1);
-  }
-}
+      PPQ(settings.PPQ) {}
 
 void TBaseAudioPlugin::NoteOn(const TNoteOn& note) {
   const ProcessingLock lock(*this);
@@ -66,6 +44,13 @@ void TBaseAudioPlugin::NoteOn(const TNoteOn& note) {
 void TBaseAudioPlugin::NoteOff(const TNoteOff& note) {
   const ProcessingLock lock(*this);
   SendMidiMessage(0, NoteMessage(MidiStatus::NoteOff, note.Channel, note.Key, note.ReleaseVelocity), note.FrameOffset);
+}
+
+/// The pitch wheel reaches two semitones by common consent.
+void TBaseAudioPlugin::SetPitchBend(int cents) {
+  constexpr int middle = 0x2000, range = 200;
+  const auto position = static_cast<std::uint32_t>(middle + std::clamp(cents, -range, range) * (middle - 1) / range);
+  SendMidiMessage(0, PackMidi(MidiStatus::PitchBend, position & 0x7F, position >> 7), 0);
 }
 
 void TBaseAudioPlugin::UpdateTiming() {
@@ -91,10 +76,7 @@ void TBaseAudioPlugin::SetTimeSignature(std::int32_t stepsPerBar, std::int32_t s
   UpdateTiming();
 }
 
-void TBaseAudioPlugin::SetSongPosition(std::int64_t position, bool set, bool /*notify*/) {
-  SongPosition = position;
-  if (set) SongPositionSet = true;
-}
+void TBaseAudioPlugin::SetSongPosition(std::int64_t samples, bool /*hasJumped*/) { SongPosition = samples; }
 
 void TBaseAudioPlugin::SetProcessMode(std::int32_t mode) {
   ProcessMode = mode;
@@ -106,23 +88,9 @@ void TBaseAudioPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
   OutputLatency = output;
 }
 
-void TBaseAudioPlugin::SetParamValue(int index, float value, bool /*forceEditors*/, bool report) {
-  if (report) ParamAutomated(index, value);
-}
-
-void TBaseAudioPlugin::SetProgramName(int /*index*/, String& /*name*/, bool notify) {
-  if (notify) NotifyPluginChanged(PluginChangeFlag::Display, true);
-}
-
-void TBaseAudioPlugin::BusesChanged(bool refresh) {
-  if (refresh) UpdatePluginInfo();
-}
-
 void TBaseAudioPlugin::SetBusActive(bool input, int index, bool active) {
   TBusTable& buses = Buses(input);
-  if (index >= 0 && index < static_cast<int>(buses.States.size())) {
-    buses.States[static_cast<std::size_t>(index)].Active = active;
-  }
+  if (index >= 0 && index < std::ssize(buses.Active)) buses.Active[static_cast<std::size_t>(index)] = active;
 }
 
 int TBaseAudioPlugin::ChannelCount(bool input) {
@@ -131,62 +99,8 @@ int TBaseAudioPlugin::ChannelCount(bool input) {
   return count;
 }
 
-int TBaseAudioPlugin::ActivateNextBus(bool input) {
-  TBusTable& buses = Buses(input);
-  if (buses.ActiveExtra >= buses.MaxExtra) return -1;
-  const int index = buses.ActiveExtra++;
-  BusesChanged(true);
-  return index;
-}
-
-void TBaseAudioPlugin::DeactivateBus(bool input, int count) {
-  TBusTable& buses = Buses(input);
-  if (count >= buses.ActiveExtra) return;
-  --buses.ActiveExtra;
-  BusesChanged(true);
-}
-
-void TBaseAudioPlugin::ResetBusStates(int firstInput, int firstOutput) {
-  Inputs.Reset(firstInput);
-  Outputs.Reset(firstOutput);
-}
-
-int TBaseAudioPlugin::ExtraBusIndex(bool input, int port) {
-  const TBusTable& buses = Buses(input);
-  return port - (buses.Count() - buses.ActiveExtra);
-}
-
-void TBaseAudioPlugin::UpdateScaleFactor() {
-  EditorScale = GetOption(11) || ScaleOverride != -1 ? host_->GetHostInfo().DisplayScale : 1.0f;
-}
-
-TBaseAudioPluginEditor* TBaseAudioPlugin::GetEditor(int index) const {
-  return index >= 0 && index < EditorCount() ? editors_[static_cast<std::size_t>(index)].get() : nullptr;
-}
-
-void TBaseAudioPlugin::FreeEditors() {
-  // An editor that closes may look at the list: it no longer finds itself there.
-  for (auto& editor : editors_) {
-    const auto freed = std::exchange(editor, nullptr);
-  }
-  editors_.clear();
-}
-
-void TBaseAudioPlugin::IdleEditors(bool force) {
-  if (!MainQueue::OnMainThread()) return;  // parameters change on the audio thread, too
-  for (int i = 0; i < EditorCount(); ++i) {
-    if (TBaseAudioPluginEditor* editor = GetEditor(i); editor && (force || !editor->SkipIdle)) editor->Idle();
-  }
-}
-
-void TBaseAudioPlugin::UpdateEditorScales() {
-  for (int i = 0; i < EditorCount(); ++i) {
-    if (TBaseAudioPluginEditor* editor = GetEditor(i)) editor->UpdateScale();
-  }
-}
-
 void TBaseAudioPlugin::ShowRestartWarning(StringView text) {
-  host_->MessageBox(String(text) +
+  Host().MessageBox(String(text) +
                         u"\r\nYou are advised to restart Orvane.\r\nDon't save your song now, or make sure you have a "
                         u"backup!",
                     static_cast<int>(MessageStyle::Warning));
@@ -195,7 +109,7 @@ void TBaseAudioPlugin::ShowRestartWarning(StringView text) {
 void TBaseAudioPlugin::ReportStateError(StringView what, StringView consequence) {
   const String message = ReplaceAll(TranslateText(what), u"%s", Name) + u"\r\n" + TranslateText(consequence);
   Log(message);
-  host_->MessageBox(message, MessageStyle::Warning);
+  Host().MessageBox(message, MessageStyle::Warning);
 }
 
 }  // namespace meshlo

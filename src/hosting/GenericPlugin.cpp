@@ -48,18 +48,7 @@ std::uint32_t Translate(std::uint32_t bits, std::span<const Bit> table) {
   return result;
 }
 
-constexpr Bit CapabilityBits[] = {
-    {1, PluginCapability::Process},
-    {2, PluginCapability::Buffers},
-    {4, PluginCapability::Replacing},
-    {8, 0x10000},
-    {16, PluginCapability::VoicesOnly},
-    {32, PluginCapability::WantsTicks},
-    {64, 0x1},
-    {128, 0x2},
-};
-constexpr std::uint32_t SideInputs = 0x80;
-constexpr std::uint32_t SideOutputs = 0x40;
+enum PluginAbility : std::uint32_t { RendersBuffers = 2, HearsTicks = 32 };
 
 constexpr Bit ModifierBits[] = {
     {ssShift, generic::Modifier::Shift},   {ssCtrl, generic::Modifier::Ctrl},     {ssAlt, generic::Modifier::Alt},
@@ -112,13 +101,12 @@ void TGenericPlugin::LoadPlugin(StringView libraryPath, const THostSettings& set
     return create ? create(hostObject_.get(), &description) : nullptr;
   });
   if (!plug_ || !Call([&] { return plug_->Initialize(&settings); })) return;
-  Loading = false;
   Valid = true;
   ReadInfo();
 }
 
 TGenericPlugin::~TGenericPlugin() {
-  FreeEditors();
+  Editor.reset();
   hostObject_->Orphan();
   generic::IPlugin* plug = std::exchange(plug_, nullptr);
   if (HasFailed()) {
@@ -144,15 +132,21 @@ void TGenericPlugin::ReadInfo() {
   Ask([&] { plug_->GetDescription(&description); });
   DisplayName = AnsiBufToString(description.Name, generic::TextSize - 1);
   UpdatePluginInfo();
-  if (!HasEditor || EditorCount() > 0) return;
+  if (Editor || Ask([&] { return plug_->HasEditor(); }) != 1) return;
   generic::IEditor* editor = Ask([&] { return plug_->GetEditor(); });
-  AddEditor(std::make_unique<TGenericPluginEditor>(*this, editor));
+  Editor = std::make_unique<TGenericPluginEditor>(*this, editor);
 }
 
-void TGenericPlugin::NotifyLoaded() {
-  Loading = false;
+void TGenericPlugin::ReadBusesAgain() {
+  const ProcessingLock lock(*this);  // the owner's buffers change with the buses
+  UpdatePluginInfo();
+  Host().IOChanged();
+}
+
+void TGenericPlugin::HasLoaded() {
+  ReadBusesAgain();
   ReadInfo();
-  TBaseAudioPlugin::NotifyLoaded();
+  Host().PluginLoaded();
 }
 
 void TGenericPlugin::ReadBuses(bool input) {
@@ -180,32 +174,24 @@ void TGenericPlugin::ReadBuses(bool input) {
 void TGenericPlugin::UpdatePluginInfo() {
   if (!plug_) return;
   Ask([&] { plug_->BeforeInfo(); });
-  Capabilities = Translate(Ask([&] { return plug_->GetCapabilities(); }), CapabilityBits);
+  const std::uint32_t abilities = Ask([&] { return plug_->GetCapabilities(); });
+  StereoFrames = !(abilities & RendersBuffers);
+  WantsTicks = abilities & HearsTicks;
   ReadBuses(true);
   ReadBuses(false);
-  if (Inputs.Count() > 1) Capabilities |= SideInputs;
-  if (Outputs.Count() > 1) Capabilities |= SideOutputs;
-  OutputControllerCount = 0;
   ParamCount = std::clamp(Ask([&] { return plug_->GetParamCount(); }), 0, PluginLimit::Params);
-  EventOutputs.clear();
-  HasEditor = Ask([&] { return plug_->HasEditor(); }) == 1;
   TakesNotes = true;
-  const std::uint16_t type = Ask([&] { return plug_->GetType(); });
-  IsEffect = type == PluginType::Effect;
-  IsGenerator = type == PluginType::Generator;
+  IsGenerator = Ask([&] { return plug_->GetType(); }) == PluginType::Generator;
   UpdateLatency(false);
-  Polyphony = 0;
   ProgramCount = std::clamp(Ask([&] { return plug_->GetProgramCount(); }), 0, PluginLimit::Programs);
   Vendor = GetText(generic::Text::Vendor);
-  URL = GetText(generic::Text::URL);
-  Email = GetText(generic::Text::Email);
 }
 
 void TGenericPlugin::UpdateLatency(bool force) {
   const std::int32_t latency = Ask([&] { return plug_->GetLatency(force); });
   if (latency == Latency) return;
   Latency = latency;
-  if (force) NotifyLatencyChanged();
+  if (force) Host().LatencyChanged();
 }
 
 String TGenericPlugin::GetText(std::int32_t number) {
@@ -217,10 +203,8 @@ String TGenericPlugin::GetText(std::int32_t number) {
 // Processing.
 
 void TGenericPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
-  Call([&] { plug_->Process(inputs, outputs, frames); });
-}
-void TGenericPlugin::ProcessBuffers(float* const* inputs, float* const* outputs, int frames) {
-  Call([&] { plug_->ProcessBuffers(inputs, outputs, frames); });
+  Call(
+      [&] { StereoFrames ? plug_->Process(inputs, outputs, frames) : plug_->ProcessBuffers(inputs, outputs, frames); });
 }
 void TGenericPlugin::FlushVoices() {
   Call([&] { plug_->FlushVoices(); });
@@ -229,7 +213,6 @@ void TGenericPlugin::Tick() {
   Call([&] { plug_->Tick(); });
 }
 void TGenericPlugin::Reset() {
-  TBaseAudioPlugin::Reset();
   Ask([&] { plug_->Reset(); });
 }
 void TGenericPlugin::SendMidiMessage(int port, std::uint32_t message, int frameOffset) {
@@ -247,26 +230,9 @@ void TGenericPlugin::NoteOff(const TNoteOff& note) {
                    note.FrameOffset);
   });
 }
-void TGenericPlugin::KillVoice(std::int32_t voiceIndex, std::int64_t tag, float key, std::uint8_t channel,
-                               int frameOffset) {
-  Call([&] { plug_->KillVoice(voiceIndex, tag, key, channel, frameOffset); });
+void TGenericPlugin::SetPitchBend(int cents) {
+  Call([&] { plug_->SetPitchBend(0, 0, cents, 0); });
 }
-void TGenericPlugin::AllNotesOff() {
-  Call([&] { plug_->AllNotesOff(); });
-}
-void TGenericPlugin::SetSustain(int channel, bool down) {
-  Call([&] { plug_->SetSustain(static_cast<std::uint8_t>(channel), down); });
-}
-void TGenericPlugin::SetSostenuto(int channel, bool down) {
-  Call([&] { plug_->SetSostenuto(static_cast<std::uint8_t>(channel), down); });
-}
-void TGenericPlugin::SetPitchBend(int bus, int channel, int cents, int frameOffset) {
-  Call([&] { plug_->SetPitchBend(bus, static_cast<std::uint8_t>(channel), cents, frameOffset); });
-}
-void TGenericPlugin::SetPitchBendRange(int semitones) {
-  Ask([&] { plug_->SetPitchBendRange(semitones); });
-}
-
 // Settings.
 
 void TGenericPlugin::SetActive(bool active) {
@@ -295,26 +261,23 @@ void TGenericPlugin::SetPlaying(bool playing) {
   TBaseAudioPlugin::SetPlaying(playing);
   Ask([&] { plug_->SetPlaying(playing); });
 }
-void TGenericPlugin::SetSongPosition(std::int64_t position, bool set, bool notify) {
-  TBaseAudioPlugin::SetSongPosition(position, set, notify);
-  const auto samples = static_cast<std::int32_t>(std::min<std::int64_t>(position, INT32_MAX));
-  Ask([&] { plug_->SetSongPosition(samples, set, notify); });
+void TGenericPlugin::SetSongPosition(std::int64_t samples, bool hasJumped) {
+  TBaseAudioPlugin::SetSongPosition(samples, hasJumped);
+  const auto position = static_cast<std::int32_t>(std::min<std::int64_t>(samples, INT32_MAX));
+  Ask([&] { plug_->SetSongPosition(position, hasJumped, hasJumped); });
 }
 void TGenericPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
   TBaseAudioPlugin::SetIOLatency(input, output);
   Ask([&] { plug_->SetIOLatency(input, output); });
 }
 void TGenericPlugin::SetHostValue20(float value) {
-  TBaseAudioPlugin::SetHostValue20(value);
   Ask([&] { plug_->SetHostValue20(value); });
 }
 void TGenericPlugin::SetHostValue21(std::int32_t value) {
-  TBaseAudioPlugin::SetHostValue21(value);
   Ask([&] { plug_->SetHostValue21(value); });
 }
-void TGenericPlugin::SetPolyphony(std::int32_t value) {
-  TBaseAudioPlugin::SetPolyphony(value);
-  Ask([&] { plug_->SetPolyphony(value); });
+void TGenericPlugin::SetPolyphony(std::int32_t voices) {
+  Ask([&] { plug_->SetPolyphony(voices); });
 }
 
 // Parameters and programs.
@@ -337,17 +300,8 @@ String TGenericPlugin::GetParamLabel(int index) {
 float TGenericPlugin::GetParamValue(int index) {
   return Ask([&] { return plug_->GetParamValue(index, false); });
 }
-void TGenericPlugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
-  Ask([&] { plug_->SetParamValue(index, value, report, forceEditors); });
-}
-void TGenericPlugin::SetPluginSwitch(bool value) {
-  Ask([&] { plug_->SetSwitch(value); });
-}
-std::int32_t TGenericPlugin::GetPluginValue() {
-  return Ask([&] { return plug_->GetValue(); });
-}
-int TGenericPlugin::GetCurrentProgram() {
-  return Ask([&] { return plug_->GetCurrentProgram(); });
+void TGenericPlugin::SetParamValue(int index, float value, bool updateEditor, bool report) {
+  Ask([&] { plug_->SetParamValue(index, value, report, updateEditor); });
 }
 String TGenericPlugin::GetProgramName(int index) {
   TextBuffer text{};
@@ -357,22 +311,16 @@ String TGenericPlugin::GetProgramName(int index) {
 void TGenericPlugin::SetCurrentProgram(int index) {
   Ask([&] { plug_->SetCurrentProgram(index, false); });
 }
-void TGenericPlugin::SetProgramName(int index, String& name, bool notify) {
-  const std::string text = ToUtf8(name);
-  Ask([&] { plug_->SetProgramName(index, text.c_str(), notify); });
-  name = GetProgramName(index);
-}
-
 // State and files.
 
-bool TGenericPlugin::SaveRestoreState(TStream& stream, bool save, bool paramList) {
+bool TGenericPlugin::SaveRestoreState(TStream& stream, bool save) {
   if (save) {
     TGenericPluginStream state;
     Call([&] { plug_->SaveState(&state, 0); });
     stream.Put(state.Memory.Bytes());
   } else {
     TGenericPluginStream state(stream);
-    Call([&] { plug_->LoadState(&state, paramList); });
+    Call([&] { plug_->LoadState(&state, 0); });
   }
   return true;
 }
@@ -391,38 +339,17 @@ bool TGenericPlugin::LoadVstPreset(TStream& stream) {
   Call([&] { plug_->LoadVstPreset(&preset); });
   return true;
 }
-void TGenericPlugin::StoreState() {
-  Ask([&] { plug_->StoreState(); });
-}
-void TGenericPlugin::RestoreStoredState() {
-  Ask([&] { plug_->RestoreStoredState(); });
-}
-bool TGenericPlugin::LoadFile(StringView fileName, bool /*asData*/) {
-  const std::string name = ToUtf8(fileName);
-  return Call([&] { return plug_->LoadFile(name.c_str()); }) == 1;
-}
-
 // Identity.
 
-bool TGenericPlugin::MatchesPluginInfo(const TPluginRecord& record) {
-  const generic::Description description = Describe(record);
-  return Ask([&] { return plug_->IsSamePlugin(&description); }) == 1;
-}
-String TGenericPlugin::GetVersionString() { return GetText(generic::Text::Version); }
 String TGenericPlugin::GetCategoryName() { return GetText(generic::Text::Category); }
 std::int32_t TGenericPlugin::GetUniqueID() {
   generic::Description description{};
   Ask([&] { plug_->GetDescription(&description); });
   return description.UniqueId;
 }
-void TGenericPlugin::NotifyBusesChanged() {
-  Ask([&] { plug_->NotifyBusesChanged(); });
-}
-
 // The user.
 
 void TGenericPlugin::Idle() {
-  TBaseAudioPlugin::Idle();
   Ask([&] { plug_->Idle(); });
 }
 bool TGenericPlugin::KeyDown(const TPluginKeyEvent& event) {
@@ -434,18 +361,10 @@ bool TGenericPlugin::KeyUp(const TPluginKeyEvent& event) {
 bool TGenericPlugin::MouseWheel(int delta) {
   return Ask([&] { return plug_->MouseWheel(delta); }) == 1;
 }
-bool TGenericPlugin::HandlesKeyMessages() {
-  return Ask([&] { return plug_->HandlesKeyMessages(); }) == 1;
-}
 void TGenericPlugin::SetSettingsVisible(bool visible) {
   Ask([&] { plug_->SetSettingsVisible(visible); });
 }
 void TGenericPlugin::SetEditorFlag(bool value) {
   Ask([&] { plug_->SetEditorFlag(value); });
 }
-bool TGenericPlugin::ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) {
-  const std::int64_t point = std::int64_t{y} << 32 | static_cast<std::uint32_t>(x);
-  return Ask([&] { return plug_->ForwardMouseWheel(point, delta, Translate(shift, ModifierBits)); }) == 1;
-}
-
 }  // namespace meshlo

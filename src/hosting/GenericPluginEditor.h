@@ -11,23 +11,17 @@ class TGenericPlugin;
 /// The editor of a generic plug-in, in a native child window of its own.
 class TGenericPluginEditor final : public TBaseAudioPluginEditor {
  public:
-  bool Resizable = false;
-
   /// `editor` may be missing.
-  TGenericPluginEditor(TGenericPlugin& plugin, generic::IEditor* editor);
+  TGenericPluginEditor(TGenericPlugin& plugin, generic::IEditor* editor) : plugin_(plugin), editor_(editor) {}
   ~TGenericPluginEditor() override;
 
-  void Open(int kind, TViewHandle parent, int x, int y) override;
+  void Open(TViewHandle parent, int x, int y) override;
   void Close() override;
-  void SetVisible(bool visible) override;
-  void SetPosition(int x, int y) override;
   void SetBounds(int x, int y, int& width, int& height) override;
-  void RefreshBounds() override;
-  void UpdateScale() override;
   TViewHandle GetViewHandle() override;
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
-  void Idle() override;
-  void AfterIdle() override;
+  /// Asks the plug-in for it.
+  void UpdateSize();
 
  private:
   void CloseWindow();

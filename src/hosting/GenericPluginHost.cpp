@@ -1,5 +1,6 @@
 #include "hosting/GenericPluginHost.h"
 
+#include "hosting/GenericPluginEditor.h"
 #include "runtime/MainQueue.h"
 
 namespace meshlo {
@@ -12,34 +13,34 @@ constexpr std::uint8_t PluginChangeBits = BusesChangedBit - 1;
 
 }  // namespace
 
-TGenericPluginHost::TGenericPluginHost(TBaseAudioPlugin& plugin)
+TGenericPluginHost::TGenericPluginHost(TGenericPlugin& plugin)
     : plugin_(&plugin), flags_(plugin.Host().SupportsEditorResize() ? ResizesEditorsFlag : 0) {}
 
 TGenericPluginHost::~TGenericPluginHost() { MainQueue::Remove(this); }
 
 /// For windows, and for what reads the plug-in's information again, whichever thread the plug-in reports it on.
-void TGenericPluginHost::ServeOnMainThread(std::function<void(TBaseAudioPlugin&)> function) {
+void TGenericPluginHost::ServeOnMainThread(std::function<void(TGenericPlugin&)> function) {
   if (MainQueue::OnMainThread()) return Serve(function);
   MainQueue::Queue([this, function = std::move(function)] { Serve(function); }, this);
 }
 
 void TGenericPluginHost::PluginLoaded() {
-  ServeOnMainThread([](TBaseAudioPlugin& plugin) { plugin.NotifyLoaded(); });
+  ServeOnMainThread([](TGenericPlugin& plugin) { plugin.HasLoaded(); });
 }
 
 void TGenericPluginHost::ParamAutomated(std::int32_t index, float value) {
-  Serve([&](TBaseAudioPlugin& plugin) { plugin.ParamAutomated(index, value); });
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().ParamChanged(index, value); });
 }
 
 void TGenericPluginHost::EditorResized(generic::Bool flag) {
-  ServeOnMainThread([flag](TBaseAudioPlugin& plugin) {
-    if (TBaseAudioPluginEditor* editor = plugin.GetEditor(0)) editor->UpdateScale();
+  ServeOnMainThread([flag](TGenericPlugin& plugin) {
+    if (plugin.Editor) static_cast<TGenericPluginEditor&>(*plugin.Editor).UpdateSize();
     plugin.Host().EditorResized(flag == 1);
   });
 }
 
 void TGenericPluginHost::LatencyChanged() {
-  Serve([&](TBaseAudioPlugin& plugin) {
+  Serve([&](TGenericPlugin& plugin) {
     plugin.UpdateLatency(false);
     plugin.Host().LatencyChanged();
   });
@@ -47,78 +48,74 @@ void TGenericPluginHost::LatencyChanged() {
 
 void TGenericPluginHost::PluginChanged(std::uint8_t changes, generic::Bool flag) {
   if (const std::uint8_t bits = changes & PluginChangeBits) {
-    Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().PluginChanged(bits, flag == 1); });
+    Serve([&](TGenericPlugin& plugin) { plugin.Host().PluginChanged(bits, flag == 1); });
   }
   if (!(changes & BusesChangedBit)) return;
-  ServeOnMainThread([](TBaseAudioPlugin& plugin) {
-    const ProcessingLock lock(plugin);  // the owner's buffers change with the buses
-    plugin.UpdatePluginInfo();
-    plugin.Host().IOChanged();
-  });
+  ServeOnMainThread([](TGenericPlugin& plugin) { plugin.ReadBusesAgain(); });
 }
 
 void TGenericPluginHost::OutputParamValue(std::int32_t index, std::int32_t value) {
-  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().OutputParamValue(index, value); });
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().OutputParamValue(index, value); });
 }
 
 void TGenericPluginHost::ParamsAdded(std::int32_t first, std::int32_t count) {
-  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().ParamsAdded(first, count); });
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().ParamsAdded(first, count); });
 }
 
 void TGenericPluginHost::ShowHint(const char* text, generic::Bool flag) {
-  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().ShowHint(ToUtf16(text), flag == 1); });
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().ShowHint(ToUtf16(text), flag == 1); });
 }
 
 std::uint32_t TGenericPluginHost::MessageBox(const char* text, std::uint32_t flags) {
-  return Serve([&](TBaseAudioPlugin& plugin) {
+  return Serve([&](TGenericPlugin& plugin) {
     return static_cast<std::uint32_t>(plugin.Host().MessageBox(ToUtf16(text), static_cast<int>(flags)));
   });
 }
 
 void TGenericPluginHost::Log(const char* text, generic::Bool flag, std::int32_t indentStep, generic::Bool flag2) {
-  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().Log(ToUtf16(text), flag == 1, indentStep, flag2 == 1); });
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().Log(ToUtf16(text), flag == 1, indentStep, flag2 == 1); });
 }
 
 void TGenericPluginHost::ShowProgress(std::int32_t percent) {
-  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().ShowProgress(percent); });
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().ShowProgress(percent); });
 }
 
 void TGenericPluginHost::RequestIdle() {
-  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().RequestIdle(); });
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().RequestIdle(); });
 }
 
 generic::Bool TGenericPluginHost::ResizesEditorAtOnce() {
-  return Serve([&](TBaseAudioPlugin& plugin) { return plugin.Host().ResizesEditorAtOnce(); });
+  return Serve([&](TGenericPlugin& plugin) { return plugin.Host().ResizesEditorAtOnce(); });
 }
 
 generic::Bool TGenericPluginHost::CanAutomate() {
-  return Serve([&](TBaseAudioPlugin& plugin) { return plugin.Host().CanAutomate(); });
+  return Serve([&](TGenericPlugin& plugin) { return plugin.Host().CanAutomate(); });
 }
 
 generic::Bool TGenericPluginHost::IsBusConnected(std::int32_t index, generic::Bool input) {
-  return Serve([&](TBaseAudioPlugin& plugin) { return plugin.Host().IsBusConnected(index, input == 1); });
+  return Serve([&](TGenericPlugin& plugin) { return plugin.Host().IsBusConnected(index, input == 1); });
 }
 
 void TGenericPluginHost::GetTimeInfo(std::uint32_t request, TTimeInfo* info) {
-  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().GetTimeInfo(request, *info); });
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().GetTimeInfo(request, *info); });
 }
 
 std::int32_t TGenericPluginHost::ConvertTime(generic::Bool toSamples, std::int32_t amount) {
-  return Serve([&](TBaseAudioPlugin& plugin) { return plugin.Host().ConvertTime(toSamples == 1, amount); });
+  return Serve([&](TGenericPlugin& plugin) { return plugin.Host().ConvertTime(toSamples == 1, amount); });
 }
 
 void TGenericPluginHost::OutputMidiMessage(std::uint32_t message, generic::Bool flag) {
-  Serve([&](TBaseAudioPlugin& plugin) { plugin.SendMidiToHost(message, flag == 1, -1); });
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().OutputMidiMessage(message, flag == 1, -1); });
 }
 
 void TGenericPluginHost::OutputSysex(std::uint8_t port, const void* data, std::uint32_t count) {
-  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().OutputSysex(port, static_cast<int>(count), data); });
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().OutputSysex(port, static_cast<int>(count), data); });
 }
 
 generic::Bool TGenericPluginHost::OutputVoiceStart(std::int32_t output, std::int64_t tag, std::uint8_t velocity,
                                                    std::uint8_t colour, std::int32_t length, generic::Bool flag,
                                                    std::uint32_t note) {
-  return Serve([&](TBaseAudioPlugin& plugin) {
+  return Serve([&](TGenericPlugin& plugin) {
     const auto key = static_cast<float>(note);
     return plugin.Host().OutputVoiceStart({.Output = output,
                                            .Tag = tag,
@@ -133,13 +130,13 @@ generic::Bool TGenericPluginHost::OutputVoiceStart(std::int32_t output, std::int
 
 void TGenericPluginHost::OutputVoiceUpdate(std::int32_t output, std::int64_t tag, std::uint8_t velocity,
                                            std::uint8_t colour, generic::Bool flag, std::int32_t note) {
-  Serve([&](TBaseAudioPlugin& plugin) {
+  Serve([&](TGenericPlugin& plugin) {
     plugin.Host().OutputVoiceUpdate(output, tag, velocity, colour, flag != 0, static_cast<float>(note));
   });
 }
 
 void TGenericPluginHost::OutputVoiceRelease(std::int32_t output, std::int64_t tag, std::uint8_t colour) {
-  Serve([&](TBaseAudioPlugin& plugin) { plugin.Host().OutputVoiceRelease(output, tag, colour, 0); });
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().OutputVoiceRelease(output, tag, colour, 0); });
 }
 
 }  // namespace meshlo

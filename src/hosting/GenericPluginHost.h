@@ -2,15 +2,15 @@
 
 #include <functional>
 
-#include "hosting/BaseAudioPlugin.h"
 #include "hosting/GenericInterface.h"
+#include "hosting/GenericPlugin.h"
 
 namespace meshlo {
 
 /// What a generic plug-in talks to. Exceptions of our own side end here.
 class TGenericPluginHost final : public generic::IHost {
  public:
-  explicit TGenericPluginHost(TBaseAudioPlugin& plugin);
+  explicit TGenericPluginHost(TGenericPlugin& plugin);
   ~TGenericPluginHost();
   /// The plug-in goes before its foreign half does: calls do nothing from now on.
   void Orphan() { plugin_ = nullptr; }
@@ -47,15 +47,15 @@ class TGenericPluginHost final : public generic::IHost {
 
  private:
   template <class Function>
-  std::invoke_result_t<Function&, TBaseAudioPlugin&> Serve(Function&& function) {
-    TBaseAudioPlugin* plugin = plugin_;
-    if (!plugin) return std::invoke_result_t<Function&, TBaseAudioPlugin&>();
+  std::invoke_result_t<Function&, TGenericPlugin&> Serve(Function&& function) {
+    TGenericPlugin* plugin = plugin_;
+    if (!plugin) return std::invoke_result_t<Function&, TGenericPlugin&>();
     return ServeForeign([&] { return function(*plugin); });
   }
 
-  void ServeOnMainThread(std::function<void(TBaseAudioPlugin&)> function);
+  void ServeOnMainThread(std::function<void(TGenericPlugin&)> function);
 
-  std::atomic<TBaseAudioPlugin*> plugin_;
+  std::atomic<TGenericPlugin*> plugin_;
   std::uint32_t flags_ = 0;
 };
 

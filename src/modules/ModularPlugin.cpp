@@ -61,7 +61,7 @@ void TModularPlugin::Load(const TLoadPluginRec& request) {
   load_->LegacyName = request.LegacyName;
   load_->LegacyKind = request.LegacyKind;
   load_->Plugin = CreatePlugin();
-  if (!load_->Plugin || !load_->Plugin->Loading) FinishLoad();
+  FinishLoad();
 }
 
 std::unique_ptr<TVanticPlugin> TModularPlugin::CreatePlugin() {
@@ -82,12 +82,12 @@ void TModularPlugin::TellFailedLoad(StringView what) {
 void TModularPlugin::FinishLoad() {
   const std::unique_ptr<LoadInProgress> load = std::move(load_);
   if (!load) return;
-  if (load->Plugin && !load->Plugin->IsValid()) {
+  if (load->Plugin && !load->Plugin->Valid) {
     const String reason = load->Plugin->ErrorText;
     load->Plugin.reset();
     if (!reason.empty()) TellFailedLoad(reason);
   }
-  if (load->Plugin && load->Plugin->IsUsable()) {
+  if (load->Plugin) {
     if (pendingPluginOption_ >= 0) load->Plugin->PluginOption = pendingPluginOption_ != 0;
     SetPlugin(std::move(load->Plugin));
     savedIOs_ = load->SavedIOs;
@@ -102,7 +102,7 @@ void TModularPlugin::FinishLoad() {
     SetName(plugin_->Name);
     InfoText = GetRecordText(plugin_->Record.Name);
     SetCaption(plugin_->DisplayName);
-    WantsTicks = (plugin_->Capabilities & PluginCapability::WantsTicks) != 0;
+    WantsTicks = true;
     loaded_ = true;
   }
   UpdateLatency();
@@ -221,12 +221,8 @@ void TModularPlugin::SetHostValue21(std::int32_t value) {
   if (plugin_) plugin_->SetHostValue21(value);
 }
 
-void TModularPlugin::SetHostValue31(std::int32_t value) {
-  if (plugin_) plugin_->SetHostValue31(value);
-}
-
-void TModularPlugin::SetSongPosition(std::int64_t samples) {
-  if (plugin_) plugin_->SetSongPosition(samples, true, false);
+void TModularPlugin::SongPositionChanged() {
+  if (plugin_) plugin_->SongPositionChanged();
 }
 
 void TModularPlugin::SetMidiPan(std::int32_t pan) {
@@ -245,7 +241,7 @@ void TModularPlugin::Reset() {
   if (!plugin_) return;
   ReleaseHeldNotes();
   plugin_->Reset();
-  SetSongPosition(RoundToInt64(Callback.RealHost().SongTime()));
+  SongPositionChanged();
 }
 
 void TModularPlugin::SetKeyRange(std::int32_t lowest, std::int32_t highest, std::int32_t root) {
@@ -295,9 +291,7 @@ bool TModularPlugin::LoadFile(StringView fileName, bool asData) {
 }
 
 void TModularPlugin::Idle() {
-  if (!plugin_) return;
-  plugin_->Idle();
-  for (int i = 0; i < plugin_->EditorCount(); ++i) plugin_->GetEditor(i)->AfterIdle();
+  if (plugin_) plugin_->Idle();
 }
 
 void TModularPlugin::HideAllWindows() {

@@ -119,8 +119,7 @@ class TModularPlugin final : public TModularModule {
   void SetActive(bool active);
   void SetSampleRenderer(const TAudioRenderer* renderer) { ChannelSample.Renderer = renderer; }
   void SetHostValue21(std::int32_t value);
-  void SetHostValue31(std::int32_t value);
-  void SetSongPosition(std::int64_t samples);
+  void SongPositionChanged();
   void SetMidiPan(std::int32_t pan);  // -64 to 64
   void SetMidiVolume(float volume);
   void SetHostEvent4(std::int32_t value);
@@ -236,8 +235,6 @@ class TModularPlugin final : public TModularModule {
   friend class TModularPluginFormCallback;
   friend class TOVPluginCallback;
 
-  /// How the plug-in is called in each block, beside its FinishBlock.
-  enum class CallMode : std::uint8_t { Process, None, FlushVoices };
   struct LoadInProgress {
     std::unique_ptr<TVanticPlugin> Plugin;
     std::vector<TSharedBytes> States;
@@ -292,7 +289,6 @@ class TModularPlugin final : public TModularModule {
 
   void CollectNamedControllers();
   void BuildPorts();
-  void ChooseCallMode();
   void BuildEventPorts();
   void ShowSavedParamPorts();
   TModularIODescription FindSaved(bool isInput, std::uint32_t index, PortType type) const;
@@ -356,7 +352,6 @@ class TModularPlugin final : public TModularModule {
   std::vector<OutputEvent> waitingEvents_;  // sent outside of the block, also by the audio thread
 
   // Under the graph lock.
-  CallMode callMode_ = CallMode::Process;
   static constexpr std::size_t SpareBuses = 64;  // so that a plug-in that changes its buses while it runs finds silence
   std::vector<float*> inputPointers_;            // by bus, then the spare ones
   std::vector<float*> outputPointers_;

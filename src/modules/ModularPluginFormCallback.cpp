@@ -4,22 +4,23 @@
 
 #include "modules/ModularPlugin.h"
 #include "modules/OVPluginCallback.h"
+#include "modules/VanticPluginEditor.h"
 #include "runtime/Scope.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {
 
-TBaseAudioPluginEditor* TModularPluginFormCallback::FirstEditor() const {
-  return module_.plugin_ ? module_.plugin_->GetEditor(0) : nullptr;
+TVanticPluginEditor* TModularPluginFormCallback::Editor() const {
+  return module_.plugin_ ? module_.plugin_->Editor.get() : nullptr;
 }
 
 /// A window that is rolled up has closed the editor, and some plug-ins have none.
-bool TModularPluginFormCallback::IsEditorShown(const TBaseAudioPluginEditor& editor) const {
+bool TModularPluginFormCallback::IsEditorShown(const TVanticPluginEditor& editor) const {
   return window_ ? window_->IsVisible() : editor.IsOpen;
 }
 
 void TModularPluginFormCallback::ShowEditor(EditorMode mode, TViewHandle parent, const TEditorOpenRequest& request) {
-  TBaseAudioPluginEditor* const editor = FirstEditor();
+  TVanticPluginEditor* const editor = Editor();
   if (!editor) return;
   if (mode == EditorMode::Show || (mode == EditorMode::Toggle && !IsEditorShown(*editor))) {
     OpenEditor(*editor, parent, request);
@@ -29,23 +30,23 @@ void TModularPluginFormCallback::ShowEditor(EditorMode mode, TViewHandle parent,
   isOpen_ = IsEditorShown(*editor);
 }
 
-void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent,
+void TModularPluginFormCallback::OpenEditor(TVanticPluginEditor& editor, TViewHandle parent,
                                             const TEditorOpenRequest& request) {
   const bool isNew = !window_;
   if (!window_ && !parent) {
     if (CreatePluginWindow) window_ = CreatePluginWindow();
     if (!window_) return;
   }
-  const bool showsIt = window_ && window_->IsVisible() && window_->AttachedPlugin() == module_.plugin_.get();
+  const bool showsIt = window_ && window_->IsVisible();
   if (window_ && !(request.KeepOpen && editor.IsOpen && showsIt)) {
-    window_->AttachPlugin(*module_.plugin_, *this);
+    window_->Attach(editor, *this);
     window_->SetCaption(module_.Caption);
     window_->SetPresetName(module_.GetPresetName(module_.GetCurrentPreset()));
   }
   if (request.KeepOpen && editor.IsOpen) {
     editor.SetVisible(true);
   } else if (parent) {
-    editor.Open(0, parent, request.X, request.Y);
+    editor.Open(parent, request.X, request.Y);
   }
   if (window_) {
     if (showsIt) {
@@ -75,7 +76,7 @@ void TModularPluginFormCallback::PlaceEditor(const TEditorOpenRequest& request, 
   }
 }
 
-void TModularPluginFormCallback::CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request) {
+void TModularPluginFormCallback::CloseEditor(TVanticPluginEditor& editor, const TEditorOpenRequest& request) {
   if (!window_ && !editor.IsOpen) return;
   if (window_) window_->Hide();
   if (request.KeepOpen && !window_) {  // no editor outlives the window that it is in
@@ -111,14 +112,14 @@ void TModularPluginFormCallback::SetEditorSheet(int sheet) {
 }
 
 std::pair<int, int> TModularPluginFormCallback::GetEditorSize() const {
-  const TBaseAudioPluginEditor* editor = FirstEditor();
+  const TVanticPluginEditor* editor = Editor();
   return editor ? std::pair{editor->Width, editor->Height} : std::pair{0, 0};
 }
 
 void TModularPluginFormCallback::UpdateEditorLimits() {
   limits_ = {};
   step_ = {1, 1};
-  if (TBaseAudioPluginEditor* editor = FirstEditor()) {
+  if (TVanticPluginEditor* editor = Editor()) {
     limits_ = {editor->Width, editor->Height, editor->Width, editor->Height};
     TEditorSizeLimits& limits = limits_;
     editor->GetSizeLimits(limits, step_);
@@ -204,12 +205,33 @@ void TModularPluginFormCallback::ShowPluginInBrowser() {
                                       HostText(module_.GetInfoText()));
 }
 
+bool TModularPluginFormCallback::HasSettings() { return module_.plugin_->HasSettings; }
+void TModularPluginFormCallback::SetSettingsVisible(bool visible) { module_.plugin_->SetSettingsVisible(visible); }
+bool TModularPluginFormCallback::PlaysSample() { return module_.plugin_->InfoFlags() & PlugFlag::TakesSamples; }
+bool TModularPluginFormCallback::IsDebugMode() { return module_.IsDebugMode(); }
+
+std::optional<bool> TModularPluginFormCallback::GetPluginOption() {
+  if (!(module_.plugin_->InfoFlags() & PlugFlag::KeepsOption)) return std::nullopt;
+  return module_.plugin_->PluginOption;
+}
+
+void TModularPluginFormCallback::SetPluginOption(bool value) {
+  module_.plugin_->PluginOption = value;
+  module_.plugin_->Dispatch(PlugMessage::PluginOption, 0, value);
+}
+
+bool TModularPluginFormCallback::KnowsLeastEditorSize() { return module_.plugin_->IsWrapper(); }
+
 void TModularPluginFormCallback::GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
-  if (TBaseAudioPluginEditor* editor = FirstEditor()) editor->GetSizeLimits(limits, step);
+  if (TVanticPluginEditor* editor = Editor()) editor->GetSizeLimits(limits, step);
 }
 
 void TModularPluginFormCallback::SetEditorBounds(int x, int y, int width, int height) {
-  if (TBaseAudioPluginEditor* editor = FirstEditor()) editor->SetBounds(x, y, width, height);
+  if (TVanticPluginEditor* editor = Editor()) editor->SetBounds(x, y, width, height);
+}
+
+void TModularPluginFormCallback::ForwardWindowMessage(TMessage& message) {
+  module_.plugin_->ForwardWindowMessage(message);
 }
 
 bool TModularPluginFormCallback::KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) {
@@ -224,7 +246,7 @@ void TModularPluginFormCallback::ShowGraph() {
 }
 
 bool TModularPluginFormCallback::TakesFile(StringView fileName) {
-  return TModularPlugin::IsPresetFile(fileName) || (module_.plugin_->InfoFlags() & PlugFlag::TakesSamples) != 0;
+  return TModularPlugin::IsPresetFile(fileName) || PlaysSample();
 }
 
 void TModularPluginFormCallback::LoadFile(StringView fileName) {

@@ -8,6 +8,7 @@
 namespace meshlo {
 
 class TModularPlugin;
+class TVanticPluginEditor;
 struct TPluginKeyEvent;
 
 /// How a plug-in's editor is shown.
@@ -67,8 +68,16 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   bool GetMenuAsTree() override;
   void SetMenuAsTree(bool value) override;
   void ShowPluginInBrowser() override;
+  bool HasSettings() override;
+  void SetSettingsVisible(bool visible) override;
+  bool PlaysSample() override;
+  bool IsDebugMode() override;
+  std::optional<bool> GetPluginOption() override;
+  void SetPluginOption(bool value) override;
+  bool KnowsLeastEditorSize() override;
   void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
   void SetEditorBounds(int x, int y, int width, int height) override;
+  void ForwardWindowMessage(TMessage& message) override;
   bool KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) override;
   void ShowHint(StringView text, bool direct) override;
   void ShowGraph() override;
@@ -82,10 +91,10 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   String GetDataPath() override;
 
  private:
-  TBaseAudioPluginEditor* FirstEditor() const;
-  bool IsEditorShown(const TBaseAudioPluginEditor& editor) const;
-  void OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
-  void CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request);
+  TVanticPluginEditor* Editor() const;
+  bool IsEditorShown(const TVanticPluginEditor& editor) const;
+  void OpenEditor(TVanticPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
+  void CloseEditor(TVanticPluginEditor& editor, const TEditorOpenRequest& request);
   void PlaceEditor(const TEditorOpenRequest& request, bool isNew);
 
   TModularPlugin& module_;

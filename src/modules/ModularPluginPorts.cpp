@@ -27,15 +27,6 @@ String DefaultAudioPortName(bool isInput, std::int64_t bus) {
 
 }  // namespace
 
-void TModularPlugin::ChooseCallMode() {
-  const std::uint32_t can = plugin_->Capabilities;
-  const std::scoped_lock hold(Map->Lock());
-  callMode_ = can & PluginCapability::Process      ? CallMode::Process
-              : can & PluginCapability::Buffers    ? CallMode::None
-              : can & PluginCapability::VoicesOnly ? CallMode::FlushVoices
-                                                   : CallMode::Process;
-}
-
 void TModularPlugin::CollectNamedControllers() {
   namedControllers_.clear();
   for (int i = 0; i < plugin_->OutputControllerCount; ++i) {
@@ -44,7 +35,6 @@ void TModularPlugin::CollectNamedControllers() {
 }
 
 void TModularPlugin::BuildPorts() {
-  ChooseCallMode();
   CollectNamedControllers();
   for (const bool isInput : {true, false}) {
     const int buses = plugin_->Buses(isInput).Count();
@@ -87,7 +77,7 @@ String TModularPlugin::AudioPortName(bool isInput, int bus) const {
 }
 
 void TModularPlugin::AddPortGroup(bool isInput) {
-  if (!plugin_ || plugin_->ActivateNextBus(isInput) < 0) return;
+  if (!plugin_ || !plugin_->ActivateNextBus(isInput)) return;
   CreateAudioPort(isInput, plugin_->Buses(isInput).Count() - 1, true);
 }
 
@@ -97,7 +87,7 @@ void TModularPlugin::PotentialIOReady(TModularIO* port) {
   const bool isInput = port->IsInput;
   const std::uint32_t bus = port->PortIndex;
   DeleteIO(port);
-  plugin_->DeactivateBus(isInput, plugin_->ExtraBusIndex(isInput, static_cast<int>(bus)));
+  plugin_->DeactivateBus(isInput);
   for (TModularIO* other : ListIOs(isInput, PortType::Audio)) {
     if (other->PortIndex <= bus) continue;
     --other->PortIndex;
@@ -159,7 +149,7 @@ void TModularPlugin::BuildEventPorts() {
   if (plugin_->TakesNotes && !voiceInput_) {
     voiceInput_ = static_cast<TModularInput*>(add(true, u"Voice/MIDI input", 0, true));
   }
-  if (plugin_->Capabilities & PluginCapability::SendsMidi && !midiOutput_) {
+  if (plugin_->SendsMidi && !midiOutput_) {
     auto* const output = static_cast<TModularOutput*>(add(false, u"MIDI output", 0, true));
     const std::scoped_lock hold(Map->Lock());
     midiOutput_ = output;
@@ -413,7 +403,6 @@ void TModularPlugin::ApplyChanges() {
   if (!plugin_ || changes == 0) return;
   plugin_->UpdatePluginInfo();
   if (changes & AudioPortsChanged) {
-    ChooseCallMode();
     RebuildAudioPorts(true);
     RebuildAudioPorts(false);
     Callback.IOChanged(*this);

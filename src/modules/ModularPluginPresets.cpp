@@ -229,7 +229,7 @@ void TModularPlugin::SavePreset(StringView fileName) {
                            .DisplayName = plugin_->Name,
                            .Kind = PluginKind::NativeEffect,
                            .State = std::as_const(state).Bytes(),
-                           .IsGenerator = plugin_->IsGenerator};
+                           .IsGenerator = !plugin_->IsEffect};
   ReplaceFile(fileName, [&](TFileStream& file) { WriteSinglePluginStateFile(file, StateFileFormat, info); });
   ListPresets();
   if (const int index = FindPreset(fileName); index >= 0) ShowCurrentPreset(index);

@@ -54,19 +54,14 @@ void TModularPlugin::Process(std::uint32_t frames) {
     for (TModularInput* input : ActiveInputs) {
       for (const TModularEvent& event : input->Events.Events()) HandleEvent(*input, event);
     }
-    if (Take(tickPending_) && plugin_->Capabilities & PluginCapability::WantsTicks) plugin_->Tick();
+    if (Take(tickPending_)) plugin_->Tick();
     if (!SkipProcessing) {
-      switch (callMode_) {
-        case CallMode::Process:
-          PointTo(ActiveInputs, spareInput_.data(), {inputPointers_.data(), inputPointers_.size() - SpareBuses});
-          PointTo(ActiveOutputs, spareOutput_.data(), {outputPointers_.data(), outputPointers_.size() - SpareBuses});
-          plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames));
-          break;
-        case CallMode::FlushVoices:
-          plugin_->FlushVoices();
-          break;
-        case CallMode::None:
-          break;
+      if (plugin_->HasAudio) {
+        PointTo(ActiveInputs, spareInput_.data(), {inputPointers_.data(), inputPointers_.size() - SpareBuses});
+        PointTo(ActiveOutputs, spareOutput_.data(), {outputPointers_.data(), outputPointers_.size() - SpareBuses});
+        plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames));
+      } else {
+        plugin_->FlushVoices();
       }
     }
   } catch (...) {
@@ -140,8 +135,7 @@ void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& even
     case ModularEventKind::VoiceRelease:
       if (!inKeyRange()) break;
       heldNotes_.End(voice.VoiceTag, voice.ValueA, voice.ByteB, event.Wire);
-      plugin_->KillVoice(static_cast<std::int32_t>(voice.OutputIndex), voice.VoiceTag, voice.ValueA, voice.ByteB,
-                         frame);
+      plugin_->KillVoice(voice.VoiceTag);
       break;
     case ModularEventKind::ParamValue: {
       if (input.IOType != PortType::Param || ParamPort::KindOf(input.PortIndex) != ParamPort::Parameter) break;
@@ -168,7 +162,7 @@ void TModularPlugin::HandleMidi(const MidiEvent& event, const TModularConnection
   if (rawMidiInput_ || !(starts || ends)) {
     if (ends) heldNotes_.End(-1, key, channel, wire);
     if (starts) heldNotes_.Start({wire, 0, -1, key, channel, port});
-    plugin_->SendMidiMessage(0, PackMidi(event.Status, event.Data1, event.Data2, port), 0);
+    plugin_->SendMidiMessage(PackMidi(event.Status, event.Data1, event.Data2, port));
   } else if (ends) {
     EndNote({.Key = key, .ReleaseVelocity = event.Data2, .Channel = channel}, wire);
   } else if (LowestKey <= event.Data1 && event.Data1 <= HighestKey) {
@@ -210,10 +204,8 @@ void TModularPlugin::ReleaseHeldNotes(const TModularConnection* wire) {
       }
       // A MIDI message would end the same key of another wire, too.
       if (heldNotes_.IsHeldBeside(wire, note)) continue;
-      plugin_->SendMidiMessage(0,
-                               PackMidi(MidiStatus::NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key),
-                                        MiddleReleaseVelocity, note.MidiPort),
-                               0);
+      plugin_->SendMidiMessage(PackMidi(MidiStatus::NoteOff | note.Channel, static_cast<std::uint8_t>(note.Key),
+                                        MiddleReleaseVelocity, note.MidiPort));
     }
     ReleasePedals(wire);
   } catch (...) {
@@ -225,7 +217,7 @@ void TModularPlugin::ReleaseHeldNotes(const TModularConnection* wire) {
 void TModularPlugin::ReleasePedals(const TModularConnection* wire) {
   while (const auto pedal = heldPedals_.TakeOf(wire)) {
     SetPedal(*pedal, 0);
-    plugin_->SendMidiMessage(0, PackMidi(MidiStatus::Controller | pedal->Channel, pedal->Controller, 0), 0);
+    plugin_->SendMidiMessage(PackMidi(MidiStatus::Controller | pedal->Channel, pedal->Controller, 0));
   }
 }
 
@@ -249,6 +241,10 @@ void TModularPlugin::Crashed(StringView reason) {
   MainQueue::Queue(
       [this, onMainThread, reason = String(reason)] {
         if (!onMainThread) LogCrash(reason);
+        if (!plugin_->RescueState()) {
+          Callback.LogMessage(
+              FormatText(TranslateText(u"The settings of \"%s\" are those that were saved last."), {PluginName()}));
+        }
         EndSentNotes();
         if (TPluginWindow* window = formCallback_->Window()) window->ShowProblem();
         Map->Notify(&TModularMapListener::ModulePluginChanged, static_cast<TModularModule*>(this));

@@ -15,7 +15,7 @@ bool TModularPlugin::SaveRestorePluginState(TStream& stream, bool save) {
   if (!plugin_) return false;
   flagsChangedWhileRestoring_ = false;
   const During restoring(restoringState_, true);
-  return plugin_->SaveRestoreState(stream, save, false);
+  return plugin_->SaveRestoreState(stream, save);
 }
 
 void TModularPlugin::UpdatePluginState() {

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -13,8 +14,8 @@
 
 namespace meshlo {
 
-class TBaseAudioPlugin;
 class TChannelSample;
+struct TMessage;
 
 /// Keys travel to and from native plug-ins with these flags.
 namespace KeyFlag {
@@ -47,8 +48,20 @@ class TPluginFormCallbackIntf {
   virtual void SetMenuAsTree(bool value) = 0;
   virtual void ShowPluginInBrowser() = 0;
 
+  virtual bool HasSettings() = 0;
+  virtual void SetSettingsVisible(bool visible) = 0;
+  virtual bool PlaysSample() = 0;
+  virtual bool IsDebugMode() = 0;
+  /// The button with the keyboard on it, which few plug-ins have.
+  virtual std::optional<bool> GetPluginOption() = 0;
+  virtual void SetPluginOption(bool value) = 0;
+
+  /// False for plug-ins that can grow, but say how large they are, not how small they can be.
+  virtual bool KnowsLeastEditorSize() = 0;
   virtual void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) = 0;
   virtual void SetEditorBounds(int x, int y, int width, int height) = 0;
+  /// A key or a turn of the wheel, for editors that are made of this framework's controls. They answer by its Result.
+  virtual void ForwardWindowMessage(TMessage& message) = 0;
   /// True when the host used the key.
   virtual bool KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) = 0;
   virtual void ShowHint(StringView text, bool direct) = 0;
@@ -67,7 +80,7 @@ class TPluginFormCallbackIntf {
   virtual String GetDataPath() = 0;
 };
 
-/// The window itself. It opens the first editor of the plug-in inside its own view. Main thread only.
+/// The window itself. It opens the editor of the plug-in inside its own view. Main thread only.
 class TPluginWindow {
  public:
   struct Bounds {
@@ -80,8 +93,8 @@ class TPluginWindow {
 
   virtual ~TPluginWindow() = default;
 
-  virtual TBaseAudioPlugin* AttachedPlugin() const = 0;
-  virtual void AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback) = 0;
+  /// Both outlive the window.
+  virtual void Attach(TBaseAudioPluginEditor& editor, TPluginFormCallbackIntf& callback) = 0;
   virtual TViewHandle GetHandle() const = 0;
 
   /// Before the window is shown, which then has its size.

@@ -154,11 +154,11 @@ void TVanticEngine::ShowHint(std::int64_t /*tag*/, const char* text) {
 }
 
 void TVanticEngine::SendMIDIOut(std::int64_t /*tag*/, std::uint32_t message) {
-  Serve([&](TVanticPlugin& owner) { owner.SendMidiToHost(message, true, -1); });
+  Serve([&](TVanticPlugin& owner) { owner.Host().OutputMidiMessage(message, true, -1); });
 }
 
 void TVanticEngine::HostCall23(std::int64_t /*tag*/, std::uint32_t message) {
-  Serve([&](TVanticPlugin& owner) { owner.SendMidiToHost(message, false, -1); });
+  Serve([&](TVanticPlugin& owner) { owner.Host().OutputMidiMessage(message, false, -1); });
 }
 
 void TVanticEngine::SendParamValueOut(std::int64_t /*tag*/, std::int32_t index, std::int32_t value) {
@@ -281,10 +281,7 @@ std::int64_t TVanticEngine::HostCall27(std::int64_t index, std::int64_t value) {
 }
 
 std::int64_t TVanticEngine::HostCall29() {
-  return Serve([&](TVanticPlugin& owner) -> std::int64_t {
-    owner.SongPosition = RoundToInt64(owner.module_.RealHost().SongTime());
-    return owner.SongPosition;
-  });
+  return Serve([&](TVanticPlugin& owner) { return RoundToInt64(owner.module_.RealHost().SongTime()); });
 }
 
 double TVanticEngine::HostCall30(std::int64_t /*value*/) {

@@ -3,6 +3,7 @@
 #include "bindings/ContentLibrary.h"
 #include "modules/VanticEngine.h"
 #include "modules/VanticPlugin.h"
+#include "modules/VanticPluginEditor.h"
 #include "toolkit/look/AnimationTimer.h"
 
 // The numbered requests of native plug-ins.
@@ -94,9 +95,8 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       return 0;
     case HostRequest::EditorResized:
       ServeOnMainThread([](TVanticPlugin& plugin) {
-        TBaseAudioPluginEditor* editor = plugin.GetEditor(0);
-        if (!editor) return;
-        editor->RefreshBounds();
+        if (!plugin.Editor) return;
+        plugin.Editor->RefreshBounds();
         plugin.Host().EditorResized(false);
       });
       return 0;

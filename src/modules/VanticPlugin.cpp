@@ -1,8 +1,12 @@
 #include "modules/VanticPlugin.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
+#include <chrono>
 #include <cmath>
+#include <future>
+#include <thread>
 
 #include "bindings/DynamicLibrary.h"
 #include "hosting/PluginKinds.h"
@@ -23,8 +27,7 @@ namespace {
 
 constexpr int ParamNotice = 0;  // the kind of queued notices
 constexpr int ParamNoticeCount = 64;
-constexpr std::int64_t SaveFlag = -1;
-constexpr int StandardProcessMode = 512;
+constexpr std::int32_t SaveFlag = -1;
 constexpr int Message17Value = 4;
 
 String effectWrapper;
@@ -70,12 +73,20 @@ std::unique_ptr<TVanticPlugin> TVanticPlugin::CreateVanticPlugin(TAudioPluginHos
 
 TVanticPlugin::TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
                              TOVPluginHostIf& module, bool useSdkLibrary)
-    : TBaseAudioPlugin(host, record, settings),
+    : TForeignPlugin(host),
+      Record(record),
+      IsEffect(record.Kind == PluginKind::NativeEffect),
+      Name(GetRecordText(record.Name)),
+      DisplayName(Name),
       engine_(std::make_unique<TVanticEngine>(*this)),
       module_(module),
+      sampleRate_(settings.SampleRate),
+      blockSize_(settings.BlockSize),
+      tempo_(settings.Tempo),
+      stepsPerBar_(settings.StepsPerBar),
+      stepsPerBeat_(settings.StepsPerBeat),
+      ppq_(settings.PPQ),
       paramNotices_(ParamNoticeCount) {
-  IsEffect = record.Kind == PluginKind::NativeEffect;
-  IsGenerator = !IsEffect;
   while (ownedVoices_.size() < PreparedVoices) {
     ownedVoices_.push_back(std::make_unique<TVanticVoice>());
     voices_.Add(ownedVoices_.back().get());
@@ -110,24 +121,23 @@ void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
 
   Valid = true;
   SetPolyphony(plug_->Info->DefaultPolyphony);
-  TTimeSignature signature{StepsPerBar, StepsPerBeat, PPQ};
+  TTimeSignature signature{stepsPerBar_, stepsPerBeat_, ppq_};
   Call([&] {
-    plug_->HandleMessage(PlugMessage::SampleRate, 0, SampleRate);
-    plug_->HandleMessage(PlugMessage::BlockSize, 0, BlockSize);
+    plug_->HandleMessage(PlugMessage::SampleRate, 0, sampleRate_);
+    plug_->HandleMessage(PlugMessage::BlockSize, 0, blockSize_);
     plug_->HandleMessage(PlugMessage::TimeSignature, 0, AddressOf(&signature));
-    plug_->HandleHostEvent(HostEvent::Tempo, FloatBits(static_cast<float>(Tempo)), 0);
+    plug_->HandleHostEvent(HostEvent::Tempo, FloatBits(static_cast<float>(tempo_)), 0);
     plug_->HandleMessage(PlugMessage::Tempo17, 0, Message17Value);
-    plug_->HandleMessage(PlugMessage::Playing, 0, Playing);
+    plug_->HandleMessage(PlugMessage::Playing, 0, playing_);
     plug_->HandleMessage(PlugMessage::ProcessMode, 0, StandardProcessMode);
     wideScale_ = plug_->HandleMessage(PlugMessage::WideScale, 0, 0) != 0;
   });
-  AddEditor(std::make_unique<TVanticPluginEditor>(*this));
-  UpdatePluginInfo();
-  BusesChanged(false);
+  Editor = std::make_unique<TVanticPluginEditor>(*this);
+  BusesChanged();
 }
 
 TVanticPlugin::~TVanticPlugin() {
-  FreeEditors();
+  Editor.reset();
   {
     // Other modules read the voices that they follow in their blocks.
     const ProcessingLock lock(*this);
@@ -221,7 +231,7 @@ void TVanticPlugin::Tick() {
   RefreshVoices();
 }
 
-void TVanticPlugin::SendMidiMessage(int /*port*/, std::uint32_t message, int /*frameOffset*/) {
+void TVanticPlugin::SendMidiMessage(std::uint32_t message) {
   if (!rawMidiInput_) return;
   const auto byte = [message](int index) { return static_cast<std::uint8_t>(message >> index * 8); };
   const TMidiMessage record{byte(0), byte(1), byte(2), 0};
@@ -231,79 +241,66 @@ void TVanticPlugin::SendMidiMessage(int /*port*/, std::uint32_t message, int /*f
 
 void TVanticPlugin::SetActive(bool active) {
   Dispatch(PlugMessage::Active, 0, active);
-  TBaseAudioPlugin::SetActive(active);
+  Active = active;
 }
 
 void TVanticPlugin::SetSampleRate(std::int32_t rate) {
-  if (rate == SampleRate) return;
-  TBaseAudioPlugin::SetSampleRate(rate);
+  if (rate == sampleRate_) return;
+  sampleRate_ = rate;
   const std::scoped_lock lock(processLock_);
   Dispatch(PlugMessage::SampleRate, 0, rate);
 }
 
 void TVanticPlugin::SetBlockSize(std::int32_t frames) {
-  TBaseAudioPlugin::SetBlockSize(frames);
+  blockSize_ = frames;
   const std::scoped_lock lock(processLock_);
   engine_->GrowScratch(frames);
   Dispatch(PlugMessage::BlockSize, 0, frames);
 }
 
 void TVanticPlugin::SetTempo(double tempo) {
-  if (tempo == Tempo) return;
-  TBaseAudioPlugin::SetTempo(tempo);
+  if (tempo == tempo_) return;
+  tempo_ = tempo;
   SendHostEvent(HostEvent::Tempo, FloatBits(static_cast<float>(tempo)));
 }
 
 void TVanticPlugin::SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq) {
-  if (stepsPerBar == StepsPerBar && stepsPerBeat == StepsPerBeat && ppq == PPQ) return;
-  TBaseAudioPlugin::SetTimeSignature(stepsPerBar, stepsPerBeat, ppq);
-  TTimeSignature signature{StepsPerBar, StepsPerBeat, PPQ};
+  if (stepsPerBar == stepsPerBar_ && stepsPerBeat == stepsPerBeat_ && ppq == ppq_) return;
+  if (stepsPerBar < 1 || stepsPerBeat < 1 || ppq < 1) return;
+  stepsPerBar_ = stepsPerBar;
+  stepsPerBeat_ = stepsPerBeat;
+  ppq_ = ppq;
+  TTimeSignature signature{stepsPerBar, stepsPerBeat, ppq};
   Dispatch(PlugMessage::TimeSignature, 0, AddressOf(&signature));
 }
 
 void TVanticPlugin::SetPlaying(bool playing) {
-  if (playing == Playing) return;
-  TBaseAudioPlugin::SetPlaying(playing);
+  if (playing == playing_) return;
+  playing_ = playing;
   Dispatch(PlugMessage::Playing, 0, playing);
 }
 
-void TVanticPlugin::SetSongPosition(std::int64_t position, bool set, bool notify) {
-  const bool moved = position != SongPosition;
-  TBaseAudioPlugin::SetSongPosition(position, set, notify);
-  if (set || (notify && moved)) Dispatch(PlugMessage::SongPosition);
-}
+void TVanticPlugin::SongPositionChanged() { Dispatch(PlugMessage::SongPosition); }
 
 void TVanticPlugin::SetProcessMode(std::int32_t mode) {
-  const bool changed = mode != ProcessMode;
-  TBaseAudioPlugin::SetProcessMode(mode);
-  if (changed) Dispatch(PlugMessage::ProcessMode, 0, mode);
+  if (std::exchange(processMode_, mode) != mode) Dispatch(PlugMessage::ProcessMode, 0, mode);
 }
 
 void TVanticPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
-  if (input == InputLatency && output == OutputLatency) return;
-  TBaseAudioPlugin::SetIOLatency(input, output);
+  if (input == inputLatency_ && output == outputLatency_) return;
+  inputLatency_ = input;
+  outputLatency_ = output;
   Dispatch(PlugMessage::HostLatencies, input, output);
 }
 
-void TVanticPlugin::SetHostValue20(float value) {
-  TBaseAudioPlugin::SetHostValue20(value);
-  Dispatch(PlugMessage::HostValue20, 0, FloatBits(value));
-}
+void TVanticPlugin::SetHostValue21(std::int32_t value) { Dispatch(PlugMessage::HostValue21, 0, value); }
 
-void TVanticPlugin::SetHostValue21(std::int32_t value) {
-  TBaseAudioPlugin::SetHostValue21(value);
-  Dispatch(PlugMessage::HostValue21, 0, value);
-}
-
-void TVanticPlugin::SetPolyphony(std::int32_t value) {
-  TBaseAudioPlugin::SetPolyphony(value);
-  SendHostEvent(HostEvent::Polyphony, value);
-}
+void TVanticPlugin::SetPolyphony(std::int32_t value) { SendHostEvent(HostEvent::Polyphony, value); }
 
 void TVanticPlugin::SetMidiPan(float pan) {
   if (pan == channels_[0].Pan) return;
   for (ChannelState& channel : channels_) channel.Pan = pan;
-  if (Capabilities & PluginCapability::SendsMidi) {
+  if (SendsMidi) {
     const auto position = static_cast<std::int32_t>(std::nearbyint(pan * 64));
     SendHostEvent(HostEvent::MidiPan, position + 64, position);
   }
@@ -312,26 +309,21 @@ void TVanticPlugin::SetMidiPan(float pan) {
 void TVanticPlugin::SetMidiVolume(float volume) {
   if (volume == channels_[0].Volume) return;
   for (ChannelState& channel : channels_) channel.Volume = volume;
-  if (Capabilities & PluginCapability::SendsMidi) {
+  if (SendsMidi) {
     SendHostEvent(HostEvent::MidiVolume, static_cast<std::int32_t>(std::nearbyint(volume * 127)), FloatBits(volume));
   }
 }
 
 void TVanticPlugin::SetHostEvent4(std::int32_t value) {
-  if (Capabilities & PluginCapability::SendsMidi) {
-    SendHostEvent(HostEvent::Pitch, value);
-  } else {
-    SetPitchBend(0, 0, value, 0);
-  }
+  if (SendsMidi) SendHostEvent(HostEvent::Pitch, value);
 }
 
 void TVanticPlugin::SetCurrentProgram(int index) {
   if (!Valid) return;
-  currentProgram_ = index;
   Dispatch(PlugMessage::SelectProgram, index);
 }
 
-bool TVanticPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
+bool TVanticPlugin::SaveRestoreState(TStream& stream, bool save) {
   if (!save) return RestoreState(ShareBytes(stream.ReadRest()));
   const AtExit put([&] { stream.Put(std::span(*state_)); });  // also of a plug-in that fails
   return UpdateState();
@@ -346,6 +338,30 @@ bool TVanticPlugin::UpdateState() {
   adapter.RaiseError();
   if (!stateFailed_) state_ = ShareBytes(state.Take());
   return !stateFailed_;
+}
+
+/// It may have failed with a lock of its own, for which it would now wait for ever: so it answers on another thread.
+bool TVanticPlugin::RescueState() {
+  constexpr std::chrono::seconds longest{2};
+  struct Answer {
+    TMemoryStream State;
+    TStreamAdapter Adapter{State};
+    std::promise<bool> Whole;
+    std::atomic<bool> Awaited = true;  // until the owner goes on, which may then end
+  };
+  if (!plug_) return false;
+  const auto answer = std::make_shared<Answer>();
+  std::future<bool> whole = answer->Whole.get_future();
+  stateFailed_ = false;
+  std::thread([this, answer, plug = plug_, save = isWrapper_ ? SaveAfterFailure : SaveFlag] {
+    const bool done = TryGuardedCall([&] { plug->SaveOrLoadState(&answer->Adapter, save); });
+    if (!done && answer->Awaited) ReleaseForeignLocks();
+    answer->Whole.set_value(done);
+  }).detach();
+  answer->Awaited = whole.wait_for(longest) == std::future_status::ready;
+  if (!answer->Awaited || !whole.get() || stateFailed_) return false;
+  state_ = ShareBytes(answer->State.Take());
+  return true;
 }
 
 bool TVanticPlugin::RestoreState(TSharedBytes state) {
@@ -366,7 +382,7 @@ bool TVanticPlugin::LoadStateFile(StringView path) {
   ReadPluginPresetInfo(path, preset);
   if (!SameText(preset.Name, Name)) return false;
   TMemoryStream state(std::move(preset.State));
-  return SaveRestoreState(state, false, preset.ParamList);
+  return SaveRestoreState(state, false);
 }
 
 bool TVanticPlugin::LoadFile(StringView fileName, bool asData) {
@@ -382,17 +398,10 @@ void TVanticPlugin::Idle() {
     if (notice.Id != ParamNotice) return;
     AccessParam(static_cast<int>(notice.Param), 0, ParamAccess::Get | ParamAccess::UpdateEditor);
   });
-  const TBaseAudioPluginEditor* editor = GetEditor(0);
-  if (idleMode_ == IdleWhen::Always || (idleMode_ == IdleWhen::EditorOpen && editor && editor->IsOpen)) {
+  if (idleMode_ == IdleWhen::Always || (idleMode_ == IdleWhen::EditorOpen && Editor && Editor->IsOpen)) {
     Ask([&] { plug_->IdleTick(); });
   }
 }
-
-bool TVanticPlugin::MatchesPluginInfo(const TPluginRecord& record) {
-  return record.Kind == Record.Kind && GetRecordText(record.Path) == GetRecordText(Record.Path);
-}
-
-String TVanticPlugin::GetCategoryName() { return Record.Kind == PluginKind::NativeEffect ? u"Effect" : u"Generator"; }
 
 String TVanticPlugin::GetDescription() {
   String text;
@@ -412,15 +421,10 @@ String TVanticPlugin::GetPluginText(int index) {
   return text;
 }
 
-String TVanticPlugin::GetNoteName(int note) { return ItemText(ItemName::Note, note); }
 String TVanticPlugin::GetProgramName(int index) { return ItemText(ItemName::Program, index); }
 bool TVanticPlugin::IsDebugMode() { return Dispatch(PlugMessage::DebugMode) == 1; }
 void TVanticPlugin::AfterLoad() { Dispatch(PlugMessage::Loaded); }
 void TVanticPlugin::HideAllWindows() { Dispatch(PlugMessage::HideAllWindows); }
-void TVanticPlugin::SetEditorFlag(bool value) { Dispatch(PlugMessage::EditorFlag, 0, value); }
-void TVanticPlugin::NotifyBusesChanged() {
-  Dispatch(PlugMessage::IOChanged, 0, IOChange::Layout | IOChange::Reregister);
-}
 
 void TVanticPlugin::SetSettingsVisible(bool visible) {
   // The plug-in may answer by asking for the same.

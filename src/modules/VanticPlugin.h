@@ -7,17 +7,23 @@
 #include <vector>
 
 #include "bindings/LibraryLocator.h"
-#include "hosting/BaseAudioPlugin.h"
+#include "hosting/AudioPluginEditor.h"
+#include "hosting/ForeignPlugin.h"
+#include "hosting/PluginRecord.h"
 #include "modules/ForeignHolds.h"
 #include "modules/VanticPluginHost.h"
 #include "modules/VanticVoice.h"
 #include "platform/LockFreeQueue.h"
 #include "platform/QuickList.h"
 #include "runtime/Object.h"
+#include "runtime/Relaxed.h"
+#include "runtime/Streams.h"
 
 namespace meshlo {
 
 class TVanticEngine;
+class TVanticPluginEditor;
+struct TMessage;
 
 /// The wrapper plug-ins, through which modules host plug-ins of other formats. Set once by the main object.
 void SetVanticWrapperPaths(StringView effectPath, StringView generatorPath);
@@ -25,10 +31,23 @@ void SetVanticWrapperPaths(StringView effectPath, StringView generatorPath);
 const String& VanticWrapperPath(std::int32_t kind);
 bool NeedsGeneratorWrapper(std::int32_t kind);
 
-/// Hosts one native plug-in. Locks: the process lock is taken before the voice lock; no call of the plug-in is made
-/// under the output voice lock.
-class TVanticPlugin final : public TBaseAudioPlugin {
+/// Hosts one native plug-in, which may be the wrapper with a plug-in of another format in it.
+///
+/// Created and freed on the main thread. Process, FlushVoices, FinishBlock, Tick, notes, MIDI and SetParamValue run on
+/// the audio thread, everything else on the main thread. When the plug-in fails, Process, notes, Tick and everything
+/// about state and files raise EForeignCode; other operations tell the owner (TAudioPluginHostIf::PluginFailed) and
+/// answer a default. Locks: the process lock is taken before the voice lock; no call of the plug-in is made under the
+/// output voice lock.
+class TVanticPlugin final : public TForeignPlugin {
  public:
+  /// The audio buses of one direction. The user switches the extra ones on.
+  struct AudioBuses {
+    std::vector<TBusDescription> Buses;
+    int MaxExtra = 0;
+    int ActiveExtra = 0;
+
+    int Count() const { return static_cast<int>(Buses.size()); }
+  };
   /// The values of a parameter, as the plug-in counts them.
   struct ParamEntry {
     std::int32_t Minimum = 0;
@@ -42,79 +61,99 @@ class TVanticPlugin final : public TBaseAudioPlugin {
     std::int32_t FromFloat(float value) const;
   };
 
+  const TPluginRecord Record;
+  const bool IsEffect;  // else a generator
+  bool Valid = false;   // else ErrorText says why
+  String ErrorText;
+  Relaxed<bool> Active = false;
+  bool PluginOption = true;
+  Relaxed<std::uint8_t> RootNote = 60;  // voices are pitched relative to it
+
+  // What the plug-in says of itself.
+  String Name;
+  String DisplayName;
+  AudioBuses Inputs;
+  AudioBuses Outputs;
+  std::vector<TBusDescription> EventOutputs;
+  Relaxed<std::int32_t> ParamCount = 0;
+  Relaxed<std::int32_t> OutputControllerCount = 0;
+  Relaxed<std::int32_t> ProgramCount = 0;
+  Relaxed<std::int32_t> Latency = 0;  // samples
+  Relaxed<bool> TakesNotes = false;
+  Relaxed<bool> HasAudio = true;
+  Relaxed<bool> SendsMidi = false;
+  bool HasSettings = false;  // that SetSettingsVisible shows
+  std::unique_ptr<TVanticPluginEditor> Editor;
+
   TVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
                 TOVPluginHostIf& module, bool useSdkLibrary = true);
-  ~TVanticPlugin() override;
+  ~TVanticPlugin();
 
   /// Hosts a plug-in of any format through the wrapper. nullptr when there is no wrapper, or it did not load.
   static std::unique_ptr<TVanticPlugin> CreateVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
                                                            const THostSettings& settings, TOVPluginHostIf& module);
 
-  void Process(float* const* inputs, float* const* outputs, int frames) override;
-  void FlushVoices() override;
-  void FinishBlock() override;
-  void Reset() override;
-  void Tick() override;
-  void SendMidiMessage(int port, std::uint32_t message, int frameOffset) override;
-  void NoteOn(const TNoteOn& note) override;
-  void NoteOff(const TNoteOff& note) override;
-  void KillVoice(std::int32_t voiceIndex, std::int64_t tag, float key, std::uint8_t channel, int frameOffset) override;
-  void AllNotesOff() override;
-  void SetSustain(int channel, bool down) override;
-  void SetSostenuto(int channel, bool down) override;
+  /// Each buffer holds stereo frames.
+  void Process(float* const* inputs, float* const* outputs, int frames);
+  /// In place of Process, for plug-ins without audio.
+  void FlushVoices();
+  /// At the end of each block of the graph.
+  void FinishBlock();
+  void Reset();
+  void Tick();
+  /// message: status, data 1, data 2, the first in the lowest bits.
+  void SendMidiMessage(std::uint32_t message);
+  void NoteOn(const TNoteOn& note);
+  void NoteOff(const TNoteOff& note);
+  void KillVoice(std::int64_t tag);
+  void AllNotesOff();
+  void SetSustain(int channel, bool down);
+  void SetSostenuto(int channel, bool down);
 
-  void SetActive(bool active) override;
-  void SetSampleRate(std::int32_t rate) override;
-  void SetBlockSize(std::int32_t frames) override;
-  void SetTempo(double tempo) override;
-  void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq) override;
-  void SetPlaying(bool playing) override;
-  void SetSongPosition(std::int64_t position, bool set, bool notify) override;
-  void SetProcessMode(std::int32_t mode) override;
-  void SetIOLatency(std::int32_t input, std::int32_t output) override;
-  void SetHostValue20(float value) override;
-  void SetHostValue21(std::int32_t value) override;
-  void SetPolyphony(std::int32_t value) override;
+  void SetActive(bool active);
+  void SetSampleRate(std::int32_t rate);
+  void SetBlockSize(std::int32_t frames);
+  void SetTempo(double tempo);
+  void SetTimeSignature(std::int32_t stepsPerBar, std::int32_t stepsPerBeat, std::int32_t ppq);
+  void SetPlaying(bool playing);
+  /// Other than by playing. The plug-in asks for it.
+  void SongPositionChanged();
+  void SetProcessMode(std::int32_t mode);
+  void SetIOLatency(std::int32_t input, std::int32_t output);
+  void SetHostValue21(std::int32_t value);
+  void SetPolyphony(std::int32_t value);
 
-  String GetParamName(int index) override;
-  String GetParamDisplay(int index) override;
-  String GetParamDisplayFor(int index, float value) override;
-  float GetParamValue(int index) override;
-  void SetParamValue(int index, float value, bool forceEditors, bool report) override;
-  std::int32_t GetParamKind(int index) override;
-  String GetOutputControllerName(int index) override;
-  int GetCurrentProgram() override { return currentProgram_; }
-  String GetProgramName(int index) override;
-  void SetCurrentProgram(int index) override;
+  String GetParamName(int index);
+  String GetParamDisplayFor(int index, float value);
+  float GetParamValue(int index);
+  void SetParamValue(int index, float value, bool updateEditor, bool report);
+  std::int32_t GetParamKind(int index);
+  String GetOutputControllerName(int index);
+  String GetProgramName(int index);
+  void SetCurrentProgram(int index);
 
-  bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
-  bool LoadFile(StringView fileName, bool asData) override;
-  bool MatchesPluginInfo(const TPluginRecord& record) override;
-  String GetCategoryName() override;
-  String GetDescription() override;
-  String GetNoteName(int note) override;
-  bool IsDebugMode() override;
-  void UpdatePluginInfo() override;
-  void AfterLoad() override;
-  void BusesChanged(bool refresh) override;
-  void NotifyBusesChanged() override;
+  bool SaveRestoreState(TStream& stream, bool save);
+  bool LoadFile(StringView fileName, bool asData);
+  String GetDescription();
+  bool IsDebugMode();
+  void UpdatePluginInfo();
+  void AfterLoad();
+  AudioBuses& Buses(bool input) { return input ? Inputs : Outputs; }
+  /// False when all extra buses are on.
+  bool ActivateNextBus(bool input);
+  void DeactivateBus(bool input);
 
-  void Idle() override;
+  void Idle();
   /// Other native plug-ins get the messages of their window.
-  bool KeyDown(const TPluginKeyEvent& event) override { return SendWrapperKey(PlugMessage::EditorKeyDown, event); }
-  bool KeyUp(const TPluginKeyEvent& event) override { return SendWrapperKey(PlugMessage::EditorKeyUp, event); }
-  bool MouseWheel(int delta) override { return isWrapper_ && Dispatch(PlugMessage::EditorWheel, delta) != 0; }
-  bool HandlesKeyMessages() override { return (InfoFlags() & PlugFlag::WantsWindowMessages) != 0; }
-  void SetSettingsVisible(bool visible) override;
-  void SetEditorFlag(bool value) override;
-  void ForwardWindowMessage(TMessage& message) override;
-  bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift) override;
-  void HideAllWindows() override;
-  void NotifyPosition(std::int64_t topLeft, std::int64_t bottomRight) override;
-
-  // What modules use of native plug-ins only.
-
-  Relaxed<std::uint8_t> RootNote = 60;  // voices are pitched relative to it
+  bool KeyDown(const TPluginKeyEvent& event) { return SendWrapperKey(PlugMessage::EditorKeyDown, event); }
+  bool KeyUp(const TPluginKeyEvent& event) { return SendWrapperKey(PlugMessage::EditorKeyUp, event); }
+  bool MouseWheel(int delta) { return isWrapper_ && Dispatch(PlugMessage::EditorWheel, delta) != 0; }
+  bool HandlesKeyMessages() { return (InfoFlags() & PlugFlag::WantsWindowMessages) != 0; }
+  void SetSettingsVisible(bool visible);
+  void ForwardWindowMessage(TMessage& message);
+  bool ForwardMouseWheel(int x, int y, int delta, std::uint32_t shift);
+  void HideAllWindows();
+  void NotifyPosition(std::int64_t topLeft, std::int64_t bottomRight);
 
   /// The plug-in's dispatcher.
   std::int64_t Dispatch(std::int64_t id, std::int64_t index = 0, std::int64_t value = 0);
@@ -127,6 +166,8 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   const TSharedBytes& State() const { return state_; }
   /// Asks the plug-in for its state, or gives it one. False when it fails at that.
   bool UpdateState();
+  /// The same for a plug-in that has failed while it played. Main thread.
+  bool RescueState();
   bool RestoreState(TSharedBytes state);
   /// False when the file holds no state that this plug-in takes.
   bool LoadStateFile(StringView path);
@@ -134,7 +175,7 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   void GetVoiceCounts(int& voices, int& outputVoices) const;
   /// A value of a preset file's parameter list: the bits of a float in 0 to 1 when normalized, else as the plug-in
   /// itself counts.
-  void SetParamRaw(int index, std::int32_t value, bool forceEditors, bool normalized);
+  void SetParamRaw(int index, std::int32_t value, bool updateEditor, bool normalized);
   /// Reads the parameter's range and type again.
   ParamEntry QueryParamInfo(int index);
   /// A file of the plug-in; empty when there is none at the index.
@@ -166,15 +207,17 @@ class TVanticPlugin final : public TBaseAudioPlugin {
     Relaxed<float> Pan = 0;
   };
   struct BlockBuffers;
+  static constexpr std::int32_t StandardProcessMode = 512;
   static constexpr std::size_t PreparedVoices = 64;  // parked, so that the audio thread seldom allocates
 
-  bool HasPlugin() const override { return plug_ || loading_; }
-  void ReleaseForeignLocks() override;
+  bool HasPlugin() const { return plug_ || loading_; }
+  void ReleaseForeignLocks();
   void LoadPlugin(bool useSdkLibrary);
   void SendHostEvent(std::int32_t event, std::int32_t value, std::int32_t third = 0);
   String ItemText(std::int32_t section, std::int32_t index, std::int32_t value = 0);
 
   void BuildPorts();
+  void BusesChanged();
   int DefaultActive(std::int64_t direction, int count);
   void ReadParams(bool keepMarks);
   void CountOutputControllers();
@@ -222,7 +265,15 @@ class TVanticPlugin final : public TBaseAudioPlugin {
   Relaxed<bool> rawMidiInput_ = false;
   bool inSettingsCall_ = false;
   Relaxed<std::int64_t> idleMode_ = IdleWhen::EditorOpen;
-  int currentProgram_ = 0;
+
+  // What the owner set last.
+  Relaxed<std::int32_t> sampleRate_, blockSize_;
+  Relaxed<double> tempo_;
+  Relaxed<std::int32_t> stepsPerBar_, stepsPerBeat_, ppq_;
+  Relaxed<bool> playing_ = false;
+  std::int32_t processMode_ = StandardProcessMode;
+  std::int32_t inputLatency_ = 0, outputLatency_ = 0;
+
   TSharedBytes state_ = ShareBytes({});
   bool stateFailed_ = false;  // the plug-in said so of the call that runs, or ran last
 

@@ -5,22 +5,18 @@
 
 namespace meshlo {
 
-TVanticPluginEditor::TVanticPluginEditor(TVanticPlugin& plugin) : TBaseAudioPluginEditor(plugin), plugin_(plugin) {
-  Usable = true;
-}
-
 void TVanticPluginEditor::ShowIn(TViewHandle view) {
   plugin_.Dispatch(PlugMessage::ShowEditor, 0, static_cast<std::int64_t>(view));
 }
 
-void TVanticPluginEditor::Open(int kind, TViewHandle parent, int x, int y) {
-  TBaseAudioPluginEditor::Open(kind, parent, x, y);
+void TVanticPluginEditor::Open(TViewHandle parent, int x, int y) {
+  TBaseAudioPluginEditor::Open(parent, x, y);
   view_ = parent;
   plugin_.Dispatch(PlugMessage::SettingsVisible, 0, 0);
   IsOpen = true;
   ShowIn(view_);
   plugin_.Dispatch(PlugMessage::SettingsVisible, 0, 0);
-  UpdateScale();
+  UpdateSize();
   SetBounds(Left, Top, Width, Height);
   IsOpen = shown_ = GetViewHandle() != 0;
 }
@@ -39,15 +35,6 @@ void TVanticPluginEditor::SetVisible(bool visible) {
     SetBounds(Left, Top, Width, Height);
   }
   shown_ = visible;
-  TBaseAudioPluginEditor::SetVisible(visible);
-}
-
-void TVanticPluginEditor::SetPosition(int x, int y) {
-  if (const BridgeHandle view = PaintedView()) {
-    const TRect frame = ObjectGetPropRect(view, ViewProp::Frame);
-    ObjectSetPropRect(view, ViewProp::Position, {x, y, x + frame.Width(), y + frame.Height()});
-  }
-  TBaseAudioPluginEditor::SetPosition(x, y);
 }
 
 void TVanticPluginEditor::SetBounds(int x, int y, int& width, int& height) {
@@ -61,11 +48,11 @@ void TVanticPluginEditor::SetBounds(int x, int y, int& width, int& height) {
 }
 
 void TVanticPluginEditor::RefreshBounds() {
-  UpdateScale();
+  UpdateSize();
   SetBounds(Left, Top, Width, Height);
 }
 
-void TVanticPluginEditor::UpdateScale() {
+void TVanticPluginEditor::UpdateSize() {
   if (const BridgeHandle view = PaintedView()) {
     const TRect frame = ObjectGetPropRect(view, ViewProp::Frame);
     Width = frame.Width();
@@ -75,7 +62,6 @@ void TVanticPluginEditor::UpdateScale() {
     Width = size.X;
     Height = size.Y;
   }
-  TBaseAudioPluginEditor::UpdateScale();
 }
 
 /// The plug-in's view when it is one of the window framework; others are native windows.

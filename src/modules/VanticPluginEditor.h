@@ -10,17 +10,18 @@ class TVanticPlugin;
 /// The editor view that a native plug-in makes itself inside the parent it is given.
 class TVanticPluginEditor final : public TBaseAudioPluginEditor {
  public:
-  explicit TVanticPluginEditor(TVanticPlugin& plugin);
+  explicit TVanticPluginEditor(TVanticPlugin& plugin) : plugin_(plugin) {}
 
-  void Open(int kind, TViewHandle parent, int x, int y) override;
+  void Open(TViewHandle parent, int x, int y) override;
   void Close() override;
-  void SetVisible(bool visible) override;
-  void SetPosition(int x, int y) override;
   void SetBounds(int x, int y, int& width, int& height) override;
-  void RefreshBounds() override;
-  void UpdateScale() override;
   TViewHandle GetViewHandle() override;
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
+  void SetVisible(bool visible);
+  /// Learns the size of the plug-in's view.
+  void UpdateSize();
+  /// After the view has taken another size by itself.
+  void RefreshBounds();
 
  private:
   void ShowIn(TViewHandle view);

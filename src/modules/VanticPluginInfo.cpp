@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "modules/VanticPlugin.h"
+#include "modules/VanticPluginEditor.h"
 
 // Ports and parameters of native plug-ins.
 
@@ -13,9 +14,6 @@ namespace {
 constexpr int MaxExtraBuses = 32;
 constexpr int MaxVoiceOutputs = 256;
 constexpr int VoiceOutputChannels = 16;
-
-constexpr std::uint32_t AlwaysCapable = 0x10000 | PluginCapability::WantsTicks;
-constexpr std::uint32_t AudioCapable = 0x3000 | PluginCapability::Process | PluginCapability::Replacing;
 
 std::string InputName(int index) { return index == 0 ? "Main Input" : "Input " + std::to_string(index); }
 
@@ -58,7 +56,6 @@ void TVanticPlugin::BuildPorts() {
   Inputs.Buses.swap(inputBuses);
   Outputs.Buses.swap(outputBuses);
   EventOutputs.swap(eventOutputs);
-  ResetBusStates(0, 0);
 }
 
 void TVanticPlugin::UpdatePluginInfo() {
@@ -71,32 +68,44 @@ void TVanticPlugin::UpdatePluginInfo() {
   CountOutputControllers();
   Name = ToUtf16(info.LongName ? info.LongName : "");
   DisplayName = ToUtf16(info.ShortName ? info.ShortName : "");
-  HasEditor = true;
-  NoOwnEditor = false;
-  TakesNotes = IsGenerator || rawMidiInput_ || info.Flags & PlugFlag::TakesVoices;
-
-  Capabilities = AlwaysCapable | (info.Flags & PlugFlag::NoAudio ? PluginCapability::VoicesOnly : AudioCapable);
-  if (info.Flags & PlugFlag::HasSettings) Capabilities |= PluginCapability::HasSettings;
-  if (info.Flags & PlugFlag::ChannelLevels) Capabilities |= PluginCapability::SendsMidi;
+  TakesNotes = !IsEffect || rawMidiInput_ || info.Flags & PlugFlag::TakesVoices;
+  HasAudio = !(info.Flags & PlugFlag::NoAudio);
+  HasSettings = info.Flags & PlugFlag::HasSettings;
+  SendsMidi = info.Flags & PlugFlag::ChannelLevels;
   if (info.Flags & PlugFlag::Hybrid) {
     Valid = false;
     ErrorText = u"Hybrid plugins aren't supported.";
   }
-  UpdateEditorScales();
+  if (Editor) Editor->UpdateSize();
 }
 
 void TVanticPlugin::CountOutputControllers() {
   OutputControllerCount = std::clamp(+plug_->Info->OutputControllerCount, 0, PluginLimit::Params);
 }
 
-void TVanticPlugin::BusesChanged(bool refresh) {
-  TBaseAudioPlugin::BusesChanged(refresh);
-  NotifyBusesChanged();
+void TVanticPlugin::BusesChanged() {
+  UpdatePluginInfo();
+  Dispatch(PlugMessage::IOChanged, 0, IOChange::Layout | IOChange::Reregister);
+}
+
+bool TVanticPlugin::ActivateNextBus(bool input) {
+  AudioBuses& buses = Buses(input);
+  if (buses.ActiveExtra >= buses.MaxExtra) return false;
+  ++buses.ActiveExtra;
+  BusesChanged();
+  return true;
+}
+
+void TVanticPlugin::DeactivateBus(bool input) {
+  AudioBuses& buses = Buses(input);
+  if (buses.ActiveExtra == 0) return;
+  --buses.ActiveExtra;
+  BusesChanged();
 }
 
 void TVanticPlugin::SetRawMidiInput(bool on) {
   rawMidiInput_ = on;
-  TakesNotes = IsGenerator || on || InfoFlags() & PlugFlag::TakesVoices;
+  TakesNotes = !IsEffect || on || InfoFlags() & PlugFlag::TakesVoices;
   module_.SetRawMidiInput(on);
 }
 
@@ -172,21 +181,21 @@ float TVanticPlugin::GetParamValue(int index) {
   return entry.ToFloat(Ask([&] { return plug_->AccessParam(index, 0, ParamAccess::Get); }));
 }
 
-void TVanticPlugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
+void TVanticPlugin::SetParamValue(int index, float value, bool updateEditor, bool report) {
   ParamEntry entry;
   if (!FindParam(index, entry)) return;
-  std::int32_t flags = ParamAccess::Set | (forceEditors ? ParamAccess::UpdateEditor : 0);
+  std::int32_t flags = ParamAccess::Set | (updateEditor ? ParamAccess::UpdateEditor : 0);
   std::int32_t raw = std::bit_cast<std::int32_t>(value);
   if (!entry.IsFloat()) {
     flags |= ParamAccess::FullScale;
     raw = static_cast<std::int32_t>(std::nearbyint(static_cast<double>(FullScale()) * std::clamp(value, 0.0f, 1.0f)));
   }
   AccessParam(index, raw, flags);
-  if (!forceEditors) paramNotices_.PostUnique(0, index);
-  TBaseAudioPlugin::SetParamValue(index, value, forceEditors, report);
+  if (!updateEditor) paramNotices_.PostUnique(0, index);
+  if (report) Host().ParamChanged(index, value);
 }
 
-void TVanticPlugin::SetParamRaw(int index, std::int32_t value, bool forceEditors, bool normalized) {
+void TVanticPlugin::SetParamRaw(int index, std::int32_t value, bool updateEditor, bool normalized) {
   ParamEntry entry;
   if (!FindParam(index, entry)) return;
   if (normalized) {
@@ -195,16 +204,10 @@ void TVanticPlugin::SetParamRaw(int index, std::int32_t value, bool forceEditors
     const ParamEntry integer{entry.Minimum, entry.Maximum};
     value = std::bit_cast<std::int32_t>(integer.ToFloat(value));
   }
-  AccessParam(index, value, ParamAccess::Set | (forceEditors ? ParamAccess::UpdateEditor : 0));
+  AccessParam(index, value, ParamAccess::Set | (updateEditor ? ParamAccess::UpdateEditor : 0));
 }
 
 String TVanticPlugin::GetParamName(int index) { return ItemText(ItemName::Param, index); }
-
-String TVanticPlugin::GetParamDisplay(int index) {
-  if (ParamEntry entry; !FindParam(index, entry)) return {};
-  const std::int32_t value = Ask([&] { return plug_->AccessParam(index, 0, ParamAccess::Get); });
-  return ItemText(ItemName::ParamValue, index, value);
-}
 
 String TVanticPlugin::GetParamDisplayFor(int index, float value) {
   ParamEntry entry;

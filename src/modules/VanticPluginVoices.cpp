@@ -85,7 +85,7 @@ bool TVanticPlugin::RendersVoices() const {
 }
 
 void TVanticPlugin::SendNoteMessage(std::uint8_t status, std::uint8_t channel, std::uint8_t data1, std::uint8_t data2) {
-  SendMidiMessage(0, PackMidi(status | (channel & 15u), data1, data2), 0);
+  SendMidiMessage(PackMidi(status | (channel & 15u), data1, data2));
 }
 
 void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool withOwnerValue) {
@@ -108,7 +108,7 @@ void TVanticPlugin::UpdateVoiceParams(TVanticVoice& voice, bool cached, bool wit
 void TVanticPlugin::RefreshVoices() {
   const std::scoped_lock processLock(processLock_);  // no voice is half made
   const std::scoped_lock voiceLock(voiceLock_);
-  const bool withOwnerValue = !isWrapper_ && !(Capabilities & PluginCapability::SendsMidi);
+  const bool withOwnerValue = !isWrapper_ && !SendsMidi;
   for (int i = 0; i < voices_.ActiveCount; ++i) UpdateVoiceParams(*voices_[i], false, withOwnerValue);
 }
 
@@ -163,8 +163,7 @@ void TVanticPlugin::NoteOff(const TNoteOff& note) {
   if (!RendersVoices()) KillVoiceRec(*voice);
 }
 
-void TVanticPlugin::KillVoice(std::int32_t /*voiceIndex*/, std::int64_t tag, float /*key*/, std::uint8_t /*channel*/,
-                              int /*frameOffset*/) {
+void TVanticPlugin::KillVoice(std::int64_t tag) {
   const std::scoped_lock processLock(processLock_);
   const std::scoped_lock voiceLock(voiceLock_);
   if (TVanticVoice* voice = FindVoice(tag, false)) {
@@ -309,7 +308,7 @@ void TVanticPlugin::DeleteHostVoice(std::int64_t handle, bool killed) {
   }
   if (index >= 0 && index < voices_.ActiveCount) return;
   lock.unlock();
-  Log(u"ERROR: voice should have been deleted already!");
+  Host().Log(u"ERROR: voice should have been deleted already!", false, 0, false);
 }
 
 std::int64_t TVanticPlugin::HostVoiceEvent(std::int64_t handle, std::int64_t event, std::int64_t value) {
@@ -374,14 +373,14 @@ std::int64_t TVanticPlugin::CreateOutputVoice(TVoiceParams* params, std::int32_t
   voice->Played = false;
   lock.unlock();
 
-  const bool heard = OutputVoiceStart({.Output = output,
-                                       .Tag = note.Tag,
-                                       .Velocity = ToMidiVelocity(info.Velocity),
-                                       .Colour = note.Colour,
-                                       .Length = info.Length,
-                                       .Source = &voice->Callback,
-                                       .Note = note.Key,
-                                       .ExactNote = exactNote});
+  const bool heard = Host().OutputVoiceStart({.Output = output,
+                                              .Tag = note.Tag,
+                                              .Velocity = ToMidiVelocity(info.Velocity),
+                                              .Colour = note.Colour,
+                                              .Length = info.Length,
+                                              .Source = &voice->Callback,
+                                              .Note = note.Key,
+                                              .ExactNote = exactNote});
   if (heard) return AddressOf(voice);
   lock.lock();
   outputVoices_.Release(voice);
@@ -397,7 +396,7 @@ TOutputVoice* TVanticPlugin::FindOutputVoice(std::int64_t handle) const {
 
 void TVanticPlugin::SendNoteEnd(const TOutputNote& note) {
   const float velocity = FromBits(OutputVoiceEvent(note.PlugHandle, VoiceQuery::ReleaseVelocity));
-  OutputVoiceUpdate(note.Output, note.Tag, ToMidiVelocity(velocity), note.Colour, false, note.Key);
+  Host().OutputVoiceUpdate(note.Output, note.Tag, ToMidiVelocity(velocity), note.Colour, false, note.Key);
 }
 
 void TVanticPlugin::PlayOutputVoice(std::int64_t handle) {
@@ -419,7 +418,7 @@ bool TVanticPlugin::ReleaseOutputVoice(std::int64_t handle) {
   const TOutputNote note = voice->Note;
   lock.unlock();
   if (!played) SendNoteEnd(note);
-  OutputVoiceRelease(note.Output, note.Tag, note.Colour, note.Key);
+  Host().OutputVoiceRelease(note.Output, note.Tag, note.Colour, note.Key);
   voice->Callback.ClearListeners();
   return true;
 }

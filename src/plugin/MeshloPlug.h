@@ -230,7 +230,6 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   bool playing_ = false;
   TTimeSignature signature_{4, 4, 96};
   std::int32_t hostValue21_ = 48;
-  std::int32_t hostValue31_ = 0;
   std::int32_t inputLatency_ = 0;
   std::int32_t outputLatency_ = 0;
   // These come with the audio.

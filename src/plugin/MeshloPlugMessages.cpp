@@ -69,7 +69,7 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
     case PlugMessage::SongPosition:
       FetchHostOffset();
       fetchHostTime_ = hostOffset_ == 0;
-      ForEachPlugin([this](TModularPlugin& module) { module.SetSongPosition(hostOffset_); });
+      ForEachPlugin([](TModularPlugin& module) { module.SongPositionChanged(); });
       break;
     case PlugMessage::TimeSignature: {
       const auto& signature = *reinterpret_cast<const TTimeSignature*>(value);
@@ -102,10 +102,6 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
       inputLatency_ = static_cast<std::int32_t>(index);
       outputLatency_ = number;
       ForEachPlugin([this](TModularPlugin& module) { module.SetIOLatency(inputLatency_, outputLatency_); });
-      break;
-    case PlugMessage::HostValue31:
-      hostValue31_ = number;
-      ForEachPlugin([&](TModularPlugin& module) { module.SetHostValue31(number); });
       break;
     case PlugMessage::HideAllWindows:
       Editor->HideAllPluginWindows();

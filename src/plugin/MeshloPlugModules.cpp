@@ -153,7 +153,6 @@ void TMeshloPlug::ApplyHostSettings(TModularPlugin& module) {
   module.SetHostValue21(hostValue21_);
   module.SetMidiPan(midiPan_);
   module.SetMidiVolume(midiVolume_);
-  module.SetHostValue31(hostValue31_);
 }
 
 void TMeshloPlug::LoadDefaultPreset(TModularPlugin& module) {

@@ -41,7 +41,7 @@ std::int16_t KeyToVirtualKey(std::uint16_t key, char16_t character) {
 
 tresult TVST3EditorFrame::queryInterface(const std::uint8_t* iid, void** obj) {
   if (SameId(iid, IRunLoop::Iid) && editor_) {
-    return static_cast<TVST3Plugin&>(editor_->Plugin).RunLoop().queryInterface(iid, obj);
+    return editor_->RunLoop().queryInterface(iid, obj);
   }
   return HostObject::queryInterface(iid, obj);
 }
@@ -54,16 +54,14 @@ tresult TVST3EditorFrame::resizeView(IPlugView* /*view*/, ViewRect* newSize) {
   });
 }
 
-TVST3Editor::TVST3Editor(TVST3Plugin& plugin)
-    : TBaseAudioPluginEditor(plugin), plugin_(plugin), frame_(MakeHostObject<TVST3EditorFrame>(*this)) {
-  Usable = true;
-  plugin.Log(u"TVST3Editor.Create");
-}
+TVST3Editor::TVST3Editor(TVST3Plugin& plugin) : plugin_(plugin), frame_(MakeHostObject<TVST3EditorFrame>(*this)) {}
 
 TVST3Editor::~TVST3Editor() {
   Close();
   frame_->Detach();
 }
+
+IRunLoop& TVST3Editor::RunLoop() const { return plugin_.RunLoop(); }
 
 template <class Function>
 tresult TVST3Editor::Ask(Function function) {
@@ -79,7 +77,6 @@ tresult TVST3Editor::Ask(Function function) {
 bool TVST3Editor::CreateView() {
   IEditController* controller = plugin_.Controller();
   if (!controller || !plugin_.Module()) return false;
-  plugin_.Log(u"CreateAndInitView");
   TryGuardedCall(
       [&] { view_ = PluginRef<IPlugView>(static_cast<IPlugView*>(plugin_.Module()->CreateView(controller))); });
   if (Ask([](IPlugView& view) { return view.isPlatformTypeSupported(PlatformType); }) != kResultOk) {
@@ -99,16 +96,15 @@ void TVST3Editor::ReleaseView() {
   view_.Reset();
 }
 
-void TVST3Editor::Open(int kind, TViewHandle parent, int x, int y) {
-  TBaseAudioPluginEditor::Open(kind, parent, x, y);
+void TVST3Editor::Open(TViewHandle parent, int x, int y) {
+  TBaseAudioPluginEditor::Open(parent, x, y);
   if (!panel_.Open(parent)) return;
-  Usable = CreateView();
-  if (!Usable) return panel_.Close();
-  UpdateScale();
+  if (!CreateView()) return panel_.Close();
+  UpdateSize();
   panel_.SetSize(std::max(Width, 1), std::max(Height, 1));
   IsOpen = Ask([&](IPlugView& view) { return view.attached(panel_.Id(), PlatformType); }) == kResultOk;
   if (IsOpen) {
-    UpdateScale();
+    UpdateSize();
     panel_.SetSize(Width, Height);
   } else {
     ReleaseView();
@@ -125,13 +121,7 @@ void TVST3Editor::Close() {
   TBaseAudioPluginEditor::Close();
 }
 
-void TVST3Editor::SetVisible(bool visible) {
-  TBaseAudioPluginEditor::SetVisible(visible);
-  panel_.SetSize(visible ? Width : 0, visible ? Height : 0);
-}
-
-void TVST3Editor::UpdateScale() {
-  TBaseAudioPluginEditor::UpdateScale();
+void TVST3Editor::UpdateSize() {
   if (!view_) return;
   ViewRect size{};
   const bool isKnown = Ask([&](IPlugView& view) { return view.getSize(&size); }) == kResultOk;

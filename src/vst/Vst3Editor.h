@@ -28,15 +28,14 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
   explicit TVST3Editor(TVST3Plugin& plugin);
   ~TVST3Editor() override;
 
-  void Open(int kind, TViewHandle parent, int x, int y) override;
+  void Open(TViewHandle parent, int x, int y) override;
   void Close() override;
-  void SetVisible(bool visible) override;
   /// The size that the view accepts comes back.
   void SetBounds(int x, int y, int& width, int& height) override;
-  void UpdateScale() override;
   TViewHandle GetViewHandle() override { return reinterpret_cast<TViewHandle>(panel_.Id()); }
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
 
+  vst3::IRunLoop& RunLoop() const;
   bool HandleKey(bool isDown, const TPluginKeyEvent& event);
   bool HandleWheel(float steps);
   /// The view resizes itself.
@@ -45,6 +44,7 @@ class TVST3Editor final : public TBaseAudioPluginEditor {
  private:
   bool CreateView();
   void ReleaseView();
+  void UpdateSize();
   /// Calls the view; the answer is a failure when that fails.
   template <class Function>
   vst3::tresult Ask(Function function);

@@ -16,7 +16,14 @@ String PlainCaption(const TParamMenuInfo& item) { return ReplaceAll(item.Caption
 void RefillFromHost(TMenuItemList& items, TVST3Plugin* plugin, ParamID param) {
   items.Clear();
   const int index = plugin ? plugin->ParamIndexOf(param) : -1;
-  if (index >= 0) plugin->AddHostParamMenuItems(items, index);
+  TParamMenuLine line;
+  for (int i = 0; index >= 0 && plugin->Host().GetParamMenu(index, i, line); ++i) {
+    std::uint32_t flags = ParamMenuFlag::RunByHost;
+    if (!(line.Flags & ParamMenuLineFlag::Disabled)) flags |= ParamMenuFlag::Enabled;
+    if (line.Flags & ParamMenuLineFlag::Checked) flags |= ParamMenuFlag::Checked;
+    if (line.Text == u"-") flags |= ParamMenuFlag::Separator;
+    items.AddItem(index, i, line.Text, flags);
+  }
 }
 
 tresult RunHostItem(TVST3Plugin& plugin, const TParamMenuInfo& item) {
@@ -30,7 +37,7 @@ tresult RunHostItem(TVST3Plugin& plugin, const TParamMenuInfo& item) {
 
 tresult PopupMenu(TVST3Plugin& plugin, TMenuItemList& items, int x, int y, bool inEditor) {
   return Serve([&] {
-    const TBaseAudioPluginEditor* editor = inEditor ? plugin.GetEditor(0) : nullptr;
+    const TBaseAudioPluginEditor* editor = inEditor ? plugin.Editor.get() : nullptr;
     plugin.Host().PopupParamMenu(items, x + (editor ? editor->Left : 0), y + (editor ? editor->Top : 0));
     return kResultOk;
   });
@@ -136,6 +143,14 @@ tresult TVST3CommandList::getCommandInfo(std::int32_t index, CommandInfo& info) 
 tresult TVST3CommandList::executeCommand(std::int32_t index) {
   if (!plugin_ || index < 0 || index >= items_.Count()) return kResultFalse;
   return RunHostItem(*plugin_, *items_.GetItem(index));
+}
+
+void TVST3Plugin::ExecuteParamMenuItem(TMenuItemList& items, int index) {
+  if (index < 0 || index >= items.Count()) return;
+  if (TVST3ContextMenu* menu = TVST3ContextMenu::Of(items)) return menu->Execute(index);
+  const TParamMenuInfo item = *items.GetItem(index);
+  if (item.Flags & ParamMenuFlag::RunByHost) Host().ParamMenuCommand(item.Param, item.Command);
+  items.Clear();
 }
 
 }  // namespace meshlo

@@ -122,11 +122,11 @@ std::int32_t TVST3Plugin::GetParamFlags(int index) {
   return flags;
 }
 
-void TVST3Plugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
+void TVST3Plugin::SetParamValue(int index, float value, bool /*updateEditor*/, bool report) {
   ParameterInfo info;
   if (!std::isfinite(value) || !FindParam(index, info) || info.flags & kIsReadOnly) return;
   QueueParamChange(info.id, 0, value);
-  TBaseAudioPlugin::SetParamValue(index, value, forceEditors, report);
+  if (report) Host().ParamChanged(index, value);
 }
 
 void TVST3Plugin::QueueParamChange(ParamID id, int frameOffset, double value, bool toProcessor) {
@@ -143,11 +143,6 @@ void TVST3Plugin::QueueParamChange(ParamID id, int frameOffset, double value, bo
     slot->Pending = true;
     editorParamsPending_ = true;
   }
-}
-
-void TVST3Plugin::SyncEditorParams() {
-  TBaseAudioPlugin::SyncEditorParams();
-  FlushEditorParams();
 }
 
 void TVST3Plugin::FlushEditorParams() {
@@ -229,8 +224,6 @@ String TVST3Plugin::GetProgramName(int index) {
   return result == kResultOk ? TextOf(answer.Text) : String();
 }
 
-void TVST3Plugin::SetProgramName(int index, String& name, bool) { name = GetProgramName(index); }
-
 void TVST3Plugin::SetCurrentProgram(int index) {
   if (index < 0 || index >= ProgramCount) return;
   const auto i = static_cast<std::size_t>(index);
@@ -240,7 +233,7 @@ void TVST3Plugin::SetCurrentProgram(int index) {
     TFileStream file(path, FileMode::Read);
     if (!LoadVstPreset(file)) return;
     currentProgram_ = index;
-    NotifyPluginChanged(PluginChangeFlag::Display, true);
+    Host().PluginChanged(PluginChangeFlag::Display, true);
     return;
   }
   const Program& program = programs_[i];

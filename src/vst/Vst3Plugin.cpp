@@ -17,16 +17,9 @@ using namespace vst3;
 
 namespace {
 
-constexpr std::uint32_t BaseCapabilities = 0x51981E;
-constexpr std::uint32_t Processes32Bit = 0x2000;
-constexpr std::uint32_t Processes64Bit = 0x4000;
 constexpr std::size_t MaxPreparedQueues = 512;  // of parameters that change in one block
 
 BusDirections Direction(bool input) { return input ? kInput : kOutput; }
-
-/// Every key of the mixer channel that a plug-in may want to know.
-constexpr const char* ChannelKeys[] = {"name", "index", "color", "selected",  "focused",     "volume",
-                                       "pan",  "mute",  "solo",  "maxVolume", "maxSendlevel"};
 
 /// A module has one factory for all its plug-ins, which keeps its host for good, at times without a reference.
 IHostApplication* FactoryContext() {
@@ -34,17 +27,11 @@ IHostApplication* FactoryContext() {
   return context;
 }
 
-/// VST 3 keeps the blue in the lowest byte, where others have the red.
-std::uint32_t ToArgb(std::uint32_t colour) {
-  return (colour & 0xFF00FF00) | (colour & 0xFF) << 16 | (colour >> 16 & 0xFF);
-}
-
 }  // namespace
 
 TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings)
     : TBaseAudioPlugin(host, record, settings),
       hostObject_(MakeHostObject<TVST3Host>(this)),
-      channelInfo_(MakeHostObject<TVST3AttributeList>()),
       pendingChanges_(MakeHostObject<TVST3ParameterChanges>()),
       inputChanges_(MakeHostObject<TVST3ParameterChanges>()),
       outputChanges_(MakeHostObject<TVST3ParameterChanges>()),
@@ -63,7 +50,10 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
   }
   if (!Valid) Unload(true);
   try {
-    UpdatePluginInfo();
+    if (Valid && component_) {
+      UpdateProcessor();
+      UpdatePrograms();
+    }
   } catch (const Exception& e) {
     ErrorText = e.Message();
     Valid = false;
@@ -143,9 +133,9 @@ bool TVST3Plugin::Load() {
       GuardedCall([&] { controller_->setComponentState(state.get()); });
     }
   }
-  AddEditor(std::make_unique<TVST3Editor>(*this));
+  Editor = std::make_unique<TVST3Editor>(*this);
   SetupProcessing();
-  NotifyChannelContext(ChannelKeys);
+  TellChannel();
   hostObject_->Enabled = true;
   Log(u"Finished (TVST3Plugin.LoadPlugin)", true, -1);
   return true;
@@ -213,8 +203,6 @@ void TVST3Plugin::ReadFactoryInfo() {
   PFactoryInfo info{};
   if (GuardedCall([&] { return factory->getFactoryInfo(&info); }) == kResultOk) {
     Vendor = TextOf(info.vendor);
-    URL = TextOf(info.url);
-    Email = TextOf(info.email);
   }
   if (!factory2) return;
   const IdBytes id = SwapIdOrder(Record.ClassId);
@@ -223,8 +211,6 @@ void TVST3Plugin::ReadFactoryInfo() {
     PClassInfo2 c{};
     if (GuardedCall([&] { return factory2->getClassInfo2(i, &c); }) != kResultOk || !SameId(c.cid, id)) continue;
     category_ = TextOf(c.subCategories);
-    version_ = TextOf(c.version);
-    if (version_.empty()) version_ = TextOf(c.sdkVersion);
     if (const String vendor = TextOf(c.vendor); !vendor.empty()) Vendor = vendor;
   }
 }
@@ -235,9 +221,6 @@ void TVST3Plugin::ConnectComponents() {
   unitInfo_ = controller_.Query<IUnitInfo>();
   midiMapping_ = controller_.Query<IMidiMapping>();
   controllerPoint_ = controller_.Query<IConnectionPoint>();
-  contextHandler2_ = controller_.Query<IContextInfoHandler2>();
-  if (!contextHandler2_) contextHandler_ = controller_.Query<IContextInfoHandler>();
-  infoListener_ = controller_.Query<IInfoListener>();
   if (singleComponent_ || !componentPoint_ || !controllerPoint_) return;
   if (GuardedCall([&] { return componentPoint_->connect(controllerPoint_.Get()); }) == kResultOk) {
     GuardedCall([&] { controllerPoint_->connect(componentPoint_.Get()); });
@@ -246,17 +229,16 @@ void TVST3Plugin::ConnectComponents() {
 
 /// It may hold its locks for ever and have threads that go on: it stays as it is, with what it knows of us.
 void TVST3Plugin::Abandon() {
-  FreeEditors();
+  Editor.reset();
   runLoop_->Close();
   const auto leave = [](auto&... interfaces) { (interfaces.Leave(), ...); };
-  leave(component_, processor_, controller_, componentPoint_, controllerPoint_, unitInfo_, midiMapping_, programData_,
-        contextHandler_, contextHandler2_, infoListener_);
+  leave(component_, processor_, controller_, componentPoint_, controllerPoint_, unitInfo_, midiMapping_, programData_);
   LeaveBehind(std::exchange(module_, nullptr));
 }
 
 void TVST3Plugin::Unload(bool terminate) {
-  for (int i = 0; i < EditorCount(); ++i) GetEditor(i)->Close();
-  FreeEditors();
+  if (Editor) Editor->Close();
+  Editor.reset();
   runLoop_->Close();
   programData_.Reset();
   if (!singleComponent_ && componentPoint_ && controllerPoint_) {
@@ -267,9 +249,6 @@ void TVST3Plugin::Unload(bool terminate) {
   controllerPoint_.Reset();
   unitInfo_.Reset();
   midiMapping_.Reset();
-  contextHandler_.Reset();
-  contextHandler2_.Reset();
-  infoListener_.Reset();
   if (terminate && controller_) {
     TryGuardedCall([&] { controller_->setComponentHandler(nullptr); });
     if (!singleComponent_) TryGuardedCall([&] { controller_->terminate(); });
@@ -281,23 +260,11 @@ void TVST3Plugin::Unload(bool terminate) {
   if (Vst3Module* module = std::exchange(module_, nullptr)) TryGuardedCall([&] { module->Release(); });
 }
 
-void TVST3Plugin::UpdatePluginInfo() {
-  TBaseAudioPlugin::UpdatePluginInfo();
-  if (!Valid || !component_) return;
-  UpdateProcessor();
-  UpdatePrograms();
-}
-
 void TVST3Plugin::UpdateProcessor() {
-  std::uint32_t capabilities = BaseCapabilities;
   const ProcessingLock lock(*this);
   const bool wasActive = processing_;
   SetProcessingActive(false);
-  NoOwnEditor = EditorCount() == 0;
-  HasEditor = !NoOwnEditor;
   IsGenerator = Record.Kind == PluginKind::Vst3Generator;
-  IsEffect = !IsGenerator;
-  capabilities |= PluginCapability::Buffers | PluginCapability::Replacing;
   UpdateParameterList();
   const int oldInputs = Inputs.Count(), oldOutputs = Outputs.Count();
   Log(FormatText(u"bus counts: input = %d output = %d",
@@ -306,20 +273,13 @@ void TVST3Plugin::UpdateProcessor() {
   UpdateAudioBuses(true);
   UpdateAudioBuses(false);
   ApplyBusArrangements();
-  if (Inputs.Count() > 1) capabilities |= PluginCapability::SeveralInputs;
-  if (Outputs.Count() > 1) capabilities |= PluginCapability::SeveralOutputs;
-  ResetBusStates(oldInputs, oldOutputs);
+  Inputs.Reset(oldInputs);
+  Outputs.Reset(oldOutputs);
   UpdateEventBuses(true);
   UpdateEventBuses(false);
   UpdateMidiMapping();
   if (!wasActive) UpdateLatency(true);  // others are asked when they are active again
   TakesNotes = true;
-  const auto processes = [&](std::int32_t size) {
-    return GuardedCall([&] { return processor_->canProcessSampleSize(size); }) == kResultOk;
-  };
-  if (processes(kSample32)) capabilities |= Processes32Bit;
-  if (processes(kSample64)) capabilities |= Processes64Bit;
-  Capabilities = capabilities;
   SetProcessingActive(wasActive);
 }
 
@@ -344,22 +304,21 @@ void TVST3Plugin::UpdateAudioBuses(bool input) {
                            std::clamp(info.channelCount, 0, PluginLimit::Channels), active});
     if (active) GuardedCall([&] { component_->activateBus(kAudio, direction, i, true); });
   }
-  table.States.resize(table.Buses.size());
+  table.Active.resize(table.Buses.size());
   (input ? inputBuffers_ : outputBuffers_).resize(table.Buses.size());
 }
 
 void TVST3Plugin::UpdateEventBuses(bool input) {
-  auto& buses = input ? EventInputs : EventOutputs;
   const BusDirections direction = Direction(input);
-  buses.clear();
   const std::int32_t count = CountBuses(kEvent, input);
+  int usable = 0;
   for (std::int32_t i = 0; i < count; ++i) {
     BusInfo info{};
     if (GuardedCall([&] { return component_->getBusInfo(kEvent, direction, i, info); }) != kResultOk) continue;
-    buses.push_back(
-        {std::string(CutUtf8(ToUtf8(TextOf(info.name)), TBusDescription::MostNameBytes)), info.channelCount, true});
+    ++usable;
     GuardedCall([&] { component_->activateBus(kEvent, direction, i, true); });  // some ignore events otherwise
   }
+  if (input) eventInputs_ = usable;
 }
 
 void TVST3Plugin::ApplyBusArrangements() {
@@ -381,7 +340,7 @@ void TVST3Plugin::ApplyBusArrangements() {
       if (GuardedCall([&] { return component_->getBusInfo(kAudio, Direction(input), i, info); }) == kResultOk) {
         table.Buses[static_cast<std::size_t>(i)].Channels = std::clamp(info.channelCount, 0, PluginLimit::Channels);
       }
-      const bool active = table.States[static_cast<std::size_t>(i)].Active;
+      const bool active = table.Active[static_cast<std::size_t>(i)];
       GuardedCall([&] { component_->activateBus(kAudio, Direction(input), i, active); });
     }
   }
@@ -390,7 +349,7 @@ void TVST3Plugin::ApplyBusArrangements() {
 void TVST3Plugin::SetBusActive(bool input, int index, bool active) {
   const TBusTable& table = Buses(input);
   if (index < 0 || index >= table.Count()) return;
-  if (table.States[static_cast<std::size_t>(index)].Active == active) return;
+  if (table.Active[static_cast<std::size_t>(index)] == active) return;
   const ProcessingLock lock(*this);
   const bool wasActive = processing_;
   SetProcessingActive(false);
@@ -405,7 +364,7 @@ void TVST3Plugin::SetupProcessing() {
   SetProcessingActive(false);
   ProcessSetup setup{IsOffline() ? kOffline : kRealtime, kSample32, BlockSize, static_cast<double>(SampleRate)};
   if (GuardedCall([&] { return processor_->setupProcessing(setup); }) != kResultOk) {
-    ShowHint(u"setup processing failed!", 0);
+    Host().ShowHint(u"setup processing failed!", 0);
   }
   SetProcessingActive(wasActive);
 }
@@ -471,7 +430,7 @@ void TVST3Plugin::UpdateLatency(bool notify) {
   const auto latency = static_cast<std::int32_t>(std::min<std::uint32_t>(samples, INT32_MAX));
   if (latency == Latency) return;
   Latency = latency;
-  if (notify) NotifyLatencyChanged();
+  if (notify) Host().LatencyChanged();
 }
 
 /// The plug-in says that it has changed. Some have the new one only once they are active again, which is a gap in their
@@ -493,80 +452,36 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   if (flags & kIoChanged) {
     const ProcessingLock lock(*this);  // the owner's buffers change with the buses
     UpdateProcessor();
-    NotifyIOChanged();
+    Host().IOChanged();
   } else if (flags & paramsChanged) {
     UpdateParameterList();
   }
   if (flags & kMidiCCAssignmentChanged) UpdateMidiMapping();
   if (flags & (ProgramsChanged | kIoChanged)) UpdatePrograms();
   if (flags & kLatencyChanged && !(flags & kIoChanged)) LearnLatency();  // other buses made it active anew
-  if (flags & paramsChanged) NotifyPluginChanged(PluginChangeFlag::ParamCount, true);
-  if (flags & ProgramsChanged) NotifyPluginChanged(PluginChangeFlag::Display, true);
+  if (flags & paramsChanged) Host().PluginChanged(PluginChangeFlag::ParamCount, true);
+  if (flags & ProgramsChanged) Host().PluginChanged(PluginChangeFlag::Display, true);
 }
 
 void TVST3Plugin::Idle() {
+  FlushEditorParams();
   if (const std::int32_t flags = restartRequests_.exchange(0)) Restart(flags);
-  if (EditorResizePending.exchange(false)) NotifyEditorResized(true);
+  if (EditorResizePending.exchange(false)) Host().EditorResized(true);
 }
 
 bool TVST3Plugin::KeyDown(const TPluginKeyEvent& event) {
-  auto* editor = static_cast<TVST3Editor*>(GetEditor(0));
+  auto* editor = static_cast<TVST3Editor*>(Editor.get());
   return editor && editor->HandleKey(true, event);
 }
 
 bool TVST3Plugin::KeyUp(const TPluginKeyEvent& event) {
-  auto* editor = static_cast<TVST3Editor*>(GetEditor(0));
+  auto* editor = static_cast<TVST3Editor*>(Editor.get());
   return editor && editor->HandleKey(false, event);
 }
 
 bool TVST3Plugin::MouseWheel(int delta) {
-  auto* editor = static_cast<TVST3Editor*>(GetEditor(0));
+  auto* editor = static_cast<TVST3Editor*>(Editor.get());
   return editor && editor->HandleWheel(static_cast<float>(delta) / WheelNotch);
-}
-
-void TVST3Plugin::NotifyChannelContext(std::span<const char* const> keys) {
-  if (contextHandler2_) {
-    for (const char* key : keys) GuardedCall([&] { contextHandler2_->notifyContextInfoChange(key); });
-  } else if (contextHandler_) {
-    GuardedCall([&] { contextHandler_->notifyContextInfoChange(); });
-  }
-  if (!infoListener_) return;
-  const String name = Host().GetChannelName();
-  channelInfo_->Clear();
-  channelInfo_->setString("channel name", name.c_str());
-  channelInfo_->setInt("channel name length", static_cast<std::int64_t>(name.size()));
-  channelInfo_->setInt("channel color", ToArgb(static_cast<std::uint32_t>(Host().GetChannelValue(2))));
-  channelInfo_->setInt("channel index", Host().GetChannelValue(1) + 1);
-  GuardedCall([&] { infoListener_->setChannelContextInfos(channelInfo_.get()); });
-}
-
-void TVST3Plugin::ChannelInfoChanged(int kind) {
-  static constexpr const char* keys[] = {"name",      "index",     "color",     "selected",    "focused",
-                                         "main",      "volume",    "pan",       "mute",        "solo",
-                                         "sendcount", "sendlevel", "maxVolume", "maxSendlevel"};
-  constexpr int mute = 8;  // tells of both mute and solo, so the kinds behind it stand one further
-  if (kind < 0 || kind > 12) return NotifyChannelContext({});
-  const auto first = static_cast<std::size_t>(kind > mute ? kind + 1 : kind);
-  NotifyChannelContext(std::span(keys).subspan(first, kind == mute ? 2 : 1));
-}
-
-void TVST3Plugin::AddHostParamMenuItems(TMenuItemList& items, int index) {
-  TParamMenuLine line;
-  for (int i = 0; Host().GetParamMenu(index, i, line); ++i) {
-    std::uint32_t flags = ParamMenuFlag::RunByHost;
-    if (!(line.Flags & ParamMenuLineFlag::Disabled)) flags |= ParamMenuFlag::Enabled;
-    if (line.Flags & ParamMenuLineFlag::Checked) flags |= ParamMenuFlag::Checked;
-    if (line.Text == u"-") flags |= ParamMenuFlag::Separator;
-    items.AddItem(index, i, line.Text, flags);
-  }
-}
-
-void TVST3Plugin::ExecuteParamMenuItem(TMenuItemList& items, int index) {
-  if (index < 0 || index >= items.Count()) return;
-  if (TVST3ContextMenu* menu = TVST3ContextMenu::Of(items)) return menu->Execute(index);
-  const TParamMenuInfo item = *items.GetItem(index);
-  if (item.Flags & ParamMenuFlag::RunByHost) Host().ParamMenuCommand(item.Param, item.Command);
-  items.Clear();
 }
 
 }  // namespace meshlo

@@ -26,7 +26,6 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   ~TVST3Plugin() override;
 
   // Set-up and identity.
-  void UpdatePluginInfo() override;
   void SetBusActive(bool input, int index, bool active) override;
   void SetActive(bool active) override;
   void Reset() override;
@@ -37,17 +36,14 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   void UpdateLatency(bool notify) override;
   void Idle() override;
   String GetCategoryName() override { return category_; }
-  String GetVersionString() override { return version_; }
-  bool MatchesPluginInfo(const TPluginRecord& record) override { return record.ClassId == Record.ClassId; }
 
   // Processing.
-  void ProcessBuffers(float* const* inputs, float* const* outputs, int frames) override;
-  void ProcessBuffersActive(float* const* inputs, float* const* outputs, int frames) override;
+  /// Starts to process when it has not.
+  void Process(float* const* inputs, float* const* outputs, int frames) override;
   void SendMidiMessage(int port, std::uint32_t message, int frameOffset) override;
   void NoteOn(const TNoteOn& note) override;
   void NoteOff(const TNoteOff& note) override;
-  void SetPitchBend(int bus, int channel, int cents, int frameOffset) override;
-  void SetPitchBendRange(int semitones) override { pitchBendRange_ = semitones < 1 ? 2 : semitones; }
+  void SetPitchBend(int cents) override;
 
   // Parameters and programs.
   String GetParamName(int index) override;
@@ -56,26 +52,17 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   String GetParamDisplayFor(int index, float value) override;
   float GetParamValue(int index) override;
   std::int32_t GetParamFlags(int index) override;
-  void SetParamValue(int index, float value, bool forceEditors, bool report) override;
-  void SyncEditorParams() override;
-  int GetCurrentProgram() override { return currentProgram_; }
+  void SetParamValue(int index, float value, bool updateEditor, bool report) override;
+  int GetCurrentProgram() const { return currentProgram_; }
+  void ExecuteParamMenuItem(TMenuItemList& items, int index) override;
   String GetProgramName(int index) override;
   void SetCurrentProgram(int index) override;
-  void SetProgramName(int index, String& name, bool notify) override;
 
   // State.
-  bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
+  bool SaveRestoreState(TStream& stream, bool save) override;
   bool LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int32_t version) override;
   bool LoadVstPreset(TStream& stream) override;
   bool SaveVstPreset(TStream& stream) override;
-  void StoreState() override;
-  void RestoreStoredState() override;
-
-  // Menus and the mixer channel.
-  void ExecuteParamMenuItem(TMenuItemList& items, int index) override;
-  void ChannelInfoChanged(int kind) override;
-  /// Appends the host's own menu entries for the parameter.
-  void AddHostParamMenuItems(TMenuItemList& items, int index);
 
   /// -1 when the module has no such parameter.
   int ParamIndexOf(vst3::ParamID id);
@@ -174,8 +161,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   bool TakeVst2Values(const TVst2State& saved);
   bool TakeVst2Bank(std::int32_t uniqueId, std::int32_t version, std::vector<std::byte> chunk);
 
-  // Mixer channel.
-  void NotifyChannelContext(std::span<const char* const> keys);
+  /// Of the host's mixer.
+  void TellChannel();
 
   Vst3Module* module_ = nullptr;
   HostRef<TVST3Host> hostObject_;
@@ -188,11 +175,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   PluginRef<vst3::IUnitInfo> unitInfo_;
   PluginRef<vst3::IMidiMapping> midiMapping_;
   PluginRef<vst3::IProgramListData> programData_;
-  PluginRef<vst3::IContextInfoHandler> contextHandler_;
-  PluginRef<vst3::IContextInfoHandler2> contextHandler2_;
-  PluginRef<vst3::IInfoListener> infoListener_;
-  HostRef<TVST3AttributeList> channelInfo_;
-  String version_, category_;
+  String category_;
 
   // A block. The pending lists are written by any thread under inputLock_, the others by the audio thread.
   std::mutex inputLock_;
@@ -202,11 +185,11 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::int32_t lastFrame_ = -1;  // that has a note or a pedal message there
   BusBuffers inputBuffers_, outputBuffers_;
   bool processing_ = false;
-  int restartsInVain_ = 0;              // for a new latency, since there was one
-  std::uint32_t startTick_ = 0;         // milliseconds
-  std::int64_t processedTime_ = 0;      // frames, whatever the song does
-  std::vector<MidiParams> midiParams_;  // for each event input
-  int pitchBendRange_ = 2;              // semitones
+  int restartsInVain_ = 0;          // for a new latency, since there was one
+  std::uint32_t startTick_ = 0;     // milliseconds
+  std::int64_t processedTime_ = 0;  // frames, whatever the song does
+  int eventInputs_ = 0;
+  std::vector<MidiParams> midiParams_;  // for each of them, one at least
 
   std::atomic<std::int32_t> restartRequests_{0};
   std::mutex paramLock_;  // leaf: nothing is called under it
@@ -219,8 +202,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::vector<PresetFile> presetFiles_;  // programs behind those of the module
   int currentProgram_ = 0;
 
-  bool hasState_ = false;  // the component gave or got one
-  std::vector<std::byte> storedComponent_, storedController_;
+  bool cyclePositions_ = true;  // is only kept, as the VST 2 version of a plug-in may have set it
+  bool hasState_ = false;       // the component gave or got one
 };
 
 /// A file name in which nothing separates folders.

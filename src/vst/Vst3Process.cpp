@@ -39,7 +39,7 @@ void TVST3Plugin::FillBusBuffers(BusBuffers& buffers, TBusTable& table, float* c
   for (std::size_t i = 0; i < buffers.size(); ++i) {
     const std::int32_t count = table.Buses[i].Channels;
     const std::uint64_t allSilent = count >= 64 ? ~0ull : (1ull << count) - 1;
-    buffers[i] = {count, table.States[i].Active ? 0 : allSilent, channels};
+    buffers[i] = {count, table.Active[i] ? 0 : allSilent, channels};
     channels += count;
   }
 }
@@ -67,8 +67,9 @@ void TVST3Plugin::FillContext(ProcessContext& context) {
   context.samplesToNextClock = bar.SamplesToNextClock;
 }
 
-void TVST3Plugin::ProcessBuffers(float* const* inputs, float* const* outputs, int frames) {
+void TVST3Plugin::Process(float* const* inputs, float* const* outputs, int frames) {
   if (!processor_ || IsShell) return;
+  SetProcessingActive(true);
   {
     const std::scoped_lock lock(inputLock_);
     std::swap(pendingChanges_, inputChanges_);
@@ -109,12 +110,6 @@ void TVST3Plugin::ProcessBuffers(float* const* inputs, float* const* outputs, in
   if (static_cast<std::int32_t>(latency) != Latency) UpdateLatency(true);
 }
 
-void TVST3Plugin::ProcessBuffersActive(float* const* inputs, float* const* outputs, int frames) {
-  if (IsShell) return;
-  SetProcessingActive(true);
-  ProcessBuffers(inputs, outputs, frames);
-}
-
 void TVST3Plugin::ForwardOutputs() {
   for (std::int32_t i = 0; i < outputChanges_->getParameterCount(); ++i) {
     IParamValueQueue* queue = outputChanges_->getParameterData(i);
@@ -130,21 +125,21 @@ void TVST3Plugin::ForwardOutputs() {
     const auto velocity = [](float v) { return static_cast<int>(std::lrint(std::clamp(v, 0.f, 1.f) * 127)); };
     switch (event.type) {
       case kNoteOnEvent:
-        SendMidiToHost(OutputMessage(MidiStatus::NoteOn, event.noteOn.channel, event.noteOn.pitch,
-                                     velocity(event.noteOn.velocity)),
-                       true, -1);
+        Host().OutputMidiMessage(OutputMessage(MidiStatus::NoteOn, event.noteOn.channel, event.noteOn.pitch,
+                                               velocity(event.noteOn.velocity)),
+                                 true, -1);
         break;
       case kNoteOffEvent:
-        SendMidiToHost(OutputMessage(MidiStatus::NoteOff, event.noteOff.channel, event.noteOff.pitch,
-                                     velocity(event.noteOff.velocity)),
-                       true, -1);
+        Host().OutputMidiMessage(OutputMessage(MidiStatus::NoteOff, event.noteOff.channel, event.noteOff.pitch,
+                                               velocity(event.noteOff.velocity)),
+                                 true, -1);
         break;
       case kLegacyMIDICCOutEvent:
         if (event.midiCCOut.controlNumber <= kCtrlPolyPressure)
-          SendMidiToHost(OutputMessage(event.midiCCOut), true, -1);
+          Host().OutputMidiMessage(OutputMessage(event.midiCCOut), true, -1);
         break;
       case kDataEvent:
-        if (event.data.type == kMidiSysEx) SendSysexToHost(0, static_cast<int>(event.data.size), event.data.bytes);
+        if (event.data.type == kMidiSysEx) Host().OutputSysex(0, static_cast<int>(event.data.size), event.data.bytes);
         break;
       default:
         break;
@@ -160,7 +155,7 @@ void TVST3Plugin::AddEvent(vst3::Event event) {
 }
 
 /// The host has more ports than most plug-ins have event inputs.
-std::int32_t TVST3Plugin::EventBus(int port) const { return port >= 0 && port < std::ssize(EventInputs) ? port : 0; }
+std::int32_t TVST3Plugin::EventBus(int port) const { return port >= 0 && port < eventInputs_ ? port : 0; }
 
 void TVST3Plugin::NoteOn(const TNoteOn& note) {
   if (!TakesNotes) return;
@@ -194,7 +189,7 @@ void TVST3Plugin::NoteOff(const TNoteOff& note) {
 }
 
 void TVST3Plugin::UpdateMidiMapping() {
-  std::vector<MidiParams> buses(midiMapping_ ? std::max<std::size_t>(EventInputs.size(), 1) : 0);
+  std::vector<MidiParams> buses(midiMapping_ ? static_cast<std::size_t>(std::max(eventInputs_, 1)) : 0);
   GuardedCall([&] {
     for (std::size_t bus = 0; bus < buses.size(); ++bus) {
       for (std::size_t channel = 0; channel < buses[bus].size(); ++channel) {
@@ -281,11 +276,10 @@ void TVST3Plugin::SelectProgramParam(int program, int frameOffset) {
   QueueParamChange(id, frameOffset, value);
 }
 
-void TVST3Plugin::SetPitchBend(int bus, int channel, int cents, int frameOffset) {
+void TVST3Plugin::SetPitchBend(int cents) {
+  constexpr double range = 200;
   ParamID id = 0;
-  if (!MidiParam(bus, channel, kPitchBend, id)) return;
-  const double range = pitchBendRange_ * 100.0;
-  QueueParamChange(id, frameOffset, (cents + range) / (range * 2));
+  if (MidiParam(0, 0, kPitchBend, id)) QueueParamChange(id, 0, (cents + range) / (range * 2));
 }
 
 }  // namespace meshlo

@@ -5,7 +5,6 @@
 #include "settings/Translation.h"
 #include "vst/FxFile.h"
 #include "vst/Vst3Plugin.h"
-#include "vst/VstPlugin.h"
 #include "vst/VstPresetFile.h"
 
 // The saved state is a version and a sequence of chunks.
@@ -104,7 +103,7 @@ bool TVST3Plugin::SetState(std::vector<std::byte> component, std::vector<std::by
   return taken;
 }
 
-bool TVST3Plugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
+bool TVST3Plugin::SaveRestoreState(TStream& stream, bool save) {
   if (!component_ || IsShell) return true;
   return save ? SaveState(stream) : RestoreState(stream);
 }
@@ -113,7 +112,7 @@ bool TVST3Plugin::SaveState(TStream& stream) {
   stream.Put(StateVersion);
   const TChunkStreamRef chunks = MakeChunkStreamRef(stream, ChunkText::Utf16);
   TMemoryStream options;
-  options.Put(GetOption(TVSTPlugin::CyclePositions) ? CyclePositionsBit : 0u);
+  options.Put(cyclePositions_ ? CyclePositionsBit : 0u);
   options.SetSize(OptionRecordSize);
   WriteChunk(chunks, Options, options.Bytes());
   bool saved = true;
@@ -155,7 +154,7 @@ bool TVST3Plugin::RestoreState(TStream& stream) {
     switch (chunk.ID) {
       case Options: {
         const auto bytes = ReadChunkData(chunks, chunk, OptionRecordSize);
-        SetOption(TVSTPlugin::CyclePositions, ByteReader(bytes).Get<std::uint32_t>() & CyclePositionsBit);
+        cyclePositions_ = ByteReader(bytes).Get<std::uint32_t>() & CyclePositionsBit;
         break;
       }
       case ComponentState:
@@ -192,21 +191,6 @@ void TVST3Plugin::RestoreParamMap(std::span<const std::byte> chunk) {
   RebuildParamIndexMap();
 }
 
-void TVST3Plugin::StoreState() {
-  if (!component_) return;
-  const auto component = MakeHostObject<TVST3BStream>(), controller = MakeHostObject<TVST3BStream>();
-  storedComponent_.clear();
-  storedController_.clear();
-  const bool stored = GetState(*component, false) == StateResult::Done;
-  if (stored) storedComponent_ = component->Memory.Take();
-  if (stored && GetState(*controller, true) == StateResult::Done) storedController_ = controller->Memory.Take();
-  SetOption(TVSTPlugin::HasStoredState, stored);
-}
-
-void TVST3Plugin::RestoreStoredState() {
-  if (component_) SetState(storedComponent_, storedController_, !storedController_.empty());
-}
-
 /// VST 2 plug-ins without chunks of their own are saved as the values of their parameters. Their VST 3 versions have
 /// the same ones, among others that no user sets.
 bool TVST3Plugin::TakeVst2Values(const TVst2State& saved) {
@@ -236,7 +220,7 @@ bool TVST3Plugin::LoadVst2Chunk(TStream& stream, std::int32_t uniqueId, std::int
   String reason = u"refused";
   try {
     TVst2State saved = ReadVst2State(stream, false);
-    SetOption(TVSTPlugin::CyclePositions, saved.CyclePositions);
+    cyclePositions_ = saved.CyclePositions;
     const bool taken =
         saved.Chunk.empty() ? TakeVst2Values(saved) : TakeVst2Bank(uniqueId, version, std::move(saved.Chunk));
     if (taken) return true;

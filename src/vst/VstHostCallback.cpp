@@ -1,5 +1,3 @@
-#include <xmmintrin.h>
-
 #include <cmath>
 #include <cstring>
 #include <string_view>
@@ -50,11 +48,7 @@ std::intptr_t TVSTPlugin::HostCallback(AEffect* effect, std::int32_t opcode, std
   if (effect && effect->resvd1 == Closed) return Answer(nullptr, false, opcode, index, value, ptr, opt);
   auto* plugin = effect ? reinterpret_cast<TVSTPlugin*>(effect->resvd1) : nullptr;
   if (!plugin) plugin = underConstruction_;
-  const unsigned control = _mm_getcsr();
-  const std::intptr_t answer =
-      ServeForeign([&] { return Answer(plugin, effect != nullptr, opcode, index, value, ptr, opt); });
-  if (plugin && plugin->GetOption(KeepFloatingPoint)) _mm_setcsr(control);
-  return answer;
+  return ServeForeign([&] { return Answer(plugin, effect != nullptr, opcode, index, value, ptr, opt); });
 }
 
 std::intptr_t TVSTPlugin::Answer(TVSTPlugin* plugin, bool hasEffect, std::int32_t opcode, std::int32_t index,
@@ -81,41 +75,36 @@ std::intptr_t TVSTPlugin::Answer(TVSTPlugin* plugin, bool hasEffect, std::int32_
 }
 
 void TVSTPlugin::UpdateDisplay() {
-  if (GetOption(EditorIdle)) {
-    bool anyOpen = false;
-    for (int i = 0; i < EditorCount(); ++i) {
-      if (!GetEditor(i)->IsOpen) continue;
-      GetEditor(i)->Idle();
-      anyOpen = true;
-    }
-    if (anyOpen) NotifyEditorResized(true);
+  if (Editor && Editor->IsOpen) {
+    IdleEditor();
+    Host().EditorResized(true);
   }
-  if (GetOption(TrackPrograms)) TrackProgramChange();
+  if (!ownPrograms_ && GetCurrentProgram() != currentProgram_.Program) KeepCurrentProgram();
   if (FollowProgramName()) KeepCurrentProgram();
   UpdateLatency(true);
   if (CountParams() != ParamCount) UpdateIO();
-  NotifyPluginChanged(PluginChangeFlag::Display | PluginChangeFlag::ParamCount | PluginChangeFlag::Refresh4, true);
+  Host().PluginChanged(PluginChangeFlag::Display | PluginChangeFlag::ParamCount | PluginChangeFlag::Refresh4, true);
 }
 
 void TVSTPlugin::UpdateIO() {
   const ProcessingLock lock(*this);  // the owner's buffers change with the pins
   UpdatePluginInfo();
-  NotifyIOChanged();
+  Host().IOChanged();
 }
 
 std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr,
                                            float opt) {
   switch (opcode) {
     case audioMasterAutomate:
-      if (index >= 0 && index < CountParams() && IsAutomationEnabled()) Automate(index);
+      if (index >= 0 && index < CountParams() && Host().CanAutomate()) Automate(index);
       return 0;
     case audioMasterIdle:
-      RequestHostIdle();
-      if (!Loading && MainQueue::OnMainThread()) Idle();
+      Host().RequestIdle();
+      if (!loading_ && MainQueue::OnMainThread()) Idle();
       requests_ |= EditorSizeCheck;
       return 0;
     case audioMasterPinConnected:
-      return !IsBusConnected(index, value == 0);
+      return !Host().IsBusConnected(index, value == 0);
     case audioMasterWantMidi:
       wantsMidi_ = true;
       TakesNotes = true;
@@ -140,7 +129,7 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
       needsIdle_ = true;
       return 0;
     case audioMasterSizeWindow:
-      ResizeEditors(index, static_cast<int>(value));
+      ResizeEditor(index, static_cast<int>(value));
       return 1;
     case audioMasterGetSampleRate:
       return SampleRate;
@@ -151,7 +140,7 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
     case audioMasterGetOutputLatency:
       return OutputLatency;
     case audioMasterWillReplaceOrAccumulate:
-      return Capabilities & PluginCapability::Replacing ? 1 : 2;
+      return replaces_ ? 1 : 2;
     case audioMasterGetCurrentProcessLevel:
       return IsOffline() ? kVstProcessLevelOffline : kVstProcessLevelUnknown;
     case audioMasterGetAutomationState:
@@ -171,7 +160,7 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
 /// hand the change to their audio thread first, and still answer the old one: they are asked again.
 void TVSTPlugin::Automate(int index) {
   const float value = GetParamValue(index);
-  ParamAutomated(index, value);
+  Host().ParamChanged(index, value);
   automated_.Post({index, value, blocks_});
 }
 
@@ -181,7 +170,7 @@ void TVSTPlugin::TellLateValues() {
   automated_.Drain([&](Automated entry) {
     const float value = GetParamValue(entry.Param);
     const bool isKnown = value == entry.Told || (entry.Param == last.Param && value == last.Told);
-    if (!isKnown) ParamAutomated(entry.Param, value);
+    if (!isKnown) Host().ParamChanged(entry.Param, value);
     entry.Told = value;
     last = entry;
     if (Active && blocks_ - entry.Block < wholeBlock) automated_.Post(entry);
@@ -203,10 +192,9 @@ VstTimeInfo* TVSTPlugin::FillTimeInfo(std::int32_t request) {
   info.samplePos = static_cast<double>(SongPosition);
   info.sampleRate = SampleRate;
   info.flags = kVstAutomationWriting | kVstAutomationReading;
-  const bool hasMoved = SongPositionSet.exchange(false);
-  if (playStateChanged_.exchange(false) || hasMoved) info.flags |= kVstTransportChanged;
+  if (transportChanged_.exchange(false)) info.flags |= kVstTransportChanged;
 
-  const bool cycle = (request & kVstCyclePosValid) && GetOption(CyclePositions);
+  const bool cycle = (request & kVstCyclePosValid) && cyclePositions_;
   TTimeInfo host;
   if (Playing || cycle || (request & (kVstPpqPosValid | kVstBarsValid | kVstClockValid))) {
     Host().GetTimeInfo(position | (request & kVstClockValid ? clock : 0) | (cycle || Playing ? cycleBounds : 0), host);

@@ -21,9 +21,7 @@ using namespace vst2;
 
 namespace {
 
-constexpr std::uint32_t BaseCapabilities = 0x11381D;
-constexpr std::size_t UsualEvents = 512;                                          // of a block; more are taken, too
-constexpr std::int32_t ProcessesInPlace = static_cast<std::int32_t>(0x80000000);  // of AEffect::flags; not published
+constexpr std::size_t UsualEvents = 512;  // of a block; more are taken, too
 
 /// Plug-ins call the host before their entry has returned, so that only one can be created at a time.
 std::recursive_mutex creation;
@@ -32,17 +30,6 @@ String TitleCaseWords(String text) {
   for (std::size_t i = 0; i < text.size(); ++i) {
     if (i == 0 || text[i - 1] == u' ') text[i] = ToUpper(text[i]);
   }
-  return text;
-}
-
-/// "2.4", "2.4.1": the parts of 2410, without zeros at the end.
-String VersionText(std::intptr_t version) {
-  if (version < 2) return u"1.0";
-  if (version == 2) return u"2.0";
-  const std::intptr_t digits[] = {version / 1000 % 10, version / 100 % 10, version / 10 % 10, version % 10};
-  const int count = digits[3] ? 4 : digits[2] ? 3 : 2;
-  String text;
-  for (int i = 0; i < count; ++i) text += (i ? u"." : u"") + IntToText(digits[i]);
   return text;
 }
 
@@ -84,7 +71,6 @@ TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, co
   const String path = GetRecordText(Record.Path);
   Log(u"Create VST plugin: file=\"" + path + u"\" id=" + IntToFourCC(static_cast<std::uint32_t>(Record.SubPluginId)),
       false, 1);
-  options_[CyclePositions] = true;
   queuedEvents_.reserve(UsualEvents);
   sentEvents_.reserve(UsualEvents);
   eventBlock_.resize(EventBlockHeader + UsualEvents);
@@ -92,10 +78,10 @@ TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, co
     {
       const std::scoped_lock lock(creation);
       underConstruction_ = this;
-      Loading = true;
+      loading_ = true;
       const AtExit created([this] {
         underConstruction_ = nullptr;
-        Loading = false;
+        loading_ = false;
       });
       Load(entryName);
       if (effect_) SetUp();
@@ -114,7 +100,7 @@ TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, co
 }
 
 void TVSTPlugin::ReadNames() {
-  if (vstVersion_ < 2 && NoOwnEditor && !IsShell) {
+  if (vstVersion_ < 2 && !HasFlag(effFlagsHasEditor) && !IsShell) {
     std::vector<String> names;
     for (int i = 0; i < ParamCount; ++i) names.push_back(ReadText(effGetParamName, i));
     vst1ParamNames_ = std::move(names);
@@ -150,7 +136,6 @@ void TVSTPlugin::Load(StringView entryName) {
     return;
   }
   Log(u"dll loaded");
-  LibraryLoaded(bundle_);
 
   void* entry = entryName.empty() ? nullptr : GetBundleFunction(bundle_, ToUtf8(entryName).c_str());
   for (const char* name : {"VSTPluginMain", "main"}) {
@@ -207,7 +192,7 @@ void TVSTPlugin::SetUp() {
   vstVersion_ = static_cast<std::int32_t>(Dispatch(effGetVstVersion));
   isVst1_ = vstVersion_ < 2 && !IsShell;
   ReadProgramNames();
-  if (HasFlag(effFlagsHasEditor)) AddEditor(std::make_unique<TVSTPluginEditor>(*this));
+  if (HasFlag(effFlagsHasEditor)) Editor = std::make_unique<TVSTPluginEditor>(*this);
   SelectProgram(0);
   KeepCurrentProgram();
   CacheVst1Programs();
@@ -221,7 +206,7 @@ void TVSTPlugin::Close(AEffect& effect) {
 
 void TVSTPlugin::Unload() {
   idling_ = true;  // nothing that it still asks for is done
-  FreeEditors();
+  Editor.reset();
   if (effect_ && std::exchange(Active, false)) {
     TryGuardedCall([&] { Dispatch(effMainsChanged, 0, 0); });
   }
@@ -235,7 +220,6 @@ void TVSTPlugin::Unload() {
   if (effect_) Close(*effect_);
   effect_ = nullptr;
   if (!bundle_) return;
-  LibraryUnloading(bundle_);
   try {
     GuardedCall([&] { UnloadVstBundle(bundle_); });
   } catch (const Exception& e) {
@@ -251,9 +235,7 @@ TVSTPlugin::~TVSTPlugin() {
 }
 
 void TVSTPlugin::UpdatePluginInfo() {
-  TBaseAudioPlugin::UpdatePluginInfo();
   if (!Valid) return;
-  std::uint32_t capabilities = BaseCapabilities;
   ParamCount = CountParams();
   const int inputChannels = CountPins(true), outputChannels = CountPins(false);
   std::vector<TBusDescription> inputs = ReadBusLayout(inputChannels, effGetInputProperties),
@@ -263,25 +245,18 @@ void TVSTPlugin::UpdatePluginInfo() {
     const int oldInputs = Inputs.Count(), oldOutputs = Outputs.Count();
     Inputs.Buses.swap(inputs);
     Outputs.Buses.swap(outputs);
-    ResetBusStates(oldInputs, oldOutputs);
+    Inputs.Reset(oldInputs);
+    Outputs.Reset(oldOutputs);
     // A plug-in that describes its pins oddly still gets a buffer for each.
     inputChannels_ = std::max(inputChannels, TBaseAudioPlugin::ChannelCount(true));
     outputChannels_ = std::max(outputChannels, TBaseAudioPlugin::ChannelCount(false));
   }
-  if (Inputs.Count() > 1) capabilities |= PluginCapability::SeveralInputs;
-  if (Outputs.Count() > 1) capabilities |= PluginCapability::SeveralOutputs;
-  NoOwnEditor = !HasFlag(effFlagsHasEditor);
-  HasEditor = !NoOwnEditor || EditorCount() > 0;
+  replaces_ = HasFlag(effFlagsCanReplacing);
   IsGenerator = HasFlag(effFlagsIsSynth);
-  IsEffect = !IsGenerator;
-  if (HasFlag(ProcessesInPlace)) capabilities |= PluginCapability::Process;
-  capabilities |= PluginCapability::Buffers;
-  if (HasFlag(effFlagsCanReplacing)) capabilities |= PluginCapability::Replacing;
   Latency = std::max(0, effect_->initialDelay);
   ProgramCount = CountPrograms();
   const std::intptr_t midi = Dispatch(effCanDo, 0, 0, const_cast<char*>("receiveVstMidiEvent"));
   TakesNotes = static_cast<std::int32_t>(midi) >= 0 || wantsMidi_;
-  Capabilities = capabilities;
 }
 
 /// What is beyond reason is not followed: the plug-in is silent meanwhile.
@@ -366,7 +341,6 @@ void TVSTPlugin::Reset() {
     SetActive(false);
     SetActive(true);
   }
-  TBaseAudioPlugin::Reset();
 }
 
 void TVSTPlugin::EnumShellPlugins() {
@@ -379,13 +353,6 @@ void TVSTPlugin::EnumShellPlugins() {
     ShellPlugins.AddOrUpdate(AnsiBufToString(name.data(), 64), Record.Kind, id, {}, Inputs.Count(), Outputs.Count());
   }
 }
-
-bool TVSTPlugin::MatchesPluginInfo(const TPluginRecord& record) {
-  return IsVst2Kind(record.Kind) && record.SubPluginId == Record.SubPluginId &&
-         SameText(GetRecordText(record.Path), GetRecordText(Record.Path));
-}
-
-String TVSTPlugin::GetVersionString() { return effect_ ? VersionText(Dispatch(effGetVstVersion)) : String(); }
 
 String TVSTPlugin::GetCategoryName() { return VstCategoryName(Dispatch(effGetPlugCategory), IsGenerator); }
 
@@ -407,8 +374,6 @@ FUID TVSTPlugin::GetVst3ClassID() {
   return QueryVst3ClassID(id) ? FUID(SwapIdOrder(id))
                               : FUID(MakeVST2ClassGUID(Name, static_cast<std::uint32_t>(uniqueId_), false));
 }
-
-void TVSTPlugin::SendVendorValue(std::int32_t value) { Dispatch(effVendorSpecific, FourCCToInt("CVVS"), 7, &value); }
 
 std::intptr_t TVSTPlugin::VendorSpecific(std::int32_t index, std::intptr_t value, void* ptr, float opt) {
   if (static_cast<std::uint32_t>(index) == FourCCToInt("CVvi") && value == 256) {

@@ -32,20 +32,11 @@ struct TProgramState {
 
 /// Hosts one VST 2 plug-in.
 ///
-/// Option 6 decides the program model. Clear, the default: the state of the current program is kept, and put back
-/// before another program is selected, so that edits do not change the stored program; the saved state holds only the
-/// current program. Set: the plug-in's own programs are used as they are.
+/// The state of the current program is kept, and put back before another one is selected, so that edits do not change
+/// the stored program; the saved state holds only the current program. Some older states ask for the plug-in's own
+/// programs, which then are used and saved as they are.
 class TVSTPlugin final : public TBaseAudioPlugin {
  public:
-  enum Option {
-    CyclePositions = 2,
-    HasStoredState = 5,
-    OwnPrograms = 6,
-    EditorIdle = 8,
-    TrackPrograms = 9,
-    KeepFloatingPoint = 10
-  };
-
   using VendorSpecificHandler =
       std::function<std::intptr_t(TVSTPlugin&, std::int32_t index, std::intptr_t value, void* ptr, float opt)>;
   VendorSpecificHandler OnVendorSpecific;
@@ -60,44 +51,37 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void SetSampleRate(std::int32_t rate) override;
   void SetBlockSize(std::int32_t frames) override;
   void SetActive(bool active) override;
-  bool MatchesPluginInfo(const TPluginRecord& record) override;
-  String GetVersionString() override;
   String GetCategoryName() override;
   std::int32_t GetUniqueID() override { return effect_ ? effect_->uniqueID : 0; }
-  void SendVendorValue(std::int32_t value) override;
-  void UpdatePluginInfo() override;
   /// As of the last UpdatePluginInfo, whatever the plug-in has changed since.
   int ChannelCount(bool input) override { return input ? inputChannels_ : outputChannels_; }
-  void EnumShellPlugins() override;
 
   // Parameters and programs.
-  void SetOption(int index, bool value) override;
   String GetParamName(int index) override;
   String GetParamDisplay(int index) override;
   String GetParamLabel(int index) override;
   float GetParamValue(int index) override;
-  void SetParamValue(int index, float value, bool forceEditors, bool report) override;
-  int GetCurrentProgram() override { return GetProgramIndex(); }
+  void SetParamValue(int index, float value, bool updateEditor, bool report) override;
+  int GetCurrentProgram() { return static_cast<int>(Dispatch(vst2::effGetProgram)); }
   String GetProgramName(int index) override;
   void SetCurrentProgram(int index) override;
-  void SetProgramName(int index, String& name, bool notify) override;
-  void StoreState() override;
-  void RestoreStoredState() override;
+  void UseOwnPrograms(bool value);
+  bool UsesOwnPrograms() const { return ownPrograms_; }
 
   // Processing.
   void Process(float* const* inputs, float* const* outputs, int frames) override;
-  void ProcessBuffers(float* const* inputs, float* const* outputs, int frames) override;
   void SendMidiMessage(int port, std::uint32_t message, int frameOffset) override;
   void NoteOn(const TNoteOn& note) override;
   void NoteOff(const TNoteOff& note) override;
   void SetTempo(double tempo) override;
   void SetPlaying(bool playing) override;
+  void SetSongPosition(std::int64_t samples, bool hasJumped) override;
   String GetNoteName(int note) override;
   void Idle() override;
   void UpdateLatency(bool notify) override;
 
   // State and files.
-  bool SaveRestoreState(TStream& stream, bool save, bool paramList) override;
+  bool SaveRestoreState(TStream& stream, bool save) override;
   bool LoadCubasePreset(TStream& stream) override;
   void SaveCubasePreset(TStream& stream, bool asProgram) override;
   bool LoadVstPreset(TStream& stream) override;
@@ -106,8 +90,8 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   bool KeyDown(const TPluginKeyEvent& event) override { return SendEditorKey(true, event); }
   bool KeyUp(const TPluginKeyEvent& event) override { return SendEditorKey(false, event); }
   bool MouseWheel(int delta) override;
-  /// The plug-in asked for another size of its editor.
-  void ResizeEditors(int width, int height);
+  /// The plug-in asked for another size of it.
+  void ResizeEditor(int width, int height);
 
   /// The class id of the VST 3 plug-in that replaces this one: as the plug-in says it, else made of its name and id.
   FUID GetVst3ClassID();
@@ -142,6 +126,8 @@ class TVSTPlugin final : public TBaseAudioPlugin {
 
   // Loading.
   void Load(StringView entryName);
+  void UpdatePluginInfo();
+  void EnumShellPlugins();
   void SetUp();
   void ReadNames();
   void Unload();
@@ -169,7 +155,6 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   vst2::VstTimeInfo& TimeOfThread();
 
   // Programs.
-  int GetProgramIndex() { return static_cast<int>(Dispatch(vst2::effGetProgram)); }
   void SelectProgram(int index);
   void VisitPrograms(FunctionRef<void(int program)> visit);
   /// False for what would take for ever to read or to write, value by value.
@@ -185,7 +170,6 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   void ApplyProgramState(const TProgramState& state);
   /// What SetCurrentProgram puts back when the program is left.
   void KeepCurrentProgram();
-  void TrackProgramChange();
   void CacheVst1Programs();
 
   // Processing.
@@ -211,6 +195,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   std::vector<FxRecord> ProgramRecords();
 
   bool SendEditorKey(bool down, const TPluginKeyEvent& event);
+  void IdleEditor();
 
   static std::atomic<TVSTPlugin*> underConstruction_;  // asked for by plug-ins whose entry has not returned yet
 
@@ -225,20 +210,23 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   std::atomic<bool> wantsMidi_{false};
   std::atomic<bool> needsIdle_{false};
   bool idling_ = false;
+  bool loading_ = false;  // the plug-in, or its state
   bool isVst1_ = false;
+  bool replaces_ = false;  // what is in the output buffers
   int inputChannels_ = 0;
   int outputChannels_ = 0;
-  std::atomic<bool> playStateChanged_{false};
-  std::uint32_t timeOrigin_ = 0;             // milliseconds
-  std::array<ThreadTime, 64> times_{};       // more threads than that share the last one
-  TLFFIFO_MW<Automated> automated_{64, 64};  // to be looked at again; what is too much is left out
+  std::atomic<bool> transportChanged_{false};  // playing, or its place, since the plug-in asked last
+  std::uint32_t timeOrigin_ = 0;               // milliseconds
+  std::array<ThreadTime, 64> times_{};         // more threads than that share the last one
+  TLFFIFO_MW<Automated> automated_{64, 64};    // to be looked at again; what is too much is left out
   std::atomic<std::uint32_t> blocks_{0};
 
+  bool cyclePositions_ = true;  // are told to the plug-in
+  bool ownPrograms_ = false;
   bool hasChunk_ = false;                            // the plug-in gave or got one
   std::optional<std::vector<String>> programNames_;  // of plug-ins that cannot tell them while they play
   std::optional<std::vector<String>> vst1ParamNames_;
   TProgramState currentProgram_;
-  TProgramState storedState_;
   std::vector<TProgramState> vst1Programs_;
 
   std::mutex eventLock_;

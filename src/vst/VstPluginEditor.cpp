@@ -19,14 +19,10 @@ constexpr double FirstDrawing = 0.1;  // seconds
 
 }  // namespace
 
-TVSTPluginEditor::TVSTPluginEditor(TVSTPlugin& plugin) : TBaseAudioPluginEditor(plugin), plugin_(plugin) {
-  Usable = plugin.HasFlag(effFlagsHasEditor);
-}
-
-void TVSTPluginEditor::Open(int kind, TViewHandle parent, int x, int y) {
-  TBaseAudioPluginEditor::Open(kind, parent, x, y);
+void TVSTPluginEditor::Open(TViewHandle parent, int x, int y) {
+  TBaseAudioPluginEditor::Open(parent, x, y);
   if (!plugin_.HasFlag(effFlagsHasEditor) || !panel_.Open(parent)) return;
-  UpdateScale();
+  UpdateSize();
   const bool isSizeKnown = Width > 0 && Height > 0;
   panel_.SetSize(isSizeKnown ? Width : ProvisionalWidth, isSizeKnown ? Height : ProvisionalHeight);
   try {
@@ -34,15 +30,14 @@ void TVSTPluginEditor::Open(int kind, TViewHandle parent, int x, int y) {
     IsOpen = true;
     openedAt_ = GetPerformanceSeconds();
     StartTimer();
-    UpdateScale();
+    UpdateSize();
     plugin_.Dispatch(effSetEditKnobMode, 0, kLinearMode);
   } catch (const EForeignCode& error) {
     StopTimer();
     plugin_.Host().PluginFailed(error.Message());
     Width = Height = 0;
   }
-  Usable = Width > 0 && Height > 0;
-  if (Usable) {
+  if (Width > 0 && Height > 0) {
     panel_.SetSize(Width, Height);
   } else {
     Close();
@@ -82,18 +77,12 @@ void TVSTPluginEditor::Close() {
   TBaseAudioPluginEditor::Close();
 }
 
-void TVSTPluginEditor::SetVisible(bool visible) {
-  TBaseAudioPluginEditor::SetVisible(visible);
-  panel_.SetSize(visible ? Width : 0, visible ? Height : 0);
-}
-
 void TVSTPluginEditor::SetBounds(int x, int y, int& width, int& height) {
   TBaseAudioPluginEditor::SetBounds(x, y, width, height);
   panel_.SetSize(width, height);
 }
 
-void TVSTPluginEditor::UpdateScale() {
-  TBaseAudioPluginEditor::UpdateScale();
+void TVSTPluginEditor::UpdateSize() {
   if (!panel_) return;
   ERect* bounds = nullptr;
   try {
@@ -114,7 +103,7 @@ void TVSTPluginEditor::GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep&
 }
 
 void TVSTPluginEditor::Idle() {
-  if (!IsOpen || !plugin_.GetOption(TVSTPlugin::EditorIdle)) return;
+  if (!IsOpen) return;
   try {
     plugin_.Dispatch(effEditIdle);
   } catch (const EForeignCode& error) {

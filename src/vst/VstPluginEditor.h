@@ -8,18 +8,17 @@ class TVSTPlugin;
 
 class TVSTPluginEditor final : public TBaseAudioPluginEditor {
  public:
-  explicit TVSTPluginEditor(TVSTPlugin& plugin);
+  explicit TVSTPluginEditor(TVSTPlugin& plugin) : plugin_(plugin) {}
   ~TVSTPluginEditor() override { Close(); }
 
-  void Open(int kind, TViewHandle parent, int x, int y) override;
+  void Open(TViewHandle parent, int x, int y) override;
   void Close() override;
-  void SetVisible(bool visible) override;
   void SetBounds(int x, int y, int& width, int& height) override;
-  /// Asks the plug-in, while there is a window for it.
-  void UpdateScale() override;
   TViewHandle GetViewHandle() override { return reinterpret_cast<TViewHandle>(panel_.Id()); }
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
-  void Idle() override;
+  /// Asks the plug-in for it, while there is a window.
+  void UpdateSize();
+  void Idle();
 
  private:
   void StartTimer();

@@ -6,6 +6,7 @@
 #include "runtime/Scope.h"
 #include "vst/SortByTime.h"
 #include "vst/VstPlugin.h"
+#include "vst/VstPluginEditor.h"
 
 namespace meshlo {
 
@@ -80,13 +81,7 @@ void TVSTPlugin::Render(void (*process)(AEffect*, float**, float**, std::int32_t
 
 void TVSTPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
   if (!effect_) return;
-  Render(Capabilities & PluginCapability::Process ? effect_->processReplacing : nullptr, inputs, outputs, frames);
-}
-
-void TVSTPlugin::ProcessBuffers(float* const* inputs, float* const* outputs, int frames) {
-  if (!effect_) return;
-  const bool replaces =
-      effect_->processReplacing && ((Capabilities & PluginCapability::Replacing) || !effect_->process);
+  const bool replaces = effect_->processReplacing && (replaces_ || !effect_->process);
   // It has got more pins, and the owner has no buffers for them yet.
   const bool grown = effect_->numInputs > inputChannels_ || effect_->numOutputs > outputChannels_;
   if (CountPins(true) > inputChannels_ || CountPins(false) > outputChannels_) requests_ |= IOChange;
@@ -103,10 +98,10 @@ void TVSTPlugin::SendEventsToHost(const VstEvents& events) {
     if (!event) continue;
     if (event->type == kVstMidiType) {
       const auto& data = reinterpret_cast<const VstMidiEvent*>(event)->midiData;
-      SendMidiToHost(PackMidi(data[0], data[1], data[2]), true, -1);
+      Host().OutputMidiMessage(PackMidi(data[0], data[1], data[2]), true, -1);
     } else if (event->type == kVstSysExType) {
       const auto* sysex = reinterpret_cast<const VstMidiSysexEvent*>(event);
-      if (sysex->sysexDump && sysex->dumpBytes > 0) SendSysexToHost(0, sysex->dumpBytes, sysex->sysexDump);
+      if (sysex->sysexDump && sysex->dumpBytes > 0) Host().OutputSysex(0, sysex->dumpBytes, sysex->sysexDump);
     }
   }
 }
@@ -117,8 +112,13 @@ void TVSTPlugin::SetTempo(double tempo) {
 }
 
 void TVSTPlugin::SetPlaying(bool playing) {
-  if (playing != Playing) playStateChanged_ = true;
+  if (playing != Playing) transportChanged_ = true;
   TBaseAudioPlugin::SetPlaying(playing);
+}
+
+void TVSTPlugin::SetSongPosition(std::int64_t samples, bool hasJumped) {
+  TBaseAudioPlugin::SetSongPosition(samples, hasJumped);
+  if (hasJumped) transportChanged_ = true;
 }
 
 void TVSTPlugin::UpdateLatency(bool notify) {
@@ -126,12 +126,12 @@ void TVSTPlugin::UpdateLatency(bool notify) {
   const std::int32_t latency = std::max(0, effect_->initialDelay);
   if (latency == Latency) return;
   Latency = latency;
-  if (notify) NotifyLatencyChanged();
+  if (notify) Host().LatencyChanged();
 }
 
 String TVSTPlugin::GetNoteName(int note) {
   MidiKeyName name{};
-  name.thisProgramIndex = GetProgramIndex();
+  name.thisProgramIndex = GetCurrentProgram();
   name.thisKeyNumber = note;
   if (Dispatch(effGetMidiKeyName, 0, 0, &name) == 0) return {};
   return AnsiBufToString(name.keyName, sizeof name.keyName - 1);
@@ -144,15 +144,15 @@ void TVSTPlugin::Idle() {
   if (requests & IOChange) UpdateIO();
   if (requests & DisplayUpdate) UpdateDisplay();
   TellLateValues();
-  TBaseAudioPluginEditor* editor = GetEditor(0);
+  auto* const editor = static_cast<TVSTPluginEditor*>(Editor.get());
   const bool isOpen = editor && editor->IsOpen;
   if (isOpen && requests & EditorSizeCheck) {
     const int width = editor->Width, height = editor->Height;
-    editor->UpdateScale();
-    if (editor->Width != width || editor->Height != height) ResizeEditors(editor->Width, editor->Height);
+    editor->UpdateSize();
+    if (editor->Width != width || editor->Height != height) ResizeEditor(editor->Width, editor->Height);
   }
   if (const std::uint32_t size = wantedEditorSize_.exchange(0)) {
-    ResizeEditors(static_cast<int>(size >> 16), static_cast<int>(size & 0xFFFF));
+    ResizeEditor(static_cast<int>(size >> 16), static_cast<int>(size & 0xFFFF));
   }
   if (needsIdle_) needsIdle_ = Dispatch(effIdle) == 1;
   if (isOpen) Dispatch(effEditIdle);

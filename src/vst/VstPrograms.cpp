@@ -52,30 +52,30 @@ float TVSTPlugin::GetParamValue(int index) {
   return GuardedCall([&] { return effect_->getParameter(effect_, index); });
 }
 
-void TVSTPlugin::SetParamValue(int index, float value, bool forceEditors, bool report) {
+void TVSTPlugin::SetParamValue(int index, float value, bool updateEditor, bool report) {
   if (!std::isfinite(value)) return;  // from a damaged file
   if (effect_ && !HasFailed() && index >= 0 && index < CountParams()) {
     const auto set = [&] { GuardedCall([&] { effect_->setParameter(effect_, index, value); }); };
-    if (NoOwnEditor) {
+    if (!HasFlag(effFlagsHasEditor)) {
       const ProcessingLock lock(*this);
       set();
     } else {
       set();
     }
-    IdleEditors(forceEditors);
+    if (updateEditor) IdleEditor();
   }
-  TBaseAudioPlugin::SetParamValue(index, value, forceEditors, report);
+  if (report) Host().ParamChanged(index, value);
 }
 
 void TVSTPlugin::SelectProgram(int index) {
-  if (vst1Programs_.empty() && index == GetProgramIndex()) return;
+  if (vst1Programs_.empty() && index == GetCurrentProgram()) return;
   Dispatch(effSetProgram, 0, index);
 }
 
 /// Calls `visit` for each program while it is selected, the current one first: some plug-ins forget with every
 /// selection what they were set to. The current program gets it back in the end.
 void TVSTPlugin::VisitPrograms(FunctionRef<void(int program)> visit) {
-  const int current = GetProgramIndex();
+  const int current = GetCurrentProgram();
   const std::vector<std::byte> chunk = HasFlag(effFlagsProgramChunks) ? GetChunk(true) : std::vector<std::byte>();
   std::vector<float> values;
   for (int i = 0; i < CountParams(); ++i) values.push_back(GetParamValue(i));
@@ -111,7 +111,7 @@ void TVSTPlugin::ReadProgramNames() {
 /// they are selected.
 bool TVSTPlugin::FollowProgramName() {
   if (effect_->numPrograms < 2) return false;
-  const int current = GetProgramIndex();
+  const int current = GetCurrentProgram();
   const String* const listed = ListedName(current);
   const String known = listed ? *listed : currentProgram_.Name;
   return ReadProgramName(current) != known;
@@ -134,7 +134,7 @@ void TVSTPlugin::SetChangedValues(std::span<const float> values) {
 /// Never selects a program for its name.
 String TVSTPlugin::ReadProgramName(int index) {
   if (!effect_ || index < 0 || index >= CountPrograms()) return {};
-  const bool isCurrent = index == GetProgramIndex();
+  const bool isCurrent = index == GetCurrentProgram();
   String* const listed = ListedName(index);
   if (listed && !isCurrent) return *listed;
   std::array<char, 2048> buffer{};
@@ -150,20 +150,20 @@ String TVSTPlugin::ReadProgramName(int index) {
 void TVSTPlugin::WriteProgramName(int index, StringView name, bool notify) {
   std::array<char, 2048> buffer{};
   CopyUtf8(buffer.data(), 64, name);
-  const int current = GetProgramIndex();
+  const int current = GetCurrentProgram();
   if (index != current && (index < 0 || index >= CountPrograms())) return;
   if (index != current) SelectProgram(index);
   Dispatch(effSetProgramName, 0, 0, buffer.data());
   Dispatch(effGetProgramName, 0, 0, buffer.data());
   if (String* const listed = ListedName(index)) *listed = AnsiBufToString(buffer.data(), 512);
   if (index != current) SelectProgram(current);
-  if (notify) NotifyPluginChanged(PluginChangeFlag::Display, true);
+  if (notify) Host().PluginChanged(PluginChangeFlag::Display, true);
 }
 
 String TVSTPlugin::GetProgramName(int index) {
   if (!Valid) return {};
   try {
-    if (!GetOption(OwnPrograms) && currentProgram_.IsValid() && index == GetProgramIndex()) {
+    if (!ownPrograms_ && currentProgram_.IsValid() && index == GetCurrentProgram()) {
       return currentProgram_.Folder.empty() ? currentProgram_.Name
                                             : currentProgram_.Folder + u"\\" + currentProgram_.Name;
     }
@@ -173,32 +173,23 @@ String TVSTPlugin::GetProgramName(int index) {
   }
 }
 
-void TVSTPlugin::SetProgramName(int index, String& name, bool notify) {
-  if (GetOption(OwnPrograms)) {
-    WriteProgramName(index, name, notify);
-  } else {
-    name = GetProgramName(index);
-  }
-}
-
 void TVSTPlugin::SetCurrentProgram(int index) {
   if (index < 0 || index >= ProgramCount) return;
-  if (!GetOption(OwnPrograms) && currentProgram_.IsValid()) {
+  if (!ownPrograms_ && currentProgram_.IsValid()) {
     // The program that the user leaves gets back what it was when it was selected.
-    if (GetProgramIndex() != currentProgram_.Program) SelectProgram(currentProgram_.Program);
+    if (GetCurrentProgram() != currentProgram_.Program) SelectProgram(currentProgram_.Program);
     ApplyProgramState(currentProgram_);
   } else if (index >= 0 && static_cast<std::size_t>(index) < vst1Programs_.size()) {
     ApplyProgramState(vst1Programs_[static_cast<std::size_t>(index)]);
   }
   SelectProgram(index);
   KeepCurrentProgram();
-  IdleEditors(true);
+  IdleEditor();
 }
 
-void TVSTPlugin::SetOption(int index, bool value) {
-  const bool old = GetOption(index);
-  TBaseAudioPlugin::SetOption(index, value);
-  if (index == OwnPrograms && (!value || !old)) KeepCurrentProgram();
+void TVSTPlugin::UseOwnPrograms(bool value) {
+  ownPrograms_ = value;
+  KeepCurrentProgram();
 }
 
 std::span<const std::byte> TVSTPlugin::AskForChunk(bool asProgram) {
@@ -222,7 +213,7 @@ TProgramState TVSTPlugin::CaptureProgramState() {
     for (int i = 0; i < CountParams(); ++i) state.Values.push_back(GetParamValue(i));
   }
   if (state.Chunk.empty() && state.Values.empty()) return state;
-  state.Program = GetProgramIndex();
+  state.Program = GetCurrentProgram();
   state.Name = ReadProgramName(state.Program);
   return state;
 }
@@ -235,29 +226,18 @@ void TVSTPlugin::ApplyProgramState(const TProgramState& state) {
     const int count = std::min(CountParams(), static_cast<std::int32_t>(state.Values.size()));
     for (int i = 0; i < count; ++i) SetParamValue(i, state.Values[static_cast<std::size_t>(i)], true, false);
   }
-  WriteProgramName(GetProgramIndex(), state.Name, true);
+  WriteProgramName(GetCurrentProgram(), state.Name, true);
 }
 
 /// Nothing where there is no other program to go to: a large state would be held twice.
 void TVSTPlugin::KeepCurrentProgram() {
-  const bool isNeeded = !GetOption(OwnPrograms) && effect_ && effect_->numPrograms > 1;
+  const bool isNeeded = !ownPrograms_ && effect_ && effect_->numPrograms > 1;
   currentProgram_ = isNeeded ? CaptureProgramState() : TProgramState();
-}
-
-void TVSTPlugin::StoreState() {
-  storedState_ = CaptureProgramState();
-  SetOption(HasStoredState, true);
-}
-
-void TVSTPlugin::RestoreStoredState() { ApplyProgramState(storedState_); }
-
-void TVSTPlugin::TrackProgramChange() {
-  if (!GetOption(OwnPrograms) && GetProgramIndex() != currentProgram_.Program) KeepCurrentProgram();
 }
 
 void TVSTPlugin::CacheVst1Programs() {
   if (vstVersion_ >= 2 || HasFlag(effFlagsProgramChunks) || !HasCountableValues()) return;
-  const int current = GetProgramIndex();
+  const int current = GetCurrentProgram();
   std::vector<TProgramState> programs;
   for (int i = 0; i < CountPrograms(); ++i) {
     Dispatch(effSetProgram, 0, i);

@@ -24,7 +24,7 @@ void WriteStoredName(TStream& stream, StringView name) {
 
 }  // namespace
 
-bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/) {
+bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save) {
   if (!effect_) return false;
   Log(save ? u"TVSTPlugin - SAVE" : u"TVSTPlugin - RESTORE", false, 1);
   if (save) {
@@ -33,14 +33,14 @@ bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/
     return saved;
   }
   bool restored = false;
-  const During loading(Loading, true);
+  const During loading(loading_, true);
   try {
-    const int oldProgram = GetProgramIndex();
-    const bool oldOwnPrograms = GetOption(OwnPrograms);
+    const int oldProgram = GetCurrentProgram();
+    const bool oldOwnPrograms = ownPrograms_;
     try {
       restored = RestoreState(stream);
     } catch (...) {
-      options_[OwnPrograms] = oldOwnPrograms;
+      ownPrograms_ = oldOwnPrograms;
       SelectProgram(oldProgram);
       throw;
     }
@@ -60,12 +60,12 @@ bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save, bool /*paramList*/
 }
 
 bool TVSTPlugin::SaveState(TStream& stream) {
-  const bool chunks = HasFlag(effFlagsProgramChunks), all = GetOption(OwnPrograms) && (chunks || HasCountableValues());
+  const bool chunks = HasFlag(effFlagsProgramChunks), all = ownPrograms_ && (chunks || HasCountableValues());
   stream.Put(TVst2State::Version);
-  stream.Put(static_cast<std::uint8_t>(
-      (all ? TVst2State::AllProgramsFlag : 0) | (GetOption(CyclePositions) ? 0 : TVst2State::NoCyclePositionsFlag) |
-      (GetOption(TrackPrograms) ? TVst2State::TracksProgramsFlag : 0) | (chunks ? TVst2State::HasChunksFlag : 0)));
-  const int program = GetProgramIndex();
+  stream.Put(static_cast<std::uint8_t>((all ? TVst2State::AllProgramsFlag : 0) |
+                                       (cyclePositions_ ? 0 : TVst2State::NoCyclePositionsFlag) |
+                                       TVst2State::TracksProgramsFlag | (chunks ? TVst2State::HasChunksFlag : 0)));
+  const int program = GetCurrentProgram();
   std::span<const std::byte> chunk;  // the plug-in's
   if (chunks) {
     try {
@@ -105,7 +105,7 @@ void TVSTPlugin::SaveValues(TStream& stream, bool all) {
   } else if (all && !isVst1_ && CountPrograms() > 1) {
     programs = ProgramRecords();
   } else {
-    programs.push_back(ProgramRecord(GetProgramIndex()));
+    programs.push_back(ProgramRecord(GetCurrentProgram()));
   }
   std::vector<float> values;
   for (const FxRecord& program : programs) values.insert(values.end(), program.Values.begin(), program.Values.end());
@@ -118,15 +118,12 @@ void TVSTPlugin::SaveValues(TStream& stream, bool all) {
 bool TVSTPlugin::RestoreState(TStream& stream) {
   TVst2State state = ReadVst2State(stream, HasFlag(effFlagsProgramChunks));
   if (state.IsEmpty) return true;
-  const bool allPrograms = state.AllPrograms.value_or(GetOption(OwnPrograms));
-  if (state.AllPrograms) {
-    options_[CyclePositions] = state.CyclePositions;
-    options_[TrackPrograms] = true;
-  }
-  options_[OwnPrograms] = true;  // while the plug-in's programs are written
-  int program = state.Program.value_or(GetProgramIndex());
+  const bool allPrograms = state.AllPrograms.value_or(ownPrograms_);
+  if (state.AllPrograms) cyclePositions_ = state.CyclePositions;
+  ownPrograms_ = true;  // while the plug-in's programs are written
+  int program = state.Program.value_or(GetCurrentProgram());
   if (program < 0 || program >= CountPrograms()) program = 0;
-  if (GetProgramIndex() != 0) SelectProgram(0);
+  if (GetCurrentProgram() != 0) SelectProgram(0);
 
   bool taken = true;
   const bool hasChunk = !state.Chunk.empty();
@@ -144,11 +141,10 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   if (!state.Values.empty() || !state.Names.empty()) RestoreValues(state, program);
   if (!isVst1_ && !hasChunk) SelectProgram(program);
 
-  options_[OwnPrograms] = allPrograms;
+  ownPrograms_ = allPrograms;
   FollowProgramName();
   KeepCurrentProgram();
-  NotifyPluginChanged(PluginChangeFlag::Display, true);
-  IdleEditors(false);
+  Host().PluginChanged(PluginChangeFlag::Display, true);
   return taken;
 }
 
@@ -181,7 +177,7 @@ void TVSTPlugin::RestoreValues(const TVst2State& state, int program) {
   for (const float value : state.Values) {
     if (index >= params) {
       if (!spread || isVst1_) break;
-      SelectProgram(GetProgramIndex() + 1);
+      SelectProgram(GetCurrentProgram() + 1);
       index = 0;
     }
     // Some plug-ins sound otherwise once one of their defaults was set.
@@ -215,7 +211,7 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
   std::vector<FxRecord> records;
   ReadFxChunks(stream, records);
   const auto refuse = [this] {
-    ShowHint(TranslateText(u"^eThis preset is not for this plugin"), 0);
+    Host().ShowHint(TranslateText(u"^eThis preset is not for this plugin"), 0);
     Log(u"Finished (LoadCubasePreset)", false, -1);
     return false;
   };
@@ -225,7 +221,7 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
   const auto code = [](auto number) { return IntToFourCC(static_cast<std::uint32_t>(number)); };
   Log(FormatText(u"unique=%s magic=%s", {code(uniqueId_), code(first.Kind)}));
   Log(u"id=" + code(first.FxID));
-  const int current = GetProgramIndex();
+  const int current = GetCurrentProgram();
   const auto setValues = [&](const FxRecord& record, bool forceEditors) {
     const int count = std::min<std::int32_t>(ParamCount, static_cast<std::int32_t>(record.Values.size()));
     for (int i = 0; i < count; ++i) SetParamValue(i, record.Values[static_cast<std::size_t>(i)], forceEditors, true);
@@ -258,8 +254,8 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
   FollowProgramName();
   KeepCurrentProgram();
   UpdatePluginInfo();
-  NotifyPluginChanged(PluginChangeFlag::Display, false);
-  SelectProgram(GetProgramIndex());
+  Host().PluginChanged(PluginChangeFlag::Display, false);
+  SelectProgram(GetCurrentProgram());
   Log(u"Finished (LoadCubasePreset)", false, -1);
   return true;
 }
@@ -294,7 +290,7 @@ void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
     first.Count = asProgram ? 1 : CountPrograms();
     first.ByteSize = static_cast<std::uint32_t>((asProgram ? 52 : 152) + first.Chunk.size());
   } else if (asProgram) {
-    first = ProgramRecord(GetProgramIndex());
+    first = ProgramRecord(GetCurrentProgram());
   } else if (HasCountableValues()) {
     const std::vector<FxRecord> programs = ProgramRecords();
     first.Kind = FxKind::Bank;

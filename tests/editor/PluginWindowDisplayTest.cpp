@@ -4,6 +4,7 @@
 #include "editor/WrapperPluginForm.h"
 #include "editor/WrapperWindow.h"
 #include "hosting/PluginKinds.h"
+#include "modules/VanticPluginEditor.h"
 #include "platform/Clock.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "support/DisplayFixture.h"
@@ -87,9 +88,9 @@ TEST_F(InstalledPluginWindow, ShowsEditorsOfBothFormats) {
   ASSERT_EQ(Windows().size(), 1u);
   Windows().front()->Close();
   EXPECT_FALSE(vst2.FormCallback().IsOpen());
-  EXPECT_FALSE(vst2.Plugin()->GetEditor(0)->IsOpen);
+  EXPECT_FALSE(vst2.Plugin()->Editor->IsOpen);
   vst2.ShowEditor(EditorMode::Show);
-  EXPECT_TRUE(vst2.Plugin()->GetEditor(0)->IsOpen);
+  EXPECT_TRUE(vst2.Plugin()->Editor->IsOpen);
   EXPECT_FALSE(vst2.Disabled());
   graph_.Map.RemoveModule(&vst2);
   EXPECT_TRUE(Windows().empty());

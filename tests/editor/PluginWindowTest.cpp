@@ -27,7 +27,8 @@ class PluginWindow : public ToolkitTest {
   }
   TWrapperPluginForm& Open() {
     window_ = CreateWrapperWindow();
-    window_->AttachPlugin(module_.Plugin, module_);
+    window_->Attach(module_.Editor, module_);
+    window_->SetCaption(u"Delay");
     window_->OpenEditor();
     window_->Show();
     const auto& forms = Screen->CustomForms();
@@ -39,7 +40,7 @@ class PluginWindow : public ToolkitTest {
     return {form.NewCaption->Left() + button.Left() + button.Width() / 2,
             form.NewCaption->Top() + button.Top() + button.Height() / 2};
   }
-  FakeEditor& Editor() { return *module_.Plugin.View; }
+  FakeEditor& Editor() { return module_.Editor; }
 
   FakeModule module_;
   std::unique_ptr<TPluginWindow> window_;
@@ -162,18 +163,18 @@ TEST_F(PluginWindow, StepsAndListsThePresets) {
 TEST_F(PluginWindow, SwitchesToTheSettingsOfThePlugin) {
   EXPECT_FALSE(Open().SettingsBtn->Visible());
   window_.reset();
-  module_.Plugin.Capabilities |= PluginCapability::HasSettings;
+  module_.Settings = true;
   TWrapperPluginForm& form = Open();
   const auto click = [&] { Click(&form, InCaption(form, *form.SettingsBtn).X, 12); };
   click();
-  EXPECT_TRUE(module_.Plugin.ShowsSettings);
+  EXPECT_TRUE(module_.ShowsSettings);
   EXPECT_EQ(window_->GetActiveSheet(), 1);
   form.SetCaptionized(true);
   click();
   EXPECT_FALSE(form.Captionized());
-  EXPECT_FALSE(module_.Plugin.ShowsSettings);
+  EXPECT_FALSE(module_.ShowsSettings);
   window_->SetActiveSheet(1);
-  EXPECT_TRUE(module_.Plugin.ShowsSettings);
+  EXPECT_TRUE(module_.ShowsSettings);
   window_->Hide();
   EXPECT_EQ(window_->GetActiveSheet(), 0);
 }

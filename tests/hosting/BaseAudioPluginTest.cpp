@@ -12,26 +12,17 @@ class TestPlugin : public TBaseAudioPlugin {
   explicit TestPlugin(TAudioPluginHostIf* host = nullptr)
       : TBaseAudioPlugin(host, MakePluginRecord(2, u"Test", u"/test"), THostSettings()) {}
   void SendMidiMessage(int, std::uint32_t message, int) override { Midi.push_back(message); }
+  void Process(float* const*, float* const*, int) override {}
+  void SetParamValue(int, float, bool, bool) override {}
+  bool SaveRestoreState(TStream&, bool) override { return true; }
 };
 
 TEST(BaseAudioPlugin, WorksWithoutAHost) {
   TestPlugin plugin;
   EXPECT_EQ(plugin.Name, u"Test");
-  EXPECT_FALSE(plugin.IsBusConnected(0, true));
-  EXPECT_TRUE(plugin.IsAutomationEnabled());
-  EXPECT_EQ(plugin.ConvertTime(true, 960), 0);
-  plugin.SetOption(1, false);
-  EXPECT_FALSE(plugin.IsAutomationEnabled());
-}
-
-TEST(BaseAudioPlugin, KeepsItsOptionsInOneWord) {
-  TestPlugin plugin;
-  std::uint32_t mask = 0, values = 0;
-  plugin.GetOptions(mask, values);
-  EXPECT_EQ(values, 1u << 1 | 1u << 2 | 1u << 8 | 1u << 9);
-  plugin.SetOptions(1u << 2 | 1u << 11, 1u << 11);
-  plugin.GetOptions(mask, values);
-  EXPECT_EQ(values, 1u << 1 | 1u << 8 | 1u << 9 | 1u << 11);
+  EXPECT_FALSE(plugin.Host().IsBusConnected(0, true));
+  EXPECT_TRUE(plugin.Host().CanAutomate());
+  EXPECT_EQ(plugin.Host().ConvertTime(true, 960), 0);
 }
 
 TEST(BaseAudioPlugin, ComputesTicksAndRefusesZeroSteps) {
@@ -53,16 +44,10 @@ TEST(BaseAudioPlugin, SendsNotesAsMidiWithTheirKeysInRange) {
   EXPECT_THAT(plugin.Midi, testing::ElementsAre(0x647F92u, 0x010090u, 0x403C80u));
 }
 
-TEST(BaseAudioPlugin, ActivatesExtraBusesUpToTheMaximum) {
+TEST(BaseAudioPlugin, BendsWithThePitchWheelAsFarAsItReaches) {
   TestPlugin plugin;
-  plugin.Outputs.MaxExtra = 1;
-  plugin.Outputs.Buses.resize(6);
-  EXPECT_EQ(plugin.ActivateNextBus(false), 0);
-  EXPECT_EQ(plugin.ActivateNextBus(false), -1);
-  EXPECT_EQ(plugin.Outputs.ActiveExtra, 1);
-  EXPECT_EQ(plugin.ExtraBusIndex(false, 5), 0);
-  plugin.DeactivateBus(false, 0);
-  EXPECT_EQ(plugin.Outputs.ActiveExtra, 0);
+  for (const int cents : {0, 100, -200, 700}) plugin.SetPitchBend(cents);
+  EXPECT_THAT(plugin.Midi, testing::ElementsAre(0x4000E0u, 0x5F7FE0u, 0x0001E0u, 0x7F7FE0u));
 }
 
 TEST(ShellPluginInfoList, KeepsOneEntryForEachName) {

@@ -7,6 +7,7 @@
 #include "hosting/GenericPlugin.h"
 #include "hosting/PluginKinds.h"
 #include "modules/NativeHost.h"
+#include "modules/VanticPluginEditor.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"
 #include "runtime/MainQueue.h"
@@ -70,9 +71,9 @@ TEST_P(Editor, AppearsWhole) {
       &host_, MakePluginRecord(expected.Kind, ToUtf16(expected.Name), ToUtf16(expected.Path)), THostSettings(),
       module_);
   ASSERT_TRUE(plugin);
-  TBaseAudioPluginEditor& editor = *plugin->GetEditor(0);
+  TVanticPluginEditor& editor = *plugin->Editor;
   for (int round = 0; round < 2; ++round) {  // opens again after it was closed
-    editor.Open(0, place.View(), 0, 0);
+    editor.Open(place.View(), 0, 0);
     EXPECT_TRUE(editor.IsOpen);
     const auto isPainted = [&] {
       plugin->Idle();
@@ -104,13 +105,13 @@ TEST_F(InstalledEditors, GiveWayToEachOther) {
   const auto first = load(PluginKind::Vst3Effect, u"/usr/lib/vst3/ZamComp.vst3");
   const auto second = load(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
   ASSERT_TRUE(first && second);
-  TBaseAudioPluginEditor& editor = *first->GetEditor(0);
-  editor.Open(0, reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  TVanticPluginEditor& editor = *first->Editor;
+  editor.Open(reinterpret_cast<TViewHandle>(window.Root), 0, 0);
   EXPECT_EQ(editor.Width, 800);
   TMemoryStream state;
-  second->SaveRestoreState(state, true, false);
+  second->SaveRestoreState(state, true);
   state.SetPosition(0);
-  first->SaveRestoreState(state, false, false);
+  first->SaveRestoreState(state, false);
   first->Idle();
   EXPECT_EQ(editor.Width, 561);
 }
@@ -204,8 +205,8 @@ TEST_F(EditorTest, AgreesOnASizeWithItsHost) {
   window.Show();
   TGenericPlugin plugin(&host_, MakePluginRecord(PluginKind::AudioUnitEffect, u"Level", u""), THostSettings(),
                         ToUtf16(TestPluginFile("Generic")));
-  TBaseAudioPluginEditor& editor = *plugin.GetEditor(0);
-  editor.Open(0, reinterpret_cast<TViewHandle>(window.Root), 0, 0);
+  TBaseAudioPluginEditor& editor = *plugin.Editor;
+  editor.Open(reinterpret_cast<TViewHandle>(window.Root), 0, 0);
   ASSERT_TRUE(editor.IsOpen);
   const auto size = [&] { return GetVstWindowSize(reinterpret_cast<VstWindow>(editor.GetViewHandle())); };
   EXPECT_EQ(size(), (TPoint{300, 150}));

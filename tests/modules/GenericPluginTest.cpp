@@ -29,14 +29,14 @@ TEST_F(GenericPlugin, ReadsWhatThePluginSaysOfItself) {
   const auto plugin = Load(u"Level");
   ASSERT_TRUE(plugin->Valid);
   EXPECT_EQ(plugin->DisplayName, u"Level");
-  EXPECT_TRUE(plugin->IsEffect);
   EXPECT_FALSE(plugin->IsGenerator);
-  EXPECT_EQ(plugin->Capabilities, PluginCapability::Process | PluginCapability::Replacing | 0x80u | 0x40u);
+  EXPECT_TRUE(plugin->StereoFrames);
+  EXPECT_FALSE(plugin->WantsTicks);
   EXPECT_EQ(plugin->Inputs.Buses[1].Name, "In 2");
-  EXPECT_TRUE(plugin->Inputs.States[0].Active);
-  EXPECT_FALSE(plugin->Outputs.States[0].Active);
+  EXPECT_TRUE(plugin->Inputs.Active[0]);
+  EXPECT_FALSE(plugin->Outputs.Active[0]);
   EXPECT_EQ(plugin->Vendor, u"Text 0");
-  EXPECT_EQ(plugin->GetVersionString(), u"Text 3");
+  EXPECT_EQ(plugin->GetCategoryName(), u"Text 4");
   EXPECT_EQ(plugin->Latency, 12);
   EXPECT_EQ(plugin->ProgramCount, PluginLimit::Programs);  // it claims more than anybody could list
   EXPECT_EQ(host_.LatencyChanges, 0);
@@ -54,11 +54,11 @@ TEST_F(GenericPlugin, ProcessesAndKeepsItsState) {
 
   TMemoryStream state;
   state.Put<std::uint8_t>(1);
-  plugin->SaveRestoreState(state, true, false);
+  plugin->SaveRestoreState(state, true);
   EXPECT_EQ(state.Size(), 5);
   const auto second = Load(u"Level");
   state.SetPosition(1);
-  second->SaveRestoreState(state, false, false);
+  second->SaveRestoreState(state, false);
   EXPECT_EQ(second->GetParamDisplay(0), u"0.25");
 }
 
@@ -67,11 +67,11 @@ TEST_F(GenericPlugin, TranslatesKeysAndChanges) {
   EXPECT_TRUE(plugin->KeyDown({.Key = 65, .Shift = ssShift | ssCtrl}));
   EXPECT_TRUE(plugin->KeyDown({.Key = 65, .Shift = ssAlt}));
   EXPECT_THAT(host_.Outputs, ElementsAre(Pair(0, 3), Pair(0, 4)));
-  plugin->NotifyBusesChanged();
+  plugin->Reset();
   EXPECT_THAT(host_.Changes, ElementsAre(1));
   EXPECT_EQ(host_.IOChanges, 1);
   EXPECT_EQ(plugin->Inputs.Count(), 3);
-  std::thread([&] { plugin->NotifyBusesChanged(); }).join();
+  std::thread([&] { plugin->Reset(); }).join();
   EXPECT_EQ(host_.IOChanges, 1);  // the main thread does it later
   MainQueue::RunQueued();
   EXPECT_EQ(host_.IOChanges, 2);

@@ -43,6 +43,7 @@ class ModularPluginTest : public testing::Test {
     TModularPlugin& module = Add(name);
     Graph.HostIn().ConnectTo(module.AllInputs[0].get());
     module.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+    Graph.Map.Reset();  // it sounds at once
     return module;
   }
   float Render(float value = 1) { return Graph.Process(std::vector<float>(64, value)).back(); }
@@ -316,7 +317,7 @@ TEST_F(ModularPluginTest, FollowsTheBusesOfThePlugin) {
     if (count > gain.AllInputs.size()) {
       plugin.ActivateNextBus(true);
     } else {
-      plugin.DeactivateBus(true, 0);
+      plugin.DeactivateBus(true);
     }
     plugin.Host().IOChanged();
     MainQueue::RunQueued();
@@ -338,7 +339,7 @@ TEST_F(ModularPluginTest, OffersNoPortThatIsGone) {
   gain.RefreshPotentialIOs();
   ASSERT_EQ(std::ranges::count_if(gain.PotentialInputs, isAudio), 2);
   TModularPotentialIO offered = gain.PotentialInputs[1];  // in a menu that is open
-  changeBuses([](TVanticPlugin& plugin) { plugin.DeactivateBus(true, 0); });
+  changeBuses([](TVanticPlugin& plugin) { plugin.DeactivateBus(true); });
   gain.EnablePotentialIO(offered, true, false);
   gain.RefreshPotentialIOs();
   EXPECT_EQ(std::ranges::count_if(gain.PotentialInputs, isAudio), 1);
@@ -359,6 +360,27 @@ TEST_F(ModularPluginTest, SilencesAPluginThatFails) {
     TModularPlugin& other = AddEffect("Gain");
     EXPECT_FLOAT_EQ(Render(), 1) << "the rest plays on";
     Graph.Map.RemoveModule(&other);
+    Graph.Map.RemoveModule(&faulty);
+  }
+}
+
+TEST_F(ModularPluginTest, KeepsWhatWasSetInAPluginThatFailsLater) {
+  for (const bool givesState : {true, false}) {
+    TModularPlugin& faulty = AddEffect("Faulty");
+    faulty.UpdatePluginState();
+    const TSharedBytes saved = faulty.GetPluginStates().back();
+    faulty.SetParamValue(0, 0, 1);
+    Owner.Log.clear();
+    {
+      const Fault now("render:write locked");
+      Render();
+    }
+    {
+      const Fault then(givesState ? "none" : "save:write locked");
+      MainQueue::RunQueued();
+    }
+    EXPECT_EQ(*faulty.GetPluginStates().back() == *saved, !givesState);
+    EXPECT_EQ(Owner.Log.size(), givesState ? 1u : 2u) << "says what is lost";
     Graph.Map.RemoveModule(&faulty);
   }
 }

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include "modules/VanticPluginEditor.h"
 #include "support/FakeWindow.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
@@ -45,7 +46,7 @@ TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
   EXPECT_TRUE(window == FakeWindow::Last && window->Visible);
   module_->ShowEditor(EditorMode::Hide, 0, {.KeepOpen = true});
   EXPECT_FALSE(FakeWindow::Last);
-  EXPECT_FALSE(module_->Plugin()->GetEditor(0)->IsOpen);
+  EXPECT_FALSE(module_->Plugin()->Editor->IsOpen);
 }
 
 TEST_F(ModuleEditor, HasAFixedSizeUnlessThePluginSaysOtherwise) {

@@ -66,7 +66,7 @@ TEST(VanticPlugin, HostsAnEffectWithItsParametersAndLatency) {
   gain.Plugin->SetParamValue(0, 1, false, true);
   EXPECT_EQ(gain.Render(), 0.5f);
   EXPECT_THAT(gain.Host.Params, ElementsAre(Pair(0, 1.0f)));
-  EXPECT_EQ(gain.Plugin->GetParamDisplay(0), u"1.00");
+  EXPECT_EQ(gain.Plugin->GetParamDisplayFor(0, 1), u"1.00");
 
   gain.Plugin->SetParamValue(1, 0.25f, false, false);
   EXPECT_EQ(gain.Plugin->Latency, 1024);
@@ -82,9 +82,9 @@ TEST(VanticPlugin, SavesAndRestoresStates) {
   first.Plugin->SetParamValue(0, 0.75f, false, false);
   first.Plugin->SetParamValue(1, 0.5f, false, false);
   TMemoryStream state;
-  first.Plugin->SaveRestoreState(state, true, false);
+  first.Plugin->SaveRestoreState(state, true);
   state.SetPosition(0);
-  second.Plugin->SaveRestoreState(state, false, false);
+  second.Plugin->SaveRestoreState(state, false);
   EXPECT_EQ(second.Plugin->GetParamValue(0), 0.75f);
   EXPECT_EQ(second.Plugin->Latency, 2048);
 }
@@ -111,21 +111,35 @@ TEST(VanticPlugin, NamesItsPortsAndSwitchesOnWhatThePluginAsksFor) {
   HostedPlugin hosted(probe);
   TVanticPlugin& plugin = *hosted.Plugin;
   EXPECT_EQ(plugin.Inputs.MaxExtra, 32);
-  for (int i = 0; i < 3; ++i) plugin.ActivateNextBus(false);
+  for (int i = 0; i < 3; ++i) EXPECT_TRUE(plugin.ActivateNextBus(false));
   std::vector<std::string> names;
   for (const TBusDescription& bus : plugin.Outputs.Buses) names.push_back(bus.Name);
   EXPECT_THAT(names,
               ElementsAre("Main Output", "Send 1", "Send 2", "Send 3", "Send 4", "Output 1", "Output 2", "Output 3"));
-  EXPECT_TRUE(plugin.Outputs.States[0].Active);
-  EXPECT_FALSE(plugin.Outputs.States[1].Active);
+  EXPECT_TRUE(plugin.Outputs.Buses[0].ActiveByDefault);
+  EXPECT_FALSE(plugin.Outputs.Buses[1].ActiveByDefault);
   EXPECT_EQ(plugin.EventOutputs[1].Name, "Voice output 2");
 
   probe.Answer32 = -1;
   plugin.UpdatePluginInfo();
-  EXPECT_FALSE(plugin.Outputs.States[0].Active);
+  EXPECT_FALSE(plugin.Outputs.Buses[0].ActiveByDefault);
   probe.Answer32 = 2;
   plugin.UpdatePluginInfo();
-  EXPECT_TRUE(plugin.Outputs.States[1].Active);
+  EXPECT_TRUE(plugin.Outputs.Buses[1].ActiveByDefault);
+}
+
+TEST(VanticPlugin, SwitchesExtraBusesOnUpToTheMaximum) {
+  ProbePlug probe(0);
+  HostedPlugin hosted(probe);
+  TVanticPlugin& plugin = *hosted.Plugin;
+  const int own = plugin.Outputs.Count();
+  plugin.DeactivateBus(false);
+  EXPECT_EQ(plugin.Outputs.Count(), own);
+  for (int i = 0; i < plugin.Outputs.MaxExtra; ++i) EXPECT_TRUE(plugin.ActivateNextBus(false));
+  EXPECT_FALSE(plugin.ActivateNextBus(false));
+  EXPECT_EQ(plugin.Outputs.Count(), own + plugin.Outputs.MaxExtra);
+  plugin.DeactivateBus(false);
+  EXPECT_EQ(plugin.Outputs.Count(), own + plugin.Outputs.MaxExtra - 1);
 }
 
 TEST(VanticPlugin, RefusesHybrids) {
@@ -320,7 +334,6 @@ TEST(VanticPlugin, AnswersTheRequestsOfItsPlugin) {
   EXPECT_STREQ(reinterpret_cast<const char*>(ask(HostRequest::AbsoluteFileName, 0, text)), "a.wav");
   hosted.Module.Real.Position = 4711;
   EXPECT_EQ(host.HostCall29(), 4711);
-  EXPECT_EQ(plugin.SongPosition, 4711);
   EXPECT_EQ(host.HostCall33(0), nullptr);                // no block is running
   EXPECT_EQ(ask(HostRequest::PluginMessage, 0, 16), 0);  // a bad address harms nobody
   EXPECT_TRUE(hosted.Host.Failures.empty());
@@ -405,7 +418,7 @@ TEST(VanticPlugin, LoadsStateFilesOfItsOwnKindOnly) {
   HostedPlugin gain("Gain"), tone("Tone", 3);
   gain.Plugin->SetParamValue(0, 0.75f, false, false);
   TMemoryStream state, file;
-  gain.Plugin->SaveRestoreState(state, true, false);
+  gain.Plugin->SaveRestoreState(state, true);
   WriteSinglePluginStateFile(file, StateFileFormat, {u"Gain", u"Gain", 2, state.Bytes(), false});
   const String path = folder.File(u"Louder.ovs");
   ReplaceFile(path, file.Bytes());
@@ -438,9 +451,9 @@ TEST_P(FaultyPlugin, NeverTakesItsHostDownOrKeepsItsLocks) {
     bool failed = !plugin.Valid && !plugin.ErrorText.empty();
     failed |= tryTo([&] { faulty.Render(); });
     failed |= tryTo([&] { plugin.NoteOn({.Key = 60, .Pitch = 60, .Velocity = 1}); });
-    failed |= tryTo([&] { plugin.SaveRestoreState(state, true, false); });
+    failed |= tryTo([&] { plugin.SaveRestoreState(state, true); });
     state.SetPosition(0);
-    failed |= tryTo([&] { plugin.SaveRestoreState(state, false, false); });
+    failed |= tryTo([&] { plugin.SaveRestoreState(state, false); });
     plugin.SetParamValue(0, 1, false, false);
     plugin.GetDescription();
     failed |= !faulty.Host.Failures.empty();

@@ -96,7 +96,7 @@ TEST_F(Wrapper, HostsAPluginUnderItsOwnName) {
   EXPECT_EQ(plugin->GetParamName(1), u"Param 1");
   plugin->SetParamValue(0, 0.5f, false, false);
   EXPECT_NEAR(plugin->GetParamValue(0), 0.5f, 1e-6f);
-  EXPECT_EQ(plugin->GetParamDisplay(0), u"high");
+  EXPECT_EQ(plugin->GetParamDisplayFor(0, plugin->GetParamValue(0)), u"high");
   EXPECT_EQ(plugin->GetParamDisplayFor(0, 0.25f), u"25%");  // VST 2 plug-ins tell the text of their own value only
   probe_->Host(probe_->Effect, vst2::audioMasterAutomate, 0, 0, nullptr, 0.5f);
   EXPECT_THAT(host_.Params, testing::ElementsAre(testing::Pair(0, 0.5f)));
@@ -127,7 +127,7 @@ TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
   EXPECT_EQ(time.tempo, 60);
   EXPECT_TRUE(time.flags & vst2::kVstTransportPlaying);
   module_.Real.Position = 22050;
-  plugin->SetSongPosition(22050, true, false);
+  plugin->SongPositionChanged();
   EXPECT_NEAR(ask(), 0.5, 1e-9);
   constexpr std::int64_t day = 24 * 60 * 60;
   module_.Real.Position = day * 44100;
@@ -183,13 +183,13 @@ TEST_F(Wrapper, LoadsThePluginThatAStateNames) {
   const auto plugin = TVanticPlugin::CreateVanticPlugin(&host_, record, THostSettings(), module_);
   ASSERT_TRUE(plugin);
   TMemoryStream state;
-  plugin->SaveRestoreState(state, true, false);
+  plugin->SaveRestoreState(state, true);
   probe_->IdFromEntry = 0;
 
   TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);
   reloaded.SetProcessMode(0x10);  // to a file
   state.SetPosition(0);
-  reloaded.SaveRestoreState(state, false, false);
+  reloaded.SaveRestoreState(state, false);
   EXPECT_EQ(probe_->IdFromEntry, 0x41424344);
   const auto level = probe_->Host(probe_->Effect, vst2::audioMasterGetCurrentProcessLevel, 0, 0, nullptr, 0);
   EXPECT_EQ(level, vst2::kVstProcessLevelOffline);
@@ -223,7 +223,7 @@ TEST_F(Wrapper, CatchesACrashWhereItHappensWhicheverLibrariesCameAndWent) {
   generator.reset();
   probe_->CrashInChunk = true;
   TMemoryStream state;
-  effect->SaveRestoreState(state, true, false);
+  effect->SaveRestoreState(state, true);
   probe_->CrashInChunk = false;
   // The wrapper dealt with it: its plug-in lives on, and no lock was left behind.
   EXPECT_TRUE(host_.Failures.empty());
@@ -367,14 +367,14 @@ TEST_F(Wrapper, KeepsTheStateOfAPluginThatItCannotLoad) {
     TVanticPlugin reloaded(&host_, known->Record, THostSettings(), module_);
     state->SetPosition(0);
     module_.Messages.clear();
-    reloaded.SaveRestoreState(*state, false, false);
+    reloaded.SaveRestoreState(*state, false);
     EXPECT_EQ(module_.Messages.size(), 1u);
     TMemoryStream saved;
-    reloaded.SaveRestoreState(saved, true, false);
+    reloaded.SaveRestoreState(saved, true);
     EXPECT_TRUE(std::ranges::equal(saved.Bytes(), state->Bytes()));
 
     state->SetPosition(0);
-    known->SaveRestoreState(*state, false, false);
+    known->SaveRestoreState(*state, false);
     EXPECT_EQ(known->GetParamName(1), u"Param 1");  // it stays
     EXPECT_EQ(known->GetParamValue(0), 0);
   }
@@ -390,10 +390,10 @@ TEST_F(Wrapper, FindsAPluginThatHasAnotherPlaceHere) {
                         values, 0x50524F42);
   TVanticPlugin plugin(&host_, Host(0)->Record, THostSettings(), module_);
   state.SetPosition(0);
-  plugin.SaveRestoreState(state, false, false);
+  plugin.SaveRestoreState(state, false);
   EXPECT_EQ(plugin.GetParamValue(0), 0.75f);
   TMemoryStream saved;
-  plugin.SaveRestoreState(saved, true, false);
+  plugin.SaveRestoreState(saved, true);
   saved.SetPosition(0);
   TWrapperContents contents;
   ASSERT_TRUE(ReadWrapperContents(saved, contents));
@@ -421,7 +421,7 @@ TEST_F(Wrapper, TakesSettingsWhileItPlays) {
     plugin =
         TVanticPlugin::CreateVanticPlugin(&host_, MakePluginRecord(kind, u"Plug-in", path), THostSettings(), module_);
     ASSERT_TRUE(plugin);
-    plugin->SaveRestoreState(states[static_cast<std::size_t>(i)], true, false);
+    plugin->SaveRestoreState(states[static_cast<std::size_t>(i)], true);
   }
   plugin->SetActive(true);
   std::vector<float> buffer(2 * 512);
@@ -437,12 +437,12 @@ TEST_F(Wrapper, TakesSettingsWhileItPlays) {
     plugin->SetTempo(100 + i);
     plugin->SetTimeSignature(4, 4, i % 2 ? 96 : 48);
     plugin->SetPlaying(i % 2);
-    plugin->SetSongPosition(i, true, false);
+    plugin->SongPositionChanged();
     plugin->SetProcessMode(i % 2 ? 512 : 16);
     plugin->SetParamValue(0, 0.5f, false, false);
     TMemoryStream& state = states[static_cast<std::size_t>(i / 4 % 2)];
     state.SetPosition(0);
-    plugin->SaveRestoreState(state, false, false);
+    plugin->SaveRestoreState(state, false);
     plugin->Reset();
     plugin->Idle();
     audio.Await(1);
@@ -458,7 +458,7 @@ TEST_F(WrappedVst3, RefusesPresetsOfVst2Plugins) {
 }
 
 TEST_F(WrappedVst3, HandsTheNotesOfAVst3PluginOn) {
-  EXPECT_TRUE(plugin_->Capabilities & PluginCapability::SendsMidi);
+  EXPECT_TRUE(plugin_->SendsMidi);
   plugin_->SetActive(true);
   vst3::Event note{};
   note.type = vst3::kNoteOnEvent;
@@ -478,11 +478,11 @@ TEST_F(WrappedVst3, FollowsAVst3PluginThatChangesWhileItPlays) {
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
   {
     AudioThread audio([&] {
-      plugin_->SendMidiMessage(0, 0x7F07B0, 0);
+      plugin_->SendMidiMessage(0x7F07B0);
       plugin_->Process(inputs, outputs, 64);
     });
     TMemoryStream state;
-    plugin_->SaveRestoreState(state, true, false);
+    plugin_->SaveRestoreState(state, true);
     for (int i = 0; i < 100; ++i) {
       constexpr std::int32_t everything = 63;
       vst3Probe_->Handler->restartComponent(everything);
@@ -491,7 +491,7 @@ TEST_F(WrappedVst3, FollowsAVst3PluginThatChangesWhileItPlays) {
       plugin_->SetCurrentProgram(i % 4);
       plugin_->GetParamValue(0);
       state.SetPosition(0);
-      plugin_->SaveRestoreState(state, false, false);
+      plugin_->SaveRestoreState(state, false);
       audio.Await(1);
     }
   }
@@ -536,7 +536,7 @@ TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
     plugin->SetActive(true);
     plugin->SetParamValue(0, 0.75f, false, false);
     TMemoryStream state;
-    if (wasSaved) plugin->SaveRestoreState(state, true, false);
+    if (wasSaved) plugin->SaveRestoreState(state, true);
     std::vector<float> buffer(2 * 64);
     float* inputs[] = {buffer.data()};
     float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
@@ -544,11 +544,11 @@ TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
     EXPECT_THROW(plugin->Process(inputs, outputs, 64), EForeignCode);
     probe_->CrashInProcess = false;
     state.Clear();
-    plugin->SaveRestoreState(state, true, false);
+    plugin->SaveRestoreState(state, true);
 
     TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);  // nobody says which plug-in it is
     state.SetPosition(0);
-    reloaded.SaveRestoreState(state, false, false);
+    reloaded.SaveRestoreState(state, false);
     EXPECT_EQ(reloaded.GetParamName(1), u"Param 1");
     EXPECT_EQ(reloaded.GetParamValue(0), wasSaved ? 0.75f : 0);
   }
@@ -563,11 +563,11 @@ TEST_F(WrappedVst3, RestoresASoundWithoutTheProgramThatItWasMadeFrom) {
   plugin_->SetParamValue(0, 0.75f, false, false);
   plugin_->Process(buses, buses, 64);
   TMemoryStream state;
-  plugin_->SaveRestoreState(state, true, false);
+  plugin_->SaveRestoreState(state, true);
 
   TVanticPlugin reloaded(&host_, plugin_->Record, THostSettings(), module_);
   state.SetPosition(0);
-  reloaded.SaveRestoreState(state, false, false);
+  reloaded.SaveRestoreState(state, false);
   vst3Probe_->Changes.clear();
   reloaded.SetActive(true);
   reloaded.Process(buses, buses, 64);
@@ -581,7 +581,7 @@ TEST_F(WrappedVst3, SavesWhatWasGoodLastWhileAPluginFailsWithItsSettings) {
   const auto vst2 = Host(0);
   const auto save = [](TVanticPlugin& plugin) {
     TMemoryStream state;
-    plugin.SaveRestoreState(state, true, false);
+    plugin.SaveRestoreState(state, true);
     return state.Take();
   };
   std::vector<float> buffer(2 * 64);
@@ -619,7 +619,7 @@ TEST_F(WrappedVst3, KeepsTheSettingsThatItRefusesAndThoseMadeMeanwhile) {
     graph_.Process(std::vector<float>(64));
   };
   TMemoryStream state;
-  plugin_->SaveRestoreState(state, true, false);
+  plugin_->SaveRestoreState(state, true);
   TModularPlugin& first = Open(*plugin_, {ShareBytes(state.Take())});
   edit(first, 0.75f);
   auto project = Save(first);

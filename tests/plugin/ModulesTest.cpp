@@ -30,6 +30,7 @@ TEST_F(ModulesTest, BuildsAChainInFrontOfTheMainOutput) {
   TModularPlugin* const second = Add("Gain");
   ASSERT_TRUE(second);
   second->SetParamValue(0, 0, 0.25f);
+  Gain();  // its wires fade in
   EXPECT_FLOAT_EQ(Gain(), 0.25f);
   EXPECT_EQ(first->Caption, u"Gain");
   EXPECT_EQ(second->Caption, u"Gain 2");
@@ -423,6 +424,7 @@ TEST_F(ModulesTest, FollowsALatencyBeforeTheNextBlock) {
   Host.Forget();
   Plug.AccessParam(0, 8 * (ParamAccess::FullScaleValue / 4096), ParamAccess::Set | ParamAccess::FullScale);
   EXPECT_THAT(Host.Calls("HandleMessage 7 30 "), ElementsAre("HandleMessage 7 30 0 8"));
+  Plug.HandleMessage(PlugMessage::Reset, 0, 0);
   const auto [source, destination] = Render(64);
   EXPECT_EQ(destination[2 * 7], 0);
   EXPECT_EQ(destination[2 * 8], 2 * source[0]) << "both ways, in time";

@@ -4,7 +4,6 @@
 #include <optional>
 
 #include "audio/ChannelSample.h"
-#include "hosting/BaseAudioPlugin.h"
 #include "modules/PluginWindow.h"
 
 namespace meshlo::testing {
@@ -16,26 +15,12 @@ class FakeEditor final : public TBaseAudioPluginEditor {
   bool Exists = true;
   int Opened = 0;
 
-  using TBaseAudioPluginEditor::TBaseAudioPluginEditor;
-  void Open(int kind, TViewHandle parent, int x, int y) override {
-    TBaseAudioPluginEditor::Open(kind, parent, x, y);
+  void Open(TViewHandle parent, int x, int y) override {
+    TBaseAudioPluginEditor::Open(parent, x, y);
     ++Opened;
     IsOpen = Exists;
     Width = Size.X;
     Height = Size.Y;
-  }
-};
-
-class FakePlugin final : public TBaseAudioPlugin {
- public:
-  FakeEditor* View = nullptr;
-  bool ShowsSettings = false;
-
-  void SetSettingsVisible(bool visible) override { ShowsSettings = visible; }
-  FakePlugin() : TBaseAudioPlugin(nullptr, MakePluginRecord(0, u"Delay", u""), {}) {
-    auto editor = std::make_unique<FakeEditor>(*this);
-    View = editor.get();
-    AddEditor(std::move(editor));
   }
 };
 
@@ -52,6 +37,8 @@ class FakeModule final : public TPluginFormCallbackIntf {
   int Preset = 0;
   String Hint, DataPath;
   TChannelSample Sample;
+  FakeEditor Editor;
+  bool Settings = false, ShowsSettings = false;
 
   void FormClose() override { Calls.push_back("close"); }
   void FormHide() override { Calls.push_back("hide"); }
@@ -66,15 +53,23 @@ class FakeModule final : public TPluginFormCallbackIntf {
   bool GetMenuAsTree() override { return false; }
   void SetMenuAsTree(bool) override {}
   void ShowPluginInBrowser() override {}
+  bool HasSettings() override { return Settings; }
+  void SetSettingsVisible(bool visible) override { ShowsSettings = visible; }
+  bool PlaysSample() override { return false; }
+  bool IsDebugMode() override { return false; }
+  std::optional<bool> GetPluginOption() override { return std::nullopt; }
+  void SetPluginOption(bool) override {}
+  bool KnowsLeastEditorSize() override { return true; }
   void GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override {
     if (!Limits) return;
     limits = *Limits;
     step = Step;
   }
   void SetEditorBounds(int, int, int width, int height) override {
-    Plugin.View->Width = width;
-    Plugin.View->Height = height;
+    Editor.Width = width;
+    Editor.Height = height;
   }
+  void ForwardWindowMessage(TMessage&) override {}
   bool KeyDown(bool down, int key, TShiftState, std::int64_t) override {
     if (down) Keys.push_back(key);
     return true;
@@ -89,8 +84,6 @@ class FakeModule final : public TPluginFormCallbackIntf {
   bool ClearSample() override { return Sample.RemoveSample(); }
   void BeforeChange() override { Calls.push_back("change"); }
   String GetDataPath() override { return DataPath; }
-
-  FakePlugin Plugin;
 };
 
 }  // namespace meshlo::testing

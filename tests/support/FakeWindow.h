@@ -10,7 +10,7 @@ class FakeWindow final : public TPluginWindow {
   static inline FakeWindow* Last = nullptr;
 
   TPluginFormCallbackIntf* Callback = nullptr;
-  TBaseAudioPlugin* Plugin = nullptr;
+  TBaseAudioPluginEditor* Editor = nullptr;
   Bounds Place{0, 0, 300, 200};
   bool Visible = false;
   int Sheet = 0;
@@ -20,9 +20,8 @@ class FakeWindow final : public TPluginWindow {
   FakeWindow() { Last = this; }
   ~FakeWindow() override { Last = nullptr; }
 
-  TBaseAudioPlugin* AttachedPlugin() const override { return Plugin; }
-  void AttachPlugin(TBaseAudioPlugin& plugin, TPluginFormCallbackIntf& callback) override {
-    Plugin = &plugin;
+  void Attach(TBaseAudioPluginEditor& editor, TPluginFormCallbackIntf& callback) override {
+    Editor = &editor;
     Callback = &callback;
   }
   TViewHandle GetHandle() const override { return 1; }
@@ -51,10 +50,9 @@ class FakeWindow final : public TPluginWindow {
  private:
   void SetVisible(bool visible) {
     Visible = visible;
-    TBaseAudioPluginEditor& editor = *Plugin->GetEditor(0);
-    editor.IsOpen = visible;
-    editor.Width = 300;
-    editor.Height = 200;
+    Editor->IsOpen = visible;
+    Editor->Width = 300;
+    Editor->Height = 200;
   }
 };
 

@@ -31,38 +31,41 @@ Sound Noise(std::size_t count) {
   return noise;
 }
 
-/// A plug-in of either VST format, hosted directly or inside the wrapper.
+/// A plug-in of either VST format: as a TBaseAudioPlugin, or as a TVanticPlugin, the wrapper with the plug-in in it.
+template <class Plugin>
 class Instance {
  public:
-  Instance(Level level, std::int32_t kind, const String& path) : isWrapped_(level == Level::Wrapper) {
+  static constexpr bool IsWrapped = std::is_same_v<Plugin, TVanticPlugin>;
+
+  Instance(std::int32_t kind, const String& path) {
     const TPluginRecord record = MakePluginRecord(kind, u"Plug-in", path);
     const THostSettings settings{.BlockSize = Frames};
-    if (isWrapped_) {
+    if constexpr (IsWrapped) {
       plugin_ = TVanticPlugin::CreateVanticPlugin(&host_, record, settings, module_);
     } else if (FamilyOf(kind) == PluginKind::Vst3Effect) {
       plugin_ = std::make_unique<TVST3Plugin>(&host_, record, settings);
     } else {
       plugin_ = std::make_unique<TVSTPlugin>(&host_, record, settings);
     }
-    if (plugin_ && plugin_->IsValid()) plugin_->SetActive(true);
+    if (plugin_ && plugin_->Valid) plugin_->SetActive(true);
   }
 
-  bool IsValid() const { return plugin_ && plugin_->IsValid() && host_.Failures.empty(); }
+  bool IsValid() const { return plugin_ && plugin_->Valid && host_.Failures.empty(); }
   std::string Failure() const {
     if (!host_.Failures.empty()) return host_.Failures.front();
     if (!module_.Messages.empty()) return module_.Messages.front();
     return plugin_ ? ToUtf8(plugin_->ErrorText) : "there is no wrapper";
   }
-  TBaseAudioPlugin* operator->() const { return plugin_.get(); }
+  Plugin* operator->() const { return plugin_.get(); }
 
   std::vector<std::byte> Save() {
     TMemoryStream state;
-    plugin_->SaveRestoreState(state, true, false);
+    plugin_->SaveRestoreState(state, true);
     return state.Take();
   }
   void Load(const std::vector<std::byte>& bytes) {
     TMemoryStream state(bytes);
-    plugin_->SaveRestoreState(state, false, false);
+    plugin_->SaveRestoreState(state, false);
   }
 
   /// The answer to noise and one note.
@@ -78,7 +81,12 @@ class Instance {
   Sound Render(const Sound& source) {
     // The wrapper takes stereo frames for each bus, the formats' classes a buffer for each channel.
     const auto buffers = [this](bool input) {
-      const int count = isWrapped_ ? plugin_->Buses(input).Count() : plugin_->ChannelCount(input);
+      int count;
+      if constexpr (IsWrapped) {
+        count = plugin_->Buses(input).Count();
+      } else {
+        count = plugin_->ChannelCount(input);
+      }
       return std::vector<Sound>(static_cast<std::size_t>(count), Sound(Frames * 2));
     };
     const auto pointers = [](std::vector<Sound>& list) {
@@ -91,12 +99,8 @@ class Instance {
     Sound sound;
     for (std::size_t start = 0; start < source.size(); start += Frames * 2) {
       for (Sound& input : inputs) std::copy_n(&source[start], Frames * 2, input.data());
-      if (isWrapped_) {
-        plugin_->Process(in.data(), out.data(), Frames);
-      } else {
-        plugin_->ProcessBuffers(in.data(), out.data(), Frames);
-      }
-      plugin_->FinishBlock();
+      plugin_->Process(in.data(), out.data(), Frames);
+      if constexpr (IsWrapped) plugin_->FinishBlock();
       if (!outputs.empty()) sound.insert(sound.end(), outputs[0].begin(), outputs[0].end());
     }
     return sound;
@@ -104,8 +108,7 @@ class Instance {
 
   test::RecordingOwner host_;
   test::RecordingModule module_;
-  const bool isWrapped_;
-  std::unique_ptr<TBaseAudioPlugin> plugin_;
+  std::unique_ptr<Plugin> plugin_;
 };
 
 /// 0 for the same sound.
@@ -129,32 +132,33 @@ std::string Compare(const Sound& original, const Sound& restored, const Sound& a
   return "sounds otherwise once restored, by " + std::to_string(difference);
 }
 
-std::string CheckInstances(Level level, std::int32_t kind, const String& path, const std::vector<bool>& isReadOnly) {
-  Instance first(level, kind, path), second(level, kind, path), third(level, kind, path);
+template <class Plugin>
+std::string CheckInstances(std::int32_t kind, const String& path, const std::vector<bool>& isReadOnly) {
+  constexpr bool isWrapped = Instance<Plugin>::IsWrapped;
+  Instance<Plugin> first(kind, path), second(kind, path), third(kind, path);
   if (!first.IsValid()) return "does not load: " + first.Failure();
   if (first->ProgramCount > 2) first->SetCurrentProgram(2);
   for (int i = 0; i < first->ParamCount; i += 3) {
     first->SetParamValue(i, 0.5f * first->GetParamValue(i) + 0.2f, false, false);
   }
-  if (level == Level::Format) {  // whose state is the plug-in's own, and plug-ins get values with a block
-    for (Instance* instance : {&first, &second, &third}) instance->RenderSilence();
+  if (!isWrapped) {  // whose state is the plug-in's own, and plug-ins get values with a block
+    for (auto* instance : {&first, &second, &third}) instance->RenderSilence();
   }
-  first->SyncEditorParams();
   first->Idle();
   const std::vector<std::byte> state = first.Save();
   second.Load(state);
   third.Load(state);
   // The wrapper keeps the values beside the plug-in's own state, which may round them.
-  for (int i = 0; level == Level::Wrapper && i < first->ParamCount; ++i) {
+  for (int i = 0; isWrapped && i < first->ParamCount; ++i) {
     if (isReadOnly[static_cast<std::size_t>(i)]) continue;
     if (std::abs(first->GetParamValue(i) - second->GetParamValue(i)) > 1e-3f) {
       return "restores parameter " + std::to_string(i) + " \"" + ToUtf8(first->GetParamName(i)) + "\" as " +
              std::to_string(second->GetParamValue(i)) + ", not " + std::to_string(first->GetParamValue(i));
     }
   }
-  for (Instance* instance : {&first, &second, &third}) instance->Render();  // until changes have faded in
+  for (auto* instance : {&first, &second, &third}) instance->Render();  // until changes have faded in
   const Sound original = first.Render(), restored = second.Render(), again = third.Render();
-  for (Instance* instance : {&first, &second, &third}) {
+  for (auto* instance : {&first, &second, &third}) {
     if (!instance->IsValid()) return "fails: " + instance->Failure();
   }
   return Compare(original, restored, again);
@@ -193,13 +197,20 @@ std::string CheckPlugin(Level level, const std::string& path) {
   std::int32_t kind = KindFromExtension(ToUtf16(path));
   std::vector<bool> isReadOnly;
   {
-    const Instance probe(Level::Format, kind, ToUtf16(path));
+    const Instance<TBaseAudioPlugin> probe(kind, ToUtf16(path));
     if (!probe->LoadStatus) return NoPlugin;
     kind = KindFor(!probe->IsGenerator, kind);
     for (int i = 0; i < probe->ParamCount; ++i) isReadOnly.push_back(probe->GetParamFlags(i) & ParamFlag::ReadOnly);
   }
-  return level == Level::Program ? CheckInHostProgram(home, path)
-                                 : CheckInstances(level, kind, ToUtf16(path), isReadOnly);
+  switch (level) {
+    case Level::Format:
+      return CheckInstances<TBaseAudioPlugin>(kind, ToUtf16(path), isReadOnly);
+    case Level::Wrapper:
+      return CheckInstances<TVanticPlugin>(kind, ToUtf16(path), isReadOnly);
+    case Level::Program:
+      return CheckInHostProgram(home, path);
+  }
+  return {};
 }
 
 }  // namespace meshlo::survey

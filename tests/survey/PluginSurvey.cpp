@@ -1,26 +1,35 @@
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstring>
 #include <iostream>
 #include <thread>
 #include <vector>
 
+#include "host/Progress.h"
 #include "plugindb/PluginFormat.h"
 #include "support/RunProgram.h"
 #include "survey/PluginCheck.h"
-
-// Takes every installed plug-in whose path contains one of the arguments through its life, each in a process of its
-// own, and lists those that fail. Without arguments all of them.
-//
-// Known to fail at the first level, where only the plug-in's own state counts: amsynth, which leaves a setting out of
-// it, and MaPitchshift, PingPongPan and ZamGrains, which sound by what they played before.
 
 using namespace meshlo;
 using namespace meshlo::survey;
 
 namespace {
 
+constexpr char Help[] =
+    "survey-plugins [PART]...\n"
+    "\n"
+    "Takes all installed VST plug-ins, or those with a PART in their path, through loading, rendering, saving and\n"
+    "restoring, each in a process of its own, and lists those that fail. Each is tried at three levels:\n"
+    "  format   alone, with nothing but its own state\n"
+    "  wrapper  inside \"Vantic Wrapper\", through which graphs host it\n"
+    "  program  in a graph, as meshlo-host renders and saves it\n"
+    "The exit code is 0 when 95 of 100 are good at each level.\n";
+
 constexpr const char* LevelNames[] = {"format", "wrapper", "program"};
+
+/// They sound by what they played before, whoever hosts them.
+constexpr const char* KnownToFail[] = {"/MaPitchshift", "/PingPongPan", "/ZamGrains"};
 
 struct Case {
   Level HostedAs;
@@ -45,6 +54,11 @@ std::vector<std::string> InstalledPlugins(const std::vector<std::string>& parts)
   return paths;
 }
 
+bool IsKnownToFail(const Case& test) {
+  const auto isIn = [&](const char* name) { return test.Path.find(name) != std::string::npos; };
+  return test.HostedAs == Level::Format && std::ranges::any_of(KnownToFail, isIn);
+}
+
 void Run(Case& test, const std::string& program) {
   // Without a display: some plug-ins end the process when they are asked for their editor too early.
   const ProgramOutcome outcome =
@@ -64,6 +78,10 @@ int main(int count, char** arguments) {
     std::cout << '\1' << problem << std::flush;
     return 0;
   }
+  if (count > 1 && (std::strcmp(arguments[1], "--help") == 0 || std::strcmp(arguments[1], "-h") == 0)) {
+    std::cout << Help;
+    return 0;
+  }
   std::vector<Case> cases;
   for (const std::string& path : InstalledPlugins({arguments + 1, arguments + count})) {
     for (const Level level : {Level::Format, Level::Wrapper, Level::Program}) cases.push_back({level, path, {}});
@@ -73,13 +91,17 @@ int main(int count, char** arguments) {
                             : "No VST plug-in is installed.\n");
     return 1;
   }
-  std::atomic<std::size_t> next{0};
+  std::atomic<std::size_t> next{0}, done{0};
   {
     std::vector<std::jthread> workers;
     for (unsigned i = 0; i < std::max(1u, std::thread::hardware_concurrency() / 2); ++i) {
       workers.emplace_back([&] {
-        for (std::size_t n; (n = next++) < cases.size();) Run(cases[n], arguments[0]);
+        for (std::size_t n; (n = next++) < cases.size(); ++done) Run(cases[n], arguments[0]);
       });
+    }
+    for (host::Progress progress("Checked"); done < cases.size();) {
+      progress.Show(std::int64_t(done), std::ssize(cases));
+      std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
   }
   int checked[3] = {}, failed[3] = {};
@@ -89,7 +111,8 @@ int main(int count, char** arguments) {
     ++checked[level];
     if (test.Problem.empty()) continue;
     ++failed[level];
-    std::cout << test.Path << " (" << LevelNames[level] << ") " << test.Problem << "\n";
+    std::cout << test.Path << " (" << LevelNames[level] << ") " << test.Problem
+              << (IsKnownToFail(test) ? " (known)\n" : "\n");
   }
   bool good = true;
   for (std::size_t level = 0; level < 3; ++level) {

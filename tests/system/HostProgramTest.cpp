@@ -141,6 +141,16 @@ TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
   ::unsetenv("MESHLO_TEST_FAULT");
 }
 
+TEST_F(HostProgramTest, SavesTheProjectWhenAPluginFailsOutsideOfItsCalls) {
+  ::setenv("MESHLO_TEST_FAULT", "render:thread", 1);
+  const ProgramOutcome outcome = RunProgram("DISPLAY=:0 timeout 100 " + Quoted(BinDir() + "/meshlo-host") + " edit " +
+                                            File(u"project") + " --add " + Quoted(TestPluginFile("Faulty")) + " 2>&1");
+  ::unsetenv("MESHLO_TEST_FAULT");
+  EXPECT_EQ(outcome.Code, 1);
+  EXPECT_THAT(outcome.Output, HasSubstr("All work is saved."));
+  EXPECT_THAT(Read(u"project"), testing::EndsWith(state::End()));
+}
+
 TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayGoes) {
   const std::string number = File(u"number"), project = File(u"project");
   // Who reads its messages goes first.
@@ -183,6 +193,7 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
   } cases[] = {
       {"create:write", 1, "could not be added"},
       {"render:write", 2, "\"Faulty\" crashed while processing. Disabled."},
+      {"render:end", 1, "A plug-in ended the program"},
       {"save:write", 2, "The state of \"Faulty\" could not be saved"},
       {"destroy:write", 0, ""},
       {"exit:write", 0, ""},
@@ -245,7 +256,7 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   }
   EXPECT_THAT(RunHost(render + "Crash").Output, HasSubstr("There is no plug-in \"Crash\""));
   std::filesystem::remove(place / "Delay.so");
-  EXPECT_THAT(RunHost(render + "'The Delay'").Output, HasSubstr("\"plugins --scan\" looks for new ones"));
+  EXPECT_THAT(RunHost(render + "'The Delay'").Output, HasSubstr("plugins --scan\" looks for new ones"));
 }
 
 TEST_F(HostProgramTest, SaysWhatHasNoEffect) {
@@ -375,6 +386,10 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --frames many" + out, "many"},
       {"render --note 60,0,0,0" + out, "VELOCITY"},
       {"render --midi 0:90" + out, "HEXBYTES"},
+      {"render a.wav" + out, "\"a.wav\" follows no option"},
+      {"render --out a.flac", "ends with \".wav\""},
+      {"edit --picture a.JPG", "ends with \".png\""},
+      {"render --in -" + out, "--in takes a name"},
       {"render --param 1=0.5" + out, "INDEX=VALUE@FRAME"},
       {"render --in " + File(u"missing.wav") + out, "missing.wav"},
       {"render --in " + File(u"text.wav") + out, "text.wav"},

@@ -71,7 +71,7 @@ class Vst3Host : public testing::Test {
     buffers[2].fill(0.5f);
     float* inputs[] = {buffers[0].data(), buffers[1].data(), buffers[2].data()};
     float* outputs[] = {buffers[3].data(), buffers[4].data()};
-    plugin_->ProcessBuffersActive(inputs, outputs, 8);
+    plugin_->Process(inputs, outputs, 8);
     return buffers[3][7];
   }
 
@@ -231,7 +231,7 @@ TEST_F(Vst3Host, ValuesOfTheProcessorReachTheControllerAndNobodyElse) {
   Process();
   probe_->OutputLevel = -1;
   EXPECT_EQ(plugin_->GetParamValue(level), 0.25f);
-  plugin_->SyncEditorParams();
+  plugin_->Idle();
   EXPECT_EQ(plugin_->Controller()->getParamNormalized(Vst3Probe::Level), 0.25);
   Process();
   EXPECT_TRUE(probe_->Changes.empty());  // it knows what it said itself
@@ -263,7 +263,8 @@ TEST_F(Vst3Host, PresetFilesFollowThePluginsOwnPrograms) {
     ASSERT_TRUE(plugin_->SaveVstPreset(file));
   }
   plugin_->SetParamValue(0, 1, false, false);
-  plugin_->UpdatePluginInfo();
+  plugin_->RequestPrograms();
+  plugin_->Idle();
   ASSERT_EQ(plugin_->ProgramCount, 5);
   EXPECT_EQ(plugin_->GetProgramName(4), u"VST - User/Quiet");
   plugin_->SetCurrentProgram(4);
@@ -294,12 +295,12 @@ TEST_F(Vst3Host, KeepsItsSettingsWhenASavedStateIsCutOff) {
   plugin_->SetParamValue(level, 0.5f, false, false);
   Process();
   TMemoryStream state;
-  ASSERT_TRUE(plugin_->SaveRestoreState(state, true, false));
+  ASSERT_TRUE(plugin_->SaveRestoreState(state, true));
   plugin_->SetParamValue(level, 0.25f, false, false);
   Process();
   constexpr std::size_t halfOfTheComponent = 4 + (12 + 64) + 12 + 4;
   TMemoryStream cut(std::as_const(state).Bytes().first(halfOfTheComponent));
-  EXPECT_FALSE(plugin_->SaveRestoreState(cut, false, false));
+  EXPECT_FALSE(plugin_->SaveRestoreState(cut, false));
   EXPECT_EQ(Process(), 0.0625f);
 }
 

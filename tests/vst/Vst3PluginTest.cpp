@@ -52,7 +52,7 @@ class Vst3 : public testing::Test {
     }
     std::vector<float> result;
     for (int b = 0; b < blocks; ++b) {
-      plugin.ProcessBuffersActive(inputs, outputs, frames);
+      plugin.Process(inputs, outputs, frames);
       result.insert(result.end(), out[0].begin(), out[0].end());
       for (auto& channel : in) channel[0] = 0;
     }
@@ -68,7 +68,7 @@ TEST_F(Vst3, ReadsWhatAPluginSaysOfItself) {
   const auto plugin = Make(u"ZamComp");
   EXPECT_EQ(plugin->Name, u"ZamComp");
   EXPECT_EQ(plugin->Vendor, u"Damien Zammit");
-  EXPECT_TRUE(plugin->IsEffect);
+  EXPECT_FALSE(plugin->IsGenerator);
   const int attack = IndexOf(*plugin, u"Attack");
   ASSERT_GE(attack, 0);
   EXPECT_EQ(plugin->GetParamLabel(attack), u"ms");
@@ -92,12 +92,12 @@ TEST_F(Vst3, StateComesBackWithItsParameterIndexes) {
     attack = IndexOf(*plugin, u"Attack");
     plugin->SetParamValue(attack, 0.75f, false, false);
     Impulse(*plugin, 2);
-    plugin->SaveRestoreState(state, true, false);
+    plugin->SaveRestoreState(state, true);
   }
   const auto plugin = Make(u"ZamComp");
   EXPECT_GT(std::abs(plugin->GetParamValue(attack) - 0.75f), 0.01f);
   state.SetPosition(0);
-  plugin->SaveRestoreState(state, false, false);
+  plugin->SaveRestoreState(state, false);
   EXPECT_NEAR(plugin->GetParamValue(attack), 0.75f, 1e-3f);
   EXPECT_TRUE(host_.Messages.empty());
 
@@ -105,7 +105,7 @@ TEST_F(Vst3, StateComesBackWithItsParameterIndexes) {
   EXPECT_TRUE(plugin->SaveVstPreset(preset));
   plugin->SetParamValue(attack, 0.5f, false, false);
   Impulse(*plugin, 1);
-  plugin->SyncEditorParams();
+  plugin->Idle();
   EXPECT_TRUE(plugin->LoadVstPreset(preset));
   EXPECT_NEAR(plugin->GetParamValue(attack), 0.75f, 1e-3f);
   EXPECT_FALSE(Make(u"ZamDelay")->LoadVstPreset(preset));
@@ -152,7 +152,7 @@ TEST_F(Vst3, BlocksWithNotesAndAutomationAllocateNothing) {
       plugin->NoteOn({.Pitch = 60, .Velocity = 100});
       for (int i = 0; i < plugin->ParamCount; ++i)
         plugin->SetParamValue(i, 0.01f * static_cast<float>(block), false, false);
-      plugin->ProcessBuffers(channels, channels, 64);
+      plugin->Process(channels, channels, 64);
     }
   });
   EXPECT_EQ(allocations, 0u);

@@ -31,7 +31,7 @@ Bytes Written(Write write) {
 }
 
 void LoadAsAnything(TBaseAudioPlugin& plugin, const Bytes& bytes) {
-  for (const auto load : {+[](TBaseAudioPlugin&p, TStream&s) { p.SaveRestoreState(s, false, false); },
+  for (const auto load : {+[](TBaseAudioPlugin&p, TStream&s) { p.SaveRestoreState(s, false); },
                           +[](TBaseAudioPlugin&p, TStream&s) { p.LoadCubasePreset(s); },
                           +[](TBaseAudioPlugin&p, TStream&s) { p.LoadVstPreset(s); },
                           +[](TBaseAudioPlugin&p, TStream&s) { p.LoadVst2Chunk(s, 1, 1); }}) {
@@ -54,8 +54,8 @@ TEST(VstFuzz, Vst2PluginsTakeDamagedStatesOfEachVersion) {
     ASSERT_TRUE(plugin.IsValid());
     std::vector<Bytes> samples = {Stored(2, 0.5f, 0.5f, 1, 'a')};
     for (const bool own : {true, false}) {
-      plugin.SetOption(TVSTPlugin::OwnPrograms, own);
-      samples.push_back(Written([&](TStream& s) { plugin.SaveRestoreState(s, true, false); }));
+      plugin.UseOwnPrograms(own);
+      samples.push_back(Written([&](TStream& s) { plugin.SaveRestoreState(s, true); }));
       samples.push_back(Written([&](TStream& s) { plugin.SaveCubasePreset(s, own); }));
     }
     for (std::int32_t version = -9; version < 0; ++version) {
@@ -74,7 +74,7 @@ TEST(VstFuzz, Vst3PluginsTakeDamagedStates) {
   TVST3Plugin plugin(nullptr, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path), THostSettings());
   ASSERT_TRUE(plugin.IsValid());
   const std::vector<Bytes> samples = {
-      Written([&](TStream& s) { plugin.SaveRestoreState(s, true, false); }),
+      Written([&](TStream& s) { plugin.SaveRestoreState(s, true); }),
       Written([&](TStream& s) { plugin.SaveVstPreset(s); }),
   };
   Fuzz(samples, [&](const Bytes& bytes) { LoadAsAnything(plugin, bytes); });

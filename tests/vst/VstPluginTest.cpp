@@ -53,12 +53,12 @@ class Vst2 : public testing::Test {
   }
   static std::vector<std::byte> Save(TVSTPlugin& plugin) {
     TMemoryStream stream;
-    plugin.SaveRestoreState(stream, true, false);
+    plugin.SaveRestoreState(stream, true);
     return stream.Take();
   }
   static void Load(TVSTPlugin& plugin, std::span<const std::byte> state) {
     TMemoryStream stream(state);
-    plugin.SaveRestoreState(stream, false, false);
+    plugin.SaveRestoreState(stream, false);
   }
   template <class... T>
   static std::vector<std::byte> Blob(T... values) {
@@ -85,7 +85,6 @@ TEST_F(Vst2, OpensAndSetsUpInAFixedOrder) {
   EXPECT_EQ(std::vector(probe_->Calls.begin(), probe_->Calls.begin() + std::ssize(expected)), expected);
   EXPECT_EQ(probe_->HostVersionFromEntry, 2400);
   EXPECT_EQ(plugin->Name, u"Vst2Probe");
-  EXPECT_EQ(plugin->GetVersionString(), u"2.4");
 }
 
 TEST_F(Vst2, PinsWithoutPropertiesBecomeStereoBuses) {
@@ -110,7 +109,7 @@ TEST_F(Vst2, NotesArriveInTimeOrderWithTheirDetune) {
   plugin->NoteOn({.Pitch = 127.8f, .Velocity = 1, .FrameOffset = 4});
   plugin->NoteOn({.Pitch = 60.25f, .Velocity = 100, .Channel = 2});
   plugin->NoteOff({.Key = -3, .ReleaseVelocity = 9, .FrameOffset = 4});
-  plugin->ProcessBuffers(channels, channels, 8);
+  plugin->Process(channels, channels, 8);
   ASSERT_EQ(probe_->Events.size(), 3u);
   const VstMidiEvent& first = probe_->Events[0];
   EXPECT_EQ(first.midiData[0], 0x92);
@@ -131,7 +130,7 @@ TEST_F(Vst2, NotesAreDroppedForPluginsWithoutMidi) {
   float* channels[] = {silence, silence, silence, silence};
   plugin->NoteOn({.Pitch = 60, .Velocity = 100});
   probe_->Calls.clear();
-  plugin->ProcessBuffers(channels, channels, 8);
+  plugin->Process(channels, channels, 8);
   EXPECT_TRUE(probe_->Calls.empty());
 }
 
@@ -142,7 +141,7 @@ TEST_F(Vst2, StateComesBackInBothProgramModels) {
       std::vector<std::byte> state;
       {
         const auto plugin = Make();
-        plugin->SetOption(TVSTPlugin::OwnPrograms, ownPrograms);
+        plugin->UseOwnPrograms(ownPrograms);
         plugin->SetCurrentProgram(1);
         plugin->SetParamValue(2, 0.75f, false, false);
         probe_->Chunk = "settings";
@@ -152,7 +151,7 @@ TEST_F(Vst2, StateComesBackInBothProgramModels) {
       const auto plugin = Make();
       Load(*plugin, state);
       EXPECT_EQ(plugin->GetCurrentProgram(), 1);
-      EXPECT_EQ(plugin->GetOption(TVSTPlugin::OwnPrograms), ownPrograms);
+      EXPECT_EQ(plugin->UsesOwnPrograms(), ownPrograms);
       if (chunks) {
         EXPECT_EQ(probe_->Chunk, "settings");
         EXPECT_EQ(state.size(), 21u + 8);
@@ -174,7 +173,7 @@ TEST_F(Vst2, EditsSurviveWherePluginsForgetThemWithEachProgram) {
   plain->SetParamValue(0, 0.75f, false, false);
   EXPECT_EQ(plain->GetProgramName(0), u"One");
   EXPECT_EQ(plain->GetParamValue(0), 0.75f);
-  plain->SetOption(TVSTPlugin::OwnPrograms, true);
+  plain->UseOwnPrograms(true);
   const std::vector<std::byte> all = Save(*plain);
   EXPECT_EQ(plain->GetParamValue(0), 0.75f);
   plain->SetParamValue(0, 0, false, false);
@@ -242,7 +241,7 @@ TEST_F(Vst2, StatesOfEachVersionAreRead) {
     const auto plugin = Make();
     Load(*plugin, state);
     EXPECT_EQ(plugin->GetCurrentProgram(), program);
-    plugin->SetOption(TVSTPlugin::OwnPrograms, true);
+    plugin->UseOwnPrograms(true);
     if (state[0] == std::byte(-5)) plugin->SetCurrentProgram(0);  // the program is named after the values
     EXPECT_EQ(plugin->GetParamValue(0), 0.25f);
     EXPECT_EQ(plugin->GetParamValue(1), 0.5f);
@@ -263,7 +262,7 @@ TEST_F(Vst2, DamagedStatesAreReportedAndLeaveTheProgramModel) {
     host_.Messages.clear();
     Load(*plugin, state);
     EXPECT_EQ(host_.Messages.size(), 1u);
-    EXPECT_FALSE(plugin->GetOption(TVSTPlugin::OwnPrograms));
+    EXPECT_FALSE(plugin->UsesOwnPrograms());
     EXPECT_EQ(plugin->GetCurrentProgram(), 1);
     EXPECT_EQ(probe_->Chunk, "abc");
   }
@@ -285,11 +284,11 @@ TEST_F(Vst2, ACrashWhileProcessingIsTheLastCall) {
   std::array<float, 8> samples{};
   std::array<float*, 4> buffers;
   buffers.fill(samples.data());
-  EXPECT_THROW(plugin->ProcessBuffers(buffers.data(), buffers.data(), 8), EForeignCode);
+  EXPECT_THROW(plugin->Process(buffers.data(), buffers.data(), 8), EForeignCode);
   probe_->Calls.clear();
   plugin->Idle();
   plugin->SetTempo(90);
-  plugin->ProcessBuffers(buffers.data(), buffers.data(), 8);
+  plugin->Process(buffers.data(), buffers.data(), 8);
   plugin.reset();
   EXPECT_TRUE(probe_->Calls.empty());
 }
@@ -307,7 +306,7 @@ TEST_F(Vst2, LeavingAProgramPutsItsValuesBack) {
   plugin->SetCurrentProgram(1);
   plugin->SetCurrentProgram(0);
   EXPECT_EQ(plugin->GetParamValue(0), 0);
-  plugin->SetOption(TVSTPlugin::OwnPrograms, true);
+  plugin->UseOwnPrograms(true);
   plugin->SetParamValue(0, 0.5f, false, false);
   plugin->SetCurrentProgram(1);
   plugin->SetCurrentProgram(0);
@@ -316,7 +315,7 @@ TEST_F(Vst2, LeavingAProgramPutsItsValuesBack) {
 
 TEST_F(Vst2, BanksAreWrittenAndReadBack) {
   const auto plugin = Make();
-  plugin->SetOption(TVSTPlugin::OwnPrograms, true);
+  plugin->UseOwnPrograms(true);
   plugin->SetParamValue(1, 0.25f, false, false);
   TMemoryStream bank;
   plugin->SaveCubasePreset(bank, false);
@@ -387,7 +386,7 @@ TEST_F(Vst2, ProgramNamesFollowAnotherBank) {
 
 TEST_F(Vst2, ReadsAllProgramsWhereThatEnds) {
   const auto plugin = Make();
-  plugin->SetOption(TVSTPlugin::OwnPrograms, true);
+  plugin->UseOwnPrograms(true);
   probe_->Effect->numParams = 100;
   probe_->Effect->numPrograms = 1 << 16;
   probe_->Calls.clear();
@@ -459,13 +458,13 @@ TEST_F(Vst2, AnswersTheMusicalTime) {
   EXPECT_FALSE(info.flags & kVstTransportCycleActive);
   EXPECT_FALSE(ask(0).flags & kVstTransportChanged);
   plugin->SetPlaying(false);
-  plugin->SetSongPosition(0, true, false);
+  plugin->SetSongPosition(0, true);
   EXPECT_TRUE(ask(0).flags & kVstTransportChanged);
   EXPECT_FALSE(ask(0).flags & kVstTransportChanged);  // one change, one notice
   EXPECT_EQ(probe_->Host(probe_->Effect, audioMasterTempoAt, 0, 0, nullptr, 0), 1200000);
 
   host_.Time.SamplesPerClock = 919;  // 918.75
-  plugin->SetSongPosition(209475, false, false);
+  plugin->SetSongPosition(209475, false);
   EXPECT_EQ(ask(kVstClockValid).samplesToNextClock, 919) << "it is on a clock";
 }
 
@@ -491,7 +490,7 @@ TEST_F(Vst2, PinsThatAppearWhileItRunsWaitForTheNextIdle) {
     std::array<std::array<float, 8>, 4> buffers;
     float* channels[] = {buffers[0].data(), buffers[1].data(), buffers[2].data(), buffers[3].data()};
     for (auto& buffer : buffers) buffer.fill(1);
-    plugin->ProcessBuffers(channels, channels, 8);
+    plugin->Process(channels, channels, 8);
     EXPECT_EQ(buffers[3][7], 0);
     plugin->Idle();
     EXPECT_EQ(plugin->ChannelCount(false), 6);

@@ -71,7 +71,11 @@ class Level final : public IPlugin {
   Bool Initialize(const meshlo::THostSettings*) override { return std::strcmp(description_.Name, "Level") == 0; }
   void Close() override {}
   void BeforeInfo() override {}
-  void Reset() override {}
+  /// Has another input afterwards.
+  void Reset() override {
+    inputs_.Count = 3;
+    host_->PluginChanged(0x41, 1);
+  }
   Bool IsActive() override { return active_; }
   void SetActive(Bool active) override { active_ = active; }
   void SetSampleRate(std::int32_t) override {}
@@ -148,10 +152,7 @@ class Level final : public IPlugin {
   IBusList* GetInputs() override { return &inputs_; }
   IBusList* GetOutputs() override { return &outputs_; }
   void Entry65() override {}
-  void NotifyBusesChanged() override {
-    inputs_.Count = 3;
-    host_->PluginChanged(0x41, 1);
-  }
+  void NotifyBusesChanged() override {}
   void Entry67() override {}
   Bool MouseWheel(std::int32_t) override { return 0; }
   void SetSettingsVisible(Bool) override {}
