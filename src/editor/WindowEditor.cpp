@@ -7,8 +7,11 @@
 #include "editor/ModuleVisualObject.h"
 #include "graph/ModularMap.h"
 #include "modules/ModularPlugin.h"
+#include "runtime/MainQueue.h"
 
 namespace meshlo {
+
+TWindowEditor::~TWindowEditor() { MainQueue::Remove(this); }
 
 void TWindowEditor::Show(void* parentView) {
   wasShown_ = true;
@@ -84,16 +87,23 @@ void TWindowEditor::SetPendingEditors(std::span<TModularPlugin* const> modules) 
   for (const TModularPlugin* module : modules) pendingEditors_.push_back(module->ID);
 }
 
+/// Not at once: the host may show the graph's own window when the project is loaded, and some window managers keep
+/// windows behind one that comes later.
 void TWindowEditor::OpenPendingEditors() {
-  const std::scoped_lock lock(owner_.LinkLock());
-  for (const std::uint64_t id : std::exchange(pendingEditors_, {})) {
-    auto* const module = dynamic_cast<TModularPlugin*>(owner_.GetMap().FindModuleByID(id));
-    if (module && !module->IsControlPlugin()) module->ShowEditor(EditorMode::Show);
-  }
+  openingEditors_ = std::exchange(pendingEditors_, {});
+  const auto open = [this] {
+    const std::scoped_lock lock(owner_.LinkLock());
+    for (const std::uint64_t id : std::exchange(openingEditors_, {})) {
+      auto* const module = dynamic_cast<TModularPlugin*>(owner_.GetMap().FindModuleByID(id));
+      if (module && !module->IsControlPlugin()) module->ShowEditor(EditorMode::Show);
+    }
+  };
+  MainQueue::Queue(open, this);
 }
 
 bool TWindowEditor::IsModuleEditorOpen(TModularPlugin& module) {
-  return module.IsControlPlugin() || module.FormCallback().IsOpen();
+  return module.IsControlPlugin() || module.FormCallback().IsOpen() ||
+         std::ranges::find(openingEditors_, module.ID) != openingEditors_.end();
 }
 
 void TWindowEditor::SaveModulePreset(TModularPlugin& module, bool drag, std::int64_t value) {

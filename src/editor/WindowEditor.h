@@ -8,6 +8,7 @@ namespace meshlo {
 class TWindowEditor final : public TGraphEditor {
  public:
   explicit TWindowEditor(TEditorOwner& owner) : owner_(owner), form_(New<TSynthEditorForm>(owner)) {}
+  ~TWindowEditor() override;
 
   TSynthEditorForm& Form() const { return *form_; }
 
@@ -57,6 +58,7 @@ class TWindowEditor final : public TGraphEditor {
   bool wasShown_ = false;
   const Owned<TSynthEditorForm> form_;
   std::vector<std::uint64_t> pendingEditors_;  // modules
+  std::vector<std::uint64_t> openingEditors_;  // those whose turn has come
 };
 
 }  // namespace meshlo

@@ -74,6 +74,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   void UpdateEditorOpen();
   void ShowWhyNoEditor();
   void FitEditor(TObject*);
+  void FillPage();
   void PlaceEditor(int width, int height);
   void ReadSizeLimits();
   TPoint SpaceAroundEditor();

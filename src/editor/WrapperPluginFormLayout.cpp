@@ -110,8 +110,14 @@ void TWrapperPluginForm::FitToEditor() {
     const bool hasEditor = IsEditorShown() && !IsSampleShown();
     const int width = hasEditor ? editor_->Width : limits_.MinWidth;
     const int height = hasEditor ? editor_->Height : limits_.MinHeight;
-    if (!Maximized()) SetInnerBoundsState(MaxInt, MaxInt, width + around.X, height + around.Y);
+    if (!Maximized()) {
+      const TRect area = GetMonitor()->WorkAreaRect(), &frame = FrameMargins();
+      const TPoint most{area.Width() - frame.Left - frame.Right, area.Height() - frame.Top - frame.Bottom};
+      SetInnerBoundsState(MaxInt, MaxInt, ClampInnerWidth(std::min(width + around.X, most.X)),
+                          ClampInnerHeight(std::min(height + around.Y, most.Y)));
+    }
     if (!IsSampleShown()) PlaceEditor(width, height);
+    if (hasEditor && !isFixed && (PluginSheet->Width() < width || PluginSheet->Height() < height)) FillPage();
   }
   LayOutCaptionButtons();
 }
@@ -121,9 +127,13 @@ void TWrapperPluginForm::PlaceEditor(int width, int height) {
   EditorArea->SetBounds(std::max((PluginSheet->Width() - width) / 2, 0), 0, width, height);
 }
 
-/// There is other room: the editor takes the largest size that it can have in there.
+/// There is other room.
 void TWrapperPluginForm::FitEditor(TObject*) {
-  if (fitting_ || Captionized() || !IsEditorShown() || !callback_ || IsSampleShown()) return;
+  if (!fitting_ && !Captionized() && IsEditorShown() && callback_ && !IsSampleShown()) FillPage();
+}
+
+/// The editor takes the largest size that it can have in there.
+void TWrapperPluginForm::FillPage() {
   const auto fit = [](int size, int least, int most, int step) {
     return std::clamp(size - (size - least) % step, least, most);
   };

@@ -38,8 +38,8 @@ class TWrapperWindow final : public TPluginWindow {
     return {rect.Left, rect.Top, rect.Right, rect.Bottom};
   }
   std::pair<int, int> GetPosition() const override {
-    const TPoint position = form_->RestoredPosition();
-    return {position.X, position.Y};
+    const TRect bounds = form_->NormalBounds();
+    return {bounds.Left, bounds.Top};
   }
   /// The screen may be another one than that where it was before.
   void SetBounds(const Bounds& b) override {

@@ -11,6 +11,7 @@
 #include "graph/ModularMap.h"
 #include "hosting/PluginKinds.h"
 #include "modules/ModularPlugin.h"
+#include "platform/AudioMutex.h"
 #include "plugin/FileCollector.h"
 #include "plugin/HostOutputVoice.h"
 #include "plugin/HostPorts.h"
@@ -124,7 +125,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   void ShowEditor(void* parentView);
   void EndUITicksWhenHidden();
-  void TakeDroppedFile(const char* name, bool forModule);
+  void TakeDroppedFile(const char* name, bool isAnswer);
   const char* GetDisplayName();
   std::int64_t QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback);
   void FetchHostOffset();
@@ -261,7 +262,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   TParamLinkTable links_;
   TParamNotifications notifications_{TParamLinkTable::Size};
 
-  std::mutex outputVoiceLock_;
+  AudioMutex outputVoiceLock_;
   TOutputVoicePool outputVoices_;
 };
 

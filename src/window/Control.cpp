@@ -329,6 +329,11 @@ void TControl::HandleViewEvent(TEventData& event) {
   }
 }
 
+/// The parent, or for a form in a foreign view the control that the view belongs to.
+TControl* TControl::ControlAround() const {
+  return parent_ || !IsWindowed ? parent_ : FindControl(static_cast<const TWinControl*>(this)->ParentWindow());
+}
+
 void TControl::HandleDragEvent(TEventData& event) {
   auto& drag = event.As<BridgeDrag>();
   if (drag.Phase == DragPhase::Query) {
@@ -336,7 +341,7 @@ void TControl::HandleDragEvent(TEventData& event) {
     return;
   }
   TControl* target = drag.Phase == DragPhase::End ? nullptr : this;
-  while (target && !meshlo::DragDrop().IsDragDropRegistered(target->handle_)) target = target->parent_;
+  while (target && !meshlo::DragDrop().IsDragDropRegistered(target->handle_)) target = target->ControlAround();
   const TPoint screen = ClientToScreen(NSPointToPoint({drag.X, drag.Y}));
   const auto process = target && drag.Action == BridgeDrag::Dropped ? meshlo::DragDrop().ProcessDragDrop
                                                                     : meshlo::DragDrop().ProcessDragOver;

@@ -305,6 +305,7 @@ class TControl : public TComponent {
   void LeaveDockSite();
   void ActionExecuteChanged(const TNotifyEvent& execute);
   String GetToolTip();
+  TControl* ControlAround() const;
   void HandleDragEvent(TEventData& event);
   void FontChanged(TObject*);
   void MarginsChanged(TObject*) { RequestAlign(); }

@@ -34,15 +34,23 @@ String MacShortCuts(String hint) {
   return hint;
 }
 
-/// The control of the view, else of the frontmost view inside it at the point: forms also live in views of the host.
-TControl* FindControlInView(BridgeHandle view, TPoint point) {
-  if (TControl* control = FindControl(view)) return control->GetVisible() ? control : nullptr;
+TControl* FindFormInside(BridgeHandle view, TPoint point);
+
+/// The form of the view, or the frontmost one inside it.
+TControl* FindFormInView(BridgeHandle view, TPoint point) {
+  TControl* const control = FindControl(view);
+  if (!control) return FindFormInside(view, point);
+  return control->GetVisible() && !control->Parent() ? control : nullptr;
+}
+
+/// Forms also live in views of the host, and in those of controls, as the editors of plug-ins do.
+TControl* FindFormInside(BridgeHandle view, TPoint point) {
   const TBridgeList children(Cocoa.QNViewGetChildren(view));
   for (std::int32_t i = children->Count; i-- > 0;) {
     const BridgeHandle child = children->HandleAt(i);
     const TRect frame = ObjectGetPropRect(child, ViewProp::Frame);
     if (!frame.Contains(point) || !ObjectGetPropBool(child, ViewProp::Shown)) continue;
-    if (TControl* control = FindControlInView(child, {point.X - frame.Left, point.Y - frame.Top})) return control;
+    if (TControl* form = FindFormInView(child, {point.X - frame.Left, point.Y - frame.Top})) return form;
   }
   return nullptr;
 }
@@ -367,11 +375,14 @@ TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled) {
   if (number == 0) return nullptr;
   const BridgeHandle window = Cocoa.QNWindowFromNumber(number);
   const TRect content = ObjectGetPropRect(window, WindowProp::ContentRect);
-  TControl* found = FindControlInView(Cocoa.QNControlCreateFromWindowRoot(Application->Handle(), window),
-                                      {screenPoint.X - content.Left, screenPoint.Y - content.Top});
+  TControl* found = FindFormInView(Cocoa.QNControlCreateFromWindowRoot(Application->Handle(), window),
+                                   {screenPoint.X - content.Left, screenPoint.Y - content.Top});
   if (!found || !found->IsForm || static_cast<TCustomForm*>(found)->AlphaBlend()) return nullptr;
   for (TControl* next = found; next && next->IsWindowed;) {
-    next = static_cast<TWinControl*>(next)->ControlAtPos(next->ScreenToClient(screenPoint), allowDisabled);
+    auto* const around = static_cast<TWinControl*>(next);
+    const TPoint point = around->ScreenToClient(screenPoint);
+    next = around->ControlAtPos(point, allowDisabled);
+    if (!next) next = FindFormInside(around->Handle(), point);
     if (next) found = next;
   }
   return found;

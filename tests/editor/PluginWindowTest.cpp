@@ -121,6 +121,15 @@ TEST_F(PluginWindow, FillsTheScreenWhenTheEditorCan) {
   EXPECT_EQ(SizeOf(form), size);
 }
 
+TEST_F(PluginWindow, OfAnEditorFromALargerScreenFitsThisOne) {
+  module_.Limits = {200, 100, INT_MAX, INT_MAX};
+  Editor().Size = {5000, 3000};
+  const TWrapperPluginForm& form = Open();
+  const TRect area = Screen->WorkAreaRect();
+  EXPECT_EQ(SizeOf(form), (TPoint{area.Width(), area.Height()}));
+  EXPECT_EQ((TPoint{Editor().Width, Editor().Height}), SizeOf(*form.PluginSheet));
+}
+
 TEST_F(PluginWindow, ButtonsWithoutRoomGoFromTheLeft) {
   module_.Programs = {u"One", u"Two"};
   TWrapperPluginForm& form = Open();
@@ -239,6 +248,34 @@ TEST_F(PluginWindow, OffersDroppedFilesToTheModule) {
   };
   EXPECT_EQ(drop(u"a.txt"), DropEffect::None);
   EXPECT_EQ(drop(u"a.wav"), DropEffect::Copy);
+  EXPECT_THAT(module_.Calls, ElementsAre("change", "load a.wav"));
+}
+
+TEST_F(PluginWindow, PassesMouseAndDropsOnWhereTheEditorIsMadeOfControls) {
+  TWrapperPluginForm& form = Open();
+  const Owned<TForm> editor(NewBy<TForm>(&TForm::CreateNew, nullptr));
+  auto* const knob = New<TControl>(editor.get());
+  knob->SetParent(editor.get());
+  knob->SetBounds(10, 10, 50, 50);
+  editor->SetParentWindow(static_cast<BridgeHandle>(form.EditorArea->GetNSView()));
+  editor->SetBounds(0, 0, 300, 200);
+  editor->Show();
+  EXPECT_EQ(FindDragTarget(knob->ClientToScreen({5, 5}), false), knob);
+  EXPECT_EQ(FindDragTarget(knob->ClientToScreen({90, 5}), false), editor.get());
+
+  const TBridgeList files(NewBridgeArray(1, true));
+  files->Items()[0] = NewBridgeString(u"a.wav");
+  BridgeDragData data;
+  data.Files = files.get();
+  const TPoint at = knob->ClientToScreen({5, 5});
+  BridgeDrag drop;
+  drop.Phase = DragPhase::Over;
+  drop.X = at.X - form.Left();
+  drop.Y = at.Y - form.Top();
+  drop.Action = BridgeDrag::Dropped;
+  drop.Allowed = DropEffect::Copy;
+  drop.Data = &data;
+  Cocoa.QNSendDrag(form.NativeWindow(), &drop);
   EXPECT_THAT(module_.Calls, ElementsAre("change", "load a.wav"));
 }
 

@@ -86,6 +86,11 @@ TEST_F(Forms, RollUpAndComeBack) {
   form_->DoSetCaptionized(true, true);
   EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{420, 200, 520, 220}));
   EXPECT_EQ(form_->GetInnerBoundsState().Height(), 120);
+  form_->SetMaximized(true);
+  EXPECT_EQ(form_->GetInnerBoundsState(), (TRect{300, 200, 520, 320}));
+  form_->SetMaximized(false);
+  EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{300, 200, 520, 320})) << "not as a stub";
+  form_->DoSetCaptionized(true, true);
   form_->SetCaptionized(false);
   EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{420, 200, 640, 320}));
 }

@@ -91,8 +91,7 @@ void TVectorForm::ApplyStyleMetrics(TVectorFormStyle style) {
   MakeFixedSize();
 }
 
-void TVectorForm::SelectFrameMargins() {
-  Super::SelectFrameMargins();
+void TVectorForm::FrameMarginsChanged() {
   const TRect& m = FrameMargins();
   const TPoint inset = CaptionBar ? captionInsets_[Maximized()] : TPoint();
   const TPoint before = std::exchange(contentOffset_, {m.Left, m.Top + inset.Y});

@@ -36,7 +36,7 @@ class TVectorForm : public TUnpaintedWPForm {
   void DoGesture(const TGestureEventInfo& info, bool& handled) override;
 
  protected:
-  void SelectFrameMargins() override;
+  void FrameMarginsChanged() override;
   bool MovesByInnerArea() const override { return !(Options & wpNoMoveFromClient); }
   void SetHovered(bool value) override;
 

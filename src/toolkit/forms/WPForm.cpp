@@ -33,6 +33,10 @@ TRect ScaledRect(const TRect& r, int m, int d) {
   return {MulDiv(r.Left, m, d), MulDiv(r.Top, m, d), MulDiv(r.Right, m, d), MulDiv(r.Bottom, m, d)};
 }
 
+TRect WithoutFrame(const TRect& r, const TRect& margins) {
+  return {r.Left + margins.Left, r.Top + margins.Top, r.Right - margins.Right, r.Bottom - margins.Bottom};
+}
+
 int ClampToStep(int size, int minimum, int maximum, int step) {
   return std::min(std::max(size - (size - minimum) % step, minimum), maximum);
 }
@@ -105,47 +109,35 @@ void TCustomWPForm::SetBounds(int left, int top, int width, int height) {
   SaveRestoreSize();
 }
 
-TRect TCustomWPForm::GetInnerRect() {
-  const TRect client = GetClientRect();
-  return {client.Left + frameMargins_.Left, client.Top + frameMargins_.Top, client.Right - frameMargins_.Right,
-          client.Bottom - frameMargins_.Bottom};
-}
-
-TRect TCustomWPForm::InnerBoundsInParent() const {
-  return {Left() + frameMargins_.Left, Top() + frameMargins_.Top, Left() + Width() - frameMargins_.Right,
-          Top() + Height() - frameMargins_.Bottom};
-}
-
-void TCustomWPForm::SelectFrameMargins() {
-  frameMargins_ = WindowState() == wsNormal ? normalMargins_ : maximizedMargins_;
-}
+TRect TCustomWPForm::GetInnerRect() { return WithoutFrame(GetClientRect(), FrameMargins()); }
+TRect TCustomWPForm::InnerBoundsInParent() const { return WithoutFrame(BoundsRect(), FrameMargins()); }
 
 void TCustomWPForm::UpdateFrameMargins(const TRect& normal, const TRect& maximized) {
   const TRect inner = InnerBoundsInParent();
   normalMargins_ = normal;
   maximizedMargins_ = maximized;
-  SelectFrameMargins();
+  FrameMarginsChanged();
   if (!Maximized()) SetInnerBounds(inner.Left, inner.Top, inner.Width(), inner.Height());
 }
 
 void TCustomWPForm::SetInnerBounds(int left, int top, int width, int height) {
-  const TRect& m = frameMargins_;
+  const TRect& m = FrameMargins();
   SetBounds(left == MaxInt ? Left() : left - m.Left, top == MaxInt ? Top() : top - m.Top, width + m.Left + m.Right,
             height + m.Top + m.Bottom);
 }
 
-TRect TCustomWPForm::GetInnerBoundsState() {
-  TRect bounds = InnerBoundsInParent();
-  if (Maximized() && RestoredBounds().Width() > 0) {
-    const TRect& restored = RestoredBounds();
-    bounds = {restored.Left + normalMargins_.Left, restored.Top + normalMargins_.Top,
-              restored.Right - normalMargins_.Right, restored.Bottom - normalMargins_.Bottom};
-  } else if (Captionized()) {
-    bounds.Right = bounds.Left + restoreSize_.X;
-    bounds.Bottom = bounds.Top + restoreSize_.Y;
-  }
+TRect TCustomWPForm::NormalBounds() {
+  if (Maximized() && !RestoredBounds().Empty()) return RestoredBounds();
+  TRect bounds = BoundsRect();
+  if (!Captionized()) return bounds;
+  const TRect inner = GetInnerRect();
+  const int wider = restoreSize_.X - inner.Width();
+  (rolledUpToRight_ ? bounds.Left : bounds.Right) += rolledUpToRight_ ? -wider : wider;
+  bounds.Bottom += restoreSize_.Y - inner.Height();
   return bounds;
 }
+
+TRect TCustomWPForm::GetInnerBoundsState() { return WithoutFrame(NormalBounds(), normalMargins_); }
 
 void TCustomWPForm::SetInnerBoundsState(int left, int top, int width, int height) {
   if (Maximized()) {
@@ -192,7 +184,7 @@ int TCustomWPForm::ClampInnerHeight(int height) const { return ClampToStep(heigh
 bool TCustomWPForm::CanResize(int& newWidth, int& newHeight) {
   if (!Super::CanResize(newWidth, newHeight)) return false;
   if (Maximized() || minSize_ == maxSize_) return true;
-  const int across = frameMargins_.Left + frameMargins_.Right, down = frameMargins_.Top + frameMargins_.Bottom;
+  const int across = FrameMargins().Left + FrameMargins().Right, down = FrameMargins().Top + FrameMargins().Bottom;
   newWidth = std::min(maxSize_.X + across, std::max(rolledUpSize_.X + across, newWidth));
   newHeight = std::min(maxSize_.Y + down, std::max(rolledUpSize_.Y + down, newHeight));
   return true;
@@ -216,15 +208,11 @@ void TCustomWPForm::DoSetCaptionized(bool value, bool keepRight) {
   SetInnerBounds(keepRight ? InnerBoundsInParent().Right - size.X : MaxInt, MaxInt, size.X, size.Y);
 }
 
-TPoint TCustomWPForm::RestoredPosition() {
-  if (Maximized() && RestoredBounds().Width() > 0) return {RestoredBounds().Left, RestoredBounds().Top};
-  return {rolledUpToRight_ && Captionized() ? Left() + rolledUpSize_.X - restoreSize_.X : Left(), Top()};
-}
-
 void TCustomWPForm::SetMaximized(bool value) {
   if (Maximized() == value) return;
+  if (value) DoSetCaptionized(false, rolledUpToRight_);
   SetWindowState(value ? wsMaximized : wsNormal);
-  SelectFrameMargins();
+  FrameMarginsChanged();
   Realign();
   Invalidate();
 }
@@ -239,7 +227,7 @@ void TCustomWPForm::ChangeScale(int m, int d) {
   normalMargins_ = ScaledRect(normalMargins_, m, d);
   maximizedMargins_ = ScaledRect(maximizedMargins_, m, d);
   Super::ChangeScale(m, d);
-  SelectFrameMargins();
+  FrameMarginsChanged();
   SetBounds(before.Left, before.Top, Width(), Height());
   if (!Maximized()) return;
   SetBoundsRect(before);
@@ -299,11 +287,11 @@ void TCustomWPForm::SnapRect(TFormEdge edge, TRect& rect) {
   }
   if (move) return;
   if (edge != TFormEdge::Left && edge != TFormEdge::Right) {
-    const int height = RoundToStep(rect.Height(), frameMargins_.Top + frameMargins_.Bottom, minSize_.Y, step_.Y);
+    const int height = RoundToStep(rect.Height(), FrameMargins().Top + FrameMargins().Bottom, minSize_.Y, step_.Y);
     (MovesTop(edge) ? rect.Top : rect.Bottom) = MovesTop(edge) ? rect.Bottom - height : rect.Top + height;
   }
   if (MovesLeft(edge) || MovesRight(edge)) {
-    const int width = RoundToStep(rect.Width(), frameMargins_.Left + frameMargins_.Right, minSize_.X, step_.X);
+    const int width = RoundToStep(rect.Width(), FrameMargins().Left + FrameMargins().Right, minSize_.X, step_.X);
     (MovesLeft(edge) ? rect.Left : rect.Right) = MovesLeft(edge) ? rect.Right - width : rect.Left + width;
   }
 }

@@ -22,14 +22,15 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void Dispatch(TMessage& message) override;
 
   // The inner area
-  const TRect& FrameMargins() const { return frameMargins_; }  // widths of the four sides
+  /// The widths of the four sides, as the form stands now.
+  const TRect& FrameMargins() const { return WindowState() == wsNormal ? normalMargins_ : maximizedMargins_; }
   /// The inner area stays where it is.
   void UpdateFrameMargins(const TRect& normal, const TRect& maximized);
   TRect GetInnerRect();
   TRect InnerBoundsInParent() const;
   /// MaxInt keeps the left or upper edge.
   void SetInnerBounds(int left, int top, int width, int height);
-  /// The same, with the size that a rolled-up form goes back to.
+  /// The same for the bounds that a rolled-up or maximised form goes back to.
   TRect GetInnerBoundsState();
   void SetInnerBoundsState(int left, int top, int width, int height);
 
@@ -51,10 +52,11 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   bool Captionized();
   void SetCaptionized(bool value) { DoSetCaptionized(value, false); }
   void DoSetCaptionized(bool value, bool keepRight);
-  /// Its corner; that which it goes back to while it is rolled up or maximised.
-  TPoint RestoredPosition();
   bool Maximized() const { return WindowState() == wsMaximized; }
+  /// No form is both rolled up and maximised.
   virtual void SetMaximized(bool value);
+  /// Its bounds; those that it goes back to while it is rolled up or maximised.
+  TRect NormalBounds();
 
   // Moving
   void SetBounds(int left, int top, int width, int height) override;
@@ -84,7 +86,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void EndDrag();
 
  protected:
-  virtual void SelectFrameMargins();
+  virtual void FrameMarginsChanged() {}
   void SaveRestoreSize();
   void DeactivateChild();
   /// The mouse may move the form where it has no frame.
@@ -104,10 +106,10 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   };
   TZone BorderHitTest(int x, int y);
 
-  TRect normalMargins_, maximizedMargins_, frameMargins_;
+  TRect normalMargins_, maximizedMargins_;
   TPoint minSize_, maxSize_{16384, 16384}, step_{1, 1};
   TPoint rolledUpSize_;
-  TPoint restoreSize_;  // of the inner area, before the form was rolled up or maximised
+  TPoint restoreSize_;  // of the inner area, before the form was rolled up
   bool rolledUpToRight_ = false;
   TPoint dragAnchor_;
   TDrag drag_ = TDrag::None;
