@@ -157,6 +157,8 @@ void Edit(const Options& options) {
     ReplaceFile(ToUtf16(options.Picture), TakePicture(desk.Window()), NameMatch::Exact);
     return session.SaveState();
   }
+  const bool isSaved = options.Save.empty() || options.Add.empty();  // else what was added is not in the file yet
+  if (isSaved) session.SetUnchanged();
   const Project project(session, desk.Window(), rescue);
   const Playback playback(session, options.Block);
   MainQueue::Queue([messages] { ShowMessages(messages); });

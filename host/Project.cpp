@@ -4,26 +4,22 @@
 #include <iostream>
 
 #include "platform/Files.h"
-#include "window/Application.h"
 #include "window/Dialogs.h"
 
 namespace meshlo::host {
 
 Project::Project(Session& session, EditorWindow& window, Rescue& rescue) : session_(session), window_(window) {
   rescue.Arm([this] { SaveUnasked(); });
-  Saved();
+  ShowName();
   window.OnSave = [this] { Save(); };
   window.OnClose = [this, &rescue] {
-    if (!MayClose()) return;
-    rescue.Disarm();
-    Cocoa.QNApplicationTerminate(Application->Handle());
+    if (MayClose()) rescue.EndProgram();
   };
 }
 
-void Project::Saved() {
+void Project::ShowName() {
   const String name = ExtractFileName(ToUtf16(session_.File()));
   window_.SetTitle((name.empty() ? "" : ToUtf8(name) + " - ") + session_.Plug().Info->LongName);
-  unchanged_ = session_.Work();
 }
 
 bool Project::ChooseFile() {
@@ -40,7 +36,7 @@ bool Project::Save() {
   while (true) {
     try {
       session_.SaveState();
-      Saved();
+      ShowName();
       window_.ShowMessage("Saved: " + session_.File());
       return true;
     } catch (const Exception& error) {
@@ -54,7 +50,7 @@ bool Project::Save() {
 
 bool Project::MayClose() {
   if (session_.File().empty()) {
-    if (!IsChanged()) return true;
+    if (!session_.IsChanged()) return true;
     const int answer = MessageDlg(u"Save the project?", AlertType::Confirmation,
                                   AlertButton::Yes | AlertButton::No | AlertButton::Cancel, {u"Save", u"Don't save"});
     return answer == AlertAnswer::No || (answer == AlertAnswer::Yes && Save());
@@ -63,16 +59,19 @@ bool Project::MayClose() {
                        AlertAnswer::Yes;
 }
 
-/// What has no file gets one in the user's folder, if there is anything to lose.
+/// What has no file that can be written gets one in the user's folder, if there is anything to lose.
 void Project::SaveUnasked() {
   session_.Host.Ask = nullptr;  // nobody may be there
-  if (session_.File().empty()) {
-    if (!IsChanged()) return;
-    const char* const home = std::getenv("HOME");
-    session_.SetFile(ToUtf8(MakeUniqueFileName(ToUtf16(std::string(home ? home : "") + "/Unsaved.state"))));
-    std::cerr << "The project is kept as \"" << session_.File() << "\"." << std::endl;
+  try {
+    session_.SaveState();
+    if (!session_.File().empty() || !session_.IsChanged()) return;
+  } catch (const Exception& error) {
+    std::cerr << error.what() << std::endl;
   }
+  const char* const home = std::getenv("HOME");
+  session_.SetFile(ToUtf8(MakeUniqueFileName(ToUtf16(std::string(home ? home : "") + "/Unsaved.state"))));
   session_.SaveState();
+  std::cerr << "The project is kept as \"" << session_.File() << "\"." << std::endl;
 }
 
 }  // namespace meshlo::host

@@ -16,15 +16,13 @@ class Project {
   /// False when it could not be saved, or the user does not want it.
   bool Save();
   bool ChooseFile();
-  void Saved();
+  void ShowName();
   /// False when the window is to stay.
   bool MayClose();
   void SaveUnasked();
-  bool IsChanged() { return session_.Work() != unchanged_; }
 
   Session& session_;
   EditorWindow& window_;
-  std::vector<std::byte> unchanged_;  // as it was opened or saved last
 };
 
 }  // namespace meshlo::host

@@ -76,6 +76,14 @@ void Rescue::Disarm() {
   save_ = nullptr;
 }
 
+void Rescue::EndProgram() {
+  {
+    const std::scoped_lock hold(lock_);
+    save_ = nullptr;
+  }
+  ::sem_post(&arrived);
+}
+
 bool Rescue::Save() {
   const std::scoped_lock hold(lock_);
   try {

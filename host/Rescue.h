@@ -18,8 +18,10 @@ class Rescue {
 
   /// From now on `save` runs before the program ends, once, and on the main thread if that one answers.
   void Arm(std::function<void()> save);
-  /// There is nothing to be saved any more.
   void Disarm();
+  /// The work is saved, or not wanted. The run loop ends, or after a while the program: a plug-in's own dialog may hold
+  /// it.
+  void EndProgram();
   /// False when it failed, which is said.
   bool Save();
 

@@ -109,6 +109,22 @@ std::size_t FingerprintOf(const std::string& path) {
   return HoldsData(path) ? Fingerprint(ReadFile(ToUtf16(path))) : 0;
 }
 
+/// A state without windows and views.
+std::vector<std::byte> WorkIn(std::vector<std::byte> bytes) {
+  TMemoryStream state(std::move(bytes));
+  TSavedState work = ReadSavedState(state).value_or(TSavedState());
+  work.Editor.reset();
+  work.Scene.clear();
+  work.ViewSize = {};
+  for (TSavedModule& module : work.Modules) {
+    module.EditorOpen = false;
+    module.EditorSize = {};
+  }
+  state.Clear();
+  WriteSavedState(state, work);
+  return state.Take();
+}
+
 /// A project that nobody opened is not replaced by another one.
 void CheckProjectIsOpened(const Options& options) {
   if (!HoldsData(options.Save)) return;
@@ -200,7 +216,8 @@ void Session::LoadState(const Options& options) {
     const std::string text = "The state \"" + path + "\" " + problem;
     if (saves && !project.HoldsWork) throw Exception(text + " It stays as it is, and nothing is saved.");
     if (saves && HoldsData(file_)) {
-      throw Exception(text + " It stays as it is: --save has to name a new file for what is left.");
+      throw Exception(text +
+                      " It stays as it is: --state opens what is left of it, which --save can keep as a new file.");
     }
     std::cerr << text << std::endl;
     Host.HasComplained = true;
@@ -222,20 +239,8 @@ std::vector<std::byte> Session::State() {
   return state.Take();
 }
 
-std::vector<std::byte> Session::Work() {
-  TMemoryStream state(State());
-  TSavedState work = ReadSavedState(state).value_or(TSavedState());
-  work.Editor.reset();
-  work.Scene.clear();
-  work.ViewSize = {};
-  for (TSavedModule& module : work.Modules) {
-    module.EditorOpen = false;
-    module.EditorSize = {};
-  }
-  state.Clear();
-  WriteSavedState(state, work);
-  return state.Take();
-}
+bool Session::IsChanged() { return WorkIn(State()) != unchanged_; }
+void Session::SetUnchanged() { unchanged_ = WorkIn(State()); }
 
 void Session::SetFile(const std::string& path) {
   file_ = path;
@@ -244,15 +249,22 @@ void Session::SetFile(const std::string& path) {
 
 void Session::SaveState() {
   if (file_.empty()) return;
-  const std::vector<std::byte> state = State();
-  if (HoldsData(file_) && Fingerprint(state) == content_) return;
+  std::vector<std::byte> state = State();
   std::string file = file_;
-  if (HoldsData(file) && FingerprintOf(file) != content_) file = ToUtf8(MakeUniqueFileName(ToUtf16(file)));
+  if (HoldsData(file)) {
+    if (Fingerprint(state) == content_) return;
+    if (FingerprintOf(file) != content_) {
+      if (!IsChanged()) return;
+      file = ToUtf8(MakeUniqueFileName(ToUtf16(file)));
+    }
+  }
   ReplaceFile(ToUtf16(file), state, NameMatch::Exact);
   content_ = Fingerprint(state);
+  unchanged_ = WorkIn(std::move(state));
   if (file == file_) return;
   const std::string others = std::exchange(file_, file);
-  const std::string news = "|" + others + "| was changed by another program. This project is kept as |" + file_ + "|.";
+  const std::string news =
+      "\"" + others + "\" was changed by another program. This project is kept as \"" + file_ + "\".";
   Host.Tell(news.c_str(), MessageStyle::Warning);
 }
 

@@ -33,12 +33,11 @@ class Session {
   /// The project that the options name, if any. What is left of a damaged one may only be saved as a new file: raises
   /// an Exception when the options name another place for it, or when nothing is left.
   void LoadState(const Options& options);
-  /// The project as it is now.
-  std::vector<std::byte> State();
-  /// The same without windows and views, by which it is known whether there is anything to lose.
-  std::vector<std::byte> Work();
+  /// Whether there is anything to lose: windows and views alone are no change.
+  bool IsChanged();
+  void SetUnchanged();
   /// Keeps the project in its file, if it has one. Others may have written to that meanwhile, as a second editor does:
-  /// then a new file beside it becomes the project's, which the user is told.
+  /// then a changed project gets a new file beside it, which the user is told.
   void SaveState();
   /// The project's file. Empty: it has none.
   const std::string& File() const { return file_; }
@@ -49,10 +48,13 @@ class Session {
   bool IsEmpty() const { return isEmpty_; }
 
  private:
+  std::vector<std::byte> State();
+
   std::unique_ptr<TOVPathManager> paths_;
   TVanticPlug* plug_ = nullptr;
   std::string file_;
   std::size_t content_ = 0;  // of the file, as it was read or written last
+  std::vector<std::byte> unchanged_;
   bool isEmpty_ = true;
   std::mutex logLock_;
   std::ofstream log_;
