@@ -241,6 +241,10 @@ void TModularPlugin::Crashed(StringView reason) {
   MainQueue::Queue(
       [this, onMainThread, reason = String(reason)] {
         if (!onMainThread) LogCrash(reason);
+        if (!plugin_->RescueState()) {
+          Callback.LogMessage(
+              FormatText(TranslateText(u"The settings of \"%s\" are those that were saved last."), {PluginName()}));
+        }
         EndSentNotes();
         if (TPluginWindow* window = formCallback_->Window()) window->ShowProblem();
         Map->Notify(&TModularMapListener::ModulePluginChanged, static_cast<TModularModule*>(this));

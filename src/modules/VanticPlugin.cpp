@@ -1,8 +1,12 @@
 #include "modules/VanticPlugin.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
+#include <chrono>
 #include <cmath>
+#include <future>
+#include <thread>
 
 #include "bindings/DynamicLibrary.h"
 #include "hosting/PluginKinds.h"
@@ -23,7 +27,7 @@ namespace {
 
 constexpr int ParamNotice = 0;  // the kind of queued notices
 constexpr int ParamNoticeCount = 64;
-constexpr std::int64_t SaveFlag = -1;
+constexpr std::int32_t SaveFlag = -1;
 constexpr int Message17Value = 4;
 
 String effectWrapper;
@@ -106,6 +110,7 @@ void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
   const String path = GetRecordText(Record.Path);
   const auto tag = AddressOf(this);
   {
+    const KeptSignals signals;
     const During loading(loading_, true);
     plug_ = Call([&] {
       return path.empty() ? module_.CreateHostedPlugin(engine_.get(), *this)
@@ -333,6 +338,30 @@ bool TVanticPlugin::UpdateState() {
   adapter.RaiseError();
   if (!stateFailed_) state_ = ShareBytes(state.Take());
   return !stateFailed_;
+}
+
+/// It may have failed with a lock of its own, for which it would now wait for ever: so it answers on another thread.
+bool TVanticPlugin::RescueState() {
+  constexpr std::chrono::seconds longest{2};
+  struct Answer {
+    TMemoryStream State;
+    TStreamAdapter Adapter{State};
+    std::promise<bool> Whole;
+    std::atomic<bool> Awaited = true;  // until the owner goes on, which may then end
+  };
+  if (!plug_) return false;
+  const auto answer = std::make_shared<Answer>();
+  std::future<bool> whole = answer->Whole.get_future();
+  stateFailed_ = false;
+  std::thread([this, answer, plug = plug_, save = isWrapper_ ? SaveAfterFailure : SaveFlag] {
+    const bool done = TryGuardedCall([&] { plug->SaveOrLoadState(&answer->Adapter, save); });
+    if (!done && answer->Awaited) ReleaseForeignLocks();
+    answer->Whole.set_value(done);
+  }).detach();
+  answer->Awaited = whole.wait_for(longest) == std::future_status::ready;
+  if (!answer->Awaited || !whole.get() || stateFailed_) return false;
+  state_ = ShareBytes(answer->State.Take());
+  return true;
 }
 
 bool TVanticPlugin::RestoreState(TSharedBytes state) {

@@ -166,6 +166,8 @@ class TVanticPlugin final : public TForeignPlugin {
   const TSharedBytes& State() const { return state_; }
   /// Asks the plug-in for its state, or gives it one. False when it fails at that.
   bool UpdateState();
+  /// The same for a plug-in that has failed while it played. Main thread.
+  bool RescueState();
   bool RestoreState(TSharedBytes state);
   /// False when the file holds no state that this plug-in takes.
   bool LoadStateFile(StringView path);

@@ -364,6 +364,27 @@ TEST_F(ModularPluginTest, SilencesAPluginThatFails) {
   }
 }
 
+TEST_F(ModularPluginTest, KeepsWhatWasSetInAPluginThatFailsLater) {
+  for (const bool givesState : {true, false}) {
+    TModularPlugin& faulty = AddEffect("Faulty");
+    faulty.UpdatePluginState();
+    const TSharedBytes saved = faulty.GetPluginStates().back();
+    faulty.SetParamValue(0, 0, 1);
+    Owner.Log.clear();
+    {
+      const Fault now("render:write locked");
+      Render();
+    }
+    {
+      const Fault then(givesState ? "none" : "save:write locked");
+      MainQueue::RunQueued();
+    }
+    EXPECT_EQ(*faulty.GetPluginStates().back() == *saved, !givesState);
+    EXPECT_EQ(Owner.Log.size(), givesState ? 1u : 2u) << "says what is lost";
+    Graph.Map.RemoveModule(&faulty);
+  }
+}
+
 TEST_F(ModularPluginTest, SilencesAPluginThatFailsBetweenBlocks) {
   const struct {
     const char* Fault;
