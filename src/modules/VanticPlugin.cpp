@@ -444,11 +444,9 @@ std::int64_t TVanticPlugin::QueryParamText(TParamTextQuery& record) {
 }
 
 TBufferInfo TVanticPlugin::GetIOBuffer(bool input, int index) {
-  TBufferInfo buffer{};
-  if (module_.GetIOBuffer(input, index, buffer)) return buffer;
   const int count = Buses(input).Count();
   float* const* buffers = input ? inputs_ : outputs_;
-  buffer = {};
+  TBufferInfo buffer{};
   if (buffers && count > 0) buffer.Buffer = buffers[std::clamp(index, 0, count - 1)];
   if (input) buffer.Flags |= 1;
   return buffer;
