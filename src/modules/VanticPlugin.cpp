@@ -200,14 +200,17 @@ struct TVanticPlugin::BlockBuffers {
   ~BlockBuffers() { Plugin.inputs_ = Plugin.outputs_ = nullptr; }
 };
 
-void TVanticPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
+bool TVanticPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
+  bool suspended = false;
   {
     const std::scoped_lock lock(processLock_);
     const BlockBuffers buffers(*this, inputs, outputs);
     const float* source = Inputs.Count() > 0 ? inputs[0] : nullptr;
     float* destination = Outputs.Count() > 0 ? outputs[0] : nullptr;
-    if (InfoFlags() & PlugFlag::NoAudio || suspendCount_ > 0 || !Active) {
+    if (InfoFlags() & PlugFlag::NoAudio || !Active) {
       if (source && destination) std::copy_n(source, frames * 2, destination);
+    } else if (suspendCount_ > 0) {
+      suspended = true;
     } else if (InfoFlags() & PlugFlag::Generator) {
       Call([&] { plug_->RenderGenerator(destination, frames); });
     } else {
@@ -215,6 +218,7 @@ void TVanticPlugin::Process(float* const* inputs, float* const* outputs, int fra
     }
   }
   FlushVoices();
+  return !suspended;
 }
 
 void TVanticPlugin::Reset() {

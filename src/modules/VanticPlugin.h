@@ -94,7 +94,8 @@ class TVanticPlugin final : public TForeignPlugin {
                                                            const THostSettings& settings, TOVPluginHostIf& module);
 
   /// Each buffer holds stereo frames.
-  void Process(float* const* inputs, float* const* outputs, int frames);
+  /// False while the plug-in is suspended: the outputs are left as they are.
+  bool Process(float* const* inputs, float* const* outputs, int frames);
   /// In place of Process, for plug-ins without audio.
   void FlushVoices();
   /// At the end of each block of the graph.
@@ -192,7 +193,7 @@ class TVanticPlugin final : public TForeignPlugin {
   /// The lock under which the plug-in renders.
   void EnterProcessLock() { processLock_.lock(); }
   void LeaveProcessLock() { processLock_.unlock(); }
-  /// While suspended, blocks pass the plug-in by.
+  /// While suspended, the plug-in renders no block.
   void SuspendProcessing() { ++suspendCount_; }
   void ResumeProcessing();
 

@@ -81,6 +81,22 @@ TEST_F(ModularPluginTest, ProcessesThroughThePlugin) {
   EXPECT_FLOAT_EQ(Render(), 0);
 }
 
+TEST_F(ModularPluginTest, IsSilentWhileThePluginIsSuspended) {
+  TModularPlugin& gain = AddEffect("Gain");
+  gain.OutputGain = 2;
+  const auto block = [&] { return Graph.Process({8, 8, 8, 8}); };
+  EXPECT_THAT(block(), Each(16));
+  gain.Plugin()->SuspendProcessing();
+  EXPECT_THAT(block(), ElementsAre(12, 8, 4, 0));
+  EXPECT_THAT(block(), Each(0));
+  gain.Plugin()->ResumeProcessing();
+  EXPECT_THAT(block(), ElementsAre(0, 4, 8, 12));
+  EXPECT_THAT(block(), Each(16));
+  gain.Plugin()->SetActive(false);
+  gain.Plugin()->SetParamValue(0, 0, false, false);
+  EXPECT_THAT(block(), Each(16)) << "switched off, it lets everything pass";
+}
+
 TEST_F(ModularPluginTest, KeepsWhatIsNoNumberFromOtherModules) {
   AddEffect("Gain");
   EXPECT_EQ(Render(std::nanf("")), 0);
