@@ -117,6 +117,16 @@ TEST_F(GraphScene, ScrollsToEachOfManyPorts) {
   for (const auto& port : mixer.AllInputs) EXPECT_LT(At(*port).Y, scene_->ClientHeight());
 }
 
+TEST_F(GraphScene, ALongNameMovesNoModule) {
+  TestModule &organ = AddModule(u"Organ", 100, 100), &echo = AddModule(u"Echo", 0, 200);
+  const TPoint before[] = {At(organ), At(echo)};
+  for (TestModule* module : {&organ, &echo}) module->SetCaption(String(40, u'M'));
+  scene_->UpdateHint();
+  EXPECT_EQ(At(organ), before[0]);
+  EXPECT_EQ(At(echo), before[1]);
+  EXPECT_GT(scene_->FindBox(&echo)->ControlRect().Width(), 200) << "all of it shows, also at the left edge";
+}
+
 TEST_F(GraphScene, NewModulesStandApart) {
   std::vector<TPoint> places;
   for (int i = 0; i < 8; ++i) {
@@ -192,6 +202,22 @@ TEST_F(GraphScene, ArrangedModulesAreInView) {
   }
 }
 
+TEST_F(GraphScene, LongChainsStayLegibleAndScroll) {
+  TModularModule* last = graph_->Map.FromNode.get();
+  for (int i = 0; i < 24; ++i) {
+    TestModule& next = AddModule(u"Dynamic Equaliser", 100, 100);
+    last->ActiveOutputs[0]->ConnectTo(&next.In());
+    last = &next;
+  }
+  scene_->AutoArrange();
+  EXPECT_GT(scene_->HMax(), 4 * scene_->ClientWidth());
+  for (const auto& item : scene_->Items()) {
+    for (const auto& other : scene_->Items()) {
+      EXPECT_TRUE(item == other || Intersection(item->ControlRect(), other->ControlRect()).Empty());
+    }
+  }
+}
+
 TEST_F(GraphScene, AWireIsDrawnFromPortToPort) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   TestModule& echo = AddModule(u"Echo", 350, 100, 2);
@@ -264,6 +290,8 @@ TEST_F(GraphScene, TheHintNamesTheModuleUnderTheMouseForAsLongAsItLives) {
   scene_->UpdateHint();
   EXPECT_EQ(scene_->Hint(), u"|^dChoir");
   graph_->Map.RemoveModule(&organ);
+  EXPECT_EQ(scene_->Hint(), u"|^dRight click: add a plug-in") << "the first step in an empty graph";
+  AddModule(u"Echo", 100, 150);
   EXPECT_EQ(scene_->Hint(), u"|^d");
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "platform/Clock.h"
+#include "platform/Numbers.h"
 #include "raster/SystemColors.h"
 #include "runtime/Scope.h"
 #include "toolkit/look/AnimationTimer.h"
@@ -40,11 +41,19 @@ void TCustomVectorPanel::AddBar(TScrollAxis axis) {
   bar->SetMinMax(0, a.Max);
   bar->SetPosition(a.Pos);
   bar->OnChange = On<&TCustomVectorPanel::ScrollerChanged>(this);
+  bar->OnSetKnobWidth = On<&TCustomVectorPanel::ShowVisiblePart>(this);
   a.Bar = bar;
   ApplyScrollerLook();
   // The content is measured when the bar is in: it may turn out that there is none, and the bar goes again.
   const auto lock = LockAlign();
   bar->SetParent(this);
+}
+
+/// A knob that moves as far as the content would be a mere speck for all that is longer than two views.
+void TCustomVectorPanel::ShowVisiblePart(TObject* sender, int& knobWidth) {
+  const auto& bar = static_cast<const TNumBar&>(*sender);
+  const double view = bar.Orientation() == trVertical ? Height() : Width(), content = view + bar.MoveMax();
+  if (content > 0) knobWidth = std::max(knobWidth, RoundToInt(bar.TrackLength() * view / content));
 }
 
 void TCustomVectorPanel::RemoveBar(TScrollAxis axis) {
