@@ -51,7 +51,7 @@ class TSynthEditorForm : public TWPControlForm {
   TQuickSheetSelector* MainSelector = nullptr;
   TWPControl *TopWP = nullptr, *MapContextPanel = nullptr, *DashboardContextPanel = nullptr;
   TQuickBtn *MenuBtn = nullptr, *MinimapBtn = nullptr, *DashboardPresetsBtn = nullptr;
-  TQuickBtn* ProblemBtn = nullptr;                  // below the graph, from the crash of a plug-in until it is clicked
+  TQuickBtn* ProblemBtn = nullptr;                  // below the graph: why a plug-in fell silent, until it is clicked
   std::array<TVectorCheckBox*, 3> PortTypeBoxes{};  // by PortType
   TVectorSheet* MapSheet = nullptr;
   TQuickPopupMenu *RootPopup = nullptr, *MinimapPopup = nullptr;

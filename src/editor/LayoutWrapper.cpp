@@ -3,7 +3,7 @@
 #include "editor/ModuleVisualObject.h"
 #include "editor/SugiyamaLayout.h"
 #include "graph/ModularConnection.h"
-#include "graph/ModularModule.h"
+#include "graph/ModularMap.h"
 #include "platform/Numbers.h"
 
 namespace meshlo {
@@ -27,6 +27,10 @@ void LayoutScene(TModularScene& scene) {
       }
     }
   }
+  // The host's nodes stand at both sides, also while one of them has no wire.
+  const TModularModule &from = *scene.Map()->FromNode, &to = *scene.Map()->ToNode;
+  if (!from.HasConnections() || !to.HasConnections())
+    layout.AddEdge(nodes[scene.FindBox(&from)], nodes[scene.FindBox(&to)]);
   layout.Execute();
   for (TModuleVisualObject* box : boxes) {
     const TSugiyamaLayout::TNode& node = layout.Node(nodes[box]);

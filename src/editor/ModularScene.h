@@ -65,7 +65,7 @@ class TModularScene : public TPanZoomScene {
   /// `dragged`: out of the shared menu.
   Event<void(TModularPlugin& module, bool dragged)> OnSaveModulePreset;
   TNotifyEvent OnViewOptionsChanged;
-  Event<void(TModuleVisualObject& box)> OnModuleFailed;  // while it was at work
+  Event<void(TModuleVisualObject& box)> OnModuleFailed;  // and is silent from now on
   TNotifyEvent OnPress;                                  // of any button, before anything comes of it
   /// The picture of a module that has none of its own; borrowed. Set it before SetMap.
   Event<TDIBmp*(TModularModule& module)> OnFindThumbnail;

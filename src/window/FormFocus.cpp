@@ -38,7 +38,9 @@ TCustomForm* GetParentForm(TControl* control) {
 void TCustomForm::Activate() {
   active_ = true;
   TCustomForm* inner = activeControl_ ? GetParentForm(activeControl_) : nullptr;
+  const TControlWatch self(this);
   if (inner && inner != this) inner->Perform(CM_ACTIVATE);
+  if (!self) return;
   PostMessage(Handle(), WM_NCACTIVATE, 1);
   OnActivate(this);
 }
@@ -46,7 +48,9 @@ void TCustomForm::Activate() {
 void TCustomForm::Deactivate() {
   active_ = false;
   TCustomForm* inner = activeControl_ ? GetParentForm(activeControl_) : nullptr;
+  const TControlWatch self(this);
   if (inner && inner != this) inner->Perform(CM_DEACTIVATE);
+  if (!self) return;
   PostMessage(Handle(), WM_NCACTIVATE, 0);
   OnDeactivate(this);
 }
@@ -114,11 +118,12 @@ bool TCustomForm::SetFocusedControl(TWinControl* control) {
     outer->activeControl_ = inner;
     inner = outer;
   }
+  const TControlWatch self(this), receiver(control);
   if (Screen->ActiveControl && Screen->ActiveControl != control) Screen->ActiveControl->Perform(WM_KILLFOCUS);
+  if (!self || !receiver) return false;
   Screen->ActiveControl = control;
   Screen->SetActiveForm(this);
   if (control->ControlState & csFocusing) return false;
-  const TControlWatch self(this), receiver(control);
   const auto focusing = control->HoldState(csFocusing);
 
   // Each of these may move the focus elsewhere or free one of the two, which ends this change.

@@ -169,7 +169,8 @@ TEST_F(GraphScene, ArrangesModulesInTheirOrder) {
   const TPoint first = At(organ), second = At(echo), last = At(*graph_->Map.ToNode);
   EXPECT_GT(second.X - first.X, 100);
   EXPECT_GT(last.X - second.X, 100);
-  EXPECT_NEAR(first.Y, last.Y, 30);
+  EXPECT_NEAR(first.Y, last.Y, 60);
+  EXPECT_LT(At(*graph_->Map.FromNode).X, second.X) << "at the left, though it has no wire";
   scene_->AutoArrange();
   EXPECT_EQ(At(organ), first);
   EXPECT_EQ(At(echo), second);
