@@ -80,7 +80,7 @@ void Desk::BrowseDatabase(bool generators) {
   dialog->SetInitialDir(ToUtf16(generators ? session_.Host.GeneratorsFolder : session_.Host.EffectsFolder));
   if (!dialog->Execute()) return;
   const std::string file = ToUtf8(dialog->FileName);
-  session_.Plug().HandleMessage(PlugMessage::FileDropped, 0, AddressOf(file.c_str()));
+  session_.Plug().HandleMessage(PlugMessage::FileDropped, 1, AddressOf(file.c_str()));
 }
 
 }  // namespace meshlo::host

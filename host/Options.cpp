@@ -161,6 +161,7 @@ Options ParseOptions(std::span<const char* const> words) {
   if (!command) Fail("There is no command \"" + options.Command + "\".");
   for (std::size_t i = 1; i < words.size(); ++i) {
     const std::string_view word = words[i];
+    if (!word.starts_with('-')) Fail("\"" + std::string(word) + "\" follows no option that takes it.");
     const Option* option = Find(Table, word);
     if (!option || !(option->Commands & command->Bit)) {
       Fail("\"" + options.Command + "\" has no option \"" + std::string(word) + "\".");

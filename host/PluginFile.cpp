@@ -7,6 +7,7 @@
 #include <tuple>
 
 #include "host/HostObject.h"
+#include "platform/Files.h"
 #include "platform/GuardedCall.h"
 #include "plugindb/PluginLocator.h"
 #include "plugindb/PluginScanner.h"
@@ -54,7 +55,8 @@ std::optional<PluginFile> FindInstalled(const std::string& name) {
     const String path = ParsePluginID(
         LocatePlugin(scanner.Installed.Folders.Database, scanner.SearchPaths, info, PluginBits::Bits64, kind),
         identity);
-    if (!path.empty()) return PluginFile{kind, name, ToUtf8(path)};
+    // A file of that name in the current folder is none that was installed.
+    if (IsWholePath(path)) return PluginFile{kind, name, ToUtf8(path)};
   }
   return {};
 }
@@ -104,7 +106,7 @@ PluginFile FindPluginFile(const std::string& name) {
   if (!path.has_filename()) path = path.parent_path();  // a bundle's folder, written with a slash
   if (!fs::exists(path, ignored)) {
     throw Exception("There is no plug-in \"" + name + "\"." +
-                    (isName ? " \"plugins --scan\" looks for new ones." : ""));
+                    (isName ? " \"meshlo-host plugins --scan\" looks for new ones." : ""));
   }
   const String file = ToUtf16(path.filename().string());
   for (const Ending& ending : Endings) {

@@ -2,6 +2,7 @@
 
 #include "hosting/PluginKinds.h"
 #include "plugindb/PluginScanner.h"
+#include "settings/MakerPlugins.h"
 #include "window/WindowApi.h"
 
 namespace meshlo::host {
@@ -13,6 +14,7 @@ void PluginPicker::Show(bool effects, bool generators) {
   TStringList lines;
   lines.SetSorted(true);
   for (const auto& plugin : database.Plugins()) {
+    if (SameText(plugin->Name, WrapperPluginName)) continue;  // hosts others, and does nothing by itself
     plugin->ForEachFile([&](int, const TPluginFileInfo& file) {
       const bool wanted = IsEffectKind(file.PlugClass) ? effects : generators;
       if (wanted && !(file.ScanFlags & ScanFlag::Failed))

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cmath>
 #include <csignal>
+#include <cstdlib>
+#include <filesystem>
 #include <iostream>
 #include <optional>
 #include <set>
@@ -42,6 +44,16 @@ std::int64_t TicksBefore(std::int64_t frame, int rate) {
   return static_cast<std::int64_t>(std::ceil(static_cast<double>(frame) * TicksPerSecond / rate));
 }
 
+/// Silence may be what is asked for, as for a new project, but not in the place of the sound.
+void ReportEmptyGraph(const Options& options) {
+  const std::string problem = "There is nothing to render through. --add names a plug-in, --state a project.";
+  std::error_code error;
+  if (!options.In.empty() && std::filesystem::equivalent(options.In, options.Out, error)) {
+    throw Exception(problem + " \"" + options.In + "\" stays as it is.");
+  }
+  std::cerr << problem << " The file will hold silence." << std::endl;
+}
+
 /// A host's parameter moves nothing until the project links it to a parameter of a module.
 void ReportUnlinked(TVanticPlug& plug, std::span<const ParamChange> params) {
   std::set<std::int32_t> indexes;
@@ -69,6 +81,25 @@ bool LetPluginsLoad(Session& session, PluginThreads& threads, int block) {
   session.Plug().HandleMessage(PlugMessage::Reset, 0, 0);
   return true;
 }
+
+/// While it lives, a plug-in that ends the process does not make the render look like a good one.
+class UnfinishedWork {
+ public:
+  UnfinishedWork() {
+    Exists = true;
+    std::atexit([] {
+      if (!Exists) return;
+      std::cerr << "meshlo-host: A plug-in ended the program. Nothing was rendered." << std::endl;
+      std::_Exit(1);
+    });
+  }
+  ~UnfinishedWork() { Exists = false; }
+  UnfinishedWork(const UnfinishedWork&) = delete;
+  UnfinishedWork& operator=(const UnfinishedWork&) = delete;
+
+ private:
+  static inline bool Exists = false;
+};
 
 /// While it lives, a signal that asks the program to end waits until the unfinished file is gone. A second one does
 /// not.
@@ -152,6 +183,7 @@ void RenderBlocks(const Options& options, Session& session, PluginThreads& threa
 }  // namespace
 
 bool Render(const Options& options) {
+  const UnfinishedWork work;
   std::optional<WavReader> in;
   int rate = options.Rate > 0 ? options.Rate : DefaultRate;
   std::int64_t frames = options.Frames;
@@ -174,10 +206,7 @@ bool Render(const Options& options) {
   session.LoadState(options);
   for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
   LetPluginsLoad(session, threads, options.Block);
-  if (session.IsEmpty()) {
-    std::cerr << "There is nothing to render through: the sound will be silence. --add names a plug-in, --state a "
-                 "project.\n";
-  }
+  if (session.IsEmpty()) ReportEmptyGraph(options);
   ReportUnlinked(session.Plug(), options.Params);
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 1);
   {

@@ -101,7 +101,9 @@ void CheckCanRead(const std::string& path) {
   std::error_code error;
   if (!fs::exists(path, error) && !error)
     throw Exception("Cannot open file \"" + path + "\". " + std::strerror(ENOENT));
-  if (fs::is_fifo(path, error)) throw Exception("\"" + path + "\" is a pipe. Only files can be read.");
+  if (fs::is_other(fs::status(path, error))) {
+    throw Exception("\"" + path + "\" is a pipe or a device. Only files can be read.");
+  }
 }
 
 Session::Session(const Options& options, void* application) {

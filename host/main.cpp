@@ -63,7 +63,7 @@ int main(int count, char** arguments) {
   try {
     options = ParseOptions(words);
   } catch (const std::exception& error) {
-    std::cerr << "meshlo-host: " << error.what() << " \"meshlo-host --help\" lists what can be said.\n";
+    std::cerr << "meshlo-host: " << error.what() << " \"meshlo-host --help\" explains the options.\n";
     return 1;
   }
   try {

@@ -32,14 +32,15 @@ struct TModuleRequest {
   TScenePoint Place;
   RequestedKinds Kinds = RequestedKinds::AsNamed;
   bool InChain = false;  // in front of the port, with all that it hears going through, also for an instrument
+  /// In whose name the host was asked, nullptr for the editor itself: the plug-in goes to it. It may be an instance of
+  /// this one, with a graph of its own.
+  TModularPlugin* Module = nullptr;
 };
 
 /// What the editor asks of the main plug-in object. Main thread only, unless stated.
 class TEditorOwner {
  public:
   TModuleRequest ModuleRequest;
-  /// The module on whose behalf the host was asked, nullptr for the editor itself.
-  TModularPlugin* RequestingModule = nullptr;
 
   virtual ~TEditorOwner() = default;
 

@@ -2,6 +2,7 @@
 
 #include "platform/Files.h"
 #include "platform/StringList.h"
+#include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 #include "vantic/HostText.h"
 #include "window/WindowApi.h"
@@ -50,8 +51,9 @@ void TPluginMenu::AddKind(TMenuItem& menu, bool generators) {
   names.Duplicates = layout == PluginMenuLayout::Flat ? dupIgnore : dupAccept;
   names.SetSorted(true);
   for (const auto& [file, object] : found) {
-    if (ExtractFileNameNoExt(file) == RemovedEntry) continue;
-    const String name = layout == PluginMenuLayout::Flat ? ExtractFileNameNoExt(file) : WideChangeFileExt(file, {});
+    const String plugin = ExtractFileNameNoExt(file);
+    if (plugin == RemovedEntry || SameText(plugin, WrapperPluginName)) continue;  // that does nothing by itself
+    const String name = layout == PluginMenuLayout::Flat ? plugin : WideChangeFileExt(file, {});
     names.AddObject(name, reinterpret_cast<void*>(files_.size()));
     files_.push_back(folder + file);
   }
@@ -79,7 +81,6 @@ void TPluginMenu::PrepareRequest(TModuleRequest request, TPluginKindMask kinds) 
                   : kinds == pkGenerators ? RequestedKinds::Generators
                                           : RequestedKinds::AsNamed;
   main_.ModuleRequest = request;
-  main_.RequestingModule = nullptr;
 }
 
 void TPluginMenu::ShowPicker(const TModuleRequest& request, TPluginKindMask kinds) {

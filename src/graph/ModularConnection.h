@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <limits>
 #include <utility>
@@ -28,29 +29,39 @@ class TModularConnection {
   static constexpr float NoGain = std::numeric_limits<float>::quiet_NaN();
 
   /// Whether the next block hears the source as it is.
-  bool IsPlain() const { return Gain == 1 && heardGain_ == 1 && !Muted; }
+  bool IsPlain() const { return Gain == 1 && heardGain_ == 1 && heardDelay_ == 0 && !Muted; }
   /// Of the next block. A gain that the user moves, and one that is muted, glides there, since steps would crackle.
-  GainRamp NextGain(std::uint32_t frames) {
+  /// Where the whole input glides, what comes in does not have to.
+  GainRamp NextGain(std::uint32_t frames, bool inputGlides) {
     const float gain = Muted ? 0 : +Gain;
     const float last = std::exchange(heardGain_, gain);
-    if (last == gain || std::isnan(last)) return {gain, 0};
+    if (last == gain || std::isnan(last) || (last == 0 && inputGlides)) return {gain, 0};
     return {last, (gain - last) / static_cast<float>(frames)};
   }
 
   /// Whether the last block heard the source to its end.
-  bool WasHeard() const { return std::abs(heardGain_) > 0 && silence_ == 0; }
+  bool WasHeard() const { return std::abs(heardGain_) > 0; }
 
   /// As if it were new.
   void Restart() {
     heardGain_ = NoGain;
     silence_ = delay_;
   }
+  /// Whether the next block hears the source from as far back as the last one.
+  bool StaysOnPath() const { return silence_ == 0 && heardDelay_ == delay_; }
+  void SetDelay(std::int32_t frames) {
+    const std::int32_t known = std::max(delay_ - silence_, WasHeard() ? heardDelay_ : 0);
+    delay_ = frames;
+    silence_ = std::max(frames - known, 0);
+  }
 
-  float heardGain_ = NoGain;  // at the end of the last block, unless the wire was new
-  // In frames. A connection starts silent, and does so again when its delay changes.
+  bool wasMuted_ = false;  // in the last block; stands beside Muted, as blocks are faster with small wires
+  // At the end of the last block. Without a gain the wire starts whole, from 0 it fades in.
+  float heardGain_ = NoGain;
+  std::int32_t heardDelay_ = 0;
+  // In frames.
   std::int32_t delay_ = 0;
-  std::int32_t silence_ = 0;  // what is left of it
-  bool wasMuted_ = false;     // in the last block
+  std::int32_t silence_ = 0;  // until the source's history reaches back to the delay
 };
 
 }  // namespace meshlo

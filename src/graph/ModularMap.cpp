@@ -264,6 +264,7 @@ TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* o
   auto owned = std::make_unique<TModularConnection>(input, output);
   TModularConnection* connection = owned.get();
   Edit([&] {
+    if (running_) connection->heardGain_ = 0;
     Connections.push_back(std::move(owned));
     input->Connections.push_back(connection);
     output->Connections.push_back(connection);
@@ -279,7 +280,7 @@ std::array<float, 2> TModularMap::LastFrame(const TModularConnection& wire) {
   if (!wire.WasHeard()) return {};
   const TModularOutput& output = *wire.Output;
   const float* const frame =
-      wire.delay_ > 0 ? output.history_.Read(wire.delay_ + 1, 1).data() : output.lastFrame_.data();
+      wire.heardDelay_ > 0 ? output.history_.Read(wire.heardDelay_ + 1, 1).data() : output.lastFrame_.data();
   return {frame[0] * wire.heardGain_, frame[1] * wire.heardGain_};
 }
 
@@ -323,6 +324,7 @@ void TModularMap::Disconnect(TModularConnection* connection) {
 
 void TModularMap::Reset() {
   const std::scoped_lock hold(lock_);
+  running_ = false;
   for (const auto& connection : Connections) connection->Restart();
   const auto forget = [](const TModularModule& module) {
     for (const auto& input : module.AllInputs) input->lastFrame_.reset();

@@ -132,7 +132,7 @@ class TModularMap {
   void Process(std::uint32_t frames);
   /// Audio thread, after each block. `seconds`: the time of the owner's whole call, over the same period.
   void ComputeCPUFigures(double seconds);
-  /// What sounded before is not heard any more, however late it is.
+  /// What sounded before is not heard any more, however late it is. Wires start whole, as in a new graph.
   void Reset();
   /// The host's sequencer tick.
   void Tick();
@@ -226,7 +226,9 @@ class TModularMap {
   static void GatherEvents(TModularInput& input);
   void MixSources(TModularInput& input) const;
   void GlideFromLastFrame(TModularInput& input) const;
-  void MixDelayed(TModularConnection& connection, GainRamp gain, InputMix& mix) const;
+  std::uint32_t ChangePath(TModularConnection& wire, bool inputGlides, InputMix& mix) const;
+  void MixPath(const TModularOutput& output, std::int32_t delay, std::uint32_t silent, GainRamp gain,
+               InputMix& mix) const;
   void CompleteOutput(TModularOutput& output, float gain) const;
   void DecayMeters(const Step& step) const;
   void EndBlock();
@@ -263,6 +265,7 @@ class TModularMap {
 
   IThreadBank* workerBank_ = nullptr;
   ThreadBlock* workerJob_ = nullptr;
+  bool running_ = false;  // there was a block since the graph was made or reset
   std::uint32_t blockFrames_ = 0;
   float blockDecay_ = 0;  // what a meter falls in this block
   std::uint32_t blocksUntimed_ = 0;

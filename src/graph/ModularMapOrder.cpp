@@ -119,8 +119,8 @@ void TModularMap::UpdateOrder() {
     if (output.IOType != PortType::Audio) return;
     const std::int32_t delay =
         std::min(orderNodes_[target].InputLatency - orderNodes_[source].TotalLatency, MaxLatency);
-    if (delay != std::exchange(connection.delay_, delay)) connection.silence_ = delay;
-    output.longestDelay_ = std::max(output.longestDelay_, delay);
+    if (delay != connection.delay_) connection.SetDelay(delay);
+    output.longestDelay_ = std::max({output.longestDelay_, delay, connection.heardDelay_});
     output.lastLayer_ = std::max(output.lastLayer_, target == count + 1 ? INT32_MAX : orderNodes_[target].Layer);
     if (delay > 0 && output.history_.Length() < delay + blockSize_) historiesShort_ = true;
   });

@@ -31,6 +31,7 @@ void TModularMap::Process(std::uint32_t frames) {
     if (std::exchange(orderChanged_, false) && callback_) callback_->OrderChanged();
     blockFrames_ = frames;
     blockDecay_ = static_cast<float>(frames) * meterDecay_;
+    running_ = true;
     if (measuring_) processItem_.Start();
     for (TModularOutput* output : FromNode->ActiveOutputs) CompleteOutput(*output, FromNode->OutputGain);
     DecayMeters({.Module = FromNode.get()});
@@ -206,18 +207,15 @@ void TModularMap::GatherEvents(TModularInput& input) {
 void TModularMap::MixSources(TModularInput& input) const {
   input.samples_ = input.buffer_.get();
   InputMix mix(input.samples_, blockFrames_);
+  const bool glides = input.lastFrame_.has_value();
   for (TModularConnection* wire : input.Sources) {
-    const GainRamp gain = wire->NextGain(blockFrames_);
-    if (gain.Start == 0 && gain.Step == 0) {
-      wire->silence_ -= std::min(wire->silence_, static_cast<std::int32_t>(blockFrames_));
-    } else if (wire->delay_ > 0) {
-      MixDelayed(*wire, gain, mix);
-    } else if (wire->Output->FramesWritten > 0) {
-      mix.Add(wire->Output->samples_, gain);
-    }
+    const std::uint32_t silent = wire->StaysOnPath() ? 0 : ChangePath(*wire, glides, mix);
+    if (silent == blockFrames_) continue;
+    const GainRamp gain = wire->NextGain(blockFrames_, glides);
+    if (gain.Start != 0 || gain.Step != 0) MixPath(*wire->Output, wire->delay_, silent, gain, mix);
   }
   mix.Finish();
-  if (input.lastFrame_) GlideFromLastFrame(input);
+  if (glides) GlideFromLastFrame(input);
 }
 
 /// To what is left without the lost wire: a step would crackle.
@@ -233,17 +231,33 @@ void TModularMap::GlideFromLastFrame(TModularInput& input) const {
   input.lastFrame_.reset();
 }
 
-void TModularMap::MixDelayed(TModularConnection& connection, GainRamp gain, InputMix& mix) const {
-  const TMultiBufferDelay& history = connection.Output->history_;
-  const auto distance = static_cast<std::uint32_t>(connection.delay_) + blockFrames_;
-  if (history.Length() < distance) {  // its memory is on the way
-    connection.silence_ = connection.delay_;
+/// Lets the wire go out where it was heard before its delay changed, and returns how many frames of this block are
+/// silent where it is heard now: all, until one that fades in has a whole block for it.
+std::uint32_t TModularMap::ChangePath(TModularConnection& wire, bool inputGlides, InputMix& mix) const {
+  const std::int32_t oldDelay = std::exchange(wire.heardDelay_, wire.delay_);
+  if (oldDelay != wire.delay_ && wire.WasHeard()) {
+    const float gain = std::exchange(wire.heardGain_, 0.0f);
+    if (!inputGlides) MixPath(*wire.Output, oldDelay, 0, {gain, -gain / static_cast<float>(blockFrames_)}, mix);
+  }
+  if (wire.delay_ > 0 && wire.Output->history_.Length() < wire.delay_ + blockFrames_) {  // its memory is on the way
+    wire.silence_ = wire.delay_;
+    wire.heardGain_ = 0;
+    return blockFrames_;
+  }
+  const std::uint32_t silent = std::min(static_cast<std::uint32_t>(wire.silence_), blockFrames_);
+  wire.silence_ -= static_cast<std::int32_t>(silent);
+  return silent > 0 && wire.heardGain_ == 0 ? blockFrames_ : silent;
+}
+
+MESHLO_INLINE void TModularMap::MixPath(const TModularOutput& output, std::int32_t delay, std::uint32_t silent,
+                                        GainRamp gain, InputMix& mix) const {
+  if (delay == 0) {
+    if (output.FramesWritten > 0) mix.Add(output.samples_, gain);
     return;
   }
-  const std::uint32_t silent = std::min(static_cast<std::uint32_t>(connection.silence_), blockFrames_);
-  connection.silence_ -= static_cast<std::int32_t>(silent);
   for (std::uint32_t done = silent; done < blockFrames_;) {
-    const std::span<const float> part = history.Read(distance - done, blockFrames_ - done);
+    const std::uint32_t distance = static_cast<std::uint32_t>(delay) + blockFrames_ - done;
+    const std::span<const float> part = output.history_.Read(distance, blockFrames_ - done);
     mix.AddPart(done, part, gain);
     done += static_cast<std::uint32_t>(part.size() / 2);
   }

@@ -140,6 +140,19 @@ void TModularModule::UpdateIOActive(TModularIO* port) {
   Map->Notify(&TModularMapListener::ModuleIOsChanged, this);
 }
 
+void TModularModule::ArrangeIOs(const TIOIDList& list) {
+  const auto arrange = [this](auto& active, const std::vector<TModularIODescription>& entries) {
+    auto ports = active;
+    std::ranges::stable_sort(ports, {}, [&](const TModularIO* port) {
+      return std::pair(port->IOType, std::ranges::find(entries, port->ID, &TModularIODescription::ID));
+    });
+    const std::scoped_lock hold(Map->Lock());
+    active.swap(ports);
+  };
+  arrange(ActiveInputs, list.Inputs);
+  arrange(ActiveOutputs, list.Outputs);
+}
+
 void TModularModule::SetName(StringView name) {
   Map->SetText(Name, name);
   Map->Notify(&TModularMapListener::ModuleNameChanged, this);

@@ -99,6 +99,8 @@ class TModularModule {
   void SetOwnLatency(std::int32_t frames);
 
   bool HasConnections() const;
+  /// The enabled ports stand as they do in the list, those that it lacks behind them.
+  void ArrangeIOs(const TIOIDList& list);
   void DisconnectAll();
   bool HasIOOfType(PortType type, bool inputs, bool outputs, bool requireBoth) const;
   std::vector<TModularIO*> ListIOs(bool isInput, PortType type) const;

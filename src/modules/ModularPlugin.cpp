@@ -100,6 +100,7 @@ void TModularPlugin::FinishLoad() {
     if (savedIOs_) CollectNamedControllers();  // the state may have named some, and the project knows which have ports
     ApplyChanges();
     ShowSavedParamPorts();
+    if (savedIOs_) ArrangeIOs(*savedIOs_);
     SetName(plugin_->Name);
     InfoText = GetRecordText(plugin_->Record.Name);
     SetCaption(plugin_->DisplayName);

@@ -193,7 +193,7 @@ std::int64_t TVanticEngine::AnswerModule(TVanticPlugin& owner, std::int64_t requ
   switch (request) {
     case HostRequest::BrowsePlugins:
     case HostRequest::ShowPluginPicker:
-      module.RequestForModule(request, index, value);
+      ServeOnMainThread([=](TVanticPlugin& plugin) { plugin.module_.RequestForModule(request, index, value); });
       return 0;
     case HostRequest::Request83:
       return module.RequestForModule(request, index, value);

@@ -360,7 +360,8 @@ bool TVanticPlugin::LoadFile(StringView fileName, bool asData) {
   if (!FileExistsNotDir(fileName)) return false;
   if (!asData && SameText(WideExtractFileExt(fileName), u".ovs")) return LoadStateFile(fileName);
   const std::string name = ToUtf8(fileName);
-  const auto answer = Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, 0, AddressOf(name.c_str())); });
+  const auto answer =
+      Call([&] { return plug_->HandleMessage(PlugMessage::FileDropped, asData, AddressOf(name.c_str())); });
   return answer != 0 || !isWrapper_;  // other plug-ins answer anything
 }
 

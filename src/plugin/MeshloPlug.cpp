@@ -69,6 +69,7 @@ void TMeshloPlug::Reset() {
   pendingModules_.clear();
   links_.ClearAll();
   hostPorts_->Clear();
+  Map->Reset();
   Map->NextID = TModularMap::FirstID;
   Editor->SetPendingEditors({});
 }

@@ -124,7 +124,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
 
   void ShowEditor(void* parentView);
   void EndUITicksWhenHidden();
-  void TakeDroppedFile(const char* name, bool forModule);
+  void TakeDroppedFile(const char* name, bool isAnswer);
   const char* GetDisplayName();
   std::int64_t QueryParam(std::int64_t id, std::int64_t index, std::int64_t value, std::int64_t fallback);
   void FetchHostOffset();

@@ -165,17 +165,21 @@ void TMeshloPlug::IdleTick() {
   GuardedUITick();
 }
 
-void TMeshloPlug::TakeDroppedFile(const char* name, bool forModule) {
-  TModularPlugin* const module = std::exchange(RequestingModule, nullptr);
-  ModuleRequest = {};  // the host may have been asked for a plug-in, and this is its answer
+/// isAnswer: the host was asked for a plug-in.
+void TMeshloPlug::TakeDroppedFile(const char* name, bool isAnswer) {
+  const TModuleRequest wanted = std::exchange(ModuleRequest, {});
   const String file = ToUtf16(name ? name : "");
   if (!SameText(WideExtractFileExt(file), u".ovs")) return;
   try {
-    if (forModule && module) {
-      module->LoadFile(file, true);
+    if (isAnswer && wanted.Module) {
+      wanted.Module->LoadFile(file, true);
     } else {
       TPluginLoadParams params;
       params.FileName = file;
+      if (isAnswer) {
+        params.ConnectPortA = wanted.ConnectPort;
+        params.Place = wanted.Place;
+      }
       params.CaptionFromFileName = false;
       AddModuleWithParams(params);
     }

@@ -25,16 +25,21 @@ String PluginFolderName(StringView text) {
   return StripBitnessDecoration(folder.empty() ? text : StringView(folder));
 }
 
-template <class Ports>
-std::vector<TModularIODescription> Describe(const Ports& ports) {
+/// Those that the user sees come first, in their order.
+template <class Active, class All>
+std::vector<TModularIODescription> Describe(const Active& active, const All& all) {
   std::vector<TModularIODescription> descriptions;
-  for (const auto& port : ports) {
-    descriptions.push_back({.Type = port->IOType,
-                            .Index = port->GetPortIndex(),
-                            .ID = port->ID,
-                            .Enabled = port->Enabled,
-                            .Removable = port->Removable,
-                            .FixedProperties = port->Properties.Fixed});
+  const auto add = [&](const TModularIO& port) {
+    descriptions.push_back({.Type = port.IOType,
+                            .Index = port.GetPortIndex(),
+                            .ID = port.ID,
+                            .Enabled = port.Enabled,
+                            .Removable = port.Removable,
+                            .FixedProperties = port.Properties.Fixed});
+  };
+  for (const auto* port : active) add(*port);
+  for (const auto& port : all) {
+    if (!port->Enabled) add(*port);
   }
   return descriptions;
 }
@@ -73,7 +78,7 @@ TSavedModule TMeshloPlug::SaveModule(TModularPlugin& module) {
   saved.LowestKey = module.LowestKey;
   saved.HighestKey = module.HighestKey;
   saved.RootNote = module.RootNote;
-  saved.Ports = {Describe(module.AllInputs), Describe(module.AllOutputs)};
+  saved.Ports = {Describe(module.ActiveInputs, module.AllInputs), Describe(module.ActiveOutputs, module.AllOutputs)};
   return saved;
 }
 

@@ -252,6 +252,7 @@ bool TMeshloPlug::AddRequestedModule(const TWrapRequest& request) {
   Editor->BeforeModuleRequest();
   // It counts for this plug-in alone, whatever becomes of that.
   const TModuleRequest wanted = std::exchange(ModuleRequest, {});
+  if (wanted.Module) return wanted.Module->NativeDispatch(PlugMessage::CreateModule, 0, AddressOf(&request)) == 0;
   std::int32_t kind = request.Kind;
   if (wanted.Kinds != RequestedKinds::AsNamed && (IsVst2Kind(kind) || IsVst3Kind(kind))) {
     kind = KindFor(wanted.Kinds == RequestedKinds::Effects, kind);
@@ -302,6 +303,7 @@ bool TMeshloPlug::AddModuleWithParams(const TPluginLoadParams& params) {
   placement.ConnectPortB = params.ConnectPortB;
   placement.Place = params.Place;
   placement.NoAutoConnect = params.NoAutoConnect;
+  placement.MakeCaptionUnique = true;
   if (params.CaptionFromFileName) {
     placement.Caption = ExtractFileNameNoExt(params.FileName);
   } else if (!SameText(preset.Name, WrapperPluginName)) {  // the plug-in in it has a name of its own

@@ -157,8 +157,15 @@ void TMeshloPlug::LoadGraph(TSavedState& state) {
     RefreshedLink(index);
   }
   for (const TModularConnectionInfo& connection : state.Connections) Map->RestoreConnection(connection);
+  std::unordered_set<const TModularModule*> placed;
   for (const auto& [id, position] : state.Positions) {
-    if (TModularModule* module = Map->FindModuleByID(id)) Editor->SetPosition(*module, position);
+    TModularModule* const module = Map->FindModuleByID(id);
+    if (!module) continue;
+    Editor->SetPosition(*module, position);
+    placed.insert(module);
+  }
+  for (const auto& module : Map->Modules) {  // a damaged state lacks some
+    if (!placed.contains(module.get())) Editor->PlaceModule(*module, AutomaticPlace, false);
   }
   Map->NextID = std::max<std::uint64_t>(Map->NextID, state.NextID);
   linkVelocity_ = state.LinkVelocity;

@@ -23,7 +23,7 @@ void TPlugMapListener::ModuleNameChanged(TModularModule* module) {
 }
 
 void TPlugMapListener::ModuleRemoving(TModularModule* module) {
-  if (main_.RequestingModule == module) main_.RequestingModule = nullptr;
+  if (main_.ModuleRequest.Module == module) main_.ModuleRequest = {};
   if (main_.answeredModule_ == module) main_.answeredModule_ = nullptr;
   const auto found = std::ranges::find(main_.controlModules_, module);
   if (found == main_.controlModules_.end()) return;

@@ -19,7 +19,12 @@ TRealHost TPluginCallback::RealHost() { return {main_.Host, main_.HostTag}; }
 
 std::int64_t TPluginCallback::RequestForModule(TModularPlugin& module, std::int64_t request, std::int64_t index,
                                                std::int64_t value) {
-  (request == HostRequest::Request83 ? main_.answeredModule_ : main_.RequestingModule) = &module;
+  if (request == HostRequest::Request83) {
+    main_.answeredModule_ = &module;
+  } else {
+    main_.ModuleRequest = {};
+    main_.ModuleRequest.Module = &module;
+  }
   return main_.Request(request, index, value);
 }
 

@@ -174,7 +174,7 @@ enum : std::int64_t {
   TimeSignature = 14,  // value: TTimeSignature*
   CollectedFile = 15,  // index; answers a text
   Tempo17 = 17,        // value
-  FileDropped = 18,    // value: text; the wrapper answers 1 when its plug-in took the file
+  FileDropped = 18,    // index: 1 when it answers BrowsePlugins, value: text; the wrapper answers 1 when it took it
   HostValue20 = 20,    // value
   HostValue21 = 21,    // value
   EditorFlag = 22,     // value

@@ -147,6 +147,7 @@ TEST_F(EditorForm, ListsTheDatabaseAsTheHostWishes) {
   AddFile("Effects/A/X.ovs");
   AddFile("Effects/B/X.OVS");
   AddFile("Effects/B/(delete).ovs");
+  AddFile("Effects/B/Vantic Wrapper.ovs");
   AddFile("Effects/B/X.nfo");
   main_->EffectsFolder = ToUtf8(folder_.File(u"Effects"));
   const String commands = u"Open plugin picker Browse plugin database More... - ";

@@ -43,6 +43,7 @@ class ModularPluginTest : public testing::Test {
     TModularPlugin& module = Add(name);
     Graph.HostIn().ConnectTo(module.AllInputs[0].get());
     module.AllOutputs[0]->ConnectTo(&Graph.HostOut());
+    Graph.Map.Reset();  // it sounds at once
     return module;
   }
   float Render(float value = 1) { return Graph.Process(std::vector<float>(64, value)).back(); }

@@ -245,10 +245,11 @@ TEST_F(InstalledPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
   };
   for (const auto& [value, latency] : {std::pair(0.1f, 7), std::pair(0.9f, 519)}) {
     limiter->SetParamValue(lookahead, 0, value);
-    Loudness(1);  // the plug-in learns of it, then the graph
+    Loudness(4);  // the plug-in learns of it, then the graph, and then the wire fades to its new delay
     expectOneSpike(latency);
   }
   Plug.HandleMessage(PlugMessage::SampleRate, 0, 88200);
+  Loudness(4);
   expectOneSpike(1038);
 }
 

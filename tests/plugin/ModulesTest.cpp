@@ -2,6 +2,7 @@
 #include <chrono>
 #include <future>
 #include <numeric>
+#include <set>
 #include <thread>
 
 #include "bindings/DynamicLibrary.h"
@@ -30,6 +31,7 @@ TEST_F(ModulesTest, BuildsAChainInFrontOfTheMainOutput) {
   TModularPlugin* const second = Add("Gain");
   ASSERT_TRUE(second);
   second->SetParamValue(0, 0, 0.25f);
+  Gain();  // its wires fade in
   EXPECT_FLOAT_EQ(Gain(), 0.25f);
   EXPECT_EQ(first->Caption, u"Gain");
   EXPECT_EQ(second->Caption, u"Gain 2");
@@ -196,6 +198,38 @@ TEST_F(ModulesTest, KeepsWiresAndLinksOfAPluginWhoseFileIsMissing) {
   EXPECT_EQ(Save(), saved);
 }
 
+TEST_F(ModulesTest, KeepsPortsInTheOrderInWhichTheyWereSwitchedOn) {
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  module->RefreshPotentialIOs();
+  for (const std::size_t send : {3, 1}) module->EnablePotentialIO(module->PotentialOutputs[send], false, true);
+  const auto order = [&] {
+    std::vector<std::uint32_t> order;
+    for (const TModularOutput* port : Plug.Map->Modules[0]->ActiveOutputs) {
+      if (port->IOType == PortType::Audio) order.push_back(port->PortIndex);
+    }
+    return order;
+  };
+  EXPECT_THAT(order(), ElementsAre(0, 3, 1));
+  Load(Save());
+  EXPECT_THAT(order(), ElementsAre(0, 3, 1));
+}
+
+TEST_F(ModulesTest, PlacesTheModulesOfACutOffProjectApart) {
+  for (int i = 0; i < 3; ++i) ASSERT_TRUE(Add("Gain"));
+  const std::string saved = Save();
+  const std::size_t places = saved.find(state::Number(std::uint32_t{1600}) + state::Number(std::int64_t{24}));
+  ASSERT_NE(places, std::string::npos);
+  Load(saved.substr(0, places));
+  ASSERT_EQ(Plug.Map->Modules.size(), 3u);
+  std::set<std::pair<float, float>> seen;
+  for (const auto& module : Plug.Map->Modules) {
+    const TScenePoint place = Plug.Editor->GetPosition(*module);
+    seen.emplace(place.X, place.Y);
+  }
+  EXPECT_EQ(seen.size(), 3u);
+}
+
 TEST_F(ModulesTest, KeepsTheWindowsOfAProjectWithoutADisplay) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);
@@ -337,6 +371,37 @@ TEST_F(ModulesTest, WiresAModuleAnewWhenThePortThatItWasForHasGone) {
   EXPECT_FLOAT_EQ(Gain(), 1);
 }
 
+/// An instance within this one has a graph of its own.
+TEST_F(ModulesTest, HandsAPluginToTheModuleThatAskedForIt) {
+  const TInstalledGain installed(Plug, TestPluginFile("Gain"));
+  const TemporaryFolder folder;
+  TModularPlugin* const module = Add("Gain");
+  ASSERT_TRUE(module);
+  module->SavePreset(folder.File(u"Gain.ovs"));
+  const std::string file = ToUtf8(folder.File(u"Gain.ovs"));
+  const auto browse = [&] { Plug.HandleMessage(PlugMessage::FileDropped, 1, AddressOf(file.c_str())); };
+  TVanticPlugHost& host = module->Plugin()->HostObject();
+  host.HandleMessage(0, HostRequest::ShowPluginPicker, 0, 1);
+  Add("Gain");
+  host.HandleMessage(0, HostRequest::BrowsePlugins, 1, 0);
+  browse();
+  EXPECT_EQ(Plug.Map->Modules.size(), 1u);
+  Add("Gain");
+  browse();
+  EXPECT_EQ(Plug.Map->Modules.size(), 3u) << "it asked for one each time";
+}
+
+TEST_F(ModulesTest, NamesModulesOfOnePresetApart) {
+  const TInstalledGain installed(Plug, TestPluginFile("Gain"));
+  const TemporaryFolder folder;
+  TPluginLoadParams params;
+  params.FileName = folder.File(u"Soft.ovs");
+  Add("Gain")->SavePreset(params.FileName);
+  for (int i = 0; i < 2; ++i) ASSERT_TRUE(Plug.AddModuleWithParams(params));
+  EXPECT_EQ(Plug.Map->Modules[1]->Caption, u"Soft");
+  EXPECT_EQ(Plug.Map->Modules[2]->Caption, u"Soft 2");
+}
+
 TEST_F(ModulesTest, SaysWhyADroppedFileGivesNoModule) {
   const TemporaryFolder folder;
   const String file = folder.File(u"Cut.ovs");
@@ -423,6 +488,7 @@ TEST_F(ModulesTest, FollowsALatencyBeforeTheNextBlock) {
   Host.Forget();
   Plug.AccessParam(0, 8 * (ParamAccess::FullScaleValue / 4096), ParamAccess::Set | ParamAccess::FullScale);
   EXPECT_THAT(Host.Calls("HandleMessage 7 30 "), ElementsAre("HandleMessage 7 30 0 8"));
+  Plug.HandleMessage(PlugMessage::Reset, 0, 0);
   const auto [source, destination] = Render(64);
   EXPECT_EQ(destination[2 * 7], 0);
   EXPECT_EQ(destination[2 * 8], 2 * source[0]) << "both ways, in time";

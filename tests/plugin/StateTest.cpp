@@ -58,6 +58,9 @@ TEST_F(StateTest, RendersThroughARestoredConnection) {
 
   Load(Head + state::Connection(1001, 1000, 0.5f, true) + state::End());
   EXPECT_EQ(Render(100).second, Times(source, 0)) << "muted";
+
+  Load(Head + state::Connection(1001, 1000, 0.25f) + state::End());
+  EXPECT_EQ(Render(100).second, Times(source, 0.25f)) << "a project starts whole, also after another one";
 }
 
 TEST_F(StateTest, RefusesGraphsThatAreNestedWithoutEnd) {

@@ -184,6 +184,7 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
   } cases[] = {
       {"create:write", 1, "could not be added"},
       {"render:write", 2, "\"Faulty\" crashed while processing. Disabled."},
+      {"render:end", 1, "A plug-in ended the program"},
       {"save:write", 2, "The state of \"Faulty\" could not be saved"},
       {"destroy:write", 0, ""},
       {"exit:write", 0, ""},
@@ -245,7 +246,7 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   }
   EXPECT_THAT(RunHost(render + "Crash").Output, HasSubstr("There is no plug-in \"Crash\""));
   std::filesystem::remove(place / "Delay.so");
-  EXPECT_THAT(RunHost(render + "'The Delay'").Output, HasSubstr("\"plugins --scan\" looks for new ones"));
+  EXPECT_THAT(RunHost(render + "'The Delay'").Output, HasSubstr("plugins --scan\" looks for new ones"));
 }
 
 TEST_F(HostProgramTest, SaysWhatHasNoEffect) {
@@ -345,6 +346,7 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --frames many" + out, "many"},
       {"render --note 60,0,0,0" + out, "VELOCITY"},
       {"render --midi 0:90" + out, "HEXBYTES"},
+      {"render a.wav" + out, "\"a.wav\" follows no option"},
       {"render --out a.flac", "ends with \".wav\""},
       {"edit --picture a.JPG", "ends with \".png\""},
       {"render --in -" + out, "--in takes a name"},

@@ -7,8 +7,8 @@
 
 // An effect that fails in the call that the environment names: MESHLO_TEST_FAULT=render:write. The calls are create,
 // message, idle, save, load, param, render, voice, destroy and exit (of the process); the faults are write (to address
-// 0), throw, divide, instruction, free (twice) and signal (the process is told to end). With "locked" behind the fault
-// it holds two locks of the host at that moment.
+// 0), throw, divide, instruction, free (twice), signal (the process is told to end) and end (it does). With "locked"
+// behind the fault it holds two locks of the host at that moment.
 
 namespace {
 
@@ -37,6 +37,7 @@ using namespace meshlo;
     std::free(next);
   }
   if (fault.starts_with("signal")) std::raise(SIGTERM);
+  if (fault.starts_with("end")) std::exit(0);
 }
 
 struct AtExit {
