@@ -49,6 +49,18 @@ TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
   EXPECT_FALSE(module_->Plugin()->Editor->IsOpen);
 }
 
+TEST_F(ModuleEditor, SaysThatAPluginIsMissing) {
+  auto missing = std::make_unique<TModularPlugin>(&graph_.Map, owner_, 50);
+  missing->StandIn(u"Lost", {});
+  TPluginFormCallbackIntf& module = missing->FormCallback();
+  missing->ShowEditor(EditorMode::Show);
+  ASSERT_TRUE(FakeWindow::Last && FakeWindow::Last->Visible);
+  EXPECT_NE(module.GetProblem(), u"");
+  EXPECT_FALSE(module.HasPresets(true) || module.HasSettings() || module.PlaysSample() || module.GetPluginOption());
+  missing.reset();
+  EXPECT_FALSE(FakeWindow::Last);
+}
+
 TEST_F(ModuleEditor, HasAFixedSizeUnlessThePluginSaysOtherwise) {
   module_->ShowEditor(EditorMode::Show);
   EXPECT_EQ(module_->FormCallback().EditorSizeLimits().MinWidth, 300);
