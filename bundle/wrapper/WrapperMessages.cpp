@@ -62,7 +62,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
   if (!hosted_) return TNativeVanticPlug::HandleMessage(id, index, value);
   switch (id) {
     case PlugMessage::Reset: {
-      const RenderLock lock(Host);
+      const Suspension suspension(Host);  // some plug-ins build themselves anew
       hosted_->Reset();
       return 0;
     }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include <mutex>
+#include "platform/AudioMutex.h"
 
 namespace meshlo {
 
@@ -33,10 +33,10 @@ class GraphLock {
   };
 
  private:
-  std::recursive_mutex& Mine();
+  AudioMutex& Mine();
 
-  std::recursive_mutex block_;
-  std::recursive_mutex workers_;
+  AudioMutex block_;
+  AudioMutex workers_;
 };
 
 }  // namespace meshlo

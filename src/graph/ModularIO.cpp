@@ -20,8 +20,8 @@ TModularIO::TModularIO(TModularModule* module, StringView name, PortType type, b
   if (type != PortType::Audio) Events.Reserve(ReservedEvents);
 }
 
-TModularConnection* TModularIO::ConnectTo(TModularIO* other) {
-  if (!other || !CanConnect(other, true, true) || IsConnectedTo(other)) return nullptr;
+TModularConnection* TModularIO::ConnectTo(TModularIO* other, bool checkCycle) {
+  if (!other || !CanConnect(other, checkCycle, true) || IsConnectedTo(other)) return nullptr;
   return IsInput ? Module->Map->Connect(static_cast<TModularInput*>(this), static_cast<TModularOutput*>(other))
                  : Module->Map->Connect(static_cast<TModularInput*>(other), static_cast<TModularOutput*>(this));
 }
@@ -35,7 +35,10 @@ void TModularIO::DisconnectAt(std::size_t index) {
 }
 
 void TModularIO::DisconnectAll() {
-  while (!Connections.empty()) DisconnectAt(0);
+  if (Connections.empty()) return;
+  Module->Map->EditTogether([this] {
+    while (!Connections.empty()) DisconnectAt(0);
+  });
 }
 
 TModularConnection* TModularIO::FindConnection(const TModularIO* other) const {

@@ -58,7 +58,7 @@ class TModularIO {
   std::uint32_t BufferLength() const { return bufferLength_; }
 
   /// The new connection, or nullptr when the rules refuse it.
-  TModularConnection* ConnectTo(TModularIO* other);
+  TModularConnection* ConnectTo(TModularIO* other, bool checkCycle = true);
   void Disconnect(TModularIO* other);
   void DisconnectAt(std::size_t index);
   void DisconnectAll();

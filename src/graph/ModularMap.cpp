@@ -6,6 +6,7 @@
 #include <unordered_set>
 
 #include "bindings/ThreadBank.h"
+#include "runtime/Scope.h"
 
 namespace meshlo {
 
@@ -25,8 +26,8 @@ TModularMap::~TModularMap() {
   ReleaseThreadBank(workerBank_, workerJob_);
 }
 
-std::recursive_mutex& TModularMap::StaticLock() {
-  static std::recursive_mutex lock;
+AudioMutex& TModularMap::StaticLock() {
+  static AudioMutex lock;
   return lock;
 }
 
@@ -140,7 +141,9 @@ void TModularMap::ClearHostInputs() {
 }
 
 void TModularMap::ClearConnections() {
-  while (!Connections.empty()) Disconnect(Connections.front().get());
+  EditTogether([this] {
+    while (!Connections.empty()) Disconnect(Connections.front().get());
+  });
 }
 
 bool TModularMap::HasPort(const TModularIO* port) const {
@@ -224,7 +227,27 @@ std::vector<TModularConnectionInfo> TModularMap::GetConnections() const {
   return infos;
 }
 
-TModularConnection* TModularMap::RestoreConnection(const TModularConnectionInfo& info) {
+void TModularMap::RestoreConnections(const std::vector<TModularConnectionInfo>& infos) {
+  const std::size_t before = Connections.size();
+  const auto restore = [&](bool checkCycles) {
+    for (const TModularConnectionInfo& info : infos) RestoreConnection(info, checkCycles);
+  };
+  // One search for all: a saved graph holds a cycle only when it is damaged.
+  EditTogether([&] { restore(false); });
+  if (!HasCycle()) return;
+  EditTogether([&] {
+    while (Connections.size() > before) Disconnect(Connections.back().get());
+    restore(true);
+  });
+}
+
+bool TModularMap::HasCycle() {
+  const std::scoped_lock hold(lock_);
+  UpdateLatencies();
+  return orderQueue_.size() < orderNodes_.size();  // it never gets to the modules of a cycle
+}
+
+void TModularMap::RestoreConnection(const TModularConnectionInfo& info, bool checkCycle) {
   auto [input, output] = info.HasType ? FindPortsByIDAndType(info.InputID, info.OutputID, info.Type)
                                       : FindPortsByID(info.InputID, info.OutputID);
   if (input && output && input->IOType != output->IOType) {
@@ -235,12 +258,10 @@ TModularConnection* TModularMap::RestoreConnection(const TModularConnectionInfo&
       if (input && output) break;
     }
   }
-  TModularConnection* connection = input && output ? input->ConnectTo(output) : nullptr;
-  if (connection) {
-    connection->Gain = info.Gain;
-    connection->Muted = info.Muted;
-  }
-  return connection;
+  TModularConnection* connection = input && output ? input->ConnectTo(output, checkCycle) : nullptr;
+  if (!connection) return;
+  connection->Gain = info.Gain;
+  connection->Muted = info.Muted;
 }
 
 /// Latencies follow at once: the memory that delays need is allocated here, not by the next block.
@@ -251,13 +272,21 @@ void TModularMap::Edit(Change change) {
     change();
     ReserveOrder();
     MarkOrderDirty();
-    if (late_) UpdateLatencies();
+    if (late_ && !orderWaits_) UpdateLatencies();
   }
   GrowHistories();
 }
 
 void TModularMap::ModuleChanged() {
   Edit([] {});
+}
+
+void TModularMap::EditTogether(FunctionRef<void()> edit) {
+  {
+    const During waits(orderWaits_, true);
+    edit();
+  }
+  ModuleChanged();
 }
 
 TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* output) {

@@ -5,7 +5,6 @@
 #include <cstdint>
 #include <exception>
 #include <memory>
-#include <mutex>
 #include <span>
 #include <utility>
 #include <vector>
@@ -15,8 +14,10 @@
 #include "graph/ModularConnection.h"
 #include "graph/ModularMapListener.h"
 #include "graph/PerformanceMonitor.h"
+#include "platform/AudioMutex.h"
 #include "platform/Clock.h"
 #include "platform/Vectorized.h"
+#include "runtime/FunctionRef.h"
 
 namespace meshlo {
 
@@ -87,6 +88,8 @@ class TModularMap {
   void MarkOrderDirty() { orderDirty_.store(true, std::memory_order_release); }
   /// A module changed its latency outside of blocks. One that does so inside a block marks the order dirty.
   void ModuleChanged();
+  /// Main thread. Several edits, after which order and latencies follow once.
+  void EditTogether(FunctionRef<void()> edit);
 
   // Listeners are borrowed and called in the order of adding.
   void AddListener(TModularMapListener* listener);
@@ -98,7 +101,7 @@ class TModularMap {
 
   GraphLock& Lock() { return lock_; }
   /// One lock for all graphs, for the plug-ins that ask for it.
-  static std::recursive_mutex& StaticLock();
+  static AudioMutex& StaticLock();
 
   TModularModule* AddModule(std::unique_ptr<TModularModule> module);
   /// Disconnects and frees it.
@@ -123,8 +126,8 @@ class TModularMap {
 
   /// Those of disabled ports are gone.
   std::vector<TModularConnectionInfo> GetConnections() const;
-  /// nullptr when a port is missing or the rules refuse it.
-  TModularConnection* RestoreConnection(const TModularConnectionInfo& info);
+  /// Leaves out those whose ports are missing, or that the rules refuse. No block runs meanwhile.
+  void RestoreConnections(const std::vector<TModularConnectionInfo>& infos);
 
   /// Audio thread. One block of at most BlockSize frames. The caller fills the "From" node's outputs before and reads
   /// the "To" node's inputs afterwards, both under Lock(). An exception of a module passes on when no worker runs any
@@ -195,6 +198,8 @@ class TModularMap {
   static std::array<float, 2> LastFrame(const TModularConnection& wire);
   static void KeepLastFrame(const TModularConnection& lost);
   void Disconnect(TModularConnection* connection);
+  void RestoreConnection(const TModularConnectionInfo& info, bool checkCycle);
+  bool HasCycle();
   Reachable MarkReachable(TModularModule* start, bool downstream);
   template <class Accept>
   std::pair<TModularIO*, TModularIO*> FindPorts(std::uint64_t a, std::uint64_t b, Accept accept) const;
@@ -239,7 +244,7 @@ class TModularMap {
   GraphLock lock_;
   TModularMapCallbackIf* const callback_;
   std::vector<TModularMapListener*> listeners_;
-  std::mutex listenerLock_;  // for the audio thread, which may tell the listeners without the graph lock
+  AudioMutex listenerLock_;  // for the audio thread, which may tell the listeners without the graph lock
   std::uint32_t searchMark_ = 0;
 
   Relaxed<std::uint32_t> blockSize_ = 0;
@@ -249,6 +254,7 @@ class TModularMap {
   Relaxed<bool> measuring_ = false;
 
   std::atomic<bool> orderDirty_ = true;
+  bool orderWaits_ = false;      // until the last of several edits
   Relaxed<bool> late_ = false;   // a module had a latency once; until then no connection is delayed
   bool orderChanged_ = false;    // until the owner was told
   bool latencyChanged_ = false;  // until the listeners were told

@@ -1,9 +1,9 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
+#include "platform/AudioMutex.h"
 #include "vantic/VanticPlug.h"
 
 namespace meshlo {
@@ -47,7 +47,7 @@ class TVoiceCallbackIf {
   void ClearListeners();
 
  private:
-  std::recursive_mutex lock_;
+  AudioMutex lock_;
   std::vector<TVoiceCallbackListenerIf*> listeners_;  // borrowed
   bool wasHeard_ = false;
 };

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <climits>
 #include <memory>
-#include <mutex>
 #include <optional>
 #include <span>
 #include <thread>
@@ -17,6 +16,7 @@
 #include "modules/ModularPluginCallback.h"
 #include "modules/ModularPluginFormCallback.h"
 #include "modules/VanticPlugin.h"
+#include "platform/AudioMutex.h"
 
 namespace meshlo {
 
@@ -351,7 +351,7 @@ class TModularPlugin final : public TModularModule {
   std::atomic<bool> latencyQueued_ = false;
   std::atomic<std::thread::id> blockThread_;  // runs the plug-in's part of a block
   std::atomic<bool> eventsWait_ = false;
-  std::mutex waitingEventsLock_;            // a leaf
+  AudioMutex waitingEventsLock_;            // a leaf
   std::vector<OutputEvent> waitingEvents_;  // sent outside of the block, also by the audio thread
 
   // Under the graph lock.
@@ -376,7 +376,7 @@ class TModularPlugin final : public TModularModule {
   TModularInput* voiceInput_ = nullptr;
   TModularOutput* midiOutput_ = nullptr;
   std::vector<TModularOutput*> voiceOutputs_;
-  mutable std::mutex paramPortsLock_;     // a leaf; the main thread alone changes the two lists
+  mutable AudioMutex paramPortsLock_;     // a leaf; the main thread alone changes the two lists
   std::vector<TModularIO*> paramInputs_;  // new ones by index, restored ones at the end
   std::vector<TModularIO*> paramOutputs_;
   std::vector<int> namedControllers_;

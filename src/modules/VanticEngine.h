@@ -5,12 +5,12 @@
 #include <functional>
 #include <map>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <thread>
 #include <type_traits>
 
 #include "dsp/WaveTables.h"
+#include "platform/AudioMutex.h"
 #include "platform/GuardedCall.h"
 #include "runtime/Text.h"
 #include "vantic/VanticPlug.h"
@@ -120,7 +120,7 @@ class TVanticEngine final : public TVanticPlugHost {
   std::atomic<TVanticPlugin*> owner_;
   std::int32_t scratchFrames_ = 0;
   std::unique_ptr<float[]> scratch_;
-  std::mutex answersLock_;  // a leaf
+  AudioMutex answersLock_;  // a leaf
   std::map<std::thread::id, Answers> answers_;
 };
 

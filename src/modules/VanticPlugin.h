@@ -3,7 +3,6 @@
 #include <array>
 #include <atomic>
 #include <memory>
-#include <mutex>
 #include <vector>
 
 #include "bindings/LibraryLocator.h"
@@ -13,6 +12,7 @@
 #include "modules/ForeignHolds.h"
 #include "modules/VanticPluginHost.h"
 #include "modules/VanticVoice.h"
+#include "platform/AudioMutex.h"
 #include "platform/LockFreeQueue.h"
 #include "platform/QuickList.h"
 #include "runtime/Object.h"
@@ -276,25 +276,25 @@ class TVanticPlugin final : public TForeignPlugin {
   bool stateFailed_ = false;  // the plug-in said so of the call that runs, or ran last
 
   std::vector<ParamEntry> params_;
-  mutable std::mutex paramLock_;  // a leaf, held for a few instructions
+  mutable AudioMutex paramLock_;  // a leaf, held for a few instructions
   TLFMsgHandler_MW paramNotices_;
   Owned<TObject> paramMenu_;  // the last one
   int menuParam_ = -1;
   bool menuOpen_ = false;
 
-  std::recursive_mutex processLock_;
+  AudioMutex processLock_;
   ForeignHolds processHolds_;
   ForeignHolds staticHolds_;
   std::atomic<int> suspendCount_{0};
   float* const* inputs_ = nullptr;  // of the block being processed, nullptr between blocks
   float* const* outputs_ = nullptr;
 
-  mutable std::recursive_mutex voiceLock_;
+  mutable AudioMutex voiceLock_;
   TQuickGrowList<TVanticVoice> voices_{true};
   std::vector<std::unique_ptr<TVanticVoice>> ownedVoices_;
   std::array<ChannelState, 16> channels_;
 
-  mutable std::recursive_mutex outputVoiceLock_;
+  mutable AudioMutex outputVoiceLock_;
   TQuickGrowList<TOutputVoice> outputVoices_{true};
   std::vector<std::unique_ptr<TOutputVoice>> ownedOutputVoices_;
 };

@@ -6,6 +6,8 @@
 #include <mutex>
 #include <utility>
 
+#include "platform/AudioMutex.h"
+
 namespace meshlo {
 
 /// Hands values from one writer thread to one reader thread without a lock. A ring of nodes; a writer that finds it
@@ -100,7 +102,7 @@ class TLFFIFO_MW : public TLFFIFO<T> {
   }
 
  protected:
-  std::mutex writers_;
+  AudioMutex writers_;
 };
 
 struct TLFFIFOMsg {

@@ -1,11 +1,11 @@
 #pragma once
 
 #include <array>
-#include <mutex>
 #include <optional>
 #include <vector>
 
 #include "graph/ModularMap.h"
+#include "platform/AudioMutex.h"
 #include "plugin/HostPort.h"
 
 namespace meshlo {
@@ -63,7 +63,7 @@ class THostPorts {
   TNativeVanticPlug& plug_;
   TModularMap& map_;
   bool noteInput_ = false;                            // as the host knows
-  mutable std::mutex lock_;                           // a leaf, under which only the host's buffer calls are made
+  mutable AudioMutex lock_;                           // a leaf, under which only the host's buffer calls are made
   std::array<std::vector<AudioPort>, 2> audioPorts_;  // outputs of the "From" node, inputs of the "To" node
 };
 

@@ -11,6 +11,7 @@
 #include "graph/ModularMap.h"
 #include "hosting/PluginKinds.h"
 #include "modules/ModularPlugin.h"
+#include "platform/AudioMutex.h"
 #include "plugin/FileCollector.h"
 #include "plugin/HostOutputVoice.h"
 #include "plugin/HostPorts.h"
@@ -261,7 +262,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   TParamLinkTable links_;
   TParamNotifications notifications_{TParamLinkTable::Size};
 
-  std::mutex outputVoiceLock_;
+  AudioMutex outputVoiceLock_;
   TOutputVoicePool outputVoices_;
 };
 

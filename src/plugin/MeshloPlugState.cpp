@@ -156,7 +156,7 @@ void TMeshloPlug::LoadGraph(TSavedState& state) {
     links_.Set(index, MakeParamLink(FindLinkedPort(port)));
     RefreshedLink(index);
   }
-  for (const TModularConnectionInfo& connection : state.Connections) Map->RestoreConnection(connection);
+  Map->RestoreConnections(state.Connections);
   std::unordered_set<const TModularModule*> placed;
   for (const auto& [id, position] : state.Positions) {
     TModularModule* const module = Map->FindModuleByID(id);

@@ -1,10 +1,10 @@
 #pragma once
 
 #include <cstdint>
-#include <mutex>
 #include <vector>
 
 #include "graph/ModularIO.h"
+#include "platform/AudioMutex.h"
 #include "vantic/VanticPlug.h"
 
 namespace meshlo {
@@ -49,7 +49,7 @@ class TParamLinkTable {
   template <class Test>
   std::int32_t FindIf(Test test) const;
 
-  mutable std::mutex lock_;
+  mutable AudioMutex lock_;
   std::vector<TParamLink> links_;
   std::int32_t highestUsed_ = -1;
 };

@@ -2,8 +2,9 @@
 
 #include <atomic>
 #include <cstdint>
-#include <mutex>
 #include <vector>
+
+#include "platform/AudioMutex.h"
 
 namespace meshlo {
 
@@ -28,7 +29,7 @@ class TParamNotifications {
     bool Pending = false;
   };
   std::atomic<bool> pending_ = false;
-  std::mutex lock_;
+  AudioMutex lock_;
   std::vector<Entry> entries_;
   std::int32_t highest_ = -1;
 };

@@ -2,13 +2,13 @@
 
 #include <array>
 #include <atomic>
-#include <mutex>
 #include <unordered_map>
 #include <vector>
 
 #include "bindings/abi/Vst3Module.h"
 #include "hosting/BaseAudioPlugin.h"
 #include "hosting/Vst2State.h"
+#include "platform/AudioMutex.h"
 #include "vst/Vst3Host.h"
 #include "vst/Vst3Objects.h"
 #include "vst/Vst3RunLoop.h"
@@ -178,7 +178,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   String category_;
 
   // A block. The pending lists are written by any thread under inputLock_, the others by the audio thread.
-  std::mutex inputLock_;
+  AudioMutex inputLock_;
   HostRef<TVST3ParameterChanges> pendingChanges_, inputChanges_, outputChanges_;
   HostRef<TVST3EventList> pendingEvents_, inputEvents_, outputEvents_;
   std::int32_t pedalFrame_ = 0;  // of the last pedal message in the pending lists
@@ -192,7 +192,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::vector<MidiParams> midiParams_;  // for each of them, one at least
 
   std::atomic<std::int32_t> restartRequests_{0};
-  std::mutex paramLock_;  // leaf: nothing is called under it
+  AudioMutex paramLock_;  // leaf: nothing is called under it
   std::vector<ParamSlot> params_;
   std::vector<int> slotOfIndex_;  // -1 when the module has the parameter no more
   std::unordered_map<vst3::ParamID, int> indexOfId_;

@@ -3,7 +3,6 @@
 #include <array>
 #include <atomic>
 #include <functional>
-#include <mutex>
 #include <optional>
 #include <thread>
 #include <vector>
@@ -11,6 +10,7 @@
 #include "bindings/BridgeObjects.h"
 #include "hosting/BaseAudioPlugin.h"
 #include "hosting/Vst2State.h"
+#include "platform/AudioMutex.h"
 #include "platform/LockFreeQueue.h"
 #include "runtime/FunctionRef.h"
 #include "vst/Fuid.h"
@@ -229,7 +229,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   TProgramState currentProgram_;
   std::vector<TProgramState> vst1Programs_;
 
-  std::mutex eventLock_;
+  AudioMutex eventLock_;
   std::vector<vst2::VstMidiEvent> queuedEvents_;  // any thread, under eventLock_
   std::vector<vst2::VstMidiEvent> sentEvents_;    // audio thread
   std::vector<std::intptr_t> eventBlock_;         // a VstEvents with as many pointers as sentEvents_ may need

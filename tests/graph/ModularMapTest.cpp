@@ -446,12 +446,24 @@ TEST(ModularMap, SavesAndRestoresConnections) {
   EXPECT_EQ(saved[1].InputID, graph.HostOut().ID);
 
   graph.Map.ClearConnections();
-  const TModularConnection* restored = graph.Map.RestoreConnection(saved[1]);
-  ASSERT_NE(restored, nullptr);
-  EXPECT_EQ(restored->Output, &module.Out());
-  EXPECT_EQ(restored->Gain, 0.25f);
-  EXPECT_TRUE(restored->Muted);
-  EXPECT_EQ(graph.Map.RestoreConnection({.InputID = 5, .OutputID = module.Out().ID}), nullptr);
+  graph.Map.RestoreConnections({saved[1], {.InputID = 5, .OutputID = module.Out().ID}});
+  ASSERT_EQ(graph.Map.Connections.size(), 1u) << "there is no port 5";
+  const TModularConnection& restored = *graph.Map.Connections[0];
+  EXPECT_EQ(restored.Output, &module.Out());
+  EXPECT_EQ(restored.Gain, 0.25f);
+  EXPECT_TRUE(restored.Muted);
+}
+
+TEST(ModularMap, RestoresADamagedGraphWithoutItsCycle) {
+  TestGraph graph;
+  TestModule &first = graph.Add(u"First"), &second = graph.Add(u"Second");
+  const TModularConnectionInfo there{.InputID = second.In().ID, .OutputID = first.Out().ID},
+      back{.InputID = first.In().ID, .OutputID = second.Out().ID},
+      on{.InputID = graph.HostOut().ID, .OutputID = second.Out().ID};
+  graph.Map.RestoreConnections({there, back, on});
+  EXPECT_TRUE(first.Out().IsConnectedTo(&second.In()));
+  EXPECT_FALSE(second.Out().IsConnectedTo(&first.In()));
+  EXPECT_TRUE(second.Out().IsConnectedTo(&graph.HostOut()));
 }
 
 TEST(ModularMap, RestoresThePairOfOneTypeWhenIdentifiersRepeat) {
@@ -461,10 +473,10 @@ TEST(ModularMap, RestoresThePairOfOneTypeWhenIdentifiersRepeat) {
   source.AddIO(CreateModularEventIO(&source, u"Out", false, 50));
   target.AddIO(CreateModularEventIO(&target, u"In", true, 60));
   source.Out(0).SetID(50);
-  const TModularConnection* restored = graph.Map.RestoreConnection({.InputID = 60, .OutputID = 50, .HasType = false});
-  ASSERT_NE(restored, nullptr);
-  EXPECT_EQ(restored->Input->IOType, PortType::Event);
-  EXPECT_EQ(graph.Map.RestoreConnection({.InputID = 60, .OutputID = 50, .Type = PortType::Audio}), nullptr);
+  graph.Map.RestoreConnections(
+      {{.InputID = 60, .OutputID = 50, .HasType = false}, {.InputID = 60, .OutputID = 50, .Type = PortType::Audio}});
+  ASSERT_EQ(graph.Map.Connections.size(), 1u);
+  EXPECT_EQ(graph.Map.Connections[0]->Input->IOType, PortType::Event);
 }
 
 TEST(ModularMap, MeasuresOnlyWhenAsked) {
