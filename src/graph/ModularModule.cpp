@@ -144,7 +144,7 @@ void TModularModule::ArrangeIOs(const TIOIDList& list) {
   const auto arrange = [this](auto& active, const std::vector<TModularIODescription>& entries) {
     auto ports = active;
     std::ranges::stable_sort(ports, {}, [&](const TModularIO* port) {
-      return std::pair(port->IOType, std::ranges::find(entries, port->ID, &TModularIODescription::ID));
+      return std::ranges::find(entries, port->ID, &TModularIODescription::ID);
     });
     const std::scoped_lock hold(Map->Lock());
     active.swap(ports);

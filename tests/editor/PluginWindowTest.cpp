@@ -263,6 +263,9 @@ TEST_F(PluginWindow, PassesMouseAndDropsOnWhereTheEditorIsMadeOfControls) {
   editor->Show();
   EXPECT_EQ(FindDragTarget(knob->ClientToScreen({5, 5}), false), knob);
   EXPECT_EQ(FindDragTarget(knob->ClientToScreen({90, 5}), false), editor.get());
+  editor->SetFocus();
+  EXPECT_FALSE(form.Active());
+  EXPECT_TRUE(window_->IsFocused()) << "as its title shows";
 
   const TBridgeList files(NewBridgeArray(1, true));
   files->Items()[0] = NewBridgeString(u"a.wav");
