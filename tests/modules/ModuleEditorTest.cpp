@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "modules/VanticPluginEditor.h"
+#include "runtime/MainQueue.h"
 #include "support/FakeWindow.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
@@ -37,6 +38,7 @@ TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
   EXPECT_FALSE(module_->FormCallback().IsOpen());
   module_->ShowEditor(EditorMode::Toggle);
   EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{200, 100, 500, 300}));
+  EXPECT_EQ(FakeWindow::Last->Sheet, 0) << "the project's page comes once";
 
   // Hidden only, by the user or with the others.
   FakeWindow* const window = FakeWindow::Last;
@@ -83,7 +85,10 @@ TEST_F(ModuleEditor, StepsThroughThePresetsInARing) {
   EXPECT_FALSE(FakeWindow::Last->Callback->HasPresets(true));
   FakeWindow::Last->Callback->StepPreset(1);
   EXPECT_EQ(module_->GetCurrentPreset(), -1);
+  FakeWindow::Last->PresetName = u"before";
   module_->Plugin()->HostObject().HandleMessage(0, HostRequest::ProgramCount, 0, 5);
+  MainQueue::RunQueued();
+  EXPECT_EQ(FakeWindow::Last->PresetName, u"") << "an open window shows new programs";
   FakeWindow::Last->Callback->StepPreset(-1);
   EXPECT_EQ(module_->GetCurrentPreset(), 4);
   FakeWindow::Last->Callback->StepPreset(1);
