@@ -1,6 +1,7 @@
 #include "host/Desk.h"
 
 #include "controls/NameEdit.h"
+#include "modules/PluginWindow.h"
 #include "runtime/MainQueue.h"
 #include "window/Application.h"
 #include "window/Dialogs.h"
@@ -13,7 +14,6 @@ std::int64_t ShowMessageBox(const std::string& text, std::int64_t style) {
 
 Desk::Desk(Session& session, TPoint size, bool interactive)
     : session_(session), window_(Application->Handle(), session.Plug(), size, interactive) {
-  window_.OnClose = [] { Cocoa.QNApplicationTerminate(Application->Handle()); };
   picker_.OnPick = [this](const std::string& name) { AddPlugin(name); };
   session.Host.WindowRequest = [this](std::int64_t request, std::int64_t index, std::int64_t value) {
     return Answer(request, index, value);
@@ -55,6 +55,9 @@ std::optional<std::int64_t> Desk::Answer(std::int64_t request, std::int64_t inde
     case HostRequest::ShowPluginEditor:
       window_.BringToFront();
       return 0;
+    case HostRequest::ForwardKey:
+      return index & KeyFlag::Down &&
+             window_.PressKey(static_cast<int>(index >> 16), KeyFlag::ToShiftState(index & 0xFFFF));
     case HostRequest::ShowPluginPicker:
       MainQueue::Queue([this, value] { picker_.Show(value != 0, value != 1); }, this);
       return 0;

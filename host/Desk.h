@@ -23,7 +23,7 @@ class Desk {
   Desk(const Desk&) = delete;
   Desk& operator=(const Desk&) = delete;
 
-  const EditorWindow& Window() const { return window_; }
+  EditorWindow& Window() { return window_; }
 
  private:
   std::optional<std::int64_t> Answer(std::int64_t request, std::int64_t index, std::int64_t value);

@@ -1,15 +1,9 @@
 #include "host/Edit.h"
 
-#include <semaphore.h>
-#include <unistd.h>
-
 #include <algorithm>
-#include <atomic>
 #include <chrono>
-#include <csignal>
 #include <cstdlib>
 #include <functional>
-#include <iostream>
 #include <span>
 #include <string_view>
 #include <thread>
@@ -20,6 +14,9 @@
 #include "bindings/VectorLibrary.h"
 #include "bindings/abi/ScreenMetric.h"
 #include "host/Desk.h"
+#include "host/PluginList.h"
+#include "host/Project.h"
+#include "host/Rescue.h"
 #include "host/Session.h"
 #include "platform/Files.h"
 #include "runtime/MainQueue.h"
@@ -76,91 +73,6 @@ class Playback {
  private:
   std::jthread thread_;
 };
-
-/// While it lives, signals that ask the program to end do what closing its window does.
-class EndSignals {
- public:
-  EndSignals() {
-    for (const int signal : Signals) {
-      const auto before = std::signal(signal, [](int) { ::sem_post(&Arrived); });
-      if (signal == SIGHUP && before == SIG_IGN) std::signal(signal, SIG_IGN);  // as nohup asks
-    }
-  }
-  ~EndSignals() {
-    for (const int signal : Signals) std::signal(signal, SIG_DFL);
-    thread_.request_stop();
-    ::sem_post(&Arrived);
-  }
-  EndSignals(const EndSignals&) = delete;
-  EndSignals& operator=(const EndSignals&) = delete;
-
-  /// Nobody may be there to answer a question.
-  bool Came() const { return came_; }
-
- private:
-  static constexpr int Signals[] = {SIGINT, SIGTERM, SIGHUP};
-  static inline sem_t Arrived{};  // the one thing of these that a signal handler may touch
-
-  std::atomic<bool> came_ = false;
-  std::jthread thread_{[this](std::stop_token stop) {
-    while (true) {
-      while (::sem_wait(&Arrived) != 0) {
-      }
-      if (stop.stop_requested()) return;
-      came_ = true;
-      MainQueue::Queue([] { Cocoa.QNApplicationTerminate(Application->Handle()); });
-    }
-  }};
-};
-
-/// While it lives, the project is saved when something ends the program from inside: the toolkit does when the display
-/// is gone, as after a logout.
-class SaveAtExit {
- public:
-  SaveAtExit(Session& session, const std::string& file) {
-    if (!file.empty()) save_ = [&session, &file] { session.SaveState(file); };
-    std::atexit(Run);
-  }
-  ~SaveAtExit() { save_ = nullptr; }
-  SaveAtExit(const SaveAtExit&) = delete;
-  SaveAtExit& operator=(const SaveAtExit&) = delete;
-
- private:
-  static void Run() {
-    constexpr unsigned longest = 10;  // seconds: who ends the program may hold what saving waits for
-    if (!save_) return;
-    ::alarm(longest);
-    try {
-      std::exchange(save_, nullptr)();
-    } catch (const std::exception& error) {
-      std::cerr << "meshlo-host: " << error.what() << "\n";
-    }
-  }
-
-  static inline std::function<void()> save_;
-};
-
-/// The work is not lost to a full disk while the user can make room for it.
-void SaveProject(Session& session, const std::string& file, const EndSignals& signals) {
-  while (true) {
-    try {
-      return session.SaveState(file);
-    } catch (const Exception& error) {
-      if (signals.Came()) throw;
-      int answer = AlertAnswer::Cancel;
-      MainQueue::Queue(
-          [&] {
-            const String question = error.Message() + u"\n\nThe project is not saved.";
-            answer = MessageDlg(question, AlertType::Error, AlertButton::Retry | AlertButton::Cancel);
-            Cocoa.QNApplicationTerminate(Application->Handle());
-          },
-          &answer);
-      Cocoa.QNApplicationRun(Application->Handle());  // a signal ends the question, too
-      MainQueue::Remove(&answer);
-      if (answer != AlertAnswer::Retry) throw;
-    }
-  }
-}
 
 /// Until two pictures in a row are the same.
 std::vector<std::byte> TakePicture(const EditorWindow& window) {
@@ -225,33 +137,36 @@ void Edit(const Options& options) {
     if (display || !options.Picture.empty()) return;
     throw Exception("There is no display to show the editor on. --picture works without one.");
   };
-  if (options.Picture.empty()) std::signal(SIGPIPE, SIG_IGN);  // no work is lost to a message that nobody reads
   need(!valueOf("DISPLAY").empty() || !valueOf("WAYLAND_DISPLAY").empty());
   const Toolkit toolkit;
   need(Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) || valueOf("QT_QPA_PLATFORM") == "offscreen");
+  const bool interactive = options.Picture.empty();
+  if (interactive) ScanPluginsOnce();
+  Rescue rescue;
   Session session(options, Application->Handle());
   session.Start(Rate, options.Block, false);
   const TPoint unchosen = EditorWindow::EditorSize(session.Plug());
-  const bool interactive = options.Picture.empty();
   const std::vector<std::string> messages = BuildProject(session, options, interactive);
   TPoint size{options.Width, options.Height};
   if (size.X == 0 && EditorWindow::EditorSize(session.Plug()) == unchosen) {
     size = {DefaultDispMetrics->ScaleFloor(FirstSize.X), DefaultDispMetrics->ScaleFloor(FirstSize.Y)};
   }
-  const Desk desk(session, size, interactive);
-  const Playback playback(session, options.Block);
+  Desk desk(session, size, interactive);
   if (!interactive) {
+    const Playback playback(session, options.Block);
     ReplaceFile(ToUtf16(options.Picture), TakePicture(desk.Window()), NameMatch::Exact);
-    if (!options.Save.empty()) session.SaveState(options.Save);
-    return;
+    return session.SaveState();
   }
-  const EndSignals signals;  // until the project is saved: a second signal must not stop that
+  const bool isSaved = options.Save.empty() || options.Add.empty();  // else what was added is not in the file yet
+  if (isSaved) session.SetUnchanged();
+  const Project project(session, desk.Window(), rescue);
+  const Playback playback(session, options.Block);
   MainQueue::Queue([messages] { ShowMessages(messages); });
-  {
-    const SaveAtExit guard(session, options.Save);
-    Cocoa.QNApplicationRun(Application->Handle());
-  }
-  if (!options.Save.empty()) SaveProject(session, options.Save, signals);
+  // An exception of a plug-in's event cannot be gone on from, either: it ends as other failures do.
+  []() noexcept { Cocoa.QNApplicationRun(Application->Handle()); }();
+  const bool saved = rescue.Save();
+  rescue.Disarm();
+  if (!saved) throw Exception("The project is not saved.");
 }
 
 }  // namespace meshlo::host

@@ -9,6 +9,7 @@
 #include "runtime/Streams.h"
 #include "toolkit/forms/WPControl.h"
 #include "toolkit/text/QuickLabel.h"
+#include "window/KeyCodes.h"
 #include "window/Screen.h"
 
 namespace meshlo::host {
@@ -23,11 +24,12 @@ EditorWindow::EditorWindow(BridgeHandle application, TVanticPlug& plug, TPoint s
       WindowStyle::Titled | WindowStyle::Closable | WindowStyle::Minimisable | WindowStyle::Resizable;
   MakeHintBar();
   if (size.X == 0) {
-    size = EditorSize(plug);
-    size.Y += hintBar_->Height();
+    constexpr int most = 8192;  // pixels, as the largest screens have: a project may name any number
+    const TPoint editor = EditorSize(plug);
+    size = {std::clamp(editor.X, 1, most), std::clamp(editor.Y + hintBar_->Height(), 1, most)};
   }
   window_ = Cocoa.QNWindowCreate(application, style, {0, 0, double(size.X), double(size.Y)});
-  ObjectSetPropString(window_, WindowProp::Title, ToUtf16(plug.Info->LongName));
+  SetTitle(plug.Info->LongName);
   ObjectSetPropRect(window_, WindowProp::Frame,
                     {WindowPlace.X, WindowPlace.Y, WindowPlace.X + size.X, WindowPlace.Y + size.Y});
   ObjectSetPropBool(window_, WindowProp::Shown, true);
@@ -104,6 +106,8 @@ void EditorWindow::FitContent() {
   hintBar_->SetBounds(0, 0, editor.Width(), hintBar_->Height());
 }
 
+void EditorWindow::SetTitle(const std::string& text) { ObjectSetPropString(window_, WindowProp::Title, ToUtf16(text)); }
+
 void EditorWindow::BringToFront() {
   Cocoa.QNWindowSetZOrder(window_, -1);
   ObjectSetPropBool(window_, WindowProp::Key, true);
@@ -127,8 +131,27 @@ void EditorWindow::ShowMessage(const std::string& text) {
 }
 
 void EditorWindow::HandleEvent(TEventData& event) {
-  if (event.Kind == WindowEvent::FrameChanged) FitContent();
-  if (event.Kind == WindowEvent::CloseButton && OnClose) OnClose();
+  switch (event.Kind) {
+    case WindowEvent::FrameChanged:
+      return FitContent();
+    case WindowEvent::CloseButton:
+      event.Result = 1;
+      if (OnClose) OnClose();
+      return;
+    case WindowEvent::KeyDown: {
+      const auto& key = event.As<BridgeKey>();
+      event.Result = PressKey(MacKeyCodeToVK(key.KeyCode, key.Character), KeysToShiftState(key.Modifiers));
+      return;
+    }
+    default:
+      return;
+  }
+}
+
+bool EditorWindow::PressKey(int key, TShiftState shift) {
+  if (key != 'S' || shift != ssCtrl || !OnSave) return false;
+  OnSave();
+  return true;
 }
 
 std::vector<std::byte> EditorWindow::Picture() const {

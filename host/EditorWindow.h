@@ -8,6 +8,7 @@
 #include "bindings/BridgeObjects.h"
 #include "runtime/Object.h"
 #include "vantic/VanticPlug.h"
+#include "window/ControlTypes.h"
 
 namespace meshlo {
 class TQuickLabel;
@@ -28,7 +29,12 @@ class EditorWindow {
   EditorWindow(const EditorWindow&) = delete;
   EditorWindow& operator=(const EditorWindow&) = delete;
 
-  std::function<void()> OnClose;
+  std::function<void()> OnClose;  // the window stays until its owner ends it
+  std::function<void()> OnSave;   // Ctrl+S
+
+  void SetTitle(const std::string& text);
+  /// A key that nothing in the window uses. False when the window does not, either.
+  bool PressKey(int key, TShiftState shift);
 
   void BringToFront();
   /// The editor has chosen another size.

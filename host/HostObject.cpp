@@ -61,6 +61,14 @@ std::string PlainHint(std::string_view text) {
   return std::string(text) + addition;
 }
 
+/// Names come from projects and plug-ins. A terminal would do what their control characters say.
+std::string WithoutControls(const std::string& text) {
+  String plain = ToUtf16(text);
+  std::ranges::replace_if(
+      plain, [](char16_t c) { return (c < u' ' && c != u'\n') || (c >= 0x7F && c < 0xA0); }, u'?');
+  return ToUtf8(plain);
+}
+
 /// Other messages are words of a hosted plug-in, whose name begins them, and names of calls, as "SetCurrentPreset(2)".
 bool IsComplaint(std::string_view text) {
   return text.find(' ') != std::string_view::npos && text.find(" says: ") == std::string_view::npos;
@@ -85,8 +93,17 @@ std::int64_t HostObject::HandleMessage(std::int64_t tag, std::int64_t request, s
   return Answer(request, index, value);
 }
 
+std::int64_t HostObject::Tell(const char* message, std::int64_t style) {
+  const std::string text = PlainMessage(message);
+  if (style == MessageStyle::Error || style == MessageStyle::Warning) HasComplained = true;
+  const bool canAsk = Ask && MainQueue::OnMainThread();
+  if (!canAsk || !MessageStyle::IsQuestion(style)) Say(text);
+  if (canAsk) return Ask(text, style);
+  return style == MessageStyle::Question ? MessageStyle::NoButton : OkButton;
+}
+
 void HostObject::Say(const std::string& text) const {
-  if (Message && !text.empty()) Message(text);
+  if (Message && !text.empty()) Message(WithoutControls(text));
 }
 
 void HostObject::TellHint(const char* text) const {
@@ -105,14 +122,8 @@ std::int64_t HostObject::Answer(std::int64_t request, std::int64_t index, std::i
     case HostRequest::AbsoluteFileName:
     case HostRequest::StoredFileName:
       return value;  // full names are stored
-    case HostRequest::MessageBox: {
-      const std::string text = PlainMessage(reinterpret_cast<const char*>(index));
-      if (value == MessageStyle::Error || value == MessageStyle::Warning) HasComplained = true;
-      const bool canAsk = Ask && MainQueue::OnMainThread();
-      if (!canAsk || !MessageStyle::IsQuestion(value)) Say(text);
-      if (canAsk) return Ask(text, value);
-      return value == MessageStyle::Question ? MessageStyle::NoButton : OkButton;
-    }
+    case HostRequest::MessageBox:
+      return Tell(reinterpret_cast<const char*>(index), value);
     case HostRequest::GetFolder:
       return AddressOf(FolderOf(index, value).c_str());
     case HostRequest::HostTime: {

@@ -46,6 +46,10 @@ class HostObject : public TVanticPlugHost {
   HostObject() { Version = 21001001; }
   virtual ~HostObject() = default;
 
+  /// Shows a message to the user, and answers the button that was pressed. Where nobody can be asked, that is the one
+  /// that changes nothing. Any thread.
+  std::int64_t Tell(const char* message, std::int64_t style);
+
   std::int64_t HandleMessage(std::int64_t tag, std::int64_t request, std::int64_t index, std::int64_t value) override;
   void NotifyParamChanged(std::int64_t tag, std::int32_t index, std::int32_t value) override;
   void ShowHint(std::int64_t tag, const char* text) override;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <filesystem>
 #include <string_view>
 #include <tuple>
 
@@ -82,6 +83,28 @@ void SetSize(Options& options, std::string_view text) {
   options.Height = Parse("--size", parts[1], 1, 16384);
 }
 
+/// It is kept where it is opened from.
+void OpenProject(Options& options) {
+  if (!options.State.empty() || !options.Save.empty()) {
+    Fail("\"" + options.Project + "\" is opened and kept there: --state and --save have no place beside it.");
+  }
+  options.State = options.Save = options.Project;
+}
+
+/// A plug-in may change the current folder.
+void MakePathsWhole(Options& options) {
+  const auto makeWhole = [](std::string& path) {
+    if (!path.empty()) path = std::filesystem::absolute(path);
+  };
+  for (std::string* const path :
+       {&options.In, &options.Out, &options.State, &options.Save, &options.Log, &options.Picture}) {
+    makeWhole(*path);
+  }
+  for (std::string& plugin : options.Add) {
+    if (plugin.find('/') != std::string::npos) makeWhole(plugin);  // others are names
+  }
+}
+
 /// Nobody could open a file that has the name of another format.
 void CheckEnding(std::string_view option, const std::string& path, std::string_view ending) {
   constexpr std::string_view others[] = {".wav",  ".flac", ".mp3", ".ogg",  ".opus", ".m4a",  ".aif",
@@ -144,12 +167,14 @@ const char UsageText[] =
     "                   [--state FILE] [--save FILE] [--add PLUGIN]... [--log FILE]\n"
     "                   [--note KEY,VELOCITY,START,LENGTH]... [--midi FRAME:HEXBYTES]...\n"
     "                   [--param INDEX=VALUE@FRAME]...\n"
-    "meshlo-host edit   [--state FILE] [--save FILE] [--add PLUGIN]... [--size WxH] [--picture FILE.png]\n"
+    "meshlo-host edit   [PROJECT] [--state FILE] [--save FILE] [--add PLUGIN]... [--size WxH] [--picture FILE.png]\n"
     "meshlo-host plugins [--scan | --retry]\n"
     "\n"
     "OUT.wav has the length and rate of IN.wav, else 44100 frames at 44100 Hz. START, LENGTH and FRAME are in frames,\n"
     "VELOCITY is 1 to 127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2 and port, as in 90406400.\n"
-    "PLUGIN is a path, or a name that \"plugins\" lists. --state and --save name a project, --log a file for the "
+    "PLUGIN is a path, or a name that \"plugins\" lists. PROJECT is opened, or started if there is none of that name, "
+    "and\n"
+    "kept there. For scripts, --state names a project to read and --save one to write. --log names a file for the "
     "calls\n"
     "that the plug-in makes on its host.\n";
 
@@ -161,6 +186,11 @@ Options ParseOptions(std::span<const char* const> words) {
   if (!command) Fail("There is no command \"" + options.Command + "\".");
   for (std::size_t i = 1; i < words.size(); ++i) {
     const std::string_view word = words[i];
+    if (command->Bit == Edit && !word.empty() && word[0] != '-') {
+      if (!options.Project.empty()) Fail("\"edit\" opens one project at a time.");
+      options.Project = word;
+      continue;
+    }
     if (!word.starts_with('-')) Fail("\"" + std::string(word) + "\" follows no option that takes it.");
     const Option* option = Find(Table, word);
     if (!option || !(option->Commands & command->Bit)) {
@@ -173,6 +203,8 @@ Options ParseOptions(std::span<const char* const> words) {
   if (command->Bit == Render && options.Out.empty()) Fail("\"render\" needs --out.");
   CheckEnding("--out", options.Out, ".wav");
   CheckEnding("--picture", options.Picture, ".png");
+  if (!options.Project.empty()) OpenProject(options);
+  MakePathsWhole(options);
   std::stable_sort(options.Midi.begin(), options.Midi.end(), [](const MidiEvent& a, const MidiEvent& b) {
     return std::tie(a.Frame, a.NoteStart) < std::tie(b.Frame, b.NoteStart);
   });

@@ -24,6 +24,7 @@ struct ParamChange {
 
 struct Options {
   std::string Command;
+  std::string Project;  // stands for State and Save
   std::string In;
   std::string Out;
   std::string State;
@@ -42,7 +43,8 @@ struct Options {
   std::vector<ParamChange> Params;
 };
 
-/// The words after the program's name. Raises an Exception that says what is wrong with them.
+/// The words after the program's name. Paths are whole from here on. Raises an Exception that says what is wrong with
+/// them.
 Options ParseOptions(std::span<const char* const> words);
 
 extern const char UsageText[];

@@ -27,20 +27,28 @@ constexpr Ending Endings[] = {{u"_x64.dylib", PluginKind::NativeEffect},
                               {u".vst", PluginKind::Vst2Effect},
                               {u".dll", PluginKind::Vst2Effect}};
 
-/// Only an instance of a native plug-in tells whether it is a generator. One that crashes here does so again when
-/// Meshlo loads it, which tells of it. The library stays loaded, since Meshlo wants it next.
-bool IsGenerator(const std::string& path) {
+/// Null for one that crashes, which it does again when Meshlo loads it, and Meshlo tells of it. The library stays
+/// loaded, since Meshlo wants it next.
+TVanticPlug* CreatePlug(const std::string& path, TVanticPlugHost& host) {
+  const KeptSignals signals;
   void* const library = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
   if (!library) throw Exception("The plug-in does not load: " + std::string(::dlerror()));
   auto* create = reinterpret_cast<CreatePlugInstanceFunction*>(::dlsym(library, CreatePlugInstanceName));
   if (!create) throw Exception("\"" + path + "\" is no plug-in: it has no entry " + CreatePlugInstanceName + ".");
+  TVanticPlug* plug = nullptr;
+  TryGuardedCall([&] { plug = create(&host, 0); });
+  return plug;
+}
+
+/// Only an instance of a native plug-in tells.
+bool IsGenerator(const std::string& path) {
+  HostObject host;
+  TVanticPlug* const plug = CreatePlug(path, host);
   bool generator = false;
   TryGuardedCall([&] {
-    HostObject host;
-    if (TVanticPlug* plug = create(&host, 0)) {
-      generator = plug->Info && plug->Info->Flags & PlugFlag::Generator;
-      plug->DestroySelf();
-    }
+    if (!plug) return;
+    generator = plug->Info && plug->Info->Flags & PlugFlag::Generator;
+    plug->DestroySelf();
   });
   return generator;
 }

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "host/PluginFile.h"
+#include "hosting/PluginKinds.h"
 #include "plugindb/PluginScanner.h"
 
 namespace meshlo::host {
@@ -25,6 +26,17 @@ std::string Scan(TPluginScanner& scanner, unsigned options) {
 }
 
 }  // namespace
+
+void ScanPluginsOnce() {
+  InitPluginScanner(ToUtf16(MainFolder()), false);
+  TPluginScanner& scanner = *PluginScanner();
+  scanner.Installed.LoadExisting();
+  for (const TPluginFileInfo& file : scanner.Installed.CollectFiles()) {
+    if (!IsNativeKind(file.PlugClass) && file.ScanFlags & (ScanFlag::Verified | ScanFlag::Failed)) return;
+  }
+  std::cerr << "Looking for plug-ins, this first time. From now on \"plugins --scan\" finds new ones." << std::endl;
+  scanner.Scan(ScanOption::Here | ScanOption::Verify | ScanOption::Store);
+}
 
 void ListPlugins(bool scan, bool retry) {
   InitPluginScanner(ToUtf16(MainFolder()), !scan);

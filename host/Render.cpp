@@ -215,7 +215,7 @@ bool Render(const Options& options) {
              [&](TFileStream& out) { RenderBlocks(options, session, threads, in ? &*in : nullptr, frames, out); });
   }
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 0);
-  if (!options.Save.empty()) session.SaveState(options.Save);
+  session.SaveState();
   return !session.Host.HasComplained;
 }
 

@@ -8,9 +8,13 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <functional>
 #include <iostream>
+#include <span>
+#include <utility>
 
 #include "host/PluginFile.h"
+#include "platform/Files.h"
 #include "platform/StreamAdapter.h"
 #include "plugin/SavedState.h"
 #include "plugindb/PluginScanner.h"
@@ -40,6 +44,7 @@ void CheckSavePlace(const std::string& path) {
   }
   const fs::path file = PlaceOf(path);
   std::error_code error;
+  if (IsWriteProtected(file)) throw Exception("Cannot write file \"" + path + "\". It is write-protected.");
   const bool device = fs::is_other(fs::status(file, error));
   if (fs::is_directory(file, error)) {
     errno = EISDIR;
@@ -95,6 +100,40 @@ bool HoldsData(const fs::path& file) {
   return fs::is_regular_file(file, error) && fs::file_size(file, error) > 0;
 }
 
+/// A number by which one content is known from another.
+std::size_t Fingerprint(std::span<const std::byte> bytes) {
+  return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+}
+
+std::size_t FingerprintOf(const std::string& path) {
+  return HoldsData(path) ? Fingerprint(ReadFile(ToUtf16(path))) : 0;
+}
+
+/// A state without windows and views.
+std::vector<std::byte> WorkIn(std::vector<std::byte> bytes) {
+  TMemoryStream state(std::move(bytes));
+  TSavedState work = ReadSavedState(state).value_or(TSavedState());
+  work.Editor.reset();
+  work.Scene.clear();
+  work.ViewSize = {};
+  for (TSavedModule& module : work.Modules) {
+    module.EditorOpen = false;
+    module.EditorSize = {};
+  }
+  state.Clear();
+  WriteSavedState(state, work);
+  return state.Take();
+}
+
+/// A project that nobody opened is not replaced by another one.
+void CheckProjectIsOpened(const Options& options) {
+  if (!HoldsData(options.Save)) return;
+  if (!options.State.empty() && PlaceOf(options.Save) == PlaceOf(options.State)) return;
+  const std::string option = options.Command == "edit" ? "edit " : "--state ";
+  throw Exception("\"" + options.Save + "\" exists, and would be written over. \"" + option + options.Save +
+                  "\" opens it.");
+}
+
 }  // namespace
 
 void CheckCanRead(const std::string& path) {
@@ -111,6 +150,8 @@ Session::Session(const Options& options, void* application) {
     if (!file->empty()) CheckSavePlace(*file);
   }
   CheckFilesAreKept(options);
+  CheckProjectIsOpened(options);
+  SetFile(options.Save);
   if (!options.Log.empty()) {
     log_.open(options.Log, std::ios::trunc);
     if (!log_) throw Exception("Cannot create file \"" + options.Log + "\". " + std::strerror(errno));
@@ -163,9 +204,8 @@ void Session::Start(int rate, int block, bool offline) {
 void Session::LoadState(const Options& options) {
   const std::string& path = options.State;
   if (path.empty()) return;
-  const bool saves = !options.Save.empty();
-  const fs::path target = saves ? PlaceOf(options.Save) : fs::path();
-  if (PlaceOf(path) == target && !fs::exists(target)) return;  // a new project
+  const bool saves = !file_.empty();
+  if (saves && PlaceOf(path) == PlaceOf(file_) && !HoldsData(file_)) return;  // a new project
   CheckCanRead(path);
   TFileStream state(ToUtf16(path), FileMode::Read);
   const ProjectCheck project = CheckProject(state);
@@ -175,8 +215,9 @@ void Session::LoadState(const Options& options) {
   const auto report = [&](const std::string& problem) {
     const std::string text = "The state \"" + path + "\" " + problem;
     if (saves && !project.HoldsWork) throw Exception(text + " It stays as it is, and nothing is saved.");
-    if (saves && HoldsData(target)) {
-      throw Exception(text + " It stays as it is: --save has to name a new file for what is left.");
+    if (saves && HoldsData(file_)) {
+      throw Exception(text +
+                      " It stays as it is: --state opens what is left of it, which --save can keep as a new file.");
     }
     std::cerr << text << std::endl;
     Host.HasComplained = true;
@@ -191,11 +232,40 @@ void Session::LoadState(const Options& options) {
   }
 }
 
-void Session::SaveState(const std::string& path) {
+std::vector<std::byte> Session::State() {
   TMemoryStream state;
   TStreamAdapter stream(state);
   plug_->SaveOrLoadState(&stream, 1);
-  ReplaceFile(ToUtf16(path), state.Bytes(), NameMatch::Exact);
+  return state.Take();
+}
+
+bool Session::IsChanged() { return WorkIn(State()) != unchanged_; }
+void Session::SetUnchanged() { unchanged_ = WorkIn(State()); }
+
+void Session::SetFile(const std::string& path) {
+  file_ = path;
+  content_ = FingerprintOf(path);
+}
+
+void Session::SaveState() {
+  if (file_.empty()) return;
+  std::vector<std::byte> state = State();
+  std::string file = file_;
+  if (HoldsData(file)) {
+    if (Fingerprint(state) == content_) return;
+    if (FingerprintOf(file) != content_) {
+      if (!IsChanged()) return;
+      file = ToUtf8(MakeUniqueFileName(ToUtf16(file)));
+    }
+  }
+  ReplaceFile(ToUtf16(file), state, NameMatch::Exact);
+  content_ = Fingerprint(state);
+  unchanged_ = WorkIn(std::move(state));
+  if (file == file_) return;
+  const std::string others = std::exchange(file_, file);
+  const std::string news =
+      "\"" + others + "\" was changed by another program. This project is kept as \"" + file_ + "\".";
+  Host.Tell(news.c_str(), MessageStyle::Warning);
 }
 
 void Session::AddPlugin(const std::string& name) {

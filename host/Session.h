@@ -4,6 +4,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <vector>
 
 #include "host/HostObject.h"
 #include "host/Options.h"
@@ -32,14 +33,28 @@ class Session {
   /// The project that the options name, if any. What is left of a damaged one may only be saved as a new file: raises
   /// an Exception when the options name another place for it, or when nothing is left.
   void LoadState(const Options& options);
-  void SaveState(const std::string& path);
+  /// Whether there is anything to lose: windows and views alone are no change.
+  bool IsChanged();
+  void SetUnchanged();
+  /// Keeps the project in its file, if it has one. Others may have written to that meanwhile, as a second editor does:
+  /// then a changed project gets a new file beside it, which the user is told.
+  void SaveState();
+  /// The project's file. Empty: it has none.
+  const std::string& File() const { return file_; }
+  /// Whatever that file holds now is to be replaced.
+  void SetFile(const std::string& path);
   void AddPlugin(const std::string& name);
   /// Nothing in it could sound.
   bool IsEmpty() const { return isEmpty_; }
 
  private:
+  std::vector<std::byte> State();
+
   std::unique_ptr<TOVPathManager> paths_;
   TVanticPlug* plug_ = nullptr;
+  std::string file_;
+  std::size_t content_ = 0;  // of the file, as it was read or written last
+  std::vector<std::byte> unchanged_;
   bool isEmpty_ = true;
   std::mutex logLock_;
   std::ofstream log_;

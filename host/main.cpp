@@ -15,6 +15,7 @@
 #include "host/Options.h"
 #include "host/PluginList.h"
 #include "host/Render.h"
+#include "platform/GuardedCall.h"
 #include "platform/Version.h"
 
 namespace {
@@ -37,7 +38,7 @@ void FindHome() {
 int EndWith(int code) {
   static int answer;
   answer = code;
-  for (const int signal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) {
+  for (const int signal : meshlo::GuardedSignals) {
     std::signal(signal, [](int) { std::_Exit(answer); });
   }
   return code;
@@ -66,6 +67,8 @@ int main(int count, char** arguments) {
     std::cerr << "meshlo-host: " << error.what() << " \"meshlo-host --help\" explains the options.\n";
     return 1;
   }
+  // No work is lost to a message that nobody reads. A list ends with its reader.
+  if (options.Command != "plugins") std::signal(SIGPIPE, SIG_IGN);
   try {
     if (options.Command == "render") return EndWith(Render(options) ? 0 : 2);
     if (options.Command == "edit") {

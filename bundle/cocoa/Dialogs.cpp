@@ -5,11 +5,15 @@
 #include <QEventLoop>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QHeaderView>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListView>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QSplitter>
 #include <QTimer>
+#include <QTreeView>
 #include <cstdio>
 
 #include "bundle/cocoa/Application.h"
@@ -177,6 +181,19 @@ class FileDialog : public QFileDialog {
   }
 };
 
+/// Sizes, types and dates are shown whole, as are the places on the left; names get what is left.
+void FitColumns(QFileDialog& dialog) {
+  if (auto* files = dialog.findChild<QTreeView*>(QStringLiteral("treeView"))) {
+    files->header()->setSectionResizeMode(QHeaderView::ResizeToContents);
+    files->header()->setSectionResizeMode(0, QHeaderView::Stretch);
+  }
+  const auto* places = dialog.findChild<QListView*>(QStringLiteral("sidebar"));
+  auto* splitter = dialog.findChild<QSplitter*>(QStringLiteral("splitter"));
+  if (!places || !splitter) return;
+  const int width = places->sizeHintForColumn(0) + 2 * places->frameWidth();
+  splitter->setSizes({width, dialog.width() - width});
+}
+
 std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
   FileDialog dialog(nullptr, FromBridge(panel.Title), FromBridge(panel.Folder));
   dialog.setOption(QFileDialog::DontUseNativeDialog);
@@ -205,6 +222,7 @@ std::optional<PanelAnswer> AskForFiles(BridgePanel& panel, bool save) {
     for (const TypeGroup& group : groups) dialog.Suffixes += group.Extensions;
     dialog.Suffix = [&] { return FromBridge(panel.FileTypes->StringAt(static_cast<std::int32_t>(selectedType()))); };
   }
+  FitColumns(dialog);
   if (RunDialog(dialog, nullptr) != QDialog::Accepted) return std::nullopt;
   PanelAnswer answer{dialog.selectedFiles(), selectedType()};
   // Who writes another extension of the group means that type.

@@ -21,7 +21,6 @@ constexpr int SettleMilliseconds = 250;
 
 NativeWindow::NativeWindow(class Window& owner) : owner_(&owner) {
   setSurfaceType(QSurface::RasterSurface);
-  setCursor(Qt::ArrowCursor);  // a menu opens under a resting mouse, and would show the cursor of the desktop
   settle_.setSingleShot(true);
   QObject::connect(&settle_, &QTimer::timeout, this, [this] { GeometryChanged(); });
 }

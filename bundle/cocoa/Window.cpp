@@ -8,6 +8,7 @@
 #include <cmath>
 
 #include "bundle/cocoa/Application.h"
+#include "bundle/cocoa/Cursor.h"
 #include "bundle/cocoa/Editor.h"
 #include "bundle/cocoa/Input.h"
 #include "bundle/cocoa/KeyWindow.h"
@@ -117,6 +118,7 @@ void Window::UpdateNative() {
   if (visible != native_->isVisible()) {
     native_->setProperty("_q_showWithoutActivating", !becomesKey_);
     native_->setVisible(visible);
+    if (visible) native_->setCursor(CurrentCursor());  // it may open under a resting mouse, and only now takes it
     if (level_ == WindowLevel::Menu) GrabForMenu();
     if (visible) KeepToolsInFront();
   }

@@ -113,7 +113,7 @@ class OnlyFaultSignals {
   OnlyFaultSignals() {
     sigset_t others;
     ::sigfillset(&others);
-    for (const int fault : {SIGSEGV, SIGBUS, SIGILL, SIGFPE}) ::sigdelset(&others, fault);
+    for (const int fault : {SIGSEGV, SIGBUS, SIGILL, SIGFPE, SIGTRAP}) ::sigdelset(&others, fault);
     ::pthread_sigmask(SIG_SETMASK, &others, &old_);
   }
   ~OnlyFaultSignals() { ::pthread_sigmask(SIG_SETMASK, &old_, nullptr); }

@@ -62,6 +62,7 @@ bool TVanticWrapper::IsSavedPlugin(TBaseAudioPlugin& plugin, std::int32_t savedI
 
 /// False when the plug-in cannot be loaded: then all stays as it was. savedId: its unique id, 0 when that is not known.
 bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
+  const KeptSignals signals;
   const During creating(creating_, true);
   const TPluginFormat* const format = FormatOf(record.Kind, PluginFolder);
   // Projects come with files of their own, which are not to be run for lying in the current folder.
@@ -171,7 +172,10 @@ void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   bool done = false;
   ReportProblems([&] {
     TOleStream adapter(*stream);
-    done = save ? SaveState(adapter) : LoadState(adapter);
+    const auto saveState = [&] { return SaveState(adapter); };
+    done = !save                                 ? LoadState(adapter)
+           : save == SaveAfterFailure && hosted_ ? hosted_->TryAgain(saveState)
+                                                 : saveState();
   });
   if (!done) Request(HostRequest::StateFailed);
 }

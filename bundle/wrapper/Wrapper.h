@@ -70,7 +70,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
     TVanticPlugHost& host_;
   };
 
-  /// Blocks pass the plug-in by, as while a state is loaded.
+  /// The plug-in is silent, as while a state is loaded.
   class Suspension {
    public:
     explicit Suspension(TVanticPlugHost& host) : host_(host) {

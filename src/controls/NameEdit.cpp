@@ -84,17 +84,18 @@ void TNameEditForm::Form(FormReader& f) {
     panel.SetColor(Background);
     panel.SetStyle(psSober);
     panel.SetBorderStyle(TQuickBorderStyle::bsNone);
+    const auto color = static_cast<TColor>(ReadableOn(Background, ButtonColor));
     const auto add = [&](StringView name, int left) {
       return &f.Add<TQuickBtn>(name, [&](TQuickBtn& button) {
         button.SetBounds(left, 3, 19, 17);
         button.SetParentFont(false);
         button.SetParentColor(false);
-        button.SetColor(ButtonColor);
+        button.SetColor(color);
         button.SetStyle(FS_SoberOutline);
         button.SetOptions(tbDirectClick | tbShowPressed | tbBorder | tbTransparent);
         button.BorderStyleEx = bsxSingle | bsxBlackFill;
         button.QuickFont()->SetName("P_SmallBold");
-        button.QuickFont()->SetColor(ButtonColor);
+        button.QuickFont()->SetColor(color);
         button.OnClick = On<&TNameEditForm::UnitClicked>(form);
       });
     };
@@ -111,10 +112,15 @@ void TNameEditForm::Create(TComponent* owner) {
   ApplyStyleMetrics(fsFlat);
   SetStyle(fsFlat);
   Options |= wpNoFocusAnim;
-  const auto faint = static_cast<TColor>(ColorAddBrightness(Background, 64));
+  const auto faint = static_cast<TColor>(ReadableOn(Background, ColorAddBrightness(Background, 64)));
   NewCaption->SetTextColors(faint, faint);
-  for (TSysBtn* button : {CloseBtn, OkBtn}) button->QuickFont()->SetColor(faint);
-  NewCaption->SetAlign(alNone);
+  for (TSysBtn* button : {CloseBtn, OkBtn}) {
+    button->SetColor(button->QuickFont()->Color());  // under the mouse
+    button->QuickFont()->SetColor(faint);
+  }
+  const int height = NewCaption->Height();
+  NewCaption->SetAlign(alNone);  // goes back to the height before the definition
+  NewCaption->SetHeight(height);
 }
 
 // --- The dialog

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "controls/DropSourceEx.h"
+#include "editor/ModuleVisualObject.h"
 #include "graph/ModularMap.h"
 #include "modules/ModularPlugin.h"
 #include "settings/Translation.h"
@@ -48,6 +49,7 @@ void TSynthEditorForm::Create(TEditorOwner& main) {
   Scene->OnSaveModulePreset = On<&TSynthEditorForm::SceneSavesPreset>(this);
   Scene->OnFindThumbnail = On<&TSynthEditorForm::FindThumbnail>(this);
   Scene->OnViewOptionsChanged = On<&TSynthEditorForm::ViewOptionsChanged>(this);
+  Scene->OnModuleFailed = On<&TSynthEditorForm::ShowProblem>(this);
   Scene->Minimap()->OnChange = On<&TSynthEditorForm::MinimapChanged>(this);
   UseDefaultDispMetrics(this);
   Scene->SetMap(&main.GetMap());
@@ -273,6 +275,13 @@ void TSynthEditorForm::MinimapClicked(TObject*) { Scene->Minimap()->Command(mcTo
 void TSynthEditorForm::MinimapChanged(TObject*) {
   MinimapBtn->QuickFont()->SetColor(Scene->Minimap()->Visible() ? MinimapBtn->Color() : HiddenMinimapColor);
 }
+
+void TSynthEditorForm::ShowProblem(TModuleVisualObject& box) {
+  ProblemBtn->SetCaption(box.Module().Caption + u": " + box.GetProblem());
+  ProblemBtn->SetVisible(true);
+}
+
+void TSynthEditorForm::HideProblem(TObject*) { ProblemBtn->SetVisible(false); }
 
 // --- What is saved with the instance
 

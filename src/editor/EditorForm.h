@@ -51,6 +51,7 @@ class TSynthEditorForm : public TWPControlForm {
   TQuickSheetSelector* MainSelector = nullptr;
   TWPControl *TopWP = nullptr, *MapContextPanel = nullptr, *DashboardContextPanel = nullptr;
   TQuickBtn *MenuBtn = nullptr, *MinimapBtn = nullptr, *DashboardPresetsBtn = nullptr;
+  TQuickBtn* ProblemBtn = nullptr;                  // below the graph: why a plug-in fell silent, until it is clicked
   std::array<TVectorCheckBox*, 3> PortTypeBoxes{};  // by PortType
   TVectorSheet* MapSheet = nullptr;
   TQuickPopupMenu *RootPopup = nullptr, *MinimapPopup = nullptr;
@@ -134,6 +135,8 @@ class TSynthEditorForm : public TWPControlForm {
   void CloseModuleEditor(TModularPlugin& module, bool keepWindow);
   void SceneSavesPreset(TModularPlugin& module, bool dragged);
   TDIBmp* FindThumbnail(TModularModule& module);
+  void ShowProblem(TModuleVisualObject& box);
+  void HideProblem(TObject*);
 
   // Files
   void FilesOver(TObject*, TShiftState, TPoint point, std::int32_t& effect);

@@ -9,6 +9,7 @@ namespace {
 
 constexpr TPoint Size{1001, 591};
 constexpr TColor PanelColor = 0x4D483F, BarColor = 0x454037, MinimapColor = 0x40BCFF;
+constexpr TColor ProblemColor = 0x2838A8;
 constexpr TColor TabText = 0xC6C0B7, BoxText = 0xD6D0C7;
 
 struct TPortTypeBox {
@@ -98,6 +99,7 @@ void TSynthEditorForm::Form(FormReader& f) {
         button.SetBounds(3, 3, 23, 23);
         button.SetStyle(FS_SoberOutlineTransparent);
         button.SetOptions(tbTransparent);
+        button.SetStayDown(false);
         button.SetParentColor(false);
         button.SetColor(MinimapColor);
         UseFont(button, "P_CVGlyphs", MinimapColor);
@@ -133,6 +135,18 @@ void TSynthEditorForm::Form(FormReader& f) {
     sheet.SetBorderStyle(TQuickBorderStyle::bsNone);
     sheet.SetCaption(u"Map");
     sheet.SetSelector(form->MainSelector);
+    form->ProblemBtn = &f.Add<TQuickBtn>(u"ProblemBtn", [&](TQuickBtn& button) {
+      button.SetBounds(0, 0, Size.X, 26);
+      button.SetAlign(alBottom);
+      button.SetVisible(false);
+      button.SetStyle(FS_Sober);
+      button.SetStayDown(false);
+      button.SetParentColor(false);
+      button.SetColor(ProblemColor);
+      UseFont(button, "P_NormalBold", 0xFFFFFF);
+      button.SetHint(u"|Hide this message");
+      button.OnClick = On<&TSynthEditorForm::HideProblem>(form);
+    });
   });
 
   form->DropFileTarget = &f.Add<TDropFileTarget>(u"DropFileTarget", [&](TDropFileTarget& target) {

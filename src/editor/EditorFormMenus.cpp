@@ -170,7 +170,9 @@ void TSynthEditorForm::Run(TEditorCommand command) {
   const bool on = !IsOn(command);
   if (const TViewOptions option = ViewOptionOf(command)) {
     const TViewOptions options = Scene->ViewOptions();
-    return Scene->SetViewOptions(on ? options | option : options & ~option, true);
+    Scene->SetViewOptions(on ? options | option : options & ~option, true);
+    if (on && (option & (voLatency | voPerformance))) Scene->KeepItemsApart();
+    return;
   }
   if (command >= FirstMinimapCommand) return Scene->Minimap()->Command(MinimapCommandOf(command));
   switch (command) {

@@ -1,11 +1,10 @@
 #include "editor/LayoutWrapper.h"
 
-#include <cmath>
-
 #include "editor/ModuleVisualObject.h"
 #include "editor/SugiyamaLayout.h"
 #include "graph/ModularConnection.h"
-#include "graph/ModularModule.h"
+#include "graph/ModularMap.h"
+#include "platform/Numbers.h"
 
 namespace meshlo {
 
@@ -16,9 +15,9 @@ void LayoutScene(TModularScene& scene) {
   for (const auto& item : scene.Items()) {
     auto* const box = dynamic_cast<TModuleVisualObject*>(item.get());
     if (!box) continue;
-    const auto pixels = [](float value) { return static_cast<int>(std::nearbyint(value)); };
     const TRectF& extent = box->Extent();
-    nodes[box] = layout.AddNode(pixels(extent.Right - extent.Left), pixels(extent.Bottom - extent.Top));
+    nodes[box] = layout.AddNode(RoundToInt(extent.Right - extent.Left), RoundToInt(extent.Bottom - extent.Top),
+                                RoundToInt(box->Position().Y - extent.Top));
     boxes.push_back(box);
   }
   for (TModuleVisualObject* box : boxes) {
@@ -28,10 +27,15 @@ void LayoutScene(TModularScene& scene) {
       }
     }
   }
+  // The host's nodes stand at both sides, also while one of them has no wire.
+  const TModularModule &from = *scene.Map()->FromNode, &to = *scene.Map()->ToNode;
+  if (!from.HasConnections() || !to.HasConnections())
+    layout.AddEdge(nodes[scene.FindBox(&from)], nodes[scene.FindBox(&to)]);
   layout.Execute();
   for (TModuleVisualObject* box : boxes) {
     const TSugiyamaLayout::TNode& node = layout.Node(nodes[box]);
-    box->MoveTo(static_cast<float>(node.X + node.Width / 2), static_cast<float>(node.Y + node.Height / 2));
+    const float left = box->Position().X - box->Extent().Left;
+    box->MoveTo(static_cast<float>(node.X) + left, static_cast<float>(node.Y + node.Level));
   }
 }
 

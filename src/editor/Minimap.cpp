@@ -79,8 +79,9 @@ void TMinimap::Command(TMinimapCommand command) {
 
 TRect TMinimap::ParkingArea() const {
   const TRect view = scene_->GetViewRect().Moved(scene_->Left(), scene_->Top());
-  const int margin = DispMetrics().ScaleFloor(15);  // those of the scene grow with its captions
-  return {view.Left + margin, view.Top + margin, view.Right, view.Bottom};
+  const int margin = scene_->EdgeMargin();
+  return {view.Left + margin, view.Top + margin, view.Right - scene_->ScrollerSize(VerticalAxis),
+          view.Bottom - scene_->ScrollerSize(HorizontalAxis)};
 }
 
 TMinimapCorner TMinimap::NearestCorner() const {
@@ -247,8 +248,8 @@ TRect TMinimap::ContentRect() const {
 
 TRect TMinimap::ToMinimap(const TRectF& r) const {
   const TRect in = ContentRect(), &content = scene_->ContentBounds();
-  const float sx = static_cast<float>(in.Width()) / static_cast<float>(std::max(content.Width(), 1));
-  const float sy = static_cast<float>(in.Height()) / static_cast<float>(std::max(content.Height(), 1));
+  const float sx = static_cast<float>(in.Width()) / static_cast<float>(std::max(content.Right, 1));
+  const float sy = static_cast<float>(in.Height()) / static_cast<float>(std::max(content.Bottom, 1));
   const int left = in.Left + RoundToInt(r.Left * sx), top = in.Top + RoundToInt(r.Top * sy);
   return {left, top, left + RoundToInt((r.Right - r.Left) * sx), top + RoundToInt((r.Bottom - r.Top) * sy)};
 }

@@ -86,7 +86,8 @@ TPortScreenPos* TModularScene::FindPort(const TModularIO* port) const {
 void TModularScene::AddBox(TModularModule& module) {
   if (FindBox(&module)) return;
   AddItem(std::make_unique<TModuleVisualObject>(*this, module));
-  if (!UpdateLocked()) PlaceModule(module);  // else it gets a place of its own
+  if (Items().size() == HostNodes + 1) HintAtHover();  // the scene told the first step
+  if (!UpdateLocked()) PlaceModule(module);            // else it gets a place of its own
 }
 
 TScenePoint TModularScene::PlaceAt(TPoint clientPoint) const {
@@ -147,10 +148,10 @@ void TModularScene::AutoArrange() {
 void TModularScene::PlaceHostNodes() {
   if (!map_) return;
   TModuleVisualObject *from = FindBox(map_->FromNode.get()), *to = FindBox(map_->ToNode.get());
-  UpdateContentBounds();  // and the margins, which grow with longer captions
-  const int slack = DispMetrics().ScaleFloor(20);
-  const int inside = MarginX + slack + to->ItemRect().Width() + to->Overhang().X;
-  const TScenePoint left = PlaceAt({MarginX, MarginY}), right = PlaceAt({ClientWidth() - inside, MarginY});
+  UpdateContentBounds();  // and the margins
+  const int inside = EdgeMargin() + to->ControlRect().Right - RoundToInt(to->Anchor().X);
+  const TScenePoint left = PlaceAt({MarginX + from->ItemRect().Width() / 2, MarginY});
+  const TScenePoint right = PlaceAt({ClientWidth() - inside, MarginY});
   from->MoveTo(left.X, left.Y);
   to->MoveTo(std::max(right.X, left.X), right.Y);
   RefreshContent();
@@ -191,15 +192,13 @@ void TModularScene::SetViewOptions(TViewOptions value, bool notify) {
   if (notify) OnViewOptionsChanged(this);
 }
 
-/// The margins have room for what the outermost boxes have around them, which is as large at every zoom.
+/// The margins have room for what boxes have beside and above them, which is as large at every zoom. Names take none
+/// of it: no box moves when another is renamed.
 void TModularScene::ComputeContentBounds() {
-  constexpr int usualCaption = 40;
-  TPoint room{DispMetrics().ScaleFloor(usualCaption), 0};
-  for (const auto& [module, box] : boxes_) {
-    room = {std::max(room.X, box->Overhang().X), std::max(room.Y, box->Overhang().Y)};
-  }
-  const int least = MostMargin(0);
-  const TPoint margins{std::min(room.X + least, MostMargin(ClientWidth())), std::min(room.Y + least, MostMarginY())};
+  constexpr int beside = 40;
+  int above = 0;
+  for (const auto& [module, box] : boxes_) above = std::max(above, box->Overhang());
+  const TPoint margins{EdgeMargin() + DispMetrics().ScaleFloor(beside), std::min(EdgeMargin() + above, MostMarginY())};
   if (margins != TPoint{MarginX, MarginY}) {
     MarginX = margins.X;
     MarginY = margins.Y;

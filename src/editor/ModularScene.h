@@ -65,7 +65,8 @@ class TModularScene : public TPanZoomScene {
   /// `dragged`: out of the shared menu.
   Event<void(TModularPlugin& module, bool dragged)> OnSaveModulePreset;
   TNotifyEvent OnViewOptionsChanged;
-  TNotifyEvent OnPress;  // of any button, before anything comes of it
+  Event<void(TModuleVisualObject& box)> OnModuleFailed;  // and is silent from now on
+  TNotifyEvent OnPress;                                  // of any button, before anything comes of it
   /// The picture of a module that has none of its own; borrowed. Set it before SetMap.
   Event<TDIBmp*(TModularModule& module)> OnFindThumbnail;
   TQuickPopupMenu* RootMenu = nullptr;  // borrowed; opens over the empty scene
@@ -134,8 +135,8 @@ class TModularScene : public TPanZoomScene {
   // In pixels of the display
   int PortSize() const { return DispMetrics().ScaleFloor(8); }  // across
   int PortGap() const { return DispMetrics().ScaleFloor(2); }
-  int PortReach() const { return 4 * PortSize(); }          // from where the mouse finds ports and wires
-  int MostMarginY() { return MostMargin(ClientHeight()); }  // above and below the content
+  int PortReach() const { return 4 * PortSize(); }                 // from where the mouse finds ports and wires
+  int MostMarginY() { return ClientHeight() / 6 + EdgeMargin(); }  // above the content
 
  protected:
   void ComputeContentBounds() override;
@@ -153,8 +154,7 @@ class TModularScene : public TPanZoomScene {
   friend class TMapListener;
   friend class TModuleVisualObject;
 
-  /// A sixth of the view at each side, beside what is always there.
-  int MostMargin(int viewSize) const { return viewSize / 6 + DispMetrics().ScaleFloor(15); }
+  static constexpr std::size_t HostNodes = 2;
   TPoint SceneToClient(TScenePoint place) const;
   void AddBox(TModularModule& module);
   void ForgetMap();

@@ -38,6 +38,8 @@ String TModularScene::GetPartHint(const TSceneHit& hit) {
     const TModularConnection& wire = WireOf(hit);
     hint = wire.Output->Name + u" > " + wire.Input->Name;
     if (wire.Muted) hint = TranslateText(u"(muted) ") + hint;
+  } else if (Items().size() <= HostNodes) {
+    hint = TranslateText(u"Right click: add a plug-in");
   }
   return HintPrefix + hint;
 }

@@ -135,7 +135,8 @@ void TModularScene::PaintWires(TDIB& image, const TPortScreenPos& output) {
     const bool moves = moving_ && (IsMoved(*input->Owner) || IsMoved(*output.Owner));
     if (!Paints(moves)) continue;
     const bool hot = wire == gainDrag_.Connection || (Hover().Part == WirePart && Hover().Object == wire);
-    float opacity = wire->Muted ? 0.5f : 1;
+    const bool silent = wire->Muted || input->Owner->IsSilent() || output.Owner->IsSilent();
+    float opacity = silent ? 0.5f : 1;
     if (dragMode_ == dmWire || (moving_ && !moves)) opacity *= Faded;
     const TPixel color = ColorAddBrightness(hot ? colors.Light : colors.Base, 16);
     DrawWire(image, DispMetrics(), input->Anchor, output.Anchor,

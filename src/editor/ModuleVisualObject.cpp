@@ -11,6 +11,8 @@
 
 namespace meshlo {
 
+constexpr TPixel ProblemColor = 0xFFE04030;
+
 TPortGrid ComputePortGrid(int ports) {
   constexpr int usualRows = 8, mostRows = 20, mostColumns = 4;
   if (ports <= 5) return {ports, 1};
@@ -40,11 +42,12 @@ String TModuleVisualObject::GetProblem() const {
 }
 
 void TModuleVisualObject::UpdateThumbnail() {
-  isFaint_ = !GetProblem().empty();
+  const bool failed = !std::exchange(isSilent_, !GetProblem().empty()) && isSilent_;
   thumbnail_ = module_.GetImage();
   if (!thumbnail_) thumbnail_ = GraphScene().OnFindThumbnail(module_);
   UpdateScreenPositions();
   PaintBox()->Invalidate();
+  if (failed) GraphScene().OnModuleFailed(*this);
 }
 
 void TModuleVisualObject::RebuildPorts() {
@@ -95,7 +98,7 @@ void TModuleVisualObject::LayoutCaption(int& left, int& top, TPointF& size) {
   if (captionRect_.Width() > 0) area = Union(area, captionRect_);
   UpdatePanelTexts();
   if (!panel_.empty()) area = Union(area, LayoutPanel(area.Top));
-  overhang_ = {std::max(body.Left - area.Left, area.Right - body.Right), body.Top - std::min(area.Top, portsTop_)};
+  overhang_ = body.Top - std::min(area.Top, portsTop_);
   left = area.Left;
   top = area.Top;
   size = {static_cast<float>(area.Width()), static_cast<float>(area.Height())};
@@ -210,8 +213,9 @@ TSceneHit TModuleVisualObject::HitTest(TShiftState shift, float x, float y) {
 
 void TModuleVisualObject::Paint(TDIB& image) {
   const TRect body = LocalItemRect();
+  if (isSilent_) image.FillRoundRect(body, Scene().DispMetrics().ScaleFloor(4), ProblemColor, 256);
   if (thumbnail_) {
-    thumbnail_->DrawDIBAlpha(image, body.Left, body.Top, thumbnail_->BoundsRect(), isFaint_ ? 80 : 256);
+    thumbnail_->DrawDIBAlpha(image, body.Left, body.Top, thumbnail_->BoundsRect(), 256);
   } else {
     image.FillRectAlpha(body, 0xFFA0A0A0);
   }

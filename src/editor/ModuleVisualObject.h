@@ -26,11 +26,12 @@ class TModuleVisualObject final : public TSceneItem {
   /// The active inputs, then the active outputs.
   std::vector<TPortScreenPos>& Ports() { return ports_; }
 
-  /// How far captions, ports and figures reach beyond the body, to the sides and above it.
-  TPoint Overhang() const { return overhang_; }
+  /// How far ports and figures reach above the body.
+  int Overhang() const { return overhang_; }
 
   /// What keeps the module silent; empty while all is well.
   String GetProblem() const;
+  bool IsSilent() const { return isSilent_; }
   void UpdateThumbnail();
   void RebuildPorts();
   void UpdateCpuText();
@@ -58,11 +59,11 @@ class TModuleVisualObject final : public TSceneItem {
 
   TModularModule& module_;
   TDIBmp* thumbnail_ = nullptr;  // borrowed
-  bool isFaint_ = false;         // it has a problem
+  bool isSilent_ = false;        // it has a problem
   std::vector<TPortScreenPos> ports_;
   std::size_t inputCount_ = 0;
   int portsTop_ = 0;  // if they had all the room that they need
-  TPoint overhang_;
+  int overhang_ = 0;
   TRect panelRect_;  // in client pixels, as those of its lines
   std::vector<TPanelLine> panel_;
 };

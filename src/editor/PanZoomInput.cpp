@@ -119,7 +119,7 @@ void TPanZoomScene::DragZoomRect() {
   const TPoint scrolled{HPos() - before.X, VPos() - before.Y};
   dragStart_ = {dragStart_.X - scrolled.X, dragStart_.Y - scrolled.Y};
   dragPoint_ = {dragPoint_.X - static_cast<float>(scrolled.X), dragPoint_.Y - static_cast<float>(scrolled.Y)};
-  const TRect view = GetContentClientRect();
+  const TRect view = DragArea();
   const int x = std::clamp(RoundToInt(dragPoint_.X), view.Left, std::max(view.Left, view.Right - 1));
   const int y = std::clamp(RoundToInt(dragPoint_.Y), view.Top, std::max(view.Top, view.Bottom - 1));
   dragRect_ = {std::min(dragStart_.X, x), std::min(dragStart_.Y, y), std::max(dragStart_.X, x),

@@ -71,6 +71,8 @@ void TZoomStack::LoadState(std::span<const std::byte, StateSize> state, float sc
 
 // --- The view
 
+constexpr float MostZoom = 10;
+
 void TPanZoomScene::Create(TComponent* owner) {
   Super::Create(owner);
   Touch.InteractiveGestures = igZoom | igPan;
@@ -124,8 +126,10 @@ void TPanZoomScene::SetOptions(TSceneOptions value) {
 
 TRect TPanZoomScene::GetContentClientRect() {
   const TRect view = GetViewRect();
-  return {view.Left + MarginX, view.Top + MarginY, view.Right - MarginX, view.Bottom - MarginY};
+  return {view.Left + MarginX, view.Top + MarginY, view.Right - EdgeMargin(), view.Bottom - EdgeMargin()};
 }
+
+TRect TPanZoomScene::DragArea() { return Grown(GetViewRect(), -EdgeMargin()); }
 
 TRectF TPanZoomScene::ClientRectToScene(const TRectF& r) const {
   const TPoint scroll = ScrollOffset();
@@ -140,24 +144,35 @@ TRectF TPanZoomScene::VisibleSceneRect() {
                             static_cast<float>(r.Bottom)});
 }
 
-/// Between the whole content and ten times its size, each axis by itself.
-void TPanZoomScene::ClampZoomFactor(TPointF& factor) {
-  constexpr float most = 10;
-  const TRect content = ContentBounds(), view = GetContentClientRect();
-  if (content.Width() <= 1 || content.Height() <= 1) return;
-  const auto limit = [](float& f, float zoom, int viewSize, int contentSize) {
-    const float least = static_cast<float>(viewSize) / static_cast<float>(contentSize);
-    f = zoom * f < least ? least / zoom : std::min(f, most / zoom);
+/// From its own size, or less where it takes less to show all content, to ten times that. Items do not shrink with the
+/// content: what the last ones need is taken off first.
+TPanZoomScene::TZoomRanges TPanZoomScene::ZoomRanges() {
+  const TRect area = GetContentClientRect();
+  const auto range = [&](float TPointF::*axis, int room, float TRectF::*end) {
+    const auto whole = static_cast<float>(std::max(room, 1));
+    float fitting = MostZoom, first = Limit, last = 0;
+    for (const auto& item : Items()) {
+      const float at = item->Position().*axis, reach = item->Extent().*end - at;
+      const float zoom = whole / (at + reach);
+      fitting = std::min(fitting, zoom >= 1 ? zoom : std::max(whole - reach, 1.f) / at);
+      first = std::min(first, at);
+      last = std::max(last, at);
+    }
+    if (last - first < 1) fitting = std::min(fitting, 1.f);  // no zoom draws the items of one line apart
+    return TZoomRange{std::min(fitting, 1.f), fitting};
   };
-  limit(factor.X, ZoomX(), view.Width(), content.Width());
-  limit(factor.Y, ZoomY(), view.Height(), content.Height());
+  return {range(&TPointF::X, area.Width(), &TRectF::Right), range(&TPointF::Y, area.Height(), &TRectF::Bottom)};
 }
 
 void TPanZoomScene::ZoomAt(TPointF point, TPointF factor) {
-  ClampZoomFactor(factor);
+  const TZoomRanges ranges = ZoomRanges();
+  // A view that has left the range comes back as far as the user goes.
+  const auto zoomed = [](float zoom, float by, const TZoomRange& range) {
+    return std::clamp(zoom * by, std::min(zoom, range.Least), std::max(zoom, MostZoom));
+  };
   const TRectF at{point.X, point.Y, point.X, point.Y};
   const TRectF before = ClientRectToScene(at);
-  SetZoom(ZoomX() * factor.X, ZoomY() * factor.Y);
+  SetZoom(zoomed(ZoomX(), factor.X, ranges.X), zoomed(ZoomY(), factor.Y, ranges.Y));
   const TRectF after = ClientRectToScene(at);
   ScrollToXY(HPos() + RoundToInt((before.Left - after.Left) * ZoomX()),
              VPos() + RoundToInt((before.Top - after.Top) * ZoomY()));
@@ -200,19 +215,53 @@ void TPanZoomScene::ApplyVisibleRect(const TRectF& r) {
 }
 
 void TPanZoomScene::ZoomToContent(bool animate) {
-  const TRect& c = ContentBounds();
-  ShowRect(animate, {static_cast<float>(c.Left), static_cast<float>(c.Top), static_cast<float>(c.Right),
-                     static_cast<float>(c.Bottom)});
+  const TRect area = GetContentClientRect();
+  const TZoomRanges ranges = ZoomRanges();
+  ShowRect(animate, {0, 0, static_cast<float>(area.Width()) / ranges.X.Fitting,
+                     static_cast<float>(area.Height()) / ranges.Y.Fitting});
 }
 
 void TPanZoomScene::BringContentIntoView() {
-  const TRect view = GetContentClientRect(), content = ContentBounds();
-  const auto fitting = [](float zoom, int room, int size) {
-    const float most = static_cast<float>(std::max(room, 1)) / static_cast<float>(std::max(size, 1));
-    return std::clamp(zoom, std::min(most, 1.f), most);
-  };
-  SetZoom(fitting(ZoomX(), view.Width(), content.Width()), fitting(ZoomY(), view.Height(), content.Height()));
+  const TZoomRanges ranges = ZoomRanges();
+  const TPointF apart = LeastZoomApart();
+  SetZoom(std::max(std::clamp(ZoomX(), ranges.X.Least, ranges.X.Fitting), std::min(apart.X, 1.f)),
+          std::max(std::clamp(ZoomY(), ranges.Y.Least, ranges.Y.Fitting), std::min(apart.Y, 1.f)));
   ScrollToXY(0, 0);
+}
+
+void TPanZoomScene::KeepItemsApart() {
+  const TPointF apart = LeastZoomApart();
+  SetZoom(std::max(ZoomX(), apart.X), std::max(ZoomY(), apart.Y));
+}
+
+/// Two items stand apart when they do along one axis: the one that takes the smaller zoom.
+TPointF TPanZoomScene::LeastZoomApart() const {
+  constexpr float most = 2;  // those that are closer were put over each other
+  const auto wireRoom = static_cast<float>(DispMetrics().ScaleFloor(12));
+  struct TSpan {
+    float At, From, To;
+  };
+  const auto needed = [](const TSpan& a, const TSpan& b) {
+    const float room = a.At < b.At ? a.To - a.At + b.At - b.From : b.To - b.At + a.At - a.From;
+    return room / std::abs(a.At - b.At);
+  };
+  const auto across = [&](const TSceneItem& item) {
+    return TSpan{item.Position().X, item.Extent().Left, item.Extent().Right + wireRoom};
+  };
+  const auto down = [](const TSceneItem& item) {
+    return TSpan{item.Position().Y, item.Extent().Top, item.Extent().Bottom};
+  };
+  TPointF least;
+  for (const auto& one : Items()) {
+    for (const auto& other : Items()) {
+      if (one == other) break;
+      const float x = needed(across(*one), across(*other)), y = needed(down(*one), down(*other));
+      if (std::min(x, y) > most) continue;
+      float& zoom = x < y ? least.X : least.Y;
+      zoom = std::max(zoom, std::min(x, y));
+    }
+  }
+  return least;
 }
 
 void TPanZoomScene::ToggleZoomAll(bool toAll) {
@@ -272,10 +321,17 @@ void TPanZoomScene::ComputeContentBounds() {
 }
 
 void TPanZoomScene::UpdateScrollRanges() {
-  const TRect& c = ContentBounds();
-  const int margins = Has(soMargins) ? 2 : 1;
-  SetScrollMax(HorizontalAxis, RoundToInt(static_cast<float>(c.Right) * ZoomX()) + margins * MarginX);
-  SetScrollMax(VerticalAxis, RoundToInt(static_cast<float>(c.Bottom) * ZoomY()) + margins * MarginY);
+  // Beyond their own size items leave room as if they had grown: what is under the mouse can stay there.
+  const auto size = [&](float TPointF::*axis, float TRectF::*end, float zoom) {
+    float size = 0;
+    for (const auto& item : Items()) {
+      const float at = item->Position().*axis;
+      size = std::max(size, at * zoom + (item->Extent().*end - at) * std::max(zoom, 1.f));
+    }
+    return RoundToInt(size) + EdgeMargin();
+  };
+  SetScrollMax(HorizontalAxis, MarginX + size(&TPointF::X, &TRectF::Right, ZoomX()));
+  SetScrollMax(VerticalAxis, MarginY + size(&TPointF::Y, &TRectF::Bottom, ZoomY()));
   for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
     if (TNumBar* bar = ScrollBar(axis)) bar->SetSmoothingTime(0);  // zooming places the content exactly
   }
@@ -286,7 +342,7 @@ void TPanZoomScene::UpdateScrollRanges() {
 }
 
 void TPanZoomScene::ScrollInto(const TRectF& r) {
-  const TRect area = GetContentClientRect();
+  const TRect area = DragArea();
   const auto way = [](float low, float high, int areaLow, int areaHigh) {
     if (high > static_cast<float>(areaHigh)) return high - static_cast<float>(areaHigh);
     return std::min(low - static_cast<float>(areaLow), 0.f);

@@ -72,8 +72,11 @@ class TPanZoomScene : public TScene {
   TRectF VisibleSceneRect();
   void ShowRect(bool animate, const TRectF& rect);
   void ZoomToContent(bool animate);
-  /// The same, but the zoom changes no more than that takes, and draws items closer together only where it must.
+  /// The same, but the zoom changes no more than that takes, and never draws items so close together that they cover
+  /// each other: the rest is left to the scroll bars.
   void BringContentIntoView();
+  /// Draws items apart that cover each other only because of the zoom, or because they have grown.
+  void KeepItemsApart();
   /// To all content, or back to the view before.
   void ToggleZoomAll(bool toAll);
   /// Repeated, it alternates between the last two views.
@@ -105,15 +108,24 @@ class TPanZoomScene : public TScene {
   /// Scrolls until the dragged point lies inside the margins.
   void AutoScrollToDragPoint();
   void RecordView();
-  /// The client area inside the margins.
+  /// The client area inside the margins of the content.
   TRect GetContentClientRect();
 
   TZoomStack history_;  // the top one follows the view
 
  private:
-  void ClampZoomFactor(TPointF& factor);
+  struct TZoomRange {
+    float Least, Fitting;  // the second is the largest that shows all content
+  };
+  struct TZoomRanges {
+    TZoomRange X, Y;
+  };
+  TZoomRanges ZoomRanges();
+  TPointF LeastZoomApart() const;
   void ApplyVisibleRect(const TRectF& rect);
   void UpdateScrollRanges();
+  /// The view scrolls when something is dragged out of it.
+  TRect DragArea();
   void ScrollInto(const TRectF& rect);
   void DragZoomRect();
   void PaintZoomRect(TDIB& image);

@@ -83,7 +83,7 @@ void TScene::Destroy() {
 }
 
 void TScene::UpdateMetrics() {
-  MarginX = MarginY = DispMetrics().ScaleFloor(15);
+  MarginX = MarginY = EdgeMargin();
   QuickFont()->SetHeight(static_cast<float>(DispMetrics().ScaleFloor(12)));
 }
 

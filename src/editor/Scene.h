@@ -46,7 +46,7 @@ class TScene : public TVectorPanel {
 
   TNotifyEvent OnSelectionChanged;
   std::vector<TSceneListener*> Listeners;
-  int MarginX = 0, MarginY = 0;
+  int MarginX = 0, MarginY = 0;  // before the content; behind it there is an EdgeMargin
 
   using Super::Create;
   void Create(TComponent* owner) override;
@@ -91,6 +91,7 @@ class TScene : public TVectorPanel {
 
   // Coordinates
   TPoint ScrollOffset() const { return scrollOffset_; }
+  int EdgeMargin() const { return DispMetrics().ScaleFloor(15); }
   float ZoomX() const { return zoomX_; }
   float ZoomY() const { return zoomY_; }
   /// Nearly 0 is ignored.
@@ -126,7 +127,7 @@ class TScene : public TVectorPanel {
 
   // Answers of derived scenes for their own parts
   virtual TCursor GetPartCursor(const TSceneHit& hit) { return hit.Part == 0 ? crHandPoint : crDefault; }
-  virtual String GetPartHint(const TSceneHit&) { return {}; }
+  virtual String GetPartHint(const TSceneHit&) { return u"|^d"; }
   /// Which of it lights up under the mouse.
   virtual TSceneHit GetHoverTarget(const TSceneHit& hit) { return hit.Part == 0 ? hit : TSceneHit(); }
   virtual void HoverEnter(const TSceneHit&) {}

@@ -102,6 +102,8 @@ void TSceneItem::LayoutCaption(int& left, int& top, TPointF& size) {
   captionRect_.Top = itemRect_.Bottom + RoundToInt(height * 0.5) - metrics.ScaleFloor(8);
   captionRect_.Right = captionRect_.Left + width + metrics.ScaleFloor(6);
   captionRect_.Bottom = captionRect_.Top + height + metrics.ScaleFloor(1);
+  // Nobody can scroll to what lies before the layout's origin.
+  captionRect_ = captionRect_.Moved(std::max(scene_.ScrollOffset().X - captionRect_.Left, 0), 0);
   left = std::min(left, captionRect_.Left);
   size.X = std::max(size.X, static_cast<float>(captionRect_.Right - left));
   size.Y = std::max(size.Y, static_cast<float>(captionRect_.Bottom - top));

@@ -30,7 +30,7 @@ void TScene::SetHover(const TSceneHit& hit) {
 
 /// The boxes lie above the scene, so that their hint counts there.
 void TScene::HintAtHover() {
-  SetHint(hover_ ? GetPartHint(hover_) : String(u"|^d"));
+  SetHint(GetPartHint(hover_));
   for (const auto& item : items_) item->PaintBox()->SetHint(Hint());
 }
 

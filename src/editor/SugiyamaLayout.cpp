@@ -2,9 +2,8 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdlib>
 #include <limits>
-#include <numeric>
+#include <optional>
 
 #include "runtime/Exceptions.h"
 
@@ -12,39 +11,17 @@ namespace meshlo {
 
 namespace {
 
-constexpr int ColumnGap = 100, NodeGap = 12, Margin = 12;
-constexpr int DummyHeight = 100;
+constexpr int ColumnGap = 100, NodeGap = 12, EdgeGap = 8, Margin = 12;
 constexpr std::size_t MostIsolatedInLayer = 16;
-constexpr int MostCyclePasses = 30, MostOrderPasses = 21, MostRelaxPasses = 20;
-
-/// Not stable, and the same everywhere: which of two equal nodes comes first shapes the picture.
-template <class Item, class Key>
-void QuickSort(std::vector<Item>& items, Key key, std::ptrdiff_t left, std::ptrdiff_t right) {
-  const auto at = [&](std::ptrdiff_t i) -> Item& { return items[static_cast<std::size_t>(i)]; };
-  while (left < right) {
-    const auto pivot = key(at((left + right) / 2));
-    std::ptrdiff_t i = left, j = right;
-    do {
-      while (key(at(i)) < pivot) ++i;
-      while (pivot < key(at(j))) --j;
-      if (i <= j) std::swap(at(i++), at(j--));
-    } while (i <= j);
-    if (j - left >= right - i) {
-      QuickSort(items, key, i, right);
-      right = j;
-    } else {
-      QuickSort(items, key, left, j);
-      left = i;
-    }
-  }
-}
+constexpr int MostCyclePasses = 30, MostOrderPasses = 21;
 
 }  // namespace
 
-int TSugiyamaLayout::AddNode(int width, int height) {
+int TSugiyamaLayout::AddNode(int width, int height, int level) {
   nodes_.emplace_back();
   nodes_.back().Width = width;
   nodes_.back().Height = height;
+  nodes_.back().Level = level;
   return static_cast<int>(nodes_.size()) - 1;
 }
 
@@ -61,7 +38,8 @@ void TSugiyamaLayout::Execute() {
   InsertDummyNodes();
   FillLayers();
   OrderLayers();
-  AssignCoordinates();
+  AssignColumns();
+  AssignRows();
 }
 
 // --- Layers
@@ -174,7 +152,9 @@ void TSugiyamaLayout::InsertDummyNodes() {
       const int edge = At(order_[i]).OutEdges[k], end = EdgeAt(edge).To;
       int last = edge;
       for (int layer = At(order_[i]).Layer + 1; layer < At(end).Layer; ++layer) {
-        const int dummy = AddNode(0, DummyHeight);
+        const int dummy = AddNode(0, 0, 0);
+        At(dummy).Start = order_[i];
+        At(dummy).End = end;
         order_.push_back(dummy);
         At(dummy).Layer = layer;
         At(dummy).InEdges.push_back(last);
@@ -195,6 +175,8 @@ void TSugiyamaLayout::FillLayers() {
     if (layer >= layers_.size()) layers_.resize(layer + 1);
     layers_[layer].push_back(node);
   }
+  // The longest edges come first: a chain that one node feeds as a whole then goes down, or up, in one line.
+  for (TLayer& layer : layers_) std::ranges::reverse(layer);
   for (const int node : order_) {
     if (!At(node).Isolated()) continue;
     auto layer = std::ranges::min_element(layers_, {}, &TLayer::size);
@@ -238,8 +220,7 @@ void TSugiyamaLayout::SortLayer(TLayer& layer, bool byInEdges) {
     node.Barycentre =
         edges.empty() ? 0 : static_cast<float>(static_cast<double>(sum) / static_cast<double>(edges.size()));
   }
-  QuickSort(
-      layer, [this](int node) { return At(node).Barycentre; }, 0, static_cast<std::ptrdiff_t>(layer.size()) - 1);
+  std::ranges::stable_sort(layer, {}, [this](int node) { return At(node).Barycentre; });
 }
 
 long TSugiyamaLayout::CountCrossings() {
@@ -267,60 +248,150 @@ long TSugiyamaLayout::CountCrossings() {
 
 // --- Coordinates
 
-void TSugiyamaLayout::AssignCoordinates() {
+void TSugiyamaLayout::AssignColumns() {
   int x = Margin;
   for (const TLayer& layer : layers_) {
-    int y = Margin, width = 0;
-    for (const int index : layer) {
-      TLayoutNode& node = At(index);
-      node.X = x;
-      node.Y = y;
-      y += node.Height + NodeGap;
-      width = std::max(width, node.Width);
-    }
+    int width = 0;
+    for (const int node : layer) width = std::max(width, At(node).Width);
+    for (const int node : layer) At(node).X = x + (width - At(node).Width) / 2;
     x += width + ColumnGap;
-  }
-
-  long before = std::numeric_limits<long>::max();
-  std::vector<float> forces;
-  for (int pass = 0; pass < MostRelaxPasses; ++pass) {
-    long total = 0;  // how far all nodes are from their neighbours
-    for (const TLayer& layer : layers_) {
-      forces.clear();
-      for (const int index : layer) {
-        const TLayoutNode& node = At(index);
-        long pull = 0;
-        for (const int edge : node.InEdges) pull += At(EdgeAt(edge).From).Centre() - node.Centre();
-        for (const int edge : node.OutEdges) pull += At(EdgeAt(edge).To).Centre() - node.Centre();
-        total += std::abs(pull);
-        const std::size_t edges = node.InEdges.size() + node.OutEdges.size();
-        forces.push_back(edges ? static_cast<float>(pull) * (1 / static_cast<float>(edges)) : 0);
-      }
-      RelaxLayer(layer, forces);
-    }
-    if (total >= before || total == 0) return;
-    before = total;
   }
 }
 
-/// Moves nodes as far as they are pulled and have room. Those that touch and press against each other move as one.
-void TSugiyamaLayout::RelaxLayer(const TLayer& layer, const std::vector<float>& forces) {
-  const auto bottom = [&](std::size_t i) { return At(layer[i]).Y + At(layer[i]).Height; };
-  for (std::size_t first = 0, next; first < layer.size(); first = next) {
-    float sum = forces[first];
-    for (next = first + 1; next < layer.size(); ++next) {
-      if (forces[next] > forces[next - 1] || At(layer[next]).Y - bottom(next - 1) > NodeGap) break;
-      sum += forces[next];
-    }
-    const float mean = sum * (1 / static_cast<float>(next - first));
-    int move = static_cast<int>(std::nearbyint(mean));
-    if (mean > 0 && next < layer.size()) move = std::min(move, At(layer[next]).Y - bottom(next - 1) - NodeGap);
-    if (mean < 0) {
-      const int highest = first == 0 ? Margin : bottom(first - 1) + NodeGap;
-      move = std::max(move, highest - At(layer[first]).Y);
-    }
-    for (std::size_t i = first; i < next; ++i) At(layer[i]).Y += move;
+namespace {
+
+/// How far the curve of an edge has gone up or down, from 0 to 1, at a part of its way to the right.
+double RiseAt(double way) {
+  double from = 0, to = 1;
+  for (int i = 0; i < 12; ++i) {
+    const double middle = (from + to) / 2;
+    (middle * (1.2 + middle * (0.4 * middle - 0.6)) < way ? from : to) = middle;
   }
+  return to * to * (3 - 2 * to);
+}
+
+}  // namespace
+
+/// Finds the heights at which the edges of each node end. Nodes are drawn towards their neighbours and pushed off each
+/// other and off the edges that pass them, in turn, until nothing touches.
+class TSugiyamaLayout::TLevels {
+ public:
+  explicit TLevels(TSugiyamaLayout& layout) : layout_(layout), levels_(layout.nodes_.size()) {
+    for (const TLayer& layer : layout.layers_) ListPairs(layer);
+  }
+
+  void Solve() {
+    constexpr int pulls = 40, pushesForEach = 5, mostPushes = 20'000;
+    constexpr std::size_t mostSteps = 40'000'000;  // about a third of a second
+    constexpr double enough = 0.5;
+    for (int pass = 0; pass < pulls; ++pass) {
+      Pull(0.5 * (pulls - pass) / pulls);
+      for (int i = 0; i < pushesForEach; ++i) Push(false);
+    }
+    const auto most = std::min<std::size_t>(mostSteps / (pairs_.size() + 1), mostPushes);
+    for (std::size_t i = 0; i < most && Push(true) >= enough; ++i) {
+    }
+  }
+
+  double& Of(int node) { return levels_[static_cast<std::size_t>(node)]; }
+
+ private:
+  /// Two nodes of a layer, or a node and an edge that passes it.
+  struct TPair {
+    int Node, Start, End;                  // of the edge; both are the other node where there is none
+    bool IsBelow;                          // the node
+    double RoomBelow, RoomAbove;           // for it
+    double RiseBefore = 0, RiseAfter = 0;  // of the edge, at both sides of the node
+    bool IsEdge() const { return Start != End; }
+  };
+
+  void ListPairs(const TLayer& layer) {
+    const TLayoutNode* above = nullptr;
+    for (std::size_t i = 0; i < layer.size(); ++i) {
+      const TLayoutNode& node = layout_.At(layer[i]);
+      if (node.IsDummy()) continue;
+      const int under = node.Height - node.Level;
+      if (above) {
+        const auto other = static_cast<int>(above - layout_.nodes_.data());
+        pairs_.push_back(
+            {layer[i], other, other, true, double(above->Height - above->Level + NodeGap + node.Level), 0});
+      }
+      above = &node;
+      for (std::size_t k = 0; k < layer.size(); ++k) {
+        const TLayoutNode& passing = layout_.At(layer[k]);
+        if (!passing.IsDummy()) continue;
+        const TLayoutNode& start = layout_.At(passing.Start);
+        const double from = start.X + start.Width, length = layout_.At(passing.End).X - from;
+        pairs_.push_back({layer[i], passing.Start, passing.End, k < i, double(node.Level + EdgeGap),
+                          double(under + EdgeGap), RiseAt((node.X - from) / length),
+                          RiseAt((node.X + node.Width - from) / length)});
+      }
+    }
+  }
+
+  /// Towards the mean of the neighbours, by a part of the way.
+  void Pull(double part) {
+    for (const TLayer& layer : layout_.layers_) {
+      for (const int index : layer) {
+        const TLayoutNode& node = layout_.At(index);
+        if (node.IsDummy() || node.Isolated()) continue;
+        double sum = 0;
+        for (const int edge : node.InEdges) {
+          const int from = layout_.EdgeAt(edge).From;
+          sum += Of(layout_.At(from).IsDummy() ? layout_.At(from).Start : from);
+        }
+        for (const int edge : node.OutEdges) {
+          const int to = layout_.EdgeAt(edge).To;
+          sum += Of(layout_.At(to).IsDummy() ? layout_.At(to).End : to);
+        }
+        Of(index) += part * (sum / static_cast<double>(node.InEdges.size() + node.OutEdges.size()) - Of(index));
+      }
+    }
+  }
+
+  /// All that are too close, by what is missing. An edge moves with its ends. `nearest`: nodes leave edges on the side
+  /// that is nearer, not on the one where the order of the layer has them. Returns the most that was missing.
+  double Push(bool nearest) {
+    double most = 0;
+    for (const TPair& pair : pairs_) {
+      const double start = Of(pair.Start), end = Of(pair.End), level = Of(pair.Node);
+      const double before = start + (end - start) * pair.RiseBefore, after = start + (end - start) * pair.RiseAfter;
+      const double down = std::max(before, after) + pair.RoomBelow - level;
+      const double up = level + pair.RoomAbove - std::min(before, after);
+      const bool below = nearest && pair.IsEdge() ? down < up : pair.IsBelow;
+      const double missing = below ? down : up;
+      if (missing <= 0) continue;
+      most = std::max(most, missing);
+      const double rise = (before > after) == below ? pair.RiseBefore : pair.RiseAfter, stay = 1 - rise;
+      const double step = (below ? missing : -missing) / (1 + stay * stay + rise * rise);
+      Of(pair.Node) += step;
+      Of(pair.Start) -= step * stay;
+      Of(pair.End) -= step * rise;
+    }
+    return most;
+  }
+
+  TSugiyamaLayout& layout_;
+  std::vector<double> levels_;
+  std::vector<TPair> pairs_;
+};
+
+void TSugiyamaLayout::AssignRows() {
+  TLevels levels(*this);
+  levels.Solve();
+  int top = std::numeric_limits<int>::max();
+  for (const TLayer& layer : layers_) {
+    std::optional<int> free;  // below the nodes so far, which may still be a little too close
+    for (const int index : layer) {
+      TLayoutNode& node = At(index);
+      if (node.IsDummy()) continue;
+      node.Y = static_cast<int>(std::lround(levels.Of(index))) - node.Level;
+      if (free) node.Y = std::max(node.Y, *free);
+      free = node.Y + node.Height + NodeGap;
+      top = std::min(top, node.Y);
+    }
+  }
+  for (TLayoutNode& node : nodes_) node.Y += Margin - top;
 }
 
 }  // namespace meshlo

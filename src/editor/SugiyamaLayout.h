@@ -4,17 +4,19 @@
 
 namespace meshlo {
 
-/// Places the nodes of a directed graph in columns, the layers, so that edges run from left to right between
-/// neighbouring columns, few of them cross, and each node is about as high as its neighbours.
+/// Places the nodes of a directed graph in columns, the layers, so that edges run from left to right, few of them
+/// cross, and each node is about as high as its neighbours. An edge is one curve that leaves both ends sideways; where
+/// there is a way, no node covers one that is not its own.
 class TSugiyamaLayout {
  public:
   struct TNode {
     int Width = 0, Height = 0;
+    int Level = 0;     // where its edges end, from the top
     int X = 0, Y = 0;  // of the top left corner
   };
 
   /// Returns its index.
-  int AddNode(int width, int height);
+  int AddNode(int width, int height, int level);
   /// Several edges between the same two nodes pull more strongly.
   void AddEdge(int from, int to);
   /// Once. Raises an Exception for an empty graph, and where cycles are left: nodes that lead to themselves.
@@ -30,10 +32,12 @@ class TSugiyamaLayout {
     int Position = 0;  // in its layer
     float Barycentre = 0;
     std::vector<int> InEdges, OutEdges;
+    int Start = -1, End = -1;  // of the long edge that passes its layer here, for which such a node stands
     bool Isolated() const { return InEdges.empty() && OutEdges.empty(); }
-    int Centre() const { return Y + Height / 2; }
+    bool IsDummy() const { return Start >= 0; }
   };
   struct TCycleSearch;
+  class TLevels;
   using TLayer = std::vector<int>;
 
   TLayoutNode& At(int node) { return nodes_[static_cast<std::size_t>(node)]; }
@@ -50,8 +54,8 @@ class TSugiyamaLayout {
   void SortLayer(TLayer& layer, bool byInEdges);
   long CountCrossings();
 
-  void AssignCoordinates();
-  void RelaxLayer(const TLayer& layer, const std::vector<float>& forces);
+  void AssignColumns();
+  void AssignRows();
 
   std::vector<TLayoutNode> nodes_;
   std::vector<TEdge> edges_;

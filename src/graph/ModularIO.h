@@ -126,11 +126,14 @@ class TModularOutput : public TModularIO {
   TModularOutput(TModularModule* module, StringView name, PortType type, std::uint32_t channels, std::uint64_t id = 0);
   ~TModularOutput() override { DisconnectAll(); }
 
+  /// What others heard at the end of the last block.
+  const std::array<float, 2>& LastFrame() const { return lastFrame_; }
+
  private:
   friend class TModularMap;
 
-  std::array<float, 2> lastFrame_{};  // of the last block
-  std::int32_t longestDelay_ = 0;     // of its connections
+  std::array<float, 2> lastFrame_{};
+  std::int32_t longestDelay_ = 0;  // of its connections
   TMultiBufferDelay history_;
   std::int32_t lastLayer_ = 0;  // that reads its buffer
   TModularOutput* nextFree_ = nullptr;

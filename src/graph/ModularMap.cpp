@@ -32,8 +32,9 @@ AudioMutex& TModularMap::StaticLock() {
 }
 
 void TModularMap::SetBlockSize(std::uint32_t frames) {
-  frames = (frames + 31) / 32 * 32;
   const std::scoped_lock hold(lock_);
+  longestBlock_ = (frames + 7) / 8 * 8;
+  frames = (frames + 31) / 32 * 32;
   blockSize_ = frames;
   FromNode->SetBlockSize(frames);
   ToNode->SetBlockSize(frames);

@@ -69,9 +69,11 @@ class TModularMap {
   TModularMap(const TModularMap&) = delete;
   TModularMap& operator=(const TModularMap&) = delete;
 
-  /// Largest number of frames of one block; it is rounded up to a multiple of 32.
+  /// Largest number of frames of one block. It is rounded up: for the ports' buffers to a multiple of 32, for what
+  /// plug-ins are told to one of 8, which some need. No block is longer than that, and some compute as many frames.
   void SetBlockSize(std::uint32_t frames);
   std::uint32_t BlockSize() const { return blockSize_; }
+  std::uint32_t LongestBlock() const { return longestBlock_; }
   /// Rates below 2 are ignored.
   void SetSampleRate(std::int32_t rate);
   std::int32_t SampleRate() const { return sampleRate_; }
@@ -129,9 +131,9 @@ class TModularMap {
   /// Leaves out those whose ports are missing, or that the rules refuse. No block runs meanwhile.
   void RestoreConnections(const std::vector<TModularConnectionInfo>& infos);
 
-  /// Audio thread. One block of at most BlockSize frames. The caller fills the "From" node's outputs before and reads
-  /// the "To" node's inputs afterwards, both under Lock(). An exception of a module passes on when no worker runs any
-  /// more.
+  /// Audio thread. One block of at most LongestBlock frames. The caller fills the "From" node's outputs before and
+  /// reads the "To" node's inputs afterwards, both under Lock(). An exception of a module passes on when no worker runs
+  /// any more.
   void Process(std::uint32_t frames);
   /// Audio thread, after each block. `seconds`: the time of the owner's whole call, over the same period.
   void ComputeCPUFigures(double seconds);
@@ -248,6 +250,7 @@ class TModularMap {
   std::uint32_t searchMark_ = 0;
 
   Relaxed<std::uint32_t> blockSize_ = 0;
+  Relaxed<std::uint32_t> longestBlock_ = 0;
   Relaxed<std::int32_t> sampleRate_ = 0;
   Relaxed<float> meterDecay_ = 0;
   Relaxed<bool> threadingEnabled_ = true;

@@ -7,6 +7,7 @@
 
 #include "hosting/AudioPluginHost.h"
 #include "platform/GuardedCall.h"
+#include "runtime/Scope.h"
 
 // What the hosting of native plug-ins and that of other formats have in common.
 
@@ -68,6 +69,13 @@ class TForeignPlugin {
   TAudioPluginHostIf& Host() const { return *host_; }
   /// Its own code failed, and is not called again.
   bool HasFailed() const { return failed_; }
+  /// Calls a plug-in that has failed once more, for what can still be saved of it.
+  template <class Function>
+  std::invoke_result_t<Function&> TryAgain(Function&& function) {
+    failed_ = false;
+    const AtExit stay([this] { failed_ = true; });
+    return function();
+  }
 
  protected:
   /// Without a host, a private one with fixed answers serves.

@@ -10,6 +10,9 @@
 
 namespace meshlo {
 
+/// Tells the wrapper to save a plug-in that has failed, which it otherwise does not call any more.
+constexpr std::int32_t SaveAfterFailure = 2;
+
 struct TPluginID {
   String Name;
   std::int32_t Kind = 0;  // PluginKind

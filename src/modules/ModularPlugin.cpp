@@ -35,7 +35,7 @@ TModularPlugin::TModularPlugin(TModularMap* map, TModularPluginCallbackIntf& cal
       audioCallback_(std::make_unique<TAudioPluginCallback>(*this)),
       nativeCallback_(std::make_unique<TOVPluginCallback>(*this)),
       formCallback_(std::make_unique<TModularPluginFormCallback>(*this)),
-      blockSize_(map->BlockSize()) {
+      blockSize_(map->LongestBlock()) {
   WantsBlockEnds = true;
   ChangesInputs = true;  // as far as we know
   waitingEvents_.reserve(PreparedEvents);

@@ -275,6 +275,7 @@ class TModularPlugin final : public TModularModule {
   void ReleaseHeldNotes(const TModularConnection* wire = nullptr);
   void ReleasePedals(const TModularConnection* wire);
   void UpdateLatency();
+  void FadeOutputs(std::uint32_t frames);
   void FollowLatency();
   void Crashed(StringView reason);
   String CrashMessage() const;
@@ -344,6 +345,7 @@ class TModularPlugin final : public TModularModule {
   Relaxed<std::int32_t> ticksPerStep_ = 24;
   Relaxed<float> samplesPerTick_ = 1;
 
+  bool sounds_ = true;  // in the last block: it was not suspended
   std::atomic<bool> disabled_ = true;
   std::atomic<bool> tickPending_ = false;
   std::atomic<bool> rawMidiInput_ = false;  // notes reach the plug-in as MIDI messages

@@ -47,10 +47,6 @@ class TModularPluginCallbackIntf {
   virtual bool GetParamMenuEntry(TModularPlugin& module, int param, int item, TParamMenuLine& line) = 0;
   virtual void ShowParamMenu(TModularPlugin& module, int param, int item) = 0;
   virtual String GetSharedDataPath() = 0;
-  /// True when the owner supplied the buffer of that input or output of the module's plug-in itself.
-  virtual bool QueryFeature85(TModularPlugin& /*module*/, bool /*isInput*/, int /*index*/, TBufferInfo& /*buffer*/) {
-    return false;
-  }
 };
 
 }  // namespace meshlo

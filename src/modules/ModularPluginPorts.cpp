@@ -115,7 +115,7 @@ void TModularPlugin::RebuildAudioPorts(bool isInput) {
 
 /// Makes room for the buffers that the plug-in gets, by bus.
 void TModularPlugin::ResizePointers() {
-  std::vector<float> spareInput(2 * std::size_t{blockSize_}), spareOutput(2 * std::size_t{blockSize_});
+  std::vector<float> spareInput(2 * std::size_t{Map->BlockSize()}), spareOutput(spareInput);
   std::vector<float*> inputs(ListIOs(true, PortType::Audio).size() + SpareBuses, spareInput.data());
   std::vector<float*> outputs(ListIOs(false, PortType::Audio).size() + SpareBuses, spareOutput.data());
   const std::scoped_lock hold(Map->Lock());
@@ -127,11 +127,10 @@ void TModularPlugin::ResizePointers() {
 
 void TModularPlugin::SetBlockSize(std::uint32_t frames) {
   TModularModule::SetBlockSize(frames);
-  const bool changed = frames != blockSize_;
-  blockSize_ = frames;
   ResizePointers();
-  if (!changed || !plugin_) return;
-  plugin_->SetBlockSize(static_cast<std::int32_t>(frames));
+  const std::uint32_t told = std::exchange(blockSize_, Map->LongestBlock());
+  if (told == blockSize_ || !plugin_) return;
+  plugin_->SetBlockSize(static_cast<std::int32_t>(blockSize_));
   FollowLatency();
 }
 

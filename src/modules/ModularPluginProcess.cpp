@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <span>
 
+#include "dsp/Kernels.h"
 #include "hosting/Midi.h"
 #include "modules/ModularPlugin.h"
 #include "runtime/MainQueue.h"
@@ -59,7 +60,8 @@ void TModularPlugin::Process(std::uint32_t frames) {
       if (plugin_->HasAudio) {
         PointTo(ActiveInputs, spareInput_.data(), {inputPointers_.data(), inputPointers_.size() - SpareBuses});
         PointTo(ActiveOutputs, spareOutput_.data(), {outputPointers_.data(), outputPointers_.size() - SpareBuses});
-        plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames));
+        const bool sounds = plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames));
+        if (sounds != std::exchange(sounds_, sounds)) FadeOutputs(frames);
       } else {
         plugin_->FlushVoices();
       }
@@ -71,6 +73,24 @@ void TModularPlugin::Process(std::uint32_t frames) {
   plugin_->GetVoiceCounts(voices, outputVoices);
   VoiceCount = voices;
   OutputVoiceCount = outputVoices;
+}
+
+/// In, or out from what was heard last.
+void TModularPlugin::FadeOutputs(std::uint32_t frames) {
+  const float step = 1 / static_cast<float>(frames);
+  for (TModularOutput* output : ActiveOutputs) {
+    if (output->IOType != PortType::Audio) continue;
+    float* const samples = output->Buffer();
+    if (sounds_) {
+      CopyStereoGainRamp(samples, samples, static_cast<int>(frames), 0, step);
+      continue;
+    }
+    const std::array<float, 2>& last = output->LastFrame();
+    const float gain = OutputGain > 0 ? 1 / OutputGain : 0;  // which comes on top
+    for (std::uint32_t i = 0; i < 2 * frames; ++i) {
+      samples[i] = last[i % 2] * gain * (1 - static_cast<float>(i / 2 + 1) * step);
+    }
+  }
 }
 
 void TModularPlugin::EndBlock() {
@@ -241,6 +261,10 @@ void TModularPlugin::Crashed(StringView reason) {
   MainQueue::Queue(
       [this, onMainThread, reason = String(reason)] {
         if (!onMainThread) LogCrash(reason);
+        if (!plugin_->RescueState()) {
+          Callback.LogMessage(
+              FormatText(TranslateText(u"The settings of \"%s\" are those that were saved last."), {PluginName()}));
+        }
         EndSentNotes();
         if (TPluginWindow* window = formCallback_->Window()) window->ShowProblem();
         Map->Notify(&TModularMapListener::ModulePluginChanged, static_cast<TModularModule*>(this));

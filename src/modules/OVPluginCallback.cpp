@@ -96,6 +96,7 @@ void TOVPluginCallback::OpenSampleFile() {
       u"|M4A audio file (*.m4a)|*.m4a"
       u"|Supported sound file (*.wav;*.aif;*.aiff;*.snd;*.wv;*.mp3;*.ogg;*.flac;*.rx2;*.rex;*.rcy)"
       u"|*.wav;*.aif;*.aiff;*.snd;*.wv;*.mp3;*.ogg;*.flac;*.rx2;*.rex;*.rcy;*.m4a";
+  dialog->FilterIndex = static_cast<int>(ParseFilter(dialog->Filter).size());  // the last one: all of them
   if (dialog->Execute()) module_.TakeSampleFile(dialog->FileName);
 }
 

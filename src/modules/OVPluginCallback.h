@@ -32,9 +32,6 @@ class TOVPluginCallback final : public TOVPluginHostIf {
     return owner_.RequestForModule(module_, request, index, value);
   }
   std::uint64_t NextUniqueID() override { return owner_.NextUniqueID(); }
-  bool GetIOBuffer(bool input, int index, TBufferInfo& buffer) override {
-    return owner_.QueryFeature85(module_, input, index, buffer);
-  }
 
   /// Lets the user choose a sample for the module.
   void OpenSampleFile();

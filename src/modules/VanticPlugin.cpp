@@ -1,8 +1,12 @@
 #include "modules/VanticPlugin.h"
 
 #include <algorithm>
+#include <atomic>
 #include <bit>
+#include <chrono>
 #include <cmath>
+#include <future>
+#include <thread>
 
 #include "bindings/DynamicLibrary.h"
 #include "hosting/PluginKinds.h"
@@ -23,7 +27,7 @@ namespace {
 
 constexpr int ParamNotice = 0;  // the kind of queued notices
 constexpr int ParamNoticeCount = 64;
-constexpr std::int64_t SaveFlag = -1;
+constexpr std::int32_t SaveFlag = -1;
 constexpr int Message17Value = 4;
 
 String effectWrapper;
@@ -106,6 +110,7 @@ void TVanticPlugin::LoadPlugin(bool useSdkLibrary) {
   const String path = GetRecordText(Record.Path);
   const auto tag = AddressOf(this);
   {
+    const KeptSignals signals;
     const During loading(loading_, true);
     plug_ = Call([&] {
       return path.empty() ? module_.CreateHostedPlugin(engine_.get(), *this)
@@ -195,14 +200,17 @@ struct TVanticPlugin::BlockBuffers {
   ~BlockBuffers() { Plugin.inputs_ = Plugin.outputs_ = nullptr; }
 };
 
-void TVanticPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
+bool TVanticPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
+  bool suspended = false;
   {
     const std::scoped_lock lock(processLock_);
     const BlockBuffers buffers(*this, inputs, outputs);
     const float* source = Inputs.Count() > 0 ? inputs[0] : nullptr;
     float* destination = Outputs.Count() > 0 ? outputs[0] : nullptr;
-    if (InfoFlags() & PlugFlag::NoAudio || suspendCount_ > 0 || !Active) {
+    if (InfoFlags() & PlugFlag::NoAudio || !Active) {
       if (source && destination) std::copy_n(source, frames * 2, destination);
+    } else if (suspendCount_ > 0) {
+      suspended = true;
     } else if (InfoFlags() & PlugFlag::Generator) {
       Call([&] { plug_->RenderGenerator(destination, frames); });
     } else {
@@ -210,6 +218,7 @@ void TVanticPlugin::Process(float* const* inputs, float* const* outputs, int fra
     }
   }
   FlushVoices();
+  return !suspended;
 }
 
 void TVanticPlugin::Reset() {
@@ -335,6 +344,30 @@ bool TVanticPlugin::UpdateState() {
   return !stateFailed_;
 }
 
+/// It may have failed with a lock of its own, for which it would now wait for ever: so it answers on another thread.
+bool TVanticPlugin::RescueState() {
+  constexpr std::chrono::seconds longest{2};
+  struct Answer {
+    TMemoryStream State;
+    TStreamAdapter Adapter{State};
+    std::promise<bool> Whole;
+    std::atomic<bool> Awaited = true;  // until the owner goes on, which may then end
+  };
+  if (!plug_) return false;
+  const auto answer = std::make_shared<Answer>();
+  std::future<bool> whole = answer->Whole.get_future();
+  stateFailed_ = false;
+  std::thread([this, answer, plug = plug_, save = isWrapper_ ? SaveAfterFailure : SaveFlag] {
+    const bool done = TryGuardedCall([&] { plug->SaveOrLoadState(&answer->Adapter, save); });
+    if (!done && answer->Awaited) ReleaseForeignLocks();
+    answer->Whole.set_value(done);
+  }).detach();
+  answer->Awaited = whole.wait_for(longest) == std::future_status::ready;
+  if (!answer->Awaited || !whole.get() || stateFailed_) return false;
+  state_ = ShareBytes(answer->State.Take());
+  return true;
+}
+
 bool TVanticPlugin::RestoreState(TSharedBytes state) {
   SuspendProcessing();
   const AtExit resume([this] { ResumeProcessing(); });
@@ -415,11 +448,9 @@ std::int64_t TVanticPlugin::QueryParamText(TParamTextQuery& record) {
 }
 
 TBufferInfo TVanticPlugin::GetIOBuffer(bool input, int index) {
-  TBufferInfo buffer{};
-  if (module_.GetIOBuffer(input, index, buffer)) return buffer;
   const int count = Buses(input).Count();
   float* const* buffers = input ? inputs_ : outputs_;
-  buffer = {};
+  TBufferInfo buffer{};
   if (buffers && count > 0) buffer.Buffer = buffers[std::clamp(index, 0, count - 1)];
   if (input) buffer.Flags |= 1;
   return buffer;

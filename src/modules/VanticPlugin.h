@@ -94,7 +94,8 @@ class TVanticPlugin final : public TForeignPlugin {
                                                            const THostSettings& settings, TOVPluginHostIf& module);
 
   /// Each buffer holds stereo frames.
-  void Process(float* const* inputs, float* const* outputs, int frames);
+  /// False while the plug-in is suspended: the outputs are left as they are.
+  bool Process(float* const* inputs, float* const* outputs, int frames);
   /// In place of Process, for plug-ins without audio.
   void FlushVoices();
   /// At the end of each block of the graph.
@@ -166,6 +167,8 @@ class TVanticPlugin final : public TForeignPlugin {
   const TSharedBytes& State() const { return state_; }
   /// Asks the plug-in for its state, or gives it one. False when it fails at that.
   bool UpdateState();
+  /// The same for a plug-in that has failed while it played. Main thread.
+  bool RescueState();
   bool RestoreState(TSharedBytes state);
   /// False when the file holds no state that this plug-in takes.
   bool LoadStateFile(StringView path);
@@ -190,7 +193,7 @@ class TVanticPlugin final : public TForeignPlugin {
   /// The lock under which the plug-in renders.
   void EnterProcessLock() { processLock_.lock(); }
   void LeaveProcessLock() { processLock_.unlock(); }
-  /// While suspended, blocks pass the plug-in by.
+  /// While suspended, the plug-in renders no block.
   void SuspendProcessing() { ++suspendCount_; }
   void ResumeProcessing();
 

@@ -38,8 +38,6 @@ class TOVPluginHostIf {
   virtual void SetPluginOption(bool flag) = 0;
   /// For a voice of the plug-in's output.
   virtual std::uint64_t NextUniqueID() = 0;
-  /// True when the module supplied the buffer itself.
-  virtual bool GetIOBuffer(bool input, int index, TBufferInfo& buffer) = 0;
 };
 
 }  // namespace meshlo

@@ -25,7 +25,6 @@ namespace meshlo {
 
 namespace {
 
-constexpr std::array GuardedSignals{SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT};
 constexpr std::size_t SignalStackSize = 64 * 1024;
 #ifdef __SANITIZE_THREAD__
 constexpr int SaveSignalMask = 1;  // the sanitizer blocks all signals while a handler runs
@@ -126,7 +125,8 @@ void CheckHeap(const void* failedCode) {
 
 /// Raised by what this thread runs, not sent by another process or by kill().
 bool IsOwn(int signal, const siginfo_t& info) {
-  return info.si_code > 0 || (signal == SIGABRT && info.si_code == SI_TKILL && info.si_pid == getpid());
+  const bool isRaised = (signal == SIGABRT || signal == SIGTRAP) && info.si_code == SI_TKILL;
+  return info.si_code > 0 || (isRaised && info.si_pid == getpid());
 }
 
 void OnSignal(int signal, siginfo_t* info, void* context) {
@@ -153,6 +153,8 @@ String Describe(int signal, void* address) {
       return u"Invalid instruction" + place;
     case SIGABRT:
       return u"Abort, as after a failed assertion";
+    case SIGTRAP:
+      return u"Trap, as after an error that a library calls fatal";
     default:
       return u"Access violation" + place;
   }
@@ -223,6 +225,14 @@ const GuardServices* OwnGuardServices() {
   static constexpr GuardServices own{OwnInnermost};
   const GuardServices* outer = services.load(std::memory_order_acquire);
   return outer ? outer : &own;
+}
+
+KeptSignals::KeptSignals() {
+  GuardedCall([] {});  // the first one takes the signals over
+  for (std::size_t i = 0; i < GuardedSignals.size(); ++i) sigaction(GuardedSignals[i], nullptr, &handlers_[i]);
+}
+KeptSignals::~KeptSignals() {
+  for (std::size_t i = 0; i < GuardedSignals.size(); ++i) sigaction(GuardedSignals[i], &handlers_[i], nullptr);
 }
 
 GuardOfHost::GuardOfHost(const GuardServices* services) : services_(services) { Follow(true); }

@@ -1,5 +1,8 @@
 #pragma once
 
+#include <signal.h>
+
+#include <array>
 #include <optional>
 #include <type_traits>
 #include <utility>
@@ -11,9 +14,9 @@
 //
 //   const int latency = GuardedCall([&] { return plug->HandleMessage(id, 0, 0); });
 //
-// An exception, a bad access, a bad instruction, a division by zero or an abort inside becomes an EForeignCode that is
-// raised here, so that the caller's locks unwind. What the foreign code held itself stays as it was; if that is the
-// lock of the heap, the process ends, since it would wait for it for ever. The floating-point state is set to the
+// An exception, a bad access, a bad instruction, a division by zero, a trap or an abort inside becomes an EForeignCode
+// that is raised here, so that the caller's locks unwind. What the foreign code held itself stays as it was; if that is
+// the lock of the heap, the process ends, since it would wait for it for ever. The floating-point state is set to the
 // program's own values before and after. Costs well below 100 ns; any thread, nested calls allowed.
 
 namespace meshlo {
@@ -21,10 +24,24 @@ namespace meshlo {
 /// Foreign code failed. The message says how.
 MESHLO_EXCEPTION(EForeignCode, Exception);
 
+constexpr std::array GuardedSignals{SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT, SIGTRAP};
+
 /// Takes the signals of these faults over, and hands them on to the earlier handlers while no guarded call runs. The
 /// first guarded call does the same when nobody did before.
 bool StartGuardedCalls();
 void EndGuardedCalls();
+
+/// While it lives, a plug-in is loaded: one that takes these signals for itself would switch the guard off for all.
+class KeptSignals {
+ public:
+  KeptSignals();
+  ~KeptSignals();
+  KeptSignals(const KeptSignals&) = delete;
+  KeptSignals& operator=(const KeptSignals&) = delete;
+
+ private:
+  std::array<struct sigaction, GuardedSignals.size()> handlers_;
+};
 
 /// What a host gives to its plug-ins.
 const GuardServices* OwnGuardServices();

@@ -38,7 +38,7 @@ std::int32_t TMeshloPlug::RenderBlock(const float* source, float* destination, s
                                       std::int32_t frames) {
   // To the end: another block size has to wait, and the events refer to voices of the modules.
   const std::scoped_lock lock(Map->Lock());
-  frames = std::min(frames, static_cast<std::int32_t>(Map->BlockSize()));
+  frames = std::min(frames, static_cast<std::int32_t>(Map->LongestBlock()));
   const bool measuring = Map->Measuring();
   if (measuring) {
     if (const std::int32_t rate = Map->SampleRate() / 2; rate != processItem_.Rate()) processItem_.SetRate(rate);

@@ -181,6 +181,31 @@ TColor32 ContrastColor(TColor32 color, bool strong) {
   return HSLToColor(h, l, s);
 }
 
+double ContrastRatio(TColor32 a, TColor32 b) {
+  const auto light = [](TColor32 color) {
+    const auto part = [color](int index) {
+      const double value = Byte(color, index) / 255.0;
+      return value <= 0.04045 ? value / 12.92 : std::pow((value + 0.055) / 1.055, 2.4);
+    };
+    constexpr double stray = 0.05;  // from around the screen
+    return 0.2126 * part(0) + 0.7152 * part(1) + 0.0722 * part(2) + stray;
+  };
+  const auto [dark, bright] = std::minmax({light(a), light(b)});
+  return bright / dark;
+}
+
+TColor32 ReadableOn(TColor32 ground, TColor32 color) {
+  constexpr double least = 4.5;
+  const bool lighter = ColorLuma(color) > ColorLuma(ground);
+  for (const int step : {lighter ? 4 : -4, lighter ? -4 : 4}) {  // back past the ground where there is no room
+    for (int amount = 0; std::abs(amount) <= 256; amount += step) {
+      const TColor32 shade = ColorAddBrightness(color, amount);
+      if (ContrastRatio(shade, ground) >= least) return shade;
+    }
+  }
+  return color;
+}
+
 TColor32 ColorShiftDamped(TColor32 color, bool strong, float divisor) {
   const TColor32 contrast = ContrastColor(color, strong);
   if (strong) return contrast | TopByte;

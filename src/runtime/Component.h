@@ -60,6 +60,42 @@ class TWatch : WatchLink {
   T* operator->() const { return Get(); }
 };
 
+/// What a list held when a loop began, without those that are gone when their turn comes: for loops whose steps may
+/// free any of them.
+///
+///   for (TMenuItem* item : StillThere(items_)) item->InitiateAction();
+template <class T>
+class StillThere {
+ public:
+  explicit StillThere(const std::vector<T*>& list) : watches_(list.begin(), list.end()) {}
+
+  class Iterator {
+   public:
+    Iterator(const TWatch<T>* at, const TWatch<T>* end) : at_(at), end_(end) { SkipGone(); }
+    T* operator*() const { return at_->Get(); }
+    Iterator& operator++() {
+      ++at_;
+      SkipGone();
+      return *this;
+    }
+    bool operator==(const Iterator& other) const { return at_ == other.at_; }
+
+   private:
+    void SkipGone() {
+      while (at_ != end_ && !at_->Get()) ++at_;
+    }
+
+    const TWatch<T>*at_, *end_;
+  };
+  Iterator begin() const { return {watches_.data(), End()}; }
+  Iterator end() const { return {End(), End()}; }
+
+ private:
+  const TWatch<T>* End() const { return watches_.data() + watches_.size(); }
+
+  std::vector<TWatch<T>> watches_;
+};
+
 /// A During for a variable of a component that a handler may free meanwhile.
 template <class T>
 class DuringLife {

@@ -119,6 +119,13 @@ static std::string NewDiskName(StringView path) {
   return name == 0 ? ToUtf8(path) : DiskName(path.substr(0, name)) + ToUtf8(path.substr(name));
 }
 
+bool IsWriteProtected(const std::string& path) {
+  struct stat info {};
+  if (::stat(path.c_str(), &info) != 0 || !S_ISREG(info.st_mode)) return false;
+  constexpr mode_t writable = S_IWUSR | S_IWGRP | S_IWOTH;  // else not even by the administrator, who could
+  return !(info.st_mode & writable) || ::access(path.c_str(), W_OK) != 0;
+}
+
 static bool IsPipe(const std::string& path) {
   struct stat info {};
   return ::stat(path.c_str(), &info) == 0 && S_ISFIFO(info.st_mode);
@@ -207,6 +214,9 @@ void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMat
   // A link stays one: its target is replaced.
   if (const std::unique_ptr<char, decltype(&::free)> target(::realpath(name.c_str(), nullptr), &::free); target)
     name = target.get();
+  if (IsWriteProtected(name)) {
+    throw EFileCreateError(u"Cannot write file \"" + String(path) + u"\". It is write-protected.");
+  }
   if (struct stat info{}; ::stat(name.c_str(), &info) == 0 && !S_ISREG(info.st_mode) && !S_ISDIR(info.st_mode)) {
     TFileStream file(path, FileMode::ReadWrite);  // a device or a pipe is written to, never renamed away
     fill(file);

@@ -118,10 +118,12 @@ class TFileStream : public TStream {
 enum class NameMatch : std::uint8_t { Similar, Exact };
 
 /// Replaces a file as a whole: writes a sibling and renames it, so that a crash or a full disk leaves the old file.
-/// Raises EFileCreateError or EWriteError.
+/// Raises EFileCreateError or EWriteError, also for a file that is write-protected.
 void ReplaceFile(StringView path, std::span<const std::byte> bytes, NameMatch match = NameMatch::Similar);
 /// The same for content that `write` puts into the new file; what it raises passes through.
 void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMatch match = NameMatch::Similar);
+/// Whether the user is not to change the file. False when there is none.
+bool IsWriteProtected(const std::string& path);
 /// Raises as TFileStream does.
 std::vector<std::byte> ReadFile(StringView path);
 

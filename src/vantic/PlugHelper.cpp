@@ -7,7 +7,7 @@
 #include "toolkit/look/AnimationTimer.h"
 #include "vantic/NativePlug.h"
 #include "window/Application.h"
-#include "window/Form.h"
+#include "window/WinControl.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {
@@ -83,12 +83,11 @@ void TPlugHelper::Hover() {
   }
 }
 
-/// The last hint stays for as long as there is what it is about. The shared state forgets a control that goes.
+/// The mouse has left, or its control went, which the shared state forgets then. What another library hovers over is
+/// not among our windows either.
 void TPlugHelper::HoverNothing() {
-  TControl* const last = GlobalState().HintControl;
-  if (last && last != hovered_) return;  // another library's
-  const TCustomForm* const form = last ? GetParentForm(last) : nullptr;
-  if (!form || !form->Showing()) Application->SetHint({});
+  const TControl* const last = GlobalState().HintControl;
+  if (!last || last == hovered_) Application->SetHint({});
 }
 
 void TPlugHelper::ShowHint(TObject*) {

@@ -10,6 +10,7 @@
 #include "window/Application.h"
 #include "window/DockForm.h"
 #include "window/DragEngine.h"
+#include "window/MouseOwner.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
@@ -83,6 +84,12 @@ std::int64_t TControl::Perform(std::uint32_t message, std::uint64_t wParam, std:
   return record.Result;
 }
 
+bool TControl::Outlives(std::uint32_t message, std::uint64_t wParam, std::int64_t lParam) {
+  const TControlWatch self(this);
+  Perform(message, wParam, lParam);
+  return self != nullptr;
+}
+
 void TControl::WndProc(TMessage& message) {
   if (!IsMouseMessage(message.Msg)) return Dispatch(message);
   if (!(ControlStyle & csDoubleClicks) && (message.Msg == WM_LBUTTONDBLCLK || message.Msg == WM_RBUTTONDBLCLK ||
@@ -147,7 +154,7 @@ void TControl::Dispatch(TMessage& message) {
     case CM_ENABLEDCHANGED:
       if (handle_) ObjectSetPropBool(handle_, ViewProp::Enabled, enabled_);
       // A disabled control would keep the mouse for good, since no release reaches it.
-      if (!enabled_ && MouseCapture()) Perform(WM_CANCELMODE);
+      if (!enabled_ && MouseCapture()) MouseOwner::Cancel();
       return;
     case CM_COLORCHANGED:
       return Invalidate();
@@ -173,9 +180,12 @@ void TControl::Dispatch(TMessage& message) {
       if (parent_) SetShowHint(parent_->ShowHint());
       parentShowHint_ = true;
       return;
-    case CM_RECREATEWND:
+    case CM_RECREATEWND: {
+      const TControlWatch self(this);
       DestroyHandle();
-      return CreateHandle();
+      if (self) CreateHandle();
+      return;
+    }
     case CM_MOUSEWHEEL:
     case CM_MOUSEWHEELHORZ:
       return CMMouseWheel(message);
@@ -218,21 +228,22 @@ void TControl::DefaultHandler(TMessage& message) {
 
 BridgeHandle TControl::GetHandle() {
   if (!IsWindowed) throw Exception("fail on gethandle");
+  const TControlWatch self(this);
   HandleNeeded();
-  return handle_;
+  return self ? Handle() : nullptr;
 }
 
 void TControl::HandleNeeded() {
   if (handle_) return;
+  const TControlWatch self(this);
   if (parent_) parent_->HandleNeeded();
-  CreateHandle();
+  if (self) CreateHandle();
 }
 
 void TControl::CreateHandle() {
   // Handlers may ask for the view while it is being made or goes.
   if (handle_ || IsDestroying() || (ControlState & (csCreating | csDestroyingHandle))) return;
-  const AtExit created([this] { ControlState &= ~csCreating; });
-  ControlState |= csCreating;
+  const auto creating = HoldState(csCreating);
   CreateWnd();
 }
 
@@ -242,11 +253,9 @@ void TControl::CreateWnd() {
   if (parent_ && parent_->Handle())
     Cocoa.QNControlSetParent(handle_, parent_->Handle(), parent_->ViewAbove(static_cast<TWinControl*>(this)));
   if (!IsForm || parent_) ObjectSetPropBool(handle_, ViewProp::Shown, false);
-  Perform(CM_CONTROLSIZECHANGED);
   ObjectSetPropInt(handle_, ViewProp::Anchors, 3);
   if (showHint_ && !hint_.empty()) Perform(CM_SHOWHINTCHANGED);
-  Perform(CM_FONTCHANGED);
-  Perform(CM_CURSORCHANGED);
+  if (Outlives(CM_CONTROLSIZECHANGED) && Outlives(CM_FONTCHANGED)) Perform(CM_CURSORCHANGED);
 }
 
 BridgeHandle TControl::CreateControlHandle() {
@@ -266,19 +275,20 @@ void TControl::SetHandle(BridgeHandle value) {
 
 void TControl::DestroyHandle() {
   if (!handle_) return;
+  const TControlWatch self(this);
   OnHandleDestroy(this);
-  DestroyWnd();
+  if (self) DestroyWnd();
 }
 
 void TControl::DestroyWindowHandle() {
-  const AtExit destroyed([this] { ControlState &= ~csDestroyingHandle; });
-  ControlState |= csDestroyingHandle;
+  const TControlWatch self(this);
+  const auto destroying = HoldState(csDestroyingHandle);
   DisposeHandle();
-  handle_ = nullptr;
+  if (self) handle_ = nullptr;
 }
 
 void TControl::DisposeHandle() {
-  Perform(WM_DESTROY);
+  if (!Outlives(WM_DESTROY)) return;
   if (const BridgeHandle handle = std::exchange(handle_, nullptr)) Cocoa.QNObjectDispose(handle);
 }
 

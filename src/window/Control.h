@@ -3,6 +3,7 @@
 #include "bindings/BridgeObjects.h"
 #include "runtime/Component.h"
 #include "runtime/Relaxed.h"
+#include "runtime/Scope.h"
 #include "window/ControlGeometry.h"
 #include "window/ControlTypes.h"
 #include "window/Messages.h"
@@ -63,6 +64,14 @@ class TControl : public TComponent {
 
   static std::span<const Property> Published();
 
+  /// Sets flags of ControlState until the end of the scope: `const auto focusing = control->HoldState(csFocusing);`
+  [[nodiscard]] auto HoldState(TControlState flags) {
+    ControlState |= flags;
+    return AtExit([self = TWatch(this), flags] {
+      if (self) self->ControlState &= ~flags;
+    });
+  }
+
   TControl();
   ~TControl() override;
   using Super::Create;
@@ -72,6 +81,8 @@ class TControl : public TComponent {
   // Messages
   /// Sends a message to this control and returns its result.
   std::int64_t Perform(std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
+  /// The same for callers that go on with the control: false when somebody who heard of the message freed it.
+  [[nodiscard]] bool Outlives(std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
   virtual void WndProc(TMessage& message);
   void Dispatch(TMessage& message) override;
   void DefaultHandler(TMessage& message) override;

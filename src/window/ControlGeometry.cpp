@@ -68,10 +68,7 @@ void TMargins::SetControlBounds(int left, int top, int width, int height, bool a
   }
   if (!aligning) return c.SetBounds(left, top, width, height);
   const DuringLife keepAnchors(&c, c.AligningBounds, true);
-  const AtExit aligned([control = TWatch(&c)] {
-    if (control) control->ControlState &= ~csAligning;
-  });
-  c.ControlState |= csAligning;
+  const auto placing = c.HoldState(csAligning);
   c.SetBounds(left, top, width, height);
 }
 

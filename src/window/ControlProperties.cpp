@@ -19,10 +19,12 @@ void TControl::SetParentComponent(TComponent* value) {
 void TControl::SetParent(TWinControl* value) {
   if (value == this) throw EInvalidOperation("Control parent set to Self");
   if (value == parent_) return;
+  const TControlWatch self(this), parent(value);
   mouseInControl_ = false;
   if (parent_) parent_->RemoveControl(this);
-  if (!value) return;
+  if (!self || !parent) return;
   value->InsertControl(this);
+  if (!self || parent_ != value) return;
   UpdateAnchorRules();
   if (parentControlSize_) SetControlSize(value->ControlSize());
 }
@@ -31,9 +33,10 @@ void TControl::SetVisible(bool value) {
   if (GetVisible() == value) return;
   VisibleChanging();
   visible_ = value;
-  Perform(CM_VISIBLECHANGED, value);
+  if (!Outlives(CM_VISIBLECHANGED, value)) return;
+  const TControlWatch self(this);
   if (hostDockSite_) hostDockSite_->DockClientVisibleChanged(this);
-  RequestAlign();
+  if (self) RequestAlign();
 }
 
 void TControl::Show() {
@@ -190,8 +193,7 @@ void TControl::SetPopupMenu(TPopupMenu* value) {
 
 void TControl::ReadState(FormReader& reader) {
   {
-    const AtExit read([this] { ControlState &= ~csReadingState; });
-    ControlState |= csReadingState;
+    const auto reading = HoldState(csReadingState);
     Super::ReadState(reader);
   }
   if (!parent_) return;

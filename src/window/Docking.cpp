@@ -123,10 +123,8 @@ void TWinControl::UpdateDockManager() {
   } else if (!dockManager_) {
     dockManager_ = std::make_unique<TDockTree>(*this);
     SetDoubleBuffered(true);
-    std::vector<TWatch<TControl>> children;
-    for (int i = 0; i < ControlCount(); ++i) children.emplace_back(GetControl(i));
-    for (TControl* child : children) {
-      if (child && dockManager_) dockManager_->InsertControl(child, alLeft);
+    for (TControl* child : Children()) {
+      if (dockManager_) dockManager_->InsertControl(child, alLeft);
     }
   }
 }

@@ -49,7 +49,7 @@ TControl* TDragDockObject::FindTarget(TPoint screenPoint) {
   // The Control key turns docking off, or on where it has to be asked for.
   if (!Control || IsKeyDown(VK_CONTROL) == Application->AutoDragDocking) return nullptr;
   TWinControl* found = nullptr;
-  for (TWinControl* site : std::vector(TWinControl::DockSites())) {
+  for (TWinControl* site : StillThere(TWinControl::DockSites())) {
     if (!CanDockIn(site, Control, screenPoint)) continue;
     if (!found || WindowOrder(site) <= WindowOrder(found)) found = site;  // in one window the newest, as the inner one
   }

@@ -52,7 +52,9 @@ void TCustomForm::ShowActive(bool active) {
 void TCustomForm::Activate() {
   active_ = true;
   TCustomForm* inner = activeControl_ ? GetParentForm(activeControl_) : nullptr;
+  const TControlWatch self(this);
   if (inner && inner != this) inner->Perform(CM_ACTIVATE);
+  if (!self) return;
   ShowActive(true);
   OnActivate(this);
 }
@@ -60,7 +62,9 @@ void TCustomForm::Activate() {
 void TCustomForm::Deactivate() {
   active_ = false;
   TCustomForm* inner = activeControl_ ? GetParentForm(activeControl_) : nullptr;
+  const TControlWatch self(this);
   if (inner && inner != this) inner->Perform(CM_DEACTIVATE);
+  if (!self) return;
   ShowActive(false);
   OnDeactivate(this);
 }
@@ -128,15 +132,13 @@ bool TCustomForm::SetFocusedControl(TWinControl* control) {
     outer->activeControl_ = inner;
     inner = outer;
   }
+  const TControlWatch self(this), receiver(control);
   if (Screen->ActiveControl && Screen->ActiveControl != control) Screen->ActiveControl->Perform(WM_KILLFOCUS);
+  if (!self || !receiver) return false;
   Screen->ActiveControl = control;
   Screen->SetActiveForm(this);
   if (control->ControlState & csFocusing) return false;
-  const TControlWatch self(this), receiver(control);
-  const AtExit focused([&] {
-    if (receiver) control->ControlState &= ~csFocusing;
-  });
-  control->ControlState |= csFocusing;
+  const auto focusing = control->HoldState(csFocusing);
 
   // Each of these may move the focus elsewhere or free one of the two, which ends this change.
   const auto tell = [&](TWinControl* other, std::uint32_t message) {

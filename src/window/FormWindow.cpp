@@ -100,14 +100,17 @@ void TCustomForm::AdoptWindow(BridgeHandle window) {
 
 void TCustomForm::CreateWnd() {
   const TWindowState state = windowState_;
+  const TControlWatch self(this);
   Super::CreateWnd();
+  if (!self) return;
   windowState_ = state;  // the new window told its size as that of a normal one
   if (nativeWindow_ && windowState_ != wsNormal) ApplyWindowState();
 }
 
 void TCustomForm::DisposeHandle() {
+  const TControlWatch self(this);
   Super::DisposeHandle();
-  if (!nativeWindow_) return;
+  if (!self || !nativeWindow_) return;
   if (fullScreenForm == this) {
     fullScreenForm = nullptr;
     fullScreenRequested = false;

@@ -216,7 +216,7 @@ void TMenuItem::VerifyGroupIndex(int position, std::uint8_t value) {
 
 void TMenuItem::TurnSiblingsOff() {
   if (!parent_) return;
-  for (TMenuItem* sibling : std::vector(parent_->items_)) {
+  for (TMenuItem* sibling : StillThere(parent_->items_)) {
     if (sibling != this && sibling->radioItem_ && sibling->groupIndex_ == groupIndex_) sibling->SetChecked(false);
   }
 }
@@ -289,7 +289,7 @@ void TMenuItem::InitiateAction() {
 }
 
 void TMenuItem::InitiateActions() {
-  for (TMenuItem* item : std::vector(items_)) item->InitiateAction();
+  for (TMenuItem* item : StillThere(items_)) item->InitiateAction();
 }
 
 void TMenuItem::SetAction(TCustomAction* value) {

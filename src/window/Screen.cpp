@@ -29,9 +29,7 @@ void TScreen::Create(TComponent* owner) {
 void TScreen::DisplaysChanged(TEventData& event) {
   if (event.Kind != FiredEvent) return;
   RefreshMonitors();
-  for (TCustomForm* form : std::vector(customForms_)) {
-    if (std::ranges::find(customForms_, form) != customForms_.end()) form->DisplaysChanged();
-  }
+  for (TCustomForm* form : StillThere(customForms_)) form->DisplaysChanged();
 }
 
 void TScreen::Destroy() {

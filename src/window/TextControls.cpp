@@ -21,8 +21,9 @@ void TCustomEdit::Create(TComponent* owner) {
 }
 
 void TCustomEdit::CreateWnd() {
+  const TControlWatch self(this);
   Super::CreateWnd();
-  PushText();
+  if (self) PushText();
 }
 
 void TCustomEdit::PushText() {

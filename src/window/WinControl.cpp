@@ -83,9 +83,12 @@ void TWinControl::Dispatch(TMessage& message) {
     case CM_DIALOGNAVKEY:
     case CM_DIALOGKEY:
       return Broadcast(message);
-    case CM_VISIBLECHANGED:
+    case CM_VISIBLECHANGED: {
+      const TControlWatch self(this);
       if (!Visible() && Parent()) RemoveFocus(false);
-      return UpdateControlState();
+      if (self) UpdateControlState();
+      return;
+    }
     case CM_COLORCHANGED:
       Super::Dispatch(message);
       brush_->SetColor(Color());
@@ -126,8 +129,8 @@ void TWinControl::Dispatch(TMessage& message) {
       return;
     case CM_CONTROLSIZECHANGED:
       Super::Dispatch(message);
-      for (int i = 0; i < ControlCount(); ++i) {
-        if (GetControl(i)->ParentControlSize()) GetControl(i)->SetControlSize(ControlSize());
+      for (TControl* child : Children()) {
+        if (child->ParentControlSize()) child->SetControlSize(ControlSize());
       }
       return;
     default:
@@ -140,13 +143,21 @@ TControl* TWinControl::GetControl(int index) const {
   return i < controls_.size() ? controls_[i] : winControls_.at(i - controls_.size());
 }
 
+StillThere<TControl> TWinControl::Children() const {
+  std::vector<TControl*> all(controls_);
+  all.insert(all.end(), winControls_.begin(), winControls_.end());
+  return StillThere(all);
+}
+
 bool TWinControl::ContainsControl(const TControl* control) const {
   while (control && control != this) control = control->Parent();
   return control != nullptr;
 }
 
 void TWinControl::Broadcast(TMessage& message) {
-  for (int i = 0; i < ControlCount() && message.Result == 0; ++i) GetControl(i)->WindowProc(message);
+  for (TControl* child : Children()) {
+    if (message.Result == 0) child->WindowProc(message);
+  }
 }
 
 void TWinControl::NotifyControls(std::uint32_t message) {
@@ -184,34 +195,37 @@ void TWinControl::Remove(TControl* control) {
 
 void TWinControl::InsertControl(TControl* control) {
   const auto child = reinterpret_cast<std::uint64_t>(control);
+  const TControlWatch inserted(control);
+  const auto isIn = [&] { return inserted && control->parent_ == this; };  // no handler took it away
   Perform(CM_CONTROLLISTCHANGE, child, 1);
   Insert(control);
   if (!control->IsReading()) {
     for (const std::uint32_t message :
          {CM_PARENTCOLORCHANGED, CM_PARENTFONTCHANGED, CM_PARENTSHOWHINTCHANGED, CM_PARENTBIDIMODECHANGED,
           CM_PARENTDOUBLEBUFFEREDCHANGED, CM_PARENTCTL3DCHANGED}) {
-      if (message != CM_PARENTCTL3DCHANGED || control->IsWindowed) control->Perform(message);
+      if (isIn() && (message != CM_PARENTCTL3DCHANGED || control->IsWindowed)) control->Perform(message);
     }
+    if (!isIn()) return;
     // While this control is showing, so are its other children that shall be.
     if (!showing_) {
       UpdateControlState();
     } else if (control->IsWindowed) {
       static_cast<TWinControl*>(control)->UpdateControlState();
     }
-    if (!control->Name.empty() && !Name.empty() && control->IsWindowed) {
+    if (isIn() && !control->Name.empty() && !Name.empty() && control->IsWindowed) {
       if (control->HandleAllocated() && !HandleAllocated()) {
         HandleNeeded();
       } else if (!control->HandleAllocated() && HandleAllocated()) {
         control->HandleNeeded();
       }
     }
-    if (control->HandleAllocated() && HandleAllocated()) {
+    if (isIn() && control->HandleAllocated() && HandleAllocated()) {
       ObjectSetPropHandle(control->Handle(), ViewProp::Parent, Handle());
       control->SetViewBounds(control->BoundsRect());
     }
-    AlignControl(control);
+    if (isIn()) AlignControl(control);
   }
-  Perform(CM_CONTROLCHANGE, child, 1);
+  if (isIn()) Perform(CM_CONTROLCHANGE, child, 1);
 }
 
 void TWinControl::RemoveControl(TControl* control) {
@@ -220,7 +234,9 @@ void TWinControl::RemoveControl(TControl* control) {
   if (dockManager_) dockManager_->RemoveControl(control);  // also one that was there before the manager
   Perform(CM_CONTROLCHANGE, child, 0);
   if (control->IsWindowed) {
+    const TControlWatch self(this), removed(control);
     static_cast<TWinControl*>(control)->RemoveFocus(true);
+    if (!self || !removed || control->parent_ != this) return;
   } else if (HandleAllocated()) {
     control->InvalidateControl(control->GetVisible(), false);
   }
@@ -238,15 +254,16 @@ bool TWinControl::HasClientEdge() const {
 void TWinControl::CreateWnd() {
   createParams_ = {};
   CreateParams(createParams_);
+  const TControlWatch self(this);
   Super::CreateWnd();
-  if (!HandleAllocated()) return;
+  if (!self || !HandleAllocated()) return;
   // Children may have brought views along from another parent.
   for (TWinControl* child : winControls_) {
     if (child->HandleAllocated()) ObjectSetPropHandle(child->Handle(), ViewProp::Parent, Handle());
   }
-  Perform(WM_SIZE, 0, PointToLParam(lastClientSize_));
   ObjectSetPropBool(Handle(), ViewProp::TabStop, tabStop_);
   if (dropTarget_) meshlo::DragDrop().RegisterDragDrop(Handle(), dropTarget_);
+  Perform(WM_SIZE, 0, PointToLParam(lastClientSize_));
 }
 
 void TWinControl::SetDropTarget(IDropTarget* value) {
@@ -264,24 +281,27 @@ BridgeHandle TWinControl::ViewAbove(const TWinControl* child) const {
 
 void TWinControl::DestroyHandle() {
   if (!HandleAllocated()) return;
-  for (int i = 0; i < ControlCount(); ++i) GetControl(i)->DestroyHandle();
-  Super::DestroyHandle();
+  const TControlWatch self(this);
+  for (TWinControl* child : StillThere(winControls_)) child->DestroyHandle();
+  if (self) Super::DestroyHandle();
 }
 
 void TWinControl::DisposeHandle() {
   if (dropTarget_ && HandleAllocated()) meshlo::DragDrop().RevokeDragDrop(Handle());
-  for (TWinControl* child : winControls_) {
+  const TControlWatch self(this);
+  for (TWinControl* child : StillThere(winControls_)) {
     if (child->HandleAllocated()) child->DestroyWindowHandle();
   }
-  Super::DisposeHandle();
-  showing_ = false;
+  if (self) Super::DisposeHandle();
+  if (self) showing_ = false;
 }
 
 void TWinControl::CMRecreateWnd() {
   const bool wasFocused = Focused();
+  const TControlWatch self(this);
   DestroyHandle();
-  UpdateControlState();
-  if (!wasFocused || !HandleAllocated()) return;
+  if (self) UpdateControlState();
+  if (!self || !wasFocused || !HandleAllocated()) return;
   TCustomForm* form = GetParentForm(this);
   if (IsForm) {
     SetFocus();
@@ -299,19 +319,20 @@ void TWinControl::UpdateControlState() {
 
 void TWinControl::UpdateShowing() {
   const bool showing = Visible() && !IsLoading();
+  const TControlWatch self(this);
   if (showing) {
     if (!HandleAllocated()) CreateHandle();
-    // A copy, since a control may leave or come while its siblings are shown.
-    for (TWinControl* child : std::vector(winControls_)) {
-      if (std::ranges::find(winControls_, child) != winControls_.end()) child->UpdateShowing();
+    if (!self) return;
+    for (TWinControl* child : StillThere(winControls_)) {
+      if (child->Parent() == this) child->UpdateShowing();
     }
   }
-  if (!HandleAllocated() || showing_ == showing) return;
+  if (!self || !HandleAllocated() || showing_ == showing) return;
   showing_ = showing;
   try {
     Perform(CM_SHOWINGCHANGED);
   } catch (...) {
-    showing_ = !showing;
+    if (self) showing_ = !showing;
     throw;
   }
 }
@@ -401,7 +422,7 @@ void TWinControl::ScaleBy(int m, int d) {
 void TWinControl::ChangeScaleDpi(int m, int d, bool isDpiChange) {
   const auto lock = LockAlign();
   const TControlWatch self(this);
-  for (int i = 0; self && i < ControlCount(); ++i) GetControl(i)->ChangeScale(m, d);
+  for (TControl* child : Children()) child->ChangeScale(m, d);
   if (!self) return;
   if (m != d && IsLoading()) DesignSize = {MulDiv(DesignSize.X, m, d), MulDiv(DesignSize.Y, m, d)};
   Super::ChangeScaleDpi(m, d, isDpiChange);

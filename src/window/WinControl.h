@@ -80,6 +80,8 @@ class TWinControl : public TControl {
   // Children: first those without a view, then those with one, each from back to front
   int ControlCount() const { return static_cast<int>(controls_.size() + winControls_.size()); }
   TControl* GetControl(int index) const;
+  /// All of them, for loops whose steps may free or move any.
+  StillThere<TControl> Children() const;
   const std::vector<TControl*>& ControlList() const { return controls_; }
   const std::vector<TWinControl*>& WinControlList() const { return winControls_; }
   bool ContainsControl(const TControl* control) const;

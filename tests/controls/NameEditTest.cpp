@@ -40,6 +40,7 @@ TEST_P(NameEditor, RenamesOrLeavesTheName) {
         EXPECT_EQ(dialog.NameEdit->Text(), u"Reverb");
         EXPECT_TRUE(Screen->MainMonitor()->WorkAreaRect().Contains({dialog.Left(), dialog.Top()}));
         Save(dialog, "name");
+        EXPECT_NEAR(dialog.OkBtn->Height(), dialog.OkBtn->Width(), 2) << "its ring is round";
         Type(dialog, U"Hall");
         Return(dialog);
       },

@@ -298,6 +298,23 @@ TEST_F(EditorForm, MenusShowWhatIsSet) {
   EXPECT_FALSE(main_->GetLinkVelocity());
 }
 
+TEST_F(EditorForm, TellsOfACrashUntilItIsClicked) {
+  TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = SamplePluginRecord("Faulty")});
+  main_->Graph.HostIn().ConnectTo(plugin->ActiveInputs[0]);
+  EXPECT_FALSE(form_->ProblemBtn->Visible());
+  ::setenv("MESHLO_TEST_FAULT", "render:throw", 1);
+  main_->Graph.Process({1, 1});
+  ::unsetenv("MESHLO_TEST_FAULT");
+  Settle();
+  EXPECT_TRUE(form_->ProblemBtn->Visible());
+  EXPECT_TRUE(form_->ProblemBtn->Caption().starts_with(plugin->Caption));
+  EXPECT_TRUE(form_->Scene->FindBox(plugin)->IsSilent());
+  form_->ProblemBtn->Click();
+  form_->Scene->FindBox(plugin)->UpdateThumbnail();
+  EXPECT_FALSE(form_->ProblemBtn->Visible());
+  main_->Graph.Map.RemoveModule(plugin);
+}
+
 TEST_F(EditorForm, StateFilesThatAreDroppedBecomeModules) {
   AddFile("Delay.ovs");
   AddFile("Delay.txt");

@@ -117,6 +117,16 @@ TEST_F(GraphScene, ScrollsToEachOfManyPorts) {
   for (const auto& port : mixer.AllInputs) EXPECT_LT(At(*port).Y, scene_->ClientHeight());
 }
 
+TEST_F(GraphScene, ALongNameMovesNoModule) {
+  TestModule &organ = AddModule(u"Organ", 100, 100), &echo = AddModule(u"Echo", 0, 200);
+  const TPoint before[] = {At(organ), At(echo)};
+  for (TestModule* module : {&organ, &echo}) module->SetCaption(String(40, u'M'));
+  scene_->UpdateHint();
+  EXPECT_EQ(At(organ), before[0]);
+  EXPECT_EQ(At(echo), before[1]);
+  EXPECT_GT(scene_->FindBox(&echo)->ControlRect().Width(), 200) << "all of it shows, also at the left edge";
+}
+
 TEST_F(GraphScene, NewModulesStandApart) {
   std::vector<TPoint> places;
   for (int i = 0; i < 8; ++i) {
@@ -159,7 +169,8 @@ TEST_F(GraphScene, ArrangesModulesInTheirOrder) {
   const TPoint first = At(organ), second = At(echo), last = At(*graph_->Map.ToNode);
   EXPECT_GT(second.X - first.X, 100);
   EXPECT_GT(last.X - second.X, 100);
-  EXPECT_NEAR(first.Y, last.Y, 30);
+  EXPECT_NEAR(first.Y, last.Y, 60);
+  EXPECT_LT(At(*graph_->Map.FromNode).X, second.X) << "at the left, though it has no wire";
   scene_->AutoArrange();
   EXPECT_EQ(At(organ), first);
   EXPECT_EQ(At(echo), second);
@@ -189,6 +200,22 @@ TEST_F(GraphScene, ArrangedModulesAreInView) {
     scene_->SetBounds(0, 0, 640, height);
     scene_->ZoomToContent(false);
     EXPECT_LE(scene_->VMax(), height) << "nothing is left to scroll to";
+  }
+}
+
+TEST_F(GraphScene, LongChainsStayLegibleAndScroll) {
+  TModularModule* last = graph_->Map.FromNode.get();
+  for (int i = 0; i < 24; ++i) {
+    TestModule& next = AddModule(u"Dynamic Equaliser", 100, 100);
+    last->ActiveOutputs[0]->ConnectTo(&next.In());
+    last = &next;
+  }
+  scene_->AutoArrange();
+  EXPECT_GT(scene_->HMax(), 4 * scene_->ClientWidth());
+  for (const auto& item : scene_->Items()) {
+    for (const auto& other : scene_->Items()) {
+      EXPECT_TRUE(item == other || Intersection(item->ControlRect(), other->ControlRect()).Empty());
+    }
   }
 }
 
@@ -264,6 +291,8 @@ TEST_F(GraphScene, TheHintNamesTheModuleUnderTheMouseForAsLongAsItLives) {
   scene_->UpdateHint();
   EXPECT_EQ(scene_->Hint(), u"|^dChoir");
   graph_->Map.RemoveModule(&organ);
+  EXPECT_EQ(scene_->Hint(), u"|^dRight click: add a plug-in") << "the first step in an empty graph";
+  AddModule(u"Echo", 100, 150);
   EXPECT_EQ(scene_->Hint(), u"|^d");
 }
 

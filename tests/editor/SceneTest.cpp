@@ -93,6 +93,23 @@ TEST_F(Scenes, ZoomKeepsThePointUnderTheMouse) {
   EXPECT_EQ(scene_->ZoomX(), 10);
 }
 
+TEST_F(Scenes, NoNotchOfTheWheelZoomsTheOtherWay) {
+  const struct {
+    float Zoom, Turned, Wanted;
+  } cases[] = {{1, 0.9f, 1},        // all of one line fits at any zoom
+               {1, 1.1f, 1.1f},     //
+               {9.5f, 1.1f, 10},    //
+               {20, 1.1f, 20},      // as a rectangle may have left it
+               {20, 0.9f, 18},      //
+               {0.5f, 0.9f, 0.5f},  //
+               {0.5f, 1.1f, 0.55f}};
+  for (const auto& c : cases) {
+    scene_->SetZoom(1, c.Zoom);
+    scene_->ZoomAt({}, {1, c.Turned});
+    EXPECT_FLOAT_EQ(scene_->ZoomY(), c.Wanted) << c.Zoom << " by " << c.Turned;
+  }
+}
+
 TEST_F(Scenes, TheMouseZoomsEachAxisByItself) {
   const TPoint at = At(*first_);
   const auto zoomBy = [&](auto zoom) {
@@ -185,7 +202,11 @@ TEST_F(Scenes, TheMinimapShowsAndMovesTheView) {
   TMinimap& map = *scene_->Minimap();
   scene_->ZoomAt(first_->Anchor(), {6, 6});
   Settle();
-  EXPECT_EQ(map.BoundsRect().Right, scene_->GetViewRect().Right) << "in the lower right corner";
+  for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
+    ASSERT_TRUE(scene_->ScrollBar(axis)->Visible());
+    EXPECT_TRUE(Intersection(map.BoundsRect(), scene_->ScrollBar(axis)->BoundsRect()).Empty()) << axis;
+  }
+  EXPECT_EQ(map.BoundsRect().Right, scene_->ScrollBar(VerticalAxis)->Left()) << "in the lower right corner";
   EXPECT_GT(map.Width(), map.Height());
 
   const int before = scene_->HPos();
@@ -282,14 +303,14 @@ TEST_F(Scenes, AllContentShowsInTheFinalSize) {
   scene_->SetViewActive(true);
   scene_->UpdateHint();
   scene_->UpdateHint();
-  EXPECT_NEAR(scene_->VisibleSceneRect().Right, static_cast<float>(scene_->ContentBounds().Right), 1);
+  EXPECT_NEAR(second_->ControlRect().Right, scene_->Width() - scene_->EdgeMargin(), 1);
   EXPECT_EQ(scene_->ZoomY(), 1) << "there is room";
   // A host that sizes its editor after it has shown it.
   scene_->SetViewState({});
   scene_->UpdateHint();
   scene_->SetBounds(0, 0, 300, scene_->Height());
   scene_->UpdateHint();
-  EXPECT_NEAR(scene_->VisibleSceneRect().Right, static_cast<float>(scene_->ContentBounds().Right), 1);
+  EXPECT_NEAR(second_->ControlRect().Right, scene_->Width() - scene_->EdgeMargin(), 1);
   scene_->SetZoom(3, 3);
   scene_->UpdateHint();
   scene_->UpdateHint();

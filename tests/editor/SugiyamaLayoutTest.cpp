@@ -18,7 +18,7 @@ struct Edge {
 TSugiyamaLayout Arranged(int nodes, const std::vector<Edge>& edges, std::vector<int> widths = {}) {
   TSugiyamaLayout layout;
   widths.resize(static_cast<std::size_t>(nodes), 50);
-  for (const int width : widths) layout.AddNode(width, 40);
+  for (const int width : widths) layout.AddNode(width, 40, 20);
   for (const auto [from, to] : edges) layout.AddEdge(from, to);
   layout.Execute();
   return layout;
@@ -45,7 +45,33 @@ TEST(SugiyamaLayout, LeavesRoomForEdgesThatPassAColumn) {
   EXPECT_EQ(layout.Node(1).X, 162);
   EXPECT_EQ(layout.Node(2).X, 312);
   const int direct = (layout.Node(0).Y + layout.Node(2).Y) / 2 + 20, middle = layout.Node(1).Y + 20;
-  EXPECT_GE(std::abs(direct - middle), 40) << "the direct edge does not run through the node";
+  EXPECT_GT(std::abs(direct - middle), 20) << "the direct edge does not run through the node";
+}
+
+TEST(SugiyamaLayout, CoversNoEdgeThatPasses) {
+  // A chain whose first node also feeds all others, and strips of different length that end at one node.
+  std::vector<Edge> chain{{0, 1}}, strips;
+  for (int i = 1; i < 25; ++i) chain.insert(chain.end(), {{0, i}, {i, i + 1}});
+  int count = 1;
+  for (int strip = 0; strip < 8; ++strip) {
+    for (int i = 0; i < strip % 4; ++i, ++count) strips.push_back({count, count + 1});
+    strips.push_back({count++, 0});
+  }
+  for (const auto& [nodes, edges] : {std::pair(26, chain), std::pair(count, strips)}) {
+    const TSugiyamaLayout layout = Arranged(nodes, edges);
+    for (const auto [from, to] : edges) {
+      const auto &a = layout.Node(from), &b = layout.Node(to);
+      const double start = a.X + a.Width, length = b.X - start, rise = b.Y - a.Y;
+      for (double t = 0; t <= 1; t += 0.002) {
+        const double x = start + length * t * (1.2 + t * (0.4 * t - 0.6)), y = a.Y + 20 + rise * t * t * (3 - 2 * t);
+        for (int i = 0; i < nodes; ++i) {
+          const auto& node = layout.Node(i);
+          const bool covered = x > node.X && x < node.X + node.Width && y > node.Y && y < node.Y + node.Height;
+          ASSERT_TRUE(!covered || i == from || i == to) << from << " to " << to << " behind " << i;
+        }
+      }
+    }
+  }
 }
 
 TEST(SugiyamaLayout, StandsSingleNodesIntoTheShortestColumns) {

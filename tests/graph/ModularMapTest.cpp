@@ -79,6 +79,7 @@ TEST(ModularMap, CountsIdentifiersFromOneThousand) {
 TEST(ModularMap, RoundsTheBlockSizeUp) {
   TestGraph graph(100);
   EXPECT_EQ(graph.HostIn().BufferLength(), 128u);
+  EXPECT_EQ(graph.Map.LongestBlock(), 104u);
   graph.Map.SetBlockSize(128);
   EXPECT_EQ(graph.Map.BlockSize(), 128u);
   graph.Map.SetSampleRate(0);

@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include "bindings/DynamicLibrary.h"
+#include "platform/Files.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
+#include "runtime/Streams.h"
 #include "support/Paths.h"
+#include "support/TemporaryFolder.h"
 
 using namespace meshlo;
 
@@ -19,4 +22,28 @@ TEST(Session, TellsPluginsThatItRendersToAFile) {
     const auto level = probe.Host(probe.Effect, vst2::audioMasterGetCurrentProcessLevel, 0, 0, nullptr, 0);
     EXPECT_EQ(level, offline ? vst2::kVstProcessLevelOffline : vst2::kVstProcessLevelUnknown);
   }
+}
+
+TEST(Session, SavesBesideAProjectThatOthersHaveChanged) {
+  const TemporaryFolder folder;
+  const String file = folder.File(u"song.state"), other = folder.File(u"song_2.state");
+  host::Options options;
+  options.Save = ToUtf8(file);
+  host::Session session(options);
+  std::string message;
+  session.Host.Message = [&](const std::string& text) { message += text; };
+  session.SaveState();
+  session.AddPlugin(TestPluginFile("Gain"));
+  session.SaveState();
+  EXPECT_EQ(message, "");
+  const std::vector<std::byte> theirs(5);
+  ReplaceFile(file, theirs);
+  session.SaveState();
+  EXPECT_FALSE(FileExistsNotDir(other)) << "nothing has changed here";
+  session.AddPlugin(TestPluginFile("Gain"));
+  session.SaveState();
+  EXPECT_EQ(ReadFile(file), theirs);
+  EXPECT_GT(ReadFile(other).size(), theirs.size());
+  EXPECT_EQ(session.File(), ToUtf8(other));
+  EXPECT_NE(message.find("song_2.state"), std::string::npos);
 }

@@ -81,6 +81,22 @@ TEST_F(ModularPluginTest, ProcessesThroughThePlugin) {
   EXPECT_FLOAT_EQ(Render(), 0);
 }
 
+TEST_F(ModularPluginTest, IsSilentWhileThePluginIsSuspended) {
+  TModularPlugin& gain = AddEffect("Gain");
+  gain.OutputGain = 2;
+  const auto block = [&] { return Graph.Process({8, 8, 8, 8}); };
+  EXPECT_THAT(block(), Each(16));
+  gain.Plugin()->SuspendProcessing();
+  EXPECT_THAT(block(), ElementsAre(12, 8, 4, 0));
+  EXPECT_THAT(block(), Each(0));
+  gain.Plugin()->ResumeProcessing();
+  EXPECT_THAT(block(), ElementsAre(0, 4, 8, 12));
+  EXPECT_THAT(block(), Each(16));
+  gain.Plugin()->SetActive(false);
+  gain.Plugin()->SetParamValue(0, 0, false, false);
+  EXPECT_THAT(block(), Each(16)) << "switched off, it lets everything pass";
+}
+
 TEST_F(ModularPluginTest, KeepsWhatIsNoNumberFromOtherModules) {
   AddEffect("Gain");
   EXPECT_EQ(Render(std::nanf("")), 0);
@@ -360,6 +376,27 @@ TEST_F(ModularPluginTest, SilencesAPluginThatFails) {
     TModularPlugin& other = AddEffect("Gain");
     EXPECT_FLOAT_EQ(Render(), 1) << "the rest plays on";
     Graph.Map.RemoveModule(&other);
+    Graph.Map.RemoveModule(&faulty);
+  }
+}
+
+TEST_F(ModularPluginTest, KeepsWhatWasSetInAPluginThatFailsLater) {
+  for (const bool givesState : {true, false}) {
+    TModularPlugin& faulty = AddEffect("Faulty");
+    faulty.UpdatePluginState();
+    const TSharedBytes saved = faulty.GetPluginStates().back();
+    faulty.SetParamValue(0, 0, 1);
+    Owner.Log.clear();
+    {
+      const Fault now("render:write locked");
+      Render();
+    }
+    {
+      const Fault then(givesState ? "none" : "save:write locked");
+      MainQueue::RunQueued();
+    }
+    EXPECT_EQ(*faulty.GetPluginStates().back() == *saved, !givesState);
+    EXPECT_EQ(Owner.Log.size(), givesState ? 1u : 2u) << "says what is lost";
     Graph.Map.RemoveModule(&faulty);
   }
 }

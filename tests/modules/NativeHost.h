@@ -89,7 +89,6 @@ struct RecordingModule : TOVPluginHostIf {
   String GetHostPath(std::int64_t, std::int64_t) override { return HostFolder; }
   std::int64_t GetPathManager() override { return 0; }
   void SetPluginOption(bool flag) override { Note(67, flag); }
-  bool GetIOBuffer(bool, int, TBufferInfo&) override { return false; }
 
   TVanticPlug* Hosted = nullptr;  // the answer for a record without a file
   TVanticPlugHost* HostOfHosted = nullptr;

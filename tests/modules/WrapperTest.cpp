@@ -531,7 +531,7 @@ TEST_F(WrappedVst3, ShowsTheMenuThatAPluginOpensAndRunsWhatIsChosen) {
 }
 
 TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
-  for (const bool wasSaved : {false, true}) {
+  for (const auto& [wasSaved, isAsked] : {std::pair(false, false), {true, false}, {false, true}}) {
     const auto plugin = Host(0);
     plugin->SetActive(true);
     plugin->SetParamValue(0, 0.75f, false, false);
@@ -543,6 +543,7 @@ TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
     probe_->CrashInProcess = true;
     EXPECT_THROW(plugin->Process(inputs, outputs, 64), EForeignCode);
     probe_->CrashInProcess = false;
+    if (isAsked) plugin->RescueState();
     state.Clear();
     plugin->SaveRestoreState(state, true);
 
@@ -550,7 +551,7 @@ TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
     state.SetPosition(0);
     reloaded.SaveRestoreState(state, false);
     EXPECT_EQ(reloaded.GetParamName(1), u"Param 1");
-    EXPECT_EQ(reloaded.GetParamValue(0), wasSaved ? 0.75f : 0);
+    EXPECT_EQ(reloaded.GetParamValue(0), wasSaved || isAsked ? 0.75f : 0);
   }
 }
 

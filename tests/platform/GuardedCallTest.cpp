@@ -59,6 +59,7 @@ TEST(GuardedCall, TurnsFaultsIntoExceptionsThatNameThem) {
       {[] { __builtin_trap(); }, "Invalid instruction"},
       {[] { OverflowStack(0); }, "Access violation"},
       {[] { std::abort(); }, "Abort"},
+      {[] { raise(SIGTRAP); }, "Trap"},
       {[] { throw std::runtime_error("plug-in says no"); }, "plug-in says no"},
       {[] { throw 5; }, "Unknown exception"},
       {[] {}, "none"},

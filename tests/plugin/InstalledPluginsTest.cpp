@@ -253,6 +253,25 @@ TEST_F(InstalledPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
   expectOneSpike(1038);
 }
 
+TEST_F(InstalledPluginsTest, SoundTheSameInBlocksThatAreNoPowerOfTwo) {
+  // This one always computes as many frames as it was told that a block may have.
+  const auto echoOf = [this](std::int32_t block) {
+    RemoveAll();
+    Plug.HandleMessage(PlugMessage::BlockSize, 0, block);
+    EXPECT_TRUE(AddInstalled("ZynEcho", AsEffect));
+    Plug.HandleMessage(PlugMessage::Reset, 0, 0);
+    std::vector<float> sound(2 * 256 * 240);
+    sound[0] = 1;
+    for (std::size_t done = 0; done < sound.size(); done += 2 * static_cast<std::size_t>(block)) {
+      Plug.RenderEffect(&sound[done], &sound[done], block);
+    }
+    return sound;
+  };
+  const std::vector<float> echo = echoOf(256);
+  EXPECT_GT(std::ranges::count_if(echo, [](float value) { return std::abs(value) > 0.01f; }), 2);
+  EXPECT_THAT(echoOf(240), testing::Pointwise(testing::FloatNear(1e-5f), echo));
+}
+
 TEST_F(InstalledPluginsTest, HearNothingOfUnconnectedModulesThatComeAndGo) {
   const TemporaryFolder folder;
   TPluginLoadParams late;

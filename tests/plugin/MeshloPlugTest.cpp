@@ -31,13 +31,13 @@ TEST_F(MeshloPlugTest, RendersMoreFramesThanTheBlockSize) {
 TEST_F(MeshloPlugTest, NeverAsksAModuleForMoreThanTheBlockSize) {
   auto owned = std::make_unique<TestModule>(Plug.Map.get(), u"Module");
   std::atomic<int> tooMany = 0;
-  owned->Work = [&](TestModule&, std::uint32_t frames) { tooMany += frames > Plug.Map->BlockSize(); };
+  owned->Work = [&](TestModule&, std::uint32_t frames) { tooMany += frames > Plug.Map->LongestBlock(); };
   Plug.Map->AddModule(std::move(owned));
   Host.Log.Sink = nullptr;
   std::vector<float> buffer(2 * 1024);
   AudioThread audio([&] { Plug.RenderEffect(buffer.data(), buffer.data(), 1024); });
   for (int i = 0; i < 200; ++i) {
-    Plug.HandleMessage(PlugMessage::BlockSize, 0, i % 2 ? 1024 : 32);
+    Plug.HandleMessage(PlugMessage::BlockSize, 0, i % 2 ? 1024 : 40);
     audio.Await(1);
   }
   EXPECT_EQ(tooMany, 0);

@@ -171,6 +171,7 @@ std::string CheckInHostProgram(const TemporaryFolder& folder, const std::string&
                  [&](TFileStream& out) { out.Put(std::as_bytes(std::span(noise))); });
   std::string problem;
   const auto render = [&](const std::string& source, StringView name) {
+    ::unlink(file(u"saved").c_str());
     const ProgramOutcome outcome = RunProgram(Quoted(BinDir() + "/meshlo-host") + " render --note 60,100,0,15000 " +
                                               source + " --in " + Quoted(file(u"noise.wav")) + " --save " +
                                               Quoted(file(u"saved")) + " --out " + Quoted(file(name)) + " 2>&1");

@@ -131,15 +131,24 @@ TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
     const std::string project = File(ToUtf16(signal));
     // A busy machine takes long to open the window.
     for (const char* seconds : {"2", "10", "50"}) {
-      const ProgramOutcome outcome =
-          RunProgram("DISPLAY=:0 timeout --preserve-status -s " + signal + " " + seconds + " " +
-                     Quoted(BinDir() + "/meshlo-host") + " edit --state " + project + " --save " + project + " --add " +
-                     Quoted(TestPluginFile("Faulty")) + " 2>&1");
+      const ProgramOutcome outcome = RunProgram("DISPLAY=:0 timeout --preserve-status -s " + signal + " " + seconds +
+                                                " " + Quoted(BinDir() + "/meshlo-host") + " edit " + project +
+                                                " --add " + Quoted(TestPluginFile("Faulty")) + " 2>&1");
       if (outcome.Code == 0) break;
     }
     EXPECT_THAT(Read(ToUtf16(signal)), testing::EndsWith(state::End())) << signal;
   }
   ::unsetenv("MESHLO_TEST_FAULT");
+}
+
+TEST_F(HostProgramTest, SavesTheProjectWhenAPluginFailsOutsideOfItsCalls) {
+  ::setenv("MESHLO_TEST_FAULT", "render:thread", 1);
+  const ProgramOutcome outcome = RunProgram("DISPLAY=:0 timeout 100 " + Quoted(BinDir() + "/meshlo-host") + " edit " +
+                                            File(u"project") + " --add " + Quoted(TestPluginFile("Faulty")) + " 2>&1");
+  ::unsetenv("MESHLO_TEST_FAULT");
+  EXPECT_EQ(outcome.Code, 1);
+  EXPECT_THAT(outcome.Output, HasSubstr("All work is saved."));
+  EXPECT_THAT(Read(u"project"), testing::EndsWith(state::End()));
 }
 
 TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayGoes) {
@@ -191,8 +200,8 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
   };
   for (const auto& one : cases) {
     ::setenv("MESHLO_TEST_FAULT", one.Fault.c_str(), 1);
-    const ProgramOutcome outcome = RunHost("render --out " + File(u"out.wav") + " --save " + File(u"a.state") +
-                                           " --add " + Quoted(TestPluginFile("Faulty")));
+    const ProgramOutcome outcome =
+        RunHost("render --out " + File(u"out.wav") + " --save /dev/null --add " + Quoted(TestPluginFile("Faulty")));
     EXPECT_EQ(outcome.Code, one.Code) << one.Fault << outcome.Output;
     EXPECT_THAT(outcome.Output, HasSubstr(one.Message));
   }
@@ -201,14 +210,15 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
 
 TEST_F(HostProgramTest, EndsWhereAPluginLeavesTheHeapLocked) {
   if (IsSanitized) GTEST_SKIP() << "the sanitizer ends the program first";
-  Write(u"a.state", "kept");
+  const std::string project = state::Version() + state::Global() + state::MainPorts() + state::End();
+  Write(u"a.state", project);
   ::setenv("MESHLO_TEST_FAULT", "render:free", 1);
-  const ProgramOutcome outcome = RunHost("render --out " + File(u"out.wav") + " --save " + File(u"a.state") +
-                                         " --add " + Quoted(TestPluginFile("Faulty")));
+  const ProgramOutcome outcome = RunHost("render --out " + File(u"out.wav") + " --state " + File(u"a.state") +
+                                         " --save " + File(u"a.state") + " --add " + Quoted(TestPluginFile("Faulty")));
   ::unsetenv("MESHLO_TEST_FAULT");
   EXPECT_NE(outcome.Code, 0);
   EXPECT_THAT(outcome.Output, HasSubstr("The memory of the program is damaged"));
-  EXPECT_EQ(Read(u"a.state"), "kept");
+  EXPECT_EQ(Read(u"a.state"), project);
 }
 
 TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
@@ -236,8 +246,8 @@ TEST_F(HostProgramTest, ListsPluginsAndFindsThemByName) {
   EXPECT_THAT(RunProgram(program + " plugins 2>&1 >/dev/null").Output,
               testing::AllOf(HasSubstr("/Crash.so"), HasSubstr("/Exit.so"), testing::Not(HasSubstr("/Synth.so"))));
 
-  const std::string render = "render --frames 100 --out " + File(u"a.wav") + " --save " + File(u"a.state") + " --add ";
-  EXPECT_EQ(RunHost(render + "'the synth' --add zamcomp").Code, 0);
+  const std::string render = "render --frames 100 --out " + File(u"a.wav") + " --add ";
+  EXPECT_EQ(RunHost(render + "'the synth' --add zamcomp --save " + File(u"a.state")).Code, 0);
   EXPECT_THAT(Read(u"a.state"), testing::AllOf(HasSubstr("/Synth.so"), HasSubstr("/ZamComp.vst3")));
   for (const auto& [name, sample] : {std::pair("One", 1.0f), std::pair("Two", 2.0f)}) {  // of one library
     EXPECT_EQ(RunHost(render + name).Code, 0);
@@ -308,6 +318,36 @@ TEST_F(HostProgramTest, NeverWritesOverAProjectThatDidNotLoadWhole) {
   const std::string fresh = " --state " + File(u"new.state") + " --save " + File(u"new.state");
   EXPECT_EQ(RunHost("render --frames 64 --out " + File(u"out.wav") + fresh).Code, 0);
   EXPECT_THAT(Read(u"new.state"), testing::EndsWith(state::End()));
+}
+
+TEST_F(HostProgramTest, WritesOverNoFileThatItWasNotGiven) {
+  const std::string project = state::Version() + state::Global() + state::MainPorts() + state::End();
+  for (const StringView name : {u"a.state", u"b.state", u"kept.state", u"kept.wav"}) Write(name, project);
+  for (const StringView name : {u"kept.state", u"kept.wav"}) ::chmod(File(name).c_str(), 0444);
+  const std::string opens = "\" opens it", isProtected = "It is write-protected.";
+  const std::pair<std::string, std::string> cases[] = {
+      {"render --out /dev/null --save " + File(u"a.state"), "--state " + File(u"a.state") + opens},
+      {"render --out /dev/null --state " + File(u"b.state") + " --save " + File(u"a.state"), opens},
+      {"edit --picture /dev/null --save " + File(u"a.state"), "edit " + File(u"a.state") + opens},
+      {"edit --picture /dev/null " + File(u"kept.state"), isProtected},
+      {"render --out " + File(u"kept.wav"), isProtected},
+  };
+  for (const auto& [command, message] : cases) {
+    const ProgramOutcome outcome = RunHost(command);
+    EXPECT_EQ(outcome.Code, 1) << command;
+    EXPECT_THAT(outcome.Output, HasSubstr(message));
+  }
+  for (const StringView name : {u"a.state", u"kept.state", u"kept.wav"}) EXPECT_EQ(Read(name), project);
+}
+
+TEST_F(HostProgramTest, WritesWhereItWasStartedThoughAPluginGoesElsewhere) {
+  ::setenv("MESHLO_TEST_FAULT", "create:folder", 1);
+  const ProgramOutcome outcome =
+      RunProgram("cd " + File(u".") + " && " + Quoted(BinDir() + "/meshlo-host") +
+                 " render --frames 64 --out a.wav --save a.state --add " + Quoted(TestPluginFile("Faulty")) + " 2>&1");
+  ::unsetenv("MESHLO_TEST_FAULT");
+  EXPECT_EQ(outcome.Code, 0) << outcome.Output;
+  for (const StringView name : {u"a.wav", u"a.state"}) EXPECT_TRUE(std::filesystem::exists(File(name)));
 }
 
 TEST_F(HostProgramTest, SavesWhatIsLeftOfAProjectOnlyAsANewFile) {

@@ -126,12 +126,21 @@ TEST_F(Panel, TheWindowShowsTheScrolledContent) {
     }
     EXPECT_EQ(wrong, 0) << when;
   };
+  struct Look {
+    TColor Gradient = clNone;
+    int Alpha = 256, Opacity = 256;
+    TVectorPanelStyle Style = psSober;
+  };
   for (const TQuickScrollerStyle style : {ssSimple, ssSimpleOpaque}) {
-    for (const TColor gradient : {clNone, 0x202020}) {
+    for (const Look& look : {Look(), {0x202020}, {clNone, 128}, {clNone, 256, 128}, {clNone, 256, 256, psNoPaint}}) {
       for (const TQuickScrollBoxOptions options : {sbScrollChildren | sbElastic, sbScrollChildren | sbInvalidate}) {
+        auto* behind = Add<TStripes>({0, 0, 300, 180});
         auto* panel = AddPanel({10, 10, 210, 150}, options);
+        panel->SetStyle(look.Style);
+        panel->SetAlpha(look.Alpha);
+        SetControlOpacity(panel, look.Opacity);
         panel->SetCaption(u"Content");
-        panel->SetGradColor(gradient);
+        panel->SetGradColor(look.Gradient);
         panel->SetScrollerStyle(style);
         auto* stripes = Add<TStripes>({20, 40, 300, 300}, panel);
         panel->SetScrollMax(HorizontalAxis, 320);
@@ -146,7 +155,16 @@ TEST_F(Panel, TheWindowShowsTheScrolledContent) {
           compare("moved at once");
         }
         EXPECT_EQ(stripes->Top(), 40);
+        panel->ScrollTo(VerticalAxis, 60, 0);
+        panel->ScrollTo(VerticalAxis, 0, smAnimate);
+        ASSERT_GT(panel->VPos(), 0);
+        panel->SetScrollMax(HorizontalAxis, 0);
+        panel->SetScrollMax(VerticalAxis, 0);  // all of it fits now, while it glides back
+        compare("on the way back");
+        ASSERT_TRUE(Rests(panel));
+        compare("back");
         panel->Free();
+        behind->Free();
       }
     }
   }
@@ -211,6 +229,27 @@ TEST_F(Panel, MayBeFreedByItsOwnHandlers) {
   panel->OnExpanded = On<&Freer::Free>(&freer);
   Click(Form, 20, 20);
   EXPECT_EQ(Host->ControlCount(), 0);
+}
+
+TEST_F(Panel, MayFreeItsSiblingsAsTheyCollapse) {
+  struct Freer {
+    std::vector<TVectorPanel*> Victims;
+    void Free(TObject*) {
+      for (TVectorPanel* victim : std::exchange(Victims, {})) victim->Free();
+    }
+  } freer;
+  const During plain(FancyAnimationsLevel, 1);
+  TVectorPanel* panels[4];
+  for (int i = 0; i < 4; ++i) {
+    panels[i] = AddPanel({10, 10 + 40 * i, 140, 40 + 40 * i}, sbCollapsible | sbCollapseOtherPanels);
+    panels[i]->OnResize = On<&Freer::Free>(&freer);
+  }
+  panels[0]->SetCollapsed(true);
+  freer.Victims = {panels[1], panels[2]};
+  Click(Form, 20, 15);
+  EXPECT_FALSE(panels[0]->Collapsed());
+  EXPECT_TRUE(panels[3]->Collapsed());
+  EXPECT_EQ(Host->ControlCount(), 2);
 }
 
 TEST_F(Panel, PaintsNewTextsOfItsCaption) {

@@ -380,6 +380,23 @@ TEST_F(QuickMenus, StayOnTheScreen) {
       {area.Right, area.Bottom});
 }
 
+TEST_F(QuickMenus, KeepTheEdgesFromWhichTheyOpenedWhenTheirEntriesChange) {
+  for (const TPopupAlign side : {Popup_Normal, Popup_Left, Popup_Top}) {
+    Menu->PopupAlign = side;
+    Open(
+        [&] {
+          const TRect before = Top()->BoundsRect();
+          AddItem(u"An entry that makes the menu wider " + IntToText(side));
+          Top()->UpdateItems();
+          const TRect after = Top()->BoundsRect();
+          EXPECT_GT(after.Height(), before.Height());
+          EXPECT_EQ(side == Popup_Left ? after.Right : after.Left, side == Popup_Left ? before.Right : before.Left);
+          EXPECT_EQ(side == Popup_Top ? after.Bottom : after.Top, side == Popup_Top ? before.Bottom : before.Top);
+        },
+        {400, 350});
+  }
+}
+
 TEST_F(QuickMenus, LetItemsBeDraggedOut) {
   struct Target {
     TQuickPopupMenu* Menu;
@@ -597,6 +614,23 @@ TEST_F(QuickMenus, ScaleWithTheDisplay) {
   prop.SetColorScheme(0xFFFFFF, 0x404040);
   EXPECT_EQ(prop.BackgroundColor & 0xFF, 255u - 164);
   EXPECT_EQ(prop.TextColor, 0xFFFFFFu);
+}
+
+TEST_F(QuickMenus, CanBeReadInAllColours) {
+  const auto check = [](const TQuickMenuProp& prop, TColor32 color) {
+    EXPECT_GE(ContrastRatio(prop.TextColor, prop.BackgroundColor), 4.5) << std::hex << color;
+    EXPECT_GE(ContrastRatio(prop.HighlightTextColor, prop.HighlightColor), 4.5) << std::hex << color;
+    EXPECT_GE(ContrastRatio(prop.SeparatorTextColor, prop.SeparatorColor), 4.5) << std::hex << color;
+  };
+  for (const TColor32 color : {0u, 0xFFFFFFu, 0x808080u, 0x00B0FFu, 0x90E020u, 0x4040FFu, 0xFF0000u, 0x305070u}) {
+    TQuickMenuProp prop;
+    prop.SetDefaults();
+    check(prop, 0);
+    prop.TintColors(color);
+    check(prop, color);
+    prop.SetColorScheme(color, 0xFFFFFF - color);
+    check(prop, color);
+  }
 }
 
 /// What a handler that fails leaves behind.

@@ -317,6 +317,18 @@ TEST_F(Scroller, ADragWithAHiddenPointerHasNoEnd) {
   EndCursorDrag();
 }
 
+TEST_F(Scroller, GivesThePointerBackWhenItIsDisabled) {
+  TQuickScroller* bar = AddBar();
+  for (const int button : {1, 2}) {
+    Mouse(Form, MouseAction::Down, 60, y, button);
+    bar->SetEnabled(false);
+    EXPECT_FALSE(EndCursorDrag()) << "it is over";
+    EXPECT_EQ(GetCaptureControl(), nullptr);
+    Mouse(Form, MouseAction::Up, 60, y, button);
+    bar->SetEnabled(true);
+  }
+}
+
 TEST_F(Scroller, MayBeFreedByItsOwnHandlers) {
   struct Freer {
     void Free(TObject* bar) { bar->Free(); }

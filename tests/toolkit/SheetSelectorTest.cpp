@@ -96,6 +96,18 @@ TEST_F(Sheets, ShowTheirNamesAsTheyAre) {
   EXPECT_EQ(StripHotkeys(selector_->GetTab(0)->Caption()), u"R&B");
 }
 
+TEST_F(Sheets, MayBeFreedWhenTheyAreLeft) {
+  struct Freer {
+    void Free(TObject* sheet) { sheet->Free(); }
+  } freer;
+  auto* const sheet = AddSheet<TQuickSheet>(u"Drums", 0);
+  sheet->SetTabStop(true);
+  sheet->SetFocus();
+  sheet->OnExit = On<&Freer::Free>(&freer);
+  sheet->Hide();
+  EXPECT_EQ(selector_->TabCount(), 0);
+}
+
 TEST_F(Sheets, OneShowsAtATime) {
   auto* third = AddSheet(u"Third", 2);
   auto* first = AddSheet<TQuickSheet>(u"First", 0);

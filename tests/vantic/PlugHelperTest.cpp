@@ -106,11 +106,14 @@ TEST_F(PlugHelperTest, ShowsHintsAtTheHostOfTheControl) {
               ElementsAre("ShowHint 1 \"First\""));
 }
 
-TEST_F(PlugHelperTest, EndsTheHintOfAWindowThatCloses) {
+TEST_F(PlugHelperTest, EndsTheHintWhenTheMouseOrTheWindowLeaves) {
   Plugs[1]->Control->SetHint(u"Second");
-  HintsAfter([&] { Mouse(Plugs[1]->Form, MouseAction::Move, 20, 20); });
-  EXPECT_THAT(HintsAfter([&] { Mouse(Plugs[1]->Form, MouseAction::Move, 500, 20); }), IsEmpty());
-  EXPECT_THAT(HintsAfter([&] { Plugs[1]->Form->Hide(); }), ElementsAre("ShowHint 2 \"\""));
+  const auto hover = [&] { Mouse(Plugs[1]->Form, MouseAction::Move, 20, 20); };
+  for (const std::function<void()>& leave :
+       {std::function([&] { Mouse(Plugs[1]->Form, MouseAction::Move, 500, 20); }), {[&] { Plugs[1]->Form->Hide(); }}}) {
+    EXPECT_THAT(HintsAfter(hover), ElementsAre("ShowHint 2 \"Second\""));
+    EXPECT_THAT(HintsAfter(leave), ElementsAre("ShowHint 2 \"\""));
+  }
 }
 
 TEST_F(PlugHelperTest, ShowsTheParameterThatASelectorMoves) {

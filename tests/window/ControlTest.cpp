@@ -428,6 +428,54 @@ TEST_F(Controls, MayBeFreedByWhoeverHearsOfTheirSizeOrOfAGesture) {
   EXPECT_EQ(MouseOwner::Gesture(), nullptr);
 }
 
+TEST_F(Controls, MayBeFreedByWhoeverHearsThatTheyAreLeftOrGetOrLoseTheirView) {
+  struct Killer {
+    TControl* Victim = nullptr;
+    void Free(TObject*) {
+      if (Victim) std::exchange(Victim, nullptr)->Free();
+    }
+  } killer;
+  TWinControl* parent = nullptr;
+  const std::function<void(TControl*)> changes[] = {
+      [](TControl* c) { c->Hide(); },
+      [](TControl* c) { c->RecreateWnd(); },
+      [&](TControl*) { parent->Hide(); },
+      [&](TControl*) { parent->RecreateWnd(); },
+      [&](TControl*) { parent->DestroyHandle(); },
+      [&](TControl*) { form_->SetBorderStyle(form_->BorderStyle() == bsNone ? bsSizeable : bsNone); },
+  };
+  const auto listen = [&killer](TWinControl* control) {
+    control->OnExit = control->OnHandleDestroy = control->OnResize = On<&Killer::Free>(&killer);
+  };
+  for (const auto& change : changes) {
+    for (const bool killsParent : {false, true}) {
+      parent = New<TWinControl>(form_);
+      parent->SetParent(form_);
+      parent->SetBounds(0, 60, 100, 50);
+      auto* control = New<TWinControl>(form_);
+      control->SetParent(parent);
+      control->SetBounds(10, 10, 20, 20);
+      control->SetTabStop(true);
+      control->SetFocus();
+      const TWatch alive(control), parentAlive(parent);
+      listen(control);
+      killer.Victim = killsParent ? parent : static_cast<TWinControl*>(control);
+      change(control);
+      EXPECT_FALSE(killer.Victim) << "change " << &change - changes;
+      killer.Victim = nullptr;
+      if (alive) control->Free();
+      if (parentAlive) parent->Free();
+    }
+  }
+  auto* late = New<TWinControl>(form_);
+  late->SetVisible(false);
+  late->SetParent(form_);
+  listen(late);
+  killer.Victim = late;
+  late->Show();
+  EXPECT_FALSE(killer.Victim) << "its view got a size";
+}
+
 TEST_F(Controls, AreReleasedAlsoWhenTheirClickFails) {
   struct Listener {
     int Errors = 0, Releases = 0;

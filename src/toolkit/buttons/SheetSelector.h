@@ -92,8 +92,9 @@ class TSheet : public Base, public TQuickSheetProps {
     Base::Destroy();
   }
   void Dispatch(TMessage& message) override {
+    const TControlWatch self(this);
     Base::Dispatch(message);
-    SheetMessage(message);
+    if (self) SheetMessage(message);
   }
   TQuickWinControl& Sheet() override { return *this; }
 };

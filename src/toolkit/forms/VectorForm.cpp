@@ -164,14 +164,15 @@ void TVectorForm::InvalidateFrame() {
 }
 
 void TVectorForm::AnnounceLevels() {
+  const TControlWatch self(this);
   Invalidate();
   if (CaptionBar) CaptionBar->SetActiveAmount(activeLevel_);
   TMessage color{CM_PARENTCOLORCHANGED, 0, 1, GetBackgroundColor(), 0};
-  for (int i = 0; i < ControlCount(); ++i) {
+  for (TControl* child : Children()) {
     color.Result = 0;
-    GetControl(i)->WindowProc(color);
+    child->WindowProc(color);
   }
-  OnFocusFX(this);
+  if (self) OnFocusFX(this);
 }
 
 // --- Gestures

@@ -99,7 +99,7 @@ void TWPControl::SetBounds(int left, int top, int width, int height) {
 void TWPControl::PlaceDockedForms(int oldWidth, int oldHeight) {
   const int dx = Width() - oldWidth, dy = Height() - oldHeight;
   if (dx == 0 && dy == 0) return;
-  for (TWinControl* child : std::vector(WinControlList())) {
+  for (TWinControl* child : StillThere(WinControlList())) {
     auto* form = dynamic_cast<TCustomWPForm*>(child);
     if (!form || !form->ScreenSnap || form->Align() != alNone || form->Maximized()) continue;
     const bool resizable = form->IsSizeable() && !form->Captionized();

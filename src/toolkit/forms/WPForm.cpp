@@ -314,7 +314,7 @@ void TCustomWPForm::DeactivateChild() {
 }
 
 void TCustomWPForm::DeactivateOtherChildForms(TWinControl* panel, TCustomWPForm* except) {
-  for (TWinControl* child : std::vector(panel->WinControlList())) {
+  for (TWinControl* child : StillThere(panel->WinControlList())) {
     auto* form = dynamic_cast<TCustomWPForm*>(child);
     if (form && form != except && form->Active()) form->DeactivateChild();
   }

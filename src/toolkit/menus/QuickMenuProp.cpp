@@ -78,7 +78,7 @@ namespace {
 
 /// Brighter than its ground, or darker than a bright one.
 TColor32 TextOn(TColor32 ground, int contrast) {
-  return ColorAddBrightness(ground, ColorLuma(ground) < 128 ? contrast : -contrast);
+  return ReadableOn(ground, ColorAddBrightness(ground, ColorLuma(ground) < 128 ? contrast : -contrast));
 }
 
 }  // namespace
@@ -103,7 +103,7 @@ void TQuickMenuProp::SetPalette(TColor32 background, TColor32 highlight, TColor3
       break;
     case TShades::FromHighlight:
       DisabledColor = SeparatorColor = BlendColors(highlight, background, 110);
-      SeparatorTextColor = ColorAddBrightness(SeparatorColor, 68);
+      SeparatorTextColor = ReadableOn(SeparatorColor, ColorAddBrightness(SeparatorColor, 68));
       break;
     case TShades::Keep:
       break;
@@ -116,8 +116,8 @@ void TQuickMenuProp::SetColorScheme(TColor32 base, TColor32 highlight) {
   SetColors(ColorAddBrightness(base, darker), highlight);
   BorderColor = ColorAddBrightness(base, 16 - luma);
   SeparatorColor = ColorAddBrightness(base, darker + 20);
-  SeparatorTextColor = ColorAddBrightness(base, darker + 112);
-  TextColor = ColorAddBrightness(base, 16);
+  SeparatorTextColor = ReadableOn(SeparatorColor, ColorAddBrightness(base, darker + 112));
+  TextColor = ReadableOn(BackgroundColor, ColorAddBrightness(base, 16));
   HighlightTextColor = TextOn(HighlightColor, 152);
   DisabledColor = ColorAddBrightness(base, darker + 24);
   TintColor = ColorAddBrightness(BackgroundColor, 6);

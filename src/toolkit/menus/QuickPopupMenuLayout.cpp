@@ -56,8 +56,12 @@ void TQuickPopupMenuWindow::UpdateItems() {
   if (!same) {
     menu_->CloseWindowsAbove(this);
     if (!menu_) return;
+    const TRect before = BoundsRect();
     ArrangeItems();
-    PlaceAt({Left(), Top()}, paLeft);
+    // The edges from which it opened stay.
+    const bool opensLeft = level_ > 0 ? Prop.OpenLeft : menu_->PopupAlign == Popup_Left;
+    const bool opensUp = level_ == 0 && menu_->PopupAlign == Popup_Top;
+    MoveTo({opensLeft ? before.Right - Width() : before.Left, opensUp ? before.Bottom - Height() : before.Top});
   }
   Invalidate();
 }
@@ -194,9 +198,13 @@ void TQuickPopupMenuWindow::PlaceAt(TPoint point, TPopupAlignment align) {
   if (level_ == 0 && menu_->PopupAlign == Popup_Top) point.Y -= Height();
   if (align == paRight) point.X -= Width() - 1;
   if (align == paCenter) point.X -= Width() / 2;
+  MoveTo(point);
+}
+
+void TQuickPopupMenuWindow::MoveTo(TPoint position) {
   const TRect area = FindWorkArea();
-  SetBounds(std::max(area.Left, std::min(point.X, area.Right - Width())),
-            std::max(area.Top, std::min(point.Y, area.Bottom - Height())), Width(), Height());
+  SetBounds(std::max(area.Left, std::min(position.X, area.Right - Width())),
+            std::max(area.Top, std::min(position.Y, area.Bottom - Height())), Width(), Height());
 }
 
 int TQuickPopupMenuWindow::FindInitialSelection() const {

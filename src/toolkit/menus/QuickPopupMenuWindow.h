@@ -109,6 +109,8 @@ class TQuickPopupMenuWindow : public TCustomWPForm {
 
   // Layout
   TRect FindWorkArea() const;
+  /// As near as the screen has room.
+  void MoveTo(TPoint position);
   void ReadItems();
   void ChooseMargins();
   /// Returns the height of the tallest column.

@@ -293,6 +293,8 @@ void ScrollQuickControl(TWinControl* control, const TRect& rect, int dx, int dy,
     }
   }
   if (visible.Empty()) return;
+  // What shows through a faded control stays where it is.
+  for (const TControl* c = control; c != host.Control; c = c->Parent()) onlyInvalidate |= c->Opacity < 256;
   visible = visible.Moved(host.Offset.X, host.Offset.Y);
   if (onlyInvalidate) {
     host.Control->InvalidateViewRect(visible);

@@ -90,8 +90,7 @@ void SetSolidTransparent(TQuickWinControl* control, bool solid) {
 void ScrollChildren(TWinControl* control, int dx, int dy) {
   if (dx == 0 && dy == 0) return;
   const TControlWatch alive(control);
-  for (int i = 0; alive && i < control->ControlCount(); ++i) {
-    TControl* child = control->GetControl(i);
+  for (TControl* child : control->Children()) {
     if (!IsScrollableChild(child)) continue;
     const TRect moved = child->BoundsRect().Moved(dx, dy);
     if (child->HandleAllocated()) {

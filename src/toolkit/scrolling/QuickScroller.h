@@ -142,6 +142,7 @@ class TQuickScroller : public TQuickBorderedControl {
   void SetArrowsWidth(int value);
 
   // Pixels along the bar
+  int TrackLength() const { return trackLength_; }
   int PosToPixel(double position) const;
   double PixelToPos(int pixel) const { return (pixel - trackStart_) * UnitsPerPixel() + moveMin_; }
 

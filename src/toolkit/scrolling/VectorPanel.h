@@ -164,6 +164,7 @@ class TCustomVectorPanel : public TExtraQuickCustomControl {
   void UpdateBar(TScrollAxis axis);
   void AddBar(TScrollAxis axis);
   void RemoveBar(TScrollAxis axis);
+  void ShowVisiblePart(TObject* sender, int& knobWidth);
   void PlaceBar(TScrollAxis axis, int range, const TRect& rect);
   void ApplyScrollerLook();
   void KeepPadding();

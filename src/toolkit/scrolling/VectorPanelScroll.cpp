@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "platform/Clock.h"
+#include "platform/Numbers.h"
 #include "raster/SystemColors.h"
 #include "runtime/Scope.h"
 #include "toolkit/look/AnimationTimer.h"
@@ -40,11 +41,19 @@ void TCustomVectorPanel::AddBar(TScrollAxis axis) {
   bar->SetMinMax(0, a.Max);
   bar->SetPosition(a.Pos);
   bar->OnChange = On<&TCustomVectorPanel::ScrollerChanged>(this);
+  bar->OnSetKnobWidth = On<&TCustomVectorPanel::ShowVisiblePart>(this);
   a.Bar = bar;
   ApplyScrollerLook();
   // The content is measured when the bar is in: it may turn out that there is none, and the bar goes again.
   const auto lock = LockAlign();
   bar->SetParent(this);
+}
+
+/// A knob that moves as far as the content would be a mere speck for all that is longer than two views.
+void TCustomVectorPanel::ShowVisiblePart(TObject* sender, int& knobWidth) {
+  const auto& bar = static_cast<const TNumBar&>(*sender);
+  const double view = bar.Orientation() == trVertical ? Height() : Width(), content = view + bar.MoveMax();
+  if (content > 0) knobWidth = std::max(knobWidth, RoundToInt(bar.TrackLength() * view / content));
 }
 
 void TCustomVectorPanel::RemoveBar(TScrollAxis axis) {
@@ -97,7 +106,9 @@ void TCustomVectorPanel::UpdateScrollers() {
 }
 
 void TCustomVectorPanel::HideContentUnderCaption() {
-  const int top = slid_ > 0 || Scrolls(HorizontalAxis) || Scrolls(VerticalAxis) ? std::max(0, captionRect_.Bottom) : 0;
+  // Content that fits may still be on its way back.
+  const bool moves = slid_ > 0 || HPos() != 0 || VPos() != 0 || Scrolls(HorizontalAxis) || Scrolls(VerticalAxis);
+  const int top = moves ? std::max(0, captionRect_.Bottom) : 0;
   if (std::exchange(QuickCanvas().ContentTop, top) == top) return;
   InvalidateHostPaintList(this);
   Invalidate();
@@ -251,7 +262,8 @@ void TCustomVectorPanel::ScrollerChanged(TObject* sender) {
   if (dx == 0 && dy == 0) return;
   // Pixels can only be moved when all of them belong to the content.
   const bool fixedChildren = !Has(sbScrollChildren) && ControlCount() > bars;
-  const bool paintsAnew = Has(sbInvalidate) || fixedChildren || Transparent() || gradColor_ != clNone;
+  const bool paintsAnew =
+      Has(sbInvalidate) || fixedChildren || Transparent() || style_ == psNoPaint || gradColor_ != clNone;
   TRect view = GetViewRect();
   if (!paintsAnew && !BarsCoverContent()) {
     // Transparent bars lie over it: what they cover is painted.
@@ -268,7 +280,9 @@ void TCustomVectorPanel::ScrollerChanged(TObject* sender) {
     }
   }
   ScrollQuickControl(this, view, dx, dy, paintsAnew);
+  const TControlWatch self(this);
   if (Has(sbScrollChildren)) ScrollChildren(this, dx, dy);
+  if (self) HideContentUnderCaption();
 }
 
 void TCustomVectorPanel::AlignControls(TControl* control, TRect& rect) {

@@ -1,14 +1,18 @@
+#include <unistd.h>
+
 #include <csignal>
 #include <cstdlib>
 #include <stdexcept>
 #include <string_view>
+#include <thread>
 
 #include "plugins/support/SamplePlug.h"
 
 // An effect that fails in the call that the environment names: MESHLO_TEST_FAULT=render:write. The calls are create,
 // message, idle, save, load, param, render, voice, destroy and exit (of the process); the faults are write (to address
-// 0), throw, divide, instruction, free (twice), signal (the process is told to end) and end (it does). With "locked"
-// behind the fault it holds two locks of the host at that moment.
+// 0), thread (one of its own aborts), throw, divide, instruction, free (twice), signal (the process is told
+// to end), end (it does) and folder (another becomes the current one). With "locked" behind the fault it holds two
+// locks of the host at that moment.
 
 namespace {
 
@@ -26,6 +30,7 @@ using namespace meshlo;
   }
   volatile int zero = 0;
   if (fault.starts_with("write")) *reinterpret_cast<volatile int*>(zero) = 1;
+  if (fault.starts_with("thread")) std::thread([] { std::abort(); }).detach();
   if (fault.starts_with("throw")) throw std::runtime_error("Faulty does not like this call");
   if (fault.starts_with("divide")) zero = 100 / zero;
   if (fault.starts_with("instruction")) __builtin_trap();
@@ -37,6 +42,7 @@ using namespace meshlo;
     std::free(next);
   }
   if (fault.starts_with("signal")) std::raise(SIGTERM);
+  if (fault.starts_with("folder") && ::chdir("/") != 0) std::abort();
   if (fault.starts_with("end")) std::exit(0);
 }
 
@@ -48,6 +54,7 @@ class Faulty final : public sample::Plug {
  public:
   Faulty(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Faulty", PlugFlag::TakesVoices, params_) {
     FailIn("create", host);
+    std::signal(SIGSEGV, SIG_DFL);  // as it comes with a library that reports crashes
   }
 
   void DestroySelf() override {

@@ -1,0 +1,128 @@
+#include "host/Rescue.h"
+
+#include <semaphore.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <chrono>
+#include <csignal>
+#include <cstdlib>
+#include <cstring>
+#include <ctime>
+#include <exception>
+#include <iostream>
+#include <utility>
+
+#include "bindings/BridgeObjects.h"
+#include "platform/GuardedCall.h"
+#include "runtime/MainQueue.h"
+#include "window/Application.h"
+
+namespace meshlo::host {
+namespace {
+
+constexpr int Ends[] = {SIGINT, SIGTERM, SIGHUP};
+constexpr time_t Patience = 3;    // seconds for the main thread, which may be inside of a plug-in's own dialog
+constexpr unsigned Longest = 30;  // seconds: who ended the program may hold what saving waits for
+
+std::atomic<Rescue*> armed = nullptr;
+
+// What signal handlers touch.
+sem_t arrived;
+std::atomic<int> failure = 0;
+
+void OnFailure(int signal) {
+  if (!armed) {
+    std::signal(signal, SIG_DFL);
+    std::raise(signal);
+    return;
+  }
+  failure = signal;
+  ::sem_post(&arrived);
+  while (true) ::pause();  // the thread has nothing to go on with
+}
+
+void OnExit() {
+  if (!armed) return;
+  ::alarm(Longest);
+  armed.load()->Save();
+}
+
+}  // namespace
+
+Rescue::Rescue() {
+  for (const int signal : GuardedSignals) std::signal(signal, OnFailure);
+}
+
+void Rescue::Arm(std::function<void()> save) {
+  save_ = std::move(save);
+  armed = this;
+  std::atexit(OnExit);
+  thread_ = std::jthread([this](const std::stop_token& stop) { Watch(stop); });
+  for (const int signal : Ends) {
+    const auto before = std::signal(signal, [](int) { ::sem_post(&arrived); });
+    if (signal == SIGHUP && before == SIG_IGN) std::signal(signal, SIG_IGN);  // as nohup asks
+  }
+}
+
+void Rescue::Disarm() {
+  if (!armed.exchange(nullptr)) return;
+  for (const int signal : Ends) std::signal(signal, SIG_DFL);
+  thread_.request_stop();
+  ::sem_post(&arrived);
+  thread_.join();
+  MainQueue::Remove(this);
+  save_ = nullptr;
+}
+
+void Rescue::EndProgram() {
+  {
+    const std::scoped_lock hold(lock_);
+    save_ = nullptr;
+  }
+  ::sem_post(&arrived);
+}
+
+bool Rescue::Save() {
+  const std::scoped_lock hold(lock_);
+  try {
+    if (const auto save = std::exchange(save_, nullptr)) save();
+  } catch (const std::exception& error) {
+    failed_ = true;
+    std::cerr << "meshlo-host: " << error.what() << std::endl;
+  }
+  return !failed_;
+}
+
+void Rescue::Watch(const std::stop_token& stop) {
+  while (::sem_wait(&arrived) != 0) {
+  }
+  if (stop.stop_requested()) return;
+  MainQueue::Queue(
+      [this] {
+        if (failure) End();
+        Save();
+        Cocoa.QNApplicationTerminate(Application->Handle());
+      },
+      this);
+  timespec end{};
+  std::timespec_get(&end, TIME_UTC);
+  end.tv_sec += Patience;
+  while (!stop.stop_requested() && (::sem_timedwait(&arrived, &end) == 0 || errno != ETIMEDOUT)) {
+  }
+  if (!stop.stop_requested()) End();
+}
+
+/// At once: a plug-in may hold what an orderly end would wait for.
+void Rescue::End() {
+  ::alarm(Longest);
+  const bool saved = Save();
+  if (failure) {
+    std::cerr << "meshlo-host: A plug-in has failed in an event or a thread of its own: " << ::strsignal(failure) << "."
+              << (saved ? " All work is saved." : "") << std::endl;
+  }
+  std::_Exit(saved && !failure ? 0 : 1);
+}
+
+}  // namespace meshlo::host
