@@ -118,6 +118,8 @@ std::int32_t TVST3Plugin::GetParamFlags(int index) {
   std::int32_t flags = info.flags & kIsReadOnly ? ParamFlag::ReadOnly : 0;
   if (info.flags & kIsBypass) flags |= ParamFlag::Bypass;
   if (info.flags & kIsProgramChange) flags |= ParamFlag::SelectsProgram;
+  const bool isOrdinary = info.flags & kCanAutomate && !(info.flags & kIsHidden);
+  if (!isOrdinary && midiParamIds_.contains(info.id)) flags |= ParamFlag::FollowsMidi;
   if (info.flags & kCanAutomate) flags |= ParamFlag::Automatable | (info.flags & kIsBypass ? 0 : ParamFlag::Plain);
   return flags;
 }
