@@ -9,6 +9,7 @@
 #include <optional>
 #include <set>
 
+#include "host/Files.h"
 #include "host/PluginThreads.h"
 #include "host/Progress.h"
 #include "host/Session.h"
