@@ -193,9 +193,9 @@ void TVST3Plugin::ScanPresetFiles() {
     const char16_t* Prefix;
     String Folder;
   } places[] = {
-      {u"VST - User/", home.empty() ? String() : home + u"/.vst3/presets/"},
-      {u"VST - User factory/", u"/usr/local/share/vst3/presets/"},
-      {u"VST - Shared/", u"/usr/share/vst3/presets/"},
+      {u"User/", home.empty() ? String() : home + u"/.vst3/presets/"},
+      {u"User factory/", u"/usr/local/share/vst3/presets/"},
+      {u"Shared/", u"/usr/share/vst3/presets/"},
   };
   static const String extensions[] = {u".VSTPRESET"};
   const String below = SanitizeFileName(Vendor) + u"/" + SanitizeFileName(Name) + u"/";
@@ -205,7 +205,8 @@ void TVST3Plugin::ScanPresetFiles() {
     TStringList names;
     ScanFolderFiles(place.Folder + below, extensions, names, ScanRelativeNames | ScanWithoutExtension | ScanSubfolders);
     for (const auto& item : names) {
-      presetFiles_.push_back({place.Prefix + item.Text, place.Folder + below + item.Text + u".vstpreset"});
+      presetFiles_.push_back(
+          {String(PresetFolderPrefix) + place.Prefix + item.Text, place.Folder + below + item.Text + u".vstpreset"});
     }
   }
 }
