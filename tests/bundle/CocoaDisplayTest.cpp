@@ -70,6 +70,20 @@ TEST_F(CocoaDisplay, KnowsDoubleClicksAlsoAfterASlowAnswerToTheFirstPress) {
   EXPECT_EQ(presses, (std::vector<bool>{false, true}));
 }
 
+TEST_F(CocoaDisplay, LetsTheMouseThroughAPictureThatFollowsIt) {
+  TestWindow window(app_, {100, 100, 300, 200}), picture(app_, {150, 120, 250, 180});
+  ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
+  ObjectSetPropInt(picture.Window, WindowProp::BackgroundColor, 0x00FF00);
+  ObjectSetPropInt(picture.Window, WindowProp::Level, 0);
+  Cocoa.QNWindowIgnoreMouseEvents(picture.Window, true);
+  EventLog events(window.Window);
+  window.Show();
+  picture.Show();
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(200, 150) == 0x00FF00; }));
+  ClickWithMouse(200, 150);
+  EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::Mouse) > 0; }));
+}
+
 TEST_F(CocoaDisplay, LeavesPanelsOutOfTheWorkArea) {
   const TBridgeList monitors(Cocoa.QNMonitorCreateAll());
   const BridgeHandle monitor = monitors->HandleAt(0);
