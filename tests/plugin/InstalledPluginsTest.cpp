@@ -188,6 +188,14 @@ TEST_F(InstalledPluginsTest, SilenceNothingWhenAnInstrumentJoins) {
   }
 }
 
+TEST_F(InstalledPluginsTest, SilenceNothingWhenTheyAreMissing) {
+  TModularIO* const input = Plug.Map->FromNode->ActiveOutputs[0];
+  input->ConnectTo(Plug.Map->ToNode->ActiveInputs[0]);
+  Plug.ModuleRequest.ConnectPort = input;
+  ASSERT_TRUE(AddFile("Gone", "/nowhere/Gone.so", AsEffect));
+  EXPECT_FLOAT_EQ(Gain(), 1);
+}
+
 TEST_F(InstalledPluginsTest, ComeFromTheDatabase) {
   const TemporaryFolder folder;
   TInstalledPluginList list;
