@@ -113,6 +113,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value);
   bool SaveState(TStream& stream);
   bool LoadState(TStream& stream);
+  void SetWhatStateLeftOut(std::span<const float> values);
   const char* PresetFileTypes() const;
   bool LoadFile(StringView path);
   void SaveFile(StringView path);

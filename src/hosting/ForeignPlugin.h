@@ -18,6 +18,9 @@ namespace PluginLimit {
 inline constexpr std::int32_t Buses = 256, Channels = 256, Params = 1 << 16, Programs = 1 << 16;
 }
 
+/// Begins the names of programs that are files in the system's preset folders: slashes in them mean folders.
+inline constexpr StringView PresetFolderPrefix = u"VST - ";
+
 /// An audio or event bus of a plug-in.
 struct TBusDescription {
   static constexpr std::size_t MostNameBytes = 63;

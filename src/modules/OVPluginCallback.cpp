@@ -22,11 +22,13 @@ void TOVPluginCallback::SetSettingsVisible(bool visible) {
 
 void TOVPluginCallback::LogMessage(StringView text) {
   constexpr StringView says = u" says: ";  // after the plug-in's name
-  const auto name = text.find(says);
+  String line(text);
   if (MainQueue::OnMainThread()) {
+    const auto name = text.find(says);
     module_.lastMessage_ = name == StringView::npos ? text : text.substr(name + says.size());
+    if (!module_.loadingPreset_.empty()) line += u" (" + module_.loadingPreset_ + u")";
   }
-  if (!module_.quiet_) owner_.LogMessage(text);
+  if (!module_.quiet_) owner_.LogMessage(line);
 }
 
 void TOVPluginCallback::SetInfoText(StringView text) { module_.ownInfoText_ = text; }

@@ -7,6 +7,7 @@
 #include "plugin/MeshloPlug.h"
 #include "plugindb/PluginLocator.h"
 #include "plugindb/PluginScanner.h"
+#include "runtime/Scope.h"
 #include "settings/MakerPlugins.h"
 #include "settings/Translation.h"
 
@@ -220,6 +221,9 @@ void TMeshloPlug::ReportThreadingAllowed() {
 }
 
 void TMeshloPlug::AddDefaultModule() {
+  static bool adding = false;  // the controller may hold an instance itself
+  if (adding) return;
+  const During now(adding, true);
   const TMakerPlugins& maker = MakerPlugins();
   TLoadPluginRec plugin;
   plugin.Info = MakePluginRecord(PluginKind::NativeEffect, maker.Controller, maker.ControllerFile);

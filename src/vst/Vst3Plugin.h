@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "bindings/abi/Vst3Module.h"
@@ -189,7 +190,8 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   std::uint32_t startTick_ = 0;     // milliseconds
   std::int64_t processedTime_ = 0;  // frames, whatever the song does
   Relaxed<int> eventInputs_ = 0;
-  std::vector<MidiParams> midiParams_;  // for each of them, one at least
+  std::vector<MidiParams> midiParams_;              // for each of them, one at least
+  std::unordered_set<vst3::ParamID> midiParamIds_;  // all that are in them, for the main thread
 
   std::atomic<std::int32_t> restartRequests_{0};
   AudioMutex paramLock_;  // leaf: nothing is called under it

@@ -202,6 +202,10 @@ void TVST3Plugin::UpdateMidiMapping() {
       }
     }
   });
+  midiParamIds_.clear();
+  for (const MidiParams& bus : buses) {
+    for (const auto& channel : bus) midiParamIds_.insert(channel.begin(), channel.end());
+  }
   const ProcessingLock lock(*this);
   midiParams_.swap(buses);
 }

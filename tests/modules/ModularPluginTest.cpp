@@ -509,6 +509,27 @@ TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
   Graph.Map.PathManager = nullptr;
 }
 
+TEST_F(ModularPluginTest, StepsPastPresetsThatHaveNoNameOrDoNotLoad) {
+  const HomeFolder home;
+  TOVPathManager paths(home.File(u""));
+  TPathManagerWrapper manager(paths.Interface());
+  Graph.Map.PathManager = &manager;
+  TModularPlugin& gain = AddEffect("Gain");
+  const String folder = manager.GetPathByID(PathId::PluginPresets, 0) + u"Effects/Gain/";
+  EXPECT_TRUE(ForceDirectories(folder));
+  for (const StringView name : {u"A", u"B", u"C", u"D"}) gain.SavePreset(folder + String(name) + u".ovs");
+  for (const StringView name : {u"B", u"C"}) ReplaceFile(folder + String(name) + u".ovs", std::vector<std::byte>(40));
+  gain.Plugin()->HostObject().HandleMessage(0, HostRequest::ProgramCount, 0, 100);
+  gain.SetCurrentPreset(100);
+  gain.StepPreset(1);
+  EXPECT_EQ(gain.GetPresetName(gain.GetCurrentPreset()), u"D");
+  ASSERT_EQ(Owner.Messages.size(), 1u);
+  EXPECT_NE(Owner.Messages[0].find(u"B.ovs"), String::npos);
+  gain.StepPreset(1);
+  EXPECT_EQ(gain.GetPresetName(gain.GetCurrentPreset()), u"A");
+  Graph.Map.PathManager = nullptr;
+}
+
 TEST_F(ModularPluginTest, ConvertsMusicalTime) {
   TModularPlugin& gain = Add("Gain");
   gain.SetSampleRate(44100);
