@@ -33,7 +33,7 @@ class ModularPluginTest : public testing::Test {
   TestGraph Graph{64};
 
   TModularPlugin& Add(const std::string& name, std::int32_t kind = 2, TLoadPluginRec request = {}) {
-    request.Info = SamplePluginRecord(name, kind);
+    request.Info = TestPluginRecord(name, kind);
     TModularPlugin* module = AddHostedModule(Graph.Map, Owner, request);
     if (!module) throw std::runtime_error("cannot load " + name);
     return *module;
@@ -568,7 +568,7 @@ TEST_F(ModularPluginTest, GivesItsSampleToThePlugin) {
   EXPECT_TRUE(isLevel());
 
   TLoadPluginRec request;
-  request.Info = SamplePluginRecord("Tone", 3);
+  request.Info = TestPluginRecord("Tone", 3);
   tone.Load(request);
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});
