@@ -12,7 +12,7 @@
 namespace meshlo::host {
 namespace {
 
-constexpr std::int64_t MostFrames = std::int64_t(1) << 28;  // a WAV file of 2 GB
+constexpr std::int64_t MostFrames = std::int64_t(1) << 29;  // a WAV file of 4 GB
 constexpr int MostBlockFrames = 1 << 20;
 
 [[noreturn]] void Fail(const std::string& why) { throw Exception(why); }
@@ -170,13 +170,14 @@ const char UsageText[] =
     "meshlo-host edit   [PROJECT] [--state FILE] [--save FILE] [--add PLUGIN]... [--size WxH] [--picture FILE.png]\n"
     "meshlo-host plugins [--scan | --retry]\n"
     "\n"
+    "PROJECT is opened, or started if there is none of that name, and kept there. For scripts, --state names a "
+    "project\n"
+    "to read and --save one to write. PLUGIN is a path, or a name that \"plugins\" lists.\n"
     "OUT.wav has the length and rate of IN.wav, else 44100 frames at 44100 Hz. START, LENGTH and FRAME are in frames,\n"
-    "VELOCITY is 1 to 127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2 and port, as in 90406400.\n"
-    "PLUGIN is a path, or a name that \"plugins\" lists. PROJECT is opened, or started if there is none of that name, "
-    "and\n"
-    "kept there. For scripts, --state names a project to read and --save one to write. --log names a file for the "
-    "calls\n"
-    "that the plug-in makes on its host.\n";
+    "VELOCITY is 1 to 127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2 and port, as in 90406400. --log names a\n"
+    "file for the calls that the plug-in makes on its host.\n"
+    "\n"
+    "The exit code is 2 when a sound was rendered, but a plug-in was missing or failed, and 1 when nothing was done.\n";
 
 Options ParseOptions(std::span<const char* const> words) {
   Options options;

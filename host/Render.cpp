@@ -9,6 +9,7 @@
 #include <optional>
 #include <set>
 
+#include "host/Files.h"
 #include "host/PluginThreads.h"
 #include "host/Progress.h"
 #include "host/Session.h"
@@ -89,7 +90,7 @@ class UnfinishedWork {
     Exists = true;
     std::atexit([] {
       if (!Exists) return;
-      std::cerr << "meshlo-host: A plug-in ended the program. Nothing was rendered." << std::endl;
+      std::cerr << "meshlo-host: A plug-in ended the program before all was done." << std::endl;
       std::_Exit(1);
     });
   }
@@ -183,7 +184,6 @@ void RenderBlocks(const Options& options, Session& session, PluginThreads& threa
 }  // namespace
 
 bool Render(const Options& options) {
-  const UnfinishedWork work;
   std::optional<WavReader> in;
   int rate = options.Rate > 0 ? options.Rate : DefaultRate;
   std::int64_t frames = options.Frames;
@@ -201,6 +201,7 @@ bool Render(const Options& options) {
   CheckWavLength(options.Out, frames);  // before there is work to lose
 
   Session session(options);
+  const UnfinishedWork work;
   session.Start(rate, options.Block, true);
   PluginThreads threads;
   session.LoadState(options);
@@ -215,7 +216,12 @@ bool Render(const Options& options) {
              [&](TFileStream& out) { RenderBlocks(options, session, threads, in ? &*in : nullptr, frames, out); });
   }
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 0);
-  session.SaveState();
+  try {
+    session.SaveState();
+  } catch (const Exception& error) {  // the sound is there
+    std::cerr << "meshlo-host: " << error.what() << std::endl;
+    return false;
+  }
   return !session.Host.HasComplained;
 }
 

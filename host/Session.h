@@ -12,10 +12,6 @@
 
 namespace meshlo::host {
 
-/// Raises an Exception for a file that is not there, perhaps in other letter case, and for a pipe: it does not tell its
-/// size, and can be read only once.
-void CheckCanRead(const std::string& path);
-
 /// The plug-in's library and one instance of it, as a host has them. Raises an Exception when either is missing.
 class Session {
  public:

@@ -18,7 +18,7 @@ constexpr std::pair<const char*, const char*> Substitutes[] = {
     {"tahoma.ttf", "DejaVuSans.ttf"},        {"verdana.ttf", "DejaVuSans.ttf"},
     {"arial.ttf", "OpenSans-Regular.ttf"},   {"segoeui.ttf", "OpenSans-Regular.ttf"},
     {"segoeuisl.ttf", "OpenSans-Light.ttf"}, {"lucon.ttf", "DejaVuSansMono.ttf"},
-    {"consola.ttf", "DejaVuSansMono.ttf"},
+    {"consola.ttf", "DejaVuSansMono.ttf"},   {"josefinsans-semibold.ttf", "OpenSans-Semibold.ttf"},
 };
 
 class FontFile final : public GlyphSource {

@@ -30,9 +30,13 @@ std::string Tag(const AVDictionary* tags, const char* name) {
   return tag ? tag->value : "";
 }
 
+/// For any one thing in a file, as a picture of its cover. Damaged files claim more, and would get it.
+constexpr std::size_t MostMemory = 1 << 27;
+
 class MediaSound final : public SoundFile {
  public:
   bool Open(const std::string& fileName, bool stereo) {
+    av_max_alloc(MostMemory);
     // A file name must not become an address, nor may a playlist lead to one.
     AVDictionary* options = nullptr;
     av_dict_set(&options, "protocol_whitelist", "file", 0);

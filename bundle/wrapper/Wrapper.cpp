@@ -88,9 +88,12 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   plugin->SetIOLatency(inputLatency_, outputLatency_);
   if (processMode_ != plugin->ProcessMode) plugin->SetProcessMode(processMode_);
   {
-    const RenderLock lock(Host);
-    hosted_ = std::move(plugin);
-    failure_ = nullptr;
+    const ProcessingPause pause(*plugin);
+    {
+      const RenderLock lock(Host);
+      hosted_ = std::move(plugin);
+      failure_ = nullptr;
+    }
     PrepareBuffers();
   }
   TellAll();
@@ -118,6 +121,7 @@ bool TVanticWrapper::CreateFirstOf(const TBaseAudioPlugin& shell) {
 /// the first block that is heard: a short silent one comes first.
 void TVanticWrapper::LearnLatency() {
   if (!hosted_ || !IsVst2Kind(record_.Kind)) return;
+  const ProcessingPause pause(*hosted_);
   hosted_->SetActive(true);
   try {
     hosted_->Process(inputs_.Give(), outputs_.Give(), 1);
@@ -232,20 +236,24 @@ bool TVanticWrapper::LoadState(TStream& stream) {
   TStreamWindow data(stream, contents.DataStart, contents.DataSize);
   const bool taken = data.Size() == 0 ||
                      (hasMoved ? hosted_->LoadVst2Chunk(data, savedId, 1) : hosted_->SaveRestoreState(data, false));
-  // Some plug-ins leave a setting out of their own state. Another version of the plug-in may count its parameters
-  // otherwise. A factory program would take the place of the state.
-  constexpr float tolerance = 1e-6f;
-  const bool isSameVersion = taken && !hasMoved && std::ssize(contents.Values) == hosted_->ParamCount;
-  for (std::size_t i = 0; isSameVersion && i < contents.Values.size(); ++i) {
-    const int index = static_cast<int>(i);
-    if (hosted_->GetParamFlags(index) & (ParamFlag::ReadOnly | ParamFlag::SelectsProgram)) continue;
-    if (std::abs(hosted_->GetParamValue(index) - contents.Values[i]) > tolerance) {
-      hosted_->SetParamValue(index, contents.Values[i], false, false);
-    }
-  }
+  if (taken && !hasMoved) SetWhatStateLeftOut(contents.Values);
   TellAll();
   if (!sameFile) LearnLatency();
   return taken;
+}
+
+/// Some plug-ins leave a setting out of their own state. It gets the value that was saved beside the state. Other
+/// parameters stay as they are: a program would take the place of the state, and the pitch wheel, or a pedal, would
+/// stay where it was when the project was saved.
+void TVanticWrapper::SetWhatStateLeftOut(std::span<const float> values) {
+  constexpr float tolerance = 1e-6f;
+  constexpr std::int32_t noSetting = ParamFlag::ReadOnly | ParamFlag::SelectsProgram | ParamFlag::FollowsMidi;
+  if (std::ssize(values) != hosted_->ParamCount) return;  // another version, which may count them otherwise
+  for (int i = 0; const float value : values) {
+    const int index = i++;
+    if (hosted_->GetParamFlags(index) & noSetting) continue;
+    if (std::abs(hosted_->GetParamValue(index) - value) > tolerance) hosted_->SetParamValue(index, value, false, false);
+  }
 }
 
 /// The preset files of the hosted plug-in's format, as the host knows them.
@@ -258,7 +266,7 @@ bool TVanticWrapper::LoadFile(StringView path) {
   if (!FileExistsNotDir(path)) return false;
   const String extension = LowerCase(WideExtractFileExt(path));
   TFileStream file(path, FileMode::Read);
-  const Suspension suspension(Host);
+  const ProcessingPause pause(*hosted_);
   bool taken = false;
   if (extension == u".vstpreset") {
     taken = hosted_->LoadVstPreset(file);

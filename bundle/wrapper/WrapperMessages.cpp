@@ -15,12 +15,16 @@
 
 namespace meshlo {
 
-/// In longer blocks some plug-ins write beyond buffers of their own. They get such a block in equal pieces, since
-/// others only work with blocks of the size that they were told.
+/// In longer blocks some plug-ins write beyond buffers of their own. They get such a block in pieces: in equal ones
+/// where that goes, since others always compute as many frames as they were told, and a multiple of 8, since some of
+/// those take nothing else.
 static std::int32_t PieceOf(std::int32_t block) {
-  constexpr std::int32_t longest = 4096;
-  const std::int32_t pieces = (block - 1) / longest + 1;
-  return (block - 1) / pieces + 1;
+  constexpr std::int32_t longest = 4096, unit = 8;
+  const std::int32_t fewest = (block - 1) / longest + 1;
+  for (std::int32_t pieces = fewest; pieces <= 8 * fewest; ++pieces) {
+    if (block % (pieces * unit) == 0) return block / pieces;
+  }
+  return ((block - 1) / fewest / unit + 1) * unit;
 }
 
 std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) {
@@ -62,7 +66,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
   if (!hosted_) return TNativeVanticPlug::HandleMessage(id, index, value);
   switch (id) {
     case PlugMessage::Reset: {
-      const Suspension suspension(Host);  // some plug-ins build themselves anew
+      const ProcessingPause pause(*hosted_);  // some plug-ins build themselves anew
       hosted_->Reset();
       return 0;
     }

@@ -1,5 +1,9 @@
 #include "editor/PresetMenu.h"
 
+#include <algorithm>
+#include <span>
+
+#include "hosting/ForeignPlugin.h"
 #include "modules/PluginWindow.h"
 #include "settings/Translation.h"
 
@@ -21,17 +25,24 @@ void TPresetMenu::DoPopup(TObject* sender) {
   plugin->GetPresetInfo(programs, files);
   if (!programs.empty() || !files.empty()) add(u"-");
   const bool asTree = plugin->GetMenuAsTree();
-  const auto addList = [&](StringView title, const std::vector<String>& names, std::size_t first) {
-    if (names.empty()) return;
-    add(title);
+  const auto addPresets = [&](std::span<const String> names, std::size_t first, StringView separator) {
     TStringList lines;
     for (const String& name : names) lines.Add(name);
     AddQuickMenuItemsFromStrings(&items, lines, asTree ? TMenuPathStyle::SubMenus : TMenuPathStyle::Titles,
                                  static_cast<std::int64_t>(first), On<&TPresetMenu::PresetClicked>(this),
-                                 On<&TPresetMenu::MarkCurrent>(this));
+                                 On<&TPresetMenu::MarkCurrent>(this), 0, separator);
   };
-  addList(u"-Internal", programs, 0);
-  addList(u"-External", files, programs.size());
+  if (!programs.empty()) {
+    add(u"-Internal");
+    const auto isFile = [](const String& name) { return name.starts_with(PresetFolderPrefix); };
+    const auto own = static_cast<std::size_t>(std::ranges::find_if(programs, isFile) - programs.begin());
+    addPresets(std::span(programs).first(own), 0, {});  // "Pad/Bass" is a name
+    addPresets(std::span(programs).subspan(own), own, u"/");
+  }
+  if (!files.empty()) {
+    add(u"-External");
+    addPresets(files, programs.size(), u"/");
+  }
   add(u"-");
   TQuickMenuItem& tree = add(u"Tree display", On<&TPresetMenu::TreeClicked>(this));
   tree.AutoCheck = true;

@@ -12,6 +12,7 @@ namespace {
 constexpr TColor PageColor = 0x3B3731, PanelColor = 0x403C36, ButtonColor = 0x332F2A, ComboColor = 0x2F2B26;
 constexpr TColor TitleColor = 0xC3BFB9, TextColor = 0xCBC7C1, ComboText = 0xADA89F, FaintColor = 0x656056,
                  LabelColor = 0x938F89;
+constexpr TColor PanelOnPage = 0x403A33;  // what PanelColor comes to there
 constexpr TColor ScopeColor = 0x2B2721, WaveColor = 0xCAC6BE;
 
 #define FIELD(name) \
@@ -25,6 +26,12 @@ void UseFont(Control& control, const char* name, TColor color) {
   control.SetParentFont(false);
   control.QuickFont()->SetName(name);
   control.QuickFont()->SetColor(color);
+}
+
+template <class Control>
+void UseTinyFont(Control& control) {
+  UseFont(control, "P_Tiny2", LabelColor);
+  control.QuickFont()->XSpacing = 0.8;  // long names have room, with letters that can be told apart
 }
 
 bool SampleText(std::uint32_t context, int kind, double& value, String& text) {
@@ -55,8 +62,7 @@ void TWrapperSmpSheetFrame::AddLabel(FormReader& f, StringView name, int centre,
     constexpr int width = 60;
     label.SetOptions(loTransparent | loHCenter | loNoClicks);
     label.SetBounds(centre - width / 2, top, width, 11);
-    UseFont(label, "P_Tiny2", LabelColor);
-    label.QuickFont()->SetAspect(0.75f);
+    UseTinyFont(label);
     label.SetCaption(String(text));
   }));
 }
@@ -322,15 +328,15 @@ void TWrapperSmpSheetFrame::AddLegacyEffects(FormReader& f) {
     panel.SetStyle(psPaintBg);
     panel.SetBorderStyle(TQuickBorderStyle::bsNone);
     panel.SetParentColor(false);
-    panel.SetColor(PanelColor);
+    panel.SetColor(PanelOnPage);
     panel.SetVisible(false);
     const auto wheel = [&](StringView name, int left, int top, StringView hint, int min, int max, int value,
                            TSampleField field) {
       return BindWheel(f, name, {left, top, left + 34, top + 34}, hint, min, max, value, field);
     };
     wheel(u"FXPreampWheel", 7, 5, u"|Boosts the gain", 0, 256, 0, FIELD(Preamp));
-    BindBox(f, u"PreampClipBox", {5, 55, 50, 69}, u"CLIP", u"|Add clipping at 0dB", SWITCH(Flags, SampleFlag::Clip));
-    UseFont(*boxes_.back().What, "P_Tiny2", LabelColor);
+    BindBox(f, u"PreampClipBox", {5, 54, 50, 71}, u"CLIP", u"|Add clipping at 0dB", SWITCH(Flags, SampleFlag::Clip));
+    UseTinyFont(*boxes_.back().What);
     TVectorWheel* const tone = wheel(u"FXWheel", 49, 5, u"|Shifts the frequency balance", 0, 256, 128, FIELD(Value));
     wheel(u"FXSineVolWheel", 97, 5, u"|Ring modulation mix", 0, 256, 0, FIELD(SineVolume));
     wheel(u"FXSineWheel", 137, 5, u"|Ring modulation frequency", 0, 256, 128, FIELD(Sine));

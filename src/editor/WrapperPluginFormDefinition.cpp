@@ -8,7 +8,7 @@
 namespace meshlo {
 namespace {
 
-constexpr TColor CaptionText = 0xD3CFC9, FaintText = 0x938F89, KeyboardGlyph = 0x837F79;
+constexpr TColor CaptionText = 0xD3CFC9, FaintText = 0x9D9993, KeyboardGlyph = 0x837F79;
 constexpr TColor Green = 0x79F287, Orange = 0x40BCFF, Red = 0x4F61FF;
 constexpr TColor TopColor = 0x2B2721, EditorColor = 0x231F19, PageColor = 0x3B3731, PageGlyph = 0xADA89F;
 

@@ -15,7 +15,7 @@
 namespace meshlo {
 namespace {
 
-constexpr TPoint NoEditorSize{260, 64}, ProblemSize{420, 110}, LeastSizeableEditor{200, 100};
+constexpr TPoint NoEditorSize{320, 64}, ProblemSize{420, 110}, LeastSizeableEditor{200, 100};
 constexpr int LeastWidth = 59, RolledUpWidth = 200;
 
 }  // namespace
@@ -164,7 +164,7 @@ void TWrapperPluginForm::LayOutCaptionButtons() {
   bool showsName = false;
   if (hasPresets) {
     const int room = Width() - NewCaption->GetTextRight() - 2 * side - NextPresetBtn->Width() - PrevPresetBtn->Width() -
-                     metrics.ScaleFloor(14) - (canMaximize ? MaxBtn->Width() : 0);
+                     metrics.ScaleFloor(18) - (canMaximize ? MaxBtn->Width() : 0);
     showsName = metrics.ScaleFloor(45) < room;
     if (showsName) PresetSelect->SetWidth(std::min(room, PresetSelect->GetCaptionWidth() + metrics.ScaleFloor(12)));
   }

@@ -32,7 +32,7 @@ class TWrapperWindow final : public TPluginWindow {
     form_->SetFocus();
   }
   bool IsVisible() const override { return form_->Visible(); }
-  bool IsFocused() const override { return form_->Active(); }
+  bool IsFocused() const override { return form_->HoldsActiveForm(); }
   Bounds GetBounds() const override {
     const TRect rect = form_->BoundsRect();
     return {rect.Left, rect.Top, rect.Right, rect.Bottom};

@@ -14,7 +14,14 @@
 namespace meshlo {
 
 namespace ParamFlag {
-enum : std::int32_t { Automatable = 1, ReadOnly = 2, Plain = 4, Bypass = 8, SelectsProgram = 16 };
+enum : std::int32_t {
+  Automatable = 1,
+  ReadOnly = 2,
+  Plain = 4,
+  Bypass = 8,
+  SelectsProgram = 16,
+  FollowsMidi = 32,  // tells where the player's wheel or pedal is, and is no setting
+};
 }
 
 /// The audio buses of one direction.

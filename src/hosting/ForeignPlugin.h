@@ -18,6 +18,9 @@ namespace PluginLimit {
 inline constexpr std::int32_t Buses = 256, Channels = 256, Params = 1 << 16, Programs = 1 << 16;
 }
 
+/// Begins the names of programs that are files in the system's preset folders: slashes in them mean folders.
+inline constexpr StringView PresetFolderPrefix = u"VST - ";
+
 /// An audio or event bus of a plug-in.
 struct TBusDescription {
   static constexpr std::size_t MostNameBytes = 63;
@@ -122,6 +125,21 @@ class ProcessingLock {
   ~ProcessingLock() { host_.LockProcessing(false); }
   ProcessingLock(const ProcessingLock&) = delete;
   ProcessingLock& operator=(const ProcessingLock&) = delete;
+
+ private:
+  TAudioPluginHostIf& host_;
+};
+
+/// Silences the plug-in for what takes longer: blocks go on without it. Its notes and parameters may still come.
+class ProcessingPause {
+ public:
+  explicit ProcessingPause(const TForeignPlugin& plugin) : host_(plugin.Host()) {
+    host_.SuspendProcessing(true);
+    const ProcessingLock endOfBlock(plugin);
+  }
+  ~ProcessingPause() { host_.SuspendProcessing(false); }
+  ProcessingPause(const ProcessingPause&) = delete;
+  ProcessingPause& operator=(const ProcessingPause&) = delete;
 
  private:
   TAudioPluginHostIf& host_;

@@ -76,6 +76,7 @@ std::unique_ptr<TVanticPlugin> TModularPlugin::CreatePlugin() {
 }
 
 void TModularPlugin::TellFailedLoad(StringView what) {
+  if (quiet_) return;
   Callback.MessageBox(ReplaceAll(TranslateText(u"Failed to load|%s"), u"%s", what), ErrorIcon);
 }
 
@@ -114,9 +115,9 @@ void TModularPlugin::FinishLoad() {
 }
 
 void TModularPlugin::Unload() {
-  if (!plugin_) return;
   disabled_ = true;
   ShowEditor(EditorMode::Hide);
+  if (!plugin_) return;
   SetPlugin(nullptr);
   ClearIOs();
   Map->Notify(&TModularMapListener::ModuleIOsChanged, static_cast<TModularModule*>(this));

@@ -165,7 +165,10 @@ class TModularPlugin final : public TModularModule {
   void GetPresetLists(std::vector<String>& programs, std::vector<String>& files);
   String GetPresetName(int index);
   int GetCurrentPreset() const { return currentPreset_; }
-  void SetCurrentPreset(int index);
+  /// False when it does not load, of which the user hears.
+  bool SetCurrentPreset(int index);
+  /// On or back to the next one that the menu shows and that loads. The user hears of one that does not.
+  void StepPreset(int delta);
   /// A project says which one its settings came from. It may have another number by now, or not be there.
   void RestoreCurrentPreset(int index, StringView name);
   /// What the project is to say; -1 for none.
@@ -342,7 +345,6 @@ class TModularPlugin final : public TModularModule {
   Relaxed<std::int32_t> ticksPerStep_ = 24;
   Relaxed<float> samplesPerTick_ = 1;
 
-  bool sounds_ = true;  // in the last block: it was not suspended
   std::atomic<bool> disabled_ = true;
   std::atomic<bool> tickPending_ = false;
   std::atomic<bool> rawMidiInput_ = false;  // notes reach the plug-in as MIDI messages
@@ -364,6 +366,7 @@ class TModularPlugin final : public TModularModule {
 
   String ownInfoText_;                       // of the plug-in
   String lastMessage_;                       // that the plug-in gave on the main thread
+  String loadingPreset_;                     // the file that the plug-in's messages are about
   std::vector<TSharedBytes> refusedStates_;  // by the plug-in, when it was loaded
   TSharedBytes untouchedState_;              // that it had instead; nullptr when it refused none
   Relaxed<bool> quiet_ = false;              // the user does not hear of what fails

@@ -10,27 +10,30 @@
 
 namespace meshlo {
 
-TVanticPluginEditor* TModularPluginFormCallback::Editor() const {
-  return module_.plugin_ ? module_.plugin_->Editor.get() : nullptr;
+TBaseAudioPluginEditor& TModularPluginFormCallback::Editor() {
+  return module_.plugin_ && module_.plugin_->Editor ? *module_.plugin_->Editor : noEditor_;
+}
+
+bool TModularPluginFormCallback::HasInfoFlag(std::uint32_t flag) const {
+  return module_.plugin_ && module_.plugin_->InfoFlags() & flag;
 }
 
 /// A window that is rolled up has closed the editor, and some plug-ins have none.
-bool TModularPluginFormCallback::IsEditorShown(const TVanticPluginEditor& editor) const {
+bool TModularPluginFormCallback::IsEditorShown(const TBaseAudioPluginEditor& editor) const {
   return window_ ? window_->IsVisible() : editor.IsOpen;
 }
 
 void TModularPluginFormCallback::ShowEditor(EditorMode mode, TViewHandle parent, const TEditorOpenRequest& request) {
-  TVanticPluginEditor* const editor = Editor();
-  if (!editor) return;
-  if (mode == EditorMode::Show || (mode == EditorMode::Toggle && !IsEditorShown(*editor))) {
-    OpenEditor(*editor, parent, request);
+  TBaseAudioPluginEditor& editor = Editor();
+  if (mode == EditorMode::Show || (mode == EditorMode::Toggle && !IsEditorShown(editor))) {
+    OpenEditor(editor, parent, request);
   } else {
-    CloseEditor(*editor, request);
+    CloseEditor(editor, request);
   }
-  isOpen_ = IsEditorShown(*editor);
+  isOpen_ = IsEditorShown(editor);
 }
 
-void TModularPluginFormCallback::OpenEditor(TVanticPluginEditor& editor, TViewHandle parent,
+void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent,
                                             const TEditorOpenRequest& request) {
   const bool isNew = !window_;
   if (!window_ && !parent) {
@@ -53,7 +56,7 @@ void TModularPluginFormCallback::OpenEditor(TVanticPluginEditor& editor, TViewHa
       window_->BringToFront();
     } else {
       window_->OpenEditor();
-      if (sheet_ != -1) window_->SetActiveSheet(sheet_);
+      if (sheet_ != -1) window_->SetActiveSheet(std::exchange(sheet_, -1));
       PlaceEditor(request, isNew);
       window_->Show();
     }
@@ -76,7 +79,7 @@ void TModularPluginFormCallback::PlaceEditor(const TEditorOpenRequest& request, 
   }
 }
 
-void TModularPluginFormCallback::CloseEditor(TVanticPluginEditor& editor, const TEditorOpenRequest& request) {
+void TModularPluginFormCallback::CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request) {
   if (!window_ && !editor.IsOpen) return;
   if (window_) window_->Hide();
   if (request.KeepOpen && !window_) {  // no editor outlives the window that it is in
@@ -111,21 +114,15 @@ void TModularPluginFormCallback::SetEditorSheet(int sheet) {
   }
 }
 
-std::pair<int, int> TModularPluginFormCallback::GetEditorSize() const {
-  const TVanticPluginEditor* editor = Editor();
-  return editor ? std::pair{editor->Width, editor->Height} : std::pair{0, 0};
-}
+std::pair<int, int> TModularPluginFormCallback::GetEditorSize() { return {Editor().Width, Editor().Height}; }
 
 void TModularPluginFormCallback::UpdateEditorLimits() {
-  limits_ = {};
+  TBaseAudioPluginEditor& editor = Editor();
+  limits_ = {editor.Width, editor.Height, editor.Width, editor.Height};
   step_ = {1, 1};
-  if (TVanticPluginEditor* editor = Editor()) {
-    limits_ = {editor->Width, editor->Height, editor->Width, editor->Height};
-    TEditorSizeLimits& limits = limits_;
-    editor->GetSizeLimits(limits, step_);
-    step_.X = limits.MinWidth == limits.MaxWidth ? 1 : std::max(step_.X, 1);
-    step_.Y = limits.MinHeight == limits.MaxHeight ? 1 : std::max(step_.Y, 1);
-  }
+  editor.GetSizeLimits(limits_, step_);
+  step_.X = limits_.MinWidth == limits_.MaxWidth ? 1 : std::max(step_.X, 1);
+  step_.Y = limits_.MinHeight == limits_.MaxHeight ? 1 : std::max(step_.Y, 1);
   if (window_) window_->FitToEditor();
 }
 
@@ -175,21 +172,15 @@ void TModularPluginFormCallback::FormChanged() {
 String TModularPluginFormCallback::GetProblem() { return module_.GetProblem(); }
 
 bool TModularPluginFormCallback::HasPresets(bool refresh) {
-  if (refresh) module_.ListPresets();
-  return module_.GetPresetCount() > 0;
+  if (refresh && module_.plugin_) module_.ListPresets();
+  return module_.plugin_ && module_.GetPresetCount() > 0;
 }
 
 void TModularPluginFormCallback::GetPresetInfo(std::vector<String>& programs, std::vector<String>& files) {
   module_.GetPresetLists(programs, files);
 }
 
-void TModularPluginFormCallback::StepPreset(int delta) {
-  const int count = module_.GetPresetCount();
-  if (count == 0) return;
-  const int index = (std::max(module_.GetCurrentPreset(), 0) + delta) % count;
-  module_.SetCurrentPreset(index < 0 ? index + count : index);
-}
-
+void TModularPluginFormCallback::StepPreset(int delta) { module_.StepPreset(delta); }
 void TModularPluginFormCallback::SelectPreset(int index) { module_.SetCurrentPreset(index); }
 int TModularPluginFormCallback::GetCurrentPreset() { return module_.GetCurrentPreset(); }
 
@@ -205,13 +196,17 @@ void TModularPluginFormCallback::ShowPluginInBrowser() {
                                       HostText(module_.GetInfoText()));
 }
 
-bool TModularPluginFormCallback::HasSettings() { return module_.plugin_->HasSettings; }
-void TModularPluginFormCallback::SetSettingsVisible(bool visible) { module_.plugin_->SetSettingsVisible(visible); }
-bool TModularPluginFormCallback::PlaysSample() { return module_.plugin_->InfoFlags() & PlugFlag::TakesSamples; }
+bool TModularPluginFormCallback::HasSettings() { return module_.plugin_ && module_.plugin_->HasSettings; }
+
+void TModularPluginFormCallback::SetSettingsVisible(bool visible) {
+  if (module_.plugin_) module_.plugin_->SetSettingsVisible(visible);
+}
+
+bool TModularPluginFormCallback::PlaysSample() { return HasInfoFlag(PlugFlag::TakesSamples); }
 bool TModularPluginFormCallback::IsDebugMode() { return module_.IsDebugMode(); }
 
 std::optional<bool> TModularPluginFormCallback::GetPluginOption() {
-  if (!(module_.plugin_->InfoFlags() & PlugFlag::KeepsOption)) return std::nullopt;
+  if (!HasInfoFlag(PlugFlag::KeepsOption)) return std::nullopt;
   return module_.plugin_->PluginOption;
 }
 
@@ -220,18 +215,18 @@ void TModularPluginFormCallback::SetPluginOption(bool value) {
   module_.plugin_->Dispatch(PlugMessage::PluginOption, 0, value);
 }
 
-bool TModularPluginFormCallback::KnowsLeastEditorSize() { return module_.plugin_->IsWrapper(); }
+bool TModularPluginFormCallback::KnowsLeastEditorSize() { return module_.plugin_ && module_.plugin_->IsWrapper(); }
 
 void TModularPluginFormCallback::GetEditorSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) {
-  if (TVanticPluginEditor* editor = Editor()) editor->GetSizeLimits(limits, step);
+  Editor().GetSizeLimits(limits, step);
 }
 
 void TModularPluginFormCallback::SetEditorBounds(int x, int y, int width, int height) {
-  if (TVanticPluginEditor* editor = Editor()) editor->SetBounds(x, y, width, height);
+  Editor().SetBounds(x, y, width, height);
 }
 
 void TModularPluginFormCallback::ForwardWindowMessage(TMessage& message) {
-  module_.plugin_->ForwardWindowMessage(message);
+  if (module_.plugin_) module_.plugin_->ForwardWindowMessage(message);
 }
 
 bool TModularPluginFormCallback::KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) {

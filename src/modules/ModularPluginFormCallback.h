@@ -8,7 +8,6 @@
 namespace meshlo {
 
 class TModularPlugin;
-class TVanticPluginEditor;
 struct TPluginKeyEvent;
 
 /// How a plug-in's editor is shown.
@@ -42,7 +41,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   /// While there is no window, the one that it opens with; 0 when nobody chose any.
   int GetEditorSheet() const { return window_ ? window_->GetActiveSheet() : std::max(sheet_, 0); }
   void SetEditorSheet(int sheet);
-  std::pair<int, int> GetEditorSize() const;
+  std::pair<int, int> GetEditorSize();
   const TEditorSizeLimits& EditorSizeLimits() const { return limits_; }
   const TEditorSizeStep& EditorSizeStep() const { return step_; }
   void UpdateEditorLimits();
@@ -91,10 +90,11 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   String GetDataPath() override;
 
  private:
-  TVanticPluginEditor* Editor() const;
-  bool IsEditorShown(const TVanticPluginEditor& editor) const;
-  void OpenEditor(TVanticPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
-  void CloseEditor(TVanticPluginEditor& editor, const TEditorOpenRequest& request);
+  TBaseAudioPluginEditor& Editor();
+  bool IsEditorShown(const TBaseAudioPluginEditor& editor) const;
+  void OpenEditor(TBaseAudioPluginEditor& editor, TViewHandle parent, const TEditorOpenRequest& request);
+  void CloseEditor(TBaseAudioPluginEditor& editor, const TEditorOpenRequest& request);
+  bool HasInfoFlag(std::uint32_t flag) const;
   void PlaceEditor(const TEditorOpenRequest& request, bool isNew);
 
   TModularPlugin& module_;
@@ -103,6 +103,7 @@ class TModularPluginFormCallback final : public TPluginFormCallbackIntf {
   bool inInputEvent_ = false;  // a key or the wheel is with the plug-in, which may pass it back
   int sheet_ = -1;
   std::pair<int, int> position_;
+  TBaseAudioPluginEditor noEditor_;  // of a plug-in that is missing: it never opens, and the window says why
   TEditorSizeLimits limits_;
   TEditorSizeStep step_{1, 1};
 };

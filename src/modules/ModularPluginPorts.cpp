@@ -411,6 +411,8 @@ void TModularPlugin::ApplyChanges() {
   for (const auto& [change, bit] : codes) code |= changes & change ? bit : 0;
   if (changes & PluginChangeFlag::InfoText) Map->Notify(&TModularMapListener::ModulePluginChanged, this);
   if (code) Callback.PluginChanged(*this, code);
+  // It may have more or other programs now.
+  if (TPluginWindow* window = formCallback_->Window()) window->SetPresetName(GetPresetName(currentPreset_));
   if (changes & PluginChangeFlag::ParamCount) RefreshParamPorts();
   if (changes & PluginChangeFlag::Controllers) RefreshControllerOutputs();
   if (changes & PluginChangeFlag::VoiceOutputs) RefreshVoiceOutputNames();

@@ -111,15 +111,29 @@ std::pair<int, String> TModularPlugin::PresetForProject() {
   return currentPreset_ < 0 ? missingPreset_ : std::pair{currentPreset_, GetPresetName(currentPreset_)};
 }
 
-void TModularPlugin::SetCurrentPreset(int index) {
+bool TModularPlugin::SetCurrentPreset(int index) {
   Callback.LogMessage(u"SetCurrentPreset(" + IntToText(index) + u")");
-  if (index < 0) return;
+  if (index < 0) return false;
   if (index < ProgramCount()) {
     plugin_->SetCurrentProgram(index);
   } else if (const PresetFile* file = FindPresetFile(index)) {
-    if (!LoadPreset(PathOf(*file))) return;
+    if (!LoadPreset(PathOf(*file))) return false;
   }
   ShowCurrentPreset(index);
+  return true;
+}
+
+void TModularPlugin::StepPreset(int delta) {
+  const int count = GetPresetCount(), first = std::max(currentPreset_, 0);
+  const auto after = [&](int steps) { return ((first + delta * steps) % count + count) % count; };
+  bool failed = false;
+  for (int steps = 1; steps <= count; ++steps) {
+    if (GetPresetName(after(steps)).empty()) continue;
+    const During quiet(quiet_, quiet_ || failed);
+    if (SetCurrentPreset(after(steps))) return;
+    failed = true;
+  }
+  if (count > 0 && !failed) SetCurrentPreset(after(1));  // none has a name
 }
 
 void TModularPlugin::ShowCurrentPreset(int index) {
@@ -190,6 +204,7 @@ bool TModularPlugin::TakePresetState(std::vector<std::byte> bytes) {
 
 bool TModularPlugin::LoadPreset(StringView fileName) {
   if (!plugin_ || !FileExistsNotDir(fileName)) return false;
+  const During naming(loadingPreset_, ExtractFileName(fileName));
   if (TakesPresetFile(fileName)) {
     const During restoring(restoringState_, true);
     if (!plugin_->LoadFile(fileName, false)) return false;

@@ -17,7 +17,7 @@ class TVanticPluginEditor final : public TBaseAudioPluginEditor {
   void SetBounds(int x, int y, int& width, int& height) override;
   TViewHandle GetViewHandle() override;
   void GetSizeLimits(TEditorSizeLimits& limits, TEditorSizeStep& step) override;
-  void SetVisible(bool visible);
+  void SetVisible(bool visible) override;
   /// Learns the size of the plug-in's view.
   void UpdateSize();
   /// After the view has taken another size by itself.

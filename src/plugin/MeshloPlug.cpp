@@ -52,6 +52,7 @@ void TMeshloPlug::FindMakerPlugins() {
   const String effectWrapper = ResolvePluginFile(PluginKind::NativeEffect, WrapperPluginName);
   const String generatorWrapper = ResolvePluginFile(PluginKind::NativeGenerator, WrapperPluginName);
   SetVanticWrapperPaths(effectWrapper, generatorWrapper);
+  ReadMakerPlugins();
   TMakerPlugins& maker = MakerPlugins();
   maker.ControllerFile = ResolvePluginFile(PluginKind::NativeEffect, maker.Controller);
 }

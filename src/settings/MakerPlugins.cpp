@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "bindings/Registry.h"
+
 namespace meshlo {
 
 namespace {
@@ -36,6 +38,17 @@ TMakerPlugins& MakerPlugins() {
     return known;
   }();
   return plugins;
+}
+
+void ReadMakerPlugins() {
+  const TRegIniFile store(u"Software\\Corvalis\\Shared");
+  const auto read = [&](StringView name, String& value) { value = store.ReadString(u"Maker Plugins", name, value); };
+  TMakerPlugins& maker = MakerPlugins();
+  read(u"Controller", maker.Controller);
+  read(u"Controller Caption", maker.ControllerCaption);
+  read(u"Sampler", maker.Sampler);
+  read(u"Sampler Extension", maker.SamplerExtension);
+  read(u"Sampler Preset", maker.SamplerTrackPreset);
 }
 
 String GetThumbnailAlias(StringView pluginName) {

@@ -24,7 +24,7 @@ struct TLegacyPlugin {
 
 /// The plug-ins of the host's maker that get a treatment of their own. What is empty does not exist.
 struct TMakerPlugins {
-  String Controller;                // joins every new instance
+  String Controller;                // joins every new instance, and shows its editor on a page beside the graph
   String ControllerCaption;         // its short name in the graph
   String ControllerFile;            // its library, found by the first instance
   String Sampler;                   // in lower case, as it stands in the names of its libraries
@@ -40,6 +40,8 @@ inline constexpr StringView WrapperPluginName = u"Vantic Wrapper";
 
 /// Set once, before the first instance.
 TMakerPlugins& MakerPlugins();
+/// Takes the names that the host's settings have, under "Maker Plugins".
+void ReadMakerPlugins();
 
 /// The name under which a plug-in's presets and pictures are kept: mostly its own.
 String GetThumbnailAlias(StringView pluginName);

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/ExceptionReport.h"
+#include "runtime/Scope.h"
 #include "toolkit/buttons/CustomSelector.h"
 #include "toolkit/look/AnimationTimer.h"
 #include "vantic/NativePlug.h"
@@ -83,11 +84,12 @@ void TPlugHelper::Hover() {
   }
 }
 
-/// The mouse has left, or its control went, which the shared state forgets then. What another library hovers over is
-/// not among our windows either.
+/// The mouse has left, or its control went, which the shared state forgets then.
 void TPlugHelper::HoverNothing() {
   const TControl* const last = GlobalState().HintControl;
-  if (!last || last == hovered_) Application->SetHint({});
+  const bool isOverOthers = last && last != hovered_;  // another library tells what that is about
+  const During told(Application->OnHint, isOverOthers ? TNotifyEvent() : Application->OnHint);
+  Application->SetHint({});
 }
 
 void TPlugHelper::ShowHint(TObject*) {

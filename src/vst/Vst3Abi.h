@@ -40,6 +40,7 @@ enum SeekMode : std::int32_t { kIBSeekSet, kIBSeekCur, kIBSeekEnd };
 enum ParameterFlags : std::int32_t {
   kCanAutomate = 1,
   kIsReadOnly = 2,
+  kIsHidden = 0x10,
   kIsProgramChange = 0x8000,
   kIsBypass = 0x10000
 };

@@ -118,6 +118,8 @@ std::int32_t TVST3Plugin::GetParamFlags(int index) {
   std::int32_t flags = info.flags & kIsReadOnly ? ParamFlag::ReadOnly : 0;
   if (info.flags & kIsBypass) flags |= ParamFlag::Bypass;
   if (info.flags & kIsProgramChange) flags |= ParamFlag::SelectsProgram;
+  const bool isOrdinary = info.flags & kCanAutomate && !(info.flags & kIsHidden);
+  if (!isOrdinary && midiParamIds_.contains(info.id)) flags |= ParamFlag::FollowsMidi;
   if (info.flags & kCanAutomate) flags |= ParamFlag::Automatable | (info.flags & kIsBypass ? 0 : ParamFlag::Plain);
   return flags;
 }
@@ -191,9 +193,9 @@ void TVST3Plugin::ScanPresetFiles() {
     const char16_t* Prefix;
     String Folder;
   } places[] = {
-      {u"VST - User/", home.empty() ? String() : home + u"/.vst3/presets/"},
-      {u"VST - User factory/", u"/usr/local/share/vst3/presets/"},
-      {u"VST - Shared/", u"/usr/share/vst3/presets/"},
+      {u"User/", home.empty() ? String() : home + u"/.vst3/presets/"},
+      {u"User factory/", u"/usr/local/share/vst3/presets/"},
+      {u"Shared/", u"/usr/share/vst3/presets/"},
   };
   static const String extensions[] = {u".VSTPRESET"};
   const String below = SanitizeFileName(Vendor) + u"/" + SanitizeFileName(Name) + u"/";
@@ -203,7 +205,8 @@ void TVST3Plugin::ScanPresetFiles() {
     TStringList names;
     ScanFolderFiles(place.Folder + below, extensions, names, ScanRelativeNames | ScanWithoutExtension | ScanSubfolders);
     for (const auto& item : names) {
-      presetFiles_.push_back({place.Prefix + item.Text, place.Folder + below + item.Text + u".vstpreset"});
+      presetFiles_.push_back(
+          {String(PresetFolderPrefix) + place.Prefix + item.Text, place.Folder + below + item.Text + u".vstpreset"});
     }
   }
 }

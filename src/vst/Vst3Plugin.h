@@ -3,6 +3,7 @@
 #include <array>
 #include <atomic>
 #include <unordered_map>
+#include <unordered_set>
 #include <vector>
 
 #include "bindings/abi/Vst3Module.h"
@@ -119,7 +120,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   // Buses and activation.
   void Restart(std::int32_t flags);
-  /// What blocks depend on; the owner's audio thread waits meanwhile.
+  /// What blocks depend on.
   void UpdateProcessor();
   std::int32_t CountBuses(std::int32_t type, bool input);
   void UpdateAudioBuses(bool input);
@@ -188,8 +189,9 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   int restartsInVain_ = 0;          // for a new latency, since there was one
   std::uint32_t startTick_ = 0;     // milliseconds
   std::int64_t processedTime_ = 0;  // frames, whatever the song does
-  int eventInputs_ = 0;
-  std::vector<MidiParams> midiParams_;  // for each of them, one at least
+  Relaxed<int> eventInputs_ = 0;
+  std::vector<MidiParams> midiParams_;              // for each of them, one at least
+  std::unordered_set<vst3::ParamID> midiParamIds_;  // all that are in them, for the main thread
 
   std::atomic<std::int32_t> restartRequests_{0};
   AudioMutex paramLock_;  // leaf: nothing is called under it

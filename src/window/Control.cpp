@@ -339,7 +339,6 @@ void TControl::HandleViewEvent(TEventData& event) {
   }
 }
 
-/// The parent, or for a form in a foreign view the control that the view belongs to.
 TControl* TControl::ControlAround() const {
   return parent_ || !IsWindowed ? parent_ : FindControl(static_cast<const TWinControl*>(this)->ParentWindow());
 }

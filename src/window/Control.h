@@ -145,6 +145,8 @@ class TControl : public TComponent {
 
   // Properties; a setter does nothing when the value is unchanged
   TWinControl* Parent() const { return parent_; }
+  /// The parent, or for a form in a foreign view the control that the view belongs to.
+  TControl* ControlAround() const;
   virtual void SetParent(TWinControl* value);
   void SetParentComponent(TComponent* value) override;
   bool Visible() const { return visible_; }
@@ -316,7 +318,6 @@ class TControl : public TComponent {
   void LeaveDockSite();
   void ActionExecuteChanged(const TNotifyEvent& execute);
   String GetToolTip();
-  TControl* ControlAround() const;
   void HandleDragEvent(TEventData& event);
   void FontChanged(TObject*);
   void MarginsChanged(TObject*) { RequestAlign(); }

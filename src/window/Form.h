@@ -127,6 +127,8 @@ class TCustomForm : public TScrollingWinControl {
 
   // Focus
   bool Active() const { return active_; }
+  /// It is active, or a form in one of its views is, as the editor of a plug-in.
+  bool HoldsActiveForm();
   /// What is typed comes here: the form is active, and so are those around it, with this one as their active control.
   bool HasKeys();
   TWinControl* ActiveControl() const { return activeControl_; }
@@ -177,6 +179,7 @@ class TCustomForm : public TScrollingWinControl {
   bool CloseAndAct();
   void CloseNow();
   void CMShowingChanged();
+  void ShowActive(bool active);
   void CMDialogNavKey(TMessage& message);
   void CMAction(TMessage& message);
   void WMNCCalcSize(TMessage& message);

@@ -35,13 +35,27 @@ TCustomForm* GetParentForm(TControl* control) {
   return static_cast<TCustomForm*>(parent);
 }
 
+bool TCustomForm::HoldsActiveForm() {
+  TCustomForm* const active = Screen->ActiveCustomForm;
+  TControl* around = active && active->active_ ? active : nullptr;
+  while (around && around != this) around = around->ControlAround();
+  return active_ || around;
+}
+
+/// The frame and the title show it, also those of a form around this one.
+void TCustomForm::ShowActive(bool active) {
+  PostMessage(Handle(), WM_NCACTIVATE, active);
+  if (Parent()) return;
+  if (TCustomForm* outer = GetParentForm(ControlAround())) PostMessage(outer->Handle(), WM_NCACTIVATE, active);
+}
+
 void TCustomForm::Activate() {
   active_ = true;
   TCustomForm* inner = activeControl_ ? GetParentForm(activeControl_) : nullptr;
   const TControlWatch self(this);
   if (inner && inner != this) inner->Perform(CM_ACTIVATE);
   if (!self) return;
-  PostMessage(Handle(), WM_NCACTIVATE, 1);
+  ShowActive(true);
   OnActivate(this);
 }
 
@@ -51,7 +65,7 @@ void TCustomForm::Deactivate() {
   const TControlWatch self(this);
   if (inner && inner != this) inner->Perform(CM_DEACTIVATE);
   if (!self) return;
-  PostMessage(Handle(), WM_NCACTIVATE, 0);
+  ShowActive(false);
   OnDeactivate(this);
 }
 

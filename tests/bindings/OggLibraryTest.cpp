@@ -1,6 +1,7 @@
 #include "bindings/OggLibrary.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <fstream>
@@ -8,9 +9,11 @@
 
 #include "platform/Progress.h"
 #include "support/MakeSound.h"
+#include "support/StateBuilder.h"
 #include "support/TemporaryFolder.h"
 
 using namespace meshlo;
+using state::Number;
 
 TEST(OggLibrary, LoadsEveryChannelOfItsFiles) {
   const TemporaryFolder folder;
@@ -52,6 +55,22 @@ TEST(OggLibrary, StopsWhereItIsToldAndReportsOnTheWay) {
   };
   EXPECT_EQ(LoadOggFile(folder.File(u"LONG.flac"), 2, take), OggLoaded) << "in any letter case";
   EXPECT_GT(reports, 5);
+}
+
+/// A text in it claims to be longer than a gigabyte.
+TEST(OggLibrary, GivesADamagedFileLittleMemory) {
+  const TemporaryFolder folder;
+  constexpr std::int32_t claimed = 1 << 30, most = 1 << 28;
+  std::ofstream(folder.Path() / "claims.wav", std::ios::binary)
+      << "RIFF" << Number(1000) << "WAVELIST" << Number(claimed + 12) << "INFOINAM" << Number(claimed) << "A tone";
+  const auto peak = [] {
+    rusage usage{};
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_maxrss * 1024;
+  };
+  const auto before = peak();
+  EXPECT_GT(LoadOggFile(folder.File(u"claims.wav"), 0, [](const OggSound&) { return 0; }), 0);
+  EXPECT_LT(peak() - before, most);
 }
 
 TEST(OggLibrary, RefusesWhatIsNoSound) {

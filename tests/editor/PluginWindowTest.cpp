@@ -150,7 +150,7 @@ TEST_F(PluginWindow, ButtonsWithoutRoomGoFromTheLeft) {
 }
 
 TEST_F(PluginWindow, StepsAndListsThePresets) {
-  module_.Programs = {u"One", u"Two", u""};
+  module_.Programs = {u"One", u"Pad/Bass", u"", u"VST - Shared/Two"};
   TWrapperPluginForm& form = Open();
   const auto click = [&](const TControl& button) { Click(&form, InCaption(form, button).X, 12); };
   click(*form.NextPresetBtn);
@@ -163,7 +163,8 @@ TEST_F(PluginWindow, StepsAndListsThePresets) {
   for (int i = 0; i < items.Count(); ++i) {
     if (items[i]->Visible()) captions.push_back(ToUtf8(items[i]->Caption()));
   }
-  EXPECT_THAT(captions, ElementsAre("Save preset as...", "-", "-Internal", "One", "Two", "-", "Tree display"));
+  EXPECT_THAT(captions, ElementsAre("Save preset as...", "-", "-Internal", "One", "Pad/Bass", "-VST - Shared", "Two",
+                                    "-", "Tree display"));
   EXPECT_TRUE(items[3]->Checked());
   items[4]->Click();
   EXPECT_EQ(module_.Preset, 1);
@@ -262,6 +263,9 @@ TEST_F(PluginWindow, PassesMouseAndDropsOnWhereTheEditorIsMadeOfControls) {
   editor->Show();
   EXPECT_EQ(FindDragTarget(knob->ClientToScreen({5, 5}), false), knob);
   EXPECT_EQ(FindDragTarget(knob->ClientToScreen({90, 5}), false), editor.get());
+  editor->SetFocus();
+  EXPECT_FALSE(form.Active());
+  EXPECT_TRUE(window_->IsFocused()) << "as its title shows";
 
   const TBridgeList files(NewBridgeArray(1, true));
   files->Items()[0] = NewBridgeString(u"a.wav");

@@ -33,7 +33,7 @@ class ModularPluginTest : public testing::Test {
   TestGraph Graph{64};
 
   TModularPlugin& Add(const std::string& name, std::int32_t kind = 2, TLoadPluginRec request = {}) {
-    request.Info = SamplePluginRecord(name, kind);
+    request.Info = TestPluginRecord(name, kind);
     TModularPlugin* module = AddHostedModule(Graph.Map, Owner, request);
     if (!module) throw std::runtime_error("cannot load " + name);
     return *module;
@@ -87,13 +87,17 @@ TEST_F(ModularPluginTest, IsSilentWhileThePluginIsSuspended) {
   const auto block = [&] { return Graph.Process({8, 8, 8, 8}); };
   EXPECT_THAT(block(), Each(16));
   gain.Plugin()->SuspendProcessing();
-  EXPECT_THAT(block(), ElementsAre(12, 8, 4, 0));
+  EXPECT_THAT(block(), ElementsAre(16, 12, 8, 4));
   EXPECT_THAT(block(), Each(0));
   gain.Plugin()->ResumeProcessing();
   EXPECT_THAT(block(), ElementsAre(0, 4, 8, 12));
   EXPECT_THAT(block(), Each(16));
-  gain.Plugin()->SetActive(false);
+  gain.Plugin()->SuspendProcessing();
   gain.Plugin()->SetParamValue(0, 0, false, false);
+  gain.Plugin()->ResumeProcessing();
+  EXPECT_THAT(block(), ElementsAre(16, 12, 8, 4)) << "also when no block came meanwhile";
+  EXPECT_THAT(block(), Each(0));
+  gain.Plugin()->SetActive(false);
   EXPECT_THAT(block(), Each(16)) << "switched off, it lets everything pass";
 }
 
@@ -505,6 +509,27 @@ TEST_F(ModularPluginTest, OffersThePresetsOfItsPluginBehindThePrograms) {
   Graph.Map.PathManager = nullptr;
 }
 
+TEST_F(ModularPluginTest, StepsPastPresetsThatHaveNoNameOrDoNotLoad) {
+  const HomeFolder home;
+  TOVPathManager paths(home.File(u""));
+  TPathManagerWrapper manager(paths.Interface());
+  Graph.Map.PathManager = &manager;
+  TModularPlugin& gain = AddEffect("Gain");
+  const String folder = manager.GetPathByID(PathId::PluginPresets, 0) + u"Effects/Gain/";
+  EXPECT_TRUE(ForceDirectories(folder));
+  for (const StringView name : {u"A", u"B", u"C", u"D"}) gain.SavePreset(folder + String(name) + u".ovs");
+  for (const StringView name : {u"B", u"C"}) ReplaceFile(folder + String(name) + u".ovs", std::vector<std::byte>(40));
+  gain.Plugin()->HostObject().HandleMessage(0, HostRequest::ProgramCount, 0, 100);
+  gain.SetCurrentPreset(100);
+  gain.StepPreset(1);
+  EXPECT_EQ(gain.GetPresetName(gain.GetCurrentPreset()), u"D");
+  ASSERT_EQ(Owner.Messages.size(), 1u);
+  EXPECT_NE(Owner.Messages[0].find(u"B.ovs"), String::npos);
+  gain.StepPreset(1);
+  EXPECT_EQ(gain.GetPresetName(gain.GetCurrentPreset()), u"A");
+  Graph.Map.PathManager = nullptr;
+}
+
 TEST_F(ModularPluginTest, ConvertsMusicalTime) {
   TModularPlugin& gain = Add("Gain");
   gain.SetSampleRate(44100);
@@ -543,7 +568,7 @@ TEST_F(ModularPluginTest, GivesItsSampleToThePlugin) {
   EXPECT_TRUE(isLevel());
 
   TLoadPluginRec request;
-  request.Info = SamplePluginRecord("Tone", 3);
+  request.Info = TestPluginRecord("Tone", 3);
   tone.Load(request);
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});

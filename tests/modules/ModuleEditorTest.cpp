@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include "modules/VanticPluginEditor.h"
+#include "runtime/MainQueue.h"
 #include "support/FakeWindow.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
@@ -14,7 +15,7 @@ class ModuleEditor : public testing::Test {
  protected:
   ModuleEditor() {
     CreatePluginWindow = []() -> std::unique_ptr<TPluginWindow> { return std::make_unique<FakeWindow>(); };
-    module_ = AddHostedModule(graph_.Map, owner_, {.Info = SamplePluginRecord("Gain")});
+    module_ = AddHostedModule(graph_.Map, owner_, {.Info = TestPluginRecord("Gain")});
   }
   ~ModuleEditor() override { CreatePluginWindow = nullptr; }
 
@@ -37,6 +38,7 @@ TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
   EXPECT_FALSE(module_->FormCallback().IsOpen());
   module_->ShowEditor(EditorMode::Toggle);
   EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{200, 100, 500, 300}));
+  EXPECT_EQ(FakeWindow::Last->Sheet, 0) << "the project's page comes once";
 
   // Hidden only, by the user or with the others.
   FakeWindow* const window = FakeWindow::Last;
@@ -47,6 +49,18 @@ TEST_F(ModuleEditor, ComesBackWhereItWasClosed) {
   module_->ShowEditor(EditorMode::Hide, 0, {.KeepOpen = true});
   EXPECT_FALSE(FakeWindow::Last);
   EXPECT_FALSE(module_->Plugin()->Editor->IsOpen);
+}
+
+TEST_F(ModuleEditor, SaysThatAPluginIsMissing) {
+  auto missing = std::make_unique<TModularPlugin>(&graph_.Map, owner_, 50);
+  missing->StandIn(u"Lost", {});
+  TPluginFormCallbackIntf& module = missing->FormCallback();
+  missing->ShowEditor(EditorMode::Show);
+  ASSERT_TRUE(FakeWindow::Last && FakeWindow::Last->Visible);
+  EXPECT_NE(module.GetProblem(), u"");
+  EXPECT_FALSE(module.HasPresets(true) || module.HasSettings() || module.PlaysSample() || module.GetPluginOption());
+  missing.reset();
+  EXPECT_FALSE(FakeWindow::Last);
 }
 
 TEST_F(ModuleEditor, HasAFixedSizeUnlessThePluginSaysOtherwise) {
@@ -71,7 +85,10 @@ TEST_F(ModuleEditor, StepsThroughThePresetsInARing) {
   EXPECT_FALSE(FakeWindow::Last->Callback->HasPresets(true));
   FakeWindow::Last->Callback->StepPreset(1);
   EXPECT_EQ(module_->GetCurrentPreset(), -1);
+  FakeWindow::Last->PresetName = u"before";
   module_->Plugin()->HostObject().HandleMessage(0, HostRequest::ProgramCount, 0, 5);
+  MainQueue::RunQueued();
+  EXPECT_EQ(FakeWindow::Last->PresetName, u"") << "an open window shows new programs";
   FakeWindow::Last->Callback->StepPreset(-1);
   EXPECT_EQ(module_->GetCurrentPreset(), 4);
   FakeWindow::Last->Callback->StepPreset(1);

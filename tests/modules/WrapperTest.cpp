@@ -6,6 +6,7 @@
 
 #include "bindings/CocoaBridge.h"
 #include "bindings/DynamicLibrary.h"
+#include "hosting/Midi.h"
 #include "hosting/PluginKinds.h"
 #include "hosting/WrapperState.h"
 #include "modules/NativeHost.h"
@@ -141,18 +142,22 @@ TEST_F(Wrapper, KeepsTimeWhileTheSongPlays) {
   EXPECT_EQ(time.samplePos, day * 88200) << "at the same place in the song";
 }
 
-TEST_F(Wrapper, HandsLongBlocksOverInEqualPieces) {
+/// Of a multiple of 8 frames, and equal ones where that goes.
+TEST_F(Wrapper, HandsLongBlocksOverInPieces) {
   const auto plugin = Host(0);
-  plugin->SetBlockSize(12000);
   plugin->SetActive(true);
   plugin->SetParamValue(0, 1, false, false);
-  std::vector<float> source(2 * 12000, 0.5f), heard(2 * 12000);
-  float* inputs[] = {source.data()};
-  float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
-  plugin->Process(inputs, outputs, 12000);
-  EXPECT_THAT(probe_->Calls, testing::Contains("11 0 4000"));
-  EXPECT_EQ(probe_->LongestBlock, 4000);
-  EXPECT_EQ(heard, source);
+  for (const auto& [block, piece] : {std::pair{12000, 4000}, {10000, 2000}, {8 * 1031, 2752}, {4096, 4096}}) {
+    plugin->SetBlockSize(block);
+    probe_->LongestBlock = 0;
+    std::vector<float> source(2 * static_cast<std::size_t>(block), 0.5f), heard(source.size());
+    float* inputs[] = {source.data()};
+    float* outputs[] = {heard.data(), nullptr, nullptr, nullptr, nullptr};
+    plugin->Process(inputs, outputs, block);
+    EXPECT_THAT(probe_->Calls, testing::Contains("11 0 " + std::to_string(piece)));
+    EXPECT_EQ(probe_->LongestBlock, piece);
+    EXPECT_EQ(heard, source);
+  }
 }
 
 TEST_F(Wrapper, SaysWhyAPluginDoesNotLoad) {
@@ -574,6 +579,36 @@ TEST_F(WrappedVst3, RestoresASoundWithoutTheProgramThatItWasMadeFrom) {
   reloaded.Process(buses, buses, 64);
   EXPECT_THAT(vst3Probe_->Changes, testing::IsEmpty());
   EXPECT_EQ(reloaded.GetParamValue(0), 0.75f);
+}
+
+/// Of a parameter that the plug-in leaves out of its state.
+TEST_F(WrappedVst3, RestoresASettingButNotWhereTheHandsOfThePlayerWere) {
+  constexpr int bend = 2;
+  const struct {
+    std::int32_t Flags;
+    int Controller;
+    float Restored;
+  } cases[] = {
+      {vst3::kCanAutomate, -1, 1},
+      {0, -1, 1},
+      {vst3::kCanAutomate, vst3::kPitchBend, 1},
+      {0, vst3::kPitchBend, 0.5f},
+      {vst3::kCanAutomate | vst3::kIsHidden, MidiController::Sustain, 0.5f},
+  };
+  for (const auto& c : cases) {
+    vst3Probe_->Parameters = 3;
+    vst3Probe_->BendFlags = c.Flags;
+    vst3Probe_->BendController = c.Controller;
+    const auto plugin = TVanticPlugin::CreateVanticPlugin(
+        &host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", vst3Path_), THostSettings(), module_);
+    plugin->SetParamValue(bend, 1, false, false);
+    TMemoryStream state;
+    plugin->SaveRestoreState(state, true);
+    TVanticPlugin reloaded(&host_, plugin->Record, THostSettings(), module_);
+    state.SetPosition(0);
+    reloaded.SaveRestoreState(state, false);
+    EXPECT_EQ(reloaded.GetParamValue(bend), c.Restored) << c.Flags << " " << c.Controller;
+  }
 }
 
 TEST_F(WrappedVst3, SavesWhatWasGoodLastWhileAPluginFailsWithItsSettings) {

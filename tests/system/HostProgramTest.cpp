@@ -331,6 +331,7 @@ TEST_F(HostProgramTest, WritesOverNoFileThatItWasNotGiven) {
       {"edit --picture /dev/null --save " + File(u"a.state"), "edit " + File(u"a.state") + opens},
       {"edit --picture /dev/null " + File(u"kept.state"), isProtected},
       {"render --out " + File(u"kept.wav"), isProtected},
+      {"render --out /dev/null --log " + File(u"kept.wav"), isProtected},
   };
   for (const auto& [command, message] : cases) {
     const ProgramOutcome outcome = RunHost(command);

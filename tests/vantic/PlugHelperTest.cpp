@@ -116,6 +116,19 @@ TEST_F(PlugHelperTest, EndsTheHintWhenTheMouseOrTheWindowLeaves) {
   }
 }
 
+TEST_F(PlugHelperTest, LeavesTheHintToTheLibraryOverWhoseControlTheMouseIs) {
+  Plugs[1]->Control->SetHint(u"Second");
+  const auto hover = [&] { Mouse(Plugs[1]->Form, MouseAction::Move, 20, 20); };
+  EXPECT_THAT(HintsAfter(hover), ElementsAre("ShowHint 2 \"Second\""));
+  const Owned<TControl> others(New<TControl>(nullptr));
+  EXPECT_THAT(HintsAfter([&] {
+                GlobalState().HintControl = others.get();
+                Mouse(Plugs[1]->Form, MouseAction::Move, 500, 20);
+              }),
+              IsEmpty());
+  EXPECT_THAT(HintsAfter(hover), ElementsAre("ShowHint 2 \"Second\"")) << "it was shown something else meanwhile";
+}
+
 TEST_F(PlugHelperTest, ShowsTheParameterThatASelectorMoves) {
   auto* const selector = New<TNoPaintSelector>(Plugs[1]->Form);
   selector->SetParent(Plugs[1]->Form);

@@ -103,7 +103,7 @@ TEST_F(Vst3Host, FollowsNoCountsBeyondReason) {
   probe_->Parameters = INT32_MAX;
   probe_->Handler->restartComponent(vst3::kParamTitlesChanged);
   plugin_->Idle();
-  EXPECT_EQ(plugin_->ParamCount, 2);  // the rest repeats them
+  EXPECT_EQ(plugin_->ParamCount, 3);  // the rest repeats them
   probe_->Classes = INT32_MAX;
   EXPECT_TRUE(TVST3Plugin(&host_, plugin_->Record, THostSettings()).IsValid());
 }

@@ -144,9 +144,9 @@ void TVectorForm::WakeAnimation() { RegisterAnimation(Animate, this); }
 void TVectorForm::AnimationStep() {
   constexpr float sweepTime = 900;
   const float before = activeLevel_;
-  if (Options & wpNoFocusAnim) activeLevel_ = Active();
+  if (Options & wpNoFocusAnim) activeLevel_ = HoldsActiveForm();
   const bool hoverDone = AnimateTowards(hovered_, hoverLevel_, 200, 300);
-  const bool activeDone = AnimateTowards(Active(), activeLevel_, 300, 600);
+  const bool activeDone = AnimateTowards(HoldsActiveForm(), activeLevel_, 300, 600);
   sweep_ = std::min(1.f, sweep_ + static_cast<float>(GetAnimationFrameTime()) / sweepTime);
   if (hoverDone && activeDone && sweep_ == 1) UnregisterAnimation(Animate, this);
   if (activeLevel_ == before) return InvalidateFrame();

@@ -38,8 +38,8 @@ void TCustomVectorPanel::PaintBackground() {
                               ? ColorMatchLuminance(around, own, part(least, 2 / 3.f), part(borderDarken_, 2))
                               : ColorMatchLuminance(own, around, part(borderDarken_, 2 / 3.f), part(least, 2));
   const TPixel line = SwapRedBlueOpaque(border);
-  PaintBorder(image, line);
   if (!captionRect_.Empty()) PaintCaption(image, line);
+  PaintBorder(image, line);
 }
 
 void TCustomVectorPanel::PaintBorder(TDIB& image, TPixel color) {

@@ -129,10 +129,10 @@ struct Component final : Object<IComponent, IAudioProcessor> {
 }
 
 struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfoListener> {
-  double Values[2] = {1, 0};
+  double Values[3] = {1, 0, 0.5};
   IComponentHandler* Handler = nullptr;
 
-  static std::size_t IndexOf(ParamID id) { return id == Vst3Probe::Program; }
+  static std::size_t IndexOf(ParamID id) { return id == Vst3Probe::Bend ? 2 : id == Vst3Probe::Program; }
 
   tresult initialize(FUnknown*) override { return Called("controller initialize"); }
   tresult terminate() override { return Called("controller terminate"); }
@@ -142,6 +142,11 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
   std::int32_t getParameterCount() override { return probe.Parameters; }
   tresult getParameterInfo(std::int32_t index, ParameterInfo& info) override {
     info = {};
+    if (index == 2) {
+      info.id = Vst3Probe::Bend;
+      info.flags = probe.BendFlags;
+      return kResultOk;
+    }
     info.id = index ? Vst3Probe::Program : Vst3Probe::Level;
     info.flags = index ? kIsProgramChange : kCanAutomate;
     info.stepCount = index ? Programs - 1 : 0;
@@ -167,8 +172,8 @@ struct Controller final : Object<IEditController, IUnitInfo, IMidiMapping, IInfo
 
   tresult getMidiControllerAssignment(std::int32_t, std::int16_t, std::int16_t controller, ParamID& id) override {
     ++probe.MappingQuestions;
-    id = Vst3Probe::Level;
-    return controller == probe.LevelController ? kResultOk : kResultFalse;
+    id = controller == probe.BendController ? Vst3Probe::Bend : Vst3Probe::Level;
+    return controller == probe.LevelController || controller == probe.BendController ? kResultOk : kResultFalse;
   }
 
   tresult setChannelContextInfos(IAttributeList* list) override {

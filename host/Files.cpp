@@ -1,0 +1,105 @@
+#include "host/Files.h"
+
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <vector>
+
+#include "runtime/Streams.h"
+
+namespace meshlo::host {
+namespace {
+
+namespace fs = std::filesystem;
+
+/// The file that a path means, whichever way it is written. Letter case counts on a command line.
+fs::path PlaceOf(const std::string& path) {
+  const fs::path name = fs::absolute(path);
+  std::error_code error;
+  const fs::path place = fs::weakly_canonical(name, error);  // a link's target is what will be replaced
+  return error ? name : place;
+}
+
+/// Raises an Exception when a file cannot be saved there. To be asked before there is work to lose.
+void CheckSavePlace(const std::string& path) {
+  const std::string name = fs::path(path).filename();
+  if (ToUtf8(ToUtf16(name)) != name) {  // it could mean another file
+    throw Exception("Cannot create file \"" + path + "\". Its name is not in UTF-8.");
+  }
+  const fs::path file = PlaceOf(path);
+  std::error_code error;
+  const bool device = fs::is_other(fs::status(file, error));
+  if (fs::is_directory(file, error)) {
+    errno = EISDIR;
+  } else if (::access((device ? file : file.parent_path() / ".").c_str(), device ? W_OK : W_OK | X_OK) == 0) {
+    return;
+  }
+  throw Exception("Cannot create file \"" + path + "\". " + std::strerror(errno));
+}
+
+/// No file that is written may take another's place. Sound and project may replace what they came from.
+void CheckFilesAreKept(const Options& options) {
+  struct File {
+    const char* Option;
+    const std::string& Name;
+    const std::string* Successor = nullptr;
+  };
+  std::vector<File> files = {{"--in", options.In, &options.Out},
+                             {"--state", options.State, &options.Save},
+                             {"--out", options.Out},
+                             {"--save", options.Save},
+                             {"--log", options.Log},
+                             {"--picture", options.Picture}};
+  for (const std::string& plugin : options.Add) {
+    if (plugin.find('/') != std::string::npos) files.push_back({"--add", plugin});  // others are names
+  }
+  for (const File& file : files) {
+    std::error_code error;
+    if (file.Name.empty() || fs::is_other(fs::status(file.Name, error))) continue;
+    for (const std::string* const written : {&options.Out, &options.Save, &options.Log, &options.Picture}) {
+      if (written->empty() || written == &file.Name || written == file.Successor) continue;
+      if (!IsSameFile(*written, file.Name)) continue;
+      throw Exception("\"" + *written + "\" is the file of " + file.Option + ", and would be written over.");
+    }
+  }
+}
+
+/// A project that nobody opened is not replaced by another one.
+void CheckProjectIsOpened(const Options& options) {
+  if (!HoldsData(options.Save)) return;
+  if (!options.State.empty() && IsSameFile(options.Save, options.State)) return;
+  const std::string option = options.Command == "edit" ? "edit " : "--state ";
+  throw Exception("\"" + options.Save + "\" exists, and would be written over. \"" + option + options.Save +
+                  "\" opens it.");
+}
+
+}  // namespace
+
+void CheckFiles(const Options& options) {
+  for (const std::string* const file : {&options.Out, &options.Save, &options.Log, &options.Picture}) {
+    if (IsWriteProtected(*file)) throw Exception("Cannot write file \"" + *file + "\". It is write-protected.");
+    if (!file->empty() && file != &options.Log) CheckSavePlace(*file);
+  }
+  CheckFilesAreKept(options);
+  CheckProjectIsOpened(options);
+}
+
+void CheckCanRead(const std::string& path) {
+  std::error_code error;
+  if (!fs::exists(path, error) && !error)
+    throw Exception("Cannot open file \"" + path + "\". " + std::strerror(ENOENT));
+  if (fs::is_other(fs::status(path, error))) {
+    throw Exception("\"" + path + "\" is a pipe or a device. Only files can be read.");
+  }
+}
+
+bool HoldsData(const std::string& file) {
+  std::error_code error;
+  return fs::is_regular_file(file, error) && fs::file_size(file, error) > 0;
+}
+
+bool IsSameFile(const std::string& a, const std::string& b) { return PlaceOf(a) == PlaceOf(b); }
+
+}  // namespace meshlo::host
