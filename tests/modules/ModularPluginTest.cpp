@@ -87,13 +87,17 @@ TEST_F(ModularPluginTest, IsSilentWhileThePluginIsSuspended) {
   const auto block = [&] { return Graph.Process({8, 8, 8, 8}); };
   EXPECT_THAT(block(), Each(16));
   gain.Plugin()->SuspendProcessing();
-  EXPECT_THAT(block(), ElementsAre(12, 8, 4, 0));
+  EXPECT_THAT(block(), ElementsAre(16, 12, 8, 4));
   EXPECT_THAT(block(), Each(0));
   gain.Plugin()->ResumeProcessing();
   EXPECT_THAT(block(), ElementsAre(0, 4, 8, 12));
   EXPECT_THAT(block(), Each(16));
-  gain.Plugin()->SetActive(false);
+  gain.Plugin()->SuspendProcessing();
   gain.Plugin()->SetParamValue(0, 0, false, false);
+  gain.Plugin()->ResumeProcessing();
+  EXPECT_THAT(block(), ElementsAre(16, 12, 8, 4)) << "also when no block came meanwhile";
+  EXPECT_THAT(block(), Each(0));
+  gain.Plugin()->SetActive(false);
   EXPECT_THAT(block(), Each(16)) << "switched off, it lets everything pass";
 }
 
