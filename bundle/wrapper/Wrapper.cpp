@@ -87,9 +87,12 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   plugin->SetIOLatency(inputLatency_, outputLatency_);
   if (processMode_ != plugin->ProcessMode) plugin->SetProcessMode(processMode_);
   {
-    const RenderLock lock(Host);
-    hosted_ = std::move(plugin);
-    failure_ = nullptr;
+    const ProcessingPause pause(*plugin);
+    {
+      const RenderLock lock(Host);
+      hosted_ = std::move(plugin);
+      failure_ = nullptr;
+    }
     PrepareBuffers();
   }
   TellAll();
@@ -117,6 +120,7 @@ bool TVanticWrapper::CreateFirstOf(const TBaseAudioPlugin& shell) {
 /// the first block that is heard: a short silent one comes first.
 void TVanticWrapper::LearnLatency() {
   if (!hosted_ || !IsVst2Kind(record_.Kind)) return;
+  const ProcessingPause pause(*hosted_);
   hosted_->SetActive(true);
   try {
     hosted_->Process(inputs_.Give(), outputs_.Give(), 1);
@@ -261,7 +265,7 @@ bool TVanticWrapper::LoadFile(StringView path) {
   if (!FileExistsNotDir(path)) return false;
   const String extension = LowerCase(WideExtractFileExt(path));
   TFileStream file(path, FileMode::Read);
-  const Suspension suspension(Host);
+  const ProcessingPause pause(*hosted_);
   bool taken = false;
   if (extension == u".vstpreset") {
     taken = hosted_->LoadVstPreset(file);
