@@ -253,7 +253,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   bool layoutPending_ = true;
   Relaxed<bool> linkVelocity_ = true;
   std::atomic<std::int32_t> reportedLatency_ = 0;
-  TPerformanceItem processItem_{u"TTestPlug.Process", 22050};
+  TPerformanceItem processItem_{u"TMeshloPlug.Process", 22050};
 
   std::vector<std::unique_ptr<TModularPlugin>> pendingModules_;  // whose plug-ins are loading
   TModularPlugin* answeredModule_ = nullptr;                     // gets the next message 46
