@@ -1,6 +1,5 @@
 #include "audio/WAVReader.h"
 
-#include <array>
 #include <cmath>
 #include <optional>
 #include <set>
@@ -9,63 +8,14 @@
 #include "audio/OggReader.h"
 #include "audio/SampleReading.h"
 #include "audio/WAVChunks.h"
-#include "dsp/Kernels.h"
+#include "audio/WAVFrames.h"
 #include "platform/BufferedFileStream.h"
-#include "platform/MappedFile.h"
 #include "platform/WideText.h"
 
 namespace meshlo {
 namespace {
 
 using Bytes = std::span<const std::byte>;
-
-struct TFileFormat {
-  std::uint16_t Tag = 0;
-  std::uint16_t Channels = 0;
-  std::uint32_t Rate = 0;
-  std::uint16_t FrameSize = 0;
-  std::uint16_t Bits = 0;
-  bool IsExtensible = false;  // then the tag can be trusted
-
-  bool Supported() const {
-    if (Channels < 1 || Channels > 2 || Rate == 0 || FrameSize != Channels * ((Bits + 7) / 8)) return false;
-    if (Tag == WaveFloat) return Bits == 32;
-    return Tag == WaveInteger && (Bits == 8 || Bits == 16 || Bits == 20 || Bits == 24 || Bits == 32);
-  }
-  bool IsAsInMemory() const { return Bits == 16 || Tag == WaveFloat; }
-};
-
-TFileFormat ReadFormat(Bytes data) {
-  ByteReader reader(data);
-  TFileFormat format;
-  format.Tag = reader.Get<std::uint16_t>();
-  format.Channels = reader.Get<std::uint16_t>();
-  format.Rate = reader.Get<std::uint32_t>();
-  reader.Skip(4);  // bytes per second
-  format.FrameSize = reader.Get<std::uint16_t>();
-  format.Bits = reader.Get<std::uint16_t>();
-  format.IsExtensible = format.Tag == WaveExtensible;
-  if (format.IsExtensible) {
-    // An identifier that holds one of the other tags, and is the same for all of them but for that.
-    constexpr std::array<std::uint8_t, 14> family{0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
-    reader.Skip(8);
-    format.Tag = reader.Get<std::uint16_t>();
-    if (!std::ranges::equal(reader.Take(family.size()), std::as_bytes(std::span(family)))) format.Tag = 0;
-  }
-  return format;
-}
-
-/// Some programs write floats of the range of 16 bits and call them integers. Integers taken for floats give themselves
-/// away: the small negative ones are no numbers or huge.
-bool AreFloatsOf16Bits(Bytes memory) {
-  constexpr float largest = 131072;
-  for (std::size_t at = 0; at < memory.size(); at += sizeof(float)) {
-    float value;
-    std::memcpy(&value, memory.data() + at, sizeof value);
-    if (!(std::abs(value) <= largest)) return false;
-  }
-  return true;
-}
 
 class Reader {
  public:
@@ -101,7 +51,7 @@ class Reader {
         if (chunkSize <= LargestInfo) ReadChunk(chunk, ReadBody(chunkSize));
       } else if (withFrames && format_ && result == lrOtherFormat) {
         if (!format_->Supported()) return lrUnsupported;
-        ReadFrames(position, chunkSize);
+        ReadWAVFrames(sample_, *format_, stream_, file_, position, chunkSize);
         result = lrLoaded;
       }
       position += chunkSize;
@@ -118,70 +68,6 @@ class Reader {
     return body;
   }
 
-  void ReadFrames(std::int64_t position, std::int64_t size) {
-    const TFileFormat& format = *format_;
-    const std::int64_t frames = size / format.FrameSize;
-    sample_.SetFormat(format.Channels, format.Bits <= 16 ? sfInt16 : sfFloat);
-    sample_.SetSampleRate(format.Rate);
-    if (format.IsAsInMemory() && sample_.Requests.StreamFromDisk && file_ >= 0 && position % (format.Bits / 8) == 0)
-      return sample_.MapFrames(MapFile(position + size), position, frames);
-    const std::span<std::byte> memory = sample_.NewFrames(frames);
-    stream_.SetPosition(position);
-    if (format.Tag == WaveFloat) return file_ >= 0 ? CopyFloats(memory, position) : ReadFloats(memory);
-    const std::int64_t rawSize = frames * format.FrameSize;
-    stream_.ReadBuffer(memory.data() + memory.size() - rawSize, rawSize);
-    Convert(memory);
-  }
-
-  std::shared_ptr<TMappedFile> MapFile(std::int64_t leastSize) const {
-    auto file = std::make_shared<TMappedFile>(file_);
-    if (static_cast<std::int64_t>(file->Bytes().size()) < leastSize) throw EReadError("The file was cut short");
-    return file;
-  }
-
-  void ReadFloats(std::span<std::byte> memory) {
-    FillWithFloats(memory, [&](std::span<std::byte> block) {
-      stream_.ReadBuffer(block.data(), static_cast<std::int64_t>(block.size()));
-    });
-  }
-
-  /// The same from the mapped file, which is quicker.
-  void CopyFloats(std::span<std::byte> memory, std::int64_t position) const {
-    const auto file = MapFile(position + static_cast<std::int64_t>(memory.size()));
-    const std::byte* source = file->Bytes().data() + position;
-    const bool copied = TryGuardedCall([&] {
-      FillWithFloats(memory, [&](std::span<std::byte> block) {
-        std::memcpy(block.data(), source, block.size());
-        source += block.size();
-      });
-    });
-    if (!copied) throw EReadError("The file cannot be read");
-  }
-
-  /// No infinity may get into anyone's ears, or filters. What was just filled is still at hand to be looked through.
-  template <class Fill>
-  static void FillWithFloats(std::span<std::byte> memory, Fill fill) {
-    constexpr std::size_t blockSize = 1 << 17;
-    while (!memory.empty()) {
-      const std::span<std::byte> block = memory.first(std::min(blockSize, memory.size()));
-      fill(block);
-      ZeroNonFinite(reinterpret_cast<float*>(block.data()), static_cast<int>(block.size() / sizeof(float)));
-      memory = memory.subspan(block.size());
-    }
-  }
-
-  void Convert(std::span<std::byte> memory) const {
-    if (format_->Bits == 8) {
-      Widen<1, std::int16_t>(memory, [](std::uint32_t raw) { return static_cast<std::int16_t>((raw >> 16) - 32768); });
-    } else if (format_->Bits == 20 || format_->Bits == 24) {
-      Widen<3, float>(memory, IntegerToFloat);
-    } else if (format_->Bits == 32 && !format_->IsExtensible && AreFloatsOf16Bits(memory)) {
-      Widen<4, float>(memory, [](std::uint32_t raw) { return std::bit_cast<float>(raw) / 32768; });
-    } else if (format_->Bits == 32) {
-      Widen<4, float>(memory, IntegerToFloat);
-    }
-  }
-
   void ReadChunk(std::uint32_t id, Bytes data) {
     switch (id) {
       case ChunkId("ds64"): {
@@ -191,7 +77,7 @@ class Reader {
         break;
       }
       case ChunkId("fmt "):
-        if (!format_) format_ = ReadFormat(data);
+        if (!format_) format_ = ReadWAVFormat(data);
         break;
       case ChunkId("smpl"):
         ReadSampler(data);
@@ -412,7 +298,7 @@ class Reader {
   TStream& stream_;
   const int file_;
   std::int64_t dataSize_ = 0;  // from "ds64"
-  std::optional<TFileFormat> format_;
+  std::optional<TWAVFormat> format_;
   std::unordered_map<std::int32_t, std::size_t> cues_;  // the regions' indices
   std::vector<std::vector<std::byte>> lists_;
   std::vector<std::byte> acid_, slices_;

@@ -73,11 +73,11 @@ class TAudioPluginHostIf {
   virtual void Log(StringView /*text*/, bool /*flag*/, int /*indentStep*/, bool /*flag2*/) {}
   /// Enters (true) or leaves (false) the lock under which the plug-in processes.
   virtual void LockProcessing(bool /*lock*/) {}
-  virtual bool CanAutomate() { return true; }
+  /// The plug-in is silent from the next block on (true), or plays again (false).
+  virtual void SuspendProcessing(bool /*suspend*/) {}
   virtual void PluginChanged(std::uint8_t /*flags*/, bool /*argument*/) {}
   virtual bool IsBusConnected(int /*index*/, bool /*input*/) { return true; }
   virtual void LatencyChanged() {}
-  virtual void RequestIdle() {}
   virtual void IOChanged() {}
   /// text: a title and a message, separated by a vertical bar. Returns the button.
   virtual int MessageBox(StringView /*text*/, int /*flags*/) { return 0; }
@@ -92,7 +92,6 @@ class TAudioPluginHostIf {
   virtual void ParamMenuCommand(int /*index*/, int /*item*/) {}
   virtual bool SupportsEditorResize() { return false; }
   virtual void PopupParamMenu(TMenuItemList& /*items*/, int /*x*/, int /*y*/) {}
-  virtual void VendorInfo(const void* /*data*/) {}
   virtual bool ResizesEditorAtOnce() { return false; }
   virtual const THostInfo& GetHostInfo();
   /// kind: 1 index, 2 colour (red in the lowest byte), 3 selected, 4 focused, 5 main, 6 volume and 7 pan (float bits),

@@ -80,16 +80,8 @@ void TGenericPluginHost::ShowProgress(std::int32_t percent) {
   Serve([&](TGenericPlugin& plugin) { plugin.Host().ShowProgress(percent); });
 }
 
-void TGenericPluginHost::RequestIdle() {
-  Serve([&](TGenericPlugin& plugin) { plugin.Host().RequestIdle(); });
-}
-
 generic::Bool TGenericPluginHost::ResizesEditorAtOnce() {
   return Serve([&](TGenericPlugin& plugin) { return plugin.Host().ResizesEditorAtOnce(); });
-}
-
-generic::Bool TGenericPluginHost::CanAutomate() {
-  return Serve([&](TGenericPlugin& plugin) { return plugin.Host().CanAutomate(); });
 }
 
 generic::Bool TGenericPluginHost::IsBusConnected(std::int32_t index, generic::Bool input) {

@@ -30,9 +30,9 @@ class TGenericPluginHost final : public generic::IHost {
   std::uint32_t MessageBox(const char* text, std::uint32_t flags) override;
   void Log(const char* text, generic::Bool flag, std::int32_t indentStep, generic::Bool flag2) override;
   void ShowProgress(std::int32_t percent) override;
-  void RequestIdle() override;
+  void RequestIdle() override {}
   generic::Bool ResizesEditorAtOnce() override;
-  generic::Bool CanAutomate() override;
+  generic::Bool CanAutomate() override { return true; }
   generic::Bool IsBusConnected(std::int32_t index, generic::Bool input) override;
   void GetTimeInfo(std::uint32_t request, TTimeInfo* info) override;
   std::int32_t ConvertTime(generic::Bool toSamples, std::int32_t amount) override;

@@ -67,7 +67,7 @@ tresult TVST3Host::performEdit(ParamID id, ParamValue value) {
   if (!Enabled) return kResultOk;
   return Serve([&] {
     const int index = plugin_->ParamIndexOf(id);
-    if (index >= 0 && plugin_->Host().CanAutomate()) plugin_->Host().ParamChanged(index, static_cast<float>(value));
+    if (index >= 0) plugin_->Host().ParamChanged(index, static_cast<float>(value));
     plugin_->QueueParamChange(id, 0, value);
     return kResultOk;
   });

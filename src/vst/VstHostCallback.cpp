@@ -43,16 +43,16 @@ std::intptr_t HostCanDo(const char* what, TVSTPlugin* plugin) {
 }  // namespace
 
 std::intptr_t TVSTPlugin::HostCallback(AEffect* effect, std::int32_t opcode, std::int32_t index, std::intptr_t value,
-                                       void* ptr, float opt) {
+                                       void* ptr, float /*opt*/) {
   // What is known without a plug-in is answered to the end.
-  if (effect && effect->resvd1 == Closed) return Answer(nullptr, false, opcode, index, value, ptr, opt);
+  if (effect && effect->resvd1 == Closed) return Answer(nullptr, false, opcode, index, value, ptr);
   auto* plugin = effect ? reinterpret_cast<TVSTPlugin*>(effect->resvd1) : nullptr;
   if (!plugin) plugin = underConstruction_;
-  return ServeForeign([&] { return Answer(plugin, effect != nullptr, opcode, index, value, ptr, opt); });
+  return ServeForeign([&] { return Answer(plugin, effect != nullptr, opcode, index, value, ptr); });
 }
 
 std::intptr_t TVSTPlugin::Answer(TVSTPlugin* plugin, bool hasEffect, std::int32_t opcode, std::int32_t index,
-                                 std::intptr_t value, void* ptr, float opt) {
+                                 std::intptr_t value, void* ptr) {
   switch (opcode) {
     case audioMasterVersion:
       return HostVstVersion;
@@ -70,7 +70,7 @@ std::intptr_t TVSTPlugin::Answer(TVSTPlugin* plugin, bool hasEffect, std::int32_
       if (hasEffect && plugin) plugin->requests_ |= DisplayUpdate;
       return 0;
     default:
-      return hasEffect && plugin && plugin->effect_ ? plugin->HandleHostOpcode(opcode, index, value, ptr, opt) : 0;
+      return hasEffect && plugin && plugin->effect_ ? plugin->HandleHostOpcode(opcode, index, value, ptr) : 0;
   }
 }
 
@@ -92,14 +92,12 @@ void TVSTPlugin::UpdateIO() {
   Host().IOChanged();
 }
 
-std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr,
-                                           float opt) {
+std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr) {
   switch (opcode) {
     case audioMasterAutomate:
-      if (index >= 0 && index < CountParams() && Host().CanAutomate()) Automate(index);
+      if (index >= 0 && index < CountParams()) Automate(index);
       return 0;
     case audioMasterIdle:
-      Host().RequestIdle();
       if (!loading_ && MainQueue::OnMainThread()) Idle();
       requests_ |= EditorSizeCheck;
       return 0;
@@ -145,8 +143,6 @@ std::intptr_t TVSTPlugin::HandleHostOpcode(std::int32_t opcode, std::int32_t ind
       return IsOffline() ? kVstProcessLevelOffline : kVstProcessLevelUnknown;
     case audioMasterGetAutomationState:
       return kVstAutomationReadWrite;
-    case audioMasterVendorSpecific:
-      return VendorSpecific(index, value, ptr, opt);
     case audioMasterGetLanguage:
       return kVstLangEnglish;
     case audioMasterGetDirectory:

@@ -65,8 +65,7 @@ String TVSTPlugin::ReadText(std::int32_t opcode, std::int32_t index, std::intptr
   return AnsiBufToString(buffer.data(), limit);
 }
 
-TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
-                       StringView entryName)
+TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings)
     : TBaseAudioPlugin(host, record, settings), timeOrigin_(timeGetTime()) {
   const String path = GetRecordText(Record.Path);
   Log(u"Create VST plugin: file=\"" + path + u"\" id=" + IntToFourCC(static_cast<std::uint32_t>(Record.SubPluginId)),
@@ -83,7 +82,7 @@ TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, co
         underConstruction_ = nullptr;
         loading_ = false;
       });
-      Load(entryName);
+      Load();
       if (effect_) SetUp();
     }
     Valid = Valid && !HasFailed();
@@ -118,7 +117,7 @@ void TVSTPlugin::ReadNames() {
   if (IdBytes id; QueryVst3ClassID(id)) Record.ClassId = SwapIdOrder(id);
 }
 
-void TVSTPlugin::Load(StringView entryName) {
+void TVSTPlugin::Load() {
   const String path = GetRecordText(Record.Path);
   Log(u"loading dll");
   Log(u"  filename=" + path);
@@ -137,7 +136,7 @@ void TVSTPlugin::Load(StringView entryName) {
   }
   Log(u"dll loaded");
 
-  void* entry = entryName.empty() ? nullptr : GetBundleFunction(bundle_, ToUtf8(entryName).c_str());
+  void* entry = nullptr;
   for (const char* name : {"VSTPluginMain", "main"}) {
     if (!entry) entry = GetBundleFunction(bundle_, name);
   }
@@ -373,23 +372,6 @@ FUID TVSTPlugin::GetVst3ClassID() {
   IdBytes id;
   return QueryVst3ClassID(id) ? FUID(SwapIdOrder(id))
                               : FUID(MakeVST2ClassGUID(Name, static_cast<std::uint32_t>(uniqueId_), false));
-}
-
-std::intptr_t TVSTPlugin::VendorSpecific(std::int32_t index, std::intptr_t value, void* ptr, float opt) {
-  if (static_cast<std::uint32_t>(index) == FourCCToInt("CVvi") && value == 256) {
-    // Five numbers, the last being the count of 32-byte items that follow.
-    constexpr std::size_t headerSize = 20, itemSize = 32;
-    constexpr std::int32_t mostItems = 4096;
-    if (!ptr) return 0;
-    std::int32_t count;
-    std::memcpy(&count, static_cast<const char*>(ptr) + headerSize - sizeof count, sizeof count);
-    if (count < 0 || count > mostItems) return 0;
-    const auto* bytes = static_cast<const std::byte*>(ptr);
-    const std::vector<std::byte> copy(bytes, bytes + headerSize + itemSize * static_cast<std::size_t>(count));
-    Host().VendorInfo(copy.data());
-    return 0;
-  }
-  return OnVendorSpecific ? OnVendorSpecific(*this, index, value, ptr, opt) : 0;
 }
 
 }  // namespace meshlo

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <atomic>
-#include <functional>
 #include <optional>
 #include <thread>
 #include <vector>
@@ -37,13 +36,7 @@ struct TProgramState {
 /// programs, which then are used and saved as they are.
 class TVSTPlugin final : public TBaseAudioPlugin {
  public:
-  using VendorSpecificHandler =
-      std::function<std::intptr_t(TVSTPlugin&, std::int32_t index, std::intptr_t value, void* ptr, float opt)>;
-  VendorSpecificHandler OnVendorSpecific;
-
-  /// entryName: an export that is tried first, or empty.
-  TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings,
-             StringView entryName = {});
+  TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings);
   ~TVSTPlugin() override;
 
   // Activation and identity.
@@ -125,7 +118,7 @@ class TVSTPlugin final : public TBaseAudioPlugin {
   enum Request : unsigned { DisplayUpdate = 1, IOChange = 2, EditorSizeCheck = 4 };
 
   // Loading.
-  void Load(StringView entryName);
+  void Load();
   void UpdatePluginInfo();
   void EnumShellPlugins();
   void SetUp();
@@ -144,9 +137,8 @@ class TVSTPlugin final : public TBaseAudioPlugin {
 
   // Host callback.
   static std::intptr_t Answer(TVSTPlugin* plugin, bool hasEffect, std::int32_t opcode, std::int32_t index,
-                              std::intptr_t value, void* ptr, float opt);
-  std::intptr_t HandleHostOpcode(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr, float opt);
-  std::intptr_t VendorSpecific(std::int32_t index, std::intptr_t value, void* ptr, float opt);
+                              std::intptr_t value, void* ptr);
+  std::intptr_t HandleHostOpcode(std::int32_t opcode, std::int32_t index, std::intptr_t value, void* ptr);
   void UpdateDisplay();
   void UpdateIO();
   void Automate(int index);

@@ -21,7 +21,6 @@ TEST(BaseAudioPlugin, WorksWithoutAHost) {
   TestPlugin plugin;
   EXPECT_EQ(plugin.Name, u"Test");
   EXPECT_FALSE(plugin.Host().IsBusConnected(0, true));
-  EXPECT_TRUE(plugin.Host().CanAutomate());
   EXPECT_EQ(plugin.Host().ConvertTime(true, 960), 0);
 }
 

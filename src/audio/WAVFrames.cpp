@@ -1,0 +1,123 @@
+#include "audio/WAVFrames.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "audio/SampleReading.h"
+#include "audio/WAVChunks.h"
+#include "dsp/Kernels.h"
+#include "platform/MappedFile.h"
+
+namespace meshlo {
+namespace {
+
+using Bytes = std::span<const std::byte>;
+
+/// Some programs write floats of the range of 16 bits and call them integers. Integers taken for floats give themselves
+/// away: the small negative ones are no numbers or huge.
+bool AreFloatsOf16Bits(Bytes memory) {
+  constexpr float largest = 131072;
+  for (std::size_t at = 0; at < memory.size(); at += sizeof(float)) {
+    float value;
+    std::memcpy(&value, memory.data() + at, sizeof value);
+    if (!(std::abs(value) <= largest)) return false;
+  }
+  return true;
+}
+
+/// No infinity may get into anyone's ears, or filters. What was just filled is still at hand to be looked through.
+template <class Fill>
+void FillWithFloats(std::span<std::byte> memory, Fill fill) {
+  constexpr std::size_t blockSize = 1 << 17;
+  while (!memory.empty()) {
+    const std::span<std::byte> block = memory.first(std::min(blockSize, memory.size()));
+    fill(block);
+    ZeroNonFinite(reinterpret_cast<float*>(block.data()), static_cast<int>(block.size() / sizeof(float)));
+    memory = memory.subspan(block.size());
+  }
+}
+
+std::shared_ptr<TMappedFile> MapFile(int file, std::int64_t leastSize) {
+  auto mapped = std::make_shared<TMappedFile>(file);
+  if (static_cast<std::int64_t>(mapped->Bytes().size()) < leastSize) throw EReadError("The file was cut short");
+  return mapped;
+}
+
+void ReadFloats(std::span<std::byte> memory, TStream& stream) {
+  FillWithFloats(memory, [&](std::span<std::byte> block) {
+    stream.ReadBuffer(block.data(), static_cast<std::int64_t>(block.size()));
+  });
+}
+
+/// The same from the mapped file, which is quicker.
+void CopyFloats(std::span<std::byte> memory, int file, std::int64_t position) {
+  const auto mapped = MapFile(file, position + static_cast<std::int64_t>(memory.size()));
+  const std::byte* source = mapped->Bytes().data() + position;
+  const bool copied = TryGuardedCall([&] {
+    FillWithFloats(memory, [&](std::span<std::byte> block) {
+      std::memcpy(block.data(), source, block.size());
+      source += block.size();
+    });
+  });
+  if (!copied) throw EReadError("The file cannot be read");
+}
+
+/// The raw values stand at the end of the memory.
+void Convert(std::span<std::byte> memory, const TWAVFormat& format) {
+  if (format.Bits == 8) {
+    Widen<1, std::int16_t>(memory, [](std::uint32_t raw) { return static_cast<std::int16_t>((raw >> 16) - 32768); });
+  } else if (format.Bits == 20 || format.Bits == 24) {
+    Widen<3, float>(memory, IntegerToFloat);
+  } else if (format.Bits == 32 && !format.IsExtensible && AreFloatsOf16Bits(memory)) {
+    Widen<4, float>(memory, [](std::uint32_t raw) { return std::bit_cast<float>(raw) / 32768; });
+  } else if (format.Bits == 32) {
+    Widen<4, float>(memory, IntegerToFloat);
+  }
+}
+
+}  // namespace
+
+bool TWAVFormat::Supported() const {
+  if (Channels < 1 || Channels > 2 || Rate == 0 || FrameSize != Channels * ((Bits + 7) / 8)) return false;
+  if (Tag == WaveFloat) return Bits == 32;
+  return Tag == WaveInteger && (Bits == 8 || Bits == 16 || Bits == 20 || Bits == 24 || Bits == 32);
+}
+
+TWAVFormat ReadWAVFormat(Bytes data) {
+  ByteReader reader(data);
+  TWAVFormat format;
+  format.Tag = reader.Get<std::uint16_t>();
+  format.Channels = reader.Get<std::uint16_t>();
+  format.Rate = reader.Get<std::uint32_t>();
+  reader.Skip(4);  // bytes per second
+  format.FrameSize = reader.Get<std::uint16_t>();
+  format.Bits = reader.Get<std::uint16_t>();
+  format.IsExtensible = format.Tag == WaveExtensible;
+  if (format.IsExtensible) {
+    // An identifier that holds one of the other tags, and is the same for all of them but for that.
+    constexpr std::array<std::uint8_t, 14> family{0, 0, 0, 0, 0x10, 0, 0x80, 0, 0, 0xAA, 0, 0x38, 0x9B, 0x71};
+    reader.Skip(8);
+    format.Tag = reader.Get<std::uint16_t>();
+    if (!std::ranges::equal(reader.Take(family.size()), std::as_bytes(std::span(family)))) format.Tag = 0;
+  }
+  return format;
+}
+
+void ReadWAVFrames(TWAVSample& sample, const TWAVFormat& format, TStream& stream, int file, std::int64_t position,
+                   std::int64_t size) {
+  const std::int64_t frames = size / format.FrameSize;
+  sample.SetFormat(format.Channels, format.Bits <= 16 ? sfInt16 : sfFloat);
+  sample.SetSampleRate(format.Rate);
+  const bool isAsInMemory = format.Bits == 16 || format.Tag == WaveFloat;
+  if (isAsInMemory && sample.Requests.StreamFromDisk && file >= 0 && position % (format.Bits / 8) == 0)
+    return sample.MapFrames(MapFile(file, position + size), position, frames);
+  const std::span<std::byte> memory = sample.NewFrames(frames);
+  stream.SetPosition(position);
+  if (format.Tag == WaveFloat) return file >= 0 ? CopyFloats(memory, file, position) : ReadFloats(memory, stream);
+  const std::int64_t rawSize = frames * format.FrameSize;
+  stream.ReadBuffer(memory.data() + memory.size() - rawSize, rawSize);
+  Convert(memory, format);
+}
+
+}  // namespace meshlo
