@@ -63,6 +63,7 @@ class TBaseAudioPlugin : public TForeignPlugin {
   Relaxed<std::int32_t> Latency = 0;  // samples
   Relaxed<bool> TakesNotes = false;
   bool WantsTicks = false;
+  bool HasSettings = false;  // that SetSettingsVisible shows
   bool IsGenerator = false;
   bool IsShell = false;  // the library offers the ShellPlugins, and none was chosen
   TShellPluginInfoList ShellPlugins;

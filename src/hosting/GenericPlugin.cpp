@@ -177,6 +177,7 @@ void TGenericPlugin::UpdatePluginInfo() {
   const std::uint32_t abilities = Ask([&] { return plug_->GetCapabilities(); });
   StereoFrames = !(abilities & RendersBuffers);
   WantsTicks = abilities & HearsTicks;
+  HasSettings = true;
   ReadBuses(true);
   ReadBuses(false);
   ParamCount = std::clamp(Ask([&] { return plug_->GetParamCount(); }), 0, PluginLimit::Params);

@@ -345,7 +345,6 @@ class TModularPlugin final : public TModularModule {
   Relaxed<std::int32_t> ticksPerStep_ = 24;
   Relaxed<float> samplesPerTick_ = 1;
 
-  bool sounds_ = true;  // in the last block: it was not suspended
   std::atomic<bool> disabled_ = true;
   std::atomic<bool> tickPending_ = false;
   std::atomic<bool> rawMidiInput_ = false;  // notes reach the plug-in as MIDI messages

@@ -60,8 +60,9 @@ void TModularPlugin::Process(std::uint32_t frames) {
       if (plugin_->HasAudio) {
         PointTo(ActiveInputs, spareInput_.data(), {inputPointers_.data(), inputPointers_.size() - SpareBuses});
         PointTo(ActiveOutputs, spareOutput_.data(), {outputPointers_.data(), outputPointers_.size() - SpareBuses});
-        const bool sounds = plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames));
-        if (sounds != std::exchange(sounds_, sounds)) FadeOutputs(frames);
+        if (plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames))) {
+          FadeOutputs(frames);
+        }
       } else {
         plugin_->FlushVoices();
       }
@@ -75,20 +76,16 @@ void TModularPlugin::Process(std::uint32_t frames) {
   OutputVoiceCount = outputVoices;
 }
 
-/// In, or out from what was heard last.
+/// From what was heard last, of which only one frame is left. Either may be silence.
 void TModularPlugin::FadeOutputs(std::uint32_t frames) {
-  const float step = 1 / static_cast<float>(frames);
+  const float gain = OutputGain > 0 ? 1 / OutputGain : 0;  // which comes on top
   for (TModularOutput* output : ActiveOutputs) {
     if (output->IOType != PortType::Audio) continue;
     float* const samples = output->Buffer();
-    if (sounds_) {
-      CopyStereoGainRamp(samples, samples, static_cast<int>(frames), 0, step);
-      continue;
-    }
     const std::array<float, 2>& last = output->LastFrame();
-    const float gain = OutputGain > 0 ? 1 / OutputGain : 0;  // which comes on top
     for (std::uint32_t i = 0; i < 2 * frames; ++i) {
-      samples[i] = last[i % 2] * gain * (1 - static_cast<float>(i / 2 + 1) * step);
+      const float in = static_cast<float>(i / 2) / static_cast<float>(frames);
+      samples[i] = samples[i] * in + last[i % 2] * gain * (1 - in);
     }
   }
 }

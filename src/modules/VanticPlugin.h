@@ -93,8 +93,8 @@ class TVanticPlugin final : public TForeignPlugin {
   static std::unique_ptr<TVanticPlugin> CreateVanticPlugin(TAudioPluginHostIf* host, const TPluginRecord& record,
                                                            const THostSettings& settings, TOVPluginHostIf& module);
 
-  /// Each buffer holds stereo frames.
-  /// False while the plug-in is suspended: the outputs are left as they are.
+  /// Each buffer holds stereo frames. While the plug-in is suspended, the outputs are left as they are. True when the
+  /// sound breaks off, comes back, or did both since the last block.
   bool Process(float* const* inputs, float* const* outputs, int frames);
   /// In place of Process, for plug-ins without audio.
   void FlushVoices();
@@ -289,7 +289,10 @@ class TVanticPlugin final : public TForeignPlugin {
   ForeignHolds processHolds_;
   ForeignHolds staticHolds_;
   std::atomic<int> suspendCount_{0};
-  float* const* inputs_ = nullptr;  // of the block being processed, nullptr between blocks
+  std::atomic<bool> resumed_{false};  // since the last block
+  Relaxed<bool> plays_ = false;       // there was a block
+  bool wasSuspended_ = false;         // in the last block
+  float* const* inputs_ = nullptr;    // of the block being processed, nullptr between blocks
   float* const* outputs_ = nullptr;
 
   mutable AudioMutex voiceLock_;

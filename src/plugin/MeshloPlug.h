@@ -201,6 +201,9 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   std::unique_ptr<TModularPlugin> TakePending(TModularPlugin& module);
   void AddModuleToMap(TModularPlugin& module);
   void AddDefaultModule();
+  /// Says why a file does not load. False then, too.
+  bool TryFile(StringView file, FunctionRef<bool()> load);
+  bool AddModuleFromFile(const TPluginLoadParams& params);
   /// False when the plug-in does not load.
   bool AddRequestedModule(const TWrapRequest& request);
   void ApplyHostSettings(TModularPlugin& module);

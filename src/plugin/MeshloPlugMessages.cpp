@@ -170,23 +170,18 @@ void TMeshloPlug::TakeDroppedFile(const char* name, bool isAnswer) {
   const TModuleRequest wanted = std::exchange(ModuleRequest, {});
   const String file = ToUtf16(name ? name : "");
   if (!SameText(WideExtractFileExt(file), u".ovs")) return;
-  try {
-    if (isAnswer && wanted.Module) {
-      wanted.Module->LoadFile(file, true);
-    } else {
-      TPluginLoadParams params;
-      params.FileName = file;
-      if (isAnswer) {
-        params.ConnectPortA = wanted.ConnectPort;
-        params.Place = wanted.Place;
-      }
-      params.CaptionFromFileName = false;
-      AddModuleWithParams(params);
-    }
-  } catch (...) {
-    ShowError(FormatText(TranslateText(u"Error|The file |%s| could not be loaded: %s"),
-                         {ExtractFileName(file), CurrentExceptionMessage()}));
+  if (isAnswer && wanted.Module) {
+    TryFile(file, [&] { return wanted.Module->LoadFile(file, true); });
+    return;
   }
+  TPluginLoadParams params;
+  params.FileName = file;
+  if (isAnswer) {
+    params.ConnectPortA = wanted.ConnectPort;
+    params.Place = wanted.Place;
+  }
+  params.CaptionFromFileName = false;
+  AddModuleWithParams(params);
 }
 
 const char* TMeshloPlug::GetDisplayName() {

@@ -66,8 +66,8 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   std::atomic<std::uint64_t> lastId_ = 0;
 };
 
-/// One of the sample plug-ins.
-inline meshlo::TPluginRecord SamplePluginRecord(const std::string& name, std::int32_t kind = 2) {
+/// One of the native test plug-ins.
+inline meshlo::TPluginRecord TestPluginRecord(const std::string& name, std::int32_t kind = 2) {
   const std::string path = TestPluginFile(name);
   return meshlo::MakePluginRecord(kind, meshlo::ToUtf16(name), meshlo::ToUtf16(path));
 }

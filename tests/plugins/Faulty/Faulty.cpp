@@ -6,7 +6,7 @@
 #include <string_view>
 #include <thread>
 
-#include "plugins/support/SamplePlug.h"
+#include "support/TestPlug.h"
 
 // An effect that fails in the call that the environment names: MESHLO_TEST_FAULT=render:write. The calls are create,
 // message, idle, save, load, param, render, voice, destroy and exit (of the process); the faults are write (to address
@@ -50,29 +50,29 @@ struct AtExit {
   ~AtExit() { FailIn("exit", nullptr); }
 } atExit;
 
-class Faulty final : public sample::Plug {
+class Faulty final : public TestPlug {
  public:
-  Faulty(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Faulty", PlugFlag::TakesVoices, params_) {
+  Faulty(TVanticPlugHost* host, std::int64_t tag) : TestPlug(host, tag, "Faulty", PlugFlag::TakesVoices, params_) {
     FailIn("create", host);
     std::signal(SIGSEGV, SIG_DFL);  // as it comes with a library that reports crashes
   }
 
   void DestroySelf() override {
     FailIn("destroy", host_);
-    Plug::DestroySelf();
+    TestPlug::DestroySelf();
   }
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
     FailIn("message", host_);
-    return Plug::HandleMessage(id, index, value);
+    return TestPlug::HandleMessage(id, index, value);
   }
   void IdleTick() override { FailIn("idle", host_); }
   void SaveOrLoadState(IHostStream* stream, std::int32_t save) override {
     FailIn(save ? "save" : "load", host_);
-    Plug::SaveOrLoadState(stream, save);
+    TestPlug::SaveOrLoadState(stream, save);
   }
   std::int32_t AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) override {
     if (flags & ParamAccess::Set) FailIn("param", host_);
-    return Plug::AccessParam(index, value, flags);
+    return TestPlug::AccessParam(index, value, flags);
   }
   void RenderEffect(const float* source, float* destination, std::int32_t frames) override {
     FailIn("render", host_);
@@ -84,9 +84,9 @@ class Faulty final : public sample::Plug {
   }
 
  private:
-  sample::Param params_[1] = {{"Value", 0, 10, 0}};
+  TestPlug::Param params_[1] = {{"Value", 0, 10, 0}};
 };
 
 }  // namespace
 
-SAMPLE_PLUGIN(Faulty)
+TEST_PLUGIN(Faulty)
