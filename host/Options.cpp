@@ -162,7 +162,7 @@ const Row* Find(const Row (&rows)[Count], std::string_view name) {
 
 }  // namespace
 
-const char UsageText[] =
+constexpr char UsageText[] =
     "meshlo-host render --out OUT.wav [--in IN.wav] [--frames N] [--rate HZ] [--block N]\n"
     "                   [--state FILE] [--save FILE] [--add PLUGIN]... [--log FILE]\n"
     "                   [--note KEY,VELOCITY,START,LENGTH]... [--midi FRAME:HEXBYTES]...\n"
@@ -178,6 +178,10 @@ const char UsageText[] =
     "file for the calls that the plug-in makes on its host.\n"
     "\n"
     "The exit code is 2 when a sound was rendered, but a plug-in was missing or failed, and 1 when nothing was done.\n";
+
+static_assert(std::ranges::all_of(Table, [](const Option& option) {
+  return std::string_view(UsageText).find(option.Name) != std::string_view::npos;  // nobody would find it otherwise
+}));
 
 Options ParseOptions(std::span<const char* const> words) {
   Options options;

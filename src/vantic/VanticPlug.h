@@ -181,8 +181,8 @@ enum : std::int64_t {
   PopupAnswer = 23,    // index: a navigation control, value: its movement; answers whether an open menu took it
   IOChanged = 25,      // value: IOChange flags
   ParamInfo = 26,      // index: parameter; answers ParamInfoFlag
-  HostLatencies = 30,  // index: input, value: output
   SettingsVisible = 29,
+  HostLatencies = 30,   // index: input, value: output
   HostValue31 = 31,     // value
   DefaultActive = 32,   // index: 0 inputs, 1 outputs, 2 voice outputs; answers a count, -1 for none
   HideAllWindows = 34,  //
