@@ -16,6 +16,7 @@
 #include <utility>
 
 #include "bindings/BridgeObjects.h"
+#include "host/EndSignals.h"
 #include "platform/GuardedCall.h"
 #include "runtime/MainQueue.h"
 #include "window/Application.h"
@@ -25,7 +26,6 @@ namespace {
 
 using namespace std::string_literals;
 
-constexpr int Ends[] = {SIGINT, SIGTERM, SIGHUP};
 constexpr time_t Patience = 3;    // seconds for the main thread, which may be inside of a plug-in's own dialog
 constexpr unsigned Longest = 30;  // seconds: who ended the program may hold what saving waits for
 
@@ -65,15 +65,12 @@ void Rescue::Arm(std::function<void()> save) {
   armed = this;
   std::atexit(OnExit);
   thread_ = std::jthread([this](const std::stop_token& stop) { Watch(stop); });
-  for (const int signal : Ends) {
-    const auto before = std::signal(signal, [](int) { ::sem_post(&arrived); });
-    if (signal == SIGHUP && before == SIG_IGN) std::signal(signal, SIG_IGN);  // as nohup asks
-  }
+  OnEndSignals([](int) { ::sem_post(&arrived); });
 }
 
 void Rescue::Disarm() {
   if (!armed.exchange(nullptr)) return;
-  for (const int signal : Ends) std::signal(signal, SIG_DFL);
+  OnEndSignals(SIG_DFL);
   thread_.request_stop();
   ::sem_post(&arrived);
   thread_.join();
