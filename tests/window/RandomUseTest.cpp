@@ -1,6 +1,7 @@
 #include <random>
 
 #include "runtime/Scope.h"
+#include "support/Fuzz.h"
 #include "support/WindowFixture.h"
 #include "window/Menu.h"
 #include "window/Timer.h"
@@ -128,7 +129,7 @@ class Chaos {
       case 5:
         return AddChild(control);
       case 6:
-        if (!sender && !control->IsForm) control->Free();
+        if (!control->IsForm) control->Free();
         return;
       case 7:
         return control->SetFocus();
@@ -177,7 +178,8 @@ class Chaos {
 class RandomUse : public WindowTest {};
 
 TEST_F(RandomUse, LeavesNothingThatIsGoneInUse) {
-  for (unsigned seed = 0; seed < 30; ++seed) {
+  ForSeeds(30, [&](unsigned seed) {
+    SCOPED_TRACE(seed);
     Chaos chaos(seed);
     for (int step = 0; step < 200; ++step) {
       chaos.Step();
@@ -188,7 +190,7 @@ TEST_F(RandomUse, LeavesNothingThatIsGoneInUse) {
     EXPECT_EQ(Application->ModalLevel(), 0);
     EXPECT_EQ(GlobalState().CaptureControl, nullptr);
     EXPECT_EQ(GlobalState().MouseControl, nullptr);
-  }
+  });
   const TBridgeList windows(Cocoa.QNApplicationGetWindows(Application->Handle()));
   EXPECT_EQ(windows->Count, 0);
 
