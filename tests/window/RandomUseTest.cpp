@@ -73,6 +73,7 @@ class Chaos {
     return form;
   }
   void AddChild(TWinControl* parent) {
+    const During quietly(depth_, Deepest);
     TComponent* owner = GetParentForm(parent);
     TControl* child = Below(3) ? New<TWinControl>(owner) : New<TControl>(owner);
     child->UsesControlView = true;
@@ -87,6 +88,8 @@ class Chaos {
     child->OnClick = On<&Chaos::Act>(this);
     for (TNotifyEvent* event : {&child->OnMouseEnter, &child->OnMouseLeave, &child->OnResize})
       *event = On<&Chaos::Maybe>(this);
+    child->OnConstrainedResize = On<&Chaos::Constrain>(this);
+    child->SetAutoSize(Below(4) == 0);
   }
   void RunModal(TForm* form) {
     auto* timer = New<TTimer>(form);
@@ -104,11 +107,11 @@ class Chaos {
     }
   }
   void Closing(TObject*, TCloseAction& action) { action = static_cast<TCloseAction>(Below(4)); }
+  void Constrain(TObject* sender, int&, int&, int&, int&) { Maybe(sender); }
   void Maybe(TObject* sender) {
     if (Below(12) == 0) Act(sender);
   }
   void Act(TObject* sender) {
-    constexpr int Deepest = 4;
     if (depth_ >= Deepest) return;
     const During deeper(depth_, depth_ + 1);
     TForm *form = AnyForm(), *other = AnyForm();
@@ -168,6 +171,8 @@ class Chaos {
         return control->SetBounds(Below(200) - 50, Below(200) - 50, Below(400), Below(400));
     }
   }
+
+  static constexpr int Deepest = 4;  // handlers in handlers
 
   std::mt19937 random_;
   int depth_ = 0;
