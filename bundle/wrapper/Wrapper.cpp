@@ -3,7 +3,6 @@
 #include <cmath>
 #include <utility>
 
-#include "hosting/GenericPlugin.h"
 #include "hosting/PluginKinds.h"
 #include "hosting/WrapperState.h"
 #include "platform/Files.h"
@@ -147,7 +146,7 @@ void TVanticWrapper::TellAll() {
     const RenderLock lock(Host);
     std::uint32_t flags = info_.Flags & ~(PlugFlag::WantsTicks | PlugFlag::HasSettings);
     if (hosted_->WantsTicks) flags |= PlugFlag::WantsTicks;
-    if (dynamic_cast<TGenericPlugin*>(hosted_.get())) flags |= PlugFlag::HasSettings;  // VST has none
+    if (hosted_->HasSettings) flags |= PlugFlag::HasSettings;
     info_.Flags = flags;
   }
   Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));

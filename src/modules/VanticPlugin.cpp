@@ -304,8 +304,6 @@ void TVanticPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
   Dispatch(PlugMessage::HostLatencies, input, output);
 }
 
-void TVanticPlugin::SetHostValue21(std::int32_t value) { Dispatch(PlugMessage::HostValue21, 0, value); }
-
 void TVanticPlugin::SetPolyphony(std::int32_t value) { SendHostEvent(HostEvent::Polyphony, value); }
 
 void TVanticPlugin::SetMidiPan(float pan) {
@@ -325,8 +323,8 @@ void TVanticPlugin::SetMidiVolume(float volume) {
   }
 }
 
-void TVanticPlugin::SetHostEvent4(std::int32_t value) {
-  if (SendsMidi) SendHostEvent(HostEvent::Pitch, value);
+void TVanticPlugin::SetMidiPitch(std::int32_t cents) {
+  if (SendsMidi) SendHostEvent(HostEvent::Pitch, cents);
 }
 
 void TVanticPlugin::SetCurrentProgram(int index) {

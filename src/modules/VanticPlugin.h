@@ -121,7 +121,6 @@ class TVanticPlugin final : public TForeignPlugin {
   void SongPositionChanged();
   void SetProcessMode(std::int32_t mode);
   void SetIOLatency(std::int32_t input, std::int32_t output);
-  void SetHostValue21(std::int32_t value);
   void SetPolyphony(std::int32_t value);
 
   String GetParamName(int index);
@@ -181,11 +180,10 @@ class TVanticPlugin final : public TForeignPlugin {
   ParamEntry QueryParamInfo(int index);
   /// A file of the plug-in; empty when there is none at the index.
   String GetPluginText(int index);
-  std::int64_t SendMessage48(std::int64_t index) { return Dispatch(PlugMessage::Pass48, index); }
   std::int64_t QueryParamText(TParamTextQuery& record);
   void SetMidiPan(float pan);        // -1 to 1
   void SetMidiVolume(float volume);  // 0 to 1
-  void SetHostEvent4(std::int32_t value);
+  void SetMidiPitch(std::int32_t cents);
   /// The buffer of the block that is being processed.
   TBufferInfo GetIOBuffer(bool input, int index);
   /// The owner's menu for a parameter, at the mouse. Returns when it has closed.

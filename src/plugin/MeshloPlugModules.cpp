@@ -133,7 +133,7 @@ void TMeshloPlug::ApplyHostSettings(TModularPlugin& module) {
   module.SetPlaying(playing_);
   module.SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
   module.SetIOLatency(inputLatency_, outputLatency_);
-  module.SetHostValue21(hostValue21_);
+  module.NativeDispatch(PlugMessage::TickRate, 0, tickRate_);
   module.SetMidiPan(midiPan_);
   module.SetMidiVolume(midiVolume_);
 }
@@ -166,8 +166,10 @@ void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModulePlacement& pla
   // Either may have gone while the user looked for the plug-in, or while it loaded.
   if (!Map->HasPort(a)) a = nullptr;
   if (!Map->HasPort(b)) b = nullptr;
-  const bool beside = !placement.InChain && module.IsInstrument();
+  const bool isMute = !module.GetProblem().empty();
+  const bool beside = isMute || (!placement.InChain && module.IsInstrument());
   if (beside) StandBeside(placement);
+  if (isMute) return;  // it would silence what goes through it
   const TWireLevel level = beside ? TWireLevel() : EnterWires(module, a, b);
   bool inputsFree = true;
   bool outputsFree = true;
@@ -262,7 +264,21 @@ bool TMeshloPlug::AddRequestedModule(const TWrapRequest& request) {
   return AddModuleFromRecord(plugin, std::move(placement)) != nullptr;
 }
 
+bool TMeshloPlug::TryFile(StringView file, FunctionRef<bool()> load) {
+  try {
+    return load();
+  } catch (...) {
+    ShowError(FormatText(TranslateText(u"Error|The file |%s| could not be loaded: %s"),
+                         {ExtractFileName(file), CurrentExceptionMessage()}));
+    return false;
+  }
+}
+
 bool TMeshloPlug::AddModuleWithParams(const TPluginLoadParams& params) {
+  return TryFile(params.FileName, [&] { return AddModuleFromFile(params); });
+}
+
+bool TMeshloPlug::AddModuleFromFile(const TPluginLoadParams& params) {
   const TMakerPlugins& maker = MakerPlugins();
   const bool samplerFile =
       !maker.SamplerExtension.empty() && SameText(WideExtractFileExt(params.FileName), maker.SamplerExtension);
