@@ -126,7 +126,7 @@ void TPanZoomScene::SetOptions(TSceneOptions value) {
 
 TRect TPanZoomScene::GetContentClientRect() {
   const TRect view = GetViewRect();
-  return {view.Left + MarginX, view.Top + MarginY, view.Right - EdgeMargin(), view.Bottom - EdgeMargin()};
+  return {view.Left + MarginX, view.Top + MarginY, view.Right - MarginX, view.Bottom - MarginY};
 }
 
 TRect TPanZoomScene::DragArea() { return Grown(GetViewRect(), -EdgeMargin()); }
@@ -231,7 +231,10 @@ void TPanZoomScene::BringContentIntoView() {
 
 void TPanZoomScene::KeepItemsApart() {
   const TPointF apart = LeastZoomApart();
-  SetZoom(std::max(ZoomX(), apart.X), std::max(ZoomY(), apart.Y));
+  if (apart.X <= ZoomX() && apart.Y <= ZoomY()) return;
+  history_.Push(VisibleSceneRect());  // the way back
+  ZoomAt({static_cast<float>(MarginX), static_cast<float>(MarginY)},
+         {std::max(apart.X / ZoomX(), 1.f), std::max(apart.Y / ZoomY(), 1.f)});
 }
 
 /// Two items stand apart when they do along one axis: the one that takes the smaller zoom.
@@ -328,10 +331,10 @@ void TPanZoomScene::UpdateScrollRanges() {
       const float at = item->Position().*axis;
       size = std::max(size, at * zoom + (item->Extent().*end - at) * std::max(zoom, 1.f));
     }
-    return RoundToInt(size) + EdgeMargin();
+    return RoundToInt(size);
   };
-  SetScrollMax(HorizontalAxis, MarginX + size(&TPointF::X, &TRectF::Right, ZoomX()));
-  SetScrollMax(VerticalAxis, MarginY + size(&TPointF::Y, &TRectF::Bottom, ZoomY()));
+  SetScrollMax(HorizontalAxis, 2 * MarginX + size(&TPointF::X, &TRectF::Right, ZoomX()));
+  SetScrollMax(VerticalAxis, 2 * MarginY + size(&TPointF::Y, &TRectF::Bottom, ZoomY()));
   for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
     if (TNumBar* bar = ScrollBar(axis)) bar->SetSmoothingTime(0);  // zooming places the content exactly
   }

@@ -49,7 +49,7 @@ class FakeMain final : public TEditorOwner {
   String DragFolder() const override { return {}; }
   bool IsHostActive() const override { return true; }
   bool IsEditorHidden() const override { return false; }
-  std::int32_t GetHostValue21() const override { return 48; }
+  std::int32_t GetTickRate() const override { return 48; }
   bool GetLinkVelocity() const override { return linkVelocity_; }
   void SetLinkVelocity(bool link) override { linkVelocity_ = link; }
   std::recursive_mutex& LinkLock() override { return lock_; }
