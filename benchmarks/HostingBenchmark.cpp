@@ -7,9 +7,9 @@
 #include "hosting/PluginKinds.h"
 #include "modules/NativeHost.h"
 #include "platform/FloatingPoint.h"
-#include "plugins/support/SamplePlug.h"
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
+#include "support/TestPlug.h"
 #include "vst/Vst2Abi.h"
 #include "vst/Vst3Classes.h"
 #include "vst/Vst3Objects.h"
@@ -30,9 +30,9 @@ class Application final : public HostObject<vst3::IHostApplication> {
   vst3::tresult createInstance(std::uint8_t*, std::uint8_t*, void**) override { return vst3::kNotImplemented; }
 };
 
-class Gain final : public sample::Plug {
+class Gain final : public TestPlug {
  public:
-  Gain() : Plug(nullptr, 0, "Gain", 0, {}) {}
+  Gain() : TestPlug(nullptr, 0, "Gain", 0, {}) {}
   void DestroySelf() override {}
   void RenderEffect(const float* source, float* destination, std::int32_t frames) override {
     for (std::int32_t i = 0; i < frames * 2; ++i) destination[i] = source[i] * 0.5f;
@@ -61,7 +61,7 @@ void RenderModule(benchmark::State& state) {
   ModuleOwner owner;
   TestGraph graph(Frames);
   TLoadPluginRec request;
-  request.Info = SamplePluginRecord("Gain");
+  request.Info = TestPluginRecord("Gain");
   TModularPlugin* module = AddHostedModule(graph.Map, owner, request);
   for (auto step : state) {
     module->Process(Frames);

@@ -1,7 +1,9 @@
 #include "host/Desk.h"
 
+#include "bindings/ShellExecute.h"
 #include "controls/NameEdit.h"
 #include "modules/PluginWindow.h"
+#include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
 #include "window/Application.h"
 #include "window/Dialogs.h"
@@ -64,6 +66,9 @@ std::optional<std::int64_t> Desk::Answer(std::int64_t request, std::int64_t inde
     case HostRequest::BrowsePlugins:
       MainQueue::Queue([this, generators = (index & 2) != 0] { BrowseDatabase(generators); }, this);
       return 0;
+    case HostRequest::ShowInBrowser:
+      if (index == 0) ShowFolderOf(reinterpret_cast<const char*>(value));
+      return 0;
     default:
       return {};
   }
@@ -75,6 +80,11 @@ void Desk::AddPlugin(const std::string& name) {
   } catch (const std::exception& error) {
     ShowMessage(ToUtf16(error.what()));
   }
+}
+
+/// The browser here is that of the desktop.
+void Desk::ShowFolderOf(const std::string& file) {
+  if (!OpenWithShell(ExtractFilePath(ToUtf16(file)))) window_.ShowMessage("This system has no program for folders");
 }
 
 void Desk::BrowseDatabase(bool generators) {

@@ -28,6 +28,7 @@ class Desk {
  private:
   std::optional<std::int64_t> Answer(std::int64_t request, std::int64_t index, std::int64_t value);
   void AddPlugin(const std::string& name);
+  void ShowFolderOf(const std::string& file);
   void BrowseDatabase(bool generators);
 
   Session& session_;

@@ -24,6 +24,7 @@ namespace meshlo::cocoa {
 namespace {
 
 BridgeHandle lastView = nullptr;
+Qt::DropAction lastAction = Qt::IgnoreAction;  // Qt tells of changes only, also from one drag to the next
 
 PreparedAnswers<std::int32_t>& DragAnswers() {
   static auto* answers = new PreparedAnswers<std::int32_t>;
@@ -240,13 +241,14 @@ std::int32_t QNRunDrag(const BridgeDragData* data, std::int32_t allowed, BridgeD
   std::optional<DropWatch> watch;
   if (feedback) watch.emplace(feedback, context);
   const auto showEffect = [&watch, feedback, context, drag](Qt::DropAction action) {
+    lastAction = action;
     if (!watch) return;
     watch->Effect = ToEffects(action);
     feedback(context, watch->Effect, false);
     if (const QPixmap picture = CurrentCursor().pixmap(); !picture.isNull()) drag->setDragCursor(picture, action);
   };
   QObject::connect(drag, &QDrag::actionChanged, drag, showEffect);
-  showEffect(Qt::IgnoreAction);
+  showEffect(lastAction);
   const Qt::DropAction done = drag->exec(ToActions(allowed));
   ForgetButtons();
   return ToEffects(done);

@@ -118,6 +118,10 @@ void Window::UpdateNative() {
   if (visible != native_->isVisible()) {
     native_->setProperty("_q_showWithoutActivating", !becomesKey_);
     native_->setVisible(visible);
+    if (visible && ignoresMouse_) {  // that is lost when Qt makes the window anew, as it does here
+      native_->setFlag(Qt::WindowTransparentForInput, false);
+      ApplyFlags();
+    }
     if (visible) native_->setCursor(CurrentCursor());  // it may open under a resting mouse, and only now takes it
     if (level_ == WindowLevel::Menu) GrabForMenu();
     if (visible) KeepToolsInFront();

@@ -3,7 +3,6 @@
 #include <cmath>
 #include <utility>
 
-#include "hosting/GenericPlugin.h"
 #include "hosting/PluginKinds.h"
 #include "hosting/WrapperState.h"
 #include "platform/Files.h"
@@ -88,9 +87,12 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   plugin->SetIOLatency(inputLatency_, outputLatency_);
   if (processMode_ != plugin->ProcessMode) plugin->SetProcessMode(processMode_);
   {
-    const RenderLock lock(Host);
-    hosted_ = std::move(plugin);
-    failure_ = nullptr;
+    const ProcessingPause pause(*plugin);
+    {
+      const RenderLock lock(Host);
+      hosted_ = std::move(plugin);
+      failure_ = nullptr;
+    }
     PrepareBuffers();
   }
   TellAll();
@@ -118,6 +120,7 @@ bool TVanticWrapper::CreateFirstOf(const TBaseAudioPlugin& shell) {
 /// the first block that is heard: a short silent one comes first.
 void TVanticWrapper::LearnLatency() {
   if (!hosted_ || !IsVst2Kind(record_.Kind)) return;
+  const ProcessingPause pause(*hosted_);
   hosted_->SetActive(true);
   try {
     hosted_->Process(inputs_.Give(), outputs_.Give(), 1);
@@ -143,7 +146,7 @@ void TVanticWrapper::TellAll() {
     const RenderLock lock(Host);
     std::uint32_t flags = info_.Flags & ~(PlugFlag::WantsTicks | PlugFlag::HasSettings);
     if (hosted_->WantsTicks) flags |= PlugFlag::WantsTicks;
-    if (dynamic_cast<TGenericPlugin*>(hosted_.get())) flags |= PlugFlag::HasSettings;  // VST has none
+    if (hosted_->HasSettings) flags |= PlugFlag::HasSettings;
     info_.Flags = flags;
   }
   Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));
@@ -262,7 +265,7 @@ bool TVanticWrapper::LoadFile(StringView path) {
   if (!FileExistsNotDir(path)) return false;
   const String extension = LowerCase(WideExtractFileExt(path));
   TFileStream file(path, FileMode::Read);
-  const Suspension suspension(Host);
+  const ProcessingPause pause(*hosted_);
   bool taken = false;
   if (extension == u".vstpreset") {
     taken = hosted_->LoadVstPreset(file);

@@ -2,6 +2,7 @@
 
 #include <exception>
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "bundle/wrapper/WrapperHost.h"
@@ -70,21 +71,6 @@ class TVanticWrapper final : public TNativeVanticPlug {
     TVanticPlugHost& host_;
   };
 
-  /// The plug-in is silent, as while a state is loaded.
-  class Suspension {
-   public:
-    explicit Suspension(TVanticPlugHost& host) : host_(host) {
-      host_.SuspendProcessing();
-      const RenderLock end(host_);  // of the block that is being rendered
-    }
-    ~Suspension() { host_.ResumeProcessing(); }
-    Suspension(const Suspension&) = delete;
-    Suspension& operator=(const Suspension&) = delete;
-
-   private:
-    TVanticPlugHost& host_;
-  };
-
   /// One direction's sound in a block: a buffer per channel, the channels of all buses one after the other; for
   /// plug-ins that take stereo frames a buffer per bus. Each is aligned and has room around it, since loops of plug-ins
   /// round up to whole vectors.
@@ -122,7 +108,7 @@ class TVanticWrapper final : public TNativeVanticPlug {
   void LocatePlugin(TPluginRecord& record, std::int32_t savedId);
   bool CreateFirstOf(const TBaseAudioPlugin& shell);
   void LearnLatency();
-  void ActivateBuses();
+  void ActivateBuses(std::optional<ProcessingPause>& pause);
   void Forget();
   void TakeSetting(std::int64_t id, std::int64_t index, std::int64_t value);
   bool SaveState(TStream& stream);

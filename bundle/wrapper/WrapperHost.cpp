@@ -53,6 +53,10 @@ void WrapperHost::LockProcessing(bool lock) {
   lock ? wrapper_.Host.LockProcessing() : wrapper_.Host.UnlockProcessing();
 }
 
+void WrapperHost::SuspendProcessing(bool suspend) {
+  suspend ? wrapper_.Host.SuspendProcessing() : wrapper_.Host.ResumeProcessing();
+}
+
 void WrapperHost::PluginChanged(std::uint8_t flags, bool) { wrapper_.TellChanges(flags); }
 
 void WrapperHost::LatencyChanged() { wrapper_.TellLatency(); }

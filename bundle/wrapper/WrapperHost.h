@@ -26,6 +26,7 @@ class WrapperHost final : public TAudioPluginHostIf {
   void PluginFailed(StringView message) override;
   void Log(StringView text, bool flag, int indentStep, bool flag2) override;
   void LockProcessing(bool lock) override;
+  void SuspendProcessing(bool suspend) override;
   void PluginChanged(std::uint8_t flags, bool argument) override;
   void LatencyChanged() override;
   void IOChanged() override;

@@ -66,7 +66,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
   if (!hosted_) return TNativeVanticPlug::HandleMessage(id, index, value);
   switch (id) {
     case PlugMessage::Reset: {
-      const Suspension suspension(Host);  // some plug-ins build themselves anew
+      const ProcessingPause pause(*hosted_);  // some plug-ins build themselves anew
       hosted_->Reset();
       return 0;
     }
@@ -101,8 +101,8 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     case PlugMessage::HostValue20:
       hosted_->SetHostValue20(std::bit_cast<float>(number));
       return 0;
-    case PlugMessage::HostValue21:
-      hosted_->SetHostValue21(number);
+    case PlugMessage::TickRate:
+      hosted_->SetTickRate(number);
       return 0;
     case PlugMessage::EditorFlag:
       hosted_->SetEditorFlag(value != 0);

@@ -23,14 +23,17 @@ float* const* TVanticWrapper::Channels::Give() {
   return Given.data();
 }
 
-/// A side chain is on once the module has an input for it, a further output likewise.
-void TVanticWrapper::ActivateBuses() {
+/// A side chain is on once the module has an input for it, a further output likewise. The pause begins with the first
+/// bus that changes.
+void TVanticWrapper::ActivateBuses(std::optional<ProcessingPause>& pause) {
   for (const bool input : {true, false}) {
     const auto ports = Request(HostRequest::CountIO, input ? 0 : 1);
     const int firstPort = input ? 1 : FirstExtraOutput;
     const TBusTable& table = hosted_->Buses(input);
     for (int bus = 1; bus < table.Count(); ++bus) {
       const bool isOn = table.Buses[static_cast<std::size_t>(bus)].ActiveByDefault || firstPort + bus - 1 < ports;
+      if (table.Active[static_cast<std::size_t>(bus)] == isOn) continue;
+      if (!pause) pause.emplace(*hosted_);
       hosted_->SetBusActive(input, bus, isOn);
     }
   }
@@ -38,8 +41,8 @@ void TVanticWrapper::ActivateBuses() {
 
 void TVanticWrapper::PrepareBuffers() {
   if (!hosted_) return;
-  const RenderLock lock(Host);  // the plug-in may change its channels with its buses
-  ActivateBuses();
+  std::optional<ProcessingPause> pause;  // the plug-in may change its channels with its buses
+  ActivateBuses(pause);
   const int frames = std::max(1, settings_.BlockSize);
   Channels inputs, outputs;
   if (hosted_->StereoFrames) {
@@ -49,6 +52,7 @@ void TVanticWrapper::PrepareBuffers() {
     inputs.Resize(hosted_->ChannelCount(true), frames);
     outputs.Resize(hosted_->ChannelCount(false), frames);
   }
+  const RenderLock lock(Host);
   std::swap(inputs_, inputs);
   std::swap(outputs_, outputs);
 }

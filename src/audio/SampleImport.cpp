@@ -40,6 +40,14 @@ constexpr TKind Kinds[] = {
 
 }  // namespace
 
+const StringView SampleFileFilter =
+    u"Microsoft wave file (*.wav)|*.wav|Apple AIFF audio file (*.aif;*.aiff;*.snd)|*.aif;*.aiff;*.snd"
+    u"|WavPack audio file (*.wv)|*.wv|MPEG 3 audio file (*.mp3)|*.mp3|Ogg Vorbis audio file (*.ogg)|*.ogg"
+    u"|FLAC audio file (*.flac)|*.flac|ReCycle loop file (*.rx2;*.rex;*.rcy)|*.rx2;*.rex;*.rcy"
+    u"|M4A audio file (*.m4a)|*.m4a"
+    u"|Supported sound file (*.wav;*.aif;*.aiff;*.snd;*.wv;*.mp3;*.ogg;*.flac;*.rx2;*.rex;*.rcy)"
+    u"|*.wav;*.aif;*.aiff;*.snd;*.wv;*.mp3;*.ogg;*.flac;*.rx2;*.rex;*.rcy;*.m4a";
+
 TLoadResult LoadSampleFile(TWAVSample& sample, StringView fileName) {
   const String name = Trim(fileName), extension = WideExtractFileExt(name);
   const auto kind =

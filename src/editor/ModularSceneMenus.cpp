@@ -316,7 +316,7 @@ void TModularSceneMenus::Tint(TObject*, TQuickPopupMenuWindow* window) {
   if (const TModularIO* port = Port()) window->Prop.TintColors(SwapRedBlueOpaque(IOTypeColors(port->IOType).Base));
 }
 
-// --- A wire on a module
+// --- A wire that was dropped on a module
 
 void TModularSceneMenus::ShowPotentialIOMenu(TModularIO& port, TModularModule& module) {
   if (!scene_.FindPort(&port) || !scene_.FindBox(&module) || port.IsReachableFrom(&module)) return;

@@ -170,12 +170,8 @@ void TModularScene::FinishWire(const TSceneHit& hit) {
   const TWireDrag drag = wireDrag_;
   if (!drag.Pressed || (hit.Part == PortPart && hit.Object == drag.Pressed)) return;
   if (hit.Part == PortPart) {
-    TModularConnection* made = drag.From->ConnectTo(&PortOf(hit));
-    if (!made) return;
-    if (drag.PickedUp) {
-      made->Gain = drag.PickedUp->Gain;
-      made->Muted = drag.PickedUp->Muted;
-    }
+    const TWireLevel level = drag.PickedUp ? drag.PickedUp->Level() : TWireLevel();
+    if (!drag.From->ConnectTo(&PortOf(hit), level)) return;
   }
   if (drag.PickedUp) drag.Pressed->Disconnect(drag.From);
   if (hit.Part == 0) droppedWire_ = {drag.From, &BoxOf(hit).Module()};

@@ -12,7 +12,7 @@ namespace {
 constexpr TColor PageColor = 0x3B3731, PanelColor = 0x403C36, ButtonColor = 0x332F2A, ComboColor = 0x2F2B26;
 constexpr TColor TitleColor = 0xC3BFB9, TextColor = 0xCBC7C1, ComboText = 0xADA89F, FaintColor = 0x656056,
                  LabelColor = 0x938F89;
-constexpr TColor PanelOnPage = 0x403A33;  // what PanelColor comes to there
+constexpr TColor PanelOnPage = 0x3D3933;  // what PanelColor comes to there
 constexpr TColor ScopeColor = 0x2B2721, WaveColor = 0xCAC6BE;
 
 #define FIELD(name) \
@@ -148,7 +148,7 @@ void TWrapperSmpSheetFrame::AddFileBox(FormReader& f) {
         button.SetHint(String(hint));
       });
     };
-    OpenBtn = add(u"OpenBtn", 192, 32, u"r", u"|^dLoad sample file... / Sample history");
+    OpenBtn = add(u"OpenBtn", 192, 32, u"r", u"|^dLoad sample file...");
     FindInBrowserBtn = add(u"FindInBrowserBtn", 224, 19, u"\uF068", u"|Locate sample in browser");
     RemoveBtn = add(u"RemoveBtn", 243, 19, u"m", u"|Remove sample");
     OpenBtn->OnClick = On<&TWrapperSmpSheetFrame::OpenClicked>(this);

@@ -73,6 +73,7 @@ class TWrapperPluginForm : public TOVBaseVectorForm {
   int SettingsSheet() const;  // that the tabs are at
   void UpdateEditorOpen();
   void ShowWhyNoEditor();
+  bool FitIntoScreen(TPoint size);
   void FitEditor(TObject*);
   void FillPage();
   void PlaceEditor(int width, int height);

@@ -99,8 +99,11 @@ void TWrapperPluginForm::FitToEditor() {
     ReadSizeLimits();
     const bool isFixed = limits_.MinWidth == limits_.MaxWidth && limits_.MinHeight == limits_.MaxHeight;
     if (isFixed && Maximized()) SetMaximized(false);
-    if (const TVectorFormStyle style = isFixed ? fsFlat : fsSizeable; std::exchange(frame_, style) != style)
+    if (const TVectorFormStyle style = isFixed ? fsFlat : fsSizeable; std::exchange(frame_, style) != style) {
+      const TPoint corner{Left(), Top()};
       ApplyStyleMetrics(style);
+      SetBounds(corner.X, corner.Y, Width(), Height());
+    }
     const TDispMetrics& metrics = DispMetrics();
     const TPoint around = SpaceAroundEditor();
     const int least = metrics.ScaleFloor(LeastWidth);
@@ -110,16 +113,28 @@ void TWrapperPluginForm::FitToEditor() {
     const bool hasEditor = IsEditorShown() && !IsSampleShown();
     const int width = hasEditor ? editor_->Width : limits_.MinWidth;
     const int height = hasEditor ? editor_->Height : limits_.MinHeight;
-    if (!Maximized()) {
-      const TRect area = GetMonitor()->WorkAreaRect(), &frame = FrameMargins();
-      const TPoint most{area.Width() - frame.Left - frame.Right, area.Height() - frame.Top - frame.Bottom};
-      SetInnerBoundsState(MaxInt, MaxInt, ClampInnerWidth(std::min(width + around.X, most.X)),
-                          ClampInnerHeight(std::min(height + around.Y, most.Y)));
-    }
+    const bool fillsScreen = !Maximized() && FitIntoScreen({width + around.X, height + around.Y});
     if (!IsSampleShown()) PlaceEditor(width, height);
-    if (hasEditor && !isFixed && (PluginSheet->Width() < width || PluginSheet->Height() < height)) FillPage();
+    const bool isCut = PluginSheet->Width() < width || PluginSheet->Height() < height;
+    if (hasEditor && !isFixed && (fillsScreen || isCut)) FillPage();
   }
   LayOutCaptionButtons();
+}
+
+/// The window takes a size as far as the screen allows. One that has no room in either direction was maximised when it
+/// was saved, or comes from a larger screen: true, it is maximised now.
+bool TWrapperPluginForm::FitIntoScreen(TPoint size) {
+  const TRect area = GetMonitor()->WorkAreaRect(), &frame = FrameMargins();
+  TPoint most{area.Width() - frame.Left - frame.Right, area.Height() - frame.Top - frame.Bottom};
+  const bool fillsScreen = CanBeMaximized() && size.X > most.X && size.Y > most.Y;
+  if (fillsScreen) most = {most.X * 3 / 4, most.Y * 3 / 4};  // to go back to
+  SetInnerBoundsState(MaxInt, MaxInt, ClampInnerWidth(std::min(size.X, most.X)),
+                      ClampInnerHeight(std::min(size.Y, most.Y)));
+  if (fillsScreen) {
+    SetBoundsRect(Screen->FitIntoWorkArea(BoundsRect()));
+    SetMaximized(true);
+  }
+  return fillsScreen;
 }
 
 /// In the middle, where the window is wider.
@@ -147,7 +162,6 @@ void TWrapperPluginForm::Resize() {
   Super::Resize();
   if (!editor_ || !shown_ || fitting_) return;
   UpdateEditorOpen();
-  MaxBtn->SetCaption(Maximized() ? u"p" : u"o");
   LayOutCaptionButtons();
 }
 
@@ -159,6 +173,7 @@ void TWrapperPluginForm::LayOutCaptionButtons() {
   const TDispMetrics& metrics = DispMetrics();
   const bool hasPresets = callback_->HasPresets(false);
   const bool canMaximize = MaxSize().X >= Unlimited;
+  MaxBtn->SetCaption(Maximized() ? u"p" : u"o");
   const int side = CloseBtn->Width();
 
   bool showsName = false;

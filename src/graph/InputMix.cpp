@@ -52,6 +52,16 @@ void InputMix::AddPart(std::uint32_t first, std::span<const float> source, GainR
   AddStereoGainRamp(source.data(), sum_ + 2 * first, static_cast<int>(source.size() / 2), start, gain.Step);
 }
 
+void InputMix::AddFrame(std::array<float, 2> frame, GainRamp gain) {
+  Finish();
+  written_ = true;
+  for (std::uint32_t i = 0; i < frames_; ++i) {
+    const float now = gain.Start + static_cast<float>(i) * gain.Step;
+    sum_[2 * i] += frame[0] * now;
+    sum_[2 * i + 1] += frame[1] * now;
+  }
+}
+
 void InputMix::Finish() {
   Flush();
   if (!written_) std::fill_n(sum_, 2 * frames_, 0.0f);

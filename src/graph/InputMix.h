@@ -25,6 +25,8 @@ class InputMix {
   }
   /// For a source that sounds in a part of the frames. The gain is that of the whole block.
   void AddPart(std::uint32_t first, std::span<const float> source, GainRamp gain);
+  /// One that stands still.
+  void AddFrame(std::array<float, 2> frame, GainRamp gain);
   /// Silence when there was no source.
   void Finish();
 

@@ -15,10 +15,13 @@ class TModularConnection {
  public:
   TModularInput* const Input;
   TModularOutput* const Output;
-  Relaxed<float> Gain = 1;      // the editor writes both
-  Relaxed<bool> Muted = false;  // while blocks run
+  Relaxed<float> Gain;  // the editor writes both
+  Relaxed<bool> Muted;  // while blocks run
 
-  TModularConnection(TModularInput* input, TModularOutput* output) : Input(input), Output(output) {}
+  TModularConnection(TModularInput* input, TModularOutput* output, TWireLevel level)
+      : Input(input), Output(output), Gain(level.Gain), Muted(level.Muted) {}
+
+  TWireLevel Level() const { return {Gain, Muted}; }
 
   /// nullptr for a port of another connection.
   TModularIO* OtherEnd(const TModularIO* port) const;
@@ -31,11 +34,10 @@ class TModularConnection {
   /// Whether the next block hears the source as it is.
   bool IsPlain() const { return Gain == 1 && heardGain_ == 1 && heardDelay_ == 0 && !Muted; }
   /// Of the next block. A gain that the user moves, and one that is muted, glides there, since steps would crackle.
-  /// Where the whole input glides, what comes in does not have to.
-  GainRamp NextGain(std::uint32_t frames, bool inputGlides) {
+  GainRamp NextGain(std::uint32_t frames) {
     const float gain = Muted ? 0 : +Gain;
     const float last = std::exchange(heardGain_, gain);
-    if (last == gain || std::isnan(last) || (last == 0 && inputGlides)) return {gain, 0};
+    if (last == gain || std::isnan(last)) return {gain, 0};
     return {last, (gain - last) / static_cast<float>(frames)};
   }
 

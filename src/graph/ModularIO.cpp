@@ -20,10 +20,11 @@ TModularIO::TModularIO(TModularModule* module, StringView name, PortType type, b
   if (type != PortType::Audio) Events.Reserve(ReservedEvents);
 }
 
-TModularConnection* TModularIO::ConnectTo(TModularIO* other, bool checkCycle) {
+TModularConnection* TModularIO::ConnectTo(TModularIO* other, TWireLevel level, bool checkCycle) {
   if (!other || !CanConnect(other, checkCycle, true) || IsConnectedTo(other)) return nullptr;
-  return IsInput ? Module->Map->Connect(static_cast<TModularInput*>(this), static_cast<TModularOutput*>(other))
-                 : Module->Map->Connect(static_cast<TModularInput*>(other), static_cast<TModularOutput*>(this));
+  TModularIO* const output = IsInput ? other : this;
+  TModularIO* const input = IsInput ? this : other;
+  return Module->Map->Connect(static_cast<TModularInput*>(input), static_cast<TModularOutput*>(output), level);
 }
 
 void TModularIO::Disconnect(TModularIO* other) {

@@ -4,7 +4,6 @@
 #include <cstdint>
 #include <memory>
 #include <new>
-#include <optional>
 #include <vector>
 
 #include "graph/ModularEventList.h"
@@ -27,6 +26,12 @@ struct TModularIOParamProperties {
   std::int32_t Minimum = 0;
   std::int32_t Maximum = 0x40000000;
   bool Fixed = false;
+};
+
+/// How loud a connection is.
+struct TWireLevel {
+  float Gain = 1;
+  bool Muted = false;
 };
 
 /// One input or output of a module. Its lists change on the main thread, under the graph lock; the audio thread reads
@@ -58,7 +63,7 @@ class TModularIO {
   std::uint32_t BufferLength() const { return bufferLength_; }
 
   /// The new connection, or nullptr when the rules refuse it.
-  TModularConnection* ConnectTo(TModularIO* other, bool checkCycle = true);
+  TModularConnection* ConnectTo(TModularIO* other, TWireLevel level = {}, bool checkCycle = true);
   void Disconnect(TModularIO* other);
   void DisconnectAt(std::size_t index);
   void DisconnectAll();
@@ -113,8 +118,8 @@ class TModularInput : public TModularIO {
  private:
   friend class TModularMap;
 
-  const TModularConnection* loneWire_ = nullptr;   // of an input that may share the memory of its one source
-  std::optional<std::array<float, 2>> lastFrame_;  // of the last block, once it lost a wire that sounded
+  const TModularConnection* loneWire_ = nullptr;  // of an input that may share the memory of its one source
+  bool lostWires_ = false;                        // that sounded in the last block
 };
 
 class TModularOutput : public TModularIO {
@@ -133,7 +138,7 @@ class TModularOutput : public TModularIO {
   friend class TModularMap;
 
   std::array<float, 2> lastFrame_{};
-  std::int32_t longestDelay_ = 0;  // of its connections
+  std::int32_t longestDelay_ = 0;  // that it is heard with
   TMultiBufferDelay history_;
   std::int32_t lastLayer_ = 0;  // that reads its buffer
   TModularOutput* nextFree_ = nullptr;

@@ -259,10 +259,7 @@ void TModularMap::RestoreConnection(const TModularConnectionInfo& info, bool che
       if (input && output) break;
     }
   }
-  TModularConnection* connection = input && output ? input->ConnectTo(output, checkCycle) : nullptr;
-  if (!connection) return;
-  connection->Gain = info.Gain;
-  connection->Muted = info.Muted;
+  if (input && output) input->ConnectTo(output, {info.Gain, info.Muted}, checkCycle);
 }
 
 /// Latencies follow at once: the memory that delays need is allocated here, not by the next block.
@@ -290,8 +287,8 @@ void TModularMap::EditTogether(FunctionRef<void()> edit) {
   ModuleChanged();
 }
 
-TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* output) {
-  auto owned = std::make_unique<TModularConnection>(input, output);
+TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* output, TWireLevel level) {
+  auto owned = std::make_unique<TModularConnection>(input, output, level);
   TModularConnection* connection = owned.get();
   Edit([&] {
     if (running_) connection->heardGain_ = 0;
@@ -305,25 +302,13 @@ TModularConnection* TModularMap::Connect(TModularInput* input, TModularOutput* o
   return connection;
 }
 
-/// What its input heard of it at the end of the last block.
-std::array<float, 2> TModularMap::LastFrame(const TModularConnection& wire) {
-  if (!wire.WasHeard()) return {};
+void TModularMap::LetGoOut(const TModularConnection& wire) {
+  if (!wire.WasHeard() || wire.Input->IOType != PortType::Audio) return;
   const TModularOutput& output = *wire.Output;
   const float* const frame =
       wire.heardDelay_ > 0 ? output.history_.Read(wire.heardDelay_ + 1, 1).data() : output.lastFrame_.data();
-  return {frame[0] * wire.heardGain_, frame[1] * wire.heardGain_};
-}
-
-/// The next block goes on from there.
-void TModularMap::KeepLastFrame(const TModularConnection& lost) {
-  TModularInput& input = *lost.Input;
-  std::array<float, 2> sum{};
-  if (!input.Enabled || input.lastFrame_ || LastFrame(lost) == sum) return;
-  for (const TModularConnection* wire : input.Sources) {
-    const auto [left, right] = LastFrame(*wire);
-    sum = {sum[0] + left, sum[1] + right};
-  }
-  input.lastFrame_ = sum;
+  lostWires_.push_back({wire.Input->ID, output.ID, wire.heardDelay_, wire.heardGain_, {frame[0], frame[1]}});
+  wire.Input->lostWires_ = true;
 }
 
 void TModularMap::Disconnect(TModularConnection* connection) {
@@ -335,7 +320,7 @@ void TModularMap::Disconnect(TModularConnection* connection) {
   };
   std::unique_ptr<TModularConnection> removed;
   Edit([&] {
-    KeepLastFrame(*connection);
+    LetGoOut(*connection);
     for (TModularIO* port :
          {static_cast<TModularIO*>(connection->Input), static_cast<TModularIO*>(connection->Output)}) {
       takeOut(port->Connections, std::ranges::find(port->Connections, connection));
@@ -345,7 +330,6 @@ void TModularMap::Disconnect(TModularConnection* connection) {
     connection->Input->samples_ = connection->Input->buffer_.get();
     removed =
         takeOut(Connections, std::ranges::find(Connections, connection, &std::unique_ptr<TModularConnection>::get));
-    connection->Output->longestDelay_ = connection->Output->lastLayer_ = 0;
   });
   connection->Input->IOChanged(connection);
   connection->Output->IOChanged(connection);
@@ -356,11 +340,7 @@ void TModularMap::Reset() {
   const std::scoped_lock hold(lock_);
   running_ = false;
   for (const auto& connection : Connections) connection->Restart();
-  const auto forget = [](const TModularModule& module) {
-    for (const auto& input : module.AllInputs) input->lastFrame_.reset();
-  };
-  for (const auto& module : Modules) forget(*module);
-  forget(*ToNode);
+  lostWires_.clear();
 }
 
 TModularMap::Reachable TModularMap::MarkReachable(TModularModule* start, bool downstream) {

@@ -184,6 +184,14 @@ class TModularMap {
     bool WorthWorkers = false;
     TModularOutput* LastRead = nullptr;  // those whose memory is free after this layer, linked
   };
+  /// A wire that was removed while it sounded. It goes out in the next block.
+  struct LostWire {
+    std::uint64_t InputID, OutputID;
+    std::int32_t Delay;
+    float Gain;
+    std::array<float, 2> LastFrame;          // that was heard of it
+    const TModularOutput* Source = nullptr;  // none when it is gone, or plays too late now: the last frame fades
+  };
   /// A module while the order is computed.
   struct OrderNode {
     std::int32_t TargetEnd = 0;  // in orderTargets_, where the next node's begin
@@ -196,9 +204,8 @@ class TModularMap {
   // Main thread.
   template <class Change>
   void Edit(Change change);
-  TModularConnection* Connect(TModularInput* input, TModularOutput* output);
-  static std::array<float, 2> LastFrame(const TModularConnection& wire);
-  static void KeepLastFrame(const TModularConnection& lost);
+  TModularConnection* Connect(TModularInput* input, TModularOutput* output, TWireLevel level);
+  void LetGoOut(const TModularConnection& wire);
   void Disconnect(TModularConnection* connection);
   void RestoreConnection(const TModularConnectionInfo& info, bool checkCycle);
   bool HasCycle();
@@ -218,6 +225,7 @@ class TModularMap {
   void ResetItems();
   void ReserveOrder();
   void UpdateOrder();
+  void PlaceLostWires();
   void SortByLayer();
   void ShareBuffers();
   void FindLoneWires();
@@ -232,8 +240,8 @@ class TModularMap {
   void GatherInput(TModularInput& input);
   static void GatherEvents(TModularInput& input);
   void MixSources(TModularInput& input) const;
-  void GlideFromLastFrame(TModularInput& input) const;
-  std::uint32_t ChangePath(TModularConnection& wire, bool inputGlides, InputMix& mix) const;
+  void MixLostWires(const TModularInput& input, InputMix& mix) const;
+  std::uint32_t ChangePath(TModularConnection& wire, InputMix& mix) const;
   void MixPath(const TModularOutput& output, std::int32_t delay, std::uint32_t silent, GainRamp gain,
                InputMix& mix) const;
   void CompleteOutput(TModularOutput& output, float gain) const;
@@ -257,12 +265,13 @@ class TModularMap {
   Relaxed<bool> measuring_ = false;
 
   std::atomic<bool> orderDirty_ = true;
-  bool orderWaits_ = false;      // until the last of several edits
-  Relaxed<bool> late_ = false;   // a module had a latency once; until then no connection is delayed
-  bool orderChanged_ = false;    // until the owner was told
-  bool latencyChanged_ = false;  // until the listeners were told
-  bool historiesShort_ = false;  // a connection wants to read from further back than its output keeps
-  std::vector<Step> order_;      // layer by layer, in each as in Modules
+  bool orderWaits_ = false;          // until the last of several edits
+  Relaxed<bool> late_ = false;       // a module had a latency once; until then no connection is delayed
+  bool orderChanged_ = false;        // until the owner was told
+  bool latencyChanged_ = false;      // until the listeners were told
+  bool historiesShort_ = false;      // a connection wants to read from further back than its output keeps
+  std::vector<LostWire> lostWires_;  // since the last block
+  std::vector<Step> order_;          // layer by layer, in each as in Modules
   std::vector<MapLayer> layers_;
   std::vector<OrderNode> orderNodes_;
   std::vector<std::int32_t> orderTargets_;

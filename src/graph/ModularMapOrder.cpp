@@ -80,9 +80,7 @@ void TModularMap::UpdateOrder() {
       if (source >= 0 && target >= 0) visit(*connection, source, target);
     }
   };
-  forEachConnection([&](TModularConnection& connection, std::int32_t source, std::int32_t target) {
-    connection.Output->longestDelay_ = 0;
-    connection.Output->lastLayer_ = 0;
+  forEachConnection([&](auto&, std::int32_t source, std::int32_t target) {
     ++orderNodes_[source].TargetEnd;
     ++orderNodes_[target].Waiting;
   });
@@ -114,6 +112,7 @@ void TModularMap::UpdateOrder() {
     }
   }
 
+  ForEachOutput([](TModularOutput& output) { output.longestDelay_ = output.lastLayer_ = 0; });
   forEachConnection([&](TModularConnection& connection, std::int32_t source, std::int32_t target) {
     TModularOutput& output = *connection.Output;
     if (output.IOType != PortType::Audio) return;
@@ -130,9 +129,27 @@ void TModularMap::UpdateOrder() {
   }
   ToNode->Layer = orderNodes_[count + 1].Layer;
   ToNode->TotalLatency = orderNodes_[count + 1].TotalLatency;
+  PlaceLostWires();
   SortByLayer();
   ShareBuffers();
   FindLoneWires();
+}
+
+/// Finds the sources that can still be heard, and keeps what the inputs will read of them.
+void TModularMap::PlaceLostWires() {
+  for (LostWire& wire : lostWires_) {
+    wire.Source = nullptr;
+    const auto [input, port] = FindPortsByIDAndType(wire.InputID, wire.OutputID, PortType::Audio);
+    if (!input || !port || !port->Enabled) continue;
+    const std::int32_t end = input->Module == ToNode.get() ? INT32_MAX : +input->Module->Layer;
+    if (port->Module != FromNode.get() && port->Module->Layer >= end) continue;
+    auto& output = static_cast<TModularOutput&>(*port);
+    // It may be another one by now, that took over the identifier.
+    if (wire.Delay > 0 && output.history_.Length() < wire.Delay + blockSize_) continue;
+    output.longestDelay_ = std::max(output.longestDelay_, wire.Delay);
+    output.lastLayer_ = std::max(output.lastLayer_, end);
+    wire.Source = &output;
+  }
 }
 
 /// Fills order_ and layers_ from the layers of the modules.
@@ -195,7 +212,7 @@ void TModularMap::FindLoneWires() {
       input->loneWire_ = nullptr;
       if (input->IOType != PortType::Audio || step.Module->FixedBuffers || input->Sources.size() != 1) continue;
       const TModularConnection* const wire = input->Sources[0];
-      const bool heardByOthers = wire->Output->Connections.size() > 1;
+      const bool heardByOthers = wire->Output->Connections.size() > 1 || wire->Output->lastLayer_ > step.Module->Layer;
       if (wire->delay_ == 0 && !(heardByOthers && step.Module->ChangesInputs)) input->loneWire_ = wire;
     }
   }

@@ -37,6 +37,7 @@ void TModularMap::Process(std::uint32_t frames) {
     DecayMeters({.Module = FromNode.get()});
     ProcessLayers();
     for (TModularInput* input : ToNode->ActiveInputs) GatherInput(*input);
+    lostWires_.clear();
     EndBlock();
     if (measuring_) processItem_.StopAndCount(frames);
     latencyChanged = std::exchange(latencyChanged_, false);
@@ -178,7 +179,7 @@ MESHLO_INLINE void TModularMap::ProcessModule(Step step) {
 
 MESHLO_INLINE void TModularMap::GatherInput(TModularInput& input) {
   const TModularConnection* const wire = input.loneWire_;
-  if (wire && wire->IsPlain() && !input.lastFrame_) {
+  if (wire && wire->IsPlain() && !input.lostWires_) {
     // As it is: nothing has to be copied. Whoever reads what was just written waits, and it seldom changes.
     if (input.samples_ != wire->Output->samples_) input.samples_ = wire->Output->samples_;
   } else if (input.IOType == PortType::Audio) {
@@ -207,37 +208,35 @@ void TModularMap::GatherEvents(TModularInput& input) {
 void TModularMap::MixSources(TModularInput& input) const {
   input.samples_ = input.buffer_.get();
   InputMix mix(input.samples_, blockFrames_);
-  const bool glides = input.lastFrame_.has_value();
   for (TModularConnection* wire : input.Sources) {
-    const std::uint32_t silent = wire->StaysOnPath() ? 0 : ChangePath(*wire, glides, mix);
+    const std::uint32_t silent = wire->StaysOnPath() ? 0 : ChangePath(*wire, mix);
     if (silent == blockFrames_) continue;
-    const GainRamp gain = wire->NextGain(blockFrames_, glides);
+    const GainRamp gain = wire->NextGain(blockFrames_);
     if (gain.Start != 0 || gain.Step != 0) MixPath(*wire->Output, wire->delay_, silent, gain, mix);
   }
+  if (std::exchange(input.lostWires_, false)) MixLostWires(input, mix);
   mix.Finish();
-  if (glides) GlideFromLastFrame(input);
 }
 
-/// To what is left without the lost wire: a step would crackle.
-void TModularMap::GlideFromLastFrame(TModularInput& input) const {
-  for (std::size_t side = 0; side < 2; ++side) {
-    float* const samples = input.samples_ + side;
-    const float distance = (*input.lastFrame_)[side] - samples[0];
-    const auto frames = static_cast<float>(blockFrames_);
-    for (std::uint32_t i = 0; i < blockFrames_; ++i) {
-      samples[2 * i] += distance * (frames - static_cast<float>(i + 1)) / frames;
+void TModularMap::MixLostWires(const TModularInput& input, InputMix& mix) const {
+  for (const LostWire& wire : lostWires_) {
+    if (wire.InputID != input.ID) continue;
+    const GainRamp out{wire.Gain, -wire.Gain / static_cast<float>(blockFrames_)};
+    if (wire.Source) {
+      MixPath(*wire.Source, wire.Delay, 0, out, mix);
+    } else {
+      mix.AddFrame(wire.LastFrame, out);
     }
   }
-  input.lastFrame_.reset();
 }
 
 /// Lets the wire go out where it was heard before its delay changed, and returns how many frames of this block are
 /// silent where it is heard now: all, until one that fades in has a whole block for it.
-std::uint32_t TModularMap::ChangePath(TModularConnection& wire, bool inputGlides, InputMix& mix) const {
+std::uint32_t TModularMap::ChangePath(TModularConnection& wire, InputMix& mix) const {
   const std::int32_t oldDelay = std::exchange(wire.heardDelay_, wire.delay_);
   if (oldDelay != wire.delay_ && wire.WasHeard()) {
     const float gain = std::exchange(wire.heardGain_, 0.0f);
-    if (!inputGlides) MixPath(*wire.Output, oldDelay, 0, {gain, -gain / static_cast<float>(blockFrames_)}, mix);
+    MixPath(*wire.Output, oldDelay, 0, {gain, -gain / static_cast<float>(blockFrames_)}, mix);
   }
   if (wire.delay_ > 0 && wire.Output->history_.Length() < wire.delay_ + blockFrames_) {  // its memory is on the way
     wire.silence_ = wire.delay_;

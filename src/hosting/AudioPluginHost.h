@@ -73,6 +73,8 @@ class TAudioPluginHostIf {
   virtual void Log(StringView /*text*/, bool /*flag*/, int /*indentStep*/, bool /*flag2*/) {}
   /// Enters (true) or leaves (false) the lock under which the plug-in processes.
   virtual void LockProcessing(bool /*lock*/) {}
+  /// The plug-in is silent from the next block on (true), or plays again (false).
+  virtual void SuspendProcessing(bool /*suspend*/) {}
   virtual void PluginChanged(std::uint8_t /*flags*/, bool /*argument*/) {}
   virtual bool IsBusConnected(int /*index*/, bool /*input*/) { return true; }
   virtual void LatencyChanged() {}

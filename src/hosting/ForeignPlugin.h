@@ -130,4 +130,19 @@ class ProcessingLock {
   TAudioPluginHostIf& host_;
 };
 
+/// Silences the plug-in for what takes longer: blocks go on without it. Its notes and parameters may still come.
+class ProcessingPause {
+ public:
+  explicit ProcessingPause(const TForeignPlugin& plugin) : host_(plugin.Host()) {
+    host_.SuspendProcessing(true);
+    const ProcessingLock endOfBlock(plugin);
+  }
+  ~ProcessingPause() { host_.SuspendProcessing(false); }
+  ProcessingPause(const ProcessingPause&) = delete;
+  ProcessingPause& operator=(const ProcessingPause&) = delete;
+
+ private:
+  TAudioPluginHostIf& host_;
+};
+
 }  // namespace meshlo

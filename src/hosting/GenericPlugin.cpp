@@ -177,6 +177,7 @@ void TGenericPlugin::UpdatePluginInfo() {
   const std::uint32_t abilities = Ask([&] { return plug_->GetCapabilities(); });
   StereoFrames = !(abilities & RendersBuffers);
   WantsTicks = abilities & HearsTicks;
+  HasSettings = true;
   ReadBuses(true);
   ReadBuses(false);
   ParamCount = std::clamp(Ask([&] { return plug_->GetParamCount(); }), 0, PluginLimit::Params);
@@ -273,8 +274,8 @@ void TGenericPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
 void TGenericPlugin::SetHostValue20(float value) {
   Ask([&] { plug_->SetHostValue20(value); });
 }
-void TGenericPlugin::SetHostValue21(std::int32_t value) {
-  Ask([&] { plug_->SetHostValue21(value); });
+void TGenericPlugin::SetTickRate(std::int32_t value) {
+  Ask([&] { plug_->SetTickRate(value); });
 }
 void TGenericPlugin::SetPolyphony(std::int32_t voices) {
   Ask([&] { plug_->SetPolyphony(voices); });

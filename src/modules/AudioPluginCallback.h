@@ -23,7 +23,6 @@ class TAudioPluginCallback final : public TAudioPluginHostIf {
   void PluginLoaded() override;
   void PluginFailed(StringView message) override;
   int ConvertTime(bool toSamples, int amount) override;
-  void Log(StringView text, bool flag, int indentStep, bool flag2) override;
   void LockProcessing(bool lock) override;
   void LatencyChanged() override;
   void PluginChanged(std::uint8_t flags, bool argument) override;

@@ -55,6 +55,7 @@ void TModularPluginFormCallback::OpenEditor(TBaseAudioPluginEditor& editor, TVie
     if (showsIt) {
       window_->BringToFront();
     } else {
+      PlaceEditor(request, isNew);  // the editor is no larger than the screen that it comes to
       window_->OpenEditor();
       if (sheet_ != -1) window_->SetActiveSheet(std::exchange(sheet_, -1));
       PlaceEditor(request, isNew);
@@ -71,7 +72,7 @@ void TModularPluginFormCallback::PlaceEditor(const TEditorOpenRequest& request, 
   const std::pair nowhere{0, 0};
   std::pair place{request.X, request.Y};
   if (place == nowhere) place = isNew ? position_ : std::pair{bounds.Left, bounds.Top};
-  if (place != nowhere) {
+  if (place != nowhere || !isNew) {
     window_->SetBounds({place.first, place.second, place.first + bounds.Right - bounds.Left,
                         place.second + bounds.Bottom - bounds.Top});
   } else if (request.Anchor) {

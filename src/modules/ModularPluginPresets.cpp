@@ -19,6 +19,15 @@ namespace {
 
 constexpr StringView StateExtension = u".ovs";
 
+/// False also for a damaged file.
+bool ReadPreset(StringView fileName, OvpLoad::TPluginPresetInfo& preset) {
+  try {
+    return ReadPluginPresetInfo(fileName, preset);
+  } catch (const EReadError&) {
+    return false;
+  }
+}
+
 }  // namespace
 
 /// Below each of the database's folders for presets.
@@ -151,7 +160,7 @@ bool TModularPlugin::TakesPresetFile(StringView fileName) {
 
 bool TModularPlugin::IsOwnStateFile(StringView fileName) {
   OvpLoad::TPluginPresetInfo preset;
-  if (!plugin_ || !ReadPluginPresetInfo(fileName, preset)) return false;
+  if (!plugin_ || !ReadPreset(fileName, preset)) return false;
   if (!preset.AdaptedFromName.empty()) return false;  // its values are to be converted, as a new module does
   if (!plugin_->IsWrapper()) {
     return SameText(preset.PluginName, ExtractFolderName(GetRecordText(plugin_->Record.Path)));
@@ -204,7 +213,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
   }
   const bool wrapped = SameText(plugin_->Name, WrapperPluginName);
   OvpLoad::TPluginPresetInfo preset;
-  if (!ReadPluginPresetInfo(fileName, preset)) {
+  if (!ReadPreset(fileName, preset)) {
     TellFailedLoad(fileName);
     return false;
   }
@@ -222,7 +231,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
     taken = TakePresetState(std::move(preset.State));
   }
   if (taken) ShowCurrentPreset(FindPreset(fileName));
-  if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.RefreshPluginFlags(*this, ThreadingAllowed);
+  if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.ThreadingChanged();
   return taken;
 }
 

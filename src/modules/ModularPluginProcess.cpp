@@ -60,14 +60,15 @@ void TModularPlugin::Process(std::uint32_t frames) {
       if (plugin_->HasAudio) {
         PointTo(ActiveInputs, spareInput_.data(), {inputPointers_.data(), inputPointers_.size() - SpareBuses});
         PointTo(ActiveOutputs, spareOutput_.data(), {outputPointers_.data(), outputPointers_.size() - SpareBuses});
-        const bool sounds = plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames));
-        if (sounds != std::exchange(sounds_, sounds)) FadeOutputs(frames);
+        if (plugin_->Process(inputPointers_.data(), outputPointers_.data(), static_cast<int>(frames))) {
+          FadeOutputs(frames);
+        }
       } else {
         plugin_->FlushVoices();
       }
     }
   } catch (...) {
-    Crashed(CurrentExceptionMessage());
+    Crashed();
   }
   int voices = 0, outputVoices = 0;
   plugin_->GetVoiceCounts(voices, outputVoices);
@@ -75,20 +76,16 @@ void TModularPlugin::Process(std::uint32_t frames) {
   OutputVoiceCount = outputVoices;
 }
 
-/// In, or out from what was heard last.
+/// From what was heard last, of which only one frame is left. Either may be silence.
 void TModularPlugin::FadeOutputs(std::uint32_t frames) {
-  const float step = 1 / static_cast<float>(frames);
+  const float gain = OutputGain > 0 ? 1 / OutputGain : 0;  // which comes on top
   for (TModularOutput* output : ActiveOutputs) {
     if (output->IOType != PortType::Audio) continue;
     float* const samples = output->Buffer();
-    if (sounds_) {
-      CopyStereoGainRamp(samples, samples, static_cast<int>(frames), 0, step);
-      continue;
-    }
     const std::array<float, 2>& last = output->LastFrame();
-    const float gain = OutputGain > 0 ? 1 / OutputGain : 0;  // which comes on top
     for (std::uint32_t i = 0; i < 2 * frames; ++i) {
-      samples[i] = last[i % 2] * gain * (1 - static_cast<float>(i / 2 + 1) * step);
+      const float in = static_cast<float>(i / 2) / static_cast<float>(frames);
+      samples[i] = samples[i] * in + last[i % 2] * gain * (1 - in);
     }
   }
 }
@@ -99,7 +96,7 @@ void TModularPlugin::EndBlock() {
   try {
     plugin_->FinishBlock();
   } catch (...) {
-    Crashed(CurrentExceptionMessage());
+    Crashed();
   }
   FollowLatency();  // some plug-ins change it while they run, and tell nobody
 }
@@ -115,7 +112,6 @@ void TModularPlugin::UpdateLatency() {
   } else {
     Map->ModuleChanged();
   }
-  Callback.LatencyChanged(*this);
 }
 
 void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& event) {
@@ -229,7 +225,7 @@ void TModularPlugin::ReleaseHeldNotes(const TModularConnection* wire) {
     }
     ReleasePedals(wire);
   } catch (...) {
-    Crashed(CurrentExceptionMessage());
+    Crashed();
   }
   heldNotes_.EndAllOf(wire);
 }
@@ -247,7 +243,7 @@ void TModularPlugin::IOChanged(TModularConnection* connection) {
 }
 
 /// Any thread. The module stays in the graph, silent.
-void TModularPlugin::Crashed(StringView reason) {
+void TModularPlugin::Crashed() {
   if (disabled_.exchange(true)) return;
   if (InBlock()) {
     for (TModularOutput* output : ActiveOutputs) {
@@ -257,10 +253,10 @@ void TModularPlugin::Crashed(StringView reason) {
   }
   // Names change on the main thread, which alone reads them without a lock.
   const bool onMainThread = MainQueue::OnMainThread();
-  if (onMainThread) LogCrash(reason);
+  if (onMainThread) Callback.LogMessage(CrashMessage());
   MainQueue::Queue(
-      [this, onMainThread, reason = String(reason)] {
-        if (!onMainThread) LogCrash(reason);
+      [this, onMainThread] {
+        if (!onMainThread) Callback.LogMessage(CrashMessage());
         if (!plugin_->RescueState()) {
           Callback.LogMessage(
               FormatText(TranslateText(u"The settings of \"%s\" are those that were saved last."), {PluginName()}));
@@ -275,11 +271,6 @@ void TModularPlugin::Crashed(StringView reason) {
 
 String TModularPlugin::CrashMessage() const {
   return ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", PluginName());
-}
-
-void TModularPlugin::LogCrash(StringView reason) {
-  Callback.LogMessage(CrashMessage());
-  Callback.LogDebug(u"EXCEPTION (Process) " + String(reason), 0, false);
 }
 
 /// The modules behind this one would wait for ever for the ends of the notes that it sent.

@@ -1,5 +1,6 @@
 #include "modules/OVPluginCallback.h"
 
+#include "audio/SampleImport.h"
 #include "modules/ModularPlugin.h"
 #include "runtime/MainQueue.h"
 #include "vantic/PathManagerWrapper.h"
@@ -42,7 +43,7 @@ void TOVPluginCallback::SetThreadingAllowed(bool allowed) {
   if (module_.restoringState_) {
     module_.flagsChangedWhileRestoring_ = true;
   } else {
-    owner_.RefreshPluginFlags(module_, allowed);
+    owner_.ThreadingChanged();
   }
 }
 
@@ -89,13 +90,7 @@ void TOVPluginCallback::SetPluginOption(bool flag) {
 
 void TOVPluginCallback::OpenSampleFile() {
   const Owned<TOpenDialog> dialog(New<TOpenDialog>(nullptr));
-  dialog->Filter =
-      u"Microsoft wave file (*.wav)|*.wav|Apple AIFF audio file (*.aif;*.aiff;*.snd)|*.aif;*.aiff;*.snd"
-      u"|WavPack audio file (*.wv)|*.wv|MPEG 3 audio file (*.mp3)|*.mp3|Ogg Vorbis audio file (*.ogg)|*.ogg"
-      u"|FLAC audio file (*.flac)|*.flac|ReCycle loop file (*.rx2;*.rex;*.rcy)|*.rx2;*.rex;*.rcy"
-      u"|M4A audio file (*.m4a)|*.m4a"
-      u"|Supported sound file (*.wav;*.aif;*.aiff;*.snd;*.wv;*.mp3;*.ogg;*.flac;*.rx2;*.rex;*.rcy)"
-      u"|*.wav;*.aif;*.aiff;*.snd;*.wv;*.mp3;*.ogg;*.flac;*.rx2;*.rex;*.rcy;*.m4a";
+  dialog->Filter = SampleFileFilter;
   dialog->FilterIndex = static_cast<int>(ParseFilter(dialog->Filter).size());  // the last one: all of them
   if (dialog->Execute()) module_.TakeSampleFile(dialog->FileName);
 }

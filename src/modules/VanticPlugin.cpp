@@ -185,6 +185,7 @@ String TVanticPlugin::ItemText(std::int32_t section, std::int32_t index, std::in
 
 void TVanticPlugin::ResumeProcessing() {
   int count = suspendCount_;
+  if (count > 0 && plays_) resumed_ = true;
   while (count > 0 && !suspendCount_.compare_exchange_weak(count, count - 1)) {
   }
 }
@@ -201,29 +202,33 @@ struct TVanticPlugin::BlockBuffers {
 };
 
 bool TVanticPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
-  bool suspended = false;
+  bool breaks = false;
   {
     const std::scoped_lock lock(processLock_);
+    const bool suspended = suspendCount_ > 0;
+    breaks = suspended != std::exchange(wasSuspended_, suspended) || resumed_;
+    if (breaks) resumed_ = false;
+    plays_ = true;
     const BlockBuffers buffers(*this, inputs, outputs);
     const float* source = Inputs.Count() > 0 ? inputs[0] : nullptr;
     float* destination = Outputs.Count() > 0 ? outputs[0] : nullptr;
     if (InfoFlags() & PlugFlag::NoAudio || !Active) {
       if (source && destination) std::copy_n(source, frames * 2, destination);
-    } else if (suspendCount_ > 0) {
-      suspended = true;
-    } else if (InfoFlags() & PlugFlag::Generator) {
-      Call([&] { plug_->RenderGenerator(destination, frames); });
-    } else {
-      Call([&] { plug_->RenderEffect(source, destination, frames); });
+    } else if (!suspended) {
+      const bool generates = InfoFlags() & PlugFlag::Generator;
+      Call([&] {
+        generates ? plug_->RenderGenerator(destination, frames) : plug_->RenderEffect(source, destination, frames);
+      });
     }
   }
   FlushVoices();
-  return !suspended;
+  return breaks;
 }
 
 void TVanticPlugin::Reset() {
   Dispatch(PlugMessage::Reset);
   KillAllVoices();
+  resumed_ = false;  // what comes next starts whole
 }
 
 void TVanticPlugin::Tick() {
@@ -297,8 +302,6 @@ void TVanticPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
   Dispatch(PlugMessage::HostLatencies, input, output);
 }
 
-void TVanticPlugin::SetHostValue21(std::int32_t value) { Dispatch(PlugMessage::HostValue21, 0, value); }
-
 void TVanticPlugin::SetPolyphony(std::int32_t value) { SendHostEvent(HostEvent::Polyphony, value); }
 
 void TVanticPlugin::SetMidiPan(float pan) {
@@ -318,8 +321,8 @@ void TVanticPlugin::SetMidiVolume(float volume) {
   }
 }
 
-void TVanticPlugin::SetHostEvent4(std::int32_t value) {
-  if (SendsMidi) SendHostEvent(HostEvent::Pitch, value);
+void TVanticPlugin::SetMidiPitch(std::int32_t cents) {
+  if (SendsMidi) SendHostEvent(HostEvent::Pitch, cents);
 }
 
 void TVanticPlugin::SetCurrentProgram(int index) {

@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <optional>
 #include <set>
 
 #include "hosting/StateFile.h"
@@ -17,36 +16,21 @@
 namespace meshlo {
 namespace {
 
-/// The gain and mute that a wire had before a module went into it.
-struct TWire {
-  float Gain = 1;
-  bool Muted = false;
-
-  void ApplyTo(TModularConnection* connection) const {
-    if (!connection) return;
-    connection->Gain = Gain;
-    connection->Muted = Muted;
-  }
-};
-
-/// Puts the module into the wires between A and its other ends, of which B may be the only one. The answer is what the
-/// last of them was like.
-std::optional<TWire> EnterWires(const TModularModule& module, TModularIO* a, const TModularIO* b) {
-  std::optional<TWire> wire;
-  if (!a || !module.HasIOOfType(a->IOType, true, true, true)) return wire;
+/// Puts the module into the wires between A and its other ends, of which B may be the only one. The answer is the level
+/// of the last of them, for the wire that leads into the module.
+TWireLevel EnterWires(const TModularModule& module, TModularIO* a, const TModularIO* b) {
+  TWireLevel level;
+  if (!a || !module.HasIOOfType(a->IOType, true, true, true)) return level;
   const std::vector<TModularIO*> ports = module.ListIOs(a->IsInput, a->IOType);
   for (std::size_t i = a->Connections.size(); i-- > 0;) {
     const TModularConnection& connection = *a->Connections[i];
     TModularIO* const other = connection.OtherEnd(a);
     if (b && b != other) continue;
-    wire = {connection.Gain, connection.Muted};
+    level = connection.Level();
     other->Disconnect(a);
-    for (TModularIO* port : ports) {
-      TModularConnection* const made = port->ConnectTo(other);
-      if (!other->IsInput) wire->ApplyTo(made);
-    }
+    for (TModularIO* port : ports) port->ConnectTo(other, other->IsInput ? TWireLevel() : level);
   }
-  return wire;
+  return level;
 }
 
 /// For an instrument, which would swallow the sound or the notes that go through it: it shares them, and stands below
@@ -64,12 +48,10 @@ void StandBeside(TModulePlacement& placement) {
 }
 
 /// True when any wire was made. Those into the module are like the one that it came into.
-bool Join(const TModularModule& module, TModularIO* end, const std::optional<TWire>& wire) {
+bool Join(const TModularModule& module, TModularIO* end, TWireLevel level) {
   bool joined = false;
   for (TModularIO* port : module.ListIOs(!end->IsInput, end->IOType)) {
-    TModularConnection* const made = end->ConnectTo(port);
-    joined |= made != nullptr;
-    if (port->IsInput && wire) wire->ApplyTo(made);
+    joined |= end->ConnectTo(port, port->IsInput ? level : TWireLevel()) != nullptr;
   }
   return joined;
 }
@@ -151,7 +133,7 @@ void TMeshloPlug::ApplyHostSettings(TModularPlugin& module) {
   module.SetPlaying(playing_);
   module.SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
   module.SetIOLatency(inputLatency_, outputLatency_);
-  module.SetHostValue21(hostValue21_);
+  module.NativeDispatch(PlugMessage::TickRate, 0, tickRate_);
   module.SetMidiPan(midiPan_);
   module.SetMidiVolume(midiVolume_);
 }
@@ -184,13 +166,15 @@ void TMeshloPlug::ConnectNewModule(TModularPlugin& module, TModulePlacement& pla
   // Either may have gone while the user looked for the plug-in, or while it loaded.
   if (!Map->HasPort(a)) a = nullptr;
   if (!Map->HasPort(b)) b = nullptr;
-  const bool beside = !placement.InChain && module.IsInstrument();
+  const bool isMute = !module.GetProblem().empty();
+  const bool beside = isMute || (!placement.InChain && module.IsInstrument());
   if (beside) StandBeside(placement);
-  const std::optional<TWire> wire = beside ? std::nullopt : EnterWires(module, a, b);
+  if (isMute) return;  // it would silence what goes through it
+  const TWireLevel level = beside ? TWireLevel() : EnterWires(module, a, b);
   bool inputsFree = true;
   bool outputsFree = true;
   for (TModularIO* end : {a, b}) {
-    if (end && Join(module, end, wire)) (end->IsInput ? outputsFree : inputsFree) = false;
+    if (end && Join(module, end, level)) (end->IsInput ? outputsFree : inputsFree) = false;
   }
 
   const std::vector<TModularIO*> audioInputs = module.ListIOs(true, PortType::Audio);
@@ -280,7 +264,21 @@ bool TMeshloPlug::AddRequestedModule(const TWrapRequest& request) {
   return AddModuleFromRecord(plugin, std::move(placement)) != nullptr;
 }
 
+bool TMeshloPlug::TryFile(StringView file, FunctionRef<bool()> load) {
+  try {
+    return load();
+  } catch (...) {
+    ShowError(FormatText(TranslateText(u"Error|The file |%s| could not be loaded: %s"),
+                         {ExtractFileName(file), CurrentExceptionMessage()}));
+    return false;
+  }
+}
+
 bool TMeshloPlug::AddModuleWithParams(const TPluginLoadParams& params) {
+  return TryFile(params.FileName, [&] { return AddModuleFromFile(params); });
+}
+
+bool TMeshloPlug::AddModuleFromFile(const TPluginLoadParams& params) {
   const TMakerPlugins& maker = MakerPlugins();
   const bool samplerFile =
       !maker.SamplerExtension.empty() && SameText(WideExtractFileExt(params.FileName), maker.SamplerExtension);

@@ -1,4 +1,3 @@
-
 #include "platform/FloatingPoint.h"
 #include "plugin/MeshloPlug.h"
 #include "settings/Translation.h"

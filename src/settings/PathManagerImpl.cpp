@@ -14,7 +14,7 @@ namespace fs = std::filesystem;
 namespace meshlo {
 namespace {
 
-constexpr std::int32_t found = -1;
+constexpr std::int32_t Found = -1;
 constexpr std::uint8_t NoRoot = 255;
 constexpr std::uint32_t FolderAttribute = 0x10;
 constexpr std::uint32_t HiddenAttribute = 2;
@@ -24,7 +24,7 @@ String ToPath(const char* text) { return ReplaceAll(ToUtf16(text ? text : ""), u
 
 std::int32_t Answer(char* buffer, StringView text) {
   CopyUtf8(buffer, PathBufferSize, text);
-  return text.empty() ? 0 : found;
+  return text.empty() ? 0 : Found;
 }
 
 /// "*" and "?" stand for any text and any letter; the case of letters is ignored.
@@ -126,7 +126,7 @@ std::int32_t TPathManagerImpl::ListFiles(std::uint32_t path, const char* subPath
     if (callback) number = callback->NumberOf(static_cast<std::int32_t>(i), files[i].Root, name.c_str());
     if (output) output->Add(name.c_str(), number);
   }
-  return files.empty() ? 0 : found;
+  return files.empty() ? 0 : Found;
 }
 
 void TPathManagerImpl::PickFile(std::uint32_t path, const char* subPath, const char* patterns, std::uint32_t flags,
@@ -288,7 +288,7 @@ std::int32_t TPathManagerImpl::SplitPath(const char* file, const char* subPath, 
   *path = owner.Path;
   *root = owner.Root;
   Answer(buffer, StringView(name).substr(owner.Folder.size()));
-  return owner.Root == NoRoot ? 0 : found;
+  return owner.Root == NoRoot ? 0 : Found;
 }
 
 void TPathManagerImpl::IdentifyPath(const char* file, const char* subPath, std::uint32_t* path, std::uint8_t* root) {

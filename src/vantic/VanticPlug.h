@@ -176,13 +176,13 @@ enum : std::int64_t {
   Tempo17 = 17,        // value
   FileDropped = 18,    // index: 1 when it answers BrowsePlugins, value: text; the wrapper answers 1 when it took it
   HostValue20 = 20,    // value
-  HostValue21 = 21,    // value
+  TickRate = 21,       // value: per second
   EditorFlag = 22,     // value
   PopupAnswer = 23,    // index: a navigation control, value: its movement; answers whether an open menu took it
   IOChanged = 25,      // value: IOChange flags
   ParamInfo = 26,      // index: parameter; answers ParamInfoFlag
-  HostLatencies = 30,  // index: input, value: output
   SettingsVisible = 29,
+  HostLatencies = 30,   // index: input, value: output
   HostValue31 = 31,     // value
   DefaultActive = 32,   // index: 0 inputs, 1 outputs, 2 voice outputs; answers a count, -1 for none
   HideAllWindows = 34,  //

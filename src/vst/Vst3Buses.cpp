@@ -17,7 +17,7 @@ BusDirections Direction(bool input) { return input ? kInput : kOutput; }
 }  // namespace
 
 void TVST3Plugin::UpdateProcessor() {
-  const ProcessingLock lock(*this);
+  const ProcessingPause pause(*this);
   const bool wasActive = processing_;
   SetProcessingActive(false);
   IsGenerator = Record.Kind == PluginKind::Vst3Generator;
@@ -106,7 +106,7 @@ void TVST3Plugin::SetBusActive(bool input, int index, bool active) {
   const TBusTable& table = Buses(input);
   if (index < 0 || index >= table.Count()) return;
   if (table.Active[static_cast<std::size_t>(index)] == active) return;
-  const ProcessingLock lock(*this);
+  const ProcessingPause pause(*this);
   const bool wasActive = processing_;
   SetProcessingActive(false);
   TBaseAudioPlugin::SetBusActive(input, index, active);
@@ -196,7 +196,7 @@ void TVST3Plugin::LearnLatency() {
   const std::int32_t before = Latency;
   UpdateLatency(true);
   if (Latency != before || restartsInVain_ == mostRestartsInVain) return;
-  const ProcessingLock lock(*this);
+  const ProcessingPause pause(*this);
   if (!processing_) return;
   Reset();
   restartsInVain_ = Latency == before ? restartsInVain_ + 1 : 0;
@@ -206,7 +206,7 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   constexpr std::int32_t paramsChanged = kParamValuesChanged | kParamTitlesChanged;
   if (flags & kReloadComponent) flags |= kIoChanged | kLatencyChanged | paramsChanged;
   if (flags & kIoChanged) {
-    const ProcessingLock lock(*this);  // the owner's buffers change with the buses
+    const ProcessingPause pause(*this);  // the owner's buffers change with the buses
     UpdateProcessor();
     Host().IOChanged();
   } else if (flags & paramsChanged) {

@@ -237,4 +237,10 @@ String TextOf(const char (&buffer)[N]) {
   return AnsiBufToString(buffer, N - 1);
 }
 
+/// What a plug-in writes a text into, with room for those that write more than they may.
+struct TVST3Text {
+  vst3::String128 Text{};
+  vst3::TChar Spare[128]{};
+};
+
 }  // namespace meshlo

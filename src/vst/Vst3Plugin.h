@@ -120,7 +120,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
 
   // Buses and activation.
   void Restart(std::int32_t flags);
-  /// What blocks depend on; the owner's audio thread waits meanwhile.
+  /// What blocks depend on.
   void UpdateProcessor();
   std::int32_t CountBuses(std::int32_t type, bool input);
   void UpdateAudioBuses(bool input);
@@ -189,7 +189,7 @@ class TVST3Plugin final : public TBaseAudioPlugin {
   int restartsInVain_ = 0;          // for a new latency, since there was one
   std::uint32_t startTick_ = 0;     // milliseconds
   std::int64_t processedTime_ = 0;  // frames, whatever the song does
-  int eventInputs_ = 0;
+  Relaxed<int> eventInputs_ = 0;
   std::vector<MidiParams> midiParams_;              // for each of them, one at least
   std::unordered_set<vst3::ParamID> midiParamIds_;  // all that are in them, for the main thread
 

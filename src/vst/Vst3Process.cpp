@@ -189,7 +189,7 @@ void TVST3Plugin::NoteOff(const TNoteOff& note) {
 }
 
 void TVST3Plugin::UpdateMidiMapping() {
-  std::vector<MidiParams> buses(midiMapping_ ? static_cast<std::size_t>(std::max(eventInputs_, 1)) : 0);
+  std::vector<MidiParams> buses(midiMapping_ ? static_cast<std::size_t>(std::max(+eventInputs_, 1)) : 0);
   GuardedCall([&] {
     for (std::size_t bus = 0; bus < buses.size(); ++bus) {
       for (std::size_t channel = 0; channel < buses[bus].size(); ++channel) {

@@ -159,7 +159,7 @@ void TVSTPlugin::RestoreChunk(std::vector<std::byte> chunk, bool asProgram) {
 /// given a second time, so that nothing of it is lost with that.
 void TVSTPlugin::LoadBank(std::vector<std::byte> chunk) {
   if (programNames_) {
-    const ProcessingLock lock(*this);  // nobody hears them
+    const ProcessingPause pause(*this);  // nobody hears them
     RestoreChunk(chunk, false);
     ReadProgramNames();
   }

@@ -126,12 +126,6 @@ bool TOpenDialog::Execute() {
   return true;
 }
 
-bool TOpenDialog::DoCanClose() {
-  bool canClose = true;
-  OnCanClose(this, canClose);
-  return canClose;
-}
-
 bool TOpenDialog::RunPanel(BridgePanel& panel) { return Cocoa.QNRunOpenPanel(&panel) != 0; }
 bool TSaveDialog::RunPanel(BridgePanel& panel) { return Cocoa.QNRunSavePanel(&panel) != 0; }
 

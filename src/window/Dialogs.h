@@ -71,10 +71,6 @@ class TOpenDialog : public TCommonDialog {
   bool Execute() override;
 
  protected:
-  bool DoCanClose();
-  void DoSelectionChange() { OnSelectionChange(this); }
-  void DoFolderChange() { OnFolderChange(this); }
-  void DoTypeChange() { OnTypeChange(this); }
   virtual bool RunPanel(BridgePanel& panel);
 
  private:

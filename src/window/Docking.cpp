@@ -129,10 +129,6 @@ void TWinControl::UpdateDockManager() {
   }
 }
 
-int TWinControl::VisibleDockClientCount() const {
-  return static_cast<int>(std::ranges::count_if(dockClients_, [](TControl* client) { return client->GetVisible(); }));
-}
-
 void TWinControl::GetSiteInfo(TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock) {
   constexpr int around = 10;
   const TPoint origin = GetClientOrigin();

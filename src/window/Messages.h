@@ -126,8 +126,7 @@ enum ControlMessage : std::uint32_t {
   CM_MOUSEWHEELHORZ = 0xB067,
 };
 
-constexpr int WheelNotch = 120;      // how wheel messages count
-constexpr int WheelScrollLines = 1;  // of text or a list, for a notch
+constexpr int WheelNotch = 120;  // how wheel messages count
 
 /// The keys that a control wants for itself instead of letting the form navigate.
 constexpr std::int64_t DLGC_WANTARROWS = 1, DLGC_WANTTAB = 2, DLGC_WANTALLKEYS = 4;

@@ -100,6 +100,4 @@ bool IsAccel(std::uint16_t key, StringView caption) {
   return hotkey != 0 && ToUpper(hotkey) == ToUpper(key);
 }
 
-bool SameCaption(StringView a, StringView b) { return SameText(StripHotkeys(a), StripHotkeys(b)); }
-
 }  // namespace meshlo

@@ -25,6 +25,5 @@ String EscapeHotkeys(StringView text);
 char16_t GetHotkey(StringView caption);
 /// Whether the key is the caption's hotkey.
 bool IsAccel(std::uint16_t key, StringView caption);
-bool SameCaption(StringView a, StringView b);
 
 }  // namespace meshlo

@@ -144,7 +144,6 @@ class TWinControl : public TControl {
   /// nullptr unless both are set.
   TDockTree* DockManager() const { return dockManager_.get(); }
   const std::vector<TControl*>& DockClients() const { return dockClients_; }
-  int VisibleDockClientCount() const;
   /// All of the library, the newest last.
   static const std::vector<TWinControl*>& DockSites() { return dockSites_; }
   virtual void GetSiteInfo(TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock);

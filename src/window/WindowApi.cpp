@@ -96,11 +96,6 @@ bool IsWindowVisible(BridgeHandle window) {
   return true;
 }
 
-void SetWindowOrder(BridgeHandle window, bool front) {
-  Cocoa.QNWindowSetZOrder(window, front ? -1 : 0);
-  ++GlobalState().WindowOrderChanges;
-}
-
 void ShowWindow(BridgeHandle window, int command) {
   TCustomForm* form = AsForm(FindControl(window));
   if (!form) return;

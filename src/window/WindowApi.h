@@ -26,8 +26,6 @@ BridgeHandle GetFocus();
 BridgeHandle GetParent(BridgeHandle window);
 /// False when the control or one of its parents is hidden.
 bool IsWindowVisible(BridgeHandle window);
-/// Brings a window to the front or sends it behind the others.
-void SetWindowOrder(BridgeHandle window, bool front);
 /// Only for forms.
 void ShowWindow(BridgeHandle window, int command);
 constexpr int SW_HIDE = 0, SW_SHOWNORMAL = 1, SW_SHOWMINIMIZED = 2, SW_SHOWMAXIMIZED = 3, SW_SHOWNOACTIVATE = 4,

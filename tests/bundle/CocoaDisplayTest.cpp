@@ -1,5 +1,6 @@
 #include <random>
 
+#include "bindings/DragDrop.h"
 #include "bundle/CocoaFixture.h"
 #include "support/DisplayFixture.h"
 
@@ -68,6 +69,54 @@ TEST_F(CocoaDisplay, KnowsDoubleClicksAlsoAfterASlowAnswerToTheFirstPress) {
   ClickWithMouse(200, 150);
   ASSERT_TRUE(RunUntil([&] { return presses.size() == 2; }));
   EXPECT_EQ(presses, (std::vector<bool>{false, true}));
+}
+
+TEST_F(CocoaDisplay, LetsTheMouseThroughAPictureThatFollowsIt) {
+  TestWindow window(app_, {100, 100, 300, 200}), picture(app_, {150, 120, 250, 180});
+  ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
+  ObjectSetPropInt(picture.Window, WindowProp::BackgroundColor, 0x00FF00);
+  ObjectSetPropInt(picture.Window, WindowProp::Level, 0);
+  Cocoa.QNWindowIgnoreMouseEvents(picture.Window, true);
+  EventLog events(window.Window);
+  window.Show();
+  picture.Show();
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(200, 150) == 0x00FF00; }));
+  ClickWithMouse(200, 150);
+  EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::Mouse) > 0; }));
+}
+
+TEST_F(CocoaDisplay, AsksTheSourceBeforeEachDrop) {
+  TestWindow window(app_, {100, 100, 300, 200});
+  ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
+  EventLog mouse(window.Window), drags(window.Root);
+  int asked = 0, dropped = 0, offers = 0;
+  mouse.Then = [&](TEventData& event) {
+    if (event.Kind != WindowEvent::Mouse || event.As<BridgeMouse>().Action != MouseAction::Down) return;
+    const auto feedback = [](void* context, std::int32_t, bool dropping) {
+      *static_cast<int*>(context) += dropping;
+      return true;
+    };
+    const BridgeDragData nothing;
+    std::int32_t effect = DropEffect::None;
+    offers = 0;
+    DragDrop().DoDragDrop(&nothing, feedback, &asked, DropEffect::Copy, &effect);
+    dropped += effect == DropEffect::Copy;
+  };
+  drags.Then = [&](TEventData& event) {
+    if (event.Kind != ViewEvent::DragAndDrop) return;
+    auto& drag = event.As<BridgeDrag>();
+    drag.Effect = DropEffect::Copy;
+    if (drag.Action == BridgeDrag::Dropped || drag.Phase == DragPhase::End) return;
+    ++offers;
+    UseMouse(offers < 5 ? PointerEvent::Move : PointerEvent::Release, 200 + offers, 150);
+  };
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] { return ScreenPixel(200, 150) == 0xFF0000; }));
+  for (const int drag : {1, 2}) {
+    UseMouse(PointerEvent::Press, 200, 150);
+    ASSERT_TRUE(RunUntil([&] { return dropped == drag; }));
+    EXPECT_EQ(asked, drag);
+  }
 }
 
 TEST_F(CocoaDisplay, LeavesPanelsOutOfTheWorkArea) {

@@ -49,7 +49,7 @@ class FakeMain final : public TEditorOwner {
   String DragFolder() const override { return {}; }
   bool IsHostActive() const override { return true; }
   bool IsEditorHidden() const override { return false; }
-  std::int32_t GetHostValue21() const override { return 48; }
+  std::int32_t GetTickRate() const override { return 48; }
   bool GetLinkVelocity() const override { return linkVelocity_; }
   void SetLinkVelocity(bool link) override { linkVelocity_ = link; }
   std::recursive_mutex& LinkLock() override { return lock_; }
@@ -299,7 +299,7 @@ TEST_F(EditorForm, MenusShowWhatIsSet) {
 }
 
 TEST_F(EditorForm, TellsOfACrashUntilItIsClicked) {
-  TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = SamplePluginRecord("Faulty")});
+  TModularPlugin* const plugin = AddHostedModule(main_->Graph.Map, owner_, {.Info = TestPluginRecord("Faulty")});
   main_->Graph.HostIn().ConnectTo(plugin->ActiveInputs[0]);
   EXPECT_FALSE(form_->ProblemBtn->Visible());
   ::setenv("MESHLO_TEST_FAULT", "render:throw", 1);
@@ -382,7 +382,7 @@ TEST_F(EditorForm, PresetFilesOfAPluginsFormatAreSavedAndLoadedByDroppingThemOnI
   EXPECT_EQ(plugin->GetParamValue(0), 0.25f);
   EXPECT_TRUE(main_->Added.empty());
 
-  TModularPlugin* const gain = AddHostedModule(main_->Graph.Map, owner_, {.Info = SamplePluginRecord("Gain")});
+  TModularPlugin* const gain = AddHostedModule(main_->Graph.Map, owner_, {.Info = TestPluginRecord("Gain")});
   gain->SavePreset(state);
   EXPECT_EQ(drop(center), DropEffect::Copy);
   EXPECT_EQ(main_->Added.size(), 1u) << "that of another plug-in becomes a module";

@@ -493,7 +493,7 @@ class PluginScene : public GraphScene {
     GraphScene::TearDown();
   }
   TModularPlugin* AddPlugin(float x) {
-    TModularPlugin* plugin = AddHostedModule(graph_->Map, owner_, {.Info = SamplePluginRecord("Gain")});
+    TModularPlugin* plugin = AddHostedModule(graph_->Map, owner_, {.Info = TestPluginRecord("Gain")});
     scene_->FindBox(plugin)->SetPosition(x, 150);
     return plugin;
   }

@@ -121,13 +121,16 @@ TEST_F(PluginWindow, FillsTheScreenWhenTheEditorCan) {
   EXPECT_EQ(SizeOf(form), size);
 }
 
-TEST_F(PluginWindow, OfAnEditorFromALargerScreenFitsThisOne) {
+TEST_F(PluginWindow, OfAnEditorFromALargerScreenIsMaximised) {
   module_.Limits = {200, 100, INT_MAX, INT_MAX};
   Editor().Size = {5000, 3000};
-  const TWrapperPluginForm& form = Open();
+  TWrapperPluginForm& form = Open();
   const TRect area = Screen->WorkAreaRect();
   EXPECT_EQ(SizeOf(form), (TPoint{area.Width(), area.Height()}));
   EXPECT_EQ((TPoint{Editor().Width, Editor().Height}), SizeOf(*form.PluginSheet));
+  form.SetMaximized(false);
+  EXPECT_LT(form.Width(), area.Width());
+  EXPECT_LE(form.BoundsRect().Right, area.Right);
 }
 
 TEST_F(PluginWindow, ButtonsWithoutRoomGoFromTheLeft) {

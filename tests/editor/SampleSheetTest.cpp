@@ -226,7 +226,7 @@ class SamplerWindow : public ToolkitTest {
 };
 
 TEST_F(SamplerWindow, HasAPageForTheSample) {
-  TModularPlugin& module = *AddHostedModule(graph_->Map, owner_, {.Info = SamplePluginRecord("Tone", 3)});
+  TModularPlugin& module = *AddHostedModule(graph_->Map, owner_, {.Info = TestPluginRecord("Tone", 3)});
   module.ShowEditor(EditorMode::Show);
   TWrapperPluginForm* form = nullptr;
   for (TCustomForm* each : Screen->CustomForms()) form = form ? form : dynamic_cast<TWrapperPluginForm*>(each);

@@ -243,10 +243,10 @@ TEST(ModularMap, GlidesToWhatIsLeftOfAnInputThatLosesAWire) {
     for (int i = 0; i < 2; ++i) graph.Process({8, 8, 8, 8});
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(12));
     graph.Map.RemoveModule(&late);
-    EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(11, 10, 9, 8)) << latency;
+    EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(12, 11, 10, 9)) << latency;
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
     graph.HostIn().Disconnect(&copy.In());
-    EXPECT_THAT(graph.Process({8, 8, 8, 8}), ElementsAre(6, 4, 2, 0));
+    EXPECT_THAT(graph.Process({16, 16, 16, 16}), ElementsAre(16, 12, 8, 4)) << "its source plays on";
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
     // Nothing is to be heard of a module that only takes another one's place.
     graph.HostIn().ConnectTo(&graph.HostOut());
@@ -261,6 +261,51 @@ TEST(ModularMap, GlidesToWhatIsLeftOfAnInputThatLosesAWire) {
     graph.Map.Reset();
     EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(0));
   }
+}
+
+TEST(ModularMap, HearsALostWireAsItWasWhateverReadsItsSourceNow) {
+  TestGraph graph;
+  TestModule& source = graph.Add();
+  graph.HostIn().ConnectTo(&source.In());
+  source.Out().ConnectTo(&graph.HostOut());
+  graph.Process({8, 8, 8, 8});
+  TestModule& mute = graph.Add();
+  mute.ChangesInputs = true;
+  mute.Work = [](TestModule& module, std::uint32_t frames) { std::fill_n(module.In().Buffer(), 2 * frames, 0.0f); };
+  source.Out().ConnectTo(&mute.In());
+  source.Out().Disconnect(&graph.HostOut());
+  mute.Out().ConnectTo(&graph.HostOut());
+  EXPECT_THAT(graph.Process({16, 16, 16, 16}), ElementsAre(16, 12, 8, 4));
+}
+
+TEST(ModularMap, HearsTheLastOfAPortThatAnotherOneReplaces) {
+  TestGraph graph;
+  TestModule &copy = graph.Add(), &late = graph.Add();
+  DelayBy(graph, late, 3);
+  late.Out().ConnectTo(&graph.HostOut());
+  graph.HostIn().ConnectTo(&copy.In());
+  copy.Out().ConnectTo(&graph.HostOut());
+  for (int i = 0; i < 2; ++i) graph.Process({8, 8, 8, 8});
+  const std::uint64_t id = copy.Out().ID;
+  copy.DeleteIO(&copy.Out());
+  copy.AddIO(std::make_unique<TModularOutput>(&copy, u"Out", PortType::Audio, 2, id));
+  EXPECT_THAT(graph.Process({16, 16, 16, 16}), ElementsAre(8, 6, 4, 2));
+}
+
+TEST(ModularMap, ChangesTheOrderOfModulesWithoutAGap) {
+  TestGraph graph;
+  TestModule &first = graph.Add(), &second = graph.Add();
+  const auto chain = [&](TestModule& a, TestModule& b) {
+    graph.HostIn().ConnectTo(&a.In());
+    a.Out().ConnectTo(&b.In());
+    b.Out().ConnectTo(&graph.HostOut());
+  };
+  chain(first, second);
+  EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
+  for (TestModule* module : {&first, &second}) module->DisconnectAll();
+  chain(second, first);  // the second one's lost source plays after it now
+  EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
+  EXPECT_THAT(graph.Process({8, 8, 8, 8}), Each(8));
 }
 
 TEST(ModularMap, HearsNothingOfWhatWasThereBeforeAnInputWasSwitchedOff) {

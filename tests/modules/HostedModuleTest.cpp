@@ -65,7 +65,7 @@ TEST_F(HostedModule, HearsNothingOfModulesThatComeAndGo) {
       for (const float value : graph_.Process(samples)) heard.push_back(value);
       if (!edit || block < 5) continue;
       TLoadPluginRec request;
-      request.Info = SamplePluginRecord("Gain");
+      request.Info = TestPluginRecord("Gain");
       TModularPlugin* passing = AddHostedModule(graph_.Map, owner_, request);
       passing->SetParamValue(1, 0, 0.1f);  // its latency
       if (block % 3) graph_.Map.RemoveModule(passing);

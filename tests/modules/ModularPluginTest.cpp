@@ -33,7 +33,7 @@ class ModularPluginTest : public testing::Test {
   TestGraph Graph{64};
 
   TModularPlugin& Add(const std::string& name, std::int32_t kind = 2, TLoadPluginRec request = {}) {
-    request.Info = SamplePluginRecord(name, kind);
+    request.Info = TestPluginRecord(name, kind);
     TModularPlugin* module = AddHostedModule(Graph.Map, Owner, request);
     if (!module) throw std::runtime_error("cannot load " + name);
     return *module;
@@ -87,13 +87,17 @@ TEST_F(ModularPluginTest, IsSilentWhileThePluginIsSuspended) {
   const auto block = [&] { return Graph.Process({8, 8, 8, 8}); };
   EXPECT_THAT(block(), Each(16));
   gain.Plugin()->SuspendProcessing();
-  EXPECT_THAT(block(), ElementsAre(12, 8, 4, 0));
+  EXPECT_THAT(block(), ElementsAre(16, 12, 8, 4));
   EXPECT_THAT(block(), Each(0));
   gain.Plugin()->ResumeProcessing();
   EXPECT_THAT(block(), ElementsAre(0, 4, 8, 12));
   EXPECT_THAT(block(), Each(16));
-  gain.Plugin()->SetActive(false);
+  gain.Plugin()->SuspendProcessing();
   gain.Plugin()->SetParamValue(0, 0, false, false);
+  gain.Plugin()->ResumeProcessing();
+  EXPECT_THAT(block(), ElementsAre(16, 12, 8, 4)) << "also when no block came meanwhile";
+  EXPECT_THAT(block(), Each(0));
+  gain.Plugin()->SetActive(false);
   EXPECT_THAT(block(), Each(16)) << "switched off, it lets everything pass";
 }
 
@@ -564,7 +568,7 @@ TEST_F(ModularPluginTest, GivesItsSampleToThePlugin) {
   EXPECT_TRUE(isLevel());
 
   TLoadPluginRec request;
-  request.Info = SamplePluginRecord("Tone", 3);
+  request.Info = TestPluginRecord("Tone", 3);
   tone.Load(request);
   tone.AllOutputs[0]->ConnectTo(&Graph.HostOut());
   tone.Plugin()->NoteOn({.Key = 60, .Pitch = 60, .Velocity = 100});

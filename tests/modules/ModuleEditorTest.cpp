@@ -15,7 +15,7 @@ class ModuleEditor : public testing::Test {
  protected:
   ModuleEditor() {
     CreatePluginWindow = []() -> std::unique_ptr<TPluginWindow> { return std::make_unique<FakeWindow>(); };
-    module_ = AddHostedModule(graph_.Map, owner_, {.Info = SamplePluginRecord("Gain")});
+    module_ = AddHostedModule(graph_.Map, owner_, {.Info = TestPluginRecord("Gain")});
   }
   ~ModuleEditor() override { CreatePluginWindow = nullptr; }
 

@@ -106,7 +106,7 @@ struct RecordingModule : TOVPluginHostIf {
   }
 };
 
-/// One of the sample plug-ins, hosted and switched on.
+/// One of the native test plug-ins, hosted and switched on.
 struct HostedPlugin {
   static constexpr int Frames = 64;
 

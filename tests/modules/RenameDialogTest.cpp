@@ -2,17 +2,17 @@
 
 #include "controls/NameEdit.h"
 #include "modules/NativeHost.h"
-#include "plugins/support/SamplePlug.h"
 #include "support/DialogFixture.h"
+#include "support/TestPlug.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
 
 namespace {
 
-class Plug final : public sample::Plug {
+class Plug final : public TestPlug {
  public:
-  Plug() : sample::Plug(nullptr, 0, "Asks for a name", 0, {}) {}
+  Plug() : TestPlug(nullptr, 0, "Asks for a name", 0, {}) {}
   void DestroySelf() override {}
 };
 

@@ -4,10 +4,10 @@
 #include "bindings/BridgeObjects.h"
 #include "hosting/StateFile.h"
 #include "modules/NativeHost.h"
-#include "plugins/support/SamplePlug.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
 #include "support/TemporaryFolder.h"
+#include "support/TestPlug.h"
 #include "support/ToolkitFixture.h"
 #include "toolkit/menus/QuickPopupMenu.h"
 
@@ -20,7 +20,7 @@ using ::testing::Pair;
 using ParamMenu = testing::ToolkitTest;
 
 /// A plug-in inside the test, for calls in both directions.
-class ProbePlug final : public sample::Plug {
+class ProbePlug final : public TestPlug {
  public:
   std::vector<std::string> Calls;
   std::vector<std::int64_t> HostVoices;
@@ -28,18 +28,18 @@ class ProbePlug final : public sample::Plug {
   std::int64_t Answer32 = 0;  // to the question for the buses that are on at first
   bool WideScale = true;
 
-  ProbePlug(std::uint32_t flags, std::int32_t voiceOutputs = 0) : Plug(nullptr, 0, "Probe", flags, params_) {
+  ProbePlug(std::uint32_t flags, std::int32_t voiceOutputs = 0) : TestPlug(nullptr, 0, "Probe", flags, params_) {
     info_.OutputVoiceCount = voiceOutputs;
   }
   void DestroySelf() override {}
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
     if (id == PlugMessage::DefaultActive) return Answer32;
     if (id == PlugMessage::WideScale) return WideScale;
-    return Plug::HandleMessage(id, index, value);
+    return TestPlug::HandleMessage(id, index, value);
   }
   std::int32_t AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) override {
     if (flags & ParamAccess::Set) Calls.push_back("set " + std::to_string(value) + " " + std::to_string(flags));
-    return Plug::AccessParam(index, value, flags);
+    return TestPlug::AccessParam(index, value, flags);
   }
   std::int64_t StartVoice(TVoiceParams* params, std::int64_t voice) override {
     Voice = params;
@@ -53,7 +53,7 @@ class ProbePlug final : public sample::Plug {
   std::vector<std::string> TakeCalls() { return std::exchange(Calls, {}); }
 
  private:
-  std::array<sample::Param, 2> params_{{{"Count", 0, 10, 5}, {"Level", 0, 0, sample::FloatBits(0.25f), true}}};
+  std::array<TestPlug::Param, 2> params_{{{"Count", 0, 10, 5}, {"Level", 0, 0, TestPlug::FloatBits(0.25f), true}}};
 };
 
 TEST(VanticPlugin, HostsAnEffectWithItsParametersAndLatency) {
@@ -159,7 +159,7 @@ TEST(VanticPlugin, ScalesParametersBothWays) {
   plugin.SetParamValue(1, 0.5f, false, false);
   plugin.SetParamValue(2, 0.5f, false, false);  // does not exist
   EXPECT_THAT(probe.TakeCalls(), ElementsAre("set 536870912 49", "set 1056964608 1"));
-  plugin.SetParamRaw(0, sample::FloatBits(0.3f), false, true);
+  plugin.SetParamRaw(0, TestPlug::FloatBits(0.3f), false, true);
   plugin.SetParamRaw(0, 7, false, false);
   EXPECT_THAT(probe.TakeCalls(), ElementsAre("set 3 1", "set 7 1"));
   EXPECT_EQ(plugin.GetParamDisplayFor(0, 0.9f), u"9");
@@ -180,7 +180,7 @@ TEST(VanticPlugin, RemembersWhichParametersAreFloats) {
   HostedPlugin hosted(probe);
   TVanticPlugHost& host = hosted.Plugin->HostObject();
   const auto report = [&] {
-    host.NotifyParamChanged(0, 0, sample::FloatBits(0.75f));
+    host.NotifyParamChanged(0, 0, TestPlug::FloatBits(0.75f));
     return hosted.Host.Params.back().second;
   };
   host.HandleMessage(0, HostRequest::ParamsAreFloat, 0, 99);

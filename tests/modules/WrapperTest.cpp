@@ -171,7 +171,7 @@ TEST_F(Wrapper, TurnsTheHostsPitchIntoPitchBend) {
   plugin->SetActive(true);
   std::vector<float> buffer(2 * 64);
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
-  for (const int cents : {0, 100, -5000}) static_cast<TVanticPlugin&>(*plugin).SetHostEvent4(cents);
+  for (const int cents : {0, 100, -5000}) static_cast<TVanticPlugin&>(*plugin).SetMidiPitch(cents);
   plugin->Process(outputs, outputs, 64);
   std::vector<int> positions;
   for (const auto& event : probe_->Events) {

@@ -188,6 +188,24 @@ TEST_F(InstalledPluginsTest, SilenceNothingWhenAnInstrumentJoins) {
   }
 }
 
+TEST_F(InstalledPluginsTest, SilenceNothingWhenTheyAreMissing) {
+  const TemporaryFolder folder;
+  TPluginLoadParams params;
+  params.FileName = folder.File(u"Late.ovs");
+  TModularPlugin* const probe = AddFile("Probe", TestPluginsDir() + "/Vst2Probe.so", AsEffect);
+  ASSERT_TRUE(probe);
+  probe->SavePreset(params.FileName);
+  RemoveAll();
+  std::vector<std::byte> preset = ReadFile(params.FileName);
+  std::ranges::search(preset, std::as_bytes(std::span("Probe.so", 8))).front() = std::byte('Q');
+  ReplaceFile(params.FileName, preset);
+
+  params.ConnectPortA = Plug.Map->FromNode->ActiveOutputs[0];
+  params.ConnectPortA->ConnectTo(Plug.Map->ToNode->ActiveInputs[0]);
+  ASSERT_TRUE(Plug.AddModuleWithParams(params));
+  EXPECT_FLOAT_EQ(Gain(), 1);
+}
+
 TEST_F(InstalledPluginsTest, ComeFromTheDatabase) {
   const TemporaryFolder folder;
   TInstalledPluginList list;

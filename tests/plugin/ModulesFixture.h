@@ -20,7 +20,7 @@ class ModulesTest : public PlugTest {
     if (Plug.HandleMessage(meshlo::PlugMessage::CreateModule, 0, address) != 0) return nullptr;
     return dynamic_cast<meshlo::TModularPlugin*>(Plug.Map->Modules.back().get());
   }
-  /// One of the sample plug-ins.
+  /// One of the native test plug-ins.
   meshlo::TModularPlugin* Add(const std::string& name, std::int32_t kind = 2) {
     return AddFile(name, TestPluginFile(name), kind);
   }

@@ -479,6 +479,49 @@ TEST_F(ModulesTest, LetsTheHostMoveLinkedParameters) {
   EXPECT_EQ(Plug.AccessParam(0, half, set), std::bit_cast<std::int32_t>(0.5f)) << "nobody there";
 }
 
+TEST_F(ModulesTest, ClicksAtNoEdit) {
+  const TemporaryFolder folder;
+  const String preset = folder.File(u"quiet.ovs");
+  TModularPlugin* module = Add("Gain");
+  module->SetParamValue(0, 0, 0.1f);
+  module->SavePreset(preset);
+  module->SetParamValue(0, 0, 0.5f);
+  TModularIO *const in = Plug.Map->FromNode->ActiveOutputs[0], *const out = Plug.Map->ToNode->ActiveInputs[0];
+  const std::pair<const char*, std::function<void()>> edits[] = {
+      {"load a preset", [&] { module->LoadPreset(preset); }},
+      {"add a wire", [&] { in->ConnectTo(out); }},
+      {"delay it", [&] { module->SetOwnLatency(40), Plug.Map->ModuleChanged(); }},
+      {"insert a module", [&] { module = Add("Gain"); }},
+      {"remove a wire", [&] { module->AllOutputs[0]->Disconnect(out); }},
+      {"remove a module", [&] { Plug.DeleteModule(0, true, true); }},
+  };
+  constexpr int frames = 64;
+  constexpr double step = 0.03;  // of the phase: 210 Hz
+  double phase = 0;
+  float last[2] = {};
+  const auto largestBend = [&](int blocks) {
+    float largest = 0;
+    for (int block = 0; block < blocks; ++block) {
+      std::array<float, 2 * frames> sound;
+      for (std::size_t i = 0; i < sound.size(); i += 2, phase += step) {
+        sound[i] = sound[i + 1] = 0.5f * static_cast<float>(std::sin(phase));
+      }
+      Plug.RenderEffect(sound.data(), sound.data(), frames);
+      for (std::size_t i = 0; i < sound.size(); i += 2) {
+        largest = std::max(largest, std::abs(sound[i] - 2 * last[1] + last[0]));
+        last[0] = std::exchange(last[1], sound[i]);
+      }
+    }
+    return largest;
+  };
+  largestBend(4);
+  for (const auto& [name, edit] : edits) {
+    EXPECT_LT(largestBend(4), 0.002f) << "before: " << name;
+    edit();
+    EXPECT_LT(largestBend(4), 0.04f) << name;
+  }
+}
+
 TEST_F(ModulesTest, FollowsALatencyBeforeTheNextBlock) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);

@@ -71,7 +71,7 @@ TEST(DatabasePaths, PutsStoredPathsBelowThisMachinesFolder) {
   EXPECT_EQ(VerifiedIDKey(u"id", 8, PluginBits::Bits64), u"VST3:64:id");
 }
 
-TEST(PluginPresetInfo, KeepsOneFileForEachFormatAndPrefersNative) {
+TEST(InstalledPlugin, KeepsOneFileForEachFormatAndPrefersNative) {
   TInstalledPlugin plugin;
   plugin.AddFile(File(0, PluginBits::Bits64), true);
   EXPECT_EQ(plugin.Name, u"Name_x64");
@@ -89,7 +89,7 @@ TEST(PluginPresetInfo, KeepsOneFileForEachFormatAndPrefersNative) {
   EXPECT_EQ(plugin.EffectState(), KnownState::Unknown);
 }
 
-TEST(PluginPresetInfo, MakesTheSameKeyForTheSameFiles) {
+TEST(InstalledPlugin, MakesTheSameKeyForTheSameFiles) {
   TInstalledPlugin plugin;
   auto file = File(0, PluginBits::Bits64, u"/P/A.so");
   file->Magic = 0xFFFFFFFF;

@@ -258,10 +258,14 @@ static void UseDevice(std::uint8_t kind, std::uint8_t detail, int x = 0, int y =
   xcb_flush(connection);
 }
 
-void ClickWithMouse(int x, int y) {
+void UseMouse(PointerEvent kind, int x, int y) {
   UseDevice(MotionNotify, 0, x, y);
-  UseDevice(ButtonPress, Button1);
-  UseDevice(ButtonRelease, Button1);
+  if (kind != PointerEvent::Move) UseDevice(kind == PointerEvent::Press ? ButtonPress : ButtonRelease, Button1);
+}
+
+void ClickWithMouse(int x, int y) {
+  UseMouse(PointerEvent::Press, x, y);
+  UseMouse(PointerEvent::Release, x, y);
 }
 
 void TypeKey(int code) {

@@ -34,7 +34,8 @@ enum class PointerEvent { Press, Move, Release };
 /// What the left button does at a point of the screen, as from a mouse that is faster than the
 /// program: the events count from where the window was at the press.
 void SendPointer(PointerEvent kind, int x, int y);
-/// Moves the mouse there and clicks with it. The server decides who gets that.
+/// Moves the mouse there and uses its left button. The server decides who gets that.
+void UseMouse(PointerEvent kind, int x, int y);
 void ClickWithMouse(int x, int y);
 /// A key press and release for the window that has the keyboard. The code is that of evdev (30 is A).
 void PressKey(int code, bool control = false);

@@ -86,6 +86,9 @@ TEST_F(Forms, RollUpAndComeBack) {
   form_->DoSetCaptionized(true, true);
   EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{420, 200, 520, 220}));
   EXPECT_EQ(form_->GetInnerBoundsState().Height(), 120);
+  form_->SetWindowState(wsMinimized);
+  EXPECT_TRUE(form_->Captionized());
+  form_->SetWindowState(wsNormal);
   form_->SetMaximized(true);
   EXPECT_EQ(form_->GetInnerBoundsState(), (TRect{300, 200, 520, 320}));
   form_->SetMaximized(false);
@@ -93,6 +96,10 @@ TEST_F(Forms, RollUpAndComeBack) {
   form_->DoSetCaptionized(true, true);
   form_->SetCaptionized(false);
   EXPECT_EQ(form_->InnerBoundsInParent(), (TRect{420, 200, 640, 320}));
+  form_->SetCaptionized(true);
+  form_->SetBounds(Screen->WorkAreaLeft(), 200, form_->Width(), form_->Height());
+  form_->DoSetCaptionized(false, true);
+  EXPECT_EQ(form_->Left(), Screen->WorkAreaLeft()) << "its title would be off the screen";
 }
 
 TEST_F(Forms, StayWhatTheyAreWhenTheScaleChanges) {

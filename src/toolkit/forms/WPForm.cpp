@@ -36,6 +36,20 @@ TRect ScaledRect(const TRect& r, int m, int d) {
 TRect WithoutFrame(const TRect& r, const TRect& margins) {
   return {r.Left + margins.Left, r.Top + margins.Top, r.Right - margins.Right, r.Bottom - margins.Bottom};
 }
+TRect WithFrame(const TRect& r, const TRect& margins) {
+  return {r.Left - margins.Left, r.Top - margins.Top, r.Right + margins.Right, r.Bottom + margins.Bottom};
+}
+
+/// MaxInt keeps the left or upper edge.
+TRect Placed(const TRect& r, int left, int top, int width, int height) {
+  if (left == MaxInt) left = r.Left;
+  if (top == MaxInt) top = r.Top;
+  return {left, top, left + width, top + height};
+}
+
+TRect Resized(const TRect& r, TPoint size, bool keepRight) {
+  return Placed(r, keepRight ? r.Right - size.X : r.Left, r.Top, size.X, size.Y);
+}
 
 int ClampToStep(int size, int minimum, int maximum, int step) {
   return std::min(std::max(size - (size - minimum) % step, minimum), maximum);
@@ -121,31 +135,20 @@ void TCustomWPForm::UpdateFrameMargins(const TRect& normal, const TRect& maximiz
 }
 
 void TCustomWPForm::SetInnerBounds(int left, int top, int width, int height) {
-  const TRect& m = FrameMargins();
-  SetBounds(left == MaxInt ? Left() : left - m.Left, top == MaxInt ? Top() : top - m.Top, width + m.Left + m.Right,
-            height + m.Top + m.Bottom);
+  SetBoundsRect(WithFrame(Placed(InnerBoundsInParent(), left, top, width, height), FrameMargins()));
 }
 
 TRect TCustomWPForm::NormalBounds() {
   if (Maximized() && !RestoredBounds().Empty()) return RestoredBounds();
-  TRect bounds = BoundsRect();
-  if (!Captionized()) return bounds;
-  const TRect inner = GetInnerRect();
-  const int wider = restoreSize_.X - inner.Width();
-  (rolledUpToRight_ ? bounds.Left : bounds.Right) += rolledUpToRight_ ? -wider : wider;
-  bounds.Bottom += restoreSize_.Y - inner.Height();
-  return bounds;
+  if (!Captionized()) return BoundsRect();
+  return WithFrame(Resized(InnerBoundsInParent(), restoreSize_, rolledUpToRight_), normalMargins_);
 }
 
 TRect TCustomWPForm::GetInnerBoundsState() { return WithoutFrame(NormalBounds(), normalMargins_); }
 
 void TCustomWPForm::SetInnerBoundsState(int left, int top, int width, int height) {
   if (Maximized()) {
-    const TRect& old = RestoredBounds();
-    const int x = left == MaxInt ? old.Left : left - normalMargins_.Left;
-    const int y = top == MaxInt ? old.Top : top - normalMargins_.Top;
-    return SetRestoredBounds({x, y, x + width + normalMargins_.Left + normalMargins_.Right,
-                              y + height + normalMargins_.Top + normalMargins_.Bottom});
+    return SetRestoredBounds(WithFrame(Placed(GetInnerBoundsState(), left, top, width, height), normalMargins_));
   }
   if (Captionized()) {
     restoreSize_ = {width, height};
@@ -204,8 +207,10 @@ void TCustomWPForm::DoSetCaptionized(bool value, bool keepRight) {
   if (Maximized()) SetMaximized(false);
   SaveRestoreSize();
   rolledUpToRight_ = keepRight;
-  const TPoint size = value ? rolledUpSize_ : restoreSize_;
-  SetInnerBounds(keepRight ? InnerBoundsInParent().Right - size.X : MaxInt, MaxInt, size.X, size.Y);
+  const TRect inner = Resized(InnerBoundsInParent(), value ? rolledUpSize_ : restoreSize_, keepRight);
+  const TRect bounds = WithFrame(inner, normalMargins_);
+  // Meanwhile it may have been put where only its title bar has room.
+  SetBoundsRect(value || Parent() ? bounds : Screen->FitIntoWorkArea(bounds));
 }
 
 void TCustomWPForm::SetMaximized(bool value) {

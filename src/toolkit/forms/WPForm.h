@@ -22,8 +22,8 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void Dispatch(TMessage& message) override;
 
   // The inner area
-  /// The widths of the four sides, as the form stands now.
-  const TRect& FrameMargins() const { return WindowState() == wsNormal ? normalMargins_ : maximizedMargins_; }
+  /// The widths of the four sides; a maximised form has others.
+  const TRect& FrameMargins() const { return Maximized() ? maximizedMargins_ : normalMargins_; }
   /// The inner area stays where it is.
   void UpdateFrameMargins(const TRect& normal, const TRect& maximized);
   TRect GetInnerRect();
@@ -51,8 +51,12 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void SetRolledUpSize(TPoint size) { rolledUpSize_ = size; }
   bool Captionized();
   void SetCaptionized(bool value) { DoSetCaptionized(value, false); }
+  /// `keepRight`: the right edge stays in its place, not the left one.
   void DoSetCaptionized(bool value, bool keepRight);
-  bool Maximized() const { return WindowState() == wsMaximized; }
+  /// Also while it is minimised, with the window that it belongs to.
+  bool Maximized() const {
+    return (WindowState() == wsMinimized ? StateBeforeMinimize() : WindowState()) == wsMaximized;
+  }
   /// No form is both rolled up and maximised.
   virtual void SetMaximized(bool value);
   /// Its bounds; those that it goes back to while it is rolled up or maximised.

@@ -1,6 +1,6 @@
 #include <array>
 
-#include "plugins/support/SamplePlug.h"
+#include "support/TestPlug.h"
 
 // An effect whose parameters are controls: each sends its value through an output controller of its own. One more
 // controller, their sum, has a name only while X is not 0.
@@ -9,23 +9,23 @@ namespace {
 
 using namespace meshlo;
 
-constexpr std::array<sample::Param, 2> Defaults{{{"X", 0, 0, 0, true}, {"Y", 0, 0, 0, true}}};
+constexpr std::array<TestPlug::Param, 2> Defaults{{{"X", 0, 0, 0, true}, {"Y", 0, 0, 0, true}}};
 
-class Controls final : public sample::Plug {
+class Controls final : public TestPlug {
  public:
-  Controls(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Controls", 0, params_) {
+  Controls(TVanticPlugHost* host, std::int64_t tag) : TestPlug(host, tag, "Controls", 0, params_) {
     info_.OutputControllerCount = Sum + 1;
   }
 
   std::int64_t GetItemName(std::int32_t section, std::int32_t index, std::int32_t value, char* buffer) override {
-    if (section != ItemName::OutputController) return Plug::GetItemName(section, index, value, buffer);
-    if (index != Sum) return Plug::GetItemName(ItemName::Param, index, value, buffer);
+    if (section != ItemName::OutputController) return TestPlug::GetItemName(section, index, value, buffer);
+    if (index != Sum) return TestPlug::GetItemName(ItemName::Param, index, value, buffer);
     std::strcpy(buffer, Float(0) > 0 ? "Sum" : "");
     return 0;
   }
   /// A state may bring other controllers: it announces them.
   void SaveOrLoadState(IHostStream* stream, std::int32_t save) override {
-    Plug::SaveOrLoadState(stream, save);
+    TestPlug::SaveOrLoadState(stream, save);
     if (!save) host_->HandleMessage(HostTag, HostRequest::OutputControllers, 0, info_.OutputControllerCount);
   }
   void RenderEffect(const float* source, float* destination, std::int32_t frames) override {
@@ -44,9 +44,9 @@ class Controls final : public sample::Plug {
  private:
   static constexpr std::int32_t Sum = 2;
 
-  std::array<sample::Param, 2> params_ = Defaults;
+  std::array<TestPlug::Param, 2> params_ = Defaults;
 };
 
 }  // namespace
 
-SAMPLE_PLUGIN(Controls)
+TEST_PLUGIN(Controls)

@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -6,13 +7,13 @@
 #include <string_view>
 #include <thread>
 
-#include "plugins/support/SamplePlug.h"
+#include "support/TestPlug.h"
 
 // An effect that fails in the call that the environment names: MESHLO_TEST_FAULT=render:write. The calls are create,
 // message, idle, save, load, param, render, voice, destroy and exit (of the process); the faults are write (to address
-// 0), thread (one of its own aborts), throw, divide, instruction, free (twice), signal (the process is told
-// to end), end (it does) and folder (another becomes the current one). With "locked" behind the fault it holds two
-// locks of the host at that moment.
+// 0), thread (one of its own aborts), event (one of its own does), throw, divide, instruction, free (twice), signal
+// (the process is told to end), end (it does) and folder (another becomes the current one). With "locked" behind the
+// fault it holds two locks of the host at that moment.
 
 namespace {
 
@@ -31,6 +32,11 @@ using namespace meshlo;
   volatile int zero = 0;
   if (fault.starts_with("write")) *reinterpret_cast<volatile int*>(zero) = 1;
   if (fault.starts_with("thread")) std::thread([] { std::abort(); }).detach();
+  if (fault.starts_with("event")) {
+    void* const glib = ::dlopen("libglib-2.0.so.0", RTLD_NOW);
+    auto* const add = reinterpret_cast<unsigned (*)(int (*)(void*), void*)>(::dlsym(glib, "g_idle_add"));
+    add([](void*) -> int { std::abort(); }, nullptr);
+  }
   if (fault.starts_with("throw")) throw std::runtime_error("Faulty does not like this call");
   if (fault.starts_with("divide")) zero = 100 / zero;
   if (fault.starts_with("instruction")) __builtin_trap();
@@ -50,29 +56,29 @@ struct AtExit {
   ~AtExit() { FailIn("exit", nullptr); }
 } atExit;
 
-class Faulty final : public sample::Plug {
+class Faulty final : public TestPlug {
  public:
-  Faulty(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Faulty", PlugFlag::TakesVoices, params_) {
+  Faulty(TVanticPlugHost* host, std::int64_t tag) : TestPlug(host, tag, "Faulty", PlugFlag::TakesVoices, params_) {
     FailIn("create", host);
     std::signal(SIGSEGV, SIG_DFL);  // as it comes with a library that reports crashes
   }
 
   void DestroySelf() override {
     FailIn("destroy", host_);
-    Plug::DestroySelf();
+    TestPlug::DestroySelf();
   }
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
     FailIn("message", host_);
-    return Plug::HandleMessage(id, index, value);
+    return TestPlug::HandleMessage(id, index, value);
   }
   void IdleTick() override { FailIn("idle", host_); }
   void SaveOrLoadState(IHostStream* stream, std::int32_t save) override {
     FailIn(save ? "save" : "load", host_);
-    Plug::SaveOrLoadState(stream, save);
+    TestPlug::SaveOrLoadState(stream, save);
   }
   std::int32_t AccessParam(std::int32_t index, std::int32_t value, std::int32_t flags) override {
     if (flags & ParamAccess::Set) FailIn("param", host_);
-    return Plug::AccessParam(index, value, flags);
+    return TestPlug::AccessParam(index, value, flags);
   }
   void RenderEffect(const float* source, float* destination, std::int32_t frames) override {
     FailIn("render", host_);
@@ -84,9 +90,9 @@ class Faulty final : public sample::Plug {
   }
 
  private:
-  sample::Param params_[1] = {{"Value", 0, 10, 0}};
+  TestPlug::Param params_[1] = {{"Value", 0, 10, 0}};
 };
 
 }  // namespace
 
-SAMPLE_PLUGIN(Faulty)
+TEST_PLUGIN(Faulty)

@@ -1,7 +1,7 @@
 #include <array>
 #include <vector>
 
-#include "plugins/support/SamplePlug.h"
+#include "support/TestPlug.h"
 
 // An effect: gain, and a delay that it reports as its latency.
 
@@ -9,14 +9,14 @@ namespace {
 
 using namespace meshlo;
 
-constexpr std::array<sample::Param, 2> Defaults{{
-    {"Gain", 0, 0, sample::FloatBits(0.5f), true},  // 0 to 1 is silence to twice the level
-    {"Latency", 0, 4096, 0},                        // frames
+constexpr std::array<TestPlug::Param, 2> Defaults{{
+    {"Gain", 0, 0, TestPlug::FloatBits(0.5f), true},  // 0 to 1 is silence to twice the level
+    {"Latency", 0, 4096, 0},                          // frames
 }};
 
-class Gain final : public sample::Plug {
+class Gain final : public TestPlug {
  public:
-  Gain(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Gain", 0, params_) {}
+  Gain(TVanticPlugHost* host, std::int64_t tag) : TestPlug(host, tag, "Gain", 0, params_) {}
 
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
     if (id == PlugMessage::Reset) {
@@ -24,7 +24,7 @@ class Gain final : public sample::Plug {
       std::fill(delayed_.begin(), delayed_.end(), 0.0f);
       host_->UnlockProcessing();
     }
-    return Plug::HandleMessage(id, index, value);
+    return TestPlug::HandleMessage(id, index, value);
   }
 
   void RenderEffect(const float* source, float* destination, std::int32_t frames) override {
@@ -53,11 +53,11 @@ class Gain final : public sample::Plug {
     if (changed) host_->HandleMessage(HostTag, HostRequest::LatencyChanged, 0, Int(1));
   }
 
-  std::array<sample::Param, 2> params_ = Defaults;
+  std::array<TestPlug::Param, 2> params_ = Defaults;
   std::vector<float> delayed_;  // stereo frames
   std::size_t position_ = 0;
 };
 
 }  // namespace
 
-SAMPLE_PLUGIN(Gain)
+TEST_PLUGIN(Gain)

@@ -3,7 +3,7 @@
 #include <fstream>
 #include <thread>
 
-#include "plugins/support/SamplePlug.h"
+#include "support/TestPlug.h"
 
 // A sampler: loads a file in a thread of its own once it processes, and answers ones as soon as it has it.
 
@@ -11,9 +11,9 @@ namespace {
 
 using namespace meshlo;
 
-class Loader final : public sample::Plug {
+class Loader final : public TestPlug {
  public:
-  Loader(TVanticPlugHost* host, std::int64_t tag) : Plug(host, tag, "Loader", 0, {}) {}
+  Loader(TVanticPlugHost* host, std::int64_t tag) : TestPlug(host, tag, "Loader", 0, {}) {}
 
   void RenderEffect(const float*, float* destination, std::int32_t frames) override {
     std::fill_n(destination, frames * 2, isLoaded_ ? 1.0f : 0.0f);
@@ -33,4 +33,4 @@ class Loader final : public sample::Plug {
 
 }  // namespace
 
-SAMPLE_PLUGIN(Loader)
+TEST_PLUGIN(Loader)

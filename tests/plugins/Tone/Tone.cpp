@@ -3,7 +3,7 @@
 #include <numbers>
 #include <utility>
 
-#include "plugins/support/SamplePlug.h"
+#include "support/TestPlug.h"
 
 // A generator: one sine, or a cycle of the module's sample, for each voice. Its voice output repeats the notes when
 // "Echo" is on.
@@ -12,8 +12,8 @@ namespace {
 
 using namespace meshlo;
 
-constexpr std::array<sample::Param, 3> Defaults{{
-    {"Level", 0, 0, sample::FloatBits(0.25f), true},
+constexpr std::array<TestPlug::Param, 3> Defaults{{
+    {"Level", 0, 0, TestPlug::FloatBits(0.25f), true},
     {"Release", 0, 1000, 10},  // milliseconds
     {"Echo", 0, 1, 0},
 }};
@@ -27,17 +27,18 @@ struct Voice {
   bool Released = false;
 };
 
-class Tone final : public sample::Plug {
+class Tone final : public TestPlug {
  public:
   Tone(TVanticPlugHost* host, std::int64_t tag)
-      : Plug(host, tag, "Tone", PlugFlag::Generator | PlugFlag::FloatVoiceLevels | PlugFlag::TakesSamples, params_) {
+      : TestPlug(host, tag, "Tone", PlugFlag::Generator | PlugFlag::FloatVoiceLevels | PlugFlag::TakesSamples,
+                 params_) {
     info_.OutputVoiceCount = 1;
     info_.DefaultPolyphony = static_cast<std::int32_t>(voices_.size());
   }
 
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
     if (id == PlugMessage::SampleData) sample_ = reinterpret_cast<const float*>(value);
-    return Plug::HandleMessage(id, index, value);
+    return TestPlug::HandleMessage(id, index, value);
   }
 
   void RenderGenerator(float* destination, std::int32_t& frames) override {
@@ -98,11 +99,11 @@ class Tone final : public sample::Plug {
     host_->DeleteVoice(std::exchange(voice.HostVoice, -1), 0);
   }
 
-  std::array<sample::Param, 3> params_ = Defaults;
+  std::array<TestPlug::Param, 3> params_ = Defaults;
   std::array<Voice, 16> voices_;
   const float* sample_ = nullptr;
 };
 
 }  // namespace
 
-SAMPLE_PLUGIN(Tone)
+TEST_PLUGIN(Tone)

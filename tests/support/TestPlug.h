@@ -10,26 +10,25 @@
 
 #include "vantic/VanticPlug.h"
 
-// What the sample plug-ins share. Nothing here links the program: they stand for plug-ins that others build.
+// What the native test plug-ins share. Nothing here links the program: they stand for plug-ins that others build.
 
-#define SAMPLE_EXPORT extern "C" __attribute__((visibility("default")))
-
-namespace sample {
-
-constexpr std::int32_t FloatBits(float value) { return std::bit_cast<std::int32_t>(value); }
-
-struct Param {
-  const char* Name;
-  std::int32_t Minimum;
-  std::int32_t Maximum;
-  std::int32_t Value;  // the default; float parameters keep their bits here
-  bool IsFloat = false;
-};
+#define TEST_PLUGIN_EXPORT extern "C" __attribute__((visibility("default")))
 
 /// Keeps parameters, saves them, and does nothing else. Integer parameters use the wide scale.
-class Plug : public meshlo::TVanticPlug {
+class TestPlug : public meshlo::TVanticPlug {
  public:
-  Plug(meshlo::TVanticPlugHost* host, std::int64_t tag, const char* name, std::uint32_t flags, std::span<Param> params)
+  static constexpr std::int32_t FloatBits(float value) { return std::bit_cast<std::int32_t>(value); }
+
+  struct Param {
+    const char* Name;
+    std::int32_t Minimum;
+    std::int32_t Maximum;
+    std::int32_t Value;  // the default; float parameters keep their bits here
+    bool IsFloat = false;
+  };
+
+  TestPlug(meshlo::TVanticPlugHost* host, std::int64_t tag, const char* name, std::uint32_t flags,
+           std::span<Param> params)
       : host_(host), params_(params) {
     HostTag = tag;
     info_.Version = 1;
@@ -38,7 +37,7 @@ class Plug : public meshlo::TVanticPlug {
     info_.ParamCount = static_cast<std::int32_t>(params.size());
     Info = &info_;
   }
-  virtual ~Plug() = default;
+  virtual ~TestPlug() = default;
 
   void DestroySelf() override { delete this; }
   std::int64_t HandleMessage(std::int64_t id, std::int64_t index, std::int64_t value) override {
@@ -129,11 +128,9 @@ class Plug : public meshlo::TVanticPlug {
   std::span<Param> params_;
 };
 
-}  // namespace sample
-
 /// The exports of a plug-in.
-#define SAMPLE_PLUGIN(Class)                                                                               \
-  SAMPLE_EXPORT void SetExternalAppHandle(void*) {}                                                        \
-  SAMPLE_EXPORT meshlo::TVanticPlug* CreatePlugInstance(meshlo::TVanticPlugHost* host, std::int64_t tag) { \
-    return new Class(host, tag);                                                                           \
+#define TEST_PLUGIN(Class)                                                                                      \
+  TEST_PLUGIN_EXPORT void SetExternalAppHandle(void*) {}                                                        \
+  TEST_PLUGIN_EXPORT meshlo::TVanticPlug* CreatePlugInstance(meshlo::TVanticPlugHost* host, std::int64_t tag) { \
+    return new Class(host, tag);                                                                                \
   }

@@ -1,0 +1,130 @@
+#include <algorithm>
+#include <optional>
+
+#include "platform/Files.h"
+#include "platform/ShellFolders.h"
+#include "platform/StringList.h"
+#include "vst/Vst3Plugin.h"
+
+// The programs of VST 3 plug-ins: those of their lists, then preset files in the system's folders.
+
+namespace meshlo {
+
+using namespace vst3;
+
+namespace {
+
+/// The unit that the list belongs to; for plug-ins that do not say it, the one at the same index.
+std::int32_t UnitOfPrograms(IUnitInfo& units, std::int32_t listIndex, std::int32_t list) {
+  constexpr std::int32_t mostUnits = 4096;
+  UnitInfo unit{};
+  for (std::int32_t i = 0; i < std::min(units.getUnitCount(), mostUnits); ++i) {
+    if (units.getUnitInfo(i, unit) == kResultOk && unit.programListId == list) return unit.id;
+  }
+  unit = {};
+  units.getUnitInfo(listIndex, unit);
+  return unit.id;
+}
+
+}  // namespace
+
+String SanitizeFileName(StringView text) {
+  String name(text);
+  for (char16_t& c : name) {
+    if (StringView(u"\"*/:<>?\\|").find(c) != StringView::npos) c = u'_';
+  }
+  return name;
+}
+
+void TVST3Plugin::UpdatePrograms() {
+  constexpr std::int32_t mostLists = 1024, mostPrograms = PluginLimit::Programs;
+  programs_.clear();
+  const std::int32_t lists = unitInfo_ ? GuardedCall([&] { return unitInfo_->getProgramListCount(); }) : 0;
+  for (std::int32_t i = 0; i < std::min(lists, mostLists) && std::ssize(programs_) < mostPrograms; ++i) {
+    ProgramListInfo list{};
+    if (GuardedCall([&] { return unitInfo_->getProgramListInfo(i, list); }) != kResultOk) continue;
+    const std::int32_t unit = GuardedCall([&] { return UnitOfPrograms(*unitInfo_.Get(), i, list.id); });
+    for (std::int32_t p = 0; p < std::min(list.programCount, mostPrograms); ++p)
+      programs_.push_back({unit, list.id, p});
+  }
+  ScanPresetFiles();
+  ProgramCount = static_cast<std::int32_t>(programs_.size() + presetFiles_.size());
+  currentProgram_ = std::clamp(currentProgram_, 0, std::max(0, ProgramCount - 1));
+}
+
+void TVST3Plugin::ScanPresetFiles() {
+  const String home = GetHomeFolder();
+  const struct {
+    const char16_t* Prefix;
+    String Folder;
+  } places[] = {
+      {u"User/", home.empty() ? String() : home + u"/.vst3/presets/"},
+      {u"User factory/", u"/usr/local/share/vst3/presets/"},
+      {u"Shared/", u"/usr/share/vst3/presets/"},
+  };
+  static const String extensions[] = {u".VSTPRESET"};
+  const String below = SanitizeFileName(Vendor) + u"/" + SanitizeFileName(Name) + u"/";
+  presetFiles_.clear();
+  for (const auto& place : places) {
+    if (place.Folder.empty() || !DirectoryExists(place.Folder + below)) continue;
+    TStringList names;
+    ScanFolderFiles(place.Folder + below, extensions, names, ScanRelativeNames | ScanWithoutExtension | ScanSubfolders);
+    for (const auto& item : names) {
+      presetFiles_.push_back(
+          {String(PresetFolderPrefix) + place.Prefix + item.Text, place.Folder + below + item.Text + u".vstpreset"});
+    }
+  }
+}
+
+String TVST3Plugin::GetProgramName(int index) {
+  if (index < 0) return {};
+  const auto i = static_cast<std::size_t>(index);
+  if (i >= programs_.size()) {
+    return i - programs_.size() < presetFiles_.size() ? presetFiles_[i - programs_.size()].Name : String();
+  }
+  TVST3Text answer;
+  const Program& program = programs_[i];
+  const tresult result =
+      GuardedCall([&] { return unitInfo_->getProgramName(program.List, program.Index, answer.Text); });
+  return result == kResultOk ? TextOf(answer.Text) : String();
+}
+
+void TVST3Plugin::SetCurrentProgram(int index) {
+  if (index < 0 || index >= ProgramCount) return;
+  const auto i = static_cast<std::size_t>(index);
+  if (i >= programs_.size()) {
+    const String& path = presetFiles_[i - programs_.size()].Path;
+    if (!FileExistsNotDir(path)) return;
+    TFileStream file(path, FileMode::Read);
+    if (!LoadVstPreset(file)) return;
+    currentProgram_ = index;
+    Host().PluginChanged(PluginChangeFlag::Display, true);
+    return;
+  }
+  const Program& program = programs_[i];
+  std::optional<ParamID> param;
+  {
+    const std::scoped_lock lock(paramLock_);
+    const auto selects = [&](const ParamSlot& slot) {
+      return slot.Info.flags & kIsProgramChange && slot.Info.unitId == program.Unit;
+    };
+    if (const auto found = std::ranges::find_if(params_, selects); found != params_.end()) param = found->Info.id;
+  }
+  if (param) {
+    QueueParamChange(*param, 0,
+                     GuardedCall([&] { return controller_->plainParamToNormalized(*param, program.Index); }));
+    currentProgram_ = index;
+    return;
+  }
+  if (!programData_ || GuardedCall([&] { return programData_->programDataSupported(program.List); }) != kResultOk)
+    return;
+  const auto data = MakeHostObject<TVST3BStream>();
+  if (GuardedCall([&] { return programData_->getProgramData(program.List, program.Index, data.get()); }) != kResultOk) {
+    return;
+  }
+  data->Memory.SetPosition(0);
+  GuardedCall([&] { unitInfo_->setUnitProgramData(program.List, program.Index, data.get()); });
+  currentProgram_ = index;
+}
+
+}  // namespace meshlo
