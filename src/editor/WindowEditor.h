@@ -53,6 +53,7 @@ class TWindowEditor final : public TGraphEditor {
 
  private:
   void SpreadModules();
+  void OpenNextEditor();
 
   TEditorOwner& owner_;
   bool wasShown_ = false;

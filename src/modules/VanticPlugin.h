@@ -94,7 +94,7 @@ class TVanticPlugin final : public TForeignPlugin {
                                                            const THostSettings& settings, TOVPluginHostIf& module);
 
   /// Each buffer holds stereo frames. While the plug-in is suspended, the outputs are left as they are. True when the
-  /// sound breaks off, comes back, or did both since the last block.
+  /// sound does not go on from the last block: it was suspended or resumed, or switched on or off.
   bool Process(float* const* inputs, float* const* outputs, int frames);
   /// In place of Process, for plug-ins without audio.
   void FlushVoices();
@@ -206,6 +206,7 @@ class TVanticPlugin final : public TForeignPlugin {
     Relaxed<float> Pan = 0;
   };
   struct BlockBuffers;
+  enum class Sound { Unknown, None, OfInput, OfPlugin };
   static constexpr std::int32_t StandardProcessMode = 512;
   static constexpr std::size_t PreparedVoices = 64;  // parked, so that the audio thread seldom allocates
 
@@ -288,8 +289,7 @@ class TVanticPlugin final : public TForeignPlugin {
   ForeignHolds staticHolds_;
   std::atomic<int> suspendCount_{0};
   std::atomic<bool> resumed_{false};  // since the last block
-  Relaxed<bool> plays_ = false;       // there was a block
-  bool wasSuspended_ = false;         // in the last block
+  Sound lastSound_ = Sound::Unknown;  // in the last block
   float* const* inputs_ = nullptr;    // of the block being processed, nullptr between blocks
   float* const* outputs_ = nullptr;
 

@@ -560,6 +560,23 @@ TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
   }
 }
 
+TEST_F(WrappedVst3, PausesOnlyForWhatTakesLonger) {
+  plugin_->SetActive(true);
+  std::vector<float> buffer(2 * 64);
+  std::vector<float*> buses(16, buffer.data());
+  const auto jumps = [&] { return plugin_->Process(buses.data(), buses.data(), 64); };
+  EXPECT_FALSE(jumps()) << "the first block starts whole";
+  plugin_->ActivateNextBus(true);
+  EXPECT_TRUE(jumps()) << "its side chain";
+  EXPECT_FALSE(jumps());
+  plugin_->ActivateNextBus(true);
+  EXPECT_FALSE(jumps()) << "it has no such bus";
+  plugin_->SetCurrentProgram(1);
+  EXPECT_TRUE(jumps());
+  plugin_->Reset();
+  EXPECT_FALSE(jumps());
+}
+
 TEST_F(WrappedVst3, RestoresASoundWithoutTheProgramThatItWasMadeFrom) {
   std::vector<float> buffer(2 * 64);
   float* buses[] = {buffer.data(), buffer.data(), nullptr, nullptr, nullptr, nullptr};
