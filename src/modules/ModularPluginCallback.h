@@ -28,7 +28,7 @@ class TModularPluginCallbackIntf {
   virtual int MessageBox(StringView text, int flags) = 0;
   virtual double GetCachedHostTime() = 0;
   virtual void LogMessage(StringView text) = 0;
-  virtual void LogDebug(StringView text, int value, bool flag) = 0;
+  virtual void LogDebug(StringView text) = 0;
   virtual void NotifyEditorForm(TModularPlugin& module) = 0;
   virtual void PluginChanged(TModularPlugin& module, std::uint32_t flags) = 0;
   /// A module whose plug-in has finished loading joins the graph. The owner frees it when it is not Loaded.

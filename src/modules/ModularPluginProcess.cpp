@@ -276,7 +276,7 @@ String TModularPlugin::CrashMessage() const {
 
 void TModularPlugin::LogCrash(StringView reason) {
   Callback.LogMessage(CrashMessage());
-  Callback.LogDebug(u"EXCEPTION (Process) " + String(reason), 0, false);
+  Callback.LogDebug(u"EXCEPTION (Process) " + String(reason));
 }
 
 /// The modules behind this one would wait for ever for the ends of the notes that it sent.

@@ -29,7 +29,7 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
   int MessageBox(StringView text, int flags) override;
   double GetCachedHostTime() override;
   void LogMessage(StringView text) override;
-  void LogDebug(StringView, int, bool) override {}
+  void LogDebug(StringView) override {}
   void NotifyEditorForm(TModularPlugin& module) override;
   void PluginChanged(TModularPlugin&, std::uint32_t) override {}
   void AddModuleToMap(TModularPlugin& module) override;

@@ -37,7 +37,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   }
   double GetCachedHostTime() override { return 0; }
   void LogMessage(StringView text) override { Log.emplace_back(text); }
-  void LogDebug(StringView, int, bool) override {}
+  void LogDebug(StringView) override {}
   void NotifyEditorForm(TModularPlugin&) override {}
   void PluginChanged(TModularPlugin&, std::uint32_t flags) override { Changes.push_back(flags); }
   void AddModuleToMap(TModularPlugin&) override {}
