@@ -162,8 +162,7 @@ void Edit(const Options& options) {
   const Project project(session, desk.Window(), rescue);
   const Playback playback(session, options.Block);
   MainQueue::Queue([messages] { ShowMessages(messages); });
-  // An exception of a plug-in's event cannot be gone on from, either: it ends as other failures do.
-  []() noexcept { Cocoa.QNApplicationRun(Application->Handle()); }();
+  rescue.Run([] { Cocoa.QNApplicationRun(Application->Handle()); });
   const bool saved = rescue.Save();
   rescue.Disarm();
   if (!saved) throw Exception("The project is not saved.");

@@ -163,21 +163,25 @@ const Row* Find(const Row (&rows)[Count], std::string_view name) {
 }  // namespace
 
 constexpr char UsageText[] =
-    "meshlo-host render --out OUT.wav [--in IN.wav] [--frames N] [--rate HZ] [--block N]\n"
-    "                   [--state FILE] [--save FILE] [--add PLUGIN]... [--log FILE]\n"
-    "                   [--note KEY,VELOCITY,START,LENGTH]... [--midi FRAME:HEXBYTES]...\n"
-    "                   [--param INDEX=VALUE@FRAME]...\n"
-    "meshlo-host edit   [PROJECT] [--state FILE] [--save FILE] [--add PLUGIN]... [--size WxH] [--picture FILE.png]\n"
-    "meshlo-host plugins [--scan | --retry]\n"
-    "\n"
-    "PROJECT is opened, or started if there is none of that name, and kept there. For scripts, --state names a "
-    "project\n"
-    "to read and --save one to write. PLUGIN is a path, or a name that \"plugins\" lists.\n"
-    "OUT.wav has the length and rate of IN.wav, else 44100 frames at 44100 Hz. START, LENGTH and FRAME are in frames,\n"
-    "VELOCITY is 1 to 127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2 and port, as in 90406400. --log names a\n"
-    "file for the calls that the plug-in makes on its host.\n"
-    "\n"
-    "The exit code is 2 when a sound was rendered, but a plug-in was missing or failed, and 1 when nothing was done.\n";
+    R"(meshlo-host render --out OUT.wav [--in IN.wav] [--frames N] [--rate HZ] [--block N]
+                   [--state FILE] [--save FILE] [--add PLUGIN]... [--log FILE]
+                   [--note KEY,VELOCITY,START,LENGTH]... [--midi FRAME:HEXBYTES]...
+                   [--param INDEX=VALUE@FRAME]...
+meshlo-host edit   [PROJECT] [--state FILE] [--save FILE] [--add PLUGIN]...
+                   [--size WxH] [--picture FILE.png]
+meshlo-host plugins [--scan | --retry]
+
+PROJECT is opened, or started if there is none of that name, and kept there. For scripts,
+--state names a project to read and --save one to write. PLUGIN is a path, or a name that
+"plugins" lists.
+
+OUT.wav has the length and rate of IN.wav, else 44100 frames at 44100 Hz. START, LENGTH and
+FRAME are in frames, VELOCITY is 1 to 127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2
+and port, as in 90406400. --log names a file for the calls that the plug-in makes on its host.
+
+The exit code is 2 when a sound was rendered, but a plug-in was missing or failed, and 1 when
+nothing was done.
+)";
 
 static_assert(std::ranges::all_of(Table, [](const Option& option) {
   return std::string_view(UsageText).find(option.Name) != std::string_view::npos;  // nobody would find it otherwise

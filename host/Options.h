@@ -9,7 +9,6 @@
 
 namespace meshlo::host {
 
-/// Something that happens in the block that holds its frame.
 struct MidiEvent {
   std::int64_t Frame;
   TMidiMessage Message;

@@ -70,8 +70,7 @@ std::optional<PluginFile> FindInstalled(const std::string& name) {
 }
 
 /// The database gives each plug-in of a format a name of its own. Then those count that plug-ins give themselves. One
-/// that was loaded before is preferred, and one of a newer format. The files of some
-/// may have gone since the last scan.
+/// that was loaded before is preferred, and one of a newer format. The files of some may have gone since the last scan.
 std::optional<PluginFile> FindInDatabase(StringView name) {
   TInstalledPluginList& list = PluginScanner()->Installed;
   list.LoadExisting();

@@ -9,6 +9,7 @@
 #include <optional>
 #include <set>
 
+#include "host/EndSignals.h"
 #include "host/Files.h"
 #include "host/PluginThreads.h"
 #include "host/Progress.h"
@@ -107,18 +108,13 @@ class UnfinishedWork {
 class Interruption {
  public:
   Interruption() {
-    for (const int signal : Signals) {
-      const auto before = std::signal(signal, [](int arrived) {
-        std::signal(arrived, SIG_DFL);
-        Arrived = arrived;
-      });
-      if (before == SIG_IGN) std::signal(signal, SIG_IGN);  // as nohup asks
-    }
+    OnEndSignals([](int signal) {
+      std::signal(signal, SIG_DFL);
+      Arrived = signal;
+    });
   }
   ~Interruption() {
-    for (const int signal : Signals) {
-      if (std::signal(signal, SIG_DFL) == SIG_IGN) std::signal(signal, SIG_IGN);
-    }
+    OnEndSignals(SIG_DFL);
     if (Arrived) std::raise(Arrived);
   }
   Interruption(const Interruption&) = delete;
@@ -129,7 +125,6 @@ class Interruption {
   }
 
  private:
-  static constexpr int Signals[] = {SIGINT, SIGTERM, SIGHUP};
   static inline volatile std::sig_atomic_t Arrived = 0;
 };
 

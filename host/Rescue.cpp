@@ -1,6 +1,7 @@
 #include "host/Rescue.h"
 
 #include <semaphore.h>
+#include <setjmp.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -15,6 +16,7 @@
 #include <utility>
 
 #include "bindings/BridgeObjects.h"
+#include "host/EndSignals.h"
 #include "platform/GuardedCall.h"
 #include "runtime/MainQueue.h"
 #include "window/Application.h"
@@ -22,7 +24,8 @@
 namespace meshlo::host {
 namespace {
 
-constexpr int Ends[] = {SIGINT, SIGTERM, SIGHUP};
+using namespace std::string_literals;
+
 constexpr time_t Patience = 3;    // seconds for the main thread, which may be inside of a plug-in's own dialog
 constexpr unsigned Longest = 30;  // seconds: who ended the program may hold what saving waits for
 
@@ -31,6 +34,8 @@ std::atomic<Rescue*> armed = nullptr;
 // What signal handlers touch.
 sem_t arrived;
 std::atomic<int> failure = 0;
+std::atomic<bool> inLoop = false;
+sigjmp_buf afterLoop;
 
 void OnFailure(int signal) {
   if (!armed) {
@@ -39,14 +44,14 @@ void OnFailure(int signal) {
     return;
   }
   failure = signal;
+  // What was interrupted may hold locks of the graph, which let only the main thread through.
+  if (MainQueue::OnMainThread() && inLoop.exchange(false)) ::siglongjmp(afterLoop, 1);
   ::sem_post(&arrived);
   while (true) ::pause();  // the thread has nothing to go on with
 }
 
 void OnExit() {
-  if (!armed) return;
-  ::alarm(Longest);
-  armed.load()->Save();
+  if (armed) armed.load()->End("A plug-in has ended the program, or the display is gone.");
 }
 
 }  // namespace
@@ -60,20 +65,24 @@ void Rescue::Arm(std::function<void()> save) {
   armed = this;
   std::atexit(OnExit);
   thread_ = std::jthread([this](const std::stop_token& stop) { Watch(stop); });
-  for (const int signal : Ends) {
-    const auto before = std::signal(signal, [](int) { ::sem_post(&arrived); });
-    if (signal == SIGHUP && before == SIG_IGN) std::signal(signal, SIG_IGN);  // as nohup asks
-  }
+  OnEndSignals([](int) { ::sem_post(&arrived); });
 }
 
 void Rescue::Disarm() {
   if (!armed.exchange(nullptr)) return;
-  for (const int signal : Ends) std::signal(signal, SIG_DFL);
+  OnEndSignals(SIG_DFL);
   thread_.request_stop();
   ::sem_post(&arrived);
   thread_.join();
   MainQueue::Remove(this);
   save_ = nullptr;
+}
+
+void Rescue::Run(FunctionRef<void()> loop) noexcept {
+  if (sigsetjmp(afterLoop, 1) != 0) End();
+  inLoop = true;
+  loop();
+  inLoop = false;
 }
 
 void Rescue::EndProgram() {
@@ -114,15 +123,14 @@ void Rescue::Watch(const std::stop_token& stop) {
   if (!stop.stop_requested()) End();
 }
 
-/// At once: a plug-in may hold what an orderly end would wait for.
-void Rescue::End() {
+void Rescue::End(std::string problem) {
   ::alarm(Longest);
+  if (failure) problem = "A plug-in has failed in an event or a thread of its own: "s + ::strsignal(failure) + ".";
   const bool saved = Save();
-  if (failure) {
-    std::cerr << "meshlo-host: A plug-in has failed in an event or a thread of its own: " << ::strsignal(failure) << "."
-              << (saved ? " All work is saved." : "") << std::endl;
+  if (!problem.empty()) {
+    std::cerr << "meshlo-host: " << problem << (saved ? " All work is saved." : "") << std::endl;
   }
-  std::_Exit(saved && !failure ? 0 : 1);
+  std::_Exit(saved && problem.empty() ? 0 : 1);
 }
 
 }  // namespace meshlo::host

@@ -2,7 +2,10 @@
 
 #include <functional>
 #include <mutex>
+#include <string>
 #include <thread>
+
+#include "runtime/FunctionRef.h"
 
 namespace meshlo::host {
 
@@ -19,15 +22,20 @@ class Rescue {
   /// From now on `save` runs before the program ends, once, and on the main thread if that one answers.
   void Arm(std::function<void()> save);
   void Disarm();
+  /// Runs the main loop. What a plug-in does in an event of its own runs in no guarded call, and cannot be gone on
+  /// from.
+  void Run(FunctionRef<void()> loop) noexcept;
   /// The work is saved, or not wanted. The run loop ends, or after a while the program: a plug-in's own dialog may hold
   /// it.
   void EndProgram();
   /// False when it failed, which is said.
   bool Save();
+  /// Saves, and ends the program at once: a plug-in may hold what an orderly end would wait for. `problem` is why, when
+  /// nobody asked for it.
+  [[noreturn]] void End(std::string problem = {});
 
  private:
   void Watch(const std::stop_token& stop);
-  [[noreturn]] void End();
 
   std::recursive_mutex lock_;  // who saves may end the program itself
   std::function<void()> save_;

@@ -29,9 +29,10 @@ void FillClosedStreams() {
 
 /// A service may be started without one. The user's folders would be looked for in "/", and some plug-ins crash.
 void FindHome() {
-  if (std::getenv("HOME")) return;
+  const char* const home = std::getenv("HOME");
+  if (home && *home) return;
   const passwd* const user = ::getpwuid(::getuid());
-  ::setenv("HOME", user ? user->pw_dir : "/", 0);
+  ::setenv("HOME", user ? user->pw_dir : "/", 1);
 }
 
 /// Hosted plug-ins run code of their own while the process ends. One that crashes there takes nothing back.

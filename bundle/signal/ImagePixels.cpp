@@ -72,7 +72,8 @@ IppStatus ippiSet_8u_C3R(const std::uint8_t value[3], std::uint8_t* dest, int de
 
 namespace {
 
-/// Copies the source into the middle of the target. Around it stands `value`, or the nearest pixel when that is nil.
+/// Copies the source into the middle of the target. Around it stands `value`, or the nearest pixel when that is
+/// nullptr.
 template <int Channels>
 IppStatus CopyWithBorder(const std::uint8_t* source, int sourceStep, IppiSize sourceSize, std::uint8_t* dest,
                          int destStep, IppiSize destSize, int top, int left, const std::uint8_t* value) {

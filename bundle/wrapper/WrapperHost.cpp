@@ -47,8 +47,6 @@ int WrapperHost::ConvertTime(bool toSamples, int amount) {
 
 void WrapperHost::PluginFailed(StringView message) { wrapper_.FailNextBlock(message); }
 
-void WrapperHost::Log(StringView, int) {}
-
 void WrapperHost::LockProcessing(bool lock) {
   lock ? wrapper_.Host.LockProcessing() : wrapper_.Host.UnlockProcessing();
 }

@@ -24,7 +24,6 @@ class WrapperHost final : public TAudioPluginHostIf {
   void PluginLoaded() override;
   int ConvertTime(bool toSamples, int amount) override;
   void PluginFailed(StringView message) override;
-  void Log(StringView text, int indentStep) override;
   void LockProcessing(bool lock) override;
   void SuspendProcessing(bool suspend) override;
   void PluginChanged(std::uint8_t flags) override;

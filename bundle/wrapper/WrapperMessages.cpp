@@ -73,9 +73,11 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     case PlugMessage::IOChanged:
       PrepareBuffers();
       return TNativeVanticPlug::HandleMessage(id, index, value);
-    case PlugMessage::SelectProgram:
+    case PlugMessage::SelectProgram: {
+      const ProcessingPause pause(*hosted_);  // some go through the state of the program that they leave
       ReportProblems([&] { hosted_->SetCurrentProgram(static_cast<int>(index)); });
       return 0;
+    }
     case PlugMessage::FileDropped:
     case PlugMessage::SavePresetFile: {
       if (!value) return 0;
@@ -101,8 +103,8 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
     case PlugMessage::HostValue20:
       hosted_->SetHostValue20(std::bit_cast<float>(number));
       return 0;
-    case PlugMessage::HostValue21:
-      hosted_->SetHostValue21(number);
+    case PlugMessage::TickRate:
+      hosted_->SetTickRate(number);
       return 0;
     case PlugMessage::EditorFlag:
       hosted_->SetEditorFlag(value != 0);

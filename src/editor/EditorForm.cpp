@@ -53,7 +53,7 @@ void TSynthEditorForm::Create(TEditorOwner& main) {
   Scene->Minimap()->OnChange = On<&TSynthEditorForm::MinimapChanged>(this);
   UseDefaultDispMetrics(this);
   Scene->SetMap(&main.GetMap());
-  Scene->SetUpdateRate(main.GetHostValue21());
+  Scene->SetUpdateRate(main.GetTickRate());
   ViewOptionsChanged(nullptr);
   MinimapChanged(nullptr);
   SheetChanged();

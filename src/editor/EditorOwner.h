@@ -55,7 +55,7 @@ class TEditorOwner {
 
   virtual bool IsHostActive() const = 0;
   virtual bool IsEditorHidden() const = 0;
-  virtual std::int32_t GetHostValue21() const = 0;
+  virtual std::int32_t GetTickRate() const = 0;
   virtual bool GetLinkVelocity() const = 0;
   virtual void SetLinkVelocity(bool link) = 0;
 

@@ -70,9 +70,9 @@ class TGraphEditor {
   /// A window message for the editor, which another thread posted to the main object.
   virtual void HandlePosted(std::int64_t message, std::int64_t wParam, std::int64_t lParam) = 0;
 
-  // The host's transport, its value 21 or a module's window changed.
+  // The host's transport, its tick rate or a module's window changed.
   virtual void UpdateActivity() = 0;
-  virtual void SetHostValue21(std::int32_t value) = 0;
+  virtual void SetTickRate(std::int32_t value) = 0;
   virtual void Relayout() = 0;
 
   /// The host hands over a plug-in from its own list: the last moment to say what the owner's ModuleRequest is.

@@ -20,7 +20,7 @@ class THeadlessEditor final : public TGraphEditor {
   void Tick() override {}
   void HandlePosted(std::int64_t, std::int64_t, std::int64_t) override {}
   void UpdateActivity() override {}
-  void SetHostValue21(std::int32_t) override {}
+  void SetTickRate(std::int32_t) override {}
   void Relayout() override {}
 
   void BeforeModuleRequest() override { RequestPlaceInChain(owner_); }

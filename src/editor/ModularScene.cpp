@@ -149,7 +149,7 @@ void TModularScene::PlaceHostNodes() {
   if (!map_) return;
   TModuleVisualObject *from = FindBox(map_->FromNode.get()), *to = FindBox(map_->ToNode.get());
   UpdateContentBounds();  // and the margins
-  const int inside = EdgeMargin() + to->ControlRect().Right - RoundToInt(to->Anchor().X);
+  const int inside = MarginX + to->ControlRect().Right - RoundToInt(to->Anchor().X);
   const TScenePoint left = PlaceAt({MarginX + from->ItemRect().Width() / 2, MarginY});
   const TScenePoint right = PlaceAt({ClientWidth() - inside, MarginY});
   from->MoveTo(left.X, left.Y);

@@ -136,7 +136,7 @@ class TModularScene : public TPanZoomScene {
   int PortSize() const { return DispMetrics().ScaleFloor(8); }  // across
   int PortGap() const { return DispMetrics().ScaleFloor(2); }
   int PortReach() const { return 4 * PortSize(); }                 // from where the mouse finds ports and wires
-  int MostMarginY() { return ClientHeight() / 6 + EdgeMargin(); }  // above the content
+  int MostMarginY() { return ClientHeight() / 6 + EdgeMargin(); }  // above and below the content
 
  protected:
   void ComputeContentBounds() override;

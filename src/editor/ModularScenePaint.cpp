@@ -163,7 +163,7 @@ void TModularScene::PaintPerformancePanel(TDIB& image) {
   QuickFont()->TextExtentF(PercentFigure(u"modules: %.1f%%", 100), width, height,
                            TextNoAccelerator | TextReturnRect | TextReturnCovered);
   const int line = RoundUpToInt(height) + metrics.ScaleFloor(2), margin = metrics.ScaleFloor(3);
-  const int bottom = ClientHeight();
+  const int bottom = ClientHeight() - ScrollerSize(HorizontalAxis);  // a bar would strike out the last line
   const TRect panel{0, bottom - static_cast<int>(figures_.size()) * line - 2 * margin, RoundUpToInt(width) + 2 * margin,
                     bottom};
   image.FramedFillRect(panel, 0xFFB0B0B0, 0xFF808080, 92, 1);

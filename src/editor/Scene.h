@@ -46,7 +46,7 @@ class TScene : public TVectorPanel {
 
   TNotifyEvent OnSelectionChanged;
   std::vector<TSceneListener*> Listeners;
-  int MarginX = 0, MarginY = 0;  // before the content; behind it there is an EdgeMargin
+  int MarginX = 0, MarginY = 0;  // before and behind the content
 
   using Super::Create;
   void Create(TComponent* owner) override;

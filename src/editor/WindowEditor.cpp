@@ -42,8 +42,13 @@ void TWindowEditor::PlaceHostNodes() {
 
 /// Those that came before anybody saw the graph: in lines between the nodes of the host.
 void TWindowEditor::SpreadModules() {
-  constexpr float columnWidth = 95, lineHeight = 90;
+  constexpr float lineHeight = 90;
   const auto& modules = owner_.GetMap().Modules;
+  float columnWidth = 95;
+  for (const auto& module : modules) {
+    const TRectF& extent = form_->Scene->FindBox(module.get())->Extent();
+    columnWidth = std::max(columnWidth, (extent.Right - extent.Left) / form_->Scene->DispMetrics().Scale);
+  }
   TModularModule &fromNode = *owner_.GetMap().FromNode, &toNode = *owner_.GetMap().ToNode;
   const TScenePoint from = GetPosition(fromNode), to = GetPosition(toNode);
   const auto lineLength = static_cast<std::size_t>(std::max((to.X - from.X) / columnWidth - 1, 1.0f));
@@ -91,14 +96,18 @@ void TWindowEditor::SetPendingEditors(std::span<TModularPlugin* const> modules) 
 /// windows behind one that comes later.
 void TWindowEditor::OpenPendingEditors() {
   openingEditors_ = std::exchange(pendingEditors_, {});
-  const auto open = [this] {
-    const std::scoped_lock lock(owner_.LinkLock());
-    for (const std::uint64_t id : std::exchange(openingEditors_, {})) {
-      auto* const module = dynamic_cast<TModularPlugin*>(owner_.GetMap().FindModuleByID(id));
-      if (module && !module->IsControlPlugin()) module->ShowEditor(EditorMode::Show);
-    }
-  };
-  MainQueue::Queue(open, this);
+  MainQueue::Queue([this] { OpenNextEditor(); }, this);
+}
+
+/// One at a time: large editors take seconds, and what is there already is painted meanwhile.
+void TWindowEditor::OpenNextEditor() {
+  if (openingEditors_.empty()) return;
+  const std::uint64_t id = openingEditors_.front();
+  openingEditors_.erase(openingEditors_.begin());
+  MainQueue::Queue([this] { OpenNextEditor(); }, this);
+  const std::scoped_lock lock(owner_.LinkLock());
+  auto* const module = dynamic_cast<TModularPlugin*>(owner_.GetMap().FindModuleByID(id));
+  if (module && !module->IsControlPlugin()) module->ShowEditor(EditorMode::Show);
 }
 
 bool TWindowEditor::IsModuleEditorOpen(TModularPlugin& module) {

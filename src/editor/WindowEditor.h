@@ -21,7 +21,7 @@ class TWindowEditor final : public TGraphEditor {
     form_->Perform(static_cast<std::uint32_t>(message), static_cast<std::uint64_t>(wParam), lParam);
   }
   void UpdateActivity() override { form_->UpdateActivity(); }
-  void SetHostValue21(std::int32_t value) override { form_->Scene->SetUpdateRate(value); }
+  void SetTickRate(std::int32_t value) override { form_->Scene->SetUpdateRate(value); }
   void Relayout() override { form_->Resize(); }
 
   void BeforeModuleRequest() override;
@@ -53,6 +53,7 @@ class TWindowEditor final : public TGraphEditor {
 
  private:
   void SpreadModules();
+  void OpenNextEditor();
 
   TEditorOwner& owner_;
   bool wasShown_ = false;

@@ -118,7 +118,7 @@ class TBaseAudioPlugin : public TForeignPlugin {
   virtual void SetProcessMode(std::int32_t mode);
   virtual void SetIOLatency(std::int32_t input, std::int32_t output);
   virtual void SetHostValue20(float /*value*/) {}
-  virtual void SetHostValue21(std::int32_t /*value*/) {}
+  virtual void SetTickRate(std::int32_t /*value*/) {}
   virtual void SetPolyphony(std::int32_t /*voices*/) {}
   virtual void SetBusActive(bool input, int index, bool active);
 

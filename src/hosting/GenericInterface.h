@@ -154,7 +154,7 @@ class IPlugin {
   virtual void SaveState(IStream* stream, std::int32_t flag) = 0;
   virtual void LoadState(IStream* stream, std::int32_t flag) = 0;
   virtual void Idle() = 0;
-  virtual void SetHostValue21(std::int32_t value) = 0;
+  virtual void SetTickRate(std::int32_t value) = 0;
   virtual std::int32_t GetParamCount() = 0;
   virtual void GetParamName(std::int32_t index, char* text, std::int32_t size) = 0;
   virtual void GetParamDisplay(std::int32_t index, char* text, std::int32_t size, Bool flag) = 0;

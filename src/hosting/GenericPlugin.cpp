@@ -275,8 +275,8 @@ void TGenericPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
 void TGenericPlugin::SetHostValue20(float value) {
   Ask([&] { plug_->SetHostValue20(value); });
 }
-void TGenericPlugin::SetHostValue21(std::int32_t value) {
-  Ask([&] { plug_->SetHostValue21(value); });
+void TGenericPlugin::SetTickRate(std::int32_t value) {
+  Ask([&] { plug_->SetTickRate(value); });
 }
 void TGenericPlugin::SetPolyphony(std::int32_t voices) {
   Ask([&] { plug_->SetPolyphony(voices); });

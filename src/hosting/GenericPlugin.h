@@ -35,7 +35,7 @@ class TGenericPlugin final : public TBaseAudioPlugin {
   void SetSongPosition(std::int64_t samples, bool hasJumped) override;
   void SetIOLatency(std::int32_t input, std::int32_t output) override;
   void SetHostValue20(float value) override;
-  void SetHostValue21(std::int32_t value) override;
+  void SetTickRate(std::int32_t value) override;
   void SetPolyphony(std::int32_t voices) override;
 
   String GetParamName(int index) override;

@@ -106,7 +106,7 @@ void TAudioPluginCallback::PluginFailed(StringView message) {
   if (module_.loading_) {
     module_.Callback.LogMessage(u"\"" + GetRecordText(module_.PluginRecord.Name) + u"\": " + String(message));
   } else if (module_.plugin_) {
-    module_.Crashed(message);
+    module_.Crashed();
   }
 }
 
@@ -122,8 +122,6 @@ int TAudioPluginCallback::ConvertTime(bool toSamples, int amount) {
                             : static_cast<float>(amount) * quartersPerSample * static_cast<float>(ticksPerQuarter);
   return static_cast<int>(std::nearbyint(result));
 }
-
-void TAudioPluginCallback::Log(StringView text, int) { module_.Callback.LogDebug(text); }
 
 void TAudioPluginCallback::LockProcessing(bool lock) {
   if (lock) {

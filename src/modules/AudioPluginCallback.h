@@ -23,7 +23,6 @@ class TAudioPluginCallback final : public TAudioPluginHostIf {
   void PluginLoaded() override;
   void PluginFailed(StringView message) override;
   int ConvertTime(bool toSamples, int amount) override;
-  void Log(StringView text, int indentStep) override;
   void LockProcessing(bool lock) override;
   void LatencyChanged() override;
   void PluginChanged(std::uint8_t flags) override;

@@ -219,10 +219,6 @@ void TModularPlugin::SetActive(bool active) {
   if (plugin_) plugin_->SetActive(active);
 }
 
-void TModularPlugin::SetHostValue21(std::int32_t value) {
-  if (plugin_) plugin_->SetHostValue21(value);
-}
-
 void TModularPlugin::SongPositionChanged() {
   if (plugin_) plugin_->SongPositionChanged();
 }
@@ -235,8 +231,8 @@ void TModularPlugin::SetMidiVolume(float volume) {
   if (plugin_) plugin_->SetMidiVolume(volume);
 }
 
-void TModularPlugin::SetHostEvent4(std::int32_t value) {
-  if (plugin_) plugin_->SetHostEvent4(value);
+void TModularPlugin::SetMidiPitch(std::int32_t cents) {
+  if (plugin_) plugin_->SetMidiPitch(cents);
 }
 
 void TModularPlugin::Reset() {
@@ -281,8 +277,6 @@ std::int64_t TModularPlugin::NativeParamQuery(TParamTextQuery& record) {
 }
 
 String TModularPlugin::GetNativeText(int index) { return plugin_ ? plugin_->GetPluginText(index) : String(); }
-
-std::int64_t TModularPlugin::NativeMessage48(std::int64_t index) { return plugin_ ? plugin_->SendMessage48(index) : 0; }
 
 std::int64_t TModularPlugin::NativeDispatch(std::int64_t id, std::int64_t index, std::int64_t value) {
   return plugin_ ? plugin_->Dispatch(id, index, value) : 0;

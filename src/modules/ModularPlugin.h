@@ -118,11 +118,10 @@ class TModularPlugin final : public TModularModule {
   void SetIOLatency(std::int32_t input, std::int32_t output);
   void SetActive(bool active);
   void SetSampleRenderer(const TAudioRenderer* renderer) { ChannelSample.Renderer = renderer; }
-  void SetHostValue21(std::int32_t value);
   void SongPositionChanged();
   void SetMidiPan(std::int32_t pan);  // -64 to 64
   void SetMidiVolume(float volume);
-  void SetHostEvent4(std::int32_t value);
+  void SetMidiPitch(std::int32_t cents);
   void Reset();
   /// Stops what sounds.
   void SetKeyRange(std::int32_t lowest, std::int32_t highest, std::int32_t root);
@@ -142,7 +141,6 @@ class TModularPlugin final : public TModularModule {
 
   /// A file that the plug-in uses; empty when there is none at the index.
   String GetNativeText(int index);
-  std::int64_t NativeMessage48(std::int64_t index);
   std::int64_t NativeDispatch(std::int64_t id, std::int64_t index, std::int64_t value);
   bool LoadFile(StringView fileName, bool asData);
   void Idle();
@@ -277,9 +275,8 @@ class TModularPlugin final : public TModularModule {
   void UpdateLatency();
   void FadeOutputs(std::uint32_t frames);
   void FollowLatency();
-  void Crashed(StringView reason);
+  void Crashed();
   String CrashMessage() const;
-  void LogCrash(StringView reason);
   void EndSentNotes();
 
   // Any thread.

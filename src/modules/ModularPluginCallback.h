@@ -18,17 +18,15 @@ class TModularPluginCallbackIntf {
   /// For requests whose answer comes later, as a message to the owner: it belongs to this module.
   virtual std::int64_t RequestForModule(TModularPlugin& module, std::int64_t request, std::int64_t index,
                                         std::int64_t value) = 0;
-  virtual void RefreshPluginFlags(TModularPlugin& module, bool flag) = 0;
+  /// A module allows or forbids threaded processing from now on.
+  virtual void ThreadingChanged() = 0;
   /// direct: the host shows the text at once.
   virtual void ShowHintMsg(StringView text, bool direct) = 0;
   virtual void ShowHintWithLevel(StringView text, int position, int total) = 0;
-  virtual void IOChanged(TModularPlugin& module) = 0;
-  virtual void LatencyChanged(TModularPlugin& module) = 0;
   /// text: a title and a message, separated by a vertical bar. Returns the button, 6 for "Yes".
   virtual int MessageBox(StringView text, int flags) = 0;
   virtual double GetCachedHostTime() = 0;
   virtual void LogMessage(StringView text) = 0;
-  virtual void LogDebug(StringView text) = 0;
   virtual void NotifyEditorForm(TModularPlugin& module) = 0;
   virtual void PluginChanged(TModularPlugin& module, std::uint32_t flags) = 0;
   /// A module whose plug-in has finished loading joins the graph. The owner frees it when it is not Loaded.

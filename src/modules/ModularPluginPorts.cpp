@@ -404,7 +404,6 @@ void TModularPlugin::ApplyChanges() {
   if (changes & AudioPortsChanged) {
     RebuildAudioPorts(true);
     RebuildAudioPorts(false);
-    Callback.IOChanged(*this);
   }
   if (changes & EventPortsChanged || changes & PluginChangeFlag::VoiceOutputs) BuildEventPorts();
   std::uint32_t code = 0;

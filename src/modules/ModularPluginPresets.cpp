@@ -231,7 +231,7 @@ bool TModularPlugin::LoadPreset(StringView fileName) {
     taken = TakePresetState(std::move(preset.State));
   }
   if (taken) ShowCurrentPreset(FindPreset(fileName));
-  if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.RefreshPluginFlags(*this, ThreadingAllowed);
+  if (std::exchange(flagsChangedWhileRestoring_, false)) Callback.ThreadingChanged();
   return taken;
 }
 

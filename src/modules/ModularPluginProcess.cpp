@@ -68,7 +68,7 @@ void TModularPlugin::Process(std::uint32_t frames) {
       }
     }
   } catch (...) {
-    Crashed(CurrentExceptionMessage());
+    Crashed();
   }
   int voices = 0, outputVoices = 0;
   plugin_->GetVoiceCounts(voices, outputVoices);
@@ -96,7 +96,7 @@ void TModularPlugin::EndBlock() {
   try {
     plugin_->FinishBlock();
   } catch (...) {
-    Crashed(CurrentExceptionMessage());
+    Crashed();
   }
   FollowLatency();  // some plug-ins change it while they run, and tell nobody
 }
@@ -112,7 +112,6 @@ void TModularPlugin::UpdateLatency() {
   } else {
     Map->ModuleChanged();
   }
-  Callback.LatencyChanged(*this);
 }
 
 void TModularPlugin::HandleEvent(TModularInput& input, const TModularEvent& event) {
@@ -226,7 +225,7 @@ void TModularPlugin::ReleaseHeldNotes(const TModularConnection* wire) {
     }
     ReleasePedals(wire);
   } catch (...) {
-    Crashed(CurrentExceptionMessage());
+    Crashed();
   }
   heldNotes_.EndAllOf(wire);
 }
@@ -244,7 +243,7 @@ void TModularPlugin::IOChanged(TModularConnection* connection) {
 }
 
 /// Any thread. The module stays in the graph, silent.
-void TModularPlugin::Crashed(StringView reason) {
+void TModularPlugin::Crashed() {
   if (disabled_.exchange(true)) return;
   if (InBlock()) {
     for (TModularOutput* output : ActiveOutputs) {
@@ -254,10 +253,10 @@ void TModularPlugin::Crashed(StringView reason) {
   }
   // Names change on the main thread, which alone reads them without a lock.
   const bool onMainThread = MainQueue::OnMainThread();
-  if (onMainThread) LogCrash(reason);
+  if (onMainThread) Callback.LogMessage(CrashMessage());
   MainQueue::Queue(
-      [this, onMainThread, reason = String(reason)] {
-        if (!onMainThread) LogCrash(reason);
+      [this, onMainThread] {
+        if (!onMainThread) Callback.LogMessage(CrashMessage());
         if (!plugin_->RescueState()) {
           Callback.LogMessage(
               FormatText(TranslateText(u"The settings of \"%s\" are those that were saved last."), {PluginName()}));
@@ -272,11 +271,6 @@ void TModularPlugin::Crashed(StringView reason) {
 
 String TModularPlugin::CrashMessage() const {
   return ReplaceAll(TranslateText(u"\"%s\" crashed while processing. Disabled."), u"%s", PluginName());
-}
-
-void TModularPlugin::LogCrash(StringView reason) {
-  Callback.LogMessage(CrashMessage());
-  Callback.LogDebug(u"EXCEPTION (Process) " + String(reason));
 }
 
 /// The modules behind this one would wait for ever for the ends of the notes that it sent.

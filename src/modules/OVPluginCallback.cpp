@@ -43,7 +43,7 @@ void TOVPluginCallback::SetThreadingAllowed(bool allowed) {
   if (module_.restoringState_) {
     module_.flagsChangedWhileRestoring_ = true;
   } else {
-    owner_.RefreshPluginFlags(module_, allowed);
+    owner_.ThreadingChanged();
   }
 }
 

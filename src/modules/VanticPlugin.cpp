@@ -185,7 +185,7 @@ String TVanticPlugin::ItemText(std::int32_t section, std::int32_t index, std::in
 
 void TVanticPlugin::ResumeProcessing() {
   int count = suspendCount_;
-  if (count > 0 && plays_) resumed_ = true;
+  if (count > 0) resumed_ = true;
   while (count > 0 && !suspendCount_.compare_exchange_weak(count, count - 1)) {
   }
 }
@@ -202,19 +202,21 @@ struct TVanticPlugin::BlockBuffers {
 };
 
 bool TVanticPlugin::Process(float* const* inputs, float* const* outputs, int frames) {
-  bool breaks = false;
+  bool jumps = false;
   {
     const std::scoped_lock lock(processLock_);
-    const bool suspended = suspendCount_ > 0;
-    breaks = suspended != std::exchange(wasSuspended_, suspended) || resumed_;
-    if (breaks) resumed_ = false;
-    plays_ = true;
+    const Sound sound = InfoFlags() & PlugFlag::NoAudio || !Active ? Sound::OfInput
+                        : suspendCount_ > 0                        ? Sound::None
+                                                                   : Sound::OfPlugin;
+    const Sound lastSound = std::exchange(lastSound_, sound);
+    jumps = lastSound != Sound::Unknown && (lastSound != sound || resumed_);
+    if (resumed_) resumed_ = false;
     const BlockBuffers buffers(*this, inputs, outputs);
     const float* source = Inputs.Count() > 0 ? inputs[0] : nullptr;
     float* destination = Outputs.Count() > 0 ? outputs[0] : nullptr;
-    if (InfoFlags() & PlugFlag::NoAudio || !Active) {
+    if (sound == Sound::OfInput) {
       if (source && destination) std::copy_n(source, frames * 2, destination);
-    } else if (!suspended) {
+    } else if (sound == Sound::OfPlugin) {
       const bool generates = InfoFlags() & PlugFlag::Generator;
       Call([&] {
         generates ? plug_->RenderGenerator(destination, frames) : plug_->RenderEffect(source, destination, frames);
@@ -222,7 +224,7 @@ bool TVanticPlugin::Process(float* const* inputs, float* const* outputs, int fra
     }
   }
   FlushVoices();
-  return breaks;
+  return jumps;
 }
 
 void TVanticPlugin::Reset() {
@@ -302,8 +304,6 @@ void TVanticPlugin::SetIOLatency(std::int32_t input, std::int32_t output) {
   Dispatch(PlugMessage::HostLatencies, input, output);
 }
 
-void TVanticPlugin::SetHostValue21(std::int32_t value) { Dispatch(PlugMessage::HostValue21, 0, value); }
-
 void TVanticPlugin::SetPolyphony(std::int32_t value) { SendHostEvent(HostEvent::Polyphony, value); }
 
 void TVanticPlugin::SetMidiPan(float pan) {
@@ -323,8 +323,8 @@ void TVanticPlugin::SetMidiVolume(float volume) {
   }
 }
 
-void TVanticPlugin::SetHostEvent4(std::int32_t value) {
-  if (SendsMidi) SendHostEvent(HostEvent::Pitch, value);
+void TVanticPlugin::SetMidiPitch(std::int32_t cents) {
+  if (SendsMidi) SendHostEvent(HostEvent::Pitch, cents);
 }
 
 void TVanticPlugin::SetCurrentProgram(int index) {

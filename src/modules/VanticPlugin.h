@@ -94,7 +94,7 @@ class TVanticPlugin final : public TForeignPlugin {
                                                            const THostSettings& settings, TOVPluginHostIf& module);
 
   /// Each buffer holds stereo frames. While the plug-in is suspended, the outputs are left as they are. True when the
-  /// sound breaks off, comes back, or did both since the last block.
+  /// sound does not go on from the last block: it was suspended or resumed, or switched on or off.
   bool Process(float* const* inputs, float* const* outputs, int frames);
   /// In place of Process, for plug-ins without audio.
   void FlushVoices();
@@ -121,7 +121,6 @@ class TVanticPlugin final : public TForeignPlugin {
   void SongPositionChanged();
   void SetProcessMode(std::int32_t mode);
   void SetIOLatency(std::int32_t input, std::int32_t output);
-  void SetHostValue21(std::int32_t value);
   void SetPolyphony(std::int32_t value);
 
   String GetParamName(int index);
@@ -181,11 +180,10 @@ class TVanticPlugin final : public TForeignPlugin {
   ParamEntry QueryParamInfo(int index);
   /// A file of the plug-in; empty when there is none at the index.
   String GetPluginText(int index);
-  std::int64_t SendMessage48(std::int64_t index) { return Dispatch(PlugMessage::Pass48, index); }
   std::int64_t QueryParamText(TParamTextQuery& record);
   void SetMidiPan(float pan);        // -1 to 1
   void SetMidiVolume(float volume);  // 0 to 1
-  void SetHostEvent4(std::int32_t value);
+  void SetMidiPitch(std::int32_t cents);
   /// The buffer of the block that is being processed.
   TBufferInfo GetIOBuffer(bool input, int index);
   /// The owner's menu for a parameter, at the mouse. Returns when it has closed.
@@ -208,6 +206,7 @@ class TVanticPlugin final : public TForeignPlugin {
     Relaxed<float> Pan = 0;
   };
   struct BlockBuffers;
+  enum class Sound { Unknown, None, OfInput, OfPlugin };
   static constexpr std::int32_t StandardProcessMode = 512;
   static constexpr std::size_t PreparedVoices = 64;  // parked, so that the audio thread seldom allocates
 
@@ -290,8 +289,7 @@ class TVanticPlugin final : public TForeignPlugin {
   ForeignHolds staticHolds_;
   std::atomic<int> suspendCount_{0};
   std::atomic<bool> resumed_{false};  // since the last block
-  Relaxed<bool> plays_ = false;       // there was a block
-  bool wasSuspended_ = false;         // in the last block
+  Sound lastSound_ = Sound::Unknown;  // in the last block
   float* const* inputs_ = nullptr;    // of the block being processed, nullptr between blocks
   float* const* outputs_ = nullptr;
 

@@ -66,6 +66,7 @@ TMeshloPlug::~TMeshloPlug() {
 }
 
 void TMeshloPlug::Reset() {
+  Map->Reset();  // else each wire would be kept to fade out
   while (!Map->Modules.empty()) DeleteModule(0, false, false);
   pendingModules_.clear();
   links_.ClearAll();

@@ -84,10 +84,10 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   }
   bool ShowRenameDialog(int x, int y, StringView caption, String& name) override;
   void ShowHint(StringView text, StringView prefix) override { TNativeVanticPlug::ShowHint(text, prefix); }
-  String DragFolder() const override { return pluginCallback_->HostPath1; }
+  String DragFolder() const override { return pluginCallback_->DataFolder; }
   bool IsHostActive() const override { return active_; }
   bool IsEditorHidden() const override { return editorHidden_; }
-  std::int32_t GetHostValue21() const override { return hostValue21_; }
+  std::int32_t GetTickRate() const override { return tickRate_; }
   bool GetLinkVelocity() const override { return linkVelocity_; }
   void SetLinkVelocity(bool link) override;
   std::recursive_mutex& LinkLock() override { return linkLock_; }
@@ -233,7 +233,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   Relaxed<bool> active_ = true;
   bool playing_ = false;
   TTimeSignature signature_{4, 4, 96};
-  std::int32_t hostValue21_ = 48;
+  std::int32_t tickRate_ = 48;
   std::int32_t inputLatency_ = 0;
   std::int32_t outputLatency_ = 0;
   // These come with the audio.
@@ -253,7 +253,7 @@ class TMeshloPlug final : public TNativeVanticPlug, public TEditorOwner {
   bool layoutPending_ = true;
   Relaxed<bool> linkVelocity_ = true;
   std::atomic<std::int32_t> reportedLatency_ = 0;
-  TPerformanceItem processItem_{u"TTestPlug.Process", 22050};
+  TPerformanceItem processItem_{u"TMeshloPlug.Process", 22050};
 
   std::vector<std::unique_ptr<TModularPlugin>> pendingModules_;  // whose plug-ins are loading
   TModularPlugin* answeredModule_ = nullptr;                     // gets the next message 46

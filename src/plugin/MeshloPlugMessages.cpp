@@ -87,10 +87,10 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
     case PlugMessage::FileDropped:
       TakeDroppedFile(reinterpret_cast<const char*>(value), index == 1);
       break;
-    case PlugMessage::HostValue21:
-      hostValue21_ = number;
-      ForEachPlugin([&](TModularPlugin& module) { module.SetHostValue21(number); });
-      Editor->SetHostValue21(number);
+    case PlugMessage::TickRate:
+      tickRate_ = number;
+      ForEachPlugin([&](TModularPlugin& module) { module.NativeDispatch(id, 0, number); });
+      Editor->SetTickRate(number);
       break;
     case PlugMessage::IOChanged:
       hostPorts_->Update(value & IOChange::Reregister);
@@ -117,7 +117,7 @@ std::int64_t TMeshloPlug::HandleMessage(std::int64_t id, std::int64_t index, std
       if (TModularPlugin* module = std::exchange(answeredModule_, nullptr)) module->NativeDispatch(id, index, value);
       break;
     case PlugMessage::Pass48:
-      ForEachPlugin([index](TModularPlugin& module) { module.NativeMessage48(index); });
+      ForEachPlugin([&](TModularPlugin& module) { module.NativeDispatch(id, index, 0); });
       break;
     case PlugMessage::ParamText:
     case PlugMessage::ParamKind:
@@ -236,7 +236,7 @@ std::int32_t TMeshloPlug::HandleHostEvent(std::int32_t event, std::int32_t value
       ForEachPlugin([this](TModularPlugin& module) { module.SetMidiVolume(midiVolume_); });
       break;
     case HostEvent::Pitch:
-      ForEachPlugin([value](TModularPlugin& module) { module.SetHostEvent4(value); });
+      ForEachPlugin([value](TModularPlugin& module) { module.SetMidiPitch(value); });
       break;
     default:
       break;

@@ -133,7 +133,7 @@ void TMeshloPlug::ApplyHostSettings(TModularPlugin& module) {
   module.SetPlaying(playing_);
   module.SetTimeSignature(signature_.StepsPerBar, signature_.StepsPerBeat, signature_.TicksPerQuarter);
   module.SetIOLatency(inputLatency_, outputLatency_);
-  module.SetHostValue21(hostValue21_);
+  module.NativeDispatch(PlugMessage::TickRate, 0, tickRate_);
   module.SetMidiPan(midiPan_);
   module.SetMidiVolume(midiVolume_);
 }

@@ -141,6 +141,7 @@ void TMeshloPlug::LoadGraph(TSavedState& state) {
 
   std::vector<TModularPlugin*> editors;
   for (TSavedModule& saved : state.Modules) {
+    while (Map->FindModuleByID(saved.ID)) saved.ID = Map->NewID();  // a damaged state has some twice
     TModularPlugin* const module = LoadModule(saved);
     if (!module) {
       KeepMissingModule(std::move(saved));

@@ -10,9 +10,9 @@
 namespace meshlo {
 
 TPluginCallback::TPluginCallback(TMeshloPlug& main)
-    : HostPath1(main.RequestText(HostRequest::GetFolder, HostFolder::Data)),
-      HostPath2(main.RequestText(HostRequest::GetFolder, HostFolder::User, 0)),
-      HostPath2Alt(main.RequestText(HostRequest::GetFolder, HostFolder::User, 1)),
+    : DataFolder(main.RequestText(HostRequest::GetFolder, HostFolder::Data)),
+      EffectsFolder(main.RequestText(HostRequest::GetFolder, HostFolder::User, 0)),
+      GeneratorsFolder(main.RequestText(HostRequest::GetFolder, HostFolder::User, 1)),
       main_(main) {}
 
 TRealHost TPluginCallback::RealHost() { return {main_.Host, main_.HostTag}; }
@@ -28,7 +28,7 @@ std::int64_t TPluginCallback::RequestForModule(TModularPlugin& module, std::int6
   return main_.Request(request, index, value);
 }
 
-void TPluginCallback::RefreshPluginFlags(TModularPlugin&, bool) { main_.ReportThreadingAllowed(); }
+void TPluginCallback::ThreadingChanged() { main_.ReportThreadingAllowed(); }
 
 void TPluginCallback::ShowHintMsg(StringView text, bool direct) {
   if (direct) {

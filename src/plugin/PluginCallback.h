@@ -12,24 +12,21 @@ class TMeshloPlug;
 class TPluginCallback final : public TModularPluginCallbackIntf {
  public:
   // Folders of the host, as it named them when the instance was created.
-  const String HostPath1;     // for data files
-  const String HostPath2;     // database of effects
-  const String HostPath2Alt;  // database of generators
+  const String DataFolder;
+  const String EffectsFolder;  // of the plug-in database
+  const String GeneratorsFolder;
 
   explicit TPluginCallback(TMeshloPlug& main);
 
   TRealHost RealHost() override;
   std::int64_t RequestForModule(TModularPlugin& module, std::int64_t request, std::int64_t index,
                                 std::int64_t value) override;
-  void RefreshPluginFlags(TModularPlugin& module, bool flag) override;
+  void ThreadingChanged() override;
   void ShowHintMsg(StringView text, bool direct) override;
   void ShowHintWithLevel(StringView text, int position, int total) override;
-  void IOChanged(TModularPlugin&) override {}
-  void LatencyChanged(TModularPlugin&) override {}
   int MessageBox(StringView text, int flags) override;
   double GetCachedHostTime() override;
   void LogMessage(StringView text) override;
-  void LogDebug(StringView) override {}
   void NotifyEditorForm(TModularPlugin& module) override;
   void PluginChanged(TModularPlugin&, std::uint32_t) override {}
   void AddModuleToMap(TModularPlugin& module) override;

@@ -1,6 +1,8 @@
 #include "plugin/SavedState.h"
 
 #include <algorithm>
+#include <cmath>
+#include <optional>
 
 #include "plugin/HostPort.h"
 #include "plugin/ParamLinkTable.h"
@@ -100,15 +102,22 @@ void WriteEditor(const TChunkStreamRef& ref, const TSavedEditor& editor) {
   }
 }
 
+/// None when it is damaged, and nobody could reach what stands there.
+template <std::size_t Size>
+std::optional<TScenePoint> ReadPlace(const TStateRecord<Size>& record, std::size_t offset) {
+  constexpr float farthest = 1 << 23;  // that the editor knows
+  const TScenePoint place{record.template Get<float>(offset), record.template Get<float>(offset + 4)};
+  const bool inReach = std::abs(place.X) <= farthest && std::abs(place.Y) <= farthest;
+  return inReach ? std::optional(place) : std::nullopt;
+}
+
 TSavedEditor ReadEditor(const TEditorRecord& record, std::int32_t version) {
-  const auto place = [&record](std::size_t offset) {
-    return TScenePoint{record.GetFinite(offset, 0), record.GetFinite(offset + 4, 0)};
-  };
+  constexpr TScenePoint corner{0, 0};
   return {.State = {.Page = CurrentTab(record.Get<std::uint8_t>(0), version),
                     .Flags = record.Get<std::uint32_t>(17),
                     .TabSizes = {}},
-          .FromNode = place(21),
-          .ToNode = place(29)};
+          .FromNode = ReadPlace(record, 21).value_or(corner),
+          .ToNode = ReadPlace(record, 29).value_or(corner)};
 }
 
 void ReadTabSize(const TTabRecord& record, std::int32_t version, std::vector<TTabSize>& sizes) {
@@ -393,7 +402,7 @@ std::optional<TSavedState> ReadSavedState(TStream& stream) {
         break;
       case StateChunk::Position: {
         const TPositionRecord record(ref, chunk);
-        state.Positions.push_back({record.Get<std::uint64_t>(0), {record.GetFinite(8, 0), record.GetFinite(12, 0)}});
+        if (const auto place = ReadPlace(record, 8)) state.Positions.push_back({record.Get<std::uint64_t>(0), *place});
         break;
       }
       case StateChunk::Controller:

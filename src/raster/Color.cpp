@@ -194,8 +194,7 @@ double ContrastRatio(TColor32 a, TColor32 b) {
   return bright / dark;
 }
 
-TColor32 ReadableOn(TColor32 ground, TColor32 color) {
-  constexpr double least = 4.5;
+TColor32 ReadableOn(TColor32 ground, TColor32 color, double least) {
   const bool lighter = ColorLuma(color) > ColorLuma(ground);
   for (const int step : {lighter ? 4 : -4, lighter ? -4 : 4}) {  // back past the ground where there is no room
     for (int amount = 0; std::abs(amount) <= 256; amount += step) {

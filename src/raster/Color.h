@@ -57,8 +57,8 @@ TColor32 ColorTintHSL(TColor32 base, TColor32 tint, float amount);
 TColor32 ContrastColor(TColor32 color, bool strong);
 /// From 1 for equal colours to 21 for black and white, as the eye sees them.
 double ContrastRatio(TColor32 a, TColor32 b);
-/// The colour for a small text on this ground: as it is, or as much lighter or darker as it takes to be read.
-TColor32 ReadableOn(TColor32 ground, TColor32 color);
+/// The colour for a small text on this ground: as it is, or as much lighter or darker as it takes for that contrast.
+TColor32 ReadableOn(TColor32 ground, TColor32 color, double least = 4.5);
 /// Part of the way to the contrast colour: the whole way when strong, else 1 / divisor of it.
 TColor32 ColorShiftDamped(TColor32 color, bool strong, float divisor);
 

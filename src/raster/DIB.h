@@ -242,7 +242,7 @@ class TDIB : public TGraphic {
 
   // Vector renderer. Coordinates count from the drawing origin, colours are TColors: red lowest, straight alpha.
 
-  /// Created on first use; nil while the host's library is missing. Draws on 32-bit images only.
+  /// Created on first use; nullptr while the host's library is missing. Draws on 32-bit images only.
   VectorRenderer* GetVectorEngine();
   void FreeVectorEngine();
   /// Transform := translation by the drawing origin. The path stays.

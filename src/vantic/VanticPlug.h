@@ -176,7 +176,7 @@ enum : std::int64_t {
   Tempo17 = 17,        // value
   FileDropped = 18,    // index: 1 when it answers BrowsePlugins, value: text; the wrapper answers 1 when it took it
   HostValue20 = 20,    // value
-  HostValue21 = 21,    // value
+  TickRate = 21,       // value: per second
   EditorFlag = 22,     // value
   PopupAnswer = 23,    // index: a navigation control, value: its movement; answers whether an open menu took it
   IOChanged = 25,      // value: IOChange flags

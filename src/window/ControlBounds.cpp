@@ -116,7 +116,9 @@ bool TControl::CheckNewSize(int& newWidth, int& newHeight) {
   if (!DoCanResize(newWidth, newHeight)) return false;
   if (!autoSize_ || align_ == alClient) return true;
   int width = newWidth, height = newHeight;
+  const TControlWatch self(this);
   const bool fits = CanAutoSize(width, height);
+  if (!self) return false;
   if (align_ != alNone && align_ != alLeft && align_ != alRight) width = newWidth;
   if (align_ != alNone && align_ != alTop && align_ != alBottom) height = newHeight;
   if (fits && width == newWidth && height == newHeight) return true;

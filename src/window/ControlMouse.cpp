@@ -319,12 +319,11 @@ void TControl::BeginDrag(bool immediate, int threshold) {
   if (IsForm && DragKind != dkDock) throw EInvalidOperation("Cannot drag a form");
   CalcDockSizes();
   if (IsDragging()) return;
-  const TControlWatch self(this);
   // The press ends here, but is a click only if the mouse stays where it is.
   const TControlState clicked = ControlState & csClicked;
   ControlState &= ~csClicked;
-  if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam(ScreenToClient(GetCursorPos())));
-  if (!self) return;
+  const std::int64_t mouse = PointToLParam(ScreenToClient(GetCursorPos()));
+  if ((ControlState & csLButtonDown) && !Outlives(WM_LBUTTONUP, 0, mouse)) return;
   ControlState |= clicked;
   StartDrag(this, immediate, threshold < 0 ? UsualThreshold : threshold);
 }

@@ -33,9 +33,9 @@ void TControl::SetVisible(bool value) {
   if (GetVisible() == value) return;
   VisibleChanging();
   visible_ = value;
-  if (!Outlives(CM_VISIBLECHANGED, value)) return;
   const TControlWatch self(this);
-  if (hostDockSite_) hostDockSite_->DockClientVisibleChanged(this);
+  Perform(CM_VISIBLECHANGED, value);
+  if (self && hostDockSite_) hostDockSite_->DockClientVisibleChanged(this);
   if (self) RequestAlign();
 }
 

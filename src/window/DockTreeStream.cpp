@@ -31,6 +31,11 @@ struct StoredZone {
   String Name;
 };
 
+struct StoredLayout {
+  std::vector<String> Hidden;  // controls
+  std::vector<StoredZone> Zones;
+};
+
 void PutName(TStream& stream, StringView name) {
   const std::string utf8 = ToUtf8(name);
   stream.Put(static_cast<std::int32_t>(utf8.size()));
@@ -78,6 +83,33 @@ void PutZone(TStream& stream, const TDockZone& zone, std::int32_t depth) {
   for (const auto& child : zone.Children) PutZone(stream, *child, depth + 1);
 }
 
+StoredLayout ReadLayout(TStream& stream) {
+  const auto version = stream.Get<std::int32_t>();
+  if (version != Version && version != OlderVersion) {
+    throw EDockLayout(FormatText(u"Error loading dock zone from the stream. Expecting version %d, but found %d.",
+                                 {IntToText(Version), IntToText(version)}));
+  }
+  bool relative = false;
+  if (version == Version) {
+    relative = stream.Get<std::uint8_t>() & Relative;
+    stream.Get<std::uint8_t>();
+  }
+  StoredLayout layout;
+  for (auto count = stream.Get<std::int32_t>(); count > 0; --count) layout.Hidden.push_back(GetName(stream));
+  stream.Get<std::int32_t>();  // the site has a size of its own now
+  std::vector<StoredZone>& zones = layout.Zones;
+  for (std::int32_t depth; (depth = stream.Get<std::int32_t>()) != -1;) {
+    const StoredZone* before = zones.empty() ? nullptr : &zones.back();
+    const int deepest = before ? std::min(before->Depth + before->Name.empty(), DeepestZone) : 0;
+    if (depth < (before ? 1 : 0) || depth > deepest) throw EDockLayout("Error loading dock zone from the stream.");
+    const TDockOrientation orientation = GetOrientation(stream);
+    double end = stream.Get<std::int32_t>();
+    if (relative) end *= (orientation == doHorizontal ? Screen->Width() : Screen->Height()) / 10000.0;
+    zones.push_back({depth, orientation, static_cast<int>(std::nearbyint(std::clamp(end, 0.0, 1e6))), GetName(stream)});
+  }
+  return layout;
+}
+
 /// Of controls that are not there any more.
 void RemoveEmptyZones(TDockZone& zone) {
   for (const auto& child : zone.Children) RemoveEmptyZones(*child);
@@ -113,30 +145,7 @@ void TDockTree::SaveToStream(TStream& stream) const {
 }
 
 void TDockTree::LoadFromStream(TStream& stream) {
-  const auto version = stream.Get<std::int32_t>();
-  if (version != Version && version != OlderVersion) {
-    throw EDockLayout(FormatText(u"Error loading dock zone from the stream. Expecting version %d, but found %d.",
-                                 {IntToText(Version), IntToText(version)}));
-  }
-  bool relative = false;
-  if (version == Version) {
-    relative = stream.Get<std::uint8_t>() & Relative;
-    stream.Get<std::uint8_t>();
-  }
-  std::vector<String> hidden;
-  for (auto count = stream.Get<std::int32_t>(); count > 0; --count) hidden.push_back(GetName(stream));
-  stream.Get<std::int32_t>();  // the site has a size of its own now
-  std::vector<StoredZone> zones;
-  for (std::int32_t depth; (depth = stream.Get<std::int32_t>()) != -1;) {
-    const StoredZone* before = zones.empty() ? nullptr : &zones.back();
-    const int deepest = before ? std::min(before->Depth + before->Name.empty(), DeepestZone) : 0;
-    if (depth < (before ? 1 : 0) || depth > deepest) throw EDockLayout("Error loading dock zone from the stream.");
-    const TDockOrientation orientation = GetOrientation(stream);
-    double end = stream.Get<std::int32_t>();
-    if (relative) end *= (orientation == doHorizontal ? Screen->Width() : Screen->Height()) / 10000.0;
-    zones.push_back({depth, orientation, static_cast<int>(std::nearbyint(std::clamp(end, 0.0, 1e6))), GetName(stream)});
-  }
-
+  const auto [hidden, zones] = ReadLayout(stream);
   const TControlWatch alive(&site_);
   const auto dock = [&](const String& name, bool visible) -> TControl* {
     TControl* control = name.empty() || !alive ? nullptr : site_.ReloadDockedControl(name);

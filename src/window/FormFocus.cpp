@@ -17,10 +17,10 @@ namespace {
 template <class Take>
 bool WalkChildren(TWinControl* container, Take take) {
   if (!container->Showing()) return false;
-  for (int i = 0; i < container->ControlCount(); ++i) {
-    TControl* child = container->GetControl(i);
+  for (TControl* child : container->Children()) {
+    const TControlWatch alive(child);
     if (child->GetVisible() && take(child)) return true;
-    if (child->IsWindowed && WalkChildren(static_cast<TWinControl*>(child), take)) return true;
+    if (alive && child->IsWindowed && WalkChildren(static_cast<TWinControl*>(child), take)) return true;
   }
   return false;
 }

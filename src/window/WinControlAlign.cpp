@@ -299,10 +299,11 @@ bool TWinControl::CanAutoSize(int& newWidth, int& newHeight) {
     const int dx = horizontal ? extents.Left - client.Left : 0;
     const int dy = vertical ? extents.Top - client.Top : 0;
     const auto lock = LockAlign();
-    for (int i = 0; i < ControlCount(); ++i) {
-      TControl* child = GetControl(i);
+    const TControlWatch self(this);
+    for (TControl* child : Children()) {
       if (child->GetVisible()) child->SetBounds(child->Left() - dx, child->Top() - dy, child->Width(), child->Height());
     }
+    if (!self) return false;
     ControlState &= ~csAlignmentNeeded;
   }
   const auto size = [empty](int extent, int own, int clientSize) {
@@ -331,19 +332,16 @@ void TWinControl::ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth
     const auto inside = [](int limit, int border) { return limit > 0 ? limit - border : limit; };
     AxisLimits x{inside(minWidth, borderX), inside(maxWidth, borderX)};
     AxisLimits y{inside(minHeight, borderY), inside(maxHeight, borderY)};
-    for (int i = 0; i < ControlCount(); ++i) {
-      TControl* child = GetControl(i);
+    const TControlWatch self(this);
+    for (TControl* child : Children()) {
       if (!child->GetVisible()) continue;
       const TSizeConstraints& limits = child->Constraints;
       int childMinX = std::max(limits.MinWidth(), 0), childMaxX = std::max(limits.MaxWidth(), 0);
       int childMinY = std::max(limits.MinHeight(), 0), childMaxY = std::max(limits.MaxHeight(), 0);
-      const TControlWatch self(this), alive(child);
+      const TControlWatch alive(child);
       child->ConstrainedResize(childMinX, childMinY, childMaxX, childMaxY);
       if (!self) return;
-      if (!alive) {
-        --i;
-        continue;
-      }
+      if (!alive) continue;
       const TRect bounds = BoundsWithMargins(child);
       const TAlign align = child->Align();
       const auto place = [&](AxisLimits& axis, bool spans, bool stacks, TAnchors both, int childMin, int childMax,
@@ -374,14 +372,13 @@ void TWinControl::ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth
 
 void TWinControl::DoFlipChildren() {
   const int width = ClientWidth();
-  std::vector<TControl*> flipped;
-  for (int i = 0; i < ControlCount(); ++i) {
-    TControl* child = GetControl(i);
-    if (!FlipsChild(child)) continue;
-    child->SetLeft(width - child->Width() - child->Left());
-    flipped.push_back(child);
+  const StillThere<TControl> children = Children();
+  for (TControl* child : children) {
+    if (FlipsChild(child)) child->SetLeft(width - child->Width() - child->Left());
   }
-  for (TControl* child : flipped) child->Perform(CM_MIRRORED);
+  for (TControl* child : children) {
+    if (FlipsChild(child)) child->Perform(CM_MIRRORED);
+  }
 }
 
 void TWinControl::ReadState(FormReader& reader) {

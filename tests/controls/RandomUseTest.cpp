@@ -5,6 +5,7 @@
 #include "controls/VectorSlider.h"
 #include "controls/VectorWheel.h"
 #include "runtime/Scope.h"
+#include "support/Fuzz.h"
 #include "support/MenuFixture.h"
 #include "toolkit/buttons/CellSelector.h"
 #include "toolkit/buttons/CheckBoxes.h"
@@ -235,7 +236,7 @@ class SelfDrawnUse : public ToolkitTest {};
 
 TEST_F(SelfDrawnUse, LeavesNobodyHoldingTheMouse) {
   Host->SetBounds(0, 0, 300, 200);
-  for (unsigned seed = 0; seed < 100; ++seed) {
+  ForSeeds(100, [&](unsigned seed) {
     SelfDrawnChaos chaos(seed, Host);
     for (int step = 0; step < 150; ++step) {
       chaos.Step(Form);
@@ -243,5 +244,5 @@ TEST_F(SelfDrawnUse, LeavesNobodyHoldingTheMouse) {
     }
     EXPECT_EQ(Application->ModalLevel(), 0);
     Form->SetModalResult(mrNone);
-  }
+  });
 }

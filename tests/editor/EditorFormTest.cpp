@@ -49,7 +49,7 @@ class FakeMain final : public TEditorOwner {
   String DragFolder() const override { return {}; }
   bool IsHostActive() const override { return true; }
   bool IsEditorHidden() const override { return false; }
-  std::int32_t GetHostValue21() const override { return 48; }
+  std::int32_t GetTickRate() const override { return 48; }
   bool GetLinkVelocity() const override { return linkVelocity_; }
   void SetLinkVelocity(bool link) override { linkVelocity_ = link; }
   std::recursive_mutex& LinkLock() override { return lock_; }
@@ -411,6 +411,14 @@ TEST_F(EditorForm, ModulesOfAnUnseenGraphStandBetweenTheNodesOfTheHost) {
     x = editor.GetPosition(*module).X;
   }
   EXPECT_GT(editor.GetPosition(*main_->Graph.Map.ToNode).X, x + 40);
+
+  for (int i = 0; i < 6; ++i) main_->Graph.Add(u"A plug-in with a long name");
+  editor.PlaceHostNodes();
+  for (const auto& item : editor.Form().Scene->Items()) {
+    for (const auto& other : editor.Form().Scene->Items()) {
+      EXPECT_TRUE(item == other || Intersection(item->ControlRect(), other->ControlRect()).Empty());
+    }
+  }
 }
 
 TEST_F(EditorForm, WithoutADisplayModulesAreFarEnoughApartForTheirNames) {

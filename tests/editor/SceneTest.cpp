@@ -317,6 +317,20 @@ TEST_F(Scenes, AllContentShowsInTheFinalSize) {
   EXPECT_EQ(scene_->ZoomX(), 3) << "from now on the user decides";
 }
 
+TEST_F(Scenes, ItemsThatHaveGrownComeApartAndGoBack) {
+  scene_->SetZoom(4, 4);
+  scene_->ScrollToXY(60, 40);
+  scene_->KeepItemsApart();
+  EXPECT_EQ(scene_->ZoomX(), 4) << "there is room";
+  scene_->SetZoom(0.5f, 1);
+  const TRectF before = scene_->VisibleSceneRect();
+  scene_->KeepItemsApart();
+  EXPECT_TRUE(Intersection(first_->ControlRect(), second_->ControlRect()).Empty());
+  EXPECT_NEAR(scene_->VisibleSceneRect().Left, before.Left, 1) << "what was in view stays there";
+  scene_->ZoomBack();
+  EXPECT_FLOAT_EQ(scene_->ZoomX(), 0.5f);
+}
+
 TEST(ZoomStack, KeepsFourViewsAndStoresThem) {
   TZoomStack stack;
   for (int i = 1; i <= 5; ++i) stack.Push({static_cast<float>(i), 0, 0, 0});

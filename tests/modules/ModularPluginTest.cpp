@@ -98,6 +98,7 @@ TEST_F(ModularPluginTest, IsSilentWhileThePluginIsSuspended) {
   EXPECT_THAT(block(), ElementsAre(16, 12, 8, 4)) << "also when no block came meanwhile";
   EXPECT_THAT(block(), Each(0));
   gain.Plugin()->SetActive(false);
+  EXPECT_THAT(block(), ElementsAre(0, 4, 8, 12));
   EXPECT_THAT(block(), Each(16)) << "switched off, it lets everything pass";
 }
 

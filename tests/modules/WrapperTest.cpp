@@ -171,7 +171,7 @@ TEST_F(Wrapper, TurnsTheHostsPitchIntoPitchBend) {
   plugin->SetActive(true);
   std::vector<float> buffer(2 * 64);
   float* outputs[] = {buffer.data(), nullptr, nullptr, nullptr, nullptr};
-  for (const int cents : {0, 100, -5000}) static_cast<TVanticPlugin&>(*plugin).SetHostEvent4(cents);
+  for (const int cents : {0, 100, -5000}) static_cast<TVanticPlugin&>(*plugin).SetMidiPitch(cents);
   plugin->Process(outputs, outputs, 64);
   std::vector<int> positions;
   for (const auto& event : probe_->Events) {
@@ -558,6 +558,23 @@ TEST_F(Wrapper, SavesAPluginThatCrashedAsItWasKnownLast) {
     EXPECT_EQ(reloaded.GetParamName(1), u"Param 1");
     EXPECT_EQ(reloaded.GetParamValue(0), wasSaved || isAsked ? 0.75f : 0);
   }
+}
+
+TEST_F(WrappedVst3, PausesOnlyForWhatTakesLonger) {
+  plugin_->SetActive(true);
+  std::vector<float> buffer(2 * 64);
+  std::vector<float*> buses(16, buffer.data());
+  const auto jumps = [&] { return plugin_->Process(buses.data(), buses.data(), 64); };
+  EXPECT_FALSE(jumps()) << "the first block starts whole";
+  plugin_->ActivateNextBus(true);
+  EXPECT_TRUE(jumps()) << "its side chain";
+  EXPECT_FALSE(jumps());
+  plugin_->ActivateNextBus(true);
+  EXPECT_FALSE(jumps()) << "it has no such bus";
+  plugin_->SetCurrentProgram(1);
+  EXPECT_TRUE(jumps());
+  plugin_->Reset();
+  EXPECT_FALSE(jumps());
 }
 
 TEST_F(WrappedVst3, RestoresASoundWithoutTheProgramThatItWasMadeFrom) {

@@ -65,7 +65,9 @@ TEST_F(StateFuzz, NeverEndsTheInstance) {
     if (seed % 4 == 0) bytes = Mutator(seed)(std::move(bytes));
     EXPECT_NO_THROW(Load({reinterpret_cast<const char*>(bytes.data()), bytes.size()})) << seed;
     Render(64);
-    Save();
+    const std::string rescued = Save();
+    Load(rescued);
+    ASSERT_TRUE(Save() == rescued) << seed;
     if (seed % 16) return;
     Load(saved);
     ASSERT_TRUE(Save() == saved) << seed;

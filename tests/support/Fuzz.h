@@ -15,8 +15,8 @@
 
 #include "runtime/Exceptions.h"
 
-// Damaged data for the readers of files and states. Runs a moment with the tests; MESHLO_FUZZ_SECONDS gives each test
-// more time, best in a build with the address sanitizer.
+// Tests with chance: damaged data for the readers of files and states, windows that are used at random. They run
+// a moment with the others; MESHLO_FUZZ_SECONDS gives each more time, best in a build with the address sanitizer.
 
 using Bytes = std::vector<std::byte>;
 
@@ -57,19 +57,24 @@ class Mutator {
   std::minstd_rand random_;
 };
 
-/// Calls it with new seeds until the time is up.
-inline void FuzzFor(const std::function<void(unsigned seed)>& once) {
+/// Calls it with new seeds until the time is up, and as often as is asked for, or until something fails.
+inline void ForSeeds(unsigned least, const std::function<void(unsigned seed)>& once) {
   const char* seconds = std::getenv("MESHLO_FUZZ_SECONDS");
   const auto end =
       std::chrono::steady_clock::now() + std::chrono::milliseconds(seconds ? std::atoi(seconds) * 1000 : 500);
-  int rounds = 0;
-  for (unsigned seed = 1; std::chrono::steady_clock::now() < end; ++seed, ++rounds) {
+  unsigned seed = 0;
+  while ((seed < least || std::chrono::steady_clock::now() < end) && !testing::Test::HasFailure()) once(++seed);
+  testing::Test::RecordProperty("rounds", static_cast<int>(seed));
+}
+
+/// The same for readers, which may refuse what they get.
+inline void FuzzFor(const std::function<void(unsigned seed)>& once) {
+  ForSeeds(0, [&](unsigned seed) {
     try {
       once(seed);
     } catch (const meshlo::Exception&) {
     }
-  }
-  testing::Test::RecordProperty("rounds", rounds);
+  });
 }
 
 /// Loads damaged copies of the samples.

@@ -26,18 +26,15 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
 
   meshlo::TRealHost RealHost() override { return {host_, 0}; }
   std::int64_t RequestForModule(TModularPlugin&, std::int64_t, std::int64_t, std::int64_t) override { return 0; }
-  void RefreshPluginFlags(TModularPlugin&, bool) override {}
+  void ThreadingChanged() override {}
   void ShowHintMsg(StringView, bool) override {}
   void ShowHintWithLevel(StringView, int, int) override {}
-  void IOChanged(TModularPlugin&) override {}
-  void LatencyChanged(TModularPlugin&) override {}
   int MessageBox(StringView text, int) override {
     Messages.emplace_back(text);
     return Button;
   }
   double GetCachedHostTime() override { return 0; }
   void LogMessage(StringView text) override { Log.emplace_back(text); }
-  void LogDebug(StringView) override {}
   void NotifyEditorForm(TModularPlugin&) override {}
   void PluginChanged(TModularPlugin&, std::uint32_t flags) override { Changes.push_back(flags); }
   void AddModuleToMap(TModularPlugin&) override {}

@@ -142,13 +142,16 @@ TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
 }
 
 TEST_F(HostProgramTest, SavesTheProjectWhenAPluginFailsOutsideOfItsCalls) {
-  ::setenv("MESHLO_TEST_FAULT", "render:thread", 1);
-  const ProgramOutcome outcome = RunProgram("DISPLAY=:0 timeout 100 " + Quoted(BinDir() + "/meshlo-host") + " edit " +
-                                            File(u"project") + " --add " + Quoted(TestPluginFile("Faulty")) + " 2>&1");
+  for (const std::string fault : {"thread", "event"}) {
+    ::setenv("MESHLO_TEST_FAULT", ("render:" + fault).c_str(), 1);
+    const ProgramOutcome outcome =
+        RunProgram("DISPLAY=:0 timeout 100 " + Quoted(BinDir() + "/meshlo-host") + " edit " + File(ToUtf16(fault)) +
+                   " --add " + Quoted(TestPluginFile("Faulty")) + " 2>&1");
+    EXPECT_EQ(outcome.Code, 1) << fault;
+    EXPECT_THAT(outcome.Output, HasSubstr("All work is saved."));
+    EXPECT_THAT(Read(ToUtf16(fault)), testing::EndsWith(state::End()));
+  }
   ::unsetenv("MESHLO_TEST_FAULT");
-  EXPECT_EQ(outcome.Code, 1);
-  EXPECT_THAT(outcome.Output, HasSubstr("All work is saved."));
-  EXPECT_THAT(Read(u"project"), testing::EndsWith(state::End()));
 }
 
 TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayGoes) {

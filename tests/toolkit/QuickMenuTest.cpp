@@ -621,6 +621,7 @@ TEST_F(QuickMenus, CanBeReadInAllColours) {
     EXPECT_GE(ContrastRatio(prop.TextColor, prop.BackgroundColor), 4.5) << std::hex << color;
     EXPECT_GE(ContrastRatio(prop.HighlightTextColor, prop.HighlightColor), 4.5) << std::hex << color;
     EXPECT_GE(ContrastRatio(prop.SeparatorTextColor, prop.SeparatorColor), 4.5) << std::hex << color;
+    EXPECT_GE(ContrastRatio(prop.DisabledColor, prop.BackgroundColor), 2.5) << std::hex << color;
   };
   for (const TColor32 color : {0u, 0xFFFFFFu, 0x808080u, 0x00B0FFu, 0x90E020u, 0x4040FFu, 0xFF0000u, 0x305070u}) {
     TQuickMenuProp prop;

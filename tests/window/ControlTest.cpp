@@ -2,6 +2,7 @@
 
 #include "runtime/MainQueue.h"
 #include "support/WindowFixture.h"
+#include "window/Action.h"
 #include "window/Menu.h"
 #include "window/MouseHelp.h"
 #include "window/MouseOwner.h"
@@ -426,6 +427,34 @@ TEST_F(Controls, MayBeFreedByWhoeverHearsOfTheirSizeOrOfAGesture) {
   }
   EXPECT_EQ(form_->ControlCount(), 1);
   EXPECT_EQ(MouseOwner::Gesture(), nullptr);
+}
+
+TEST_F(Controls, MayBeFreedWhileTheyTakeTheSizeOfTheirChildrenOrTheStateOfTheirAction) {
+  struct Killer {
+    TControl* Victim = nullptr;
+    void Free(TObject*) { std::exchange(Victim, nullptr)->Free(); }
+    void CanResize(TObject* sender, int&, int&, bool&) { Free(sender); }
+  } killer;
+  const auto add = [&](TWinControl* parent) {
+    auto* control = New<TWinControl>(form_);
+    control->SetBounds(10, 10, 50, 20);
+    control->SetParent(parent);
+    return control;
+  };
+  TWinControl* fitted = add(form_);
+  add(fitted)->OnCanResize = On<&Killer::CanResize>(&killer);
+  fitted->SetAutoSize(true);
+  killer.Victim = fitted;
+  fitted->AdjustSize();
+  EXPECT_FALSE(killer.Victim);
+
+  const Owned<TCustomAction> action(New<TCustomAction>(nullptr));
+  TWinControl* client = add(form_);
+  client->SetAction(action.get());
+  action->OnUpdate = On<&Killer::Free>(&killer);
+  killer.Victim = client;
+  form_->UpdateActions();
+  EXPECT_FALSE(killer.Victim);
 }
 
 TEST_F(Controls, MayBeFreedByWhoeverHearsThatTheyAreLeftOrGetOrLoseTheirView) {

@@ -1,6 +1,7 @@
 #include <random>
 
 #include "runtime/Scope.h"
+#include "support/Fuzz.h"
 #include "support/WindowFixture.h"
 #include "window/Menu.h"
 #include "window/Timer.h"
@@ -72,6 +73,7 @@ class Chaos {
     return form;
   }
   void AddChild(TWinControl* parent) {
+    const During quietly(depth_, Deepest);
     TComponent* owner = GetParentForm(parent);
     TControl* child = Below(3) ? New<TWinControl>(owner) : New<TControl>(owner);
     child->UsesControlView = true;
@@ -86,6 +88,8 @@ class Chaos {
     child->OnClick = On<&Chaos::Act>(this);
     for (TNotifyEvent* event : {&child->OnMouseEnter, &child->OnMouseLeave, &child->OnResize})
       *event = On<&Chaos::Maybe>(this);
+    child->OnConstrainedResize = On<&Chaos::Constrain>(this);
+    child->SetAutoSize(Below(4) == 0);
   }
   void RunModal(TForm* form) {
     auto* timer = New<TTimer>(form);
@@ -103,11 +107,11 @@ class Chaos {
     }
   }
   void Closing(TObject*, TCloseAction& action) { action = static_cast<TCloseAction>(Below(4)); }
+  void Constrain(TObject* sender, int&, int&, int&, int&) { Maybe(sender); }
   void Maybe(TObject* sender) {
     if (Below(12) == 0) Act(sender);
   }
   void Act(TObject* sender) {
-    constexpr int Deepest = 4;
     if (depth_ >= Deepest) return;
     const During deeper(depth_, depth_ + 1);
     TForm *form = AnyForm(), *other = AnyForm();
@@ -128,7 +132,7 @@ class Chaos {
       case 5:
         return AddChild(control);
       case 6:
-        if (!sender && !control->IsForm) control->Free();
+        if (!control->IsForm) control->Free();
         return;
       case 7:
         return control->SetFocus();
@@ -168,6 +172,8 @@ class Chaos {
     }
   }
 
+  static constexpr int Deepest = 4;  // handlers in handlers
+
   std::mt19937 random_;
   int depth_ = 0;
 };
@@ -177,7 +183,8 @@ class Chaos {
 class RandomUse : public WindowTest {};
 
 TEST_F(RandomUse, LeavesNothingThatIsGoneInUse) {
-  for (unsigned seed = 0; seed < 30; ++seed) {
+  ForSeeds(30, [&](unsigned seed) {
+    SCOPED_TRACE(seed);
     Chaos chaos(seed);
     for (int step = 0; step < 200; ++step) {
       chaos.Step();
@@ -188,7 +195,7 @@ TEST_F(RandomUse, LeavesNothingThatIsGoneInUse) {
     EXPECT_EQ(Application->ModalLevel(), 0);
     EXPECT_EQ(GlobalState().CaptureControl, nullptr);
     EXPECT_EQ(GlobalState().MouseControl, nullptr);
-  }
+  });
   const TBridgeList windows(Cocoa.QNApplicationGetWindows(Application->Handle()));
   EXPECT_EQ(windows->Count, 0);
 

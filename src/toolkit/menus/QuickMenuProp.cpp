@@ -81,6 +81,9 @@ TColor32 TextOn(TColor32 ground, int contrast) {
   return ReadableOn(ground, ColorAddBrightness(ground, ColorLuma(ground) < 128 ? contrast : -contrast));
 }
 
+/// Much fainter than other texts, yet there to be read.
+TColor32 DisabledOn(TColor32 ground, TColor32 color) { return ReadableOn(ground, color, 2.5); }
+
 }  // namespace
 
 void TQuickMenuProp::SetColors(TColor32 background, TColor32 highlight, TShades shades) {
@@ -97,12 +100,13 @@ void TQuickMenuProp::SetPalette(TColor32 background, TColor32 highlight, TColor3
   TintColor = BlendColors(highlight, background, 32);
   switch (shades) {
     case TShades::Soft:
-      DisabledColor = BlendColors(text, background, 58);
+      DisabledColor = DisabledOn(background, BlendColors(text, background, 58));
       SeparatorColor = 0;
       SeparatorTextColor = BlendColors(background, 0, 192);
       break;
     case TShades::FromHighlight:
-      DisabledColor = SeparatorColor = BlendColors(highlight, background, 110);
+      SeparatorColor = BlendColors(highlight, background, 110);
+      DisabledColor = DisabledOn(background, SeparatorColor);
       SeparatorTextColor = ReadableOn(SeparatorColor, ColorAddBrightness(SeparatorColor, 68));
       break;
     case TShades::Keep:
@@ -119,7 +123,7 @@ void TQuickMenuProp::SetColorScheme(TColor32 base, TColor32 highlight) {
   SeparatorTextColor = ReadableOn(SeparatorColor, ColorAddBrightness(base, darker + 112));
   TextColor = ReadableOn(BackgroundColor, ColorAddBrightness(base, 16));
   HighlightTextColor = TextOn(HighlightColor, 152);
-  DisabledColor = ColorAddBrightness(base, darker + 24);
+  DisabledColor = DisabledOn(BackgroundColor, ColorAddBrightness(base, darker + 24));
   TintColor = ColorAddBrightness(BackgroundColor, 6);
   Padding = {};
   Alpha = 236;

@@ -320,8 +320,7 @@ bool TCustomVectorPanel::CanAutoSize(int&, int& newHeight) {
 void TCustomVectorPanel::DisableChildrenWhileScrolling() {
   lastScroll_ = timeGetTime();
   if (!RegisterAnimation(WatchScrolling, this)) return;
-  for (int i = 0; i < ControlCount(); ++i) {
-    TControl* child = GetControl(i);
+  for (TControl* child : Children()) {
     if (!child->Enabled() || (GetQuickOptionsOf(child) & qoNoScroll)) continue;
     disabledChildren_.push_back(child);
     child->SetEnabled(false);
@@ -332,7 +331,7 @@ void TCustomVectorPanel::EnableChildrenStep() {
   constexpr std::uint32_t rest = 500;  // milliseconds
   if (timeGetTime() - lastScroll_ <= rest) return;
   UnregisterAnimation(WatchScrolling, this);
-  for (TControl* child : std::exchange(disabledChildren_, {})) child->SetEnabled(true);
+  for (TControl* child : StillThere(std::exchange(disabledChildren_, {}))) child->SetEnabled(true);
 }
 
 // --- The mouse

@@ -1,3 +1,4 @@
+#include <dlfcn.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -10,9 +11,9 @@
 
 // An effect that fails in the call that the environment names: MESHLO_TEST_FAULT=render:write. The calls are create,
 // message, idle, save, load, param, render, voice, destroy and exit (of the process); the faults are write (to address
-// 0), thread (one of its own aborts), throw, divide, instruction, free (twice), signal (the process is told
-// to end), end (it does) and folder (another becomes the current one). With "locked" behind the fault it holds two
-// locks of the host at that moment.
+// 0), thread (one of its own aborts), event (one of its own does), throw, divide, instruction, free (twice), signal
+// (the process is told to end), end (it does) and folder (another becomes the current one). With "locked" behind the
+// fault it holds two locks of the host at that moment.
 
 namespace {
 
@@ -31,6 +32,11 @@ using namespace meshlo;
   volatile int zero = 0;
   if (fault.starts_with("write")) *reinterpret_cast<volatile int*>(zero) = 1;
   if (fault.starts_with("thread")) std::thread([] { std::abort(); }).detach();
+  if (fault.starts_with("event")) {
+    void* const glib = ::dlopen("libglib-2.0.so.0", RTLD_NOW);
+    auto* const add = reinterpret_cast<unsigned (*)(int (*)(void*), void*)>(::dlsym(glib, "g_idle_add"));
+    add([](void*) -> int { std::abort(); }, nullptr);
+  }
   if (fault.starts_with("throw")) throw std::runtime_error("Faulty does not like this call");
   if (fault.starts_with("divide")) zero = 100 / zero;
   if (fault.starts_with("instruction")) __builtin_trap();

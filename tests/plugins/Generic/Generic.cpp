@@ -106,7 +106,7 @@ class Level final : public IPlugin {
   void SaveState(IStream* stream, std::int32_t) override { stream->Write(&level_, sizeof level_); }
   void LoadState(IStream* stream, std::int32_t) override { stream->Read(&level_, sizeof level_); }
   void Idle() override {}
-  void SetHostValue21(std::int32_t) override {}
+  void SetTickRate(std::int32_t) override {}
   std::int32_t GetParamCount() override { return 1; }
   void GetParamName(std::int32_t, char* text, std::int32_t) override { std::strcpy(text, "Level"); }
   void GetParamDisplay(std::int32_t, char* text, std::int32_t size, Bool) override {
