@@ -16,7 +16,7 @@ void WrapperHost::ParamChanged(int index, float value) {
   wrapper_.Host.NotifyParamChanged(wrapper_.HostTag, index, std::bit_cast<std::int32_t>(value));
 }
 
-void WrapperHost::EditorResized(bool) { wrapper_.Request(HostRequest::EditorResized); }
+void WrapperHost::EditorResized() { wrapper_.Request(HostRequest::EditorResized); }
 
 void WrapperHost::ShowHint(StringView text, int) { wrapper_.ShowHint(text); }
 

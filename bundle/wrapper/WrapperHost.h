@@ -16,7 +16,7 @@ class WrapperHost final : public TAudioPluginHostIf {
   void CloseMenu() { menu_.Close(); }
 
   void ParamChanged(int index, float value) override;
-  void EditorResized(bool flag) override;
+  void EditorResized() override;
   void ShowHint(StringView text, int level) override;
   void GetTimeInfo(std::uint32_t request, TTimeInfo& info) override;
   void OutputMidiMessage(std::uint32_t message) override;

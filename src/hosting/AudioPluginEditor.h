@@ -37,7 +37,7 @@ class TBaseAudioPluginEditor {
   /// Closes the view first when it is open. Overrides set IsOpen when their view is there.
   virtual void Open(TViewHandle parent, int x, int y);
   virtual void Close() { IsOpen = false; }
-  /// Hides an open view, or shows it again.
+  /// Hides an open view, or shows it again. The wrapper closes that of its plug-in instead.
   virtual void SetVisible(bool /*visible*/) {}
   /// The size that the plug-in accepts comes back.
   virtual void SetBounds(int x, int y, int& width, int& height);

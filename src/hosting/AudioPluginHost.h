@@ -52,7 +52,7 @@ class TAudioPluginHostIf {
 
   /// value: 0 to 1.
   virtual void ParamChanged(int /*index*/, float /*value*/) {}
-  virtual void EditorResized(bool /*flag*/) {}
+  virtual void EditorResized() {}
   virtual void ShowHint(StringView /*text*/, int /*level*/) {}
   virtual void GetTimeInfo(std::uint32_t /*request*/, TTimeInfo& info) { info = {}; }
   /// message: status, data 1, data 2 and port, the first in the lowest bits.

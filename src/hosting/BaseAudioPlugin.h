@@ -17,7 +17,7 @@ namespace ParamFlag {
 enum : std::int32_t {
   Automatable = 1,
   ReadOnly = 2,
-  Plain = 4,
+  Plain = 4,  // automatable, and not the bypass
   Bypass = 8,
   SelectsProgram = 16,
   FollowsMidi = 32,  // tells where the player's wheel or pedal is, and is no setting

@@ -32,10 +32,10 @@ void TGenericPluginHost::ParamAutomated(std::int32_t index, float value) {
   Serve([&](TGenericPlugin& plugin) { plugin.Host().ParamChanged(index, value); });
 }
 
-void TGenericPluginHost::EditorResized(generic::Bool flag) {
-  ServeOnMainThread([flag](TGenericPlugin& plugin) {
+void TGenericPluginHost::EditorResized(generic::Bool) {
+  ServeOnMainThread([](TGenericPlugin& plugin) {
     if (plugin.Editor) static_cast<TGenericPluginEditor&>(*plugin.Editor).UpdateSize();
-    plugin.Host().EditorResized(flag == 1);
+    plugin.Host().EditorResized();
   });
 }
 

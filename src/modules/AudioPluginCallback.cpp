@@ -26,12 +26,8 @@ void TAudioPluginCallback::ParamChanged(int index, float value) {
   module_.Callback.ParamValueChanged(module_, index, value);
 }
 
-void TAudioPluginCallback::EditorResized(bool flag) {
-  if (flag) {
-    module_.FormCallback().UpdateEditorLimits();
-  } else if (TPluginWindow* window = module_.FormCallback().Window()) {
-    window->FitToEditor();
-  }
+void TAudioPluginCallback::EditorResized() {
+  module_.FormCallback().UpdateEditorLimits();
   module_.Callback.NotifyEditorForm(module_);
 }
 

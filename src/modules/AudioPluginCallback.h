@@ -12,7 +12,7 @@ class TAudioPluginCallback final : public TAudioPluginHostIf {
   explicit TAudioPluginCallback(TModularPlugin& module) : module_(module) {}
 
   void ParamChanged(int index, float value) override;
-  void EditorResized(bool flag) override;
+  void EditorResized() override;
   void ShowHint(StringView text, int level) override;
   void OutputMidiMessage(std::uint32_t message) override;
   bool OutputVoiceStart(const TOutputVoiceStart& voice) override;

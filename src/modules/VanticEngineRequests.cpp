@@ -97,7 +97,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       ServeOnMainThread([](TVanticPlugin& plugin) {
         if (!plugin.Editor) return;
         plugin.Editor->RefreshBounds();
-        plugin.Host().EditorResized(false);
+        plugin.Host().EditorResized();
       });
       return 0;
     case HostRequest::PluginChanged:

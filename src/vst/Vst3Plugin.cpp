@@ -260,7 +260,7 @@ void TVST3Plugin::Unload(bool terminate) {
 void TVST3Plugin::Idle() {
   FlushEditorParams();
   if (const std::int32_t flags = restartRequests_.exchange(0)) Restart(flags);
-  if (EditorResizePending.exchange(false)) Host().EditorResized(true);
+  if (EditorResizePending.exchange(false)) Host().EditorResized();
 }
 
 bool TVST3Plugin::KeyDown(const TPluginKeyEvent& event) {

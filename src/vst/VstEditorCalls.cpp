@@ -16,7 +16,7 @@ void TVSTPlugin::ResizeEditor(int width, int height) {
   }
   if (!Host().ResizesEditorAtOnce()) return;
   if (Editor) Editor->SetBounds(Editor->Left, Editor->Top, width, height);
-  Host().EditorResized(false);
+  Host().EditorResized();
 }
 
 void TVSTPlugin::IdleEditor() {

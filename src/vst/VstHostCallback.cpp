@@ -77,7 +77,7 @@ std::intptr_t TVSTPlugin::Answer(TVSTPlugin* plugin, bool hasEffect, std::int32_
 void TVSTPlugin::UpdateDisplay() {
   if (Editor && Editor->IsOpen) {
     IdleEditor();
-    Host().EditorResized(true);
+    Host().EditorResized();
   }
   if (!ownPrograms_ && GetCurrentProgram() != currentProgram_.Program) KeepCurrentProgram();
   if (FollowProgramName()) KeepCurrentProgram();

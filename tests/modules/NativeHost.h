@@ -40,7 +40,7 @@ struct RecordingOwner : TAudioPluginHostIf {
   void OutputVoiceUpdate(int, std::int64_t, std::uint8_t, std::uint8_t, bool, float) override { ++VoiceUpdates; }
   void OutputVoiceRelease(int, std::int64_t, std::uint8_t, float) override { ++VoiceReleases; }
   void LatencyChanged() override { ++LatencyChanges; }
-  void EditorResized(bool) override { ++EditorResizes; }
+  void EditorResized() override { ++EditorResizes; }
   void ShowHint(StringView text, int) override { Hints.push_back(ToUtf8(text)); }
   void IOChanged() override { ++IOChanges; }
   void PluginChanged(std::uint8_t flags) override { Changes.push_back(flags); }
