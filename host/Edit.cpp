@@ -13,11 +13,11 @@
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
 #include "bindings/abi/ScreenMetric.h"
-#include "host/Desk.h"
 #include "host/PluginList.h"
 #include "host/Project.h"
 #include "host/Rescue.h"
 #include "host/Session.h"
+#include "host/WindowServices.h"
 #include "platform/Files.h"
 #include "runtime/MainQueue.h"
 #include "runtime/Scope.h"
@@ -52,6 +52,12 @@ class Toolkit {
   Toolkit(const Toolkit&) = delete;
   Toolkit& operator=(const Toolkit&) = delete;
 };
+
+/// As tests do.
+bool WantsNoScreen() {
+  const char* const platform = std::getenv("QT_QPA_PLATFORM");
+  return platform && platform == std::string_view("offscreen");
+}
 
 /// Runs the plug-in as an audio device would. What it plays goes nowhere.
 class Playback {
@@ -129,18 +135,11 @@ void ShowMessages(const std::vector<std::string>& messages) {
 }  // namespace
 
 void Edit(const Options& options) {
-  const auto valueOf = [](const char* variable) {
-    const char* const value = std::getenv(variable);
-    return std::string_view(value ? value : "");
-  };
-  const auto need = [&](bool display) {
-    if (display || !options.Picture.empty()) return;
-    throw Exception("There is no display to show the editor on. --picture works without one.");
-  };
-  need(!valueOf("DISPLAY").empty() || !valueOf("WAYLAND_DISPLAY").empty());
-  const Toolkit toolkit;
-  need(Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) || valueOf("QT_QPA_PLATFORM") == "offscreen");
   const bool interactive = options.Picture.empty();
+  const Toolkit toolkit;
+  if (interactive && !Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) && !WantsNoScreen()) {
+    throw Exception("There is no display to show the editor on. --picture works without one.");
+  }
   if (interactive) ScanPluginsOnce();
   Rescue rescue;
   Session session(options, Application->Handle());
@@ -151,15 +150,15 @@ void Edit(const Options& options) {
   if (size.X == 0 && EditorWindow::EditorSize(session.Plug()) == unchosen) {
     size = {DefaultDispMetrics->ScaleFloor(FirstSize.X), DefaultDispMetrics->ScaleFloor(FirstSize.Y)};
   }
-  Desk desk(session, size, interactive);
+  WindowServices services(session, size, interactive);
   if (!interactive) {
     const Playback playback(session, options.Block);
-    ReplaceFile(ToUtf16(options.Picture), TakePicture(desk.Window()), NameMatch::Exact);
+    ReplaceFile(ToUtf16(options.Picture), TakePicture(services.Window()), NameMatch::Exact);
     return session.SaveState();
   }
-  const bool isSaved = options.Save.empty() || options.Add.empty();  // else what was added is not in the file yet
-  if (isSaved) session.SetUnchanged();
-  const Project project(session, desk.Window(), rescue);
+  const bool isUnsaved = !options.Save.empty() && !options.Add.empty();  // the file lacks what was added
+  if (!isUnsaved) session.SetUnchanged();
+  const Project project(session, services.Window(), rescue);
   const Playback playback(session, options.Block);
   MainQueue::Queue([messages] { ShowMessages(messages); });
   rescue.Run([] { Cocoa.QNApplicationRun(Application->Handle()); });

@@ -49,14 +49,11 @@ bool Project::Save() {
 }
 
 bool Project::MayClose() {
-  if (session_.File().empty()) {
-    if (!session_.IsChanged()) return true;
-    const int answer = MessageDlg(u"Save the project?", AlertType::Confirmation,
-                                  AlertButton::Yes | AlertButton::No | AlertButton::Cancel, {u"Save", u"Don't save"});
-    return answer == AlertAnswer::No || (answer == AlertAnswer::Yes && Save());
-  }
-  return Save() || MessageDlg(u"Close without saving?", AlertType::Warning, AlertButton::Yes | AlertButton::No) ==
-                       AlertAnswer::Yes;
+  const bool hasFile = !session_.File().empty();
+  if (hasFile ? Save() : !session_.IsChanged()) return true;
+  const int answer = MessageDlg(u"Save the project?", AlertType::Confirmation,
+                                AlertButton::Yes | AlertButton::No | AlertButton::Cancel, {u"Save", u"Don't save"});
+  return answer == AlertAnswer::No || (answer == AlertAnswer::Yes && Save());
 }
 
 /// What has no file that can be written gets one in the user's folder, if there is anything to lose.

@@ -81,7 +81,6 @@ void TNameEditForm::Form(FormReader& f) {
   form->TypeInOptionsPanel = &f.Add<TVectorPanel>(u"TypeInOptionsPanel", [&](TVectorPanel& panel) {
     panel.SetVisible(false);
     panel.SetBounds(0, 0, 42, 23);
-    panel.SetColor(Background);
     panel.SetStyle(psSober);
     panel.SetBorderStyle(TQuickBorderStyle::bsNone);
     const auto color = static_cast<TColor>(ReadableOn(Background, ButtonColor));

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstring>
 
 #include "platform/Numbers.h"
 #include "toolkit/look/AnimationTimer.h"
@@ -11,65 +10,6 @@
 namespace meshlo {
 
 MESHLO_DEFINE_CLASS(TPanZoomScene)
-
-// --- The last views
-
-void TZoomStack::Push(const TRectF& rect) {
-  if (top_ == Size - 1) {
-    std::rotate(entries_.begin(), entries_.begin() + 1, entries_.end());
-    --top_;
-  }
-  entries_[static_cast<std::size_t>(++top_)] = rect;
-}
-
-TRectF TZoomStack::Peek(int depth) const {
-  return depth <= top_ ? entries_[static_cast<std::size_t>(top_ - depth)] : TRectF();
-}
-
-void TZoomStack::SwapTop() {
-  if (top_ < 1) return;
-  std::swap(entries_[static_cast<std::size_t>(top_)], entries_[static_cast<std::size_t>(top_ - 1)]);
-}
-
-namespace {
-
-/// Count, top entry, entries, and four bytes to spare.
-struct StoredStack {
-  std::uint32_t Count = TZoomStack::Size;
-  std::int32_t Top = -1;
-  float Entries[TZoomStack::Size][4] = {};
-  std::uint32_t Spare = 0;
-};
-static_assert(sizeof(StoredStack) == TZoomStack::StateSize);
-
-}  // namespace
-
-void TZoomStack::SaveState(std::span<std::byte, StateSize> state, float scale) const {
-  StoredStack stored;
-  stored.Top = top_;
-  for (std::size_t i = 0; i < entries_.size(); ++i) {
-    const TRectF& r = entries_[i];
-    const float values[] = {r.Left / scale, r.Top / scale, r.Right / scale, r.Bottom / scale};
-    std::copy_n(values, 4, stored.Entries[i]);
-  }
-  std::memcpy(state.data(), &stored, StateSize);
-}
-
-void TZoomStack::LoadState(std::span<const std::byte, StateSize> state, float scale) {
-  StoredStack stored;
-  std::memcpy(&stored, state.data(), StateSize);
-  const auto count = std::min<std::uint32_t>(stored.Count, Size);
-  top_ = std::clamp<std::int32_t>(stored.Top, -1, Size - 1);
-  for (std::size_t i = 0; i < count; ++i) {
-    const auto value = [&](int side) {
-      const float stands = stored.Entries[i][side] * scale;
-      return std::isfinite(stands) ? stands : 0;
-    };
-    entries_[i] = {value(0), value(1), value(2), value(3)};
-  }
-}
-
-// --- The view
 
 constexpr float MostZoom = 10;
 
@@ -325,16 +265,16 @@ void TPanZoomScene::ComputeContentBounds() {
 
 void TPanZoomScene::UpdateScrollRanges() {
   // Beyond their own size items leave room as if they had grown: what is under the mouse can stay there.
-  const auto size = [&](float TPointF::*axis, float TRectF::*end, float zoom) {
-    float size = 0;
+  const auto length = [&](float TPointF::*axis, float TRectF::*end, float zoom) {
+    float most = 0;
     for (const auto& item : Items()) {
       const float at = item->Position().*axis;
-      size = std::max(size, at * zoom + (item->Extent().*end - at) * std::max(zoom, 1.f));
+      most = std::max(most, at * zoom + (item->Extent().*end - at) * std::max(zoom, 1.f));
     }
-    return RoundToInt(size);
+    return RoundToInt(most);
   };
-  SetScrollMax(HorizontalAxis, 2 * MarginX + size(&TPointF::X, &TRectF::Right, ZoomX()));
-  SetScrollMax(VerticalAxis, 2 * MarginY + size(&TPointF::Y, &TRectF::Bottom, ZoomY()));
+  SetScrollMax(HorizontalAxis, 2 * MarginX + length(&TPointF::X, &TRectF::Right, ZoomX()));
+  SetScrollMax(VerticalAxis, 2 * MarginY + length(&TPointF::Y, &TRectF::Bottom, ZoomY()));
   for (const TScrollAxis axis : {HorizontalAxis, VerticalAxis}) {
     if (TNumBar* bar = ScrollBar(axis)) bar->SetSmoothingTime(0);  // zooming places the content exactly
   }

@@ -1,43 +1,12 @@
 #pragma once
 
-#include <array>
-#include <cstddef>
 #include <optional>
 #include <span>
 
 #include "editor/Minimap.h"
+#include "editor/ZoomStack.h"
 
 namespace meshlo {
-
-/// The last views of a scene, in layout pixels. Projects keep them.
-class TZoomStack {
- public:
-  static constexpr int Size = 4;
-
-  void Clear() { top_ = -1; }
-  int Count() const { return top_ + 1; }
-  /// A fifth entry drops the oldest.
-  void Push(const TRectF& rect);
-  void Pop() { top_ = std::max(top_ - 1, -1); }
-  /// The entry that many below the top; all zero when there is none.
-  TRectF Peek(int depth = 0) const;
-  void SwapTop();
-
-  /// Scaled to 96 pixels per inch.
-  static constexpr std::size_t StateSize = 76;
-  void SaveState(std::span<std::byte, StateSize> state, float scale) const;
-  void LoadState(std::span<const std::byte, StateSize> state, float scale);
-
- private:
-  int top_ = -1;
-  std::array<TRectF, Size> entries_{};
-};
-
-/// Stands in the history for the view of all content, whatever that is.
-constexpr TRectF FitAll{};
-constexpr bool IsFitAll(const TRectF& rect) {
-  return rect.Left == 0 && rect.Top == 0 && rect.Right == 0 && rect.Bottom == 0;
-}
 
 /// A scene to move about in: the wheel zooms with Shift, Control or Alt, the middle button pans, the right button with
 /// Control draws a rectangle to zoom to, a double click shows everything and goes back.

@@ -260,14 +260,10 @@ void TSugiyamaLayout::AssignColumns() {
 
 namespace {
 
-/// How far the curve of an edge has gone up or down, from 0 to 1, at a part of its way to the right.
+/// How far the curve of an edge has gone up or down, from 0 to 1, at a part of its way to the right. Exact to 0.2 %.
 double RiseAt(double way) {
-  double from = 0, to = 1;
-  for (int i = 0; i < 12; ++i) {
-    const double middle = (from + to) / 2;
-    (middle * (1.2 + middle * (0.4 * middle - 0.6)) < way ? from : to) = middle;
-  }
-  return to * to * (3 - 2 * to);
+  const double t = way * (0.8 + way * (0.6 - 0.4 * way));
+  return t * t * (3 - 2 * t);
 }
 
 }  // namespace
@@ -281,15 +277,14 @@ class TSugiyamaLayout::TLevels {
   }
 
   void Solve() {
-    constexpr int pulls = 40, pushesForEach = 5, mostPushes = 20'000;
+    constexpr int pulls = 40, pushesForEach = 5;
     constexpr std::size_t mostSteps = 40'000'000;  // about a third of a second
     constexpr double enough = 0.5;
     for (int pass = 0; pass < pulls; ++pass) {
       Pull(0.5 * (pulls - pass) / pulls);
-      for (int i = 0; i < pushesForEach; ++i) Push(false);
+      for (int i = 0; i < pushesForEach; ++i) Push();
     }
-    const auto most = std::min<std::size_t>(mostSteps / (pairs_.size() + 1), mostPushes);
-    for (std::size_t i = 0; i < most && Push(true) >= enough; ++i) {
+    for (std::size_t steps = 0; steps < mostSteps && Push() >= enough; steps += pairs_.size()) {
     }
   }
 
@@ -298,33 +293,30 @@ class TSugiyamaLayout::TLevels {
  private:
   /// Two nodes of a layer, or a node and an edge that passes it.
   struct TPair {
-    int Node, Start, End;                  // of the edge; both are the other node where there is none
-    bool IsBelow;                          // the node
-    double RoomBelow, RoomAbove;           // for it
+    int Node, Start, End;                  // of the edge; both are the node above where there is none
+    double RoomBelow, RoomAbove = 0;       // what the node needs there, above only beside an edge
     double RiseBefore = 0, RiseAfter = 0;  // of the edge, at both sides of the node
     bool IsEdge() const { return Start != End; }
   };
 
   void ListPairs(const TLayer& layer) {
     const TLayoutNode* above = nullptr;
-    for (std::size_t i = 0; i < layer.size(); ++i) {
-      const TLayoutNode& node = layout_.At(layer[i]);
+    for (const int index : layer) {
+      const TLayoutNode& node = layout_.At(index);
       if (node.IsDummy()) continue;
       const int under = node.Height - node.Level;
       if (above) {
         const auto other = static_cast<int>(above - layout_.nodes_.data());
-        pairs_.push_back(
-            {layer[i], other, other, true, double(above->Height - above->Level + NodeGap + node.Level), 0});
+        pairs_.push_back({index, other, other, double(above->Height - above->Level + NodeGap + node.Level)});
       }
       above = &node;
-      for (std::size_t k = 0; k < layer.size(); ++k) {
-        const TLayoutNode& passing = layout_.At(layer[k]);
+      for (const int other : layer) {
+        const TLayoutNode& passing = layout_.At(other);
         if (!passing.IsDummy()) continue;
         const TLayoutNode& start = layout_.At(passing.Start);
         const double from = start.X + start.Width, length = layout_.At(passing.End).X - from;
-        pairs_.push_back({layer[i], passing.Start, passing.End, k < i, double(node.Level + EdgeGap),
-                          double(under + EdgeGap), RiseAt((node.X - from) / length),
-                          RiseAt((node.X + node.Width - from) / length)});
+        pairs_.push_back({index, passing.Start, passing.End, double(node.Level + EdgeGap), double(under + EdgeGap),
+                          RiseAt((node.X - from) / length), RiseAt((node.X + node.Width - from) / length)});
       }
     }
   }
@@ -349,16 +341,16 @@ class TSugiyamaLayout::TLevels {
     }
   }
 
-  /// All that are too close, by what is missing. An edge moves with its ends. `nearest`: nodes leave edges on the side
-  /// that is nearer, not on the one where the order of the layer has them. Returns the most that was missing.
-  double Push(bool nearest) {
+  /// All that are too close, by what is missing. An edge moves with its ends, and nodes leave it on the nearer side.
+  /// Returns the most that was missing.
+  double Push() {
     double most = 0;
     for (const TPair& pair : pairs_) {
       const double start = Of(pair.Start), end = Of(pair.End), level = Of(pair.Node);
       const double before = start + (end - start) * pair.RiseBefore, after = start + (end - start) * pair.RiseAfter;
       const double down = std::max(before, after) + pair.RoomBelow - level;
       const double up = level + pair.RoomAbove - std::min(before, after);
-      const bool below = nearest && pair.IsEdge() ? down < up : pair.IsBelow;
+      const bool below = !pair.IsEdge() || down < up;
       const double missing = below ? down : up;
       if (missing <= 0) continue;
       most = std::max(most, missing);

@@ -42,8 +42,13 @@ void TWindowEditor::PlaceHostNodes() {
 
 /// Those that came before anybody saw the graph: in lines between the nodes of the host.
 void TWindowEditor::SpreadModules() {
-  constexpr float columnWidth = 95, lineHeight = 90;
+  constexpr float lineHeight = 90;
   const auto& modules = owner_.GetMap().Modules;
+  float columnWidth = 95;
+  for (const auto& module : modules) {
+    const TRectF& extent = form_->Scene->FindBox(module.get())->Extent();
+    columnWidth = std::max(columnWidth, (extent.Right - extent.Left) / form_->Scene->DispMetrics().Scale);
+  }
   TModularModule &fromNode = *owner_.GetMap().FromNode, &toNode = *owner_.GetMap().ToNode;
   const TScenePoint from = GetPosition(fromNode), to = GetPosition(toNode);
   const auto lineLength = static_cast<std::size_t>(std::max((to.X - from.X) / columnWidth - 1, 1.0f));

@@ -26,7 +26,8 @@ class TModularModule {
 
   // What each block needs comes first, together.
   TModularMap* const Map;
-  // Each list holds audio ports first, then event, then parameter ports; removal moves the last port into the gap.
+  // New ports come in the order audio, event, parameter. Removal moves the last port into the gap, and ArrangeIOs
+  // brings back the order of a project.
   std::vector<TModularInput*> ActiveInputs;  // the enabled ones
   std::vector<TModularOutput*> ActiveOutputs;
   Relaxed<float> OutputGain = 1;

@@ -188,6 +188,7 @@ class TCustomForm : public TScrollingWinControl {
   bool HasTitleBar() const { return borderStyle_ > bsSingle; }
   void ApplyWindowState();
   void NativeStateChanged();
+  void FullScreenChanged(bool on);
   void RestoreBounds();
   void PushFormStyle();
   void PushOpacity();

@@ -1,19 +1,13 @@
 #include <algorithm>
-#include <cmath>
-#include <cstdlib>
-#include <memory>
 
-#include "raster/GraphicsObjects.h"
 #include "raster/Icon.h"
-#include "runtime/Scope.h"
 #include "window/Application.h"
 #include "window/Form.h"
 #include "window/Menu.h"
-#include "window/MouseOwner.h"
 #include "window/Screen.h"
 #include "window/WindowApi.h"
 
-// A form's native window: how it is made, what it is told, and the events that come from it.
+// A form's native window: how it is made, and what it is told.
 
 namespace meshlo {
 namespace {
@@ -31,14 +25,6 @@ std::int64_t WindowStyleOf(TBorderStyle border, TBorderIcons icons) {
   if (border == bsSizeable || border == bsSizeToolWin) style |= WindowStyle::Resizable;
   if (border == bsToolWindow || border == bsSizeToolWin) style |= WindowStyle::Tool;
   return style;
-}
-
-/// Whole notches of a fine wheel, what is left over being carried to the next event.
-double TakeNotches(float& remainder, double delta) {
-  remainder += static_cast<float>(delta * 0.1);
-  const float whole = std::trunc(remainder);
-  remainder -= whole;
-  return whole * WheelNotch;
 }
 
 }  // namespace
@@ -297,6 +283,11 @@ void TCustomForm::NativeStateChanged() {
   if (windowState_ == wsNormal) RestoreBounds();
 }
 
+void TCustomForm::FullScreenChanged(bool on) {
+  fullScreenForm = on ? this : nullptr;
+  if (windowState_ == wsMaximized) ApplyWindowState();
+}
+
 bool TCustomForm::ToggleFullScreen(bool onlyWhenOn) {
   if (onlyWhenOn && !fullScreenRequested) return false;
   if (!nativeWindow_) return FullScreenActive();
@@ -346,192 +337,6 @@ void TCustomForm::SetParent(TWinControl* value) {
     UpdateControlState();
   }
   if (Visible() && !IsDestroying()) Show();
-}
-
-void TCustomForm::HandleWindowEvent(TEventData& event) {
-  const TControlWatch used(this);
-  switch (event.Kind) {
-    case ObjectEvent::Posted:
-      return HandleEvent(event);
-    case WindowEvent::KeyDown:
-      GlobalState().KeyCode = static_cast<std::uint32_t>(event.As<BridgeKey>().TypedCharacter);
-      GlobalState().KeyChar = event.As<BridgeKey>().Character;
-      return HandleKeyEvent(event);
-    case WindowEvent::KeyUp: {
-      const AtExit released([] { GlobalState().KeyChar = GlobalState().KeyCode = 0; });
-      return HandleKeyEvent(event);
-    }
-    case WindowEvent::CloseButton:
-      event.Result = 1;  // also when a handler fails, as when it cannot save
-      event.Result = !CloseAndAct();
-      return;
-    case WindowEvent::Closed:
-      if (IsModal()) return Cocoa.QNWindowClose(nativeWindow_);
-      Hide();
-      if (used && freeOnClose_) Release();
-      return;
-    case WindowEvent::FrameChanged: {
-      UpdateBoundsFromView();
-      if (!used) return;
-      TWindowPos position{nullptr, nullptr, 0, 0, ClientWidth(), ClientHeight(), 0};
-      Perform(WM_WINDOWPOSCHANGED, 0, reinterpret_cast<std::int64_t>(&position));
-      return;
-    }
-    case WindowEvent::ResizeProposed: {
-      auto& proposed = event.As<BridgeRect>();
-      int width = static_cast<int>(std::nearbyint(proposed.Width));
-      int height = static_cast<int>(std::nearbyint(proposed.Height));
-      const bool accepted = DoCanResize(width, height);
-      if (!used) return;
-      if (!accepted) {
-        width = Width();
-        height = Height();
-      }
-      proposed.Width = width;
-      proposed.Height = height;
-      TWindowPos position{nullptr, nullptr, 0, 0, ClientWidth(), ClientHeight(), 0};
-      Perform(WM_WINDOWPOSCHANGING, 0, reinterpret_cast<std::int64_t>(&position));
-      return;
-    }
-    case WindowEvent::FocusChanged:
-      return FocusActiveControl();
-    case WindowEvent::KeyChanged:
-      active_ = ObjectGetPropBool(nativeWindow_, WindowProp::Key);
-      if (active_ && !activeControl_) SetActiveControl(FindNextControl(nullptr, true, true, false));
-      FocusActiveControl();
-      if (!used) return;
-      if (!active_) {
-        // Its caret must not blink on. When the form comes back it is told WM_SETFOCUS again.
-        if (Screen && ContainsControl(Screen->ActiveControl)) Screen->ActiveControl->Perform(WM_KILLFOCUS);
-        if (used) Deactivate();
-        return;
-      }
-      UpdateMenu();
-      return Activate();
-    case WindowEvent::StateChanged:
-      NativeStateChanged();
-      if (used) Perform(WM_SIZE, windowState_, PointToLParam({Width(), Height()}));
-      return;
-    case WindowEvent::Mouse:
-      return WindowMouseEvent(event);
-    case WindowEvent::DragBegan:
-      Perform(WM_ENTERSIZEMOVE);
-      return;
-    case WindowEvent::DragEnded:
-      Perform(WM_EXITSIZEMOVE);
-      return;
-    case WindowEvent::Gesture:
-      return WindowGestureEvent(event);
-    case WindowEvent::EnteredFullScreen:
-    case WindowEvent::LeftFullScreen:
-      fullScreenForm = event.Kind == WindowEvent::EnteredFullScreen ? this : nullptr;
-      if (windowState_ == wsMaximized) ApplyWindowState();
-      return;
-    default:
-      return;
-  }
-}
-
-void TCustomForm::HandleKeyEvent(TEventData& event) {
-  TApplicationGlobalState& state = GlobalState();
-  if (state.DragDropActive && !state.ModalView) return;
-  TControl* capture = MouseOwner::Control();
-  if (capture && capture->IsWindowed && state.KeyDispatchDepth == 0) {
-    const AtExit handled([] { --GlobalState().KeyDispatchDepth; });
-    ++state.KeyDispatchDepth;
-    return static_cast<TWinControl*>(capture)->HandleKeyEvent(event);
-  }
-  if (activeControl_) return activeControl_->HandleKeyEvent(event);
-  Super::HandleKeyEvent(event);
-}
-
-int TCustomForm::HitTestAt(TPoint screen, TPoint client) {
-  const TRect bounds = BoundsRect();
-  if (borderStyle_ == bsSizeable || borderStyle_ == bsSizeToolWin) {
-    constexpr int Band = 3;
-    const TRect outer{bounds.Left - Band, bounds.Top - Band, bounds.Right + Band + 1, bounds.Bottom + Band + 1};
-    if (outer.Contains(screen) && !bounds.Contains(screen)) return HTBOTTOMRIGHT;
-  }
-  if (!bounds.Contains(screen)) return HTNOWHERE;
-  if (GetClientRect().Contains(client)) return HTCLIENT;
-  switch (Cocoa.QNWindowHitTest(nativeWindow_, screen.X, screen.Y)) {
-    case FramePart::Close:
-      return HTCLOSE;
-    case FramePart::Minimise:
-      return HTMINBUTTON;
-    case FramePart::Zoom:
-      return HTMAXBUTTON;
-    case FramePart::Menu:
-      return HTSYSMENU;
-    case FramePart::Help:
-      return HTHELP;
-    default:
-      return HTCAPTION;
-  }
-}
-
-void TCustomForm::WindowMouseEvent(TEventData& event) {
-  auto& mouse = event.As<BridgeMouse>();
-  const TControlWatch self(this);
-  if (!MouseOwner::TakeEvent(*this, mouse) || !self) return;
-  const AtExit delivered([&event, press = mouse.Action == MouseAction::Down] {
-    TApplicationGlobalState& state = GlobalState();
-    if (!press) return;
-    if (state.WindowOrderChanges > 0) event.Result = 1;
-    state.WindowOrderChanges = 0;
-    state.KeyForm = nullptr;
-  });
-  if (mouse.Action == MouseAction::Down) {
-    GlobalState().KeyForm = this;
-    GlobalState().WindowOrderChanges = 0;
-  }
-  if (mouse.Action == MouseAction::Wheel) {
-    if (mouse.Momentum != 0) return;
-    if (mouse.PreciseDeltas) {
-      if (mouse.Phase == EventPhase::Began || mouse.Phase == EventPhase::MayBegin)
-        wheelRemainderX_ = wheelRemainderY_ = 0;
-      mouse.DeltaX = TakeNotches(wheelRemainderX_, mouse.DeltaX);
-      mouse.DeltaY = TakeNotches(wheelRemainderY_, mouse.DeltaY);
-    }
-  }
-  const TPoint client = NSPointToPoint({mouse.X, mouse.Y});
-  const TPoint screen = ClientToScreen(client);
-  HandleMouseEvent(event, screen, client, HitTestAt(screen, client));
-}
-
-void TCustomForm::WindowGestureEvent(TEventData& event) {
-  const auto gesture = event.As<BridgeGesture>();
-  const bool turns = gesture.Kind == BridgeGesture::Rotation, zooms = gesture.Kind == BridgeGesture::Zoom;
-  const bool begins = gesture.Phase == EventPhase::Began;
-  const bool ends = gesture.Phase == EventPhase::Ended || gesture.Phase == EventPhase::Cancelled;
-  if (!begins && !ends && gesture.Phase != EventPhase::Changed) return;
-  if (!turns && !zooms) return;
-  TGestureEventInfo info;
-  info.GestureID = turns ? GestureRotate : GestureZoom;
-  info.Location = GetCursorPos();
-  info.Flags = begins ? gfBegin : ends ? gfEnd : 0;
-  if (turns) {
-    rotationSum_ = (begins ? 0 : rotationSum_) + gesture.Value;
-    info.Angle = rotationSum_ * 0.02;
-  } else {
-    info.Distance = static_cast<int>(std::nearbyint(gesture.Value * 0.2));
-  }
-  if (begins) MouseOwner::SetGesture(nullptr);  // the last one's end may have gone elsewhere
-  const TControlWatch self(this);
-  bool handled = false;
-  HandleGestureEvent(handled, info);
-  if (!self || handled || !zooms) return;
-  // A zoom that nobody takes scrolls with the Command key held.
-  const TPoint at = ScreenToClient(info.Location);
-  BridgeMouse wheel;
-  wheel.Action = MouseAction::Wheel;
-  wheel.Flags = gesture.Flags | MouseFlag::Command;
-  wheel.X = at.X;
-  wheel.Y = at.Y;
-  wheel.DeltaY = std::nearbyint(gesture.Magnification * 600);
-  wheel.PreciseDeltas = -1;
-  TEventData scroll(Handle(), WindowEvent::Mouse, &wheel);
-  WindowMouseEvent(scroll);
 }
 
 }  // namespace meshlo

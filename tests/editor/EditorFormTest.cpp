@@ -411,6 +411,14 @@ TEST_F(EditorForm, ModulesOfAnUnseenGraphStandBetweenTheNodesOfTheHost) {
     x = editor.GetPosition(*module).X;
   }
   EXPECT_GT(editor.GetPosition(*main_->Graph.Map.ToNode).X, x + 40);
+
+  for (int i = 0; i < 6; ++i) main_->Graph.Add(u"A plug-in with a long name");
+  editor.PlaceHostNodes();
+  for (const auto& item : editor.Form().Scene->Items()) {
+    for (const auto& other : editor.Form().Scene->Items()) {
+      EXPECT_TRUE(item == other || Intersection(item->ControlRect(), other->ControlRect()).Empty());
+    }
+  }
 }
 
 TEST_F(EditorForm, WithoutADisplayModulesAreFarEnoughApartForTheirNames) {

@@ -15,13 +15,13 @@ namespace meshlo::host {
 std::int64_t ShowMessageBox(const std::string& text, std::int64_t style);
 
 /// The window, and what the plug-in asks of a host that has one.
-class Desk {
+class WindowServices {
  public:
   /// `interactive`: there is a user, who reads messages and presses buttons.
-  Desk(Session& session, TPoint size, bool interactive);
-  ~Desk();
-  Desk(const Desk&) = delete;
-  Desk& operator=(const Desk&) = delete;
+  WindowServices(Session& session, TPoint size, bool interactive);
+  ~WindowServices();
+  WindowServices(const WindowServices&) = delete;
+  WindowServices& operator=(const WindowServices&) = delete;
 
   EditorWindow& Window() { return window_; }
 

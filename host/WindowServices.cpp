@@ -1,4 +1,4 @@
-#include "host/Desk.h"
+#include "host/WindowServices.h"
 
 #include "bindings/ShellExecute.h"
 #include "controls/NameEdit.h"
@@ -14,7 +14,7 @@ std::int64_t ShowMessageBox(const std::string& text, std::int64_t style) {
   return Application->MessageBox(ToUtf16(text), {}, static_cast<int>(style));
 }
 
-Desk::Desk(Session& session, TPoint size, bool interactive)
+WindowServices::WindowServices(Session& session, TPoint size, bool interactive)
     : session_(session), window_(Application->Handle(), session.Plug(), size, interactive) {
   picker_.OnPick = [this](const std::string& name) { AddPlugin(name); };
   session.Host.WindowRequest = [this](std::int64_t request, std::int64_t index, std::int64_t value) {
@@ -38,7 +38,7 @@ Desk::Desk(Session& session, TPoint size, bool interactive)
   if (interactive) session.Host.Ask = ShowMessageBox;
 }
 
-Desk::~Desk() {
+WindowServices::~WindowServices() {
   MainQueue::Remove(this);
   session_.Host.Message = print_;
   session_.Host.Ask = nullptr;
@@ -48,7 +48,7 @@ Desk::~Desk() {
 }
 
 /// Menus and dialogs open once the plug-in's own menu has closed.
-std::optional<std::int64_t> Desk::Answer(std::int64_t request, std::int64_t index, std::int64_t value) {
+std::optional<std::int64_t> WindowServices::Answer(std::int64_t request, std::int64_t index, std::int64_t value) {
   if (!MainQueue::OnMainThread()) return {};
   switch (request) {
     case HostRequest::EditorResized:
@@ -74,7 +74,7 @@ std::optional<std::int64_t> Desk::Answer(std::int64_t request, std::int64_t inde
   }
 }
 
-void Desk::AddPlugin(const std::string& name) {
+void WindowServices::AddPlugin(const std::string& name) {
   try {
     session_.AddPlugin(name);
   } catch (const std::exception& error) {
@@ -83,11 +83,11 @@ void Desk::AddPlugin(const std::string& name) {
 }
 
 /// The browser here is that of the desktop.
-void Desk::ShowFolderOf(const std::string& file) {
+void WindowServices::ShowFolderOf(const std::string& file) {
   if (!OpenWithShell(ExtractFilePath(ToUtf16(file)))) window_.ShowMessage("This system has no program for folders");
 }
 
-void Desk::BrowseDatabase(bool generators) {
+void WindowServices::BrowseDatabase(bool generators) {
   const Owned<TOpenDialog> dialog(New<TOpenDialog>(nullptr));
   dialog->Filter = u"Plugins|*.ovs";
   dialog->SetInitialDir(ToUtf16(generators ? session_.Host.GeneratorsFolder : session_.Host.EffectsFolder));
