@@ -1,12 +1,14 @@
 #include "bundle/sound/SoundFile.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <vector>
 
 #include "bundle/Export.h"
+#include "runtime/Scope.h"
 
 extern "C" {
 #include <libavcodec/avcodec.h>
@@ -30,13 +32,14 @@ std::string Tag(const AVDictionary* tags, const char* name) {
   return tag ? tag->value : "";
 }
 
-/// For any one thing in a file, as a picture of its cover. Damaged files claim more, and would get it.
+/// For any one thing in the head of a file, as a picture of its cover. Damaged files claim more, and would get it.
 constexpr std::size_t MostMemory = 1 << 27;
 
 class MediaSound final : public SoundFile {
  public:
   bool Open(const std::string& fileName, bool stereo) {
     av_max_alloc(MostMemory);
+    const meshlo::AtExit unlimited([] { av_max_alloc(INT_MAX); });  // the host may decode large pictures with it
     // A file name must not become an address, nor may a playlist lead to one.
     AVDictionary* options = nullptr;
     av_dict_set(&options, "protocol_whitelist", "file", 0);

@@ -68,7 +68,7 @@ bool TVanticWrapper::Create(const TPluginRecord& record, std::int32_t savedId) {
   const String path = GetRecordText(record.Path);
   const bool isAnywhere = format && format->Has(FormatFlag::FileBased) && !IsWholePath(path);
   auto plugin = format && !isAnywhere ? format->CreatePlugin(&hostIf_, record, settings_) : nullptr;
-  if (!plugin || !plugin->IsValid() || plugin->HasFailed()) {
+  if (!plugin || !plugin->Valid || plugin->HasFailed()) {
     const String reason = plugin       ? plugin->ErrorText
                           : isAnywhere ? u"Its place is not known: \"" + path + u"\"."
                                        : u"Its format cannot be used here: \"" + KindName(record.Kind, false) + u"\".";
@@ -175,10 +175,13 @@ void TVanticWrapper::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
   bool done = false;
   ReportProblems([&] {
     TOleStream adapter(*stream);
-    const auto saveState = [&] { return SaveState(adapter); };
-    done = !save                                 ? LoadState(adapter)
-           : save == SaveAfterFailure && hosted_ ? hosted_->TryAgain(saveState)
-                                                 : saveState();
+    if (!save) {
+      done = LoadState(adapter);
+    } else if (save == SaveAfterFailure && hosted_) {
+      done = hosted_->TryAgain([&] { return SaveState(adapter); });
+    } else {
+      done = SaveState(adapter);
+    }
   });
   if (!done) Request(HostRequest::StateFailed);
 }
@@ -255,11 +258,6 @@ void TVanticWrapper::SetWhatStateLeftOut(std::span<const float> values) {
   }
 }
 
-/// The preset files of the hosted plug-in's format, as the host knows them.
-const char* TVanticWrapper::PresetFileTypes() const {
-  return !hosted_ ? "" : IsVst2Kind(record_.Kind) ? ".fxp.fxb" : IsVst3Kind(record_.Kind) ? ".vstpreset" : "";
-}
-
 /// False when the plug-in did not take the file. The user has heard of it then.
 bool TVanticWrapper::LoadFile(StringView path) {
   if (!FileExistsNotDir(path)) return false;
@@ -270,7 +268,7 @@ bool TVanticWrapper::LoadFile(StringView path) {
   if (extension == u".vstpreset") {
     taken = hosted_->LoadVstPreset(file);
   } else if (extension == u".fxp" || extension == u".fxb") {
-    if (IsVst2Kind(record_.Kind)) return hosted_->LoadCubasePreset(file);
+    taken = hosted_->LoadCubasePreset(file);
   } else {
     return false;
   }

@@ -114,7 +114,6 @@ class TVanticWrapper final : public TNativeVanticPlug {
   bool SaveState(TStream& stream);
   bool LoadState(TStream& stream);
   void SetWhatStateLeftOut(std::span<const float> values);
-  const char* PresetFileTypes() const;
   bool LoadFile(StringView path);
   void SaveFile(StringView path);
   void ShowEditor(TViewHandle parent);

@@ -26,7 +26,7 @@ void WrapperHost::GetTimeInfo(std::uint32_t, TTimeInfo& info) {
   info.SamplesPerClock = static_cast<std::uint32_t>(std::lrint(SamplesPerQuarter() / ClocksPerQuarter));
 }
 
-void WrapperHost::OutputMidiMessage(std::uint32_t message, bool, int) {
+void WrapperHost::OutputMidiMessage(std::uint32_t message) {
   wrapper_.Host.SendMIDIOut(wrapper_.HostTag, message & 0xFFFFFF);
 }
 
@@ -47,8 +47,6 @@ int WrapperHost::ConvertTime(bool toSamples, int amount) {
 
 void WrapperHost::PluginFailed(StringView message) { wrapper_.FailNextBlock(message); }
 
-void WrapperHost::Log(StringView, bool, int, bool) {}
-
 void WrapperHost::LockProcessing(bool lock) {
   lock ? wrapper_.Host.LockProcessing() : wrapper_.Host.UnlockProcessing();
 }
@@ -57,7 +55,7 @@ void WrapperHost::SuspendProcessing(bool suspend) {
   suspend ? wrapper_.Host.SuspendProcessing() : wrapper_.Host.ResumeProcessing();
 }
 
-void WrapperHost::PluginChanged(std::uint8_t flags, bool) { wrapper_.TellChanges(flags); }
+void WrapperHost::PluginChanged(std::uint8_t flags) { wrapper_.TellChanges(flags); }
 
 void WrapperHost::LatencyChanged() { wrapper_.TellLatency(); }
 

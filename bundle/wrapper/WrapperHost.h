@@ -19,15 +19,14 @@ class WrapperHost final : public TAudioPluginHostIf {
   void EditorResized(bool flag) override;
   void ShowHint(StringView text, int level) override;
   void GetTimeInfo(std::uint32_t request, TTimeInfo& info) override;
-  void OutputMidiMessage(std::uint32_t message, bool flag, int value) override;
+  void OutputMidiMessage(std::uint32_t message) override;
   void OutputSysex(int port, int count, const void* data) override;
   void PluginLoaded() override;
   int ConvertTime(bool toSamples, int amount) override;
   void PluginFailed(StringView message) override;
-  void Log(StringView text, bool flag, int indentStep, bool flag2) override;
   void LockProcessing(bool lock) override;
   void SuspendProcessing(bool suspend) override;
-  void PluginChanged(std::uint8_t flags, bool argument) override;
+  void PluginChanged(std::uint8_t flags) override;
   void LatencyChanged() override;
   void IOChanged() override;
   int MessageBox(StringView text, int flags) override;

@@ -91,7 +91,7 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       return 0;
     }
     case PlugMessage::PresetFileTypes:
-      return AddressOf(PresetFileTypes());
+      return AddressOf(hosted_->PresetFileTypes());
     case PlugMessage::IsInstrument:
       return hosted_->IsGenerator;
     case PlugMessage::ShowEditor:

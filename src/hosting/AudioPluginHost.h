@@ -56,7 +56,7 @@ class TAudioPluginHostIf {
   virtual void ShowHint(StringView /*text*/, int /*level*/) {}
   virtual void GetTimeInfo(std::uint32_t /*request*/, TTimeInfo& info) { info = {}; }
   /// message: status, data 1, data 2 and port, the first in the lowest bits.
-  virtual void OutputMidiMessage(std::uint32_t /*message*/, bool /*flag*/, int /*value*/) {}
+  virtual void OutputMidiMessage(std::uint32_t /*message*/) {}
   virtual void OutputSysex(int /*port*/, int /*count*/, const void* /*data*/) {}
   /// True when somebody listens to that output; the caller keeps the voice only then.
   virtual bool OutputVoiceStart(const TOutputVoiceStart& /*voice*/) { return false; }
@@ -66,16 +66,17 @@ class TAudioPluginHostIf {
   virtual void ShowProgress(int /*percent*/) {}
   virtual void PluginLoaded() {}
   /// Foreign code of the plug-in failed. From now on the plug-in is not called any more and answers defaults.
-  virtual void PluginFailed(StringView message) { Log(message, false, 0, false); }
+  virtual void PluginFailed(StringView message) { Log(message); }
   static constexpr int TicksPerQuarter = 960;
   /// Between these ticks and samples.
   virtual int ConvertTime(bool /*toSamples*/, int /*amount*/) { return 0; }
-  virtual void Log(StringView /*text*/, bool /*flag*/, int /*indentStep*/, bool /*flag2*/) {}
+  /// indentStep: 1 where something begins, -1 where it ends.
+  virtual void Log(StringView /*text*/, int /*indentStep*/ = 0) {}
   /// Enters (true) or leaves (false) the lock under which the plug-in processes.
   virtual void LockProcessing(bool /*lock*/) {}
   /// The plug-in is silent from the next block on (true), or plays again (false).
   virtual void SuspendProcessing(bool /*suspend*/) {}
-  virtual void PluginChanged(std::uint8_t /*flags*/, bool /*argument*/) {}
+  virtual void PluginChanged(std::uint8_t /*flags*/) {}
   virtual bool IsBusConnected(int /*index*/, bool /*input*/) { return true; }
   virtual void LatencyChanged() {}
   virtual void IOChanged() {}

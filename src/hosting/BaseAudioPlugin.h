@@ -88,7 +88,6 @@ class TBaseAudioPlugin : public TForeignPlugin {
   TBaseAudioPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, const THostSettings& settings);
   virtual ~TBaseAudioPlugin() = default;
 
-  bool IsValid() const { return Valid; }
   /// The host renders to a file, in either of its two ways.
   bool IsOffline() const { return ProcessMode & 0x12; }
   TBusTable& Buses(bool input) { return input ? Inputs : Outputs; }
@@ -146,6 +145,9 @@ class TBaseAudioPlugin : public TForeignPlugin {
   virtual bool SaveRestoreState(TStream& stream, bool save) = 0;
   /// The state of the VST 2 plug-in that this one replaces.
   virtual bool LoadVst2Chunk(TStream& /*stream*/, std::int32_t /*uniqueId*/, std::int32_t /*version*/) { return false; }
+  /// The endings of the preset files that it writes, as ".fxp.fxb".
+  virtual const char* PresetFileTypes() const { return ""; }
+  // Files for other plug-ins are answered with false, of which the owner tells the user.
   virtual bool LoadCubasePreset(TStream& /*stream*/) { return false; }
   virtual void SaveCubasePreset(TStream& /*stream*/, bool /*asProgram*/) {}
   virtual bool LoadVstPreset(TStream& /*stream*/) { return false; }
@@ -170,7 +172,7 @@ class TBaseAudioPlugin : public TForeignPlugin {
   virtual void SetEditorFlag(bool /*value*/) {}
 
  protected:
-  void Log(StringView text, bool flag = false, int indentStep = 0) { Host().Log(text, flag, indentStep, false); }
+  void Log(StringView text, int indentStep = 0) { Host().Log(text, indentStep); }
   /// Advises the user to restart the host after a plug-in failed in a way that may have damaged its data.
   void ShowRestartWarning(StringView text);
   /// Two texts in English; "%s" in the first one stands for the plug-in.

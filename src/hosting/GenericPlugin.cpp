@@ -102,7 +102,8 @@ void TGenericPlugin::LoadPlugin(StringView libraryPath, const THostSettings& set
   });
   if (!plug_ || !Call([&] { return plug_->Initialize(&settings); })) return;
   Valid = true;
-  ReadInfo();
+  UpdatePluginInfo();
+  ReadNameAndEditor();
 }
 
 TGenericPlugin::~TGenericPlugin() {
@@ -126,12 +127,11 @@ TGenericPlugin::~TGenericPlugin() {
   });
 }
 
-void TGenericPlugin::ReadInfo() {
+void TGenericPlugin::ReadNameAndEditor() {
   Active = Ask([&] { return plug_->IsActive(); }) == 1;
   generic::Description description{};
   Ask([&] { plug_->GetDescription(&description); });
   DisplayName = AnsiBufToString(description.Name, generic::TextSize - 1);
-  UpdatePluginInfo();
   if (Editor || Ask([&] { return plug_->HasEditor(); }) != 1) return;
   generic::IEditor* editor = Ask([&] { return plug_->GetEditor(); });
   Editor = std::make_unique<TGenericPluginEditor>(*this, editor);
@@ -145,7 +145,7 @@ void TGenericPlugin::ReadBusesAgain() {
 
 void TGenericPlugin::HasLoaded() {
   ReadBusesAgain();
-  ReadInfo();
+  ReadNameAndEditor();
   Host().PluginLoaded();
 }
 
@@ -234,6 +234,7 @@ void TGenericPlugin::NoteOff(const TNoteOff& note) {
 void TGenericPlugin::SetPitchBend(int cents) {
   Call([&] { plug_->SetPitchBend(0, 0, cents, 0); });
 }
+
 // Settings.
 
 void TGenericPlugin::SetActive(bool active) {
@@ -312,6 +313,7 @@ String TGenericPlugin::GetProgramName(int index) {
 void TGenericPlugin::SetCurrentProgram(int index) {
   Ask([&] { plug_->SetCurrentProgram(index, false); });
 }
+
 // State and files.
 
 bool TGenericPlugin::SaveRestoreState(TStream& stream, bool save) {
@@ -340,6 +342,7 @@ bool TGenericPlugin::LoadVstPreset(TStream& stream) {
   Call([&] { plug_->LoadVstPreset(&preset); });
   return true;
 }
+
 // Identity.
 
 String TGenericPlugin::GetCategoryName() { return GetText(generic::Text::Category); }
@@ -348,6 +351,7 @@ std::int32_t TGenericPlugin::GetUniqueID() {
   Ask([&] { plug_->GetDescription(&description); });
   return description.UniqueId;
 }
+
 // The user.
 
 void TGenericPlugin::Idle() {
@@ -368,4 +372,5 @@ void TGenericPlugin::SetSettingsVisible(bool visible) {
 void TGenericPlugin::SetEditorFlag(bool value) {
   Ask([&] { plug_->SetEditorFlag(value); });
 }
+
 }  // namespace meshlo

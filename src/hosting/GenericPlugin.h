@@ -71,7 +71,7 @@ class TGenericPlugin final : public TBaseAudioPlugin {
   void LoadPlugin(StringView libraryPath, const THostSettings& settings);
   /// After the plug-in went on loading in the background.
   void HasLoaded();
-  void ReadInfo();
+  void ReadNameAndEditor();
   void UpdatePluginInfo();
   void ReadBusesAgain();
   void ReadBuses(bool input);

@@ -46,9 +46,9 @@ void TGenericPluginHost::LatencyChanged() {
   });
 }
 
-void TGenericPluginHost::PluginChanged(std::uint8_t changes, generic::Bool flag) {
+void TGenericPluginHost::PluginChanged(std::uint8_t changes, generic::Bool) {
   if (const std::uint8_t bits = changes & PluginChangeBits) {
-    Serve([&](TGenericPlugin& plugin) { plugin.Host().PluginChanged(bits, flag == 1); });
+    Serve([&](TGenericPlugin& plugin) { plugin.Host().PluginChanged(bits); });
   }
   if (!(changes & BusesChangedBit)) return;
   ServeOnMainThread([](TGenericPlugin& plugin) { plugin.ReadBusesAgain(); });
@@ -72,8 +72,8 @@ std::uint32_t TGenericPluginHost::MessageBox(const char* text, std::uint32_t fla
   });
 }
 
-void TGenericPluginHost::Log(const char* text, generic::Bool flag, std::int32_t indentStep, generic::Bool flag2) {
-  Serve([&](TGenericPlugin& plugin) { plugin.Host().Log(ToUtf16(text), flag == 1, indentStep, flag2 == 1); });
+void TGenericPluginHost::Log(const char* text, generic::Bool, std::int32_t indentStep, generic::Bool) {
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().Log(ToUtf16(text), indentStep); });
 }
 
 void TGenericPluginHost::ShowProgress(std::int32_t percent) {
@@ -96,8 +96,8 @@ std::int32_t TGenericPluginHost::ConvertTime(generic::Bool toSamples, std::int32
   return Serve([&](TGenericPlugin& plugin) { return plugin.Host().ConvertTime(toSamples == 1, amount); });
 }
 
-void TGenericPluginHost::OutputMidiMessage(std::uint32_t message, generic::Bool flag) {
-  Serve([&](TGenericPlugin& plugin) { plugin.Host().OutputMidiMessage(message, flag == 1, -1); });
+void TGenericPluginHost::OutputMidiMessage(std::uint32_t message, generic::Bool) {
+  Serve([&](TGenericPlugin& plugin) { plugin.Host().OutputMidiMessage(message); });
 }
 
 void TGenericPluginHost::OutputSysex(std::uint8_t port, const void* data, std::uint32_t count) {

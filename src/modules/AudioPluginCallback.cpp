@@ -37,7 +37,7 @@ void TAudioPluginCallback::EditorResized(bool flag) {
 
 void TAudioPluginCallback::ShowHint(StringView text, int level) { module_.Callback.ShowHintMsg(text, level != 0); }
 
-void TAudioPluginCallback::OutputMidiMessage(std::uint32_t message, bool, int) {
+void TAudioPluginCallback::OutputMidiMessage(std::uint32_t message) {
   const auto byte = [message](int index) { return static_cast<std::uint8_t>(message >> 8 * index); };
   const MidiEvent midi{.MidiPort = byte(3), .Status = byte(0), .Data1 = byte(1), .Data2 = byte(2)};
   module_.SendEvent({PortType::Event, 0, {.Kind = ModularEventKind::MidiMessage, .Midi = midi}});
@@ -148,7 +148,7 @@ void TAudioPluginCallback::LatencyChanged() {
       &module_);
 }
 
-void TAudioPluginCallback::PluginChanged(std::uint8_t flags, bool) { module_.QueueChanges(flags); }
+void TAudioPluginCallback::PluginChanged(std::uint8_t flags) { module_.QueueChanges(flags); }
 
 void TAudioPluginCallback::IOChanged() { module_.QueueChanges(TModularPlugin::AudioPortsChanged); }
 

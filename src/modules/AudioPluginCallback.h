@@ -14,7 +14,7 @@ class TAudioPluginCallback final : public TAudioPluginHostIf {
   void ParamChanged(int index, float value) override;
   void EditorResized(bool flag) override;
   void ShowHint(StringView text, int level) override;
-  void OutputMidiMessage(std::uint32_t message, bool flag, int value) override;
+  void OutputMidiMessage(std::uint32_t message) override;
   bool OutputVoiceStart(const TOutputVoiceStart& voice) override;
   void OutputVoiceUpdate(int output, std::int64_t tag, std::uint8_t velocity, std::uint8_t colour, bool flag,
                          float note) override;
@@ -25,7 +25,7 @@ class TAudioPluginCallback final : public TAudioPluginHostIf {
   int ConvertTime(bool toSamples, int amount) override;
   void LockProcessing(bool lock) override;
   void LatencyChanged() override;
-  void PluginChanged(std::uint8_t flags, bool argument) override;
+  void PluginChanged(std::uint8_t flags) override;
   bool IsBusConnected(int index, bool input) override;
   void IOChanged() override;
   int MessageBox(StringView text, int flags) override;

@@ -154,11 +154,11 @@ void TVanticEngine::ShowHint(std::int64_t /*tag*/, const char* text) {
 }
 
 void TVanticEngine::SendMIDIOut(std::int64_t /*tag*/, std::uint32_t message) {
-  Serve([&](TVanticPlugin& owner) { owner.Host().OutputMidiMessage(message, true, -1); });
+  Serve([&](TVanticPlugin& owner) { owner.Host().OutputMidiMessage(message); });
 }
 
 void TVanticEngine::HostCall23(std::int64_t /*tag*/, std::uint32_t message) {
-  Serve([&](TVanticPlugin& owner) { owner.Host().OutputMidiMessage(message, false, -1); });
+  Serve([&](TVanticPlugin& owner) { owner.Host().OutputMidiMessage(message); });
 }
 
 void TVanticEngine::SendParamValueOut(std::int64_t /*tag*/, std::int32_t index, std::int32_t value) {

@@ -102,13 +102,13 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       return 0;
     case HostRequest::PluginChanged:
       if (value == PluginChange::ParamCount) return Answer(owner, HostRequest::ParamCountChanged, 0, 0);
-      if (value == PluginChange::Display) host.PluginChanged(PluginChangeFlag::Display, true);
-      if (value == PluginChange::OutputControllers) host.PluginChanged(PluginChangeFlag::Controllers, true);
-      if (value == PluginChange::VoiceOutputs) host.PluginChanged(PluginChangeFlag::VoiceOutputs, true);
+      if (value == PluginChange::Display) host.PluginChanged(PluginChangeFlag::Display);
+      if (value == PluginChange::OutputControllers) host.PluginChanged(PluginChangeFlag::Controllers);
+      if (value == PluginChange::VoiceOutputs) host.PluginChanged(PluginChangeFlag::VoiceOutputs);
       return 0;
     case HostRequest::ParamCountChanged:
       owner.ReadParams(false);
-      host.PluginChanged(PluginChangeFlag::ParamCount, true);
+      host.PluginChanged(PluginChangeFlag::ParamCount);
       return 0;
     case HostRequest::ParamsAreFloat:
       owner.MarkParamsAsFloat(number, static_cast<int>(value));
@@ -118,7 +118,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
       return 0;
     case HostRequest::ProgramCount:
       owner.ProgramCount = static_cast<std::int32_t>(std::clamp<std::int64_t>(value, 0, PluginLimit::Programs));
-      host.PluginChanged(PluginChangeFlag::Display, true);
+      host.PluginChanged(PluginChangeFlag::Display);
       return 0;
     case HostRequest::SetDisplayName:
       ServeOnMainThread([name = TextAt(value)](TVanticPlugin& plugin) { plugin.DisplayName = name; });
@@ -157,7 +157,7 @@ std::int64_t TVanticEngine::Answer(TVanticPlugin& owner, std::int64_t request, s
     case HostRequest::SetInfoText:
       ServeOnMainThread([text = TextAt(value)](TVanticPlugin& plugin) {
         plugin.module_.SetInfoText(text);
-        plugin.Host().PluginChanged(PluginChangeFlag::InfoText, true);
+        plugin.Host().PluginChanged(PluginChangeFlag::InfoText);
       });
       return 0;
     case HostRequest::Sysex:

@@ -308,7 +308,7 @@ void TVanticPlugin::DeleteHostVoice(std::int64_t handle, bool killed) {
   }
   if (index >= 0 && index < voices_.ActiveCount) return;
   lock.unlock();
-  Host().Log(u"ERROR: voice should have been deleted already!", false, 0, false);
+  Host().Log(u"ERROR: voice should have been deleted already!");
 }
 
 std::int64_t TVanticPlugin::HostVoiceEvent(std::int64_t handle, std::int64_t event, std::int64_t value) {

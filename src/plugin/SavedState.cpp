@@ -209,7 +209,7 @@ void ReadSampleSettings(std::span<const std::byte> data, std::optional<TSave_Cha
   std::memcpy(&settings.emplace(), data.data(), sizeof(TSave_ChannelSampleParams));
 }
 
-TSavedModule ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
+void ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk, TSavedState& state) {
   const TModuleRecord header(ref, chunk);
   const auto flags = header.Get<std::uint32_t>(12);
   const auto inputs = std::min(header.Get<std::uint32_t>(16), MostPorts);
@@ -220,7 +220,7 @@ TSavedModule ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
                       .EditorOpen = (flags & ModuleFlag::EditorOpen) != 0,
                       .EditorPosition = {header.Get<std::int32_t>(24), header.Get<std::int32_t>(28)},
                       .EditorSheet = header.Get<std::uint8_t>(32)};
-  ForEachSibling(ref, chunk, StateChunk::ModuleEnd, [&](const TChunkStreamRef& rest, const TChunkInfo& part) {
+  const auto read = [&](const TChunkStreamRef& rest, const TChunkInfo& part) {
     switch (part.ID) {
       case StateChunk::Module:
         return false;  // the end of this one is missing
@@ -260,8 +260,9 @@ TSavedModule ReadModule(const TChunkStreamRef& ref, const TChunkInfo& chunk) {
         break;
     }
     return true;
-  });
-  return module;
+  };
+  state.Complete = ForEachSibling(ref, chunk, StateChunk::ModuleEnd, read) && state.Complete;
+  state.Modules.push_back(std::move(module));
 }
 
 // --- Links, host ports and wires
@@ -286,8 +287,8 @@ void WriteHostPort(const TChunkStreamRef& ref, const TSavedHostPort& port) {
   WriteStringChunk(ref, StateChunk::HostPortName, port.Name);
 }
 
-void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk, std::vector<TSavedHostPort>& ports) {
-  if (ports.size() >= MostHostPorts) return;
+void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk, TSavedState& state) {
+  if (state.HostPorts.size() >= MostHostPorts) return;
   const THostPortRecord record(ref, chunk);
   const auto type = record.Get<std::uint32_t>(8);
   const auto flags = record.Get<std::uint32_t>(12);
@@ -297,11 +298,12 @@ void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk, std::vect
                       .HostIndex = record.Get<std::int32_t>(17),
                       .Channels = record.Get<std::uint8_t>(16),
                       .Enabled = (flags & HostPortFlag::Enabled) != 0};
-  ForEachSibling(ref, chunk, StateChunk::HostPortEnd, [&](const TChunkStreamRef& block, const TChunkInfo& sibling) {
+  const auto readName = [&](const TChunkStreamRef& block, const TChunkInfo& sibling) {
     if (sibling.ID != StateChunk::HostPortName) return false;
     port.Name = ReadStringChunk(block, sibling);
     return true;
-  });
+  };
+  state.Complete = ForEachSibling(ref, chunk, StateChunk::HostPortEnd, readName) && state.Complete;
   if (type > 1) return;
   const bool isEvent = port.Type == PortType::Event;
   if (isEvent && !port.IsInput && port.Name == u"Notes") return;  // a port of old versions
@@ -309,7 +311,7 @@ void ReadHostPort(const TChunkStreamRef& ref, const TChunkInfo& chunk, std::vect
     port.Name = isEvent ? FormatText(TranslateText(u"MIDI Port %d"), {IntToText(port.HostIndex)})
                         : String(MainPortName(port.IsInput));
   }
-  ports.push_back(std::move(port));
+  state.HostPorts.push_back(std::move(port));
 }
 
 void WriteConnection(const TChunkStreamRef& ref, const TModularConnectionInfo& connection) {
@@ -389,13 +391,13 @@ std::optional<TSavedState> ReadSavedState(TStream& stream) {
         state.Scene = ReadChunkData(ref, chunk, MostSceneBytes);
         break;
       case StateChunk::Module:
-        state.Modules.push_back(ReadModule(ref, chunk));
+        ReadModule(ref, chunk, state);
         break;
       case StateChunk::ParamLink:
         ReadLink(TLinkRecord(ref, chunk), linkCount++, state);
         break;
       case StateChunk::HostPort:
-        ReadHostPort(ref, chunk, state.HostPorts);
+        ReadHostPort(ref, chunk, state);
         break;
       case StateChunk::Connection:
         state.Connections.push_back(ReadConnection(TConnectionRecord(ref, chunk)));

@@ -56,16 +56,19 @@ void WriteBlock(const TChunkStreamRef& ref, std::uint32_t end, Write write) {
 }
 
 /// Visits the chunks that belong to this one: the rest of its block or, in old states without blocks, what follows it.
-/// `use(ref, chunk)` answers false for a chunk that does not belong to it.
+/// `use(ref, chunk)` answers false for a chunk that does not belong to it. False when one of them is cut off.
 template <class Use>
-void ForEachSibling(const TChunkStreamRef& ref, const TChunkInfo& chunk, std::uint32_t end, Use use) {
+bool ForEachSibling(const TChunkStreamRef& ref, const TChunkInfo& chunk, std::uint32_t end, Use use) {
   TChunkStreamRef rest = RestOfBlock(ref, chunk);
   if (!rest.More()) rest.End = ref.End;
+  bool isWhole = true;
   while (rest.More()) {
     const TChunkInfo sibling = ReadChunkHeader(rest);
+    isWhole = isWhole && sibling.IsWhole;
     if (sibling.ID == 0 || sibling.ID == end || !use(rest, sibling)) break;
     SkipChunk(rest, sibling);
   }
+  return isWhole;
 }
 
 /// The chunks of a saved instance. A block of ID 0 holds each module, host port, connection and position.

@@ -43,7 +43,7 @@ std::unique_ptr<TBaseAudioPlugin> LoadToVerify(const TPluginFileInfo& file) {
 std::vector<TPluginFileInfo> DescribePlugin(const TPluginFileInfo& file, TBaseAudioPlugin& plugin) {
   TPluginFileInfo common = file;
   common.ScanFlags &= static_cast<std::uint8_t>(~(ScanFlag::Verified | ScanFlag::Failed | ScanFlag::NoPlugin));
-  if (!plugin.IsValid() || plugin.HasFailed()) {
+  if (!plugin.Valid || plugin.HasFailed()) {
     common.ScanFlags |= ScanFlag::Failed;
     if (!plugin.LoadStatus) common.ScanFlags |= ScanFlag::NoPlugin;
     return {common};

@@ -24,8 +24,7 @@ void TVST3Plugin::UpdateProcessor() {
   UpdateParameterList();
   const int oldInputs = Inputs.Count(), oldOutputs = Outputs.Count();
   Log(FormatText(u"bus counts: input = %d output = %d",
-                 {IntToText(CountBuses(kAudio, true)), IntToText(CountBuses(kAudio, false))}),
-      true);
+                 {IntToText(CountBuses(kAudio, true)), IntToText(CountBuses(kAudio, false))}));
   UpdateAudioBuses(true);
   UpdateAudioBuses(false);
   ApplyBusArrangements();
@@ -53,8 +52,7 @@ void TVST3Plugin::UpdateAudioBuses(bool input) {
     if (GuardedCall([&] { return component_->getBusInfo(kAudio, direction, i, info); }) != kResultOk) continue;
     Log(FormatText(u"bus info for %s #%d: channels = %d, flags = %s, type = %d",
                    {input ? u"input" : u"output", IntToText(i), IntToText(info.channelCount),
-                    LowerCase(IntToHex(info.flags, 8)), IntToText(info.busType)}),
-        true);
+                    LowerCase(IntToHex(info.flags, 8)), IntToText(info.busType)}));
     const bool active = info.flags & kDefaultActive;
     table.Buses.push_back({std::string(CutUtf8(ToUtf8(TextOf(info.name)), TBusDescription::MostNameBytes)),
                            std::clamp(info.channelCount, 0, PluginLimit::Channels), active});
@@ -87,7 +85,7 @@ void TVST3Plugin::ApplyBusArrangements() {
   auto inputs = arrangements(Inputs), outputs = arrangements(Outputs);
   const tresult result = GuardedCall(
       [&] { return processor_->setBusArrangements(inputs.data(), Inputs.Count(), outputs.data(), Outputs.Count()); });
-  Log(u"SetBusArrangements result = " + IntToText(result), true);
+  Log(u"SetBusArrangements result = " + IntToText(result));
   for (const bool input : {true, false}) {
     TBusTable& table = Buses(input);
     for (int i = 0; i < table.Count(); ++i) {
@@ -215,8 +213,8 @@ void TVST3Plugin::Restart(std::int32_t flags) {
   if (flags & kMidiCCAssignmentChanged) UpdateMidiMapping();
   if (flags & (ProgramsChanged | kIoChanged)) UpdatePrograms();
   if (flags & kLatencyChanged && !(flags & kIoChanged)) LearnLatency();  // other buses made it active anew
-  if (flags & paramsChanged) Host().PluginChanged(PluginChangeFlag::ParamCount, true);
-  if (flags & ProgramsChanged) Host().PluginChanged(PluginChangeFlag::Display, true);
+  if (flags & paramsChanged) Host().PluginChanged(PluginChangeFlag::ParamCount);
+  if (flags & ProgramsChanged) Host().PluginChanged(PluginChangeFlag::Display);
 }
 
 }  // namespace meshlo

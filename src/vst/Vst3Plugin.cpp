@@ -36,12 +36,12 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
       inputEvents_(MakeHostObject<TVST3EventList>()),
       outputEvents_(MakeHostObject<TVST3EventList>()),
       startTick_(timeGetTime()) {
-  Log(u"TVST3Plugin.Create", true, 1);
+  Log(u"TVST3Plugin.Create", 1);
   try {
     Valid = Load();
   } catch (const Exception& e) {
-    Log(u"EXCEPTION! \"" + e.Message() + u"\"", true);
-    Log(u"Finished early 5", true, -1);
+    Log(u"EXCEPTION! \"" + e.Message() + u"\"");
+    Log(u"Finished early 5", -1);
     ErrorText = e.Message();
     Valid = false;
   }
@@ -61,11 +61,11 @@ TVST3Plugin::TVST3Plugin(TAudioPluginHostIf* host, const TPluginRecord& record, 
       changes->Reserve(std::min<std::size_t>(params_.size(), MaxPreparedQueues));
     }
   }
-  Log(u"Finished (TVST3Plugin.Create)", true, -1);
+  Log(u"Finished (TVST3Plugin.Create)", -1);
 }
 
 TVST3Plugin::~TVST3Plugin() {
-  Log(u"TVST3Plugin.Destroy", true, 1);
+  Log(u"TVST3Plugin.Destroy", 1);
   hostObject_->Enabled = false;
   if (runLoop_->IsServing()) GiveUp();  // its code is in the middle of a call, to which this returns
   if (HasFailed()) {
@@ -74,13 +74,13 @@ TVST3Plugin::~TVST3Plugin() {
     try {
       SetProcessingActive(false);
     } catch (const Exception& e) {
-      Log(u"EXCEPTION! \"" + e.Message() + u"\"", true);
+      Log(u"EXCEPTION! \"" + e.Message() + u"\"");
     }
     Unload(true);
   }
   hostObject_->Detach();
   if (HasFailed()) LeaveBehind(hostObject_.release());
-  Log(u"Finished (TVST3Plugin.Destroy)", true, -1);
+  Log(u"Finished (TVST3Plugin.Destroy)", -1);
 }
 
 template <class T>
@@ -93,11 +93,11 @@ PluginRef<T> TVST3Plugin::CreateInstance(const std::uint8_t* classId) {
 
 bool TVST3Plugin::Load() {
   const auto fail = [&](StringView trace, StringView reason) {
-    Log(trace, true, -1);
+    Log(trace, -1);
     if (ErrorText.empty()) ErrorText = reason;
     return false;
   };
-  Log(u"TVST3Plugin.LoadPlugin", true, 1);
+  Log(u"TVST3Plugin.LoadPlugin", 1);
   auto* create = FontCacheEntry<CreateVst3InstanceFunction>("CreateVST3Instance");
   LoadStatus = create != nullptr;
   if (!create) return fail(u"LoadHostDLL failed - EXIT", u"The host cannot load VST3 plug-ins");
@@ -113,7 +113,7 @@ bool TVST3Plugin::Load() {
     GuardedCall([&] { withContext->setHostContext(FactoryContext()); });
   }
   if (ChooseClass()) {
-    Log(u"Finished early 1", true, -1);
+    Log(u"Finished early 1", -1);
     return true;
   }
   if (!CreateComponent()) return fail(u"Finished early 2", u"The module cannot make the plug-in");
@@ -134,7 +134,7 @@ bool TVST3Plugin::Load() {
   SetupProcessing();
   TellChannel();
   hostObject_->Enabled = true;
-  Log(u"Finished (TVST3Plugin.LoadPlugin)", true, -1);
+  Log(u"Finished (TVST3Plugin.LoadPlugin)", -1);
   return true;
 }
 

@@ -126,17 +126,15 @@ void TVST3Plugin::ForwardOutputs() {
     switch (event.type) {
       case kNoteOnEvent:
         Host().OutputMidiMessage(OutputMessage(MidiStatus::NoteOn, event.noteOn.channel, event.noteOn.pitch,
-                                               velocity(event.noteOn.velocity)),
-                                 true, -1);
+                                               velocity(event.noteOn.velocity)));
         break;
       case kNoteOffEvent:
         Host().OutputMidiMessage(OutputMessage(MidiStatus::NoteOff, event.noteOff.channel, event.noteOff.pitch,
-                                               velocity(event.noteOff.velocity)),
-                                 true, -1);
+                                               velocity(event.noteOff.velocity)));
         break;
       case kLegacyMIDICCOutEvent:
         if (event.midiCCOut.controlNumber <= kCtrlPolyPressure)
-          Host().OutputMidiMessage(OutputMessage(event.midiCCOut), true, -1);
+          Host().OutputMidiMessage(OutputMessage(event.midiCCOut));
         break;
       case kDataEvent:
         if (event.data.type == kMidiSysEx) Host().OutputSysex(0, static_cast<int>(event.data.size), event.data.bytes);

@@ -98,7 +98,7 @@ void TVST3Plugin::SetCurrentProgram(int index) {
     TFileStream file(path, FileMode::Read);
     if (!LoadVstPreset(file)) return;
     currentProgram_ = index;
-    Host().PluginChanged(PluginChangeFlag::Display, true);
+    Host().PluginChanged(PluginChangeFlag::Display);
     return;
   }
   const Program& program = programs_[i];

@@ -83,7 +83,7 @@ void TVSTPlugin::UpdateDisplay() {
   if (FollowProgramName()) KeepCurrentProgram();
   UpdateLatency(true);
   if (CountParams() != ParamCount) UpdateIO();
-  Host().PluginChanged(PluginChangeFlag::Display | PluginChangeFlag::ParamCount | PluginChangeFlag::Refresh4, true);
+  Host().PluginChanged(PluginChangeFlag::Display | PluginChangeFlag::ParamCount | PluginChangeFlag::Refresh4);
 }
 
 void TVSTPlugin::UpdateIO() {

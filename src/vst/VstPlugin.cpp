@@ -69,7 +69,7 @@ TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, co
     : TBaseAudioPlugin(host, record, settings), timeOrigin_(timeGetTime()) {
   const String path = GetRecordText(Record.Path);
   Log(u"Create VST plugin: file=\"" + path + u"\" id=" + IntToFourCC(static_cast<std::uint32_t>(Record.SubPluginId)),
-      false, 1);
+      1);
   queuedEvents_.reserve(UsualEvents);
   sentEvents_.reserve(UsualEvents);
   eventBlock_.resize(EventBlockHeader + UsualEvents);
@@ -95,7 +95,7 @@ TVSTPlugin::TVSTPlugin(TAudioPluginHostIf* host, const TPluginRecord& record, co
   }
   requests_ = 0;
   if (!Valid) Unload();
-  Log(u"Finished (Create)", false, -1);
+  Log(u"Finished (Create)", -1);
 }
 
 void TVSTPlugin::ReadNames() {
@@ -142,7 +142,7 @@ void TVSTPlugin::Load() {
   }
   LoadStatus = entry != nullptr;
   if (!entry) {
-    Log(u"Finished (failed to find import function)", false, -1);
+    Log(u"Finished (failed to find import function)", -1);
     ErrorText = u"The library has no plug-in entry";
     return;
   }
@@ -151,7 +151,7 @@ void TVSTPlugin::Load() {
   Log(u"dll path: " + ToUtf16(directory_));
   uniqueId_ = Record.Flags & PluginRecordFlag::SubPlugin ? Record.SubPluginId : 0;
 
-  Log(u"Call main", false, 1);
+  Log(u"Call main", 1);
   AEffect* effect = nullptr;
   try {
     effect = GuardedCall([&] { return reinterpret_cast<EntryPoint>(entry)(&TVSTPlugin::HostCallback); });
@@ -159,11 +159,11 @@ void TVSTPlugin::Load() {
     Log(u"main() crashed - EXCEPTION: " + e.Message());
     ErrorText = e.Message();
   }
-  Log(u"Finished (call main)", false, -1);
+  Log(u"Finished (call main)", -1);
   const bool isPlugin = effect && effect->magic == kEffectMagic;
   if (!isPlugin || !HasPlausibleCounts(*effect)) {
     if (isPlugin) Close(*effect);
-    Log(u"Finished (no effect)", false, -1);
+    Log(u"Finished (no effect)", -1);
     if (ErrorText.empty()) ErrorText = u"The library gives no plug-in";
     return;
   }
@@ -228,9 +228,9 @@ void TVSTPlugin::Unload() {
 }
 
 TVSTPlugin::~TVSTPlugin() {
-  Log(u"TVSTPlugin.Destroy", false, 1);
+  Log(u"TVSTPlugin.Destroy", 1);
   Unload();
-  Log(u"Finished (VSTPlugin.Destroy)", false, -1);
+  Log(u"Finished (VSTPlugin.Destroy)", -1);
 }
 
 void TVSTPlugin::UpdatePluginInfo() {

@@ -98,7 +98,7 @@ void TVSTPlugin::SendEventsToHost(const VstEvents& events) {
     if (!event) continue;
     if (event->type == kVstMidiType) {
       const auto& data = reinterpret_cast<const VstMidiEvent*>(event)->midiData;
-      Host().OutputMidiMessage(PackMidi(data[0], data[1], data[2]), true, -1);
+      Host().OutputMidiMessage(PackMidi(data[0], data[1], data[2]));
     } else if (event->type == kVstSysExType) {
       const auto* sysex = reinterpret_cast<const VstMidiSysexEvent*>(event);
       if (sysex->sysexDump && sysex->dumpBytes > 0) Host().OutputSysex(0, sysex->dumpBytes, sysex->sysexDump);

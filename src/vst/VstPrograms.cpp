@@ -157,7 +157,7 @@ void TVSTPlugin::WriteProgramName(int index, StringView name, bool notify) {
   Dispatch(effGetProgramName, 0, 0, buffer.data());
   if (String* const listed = ListedName(index)) *listed = AnsiBufToString(buffer.data(), 512);
   if (index != current) SelectProgram(current);
-  if (notify) Host().PluginChanged(PluginChangeFlag::Display, true);
+  if (notify) Host().PluginChanged(PluginChangeFlag::Display);
 }
 
 String TVSTPlugin::GetProgramName(int index) {

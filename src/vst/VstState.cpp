@@ -26,10 +26,10 @@ void WriteStoredName(TStream& stream, StringView name) {
 
 bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save) {
   if (!effect_) return false;
-  Log(save ? u"TVSTPlugin - SAVE" : u"TVSTPlugin - RESTORE", false, 1);
+  Log(save ? u"TVSTPlugin - SAVE" : u"TVSTPlugin - RESTORE", 1);
   if (save) {
     const bool saved = SaveState(stream);
-    Log(u"Finished (SAVE)", false, -1);
+    Log(u"Finished (SAVE)", -1);
     return saved;
   }
   bool restored = false;
@@ -55,7 +55,7 @@ bool TVSTPlugin::SaveRestoreState(TStream& stream, bool save) {
                    Name) +
         u"\r\n" + TranslateText(u"Its settings are not loaded."));
   }
-  Log(u"Finished (RESTORE)", false, -1);
+  Log(u"Finished (RESTORE)", -1);
   return restored;
 }
 
@@ -144,7 +144,7 @@ bool TVSTPlugin::RestoreState(TStream& stream) {
   ownPrograms_ = allPrograms;
   FollowProgramName();
   KeepCurrentProgram();
-  Host().PluginChanged(PluginChangeFlag::Display, true);
+  Host().PluginChanged(PluginChangeFlag::Display);
   return taken;
 }
 
@@ -206,13 +206,12 @@ bool TVSTPlugin::ConfirmPresetID(std::int32_t id) {
 
 bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
   if (!effect_) return false;
-  Log(u"LoadCubasePreset", false, 1);
+  Log(u"LoadCubasePreset", 1);
   if (effect_->uniqueID) uniqueId_ = effect_->uniqueID;
   std::vector<FxRecord> records;
   ReadFxChunks(stream, records);
   const auto refuse = [this] {
-    Host().ShowHint(TranslateText(u"^eThis preset is not for this plugin"), 0);
-    Log(u"Finished (LoadCubasePreset)", false, -1);
+    Log(u"Finished (LoadCubasePreset)", -1);
     return false;
   };
   if (records.empty()) return refuse();
@@ -254,9 +253,9 @@ bool TVSTPlugin::LoadCubasePreset(TStream& stream) {
   FollowProgramName();
   KeepCurrentProgram();
   UpdatePluginInfo();
-  Host().PluginChanged(PluginChangeFlag::Display, false);
+  Host().PluginChanged(PluginChangeFlag::Display);
   SelectProgram(GetCurrentProgram());
-  Log(u"Finished (LoadCubasePreset)", false, -1);
+  Log(u"Finished (LoadCubasePreset)", -1);
   return true;
 }
 
@@ -279,7 +278,7 @@ std::vector<FxRecord> TVSTPlugin::ProgramRecords() {
 
 void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
   if (!effect_) return;
-  Log(u"SaveCubasePreset", false, 1);
+  Log(u"SaveCubasePreset", 1);
   if (effect_->uniqueID) uniqueId_ = effect_->uniqueID;
   std::vector<FxRecord> records(1);
   FxRecord& first = records.front();
@@ -305,7 +304,7 @@ void TVSTPlugin::SaveCubasePreset(TStream& stream, bool asProgram) {
     record.FxVersion = effect_->version;
   }
   WriteFxChunks(stream, records);
-  Log(u"Finished (SaveCubasePreset)", false, -1);
+  Log(u"Finished (SaveCubasePreset)", -1);
 }
 
 bool TVSTPlugin::LoadVstPreset(TStream& stream) {

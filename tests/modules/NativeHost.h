@@ -32,7 +32,7 @@ struct RecordingOwner : TAudioPluginHostIf {
 
   void ParamChanged(int index, float value) override { Params.emplace_back(index, value); }
   void OutputParamValue(int index, std::int32_t value) override { Outputs.emplace_back(index, value); }
-  void OutputMidiMessage(std::uint32_t message, bool, int) override { Midi.push_back(message); }
+  void OutputMidiMessage(std::uint32_t message) override { Midi.push_back(message); }
   bool OutputVoiceStart(const TOutputVoiceStart& voice) override {
     VoiceStarts.push_back(voice);
     return Listens;
@@ -43,9 +43,9 @@ struct RecordingOwner : TAudioPluginHostIf {
   void EditorResized(bool) override { ++EditorResizes; }
   void ShowHint(StringView text, int) override { Hints.push_back(ToUtf8(text)); }
   void IOChanged() override { ++IOChanges; }
-  void PluginChanged(std::uint8_t flags, bool) override { Changes.push_back(flags); }
+  void PluginChanged(std::uint8_t flags) override { Changes.push_back(flags); }
   void PluginFailed(StringView message) override { Failures.push_back(ToUtf8(message)); }
-  void Log(StringView text, bool, int, bool) override { LogLines.push_back(ToUtf8(text)); }
+  void Log(StringView text, int) override { LogLines.push_back(ToUtf8(text)); }
   bool GetParamMenu(int index, int item, TParamMenuLine& line) override {
     line = {u"Item " + IntToText(item), 2};
     return index == 0 && item < 2;

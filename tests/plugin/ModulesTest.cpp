@@ -230,6 +230,19 @@ TEST_F(ModulesTest, PlacesTheModulesOfACutOffProjectApart) {
   EXPECT_EQ(seen.size(), 3u);
 }
 
+/// A host that is told nothing would write over what can still be rescued.
+TEST_F(ModulesTest, TellsThatAModuleLostItsWires) {
+  ASSERT_TRUE(Add("Gain"));
+  std::string saved = Save();
+  Load(saved);
+  EXPECT_THAT(Messages, IsEmpty());
+  const std::size_t pluginState = saved.find(state::Number(std::uint32_t{5005}));
+  ASSERT_NE(pluginState, std::string::npos);
+  ++saved[pluginState + sizeof(std::uint32_t)];  // its size: the ports behind it are misread
+  Load(saved);
+  EXPECT_THAT(Messages, ElementsAre(testing::HasSubstr("state is damaged")));
+}
+
 TEST_F(ModulesTest, KeepsTheWindowsOfAProjectWithoutADisplay) {
   TModularPlugin* const module = Add("Gain");
   ASSERT_TRUE(module);

@@ -187,7 +187,7 @@ TEST(PluginFormats, CanComeFromLibraries) {
   EXPECT_EQ(files[1].PlugClass, PluginKind::AudioUnitGenerator);
   EXPECT_EQ(files[1].BitSize, PluginBits::Bits64);
   EXPECT_EQ(format->GetPluginIDText(files[0]), u"Level 7");
-  EXPECT_TRUE(format->CreatePlugin(nullptr, MakePluginRecord(9, u"Level", {}), THostSettings())->IsValid());
+  EXPECT_TRUE(format->CreatePlugin(nullptr, MakePluginRecord(9, u"Level", {}), THostSettings())->Valid);
   EndPluginFormats();
 }
 

@@ -30,7 +30,7 @@ class Vst3Host : public testing::Test {
     int Latencies = 0;
     void LatencyChanged() override { ++Latencies; }
     void GetTimeInfo(std::uint32_t, TTimeInfo& info) override { info.Position = Quarters; }
-    void OutputMidiMessage(std::uint32_t message, bool, int) override { Midi.push_back(message); }
+    void OutputMidiMessage(std::uint32_t message) override { Midi.push_back(message); }
     bool GetParamMenu(int, int item, TParamMenuLine& line) override {
       line = {item ? u"-" : u"&Reset", 0};
       return item < 2;
@@ -56,7 +56,7 @@ class Vst3Host : public testing::Test {
     *probe_ = {};
     plugin_ = std::make_unique<TVST3Plugin>(&host_, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path_),
                                             THostSettings());
-    ASSERT_TRUE(plugin_->IsValid()) << ToUtf8(plugin_->ErrorText);
+    ASSERT_TRUE(plugin_->Valid) << ToUtf8(plugin_->ErrorText);
   }
   void TearDown() override {
     plugin_.reset();
@@ -95,7 +95,7 @@ TEST_F(Vst3Host, SaysThatAFileHoldsAnotherPlugin) {
   TPluginRecord record = MakePluginRecord(PluginKind::Vst3Effect, u"Lost", path_);
   record.ClassId[0] = 1;
   const TVST3Plugin lost(&host_, record, THostSettings());
-  EXPECT_FALSE(lost.IsValid());
+  EXPECT_FALSE(lost.Valid);
   EXPECT_THAT(ToUtf8(lost.ErrorText), testing::EndsWith("holds another plug-in now, \"Probe\"."));
 }
 
@@ -105,7 +105,7 @@ TEST_F(Vst3Host, FollowsNoCountsBeyondReason) {
   plugin_->Idle();
   EXPECT_EQ(plugin_->ParamCount, 3);  // the rest repeats them
   probe_->Classes = INT32_MAX;
-  EXPECT_TRUE(TVST3Plugin(&host_, plugin_->Record, THostSettings()).IsValid());
+  EXPECT_TRUE(TVST3Plugin(&host_, plugin_->Record, THostSettings()).Valid);
 }
 
 TEST_F(Vst3Host, BusesChangeOnlyWhileThePluginRests) {

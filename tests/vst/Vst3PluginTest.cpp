@@ -32,7 +32,7 @@ class Vst3 : public testing::Test {
   std::unique_ptr<TVST3Plugin> Make(StringView name) {
     const String path = u"/usr/lib/vst3/" + String(name) + u".vst3";
     auto plugin = std::make_unique<TVST3Plugin>(&host_, MakePluginRecord(7, name, path), THostSettings());
-    EXPECT_TRUE(plugin->IsValid()) << ToUtf8(plugin->ErrorText);
+    EXPECT_TRUE(plugin->Valid) << ToUtf8(plugin->ErrorText);
     return plugin;
   }
   static int IndexOf(TVST3Plugin& plugin, StringView param) {
@@ -160,6 +160,6 @@ TEST_F(Vst3, BlocksWithNotesAndAutomationAllocateNothing) {
 
 TEST_F(Vst3, WhatIsNoModuleStaysInvalid) {
   const TVST3Plugin plugin(&host_, MakePluginRecord(7, u"x", u"/usr/lib/vst3/missing.vst3"), THostSettings());
-  EXPECT_FALSE(plugin.IsValid());
+  EXPECT_FALSE(plugin.Valid);
   EXPECT_FALSE(plugin.ErrorText.empty());
 }

@@ -51,7 +51,7 @@ TEST(VstFuzz, Vst2PluginsTakeDamagedStatesOfEachVersion) {
     probe = {};
     probe.Chunks = chunks;
     TVSTPlugin plugin(nullptr, MakePluginRecord(PluginKind::Vst2Effect, u"Probe", path), THostSettings());
-    ASSERT_TRUE(plugin.IsValid());
+    ASSERT_TRUE(plugin.Valid);
     std::vector<Bytes> samples = {Stored(2, 0.5f, 0.5f, 1, 'a')};
     for (const bool own : {true, false}) {
       plugin.UseOwnPrograms(own);
@@ -72,7 +72,7 @@ TEST(VstFuzz, Vst2PluginsTakeDamagedStatesOfEachVersion) {
 TEST(VstFuzz, Vst3PluginsTakeDamagedStates) {
   const String path = ToUtf16(TestPluginsDir() + "/Vst3Probe.so");
   TVST3Plugin plugin(nullptr, MakePluginRecord(PluginKind::Vst3Effect, u"Probe", path), THostSettings());
-  ASSERT_TRUE(plugin.IsValid());
+  ASSERT_TRUE(plugin.Valid);
   const std::vector<Bytes> samples = {
       Written([&](TStream& s) { plugin.SaveRestoreState(s, true); }),
       Written([&](TStream& s) { plugin.SaveVstPreset(s); }),

@@ -28,7 +28,7 @@ class TestOwner : public TBaseAudioPluginHost {
     Messages.emplace_back(text);
     return 0;
   }
-  void OutputMidiMessage(std::uint32_t message, bool, int) override { Midi.push_back(message); }
+  void OutputMidiMessage(std::uint32_t message) override { Midi.push_back(message); }
   void ParamChanged(int index, float value) override { Params.emplace_back(index, value); }
   void LatencyChanged() override { ++Latencies; }
   void GetTimeInfo(std::uint32_t, TTimeInfo& info) override { info = Time; }
@@ -48,7 +48,7 @@ class Vst2 : public testing::Test {
 
   std::unique_ptr<TVSTPlugin> Make() {
     auto plugin = std::make_unique<TVSTPlugin>(&host_, MakePluginRecord(0, u"Probe", path_), THostSettings());
-    EXPECT_TRUE(plugin->IsValid()) << ToUtf8(plugin->ErrorText);
+    EXPECT_TRUE(plugin->Valid) << ToUtf8(plugin->ErrorText);
     return plugin;
   }
   static std::vector<std::byte> Save(TVSTPlugin& plugin) {
@@ -296,7 +296,7 @@ TEST_F(Vst2, ACrashWhileProcessingIsTheLastCall) {
 TEST_F(Vst2, ACrashWhenActivatedIsNoPlugin) {
   probe_->CrashWhenActivated = true;
   const TVSTPlugin plugin(&host_, MakePluginRecord(0, u"Probe", path_), THostSettings());
-  EXPECT_FALSE(plugin.IsValid());
+  EXPECT_FALSE(plugin.Valid);
   EXPECT_FALSE(plugin.ErrorText.empty());
 }
 
@@ -550,7 +550,7 @@ TEST_F(Vst2, FollowsNoCountsBeyondReason) {
 
 TEST_F(Vst2, RefusesAPluginWithPinsBeyondReason) {
   probe_->Pins = INT32_MAX;
-  EXPECT_FALSE(TVSTPlugin(&host_, MakePluginRecord(0, u"Probe", path_), THostSettings()).IsValid());
+  EXPECT_FALSE(TVSTPlugin(&host_, MakePluginRecord(0, u"Probe", path_), THostSettings()).Valid);
 }
 
 TEST(ConvertBarDisplay, DrawsMetersOnly) {
