@@ -88,10 +88,13 @@ void TModularPlugin::PotentialIOReady(TModularIO* port) {
   const std::uint32_t bus = port->PortIndex;
   DeleteIO(port);
   plugin_->DeactivateBus(isInput);
-  for (TModularIO* other : ListIOs(isInput, PortType::Audio)) {
-    if (other->PortIndex <= bus) continue;
-    --other->PortIndex;
-    other->SetName(AudioPortName(isInput, static_cast<int>(other->PortIndex)));
+  const std::vector<TModularIO*> others = ListIOs(isInput, PortType::Audio);
+  {
+    const std::scoped_lock hold(Map->Lock());  // blocks find the buses by them
+    for (TModularIO* other : others) other->PortIndex -= other->PortIndex > bus;
+  }
+  for (TModularIO* other : others) {
+    if (other->PortIndex >= bus) other->SetName(AudioPortName(isInput, static_cast<int>(other->PortIndex)));
   }
   ResizePointers();
 }

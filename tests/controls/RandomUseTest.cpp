@@ -15,6 +15,7 @@
 #include "toolkit/forms/VectorForm.h"
 #include "toolkit/menus/NewMenu.h"
 #include "toolkit/scrolling/NumBar.h"
+#include "toolkit/scrolling/VectorPanel.h"
 #include "toolkit/text/QuickMemo.h"
 #include "window/MouseOwner.h"
 #include "window/Timer.h"
@@ -116,7 +117,7 @@ class SelfDrawnChaos {
     }
   }
   TControl* MakeControl() {
-    switch (Below(12)) {
+    switch (Below(13)) {
       case 0:
         return New<TQuickBtn>(host_);
       case 1:
@@ -164,6 +165,18 @@ class SelfDrawnChaos {
         bar->SetMirrorMenu(menu);
         bar->OnPopup = On<&SelfDrawnChaos::Maybe>(this);
         return bar;
+      }
+      case 11: {
+        auto* panel = New<TVectorPanel>(host_);
+        panel->SetCaption(u"Panel");
+        panel->SetScrollOptions(sbCollapsible | sbCollapseOtherPanels | sbScrollChildren | sbPan | sbAutoVMax);
+        for (const int top : {0, 30, 200}) {
+          auto* inside = New<TQuickBtn>(host_);
+          inside->SetBounds(0, top, 40, 20);
+          inside->SetParent(panel);
+          inside->OnResize = inside->OnClick = On<&SelfDrawnChaos::Maybe>(this);
+        }
+        return panel;
       }
       default: {
         auto* menu = New<TQuickPopupMenu>(host_);
