@@ -142,11 +142,11 @@ void TVanticWrapper::TellAll() {
   if (!hosted_) return;
   shortName_ = ToUtf8(hosted_->DisplayName.empty() ? hosted_->Name : hosted_->DisplayName);
   info_.ShortName = shortName_.c_str();
-  {
+  std::uint32_t flags = info_.Flags & ~(PlugFlag::WantsTicks | PlugFlag::HasSettings);
+  if (hosted_->WantsTicks) flags |= PlugFlag::WantsTicks;
+  if (hosted_->HasSettings) flags |= PlugFlag::HasSettings;
+  if (flags != info_.Flags) {  // which the audio thread reads
     const RenderLock lock(Host);
-    std::uint32_t flags = info_.Flags & ~(PlugFlag::WantsTicks | PlugFlag::HasSettings);
-    if (hosted_->WantsTicks) flags |= PlugFlag::WantsTicks;
-    if (hosted_->HasSettings) flags |= PlugFlag::HasSettings;
     info_.Flags = flags;
   }
   Request(HostRequest::SetDisplayName, 0, HostText(ToUtf16(shortName_)));
