@@ -149,6 +149,7 @@ void RenderBlock(Session& session, const Events<ParamChange>& params, const Even
 }
 
 /// What follows `frames` is rendered only as far as the latency delays the end. As much is left out at the start.
+/// After an event the blocks end where they would without it: plug-ins that need whole ones soon have them again.
 void RenderBlocks(const Options& options, Session& session, PluginThreads& threads, WavReader* in, std::int64_t frames,
                   TFileStream& out) {
   std::vector<float> input(2 * static_cast<std::size_t>(options.Block)), output(input.size());
@@ -159,7 +160,7 @@ void RenderBlocks(const Options& options, Session& session, PluginThreads& threa
   for (std::int64_t start = 0; start < frames + latency;) {
     Interruption::Check();
     progress.Show(start, frames + latency);
-    std::int64_t end = std::min(start + options.Block, frames + latency);
+    std::int64_t end = std::min((start / options.Block + 1) * options.Block, frames + latency);
     end = params.Next(start, midi.Next(start, end));
     const std::size_t samples = 2 * static_cast<std::size_t>(end - start);
     const std::span source = std::span(input).first(samples), destination = std::span(output).first(samples);
