@@ -107,7 +107,7 @@ TEST_F(CocoaDisplay, AsksTheSourceBeforeEachDrop) {
     auto& drag = event.As<BridgeDrag>();
     drag.Effect = DropEffect::Copy;
     if (drag.Action == BridgeDrag::Dropped || drag.Phase == DragPhase::End) return;
-    ++offers;
+    if (++offers > 5) return;  // the button is up
     UseMouse(offers < 5 ? PointerEvent::Move : PointerEvent::Release, 200 + offers, 150);
   };
   window.Show();
