@@ -140,7 +140,7 @@ void Edit(const Options& options) {
   if (interactive && !Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) && !WantsNoScreen()) {
     throw Exception("There is no display to show the editor on. --picture works without one.");
   }
-  if (interactive) ScanPluginsOnce();
+  if (interactive && !WantsNoScreen()) ScanPluginsOnce();
   Rescue rescue;
   Session session(options, Application->Handle());
   session.Start(Rate, options.Block, false);
