@@ -34,7 +34,7 @@ struct TBusTable {
   void Reset(int first);
 };
 
-/// What a plug-in format implements: one plug-in of it, as the wrapper (bundle/wrapper) and the scanner use it. Its
+/// What a plug-in format implements: one plug-in of it, as the wrapper (wrapper/) and the scanner use it. Its
 /// TPluginFormat (plugindb) finds the plug-ins and makes these objects.
 ///
 /// The constructor loads the plug-in, fills in what it says of itself, makes its editor and sets Valid. A plug-in that

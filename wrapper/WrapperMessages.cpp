@@ -5,11 +5,11 @@
 #include <optional>
 
 #include "bindings/BridgeObjects.h"
-#include "bundle/wrapper/Wrapper.h"
 #include "hosting/Midi.h"
 #include "hosting/PluginKinds.h"
 #include "platform/FileNames.h"
 #include "runtime/MainQueue.h"
+#include "wrapper/Wrapper.h"
 
 // What the host tells and asks by number.
 

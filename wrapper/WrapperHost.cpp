@@ -1,9 +1,9 @@
-#include "bundle/wrapper/WrapperHost.h"
+#include "wrapper/WrapperHost.h"
 
 #include <bit>
 #include <cmath>
 
-#include "bundle/wrapper/Wrapper.h"
+#include "wrapper/Wrapper.h"
 
 namespace meshlo {
 

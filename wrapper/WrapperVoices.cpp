@@ -2,7 +2,7 @@
 #include <bit>
 #include <cmath>
 
-#include "bundle/wrapper/Wrapper.h"
+#include "wrapper/Wrapper.h"
 
 // Plug-ins of foreign formats play notes, so a voice is a note that starts and ends. What sounds after its end is the
 // plug-in's own business: the host gets the voice back with the end of the block.

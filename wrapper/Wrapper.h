@@ -5,10 +5,10 @@
 #include <optional>
 #include <vector>
 
-#include "bundle/wrapper/WrapperHost.h"
 #include "hosting/BaseAudioPlugin.h"
 #include "platform/GuardedCall.h"
 #include "vantic/NativePlug.h"
+#include "wrapper/WrapperHost.h"
 
 namespace meshlo {
 

@@ -1,4 +1,4 @@
-#include "bundle/wrapper/Wrapper.h"
+#include "wrapper/Wrapper.h"
 
 #include <cmath>
 #include <utility>

@@ -2,7 +2,7 @@
 #include <cmath>
 #include <utility>
 
-#include "bundle/wrapper/Wrapper.h"
+#include "wrapper/Wrapper.h"
 
 // What the wrapper does for each block: buses, buffers and musical time.
 

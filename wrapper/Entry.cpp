@@ -1,6 +1,5 @@
 #include "bindings/CocoaBridge.h"
 #include "bundle/Export.h"
-#include "bundle/wrapper/Wrapper.h"
 #include "platform/Clock.h"
 #include "platform/FloatingPoint.h"
 #include "platform/Processor.h"
@@ -8,6 +7,7 @@
 #include "runtime/MainQueue.h"
 #include "runtime/UnitRunner.h"
 #include "settings/HostLanguage.h"
+#include "wrapper/Wrapper.h"
 
 using namespace meshlo;
 

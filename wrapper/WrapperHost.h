@@ -1,7 +1,7 @@
 #pragma once
 
-#include "bundle/wrapper/WrapperMenu.h"
 #include "hosting/AudioPluginHost.h"
+#include "wrapper/WrapperMenu.h"
 
 namespace meshlo {
 

@@ -1,10 +1,10 @@
-#include "bundle/wrapper/WrapperMenu.h"
+#include "wrapper/WrapperMenu.h"
 
 #include <algorithm>
 #include <utility>
 
-#include "bundle/wrapper/Wrapper.h"
 #include "window/ShortCut.h"
+#include "wrapper/Wrapper.h"
 
 namespace meshlo {
 
