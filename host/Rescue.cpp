@@ -17,6 +17,7 @@
 
 #include "bindings/BridgeObjects.h"
 #include "host/EndSignals.h"
+#include "host/Heap.h"
 #include "platform/GuardedCall.h"
 #include "runtime/MainQueue.h"
 #include "window/Application.h"
@@ -43,6 +44,7 @@ void OnFailure(int signal) {
     std::raise(signal);
     return;
   }
+  LeaveHeap();
   failure = signal;
   // What was interrupted may hold locks of the graph, which let only the main thread through.
   if (MainQueue::OnMainThread() && inLoop.exchange(false)) ::siglongjmp(afterLoop, 1);
@@ -125,7 +127,7 @@ void Rescue::Watch(const std::stop_token& stop) {
 
 void Rescue::End(std::string problem) {
   ::alarm(Longest);
-  if (failure) problem = "A plug-in has failed in an event or a thread of its own: "s + ::strsignal(failure) + ".";
+  if (failure) problem = "A plug-in has taken the program down: "s + ::strsignal(failure) + ".";
   const bool saved = Save();
   if (!problem.empty()) {
     std::cerr << "meshlo-host: " << problem << (saved ? " All work is saved." : "") << std::endl;

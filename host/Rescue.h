@@ -10,8 +10,8 @@
 namespace meshlo::host {
 
 /// Saves the work when the program ends in another way than by its user: told by a signal, without its display, or
-/// because a plug-in fails where no guarded call holds it, as in a thread or an event loop of its own. There is one,
-/// made before the plug-in is loaded, which then hands on the failures that it does not know.
+/// because a plug-in damages the heap or fails where no guarded call holds it, as in a thread or an event loop of its
+/// own. There is one, made before the plug-in is loaded, which then hands on the failures that it does not know.
 class Rescue {
  public:
   Rescue();

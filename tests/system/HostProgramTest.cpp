@@ -141,8 +141,9 @@ TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
   ::unsetenv("MESHLO_TEST_FAULT");
 }
 
-TEST_F(HostProgramTest, SavesTheProjectWhenAPluginFailsOutsideOfItsCalls) {
-  for (const std::string fault : {"thread", "event"}) {
+TEST_F(HostProgramTest, SavesTheProjectWhenAPluginTakesItDown) {
+  for (const std::string fault : {"thread", "event", "free"}) {
+    if (IsSanitized && fault == "free") continue;  // the sanitizer ends the program first
     ::setenv("MESHLO_TEST_FAULT", ("render:" + fault).c_str(), 1);
     const ProgramOutcome outcome =
         RunProgram("DISPLAY=:0 timeout 100 " + Quoted(BinDir() + "/meshlo-host") + " edit " + File(ToUtf16(fault)) +
