@@ -48,15 +48,16 @@ TEST(Session, SavesBesideAProjectThatOthersHaveChanged) {
 }
 
 /// A project with an instance in an instance, which holds this one.
-std::string Nested(TSavedState state) {
+std::vector<std::byte> Nested(TSavedState state) {
   for (int level = 0;; ++level) {
     TMemoryStream stream;
     WriteSavedState(stream, state);
-    const std::vector<std::byte> bytes = stream.Take();
-    if (level == 2) return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+    if (level == 2) return stream.Take();
     state = {};
-    state.Modules.push_back(
-        {.Kind = PluginKind::NativeEffect, .ID = 7, .PluginName = u"Meshlo", .PluginStates = {ShareBytes(bytes)}});
+    state.Modules.push_back({.Kind = PluginKind::NativeEffect,
+                             .ID = 7,
+                             .PluginName = u"Meshlo",
+                             .PluginStates = {ShareBytes(stream.Take())}});
   }
 }
 
@@ -66,8 +67,7 @@ TEST(Session, CountsNoViewAsAChange) {
   options.State = ToUtf8(folder.File(u"song.state"));
   host::Session session{host::Options()};
   const auto load = [&](const TSavedState& state) {
-    const std::string bytes = Nested(state);
-    ReplaceFile(ToUtf16(options.State), std::as_bytes(std::span(bytes)));
+    ReplaceFile(ToUtf16(options.State), Nested(state));
     session.LoadState(options);
   };
   TSavedState state{.Editor = TSavedEditor()};
