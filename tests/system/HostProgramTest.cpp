@@ -81,18 +81,34 @@ TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
   EXPECT_TRUE(Read(u"a.state") == saved);
 }
 
-TEST_F(HostProgramTest, PlaysEachEventAtItsFrame) {
+TEST_F(HostProgramTest, PlaysEventsToTheirEnd) {
   const std::string chain = " --add " + Quoted(TestPluginFile("Tone"));
-  EXPECT_EQ(RunHost("render --frames 2000 --note 69,100,700,100 --out " + File(u"a.wav") + chain).Code, 0);
+  EXPECT_EQ(RunHost("render --note 69,100,700,20000 --out " + File(u"a.wav") + chain).Code, 0);
   const std::vector<float> heard = Hear(u"a.wav");
+  EXPECT_EQ(heard.size(), 2u * (20700 + 44100));
   const auto first = std::ranges::find_if(heard, [](float sample) { return sample != 0; });
-  EXPECT_NEAR(static_cast<double>(first - heard.begin()) / 2, 700, 1.5);
+  EXPECT_NEAR(static_cast<double>(first - heard.begin()) / 2, 700, 32);
+  const ProgramOutcome cut =
+      RunHost("render --frames 900 --note 69,9,0,990 --note 69,9,990,9 --out " + File(u"a.wav") + chain);
+  EXPECT_EQ(cut.Code, 0);
+  EXPECT_THAT(cut.Output, HasSubstr("before 1 of 2 events"));
+}
+
+TEST_F(HostProgramTest, RendersWholeBlocksOfOneSize) {
+  Write(u"in.wav", Wav(state::Numbers(1.0f, -1.0f) + state::Zeros(8 * 8191)));
+  const std::string render =
+      "render --add /usr/lib/vst/ZamVerb-vst.so --in " + File(u"in.wav") + " --out " + File(u"out.wav");
+  ASSERT_EQ(RunHost(render + " --block 64").Code, 0);
+  std::vector<float> whole = Hear(u"out.wav");
+  whole.resize(2 * 8000);
+  ASSERT_EQ(RunHost(render + " --frames 8000 --param 4000=0@1234").Code, 0);
+  EXPECT_TRUE(Hear(u"out.wav") == whole);
 }
 
 TEST_F(HostProgramTest, WaitsForWhatPluginsLoadInThreadsOfTheirOwn) {
   const std::string chain = " --add " + Quoted(TestPluginFile("Loader"));
-  EXPECT_EQ(RunHost("render --frames 10 --out " + File(u"a.wav") + chain).Code, 0);
-  EXPECT_EQ(Hear(u"a.wav"), std::vector<float>(20, 1));
+  EXPECT_EQ(RunHost("render --frames 10 --note 60,100,0,10 --out " + File(u"a.wav") + chain).Code, 0);
+  EXPECT_EQ(Hear(u"a.wav"), std::vector<float>(20, 1)) << "one note";
 }
 
 TEST_F(HostProgramTest, TellsAProjectWithoutItsPluginFromOneThatRenders) {
