@@ -343,14 +343,21 @@ TEST_F(HostProgramTest, WritesOverNoFileThatItWasNotGiven) {
   const std::string project = state::Version() + state::Global() + state::MainPorts() + state::End();
   for (const StringView name : {u"a.state", u"b.state", u"kept.state", u"kept.wav"}) Write(name, project);
   for (const StringView name : {u"kept.state", u"kept.wav"}) ::chmod(File(name).c_str(), 0444);
-  const std::string opens = "\" opens it", isProtected = "It is write-protected.";
+  const std::string opens = "\" opens it", isProtected = "It is write-protected.", isProject = "is a project";
+  Write(u"in.wav", Wav(state::Zeros(8)));
+  Write(u"out.wav", "kept");
   const std::pair<std::string, std::string> cases[] = {
       {"render --out /dev/null --save " + File(u"a.state"), "--state " + File(u"a.state") + opens},
       {"render --out /dev/null --state " + File(u"b.state") + " --save " + File(u"a.state"), opens},
       {"edit --picture /dev/null --save " + File(u"a.state"), "edit " + File(u"a.state") + opens},
-      {"edit --picture /dev/null " + File(u"kept.state"), isProtected},
+      {"edit --picture /dev/null " + File(u"kept.state"), "edit --state " + File(u"kept.state") + opens},
       {"render --out " + File(u"kept.wav"), isProtected},
       {"render --out /dev/null --log " + File(u"kept.wav"), isProtected},
+      {"render --out " + File(u"a.state"), isProject},
+      {"render --out /dev/null --log " + File(u"a.state"), isProject},
+      {"edit --picture " + File(u"a.state"), isProject},
+      {"render --in " + File(u"in.wav") + " --out " + File(u"out.wav") + " --save " + File(u"new.state"),
+       "nothing to render through"},
   };
   for (const auto& [command, message] : cases) {
     const ProgramOutcome outcome = RunHost(command);
@@ -358,6 +365,8 @@ TEST_F(HostProgramTest, WritesOverNoFileThatItWasNotGiven) {
     EXPECT_THAT(outcome.Output, HasSubstr(message));
   }
   for (const StringView name : {u"a.state", u"kept.state", u"kept.wav"}) EXPECT_EQ(Read(name), project);
+  EXPECT_EQ(Read(u"out.wav"), "kept");
+  EXPECT_FALSE(std::filesystem::exists(File(u"new.state")));
 }
 
 TEST_F(HostProgramTest, WritesWhereItWasStartedThoughAPluginGoesElsewhere) {
