@@ -117,14 +117,17 @@ void SendEvents(TVanticPlug& plug, const Events& events, std::int64_t start) {
 /// Some plug-ins look for their files only when they process, load them in threads of their own, and take them with a
 /// later block. They get time for that, and silence.
 void LetPluginsLoad(Session& session, PluginThreads& threads, const Events& events, int block) {
-  constexpr int steps = 4;  // samplers take three: for the file, what is made of it, and what that replaces
-  const std::vector<float> silence(2 * static_cast<std::size_t>(block));
-  std::vector<float> unheard(silence.size());
+  constexpr int silence = 512;  // frames; no fewer in shorter blocks, so that oscillators of effects begin alike
+  constexpr int steps = 4;      // samplers take three: for the file, what is made of it, and what that replaces
+  const std::vector<float> source(2 * static_cast<std::size_t>(block));
+  std::vector<float> unheard(source.size());
   SendEvents(session.Plug(), events, Events::BeforeSound);
   bool haveLoaded = threads.HaveLoaded();
   for (int i = 0; i == 0 || (haveLoaded && i <= steps); ++i) {
-    session.Plug().RenderEffect(silence.data(), unheard.data(), block);
-    session.Plug().IdleTick();
+    for (int done = 0; done < silence; done += block) {
+      session.Plug().RenderEffect(source.data(), unheard.data(), block);
+      session.Plug().IdleTick();
+    }
     haveLoaded |= threads.HaveLoaded();
   }
   session.Plug().HandleMessage(PlugMessage::Reset, 0, 0);
