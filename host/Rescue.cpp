@@ -28,9 +28,9 @@ namespace {
 using namespace std::string_literals;
 
 // In seconds.
-constexpr time_t ForLoop = 3;       // the main thread may be inside of a plug-in's own dialog
-constexpr time_t ForPlugins = 10;   // they may write files of their own at the end
-constexpr unsigned ForRescue = 30;  // who ended the program may hold what saving waits for
+constexpr time_t ForLoop = 3;        // the main thread may be inside of a plug-in's own dialog
+constexpr unsigned ForPlugins = 10;  // they may write files of their own at the end
+constexpr unsigned ForRescue = 15;   // who ended the program may hold what saving waits for
 
 std::atomic<Rescue*> armed = nullptr;
 
@@ -52,6 +52,13 @@ void OnFailure(int signal) {
   if (MainQueue::OnMainThread() && inLoop.exchange(false)) ::siglongjmp(afterLoop, 1);
   ::sem_post(&arrived);
   while (true) ::pause();  // the thread has nothing to go on with
+}
+
+/// A call of a plug-in that never returns may hold what saving waits for. On the main thread it fails now.
+void OnAlarm(int signal) {
+  std::signal(signal, SIG_DFL);
+  ::alarm(ForPlugins);
+  std::raise(SIGABRT);
 }
 
 void OnExit() {
@@ -142,6 +149,7 @@ void Rescue::Watch(const std::stop_token& stop) {
 }
 
 void Rescue::End(std::string problem) {
+  std::signal(SIGALRM, OnAlarm);
   ::alarm(ForRescue);
   if (failure) problem = "A plug-in has taken the program down: "s + ::strsignal(failure) + ".";
   const bool done = Save() && problem.empty();

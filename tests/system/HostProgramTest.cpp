@@ -151,6 +151,7 @@ TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
       {"save:signal", "TERM", 0, ""},  // told once more while it saves
       {"save:signal", "INT", 0, ""},
       {"save:end", "TERM", 1, "A plug-in has ended the program, or the display is gone. The project is saved."},
+      {"save:hang", "TERM", 0, "The state of \"Faulty\" could not be saved"},
       {"render:hang", "TERM", 1, "A plug-in keeps the program from ending. The project is saved."},
   };
   for (const auto& one : cases) {
