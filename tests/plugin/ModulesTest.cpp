@@ -404,6 +404,20 @@ TEST_F(ModulesTest, HandsAPluginToTheModuleThatAskedForIt) {
   EXPECT_EQ(Plug.Map->Modules.size(), 3u) << "it asked for one each time";
 }
 
+/// The editor may have to tell at once that a plug-in is missing.
+TEST_F(ModulesTest, JoinTheGraphUnderTheirSavedNames) {
+  struct Listener final : TModularMapListener {
+    std::vector<String> Names;
+    void ModuleAdded(TModularModule* module) override { Names.push_back(module->Caption); }
+  } listener;
+  Add("Gain")->SetCaption(u"Mine");
+  const std::string state = Save();
+  Plug.Map->AddListener(&listener);
+  Load(state);
+  Plug.Map->RemoveListener(&listener);
+  EXPECT_THAT(listener.Names, ElementsAre(u"Mine"));
+}
+
 TEST_F(ModulesTest, NamesModulesOfOnePresetApart) {
   const TInstalledGain installed(Plug, TestPluginFile("Gain"));
   const TemporaryFolder folder;
