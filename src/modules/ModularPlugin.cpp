@@ -111,7 +111,7 @@ void TModularPlugin::FinishLoad() {
   PluginRecord.ShellList = 0;
   PluginRecord.Flags &= ~PluginRecordFlag::ShellList;
   loading_ = false;
-  disabled_ = !plugin_;
+  disabled_ = !plugin_ || plugin_->HasFailed();
 }
 
 void TModularPlugin::Unload() {
@@ -287,7 +287,9 @@ bool TModularPlugin::LoadFile(StringView fileName, bool asData) {
 }
 
 void TModularPlugin::Idle() {
-  if (plugin_) plugin_->Idle();
+  if (!plugin_) return;
+  plugin_->Idle();
+  if (plugin_->HasFailed()) Crashed();  // also at a state or file, of which only the caller has heard
 }
 
 void TModularPlugin::HideAllWindows() {
