@@ -105,6 +105,7 @@ void TModularPlugin::FinishLoad() {
     InfoText = GetRecordText(plugin_->Record.Name);
     SetCaption(plugin_->DisplayName);
     WantsTicks = true;
+    keptState_ = plugin_->State();
     loaded_ = true;
   }
   UpdateLatency();
