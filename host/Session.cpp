@@ -152,13 +152,7 @@ void Session::SaveState() {
   if (file_.empty()) return;
   const std::vector<std::byte> state = State();
   std::string file = file_;
-  if (HoldsData(file)) {
-    if (Fingerprint(state) == content_) return;
-    if (FingerprintOf(file) != content_) {
-      if (!IsChanged()) return;
-      file = ToUtf8(MakeUniqueFileName(ToUtf16(file)));
-    }
-  }
+  if (HoldsData(file) && FingerprintOf(file) != content_) file = ToUtf8(MakeUniqueFileName(ToUtf16(file)));
   ReplaceFile(ToUtf16(file), state, NameMatch::Exact);
   content_ = Fingerprint(state);
   unchanged_ = WorkIn(state);
