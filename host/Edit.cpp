@@ -170,9 +170,7 @@ void Edit(const Options& options) {
   const Playback playback(session, options.Block);
   MainQueue::Queue([messages] { ShowMessages(messages); });
   rescue.Run([] { Cocoa.QNApplicationRun(Application->Handle()); });
-  const bool saved = rescue.Save();
-  rescue.Disarm();
-  if (!saved) throw Exception("The project is not saved.");
+  if (!rescue.Save()) throw Exception("The project is not saved.");
 }
 
 }  // namespace meshlo::host
