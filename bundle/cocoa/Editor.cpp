@@ -7,7 +7,6 @@
 #include <vector>
 
 #include "bundle/cocoa/Application.h"
-#include "bundle/cocoa/Keys.h"
 #include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/Window.h"
 #include "bundle/cocoa/X11.h"
@@ -128,8 +127,7 @@ void Editor::FollowView() {
   QWindow* parent = surface ? &surface->Native() : nullptr;
   if (native_->parent() != parent) {
     native_->setParent(parent);
-    // It closes the window, whoever has the keyboard.
-    if (parent) GrabX11Key(QtDisplay(), parent->winId(), EvdevFromMacKey(MacKey::Escape));
+    if (parent) GrabX11Shortcuts(QtDisplay(), parent->winId());
   }
   native_->setGeometry(place_.translated(view_->Origin()));
   native_->setVisible(parent && view_->Visible() && !place_.isEmpty());

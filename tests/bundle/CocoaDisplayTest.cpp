@@ -236,8 +236,8 @@ TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
   EXPECT_EQ(CountForeignKeys(), 0);
 }
 
-TEST_F(CocoaDisplay, HearsOfEscapeAlsoWhenAForeignWindowHasTheKeyboard) {
-  constexpr int Escape = 1, A = 30;
+TEST_F(CocoaDisplay, HearsOfEscapeAndSavingAlsoWhenAForeignWindowHasTheKeyboard) {
+  constexpr int Escape = 1, A = 30, S = 31, CapsLock = 58, NumLock = 69;
   TestWindow window(app_, {100, 100, 300, 200});
   EventLog events(window.Window);
   window.Show();
@@ -251,6 +251,12 @@ TEST_F(CocoaDisplay, HearsOfEscapeAlsoWhenAForeignWindowHasTheKeyboard) {
   EXPECT_EQ(events.Count(WindowEvent::KeyDown), 0);
   TypeKey(Escape);
   EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
+  for (const int lock : {CapsLock, NumLock, CapsLock, NumLock}) {  // each alone, and both
+    events.Kinds.clear();
+    TypeKey(S, true);
+    EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
+    TypeKey(lock);
+  }
 }
 
 TEST_F(CocoaDisplay, OwnsTheDialogsOfForeignWindows) {

@@ -268,8 +268,13 @@ void ClickWithMouse(int x, int y) {
   UseMouse(PointerEvent::Release, x, y);
 }
 
-void TypeKey(int code) {
-  for (const std::uint8_t kind : {KeyPress, KeyRelease}) UseDevice(kind, static_cast<std::uint8_t>(code + FirstKey));
+void TypeKey(int code, bool control) {
+  constexpr int controlKey = 29;
+  const auto use = [](std::uint8_t kind, int key) { UseDevice(kind, static_cast<std::uint8_t>(key + FirstKey)); };
+  if (control) use(KeyPress, controlKey);
+  use(KeyPress, code);
+  use(KeyRelease, code);
+  if (control) use(KeyRelease, controlKey);
 }
 
 void FocusWindowAt(int x, int y) {

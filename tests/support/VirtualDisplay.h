@@ -40,7 +40,7 @@ void ClickWithMouse(int x, int y);
 /// A key press and release for the window that has the keyboard. The code is that of evdev (30 is A).
 void PressKey(int code, bool control = false);
 /// The same from the keyboard: the server decides who gets it.
-void TypeKey(int code);
+void TypeKey(int code, bool control = false);
 /// What the key does from now on, such as "Escape" or "dead_acute", which only begins a character.
 void ChangeKey(int code, const char* symbol);
 /// An error of this process, which its error handler hears of. Xlib's own ends the process.
