@@ -151,6 +151,11 @@ bool X11Composites() {
   return XGetSelectionOwner(display, compositor) != None;
 }
 
+bool X11WindowsAreManaged() {
+  Display* display = Connection();
+  return display && !ReadProperty(display, DefaultRootWindow(display), "_NET_SUPPORTING_WM_CHECK").empty();
+}
+
 X11Area WithoutX11Panels(X11Area monitor) {
   Display* display = Connection();
   if (!display || Panels(display).empty()) return monitor;

@@ -29,6 +29,8 @@ bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32
 std::uintptr_t FindX11DropTarget(std::uintptr_t window, int x, int y);
 /// Whether somebody mixes the pixels of windows. Else there are no translucent ones.
 bool X11Composites();
+/// There is a window manager that keeps windows over their owners.
+bool X11WindowsAreManaged();
 struct X11Area {
   int Left, Top, Right, Bottom;
 };

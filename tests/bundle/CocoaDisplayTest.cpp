@@ -51,6 +51,7 @@ TEST_F(CocoaDisplay, KeepsFloatingWindowsOverTheMainOne) {
   Cocoa.QNWindowSetZOrder(main.Window, -1);
   Cocoa.QNApplicationProcessMessages(app_);
   EXPECT_TRUE(RunUntil(onlyThere));
+  EXPECT_FALSE(IsUtilityWindow(200, 200)) << "some window managers hide these while another program is active";
 }
 
 TEST_F(CocoaDisplay, KnowsDoubleClicksAlsoAfterASlowAnswerToTheFirstPress) {

@@ -154,6 +154,20 @@ bool WindowBelongsTo(int x, int y, int ownerX, int ownerY) {
   return owner != None && owner == WindowAt(ownerX, ownerY);
 }
 
+bool IsUtilityWindow(int x, int y) {
+  Atom type = None;
+  int format = 0;
+  unsigned long count = 0, rest = 0;
+  unsigned char* data = nullptr;
+  XGetWindowProperty(Connection(), WindowAt(x, y), XInternAtom(Connection(), "_NET_WM_WINDOW_TYPE", False), 0, 9, False,
+                     XA_ATOM, &type, &format, &count, &rest, &data);
+  const Atom* const types = reinterpret_cast<Atom*>(data);
+  const Atom utility = XInternAtom(Connection(), "_NET_WM_WINDOW_TYPE_UTILITY", False);
+  const bool found = std::find(types, types + count, utility) != types + count;
+  XFree(data);
+  return found;
+}
+
 std::jthread DropFile(const std::string& uri, int x, int y) {
   return std::jthread([uri, x, y, target = WindowAt(x, y)](std::stop_token stop) {
     Display* const display = XOpenDisplay(nullptr);
