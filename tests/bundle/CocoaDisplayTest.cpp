@@ -260,6 +260,24 @@ TEST_F(CocoaDisplay, HearsOfEscapeAndSavingAlsoWhenAForeignWindowHasTheKeyboard)
   }
 }
 
+TEST_F(CocoaDisplay, GetsTheKeyboardBackThatAWindowManagerGaveToAnotherWindowMeanwhile) {
+  TestWindow outer(app_, {100, 100, 300, 200}), inner(app_, {100, 300, 300, 400}), closed(app_, {400, 100, 500, 200});
+  const auto isKeyLater = [&](const TestWindow& window) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(700);
+    RunUntil([&] { return std::chrono::steady_clock::now() > end; });
+    return ObjectGetPropBool(window.Window, WindowProp::Key);
+  };
+  for (TestWindow* window : {&outer, &inner, &closed}) {
+    window->Show();
+    ASSERT_TRUE(isKeyLater(*window));
+  }
+  closed.Show(false);
+  FocusWindowAt(150, 150);
+  constexpr int A = 30;
+  TypeKey(A);  // the server heeds only a request that is newer than the change
+  EXPECT_TRUE(isKeyLater(inner));
+}
+
 TEST_F(CocoaDisplay, OwnsTheDialogsOfForeignWindows) {
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();
