@@ -1,8 +1,6 @@
 #include "bundle/cocoa/Editor.h"
 
-#include <QAbstractNativeEventFilter>
 #include <QGuiApplication>
-#include <QInputMethod>
 #include <QSocketNotifier>
 #include <vector>
 
@@ -17,20 +15,7 @@ namespace {
 
 bool watches = false;
 
-/// Asks before each key who composes characters of several keys.
-class KeyWatch : public QAbstractNativeEventFilter {
- public:
-  bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override {
-    constexpr std::uint8_t keyPress = 2, kinds = 0x7F;
-    if ((*static_cast<const std::uint8_t*>(message) & kinds) == keyPress) {
-      QGuiApplication::inputMethod()->update(Qt::ImEnabled);
-    }
-    return false;
-  }
-};
-
 void StartWatching() {
-  qGuiApp->installNativeEventFilter(new KeyWatch);
   const int socket = WatchX11Windows();
   if (socket < 0) return;
   auto* const news = new QSocketNotifier(socket, QSocketNotifier::Read, qGuiApp);

@@ -1,6 +1,8 @@
 #include "bundle/cocoa/KeyWindow.h"
 
+#include <QAbstractNativeEventFilter>
 #include <QGuiApplication>
+#include <QInputMethod>
 #include <QTimer>
 
 #include "bundle/cocoa/Application.h"
@@ -111,6 +113,18 @@ void RequestSettled() {
   NativeFocusChanged(focus);
 }
 
+/// Asks before each key who composes characters of several keys, and where.
+class KeyWatch : public QAbstractNativeEventFilter {
+ public:
+  bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override {
+    constexpr std::uint8_t keyPress = 2, kinds = 0x7F;
+    if ((*static_cast<const std::uint8_t*>(message) & kinds) == keyPress) {
+      QGuiApplication::inputMethod()->update(Qt::ImEnabled | Qt::ImCursorRectangle);
+    }
+    return false;
+  }
+};
+
 }  // namespace
 
 Window* KeyWindow() { return keyWindow; }
@@ -158,6 +172,7 @@ void WatchNativeFocus() {
   });
   if (!HasX11()) return;  // others activate every window that appears
   QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, &NativeFocusChanged);
+  qGuiApp->installNativeEventFilter(new KeyWatch);
   QTimer& settled = LastRequest().Settled;
   settled.setSingleShot(true);
   QObject::connect(&settled, &QTimer::timeout, qGuiApp, &RequestSettled);
