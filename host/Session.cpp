@@ -17,6 +17,7 @@
 #include "platform/StreamAdapter.h"
 #include "plugin/SavedState.h"
 #include "plugindb/PluginScanner.h"
+#include "runtime/SpanStream.h"
 
 namespace meshlo::host {
 namespace {
@@ -48,18 +49,20 @@ std::size_t FingerprintOf(const std::string& path) {
   return HoldsData(path) ? Fingerprint(ReadFile(ToUtf16(path))) : 0;
 }
 
-/// A state without windows and views.
-std::vector<std::byte> WorkIn(std::vector<std::byte> bytes) {
-  TMemoryStream state(std::move(bytes));
-  TSavedState work = ReadSavedState(state).value_or(TSavedState());
-  work.Editor.reset();
+/// A state without windows and views, also those of an instance within it.
+std::vector<std::byte> WorkIn(std::span<const std::byte> bytes, int level = 1) {
+  TSpanStream stream(bytes);
+  TSavedState work = ReadSavedState(stream).value_or(TSavedState());
+  if (work.Editor) work.Editor->State = {};
   work.Scene.clear();
   work.ViewSize = {};
   for (TSavedModule& module : work.Modules) {
     module.EditorOpen = false;
     module.EditorSize = {};
+    if (module.PluginName != u"Meshlo" || level == MostStateLevels) continue;
+    for (TSharedBytes& inner : module.PluginStates) inner = ShareBytes(WorkIn(*inner, level + 1));
   }
-  state.Clear();
+  TMemoryStream state;
   WriteSavedState(state, work);
   return state.Take();
 }
@@ -166,18 +169,12 @@ void Session::SetFile(const std::string& path) {
 
 void Session::SaveState() {
   if (file_.empty()) return;
-  std::vector<std::byte> state = State();
+  const std::vector<std::byte> state = State();
   std::string file = file_;
-  if (HoldsData(file)) {
-    if (Fingerprint(state) == content_) return;
-    if (FingerprintOf(file) != content_) {
-      if (!IsChanged()) return;
-      file = ToUtf8(MakeUniqueFileName(ToUtf16(file)));
-    }
-  }
+  if (HoldsData(file) && FingerprintOf(file) != content_) file = ToUtf8(MakeUniqueFileName(ToUtf16(file)));
   ReplaceFile(ToUtf16(file), state, NameMatch::Exact);
   content_ = Fingerprint(state);
-  unchanged_ = WorkIn(std::move(state));
+  unchanged_ = WorkIn(state);
   if (file == file_) return;
   const std::string others = std::exchange(file_, file);
   const std::string news =

@@ -13,6 +13,9 @@
 
 namespace meshlo {
 
+/// An instance may be a module of another. Nobody needs more levels, and each takes its part of the stack.
+inline constexpr int MostStateLevels = 32;
+
 struct TSavedModule {
   std::int32_t Kind = 0;  // PluginKind
   std::uint64_t ID = 0;

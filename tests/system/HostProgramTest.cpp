@@ -157,6 +157,17 @@ TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
   ::unsetenv("MESHLO_TEST_FAULT");
 }
 
+TEST_F(HostProgramTest, WritesNoProjectThatWasNotChanged) {
+  const std::string project = state::Version() + state::Global() + state::MainPorts() + state::End();
+  Write(u"a.state", project);
+  const std::string picture = " --picture " + File(u"a.png");
+  EXPECT_EQ(RunHost("edit " + File(u"a.state") + picture).Code, 0);
+  RunProgram("DISPLAY=:0 timeout 2 " + Quoted(BinDir() + "/meshlo-host") + " edit " + File(u"a.state"));
+  EXPECT_EQ(Read(u"a.state"), project);
+  EXPECT_EQ(RunHost("edit --state " + File(u"a.state") + " --save " + File(u"b.state") + picture).Code, 0);
+  EXPECT_THAT(Read(u"b.state"), testing::EndsWith(state::End())) << "it was asked for";
+}
+
 TEST_F(HostProgramTest, SavesTheProjectWhenAPluginFailsOutsideOfItsCalls) {
   for (const std::string fault : {"thread", "event"}) {
     ::setenv("MESHLO_TEST_FAULT", ("render:" + fault).c_str(), 1);
