@@ -24,6 +24,8 @@ void OpenPanel(int height);
 bool WindowBelongsTo(int x, int y, int ownerX, int ownerY);
 /// Whether the window that shows there says of itself that it is a tool.
 bool IsUtilityWindow(int x, int y);
+/// The least height that a window manager may give to the window that shows there.
+int LeastHeightOfWindow(int x, int y);
 /// Gives the keyboard to the window that shows there, as a window manager does when the user clicks on it.
 void FocusWindowAt(int x, int y);
 /// Drags a file to a point of the screen, as another program does, for as long as the answer lives.
