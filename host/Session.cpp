@@ -17,7 +17,6 @@
 #include "platform/StreamAdapter.h"
 #include "plugin/SavedState.h"
 #include "plugindb/PluginScanner.h"
-#include "runtime/SpanStream.h"
 
 namespace meshlo::host {
 namespace {
@@ -47,24 +46,6 @@ std::size_t Fingerprint(std::span<const std::byte> bytes) {
 
 std::size_t FingerprintOf(const std::string& path) {
   return HoldsData(path) ? Fingerprint(ReadFile(ToUtf16(path))) : 0;
-}
-
-/// A state without windows and views, also those of an instance within it.
-std::vector<std::byte> WorkIn(std::span<const std::byte> bytes, int level = 1) {
-  TSpanStream stream(bytes);
-  TSavedState work = ReadSavedState(stream).value_or(TSavedState());
-  if (work.Editor) work.Editor->State = {};
-  work.Scene.clear();
-  work.ViewSize = {};
-  for (TSavedModule& module : work.Modules) {
-    module.EditorOpen = false;
-    module.EditorSize = {};
-    if (module.PluginName != u"Meshlo" || level == MostStateLevels) continue;
-    for (TSharedBytes& inner : module.PluginStates) inner = ShareBytes(WorkIn(*inner, level + 1));
-  }
-  TMemoryStream state;
-  WriteSavedState(state, work);
-  return state.Take();
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <climits>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -84,5 +85,8 @@ struct TSavedState {
 /// values, and what does not belong to a state is skipped.
 std::optional<TSavedState> ReadSavedState(TStream& stream);
 void WriteSavedState(TStream& stream, const TSavedState& state);
+
+/// A state without windows and views, also those of an instance within it.
+std::vector<std::byte> WorkIn(std::span<const std::byte> bytes, int level = 1);
 
 }  // namespace meshlo
