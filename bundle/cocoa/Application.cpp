@@ -3,6 +3,8 @@
 #include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QFont>
+#include <QIcon>
+#include <QPainter>
 #include <QProxyStyle>
 #include <QScreen>
 #include <QThread>
@@ -67,6 +69,26 @@ void EnlargeDialogs() {
   QApplication::setStyle(new EnlargedStyle(factor));
 }
 
+/// A module, as the graph shows it.
+QIcon DrawIcon() {
+  QPixmap picture(128, 128);
+  picture.fill(Qt::transparent);
+  QPainter painter(&picture);
+  painter.setRenderHint(QPainter::Antialiasing);
+  painter.setPen(Qt::NoPen);
+  painter.scale(8, 8);  // the field of a glyph
+  painter.setBrush(QColor(0x40484D));
+  painter.drawRoundedRect(0, 0, 16, 16, 3, 3);
+  painter.setBrush(Qt::white);
+  for (const QRect& part : {QRect(5, 2, 2, 3), QRect(9, 2, 2, 3), QRect(4, 6, 8, 2), QRect(7, 11, 2, 3)}) {
+    painter.drawRect(part);
+  }
+  painter.drawPie(4, 4, 8, 8, -180 * 16, 180 * 16);
+  painter.setBrush(QColor(0xFFBC13));
+  for (const int x : {2, 14}) painter.drawEllipse(QPointF(x, 8), 1, 1);
+  return picture;
+}
+
 /// From here on the toolkit goes, its statics in an order that it does not know itself. Nothing is torn down: modules
 /// that end later reach no object any more, except for the state that they share.
 void EndToolkit() {
@@ -78,7 +100,7 @@ void CreateApplication() {
   // The toolkit ends the process when it cannot reach a display, so that has to be known before.
   const QByteArray wished = qgetenv("QT_QPA_PLATFORM");
   const bool offscreen = wished == "offscreen" || !CanReachX11();
-  static char program[] = "Orvane", platformOption[] = "-platform", themeOption[] = "-platformtheme";
+  static char program[] = "Meshlo", platformOption[] = "-platform", themeOption[] = "-platformtheme";
   static char platform[] = "offscreen", x11[] = "xcb", theme[] = "generic";
   static char* arguments[] = {program, platformOption, offscreen ? platform : x11, themeOption, theme, nullptr};
   static int count = 5;
@@ -100,6 +122,7 @@ void CreateApplication() {
   std::setlocale(LC_ALL, locale.c_str());
   SurviveX11Errors();
   ownApplication->setQuitOnLastWindowClosed(false);
+  ownApplication->setWindowIcon(DrawIcon());
   std::atexit(EndToolkit);
 }
 

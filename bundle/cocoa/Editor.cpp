@@ -1,13 +1,10 @@
 #include "bundle/cocoa/Editor.h"
 
-#include <QAbstractNativeEventFilter>
 #include <QGuiApplication>
-#include <QInputMethod>
 #include <QSocketNotifier>
 #include <vector>
 
 #include "bundle/cocoa/Application.h"
-#include "bundle/cocoa/Keys.h"
 #include "bundle/cocoa/NativeWindow.h"
 #include "bundle/cocoa/Window.h"
 #include "bundle/cocoa/X11.h"
@@ -18,20 +15,7 @@ namespace {
 
 bool watches = false;
 
-/// Asks before each key who composes characters of several keys.
-class KeyWatch : public QAbstractNativeEventFilter {
- public:
-  bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override {
-    constexpr std::uint8_t keyPress = 2, kinds = 0x7F;
-    if ((*static_cast<const std::uint8_t*>(message) & kinds) == keyPress) {
-      QGuiApplication::inputMethod()->update(Qt::ImEnabled);
-    }
-    return false;
-  }
-};
-
 void StartWatching() {
-  qGuiApp->installNativeEventFilter(new KeyWatch);
   const int socket = WatchX11Windows();
   if (socket < 0) return;
   auto* const news = new QSocketNotifier(socket, QSocketNotifier::Read, qGuiApp);
@@ -128,8 +112,7 @@ void Editor::FollowView() {
   QWindow* parent = surface ? &surface->Native() : nullptr;
   if (native_->parent() != parent) {
     native_->setParent(parent);
-    // It closes the window, whoever has the keyboard.
-    if (parent) GrabX11Key(QtDisplay(), parent->winId(), EvdevFromMacKey(MacKey::Escape));
+    if (parent) GrabX11Shortcuts(QtDisplay(), parent->winId());
   }
   native_->setGeometry(place_.translated(view_->Origin()));
   native_->setVisible(parent && view_->Visible() && !place_.isEmpty());

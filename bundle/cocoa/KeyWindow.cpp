@@ -1,7 +1,8 @@
 #include "bundle/cocoa/KeyWindow.h"
 
-#include <QElapsedTimer>
+#include <QAbstractNativeEventFilter>
 #include <QGuiApplication>
+#include <QInputMethod>
 #include <QTimer>
 
 #include "bundle/cocoa/Application.h"
@@ -22,10 +23,10 @@ bool active = false;
 
 struct Request {
   const NativeWindow* For = nullptr;  // only to compare
-  QElapsedTimer Time;
+  bool IsRepeated = false;
   QTimer Settled;
 
-  bool IsRecent() const { return Time.isValid() && !Time.hasExpired(SettleMilliseconds); }
+  bool IsRecent() const { return Settled.isActive(); }
 };
 
 /// The last time the window system was asked for the keyboard.
@@ -78,10 +79,10 @@ bool FocusIsInside() {
 bool IsMenu(Window& window) { return window.Surface().Native().type() == Qt::ToolTip; }
 
 /// Menus have no keyboard of their own: theirs come from the window that was key before them.
-bool BringsKeysToMenu(const NativeWindow& native) {
-  if (!keyWindow || !IsMenu(*keyWindow)) return false;
+Window* KeyboardOwner() {
+  if (!keyWindow || !IsMenu(*keyWindow)) return keyWindow;
   const auto opener = std::find_if(History().begin(), History().end(), [](Window* window) { return !IsMenu(*window); });
-  return opener != History().end() && &(*opener)->Surface().Native() == &native;
+  return opener == History().end() ? nullptr : *opener;
 }
 
 void NativeFocusChanged(QWindow* focus) {
@@ -93,8 +94,8 @@ void NativeFocusChanged(QWindow* focus) {
   }
   SetActive(true);
   auto* native = dynamic_cast<NativeWindow*>(focus);
-  if (!native || !native->Owner() || (keyWindow && &keyWindow->Surface().Native() == native)) return;
-  if (BringsKeysToMenu(*native)) return;
+  Window* const owner = KeyboardOwner();
+  if (!native || !native->Owner() || (owner && &owner->Surface().Native() == native)) return;
   if (Window* modal = native->Owner()->BlockedBy()) {
     // The user clicked on a window that waits for a dialog, which comes back to the front.
     modal->SetZOrder(true);
@@ -103,6 +104,26 @@ void NativeFocusChanged(QWindow* focus) {
   Window* last = LastKey(native);
   ChangeKey(last ? last : native->Owner());
 }
+
+/// A window manager that hears of a closed window only after the request gives the keyboard to another one of ours.
+void RequestSettled() {
+  QWindow* const focus = QGuiApplication::focusWindow();
+  if (!LastRequest().IsRepeated && dynamic_cast<NativeWindow*>(focus)) ReclaimKeyboard();
+  LastRequest().IsRepeated = true;
+  NativeFocusChanged(focus);
+}
+
+/// Asks before each key who composes characters of several keys, and where.
+class KeyWatch : public QAbstractNativeEventFilter {
+ public:
+  bool nativeEventFilter(const QByteArray&, void* message, qintptr*) override {
+    constexpr std::uint8_t keyPress = 2, kinds = 0x7F;
+    if ((*static_cast<const std::uint8_t*>(message) & kinds) == keyPress) {
+      QGuiApplication::inputMethod()->update(Qt::ImEnabled | Qt::ImCursorRectangle);
+    }
+    return false;
+  }
+};
 
 }  // namespace
 
@@ -131,15 +152,16 @@ void ForgetKeyWindow(Window& window) {
 }
 
 void ReclaimKeyboard() {
-  if (!keyWindow) return;
-  NativeWindow& native = keyWindow->Surface().Native();
+  Window* const owner = KeyboardOwner();
+  if (!owner) return;
+  NativeWindow& native = owner->Surface().Native();
   const QWindow* focus = QGuiApplication::focusWindow();
   const bool hasKeyboard = focus && (focus == &native || native.isAncestorOf(focus, QWindow::ExcludeTransients));
   Request& request = LastRequest();
   const bool losesIt = request.IsRecent() && request.For != &native;  // to the window that was asked for
-  if (!native.isVisible() || IsMenu(*keyWindow) || (hasKeyboard && !losesIt)) return;
+  if (!native.isVisible() || (hasKeyboard && !losesIt)) return;
   request.For = &native;
-  request.Time.start();
+  request.IsRepeated = false;
   request.Settled.start(SettleMilliseconds);
   native.requestActivate();
 }
@@ -150,9 +172,10 @@ void WatchNativeFocus() {
   });
   if (!HasX11()) return;  // others activate every window that appears
   QObject::connect(qGuiApp, &QGuiApplication::focusWindowChanged, qGuiApp, &NativeFocusChanged);
+  qGuiApp->installNativeEventFilter(new KeyWatch);
   QTimer& settled = LastRequest().Settled;
   settled.setSingleShot(true);
-  QObject::connect(&settled, &QTimer::timeout, qGuiApp, [] { NativeFocusChanged(QGuiApplication::focusWindow()); });
+  QObject::connect(&settled, &QTimer::timeout, qGuiApp, &RequestSettled);
 }
 
 bool ApplicationIsActive() { return active; }

@@ -8,8 +8,8 @@ namespace meshlo::cocoa {
 
 /// Key codes of a Mac keyboard, which is what the program knows.
 namespace MacKey {
-constexpr int Escape = 53, RightCommand = 54, Command = 55, Shift = 56, Option = 58, Control = 59, RightShift = 60,
-              RightOption = 61, RightControl = 62, None = 127;
+constexpr int RightCommand = 54, Command = 55, Shift = 56, Option = 58, Control = 59, RightShift = 60, RightOption = 61,
+              RightControl = 62, None = 127;
 }
 
 int MacKeyFromEvdev(int code);

@@ -75,6 +75,7 @@ bool NativeWindow::event(QEvent* event) {
     case QEvent::InputMethodQuery: {
       auto* query = static_cast<QInputMethodQueryEvent*>(event);
       query->setValue(Qt::ImEnabled, ComposesCharacters(*owner_));
+      query->setValue(Qt::ImCursorRectangle, owner_->TextCursor);
       query->accept();
       break;
     }

@@ -186,6 +186,11 @@ void View::SetProperty(int id, const PropertyBuffer& buffer) {
     case ViewProp::Scroll:
       if (const auto* scroll = buffer.Take<const BridgeScroll*>()) Scroll(*scroll);
       return;
+    case ViewProp::TextCursor:
+      if (Window* surface = Surface()) {
+        surface->TextCursor = ToQRect(buffer.Take<BridgeRect>()).translated(Origin());
+      }
+      return Object::SetProperty(id, buffer);
     case ViewProp::Font:
       return;  // the control keeps its font and paints its text itself
     default:

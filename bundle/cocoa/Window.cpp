@@ -131,7 +131,7 @@ void Window::UpdateNative() {
 void Window::KeepToolsInFront() {
   if (!HasX11()) return;
   const auto shown = [](const Window& window, Qt::WindowType type) {
-    return window.native_->isVisible() && window.native_->type() == type;
+    return window.native_->isVisible() && window.native_->type() == type && !window.modalLoop_;
   };
   const Window* main = nullptr;
   for (const Window* window : Windows()) {
@@ -139,9 +139,10 @@ void Window::KeepToolsInFront() {
   }
   if (!main) return;
   for (auto tool = Windows().rbegin(); tool != Windows().rend(); ++tool) {
-    if ((*tool != this && this != main) || !shown(**tool, Qt::Tool)) continue;
+    if ((*tool != this && this != main) || !shown(**tool, Qt::Dialog)) continue;
     SetX11Owner(QtDisplay(), (*tool)->native_->winId(), main->native_->winId());
-    if (this == main) (*tool)->native_->raise();  // for those who work without a window manager
+    // A window manager does so by itself, and may activate what is raised.
+    if (this == main && !X11WindowsAreManaged()) (*tool)->native_->raise();
   }
 }
 
@@ -157,9 +158,8 @@ void Window::GrabForMenu() {
 
 void Window::ApplyFlags() {
   const bool floating = level_ >= 0;
-  const Qt::WindowType managed = modalLoop_                               ? Qt::Dialog
-                                 : floating || style_ & WindowStyle::Tool ? Qt::Tool
-                                                                          : Qt::Window;
+  // Also for tools: some window managers hide a Qt::Tool as soon as another program is active.
+  const Qt::WindowType managed = modalLoop_ || floating || style_ & WindowStyle::Tool ? Qt::Dialog : Qt::Window;
   Qt::WindowFlags flags;
   if (style_ & WindowStyle::Titled) {
     flags = managed | Qt::CustomizeWindowHint | Qt::WindowTitleHint;

@@ -60,6 +60,9 @@ class Window : public Object {
   bool TakesMouse() const { return !ignoresMouse_; }
   void MakeTranslucent();
 
+  /// Where the next character appears, in the window's pixels.
+  QRect TextCursor;
+
   void NativeMoved(const QRect& frame);
   void NativeStateChanged(Qt::WindowStates states);
   void CloseRequested();

@@ -1,6 +1,7 @@
 #include "bundle/cocoa/X11.h"
 
 #include <X11/Xlib.h>
+#include <X11/keysym.h>
 
 #include <algorithm>
 #include <chrono>
@@ -150,6 +151,11 @@ bool X11Composites() {
   return XGetSelectionOwner(display, compositor) != None;
 }
 
+bool X11WindowsAreManaged() {
+  Display* display = Connection();
+  return display && !ReadProperty(display, DefaultRootWindow(display), "_NET_SUPPORTING_WM_CHECK").empty();
+}
+
 X11Area WithoutX11Panels(X11Area monitor) {
   Display* display = Connection();
   if (!display || Panels(display).empty()) return monitor;
@@ -187,8 +193,15 @@ void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window) {
                GrabModeAsync, None, None, CurrentTime);
 }
 
-void GrabX11Key(Display* qtDisplay, std::uintptr_t window, int code) {
-  XGrabKey(qtDisplay, code + FirstEvdevCode, AnyModifier, window, False, GrabModeAsync, GrabModeAsync);
+void GrabX11Shortcuts(Display* qtDisplay, std::uintptr_t window) {
+  const auto grab = [&](int code, unsigned modifiers) {
+    XGrabKey(qtDisplay, code, modifiers, window, False, GrabModeAsync, GrabModeAsync);
+  };
+  constexpr int escape = FirstEvdevCode + 1, placeOfS = FirstEvdevCode + 31;
+  grab(escape, AnyModifier);
+  const int s = XKeysymToKeycode(qtDisplay, XK_s);             // 0 on a keyboard without Latin letters
+  constexpr unsigned capsLock = LockMask, numLock = Mod2Mask;  // to the server they are modifiers like any other
+  for (const unsigned locks : {0u, capsLock, numLock, capsLock | numLock}) grab(s ? s : placeOfS, ControlMask | locks);
 }
 
 void SetX11Owner(Display* qtDisplay, std::uintptr_t window, std::uintptr_t owner) {

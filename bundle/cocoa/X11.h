@@ -29,6 +29,8 @@ bool SendX11Key(std::uintptr_t window, bool down, std::uint32_t key, std::uint32
 std::uintptr_t FindX11DropTarget(std::uintptr_t window, int x, int y);
 /// Whether somebody mixes the pixels of windows. Else there are no translucent ones.
 bool X11Composites();
+/// There is a window manager that keeps windows over their owners.
+bool X11WindowsAreManaged();
 struct X11Area {
   int Left, Top, Right, Bottom;
 };
@@ -39,8 +41,9 @@ void SetX11Background(std::uintptr_t window, std::uint32_t rgb);
 /// While the window is shown it gets the mouse wherever no window of Qt's is: on those of other programs, on title bars
 /// and on the desktop, which hear nothing of it.
 void GrabX11Pointer(Display* qtDisplay, std::uintptr_t window);
-/// Presses of the key go to the window also while one inside it has the keyboard. `code` as evdev counts.
-void GrabX11Key(Display* qtDisplay, std::uintptr_t window, int code);
+/// Escape, which closes the window, and Ctrl+S, which saves, go to the window also while one inside it has the
+/// keyboard.
+void GrabX11Shortcuts(Display* qtDisplay, std::uintptr_t window);
 /// The window manager keeps the window over its owner.
 void SetX11Owner(Display* qtDisplay, std::uintptr_t window, std::uintptr_t owner);
 /// The owner that somebody gave to the window, and all around it.

@@ -237,8 +237,12 @@ void TModularPluginFormCallback::ForwardWindowMessage(TMessage& message) {
 }
 
 bool TModularPluginFormCallback::KeyDown(bool down, int key, TShiftState shift, std::int64_t extra) {
-  return ForwardKeyEvent(down, key, shift) ||
-         module_.Callback.RealHost().PreviewKey(key, KeyFlag::FromShiftState(down, shift), extra);
+  const auto askHost = [&] {
+    return module_.Callback.RealHost().PreviewKey(key, KeyFlag::FromShiftState(down, shift), extra);
+  };
+  // Its shortcuts come first: some plug-ins say of each key that they used it.
+  if (shift & ssCtrl) return askHost() || ForwardKeyEvent(down, key, shift);
+  return ForwardKeyEvent(down, key, shift) || askHost();
 }
 
 void TModularPluginFormCallback::ShowHint(StringView text, bool direct) { module_.Callback.ShowHintMsg(text, direct); }

@@ -59,11 +59,10 @@ bool TOVPluginCallback::GetPortName(bool input, int index, String& name) {
   return true;
 }
 
-/// A key that the plug-in did not use: its window may, then the host.
+/// A key that the plug-in did not use: its window may, then the host. It can come from a window that outlives this one.
 bool TOVPluginCallback::ForwardKey(int key, int flags, std::int64_t extra) {
   TPluginWindow* const window = module_.FormCallback().Window();
-  if (!window) return false;
-  const bool used = window->ForwardKey(flags & KeyFlag::Down, key, KeyFlag::ToShiftState(flags), extra);
+  const bool used = window && window->ForwardKey(flags & KeyFlag::Down, key, KeyFlag::ToShiftState(flags), extra);
   return used || owner_.RealHost().PreviewKey(key, flags, extra);
 }
 

@@ -51,6 +51,7 @@ TEST_F(CocoaDisplay, KeepsFloatingWindowsOverTheMainOne) {
   Cocoa.QNWindowSetZOrder(main.Window, -1);
   Cocoa.QNApplicationProcessMessages(app_);
   EXPECT_TRUE(RunUntil(onlyThere));
+  EXPECT_FALSE(IsUtilityWindow(200, 200)) << "some window managers hide these while another program is active";
 }
 
 TEST_F(CocoaDisplay, KnowsDoubleClicksAlsoAfterASlowAnswerToTheFirstPress) {
@@ -236,8 +237,8 @@ TEST_F(CocoaDisplay, HandsKeysThatNobodyUsesToAForeignWindow) {
   EXPECT_EQ(CountForeignKeys(), 0);
 }
 
-TEST_F(CocoaDisplay, HearsOfEscapeAlsoWhenAForeignWindowHasTheKeyboard) {
-  constexpr int Escape = 1, A = 30;
+TEST_F(CocoaDisplay, HearsOfEscapeAndSavingAlsoWhenAForeignWindowHasTheKeyboard) {
+  constexpr int Escape = 1, A = 30, S = 31, CapsLock = 58, NumLock = 69;
   TestWindow window(app_, {100, 100, 300, 200});
   EventLog events(window.Window);
   window.Show();
@@ -251,6 +252,30 @@ TEST_F(CocoaDisplay, HearsOfEscapeAlsoWhenAForeignWindowHasTheKeyboard) {
   EXPECT_EQ(events.Count(WindowEvent::KeyDown), 0);
   TypeKey(Escape);
   EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
+  for (const int lock : {CapsLock, NumLock, CapsLock, NumLock}) {  // each alone, and both
+    events.Kinds.clear();
+    TypeKey(S, true);
+    EXPECT_TRUE(RunUntil([&] { return events.Count(WindowEvent::KeyDown) > 0; }));
+    TypeKey(lock);
+  }
+}
+
+TEST_F(CocoaDisplay, GetsTheKeyboardBackThatAWindowManagerGaveToAnotherWindowMeanwhile) {
+  TestWindow outer(app_, {100, 100, 300, 200}), inner(app_, {100, 300, 300, 400}), closed(app_, {400, 100, 500, 200});
+  const auto isKeyLater = [&](const TestWindow& window) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::milliseconds(700);
+    RunUntil([&] { return std::chrono::steady_clock::now() > end; });
+    return ObjectGetPropBool(window.Window, WindowProp::Key);
+  };
+  for (TestWindow* window : {&outer, &inner, &closed}) {
+    window->Show();
+    ASSERT_TRUE(isKeyLater(*window));
+  }
+  closed.Show(false);
+  FocusWindowAt(150, 150);
+  constexpr int A = 30;
+  TypeKey(A);  // the server heeds only a request that is newer than the change
+  EXPECT_TRUE(isKeyLater(inner));
 }
 
 TEST_F(CocoaDisplay, OwnsTheDialogsOfForeignWindows) {

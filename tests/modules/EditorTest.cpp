@@ -196,6 +196,18 @@ TEST_F(EditorTest, GetsKeysAndTheWheelFromItsModule) {
     module->ForwardMouseWheel(0, 0, 120, 0);
     std::erase_if(probe.Calls, [](const std::string& call) { return call.starts_with("53"); });  // idle
     EXPECT_THAT(probe.Calls, ::testing::ElementsAre("59 97 0", "60 116 44", "50 1936999233 1466459493"));
+
+    // It says of each key that it used it, and yet the host saves.
+    bool saved = false;
+    owner.Host.WindowRequest = [&](std::int64_t request, std::int64_t index, std::int64_t) {
+      saved = request == HostRequest::ForwardKey && index == ('S' << 16 | KeyFlag::Down | KeyFlag::Ctrl);
+      return std::optional<std::int64_t>(saved);
+    };
+    probe.Calls.clear();
+    for (const int key : {'C', 'S'}) EXPECT_TRUE(module->FormCallback().KeyDown(true, key, ssCtrl, 0));
+    EXPECT_TRUE(saved);
+    std::erase_if(probe.Calls, [](const std::string& call) { return call.starts_with("53"); });
+    EXPECT_THAT(probe.Calls, ::testing::ElementsAre("59 99 0"));
   }
   FreeLibrary(library);
 }

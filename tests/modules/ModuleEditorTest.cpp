@@ -80,6 +80,14 @@ TEST_F(ModuleEditor, MovesIntoTheVisibleArea) {
   EXPECT_EQ(FakeWindow::Last->Place, (TPluginWindow::Bounds{0, 20, 250, 220})) << "cut: it is wider than the area";
 }
 
+TEST_F(ModuleEditor, HandsOnKeysAlsoWithoutItsWindow) {
+  owner_.Host.WindowRequest = [](std::int64_t request, std::int64_t, std::int64_t) {
+    return std::optional<std::int64_t>(request == HostRequest::ForwardKey);
+  };
+  const std::int64_t key = 'S' << 16 | KeyFlag::Down | KeyFlag::Ctrl;
+  EXPECT_EQ(module_->Plugin()->HostObject().HandleMessage(0, HostRequest::ForwardKey, key, 0), 1);
+}
+
 TEST_F(ModuleEditor, StepsThroughThePresetsInARing) {
   module_->ShowEditor(EditorMode::Show);
   EXPECT_FALSE(FakeWindow::Last->Callback->HasPresets(true));

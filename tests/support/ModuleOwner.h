@@ -23,8 +23,9 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   std::vector<std::uint32_t> Changes;
   int Button = 0;  // that the user presses in message boxes
   int EditorsOpened = 0;
+  meshlo::host::HostObject Host;
 
-  meshlo::TRealHost RealHost() override { return {host_, 0}; }
+  meshlo::TRealHost RealHost() override { return {Host, 0}; }
   std::int64_t RequestForModule(TModularPlugin&, std::int64_t, std::int64_t, std::int64_t) override { return 0; }
   void ThreadingChanged() override {}
   void ShowHintMsg(StringView, bool) override {}
@@ -60,7 +61,6 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   bool IsNewWork(std::span<const std::byte>, std::span<const std::byte>) override { return false; }
 
  private:
-  meshlo::host::HostObject host_;
   std::atomic<std::uint64_t> lastId_ = 0;
 };
 

@@ -154,6 +154,20 @@ bool WindowBelongsTo(int x, int y, int ownerX, int ownerY) {
   return owner != None && owner == WindowAt(ownerX, ownerY);
 }
 
+bool IsUtilityWindow(int x, int y) {
+  Atom type = None;
+  int format = 0;
+  unsigned long count = 0, rest = 0;
+  unsigned char* data = nullptr;
+  XGetWindowProperty(Connection(), WindowAt(x, y), XInternAtom(Connection(), "_NET_WM_WINDOW_TYPE", False), 0, 9, False,
+                     XA_ATOM, &type, &format, &count, &rest, &data);
+  const Atom* const types = reinterpret_cast<Atom*>(data);
+  const Atom utility = XInternAtom(Connection(), "_NET_WM_WINDOW_TYPE_UTILITY", False);
+  const bool found = std::find(types, types + count, utility) != types + count;
+  XFree(data);
+  return found;
+}
+
 int LeastHeightOfWindow(int x, int y) {
   XSizeHints hints{};
   long supplied = 0;
@@ -275,8 +289,13 @@ void ClickWithMouse(int x, int y) {
   UseMouse(PointerEvent::Release, x, y);
 }
 
-void TypeKey(int code) {
-  for (const std::uint8_t kind : {KeyPress, KeyRelease}) UseDevice(kind, static_cast<std::uint8_t>(code + FirstKey));
+void TypeKey(int code, bool control) {
+  constexpr int controlKey = 29;
+  const auto use = [](std::uint8_t kind, int key) { UseDevice(kind, static_cast<std::uint8_t>(key + FirstKey)); };
+  if (control) use(KeyPress, controlKey);
+  use(KeyPress, code);
+  use(KeyRelease, code);
+  if (control) use(KeyRelease, controlKey);
 }
 
 void FocusWindowAt(int x, int y) {

@@ -22,6 +22,8 @@ void OpenPanel(int height);
 /// Whether the window that shows at one point names that of another one as its owner, with all inside: a window manager
 /// knows no others.
 bool WindowBelongsTo(int x, int y, int ownerX, int ownerY);
+/// Whether the window that shows there says of itself that it is a tool.
+bool IsUtilityWindow(int x, int y);
 /// The least height that a window manager may give to the window that shows there.
 int LeastHeightOfWindow(int x, int y);
 /// Gives the keyboard to the window that shows there, as a window manager does when the user clicks on it.
@@ -42,7 +44,7 @@ void ClickWithMouse(int x, int y);
 /// A key press and release for the window that has the keyboard. The code is that of evdev (30 is A).
 void PressKey(int code, bool control = false);
 /// The same from the keyboard: the server decides who gets it.
-void TypeKey(int code);
+void TypeKey(int code, bool control = false);
 /// What the key does from now on, such as "Escape" or "dead_acute", which only begins a character.
 void ChangeKey(int code, const char* symbol);
 /// An error of this process, which its error handler hears of. Xlib's own ends the process.

@@ -56,6 +56,12 @@ class Memo : public ToolkitTest {
 
 }  // namespace
 
+TEST_F(Memo, TellsInputMethodsWhereItsCaretStands) {
+  Type(U"na");
+  Settle();
+  EXPECT_EQ(ObjectGetPropRect(memo_->Handle(), ViewProp::TextCursor), memo_->CaretRect(2));
+}
+
 TEST_F(Memo, TakesWhatIsTyped) {
   Type(U"na\u00EFve \U0001F600!");
   EXPECT_EQ(memo_->Text(), u"na\u00EFve \U0001F600!");

@@ -153,6 +153,7 @@ constexpr int Scroll = 1198;        // p, write: BridgeScroll*
 constexpr int NativeView = 2500;    // p, read: what stands for the view outside the bridge, which is its handle
 constexpr int DirtyRect = 2600;     // r, read while the view paints
 constexpr int Position = 2700;      // r, write: a frame of unchanged size
+constexpr int TextCursor = 2800;    // r; input methods show their choice of characters there
 }  // namespace ViewProp
 namespace MonitorProp {
 constexpr int Bounds = 1000;    // r

@@ -250,6 +250,7 @@ void TQuickCustomMemo::BlinkStep() {
     const double phase = (GetTickCount() - lastActivity_ - 100.0) / period;
     const double wave = std::cos(phase * 2 * std::numbers::pi), flat = 1 - std::pow(1 - std::abs(wave), 3);
     alpha = 16 * RoundToInt(16 * (0.5 + 0.5 * std::copysign(flat, wave)));
+    ObjectSetPropRect(Handle(), ViewProp::TextCursor, CaretRect(text_.Caret));
   } else {
     UnregisterAnimation(AnimateCaret, this);
     InvalidateView();
