@@ -101,7 +101,7 @@ class TScene : public TVectorPanel {
   void UpdateContentBounds();
 
   // Mouse
-  TSceneHit HitTest(TShiftState shift, float x, float y);
+  virtual TSceneHit HitTest(TShiftState shift, float x, float y);
   const TSceneHit& Hover() const { return hover_; }
   void SetHover(const TSceneHit& hit);
   /// After what the mouse is over has got another text, or is gone.
@@ -160,6 +160,7 @@ class TScene : public TVectorPanel {
   void UpdateMetrics();
   void UpdateScrollOffset();
   void MoveDraggedItems(float dx, float dy);
+  void DragToRelease(TShiftState shift, TPoint release);
 
   std::vector<std::unique_ptr<TSceneItem>> items_;
   std::vector<TSceneItem*> selection_;
@@ -168,6 +169,7 @@ class TScene : public TVectorPanel {
   float zoomX_ = 1, zoomY_ = 1;
   int updateLock_ = 0;
   TSceneHit hover_;
+  TPoint unheard_;  // the way that the pointer went between an event of the drag and the time when it was heard
   String lastHint_;
   std::uint32_t lastDragEnd_ = 0;
   bool viewActive_ = false;

@@ -5,6 +5,7 @@
 #include "platform/Numbers.h"
 #include "toolkit/painting/CursorDrag.h"
 #include "window/MouseHelp.h"
+#include "window/WindowApi.h"
 
 namespace meshlo {
 
@@ -71,6 +72,8 @@ void TScene::BeginDrag(int mode, TShiftState shift, TSceneItem* item, TPointF st
   grabOffset_ = grabOffset;
   dragItem_ = item;
   StartCursorDrag(shift);
+  const TPoint now = ScreenToClient(*CursorDragReturn());
+  unheard_ = {now.X - RoundToInt(start.X), now.Y - RoundToInt(start.Y)};
   Invalidate();
 }
 
@@ -87,7 +90,8 @@ void TScene::MouseMove(TShiftState shift, int x, int y) {
 
 void TScene::DragMouseMove(TShiftState shift) {
   const TPoint delta = GetCursorDragDelta();
-  const auto dx = static_cast<float>(-delta.X), dy = static_cast<float>(-delta.Y);
+  const TPoint unheard = std::exchange(unheard_, {});
+  const auto dx = static_cast<float>(unheard.X - delta.X), dy = static_cast<float>(unheard.Y - delta.Y);
   dragPoint_ = {dragPoint_.X + dx, dragPoint_.Y + dy};
   if (!IsDragThresholdExceeded(RoundToInt(dragPoint_.X), RoundToInt(dragPoint_.Y), -1)) return;
   SetDragStartPoint(NoDragStart, 0);
@@ -122,6 +126,7 @@ void TScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
     constexpr std::uint32_t afterDrag = 20;  // milliseconds in which a click is the end of the drag
     if (dragMode_ != dmNone && dragMode_ != dmClicked) {
       const bool selected = dragMode_ == dmRubberBand;
+      DragToRelease(shift, {x, y});
       EndDrag(shift);
       if (selected) DoSelectionChanged();
     } else if (dragMode_ == dmNone && GetTickCount() - lastDragEnd_ > afterDrag &&
@@ -134,6 +139,16 @@ void TScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
     }
   }
   Super::MouseUp(button, shift, x, y);
+}
+
+/// A quick hand has moved on since. Farther away is no release: the press was cancelled, or the pointer put elsewhere.
+void TScene::DragToRelease(TShiftState shift, TPoint release) {
+  constexpr int farthest = 200;
+  const TPoint now = ScreenToClient(GetCursorPos());
+  const TPoint back{release.X - now.X, release.Y - now.Y};
+  if (back == TPoint() || std::max(std::abs(back.X), std::abs(back.Y)) > farthest) return;
+  unheard_ = {unheard_.X + back.X, unheard_.Y + back.Y};
+  DragMouseMove(shift);
 }
 
 void TScene::EndDrag(TShiftState shift) {
