@@ -154,6 +154,7 @@ class TModularScene : public TPanZoomScene {
   bool StartInteraction(int x, int y, TShiftState shift, const TSceneHit& hit) override;
   void DragBy(float dx, float dy, TShiftState shift) override;
   void DragFinished(TShiftState shift, TPointF point) override;
+  void UndoDrag() override;
   void InvalidateDrag() override;
   bool CanRestoreCursor(TShiftState shift) override;
 

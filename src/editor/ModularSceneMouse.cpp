@@ -195,6 +195,12 @@ void TModularScene::MoveWire(TModularIO& from, TModularIO* old, TModularIO& to) 
   if (from.ConnectTo(&to, wire ? wire->Level() : TWireLevel()) && wire) from.Disconnect(old);
 }
 
+void TModularScene::UndoDrag() {
+  if (gainDrag_.Connection) gainDrag_.Connection->Gain = gainDrag_.StartGain;
+  wireDrag_ = {};
+  Super::UndoDrag();
+}
+
 bool TModularScene::CanRestoreCursor(TShiftState shift) {
   return dragMode_ != dmWireGain && Super::CanRestoreCursor(shift);
 }

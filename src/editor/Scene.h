@@ -111,6 +111,8 @@ class TScene : public TVectorPanel {
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+  /// Escape ends a drag and leaves everything as it was.
+  void KeyDown(std::uint16_t& key, TShiftState shift) override;
   /// Tells the application the text for what the mouse is over. Called on every tick of the interface.
   virtual void UpdateHint();
 
@@ -138,6 +140,8 @@ class TScene : public TVectorPanel {
   void BeginDrag(int mode, TShiftState shift, TSceneItem* item, TPointF start, TPointF grabOffset = {});
   virtual void DragBy(float dx, float dy, TShiftState shift);
   virtual void DragFinished(TShiftState, TPointF) {}
+  /// Takes back what the drag has changed, before it ends.
+  virtual void UndoDrag();
   /// Whether the pointer may come back at another place than where it began.
   virtual bool CanRestoreCursor(TShiftState) { return true; }
   void DragMouseMove(TShiftState shift);
@@ -149,6 +153,7 @@ class TScene : public TVectorPanel {
   TPart paintedPart_ = TPart::All;
   TSceneItem* dragItem_ = nullptr;
   TPointF dragPoint_, grabOffset_;
+  TPointF movedBy_;   // the items, in layout pixels
   TPoint dragStart_;  // where the button went down
   TRect dragRect_;    // of a rubber band, in client pixels
   int dragMode_ = dmNone;

@@ -5,6 +5,7 @@
 #include "platform/Numbers.h"
 #include "toolkit/painting/CursorDrag.h"
 #include "window/MouseHelp.h"
+#include "window/MouseOwner.h"
 #include "window/WindowApi.h"
 
 namespace meshlo {
@@ -70,6 +71,7 @@ void TScene::BeginDrag(int mode, TShiftState shift, TSceneItem* item, TPointF st
   dragMode_ = mode;
   dragPoint_ = start;
   grabOffset_ = grabOffset;
+  movedBy_ = {};
   dragItem_ = item;
   StartCursorDrag(shift);
   const TPoint now = ScreenToClient(*CursorDragReturn());
@@ -115,6 +117,7 @@ void TScene::MoveDraggedItems(float dx, float dy) {
   // Its limits decide, so that the selection stays together.
   const TPointF after = dragItem_->Position();
   if (after == before) return;
+  movedBy_ = {movedBy_.X + after.X - before.X, movedBy_.Y + after.Y - before.Y};
   for (TSceneItem* item : selection_) {
     if (item == dragItem_) continue;
     item->MoveTo(item->Position().X + after.X - before.X, item->Position().Y + after.Y - before.Y);
@@ -149,6 +152,27 @@ void TScene::DragToRelease(TShiftState shift, TPoint release) {
   if (back == TPoint() || std::max(std::abs(back.X), std::abs(back.Y)) > farthest) return;
   unheard_ = {unheard_.X + back.X, unheard_.Y + back.Y};
   DragMouseMove(shift);
+}
+
+void TScene::KeyDown(std::uint16_t& key, TShiftState shift) {
+  if (key != VK_ESCAPE || !MouseOwner::Control()) return Super::KeyDown(key, shift);
+  key = 0;
+  if (dragMode_ != dmNone && dragMode_ != dmClicked) {
+    UndoDrag();
+    EndDrag(shift);
+  }
+  MouseOwner::Cancel();
+  HintAtHover();
+}
+
+void TScene::UndoDrag() {
+  if (dragMode_ == dmRubberBand) {
+    ClearSelection();
+    DoSelectionChanged();
+  } else if (dragMode_ == dmMoveItems && dragItem_) {
+    MoveDraggedItems(-movedBy_.X * zoomX_, -movedBy_.Y * zoomY_);
+    UpdateContentBounds();
+  }
 }
 
 void TScene::EndDrag(TShiftState shift) {

@@ -60,6 +60,11 @@ class GraphScene : public ToolkitTest {
     Mouse(Form, MouseAction::Move, from.X + by.X, from.Y + by.Y, 0, held);
     Mouse(Form, MouseAction::Up, from.X + by.X, from.Y + by.Y, button);
   }
+  void PressEscape() {
+    std::uint16_t key = VK_ESCAPE;
+    scene_->KeyDown(key, 0);
+    EXPECT_EQ(key, 0);
+  }
   void Drag(TPoint from, TPoint to) {
     Press(from);
     DragOn(to);
@@ -370,6 +375,28 @@ TEST_F(GraphScene, TheNameIsPartOfTheModule) {
   choir.In().DisconnectAll();
   Drag(At(echo.Out()), {dot.X - 8, dot.Y});
   EXPECT_TRUE(echo.Out().IsConnectedTo(&choir.In())) << "a wire looks for ports";
+}
+
+TEST_F(GraphScene, EscapeLeavesEverythingAsItWas) {
+  TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 350, 100);
+  TModularConnection& wire = *organ.Out().ConnectTo(&echo.In(), {.Gain = 0.5f});
+  const TPoint module = At(echo);
+  for (const auto& [from, mode] :
+       {std::pair(At(echo.In()), int{dmWire}), std::pair(At(wire), int{dmWireGain}),
+        std::pair(module, int{dmMoveItems}), std::pair(TPoint{250, 300}, int{dmRubberBand})}) {
+    Press(from);
+    DragOn({from.X - 20, from.Y - 40});
+    DragOn({from.X - 30, from.Y - 70});
+    EXPECT_EQ(scene_->DragMode(), mode);
+    PressEscape();
+    EXPECT_EQ(scene_->DragMode(), dmNone);
+    DragOn({from.X - 30, from.Y - 90});
+    Mouse(Form, MouseAction::Up, from.X - 30, from.Y - 90);
+    ASSERT_TRUE(organ.Out().IsConnectedTo(&echo.In())) << mode;
+    EXPECT_EQ(wire.Gain, 0.5f);
+    EXPECT_EQ(At(echo), module);
+    EXPECT_TRUE(scene_->Selection().empty());
+  }
 }
 
 TEST_F(GraphScene, BoxesMove) {
