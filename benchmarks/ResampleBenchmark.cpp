@@ -125,7 +125,7 @@ const int Registered = [] {
   benchmark::RegisterBenchmark("plain sinc, as level 4", PlainLoop<decltype(&Sinc<12>)>, &Sinc<12>);
   benchmark::RegisterBenchmark("plain sinc, as level 7", PlainLoop<decltype(&Sinc<64>)>, &Sinc<64>);
   for (const auto& [from, to] : {std::pair(44100, 48000), {48000, 44100}, {96000, 44100}}) {
-    for (int level = 4; level <= 10; ++level) {
+    for (int level = 3; level <= 10; ++level) {
       const std::string name =
           std::to_string(from) + " to " + std::to_string(to) + " Hz, level " + std::to_string(level);
       benchmark::RegisterBenchmark(name.c_str(), Convert, level, from, to)

@@ -5,8 +5,10 @@
 #include <cerrno>
 #include <cstring>
 #include <filesystem>
+#include <fstream>
 #include <vector>
 
+#include "plugin/StateRecord.h"
 #include "runtime/Streams.h"
 
 namespace meshlo::host {
@@ -66,8 +68,19 @@ void CheckFilesAreKept(const Options& options) {
   }
 }
 
-/// A project that nobody opened is not replaced by another one.
-void CheckProjectIsOpened(const Options& options) {
+/// Of any version, also of a later one.
+bool IsProject(const std::string& path) {
+  if (!HoldsData(path)) return false;
+  std::uint32_t words[2] = {};  // version and first chunk
+  std::ifstream(path, std::ios::binary).read(reinterpret_cast<char*>(words), sizeof words);
+  return words[0] < 256 && words[1] == StateChunk::Global;
+}
+
+/// A project is replaced only by what was made of it.
+void CheckProjectsAreKept(const Options& options) {
+  for (const std::string* const file : {&options.Out, &options.Log, &options.Picture}) {
+    if (IsProject(*file)) throw Exception("\"" + *file + "\" is a project, and would be written over.");
+  }
   if (!HoldsData(options.Save)) return;
   if (!options.State.empty() && IsSameFile(options.Save, options.State)) return;
   const std::string option = options.Command == "edit" ? "edit " : "--state ";
@@ -79,11 +92,15 @@ void CheckProjectIsOpened(const Options& options) {
 
 void CheckFiles(const Options& options) {
   for (const std::string* const file : {&options.Out, &options.Save, &options.Log, &options.Picture}) {
-    if (IsWriteProtected(*file)) throw Exception("Cannot write file \"" + *file + "\". It is write-protected.");
+    if (IsWriteProtected(*file)) {
+      const bool isProject = file == &options.Save && !options.Project.empty();
+      throw Exception("Cannot write file \"" + *file + "\". It is write-protected." +
+                      (isProject ? " \"edit --state " + *file + "\" opens it." : ""));
+    }
     if (!file->empty() && file != &options.Log) CheckSavePlace(*file);
   }
   CheckFilesAreKept(options);
-  CheckProjectIsOpened(options);
+  CheckProjectsAreKept(options);
 }
 
 void CheckCanRead(const std::string& path) {

@@ -175,9 +175,16 @@ PROJECT is opened, or started if there is none of that name, and kept there. For
 --state names a project to read and --save one to write. PLUGIN is a path, or a name that
 "plugins" lists.
 
-OUT.wav has the length and rate of IN.wav, else 44100 frames at 44100 Hz. START, LENGTH and
-FRAME are in frames, VELOCITY is 1 to 127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2
-and port, as in 90406400. --log names a file for the calls that the plug-in makes on its host.
+--frames   length of OUT.wav. Else that of IN.wav, or 44100 frames beyond the last event.
+--rate     frames in a second. Else those of IN.wav, or 44100.
+--block    frames that plug-ins get at a time. Else 512. With events never more than 64.
+--log      file for the calls that the plug-in makes on its host.
+--size     width and height of the editor's window, in pixels.
+--picture  file for what that window shows. The program ends then.
+
+An event is a note, a MIDI message or a change of a parameter. START, LENGTH and FRAME are in
+frames, VELOCITY is 1 to 127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2 and port, as in
+90406400.
 
 The exit code is 2 when a sound was rendered, but a plug-in was missing or failed, and 1 when
 nothing was done.

@@ -4,12 +4,12 @@
 #include <cmath>
 #include <csignal>
 #include <cstdlib>
-#include <filesystem>
 #include <iostream>
 #include <optional>
 #include <set>
 
 #include "host/EndSignals.h"
+#include "host/Events.h"
 #include "host/Files.h"
 #include "host/PluginThreads.h"
 #include "host/Progress.h"
@@ -20,40 +20,31 @@
 namespace meshlo::host {
 namespace {
 
-constexpr std::int64_t DefaultFrames = 44100;
+constexpr std::int64_t FramesAfterEvents = 44100;
+constexpr int MostBlockWithEvents = 64;  // frames; some plug-ins do not work in shorter blocks
 constexpr int DefaultRate = 44100;
 constexpr double TicksPerSecond = 120.0 / 60.0 * 96.0;  // at 120 beats per minute
-
-/// Those of a list that is sorted by frames.
-template <class Event>
-class Events {
- public:
-  Events(const std::vector<Event>& all, std::int64_t end)
-      : events_(all.begin(), std::ranges::lower_bound(all, end, {}, &Event::Frame)) {}
-
-  auto At(std::int64_t frame) const { return std::ranges::equal_range(events_, frame, {}, &Event::Frame); }
-  /// `end` when none comes before.
-  std::int64_t Next(std::int64_t frame, std::int64_t end) const {
-    const auto next = std::ranges::upper_bound(events_, frame, {}, &Event::Frame);
-    return next == events_.end() ? end : std::min(next->Frame, end);
-  }
-
- private:
-  std::span<const Event> events_;
-};
 
 std::int64_t TicksBefore(std::int64_t frame, int rate) {
   return static_cast<std::int64_t>(std::ceil(static_cast<double>(frame) * TicksPerSecond / rate));
 }
 
-/// Silence may be what is asked for, as for a new project, but not in the place of the sound.
+/// Silence may be what is asked for, as for a new project, but not in the place of a sound.
 void ReportEmptyGraph(const Options& options) {
   const std::string problem = "There is nothing to render through. --add names a plug-in, --state a project.";
-  std::error_code error;
-  if (!options.In.empty() && std::filesystem::equivalent(options.In, options.Out, error)) {
-    throw Exception(problem + " \"" + options.In + "\" stays as it is.");
-  }
+  if (!options.In.empty()) throw Exception(problem);
   std::cerr << problem << " The file will hold silence." << std::endl;
+}
+
+/// A note may last beyond the end.
+void ReportLateEvents(const Options& options, std::int64_t frames) {
+  const auto isNews = [](const MidiEvent& event) { return !EndsNote(event.Message); };
+  const auto isLate = [frames](const auto& event) { return event.Frame >= frames; };
+  const auto late = std::ranges::count_if(options.Params, isLate) +
+                    std::ranges::count_if(options.Midi, [&](const MidiEvent& e) { return isNews(e) && isLate(e); });
+  if (late == 0) return;
+  const auto all = std::ssize(options.Params) + std::ranges::count_if(options.Midi, isNews);
+  std::cerr << "The sound ends before " << late << " of " << all << " events. --frames makes it longer." << std::endl;
 }
 
 /// A host's parameter moves nothing until the project links it to a parameter of a module.
@@ -66,22 +57,6 @@ void ReportUnlinked(TVanticPlug& plug, std::span<const ParamChange> params) {
     if (*name) continue;
     std::cerr << "--param " << index << " has no effect: no parameter of a module is linked to it." << std::endl;
   }
-}
-
-/// Some plug-ins look for their files when they process, load them in threads of their own, and take them with a later
-/// block. They get time for that, and silence. False when there was nothing to load: then no plug-in notices.
-bool LetPluginsLoad(Session& session, PluginThreads& threads, int block) {
-  constexpr int steps = 4;  // samplers take three: for the file, what is made of it, and what that replaces
-  if (!threads.HaveLoaded()) return false;
-  const std::vector<float> silence(2 * static_cast<std::size_t>(block));
-  std::vector<float> unheard(silence.size());
-  for (int i = 0; i < steps; ++i) {
-    session.Plug().RenderEffect(silence.data(), unheard.data(), block);
-    session.Plug().IdleTick();
-    threads.HaveLoaded();
-  }
-  session.Plug().HandleMessage(PlugMessage::Reset, 0, 0);
-  return true;
 }
 
 /// While it lives, a plug-in that ends the process does not make the render look like a good one.
@@ -128,52 +103,60 @@ class Interruption {
   static inline volatile std::sig_atomic_t Arrived = 0;
 };
 
-/// Events take effect at its first frame.
-void RenderBlock(Session& session, const Events<ParamChange>& params, const Events<MidiEvent>& midi, std::int64_t start,
-                 std::span<const float> source, std::span<float> destination) {
-  TVanticPlug& plug = session.Plug();
-  const std::int64_t frames = std::ssize(source) / 2;
-  session.Host.Position = start;
-  for (const ParamChange& change : params.At(start)) {
+void SendEvents(TVanticPlug& plug, const Events& events, std::int64_t start) {
+  for (const ParamChange& change : std::ranges::equal_range(events.Params, start, {}, &ParamChange::Frame)) {
     const double value = change.Value * ParamAccess::FullScaleValue;
     plug.AccessParam(change.Index, static_cast<std::int32_t>(std::lrint(value)),
                      ParamAccess::Set | ParamAccess::FullScale);
   }
-  for (const MidiEvent& event : midi.At(start)) plug.ReceiveMIDI(&event.Message);
-  if (plug.Info && plug.Info->Flags & PlugFlag::WantsTicks) {
-    const int rate = session.Host.Rate;
-    for (auto tick = TicksBefore(start, rate); tick < TicksBefore(start + frames, rate); ++tick) plug.OnTick();
+  for (const MidiEvent& event : std::ranges::equal_range(events.Midi, start, {}, &MidiEvent::Frame)) {
+    plug.ReceiveMIDI(&event.Message);
   }
-  plug.RenderEffect(source.data(), destination.data(), static_cast<std::int32_t>(frames));
-  plug.IdleTick();
+}
+
+/// Some plug-ins look for their files only when they process, load them in threads of their own, and take them with a
+/// later block. They get time for that, and silence.
+void LetPluginsLoad(Session& session, PluginThreads& threads, const Events& events, int block) {
+  constexpr int silence = 512;  // frames; no fewer in shorter blocks, so that oscillators of effects begin alike
+  constexpr int steps = 4;      // samplers take three: for the file, what is made of it, and what that replaces
+  const std::vector<float> source(2 * static_cast<std::size_t>(block));
+  std::vector<float> unheard(source.size());
+  SendEvents(session.Plug(), events, Events::BeforeSound);
+  bool haveLoaded = threads.HaveLoaded();
+  for (int i = 0; i == 0 || (haveLoaded && i <= steps); ++i) {
+    for (int done = 0; done < silence; done += block) {
+      session.Plug().RenderEffect(source.data(), unheard.data(), block);
+      session.Plug().IdleTick();
+    }
+    haveLoaded |= threads.HaveLoaded();
+  }
+  session.Plug().HandleMessage(PlugMessage::Reset, 0, 0);
 }
 
 /// What follows `frames` is rendered only as far as the latency delays the end. As much is left out at the start.
-/// After an event the blocks end where they would without it: plug-ins that need whole ones soon have them again.
-void RenderBlocks(const Options& options, Session& session, PluginThreads& threads, WavReader* in, std::int64_t frames,
+void RenderBlocks(Session& session, const Events& events, int block, WavReader* in, std::int64_t frames,
                   TFileStream& out) {
-  std::vector<float> input(2 * static_cast<std::size_t>(options.Block)), output(input.size());
-  const Events params(options.Params, frames);
-  const Events midi(options.Midi, frames);
+  TVanticPlug& plug = session.Plug();
+  const int rate = session.Host.Rate;
+  std::vector<float> input(2 * static_cast<std::size_t>(block)), output(input.size());
   Progress progress("Rendered");
   std::int64_t latency = 0;
-  for (std::int64_t start = 0; start < frames + latency;) {
+  for (std::int64_t start = 0; start < frames + latency; start += block) {
     Interruption::Check();
     progress.Show(start, frames + latency);
-    std::int64_t end = std::min((start / options.Block + 1) * options.Block, frames + latency);
-    end = params.Next(start, midi.Next(start, end));
-    const std::size_t samples = 2 * static_cast<std::size_t>(end - start);
-    const std::span source = std::span(input).first(samples), destination = std::span(output).first(samples);
-    if (in) in->Read(source);
-    RenderBlock(session, params, midi, start, source, destination);
-    if (start == 0) {
-      if (LetPluginsLoad(session, threads, options.Block))
-        RenderBlock(session, params, midi, start, source, destination);
-      latency = session.Host.Latency;
+    session.Host.Position = start;
+    SendEvents(plug, events, start);
+    if (plug.Info && plug.Info->Flags & PlugFlag::WantsTicks) {
+      for (auto tick = TicksBefore(start, rate); tick < TicksBefore(start + block, rate); ++tick) plug.OnTick();
     }
-    const auto unheard = static_cast<std::size_t>(std::clamp<std::int64_t>(latency - start, 0, end - start));
-    out.Put(std::as_bytes(destination.subspan(2 * unheard)));
-    start = end;
+    if (in) in->Read(input);
+    plug.RenderEffect(input.data(), output.data(), block);
+    plug.IdleTick();
+    if (start == 0) latency = session.Host.Latency;
+    const auto place = [&](std::int64_t frame) {
+      return static_cast<std::size_t>(2 * std::clamp<std::int64_t>(frame - start, 0, block));
+    };
+    out.Put(std::as_bytes(std::span(output).first(place(frames + latency)).subspan(place(latency))));
   }
 }
 
@@ -193,23 +176,31 @@ bool Render(const Options& options) {
     rate = in->Rate();
     if (frames < 0) frames = in->Frames();
   }
-  if (frames < 0) frames = DefaultFrames;
+  if (frames < 0) {
+    const std::int64_t lastNote = options.Midi.empty() ? 0 : options.Midi.back().Frame;
+    const std::int64_t lastChange = options.Params.empty() ? 0 : options.Params.back().Frame;
+    frames = std::max(lastNote, lastChange) + FramesAfterEvents;
+  }
   CheckWavLength(options.Out, frames);  // before there is work to lose
 
+  const bool hasEvents = !options.Midi.empty() || !options.Params.empty();
+  const int block = hasEvents ? std::min(options.Block, MostBlockWithEvents) : options.Block;
   Session session(options);
   const UnfinishedWork work;
-  session.Start(rate, options.Block, true);
+  session.Start(rate, block, true);
   PluginThreads threads;
   session.LoadState(options);
   for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
-  LetPluginsLoad(session, threads, options.Block);
   if (session.IsEmpty()) ReportEmptyGraph(options);
   ReportUnlinked(session.Plug(), options.Params);
+  ReportLateEvents(options, frames);
+  const Events events = AlignToBlocks(options, block, frames);
+  LetPluginsLoad(session, threads, events, block);
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 1);
   {
     const Interruption interruption;
     WriteWav(options.Out, rate, frames,
-             [&](TFileStream& out) { RenderBlocks(options, session, threads, in ? &*in : nullptr, frames, out); });
+             [&](TFileStream& out) { RenderBlocks(session, events, block, in ? &*in : nullptr, frames, out); });
   }
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 0);
   try {

@@ -2,45 +2,19 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
+
+#include "audio/WAVChunks.h"
+#include "audio/WAVFrames.h"
 
 namespace meshlo::host {
 namespace {
-
-constexpr std::uint16_t FormatInteger = 1;
-constexpr std::uint16_t FormatFloat = 3;
-constexpr std::uint16_t FormatExtensible = 0xFFFE;
 
 constexpr std::int64_t MostHeaderBytes = 64;  // that are read of a chunk before the samples
 
 // Of the files that are written.
 constexpr std::uint32_t HeaderSize = 50;  // after the first two words: form type, format and fact chunk, data header
 constexpr std::uint32_t FrameSize = 2 * sizeof(float);
-
-constexpr std::uint32_t IdOf(const char (&text)[5]) {
-  return std::uint32_t(text[0]) | std::uint32_t(text[1]) << 8 | std::uint32_t(text[2]) << 16 |
-         std::uint32_t(text[3]) << 24;
-}
-
-struct Format {
-  std::uint16_t Tag = 0;
-  std::uint16_t Channels = 0;
-  std::uint32_t Rate = 0;
-  std::uint16_t Bits = 0;
-};
-
-Format ReadFormat(ByteReader chunk) {
-  Format format;
-  format.Tag = chunk.Get<std::uint16_t>();
-  format.Channels = chunk.Get<std::uint16_t>();
-  format.Rate = chunk.Get<std::uint32_t>();
-  chunk.Skip(6);  // bytes per second, bytes per frame
-  format.Bits = chunk.Get<std::uint16_t>();
-  if (format.Tag == FormatExtensible) {
-    chunk.Skip(8);  // size of the extension, valid bits, speaker mask
-    format.Tag = chunk.Get<std::uint16_t>();
-  }
-  return format;
-}
 
 std::int64_t ReadLongDataSize(ByteReader chunk) {
   chunk.Skip(8);  // size of the form
@@ -66,37 +40,37 @@ WavReader::WavReader(const std::string& path) : file_(ToUtf16(path), FileMode::R
   };
   const std::uint32_t form = next();
   const std::int64_t formEnd = std::int64_t(next()) + 2 * sizeof form;
-  if ((form != IdOf("RIFF") && form != IdOf("RF64")) || next() != IdOf("WAVE")) fail("is no WAV file.");
+  if ((form != ChunkId("RIFF") && form != ChunkId("RF64")) || next() != ChunkId("WAVE")) fail("is no WAV file.");
 
-  Format format;
+  std::optional<TWAVFormat> format;
   std::int64_t longSize = 0;  // of the samples, where 32 bits are too few
   std::int64_t dataSize = -1;
   while (dataSize < 0 && file_.Remaining() >= 8) {
     const std::uint32_t id = next();
     std::int64_t size = next();
     const std::int64_t start = file_.Position(), rest = file_.Remaining();
-    if (id == IdOf("data")) {
+    if (id == ChunkId("data")) {
       // A recorder that was cut off never came back to fill in the sizes.
       if (size == 0 && formEnd <= start) size = rest;
-      if (size == UINT32_MAX && longSize > 0) size = longSize;
+      if (size == SizeElsewhere && longSize > 0) size = longSize;
       dataSize = std::min(size, rest);
       break;
     }
     const std::vector<std::byte> body = file_.ReadRest(std::min(size, MostHeaderBytes));
-    if (id == IdOf("fmt ")) format = ReadFormat(ByteReader(body));
-    if (id == IdOf("ds64")) longSize = ReadLongDataSize(ByteReader(body));
+    if (id == ChunkId("fmt ")) format = ReadWAVFormat(body);
+    if (id == ChunkId("ds64")) longSize = ReadLongDataSize(ByteReader(body));
     file_.SetPosition(start + std::min(size + size % 2, rest));
   }
-  if (dataSize < 0 || format.Tag == 0) fail("holds no samples.");
-  if (format.Channels < 1 || format.Channels > 2) fail("is neither mono nor stereo.");
-  if (format.Rate < 1 || format.Rate > 1000000) fail("has no valid sample rate.");
-  isFloat_ = format.Tag == FormatFloat && format.Bits == 32;
-  const bool isInteger = format.Tag == FormatInteger && format.Bits >= 1 && format.Bits <= 32;
+  if (dataSize < 0 || !format) fail("holds no samples.");
+  if (format->Channels < 1 || format->Channels > 2) fail("is neither mono nor stereo.");
+  if (format->Rate < 1 || format->Rate > 1000000) fail("has no valid sample rate.");
+  isFloat_ = format->Tag == WaveFloat && format->Bits == 32;
+  const bool isInteger = format->Tag == WaveInteger && format->Bits >= 1 && format->Bits <= 32;
   if (!isFloat_ && !isInteger) fail("holds samples of a kind that is not read (integers and 32-bit floats are).");
 
-  rate_ = static_cast<int>(format.Rate);
-  channels_ = format.Channels;
-  width_ = (format.Bits + 7u) / 8u;  // fewer bits stand at the upper end of their bytes
+  rate_ = static_cast<int>(format->Rate);
+  channels_ = format->Channels;
+  width_ = (format->Bits + 7u) / 8u;  // fewer bits stand at the upper end of their bytes
   frames_ = left_ = dataSize / static_cast<std::int64_t>(width_ * channels_);
 }
 
@@ -128,22 +102,22 @@ void WriteWav(const std::string& path, int rate, std::int64_t frames, FunctionRe
   CheckWavLength(path, frames);
   const auto bytes = static_cast<std::uint32_t>(frames * FrameSize);
   TMemoryStream header;
-  header.Put(IdOf("RIFF"));
+  header.Put(ChunkId("RIFF"));
   header.Put(HeaderSize + bytes);
-  header.Put(IdOf("WAVE"));
-  header.Put(IdOf("fmt "));
+  header.Put(ChunkId("WAVE"));
+  header.Put(ChunkId("fmt "));
   header.Put(std::uint32_t(18));
-  header.Put(FormatFloat);
+  header.Put(WaveFloat);
   header.Put(std::uint16_t(2));
   header.Put(static_cast<std::uint32_t>(rate));
   header.Put(static_cast<std::uint32_t>(rate) * FrameSize);
   header.Put(static_cast<std::uint16_t>(FrameSize));
   header.Put(std::uint16_t(32));
   header.Put(std::uint16_t(0));
-  header.Put(IdOf("fact"));
+  header.Put(ChunkId("fact"));
   header.Put(std::uint32_t(4));
   header.Put(static_cast<std::uint32_t>(frames));
-  header.Put(IdOf("data"));
+  header.Put(ChunkId("data"));
   header.Put(bytes);
   const auto fill = [&](TFileStream& file) {
     file.Put(header.Bytes());

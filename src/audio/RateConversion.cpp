@@ -91,7 +91,7 @@ bool ConvertSpectrum(const TWAVSample& source, std::int64_t start, const TResamp
 }  // namespace
 
 void ConvertRate(const TWAVSample& source, TWAVSample& dest, double speed, bool loop, int level, TRateCutoff cutoff) {
-  constexpr int best = 10, blockFrames = 1024, firstSinc = 4;
+  constexpr int best = 10, blockFrames = 1024, firstSinc = 3;
   TResampler resampler;
   resampler.SetSource(source, loop);
   // When all of it is the loop, its first frame follows its last one from the start.

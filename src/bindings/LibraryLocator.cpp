@@ -141,7 +141,10 @@ bool LocateCVLibrary(String& path, StringView name, bool x64, StringView subFold
     if (FileExistsNotDir(path)) return true;
   }
   path = file;
-  std::printf("LocateCVLibrary returns false: %s\n", ToUtf8(GetSharedLibrariesFolder() + file).c_str());
+  // The shared folder is known by this one: where it is missing, none of the others is found.
+  const String shared = GetSharedLibrariesFolder();
+  if (!FileExistsNotDir(shared + String(FontCacheFile))) file = FontCacheFile;
+  std::printf("LocateCVLibrary returns false: %s\n", ToUtf8(shared + file).c_str());
   return false;
 }
 

@@ -192,13 +192,17 @@ void TSliderPainter::PaintFlatPointer(const TRectD& p, double in) {
   const TRectD& h = handle_;
   const TVectorSliderPointerStyle style = slider_.PointerStyle();
   if (!upright_) {
-    const double x = h.Left + (RoundToInt(h.Right - h.Left - thin_) >> 1);
-    if (style == VSP_None) return;
-    // Its line runs across the rail whatever the style is.
-    const bool colored = style == VSP_ColorLine || style == VSP_ColorDots;
-    const double out = style == VSP_FullCarvedLine || style == VSP_FullBand ? 2 * thin_ : -line_;
-    return FillRect(x, std::max(h.Top, p.Top - out), x + thin_, std::min(h.Bottom, p.Bottom + out),
-                    colored ? fill_ : HandleLevels(-48));
+    const TVectorSliderHandleStyle handle = slider_.HandleStyle();
+    const double middle = (p.Left + p.Right) / 2, k = metrics_.ScaleFloor(1);
+    if (style == VSP_FullCarvedLine) {
+      const double x = h.Left + (RoundToInt(h.Right - h.Left - thin_) >> 1), more = 0.1 * thin_;
+      FillRect(x - more, p.Top - 2 * thin_, x + thin_ + more, p.Bottom + 2 * thin_, HandleLevels(-48));
+    } else if (style == VSP_ColorLine && handle == VSH_PointUp) {
+      FillRect(middle - thin_, p.Top - 2 * k, middle + thin_, p.Bottom + 2 * k, 0xFF000000);
+    } else if (style == VSP_ColorLine && handle == VSH_Mixer) {
+      FillRect(middle - thin_ / 2, p.Top + k, middle + thin_ / 2, p.Bottom - k, fill_);
+    }
+    return;
   }
   const double y = h.Top + (RoundToInt(h.Bottom - h.Top - thin_) >> 1), mid = y + (RoundToInt(thin_ + 0.5) >> 1);
   const double out = std::min(in, 2 * thin_);

@@ -286,21 +286,14 @@ void TSynthEditorForm::HideProblem(TObject*) { ProblemBtn->SetVisible(false); }
 // --- What is saved with the instance
 
 TEditorState TSynthEditorForm::GetState() const {
-  const TViewOptions options = Scene->ViewOptions();
-  const std::pair<bool, std::uint32_t> flags[] = {
-      {Scene->Has(soCaptions), EditorFlag::Labels},
-      {(options & voAudio) != 0, EditorFlag::ShowAudio},
-      {(options & voEvents) != 0, EditorFlag::ShowEvents},
-      {(options & voParameters) != 0, EditorFlag::ShowParameters},
-      {(options & voLatency) != 0, EditorFlag::ShowLatency},
-      {(options & voPerformance) != 0, EditorFlag::ShowPerformance},
-      {!showActivity_, EditorFlag::ActivityHidden},
-      {rememberTabSizes_, EditorFlag::RememberTabSizes},
-      {hidePluginsOnClose_, EditorFlag::HidePluginsOnClose},
-      {keyboardShown_, EditorFlag::KeyboardShown},
-  };
   TEditorState state{.Page = std::max(MainSelector->GetActiveIndex(), 0), .Flags = 0, .TabSizes = tabSizes_};
-  for (const auto& [set, flag] : flags) state.Flags |= set ? flag : 0;
+  const auto set = [&](std::uint32_t flag, bool on) { state.Flags |= on ? flag : 0; };
+  set(EditorFlag::ActivityHidden, !showActivity_);
+  set(EditorFlag::RememberTabSizes, rememberTabSizes_);
+  set(EditorFlag::HidePluginsOnClose, hidePluginsOnClose_);
+  set(EditorFlag::KeyboardShown, keyboardShown_);
+  set(EditorFlag::Labels, Scene->Has(soCaptions));
+  for (const TViewSwitch& view : ViewSwitches) set(view.Flag, (Scene->ViewOptions() & view.Option) != 0);
   return state;
 }
 
@@ -314,12 +307,7 @@ void TSynthEditorForm::SetState(const TEditorState& state) {
   std::copy_n(state.TabSizes.begin(), pages, tabSizes_.begin());
   Scene->SetOptions(has(EditorFlag::Labels) ? Scene->Options() | soCaptions : Scene->Options() & ~soCaptions);
   TViewOptions options = Scene->ViewOptions() & voActivity;
-  constexpr std::pair<std::uint32_t, TViewOptions> views[] = {{EditorFlag::ShowAudio, voAudio},
-                                                              {EditorFlag::ShowEvents, voEvents},
-                                                              {EditorFlag::ShowParameters, voParameters},
-                                                              {EditorFlag::ShowLatency, voLatency},
-                                                              {EditorFlag::ShowPerformance, voPerformance}};
-  for (const auto& [flag, option] : views) options |= has(flag) ? option : 0;
+  for (const TViewSwitch& view : ViewSwitches) options |= has(view.Flag) ? view.Option : 0;
   Scene->SetViewOptions(options, true);
   MainSelector->SetActiveIndex(std::clamp(state.Page, 0, MainSelector->TabCount() - 1));
 }

@@ -42,6 +42,20 @@ enum class TEditorCommand : std::int64_t {
   FirstMinimapCommand,  // plus a TMinimapCommand
 };
 
+/// What the user shows or hides in the graph: the command, the scene's option and the flag that projects keep.
+struct TViewSwitch {
+  TEditorCommand Command;
+  TViewOptions Option;
+  std::uint32_t Flag;
+};
+inline constexpr TViewSwitch ViewSwitches[] = {
+    {TEditorCommand::Audio, voAudio, EditorFlag::ShowAudio},
+    {TEditorCommand::Events, voEvents, EditorFlag::ShowEvents},
+    {TEditorCommand::Parameters, voParameters, EditorFlag::ShowParameters},
+    {TEditorCommand::Latency, voLatency, EditorFlag::ShowLatency},
+    {TEditorCommand::Performance, voPerformance, EditorFlag::ShowPerformance},
+};
+
 /// The editor of an instance, as the content of a window that the host owns: a bar with tabs and tools, below it the
 /// graph or the editor of a dashboard module.
 class TSynthEditorForm : public TWPControlForm {

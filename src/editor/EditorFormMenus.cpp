@@ -81,20 +81,8 @@ constexpr TCommandLine MinimapLines[] = {
 
 /// 0 for what is no view option.
 constexpr TViewOptions ViewOptionOf(TEditorCommand command) {
-  switch (command) {
-    case Audio:
-      return voAudio;
-    case Events:
-      return voEvents;
-    case Parameters:
-      return voParameters;
-    case Latency:
-      return voLatency;
-    case Performance:
-      return voPerformance;
-    default:
-      return 0;
-  }
+  const auto* const found = std::ranges::find(ViewSwitches, command, &TViewSwitch::Command);
+  return found == std::end(ViewSwitches) ? 0 : found->Option;
 }
 
 }  // namespace

@@ -17,7 +17,7 @@ class TModuleVisualObject;
 class TQuickMenuItem;
 struct TPortScreenPos;
 
-/// What the scene of a graph shows. A set; projects keep it.
+/// What the scene of a graph shows. A set; projects keep what is a row of ViewSwitches.
 using TViewOptions = std::uint8_t;
 constexpr TViewOptions voAudio = 1;
 constexpr TViewOptions voEvents = 2;

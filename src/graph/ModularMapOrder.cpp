@@ -141,13 +141,14 @@ void TModularMap::PlaceLostWires() {
     wire.Source = nullptr;
     const auto [input, port] = FindPortsByIDAndType(wire.InputID, wire.OutputID, PortType::Audio);
     if (!input || !port || !port->Enabled) continue;
-    const std::int32_t end = input->Module == ToNode.get() ? INT32_MAX : +input->Module->Layer;
-    if (port->Module != FromNode.get() && port->Module->Layer >= end) continue;
+    const std::int32_t layer = input->Module == ToNode.get() ? INT32_MAX - 1 : +input->Module->Layer;
+    if (port->Module != FromNode.get() && port->Module->Layer >= layer) continue;
     auto& output = static_cast<TModularOutput&>(*port);
     // It may be another one by now, that took over the identifier.
     if (wire.Delay > 0 && output.history_.Length() < wire.Delay + blockSize_) continue;
     output.longestDelay_ = std::max(output.longestDelay_, wire.Delay);
-    output.lastLayer_ = std::max(output.lastLayer_, end);
+    // One more: a module beside that one must not take the memory for its own, and write to it.
+    output.lastLayer_ = std::max(output.lastLayer_, layer + 1);
     wire.Source = &output;
   }
 }

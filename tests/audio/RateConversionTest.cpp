@@ -29,7 +29,7 @@ TEST_F(RateConversion, HappensAtAllLevels) {
   const struct {
     int Level;
     double Rest;
-  } cases[] = {{1, 50}, {2, 100}, {3, 76}, {4, 95}, {5, 100}, {6, 115}, {7, 130}, {8, 130}, {9, 130}, {10, 110}};
+  } cases[] = {{1, 50}, {2, 100}, {3, 95}, {4, 95}, {5, 100}, {6, 115}, {7, 130}, {8, 130}, {9, 130}, {10, 110}};
   for (const auto& c : cases) {
     for (const double rate : {48000.0, 32000.0}) {
       TWAVSample sample = Floats(1, Tone(0.04, 44100));
@@ -52,7 +52,7 @@ TEST_F(RateConversion, LetsNothingFoldBack) {
   const std::vector<float> left = Tone(23000.0 / 48000, 48000), right = Tone(16000.0 / 48000, 48000);
   std::vector<float> both;
   for (std::size_t i = 0; i < left.size(); ++i) both.insert(both.end(), {left[i], right[i]});
-  for (int level = 4; level <= 10; ++level) {
+  for (int level = 3; level <= 10; ++level) {
     for (const double rate : {44100.0, 44101.0}) {
       TWAVSample sample = Floats(2, both);
       sample.SetSampleRate(48000);

@@ -264,18 +264,22 @@ TEST(ModularMap, GlidesToWhatIsLeftOfAnInputThatLosesAWire) {
 }
 
 TEST(ModularMap, HearsALostWireAsItWasWhateverReadsItsSourceNow) {
-  TestGraph graph;
-  TestModule& source = graph.Add();
-  graph.HostIn().ConnectTo(&source.In());
-  source.Out().ConnectTo(&graph.HostOut());
-  graph.Process({8, 8, 8, 8});
-  TestModule& mute = graph.Add();
-  mute.ChangesInputs = true;
-  mute.Work = [](TestModule& module, std::uint32_t frames) { std::fill_n(module.In().Buffer(), 2 * frames, 0.0f); };
-  source.Out().ConnectTo(&mute.In());
-  source.Out().Disconnect(&graph.HostOut());
-  mute.Out().ConnectTo(&graph.HostOut());
-  EXPECT_THAT(graph.Process({16, 16, 16, 16}), ElementsAre(16, 12, 8, 4));
+  for (const bool beside : {false, true}) {
+    TestGraph graph;
+    graph.Map.SetThreadingEnabled(false);  // "mute" comes first
+    TestModule &source = graph.Add(), &other = graph.Add(), &mute = graph.Add(), &copy = graph.Add();
+    mute.ChangesInputs = true;
+    mute.Work = [](TestModule& module, std::uint32_t frames) { std::fill_n(module.In().Buffer(), 2 * frames, 0.0f); };
+    for (TestModule* module : {&source, &other}) graph.HostIn().ConnectTo(&module->In());
+    source.Out().ConnectTo(&mute.In());
+    other.Out().ConnectTo(&copy.In(), {.Muted = true});  // keeps it in the layer of "mute"
+    copy.Out().ConnectTo(&graph.HostOut());
+    TModularIO& reader = beside ? copy.In() : graph.HostOut();
+    source.Out().ConnectTo(&reader);
+    graph.Process({8, 8, 8, 8});
+    source.Out().Disconnect(&reader);
+    EXPECT_THAT(graph.Process({16, 16, 16, 16}), ElementsAre(16, 12, 8, 4)) << beside;
+  }
 }
 
 TEST(ModularMap, HearsTheLastOfAPortThatAnotherOneReplaces) {

@@ -81,18 +81,34 @@ TEST_F(HostProgramTest, BringsAChainOfPluginsBack) {
   EXPECT_TRUE(Read(u"a.state") == saved);
 }
 
-TEST_F(HostProgramTest, PlaysEachEventAtItsFrame) {
+TEST_F(HostProgramTest, PlaysEventsToTheirEnd) {
   const std::string chain = " --add " + Quoted(TestPluginFile("Tone"));
-  EXPECT_EQ(RunHost("render --frames 2000 --note 69,100,700,100 --out " + File(u"a.wav") + chain).Code, 0);
+  EXPECT_EQ(RunHost("render --note 69,100,700,20000 --out " + File(u"a.wav") + chain).Code, 0);
   const std::vector<float> heard = Hear(u"a.wav");
+  EXPECT_EQ(heard.size(), 2u * (20700 + 44100));
   const auto first = std::ranges::find_if(heard, [](float sample) { return sample != 0; });
-  EXPECT_NEAR(static_cast<double>(first - heard.begin()) / 2, 700, 1.5);
+  EXPECT_NEAR(static_cast<double>(first - heard.begin()) / 2, 700, 32);
+  const ProgramOutcome cut =
+      RunHost("render --frames 900 --note 69,9,0,990 --note 69,9,990,9 --out " + File(u"a.wav") + chain);
+  EXPECT_EQ(cut.Code, 0);
+  EXPECT_THAT(cut.Output, HasSubstr("before 1 of 2 events"));
+}
+
+TEST_F(HostProgramTest, RendersWholeBlocksOfOneSize) {
+  Write(u"in.wav", Wav(state::Numbers(1.0f, -1.0f) + state::Zeros(8 * 8191)));
+  const std::string render =
+      "render --add /usr/lib/vst/ZamVerb-vst.so --in " + File(u"in.wav") + " --out " + File(u"out.wav");
+  ASSERT_EQ(RunHost(render + " --block 64").Code, 0);
+  std::vector<float> whole = Hear(u"out.wav");
+  whole.resize(2 * 8000);
+  ASSERT_EQ(RunHost(render + " --frames 8000 --param 4000=0@1234").Code, 0);
+  EXPECT_TRUE(Hear(u"out.wav") == whole);
 }
 
 TEST_F(HostProgramTest, WaitsForWhatPluginsLoadInThreadsOfTheirOwn) {
   const std::string chain = " --add " + Quoted(TestPluginFile("Loader"));
-  EXPECT_EQ(RunHost("render --frames 10 --out " + File(u"a.wav") + chain).Code, 0);
-  EXPECT_EQ(Hear(u"a.wav"), std::vector<float>(20, 1));
+  EXPECT_EQ(RunHost("render --frames 10 --note 60,100,0,10 --out " + File(u"a.wav") + chain).Code, 0);
+  EXPECT_EQ(Hear(u"a.wav"), std::vector<float>(20, 1)) << "one note";
 }
 
 TEST_F(HostProgramTest, TellsAProjectWithoutItsPluginFromOneThatRenders) {
@@ -327,14 +343,21 @@ TEST_F(HostProgramTest, WritesOverNoFileThatItWasNotGiven) {
   const std::string project = state::Version() + state::Global() + state::MainPorts() + state::End();
   for (const StringView name : {u"a.state", u"b.state", u"kept.state", u"kept.wav"}) Write(name, project);
   for (const StringView name : {u"kept.state", u"kept.wav"}) ::chmod(File(name).c_str(), 0444);
-  const std::string opens = "\" opens it", isProtected = "It is write-protected.";
+  const std::string opens = "\" opens it", isProtected = "It is write-protected.", isProject = "is a project";
+  Write(u"in.wav", Wav(state::Zeros(8)));
+  Write(u"out.wav", "kept");
   const std::pair<std::string, std::string> cases[] = {
       {"render --out /dev/null --save " + File(u"a.state"), "--state " + File(u"a.state") + opens},
       {"render --out /dev/null --state " + File(u"b.state") + " --save " + File(u"a.state"), opens},
       {"edit --picture /dev/null --save " + File(u"a.state"), "edit " + File(u"a.state") + opens},
-      {"edit --picture /dev/null " + File(u"kept.state"), isProtected},
+      {"edit --picture /dev/null " + File(u"kept.state"), "edit --state " + File(u"kept.state") + opens},
       {"render --out " + File(u"kept.wav"), isProtected},
       {"render --out /dev/null --log " + File(u"kept.wav"), isProtected},
+      {"render --out " + File(u"a.state"), isProject},
+      {"render --out /dev/null --log " + File(u"a.state"), isProject},
+      {"edit --picture " + File(u"a.state"), isProject},
+      {"render --in " + File(u"in.wav") + " --out " + File(u"out.wav") + " --save " + File(u"new.state"),
+       "nothing to render through"},
   };
   for (const auto& [command, message] : cases) {
     const ProgramOutcome outcome = RunHost(command);
@@ -342,6 +365,8 @@ TEST_F(HostProgramTest, WritesOverNoFileThatItWasNotGiven) {
     EXPECT_THAT(outcome.Output, HasSubstr(message));
   }
   for (const StringView name : {u"a.state", u"kept.state", u"kept.wav"}) EXPECT_EQ(Read(name), project);
+  EXPECT_EQ(Read(u"out.wav"), "kept");
+  EXPECT_FALSE(std::filesystem::exists(File(u"new.state")));
 }
 
 TEST_F(HostProgramTest, WritesWhereItWasStartedThoughAPluginGoesElsewhere) {

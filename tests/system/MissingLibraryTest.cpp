@@ -32,8 +32,10 @@ TEST_P(MissingLibrary, LeavesThePlugInInertAndTheHostAlive) {
   void* library = ::dlopen(plugin.c_str(), RTLD_NOW | RTLD_LOCAL);
   ASSERT_NE(library, nullptr) << ::dlerror();
   std::fflush(stdout);
-  EXPECT_THAT(testing::internal::GetCapturedStdout(), testing::AllOf(testing::StartsWith("Could not locate: "),
-                                                                     testing::HasSubstr(fs::path(GetParam()).stem())));
+  using namespace testing;
+  EXPECT_THAT(testing::internal::GetCapturedStdout(),
+              AllOf(AnyOf(StartsWith("Could not locate: "), StartsWith("LocateCVLibrary returns false: ")),
+                    HasSubstr(fs::path(GetParam()).stem())));
 
   const auto create = reinterpret_cast<void* (*)(void* host, std::int64_t tag)>(::dlsym(library, "CreatePlugInstance"));
   ASSERT_NE(create, nullptr);
@@ -43,7 +45,8 @@ TEST_P(MissingLibrary, LeavesThePlugInInertAndTheHostAlive) {
 }
 
 INSTANTIATE_TEST_SUITE_P(Libraries, MissingLibrary,
-                         testing::Values("QuenloCocoa_x64.framework", "libtessel_x64.dylib"));
+                         testing::Values("QuenloCocoa_x64.framework", "libtessel_x64.dylib",
+                                         "libGlyphvaultv2_x64.dylib"));
 
 /// Far from the host's application folder, only the settings tell where that is.
 TEST(LibrarySearch, FollowsTheSettingsToTheHost) {

@@ -5,7 +5,7 @@
 
 #include "support/TestPlug.h"
 
-// A sampler: loads a file in a thread of its own once it processes, and answers ones as soon as it has it.
+// A sampler: loads a file in a thread of its own once it processes. From then on it answers the number of its notes.
 
 namespace {
 
@@ -13,11 +13,15 @@ using namespace meshlo;
 
 class Loader final : public TestPlug {
  public:
-  Loader(TVanticPlugHost* host, std::int64_t tag) : TestPlug(host, tag, "Loader", 0, {}) {}
+  Loader(TVanticPlugHost* host, std::int64_t tag) : TestPlug(host, tag, "Loader", PlugFlag::Generator, {}) {}
 
-  void RenderEffect(const float*, float* destination, std::int32_t frames) override {
-    std::fill_n(destination, frames * 2, isLoaded_ ? 1.0f : 0.0f);
+  void RenderGenerator(float* destination, std::int32_t& frames) override {
+    std::fill_n(destination, frames * 2, isLoaded_ ? notes_ : 0.0f);
     if (!loader_.joinable()) loader_ = std::jthread([this] { Load(); });
+  }
+  std::int64_t StartVoice(TVoiceParams*, std::int64_t) override {
+    ++notes_;
+    return 0;
   }
 
  private:
@@ -27,6 +31,7 @@ class Loader final : public TestPlug {
     isLoaded_ = !!std::ifstream("/proc/self/exe").read(file.data(), file.size());
   }
 
+  float notes_ = 0;
   std::atomic<bool> isLoaded_ = false;
   std::jthread loader_;
 };
