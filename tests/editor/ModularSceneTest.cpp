@@ -10,6 +10,13 @@ using namespace meshlo;
 using namespace meshlo::testing;
 
 class GraphScene : public ToolkitTest {
+ public:
+  /// The pointer is ahead of its events.
+  void HurryOn(TObject*) {
+    const TPoint at = GetCursorPos();
+    SetCursorPos(at.X + 20, at.Y + 60);
+  }
+
  protected:
   void SetUp() override {
     ToolkitTest::SetUp();
@@ -274,6 +281,13 @@ TEST_F(GraphScene, AClickOnAPortMakesNoWire) {
   EXPECT_EQ(scene_->ActiveIO(), &organ.Out());
   EXPECT_TRUE(organ.Out().Connections.empty());
   Drag(port, At(echo.In()));
+  EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
+}
+
+TEST_F(GraphScene, AWireEndsWhereAQuickHandLetsGo) {
+  TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 350, 100);
+  scene_->OnPress = On<&GraphScene::HurryOn>(this);
+  Drag(At(organ.Out()), At(echo.In()));
   EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
 }
 
