@@ -13,6 +13,7 @@
 #include "bindings/SignalLibrary.h"
 #include "bindings/VectorLibrary.h"
 #include "bindings/abi/ScreenMetric.h"
+#include "host/Files.h"
 #include "host/PluginList.h"
 #include "host/Project.h"
 #include "host/Rescue.h"
@@ -119,6 +120,12 @@ std::vector<std::string> BuildProject(Session& session, const Options& options, 
   return messages;
 }
 
+/// Whether the options name a file that does not hold the project which they make.
+bool IsUnsaved(const Options& options) {
+  if (options.Save.empty()) return false;
+  return !options.Add.empty() || (!options.State.empty() && !IsSameFile(options.State, options.Save));
+}
+
 /// A box with more of them may be higher than the screen, with its button out of reach.
 void ShowMessages(const std::vector<std::string>& messages) {
   constexpr std::size_t most = 8;
@@ -151,20 +158,19 @@ void Edit(const Options& options) {
     size = {DefaultDispMetrics->ScaleFloor(FirstSize.X), DefaultDispMetrics->ScaleFloor(FirstSize.Y)};
   }
   WindowServices services(session, size, interactive);
+  const bool isUnsaved = IsUnsaved(options);
   if (!interactive) {
     const Playback playback(session, options.Block);
     ReplaceFile(ToUtf16(options.Picture), TakePicture(services.Window()), NameMatch::Exact);
-    return session.SaveState();
+    if (isUnsaved) session.SaveState();
+    return;
   }
-  const bool isUnsaved = !options.Save.empty() && !options.Add.empty();  // the file lacks what was added
   if (!isUnsaved) session.SetUnchanged();
   const Project project(session, services.Window(), rescue);
   const Playback playback(session, options.Block);
   MainQueue::Queue([messages] { ShowMessages(messages); });
   rescue.Run([] { Cocoa.QNApplicationRun(Application->Handle()); });
-  const bool saved = rescue.Save();
-  rescue.Disarm();
-  if (!saved) throw Exception("The project is not saved.");
+  if (!rescue.Save()) throw Exception("The project is not saved.");
 }
 
 }  // namespace meshlo::host

@@ -49,19 +49,19 @@ bool Project::Save() {
 }
 
 bool Project::MayClose() {
-  const bool hasFile = !session_.File().empty();
-  if (hasFile ? Save() : !session_.IsChanged()) return true;
+  if (!session_.IsChanged()) return true;
   const int answer = MessageDlg(u"Save the project?", AlertType::Confirmation,
                                 AlertButton::Yes | AlertButton::No | AlertButton::Cancel, {u"Save", u"Don't save"});
   return answer == AlertAnswer::No || (answer == AlertAnswer::Yes && Save());
 }
 
-/// What has no file that can be written gets one in the user's folder, if there is anything to lose.
+/// What has no file that can be written gets one in the user's folder.
 void Project::SaveUnasked() {
   session_.Host.Ask = nullptr;  // nobody may be there
+  if (!session_.IsChanged()) return;
   try {
     session_.SaveState();
-    if (!session_.File().empty() || !session_.IsChanged()) return;
+    if (!session_.File().empty()) return;
   } catch (const Exception& error) {
     std::cerr << error.what() << std::endl;
   }

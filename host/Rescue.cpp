@@ -17,6 +17,7 @@
 
 #include "bindings/BridgeObjects.h"
 #include "host/EndSignals.h"
+#include "host/Heap.h"
 #include "platform/GuardedCall.h"
 #include "runtime/MainQueue.h"
 #include "window/Application.h"
@@ -26,8 +27,10 @@ namespace {
 
 using namespace std::string_literals;
 
-constexpr time_t Patience = 3;    // seconds for the main thread, which may be inside of a plug-in's own dialog
-constexpr unsigned Longest = 30;  // seconds: who ended the program may hold what saving waits for
+// In seconds.
+constexpr time_t ForLoop = 3;        // the main thread may be inside of a plug-in's own dialog
+constexpr unsigned ForPlugins = 10;  // they may write files of their own at the end
+constexpr unsigned ForRescue = 15;   // who ended the program may hold what saving waits for
 
 std::atomic<Rescue*> armed = nullptr;
 
@@ -43,6 +46,7 @@ void OnFailure(int signal) {
     std::raise(signal);
     return;
   }
+  LeaveHeap();
   failure = signal;
   // What was interrupted may hold locks of the graph, which let only the main thread through.
   if (MainQueue::OnMainThread() && inLoop.exchange(false)) ::siglongjmp(afterLoop, 1);
@@ -50,8 +54,19 @@ void OnFailure(int signal) {
   while (true) ::pause();  // the thread has nothing to go on with
 }
 
+/// A call of a plug-in that never returns may hold what saving waits for. On the main thread it fails now.
+void OnAlarm(int signal) {
+  std::signal(signal, SIG_DFL);
+  ::alarm(ForPlugins);
+  std::raise(SIGABRT);
+}
+
 void OnExit() {
-  if (armed) armed.load()->End("A plug-in has ended the program, or the display is gone.");
+  static std::atomic<bool> ends = false;
+  if (!armed) return;
+  if (ends.exchange(true)) std::abort();  // asked for its settings, it does so again: only this call fails
+  std::atexit(OnExit);
+  armed.load()->End("A plug-in has ended the program, or the display is gone.");
 }
 
 }  // namespace
@@ -68,14 +83,13 @@ void Rescue::Arm(std::function<void()> save) {
   OnEndSignals([](int) { ::sem_post(&arrived); });
 }
 
-void Rescue::Disarm() {
+Rescue::~Rescue() {
   if (!armed.exchange(nullptr)) return;
   OnEndSignals(SIG_DFL);
   thread_.request_stop();
   ::sem_post(&arrived);
   thread_.join();
   MainQueue::Remove(this);
-  save_ = nullptr;
 }
 
 void Rescue::Run(FunctionRef<void()> loop) noexcept {
@@ -95,13 +109,17 @@ void Rescue::EndProgram() {
 
 bool Rescue::Save() {
   const std::scoped_lock hold(lock_);
-  try {
-    if (const auto save = std::exchange(save_, nullptr)) save();
-  } catch (const std::exception& error) {
-    failed_ = true;
-    std::cerr << "meshlo-host: " << error.what() << std::endl;
+  if (save_) {
+    try {
+      save_();
+      saved_ = true;
+    } catch (const std::exception& error) {
+      saved_ = false;
+      std::cerr << "meshlo-host: " << error.what() << std::endl;
+    }
+    save_ = nullptr;  // only now: a plug-in may cut it short
   }
-  return !failed_;
+  return saved_.value_or(true);
 }
 
 void Rescue::Watch(const std::stop_token& stop) {
@@ -115,22 +133,30 @@ void Rescue::Watch(const std::stop_token& stop) {
         Cocoa.QNApplicationTerminate(Application->Handle());
       },
       this);
-  timespec end{};
-  std::timespec_get(&end, TIME_UTC);
-  end.tv_sec += Patience;
-  while (!stop.stop_requested() && (::sem_timedwait(&arrived, &end) == 0 || errno != ETIMEDOUT)) {
-  }
-  if (!stop.stop_requested()) End();
+  // False when it has ended meanwhile. Once the loop has, nothing goes on after a failure.
+  const auto runsFor = [&stop](time_t seconds) {
+    timespec end{};
+    std::timespec_get(&end, TIME_UTC);
+    end.tv_sec += seconds;
+    while (!stop.stop_requested() && (inLoop || !failure) &&
+           (::sem_timedwait(&arrived, &end) == 0 || errno != ETIMEDOUT)) {
+    }
+    return !stop.stop_requested();
+  };
+  if (!runsFor(ForLoop)) return;
+  if (inLoop) End();
+  if (runsFor(ForPlugins)) End("A plug-in keeps the program from ending.");
 }
 
 void Rescue::End(std::string problem) {
-  ::alarm(Longest);
-  if (failure) problem = "A plug-in has failed in an event or a thread of its own: "s + ::strsignal(failure) + ".";
-  const bool saved = Save();
+  std::signal(SIGALRM, OnAlarm);
+  ::alarm(ForRescue);
+  if (failure) problem = "A plug-in has taken the program down: "s + ::strsignal(failure) + ".";
+  const bool done = Save() && problem.empty();
   if (!problem.empty()) {
-    std::cerr << "meshlo-host: " << problem << (saved ? " All work is saved." : "") << std::endl;
+    std::cerr << "meshlo-host: " << problem << (saved_.value_or(false) ? " The project is saved." : "") << std::endl;
   }
-  std::_Exit(saved && problem.empty() ? 0 : 1);
+  std::_Exit(done ? 0 : 1);
 }
 
 }  // namespace meshlo::host

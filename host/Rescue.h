@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <thread>
 
@@ -10,18 +11,19 @@
 namespace meshlo::host {
 
 /// Saves the work when the program ends in another way than by its user: told by a signal, without its display, or
-/// because a plug-in fails where no guarded call holds it, as in a thread or an event loop of its own. There is one,
-/// made before the plug-in is loaded, which then hands on the failures that it does not know.
+/// because a plug-in damages the heap or fails where no guarded call holds it, as in a thread or an event loop of its
+/// own. Ends the program, too, where a plug-in would keep it. There is one, made before the plug-in is loaded, which
+/// then hands on the failures that it does not know.
 class Rescue {
  public:
   Rescue();
-  ~Rescue() { Disarm(); }
+  ~Rescue();
   Rescue(const Rescue&) = delete;
   Rescue& operator=(const Rescue&) = delete;
 
-  /// From now on `save` runs before the program ends, once, and on the main thread if that one answers.
+  /// From now on `save` runs before the program ends, and on the main thread if that one answers. It runs again when a
+  /// plug-in cuts it short.
   void Arm(std::function<void()> save);
-  void Disarm();
   /// Runs the main loop. What a plug-in does in an event of its own runs in no guarded call, and cannot be gone on
   /// from.
   void Run(FunctionRef<void()> loop) noexcept;
@@ -39,7 +41,7 @@ class Rescue {
 
   std::recursive_mutex lock_;  // who saves may end the program itself
   std::function<void()> save_;
-  bool failed_ = false;
+  std::optional<bool> saved_;  // unless there was nothing to save
   std::jthread thread_;
 };
 

@@ -48,22 +48,6 @@ std::size_t FingerprintOf(const std::string& path) {
   return HoldsData(path) ? Fingerprint(ReadFile(ToUtf16(path))) : 0;
 }
 
-/// A state without windows and views.
-std::vector<std::byte> WorkIn(std::vector<std::byte> bytes) {
-  TMemoryStream state(std::move(bytes));
-  TSavedState work = ReadSavedState(state).value_or(TSavedState());
-  work.Editor.reset();
-  work.Scene.clear();
-  work.ViewSize = {};
-  for (TSavedModule& module : work.Modules) {
-    module.EditorOpen = false;
-    module.EditorSize = {};
-  }
-  state.Clear();
-  WriteSavedState(state, work);
-  return state.Take();
-}
-
 }  // namespace
 
 Session::Session(const Options& options, void* application) {
@@ -166,18 +150,12 @@ void Session::SetFile(const std::string& path) {
 
 void Session::SaveState() {
   if (file_.empty()) return;
-  std::vector<std::byte> state = State();
+  const std::vector<std::byte> state = State();
   std::string file = file_;
-  if (HoldsData(file)) {
-    if (Fingerprint(state) == content_) return;
-    if (FingerprintOf(file) != content_) {
-      if (!IsChanged()) return;
-      file = ToUtf8(MakeUniqueFileName(ToUtf16(file)));
-    }
-  }
+  if (HoldsData(file) && FingerprintOf(file) != content_) file = ToUtf8(MakeUniqueFileName(ToUtf16(file)));
   ReplaceFile(ToUtf16(file), state, NameMatch::Exact);
   content_ = Fingerprint(state);
-  unchanged_ = WorkIn(std::move(state));
+  unchanged_ = WorkIn(state);
   if (file == file_) return;
   const std::string others = std::exchange(file_, file);
   const std::string news =

@@ -29,11 +29,11 @@ class Session {
   /// The project that the options name, if any. What is left of a damaged one may only be saved as a new file: raises
   /// an Exception when the options name another place for it, or when nothing is left.
   void LoadState(const Options& options);
-  /// Whether there is anything to lose: windows and views alone are no change.
+  /// Whether there is anything to lose: windows and views alone are no change, at any level.
   bool IsChanged();
   void SetUnchanged();
-  /// Keeps the project in its file, if it has one. Others may have written to that meanwhile, as a second editor does:
-  /// then a changed project gets a new file beside it, which the user is told.
+  /// Writes the project to its file, if it has one. Others may have written to that meanwhile, as a second editor does:
+  /// then it gets a new file beside that one, which the user is told.
   void SaveState();
   /// The project's file. Empty: it has none.
   const std::string& File() const { return file_; }

@@ -35,13 +35,15 @@ void FindHome() {
   ::setenv("HOME", user ? user->pw_dir : "/", 1);
 }
 
-/// Hosted plug-ins run code of their own while the process ends. One that crashes there takes nothing back.
+/// Hosted plug-ins run code of their own while the process ends. One that crashes or stays there takes nothing back.
 int EndWith(int code) {
+  constexpr unsigned longest = 10;  // seconds
   static int answer;
   answer = code;
-  for (const int signal : meshlo::GuardedSignals) {
-    std::signal(signal, [](int) { std::_Exit(answer); });
-  }
+  const auto end = [](int) { std::_Exit(answer); };
+  for (const int signal : meshlo::GuardedSignals) std::signal(signal, end);
+  std::signal(SIGALRM, end);
+  ::alarm(longest);
   return code;
 }
 

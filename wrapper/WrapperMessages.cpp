@@ -85,8 +85,9 @@ std::int64_t TVanticWrapper::HandleMessage(std::int64_t id, std::int64_t index, 
       try {
         if (id == PlugMessage::FileDropped) return LoadFile(path);
         SaveFile(path);
-      } catch (const Exception& problem) {  // also of the plug-in, which plays on
+      } catch (const Exception& problem) {  // also of the plug-in, which mostly plays on
         hostIf_.MessageBox(ExtractFileName(path) + u": " + problem.Message(), static_cast<int>(MessageStyle::Warning));
+        if (hosted_->HasFailed()) FailNextBlock(problem.Message());
       }
       return 0;
     }

@@ -111,7 +111,7 @@ void Window::UpdateNative() {
   const bool visible = Shown() && !Embedded() && !frame_.isEmpty();
   if (visible) {
     const bool fixed = (style_ & WindowStyle::Titled) && !(style_ & WindowStyle::Resizable);
-    native_->setMinimumSize(fixed ? frame_.size() : minimum_);
+    native_->setMinimumSize(fixed ? frame_.size() : minimum_.boundedTo(frame_.size()));  // the program may go below it
     native_->setMaximumSize(fixed ? frame_.size() : maximum_);
     native_->Place(frame_);
   }

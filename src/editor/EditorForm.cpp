@@ -277,7 +277,7 @@ void TSynthEditorForm::MinimapChanged(TObject*) {
 }
 
 void TSynthEditorForm::ShowProblem(TModuleVisualObject& box) {
-  ProblemBtn->SetCaption(box.Module().Caption + u": " + box.GetProblem());
+  ProblemBtn->SetCaption(box.GetHint());
   ProblemBtn->SetVisible(true);
 }
 

@@ -165,9 +165,9 @@ void TSynthEditorForm::FilesDropped(TObject*, TShiftState shift, TPoint point, s
   const String file = DropFileTarget->Files.empty() ? String() : DropFileTarget->Files.front();
   const bool exists = FileExistsNotDir(file), makesModule = exists && MakesModule(file);
   TModularPlugin* const plugin = exists ? PresetTarget(point) : nullptr;
-  const bool taken = plugin && !makesModule                   ? plugin->TakeDroppedPreset(file)
-                     : plugin && plugin->IsOwnStateFile(file) ? plugin->LoadPreset(file)
-                                                              : makesModule && AddModuleFromFile(file, shift, point);
+  const bool taken = plugin && (!makesModule || plugin->IsOwnStateFile(file))
+                         ? plugin->TakeDroppedPreset(file)
+                         : makesModule && AddModuleFromFile(file, shift, point);
   if (!taken) {
     effect = DropEffect::None;
   } else if (effect != DropEffect::Move || !makesModule) {

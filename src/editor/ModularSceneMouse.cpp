@@ -35,8 +35,7 @@ TCursor TModularScene::GetPartCursor(const TSceneHit& hit) {
 String TModularScene::GetPartHint(const TSceneHit& hit) {
   String hint;
   if (hit.Part == 0) {
-    hint = BoxOf(hit).Module().Caption;
-    if (const String problem = BoxOf(hit).GetProblem(); !problem.empty()) hint += u": " + problem;
+    hint = BoxOf(hit).GetHint();
   } else if (hit.Part == PortPart) {
     hint = PortOf(hit).Name;
   } else if (hit.Part == WirePart) {

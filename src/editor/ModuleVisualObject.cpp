@@ -41,6 +41,13 @@ String TModuleVisualObject::GetProblem() const {
   return plugin ? plugin->GetProblem() : String();
 }
 
+String TModuleVisualObject::GetHint() const {
+  const String problem = GetProblem(), &name = module_.Caption;
+  if (problem.empty()) return name;
+  const bool namesIt = problem.find(u'"' + name + u'"') != String::npos;
+  return namesIt ? problem : name + u": " + problem;
+}
+
 void TModuleVisualObject::UpdateThumbnail() {
   const bool failed = !std::exchange(isSilent_, !GetProblem().empty()) && isSilent_;
   thumbnail_ = module_.GetImage();

@@ -31,6 +31,8 @@ class TModuleVisualObject final : public TSceneItem {
 
   /// What keeps the module silent; empty while all is well.
   String GetProblem() const;
+  /// The module's name and its problem, which may tell the name itself.
+  String GetHint() const;
   bool IsSilent() const { return isSilent_; }
   void UpdateThumbnail();
   void RebuildPorts();

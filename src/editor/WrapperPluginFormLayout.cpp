@@ -96,6 +96,7 @@ void TWrapperPluginForm::FitToEditor() {
   if (!editor_ || !shown_ || fitting_ || Captionized()) return;
   {
     const During fitting(fitting_, true);
+    const TPoint before{Width(), Height()};
     ReadSizeLimits();
     const bool isFixed = limits_.MinWidth == limits_.MaxWidth && limits_.MinHeight == limits_.MaxHeight;
     if (isFixed && Maximized()) SetMaximized(false);
@@ -114,6 +115,9 @@ void TWrapperPluginForm::FitToEditor() {
     const int width = hasEditor ? editor_->Width : limits_.MinWidth;
     const int height = hasEditor ? editor_->Height : limits_.MinHeight;
     const bool fillsScreen = !Maximized() && FitIntoScreen({width + around.X, height + around.Y});
+    // Whoever put it partly outside gets it back only along the side that grew.
+    const TRect inside = Screen->FitIntoWorkArea(BoundsRect());
+    SetBounds(Width() > before.X ? inside.Left : Left(), Height() > before.Y ? inside.Top : Top(), Width(), Height());
     if (!IsSampleShown()) PlaceEditor(width, height);
     const bool isCut = PluginSheet->Width() < width || PluginSheet->Height() < height;
     if (hasEditor && !isFixed && (fillsScreen || isCut)) FillPage();

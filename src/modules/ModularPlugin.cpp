@@ -105,13 +105,14 @@ void TModularPlugin::FinishLoad() {
     InfoText = GetRecordText(plugin_->Record.Name);
     SetCaption(plugin_->DisplayName);
     WantsTicks = true;
+    keptState_ = plugin_->State();
     loaded_ = true;
   }
   UpdateLatency();
   PluginRecord.ShellList = 0;
   PluginRecord.Flags &= ~PluginRecordFlag::ShellList;
   loading_ = false;
-  disabled_ = !plugin_;
+  disabled_ = !plugin_ || plugin_->HasFailed();
 }
 
 void TModularPlugin::Unload() {
@@ -287,7 +288,9 @@ bool TModularPlugin::LoadFile(StringView fileName, bool asData) {
 }
 
 void TModularPlugin::Idle() {
-  if (plugin_) plugin_->Idle();
+  if (!plugin_) return;
+  plugin_->Idle();
+  if (plugin_->HasFailed()) Crashed();  // also at a state or file, of which only the caller has heard
 }
 
 void TModularPlugin::HideAllWindows() {

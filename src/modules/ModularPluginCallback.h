@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "hosting/AudioPluginHost.h"
 #include "modules/RealHost.h"
@@ -45,6 +46,9 @@ class TModularPluginCallbackIntf {
   virtual bool GetParamMenuEntry(TModularPlugin& module, int param, int item, TParamMenuLine& line) = 0;
   virtual void ShowParamMenu(TModularPlugin& module, int param, int item) = 0;
   virtual String GetSharedDataPath() = 0;
+  /// Whether a plug-in's state is a graph on which the user has worked since it was `kept`, which is empty for a new
+  /// one.
+  virtual bool IsNewWork(std::span<const std::byte> state, std::span<const std::byte> kept) = 0;
 };
 
 }  // namespace meshlo

@@ -181,8 +181,14 @@ void TModularPluginFormCallback::GetPresetInfo(std::vector<String>& programs, st
   module_.GetPresetLists(programs, files);
 }
 
-void TModularPluginFormCallback::StepPreset(int delta) { module_.StepPreset(delta); }
-void TModularPluginFormCallback::SelectPreset(int index) { module_.SetCurrentPreset(index); }
+void TModularPluginFormCallback::StepPreset(int delta) {
+  if (module_.MayReplaceWork()) module_.StepPreset(delta);
+}
+
+void TModularPluginFormCallback::SelectPreset(int index) {
+  if (module_.MayReplaceWork()) module_.SetCurrentPreset(index);
+}
+
 int TModularPluginFormCallback::GetCurrentPreset() { return module_.GetCurrentPreset(); }
 
 void TModularPluginFormCallback::SavePresetAs(bool drag, std::int64_t value) {

@@ -180,7 +180,7 @@ bool TModularPlugin::IsPresetFile(StringView fileName) {
 
 bool TModularPlugin::TakeDroppedPreset(StringView fileName) {
   const bool isState = SameText(WideExtractFileExt(fileName), StateExtension);
-  if (isState && IsOwnStateFile(fileName)) return LoadPreset(fileName);
+  if (isState && IsOwnStateFile(fileName)) return MayReplaceWork() && LoadPreset(fileName);
   if (!isState && TakesPresetFile(fileName) && LoadPreset(fileName)) return true;
   Callback.MessageBox(
       FormatText(TranslateText(u"Error|The preset |%s| is not for this plugin."), {ExtractFileName(fileName)}),
@@ -199,7 +199,19 @@ bool TModularPlugin::TakePresetState(std::vector<std::byte> bytes) {
     before.SetPosition(0);
     SaveRestorePluginState(before, false);
   });
-  return taken = SaveRestorePluginState(state, false);
+  taken = SaveRestorePluginState(state, false);
+  if (taken) keptState_ = plugin_->State();
+  return taken;
+}
+
+bool TModularPlugin::MayReplaceWork() {
+  if (!plugin_ || plugin_->IsWrapper()) return true;
+  UpdatePluginState();
+  return !Callback.IsNewWork(*plugin_->State(), *keptState_) ||
+         Callback.MessageBox(
+             FormatText(TranslateText(u"The graph in \"%s\" has changed. Do you want to replace it with the preset?"),
+                        {Caption}),
+             MessageStyle::Question) == MessageStyle::YesButton;
 }
 
 bool TModularPlugin::LoadPreset(StringView fileName) {
@@ -249,6 +261,7 @@ void TModularPlugin::SavePreset(StringView fileName) {
   }
   TMemoryStream state;
   if (!SaveRestorePluginState(state, true)) return;  // it has said why
+  keptState_ = plugin_->State();
   const TOVPluginInfo info{.PluginName = ExtractFolderName(GetRecordText(plugin_->Record.Path)),
                            .DisplayName = plugin_->Name,
                            .Kind = PluginKind::NativeEffect,

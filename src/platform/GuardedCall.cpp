@@ -13,7 +13,6 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
-#include <cstdlib>
 #include <mutex>
 #include <new>
 #include <string_view>
@@ -103,9 +102,10 @@ void CallPrevious(int signal, siginfo_t* info, void* context) {
   _exit(128 + signal);
 }
 
+/// Not told by malloc, which a program may have of its own.
 bool IsInAllocatorsLibrary(const void* code) {
   Dl_info allocator, place;
-  return dladdr(reinterpret_cast<const void*>(&std::malloc), &allocator) && dladdr(code, &place) &&
+  return dladdr(reinterpret_cast<const void*>(&mallinfo2), &allocator) && dladdr(code, &place) &&
          place.dli_fbase == allocator.dli_fbase;
 }
 

@@ -145,7 +145,9 @@ TModularPlugin* TMeshloPlug::LoadModule(const TSavedModule& saved) {
     ShowError(TranslateText(u"Error|The plugin you want to open is of an unknown type."));
   }
 
-  TModularPlugin* const module = AddModuleFromRecord(plugin, {}, saved.ID);
+  TModulePlacement placement;
+  placement.Caption = saved.Caption;
+  TModularPlugin* const module = AddModuleFromRecord(plugin, std::move(placement), saved.ID);
   if (!module) {
     TellMissingPlugin(kind, GetRecordText(plugin.Info.Name));
     return nullptr;

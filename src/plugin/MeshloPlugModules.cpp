@@ -105,6 +105,7 @@ void TMeshloPlug::AddModuleToMap(TModularPlugin& module) {
     auto& placement = static_cast<TModulePlacement&>(*temp);
     ApplyHostSettings(module);
     module.SetActive(true);  // before the first block that has it
+    if (!placement.Caption.empty()) module.SetCaption(placement.Caption);
     Editor->BeginUpdate();
     {
       // The graph takes its own lock, but not while the editor looks for the module's picture.
@@ -117,7 +118,6 @@ void TMeshloPlug::AddModuleToMap(TModularPlugin& module) {
       Editor->PlaceModule(module, placement.Place, placement.Requested);
       TModularPlugin* const opened[] = {&module};
       Editor->SetPendingEditors(opened);
-      if (!placement.Caption.empty()) module.SetCaption(placement.Caption);
       if (placement.MakeCaptionUnique) MakeCaptionUnique(module);
     }
     Editor->EndUpdate();

@@ -17,8 +17,6 @@ namespace {
 /// Part of every state, which hands it from one to the next. Nothing changes it.
 std::int32_t unitCounter = 1;
 
-/// An instance may be a module of another. Nobody needs more levels, and each takes its part of the stack.
-constexpr int MostLevels = 32;
 int level = 0;  // of the state that loads
 
 std::vector<TTabSize> ScaledSizes(std::vector<TTabSize> sizes, float scale, float (*round)(float)) {
@@ -41,7 +39,7 @@ void TMeshloPlug::SaveOrLoadState(IHostStream* stream, std::int32_t save) {
     std::optional<TSavedState> state = ReadSavedState(host);
     if (!state) return;
     const During loads(level, level + 1);
-    if (level > MostLevels) {
+    if (level > MostStateLevels) {
       ReportPluginMessage(TranslateText(u"The graph within a graph is nested too deeply to be restored."));
       Request(HostRequest::StateFailed);
       return;

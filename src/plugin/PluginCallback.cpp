@@ -5,6 +5,8 @@
 #include "editor/SynthResModule.h"
 #include "modules/ModularPlugin.h"
 #include "plugin/MeshloPlug.h"
+#include "plugin/SavedState.h"
+#include "runtime/SpanStream.h"
 #include "settings/MakerPlugins.h"
 
 namespace meshlo {
@@ -103,5 +105,12 @@ void TPluginCallback::ShowParamMenu(TModularPlugin& module, int param, int item)
 }
 
 String TPluginCallback::GetSharedDataPath() { return main_.PathManager.GetPath(PathId::Rendered); }
+
+bool TPluginCallback::IsNewWork(std::span<const std::byte> state, std::span<const std::byte> kept) {
+  if (!kept.empty()) return WorkIn(state) != WorkIn(kept);
+  TSpanStream stream(state);
+  const std::optional<TSavedState> saved = ReadSavedState(stream);
+  return saved && !saved->Connections.empty();
+}
 
 }  // namespace meshlo

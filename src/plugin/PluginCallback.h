@@ -42,6 +42,7 @@ class TPluginCallback final : public TModularPluginCallbackIntf {
   bool GetParamMenuEntry(TModularPlugin& module, int param, int item, TParamMenuLine& line) override;
   void ShowParamMenu(TModularPlugin& module, int param, int item) override;
   String GetSharedDataPath() override;
+  bool IsNewWork(std::span<const std::byte> state, std::span<const std::byte> kept) override;
 
  private:
   TMeshloPlug& main_;

@@ -7,6 +7,7 @@
 #include "plugin/HostPort.h"
 #include "plugin/ParamLinkTable.h"
 #include "plugin/StateRecord.h"
+#include "runtime/SpanStream.h"
 #include "settings/Translation.h"
 
 // A version, then a tree of chunks.
@@ -427,6 +428,23 @@ std::optional<TSavedState> ReadSavedState(TStream& stream) {
     state.Editor->State.TabSizes = std::move(tabSizes);
   }
   return state;
+}
+
+std::vector<std::byte> WorkIn(std::span<const std::byte> bytes, int level) {
+  TSpanStream stream(bytes);
+  TSavedState work = ReadSavedState(stream).value_or(TSavedState());
+  if (work.Editor) work.Editor->State = {};
+  work.Scene.clear();
+  work.ViewSize = {};
+  for (TSavedModule& module : work.Modules) {
+    module.EditorOpen = false;
+    module.EditorSize = {};
+    if (module.PluginName != u"Meshlo" || level == MostStateLevels) continue;
+    for (TSharedBytes& inner : module.PluginStates) inner = ShareBytes(WorkIn(*inner, level + 1));
+  }
+  TMemoryStream state;
+  WriteSavedState(state, work);
+  return state.Take();
 }
 
 }  // namespace meshlo

@@ -3,6 +3,7 @@
 #include <climits>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -12,6 +13,9 @@
 #include "plugin/ControllerRecords.h"
 
 namespace meshlo {
+
+/// An instance may be a module of another. Nobody needs more levels, and each takes its part of the stack.
+inline constexpr int MostStateLevels = 32;
 
 struct TSavedModule {
   std::int32_t Kind = 0;  // PluginKind
@@ -81,5 +85,8 @@ struct TSavedState {
 /// values, and what does not belong to a state is skipped.
 std::optional<TSavedState> ReadSavedState(TStream& stream);
 void WriteSavedState(TStream& stream, const TSavedState& state);
+
+/// A state without windows and views, also those of an instance within it.
+std::vector<std::byte> WorkIn(std::span<const std::byte> bytes, int level = 1);
 
 }  // namespace meshlo

@@ -303,9 +303,11 @@ void TCustomForm::DisplaysChanged() {
   if (area.Empty()) return;  // all displays are off for now
   if (windowState_ == wsMaximized) return SetBoundsRect(area);
   // It is moved rather than cut: the editors of plug-ins keep their size.
-  const int width = std::min(Width(), area.Width()), height = std::min(Height(), area.Height());
-  SetBounds(std::clamp(Left(), area.Left, area.Right - width), std::clamp(Top(), area.Top, area.Bottom - height), width,
-            height);
+  const BridgeSize least = ObjectGetPropSize(nativeWindow_, WindowProp::MinimumSize);
+  const int width = std::min(Width(), std::max(area.Width(), static_cast<int>(least.Width)));
+  const int height = std::min(Height(), std::max(area.Height(), static_cast<int>(least.Height)));
+  SetBounds(std::max(area.Left, std::min(Left(), area.Right - width)),
+            std::max(area.Top, std::min(Top(), area.Bottom - height)), width, height);
 }
 
 void TCustomForm::SetParentWindow(BridgeHandle value) {

@@ -113,6 +113,19 @@ TEST_F(InstalledPluginWindow, StaysWhereItWasRolledUpWhileItIsHidden) {
   graph_.Map.RemoveModule(&module);
 }
 
+TEST_F(InstalledPluginWindow, TellsWindowManagersThatItsEditorHasOneSize) {
+  TModularPlugin& module = Add(PluginKind::Vst2Effect, u"/usr/lib/vst/ZaMaximX2-vst.so");
+  module.ShowEditor(EditorMode::Show);
+  ASSERT_EQ(Windows().size(), 1u);
+  TWrapperPluginForm& form = *Windows().front();
+  for (const bool rolledUp : {false, true, false}) {
+    form.SetCaptionized(rolledUp);
+    EXPECT_EQ(form.Height() < 40, rolledUp);
+    EXPECT_TRUE(RunUntil([&] { return LeastHeightOfWindow(form.Left() + 5, form.Top() + 5) == form.Height(); }));
+  }
+  graph_.Map.RemoveModule(&module);
+}
+
 TEST_F(InstalledPluginWindow, LeavesItsEditorTimeToDrawForTheFirstTime) {
   const String path = ToUtf16(TestPluginsDir() + "/Vst2Probe.so");
   const LibraryHandle library = LoadLibrary(path);

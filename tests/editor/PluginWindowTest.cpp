@@ -60,6 +60,19 @@ TEST_F(PluginWindow, IsAsLargeAsTheEditorNeeds) {
   EXPECT_EQ(SizeOf(*form.PluginSheet), (TPoint{420, 200}));
 }
 
+TEST_F(PluginWindow, ComesBackOntoTheScreenWhereItGrows) {
+  TWrapperPluginForm& form = Open();
+  const TRect area = form.GetMonitor()->WorkAreaRect();
+  const TPoint place{area.Right - 200, area.Bottom - 100};
+  form.SetBounds(place.X, place.Y, form.Width(), form.Height());
+  window_->FitToEditor();
+  EXPECT_EQ((TPoint{form.Left(), form.Top()}), place) << "somebody put it there";
+  Editor().Width = 420;
+  window_->FitToEditor();
+  EXPECT_EQ(form.BoundsRect().Right, area.Right);
+  EXPECT_EQ(form.Top(), place.Y);
+}
+
 TEST_F(PluginWindow, RollsUpAndClosesTheEditorMeanwhile) {
   TWrapperPluginForm& form = Open();
   const TPoint size = SizeOf(form);

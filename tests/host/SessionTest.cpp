@@ -3,7 +3,9 @@
 #include <gtest/gtest.h>
 
 #include "bindings/DynamicLibrary.h"
+#include "hosting/PluginKinds.h"
 #include "platform/Files.h"
+#include "plugin/SavedState.h"
 #include "plugins/Vst2Probe/Vst2Probe.h"
 #include "runtime/Streams.h"
 #include "support/Paths.h"
@@ -39,11 +41,44 @@ TEST(Session, SavesBesideAProjectThatOthersHaveChanged) {
   const std::vector<std::byte> theirs(5);
   ReplaceFile(file, theirs);
   session.SaveState();
-  EXPECT_FALSE(FileExistsNotDir(other)) << "nothing has changed here";
-  session.AddPlugin(TestPluginFile("Gain"));
-  session.SaveState();
   EXPECT_EQ(ReadFile(file), theirs);
   EXPECT_GT(ReadFile(other).size(), theirs.size());
   EXPECT_EQ(session.File(), ToUtf8(other));
   EXPECT_NE(message.find("song_2.state"), std::string::npos);
+}
+
+/// A project with an instance in an instance, which holds this one.
+std::vector<std::byte> Nested(TSavedState state) {
+  for (int level = 0;; ++level) {
+    TMemoryStream stream;
+    WriteSavedState(stream, state);
+    if (level == 2) return stream.Take();
+    state = {};
+    state.Modules.push_back({.Kind = PluginKind::NativeEffect,
+                             .ID = 7,
+                             .PluginName = u"Meshlo",
+                             .PluginStates = {ShareBytes(stream.Take())}});
+  }
+}
+
+TEST(Session, CountsNoViewAsAChange) {
+  const TemporaryFolder folder;
+  host::Options options;
+  options.State = ToUtf8(folder.File(u"song.state"));
+  host::Session session{host::Options()};
+  const auto load = [&](const TSavedState& state) {
+    ReplaceFile(ToUtf16(options.State), Nested(state));
+    session.LoadState(options);
+  };
+  TSavedState state{.Editor = TSavedEditor()};
+  load(state);
+  session.SetUnchanged();
+  state.Editor->State = {
+      .Page = 1, .Flags = EditorFlag::KeyboardShown | EditorFlag::RememberTabSizes, .TabSizes = {{640, 480}}};
+  state.Scene.resize(20, std::byte(1));
+  load(state);
+  EXPECT_FALSE(session.IsChanged());
+  state.LinkVelocity = false;
+  load(state);
+  EXPECT_TRUE(session.IsChanged());
 }

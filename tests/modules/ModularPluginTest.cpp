@@ -415,6 +415,11 @@ TEST_F(ModularPluginTest, SilencesAPluginThatFailsBetweenBlocks) {
       {"message:throw", [](auto& module) { module.SetPlaying(true); }},
       {"param:divide", [](auto& module) { module.SetParamValue(0, 0, 1); }},
       {"param:write locked", [](auto& module) { module.SetParamValue(0, 0, 1); }},
+      {"save:write locked",
+       [](auto& module) {
+         EXPECT_THROW(module.UpdatePluginState(), Exception);
+         module.Idle();
+       }},
       {"idle:write",
        [](auto& module) {
          module.Plugin()->HostObject().HandleMessage(0, HostRequest::IdleMode, 0, IdleWhen::Always);

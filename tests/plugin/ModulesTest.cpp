@@ -7,6 +7,7 @@
 
 #include "bindings/DynamicLibrary.h"
 #include "plugin/ModulesFixture.h"
+#include "plugin/SavedState.h"
 #include "plugindb/PluginScanner.h"
 #include "plugins/Vst3Probe/Vst3Probe.h"
 #include "settings/MakerPlugins.h"
@@ -402,6 +403,51 @@ TEST_F(ModulesTest, HandsAPluginToTheModuleThatAskedForIt) {
   Add("Gain");
   browse();
   EXPECT_EQ(Plug.Map->Modules.size(), 3u) << "it asked for one each time";
+}
+
+TEST_F(ModulesTest, AsksBeforeAPresetReplacesAGraphThatHasChanged) {
+  const TemporaryFolder folder;
+  const String preset = folder.File(u"Plain.ovs");
+  TModularPlugin* const inner = AddFile("Meshlo", PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib", 2);
+  ASSERT_TRUE(inner);
+  int questions = 0;
+  std::int64_t answer = MessageStyle::NoButton;
+  Host.Ask = [&](const std::string&, std::int64_t) { return ++questions, answer; };
+  /// Returns how many modules the graph has then.
+  const auto choose = [&] {
+    inner->FormCallback().LoadFile(preset);
+    inner->UpdatePluginState();
+    TMemoryStream state(std::vector(*inner->GetPluginStates().back()));
+    return ReadSavedState(state)->Modules.size();
+  };
+  const std::string gain = TestPluginFile("Gain");
+  const TWrapRequest request{2, "Gain", gain.c_str(), nullptr};
+  const auto build = [&] { inner->NativeDispatch(PlugMessage::CreateModule, 0, AddressOf(&request)); };
+  build();
+  inner->SavePreset(preset);
+  EXPECT_EQ(choose(), 1u);
+  EXPECT_EQ(choose(), 1u);
+  EXPECT_EQ(questions, 0) << "the preset has it all";
+  build();
+  EXPECT_EQ(choose(), 2u);
+  answer = MessageStyle::YesButton;
+  EXPECT_EQ(choose(), 1u);
+  EXPECT_EQ(choose(), 1u);
+  EXPECT_EQ(questions, 2);
+}
+
+/// The editor may have to tell at once that a plug-in is missing.
+TEST_F(ModulesTest, JoinTheGraphUnderTheirSavedNames) {
+  struct Listener final : TModularMapListener {
+    std::vector<String> Names;
+    void ModuleAdded(TModularModule* module) override { Names.push_back(module->Caption); }
+  } listener;
+  Add("Gain")->SetCaption(u"Mine");
+  const std::string state = Save();
+  Plug.Map->AddListener(&listener);
+  Load(state);
+  Plug.Map->RemoveListener(&listener);
+  EXPECT_THAT(listener.Names, ElementsAre(u"Mine"));
 }
 
 TEST_F(ModulesTest, NamesModulesOfOnePresetApart) {

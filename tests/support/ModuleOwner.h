@@ -57,6 +57,7 @@ class ModuleOwner : public meshlo::TModularPluginCallbackIntf {
   }
   void ShowParamMenu(TModularPlugin&, int, int) override {}
   String GetSharedDataPath() override { return {}; }
+  bool IsNewWork(std::span<const std::byte>, std::span<const std::byte>) override { return false; }
 
  private:
   meshlo::host::HostObject host_;

@@ -154,6 +154,13 @@ bool WindowBelongsTo(int x, int y, int ownerX, int ownerY) {
   return owner != None && owner == WindowAt(ownerX, ownerY);
 }
 
+int LeastHeightOfWindow(int x, int y) {
+  XSizeHints hints{};
+  long supplied = 0;
+  if (const Window window = WindowAt(x, y)) XGetWMNormalHints(Connection(), window, &hints, &supplied);
+  return hints.flags & PMinSize ? hints.min_height : 0;
+}
+
 std::jthread DropFile(const std::string& uri, int x, int y) {
   return std::jthread([uri, x, y, target = WindowAt(x, y)](std::stop_token stop) {
     Display* const display = XOpenDisplay(nullptr);

@@ -22,6 +22,8 @@ void OpenPanel(int height);
 /// Whether the window that shows at one point names that of another one as its owner, with all inside: a window manager
 /// knows no others.
 bool WindowBelongsTo(int x, int y, int ownerX, int ownerY);
+/// The least height that a window manager may give to the window that shows there.
+int LeastHeightOfWindow(int x, int y);
 /// Gives the keyboard to the window that shows there, as a window manager does when the user clicks on it.
 void FocusWindowAt(int x, int y);
 /// Drags a file to a point of the screen, as another program does, for as long as the answer lives.

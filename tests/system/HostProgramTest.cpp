@@ -142,29 +142,55 @@ TEST_F(HostProgramTest, ShowsTheEditorOfAChain) {
 }
 
 TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
-  ::setenv("MESHLO_TEST_FAULT", "save:signal", 1);  // told once more while it saves
-  for (const std::string signal : {"TERM", "INT"}) {
-    const std::string project = File(ToUtf16(signal));
+  const struct {
+    std::string Fault;
+    std::string Signal;
+    int Code;
+    std::string Message;
+  } cases[] = {
+      {"save:signal", "TERM", 0, ""},  // told once more while it saves
+      {"save:signal", "INT", 0, ""},
+      {"save:end", "TERM", 1, "A plug-in has ended the program, or the display is gone. The project is saved."},
+      {"save:hang", "TERM", 0, "The state of \"Faulty\" could not be saved"},
+      {"render:hang", "TERM", 1, "A plug-in keeps the program from ending. The project is saved."},
+  };
+  for (const auto& one : cases) {
+    ::setenv("MESHLO_TEST_FAULT", one.Fault.c_str(), 1);
+    const std::string name = one.Fault + one.Signal;
+    ProgramOutcome outcome;
     // A busy machine takes long to open the window.
     for (const char* seconds : {"2", "10", "50"}) {
-      const ProgramOutcome outcome = RunProgram("DISPLAY=:0 timeout --preserve-status -s " + signal + " " + seconds +
-                                                " " + Quoted(BinDir() + "/meshlo-host") + " edit " + project +
-                                                " --add " + Quoted(TestPluginFile("Faulty")) + " 2>&1");
-      if (outcome.Code == 0) break;
+      outcome = RunProgram("DISPLAY=:0 timeout --preserve-status -s " + one.Signal + " " + seconds + " " +
+                           Quoted(BinDir() + "/meshlo-host") + " edit " + File(ToUtf16(name)) + " --add " +
+                           Quoted(TestPluginFile("Faulty")) + " 2>&1");
+      if (outcome.Code == one.Code) break;
     }
-    EXPECT_THAT(Read(ToUtf16(signal)), testing::EndsWith(state::End())) << signal;
+    EXPECT_THAT(outcome.Output, HasSubstr(one.Message)) << name;
+    EXPECT_THAT(Read(ToUtf16(name)), testing::EndsWith(state::End())) << name;
   }
   ::unsetenv("MESHLO_TEST_FAULT");
 }
 
-TEST_F(HostProgramTest, SavesTheProjectWhenAPluginFailsOutsideOfItsCalls) {
-  for (const std::string fault : {"thread", "event"}) {
+TEST_F(HostProgramTest, WritesNoProjectThatWasNotChanged) {
+  const std::string project = state::Version() + state::Global() + state::MainPorts() + state::End();
+  Write(u"a.state", project);
+  const std::string picture = " --picture " + File(u"a.png");
+  EXPECT_EQ(RunHost("edit " + File(u"a.state") + picture).Code, 0);
+  RunProgram("DISPLAY=:0 timeout 2 " + Quoted(BinDir() + "/meshlo-host") + " edit " + File(u"a.state"));
+  EXPECT_EQ(Read(u"a.state"), project);
+  EXPECT_EQ(RunHost("edit --state " + File(u"a.state") + " --save " + File(u"b.state") + picture).Code, 0);
+  EXPECT_THAT(Read(u"b.state"), testing::EndsWith(state::End())) << "it was asked for";
+}
+
+TEST_F(HostProgramTest, SavesTheProjectWhenAPluginTakesItDown) {
+  for (const std::string fault : {"thread", "event", "free"}) {
+    if (IsSanitized && fault == "free") continue;  // the sanitizer ends the program first
     ::setenv("MESHLO_TEST_FAULT", ("render:" + fault).c_str(), 1);
     const ProgramOutcome outcome =
         RunProgram("DISPLAY=:0 timeout 100 " + Quoted(BinDir() + "/meshlo-host") + " edit " + File(ToUtf16(fault)) +
                    " --add " + Quoted(TestPluginFile("Faulty")) + " 2>&1");
     EXPECT_EQ(outcome.Code, 1) << fault;
-    EXPECT_THAT(outcome.Output, HasSubstr("All work is saved."));
+    EXPECT_THAT(outcome.Output, HasSubstr("The project is saved."));
     EXPECT_THAT(Read(ToUtf16(fault)), testing::EndsWith(state::End()));
   }
   ::unsetenv("MESHLO_TEST_FAULT");
@@ -216,6 +242,7 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
       {"save:write", 2, "The state of \"Faulty\" could not be saved"},
       {"destroy:write", 0, ""},
       {"exit:write", 0, ""},
+      {"exit:hang", 0, ""},
   };
   for (const auto& one : cases) {
     ::setenv("MESHLO_TEST_FAULT", one.Fault.c_str(), 1);

@@ -463,5 +463,13 @@ TEST_F(WindowServices, FormsLeaveAMonitorThatIsGoneAtTheirSize) {
     form->DisplaysChanged();
     EXPECT_EQ(form->BoundsRect(), (TRect{to.X, to.Y, to.X + 200, to.Y + 100}));
   }
+  const int taller = area.Height() + 50;
+  for (const int least : {taller, 0}) {
+    ObjectSetPropSize(form->NativeWindow(), WindowProp::MinimumSize, 0, least);
+    form->SetBounds(area.Left, 90, 200, taller);
+    form->DisplaysChanged();
+    EXPECT_EQ(form->BoundsRect(),
+              (TRect{area.Left, area.Top, area.Left + 200, area.Top + std::max(least, area.Height())}));
+  }
   form->Free();
 }

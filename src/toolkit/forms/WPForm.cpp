@@ -114,6 +114,12 @@ void TCustomWPForm::Dispatch(TMessage& message) {
   }
 }
 
+void TCustomWPForm::CreateWnd() {
+  const TControlWatch self(this);
+  Super::CreateWnd();
+  if (self) TellLeastSize();
+}
+
 void TCustomWPForm::SetBounds(int left, int top, int width, int height) {
   const TControlWatch self(this);
   Super::SetBounds(left, top, width, height);
@@ -167,8 +173,16 @@ void TCustomWPForm::SetSizeLimits(TPoint minimum, TPoint maximum, TPoint step) {
   minSize_ = rolledUpSize_ = minimum;
   maxSize_ = maximum;
   step_ = step;
+  TellLeastSize();
   const TRect inner = GetInnerBoundsState();
   SetInnerBoundsState(MaxInt, MaxInt, ClampInnerWidth(inner.Width()), ClampInnerHeight(inner.Height()));
+}
+
+void TCustomWPForm::TellLeastSize() {
+  const TRect& frame = FrameMargins();
+  if (!NativeWindow()) return;
+  ObjectSetPropSize(NativeWindow(), WindowProp::MinimumSize, minSize_.X + frame.Left + frame.Right,
+                    minSize_.Y + frame.Top + frame.Bottom);
 }
 
 void TCustomWPForm::MakeSizable() {

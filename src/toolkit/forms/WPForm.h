@@ -90,6 +90,7 @@ class TCustomWPForm : public TQuickContainer<TForm> {
   void EndDrag();
 
  protected:
+  void CreateWnd() override;
   virtual void FrameMarginsChanged() {}
   void SaveRestoreSize();
   void DeactivateChild();
@@ -109,6 +110,8 @@ class TCustomWPForm : public TQuickContainer<TForm> {
     bool Grip = false;
   };
   TZone BorderHitTest(int x, int y);
+  /// Window managers cut what is larger than the screen, but not below this.
+  void TellLeastSize();
 
   TRect normalMargins_, maximizedMargins_;
   TPoint minSize_, maxSize_{16384, 16384}, step_{1, 1};

@@ -119,6 +119,7 @@ void TQuickPopupMenu::Run(TPoint point) {
   windowOrigin_.reset();
   lastPoint_.reset();
   dragStart_.reset();
+  typed_.clear();
   PostChosen();  // when the menu opens again before the loop of the last time has ended
   TQuickPopupMenuWindow* window = OpenWindow(rootItem_, nullptr);
   if (!window) return;

@@ -119,7 +119,8 @@ class TQuickPopupMenu : public TPopupMenu {
   void MoveRight(TQuickPopupMenuWindow* window, const TWMKey& message);
   void MoveToColumn(TQuickPopupMenuWindow* window, int direction, bool atEdge, const TWMKey& message);
   int NextColumnIndex(const TQuickPopupMenuWindow* window, int direction) const;
-  bool TypeAhead(TQuickPopupMenuWindow* window, int key);
+  bool TypeAhead(const String& name, int key);
+  bool TypeLetter(TQuickPopupMenuWindow* window, char16_t letter);
 
   std::vector<TQuickPopupMenuWindow*> windows_;  // borrowed; the first one at the bottom
   TQuickPopupMenuWindow* hotWindow_ = nullptr;   // that the mouse or a key was in last
@@ -140,6 +141,11 @@ class TQuickPopupMenu : public TPopupMenu {
   std::optional<TPoint> windowOrigin_;
 
   std::optional<TPoint> lastPoint_, dragStart_;
+
+  // A name that is being typed
+  String typed_;                // its letters and digits
+  double lastTyped_ = 0;        // when, in seconds
+  std::size_t typedLevel_ = 0;  // of the window that it was looked for in
 };
 
 /// The self-drawn menu of this library that is open; nullptr for none.

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "platform/Clock.h"
 #include "toolkit/menus/QuickPopupMenu.h"
 #include "window/WindowApi.h"
 
@@ -9,10 +10,35 @@ namespace meshlo {
 namespace {
 
 constexpr std::int64_t AltHeld = 1 << 29;  // in the data of a key message
+constexpr double TypingPause = 1;          // seconds that end a name
 
 int KeyToMenuChar(int key) {
   if (key >= VK_NUMPAD0 && key <= VK_NUMPAD9) return key - VK_NUMPAD0 + '0';
   return (key >= '0' && key <= '9') || (key >= 'A' && key <= 'Z') ? key : 0;
+}
+
+/// Blanks and signs in a name may be typed or left out.
+bool IsSign(int key) {
+  constexpr int noLetter = 255;
+  return key == VK_SPACE || key == noLetter;
+}
+
+/// What has to be typed of an entry's caption.
+String NameToType(const TMenuInfo& info) {
+  String name = info.Selectable() ? UpperCase(info.Item()->Caption()) : String();
+  std::erase_if(name, [](char16_t c) { return KeyToMenuChar(c) != c; });
+  return name;
+}
+
+/// The entry of this name, else the first whose name begins so; -1 for none.
+int FindTyped(const TQuickPopupMenuWindow& window, const String& typed) {
+  const auto& infos = window.Infos();
+  auto found = std::ranges::find(infos, typed, NameToType);
+  if (found == infos.end()) {
+    found = std::ranges::find_if(
+        infos, [&](const String& name) { return name.starts_with(typed); }, NameToType);
+  }
+  return found == infos.end() ? -1 : static_cast<int>(found - infos.begin());
 }
 
 }  // namespace
@@ -101,6 +127,7 @@ bool TQuickPopupMenu::HandleKey(TWMKey& message) {
   constexpr int F3 = 114, page = 8;
   TQuickPopupMenuWindow* top = windows_.back();
   const int selected = top->SelectedIndex();
+  const String name = std::exchange(typed_, {});  // other keys end it
   switch (key) {
     case VK_RETURN:
       if (selected < 0 || (top->Entry(selected).Flags & qmfNoClick)) return true;
@@ -135,7 +162,7 @@ bool TQuickPopupMenu::HandleKey(TWMKey& message) {
       MoveRight(top, message);
       return true;
     default:
-      return TypeAhead(top, KeyToMenuChar(key));
+      return TypeAhead(GetPerformanceSeconds() - lastTyped_ < TypingPause ? name : String(), key);
   }
 }
 
@@ -204,31 +231,57 @@ void TQuickPopupMenu::MoveToColumn(TQuickPopupMenuWindow* window, int direction,
   if (const int index = NextColumnIndex(window, direction); index >= 0) window->SelectIndex(index);
 }
 
-bool TQuickPopupMenu::TypeAhead(TQuickPopupMenuWindow* window, int key) {
-  if (key == 0) return false;
+/// `name`: what was typed just before.
+bool TQuickPopupMenu::TypeAhead(const String& name, int key) {
+  const auto letter = static_cast<char16_t>(KeyToMenuChar(key));
+  if (!letter && (name.empty() || !IsSign(key))) return false;
+  lastTyped_ = GetPerformanceSeconds();
+  typed_ = letter ? name + letter : name;
+  if (!letter) return true;
+  const std::size_t top = windows_.size() - 1;
+  if (typed_.find_first_not_of(letter) == String::npos) {
+    typedLevel_ = top;
+    return TypeLetter(windows_.back(), letter);
+  }
+  // The first letter may have opened a sub-menu, where the name goes on, or which it has nothing to do with.
+  for (const std::size_t level : {top, std::min(typedLevel_, top)}) {
+    TQuickPopupMenuWindow* const window = windows_[level];
+    const int index = FindTyped(*window, typed_);
+    if (index < 0) continue;
+    typedLevel_ = level;
+    const TControlWatch kept(window);
+    CloseWindowsAbove(window);
+    if (window->Menu()) window->SelectIndex(index);
+    return true;
+  }
+  if (typedLevel_ < top && TypeAhead({}, key)) return true;
+  windows_.back()->SelectIndex(-1);  // or Return would choose something else
+  return true;
+}
+
+/// The next entry with this letter. One that is alone with its mark is chosen, and one that is alone opens its
+/// sub-menu.
+bool TQuickPopupMenu::TypeLetter(TQuickPopupMenuWindow* window, char16_t letter) {
   const int selected = window->SelectedIndex(), count = static_cast<int>(window->Infos().size());
-  const auto marked = [](const TMenuInfo& info) {
+  const auto mark = [](const TMenuInfo& info) {
     return info.Flags & qmfNormalCaption ? char16_t{0} : ToUpper(GetHotkey(info.Item()->Caption()));
   };
-  const auto initial = [&](const TMenuInfo& info) {
-    const String& caption = info.Item()->Caption();
-    return marked(info) || caption.empty() ? char16_t{0} : ToUpper(caption[0]);
-  };
-  const auto choose = [&](auto characterOf) {
+  const auto choose = [&](bool byMark) {
     int found = -1, matches = 0;
     for (int step = 1; step <= count; ++step) {
       const int index = (selected + step + count) % count;
       const TMenuInfo& info = window->Entry(index);
-      if (!info.Selectable() || characterOf(info) != key) continue;
+      if (!info.Selectable()) continue;
+      if (byMark ? mark(info) != letter : mark(info) || !NameToType(info).starts_with(letter)) continue;
       if (matches++ == 0) found = index;
     }
     if (found < 0) return false;
     const TControlWatch kept(window);
     window->SelectIndex(found);
-    if (matches == 1 && window->Menu()) OpenByKey(window, found);
+    if (matches == 1 && window->Menu() && (byMark || window->Entry(found).OpensMenu())) OpenByKey(window, found);
     return true;
   };
-  return choose(marked) || choose(initial);
+  return choose(true) || choose(false);
 }
 
 bool TQuickPopupMenu::HandleNavigation(int code, int amount) {

@@ -1,5 +1,6 @@
 #include "toolkit/painting/CursorDrag.h"
 
+#include <cstdlib>
 #include <optional>
 #include <utility>
 
@@ -11,11 +12,19 @@ namespace {
 
 struct Drag {
   TPoint Return, Last;
-  TRect Bounds;  // in which the pointer stays
+  TRect Bounds;    // in which the pointer stays
+  TPoint Wrapped;  // by how much it was moved to stay there
   bool Touch;
   int Speed;
 };
 std::optional<Drag> drag;
+
+/// Tablets, virtual machines and remote screens tell where the pointer is, not how far it moved: it is back where it
+/// was at once. No hand moves over half of the screen in one step.
+int Way(int from, int to, int wrapped) {
+  const int way = to - from;
+  return 2 * std::abs(way) > wrapped && wrapped > 0 ? way + (way < 0 ? wrapped : -wrapped) : way;
+}
 
 int Wrapped(int at, int from, int to) { return at < from ? at + to - from : at > to ? at - (to - from) : at; }
 
@@ -28,7 +37,7 @@ bool StartCursorDrag(TShiftState shift, int touchSpeed) {
   const TRect area = Screen->MonitorFromPoint(at)->WorkAreaRect();
   const TRect bounds{area.Left + margin, area.Top + margin, area.Right - margin, area.Bottom - margin};
   const bool touch = (shift & (ssExtra1 | ssExtra2)) != 0;
-  drag = {at, at, bounds, touch, touch ? touchSpeed : 1};
+  drag = {at, at, bounds, {}, touch, touch ? touchSpeed : 1};
   ShowCursor(false);
   return true;
 }
@@ -36,14 +45,17 @@ bool StartCursorDrag(TShiftState shift, int touchSpeed) {
 TPoint GetCursorDragDelta() {
   if (!drag) return {};
   const TPoint at = GetCursorPos();
-  const TPoint delta{(drag->Last.X - at.X) * drag->Speed, (drag->Last.Y - at.Y) * drag->Speed};
+  const TRect& bounds = drag->Bounds;
+  const TPoint delta{Way(at.X, drag->Last.X, drag->Wrapped.X) * drag->Speed,
+                     Way(at.Y, drag->Last.Y, drag->Wrapped.Y) * drag->Speed};
   drag->Last = at;
   if (drag->Touch) return delta;
-  const TRect& bounds = drag->Bounds;
   const TPoint inside{Wrapped(at.X, bounds.Left, bounds.Right), Wrapped(at.Y, bounds.Top, bounds.Bottom)};
   if (inside != at) {
     SetCursorPos(inside.X, inside.Y);
-    drag->Last = GetCursorPos();  // some systems do not let us move it
+    drag->Last = inside;
+    if (inside.X != at.X) drag->Wrapped.X = bounds.Width();
+    if (inside.Y != at.Y) drag->Wrapped.Y = bounds.Height();
   }
   return delta;
 }
