@@ -131,7 +131,7 @@ bool TSynthEditorForm::DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mo
 }
 
 void TSynthEditorForm::KeyDown(std::uint16_t& key, TShiftState shift) {
-  if (IsOverScene(GetCursorPos())) Scene->KeyDown(key, shift);
+  if (Scene->ContainsControl(GetCaptureControl()) || IsOverScene(GetCursorPos())) Scene->KeyDown(key, shift);
   ForwardToDashboard(true, key, shift);
   if (key != 0) Super::KeyDown(key, shift);
 }

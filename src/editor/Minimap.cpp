@@ -165,6 +165,7 @@ void TMinimap::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
             : handle_ != TMinimapCorner::Free         ? TDrag::Resize
                                                       : TDrag::Move;
     held_ = {};
+    viewStart_ = {scene_->HPos(), scene_->VPos()};
     moved_ = false;
     dragStart_ = DraggedPoint();
     StartCursorDrag(shift);
@@ -183,11 +184,11 @@ void TMinimap::MouseMove(TShiftState shift, int x, int y) {
   const int dx = -delta.X, dy = -delta.Y;
   if (dx == 0 && dy == 0) return;
   moved_ = true;
-  if (drag_ == TDrag::View) return scene_->ScrollToXY(scene_->HPos() + dx, scene_->VPos() + dy);
-  corner_ = TMinimapCorner::Free;
-  if (drag_ == TDrag::Resize) return DragSize(dx, dy);
   // What an edge held back comes first when the mouse turns round.
   held_ = {held_.X + dx, held_.Y + dy};
+  if (drag_ == TDrag::View) return DragView();
+  corner_ = TMinimapCorner::Free;
+  if (drag_ == TDrag::Resize) return DragSize(dx, dy);
   const TPoint before{Left(), Top()};
   Place(before.X + held_.X, before.Y + held_.Y);
   held_ = {held_.X - (Left() - before.X), held_.Y - (Top() - before.Y)};
@@ -204,6 +205,13 @@ void TMinimap::DragSize(int dx, int dy) {
   SetSize(wanted.Width(), wanted.Height());
   SetBounds(right ? before.Left : before.Right - Width(), bottom ? before.Top : before.Bottom - Height(), Width(),
             Height());
+}
+
+/// The frame stays under the hand.
+void TMinimap::DragView() {
+  const TPointF scale = Scale();
+  scene_->ScrollToXY(viewStart_.X + RoundToInt(static_cast<float>(held_.X) * scene_->ZoomX() / scale.X),
+                     viewStart_.Y + RoundToInt(static_cast<float>(held_.Y) * scene_->ZoomY() / scale.Y));
 }
 
 TPoint TMinimap::DraggedPoint() const {
@@ -246,12 +254,17 @@ TRect TMinimap::ContentRect() const {
   return {inset, inset, Width() - inset, Height() - inset};
 }
 
-TRect TMinimap::ToMinimap(const TRectF& r) const {
+TPointF TMinimap::Scale() const {
   const TRect in = ContentRect(), &content = scene_->ContentBounds();
-  const float sx = static_cast<float>(in.Width()) / static_cast<float>(std::max(content.Right, 1));
-  const float sy = static_cast<float>(in.Height()) / static_cast<float>(std::max(content.Bottom, 1));
-  const int left = in.Left + RoundToInt(r.Left * sx), top = in.Top + RoundToInt(r.Top * sy);
-  return {left, top, left + RoundToInt((r.Right - r.Left) * sx), top + RoundToInt((r.Bottom - r.Top) * sy)};
+  return {static_cast<float>(in.Width()) / static_cast<float>(std::max(content.Right, 1)),
+          static_cast<float>(in.Height()) / static_cast<float>(std::max(content.Bottom, 1))};
+}
+
+TRect TMinimap::ToMinimap(const TRectF& r) const {
+  const TRect in = ContentRect();
+  const TPointF scale = Scale();
+  const int left = in.Left + RoundToInt(r.Left * scale.X), top = in.Top + RoundToInt(r.Top * scale.Y);
+  return {left, top, left + RoundToInt((r.Right - r.Left) * scale.X), top + RoundToInt((r.Bottom - r.Top) * scale.Y)};
 }
 
 void TMinimap::PaintBackground() {

@@ -61,6 +61,8 @@ class TMinimap : public TVectorPanel {
 
   TRect ParkingArea() const;
   TRect ContentRect() const;
+  /// Of a layout pixel.
+  TPointF Scale() const;
   TRect ToMinimap(const TRectF& sceneRect) const;
   TMinimapCorner HandleAt(TPoint point) const;
   TMinimapCorner NearestCorner() const;
@@ -68,6 +70,7 @@ class TMinimap : public TVectorPanel {
   void Place(int left, int top);
   void SetSize(int width, int height);
   void DragSize(int dx, int dy);
+  void DragView();
   void SnapToCorner();
   /// Where the dragged thing is on the scene's parent.
   TPoint DraggedPoint() const;
@@ -77,7 +80,8 @@ class TMinimap : public TVectorPanel {
   TMinimapCorner corner_ = TMinimapCorner::BottomRight;
   TDrag drag_ = TDrag::None;
   TMinimapCorner handle_ = TMinimapCorner::Free;  // that resizes
-  TPoint held_;                                   // movement that the edge of the area holds back
+  TPoint held_;                                   // movement that the edge of the area holds back; all that of a view
+  TPoint viewStart_;                              // where the scene was scrolled to at the press
   TPoint dragStart_;                              // the first DraggedPoint
   bool moved_ = false;
 };

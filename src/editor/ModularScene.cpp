@@ -168,6 +168,7 @@ void TModularScene::PortsChanged() {
 void TModularScene::ConnectionGone(const TModularConnection* connection) {
   if (wireDrag_.PickedUp == connection) wireDrag_.PickedUp = nullptr;
   if (gainDrag_.Connection == connection) gainDrag_.Connection = nullptr;
+  if (clickedWire_ == connection) clickedWire_ = nullptr;
   if (Hover().Part == WirePart && Hover().Object == connection) SetHover({});
   Invalidate();
 }

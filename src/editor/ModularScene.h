@@ -128,14 +128,21 @@ class TModularScene : public TPanZoomScene {
   /// nullptr where there is no box of one.
   TModularPlugin* PluginAt(TPoint point);
 
+  /// Joins two ports. The wire takes the place of the one to `old`, if there is any, and keeps its gain and mute.
+  void MoveWire(TModularIO& from, TModularIO* old, TModularIO& to);
+
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
+  void MouseMove(TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+  /// Only audio wires are found: nothing can be done to others, and they shall not be in the way.
+  TSceneHit HitTest(TShiftState shift, float x, float y) override;
   void BuildPopupMenu(TQuickPopupMenu& menu) override;
 
   // In pixels of the display
   int PortSize() const { return DispMetrics().ScaleFloor(8); }  // across
   int PortGap() const { return DispMetrics().ScaleFloor(2); }
-  int PortReach() const { return 4 * PortSize(); }                 // from where the mouse finds ports and wires
+  /// From where the mouse finds ports and wires. A wire in the hand looks for the next port.
+  int PortReach() const { return (DragMode() == dmWire ? 4 : 2) * PortSize(); }
   int MostMarginY() { return ClientHeight() / 6 + EdgeMargin(); }  // above and below the content
 
  protected:
@@ -147,6 +154,7 @@ class TModularScene : public TPanZoomScene {
   bool StartInteraction(int x, int y, TShiftState shift, const TSceneHit& hit) override;
   void DragBy(float dx, float dy, TShiftState shift) override;
   void DragFinished(TShiftState shift, TPointF point) override;
+  void UndoDrag() override;
   void InvalidateDrag() override;
   bool CanRestoreCursor(TShiftState shift) override;
 
@@ -206,8 +214,10 @@ class TModularScene : public TPanZoomScene {
     float StartGain = 1;
     float StartY = 0;
   } gainDrag_;
+  TModularConnection* clickedWire_ = nullptr;  // by the right or middle button, which is still down
   struct {
     TModularIO* Port = nullptr;
+    TModularIO* PulledOff = nullptr;
     TModularModule* Module = nullptr;
   } droppedWire_;  // on a module, whose menu opens when the drag has ended
 

@@ -318,13 +318,14 @@ void TModularSceneMenus::Tint(TObject*, TQuickPopupMenuWindow* window) {
 
 // --- A wire that was dropped on a module
 
-void TModularSceneMenus::ShowPotentialIOMenu(TModularIO& port, TModularModule& module) {
+void TModularSceneMenus::ShowPotentialIOMenu(TModularIO& port, TModularIO* pulledOff, TModularModule& module) {
   if (!scene_.FindPort(&port) || !scene_.FindBox(&module) || port.IsReachableFrom(&module)) return;
   if (!dropMenu_) {
     dropMenu_ = New<TQuickPopupMenu>(&scene_);
     dropMenu_->OnOpenWindow = On<&TModularSceneMenus::Tint>(this);
   }
   port_ = &port;
+  pulledOff_ = pulledOff;
   module_ = &module;
   TMenuItem& items = *dropMenu_->Items();
   items.Clear();
@@ -332,7 +333,8 @@ void TModularSceneMenus::ShowPotentialIOMenu(TModularIO& port, TModularModule& m
   for (const TModularPotentialIO& entry : Potentials(module, !port.IsInput)) {
     if (entry.IOType != port.IOType) continue;
     TQuickMenuItem& item = Add<&TModularSceneMenus::SwitchPotentialWire>(items, {});
-    MakeSwitch(item, entry.Name, entry.Enabled && port.IsConnectedTo(module.FindIO(!port.IsInput, entry.PortID)));
+    const TModularIO* const end = module.FindIO(!port.IsInput, entry.PortID);
+    MakeSwitch(item, entry.Name, entry.Enabled && end != pulledOff && port.IsConnectedTo(end));
     item.SetDefault(entry.IsMain);
     item.Tag = static_cast<std::int64_t>(entry.IndexOrID);
   }
@@ -357,7 +359,7 @@ void TModularSceneMenus::SwitchPotentialWire(TMenuItem& item) {
   TModularIO* const end = module->FindIO(!port->IsInput, entry.PortID);
   if (!end) return item.SetChecked(false);
   if (item.Checked()) {
-    port->ConnectTo(end);
+    scene_.MoveWire(*port, scene_.FindPort(pulledOff_) ? pulledOff_ : nullptr, *end);
   } else {
     port->Disconnect(end);
   }

@@ -16,8 +16,9 @@ class TModularSceneMenus {
 
   void BuildModuleMenu(TQuickPopupMenu& menu, TModuleVisualObject& box);
   void BuildPortMenu(TQuickPopupMenu& menu, TModularIO& port);
-  /// Returns when the menu has closed. None opens when no port of the module could be joined to this one.
-  void ShowPotentialIOMenu(TModularIO& port, TModularModule& module);
+  /// Returns when the menu has closed. None opens when no port of the module could be joined to this one. A wire that
+  /// was pulled off another port stays there until an entry is chosen.
+  void ShowPotentialIOMenu(TModularIO& port, TModularIO* pulledOff, TModularModule& module);
 
  private:
   template <void (TModularSceneMenus::*Handler)(TMenuItem&)>
@@ -62,6 +63,7 @@ class TModularSceneMenus {
   TQuickPopupMenu* dropMenu_ = nullptr;  // owned by the scene
   TModularModule* module_ = nullptr;
   TModularIO* port_ = nullptr;
+  TModularIO* pulledOff_ = nullptr;
 };
 
 }  // namespace meshlo

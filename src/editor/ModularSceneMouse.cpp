@@ -23,6 +23,11 @@ TModuleVisualObject& BoxOf(const TSceneHit& hit) {
 
 // --- What is under the mouse
 
+TSceneHit TModularScene::HitTest(TShiftState shift, float x, float y) {
+  const TSceneHit hit = Super::HitTest(shift, x, y);
+  return hit.Part == WirePart && WireOf(hit).Output->IOType != PortType::Audio ? TSceneHit() : hit;
+}
+
 TCursor TModularScene::GetPartCursor(const TSceneHit& hit) {
   return hit.Part == PortPart ? crHandPoint : Super::GetPartCursor(hit);
 }
@@ -54,15 +59,22 @@ TSceneHit TModularScene::GetHoverTarget(const TSceneHit& hit) {
 void TModularScene::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
   OnPress(this);
   const TPointF point{static_cast<float>(x), static_cast<float>(y)};
+  clickedWire_ = nullptr;
   if (shift & ssCtrl) {
     figuresLive_ = false;
   } else if (button == mbLeft && !(shift & ssShift) && (shift & (ssDouble | ssAlt)) && OpenEditorAt(shift, point)) {
     return;
-  } else if (button == mbMiddle && !(shift & ssAlt) && dragMode_ == dmNone && Hover().Part == WirePart) {
-    WireOf(Hover()).Gain = 1;
-    Invalidate();
+  } else if (dragMode_ == dmNone && (button == mbRight || (button == mbMiddle && !(shift & ssAlt)))) {
+    if (const TSceneHit hit = HitTest(shift, point.X, point.Y); hit.Part == WirePart) clickedWire_ = &WireOf(hit);
+    SetDragStartPoint(x, y);
   }
   Super::MouseDown(button, shift, x, y);
+}
+
+void TModularScene::MouseMove(TShiftState shift, int x, int y) {
+  // The middle button moves the view, with the wire below the mouse.
+  if ((shift & ssMiddle) && IsDragThresholdExceeded(x, y, DispMetrics().ScaleFloor(2))) clickedWire_ = nullptr;
+  Super::MouseMove(shift, x, y);
 }
 
 /// A double click shows the editor of a plug-in and closes those of all others, with Alt it leaves them. A click with
@@ -94,7 +106,6 @@ bool TModularScene::StartInteraction(int x, int y, TShiftState shift, const TSce
     BeginDrag(dmWire, shift, nullptr, point);
   } else if (hit.Part == WirePart) {
     TModularConnection& wire = WireOf(hit);
-    if (wire.Output->IOType != PortType::Audio) return false;
     if (shift & ssAlt) {
       wire.Gain = 1;
       Invalidate();
@@ -164,16 +175,29 @@ void TModularScene::DragFinished(TShiftState shift, TPointF point) {
   standing_.reset();
 }
 
-/// A wire that was pulled off an input is gone unless it ends there again. On another input it keeps gain and mute.
+/// A wire that was pulled off an input is gone when it ends nowhere. On a module it waits for what the user chooses.
 void TModularScene::FinishWire(const TSceneHit& hit) {
   const TWireDrag drag = wireDrag_;
   if (!drag.Pressed || (hit.Part == PortPart && hit.Object == drag.Pressed)) return;
+  TModularIO* const pulledOff = drag.PickedUp ? drag.Pressed : nullptr;
   if (hit.Part == PortPart) {
-    const TWireLevel level = drag.PickedUp ? drag.PickedUp->Level() : TWireLevel();
-    if (!drag.From->ConnectTo(&PortOf(hit), level)) return;
+    MoveWire(*drag.From, pulledOff, PortOf(hit));
+  } else if (hit.Part == 0) {
+    droppedWire_ = {drag.From, pulledOff, &BoxOf(hit).Module()};
+  } else if (pulledOff) {
+    pulledOff->Disconnect(drag.From);
   }
-  if (drag.PickedUp) drag.Pressed->Disconnect(drag.From);
-  if (hit.Part == 0) droppedWire_ = {drag.From, &BoxOf(hit).Module()};
+}
+
+void TModularScene::MoveWire(TModularIO& from, TModularIO* old, TModularIO& to) {
+  const TModularConnection* const wire = old ? from.FindConnection(old) : nullptr;
+  if (from.ConnectTo(&to, wire ? wire->Level() : TWireLevel()) && wire) from.Disconnect(old);
+}
+
+void TModularScene::UndoDrag() {
+  if (gainDrag_.Connection) gainDrag_.Connection->Gain = gainDrag_.StartGain;
+  wireDrag_ = {};
+  Super::UndoDrag();
 }
 
 bool TModularScene::CanRestoreCursor(TShiftState shift) {
@@ -184,24 +208,23 @@ bool TModularScene::CanRestoreCursor(TShiftState shift) {
 
 void TModularScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   figuresLive_ = true;
-  bool opensMenu = false;
-  if (button == mbRight && dragMode_ == dmNone) {
-    if (Hover().Part == WirePart) {
-      if (TModularConnection& wire = WireOf(Hover()); wire.Output->IOType == PortType::Audio) {
-        wire.Muted = !wire.Muted;
-        HintAtHover();
-        UpdateHint();
-        Invalidate();
-      }
+  const TSceneHit hit = HitTest(shift, static_cast<float>(x), static_cast<float>(y));
+  const bool opensMenu = button == mbRight && dragMode_ == dmNone && RootMenu && !(shift & ssCtrl) && !hit;
+  TModularConnection* const wire = std::exchange(clickedWire_, nullptr);
+  if (wire && hit.Object == wire) {
+    if (button == mbRight) {
+      wire->Muted = !wire->Muted;
     } else {
-      const TSceneHit hit = HitTest(shift, static_cast<float>(x), static_cast<float>(y));
-      opensMenu = RootMenu && !(shift & ssCtrl) && hit.Part != 0 && hit.Part != PortPart;
+      wire->Gain = 1;
     }
+    HintAtHover();
+    UpdateHint();
+    Invalidate();
   }
   Super::MouseUp(button, shift, x, y);
   // Last: whoever is called while a menu is open may free the scene.
   if (const auto dropped = std::exchange(droppedWire_, {}); dropped.Port) {
-    menus_->ShowPotentialIOMenu(*dropped.Port, *dropped.Module);
+    menus_->ShowPotentialIOMenu(*dropped.Port, dropped.PulledOff, *dropped.Module);
   } else if (opensMenu) {
     const TPoint at = ClientToScreen({x, y});
     RootMenu->PopupEx(at.X, at.Y, this, nullptr);
@@ -222,7 +245,7 @@ TModularScene::TDropTarget TModularScene::FindDropIO(TPoint& point, TViewOptions
     point = PointBeside(port);
     return {.Port = &port};
   };
-  const TSceneHit hit = HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y));
+  const TSceneHit hit = Super::HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y));
   if (hit.Part == PortPart && fits(PortOf(hit))) return beside(PortOf(hit));
   if (hit.Part == WirePart && fits(*WireOf(hit).Output)) return {WireOf(hit).Output, WireOf(hit).Input};
   if (hit.Part != 0) return {};
@@ -242,7 +265,7 @@ TModularPlugin* TModularScene::PluginAt(TPoint point) {
 }
 
 void TModularScene::UpdateDropHover(TPoint point, TViewOptions types) {
-  const TSceneHit hit = HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y));
+  const TSceneHit hit = Super::HitTest(0, static_cast<float>(point.X), static_cast<float>(point.Y));
   const TModularIO* port = hit.Part == PortPart ? &PortOf(hit) : hit.Part == WirePart ? WireOf(hit).Output : nullptr;
   SetHover(port && (types & ViewOptionOf(port->IOType)) ? hit : TSceneHit());
 }

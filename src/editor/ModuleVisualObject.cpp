@@ -194,14 +194,21 @@ TRect TModuleVisualObject::LayoutPorts() {
 
 // --- Mouse and painting
 
+/// Dots lie above names, and names above wires, whatever the mouse is nearest to.
 TSceneHit TModuleVisualObject::HitTest(TShiftState shift, float x, float y) {
   if (const TSceneHit body = TSceneItem::HitTest(shift, x, y)) return body;
+  constexpr float nameDistance = 1e3f, otherDistance = 2e3f;
   TModularScene& scene = GraphScene();
   const bool wiring = scene.DragMode() == dmWire;
-  TSceneHit best{.Part = -1, .Object = nullptr, .Distance = static_cast<float>(scene.PortReach())};
+  TSceneHit best;
+  if (!wiring && captionRect_.Contains({RoundToInt(x), RoundToInt(y)}))
+    best = {0, static_cast<TSceneItem*>(this), nameDistance};
+  const auto reach = static_cast<float>(scene.PortReach()), dot = static_cast<float>(scene.PortSize()) * 0.75f;
   const auto consider = [&](int part, void* object, float atX, float atY) {
-    const float distance = std::hypot(x - atX, y - atY);
-    if (distance < best.Distance) best = {part, object, distance};
+    float distance = std::hypot(x - atX, y - atY);
+    if (distance >= reach) return;
+    if (part != PortPart || distance >= dot) distance += otherDistance;
+    if (!best || distance < best.Distance) best = {part, object, distance};
   };
   for (const TPortScreenPos& port : ports_) {
     if ((wiring && !port.Candidate) || !scene.Shows(port.IO->IOType)) continue;

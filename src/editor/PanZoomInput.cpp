@@ -52,6 +52,7 @@ void TPanZoomScene::DoGesture(const TGestureEventInfo& info, bool& handled) {
 
 void TPanZoomScene::MouseDown(TMouseButton button, TShiftState shift, int x, int y) {
   const TPointF point{static_cast<float>(x), static_cast<float>(y)};
+  drawsRect_ = button == mbRight && (shift & ssCtrl) && dragMode_ == dmNone;
   if (button == mbLeft && (shift & ssDouble) && !(shift & (ssShift | ssCtrl))) {
     ToggleZoomAll(!IsFitAllOnTop());
   } else if (button == mbMiddle && (shift & (ssAlt | ssCtrl))) {
@@ -59,7 +60,7 @@ void TPanZoomScene::MouseDown(TMouseButton button, TShiftState shift, int x, int
     zoomsY_ = shift & ssCtrl;
     zoomAnchor_ = lastZoomPoint_ = point;
     return SetQuickCapture(this);
-  } else if (button == mbRight && (shift & ssCtrl) && dragMode_ == dmNone) {
+  } else if (drawsRect_) {
     dragStart_ = {x, y};
     dragRect_ = {x, y, x, y};
     BeginDrag(dmZoomRect, shift, nullptr, point);
@@ -83,8 +84,7 @@ void TPanZoomScene::MouseMove(TShiftState shift, int x, int y) {
 
 void TPanZoomScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   zoomsX_ = zoomsY_ = false;
-  rectDrawn_ = dragMode_ == dmZoomRect;
-  if (rectDrawn_) {
+  if (dragMode_ == dmZoomRect) {
     constexpr int smallest = 10;
     const TRect r = dragRect_;
     EndDrag(shift);
@@ -103,7 +103,7 @@ void TPanZoomScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y
 }
 
 void TPanZoomScene::DoContextPopup(TPoint mousePos, bool& handled) {
-  handled = std::exchange(rectDrawn_, false);
+  handled = std::exchange(drawsRect_, false);
   if (!handled) Super::DoContextPopup(mousePos, handled);
 }
 

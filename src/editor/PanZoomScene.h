@@ -103,7 +103,7 @@ class TPanZoomScene : public TScene {
   static void Animate(void* self) { static_cast<TPanZoomScene*>(self)->AnimationStep(); }
 
   bool zoomsX_ = false, zoomsY_ = false;  // the middle button, or two fingers
-  bool rectDrawn_ = false;                // the right button was for that, and opens no menu
+  bool drawsRect_ = false;                // the right button, which then opens no menu
   TPointF zoomAnchor_, lastZoomPoint_;
   float lastPinchDistance_ = 0;
   TPoint panScroll_, panPoint_;  // when a pan began

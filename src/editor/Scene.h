@@ -101,7 +101,7 @@ class TScene : public TVectorPanel {
   void UpdateContentBounds();
 
   // Mouse
-  TSceneHit HitTest(TShiftState shift, float x, float y);
+  virtual TSceneHit HitTest(TShiftState shift, float x, float y);
   const TSceneHit& Hover() const { return hover_; }
   void SetHover(const TSceneHit& hit);
   /// After what the mouse is over has got another text, or is gone.
@@ -111,6 +111,8 @@ class TScene : public TVectorPanel {
   void MouseDown(TMouseButton button, TShiftState shift, int x, int y) override;
   void MouseMove(TShiftState shift, int x, int y) override;
   void MouseUp(TMouseButton button, TShiftState shift, int x, int y) override;
+  /// Escape ends a drag and leaves everything as it was.
+  void KeyDown(std::uint16_t& key, TShiftState shift) override;
   /// Tells the application the text for what the mouse is over. Called on every tick of the interface.
   virtual void UpdateHint();
 
@@ -138,6 +140,8 @@ class TScene : public TVectorPanel {
   void BeginDrag(int mode, TShiftState shift, TSceneItem* item, TPointF start, TPointF grabOffset = {});
   virtual void DragBy(float dx, float dy, TShiftState shift);
   virtual void DragFinished(TShiftState, TPointF) {}
+  /// Takes back what the drag has changed, before it ends.
+  virtual void UndoDrag();
   /// Whether the pointer may come back at another place than where it began.
   virtual bool CanRestoreCursor(TShiftState) { return true; }
   void DragMouseMove(TShiftState shift);
@@ -149,6 +153,7 @@ class TScene : public TVectorPanel {
   TPart paintedPart_ = TPart::All;
   TSceneItem* dragItem_ = nullptr;
   TPointF dragPoint_, grabOffset_;
+  TPointF movedBy_;   // the items, in layout pixels
   TPoint dragStart_;  // where the button went down
   TRect dragRect_;    // of a rubber band, in client pixels
   int dragMode_ = dmNone;
@@ -160,6 +165,7 @@ class TScene : public TVectorPanel {
   void UpdateMetrics();
   void UpdateScrollOffset();
   void MoveDraggedItems(float dx, float dy);
+  void DragToRelease(TShiftState shift, TPoint release);
 
   std::vector<std::unique_ptr<TSceneItem>> items_;
   std::vector<TSceneItem*> selection_;
@@ -168,6 +174,7 @@ class TScene : public TVectorPanel {
   float zoomX_ = 1, zoomY_ = 1;
   int updateLock_ = 0;
   TSceneHit hover_;
+  TPoint unheard_;  // the way that the pointer went between an event of the drag and the time when it was heard
   String lastHint_;
   std::uint32_t lastDragEnd_ = 0;
   bool viewActive_ = false;

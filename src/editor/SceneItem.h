@@ -20,7 +20,7 @@ struct TPointF {
 struct TSceneHit {
   int Part = -1;
   void* Object = nullptr;
-  float Distance = 0;
+  float Distance = 0;  // the nearest counts
 
   explicit operator bool() const { return Part >= 0; }
   bool operator==(const TSceneHit& other) const { return Part == other.Part && Object == other.Object; }

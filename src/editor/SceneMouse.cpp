@@ -5,6 +5,8 @@
 #include "platform/Numbers.h"
 #include "toolkit/painting/CursorDrag.h"
 #include "window/MouseHelp.h"
+#include "window/MouseOwner.h"
+#include "window/WindowApi.h"
 
 namespace meshlo {
 
@@ -69,8 +71,11 @@ void TScene::BeginDrag(int mode, TShiftState shift, TSceneItem* item, TPointF st
   dragMode_ = mode;
   dragPoint_ = start;
   grabOffset_ = grabOffset;
+  movedBy_ = {};
   dragItem_ = item;
   StartCursorDrag(shift);
+  const TPoint now = ScreenToClient(*CursorDragReturn());
+  unheard_ = {now.X - RoundToInt(start.X), now.Y - RoundToInt(start.Y)};
   Invalidate();
 }
 
@@ -87,7 +92,8 @@ void TScene::MouseMove(TShiftState shift, int x, int y) {
 
 void TScene::DragMouseMove(TShiftState shift) {
   const TPoint delta = GetCursorDragDelta();
-  const auto dx = static_cast<float>(-delta.X), dy = static_cast<float>(-delta.Y);
+  const TPoint unheard = std::exchange(unheard_, {});
+  const auto dx = static_cast<float>(unheard.X - delta.X), dy = static_cast<float>(unheard.Y - delta.Y);
   dragPoint_ = {dragPoint_.X + dx, dragPoint_.Y + dy};
   if (!IsDragThresholdExceeded(RoundToInt(dragPoint_.X), RoundToInt(dragPoint_.Y), -1)) return;
   SetDragStartPoint(NoDragStart, 0);
@@ -111,6 +117,7 @@ void TScene::MoveDraggedItems(float dx, float dy) {
   // Its limits decide, so that the selection stays together.
   const TPointF after = dragItem_->Position();
   if (after == before) return;
+  movedBy_ = {movedBy_.X + after.X - before.X, movedBy_.Y + after.Y - before.Y};
   for (TSceneItem* item : selection_) {
     if (item == dragItem_) continue;
     item->MoveTo(item->Position().X + after.X - before.X, item->Position().Y + after.Y - before.Y);
@@ -122,6 +129,7 @@ void TScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
     constexpr std::uint32_t afterDrag = 20;  // milliseconds in which a click is the end of the drag
     if (dragMode_ != dmNone && dragMode_ != dmClicked) {
       const bool selected = dragMode_ == dmRubberBand;
+      DragToRelease(shift, {x, y});
       EndDrag(shift);
       if (selected) DoSelectionChanged();
     } else if (dragMode_ == dmNone && GetTickCount() - lastDragEnd_ > afterDrag &&
@@ -134,6 +142,37 @@ void TScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
     }
   }
   Super::MouseUp(button, shift, x, y);
+}
+
+/// A quick hand has moved on since. Farther away is no release: the press was cancelled, or the pointer put elsewhere.
+void TScene::DragToRelease(TShiftState shift, TPoint release) {
+  constexpr int farthest = 200;
+  const TPoint now = ScreenToClient(GetCursorPos());
+  const TPoint back{release.X - now.X, release.Y - now.Y};
+  if (back == TPoint() || std::max(std::abs(back.X), std::abs(back.Y)) > farthest) return;
+  unheard_ = {unheard_.X + back.X, unheard_.Y + back.Y};
+  DragMouseMove(shift);
+}
+
+void TScene::KeyDown(std::uint16_t& key, TShiftState shift) {
+  if (key != VK_ESCAPE || !MouseOwner::Control()) return Super::KeyDown(key, shift);
+  key = 0;
+  if (dragMode_ != dmNone && dragMode_ != dmClicked) {
+    UndoDrag();
+    EndDrag(shift);
+  }
+  MouseOwner::Cancel();
+  HintAtHover();
+}
+
+void TScene::UndoDrag() {
+  if (dragMode_ == dmRubberBand) {
+    ClearSelection();
+    DoSelectionChanged();
+  } else if (dragMode_ == dmMoveItems && dragItem_) {
+    MoveDraggedItems(-movedBy_.X * zoomX_, -movedBy_.Y * zoomY_);
+    UpdateContentBounds();
+  }
 }
 
 void TScene::EndDrag(TShiftState shift) {

@@ -10,6 +10,7 @@
 #include "editor/WindowEditor.h"
 #include "modules/ModularPlugin.h"
 #include "platform/Files.h"
+#include "platform/Numbers.h"
 #include "runtime/Scope.h"
 #include "runtime/Streams.h"
 #include "settings/TranslationInstance.h"
@@ -215,6 +216,21 @@ TEST_F(EditorForm, WheelOverTheTabsGoesRound) {
     form_->DoMouseWheel(0, delta, overBar);
     EXPECT_EQ(form_->MainSelector->GetActiveIndex(), page) << delta;
   }
+}
+
+TEST_F(EditorForm, EscapeEndsADragThatHasLeftTheGraph) {
+  const TSceneItem& box = *form_->Scene->FindBox(&main_->Graph.Add(u"Organ"));
+  const TPoint at = form_->Scene->ClientToScreen({RoundToInt(box.Anchor().X), RoundToInt(box.Anchor().Y)});
+  const TPoint from = Form->ScreenToClient(at), toolBar{from.X, 5};
+  const TPointF before = box.Position();
+  Mouse(Form, MouseAction::Move, from.X, from.Y);
+  Mouse(Form, MouseAction::Down, from.X, from.Y, 0, MouseFlag::Left);
+  Mouse(Form, MouseAction::Move, toolBar.X, toolBar.Y, 0, MouseFlag::Left);
+  EXPECT_NE(box.Position(), before);
+  std::uint16_t key = VK_ESCAPE;
+  form_->KeyDown(key, 0);
+  EXPECT_EQ(form_->Scene->DragMode(), dmNone);
+  EXPECT_EQ(box.Position(), before);
 }
 
 TEST_F(EditorForm, PagesComeAndGoWithTheirModules) {

@@ -10,6 +10,13 @@ using namespace meshlo;
 using namespace meshlo::testing;
 
 class GraphScene : public ToolkitTest {
+ public:
+  /// The pointer is ahead of its events.
+  void HurryOn(TObject*) {
+    const TPoint at = GetCursorPos();
+    SetCursorPos(at.X + 20, at.Y + 60);
+  }
+
  protected:
   void SetUp() override {
     ToolkitTest::SetUp();
@@ -52,6 +59,19 @@ class GraphScene : public ToolkitTest {
     Mouse(Form, MouseAction::Down, at.X, at.Y, 0, flags | MouseFlag::Left);
   }
   void DragOn(TPoint to) { Mouse(Form, MouseAction::Move, to.X, to.Y, 0, MouseFlag::Left); }
+  /// Of a button other than the left one, with a way in between.
+  void DragBy(int button, TPoint from, TPoint by) {
+    const std::uint64_t held = button == 1 ? MouseFlag::Right : MouseFlag::Middle;
+    Mouse(Form, MouseAction::Move, from.X, from.Y);
+    Mouse(Form, MouseAction::Down, from.X, from.Y, button, held);
+    Mouse(Form, MouseAction::Move, from.X + by.X, from.Y + by.Y, 0, held);
+    Mouse(Form, MouseAction::Up, from.X + by.X, from.Y + by.Y, button);
+  }
+  void PressEscape() {
+    std::uint16_t key = VK_ESCAPE;
+    scene_->KeyDown(key, 0);
+    EXPECT_EQ(key, 0);
+  }
   void Drag(TPoint from, TPoint to) {
     Press(from);
     DragOn(to);
@@ -264,6 +284,13 @@ TEST_F(GraphScene, AClickOnAPortMakesNoWire) {
   EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
 }
 
+TEST_F(GraphScene, AWireEndsWhereAQuickHandLetsGo) {
+  TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 350, 100);
+  scene_->OnPress = On<&GraphScene::HurryOn>(this);
+  Drag(At(organ.Out()), At(echo.In()));
+  EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
+}
+
 TEST_F(GraphScene, AWireGoesWhileItIsInTheHand) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   TestModule& echo = AddModule(u"Echo", 350, 100);
@@ -316,9 +343,13 @@ TEST_F(GraphScene, TheMouseSetsGainAndMute) {
     Click(Form, at.X, at.Y, 2, zooms);
     EXPECT_EQ(wire.Gain, 0.5f) << zooms;
   }
+  DragBy(2, at, {5, 0});
+  EXPECT_EQ(wire.Gain, 0.5f) << "the view was moved";
   Click(Form, at.X, at.Y, 2);
   EXPECT_EQ(wire.Gain, 1);
 
+  DragBy(1, {at.X, at.Y + 60}, {0, -60});
+  EXPECT_FALSE(wire.Muted) << "pressed somewhere else";
   Click(Form, at.X, at.Y, 1);
   EXPECT_TRUE(wire.Muted);
   EXPECT_EQ(scene_->Hint(), u"|^d(muted) Out > In");
@@ -330,6 +361,56 @@ TEST_F(GraphScene, TheMouseSetsGainAndMute) {
   const TModularConnection& eventWire = *notes.ConnectTo(&keys);
   Click(Form, At(eventWire).X, At(eventWire).Y, 1);
   EXPECT_FALSE(eventWire.Muted);
+  Press(At(eventWire));
+  EXPECT_EQ(scene_->DragMode(), dmRubberBand) << "nothing to set: it is ground";
+  Mouse(Form, MouseAction::Up, 0, 0);
+}
+
+TEST_F(GraphScene, TheNameIsPartOfTheModule) {
+  TestModule& organ = AddModule(u"Organ with a long name", 300, 100);
+  TestModule &echo = AddModule(u"Echo", 150, 200), &choir = AddModule(u"Choir", 450, 200);
+  TModularConnection& wire = *echo.Out().ConnectTo(&choir.In());
+  TModuleVisualObject& box = *scene_->FindBox(&organ);
+  const auto putNameOn = [&](TPoint at) {
+    const TPoint name{At(organ).X, box.ControlRect().Bottom - 8};
+    box.MoveTo(box.Position().X + static_cast<float>(at.X - name.X),
+               box.Position().Y + static_cast<float>(at.Y - name.Y));
+  };
+  putNameOn(At(wire));
+  const TPoint before = At(organ), name = At(wire);
+  Drag(name, {name.X + 20, name.Y + 30});
+  EXPECT_EQ(At(organ), (TPoint{before.X + 20, before.Y + 30}));
+  EXPECT_EQ(wire.Gain, 1) << "its arrow lies behind the name";
+
+  const TPoint dot = At(choir.In());
+  putNameOn(dot);
+  EXPECT_EQ(scene_->HitTest(0, static_cast<float>(dot.X + 4), static_cast<float>(dot.Y)).Object, &choir.In());
+  EXPECT_EQ(scene_->HitTest(0, static_cast<float>(dot.X - 8), static_cast<float>(dot.Y)).Part, 0);
+  choir.In().DisconnectAll();
+  Drag(At(echo.Out()), {dot.X - 8, dot.Y});
+  EXPECT_TRUE(echo.Out().IsConnectedTo(&choir.In())) << "a wire looks for ports";
+}
+
+TEST_F(GraphScene, EscapeLeavesEverythingAsItWas) {
+  TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 350, 100);
+  TModularConnection& wire = *organ.Out().ConnectTo(&echo.In(), {.Gain = 0.5f});
+  const TPoint module = At(echo);
+  for (const auto& [from, mode] :
+       {std::pair(At(echo.In()), int{dmWire}), std::pair(At(wire), int{dmWireGain}),
+        std::pair(module, int{dmMoveItems}), std::pair(TPoint{250, 300}, int{dmRubberBand})}) {
+    Press(from);
+    DragOn({from.X - 20, from.Y - 40});
+    DragOn({from.X - 30, from.Y - 70});
+    EXPECT_EQ(scene_->DragMode(), mode);
+    PressEscape();
+    EXPECT_EQ(scene_->DragMode(), dmNone);
+    DragOn({from.X - 30, from.Y - 90});
+    Mouse(Form, MouseAction::Up, from.X - 30, from.Y - 90);
+    ASSERT_TRUE(organ.Out().IsConnectedTo(&echo.In())) << mode;
+    EXPECT_EQ(wire.Gain, 0.5f);
+    EXPECT_EQ(At(echo), module);
+    EXPECT_TRUE(scene_->Selection().empty());
+  }
 }
 
 TEST_F(GraphScene, BoxesMove) {
@@ -376,6 +457,30 @@ TEST_F(GraphScene, AWireOnABoxOffersItsHiddenPorts) {
   EXPECT_TRUE(scene_->FindPort(&hidden));
   Drag(At(organ.Out()), At(organ));
   EXPECT_FALSE(IsQuickMenuActive()) << "its own inputs would close a loop";
+}
+
+TEST_F(GraphScene, AWireThatIsPulledToABoxStaysUntilAnEntryIsChosen) {
+  TestModule& organ = AddModule(u"Organ", 150, 100);
+  TestModule& echo = AddModule(u"Echo", 350, 100, 2);
+  echo.In(1).SetName(u"Side chain");
+  organ.Out().ConnectTo(&echo.In(0), {.Gain = 0.25f});
+  const auto pull = [&](StringView choice) {
+    MainQueue::Queue([&, choice] {
+      Settle();
+      if (TMenuItem* item = Find(*ActiveQuickMenu->Items(), choice)) item->Click();
+      CloseActiveQuickMenu();
+    });
+    Drag(At(echo.In(0)), At(echo));
+  };
+  for (const StringView nothing : {u"", u"In"}) {
+    pull(nothing);
+    ASSERT_EQ(organ.Out().Connections.size(), 1u) << ToUtf8(nothing);
+    EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In(0)));
+  }
+  pull(u"Side chain");
+  ASSERT_EQ(organ.Out().Connections.size(), 1u);
+  EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In(1)));
+  EXPECT_EQ(organ.Out().Connections[0]->Gain, 0.25f);
 }
 
 TEST_F(GraphScene, MenusOfModulesAndPorts) {

@@ -217,7 +217,7 @@ TEST_F(Scenes, TheMinimapShowsAndMovesTheView) {
   Mouse(Form, MouseAction::Up, inside.X + 30, inside.Y);
   EXPECT_NE(scene_->HPos(), before);
   const int moved = GetCursorPos().X - Form->ClientToScreen(inside).X;
-  EXPECT_TRUE(moved > 0 && moved < 15) << "the pointer comes back on the view: " << moved;
+  EXPECT_NEAR(moved, 30, 1) << "the view follows the hand, and the pointer comes back on it";
 
   map.Command(mcTopLeft);
   EXPECT_EQ(map.Left(), scene_->MarginX);
