@@ -74,8 +74,9 @@ void TScene::BeginDrag(int mode, TShiftState shift, TSceneItem* item, TPointF st
   movedBy_ = {};
   dragItem_ = item;
   StartCursorDrag(shift);
-  const TPoint now = ScreenToClient(*CursorDragReturn());
-  unheard_ = {now.X - RoundToInt(start.X), now.Y - RoundToInt(start.Y)};
+  const TPoint press{RoundToInt(start.X), RoundToInt(start.Y)};
+  const TPoint now = ScreenToClient(std::exchange(*CursorDragReturn(), ClientToScreen(press)));
+  unheard_ = {now.X - press.X, now.Y - press.Y};
   Invalidate();
 }
 
