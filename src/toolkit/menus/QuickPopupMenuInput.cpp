@@ -271,7 +271,8 @@ bool TQuickPopupMenu::TypeAhead(const String& name, int key) {
     const TControlWatch kept(window);
     CloseWindowsAbove(window);
     if (window->Menu()) window->SelectIndex(index);
-    if (window->Menu() && opens) OpenByKey(window, index);
+    // A command behind the menu that one looks at does not run by itself.
+    if (window->Menu() && opens && (level == top || window->Entry(index).OpensMenu())) OpenByKey(window, index);
     return true;
   }
   if (isLetter) return false;
