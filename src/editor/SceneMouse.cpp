@@ -150,7 +150,7 @@ void TScene::DragToRelease(TShiftState shift, TPoint release) {
   constexpr int farthest = 200;
   const TPoint now = ScreenToClient(GetCursorPos());
   const TPoint back{release.X - now.X, release.Y - now.Y};
-  if (back == TPoint() || std::max(std::abs(back.X), std::abs(back.Y)) > farthest) return;
+  if (std::max(std::abs(back.X), std::abs(back.Y)) > farthest) return;
   unheard_ = {unheard_.X + back.X, unheard_.Y + back.Y};
   DragMouseMove(shift);
 }

@@ -292,6 +292,9 @@ TEST_F(GraphScene, AWireEndsWhereAQuickHandLetsGo) {
   const TPoint wire = At(*organ.Out().Connections[0]);
   Drag(wire, {wire.X, wire.Y - 50});
   EXPECT_EQ(scene_->ScreenToClient(GetCursorPos()), wire) << "ready for the next drag";
+  Press(At(echo.In()));
+  Mouse(Form, MouseAction::Up, 300, 300);
+  EXPECT_TRUE(organ.Out().Connections.empty()) << "a busy program hears of no movement in between";
 }
 
 TEST_F(GraphScene, AWireReachesWhatLiesAtTheEdgeOfTheView) {
