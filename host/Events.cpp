@@ -7,6 +7,15 @@
 #include "hosting/Midi.h"
 
 namespace meshlo::host {
+namespace {
+
+/// On keys and pedals. Other messages set something.
+bool IsPlayed(const TMidiMessage& message) {
+  const int kind = message.Status & 0xF0;
+  return kind <= MidiStatus::KeyPressure || (kind == MidiStatus::Controller && IsPedal(message.Data1));
+}
+
+}  // namespace
 
 bool EndsNote(const TMidiMessage& message) {
   const int kind = message.Status & 0xF0;
@@ -39,7 +48,7 @@ Events AlignToBlocks(const Options& options, int block, std::int64_t end) {
       noteEnds[note] = event.Frame + block;
     }
     start = event.Frame;
-    if (start == 0 && kind > MidiStatus::NoteOn) event.Frame = Events::BeforeSound;
+    if (start == 0 && !IsPlayed(message)) event.Frame = Events::BeforeSound;
     events.Midi.push_back(event);
   }
   std::ranges::stable_sort(events.Midi, {}, &MidiEvent::Frame);

@@ -92,12 +92,13 @@ void CheckProjectsAreKept(const Options& options) {
 
 void CheckFiles(const Options& options) {
   for (const std::string* const file : {&options.Out, &options.Save, &options.Log, &options.Picture}) {
-    if (IsWriteProtected(*file)) {
-      const bool isProject = file == &options.Save && !options.Project.empty();
-      throw Exception("Cannot write file \"" + *file + "\". It is write-protected." +
-                      (isProject ? " \"edit --state " + *file + "\" opens it." : ""));
+    try {
+      if (IsWriteProtected(*file)) throw Exception("Cannot write file \"" + *file + "\". It is write-protected.");
+      if (!file->empty() && file != &options.Log) CheckSavePlace(*file);
+    } catch (const Exception& error) {
+      if (file != &options.Save || options.Project.empty() || !HoldsData(*file)) throw;
+      throw Exception(std::string(error.what()) + "\n\"edit --state " + *file + "\" opens it.");
     }
-    if (!file->empty() && file != &options.Log) CheckSavePlace(*file);
   }
   CheckFilesAreKept(options);
   CheckProjectsAreKept(options);

@@ -30,7 +30,7 @@ struct Options {
   std::string Save;
   std::string Log;
   std::string Picture;
-  std::int64_t Frames = -1;  // -1: as many as the input has
+  std::int64_t Frames = -1;  // -1: not given
   int Rate = 0;              // 0: not given
   int Block = 512;
   int Width = 0;

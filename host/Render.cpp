@@ -63,19 +63,21 @@ void ReportUnlinked(TVanticPlug& plug, std::span<const ParamChange> params) {
 class UnfinishedWork {
  public:
   UnfinishedWork() {
-    Exists = true;
+    Code = 1;
     std::atexit([] {
-      if (!Exists) return;
+      if (Code == 0) return;
       std::cerr << "meshlo-host: A plug-in ended the program before all was done." << std::endl;
-      std::_Exit(1);
+      std::_Exit(Code);
     });
   }
-  ~UnfinishedWork() { Exists = false; }
+  ~UnfinishedWork() { Code = 0; }
   UnfinishedWork(const UnfinishedWork&) = delete;
   UnfinishedWork& operator=(const UnfinishedWork&) = delete;
 
+  static void HasSound() { Code = 2; }
+
  private:
-  static inline bool Exists = false;
+  static inline int Code = 0;
 };
 
 /// While it lives, a signal that asks the program to end waits until the unfinished file is gone. A second one does
@@ -201,6 +203,7 @@ bool Render(const Options& options) {
     const Interruption interruption;
     WriteWav(options.Out, rate, frames,
              [&](TFileStream& out) { RenderBlocks(session, events, block, in ? &*in : nullptr, frames, out); });
+    UnfinishedWork::HasSound();
   }
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 0);
   try {

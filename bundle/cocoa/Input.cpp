@@ -72,12 +72,16 @@ constexpr Qt::MouseButton Buttons[] = {Qt::LeftButton, Qt::RightButton, Qt::Midd
 
 std::uint64_t ButtonFlag(int button) { return FlagsOf(Buttons[button]); }
 
+bool IsAtLastClick(const QPoint& position) {
+  const int distance = (State().LastClick.Position - position).manhattanLength();
+  return distance <= QGuiApplication::styleHints()->mouseDoubleClickDistance();
+}
+
 bool IsDoubleClick(const Window& window, int button, const QPoint& position, std::uint64_t time) {
   Click& last = State().LastClick;
-  const QStyleHints& hints = *QGuiApplication::styleHints();
-  const bool again = last.Window == window.Handle() && last.Button == button &&
-                     (last.Position - position).manhattanLength() <= hints.mouseDoubleClickDistance() &&
-                     time - last.Time <= static_cast<std::uint64_t>(hints.mouseDoubleClickInterval());
+  const int interval = QGuiApplication::styleHints()->mouseDoubleClickInterval();
+  const bool again = last.Window == window.Handle() && last.Button == button && IsAtLastClick(position) &&
+                     time - last.Time <= static_cast<std::uint64_t>(interval);
   last.Window = again ? nullptr : window.Handle();  // a third click begins anew
   last.Button = button;
   last.Position = position;
@@ -175,6 +179,7 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
   const QPoint position =
       State().Buttons ? event.globalPosition().toPoint() - surface.Frame().topLeft() : event.position().toPoint();
   if (press && IsDoubleClick(surface, mouse.Button, position, event.timestamp())) mouse.Flags |= MouseFlag::Double;
+  if (!press && !IsAtLastClick(position)) State().LastClick.Window = nullptr;  // it was a drag
   return SendMouse(surface, mouse, position);
 }
 

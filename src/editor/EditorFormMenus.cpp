@@ -165,6 +165,7 @@ void TSynthEditorForm::Run(TEditorCommand command) {
   if (command >= FirstMinimapCommand) return Scene->Minimap()->Command(MinimapCommandOf(command));
   switch (command) {
     case ShowPluginPicker:
+      if (Scene->DragMode() != dmNone) return;  // a menu would keep the release from the drag
       Scene->SetPendingPlacement(AutomaticPlace);
       return pluginMenu_->ShowPicker({.Place = std::exchange(menuPlace_, AutomaticPlace)}, pkEffects | pkGenerators);
     case Activity:

@@ -112,13 +112,8 @@ void TPanZoomScene::DragBy(float dx, float dy, TShiftState shift) {
   Super::DragBy(dx, dy, shift);
 }
 
-/// The rectangle stays on its content while the view scrolls under it.
 void TPanZoomScene::DragZoomRect() {
-  const TPoint before{HPos(), VPos()};
   AutoScrollToDragPoint();
-  const TPoint scrolled{HPos() - before.X, VPos() - before.Y};
-  dragStart_ = {dragStart_.X - scrolled.X, dragStart_.Y - scrolled.Y};
-  dragPoint_ = {dragPoint_.X - static_cast<float>(scrolled.X), dragPoint_.Y - static_cast<float>(scrolled.Y)};
   const TRect view = DragArea();
   const int x = std::clamp(RoundToInt(dragPoint_.X), view.Left, std::max(view.Left, view.Right - 1));
   const int y = std::clamp(RoundToInt(dragPoint_.Y), view.Top, std::max(view.Top, view.Bottom - 1));

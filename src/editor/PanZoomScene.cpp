@@ -295,6 +295,12 @@ void TPanZoomScene::ScrollInto(const TRectF& r) {
   if (dx != 0 || dy != 0) ScrollToXY(HPos() + dx, VPos() + dy);
 }
 
-void TPanZoomScene::AutoScrollToDragPoint() { ScrollInto({dragPoint_.X, dragPoint_.Y, dragPoint_.X, dragPoint_.Y}); }
+void TPanZoomScene::AutoScrollToDragPoint() {
+  const TPoint before{HPos(), VPos()};
+  ScrollInto({dragPoint_.X, dragPoint_.Y, dragPoint_.X, dragPoint_.Y});
+  const TPoint scrolled{HPos() - before.X, VPos() - before.Y};
+  dragStart_ = {dragStart_.X - scrolled.X, dragStart_.Y - scrolled.Y};
+  dragPoint_ = {dragPoint_.X - static_cast<float>(scrolled.X), dragPoint_.Y - static_cast<float>(scrolled.Y)};
+}
 
 }  // namespace meshlo

@@ -74,7 +74,7 @@ class TPanZoomScene : public TScene {
   void ViewChanged();
   void HoverEnter(const TSceneHit&) override { minimap_->Invalidate(); }
   void HoverLeave(const TSceneHit&) override { minimap_->Invalidate(); }
-  /// Scrolls until the dragged point lies inside the margins.
+  /// Scrolls until the dragged point lies inside the margins. It stays on its content.
   void AutoScrollToDragPoint();
   void RecordView();
   /// The client area inside the margins of the content.

@@ -74,8 +74,9 @@ void TScene::BeginDrag(int mode, TShiftState shift, TSceneItem* item, TPointF st
   movedBy_ = {};
   dragItem_ = item;
   StartCursorDrag(shift);
-  const TPoint now = ScreenToClient(*CursorDragReturn());
-  unheard_ = {now.X - RoundToInt(start.X), now.Y - RoundToInt(start.Y)};
+  const TPoint press{RoundToInt(start.X), RoundToInt(start.Y)};
+  const TPoint now = ScreenToClient(std::exchange(*CursorDragReturn(), ClientToScreen(press)));
+  unheard_ = {now.X - press.X, now.Y - press.Y};
   Invalidate();
 }
 
@@ -149,7 +150,7 @@ void TScene::DragToRelease(TShiftState shift, TPoint release) {
   constexpr int farthest = 200;
   const TPoint now = ScreenToClient(GetCursorPos());
   const TPoint back{release.X - now.X, release.Y - now.Y};
-  if (back == TPoint() || std::max(std::abs(back.X), std::abs(back.Y)) > farthest) return;
+  if (std::max(std::abs(back.X), std::abs(back.Y)) > farthest) return;
   unheard_ = {unheard_.X + back.X, unheard_.Y + back.Y};
   DragMouseMove(shift);
 }

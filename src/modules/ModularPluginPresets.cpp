@@ -200,8 +200,10 @@ bool TModularPlugin::TakePresetState(std::vector<std::byte> bytes) {
     SaveRestorePluginState(before, false);
   });
   taken = SaveRestorePluginState(state, false);
-  if (taken) keptState_ = plugin_->State();
-  return taken;
+  if (!taken) return false;
+  if (!plugin_->IsWrapper()) UpdatePluginState();  // some plug-ins in a graph write down more than they read
+  keptState_ = plugin_->State();
+  return true;
 }
 
 bool TModularPlugin::MayReplaceWork() {

@@ -110,7 +110,7 @@ bool TPluginCallback::IsNewWork(std::span<const std::byte> state, std::span<cons
   if (!kept.empty()) return WorkIn(state) != WorkIn(kept);
   TSpanStream stream(state);
   const std::optional<TSavedState> saved = ReadSavedState(stream);
-  return saved && !saved->Connections.empty();
+  return saved && !(saved->Modules.empty() && saved->Connections.empty());
 }
 
 }  // namespace meshlo

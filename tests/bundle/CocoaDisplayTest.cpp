@@ -54,7 +54,7 @@ TEST_F(CocoaDisplay, KeepsFloatingWindowsOverTheMainOne) {
   EXPECT_FALSE(IsUtilityWindow(200, 200)) << "some window managers hide these while another program is active";
 }
 
-TEST_F(CocoaDisplay, KnowsDoubleClicksAlsoAfterASlowAnswerToTheFirstPress) {
+TEST_F(CocoaDisplay, KnowsDoubleClicksByTheirTimeAndPlace) {
   TestWindow window(app_, {100, 100, 300, 200});
   ObjectSetPropInt(window.Window, WindowProp::BackgroundColor, 0x0000FF);
   EventLog events(window.Window);
@@ -69,7 +69,12 @@ TEST_F(CocoaDisplay, KnowsDoubleClicksAlsoAfterASlowAnswerToTheFirstPress) {
   ClickWithMouse(200, 150);
   ClickWithMouse(200, 150);
   ASSERT_TRUE(RunUntil([&] { return presses.size() == 2; }));
-  EXPECT_EQ(presses, (std::vector<bool>{false, true}));
+  EXPECT_EQ(presses, (std::vector<bool>{false, true})) << "also after a slow answer to the first press";
+  UseMouse(PointerEvent::Press, 200, 150);
+  UseMouse(PointerEvent::Release, 200, 170);
+  ClickWithMouse(200, 150);
+  ASSERT_TRUE(RunUntil([&] { return presses.size() == 4; }));
+  EXPECT_FALSE(presses.back()) << "after a drag";
 }
 
 TEST_F(CocoaDisplay, LetsTheMouseThroughAPictureThatFollowsIt) {

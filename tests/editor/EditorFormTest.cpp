@@ -227,6 +227,9 @@ TEST_F(EditorForm, EscapeEndsADragThatHasLeftTheGraph) {
   Mouse(Form, MouseAction::Down, from.X, from.Y, 0, MouseFlag::Left);
   Mouse(Form, MouseAction::Move, toolBar.X, toolBar.Y, 0, MouseFlag::Left);
   EXPECT_NE(box.Position(), before);
+  TWMKey picker{WM_KEYDOWN, 0, VK_F8, 0, 0};
+  form_->RootPopup->IsShortCut(picker);
+  EXPECT_EQ(std::ranges::count(main_->Requests, HostRequest::ShowPluginPicker), 0);
   std::uint16_t key = VK_ESCAPE;
   form_->KeyDown(key, 0);
   EXPECT_EQ(form_->Scene->DragMode(), dmNone);

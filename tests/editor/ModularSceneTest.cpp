@@ -289,6 +289,30 @@ TEST_F(GraphScene, AWireEndsWhereAQuickHandLetsGo) {
   scene_->OnPress = On<&GraphScene::HurryOn>(this);
   Drag(At(organ.Out()), At(echo.In()));
   EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
+  const TPoint wire = At(*organ.Out().Connections[0]);
+  Drag(wire, {wire.X, wire.Y - 50});
+  EXPECT_EQ(scene_->ScreenToClient(GetCursorPos()), wire) << "ready for the next drag";
+  Press(At(echo.In()));
+  Mouse(Form, MouseAction::Up, 300, 300);
+  EXPECT_TRUE(organ.Out().Connections.empty()) << "a busy program hears of no movement in between";
+}
+
+TEST_F(GraphScene, AWireReachesWhatLiesAtTheEdgeOfTheView) {
+  TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 600, 100);
+  AddModule(u"Choir", 1200, 100);
+  scene_->ScrollToXY(At(echo).X - scene_->ClientWidth() + 4, 0);
+  const TPoint end = At(echo);
+  ASSERT_EQ(end.X, scene_->ClientWidth() - 4);
+  int opened = 0;
+  MainQueue::Queue([&] {
+    opened += IsQuickMenuActive();
+    CloseActiveQuickMenu();
+  });
+  Press(At(organ.Out()));
+  for (int left = 12; left >= 0; left -= 4) DragOn({end.X - left, end.Y});
+  Mouse(Form, MouseAction::Up, end.X, end.Y);
+  Settle();
+  EXPECT_EQ(opened, 1);
 }
 
 TEST_F(GraphScene, AWireGoesWhileItIsInTheHand) {
@@ -328,6 +352,8 @@ TEST_F(GraphScene, TheMouseSetsGainAndMute) {
   TestModule& echo = AddModule(u"Echo", 400, 150);
   TModularConnection& wire = *organ.Out().ConnectTo(&echo.In());
   const TPoint at = At(wire);
+  Drag(at, {at.X + 2, at.Y - 2});
+  EXPECT_EQ(wire.Gain, 1) << "a click that slipped";
   Press(at);
   DragOn({at.X, at.Y - 100});
   EXPECT_EQ(scene_->DragMode(), dmWireGain);

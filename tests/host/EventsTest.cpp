@@ -39,6 +39,8 @@ TEST(Events, TakeEffectAtTheNearestStartOfABlock) {
       {{"--note", "60,9,900,99", "--midi", "1000:B0010000"}, "896:90,60 960:80,60 "},
       // A sampler has to know what to load.
       {{"--note", "60,9,0,64", "--midi", "9:C0050000"}, "-1:C0,5 0:90,60 64:80,60 "},
+      // What is played is heard: a pedal would be up again.
+      {{"--midi", "0:B0407F00", "--midi", "0:B0077F00", "--midi", "0:A03C7F00"}, "-1:B0,7 0:B0,64 0:A0,60 "},
   };
   for (const auto& one : cases) EXPECT_EQ(Aligned(one.Events), one.Aligned);
 }

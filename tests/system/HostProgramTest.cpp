@@ -241,6 +241,7 @@ TEST_F(HostProgramTest, OutlivesPluginsThatCrash) {
       {"render:write", 2, "\"Faulty\" crashed while processing. Disabled."},
       {"render:end", 1, "A plug-in ended the program"},
       {"save:write", 2, "The state of \"Faulty\" could not be saved"},
+      {"save:end", 2, "A plug-in ended the program"},
       {"destroy:write", 0, ""},
       {"exit:write", 0, ""},
       {"exit:hang", 0, ""},

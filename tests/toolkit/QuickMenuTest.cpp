@@ -184,7 +184,7 @@ TEST_F(QuickMenus, FindTypedNames) {
   const std::pair<std::u32string_view, StringView> cases[] = {
       {U"zamgate\r", u"Zam-Gate."},  // not the longer name
       {U"Zam gate-x\r", u"Zam-Gate X2."}, {U"zamgatz\r", u""}, {U"zz\r", u"Zam-Gate X2."},
-      {U"zy|z\r", u"ZamAutoSat."},        {U"on\r", u"One."},  {U"more\r\r", u"Tic."}};  // its letter has opened it
+      {U"m|zy|z\r", u"ZamAutoSat."},      {U"on\r", u"One."},  {U"more\r\r", u"Tic."}};  // its letter has opened it
   for (const auto& [typed, clicked] : cases) {
     listener_.Log.clear();
     Open([&, text = typed] {

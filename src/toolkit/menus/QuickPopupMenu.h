@@ -120,7 +120,6 @@ class TQuickPopupMenu : public TPopupMenu {
   void MoveToColumn(TQuickPopupMenuWindow* window, int direction, bool atEdge, const TWMKey& message);
   int NextColumnIndex(const TQuickPopupMenuWindow* window, int direction) const;
   bool TypeAhead(const String& name, int key);
-  bool TypeLetter(TQuickPopupMenuWindow* window, char16_t letter);
 
   std::vector<TQuickPopupMenuWindow*> windows_;  // borrowed; the first one at the bottom
   TQuickPopupMenuWindow* hotWindow_ = nullptr;   // that the mouse or a key was in last

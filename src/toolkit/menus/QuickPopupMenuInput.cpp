@@ -41,6 +41,27 @@ int FindTyped(const TQuickPopupMenuWindow& window, const String& typed) {
   return found == infos.end() ? -1 : static_cast<int>(found - infos.begin());
 }
 
+/// The next entry with this letter, -1 for none. One that is alone with its mark is chosen at once, and one that is
+/// alone opens its sub-menu.
+std::pair<int, bool> FindLetter(const TQuickPopupMenuWindow& window, char16_t letter) {
+  const int selected = window.SelectedIndex(), count = static_cast<int>(window.Infos().size());
+  const auto mark = [](const TMenuInfo& info) {
+    return info.Flags & qmfNormalCaption ? char16_t{0} : ToUpper(GetHotkey(info.Item()->Caption()));
+  };
+  for (const bool byMark : {true, false}) {
+    int found = -1, matches = 0;
+    for (int step = 1; step <= count; ++step) {
+      const int index = (selected + step + count) % count;
+      const TMenuInfo& info = window.Entry(index);
+      if (!info.Selectable()) continue;
+      if (byMark ? mark(info) != letter : mark(info) || !NameToType(info).starts_with(letter)) continue;
+      if (matches++ == 0) found = index;
+    }
+    if (found >= 0) return {found, matches == 1 && (byMark || window.Entry(found).OpensMenu())};
+  }
+  return {-1, false};
+}
+
 }  // namespace
 
 void TQuickPopupMenu::MenuMouseMove(TPoint point) {
@@ -239,49 +260,25 @@ bool TQuickPopupMenu::TypeAhead(const String& name, int key) {
   typed_ = letter ? name + letter : name;
   if (!letter) return true;
   const std::size_t top = windows_.size() - 1;
-  if (typed_.find_first_not_of(letter) == String::npos) {
-    typedLevel_ = top;
-    return TypeLetter(windows_.back(), letter);
-  }
-  // The first letter may have opened a sub-menu, where the name goes on, or which it has nothing to do with.
-  for (const std::size_t level : {top, std::min(typedLevel_, top)}) {
+  const bool isLetter = typed_.find_first_not_of(letter) == String::npos;
+  if (isLetter) typedLevel_ = top;
+  // A sub-menu that the first letter or the resting mouse has opened need not have the name.
+  for (std::size_t level = top + 1; level-- > 0;) {
     TQuickPopupMenuWindow* const window = windows_[level];
-    const int index = FindTyped(*window, typed_);
+    const auto [index, opens] = isLetter ? FindLetter(*window, letter) : std::pair(FindTyped(*window, typed_), false);
     if (index < 0) continue;
     typedLevel_ = level;
     const TControlWatch kept(window);
     CloseWindowsAbove(window);
     if (window->Menu()) window->SelectIndex(index);
+    // A command behind the menu that one looks at does not run by itself.
+    if (window->Menu() && opens && (level == top || window->Entry(index).OpensMenu())) OpenByKey(window, index);
     return true;
   }
+  if (isLetter) return false;
   if (typedLevel_ < top && TypeAhead({}, key)) return true;
   windows_.back()->SelectIndex(-1);  // or Return would choose something else
   return true;
-}
-
-/// The next entry with this letter. One that is alone with its mark is chosen, and one that is alone opens its
-/// sub-menu.
-bool TQuickPopupMenu::TypeLetter(TQuickPopupMenuWindow* window, char16_t letter) {
-  const int selected = window->SelectedIndex(), count = static_cast<int>(window->Infos().size());
-  const auto mark = [](const TMenuInfo& info) {
-    return info.Flags & qmfNormalCaption ? char16_t{0} : ToUpper(GetHotkey(info.Item()->Caption()));
-  };
-  const auto choose = [&](bool byMark) {
-    int found = -1, matches = 0;
-    for (int step = 1; step <= count; ++step) {
-      const int index = (selected + step + count) % count;
-      const TMenuInfo& info = window->Entry(index);
-      if (!info.Selectable()) continue;
-      if (byMark ? mark(info) != letter : mark(info) || !NameToType(info).starts_with(letter)) continue;
-      if (matches++ == 0) found = index;
-    }
-    if (found < 0) return false;
-    const TControlWatch kept(window);
-    window->SelectIndex(found);
-    if (matches == 1 && window->Menu() && (byMark || window->Entry(found).OpensMenu())) OpenByKey(window, found);
-    return true;
-  };
-  return choose(true) || choose(false);
 }
 
 bool TQuickPopupMenu::HandleNavigation(int code, int amount) {
