@@ -166,8 +166,10 @@ void TModularScene::DragBy(float dx, float dy, TShiftState shift) {
 void TModularScene::DragFinished(TShiftState shift, TPointF point) {
   if (dragMode_ == dmWire) {
     // A click is no wire to the port that happens to be near.
-    if (IsDragThresholdExceeded(RoundToInt(point.X), RoundToInt(point.Y), -1))
+    if (IsDragThresholdExceeded(RoundToInt(point.X), RoundToInt(point.Y), -1)) {
       FinishWire(HitTest(shift, point.X, point.Y));
+      SetActiveIO(nullptr);  // what is added next has nothing to do with it
+    }
   } else {
     Super::DragFinished(shift, point);
   }

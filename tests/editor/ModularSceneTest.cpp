@@ -282,6 +282,7 @@ TEST_F(GraphScene, AClickOnAPortMakesNoWire) {
   EXPECT_TRUE(organ.Out().Connections.empty());
   Drag(port, At(echo.In()));
   EXPECT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
+  EXPECT_FALSE(scene_->ActiveIO()) << "or the next module would be joined to it";
 }
 
 TEST_F(GraphScene, AWireEndsWhereAQuickHandLetsGo) {
