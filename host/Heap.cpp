@@ -9,6 +9,8 @@ void meshlo::host::LeaveHeap() {}  // theirs is another
 
 #include <algorithm>
 #include <atomic>
+#include <cerrno>
+#include <cstdint>
 #include <cstdlib>
 #include <cstring>
 
@@ -19,11 +21,13 @@ constexpr std::size_t RoomSize = std::size_t{1} << 36;  // of addresses: what is
 std::atomic<std::size_t*> room = nullptr;  // for new memory; none while the heap is in use
 
 /// The size stands in front, with the mark of a mapped block, where malloc_usable_size looks for it.
-void* Take(std::size_t size) {
+void* Take(std::size_t size, std::size_t alignment = 16) {
   constexpr std::size_t mapped = 2;
-  const std::size_t words = (size / 16 + 2) * 2;
-  std::size_t* const block = room.fetch_add(words);
-  block[1] = words * sizeof(std::size_t) | mapped;
+  const std::size_t words = ((size + alignment) / 16 + 1) * 2;
+  std::size_t* const start = room.fetch_add(words);
+  const std::size_t skipped = -reinterpret_cast<std::uintptr_t>(start + 2) % alignment / sizeof(std::size_t);
+  std::size_t* const block = start + skipped;
+  block[1] = (words - skipped) * sizeof(std::size_t) | mapped;
   return block + 2;
 }
 
@@ -42,6 +46,7 @@ extern "C" {
 void* __libc_malloc(std::size_t size);
 void* __libc_calloc(std::size_t count, std::size_t size);
 void* __libc_realloc(void* block, std::size_t size);
+void* __libc_memalign(std::size_t alignment, std::size_t size);
 void __libc_free(void* block);
 
 void* malloc(std::size_t size) { return room ? Take(size) : __libc_malloc(size); }
@@ -49,6 +54,16 @@ void* calloc(std::size_t count, std::size_t size) { return room ? Take(count * s
 void* realloc(void* block, std::size_t size) {
   if (!room) return __libc_realloc(block, size);
   return std::memcpy(Take(size), block, std::min(size, ::malloc_usable_size(block)));
+}
+void* memalign(std::size_t alignment, std::size_t size) {
+  return room ? Take(size, std::max<std::size_t>(alignment, 16)) : __libc_memalign(alignment, size);
+}
+void* aligned_alloc(std::size_t alignment, std::size_t size) { return ::memalign(alignment, size); }
+int posix_memalign(void** block, std::size_t alignment, std::size_t size) {
+  void* const taken = ::memalign(alignment, size);
+  if (!taken) return ENOMEM;
+  *block = taken;
+  return 0;
 }
 void free(void* block) {
   if (!room) __libc_free(block);

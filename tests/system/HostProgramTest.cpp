@@ -7,6 +7,7 @@
 #include <filesystem>
 #include <fstream>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "runtime/Streams.h"
@@ -154,21 +155,21 @@ TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
       {"save:hang", "TERM", 0, "The state of \"Faulty\" could not be saved"},
       {"render:hang", "TERM", 1, "A plug-in keeps the program from ending. The project is saved."},
   };
-  for (const auto& one : cases) {
-    ::setenv("MESHLO_TEST_FAULT", one.Fault.c_str(), 1);
+  const auto check = [this](const auto& one) {
     const std::string name = one.Fault + one.Signal;
     ProgramOutcome outcome;
     // A busy machine takes long to open the window.
     for (const char* seconds : {"2", "10", "50"}) {
-      outcome = RunProgram("DISPLAY=:0 timeout --preserve-status -s " + one.Signal + " " + seconds + " " +
-                           Quoted(BinDir() + "/meshlo-host") + " edit " + File(ToUtf16(name)) + " --add " +
-                           Quoted(TestPluginFile("Faulty")) + " 2>&1");
+      outcome = RunProgram("MESHLO_TEST_FAULT=" + one.Fault + " DISPLAY=:0 timeout --preserve-status -s " + one.Signal +
+                           " " + seconds + " " + Quoted(BinDir() + "/meshlo-host") + " edit " + File(ToUtf16(name)) +
+                           " --add " + Quoted(TestPluginFile("Faulty")) + " 2>&1");
       if (outcome.Code == one.Code) break;
     }
     EXPECT_THAT(outcome.Output, HasSubstr(one.Message)) << name;
     EXPECT_THAT(Read(ToUtf16(name)), testing::EndsWith(state::End())) << name;
-  }
-  ::unsetenv("MESHLO_TEST_FAULT");
+  };
+  std::vector<std::jthread> checks;  // at once, since the program waits for plug-ins that hang
+  for (const auto& one : cases) checks.emplace_back([&] { check(one); });
 }
 
 TEST_F(HostProgramTest, WritesNoProjectThatWasNotChanged) {
