@@ -19,6 +19,18 @@ function(meshlo_module target)
   endif()
 endfunction()
 
+# Adds each folder in `place` that has a CMakeLists.txt of its own. The target builds all that they make.
+function(meshlo_folders target place)
+  add_custom_target(${target})
+  file(GLOB lists CONFIGURE_DEPENDS ${place}/*/CMakeLists.txt)
+  foreach(list IN LISTS lists)
+    get_filename_component(folder ${list} DIRECTORY)
+    add_subdirectory(${folder})
+    get_property(targets DIRECTORY ${folder} PROPERTY BUILDSYSTEM_TARGETS)
+    add_dependencies(${target} ${targets})
+  endforeach()
+endfunction()
+
 meshlo_module(meshlo NAME Meshlo_x64 FOLDER ${MESHLO_PLUGINS_DIR}/Effects/Meshlo
   SOURCES ${CMAKE_SOURCE_DIR}/src/plugin/Entry.cpp LINK plugin)
 
