@@ -188,7 +188,8 @@ void TControl::WMMouse(TMessage& message) {
       Super::Dispatch(message);
       GlobalState().MouseFlags &= ~static_cast<std::uint32_t>(MouseFlag::Right);
       up(mbRight);
-      if (self) Perform(WM_CONTEXTMENU, 0, PointToLParam(ClientToScreen(at)));
+      // A menu would take the release of what is being dragged.
+      if (self && !(shift & ssLeft)) Perform(WM_CONTEXTMENU, 0, PointToLParam(ClientToScreen(at)));
       return;
     case WM_MBUTTONUP:
     case WM_XBUTTONUP:

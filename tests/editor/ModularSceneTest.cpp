@@ -440,6 +440,24 @@ TEST_F(GraphScene, EscapeLeavesEverythingAsItWas) {
   }
 }
 
+TEST_F(GraphScene, OpensNoMenuWhileABoxIsDragged) {
+  TestModule& organ = AddModule(u"Organ", 150, 100);
+  const TPoint from = At(organ), to{from.X + 60, from.Y + 90};
+  Press(from);
+  DragOn(to);
+  bool opened = false;
+  MainQueue::Queue([&] {
+    opened = ActiveQuickMenu;
+    CloseActiveQuickMenu();
+  });
+  Mouse(Form, MouseAction::Down, to.X, to.Y, 1, MouseFlag::Left | MouseFlag::Right);
+  Mouse(Form, MouseAction::Up, to.X, to.Y, 1, MouseFlag::Left);
+  Settle();
+  EXPECT_FALSE(opened);
+  Mouse(Form, MouseAction::Up, to.X, to.Y);
+  EXPECT_EQ(scene_->DragMode(), dmNone);
+}
+
 TEST_F(GraphScene, BoxesMove) {
   TestModule& organ = AddModule(u"Organ", 150, 100);
   AddModule(u"Echo", 250, 120).In().ConnectTo(&organ.Out());
