@@ -58,8 +58,8 @@ class Memo : public ToolkitTest {
 
 TEST_F(Memo, TellsInputMethodsWhereItsCaretStands) {
   Type(U"na");
-  Settle();
-  EXPECT_EQ(ObjectGetPropRect(memo_->Handle(), ViewProp::TextCursor), memo_->CaretRect(2));
+  EXPECT_TRUE(
+      RunUntil([&] { return ObjectGetPropRect(memo_->Handle(), ViewProp::TextCursor) == memo_->CaretRect(2); }));
 }
 
 TEST_F(Memo, TakesWhatIsTyped) {

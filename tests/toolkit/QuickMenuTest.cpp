@@ -180,17 +180,24 @@ TEST_F(QuickMenus, FindTypedNames) {
   TMenuItem* folder = AddItem(u"Z");
   for (const char16_t* caption : {u"ZamAutoSat", u"Zam-Gate X2", u"Zam-Gate", u"Zyn"})
     AddItem(caption, folder, On<&Listener::Click>(&listener_));
-  constexpr char32_t pause = U'|', enter = 13;
-  const std::pair<std::u32string_view, StringView> cases[] = {
-      {U"zamgate\r", u"Zam-Gate."},  // not the longer name
-      {U"Zam gate-x\r", u"Zam-Gate X2."}, {U"zamgatz\r", u""}, {U"zz\r", u"Zam-Gate X2."},
-      {U"m|zy|z\r", u"ZamAutoSat."},      {U"on\r", u"One."},  {U"more\r\r", u"Tic."}};  // its letter has opened it
+  constexpr char32_t pause = U'|', rest = U'~', enter = 13;
+  const std::pair<std::u32string_view, StringView> cases[] = {{U"zamgate\r", u"Zam-Gate."},  // not the longer name
+                                                              {U"Zam gate-x\r", u"Zam-Gate X2."},
+                                                              {U"zamgatz\r", u""},
+                                                              {U"zz\r", u"Zam-Gate X2."},
+                                                              {U"~zy|z\r", u"ZamAutoSat."},
+                                                              {U"m|o\r", u"Tic."},
+                                                              {U"on\r", u"One."},
+                                                              {U"more\r\r", u"Tic."}};  // its letter has opened it
   for (const auto& [typed, clicked] : cases) {
     listener_.Log.clear();
     Open([&, text = typed] {
       for (const char32_t character : text) {
         if (character == pause) {
           RunFor(std::chrono::milliseconds(1100));
+        } else if (character == rest) {
+          Point(Top(), 5);
+          ASSERT_TRUE(RunUntil([&] { return Menu->Windows().size() == 2; }));
         } else {
           PressKey(Form, character == enter ? Return.first : 0, character);
         }

@@ -262,8 +262,10 @@ bool TQuickPopupMenu::TypeAhead(const String& name, int key) {
   const std::size_t top = windows_.size() - 1;
   const bool isLetter = typed_.find_first_not_of(letter) == String::npos;
   if (isLetter) typedLevel_ = top;
-  // A sub-menu that the first letter or the resting mouse has opened need not have the name.
-  for (std::size_t level = top + 1; level-- > 0;) {
+  // A sub-menu that the first letter or the resting mouse has opened need not have the name. One letter alone leaves
+  // none that was entered.
+  const bool stays = isLetter && windows_.back()->SelectedIndex() >= 0;
+  for (std::size_t level = top + 1; level-- > (stays ? top : 0);) {
     TQuickPopupMenuWindow* const window = windows_[level];
     const auto [index, opens] = isLetter ? FindLetter(*window, letter) : std::pair(FindTyped(*window, typed_), false);
     if (index < 0) continue;
@@ -271,8 +273,7 @@ bool TQuickPopupMenu::TypeAhead(const String& name, int key) {
     const TControlWatch kept(window);
     CloseWindowsAbove(window);
     if (window->Menu()) window->SelectIndex(index);
-    // A command behind the menu that one looks at does not run by itself.
-    if (window->Menu() && opens && (level == top || window->Entry(index).OpensMenu())) OpenByKey(window, index);
+    if (window->Menu() && opens) OpenByKey(window, index);
     return true;
   }
   if (isLetter) return false;
