@@ -28,6 +28,7 @@ using namespace std::string_literals;
 
 constexpr auto ForAnswer = 5s;    // of an editor that is told to end
 constexpr auto ForPlugins = 10s;  // they may write files of their own at the end
+constexpr unsigned ForOrphan = 60;
 
 enum class News { Life, Work, EndsSoon, EndsInOrder };
 
@@ -46,7 +47,11 @@ std::atomic<pid_t> firstProcess = 0;
 
 void TellToEnd(int signal) {
   endSignal = signal;
-  if (firstProcess == ::getppid()) ::kill(firstProcess, signal);
+  if (firstProcess == ::getppid()) {
+    ::kill(firstProcess, signal);
+  } else if (firstProcess) {  // killed: nobody else ends this one if it hangs
+    ::alarm(ForOrphan);
+  }
 }
 
 bool IsInDebugger() {
@@ -112,6 +117,7 @@ int Watch::Run() {
   while (::waitpid(editor_, &status, WNOHANG) == 0) Wait(before);
   while (Read()) {
   }
+  ::sigprocmask(SIG_SETMASK, &before, nullptr);
   return Conclude(status);
 }
 
@@ -193,17 +199,20 @@ std::string Watch::Reason(int status) const {
 int Watch::Conclude(int status) {
   Save();
   const int signal = WIFSIGNALED(status) ? WTERMSIG(status) : 0;
-  if (signal == SIGINT || signal == SIGTERM || signal == SIGHUP) return 128 + signal;  // there was no work yet
+  if (signal == SIGINT || signal == SIGTERM || signal == SIGHUP) {  // there was no work yet
+    std::signal(signal, SIG_DFL);
+    std::raise(signal);
+  }
   const bool inOrder = last_ == News::EndsInOrder && !isKilled_;
   std::string text;
-  if (!inOrder) text += "meshlo-host: " + Reason(status) + " ";
+  if (!inOrder) text = " " + Reason(status);
   if (hasFailed_) {
-    text += "The project is not saved.";
+    text += " The project is not saved.";
   } else if (isSaved_ && (!inOrder || file_.Path != name_)) {
-    text += "The project is kept as \"" + file_.Path + "\".";
-    if (!inOrder) text += " It may lack the last " + std::to_string(lacks_ / 1s + 1) + " s.";
+    text += " The project is kept as \"" + file_.Path + "\".";
+    if (!inOrder) text += " What was done in the last " + std::to_string(lacks_ / 1s + 2) + " seconds may be missing.";
   }
-  if (!text.empty()) std::cerr << text << std::endl;
+  if (!text.empty()) std::cerr << "meshlo-host:" << text << std::endl;
   return inOrder && !hasFailed_ && WIFEXITED(status) ? WEXITSTATUS(status) : 1;
 }
 

@@ -28,7 +28,9 @@ Project* open = nullptr;
 
 /// A plug-in ends the program, or the toolkit does because the display is gone.
 void OnExit() {
-  if (open && MainQueue::OnMainThread()) open->End();
+  if (!open) return;
+  if (MainQueue::OnMainThread()) open->End();
+  std::_Exit(1);  // other threads still play, on objects that would go now
 }
 
 }  // namespace

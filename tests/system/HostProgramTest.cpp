@@ -168,10 +168,10 @@ TEST_F(HostProgramTest, KeepsTheWorkHoweverTheEditorEnds) {
     ProgramOutcome outcome;
     // A busy machine takes long to open the window.
     for (const char* seconds : {"2", "10", "50"}) {
-      outcome = RunProgram("exec 2>&1; MESHLO_TEST_FAULT=" + one.Fault + " DISPLAY=:0 " +
-                           Quoted(BinDir() + "/meshlo-host") + " edit " + Quoted(project) + " --add " +
-                           Quoted(TestPluginFile("Faulty")) + " & first=$!; sleep " + seconds +
-                           "; editor=$(pgrep -P $first)\n" + one.End + "\nwait $first");
+      outcome =
+          RunProgram("exec 2>&1; MESHLO_TEST_FAULT=" + one.Fault + " DISPLAY=:0 " + Quoted(BinDir() + "/meshlo-host") +
+                     " edit " + Quoted(project) + " --add " + Quoted(TestPluginFile("Faulty")) + " & first=$!; sleep " +
+                     seconds + "; editor=$(pgrep -P $first)\n" + one.End + "\nwait $first");
       if (outcome.Code == one.Code && std::filesystem::exists(project)) break;
     }
     EXPECT_EQ(outcome.Code, one.Code) << name;
