@@ -14,9 +14,9 @@
 #include "bindings/VectorLibrary.h"
 #include "bindings/abi/ScreenMetric.h"
 #include "host/Files.h"
+#include "host/Keeper.h"
 #include "host/PluginList.h"
 #include "host/Project.h"
-#include "host/Rescue.h"
 #include "host/Session.h"
 #include "host/WindowServices.h"
 #include "platform/Files.h"
@@ -143,12 +143,13 @@ void ShowMessages(const std::vector<std::string>& messages) {
 
 void Edit(const Options& options) {
   const bool interactive = options.Picture.empty();
+  Keeper keeper;
+  if (interactive) keeper.Start();
   const Toolkit toolkit;
   if (interactive && !Cocoa.QNScreenGetMetric(ScreenMetric::CanShow) && !WantsNoScreen()) {
     throw Exception("There is no display to show the editor on. --picture works without one.");
   }
   if (interactive && !WantsNoScreen()) ScanPluginsOnce();
-  Rescue rescue;
   Session session(options, Application->Handle());
   session.Start(Rate, options.Block, false);
   const TPoint unchosen = EditorWindow::EditorSize(session.Plug());
@@ -162,15 +163,19 @@ void Edit(const Options& options) {
   if (!interactive) {
     const Playback playback(session, options.Block);
     ReplaceFile(ToUtf16(options.Picture), TakePicture(services.Window()), NameMatch::Exact);
-    if (isUnsaved) session.SaveState();
+    if (isUnsaved) session.SaveState(session.State());
     return;
   }
-  if (!isUnsaved) session.SetUnchanged();
-  const Project project(session, services.Window(), rescue);
+  Project project(session, services.Window(), keeper);
+  if (isUnsaved) {
+    project.KeepCopy();
+  } else {
+    session.SetUnchanged();
+  }
   const Playback playback(session, options.Block);
   MainQueue::Queue([messages] { ShowMessages(messages); });
-  rescue.Run([] { Cocoa.QNApplicationRun(Application->Handle()); });
-  if (!rescue.Save()) throw Exception("The project is not saved.");
+  Cocoa.QNApplicationRun(Application->Handle());
+  project.End();
 }
 
 }  // namespace meshlo::host

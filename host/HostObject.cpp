@@ -96,17 +96,19 @@ std::int64_t HostObject::HandleMessage(std::int64_t tag, std::int64_t request, s
 std::int64_t HostObject::Tell(const char* message, std::int64_t style) {
   const std::string text = PlainMessage(message);
   if (style == MessageStyle::Error || style == MessageStyle::Warning) HasComplained = true;
-  const bool canAsk = Ask && MainQueue::OnMainThread();
+  const bool canAsk = Ask && MainQueue::OnMainThread() && !IsQuiet;
   if (!canAsk || !MessageStyle::IsQuestion(style)) Say(text);
   if (canAsk) return Ask(text, style);
   return style == MessageStyle::Question ? MessageStyle::NoButton : OkButton;
 }
 
-void HostObject::Say(const std::string& text) const {
+void HostObject::Say(const std::string& text) {
+  if (MainQueue::OnMainThread() && IsQuiet && (!IsComplaint(text) || !quietComplaints_.insert(text).second)) return;
   if (Message && !text.empty()) Message(WithoutControls(text));
 }
 
 void HostObject::TellHint(const char* text) const {
+  if (MainQueue::OnMainThread() && IsQuiet) return;
   if (Hint) Hint(PlainHint(text ? text : ""));
 }
 

@@ -5,6 +5,7 @@
 #include <functional>
 #include <mutex>
 #include <optional>
+#include <set>
 #include <string>
 
 #include "bindings/abi/PathManager.h"
@@ -22,6 +23,8 @@ class HostObject : public TVanticPlugHost {
   /// Of a host with windows: shows a message, with buttons as its MessageStyle says, and answers the one that was
   /// pressed. Main thread.
   std::function<std::int64_t(const std::string& text, std::int64_t style)> Ask;
+  /// Nobody has asked for what happens on the main thread: what plug-ins say to it is not shown, and a complaint once.
+  bool IsQuiet = false;
   /// What the plug-in tells of the control under the mouse, or of a value that changes. Any thread.
   std::function<void(const std::string& text)> Hint;
   /// Of a host with windows: asked first, nothing leaves the request to this object.
@@ -104,10 +107,11 @@ class HostObject : public TVanticPlugHost {
  private:
   const std::string& FolderOf(std::int64_t index, std::int64_t value) const;
   std::int64_t Answer(std::int64_t request, std::int64_t index, std::int64_t value);
-  void Say(const std::string& text) const;
+  void Say(const std::string& text);
   void TellHint(const char* text) const;
 
   std::recursive_mutex processLock_;
+  std::set<std::string> quietComplaints_;
 };
 
 }  // namespace meshlo::host

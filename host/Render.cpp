@@ -207,7 +207,7 @@ bool Render(const Options& options) {
   }
   session.Plug().HandleMessage(PlugMessage::Playing, 0, 0);
   try {
-    session.SaveState();
+    if (!options.Save.empty()) session.SaveState(session.State());
   } catch (const Exception& error) {  // the sound is there
     std::cerr << "meshlo-host: " << error.what() << std::endl;
     return false;

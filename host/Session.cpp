@@ -39,20 +39,11 @@ ProjectCheck CheckProject(TStream& stream) {
   return {true, state->Complete, state->Connections.empty(), std::ranges::any_of(state->Modules, hasSettings)};
 }
 
-/// A number by which one content is known from another.
-std::size_t Fingerprint(std::span<const std::byte> bytes) {
-  return std::hash<std::string_view>()({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-}
-
-std::size_t FingerprintOf(const std::string& path) {
-  return HoldsData(path) ? Fingerprint(ReadFile(ToUtf16(path))) : 0;
-}
-
 }  // namespace
 
 Session::Session(const Options& options, void* application) {
   CheckFiles(options);
-  SetFile(options.Save);
+  File = ProjectFile(options.Save);
   if (!options.Log.empty()) {
     log_.open(options.Log, std::ios::trunc);
     if (!log_) throw Exception("Cannot create file \"" + options.Log + "\". " + std::strerror(errno));
@@ -105,8 +96,8 @@ void Session::Start(int rate, int block, bool offline) {
 void Session::LoadState(const Options& options) {
   const std::string& path = options.State;
   if (path.empty()) return;
-  const bool saves = !file_.empty();
-  if (saves && IsSameFile(path, file_) && !HoldsData(file_)) return;  // a new project
+  const bool saves = !File.Path.empty();
+  if (saves && IsSameFile(path, File.Path) && !HoldsData(File.Path)) return;  // a new project
   CheckCanRead(path);
   TFileStream state(ToUtf16(path), FileMode::Read);
   const ProjectCheck project = CheckProject(state);
@@ -116,7 +107,7 @@ void Session::LoadState(const Options& options) {
   const auto report = [&](const std::string& problem) {
     const std::string text = "The state \"" + path + "\" " + problem;
     if (saves && !project.HoldsWork) throw Exception(text + " It stays as it is, and nothing is saved.");
-    if (saves && HoldsData(file_)) {
+    if (saves && HoldsData(File.Path)) {
       throw Exception(text +
                       " It stays as it is: --state opens what is left of it, which --save can keep as a new file.");
     }
@@ -140,26 +131,22 @@ std::vector<std::byte> Session::State() {
   return state.Take();
 }
 
-bool Session::IsChanged() { return WorkIn(State()) != unchanged_; }
-void Session::SetUnchanged() { unchanged_ = WorkIn(State()); }
-
-void Session::SetFile(const std::string& path) {
-  file_ = path;
-  content_ = FingerprintOf(path);
+std::vector<std::byte> Session::UnsavedState() {
+  std::vector<std::byte> state = State();
+  if (WorkIn(state) == unchanged_) state.clear();
+  return state;
 }
 
-void Session::SaveState() {
-  if (file_.empty()) return;
-  const std::vector<std::byte> state = State();
-  std::string file = file_;
-  if (HoldsData(file) && FingerprintOf(file) != content_) file = ToUtf8(MakeUniqueFileName(ToUtf16(file)));
-  ReplaceFile(ToUtf16(file), state, NameMatch::Exact);
-  content_ = Fingerprint(state);
+void Session::SetUnchanged() { unchanged_ = WorkIn(State()); }
+
+void Session::SaveState(std::span<const std::byte> state) {
+  if (File.Path.empty()) return;
+  const std::string before = File.Path;
+  File.Write(state);
   unchanged_ = WorkIn(state);
-  if (file == file_) return;
-  const std::string others = std::exchange(file_, file);
+  if (File.Path == before) return;
   const std::string news =
-      "\"" + others + "\" was changed by another program. This project is kept as \"" + file_ + "\".";
+      "\"" + before + "\" was changed by another program. This project is kept as \"" + File.Path + "\".";
   Host.Tell(news.c_str(), MessageStyle::Warning);
 }
 

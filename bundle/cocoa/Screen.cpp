@@ -129,6 +129,10 @@ std::int64_t QNScreenGetMetric(std::int64_t index) {
       return !HasX11() || X11Composites();
     case ScreenMetric::CanShow:
       return !IsOffscreen();
+    case ScreenMetric::IdleTime:
+      return HasX11() ? X11IdleTime() : 0;
+    case ScreenMetric::Connection:
+      return HasX11() ? X11Socket(QtDisplay()) : -1;
     default:
       return ScrollBarWidth;
   }

@@ -1,11 +1,13 @@
 #include "bundle/cocoa/X11.h"
 
 #include <X11/Xlib.h>
+#include <X11/extensions/sync.h>
 #include <X11/keysym.h>
 
 #include <algorithm>
 #include <chrono>
 #include <string>
+#include <string_view>
 #include <utility>
 
 namespace meshlo::cocoa {
@@ -83,6 +85,18 @@ const std::vector<std::vector<long>>& Panels(Display* display) {
   return panels;
 }
 
+/// None when the server does not count that.
+XSyncCounter FindIdleTime(Display* display) {
+  int count = 0;
+  XSyncInitialize(display, &count, &count);
+  XSyncSystemCounter* const counters = XSyncListSystemCounters(display, &count);
+  const auto* const found = std::find_if(
+      counters, counters + count, [](const auto& counter) { return counter.name == std::string_view("IDLETIME"); });
+  const XSyncCounter idleTime = found == counters + count ? None : found->counter;
+  if (counters) XSyncFreeSystemCounterList(counters);
+  return idleTime;
+}
+
 bool TakesDrops(Display* display, Window window) { return !ReadProperty(display, window, "XdndAware").empty(); }
 
 }  // namespace
@@ -107,6 +121,22 @@ bool X11KeyIsDown(int code) {
   const int key = code + FirstEvdevCode;
   return keys[key / 8] >> key % 8 & 1;
 }
+
+std::int64_t X11IdleTime() {
+  Display* display = Connection();
+  if (!display) return 0;
+  Window root = None, child = None;
+  int x = 0, y = 0;
+  unsigned held = 0;
+  XQueryPointer(display, DefaultRootWindow(display), &root, &child, &x, &y, &x, &y, &held);
+  if (held & (Button1Mask | Button2Mask | Button3Mask)) return -1;
+  static const XSyncCounter counter = FindIdleTime(display);
+  XSyncValue time{};
+  if (counter != None) XSyncQueryCounter(display, counter, &time);
+  return XSyncValueLow32(time);
+}
+
+int X11Socket(Display* qtDisplay) { return ConnectionNumber(qtDisplay); }
 
 bool X11ListensToKeys(std::uintptr_t window) {
   Display* display = Connection();

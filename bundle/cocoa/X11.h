@@ -20,6 +20,9 @@ void SurviveX11Errors();
 std::vector<std::uintptr_t> X11FocusChain();
 /// `code` as evdev counts; X11 counts the same keys from FirstEvdevCode.
 bool X11KeyIsDown(int code);
+/// Of the user, in milliseconds; negative while a button is held.
+std::int64_t X11IdleTime();
+int X11Socket(Display* qtDisplay);
 /// Some window inside does.
 bool X11ListensToKeys(std::uintptr_t window);
 /// A press or release of a key, for the first window inside that listens to keys. False when none does. `key` and

@@ -26,16 +26,16 @@ TEST_P(ProjectTest, AsksWhatBecomesOfItWhenItWasChanged) {
   const String file = folder.File(u"song.state");
   host::Options options;
   options.Save = ToUtf8(file);
-  host::Rescue rescue;
+  host::Keeper keeper;
   host::Session session(options, Application->Handle());
   host::EditorWindow window(Application->Handle(), session.Plug(), {600, 400}, false);
   session.SetUnchanged();
-  const host::Project project(session, window, rescue);
+  host::Project project(session, window, keeper);
   if (isChanged) session.AddPlugin(TestPluginFile("Gain"));
   Cocoa.QNPrepareAlert(answer);
   window.OnClose();
   EXPECT_EQ(FileExistsNotDir(file), isSaved);
-  rescue.Save();  // as when the program is told to end
+  project.End();  // as when the program is told to
   EXPECT_EQ(FileExistsNotDir(file), isSaved || goesOn);
 }
 

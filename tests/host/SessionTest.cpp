@@ -34,16 +34,16 @@ TEST(Session, SavesBesideAProjectThatOthersHaveChanged) {
   host::Session session(options);
   std::string message;
   session.Host.Message = [&](const std::string& text) { message += text; };
-  session.SaveState();
+  session.SaveState(session.State());
   session.AddPlugin(TestPluginFile("Gain"));
-  session.SaveState();
+  session.SaveState(session.State());
   EXPECT_EQ(message, "");
   const std::vector<std::byte> theirs(5);
   ReplaceFile(file, theirs);
-  session.SaveState();
+  session.SaveState(session.State());
   EXPECT_EQ(ReadFile(file), theirs);
   EXPECT_GT(ReadFile(other).size(), theirs.size());
-  EXPECT_EQ(session.File(), ToUtf8(other));
+  EXPECT_EQ(session.File.Path, ToUtf8(other));
   EXPECT_NE(message.find("song_2.state"), std::string::npos);
 }
 
@@ -77,8 +77,8 @@ TEST(Session, CountsNoViewAsAChange) {
       .Page = 1, .Flags = EditorFlag::KeyboardShown | EditorFlag::RememberTabSizes, .TabSizes = {{640, 480}}};
   state.Scene.resize(20, std::byte(1));
   load(state);
-  EXPECT_FALSE(session.IsChanged());
+  EXPECT_TRUE(session.UnsavedState().empty());
   state.LinkVelocity = false;
   load(state);
-  EXPECT_TRUE(session.IsChanged());
+  EXPECT_FALSE(session.UnsavedState().empty());
 }

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -142,34 +143,46 @@ TEST_F(HostProgramTest, ShowsTheEditorOfAChain) {
   EXPECT_TRUE(Read(u"a.wav") == Read(u"b.wav")) << "the chain is the one that renders";
 }
 
-TEST_F(HostProgramTest, SavesTheProjectWhenItIsToldToEnd) {
+TEST_F(HostProgramTest, KeepsTheWorkHoweverTheEditorEnds) {
+  const std::string crash = "The editor has crashed", kept = " The project is kept as ";
   const struct {
     std::string Fault;
-    std::string Signal;
+    std::string End;
     int Code;
     std::string Message;
   } cases[] = {
-      {"save:signal", "TERM", 0, ""},  // told once more while it saves
-      {"save:signal", "INT", 0, ""},
-      {"save:end", "TERM", 1, "A plug-in has ended the program, or the display is gone. The project is saved."},
-      {"save:hang", "TERM", 0, "The state of \"Faulty\" could not be saved"},
-      {"render:hang", "TERM", 1, "A plug-in keeps the program from ending. The project is saved."},
+      {"save:signal", "kill -TERM $first", 0, ""},  // told once more while it saves
+      {"", "kill -INT $first", 0, ""},
+      {"", "kill -TERM $editor", 0, ""},
+      {"", "kill -KILL $editor", 1, "The editor was killed." + kept},
+      {"", "kill -KILL $first", 128 + SIGKILL, ""},
+      {"idle:hang", "kill -TERM $editor", 1, "The editor did not answer." + kept},
+      {"render:hang", "kill -TERM $first", 1, "A plug-in kept the program from ending." + kept},
+      {"render:thread", "", 1, crash},
+      {"render:event", "", 1, crash},
+      {"render:free", "", 1, crash},
+      {"render:end", "", 1, "The editor has ended by itself"},
   };
   const auto check = [this](const auto& one) {
-    const std::string name = one.Fault + one.Signal;
+    const std::string name = one.Fault + one.End, project = File(ToUtf16(name));
     ProgramOutcome outcome;
     // A busy machine takes long to open the window.
     for (const char* seconds : {"2", "10", "50"}) {
-      outcome = RunProgram("MESHLO_TEST_FAULT=" + one.Fault + " DISPLAY=:0 timeout --preserve-status -s " + one.Signal +
-                           " " + seconds + " " + Quoted(BinDir() + "/meshlo-host") + " edit " + File(ToUtf16(name)) +
-                           " --add " + Quoted(TestPluginFile("Faulty")) + " 2>&1");
-      if (outcome.Code == one.Code) break;
+      outcome =
+          RunProgram("exec 2>&1; MESHLO_TEST_FAULT=" + one.Fault + " DISPLAY=:0 " + Quoted(BinDir() + "/meshlo-host") +
+                     " edit " + Quoted(project) + " --add " + Quoted(TestPluginFile("Faulty")) + " & first=$!; sleep " +
+                     seconds + "; editor=$(pgrep -P $first)\n" + one.End + "\nwait $first");
+      if (outcome.Code == one.Code && std::filesystem::exists(project)) break;
     }
+    EXPECT_EQ(outcome.Code, one.Code) << name;
     EXPECT_THAT(outcome.Output, HasSubstr(one.Message)) << name;
     EXPECT_THAT(Read(ToUtf16(name)), testing::EndsWith(state::End())) << name;
   };
   std::vector<std::jthread> checks;  // at once, since the program waits for plug-ins that hang
-  for (const auto& one : cases) checks.emplace_back([&] { check(one); });
+  for (const auto& one : cases) {
+    if (IsSanitized && one.Fault == "render:free") continue;  // the sanitizer ends the program first
+    checks.emplace_back([&] { check(one); });
+  }
 }
 
 TEST_F(HostProgramTest, WritesNoProjectThatWasNotChanged) {
@@ -181,20 +194,6 @@ TEST_F(HostProgramTest, WritesNoProjectThatWasNotChanged) {
   EXPECT_EQ(Read(u"a.state"), project);
   EXPECT_EQ(RunHost("edit --state " + File(u"a.state") + " --save " + File(u"b.state") + picture).Code, 0);
   EXPECT_THAT(Read(u"b.state"), testing::EndsWith(state::End())) << "it was asked for";
-}
-
-TEST_F(HostProgramTest, SavesTheProjectWhenAPluginTakesItDown) {
-  for (const std::string fault : {"thread", "event", "free"}) {
-    if (IsSanitized && fault == "free") continue;  // the sanitizer ends the program first
-    ::setenv("MESHLO_TEST_FAULT", ("render:" + fault).c_str(), 1);
-    const ProgramOutcome outcome =
-        RunProgram("DISPLAY=:0 timeout 100 " + Quoted(BinDir() + "/meshlo-host") + " edit " + File(ToUtf16(fault)) +
-                   " --add " + Quoted(TestPluginFile("Faulty")) + " 2>&1");
-    EXPECT_EQ(outcome.Code, 1) << fault;
-    EXPECT_THAT(outcome.Output, HasSubstr("The project is saved."));
-    EXPECT_THAT(Read(ToUtf16(fault)), testing::EndsWith(state::End()));
-  }
-  ::unsetenv("MESHLO_TEST_FAULT");
 }
 
 TEST_F(HostProgramTest, SavesTheProjectWhenItsDisplayGoes) {

@@ -61,6 +61,7 @@ class Faulty final : public TestPlug {
  public:
   Faulty(TVanticPlugHost* host, std::int64_t tag) : TestPlug(host, tag, "Faulty", PlugFlag::TakesVoices, params_) {
     FailIn("create", host);
+    host->HandleMessage(tag, HostRequest::IdleMode, 0, IdleWhen::Always);
     std::signal(SIGSEGV, SIG_DFL);  // as it comes with a library that reports crashes
   }
 
