@@ -107,6 +107,20 @@ TEST_F(HostProgramTest, RendersWholeBlocksOfOneSize) {
   EXPECT_TRUE(Hear(u"out.wav") == whole);
 }
 
+TEST_F(HostProgramTest, PlaysTheExampleWithItsSidechain) {
+  const auto play = [this](const std::string& events) {
+    const ProgramOutcome outcome = RunHost("render --state " + Quoted(SourceDir() + "/examples/band.state") +
+                                           " --frames 44100 --out " + File(u"a.wav") + events);
+    EXPECT_EQ(outcome.Code, 0) << outcome.Output;
+    return Hear(u"a.wav");
+  };
+  const std::string note = " --note 57,100,0,40000", beat = " --midi 0:90247f01";
+  const std::vector<float> bass = play(note), drums = play(beat), both = play(note + beat);
+  float ducked = 0;
+  for (std::size_t i = 0; i < both.size(); ++i) ducked = std::max(ducked, std::abs(bass[i] + drums[i] - both[i]));
+  EXPECT_GT(ducked, 0.1f) << "the compressor hears no drums";
+}
+
 TEST_F(HostProgramTest, WaitsForWhatPluginsLoadInThreadsOfTheirOwn) {
   const std::string chain = " --add " + Quoted(TestPluginFile("Loader"));
   EXPECT_EQ(RunHost("render --frames 10 --note 60,100,0,10 --out " + File(u"a.wav") + chain).Code, 0);
