@@ -18,8 +18,8 @@ foreach(layer IN LISTS MESHLO_LAYERS)
   endif()
   set(below ${layer})
 endforeach()
-find_package(ZLIB REQUIRED)
-target_link_libraries(raster PUBLIC ZLIB::ZLIB)
+find_package(PNG REQUIRED)
+target_link_libraries(raster PUBLIC PNG::PNG)
 # Without these two, loops with square roots and comparisons have no vector form. No result changes.
 target_compile_options(raster PRIVATE -fno-math-errno -fno-trapping-math)
 
