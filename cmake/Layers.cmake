@@ -1,8 +1,8 @@
 # One static library per layer, named after its folder, from the bottom up. Each links the one below it, so a
 # layer sees all that stand below it and nothing above. tests/system/LayerTest.cpp checks the includes.
 set(MESHLO_LAYERS
-  runtime platform bindings dsp settings raster window audio toolkit controls
-  vantic hosting vst plugindb graph modules editor plugin)
+  runtime platform bindings dsp graph settings raster window audio toolkit controls
+  vantic hosting vst plugindb modules editor plugin)
 
 set(below "")
 foreach(layer IN LISTS MESHLO_LAYERS)
@@ -18,8 +18,8 @@ foreach(layer IN LISTS MESHLO_LAYERS)
   endif()
   set(below ${layer})
 endforeach()
-find_package(ZLIB REQUIRED)
-target_link_libraries(raster PUBLIC ZLIB::ZLIB)
+find_package(PNG REQUIRED)
+target_link_libraries(raster PUBLIC PNG::PNG)
 # Without these two, loops with square roots and comparisons have no vector form. No result changes.
 target_compile_options(raster PRIVATE -fno-math-errno -fno-trapping-math)
 

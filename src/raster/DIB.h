@@ -310,6 +310,7 @@ class TDIB : public TGraphic {
   void LoadThroughPicture(StringView fileName);
   void TakeStored(std::shared_ptr<TDIBSharedImage> image);
   void TakePixels(std::int32_t width, std::int32_t height, const TPixel* pixels);
+  void TakePixels(std::shared_ptr<TDIBSharedImage> image);
   bool ClipSource(const TDIB& dest, std::int32_t& x, std::int32_t& y, TRect& source) const;
   template <class Alpha>
   void BlendSpan(std::int32_t left, std::int32_t right, std::int32_t y, TPixel color, Alpha alphaAt);

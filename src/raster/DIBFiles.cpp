@@ -72,6 +72,10 @@ void TDIB::TakeStored(std::shared_ptr<TDIBSharedImage> image) {
 void TDIB::TakePixels(std::int32_t width, std::int32_t height, const TPixel* pixels) {
   auto image = std::make_shared<TDIBSharedImage>(width, height, 32);
   std::memcpy(image->Memory.get(), pixels, image->Size());
+  TakePixels(std::move(image));
+}
+
+void TDIB::TakePixels(std::shared_ptr<TDIBSharedImage> image) {
   SetSharedImage(std::move(image));
   if (PremultipliedAlpha) PremultiplyRect(AllPixels());
   Changed(this);
@@ -104,8 +108,8 @@ void TDIB::LoadPNGFile(StringView fileName) {
 }
 
 void TDIB::ReadPNGStream(TStream& stream) {
-  const PngImage image = DecodePng(stream.ReadRest());
-  TakePixels(image.Width, image.Height, image.Pixels.data());
+  PngImage image = DecodePng(stream.ReadRest());
+  TakePixels(std::move(image.Pixels));
   PPI = static_cast<std::int32_t>(std::lrint(std::clamp(image.PixelsPerMeter / InchesPerMeter, 96.0, 1e6)));
 }
 
@@ -116,16 +120,10 @@ void TDIB::WritePNGStream(TStream& stream, int flags) {
     converted->SetBitDepth(24);
     return converted->WritePNGStream(stream, flags);
   }
-  std::vector<std::uint8_t> rows(std::size_t(width_) * height_ * 3);
-  std::uint8_t* out = rows.data();
-  for (std::int32_t y = 0; y < height_; ++y) {
-    const std::uint8_t* pixel = ScanLine(y);
-    for (std::int32_t x = 0; x < width_; ++x, pixel += bytesPerPixel_, out += 3) {
-      out[0] = pixel[2], out[1] = pixel[1], out[2] = pixel[0];
-    }
-  }
+  std::vector<const std::uint8_t*> rows(height_);
+  for (std::int32_t y = 0; y < height_; ++y) rows[y] = ScanLine(y);
   const auto perMeter = static_cast<std::uint32_t>(std::lrint(std::max(96, PPI) * InchesPerMeter));
-  stream.Put(EncodePng(width_, height_, perMeter, !(flags & PngUnfiltered), rows));
+  stream.Put(EncodePng(width_, rows, bytesPerPixel_, perMeter, !(flags & PngUnfiltered)));
 }
 
 void TDIB::LoadTGAFile(StringView fileName) {

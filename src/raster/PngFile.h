@@ -1,28 +1,24 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <vector>
 
-#include "raster/Pixels.h"
-#include "runtime/Exceptions.h"
+#include "raster/SharedImage.h"
 
 namespace meshlo {
 
-MESHLO_EXCEPTION(EPNGError, Exception);
-
 struct PngImage {
-  std::int32_t Width = 0;
-  std::int32_t Height = 0;
-  std::uint32_t PixelsPerMeter = 0;  // 0 when the file does not say
-  std::vector<TPixel> Pixels;        // not premultiplied
+  std::shared_ptr<TDIBSharedImage> Pixels;  // 32 bits, not premultiplied
+  std::uint32_t PixelsPerMeter = 0;         // 0 when the file does not say
 };
 
-/// Any colour type and depth. Raises EPNGError for what is damaged or cut off.
+/// Any colour type and depth. Raises EInvalidGraphic for what is damaged or cut off.
 PngImage DecodePng(std::span<const std::byte> file);
 
-/// `rows` holds red, green and blue of each pixel. `filtered` makes smaller files.
-std::vector<std::byte> EncodePng(std::int32_t width, std::int32_t height, std::uint32_t pixelsPerMeter, bool filtered,
-                                 std::span<const std::uint8_t> rows);
+/// Three channels, of rows whose pixels take `pixelSize` bytes, 3 or 4. `filtered` makes smaller files.
+std::vector<std::byte> EncodePng(std::int32_t width, std::span<const std::uint8_t* const> rows, int pixelSize,
+                                 std::uint32_t pixelsPerMeter, bool filtered);
 
 }  // namespace meshlo

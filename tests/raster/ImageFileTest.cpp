@@ -203,6 +203,12 @@ TEST_F(ImageFile, DecodedImagesArePremultipliedOnce) {
   }
 }
 
+TEST_F(ImageFile, ShowsNothingWherePngFilesHaveTheirTransparentColor) {
+  LoadFixture("keyed.png");
+  EXPECT_EQ(image_->GetPixel(0, 0), 0xFFFF0000u);
+  EXPECT_EQ(image_->GetPixel(1, 0), 0u);
+}
+
 TEST_F(ImageFile, LoadsJpegThroughItsGraphic) {
   TPicture::RegisterFileFormat(u"jpg", u"JPEG Image File", TJPEGImage::Info);
   LoadFixture("halves.jpg");

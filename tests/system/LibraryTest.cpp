@@ -1,5 +1,7 @@
 #include <dlfcn.h>
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <link.h>
 
 #include <vector>
 
@@ -41,6 +43,24 @@ TEST(Library, CanBeUnloadedAfterItsLastInstance) {
     EXPECT_EQ(::dlopen(path.c_str(), RTLD_NOW | RTLD_NOLOAD), nullptr) << "still loaded";
 #endif
   }
+}
+
+/// What else it uses is bound by name: the host brings it, and some of it may not be linked for its licence.
+TEST(Library, IsLinkedWithTheSystemAndLibpngAlone) {
+  void* const library = ::dlopen((PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib").c_str(), RTLD_NOW | RTLD_LOCAL);
+  ASSERT_NE(library, nullptr) << ::dlerror();
+  link_map* map = nullptr;
+  ASSERT_EQ(::dlinfo(library, RTLD_DI_LINKMAP, &map), 0);
+  const char* names = nullptr;
+  for (const auto* entry = map->l_ld; entry->d_tag != DT_NULL; ++entry) {
+    if (entry->d_tag == DT_STRTAB) names = reinterpret_cast<const char*>(entry->d_un.d_ptr);
+  }
+  for (const auto* entry = map->l_ld; entry->d_tag != DT_NULL; ++entry) {
+    if (entry->d_tag != DT_NEEDED) continue;
+    EXPECT_THAT(names + entry->d_un.d_val,
+                testing::ContainsRegex("^(ld-linux|lib(c|m|stdc\\+\\+|gcc_s|asan|ubsan|tsan|z|png))[0-9]*[.-]"));
+  }
+  ::dlclose(library);
 }
 
 class WrappingLibrary : public testing::Test {
