@@ -201,8 +201,8 @@ An event is a note, a MIDI message or a change of a parameter. START, LENGTH and
 frames, VELOCITY is 1 to 127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2 and port, as in
 90406400.
 
-The exit code is 2 when a sound was rendered, but a plug-in was missing or failed, and 1 when
-nothing was done.
+The exit code is 2 when a sound was rendered, but a plug-in was missing or failed, or IN.wav was
+cut off, and 1 when nothing was done.
 )";
 
 static_assert(std::ranges::all_of(Table, [](const Option& option) {
