@@ -99,7 +99,7 @@ std::int64_t HostObject::Tell(const char* message, std::int64_t style) {
   const bool canAsk = Ask && MainQueue::OnMainThread() && !IsQuiet;
   if (!canAsk || !MessageStyle::IsQuestion(style)) Say(text);
   if (canAsk) return Ask(text, style);
-  return style == MessageStyle::Question ? MessageStyle::NoButton : OkButton;
+  return style == MessageStyle::Question || style == MessageStyle::Replace ? MessageStyle::NoButton : OkButton;
 }
 
 void HostObject::Say(const std::string& text) {

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
+#include <ranges>
 #include <string_view>
 #include <tuple>
+#include <utility>
 
 #include "hosting/Midi.h"
 #include "runtime/Exceptions.h"
@@ -54,8 +56,21 @@ void AddNote(Options& options, std::string_view text) {
   const auto velocity = static_cast<std::uint8_t>(Parse("--note VELOCITY", parts[1], 1, 127));
   const auto start = Parse<std::int64_t>("--note START", parts[2], 0, MostFrames);
   const auto length = Parse<std::int64_t>("--note LENGTH", parts[3], 0, MostFrames);
-  options.Midi.push_back({start, {MidiStatus::NoteOn, key, velocity, 0}});
-  options.Midi.push_back({start + length, {MidiStatus::NoteOff, key, 64, 0}, start});
+  options.Notes.push_back({start, start + length, key, velocity});
+}
+
+/// A note ends where its key is struck again: a synthesizer would end the new one with the old.
+void SendNotes(Options& options) {
+  std::ranges::stable_sort(options.Notes, {}, &Note::Start);
+  std::int64_t strikes[128];  // the next one of each key
+  std::ranges::fill(strikes, INT64_MAX);
+  for (Note& note : options.Notes | std::views::reverse) {
+    note.End = std::min(note.End, std::exchange(strikes[note.Key], note.Start));
+  }
+  for (const Note& note : options.Notes) {
+    options.Midi.push_back({note.Start, {MidiStatus::NoteOn, note.Key, note.Velocity, 0}});
+    options.Midi.push_back({note.End, {MidiStatus::NoteOff, note.Key, 64, 0}, note.Start});
+  }
 }
 
 void AddMidi(Options& options, std::string_view text) {
@@ -186,8 +201,8 @@ An event is a note, a MIDI message or a change of a parameter. START, LENGTH and
 frames, VELOCITY is 1 to 127, VALUE 0 to 1. HEXBYTES are status, data 1, data 2 and port, as in
 90406400.
 
-The exit code is 2 when a sound was rendered, but a plug-in was missing or failed, and 1 when
-nothing was done.
+The exit code is 2 when a sound was rendered, but a plug-in was missing or failed, or IN.wav was
+cut off, and 1 when nothing was done.
 )";
 
 static_assert(std::ranges::all_of(Table, [](const Option& option) {
@@ -221,6 +236,7 @@ Options ParseOptions(std::span<const char* const> words) {
   CheckEnding("--picture", options.Picture, ".png");
   if (!options.Project.empty()) OpenProject(options);
   MakePathsWhole(options);
+  SendNotes(options);
   std::stable_sort(options.Midi.begin(), options.Midi.end(), [](const MidiEvent& a, const MidiEvent& b) {
     return std::tie(a.Frame, a.NoteStart) < std::tie(b.Frame, b.NoteStart);
   });

@@ -15,6 +15,13 @@ struct MidiEvent {
   std::int64_t NoteStart = Frame;  // a note ends before others start at the same frame
 };
 
+struct Note {
+  std::int64_t Start;
+  std::int64_t End;
+  std::uint8_t Key;
+  std::uint8_t Velocity;
+};
+
 struct ParamChange {
   std::int64_t Frame;
   std::int32_t Index;
@@ -38,7 +45,8 @@ struct Options {
   bool Scan = false;
   bool Retry = false;
   std::vector<std::string> Add;
-  std::vector<MidiEvent> Midi;
+  std::vector<Note> Notes;
+  std::vector<MidiEvent> Midi;  // those of the notes, too
   std::vector<ParamChange> Params;
 };
 

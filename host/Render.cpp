@@ -36,6 +36,14 @@ void ReportEmptyGraph(const Options& options) {
   std::cerr << problem << " The file will hold silence." << std::endl;
 }
 
+void ReportLostEnd(const Options& options, const WavReader& in, HostObject& host) {
+  const std::int64_t whole = in.WholeFrames(), lost = whole - in.Frames();
+  if (lost == 0 || (options.Frames >= 0 && options.Frames <= in.Frames())) return;
+  std::cerr << "\"" << options.In << "\" was cut off: " << lost << " of its " << whole << " frames are missing."
+            << std::endl;
+  host.HasComplained = true;
+}
+
 /// A note may last beyond the end.
 void ReportLateEvents(const Options& options, std::int64_t frames) {
   const auto isNews = [](const MidiEvent& event) { return !EndsNote(event.Message); };
@@ -194,6 +202,7 @@ bool Render(const Options& options) {
   session.LoadState(options);
   for (const std::string& plugin : options.Add) session.AddPlugin(plugin);
   if (session.IsEmpty()) ReportEmptyGraph(options);
+  if (in) ReportLostEnd(options, *in, session.Host);
   ReportUnlinked(session.Plug(), options.Params);
   ReportLateEvents(options, frames);
   const Events events = AlignToBlocks(options, block, frames);

@@ -21,6 +21,12 @@ std::int64_t ReadLongDataSize(ByteReader chunk) {
   return static_cast<std::int64_t>(std::min<std::uint64_t>(chunk.Get<std::uint64_t>(), INT64_MAX));
 }
 
+/// Who writes into a pipe cannot know the size, and says roughly the most that 31 or 32 bits hold.
+bool IsGuess(std::int64_t size) {
+  constexpr std::uint64_t full = std::uint64_t(1) << 31, near = 1 << 16;
+  return (static_cast<std::uint64_t>(size) + near) % full <= near;
+}
+
 /// The value of one little-endian integer sample, scaled to -1..1. Samples of one byte are unsigned.
 float IntegerSample(const std::byte* bytes, int width) {
   if (width == 1) return (static_cast<float>(bytes[0]) - 128.0f) / 128.0f;
@@ -31,7 +37,7 @@ float IntegerSample(const std::byte* bytes, int width) {
 
 }  // namespace
 
-WavReader::WavReader(const std::string& path) : file_(ToUtf16(path), FileMode::Read) {
+WavReader::WavReader(const std::string& path) : path_(path), file_(ToUtf16(path), FileMode::Read) {
   const auto fail = [&path](const char* why) { throw Exception("\"" + path + "\" " + why); };
   const auto next = [this] {
     std::uint32_t word = 0;
@@ -44,7 +50,7 @@ WavReader::WavReader(const std::string& path) : file_(ToUtf16(path), FileMode::R
 
   std::optional<TWAVFormat> format;
   std::int64_t longSize = 0;  // of the samples, where 32 bits are too few
-  std::int64_t dataSize = -1;
+  std::int64_t dataSize = -1, wholeSize = 0;
   while (dataSize < 0 && file_.Remaining() >= 8) {
     const std::uint32_t id = next();
     std::int64_t size = next();
@@ -54,6 +60,7 @@ WavReader::WavReader(const std::string& path) : file_(ToUtf16(path), FileMode::R
       if (size == 0 && formEnd <= start) size = rest;
       if (size == SizeElsewhere && longSize > 0) size = longSize;
       dataSize = std::min(size, rest);
+      wholeSize = IsGuess(size) ? dataSize : size;
       break;
     }
     const std::vector<std::byte> body = file_.ReadRest(std::min(size, MostHeaderBytes));
@@ -71,13 +78,18 @@ WavReader::WavReader(const std::string& path) : file_(ToUtf16(path), FileMode::R
   rate_ = static_cast<int>(format->Rate);
   channels_ = format->Channels;
   width_ = (format->Bits + 7u) / 8u;  // fewer bits stand at the upper end of their bytes
-  frames_ = left_ = dataSize / static_cast<std::int64_t>(width_ * channels_);
+  const auto frameSize = static_cast<std::int64_t>(width_ * channels_);
+  frames_ = left_ = dataSize / frameSize;
+  wholeFrames_ = wholeSize / frameSize;
+  if (frames_ == 0 && wholeFrames_ > 0) fail("was cut off before its first sample.");
 }
 
 void WavReader::Read(std::span<float> samples) {
   const std::size_t frameSize = width_ * channels_;
   raw_.resize(frameSize * static_cast<std::size_t>(std::min(left_, std::ssize(samples) / 2)));
-  const std::size_t frames = static_cast<std::size_t>(file_.Read(raw_.data(), std::ssize(raw_))) / frameSize;
+  if (file_.Read(raw_.data(), std::ssize(raw_)) != std::ssize(raw_))
+    throw Exception("\"" + path_ + "\" cannot be read to its end.");  // as when its disk is gone
+  const std::size_t frames = raw_.size() / frameSize;
   left_ -= static_cast<std::int64_t>(frames);
   for (std::size_t i = 0; i < frames; ++i) {
     for (std::size_t channel = 0; channel < 2; ++channel) {

@@ -18,16 +18,20 @@ class WavReader {
 
   int Rate() const { return rate_; }
   std::int64_t Frames() const { return frames_; }
+  /// What it held before it was cut off, as far as it says so; else as many.
+  std::int64_t WholeFrames() const { return wholeFrames_; }
   /// The next stereo frames, left and right in turn. Silence follows the last.
   void Read(std::span<float> samples);
 
  private:
+  std::string path_;
   TFileStream file_;
   int rate_ = 0;
   std::size_t channels_ = 0;
   std::size_t width_ = 0;  // bytes of a sample
   bool isFloat_ = false;
   std::int64_t frames_ = 0;
+  std::int64_t wholeFrames_ = 0;
   std::int64_t left_ = 0;  // frames that were not read yet
   std::vector<std::byte> raw_;
 };

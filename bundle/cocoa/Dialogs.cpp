@@ -108,6 +108,7 @@ std::int64_t AskUser(BridgeHandle window, const QString& text, const QString& in
     if (!(buttons & kind.Bit)) continue;
     QPushButton* button = box.addButton(kind.Button);
     if (captions && caption < captions->Count) button->setText(FromBridge(captions->StringAt(caption++)));
+    if (type == AlertType::Warning && kind.Answer == HarmlessAnswer(buttons)) box.setDefaultButton(button);
   }
   // File names and the like may hold what looks like markup.
   for (QLabel* label : box.findChildren<QLabel*>()) label->setTextFormat(Qt::PlainText);

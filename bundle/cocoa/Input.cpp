@@ -158,6 +158,12 @@ void NoteModifiers(Qt::KeyboardModifiers modifiers) {
   State().Seen = true;
 }
 
+/// Releases may have gone elsewhere, as to a dialog that opened during a press.
+void ForgetReleased(Qt::MouseButtons held) {
+  State().Buttons &= FlagsOf(held);
+  if (!State().Buttons) State().Pressed = nullptr;
+}
+
 bool HandleMouse(Window& surface, const QMouseEvent& event) {
   NoteModifiers(event.modifiers());
   State().MadeUpPosition.reset();
@@ -172,9 +178,7 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
     mouse.Button = static_cast<std::int32_t>(button - Buttons);
   }
   mouse.Flags = State().Modifiers;
-  // Releases may have gone elsewhere, as to a dialog that opened during a press.
-  State().Buttons &= FlagsOf(event.buttons() ^ event.button());
-  if (!State().Buttons) State().Pressed = nullptr;
+  ForgetReleased(event.buttons() ^ event.button());
   // A window that follows the mouse has moved on since, but the event counts from where it was.
   const QPoint position =
       State().Buttons ? event.globalPosition().toPoint() - surface.Frame().topLeft() : event.position().toPoint();
@@ -187,6 +191,7 @@ bool HandleMouse(Window& surface, const QMouseEvent& event) {
 /// moves.
 void FindMouse(Window& surface, const QPoint& position) {
   if (surface.Native().type() == Qt::ToolTip) return;
+  if (!State().MadeUpPosition) ForgetReleased(QGuiApplication::mouseButtons());
   BridgeMouse mouse;
   mouse.Action = MouseAction::Move;
   mouse.Flags = State().Modifiers;

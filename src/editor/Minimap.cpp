@@ -243,8 +243,8 @@ void TMinimap::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   }
   EndCursorDrag();
   const TDrag drag = std::exchange(drag_, TDrag::None);
-  if (!moved_ && (drag == TDrag::View || ToMinimap(scene_->GetZoomRects().Previous).Contains({x, y})))
-    scene_->ZoomBack();
+  if (moved_ || TPoint{x, y} == PressCutShort) return;
+  if (drag == TDrag::View || ToMinimap(scene_->GetZoomRects().Previous).Contains({x, y})) scene_->ZoomBack();
 }
 
 // --- The picture

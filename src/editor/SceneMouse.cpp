@@ -145,8 +145,9 @@ void TScene::MouseUp(TMouseButton button, TShiftState shift, int x, int y) {
   Super::MouseUp(button, shift, x, y);
 }
 
-/// A quick hand has moved on since. Farther away is no release: the press was cancelled, or the pointer put elsewhere.
+/// A quick hand has moved on since. Farther away is no release: the pointer was put elsewhere.
 void TScene::DragToRelease(TShiftState shift, TPoint release) {
+  if (release == PressCutShort) return;
   constexpr int farthest = 200;
   const TPoint now = ScreenToClient(GetCursorPos());
   const TPoint back{release.X - now.X, release.Y - now.Y};

@@ -118,7 +118,8 @@ void TWrapperPluginForm::SheetChanged(TObject*) {
 
 // --- Presets
 
-void TWrapperPluginForm::PresetReleased(TObject*, TMouseButton button, TShiftState, int, int) {
+void TWrapperPluginForm::PresetReleased(TObject*, TMouseButton button, TShiftState, int x, int y) {
+  if (TPoint{x, y} == PressCutShort) return;
   const TPoint at = GetCursorPos();
   if (button == mbLeft) {
     PresetPopup->Popup(at.X, at.Y);

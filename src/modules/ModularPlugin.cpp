@@ -105,7 +105,7 @@ void TModularPlugin::FinishLoad() {
     InfoText = GetRecordText(plugin_->Record.Name);
     SetCaption(plugin_->DisplayName);
     WantsTicks = true;
-    keptState_ = plugin_->State();
+    keptState_ = ShareBytes({});  // what the project has would be lost with its next save
     loaded_ = true;
   }
   UpdateLatency();

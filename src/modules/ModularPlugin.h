@@ -182,7 +182,7 @@ class TModularPlugin final : public TModularModule {
   static bool IsPresetFile(StringView fileName);
   /// One that the user brings. It may be for another plug-in, which they hear then. False when nothing changed.
   bool TakeDroppedPreset(StringView fileName);
-  /// False when the user keeps what they built since the last preset, as in a graph within this one.
+  /// False when the user keeps what they built, as a graph within this one, and no preset has.
   bool MayReplaceWork();
   /// Replaces the file as a whole.
   void SavePreset(StringView fileName);
@@ -368,7 +368,7 @@ class TModularPlugin final : public TModularModule {
   String loadingPreset_;                     // the file that the plug-in's messages are about
   std::vector<TSharedBytes> refusedStates_;  // by the plug-in, when it was loaded
   TSharedBytes untouchedState_;              // that it had instead; nullptr when it refused none
-  TSharedBytes keptState_;                   // that the project or a preset has, too
+  TSharedBytes keptState_;                   // that a preset has, too
   Relaxed<bool> quiet_ = false;              // the user does not hear of what fails
   bool restoringState_ = false;
   bool flagsChangedWhileRestoring_ = false;

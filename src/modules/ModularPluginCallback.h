@@ -46,8 +46,7 @@ class TModularPluginCallbackIntf {
   virtual bool GetParamMenuEntry(TModularPlugin& module, int param, int item, TParamMenuLine& line) = 0;
   virtual void ShowParamMenu(TModularPlugin& module, int param, int item) = 0;
   virtual String GetSharedDataPath() = 0;
-  /// Whether a plug-in's state is a graph on which the user has worked since it was `kept`, which is empty for a new
-  /// one.
+  /// Whether a plug-in's state is a graph that holds more than nothing, and other work than `kept`.
   virtual bool IsNewWork(std::span<const std::byte> state, std::span<const std::byte> kept) = 0;
 };
 

@@ -209,11 +209,12 @@ bool TModularPlugin::TakePresetState(std::vector<std::byte> bytes) {
 bool TModularPlugin::MayReplaceWork() {
   if (!plugin_ || plugin_->IsWrapper()) return true;
   UpdatePluginState();
-  return !Callback.IsNewWork(*plugin_->State(), *keptState_) ||
-         Callback.MessageBox(
-             FormatText(TranslateText(u"The graph in \"%s\" has changed. Do you want to replace it with the preset?"),
-                        {Caption}),
-             MessageStyle::Question) == MessageStyle::YesButton;
+  const auto isIn = [&](std::span<const std::byte> kept) { return !Callback.IsNewWork(*plugin_->State(), kept); };
+  const PresetFile* const file = FindPresetFile(currentPreset_);  // which the project named
+  OvpLoad::TPluginPresetInfo preset;
+  if (isIn(*keptState_) || (file && ReadPreset(PathOf(*file), preset) && isIn(preset.State))) return true;
+  const String question = TranslateText(u"Do you want to replace the graph in \"%s\" with the preset?");
+  return Callback.MessageBox(FormatText(question, {Caption}), MessageStyle::Replace) == MessageStyle::YesButton;
 }
 
 bool TModularPlugin::LoadPreset(StringView fileName) {

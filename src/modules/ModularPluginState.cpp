@@ -64,7 +64,7 @@ std::int64_t TModularPlugin::AskForRefusedState() {
       FormatText(TranslateText(u"\"%s\" takes the settings again that it refused before. Do you want them back, in "
                                u"place of those that were saved since? Cancel keeps both until the next time."),
                  {plugin_->DisplayName}),
-      MessageStyle::QuestionOrCancel);
+      MessageStyle::ReplaceOrCancel);
 }
 
 /// Some plug-ins refuse whatever they get. The oldest state and the newest are enough.

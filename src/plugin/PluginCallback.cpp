@@ -107,10 +107,10 @@ void TPluginCallback::ShowParamMenu(TModularPlugin& module, int param, int item)
 String TPluginCallback::GetSharedDataPath() { return main_.PathManager.GetPath(PathId::Rendered); }
 
 bool TPluginCallback::IsNewWork(std::span<const std::byte> state, std::span<const std::byte> kept) {
-  if (!kept.empty()) return WorkIn(state) != WorkIn(kept);
   TSpanStream stream(state);
   const std::optional<TSavedState> saved = ReadSavedState(stream);
-  return saved && !(saved->Modules.empty() && saved->Connections.empty());
+  const bool isEmpty = !saved || (saved->Modules.empty() && saved->Connections.empty());
+  return !isEmpty && WorkIn(state) != WorkIn(kept);
 }
 
 }  // namespace meshlo

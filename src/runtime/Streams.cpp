@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -201,6 +202,21 @@ void TFileStream::SetSize(std::int64_t size) {
   if (::ftruncate(file_, size) != 0) throw EWriteError(SystemError());
 }
 
+/// Gives a file what the one that it replaces has beside its content, as far as the user may: others who share the file
+/// would be locked out. Lists of access rights are attributes.
+static void TakePlaceOf(const std::string& old, const struct stat& info, int file) {
+  mode_t mode = info.st_mode & 07777;
+  if (::fchown(file, info.st_uid, info.st_gid) != 0 && ::fchown(file, uid_t(-1), info.st_gid) != 0)
+    mode = (mode & ~S_IRWXG) | (mode & S_IRWXO) << 3;  // what the old group may is not for the new one
+  (void)!::fchmod(file, mode);
+  char names[4096], value[4096];
+  const ssize_t length = ::listxattr(old.c_str(), names, sizeof names);
+  for (ssize_t at = 0; at < length; at += std::ssize(std::string_view(names + at)) + 1) {
+    const ssize_t size = ::getxattr(old.c_str(), names + at, value, sizeof value);
+    if (size >= 0) (void)!::fsetxattr(file, names + at, value, static_cast<std::size_t>(size), 0);
+  }
+}
+
 void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMatch match) {
   const auto fail = [path] { throw EWriteError(u"Cannot write file \"" + String(path) + u"\". " + SystemError()); };
   const auto fill = [&](TFileStream& file) {
@@ -236,8 +252,8 @@ void ReplaceFile(StringView path, FunctionRef<void(TFileStream&)> write, NameMat
       throw EFileCreateError(ReplaceAll(error.Message(), ToUtf16(sibling), path));
     }
     fill(*file);
+    if (!isNew) TakePlaceOf(name, old, file->Handle());
     if (::fsync(file->Handle()) != 0) fail();
-    if (!isNew) (void)!::fchmod(file->Handle(), old.st_mode & 07777);
   } catch (...) {
     ::unlink(sibling.c_str());
     throw;

@@ -370,11 +370,14 @@ namespace IdleWhen {
 enum : std::int64_t { EditorOpen = 1, Always = 2 };
 }
 
-/// Flags of HostRequest::MessageBox, and the answer for "Yes".
+/// Flags of HostRequest::MessageBox, and its answers. "Yes" to the last two replaces what the user made: Return means
+/// their last button.
 namespace MessageStyle {
-enum : std::int64_t { Error = 16, QuestionOrCancel = 35, Question = 36, Warning = 48 };
+enum : std::int64_t { Error = 16, Question = 36, Warning = 48, Replace = 0x134, ReplaceOrCancel = 0x233 };
 inline constexpr std::int64_t YesButton = 6, NoButton = 7;
-constexpr bool IsQuestion(std::int64_t style) { return style == Question || style == QuestionOrCancel; }
+constexpr bool IsQuestion(std::int64_t style) {
+  return style == Question || style == Replace || style == ReplaceOrCancel;
+}
 }  // namespace MessageStyle
 
 /// Records and texts travel through both HandleMessage operations as their addresses.

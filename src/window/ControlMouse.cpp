@@ -143,7 +143,7 @@ void TControl::WMMouse(TMessage& message) {
       const bool ended = !enabled_ || (form && !MouseOwner::Form()) || (held && !isHeld());
       if (!ended) return;
       if (MouseCapture()) SetMouseCapture(false);
-      if (events) MouseUp(button, shift, -1, -1);
+      if (events) MouseUp(button, shift, PressCutShort.X, PressCutShort.Y);
     });
     if (events) MouseDown(button, shift, at.X, at.Y);
   };
@@ -213,7 +213,7 @@ void TControl::WMCancelMode(TMessage& message) {
   }
   SetMouseCapture(false);
   ControlState &= ~csClicked;  // some controls reach beyond their corner
-  if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam({-1, -1}));
+  if (ControlState & csLButtonDown) Perform(WM_LBUTTONUP, 0, PointToLParam(PressCutShort));
 }
 
 void TControl::WMMouseWheel(TMessage& message) {

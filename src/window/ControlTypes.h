@@ -34,6 +34,8 @@ enum TDragState : std::uint8_t { dsDragEnter, dsDragLeave, dsDragMove };
 enum THelpType : std::uint8_t { htKeyword, htContext };
 /// The extra buttons are those for back and forward.
 enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };
+/// Where a press ends that was cut short, as by a dialog that opened meanwhile. Nobody let go of anything there.
+constexpr TPoint PressCutShort{-1, -1};
 enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };
 
 /// ssCtrl is the Command key and ssAlt the Option key. The two upper groups mark touch input.

@@ -319,6 +319,33 @@ TEST_F(CocoaDisplay, GivesADialogToTheWindowThatOpenedIt) {
   Cocoa.QNObjectDispose(timer);
 }
 
+TEST_F(CocoaDisplay, ADialogTakesTheReleaseOfAPressAndReturnIsNoYesToAWarning) {
+  TestWindow window(app_, {100, 100, 500, 400});
+  EventLog events(window.Window);
+  std::uint64_t held = 0;
+  events.Then = [&](TEventData& event) {
+    if (event.Kind == WindowEvent::Mouse) held = event.As<BridgeMouse>().Flags & MouseFlag::Buttons;
+  };
+  window.Show();
+  ASSERT_TRUE(RunUntil([&] { return ObjectGetPropBool(window.Window, WindowProp::Key); }));
+  UseMouse(PointerEvent::Press, 120, 120);
+  ASSERT_TRUE(RunUntil([&] { return held != 0; }));
+  const BridgeHandle timer = Cocoa.QNTimerCreate(50);
+  EventLog ticks(timer);
+  ticks.Then = [&](TEventData&) {
+    constexpr int Return = 28;
+    UseMouse(PointerEvent::Release, 120, 120);
+    FocusWindowAt(300, 250);
+    PressKey(Return);
+  };
+  const TBridgeText text = StringToCFString(u"Replace it?");
+  const std::uint16_t buttons = AlertButton::Yes | AlertButton::No;
+  EXPECT_EQ(Cocoa.QNRunAlert(window.Window, text.get(), nullptr, AlertType::Warning, buttons, nullptr),
+            AlertAnswer::No);
+  EXPECT_EQ(held, 0u);
+  Cocoa.QNObjectDispose(timer);
+}
+
 TEST_F(CocoaDisplay, HandsFilesThatNobodyWantsToTheForeignWindowUnderThem) {
   TestWindow window(app_, {100, 100, 300, 200});
   window.Show();

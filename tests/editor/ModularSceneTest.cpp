@@ -5,6 +5,7 @@
 #include "support/GraphModules.h"
 #include "support/ModuleOwner.h"
 #include "support/ToolkitFixture.h"
+#include "window/MouseOwner.h"
 
 using namespace meshlo;
 using namespace meshlo::testing;
@@ -437,6 +438,22 @@ TEST_F(GraphScene, EscapeLeavesEverythingAsItWas) {
     EXPECT_EQ(wire.Gain, 0.5f);
     EXPECT_EQ(At(echo), module);
     EXPECT_TRUE(scene_->Selection().empty());
+  }
+}
+
+TEST_F(GraphScene, ADialogThatOpensDuringADragChangesNothing) {
+  TestModule &organ = AddModule(u"Organ", 150, 100), &echo = AddModule(u"Echo", 350, 100);
+  TModularConnection& wire = *organ.Out().ConnectTo(&echo.In());
+  for (const TPoint from : {At(wire), At(echo.In()), At(organ)}) {
+    Press(from);
+    DragOn({from.X - 20, from.Y - 40});
+    DragOn({from.X, from.Y - 20});
+    const TPoint module = At(organ);
+    MouseOwner::Cancel();
+    EXPECT_EQ(scene_->DragMode(), dmNone);
+    EXPECT_FLOAT_EQ(wire.Gain, 1.1f);
+    EXPECT_EQ(At(organ), module);
+    ASSERT_TRUE(organ.Out().IsConnectedTo(&echo.In()));
   }
 }
 

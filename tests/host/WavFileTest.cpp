@@ -56,20 +56,31 @@ TEST(WavFile, ReadsIntegersOfAllWidths) {
   }
 }
 
-TEST(WavFile, ReadsARecordingThatWasCutOff) {
+TEST(WavFile, KnowsHowMuchOfARecordingIsMissing) {
   const TemporaryFolder folder;
   const String path = folder.File(u"a.wav");
   constexpr std::size_t riffSize = 4, dataSize = 40;
   std::vector<std::byte> file = MakeWav(1, 2, 16, {0, 0x40, 0, 0xC0});
-  std::fill_n(file.begin() + dataSize, 4, std::byte());
+  std::memset(&file[dataSize], 0, 4);
   ReplaceFile(path, file);
-  EXPECT_EQ(WavReader(ToUtf8(path)).Frames(), 0u) << "other chunks follow";
-  std::fill_n(file.begin() + riffSize, 4, std::byte());
-  ReplaceFile(path, file);
-  EXPECT_EQ(ReadSamples(path), (std::vector<float>{0.5f, -0.5f}));
-  std::fill_n(file.begin() + dataSize, 4, std::byte(0xFF));
-  ReplaceFile(path, file);
-  EXPECT_EQ(ReadSamples(path), (std::vector<float>{0.5f, -0.5f}));
+  EXPECT_EQ(WavReader(ToUtf8(path)).Frames(), 0) << "other chunks follow";
+  const struct {
+    std::uint32_t Size;
+    std::int64_t WholeFrames;
+  } cases[] = {{12, 3},
+               {0x10000000, 0x4000000},
+               // A recorder never came back to fill it in, or wrote into a pipe, as FFmpeg, SoX and arecord do.
+               {0, 1},
+               {0xFFFFFFFF, 1},
+               {0x7FFFF000, 1},
+               {0x80000000, 1}};
+  for (const auto& one : cases) {
+    std::memset(&file[riffSize], 0, 4);
+    std::memcpy(&file[dataSize], &one.Size, 4);
+    ReplaceFile(path, file);
+    EXPECT_EQ(ReadSamples(path), (std::vector<float>{0.5f, -0.5f}));
+    EXPECT_EQ(WavReader(ToUtf8(path)).WholeFrames(), one.WholeFrames) << one.Size;
+  }
 }
 
 TEST(WavFile, ReadsFilesWithLongSizes) {

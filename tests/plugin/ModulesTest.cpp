@@ -405,10 +405,10 @@ TEST_F(ModulesTest, HandsAPluginToTheModuleThatAskedForIt) {
   EXPECT_EQ(Plug.Map->Modules.size(), 3u) << "it asked for one each time";
 }
 
-TEST_F(ModulesTest, AsksBeforeAPresetReplacesAGraphThatHasChanged) {
+TEST_F(ModulesTest, AsksBeforeAPresetReplacesAGraphThatNoPresetHas) {
   const TemporaryFolder folder;
   const String preset = folder.File(u"Plain.ovs");
-  TModularPlugin* const inner = AddFile("Meshlo", PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib", 2);
+  TModularPlugin* inner = AddFile("Meshlo", PluginsDir() + "/Effects/Meshlo/Meshlo_x64.dylib", 2);
   ASSERT_TRUE(inner);
   int questions = 0;
   std::int64_t answer = MessageStyle::NoButton;
@@ -434,6 +434,12 @@ TEST_F(ModulesTest, AsksBeforeAPresetReplacesAGraphThatHasChanged) {
   EXPECT_EQ(choose(), 1u);
   EXPECT_EQ(choose(), 1u);
   EXPECT_EQ(questions, 2);
+  build();
+  Load(Save());
+  inner = dynamic_cast<TModularPlugin*>(Plug.Map->Modules[0].get());
+  answer = MessageStyle::NoButton;
+  EXPECT_EQ(choose(), 2u) << "only the project has it";
+  EXPECT_EQ(questions, 3);
 }
 
 /// The editor may have to tell at once that a plug-in is missing.

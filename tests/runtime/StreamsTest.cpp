@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -76,6 +77,25 @@ TEST(Streams, KeepAPrivateFilePrivateWhileItIsReplaced) {
   ReplaceFile(path, [&](TFileStream& file) { EXPECT_EQ(modeOf(file), 0600u); });
   EXPECT_EQ(modeOf(TFileStream(path, FileMode::Read)), 0640u);
   ::umask(old);
+}
+
+/// Others who share the folder would be locked out.
+TEST(Streams, ReplaceFileKeepsOwnerAndAttributes) {
+  if (::geteuid() != 0) GTEST_SKIP() << "needs an administrator";
+  const TemporaryFolder folder;
+  const String path = folder.File(u"state");
+  const std::string name = ToUtf8(path);
+  ReplaceFile(path, std::vector<std::byte>(1));
+  ASSERT_EQ(::chown(name.c_str(), 1234, 2345), 0);
+  ASSERT_EQ(::chmod(name.c_str(), 0664), 0);
+  const bool hasAttributes = ::setxattr(name.c_str(), "user.note", "mine", 4, 0) == 0;
+  ReplaceFile(path, std::vector<std::byte>(2));
+  struct stat info {};
+  ASSERT_EQ(::stat(name.c_str(), &info), 0);
+  EXPECT_EQ(info.st_uid, 1234u);
+  EXPECT_EQ(info.st_gid, 2345u);
+  EXPECT_EQ(info.st_mode & 07777, 0664u);
+  EXPECT_EQ(::getxattr(name.c_str(), "user.note", nullptr, 0), hasAttributes ? 4 : -1);
 }
 
 TEST(Streams, ReplaceFileTidiesUpAfterProcessesThatWereEnded) {

@@ -189,9 +189,8 @@ void TCustomQuickBtn::MouseUp(TMouseButton button, TShiftState shift, int x, int
     if (!StayDown() && !(options_ & tbOnOver)) SetDown(false);
     if (self && (shift & ssExtra1)) SetMouseOver(false);
   });
-  const bool takenAway = x == -1 && y == -1;  // somebody else wants the mouse
   if (button == mbLeft && pressedFrom_) {
-    if (takenAway) {
+    if (TPoint{x, y} == PressCutShort) {
       SetDown(*pressedFrom_);
     } else if (!(options_ & tbDirectClick) && mouseOver_) {
       if (!StayDown() && (shift & ssExtra1) && FXWhen == FX_OnOver) StartFXBlink(true);
