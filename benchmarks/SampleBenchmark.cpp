@@ -30,7 +30,8 @@ void Peaks(benchmark::State& state) {
   TWAVSample sample = Noise(TSampleFormat(state.range(0)));
   for (auto _ : state) {
     sample.EditFrames();
-    benchmark::DoNotOptimize(sample.GetMipMap(256, -1).Mins.back());
+    auto last = sample.GetMipMap(256, -1).Mins.back();
+    benchmark::DoNotOptimize(last);
   }
 }
 BENCHMARK(Peaks)->ArgName("float")->Arg(0)->Arg(1)->Unit(benchmark::kMillisecond);

@@ -30,8 +30,6 @@ QString LibraryIn(const QString& path) {
   for (const QDir& folder : {QDir(path + "/Contents/x86_64-linux"), QDir(path)}) {
     const QString usual = folder.filePath(info.completeBaseName() + ".so");
     if (QFileInfo::exists(usual)) return usual;
-    const QStringList libraries = folder.entryList({"*.so"}, QDir::Files);
-    if (!libraries.isEmpty()) return folder.filePath(libraries.first());
   }
   return path;
 }

@@ -125,8 +125,11 @@ class Engine final : public IElasticEngine {
   void SetRatio(float length, float pitch) override {
     length_ = length;
     stretcher_->SetRatio(double{length} * pitch);
-    resampler_.reset();
-    if (pitch != 1) resampler_.emplace(ready_.size(), pitch);
+    if (pitch == 1) {
+      resampler_.reset();
+    } else {
+      resampler_.emplace(ready_.size(), pitch);
+    }
     heldBack_ = stretcher_->Window() * (length + 1.0 / pitch) + (resampler_ ? resampler_->Reach() / pitch + 1 : 0);
   }
 

@@ -121,7 +121,7 @@ String GetHostSettingsFolder(StringView engineFolder, StringView versionText, un
 
 String GetX64LibraryName(StringView name) {
   String base = WideChangeFileExt(name, u"");
-  if (EndsWithText(base, u"_x64")) base.resize(base.size() - 4);
+  if (EndsWithText(base, u"_x64")) base.erase(base.size() - 4);
   return base + u"_x64.dylib";
 }
 

@@ -74,6 +74,7 @@ class TSynthEditorForm : public TWPControlForm {
   TDropFileSourceEx* DropFileSource = nullptr;
 
   static void Form(FormReader& f);
+  using Super::Create;
   /// The main plug-in object outlives its editor.
   void Create(TEditorOwner& main);
   void Destroy() override;

@@ -36,6 +36,7 @@ class TMinimap : public TVectorPanel {
   /// May change the look of an item, which is grey, lighter under the mouse.
   Event<void(TSceneItem& item, TLook& look)> OnGetItemColor;
 
+  using Super::Create;
   void Create(TPanZoomScene& scene);
   void Resize() override;
 

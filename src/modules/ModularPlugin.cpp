@@ -23,7 +23,7 @@ constexpr int ErrorIcon = 16;               // of a message box
 String BaseNameOf(const String& library) {
   constexpr StringView bitSize = u"_x64";
   String name = ExtractFileNameNoExt(library);
-  if (name.ends_with(bitSize)) name.resize(name.size() - bitSize.size());
+  if (name.ends_with(bitSize)) name.erase(name.size() - bitSize.size());
   return SameText(name, u"vanticplug") || SameText(name, u"vanticplug_x64") ? ExtractFolderName(library) : name;
 }
 

@@ -122,6 +122,10 @@ String FindBundleLibrary(StringView path) {
   return {};
 }
 
+bool IsFileOrBundle(StringView path) {
+  return DirectoryExists(String(path) + u"/Contents") || !FindBundleLibrary(path).empty();
+}
+
 bool MayExport(StringView library, std::span<const std::string_view> functions) {
   try {
     TFileStream file(library, FileMode::Read);

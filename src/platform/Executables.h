@@ -19,6 +19,8 @@ inline bool IsMacExecutable(StringView path) { return GetExecutableArchitecture(
 /// The library that a bundle folder holds for this machine; the path itself when it is no folder. Empty when there is
 /// none.
 String FindBundleLibrary(StringView path);
+/// False for a folder that is no bundle, though it may be named like one, as some that hold several plug-ins are.
+bool IsFileOrBundle(StringView path);
 /// Whether a library exports one of these functions. True also when that cannot be told, as for libraries of another
 /// system.
 bool MayExport(StringView library, std::span<const std::string_view> functions);

@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <set>
 
+#include "platform/Executables.h"
 #include "platform/Lines.h"
 #include "platform/StringList.h"
 #include "platform/WideText.h"
@@ -118,10 +119,12 @@ String FindInTree(StringView name, const String& folder, const std::function<boo
                   VisitedFolders& visited) {
   if (depth > DeepestFolder || (abort && abort()) || !FirstVisit(DiskName(folder), visited)) return {};
   const String candidate = folder + String(name);
-  const bool bundle = StartsWithText(WideExtractFileExt(candidate), u".vst") && DirectoryExists(candidate);
-  if (bundle || FileExistsNotDir(candidate)) return ToUtf16(DiskName(candidate));
+  const auto isBundle = [](const String& path) {
+    return StartsWithText(WideExtractFileExt(path), u".vst") && IsFileOrBundle(path);
+  };
+  if (isBundle(candidate) || FileExistsNotDir(candidate)) return ToUtf16(DiskName(candidate));
   for (const String& sub : ListFolder(folder, false).Folders) {
-    if (StartsWithText(WideExtractFileExt(sub), u".vst")) continue;
+    if (isBundle(folder + sub)) continue;
     if (String found = FindInTree(name, folder + sub + u"/", abort, depth + 1, visited); !found.empty()) return found;
     if (abort && abort()) break;
   }

@@ -42,7 +42,8 @@ class PluginFileSearch {
          entry.increment(error)) {
       std::error_code ignored;
       const String path = ToUtf16(entry->path().native());
-      if (std::ranges::find(extensions_, UpperCase(WideExtractFileExt(path))) != extensions_.end()) {
+      if (std::ranges::find(extensions_, UpperCase(WideExtractFileExt(path))) != extensions_.end() &&
+          IsFileOrBundle(path)) {
         found_.insert(path);
       } else if (entry->is_directory(ignored)) {
         LookInto(entry->path());

@@ -423,7 +423,7 @@ TEST_F(CocoaWindow, LeavesNothingOfAThousandWindows) {
     }
     Cocoa.QNApplicationProcessMessages(app_);
   };
-  for (int i = 0; i < 4; ++i) openAndCloseThousand();  // the toolkit's tables grow to their size
+  for (int i = 0; i < 10; ++i) openAndCloseThousand();  // the toolkit's tables grow to their size
   const auto before = mallinfo2().uordblks;
   openAndCloseThousand();
   EXPECT_LT(mallinfo2().uordblks, before + 10'000);

@@ -25,7 +25,7 @@ namespace {
 struct EditorCase {
   const char* Name;
   std::int32_t Kind;
-  const char* Path;
+  std::string Path;
   int Width;
   int Height;
 };
@@ -258,13 +258,14 @@ TEST_P(Editor, FollowsItsModule) {
   EXPECT_FALSE(module->Disabled());
 }
 
-constexpr EditorCase Cases[] = {
+const EditorCase Cases[] = {
     {"ZamCompVst3", PluginKind::Vst3Effect, "/usr/lib/vst3/ZamComp.vst3", 800, 107},
     {"ZaMaximX2", PluginKind::Vst2Effect, "/usr/lib/vst/ZaMaximX2-vst.so", 561, 107},
     {"DragonflyHall", PluginKind::Vst2Effect, "/usr/lib/lxvst/DragonflyHallReverb-vst.so", 920, 345},
     {"Amsynth", PluginKind::Vst2Generator, "/usr/lib/vst/amsynth_vst.so", 600, 400},
-    {"LspCompressor", PluginKind::Vst2Effect, "/usr/lib/vst/lsp-plugins/compressor-stereo.so", 972, 525},
-    {"LspCompDelay", PluginKind::Vst2Effect, "/usr/lib/vst/lsp-plugins/comp-delay-stereo.so", 812, 210},
+    {"LspCompressor", PluginKind::Vst2Effect, LspPluginFile("compressor-stereo"), IsLspOfDebian13() ? 1082 : 972, 525},
+    {"LspCompDelay", PluginKind::Vst2Effect, LspPluginFile("comp-delay-stereo"), IsLspOfDebian13() ? 910 : 812,
+     IsLspOfDebian13() ? 212 : 210},
 };
 INSTANTIATE_TEST_SUITE_P(Installed, Editor, ::testing::ValuesIn(Cases),
                          [](const auto& info) { return std::string(info.param.Name); });

@@ -139,7 +139,7 @@ TEST(Files, RenamingChangesTheCaseOfAName) {
 
 TEST(Files, SearchesATreeOnceThroughLinksInCircles) {
   const TemporaryFolder folder;
-  std::filesystem::create_directories(folder.Path() / "a/b/Synth.vst3");
+  std::filesystem::create_directories(folder.Path() / "a/b/Synth.vst3/Contents");
   std::filesystem::create_directory_symlink(folder.Path(), folder.Path() / "a/back");
   Write(folder.File(u"a/b/x.so"));
   EXPECT_EQ(FindFileInTree(u"/old/place/x.so", folder.File(u"")), folder.File(u"a/b/x.so"));

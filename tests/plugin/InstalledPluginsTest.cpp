@@ -242,7 +242,7 @@ TEST_F(InstalledPluginsTest, ComeFromTheDatabase) {
 }
 
 TEST_F(InstalledPluginsTest, StayAlignedWithAWireWhenTheirLatencyChanges) {
-  TModularPlugin* const limiter = AddFile("Limiter", "/usr/lib/vst/lsp-plugins/limiter-stereo.so", AsEffect);
+  TModularPlugin* const limiter = AddFile("Limiter", LspPluginFile("limiter-stereo"), AsEffect);
   ASSERT_TRUE(limiter);
   Plug.Map->FromNode->ActiveOutputs[0]->ConnectTo(Plug.Map->ToNode->ActiveInputs[0]);
   int lookahead = 0;
@@ -295,7 +295,7 @@ TEST_F(InstalledPluginsTest, HearNothingOfUnconnectedModulesThatComeAndGo) {
   TPluginLoadParams late;
   late.FileName = folder.File(u"Late.ovs");
   late.NoAutoConnect = true;
-  TModularPlugin* const limiter = AddFile("Limiter", "/usr/lib/vst/lsp-plugins/limiter-stereo.so", AsEffect);
+  TModularPlugin* const limiter = AddFile("Limiter", LspPluginFile("limiter-stereo"), AsEffect);
   ASSERT_TRUE(limiter);
   limiter->SavePreset(late.FileName);
   const auto render = [&](bool edit) {

@@ -72,19 +72,21 @@ TEST(PluginFormats, ListLibrariesAndBundles) {
   Copy(vst2, folder.Path() / "Maker/Deep.SO");
   Copy(vst2, folder.Path() / "Folder.vst/Folder.so");
   Copy(vst2, folder.Path() / "Folder.vst/Inner.so");
-  Copy(vst2, folder.Path() / "Empty.vst/Other.so");
+  Copy(vst2, folder.Path() / "Pack.vst/Packed.so");
+  Copy(vst2, folder.Path() / "Apart.vst/Contents/aarch64-linux/Apart.so");
   Copy(SharedDir() + "/libtessel_x64.dylib", folder.Path() / "Shared.so");
   Copy(SourceDir() + "/README.md", folder.Path() / "Text.so");
   Copy(vst2, folder.Path() / "No text \xFF.so");
   Copy(vst3, folder.Path() / "New.vst3/Contents/x86_64-linux/New.so");
+  Copy(vst3, folder.Path() / "Pack.vst3/Pack.vst3/Contents/x86_64-linux/Pack.so");
   Copy(vst2, elsewhere.Path() / "Far.so");
   fs::create_directory_symlink(elsewhere.Path(), folder.Path() / "linked");
   fs::create_directory_symlink(folder.Path(), folder.Path() / "Maker/back");
   TPluginFormatVST2 old;
   TPluginFormatVST3 latest;
   EXPECT_THAT(Find(old, folder.File(u""), PluginKind::Vst2Effect),
-              ElementsAre("Folder", "Deep", "No text \uFFFD", "Plain", "Far"));
-  EXPECT_THAT(Find(latest, folder.File(u""), PluginKind::Vst3Effect), ElementsAre("New"));
+              ElementsAre("Folder", "Deep", "No text \uFFFD", "Packed", "Plain", "Far"));
+  EXPECT_THAT(Find(latest, folder.File(u""), PluginKind::Vst3Effect), ElementsAre("New", "Pack"));
   EXPECT_THAT(Find(old, u" ", PluginKind::Vst2Effect), ElementsAre());
 
   TPluginIdentity identity;
@@ -95,6 +97,8 @@ TEST(PluginFormats, ListLibrariesAndBundles) {
   EXPECT_EQ(locate(old, u"C:/VST/deep.dll"), folder.File(u"Maker/Deep.SO"));
   EXPECT_EQ(locate(old, u"/Library/Folder.vst"), folder.File(u"Folder.vst"));
   EXPECT_EQ(locate(old, u"/Library/Deep.vst"), folder.File(u"Maker/Deep.SO"));
+  EXPECT_EQ(locate(old, u"/usr/lib/vst/pack/Packed.so"), folder.File(u"Pack.vst/Packed.so"));
+  EXPECT_EQ(locate(latest, u"Pack.vst3"), folder.File(u"Pack.vst3/Pack.vst3"));
   EXPECT_EQ(locate(latest, u"new"), folder.File(u"New.vst3"));
   EXPECT_EQ(identity.Kind, PluginKind::Vst3Effect);
   EXPECT_EQ(locate(old, u"Gone.so"), u"");

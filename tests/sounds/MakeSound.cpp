@@ -2,6 +2,7 @@
 //   make-sound FILE CHANNELS FRAMES [TITLE]
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <cstdio>
 #include <cstdlib>
 #include <numbers>
@@ -39,7 +40,8 @@ void MakeSound(const char* name, int channels, int frames, const char* title) {
   AVCodecContext* encoder = avcodec_alloc_context3(codec);
   av_channel_layout_default(&encoder->ch_layout, channels);
   encoder->sample_rate = Rate;
-  encoder->sample_fmt = codec->sample_fmts[0];
+  const bool lossy = avcodec_descriptor_get(codec->id)->props & AV_CODEC_PROP_LOSSY;
+  encoder->sample_fmt = lossy ? AV_SAMPLE_FMT_FLTP : AV_SAMPLE_FMT_S16;
   encoder->time_base = {1, Rate};
   if (file->oformat->flags & AVFMT_GLOBALHEADER) encoder->flags |= AV_CODEC_FLAG_GLOBAL_HEADER;
   Check(avcodec_open2(encoder, codec, nullptr), "opening the encoder");

@@ -1,5 +1,7 @@
 #include "support/Paths.h"
 
+#include <filesystem>
+
 // The definitions are given to this file only: every other test object then is the same in any folder, and cached.
 std::string SourceDir() { return MESHLO_SOURCE_DIR; }
 std::string BinDir() { return MESHLO_BIN_DIR; }
@@ -10,4 +12,10 @@ std::string TestPluginsDir() { return MESHLO_TEST_PLUGINS_DIR; }
 
 std::string TestPluginFile(const std::string& name) {
   return TestPluginsDir() + "/" + name + "/" + name + "_x64.dylib";
+}
+
+bool IsLspOfDebian13() { return std::filesystem::exists("/usr/lib/vst/lsp-plugins.vst"); }
+
+std::string LspPluginFile(const std::string& name) {
+  return "/usr/lib/vst/lsp-plugins" + std::string(IsLspOfDebian13() ? ".vst/" : "/") + name + ".so";
 }

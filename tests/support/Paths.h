@@ -12,3 +12,7 @@ std::string TestPluginsDir();  // small plug-ins that the tests host
 
 /// The library of one of them.
 std::string TestPluginFile(const std::string& name);
+
+/// Debian 13 has another version of LSP's plug-ins than Debian 12: in another folder, and with larger windows.
+bool IsLspOfDebian13();
+std::string LspPluginFile(const std::string& name);

@@ -444,6 +444,8 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
   const std::string out = " --out " + File(u"out.wav");
   Write(u"text.wav", "no sound");
   ASSERT_EQ(::mkfifo(File(u"pipe").c_str(), 0600), 0);
+  std::filesystem::create_directory(File(u"pack.vst"));
+  std::filesystem::copy(TestPluginsDir() + "/Vst2Probe.so", File(u"pack.vst"));
   const struct {
     std::string Arguments;
     std::string Message;
@@ -468,6 +470,7 @@ TEST_F(HostProgramTest, SaysWhatIsWrong) {
       {"render --in " + File(u"Text.wav") + out, "No such file"},
       {"render --add " + File(u"missing.so") + out, "missing.so"},
       {"render --add " + Quoted(SharedDir() + "/libtessel_x64.dylib") + out, "is no plug-in"},
+      {"render --add " + File(u"pack.vst") + out, "Is a directory"},
       {"render --add /no.so --out " + File(u"no/folder.wav"), "folder.wav"},  // before any work
       {"render --log " + File(u"no/log") + out, "no/log\". No such file"},
       {"render --in " + File(u"pipe") + out, "is a pipe"},

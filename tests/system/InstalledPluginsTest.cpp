@@ -7,6 +7,6 @@
 TEST(InstalledPlugins, LoadRenderSaveRestoreAndUnload) {
   const ProgramOutcome outcome =
       RunProgram(Quoted(BinDir() + "/survey-plugins") +
-                 " ZamComp-vst ZamDelay.vst3 3BandEQ DragonflyPlate amsynth lsp-plugins/limiter-stereo Nekobi");
+                 " ZamComp-vst ZamDelay.vst3 3BandEQ DragonflyPlate amsynth /limiter-stereo Nekobi");
   EXPECT_NE(outcome.Output.find("wrapper: 7 of 7 good\nprogram: 7 of 7 good\n"), std::string::npos) << outcome.Output;
 }
