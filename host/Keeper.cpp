@@ -223,7 +223,9 @@ Keeper::~Keeper() { Send(news_, {News::EndsInOrder}); }
 void Keeper::Start() {
   int ends[2];
   if (IsInDebugger() || ::pipe2(ends, O_CLOEXEC) != 0) return;
-  std::signal(SIGCHLD, SIG_DFL);  // who starts the program may have had no interest in its own
+  // Who starts the program may have had no interest in them, as a script that leaves it in the background.
+  std::signal(SIGCHLD, SIG_DFL);
+  OnEndSignals(SIG_DFL);
   firstProcess = ::getpid();
   const pid_t second = ::fork();
   if (second > 0) {
