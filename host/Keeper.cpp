@@ -251,7 +251,10 @@ void Keeper::AwaitEnd(int screen) {
 
 bool Keeper::IsToldToEnd() { return endSignal != 0; }
 
-void Keeper::ShowLife(Duration lacks, Duration pause) { Send(news_, {News::Life, lacks, pause}); }
+void Keeper::ShowLife(Duration lacks, Duration pause) {
+  OnEndSignals(TellToEnd);  // a plug-in may have taken them
+  Send(news_, {News::Life, lacks, pause});
+}
 
 bool Keeper::Keep(const ProjectFile& file, std::span<const std::byte> state) {
   return Send(news_, {News::Work, {}, {}, file.Path.size(), state.size(), file.Content}, file.Path, state);
