@@ -150,7 +150,10 @@ bool Watch::Read() {
   while (read_.size() >= sizeof message) {
     std::memcpy(&message, read_.data(), sizeof message);
     const std::size_t size = sizeof message + message.NameLength + message.StateSize;
-    if (read_.size() < size) break;
+    if (read_.size() < size) {
+      read_.reserve(size + sizeof piece);
+      break;
+    }
     Take(message, read_.data() + sizeof message);
     read_.erase(read_.begin(), read_.begin() + static_cast<std::ptrdiff_t>(size));
   }
