@@ -150,7 +150,10 @@ bool Watch::Read() {
   while (read_.size() >= sizeof message) {
     std::memcpy(&message, read_.data(), sizeof message);
     const std::size_t size = sizeof message + message.NameLength + message.StateSize;
-    if (read_.size() < size) break;
+    if (read_.size() < size) {
+      read_.reserve(size + sizeof piece);
+      break;
+    }
     Take(message, read_.data() + sizeof message);
     read_.erase(read_.begin(), read_.begin() + static_cast<std::ptrdiff_t>(size));
   }
@@ -223,7 +226,9 @@ Keeper::~Keeper() { Send(news_, {News::EndsInOrder}); }
 void Keeper::Start() {
   int ends[2];
   if (IsInDebugger() || ::pipe2(ends, O_CLOEXEC) != 0) return;
-  std::signal(SIGCHLD, SIG_DFL);  // who starts the program may have had no interest in its own
+  // Who starts the program may have had no interest in them, as a script that leaves it in the background.
+  std::signal(SIGCHLD, SIG_DFL);
+  OnEndSignals(SIG_DFL);
   firstProcess = ::getpid();
   const pid_t second = ::fork();
   if (second > 0) {
@@ -249,7 +254,10 @@ void Keeper::AwaitEnd(int screen) {
 
 bool Keeper::IsToldToEnd() { return endSignal != 0; }
 
-void Keeper::ShowLife(Duration lacks, Duration pause) { Send(news_, {News::Life, lacks, pause}); }
+void Keeper::ShowLife(Duration lacks, Duration pause) {
+  OnEndSignals(TellToEnd);  // a plug-in may have taken them
+  Send(news_, {News::Life, lacks, pause});
+}
 
 bool Keeper::Keep(const ProjectFile& file, std::span<const std::byte> state) {
   return Send(news_, {News::Work, {}, {}, file.Path.size(), state.size(), file.Content}, file.Path, state);

@@ -20,7 +20,7 @@ using namespace std::chrono_literals;
 using std::chrono::milliseconds;
 
 constexpr int BetweenLooks = 250;  // milliseconds
-constexpr auto BetweenCopies = 1s;
+constexpr auto BetweenCopies = 1s, InBackground = 10s;
 constexpr int PartForCopies = 50;  // of all time, one in so many
 constexpr auto ForPlugins = 3s;    // they may go on with what the user has begun
 
@@ -44,7 +44,7 @@ Project::Project(Session& session, EditorWindow& window, Keeper& keeper)
     ends_ = true;
     keeper_.Keep(session_.File, {});
     keeper_.EndSoon();
-    Cocoa.QNApplicationTerminate(Application->Handle());
+    LeaveLoop();
   };
   open = this;
   std::atexit(OnExit);
@@ -55,27 +55,33 @@ Project::Project(Session& session, EditorWindow& window, Keeper& keeper)
 
 Project::~Project() { open = nullptr; }
 
+void Project::LeaveLoop() {
+  timer_->SetEnabled(false);  // what the user does not want is copied no more
+  Cocoa.QNApplicationTerminate(Application->Handle());
+}
+
 /// Asks the plug-ins for their settings when the user may have changed something, but not while a button is held.
 void Project::Watch(TObject*) {
   if (Keeper::IsToldToEnd()) {
-    timer_->SetEnabled(false);
-    Cocoa.QNApplicationTerminate(Application->Handle());
-    return;
+    End();  // now: the loop may wait for a plug-in's own dialog
+    return LeaveLoop();
   }
   const std::int64_t idle = Cocoa.QNScreenGetMetric(ScreenMetric::IdleTime);
-  const auto now = Clock::now();
-  if (Application->Active()) touched_ = now - milliseconds(std::max<std::int64_t>(idle, 0));
-  keeper_.ShowLife(std::max<Clock::duration>(touched_ - copied_, 0s), cost_);
-  if (touched_ + ForPlugins > copied_ && now > nextCopy_ && idle >= 0 && Application->ModalLevel() == 0) KeepCopy();
+  const auto now = Clock::now(), touched = now - milliseconds(std::max<std::int64_t>(idle, 0));
+  keeper_.ShowLife(std::max<Clock::duration>(touched - copied_, 0s), cost_);
+  // A window of a plug-in's own counts as another program.
+  const auto pause =
+      std::max<Clock::duration>(Application->Active() ? BetweenCopies : InBackground, PartForCopies * cost_);
+  if (touched + ForPlugins > copied_ && now > copied_ + pause && idle >= 0 && Application->ModalLevel() == 0)
+    KeepCopy();
 }
 
 bool Project::KeepCopy() {
   copied_ = Clock::now();
   const During quiet(session_.Host.IsQuiet, true);
-  const std::vector<std::byte> state = session_.UnsavedState();
+  const bool isKept = keeper_.Keep(session_.File, session_.UnsavedState());
   cost_ = Clock::now() - copied_;
-  nextCopy_ = copied_ + std::max<Clock::duration>(BetweenCopies, PartForCopies * cost_);
-  return keeper_.Keep(session_.File, state);
+  return isKept;
 }
 
 void Project::End() {

@@ -33,13 +33,14 @@ class Project {
   /// False when the window is to stay.
   bool MayClose();
   void Watch(TObject*);
+  void LeaveLoop();
 
   Session& session_;
   EditorWindow& window_;
   Keeper& keeper_;
   Owned<TTimer> timer_;
-  // Of the copy with the keeper, and when there may have been something new for it.
-  Clock::time_point copied_{}, nextCopy_{}, touched_ = Clock::now();
+  // Of the copy with the keeper.
+  Clock::time_point copied_{};
   Clock::duration cost_{};
   bool ends_ = false;
 };

@@ -47,8 +47,7 @@ ProjectFile::ProjectFile(const std::string& path) : Path(path), Content(Fingerpr
 void ProjectFile::Write(std::span<const std::byte> state) {
   const FolderLock lock(Path);
   const std::size_t found = FingerprintOf(Path), content = Fingerprint(state);
-  const bool isThere = found == content && Content != 0;  // who wrote it ended before telling
-  if (!isThere) {
+  if (found != content) {  // else the editor wrote it, and could not tell
     const bool isOthers = found != 0 && found != Content;
     const std::string path = isOthers ? ToUtf8(MakeUniqueFileName(ToUtf16(Path))) : Path;
     ReplaceFile(ToUtf16(path), state, NameMatch::Exact);

@@ -166,6 +166,7 @@ TEST_F(HostProgramTest, KeepsTheWorkHoweverTheEditorEnds) {
     std::string Message;
   } cases[] = {
       {"save:signal", "kill -TERM $first", 0, ""},  // told once more while it saves
+      {"save:deaf", "kill -TERM $first", 0, ""},
       {"", "kill -INT $first", 0, ""},
       {"", "kill -TERM $editor", 0, ""},
       {"", "kill -KILL $editor", 1, "The editor was killed." + kept},

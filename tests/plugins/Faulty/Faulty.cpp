@@ -12,8 +12,9 @@
 // An effect that fails in the call that the environment names: MESHLO_TEST_FAULT=render:write. The calls are create,
 // message, idle, save, load, param, render, voice, destroy and exit (of the process); the faults are write (to address
 // 0), thread (one of its own aborts), event (one of its own does), throw, divide, instruction, free (twice), signal
-// (the process is told to end), end (it does), hang (the call never returns) and folder (another becomes the current
-// one). With "locked" behind the fault it holds two locks of the host at that moment.
+// (the process is told to end), deaf (it no longer hears of that), end (it does), hang (the call never returns) and
+// folder (another becomes the current one). With "locked" behind the fault it holds two locks of the host at that
+// moment.
 
 namespace {
 
@@ -48,6 +49,7 @@ using namespace meshlo;
     std::free(next);
   }
   if (fault.starts_with("signal")) std::raise(SIGTERM);
+  if (fault.starts_with("deaf")) std::signal(SIGTERM, SIG_IGN);
   if (fault.starts_with("folder") && ::chdir("/") != 0) std::abort();
   if (fault.starts_with("end")) std::exit(0);
   while (fault.starts_with("hang")) ::pause();
