@@ -7,6 +7,7 @@
 #include <iostream>
 #include <optional>
 #include <set>
+#include <span>
 
 #include "host/EndSignals.h"
 #include "host/Events.h"
@@ -113,15 +114,19 @@ class Interruption {
   static inline volatile std::sig_atomic_t Arrived = 0;
 };
 
+template <class Event>
+std::span<const Event> EventsAt(const std::vector<Event>& events, std::int64_t frame) {
+  return {std::ranges::lower_bound(events, frame, {}, &Event::Frame),
+          std::ranges::upper_bound(events, frame, {}, &Event::Frame)};
+}
+
 void SendEvents(TVanticPlug& plug, const Events& events, std::int64_t start) {
-  for (const ParamChange& change : std::ranges::equal_range(events.Params, start, {}, &ParamChange::Frame)) {
+  for (const ParamChange& change : EventsAt(events.Params, start)) {
     const double value = change.Value * ParamAccess::FullScaleValue;
     plug.AccessParam(change.Index, static_cast<std::int32_t>(std::lrint(value)),
                      ParamAccess::Set | ParamAccess::FullScale);
   }
-  for (const MidiEvent& event : std::ranges::equal_range(events.Midi, start, {}, &MidiEvent::Frame)) {
-    plug.ReceiveMIDI(&event.Message);
-  }
+  for (const MidiEvent& event : EventsAt(events.Midi, start)) plug.ReceiveMIDI(&event.Message);
 }
 
 /// Some plug-ins look for their files only when they process, load them in threads of their own, and take them with a

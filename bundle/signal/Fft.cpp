@@ -187,35 +187,18 @@ MESHLO_INLINE void CopyScaled(const Value* source, Value* dest, int count, Value
   }
 }
 
-/// Vectors of complex numbers, and what can stand where in them.
+/// Where the values of a vector stand. Complex numbers take two each: the real part, and behind it the imaginary one.
 template <class Value>
-struct Lanes;
-
-template <>
-struct Lanes<float> {
-  using Vector = float __attribute__((vector_size(32)));
-  using Order = std::int32_t __attribute__((vector_size(32)));
-  static constexpr Order Reversed = {6, 7, 4, 5, 2, 3, 0, 1}, Swapped = {1, 0, 3, 2, 5, 4, 7, 6};
-  static constexpr Order Real = {0, 0, 2, 2, 4, 4, 6, 6}, Imaginary = {1, 1, 3, 3, 5, 5, 7, 7};
-  static constexpr Vector Conjugate = {1, -1, 1, -1, 1, -1, 1, -1};
-};
-
-template <>
-struct Lanes<double> {
-  using Vector = double __attribute__((vector_size(32)));
-  using Order = std::int64_t __attribute__((vector_size(32)));
-  static constexpr Order Reversed = {2, 3, 0, 1}, Swapped = {1, 0, 3, 2};
-  static constexpr Order Real = {0, 0, 2, 2}, Imaginary = {1, 1, 3, 3};
-  static constexpr Vector Conjugate = {1, -1, 1, -1};
-};
+using Places = std::make_integer_sequence<int, 32 / sizeof(Value)>;
 
 /// From the spectrum of complex values to that of the real ones in them (direction 1), or back (-1). Both have `count`
 /// bins after the first one, and each bin depends on the one that is as far from the other end.
-template <class Value>
-MESHLO_VECTORIZED void Disentangle(const Value* source, Value* dest, int count, const std::complex<Value>* turns,
-                                   Value scale, Value direction) {
-  using L = Lanes<Value>;
-  using Vector = typename L::Vector;
+template <class Value, int... Place>
+MESHLO_VECTORIZED void Disentangle(std::integer_sequence<int, Place...>, const Value* source, Value* dest, int count,
+                                   const std::complex<Value>* turns, Value scale, Value direction) {
+  using Vector [[gnu::vector_size(32)]] = Value;
+  constexpr Vector conjugate = {(Place % 2 ? Value(-1) : Value(1))...};
+  constexpr int reverse = sizeof...(Place) - 2;  // `Place ^ reverse` counts the numbers from the end
   constexpr int atOnce = sizeof(Vector) / sizeof(std::complex<Value>);
   const int half = (count + 1) / 2;
   int i = 0;
@@ -225,13 +208,14 @@ MESHLO_VECTORIZED void Disentangle(const Value* source, Value* dest, int count, 
     std::memcpy(&a, source + 2 * i, sizeof a);
     std::memcpy(&b, source + 2 * mirror, sizeof b);
     std::memcpy(&turn, turns + i, sizeof turn);
-    b = __builtin_shuffle(b, L::Reversed) * L::Conjugate;
+    b = __builtin_shufflevector(b, b, (Place ^ reverse)...) * conjugate;
     const Vector sum = a + b, difference = a - b;
-    const Vector turned =
-        __builtin_shuffle(turn, L::Real) * difference -
-        __builtin_shuffle(turn, L::Imaginary) * __builtin_shuffle(difference, L::Swapped) * (L::Conjugate * direction);
+    const Vector turned = __builtin_shufflevector(turn, turn, (Place & ~1)...) * difference -
+                          __builtin_shufflevector(turn, turn, (Place | 1)...) *
+                              __builtin_shufflevector(difference, difference, (Place ^ 1)...) * (conjugate * direction);
     const Vector first = (sum + turned) * scale;
-    const Vector last = __builtin_shuffle((sum - turned) * (L::Conjugate * scale), L::Reversed);
+    Vector last = (sum - turned) * (conjugate * scale);
+    last = __builtin_shufflevector(last, last, (Place ^ reverse)...);
     std::memcpy(dest + 2 * i, &first, sizeof first);
     std::memcpy(dest + 2 * mirror, &last, sizeof last);
   }
@@ -257,7 +241,8 @@ void ForwardInPairs(const Transform<Value>& transform, const Value* source, Valu
   Fftw<Value>::RunPairs(transform.Plan.Forward, AsComplex(values), AsComplex(bins));
   dest[0] = (bins[0] + bins[1]) * transform.ForwardScale;
   dest[size - 1] = (bins[0] - bins[1]) * transform.ForwardScale;
-  Disentangle(bins + 2, dest + 1, size / 2 - 1, transform.Plan.Turns, transform.ForwardScale / 2, Value(1));
+  Disentangle(Places<Value>(), bins + 2, dest + 1, size / 2 - 1, transform.Plan.Turns, transform.ForwardScale / 2,
+              Value(1));
 }
 
 template <class Value>
@@ -265,7 +250,8 @@ void InverseInPairs(const Transform<Value>& transform, const Value* source, Valu
   const int size = transform.Size;
   bins[0] = (source[0] + source[size - 1]) * transform.InverseScale;
   bins[1] = (source[0] - source[size - 1]) * transform.InverseScale;
-  Disentangle(source + 1, bins + 2, size / 2 - 1, transform.Plan.Turns, transform.InverseScale, Value(-1));
+  Disentangle(Places<Value>(), source + 1, bins + 2, size / 2 - 1, transform.Plan.Turns, transform.InverseScale,
+              Value(-1));
   Value* values = Serves(dest) ? dest : bins + RoomFor<Value>(size);
   Fftw<Value>::RunPairs(transform.Plan.Inverse, AsComplex(bins), AsComplex(values));
   if (values != dest) std::memcpy(dest, values, static_cast<std::size_t>(size) * sizeof(Value));

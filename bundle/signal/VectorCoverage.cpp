@@ -178,7 +178,7 @@ void Coverage::Cut(const Line& line, ShortLines& lines) {
 
 void Coverage::Accumulate(ShortLines& lines) {
   Shares upper, lower;
-  Measure(lines, Point(firstColumn_, bandTop_), upper, lower);
+  Measure(lines, {double(firstColumn_), double(bandTop_)}, upper, lower);
   const std::size_t cellsPerRow = wordsPerRow_ * 64;
   char* const differs = &differs_[static_cast<std::size_t>(bandTop_ - firstRow_)];
   for (int i = 0; i < lines.Count; ++i) {

@@ -1,5 +1,6 @@
 #include "audio/FFTFilter.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -65,7 +66,7 @@ void TFFTFilter::SetEQ(const TWAVSample& curve, double sampleRate, bool smooth) 
   TFFT fft;
   InitFFT(fft, order + 1);
   fft.Inverse(response.data(), response.data());
-  std::ranges::rotate(response, response.begin() + last);
+  std::rotate(response.begin(), response.begin() + last, response.end());
   MakeWindow(window.data(), size + 2, wkHann);
 
   kernel_ = TWAVSample(1, sfFloat, size);

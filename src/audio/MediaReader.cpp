@@ -66,7 +66,7 @@ bool WaitForEnd(CVVideoDecoder* decoder, const TSink& sink, double duration) {
   std::int64_t frames = 0;
   for (auto since = steady_clock::now(); CVVideo_isDecoderRunning(decoder) == 1 && !sink.IsFull();) {
     std::this_thread::sleep_for(step);
-    if (std::exchange(frames, sink.Frames()) != frames) since = steady_clock::now();
+    if (const std::int64_t now = sink.Frames(); std::exchange(frames, now) != now) since = steady_clock::now();
     if (steady_clock::now() - since > patience) return CVVideo_getPlaybackPosition(decoder) >= duration;
   }
   return !sink.IsFull();

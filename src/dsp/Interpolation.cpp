@@ -13,7 +13,7 @@ namespace {
 constexpr double Pi = std::numbers::pi;
 
 using Eight = float __attribute__((vector_size(32)));
-using EightAnywhere = float __attribute__((vector_size(32), aligned(4), may_alias));
+using EightAnywhere [[gnu::aligned(4), gnu::may_alias]] = Eight;
 using Angles = double __attribute__((vector_size(32)));
 
 MESHLO_INLINE const EightAnywhere* At(const float* values) { return reinterpret_cast<const EightAnywhere*>(values); }

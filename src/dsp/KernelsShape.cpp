@@ -116,9 +116,10 @@ MESHLO_INLINE std::int32_t Level(float value) {
 }  // namespace
 
 /// Values of a buffer as they lie there: their bits.
-using Lanes [[gnu::vector_size(64), gnu::aligned(4), gnu::may_alias]] = std::int32_t;
-using FewLanes [[gnu::vector_size(32), gnu::aligned(4), gnu::may_alias]] = std::int32_t;
-using TwoLanes [[gnu::vector_size(8), gnu::aligned(4), gnu::may_alias]] = std::int32_t;
+using Lanes [[gnu::vector_size(64)]] = std::int32_t;
+using FewLanes [[gnu::vector_size(32)]] = std::int32_t;
+using TwoLanes [[gnu::vector_size(8)]] = std::int32_t;
+using TwoAnywhere [[gnu::aligned(4), gnu::may_alias]] = TwoLanes;
 
 /// The largest magnitude that each lane meets, where NaNs are larger than all. Returns the first value that is left:
 /// less than four whole vectors are not looked at.
@@ -175,7 +176,7 @@ MESHLO_INLINE TwoLanes PeakSides(const float* buffer, Index samples) {
   Index i = FindHighest(buffer, samples, peak);
   TwoLanes sides = FoldSides(peak);
   for (; i < samples; i += 2) {
-    const TwoLanes frame = *reinterpret_cast<const TwoLanes*>(buffer + i) & 0x7FFFFFFF;
+    const TwoLanes frame = *reinterpret_cast<const TwoAnywhere*>(buffer + i) & 0x7FFFFFFF;
     sides = frame > sides ? frame : sides;
   }
   return sides;

@@ -187,7 +187,7 @@ void TDrawContext::StrokeRectOutline(const TRect& rect) {
       for (int x = box.Left; x < box.Right; ++x) CoverPixel(x, y, 1);
     }
   };
-  const auto [left, top, right, bottom] = rect;
+  const int left = rect.Left, top = rect.Top, right = rect.Right, bottom = rect.Bottom;
   if (right <= left || bottom <= top) return;
   InEachPart([&] {
     cover({left, top, right, top + 1});

@@ -127,7 +127,7 @@ void TVST3Plugin::FlushEditorParams() {
       if (std::exchange(slot.Pending, false)) changes.emplace_back(slot.Info.id, slot.EditorValue);
     }
   }
-  for (const auto& [id, value] : changes) GuardedCall([&] { controller_->setParamNormalized(id, value); });
+  for (const auto& change : changes) GuardedCall([&] { controller_->setParamNormalized(change.first, change.second); });
 }
 
 /// A state that is loaded counts more than what was set before.

@@ -365,7 +365,7 @@ void TControl::UpdateBoundsFromView() {
     if (!self) return;
   }
   const TRect client = GetClientRect();
-  if (TPoint(client.Right, client.Bottom) == lastClientSize_) return;
+  if (TPoint{client.Right, client.Bottom} == lastClientSize_) return;
   lastClientSize_ = {client.Right, client.Bottom};
   if (!IsLoading()) Perform(WM_SIZE, 0xFFFFFFFF, PointToLParam(lastClientSize_));
 }

@@ -409,7 +409,7 @@ bool TMenuItem::InternalRethinkHotkeys(bool force) {
       bestCount = marked.size();
     }
     if (unserved.empty()) break;
-    std::ranges::stable_partition(waiting, [&](const Candidate& c) {
+    std::stable_partition(waiting.begin(), waiting.end(), [&](const Candidate& c) {
       return std::ranges::find(unserved, c.Item, &Candidate::Item) != unserved.end();
     });
   }

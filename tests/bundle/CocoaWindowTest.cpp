@@ -132,7 +132,7 @@ TEST_F(CocoaWindow, FollowsTheMouseUntilTheRelease) {
     input.Y = y;
     Cocoa.QNSendInput(window.Window, &input);
     const TRect frame = ObjectGetPropRect(window.Window, WindowProp::Frame);
-    return TPoint(frame.Left, frame.Top);
+    return TPoint{frame.Left, frame.Top};
   };
   send(MouseAction::Down, 20, 30);
   Cocoa.QNWindowDrag(window.Window);

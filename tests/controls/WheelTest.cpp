@@ -19,8 +19,6 @@ namespace {
 
 class Wheel : public ToolkitTest {
  protected:
-  static constexpr int Button[] = {0, 1, 2};  // left, right, middle
-
   void SetUp() override {
     ToolkitTest::SetUp();
     Host->SetBounds(0, 0, 300, 200);

@@ -126,11 +126,11 @@ TEST(Filters, LaddersPassTheLowEnd) {
   for (const auto& [mono, stereo] : {std::pair(&LadderMono, &LadderStereo), {&LadderMonoSat, &LadderStereoSat}}) {
     const TLadderCoefs coefs{0.5f, -0.4f, 0.3, 2};
     ExpectSameChannels(
-        [&](float* v) {
+        [&, mono = mono](float* v) {
           TLadderState s;
           mono(coefs, s, v, v, Frames);
         },
-        [&](float* v) {
+        [&, stereo = stereo](float* v) {
           TLadderState s;
           stereo(coefs, s, v, v, Frames);
         });

@@ -436,7 +436,7 @@ TEST_F(ModularPluginTest, SilencesAPluginThatFailsBetweenBlocks) {
       act(faulty);
     }
     EXPECT_THAT(Owner.Log, ElementsAre(u"\"Faulty\" crashed while processing. Disabled.")) << fault;
-    std::thread([&] { EXPECT_FLOAT_EQ(Render(), 1) << fault; }).join();
+    std::thread([&, fault = fault] { EXPECT_FLOAT_EQ(Render(), 1) << fault; }).join();
     Graph.Map.RemoveModule(&other);
     Graph.Map.RemoveModule(&faulty);
   }

@@ -1,3 +1,4 @@
+#include <algorithm>
 #include <cmath>
 
 #include "plugin/ModulesFixture.h"
@@ -197,7 +198,8 @@ TEST_F(InstalledPluginsTest, SilenceNothingWhenTheyAreMissing) {
   probe->SavePreset(params.FileName);
   RemoveAll();
   std::vector<std::byte> preset = ReadFile(params.FileName);
-  std::ranges::search(preset, std::as_bytes(std::span("Probe.so", 8))).front() = std::byte('Q');
+  const auto name = std::as_bytes(std::span("Probe.so", 8));
+  *std::search(preset.begin(), preset.end(), name.begin(), name.end()) = std::byte('Q');
   ReplaceFile(params.FileName, preset);
 
   params.ConnectPortA = Plug.Map->FromNode->ActiveOutputs[0];

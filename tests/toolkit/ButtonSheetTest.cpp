@@ -81,7 +81,7 @@ TEST_P(ButtonSheet, Buttons) {
   Sheet sheet("buttons", GetParam(), 2, 380, 50, std::size(styles) * std::size(arrows));
   for (const auto& [name, style] : styles) {
     for (const bool arrow : arrows) {
-      sheet.Cell(name + String(arrow ? u", with an arrow" : u""), [&](TDIB& image, TRect area) {
+      sheet.Cell(name + String(arrow ? u", with an arrow" : u""), [&, style = style](TDIB& image, TRect area) {
         for (std::size_t i = 0; i < std::size(States); ++i) {
           const State& state = States[i];
           auto* button = AddScaled<TQuickBtn>(84, 24);

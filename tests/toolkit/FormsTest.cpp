@@ -163,7 +163,7 @@ TEST_F(Forms, OfAPlainKindMoveByTheirTitleBar) {
   for (int i = 0; i < 2; ++i) {
     Mouse(plain.get(), MouseAction::Move, 380 - plain->Left(), 230 - plain->Top(), 0, MouseFlag::Left);
   }
-  EXPECT_EQ(TPoint(plain->Left(), plain->Top()), (TPoint{330, 220}));
+  EXPECT_EQ((TPoint{plain->Left(), plain->Top()}), (TPoint{330, 220}));
   Mouse(plain.get(), MouseAction::Up, 50, 10);
 }
 

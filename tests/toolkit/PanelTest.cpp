@@ -288,22 +288,22 @@ TEST_F(Panel, MouseAndWheelScroll) {
   };
   const auto wheel = [&](TShiftState shift) { return panel->DoMouseWheel(shift, -WheelNotch, {}); };
   EXPECT_TRUE(wheel(0));
-  EXPECT_EQ(position(), TPoint(0, 32));
+  EXPECT_EQ(position(), (TPoint{0, 32}));
   EXPECT_TRUE(wheel(ssAlt));
-  EXPECT_EQ(position(), TPoint(32, 32));
+  EXPECT_EQ(position(), (TPoint{32, 32}));
   ASSERT_TRUE(Rests(panel));
 
   Mouse(Form, MouseAction::Down, 100, 50, 2, MouseFlag::Middle);
   Mouse(Form, MouseAction::Move, 90, 10, 0, MouseFlag::Middle);
-  EXPECT_EQ(position(), TPoint(42, 72)) << "the content goes with the mouse";
+  EXPECT_EQ(position(), (TPoint{42, 72})) << "the content goes with the mouse";
   Mouse(Form, MouseAction::Up, 90, 10, 2);
   Mouse(Form, MouseAction::Move, 50, 10);
-  EXPECT_EQ(position(), TPoint(42, 72));
+  EXPECT_EQ(position(), (TPoint{42, 72}));
 
   Mouse(Form, MouseAction::Down, 100, 50, 2, MouseFlag::Middle);
   MouseOwner::Cancel();  // as a dialog does that opens meanwhile
   Mouse(Form, MouseAction::Move, 80, 10);
-  EXPECT_EQ(position(), TPoint(42, 72)) << "the release went elsewhere";
+  EXPECT_EQ(position(), (TPoint{42, 72})) << "the release went elsewhere";
 
   panel->SetScrollMax(HorizontalAxis, 10);
   panel->SetScrollMax(VerticalAxis, 10);

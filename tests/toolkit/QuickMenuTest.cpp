@@ -489,7 +489,7 @@ TEST_F(QuickMenus, OpenAtTheEdgeOfAButton) {
   for (int i = 0; i < 2; ++i) {
     MainQueue::Queue([&] {
       ASSERT_NE(Top(), nullptr);
-      EXPECT_EQ(TPoint(Top()->Left(), Top()->Top()), button->ClientToScreen({0, 20}));
+      EXPECT_EQ((TPoint{Top()->Left(), Top()->Top()}), button->ClientToScreen({0, 20}));
       EXPECT_TRUE(button->Down());
       EXPECT_EQ(button->Corners, (TBtnCorners{BC_Rounded_Full, BC_Rounded_Full, BC_Square, BC_Square}));
       const TQuickMenuProp& look = Top()->Prop;

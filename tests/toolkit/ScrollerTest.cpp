@@ -311,15 +311,15 @@ TEST_F(Scroller, ADragWithAHiddenPointerHasNoEnd) {
   SetCursorPos(area.Left + 40, 300);
   ASSERT_TRUE(StartCursorDrag(0));
   SetCursorPos(area.Left + 31, 300);
-  EXPECT_EQ(GetCursorDragDelta(), TPoint(9, 0));
+  EXPECT_EQ(GetCursorDragDelta(), (TPoint{9, 0}));
   EXPECT_EQ(GetCursorPos().X, area.Right - 33);
   EXPECT_EQ(GetCursorDragDelta(), TPoint());
   SetCursorPos(area.Right - 43, 300);
-  EXPECT_EQ(GetCursorDragDelta(), TPoint(10, 0));
+  EXPECT_EQ(GetCursorDragDelta(), (TPoint{10, 0}));
   SetCursorPos(area.Left + 20, 297);
-  EXPECT_EQ(GetCursorDragDelta(), TPoint(1, 3)) << "a pen has not left the place where it is";
+  EXPECT_EQ(GetCursorDragDelta(), (TPoint{1, 3})) << "a pen has not left the place where it is";
   SetCursorPos(area.Left + 50, 297);
-  EXPECT_EQ(GetCursorDragDelta(), TPoint(-30, 0));
+  EXPECT_EQ(GetCursorDragDelta(), (TPoint{-30, 0}));
   EndCursorDrag();
 }
 

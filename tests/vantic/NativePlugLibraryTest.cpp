@@ -63,7 +63,8 @@ TEST_F(NativePlugLibraryTest, PrefersTheFamilysLibraryInTheFolder) {
   const String own = Install(u"Some_x64.dylib");
   EXPECT_EQ(SdkLibraryName(path), own);
   EXPECT_FALSE(UsesAdapters(path, true));
-  EXPECT_EQ(SdkLibraryName(path), Install(u"libVanticPlug_x64.dylib"));
+  const String family = Install(u"libVanticPlug_x64.dylib");
+  EXPECT_EQ(SdkLibraryName(path), family);
 }
 
 TEST_F(NativePlugLibraryTest, RefusesAPathThatDependsOnTheCurrentFolder) {

@@ -112,7 +112,7 @@ TEST_F(ImageFuzz, TgaAndWebp) {
   std::memcpy(tga.data(), header, sizeof header);
   const TemporaryFolder folder;
   for (const auto& [name, seed] : {std::pair<StringView, Bytes>{u"a.tga", tga}, {u"a.webp", Fixture("halves.webp")}}) {
-    Fuzz({seed}, [&](const Bytes& bytes) {
+    Fuzz({seed}, [&, name = name](const Bytes& bytes) {
       std::ofstream(ToUtf8(folder.File(name)), std::ios::binary)
           .write(reinterpret_cast<const char*>(bytes.data()), static_cast<std::streamsize>(bytes.size()));
       Owned<TDIB> image(New<TDIB>());

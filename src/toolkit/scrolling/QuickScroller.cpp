@@ -254,8 +254,8 @@ TQuickScroller::TPart TQuickScroller::PartAt(TPoint point) const {
 
 void TQuickScroller::SetOver(TPart part) {
   for (const TPart each : {FirstArrow, SecondArrow, Knob}) {
-    TPartLook& look = looks_[each];
-    if (std::exchange(look.Over, each == part && Enabled()) != look.Over) Glow(each);
+    const bool over = each == part && Enabled();
+    if (std::exchange(looks_[each].Over, over) != over) Glow(each);
   }
 }
 
