@@ -195,8 +195,8 @@ std::string Watch::Reason(int status) const {
     return last_ == News::Life ? "The editor did not answer." : "A plug-in kept the program from ending.";
   }
   if (!WIFSIGNALED(status)) return "The editor has ended by itself, as when its display is gone or a plug-in ends it.";
-  if (WTERMSIG(status) == SIGKILL) return "The editor was killed.";
-  return "The editor has crashed: "s + ::strsignal(WTERMSIG(status)) + ".";
+  // By a fault, or by the user: to force a window to quit, desktops send the same signals.
+  return "The editor has ended: "s + ::strsignal(WTERMSIG(status)) + ".";
 }
 
 int Watch::Conclude(int status) {

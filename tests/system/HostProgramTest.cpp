@@ -158,7 +158,7 @@ TEST_F(HostProgramTest, ShowsTheEditorOfAChain) {
 }
 
 TEST_F(HostProgramTest, KeepsTheWorkHoweverTheEditorEnds) {
-  const std::string crash = "The editor has crashed", kept = " The project is kept as ";
+  const std::string crash = "The editor has ended: ", kept = " The project is kept as ";
   const struct {
     std::string Fault;
     std::string End;
@@ -169,7 +169,7 @@ TEST_F(HostProgramTest, KeepsTheWorkHoweverTheEditorEnds) {
       {"save:deaf", "kill -TERM $first", 0, ""},
       {"", "kill -INT $first", 0, ""},
       {"", "kill -TERM $editor", 0, ""},
-      {"", "kill -KILL $editor", 1, "The editor was killed." + kept},
+      {"", "kill -KILL $editor", 1, "The editor has ended: Killed." + kept},
       {"", "kill -KILL $first", 128 + SIGKILL, ""},
       {"idle:hang", "kill -TERM $editor", 1, "The editor did not answer." + kept},
       {"render:hang", "kill -TERM $first", 1, "A plug-in kept the program from ending." + kept},
