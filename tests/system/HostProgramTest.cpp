@@ -181,12 +181,13 @@ TEST_F(HostProgramTest, KeepsTheWorkHoweverTheEditorEnds) {
   const auto check = [this](const auto& one) {
     const std::string name = one.Fault + one.End, project = File(ToUtf16(name));
     ProgramOutcome outcome;
-    // A busy machine takes long to open the window.
+    // A busy machine takes long to start the editor, and to open the window.
     for (const char* seconds : {"2", "10", "50"}) {
-      outcome =
-          RunProgram("exec 2>&1; MESHLO_TEST_FAULT=" + one.Fault + " DISPLAY=:0 " + Quoted(BinDir() + "/meshlo-host") +
-                     " edit " + Quoted(project) + " --add " + Quoted(TestPluginFile("Faulty")) + " & first=$!; sleep " +
-                     seconds + "; editor=$(pgrep -P $first)\n" + one.End + "\nwait $first");
+      outcome = RunProgram(
+          "exec 2>&1; MESHLO_TEST_FAULT=" + one.Fault + " DISPLAY=:0 " + Quoted(BinDir() + "/meshlo-host") + " edit " +
+          Quoted(project) + " --add " + Quoted(TestPluginFile("Faulty")) + " & first=$!\n" +
+          "until [ $editor ] || [ $((n=n+1)) = 99 ]; do sleep 0.1; " +
+          "editor=$(cat /proc/$first/task/$first/children); done; sleep " + seconds + "\n" + one.End + "\nwait $first");
       if (outcome.Code == one.Code && std::filesystem::exists(project)) break;
     }
     EXPECT_EQ(outcome.Code, one.Code) << name;
