@@ -126,6 +126,7 @@ void Watch::Wait(const sigset_t& signals) {
   const int count = ::ppoll(&news_, 1, &second, &signals);
   if (count == 0) silence_ += 1s;  // not a time: what is stopped hears nothing
   while (count > 0 && Read()) silence_ = 0s;
+  if (isTold_ && count > 0 && last_ == News::Life) ::kill(editor_, endSignal);  // a plug-in kept it from hearing that
   if (endSignal && !isTold_) {
     isTold_ = true;
     silence_ = 0s;

@@ -108,6 +108,7 @@ TEST_F(HostProgramTest, RendersWholeBlocksOfOneSize) {
 }
 
 TEST_F(HostProgramTest, PlaysTheExampleWithItsSidechain) {
+  if (IsSanitized) GTEST_SKIP() << "its plug-ins lose memory";
   const auto play = [this](const std::string& events) {
     const ProgramOutcome outcome = RunHost("render --state " + Quoted(SourceDir() + "/examples/band.state") +
                                            " --frames 44100 --out " + File(u"a.wav") + events);
