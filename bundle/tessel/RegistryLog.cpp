@@ -156,7 +156,8 @@ bool RegistryLog::Open() {
   std::error_code error;
   fs::create_directories(fs::path(path_).parent_path(), error);
   const auto open = [this](int access) { return (file_ = ::open(path_.c_str(), access | O_CLOEXEC)) >= 0; };
-  if (open(O_RDWR | O_APPEND) || open(O_RDONLY)) return true;
+  // Not a file that another process has made since the first attempt: only to be read, it would take no change.
+  if (open(O_RDWR | O_APPEND) || (errno != ENOENT && open(O_RDONLY))) return true;
   std::string text = ReadAll(CopyOf(path_));
   if (text.empty()) text = NewLogName(NextTime());
   // Another process may do the same at this moment: a link, unlike a renaming, replaces nothing.
