@@ -11,13 +11,13 @@ class TChangeLink;
 class TCustomActionList;
 class TCustomImageList;
 
-/// A command: its texts, state and handler, taken over by the menu items and controls that it is assigned to.
+/// A command with its texts, state and handler. Menu items and controls copy these when they are assigned the action.
 class TCustomAction : public TComponent {
   MESHLO_CLASS(TCustomAction, TComponent)
  public:
   using ExecuteChanged = Event<void(const TNotifyEvent& execute)>;
 
-  /// While an action runs because something was clicked, the menu item that was.
+  /// The menu item that was clicked, while its action is executed.
   static inline TComponent* ActionComponent = nullptr;
 
   TNotifyEvent OnChange, OnUpdate;
@@ -25,7 +25,7 @@ class TCustomAction : public TComponent {
   std::vector<TShortCut> SecondaryShortCuts;
   int GroupIndex = 0;
   bool AutoCheck = false;
-  bool DisableIfNoHandler = false;  // once neither it nor a form has anything to do for it
+  bool DisableIfNoHandler = false;  // disables the action if neither the action nor a form handles it
   THelpType HelpType = htKeyword;
 
   static std::span<const Property> Published();
@@ -33,11 +33,12 @@ class TCustomAction : public TComponent {
   void SetParentComponent(TComponent* value) override;
   void AssignTo(TPersistent* target) override;
 
-  /// False when it is disabled or nobody handled it: the list, the application, the action's own handler, the forms.
+  /// Offers the action to its list, the application, its own handler and the forms, in this order. Returns false if the
+  /// action is disabled or was not handled.
   virtual bool Execute();
   virtual bool Update();
   bool HandleShortCut() { return Execute(); }
-  /// False when no hint is to be shown.
+  /// Lets OnHint change the hint. Returns whether the hint may be shown.
   bool DoHint(String& hint);
 
   const TNotifyEvent& OnExecute() const { return onExecute_; }
@@ -51,7 +52,7 @@ class TCustomAction : public TComponent {
   bool Visible() const { return visible_; }
   void SetVisible(bool value) { Store(visible_, value); }
   bool Checked() const { return checked_; }
-  /// Unchecks the others of its group.
+  /// Also unchecks the other actions of the group.
   void SetChecked(bool value);
   int HelpContext() const { return helpContext_; }
   void SetHelpContext(int value) { Store(helpContext_, value); }
@@ -64,14 +65,14 @@ class TCustomAction : public TComponent {
 
   TCustomActionList* ActionList() const { return list_; }
   void SetActionList(TCustomActionList* value);
-  /// Groups the actions of a list for those who show it.
+  /// Groups the actions when a list of them is shown.
   const String& Category() const { return category_; }
   void SetCategory(const String& value);
-  /// The position in the list, -1 without one.
+  /// The position in the list, or -1 without a list.
   int Index() const;
   void SetIndex(int value);
 
-  /// `changed` is told a new handler before it takes effect.
+  /// `changed` is called with each new OnExecute handler before the action stores it.
   void AddClient(TComponent* client, ExecuteChanged changed) { clients_.push_back({client, changed}); }
   void RemoveClient(TComponent* client);
 
@@ -103,7 +104,7 @@ class TCustomAction : public TComponent {
   bool checking_ = false;
 };
 
-/// Actions that belong together; a form asks its lists for shortcuts.
+/// Actions that belong together. A form passes shortcuts to its action lists.
 class TCustomActionList : public TComponent {
   MESHLO_CLASS(TCustomActionList, TComponent)
  public:
@@ -114,10 +115,10 @@ class TCustomActionList : public TComponent {
   void Notification(TComponent* component, ComponentOperation operation) override;
 
   const std::vector<TCustomAction*>& Actions() const { return actions_; }
-  /// What the actions' ImageIndex refers to.
+  /// The images that the actions' ImageIndex refers to.
   TCustomImageList* Images() const { return images_; }
   void SetImages(TCustomImageList* value);
-  /// Tells the list's listener, then those of its actions.
+  /// Calls OnChange of the list, then OnChange of each action.
   virtual void Change();
   bool IsShortCut(TWMKey& message);
 
@@ -128,7 +129,7 @@ class TCustomActionList : public TComponent {
 
   std::vector<TCustomAction*> actions_;  // freed with the list
   TCustomImageList* images_ = nullptr;   // borrowed
-  TChangeLink* imageChanges_ = nullptr;  // owned, with the images
+  TChangeLink* imageChanges_ = nullptr;  // owned; nullptr without images
 };
 
 }  // namespace meshlo

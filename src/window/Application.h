@@ -13,7 +13,7 @@ class TCustomAction;
 class TMenuItem;
 class TTimer;
 
-/// A message on its way to a control, as the application's hook sees it.
+/// A message for a control, as OnMessage receives it.
 struct TMsg {
   BridgeHandle Window = nullptr;
   std::uint32_t Message = 0;
@@ -21,11 +21,11 @@ struct TMsg {
   std::int64_t LParam = 0;
 };
 
-/// Ends the work at hand without a word to the user.
+/// Aborts an operation without a message to the user.
 MESHLO_EXCEPTION(EAbort, Exception);
 
-/// The library's application object. It begins with a native application of its own and takes over the host's when
-/// that is handed in.
+/// The library's application object. It starts with a native application of its own, which AdoptExternalHandle replaces
+/// by that of the host.
 class TApplication : public TComponent {
   MESHLO_CLASS(TApplication, TComponent)
  public:
@@ -33,21 +33,21 @@ class TApplication : public TComponent {
       OnApplicationEvent1002;
   Event<void(TObject* sender, bool& done)> OnIdle;
   Event<void(TMsg& message, bool& handled)> OnMessage;
-  /// In place of the message that ShowException would show.
+  /// Called instead of ShowException.
   Event<void(TObject* sender, const Exception& exception)> OnException;
   Event<void(TCustomAction*action, bool&handled)> OnActionExecute, OnActionUpdate;
   TShortCutEvent OnShortCut;
-  /// The window of the program that this library is a part of, as that one names it.
+  /// Called to find out the host's window. The handler sets `window` to the host's own identifier.
   Event<void(std::int64_t& window)> OnGetHostWindow;
-  /// The system wants a file to be opened. Without a handler its name waits in PendingFileName.
+  /// Called when the system asks the program to open a file. Without a handler, the name is stored in PendingFileName.
   Event<void(TObject* sender, const String& fileName, bool& handled)> OnOpenFile;
   String PendingFileName;
-  TCustomForm* CloseQueryForm = nullptr;  // the one that is asked whether it may close
-  TCustomForm* MenuOwnerForm = nullptr;   // the one whose menu the application shows
-  TCustomForm* MouseForm = nullptr;       // the one that the mouse was over before the last idle work
+  TCustomForm* CloseQueryForm = nullptr;  // the form that is asked whether it may close
+  TCustomForm* MenuOwnerForm = nullptr;   // the form whose menu the application shows
+  TCustomForm* MouseForm = nullptr;       // the form under the mouse before the last DoMouseIdle
   bool ShowHint = false;
-  bool HintShortCuts = true;    // tool tips also tell the shortcut of the control's action
-  bool AutoDragDocking = true;  // the Control key keeps a dragged control from docking; false: lets it dock
+  bool HintShortCuts = true;    // tool tips also show the shortcut of the control's action
+  bool AutoDragDocking = true;  // true: the Ctrl key prevents docking during a drag; false: it enables docking
   String Title;
 
   using Super::Create;
@@ -56,75 +56,76 @@ class TApplication : public TComponent {
   void DefaultHandler(TMessage& message) override;
   void Notification(TComponent* component, ComponentOperation operation) override;
 
-  /// The file of the program that runs.
+  /// The path of the running program.
   const String& ExeName() const { return exeName_; }
   BridgeHandle Handle() const { return handle_; }
-  /// The host's native application takes the place of the own one; a second call changes nothing.
+  /// Replaces the native application by that of the host. Only the first call has an effect.
   void AdoptExternalHandle(BridgeHandle hostApplication);
   bool HostHandleAdopted() const { return adopted_; }
 
   TCustomForm* MainForm() const { return mainForm_; }
   void SetMainForm(TCustomForm* value) { mainForm_ = value; }
   bool Active() const { return active_; }
-  /// Asks the system whether this is the active program.
+  /// Reads from the system whether this program is the active one.
   void UpdateActive();
-  /// Windows that stay on top do so only while the program is the active one.
+  /// NormalizeTopMosts lets other programs cover the windows that stay on top, and RestoreTopMosts raises them again.
   void NormalizeTopMosts();
   void RestoreTopMosts();
   bool Terminated() const { return terminated_; }
   void Terminate();
-  /// Handles the events that are there, for work of the program that keeps the run loop waiting.
+  /// Handles all pending events, for code that keeps the run loop waiting.
   void ProcessMessages();
   void UpdateMainMenu();
   int ModalLevel() const { return modalLevel_; }
   void ModalStarted();
   void ModalFinished();
-  /// Hides the windows of the application, and shows them again.
+  /// Minimises the main form and hides all other windows. Restore shows them again.
   void Minimize();
   void Restore();
 
   const String& Hint() const { return hint_; }
   void SetHint(const String& value);
-  /// Tells OnHint a text without keeping it.
+  /// Calls OnHint with a text that is not kept.
   void BroadcastHint(const String& value);
-  /// The control whose hint is shown; Idle leaves it alone while the mouse is over that one.
+  /// The control whose hint is shown already. Idle leaves the hint unchanged while the mouse is over this control.
   TControl* GetHintControl() const;
   void SetHintControl(TControl* value);
 
-  /// Work for when nothing happens: hints, the control under the mouse, OnIdle.
+  /// Called when there are no events. Updates the hint, the control under the mouse and the actions, and calls OnIdle.
   void Idle();
   void StartIdleTimer();
-  /// Tells the controls which of them is under the mouse, and returns it.
+  /// Finds the control under the mouse, notifies the old and the new one if it has changed, and returns it.
   TControl* DoMouseIdle();
 
-  /// Events of the window library for the own native application.
+  /// Handles an event of the library's own native application.
   void HandleAppEvent(TEventData& event);
 
   bool ExecuteAction(TCustomAction* action);
   bool UpdateAction(TCustomAction* action);
   bool IsShortCut(TWMKey& message);
-  /// OnMessage's answer to a message that goes to a control.
+  /// Offers a message for a control to OnMessage. Returns whether it was handled there.
   bool HookMessage(BridgeHandle window, const TMessage& message);
-  /// Offers a key to the nearest control behind the window; true when it was consumed.
+  /// Sends a key to the control that has captured the mouse, or else to the one behind the window. Returns whether the
+  /// key was consumed.
   bool IsKeyMsg(BridgeHandle window, const TMessage& message);
-  /// The items behind the system's own commands, 0 to 4. Borrowed.
+  /// The menu items for the system's own commands, 0 to 4. Borrowed.
   TMenuItem* CommandItem(int index) const;
   void SetCommandItem(int index, TMenuItem* item);
-  /// The module that owns the application shows help, if it does; false when it does not.
+  /// Asks the module that owns the native application to show help. Returns whether it did.
   bool HelpContext(int context);
   /// There are no other help commands.
   bool HelpCommand(int, std::int64_t) { return false; }
   void InvokeActiveControlHelp();
 
-  /// Call in a catch block.
+  /// Reports the current exception. Must be called in a catch block.
   void HandleException(TObject* sender);
   void ShowException(const Exception& exception);
-  /// The MB_ flags of Windows; returns the code of the pressed button.
+  /// Takes the MB_ flags of Windows, and returns the code of the pressed button.
   int MessageBox(const String& text, const String& caption, int flags);
 
-  /// Nothing refers to the control any more.
+  /// Clears all references to a control that is being destroyed.
   void ControlDestroyed(TControl* control);
-  /// Its view is gone: it has neither mouse nor focus.
+  /// Clears the control's mouse and focus state, because its view was destroyed.
   void ForgetInput(TControl* control);
 
  private:
@@ -155,13 +156,13 @@ class TApplication : public TComponent {
 /// Exists while the window framework runs.
 extern TApplication* Application;
 
-/// Counts the changes of the focus, so that a handler that causes another one is noticed.
+/// Incremented by every focus change, so that callers notice when a handler moves the focus again.
 extern unsigned FocusChangeCount;
 
-/// Set while the host shows hints itself.
+/// Set while another component shows the hints.
 extern bool SuppressIdleHints;
 
-/// MB_ flags and the buttons' codes, as MessageBox takes and answers them.
+/// The flags for MessageBox, and the button codes that it returns.
 constexpr int MB_OK = 0, MB_OKCANCEL = 1, MB_ABORTRETRYIGNORE = 2, MB_YESNOCANCEL = 3, MB_YESNO = 4, MB_RETRYCANCEL = 5,
               MB_ICONERROR = 0x10, MB_ICONQUESTION = 0x20, MB_ICONWARNING = 0x30, MB_ICONINFORMATION = 0x40;
 constexpr int IDOK = 1, IDCANCEL = 2, IDABORT = 3, IDRETRY = 4, IDIGNORE = 5, IDYES = 6, IDNO = 7;

@@ -15,32 +15,32 @@ class TCustomAction;
 class TFont;
 class TPopupMenu;
 
-/// The base of everything visible. A plain TControl has no view of its own: its windowed parent hands it the mouse and
-/// paints it. Main thread only, except Invalidate and InvalidateViewRect.
+/// The base class of all visible controls. A plain TControl has no native view: its windowed parent paints it and
+/// passes mouse events to it. Main thread only, except Invalidate and InvalidateViewRect.
 class TControl : public TComponent {
   MESHLO_CLASS(TControl, TComponent)
  public:
   TControlStyle ControlStyle = DefaultControlStyle;
   TControlState ControlState = 0;
-  int Opacity = 256;             // from 256 up an opaque control hides what is behind it
+  int Opacity = 256;             // with 256 or more, a control with csOpaque hides what is behind it
   bool IsForm = false;           // set by forms only
-  bool IsWindowed = false;       // set by TWinControl only: the control has a view
-  bool UsesControlView = false;  // the view paints through this control; else it is a plain native view
-  bool AligningBounds = false;   // new bounds leave the anchors alone
+  bool IsWindowed = false;       // set by TWinControl only: the control can have a native view
+  bool UsesControlView = false;  // whether this control paints its view; otherwise the view is a plain native one
+  bool AligningBounds = false;   // changes of the bounds do not update the anchor rules
   TTouchManager Touch;
   int HelpContext = 0;
   String HelpKeyword;
   THelpType HelpType = htKeyword;
-  bool ParentCustomHint = true;   // kept only
-  TDragKind DragKind = dkDrag;    // dkDock: a form that can stand inside others
-  TDragMode DragMode = dmManual;  // dmAutomatic: pressing the left button begins a drag, and clicks nothing
-  TCursor DragCursor = crDrag;    // over a target that takes the control
-  TCanvas* Canvas = nullptr;      // made and owned by the classes that paint
+  bool ParentCustomHint = true;   // stored, but not used
+  TDragKind DragKind = dkDrag;    // dkDock: dragging docks the control
+  TDragMode DragMode = dmManual;  // dmAutomatic: a left press starts a drag instead of a click
+  TCursor DragCursor = crDrag;    // shown over a target that accepts the control
+  TCanvas* Canvas = nullptr;      // created and owned by the derived classes that paint
   TSizeConstraints Constraints{this};
   TMargins Margins{this};
   bool AlignWithMargins = false;
 
-  Event<void(TMessage&)> WindowProc;  // at first WndProc
+  Event<void(TMessage&)> WindowProc;  // initially WndProc
 
   TNotifyEvent OnClick, OnDblClick, OnResize, OnMouseEnter, OnMouseLeave, OnTouch, OnHint, OnHandleDestroy;
   TCanResizeEvent OnCanResize;
@@ -54,13 +54,14 @@ class TControl : public TComponent {
   TGestureEvent OnGesture;
   TStartDragEvent OnStartDrag;
   TDragOverEvent OnDragOver;
-  TDragDropEvent OnDragDrop;  // only a control with this handler is a target
+  TDragDropEvent OnDragDrop;  // only controls with this handler accept drops
   TEndDragEvent OnEndDrag;
   TStartDockEvent OnStartDock;
   TEndDragEvent OnEndDock;
-  /// The window that the control gets when it floats; nullptr: none. A form can name its own class, to float as itself.
+  /// The class of the window that holds the control while it floats; nullptr for none. A form that sets its own class
+  /// here becomes that window itself.
   const Class* FloatingDockSiteClass;
-  TDockOrientation DockOrientation = doNone;  // among the controls that are docked beside it
+  TDockOrientation DockOrientation = doNone;  // how this control and its docked neighbours are arranged
 
   static std::span<const Property> Published();
 
@@ -81,7 +82,7 @@ class TControl : public TComponent {
   // Messages
   /// Sends a message to this control and returns its result.
   std::int64_t Perform(std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
-  /// The same for callers that go on with the control: false when somebody who heard of the message freed it.
+  /// Like Perform, but returns whether the control still exists afterwards: a handler may free it.
   [[nodiscard]] bool Outlives(std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
   virtual void WndProc(TMessage& message);
   void Dispatch(TMessage& message) override;
@@ -99,18 +100,18 @@ class TControl : public TComponent {
   virtual void SetBounds(int left, int top, int width, int height);
   TRect BoundsRect() const { return {left_, top_, left_ + width_, top_ + height_}; }
   void SetBoundsRect(const TRect& rect) { SetBounds(rect.Left, rect.Top, rect.Width(), rect.Height()); }
-  /// Takes over bounds without any check, as after the view moved by itself.
+  /// Stores the bounds without checking them, for example after the view itself has moved.
   void StoreBounds(const TRect& rect);
   int ExplicitLeft() const { return explicit_.X; }
   int ExplicitTop() const { return explicit_.Y; }
   int ExplicitWidth() const { return explicitSize_.X; }
   int ExplicitHeight() const { return explicitSize_.Y; }
   void AdjustSize() { SetBounds(left_, top_, width_, height_); }
-  /// Both may correct the size; false refuses it.
+  /// CanResize and CanAutoSize may correct the size, and return whether it is accepted.
   virtual bool CanResize(int& newWidth, int& newHeight);
   virtual bool CanAutoSize(int& newWidth, int& newHeight);
   virtual void ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth, int& maxHeight);
-  /// CanResize, the constraints and the automatic size in one; false when the size is refused.
+  /// Applies CanResize, the constraints and the automatic size to the new size. Returns whether the result is accepted.
   bool CheckNewSize(int& newWidth, int& newHeight);
   bool DoCanResize(int& newWidth, int& newHeight);
   virtual void Resize() { OnResize(this); }
@@ -132,7 +133,7 @@ class TControl : public TComponent {
   int ClientHeight() { return GetClientRect().Bottom; }
   void SetClientWidth(int value) { SetWidth(width_ - ClientWidth() + value); }
   void SetClientHeight(int value) { SetHeight(height_ - ClientHeight() + value); }
-  /// Where the client area begins on the screen.
+  /// Returns the upper left corner of the client area in screen coordinates.
   virtual TPoint GetClientOrigin();
   TPoint ClientToScreen(TPoint point);
   TPoint ScreenToClient(TPoint point);
@@ -145,7 +146,7 @@ class TControl : public TComponent {
 
   // Properties; a setter does nothing when the value is unchanged
   TWinControl* Parent() const { return parent_; }
-  /// The parent, or for a form in a foreign view the control that the view belongs to.
+  /// Returns the parent. For a form that was placed in a native view instead, returns the control that owns the view.
   TControl* ControlAround() const;
   virtual void SetParent(TWinControl* value);
   void SetParentComponent(TComponent* value) override;
@@ -160,7 +161,7 @@ class TControl : public TComponent {
   void SetColor(TColor value);
   bool ParentColor() const { return parentColor_; }
   void SetParentColor(bool value);
-  /// The colour that children with ParentColor take.
+  /// The colour behind the control's children.
   virtual TColor GetBackgroundColor() { return color_; }
   TFont* Font() const { return font_; }
   void SetFont(TFont* value);
@@ -181,25 +182,25 @@ class TControl : public TComponent {
   void SetBiDiMode(TBiDiMode value);
   bool ParentBiDiMode() const { return parentBiDiMode_; }
   void SetParentBiDiMode(bool value);
-  /// 0 regular, 1 small, 2 mini: which system font the control uses.
+  /// Selects the system font and the native size: 0 regular, 1 small, 2 mini.
   int ControlSize() const { return controlSize_; }
   void SetControlSize(int value);
   bool ParentControlSize() const { return parentControlSize_; }
   TCustomAction* Action() const { return action_; }
-  /// The control takes the action's texts, state and handler.
+  /// Copies the action's texts, state and handler to the control.
   void SetAction(TCustomAction* value);
   virtual void InitiateAction();
-  /// For controls that know actions themselves; true when the action was meant for this one.
+  /// Controls do not handle actions themselves, so both functions return false.
   bool ExecuteAction(TCustomAction*) { return false; }
   bool UpdateAction(TCustomAction*) { return false; }
   TPopupMenu* PopupMenu() const { return popupMenu_; }
   void SetPopupMenu(TPopupMenu* value);
-  /// The menu that the right button opens.
+  /// The context menu.
   virtual TPopupMenu* GetPopupMenu() { return popupMenu_; }
 
   // The view
   bool HandleAllocated() const { return handle_ != nullptr; }
-  /// Creates the view when there is none. Raises when the control is not windowed.
+  /// Returns the view's handle, and creates the view first if there is none. Throws if the control is not windowed.
   BridgeHandle GetHandle();
   BridgeHandle Handle() const { return handle_; }
   void HandleNeeded();
@@ -209,22 +210,22 @@ class TControl : public TComponent {
   TRect GetViewUpdateRect() const;
 
   // Painting
-  /// Any thread.
+  /// May be called on any thread.
   virtual void Invalidate();
-  /// Any thread. The rectangle is in client coordinates.
+  /// May be called on any thread. The rectangle is in client coordinates.
   void InvalidateViewRect(const TRect& rect);
   virtual void Update();
   void Repaint();
   /// Invalidates the control's rectangle in its parent's view.
   virtual void InvalidateControl(bool isVisible, bool isOpaque);
-  /// Empty unless the control hides what is behind it.
+  /// Returns the part of the control that hides everything behind it, or an empty rectangle.
   virtual TRect GetOpaqueRect();
   virtual TRect GetRepaintRect() { return {0, 0, width_, height_}; }
-  /// A new region, which the caller deletes with DeleteRgn.
+  /// Returns a new region, which the caller deletes with DeleteRgn.
   RegionHandle GetRepaintRegion();
   void PaintHandler(TPaintContext* context);
   virtual void PaintWindow(TPaintContext*) {}
-  /// The paint operation of self-drawn controls.
+  /// Paints a self-drawn control.
   virtual void PaintBackground() {}
   void MakeTransparent(BridgeHandle view = nullptr);
 
@@ -238,7 +239,7 @@ class TControl : public TComponent {
   virtual void MouseUp(TMouseButton button, TShiftState shift, int x, int y);
   virtual void MouseMove(TShiftState shift, int x, int y);
   TMouseActivate MouseActivate(TMouseButton button, TShiftState shift, int x, int y, int hitTest);
-  /// The answers tell whether the wheel was used.
+  /// These functions return whether the wheel event was handled.
   virtual bool DoMouseWheel(TShiftState shift, int wheelDelta, TPoint mousePos);
   virtual bool DoMouseWheelDown(TShiftState shift, TPoint mousePos);
   virtual bool DoMouseWheelUp(TShiftState shift, TPoint mousePos);
@@ -252,7 +253,7 @@ class TControl : public TComponent {
   void SendCancelMode(TControl* sender);
 
   // Dragging onto other controls, while the mouse button is down
-  /// At once, or when the mouse went further than the threshold; -1 is the usual one.
+  /// Starts a drag immediately, or once the mouse has moved `threshold` pixels on one axis. -1 is the default distance.
   void BeginDrag(bool immediate, int threshold = -1);
   void BeginAutoDrag() { BeginDrag(false); }
   void DoStartDrag(TDragObject*& dragObject) { OnStartDrag(this, dragObject); }
@@ -260,31 +261,33 @@ class TControl : public TComponent {
   void DragDrop(TObject* source, int x, int y) { OnDragDrop(this, source, x, y); }
   void DoEndDrag(TControl* target, int x, int y) { OnEndDrag(this, target, x, y); }
 
-  // Docking: with DragKind dkDock a control is dragged into dock sites, and out of them into a window of its own
+  // Docking: a control with DragKind dkDock can be dragged into dock sites, and out of them into a window of its own
   TWinControl* HostDockSite() const { return hostDockSite_; }
-  /// The control is docked in a window of its own.
+  /// Returns whether the control is docked in a floating window.
   bool Floating();
-  /// Beside a control that is docked there, or where it is when the site has no dock manager. Without a site it floats.
-  /// False when the site that it is in keeps it.
+  /// Docks the control in the site, on the given side of `dropControl` or of all docked controls. In a site without a
+  /// dock manager, the control stays where it is on the screen. Without a site, the control floats. Returns false if
+  /// the current site does not release the control.
   bool ManualDock(TWinControl* site, TControl* dropControl = nullptr, TAlign side = alNone);
   bool ManualFloat(const TRect& screenRect);
-  /// The same without asking anybody. The rectangle is in the site's client coordinates; without a site the control
-  /// has no parent afterwards.
+  /// Like ManualDock and ManualFloat, but without asking the current site for permission. `rect` is in the site's
+  /// client coordinates. If `site` is nullptr, Dock leaves the control without a parent.
   void Dock(TWinControl* site, const TRect& rect);
   void FloatAt(const TRect& screenRect);
-  /// The size that it had outside of dock sites.
+  /// The size that the control last had outside of dock sites.
   int UndockWidth() const { return undockSize_.X > 0 ? undockSize_.X : width_; }
   int UndockHeight() const { return undockSize_.Y > 0 ? undockSize_.Y : height_; }
-  int LRDockWidth = 0;   // the width that it last had in a site at the left or right
-  int TBDockHeight = 0;  // the height in one at the top or bottom
-  /// Remembers the size for the place where the control is. Done whenever it is dragged or docked.
+  int LRDockWidth = 0;   // last width in a dock site at the left or right
+  int TBDockHeight = 0;  // last height in a dock site at the top or bottom
+  /// Stores the current size for the place where the control is: as the undocked size, LRDockWidth or TBDockHeight.
+  /// Called whenever the control is dragged or docked.
   void CalcDockSizes();
-  /// The edge that is nearest to a client point.
+  /// Returns the edge of the control that is nearest to a client point.
   TAlign GetDockEdge(TPoint point);
   void DoStartDock(TDragDockObject*& dragObject) { OnStartDock(this, dragObject); }
   void DoEndDock(TControl* target, int x, int y) { OnEndDock(this, target, x, y); }
 
-  /// Events of the window library for this control's view.
+  /// Handles an event of this control's native view.
   void HandleEvent(TEventData& event);
   virtual void HandleViewEvent(TEventData& event);
   virtual void HandleMouseEvent(TEventData& event, TPoint screenPoint, TPoint clientPoint, int hitTest);
@@ -305,11 +308,11 @@ class TControl : public TComponent {
   virtual void DisposeHandle();
   virtual TRect GetViewBounds();
   virtual void SetViewBounds(const TRect& rect);
-  /// With `checkDefaults` only properties that still have their default take the action's value.
+  /// Copies the action's properties to the control. With `checkDefaults`, properties that were changed before stay.
   void ActionChange(TCustomAction* sender, bool checkDefaults);
   void SetHandle(BridgeHandle value);
   void UpdateBoundsFromView();
-  /// Without telling anybody.
+  /// Stores the caption without sending CM_TEXTCHANGED.
   void StoreCaption(String value) { text_ = std::move(value); }
 
  private:
@@ -321,7 +324,7 @@ class TControl : public TComponent {
   void HandleDragEvent(TEventData& event);
   void FontChanged(TObject*);
   void MarginsChanged(TObject*) { RequestAlign(); }
-  /// True when the message was consumed.
+  /// Sends a mouse message to the control. Returns whether it was consumed.
   bool PerformMouse(std::uint32_t message, std::uint64_t wParam, TPoint point);
 
   void WMMouse(TMessage& message);
@@ -333,7 +336,7 @@ class TControl : public TComponent {
 
   static MouseDelivery* currentDelivery_;
 
-  Relaxed<BridgeHandle> handle_;  // Invalidate looks at it from other threads
+  Relaxed<BridgeHandle> handle_;  // also read by Invalidate on other threads
   TWinControl* parent_ = nullptr;
   TFont* font_ = nullptr;            // owned
   TCustomAction* action_ = nullptr;  // borrowed
@@ -342,7 +345,7 @@ class TControl : public TComponent {
   TPoint undockSize_;
   int left_ = 0, top_ = 0, width_ = 0, height_ = 0;
   TPoint explicit_, explicitSize_;
-  TPoint lastClientSize_;  // as last told by WM_SIZE
+  TPoint lastClientSize_;  // as last sent with WM_SIZE
   TPoint anchorRules_, anchorParentSize_;
   String text_, hint_;
   TColor color_ = clWindow;
@@ -363,8 +366,8 @@ class TControl : public TComponent {
        parentShowHint_ = true;
 };
 
-/// A TWatch for the time that somebody's handler runs. Lives on the stack. While there is one, a released form around
-/// the control is not freed.
+/// A TWatch for code that calls event handlers. Must live on the stack: while it exists, no released form that contains
+/// the control is freed.
 class TControlWatch : public TWatch<TControl> {
  public:
   explicit TControlWatch(TControl* control) : TWatch(control), older_(std::exchange(newest_, this)) {}
@@ -375,7 +378,8 @@ class TControlWatch : public TWatch<TControl> {
   TControlWatch(const TControlWatch&) = delete;
   TControlWatch& operator=(const TControlWatch&) = delete;
 
-  /// If so, the forms that were released are tried again when the last watch has ended.
+  /// Returns whether the container or a control inside it is being watched. If so, released forms are freed when the
+  /// last watch ends.
   static bool AnyIn(const TWinControl* container);
 
  private:
@@ -386,11 +390,11 @@ class TControlWatch : public TWatch<TControl> {
   static bool formsWait_;
 };
 
-/// A mouse message on its way through a control's WindowProc.
+/// A mouse message while it passes through a control's WindowProc.
 struct TControl::MouseDelivery {
   TControlWatch Target;
   TMessage Message;
-  bool Consumed = true;  // no handler passed it on to DefaultHandler
+  bool Consumed = true;  // the message has not reached DefaultHandler
 
   bool Carries(const TControl* control, const TMessage& m) const {
     return Target == control && m.Msg == Message.Msg && m.WParam == Message.WParam && m.LParam == Message.LParam &&
@@ -398,24 +402,25 @@ struct TControl::MouseDelivery {
   }
 };
 
-/// The control behind a view's handle; nullptr for none.
+/// Returns the control behind the handle of a view or window, or nullptr.
 TControl* FindControl(BridgeHandle handle);
-/// The deepest control under a point of the screen, translucent forms left out.
+/// Returns the innermost control at a point of the screen, or nullptr if there is none or its form is translucent.
 TControl* FindDragTarget(TPoint screenPoint, bool allowDisabled);
 
-/// The control that gets every mouse event; shared by all modules over the same application.
+/// The control that receives every mouse event, or nullptr. Shared by all modules that use the same native application.
 TControl* GetCaptureControl();
 void SetCaptureControl(TControl* control);
 
 /// 256 is the normal speed.
 extern int HorizontalWheelSpeed, VerticalWheelSpeed;
 
-/// The text before and after the bar, with "Ctrl+" shown as "Cmd+" and "Alt+" as "Opt+".
+/// A hint has a short and a long text, separated by a bar. Both functions replace "Ctrl+" by "Cmd+" and "Alt+" by
+/// "Opt+".
 String GetShortHint(StringView hint);
 String GetLongHint(StringView hint);
 
 TShiftState KeysToShiftState(std::uint64_t keys);
-/// The anchors that an alignment gives a control.
+/// Returns the anchors that a control gets with this alignment.
 TAnchors AnchorsOfAlign(TAlign align);
 
 }  // namespace meshlo

@@ -6,7 +6,7 @@ namespace meshlo {
 
 class TControl;
 
-/// Draws on a control's view while that is being painted.
+/// Draws on a control's view while the view is being painted.
 class TControlCanvas : public TCanvas {
   MESHLO_CLASS(TControlCanvas, TCanvas)
  public:

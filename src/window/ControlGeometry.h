@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-/// The smallest and largest size of a control; 0 is no limit.
+/// The smallest and largest size of a control; 0 means no limit.
 class TSizeConstraints {
  public:
   TNotifyEvent OnChange;
@@ -17,7 +17,7 @@ class TSizeConstraints {
   int MaxWidth() const { return values_[1]; }
   int MinHeight() const { return values_[2]; }
   int MinWidth() const { return values_[3]; }
-  /// These pull the opposite limit along when the two would cross.
+  /// The setters keep a minimum from exceeding its maximum: if necessary, they change both to the same value.
   void SetMaxHeight(int value) { SetLimit(0, value); }
   void SetMaxWidth(int value) { SetLimit(1, value); }
   void SetMinHeight(int value) { SetLimit(2, value); }
@@ -48,11 +48,11 @@ class TMargins {
   void SetMargin(int index, int value);
   void SetBounds(int left, int top, int right, int bottom);
 
-  /// The control's bounds with the margins around them: 0 left, 1 top, 2 width, 3 height; 4 to 7 the same of the
-  /// explicit bounds.
+  /// Returns one value of the control's bounds: 0 left, 1 top, 2 width, 3 height, or 4 to 7 for the same values of the
+  /// explicit bounds. The margins are included if AlignWithMargins is set.
   int GetControlBound(int index) const;
-  /// Gives the control this place less the margins. With `aligning` the new bounds are no explicit ones and leave the
-  /// anchors alone.
+  /// Places the control in this area, inside the margins if AlignWithMargins is set. With `aligning`, the explicit
+  /// bounds and the anchor rules do not change.
   void SetControlBounds(int left, int top, int width, int height, bool aligning);
 
  private:

@@ -28,17 +28,17 @@ using TBevelEdges = std::uint8_t;
 constexpr TBevelEdges beLeft = 1, beTop = 2, beRight = 4, beBottom = 8;
 enum TDragKind : std::uint8_t { dkDrag, dkDock };
 enum TDragMode : std::uint8_t { dmManual, dmAutomatic };
-/// How docked controls lie: above each other, or side by side.
+/// How docked controls are arranged: doHorizontal stacks them, doVertical places them side by side.
 enum TDockOrientation : std::uint8_t { doNone, doHorizontal, doVertical };
 enum TDragState : std::uint8_t { dsDragEnter, dsDragLeave, dsDragMove };
 enum THelpType : std::uint8_t { htKeyword, htContext };
-/// The extra buttons are those for back and forward.
+/// mbX1 and mbX2 are the back and forward buttons.
 enum TMouseButton : std::uint8_t { mbLeft, mbRight, mbMiddle, mbX1, mbX2 };
-/// Where a press ends that was cut short, as by a dialog that opened meanwhile. Nobody let go of anything there.
+/// The position that MouseUp receives when a press is cancelled, for example by a dialog that opens.
 constexpr TPoint PressCutShort{-1, -1};
 enum TMouseActivate : std::uint8_t { maDefault, maActivate, maActivateAndEat, maNoActivate, maNoActivateAndEat };
 
-/// ssCtrl is the Command key and ssAlt the Option key. The two upper groups mark touch input.
+/// ssCtrl is the Command key and ssAlt the Option key. ssExtra1 and ssExtra2 mark touch input.
 using TShiftState = std::uint32_t;
 constexpr TShiftState ssShift = 1, ssAlt = 2, ssCtrl = 4, ssLeft = 8, ssRight = 16, ssMiddle = 32, ssDouble = 64;
 constexpr TShiftState ssSuper = 0x8000, ssExtra1 = 0x10000, ssExtra2 = 0x20000;
@@ -60,21 +60,21 @@ constexpr TControlStyle csCaptureMouse = 1u << 1;     // a left press captures t
 constexpr TControlStyle csClickEvents = 1u << 3;      // a press and release inside calls Click
 constexpr TControlStyle csSetCaption = 1u << 5;
 constexpr TControlStyle csOpaque = 1u << 6;        // paints its whole rectangle
-constexpr TControlStyle csDoubleClicks = 1u << 7;  // without it a double click is a second press
+constexpr TControlStyle csDoubleClicks = 1u << 7;  // if not set, a double click is a second press
 constexpr TControlStyle csFixedWidth = 1u << 8;    // scaling keeps the width
 constexpr TControlStyle csFixedHeight = 1u << 9;
 constexpr TControlStyle csNoDesignVisible = 1u << 10;
-constexpr TControlStyle csNoStdEvents = 1u << 12;   // no mouse target
+constexpr TControlStyle csNoStdEvents = 1u << 12;   // receives no mouse events
 constexpr TControlStyle csActionClient = 1u << 15;  // has an action
 constexpr TControlStyle csNeedsBorderPaint = 1u << 17;
 constexpr TControlStyle csParentBackground = 1u << 18;
-constexpr TControlStyle csTouch = 1u << 24;             // takes touch points, and no mouse input made of touch
-constexpr TControlStyle csTransparent = 1u << 25;       // a self-drawn control through which its parent shows
+constexpr TControlStyle csTouch = 1u << 24;             // takes touch points; ignores mouse events made from them
+constexpr TControlStyle csTransparent = 1u << 25;       // a self-drawn control that shows its parent behind it
 constexpr TControlStyle csAltKeysToControl = 1u << 26;  // keys with Option reach the control before any menu
 constexpr TControlStyle csNativeClick = 1u << 27;       // the view itself reports clicks
-constexpr TControlStyle csNoOwnView = 1u << 28;         // a scrolling container without a view
-constexpr TControlStyle csNativeMouseUp = 1u << 29;     // no mouse-up is sent to the native window by code
-constexpr TControlStyle csNativeView = 1u << 30;        // set for a plain native view when the view is made
+constexpr TControlStyle csNoOwnView = 1u << 28;         // has no native view
+constexpr TControlStyle csNativeMouseUp = 1u << 29;     // releases sent by code do not reach the native window
+constexpr TControlStyle csNativeView = 1u << 30;        // set when a plain native view is created
 constexpr TControlStyle DefaultControlStyle = csCaptureMouse | csClickEvents | csSetCaption | csDoubleClicks;
 
 using TControlState = std::uint32_t;
@@ -82,15 +82,15 @@ constexpr TControlState csLButtonDown = 1u << 0;
 constexpr TControlState csClicked = 1u << 1;
 constexpr TControlState csPalette = 1u << 2;
 constexpr TControlState csReadingState = 1u << 3;
-constexpr TControlState csAlignmentNeeded = 1u << 4;  // asked for while alignment was off
+constexpr TControlState csAlignmentNeeded = 1u << 4;  // requested while alignment was disabled
 constexpr TControlState csFocusing = 1u << 5;
 constexpr TControlState csCreating = 1u << 6;
 constexpr TControlState csPaintCopy = 1u << 7;
 constexpr TControlState csDestroyingHandle = 1u << 9;
 constexpr TControlState csForwardingWheel = 1u << 12;
-constexpr TControlState csAligning = 1u << 14;  // bounds set now are not explicit ones
+constexpr TControlState csAligning = 1u << 14;  // new bounds are not stored as the explicit ones
 
-/// What the next scaling may change.
+/// The properties that were set since the last scaling. While a form definition loads, only these are scaled.
 using TScalingFlags = std::uint8_t;
 constexpr TScalingFlags sfLeft = 1, sfTop = 2, sfWidth = 4, sfHeight = 8, sfFont = 16;
 
@@ -114,7 +114,7 @@ enum TTabletOption : std::uint16_t {
   toFlickFallbackKeys = 256
 };
 
-/// The interactive gestures that a control takes. Each field is a set.
+/// The interactive gestures that a control handles. Each field is a set.
 struct TTouchManager {
   std::uint8_t InteractiveGestures = 0;
   std::uint8_t InteractiveGestureOptions = 0;
@@ -146,17 +146,17 @@ using TContextPopupEvent = Event<void(TObject* sender, TPoint mousePos, bool& ha
 using TCanResizeEvent = Event<void(TObject* sender, int& newWidth, int& newHeight, bool& resize)>;
 using TConstrainedResizeEvent =
     Event<void(TObject* sender, int& minWidth, int& minHeight, int& maxWidth, int& maxHeight)>;
-/// The source is the dragged control, or what the handler of OnStartDrag made.
+/// The source is the dragged control, or the drag object that a handler of OnStartDrag created.
 using TDragOverEvent = Event<void(TObject* sender, TObject* source, int x, int y, TDragState state, bool& accept)>;
 using TDragDropEvent = Event<void(TObject* sender, TObject* source, int x, int y)>;
 using TStartDragEvent = Event<void(TObject* sender, TDragObject*& dragObject)>;
 using TStartDockEvent = Event<void(TObject* sender, TDragDockObject*& dragObject)>;
-/// Without a target nobody took it.
+/// The target is nullptr if the drop was not accepted.
 using TEndDragEvent = Event<void(TObject* sender, TObject* target, int x, int y)>;
 using TDockOverEvent =
     Event<void(TObject* sender, TDragDockObject* source, int x, int y, TDragState state, bool& accept)>;
 using TDockDropEvent = Event<void(TObject* sender, TDragDockObject* source, int x, int y)>;
-/// The rectangle is where the mouse has to be, on the screen.
+/// `influenceRect` is the screen area in which a release of the mouse docks the control.
 using TGetSiteInfoEvent =
     Event<void(TObject* sender, TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock)>;
 using TUnDockEvent = Event<void(TObject* sender, TControl* client, TWinControl* newTarget, bool& allow)>;

@@ -4,7 +4,7 @@
 
 namespace meshlo {
 
-/// A container for components that cannot be seen, with a definition of its own as a form has.
+/// A container for components that are not visible. Like a form, it is built from a form definition.
 class TDataModule : public TComponent {
   MESHLO_CLASS(TDataModule, TComponent)
  public:

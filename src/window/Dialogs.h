@@ -8,7 +8,7 @@
 
 namespace meshlo {
 
-/// What the platform's panels do not know of is kept for those who read it.
+/// The base class of dialogs. Settings that the platform's panels do not support are stored, but not used.
 class TCommonDialog : public TComponent {
   MESHLO_CLASS(TCommonDialog, TComponent)
  public:
@@ -48,8 +48,9 @@ enum TOpenOption : TOpenOptions {
 using TOpenOptionsEx = std::uint8_t;
 enum TOpenOptionEx : TOpenOptionsEx { ofExNoPlacesBar = 1 };
 
-/// Asks the user for files to open, with the platform's panel. That one minds ofAllowMultiSelect and ofFoldersOnly,
-/// and tells only how it ended: the events are for panels that tell more.
+/// Asks the user for files to open, with the platform's panel. Of the options, the panel supports only
+/// ofAllowMultiSelect and ofFoldersOnly. It triggers none of the events: they are for derived classes with other
+/// panels.
 class TOpenDialog : public TCommonDialog {
   MESHLO_CLASS(TOpenDialog, TCommonDialog)
  public:
@@ -57,7 +58,7 @@ class TOpenDialog : public TCommonDialog {
   String FileName;  // the first of the chosen files
   String DefaultExt;
   String Filter;        // "Audio|*.wav;*.aif|All|*.*"
-  int FilterIndex = 1;  // from 1 up, counting extensions
+  int FilterIndex = 1;  // 1 for the first file extension in Filter
   TOpenOptions Options = ofHideReadOnly | ofEnableSizing;
   TOpenOptionsEx OptionsEx = 0;
   std::vector<String> Files;
@@ -67,7 +68,7 @@ class TOpenDialog : public TCommonDialog {
 
   const String& InitialDir() const { return initialDir_; }
   void SetInitialDir(const String& value);
-  /// True when the user chose. On cancel only Files changes: it is empty.
+  /// Returns whether the user confirmed the choice. If not, Files is empty, and FileName and FilterIndex do not change.
   bool Execute() override;
 
  protected:
@@ -84,7 +85,7 @@ class TSaveDialog : public TOpenDialog {
   bool RunPanel(BridgePanel& panel) override;
 };
 
-/// The file types of a filter without their "*.", each with its description.
+/// A file type of a filter: the extension without "*.", and the description.
 struct TFileType {
   String Extension;
   String Description;
@@ -92,11 +93,11 @@ struct TFileType {
 };
 std::vector<TFileType> ParseFilter(StringView filter);
 
-/// AlertType and AlertButton values; returns the AlertAnswer.
+/// Shows a message. Takes values of AlertType and AlertButton, and returns one of AlertAnswer.
 int MessageDlg(const String& message, std::uint8_t type, std::uint16_t buttons,
                const std::vector<String>& captions = {});
 void ShowMessage(const String& message);
-/// A message as an alert shows it: the first sentence, and the rest.
+/// Splits a message into the two parts that an alert shows: the first sentence, and the rest.
 std::pair<String, String> SplitAlertText(StringView message);
 
 }  // namespace meshlo

@@ -4,7 +4,8 @@
 
 namespace meshlo {
 
-/// The window of a control that floats. It is shown and hidden with the control, and goes when that leaves.
+/// The window that holds a floating control. It is shown and hidden with the control, and freed when the control
+/// leaves.
 class TCustomDockForm : public TCustomForm {
   MESHLO_CLASS(TCustomDockForm, TCustomForm)
  public:

@@ -15,53 +15,55 @@ class TStream;
 
 MESHLO_EXCEPTION(EDockLayout, Exception);
 
-/// One place in a dock site: a docked control, or several places that share their area.
+/// A place in a dock site: either a docked control, or several zones that share the area.
 struct TDockZone {
   TDockZone* Parent = nullptr;
   TControl* Control = nullptr;
-  TDockOrientation Orientation = doNone;  // how the children lie
+  TDockOrientation Orientation = doNone;  // how the children are arranged
   std::vector<std::unique_ptr<TDockZone>> Children;
-  int Size = 0;  // in the direction of the parent, with the splitter behind it; 0 shares evenly with the others
-  TRect Area;    // in the site, as last placed, without that splitter
+  /// The size in the parent's direction, including the splitter behind the zone. 0 means an equal share.
+  int Size = 0;
+  TRect Area;  // where the zone was last placed in the site, without the splitter
 
   bool Visible() const;
   std::vector<TDockZone*> VisibleChildren() const;
-  /// The nearest sibling that can be seen: the one before it, else the one behind it.
+  /// Returns the nearest visible sibling: the one before the zone, or the one behind it if there is none before.
   TDockZone* Neighbour() const;
 };
 
-/// Lays out the controls that are docked in a site. Each has a grabber with a close button, and splitters part them,
-/// for which the tree takes part in the site's messages. Main thread only.
+/// Lays out the controls that are docked in a site. Each control has a grabber with a close button, and splitters
+/// separate them. To draw and handle these, the tree replaces the site's WindowProc. Main thread only.
 class TDockTree {
  public:
-  static constexpr int BorderWidth = 4;  // of a splitter
+  static constexpr int BorderWidth = 4;  // the width of a splitter
   static constexpr int GrabberSize = 12;
-  /// What a control that is shown again must leave to its neighbour to get its old size back.
+  /// When a control is shown again, it takes its old size back from its neighbour only if the neighbour keeps this
+  /// size.
   static constexpr int SmallestZone = BorderWidth + GrabberSize + 14;
 
-  /// Belongs to the site.
+  /// The site owns the tree.
   explicit TDockTree(TWinControl& site);
   ~TDockTree();
   TDockTree(const TDockTree&) = delete;
   TDockTree& operator=(const TDockTree&) = delete;
 
-  /// Beside another docked control, or beside all of them. alNone and alClient stand for alRight, alCustom for the
-  /// direction that is there. A hidden control gets its place when it is shown.
+  /// Docks a control on this side of `dropControl`, or of all docked controls. alNone and alClient mean alRight, and
+  /// alCustom keeps the existing direction. A hidden control gets its place when it is shown.
   void InsertControl(TControl* control, TAlign side, TControl* dropControl = nullptr);
   void RemoveControl(TControl* control);
-  /// A docked control was shown or hidden.
+  /// Called when a docked control was shown or hidden.
   void ControlVisibilityChanged(TControl* control);
-  /// Places all controls in the site.
+  /// Places all docked controls.
   void ResetBounds();
-  /// The part of the site that a control would get there.
+  /// Returns the part of the site that a control would get there.
   TRect PositionDockRect(const TControl* dropControl, TAlign side) const;
-  /// Where a control belongs; empty without a place.
+  /// Returns the place of a docked control, or an empty rectangle if it has none.
   TRect GetControlBounds(const TControl* control) const;
 
-  /// The controls are known by their names.
+  /// Stores the layout. Controls are identified by their names.
   void SaveToStream(TStream& stream) const;
-  /// Docks the controls of the site's owner as they were. Raises an Exception when the layout is damaged, and changes
-  /// nothing then.
+  /// Docks the controls as they were when the layout was stored. Throws an Exception if the layout is damaged, and then
+  /// changes nothing.
   void LoadFromStream(TStream& stream);
 
  private:
@@ -74,11 +76,11 @@ class TDockTree {
   TDockZone* FindZone(const TControl* control) const;
   static void InsertZone(TDockZone& parent, std::size_t index, std::unique_ptr<TDockZone> zone);
   void RemoveZone(TDockZone& zone);
-  /// Takes the place of an only child's parent.
+  /// Replaces a zone that has only one child by that child.
   void Simplify(TDockZone& parent);
-  /// The neighbour gets what the zone had.
+  /// Adds the size of a zone that disappears to its neighbour.
   static void GiveRoom(const TDockZone& zone);
-  /// The zone gets back what it had, or an even share.
+  /// Takes the old size of a zone that appears back from its neighbour, or gives all siblings equal shares.
   static void TakeRoom(TDockZone& zone);
   static void Place(TDockZone& zone, const TRect& area, std::vector<TDockZone*>& leaves);
   TRect Content(const TRect& area) const;
@@ -95,14 +97,14 @@ class TDockTree {
   void PaintSite(TPaintContext* context);
 
   TWinControl& site_;
-  Event<void(TMessage&)> siteProc_;  // the site's own
+  Event<void(TMessage&)> siteProc_;  // the WindowProc that the site had before
   TControlCanvas* canvas_;           // owned
-  std::unique_ptr<TDockZone> top_;   // never a control's
-  TDockZone* splitter_ = nullptr;    // whose end is dragged
-  TControl* closing_ = nullptr;      // whose close button is down; only compared
-  bool grabbersOnTop_ = true;        // else on the left
+  std::unique_ptr<TDockZone> top_;   // always a container, never the zone of a control
+  TDockZone* splitter_ = nullptr;    // the splitter behind this zone is being dragged
+  TControl* closing_ = nullptr;      // the control whose close button is pressed; only compared
+  bool grabbersOnTop_ = true;        // otherwise they are on the left
   bool placing_ = false;
-  bool changed_ = false;  // since the last placing began
+  bool changed_ = false;  // the zones have changed since the last placement began
 };
 
 }  // namespace meshlo

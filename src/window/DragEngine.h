@@ -3,24 +3,24 @@
 #include "bindings/BridgeObjects.h"
 #include "window/ControlTypes.h"
 
-// Drags a control with the mouse onto others, one at a time. While it runs, every mouse event of the library's windows
-// comes here. Main thread only.
+// Drags a control with the mouse onto other controls. Only one drag can run at a time, and it receives all mouse events
+// of the library's windows. Main thread only.
 
 namespace meshlo {
 
 class TDragObject;
 
 bool IsDragging();
-/// Unless it is immediate, the drag waits until the mouse is `threshold` pixels away on one axis.
+/// Unless `immediate` is set, the drag begins when the mouse has moved `threshold` pixels on one axis.
 void StartDrag(TControl* control, bool immediate, int threshold);
-/// Nothing is dropped.
+/// Ends the drag without a drop.
 void CancelDrag();
 
-/// A mouse event while a drag runs.
+/// Handles a mouse event during a drag.
 void DragWithMouse(const BridgeMouse& mouse, TPoint screenPoint);
-/// Ends the drag of a control that is no more.
+/// Cancels the drag if the dragged control was freed.
 void EndDragOfFreed();
-/// The object is on its way out.
+/// Called when a drag object is destroyed.
 void ForgetInDrag(const TDragObject* object);
 
 }  // namespace meshlo

@@ -7,33 +7,33 @@ namespace meshlo {
 
 class TForm;
 
-/// What is dragged, and where it is. A handler of OnStartDrag can make one of its own: it stays the handler's, and
-/// targets get it as the source.
+/// The state of a drag: what is dragged, and where. A handler of OnStartDrag can create an object of its own, which it
+/// has to free; targets then receive this object as the source.
 class TDragObject : public TObject {
   MESHLO_CLASS(TDragObject, TObject)
  public:
-  TWatch<TControl> DragTarget;  // the control that is asked, with an OnDragDrop
-  TPoint DragPos;               // the mouse on the screen
-  TPoint DragTargetPos;         // and in the target
-  bool Dropped = false;         // released, not cancelled
+  TWatch<TControl> DragTarget;  // the control under the mouse that can accept the drop
+  TPoint DragPos;               // the mouse in screen coordinates
+  TPoint DragTargetPos;         // the mouse in the target's client coordinates
+  bool Dropped = false;         // the mouse was released; otherwise the drag was cancelled
 
   void Destroy() override;
   virtual TCursor GetDragCursor(bool accepted, TPoint /*at*/) { return accepted ? crDrag : crNoDrop; }
-  /// The drag has ended; the target is nullptr when nobody took it.
+  /// Called when the drag has ended. `target` is nullptr if the drop was not accepted.
   virtual void Finished(TControl* /*target*/, TPoint /*at*/) {}
 
-  // What kinds of drags differ in
+  // Overridden for each kind of drag
   virtual void Begin() {}
-  /// Who is to be asked about this point of the screen.
+  /// Returns the control that can accept a drop at this point of the screen.
   virtual TControl* FindTarget(TPoint screenPoint);
   virtual void AskTarget(TObject* source, TDragState state, bool& accept);
-  /// The mouse moved, and the target was asked.
+  /// Called when the mouse has moved and the target was asked.
   virtual void Moved() {}
-  /// The mouse was released; `accepted` is the target's last answer. Answers whether somebody took it.
+  /// Called when the mouse is released. `accepted` is the target's last answer. Returns whether the drop was accepted.
   virtual bool Drop(TObject* source, bool accepted);
 };
 
-/// A control that is dragged onto others. Targets get the control itself as the source.
+/// Drags a control onto others. Targets receive the control itself as the source.
 class TDragControlObject : public TDragObject {
   MESHLO_CLASS(TDragControlObject, TDragObject)
  public:
@@ -45,14 +45,14 @@ class TDragControlObject : public TDragObject {
   void Finished(TControl* target, TPoint at) override;
 };
 
-/// A control that is dragged to a place in a dock site, or out of it. That place is shown on the screen.
+/// Drags a control into a dock site or out of it, and shows its future place on the screen.
 class TDragDockObject : public TDragControlObject {
   MESHLO_CLASS(TDragDockObject, TDragControlObject)
  public:
-  TRect DockRect;                           // the place that it would get, on the screen
-  TAlign DropAlign = alNone;                // the side of what lies under the mouse:
-  TWatch<TControl> DropOnControl;           // a docked control, or the site itself
-  double MouseDeltaX = 0, MouseDeltaY = 0;  // where the mouse holds the control, as a share of its size
+  TRect DockRect;                           // the future place of the control, in screen coordinates
+  TAlign DropAlign = alNone;                // the side of DropOnControl, or of the site, where it will be docked
+  TWatch<TControl> DropOnControl;           // the docked control under the mouse; nullptr for the whole site
+  double MouseDeltaX = 0, MouseDeltaY = 0;  // where the mouse holds the control, from 0 to 1
 
   TCursor GetDragCursor(bool, TPoint) override { return crDefault; }
   void Destroy() override;

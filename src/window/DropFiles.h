@@ -11,16 +11,16 @@ namespace meshlo {
 /// DropEffect bits: 1 copy, 2 move, 4 link.
 using TDropEvent = Event<void(TObject* sender, TShiftState shift, TPoint point, std::int32_t& effect)>;
 
-/// Takes files that are dropped on controls.
+/// Receives files that are dropped on controls.
 class TDropFileTarget : public TComponent {
   MESHLO_CLASS(TDropFileTarget, TComponent)
  public:
-  std::int32_t DragTypes = DropEffect::Copy;  // the effects that it takes
-  std::vector<String> Files;                  // of the drag that is over it, or was dropped last
-  TWinControl* Target = nullptr;              // the control that it is over
-  /// The point is in the target's client coordinates. A handler refuses a drop with the effect 0.
+  std::int32_t DragTypes = DropEffect::Copy;  // the accepted effects
+  std::vector<String> Files;                  // of the current drag, or of the last drop
+  TWinControl* Target = nullptr;              // the control under the drag
+  /// The point is in the target's client coordinates. A handler rejects a drop by setting the effect to 0.
   TDropEvent OnDragOver, OnDrop;
-  /// Gets all effects that are possible and leaves the one to use.
+  /// `effect` holds all possible effects, and the handler leaves the one to use.
   TDropEvent OnGetDropEffect;
   TNotifyEvent OnLeave;
 
@@ -49,25 +49,27 @@ class TDropFileSource : public TComponent {
  public:
   std::vector<String> Files;
   std::int32_t DragTypes = DropEffect::Copy;
-  /// The files are about to be dropped, and must exist when this returns. False cancels the drop.
+  /// Called just before the files are dropped. They must exist when the handler returns. Clearing `continueDrop`
+  /// cancels the drop.
   Event<void(TObject* sender, std::int32_t dragType, bool& continueDrop)> OnDrop;
   Event<void(TObject* sender, TDragResult result)> OnAfterDrop;
-  /// What a drop here would do; a handler may show a cursor of its own.
+  /// Reports the effect that a drop at the current position would have. A handler that shows its own cursor clears
+  /// `useDefaultCursors`.
   Event<void(TObject* sender, std::int32_t effect, bool& useDefaultCursors)> OnFeedback;
 
-  /// Returns when the files were dropped or the drag was cancelled.
+  /// Runs the drag. Returns when the files were dropped or the drag was cancelled.
   virtual TDragResult Execute();
 
  protected:
-  /// Called when the drag begins, and whenever what a drop would do has changed.
+  /// Called when the drag begins, and whenever the effect of a drop changes.
   virtual void ShowFeedback(std::int32_t effect);
   virtual TCursor DragCursor(std::int32_t effect) const { return effect == DropEffect::None ? crNoDrop : crDrag; }
-  /// False cancels the drop.
+  /// Returns whether the drop may continue.
   virtual bool BeforeDrop(std::int32_t effect);
   virtual void AfterDrop(TDragResult result) { OnAfterDrop(this, result); }
 };
 
-/// The effect to use of several: copying before moving before linking.
+/// Returns the first of several effects: copy before move before link.
 std::int32_t SingleDropEffect(std::int32_t effects);
 
 }  // namespace meshlo

@@ -36,7 +36,8 @@ constexpr int mrNone = 0, mrOk = 1, mrCancel = 2, mrAbort = 3, mrRetry = 4, mrIg
 using TCloseEvent = Event<void(TObject* sender, TCloseAction& action)>;
 using TShortCutEvent = Event<void(TWMKey& message, bool& handled)>;
 
-/// A window of its own when it has no parent, else a view inside the parent or inside a view of the host.
+/// A form without a parent has a native window, which can be embedded in a view of the host. A form with a parent is a
+/// view inside that parent.
 class TCustomForm : public TScrollingWinControl {
   MESHLO_CLASS(TCustomForm, TScrollingWinControl)
  public:
@@ -44,15 +45,15 @@ class TCustomForm : public TScrollingWinControl {
   TCloseEvent OnClose;
   TCloseQueryEvent OnCloseQuery;
   TShortCutEvent OnShortCut;
-  bool KeyPreview = false;  // the form sees the keys before its active control
+  bool KeyPreview = false;  // the form receives keys before its active control
   TPopupMode PopupMode = pmNone;
-  bool ActivatesWhenShown = true;  // false: the window that has the keys keeps them
+  bool ActivatesWhenShown = true;  // false: showing the form leaves the keyboard focus where it is
   int PixelsPerInch = 96;
-  bool ScreenSnap = false;      // for classes that move their window: it sticks to the edges of the screen,
-  int SnapBuffer = 10;          // from this distance on
-  bool OldCreateOrder = false;  // OnCreate comes before the object is complete, OnDestroy after it began to go
+  bool ScreenSnap = false;      // for classes that move their window: it snaps to the edges of the screen
+  int SnapBuffer = 10;          // the distance in pixels at which it snaps
+  bool OldCreateOrder = false;  // call OnCreate in Create and OnDestroy in Destroy, instead of after and before them
   TGlassFrame GlassFrame;
-  // Kept only
+  // Stored, but not used
   TDefaultMonitor DefaultMonitor = dmDesktop;
   bool Scaled = true;
   int TextHeight = 0;
@@ -60,10 +61,10 @@ class TCustomForm : public TScrollingWinControl {
   TCustomForm();
   ~TCustomForm() override;
   using Super::Create;
-  /// Builds the form from the definitions of its class and of the ancestors below TForm.
+  /// Builds the form from the form definitions of its class and of all ancestors below TForm.
   void Create(TComponent* owner) override;
-  /// An empty form. Create calls this before it reads the definitions, so a class can prepare itself here for the
-  /// controls that come.
+  /// Creates an empty form. Create calls this function before it reads the form definitions, so that derived classes
+  /// can prepare themselves for the controls.
   virtual void CreateNew(TComponent* owner);
   void AfterConstruction() override;
   void BeforeDestruction() override;
@@ -75,15 +76,16 @@ class TCustomForm : public TScrollingWinControl {
   // Showing
   void SetVisible(bool value) override;
   void Show();
-  /// Returns the modal result when the form was closed.
+  /// Runs the form as a modal dialog. Returns the modal result when the form was closed.
   virtual int ShowModal();
   int ModalResult() const { return modalResult_; }
-  /// A value other than 0 ends a modal run, unless the form refuses to close: then it is 0 again.
+  /// A result other than mrNone closes a modal form. If the form refuses to close, the result becomes mrNone again.
   void SetModalResult(int value);
   void Close();
   bool CloseQuery();
   virtual void DoClose(TCloseAction& action) { OnClose(this, action); }
-  /// Frees the form once nobody handles a message or event of it or its controls; a handler may run a loop of its own.
+  /// Frees the form as soon as no message or event of the form or its controls is being handled. This can take a while,
+  /// because a handler may run an event loop.
   virtual void Release();
   bool Released() const { return released_; }
   bool IsModal() const { return modalRun_ != nullptr; }
@@ -94,13 +96,13 @@ class TCustomForm : public TScrollingWinControl {
   TBorderStyle BorderStyle() const { return borderStyle_; }
   void SetBorderStyle(TBorderStyle value);
   TIcon* Icon() const { return icon_; }
-  /// Takes a copy.
+  /// Stores a copy of the icon.
   void SetIcon(TIcon* value);
   TFormStyle FormStyle() const { return formStyle_; }
   void SetFormStyle(TFormStyle value);
   TWindowState WindowState() const { return windowState_; }
   void SetWindowState(TWindowState value);
-  /// The state to which a minimised form comes back.
+  /// The state to which a minimised form returns.
   TWindowState StateBeforeMinimize() const { return stateBeforeMinimize_; }
   const TRect& RestoredBounds() const { return restoredBounds_; }
   void SetRestoredBounds(const TRect& value) { restoredBounds_ = value; }
@@ -114,11 +116,11 @@ class TCustomForm : public TScrollingWinControl {
   void SetMenu(TMainMenu* value);
   void SetIgnoreMouseEvents(bool value);
   TMonitor* GetMonitor();
-  /// The new state. With `onlyWhenOn` nothing happens unless full screen was asked for before.
+  /// Returns the new state. With `onlyWhenOn`, nothing happens unless full screen was requested before.
   bool ToggleFullScreen(bool onlyWhenOn);
-  /// One form fills its screen.
+  /// Returns whether any form is in full screen.
   static bool FullScreenActive();
-  /// Displays came or went.
+  /// Called when monitors were added, removed or changed.
   void DisplaysChanged();
   void SetParent(TWinControl* value) override;
   void SetParentWindow(BridgeHandle value) override;
@@ -127,9 +129,11 @@ class TCustomForm : public TScrollingWinControl {
 
   // Focus
   bool Active() const { return active_; }
-  /// It is active, or a form in one of its views is, as the editor of a plug-in.
+  /// Returns whether this form is active, or contains the active form in one of its native views, such as the editor of
+  /// a plug-in.
   bool HoldsActiveForm();
-  /// What is typed comes here: the form is active, and so are those around it, with this one as their active control.
+  /// Returns whether typed keys reach this form: the form and all forms around it are active, and each has the inner
+  /// one as its active control.
   bool HasKeys();
   TWinControl* ActiveControl() const { return activeControl_; }
   void SetActiveControl(TWinControl* value);
@@ -138,27 +142,28 @@ class TCustomForm : public TScrollingWinControl {
   void SetFocus() override;
   bool Focused() override { return active_; }
   bool SetFocusedControl(TWinControl* control);
-  /// The control is on its way out. It need not lie in this form: one of a form inside can be the active one.
+  /// Called when a control is destroyed, even if it is not in this form: the active control can be in a form inside
+  /// this one.
   void ControlDestroyed(const TControl* control);
-  /// Tells the active control that `sender` takes over, as when it opens a menu.
+  /// Tells the active control that another control takes over, for example to open a menu.
   void CancelMode(TControl* sender);
   virtual bool IsShortCut(TWMKey& message);
   void UpdateActions();
 
   void HandleKeyEvent(TEventData& event) override;
-  /// Events of the window library for the form's window.
+  /// Handles an event of the form's native window.
   void HandleWindowEvent(TEventData& event);
   void PaintWindow(TPaintContext* context) override;
   /// The native window; nullptr for a form inside another control.
   BridgeHandle NativeWindow() const { return nativeWindow_; }
-  /// Takes over a window that somebody else made: the form looks as that does, and owns it.
+  /// Takes ownership of a native window that was created elsewhere, and copies its appearance.
   void AdoptWindow(BridgeHandle window);
 
  protected:
   void Activate();
   void Deactivate();
   virtual void DoCreate();
-  /// Called in a catch block, when OnCreate failed. False raises the exception further.
+  /// Called in a catch block when OnCreate failed. Returns whether the exception was handled; otherwise it is rethrown.
   bool HandleCreateException();
   virtual void DoDestroy();
   virtual void DoShow() { OnShow(this); }
@@ -198,15 +203,15 @@ class TCustomForm : public TScrollingWinControl {
   int HitTestAt(TPoint screen, TPoint client);
 
   BridgeHandle nativeWindow_ = nullptr;
-  BridgeHandle hostView_ = nullptr;  // the view of the host that holds the form's
+  BridgeHandle hostView_ = nullptr;  // the view of the host that contains the form's view
   TWinControl* activeControl_ = nullptr;
-  TWinControl* focusedControl_ = nullptr;        // the last one that was told CM_ENTER
+  TWinControl* focusedControl_ = nullptr;        // the last control that received CM_ENTER
   TMainMenu* menu_ = nullptr;                    // borrowed
-  ModalRun* modalRun_ = nullptr;                 // lives in ShowModal
+  ModalRun* modalRun_ = nullptr;                 // exists during ShowModal
   TControlCanvas* formCanvas_ = nullptr;         // owned
   TIcon* icon_ = nullptr;                        // owned
-  std::vector<TCustomActionList*> actionLists_;  // those of the form's components
-  TRect restoredBounds_;                         // to return to from maximised; empty otherwise
+  std::vector<TCustomActionList*> actionLists_;  // the action lists that the form owns
+  TRect restoredBounds_;                         // the normal bounds of a maximised form; otherwise empty
   int modalResult_ = mrNone;
   float wheelRemainderX_ = 0, wheelRemainderY_ = 0;
   double rotationSum_ = 0;
@@ -222,7 +227,7 @@ class TCustomForm : public TScrollingWinControl {
   bool ignoresMouse_ = false;
   bool active_ = false;
   bool creating_ = false;
-  bool visibleWanted_ = false;  // what the definition says, for when the form is complete
+  bool visibleWanted_ = false;  // what the form definition sets; applied when the form is complete
   bool released_ = false;
   bool freeOnClose_ = false;
 };

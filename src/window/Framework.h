@@ -2,7 +2,7 @@
 
 namespace meshlo {
 
-/// Brings up the window framework: Screen and Application exist afterwards. False when the host's window library is
+/// Starts the window framework, which creates Screen and Application. Returns false if the host's window library is
 /// missing.
 bool StartWindowFramework();
 void EndWindowFramework();

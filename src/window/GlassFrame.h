@@ -6,12 +6,12 @@ namespace meshlo {
 
 class TCustomForm;
 
-/// How far a form wants its window's frame to reach into the client area. It never does here: the settings are kept,
-/// and the form hears of their changes.
+/// How far the window's frame should extend into the form's client area. No window does this: the settings are only
+/// stored, and OnChange is called when they change.
 class TGlassFrame : public TPersistent {
   MESHLO_CLASS(TGlassFrame, TPersistent)
  public:
-  /// The value of a margin that stands for the whole window.
+  /// A margin with this value stands for the whole window.
   static constexpr int WholeWindow = -1;
 
   TNotifyEvent OnChange;
@@ -28,7 +28,7 @@ class TGlassFrame : public TPersistent {
   /// 0 left, 1 top, 2 right, 3 bottom.
   void SetExtendedFrame(int index, int value);
   bool SheetOfGlass() const { return sheetOfGlass_; }
-  /// Stays on while a margin is WholeWindow.
+  /// Cannot be turned off while a margin is WholeWindow.
   void SetSheetOfGlass(bool value);
 
  private:

@@ -11,7 +11,7 @@ namespace meshlo {
 
 class TCustomImageList;
 
-/// Tells one user of an image list that the list changed.
+/// Notifies one user of an image list when the list changes.
 class TChangeLink : public TObject {
   MESHLO_CLASS(TChangeLink, TObject)
  public:
@@ -29,13 +29,13 @@ enum class TImageType : std::uint8_t { itImage, itMask };
 class TCustomImageList : public TComponent {
   MESHLO_CLASS(TCustomImageList, TComponent)
  public:
-  std::int32_t AllocBy = 4;  // images in a row of a new strip, 4 at least
+  std::int32_t AllocBy = 4;  // the number of images in a row of a new strip, at least 4
   bool Masked = true;
   bool ShareImages = false;
   TImageType ImageType = TImageType::itImage;
   TColor BlendColor = clNone;
-  std::array<std::int32_t, 4> Overlays{-1, -1, -1, -1};  // image indexes, kept only
-  std::int32_t UpdateCount = 0;                          // while above 0 nobody is told of changes
+  std::array<std::int32_t, 4> Overlays{-1, -1, -1, -1};  // image indexes; stored, but not used
+  std::int32_t UpdateCount = 0;                          // while above 0, changes are not reported
   TNotifyEvent OnChange;
 
   void Create(TComponent* owner) override;
@@ -44,7 +44,7 @@ class TCustomImageList : public TComponent {
 
   std::int32_t Width() const { return width_; }
   std::int32_t Height() const { return height_; }
-  /// A new size drops all images.
+  /// Changing the size removes all images.
   void SetWidth(std::int32_t value);
   void SetHeight(std::int32_t value);
   TDrawingStyle DrawingStyle() const { return drawingStyle_; }
@@ -54,17 +54,17 @@ class TCustomImageList : public TComponent {
   bool HandleAllocated() const { return strip_ != nullptr; }
 
   std::int32_t GetCount() const { return count_; }
-  /// How many images the strip has room for.
+  /// The number of images that the strip has room for.
   std::int32_t GetCapacity() const;
-  /// In the strip.
+  /// Returns the place of an image in the strip.
   TRect GetImageRect(std::int32_t index);
-  /// Adds the images of a bitmap, whose size is a multiple of the list's; where the mask is not black they are
-  /// transparent. Without a bitmap one transparent image. Returns the index of the first.
+  /// Adds the images of a bitmap, whose size must be a multiple of the list's. Pixels are transparent where the mask is
+  /// not black. Without a bitmap, one transparent image is added. Returns the index of the first new image.
   std::int32_t Add(TBitmap* image, TBitmap* mask);
-  /// Writes the cells of a bitmap over the images from `index` on.
+  /// Replaces the images from `index` on by those of a bitmap.
   void PutImages(std::int32_t index, TBitmap* image, TBitmap* mask);
   bool GetBitmap(std::int32_t index, TBitmap* image);
-  /// The same images, whatever else differs.
+  /// Returns whether both lists have the same images. Other properties may differ.
   bool Equal(const TCustomImageList* other) const;
 
   void Draw(TCanvas& canvas, std::int32_t x, std::int32_t y, std::int32_t index, bool enabled = true);
@@ -76,12 +76,12 @@ class TCustomImageList : public TComponent {
   void UnRegisterChanges(TChangeLink* link);
   TPoint GetHotSpot() const { return {}; }
 
-  /// Raises EReadError for what is not an image list.
+  /// Throws EReadError if the data is not an image list.
   virtual void ReadData(TStream& stream);
 
  protected:
   virtual void Initialize();
-  /// `style` holds 16 for the mask.
+  /// With 16 in `style`, the mask is drawn.
   void DoDraw(std::int32_t index, TCanvas& canvas, std::int32_t x, std::int32_t y, std::uint32_t style, bool enabled);
   void AllocStrip();
   void FreeStrip();
@@ -100,10 +100,10 @@ class TCustomImageList : public TComponent {
   TColor bkColor_ = clNone;
   std::vector<TChangeLink*> clients_;  // borrowed
   TBitmap* strip_ = nullptr;           // owned
-  TBitmap* mono_ = nullptr;            // owned, made by the first mask that is drawn
+  TBitmap* mono_ = nullptr;            // owned; created when a mask is drawn for the first time
 };
 
-/// Lets the user of an image list hear of the changes of `list` and of no other any more; nullptr for none.
+/// Makes `link` report the changes of `list` instead of those of the previous list. `list` can be nullptr.
 void WatchImages(TChangeLink*& link, TCustomImageList* list, TNotifyEvent onChange);
 
 }  // namespace meshlo

@@ -23,24 +23,24 @@ class TMenu : public TComponent {
   TMenuAutoFlag AutoLineReduction() const { return Items()->AutoLineReduction() == maManual ? maManual : maAutomatic; }
   void SetAutoLineReduction(TMenuAutoFlag value) { items_->SetAutoLineReduction(value); }
 
-  /// What the items' ImageIndex refers to.
+  /// The images that the items' ImageIndex refers to.
   TCustomImageList* Images() const { return images_; }
   void SetImages(TCustomImageList* value);
   bool OwnerDraw() const { return ownerDraw_; }
   void SetOwnerDraw(bool value);
-  /// For those who draw menus themselves. With ParentBiDiMode it is the owner's.
+  /// For menus that draw themselves. ParentBiDiMode copies the owner's mode.
   TBiDiMode BiDiMode() const { return biDiMode_; }
   void SetBiDiMode(TBiDiMode value);
   bool ParentBiDiMode() const { return parentBiDiMode_; }
   void SetParentBiDiMode(bool value);
 
-  /// The first item, depth first; nullptr when there is none.
+  /// Returns the item with this command, or nullptr.
   TMenuItem* FindItem(std::uint16_t command) const;
-  /// The item whose sub-items a native menu shows.
+  /// Returns the item whose sub-items this native menu shows.
   TMenuItem* FindItemOfMenu(BridgeHandle menu) const;
-  /// Clicks the item that has the key as its shortcut, after all that it lies in. False when there is none.
+  /// Clicks the item with this shortcut, after all items that contain it. Returns whether there is such an item.
   virtual bool IsShortCut(TWMKey& message);
-  /// Clicks the item with the command, unless `item` is given and is another.
+  /// Clicks the item with this command, and returns whether it did. If `item` is given, no other item is clicked.
   bool DispatchCommand(std::uint16_t command, const TMenuItem* item = nullptr);
   virtual void MenuChanged(TObject* sender, TMenuItem* source, bool rebuild);
 
@@ -52,7 +52,7 @@ class TMenu : public TComponent {
 
   TMenuItem* items_ = nullptr;           // owned
   TCustomImageList* images_ = nullptr;   // borrowed
-  TChangeLink* imageChanges_ = nullptr;  // owned, with the images
+  TChangeLink* imageChanges_ = nullptr;  // owned; nullptr without images
   TBiDiMode biDiMode_ = bdLeftToRight;
   bool parentBiDiMode_ = true;
   bool ownerDraw_ = false;
@@ -61,7 +61,7 @@ class TMenu : public TComponent {
 class TMainMenu : public TMenu {
   MESHLO_CLASS(TMainMenu, TMenu)
  public:
-  bool AutoMerge = false;  // kept only: MergeWith merges
+  bool AutoMerge = false;  // stored, but not used: MergeWith merges menus
 };
 
 enum TPopupAlignment : std::uint8_t { paLeft, paRight, paCenter };
@@ -74,24 +74,25 @@ class TPopupMenu : public TMenu {
   MESHLO_CLASS(TPopupMenu, TMenu)
  public:
   TNotifyEvent OnPopup;
-  TPopupAlignment Alignment = paLeft;  // for menus that show themselves, as the next two
+  // These three fields are for menus that draw themselves.
+  TPopupAlignment Alignment = paLeft;
   TTrackButton TrackButton = tbRightButton;
   TMenuAnimation MenuAnimation = 0;
-  bool AutoPopup = true;  // opens for the context menu of its controls
+  bool AutoPopup = true;  // opens when the user requests the context menu of a control
 
   using Super::Create;
   void Create(TComponent* owner) override;
   void Destroy() override;
   void Notification(TComponent* component, ComponentOperation operation) override;
 
-  /// Returns when the menu has closed; the chosen item was clicked by then.
+  /// Opens the menu. Returns when it has closed and the chosen item was clicked.
   virtual void Popup(int x, int y);
   virtual void DoPopup(TObject*) { OnPopup(this); }
   int HelpContext() const { return Items()->HelpContext; }
   void SetHelpContext(int value) { Items()->HelpContext = value; }
   TPoint PopupPoint() const { return popupPoint_; }
   void SetPopupPoint(TPoint value) { popupPoint_ = value; }
-  /// The control that the menu opened for.
+  /// The control for which the menu was opened.
   TComponent* PopupComponent() const { return popupComponent_; }
   void SetPopupComponent(TComponent* value);
 
@@ -100,13 +101,14 @@ class TPopupMenu : public TMenu {
   TComponent* popupComponent_ = nullptr;
 };
 
-/// WM_COMMAND with a command and its item, sent or posted here, clicks the item if it still exists.
+/// Returns a handle to which WM_COMMAND can be posted, with the command in WParam and its item in LParam. The item is
+/// clicked if it still exists.
 BridgeHandle GetPopupListWindow();
 constexpr std::uint32_t WM_COMMAND = 0x0111;
 
 void EndMenus();
 
-/// The self-drawn menu that is open, nullptr for none. All modules over the same application share it.
+/// The self-drawn menu that is open, or nullptr. Shared by all modules that use the same native application.
 TPopupMenu* GetSharedPopupWindow();
 void SetSharedPopupWindow(TPopupMenu* value);
 

@@ -20,10 +20,10 @@ class TMenuItem;
 MESHLO_EXCEPTION(EMenuError, Exception);
 
 enum TMenuItemAutoFlag : std::uint8_t { maAutomatic, maManual, maParent };
-using TMenuAutoFlag = TMenuItemAutoFlag;  // a menu's own is never maParent
+using TMenuAutoFlag = TMenuItemAutoFlag;  // never maParent for a whole menu
 enum TMenuBreak : std::uint8_t { mbNone, mbBreak, mbBarBreak };
 
-/// `source` is the item that changed, nullptr for the root. With `rebuild` the items shown differ.
+/// `source` is the item that changed, or nullptr for the root. With `rebuild`, the shown items must be created again.
 using TMenuChangeEvent = Event<void(TObject* sender, TMenuItem* source, bool rebuild)>;
 using TMenuDrawItemEvent = Event<void(TObject* sender, TCanvas* canvas, const TRect& rect, bool selected)>;
 using TAdvancedMenuDrawItemEvent =
@@ -54,12 +54,12 @@ class TMenuItem : public TComponent {
 
   // Sub-items; an item is freed with its parent
   int Count() const { return static_cast<int>(items_.size()); }
-  /// Raises EMenuError for an index that does not exist.
+  /// Throws EMenuError for an index that does not exist.
   TMenuItem* Items(int index) const;
   TMenuItem* operator[](int index) const { return Items(index); }
   void Insert(int index, TMenuItem* item);
   void Add(TMenuItem* item) { Insert(Count(), item); }
-  /// These take the item out without freeing it.
+  /// Delete and Remove take the item out of the menu without freeing it.
   void Delete(int index);
   void Remove(TMenuItem* item);
   /// Frees all sub-items.
@@ -69,10 +69,10 @@ class TMenuItem : public TComponent {
   int MenuIndex() const { return parent_ ? parent_->IndexOf(this) : -1; }
   void SetMenuIndex(int value);
   TMenu* GetParentMenu() const;
-  /// Shows the entries of `menu` among this item's: a group of theirs takes the place of the one here with the same
-  /// index. nullptr ends it. The entries stay `menu`'s.
+  /// Also shows the entries of `menu` in this menu. If both have entries with the same GroupIndex, only those of `menu`
+  /// are shown. The entries still belong to `menu`. nullptr ends the merge.
   void MergeWith(TMenuItem* menu);
-  /// The entries as they are shown.
+  /// Returns the entries that are shown, including those of a merged menu.
   std::vector<TMenuItem*> MergedItems() const;
 
   // Properties
@@ -90,7 +90,7 @@ class TMenuItem : public TComponent {
   bool Visible() const { return visible_; }
   void SetVisible(bool value);
   std::uint8_t GroupIndex() const { return groupIndex_; }
-  /// Raises EMenuError when an item before this one has a greater one.
+  /// Throws EMenuError if an item before this one has a greater index.
   void SetGroupIndex(std::uint8_t value);
   int ImageIndex() const { return imageIndex_; }
   int* GetImageIndexRef() { return &imageIndex_; }
@@ -105,17 +105,18 @@ class TMenuItem : public TComponent {
   void SetAutoLineReduction(TMenuItemAutoFlag value);
   TCustomAction* Action() const { return action_; }
   void SetAction(TCustomAction* value);
-  /// Unique among the items that exist.
+  /// Unique among all existing items.
   std::uint16_t Command() const { return command_; }
 
-  // For those who draw menus themselves: native ones show neither images nor what the events paint
-  /// Made when it is first asked for.
+  // For menus that draw themselves. Native menus show neither images nor what the events draw
+  /// Created on first use.
   TBitmap* Bitmap();
-  /// Takes a copy.
+  /// Stores a copy of the bitmap.
   void SetBitmap(TBitmap* value);
   TCustomImageList* SubMenuImages() const { return subMenuImages_; }
   void SetSubMenuImages(TCustomImageList* value);
-  /// The list that ImageIndex refers to: of the nearest item above that has one, else the menu's.
+  /// Returns the list that ImageIndex refers to: the SubMenuImages of the nearest parent that has them, or else the
+  /// images of the menu.
   TCustomImageList* GetImageList() const;
   void DrawItem(TCanvas* canvas, const TRect& rect, bool selected) { OnDrawItem(this, canvas, rect, selected); }
   /// Bit 0 of `state` marks the selected item.
@@ -124,7 +125,7 @@ class TMenuItem : public TComponent {
 
   virtual void Click();
   virtual bool IsLine() const { return !caption_.empty() && caption_[0] == u'-'; }
-  /// A separator that shows a text: the heading of what follows.
+  /// Returns whether the item is a separator with a text, which is a heading for the items below it.
   virtual bool IsTitle() const { return false; }
   virtual bool IsEffectivelyVisible() const;
   virtual void InitiateAction();
@@ -132,13 +133,14 @@ class TMenuItem : public TComponent {
   virtual void MenuChanged(bool rebuild);
   virtual void VerifyGroupIndex(int position, std::uint8_t value);
 
-  /// Hides separators at the ends and doubled ones, but no titles.
+  /// Hides separators at both ends, and all but one of several in a row. Titles stay visible.
   void RethinkLines();
-  /// As the menu's and item's settings say; both answer whether anything changed.
+  /// Update the separators or hotkeys, if `force` is set or the settings of the item and menu allow it. Return whether
+  /// anything has changed.
   bool InternalRethinkLines(bool force);
   bool InternalRethinkHotkeys(bool force);
 
-  /// The native menu of the sub-items, made on first use.
+  /// Returns the native menu of the sub-items, which is created on first use.
   virtual BridgeHandle GetHandle();
   virtual void RebuildHandle();
 
@@ -149,10 +151,10 @@ class TMenuItem : public TComponent {
   void Store(T& field, const T& value, bool rebuild);
   void SubItemChanged(TObject* sender, TMenuItem* source, bool rebuild);
   void ImageListChanged(TObject*) { UpdateItems(); }
-  /// Every level is made anew.
+  /// Rebuilds the menus on all levels below this item.
   void UpdateItems();
   bool HasNativeMenu() const { return handle_ || mergedWith_; }
-  /// It is this item, or this one's entries are shown somewhere below it.
+  /// Returns whether this is `item`, or is shown anywhere below it.
   bool LiesIn(const TMenuItem* item) const;
   void ActionChange(bool checkDefaults);
   void ActionExecuteChanged(const TNotifyEvent& execute);
@@ -165,16 +167,16 @@ class TMenuItem : public TComponent {
 
   std::vector<TMenuItem*> items_;
   TMenuItem* parent_ = nullptr;
-  TMenu* menu_ = nullptr;  // of the root item only
+  TMenu* menu_ = nullptr;  // set for the root item only
   TMenuChangeEvent onChange_;
-  TMenuItem* merged_ = nullptr;                // the item whose entries are shown here too
-  TMenuItem* mergedWith_ = nullptr;            // the item that shows this one's
+  TMenuItem* merged_ = nullptr;                // the item whose entries are also shown here
+  TMenuItem* mergedWith_ = nullptr;            // the item that also shows the entries of this one
   TCustomAction* action_ = nullptr;            // borrowed
   TCustomImageList* subMenuImages_ = nullptr;  // borrowed
-  TChangeLink* imageChanges_ = nullptr;        // owned, with the images
+  TChangeLink* imageChanges_ = nullptr;        // owned; nullptr without images
   TBitmap* bitmap_ = nullptr;                  // owned
   BridgeHandle handle_ = nullptr;              // the native menu of the sub-items
-  BridgeHandle nativeItem_ = nullptr;          // this item's entry in the parent's native menu
+  BridgeHandle nativeItem_ = nullptr;          // the entry of this item in the parent's native menu
   String caption_;
   int imageIndex_ = -1;
   std::uint16_t command_ = 0;

@@ -6,9 +6,9 @@
 
 namespace meshlo {
 
-/// A handle that is no window and passes the messages posted to it to a method. Main thread.
+/// Creates a handle that is not a window. Messages posted to it are passed to `method`. Main thread only.
 BridgeHandle AllocateHWnd(Event<void(TMessage&)> method);
-/// Messages that are still on their way are dropped.
+/// Deletes the handle and drops its pending messages.
 void DeallocateHWnd(BridgeHandle handle);
 
 }  // namespace meshlo

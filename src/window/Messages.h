@@ -44,7 +44,7 @@ enum WindowMessage : std::uint32_t {
   WM_NCXBUTTONDBLCLK = 0x00AD,
   WM_KEYDOWN = 0x0100,
   WM_KEYUP = 0x0101,
-  WM_CHAR = 0x0102,  // WParam: the character; on its way to CM_DIALOGKEY when the control has no use for it
+  WM_CHAR = 0x0102,  // WParam: the character; sent on as CM_DIALOGKEY if the control does not handle it
   WM_SYSKEYDOWN = 0x0104,
   WM_SYSKEYUP = 0x0105,
   WM_KEYLAST = 0x0108,
@@ -93,14 +93,14 @@ enum ControlMessage : std::uint32_t {
   CM_CTL3DCHANGED = 0xB010,
   CM_PARENTCTL3DCHANGED = 0xB011,
   CM_TEXTCHANGED = 0xB012,
-  CM_MOUSEENTER = 0xB013,  // passed on to the parents with LParam = the control
+  CM_MOUSEENTER = 0xB013,  // then also sent to the parent, with the child in LParam
   CM_MOUSELEAVE = 0xB014,
   CM_APPKEYDOWN = 0xB016,
   CM_SHOWINGCHANGED = 0xB019,
   CM_ENTER = 0xB01A,
   CM_EXIT = 0xB01B,
   CM_DESIGNHITTEST = 0xB01C,
-  CM_WANTSPECIALKEY = 0xB01E,  // Result non-zero: the control takes the key itself
+  CM_WANTSPECIALKEY = 0xB01E,  // Result non-zero: the control handles the key itself
   CM_INVOKEHELP = 0xB01F,
   CM_FREEFORM = 0xB021,
   CM_SHOWHINTCHANGED = 0xB022,
@@ -109,29 +109,29 @@ enum ControlMessage : std::uint32_t {
   CM_CONTROLLISTCHANGE = 0xB02C,  // WParam: the child, LParam: 1 inserted, 0 removed
   CM_DESCENDANTKEY = 0xB02E,
   CM_RECREATEWND = 0xB033,
-  CM_CONTROLCHANGE = 0xB036,  // as CM_CONTROLLISTCHANGE, after the child entered or before it leaves
+  CM_CONTROLCHANGE = 0xB036,  // like CM_CONTROLLISTCHANGE, but after the child was added or before it is removed
   CM_BIDIMODECHANGED = 0xB03C,
   CM_PARENTBIDIMODECHANGED = 0xB03D,
   CM_MIRRORED = 0xB03E,
   CM_ACTIONUPDATE = 0xB03F,  // LParam: the action
   CM_ACTIONEXECUTE = 0xB040,
-  CM_MOUSEWHEEL = 0xB043,  // WParam: shift state low byte, signed delta high; climbs to the parents while unhandled
+  CM_MOUSEWHEEL = 0xB043,  // WParam: shift state low byte, signed delta high; passed up the parents until handled
   CM_DOUBLEBUFFEREDCHANGED = 0xB04F,
   CM_PARENTDOUBLEBUFFEREDCHANGED = 0xB050,
   CM_PARENTTABLETOPTIONSCHANGED = 0xB058,
   CM_RELEASE = 0xB064,
   CM_CONTROLSIZECHANGED = 0xB065,
-  CM_INVALIDATE =
-      0xB066,  // posted from other threads; both parameters 0 for all, else the rectangle, two numbers in each
+  // Posted by other threads. WParam: left and top, LParam: right and bottom; both 0 for the whole control.
+  CM_INVALIDATE = 0xB066,
   CM_MOUSEWHEELHORZ = 0xB067,
 };
 
-constexpr int WheelNotch = 120;  // how wheel messages count
+constexpr int WheelNotch = 120;  // the delta of one notch in wheel messages
 
-/// The keys that a control wants for itself instead of letting the form navigate.
+/// Results of WM_GETDLGCODE: the keys that the control handles itself instead of the form's navigation.
 constexpr std::int64_t DLGC_WANTARROWS = 1, DLGC_WANTTAB = 2, DLGC_WANTALLKEYS = 4;
 
-/// Key messages on their way to the control behind a window: the number plus this.
+/// Added to the number of a key message that is sent to the control behind a window.
 constexpr std::uint32_t CN_BASE = 0xBC00;
 constexpr std::uint32_t CN_KEYDOWN = CN_BASE + WM_KEYDOWN;
 constexpr std::uint32_t CN_KEYUP = CN_BASE + WM_KEYUP;
@@ -162,7 +162,7 @@ constexpr std::uint16_t LowWord(std::uint64_t value) { return static_cast<std::u
 
 constexpr bool IsMouseMessage(std::uint32_t number) { return number >= WM_MOUSEMOVE && number <= WM_MOUSEHWHEEL; }
 
-/// What a button's messages have added to the numbers of the left one's. The buttons count as in TMouseButton.
+/// Returns the difference between the message numbers of a button and of the left button. Numbered as TMouseButton.
 constexpr std::uint32_t MouseButtonOffset(int button) {
   const std::uint32_t down = button <= 0   ? WM_LBUTTONDOWN
                              : button == 1 ? WM_RBUTTONDOWN
@@ -170,12 +170,12 @@ constexpr std::uint32_t MouseButtonOffset(int button) {
                                            : WM_XBUTTONDOWN;
   return down - WM_LBUTTONDOWN;
 }
-/// WParam of a button's message.
+/// Returns the WParam of a button message. `low` holds the mouse flags or the HitTestCode.
 constexpr std::uint64_t MouseButtonParam(int button, std::uint64_t low) {
   return (low & 0xFFFF) | (button > 2 ? static_cast<std::uint64_t>(button - 2) << 16 : 0);
 }
 
-/// WM_WINDOWPOSCHANGING and WM_WINDOWPOSCHANGED.
+/// The parameter of WM_WINDOWPOSCHANGING and WM_WINDOWPOSCHANGED.
 struct TWindowPos {
   void* Handle = nullptr;
   void* InsertAfter = nullptr;

@@ -5,29 +5,31 @@
 
 namespace meshlo {
 
-/// Ends a press on one control and begins the same on another, as when a menu or a dragged control takes over.
+/// Ends a press on one control and begins the same press on another, for example when a menu or a dragged control takes
+/// over.
 void SendMouseButtonMessage(TControl* from, TControl* to, TMouseButton button, TShiftState shift, int x, int y);
-/// As if the mouse had moved to where it is.
+/// Sends a mouse move with the current position of the pointer.
 void SendMouseMoveAtCursor(TControl* control);
 
-/// Where a drag may begin; NoDragStart in X for nowhere.
+/// The position from which drag distances are measured. With NoDragStart as X, every distance exceeds the threshold.
 constexpr int NoDragStart = MaxInt;
 void SetDragStartPoint(int x, int y);
-/// The scale of the interface as a whole, from whoever scales it.
+/// The scale of the whole interface. Set by the code that scales it.
 extern float DisplayScale;
-/// Whether the mouse went further than `threshold` since. -1 is the usual distance at the scale given, any other
-/// negative value the system's. The scale 0 stands for that of the whole interface.
+/// Returns whether the mouse has moved further than `threshold` from the start point. -1 is the default distance at the
+/// given scale, and any other negative value the system's. A scale of 0 stands for DisplayScale.
 bool IsDragThresholdExceeded(int x, int y, int threshold, float scale = 0);
-/// The same for the control that has the mouse capture; false for all others.
+/// Like IsDragThresholdExceeded, but false unless the control has the mouse capture.
 bool IsCaptureDragThresholdExceeded(const TControl* control, int x, int y, int threshold, float scale = 0);
 
-/// Shows that the program is busy; the calls nest.
+/// Shows the busy cursor. Calls can be nested.
 void BeginWaitCursor();
 void EndWaitCursor();
-/// An animation in place of the busy cursor, from whoever draws it. `begin` answers whether it is shown.
+/// Sets an animation that replaces the busy cursor. `begin` returns whether the animation is shown.
 void SetWaitAnimation(bool (*begin)(), void (*end)());
 
-/// A message with a title, separated by a bar, with MB_ flags; returns the pressed button's code.
+/// Shows a message with the buttons of the MB_ flags, and returns the code of the pressed button. `text` is the title
+/// and the message, separated by a bar.
 int AppMessageBox(const String& text, int flags);
 
 }  // namespace meshlo

@@ -7,36 +7,41 @@ namespace meshlo {
 class TControl;
 class TCustomForm;
 
-/// Who has the mouse. A press, a drag and a gesture belong to whoever got their beginning, until their end comes or
-/// will not come any more. All modules over the same application share that. Main thread only.
+/// Keeps track of the control that has the mouse. A press, drag or gesture belongs to the control that received its
+/// beginning until it ends or is cancelled. This state is shared by all modules that use the same native application.
+/// Main thread only.
 class MouseOwner {
  public:
-  /// The control that gets every mouse event; nullptr when each goes to the one under the pointer.
+  /// The control that receives every mouse event; nullptr if events go to the control under the pointer.
   static TControl* Control();
-  /// With `outsideClient` the events that follow are those of the control's frame.
+  /// With `outsideClient`, the control receives the events that follow as events of its frame.
   static void SetControl(TControl* control, bool outsideClient = false);
   static bool OutsideClient();
 
-  /// The form in which the left button went down.
+  /// The form in which the left button was pressed, until it is released.
   static TCustomForm* Form();
-  /// What a mouse event of a form's window tells about presses. False when it belongs to a gesture.
+  /// Updates the state from a mouse event of a form's window. Returns false if the event belongs to a gesture and must
+  /// be ignored.
   static bool TakeEvent(TCustomForm& form, const BridgeMouse& mouse);
 
-  /// The control that took the touch gesture.
+  /// The control that handles the current touch gesture.
   static TControl* Gesture();
   static void SetGesture(TControl* control);
-  /// The open menu, for gestures that begin on a control outside of it; else nullptr.
+  /// Returns the open menu if `control` is outside of it, otherwise nullptr. Gestures that begin there belong to the
+  /// menu.
   static TControl* MenuOver(TControl* control);
 
-  /// The end will not come, as when a dialog opens: nobody has the mouse, and who had it is told.
+  /// Ends a press, drag or gesture whose end will not arrive, for example because a dialog opens. The control that had
+  /// the mouse is notified.
   static void Cancel();
-  /// The same without a word.
+  /// Releases the mouse without notifying the control that had it.
   static void Clear();
-  /// The control is on its way out, or has no view any more.
+  /// Called when a control is destroyed or loses its view.
   static void Forget(const TControl* control);
 
  private:
-  /// Who has the mouse for longer than a press, as an open menu, keeps it.
+  /// Like Cancel, but a visible control that captured the mouse for longer than a press, such as an open menu, keeps
+  /// it.
   static void CancelPress();
 };
 

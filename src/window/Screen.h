@@ -15,7 +15,7 @@ class TDataModule;
 class TFont;
 class TForm;
 
-/// One display. Belongs to the screen until the displays change.
+/// A monitor. Owned by TScreen, and deleted when the monitors change.
 class TMonitor {
  public:
   TMonitor(BridgeHandle handle, int number) : MonitorNum(number), handle_(handle) {}
@@ -27,7 +27,7 @@ class TMonitor {
 
   BridgeHandle Handle() const { return handle_; }
   TRect BoundsRect() const { return ObjectGetPropRect(handle_, MonitorProp::Bounds); }
-  /// Without docks and menu bars; all of it while a form is in full screen.
+  /// Returns the area without docks and menu bars, or the whole monitor while a form is in full screen.
   TRect WorkAreaRect() const;
   int Left() const { return BoundsRect().Left; }
   int Top() const { return BoundsRect().Top; }
@@ -39,7 +39,7 @@ class TMonitor {
   BridgeHandle handle_;
 };
 
-/// The library's screen object: the forms, what has the focus, cursors, fonts and monitors.
+/// Keeps the library's forms, focus state, cursors, fonts and monitors.
 class TScreen : public TComponent {
   MESHLO_CLASS(TScreen, TComponent)
  public:
@@ -47,14 +47,14 @@ class TScreen : public TComponent {
   TWinControl* ActiveControl = nullptr;
   TCustomForm* ActiveCustomForm = nullptr;
   TForm* ActiveForm = nullptr;
-  TCustomForm* FocusedForm = nullptr;         // the one that was told CM_ACTIVATE last
-  std::vector<TCustomForm*> SaveFocusedList;  // what modal runs took the focus from
+  TCustomForm* FocusedForm = nullptr;         // the last form that received CM_ACTIVATE
+  std::vector<TCustomForm*> SaveFocusedList;  // the forms that lost the focus to modal forms, newest first
 
   using Super::Create;
   void Create(TComponent* owner) override;
   void Destroy() override;
 
-  // Forms, the one that had the focus last in front
+  // Forms, most recently focused first
   const std::vector<TCustomForm*>& CustomForms() const { return customForms_; }
   const std::vector<TForm*>& Forms() const { return forms_; }
   void AddForm(TCustomForm* form);
@@ -62,7 +62,7 @@ class TScreen : public TComponent {
   /// Makes the form the active one and moves it to the front of the lists.
   void SetActiveForm(TCustomForm* form);
   void UpdateLastActive();
-  /// Empties every reference to the control.
+  /// Clears all references to the control.
   void Forget(TControl* control);
 
   // Data modules, in the order of their creation
@@ -72,20 +72,20 @@ class TScreen : public TComponent {
 
   // Cursors
   TCursor Cursor() const { return cursor_; }
-  /// Activates the cursor; crDefault gives the choice back to the controls.
+  /// Shows the cursor over all controls. With crDefault, the controls choose the cursor again.
   void SetCursor(TCursor value);
-  /// Cursor 0 for ids that do not exist.
+  /// Returns cursor 0 for ids that are out of range.
   BridgeHandle GetCursors(int id);
   void SetCursors(int id, BridgeHandle cursor);
-  /// The cursor stays the caller's.
+  /// Like SetCursors, but the caller still owns the cursor.
   void AddCustomCursor(int id, BridgeHandle cursor);
   bool IsCustomCursor(int id) const;
 
-  /// The system's font for a control of this size.
+  /// Returns the system's font for controls of this size.
   TFont* GetSystemFont(int controlSize);
-  /// Asks the system for its fonts again.
+  /// Reads the fonts from the system again.
   void ResetFonts();
-  /// The names of the fonts to choose from.
+  /// Returns the names of the fonts that users can choose from.
   std::vector<String> GetFonts() const { return {u"Default"}; }
   int PixelsPerInch() const { return pixelsPerInch_; }
 
@@ -93,19 +93,19 @@ class TScreen : public TComponent {
   int MonitorCount() { return static_cast<int>(AllMonitors().size()); }
   TMonitor* Monitors(int index) { return AllMonitors().at(static_cast<std::size_t>(index)).get(); }
   void RefreshMonitors();
-  /// Also for a point that a panel covers. Monitor 0 for one that is on none.
+  /// Returns the monitor at this point, even if a panel covers the point. Returns monitor 0 if the point is on none.
   TMonitor* MonitorFromPoint(TPoint point);
-  /// The one on which the rectangle begins, else one that shows some of it.
+  /// Returns the monitor that contains the upper left corner of the rectangle, or else one that shows part of it.
   TMonitor* MonitorFromRect(const TRect& rect);
   TMonitor* MonitorFromWindow(BridgeHandle window);
-  /// The rectangle, moved into the work area of the monitor on which it begins, and away from its edges. What is too
-  /// large begins at the upper left.
+  /// Returns the rectangle, moved into the work area of its monitor and at least `margin` away from the edges. A
+  /// rectangle that is too large starts at the upper left.
   TRect FitIntoWorkArea(const TRect& rect, int margin = 0);
   TMonitor* MainMonitor();
-  /// Around all monitors and the origin.
+  /// Returns the smallest rectangle that contains the origin and all monitors.
   TRect DesktopRect();
   int DesktopHeight() { return DesktopRect().Height(); }
-  // Of monitor 0
+  // The values of monitor 0
   TRect WorkAreaRect() { return Monitors(0)->WorkAreaRect(); }
   int WorkAreaLeft() { return WorkAreaRect().Left; }
   int WorkAreaTop() { return WorkAreaRect().Top; }
@@ -128,7 +128,7 @@ class TScreen : public TComponent {
   std::vector<std::unique_ptr<TMonitor>> monitors_;
   std::array<BridgeHandle, LastCursor - FirstCursor + 1> cursors_{};
   std::vector<int> customCursors_;
-  std::array<TFont*, 3> fonts_{};  // owned; regular, small and mini controls
+  std::array<TFont*, 3> fonts_{};  // owned; for regular, small and mini controls
   TWinControl* lastActiveControl_ = nullptr;
   TCustomForm* lastActiveCustomForm_ = nullptr;
   BridgeHandle displayObserver_ = nullptr;
@@ -140,7 +140,7 @@ class TScreen : public TComponent {
 /// Exists while the window framework runs.
 extern TScreen* Screen;
 
-/// Sends the message to the control. False when the focus changed meanwhile.
+/// Sends the message to the control. Returns false if a handler changed the focus.
 bool SendFocusMessage(TWinControl* control, std::uint32_t message);
 
 }  // namespace meshlo

@@ -9,7 +9,8 @@ class TScrollingWinControl;
 enum TScrollBarStyle : std::uint8_t { ssRegular, ssFlat, ssHotTrack };
 using TScrollBarInc = std::uint16_t;
 
-/// The range and position of a scrollable area on one axis. Nothing is drawn: self-drawn controls show their own bars.
+/// The range and position of a scrollable area on one axis. Does not draw anything: self-drawn controls show their own
+/// scroll bars.
 class TControlScrollBar {
  public:
   TControlScrollBar(TScrollingWinControl* control, bool vertical) : control_(control), vertical_(vertical) {}
@@ -18,23 +19,23 @@ class TControlScrollBar {
   std::uint16_t PageIncrement = 80;
   std::uint16_t Margin = 0;  // added to the computed range
   bool Visible = true;
-  // Kept only
+  // Stored, but not used
   bool Smooth = false, Tracking = false;
   int ButtonSize = 0, Size = 0, ThumbSize = 0;
   TScrollBarStyle Style = ssRegular;
 
-  /// Takes over what is shown: whether, which range and position, and the step.
+  /// Copies the visibility, range, position and increment.
   void Assign(const TControlScrollBar& source);
   int Position() const { return position_; }
-  /// Outside form definitions the position is held between 0 and the largest one, which is 0.
+  /// Always sets 0, except while a form definition is read.
   void SetPosition(int value);
   int Range() const { return range_; }
-  /// Turns the control's AutoScroll off.
+  /// Also turns off the control's AutoScroll.
   void SetRange(int value);
   TColor Color() const { return color_; }
   void SetColor(TColor value);
   bool ParentColor() const { return parentColor_; }
-  /// true brings back the usual colour.
+  /// `true` restores the default colour.
   void SetParentColor(bool value);
 
  private:
@@ -74,8 +75,8 @@ class TScrollingWinControl : public TWinControl {
   void ChangeScaleDpi(int m, int d, bool isDpiChange) override;
 
  protected:
-  static constexpr int OnlySize = 255;  // has changed
-  /// 0 normal, 1 minimised, 2 maximised, or OnlySize.
+  static constexpr int OnlySize = 255;  // only the size has changed
+  /// `state` is 0 for normal, 1 for minimised, 2 for maximised, or OnlySize.
   virtual void Resizing(int) {}
   void CreateParams(TCreateParams& params) override;
   BridgeHandle CreateControlHandle() override;

@@ -9,21 +9,21 @@ namespace meshlo {
 using TShortCut = std::uint16_t;
 constexpr TShortCut scShift = 0x2000, scCtrl = 0x4000, scAlt = 0x8000;
 
-/// 0 for key codes above 255.
+/// Returns 0 for key codes above 255.
 TShortCut ShortCut(std::uint16_t key, TShiftState shift);
 void ShortCutToKey(TShortCut shortCut, std::uint16_t& key, TShiftState& shift);
-/// As menus and hints show it: "Shift+Cmd+Opt+F1". Empty for keys without a name.
+/// Returns the text that menus and hints show, such as "Shift+Cmd+Opt+F1". Empty for keys without a name.
 String ShortCutToText(TShortCut shortCut);
-/// Takes texts in the Windows style: "Ctrl+S", "^S", "Shift+Alt+Del". 0 when it is none.
+/// Reads texts in the Windows style, such as "Ctrl+S", "^S" and "Shift+Alt+Del". Returns 0 for other texts.
 TShortCut TextToShortCut(StringView text);
 
-/// A caption without its hotkey marks; "&&" stands for "&".
+/// Returns the caption without its hotkey marks. "&&" becomes "&".
 String StripHotkeys(StringView caption);
-/// The caption that shows a text as it is.
+/// Returns a caption that shows the text unchanged.
 String EscapeHotkeys(StringView text);
-/// The character after the last mark; 0 for none.
+/// Returns the character after the last hotkey mark, or 0 if there is none.
 char16_t GetHotkey(StringView caption);
-/// Whether the key is the caption's hotkey.
+/// Returns whether the key is the caption's hotkey.
 bool IsAccel(std::uint16_t key, StringView caption);
 
 }  // namespace meshlo

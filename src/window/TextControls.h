@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-/// The text of one line, kept in step with a native text view that a derived class brings.
+/// A single line of text, which is kept in sync with a native text view. Derived classes create the view.
 class TCustomEdit : public TWinControl {
   MESHLO_CLASS(TCustomEdit, TWinControl)
  public:
@@ -19,15 +19,15 @@ class TCustomEdit : public TWinControl {
 
   virtual void Change() { OnChange(this); }
   void Clear() { SetCaption({}); }
-  /// Its height follows the control size alone.
+  /// Does nothing, because the height depends on the control size only.
   void SetAutoSize(bool) override {}
-  // Nothing is ever selected, unless a derived class knows the selection of its view
+  // There is no selection, unless a derived class provides that of its view
   int GetSelStart() const { return 0; }
   void SetSelStart(int) {}
   int GetSelLength() const { return 0; }
   void SetSelLength(int) {}
   String GetSelText() const { return {}; }
-  /// The user changed the text since the program set it.
+  /// Returns whether the user has changed the text since the program set it.
   bool Modified() const { return modified_; }
 
  protected:
@@ -45,7 +45,7 @@ class TCustomEdit : public TWinControl {
 class TCustomMemo : public TCustomEdit {
   MESHLO_CLASS(TCustomMemo, TCustomEdit)
  public:
-  /// The memo's text, whoever changes either.
+  /// The lines of the caption. A change of either one updates the other.
   TStringList Lines;
 
   using Super::Create;

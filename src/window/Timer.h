@@ -5,7 +5,7 @@
 
 namespace meshlo {
 
-/// Fires OnTimer again and again on the main thread. Every change of a property starts the period anew.
+/// Calls OnTimer periodically on the main thread. Every change of a property restarts the period.
 class TTimer : public TComponent {
   MESHLO_CLASS(TTimer, TComponent)
  public:
@@ -13,7 +13,7 @@ class TTimer : public TComponent {
 
   bool Enabled() const { return enabled_; }
   void SetEnabled(bool value);
-  /// Milliseconds; without a positive one the timer stands still.
+  /// In milliseconds. The timer only runs if this is positive.
   int Interval() const { return interval_; }
   void SetInterval(int value);
   const TNotifyEvent& OnTimer() const { return onTimer_; }

@@ -14,22 +14,22 @@ class TCustomForm;
 class TDockTree;
 class TForm;
 
-/// The key event that is being handled, or the last one.
+/// The current or the last key event.
 struct TKeyInfo {
-  std::int64_t NativeCode = 0;  // of a Mac keyboard
+  std::int64_t NativeCode = 0;  // Mac key code
   std::uint8_t Character = 0;
   std::int32_t KeyData = 0;
 };
 extern TKeyInfo LastKey;
 
-/// The children that are placed by one pass of an alignment, and which of them is being placed.
+/// The children that one alignment pass places, and the index of the current one.
 struct TAlignInfo {
   const std::vector<TControl*>* AlignList = nullptr;
   int ControlIndex = 0;
   TAlign Align = alNone;
 };
 
-/// How a control wants its view to be made. The bits are those of Windows.
+/// Options for creating a control's view. The flags are those of Windows.
 struct TCreateParams {
   std::uint32_t Style = 0;
   std::uint32_t ExStyle = 0;
@@ -44,8 +44,8 @@ using TAlignPositionEvent = Event<void(TWinControl* sender, TControl* control, i
 /// A key message: WParam holds the key code, LParam the key data (repeat, scan code, Shift, Control and Alt).
 using TWMKey = TMessage;
 
-/// A control with a view of its own and with children. Plain controls among the children have no view; a class that
-/// holds such children paints them itself.
+/// A control that can have a native view and children. Children without a view are painted by the class that contains
+/// them.
 class TWinControl : public TControl {
   MESHLO_CLASS(TWinControl, TControl)
  public:
@@ -59,9 +59,9 @@ class TWinControl : public TControl {
   TGetSiteInfoEvent OnGetSiteInfo;
   TUnDockEvent OnUnDock;
   TPadding Padding{this};
-  /// The client size for which the bounds of anchored children in a form definition are meant.
+  /// The client size that the bounds of anchored children in a form definition refer to.
   TPoint DesignSize;
-  // Kept for the classes that draw a frame
+  // Stored for derived classes that draw a frame
   TBevelEdges BevelEdges = beLeft | beTop | beRight | beBottom;
   TBevelCut BevelInner = bvRaised, BevelOuter = bvLowered;
   TBevelKind BevelKind = bkNone;
@@ -72,7 +72,7 @@ class TWinControl : public TControl {
   ~TWinControl() override;
   using Super::Create;
   void Create(TComponent* owner) override;
-  /// Inside a view that is not this library's.
+  /// Creates the control inside a native view, such as one of the host.
   void CreateParented(BridgeHandle parentWindow);
   void Destroy() override;
   void Dispatch(TMessage& message) override;
@@ -80,14 +80,14 @@ class TWinControl : public TControl {
   // Children: first those without a view, then those with one, each from back to front
   int ControlCount() const { return static_cast<int>(controls_.size() + winControls_.size()); }
   TControl* GetControl(int index) const;
-  /// All of them, for loops whose steps may free or move any.
+  /// Returns all children, for loops that may free or move any of them.
   StillThere<TControl> Children() const;
   const std::vector<TControl*>& ControlList() const { return controls_; }
   const std::vector<TWinControl*>& WinControlList() const { return winControls_; }
   bool ContainsControl(const TControl* control) const;
-  /// The child at a client point, from the front; nullptr when none takes it.
+  /// Returns the frontmost child that accepts the mouse at a client point, or nullptr.
   virtual TControl* ControlAtPos(TPoint point, bool allowDisabled, bool allowWinControls = true);
-  /// To the children in order, until one leaves a result.
+  /// Sends the message to the children in order until one of them sets a result.
   void Broadcast(TMessage& message);
   void NotifyControls(std::uint32_t message);
   void ShowControl(TControl* control);
@@ -96,7 +96,7 @@ class TWinControl : public TControl {
   // Alignment
   void DisableAlign() { ++alignLevel_; }
   void EnableAlign();
-  /// The same until the end of the scope: `const auto lock = LockAlign();`
+  /// Disables alignment until the end of the scope: `const auto lock = LockAlign();`
   [[nodiscard]] auto LockAlign() {
     DisableAlign();
     return AtExit([self = TWatch(this)] {
@@ -113,12 +113,12 @@ class TWinControl : public TControl {
   void CustomAlignPosition(TControl* control, int& newLeft, int& newTop, int& newWidth, int& newHeight,
                            TRect& alignRect, const TAlignInfo& info);
   TRect GetControlExtents();
-  /// The client size against which an anchored child is anchored now.
+  /// Sets `size` to the client size that the anchors of a child refer to.
   void UpdateControlOriginalParentSize(TControl* control, TPoint& size);
   void RequestAlign() override;
   bool CanAutoSize(int& newWidth, int& newHeight) override;
   void ConstrainedResize(int& minWidth, int& minHeight, int& maxWidth, int& maxHeight) override;
-  /// Mirrors the children from left to right.
+  /// Mirrors the positions of the children horizontally.
   void DoFlipChildren();
 
   // Bounds
@@ -130,31 +130,32 @@ class TWinControl : public TControl {
   void SetZOrderPosition(int position) override;
   void SetZOrder(bool topMost) override;
 
-  /// Borrowed: who takes what is dropped on the control, also when it gets another view. nullptr for nobody.
+  /// Receives drops on the control, even after its view was recreated. Borrowed; nullptr for none.
   IDropTarget* DropTarget() const { return dropTarget_; }
   void SetDropTarget(IDropTarget* value);
 
   // Docking
-  /// Controls can be docked here. With a dock manager they share the client area; else they stay where they are
-  /// dropped.
+  /// Whether controls can be docked here. With a dock manager they share the client area; otherwise they stay where
+  /// they are dropped.
   bool DockSite() const { return dockSite_; }
   void SetDockSite(bool value);
   bool UseDockManager() const { return useDockManager_; }
   void SetUseDockManager(bool value);
-  /// nullptr unless both are set.
+  /// nullptr unless DockSite and UseDockManager are both set.
   TDockTree* DockManager() const { return dockManager_.get(); }
   const std::vector<TControl*>& DockClients() const { return dockClients_; }
-  /// All of the library, the newest last.
+  /// Returns all dock sites of this library, the newest last.
   static const std::vector<TWinControl*>& DockSites() { return dockSites_; }
   virtual void GetSiteInfo(TControl* client, TRect& influenceRect, TPoint mousePos, bool& canDock);
   void DockOver(TDragDockObject* source, int x, int y, TDragState state, bool& accept);
   void DockDrop(TDragDockObject* source, int x, int y);
   virtual void DoAddDockClient(TControl* client, const TRect& rect);
   virtual void DoRemoveDockClient(TControl*) {}
-  /// Whether the client may leave.
+  /// Returns whether the client may leave the site.
   bool DoUnDock(TWinControl* newTarget, TControl* client);
   virtual void DockClientVisibleChanged(TControl* client);
-  /// The control that a stored layout means: one of this control's owner, or of its own.
+  /// Returns the control with a name from a stored layout. Searches the owner's components first, then this control's
+  /// own.
   TControl* ReloadDockedControl(StringView name);
 
   // Properties
@@ -174,7 +175,7 @@ class TWinControl : public TControl {
   void SetParentDoubleBuffered(bool value);
   bool ParentBackground() const { return ControlStyle & csParentBackground; }
   void SetParentBackground(bool value);
-  /// A view of the host that holds this control; nullptr for none.
+  /// The native view that the control was placed in, or nullptr.
   BridgeHandle ParentWindow() const { return parentWindow_; }
   virtual void SetParentWindow(BridgeHandle value);
   BridgeHandle GetParentHandle();
@@ -183,10 +184,10 @@ class TWinControl : public TControl {
   void DestroyHandle() override;
   void UpdateControlState();
   void UpdateShowing();
-  /// The native view behind the handle.
+  /// Returns the native view behind the handle.
   void* GetNSView();
   int GetBackingScaleFactor();
-  /// Paints at once what is invalid, at most every 16 ms.
+  /// Paints invalid areas immediately, but at most every 16 ms.
   void Update() override;
 
   // Mouse
@@ -194,7 +195,7 @@ class TWinControl : public TControl {
 
   // Keys and focus
   virtual void HandleKeyEvent(TEventData& event);
-  /// Both answer whether the key was consumed.
+  /// DoKeyDown and DoKeyUp return whether the key was consumed.
   bool DoKeyDown(TWMKey& message);
   bool DoKeyUp(TWMKey& message);
   /// A handler consumes the key by setting it to 0.
@@ -218,14 +219,14 @@ class TWinControl : public TControl {
   void Loaded() override;
 
  protected:
-  /// Asked whenever the view is made.
+  /// Called whenever the view is created.
   virtual void CreateParams(TCreateParams&) {}
   void CreateWnd() override;
   void DisposeHandle() override;
   void SetViewBounds(const TRect& rect) override;
-  /// Whether the child has a part in GetControlExtents and in the automatic size.
+  /// Returns whether the child counts for GetControlExtents and the automatic size.
   virtual bool CountsForExtents(TControl* child) { return child->GetVisible(); }
-  /// Whether DoFlipChildren moves the child.
+  /// Returns whether DoFlipChildren moves the child.
   virtual bool FlipsChild(TControl* child) { return child->Owner() == Owner(); }
 
   BridgeHandle parentWindow_ = nullptr;
@@ -233,7 +234,8 @@ class TWinControl : public TControl {
  private:
   friend class TControl;
 
-  /// Controls that a running alignment still has to lay out. A control that is freed meanwhile leaves all of them.
+  /// Controls that a running alignment still has to lay out. All queues are linked, because a freed control is removed
+  /// from each of them.
   struct AlignQueue {
     std::vector<TWinControl*> Controls;
     AlignQueue* Older;
@@ -250,16 +252,16 @@ class TWinControl : public TControl {
   void Remove(TControl* control);
   BridgeHandle ViewAbove(const TWinControl* child) const;
   void PaddingChanged(TObject*) { Realign(); }
-  /// A line around the client area, which plain native views have.
+  /// Returns whether the view draws a line around its client area, which only plain native views do.
   bool HasClientEdge() const;
   void AdjustSizeAfterAlign();
   void PlaceChildren(TControl* first, TAlign align, TRect& rect);
   void PlaceChild(TControl* child, TRect& rect, const TAlignInfo& info);
   static void ProcessAlignQueue(AlignQueue& queue);
   void WMSize(TMessage& message);
-  /// The form that holds the control in a view of the host is as large as the control.
+  /// Resizes the form that holds the control in a foreign view to the size of the control.
   void FitParentWindowHost(const TRect& rect);
-  /// Shows the cursor for the mouse over this control, or over a child of it that has no view.
+  /// Activates the cursor for the mouse over this control, or over `child`, which has no view.
   void ShowCursorOver(const TControl* child);
   void CMRecreateWnd();
   void WMKeyDown(TMessage& message);
@@ -270,13 +272,13 @@ class TWinControl : public TControl {
   static AlignQueue* newest_;
   static std::vector<TWinControl*> dockSites_;
 
-  std::vector<TControl*> controls_;        // without a view; each child is freed with this control
-  std::vector<TWinControl*> winControls_;  // with a view, back to front
-  std::vector<TWinControl*> tabList_;      // the same in tab order
-  AlignQueue* alignQueue_ = nullptr;       // of the running alignment pass
+  std::vector<TControl*> controls_;        // children without a view; freed with this control, like all children
+  std::vector<TWinControl*> winControls_;  // children with a view, back to front
+  std::vector<TWinControl*> tabList_;      // the same children in tab order
+  AlignQueue* alignQueue_ = nullptr;       // used by the running alignment pass
   TBrush* brush_ = nullptr;                // owned
-  TCreateParams createParams_;             // of the view that is there
-  TForm* parentWindowHost_ = nullptr;      // owned
+  TCreateParams createParams_;             // the options that the current view was created with
+  TForm* parentWindowHost_ = nullptr;      // owned; holds the control in a foreign view
   std::uint32_t lastUpdateTick_ = 0;
   int alignLevel_ = 0;
   bool updated_ = false;
@@ -290,7 +292,7 @@ class TWinControl : public TControl {
   bool doubleBuffered_ = false, parentDoubleBuffered_ = true;
 };
 
-/// The nearest form around the control; a control without a parent is its own when it is a form.
+/// Returns the nearest form that contains the control, or the control itself if it is a form without a parent.
 TCustomForm* GetParentForm(TControl* control);
 
 }  // namespace meshlo

@@ -4,50 +4,52 @@
 #include "window/ControlTypes.h"
 #include "window/Messages.h"
 
-// Windows-style services over the host's window library. A window handle is the handle of a view or window; the
-// control behind it is found with FindControl. Main thread only, except PostMessage.
+// Windows-style functions on top of the host's window library. A window handle is the handle of a view or window, and
+// FindControl returns the control behind it. Main thread only, except PostMessage.
 
 namespace meshlo {
 
-/// What all modules over one application object share: capture, hover, open menu, the key being handled.
+/// Returns the state that all modules with the same native application share, such as the captured and hovered
+/// controls, the open menu and the current key.
 TApplicationGlobalState& GlobalState();
 
-/// The target's event handler gets the message later, on the main thread; it is dropped when the target is gone by
-/// then. Any thread.
+/// Sends the message later, on the main thread, to the target's event handler. The message is dropped if the target was
+/// deleted by then. May be called on any thread.
 void PostMessage(BridgeHandle target, std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
-/// The message of a Posted event. Its record is freed.
+/// Returns the message of a Posted event and frees its record.
 TMessage TakePostedMessage(TEventData& event);
-/// The answer of the control behind the handle, 0 without one.
+/// Sends the message to the control behind the handle. Returns the control's result, or 0 if there is no control.
 std::int64_t SendMessage(BridgeHandle target, std::uint32_t message, std::uint64_t wParam = 0, std::int64_t lParam = 0);
 
 void SetFocus(BridgeHandle target);
-/// The handle of the focused control of the module that owns the application.
+/// Returns the handle of the focused control in the module that owns the native application.
 BridgeHandle GetFocus();
 BridgeHandle GetParent(BridgeHandle window);
-/// False when the control or one of its parents is hidden.
+/// Returns whether the control and all its parents are visible.
 bool IsWindowVisible(BridgeHandle window);
-/// Only for forms.
+/// Shows or hides a form. Does nothing for other controls.
 void ShowWindow(BridgeHandle window, int command);
 constexpr int SW_HIDE = 0, SW_SHOWNORMAL = 1, SW_SHOWMINIMIZED = 2, SW_SHOWMAXIMIZED = 3, SW_SHOWNOACTIVATE = 4,
               SW_SHOWMINNOACTIVE = 7;
 
-/// How a window is shown, and the bounds that it has or goes back to.
+/// How a window is shown, and the bounds that it has or will return to.
 struct TWindowPlacement {
   int ShowCommand = SW_SHOWNORMAL;  // hidden, normal, minimised or maximised
-  TPoint MinPosition, MaxPosition;  // told only
+  TPoint MinPosition, MaxPosition;  // filled in by GetWindowPlacement, ignored by SetWindowPlacement
   TRect NormalPosition;
 };
-/// Both are false when no control is behind the handle.
+/// These two functions return false if there is no control behind the handle.
 bool GetWindowPlacement(BridgeHandle window, TWindowPlacement& placement);
 bool SetWindowPlacement(BridgeHandle window, const TWindowPlacement& placement);
 
-/// The client area of the control behind the handle, in its own coordinates and on the screen.
+/// These two functions return the client area of the control behind the handle: GetClientRect in the control's own
+/// coordinates, and GetWindowRect on the screen.
 TRect GetClientRect(BridgeHandle window);
 TRect GetWindowRect(BridgeHandle window);
-/// Without a rectangle or region all of it.
+/// Without a rectangle or region, these two functions invalidate the whole control.
 void InvalidateRect(BridgeHandle window, const TRect* rect = nullptr);
 void RedrawWindow(BridgeHandle window, RegionHandle region = nullptr);
-/// Moves the pixels inside `rect`, of which nothing leaves `clip`, and paints anew what is uncovered.
+/// Moves the pixels inside `rect`, without changing any outside `clip`, and invalidates the area that is uncovered.
 void ScrollWindow(BridgeHandle window, int dx, int dy, const TRect& rect, const TRect& clip);
 
 BridgeHandle SetCapture(BridgeHandle window);
@@ -61,7 +63,8 @@ void SetCursor(BridgeHandle cursor);
 BridgeHandle GetCursor();
 void DestroyCursor(BridgeHandle cursor);
 
-/// The keys as GetKeyState takes them: the control keys read Command and the menu keys Option.
+/// Key codes for GetKeyState. VK_CONTROL and its variants read the Command key, and VK_MENU and its variants the Option
+/// key.
 enum VirtualKey : int {
   VK_LBUTTON = 1,
   VK_RBUTTON = 2,
@@ -97,10 +100,10 @@ enum VirtualKey : int {
   VK_LMENU = 164,
   VK_RMENU = 165,
 };
-/// Negative while the key or mouse button is down.
+/// Returns a negative number while the key or mouse button is down.
 std::int16_t GetKeyState(int key);
 inline bool IsKeyDown(int key) { return GetKeyState(key) < 0; }
-/// The modifier keys and mouse buttons that are down.
+/// Returns the modifier keys and mouse buttons that are down.
 TShiftState KeyboardStateToShiftState();
 
 constexpr int SM_CXVSCROLL = 2, SM_CYHSCROLL = 3, SM_CXCURSOR = 13, SM_CYCURSOR = 14, SM_CYVSCROLL = 20,
